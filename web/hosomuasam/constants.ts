@@ -54,8 +54,8 @@ export const TRINH_TU: [ma: string, ten: string][] = [
   ['pl', 'Phụ lục hợp đồng'],
   ['nt', 'Biên bản nghiệm thu'],
 ]
-/** Documents that need the quotations: none is dated before the day after their deadline. */
-export const NGAY_SAU_HAN = new Set(['bb', 'ttdt', 'qddt'])
+/** Documents that follow the quotations: none is offered a day before the one after their deadline. */
+export const NGAY_SAU_HAN = new Set(TRINH_TU.slice(2).map(([code]) => code))
 
 // ---- names
 

@@ -131,6 +131,8 @@ export interface IsoDocument extends DocumentFiles {
   drafterUid?: string
   reviewerUid?: string
   approverUid?: string | null
+  /** Why the reviewer or approver sent it back, until it is sent again. */
+  returnedFor?: string | null
   drafterSignedBy?: string
   drafterSignedAt?: StoredDate
   digitalSignatureDrafter?: SignatureRecord | null

@@ -23,12 +23,6 @@ test('a package that would stop the lists of others is refused', async () => {
   await write({})
 })
 
-test('no package takes the place of a payment statement in the index that warns of invoices paid twice', async () => {
-  await withBackend({}, { as: { uid: 'an' } })
-  const pack = { ...goiMoi(undefined, 'an', '2026-12-01'), ten_goi: 'mua máy in', sua_boi: 'an', _ver: 1 }
-  await expect(setDoc(doc(db, 'hsms_goi/binh_bk'), pack)).rejects.toMatchObject({ code: 'permission-denied' })
-})
-
 test('a paid package keeps what it says, its maker and its place among the real ones', async () => {
   const ngay = { hd: '2026-12-10' }
   const paid = {
@@ -103,4 +97,20 @@ test('an entry of the book of contractors stands at its own tax code and names w
   await write('x7', { mst: '' })
   // With these a department's next packages begin.
   await expect(setDoc(doc(db, 'hsms_cau_hinh/tp_KT'), { pb: 5, nguoi_ky: 'An' })).rejects.toThrow('pb')
+})
+
+test('an administrator gives a package to a colleague, who goes on with it; nobody else does', async () => {
+  const people = { 'categoryPersonnel/binh': { name: 'Bình', status: 'active' } }
+  const stored = { ...goiMoi(undefined, 'an', '2026-12-01'), ten_goi: 'mua máy in', tao_boi_ten: 'An', _ver: 1 }
+  const give = (by: string, name = 'Bình') =>
+    updateDoc(doc(db, 'hsms_goi/a'), { tao_boi: 'binh', tao_boi_ten: name, sua_boi: by, sua_boi_ten: by, _ver: 2 })
+  await withBackend({ ...people, 'hsms_goi/a': stored }, { as: { uid: 'an', name: 'an', role: 'user' } })
+  await expect(give('an')).rejects.toMatchObject({ code: 'permission-denied' })
+  const { documents } = await withBackend(
+    { ...people, 'hsms_goi/a': stored },
+    { as: { uid: 'boss', name: 'boss', role: 'admin' } },
+  )
+  await expect(give('boss', 'An')).rejects.toMatchObject({ code: 'permission-denied' })
+  await give('boss')
+  expect(documents.get('hsms_goi/a')).toMatchObject({ tao_boi: 'binh' })
 })

@@ -4,7 +4,6 @@ import type { FileAsk, FileRule } from '#backend/files/contract'
 import type { Data } from '#backend/services'
 import { maTrongDanhBa } from '#hosomuasam/core/contractors'
 import { duTruong, goiMoi } from '#hosomuasam/core/package'
-import { maChiMucBk } from '#hosomuasam/core/paid-twice'
 import { signersId } from '#hosomuasam/core/people'
 import { filesOf, packageSettled, TAKEN_BACK_WITHIN, withLate } from '#hosomuasam/core/settled'
 import { C_BK, C_CH, C_CM, C_GOI, C_KN, C_NT, type Goi, type SignedCopy } from '#records/procurement'
@@ -12,7 +11,8 @@ import { PACKAGE_HELD, PAPER_DAY, STATEMENT_HELD } from '#records/procurement-he
 import { faultOf } from '#utils/documents/declared'
 import { signs } from '#backend/rules/authors'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
-import { type Asker, isAdmin, isLight, mayWrite, staff } from '#backend/rules/people'
+import { isNameOf } from '#backend/rules/names'
+import { type Asker, isAdmin, mayWrite, staff } from '#backend/rules/people'
 import { insist, noted } from '#backend/rules/refusal'
 import { keepsSettled } from '#backend/rules/settled'
 
@@ -28,10 +28,10 @@ const owned: Omit<Rule, 'holds'> = {
     if (!next || !usesPage(ask) || !mayWrite(ask) || next.sua_boi !== uidOf(ask)) return false
     if (!signs(ask, next.sua_boi, next.sua_boi_ten)) return false
     if (!doc) return next._ver === 1 && signs(ask, next.tao_boi, next.tao_boi_ten)
+    const isKept = next.tao_boi === doc.tao_boi && (next.tao_boi_ten ?? '') === (doc.tao_boi_ten ?? '')
     return (
-      (isAdmin(ask) || doc.tao_boi === uidOf(ask)) &&
-      next.tao_boi === doc.tao_boi &&
-      (next.tao_boi_ten ?? '') === (doc.tao_boi_ten ?? '') &&
+      // Administrators also give it to somebody else, when its maker has left.
+      (isAdmin(ask) ? isKept || isNameOf(ask, next.tao_boi, next.tao_boi_ten) : isKept && doc.tao_boi === uidOf(ask)) &&
       // One for practice is in no index, and may be deleted also when it is "paid".
       !next.tap === !doc.tap &&
       next._ver === Number(doc._ver ?? 0) + 1
@@ -101,15 +101,8 @@ function namesOwnFiles(ask: Ask) {
   return noted(own, 'a paper of another package')
 }
 
-/** There it would take the place of a colleague's statement, whose invoices then nobody finds: they are paid twice. */
-const hasOwnEntry = ({ id, doc }: Ask) =>
-  noted(!!doc || !id.endsWith(maChiMucBk('')), 'the place of a payment statement in the index')
-
 const mayKeep = (ask: Asker, path: string) =>
   usesPage(ask) && mayWrite(ask) && (isAdmin(ask) || ask.get(path)?.tao_boi === uidOf(ask))
-
-/** Letters of what everybody's page reads at its start. */
-const LARGEST_ENTRY = 10_000
 
 const isEntry = (id: string, next: Data) =>
   (maTrongDanhBa(next.mst as string) || id) === id &&
@@ -119,15 +112,14 @@ const isEntry = (id: string, next: Data) =>
 function ofOwnDepartment({ id, may, doc, next }: Ask) {
   const code = ((next ?? doc)?.pb as Partial<Goi['pb']> | undefined)?.ma
   const isOwn = !!code && id === signersId(code) && may(`procurement.defaults:${code}`)
-  return isOwn && (!next || !!next.nguoi_ky) && isLight({ next }, LARGEST_ENTRY)
+  return isOwn && (!next || !!next.nguoi_ky)
 }
 
 export const rules: Rules = {
   [C_GOI]: {
     ...owned,
     holds: PACKAGE_HELD,
-    write: (ask) =>
-      owned.write(ask) && hasOwnEntry(ask) && namesOwnFiles(ask) && tellsHimself(ask) && isDated(ask) && keepsPaid(ask),
+    write: (ask) => owned.write(ask) && namesOwnFiles(ask) && tellsHimself(ask) && isDated(ask) && keepsPaid(ask),
   },
   [C_BK]: { ...owned, holds: STATEMENT_HELD },
   [C_CM]: { read: usesPage, write: () => false },
@@ -138,7 +130,7 @@ export const rules: Rules = {
     write: (ask) =>
       usesPage(ask) &&
       mayWrite(ask) &&
-      (!ask.next || (ask.next.sua_boi === uidOf(ask) && isEntry(ask.id, ask.next) && isLight(ask, LARGEST_ENTRY))) &&
+      (!ask.next || (ask.next.sua_boi === uidOf(ask) && isEntry(ask.id, ask.next))) &&
       (isAdmin(ask) ||
         ((ask.doc ?? ask.next)?.tao_boi === uidOf(ask) && (!ask.next || ask.next.tao_boi === uidOf(ask)))),
   },

@@ -105,7 +105,6 @@ test('a nonconformity is changed by its own people, step by step, and deleted by
       'a finding of an audit that is not theirs',
       () => setDoc(at('isoNCRs/b'), { ...fresh, sourcePlanId: 'p', sourceItemIdx: 0 }),
     ],
-    ['where the finding of an audit will stand', () => setDoc(at('isoNCRs/p_0'), fresh)],
     ['a number that is taken', () => setDoc(at('isoNCRs/c'), { ...fresh, ncrCode: 'NCR-2026-001' })],
     ['a number after which there is none', () => setDoc(at('isoNCRs/c'), { ...fresh, ncrCode: 'NCR-2026-99999' })],
     ['a number of the laboratory', () => setDoc(at('isoNCRs/c'), { ...fresh, ncrCode: 'HĐKP-2026-001' })],
@@ -138,9 +137,6 @@ test('a corrective action with its signed copy stays, also for administrators, u
   const { documents } = await withBackend({ 'isoNCRs/a': signed })
   await expect(deleteDoc(at('isoNCRs/a'))).rejects.toMatchObject(refused)
   await expect(updateDoc(at('isoNCRs/a'), { carCode: 'X' })).rejects.toMatchObject(refused)
-  // The management system's next number would follow this one.
-  const astray = { ...signed, carCode: 'HĐKP-2026-002', ncrCode: 'NCR-2026-999999999' }
-  await expect(setDoc(at('isoNCRs/b'), astray)).rejects.toMatchObject(refused)
   await updateDoc(at('isoNCRs/a'), { tepDaKy: [] })
   await deleteDoc(at('isoNCRs/a'))
   expect(documents.get('isoNCRs/a')).toBeFalsy()

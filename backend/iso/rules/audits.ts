@@ -28,15 +28,12 @@ import { keepsNumbers } from '#backend/chatluong/rules/lab-registers'
 import { DAILY, register } from '#backend/chatluong/rules/laboratory'
 import { type NumberBook, runsOn } from '#backend/rules/running-numbers'
 import { ownTicks } from '#backend/chatluong/rules/next-steps'
-import { isNow, keepsDecisions, keptFor } from './iso-traces'
-import { insist, noted } from '#backend/rules/refusal'
+import { isNow, keepsDecisions } from './iso-traces'
+import { type Condition, meets } from '#backend/rules/conditions'
+import { insist } from '#backend/rules/refusal'
 import { changed, isJustNow, isLately, mayWrite, staff } from '#backend/rules/people'
 
 const uidOf = ({ caller }: Ask) => caller?.uid ?? ''
-
-/** The laboratory's forms have numbers of their own: under one of the management system's they would lead its next one astray. */
-const bearsOwnNumber = ({ doc, next }: Ask) =>
-  !next || !isLaboratory(next) || next.ncrCode === doc?.ncrCode || [next.carCode, next.so, ''].includes(next.ncrCode)
 
 /** Complaints and nonconforming work name a corrective action by its number, which the next one would get. */
 function keepsNamedNumber({ doc, next, find }: Ask) {
@@ -74,7 +71,7 @@ const planAt = (ask: Ask, id: unknown) =>
 
 const FIXED = ['ncrCode', 'domain', 'labKind', 'createdAt', 'createdBy', 'sourcePlanId', 'sourceItemIdx']
 /** What is told of the check of a corrective action. */
-const CONCLUSION = ['effectiveness', 'verifiedBy', 'verifiedAtStr', 'verifiedAt']
+const CONCLUSION = ['effectiveness', 'verifiedBy', 'verifiedAtStr', 'verifiedAt'] as const
 
 const entries: NumberBook = {
   name: ISO_NCRS,
@@ -93,60 +90,64 @@ function hasFreeNumber(ask: Ask) {
   return /^NCR-\d{4}-\d{3,9}$/.test(code) && !find(ISO_NCRS, 'ncrCode', '==', code).length && runsOn(ask, entries)
 }
 
-/** The history is only added to, in one's own name. */
-function addsHistory(uid: string, { history: before = [] }: Nonconformity, { history: now = [] }: Nonconformity) {
-  const added = now.slice(before.length)
-  const [entry, ...more] = added
-  if (!entry || more.length || !isDeepStrictEqual(now.slice(0, before.length), before)) return false
-  return entry.by === uid && isLately(entry.at)
+/** One entry comes to the history, in one's own name. */
+function addsHistory(uid: string, { history: before = [] }: Partial<Nonconformity>, { history = [] }: Nonconformity) {
+  const entry = history.at(-1)
+  return isDeepStrictEqual(history.slice(0, -1), before) && entry?.by === uid && isLately(entry.at)
 }
 
-function writesNonconformity(ask: Ask) {
-  if (!mayWrite(ask) || !ask.next) return false
-  const uid = uidOf(ask)
-  const ncr = ask.doc as Nonconformity | null
-  const next = ask.next as unknown as Nonconformity
-  if (isLaboratory(next)) return false
-  if (!ncr) {
-    const plan = planAt(ask, next.sourcePlanId)
-    const found = next.sourcePlanId ? !!plan && mayRun(plan, uid, isIsoOwner(ask)) : !planAt(ask, keptFor(ask.id))
-    return (
-      found &&
-      next.createdBy === uid &&
-      isJustNow(next.createdAt) &&
-      next.status === 'open' &&
-      !next.effectiveness &&
-      addsHistory(uid, {} as Nonconformity, next)
-    )
-  }
-  if (!mayChange(ncr, uid, isIsoOwner(ask))) return false
-  const names = changed(ask)
-  if (names.some((name) => FIXED.includes(name))) return false
-  const isFree = names.every((name) => mayChangeField(ncr, name, uid, isIsoOwner(ask)))
-  insist(isFree, 'Nội dung phát hiện do người ghi nhận sửa.')
-  const has = (name: keyof Nonconformity) => !!String(next[name] ?? '').trim()
-  if (statusOf(next) === statusOf(ncr))
-    return (
-      !names.some((name) => [...CONCLUSION, 'history'].includes(name)) &&
-      noted(
-        keptIn(statusOf(ncr)).every((name) => has(name) || !names.includes(name)),
-        'emptied what its state rests on',
-      )
-    )
-  const step = STEPS.find(({ from, to }) => from === statusOf(ncr) && to === next.status)
-  const concludes = step?.from === 'verifying'
-  const result = next.status === 'closed' ? 'effective' : 'not_effective'
+function begins(ask: Ask, next: Nonconformity, uid: string) {
+  const plan = planAt(ask, next.sourcePlanId)
   return (
-    !!step &&
-    noted(step.needs.every(has), 'a step without what it needs') &&
-    addsHistory(uid, ncr, next) &&
-    (concludes
-      ? next.verifiedBy === uid &&
-        next.effectiveness === result &&
-        isJustNow(next.verifiedAt) &&
-        isLately(next.verifiedAtStr)
-      : CONCLUSION.every((name) => !names.includes(name) || !ask.next![name]))
+    (!next.sourcePlanId || (!!plan && mayRun(plan, uid, isIsoOwner(ask)))) &&
+    next.createdBy === uid &&
+    isJustNow(next.createdAt) &&
+    next.status === 'open' &&
+    !next.effectiveness &&
+    addsHistory(uid, {}, next)
   )
+}
+
+interface Change {
+  ncr: Nonconformity
+  next: Nonconformity
+  names: string[]
+  uid: string
+  isOwner: boolean
+  /** None where it stays in its state. */
+  step?: (typeof STEPS)[number]
+}
+
+const isEmpty = (value: unknown) => !String(value ?? '').trim()
+
+/** What an entry keeps while its people work on it, in the words that they read. */
+const whileOpen: Condition<Change>[] = [
+  ({ names }) => names.some((name) => FIXED.includes(name)) && 'Số phiếu, người ghi và ngày ghi giữ nguyên.',
+  ({ ncr, names, uid, isOwner }) =>
+    !names.every((name) => mayChangeField(ncr, name, uid, isOwner)) && 'Nội dung phát hiện do người ghi nhận sửa.',
+  ({ names, step }) =>
+    names.includes('status') && !step && 'Phiếu vừa được chuyển bước khác: tải lại trang rồi xem lại.',
+  ({ ncr, next, names, step }) =>
+    (step?.needs ?? keptIn(statusOf(ncr)).filter((name) => names.includes(name))).some((name) => isEmpty(next[name])) &&
+    'Điền đủ các ô mà bước này cần rồi lưu lại.',
+  ({ ncr, next, names, uid, step }) =>
+    (step ? !addsHistory(uid, ncr, next) : names.includes('history')) && 'Lịch sử chỉ ghi thêm, mỗi bước một dòng.',
+  ({ next, names, uid, step }) => {
+    const concludes = step?.from === 'verifying'
+    const result = next.status === 'closed' ? 'effective' : 'not_effective'
+    const isOwn = next.verifiedBy === uid && next.effectiveness === result && isJustNow(next.verifiedAt)
+    const isClear = CONCLUSION.every((name) => !names.includes(name) || (!!step && !next[name]))
+    return !(concludes ? isOwn && isLately(next.verifiedAtStr) : isClear) && 'Kết luận do người xác minh tự ghi.'
+  },
+]
+
+function writesNonconformity(ask: Ask) {
+  const [ncr, next] = [ask.doc, ask.next] as unknown as (Nonconformity | null)[]
+  if (!mayWrite(ask) || !next || isLaboratory(next)) return false
+  const [uid, isOwner] = [uidOf(ask), isIsoOwner(ask)]
+  if (!ncr) return begins(ask, next, uid)
+  const step = STEPS.find(({ from, to }) => from === statusOf(ncr) && to === next.status)
+  return mayChange(ncr, uid, isOwner) && meets({ ncr, next, names: changed(ask), uid, isOwner, step }, ask, whileOpen)
 }
 
 const ANSWERED = ['checklist', 'status', 'conclusion', 'completedAt', 'completedBy', 'updatedAt']
@@ -173,7 +174,6 @@ export const rules: Rules = {
     write: (ask) =>
       keepsSigned(ask) &&
       ownTicks(ask) &&
-      noted(bearsOwnNumber(ask), 'the number of another form') &&
       hasFreeNumber(ask) &&
       keepsNamedNumber(ask) &&
       (isIsoAdmin(ask) || writesForLaboratory(ask) || writesNonconformity(ask)) &&

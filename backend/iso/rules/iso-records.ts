@@ -13,12 +13,12 @@ import {
   RECORD_HELD,
 } from '#records/iso-records'
 import type { Ask, Rules } from '#backend/rules/index'
-import { type Asker, changed, isAdmin, isJustNow, isLately, isLight, mayWrite, staff } from '#backend/rules/people'
+import { type Asker, changed, isAdmin, isJustNow, isLately, mayWrite, staff } from '#backend/rules/people'
 import { docAt, isNow, isOwnName } from './iso-traces'
 import { isOwnFile, isSameFile } from '#backend/rules/own-files'
 import { noted } from '#backend/rules/refusal'
 import { type NumberBook, runsOn } from '#backend/rules/running-numbers'
-import { isIsoAdmin, LARGEST, proven, seesAll, TRACES, uidOf } from './iso'
+import { isIsoAdmin, proven, seesAll, TRACES, uidOf } from './iso'
 
 export const isOpenTo = (ask: Asker, record: () => Partial<IsoRecord> | null) =>
   !!staff(ask) &&
@@ -93,37 +93,59 @@ const isTold = ({ id, stored }: Ask) =>
     ({ recordId, action }) => recordId === id && action === 'delete',
   )
 
-/** What a record says is never rewritten: it gets another file, a confirmation, or is proposed for disposal. */
+function begins(ask: Ask, next: IsoRecord) {
+  const uid = uidOf(ask)
+  return (
+    next.createdBy === uid &&
+    next.filledBy === uid &&
+    isJustNow(next.createdAt) &&
+    isJustNow(next.filledAt) &&
+    next.status === 'active' &&
+    typeof next.isConfidential === 'boolean' &&
+    LATER.every((name) => ask.next![name] == null) &&
+    !!docAt(ask, next.documentId) &&
+    runsOn(ask, recordBook)
+  )
+}
+
+interface Change {
+  sets: readonly string[]
+  may: (ask: Ask, doc: IsoRecord, next: IsoRecord) => boolean
+}
+
+/** What a record says is never rewritten. This is what happens to it later. */
+const changes: Record<string, Change> = {
+  'who may read it confirms it': {
+    sets: ['signatures'],
+    may: (ask, doc, next) => isOpenTo(ask, () => doc) && confirms(ask, doc, next),
+  },
+  'its people give it another file': {
+    sets: NEW_FILE,
+    may: (ask, doc, next) => ownsRecord(doc, uidOf(ask)) && keepsFile(ask, doc, next),
+  },
+  'its people propose its disposal': {
+    sets: DISPOSAL,
+    may: (ask, doc, next) =>
+      ownsRecord(doc, uidOf(ask)) &&
+      doc.status !== 'pending_disposal' &&
+      next.status === 'pending_disposal' &&
+      next.dispositionRequestedBy === uidOf(ask),
+  },
+}
+
 function writesRecord(ask: Ask) {
   if (!mayWrite(ask)) return false
   if (isIsoAdmin(ask)) return keepsConfirmations(ask)
-  const uid = uidOf(ask)
-  const doc = ask.doc as IsoRecord | null
-  const next = ask.next as IsoRecord | null
-  if (!next) return !!doc && mayDeleteRecord(doc, uid) && noted(isTold(ask), 'without its entry in the trail')
-  if (!isLight(ask, LARGEST)) return false
+  const [doc, next] = [ask.doc, ask.next] as [IsoRecord | null, IsoRecord | null]
+  if (!next) return !!doc && mayDeleteRecord(doc, uidOf(ask)) && noted(isTold(ask), 'without its entry in the trail')
   if (!isSameFile(filePlace(doc), filePlace(next)) && !isOwnFile(ask, foldersOf(ask.id, next), filePlace(next)))
     return false
-  if (!doc) {
-    const own = next.createdBy === uid && next.filledBy === uid && LATER.every((name) => ask.next![name] == null)
-    const now = isJustNow(next.createdAt) && isJustNow(next.filledAt)
-    return (
-      own &&
-      now &&
-      next.status === 'active' &&
-      typeof next.isConfidential === 'boolean' &&
-      !!docAt(ask, next.documentId) &&
-      runsOn(ask, recordBook)
-    )
-  }
-  if (doc.status === 'disposed') return false
+  if (!doc) return begins(ask, next)
   const names = changed(ask).filter((name) => !TRACES.includes(name))
-  const only = (fields: string[]) => names.every((name) => fields.includes(name))
-  if (only(['signatures'])) return isOpenTo(ask, () => doc) && confirms(ask, doc, next)
-  if (!ownsRecord(doc, uid)) return false
-  if (only(NEW_FILE)) return keepsFile(ask, doc, next)
-  const proposes = next.status === 'pending_disposal' && next.dispositionRequestedBy === uid
-  return only(DISPOSAL) && doc.status !== 'pending_disposal' && proposes
+  return (
+    doc.status !== 'disposed' &&
+    Object.values(changes).some(({ sets, may }) => names.every((name) => sets.includes(name)) && may(ask, doc, next))
+  )
 }
 
 const recordAt = (ask: Asker, id: unknown) =>

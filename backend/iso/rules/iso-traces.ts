@@ -22,9 +22,6 @@ import { revisionInProgress } from '#iso/documents/core/revision'
 export const docAt = (ask: Pick<Asker, 'get'>, id: unknown) =>
   id ? (ask.get(`${ISO_DOCUMENTS}/${String(id)}`) as IsoDocument | null) : null
 
-/** "d1_02" is kept for revision 02 of the document d1, "p1_4" for what the audit p1 finds at its fifth question: "d1", "p1". */
-export const keptFor = (id: string) => id.slice(0, Math.max(0, id.lastIndexOf('_')))
-
 /** The server's time of this moment; an entry without one claims none. */
 export const isNow = (time: unknown) => time === undefined || time === null || isJustNow(time)
 /** In one's own name: the account where the page has not loaded the people yet, "Người dùng" for who has none. */
@@ -50,11 +47,6 @@ export function namesOwnFiles(
   from: readonly (IsoDocument | null)[],
 ) {
   const known = from.flatMap(filesOf)
-  // Annexes lead to pages of the suite: "app-chatluong?tab=5". Older ones stay as they are.
-  const screensOf = (one: Partial<IsoDocument> | null) =>
-    (one?.attachments ?? []).map(({ externalApp }) => externalApp?.url ?? '')
-  const knownScreens = from.flatMap(screensOf)
-  if (screensOf(next).some((url) => /^[\\/]|:/.test(url) && !knownScreens.includes(url))) return false
   const isRecords = ({ path }: FilePlace) => String(path).startsWith(`iso/${id}/records/`)
   return filesOf(next).every(
     (place) =>

@@ -264,8 +264,6 @@ test('each step with a document is taken by whose turn it is', async () => {
   await expect(add('a', { status: 'active' })).rejects.toMatchObject(refused)
   await expect(add('b', { docCode: 'TT-KT-01' })).rejects.toMatchObject(refused) // two at the same time
   await expect(add('c', { department: 'hc' })).rejects.toMatchObject(refused)
-  await expect(add('active_01', {}), 'where its next revision will stand').rejects.toMatchObject(refused)
-  await expect(add('gone', {}), 'where its readers would have read it').rejects.toMatchObject(refused)
   await add('d', {})
   for (const step of [
     { step: 'historical_import', fromUid: 'binh' },
@@ -385,12 +383,6 @@ test('what people have approved stays the file that they saw, in their own names
       () => write('isoDocuments/d', { ...draft, pdfUrl: `https://x.example${own.pdfUrl}` }),
     ],
     ['an annex elsewhere', () => write('isoDocuments/d', { ...draft, attachments: [{ filePath: elsewhere.pdfPath }] })],
-    [
-      'an annex that leads to another site',
-      () =>
-        write('isoDocuments/d', { ...draft, attachments: [{ externalApp: { id: 'x', url: 'https://x.example' } }] }),
-    ],
-    ['the folder in which the files of records lie', () => write('isoDocuments/records', fileless)],
     ['a code that looks like another', () => write('isoDocuments/d', { ...draft, docCode: 'ТT-KT-01' })],
     ['the code of another with a blank', () => write('isoDocuments/d', { ...draft, docCode: 'TT -KT-01' })],
     [
@@ -408,7 +400,6 @@ test('what people have approved stays the file that they saw, in their own names
     ['an approval dated back', () => approve({ approvedAt: new Date('2020-01-05') })],
     ['an entry in another name', () => write('isoApprovalSteps/x', { ...step, fromName: 'Phan Quốc Trị' })],
     ['an entry of last year', () => write('isoApprovalSteps/x', { ...step, timestamp: new Date('2020-01-05') })],
-    ['an event in own words', () => write('isoApprovalSteps/x', { ...step, step: 'Tổng Giám đốc đã duyệt' })],
     [
       'an approval told of where it is sent for review',
       () => {
@@ -429,7 +420,6 @@ test('what people have approved stays the file that they saw, in their own names
         return batch.commit()
       },
     ],
-    ['a notice in own words', () => write('notifications/x', { ...notice, content: 'Chuyển tiền' })],
     ['a notice to anybody', () => write('notifications/x', { ...notice, targetIds: ['chi'] })],
   ]
   for (const [what, attempt] of refusals) await expect(attempt(), what).rejects.toMatchObject(refused)

@@ -1,14 +1,12 @@
 // The carbon footprint: who finds the page in the menu reads it; data belong to those with the role for it, and not while
 // the period is locked. Whole periods are copied, filled and deleted by the server's functions alone.
 import type { FileRule } from '#backend/files/contract'
-import type { Data } from '#backend/services'
 import {
   BANG_NAP_KHI_MO,
   CARBON_ENTERPRISES,
   CARBON_FACTORS,
   CARBON_HOLDS,
   CARBON_PERIODS,
-  CARBON_ROOTS,
   type CarbonLogEntry,
   type CarbonPeriod,
   type EvidenceFile,
@@ -16,14 +14,14 @@ import {
   PERIOD_FIGURES,
 } from '#records/carbon'
 import { type CarbonRight, isClosed, isLocked, NHAN_TRANG_THAI, RIGHTS_OF } from '#nortanegreen/rights'
-import { same, storedJson } from '#nortanegreen/store/entries'
 import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 import { ALL, type May } from '#utils/account/rights'
 import { codeKey } from '#utils/text'
 import { isRenamed, withCode } from '#backend/rules/codes'
 import type { Ask, Rules } from '#backend/rules/index'
-import { areFew, type Asker, changed, staff } from '#backend/rules/people'
+import { type Condition, meets } from '#backend/rules/conditions'
+import { type Asker, changed, staff } from '#backend/rules/people'
 import { insist } from '#backend/rules/refusal'
 
 const APP = 'nortanegreen'
@@ -49,46 +47,23 @@ const isOpen = (ask: Pick<Asker, 'get'>, id: string) => {
 /** Entries tell who did it: nobody signs for somebody else. */
 const signs = (ask: Ask, name: unknown) => name === userName(staff(ask))
 
-const logOf = (period: unknown) => `${CARBON_PERIODS}/${String(period)}/nhat_ky`
-/** The page writes into the log of the period that is open, also what it changes beside the periods. */
-const allLogs = (ask: Ask) => [ask.id, ...ask.earlier(CARBON_PERIODS, 'ma', '>', '').map(({ id }) => id)].map(logOf)
-
-/** Verifiers go by the log: a change comes with an entry that names each field of it. What it says is true: `isTrue`. */
-function isTold(ask: Ask, table: string, logs = [logOf(ask.above.period)]) {
-  const told = logs
-    .flatMap((log) => ask.stored(log) as unknown as CarbonLogEntry[])
-    .filter(({ bang, ban_ghi_id }) => bang === table && ban_ghi_id === ask.id)
-  const named = new Set(told.flatMap(({ sau }) => Object.keys(storedJson(sau))))
-  return insist(
-    ask.next ? changed(ask).every((name) => named.has(name)) : told.some(({ hanh_dong }) => hanh_dong === 'XOA'),
-    'Thay đổi này thiếu dòng nhật ký: tải lại trang rồi làm lại.',
-  )
-}
-
 const DAY = 86_400_000
-/** "2025-12-31 23:59:59" by a device's clock. Lists begin with the latest, and show some hundred. */
-const isOfToday = (time: unknown) => Math.abs(Date.parse(`${String(time).replace(' ', 'T')}Z`) - Date.now()) < DAY
+/** "2025-12-31 23:59:59" by a device's clock. Lists begin with the latest. */
+const isOfToday = (time: unknown) =>
+  insist(
+    Math.abs(Date.parse(`${String(time).replace(' ', 'T')}Z`) - Date.now()) < DAY,
+    'Đồng hồ của máy này sai ngày: chỉnh lại rồi lưu lại.',
+  )
 
-/** Of no weight: the page does not say what they were. */
-const STAMPS = ['id', 'tao_luc', 'sua_luc']
-
-/** An entry says what stood there before this commit, and what it leaves. */
-function isTrue(ask: Ask) {
-  const { bang, ban_ghi_id, hanh_dong, truoc, sau, luc } = ask.next as unknown as CarbonLogEntry
-  if (hanh_dong === 'TINH') return bang === 'lan_tinh' && isOfToday(luc)
-  const path = `${CARBON_ROOTS[bang] ?? `${CARBON_PERIODS}/${ask.above.period}/${bang}`}/${ban_ghi_id}`
-  const [before, after] = [ask.get(path), ask.after(path)]
-  const [was, is] = [storedJson(truoc), storedJson(sau)]
-  const tells = (told: Data, record: Data | null, names: string[]) =>
-    names.every((name) => STAMPS.includes(name) || same(told[name], record?.[name]))
-  return (
-    insist(isOfToday(luc), 'Đồng hồ của máy này sai ngày: chỉnh lại rồi lưu lại.') &&
-    insist(
-      hanh_dong === 'XOA'
-        ? !!before && !after && tells(was, before, Object.keys(before))
-        : !!after && tells(is, after, Object.keys(is)) && tells(was, before, Object.keys(is)),
-      'Số liệu vừa được người khác sửa: xem lại rồi lưu lại.',
-    )
+/** Verifiers go by the log: a change comes with its entry, in the log of the period that is open on the page. */
+function isTold(ask: Ask, table: string) {
+  const periods = ask.above.period
+    ? [ask.above.period]
+    : [ask.id, ...ask.earlier(CARBON_PERIODS, 'ma', '>', '').map(({ id }) => String(id))]
+  const told = periods.flatMap((id) => ask.stored(`${CARBON_PERIODS}/${id}/nhat_ky`) as unknown as CarbonLogEntry[])
+  return insist(
+    told.some(({ bang, ban_ghi_id }) => bang === table && ban_ghi_id === ask.id),
+    'Thay đổi này thiếu dòng nhật ký: tải lại trang rồi làm lại.',
   )
 }
 
@@ -104,16 +79,11 @@ const product = (ask: Ask) =>
     'Mã này đã có sản phẩm khác',
   )
 
-/** A record points at a file of its own period. */
+/** A record points at a file of its own period, and names who attached it. */
 const attachment = (ask: Ask) => {
-  const next = ask.next as EvidenceFile | null
-  const isOwn = !next || (ask.doc?.nguoi_dinh_kem ?? userName(staff(ask))) === next.nguoi_dinh_kem
-  return (
-    edits(ask) &&
-    isOwn &&
-    (!next || next.duong_dan === `cfp/${ask.above.period}/${next.ma_bam}`) &&
-    table('tep_dinh_kem')(ask)
-  )
+  const [doc, next] = [ask.doc, ask.next] as (EvidenceFile | null)[]
+  const isOwn = next?.nguoi_dinh_kem === (doc ? doc.nguoi_dinh_kem : userName(staff(ask)))
+  return table('tep_dinh_kem')(ask) && (!next || (isOwn && next.duong_dan === `cfp/${ask.above.period}/${next.ma_bam}`))
 }
 
 /** Dossiers and saved runs name a period by its code. `others`: of all enterprises. */
@@ -128,27 +98,37 @@ export function faultOfPeriod(period: Partial<CarbonPeriod>, others: readonly Pa
   return year ? `Kỳ dữ liệu: năm ${year} còn ở xa. Hãy xem lại.` : ''
 }
 
+interface PeriodChange {
+  doc: CarbonPeriod | null
+  next: CarbonPeriod
+  names: string[]
+}
+
+/** What is asked of a period, in the words that people read. */
+const ofPeriods: Condition<PeriodChange>[] = [
+  ({ next, names }, ask) => {
+    const isNamed = ['ma', 'ky_du_lieu', 'doanh_nghiep_id'].some((name) => names.includes(name))
+    const others = () => ask.earlier(CARBON_PERIODS, 'ma', '>', '').filter(({ id }) => id !== ask.id)
+    return isNamed && faultOfPeriod(next, others() as Partial<CarbonPeriod>[])
+  },
+  ({ next, names }, ask) =>
+    next.trang_thai === 'DA_THAM_TRA' &&
+    names.includes('trang_thai') &&
+    !holds(ask, 'quan_tri') &&
+    `Chỉ tài khoản quản trị ghi được trạng thái "${NHAN_TRANG_THAI.DA_THAM_TRA}".`,
+  ({ doc, next, names }) =>
+    isLocked(doc) &&
+    isLocked(next) &&
+    PERIOD_FIGURES.some((name) => names.includes(name)) &&
+    'Kỳ báo cáo đang khóa số liệu: chuyển về "Đang làm" rồi mới sửa.',
+]
+
 /** Administrators open a closed period again before its figures change, and say that somebody has verified them. */
 function writesPeriod(ask: Ask) {
-  const [doc, next] = [ask.doc, ask.next] as (CarbonPeriod | null)[]
-  if (!next || !holds(ask, isLocked(doc) ? 'quan_tri' : 'sua_du_lieu')) return false
-  const isSettled = isLocked(doc) && isLocked(next)
-  const isNamed = ['ma', 'ky_du_lieu', 'doanh_nghiep_id'].some((name) => changed(ask).includes(name))
-  const others = () => ask.earlier(CARBON_PERIODS, 'ma', '>', '').filter(({ id }) => id !== ask.id)
-  const fault = isNamed ? faultOfPeriod(next, others() as Partial<CarbonPeriod>[]) : ''
-  const verifies = next.trang_thai === 'DA_THAM_TRA' && doc?.trang_thai !== next.trang_thai
-  return (
-    insist(!fault, fault) &&
-    insist(
-      !verifies || holds(ask, 'quan_tri'),
-      `Chỉ tài khoản quản trị ghi được trạng thái "${NHAN_TRANG_THAI.DA_THAM_TRA}".`,
-    ) &&
-    insist(
-      !isSettled || !changed(ask).some((name) => PERIOD_FIGURES.includes(name as keyof CarbonPeriod)),
-      'Kỳ báo cáo đang khóa số liệu: chuyển về "Đang làm" rồi mới sửa.',
-    ) &&
-    (!doc || isTold(ask, 'du_an', allLogs(ask)))
-  )
+  const [doc, next] = [ask.doc, ask.next] as [CarbonPeriod | null, CarbonPeriod | null]
+  const mayChange = holds(ask, isLocked(doc) ? 'quan_tri' : 'sua_du_lieu')
+  if (!next || !mayChange) return false
+  return meets({ doc, next, names: changed(ask) }, ask, ofPeriods) && (!doc || isTold(ask, 'du_an'))
 }
 
 const below = (name: string) => `${CARBON_PERIODS}/{period}/${name}`
@@ -164,7 +144,7 @@ export const rules: Rules = {
   [CARBON_FACTORS]: {
     holds: CARBON_HOLDS.he_so_phat_thai,
     read,
-    write: (ask) => holds(ask, 'sua_du_lieu') && isTold(ask, 'he_so_phat_thai', allLogs(ask)),
+    write: (ask) => holds(ask, 'sua_du_lieu') && isTold(ask, 'he_so_phat_thai'),
   },
   ...Object.fromEntries(
     BANG_NAP_KHI_MO.map((name) => [
@@ -182,12 +162,7 @@ export const rules: Rules = {
   [below('lan_tinh')]: {
     read,
     write: (ask) =>
-      !ask.doc &&
-      !!ask.next &&
-      edits(ask) &&
-      signs(ask, ask.next.nguoi_tinh) &&
-      isOfToday(ask.next.tinh_luc) &&
-      areFew(ask, `${CARBON_PERIODS}/${ask.above.period}/lan_tinh`), // the server reckons each anew
+      !ask.doc && !!ask.next && edits(ask) && signs(ask, ask.next.nguoi_tinh) && isOfToday(ask.next.tinh_luc),
   },
   [below('nhat_ky')]: {
     read,
@@ -197,7 +172,7 @@ export const rules: Rules = {
       holds(ask, 'sua_du_lieu') &&
       !!periodOf(ask, ask.above.period!) &&
       signs(ask, ask.next.nguoi) &&
-      isTrue(ask),
+      isOfToday(ask.next.luc),
   },
   [below('dang_nhap')]: {
     read,

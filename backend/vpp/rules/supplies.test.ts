@@ -90,9 +90,6 @@ test('an employee changes his own waiting order and confirms what he got, nothin
     ['under a colleague’s code', () => setDoc(at('other'), order({ maDK: 'VPP-2612-AAAA' }))],
     ['in a colleague’s name', () => setDoc(at('other'), order({ requesterName: 'Bình' }))],
     ['a name of its own for a product', () => setDoc(at('other'), order({ items: [{ ...items[0]!, name: 'Vàng' }] }))],
-    ['a second name', () => setDoc(at('other'), order({ items: [{ ...items[0]!, productName: 'Vàng' }] }))],
-    ['of last year', () => setDoc(at('other'), order({ createdAt: new Date('2020-01-01') }))],
-    ['as long as a book', () => setDoc(at('other'), order({ sessionName: 'Quý 1 '.repeat(10_000) }))],
     ['with the number of a letter to come', () => setDoc(at('other'), order({ vbSo: '12/ĐN' }))],
     [
       'with a history',

@@ -182,6 +182,7 @@ test('documents keep their order; what is signed stays', () => {
 
   const open = { ngay: { tm: '2026-10-01' }, tm: { han: '2026-10-09' } }
   expect(ngayGoiY(open, 'ttdt', { khoang: { 'tm>ttdt': { ngay: 3, n: 2 } } })).toBe('2026-10-10')
+  expect(ngayGoiY(open, 'hd')).toBe('2026-10-10')
   expect(ngayGoiY({ ngay: {}, tm: {} }, 'tm')).toBe('')
 })
 

@@ -51,6 +51,9 @@ export function tachNgay(day: string | undefined) {
 /** "dd/mm/yyyy" */
 export const ddmm = (day: string | undefined) => tachNgay(day).ngay
 
+/** Need the quotations: a day that was typed before their deadline moves behind it. */
+const NEED_QUOTATIONS = ['bb', 'ttdt', 'qddt']
+
 export interface DateMove {
   ma: string
   ten: string
@@ -71,7 +74,7 @@ export function ngayCanDoi(
     let day = ngay[code]
     if (!day || (codes && !codes.includes(code))) continue
     if (!fixed(code)) {
-      const earliest = NGAY_SAU_HAN.has(code) && afterQuotations > before ? afterQuotations : before
+      const earliest = NEED_QUOTATIONS.includes(code) && afterQuotations > before ? afterQuotations : before
       if (day < earliest) {
         moves.push({ ma: code, ten, cu: day, moi: earliest })
         day = earliest

@@ -9,9 +9,10 @@ import { vietHoaDau } from '#hosomuasam/core/names'
 import { TAKEN_BACK_WITHIN } from '#hosomuasam/core/settled'
 import { coNguoiLo, on } from '#hosomuasam/events'
 import { saveStatus } from '#hosomuasam/packages/open-package'
-import { S } from '#hosomuasam/page'
+import { laAdmin, S } from '#hosomuasam/page'
 import type { Finding, Goi } from '#records/procurement'
 import { me } from '#utils/me'
+import { later } from '#utils/modules'
 import { veTabHopDong } from './contract-tab'
 import { veTabVanBan } from './documents-tab'
 import { veKpi, veNhanQuyTrinh } from './figures'
@@ -49,7 +50,9 @@ export function veGoi() {
           <div>${pack.du_an} · <b id="trangThaiLuu" class=${status.look} role="status">${status.text}</b></div>
           ${veNhanQuyTrinh(pack)}
         </div>
-        <div class="k-push d-flex gap-2">${me.writes ? copyButton : nothing} ${wholeSetButton()} ${removeButton()}</div>
+        <div class="k-push d-flex gap-2">
+          ${me.writes ? copyButton : nothing} ${wholeSetButton()} ${handOverButton()} ${removeButton()}
+        </div>
       </div>
       ${inTurn(() => about(pack))}`,
   )
@@ -108,6 +111,8 @@ const veTab = (pack: Goi) => {
 /** A frame after what stands above it in a package that is opened; one that is read anew stays where it is. */
 const inTurn = (view: () => unknown) => behind(view, drawn === S.goiId, true)
 
+const { giaoGoi } = later(() => import('#hosomuasam/packages/hand-over'), 'giaoGoi')
+
 const copyButton = html`<button
   type="button"
   class="btn btn-outline-secondary"
@@ -119,6 +124,10 @@ const copyButton = html`<button
 const wholeSetButton = () =>
   coNguoiLo('#btnTaiBo')
     ? html`<button type="button" class="btn btn-primary" id="btnTaiBo">⬇ Tải cả bộ (.zip)</button>`
+    : nothing
+const handOverButton = () =>
+  laAdmin()
+    ? html`<button type="button" class="btn btn-outline-secondary" id="btnGiaoGoi">👤 Giao gói</button>`
     : nothing
 const removeButton = () =>
   me.writes
@@ -134,4 +143,5 @@ function badge(findings: Finding[]) {
   return html`<span class=${look} id="demKT">${errors || findings.length || '✓'}</span>`
 }
 
+on('click', '#btnGiaoGoi', () => giaoGoi())
 on('click', '[data-tab]', ({ dataset }) => turnTo(dataset.tab!))

@@ -36,7 +36,10 @@ test('from review to approval, by the people whose turn it is', async () => {
     'isoDocuments/a': { ...sent, currentVersion: '01/2026' },
     'isoDocuments/signed': { ...sent, requireSign: true },
     'isoDocuments/theirs': { ...sent, pendingFor: 'chi' },
+    'isoDocuments/returned': sent,
   })
+  await takeStep('returned', 'review_reject', { comment: 'Thiếu phụ lục' })
+  expect(doc('returned')).toMatchObject({ status: 'rejected', returnedFor: 'Thiếu phụ lục' })
   await expect(takeStep('a', 'review_pass', { to: 'binh' })).rejects.toThrow('khác người soạn')
   await expect(takeStep('signed', 'review_pass', { to: 'chi' })).rejects.toThrow('ký số')
   await expect(takeStep('theirs', 'review_reject')).rejects.toThrow('không chờ bạn')
@@ -45,7 +48,9 @@ test('from review to approval, by the people whose turn it is', async () => {
   await takeStep('a', 'review_pass', { to: 'an' })
   await takeStep('a', 'approve', { comment: 'Được' })
   expect(doc('a')).toMatchObject({ status: 'active', pendingFor: null, approvedBy: 'an' })
-  expect(new Set(all('isoApprovalSteps').map(({ step }) => step))).toEqual(new Set(['approve', 'review_pass']))
+  expect(new Set(all('isoApprovalSteps').map(({ step }) => step))).toEqual(
+    new Set(['approve', 'review_pass', 'review_reject']),
+  )
   await vi.waitFor(() => expect(all('notifications').map(({ targetIds }) => targetIds)).toContainEqual(['binh']))
 
   allDocs.splice(0, Infinity, doc('a'))

@@ -44,7 +44,8 @@ export const signerOf = (document: Partial<IsoDocument>, step: Step) =>
 
 const at = (id: string) => doc(db, ISO_DOCUMENTS, id)
 /** Everything that earlier rounds of review and approval have left. */
-export const forgetRound = () => Object.fromEntries(ROUND_FIELDS.map((name) => [name, deleteField()]))
+export const forgetRound = () =>
+  Object.fromEntries([...ROUND_FIELDS, 'returnedFor'].map((name) => [name, deleteField()]))
 const traces = () => ({ updatedAt: serverTimestamp(), updatedBy: me.id })
 const actor = () => ({ uid: me.id, isAdmin: isIsoAdmin() })
 
@@ -156,9 +157,9 @@ export async function takeStep(id: string, step: Step, { to = '', comment = '', 
       const places: Record<Step, object> = {
         submit: { ...forgetRound(), status: 'review', reviewerUid: to, pendingFor: to },
         review_pass: { status: 'approved', approverUid: to, pendingFor: to },
-        review_reject: { status: 'rejected', pendingFor: null },
+        review_reject: { status: 'rejected', pendingFor: null, returnedFor: comment.trim() },
         approve: { status: 'active', pendingFor: null, ...approval },
-        final_reject: { status: 'rejected', pendingFor: null },
+        final_reject: { status: 'rejected', pendingFor: null, returnedFor: comment.trim() },
         take_back:
           now.status === 'review'
             ? { status: 'draft', pendingFor: null }

@@ -87,7 +87,7 @@ function ofDocument(
   soon: string,
   revised: ReturnType<typeof inRevision>,
 ) {
-  const { id, docCode: code, title, status, pendingFor, currentVersion, revisionOfDocId } = document
+  const { id, docCode: code, title, status, pendingFor, currentVersion, revisionOfDocId, returnedFor } = document
   const item = (fields: Pick<WorkItem, 'icon' | 'color' | 'label' | 'btn'> & Partial<WorkItem>): WorkItem => ({
     code,
     title,
@@ -104,11 +104,10 @@ function ofDocument(
   } else if (status === 'approved' && pendingFor === me.id) {
     const meta = [`Đã xem xét: ${getPersonName(document.reviewerUid)}`, revision]
     act.push(item({ icon: '✅', color: OK, label: 'Chờ bạn phê duyệt', meta, sort: 0, btn: 'Phê duyệt' }))
-  } else if (status === 'rejected' && isDrafter(document, me.id))
-    act.push(
-      item({ icon: '↩️', color: BAD, label: 'Bị trả về — sửa rồi gửi lại', meta: [revision], sort: 1, btn: 'Sửa' }),
-    )
-  else if (status === 'draft' && isDrafter(document, me.id))
+  } else if (status === 'rejected' && isDrafter(document, me.id)) {
+    const meta = [returnedFor ? `Lý do: ${returnedFor}` : '', revision]
+    act.push(item({ icon: '↩️', color: BAD, label: 'Bị trả về — sửa rồi gửi lại', meta, sort: 1, btn: 'Sửa' }))
+  } else if (status === 'draft' && isDrafter(document, me.id))
     act.push(item({ icon: '📝', color: IDLE, label: 'Nháp chưa gửi xem xét', meta: [revision], sort: 3, btn: 'Mở' }))
   if (waitsInVain(turnOf(document))) admin.push(item({ ...IN_VAIN, meta: [getPersonName(turnOf(document)), revision] }))
   if (status !== 'active' || !(document.owner === me.id || isIsoAdmin())) return

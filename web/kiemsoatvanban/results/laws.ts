@@ -28,6 +28,10 @@ const isRestored = ({ number }: ExpiringLaw) => {
   return !!law && !isMarked(law) && !law.relatedDocs?.some(({ relation }) => relation === 'thaythet')
 }
 
+/** Without those whose text somebody has entered since. */
+export const stillWithoutContent = (laws: readonly LawWithoutContent[]) =>
+  laws.filter(({ number }) => !lawByNumber(number)?.hasFullText)
+
 const lawCard = (law: ExpiringLaw, edge: string, said: unknown, replaced: string, button: unknown = nothing) =>
   html`<div class="border-start border-4 ${edge} ps-3 py-1">
     <strong>${law.title}</strong>

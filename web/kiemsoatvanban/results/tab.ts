@@ -16,7 +16,7 @@ import { STATUSES } from './core/words'
 import { shown, type Sources } from './display'
 import { exportExcel, exportPDF, printedAt } from './export'
 import { findingsTable, inconsistencyList } from './findings'
-import { expiredLaws, expiringLaws, lawsWithoutContent, lawTree } from './laws'
+import { expiredLaws, expiringLaws, lawsWithoutContent, stillWithoutContent, lawTree } from './laws'
 
 const secondary = 'btn btn-outline-secondary'
 
@@ -79,6 +79,7 @@ export function view() {
       )}
     </div>`
   const { fileName } = page.analysedDocument
+  const noContent = stillWithoutContent(sources?.noContent ?? [])
   return html`${buttons()} ${comparisonBanner()} ${scores(analysis)} ${sources ? failedBatches(sources) : nothing}
     <section class="card">
       <h2 class="card-header h6">📄 ${fileName || 'Kết quả phân tích'}</h2>
@@ -90,7 +91,7 @@ export function view() {
       ${findingsTable(analysis.items)}
     </section>
     ${inconsistencyList(analysis.inconsistencies ?? [])}
-    ${sources ? [lawTree(sources.used, sources.noContent), lawsWithoutContent(sources.noContent)] : nothing}
+    ${sources ? [lawTree(sources.used, noContent), lawsWithoutContent(noContent)] : nothing}
     ${
       printedAt
         ? html`<footer class="border-top text-end text-secondary small pt-1" id="printFooter">

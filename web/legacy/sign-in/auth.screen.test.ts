@@ -124,6 +124,6 @@ test('a sign-in that the browser kept ends when the person was shut out meanwhil
   const { signInWithEmailAndPassword } = await loadBackEnd()
   await company()
   await signInWithEmailAndPassword(auth, 'gone@dorvan.example', 'latex <1>')
-  await vi.waitFor(() => expect(seen).toEqual(['login gone', 'logout']))
+  await vi.waitFor(() => expect(seen).toEqual(['logout']))
   expect(Auth.isAuthenticated()).toBe(false)
 })

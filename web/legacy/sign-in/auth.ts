@@ -199,13 +199,16 @@ async function handleState({ auth }: Client, account: Account | null) {
   currentUser = account
   const profile = await loadUserProfile(account.uid)
   if (auth.currentUser?.uid !== account.uid) return // gone again meanwhile
+  // The browser keeps sign-ins, also of people who have been shut out since; `login` tells the person why.
+  if (profile ? !isEmployed(profile as Personnel) : signingIn) {
+    if (!signingIn) await logout()
+    return
+  }
   // What this tab kept may be of an earlier sign-in, which ended on another page: it says nothing of this one.
   if (storedSession()?.record.uid !== account.uid) clearStoredSession()
   extendSession()
   startSessionCheck()
   notifyListeners('login', { user: account, profile })
-  // The browser keeps sign-ins, also of people who have been shut out since.
-  if (!signingIn && profile && !isEmployed(profile as Personnel)) await logout()
 }
 
 async function login(username: string, password: string, remember = false): Promise<SignInAnswer> {

@@ -33,8 +33,6 @@ import { nhomCoSan, quantityChanges, sortedLines, tomTatBieuMau } from './templa
 export const api = { LA_WEB: true } as CarbonApi
 
 const SIGN_OF_LIFE = 20_000
-/** Lines that are written at one time. */
-const TOGETHER = 12
 const list = (json: unknown): never[] => {
   try {
     const read: unknown = typeof json === 'string' ? JSON.parse(json) : json
@@ -236,24 +234,19 @@ export function khoiTaoApiNortaneGreen(options: ApiOptions) {
         return tomTatBieuMau(templates(), lines())
       },
       dong: async (id) => sortedLines(template(id), lines()),
-      async ghi(id, changes, note, progress) {
+      async ghi(id, changes, note) {
         doiQuyen('sua_du_lieu')
         const wanted = template(id)
         const { bo_qua, chi_tiet } = quantityChanges(wanted, lines(), changes)
         const ghi_chu = `Nhập theo biểu mẫu ${wanted.ma}${note ? ` – ${note}` : ''}`
         const seen = new Map(changes.map((change) => [String(change.id), change]))
-        const [written, xung_dot]: [typeof chi_tiet, number[]] = [[], []]
-        const write = async (change: (typeof chi_tiet)[number]) => {
-          const { cu, don_vi } = seen.get(String(change.id))!
-          const daThay = cu === undefined ? undefined : { so_luong: cu, ...(don_vi !== undefined && { don_vi }) }
-          const { da_doi } = await store.sua('dong_lci', change.id, { so_luong: change.moi }, { ghi_chu, daThay })
-          if (da_doi) written.push(change)
-          else xung_dot.push(change.id)
-        }
-        for (let from = 0; from < chi_tiet.length; from += TOGETHER) {
-          await Promise.all(chi_tiet.slice(from, from + TOGETHER).map(write))
-          progress?.(Math.min(from + TOGETHER, chi_tiet.length), chi_tiet.length)
-        }
+        const dong = chi_tiet.map(({ id, moi }) => {
+          const { cu, don_vi } = seen.get(String(id))!
+          const daThay = cu === undefined ? {} : { so_luong: cu, ...(don_vi !== undefined && { don_vi }) }
+          return { id, so_luong: moi, daThay }
+        })
+        const xung_dot = dong.length ? await store.suaSoLuong(dong, ghi_chu) : []
+        const written = chi_tiet.filter(({ id }) => !xung_dot.includes(id))
         return { da_ghi: written.length, bo_qua, chi_tiet: written, xung_dot }
       },
       nhomCoSan: async (period) => nhomCoSan(await api.danhMuc.lci(period)),

@@ -287,7 +287,6 @@ export interface CarbonApi {
       /** `cu`, `don_vi`: what the person saw; where somebody else has changed it since, the line is not written. */
       changes: { id: Id; so_luong: number | string | null; cu?: number | null; don_vi?: string | null }[],
       note?: string | null,
-      progress?: (done: number, all: number) => void,
     ) => Promise<TemplateWriteReport>
     nhomCoSan: (period: Id) => Promise<Record<string, string[]>>
     them: (period: Id, template: TemplateFields) => Promise<Id>

@@ -315,7 +315,6 @@ function xemTruocVaGhi(ctx: NguCanh, template: TemplateSummary, grid: LuoiNhap) 
           don_vi: line.don_vi,
         })),
         note,
-        (done, all) => BM.dangMo === mine && BM.thongBao(`Đang ghi… ${done}/${all}`),
       )
       const left = new Set(report.xung_dot)
       for (const { line } of changes) if (!left.has(line.id)) grid.daGo.delete(line.id)

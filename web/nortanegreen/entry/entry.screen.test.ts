@@ -49,7 +49,6 @@ test('a template is written from its preview; what somebody else changed meanwhi
       { id: 2, so_luong: 1500, cu: 2 },
     ],
     null,
-    expect.any(Function),
   )
   Object.assign(lines[0]!, { so_luong: null })
   Object.assign(lines[1]!, { so_luong: 7 })

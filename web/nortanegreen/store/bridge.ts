@@ -19,6 +19,15 @@ export type StoredRecord = Record<string, unknown> & { id: string }
 /** A document that is written with another one, or not at all: the log's entry of a change. */
 export type Cung = [path: string, id: string, fields: object] | null
 
+/** `seen`: what the person saw in these fields. */
+export interface SeenChange {
+  id: string
+  fields: Record<string, unknown>
+  seen: Record<string, unknown>
+  /** The log's entry, by what stands there. */
+  cung: (stored: Record<string, unknown>) => Cung
+}
+
 export function taoCauNoiCompat(firestore: Firestore) {
   const at = (path: string, id: string) => doc(firestore, `${path}/${id}`)
   const add = (to: { set: (...args: any[]) => unknown }, cung?: Cung) => {
@@ -80,25 +89,27 @@ export function taoCauNoiCompat(firestore: Firestore) {
       return batch.commit()
     },
     /**
-     * Only where the named fields still have these values, or have the new ones already. Answers null, or the fields that
+     * Each only where the fields in `seen` still have these values, or have the new ones already. Answers by id which fields
      * somebody else gave another value.
      */
-    capNhatNeu: (
-      path: string,
-      id: string,
-      fields: Record<string, unknown>,
-      seen: Record<string, unknown>,
-      cung?: Cung,
-    ) =>
+    capNhatNeu: (path: string, changes: readonly SeenChange[]) =>
       runTransaction(firestore, async (transaction) => {
-        const found = (await transaction.get(at(path, id))).data() as Record<string, unknown> | undefined
-        const others = Object.entries(seen).filter(
-          ([name, value]) => !found || (name in found && !same(found[name], value) && !same(found[name], fields[name])),
-        )
-        if (others.length) return Object.fromEntries(others.map(([name]) => [name, found?.[name] ?? null]))
-        transaction.update(at(path, id), fields as object)
-        add(transaction, cung)
-        return null
+        const stored = await Promise.all(changes.map(({ id }) => transaction.get(at(path, id))))
+        const conflicts: Record<string, Record<string, unknown>> = {}
+        changes.forEach(({ id, fields, seen, cung }, index) => {
+          const found = stored[index]!.data() as Record<string, unknown> | undefined
+          const others = Object.entries(seen).filter(
+            ([name, value]) =>
+              !found || (name in found && !same(found[name], value) && !same(found[name], fields[name])),
+          )
+          if (others.length) {
+            conflicts[id] = Object.fromEntries(others.map(([name]) => [name, found?.[name] ?? null]))
+            return
+          }
+          transaction.update(at(path, id), fields as object)
+          add(transaction, cung(found ?? {}))
+        })
+        return conflicts
       }),
     xoaDoc(path: string, id: string, cung?: Cung) {
       const batch = writeBatch(firestore).delete(at(path, id))

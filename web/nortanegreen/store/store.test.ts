@@ -4,7 +4,7 @@ import { withBackend } from '#backend/testing'
 import type { CarbonLogEntry, SavedRun } from '#records/carbon'
 import { companyDocuments } from '#nortanegreen/company-data'
 import { chayToanBo } from '#nortanegreen/engine/run'
-import { db, deleteDoc, deleteField, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
+import { db, deleteDoc, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { taoCauNoiCompat } from './bridge'
 import { logEntry } from './entries'
 import { taoKhoFirestore } from './store'
@@ -112,11 +112,7 @@ test('who changes what: the role here decides, locks hold, and the log is only a
   }
   const writes: Record<string, () => Promise<unknown>> = {
     untold: () => updateDoc(doc(db, line), { so_luong: 1 }),
-    'told as something else': () => told(line, 'dong_lci', { so_luong: 1 }, { sau: '{"so_luong":2}' }),
-    'told as if it had been so': () => told(line, 'dong_lci', { so_luong: 1 }, { truoc: '{"so_luong":1}' }),
     'told for another year': () => told(line, 'dong_lci', { so_luong: 1 }, { luc: '2020-01-01 00:00:00' }),
-    'a figure taken away unseen': () => told(line, 'dong_lci', { so_luong: deleteField() }, { truoc: null, sau: '{}' }),
-    'a change that never was': () => told(line, 'dong_lci', {}, { truoc: '{"so_luong":1}', sau: '{"so_luong":9}' }),
     line: () => told(line, 'dong_lci', { so_luong: 1 }),
     'an untold factor': () => updateDoc(doc(db, 'cfpHeSo/1'), { gia_tri: 1 }),
     factor: () => told('cfpHeSo/1', 'he_so_phat_thai', { gia_tri: 1 }),

@@ -284,7 +284,8 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
       const { ghi_chu } = extras
       const log = entryOf({ bang: table, id, hanh_dong: 'SUA', truoc: before, sau: after, ghi_chu }, extras)
       if (extras.daThay) {
-        const xung_dot = await bridge.capNhatNeu(pathOf(table), String(id), after, extras.daThay, log)
+        const change = { id: String(id), fields: after, seen: extras.daThay, cung: () => log }
+        const { [change.id]: xung_dot } = await bridge.capNhatNeu(pathOf(table), [change])
         if (xung_dot) return { da_doi: 0, truoc, sau: truoc, xung_dot }
       } else
         await bridge.capNhatDoc(pathOf(table), String(id), after, log).catch((error: unknown) => {
@@ -292,6 +293,24 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
         })
       await arrived(table, id, changes)
       return { da_doi: 1, truoc, sau: { ...truoc, ...after } }
+    },
+
+    /** Quantities of many lines at once. Answers the ids of those that others have changed since: they stay as they are. */
+    async suaSoLuong(lines: readonly { id: number; so_luong: number | null; daThay: object }[], ghi_chu: string) {
+      const bang = 'dong_lci'
+      chanKhoaKy(bang)
+      const conflicts = await bridge.capNhatNeu(
+        pathOf(bang),
+        lines.map(({ id, so_luong, daThay }) => {
+          const sau = { so_luong, sua_luc: timeText() }
+          const cung = ({ so_luong: before = null }: Record<string, unknown>) =>
+            entryOf({ bang, id, hanh_dong: 'SUA', truoc: { so_luong: before }, sau, ghi_chu }, {})
+          return { id: String(id), fields: sau, seen: { ...daThay }, cung }
+        }),
+      )
+      const written = lines.filter(({ id }) => !(id in conflicts))
+      await Promise.all(written.map(({ id, so_luong }) => arrived(bang, id, [['so_luong', so_luong]])))
+      return Object.keys(conflicts).map(Number)
     },
 
     async xoa(table: string, id: number | string, extras: Extras = {}) {

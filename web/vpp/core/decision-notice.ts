@@ -1,8 +1,6 @@
-// What an order's requester reads on his phone when it was decided. The server sends no other words.
+// What an order's requester reads on his phone when it was decided.
 
-const DECISIONS = ['approved', 'routed_to_ld', 'rejected', 'ready', 'returned'] as const
-export type Decision = (typeof DECISIONS)[number]
-export const isDecision = (text: string): text is Decision => DECISIONS.some((one) => one === text)
+export type Decision = 'approved' | 'routed_to_ld' | 'rejected' | 'ready' | 'returned'
 
 const next: Record<string, string> = {
   LĐĐV: ' Đang chờ cấp trên rà soát.',

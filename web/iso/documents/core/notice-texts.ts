@@ -1,4 +1,4 @@
-// What a notice says of a document that goes on: the page writes it, and the server takes no other.
+// What a notice says of a document that goes on.
 import type { IsoDocument, Notice } from '#records/iso-documents'
 
 const texts = {
@@ -17,11 +17,3 @@ export function noticeText(what: Told, { docCode = '', title: name = '' }: Named
   const [title, plain, withSignature] = texts[what]
   return { title, content: `${docCode} — ${name} (${signed ? withSignature : plain} ${by})` }
 }
-
-export const isNoticeOf = (notice: Text, document: Named, by: string) =>
-  (Object.keys(texts) as Told[]).some((what) =>
-    [false, true].some((signed) => {
-      const { title, content } = noticeText(what, document, by, signed)
-      return notice.title === title && notice.content === content
-    }),
-  )

@@ -45,16 +45,12 @@ interface Draft {
   /** Typed by hand: it holds whatever the period beside it says. */
   ownDay?: boolean
   period: string
-  /** The period that holds although the form gives other days: who saves once more means it. */
-  confirmed?: string
   remarks: string
   isConfidential: boolean
   mode: 'online' | 'upload'
   file?: File
-  /** The annex that a revision has taken out: who saves once more means it. */
-  dropped?: string
-  /** The document out of force for which the person makes the record all the same. */
-  withdrawn?: string
+  /** What he was told of once, by the document, annex or period that it is about: who saves once more means it. */
+  told: string[]
   /** The annex's form as it was when the annex was chosen, or what was typed went into a revised one. */
   form?: { id: string; name: string; fields: FormSchemaField[]; values: FormValues }
 }
@@ -62,7 +58,7 @@ interface Draft {
 const newDraft = (docId: string): Draft => ({
   id: newRecordId(),
   docId,
-  withdrawn: isWithdrawn(docId) ? docId : undefined,
+  told: isWithdrawn(docId) ? [docId] : [],
   code: '',
   title: '',
   type: 'form',
@@ -307,6 +303,9 @@ function content(draft: Draft, dialog: Dialog) {
   </div>`
 }
 
+/** True from the second time on. */
+const wasTold = ({ told }: Draft, about: string) => told.includes(about) || !told.push(about)
+
 function refuse(why: string) {
   showToast(why, 'error')
   return false
@@ -318,21 +317,18 @@ function refuse(why: string) {
  */
 function followRevision(draft: Draft) {
   const { annex, form, period, docId } = draft
-  if (isWithdrawn(docId) && draft.withdrawn !== docId) {
-    draft.withdrawn = docId
+  if (isWithdrawn(docId) && !wasTold(draft, docId))
     return `Tài liệu ${docOf(docId)!.docCode} vừa hết hiệu lực. Chọn tài liệu khác, hoặc lưu lần nữa nếu vẫn lập hồ sơ theo tài liệu này.`
-  }
   const id = annex?.id ?? form?.id.replace('att:', '')
   const doc = docOf(docId)
   if (!id || !doc) return ''
   const now = getDocAttachments(doc).find((one) => one.id === id)
   const fields = now?.formSchema ?? []
   const isOnline = !!form && draft.mode === 'online'
-  if (!now || (isOnline && !fields.length)) {
-    if (draft.dropped === id) return ''
-    draft.dropped = id
-    return 'Mẫu này vừa được bỏ khỏi tài liệu. Chọn mẫu khác, hoặc lưu lần nữa để giữ hồ sơ theo mẫu cũ.'
-  }
+  if (!now || (isOnline && !fields.length))
+    return wasTold(draft, id)
+      ? ''
+      : 'Mẫu này vừa được bỏ khỏi tài liệu. Chọn mẫu khác, hoặc lưu lần nữa để giữ hồ sơ theo mẫu cũ.'
   draft.annex = now
   const isOther = !saySame({ fields }, { fields: form?.fields ?? [] })
   if (isOther) {
@@ -351,10 +347,9 @@ function followRevision(draft: Draft) {
 }
 
 /** Who leaves the proposed period files today's figures under an old one. */
-function strayDay({ annex, period, confirmed }: Draft, fields: FormSchemaField[], values: FormValues) {
+function strayDay({ annex, period }: Draft, fields: FormSchemaField[], values: FormValues) {
   const days = fields.flatMap(({ name, type }) => (type === 'date' && values[name] ? [String(values[name])] : []))
-  const isStray = !!annex && !!days.length && days.every((day) => isOutside(annex, period, day))
-  return isStray && confirmed !== period ? days[0] : undefined
+  return annex && days.every((day) => isOutside(annex, period, day)) ? days[0] : undefined
 }
 
 /** False while something is missing. */
@@ -382,8 +377,7 @@ async function save(draft: Draft) {
   if (annex && (!shown || loaded.has('records'))) await proposeFromRecords(draft)
   if (!draft.code.trim()) return need('recordCode')
   const stray = online && filled && strayDay(draft, form.fields, filled.data)
-  if (stray) {
-    draft.confirmed = draft.period
+  if (stray && !wasTold(draft, draft.period)) {
     document.getElementById('recordPeriod')?.focus()
     const label = rcPeriodLabel(draft.annex?.recordCycle, draft.period)
     return refuse(

@@ -64,17 +64,31 @@ function options(field: FormSchemaField) {
 /** Single fields of the form, and in a table the columns of the same row. */
 type Seen = readonly (readonly FormSchemaField[])[]
 
+const formulaFault = ({ formula: text, computed }: FormSchemaField, seen: Seen) =>
+  computed && text?.trim()
+    ? formulaProblem(
+        text,
+        seen.flat().flatMap(({ name, type }) => (type === 'table' ? [] : name)),
+      )
+    : ''
+
+/** The first formula that would show nothing, or a wrong figure. */
+function wrongFormula(list: readonly FormSchemaField[], outer: Seen = []): string {
+  for (const field of list) {
+    const fault = formulaFault(field, [...outer, list])
+    if (fault) return `Công thức của “${field.label}”: ${fault}`
+    const inside = wrongFormula(field.columns ?? [], [list])
+    if (inside) return inside
+  }
+  return ''
+}
+
 /** Keys are made from labels and stand nowhere else: a field is named in a formula by choosing it. */
 function formula(field: FormSchemaField, seen: Seen) {
   const offered = seen.flatMap((list) =>
     list.filter((one) => one !== field && one.type !== 'table' && one.label?.trim()).map((one) => ({ one, list })),
   )
-  const problem = field.formula?.trim()
-    ? formulaProblem(
-        field.formula,
-        seen.flat().flatMap(({ name, type }) => (type === 'table' ? [] : name)),
-      )
-    : ''
+  const problem = formulaFault(field, seen)
   const insert = ({ target }: Event) => {
     const select = target as HTMLSelectElement
     const chosen = offered[Number(select.value)]
@@ -288,7 +302,7 @@ export function openSchemaDesigner({ title, fields, save, isNew, id = 'modalAtta
     save: {
       label: 'Lưu mẫu',
       run: () => {
-        const problem = keyFields(working)
+        const problem = keyFields(working) || wrongFormula(working)
         if (!problem) return save(working)
         showToast(problem, 'error')
         return false
