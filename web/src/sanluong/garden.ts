@@ -8,12 +8,10 @@ import { type Alert, SanluongAlerts } from '#sanluong/alerts/alerts'
 import { SanluongCameras } from '#sanluong/cameras/cameras'
 import { SanluongMap } from '#sanluong/map/lot-map'
 import { openSites } from '#sanluong/map/map-sites'
-import { SanluongAssign } from '#sanluong/panels/assign'
 import { SanluongDiemTN } from '#sanluong/reception-places/reception-places'
 import type { Plot } from '#records/plots'
 import { SanluongLoTrinhXe } from '#sanluong/transport/vehicle-routes'
 import { loadLoYield, readYieldTable } from '#sanluong/yield/lot-yield'
-import { db } from '#utils/db'
 import { me } from '#utils/me'
 import { openLoDossier } from '#sanluong/dossier-opening'
 import { renderMapKpis } from '#sanluong/map/map-kpis'
@@ -57,7 +55,6 @@ export function openMap() {
 /** What many tabs rest on, read before the first one opens. */
 export async function readFirst() {
   readYieldTable().catch(() => {}) // map and yield tab begin with it, and tell of a failure
-  SanluongAssign.init({ db })
   SanluongAlerts.init({ getCurrentUser: () => me.record, onChange: onAlertChange })
   await SanluongAlerts.load()
   onAlertChange()
