@@ -1,16 +1,14 @@
 // Dialogs above the page, confirmations, and the question for a reason.
 import { html, nothing } from 'lit-html'
-import { afterFrame } from '#utils/page/idle'
-import { askBeforeLeaving } from '#utils/page/leaving'
 import { publish } from '#utils/modules'
 import { reasonOf } from '#utils/reason'
 import { atWork, CLOSED, logged, LONG, WAITING, whyWaiting } from './page/at-work'
-import { onBack } from './page/back-button'
 import { doubtsIn, goTo, refusalOf, refusedIn } from './fields/field-marks'
-import { placeBeside } from './page/mount'
-import { phone } from './page/phone'
-import { drawDialogs, forget, redraw, showLater } from './screens'
-import { besides, forgetMessages, pressed, settleMessages } from './toast'
+import { backdrop, begin, close, type Dialog, look, open, stack } from './dialog-stack'
+import { redraw } from './screens'
+import { forgetMessages, pressed } from './toast'
+
+export type { Dialog }
 
 export interface DialogOptions {
   /** A getter may follow what the dialog shows. */
@@ -51,58 +49,6 @@ export interface DialogOptions {
    */
   guard?: boolean | (() => boolean)
   closed?: () => void
-}
-
-export interface Dialog {
-  /** Closes at once, without a question. */
-  close: () => void
-  /** As Esc does: asks first when something was typed. */
-  leave: () => Promise<void>
-  /** What the main button does. */
-  save: () => Promise<void>
-  /** Something was typed or changed; set it for changes that come without a field (a row added by a button). */
-  changed: boolean
-  readonly saving: boolean
-  /** What is wrong, beside the buttons: "Còn 2 chỗ cần sửa". */
-  problem: string
-  readonly element: HTMLElement
-}
-
-interface Open extends Dialog {
-  saving: boolean
-  /** Something is typed that closing would lose. */
-  holds: () => boolean
-  opener: Element | null
-  level: number
-  /** What the dialog is, until somebody has pressed something in it. */
-  twin?: string
-  /** It has no main button, which Enter would press. */
-  isRead?: boolean
-  /** Back closes it no more. */
-  release?: () => void
-  /** Complaints of its save in words of its own: each says itself as a message of the page. */
-  told: (() => void)[]
-}
-const stack: Open[] = []
-let count = 0
-
-function begin(closed?: () => void): Open {
-  const element = document.createElement('div')
-  element.id = `dialog-${++count}`
-  const dialog: Open = {
-    element,
-    opener: document.activeElement,
-    level: stack.length,
-    changed: false,
-    saving: false,
-    holds: () => false,
-    problem: '',
-    told: [],
-    close: () => close(dialog, closed),
-    leave: async () => dialog.close(),
-    save: async () => {},
-  }
-  return dialog
 }
 
 const sizes = { md: 'modal-dialog', lg: 'modal-dialog modal-lg', xl: 'modal-dialog modal-xl' }
@@ -407,157 +353,6 @@ export const askToDrop = () =>
     no: 'Nhập tiếp',
     danger: true,
   })
-
-// ---- the stack of open dialogs
-
-/** A save that fails speaks beside its button, whatever way its code takes to say so. */
-besides.push((text, asToast) => {
-  const dialog = stack.at(-1)
-  if (!dialog?.saving) return false
-  dialog.problem = dialog.told.length ? `${dialog.problem}\n${text}` : text
-  dialog.told.push(asToast)
-  redraw()
-  return true
-})
-export const isDialogOpen = () => stack.length > 0
-export const topDialog = () => stack.at(-1)?.element
-
-askBeforeLeaving(() => stack.some((dialog) => dialog.element.isConnected && dialog.holds()))
-const look = ({ level }: Open) => (level ? 'modal d-block k-2' : 'modal d-block')
-
-/** Stands before the dialog, so that Shift+Tab from its first field comes here, and goes on to its last one. */
-const backdrop = ({ level, element }: Open) =>
-  html`<div
-    class=${level ? 'modal-backdrop show k-2' : 'modal-backdrop show'}
-    style=${level > 1 ? 'z-index:1065' : nothing /* from the third on the classes lie level */}
-    tabindex="0"
-    @focus=${() => focusLast(element)}
-  ></div>`
-
-function open(dialog: Open, view: () => unknown) {
-  document.addEventListener('keydown', escape)
-  document.addEventListener('focusin', hold)
-  document.addEventListener('blur', goOn, true)
-  // The page under them was replaced: nobody can close those any more.
-  for (const gone of stack.filter(({ element }) => !element.isConnected)) {
-    stack.splice(stack.indexOf(gone), 1)
-    gone.release?.()
-  }
-  dialog.level = stack.length
-  holdPage(true) // it reads the layout, which has nothing new yet
-  placeBeside('dialogs').append(dialog.element)
-  stack.push(dialog)
-  dialog.release = onBack(() => dialog.leave())
-  showLater(dialog.element.id, view)
-  drawDialogs() // also what other views draw into it
-  focusIn(dialog, phone.matches)
-  settle()
-}
-
-function close(dialog: Open, closed?: () => void) {
-  const place = stack.indexOf(dialog)
-  if (place < 0) return
-  stack.splice(place, 1)
-  dialog.release?.()
-  forget(dialog.element.id)
-  dialog.element.remove()
-  settle()
-  if (place === stack.length) {
-    const back = dialog.opener as HTMLElement | null
-    if (back?.isConnected && back !== document.body) back.focus()
-    else if (stack.length) focusIn(stack.at(-1)!)
-  }
-  closed?.()
-  redraw()
-}
-
-/**
- * What lies under the top dialog cannot be reached: the backdrop is before it, `hold` keeps the focus, and readers pass it
- * over. Not by `inert`: the browser reckons the styles of the whole page anew for it, at each opening and closing.
- */
-function settle() {
-  const page = document.getElementById('page')
-  if (page) passOver(page, stack.length > 0)
-  stack.forEach((dialog, at) => passOver(dialog.element, at < stack.length - 1))
-  holdPage(stack.length > 0)
-  settleMessages()
-}
-const passOver = (element: Element, isBelow: boolean) =>
-  isBelow ? element.setAttribute('aria-hidden', 'true') : element.removeAttribute('aria-hidden')
-
-/** The page behind does not scroll. The room of its bar stays: else every line would be laid out anew, and move. */
-function holdPage(isHeld: boolean) {
-  const { documentElement: root, body } = document
-  const { style } = body
-  if (isHeld === (style.overflow === 'hidden')) return
-  if (!isHeld && parseFloat(style.paddingRight)) {
-    // The bar returns for certain at first: to see whether one is needed, the browser lays out the whole page without it.
-    style.overflow = 'hidden scroll'
-    style.paddingRight = ''
-    root.getBoundingClientRect()
-  }
-  style.paddingRight = isHeld ? `${innerWidth - root.clientWidth}px` : ''
-  style.overflow = isHeld ? 'hidden' : ''
-}
-
-const fields = 'input:not([type=hidden]):not([disabled]), select:not([disabled]), textarea:not([disabled])'
-
-/** Whatever takes the focus has everything laid out first. A list to be read waits for the frame, which does so anyway. */
-function focusIn(dialog: Open, soon = false) {
-  const { element, isRead } = dialog
-  const button = () => element.querySelector<HTMLElement>('.modal-footer button, button')
-  const field =
-    element.querySelector<HTMLElement>('[autofocus]') ??
-    element.querySelector<HTMLElement>(`.modal-body :is(${fields})`)
-  if (field || !isRead) return soon ? focusSoon(dialog) : (field ?? button())?.focus()
-  ;(document.activeElement as HTMLElement | null)?.blur() // a letter that comes meanwhile belongs to no field below
-  afterFrame(() => {
-    if (stack.at(-1) === dialog && !element.contains(document.activeElement)) button()?.focus()
-  })
-}
-
-/** A phone lays out a new form in the frame that shows it, and not before. Whoever types sooner types into it all the same. */
-function focusSoon(dialog: Open) {
-  const take = () => {
-    removeEventListener('keydown', take, true)
-    if (stack.at(-1) === dialog && !dialog.element.contains(document.activeElement)) focusIn(dialog)
-  }
-  addEventListener('keydown', take, true)
-  afterFrame(take)
-}
-
-function focusLast(element: HTMLElement) {
-  const all = element.querySelectorAll<HTMLElement>(
-    '.modal :is(a, button, input, select, textarea, summary, [tabindex])',
-  )
-  for (const one of [...all].reverse()) {
-    if (one.tabIndex < 0) continue
-    one.focus() // does nothing where it is hidden or disabled
-    if (document.activeElement === one) return
-  }
-}
-
-// A menu or a list inside a dialog that takes Esc for itself says `preventDefault()`.
-function escape(event: KeyboardEvent) {
-  const top = stack.at(-1)
-  if (event.key !== 'Escape' || !top || event.defaultPrevented || event.isComposing) return
-  event.preventDefault()
-  void top.leave()
-}
-
-function hold({ target, relatedTarget: from }: FocusEvent) {
-  const top = stack.at(-1)
-  if (!top || top.element.contains(target as Node) || !(target as Element).closest('#page, #dialogs')) return
-  if (top.element.contains(from as Node | null)) (from as HTMLElement).focus()
-  else focusIn(top)
-}
-
-/** While a field that is left tells its `change`, nothing has the focus: a question then leads back to where the person was going. */
-function goOn({ target, relatedTarget }: FocusEvent) {
-  const top = stack.at(-1)
-  if (top?.opener !== document.body || top.element.contains(target as Node)) return
-  top.opener = (relatedTarget ?? target) as Element
-}
 
 publish({ showConfirm, showAlert })
 declare module '#utils/modules' {

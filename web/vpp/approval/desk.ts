@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
-import { isDialogOpen } from '#components/dialog'
+import { isDialogOpen } from '#components/dialog-stack'
 import { empty, redraw } from '#components/screens'
 import { narrow } from '#components/page/narrow'
 import type { SupplyOrder } from '#records/supplies'
