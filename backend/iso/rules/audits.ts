@@ -29,8 +29,7 @@ import { DAILY, register } from '#backend/chatluong/rules/laboratory'
 import { type NumberBook, runsOn } from '#backend/rules/running-numbers'
 import { ownTicks } from '#backend/chatluong/rules/next-steps'
 import { isNow, keepsDecisions } from './iso-traces'
-import { type Condition, meets } from '#backend/rules/conditions'
-import { insist } from '#backend/rules/refusal'
+import { holdsAll, insist } from '#backend/rules/refusal'
 import { changed, isJustNow, isLately, mayWrite, staff } from '#backend/rules/people'
 
 const uidOf = ({ caller }: Ask) => caller?.uid ?? ''
@@ -108,9 +107,7 @@ function begins(ask: Ask, next: Nonconformity, uid: string) {
   )
 }
 
-interface Change {
-  ncr: Nonconformity
-  next: Nonconformity
+interface Change extends Ask<Nonconformity> {
   names: string[]
   uid: string
   isOwner: boolean
@@ -120,34 +117,43 @@ interface Change {
 
 const isEmpty = (value: unknown) => !String(value ?? '').trim()
 
-/** What an entry keeps while its people work on it, in the words that they read. */
-const whileOpen: Condition<Change>[] = [
-  ({ names }) => names.some((name) => FIXED.includes(name)) && 'Số phiếu, người ghi và ngày ghi giữ nguyên.',
-  ({ ncr, names, uid, isOwner }) =>
-    !names.every((name) => mayChangeField(ncr, name, uid, isOwner)) && 'Nội dung phát hiện do người ghi nhận sửa.',
-  ({ names, step }) =>
-    names.includes('status') && !step && 'Phiếu vừa được chuyển bước khác: tải lại trang rồi xem lại.',
-  ({ ncr, next, names, step }) =>
-    (step?.needs ?? keptIn(statusOf(ncr)).filter((name) => names.includes(name))).some((name) => isEmpty(next[name])) &&
-    'Điền đủ các ô mà bước này cần rồi lưu lại.',
-  ({ ncr, next, names, uid, step }) =>
-    (step ? !addsHistory(uid, ncr, next) : names.includes('history')) && 'Lịch sử chỉ ghi thêm, mỗi bước một dòng.',
-  ({ next, names, uid, step }) => {
-    const concludes = step?.from === 'verifying'
-    const result = next.status === 'closed' ? 'effective' : 'not_effective'
-    const isOwn = next.verifiedBy === uid && next.effectiveness === result && isJustNow(next.verifiedAt)
-    const isClear = CONCLUSION.every((name) => !names.includes(name) || (!!step && !next[name]))
-    return !(concludes ? isOwn && isLately(next.verifiedAtStr) : isClear) && 'Kết luận do người xác minh tự ghi.'
+/** What an entry keeps while its people work on it. */
+const keepsEntry = holdsAll<Change>({
+  'number, author and day stay': ({ names }) =>
+    insist(!names.some((name) => FIXED.includes(name)), 'Số phiếu, người ghi và ngày ghi giữ nguyên.'),
+  'who found it says what he found': ({ doc, names, uid, isOwner }) =>
+    insist(
+      names.every((name) => mayChangeField(doc!, name, uid, isOwner)),
+      'Nội dung phát hiện do người ghi nhận sửa.',
+    ),
+  'it goes on step by step': ({ names, step }) =>
+    insist(step || !names.includes('status'), 'Phiếu vừa được chuyển bước khác: tải lại trang rồi xem lại.'),
+  'a step has what it needs': ({ doc, next, names, step }) => {
+    const needed = step?.needs ?? keptIn(statusOf(doc!)).filter((name) => names.includes(name))
+    return insist(!needed.some((name) => isEmpty(next![name])), 'Điền đủ các ô mà bước này cần rồi lưu lại.')
   },
-]
+  'each step adds one line to the history': ({ doc, next, names, uid, step }) =>
+    insist(
+      step ? addsHistory(uid, doc!, next!) : !names.includes('history'),
+      'Lịch sử chỉ ghi thêm, mỗi bước một dòng.',
+    ),
+  'who verifies it concludes himself': ({ next, names, uid, step }) => {
+    const is = next!
+    const result = is.status === 'closed' ? 'effective' : 'not_effective'
+    const isOwn = is.verifiedBy === uid && is.effectiveness === result && isJustNow(is.verifiedAt)
+    const isClear = CONCLUSION.every((name) => !names.includes(name) || (!!step && !is[name]))
+    const holds = step?.from === 'verifying' ? isOwn && isLately(is.verifiedAtStr) : isClear
+    return insist(holds, 'Kết luận do người xác minh tự ghi.')
+  },
+})
 
-function writesNonconformity(ask: Ask) {
-  const [ncr, next] = [ask.doc, ask.next] as unknown as (Nonconformity | null)[]
+function writesNonconformity(ask: Ask<Nonconformity>) {
+  const { doc: ncr, next } = ask
   if (!mayWrite(ask) || !next || isLaboratory(next)) return false
   const [uid, isOwner] = [uidOf(ask), isIsoOwner(ask)]
   if (!ncr) return begins(ask, next, uid)
   const step = STEPS.find(({ from, to }) => from === statusOf(ncr) && to === next.status)
-  return mayChange(ncr, uid, isOwner) && meets({ ncr, next, names: changed(ask), uid, isOwner, step }, ask, whileOpen)
+  return mayChange(ncr, uid, isOwner) && keepsEntry({ ...ask, names: changed(ask), uid, isOwner, step })
 }
 
 const ANSWERED = ['checklist', 'status', 'conclusion', 'completedAt', 'completedBy', 'updatedAt']
@@ -171,7 +177,7 @@ export const rules: Rules = {
   [ISO_NCRS]: {
     holds: CORRECTIONS_HELD,
     read: (ask) => !!staff(ask),
-    write: (ask) =>
+    write: (ask: Ask<Nonconformity>) =>
       keepsSigned(ask) &&
       ownTicks(ask) &&
       hasFreeNumber(ask) &&

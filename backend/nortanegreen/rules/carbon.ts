@@ -20,9 +20,8 @@ import { ALL, type May } from '#utils/account/rights'
 import { codeKey } from '#utils/text'
 import { isRenamed, withCode } from '#backend/rules/codes'
 import type { Ask, Rules } from '#backend/rules/index'
-import { type Condition, meets } from '#backend/rules/conditions'
 import { type Asker, changed, staff } from '#backend/rules/people'
-import { insist } from '#backend/rules/refusal'
+import { holdsAll, insist } from '#backend/rules/refusal'
 
 const APP = 'nortanegreen'
 
@@ -98,37 +97,30 @@ export function faultOfPeriod(period: Partial<CarbonPeriod>, others: readonly Pa
   return year ? `Kỳ dữ liệu: năm ${year} còn ở xa. Hãy xem lại.` : ''
 }
 
-interface PeriodChange {
-  doc: CarbonPeriod | null
-  next: CarbonPeriod
-  names: string[]
-}
-
-/** What is asked of a period, in the words that people read. */
-const ofPeriods: Condition<PeriodChange>[] = [
-  ({ next, names }, ask) => {
-    const isNamed = ['ma', 'ky_du_lieu', 'doanh_nghiep_id'].some((name) => names.includes(name))
+/** What is asked of a period. */
+const keepsPeriod = holdsAll<Ask<CarbonPeriod>>({
+  'its code is given once, for a year that is near': (ask) => {
+    const isNamed = changed(ask).some((name) => ['ma', 'ky_du_lieu', 'doanh_nghiep_id'].includes(name))
     const others = () => ask.earlier(CARBON_PERIODS, 'ma', '>', '').filter(({ id }) => id !== ask.id)
-    return isNamed && faultOfPeriod(next, others() as Partial<CarbonPeriod>[])
+    const fault = isNamed ? faultOfPeriod(ask.next!, others() as Partial<CarbonPeriod>[]) : ''
+    return insist(!fault, fault)
   },
-  ({ next, names }, ask) =>
-    next.trang_thai === 'DA_THAM_TRA' &&
-    names.includes('trang_thai') &&
-    !holds(ask, 'quan_tri') &&
-    `Chỉ tài khoản quản trị ghi được trạng thái "${NHAN_TRANG_THAI.DA_THAM_TRA}".`,
-  ({ doc, next, names }) =>
-    isLocked(doc) &&
-    isLocked(next) &&
-    PERIOD_FIGURES.some((name) => names.includes(name)) &&
-    'Kỳ báo cáo đang khóa số liệu: chuyển về "Đang làm" rồi mới sửa.',
-]
+  'administrators say that it is verified': (ask) => {
+    const isVerified = ask.next!.trang_thai === 'DA_THAM_TRA' && changed(ask).includes('trang_thai')
+    const words = `Chỉ tài khoản quản trị ghi được trạng thái "${NHAN_TRANG_THAI.DA_THAM_TRA}".`
+    return insist(!isVerified || holds(ask, 'quan_tri'), words)
+  },
+  'a closed period is opened before its figures change': (ask) => {
+    const names: readonly string[] = PERIOD_FIGURES
+    const isChanged = isLocked(ask.doc) && isLocked(ask.next) && changed(ask).some((name) => names.includes(name))
+    const words = 'Kỳ báo cáo đang khóa số liệu: chuyển về "Đang làm" rồi mới sửa.'
+    return insist(!isChanged, words)
+  },
+})
 
-/** Administrators open a closed period again before its figures change, and say that somebody has verified them. */
-function writesPeriod(ask: Ask) {
-  const [doc, next] = [ask.doc, ask.next] as [CarbonPeriod | null, CarbonPeriod | null]
-  const mayChange = holds(ask, isLocked(doc) ? 'quan_tri' : 'sua_du_lieu')
-  if (!next || !mayChange) return false
-  return meets({ doc, next, names: changed(ask) }, ask, ofPeriods) && (!doc || isTold(ask, 'du_an'))
+function writesPeriod(ask: Ask<CarbonPeriod>) {
+  const mayChange = holds(ask, isLocked(ask.doc) ? 'quan_tri' : 'sua_du_lieu')
+  return !!ask.next && mayChange && keepsPeriod(ask) && (!ask.doc || isTold(ask, 'du_an'))
 }
 
 const below = (name: string) => `${CARBON_PERIODS}/{period}/${name}`
