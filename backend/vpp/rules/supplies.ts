@@ -225,7 +225,7 @@ function isOfOwnDepartment(ask: Ask, { department, departmentId }: SupplyOrder) 
   )
 }
 
-/** What later steps say of an order. */
+/** What later steps say of an order: a new one says none of it. */
 const LATER = ['approvals', 'deliveryStatus', 'vanBanKy', 'vbSo', 'vbHash'] as const
 
 const sendsOrder = (ask: Ask, next: SupplyOrder) =>
