@@ -118,8 +118,8 @@ test('trucks are corrected whatever was made of their tank, and poured once', as
     'the company’s latex as a partner’s': 'Xe 1-10A chở mủ của công ty: hồ / ngăn này không phải của đối tác.',
     'into a bin, from where it would have its trucks once more': 'refused',
     'a typed truck that lies in a compartment': 'Xe này đã phân bổ vào hồ: gỡ khỏi hồ trước khi xóa.',
-    'a tank that is being worked': 'Không xóa được: đã dùng cho H02, two.',
-    'the same given to another factory': 'Không đổi được nhà máy: đã dùng cho H02, two.',
+    'a tank that is being worked': 'Không xóa được: đã dùng cho H02, two, gỡ ở đó trước.',
+    'the same given to another factory': 'Không đổi được nhà máy: đã dùng cho H02, two, gỡ ở đó trước.',
     'or emptied': 'ok',
   })
 })

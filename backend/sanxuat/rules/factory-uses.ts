@@ -47,7 +47,7 @@ export function keepsUsedTank(ask: Ask): boolean {
     ...find(FINISHED_LOTS, 'blendingRefs', 'array-contains', id),
   ])
   const what = goes(ask) ? 'Không xóa được' : 'Không đổi được nhà máy'
-  return insist(!users.length, `${what}: đã dùng cho ${namesOf(users)}.`)
+  return insist(!users.length, `${what}: đã dùng cho ${namesOf(users)}, gỡ ở đó trước.`)
 }
 
 const troughsIn = (batch: ProductionBatch | null) => (batch ? troughsOf(batch).map(({ muong }) => Number(muong)) : [])

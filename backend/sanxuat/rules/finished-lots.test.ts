@@ -270,7 +270,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'most of a tank for storage': 'ok',
     'and the rest of it pressed': 'ok',
     'the same latex in a second storage tank': 'Bồn nạp feeder chỉ còn 100 kg.',
-    'the feeder thrown away, whose trucks another one would take': 'Không xóa được: đã dùng cho 12.',
+    'the feeder thrown away, whose trucks another one would take': 'Không xóa được: đã dùng cho 12, gỡ ở đó trước.',
     'a lot of a tank of which nothing tells what it held': 'ok',
     'the same as goods of no lot': 'ok',
     'then it is made': 'ok',

@@ -48,7 +48,7 @@ test('twenty people who pack the same lot at once ship no bale twice', async () 
 
   const whole = { ...stored(), id: 'l' }
   expect(await Promise.all([143, 144].map((bales) => fewerThanShipped(whole, bales)))).toEqual([
-    'Lô đã xuất 144 bành, không sửa xuống 143 được.',
+    '144 bành của lô đã vào container hoặc đã xuất: sửa ở đó trước.',
     '',
   ])
 

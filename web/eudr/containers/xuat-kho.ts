@@ -60,7 +60,7 @@ export async function fewerThanShipped(lot: ShippedLot, bales: number): Promise<
   const where = [['lotIds', 'array-contains', lot.id]] as const
   const holding = await FirestoreService.getDocs(CONTAINERS, { where, source: 'server' })
   const gone = XuatKho.banh(lot, holding as unknown as Container[])
-  return gone > bales ? `Lô đã xuất ${gone} bành, không sửa xuống ${bales} được.` : ''
+  return gone > bales ? `${gone} bành của lô đã vào container hoặc đã xuất: sửa ở đó trước.` : ''
 }
 
 publish({ XuatKho })

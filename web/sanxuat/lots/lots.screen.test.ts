@@ -358,7 +358,7 @@ test('what stands in a container stays; trolleys that were packed again do not c
   await book.openLotModal('in')
   fill({ flSoBanh: '4' })
   await book.saveLot()
-  expect(toasts.at(-1)).toContain('Lô đã xuất 5 bành')
+  expect(toasts.at(-1)).toContain('5 bành của lô đã vào container')
   // Filled up over New Year, it stays a lot of the old one.
   fill({ flSoBanh: '12', flNotes: 'Kho 2' })
   await book.saveLot()
