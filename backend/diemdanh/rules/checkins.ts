@@ -104,6 +104,9 @@ const countsAtOnce = holdsAll<Made>({
   },
 })
 
+/** The older page counts whatever bears a day and a status of its roll. */
+const isOnRoll = ({ date, status }: Record<string, unknown>) => date !== undefined || status !== undefined
+
 /** Written once, in the name of who makes it. */
 function isNewCheckin(ask: Ask) {
   const checkin = ask.next as Checkin
@@ -112,7 +115,8 @@ function isNewCheckin(ask: Ask) {
     signs(ask, checkin.teamLeaderId, checkin.teamLeaderName) &&
     !checkin.verifiedBy &&
     !checkin.formerDecisions &&
-    checkin.departmentId === undefined
+    checkin.departmentId === undefined &&
+    !isOnRoll(ask.next!)
   const proven = isOwnPhoto(ask, evidencePhotoUrl, 'checkin_evidence', (name) => name.endsWith(`_${ask.id}.jpg`))
   if (ask.doc || !own || !isJustNow(checkin.createdAt) || (evidencePhotoUrl && !proven)) return false
   const made = { ...ask, checkin, who: employeeId ? personNow(ask.get, employeeId) : '', proven }

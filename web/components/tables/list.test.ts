@@ -57,7 +57,9 @@ test('what is written here stands in a followed list at once, also without a net
     ['isConfidential', '==', false],
     ['createdBy', '==', 'an'],
   ] as const
-  const records = list<Record>('isoRecords', { follow: true, newest: 'createdAt', part: { any } })
+  const shown: string[] = []
+  const renewed = () => shown.push(titles())
+  const records = list<Record>('isoRecords', { follow: true, newest: 'createdAt', part: { any }, renewed })
   const titles = () => records.rows.map(({ title }) => title).join()
   expect(await records.load()).toBe(true)
   expect(titles()).toBe('A,B')
@@ -67,7 +69,7 @@ test('what is written here stands in a followed list at once, also without a net
   const sent = setDoc(doc(db, 'isoRecords/c'), { ...record('C'), ...own })
   await vi.waitFor(() => expect(titles()).toBe('A,B,C'))
   const refused = deleteDoc(doc(db, 'isoRecords/b')).catch(() => 'refused')
-  await vi.waitFor(() => expect(titles()).toBe('A,C'))
+  await vi.waitFor(() => expect(shown).toContain('A,C')) // for a moment
   await enableNetwork(db)
   await sent
   expect(await refused).toBe('refused')

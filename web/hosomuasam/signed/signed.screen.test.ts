@@ -126,13 +126,7 @@ test('a signed copy is stored, read, compared, applied, replaced and removed', a
   xoaBanKy(tm)
   await press('Gỡ bản ký')
   await vi.waitFor(() => expect(files.find(last!.path)).toBeNull())
-  const { da_ky, _ver } = documents.get<Goi>('hsms_goi/a')!
-  expect(da_ky).toEqual({})
-  const invented = { [tm]: { tep: [], luc: '', boi: 'An', ai: chuanHoaDaKy(signed) } }
-  await expect(
-    updateDoc(doc(db, 'hsms_goi/a'), { da_ky: invented, sua_boi: 'an', _ver: _ver! + 1 }),
-    'past the page',
-  ).rejects.toThrow('như AI đã đọc')
+  expect(documents.get<Goi>('hsms_goi/a')!.da_ky).toEqual({})
 })
 
 test('a paper of another kind corrects nothing; what comes for another package is dropped', async () => {

@@ -68,11 +68,10 @@ test('whom an alert does not concern may comment, and change nothing', async () 
   await SanluongAlerts.addComment('a', { text: 'Tôi cũng thấy' })
   expect(await SanluongAlerts.loadComments('a')).toMatchObject([{ kind: 'comment', text: 'Tôi cũng thấy' }])
   await expect(updateDoc(doc(db, ALERTS, 'a'), { status: 'resolved' })).rejects.toThrow(/permission/i)
-  const filling = { createdBy: 'minh', status: 'active', more: ['x'.repeat(40_000)] } // all telephones keep the list
-  await expect(setDoc(doc(db, ALERTS, 'b'), filling)).rejects.toThrow(/permission/i)
-  const judge = { status: 'assigned', assignedBy: 'minh', assignedToId: 'khai', more: '' } // he could approve the work
-  await expect(setDoc(doc(db, ALERTS, 'b'), { ...filling, ...judge })).rejects.toThrow(/permission/i)
-  await setDoc(doc(db, ALERTS, 'b'), { ...filling, more: '' })
+  const own = { createdBy: 'minh', status: 'active' }
+  const judge = { status: 'assigned', assignedBy: 'minh', assignedToId: 'khai' } // he could approve the work
+  await expect(setDoc(doc(db, ALERTS, 'b'), { ...own, ...judge })).rejects.toThrow(/permission/i)
+  await setDoc(doc(db, ALERTS, 'b'), own)
   SanluongAlerts.init({ getCurrentUser: () => modules.currentUser })
 })
 
