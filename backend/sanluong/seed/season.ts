@@ -95,7 +95,9 @@ export function makeSeason({ from, to, teams, panels, gardens = [], lots = [] }:
   }
 
   for (const [number, day] of daysFrom(from, to).entries()) {
-    const at = `${day}T04:30:00.000Z`
+    /** Nothing has been handed over that is still to come. */
+    const soFar = (time: string) => [`${day}T${time}:00.000Z`, new Date().toISOString()].sort()[0]!
+    const at = soFar('04:30')
     const weather = 0.85 + 0.3 * chance()
     const loads = new Map<string, Load & { team: string; garden: string }>()
 
@@ -222,7 +224,7 @@ export function makeSeason({ from, to, teams, panels, gardens = [], lots = [] }:
             season.handovers.push({ id, data: { ...data, nuoc: kg(load.nuoc / 2), version: 1, updatedAt: at } })
           season.handovers.push({
             id: corrected ? `${id}-2` : id,
-            data: { ...data, version: corrected ? 2 : 1, updatedAt: `${day}T05:10:00.000Z` },
+            data: { ...data, version: corrected ? 2 : 1, updatedAt: soFar('05:10') },
           })
         }
         const load = addUp(trip.map(([, one]) => one))

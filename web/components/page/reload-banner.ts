@@ -5,18 +5,29 @@ import { showDayTime } from '#utils/dates'
 import { documentsLost } from '#utils/device-store'
 import { onChanged } from '#utils/news'
 
-export function offerReload(id: string, text: string, look = 'sticky-top') {
+/** Those that stay in sight stand one below the other. */
+function inSight() {
+  const known = document.getElementById('reloads')
+  if (known) return known
+  const box = document.createElement('div')
+  box.id = 'reloads'
+  box.className = 'sticky-top'
+  document.body.prepend(box)
+  return box
+}
+
+export function offerReload(id: string, text: string, isPressing = true) {
   if (document.getElementById(id)) return
   const banner = document.createElement('div')
   banner.id = id
-  banner.className = `k-offline ${look}`
+  banner.className = 'k-offline'
   banner.setAttribute('role', 'alert')
   render(
     html`<span class="flex-fill">${text}</span>
       <button type="button" class="btn btn-light flex-shrink-0" @click=${() => location.reload()}>Tải lại</button>`,
     banner,
   )
-  document.body.prepend(banner)
+  ;(isPressing ? inSight() : document.body).prepend(banner)
 }
 
 onChanged('restored', ({ lost: [from, until] }) =>
@@ -28,7 +39,7 @@ onChanged('restored', ({ lost: [from, until] }) =>
   ),
 )
 onChanged('outdated', () =>
-  offerReload('outdated', 'Đã có bản cập nhật mới. Xong việc đang làm, hãy tải lại trang.', ''),
+  offerReload('outdated', 'Đã có bản cập nhật mới. Xong việc đang làm, hãy tải lại trang.', false),
 )
 
 const heard: [RegExp, () => void][] = []
