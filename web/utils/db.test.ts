@@ -36,7 +36,8 @@ test('every write passes the hooks, also chained, repeated and by field paths', 
   const calls: Call[] = []
   const remove = hook({
     around(call, next) {
-      calls.push(call)
+      // Another file's page may still write.
+      if (call.writes.every(({ ref }) => ref.path.startsWith('appConfig/'))) calls.push(call)
       return next()
     },
     write: (write) => addFields(write, { by: 'tester' }),
