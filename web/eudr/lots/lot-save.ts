@@ -22,6 +22,7 @@ import {
   yearAfter,
 } from '#sanxuat/lots/core/finished-lots'
 import { filledUp } from '#sanxuat/lots/core/top-up'
+import { balesAfter } from '#sanxuat/lots/bales-of-tanks'
 import { takeNumbers } from '#sanxuat/lots/lot-book'
 import { isBeyond } from '#sanxuat/core/surplus'
 import { highestLoss } from '#sanxuat/loss'
@@ -258,7 +259,9 @@ async function edit(form: LotForm) {
     if ('totalBales' in data && stored.totalBales !== lot.totalBales)
       throw new Error(`Lô vừa được máy khác sửa: nay có ${stored.totalBales} bành. Đóng rồi mở lại để sửa tiếp.`)
     tellOfBoth({ shown: lot, mine: data, stored })
-    transaction.update(place, { ...data, updatedAt: serverTimestamp(), updatedBy: by() })
+    const recounted = 'totalBales' in data && !('hoBanh' in data) && stored.hoBanh
+    const hoBanh = recounted && (await balesAfter(transaction, stored, form.bales!))
+    transaction.update(place, { ...data, ...(hoBanh && { hoBanh }), updatedAt: serverTimestamp(), updatedBy: by() })
     return [{ action: 'update', id: lot.id, before: { ...stored, id: lot.id }, data }]
   }
   const { factory, year, product, materialSource } = common

@@ -143,7 +143,7 @@ async function fewerThanPacked(batch: ProductionBatch, next: ProductionBatch): P
   const packed = sum(held.map((one) => one.bales))
   const codes = held.map(({ lot }) => lotCode(lot)).join(', ')
   return packed > bales
-    ? [`Lô ${codes} đã xếp ${packed} bành của hồ này, mà hồ chỉ còn ${bales} bành. Lưu xong, sửa số bành của lô.`]
+    ? [`Lô ${codes} đã lấy ${packed} bành của hồ này, mà hồ chỉ còn ${bales} bành. Lưu xong, xem lại số bành của lô.`]
     : []
 }
 

@@ -3,6 +3,7 @@ import { gradeKey } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { baleLines, lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
+import { lotBales, lotGrade } from './core/finished-lots'
 import { collection, db, doc, FieldPath, getDocsFromServer, query, type Transaction, where } from '#utils/db'
 import { sum } from '#utils/numbers'
 
@@ -40,14 +41,29 @@ export async function checkTanks(transaction: Transaction, tanks: readonly TankB
   await Promise.all(checks)
 }
 
-/** What lots hold of tanks beyond the bales that these gave: a count was lowered after the packing. */
-export async function neverGiven(transaction: Transaction, tanks: readonly string[]): Promise<Record<string, number>> {
-  const found = tanks.map(async (id) => {
-    const batch = (await transaction.get(doc(db, PRODUCTION_BATCHES, id))).data() as ProductionBatch | undefined
-    if (!batch) return [id, 0] as const // a compartment's bales are typed with the lot
-    const held = lotsOfTanks(await lotsWith(id)).get(id) ?? []
-    const given = baleLines(batch).reduce((sum, { banh }) => sum + banh, 0)
-    return [id, given && held.reduce((sum, { bales }) => sum + bales, 0) - given] as const
-  })
-  return Object.fromEntries((await Promise.all(found)).map(([id, more]) => [id, Math.max(0, more)]))
+/** The bales by compartment after the lot's count was corrected: the largest share gives or takes the difference first. */
+function recounted(hoBanh: Readonly<Record<string, number>>, difference: number): Record<string, number> {
+  const next = { ...hoBanh }
+  for (const [id, bales] of Object.entries(hoBanh).sort(([, one], [, other]) => other - one)) {
+    const change = Math.max(difference, -bales)
+    next[id] = bales + change
+    difference -= change
+  }
+  return next
+}
+
+/**
+ * The bales by tank after the lot's count was corrected. Bales taken out are not left in their tank again: they may have gone into
+ * another lot, or were never there. Those added are taken from what the lot's own tank has left. A compartment's bales are typed
+ * with the lot, and follow it.
+ */
+export async function balesAfter(transaction: Transaction, lot: FinishedLot, bales: number) {
+  const { hoBanh = {}, blendingRefs = [] } = lot
+  const difference = bales - (lotBales(lot) ?? 0)
+  const [largest = ''] = Object.keys(hoBanh).sort((one, other) => hoBanh[other]! - hoBanh[one]!)
+  if (blendingRefs.includes(largest)) return recounted(hoBanh, difference)
+  const added = Math.min(difference, bales - sum(Object.values(hoBanh)))
+  if (!largest || added <= 0) return hoBanh
+  const { left } = await leftIn(transaction, largest, lotGrade(lot))
+  return { ...hoBanh, [largest]: hoBanh[largest]! + Math.min(added, left) }
 }

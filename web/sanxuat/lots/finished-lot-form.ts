@@ -12,7 +12,6 @@ import {
   capacityOf,
   lotBales,
   lotDay,
-  lotGrade,
   lotNumber,
   lotWeight,
   makeLotCode,
@@ -20,16 +19,15 @@ import {
   yearAfter,
 } from '#sanxuat/lots/core/finished-lots'
 import { twinText } from '#sanxuat/lots/core/known-by'
-import { recounted } from '#sanxuat/lots/core/top-up'
 import { me } from '#utils/me'
 import { productInLab, sampledEarlier } from './earlier-samples'
 import { _suggestNextNum, baleTypeOf, bookRead, catalogs, doubleOf, loadLots, loadPackaging } from './lot-book'
 import { farNumber, suffixOf, takeNumbers } from './lot-book'
-import { leftIn, neverGiven } from './bales-of-tanks'
+import { balesAfter } from './bales-of-tanks'
 import { balesOfRecords, missingOrigin } from './rubber-source'
 import { mineStays } from '#utils/together/both-told'
 import { SxPerm } from '#sanxuat/perm'
-import { collection, db, doc, serverTimestamp, type Transaction } from '#utils/db'
+import { collection, db, doc, serverTimestamp } from '#utils/db'
 import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { reasonOf } from '#utils/reason'
@@ -132,17 +130,6 @@ const plain = (value: unknown) => JSON.stringify(value ?? '')
 const changes = (now: Record<string, unknown>, before: Record<string, unknown>) =>
   Object.fromEntries(Object.entries(now).filter(([name, value]) => plain(value) !== plain(before[name])))
 
-/** The tanks follow a corrected count: their bales are in lots or left. */
-async function tanksAfter(transaction: Transaction, lot: FinishedLot, bales: number) {
-  const { hoBanh = {}, blendingRefs = [] } = lot
-  const difference = bales - (lotBales(lot) ?? 0)
-  const next = recounted(hoBanh, difference, difference < 0 ? await neverGiven(transaction, Object.keys(hoBanh)) : {})
-  // Bales of a compartment are typed; those of a tank were counted, and what it no longer has came out of another lot.
-  const more = Object.keys(next).find((id) => next[id]! > hoBanh[id]! && !blendingRefs.includes(id))
-  if (more) next[more] = hoBanh[more]! + Math.min(difference, (await leftIn(transaction, more, lotGrade(lot))).left)
-  return next
-}
-
 /** A lot out of line records knows its gardens, and its bales are no longer left in the tanks. */
 async function sourceOf({ totalBales, product, grade, materialSource }: ReturnType<typeof fieldsOf>) {
   if (!pending.length) return {}
@@ -229,7 +216,7 @@ async function write(data: Record<string, any>) {
       refuse(`Lô vừa được máy khác sửa: nay có ${lotBales(current) ?? 0} bành. Đóng rồi mở lại để sửa tiếp.`)
     both = enteredByBoth(current, lot, data_)
     const counted = 'totalBales' in data_ && current.hoBanh
-    const hoBanh = counted && (await tanksAfter(transaction, current, typed.bales ?? 0))
+    const hoBanh = counted && (await balesAfter(transaction, current, typed.bales ?? 0))
     transaction.update(place, { ...data_, ...(hoBanh && { hoBanh }), ...stamps })
     return place.id
   }).catch((error: unknown) => {
@@ -371,6 +358,9 @@ const modal = ModalForm.create<Record<string, unknown>>('finishedLotModal', {
       decimals: 0,
       min: 0,
       onChange: weigh,
+      get hint() {
+        return stored?.hoBanh && 'Bành bớt ra không trở về hồ. Muốn đóng lại: ↩ Hoàn tác lấp, hoặc xóa lô.'
+      },
       get disabled() {
         return allGone()
       },

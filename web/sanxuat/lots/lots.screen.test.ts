@@ -10,7 +10,7 @@ import { SAMPLES } from '#records/laboratory'
 import { MATERIAL_SOURCES } from '#records/material-sources'
 import { PACKAGES } from '#records/packages'
 import type { ProductionBatch } from '#records/production-batches'
-import type { PackingGroup } from '#sanxuat/bales/core/tank-lots'
+import { baleLines, lotsOfTanks, type PackingGroup } from '#sanxuat/bales/core/tank-lots'
 import { compartmentBales } from '#sanxuat/bales/core/bales'
 import { farNumber, loadPackaging, lots } from './lot-book'
 import '#sanxuat/page'
@@ -132,7 +132,8 @@ function lotGame({ documents }: Awaited<ReturnType<typeof withBackend>>) {
       await work
       check()
       for (const { totalBales, hoBanh, packedTrolleys, deletedAt } of stored()) {
-        expect([step, name, totalBales]).toEqual([step, name, sumOf(hoBanh)])
+        // What was taken out of a lot by hand is left in no tank.
+        expect(totalBales).toBeLessThanOrEqual(sumOf(hoBanh))
         expect(totalBales).toBeLessThanOrEqual(CAPACITY)
         if (!deletedAt) expect(packedTrolleys!.length).toBeGreaterThan(0)
       }
@@ -141,7 +142,7 @@ function lotGame({ documents }: Awaited<ReturnType<typeof withBackend>>) {
     expect(toasts.filter((text) => /^(Lỗi|Chưa)/.test(text))).toEqual([])
     const inPackages = documents.list<{ bales: number; deletedAt?: unknown }>(PACKAGES).map(({ data }) => data)
     expect(sum(inPackages.flatMap(({ bales, deletedAt }) => (deletedAt ? [] : bales)))).toBe(
-      sum(live().map(({ hoBanh }) => sumOf(hoBanh))),
+      sum(live().map(({ totalBales }) => totalBales!)),
     )
   }
   return { dice, any, all, live, play }
@@ -468,18 +469,37 @@ test('a lot of latex that failed its grade takes the one that the laboratory has
   expect(documents.get(`${FINISHED_LOTS}/a`)).toMatchObject({ product: 'SVR20', grade: 'SVR20' })
 })
 
-test('bales that a tank never gave leave the lot first when it is corrected: none are left over in another tank', async () => {
-  const lot = { factory: 'A1', product: 'SVR3L', baleTypeId: 'b', batchNM: '1', code: '1K', packDate: '2026-03-02' }
+test('ten bales go from one lot into another, in either order: none are left in a tank to be packed again', async () => {
+  const lot = { factory: 'A1', product: 'SVR3L', baleTypeId: 'b', packDate: '2026-03-02', year: 2026 }
+  const tank = { factory: 'A1', product: 'SVR3L', baleTypeId: 'b' }
   const { documents } = await withBackend({
     ...base,
-    'productionBatches/lowered': { factory: 'A1', product: 'SVR3L', soBanhThucTe: 3 },
-    [`${FINISHED_LOTS}/a`]: { ...lot, year: 2026, totalBales: 12, soBanh: 12, hoBanh: { ho: 7, lowered: 5 } },
+    'productionBatches/h1': { ...tank, soBanhThucTe: 12 },
+    'productionBatches/h2': { ...tank, soBanhThucTe: 9 },
+    [`${FINISHED_LOTS}/a`]: { ...lot, batchNM: '1', code: '1K', totalBales: 12, soBanh: 12, hoBanh: { h1: 12 } },
+    [`${FINISHED_LOTS}/b`]: { ...lot, batchNM: '2', code: '2K', totalBales: 6, soBanh: 6, hoBanh: { h2: 6 } },
   })
-  await book.loadFinishedLots()
-  await book.openLotModal('a')
-  fill({ flSoBanh: '9' })
-  await agreed(book.saveLot()!)
-  expect(documents.get(`${FINISHED_LOTS}/a`)).toMatchObject({ totalBales: 9, hoBanh: { ho: 6, lowered: 3 } })
+  const correct = async (id: string, bales: number) => {
+    await book.loadFinishedLots()
+    await book.openLotModal(id)
+    fill({ flSoBanh: String(bales) })
+    await agreed(book.saveLot()!)
+    expect(documents.get(`${FINISHED_LOTS}/${id}`)).toMatchObject({ totalBales: bales })
+  }
+  const left = () =>
+    ['h1', 'h2'].map((id) => {
+      const lots = documents.list<FinishedLot>(FINISHED_LOTS).map((one) => ({ ...one.data, id: one.id }))
+      return sum(
+        baleLines(documents.get(`productionBatches/${id}`)!, lotsOfTanks(lots).get(id)).map(({ remain }) => remain),
+      )
+    })
+  expect(left()).toEqual([0, 3])
+  await correct('a', 2)
+  await correct('b', 12)
+  expect(left()).toEqual([0, 0]) // three of them were its own tank's
+  await correct('a', 12)
+  await correct('b', 2)
+  expect(left()).toEqual([0, 0])
 })
 
 test('factories that share a store count each for itself, and give no number twice', async () => {

@@ -119,26 +119,6 @@ export function trolleysTakenBack({ packedTrolleys = [], topUps }: FinishedLot):
     : []
 }
 
-/**
- * The bales by tank after the lot's count was corrected: the largest share gives or takes the difference first. `never`: bales
- * that lots hold of a tank beyond what it gave. They go before all others, which would count as left in their tanks.
- */
-export function recounted(
-  hoBanh: Readonly<Record<string, number>>,
-  difference: number,
-  never: Readonly<Record<string, number>> = {},
-): Record<string, number> {
-  const next = { ...hoBanh }
-  const give = (id: string, most: number) => {
-    const change = Math.max(difference, -most)
-    next[id] = next[id]! + change
-    difference -= change
-  }
-  if (difference < 0) for (const [id, bales] of Object.entries(hoBanh)) give(id, Math.min(bales, never[id] ?? 0))
-  for (const [id] of Object.entries(hoBanh).sort(([, one], [, other]) => other - one)) give(id, next[id]!)
-  return next
-}
-
 // ---- lots that come back from the bin
 
 const trolleyKey = ({ recId, trolleyNo, date = '' }: PackedTrolley) => [recId, trolleyNo, date].join('|')
