@@ -205,14 +205,14 @@ function card(period: Period, mayEdit: boolean) {
 }
 
 function form(state: State) {
-  const { draft, from, asOf } = state
+  const { draft, from, shown } = state
   const trees = Object.fromEntries(TREES.map((name) => [name, draft[`ht_${name}`]]))
   const { ok, tong, lech } = SanluongCondition.check(trees)
   const counted = TREES.some((name) => trees[name]?.trim())
   const tree = (id: string, label: string) =>
     draftField(draft, { id: `ht_${id}`, label, type: 'count', changed: () => SlHienTrang.sum() })
   const why = 'Tổng 4 nhóm phải bằng cây kiểm kê mới lưu được'
-  return html`<h3 class="h5">📋 Kỳ kiểm kê ${showDay(asOf)}</h3>
+  return html`<h3 class="h5">📋 Kỳ kiểm kê ${shown ? showDay(shown.asOf) : 'mới'}</h3>
     ${from ? html`<p>Điền sẵn theo <b>${from}</b> — sửa lại phần đã thay đổi.</p>` : nothing}
     <div class="row g-3">
       ${draftField(draft, { id: 'ht_asOf', label: 'Ngày chốt kiểm kê', type: 'date' })}

@@ -13,7 +13,7 @@ import { _pcLoai, genMaPhanCao, isVacant, sessionOf } from '#sanluong/panels/cor
 import { DOIS, LOS, PCS, PHIEN_SET, TOS } from '#sanluong/page'
 import { type Panel, PANELS } from '#records/panels'
 import { me } from '#utils/me'
-import { changePanel, correctDay, createPanels, type PanelEntry, shownOf } from './panels'
+import { changePanel, createPanels, type PanelEntry, shownOf } from './panels'
 import { _canEditPc, _scopeToIdsSua, guardEdit } from '#sanluong/rights'
 import { showDay, today } from '#utils/dates'
 import { faultOf } from '#utils/documents/declared'
@@ -318,12 +318,11 @@ async function save(form: Form, dialog: Dialog) {
   if (!(await stands(dialog, PANELS, typed, (name) => places[name as keyof typeof places]))) return false
   if (form.id) {
     const { team, point, kind, worker, from, hectares, trees, sessions } = form
-    const change = { team, point, kind, worker, from, hectares, trees, session: sessions[0] ?? '' }
     const isOtherDay = from !== form.since && !changesHands(form)
+    const change = { team, point, kind, worker, from, isOtherDay, hectares, trees, session: sessions[0] ?? '' }
     const title = `Sửa ngày nhận phần cạo: ${showDay(form.since)} → ${showDay(from)}?`
     const text = 'Chỉ khi ngày cũ là nhập nhầm. Đổi người thì chọn công nhân mới trước.'
     if (isOtherDay && !(await ask({ title, text, yes: 'Sửa ngày', no: 'Xem lại' }))) return false
-    if (isOtherDay) await correctDay(form.id, from)
     await changePanel(form.id, change, form.first)
     showToast(`Đã lưu phần cạo "${form.code}".`)
   } else {

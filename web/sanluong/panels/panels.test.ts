@@ -9,13 +9,13 @@ import { SanluongAssign } from './assign'
 import {
   archivePanel,
   changePanel,
-  correctDay,
   createPanels,
   mainPanelBeside,
   moveToLots,
   purgePanel,
   reopenPanel,
   restorePanel,
+  shownOf,
   wasWeighed,
 } from './panels'
 
@@ -32,6 +32,14 @@ const entry = {
   trees: 300,
 }
 const change = { ...entry, session: 'A', from: '2026-05-01' }
+
+/** As the form does it: all else stays. */
+async function correctDay(id: string, from: string, also = {}) {
+  await loadPc()
+  const panel = PCS.find((one) => one.id === id)!
+  const shown = shownOf(panel) as Parameters<typeof changePanel>[1]
+  await changePanel(id, { ...shown, ...also, from, isOtherDay: true }, panel)
+}
 
 async function garden(documents: Record<string, object> = {}) {
   const backend = await withBackend(documents)
@@ -95,8 +103,9 @@ test('the day of a hand-over is put right, and the ledger follows; so is the fir
   await createPanels(entry)
   const id = 'VA1_A01__2026-03-01'
   await changePanel(id, { ...change, worker: 'CN2' })
-  await correctDay(id, '2026-04-20')
-  expect(panel(id)).toMatchObject({ idnhanvien: 'CN2', assignedAt: '2026-04-20', ngay_hieuluc: '2026-03-01' })
+  await correctDay(id, '2026-04-20', { trees: 310 })
+  const righted = { idnhanvien: 'CN2', assignedAt: '2026-04-20', ngay_hieuluc: '2026-03-01', so_cay_cao: 310 }
+  expect(panel(id)).toMatchObject(righted)
   expect(ledger('VA1_A01')).toEqual(['CN1 J.1 2026-03-01–2026-04-19', 'CN2 J.1 2026-04-20–'])
   await expect(correctDay(id, '2026-03-01')).rejects.toThrow('nhận phần cạo này từ 01/03/2026')
   await expect(changePanel(id, { ...change, worker: 'CN1', from: '2062-12-24' })).rejects.toThrow('không quá 31 ngày')

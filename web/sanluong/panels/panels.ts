@@ -48,6 +48,7 @@ type Period = Row<Panel>
 const refuse = (reason: string): never => {
   throw new Error(reason)
 }
+const CHANGED = 'Phần cạo này vừa được người khác thay đổi. Đóng lại rồi mở lại để xem.'
 const now = () => thisMoment().toISOString()
 const stamps = () => ({ updatedAt: now(), updatedBy: me.id })
 const refOf = (id: string) => doc(db, COL.phancao, id)
@@ -209,13 +210,42 @@ function merged(
 }
 
 /**
+ * What puts the day of the last hand-over right, or the first day of a period that has seen none: the panel's own fields, and
+ * what the period before and the ledger say of it.
+ */
+async function otherDay(panel: Period, day: string) {
+  const { id } = panel
+  const [since, start] = [heldSince(panel), firstDay(panel)]
+  if (day > lastDay(panel)) refuse(`Kỳ này của phần cạo hết hiệu lực ngày ${showDay(lastDay(panel))}.`)
+  const isStart = since === start
+  if (!isStart && day < start) refuse(`Kỳ này của phần cạo bắt đầu ngày ${showDay(start)}: chọn ngày sau đó.`)
+  const others = isStart ? _pcAllPeriods().filter((one) => one.id !== id && sameCode(one, panel)) : []
+  // The period before ended because this one began, at another reception point.
+  const before = others.find((one) => one.ketThucLyDo === 'chuyen_to' && lastDay(one) === addDays(start, -1))
+  const inTheWay = others.find((one) =>
+    one === before ? day <= firstDay(one) : meet(one, { ...panel, ngay_hieuluc: day }),
+  )
+  if (inTheWay) refuse(`Phần cạo có kỳ khác từ ${showDay(firstDay(inTheWay))}: chọn ngày sau kỳ đó.`)
+  const worker = isVacant(panel) ? '' : panel.idnhanvien!
+  const line = await SanluongAssign.prepareOtherDay(panel.idvc_phancao, sessionOf(panel), worker, since, day)
+  return {
+    fields: isStart ? { ngay_hieuluc: day } : worker ? { assignedAt: day } : { freedAt: day },
+    write: (to: WriteBatch) => {
+      if (before) to.update(refOf(before.id), { ngay_hethieuluc: addDays(day, -1), ...stamps() })
+      line(to)
+    },
+  }
+}
+
+/**
  * Changes a live panel; its code and lot never change. From the day on another tapper takes the running period, as with a
- * transfer, and the ledger keeps who had it before; another reception point begins a new period.
+ * transfer, and the ledger keeps who had it before; another reception point begins a new period. `isOtherDay`: nobody else
+ * gets it, and the day since when it is so was a slip.
  * `first`: the panel as the form showed it. An import may have begun its next period since: the change goes there.
  */
 export async function changePanel(
   opened: string,
-  { from: day, ...change }: PanelChange & { from: string },
+  { from: day, isOtherDay = false, ...change }: PanelChange & { from: string; isOtherDay?: boolean },
   first?: Panel,
 ) {
   await readAnew()
@@ -225,11 +255,13 @@ export async function changePanel(
     refuse('Phần cạo này không còn hiệu lực. Tải lại trang rồi thử lại.')
   const { id } = panel
   const before = shownOf(panel)
+  const since = heldSince(panel)
+  if (isOtherDay && first && since !== heldSince(first) && since !== day) refuse(CHANGED)
   const { kind, session, worker, team, point, hectares, trees } = merged(
     change,
     first ? shownOf(first) : before,
     before,
-    heldSince(panel) === day,
+    since === day,
   )
   const { idvc_phancao: code, idvc_danhmuc_lo: lot = '', nhom = '' } = panel
   const handedOver = worker !== before.worker
@@ -265,6 +297,7 @@ export async function changePanel(
       refuse(handedOver ? `${conflict} Đổi hai người cho nhau: để trống phần kia trước, rồi gán lại.` : conflict)
   }
 
+  const righted = isOtherDay && since !== day ? await otherDay(panel, day) : undefined
   const lines = await Promise.all([
     corrected &&
       !!sessionOf(panel) &&
@@ -278,8 +311,8 @@ export async function changePanel(
   ])
   await runTransaction(db, async (transaction) => {
     const now = await stored(transaction, id)
-    if (now.la_archived || (now.idnhanvien ?? '') !== (panel.idnhanvien ?? ''))
-      refuse('Phần cạo này vừa được người khác thay đổi. Đóng lại rồi mở lại để xem.')
+    if (now.la_archived || (now.idnhanvien ?? '') !== (panel.idnhanvien ?? '') || heldSince(now) !== since)
+      refuse(CHANGED)
     if (moved && start && day > start) {
       await mustBeFree(transaction, code, day)
       transaction.set(refOf(periodId(code, day)), {
@@ -292,10 +325,10 @@ export async function changePanel(
         ...stamps(),
       })
     } else {
-      const since = handedOver && (worker ? { assignedAt: day } : { freedAt: day })
-      transaction.update(refOf(id), { ...fields, ...since, ...stamps() })
+      const from = handedOver ? (worker ? { assignedAt: day } : { freedAt: day }) : righted?.fields
+      transaction.update(refOf(id), { ...fields, ...from, ...stamps() })
     }
-    for (const write of lines) if (write) write(transaction as unknown as WriteBatch)
+    for (const write of [righted?.write, ...lines]) if (write) write(transaction as unknown as WriteBatch)
   })
 }
 
@@ -321,35 +354,6 @@ export async function moveToLots(stray: readonly { panel: Period; lot: Lot }[]) 
   }
   for (let at = 0; at < stray.length; at += AT_ONCE) await Promise.all(stray.slice(at, at + AT_ONCE).map(move))
   return left
-}
-
-/** Puts the day of the last hand-over right, or the first day of a period that has seen none; the ledger follows. */
-export async function correctDay(id: string, day: string) {
-  await readAnew()
-  const panel =
-    PCS.find((one) => one.id === id) ?? refuse('Phần cạo này không còn hiệu lực. Tải lại trang rồi thử lại.')
-  const [since, start] = [heldSince(panel), firstDay(panel)]
-  if (day > lastDay(panel)) refuse(`Kỳ này của phần cạo hết hiệu lực ngày ${showDay(lastDay(panel))}.`)
-  const isStart = since === start
-  if (!isStart && day < start) refuse(`Kỳ này của phần cạo bắt đầu ngày ${showDay(start)}: chọn ngày sau đó.`)
-  const others = isStart ? _pcAllPeriods().filter((one) => one.id !== id && sameCode(one, panel)) : []
-  // The period before ended because this one began, at another reception point.
-  const before = others.find((one) => one.ketThucLyDo === 'chuyen_to' && lastDay(one) === addDays(start, -1))
-  const inTheWay = others.find((one) =>
-    one === before ? day <= firstDay(one) : meet(one, { ...panel, ngay_hieuluc: day }),
-  )
-  if (inTheWay) refuse(`Phần cạo có kỳ khác từ ${showDay(firstDay(inTheWay))}: chọn ngày sau kỳ đó.`)
-  const worker = isVacant(panel) ? '' : panel.idnhanvien!
-  const line = await SanluongAssign.prepareOtherDay(panel.idvc_phancao, sessionOf(panel), worker, since, day)
-  await runTransaction(db, async (transaction) => {
-    const now = await stored(transaction, id)
-    if (now.la_archived || (now.idnhanvien ?? '') !== (panel.idnhanvien ?? '') || heldSince(now) !== since)
-      refuse('Phần cạo này vừa được người khác thay đổi. Đóng lại rồi mở lại để xem.')
-    const own = isStart ? { ngay_hieuluc: day } : worker ? { assignedAt: day } : { freedAt: day }
-    transaction.update(refOf(id), { ...own, ...stamps() })
-    if (before) transaction.update(refOf(before.id), { ngay_hethieuluc: addDays(day, -1), ...stamps() })
-    line(transaction as unknown as WriteBatch)
-  })
 }
 
 // ---- the way through the trash
