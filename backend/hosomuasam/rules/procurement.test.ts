@@ -99,18 +99,21 @@ test('an entry of the book of contractors stands at its own tax code and names w
   await expect(setDoc(doc(db, 'hsms_cau_hinh/tp_KT'), { pb: 5, nguoi_ky: 'An' })).rejects.toThrow('pb')
 })
 
-test('an administrator gives a package to a colleague, who goes on with it; nobody else does', async () => {
-  const people = { 'categoryPersonnel/binh': { name: 'Bình', status: 'active' } }
+test('its maker or an administrator gives a package to a colleague, who goes on with it; nobody takes one', async () => {
+  const open = { 'appPermissions/hosomuasam_department_access': { allowAll: true } }
+  const people = { ...open, 'categoryPersonnel/binh': { name: 'Bình', status: 'active' } }
   const stored = { ...goiMoi(undefined, 'an', '2026-12-01'), ten_goi: 'mua máy in', tao_boi_ten: 'An', _ver: 1 }
   const give = (by: string, name = 'Bình') =>
     updateDoc(doc(db, 'hsms_goi/a'), { tao_boi: 'binh', tao_boi_ten: name, sua_boi: by, sua_boi_ten: by, _ver: 2 })
-  await withBackend({ ...people, 'hsms_goi/a': stored }, { as: { uid: 'an', name: 'an', role: 'user' } })
-  await expect(give('an')).rejects.toMatchObject({ code: 'permission-denied' })
-  const { documents } = await withBackend(
-    { ...people, 'hsms_goi/a': stored },
-    { as: { uid: 'boss', name: 'boss', role: 'admin' } },
-  )
-  await expect(give('boss', 'An')).rejects.toMatchObject({ code: 'permission-denied' })
-  await give('boss')
-  expect(documents.get('hsms_goi/a')).toMatchObject({ tao_boi: 'binh' })
+  for (const [uid, role] of [
+    ['an', 'user'],
+    ['boss', 'admin'],
+  ] as const) {
+    const { documents } = await withBackend({ ...people, 'hsms_goi/a': stored }, { as: { uid, name: uid, role } })
+    await expect(give(uid, 'An')).rejects.toMatchObject({ code: 'permission-denied' })
+    await give(uid)
+    expect(documents.get('hsms_goi/a')).toMatchObject({ tao_boi: 'binh' })
+  }
+  await withBackend({ ...people, 'hsms_goi/a': stored }, { as: { uid: 'binh', name: 'Bình', role: 'user' } })
+  await expect(give('binh')).rejects.toMatchObject({ code: 'permission-denied' })
 })

@@ -1,5 +1,5 @@
-// Procurement packages belong to whoever made them; administrators and auditors see all. What one may know of the
-// packages of others, to see when a need is split, is their index, which only the server writes.
+// Procurement packages belong to whoever made them, or was given them; administrators and auditors see all. What one may
+// know of the packages of others, to see when a need is split, is their index, which only the server writes.
 import type { FileAsk, FileRule } from '#backend/files/contract'
 import type { Data } from '#backend/services'
 import { maTrongDanhBa } from '#hosomuasam/core/contractors'
@@ -30,8 +30,8 @@ const owned: Omit<Rule, 'holds'> = {
     if (!doc) return next._ver === 1 && signs(ask, next.tao_boi, next.tao_boi_ten)
     const isKept = next.tao_boi === doc.tao_boi && (next.tao_boi_ten ?? '') === (doc.tao_boi_ten ?? '')
     return (
-      // Administrators also give it to somebody else, when its maker has left.
-      (isAdmin(ask) ? isKept || isNameOf(ask, next.tao_boi, next.tao_boi_ten) : isKept && doc.tao_boi === uidOf(ask)) &&
+      (isAdmin(ask) || doc.tao_boi === uidOf(ask)) &&
+      (isKept || isNameOf(ask, next.tao_boi, next.tao_boi_ten)) && // or goes to a colleague
       // One for practice is in no index, and may be deleted also when it is "paid".
       !next.tap === !doc.tap &&
       next._ver === Number(doc._ver ?? 0) + 1

@@ -9,7 +9,7 @@ import { vietHoaDau } from '#hosomuasam/core/names'
 import { TAKEN_BACK_WITHIN } from '#hosomuasam/core/settled'
 import { coNguoiLo, on } from '#hosomuasam/events'
 import { saveStatus } from '#hosomuasam/packages/open-package'
-import { laAdmin, S } from '#hosomuasam/page'
+import { S } from '#hosomuasam/page'
 import type { Finding, Goi } from '#records/procurement'
 import { me } from '#utils/me'
 import { later } from '#utils/modules'
@@ -126,7 +126,7 @@ const wholeSetButton = () =>
     ? html`<button type="button" class="btn btn-primary" id="btnTaiBo">⬇ Tải cả bộ (.zip)</button>`
     : nothing
 const handOverButton = () =>
-  laAdmin()
+  me.writes
     ? html`<button type="button" class="btn btn-outline-secondary" id="btnGiaoGoi">👤 Giao gói</button>`
     : nothing
 const removeButton = () =>

@@ -1,44 +1,72 @@
-// An administrator gives a package to somebody else, who goes on with it: its maker has left, or does other work.
+// A package goes to a colleague, who goes on with it: before a leave by its maker, later by an administrator.
 import { html } from 'lit-html'
 import { openDialog } from '#components/dialog'
 import { personPicker } from '#components/fields/person-picker'
 import { toast } from '#hosomuasam/messages'
-import { henLuu, luuGoi, S } from '#hosomuasam/page'
-import { taiNhanSu } from '#hosomuasam/people/personnel'
+import { henLuu, luuGoi, S, xemHet } from '#hosomuasam/page'
+import { canAct, type Personnel, PERSONNEL, roleOf } from '#records/personnel'
+import type { DepartmentAccess } from '#records/rights'
+import { userName } from '#utils/current-user'
+import { db, doc, getDoc } from '#utils/db'
+import { CatalogCache } from '#utils/lists/catalog-cache'
 import { reasonOf } from '#utils/reason'
+import { byText } from '#utils/text'
+import { dongGoi } from './open-package'
+
+/** Whoever may open this page: clerks go on with it, not only those who sign. */
+async function colleagues(owner: string) {
+  const [people, access] = await Promise.all([
+    CatalogCache.list<Personnel>(db, PERSONNEL),
+    getDoc(doc(db, 'appPermissions/hosomuasam_department_access')),
+  ])
+  const { allowAll, departments = [] } = (access.data() ?? {}) as Partial<DepartmentAccess>
+  const opens = (one: Personnel) => allowAll || roleOf(one) === 'admin' || departments.includes(one.department ?? '')
+  return people
+    .filter((one) => canAct(one) && opens(one) && one.id !== owner)
+    .map(({ id, employeeCode: ma, assignments: [held] = [], ...one }) => ({
+      uid: id,
+      ten: userName(one),
+      ma,
+      chucVu: held?.positionName,
+      phong: held?.departmentName,
+    }))
+    .sort(byText(({ ten }) => ten))
+}
 
 export async function giaoGoi() {
-  const pack = S.goi
+  const [pack, id] = [S.goi, S.goiId]
   if (!pack) return
-  let people: typeof S.nhanSu
+  const { tao_boi, tao_boi_ten } = pack
+  let people: Awaited<ReturnType<typeof colleagues>>
   try {
-    people = await taiNhanSu()
+    people = await colleagues(tao_boi)
   } catch (error) {
     return toast(`Chưa tải được danh sách nhân sự: ${reasonOf(error)}`, 'loi')
   }
-  const { tao_boi, tao_boi_ten } = pack
   let chosen = ''
   openDialog({
     title: 'Giao gói cho người khác',
     body: () =>
-      html`<p>Gói “${pack.ten_goi}” đang của ${tao_boi_ten || 'người khác'}. Người nhận thấy gói và làm tiếp.</p>
-        ${personPicker({
-          id: 'nguoiNhanGoi',
-          label: 'Người nhận',
-          people: people.map(({ id, ten, cds }) => ({ uid: id, ten, chucVu: cds[0]?.cv, phong: cds[0]?.phong })),
-          chosen,
-          choose: (uid) => (chosen = uid),
-        })}`,
+      html`<p>
+          Gói “${pack.ten_goi}” đang của ${tao_boi_ten || 'người khác'}. Người nhận thấy gói và làm
+          tiếp${xemHet() ? '' : '; gói không còn trong danh sách của bạn'}.
+        </p>
+        ${personPicker({ id: 'nguoiNhanGoi', label: 'Người nhận', people, chosen, choose: (uid) => (chosen = uid) })}`,
     save: {
       label: 'Giao gói',
       disabled: () => !chosen,
       async run() {
-        const { ten } = people.find(({ id }) => id === chosen)!
+        const { ten } = people.find(({ uid }) => uid === chosen)!
         Object.assign(pack, { tao_boi: chosen, tao_boi_ten: ten })
         henLuu()
-        if (await luuGoi()) return toast(`Đã giao gói cho ${ten}`)
-        Object.assign(pack, { tao_boi, tao_boi_ten })
-        return false
+        if (!(await luuGoi())) {
+          Object.assign(pack, { tao_boi, tao_boi_ten })
+          return false
+        }
+        toast(`Đã giao gói cho ${ten}`)
+        if (xemHet()) return
+        S.dsGoi = S.dsGoi.filter((one) => one.id !== id)
+        dongGoi()
       },
     },
   })

@@ -211,7 +211,7 @@ function caseBody() {
       ${
         status === 'approved'
           ? nothing
-          : me.writes && mayApproveCase(me.may, createdBy === me.id)
+          : mayApproveCase(me.may, createdBy === me.id)
             ? busyButton('✅ Đánh dấu đạt chuẩn', () => approveCaseStatus(id), { busy: 'Đang duyệt…' })
             : 'Trưởng đơn vị (không phải người lập) hoặc quản trị viên đánh dấu đạt chuẩn.'
       }

@@ -16,24 +16,10 @@ import { coNguoiLo, on } from '#hosomuasam/events'
 import { openGoi, panes, S } from '#hosomuasam/page'
 import { startPage } from '#profile/start'
 import { accountChip } from '#profile/account'
-import type { Personnel } from '#records/personnel'
-import type { DepartmentAccess } from '#records/rights'
 import type { CurrentUser } from '#utils/current-user'
-import { db, doc, getDoc } from '#utils/db'
+import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { saveBeforeLeaving } from '#hosomuasam/versioned-draft'
-
-/** Administrators, auditors, and the departments that the administration has named. */
-async function coQuyen({ role, department }: Personnel) {
-  if (['admin', 'auditor'].includes(String(role).toLowerCase())) return true
-  const access = await getDoc(doc(db, 'appPermissions/hosomuasam_department_access')).then(
-    (found) => found.data() as DepartmentAccess | undefined,
-    (error: { code?: string }) => {
-      if (error.code !== 'permission-denied') throw error // nobody knows yet
-    },
-  )
-  return !!access?.allowAll || (!!department && !!access?.departments?.includes(department))
-}
 
 const locked = () =>
   html`<div class="k-state">
@@ -104,7 +90,7 @@ async function open(user: CurrentUser) {
   let assistant: typeof import('#hosomuasam/packages/assistant-link') | undefined
   try {
     user.name = user.hoTen || user.name || user.email
-    if (!(await coQuyen(user)))
+    if (!me.sees('open.hosomuasam'))
       return show('page', () => frame(html`<main class="k-main" id="chinh">${locked()}</main>`))
     if (new URLSearchParams(location.search).has('nhap'))
       assistant = await import('#hosomuasam/packages/assistant-link')
