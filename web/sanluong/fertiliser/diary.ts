@@ -1,9 +1,8 @@
-// The diary of applications: one record with its photos and the place where it was made, held against the lot's plan.
-import { getPlots } from '#sanluong/page'
+// The form of one application in the diary, with its photos and the place where it was made, held against the lot's plan.
 import { html, nothing } from 'lit-html'
 import { choices, suggestions } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
-import { showAlert, showConfirm } from '#components/dialog'
+import { askOnce, showAlert } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { openFieldForm } from '#components/forms/field-form'
@@ -14,17 +13,14 @@ import { DIARY_HELD, type DiaryRow, FERTILISER_DIARY, type LotPlan } from '#reco
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { beyondLot } from '#sanluong/lots/core/worked-area'
 import { placeThen } from '#sanluong/lots/former-places'
-import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { newCode } from '#utils/codes'
 import { collection, db, doc, runTransaction } from '#utils/db'
 import { isDay, showDay, today } from '#utils/dates'
 import { evidenceForm, type Held } from '#sanluong/evidence-form'
-import { contains, nearestEdge, type Point } from '#utils/map/geo'
 import { readAmount, readNumber, round, showNumber } from '#utils/numbers'
 import { mergedMembers } from '#utils/together/merged-members'
 import { lineIsAway, whenSent } from '#utils/line'
 import { notify } from '#utils/notify'
-import { isWaiting } from '#utils/offline/outbox'
 import { readMany } from '#utils/lists/whole-collection'
 import {
   _arr4,
@@ -40,74 +36,10 @@ import {
   thucHien,
 } from './calculations'
 import { BAO, PP_MD, TEN, TEN_NGAN } from './constants'
-import { _chanGhi, _ls, catalog, codeOf, mayWriteLot, SanluongBonPhan, search, shown, stamp, year } from './programme'
+import { _chanGhi, _ls, catalog, codeOf, mayWriteLot, SanluongBonPhan, stamp, year } from './programme'
 import { diaryEntry } from './diary-entry'
+import { filter, mayEditRow, type PlaceVerdict, viTriSoVoiLo } from './diary-rows'
 import { bags, ha, kindsText, mustReason } from './texts'
-
-// ---- where a record was made
-
-/** Metres: the phone's error, and who stands at the lot's edge. */
-const AT_LOT = 50
-
-export interface PlaceVerdict {
-  kq: 'trong' | 'ngoai' | 'khongranh'
-  m: number
-}
-
-export function viTriSoVoiLo(lotKey: string, position: Point | null | undefined): PlaceVerdict | undefined {
-  // Before the map has come nobody knows: that is not a lot without a boundary.
-  if (!position || !getPlots().length) return undefined
-  const plots = getPlots().filter((plot) => plot.geometry && lotKeyNow(plot.loCode || plot.code) === lotKey)
-  if (plots.some(({ geometry }) => contains(geometry, position))) return { kq: 'trong', m: 0 }
-  const distances = plots.flatMap(({ geometry }) => nearestEdge(geometry, position)?.distance ?? [])
-  if (!distances.length) return { kq: 'khongranh', m: 0 }
-  const nearest = Math.min(...distances)
-  return { kq: nearest <= AT_LOT ? 'trong' : 'ngoai', m: Math.round(nearest) }
-}
-
-// ---- rows
-
-export const filter = { from: '', to: '', lan: '' as '' | '1' | '2' }
-
-export function _nkLoc(): DiaryRow[] {
-  const text = search()
-  return year.diary
-    .filter(
-      (row) =>
-        (!shown.doi || row.doi === shown.doi) &&
-        (!shown.to || row.idbophan === shown.to) &&
-        (!filter.from || row.ngay >= filter.from) &&
-        (!filter.to || row.ngay <= filter.to) &&
-        (!filter.lan || String(lanOf(row.lan)) === filter.lan) &&
-        (!text || `${row.loCode} ${row.createdByName ?? ''}`.toUpperCase().includes(text)),
-    )
-    .sort((a, b) => {
-      const [one, other] = [`${a.ngay} ${a.createdAt ?? ''}`, `${b.ngay} ${b.createdAt ?? ''}`]
-      return one < other ? 1 : one > other ? -1 : 0
-    })
-}
-
-const mark = (text: string, title: string, look: string) => html`<span class=${look} title=${title}>${text}</span>`
-
-export function _bcNhan({ id, source, photos = [], gps, gpsKQ, gpsCachM }: DiaryRow) {
-  if (isWaiting(id)) return mark('Chờ gửi', `Đang ở trên máy này, sẽ tự gửi ${whenSent()}`, 'k-st warn')
-  if (source === 'excel-form') return mark('Form', 'Nạp từ Google Form — không có ảnh/toạ độ', 'text-secondary')
-  const amber = 'text-warning-emphasis'
-  const pictures = photos.length
-    ? mark(`📷${photos.length}`, `${photos.length} ảnh`, '')
-    : mark('📷0', 'Không có ảnh', amber)
-  const place = !gps
-    ? mark('📍—', 'Không có toạ độ', amber)
-    : gpsKQ === 'ngoai'
-      ? mark(`📍⚠ ${gpsCachM} m`, `Ghi cách ranh lô ${gpsCachM} m`, 'text-danger fw-bold')
-      : gpsKQ === 'trong'
-        ? mark('📍✓', 'Ghi tại lô', 'text-success')
-        : mark('📍?', 'Lô chưa có ranh trên bản đồ', '')
-  return html`${pictures} ${place}`
-}
-
-/** The lot's people, and administrators. */
-export const mayEditRow = (row: DiaryRow) => mayWriteLot(row) && !isWaiting(row.id)
 
 // ---- the open form
 
@@ -460,24 +392,18 @@ async function luuNK(): Promise<boolean> {
   const twin = year.diary.find(
     (one) => one.id !== row?.id && one.loKey === plan.loKey && one.ngay === ngay && lanOf(one.lan) === lan,
   )
-  if (
-    twin &&
-    !(await showConfirm(
-      `Lô ${plan.loCode} đã có một dòng bón lần ${lan} ngày ${showDay(ngay)} (${kindsText(_arr4(twin.bao))}).\n\nVẫn ghi thêm dòng mới?`,
-    ))
-  )
-    return false
   const warnings = _nkCheck()
-  if (
-    warnings.length &&
-    !(await showConfirm(`Lần bón này VƯỢT kế hoạch:${warnings.map((one) => `\n• ${one}`).join('')}\n\nVẫn lưu?`))
-  )
-    return false
   const verdict = viTriSoVoiLo(plan.loKey, proof.gps)
-  if (
+  const doubts = [
+    twin && `Lô ${plan.loCode} đã có một dòng bón lần ${lan} ngày ${showDay(ngay)} (${kindsText(_arr4(twin.bao))}).`,
+    warnings.length && `Lần bón này VƯỢT kế hoạch:${warnings.map((one) => `\n• ${one}`).join('')}`,
     verdict?.kq === 'ngoai' &&
-    !(await showConfirm(
-      `Toạ độ lúc ghi cách ranh lô ${plan.loCode} ${verdict.m} m — dòng này sẽ bị gắn cờ "ghi ngoài lô".\n\nVẫn lưu?`,
+      `Toạ độ lúc ghi cách ranh lô ${plan.loCode} ${verdict.m} m — dòng này sẽ bị gắn cờ "ghi ngoài lô".`,
+  ]
+  if (
+    !(await askOnce(
+      doubts.filter((doubt) => typeof doubt === 'string'),
+      form,
     ))
   )
     return false

@@ -5,7 +5,7 @@ import { table } from '#components/tables/plain-table'
 import { showDay } from '#utils/dates'
 import { _arr4, _donGia, chinhThuc, chiPhi, dtBon, isFertilised, lanOf, thucHien } from './calculations'
 import { TEN } from './constants'
-import { _bcNhan } from './diary'
+import { _bcNhan } from './diary-rows'
 import { type LotHistory, MAP_SET, trangThaiLo } from './status'
 import { ha, kilos, millions } from './texts'
 

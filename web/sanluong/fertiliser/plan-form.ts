@@ -1,9 +1,7 @@
-// The plan of one lot in a dialog: what the doses give, how far the team's area goes, and why nothing more fits. Also lots
-// that join the year's plan out of the catalog, or leave it.
+// The plan of one lot in a dialog: what the doses give, how far the team's area goes, and why nothing more fits.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { openDialog, showAlert, showConfirm } from '#components/dialog'
-import { notify } from '#utils/notify'
+import { openDialog, showAlert } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { refusalOf as isRefused } from '#components/fields/field-marks'
@@ -19,10 +17,8 @@ import {
   type TeamApproval,
 } from '#records/fertiliser'
 import type { Lot } from '#records/lots'
-import { collection, db, doc, getDocsFromServer, query, runTransaction, where, writeBatch } from '#utils/db'
-import { LOS } from '#sanluong/page'
+import { collection, db, doc, getDocsFromServer, query, runTransaction, where } from '#utils/db'
 import { _loKeyOf } from '#sanluong/core/lot-key'
-import { keyNow } from '#sanluong/lots/lot-codes'
 import { faultOf } from '#utils/documents/declared'
 import { tellOfBoth } from '#utils/together/merged-members'
 import { round, showNumber } from '#utils/numbers'
@@ -30,8 +26,6 @@ import {
   _arr4,
   _diff,
   chinhThuc,
-  classInCatalog,
-  cocauCongTy,
   dlRow,
   dtBon,
   duyetDT,
@@ -39,26 +33,10 @@ import {
   isFertilised,
   khacDanhMuc,
   merged4,
-  planId,
   some,
 } from './calculations'
 import { BAO, CLASSES, KHONG_BON, PP_MD, TEN, TEN_NGAN } from './constants'
-import {
-  _canLyDo,
-  _chanGhi,
-  _ghiLo,
-  _khoa,
-  _ls,
-  catalog,
-  codeOf,
-  mayWriteLot,
-  mayWriteSome,
-  SanluongBonPhan,
-  shown,
-  stamp,
-  undisturbed,
-  year,
-} from './programme'
+import { _canLyDo, _chanGhi, _ghiLo, _khoa, _ls, catalog, mayWriteLot, SanluongBonPhan, stamp, year } from './programme'
 import { ha, kilos, mustReason } from './texts'
 
 const KEYS = [
@@ -397,124 +375,7 @@ async function xoaKH(id: string): Promise<boolean> {
   }
 }
 
-// ---- lots of the catalog
-
-const lotCodeOf = ({ idvc_danhmuc_lo, id }: Lot & { id: string }) => String(idvc_danhmuc_lo || id)
-
-/** The plan of the shown year for a lot, from its last one. */
-export function planOf(lot: Lot & { id: string }, last: LotPlan | undefined): LotPlan {
-  const loCode = lotCodeOf(lot)
-  const loKey = _loKeyOf(loCode)
-  const own = classInCatalog(lot)
-  // A garden that was opened for tapping since is no longer what last year's plan says.
-  const isStill = !!last?.vc && !khacDanhMuc({ dt: 0, vc: last.vc }, lot)
-  const { updatedAt, updatedBy } = stamp()
-  return {
-    id: planId(year.nam, loKey),
-    nam: year.nam,
-    loCode,
-    loKey,
-    tenLo: lot.ten_lo ?? '',
-    doi: codeOf(lot.idphongban),
-    idphongban: lot.idphongban ?? '',
-    idbophan: lot.idbophan ?? '',
-    namTrong: String(lot.namTrong ?? lot.nam_trong ?? ''),
-    dt: round(Number(lot.dienTich) || 0, 4),
-    dtGiam: 0,
-    vc: isStill ? last.vc : own,
-    bienThe: last?.bienThe ?? '',
-    cocau: last?.cocau ?? '',
-    cocauKH: isStill ? cocauCongTy(last) : '', // a young garden's would stay in the company's plan, whatever the team chooses
-    pp: last?.pp ?? '',
-    tkHang: last?.tkHang ?? '', // rows do not move
-    ghiChu: '',
-    cd1: [0, 0, 0, 0],
-    cd2: [0, 0, 0, 0],
-    createdAt: updatedAt,
-    createdBy: updatedBy,
-    updatedAt,
-    updatedBy,
-    source: 'app-sanluong',
-  }
-}
-
-/** Lots of the catalog that the year's plan lacks, with last year's choices. */
-export async function taoTuDanhMuc() {
-  if (_chanGhi() || !mayWriteSome()) return
-  const { nam } = year
-  const ofTeam = shown.doi ? ` của đội ${shown.doi}` : ''
-  const known = new Set(year.plans.map(({ loKey }) => keyNow(loKey)))
-  const lots = new Map(
-    LOS.filter((lot) => {
-      const team = codeOf(lot.idphongban)
-      return (
-        team &&
-        (!shown.doi || team === shown.doi) &&
-        mayWriteLot({ doi: team, idphongban: lot.idphongban, idbophan: lot.idbophan }) &&
-        (me.may('garden.manage') || !_khoa(team))
-      )
-    })
-      .map((lot) => [_loKeyOf(lotCodeOf(lot)), lot] as const)
-      .filter(([key]) => key && !known.has(key)),
-  )
-  if (!lots.size && !me.may('garden.manage') && _khoa(shown.doi))
-    return showAlert(`Kế hoạch${ofTeam} đã gửi duyệt nên đang khóa. Rút lại hoặc xin điều chỉnh rồi thêm lô.`)
-  if (!lots.size)
-    return showAlert(`Mọi lô trong danh mục${ofTeam} (thuộc phạm vi của bạn) đã có trong kế hoạch ${nam}.`)
-  const question = `Thêm ${lots.size} lô${ofTeam} vào kế hoạch bón phân ${nam}?
-
-Lô có kế hoạch năm ${nam - 1} sẽ chép cơ cấu, PP bón, nhóm vườn; lô còn lại để trống cơ cấu (= không bón) cho đội chọn.`
-  if (!(await showConfirm(question))) return
-  const plansOf = async (one: number) => {
-    const { docs } = await getDocsFromServer(query(collection(db, FERTILISER_PLANS), where('nam', '==', one)))
-    return new Map(
-      docs.map((found) => {
-        const plan = found.data() as LotPlan
-        return [keyNow(plan.loKey || _loKeyOf(plan.loCode)), plan] as const
-      }),
-    )
-  }
-  let last: Map<string, LotPlan>
-  try {
-    // Lots would join without last year's choices, and nothing would bring these back.
-    last = await undisturbed(() => plansOf(nam - 1))
-  } catch (error) {
-    return showAlert(`Không đọc được kế hoạch năm ${nam - 1} (${reasonOf(error)}) — chưa thêm gì.`)
-  }
-  try {
-    for (const key of (await undisturbed(() => plansOf(nam))).keys()) lots.delete(key)
-  } catch (error) {
-    return showAlert(`Không kiểm được kế hoạch hiện có trên máy chủ (${reasonOf(error)}) — chưa thêm gì.`)
-  }
-  const taken = 'Các lô này đã có kế hoạch trên máy chủ (vừa được thêm). Bấm ↻ để tải lại.'
-  if (!lots.size) return showAlert(taken)
-  try {
-    const plans = await undisturbed(async () => {
-      const added = await _ghiLo(
-        FERTILISER_PLANS,
-        [...lots].map(([key, lot]) => planOf(lot, last.get(key))),
-      )
-      const batch = writeBatch(db)
-      for (const doi of new Set(added.map((plan) => plan.doi))) {
-        const count = added.filter((plan) => plan.doi === doi).length
-        _ls(batch, { loai: 'kh', hanhDong: `Thêm ${count} lô từ danh mục vào kế hoạch`, doi })
-      }
-      if (added.length) await batch.commit()
-      return added
-    })
-    if (!plans.length) return await showAlert(taken)
-    year.plans.push(...plans)
-    redraw()
-    notify(
-      `✅ Đã thêm ${plans.length} lô vào kế hoạch ${nam}. Bấm ✎ ở từng lô để chọn cơ cấu, PP bón và cân đối.`,
-      'success',
-    )
-  } catch (error) {
-    await showAlert(`Lỗi: ${reasonOf(error)}`)
-  }
-}
-
-const names = { moKH, luuKH, xoaKH, taoTuDanhMuc }
+const names = { moKH, luuKH, xoaKH }
 Object.assign(SanluongBonPhan, names)
 type Names = typeof names
 declare module './programme' {
