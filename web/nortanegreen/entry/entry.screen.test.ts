@@ -33,7 +33,7 @@ test('a template is written from its preview; what somebody else changed meanwhi
   type(1, 'ba')
   type(2, '1.500')
   element('#bm-ghi').click()
-  expect(text('#ht-thong-bao')).toBe('1 ô không phải số: V1')
+  expect(text('.k-problem')).toBe('✕ 1 ô không phải số: V1')
   expect(page.dangSua).toBeTypeOf('function')
   type(1, '')
   element('#bm-ghi').click()

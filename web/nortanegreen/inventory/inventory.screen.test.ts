@@ -35,6 +35,8 @@ const ctx = {
 } as unknown as NguCanh
 const text = (selector: string) => document.querySelector(selector)?.textContent.replace(/\s+/g, ' ').trim()
 const click = (selector: string) => document.querySelector<HTMLElement>(selector)!.click()
+/** Of a question above the form. */
+const YES = '[role=alertdialog] .btn-primary'
 
 test('a line belongs to a product only by a direct rule; no site is null; a state is stored in words', () => {
   const form = { san_pham_id: '7', dia_diem_id: null, trang_thai: 'KHONG_CONG', ngay_cap_nhat: '31/12/2025' }
@@ -62,7 +64,7 @@ test('a line that goes to one product says to which: without it the line would c
   await vi.waitFor(() => (chosen('quy_tac_phan_bo').value = 'TRUC_TIEP'))
   chosen('san_pham_id').value = ''
   click('#bm-luu')
-  await vi.waitFor(() => expect(text('#ht-thong-bao')).toContain('hãy chọn sản phẩm'))
+  await vi.waitFor(() => expect(text('.k-problem')).toContain('hãy chọn sản phẩm'))
   expect(ghi.sua).not.toHaveBeenCalled()
   click('#bm-huy')
 })
@@ -75,7 +77,7 @@ test('a unit that is changed alone is asked about: tonnes would count as kilogra
   click('#bm-luu')
   await vi.waitFor(() => expect(text('#dialogs')).toContain('Đơn vị từ tấn thành kg, số lượng vẫn là 3,25'))
   expect(ghi.sua).not.toHaveBeenCalled()
-  document.querySelectorAll<HTMLElement>('#dialogs .modal-footer button')[1]!.click()
+  click(YES)
   await saved
   expect(ghi.sua).toHaveBeenCalled()
   ghi.sua.mockClear()
@@ -87,8 +89,7 @@ test('a quantity far from what stood there is asked about before it counts', asy
   click('#bm-luu')
   await vi.waitFor(() => expect(text('#dialogs')).toContain('Số lượng từ 1.234,5 thành 123.450'))
   expect(ghi.sua).not.toHaveBeenCalled()
-  const [, yes] = document.querySelectorAll<HTMLElement>('#dialogs .modal-footer button')
-  yes!.click()
+  click(YES)
   await saved
   expect(ghi.sua).toHaveBeenCalledWith('dong_lci', 1, expect.objectContaining({ so_luong: 123_450 }), expect.anything())
   ghi.sua.mockClear()
@@ -113,7 +114,7 @@ test('what is doubtful in an older record does not keep the rest of it from bein
     const saved = open(older, id)
     await vi.waitFor(() => (document.querySelector<HTMLInputElement>(`#f-${field}`)!.value = 'mới'))
     click('#bm-luu')
-    await vi.waitFor(() => expect([text('#ht-thong-bao'), ghi.sua.mock.calls.length]).toEqual([undefined, 1]))
+    await vi.waitFor(() => expect([text('.k-problem'), ghi.sua.mock.calls.length]).toEqual([undefined, 1]))
     await saved
   }
   ghi.sua.mockClear()
@@ -128,7 +129,8 @@ test('a factor that changes its unit says how many lines it would leave without 
   click('#bm-luu')
   await vi.waitFor(() => expect(text('#dialogs')).toContain('1 dòng LCI trong kỳ này dùng EF-ENE theo kWh'))
   expect(ghi.sua).not.toHaveBeenCalled()
-  document.querySelector<HTMLElement>('#dialogs .btn-outline-secondary, #dialogs button')!.click()
+  click('[role=alertdialog] .btn-outline-secondary')
+  click('#bm-huy')
   used.mockRestore()
 })
 

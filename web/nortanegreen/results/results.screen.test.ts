@@ -59,8 +59,8 @@ test('a diagnosis leads to the screen of its title, and says when there is none'
   moChanDoanQA({ moManHinhTheoTen } as unknown as NguCanh, check)
   const go = document.querySelector<HTMLElement>('#qa-di-toi')!
   go.click()
-  expect(text('#ht-thong-bao')).toBe('Không tìm thấy màn hình "Sản phẩm".')
+  expect(text('.k-problem')).toBe('✕ Không tìm thấy màn hình "Sản phẩm".')
   go.click()
   expect(moManHinhTheoTen).toHaveBeenLastCalledWith('Sản phẩm')
-  expect(text('#lop-phu')).toBe('')
+  expect(document.querySelector('#lop-phu')).toBeNull()
 })

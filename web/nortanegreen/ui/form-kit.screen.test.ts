@@ -6,7 +6,11 @@ import { TI } from './tools'
 const $ = <Found extends HTMLElement = HTMLInputElement>(selector: string) => document.querySelector<Found>(selector)!
 const enter = (selector: string) =>
   $(selector).dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }))
-const message = () => $('#ht-thong-bao')?.textContent.trim()
+const message = () => $('.k-problem')?.textContent.trim()
+async function saveInVain(why: string) {
+  $('#bm-luu').click()
+  await vi.waitFor(() => expect([message(), $('#bm-luu').disabled]).toEqual([`✕ ${why}`, false]))
+}
 
 const fields: Truong[] = [
   { ma: 'ma', nhan: 'Mã', batBuoc: true, kiemTra: (value) => value === 'A' && 'Đã có' },
@@ -39,49 +43,44 @@ test('a form asks for required values first, then numbers, then its own checks, 
     luu,
   })
   const wrong = () => [...document.querySelectorAll('.loi-truong')].map((line) => line.textContent)
-  enter('#f-ma')
+  await saveInVain('Còn 3 trường chưa hợp lệ')
   expect(wrong()).toEqual(['Bắt buộc nhập', 'Bắt buộc nhập', 'Bắt buộc nhập'])
-  expect(message()).toBe('Còn 3 trường chưa hợp lệ')
   $('#f-ma').value = 'A'
   $('#f-sl').value = 'nhiều'
   $('[name="diem"][value="4"]').checked = true
-  enter('#f-ma')
+  await saveInVain('Còn 2 trường chưa hợp lệ')
   expect(wrong()).toEqual(['Đã có', 'Phải là số'])
   $('#f-ma').value = ' B '
   $('#f-sl').value = '-1,5'
-  enter('#f-ma')
+  await saveInVain('Còn 1 trường chưa hợp lệ')
   expect(wrong()).toEqual(['Không âm'])
   $('#f-sl').value = '1,5'
   $('#f-ghi_chu').value = 'x'
-  enter('#f-ma')
-  expect([wrong(), message()]).toEqual([[], 'Ghi chú quá ngắn'])
+  await saveInVain('Ghi chú quá ngắn')
+  expect(wrong()).toEqual([])
   $('#f-ghi_chu').value = ''
-  enter('#f-ghi_chu')
-  enter('#o')
+  expect(enter('#o')).toBe(false) // in a table it goes on, and sends nothing
   expect(luu).not.toHaveBeenCalled()
 
-  enter('#bm-huy')
-  await vi.waitFor(() => expect(message()).toBe('Mất mạng'))
+  await saveInVain('Mất mạng')
   expect($('#f-ma').value).toBe(' B ')
   $('#bm-luu').click()
   $('#bm-luu').click()
   expect(await saved).toBe(true)
   expect(luu.mock.calls.slice(1)).toEqual([[{ ma: 'B', sl: 1.5, diem: 4, loai: '1', ghi_chu: null }]])
-  expect($('#lop-phu').classList).not.toContain('hien')
+  expect($('#lop-phu')).toBeNull()
 })
 
-test('Esc leaves a confirmation without an answer and frees what a dialog holds', async () => {
-  const answered = vi.fn()
+test('Esc does not agree, and frees what a dialog holds', async () => {
   const khiDong = vi.fn()
   const escape = () => document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))
-  void BM.xacNhan('Xóa', 'Xóa thật?').then(answered)
+  const left = BM.xacNhan('Xóa', 'Xóa thật?')
   escape()
+  expect(await left).toBe(false)
   BM.mo({ tieuDe: 'Tệp', than: '<b>a</b>', khiDong })
   expect($('.modal-body').textContent.trim()).toBe('<b>a</b>')
   escape()
   escape()
-  await Promise.resolve()
-  expect(answered).not.toHaveBeenCalled()
   expect(khiDong).toHaveBeenCalledOnce()
   const sure = BM.xacNhan('Xóa', 'Xóa thật?')
   $('#xn-ok').click()

@@ -1,16 +1,11 @@
 // `BM`: the one dialog of the footprint's screens, its confirmations, and forms from field descriptions.
 import { html, nothing } from 'lit-html'
-import { keyed } from 'lit-html/directives/keyed.js'
-import { onBack } from '#components/page/back-button'
-import { areMeant, askToDrop, closeFieldsWhile } from '#components/dialog'
+import { type Dialog, type DialogOptions, openDialog } from '#components/dialog'
 import { markField, nameOf } from '#components/fields/field-marks'
-import { reasonOf } from '#utils/reason'
-import { placeBeside } from '#components/page/mount'
 import { readTyped, settleNumber, slipFrom, typedNumber } from '#components/fields/number-field'
 import { stoodIn } from '#components/fields/retype'
-import { drawNow, forget, show } from '#components/screens'
+import { drawNow } from '#components/screens'
 import { FieldConflict } from '#nortanegreen/store/field-conflict'
-import { askBeforeLeaving } from '#utils/page/leaving'
 import { publish } from '#utils/modules'
 import { TI } from './tools'
 
@@ -30,8 +25,8 @@ export interface HopThoai {
   chan?: () => unknown
   rong?: boolean
   sauKhiMo?: (dialog: HTMLElement) => void
-  /** Asks before it drops what was typed in it. */
-  giuNhap?: boolean
+  /** The main button of a form. With it the dialog asks before it drops what was typed. */
+  luuForm?: DialogOptions['save']
   /** After it was closed: frees what the dialog holds (a file's address, a timer, a listener). */
   khiDong?: () => void
 }
@@ -68,7 +63,7 @@ export interface NhomTruong {
   truong: Truong[]
 }
 
-export interface BieuMau extends Omit<HopThoai, 'nut'> {
+export interface BieuMau extends Omit<HopThoai, 'nut' | 'luuForm' | 'khiDong'> {
   truong?: Truong[]
   nhomTruong?: NhomTruong[]
   /** After the fields: sub-tables. Enter moves inside them and does not save. */
@@ -79,87 +74,25 @@ export interface BieuMau extends Omit<HopThoai, 'nut'> {
 }
 
 let dangMo: HopThoai | null = null
-let message = { text: '', wrong: false }
-let opener: Element | null = null
-let typed = false
-let release: (() => void) | undefined
-
-const holdsTyped = () => !!dangMo?.giuNhap && typed
-askBeforeLeaving(holdsTyped)
-
-/** By the person: false when it stays. */
-async function leave() {
-  if (holdsTyped() && !(await askToDrop())) {
-    holdPage(!!dangMo)
-    return false
-  }
-  BM.dong()
-  return true
-}
+let opened: Dialog | undefined
+/** What the open dialog says beside its buttons. What is wrong stands where all dialogs say it. */
+let message = ''
 
 const looks = { chinh: 'btn btn-primary', 'nguy-hiem': 'btn btn-danger', '': 'btn btn-outline-secondary' }
+/** These leave the dialog. */
+const LEAVING = ['ht-dong', 'bm-huy', 'xn-huy']
 
-function bocLopPhu() {
-  const known = document.getElementById('lop-phu')
-  if (known) return known
-  const overlay = document.createElement('div')
-  overlay.id = 'lop-phu'
-  overlay.className = 'd-none'
-  overlay.style.background = 'rgba(0, 0, 0, .5)'
-  overlay.addEventListener('mousedown', ({ target }) => {
-    if (target === overlay) void leave()
-  })
-  overlay.addEventListener('input', () => (typed = true))
-  document.addEventListener('keydown', (event) => {
-    // A dialog of the suite may stand above.
-    if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing || !dangMo) return
-    if (document.querySelector('#dialogs .modal')) return
-    event.preventDefault() // else the question that this key brings takes it for its own answer
-    void leave()
-  })
-  placeBeside('dialogs').before(overlay)
-  return overlay
-}
-
-/** The page below cannot be reached while a dialog is open. */
-function holdPage(held: boolean) {
-  const page = document.getElementById('page')
-  if (page) page.inert = held
-  document.body.style.overflow = held ? 'hidden' : ''
-}
-
-const frame = (dialog: HopThoai, buttons: Nut[]) =>
-  html`<div
-    class=${dialog.rong ? 'modal-dialog modal-xl modal-dialog-scrollable' : 'modal-dialog modal-lg modal-dialog-scrollable'}
-    role="dialog"
-    aria-modal="true"
-    aria-labelledby="ht-tieu-de"
-    tabindex="-1"
+const button = ({ nhan, kieu = '', id }: Nut) =>
+  html`<button
+    type="button"
+    class=${looks[kieu]}
+    id=${id}
+    @click=${LEAVING.includes(id) ? () => void opened?.leave() : nothing}
   >
-    <div class="modal-content">
-      <div class="modal-header">
-        <h2 class="modal-title h5" id="ht-tieu-de">
-          ${dialog.tieuDe} ${dialog.phu ? html`<small class="text-secondary fw-normal">${dialog.phu}</small>` : nothing}
-        </h2>
-        <button type="button" class="btn-close" id="ht-x" title="Đóng" aria-label="Đóng"></button>
-      </div>
-      <div class="modal-body">
-        ${typeof dialog.than === 'function' ? (dialog.than as () => unknown)() : dialog.than}
-      </div>
-      <div class="modal-footer">
-        ${dialog.chan?.()}
-        <span
-          id="ht-thong-bao"
-          class=${message.wrong ? 'me-auto text-danger fw-semibold' : 'me-auto text-secondary'}
-          role="status"
-          >${message.text}</span
-        >
-        ${buttons.map(
-          ({ nhan, kieu = '', id }) => html`<button type="button" class=${looks[kieu]} id=${id}>${nhan}</button>`,
-        )}
-      </div>
-    </div>
-  </div>`
+    ${nhan}
+  </button>`
+
+const drawn = (content: unknown) => (typeof content === 'function' ? (content as () => unknown)() : content)
 
 const fieldId = (code: string) => `f-${code}`
 const shownValue = (value: unknown) => (value == null ? '' : String(value))
@@ -282,70 +215,61 @@ export const BM = {
 
   /** In place of the open one, whose `khiDong` does not run: `dong` first where it holds something. */
   mo(dialog: HopThoai) {
-    const overlay = bocLopPhu()
-    if (!dangMo) {
-      opener = document.activeElement
-      release = onBack(leave)
-    }
+    const { tieuDe, phu, than, nut = [{ nhan: 'Đóng', id: 'ht-dong' }], chan, rong, luuForm } = dialog
     dangMo = dialog
-    typed = false
-    message = { text: '', wrong: false }
-    overlay.className = 'modal d-block hien'
-    const buttons = dialog.nut ?? [{ nhan: 'Đóng', id: 'ht-dong' }]
-    show('lop-phu', () => keyed(dialog, frame(dialog, buttons)))
-    drawNow() // also what other views draw into it
-    holdPage(true)
-    const element = overlay.querySelector<HTMLElement>('[role="dialog"]')!
-    for (const id of ['ht-x', 'ht-dong']) element.querySelector(`#${id}`)?.addEventListener('click', () => void leave())
-    setTimeout(() => {
-      if (dangMo !== dialog) return
-      const first = element.querySelector<HTMLElement>('input, select, textarea')
-      ;(first ?? element.querySelector<HTMLElement>('.modal-footer button'))?.focus()
-    }, 30)
-    dialog.sauKhiMo?.(element)
-    return element
+    message = ''
+    opened?.close()
+    opened = openDialog({
+      id: 'lop-phu',
+      title: html`${tieuDe} ${phu ? html`<small class="text-secondary fw-normal">${phu}</small>` : nothing}`,
+      size: rong ? 'xl' : 'lg',
+      leaveOutside: true,
+      guard: !!luuForm,
+      body: () => drawn(than),
+      cancel: '',
+      buttons: () =>
+        html`${chan?.()}
+          <span id="ht-thong-bao" class="me-auto text-secondary" role="status">${message}</span>
+          ${nut.map(button)}`,
+      save: luuForm,
+      closed() {
+        if (dangMo !== dialog) return
+        dangMo = null
+        opened = undefined
+        dialog.khiDong?.()
+      },
+    })
+    dialog.sauKhiMo?.(opened.element)
+    return opened.element
   },
 
-  dong() {
-    const closed = dangMo
-    dangMo = null
-    release?.()
-    const overlay = document.getElementById('lop-phu')
-    if (closed && overlay) {
-      show('lop-phu', () => nothing)
-      forget('lop-phu')
-      overlay.className = 'd-none'
-      holdPage(false)
-      if (opener?.isConnected) (opener as HTMLElement).focus()
-    }
-    closed?.khiDong?.()
-  },
+  dong: () => opened?.close(),
 
   /** What the open dialog says beside its buttons. */
   thongBao(text?: string | null, kind?: 'loi' | '') {
-    if (!dangMo) return
-    message = { text: text ?? '', wrong: kind === 'loi' }
+    if (!opened) return
+    message = kind === 'loi' ? '' : (text ?? '')
+    opened.problem = kind === 'loi' ? `✕ ${text}` : ''
     drawNow()
   },
 
-  /** Leaving by Esc, × or beside the dialog answers nothing: the caller goes no further. */
+  /** True only for a press on the button that agrees. */
   xacNhan: (title: unknown, content: unknown, how: { nhanDongY?: string; nguyHiem?: boolean } = {}) =>
     new Promise<boolean>((answer) => {
-      const element = BM.mo({
+      let sure = false
+      const dialog = BM.mo({
         tieuDe: title,
-        than: html`<p class=${typeof content === 'string' ? 'k-lines m-0' : 'm-0'}>${content}</p>`,
+        than: html`<p class="k-lines m-0">${content}</p>`,
         nut: [
           { nhan: 'Hủy', id: 'xn-huy' },
           { nhan: how.nhanDongY ?? 'Xác nhận', kieu: how.nguyHiem ? 'nguy-hiem' : 'chinh', id: 'xn-ok' },
         ],
+        khiDong: () => answer(sure),
       })
-      const choose = (id: string, sure: boolean) =>
-        element.querySelector(id)!.addEventListener('click', () => {
-          BM.dong()
-          answer(sure)
-        })
-      choose('#xn-huy', false)
-      choose('#xn-ok', true)
+      dialog.querySelector('#xn-ok')!.addEventListener('click', () => {
+        sure = true
+        BM.dong()
+      })
     }),
 
   truong(field: Truong) {
@@ -395,66 +319,42 @@ export const BM = {
     })
   },
 
-  /** True once it was saved, false for "Hủy". What fails is said in the form, which keeps everything typed. */
+  /** True once it was saved. What fails is said in the form, which keeps everything typed. */
   moForm: (form: BieuMau) =>
     new Promise<boolean>((answer) => {
       const { nhomTruong: groups, truong = [], than, duoiForm, sauKhiMo, kiemTra, luu, nhanLuu = 'Lưu', ...rest } = form
       const fields = groups?.flatMap((group) => group.truong) ?? truong
-      const body = html`${groups ? groups.map((group) => BM.nhomTruong(group.tieuDe, group.truong)) : BM.luoiForm(truong)}`
-      const part = (content: unknown) => (typeof content === 'function' ? (content as () => unknown)() : content)
+      const body = groups ? groups.map((group) => BM.nhomTruong(group.tieuDe, group.truong)) : BM.luoiForm(truong)
+      let saved = false
 
-      async function save(dialog: HTMLElement, button: HTMLButtonElement) {
-        const opened = dangMo
-        const values = BM.docForm(dialog, fields)
-        const wrong = BM.kiemTraForm(dialog, fields, values)
-        if (wrong.length) return BM.thongBao(`Còn ${wrong.length} trường chưa hợp lệ`, 'loi')
-        const problem = kiemTra?.(values)
-        if (problem) return BM.thongBao(problem, 'loi')
-        button.disabled = true // also while somebody is asked
-        const sure = await areMeant(dialog)
-        if (dangMo !== opened) return
-        holdPage(true)
-        button.disabled = sure
-        if (!sure) return
-        BM.thongBao('Đang lưu…')
+      async function save({ element }: Dialog) {
+        const values = BM.docForm(element, fields)
+        const wrong = BM.kiemTraForm(element, fields, values)
+        const problem = wrong.length ? `Còn ${wrong.length} trường chưa hợp lệ` : kiemTra?.(values)
+        if (problem) throw new Error(problem)
         try {
           await luu(values)
-          if (dangMo === opened) BM.dong()
-          answer(true)
+          saved = true
         } catch (error) {
-          console.error(error)
-          button.disabled = false
-          if (dangMo !== opened) return
-          BM.thongBao(reasonOf(error), 'loi')
           if (error instanceof FieldConflict)
             for (const field of fields)
-              if (field.ma in error.now) mark(dialog, field, theirs(field, error.now[field.ma]))
+              if (field.ma in error.now) mark(element, field, theirs(field, error.now[field.ma]))
+          throw error
         }
       }
 
       BM.mo({
         ...rest,
-        giuNhap: true,
-        than: () => html`${part(than)}${body}${part(duoiForm)}`,
-        nut: [
-          { nhan: 'Hủy', id: 'bm-huy' },
-          { nhan: nhanLuu, kieu: 'chinh', id: 'bm-luu' },
-        ],
+        than: () => html`${drawn(than)}${body}${drawn(duoiForm)}`,
+        nut: [{ nhan: 'Hủy', id: 'bm-huy' }],
+        luuForm: { label: nhanLuu, id: 'bm-luu', run: save },
         sauKhiMo(dialog) {
-          dialog.querySelector('#bm-huy')!.addEventListener('click', async () => {
-            if (await leave()) answer(false)
+          dialog.addEventListener('keydown', (event) => {
+            if (event.key === 'Enter' && (event.target as Element).closest('td')) event.preventDefault()
           })
           sauKhiMo?.(dialog)
-          const button = dialog.querySelector<HTMLButtonElement>('#bm-luu')!
-          closeFieldsWhile(() => button.disabled, dialog)
-          button.addEventListener('click', () => void save(dialog, button))
-          dialog.addEventListener('keydown', (event) => {
-            if (event.key !== 'Enter' || event.isComposing || event.defaultPrevented) return
-            if ((event.target as Element).closest('textarea, table')) return
-            event.preventDefault()
-            button.click()
-          })
         },
+        khiDong: () => answer(saved),
       })
     }),
 }
