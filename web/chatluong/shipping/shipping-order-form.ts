@@ -94,12 +94,14 @@ export function openShippingOrderModal(id?: string) {
     row.selectedLots = row.selectedLots.filter((id) => found.some((one) => one.id === id))
     const inContainers = new Set(found.flatMap(({ id, loaded: tonnes }) => (tonnes ? id : [])))
     if (!row.selectedLots.length && inContainers.size) choose((id) => inContainers.has(id))
+    // Whoever corrects something else finds the lots of the order ticked.
+    else if (!row.selectedLots.length) row.selectedLots = found.flatMap(({ id, own }) => (own ? id : []))
     redraw()
   }
 
   /** A container rarely ends with a whole lot. */
   const partField = (lot: ShippableLot) =>
-    html`<span style="width:5rem"
+    html`<span class="flex-shrink-0" style="width:5rem"
       >${numberField({
         id: `ctgh-part-${lot.id}`,
         label: `Số tấn giao của lô ${lot.name}`,
