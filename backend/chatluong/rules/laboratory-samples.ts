@@ -6,18 +6,12 @@ import { type Container, CONTAINERS } from '#records/containers'
 import { gradeKey, sameFactory } from '#records/factories'
 import { RECEIVE_LOG, SAMPLES } from '#records/laboratory'
 import { RECEIPT_OF_DAY_HELD, SAMPLE_HELD } from '#records/laboratory-held'
-import { LAB_STATS, QTY_RULES, type QtyRule } from '#records/laboratory-plan'
-import type { SvrFlag, SvrSample } from '#records/laboratory-samples'
+import { LAB_STATS } from '#records/laboratory-plan'
+import type { SvrSample } from '#records/laboratory-samples'
 import { sampleSettled } from '#chatluong/samples/core/settled'
-import { productionNumber, RuleBook } from '#chatluong/sampling/core/quantity-rules'
-import { getSampSizeTCVN } from '#chatluong/sampling/core/sampling-sizes'
-import {
-  getGradeIndicatorsAt,
-  INTERNAL_QTY,
-  isInternalGrade,
-  SVR10_ML_FIXED_QTY,
-} from '#chatluong/terms/core/constants'
-import { INDICATOR_KEYS, INDICATOR_LABELS, quantityOf } from '#chatluong/terms/core/indicators'
+import { productionNumber } from '#chatluong/sampling/core/quantity-rules'
+import { getGradeIndicatorsAt } from '#chatluong/terms/core/constants'
+import { INDICATOR_KEYS, INDICATOR_LABELS } from '#chatluong/terms/core/indicators'
 import { lotKey, type Numbered, productionYear } from '#chatluong/terms/core/lot-identity'
 import { leftBeside } from '#eudr/containers/core/beside'
 import { hasLeft } from '#eudr/settled'
@@ -68,19 +62,6 @@ const isOfSameLot = (is: SvrSample) => (one: SvrSample) =>
   (codeKey(one.materialSuffix) === codeKey(is.materialSuffix) || one.materialSource === is.materialSource) &&
   [one.grade, ...(one.testedAs ?? [])].includes(is.grade)
 
-/** Samples that an indicator of the lot is to have. */
-const askedOf = (one: SvrSample, flag: SvrFlag) => (one[flag] ? (one[quantityOf(flag)] ?? Infinity) : 0)
-/** The least that the grade needs: by the quantity table, or by the sampling plan at its lowest. */
-function leastOf(ask: Ask, is: SvrSample, flag: SvrFlag) {
-  const { grade, factory, materialSource, sampleDate: day = '', batchNM } = is
-  if (!getGradeIndicatorsAt(grade, day)?.[flag]) return 0
-  const table = new RuleBook(ask.earlier(QTY_RULES, 'indicator', '==', flag) as unknown as QtyRule[])
-  const rule = table.inForce(factory, grade, materialSource, flag, { day, number: productionNumber(batchNM) })
-  const hasFixedMooney = grade === 'SVR 10' && flag === 'chkML'
-  const planned = hasFixedMooney ? SVR10_ML_FIXED_QTY : getSampSizeTCVN(flag, 2, 'reduced')
-  return Math.min(isInternalGrade(grade) ? INTERNAL_QTY : planned, rule?.qty ?? Infinity)
-}
-
 /** The finished lot of a sample, if any of it has left. */
 const soldLot = (ask: Ask, was: SvrSample) =>
   lotsOfSample(was, lotsNumbered(ask.find, was.batchNM!), samplesWith(ask, 'batchNM', was.batchNM)).find(
@@ -121,13 +102,11 @@ function isOnlyOfLot(ask: Ask<SvrSample>) {
   return insist(!other, `Lô NM ${is.batchNM} hạng ${is.grade} đã có mẫu số P.KN ${other?.batchPKN}${now}.`)
 }
 
-function hasItsTests(ask: Ask<SvrSample>) {
-  const { doc: was, next: is } = ask
-  if (!is || ask.may('laboratory.canEditSampleQty')) return true
-  const before = (flag: SvrFlag) => (was?.grade === is.grade ? askedOf(was!, flag) : Infinity)
-  const isLess = (flag: SvrFlag) => askedOf(is, flag) < before(flag) && askedOf(is, flag) < leastOf(ask, is, flag)
-  const less = INDICATOR_KEYS.find(isLess)
-  return insist(!less, `${INDICATOR_LABELS[less!]}: nhờ người có quyền ban hành số mẫu giảm số mẫu của lô.`)
+function hasItsTests({ doc: was, next: is, may }: Ask<SvrSample>) {
+  const asked = getGradeIndicatorsAt(is?.grade, is?.sampleDate)
+  const left = INDICATOR_KEYS.find((flag) => asked?.[flag] && !is![flag] && (!was || was[flag]))
+  const words = `Hạng ${is?.grade} phải thử ${INDICATOR_LABELS[left!]}: nhờ người có quyền ban hành số mẫu bỏ chỉ tiêu này.`
+  return insist(!left || may('laboratory.canEditSampleQty'), words)
 }
 
 function keepsSoldGrade(ask: Ask<SvrSample>) {
@@ -153,7 +132,7 @@ const keepsSample = holdsAll<Ask<SvrSample>>({
   'it keeps its number': keepsNumber,
   'a number is given once a year': hasOwnNumber,
   'a lot has one sample': isOnlyOfLot,
-  'fewer tests than its grade asks for are the word of whoever issues quantities': hasItsTests,
+  'it is tested for all that its grade asks; whoever issues quantities leaves something out': hasItsTests,
   'what has left under its label keeps its grade': keepsSoldGrade,
   'a lot that has failed is neither hidden nor given another name by the way': keepsFailed,
   'its number is among the next ones of the year': isNext,

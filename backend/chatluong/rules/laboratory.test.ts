@@ -62,7 +62,7 @@ const sample = (batchPKN: string, batchNM: string, more = {}) => ({
   ...more,
 })
 
-test('a lot has one sample, with the next number and as many tests as a plan asks for', async () => {
+test('a lot has one sample, with the next number and all the tests of its grade', async () => {
   const backend = await start({
     [`${SAMPLES}/a`]: sample('715', '107'),
     [`${SAMPLES}/b`]: sample('714', '106', { deletedAt: 'now' }),
@@ -80,7 +80,7 @@ test('a lot has one sample, with the next number and as many tests as a plan ask
 
   const change = (fields: object) => updateDoc(doc(db, SAMPLES, 'a'), fields)
   await expect(change({ batchPKN: '1501' })).rejects.toThrow('Mã hóa lại số P.KN')
-  for (const less of [{ qtyCB: 1 }, { chkCB: false, qtyCB: 0 }]) await expect(change(less)).rejects.toThrow('Tạp chất')
+  await expect(change({ chkCB: false })).rejects.toThrow('phải thử Tạp chất')
   await change({ qtyCB: 6 }) // reduced inspection
   await expect(change({ preparer: 7 })).rejects.toThrow('preparer: không phải là chữ')
   // No page would show the sample any more, nor what changes after it.
