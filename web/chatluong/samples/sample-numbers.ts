@@ -74,7 +74,7 @@ function numbered<Sample extends LabSample & { id: string }>(
   })
   const stored = async () => {
     for (const [id, number] of said) if (list.byId(id)) list.put(id, number)
-    ;(await import('#chatluong/sheets/sheet-changes')).followNumbers(kind, changes)
+    ;(await import('#chatluong/sheets/sheet-sending')).followNumbers(kind, changes)
     for (const { lot, from, to } of changes) others.push(`lô NM ${lot}: ${from} → ${to}`)
     clearTimeout(telling)
     telling = setTimeout(tellNumbers, 1500) // waiting lots arrive one by one

@@ -6,7 +6,7 @@ import { _runAuditFlow, takeReasons } from '#chatluong/trash/trash-reasons'
 import { fieldLabel, valueText } from '#chatluong/sheets/core/edits'
 import { definitionOf, hasValue, type SheetKind } from '#chatluong/terms/core/indicators'
 import { mergeRows, replacingStored, type RowChange } from '#chatluong/sheets/core/sheet-merge'
-import { dropRefused, refusedChanges, sendRefused, type Waiting } from './sheet-changes'
+import { dropRefused, refusedChanges, sendRefused, type Waiting } from './sheet-sending'
 import { sheetLists } from './sheets'
 import { showDay } from '#utils/dates'
 

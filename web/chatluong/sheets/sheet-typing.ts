@@ -6,7 +6,8 @@ import { besideStored, changeOf, fittingCells, mergeRuns, rowKey, signRow } from
 import { isPractice, readingsOf } from '#chatluong/sheets/core/typing'
 import { computeRow, definitionOf, hasValue, type SheetKind } from '#chatluong/terms/core/indicators'
 import { bookTurn } from '#chatluong/samples/samples'
-import { type SheetChange, waitingChanges } from './sheet-changes'
+import type { SheetChange } from './sheet-changes'
+import { waitingChanges } from './sheet-sending'
 
 /** What a page has typed into one sheet and not saved. */
 export interface Typed {

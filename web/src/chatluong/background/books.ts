@@ -2,6 +2,6 @@
 // opens (`main`): not here, where nobody knows yet whose it is.
 import '#chatluong/samples/samples'
 import '#chatluong/sheets/grades'
-import { sendSheets } from '#chatluong/sheets/sheet-changes'
+import { sendSheets } from '#chatluong/sheets/sheet-sending'
 
 addEventListener('online', () => void sendSheets())
