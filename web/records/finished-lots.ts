@@ -136,8 +136,11 @@ export interface FinishedLot {
   shipments?: Shipment[]
   /** Buyers read its result, for all of its bales. The server writes it. */
   published?: boolean
-  /** The laboratory has sampled it; more bales may join up to this day, '' once anything is measured. The server writes it. */
-  sampled?: { until: string } | null
+  /**
+   * The laboratory has sampled it, under this grade; more bales may join up to this day, '' once anything is measured. The server
+   * writes it.
+   */
+  sampled?: { until: string; grade?: string } | null
   /** What left the store beside its containers: by vouchers, latex by export slips. The server counts. */
   leftBeside?: Beside[]
   /** Containers that hold the lot, where packing does not count as shipping. The server counts. */

@@ -37,13 +37,14 @@ export function samplesOf({ id, earlier }: Pick<Ask, 'id' | 'earlier'>, lot: Fin
 
 /** So many days after its samples were prepared the last lot of an evening is filled up; then others begin. */
 const FILLED_WITHIN = 1
-/** Until when other bales join those that were sampled: `sampled` of the lot. */
+/** Until when other bales join those that were sampled, and what the laboratory calls them: `sampled` of the lot. */
 export function sampledOf(from: Pick<Ask, 'id' | 'get' | 'earlier'>, lot: FinishedLot): FinishedLot['sampled'] {
   const samples = samplesOf(from, lot)
   if (!samples.length) return null
-  if (lot.published || samples.some((one) => isTested(from, one))) return { until: '' }
+  const { grade } = samples[0]!
+  if (lot.published || samples.some((one) => isTested(from, one))) return { until: '', grade }
   const days = samples.map(({ prepDate, sampleDate = '' }) => prepDate || sampleDate).sort()
-  return { until: addDays(days.at(-1)!, FILLED_WITHIN) }
+  return { until: addDays(days.at(-1)!, FILLED_WITHIN), grade }
 }
 
 const name = 'batchNM code lotCode factory materialSource materialSuffix year deletedAt'.split(' ')

@@ -1,15 +1,12 @@
-// What the form of a lot hears from the laboratory. One that is written down late, with today's date: its samples were there
-// before, and their results would not be its own. One that failed its grade: it may have got another.
-import { gradeKey } from '#records/factories'
+// A lot that is written down late, with today's date: its samples were there before, and their results would not be its own.
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { SAMPLES } from '#records/laboratory'
 import type { SvrSample } from '#records/laboratory-samples'
-import { lotDay, lotGrade } from '#sanxuat/lots/core/finished-lots'
-import { isPackedAfter, isSampleOf, lotOfSample } from '#sanxuat/lots/core/known-by'
+import { lotDay } from '#sanxuat/lots/core/finished-lots'
+import { isPackedAfter, isSampleOf } from '#sanxuat/lots/core/known-by'
 import { numbersOf } from '#sanxuat/lots/core/lot-ranges'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { showDay } from '#utils/dates'
-import { lots } from './lot-book'
 
 /** Values of one `in`. */
 const AT_ONCE = 30
@@ -28,18 +25,6 @@ async function samplesNumbered(lot: FinishedLot): Promise<SvrSample[]> {
     },
   )
   return Promise.race([read, late])
-}
-
-/** The product that a lot is by the laboratory's grade, which its factory may not make otherwise; '' where that is its own. */
-export async function productInLab(lot: FinishedLot): Promise<string> {
-  const samples = lot.sampled ? await samplesNumbered(lot) : []
-  const regraded = samples.find(
-    (one) =>
-      !one.deletedAt &&
-      gradeKey(one.grade) !== gradeKey(lotGrade(lot)) &&
-      lotOfSample(one, lots, samples)?.id === lot.id,
-  )
-  return gradeKey(regraded?.grade)
 }
 
 /** What to ask before a late lot is saved; '' where nothing speaks against its day, or nobody can tell now. */

@@ -15,12 +15,13 @@ import {
   lotNumber,
   lotWeight,
   makeLotCode,
+  regradedTo,
   renumberedBy,
   yearAfter,
 } from '#sanxuat/lots/core/finished-lots'
 import { twinText } from '#sanxuat/lots/core/known-by'
 import { me } from '#utils/me'
-import { productInLab, sampledEarlier } from './earlier-samples'
+import { sampledEarlier } from './earlier-samples'
 import { _suggestNextNum, baleTypeOf, bookRead, catalogs, doubleOf, loadLots, loadPackaging } from './lot-book'
 import { farNumber, suffixOf, takeNumbers } from './lot-book'
 import { balesAfter } from './bales-of-tanks'
@@ -409,10 +410,8 @@ export async function openLotModal(id?: string, known: Partial<Typed> = {}) {
   }
   const lot = id ? liveLot(id) : undefined
   if (id && !lot) return notify('Không tìm thấy lô', 'error')
-  let regraded = ''
   try {
-    if (lot) [settled, regraded] = await Promise.all([settledNow(lotSettled, lot), productInLab(lot)])
-    else settled = undefined
+    settled = lot && (await settledNow(lotSettled, lot))
   } catch {
     return notify('Chưa biết lô đã xuất hay đã khai chưa. Kiểm tra mạng rồi thử lại.', 'error')
   }
@@ -421,6 +420,7 @@ export async function openLotModal(id?: string, known: Partial<Typed> = {}) {
   const { product = made[0] ?? '', materialSource: own } = lot ?? known
   if (product && !made.includes(product)) made.unshift(product)
   // Latex that failed its grade leaves as one that is otherwise made of coagulum.
+  const regraded = lot ? regradedTo(lot) : ''
   if (regraded && !made.includes(regraded)) made.push(regraded)
   modal.setFieldOptions(
     'product',

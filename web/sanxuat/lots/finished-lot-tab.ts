@@ -10,7 +10,16 @@ import { filterSearch } from '#components/fields/search-field'
 import { filterSelect } from '#components/fields/select-field'
 import { gradeKey } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
-import { bookOrder, type Fill, lotBales, lotCode, lotDay, lotGrade, lotWeight } from '#sanxuat/lots/core/finished-lots'
+import {
+  bookOrder,
+  type Fill,
+  lotBales,
+  lotCode,
+  lotDay,
+  lotGrade,
+  lotWeight,
+  regradedTo,
+} from '#sanxuat/lots/core/finished-lots'
 import { bookRead, catalogs } from './lot-book'
 import { SxPerm } from '#sanxuat/perm'
 import {
@@ -126,6 +135,13 @@ const state = (lot: FinishedLot) => {
   return html`<span class=${look}>${label}</span>`
 }
 
+const grade = (lot: FinishedLot) => {
+  const inLab = regradedTo(lot)
+  const hint = 'Phòng QLCL đã đổi hạng lô này. Bấm Sửa để đổi theo.'
+  return html`${productLabel(lot.grade)}
+  ${inLab ? html`<span class="k-st warn" title=${hint}>QLCL: ${productLabel(inLab)}</span>` : nothing}`
+}
+
 const liveButtons = (lot: FinishedLot) =>
   html`<button
       type="button"
@@ -166,7 +182,7 @@ const columns = (trash: boolean): (PlainColumn<FinishedLot> | false)[] => [
   },
   { label: 'Ngày SX', show: (lot) => showDay(lotDay(lot)), phone: 'bare' },
   { label: 'Sản phẩm', show: ({ product }) => productLabel(product), phone: 'none' },
-  { label: 'Cấp hạng', show: ({ grade }) => productLabel(grade), phone: 'bare' },
+  { label: 'Cấp hạng', show: grade, phone: 'bare' },
   { label: 'Số bành', number: true, show: (lot) => showNumber(lotBales(lot)), sum: lotBales },
   {
     label: 'KL (kg)',

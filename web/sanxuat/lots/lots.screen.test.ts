@@ -459,7 +459,7 @@ test('a lot of latex that failed its grade takes the one that the laboratory has
   const sample = { ...name, batchPKN: '1', grade: 'SVR 20', testedAs: ['SVR 3L'], sampleDate: day, prepDate: day }
   const { documents } = await withBackend({
     ...base,
-    [`${FINISHED_LOTS}/a`]: { ...lot, totalBales: 12, soBanh: 12, sampled: { bales: 12 } },
+    [`${FINISHED_LOTS}/a`]: { ...lot, totalBales: 12, soBanh: 12, sampled: { until: '', grade: 'SVR 20' } },
     [`${SAMPLES}/s`]: sample,
   })
   await book.loadFinishedLots()

@@ -105,6 +105,12 @@ export const bookOrder = (one: FinishedLot, other: FinishedLot) =>
   lotNumber(one) - lotNumber(other) ||
   compareText(lotCode(one), lotCode(other))
 
+/** The grade that the laboratory has given it, where the factory still calls it by another; else ''. */
+export function regradedTo(lot: Read<'product' | 'grade' | 'sampled'>): string {
+  const inLab = gradeKey(lot.sampled?.grade)
+  return inLab === gradeKey(lotGrade(lot)) ? '' : inLab
+}
+
 /** In the bin a lot gives its number back, but for one that the laboratory has sampled: another would get its results. */
 export const keepsNumber = ({ deletedAt, sampled }: Read<'deletedAt' | 'sampled'>) => !deletedAt || !!sampled
 
