@@ -1,4 +1,4 @@
-// Tapping panels from a workbook: the check of its rows, the plan, and what must be agreed to before it is written.
+// Tapping panels from a workbook: which of its reception points, what must be agreed to, and the writing.
 import { html, nothing } from 'lit-html'
 import { guard } from 'lit-html/directives/guard.js'
 import { choices } from '#components/choices'
@@ -8,23 +8,10 @@ import { reasonOf } from '#utils/reason'
 import { withProgress } from '#components/page/progress'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
-import { capped } from '#components/tables/unroll'
 import type { Panel } from '#records/panels'
 import { loadDoiManagers, loadLo, loadMaster, loadPc, loadToManagers, readNow } from '#sanluong/catalogs'
-import { toName, workerName } from '#sanluong/core/names'
 import { _pcDateStr } from '#sanluong/panels/core/panel-code'
-import {
-  _pciPlan,
-  dayBefore,
-  doubtsOf,
-  heldStops,
-  PLAN_KINDS,
-  showValue,
-  writesOf,
-  type Plan,
-  type PlanItem,
-  type PlanKind,
-} from '#sanluong/panels/core/panel-plan'
+import { _pciPlan, heldStops, PLAN_KINDS, writesOf, type Plan, type PlanKind } from '#sanluong/panels/core/panel-plan'
 import { NO_POINT, readPanelSheet, type ImportRow } from '#sanluong/panels/core/panel-sheet'
 import { LOS, unread } from '#sanluong/page'
 import { prepareImport, readPanels, runImport, type PanelCatalog } from './panel-import'
@@ -33,6 +20,7 @@ import { showDay, today } from '#utils/dates'
 import { hiddenRows, readSheets, saveSheet, sheetWith } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
 import { byText } from '#utils/text'
+import { checkTable, kindOf, kinds, planView } from './panel-import-tables'
 import { refreshAssignNote } from './panel-ledger'
 
 const ALL = '*ALL*'
@@ -209,120 +197,6 @@ function body() {
       ${guard([file, sel], () => checkTable([...shown.filter(isWrong), ...shown.filter((row) => !isWrong(row))]))}
     </details>
     <p class="mt-3 mb-0 fw-bold" id="pcImpHint" role="status">${readiness().hint}</p>`
-}
-
-const head = (...names: string[]) =>
-  html`<thead>
-    <tr>
-      ${names.map((name) => html`<th>${name}</th>`)}
-    </tr>
-  </thead>`
-
-const checkTable = (rows: readonly ImportRow[]) =>
-  html`<div class="k-scroll mt-2" style="max-height:45vh">
-    <table class="table k-table">
-      ${head('Dòng', 'Kiểm tra', 'Mã phần cạo', 'Lô', 'Đội', 'Điểm tiếp nhận', 'Loại', 'Phiên', 'STT', 'Mã CN', 'Lỗi, ghi chú')}
-      <tbody id="pcImpRows">
-        ${capped(rows, 800, 11, checkRow, (rest) => `… và ${rest} dòng nữa — tải kết quả kiểm tra để xem hết.`)}
-      </tbody>
-    </table>
-  </div>`
-
-const kindOf = ({ isPhu }: ImportRow) => (isPhu ? 'Phụ' : 'Chính')
-
-function checkRow(row: ImportRow) {
-  const { errs, warns } = row
-  return html`<tr class=${errs.length ? 'table-danger' : nothing}>
-    <td>${row.idx}</td>
-    <td>${errs.length ? '✖ Lỗi' : warns.length ? '⚠ OK' : '✓ OK'}</td>
-    <td><b>${row.ma}</b></td>
-    <td>${row.loCode}</td>
-    <td>${row.doiNm}</td>
-    <td>${row.toNm}</td>
-    <td>${kindOf(row)}</td>
-    <td>${row.phien}</td>
-    <td>${row.stt}</td>
-    <td>${row.cn}</td>
-    <td class="k-wrap">
-      <span class="text-danger">${errs.join('; ')}</span>${errs.length && warns.length ? '; ' : ''}<span
-        class="text-warning-emphasis"
-        >${warns.join('; ')}</span
-      >
-    </td>
-  </tr>`
-}
-
-const kinds = Object.keys(PLAN_KINDS) as PlanKind[]
-
-const planView = (plan: Plan) => {
-  const { by, errs } = plan
-  return html`<div class="alert alert-info">
-      <b>Cập nhật theo kỳ hiệu lực — KHÔNG xoá phần cạo nào.</b> Kỳ cũ được đóng lại (giữ làm lịch sử), kỳ mới mở từ
-      ngày hiệu lực trong file. Sản lượng đã cân giữ nguyên. Ghi xong vẫn hoàn tác được.
-      <div class="d-flex flex-wrap gap-2 mt-2">
-        ${kinds.map(
-          (kind) => html`<span class=${PLAN_KINDS[kind].look}>${by[kind].length} ${PLAN_KINDS[kind].label}</span>`,
-        )}
-      </div>
-    </div>
-    ${
-      errs.length
-        ? html`<p class="text-danger fw-bold">
-            ⛔ ${errs.length} dòng nhập lùi ngày (trước kỳ đang có, hoặc trước ngày giao phần cạo) — sửa ngày trong file
-            rồi nhập lại.
-          </p>`
-        : nothing
-    }
-    ${doubtsOf(plan).map((doubt) => html`<p class="text-danger fw-bold">⚠ ${doubt}</p>`)}
-    ${kinds.map((kind) => (by[kind].length ? group(kind, by[kind]) : nothing))}`
-}
-
-function group(kind: PlanKind, items: readonly PlanItem[]) {
-  const { label, text } = PLAN_KINDS[kind]
-  const wrong = items.filter(({ err }) => err)
-  const sorted = [
-    ...wrong.sort(byText(({ ma }) => ma)),
-    ...items.filter(({ err }) => !err).sort(byText(({ ma }) => ma)),
-  ]
-  return html`<details class="mb-2" ?open=${kind === 'ngung' || kind === 'chuyento' || wrong.length > 0}>
-    <summary><b>${label} — ${items.length}</b> · ${text}</summary>
-    <div class="k-scroll" style="max-height:40vh">
-      <table class="table k-table">
-        ${head('Mã phần cạo', 'Lô', 'Thay đổi')}
-        <tbody>
-          ${capped(
-            sorted,
-            400,
-            3,
-            (item) =>
-              html`<tr>
-                <td><b>${item.ma}</b></td>
-                <td>${item.nv?.idvc_danhmuc_lo || item.cur?.idvc_danhmuc_lo}</td>
-                <td class="k-wrap">${_pciItemDesc(item)}</td>
-              </tr>`,
-          )}
-        </tbody>
-      </table>
-    </div>
-  </details>`
-}
-
-const tapper = (panel: Pick<Panel, 'idnhanvien' | 'ten_congnhan'> | undefined) =>
-  panel?.idnhanvien ? `${workerName(panel.idnhanvien) || panel.ten_congnhan || ''} (${panel.idnhanvien})` : ''
-
-/** What the plan does with one panel. */
-function _pciItemDesc({ kind, err, D, nv, x, cur, curD, diff = [], why, huy, sameDay }: PlanItem) {
-  if (err) return html`<span class="text-danger">${err}</span>`
-  const known = (...parts: (string | undefined)[]) => parts.filter(Boolean).join(' · ')
-  if (kind === 'giu') return 'không đổi'
-  if (kind === 'moi')
-    return `${tapper({ ...nv, ten_congnhan: x?.tencn }) || '(phần cạo trống)'} · ${toName(nv?.idbophan)} · từ ${showDay(D)}`
-  if (kind === 'ngung')
-    return html`${known(why, tapper(cur) || '(phần cạo trống)', toName(cur?.idbophan))} ·
-    ${huy ? html`<b>kỳ chưa bắt đầu → đưa vào Thùng rác</b>` : `hết hiệu lực ${dayBefore(D)}`}`
-  return html`${diff.map(
-    ({ f, l, a, b }, place) => html`${place ? ' · ' : ''}${l}: <s>${showValue(f, a)}</s> → ${showValue(f, b)}`,
-  )}${sameDay ? ` (cùng ngày hiệu lực ${showDay(D)} — sửa tại chỗ)` : ` · kỳ cũ ${showDay(curD)} → ${dayBefore(D)}`}`
 }
 
 // ---- what must be agreed to

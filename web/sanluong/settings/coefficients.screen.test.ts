@@ -3,7 +3,8 @@ import { withBackend } from '#backend/testing'
 import { drawNow, show } from '#components/screens'
 import { ALLDOIS, DOIS, refill } from '#sanluong/page'
 import { publish } from '#utils/modules'
-import { loadHeso, saveHsDrc, saveHsTscFactor, view } from './coefficients'
+import { loadHeso, saveHsDrc, view } from './coefficients'
+import { saveHsTscFactor } from './tsc-factor'
 
 test('a factor switched off leaves the fields, what is being typed beside it stays', async () => {
   document.body.innerHTML = '<div id="page"></div>'

@@ -1,4 +1,4 @@
-// From fresh to dry latex: the DRC factors of the teams with their history, the TSC factor, and the buckets' tare.
+// From fresh to dry latex: the DRC factors of the teams with their history, beside the TSC factor and the buckets' tare.
 // The weighing stations download all three, so nothing that could not be read is shown as missing or saved over.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
@@ -8,11 +8,10 @@ import { ask, openDialog, showConfirm } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { numberField } from '#components/fields/number-field'
-import { saveForm } from '#components/forms/save-form'
 import { redraw } from '#components/screens'
 import { bounds } from '#components/forms/stands'
 import { AUDIT_LOG } from '#records/audit-log'
-import { DEFAULT_TSC_FACTOR, DRC_FACTORS, type DrcFactor, type TscFactor } from '#records/coefficients'
+import { DRC_FACTORS, type DrcFactor } from '#records/coefficients'
 import { COL } from '#records/garden'
 import { latexNames } from '#records/weighings'
 import { auditEntry } from '#sanluong/audit'
@@ -32,7 +31,7 @@ import { doiName } from '#sanluong/core/names'
 import { DOIS } from '#sanluong/page'
 import { _permName, _permUsers, loadPermUsers } from '#sanluong/people'
 import { showDay, showDayTime, thisMoment, today } from '#utils/dates'
-import { collection, db, doc, getDocFromServer, getDocsFromServer, runTransaction, writeBatch } from '#utils/db'
+import { collection, db, doc, getDocsFromServer, runTransaction, writeBatch } from '#utils/db'
 import { faultsOf } from '#utils/documents/declared'
 import { askBeforeLeaving } from '#utils/page/leaving'
 import { publish } from '#utils/modules'
@@ -41,8 +40,7 @@ import { notify } from '#utils/notify'
 import { readNumber, showNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
 import { bucketCard, loadThung } from './buckets'
-
-export const ADMINS_ONLY = 'Chỉ admin được sửa hệ số TSC/DRC'
+import { ADMINS_ONLY, loadTscFactor, tscCard } from './tsc-factor'
 
 type Fields = Record<FactorKind, number | null>
 const page = {
@@ -52,18 +50,13 @@ const page = {
   /** What stands in the fields, by team. */
   typed: new Map<string, Fields>(),
   from: '',
-  tsc: DEFAULT_TSC_FACTOR as number | null,
-  tscStored: false,
-  tscShown: DEFAULT_TSC_FACTOR,
   /** Typed and not saved yet: a new reading leaves that alone. */
   drcTyped: false,
-  tscTyped: false,
 }
 
-askBeforeLeaving(() => page.drcTyped || page.tscTyped)
+askBeforeLeaving(() => page.drcTyped)
 
 const stamps = () => ({ updatedAt: thisMoment().toISOString(), updatedBy: me.id })
-const tscRef = () => doc(db, COL.config, 'heso_tsc_drc')
 const teams = () => [...DOIS].sort(byText((team) => team.ten_doi))
 
 async function readFactors(): Promise<StoredFactor[]> {
@@ -85,10 +78,7 @@ function takeFactors(factors: StoredFactor[]) {
 
 /** A failure rejects: then the frame offers to try again. */
 export async function loadHeso() {
-  const [tsc, factors] = await Promise.all([getDocFromServer(tscRef()), readFactors(), loadThung()])
-  const { value } = (tsc.data() ?? {}) as TscFactor
-  page.tscStored = value !== undefined && value !== null
-  if (!page.tscTyped) page.tsc = page.tscShown = readNumber(value) || DEFAULT_TSC_FACTOR
+  const [factors] = await Promise.all([readFactors(), loadTscFactor(), loadThung()])
   takeFactors(factors)
   page.from ||= today()
   page.ready = true
@@ -271,60 +261,6 @@ const drcCard = (may: boolean) =>
     </div>
   </section>`
 
-// ---- TSC factor
-
-export async function saveHsTscFactor() {
-  if (!me.may('garden.manage')) return notify(`${ADMINS_ONLY} (nguồn chuẩn).`, 'warning')
-  const value = page.tsc
-  if (!value || value <= 0 || value > 1.5) return notify('Hệ số nước không hợp lệ (khoảng 0–1.5)', 'warning')
-  // Other factors hold from a day on, this one for all weighings there are.
-  const text = `Hệ số này không có ngày hiệu lực: quy khô dự kiến, qui trả và tiền quỹ của các tháng trước cũng tính lại theo ${showNumber(value)}. Tháng nào chưa in bảng lương và quỹ thì in trước khi đổi.`
-  const isNew = page.tscStored && value !== page.tscShown
-  if (isNew && !(await ask({ title: 'Đổi hệ số của cả những ngày đã qua?', text, yes: 'Đổi hệ số' }))) return
-  try {
-    await saveForm<TscFactor>({
-      at: tscRef(),
-      settings: true,
-      shown: { value: page.tscShown },
-      mine: { value },
-      stamps: stamps(),
-      idOf: () => 'hsTscFactor',
-    })
-    changed('yield')
-    const stored = (await getDocFromServer(tscRef())).data() as TscFactor | undefined
-    if (stored?.value !== value)
-      return notify('⚠️ Lưu xong nhưng đọc lại KHÔNG khớp. Kiểm tra quyền/kết nối rồi lưu lại.', 'warning')
-  } catch (error) {
-    return notify(`Lỗi lưu hệ số nước: ${reasonOf(error)}`, 'error')
-  }
-  Object.assign(page, { tscStored: true, tscShown: value, tscTyped: page.tsc !== value })
-  redraw()
-  notify(`✅ Đã lưu hệ số TSC→DRC nước = ${showNumber(value)}.\nZid Oze sẽ tự đồng bộ.`, 'success')
-}
-
-function typeTsc(value: number | null) {
-  page.tsc = value
-  page.tscTyped = true
-  redraw()
-}
-
-const tscCard = (may: boolean) =>
-  html`<section class="card" id="hsTscCard">
-    <h2 class="card-header h5 m-0">Hệ số TSC → DRC của mủ nước</h2>
-    <div class="card-body">
-      <div class="k-bar">
-        <div>
-          <label class="form-label" for="hsTscFactor">DRC = TSC ×</label>
-          ${numberField({ id: 'hsTscFactor', value: page.tsc, disabled: !may, min: 0.01, max: 1.5, usual: [0.7, 1], change: typeTsc })}
-        </div>
-        ${may ? busyButton('💾 Lưu hệ số TSC', saveHsTscFactor) : nothing}
-      </div>
-      <p class="alert alert-warning py-2 mt-2 mb-0" id="hsFactorWarn" ?hidden=${page.tscStored}>
-        Chưa lưu hệ số nào: đang dùng mặc định ${showNumber(DEFAULT_TSC_FACTOR)}.
-      </p>
-    </div>
-  </section>`
-
 // ---- history
 
 const states = {
@@ -459,4 +395,4 @@ export function view() {
     ${drcCard(may)} ${tscCard(may)} ${bucketCard(may)}`
 }
 
-publish({ loadHeso, renderHeso: redraw, hsApplyAll, saveHsDrc, saveHsTscFactor, showHsHistory })
+publish({ loadHeso, renderHeso: redraw, hsApplyAll, saveHsDrc, showHsHistory })

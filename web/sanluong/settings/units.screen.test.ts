@@ -13,7 +13,8 @@ import { Permissions } from '#utils/account/permissions'
 import { ALL } from '#utils/account/rights'
 import { pastTeams } from '#sanluong/unit-filters'
 import { savePrefix } from './lot-prefixes'
-import { _genToCode, deleteDoi, deleteTo, openDoiForm, openToForm } from './unit-forms'
+import { deleteDoi, deleteTo } from './unit-deleting'
+import { _genToCode, openDoiForm, openToForm } from './unit-forms'
 import { view } from './units'
 
 const fill = (fields: Record<string, string>) => {
@@ -138,7 +139,6 @@ test('units and points: new ones, taken codes, and deletions that would leave pe
   await forget()
   const done = deleteDoi('J')
   await expect.poll(() => document.getElementById('dialogs')!.textContent).toContain('có 2 điểm tiếp nhận (rỗng)')
-  await press('Tiếp tục')
   expect(document.getElementById('dialogs')!.textContent).toContain('đưa tài xế đến Điểm tiếp nhận 3_Jalvo')
   await press('Xóa đơn vị')
   await done

@@ -8,7 +8,8 @@ import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { tenDiemTN } from '#utils/map/reception-points'
 import { byText } from '#utils/text'
-import { deleteDoi, deleteTo, openDoiForm, openToForm } from './unit-forms'
+import { deleteDoi, deleteTo } from './unit-deleting'
+import { openDoiForm, openToForm } from './unit-forms'
 
 const actions = (code: string, name: string, edit: (code: string) => unknown, remove: typeof edit, title: string) =>
   me.may('garden.edit')
