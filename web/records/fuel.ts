@@ -167,9 +167,9 @@ export const hanMucVi = (
 
 // ---- server functions
 
-/** `nhienLieuViCap`: allocates, adjusts, or cancels an allocation. */
+/** `nhienLieuViCap`: allocates, adjusts, or cancels an allocation. By its `id` a slip that is sent twice counts once. */
 export type AllocationCall =
-  | { kieu: 'cap' | 'dieuChinh'; uid: string; loaiId: string; lit: number; canCu: string; ghiChu: string }
+  | { kieu: 'cap' | 'dieuChinh'; id: string; uid: string; loaiId: string; lit: number; canCu: string; ghiChu: string }
   | { kieu: 'huyCap'; refId: string; ghiChu: string }
 
 /** `nhienLieuViLuu`: opens or changes a wallet. */

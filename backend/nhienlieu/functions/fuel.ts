@@ -20,16 +20,13 @@ import {
   type WalletCall,
 } from '#records/fuel'
 import { isEmployed } from '#records/personnel'
-import { addDays, instantOf, timeNow, today } from '#utils/dates'
+import { addDays, timeNow, today } from '#utils/dates'
 import { faultOf } from '#utils/documents/declared'
 import { round, showNumber } from '#utils/numbers'
 import { chargePending, holderOf, litres, post, walletOf, withHistory } from './fuel-ledger'
 import { asker, callable, type Call, FunctionError, only, text } from '#backend/functions/registry'
 
 const managers = only((ask) => ask.may('fuel.manage'), 'Chỉ quản lý trạm nhiên liệu được làm việc này.')
-
-/** A reply lost on the way leaves the form filled: the same again within this time is asked about. */
-const AGAIN = 60_000
 
 const wrong = (message: string) => new FunctionError('INVALID_ARGUMENT', message)
 const mustHold = (field: keyof typeof WALLET_HOLDS.holds, value: number) => {
@@ -116,30 +113,10 @@ callable('nhienLieuViCap', managers, (call) => {
   const ghiChu = text(data.ghiChu, 1000)
   if (type === 'dieuChinh' && !ghiChu) throw wrong('Điều chỉnh cần ghi lý do.')
 
+  // Sent again, because its answer got lost, it is the same slip.
+  const id = `phieu-${idOf(data.id) || newId()}`
+  if (documents.get(`${FUEL_LEDGER}/${id}`)) return { soDuSau: wallet.soDu?.[typeId] ?? 0 }
   const now = new Date()
-  const isSame = ({ data: one }: { data: LedgerEntry }) =>
-    one.kieu === type &&
-    one.nguoiLapId === caller.uid &&
-    one.loaiId === typeId &&
-    one.lit === lit &&
-    one.canCu === canCu &&
-    !one.daHoan &&
-    now.getTime() - (instantOf(one.luc)?.getTime() ?? 0) < AGAIN
-  const days = [today(new Date(now.getTime() - AGAIN)), today(now)]
-  if (
-    documents
-      .list<LedgerEntry>(FUEL_LEDGER, {
-        where: [
-          ['uid', '==', uid],
-          ['ngay', 'in', days],
-        ],
-      })
-      .some(isSame)
-  )
-    throw new FunctionError(
-      'ALREADY_EXISTS',
-      'Phiếu giống hệt vừa được lập chưa đầy một phút trước. Xem lại danh sách phiếu; nếu là phiếu khác, chờ một phút rồi lập.',
-    )
   const act = {
     kieu: type,
     loaiId: typeId,
@@ -152,7 +129,7 @@ callable('nhienLieuViCap', managers, (call) => {
     canCu,
     ghiChu,
   }
-  return { soDuSau: post(documents, uid, wallet, [{ id: newId(), ...act }]).soDu![typeId]! }
+  return { soDuSau: post(documents, uid, wallet, [{ id, ...act }]).soDu![typeId]! }
 })
 
 // ---- cards, limit, lock

@@ -84,8 +84,9 @@ test('over a month all entries are all balances, and what the pumps gave is char
     at(addDays(FIRST, day), day % 4 ? '05:50' : '23:40')
     await syncStation(backend)
     if (day % 6 === 0) {
-      await give('an', 100.005 + day)
-      await expect(give('an', 100.005 + day)).rejects.toThrow('chưa đầy một phút')
+      const slip = () => give('an', 100.005 + day, { id: `slip${day}` })
+      expect(await slip()).toEqual(await slip())
+      await give('an', 100.005 + day) // another one of the same litres
     }
     if (day === 10) expect((await save({ uid: 'binh', the: cards.slice(2, 7) })).daTruChoGan).toBeGreaterThan(3)
     if (day === 12) {

@@ -159,6 +159,12 @@ const fullTextPart = () =>
     </button>`,
   })
 
+/** They read on to the number beside them: “được thay thế bởi” 214/2025/NĐ-CP. */
+const relations = named(RELATION_NAMES).map(({ value, label }) => ({
+  value,
+  label: `được ${label.toLowerCase()} bởi`,
+}))
+
 const relatedPart = () =>
   html`<h3 class="h6 mt-3 mb-1">Văn bản liên quan</h3>
     <p class="form-text mt-0">Văn bản nhập ở đây hướng dẫn, sửa đổi, bổ sung hoặc thay thế văn bản này.</p>
@@ -186,12 +192,12 @@ const relatedPart = () =>
       }
     </ul>
     <div class="row g-2 align-items-end" @keydown=${addByEnter}>
-      ${selectField('ldRelRelation', 'Quan hệ', choices(named(RELATION_NAMES)), undefined, { look: 'col-6 col-md-2' })}
+      ${selectField('ldRelRelation', 'Văn bản này', choices(relations), undefined, { look: 'col-6 col-md-3' })}
       <div class="col-6 col-md-3">
         <label class="form-label" for="ldRelNumber">Số hiệu</label>
         <input class="form-control" id="ldRelNumber" autocomplete="off" />
       </div>
-      <div class="col-12 col-md-3">
+      <div class="col-12 col-md-2">
         <label class="form-label" for="ldRelTitle">Tên văn bản</label>
         <input class="form-control" id="ldRelTitle" autocomplete="off" />
       </div>

@@ -15,6 +15,7 @@ import { addDays, showDay, today } from '#utils/dates'
 import { answered, collection, db, getDocs, query, type QueryConstraint, where } from '#utils/db'
 import { askBeforeLeaving } from '#utils/page/leaving'
 import { round, showNumber } from '#utils/numbers'
+import { newCode } from '#utils/codes'
 import { byText, codeKey } from '#utils/text'
 import { coDau, fmtL } from '#nhienlieu/core/format'
 import { newestFirst, vuot } from '#nhienlieu/core/wallets'
@@ -160,6 +161,9 @@ const corrected = (uid: string, fuel: string, lit: number) =>
       one.ngay > addDays(today(), -ONE_ALLOWANCE),
   )
 
+/** A slip whose answer got lost is the same one when it is sent again as it was. */
+let unanswered: { id: string; says: string } | undefined
+
 async function guiCap() {
   const lit = litres()
   const [canCu, ghiChu] = [typed('capCanCu'), typed('capGhiChu')]
@@ -194,9 +198,13 @@ async function guiCap() {
     }))
   )
     return
+  if (twin) unanswered = undefined // it has arrived, and this is a further one
+  const slip = { kieu: adjusts ? 'dieuChinh' : 'cap', uid, loaiId: fuel, lit: signed, canCu, ghiChu } as const
+  const says = JSON.stringify(slip)
+  const { id } = (unanswered = unanswered?.says === says ? unanswered : { id: newCode(), says })
   try {
-    const call = { kieu: adjusts ? 'dieuChinh' : 'cap', uid, loaiId: fuel, lit: signed, canCu, ghiChu } as const
-    const { soDuSau } = await goiCF('nhienLieuViCap', call)
+    const { soDuSau } = await goiCF('nhienLieuViCap', { ...slip, id })
+    unanswered = undefined
     toast(`Đã ${act} ${showNumber(lit, 1)} L cho ${hoTen} · số dư ${fmtL(soDuSau)} L`)
     if (entered() === sent) for (const id of FIELDS) (document.getElementById(id) as HTMLInputElement).value = ''
   } catch (error) {
