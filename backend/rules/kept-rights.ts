@@ -97,7 +97,7 @@ function bookOf(store: Store) {
 }
 
 const NONE: Rights = new Set()
-/** Partners stand among the people, too, and have none of these rights. */
+/** Partners have none of these rights, even if one stands among the people. */
 export const rightsHeldBy = (store: Store, caller: Caller | null): Rights =>
   caller && caller.claims.userType !== 'partner' ? rightsIn(store, caller.uid) : NONE
 

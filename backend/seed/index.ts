@@ -33,7 +33,7 @@ export const accounts: Record<string, Sample> = {
   kiemnghiem: { hoTen: 'Võ Thị Nghiệm', role: 'user', department: 'chat-luong', employeeCode: 'NV0005' },
   vanphong: { hoTen: 'Đỗ Thị Văn', role: 'vpp', department: 'hanh-chinh', employeeCode: 'NV0006' },
   quandoc: { hoTen: 'Trịnh Văn Quang', role: 'user', department: 'nha-may', employeeCode: 'NV0007' },
-  doitac: { hoTen: 'Hoàng Văn Tác', role: 'user', claims: { userType: 'partner', partnerId: 'doitac-1' } },
+  doitac: { hoTen: 'Hoàng Văn Tác', claims: { userType: 'partner', partnerId: 'doitac-1' } },
 }
 
 /** Documents of one commit. */
@@ -72,6 +72,7 @@ async function makeAccounts(backend: Backend, people: Record<string, Sample>, pa
     const email = address(uid)
     const account = { uid, email, password, passwordBy, claims, displayName: person.hoTen }
     if (!identity.getUser(uid)) await identity.createUser(account)
+    if (claims) continue // partners are none of the company's people
     const record = { ...person, username: uid, email, status: 'active', createdAt: new Date(), updatedAt: new Date() }
     documents.set(`${PERSONNEL}/${uid}`, record)
   }

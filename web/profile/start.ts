@@ -129,11 +129,14 @@ export function startPage({ open, meanwhile, kept, field, onlyStaff }: Start) {
       } catch (error) {
         return trouble('Chưa đọc được hồ sơ của bạn, nên chưa biết bạn được làm gì ở đây.', error)
       }
-      // A partner has a record, too, and soon reads why he sees nothing here (`utils/account/partners`).
+      // A partner may have a record, too, and soon reads why he sees nothing here (`utils/account/partners`).
       if (onlyStaff === true && (await account.getIdTokenResult()).claims.userType === 'partner') return undefined
       if (usual) show('page', usual)
       if (!record && onlyStaff) return onlyStaff === true ? show('page', noRecord) : onlyStaff()
-      const user = setCurrentUser(uid, { email: email ?? '', ...(record ?? { name: email ?? '' }) })
+      const user = setCurrentUser(uid, {
+        email: email ?? '',
+        ...(record ?? { name: account.displayName || email || '' }),
+      })
       Permissions.initFromUserData(user)
       const choose = async () => (await chooseOwnPassword(account, userName(user))) && location.reload()
       passwordBar = () => (Permissions.awaitPassword() && !isShared(account) ? ownPasswordBar(choose) : nothing)

@@ -6,7 +6,6 @@ import { drawNow, inPieces, redraw } from '#components/screens'
 import { EudrPlots } from '#eudr/plots/plots'
 import { onChanged } from '#utils/news'
 import { _loKeyOf } from '#sanluong/core/lot-key'
-import { frame } from '#sanluong/frame'
 import { type Categories, type KeyOf, type MapCallbacks, mapArrived, type Markup } from './map-layers'
 import type { Plot } from '#records/plots'
 import { contains } from '#utils/map/geo'
@@ -325,7 +324,6 @@ export async function render() {
         return 'Không tải được ranh các lô.'
       },
     )
-    await frame.readyFor() // the colours say who taps a lot and what is wrong there
     const size = made.map.getSize()
     await drawAll(made)
     if (layer?.paths.size) fitSoon(size)

@@ -29,7 +29,7 @@ async function serverTroubles() {
 export async function readMenu(user: User): Promise<Menu> {
   const { claims } = await user.getIdTokenResult()
   const record = (await getDocFromServer(doc(db, PERSONNEL, user.uid))).data() as Personnel | undefined
-  const name = record?.hoTen || record?.name
+  const name = record?.hoTen || record?.name || user.displayName || undefined
   if (claims.userType === 'partner')
     return { pages: applications.flatMap(({ page, partners }) => (partners ? page : [])), name }
   if (!record || !isEmployed(record)) return { pages: [], name }

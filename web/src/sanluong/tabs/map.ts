@@ -1,5 +1,6 @@
 // "Bản đồ vườn cây": its key figures first; the map, with what lies on it beside the lots, is ten times as heavy.
 import { html } from 'lit-html'
+import { loadMaps } from '#components/pictures/map'
 import { redraw, skeleton } from '#components/screens'
 import { renderMapKpis } from '#sanluong/map/map-kpis'
 
@@ -11,6 +12,7 @@ export const view = () =>
 
 export async function open() {
   renderMapKpis()
+  loadMaps().catch(() => {}) // beside the tab's own files; the map tells of a failure
   const [tab, garden] = await Promise.all([import('#sanluong/map/map-tab'), import('#src/sanluong/garden')])
   map = tab
   redraw()
