@@ -105,8 +105,6 @@ test('who opens the page deals with an alert once, in his own name, and changes 
   await expect(setDoc(log, { entries: [{ ts: 2 }] })).rejects.toMatchObject(refused)
   await expect(setDoc(log, { entries: [{ ts: 1 }, { ts: 2, user: 'Ai đó' }] })).rejects.toMatchObject(refused)
   await setDoc(log, { entries: [{ ts: 1 }, { ts: 2 }] })
-  const limits = doc(db, 'envConfig/thresholds')
-  await expect(setDoc(limits, { COD: { max: 750 } })).rejects.toThrow('COD: giới hạn trên 750')
 
   await withBackend(records, { as: { ...person, department: 'khac' } })
   for (const name of ['envReadings', 'envAlerts', 'envConfig'])

@@ -1,7 +1,6 @@
 // The waste-water stations: readings and new alerts are the server's; who opens the page deals with alerts, administrators
 // set what all are judged by.
 import { isDeepStrictEqual } from 'node:util'
-import { faultsOfLimits } from '#moitruong/core/limits'
 import { shownName } from '#moitruong/core/rights'
 import {
   AUDIT_KEPT,
@@ -14,7 +13,6 @@ import {
 } from '#records/environment'
 import type { Ask, Rules } from '#backend/rules/index'
 import { type Asker, changed, isAdmin, isJustNow, mayWrite, staff } from '#backend/rules/people'
-import { insist } from '#backend/rules/refusal'
 
 export const mayReadEnvironment = (ask: Asker) => ask.may('open.moitruong') || isAdmin(ask)
 export const mayWorkOnEnvironment = (ask: Asker) => mayWrite(ask) && mayReadEnvironment(ask)
@@ -45,13 +43,6 @@ function addsEntry(ask: Ask) {
   )
 }
 
-/** By these limits a station warns; what was set before is no reason to refuse the rest. */
-function warnsByThem({ doc, next }: Ask) {
-  const known = faultsOfLimits(doc).wrong
-  const fault = faultsOfLimits(next).wrong.find((text) => !known.includes(text))
-  return insist(!fault, fault ?? '')
-}
-
 const nobody = () => false
 
 export const rules: Rules = {
@@ -62,8 +53,7 @@ export const rules: Rules = {
     write: (ask) =>
       isAdmin(ask) &&
       !!ask.next &&
-      (ask.id === 'auditLog' ? addsEntry(ask) : ['thresholds', 'stations', 'alertRecipients'].includes(ask.id)) &&
-      (ask.id !== 'thresholds' || warnsByThem(ask)),
+      (ask.id === 'auditLog' ? addsEntry(ask) : ['thresholds', 'stations', 'alertRecipients'].includes(ask.id)),
   },
   [STATION_STATES]: { read: nobody, write: nobody },
   [SNAPSHOTS]: { read: nobody, write: nobody },

@@ -1,11 +1,13 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { type AuditEntry, ENV_CONFIG, type Recipients, type StoredThresholds } from '#records/environment'
-import { judgeBy, standardOf } from '#moitruong/core/limits'
+import { judgeBy, oddLimits, standardOf } from '#moitruong/core/limits'
 import { daysOf } from '#moitruong/dashboard/dashboard'
 import { page } from '#moitruong/page'
-import { addresses, readLimits } from './config-tab'
-import { loadConfigData, save, writeAudit } from './store'
+import { readLimits } from './limits'
+import { writeAudit } from './log'
+import { addresses } from './recipients'
+import { loadConfigData, save } from './store'
 
 test('what the fields of the limits say', () => {
   const said = (typed: Record<string, string>) => readLimits({ pre: '85', ...typed })
@@ -18,15 +20,21 @@ test('what the fields of the limits say', () => {
   const wrong: Record<string, string>[] = [
     { pre: '100' },
     { Kq: 'O,9' },
-    { Kq: '9' },
     { 'COD max': '-75' },
-    { 'COD max': '750' },
-    { 'pH min': '5' },
+    { 'pH min': '6', 'pH max': '5' },
   ]
-  for (const typed of [...wrong, { 'pH min': '6', 'pH max': '5' }]) expect(said(typed)).toHaveProperty('wrong')
+  for (const typed of wrong) expect(said(typed)).toHaveProperty('wrong')
   expect(said({ Kq: '', Kf: '1,1', 'COD max': '', 'pH min': '5,5', 'pH pre': '70' })).toMatchObject({
     sent: { coef: { Kq: 1, Kf: 1.1 }, COD: { min: null, max: null, pre: null }, pH: { min: 5.5, pre: 0.7 } },
   })
+  // A factory may have limits of its own: what is far from the regulation's is asked about.
+  const usual = { COD: { min: null, max: 75 }, pH: { min: 6, max: 9 }, TSS: { max: 50 }, NH4: { max: 5 } }
+  const limits = { ...usual, Color: { max: 50 }, Temp: { max: 40 } } as StoredThresholds
+  expect(oddLimits(limits)).toEqual([])
+  expect(oddLimits({ ...limits, coef: { Kq: 9, Kf: 1 }, COD: { min: null, max: 750, pre: null } })).toEqual([
+    'COD: giới hạn trên 750, QCVN là 75',
+    'Hệ số Kq là 9, QCVN từ 0,6 đến 1,3',
+  ])
   expect(addresses('a@b.vn\nc@d.vn; a@b.vn')).toEqual(['a@b.vn', 'c@d.vn'])
   expect(['0', '100', '', '12'].map(daysOf)).toEqual([1, 60, 7, 12])
 })

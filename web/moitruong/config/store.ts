@@ -1,29 +1,13 @@
 // What the stations are judged by: read at the page's start, saved so that two administrators keep each other's changes.
 import { withProgress } from '#components/page/progress'
 import { redraw } from '#components/screens'
-import {
-  AUDIT_KEPT,
-  type AuditEntry,
-  ENV_CONFIG,
-  type Recipients,
-  type StationSettings,
-  type StoredThresholds,
-} from '#records/environment'
+import { ENV_CONFIG, type Recipients, type StationSettings, type StoredThresholds } from '#records/environment'
 import { type DocumentData, db, doc, getDoc, runTransaction, type Transaction } from '#utils/db'
-import { changed } from '#utils/news'
-import { rightNow } from '#utils/server/server-clock'
 import { judgeBy, standardOf } from '#moitruong/core/limits'
 import { merged } from '#moitruong/core/merge'
 import { page } from '#moitruong/page'
 
-declare module '#utils/news' {
-  interface News {
-    /** What the stations are judged by has been read. */
-    waterSettings: void
-  }
-}
-
-const place = (name: string) => doc(db, ENV_CONFIG, name)
+export const place = (name: string) => doc(db, ENV_CONFIG, name)
 
 export function takeStations({ names, coords }: StationSettings = {}) {
   page.stationNames = names ?? {}
@@ -55,7 +39,6 @@ export async function loadConfigData() {
   if (thresholds) page.judge = judgeBy(standardOf(thresholds))
   if (stations) takeStations(stations)
   if (recipients) takeRecipients(recipients)
-  changed('waterSettings')
   redraw()
 }
 
@@ -72,19 +55,3 @@ export function save<Stored extends DocumentData>(name: string, shown: Stored, s
   }
   return withProgress('Đang lưu…', () => runTransaction(db, store))
 }
-
-/** A change stays saved when its entry is not. */
-export async function writeAudit(action: string, detail = '') {
-  const user = page.currentUser?.name ?? ''
-  const entry: AuditEntry = { ts: rightNow(), user, action, detail }
-  await runTransaction(db, async (transaction) => {
-    const stored = ((await transaction.get(place('auditLog'))).data()?.entries ?? []) as AuditEntry[]
-    transaction.set(place('auditLog'), { entries: [...stored, entry].slice(-AUDIT_KEPT) })
-  }).catch((error: unknown) => console.error('[auditLog]', error))
-}
-
-/** How the log names a change of what readings are judged by. */
-export const LIMITS_CHANGED = 'Sửa ngưỡng/hệ số'
-/** At the end of such an entry: only warnings come earlier or later. */
-export const LIMITS_STAY = 'ngưỡng không đổi'
-export const readAudit = async () => ((await getDoc(place('auditLog'))).data()?.entries ?? []) as AuditEntry[]

@@ -43,41 +43,24 @@ const DEFAULT_TH: LimitTable = {
 }
 /** In the order of the catalogue. */
 export const LIMITED = PARAM_KEYS.filter((p) => DEFAULT_TH[p])
-/** Column B, for water that nobody drinks: no factory may be given more than that. */
-const COLUMN_B: LimitTable = {
-  COD: upTo(150),
-  pH: { min: 5.5, max: 9, pre: null },
-  TSS: upTo(100),
-  NH4: upTo(10),
-  Color: upTo(150),
-  Temp: upTo(40),
-}
+const SIDES = { min: 'giới hạn dưới', max: 'giới hạn trên' } as const
 
-/** Limits by which a station would never warn, or only warn; what cannot be is `wrong`, what hardly is `odd`. */
-export function faultsOfLimits(limits: StoredThresholds | null | undefined) {
-  const [wrong, odd]: string[][] = [[], []]
-  for (const p of LIMITED) {
-    const limit = limits?.[p]
-    if (!limit) continue
-    const [usual, most] = [DEFAULT_TH[p]!, COLUMN_B[p]!]
-    const [min, max] = [readNumber(limit.min), readNumber(limit.max)]
-    const { label } = PARAMS[p]
-    if (max === null) odd!.push(`${label}: không có giới hạn trên, vượt bao nhiêu cũng không cảnh báo`)
-    else if (max > most.max!)
-      wrong!.push(`${label}: giới hạn trên ${showNumber(max)}, cột B của QCVN 40 cũng chỉ ${showNumber(most.max)}`)
-    else if (max < usual.max! / 3)
-      odd!.push(`${label}: giới hạn trên chỉ ${showNumber(max)}, QCVN là ${showNumber(usual.max)}`)
-    if (usual.min === null) continue
-    if (min === null) odd!.push(`${label}: không có giới hạn dưới`)
-    else if (min < most.min!)
-      wrong!.push(`${label}: giới hạn dưới ${showNumber(min)}, QCVN 40 không dưới ${showNumber(most.min)}`)
-  }
-  for (const name of ['Kq', 'Kf'] as const) {
-    const factor = limits?.coef?.[name]
-    // The standard knows 0,6 to 1,3: ten times as much would end every alarm.
-    if (factor != null && !(factor >= 0.5 && factor <= 1.5)) wrong!.push(`Hệ số ${name} phải là số từ 0,5 đến 1,5`)
-  }
-  return { wrong: wrong!, odd: odd! }
+/** Limits far from the regulation's: a factory may have its own, a slip of the keys would end every warning. */
+export function oddLimits({ coef, ...limits }: StoredThresholds): string[] {
+  const far = LIMITED.flatMap((p) =>
+    (['min', 'max'] as const).flatMap((side) => {
+      const usual = DEFAULT_TH[p]![side]
+      if (usual === null) return []
+      const limit = limits[p]?.[side] ?? null
+      const name = `${PARAMS[p].label}: ${limit === null ? 'không có ' : ''}${SIDES[side]}`
+      if (limit === null) return [`${name}, vượt bao nhiêu cũng không cảnh báo`]
+      return limit > usual * 2 || limit < usual / 2
+        ? [`${name} ${showNumber(limit)}, QCVN là ${showNumber(usual)}`]
+        : []
+    }),
+  )
+  const factors = (['Kq', 'Kf'] as const).filter((name) => coef && !(coef[name]! >= 0.5 && coef[name]! <= 1.5))
+  return [...far, ...factors.map((name) => `Hệ số ${name} là ${showNumber(coef![name])}, QCVN từ 0,6 đến 1,3`)]
 }
 
 /** The regulation multiplies their limits by Kq and Kf. */

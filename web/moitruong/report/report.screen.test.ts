@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { LIMITS_CHANGED, LIMITS_STAY } from '#moitruong/config/store'
+import { LIMITS_CHANGED, LIMITS_STAY } from '#moitruong/config/log'
 import { loadReadings, page } from '#moitruong/page'
 import { addDays, today } from '#utils/dates'
 import { loadReport } from './report-tab'

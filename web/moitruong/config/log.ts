@@ -1,0 +1,77 @@
+// The log of what administrators changed in the settings.
+import { html } from 'lit-html'
+import { failure, redraw, skeleton } from '#components/screens'
+import { AUDIT_KEPT, type AuditEntry } from '#records/environment'
+import { showDayTime } from '#utils/dates'
+import { db, getDoc, runTransaction } from '#utils/db'
+import { rightNow } from '#utils/server/server-clock'
+import { page } from '#moitruong/page'
+import { card } from './setting-form'
+import { place } from './store'
+
+/** How the log names a change of what readings are judged by. */
+export const LIMITS_CHANGED = 'Sửa ngưỡng/hệ số'
+/** At the end of such an entry: only warnings come earlier or later. */
+export const LIMITS_STAY = 'ngưỡng không đổi'
+export const readAudit = async () => ((await getDoc(place('auditLog'))).data()?.entries ?? []) as AuditEntry[]
+
+const audit = { entries: null as AuditEntry[] | null, failed: false }
+
+export async function loadAudit() {
+  try {
+    audit.entries = (await readAudit()).reverse()
+    audit.failed = false
+  } catch (error) {
+    console.error('[auditLog]', error)
+    audit.failed = true
+  }
+  redraw()
+}
+
+/** A change stays saved when its entry is not. */
+export async function writeAudit(action: string, detail = '') {
+  const user = page.currentUser?.name ?? ''
+  const entry: AuditEntry = { ts: rightNow(), user, action, detail }
+  await runTransaction(db, async (transaction) => {
+    const stored = ((await transaction.get(place('auditLog'))).data()?.entries ?? []) as AuditEntry[]
+    transaction.set(place('auditLog'), { entries: [...stored, entry].slice(-AUDIT_KEPT) })
+  }).catch((error: unknown) => console.error('[auditLog]', error))
+  await loadAudit()
+}
+
+export function logCard() {
+  const { entries, failed } = audit
+  const none = html`<div class="card-body text-secondary">Chưa có thay đổi nào được ghi.</div>`
+  const table = () =>
+    html`<div class="k-scroll" style="max-height:24rem">
+      <table class="table k-table k-stack">
+        <thead>
+          <tr>
+            <th>Thời gian</th>
+            <th>Người</th>
+            <th>Thao tác</th>
+            <th>Chi tiết</th>
+          </tr>
+        </thead>
+        <tbody>
+          ${entries!.map(
+            ({ ts, user, action, detail }) =>
+              html`<tr>
+                <td>${showDayTime(ts)}</td>
+                <td>${user}</td>
+                <td>${action}</td>
+                <td class="k-wrap">${detail}</td>
+              </tr>`,
+          )}
+        </tbody>
+      </table>
+    </div>`
+  const body = failed
+    ? failure('Không tải được nhật ký.', '', () => void loadAudit())
+    : !entries
+      ? skeleton()
+      : entries.length
+        ? table()
+        : none
+  return card('Nhật ký thay đổi', body)
+}
