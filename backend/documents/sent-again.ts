@@ -15,11 +15,14 @@ export class SentAgain {
 
   constructor(private readonly store: Store) {}
 
-  /** Does the work. If it is refused, though the same account has added the same entries before, that answer holds. */
+  /** Does the work, but for what the same account has added before: while that stands unchanged, or where it is refused now. */
   once(uid: string, writes: readonly Write[], work: () => Commit): Answer {
     const name = createHash('sha1')
       .update(`${uid} ${JSON.stringify(writes)}`)
       .digest('base64')
+    const earlier = this.added.get(name)
+    const now = earlier?.paths.map((path) => this.store.read(path)) ?? []
+    if (earlier && now.every((one) => one?.updated === earlier.time)) return earlier
     try {
       const { time, writeResults, changes } = work()
       if (changes.every(({ path, before }) => !before && DRAWN.test(path)))
@@ -27,8 +30,7 @@ export class SentAgain {
       if (this.added.size > MOST) this.added.delete(this.added.keys().next().value!)
       return { time, writeResults }
     } catch (error) {
-      const earlier = this.added.get(name)
-      if (earlier?.paths.every((path) => this.store.read(path))) return earlier
+      if (earlier && now.every(Boolean)) return earlier
       throw error
     }
   }

@@ -277,10 +277,9 @@ export class Judge {
     this.checkKinds(changes, holdings)
     this.checkReturns(changes)
     for (const { path, before, after } of changes) {
-      if (this.ask('write', path, before, after)) continue
-      // A colleague has deleted it already: its rule found nothing to judge. Whoever may not look there learns nothing by it.
-      if (!before && !after && this.why === UNCLEAR && this.mayRead(path, null)) continue
-      throw this.refused(after ? 'writing' : 'deleting', path)
+      // A colleague has deleted it already. Whoever may not look there learns nothing by it.
+      const isGone = !before && !after && this.mayRead(path, null)
+      if (!isGone && !this.ask('write', path, before, after)) throw this.refused(after ? 'writing' : 'deleting', path)
     }
     this.checkRights(changes)
     this.checkHeld(changes, holdings)

@@ -68,8 +68,9 @@ test('a partner reaches its own records of every shared collection, and nobody e
       updateDoc(doc(all, 'p1~own'), { kg: 8 }),
       deleteDoc(doc(all, 'p1~new')),
     ]
-    const written = /Blending|FinishedLots/.test(name) ? 'permission-denied' : 'ok' // the factory's
-    const expected = ['ok', 'ok', written, written, written, 'ok']
+    const isFactorys = /Blending|FinishedLots/.test(name)
+    const written = isFactorys ? 'permission-denied' : 'ok'
+    const expected = ['ok', 'ok', written, written, 'ok', 'ok']
     expect(await Promise.all([...allowed.map(outcome), heard(query(all, mine))])).toEqual(expected)
 
     const refused = [
@@ -85,6 +86,7 @@ test('a partner reaches its own records of every shared collection, and nobody e
       setDoc(doc(all, 'p1~new'), { kg: 1, tollPartnerId: 'p2' }),
       updateDoc(doc(all, 'p1~own'), { tollPartnerId: 'p2' }),
       writeBatch(db).update(doc(all, 'p1~own'), { kg: 9 }).update(doc(all, 'others'), { kg: 9 }).commit(),
+      ...(isFactorys ? [deleteDoc(doc(all, 'p1~own'))] : []),
       ...foreign.flatMap((ref) => [
         getDoc(ref),
         setDoc(ref, { tollPartnerId: 'p1' }),
@@ -528,10 +530,11 @@ test('while everybody may do all, what others trust in is not everybody’s', as
     'categoryPersonnel/binh': { ...office, email: 'binh@x' },
     'appConfig/companyStamp': { imageBase64: 'AA' },
     'eudrDDS/draft': { diId: 'i', plotCodes: [], netMassKg: 0, createdBy: 'an@x' },
+    'eudrDDS/twin': { diId: 'i', plotCodes: [], netMassKg: 0, createdBy: 'an@x' },
     'eudrDDS/filed': filed,
     'eudrDDS/answered': { ...filed, euReferenceNumber: '25FR' },
     'eudrDeliveryInstructions/i': { diCode: 'CT' },
-    'eudrDDS/partner': { ...partners, diId: 'i', plotCodes: [], netMassKg: 0 },
+    'eudrDDS/partner': { ...partners, diId: 'k', plotCodes: [], netMassKg: 0 },
     'eudrDocuments/proof': { refType: 'dds', refId: 'filed' },
     'eudrOrders/partner': { ...partners, orderCode: 'P', buyerName: 'K' },
     'eudrOrders/colleague': { ...own, orderCode: 'C' },
@@ -568,7 +571,9 @@ test('while everybody may do all, what others trust in is not everybody’s', as
   expect(await change('eudrContainers/gone', { status: 'packing' })).toBe('ok') // the same
   expect(await change('eudrOrders/partner', { status: 'delivering', containerIds: ['packed'] })).toBe('ok')
   expect(await change('eudrOrders/colleague', { buyerName: 'L' })).toBe('ok')
-  expect(await change('eudrDDS/draft', { status: 'submitted', updatedBy: 'clerk@test.example' })).toBe('ok')
+  const file = { status: 'submitted', updatedBy: 'clerk@test.example' }
+  // Two people press the button at the same moment.
+  expect([await change('eudrDDS/draft', file), await change('eudrDDS/twin', file)]).toEqual(['ok', 'permission-denied'])
 
   const appRolesCache = { eudr: { customPermissions: { granted: ['dds:create'] } } }
   await withBackend(records, { as: { uid: 'clerk', ...office, appRolesCache } as never })

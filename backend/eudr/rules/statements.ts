@@ -1,5 +1,5 @@
 // Why a due-diligence statement is refused: what was filed stays as it was, for buyers and authorities.
-import { declaredPlots, netMass } from '#eudr/dds/core/statement'
+import { declaredPlots, declaredTwice, netMass } from '#eudr/dds/core/statement'
 import { isFiled } from '#eudr/settled'
 import { CONTAINERS } from '#records/containers'
 import { EUDR_DOCUMENTS } from '#records/eudr-documents'
@@ -54,6 +54,8 @@ function isOwnSignature(ask: Ask<Statement>) {
 
 function declaresAll({ doc, next, find, after }: Ask<Statement>) {
   if (!next?.diId || !isFiled(next) || isFiled(doc ?? {})) return true
+  const twice = declaredTwice(find(STATEMENTS, 'diId', '==', next.diId))
+  insist(!twice, twice)
   const packed = find(CONTAINERS, 'diId', '==', next.diId).filter((one) => one.containerCode)
   const lotById = (id: string) => ({ ...after(`${FINISHED_LOTS}/${id}`), id })
   const { plotCodes } = declaredPlots(packed, lotById)
@@ -73,7 +75,7 @@ const keepsStatement = {
     next,
   }: Ask<Statement>) => !next || !!next.diId || (!!doc && !doc.diId),
   'what was filed stays as it was filed': staysFiled,
-  'what it declares is what was packed, to the kilogram and to the garden': declaresAll,
+  'a delivery is declared once, with what was packed, to the kilogram and to the garden': declaresAll,
 }
 
 const WITHDRAWN =

@@ -6,7 +6,7 @@ import { HIGHEST_LOSS } from '#records/shift-schedules'
 import { ensureTanks } from '#eudr/blending/tank-list'
 import { store as tankStore } from '#eudr/blending/tank-store'
 import { linesOf } from '#eudr/containers/core/shipped'
-import { differences, filingProblems } from '#eudr/dds/core/statement'
+import { declaredTwice, differences, filingProblems } from '#eudr/dds/core/statement'
 import { beyondTanks } from '#eudr/dds/core/tank-balance'
 import { EudrAccess } from '#eudr/access'
 import { book as instructionBook } from '#eudr/delivery/instruction-store'
@@ -62,6 +62,8 @@ export async function asShown(id: string): Promise<Statement | undefined> {
  */
 export async function reckonAnew(draft: Statement): Promise<Partial<Statement> | undefined> {
   if (statusOf(draft) !== 'draft') return {}
+  const twice = draft.diId && declaredTwice(book.rows.filter(({ id, diId }) => id !== draft.id && diId === draft.diId))
+  if (twice) throw new Error(twice)
   const now = await declareAnew(draft)
   const found = now ? differences(draft, now) : []
   const question = `Hàng đã thay đổi từ khi lập ${draft.code}:
@@ -72,19 +74,14 @@ Khai theo số liệu hiện nay?`
 }
 
 /** A delivery that was declared takes no more containers: who files it early is told, and whose delivery was called off. */
-function aboutDelivery({ id, diId }: Statement) {
-  if (!diId) return []
+function aboutDelivery({ diId }: Statement) {
+  if (!diId) return ''
   const { soCont: planned = 0, status } = instructionBook.byId(diId) ?? {}
   const packed = containersNow({ diId }).length
-  const filed = book.rows.filter((one) => one.id !== id && one.diId === diId && isFiled(one)).map(({ code }) => code)
-  return [
-    filed.length ? `Chỉ thị này đã có tờ khai đã nộp: ${filed.join(', ')}.` : '',
-    status === 'cancelled'
-      ? 'Chỉ thị giao hàng của tờ khai này đã hủy.'
-      : packed < planned
-        ? `Mới đóng ${packed}/${planned} container của chỉ thị. Nộp rồi thì chỉ thị không nhận thêm container.`
-        : '',
-  ].flatMap((text) => (text ? `\n\n⚠ ${text}` : []))
+  if (status === 'cancelled') return '\n\n⚠ Chỉ thị giao hàng của tờ khai này đã hủy.'
+  return packed < planned
+    ? `\n\n⚠ Mới đóng ${packed}/${planned} container của chỉ thị. Nộp rồi thì chỉ thị không nhận thêm container.`
+    : ''
 }
 
 /** Partners do not see the company's tanks. */
@@ -119,8 +116,8 @@ ${problems.map((problem) => `• ${problem}`).join('\n')}
 
 Nộp DDS thiếu/không tuân thủ có RỦI RO PHÁP LÝ nghiêm trọng. Vẫn nộp?`
   if (problems.length && !(await showConfirm(warning))) return
-  const more = draft && status === 'submitted' ? aboutDelivery(draft) : []
-  if (!(await showConfirm(`Xác nhận ${steps[status] ?? status} DDS này?${more.join('')}`))) return
+  const more = draft && status === 'submitted' ? aboutDelivery(draft) : ''
+  if (!(await showConfirm(`Xác nhận ${steps[status] ?? status} DDS này?${more}`))) return
   const now = serverTimestamp()
   const fields = {
     ...declared,

@@ -10,6 +10,7 @@ import type { SourcePlot } from '#eudr/plots/source-plots'
 import { round, showNumber } from '#utils/numbers'
 import { normCode } from '#utils/text'
 import { linesOf } from '#eudr/containers/core/shipped'
+import { isFiled } from '#eudr/settled'
 
 type FindLot = (id: string) => FinishedLot | undefined
 
@@ -135,6 +136,14 @@ export function filingProblems({ missingPlots = [], checklist, riskStats }: Part
     checklist?.geoLocation === true ? '' : 'chưa đủ tọa độ địa lý của lô nguồn (Điều 9)',
     refused ? `${refused} lô KHÔNG tuân thủ EUDR` : '',
   ].filter(Boolean)
+}
+
+/** Goods are declared once: why a statement cannot be filed beside the others about its delivery; '' if it can. */
+export function declaredTwice(others: readonly Pick<Statement, 'code' | 'status'>[]): string {
+  const twin = others.find(isFiled)
+  return twin
+    ? `Chỉ thị này đã khai ở ${twin.code}: xóa tờ khai thừa này. Cần khai lại thì nhờ người duyệt DDS xóa ${twin.code} trước.`
+    : ''
 }
 
 /** Those that were filed; else the containers of the statement's instruction, of an older one those of its whole contract. */
