@@ -135,9 +135,9 @@ test('what has left meanwhile is named only to who may read it; nobody goes on f
 
 test('what a page sends again, because it was closed before the answer came, is no second entry and no refusal', () => {
   const store = openStore(':memory:')
-  const checkWrites = (changes: { before: unknown }[]) => {
+  const checkWrites = vi.fn((changes: { before: unknown }[]) => {
     if (changes.some(({ before }) => before)) throw new StoreError('PERMISSION_DENIED', 'entries are only added')
-  }
+  })
   const judge = { ...open, checkWrites } as unknown as Judge
   const verify = (uid: string | null): Caller => ({ uid: uid!, claims: {} })
   const documents = new Documents(store, { verify, judge: () => judge, known: () => true })
@@ -152,7 +152,9 @@ test('what a page sends again, because it was closed before the answer came, is 
   }
   const stored = add('an', 'x')
   const no = 'PERMISSION_DENIED'
-  expect([add('an', 'x'), add('an', 'y'), add('binh', 'x')]).toEqual([stored, no, no])
+  expect(add('an', 'x')).toBe(stored)
+  expect(checkWrites).toHaveBeenCalledTimes(1) // a refusal would stand in the log
+  expect([add('an', 'y'), add('binh', 'x')]).toEqual([no, no])
   // Under an id with a meaning somebody may want the same once more.
   expect([add('an', 'x', '2026'), add('an', 'x', '2026')]).toEqual([expect.any(Number), no])
   new Admin(store).delete(`log/${drawn}`)
