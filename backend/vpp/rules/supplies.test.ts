@@ -89,7 +89,6 @@ test('an employee changes his own waiting order and confirms what he got, nothin
     ['in another’s name', () => setDoc(at('other'), order({ requesterId: 'binh' }))],
     ['under a colleague’s code', () => setDoc(at('other'), order({ maDK: 'VPP-2612-AAAA' }))],
     ['in a colleague’s name', () => setDoc(at('other'), order({ requesterName: 'Bình' }))],
-    ['a name of its own for a product', () => setDoc(at('other'), order({ items: [{ ...items[0]!, name: 'Vàng' }] }))],
     ['with the number of a letter to come', () => setDoc(at('other'), order({ vbSo: '12/ĐN' }))],
     [
       'with a history',

@@ -5,7 +5,6 @@ import type { FileRule } from '#backend/files/contract'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import {
   type HistoryEntry,
-  type OrderLine,
   ORDERS_HELD,
   type OrderStatus,
   SESSIONS_HELD,
@@ -18,7 +17,6 @@ import {
   SUPPLY_TEMPLATES,
   type SupplyNotice,
   type SupplyOrder,
-  type SupplyProduct,
   type SupplySession,
 } from '#records/supplies'
 import { CHANGEABLE, ISSUED, PICTURE_LIMIT, READY, TT_CHO_KY, TT_CHO_VAN_BAN, TT_SAU_KY } from '#vpp/constants'
@@ -78,22 +76,20 @@ const steps: Step[] = [
     from: WAITING,
     to: WAITING,
     sets: LINES,
-    may: (ask, order, next) => decidesOn(ask, order) && correctsLines(ask, order, next),
+    may: (ask, order, next) => decidesOn(ask, order) && correctsLines(order, next),
   },
   {
     from: CHANGEABLE,
     to: CHANGEABLE,
     sets: [...LINES, 'notes'],
     may: (ask, order, next) =>
-      order.requesterId === uidOf(ask) &&
-      order.notes?.approver === next.notes?.approver &&
-      isFromCatalogue(ask, next, order),
+      order.requesterId === uidOf(ask) && order.notes?.approver === next.notes?.approver && isCounted(next),
   },
   {
     from: [...CHANGEABLE, ...READY],
     to: [...CHANGEABLE, ...READY],
     sets: LINES,
-    may: (ask, order, next) => isSupplyAdmin(ask) && correctsLines(ask, order, next),
+    may: (ask, order, next) => isSupplyAdmin(ask) && correctsLines(order, next),
   },
   {
     from: TT_CHO_VAN_BAN,
@@ -152,23 +148,9 @@ const isCounted = ({ items, itemCount }: SupplyOrder) =>
   items.every(({ quantity }) => Number.isInteger(quantity) && quantity > 0) &&
   itemCount === countOf(items)
 
-const goodsOf = ({ name, unit }: Pick<OrderLine, 'name' | 'unit'>) => `${name} (${unit || 'Cái'})`
-
-/** The warehouse buys and hands out by the names of the lines: they are those of the products, or stood there before. */
-function isFromCatalogue({ get }: Ask, next: SupplyOrder, before?: SupplyOrder) {
-  const isKnown = (line: OrderLine) => {
-    const stood = before?.items.find(({ productId }) => productId === line.productId)
-    const product = get(`${SUPPLY_PRODUCTS}/${line.productId}`) as SupplyProduct | null
-    return [stood, product].some((one) => one && goodsOf(one) === goodsOf(line))
-  }
-  const other = next.items.find((line) => !isKnown(line))
-  insist(!other, `Danh mục đã đổi "${other?.name}": xem lại đơn rồi gửi lại, hoặc bỏ dòng này.`)
-  return isCounted(next)
-}
-
 /** Who changes what a colleague asked for says so: requester and warehouse see it in the order's history. */
-const correctsLines = (ask: Ask, order: SupplyOrder, next: SupplyOrder) =>
-  (next.history ?? []).length > (order.history ?? []).length && isFromCatalogue(ask, next, order)
+const correctsLines = (order: SupplyOrder, next: SupplyOrder) =>
+  (next.history ?? []).length > (order.history ?? []).length && isCounted(next)
 
 /** Goods go to who asked for them, or to somebody of the order's department; who hands them out confirms only his own. */
 function isOfOrder(ask: Ask, order: SupplyOrder, receiver: string | undefined) {
@@ -234,7 +216,7 @@ const sendsOrder = (ask: Ask, next: SupplyOrder) =>
   signs(ask, next.requesterId, next.requesterName) &&
   isOfOwnDepartment(ask, next) &&
   takesOrders(ask, next) &&
-  isFromCatalogue(ask, next)
+  isCounted(next)
 
 /** What was written down stays, and what is added bears the writer's own name. */
 function tells(ask: Ask, before: HistoryEntry[] = [], after: HistoryEntry[] = []) {

@@ -71,13 +71,10 @@ test('a unit head approves what still waits in his department, and nothing elsew
   expect(unitDesk.list.data!.map(({ id }) => id).sort()).toEqual(['0', '1', '2', '4'])
   for (const id of ['0', '1', '2', '4']) unitDesk.ticked.add(id)
   const refused = { code: 'permission-denied' }
-  const correct = (more: object) =>
-    updateDoc(at('4'), { items: [{ ...order('').items[0], quantity: 20, ...more }], itemCount: 20, history })
-  let history: object[] = []
-  await expect(correct({}), 'without a word').rejects.toMatchObject(refused)
-  history = [{ action: 'edited', userId: 'an' }]
-  await expect(correct({ name: 'Vàng' }), 'a name of its own').rejects.toThrow('Danh mục đã đổi')
-  await correct({})
+  const correct = (history: object[]) =>
+    updateDoc(at('4'), { items: [{ ...order('').items[0], quantity: 20 }], itemCount: 20, history })
+  await expect(correct([]), 'without a word').rejects.toMatchObject(refused)
+  await correct([{ action: 'edited', userId: 'an' }])
   const work = approveSelected()
   document.dispatchEvent(new Event('visibilitychange')) // he comes back to the question, not to a list that he has read
   await loadCvpOrders()

@@ -57,8 +57,7 @@ test('a cart becomes one order with its letter; edits stop at the acceptance and
   expect(said()).toContain('Đợt đăng ký đã đóng. Thời gian: 01/01/1970 - 02/01/1970')
   expect([orders().length, cart.length]).toEqual([0, 2])
 
-  // Since the page was opened he has moved, the session was prolonged and a product renamed: the second press knows it.
-  documents.update('vpp_products/but', { name: 'Bút bi' })
+  // Since the page was opened he has moved and the session was prolonged: the second press knows it.
   documents.update('vpp_sessions/now', { endDate: new Date() })
   ordering.sessionId = 'now'
   documents.set('categoryDepartments/kho', { name: 'Kho' })
@@ -96,7 +95,7 @@ test('a cart becomes one order with its letter; edits stop at the acceptance and
   expect(edited.items.map(({ quantity }) => quantity)).toEqual([9, 2])
   expect(edited.history![0]).toMatchObject({
     action: 'edited',
-    changes: { modified: [{ name: 'Bút bi', newQuantity: 2 }] },
+    changes: { modified: [{ name: 'Bút', newQuantity: 2 }] },
   })
 
   await vi.waitFor(() => expect(document.getElementById('editOrderModal')).toBeNull())

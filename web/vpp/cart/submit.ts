@@ -16,7 +16,6 @@ import { closedNow } from '#vpp/core/ordering-window'
 import { loadMyOrders } from '#vpp/orders/my-orders'
 import { allProducts, allSessions, cart, myRecord, refill, showToast } from '#vpp/page'
 import { knowsDuties, learnAnew } from '#vpp/people'
-import { loadProducts } from '#vpp/products/products'
 import { loadSessions } from '#vpp/sessions/sessions'
 import { codes, orderEntry, type SentOrder } from './order-entry'
 import { moGiayDeNghi } from './request-letter'
@@ -68,16 +67,6 @@ function orderOfCart({ sessionId, items: ordered }: CartState): SentOrder {
   }
   const form = { name: CART_FORM, state: { sessionId, items } satisfies CartState }
   return { id: again ? draft!.id : newCode(), order, form, ...(again && { again }) }
-}
-
-/** Under the names that the catalogue has by now: others are refused. */
-export async function renameCart() {
-  await loadProducts()
-  for (const line of cart) {
-    const product = allProducts.find(({ id }) => id === line.productId)
-    if (product) Object.assign(line, { name: product.name, unit: product.unit })
-  }
-  redraw()
 }
 
 /** Windows that were opened for the letters of orders on their way. */
@@ -147,8 +136,7 @@ export async function submitOrder() {
     draft = entry && isOffline(error) ? { id: entry.id, sessionId: entry.order.sessionId } : undefined
     page?.close()
     console.error('[VPP]', error)
-    // Sent again, the order is as the server knows him and the catalogue.
-    if (!isOffline(error)) await Promise.all([learnAnew().catch(console.warn), renameCart()])
+    if (!isOffline(error)) await learnAnew().catch(console.warn) // sent again, the order is from his department of today
     return showToast('error', `Lỗi gửi đơn: ${reasonOf(error)}`)
   } finally {
     ordering.sending = false

@@ -21,7 +21,7 @@ import { loadSessions, openSessions, sessionsRead } from '#vpp/sessions/sessions
 import { addToCart, cartCount, removeFromCart, setCartQty } from './cart'
 import { quantityLine } from './quantity'
 import { loadAIRecommendations, renderAIRecommendations } from './recommendations'
-import { CART_FORM, type CartState, ordering, renameCart, submitOrder } from './submit'
+import { CART_FORM, type CartState, ordering, submitOrder } from './submit'
 import { loadUserTemplates, renderTemplates, saveCurrentAsTemplate } from './templates'
 
 const more = unroll()
@@ -160,7 +160,6 @@ formsOpenBy(CART_FORM, () =>
           if (there) there.quantity += line.quantity
           else cart.push({ ...line })
         }
-        void renameCart()
       },
     },
     cartDialog(),

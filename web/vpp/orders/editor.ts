@@ -11,14 +11,12 @@ import { arrayUnion, db, doc, getDocFromServer, runTransaction, serverTimestamp 
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { reasonOf } from '#utils/reason'
-import { isOffline } from '#utils/documents/when-saved'
 import { wholeQuantity } from '#vpp/cart/cart'
 import { QUANTITY, quantityLine } from '#vpp/cart/quantity'
 import { CHANGEABLE, TT_CHO_KY, TT_SAU_KY } from '#vpp/constants'
 import { approvesAt } from '#vpp/core/rights'
 import { calculateItemChanges, countOf, hasSameUnit, lineKey, mergeLines } from '#vpp/core/lines'
 import { allProducts, showToast, userPermissions } from '#vpp/page'
-import { loadProducts } from '#vpp/products/products'
 import { historyEntry } from './history'
 import { codeOf, orderIn } from './steps'
 
@@ -150,10 +148,6 @@ async function saveEdit(opened: SupplyOrder, asApprover: boolean, then?: () => u
       history: arrayUnion(historyEntry('edited', { changes })),
     })
     return true
-  }).catch(async (error: unknown) => {
-    // The server refuses products under names of before: the choice has those of today.
-    if (!isOffline(error)) await loadProducts()
-    throw error
   })
   reloadLists(asApprover, then)
   const again = changed && hasLetter ? ' Giấy đề nghị đã in cần in lại.' : ''
