@@ -1,7 +1,7 @@
 // What teams say of a task: done, put off, and taken back.
 import { html } from 'lit-html'
 import { dateField } from '#components/fields/date-field'
-import { openDialog, showAlert, showConfirm } from '#components/dialog'
+import { askOnce, openDialog, showAlert, showConfirm } from '#components/dialog'
 import { whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
 import { openFieldForm } from '#components/forms/field-form'
@@ -105,18 +105,16 @@ export async function baoXong(planId: string, code: string, lan: number) {
         if (kl.trim() && amount === null) throw new Error('Khối lượng phải là số ≥ 0.')
         const fault = faultOfReport({ ngay, kl: amount }, today(), isArea && lot?.dienTich)
         if (fault) throw new Error(fault)
+        const isMore = !!task.kl && !!amount && amount > task.kl * MORE
+        const doubts = [
+          isMore && `Khối lượng ${showNumber(amount, 2)} ${unit} lớn hơn kế hoạch ${showNumber(task.kl, 2)} ${unit}.`,
+          !ngay.startsWith(String(held.nam)) && `Ngày ${showDay(ngay)} không thuộc năm ${held.nam}.`,
+        ]
         if (
-          task.kl &&
-          amount &&
-          amount > task.kl * MORE &&
-          !(await showConfirm(
-            `Khối lượng ${showNumber(amount, 2)} ${unit} lớn hơn kế hoạch ${showNumber(task.kl, 2)} ${unit}. Vẫn lưu?`,
+          !(await askOnce(
+            doubts.filter((doubt) => doubt !== false),
+            form,
           ))
-        )
-          return false
-        if (
-          !ngay.startsWith(String(held.nam)) &&
-          !(await showConfirm(`Ngày ${showDay(ngay)} không thuộc năm ${held.nam} — vẫn lưu?`))
         )
           return false
         await change(found, { baoXong: { ngay, kl: amount, ghiChu: ghiChu.trim(), ...said() } })

@@ -6,7 +6,7 @@ import { redraw } from '#components/screens'
 import { FERTILISER_CONFIG, type YearConfig } from '#records/fertiliser'
 import { db, doc, getDoc, runTransaction, type Transaction } from '#utils/db'
 import { showNumber } from '#utils/numbers'
-import { _arr4, _donGia, chinhThuc, plus } from './calculations'
+import { _donGia, chinhThuc, plus } from './calculations'
 import {
   _diffCfg,
   allLines,

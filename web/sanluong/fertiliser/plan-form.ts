@@ -18,7 +18,6 @@ import {
 } from '#records/fertiliser'
 import type { Lot } from '#records/lots'
 import { collection, db, doc, getDocsFromServer, query, runTransaction, where } from '#utils/db'
-import { _loKeyOf } from '#sanluong/core/lot-key'
 import { faultOf } from '#utils/documents/declared'
 import { tellOfBoth } from '#utils/together/merged-members'
 import { round, showNumber } from '#utils/numbers'
@@ -36,7 +35,7 @@ import {
   some,
 } from './calculations'
 import { BAO, CLASSES, KHONG_BON, PP_MD, TEN, TEN_NGAN } from './constants'
-import { _canLyDo, _chanGhi, _ghiLo, _khoa, _ls, catalog, mayWriteLot, SanluongBonPhan, stamp, year } from './programme'
+import { _canLyDo, _chanGhi, _khoa, _ls, catalog, mayWriteLot, SanluongBonPhan, stamp, year } from './programme'
 import { ha, kilos, mustReason } from './texts'
 
 const KEYS = [

@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
-import { openDialog, showAlert, showConfirm } from '#components/dialog'
+import { askOnce, openDialog, showAlert } from '#components/dialog'
 import { lineIsAway, whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
 import { settleNumber } from '#components/fields/number-field'
@@ -219,18 +219,23 @@ async function luuNhap(): Promise<boolean> {
     throw new Error('Nhập số kg phân (≥ 0, ít nhất một loại).')
   if (ngay > today()) throw new Error('Ngày không được sau hôm nay.')
   // What comes in December is for the next year; anything else is the wrong year, in the field or above the list.
-  if (
-    !ngay.startsWith(String(year.nam)) &&
-    !ngay.startsWith(`${year.nam - 1}-12`) &&
-    !(await showConfirm(`Phiếu ngày ${showDay(ngay)} sẽ tính vào kho phân năm ${year.nam}. Vẫn lưu?`))
-  )
-    return false
+  const isOfYear = ngay.startsWith(String(year.nam)) || ngay.startsWith(`${year.nam - 1}-12`)
   const typed = { ...form, tuDoi: fromTeam }
   const twin = twinOf(typed, year.receipts) ?? twinOf(typed, await ofOtherYear(ngay, doi))
   const where = twin && twin.nam !== year.nam ? ` ở kho phân năm ${twin.nam}` : ''
   const by = where + (twin?.createdByName ? ` (${twin.createdByName} nhập)` : '')
   const known = twin && `phiếu ${twin.soPhieu ?? ''} ngày ${showDay(twin.ngay)}`.replace('  ', ' ')
-  if (twin && !(await showConfirm(`Đã có ${known}${by}: ${kilosText(twin.kg)}. Vẫn lưu thêm phiếu này?`))) return false
+  const doubts = [
+    !isOfYear && `Phiếu ngày ${showDay(ngay)} sẽ tính vào kho phân năm ${year.nam}.`,
+    twin && `Đã có ${known}${by}: ${kilosText(twin.kg)}.`,
+  ]
+  if (
+    !(await askOnce(
+      doubts.filter((doubt) => typeof doubt === 'string'),
+      form,
+    ))
+  )
+    return false
   const { updatedAt, updatedBy, updatedByName } = stamp()
   const receipt = {
     nam: year.nam,

@@ -167,27 +167,18 @@ export async function gui(): Promise<void> {
   const plan = chosenPlan()!
   const [lan, bao] = [lanOf(mine.lan), bagsOf(mine.bao)]
   const { loKey, loCode } = plan
-  const doubt = mine.first ? '' : doubtOfDay(ngay)
-  if (doubt && !(await showConfirm(`${doubt}\n\nVẫn gửi?`))) return
   const against = held.noDiary ? undefined : reconciled({ loKey, lan, ngay, bao })
-  if (
-    against?.kq === 'lech' &&
-    mine.ketLuan === 'dat' &&
-    !(await showConfirm(
-      `Số bao giám sát LỆCH nhật ký đội (${against.lech?.join('; ')}) mà kết luận đang là "Đạt".\n\nVẫn gửi với kết luận Đạt?`,
-    ))
-  )
-    return
   const twin = held.minutes.find(
     (one) => one.id !== mine.first?.id && one.loKey === loKey && lanOf(one.lan) === lan && one.ngay === ngay,
   )
-  if (
-    twin &&
-    !(await showConfirm(
-      `Đã có biên bản giám sát lô ${loCode} lần ${lan} ngày ${showDay(ngay)} (${twin.createdByName}).\n\nVẫn gửi thêm biên bản mới?`,
-    ))
-  )
-    return
+  const doubts = [
+    !mine.first && doubtOfDay(ngay),
+    against?.kq === 'lech' &&
+      mine.ketLuan === 'dat' &&
+      `Số bao giám sát LỆCH nhật ký đội (${against.lech?.join('; ')}) mà kết luận đang là "Đạt".`,
+    twin && `Đã có biên bản giám sát lô ${loCode} lần ${lan} ngày ${showDay(ngay)} (${twin.createdByName}).`,
+  ].filter(Boolean)
+  if (doubts.length && !(await showConfirm(`${doubts.join('\n\n')}\n\nVẫn gửi?`))) return
 
   const updatedAt = thisMoment().toISOString()
   const ghiChu = mine.ghiChu.trim()

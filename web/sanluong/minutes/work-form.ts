@@ -136,7 +136,7 @@ async function save(): Promise<void> {
   const { loi, canh } = kiem(kind, mine.so, lot.dienTich)
   const beyond = beyondMonth({ loaiNV: kind, ngay: day, so: figures }, others, lot.dienTich)
   if (beyond?.impossible) loi.push(beyond.text)
-  else if (beyond && !twin) canh.push(beyond.text) // else it is asked below
+  else if (beyond) canh.push(beyond.text)
   if (loi.length) return showAlert(`Chưa lưu được:\n\n${lines(loi)}`)
   if (!mine.first && doubtOfDay(day)) canh.push(doubtOfDay(day))
   const before = held.lots.find(({ loKey, den }) => !lot.den && loKey === lot.loKey && den && day <= den)
@@ -146,15 +146,9 @@ async function save(): Promise<void> {
     )
   const now = { ngay: day, idphongban: lot.idphongban }
   canh.push(...(await lockedMonths(mine.first ? [mine.first, now] : [now])))
-  if (canh.length && !(await showConfirm(`Kiểm lại:\n\n${lines(canh)}\n\nVẫn lưu?`))) return
   const { loCode, loKey } = lot
-  if (
-    twin &&
-    !(await showConfirm(
-      `Đã có biên bản ${kindName()} lô ${loCode} ngày ${showDay(day)} (${twin.createdByName}).\n\nVẫn lưu thêm biên bản mới?`,
-    ))
-  )
-    return
+  if (twin) canh.push(`Đã có biên bản ${kindName()} lô ${loCode} ngày ${showDay(day)} (${twin.createdByName}).`)
+  if (canh.length && !(await showConfirm(`Kiểm lại:\n\n${lines(canh)}\n\nVẫn lưu?`))) return
 
   const updatedAt = thisMoment().toISOString()
   const ghiChu = mine.ghiChu.trim()

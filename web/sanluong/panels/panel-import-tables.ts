@@ -3,9 +3,7 @@ import { html, nothing } from 'lit-html'
 import { capped } from '#components/tables/unroll'
 import type { Panel } from '#records/panels'
 import { toName, workerName } from '#sanluong/core/names'
-import { _pcDateStr } from '#sanluong/panels/core/panel-code'
 import {
-  _pciPlan,
   dayBefore,
   doubtsOf,
   PLAN_KINDS,
@@ -15,7 +13,6 @@ import {
   type PlanKind,
 } from '#sanluong/panels/core/panel-plan'
 import { type ImportRow } from '#sanluong/panels/core/panel-sheet'
-import { _canEditPc, _myTos } from '#sanluong/rights'
 import { showDay } from '#utils/dates'
 import { byText } from '#utils/text'
 

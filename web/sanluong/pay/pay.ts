@@ -1,5 +1,5 @@
 // "Tiền lương" of the workforce mode: prices, the pay of a period by tapper, and the funds of other latex sources.
-import { ask, showAlert } from '#components/dialog'
+import { askOnce, showAlert } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
@@ -110,23 +110,20 @@ export const shownPrices = () => pricesIn(tab.prices, tab.month)
 
 /** No price changes so much at once: a digit is missing, or too many. */
 const TIMES = 3
-/** `typed`: the prices that were typed, and no others: somebody else may be changing those. */
-async function mayStand(typed: TypedPrices, known: KindPrices) {
+/** `typed`: the prices that were typed, and no others: somebody else may be changing those. `doubts`: what else is asked. */
+async function mayStand(typed: TypedPrices, known: KindPrices, doubts: string[] = []) {
   const fault = faultsOf(PAY_PRICES, typed).find(({ unlikely }) => !unlikely)
   if (fault) await showAlert(fault.text)
   if (fault) return false
-  const odd = LOAI.filter((kind) => {
+  for (const kind of LOAI) {
     const [was, is] = [known[kind], typed[kind]]
-    return was && is && (is > was * TIMES || is * TIMES < was)
-  })
-  const lines = odd.map(
-    (kind) => `${latexNames[kind]}: ${showNumber(known[kind]!, 0)} → ${showNumber(typed[kind]!, 0)} đ/kg`,
-  )
-  if (odd.length && !(await ask({ title: 'Đơn giá có đúng như vậy không?', text: lines.join('\n'), yes: 'Đúng, lưu' })))
-    return false
+    if (was && is && (is > was * TIMES || is * TIMES < was))
+      doubts.push(`${latexNames[kind]}: ${showNumber(was, 0)} → ${showNumber(is, 0)} đ/kg.`)
+  }
   const { month } = tab
-  const text = `Tiền từ ${showMonth(month).toLowerCase()} đến lần đổi giá sau đó sẽ tính lại theo đơn giá này.`
-  return month >= thisMonth() || ask({ title: 'Sửa đơn giá của tháng đã qua?', text, yes: 'Sửa đơn giá' })
+  if (month < thisMonth())
+    doubts.push(`Tiền từ ${showMonth(month).toLowerCase()} đến lần đổi giá sau đó sẽ tính lại theo đơn giá này.`)
+  return askOnce(doubts, typed)
 }
 
 /** More than one, each with prices of its own. */
@@ -138,8 +135,7 @@ export async function saveDongia(typed: TypedPrices) {
   const known = pricesIn(tab.prices, month)
   const taken = Object.entries(typed).filter(([kind, price]) => price === null && known[kind as Loai])
   const text = `${taken.map(([kind]) => latexNames[kind as Loai]).join(', ')}: không có đơn giá thì không được trả lương.`
-  if (taken.length && !(await ask({ title: 'Bỏ đơn giá?', text, yes: 'Bỏ đơn giá', no: 'Giữ lại' }))) return false
-  if (!(await mayStand(typed, known))) return false
+  if (!(await mayStand(typed, known, taken.length ? [text] : []))) return false
   const change = Object.fromEntries(Object.entries(typed).map(([kind, price]) => [kind, price ?? 0]))
   try {
     const stamps = { updatedAt: thisMoment().toISOString(), updatedBy: me.id }

@@ -11,9 +11,9 @@ import { chepNamTruoc, type Copy, edit, luuDL, working } from '#sanluong/fertili
 import { scenarioCard } from '#sanluong/fertiliser/scenarios'
 import { showNumber } from '#utils/numbers'
 import { _arr4, _donGia, tyLeDuyet } from '#sanluong/fertiliser/calculations'
-import { _diffCfg, total } from '#sanluong/fertiliser/config'
+import { total } from '#sanluong/fertiliser/config'
 import { CLASSES, GROUP_NAMES, TEN_NGAN, USUAL_DOSES } from '#sanluong/fertiliser/constants'
-import { _chanGhi, _ls, SanluongBonPhan, teamCodes, teamName, year } from '#sanluong/fertiliser/programme'
+import { SanluongBonPhan, teamCodes, teamName, year } from '#sanluong/fertiliser/programme'
 
 export const shared = { doi: false, to: false, search: false }
 
