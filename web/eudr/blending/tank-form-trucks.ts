@@ -4,6 +4,7 @@ import { redraw } from '#components/screens'
 import { CENTRIFUGE_DAYS, type Tank, type TankStatus } from '#records/blending'
 import { HARVEST } from '#records/harvest'
 import {
+  centrifugeDays,
   type CentrifugeFeed,
   feedsOf,
   freeKg,
@@ -182,15 +183,13 @@ export async function readTrucks(again = false) {
   redraw()
   try {
     ensureDay(open.date, again ? Date.now() : undefined).catch(() => {}) // for what others took; the save reads it once more
+    const fed = centrifugeDays([open.date]).map(readCentrifuge)
     await EudrSanLuongXe.loadForDate(open.date)
     const after = addDays(open.date, 1)
-    if (after <= today()) {
-      await EudrSanLuongXe.ensureDate(after, again)
-      void readCentrifuge(after)
-    }
+    if (after <= today()) await EudrSanLuongXe.ensureDate(after, again)
     if (again) await EudrSanLuongXe.load()
     for (const { ngay } of open.lines.values()) await EudrSanLuongXe.ensureDate(ngay)
-    for (const day of [open.date, addDays(open.date, -1)]) void readCentrifuge(day)
+    await Promise.all(fed)
     if (form !== open || own !== reads) return
     open.lines = relink(open.lines, EudrSanLuongXe.getItems(), open.factory)
     followSource()
