@@ -4,7 +4,6 @@ import type { Data } from '#backend/services'
 import { FINISHED_LOTS } from '#records/finished-lots'
 import { type DryingTrolley, LINE_RECORDS, type LineRecord, type TroughLink } from '#records/line-records'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
-import { recordLoads } from '#sanxuat/crumbing/core/filled-trolleys'
 import { laidOver } from '#sanxuat/lines/core/late-changes'
 import { dryingTrolleys, isCampaign } from '#sanxuat/lines/core/line-days'
 import { isPackedIn, lotCode } from '#sanxuat/lots/core/finished-lots'
@@ -140,48 +139,6 @@ export function rollsOnce({ doc: was, next: is, find }: Ask<LineRecord>): boolea
   return others.every((other) => {
     const taken = rolledBy(other, is).find((trough) => fresh.includes(trough))
     return insist(!taken, `Mương ${taken} đã nằm ở phiếu ${namesOf([other])}.`)
-  })
-}
-
-/** The troughs of all trolleys with crumb of the sheet `from` that ovens have got: its own, and those that others took over. */
-function driedOf(from: string, loads: ReturnType<typeof recordLoads>, sheets: readonly LineRecord[]): number[] {
-  const found = new Map<string, readonly number[]>()
-  for (const { id, productionLine, stageData } of sheets)
-    for (const trolley of dryingTrolleys({ stageData })) {
-      const { transferred, timeIn, trolleyNo, muongNos } = trolley
-      const isIn = isLent(from)(trolley) || (id === from && !transferred && !!timeIn)
-      const troughs = muongNos?.length ? muongNos : (loads.get(Number(trolleyNo))?.troughs ?? [])
-      // One that stays over night stands on two sheets.
-      if (isIn) found.set([productionLine, Number(trolleyNo), timeIn].join('|'), troughs)
-    }
-  return [...found.values()].flat().map(Number)
-}
-/** While one line takes a trolley over, its own may enter it, too: its rubber would count twice. */
-export function driesOnce(ask: Ask<LineRecord>): boolean {
-  const { id, after } = ask
-  const { was, is } = sheetsOf(ask)
-  if (!is || isCampaign(is)) return true
-  const lenders = dryingTrolleys(is).flatMap(({ transferred, fromRecordId }) => (transferred && fromRecordId) || [])
-  return [...new Set([id, ...lenders])].every((from) => {
-    const source = from === id ? is : after(`${LINE_RECORDS}/${from}`)
-    const found = sheetsBeside(ask, source)
-    if (!source || (from === id && !found.some((sheet) => dryingTrolleys(sheet).some(isLent(id))))) return true
-    const loads = recordLoads(source)
-    const others = from === id ? found : [...found, { ...source, id: from }]
-    const [before, now] = [was, is].map((own) => driedOf(from, loads, own ? [...others, own] : others)) as [
-      number[],
-      number[],
-    ]
-    const filled = [...loads.values()].flatMap(({ troughs }) => troughs.map(Number))
-    const times = (list: readonly number[], trough: number) => list.filter((one) => one === trough).length
-    const twice = now.find(
-      (trough) =>
-        filled.includes(trough) && times(now, trough) > Math.max(times(filled, trough), times(before, trough)),
-    )
-    return insist(
-      !twice,
-      `Thùng của mương ${twice} (phiếu ${namesOf([source])}) đã vào lò khác: mỗi thùng chỉ sấy ở một lò.`,
-    )
   })
 }
 

@@ -168,45 +168,6 @@ test.each<[who: string, rights: FactoryRights, may: Write[]]>([
   expect(done).toEqual(may)
 })
 
-test('a trolley is dried in one oven, whichever line enters it first', async () => {
-  const own = [27, 28].map((trolleyNo) => ({ trolleyNo, muongNos: [14], timeIn: `15:${trolleyNo}` }))
-  const taken = { ...own[0]!, timeIn: '16:05', transferred: true, fromRecordId: 'a' }
-  const trolleys = own.map(({ trolleyNo }) => ({ trolleyNo, muongNo: 14 }))
-  const day = { factory: 'A1', date: '2027-01-01', taodongDate: '2026-12-31' }
-  await withBackend({
-    [`${LINE_RECORDS}/a`]: {
-      ...day,
-      productionLine: 'MN1',
-      muongNumbers: [14],
-      stageData: { taohat: { params: { trolleys } }, say: { trolleyDrying: own.slice(1) } },
-    },
-    [`${LINE_RECORDS}/b`]: {
-      ...day,
-      productionLine: 'MN2',
-      muongNumbers: [],
-      stageData: { say: { trolleyDrying: [] } },
-    },
-  })
-  const dry = (id: string, list: object[]) => updateDoc(doc(db, LINE_RECORDS, id), { [ovenList]: list })
-  await dry('b', [taken])
-  await expect(dry('a', own)).rejects.toThrow('mỗi thùng chỉ sấy ở một lò')
-  await dry('b', [{ ...taken, timeOut: '19:40' }])
-
-  // Deleted, its trolley is free for the other oven; then it cannot come back.
-  const bin = (deletedAt: string | null) => updateDoc(doc(db, LINE_RECORDS, 'b'), { deletedAt })
-  await bin('now')
-  await dry('a', own)
-  await expect(bin(null)).rejects.toThrow('mỗi thùng chỉ sấy ở một lò')
-  await dry('a', own.slice(1))
-  await bin(null)
-
-  const back = writeBatch(db)
-  back.update(doc(db, LINE_RECORDS, 'b'), { [ovenList]: [] })
-  back.update(doc(db, LINE_RECORDS, 'a'), { [ovenList]: own })
-  await back.commit()
-  await expect(dry('b', [taken])).rejects.toThrow('mỗi thùng chỉ sấy ở một lò')
-})
-
 test('what is rolled, dried or packed keeps its batch, sheet and trolleys, and is there once', async () => {
   for (const way of ['info', 'error'] as const) vi.spyOn(console, way).mockReturnValue()
   const day = '2026-12-01'

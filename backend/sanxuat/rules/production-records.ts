@@ -28,7 +28,7 @@ import { added } from '#backend/rules/added'
 import { signsLastChange } from '#backend/rules/authors'
 import { dryIn } from './balance'
 import { hasOwnTank, keepsPackedSheet, keepsPackedTrolleys, keepsRolledBatch, keepsUsedTroughs } from './factory-uses'
-import { driesOnce, rollsOnce, staysAsBinned } from './factory-uses'
+import { rollsOnce, staysAsBinned } from './factory-uses'
 import { isSigned } from '#backend/sanluong/rules/garden'
 import { isSlip } from '#sanxuat/core/surplus'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
@@ -248,7 +248,7 @@ const keepsSheet = holdsAll<Ask<LineRecord>>({
   }),
   ...ofBoth,
   'a trough is rolled once, and stays where it was worked': (ask) => rollsOnce(ask) && keepsUsedTroughs(ask),
-  'a trolley is dried once, and stays where it was packed': (ask) => driesOnce(ask) && keepsPackedTrolleys(ask),
+  'a trolley that lots name stays': keepsPackedTrolleys,
   'what lots are packed from stays': keepsPackedSheet,
 })
 
