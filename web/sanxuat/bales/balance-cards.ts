@@ -48,7 +48,6 @@ import {
   saveHoExtra,
 } from './balance-save'
 import {
-  _baleWeightOf,
   _defaultBT,
   _hoBalCfg,
   _hoGoToDay,
@@ -361,7 +360,7 @@ function cardView(card: Card) {
       <div class="d-flex flex-wrap gap-2 align-items-center">
         ${select(
           'Loại bành của hồ',
-          catalogOptions(_hoBalCfg.baleTypes, '-- loại bành --', baleTypeId),
+          catalogOptions(_hoBalCfg.baleTypes, '-- loại bành --', baleTypeId || _defaultBT(_hoBalCfg.baleTypes)?.id),
           (type) => saveHoBaleType(id, type),
           closed,
         )}

@@ -35,7 +35,7 @@ import { addDays, today } from '#utils/dates'
 import { askBeforeLeaving } from '#utils/page/leaving'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { _loadHoBalCfg, groupsOf, isUntraced, tankName, tankOf, tanksOfWeek } from './day-tanks'
+import { _defaultBT, _hoBalCfg, _loadHoBalCfg, groupsOf, isUntraced, tankName, tankOf, tanksOfWeek } from './day-tanks'
 import { readEarlier, sheetOfWeek } from './week-sheets'
 import { selectStage } from '#sanxuat/processing/process-chain-bar'
 
@@ -43,7 +43,8 @@ export const mayPack = () => SxPerm.can('donggoi', 'create')
 
 function tanksInWork(): TankInWork[] {
   return Object.entries(tanksOfWeek()).flatMap(([id, tank]) => {
-    const batch = tankOf(id)
+    const found = tankOf(id)
+    const batch = found && { ...found, baleTypeId: found.baleTypeId || _defaultBT(_hoBalCfg.baleTypes)?.id }
     const out = Object.values(tank.thungs).filter((trolley) => hasLeft(trolley, mes.date)).length
     return batch ? [{ batch, tank, name: tankName(batch), out, isUntraced: () => isUntraced(batch) }] : []
   })
@@ -109,13 +110,15 @@ export function groupTitle({ grade, source, baleTypeId, line, untraced }: Packin
     }`
 }
 
-/** Without a type of bales nobody knows how many a lot takes. */
+/** Nobody knows how many of these bales a lot takes. */
 export const noBaleType = () =>
   html`<div class="alert alert-warning m-0 py-2">
     ${
       catalogs.baleTypes.length
-        ? html`Chưa chọn loại bành cho các hồ này.
-            <button type="button" class="btn btn-link p-0" @click=${openBalance}>Chọn ở Sấy → Cân đối theo Hồ</button>`
+        ? html`Loại bành này chưa khai báo số bành một lô.
+            <button type="button" class="btn btn-link p-0" @click=${openBalance}>
+              Chọn loại khác ở Sấy → Cân đối theo Hồ
+            </button>`
         : html`Chưa đọc xong danh mục loại bành.
             <button type="button" class="btn btn-link p-0" @click=${_loadHoBalCfg}>↻ Đọc lại</button>`
     }
