@@ -76,10 +76,7 @@ export const S = {
 /** Contents of the main pane, by `S.xem`; '' is the editor. */
 export const panes: Partial<Record<typeof S.xem, () => unknown>> = {}
 
-/** Creates for every department, and keeps the settings. An auditor reads as an administrator, and writes nothing. */
-export const laAdmin = () => String(me.record?.role).toLowerCase() === 'admin'
-/** Sees the packages of everybody. */
-export const xemHet = laAdmin
-export const chiXem = () => !me.writes
+/** Sees the packages of everybody: an auditor's record reads as an administrator's, too. */
+export const xemHet = () => String(me.record?.role).toLowerCase() === 'admin'
 /** Also where the open package has been paid: its goods, prices and contract stay. */
 export const daChot = () => !me.writes || !!S.goi?.thanh_toan?.xong

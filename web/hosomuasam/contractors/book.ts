@@ -8,7 +8,7 @@ import { tenThuong } from '#hosomuasam/core/names'
 import { laCungTen } from '#hosomuasam/core/paid-twice'
 import { on } from '#hosomuasam/events'
 import { toast } from '#hosomuasam/messages'
-import { laAdmin, S } from '#hosomuasam/page'
+import { S } from '#hosomuasam/page'
 import { C_NT } from '#records/procurement'
 import { answered, collection, db, doc, getDocs, runTransaction, serverTimestamp } from '#utils/db'
 import { byText } from '#utils/text'
@@ -47,7 +47,7 @@ export async function luuNhaThau() {
   try {
     const taken = await runTransaction(db, async (transaction) => {
       const stored = (await transaction.get(ref)).data()
-      if (stored && stored.tao_boi !== uid && !laAdmin()) return true
+      if (stored && stored.tao_boi !== uid && !me.isAdmin) return true
       // What is blank in this package is no reason to forget it.
       const filled = Object.fromEntries(Object.entries(record).filter(([, value]) => value !== ''))
       if (stored) transaction.set(ref, filled, { merge: true })

@@ -24,14 +24,14 @@ import { luaChonNhaThau, ycKyThuat } from './requirements'
 import { choKy, docCho, dsSuDung } from './signers'
 
 const upper = (text: string) => text.toLocaleUpperCase('vi')
-const trimmed = (value: unknown) => String(value ?? '').trim()
+export const trimmed = (value: unknown) => String(value ?? '').trim()
 /** Missing instead of empty, so that the document leaves room for it. */
 const orBlank = (value: unknown) => trimmed(value) || undefined
 const amount = (value: unknown) => (so(value) ? dinhDangSo(value) : undefined)
 /** A sum that is not known yet is written by hand; nobody signs for 0 dong. */
 const total = (value: number) => (value ? dinhDangSo(value) : SO_TRONG)
 /** "Mười lăm nghìn đồng" */
-const inWords = (value: number) => vietHoaDau(docSo(value))
+export const inWords = (value: number) => vietHoaDau(docSo(value))
 
 // ---- signatures
 
@@ -112,7 +112,7 @@ function signers(pack: Goi) {
 const everyDocument = [...VAN_BAN, ...VAN_BAN_CHI_DINH]
 
 /** Of each document: `hd_ngay` "05/10/2026", `hd_dd`, `hd_mm`, `hd_yyyy`, `hd_so`, and `hd_so_in` with room for a number. */
-function datesAndNumbers({ ngay, so: numbers }: Pick<Goi, 'ngay' | 'so'>) {
+export function datesAndNumbers({ ngay, so: numbers }: Pick<Goi, 'ngay' | 'so'>) {
   const values: Record<string, string> = {}
   for (const { ngay: code, so: number } of everyDocument) {
     if (code) {
@@ -367,53 +367,5 @@ function duLieuChiDinh(pack: Goi, base: Base, { tc }: { tc: number }, hd: Partia
     khvt_cot_tp: base.co_pb ? base.tp_khvt : '',
     pb_cot: base.co_pb ? `Phòng ${base.pb_ma}` : '',
     pb_cot_tp: base.co_pb ? base.pb_tp : '',
-  }
-}
-
-// ---- the accountants' form
-
-export interface PaymentPart {
-  tieuDe: string
-  dong: { dien_giai: string; tien: number }[]
-  cong: number
-  chu: string
-}
-
-const part = (tieuDe: string, ...dong: PaymentPart['dong']): PaymentPart => {
-  const cong = dong.reduce((total, { tien }) => total + tien, 0)
-  return { tieuDe, dong, cong, chu: `${inWords(cong)}.` }
-}
-
-/** What to write into the payment request. */
-export function dongGiayThanhToan(pack: Goi): { tamUng: PaymentPart | null; thanhToan: PaymentPart } {
-  const data = datesAndNumbers(pack)
-  const name = trimmed(pack.ten_goi) || '…'
-  const { gia } = tinhHopDong(pack.items ?? [], pack.vat_pct)
-  if (pack.hinh_thuc === 'duoi_50') {
-    const { so: number, ngay } = pack.hoa_don ?? {}
-    const invoice = trimmed(number)
-      ? ` theo hóa đơn số ${trimmed(number)}${ddmm(ngay) && ` ngày ${ddmm(ngay)}`}`
-      : ' (có hóa đơn)'
-    const dien_giai = `Thanh toán tiền ${name}${invoice} — Giấy đề nghị ngày ${data.dn_ngay} đã được Ban Tổng Giám đốc duyệt`
-    const tien = duGiaNhaThau(pack) ? gia : tinhDuToan(pack.items ?? [], pack.vat_pct).tc
-    return { tamUng: null, thanhToan: part('Thanh toán (có hóa đơn)', { dien_giai, tien }) }
-  }
-  const parts = chiaDotHieuLuc(gia, pack.hd)
-  const advance = dotTamUng(parts, pack)
-  const contract = `Hợp đồng số ${data.hd_so || '…'}/HĐ-CSDV ngày ${data.hd_dd} tháng ${data.hd_mm} năm ${data.hd_yyyy}`
-  const whole = { dien_giai: `Thanh toán tiền ${name} (có hóa đơn) theo ${contract}`, tien: gia }
-  const back = advance &&
-    parts.length > 1 && {
-      dien_giai: `Hoàn ứng (Tạm ứng theo giấy đề nghị tạm ứng ngày ${data.tu_ngay})`,
-      tien: -advance.tien,
-    }
-  return {
-    tamUng: advance
-      ? part(`Tạm ứng đợt ${advance.so}`, {
-          dien_giai: `Thanh toán tiền tạm ứng đợt ${advance.so} theo ${contract} về Gói thầu: ${vietHoaDau(name)}`,
-          tien: advance.tien,
-        })
-      : null,
-    thanhToan: part('Thanh toán (có hóa đơn)', whole, ...(back ? [back] : [])),
   }
 }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Goi, GoodsLine } from '#records/procurement'
-import { canCuNghiemThu, dongGiayThanhToan, duLieuVanBan } from './document-data'
+import { canCuNghiemThu, duLieuVanBan } from './document-data'
+import { dongGiayThanhToan } from './payment-request'
 import { boVanBan, VAN_BAN_CHI_DINH, vanBanCuaGoi } from './document-sets'
 import { dauVanBan } from './fingerprint'
 import { goiMoi } from './package'

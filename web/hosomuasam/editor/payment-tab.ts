@@ -1,7 +1,7 @@
 // "Thanh toán": the invoice, the papers of the short path, the lines of the payment request, and whether it is paid.
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
-import { dongGiayThanhToan, type PaymentPart } from '#hosomuasam/core/document-data'
+import { dongGiayThanhToan, type PaymentPart } from '#hosomuasam/core/payment-request'
 import { soDot } from '#hosomuasam/core/document-sets'
 import { kiemHoaDon } from '#hosomuasam/core/independence'
 import { dinhDangSo } from '#hosomuasam/core/numbers'

@@ -10,7 +10,7 @@ import { banSao, goiMoi } from '#hosomuasam/core/package'
 import { duLieuTapDuot, hanTapDuot } from '#hosomuasam/core/practice'
 import { coNguoiLo, on } from '#hosomuasam/events'
 import { hop, toast } from '#hosomuasam/messages'
-import { laAdmin, S } from '#hosomuasam/page'
+import { S } from '#hosomuasam/page'
 import { phongCuaToi, taiNhanSu } from '#hosomuasam/people/personnel'
 import { C_GOI, type Goi, type MainDepartment, type Signers } from '#records/procurement'
 import { today } from '#utils/dates'
@@ -29,7 +29,7 @@ async function chonPhongLap(): Promise<DepartmentEntry | null | 'huy'> {
     return null
   }
   const own = phongCuaToi()
-  if (laAdmin() && S.phongBan.length) return chooseAny(own)
+  if (me.isAdmin && S.phongBan.length) return chooseAny(own)
   return own.length > 1 ? chooseOwn(own) : (own[0] ?? null)
 }
 

@@ -11,7 +11,7 @@ import { moKhuon, veKhuon } from '#hosomuasam/documents/template-settings'
 import { hop, toast } from '#hosomuasam/messages'
 import { taiCauHinh } from '#hosomuasam/packages/lists'
 import { tpMacDinhPhong } from '#hosomuasam/packages/new-package'
-import { laAdmin, S } from '#hosomuasam/page'
+import { S } from '#hosomuasam/page'
 import { C_CH, type ProcurementSettings } from '#records/procurement'
 import { db, doc, serverTimestamp } from '#utils/db'
 import { fieldAt, put } from '#utils/documents/field-at'
@@ -37,7 +37,7 @@ function field(path: string, label: string, placeholder?: string) {
       autocomplete="off"
       inputmode=${days.has(path) ? 'numeric' : nothing}
       placeholder=${placeholder ?? (days.has(path) ? 'dd/mm/yyyy' : nothing)}
-      ?readonly=${!laAdmin()}
+      ?readonly=${!me.isAdmin}
       .defaultValue=${shown(path)}
     />
   </div>`
@@ -64,19 +64,19 @@ const body = () =>
   html`<p>
       Áp cho gói tạo MỚI. Gói đã có giữ thành phần ký của nó (sửa ở thẻ “Thông tin chung” từng gói). Thành phần ký mặc
       định lưu <b>theo từng phòng</b> — người thuộc phòng nào sửa được mặc định của phòng
-      đó.${laAdmin() ? nothing : html` Các mục kế hoạch năm, công ty bên dưới <b>chỉ quản trị (CNTT) sửa được</b>.`}
+      đó.${me.isAdmin ? nothing : html` Các mục kế hoạch năm, công ty bên dưới <b>chỉ quản trị (CNTT) sửa được</b>.`}
     </p>
-    ${veThanhPhan(true)} ${behind(company)} ${laAdmin() ? behind(veKhuon) : nothing}`
+    ${veThanhPhan(true)} ${behind(company)} ${me.isAdmin ? behind(veKhuon) : nothing}`
 
 export async function moCauHinh() {
   await taiNhanSu().catch((error: unknown) => console.error('[hosomuasam] danh sách nhân sự', error))
   working.composition = tpMacDinhPhong(phongCuaToi()[0])
-  if (laAdmin()) void moKhuon()
+  if (me.isAdmin) void moKhuon()
   const before = S.cauHinh
   const dialog = hop(
     '⚙ Cấu hình',
     body,
-    laAdmin()
+    me.isAdmin
       ? [
           {
             nhan: 'Lưu cấu hình',

@@ -29,7 +29,7 @@ import { on } from '#hosomuasam/events'
 import { toast } from '#hosomuasam/messages'
 import { taiCauHinh } from '#hosomuasam/packages/lists'
 import { tpMacDinhPhong } from '#hosomuasam/packages/new-package'
-import { henLuu, laAdmin, S } from '#hosomuasam/page'
+import { henLuu, S } from '#hosomuasam/page'
 import { C_CH } from '#records/procurement'
 import { db, doc, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
 import { merge } from '#utils/together/merge'
@@ -139,7 +139,7 @@ function row(source: Partial<Composition>, settings: boolean, key: SlotKey, titl
 }
 
 /** May the person change what this department's new packages begin with? The server asks the same. */
-const ownsDefaults = (code: string) => laAdmin() || phongCuaToi().some((one) => one.ma === code)
+const ownsDefaults = (code: string) => me.isAdmin || phongCuaToi().some((one) => one.ma === code)
 
 /** Of the open package, or of the settings dialog. */
 export function veThanhPhan(settings = false) {

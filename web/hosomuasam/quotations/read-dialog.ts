@@ -1,54 +1,29 @@
-// "🤖 Đọc báo giá": the AI reads quotation files, the page checks what it read, the person says where each price goes.
+// "🤖 Đọc báo giá": the AI reads quotation files, or they are kept as proofs alone.
 import { html, nothing } from 'lit-html'
 import { choices as options } from '#components/choices'
-import { ask, type Dialog, openDialog } from '#components/dialog'
+import { ask, openDialog } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
-import { unlessTyped } from '#components/fields/unless-typed'
 import { uploadZone } from '#components/fields/upload-zone'
 import { COT_BG } from '#hosomuasam/constants'
 import { LOI_DAN_AI } from '#hosomuasam/core/ai-instructions'
-import { ddmm } from '#hosomuasam/core/dates'
-import { khacHetHang } from '#hosomuasam/core/independence'
-import { dinhDangSo, so } from '#hosomuasam/core/numbers'
+import { so } from '#hosomuasam/core/numbers'
 import {
-  apDungBaoGia,
-  BO_QUA_DONG,
   chiaLuot,
-  deXuat,
-  DONG_MOI,
   giongHoaDon,
-  KHONG,
-  type QuotationChoice,
   type QuotationOfFiles,
-  type RowTarget,
   tachBaoGia,
   tepCuaLuot,
   TOI_DA_MOT_LUOT,
 } from '#hosomuasam/core/quotation-reading'
-import { kiemBaoGia } from '#hosomuasam/core/quotations'
 import { toast } from '#hosomuasam/messages'
-import { daChot, henLuu, S } from '#hosomuasam/page'
+import { daChot, S } from '#hosomuasam/page'
 import { askAi, fileForAi, jsonOf } from '#utils/server/ai-gateway'
 import { showSize } from '#utils/offline/attachments'
-import { readShown } from '#utils/numbers'
 import { dinhKemTep } from './files'
-
-interface Reader {
-  dialog: Dialog
-  goiId: string
-  /** "gop": all three quotations. */
-  cot: string
-  files: File[]
-  state: 'choosing' | 'reading' | 'failed' | 'read'
-  problem: string
-  batches: number
-  targets: RowTarget[]
-  choices: QuotationChoice[]
-  stop: AbortController
-}
+import { accept, offer, type Reader, veKetQuaBaoGia } from './read-review'
 
 const hasAllPrices = () =>
   !!S.goi?.items.length && S.goi.items.every(({ g }) => [0, 1, 2].every((column) => so(g?.[column]) > 0))
@@ -143,7 +118,7 @@ function body(reader: Reader) {
       options([{ value: 'gop', label: all }, ...columns], reader.cot),
       (value) => {
         reader.cot = value
-        if (reader.state === 'read') offer(reader, quotationsOf(reader))
+        if (reader.state === 'read') offer(reader)
       },
       { look: 'mb-3', disabled: reading },
     )}
@@ -244,170 +219,4 @@ export async function docBaoGiaAI(reader: Reader) {
     Object.assign(reader, { state: 'failed', problem: reasonOf(error) })
   }
   redraw()
-}
-
-const quotationsOf = ({ choices }: Reader) => choices.map(({ bg }) => bg)
-
-function offer(reader: Reader, found: QuotationOfFiles[]) {
-  if (S.goi) Object.assign(reader, deXuat(S.goi, found, reader.cot))
-}
-
-// ---- what was read
-
-export function veKetQuaBaoGia(reader: Reader) {
-  return reader.choices.length
-    ? reader.choices.map((choice, at) => quotation(reader, choice, at))
-    : html`<p role="alert">Không thấy báo giá nào trong file đã chọn — kiểm lại file rồi bấm Đọc báo giá.</p>`
-}
-
-const change = (take: (value: string) => void) => (event: Event) => {
-  take((event.target as HTMLInputElement).value)
-  redraw()
-}
-
-/** As many rows as the package has are paired with its goods all the same. */
-function ofOther({ items }: QuotationChoice['bg']) {
-  const names = (lines: { ten: string }[]) => lines.map(({ ten }) => ten)
-  return khacHetHang(names(S.goi?.items ?? []), names(items))
-    ? ['Không mặt hàng nào giống gói này — có thể là báo giá của gói khác.']
-    : []
-}
-
-function quotation(reader: Reader, choice: QuotationChoice, at: number) {
-  const { bg } = choice
-  const { canhBao, dat } = kiemBaoGia(bg)
-  const facts = [
-    bg.so && `số ${bg.so}`,
-    ddmm(bg.ngay) || bg.ngay,
-    bg.ncc.mst && `MST ${bg.ncc.mst}`,
-    bg.tep.map((file) => reader.files[file]?.name).join(', '),
-  ]
-  return html`<section class="card card-body mb-3">
-    <div class="row g-2 align-items-end mb-2">
-      <div class="col-md">
-        <h3 class="h6 mb-0">${at + 1}. ${bg.donVi || '(không rõ đơn vị báo giá)'}</h3>
-        <span class="text-break">${facts.filter(Boolean).join(' · ')}</span>
-      </div>
-      <div class="col-md-5">
-        <label class="form-label mb-0" for="cot-bg-${at}">Điền vào</label>
-        <select class="form-select" id="cot-bg-${at}" @change=${change((value) => (choice.cot = value))}>
-          ${options([...COT_BG.map(([value, label]) => ({ value, label })), { value: KHONG, label: 'Không điền' }], choice.cot)}
-        </select>
-      </div>
-    </div>
-    ${[...canhBao, ...ofOther(bg)].map((text) => html`<div class="text-danger">⚠ ${text}</div>`)}
-    ${dat.map((text) => html`<div class="text-success">✓ ${text}</div>`)}
-    ${bg.ghiChu ? html`<div>${bg.ghiChu}</div>` : nothing}
-    <table class="table k-table k-stack mt-2 mb-0">
-      <thead>
-        <tr>
-          <th>Dòng trong báo giá</th>
-          <th>ĐVT</th>
-          <th class="k-num">SL</th>
-          <th class="k-num">Đơn giá ${bg.ngoaiTe} ${bg.gomVat ? 'gồm VAT' : 'chưa VAT'}</th>
-          <th>VAT %</th>
-          <th>Điền vào dòng hàng</th>
-        </tr>
-      </thead>
-      <tbody>
-        ${bg.items.map((_, line) => row(reader, choice, at, line))}
-      </tbody>
-    </table>
-  </section>`
-}
-
-function row({ targets, choices }: Reader, choice: QuotationChoice, at: number, line: number) {
-  const { ten, dvt, sl, dg, dgGom, kt } = choice.bg.items[line]!
-  const rate = choice.vat[line]!
-  const nameOf = (target: RowTarget, place: number) =>
-    'item' in target
-      ? `${place + 1}. ${target.item.ten || '(chưa có tên)'}`
-      : `＋ ${choices[target.bg]!.bg.items[target.dong]!.ten}`
-  const places = [
-    ...targets.map((target, place) => ({ value: String(place), label: nameOf(target, place) })),
-    { value: String(DONG_MOI), label: '＋ Thêm thành dòng riêng' },
-    { value: String(BO_QUA_DONG), label: 'Bỏ qua dòng này' },
-  ]
-  return html`<tr>
-    <td class="k-wrap">
-      ${line + 1}. ${ten}${kt ? html`<small class="d-block text-secondary k-lines">${kt}</small>` : nothing}
-    </td>
-    <td data-label="ĐVT">${dvt}</td>
-    <td class="k-num" data-label="SL">${dinhDangSo(sl)}</td>
-    <td class="k-num" data-label="Đơn giá">${dinhDangSo(dgGom ?? dg)}</td>
-    <td data-label="VAT %">
-      <input
-        class=${rate.trim() ? 'form-control form-control-sm' : 'form-control form-control-sm border-warning bg-warning-subtle'}
-        style="width:4.5rem"
-        inputmode="decimal"
-        aria-label="VAT dòng ${line + 1}, báo giá ${at + 1}"
-        .value=${unlessTyped(rate)}
-        @input=${change((value) => (choice.vat[line] = value))}
-      />
-    </td>
-    <td data-label="Điền vào">
-      <select
-        class="form-select form-select-sm"
-        style="max-width:20rem"
-        aria-label="Dòng hàng cho dòng ${line + 1}, báo giá ${at + 1}"
-        @change=${change((value) => (choice.dich[line] = Number(value)))}
-      >
-        ${options(places, String(choice.dich[line]))}
-      </select>
-    </td>
-  </tr>`
-}
-
-/** Empty: not known yet. */
-function isRate(text: string) {
-  const rate = readShown(text)
-  return !text.trim() || (rate !== null && rate >= 0 && rate <= 100)
-}
-
-function accept(reader: Reader) {
-  const { dialog, files, choices, goiId } = reader
-  const pack = S.goi
-  if (!pack || S.goiId !== goiId) {
-    dialog.close()
-    return toast('Đã chuyển sang gói khác — bỏ kết quả AI vừa đọc', 'loi')
-  }
-  if (reader.targets.some((target) => 'item' in target && !pack.items.includes(target.item))) {
-    offer(reader, quotationsOf(reader))
-    redraw()
-    return toast('Gói vừa được tải lại bản mới — xem lại các dòng rồi bấm Áp dụng', 'vang')
-  }
-  const unread = choices.flatMap(({ cot, dich, vat }, at) =>
-    vat.flatMap((rate, line) =>
-      cot === KHONG || dich[line] === BO_QUA_DONG || isRate(rate)
-        ? []
-        : `“${rate}” (báo giá ${at + 1}, dòng ${line + 1})`,
-    ),
-  )
-  if (unread.length) return toast(`Thuế suất VAT phải từ 0 đến 100%: ${unread.join('; ')}`, 'loi')
-  const done = apDungBaoGia(pack, reader.targets, choices)
-  for (const number of done.trungCot) toast(`Hai báo giá cùng điền vào một cột — báo giá ${number} bị bỏ qua`, 'vang')
-  henLuu()
-  dialog.close()
-  redraw()
-  if (files.length && done.cot.length) void dinhKemTep(files, (_, at) => done.cotCuaTep.get(at) ?? done.cot)
-  if (done.tepCu.length)
-    toast(`Cột vừa điền còn file của đơn vị trước: ${done.tepCu.join(', ')} — bấm ✕ cạnh tên file để gỡ.`, 'vang')
-  if (done.nguoiKhac)
-    toast(
-      `Đơn giá là của ${done.nguoiKhac}, còn nhà thầu của gói đang là ${S.goi!.ncc.ten} — chọn lại nhà thầu.`,
-      'loi',
-      {
-        nhan: 'Chọn nhà thầu',
-        tab: 'hd',
-      },
-    )
-  toast(
-    `Đã điền ${done.o} ô giá${done.them ? `, thêm ${done.them} dòng hàng` : ''}.` +
-      (done.khacVat ? ` ${done.khacVat} ô VAT khác thuế suất đã có — giữ thuế suất cũ, kiểm lại.` : '') +
-      (done.thieuVat
-        ? ` ${done.thieuVat} dòng giá GỒM VAT chưa có thuế suất — CHƯA điền, nhập VAT rồi Áp dụng lại.`
-        : '') +
-      (done.ngoaiTe.length ? ` Báo giá ${done.ngoaiTe.join(', ')} ghi bằng ngoại tệ — CHƯA điền giá.` : ''),
-    done.khacVat || done.thieuVat || done.ngoaiTe.length ? 'vang' : '',
-  )
 }
