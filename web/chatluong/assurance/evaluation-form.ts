@@ -12,7 +12,7 @@ import { redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/fields/unless-typed'
-import { type Evaluation, type EvaluationRow, EVALUATIONS } from '#records/laboratory-assurance'
+import type { Evaluation, EvaluationRow } from '#records/laboratory-assurance'
 import {
   _getIndicator,
   indicatorLabel,
@@ -25,31 +25,24 @@ import {
   evaluationLacks,
   type EvaluationContent,
   isJudged,
-  isSameContent,
-  judgeEvaluation,
   judgeRow,
-  mergeContent,
   type TypedRow,
 } from '#chatluong/assurance/core/evaluation'
 import { timCAR } from './raised-corrections'
-import { knowPeople, personChoices, personName } from '#chatluong/frame/organisation'
+import { personChoices } from '#chatluong/frame/organisation'
 import { oldCopy } from '#chatluong/register-frame/register-list'
-import { collection, db, doc, runTransaction, serverTimestamp, Timestamp } from '#utils/db'
 import { showDay, today } from '#utils/dates'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
-import { changed } from '#utils/news'
 import { showNumber } from '#utils/numbers'
 import { evaluations, validations } from './assurance-books'
 import { _createCARFromEval } from './corrections'
+import { type StoredEvaluation, storeEvaluation } from './evaluation-save'
 import { offer } from './assurance-module'
 import { _getMVEntry, _getR, activeTable } from './validation'
 
-/** The results of an analyst in his profile. */
-const PROFILES = 'qlclPersonnelProfile'
-
 let dialog: Dialog | undefined
 /** The evaluation as it was opened; undefined for a new one. */
-let opened: (Evaluation & { id: string }) | undefined
+let opened: StoredEvaluation | undefined
 /** What is typed. */
 let draft: EvaluationContent | undefined
 
@@ -284,91 +277,14 @@ function _removeEvalRow(at: number) {
 
 // ---- storing
 
-/** Into the list, as it is stored. */
-function keep(one: NonNullable<typeof opened>) {
-  const entry = evaluations.byId(one.id)
-  if (entry) Object.assign(entry, one)
-  else evaluations.rows.unshift(one)
-  redraw()
-}
-
-/**
- * Writes what was typed here into the evaluation as it is by now, unless somebody has signed it meanwhile, and the
- * results into the analyst's profile.
- */
-const store = (change: Partial<Evaluation>) => withProgress('Đang lưu…', () => write(change))
-async function write(change: Partial<Evaluation>) {
-  const known = opened?.id
-  const by = me.id || null
-  const typed = draft!
-  const place = known ? doc(db, EVALUATIONS, known) : doc(collection(db, EVALUATIONS))
-  await knowPeople(typed.performerId, typed.evaluatorId)
-  let former = ''
-  const whole = await runTransaction(db, async (transaction) => {
-    const stored = known ? ((await transaction.get(place)).data() as Evaluation | undefined) : undefined
-    if (known && !stored) throw new Error('Phiên này đã bị xóa trên máy khác.')
-    former = stored?.performerId ?? ''
-    const isSigned = stored?.status === 'signed'
-    // Nobody signs what he has not seen.
-    if (stored && (isSigned || (change.status === 'signed' && !isSameContent(opened!, stored)))) {
-      keep({ ...stored, id: place.id })
-      throw new Error(
-        isSigned
-          ? 'Phiên này đã được ký trên máy khác. Đóng lại rồi mở để xem.'
-          : 'Phiên này vừa được sửa trên máy khác. Bấm Lưu để giữ những gì bạn vừa nhập, rồi mở lại để xem trước khi ký.',
-      )
-    }
-    const content = stored ? mergeContent(contentOf(opened!), typed, contentOf(stored)) : typed
-    const written = {
-      ...content,
-      location: content.location.trim(),
-      conclusion: content.conclusion.trim(),
-      mvVersion: activeTable().version,
-      testMethod: _getIndicator(content.indicator)?.method ?? '',
-      performerName: personName(content.performerId),
-      evaluatorName: personName(content.evaluatorId),
-      ...judgeEvaluation(content.rows, _getR(content.indicator, content.grade)),
-      updatedBy: by,
-      ...(!known && { createdBy: by }),
-      ...change,
-    }
-    if (known) transaction.update(place, { ...written, updatedAt: serverTimestamp() })
-    else transaction.set(place, { ...written, createdAt: serverTimestamp(), updatedAt: serverTimestamp() })
-    return { createdAt: Timestamp.now(), ...stored, ...written, id: place.id } as NonNullable<typeof opened>
+/** What was typed here, into the evaluation as it is by now; the form goes on with what is stored. */
+const store = (change: Partial<Evaluation>) =>
+  withProgress('Đang lưu…', async () => {
+    const isNew = !opened
+    const entry = await storeEvaluation(draft!, opened, change)
+    edit(entry)
+    return { entry, isNew }
   })
-  keep(whole)
-  edit(whole)
-  await linkToProfiles(whole, former).catch((error: Error) => console.warn('_linkEvalToProfile:', error.message))
-  return { entry: evaluations.byId(whole.id)!, isNew: !known }
-}
-
-/** The results stand in the analyst's profile, and no longer in that of who was named by mistake. */
-async function linkToProfiles(evaluation: Evaluation & { id: string }, former: string) {
-  const { id, performerId, evalDate, indicator, evaluatorId, rows } = evaluation
-  const records = rows.map(({ lot, sampleNo, deviationR, pass }) => ({
-    evalId: id,
-    ngay: evalDate,
-    chiTieu: indicator,
-    maMau: `${lot}/${sampleNo}`,
-    ketQua: `R=${showNumber(deviationR, 4) || '—'}`,
-    nguoiKiemTra: personName(evaluatorId),
-    dat: pass,
-  }))
-  const put = (person: string, own: typeof records) =>
-    runTransaction(db, async (transaction) => {
-      const place = doc(db, PROFILES, person)
-      const profile = (await transaction.get(place)).data()
-      if (!profile) return false
-      const others = ((profile.accuracyTestRecords ?? []) as { evalId?: string }[]).filter((one) => one.evalId !== id)
-      transaction.update(place, { accuracyTestRecords: [...others, ...own], updatedAt: serverTimestamp() })
-      return true
-    })
-  const found = await Promise.all([
-    performerId && put(performerId, records),
-    former && former !== performerId && put(former, []),
-  ])
-  if (found.some(Boolean)) changed('profiles')
-}
 
 async function saveEval() {
   if (!mayEnter()) return showToast('Không đủ quyền', 'error')
@@ -437,10 +353,4 @@ offer(operations)
 type Operations = typeof operations
 declare module './assurance-module' {
   interface Assurance extends Operations {}
-}
-declare module '#utils/news' {
-  interface News {
-    /** Personnel records of the laboratory were written outside their own screens. */
-    profiles: void
-  }
 }

@@ -5,31 +5,27 @@ import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { ask, type Dialog, openDialog } from '#components/dialog'
-import { download } from '#utils/server/download'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { withProgress } from '#components/page/progress'
 import { drawNow, failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
-import { suggestions } from '#components/choices'
 import { isSameAttachment } from '#records/attachments'
 import { DEVICE_RECORDS, type DeviceRecord, type DeviceRecordKind, type LabDevice } from '#records/laboratory-devices'
 import { attachments, uploadAttachment } from '#chatluong/frame/attachments'
 import { _tbKeHoach, isMain } from '#chatluong/equipment/core/control-plan'
-import { codeForm } from '#chatluong/equipment/core/scanned-certificates'
 import { _tbCfLoai, _tbKetLuan, recordKinds, figure } from '#chatluong/equipment/core/devices'
 import { _tbTim, devices, recordsChanged } from './equipment'
-import { equipment } from '#chatluong/frame/page'
 import { isLocal } from '#utils/lists/device-list'
 import { showDay, today } from '#utils/dates'
 import { faultsOf } from '#utils/documents/declared'
 import { safeUrl } from '#utils/html'
 import { nhanHang } from '#chatluong/next-steps/next-steps-devices'
 import { changes } from '#utils/together/merged-members'
-import { byText } from '#utils/text'
 import { type Entry, entryOf, newEntry } from './equipment-entry'
 import { entryForm } from './equipment-entry-form'
 import { changeDevice, changeRecord, recordsOf } from './equipment-records'
+import { moveRecord } from './record-move'
 import { type ReturnChecks, returnChecks, returnChecksView } from './return-checks'
 
 interface Dossier {
@@ -206,59 +202,13 @@ Hồ sơ thiết bị là bằng chứng §6.4.13. Chỉ xoá khi ghi nhầm, kh
   } catch (error) {
     return showToast(`Không xoá được: ${reasonOf(error)}`, 'error')
   }
-  if (dossier.editing === record) dossier.editing = undefined
   showToast(isMain(record.loai) ? 'Đã xoá — đã tính lại lịch của thiết bị' : 'Đã xoá')
+  await withoutForm(dossier, record)
+}
+/** The record has left the dossier. */
+async function withoutForm(dossier: Dossier, record: DeviceRecord) {
+  if (dossier.editing === record) dossier.editing = undefined
   await readAgain(dossier)
-}
-
-/** The scan lies in the device's own folder; a copy that fails leaves the record its old file. */
-async function copiedFile({ fileUrl, fileName, soGiay }: DeviceRecord, { id, code }: LabDevice) {
-  if (!fileUrl) return {}
-  try {
-    const scan = await download(fileUrl)
-    const name = fileName || `${code || 'TB'}_${soGiay || 'giay'}.pdf`
-    const type = scan.type || 'application/pdf'
-    const { url, ten, duong } = await uploadAttachment(`qlcl/equipmentRecords/${id}`, new File([scan], name, { type }))
-    return { fileUrl: url, fileName: ten, filePath: duong }
-  } catch (error) {
-    console.warn('[equipment] the scan stays where it is', error)
-    return {}
-  }
-}
-
-function tbDoiThietBi(dossier: Dossier, record: DeviceRecord) {
-  const sorted = [...equipment].filter(({ id }) => !isLocal(id)).sort(byText(({ code }) => code))
-  openDialog({
-    title: `Chuyển bản ghi "${record.soGiay || record.noiDung || ''}" sang thiết bị nào?`,
-    guard: false,
-    body: () =>
-      html`<label class="form-label" for="equipMoveTo"
-          >Gõ MÃ thiết bị (vd CB-03). Danh mục có ${sorted.length} thiết bị.</label
-        >
-        <input class="form-control" id="equipMoveTo" list="equipMoveCodes" autocomplete="off" />
-        <datalist id="equipMoveCodes">${suggestions(sorted.map(({ code = '' }) => code))}</datalist>`,
-    save: {
-      label: 'Chuyển bản ghi',
-      busy: 'Đang chuyển…',
-      async run({ element }) {
-        const typed = element.querySelector<HTMLInputElement>('#equipMoveTo')!.value.trim()
-        const to =
-          sorted.find(({ code }) => code?.trim().toLowerCase() === typed.toLowerCase()) ??
-          sorted.find(({ code }) => !!codeForm(typed) && codeForm(code) === codeForm(typed))
-        if (!to) throw new Error(`Không có thiết bị nào mã "${typed}"`)
-        if (to.id === record.equipId) return showToast('Vẫn là thiết bị cũ', 'warning')
-        try {
-          await changeRecord({ id: record.id, fields: { equipId: to.id, ...(await copiedFile(record, to)) } })
-        } catch (error) {
-          throw new Error(`Không chuyển được: ${reasonOf(error)}`, { cause: error })
-        }
-        const planned = isMain(record.loai) ? ' — đã tính lại lịch cho cả hai thiết bị' : ''
-        showToast(`Đã chuyển sang ${to.code}${planned}`)
-        if (dossier.editing === record) dossier.editing = undefined
-        await readAgain(dossier)
-      },
-    },
-  })
 }
 
 // ---- the view
@@ -295,7 +245,7 @@ function row(dossier: Dossier, record: DeviceRecord) {
         me.writes
           ? [
               button('✏️', 'Sửa bản ghi', () => tbSuaBanGhi(record.id)),
-              button('↪', 'Chuyển sang thiết bị khác', () => tbDoiThietBi(dossier, record)),
+              button('↪', 'Chuyển sang thiết bị khác', () => moveRecord(record, () => withoutForm(dossier, record))),
               button('🗑', 'Xoá bản ghi', () => tbXoaBanGhi(dossier, record)),
             ]
           : nothing
