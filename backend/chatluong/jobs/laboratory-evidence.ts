@@ -50,7 +50,7 @@ const isBinned = ({ documents }: Backend, name: string, id: string, before: Data
     .some(({ data }) => data.originalCollection === name && isDeepStrictEqual(data.originalData, before))
 
 /** `only`: of what the record said. */
-export function keep({ backend, id, before, after, by: writer }: Written, name: string, only = /./) {
+function keep({ backend, id, before, after, by: writer }: Written, name: string, only = /./) {
   const { documents } = backend
   if (!before) return
   const all = after ? lostOf(before, after) : before

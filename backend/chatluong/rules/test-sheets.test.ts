@@ -4,7 +4,6 @@ import { TRASH_COLLECTION } from '#records/lab-trash'
 import { LAB_ASSIGNMENTS, LAB_EQUIPMENT, SAMPLES, TESTS_SVR } from '#records/laboratory'
 import { TEST_CHANGES } from '#records/laboratory-audit'
 import { CALIBRATION_LIST } from '#records/laboratory-calibration'
-import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { addDays, showDay, today } from '#utils/dates'
 import { db, deleteDoc, doc, serverTimestamp, setDoc, updateDoc, writeBatch } from '#utils/db'
@@ -87,89 +86,23 @@ test('whoever tests types what can be measured, in his own name, and changes a s
   expect(backend.documents.get(path)!.rows).toMatchObject([{ m2: 20.003 }, {}, {}])
 })
 
-test('a sheet says which instrument was not fit on the day on which it was chosen', async () => {
+test('a certificate that comes after the test takes back that its instrument was overdue', async () => {
   const backend = await start()
-  const run = (lot: string, equipNames: string[], end = '') => ({ lots: [lot], equipNames, times: { say: { end } } })
-  const say = (...equipAssignments: object[]) => updateDoc(doc(db, path), { equipAssignments })
-  // Chosen by a page that did not look at its certificate.
-  backend.documents.commit([
-    { set: `${CALIBRATION_LIST}/can`, data: { year: 2026, tenThietBi: 'Cân 03', soHieu: 'CB-03', ketLuan: 'PH' } },
-    { set: `${LAB_EQUIPMENT}/can`, data: { code: 'CB-03', nextCalibDate: '2026-05-01' } },
-  ])
-  await say(run('91', ['Cân 01'], '09:30'), run('92', ['Cân 03']))
-  await backend.settled()
-  const warnings = () => backend.documents.get<TestSheet>(path)!.equipAssignments!.map((one) => one.warnings)
-  const overdue = { 'Cân 03': 'quá hạn hiệu chuẩn từ 01/05/2026' }
-  expect(warnings()).toEqual([undefined, overdue])
-  // Calibrated since, it was overdue all the same.
-  backend.documents.update(`${LAB_EQUIPMENT}/can`, { nextCalibDate: '2027-05-20' })
-  await say(run('91', ['Cân 01'], '09:30'), run('92', ['Cân 03'], '10:00'))
-  await backend.settled()
-  expect(warnings()).toEqual([undefined, overdue])
-})
-
-test('a certificate that comes after the test takes back what its sheet said; one of another device does not stay', async () => {
-  const backend = await start()
-  const [device, day] = [`${LAB_EQUIPMENT}/can`, today()]
-  const [due, calibrated] = [addDays(day, -5), addDays(day, -9)]
-  const late = { warnings: { 'Cân 03': `quá hạn hiệu chuẩn từ ${showDay(due)}`, 'Lò 1': 'hỏng' } }
-  const before = { calibDate: addDays(day, -300), nextCalibDate: due }
-  const runs = [{ lots: ['92'], equipNames: ['Cân 03', 'Lò 1'], ...late }]
+  const day = today()
+  const due = `quá hạn hiệu chuẩn từ ${showDay(addDays(day, -5))}`
+  const runs = [{ lots: ['92'], equipNames: ['Cân 03', 'Lò 1'], warnings: { 'Cân 03': due, 'Lò 1': 'hỏng' } }]
   backend.documents.commit([
     { set: `${CALIBRATION_LIST}/can`, data: { year: 2026, tenThietBi: 'Cân 03', soHieu: 'CB-03' } },
-    { set: device, data: { code: 'CB-03', ...before } },
+    { set: `${LAB_EQUIPMENT}/can`, data: { code: 'CB-03', calibDate: addDays(day, -300) } },
     { update: path, data: { testDate: day, equipAssignments: runs } },
   ])
-  const said = async (more: object) => {
-    backend.documents.update(device, more)
+  const said = async (calibDate: string) => {
+    backend.documents.update(`${LAB_EQUIPMENT}/can`, { calibDate })
     await backend.settled()
     return backend.documents.get<TestSheet>(path)!.equipAssignments![0]!.warnings
   }
-  expect(await said({ calibDate: calibrated, nextCalibDate: addDays(day, 350) })).toEqual({ 'Lò 1': 'hỏng' })
-  expect(await said(before)).toEqual(late.warnings)
-  expect(await said({ calibDate: addDays(day, 1), nextCalibDate: addDays(day, 360) })).toEqual(late.warnings)
-
-  // A certificate of another device said that it had failed; its own check of the day before did, too.
-  const failed = [{ ...runs[0], warnings: { 'Cân 03': 'không phù hợp' } }]
-  const fit = { khongDat: false, calibDate: calibrated, nextCalibDate: addDays(day, 350) }
-  for (const [found, left] of [
-    ['Đạt', undefined],
-    ['Không đạt', failed[0]!.warnings],
-  ] as const) {
-    const check = { equipId: 'can', loai: 'kiemtra', ngay: addDays(day, -1), ketQua: found }
-    backend.documents.commit([
-      { set: `${EQUIPMENT_RECORDS}/check`, data: check },
-      { update: path, data: { equipAssignments: failed } },
-      { update: device, data: { khongDat: true, calibDate: day } },
-    ])
-    await backend.settled()
-    expect(await said(fit)).toEqual(left)
-  }
-})
-
-test('sheets of the days since an instrument failed say so, though the paper came a week later', async () => {
-  const backend = await start()
-  const day = addDays(today(), -3)
-  const sheet = (days: number) => `${TESTS_SVR}/${days}`
-  backend.documents.commit([
-    { set: `${CALIBRATION_LIST}/can`, data: { year: 2026, tenThietBi: 'Cân 03', soHieu: 'CB-03' } },
-    { set: `${LAB_EQUIPMENT}/can`, data: { code: 'CB-03' } },
-    ...[-1, 1].map((days) => ({
-      set: sheet(days),
-      data: { testDate: addDays(day, days), equipAssignments: [{ lots: ['92'], equipNames: ['Cân 03'] }] },
-    })),
-  ])
-  const unfit = { 'Cân 03': 'không phù hợp' }
-  const said = async (ngay: string, more = {}) => {
-    const record = { equipId: 'can', loai: 'hieuchuan', ngay, ketQua: 'Không đạt', ...more }
-    backend.documents.set(`${EQUIPMENT_RECORDS}/paper`, record)
-    await backend.settled()
-    return [-1, 1].map((days) => backend.documents.get<TestSheet>(sheet(days))!.equipAssignments![0]!.warnings)
-  }
-  expect(await said(addDays(day, -2))).toEqual([unfit, unfit]) // a slip
-  expect(await said(day)).toEqual([undefined, unfit])
-  expect(await said(day, { equipId: 'other' })).toEqual([undefined, undefined])
-  expect(await said(day, { loai: 'kiemtra' })).toEqual([undefined, unfit])
+  expect(await said(addDays(day, 1))).toEqual(runs[0]!.warnings)
+  expect(await said(addDays(day, -9))).toEqual({ 'Lò 1': 'hỏng' })
 })
 
 test('who tests another indicator leaves the results as they are; who has no task there writes nothing', async () => {

@@ -95,56 +95,34 @@ export function instrumentsOf(list: readonly CalibrationItem[], indicator: strin
   return instrumentsFor(list, indicator, only ? '' : kw.toLowerCase())
 }
 
-type Judge = (device: LabDevice | undefined, item: CalibrationItem) => string
-
-/** Of several instruments with one name the fit one was meant. */
-const likeliest = (reasons: readonly string[]) => (reasons.includes('') ? '' : (reasons[0] ?? ''))
-
-function ofNamed(name: string, list: readonly CalibrationItem[], devices: readonly LabDevice[], judge: Judge) {
-  const named = list.filter(({ tenThietBi }) => tenThietBi === name)
-  const meantBy = listedAmong(devices)
-  return likeliest(
-    named.map((item) => {
-      const meant = meantBy(item)
-      if (!meant.length) return judge(undefined, item)
-      // The name may be another one's by now: the device that has the number must be fit, too.
-      const [own, others] = [true, false].map((isOwn) =>
-        meant.filter((device) => (device.name?.trim() === name.trim()) === isOwn).map((device) => judge(device, item)),
-      )
-      return likeliest(own!) || likeliest(others!)
-    }),
-  )
-}
-
-export const UNFIT = 'không phù hợp'
 const OVERDUE = 'quá hạn hiệu chuẩn từ'
 export const saysOverdue = (warning: string) => warning.startsWith(OVERDUE)
-const lateness = (device: LabDevice | undefined, day: string) =>
-  device && isDue(device, day) ? `${OVERDUE} ${showDay(device.nextCalibDate)}` : ''
 
-/**
- * Why this instrument should not test on this day; '' where nothing speaks against it. The device's own record counts: the
- * list of the year may be older than its latest certificate.
- */
-export const unfitness = (
+/** The device's own record counts: the list of the year may be older than its latest certificate. */
+function faultOf(device: LabDevice | undefined, { ketLuan }: CalibrationItem, day: string) {
+  if (device?.status === 'broken') return 'hỏng'
+  if (((device && _tbKetLuan(device)) || ketLuan) === 'KPH') return 'không phù hợp'
+  return device && isDue(device, day) ? `${OVERDUE} ${showDay(device.nextCalibDate)}` : ''
+}
+
+/** Why this instrument should not test on this day; '' where nothing speaks against it. */
+export function unfitness(
   name: string,
   day: string,
   list: readonly CalibrationItem[],
   devices: readonly LabDevice[],
-): string =>
-  ofNamed(name, list, devices, (device, { ketLuan }) => {
-    if (device?.status === 'broken') return 'hỏng'
-    if ((device ? _tbKetLuan(device) || ketLuan : ketLuan) === 'KPH') return UNFIT
-    return lateness(device, day)
-  })
-
-/** Was it overdue on this day, by the certificates that have come since? Whether it is broken by now says nothing of that. */
-export const overdueOn = (
-  name: string,
-  day: string,
-  list: readonly CalibrationItem[],
-  devices: readonly LabDevice[],
-): string => ofNamed(name, list, devices, (device) => lateness(device && { ...device, status: 'active' }, day))
+): string {
+  const meantBy = listedAmong(devices)
+  const faults = list
+    .filter(({ tenThietBi }) => tenThietBi === name)
+    .flatMap((item) => {
+      const meant = meantBy(item)
+      const named = meant.filter((device) => device.name?.trim() === name.trim())
+      return (named.length ? named : [meant[0]]).map((device) => faultOf(device, item, day))
+    })
+  // A new instrument may have the name of the one that it replaces.
+  return faults.includes('') ? '' : (faults[0] ?? '')
+}
 
 export const chosen = ({ equipFixed, equipTRO }: EquipmentRun) => equipFixed ?? equipTRO ?? {}
 export const namesOf = (runs: readonly EquipmentRun[]) =>

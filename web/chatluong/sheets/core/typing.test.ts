@@ -106,9 +106,6 @@ test('one instrument cannot do a step of two runs at the same time', () => {
   const renumbered = device('M9', { name: 'Lò 1', nextCalibDate: '2026-12-31' })
   for (const more of [[], [device('M2', { name: 'Lò 2' })]])
     expect(unfitness('Lò 1', '2027-01-01', known, [renumbered, ...more])).toBe('quá hạn hiệu chuẩn từ 31/12/2026')
-  // Nor does its name, given to another one.
-  const swapped = [device('M2', { name: 'Lò cũ', status: 'broken' }), device('M5', { name: 'Lò 1' })]
-  expect(unfitness('Lò 1', '2027-01-01', known, swapped)).toBe('hỏng')
   // The new one has the name of the old one, and a number of its own.
   const scrapped = device('M2 cũ', { name: 'Lò 1', status: 'broken' })
   expect(unfitness('Lò 1', '2027-01-01', known, [scrapped, device('M7', { name: 'Lò 1' })])).toBe('')
