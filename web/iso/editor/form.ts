@@ -34,8 +34,6 @@ export interface DocForm {
   soft?: File
   mode: Mode
   reviewer: string
-  /** What others have put into fields that are changed here, too, as the person was told. */
-  told: Record<string, unknown>
   /** Fields that are missing or wrong. */
   wrong: Set<string>
   step: number
@@ -67,7 +65,6 @@ export function newForm(): DocForm {
     annexes: [],
     mode: 'draft',
     reviewer: '',
-    told: {},
     wrong: new Set(),
     step: 1,
   }
@@ -96,7 +93,6 @@ export const formOf = (document: IsoDocument): DocForm => ({
   annexes: copy(document.attachments ?? []),
   mode: 'draft',
   reviewer: document.reviewerUid ?? '',
-  told: {},
   wrong: new Set(),
   step: 1,
 })

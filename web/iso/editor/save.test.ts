@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { citable } from '#iso/documents/core/revision'
 import { allDocs } from '#iso/page'
@@ -48,8 +48,12 @@ test('a drafter writes a document, sends it, and nobody loses what two people ch
   Object.assign(edit, { title: 'Bón phân vườn cây', mode: 'submit', reviewer: 'binh' })
   edit.annexes[0]!.name = 'Sổ bón phân'
   documents.update(`isoDocuments/${form.id}`, { title: 'Bón phân vườn ươm' })
-  await expect(saveDocument(edit)).rejects.toThrow('Người khác vừa sửa: Tên tài liệu ("Bón phân vườn ươm")')
-  await saveDocument(edit) // knowing it
+  const told = vi.fn()
+  publish({ showToast: told }, 'instead')
+  await saveDocument(edit)
+  await vi.waitFor(() =>
+    expect(told.mock.lastCall?.[0]).toContain('“Bón phân vườn ươm” (bạn nhập “Bón phân vườn cây”)'),
+  )
   const sent = doc(form.id)
   expect(sent).toMatchObject({
     title: 'Bón phân vườn cây',

@@ -18,6 +18,7 @@ import { type Annex, ISO_DOCUMENTS, ISO_VERSIONS, type IsoDocument } from '#reco
 import { thisMoment } from '#utils/dates'
 import { collection, db, doc, getDocsFromServer, query, runTransaction, serverTimestamp, where } from '#utils/db'
 import { me } from '#utils/me'
+import { mergedChanges, tellOfBoth } from '#utils/together/merged-members'
 import { type DocForm, formOf, hasPdf, isIssued } from './form'
 
 /** What was typed, under the names in which it is stored. */
@@ -73,41 +74,8 @@ async function storeFiles({ id, pdf, soft }: DocForm) {
 
 const same = (a: unknown, b: unknown) => JSON.stringify(a ?? null) === JSON.stringify(b ?? null)
 
-const names: Partial<Record<string, string>> = {
-  docCode: 'Mã tài liệu',
-  title: 'Tên tài liệu',
-  currentVersion: 'Số lần soát xét',
-  description: 'Mô tả',
-  effectiveDate: 'Ngày ban hành',
-  reviewCycleMonths: 'Rà lại sau',
-  type: 'Loại tài liệu',
-  standards: 'Tiêu chuẩn',
-  department: 'Phòng ban',
-  owner: 'Chủ tài liệu',
-  relatedDocs: 'Tài liệu liên quan',
-  isoClauses: 'Điều khoản',
-  distributionMode: 'Phân phối',
-  distributionDepts: 'Phòng ban phải đọc',
-  requireSign: 'Ký số',
-  pdfPath: 'Tệp PDF',
-  softPath: 'File Word/Excel',
-}
-
-const READABLE = new Set(['docCode', 'title', 'currentVersion', 'description'])
-
-/** Fails once for what two people have changed; whoever saves again means it. */
-function tellOfOthers({ told }: DocForm, changed: object, shown: object, now: object) {
-  const [before, stored] = [shown, now] as Record<string, unknown>[]
-  const theirs = Object.entries(changed)
-    .filter(([name, value]) => names[name] && !same(stored![name], before![name]) && !same(stored![name], value))
-    .filter(([name]) => !(name in told) || !same(told[name], stored![name]))
-    .map(([name]) => name)
-  if (!theirs.length) return
-  for (const name of theirs) told[name] = stored![name]
-  const value = (name: string) => (READABLE.has(name) ? ` ("${String(stored![name] ?? '')}")` : '')
-  const list = theirs.map((name) => `${names[name]}${value(name)}`).join(', ')
-  throw new Error(`Người khác vừa sửa: ${list}. Lưu lần nữa để ghi bản của bạn, hoặc đóng để giữ bản của họ.`)
-}
+const namesOf = (files: object) =>
+  Object.fromEntries(Object.entries(files).filter(([name]) => name.endsWith('FileName')))
 
 function placed(form: DocForm, stored: IsoDocument | undefined) {
   const { mode, reviewer } = form
@@ -170,10 +138,12 @@ export async function saveDocument(form: DocForm): Promise<string> {
       if (!isIssued(form) && now.status !== shown.status)
         throw new Error('Tài liệu vừa được chuyển bước ở nơi khác. Đóng và mở lại để xem bản mới nhất.')
       if (sent && !mayTake('submit', now, actor) && !actor.isAdmin) throw new Error('Bạn không gửi được tài liệu này')
-      const before = fieldsOf(formOf(shown)) as Record<string, unknown>
-      const changes = Object.fromEntries(Object.entries(typed).filter(([name, value]) => !same(value, before[name])))
-      const others = { ...now, ...fieldsOf(formOf({ ...now, id })) }
-      tellOfOthers(form, { ...changes, ...files }, { ...shown, ...before }, others)
+      const changes = mergedChanges({
+        shown: fieldsOf(formOf(shown)),
+        mine: typed,
+        stored: fieldsOf(formOf({ ...now, id })),
+      })
+      tellOfBoth({ shown, mine: namesOf(files), stored: now })
       const old = shown.attachments ?? []
       const mine = annexes.map((annex, at) => {
         const was = old.find((one) => one.id === annex.id)

@@ -14,7 +14,7 @@ import { extensionOf, uploadProgress } from '#iso/documents/files'
 import { getDocAttachments } from '#iso/names'
 import { allRecords, docOf, loaded } from '#iso/page'
 import { periodChoice } from '#iso/records/core/cycles'
-import { isWithdrawn, proposeFromRecords, storeRecord, toldOfCode } from '#iso/records/create/store-record'
+import { doubtOf, proposeFromRecords, storeRecord, toldOfCode } from '#iso/records/create/store-record'
 import { fetchStored } from '#iso/viewers/stored-file'
 import { newWorkbook, workbookBytes } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
@@ -66,8 +66,8 @@ export async function openSheetEditor(context: SheetContext) {
   if (!autoSaveCallback) void proposeFromRecords(record)
   let book: Workbook | undefined
   let problem = ''
-  /** That the workbook was exchanged while it was filled in. */
-  let told = false
+  /** A doubt that the person has read. */
+  let told = doubtOf(docId)
   let sheet = 0
   let first = 1
   let at: Cell | undefined
@@ -121,15 +121,8 @@ export async function openSheetEditor(context: SheetContext) {
         if (!shown || loaded.has('records')) await proposeFromRecords(record) // it may be a colleague's by now
         if (!record.code.trim() || !record.title.trim()) throw new Error('Nhập đủ trường bắt buộc')
         const now = getDocAttachments(docOf(docId)).find(({ id }) => id === attachmentId)
-        const isOld = path && now?.filePath !== path
-        if (!told && (isOld || (parent.status === 'active' && isWithdrawn(docId)))) {
-          told = true
-          throw new Error(
-            isOld
-              ? 'Biểu mẫu này vừa được soát xét. Mở lại để điền mẫu mới, hoặc lưu lần nữa theo mẫu cũ.'
-              : `Tài liệu ${parent.docCode} vừa hết hiệu lực. Lưu lần nữa nếu vẫn lập hồ sơ theo tài liệu này.`,
-          )
-        }
+        const doubt = doubtOf(docId, !!path && now?.filePath !== path)
+        if (doubt && doubt !== told) throw new Error((told = doubt))
         const sent = await storeRecord({ doc: parent, file, ...record })
         const next = toldOfCode(shown, record)
         showToast(`Đã lưu hồ sơ${sent ? '' : ` — trên máy này, sẽ gửi ${whenSent()}`}${next}`, 'success')

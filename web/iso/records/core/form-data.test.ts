@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { FormSchemaField } from '#records/iso-documents'
-import { fmCollect, fmRecalcAll, type FormValues, intoRevised, shownValue, startForm } from './form-data'
+import { fmCollect, fmRecalcAll, type FormValues, shownValue, startForm } from './form-data'
 
 const fields: FormSchemaField[] = [
   { name: 'gia', label: 'Giá', type: 'number', required: true },
@@ -103,22 +103,4 @@ test('values read as people write them', () => {
     [{}, null, ''],
   ]
   for (const [field, value, text] of cases) expect(shownValue({ name: 'x', ...field }, value)).toBe(text)
-})
-
-test('what was typed goes on in the revised form, but never under another unit or choice', () => {
-  const now: FormSchemaField[] = [
-    { name: 'nhiet_do', label: 'Nhiệt độ tủ', type: 'number', unit: '°C' },
-    { name: 'can', type: 'number', unit: 'tấn' },
-    { name: 'noi', type: 'select', options: ['Kho'] },
-    { name: 'lo', type: 'table', columns: [{ name: 'ma' }, { name: 'am', type: 'number' }] },
-    { name: 'moi', type: 'table', columns: [{ name: 'a' }] },
-  ]
-  const before: FormSchemaField[] = [
-    { name: 'nhiet_do', type: 'number', unit: '°C' },
-    { name: 'can', type: 'number', unit: 'kg' },
-    { name: 'noi', type: 'select', options: ['Vườn', 'Kho'] },
-    { name: 'lo', type: 'table', columns: [{ name: 'ma' }, { name: 'am' }] },
-  ]
-  const typed = { nhiet_do: 26.5, can: 1200, noi: 'Vườn', lo: [{ ma: 'L1', am: 'cao' }, { ma: 'L2' }], bo: 1 }
-  expect(intoRevised(before, now, typed)).toEqual({ nhiet_do: 26.5, lo: [{ ma: 'L1' }, { ma: 'L2' }], moi: [{}] })
 })

@@ -18,19 +18,6 @@ export const rowsOf = (values: FormValues | undefined, { name }: FormSchemaField
 export const startForm = (fields: Fields): FormValues =>
   Object.fromEntries(fields.filter(isTable).map(({ name }) => [name, [{}]]))
 
-/** What was typed into an earlier issue of the form, wherever this one still asks for it in the same way. */
-export function intoRevised(before: Fields, now: Fields, values: FormValues): FormValues {
-  const kept = now.flatMap((field) => {
-    const { name, type, unit = '', options, computed, columns = [] } = field
-    const was = before.find((one) => one.name === name)
-    if (!was || computed || was.type !== type || (was.unit ?? '') !== unit) return []
-    if (isTable(field))
-      return [[name, rowsOf(values, field).map((row) => intoRevised(was.columns ?? [], columns, row))]]
-    return type === 'select' && !options?.includes(String(values[name])) ? [] : [[name, values[name]]]
-  })
-  return { ...startForm(now), ...Object.fromEntries(kept) }
-}
-
 const valueOf = (field: FormSchemaField, values: FormValues) =>
   field.type === 'checkbox' && !field.computed ? !!values[field.name] : (values[field.name] ?? '')
 

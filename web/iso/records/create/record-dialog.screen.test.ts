@@ -53,7 +53,7 @@ test('an annex with a form is filled in on the page, and may still be a file', a
   expect([byId('recordOnlineFields'), !!byId('recModeUploadBox')]).toEqual([null, true])
 })
 
-test('a form that is revised while somebody fills it in is not saved as it was', async () => {
+test('who fills in a form while it is revised hears it once, and keeps what he typed', async () => {
   const old: Annex = {
     id: 'b',
     code: 'BM-09',
@@ -77,12 +77,10 @@ test('a form that is revised while somebody fills it in is not saved as it was',
     { name: 'do', type: 'number' },
     { name: 'kq', computed: true, formula: 'do <= 25' },
   ]
-  allDocs[at] = { ...allDocs[at]!, attachments: [{ ...old, recordCycle: 'quarterly', formSchema: revised }] }
+  allDocs[at] = { ...allDocs[at]!, attachments: [{ ...old, formSchema: revised }] }
   field('fld_do')!.closest('dialog, .modal')!.querySelector<HTMLElement>('.modal-footer .btn-primary')!.click()
-  await expect.poll(shown(() => field('fld_kq'))).toBe('Không đạt')
-  expect(field('fld_do')!.value).toBe('26,5')
-  await expect.poll(shown(() => byId('recordPeriod'))).toMatch(/-Q\d$/)
-  expect(document.body.textContent).toContain('vừa được soát xét')
+  await expect.poll(() => document.body.textContent).toContain('vừa được soát xét')
+  expect([field('fld_do')!.value, field('fld_kq')!.value]).toEqual(['26,5', 'Đạt'])
 })
 
 test('who fills in a form while its document is withdrawn hears it before the record is made', async () => {

@@ -16,8 +16,8 @@ import { ATTACHMENT_TYPES, RECORD_TYPES, STANDARD_LABELS } from '#iso/constants'
 import { ANNEX_KINDS, formatFileSize, isTaken, uploadProgress } from '#iso/documents/files'
 import { docsByCode, getDocAttachments, getDocStandards, isForAll } from '#iso/names'
 import { allDocs, allRecords, docOf, loaded } from '#iso/page'
-import { isCycle, isOutside, periodChoice, rcPeriodEnd, rcPeriodLabel } from '#iso/records/core/cycles'
-import { fmCollect, fmRecalcAll, type FormValues, intoRevised, startForm } from '#iso/records/core/form-data'
+import { isOutside, periodChoice, rcPeriodLabel } from '#iso/records/core/cycles'
+import { fmCollect, type FormValues, startForm } from '#iso/records/core/form-data'
 import { expiryOf } from '#iso/records/core/retention'
 import { fmRenderForm } from '#iso/records/form/online-form'
 import type { Annex, FormSchemaField } from '#records/iso-documents'
@@ -29,7 +29,7 @@ import { me } from '#utils/me'
 import { saySame } from '#utils/together/merge'
 import { publish } from '#utils/modules'
 import { reckoned } from '#utils/lists/reckoned'
-import { isWithdrawn, newRecordId, proposeFromRecords, RETENTION, storeRecord, toldOfCode } from './store-record'
+import { doubtOf, newRecordId, proposeFromRecords, RETENTION, storeRecord, toldOfCode } from './store-record'
 
 interface Draft {
   id: string
@@ -49,16 +49,16 @@ interface Draft {
   isConfidential: boolean
   mode: 'online' | 'upload'
   file?: File
-  /** What he was told of once, by the document, annex or period that it is about: who saves once more means it. */
+  /** Doubts that he has read. */
   told: string[]
-  /** The annex's form as it was when the annex was chosen, or what was typed went into a revised one. */
+  /** The annex's form as it was when the annex was chosen. */
   form?: { id: string; name: string; fields: FormSchemaField[]; values: FormValues }
 }
 
 const newDraft = (docId: string): Draft => ({
   id: newRecordId(),
   docId,
-  told: isWithdrawn(docId) ? [docId] : [],
+  told: [doubtOf(docId)],
   code: '',
   title: '',
   type: 'form',
@@ -303,62 +303,30 @@ function content(draft: Draft, dialog: Dialog) {
   </div>`
 }
 
-/** True from the second time on. */
-const wasTold = ({ told }: Draft, about: string) => told.includes(about) || !told.push(about)
+/** Said once: who saves again means it. */
+const isNews = ({ told }: Draft, text: string | undefined): text is string =>
+  !!text && !told.includes(text) && !!told.push(text)
 
 function refuse(why: string) {
   showToast(why, 'error')
   return false
 }
 
-/**
- * The document may be revised while somebody fills in its form, or before he comes back to what this device has kept. Answers
- * what he has to look at again: what he typed goes on in the form that is in force.
- */
-function followRevision(draft: Draft) {
-  const { annex, form, period, docId } = draft
-  if (isWithdrawn(docId) && !wasTold(draft, docId))
-    return `Tài liệu ${docOf(docId)!.docCode} vừa hết hiệu lực. Chọn tài liệu khác, hoặc lưu lần nữa nếu vẫn lập hồ sơ theo tài liệu này.`
-  const id = annex?.id ?? form?.id.replace('att:', '')
-  const doc = docOf(docId)
-  if (!id || !doc) return ''
-  const now = getDocAttachments(doc).find((one) => one.id === id)
-  const fields = now?.formSchema ?? []
-  const isOnline = !!form && draft.mode === 'online'
-  if (!now || (isOnline && !fields.length))
-    return wasTold(draft, id)
-      ? ''
-      : 'Mẫu này vừa được bỏ khỏi tài liệu. Chọn mẫu khác, hoặc lưu lần nữa để giữ hồ sơ theo mẫu cũ.'
-  draft.annex = now
-  const isOther = !saySame({ fields }, { fields: form?.fields ?? [] })
-  if (isOther) {
-    draft.form = fields.length ? formOf(now, fields) : undefined
-    if (draft.form && form) draft.form.values = intoRevised(form.fields, fields, form.values)
-    if (draft.form) fmRecalcAll(fields, draft.form.values)
-  }
-  const isPast = isCycle(now.recordCycle) && !!period && !rcPeriodEnd(now.recordCycle, period)
-  if (isPast) {
-    draft.period = ''
-    void proposeFromRecords(draft)
-  }
-  return isPast || (isOther && isOnline)
-    ? `Biểu mẫu ${now.code} vừa được soát xét. Số liệu đã nhập được chuyển sang mẫu mới: kiểm tra lại, nhập ô còn trống, rồi lưu.`
-    : ''
+/** Of the form on the page: the document may have been revised meanwhile. */
+function isRevised({ docId, annex, mode, form }: Draft) {
+  const now = getDocAttachments(docOf(docId)).find(({ id }) => id === annex?.id)
+  return !!form && mode === 'online' && !saySame({ fields: now?.formSchema }, { fields: form.fields })
 }
 
 /** Who leaves the proposed period files today's figures under an old one. */
 function strayDay({ annex, period }: Draft, fields: FormSchemaField[], values: FormValues) {
   const days = fields.flatMap(({ name, type }) => (type === 'date' && values[name] ? [String(values[name])] : []))
-  return annex && days.every((day) => isOutside(annex, period, day)) ? days[0] : undefined
+  if (!annex || !days.length || !days.every((day) => isOutside(annex, period, day))) return undefined
+  return `Biểu mẫu ghi ngày ${showDay(days[0])}, còn kỳ đang chọn là ${rcPeriodLabel(annex.recordCycle, period)}. Chọn lại kỳ, hoặc lưu lần nữa nếu đúng.`
 }
 
 /** False while something is missing. */
 async function save(draft: Draft) {
-  const revised = followRevision(draft)
-  if (revised) {
-    redraw()
-    return refuse(revised)
-  }
   const { mode, form, file, annex, docId } = draft
   const need = (id: string) => {
     document.getElementById(id)?.focus()
@@ -376,14 +344,8 @@ async function save(draft: Draft) {
   // It may still be on its way, or a colleague's by now.
   if (annex && (!shown || loaded.has('records'))) await proposeFromRecords(draft)
   if (!draft.code.trim()) return need('recordCode')
-  const stray = online && filled && strayDay(draft, form.fields, filled.data)
-  if (stray && !wasTold(draft, draft.period)) {
-    document.getElementById('recordPeriod')?.focus()
-    const label = rcPeriodLabel(draft.annex?.recordCycle, draft.period)
-    return refuse(
-      `Biểu mẫu ghi ngày ${showDay(stray)}, còn kỳ đang chọn là ${label}. Chọn lại kỳ, hoặc lưu lần nữa nếu đúng.`,
-    )
-  }
+  const stray = filled ? strayDay(draft, form!.fields, filled.data) : undefined
+  for (const doubt of [doubtOf(docId, isRevised(draft)), stray]) if (isNews(draft, doubt)) return refuse(doubt)
   const content = online && filled ? { form: { ...form, data: filled.data } } : { file }
   const { id, code, title, type, period, retention, expiryDate, remarks, isConfidential } = draft
   const about = { id, doc, annex, code, title, type, period, retention, expiryDate, remarks, isConfidential }

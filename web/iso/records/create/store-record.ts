@@ -72,8 +72,13 @@ export async function proposeFromRecords(draft: {
 export const toldOfCode = (shown: string, { code }: { code: string }) =>
   shown && shown !== code.trim() ? `. Mã ${shown} vừa có người dùng: hồ sơ này mang mã ${code}` : ''
 
-/** Out of force: who still makes a record under it has to mean it. */
-export const isWithdrawn = (docId: string) => ['expired', 'obsolete'].includes(docOf(docId)?.status ?? '')
+/** What changed while somebody filled in a form; '' when nothing did. Who saves again means it. */
+export function doubtOf(docId: string, isRevised = false) {
+  const { status = '', docCode } = docOf(docId) ?? {}
+  if (['expired', 'obsolete'].includes(status))
+    return `Tài liệu ${docCode} vừa hết hiệu lực. Lưu lần nữa nếu vẫn lập hồ sơ theo tài liệu này.`
+  return isRevised ? 'Biểu mẫu này vừa được soát xét. Mở lại để điền mẫu mới, hoặc lưu lần nữa theo mẫu cũ.' : ''
+}
 
 /** Files that were stored when writing their record failed. */
 const storedFiles = new WeakMap<File, { folder: string; url: string; path: string }>()
