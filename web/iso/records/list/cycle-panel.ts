@@ -49,11 +49,11 @@ function state({ tre, chuaToiHan, records }: CycleRow) {
 const row = (one: CycleRow) =>
   html`<tr>
     <td class="k-wrap"><b>${one.doc.docCode}</b></td>
-    <td class="k-wrap"><b>${one.att.code}</b> ${one.att.name}</td>
+    <td class="k-wrap k-called" data-label=""><b>${one.att.code}</b> ${one.att.name}</td>
     <td>${one.label}</td>
     <td>${showDay(one.due)}</td>
-    <td>${state(one)}</td>
-    <td>
+    <td class="k-lead" data-label="">${state(one)}</td>
+    <td class="text-end">
       ${
         one.records.length || !me.writes
           ? nothing
@@ -99,7 +99,7 @@ function table() {
     ${
       rows.length
         ? html`<div class="k-scroll" style="max-height:45vh">
-            <table class="table k-table k-stack tbl">
+            <table class="table k-table k-stack k-led k-named tbl">
               <thead>
                 <tr>
                   <th>Tài liệu</th>

@@ -50,7 +50,7 @@ function row(record: IsoRecord) {
     style="cursor:pointer"
     @click=${open}
   >
-    <td data-label="Chọn" data-apart>
+    <td class="k-tickbox" data-label="" data-apart>
       <input
         type="checkbox"
         class="form-check-input"
@@ -59,7 +59,7 @@ function row(record: IsoRecord) {
         @change=${(event: Event) => toggleRecordSelection(id, checked(event))}
       />
     </td>
-    <td class="k-wrap" data-label="Hồ sơ">
+    <td class="k-wrap k-called" data-label="">
       <div>
         ${mode === 'online' ? '📐 ' : fileUrl ? '📎 ' : ''}<b>${recordCode}</b>
         ${
@@ -70,15 +70,15 @@ function row(record: IsoRecord) {
         <small class="d-block text-secondary">${title}</small>
       </div>
     </td>
-    <td data-label="Trạng thái">${_statusBadge(record)}</td>
-    <td class="k-wrap" data-label="Tài liệu / mẫu"><div>${underDocument(record)}</div></td>
-    <td data-label="Người lập">
+    <td class="k-lead" data-label="">${_statusBadge(record)}</td>
+    <td class="k-wrap k-whole" data-label=""><div>${underDocument(record)}</div></td>
+    <td data-label="">
       <div>
         ${getPersonName(fillerOf(record))}<small class="d-block text-secondary">${showDay(record.createdAt)}</small>
       </div>
     </td>
     <td data-label="Hết hạn lưu">${showDay(record.expiryDate) || '—'}</td>
-    <td data-label="">
+    <td class="text-end" data-label="">
       <button type="button" class="btn btn-link">Xem</button>
     </td>
   </tr>`
@@ -87,7 +87,7 @@ function row(record: IsoRecord) {
 export function _renderRecordsTable(records: readonly IsoRecord[]) {
   const all = records.length > 0 && records.every(({ id }) => selectedRecordIds.has(id))
   return html`<div class="k-scroll">
-    <table class="table table-hover k-table k-stack tbl">
+    <table class="table table-hover k-table k-stack k-led k-named tbl">
       <thead>
         <tr>
           <th>
