@@ -157,6 +157,7 @@ export async function openTankForm(loaded: Tank | undefined, day: string) {
 async function save(): Promise<boolean> {
   const open = form
   if (!open || !may('edit', open)) return false
+  const taken = [...open.lines.values()].filter(({ kg }) => kg > 0)
   const problem = !open.date
     ? 'Chọn ngày tiếp nhận.'
     : !open.tankNo
@@ -169,11 +170,15 @@ async function save(): Promise<boolean> {
             ? 'Có ô khối lượng chưa phải là số.'
             : Object.values(open.typed ?? {}).some((text) => text.trim())
               ? 'Xe thu mua đang nhập chưa vào danh sách: bấm "Thêm xe", hoặc "Đóng" nếu không cần.'
-              : ![...open.lines.values()].some(({ kg }) => kg > 0) && 'Chọn ít nhất một xe.'
+              : !open.loaded && !taken.length && 'Chọn ít nhất một xe.'
   if (problem) throw new NotSaved(problem)
   const { id, loaded, date, factory, tankNo, grade, source, status, lines } = open
-  const far = [...lines.values()].filter(({ kg, ngay }) => kg > 0 && Math.abs(daysBetween(ngay, date)) > AROUND)
-  const doubts = far.map(({ soXe, ngay }) => `Xe ${soXe} của ngày ${showDay(ngay)} vào hồ ngày ${showDay(date)}`)
+  const far = taken.filter(({ ngay }) => Math.abs(daysBetween(ngay, date)) > AROUND)
+  const doubts = [
+    ...far.map(({ soXe, ngay }) => `Xe ${soXe} của ngày ${showDay(ngay)} vào hồ ngày ${showDay(date)}`),
+    // So two tanks exchange their trucks.
+    ...(taken.length ? [] : ['Hồ này không còn xe nào. Nếu đang đổi xe với hồ khác: đổi xong nhớ ghi xe vào đây']),
+  ]
   if (!(await askOnce(doubts, open))) return false
   const partner = partnerOf(source) ?? (source === loaded?.sourceType ? loaded.tollPartnerId : '') ?? ''
   const { stored, theirs, replaced } = await saveTank({
