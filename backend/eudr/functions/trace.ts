@@ -1,10 +1,10 @@
 // From a code on a label back to the garden. Strangers ask here too: what the company withholds does not leave the server.
 import { senderOf } from '#backend/http'
 import { Pace } from '#backend/pace'
-import { added } from '#backend/rules/added'
 import { staff } from '#backend/rules/people'
-import { filledWith, pointsOf, receptionOf, resultsOfLot, tanksOf, tripsOfLots } from '#backend/eudr/trace/journey'
+import { pointsOf, receptionOf, resultsOfLot, tanksOf, tripsOfLots } from '#backend/eudr/trace/journey'
 import { departureOf } from '#backend/eudr/trace/departures'
+import { type Filed, filedAbout, keepTo } from '#backend/eudr/trace/kept'
 import { lotsNow, readLots } from '#backend/eudr/trace/lots'
 import { all, type Documents, one } from '#backend/eudr/trace/records'
 import {
@@ -22,14 +22,13 @@ import { isFiled } from '#eudr/settled'
 import { type TraceAnswer, type TracedContainer, type TracedLot, type TracedPlot } from '#eudr/trace/core/way-back'
 import { EUDR_SETTINGS, type EudrOperator } from '#records/channels'
 import type { Container } from '#records/containers'
-import { type KeptPoint, shippedPlots } from '#records/departures'
 import { EUDR_DOCUMENTS, type EudrDocument } from '#records/eudr-documents'
 import type { FinishedLot } from '#records/finished-lots'
 import { APP_SETTINGS } from '#records/garden-map'
 import { type Order, ORDERS } from '#records/orders'
 import { type Package, PACKAGES } from '#records/packages'
 import type { Plot } from '#records/plots'
-import { type FiledPlot, filedPlots, type Statement, STATEMENTS } from '#records/statements'
+import { type Statement, STATEMENTS } from '#records/statements'
 import { TOLL_PARTNERS, type TollPartner } from '#records/toll'
 import { partsOf } from '#utils/map/geo'
 import { round, sum } from '#utils/numbers'
@@ -137,8 +136,6 @@ function contractOf(documents: Documents, container: Container) {
   return order && isIn(container, order) ? order : undefined
 }
 
-type Filed = Omit<Statement, 'id'> & { deletedAt?: unknown }
-
 const standing = ({ status }: Statement) => (status === 'approved' ? 2 : status === 'submitted' ? 1 : 0)
 
 /**
@@ -160,77 +157,6 @@ function storedStatement(documents: Documents, order: Order, container?: Contain
     // A draft hides no filed statement.
     .sort((one, other) => standing(other!) - standing(one!))
   return found.find((statement) => !!container?.diId && statement!.diId === container.diId) ?? found[0]
-}
-
-/** Each delivery of a contract has its own. */
-const filedAbout = ({ documents }: Source, containers: readonly Container[]) =>
-  containers.flatMap((container) =>
-    all<Filed>(documents, STATEMENTS, { where: [['containerIds', 'array-contains', container.id]] }).filter(
-      (statement) => isLive(statement) && isFiled(statement) && speaksFor(statement, container),
-    ),
-  )
-
-/** Containers of one contract may hold rubber of the same receipts. */
-function pointsTogether(left: Source['departures']) {
-  const points = new Map<string, KeptPoint>()
-  for (const { name, receipts } of left.flatMap((one) => one.points ?? [])) {
-    const known = points.get(name)?.receipts ?? []
-    points.set(name, { name, receipts: [...known, ...added(known, receipts)] })
-  }
-  return [...points.values()]
-}
-
-/** Of a compartment from which several have left, the last one knows most. */
-function keepCompartments(source: Source, left: Source['departures']) {
-  if (left.length && left.every(({ points }) => !!points)) source.points = pointsTogether(left)
-  const { tankById } = source
-  const held = left.flatMap(({ compartments = [] }) => compartments).sort((a, b) => a.fills.length - b.fills.length)
-  const filled = new Map(held.map((one) => [one.id, one]))
-  source.tankById = (id) => {
-    const [tank, then] = [tankById(id), filled.get(id)]
-    return tank && then ? { ...filledWith(tank, then.fills), ...then } : tank
-  }
-}
-
-/**
- * What filed statements declare is shown as it was filed, also that nobody knew where it lies; of other goods that have left
- * as it was then; the other plots as they are now.
- */
-function keepTo(source: Source, statements: readonly (Filed & { id: string })[], containers: readonly Container[]) {
-  const { documents, plots } = source
-  const left = containers.flatMap(({ id, tollPartnerId }) => {
-    const departure = departureOf(documents, id)
-    return departure ? { ...departure, id, tollPartnerId } : []
-  })
-  source.partners = new Map(
-    [
-      ...left.map(({ tollPartnerId = '', partner }) => [tollPartnerId, partner] as const),
-      ...statements.map(({ tollPartnerId = '', tollPartnerName = '' }) => [tollPartnerId, tollPartnerName] as const),
-    ].filter(([id, name]) => id && name),
-  )
-  const known = new Map<string, Plot[] | undefined>()
-  const keep = (codes: readonly string[], kept: readonly FiledPlot[]) => {
-    for (const code of codes) if (!known.has(code)) known.set(code, undefined)
-    for (const { named, outlines, ...plot } of kept) {
-      const pieces = (JSON.parse(outlines) as Plot['geometry'][]).map((geometry) => ({ ...plot, geometry }) as Plot)
-      known.set(named, pieces.length ? pieces : [plot as Plot])
-    }
-  }
-  for (const { id, plotCodes = [] } of statements) {
-    const kept = all<FiledPlot>(documents, filedPlots(id))
-    if (kept.length) keep(plotCodes, kept)
-  }
-  const declared = new Set(known.keys())
-  const isFree = (code: string) => !declared.has(code)
-  for (const { id, plotCodes = [] } of left)
-    keep(
-      plotCodes.filter(isFree),
-      all<FiledPlot>(documents, shippedPlots(id)).filter(({ named }) => isFree(named)),
-    )
-  source.departures = left
-  // Goods that are still here hold what came later, too.
-  if (left.length === containers.length) keepCompartments(source, left)
-  source.plots = (code, owner) => (known.has(code) ? known.get(code) : plots(code, owner))
 }
 
 /** What a draft says nobody has answered for yet: strangers learn only that there is one. */

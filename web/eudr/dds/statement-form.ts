@@ -29,7 +29,6 @@ import {
   readGoods,
   riskBadge,
   statusOf,
-  unreachable,
 } from './statement-store'
 
 interface StatementForm {
@@ -43,8 +42,6 @@ interface StatementForm {
   problem?: string
   /** The goods are read once for the form, and again after a failure. */
   goods?: Promise<void>
-  /** Statements about the chosen instruction of which the person knows. */
-  known: string[]
 }
 let form: StatementForm | undefined
 
@@ -86,7 +83,6 @@ async function examine() {
   const { instruction } = mine
   mine.found = undefined
   mine.problem = ''
-  mine.known = madeFor(instruction).map(({ id }) => id)
   const chosen = instructionBook.byId(instruction)
   redraw()
   if (!chosen) return
@@ -285,7 +281,6 @@ async function save(dialog: Dialog) {
   if (!(await askOnce(pasted(numbers, stored), mine))) return false
   const { silentLots: _, ...declared } = found ?? { silentLots: [] }
   const typed = { ...numbers, mitigationMeasures: mine.mitigation.trim() }
-  let made = ''
   if (stored) {
     const change = !locked()
     if (change && mine.instruction && !found) return stop('Chưa đánh giá xong rủi ro của chỉ thị này.')
@@ -306,13 +301,7 @@ async function save(dialog: Dialog) {
   } else {
     if (!mine.instruction) return stop('Chưa chọn chỉ thị giao hàng.')
     if (!found) return stop('Chưa đánh giá xong rủi ro của chỉ thị này.')
-    if (!(await book.refresh())) return stop(unreachable)
-    const others = madeFor(mine.instruction).filter(({ id }) => !mine.known.includes(id))
-    if (others.length) {
-      mine.known.push(...others.map(({ id }) => id))
-      return stop(`Người khác vừa lập ${others[0]!.code} cho chỉ thị này. Bấm Lưu lần nữa nếu vẫn cần lập thêm.`)
-    }
-    made = await FirestoreService.createDoc(STATEMENTS, {
+    await FirestoreService.createDoc(STATEMENTS, {
       code: newCode(),
       status: 'draft',
       ...declared,
@@ -321,8 +310,6 @@ async function save(dialog: Dialog) {
   }
   showToast('Đã lưu DDS!', 'success')
   await book.refresh()
-  const twin = made && madeFor(mine.instruction).find(({ id }) => id !== made && !mine.known.includes(id))
-  if (twin) showToast(`Cùng lúc có người lập ${twin.code} cho chỉ thị này: hãy xóa tờ khai thừa.`, 'warning')
 }
 
 export async function openModal(id?: string) {
@@ -335,7 +322,6 @@ export async function openModal(id?: string) {
     reference: stored?.euReferenceNumber ?? '',
     verification: stored?.euVerificationNumber ?? '',
     mitigation: stored?.mitigationMeasures ?? '',
-    known: [],
   }
   openDialog({
     id: 'ddsModal',
@@ -346,5 +332,6 @@ export async function openModal(id?: string) {
     closed: () => (form = undefined),
   })
   if (stored) void EudrDocuments.renderWidget('ddsDocs', 'dds', stored.id, stored.tollPartnerId)
+  void book.latest().then(redraw) // marks the deliveries that others have declared meanwhile
   await examine()
 }

@@ -1,32 +1,19 @@
-// The finished-lot book: filters, table, export.
+// The finished-lot book: table and export.
 import { html, nothing } from 'lit-html'
-import { type Choice, choices } from '#components/choices'
-import { dateRange, type Preset, presets } from '#components/fields/date-range'
 import { busyButton } from '#components/busy-button'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { openMenu } from '#components/page/menu'
 import { table, type PlainColumn } from '#components/tables/plain-table'
 import { empty, failure, redraw, skeleton, typed } from '#components/screens'
-import { filterSearch } from '#components/fields/search-field'
-import { selectField } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
 import { unroll } from '#components/tables/unroll'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import {
-  activeFilters,
-  emptyFilter,
-  filterLots,
-  type LotFilter,
-  lotOrder,
-  lotsAsCsv,
-  plotsOf,
-  totalOf,
-} from '#eudr/lots/core/lot-filter'
+import { filterLots, type LotFilter, lotOrder, lotsAsCsv, plotsOf, totalOf } from '#eudr/lots/core/lot-filter'
 import { lotYear } from '#sanxuat/lots/core/finished-lots'
-import { containersOf, EudrFactories } from '#eudr/factories'
-import { EudrAccess } from '#eudr/access'
+import { containersOf } from '#eudr/factories'
 import { book as containerBook } from '#eudr/containers/container-store'
+import { EudrAccess } from '#eudr/access'
 import { following, showDay, today } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { modules } from '#utils/modules'
@@ -34,27 +21,16 @@ import { showNumber } from '#utils/numbers'
 import { reckonedInTurns } from '#utils/lists/reckoned'
 import { saveFile } from '#utils/papers/save-file'
 import { sorting } from '#utils/page/slices'
-import { compareText } from '#utils/text'
 import { _facBadge, _originBadge, _shipped, _shipReset, _stockBadge, _twinBadge } from './lot-badges'
+import { clearFilters, filter, filters, pool, ranges, set, sourceLabel } from './lot-filters'
 import { askTanks, missingTanks } from './lot-sources'
-import { book, lots, lotStore, partnerName, sources } from './lot-store'
+import { book, lots, lotStore, partnerName } from './lot-store'
 import { lotChanges } from './lot-changes'
 
-let filter = emptyFilter()
 let opened = false
 const follow = following(today)
 let headerFactory: string | undefined
-let more = false
 const further = unroll()
-
-const isCoagulum = ({ materialType }: FinishedLot) => materialType === 'coagulum'
-
-/** Lots of the kind that the factory in view makes. */
-function pool() {
-  const factory = modules.getEudrFactory?.() ?? ''
-  const coagulum = containersOf(factory) === 'coagulum'
-  return lots.filter((lot) => !lot.latexStorage && (!factory || isCoagulum(lot) === coagulum))
-}
 
 const _filtered = () => filterLots(pool(), filter, { search: typed('lotSearch'), shipped: _shipped })
 
@@ -95,14 +71,6 @@ const found = reckonedInTurns(
 )
 type Sums = NonNullable<ReturnType<typeof found>>['sums']
 
-const set = (change: Partial<LotFilter>) => {
-  filter = { ...filter, ...change }
-  redraw()
-}
-
-const all: Preset = ['Tất cả', () => ({ from: '', to: '' })]
-const ranges: Record<string, Preset> = { today: presets.today, '7d': presets.week, month: presets.month, all }
-
 export const lotBook = {
   async init() {
     const background = [lotStore.loadMatSources(), lotStore.loadBaleTypes()]
@@ -123,11 +91,7 @@ export const lotBook = {
     void containerBook.latest().then(redraw, () => {})
   },
   render: redraw,
-  clearFilters() {
-    const search = document.getElementById('lotSearch') as HTMLInputElement | null
-    if (search) search.value = ''
-    set(emptyFilter())
-  },
+  clearFilters,
   setPreset: (key: string) => set((ranges[key] ?? ranges.today!)[1](today())),
   exportCsv() {
     _shipReset()
@@ -140,148 +104,6 @@ export const lotBook = {
     showToast(`Đã xuất ${lots.length} lô ra file CSV`, 'success')
   },
   _filtered,
-}
-
-const sourceLabel = (suffix: string) =>
-  sources().find((source) => (source.suffix ?? '') === suffix)?.name || suffix || 'Công ty'
-
-// ---- filters
-
-const distinct = (values: (string | undefined)[]) => [...new Set(values.map((value) => value ?? ''))].sort(compareText)
-
-function options(): Record<'factory' | 'product' | 'source' | 'bale' | 'origin', Choice[]> {
-  const found = pool()
-  const baleNames = new Map(found.map((lot) => [lot.baleTypeId ?? '', lot.baleTypeName || lot.baleTypeId || '']))
-  const toll = found.filter(({ origin }) => origin === 'toll')
-  return {
-    factory: distinct(found.map(({ factory }) => factory)).map((code) => ({
-      value: code || '__none',
-      label: code ? EudrFactories.shortName(code) : '(chưa gán NM)',
-    })),
-    product: distinct(found.map(({ product }) => product))
-      .filter(Boolean)
-      .map((value) => ({ value, label: value })),
-    source: distinct(found.map(({ materialSuffix }) => materialSuffix)).map((suffix) => {
-      const known = sources().find((source) => (source.suffix ?? '') === suffix)?.name
-      const label = known || (suffix ? `Nguồn ${suffix}` : 'Công ty')
-      return { value: `sfx:${suffix}`, label: suffix ? `${label} (${suffix})` : label }
-    }),
-    bale: [...baleNames]
-      .filter(([id]) => id)
-      .map(([value, label]) => ({ value, label }))
-      .sort((one, other) => compareText(one.label, other.label)),
-    origin: [
-      ...(found.length > toll.length ? [{ value: 'company', label: '🏭 Công ty' }] : []),
-      ...(toll.length ? [{ value: 'toll', label: '🤝 Gia công (tất cả đối tác)' }] : []),
-      ...[...new Set(toll.map(({ tollPartnerId }) => tollPartnerId ?? ''))]
-        .filter(Boolean)
-        .map((id) => ({ value: `toll:${id}`, label: `\u3000↳ ${partnerName(id) || id}` })),
-    ],
-  }
-}
-
-const choice = (key: keyof LotFilter, label: string, list: readonly Choice[], any = 'Tất cả') =>
-  selectField(
-    `lotFilter-${key}`,
-    label,
-    choices(any ? [{ value: '', label: any }, ...list] : list, filter[key]),
-    (value) => set({ [key]: value }),
-    { look: 'col-6 col-md-3 col-xl-2' },
-  )
-
-const bounds = (least: keyof LotFilter, most: keyof LotFilter, label: string) =>
-  html`<div class="col-6 col-md-3 col-xl-2">
-    <label class="form-label" for="lotFilter-${least}">${label}</label>
-    <div class="d-flex gap-1">
-      ${[least, most].map(
-        (key, end) =>
-          html`<input
-            class="form-control"
-            id="lotFilter-${key}"
-            inputmode="numeric"
-            placeholder=${end ? 'đến' : 'từ'}
-            aria-label="${label} ${end ? 'đến' : 'từ'}"
-            .value=${filter[key]}
-            @change=${(event: Event) => set({ [key]: (event.target as HTMLInputElement).value.replace(/\D/g, '') })}
-          />`,
-      )}
-    </div>
-  </div>`
-
-const as = (pairs: Record<string, string>): Choice[] =>
-  Object.entries(pairs).map(([value, label]) => ({ value, label }))
-
-function furtherFilters() {
-  const lists = options()
-  return html`<div class="card card-body mb-2">
-    <div class="row g-2">
-      ${choice('factory', 'Nhà máy', lists.factory)} ${choice('product', 'Cấp hạng', lists.product)}
-      ${choice('source', 'Nguồn nguyên liệu', lists.source)} ${choice('bale', 'Loại bành', lists.bale)}
-      ${choice('origin', 'Xuất xứ', lists.origin)}
-      ${choice('coc', 'CoC', as({ PEFC: 'PEFC', CS: 'XP', none: 'Không có' }))}
-      ${choice('fill', 'Độ đầy', as({ full: 'Đủ bành', part: 'Chưa đủ bành', nocap: 'Không rõ sức chứa' }))}
-      ${choice('trace', 'Lô vườn nguồn', as({ has: 'Có', none: 'Chưa có' }))}
-      ${bounds('balesMin', 'balesMax', 'Số bành')} ${bounds('kgMin', 'kgMax', 'Khối lượng (kg)')}
-      ${choice(
-        'sort',
-        'Sắp xếp',
-        as({
-          lot: 'Số lô',
-          date_desc: 'Ngày mới trước',
-          date_asc: 'Ngày cũ trước',
-          kg_desc: 'Nặng nhất trước',
-          bales_desc: 'Nhiều bành trước',
-        }),
-        '',
-      )}
-    </div>
-  </div>`
-}
-
-function bar() {
-  const count = activeFilters(filter)
-  return html`<div class="k-bar align-items-end mb-2">
-    ${dateRange({
-      kept: true,
-      from: filter.from,
-      to: filter.to,
-      change: set,
-      label: 'Ngày sản xuất',
-      fromId: 'lotFrom',
-      toId: 'lotTo',
-      presets: Object.values(ranges),
-    })}
-    ${selectField(
-      'lotFilter-stock',
-      'Tồn kho',
-      choices(
-        as({ in: 'Còn trong kho', part: 'Xuất một phần', full: 'Chưa xuất', out: 'Đã xuất hết', '': 'Tất cả' }),
-        filter.stock,
-      ),
-      (value) => set({ stock: value }),
-    )}
-    ${filterSearch('lotSearch', 'Tìm lô', 'Tìm mã lô, hạng, lô vườn...', undefined, () => set({}))}
-    <button
-      type="button"
-      class="btn btn-outline-secondary"
-      aria-expanded=${more}
-      @click=${() => {
-        more = !more
-        redraw()
-      }}
-    >
-      ▽ Lọc ${count ? html`<span class="badge text-bg-primary">${count}</span>` : nothing}
-    </button>
-    ${
-      count
-        ? html`<button type="button" class="btn btn-link" @click=${() => lotBook.clearFilters()}>Bỏ lọc</button>`
-        : nothing
-    }
-    <span class="k-push k-bar">
-      ${busyButton('↓ Xuất CSV', () => lotBook.exportCsv(), { look: 'btn btn-outline-secondary' })}
-      ${mayWrite('create') ? busyButton('+ Tạo lô', () => openForm(), { busy: 'Đang mở…' }) : nothing}
-    </span>
-  </div>`
 }
 
 /** For a lot, or for a new one. */
@@ -405,4 +227,11 @@ function list() {
   </div>`
 }
 
-export const lotBookView = () => html`${bar()} ${more ? furtherFilters() : nothing} ${list()}`
+export const lotBookView = () =>
+  html`${filters(
+    html`<span class="k-push k-bar">
+      ${busyButton('↓ Xuất CSV', () => lotBook.exportCsv(), { look: 'btn btn-outline-secondary' })}
+      ${mayWrite('create') ? busyButton('+ Tạo lô', () => openForm(), { busy: 'Đang mở…' }) : nothing}
+    </span>`,
+  )}
+  ${list()}`

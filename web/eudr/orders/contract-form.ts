@@ -3,24 +3,14 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { type Choice, choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
-import { askOnce, type Dialog, openDialog } from '#components/dialog'
+import { openDialog } from '#components/dialog'
 import { numberField } from '#components/fields/number-field'
-import { firstOf } from '#components/print/paper'
 import { redraw, valueOf } from '#components/screens'
 import { filterSelect, selectField } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
 import type { ChannelKey } from '#records/channels'
-import { type Container, CONTAINERS } from '#records/containers'
 import { factories, productsOf } from '#records/factories'
-import {
-  latexPackaging,
-  type Order,
-  ORDER_DOCUMENTS,
-  ORDER_HELD,
-  ORDERS,
-  type OrderStatus,
-  orderStatus,
-} from '#records/orders'
+import { latexPackaging, type Order, ORDER_DOCUMENTS, ORDER_HELD, type OrderStatus, orderStatus } from '#records/orders'
 import { EudrChannels } from '#eudr/channels'
 import { EudrCompliance } from '#eudr/compliance'
 import { LATEX_HS } from '#eudr/constants'
@@ -30,27 +20,15 @@ import { EudrAccess } from '#eudr/access'
 import { book as statementBook } from '#eudr/dds/statement-store'
 import { field } from '#eudr/field'
 import { lotStore } from '#eudr/lots/lot-store'
-import { hasLeft } from '#eudr/settled'
 import { newCode } from '#utils/codes'
-import { showDay, today } from '#utils/dates'
-import { codeIn } from '#utils/documents/declared'
-import { FirestoreService } from '#utils/documents/firestore-service'
+import { today } from '#utils/dates'
 import { safeUrl } from '#utils/html'
-import { changes, mergedRows, tellOfBoth } from '#utils/together/merged-members'
-import { modules } from '#utils/modules'
-import { codeKey, compareText, foldWords } from '#utils/text'
-import { bounds, stands } from '#components/forms/stands'
+import { compareText } from '#utils/text'
+import { bounds } from '#components/forms/stands'
 import { ddsOf, statementLabel } from './contract-lock'
-import { book, buyers, upsertBuyer } from './contract-store'
+import { type OrderForm, saveContract } from './contract-save'
+import { book, buyers } from './contract-store'
 
-interface OrderForm extends Order {
-  /** As the form first showed it. */
-  stored?: Order
-  channel: ChannelKey
-  documents: { type: string; url: string }[]
-  /** The last number that was proposed: one that somebody typed is never replaced. */
-  proposed: string
-}
 let form: OrderForm | undefined
 
 const isLatex = (product = '') =>
@@ -282,118 +260,6 @@ function body() {
     ${documents(mine.documents)}`
 }
 
-const declared = [
-  'orderCode',
-  'channel',
-  'buyerName',
-  'buyerCountry',
-  'buyerEori',
-  'product',
-  'hsCode',
-  'baleTypeId',
-  'baleTypeName',
-  'tons',
-  'deliveryDate',
-  'contractDate',
-] as const satisfies readonly (keyof Order)[]
-
-const keyOf = ({ type, url }: { type: string; url: string }) => `${type} ${url}`
-
-/** What has left is looked up by the code of its container, and by the contract's number on papers that were sent. */
-async function lookedUp(stored: Order, { orderCode, buyerName }: Partial<Order>): Promise<string[]> {
-  const { orderCode: number = '', buyerName: buyer = '' } = stored
-  const isRenamed = !!number && orderCode !== undefined && codeKey(orderCode) !== codeKey(number)
-  const isResold = !!buyer && buyerName !== undefined && foldWords(buyerName) !== foldWords(buyer)
-  if (!isRenamed && !isResold) return []
-  const where = [['orderId', '==', stored.id]] as const
-  const packed = (await FirestoreService.getDocs(CONTAINERS, { where, source: 'server' })) as unknown as Container[]
-  const left = firstOf(
-    packed.filter(hasLeft).map(({ containerCode }) => containerCode),
-    6,
-  )
-  if (!left) return []
-  return [
-    isResold ? `${left} đã xuất cho ${buyer}: ai tra mã container sẽ đọc thấy ${buyerName || 'không có khách'}.` : '',
-    isRenamed ? `${left} đã xuất theo hợp đồng ${number}: ai tra số này trên giấy tờ đã gửi sẽ không thấy hàng.` : '',
-  ].filter(Boolean)
-}
-
-/** Behind the country's letters, of which Romania's end in one, stand digits nearly everywhere. */
-export const hasLetterO = (eori: string) => /\dO|O\d/.test(eori.slice(2))
-
-async function save(dialog: Dialog) {
-  const mine = form!
-  const { stored } = mine
-  if (!EudrAccess.guard(stored ? 'orders:edit' : 'orders:create')) return false
-  const locked = !!ddsOf(stored)
-  await book.refresh()
-  if (stored) {
-    await statementBook.latest()
-    if (!locked && ddsOf(stored)) {
-      dialog.problem = '✕ Hợp đồng này vừa được lập DDS trên máy khác: không sửa được thông tin khai báo nữa.'
-      return false
-    }
-  }
-  const trimmed = (value: unknown) => (typeof value === 'string' ? value.trim() : value)
-  const data: Record<string, unknown> = {
-    status: mine.status ?? 'pending',
-    documents: mine.documents.map(({ type, url }) => ({ type, url: url.trim() })).filter(({ url }) => url),
-  }
-  const wrong = (data.documents as OrderForm['documents']).find(({ url }) => !safeUrl(url))
-  if (wrong) {
-    dialog.problem = `✕ Link chứng từ “${wrong.type}” phải bắt đầu bằng https://`
-    return false
-  }
-  if (!locked) {
-    if (!mine.orderCode?.trim()) {
-      dialog.problem = '✕ Chưa nhập số hợp đồng.'
-      return false
-    }
-    const code = codeKey(mine.orderCode)
-    const twin = book.rows.find((one) => one.id !== mine.id && codeKey(one.orderCode) === code)
-    // Buyers find their goods by this number.
-    if (twin && code !== codeKey(stored?.orderCode)) {
-      dialog.problem = `✕ Đã có hợp đồng số ${twin.orderCode}${twin.buyerName ? ` (${twin.buyerName})` : ''}.`
-      return false
-    }
-    for (const key of declared) data[key] = trimmed(mine[key]) ?? (key === 'tons' ? 0 : '')
-    data.orderCode = codeIn(ORDER_HELD, 'orderCode', mine.orderCode, stored?.orderCode)
-    const eori = codeIn(ORDER_HELD, 'buyerEori', mine.buyerEori ?? '', stored?.buyerEori)
-    data.buyerEori = eori
-    // The first draft of a statement locks it.
-    const hasLetter = eori !== stored?.buyerEori && hasLetterO(eori)
-    if (hasLetter && !(await askOnce([`Số EORI ${eori} có chữ O, không phải số 0.`], mine))) return false
-    if (EudrChannels.profile(mine.channel).requireEori && !eori)
-      showToast('Chưa có số EORI của khách hàng: cần có trước khi lập DDS', 'warning')
-  }
-  if (stored) {
-    const old = stored.documents ?? []
-    data.documents = mergedRows(old, data.documents as typeof old, book.byId(stored.id)?.documents ?? old, keyOf)
-  } else {
-    const toll = modules.eudrIsPartner || modules.getEudrMode?.() === 'toll'
-    data.tollPartnerId = modules.eudrIsPartner ? modules.eudrPartnerId : toll ? (modules.getTollPartner?.() ?? '') : ''
-    data.origin = data.tollPartnerId ? 'toll' : 'company'
-  }
-  const fields = changes(data, { ...stored })
-  const idOf = (name: string) => `order-${name}`
-  if (!(await stands(dialog, ORDER_HELD, fields, idOf, { ...stored, ...data }))) return false
-  const { contractDate = '', deliveryDate } = { ...stored, ...data } as Partial<Order>
-  const isEarly =
-    !!deliveryDate && deliveryDate < contractDate && ('deliveryDate' in fields || 'contractDate' in fields)
-  const early = isEarly ? [`Ngày giao ${showDay(deliveryDate)} trước ngày hợp đồng ${showDay(contractDate)}.`] : []
-  if (!(await askOnce([...early, ...(stored ? await lookedUp(stored, fields) : [])], mine))) return false
-  const { documents: _together, baleTypeName: _follows, ...typed } = fields
-  const now = book.byId(stored?.id)
-  if (stored) await FirestoreService.updateDoc(ORDERS, stored.id, fields)
-  else await FirestoreService.createDoc(ORDERS, fields, mine.id)
-  if (stored && now) tellOfBoth({ shown: stored, mine: typed, stored: now })
-  showToast('Đã lưu hợp đồng!')
-  // An old contract that is corrected otherwise brings back no name or number that the catalog has corrected since.
-  if (['buyerName', 'buyerCountry', 'buyerEori'].some((name) => name in fields))
-    void upsertBuyer(String(data.buyerName ?? ''), String(data.buyerCountry ?? ''), String(data.buyerEori ?? ''))
-  await book.refresh()
-}
-
 export const orderForm = {
   async openModal(id?: string) {
     if (!EudrAccess.guard(id ? 'orders:edit' : 'orders:create')) return
@@ -423,7 +289,7 @@ export const orderForm = {
         get label() {
           return ddsOf(stored) ? 'Lưu trạng thái' : 'Lưu'
         },
-        run: save,
+        run: (dialog) => saveContract(form!, dialog),
       },
       closed: () => (form = undefined),
     })

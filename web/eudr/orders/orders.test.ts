@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { BALE_TYPES } from '#records/packaging'
 import { FirestoreService } from '#utils/documents/firestore-service'
-import { hasLetterO } from './contract-form'
+import { hasLetterO } from './contract-save'
 import { servedBy } from './contract-table'
 import { buyers, loadBuyers, upsertBuyer } from './contract-store'
 
