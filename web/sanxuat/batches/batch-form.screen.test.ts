@@ -368,7 +368,9 @@ test('fewer troughs share the same latex, and those that were rolled stay', asyn
   await editBatchAtStage('b', 'taodong')
   fill({ paramSoMuong: '2' })
   await saveBatch()
-  await vi.waitFor(() => expect(dialog()!.querySelector('.k-problem')!.textContent).toContain('mương 3: phiếu MN1-SX1'))
+  await vi.waitFor(() =>
+    expect(dialog()!.querySelector('.k-problem')!.textContent).toContain('Mương 3 đã cán ở phiếu MN1-SX1'),
+  )
   expect(stored()).toHaveLength(4)
   fill({ paramSoMuong: '3' })
   await saveBatch()
@@ -439,5 +441,5 @@ test('troughs that two tanks got by a slip leave the wrong one, also after they 
     1,
   )
   expect(await renumber('right', 15, 16)).toBe(1)
-  await vi.waitFor(() => expect(dialog()!.textContent).toContain('Không bỏ được mương 1, 2: phiếu MN1 đã cán.'))
+  await vi.waitFor(() => expect(dialog()!.textContent).toContain('Mương 1 đã cán ở phiếu MN1'))
 })

@@ -9,7 +9,7 @@ import type { ProductionBatch } from '#records/production-batches'
 import { LINE_STAGES, STAGES, type StageParams } from '#records/production-stages'
 import { oddParameters } from '#sanxuat/core/usual-parameters'
 import { batchCode } from '#sanxuat/batches/core/batch-tanks'
-import { batchDay, batchesBeside, recordTroughs, troughsOf } from '#sanxuat/rolling/core/troughs'
+import { batchDay } from '#sanxuat/rolling/core/troughs'
 import { SxPerm } from '#sanxuat/perm'
 import { dayInput, numberInput, selectInput, stageGroups, textInput } from '#sanxuat/processing/form-fields'
 import { type Entry, sheet, stageRows } from '#sanxuat/processing/form-rows'
@@ -25,7 +25,7 @@ import {
 import { toggleStageParams } from '#sanxuat/processing/stage-parameters'
 import { batches, mes, mesTankData, workspace } from '#sanxuat/processing/processing-state'
 import { applyRemoteUpdates } from '#sanxuat/processing/stage-in-view'
-import { allRecords, codeOf, links, recordsOfBatch, rolls } from '#sanxuat/processing/record-uses'
+import { codeOf, recordsOfBatch } from '#sanxuat/processing/record-uses'
 import { timeNow, today } from '#utils/dates'
 import { whenSent } from '#utils/line'
 import { changes } from '#utils/together/merged-members'
@@ -271,34 +271,6 @@ function problem() {
   return `✕ Còn ${wrong.length} ô cần sửa: số không đọc được, hoặc không thể có.`
 }
 
-/** Troughs that somebody rolled stay with their batch. Says why it cannot be saved without them. */
-async function missedTroughs(batch: ProductionBatch, kept: readonly number[]) {
-  const gone = troughsOf(batch)
-    .map(({ muong }) => Number(muong))
-    .filter((trough) => !kept.includes(trough))
-  if (!gone.length) return ''
-  let records: LineRecord[]
-  try {
-    records = await allRecords()
-  } catch {
-    return '✕ Chưa kiểm tra được phiếu DC đã cán các mương bị bỏ. Kiểm tra mạng rồi thử lại.'
-  }
-  // What two tanks name by a slip is taken out of one.
-  const others = batchesBeside(batches, batch.id, batchDay(batch))
-  const staysLinked = (record: LineRecord, trough: number) =>
-    others.some(
-      (other) =>
-        (!record.linkedBatches?.length || links(record, other.id)) &&
-        troughsOf(other).some(({ muong }) => Number(muong) === trough),
-    )
-  const taken = (record: LineRecord) =>
-    recordTroughs(record).filter((trough) => gone.includes(trough) && !staysLinked(record, trough))
-  const using = records.filter((record) => rolls(record, batch) && taken(record).length)
-  const used = gone.filter((trough) => using.some((record) => taken(record).includes(trough)))
-  if (!used.length) return ''
-  return `✕ Không bỏ được mương ${used.join(', ')}: phiếu ${using.map(codeOf).join(', ')} đã cán.`
-}
-
 async function save(open: Dialog) {
   if (!SxPerm.guard('mes', isNew() ? 'create' : 'edit', stage())) return false
   open.problem = problem()
@@ -314,13 +286,6 @@ async function save(open: Dialog) {
   for (const key of Object.keys(opened)) if (!known.has(key) && !document.getElementById(key)) params[key] = opened[key]
   if (coagulating && document.getElementById('muongRangeBuilder')) {
     const channels = collectMuongData()
-    const batch = batchInForm()
-    if (batch)
-      open.problem = await missedTroughs(
-        batch,
-        channels.map(({ muong }) => muong),
-      )
-    if (open.problem) return false
     Object.assign(params, { channels, muongRanges: getMuongRanges() })
     if (!channels.length) for (const list of ['channels', 'muongRanges']) delete params[list]
   }

@@ -1,5 +1,6 @@
-// Coagulation: into which troughs a batch is poured, what each of them holds, and the acid. The rows are fields of the
+// Coagulation: into which troughs a batch is poured, and what each of them holds. The rows are fields of the
 // form with numbered ids: `muongNo_1`, `phMuong_1`, `klTuoi_1`, `klKho_1`.
+import './coagulation-acid'
 import { batchParams } from './core/batch-params'
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
@@ -9,7 +10,6 @@ import { readTyped } from '#components/fields/number-field'
 import { selectField } from '#components/fields/select-field'
 import type { Trough } from '#records/production-batches'
 import type { StageParams } from '#records/production-stages'
-import { acids } from '#sanxuat/core/parameter-fields'
 import { familyOf } from '#sanxuat/core/stages'
 import {
   batchesBeside,
@@ -23,7 +23,7 @@ import {
 } from '#sanxuat/rolling/core/troughs'
 import { TCCSValidator } from '#sanxuat/standards'
 import { splitText } from '#sanxuat/rolling/trough-choices'
-import { liveHints, numberInput, ownMarks, stageParts } from '#sanxuat/processing/form-fields'
+import { numberInput, stageParts } from '#sanxuat/processing/form-fields'
 import {
   follow,
   form,
@@ -327,39 +327,6 @@ function topUp() {
   </div>`
 }
 
-// ---- the acid
-
-const acid = () => acids.find(({ value }) => value === text('paramLoaiAxit'))
-
-const checkAcid = () =>
-  TCCSValidator.validateAcidConcentration(text('paramLoaiAxit'), number('paramNongDoAxit'), product())
-
-function acidHint() {
-  const { maxVal, acidName, tccsName } = checkAcid()
-  if (maxVal !== null) return `${acidName}: ≤ ${maxVal}% theo ${tccsName}`
-  return text('paramLoaiAxit') ? 'Chọn sản phẩm để xem giới hạn' : 'Chọn loại axit để xem giới hạn TCCS'
-}
-
-function acidMark() {
-  const { maxVal, ok } = checkAcid()
-  if (maxVal === null || number('paramNongDoAxit') === null) return ''
-  return ok ? 'param-ok' : 'param-warning'
-}
-
-/** Litres of the diluted acid. */
-function calcAxitDungDich() {
-  const [kg, diluted, kind] = [positive('paramKLAxit'), positive('paramNongDoAxit'), acid()]
-  if (!kg || !diluted || !kind) {
-    put('paramKLDungDichAxit', '')
-    form.hints.klDungDichHint = '= KL axit gốc × nồng độ gốc / nồng độ pha'
-    return
-  }
-  const litres = round((kg * kind.strength) / diluted, 1)
-  put('paramKLDungDichAxit', litres)
-  const name = kind.label.split(' ')[0]!
-  form.hints.klDungDichHint = `${showNumber(kg)} kg × ${showNumber(kind.strength)}% (${name}) / ${showNumber(diluted)}% = ${showNumber(litres, 1)} L`
-}
-
 // ---- the block below the fields of the coagulation
 
 const rangeRow = (range: TypedRange, at: number) => {
@@ -464,17 +431,12 @@ function block() {
 stageParts.taodong = () => (familyOf(product()) === 'other' ? block() : nothing)
 listLoaders.taodong = ({ channels, muongRanges }: StageParams) =>
   loadMuongData(channels, muongRanges as TroughRange[] | undefined)
-liveHints.acidConcHint = acidHint
-ownMarks.paramNongDoAxit = acidMark
 
 follow({
   paramKLPhaLoang_TD: calcMuongDistribution,
   paramSoMuong: calcMuongDistribution,
   paramKLMoiMuong: spread,
   paramKLBotDayHo: calcBotDayHo,
-  paramLoaiAxit: calcAxitDungDich,
-  paramNongDoAxit: calcAxitDungDich,
-  paramKLAxit: calcAxitDungDich,
   boSungKL: calcBoSung,
   /** Else the next change of a weight would number the rows by the ranges again. */
   'muongNo_*'() {

@@ -1,6 +1,5 @@
 // The form of a delivery note: dry weight and quality while somebody types, and the plots that the load comes from.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { choices, type Choice, suggestions } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { askOnce, type Dialog } from '#components/dialog'
@@ -26,7 +25,6 @@ import {
   concentrateMarks,
   type LatexReadings,
 } from '#sanxuat/deliveries/core/delivery-notes'
-import { hectaresOf, type MapPlot } from '#sanxuat/gardens/core/garden-plots'
 import { SxPerm } from '#sanxuat/perm'
 import { gardenChoices, squads } from '#sanxuat/gardens/garden-choices'
 import { gardens } from '#sanxuat/gardens/supplier-gardens'
@@ -37,7 +35,8 @@ import { dryRubber } from '#utils/dry-rubber'
 import { merge } from '#utils/together/merge'
 import { changes } from '#utils/together/merged-members'
 import { showNumber } from '#utils/numbers'
-import { compareText, matches, normCode } from '#utils/text'
+import { compareText, normCode } from '#utils/text'
+import { clearPlots, plotPicker, plotsOf, selected } from './delivery-plots'
 import { allNotes, deliveries, type Note, saveDelivery } from './deliveries'
 import { makesConcentrate } from '#sanxuat/page'
 import { datedCode } from '#utils/codes'
@@ -59,19 +58,16 @@ let stored: Note | undefined
 /** The stored note as the form first had it. */
 let opened: DeliveryNote | undefined
 let values: Values = {}
-const selected = new Set<string>()
-/** A team has more than a hundred plots. */
-let plotSearch = ''
-const MANY_PLOTS = 12
 let dialog: Dialog | undefined
 
 // ---- plots
 
-const plotsHere = () => mapPlots.filter(({ squad, doi }) => !!values.place && [squad, doi].includes(values.place))
-
 export function onPlotCheckboxChange({ value, checked }: HTMLInputElement) {
   if (checked) selected.add(value)
   else selected.delete(value)
+  plotsChanged()
+}
+function plotsChanged() {
   if (dialog) dialog.changed = true
   redraw()
 }
@@ -228,88 +224,9 @@ function coagulumFields() {
   </div>`
 }
 
-const plotBox = (plot: MapPlot) =>
-  html`<label
-    class=${selected.has(plot.id) ? 'btn btn-outline-secondary text-start active' : 'btn btn-outline-secondary text-start'}
-  >
-    <input
-      class="form-check-input me-1"
-      type="checkbox"
-      value=${plot.id}
-      .checked=${selected.has(plot.id)}
-      @change=${({ target }: Event) => onPlotCheckboxChange(target as HTMLInputElement)}
-    />
-    ${plot.name || plot.code} ${plot.area ? html`<small>${showNumber(hectaresOf([plot]), 2)} ha</small>` : nothing}
-    <span title="EUDR: compliant" aria-label="EUDR: compliant">✓</span>
-  </label>`
-
-function plotPicker() {
-  const plots = plotsHere()
-  const chosen = plots.filter(({ id }) => selected.has(id))
-  const elsewhere = values.place ? mapPlots.filter((plot) => selected.has(plot.id) && !plots.includes(plot)) : []
-  const shown = plots.filter(({ id, name, code, team }) => selected.has(id) || matches(plotSearch, name, code, team))
-  const none = values.place ? 'Không có lô nào trong vườn này' : 'Chọn Đội SX để hiển thị danh sách lô'
-  return html`<div class="d-flex align-items-baseline gap-3 mt-4 mb-2">
-      <h3 class="h6 m-0">Lô thu hoạch</h3>
-      <span id="deliveryPlotsSummary" ?hidden=${!plots.length} role="status">
-        <strong id="selectedPlotsCount">${selected.size}</strong> lô ·
-        <span id="selectedPlotsArea">${showNumber(hectaresOf(chosen), 2)}</span> ha
-      </span>
-      ${
-        plots.length > MANY_PLOTS
-          ? html`<input
-              class="form-control form-control-sm w-auto ms-auto"
-              type="search"
-              id="deliveryPlotSearch"
-              placeholder="Tìm lô…"
-              aria-label="Tìm lô thu hoạch"
-              autocomplete="off"
-              .value=${unlessTyped(plotSearch)}
-              @input=${({ target }: Event) => {
-                plotSearch = (target as HTMLInputElement).value
-                redraw()
-              }}
-            />`
-          : nothing
-      }
-    </div>
-    ${
-      elsewhere.length
-        ? html`<div
-            class="alert alert-warning d-flex flex-wrap align-items-center gap-2 py-2"
-            id="deliveryPlotsElsewhere"
-          >
-            <span class="me-auto">
-              ⚠️ ${elsewhere.length} lô đã chọn không thuộc nơi này:
-              ${elsewhere.map(({ name, code, squad }) => `${name || code} (${squad})`).join(', ')}
-            </span>
-            <button
-              type="button"
-              class="btn btn-sm btn-outline-secondary"
-              @click=${() => {
-                for (const { id } of elsewhere) selected.delete(id)
-                if (dialog) dialog.changed = true
-                redraw()
-              }}
-            >
-              Bỏ các lô này
-            </button>
-          </div>`
-        : nothing
-    }
-    <div
-      class=${plots.length ? 'd-flex flex-wrap gap-2 border rounded p-2 overflow-auto' : 'text-secondary'}
-      style="max-height:13rem"
-      id="deliveryPlotsContainer"
-    >
-      ${plots.length ? repeat(shown, ({ id }) => id, plotBox) : none}
-      ${plots.length && !shown.length ? html`<span class="text-secondary">Không có lô nào khớp</span>` : nothing}
-    </div>`
-}
-
 function body() {
   const { gross, drc } = weights()
-  const teams = [...new Set(plotsHere().map(({ team }) => team))].filter(Boolean).sort(compareText)
+  const teams = [...new Set(plotsOf(values.place).map(({ team }) => team))].filter(Boolean).sort(compareText)
   const place = squads().length ? ['Đội SX', '-- Chọn Đội SX --'] : ['Vườn / đội', '-- Chọn vườn/đội --']
   return html`<div id="deliveryForm" @input=${type} @change=${type}>
     <div class="row g-3">
@@ -349,7 +266,7 @@ function body() {
     <div class="alert alert-success mt-3 mb-0" id="deliveryDryResult" ?hidden=${!(drc > 0)}>
       Quy khô: <strong id="deliveryDryWeight">${showNumber(dryRubber(gross, drc, 1))} kg</strong>
     </div>
-    ${plotPicker()}
+    ${plotPicker(values.place, { choose: onPlotCheckboxChange, changed: plotsChanged })}
     <div class="row g-3 mt-1">
       ${text('deliveryPerson', 'deliveryPerson', 'Người giao')}
       ${select('deliverySeal', 'sealStatus', 'Niêm phong', options(seals))}
@@ -473,12 +390,11 @@ export function openDelivery(id?: string) {
   if (id && !stored) return
   if (!SxPerm.guard('giaonhan', id ? 'edit' : 'create')) return
   values = valuesOf(stored)
-  plotSearch = ''
-  selected.clear()
+  clearPlots()
   const { plotIds, plotNames = [] } = stored ?? {}
   // Older notes have the names alone.
   for (const one of plotIds ??
-    plotsHere()
+    plotsOf(values.place)
       .filter(({ name }) => plotNames.includes(name))
       .map((plot) => plot.id))
     selected.add(one)
