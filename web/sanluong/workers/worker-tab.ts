@@ -1,6 +1,7 @@
 // The workers within the person's scope, with the ways to their transfer and their history.
 import { html, nothing } from 'lit-html'
 import { behind } from '#components/tables/behind'
+import { busyButton } from '#components/busy-button'
 import { openMenu } from '#components/page/menu'
 import { redraw, typed } from '#components/screens'
 import { unroll } from '#components/tables/unroll'
@@ -48,15 +49,11 @@ function shownWorkers() {
 
 /** These belong to the panels, in whose tab they are loaded. */
 const button = (icon: string, title: string, name: string, { idnhanvien, ten_nhanvien }: Shown) =>
-  html`<button
-    type="button"
-    class="btn btn-link"
-    title=${title}
-    aria-label="${title}: ${ten_nhanvien}"
-    @click=${() => callTab('phancao', name, idnhanvien)}
-  >
-    ${icon}
-  </button>`
+  busyButton(
+    html`${icon}<span class="visually-hidden">${title}: ${ten_nhanvien}</span>`,
+    () => callTab('phancao', name, idnhanvien),
+    { look: 'btn btn-link', title, busy: '' },
+  )
 
 const columns: PlainColumn<Shown>[] = [
   {
