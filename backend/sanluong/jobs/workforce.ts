@@ -10,7 +10,6 @@ import type { Panel } from '#records/panels'
 import type { ReceptionPoint, Unit } from '#records/units'
 import { hasLeft, type Worker } from '#records/workers'
 import { formerLine, holdsOn, isUsedOn } from '#sanluong/panels/core/former-line'
-import { leavingFault } from '#sanluong/panels/core/hand-over-day'
 import { fileId } from '#sanluong/workforce/core/worker-codes'
 import { addDays, dayOf, today } from '#utils/dates'
 import { correct } from '#backend/jobs/correct'
@@ -63,7 +62,7 @@ function freePanels({ documents }: Backend, code: string, day: string) {
     day,
     panels.map(({ data }) => data),
   )
-  if (documents.count(COL.weighings, later) || leavingFault(day, known)) return
+  if (documents.count(COL.weighings, later)) return
   const updatedAt = new Date().toISOString()
   const ended = { trangThai: 'closed', denNgay: day, lyDo: 'nghi_viec', updatedAt }
   const nobody = { idnhanvien: deleteField(), ten_congnhan: deleteField(), trongChoPhan: true }

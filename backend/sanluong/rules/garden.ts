@@ -1,7 +1,7 @@
 // The catalogs and configuration of the garden-and-yield page. Everybody who works here reads them.
 import type { Get } from '#backend/documents/typed'
 import type { Data } from '#backend/contract'
-import { type AssignmentLine, ASSIGNMENTS } from '#records/assignments'
+import { ASSIGNMENTS } from '#records/assignments'
 import type { Declaration } from '#records/declaration'
 import { COL, type ManagerMap } from '#records/garden'
 import { LOTS } from '#records/lots'
@@ -13,7 +13,7 @@ import type { Personnel } from '#records/personnel'
 import { lotId } from '#sanluong/core/lot-key'
 import { ownTeams } from '#sanluong/core/rights'
 import { FORMER_POINTS, FORMER_UNITS, type FormerPoints, type FormerUnits, type Unit, UNIT_HELD } from '#records/units'
-import { heldSince, leavingFault } from '#sanluong/panels/core/hand-over-day'
+import { heldSince } from '#sanluong/panels/core/hand-over-day'
 import { takenCode, takenUnitCode, unitFault } from '#sanluong/settings/core/unit-rules'
 import { fileId, MOST_SKIPPED, placeOf, prefixOf } from '#sanluong/workforce/core/worker-codes'
 import { faultsOf } from '#utils/documents/declared'
@@ -163,14 +163,6 @@ const keepsWorker = holdsAll<Ask<Worker>>({
     runsOn({ ...ask, next: { idnhanvien: code } }, workerBook)
     const isFree = use !== 'worker' && (use !== 'records' || ask.may('garden.edit'))
     return insist(isFree, `Mã ${code} đã là của người khác.`)
-  },
-  // The commit that records it may close his lines.
-  'he leaves after what the ledger says of him': ({ id, doc: was, next, earlier }) => {
-    const { ngay_nghi_viec: left, idnhanvien } = next!
-    const day = left === was?.ngay_nghi_viec ? '' : dayOf(left)
-    const lines = () => earlier(ASSIGNMENTS, 'idnhanvien', '==', idnhanvien || id) as unknown as AssignmentLine[]
-    const fault = day && leavingFault(day, lines())
-    return insist(!fault, fault || '')
   },
 })
 

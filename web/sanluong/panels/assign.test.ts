@@ -3,7 +3,6 @@ import { withBackend } from '#backend/testing'
 import type { AssignmentLine } from '#records/assignments'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { today } from '#utils/dates'
-import { db, doc, updateDoc } from '#utils/db'
 import { SanluongAssign } from './assign'
 
 const panel = (idvc_phancao: string, more: object = {}) => ({
@@ -85,12 +84,8 @@ test('who moves or leaves frees the panels of that day, not those of the past', 
   await expect(SanluongAssign.clearAll()).rejects.toThrow('luân chuyển')
 
   await SanluongAssign.openAssignment({ phanCaoId: 'P2', phien: 'A', idnhanvien: 'CN1', tuNgay: '2026-10-01' })
-  await expect(SanluongAssign.retireWorker('CN1', '2026-09-30')).rejects.toThrow('P2 từ 01/10/2026')
-  await expect(updateDoc(doc(db, 'cansanluong_workers/w1'), { ngay_nghi_viec: '2026-09-30' })).rejects.toThrow('P2')
-  const planned = { source: 'import-pc:1', createdAt: '2026-09-20T02:00:00.000Z' }
-  store.update('cansanluong_phancong/P2__A__CN1__2026_10_01', planned)
-  expect(await SanluongAssign.leavingFaults([{ idnhanvien: 'CN1', day: '2026-09-30' }]), 'by a plan').toEqual([])
-  expect(await SanluongAssign.leavingFaults([{ idnhanvien: 'CN1', day: '2025-09-30' }])).toHaveLength(1)
+  const later = await SanluongAssign.takenAfter([{ idnhanvien: 'CN1', day: '2026-09-30' }])
+  expect(later).toEqual([expect.stringContaining('P2 từ 01/10/2026')])
   expect(await SanluongAssign.retireWorker('CN1', '2026-10-09')).toEqual({ closedCount: 1, freedPhanCao: 0 })
   expect(ledger('P2')).toEqual(['CN1 2026-10-01–2026-10-09'])
   expect(store.get('cansanluong_workers/w1')).toMatchObject({ ngay_nghi_viec: '2026-10-09' })

@@ -7,7 +7,7 @@ import type { Worker } from '#records/workers'
 import { addDays, dayOf, today } from '#utils/dates'
 import { db, deleteField, doc, runTransaction, writeBatch, type WriteBatch } from '#utils/db'
 import { holdsOn, isUsedOn, joinedId, lineId } from './core/former-line'
-import { leavingFault, mustBeNear } from './core/hand-over-day'
+import { mustBeNear, takenAfter } from './core/hand-over-day'
 import { isVacant, sessionOf } from './core/panel-code'
 import {
   close,
@@ -284,16 +284,15 @@ export const workerMoves = {
     })
   },
 
-  /** Who would leave before he took over a panel that he still has. */
-  async leavingFaults(leavers: readonly { idnhanvien: string; day: string }[]) {
+  /** What people who are said to leave took over after that day. */
+  async takenAfter(leavers: readonly { idnhanvien: string; day: string }[]) {
     const codes = leavers.map(({ idnhanvien }) => idnhanvien)
     const lines = await linesOfMany('idnhanvien', codes)
-    return leavers.flatMap(
-      ({ idnhanvien, day }) =>
-        leavingFault(
-          day,
-          lines.filter((line) => line.idnhanvien === idnhanvien),
-        ) || [],
+    return leavers.flatMap(({ idnhanvien, day }) =>
+      takenAfter(
+        day,
+        lines.filter((line) => line.idnhanvien === idnhanvien),
+      ),
     )
   },
 
@@ -305,8 +304,6 @@ export const workerMoves = {
       panelsOf(workerId, addDays(day, 1)), // what ends with him was his to the end
       find<Worker>(COL.workers, 'idnhanvien', workerId),
     ])
-    const fault = leavingFault(day, known)
-    if (fault) throw new Error(fault)
     const lines = known.filter(holdsOn(day, panels))
     const batch = writeBatch(db)
     close(batch, lines, day, 'nghi_viec')

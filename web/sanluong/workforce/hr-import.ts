@@ -23,7 +23,7 @@ import { readMany } from '#utils/lists/whole-collection'
 import { _HOSO_LABEL, _splitPii, HOSO_FIELDS, isPersonal, NEVER_IN_FILE } from './core/file-fields'
 import { type Catalog, type FileRecord, inRegister, newsIn, placeIn, readFiles, readUnits } from './core/file-sheet'
 import { fileId } from './core/worker-codes'
-import { alreadyHere, impossibleDays, notStored, someOf, unlikelyDays } from './core/incoming-workers'
+import { alreadyHere, impossibleDays, someOf, unlikelyDays } from './core/incoming-workers'
 import { _workerActivePcCount } from './archive-worker'
 import { _hrCanPii, _hrFullScope } from './hr-access'
 import { openAccounts } from './open-accounts'
@@ -280,13 +280,12 @@ export async function storeFiles(read: readonly FileRecord[]) {
   }))
   const faults = impossibleDays(incoming)
   if (faults) throw new Error(faults)
-  if (!(await askOnce(unlikelyDays(incoming), read))) return
   const leavers = people.flatMap(({ record, worker }, at) => {
     const day = read[at]!.ngayNghi
     return worker && isDay(day) && day !== dayOf(worker.ngay_nghi_viec) ? [{ idnhanvien: record.maNV, day }] : []
   })
-  const early = leavers.length ? notStored(await SanluongAssign.leavingFaults(leavers)) : ''
-  if (early) throw new Error(early)
+  const doubts = [...unlikelyDays(incoming), ...(leavers.length ? await SanluongAssign.takenAfter(leavers) : [])]
+  if (!(await askOnce(doubts, read))) return
   // Before the files: what these say already is no news to the register when a broken import is made again.
   say(`Đang đồng bộ ${people.length} công nhân…`)
   const moves = await SanluongAssign.movesToday()

@@ -115,20 +115,13 @@ export const mergedHistory = (
 
 /** His panels, and the latex weighed in his name, tell until when somebody was here. */
 async function stayedUntil({ idnhanvien }: Worker, left: string) {
-  const [fault] = await SanluongAssign.leavingFaults([{ idnhanvien, day: left }])
-  if (fault) throw new Error(fault)
+  const doubts = await SanluongAssign.takenAfter([{ idnhanvien, day: left }])
   const later = [where('idnhanvien', '==', idnhanvien), where('ngay', '>', left)]
   const { docs } = await getDocsFromServer(query(collection(db, COL.weighings), ...later))
   const days = docs.map((found) => (found.data() as Weighing).ngay).sort()
-  return (
-    !days.length ||
-    ask({
-      title: `Người này còn ${days.length} phiếu cân sau ngày nghỉ việc.`,
-      text: `Nghỉ việc ${showDay(left)}, phiếu cân cuối cùng ngày ${showDay(days.at(-1)!)}.`,
-      yes: 'Vẫn lưu',
-      no: 'Xem lại',
-    })
-  )
+  if (days.length) doubts.push(`Còn ${days.length} phiếu cân sau ngày đó, cuối cùng ngày ${showDay(days.at(-1)!)}.`)
+  const title = `Nghỉ việc ngày ${showDay(left)}?`
+  return !doubts.length || ask({ title, text: doubts.join('\n'), yes: 'Vẫn lưu', no: 'Xem lại' })
 }
 
 /** Whoever has a leaving day is on no list any more: who begins anew after it must lose it. False: not yet. */

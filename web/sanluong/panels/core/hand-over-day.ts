@@ -1,7 +1,7 @@
-// From when a panel may change hands, and until when its tapper stays.
+// From when a panel may change hands, and since when whoever has it does.
 import type { AssignmentLine } from '#records/assignments'
 import type { Panel } from '#records/panels'
-import { addDays, dayOf, showDay, today } from '#utils/dates'
+import { addDays, showDay, today } from '#utils/dates'
 import { _pcDateStr, isVacant } from './panel-code'
 
 /** Days. */
@@ -37,18 +37,14 @@ export function mustBeNear(day: string) {
   if (fault && !fault.unlikely) throw new Error(fault.text)
 }
 
-/**
- * Nobody leaves before he took over a panel that he still has. Lines from the catalog only guess since when he has it, and
- * who leaves with the old year does not take over what a plan made beforehand gives him in the new one.
- */
-export function leavingFault(day: string, lines: readonly AssignmentLine[]): string {
-  const now = today()
-  const isPlan = ({ tuNgay, createdAt }: AssignmentLine) =>
-    tuNgay > now || (!!createdAt && dayOf(createdAt) < tuNgay && tuNgay <= addDays(day, PLANNED_AHEAD))
-  const later = lines.find(
-    (line) => line.trangThai === 'active' && line.source !== 'seed' && line.tuNgay > day && !isPlan(line),
-  )
-  if (!later) return ''
-  const { tenNhanVien, idnhanvien, phanCaoId, tuNgay } = later
-  return `${tenNhanVien || idnhanvien} nhận phần cạo ${phanCaoId} từ ${showDay(tuNgay)}: ngày nghỉ việc không thể trước đó. Nếu giao nhầm, giao lại phần cạo cho người khác trước.`
-}
+/** Panels that somebody took over after the day on which he is said to leave: one of the two days may be a slip. */
+export const takenAfter = (day: string, lines: readonly AssignmentLine[]) =>
+  lines
+    .filter(({ trangThai, source, tuNgay }) => {
+      const isGuessed = source === 'seed' // from the catalog
+      return trangThai === 'active' && !isGuessed && tuNgay > day && tuNgay <= today()
+    })
+    .map(
+      ({ tenNhanVien, idnhanvien, phanCaoId, tuNgay }) =>
+        `${tenNhanVien || idnhanvien} nhận phần cạo ${phanCaoId} từ ${showDay(tuNgay)}, sau ngày nghỉ việc.`,
+    )

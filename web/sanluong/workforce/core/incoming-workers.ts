@@ -56,7 +56,7 @@ export function unlikelyDays(workers: readonly Incoming[]): string[] {
 export const someOf = (lines: readonly string[]) =>
   lines.slice(0, 8).join('\n') + (lines.length > 8 ? `\n… và ${lines.length - 8} chỗ nữa` : '')
 
-export function notStored(faults: readonly string[]): string {
+function notStored(faults: readonly string[]): string {
   if (!faults.length) return ''
   return `Chưa ghi gì. Sửa trong file rồi nhập lại:\n${someOf(faults)}`
 }
