@@ -12,7 +12,7 @@ import {
 } from '#records/carbon'
 import { engineInput, type PeriodData, productList, tuyChonEngine } from '#nortanegreen/engine-input'
 import { chayToanBo } from '#nortanegreen/engine/run'
-import { maId, numbered, storedJson, timeText } from '#nortanegreen/store/entries'
+import { numbered } from '#nortanegreen/store/entries'
 import { compareText } from '#utils/text'
 import { reportOf } from './carbon-report'
 import { workbookOf } from './carbon-sheets'
@@ -23,10 +23,6 @@ const XLSX = `${OFFICE}.spreadsheetml.sheet`
 const DOCX = `${OFFICE}.wordprocessingml.document`
 
 type Period = CarbonPeriod & { id: number }
-interface Asked {
-  period: Period
-  version: number
-}
 
 function periodData(documents: Reader, period: Period): PeriodData {
   const list = <Row extends object>(collection: string) =>
@@ -42,52 +38,6 @@ function periodData(documents: Reader, period: Period): PeriodData {
     he_so_tat_ca: list<EmissionFactor>(CARBON_FACTORS),
   }
 }
-
-/** Takes back one entry of the log. */
-function undo(data: PeriodData, { bang, ban_ghi_id, hanh_dong, truoc }: CarbonLogEntry) {
-  const before = storedJson(truoc)
-  if (bang === 'du_an') {
-    if (ban_ghi_id === String(data.du_an.id)) data.du_an = { ...data.du_an, ...before }
-    return
-  }
-  const rows = (data as unknown as Record<string, object[]>)[bang === 'he_so_phat_thai' ? 'he_so_tat_ca' : bang]
-  if (!Array.isArray(rows)) return
-  const at = rows.findIndex((row) => String((row as { id: number }).id) === ban_ghi_id)
-  if (hanh_dong === 'XOA') rows.push({ ...before, id: maId(ban_ghi_id!) })
-  else if (at >= 0) rows.splice(at, 1, ...(hanh_dong === 'SUA' ? [{ ...rows[at], ...before }] : []))
-}
-
-const DAY = 86_400_000
-/**
- * What others have changed since `version`, the latest first. Versions never go back: where the server's clock was once ahead
- * they are of a time to come, and the log is not. Factors stand in the log of whichever period was open.
- */
-const changesSince = (documents: Reader, period: Period, version: number) =>
-  documents
-    .list(CARBON_PERIODS)
-    .flatMap(({ id, path }) =>
-      documents
-        .list<CarbonLogEntry>(`${path}/nhat_ky`, {
-          where: [['luc', '>=', timeText(new Date(Math.min(version / 1000, Date.now()) - DAY))]], // by their devices
-        })
-        .filter(({ data }) => id === String(period.id) || data.bang === 'he_so_phat_thai'),
-    )
-    .filter((entry) => entry.version > version)
-    .sort((one, other) => other.version - one.version)
-    .map(({ data }) => data)
-
-/** What a run of a period gives by its records as they were at `version`: colleagues go on while it is reckoned. */
-export const runAt = beside(import.meta.url, 'runAt', (documents, { period, version }: Asked) => {
-  const data = periodData(documents, period)
-  for (const entry of changesSince(documents, period, version)) undo(data, entry)
-  const { tong_hop, san_pham, qa } = chayToanBo(engineInput(data), tuyChonEngine(data.du_an))
-  const { tong_phat_thai, tong_san_luong_kg, cfp_binh_quan } = tong_hop
-  return {
-    totals: { tong_phat_thai, tong_san_luong: tong_san_luong_kg, cfp_binh_quan },
-    products: Object.fromEntries(san_pham.map(({ ma, cfp }) => [ma, cfp])),
-    verdict: qa.tom_tat.ket_luan,
-  }
-})
 
 interface Made {
   ten: string

@@ -1,9 +1,8 @@
 import { expect, test } from 'vitest'
-import { runAt } from '#backend/nortanegreen/functions/carbon-files'
 import { type Person, withBackend } from '#backend/testing'
-import { logEntry, timeText } from '#nortanegreen/store/entries'
+import { logEntry } from '#nortanegreen/store/entries'
 import { today } from '#utils/dates'
-import { db, deleteDoc, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
+import { db, deleteDoc, doc, updateDoc, writeBatch } from '#utils/db'
 import { faultOfPeriod } from './carbon'
 
 const documents = {
@@ -69,55 +68,6 @@ test('a period has a code of its own, and data of a year that begins soon at the
     const fault = faultOfPeriod({ ma, ky_du_lieu, doanh_nghiep_id }, stored)
     expect(says ? fault.includes(says) : !fault, `${ma} ${ky_du_lieu}: ${fault}`).toBe(true)
   }
-})
-
-test('a saved run that the records do not give is told from those that they give', async () => {
-  const { documents: stored, settled } = await withBackend(
-    {
-      ...documents,
-      'cfpDuAn/7/san_pham/1': { ma: 'A', ten: 'A', san_luong: 2, he_so_quy_doi_kg: 1000 },
-      'cfpDuAn/7/dong_lci/1': { ten_vat_tu: 'Dầu DO', so_luong: 500, don_vi: 'lít', ef_code: 'EF-FUEL-01' },
-    },
-    { as: person('NHAP_LIEU') },
-  )
-  const tinh_luc = timeText()
-  const run = { nguoi_tinh: 'Người nhập', tinh_luc, ghi_chu: null, tong_phat_thai: 1340, tong_san_luong: 2000 }
-  await setDoc(doc(db, 'cfpDuAn/7/lan_tinh/1'), { ...run, cfp_binh_quan: 0.67 })
-  await setDoc(doc(db, 'cfpDuAn/7/lan_tinh/2'), { ...run, cfp_binh_quan: 0.1 })
-  await setDoc(doc(db, 'cfpDuAn/7/lan_tinh/3'), { ...run, cfp_binh_quan: 0.67, ket_luan_qa: 'ĐẠT' })
-  const ket_qua_json = JSON.stringify({ san_pham: [{ ma: 'A', cfp: 0.2 }] })
-  await setDoc(doc(db, 'cfpDuAn/7/lan_tinh/4'), { ...run, cfp_binh_quan: 0.67, ket_qua_json })
-  await settled()
-  const notes = stored.list('cfpDuAn/7/lan_tinh').map(({ data }) => data.ghi_chu)
-  expect(notes).toEqual([
-    null,
-    expect.stringContaining('0,6700 kgCO₂e/kg'),
-    expect.stringContaining('kết luận CHƯA ĐẠT'),
-    expect.stringContaining('0,6700 kgCO₂e/kg'),
-  ])
-})
-
-test('a run is held against the records of its moment, not against what colleagues enter while it is reckoned', async () => {
-  const line = { ten_vat_tu: 'Dầu DO', so_luong: 500, don_vi: 'lít', ef_code: 'EF-FUEL-01' }
-  const backend = await withBackend(
-    {
-      ...documents,
-      'cfpDuAn/7/san_pham/1': { ma: 'A', ten: 'A', san_luong: 2, he_so_quy_doi_kg: 1000 },
-      'cfpDuAn/7/dong_lci/1': line,
-      'cfpDuAn/7/dong_lci/2': line,
-    },
-    { as: person('NHAP_LIEU') },
-  )
-  const { version } = backend.documents.find('cfpDuAn/7/dong_lci/2')!
-  await change('cfpDuAn/7/dong_lci/1', 'dong_lci', { so_luong: 500 }, { so_luong: 5 })
-  await change('cfpHeSo/3', 'he_so_phat_thai', { gia_tri: 2.68 }, { gia_tri: 9 })
-  const [entry, told] = logEntry({ bang: 'dong_lci', id: 2, hanh_dong: 'XOA', truoc: line, nguoi: 'Người nhập' })
-  await writeBatch(db)
-    .delete(doc(db, 'cfpDuAn/7/dong_lci/2'))
-    .set(doc(db, `cfpDuAn/7/nhat_ky/${entry}`), told)
-    .commit()
-  const { totals } = await runAt(backend, { period: { ...documents['cfpDuAn/7'], id: 7 }, version })
-  expect(totals.tong_phat_thai).toBeCloseTo(2680)
 })
 
 test('of two people who add the same product, the later one is told', async () => {
