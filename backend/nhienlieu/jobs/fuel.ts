@@ -150,31 +150,43 @@ function charge({ documents }: Backend, fills: Fill[], from: string, to: string)
   }
 }
 
+/** Where a run begins; `earlier`: where it would, if the station still knows so old days. */
+function firstDays(
+  before: StationSummary | null,
+  { capNhat, doiNguonLuc }: SourceSettings,
+  ngayBatDau: string,
+  to: string,
+) {
+  const last = dayOf(before?.capNhat)
+  const ever = addDays(to, 1 - FIRST)
+  if (!before || !last) return { first: ever, earlier: ever }
+  // The last days of the run before, also after days without one.
+  const again = addDays(last < to ? last : to, 1 - AGAIN)
+  // Since a new first day for the wallets, or since a stop kept fills from being charged.
+  const { daTru: charged, chuaRo, chuoi = [] } = before
+  const uncharged = charged && ngayBatDau && (charged.tu === ngayBatDau ? charged.den : ngayBatDau)
+  // Fills whose fuel nobody knew get it once the nozzles are mapped, or the figures come from where it is known.
+  const isMapped = [capNhat, doiNguonLuc].some((time) => (instantOf(time) ?? 0) > (instantOf(before.capNhat) ?? 0))
+  // Pumps go on while the station's line is down: what they gave since the last fill that it told of may come days later.
+  const told = chuoi.map(({ d }) => d)
+  const isBack = (day: string, at: number) =>
+    day >= addDays(to, -CATCHING_UP) && addDays(told[at - 1] ?? day, AGAIN) < day
+  const silentSince = told[told.findIndex(isBack) - 1] ?? told.at(-1)
+  return {
+    first: [again, uncharged || again].sort()[0]!,
+    earlier: [again, (isMapped && chuaRo) || again, silentSince || again].sort()[0]!,
+  }
+}
+
 /** Reads these days from the station and writes all that follows from them. */
 export async function syncStation(backend: Backend, from?: string, to = today()) {
   const { documents } = backend
   const place = `${FUEL_STATUS}/tomTat`
   const before = documents.get<StationSummary>(place)
-  const last = dayOf(before?.capNhat)
   const ngayBatDau = walletSettings(documents).ngayBatDau ?? ''
-  const charged = before?.daTru
-  // After days without a run all of them are read, and those that the runs in between would have read again; so are those
-  // since a new first day, and those that a stop kept from being charged.
-  const behind = charged && ngayBatDau && (charged.tu === ngayBatDau ? charged.den : ngayBatDau)
-  const again = last && addDays(last < to ? last : to, 1 - AGAIN)
   const source = () => documents.get<SourceSettings>(`${FUEL_CATALOGS}/ips`) ?? {}
-  // Fills whose fuel nobody knew get it once the nozzles are mapped, or the figures come from where it is known.
-  const isNew = [source().capNhat, source().doiNguonLuc].some(
-    (time) => (instantOf(time) ?? 0) > (instantOf(before?.capNhat) ?? 0),
-  )
-  let first = from ?? (again ? [again, behind || again].sort()[0]! : addDays(to, 1 - FIRST))
-  // Pumps go on while the station's line is down: what they gave since the last fill that it told of may come days later.
-  const told = before?.chuoi?.map(({ d }) => d) ?? []
-  const isBack = (day: string, at: number) =>
-    day >= addDays(to, -CATCHING_UP) && addDays(told[at - 1] ?? day, AGAIN) < day
-  const silentSince = told[told.findIndex(isBack) - 1] ?? told.at(-1)
-  const earlier = from ? first : [first, (isNew && before?.chuaRo) || first, silentSince || first].sort()[0]!
   const nguon = source().nguon === 'ips' ? 'ips' : 'smartgas'
+  let { first, earlier } = from ? { first: from, earlier: from } : firstDays(before, source(), ngayBatDau, to)
   let figures: StationFigures
   try {
     const older = earlier < first && (await stationFigures(backend, earlier, to, nguon).catch(() => null))
@@ -231,7 +243,7 @@ export async function syncStation(backend: Backend, from?: string, to = today())
     cotBom,
     tonKho: figures.tonKho,
     kho: stock(figures.phieu),
-    ...(charged && { daTru: charged }),
+    ...(before?.daTru && { daTru: before.daTru }),
     ...(chuaRo && { chuaRo }),
   }
   documents.commit([
