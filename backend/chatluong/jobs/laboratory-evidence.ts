@@ -9,7 +9,7 @@ import { AUDIT_ROUNDS, EVALUATIONS, METHOD_VALIDATIONS, PT_ROUNDS } from '#recor
 import { LAB_EQUIPMENT, LATEX_SAMPLES, SAMPLES, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
 import { CALIBRATION_LIST } from '#records/laboratory-calibration'
 import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
-import { LAB_ASSESSMENTS, LAB_PROFILES, LAB_TRAININGS, type Training } from '#records/laboratory-people'
+import { LAB_ASSESSMENTS, LAB_PROFILES, LAB_TRAININGS } from '#records/laboratory-people'
 import {
   CHEMICALS,
   COMMITMENTS,
@@ -71,49 +71,32 @@ function keep({ backend, id, before, after, by: writer }: Written, name: string,
   } satisfies LabAction)
 }
 
-const changed = [
+const registers = [
   LAB_EQUIPMENT,
   EQUIPMENT_RECORDS,
   CALIBRATION_LIST,
   ENV_AREAS,
   ENV_SHEETS,
+  CONTROL_SAMPLES,
   CONTROL_SHEETS,
   EVALUATIONS,
   METHOD_VALIDATIONS,
   PT_ROUNDS,
   AUDIT_ROUNDS,
   REVIEWS,
-  ...Object.values(equipmentSheets),
-]
-/**
- * Whoever keeps these registers corrects them every day; of what he deletes there is no copy in the bin, and a signed paper
- * that he takes out could come back over other words, or another one in its place. A reagent that had expired could be good
- * again, and a control sample have the value that the device shows.
- */
-const deleted = [
   CHEMICALS,
   COMMITMENTS,
   COMPLAINTS,
-  CONTROL_SAMPLES,
   ISO_NCRS,
   LAB_ASSESSMENTS,
   LAB_TRAININGS,
   RISK_ROUNDS,
   SUPPLIERS,
+  ...Object.values(equipmentSheets),
 ]
-/** Signed papers, until when a reagent is good, and by what a control sample judges. */
-const decisive = /^(tep|han[A-Z]|(ngayMo|thangSauMo|khongHan|chuKyKiemThang|ngayKiemGanNhat|mean|S|shc|u)$)/
-/** Under the name of who approved or judged it stands what he has read. */
-const isApproved = (record: Data | null) =>
-  !!(
-    record?.nguoiPheDuyet ||
-    record?.nguoiChoPhep ||
-    (record as Partial<Training> | null)?.danhGiaHieuQua?.nguoiDanhGia
-  )
-for (const name of [...changed, ...deleted])
+for (const name of registers)
   onWrite(name, (written) => {
-    const { judged, before, after } = written
-    if (judged) keep(written, name, !after || changed.includes(name) || isApproved(before) ? undefined : decisive)
+    if (written.judged) keep(written, name)
   })
 
 /** By these tests a new colleague may go on to work alone. */

@@ -126,7 +126,7 @@ test('a register says who approved as the signed paper has it, whoever copies it
   await updateDoc(at(`${ENV_AREAS}/a`), { tMax: 35 })
   const log = backend.documents.list<LabAction>(AUDIT_LOG_COLLECTION).map(({ data }) => data.metadata)
   for (const before of [{ ketQuaDanhGia: 'Đạt' }, { hanNSX: '2026-11-30' }, { thangSauMo: 6 }, { tMax: 29 }])
-    expect(log).toContainEqual({ before })
+    expect(log).toContainEqual({ before: expect.objectContaining(before) })
 })
 
 test('complaints that arrive together under one number get one each, and keep nobody waiting', async () => {
