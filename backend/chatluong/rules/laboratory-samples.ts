@@ -96,10 +96,12 @@ function hasOwnNumber(ask: Ask<SvrSample>) {
 function isOnlyOfLot(ask: Ask<SvrSample>) {
   const { doc: was, next: is } = ask
   const isOld = !!was && !!is && was.grade === is.grade && isOfSameLot(is)(was)
-  if (!is?.batchNM || is.deletedAt || isOld || isBackup(ask)) return true
+  const comesBack = !!was?.deletedAt
+  if (!is?.batchNM || is.deletedAt || isOld || (isBackup(ask) && !comesBack)) return true
   const other = samplesWith(ask, 'batchNM', is.batchNM).find(isOfSameLot(is))
-  const now = other?.grade === is.grade ? '' : `, nay là hạng ${other?.grade}: bỏ dòng này`
-  return insist(!other, `Lô NM ${is.batchNM} hạng ${is.grade} đã có mẫu số P.KN ${other?.batchPKN}${now}.`)
+  const now = other?.grade === is.grade ? '' : `, nay là hạng ${other?.grade}`
+  const way = comesBack ? ': ẩn mẫu đó trước' : now && ': bỏ dòng này'
+  return insist(!other, `Lô NM ${is.batchNM} hạng ${is.grade} đã có mẫu số P.KN ${other?.batchPKN}${now}${way}.`)
 }
 
 function hasItsTests({ doc: was, next: is, may }: Ask<SvrSample>) {

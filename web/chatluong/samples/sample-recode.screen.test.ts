@@ -1,6 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { FINISHED_LOTS } from '#records/finished-lots'
 import { LAB_ASSIGNMENTS, SAMPLES, SAMPLING_TRACKING, TESTS_SVR } from '#records/laboratory'
 import { TRASH_COLLECTION, type TrashEntry } from '#records/lab-trash'
 import { TEST_CHANGES } from '#records/laboratory-audit'
@@ -131,24 +130,14 @@ test('results, instruments and history follow a lot to its new number; a day goe
   await restoreFromTrash(trash.find(({ data }) => data.originalCollection === TESTS_SVR)!.id)
   expect(rows(day)[0]).toBe('106:105,107:106')
 
-  // Its lot was deleted meanwhile, and the number given again: only people know whether it is the same rubber.
+  // A hidden sample does not come back beside the one that was taken in its stead, whoever asks.
   const [hidden] = samples
-  const { factory, batchNM, sampleDate: productionDate } = hidden!
   hidden!.deletedAt = '2026-03-09T01:00:00Z'
-  backend.documents.update(`${SAMPLES}/${hidden!.id}`, { deletedAt: hidden!.deletedAt })
-  const again = { factory, batchNM, product: 'SVR 3L', productionDate, createdAt: new Date('2026-03-09T02:00:00Z') }
-  backend.documents.set(`${FINISHED_LOTS}/again`, again)
-  const restoring = restoreSample(hidden!.id)
-  await vi.waitFor(() => expect(document.querySelector('[role=alertdialog]')?.textContent).toContain('nhập lại'))
-  document.querySelector<HTMLElement>('[role=alertdialog] .btn-outline-secondary')!.click()
-  await restoring
-  expect(backend.documents.get(`${SAMPLES}/${hidden!.id}`)!.deletedAt).toBeTruthy()
-  backend.documents.delete(`${FINISHED_LOTS}/again`)
-  // Nor does it come back beside the sample that was taken in its stead, whoever asks.
-  samples.push({ ...hidden!, id: 'second', batchPKN: '110', deletedAt: undefined })
+  const { id: _id, ...fields } = hidden!
+  backend.documents.set(`${SAMPLES}/${hidden!.id}`, fields)
+  backend.documents.set(`${SAMPLES}/second`, { ...fields, batchPKN: '110', deletedAt: null })
   await restoreSample(hidden!.id)
   expect(backend.documents.get(`${SAMPLES}/${hidden!.id}`)!.deletedAt).toBeTruthy()
-  samples.pop()
 
   // What the server refuses stays as it was.
   vi.spyOn(console, 'error').mockReturnValue()

@@ -4,30 +4,25 @@ import { ask, showAlert } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
-import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { SAMPLES, SAMPLING_TRACKING } from '#records/laboratory'
 import type { SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
-import type { StoredDate } from '#records/values'
 import { actor } from '#chatluong/trash/action-log'
-import { type LotKey, lotKey, productionYear } from '#chatluong/terms/core/lot-identity'
+import { type LotKey, lotKey } from '#chatluong/terms/core/lot-identity'
 import { keyOfTracking } from '#chatluong/sampling/core/sampling-chain'
 import { loadSamples, lots, sampleList, samples } from './samples'
 import { loadSampTracking, sampTrackingData } from '#chatluong/sampling/sampling-plan'
 import { changeIn } from '#chatluong/sheets/sheet-changes'
 import { loadTestsSVR, readDay, sheetLists } from '#chatluong/sheets/sheets'
 import { keepInTrash, restoreOperational, softDeleteBatch, softDeleteOperational } from '#chatluong/trash/trash'
-import { lotCode } from '#sanxuat/lots/core/finished-lots'
-import { isSampleOf } from '#sanxuat/lots/core/known-by'
-import { instantOf, showDay, thisMoment } from '#utils/dates'
-import { answered, collection, db, doc, getDocs, query, runTransaction, where } from '#utils/db'
+import { showDay, thisMoment } from '#utils/dates'
+import { db, doc, runTransaction } from '#utils/db'
 import { isLocal } from '#utils/lists/device-list'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { isOffline } from '#utils/documents/when-saved'
 import { firstSettled } from '#utils/documents/settled-now'
 import { sampleSettled } from '#chatluong/samples/core/settled'
-import { firstTaken, lotsTaken, runOf } from './core/batch'
 import { filter } from './sample-state'
 
 // ---- one sample
@@ -59,48 +54,9 @@ export async function deleteSample(id: string) {
   }
 }
 
-/** The factory's lot under the number of a hidden sample, if it was entered since: its rubber may be another. */
-async function enteredSince(sample: SvrSample) {
-  const named = query(collection(db, FINISHED_LOTS), where('batchNM', '==', sample.batchNM ?? ''))
-  const { docs } = answered(await getDocs(named))
-  const lots = docs
-    .map((one) => ({ ...one.data(), id: one.id }) as FinishedLot)
-    .filter((lot) => !lot.latexStorage && isSampleOf(lot)(sample))
-  const hidden = instantOf(sample.deletedAt)
-  const isSince = (time: StoredDate) => !!hidden && (instantOf(time) ?? hidden) > hidden
-  const lot = lots.find(({ deletedAt }) => !deletedAt)
-  return lot && (isSince(lot.createdAt) || lots.some(({ deletedAt }) => isSince(deletedAt))) ? lot : undefined
-}
-
-async function isStillItsLot(sample: SvrSample) {
-  const lot = await enteredSince(sample)
-  if (!lot) return true
-  const title = `Lô ${lotCode(lot)} đã được nhập lại sau khi ẩn mẫu P.KN ${sample.batchPKN ?? ''}`
-  const text =
-    'Khôi phục thì kết quả của mẫu là kết quả của lô nhập lại. Nếu đó là hàng khác, hãy để mẫu ẩn và lấy mẫu mới.'
-  return ask({ title, text, yes: 'Cùng một hàng, khôi phục', no: 'Để mẫu ẩn' })
-}
-
-/** Another sample was taken of the lot since: with both of them buyers would read whichever is published last. */
-function takenSince(sample: SvrSample) {
-  const { batchNM, grade = '', materialSuffix = '', factory = '' } = sample
-  const run = { ...runOf({ from: batchNM ?? '', to: '' }), grade, materialSuffix }
-  return samples.find((one) => firstTaken([run], factory, lotsTaken([one], productionYear(sample), sample.id)))
-}
-
 export async function restoreSample(id: string) {
   const sample = sampleList.byId(id)
   if (!sample) return
-  const other = takenSince(sample)
-  if (other) {
-    const name = `Lô NM ${sample.batchNM} hạng ${sample.grade}`
-    return showToast(`Chưa khôi phục được mẫu: ${name} đã có mẫu số P.KN ${other.batchPKN}. Ẩn mẫu đó trước.`, 'error')
-  }
-  try {
-    if (!isLocal(id) && !(await isStillItsLot(sample))) return
-  } catch (error) {
-    return showToast(`Chưa khôi phục được mẫu: ${reasonOf(error)}`, 'error')
-  }
   const marks = { deletedAt: undefined, deletedBy: undefined, deletedByName: undefined, deleteReason: undefined }
   const restored = { ...marks, restoredAt: thisMoment().toISOString(), restoredBy: actor().id }
   if (isLocal(id)) await sampleList.save(restored, id)
