@@ -19,10 +19,6 @@ test('behind a proxy with HTTPS people sign in, read, write, send files and foll
     proxy.close()
   })
   const context = await browser.newContext({ baseURL: proxy.origin, locale: 'vi-VN' })
-  await context.route(
-    (url) => url.protocol.startsWith('http') && url.origin !== proxy.origin,
-    (route) => route.abort(),
-  )
   const page = await context.newPage()
   const elsewhere: string[] = []
   page.on('request', (request) => {

@@ -6,7 +6,7 @@ import { chromium, type Browser, type BrowserContext, type Page } from 'playwrig
 import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, onTestFailed } from 'vitest'
 import { startBackend } from '#backend/server'
 import type { Backend } from '#backend/services'
-import { PASSWORD } from './browser'
+import { browserHere, PASSWORD } from './browser'
 import { personsBrowser, type WindowOptions } from './person'
 
 export { PASSWORD }
@@ -28,7 +28,7 @@ export function useSuite() {
   beforeAll(async () => {
     cpSync(inject('company'), dataDir, { recursive: true })
     backend = await startBackend({ dataDir, pages: 'dist', timers: false, identity: { cheapHash: true } })
-    browser = await chromium.connect(inject('browser'))
+    browser = await chromium.launch(browserHere())
   })
   afterAll(async () => {
     await browser?.close()
@@ -69,10 +69,6 @@ export function useSuite() {
       context.on('console', (message) => {
         if (/Content Security Policy/.test(message.text())) refused.push(message.text())
       })
-      await context.route(
-        (url) => url.protocol.startsWith('http') && url.origin !== backend.url,
-        (route) => route.abort(), // a journey does not depend on the internet
-      )
       const page = await context.newPage()
       page.on('pageerror', (error) => console.error(`[${path}]`, error))
       await page.goto(path)

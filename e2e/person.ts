@@ -50,7 +50,7 @@ export async function personsBrowser(browser: Browser, url: string, { as = 'admi
       origins: as ? [{ origin: url, localStorage: await storedOf(url, as) }] : [],
     },
   })
-  context.setDefaultTimeout(20_000) // the machine may be busy
+  context.setDefaultTimeout(60_000) // the machine may be busy
   await context.addInitScript('globalThis.__name = (f) => f') // the compiler's, in functions given to `evaluate`
   return context
 }

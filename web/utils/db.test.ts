@@ -37,7 +37,7 @@ test('every write passes the hooks, also chained, repeated and by field paths', 
   const remove = hook({
     around(call, next) {
       // Another file's page may still write.
-      if (call.writes.every(({ ref }) => ref.path.startsWith('appConfig/'))) calls.push(call)
+      if (call.writes.some(({ ref }) => ref.path.startsWith('appConfig/'))) calls.push(call)
       return next()
     },
     write: (write) => addFields(write, { by: 'tester' }),
