@@ -9,6 +9,8 @@ const alone = ['vpp/**', 'nhienlieu/**', 'sanluong/{settings,yield}/**', 'chatlu
   (place) => `web/${place}/*.screen.test.ts`,
 )
 alone.push(
+  'web/components/assistant/assistant.screen.test.ts',
+  'web/sanluong/dossier.screen.test.ts',
   'web/chatluong/samples/day-first.screen.test.ts',
   'web/chatluong/sheets/latex-early.screen.test.ts',
   'web/chatluong/sheets/svr-early.screen.test.ts',

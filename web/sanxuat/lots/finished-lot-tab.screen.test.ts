@@ -18,6 +18,7 @@ afterEach(() => {
 test('a lot is not called unclear while the page still reads how many bales make one', async () => {
   publish({ currentFactory: 'A1' })
   book.kept = true
+  catalogs.baleTypes = [] // another file's page may have read them
   lots.push({ id: 'a', factory: 'A1', batchNM: '7', baleTypeId: 'b', totalBales: 5 } as FinishedLot)
   const page = document.createElement('div')
   const rows = () => {
