@@ -36,8 +36,7 @@ test('every write passes the hooks, also chained, repeated and by field paths', 
   const calls: Call[] = []
   const remove = hook({
     around(call, next) {
-      // Another file's page may still write.
-      if (call.writes.some(({ ref }) => ref.path.startsWith('appConfig/'))) calls.push(call)
+      calls.push(call)
       return next()
     },
     write: (write) => addFields(write, { by: 'tester' }),
@@ -69,7 +68,8 @@ test('every write passes the hooks, also chained, repeated and by field paths', 
   expect(documents.list('appConfig').map(({ id, data }) => [id, data.by])).toEqual(
     ['a', 'b', 'c'].map((id) => [id, 'tester']),
   )
-  expect(calls.map(({ name, writes }) => [name, writes.length])).toEqual([
+  const own = calls.filter(({ writes }) => writes.some(({ ref }) => ref.path.startsWith('appConfig/'))) // another file's page may still write
+  expect(own.map(({ name, writes }) => [name, writes.length])).toEqual([
     ['setDoc', 1],
     ['updateDoc', 1],
     ['addDoc', 1],
