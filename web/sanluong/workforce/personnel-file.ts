@@ -26,14 +26,13 @@ import {
   query,
   runTransaction,
   setDoc,
-  updateDoc,
   where,
 } from '#utils/db'
 import { _splitPii, HOSO_FIELDS, isPersonal } from './core/file-fields'
 import { fileId } from './core/worker-codes'
 import { _hrCanPii, _hrInScope, _isHrAdmin } from './hr-access'
 import { noPrivateFields } from './hr-import'
-import { changeInRegister, workerById } from './move-worker'
+import { changeInRegister } from './move-worker'
 import { openAccounts } from './open-accounts'
 import { merge } from '#utils/together/merge'
 import { tellOfBoth } from '#utils/together/merged-members'
@@ -142,8 +141,8 @@ async function isBack({ worker, stored, values, leftBefore }: OpenFile) {
 }
 
 /**
- * Writes what was changed, the personal data into their own part, with an entry in the log. False: somebody thought better
- * of it.
+ * Writes what was changed, the personal data into their own part, with an entry in the log; leaving day and name go on into the
+ * register. False: somebody thought better of it.
  */
 export async function saveFile(file: OpenFile) {
   const { worker, stored, values, canPii } = file
@@ -157,8 +156,11 @@ export async function saveFile(file: OpenFile) {
   const before = (stored.workHistory ?? []) as WorkPeriod[]
   const mine = filled(file.history)
   const { idnhanvien: maNV, idphongban = '', idbophan = '' } = worker
-  const meanwhile = await runTransaction(db, async (transaction) => {
+  const entry = doc(db, COL.workers, worker.id)
+  const stamps = { updatedAt: thisMoment().toISOString(), updatedBy: me.id }
+  const [name, left] = await runTransaction(db, async (transaction) => {
     const now = (await transaction.get(refOf(worker))).data() as PersonnelFile | undefined
+    const known = (await transaction.get(entry)).data() as Worker | undefined
     const part = Object.keys(pii).length && canPii ? (await transaction.get(partOf(worker))).data() : undefined
     tellOfBoth({ shown: stored, mine: { ...base, ...(part && pii) }, stored: { ...part, ...now } })
     const change = {
@@ -168,19 +170,24 @@ export async function saveFile(file: OpenFile) {
       }),
       ...noPrivateFields(),
       ...(!now?.maNV && { maNV, idphongban, idbophan }),
-      updatedAt: thisMoment().toISOString(),
-      updatedBy: me.id,
+      ...stamps,
     }
     transaction.set(refOf(worker), change, { merge: true })
     if (canPii && Object.keys(pii).length) {
       transaction.set(partOf(worker), { ...pii, maNV }, { merge: true })
       transaction.set(doc(collection(db, AUDIT_LOG)), auditEntry('pii_edit', { maNV }))
     }
-    return now
+    // The register follows the file as it is now, not as this form first showed it.
+    const next: Record<string, unknown> = { ...values, ...now, ...base }
+    const name = textOf(next.hoTen).trim() || known?.ten_nhanvien
+    const left = isDay(next.ngayNghi) ? next.ngayNghi : ''
+    if (name !== known?.ten_nhanvien || left !== dayOf(known?.ngay_nghi_viec))
+      transaction.update(entry, { ten_nhanvien: name, ngay_nghi_viec: left || deleteField(), ...stamps })
+    return [name, left] as const
   })
-  // The register follows the file as it is now, not as this form first showed it.
-  if (meanwhile && !('hoTen' in base)) values.hoTen = textOf(meanwhile.hoTen)
-  if (meanwhile && !('ngayNghi' in base)) file.leftBefore = values.ngayNghi = textOf(meanwhile.ngayNghi)
+  values.ngayNghi = left
+  if (!('ngayNghi' in base)) file.leftBefore = left
+  changeInRegister(worker, { ten_nhanvien: name, ngay_nghi_viec: left || undefined })
   return true
 }
 
@@ -224,28 +231,10 @@ async function giveBack({ idnhanvien: code, ten_nhanvien: name = '' }: Worker, l
   }
 }
 
-/** Leaving day and name go on into the register; who leaves may leave panels behind. */
-export async function followFile({ worker: opened, values, leftBefore }: OpenFile) {
-  const worker = workerById(opened.id) ?? opened
-  const code = worker.idnhanvien
-  const stamps = () => ({ updatedAt: thisMoment().toISOString(), updatedBy: me.id })
-  const ref = doc(db, COL.workers, worker.id)
-  const left = isDay(values.ngayNghi) ? values.ngayNghi : ''
-  if ((worker.ngay_nghi_viec ?? '').trim() !== left)
-    try {
-      await updateDoc(ref, { ngay_nghi_viec: left || deleteField(), ...stamps() })
-      changeInRegister(worker, { ngay_nghi_viec: left || undefined })
-    } catch (error) {
-      await showAlert(`Lưu hồ sơ OK nhưng đồng bộ ngày nghỉ việc xuống danh sách công nhân lỗi: ${reasonOf(error)}`)
-    }
-  const name = values.hoTen?.trim()
-  if (name && name !== worker.ten_nhanvien)
-    try {
-      await updateDoc(ref, { ten_nhanvien: name, ...stamps() })
-      changeInRegister(worker, { ten_nhanvien: name })
-    } catch (error) {
-      await showAlert(`Lưu hồ sơ OK nhưng đồng bộ HỌ TÊN xuống danh sách công nhân lỗi: ${reasonOf(error)}`)
-    }
+/** Who leaves may leave panels behind. */
+export async function followFile({ worker, values, leftBefore }: OpenFile) {
+  const { idnhanvien: code } = worker
+  const left = values.ngayNghi!
   if (left === leftBefore) return
   // Who begins anew after it had really left.
   const isMistaken = isDay(leftBefore) && !(dayOf(values.ngayChinhThuc) > leftBefore)
