@@ -167,7 +167,10 @@ const relations = named(RELATION_NAMES).map(({ value, label }) => ({
 
 const relatedPart = () =>
   html`<h3 class="h6 mt-3 mb-1">Văn bản liên quan</h3>
-    <p class="form-text mt-0">Văn bản nhập ở đây hướng dẫn, sửa đổi, bổ sung hoặc thay thế văn bản này.</p>
+    <p class="form-text mt-0">
+      Văn bản nhập ở đây hướng dẫn, sửa đổi, bổ sung hoặc thay thế văn bản này. Văn bản này thay thế văn bản nào thì ghi
+      ở văn bản đó.
+    </p>
     <ul class="list-group mb-2" id="ldRelatedList">
       ${
         editingRelatedDocs.length
@@ -192,8 +195,8 @@ const relatedPart = () =>
       }
     </ul>
     <div class="row g-2 align-items-end" @keydown=${addByEnter}>
-      ${selectField('ldRelRelation', 'Văn bản này', choices(relations), undefined, { look: 'col-6 col-md-3' })}
-      <div class="col-6 col-md-3">
+      ${selectField('ldRelRelation', 'Văn bản này', choices(relations), undefined, { look: 'col-md-3' })}
+      <div class="col-md-3">
         <label class="form-label" for="ldRelNumber">Số hiệu</label>
         <input class="form-control" id="ldRelNumber" autocomplete="off" />
       </div>
