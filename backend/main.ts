@@ -42,9 +42,8 @@ const isFree = (port: number) =>
     probe.listen(port, host, () => probe.close(() => done(true)))
   })
 
-/** In development the next port is free as well: it carries the signal to reload. */
 async function freePort() {
-  for (let port = 8080; ; port += 2) if ((await isFree(port)) && (!developing || (await isFree(port + 1)))) return port
+  for (let port = 8080; ; port++) if (await isFree(port)) return port
 }
 
 const wayOut =
@@ -84,7 +83,7 @@ async function open(options: BackendOptions): Promise<[Backend, string[]]> {
 async function main() {
   const { isTTY } = process.stdout
   const port = Number(process.env.PORT) || (await freePort())
-  const pages = developing ? await (await import('./dev')).devPages(port) : 'dist'
+  const pages = developing ? await (await import('./dev')).devPages() : 'dist'
   const dataDir = process.env.DATA_DIR || 'data'
   const [backend, lines] = await open({ port, host, dataDir, pages }).catch(async (fault: unknown) => {
     const reading = isDiskFault(fault) ? await readableFrom(dataDir, fault) : undefined
