@@ -210,15 +210,18 @@ function view(message: Message) {
 }
 
 /**
- * Messages keep no button from being pressed. On a phone the newest stands under the top bar: it gets room of its own if it
- * stays, and taps go through it if it passes. At a desk the page can be scrolled past those that stay.
+ * Messages keep no button from being pressed: above a dialog, and on a phone under the top bar, those that stay have room of
+ * their own. Else the page can be scrolled past them.
  */
 export function settleMessages() {
   const box = shownIn as HTMLElement | undefined
   if (!box) return
   const stays = messages.some(({ duration, leaving }) => !duration && !leaving)
-  const bar = isPhone() && !document.querySelector('#dialogs .modal') && document.querySelector('.k-top')
-  box.classList.toggle('k-passing', !stays)
+  const dialog = document.querySelector('#dialogs .modal')
+  const above = !!dialog || isPhone()
+  const bar = !dialog && isPhone() && document.querySelector('.k-top')
+  box.classList.toggle('k-above', above)
+  box.classList.toggle('k-passing', above && !stays)
   box.style.top = bar ? `${Math.max(0, bar.getBoundingClientRect().bottom)}px` : ''
   document.documentElement.style.setProperty('--k-said', stays ? `${box.offsetHeight}px` : '0px')
 }

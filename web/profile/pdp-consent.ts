@@ -109,14 +109,17 @@ function askPolicy({ uid }: User, before: Consents) {
   })
 }
 
-/** After a sign-in: asks whoever has not agreed to the present version. Failures stay quiet; the next page asks again. */
+/**
+ * Asks whoever has not agreed to the present version, before he begins with the page. If he has begun, the next page asks; so it
+ * does after a failure.
+ */
 async function kiem(account: User | null | undefined) {
   if (!account || isForeign() || !navigator.onLine) return
   if (deviceText(policyKey(account.uid)) === PHIEN_BAN || later.chosen(account.uid)) return
   try {
     const consents = await readConsents(account.uid)
     if (agreedNow(consents)) keepOnDevice(policyKey(account.uid), PHIEN_BAN)
-    else askPolicy(account, consents)
+    else if (!navigator.userActivation?.hasBeenActive) askPolicy(account, consents)
   } catch (error) {
     console.warn('[consent]', error)
   }

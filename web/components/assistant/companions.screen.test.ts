@@ -6,7 +6,7 @@ import { publish } from '#utils/modules'
 import { unansweredText } from './administration'
 import { boBong, hoiTinMoi, moBanTin, moViec } from './news'
 import './panel'
-import { st } from './state'
+import { KHOA_VT, st } from './state'
 import { HoiAI } from './start'
 
 const text = (selector: string) =>
@@ -69,6 +69,9 @@ test('work items: the first one is explained, and a report waits for the next sc
 
 test('news reminds once, and its badge goes when it was read', async () => {
   await withBackend({ 'hoiAIViec/tsc_sai|V': { ...item, moTu: new Date().toISOString().slice(0, 10) } })
+  localStorage.setItem(KHOA_VT, '{"x":0.5,"y":0.5}') // the reminder stands above the button
+  const button = document.body.appendChild(document.createElement('button'))
+  button.className = 'hoiai-nut'
   await hoiTinMoi()
   expect([st.tinChuaXem, text('.hoiai-bong').length]).toEqual([1, 1])
   expect(text('.hoiai-bong')[0]).toContain('📰 1 tin mới')
@@ -76,6 +79,7 @@ test('news reminds once, and its badge goes when it was read', async () => {
   localStorage.setItem('hoiai_moi_v1', today()) // invited today
   await hoiTinMoi()
   expect([st.tinChuaXem, text('.hoiai-bong').length]).toEqual([1, 0])
+  button.remove()
   // Below an earlier question it is still the one in sight.
   st.ds = [
     { vai: 'user', noi: 'Sản lượng?' },

@@ -82,20 +82,21 @@ interface Bubble {
 }
 
 /**
- * It never lies over what people read or press: it stands in the free part of the top bar, or waits as a mark on the button,
- * and the panel says the rest.
+ * It never lies over what people read or press: it stands in the free part of the top bar, or above the button where somebody
+ * has put that. Else it waits as a mark on the button, and the panel says the rest.
  */
 function hienBong({ content, seconds, press, leave, leaveLabel, follows }: Bubble) {
   const button = follows && buttonWasMoved() ? document.querySelector('.hoiai-nut') : null
   const bar = button ? undefined : topBar()
-  const place = bar && freeIn(bar)
-  if (narrow.matches || (bar && !place)) {
+  const place = button ? above(button) : bar && freeIn(bar)
+  if (narrow.matches || !place) {
     st.moi = true
     return panel.ve()
   }
   const element = document.createElement('div')
-  element.className = 'hoiai-bong'
+  element.className = bar ? 'hoiai-bong hoiai-dai' : 'hoiai-bong'
   element.setAttribute('role', 'status')
+  Object.assign(element.style, place)
   const go = () => {
     boBong()
     press?.()
@@ -113,20 +114,16 @@ function hienBong({ content, seconds, press, leave, leaveLabel, follows }: Bubbl
       ></button>`,
     element,
   )
-  if (button) {
-    const { left, top } = button.getBoundingClientRect()
-    Object.assign(element.style, {
-      left: `${Math.max(8, Math.min(left, innerWidth - WIDTH))}px`,
-      right: 'auto',
-      bottom: `${Math.max(8, innerHeight - top + 10)}px`,
-    })
-  }
-  if (place) {
-    element.classList.add('hoiai-dai')
-    Object.assign(element.style, place)
-    bar!.append(element)
-  } else document.body.append(element)
+  ;(bar ?? document.body).append(element)
   bubble = { element, timer: setTimeout(boBong, seconds * 1000) }
+}
+
+function above(button: Element) {
+  const { left, top } = button.getBoundingClientRect()
+  return {
+    left: `${Math.max(8, Math.min(left, innerWidth - WIDTH))}px`,
+    bottom: `${Math.max(8, innerHeight - top + 10)}px`,
+  }
 }
 
 /** Behind the words of the page's title. */
@@ -203,14 +200,12 @@ export function daXemMoi() {
 /** The introduction, until somebody dismisses it. */
 export function nhac(): void {
   if (deviceText(KHOA_NHAC) || bubble || st.mo) return
-  // Some pages show their top bar only when something has been chosen: elsewhere it would lie over their buttons.
-  if (!topBar() && document.querySelector('.k-top')) return void setTimeout(nhac, 3000)
   hienBong({
     seconds: 15,
     leaveLabel: 'Đóng nhắc',
     leave: () => keepOnDevice(KHOA_NHAC, '1'),
     // The bar has room for the heading: a press on it shows the rest.
-    content: html`<details ?open=${!topBar() && innerWidth >= 768}>
+    content: html`<details>
       <summary><b>Mới: Trợ lý AI ${settings.shortName} (đang hoàn thiện)</b></summary>
       <p>
         Hỏi số liệu công ty bằng lời hoặc giọng nói — vd "Tình hình sản xuất hôm qua có gì đáng chú ý?".
