@@ -8,7 +8,8 @@ import { StoreError } from './contract'
 import type { Change, Commit, Query, Soon, Store, StoredDocument, Value, WantedIndex, Write } from './contract'
 import { Database, Kept } from './database'
 import { documentPath, split } from './paths'
-import { type Bound, Planner, TooLong, type Collection } from './planner'
+import { type Collection, Indexes } from './indexes'
+import { type Bound, Planner, TooLong } from './planner'
 import { compileQuery, covers, type CompiledQuery } from './query'
 import { encodeFields, timeText } from './values'
 import { apply, checkSize, type Effort, mostEffort, target, unmet } from './writes'
@@ -78,6 +79,7 @@ function finish(path: string, draft: Draft) {
 class DocumentStore implements Store {
   id = ''
   secret = ''
+  private readonly indexes: Indexes
   private readonly planner: Planner
   private readonly composites?: CompositeIndexes
   private readonly collections = new Map<string, Collection>()
@@ -101,7 +103,8 @@ class DocumentStore implements Store {
     { keepDeletions = 30, indexFile, strictIndexes = false }: StoreOptions = {},
   ) {
     if (indexFile || strictIndexes) this.composites = new CompositeIndexes(indexFile, strictIndexes)
-    this.planner = new Planner(this.database)
+    this.indexes = new Indexes(database)
+    this.planner = new Planner(database, this.indexes)
     for (const [id, path] of this.database.all('select id, path from colls')) this.remember(Number(id), String(path))
     const meta = new Map(this.database.all('select key, value from meta').map(([key, value]) => [key, value]))
     this.last = this.told = this.left = Number(meta.get('time') ?? 0)
@@ -115,7 +118,7 @@ class DocumentStore implements Store {
       this.database.run('delete from tomb where at<?', this.deletionsFrom)
       this.setMeta('deletionsFrom', this.deletionsFrom)
     })
-    this.inSteps(this.planner.tidy()).catch((error: unknown) => {
+    this.inSteps(this.indexes.tidy()).catch((error: unknown) => {
       console.warn('Documents:', briefly(error)) // at the next start
     })
   }
@@ -238,7 +241,7 @@ class DocumentStore implements Store {
   }
 
   async makeIndex({ collection, fixed, orders }: WantedIndex) {
-    await this.inSteps(this.planner.prepare(this.collections.get(collection)!, fixed, orders))
+    await this.inSteps(this.indexes.prepare(this.collections.get(collection)!, fixed, orders))
   }
 
   /** Others go on between them. */
@@ -421,13 +424,13 @@ class DocumentStore implements Store {
             database.run(sql, json!, time, time, id, name)
             database.run('delete from tomb where coll=? and name=?', id, name)
           }
-          this.planner.note(id, after.fields)
+          this.indexes.note(id, after.fields)
         }
         this.setMeta('time', this.told)
       })
-      this.planner.noteEnd(true)
+      this.indexes.noteEnd(true)
     } catch (error) {
-      this.planner.noteEnd(false)
+      this.indexes.noteEnd(false)
       for (const path of added) this.forget(path)
       throw error
     }
@@ -484,7 +487,7 @@ class DocumentStore implements Store {
     this.database.transaction(() => {
       this.database.run('delete from docs')
       this.database.run('delete from unfollowed')
-      this.planner.clear()
+      this.indexes.clear()
       this.database.run('delete from tomb')
       this.id = this.rename()
     })
