@@ -8,9 +8,12 @@ class Refusal extends StoreError {
   }
 }
 
-/** A condition with the words for whom it refuses: `insist(isFree(ask), 'Số phiếu này đã có.')`. It ends the rule. */
-export function insist(holds: unknown, words: string): true {
-  if (!holds) throw new Refusal(words)
+/**
+ * A condition with the words for whom it refuses: `insist(isFree(ask), 'Số phiếu này đã có.')`, `insist(!fault, fault)`. It ends
+ * the rule.
+ */
+export function insist(holds: unknown, words: string | false | null | undefined): true {
+  if (!holds) throw new Refusal(words || '')
   return true
 }
 

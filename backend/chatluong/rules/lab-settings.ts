@@ -47,7 +47,7 @@ function issuesJobs(ask: Ask) {
   const isTaken = find(LAB_SETTINGS, 'so', '==', next.so).some(({ deleted }) => !deleted)
   const [fault] = faultsOf(JOBS_HELD, next).filter(({ unlikely }) => !unlikely)
   return (
-    insist(!fault, fault?.text ?? '') &&
+    insist(!fault, fault?.text) &&
     insist(!isTaken, `Bảng phân công số ${String(next.so)} vừa có người ban hành. Xem lại rồi lấy số tiếp theo.`) &&
     (!next.createdBy || signsNow(ask, next.createdBy, next.createdByName, next.ngayLap))
   )

@@ -55,7 +55,7 @@ function passedItsTests(ask: Ask<Container>) {
   const leaves = !!next && hasLeft(next) && !(doc && hasLeft(doc))
   const latex = leaves ? lotsOf(next).map(storageOf).filter(Boolean) : []
   const fault = latex.map((lot) => failedLatex(ask, lot, String(next!.date || today()))).find(Boolean)
-  return insist(!fault, fault ?? '')
+  return insist(!fault, fault)
 }
 
 /** A partner's may be called like one of the company's. */

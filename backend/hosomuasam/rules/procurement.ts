@@ -43,7 +43,7 @@ const owned: Omit<Rule, 'holds'> = {
 const isDated = ({ doc, next }: Ask) =>
   Object.entries((next?.ngay ?? {}) as Data).every(([code, day]) => {
     const fault = day === (doc?.ngay as Data | undefined)?.[code] ? undefined : faultOf(PAPER_DAY, 'day', day)
-    return insist(!fault || fault.unlikely, fault?.text ?? '')
+    return insist(!fault || fault.unlikely, fault?.text)
   })
 
 const KEEPS_FILES = 'Gói đã thanh toán xong: phải giữ lại báo giá, hoá đơn và bản đã ký.'

@@ -168,7 +168,7 @@ const keepsDiary = holdsAll<Ask<DiaryRow>>({
   },
   'its dose has no digit too many': ({ doc: was, next: is }) => {
     const fault = was && overdose(was) ? '' : overdose(is!)
-    return insist(!fault, fault || '')
+    return insist(!fault, fault)
   },
   'a lot is not spread many times over': (ask) => {
     const [was, is] = [ask.doc, ask.next!]
@@ -177,7 +177,7 @@ const keepsDiary = holdsAll<Ask<DiaryRow>>({
     const lots = thucHien([...rows.filter(({ nam }) => nam === is.nam), is])
     const most = Math.max(...Object.values(lots).flatMap(({ ha }) => Object.values(ha)), Number(is.dtBon) || 0)
     const beyond = beyondLot(most, lotWorked(ask, is)?.dienTich)
-    return insist(!beyond?.impossible || (was && is.dtBon <= was.dtBon), beyond?.text ?? '')
+    return insist(!beyond?.impossible || (was && is.dtBon <= was.dtBon), beyond?.text)
   },
 })
 const WORK = /^(dtBon|loCode|loKey|lan|nam|bao)$/

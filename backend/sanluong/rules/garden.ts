@@ -227,7 +227,7 @@ const keepsPlace = (field: 'idphongban' | 'idbophan') =>
         field === 'idphongban'
           ? unit && takenUnitCode({ ...next, idphongban: code }, unit)
           : point && takenCode({ idphongban: '', ...next, idbophan: code }, point)
-      return insist(!fault, fault || '')
+      return insist(!fault, fault)
     },
     // Lots are found by the letters of their team, harvest by its name. One commit may bring two of a kind.
     'no other team has its letters or name': ({ id, doc, next, find, stored }) => {
@@ -235,7 +235,7 @@ const keepsPlace = (field: 'idphongban' | 'idbophan') =>
       const others = [...find(COL.doi, 'ten_doi', '>=', ''), ...stored(COL.doi).filter((one) => one.id !== id)]
       const of = (unit: Data): Partial<Unit> => ({ ...unit, idphongban: (unit.idphongban || unit.id) as string })
       const fault = unitFault(of({ ...next, id }), others.map(of), doc && of({ ...doc, id }))
-      return insist(!fault, fault || '')
+      return insist(!fault, fault)
     },
   })
 const [keepsUnit, keepsPoint] = [keepsPlace('idphongban'), keepsPlace('idbophan')]
@@ -268,7 +268,7 @@ export function hasRealFigures({ doc, next }: Ask, declaration: Declaration) {
 }
 export function isPossible(declaration: Declaration, record: object) {
   const fault = faultsOf(declaration, record).find(({ unlikely }) => !unlikely)
-  return insist(!fault, fault?.text ?? '')
+  return insist(!fault, fault?.text)
 }
 const isPriced = (ask: Ask) => (ask.id !== UNIT_PRICES && ask.id !== FUND_PRICES) || hasRealFigures(ask, PAY_PRICES)
 

@@ -79,7 +79,7 @@ function addsUp(ask: Ask) {
   if (!changed(ask).some((name) => (TREES as readonly string[]).includes(name))) return true
   const dense = densityFault(next, Number(lotOf(ask, next.loCode)?.dienTich) || 0)
   const fault = sumFault(next) ?? (dense?.unlikely ? undefined : dense?.text)
-  return insist(!fault, fault ?? '')
+  return insist(!fault, fault)
 }
 
 /** Why minutes of work are refused. */
@@ -96,7 +96,7 @@ const keepsMinutes = holdsAll<Ask<WorkMinutes>>({
     const isNew = changed(ask).some((name) => ['loCode', 'loaiNV', 'so'].includes(name))
     const area = Number(lotWorked(ask, ask.next!)?.dienTich) || 0
     const fault = loai === 'nongvu' && isNew ? kiem(String(loaiNV), (so ?? {}) as Values, area).loi[0] : ''
-    return insist(!fault, fault || '')
+    return insist(!fault, fault)
   },
 })
 

@@ -127,7 +127,7 @@ const keepsGarden = holdsAll<Ask>({
     const fresh = lots(is).filter((lot) => !held.has(_loKeyOf(lot)))
     const named = fresh.map((code) => ({ idvc_danhmuc_lo: code, ten_lo: String(lotOf(ask, code)?.ten_lo ?? '') }))
     const fault = fresh.length ? heldProblem(named, '', others) : ''
-    return insist(!fault, fault || '')
+    return insist(!fault, fault)
   },
 })
 

@@ -56,8 +56,6 @@ export function areSound(ask: Ask, declaration: Declaration | undefined, before:
     if (!row) return true
     const fault = declaration && rowFault(declaration, was, row, tomorrow)
     const isSigned = isOwnName(ask, row.suaBoi) || (row.suaBoi === was.suaBoi && onlyReadings(was, row))
-    return (
-      insist(!fault, fault || '') && insist(isSigned, 'Người ghi không phải là bạn. Tải lại trang rồi ghi lần nữa.')
-    )
+    return insist(!fault, fault) && insist(isSigned, 'Người ghi không phải là bạn. Tải lại trang rồi ghi lần nữa.')
   })
 }

@@ -39,14 +39,14 @@ function mayWrite(ask: Ask) {
 function hasRealNorms({ next }: Ask) {
   const norms = Object.values((next?.norm ?? {}) as NonNullable<MaterialNorms['norm']>).flatMap(Object.values)
   const fault = norms.map((norm) => faultOf(SETTLED_CELLS, 'norm', norm)).find((one) => one && !one.unlikely)
-  return insist(!fault, fault?.text ?? '')
+  return insist(!fault, fault?.text)
 }
 
 function holdsNumbers({ doc, next }: Ask, field: keyof typeof SETTLED_CELLS.holds) {
   const [before, after] = [doc?.[field], next?.[field]] as (Data | undefined)[]
   const cells = changed({ doc: before ?? {}, next: after ?? {} })
   const fault = cells.map((id) => faultOf(SETTLED_CELLS, field, after?.[id])).find((one) => one && !one.unlikely)
-  return insist(!fault, fault?.text ?? '')
+  return insist(!fault, fault?.text)
 }
 
 export const rules: Rules = {
