@@ -2,7 +2,6 @@
 import { askOnce } from '#components/dialog'
 import { api } from '#nortanegreen/api/api'
 import { isLocked, NHAN_TRANG_THAI } from '#nortanegreen/rights'
-import { FieldConflict } from '#nortanegreen/store/field-conflict'
 import { luaChon } from '#nortanegreen/ui/choices'
 import { BM, type BanGhi, type NhomTruong, type Truong } from '#nortanegreen/ui/form-kit'
 import type { NguCanh } from '#nortanegreen/ui/screen'
@@ -155,17 +154,6 @@ const tuForm = (values: BanGhi) => ({
   dluc_da_danh_gia: values.dluc_da_danh_gia === '1',
 })
 
-/** The other way round, for what somebody else stored. */
-function nhuForm(error: unknown) {
-  if (error instanceof FieldConflict) {
-    const { now } = error
-    for (const name of ['nguong_bat_dinh', 'bien_dong_do_nhay'])
-      if (name in now) now[name] = percent(now[name] as number | null)
-    if ('dluc_da_danh_gia' in now) now.dluc_da_danh_gia = now.dluc_da_danh_gia ? '1' : '0'
-  }
-  throw error
-}
-
 /** A closed year goes by the factors of its time, and by today's once it is open again: also its published figures change. */
 async function hoiTruocKhiMo(period: CarbonPeriod, { trang_thai }: Pick<CarbonPeriod, 'trang_thai'>, form: object) {
   if (!isLocked(period) || isLocked({ trang_thai })) return
@@ -206,7 +194,7 @@ export function moFormKy(period: CarbonPeriod | null, doanh_nghiep_id?: number) 
       if (!period) return api.ghi.them('du_an', tuForm(values), { doanh_nghiep_id })
       await hoiTruocKhiMo(period, values, goc)
       await hoiTruocKhiKhoa(period, values, goc)
-      return api.ghi.sua('du_an', period.id, tuForm(values), { du_an_id: period.id, goc }).catch(nhuForm)
+      return api.ghi.sua('du_an', period.id, tuForm(values), { du_an_id: period.id, goc })
     },
   })
 }

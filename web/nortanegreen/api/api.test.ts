@@ -5,6 +5,7 @@ import { companyDocuments } from '#nortanegreen/company-data'
 import { tuyChonEngine } from '#nortanegreen/engine-input'
 import type { CarbonRole } from '#nortanegreen/rights'
 import { db } from '#utils/db'
+import { publish } from '#utils/modules'
 import { api, khoiTaoApiNortaneGreen } from './api'
 import { analyse } from './import'
 
@@ -124,18 +125,11 @@ test('a form that shows an old record overwrites nothing of others; one score fo
   documents.update(`${PERIOD}/san_pham/1`, { san_luong: 9 })
   await api.ghi.sua('san_pham', 1, { ...goc, ten: 'Mới' }, { du_an_id: 2025, goc })
   expect(documents.get(`${PERIOD}/san_pham/1`)).toMatchObject({ ten: 'Mới', san_luong: 9 })
-  // In one field the later of two people is told first, and decides.
-  const save = () => api.ghi.sua('san_pham', 1, { ...goc, san_luong: 7 }, { du_an_id: 2025, goc })
-  await expect(save()).rejects.toMatchObject({ now: { san_luong: 9 } })
-  expect(documents.get(`${PERIOD}/san_pham/1`)).toMatchObject({ san_luong: 9 })
-  await save()
+  const told = vi.fn()
+  publish({ showToast: told }, 'instead')
+  await api.ghi.sua('san_pham', 1, { ...goc, san_luong: 7 }, { du_an_id: 2025, goc })
   expect(documents.get(`${PERIOD}/san_pham/1`)).toMatchObject({ ten: 'Mới', san_luong: 7 })
-  // So is who gives an amount in a unit that somebody has changed.
-  const inTonnes = documents.get(`${PERIOD}/san_pham/1`)!
-  documents.update(`${PERIOD}/san_pham/1`, { he_so_quy_doi_kg: 1 })
-  await expect(
-    api.ghi.sua('san_pham', 1, { ...inTonnes, san_luong: 8 }, { du_an_id: 2025, goc: { ...inTonnes } }),
-  ).rejects.toMatchObject({ now: { he_so_quy_doi_kg: 1 } })
+  await vi.waitFor(() => expect(told.mock.lastCall?.[0]).toContain('9 (bạn nhập 7)'))
   await expect(api.ghi.sua('san_pham', 1, {}, { du_an_id: 2024 })).rejects.toThrow('không còn mở')
   // A list that the desktop edition stored as text is still the one that the form showed.
   const shown = (await api.bieuMau.danhSach(2025)).find(({ id }) => id === 1)!
@@ -145,9 +139,8 @@ test('a form that shows an old record overwrites nothing of others; one score fo
   await api.ghi.chamChatLuong(2025, { bo_du_lieu: 'Phân bón', tin_cay: 4 })
   expect(await api.danhMuc.chamChatLuong(2025)).toMatchObject([{ bo_du_lieu: 'Phân bón', tin_cay: 4 }])
   const mine = { bo_du_lieu: 'Phân bón', tin_cay: 5 }
-  await expect(api.ghi.chamChatLuong(2025, mine, { ...mine, tin_cay: 2 })).rejects.toMatchObject({
-    now: { tin_cay: 4 },
-  })
+  await api.ghi.chamChatLuong(2025, mine, { ...mine, tin_cay: 2 })
+  expect(await api.danhMuc.chamChatLuong(2025)).toMatchObject([{ tin_cay: 5 }])
 })
 
 test('an import replaces what the same source brought before; sites are made, unknown products named', async () => {

@@ -15,12 +15,12 @@ import { napModun } from '#nortanegreen/registry'
 import { type CarbonRight, isLocked, LOCKED, quyenCua, REFUSALS } from '#nortanegreen/rights'
 import type { taoCauNoiCompat } from '#nortanegreen/store/bridge'
 import { idOf, same } from '#nortanegreen/store/entries'
-import { FieldConflict } from '#nortanegreen/store/field-conflict'
 import type { taoKhoFirestore } from '#nortanegreen/store/store'
 import { chooseFiles } from '#utils/offline/attachments'
 import { keepOnDevice } from '#utils/device-store'
 import { callFunction } from '#utils/server/functions'
 import { publish } from '#utils/modules'
+import { tellOfBoth } from '#utils/together/merged-members'
 import { signOutHere } from '#utils/account/sign-out'
 import { attachments } from './attachments'
 import type { ApiOptions, CarbonAccount, CarbonApi, ListedLine, SignInState, WritableTable } from './contract'
@@ -40,12 +40,6 @@ const list = (json: unknown): never[] => {
   } catch {
     return []
   }
-}
-/** What says nothing without the others: 1,200 of kilowatt hours are no 1,200 of megawatt hours. */
-const AMOUNTS: Partial<Record<WritableTable | 'cham_chat_luong', string[]>> = {
-  dong_lci: ['so_luong', 'don_vi'],
-  he_so_phat_thai: ['gia_tri', 'don_vi'],
-  san_pham: ['san_luong', 'don_vi_san_luong', 'he_so_quy_doi_kg'],
 }
 /** What somebody changed since the form first showed the record. */
 const changedSince = (shown: object | undefined, fields: object) =>
@@ -88,21 +82,12 @@ export function khoiTaoApiNortaneGreen(options: ApiOptions) {
     if (!found) throw new Error(`Không tìm thấy biểu mẫu ${id}`)
     return found
   }
-  /**
-   * Writes what somebody changed in a form. Where another person gave the same fields another value since, nothing is
-   * written; `goc` then holds that value, so that whoever saves again has been told.
-   */
+  /** Writes what somebody changed in a form; he hears where others gave the same fields another value since. */
   async function suaTu(table: WritableTable | 'cham_chat_luong', id: number, changes: object, original?: object) {
-    const shown = original as Record<string, unknown> | undefined
-    const mine = changedSince(shown, changes)
-    const amount = AMOUNTS[table] ?? []
-    const beside = amount.some((name) => name in mine) ? amount.filter((name) => shown && name in shown) : []
-    const read = new Set([...Object.keys(mine), ...beside])
-    const daThay = shown && Object.fromEntries([...read].map((name) => [name, shown[name] ?? null]))
-    const report = await store.sua(table, id, mine, { daThay })
-    if (!report.xung_dot) return report
-    Object.assign(shown!, report.xung_dot)
-    throw new FieldConflict(report.xung_dot)
+    const mine = changedSince(original, changes)
+    const report = await store.sua(table, id, mine)
+    if (original) tellOfBoth({ shown: original, mine, stored: report.truoc })
+    return report
   }
   const read =
     <Answer>(choose: (data: Awaited<ReturnType<typeof store.duLieu>>) => Answer) =>

@@ -266,7 +266,7 @@ export interface CarbonApi {
     /** Others may be in the same record: give `goc`, or only what was changed. */
     sua: (table: WritableTable, id: Id, changes: Fields, from?: EditedFrom) => Promise<{ da_doi: number }>
     xoa: (table: WritableTable, id: Id, owner?: Owner) => Promise<number>
-    /** `goc`: what the form first showed; a score that somebody else gave since is told first. */
+    /** `goc`: what the form first showed. */
     chamChatLuong: (period: Id, score: Omit<QualityScore, 'id'>, goc?: object) => Promise<void>
     xoaChamChatLuong: (period: Id, id: Id) => Promise<void>
   }

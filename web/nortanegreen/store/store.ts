@@ -38,8 +38,6 @@ export interface Extras {
   du_an_id?: number | null
   /** For what may exist once: an id made of what it is about. Where it is taken, the record there is changed. */
   id?: number
-  /** What the person saw in these fields: where one has changed since, nothing is written. */
-  daThay?: Record<string, unknown>
 }
 interface Options {
   /** Name of the person at this page. */
@@ -52,7 +50,6 @@ interface Sua {
   da_doi: number
   truoc: StoredRecord
   sau: StoredRecord
-  xung_dot?: Record<string, unknown>
 }
 
 export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi = true }: Options = {}) {
@@ -272,7 +269,7 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
       return id
     },
 
-    /** Changes the named fields; null is a value, undefined is none. `xung_dot`: what others made of fields in `daThay`. */
+    /** Changes the named fields; null is a value, undefined is none. */
     async sua(table: string, id: number | string, fields: object, extras: Extras = {}): Promise<Sua> {
       chanKhoaKy(table)
       const truoc = await bridge.layDoc(pathOf(table), String(id))
@@ -283,14 +280,9 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
       const before = Object.fromEntries(changes.map(([name]) => [name, truoc[name] ?? null]))
       const { ghi_chu } = extras
       const log = entryOf({ bang: table, id, hanh_dong: 'SUA', truoc: before, sau: after, ghi_chu }, extras)
-      if (extras.daThay) {
-        const change = { id: String(id), fields: after, seen: extras.daThay, cung: () => log }
-        const { [change.id]: xung_dot } = await bridge.capNhatNeu(pathOf(table), [change])
-        if (xung_dot) return { da_doi: 0, truoc, sau: truoc, xung_dot }
-      } else
-        await bridge.capNhatDoc(pathOf(table), String(id), after, log).catch((error: unknown) => {
-          throw (error as { code?: string }).code === 'not-found' ? missing(table, id) : error
-        })
+      await bridge.capNhatDoc(pathOf(table), String(id), after, log).catch((error: unknown) => {
+        throw (error as { code?: string }).code === 'not-found' ? missing(table, id) : error
+      })
       await arrived(table, id, changes)
       return { da_doi: 1, truoc, sau: { ...truoc, ...after } }
     },

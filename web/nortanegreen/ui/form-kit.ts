@@ -5,7 +5,6 @@ import { markField, nameOf } from '#components/fields/field-marks'
 import { readTyped, settleNumber, slipFrom, typedNumber } from '#components/fields/number-field'
 import { stoodIn } from '#components/fields/retype'
 import { drawNow } from '#components/screens'
-import { FieldConflict } from '#nortanegreen/store/field-conflict'
 import { publish } from '#utils/modules'
 import { TI } from './tools'
 
@@ -190,18 +189,6 @@ function mark(root: ParentNode, { ma }: Truong, problem: string) {
   place?.append(line)
 }
 
-/** What somebody else wrote, as the field would show it. */
-function theirs({ kieu, chon }: Truong, value: unknown) {
-  const text = chon
-    ? chon.find(({ gt }) => shownValue(gt) === shownValue(value))?.nhan
-    : kieu === 'luong'
-      ? TI.chuSo(value as number | null)
-      : kieu === 'number'
-        ? typedNumber(value)
-        : shownValue(value)
-  return text ? `Người khác vừa đổi thành: ${text}` : 'Người khác vừa xóa trống ô này'
-}
-
 function problemOf({ kieu, batBuoc, kiemTra }: Truong, value: GiaTri, all: BanGhi) {
   if (value === null || value === '') return batBuoc ? 'Bắt buộc nhập' : ''
   if ((kieu === 'number' || kieu === 'luong') && !Number.isFinite(value)) return 'Phải là số'
@@ -332,15 +319,8 @@ export const BM = {
         const wrong = BM.kiemTraForm(element, fields, values)
         const problem = wrong.length ? `Còn ${wrong.length} trường chưa hợp lệ` : kiemTra?.(values)
         if (problem) throw new Error(problem)
-        try {
-          await luu(values)
-          saved = true
-        } catch (error) {
-          if (error instanceof FieldConflict)
-            for (const field of fields)
-              if (field.ma in error.now) mark(element, field, theirs(field, error.now[field.ma]))
-          throw error
-        }
+        await luu(values)
+        saved = true
       }
 
       BM.mo({
