@@ -38,7 +38,7 @@ onChange(SAMPLES, ['grade'], ({ backend, id, path, before: was, after: now }) =>
   const from = readerOf(backend)
   if (!was.grade || !isTested(from, was)) return
   documents.update(path, { testedAs: [...new Set([...(now.testedAs ?? []), was.grade])] })
-  // The next lot of the new grade would get its number, and with it the results.
+  // Its number is taken under the new grade, too: results are found by it.
   const named = from.earlier(SAMPLES, 'batchNM', '==', was.batchNM) as unknown as SvrSample[]
   const lot = lotOfSample(was, lotsNumbered(from.earlier, was.batchNM ?? ''), [{ ...was, id }, ...named])
   if (lot)

@@ -74,7 +74,7 @@ onWrite(TESTS_SVR, ({ backend, before, after }) => {
   return tellLotsOf(backend, [])
 })
 
-/** Those that were sampled before lots said so: packing would offer to fill them up. */
+/** Also those that were sampled before lots said so: packing fills them up no longer. */
 daily('sampled lots', '00:20', async (backend) => {
   for (const id of await lotsWithRoom(backend, undefined)) {
     tell(backend, reader(backend.documents), id)

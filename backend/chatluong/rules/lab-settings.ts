@@ -17,7 +17,7 @@ import { intoTrash, record } from './laboratory'
 /** The grades that are made, how they are packed, and the like: kept by administrators. */
 export const catalog: Rule = { read: (ask) => !!staff(ask), write: isAdmin }
 
-/** Without its source a lot has another name, and a partner's rubber would be the company's. */
+/** By its source a lot has its name, and its owner. */
 export function keepsSources(ask: Ask): boolean {
   const [before, now] = [ask.doc, ask.next].map((one) => (one?.sources ?? []) as MaterialSource[])
   const partnerNow = (id: string) => now!.find((one) => one.id === id)?.partnerId
@@ -30,7 +30,7 @@ export function keepsSources(ask: Ask): boolean {
   )
 }
 
-/** Of two forms in force, prints would take either. */
+/** Prints take the form that is in force: one for each code. */
 function isAloneInForce(ask: Ask) {
   const { code, status } = (ask.next ?? {}) as Partial<FormTemplate>
   if (status !== 'active' || (ask.doc?.status === 'active' && !isRenamed(ask, 'code'))) return true

@@ -44,7 +44,7 @@ const sampleBook: NumberBook = {
   skips: 1000,
   begins: 999_999,
 }
-/** Behind a slip of the keys the whole year would go on. */
+/** The year goes on behind its highest number: one far ahead is a slip of the keys. */
 function isNext(ask: Ask) {
   const [was, is] = [ask.doc, ask.next] as (SvrSample | null)[]
   if (!is || (was && lotKey(was) === lotKey(is)) || isAdmin(ask)) return true

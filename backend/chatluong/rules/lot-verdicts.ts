@@ -41,7 +41,7 @@ function judging({ get }: Reader, label?: string) {
   const rules = decisions?.rules ?? (national ? DEFAULT_DECISION_RULES_TCVN : DEFAULT_DECISION_RULES)
   const range = decisions?.allowableRange ?? (national ? DEFAULT_ALLOWABLE_RANGE_TCVN : DEFAULT_ALLOWABLE_RANGE)
   const uncertainty = { ...DEFAULT_UNCERTAINTY, ...get(UNCERTAINTY_SETTINGS) }
-  /** Written "SVR3L" a grade has the same limits: without any, every lot would pass. */
+  /** Written "SVR3L" a grade has the same limits. */
   const ofGrade = <Value>(table: Record<string, Value | undefined>, grade: string) =>
     table[grade] ?? Object.entries(table).find(([name]) => gradeKey(name) === gradeKey(grade))?.[1]
   const specOf = (grade: string) => ofGrade(specs, grade) ?? {}

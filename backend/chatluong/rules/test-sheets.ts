@@ -36,7 +36,7 @@ interface Change extends Ask<TestSheet> {
   /** Results that stood on no sheet of this commit before, and those that stand on none afterwards. */
   came: readonly TestRow[]
   gone: readonly TestRow[]
-  /** Those that came otherwise than out of the bin. */
+  /** Those that came, unless out of the bin. */
   typed: readonly TestRow[]
 }
 
@@ -152,7 +152,7 @@ const isPossible = (change: Change) =>
     return insist(!fault, `${nameOf(row)}: ${fault}`)
   })
 
-/** Of a sample that had two results the one that failed would be forgotten. */
+/** Measured again, a sample gets another value in its own row, with a reason. */
 function hasOneOfEach({ next: is, came, definition }: Change) {
   const all = (is?.rows ?? []).filter(countsIn(definition)).map(rowKey)
   return came.every((row) => {

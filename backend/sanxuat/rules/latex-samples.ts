@@ -40,7 +40,7 @@ function comesFromFactory(ask: Ask) {
 /** Does the text name tanks as the factory's book does, "12.1", or nearly: "Bồn 12,1", "12-1", "12.1, 13.1"? */
 const namesTanks = (text = '') => /(?<!\d)\d{1,2}[.,]\d|(?<![\p{L}\d])\d{1,2}[^\p{L}\d]\d/u.test(text)
 
-/** By "6,1" nobody would find what was measured of tank 6.1. */
+/** Results are found by the tank's name as the factory's book has it: "6.1", not "6,1". */
 function namesItsTank(ask: Ask<LatexSample>) {
   const { doc: was, next: is } = ask
   const lot = is?.batchNM ?? ''
@@ -48,7 +48,7 @@ function namesItsTank(ask: Ask<LatexSample>) {
   return insist(isClear, `Số lô NM "${lot}": ghi số của một bồn như sổ nhà máy, ví dụ 12.1.`)
 }
 
-/** With another number or day it would leave them behind: they go along in the same commit. */
+/** Results are filed by number and day: they go along in the same commit. */
 function takesItsResults({ doc: was, next: is, find }: Ask<LatexSample>) {
   if (!was || !is) return true
   const [from, to] = [filedAs(was), filedAs(is)]
@@ -61,7 +61,7 @@ function takesItsResults({ doc: was, next: is, find }: Ask<LatexSample>) {
   return insist(!isLeft, 'Mẫu đã có kết quả thử nghiệm: đổi ngày hoặc số P.KN cùng với kết quả.')
 }
 
-/** Its latex would leave by an older result. */
+/** Whether its latex may leave says the latest sample. */
 function keepsFailed(ask: Ask<LatexSample>) {
   const { doc: was, next: is } = ask
   if (!was || mayCorrect(ask)) return true

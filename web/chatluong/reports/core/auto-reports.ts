@@ -20,7 +20,7 @@ const blockOf = (factory: string | undefined): Block => {
   return one === 'A1' || one === 'A2' ? 'VA' : one ? 'MO' : 'CTY'
 }
 
-/** Nobody goes on with a draft after so many days: buyers would never hear of its lots. */
+/** After so many days nobody goes on with a draft: its lots come into the daily report. */
 const DRAFTED_FOR = 7
 function isLeftLying({ status, history = [], createdAt = '' }: Partial<QualityReport>, now: string) {
   const days = daysBetween(history.at(-1)?.timestamp ?? createdAt, now)

@@ -179,7 +179,7 @@ export function printedCertificate(
     contract: (latex ? row.contractRef : order.contract) || '',
     product: (latex ? row.productType : row.svrType) || order.productType,
     names: own.length && !namesOnly(named, own) ? own.join(', ') : named,
-    // Goods are known by these, also where nobody typed them: another lot's would lend it the results.
+    // By these the goods are known, also where nobody typed them.
     ...(latex && {
       factoryLots: made.length && !namesOnly(row.lotNM ?? '', made) ? made.join(', ') : row.lotNM || '',
     }),
