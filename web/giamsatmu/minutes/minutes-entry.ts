@@ -18,7 +18,7 @@ import {
 import { changed } from '#utils/news'
 import { entryOf } from '#utils/offline/outbox'
 import { documentId } from '#utils/text'
-import { BB_KHOI, COMMENT, PRODUCTION } from './core/blocks'
+import { COMMENT, PRODUCTION } from './core/blocks'
 import { lastNumber, withNumber } from './core/code'
 import { blank, type Entered, isFilled, joined, laid } from './core/entered'
 import { bbCoQuyen, blockOf, whyNot } from './core/rights'
@@ -157,6 +157,3 @@ export const minutesEntry = entryOf<MinutesEntry>(MINUTES_KIND, store, (older, n
   for (const [block, entered] of Object.entries(newer.blocks)) blocks[block] = joined(blocks[block], entered)
   return { ...newer, known: older.known || newer.known, blocks }
 })
-
-/** What people read of an entry that has not arrived. */
-export const labelsOf = ({ blocks }: MinutesEntry) => Object.keys(blocks).map((block) => BB_KHOI[block]?.[0] ?? block)

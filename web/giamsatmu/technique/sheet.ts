@@ -148,9 +148,6 @@ function keep(id: string, text: string) {
   else row.bark = text
 }
 
-/** The number in a reading field. */
-export const ktSo = (id: string) => numberOf((document.getElementById(id) as HTMLInputElement | null)?.value ?? '')
-
 /** While somebody types. */
 export function ktGoSo(field: HTMLInputElement, most: 2 | 3) {
   const { text, wrong: tooLong } = readingOf(field.value, most, shown.get(field.id))

@@ -10,6 +10,7 @@ import { CHECKINS, type RollEntry, type RollStatus } from '#records/checkins'
 import { type FaceEnrolment, FACES, holdsFace } from '#records/faces'
 import { Toast } from '#components/toast'
 import { dayOf, thisMoment, today } from '#utils/dates'
+import { openFaceIdCamera, stopCamera } from './camera'
 
 const STATUS: Record<RollStatus, { label: string; color: string; background: string }> = {
   present: { label: 'Có mặt', color: 'var(--k-ok)', background: 'var(--k-ok-soft)' },
@@ -35,7 +36,6 @@ let checkins: Checkin[] = []
 let currentDate = thisMoment()
 /** The day on which that one was chosen. */
 let chosenOn = today()
-let stream: MediaStream | null = null
 /** A list that never came is not an empty one. */
 const known = { employees: false, checkins: false }
 let trouble = ''
@@ -301,49 +301,6 @@ async function editCheckin(id: string) {
     draw()
     await reload()
   })
-}
-
-// ---- the camera
-
-function stopCamera() {
-  for (const track of stream?.getTracks() ?? []) track.stop()
-  stream = null
-}
-
-/** Shows the camera only: nobody is recognised, and nothing is recorded. */
-async function openFaceIdCamera() {
-  let open = true
-  const close = () => {
-    open = false
-    stopCamera()
-  }
-  const modal = UI.createModal({
-    id: 'faceIdModal',
-    title: 'Điểm danh Face ID',
-    size: 'md',
-    content: `<div class="text-center"><video id="faceIdVideo" playsinline muted style="width:100%;max-width:400px"></video>
-      <p id="faceIdStatus" class="mt-2 mb-0" role="status">Đang khởi tạo camera...</p></div>`,
-    onClose: close,
-  })
-  const status = modal.querySelector<HTMLElement>('#faceIdStatus')!
-  try {
-    const video = { facingMode: 'user', width: 640, height: 480 }
-    const started = await navigator.mediaDevices.getUserMedia({ video })
-    stopCamera()
-    stream = started
-    if (!open || !modal.isConnected) return stopCamera() // signing out takes the dialog away
-    const picture = modal.querySelector<HTMLVideoElement>('#faceIdVideo')!
-    picture.srcObject = started
-    picture.play().catch(console.warn) // with `autoplay` it would stand still while it is scrolled away
-    status.textContent = 'Đưa khuôn mặt vào khung hình để điểm danh'
-    setTimeout(() => {
-      // Nobody must go away believing that he is checked in.
-      status.textContent = 'Trang này không nhận diện khuôn mặt: hãy bấm "Điểm danh" ở danh sách'
-    }, 2000)
-  } catch (error) {
-    status.textContent = 'Không thể truy cập camera'
-    ErrorHandler.handle(error, 'Attendance.openFaceIdCamera', { customMessage: 'Không thể truy cập camera' })
-  }
 }
 
 // ---- registering

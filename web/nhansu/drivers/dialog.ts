@@ -10,7 +10,6 @@ import { failure, redraw, skeleton } from '#components/screens'
 import { starred } from '#components/fields/starred'
 import { NhansuState } from '#nhansu/state'
 import type { Driver } from '#records/drivers'
-import { readSheets } from '#utils/papers/excel'
 import { callFunction } from '#utils/server/functions'
 import { settings } from '#utils/settings'
 import { fileField } from '#nhansu/file-field'
@@ -29,11 +28,11 @@ import {
   usedAddresses,
   vehicleCode,
   vehicleLabel,
-  vehicleOf,
   vehicles,
 } from './accounts'
-import { codeOf, driversOf, newAddress, sameDriver } from './core/fleet'
+import { codeOf, newAddress } from './core/fleet'
 import { readyPassword } from './first-password'
+import { importFleet } from './fleet-import'
 
 type Pane = 'add' | 'vehicles' | 'password' | ''
 let pane: Pane = ''
@@ -71,55 +70,6 @@ async function load() {
 }
 
 // ---- new drivers
-
-async function importFleet(file: File) {
-  try {
-    const idle: string[] = []
-    const found = driversOf(await readSheets(file, { merged: true }), idle)
-    if (!found.size) throw new Error('Không thấy dòng "Vận chuyển" nào trong file.')
-    const password = await readyPassword()
-    if (!password) return
-    const used = await usedAddresses()
-    const all = [...found]
-      .sort(([a], [b]) => (a < b ? -1 : Number(a > b)))
-      .flatMap(([name, codes]) => {
-        const email =
-          drivers.find(({ hoTen }) => sameDriver(hoTen, name))?.email ?? newAddress(name, used, settings.mailDomain)
-        if (!email) return []
-        used.add(email)
-        return { hoTen: name, email, codes: [...new Set(codes)] }
-      })
-    const [failures, unknown]: [string[], string[]] = [[], []]
-    for (const [at, { hoTen, email, codes }] of all.entries()) {
-      say(`Đang nhập ${at + 1}/${all.length}…`)
-      const known = codes.filter(vehicleOf)
-      if (known.length < codes.length) unknown.push(`${hoTen}: ${codes.filter((code) => !vehicleOf(code)).join(', ')}`)
-      try {
-        const driver: Driver = { email, hoTen, vehicles: known, source: 'doi-xe-import' }
-        await saveDriver(driver)
-        await grantAccount(driver, password)
-        await saveVehiclesOf({ ...driver, vehicles: [] }, known) // the sheet may have moved him: all are new to him
-      } catch (error) {
-        console.error('[drivers]', email, error)
-        failures.push(`${hoTen}: ${shortError(error)}`)
-      }
-    }
-    await Promise.all([loadDrivers(), loadVehicles()])
-    const without = idle.filter((name) => ![...found.keys()].some((other) => sameDriver(name, other)))
-    const left = without.length ? ` ⚠ Không có số xe nên chưa nhập: ${without.join(', ')}` : ''
-    const missing = unknown.length ? ` ⚠ Mã xe không có trong danh mục: ${unknown.join(' | ')}` : ''
-    const wrong = failures.length ? ` Lỗi: ${failures.join(' | ')}` : ''
-    toast(
-      `Nhập xong ${all.length - failures.length}/${all.length} tài xế.${missing}${left}${wrong}`,
-      failures.length ? 'error' : missing || left ? 'warning' : 'success',
-    )
-  } catch (error) {
-    console.error('[drivers]', error)
-    toast(`Lỗi import: ${reasonOf(error)}`, 'error')
-  } finally {
-    say('')
-  }
-}
 
 async function addDriver() {
   const name = field('driver').value.trim()
@@ -419,7 +369,7 @@ export async function openDrivers() {
     body: () =>
       html`<fieldset class="k-bar mb-3" ?disabled=${state !== 'ready' || !!progress}>
           <button type="button" class="btn btn-primary" @click=${() => show('add')}>➕ Thêm tài xế</button>
-          ${fileField('Import đội xe (Excel)', importFleet)}
+          ${fileField('Import đội xe (Excel)', (file) => importFleet(file, say))}
           ${busyButton('🔑 Cấp tài khoản cho người còn thiếu', grantAll, { look: quiet, busy: progress || '…' })}
           <button type="button" class=${quiet} @click=${() => show('password')}>Đổi mật khẩu tất cả</button>
           ${progress ? html`<span class="align-self-center" role="status">${progress}</span>` : nothing}

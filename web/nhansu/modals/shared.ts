@@ -61,7 +61,8 @@ export const factoryOf = (department: string | undefined) => NhansuState.dept(de
 export const departmentChoices = (departments = sortByOrder(NhansuState.departments)): Choice[] =>
   departments.map((one) => {
     const factory = NhansuState.getFactories().find(({ id }) => id === one.factory)?.name
-    return { value: one.id, label: factory ? `${nameOf(one)} (${factory})` : nameOf(one) }
+    const name = nameOf(one)
+    return { value: one.id, label: factory && factory !== name ? `${name} (${factory})` : name }
   })
 export const factoryChoices = (): Choice[] =>
   NhansuState.getFactories().map(({ id, name }) => ({ value: id, label: name || id }))

@@ -1,4 +1,5 @@
-// What the signed-in person may do, answered from memory. Only the loading operations touch the back end.
+// `Permissions`: what the signed-in person may do, answered from memory, and his roles in the applications. Only the loading
+// operations touch the back end.
 import { PERSONNEL, type AppRights, type Personnel, roleOf } from '#records/personnel'
 import type { PositionRole, RoleDefinition } from '#records/rights'
 import {
@@ -13,21 +14,11 @@ import {
   type Firestore,
   type Query,
 } from '#utils/db'
-import { auth } from '#utils/server/backend'
-import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { postFunction } from '#utils/server/functions'
-import { MY_RIGHTS } from './identity'
 import { whenLineReturns } from '#utils/line'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
-import { holds, placesOf, type Right, type Rights } from './rights'
-
-declare module '#utils/news' {
-  interface News {
-    /** The signed-in person may do other things than before. */
-    rights: void
-  }
-}
+import { askServer, awaitPassword, loadRights, may, placesOf, take } from './own-rights'
 
 export interface PositionRights {
   roles: string[]
@@ -58,17 +49,6 @@ type UserData = Omit<Personnel, 'role'> & {
 }
 type Stop = () => void
 
-/** `getUserRolesHttp` */
-interface Answer {
-  userId: string
-  globalRole?: string
-  appRolesCache?: Record<string, AppRights>
-  userRoles?: unknown[]
-  rights?: string[]
-  /** He gets more with a password of his own. */
-  awaitsPassword?: boolean
-}
-
 const appIds = {
   sanxuat: 'sanxuat',
   diemdanh: 'diemdanh',
@@ -83,9 +63,6 @@ const POSITION_ROLES = 'positionRoles'
 const ROLE_DEFINITIONS = 'roleDefinitions'
 
 let person: PersonRights | null = null
-/** What the server says that the person may do. */
-let rights: Rights = new Set()
-let isAwaited = false
 let definitions: Definitions | null = null
 let stopDefinitions: Stop | undefined
 let stopPerson: Stop | undefined
@@ -117,24 +94,6 @@ const byApp = (list: RoleDefinition[]) => {
   const grouped: Definitions = {}
   for (const one of list) (grouped[one.appId] ??= []).push(one)
   return grouped
-}
-
-/** On the device, for a start without a network. */
-interface KeptRights {
-  uid: string
-  rights: string[]
-}
-
-async function askServer() {
-  const answer = await postFunction<Answer>('getUserRolesHttp')
-  const next = answer.rights ?? []
-  const { awaitsPassword = false } = answer
-  const isNew = next.length !== rights.size || next.some((right) => !rights.has(right)) || awaitsPassword !== isAwaited
-  Permissions.take(next)
-  isAwaited = awaitsPassword
-  keepOnDevice(MY_RIGHTS, { uid: answer.userId, rights: next } satisfies KeptRights)
-  if (isNew) changed('rights')
-  return answer
 }
 
 const log = (what: string, error: unknown) => console.error(`[Permissions] ${what}:`, error)
@@ -189,10 +148,8 @@ export const Permissions = {
 
   // Questions
 
-  /** May the person do this? "fuel.manage". An auditor is shown what others may do; the read-only guard stops him. */
-  may: (right: Right) => holds(rights, right, true),
-  /** Of which departments, units or teams? Undefined: of all. */
-  placesOf: (right: Right) => placesOf(rights, right),
+  may,
+  placesOf,
   isGlobalAdmin: isAdmin,
   hasAppRole: (appId: string, role: string) => isAdmin() || !!entryOf(appId)?.roles?.includes(role),
   hasAnyAppRole: (appId: string, roles: string[]) =>
@@ -260,24 +217,9 @@ export const Permissions = {
     return person
   },
 
-  /**
-   * Then `may` answers: `startPage` and the portal do it. Where the network is slow the rights of the last visit count,
-   * until the server's come as news. Throws when there are neither.
-   */
-  async loadRights(wait = 2500) {
-    const last = deviceValue<KeptRights>(MY_RIGHTS)
-    const kept = last?.uid === auth.currentUser?.uid ? last : undefined
-    const answer = askServer()
-    const late = new Promise<false>((done) => setTimeout(done, wait, false))
-    const answered = await Promise.race([kept ? answer.catch(() => false) : answer, late])
-    if (answered) return
-    answer.catch(() => {})
-    if (!kept) throw new Error('Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.')
-    Permissions.take(kept.rights)
-  },
-  /** Some rights open once the person has a password that nobody else knows. */
-  awaitPassword: () => isAwaited,
-  take: (held: Iterable<string>) => void (rights = new Set(held)),
+  loadRights,
+  awaitPassword,
+  take,
 
   async loadCurrentUserPermissions() {
     try {
@@ -435,7 +377,7 @@ export const Permissions = {
     Permissions.unsubscribeFromRoleDefinitions()
     awaited.clear()
     person = null
-    rights = new Set()
+    take([])
     definitions = null
     merged = false
   },

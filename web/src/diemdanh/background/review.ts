@@ -1,3 +1,3 @@
-import '#diemdanh/report/report'
+import '#diemdanh/report/screen'
 import '#diemdanh/review/decided'
 import '#diemdanh/review/review'
