@@ -162,7 +162,14 @@ function priceFields(of: string, stored: KindPrices, mayEdit: boolean, save: (ty
         })
       : nothing
   }`
-  return html`${monthField(of)} ${keyed(entry, fields)}`
+  return html`${monthField(of)} ${keyed(entry, fields)}
+  ${
+    tab.month < thisMonth()
+      ? html`<p class="w-100 m-0 text-warning-emphasis">
+          Tiền từ ${showMonth(tab.month).toLowerCase()} đến lần đổi giá sau đó sẽ tính lại theo đơn giá này.
+        </p>`
+      : nothing
+  }`
 }
 
 /** Not on paper, nor are the fields below it: they say what is chosen next, the list is of the period in its heading. */

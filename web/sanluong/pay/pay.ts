@@ -1,5 +1,5 @@
 // "Tiền lương" of the workforce mode: prices, the pay of a period by tapper, and the funds of other latex sources.
-import { askOnce, showAlert } from '#components/dialog'
+import { showAlert } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
@@ -10,25 +10,22 @@ import {
   FUND_PRICES,
   type DatedPrices,
   type FundPrices,
-  type KindPrices,
-  PAY_PRICES,
   UNIT_PRICES,
   type UnitPrices,
 } from '#records/pay-prices'
-import { latexNames, LOAI, type Loai } from '#records/weighings'
+import { type Loai } from '#records/weighings'
 import { _isDaidien, doiName, toName, workerName } from '#sanluong/core/names'
 import { DOIS, unread, WORKERS } from '#sanluong/page'
 import { _canBaoCaoExcel, guardEdit } from '#sanluong/rights'
 import { NGUON_LABEL, NGUON_QUY, QUY_LABEL } from '#sanluong/workers/core/latex-sources'
 import { type MissedPoint, missedPay, type UnlikeLoad, waitingTotal } from '#sanluong/yield/core/yield-allocate'
 import { SanluongYield } from '#sanluong/yield/yield'
-import { monthRange, showDay, showMonth, thisMoment, thisMonth, today } from '#utils/dates'
+import { monthRange, showDay, thisMoment, thisMonth, today } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction } from '#utils/db'
-import { faultsOf } from '#utils/documents/declared'
 import { saveSheet } from '#utils/papers/excel'
 import { tellOfBoth } from '#utils/together/merged-members'
 import { publish } from '#utils/modules'
-import { round, showNumber } from '#utils/numbers'
+import { round } from '#utils/numbers'
 import { compareText, fold } from '#utils/text'
 import { pricesIn, stretches, type TypedPrices, withPrices } from './core/dated-prices'
 import { fundAmount, type FundRow, fundRows, joined, luongOf, type PaidPieces, withBucketShares } from './core/pay'
@@ -108,34 +105,14 @@ export async function loadPrices() {
 
 export const shownPrices = () => pricesIn(tab.prices, tab.month)
 
-/** No price changes so much at once: a digit is missing, or too many. */
-const TIMES = 3
-/** `typed`: the prices that were typed, and no others: somebody else may be changing those. `doubts`: what else is asked. */
-async function mayStand(typed: TypedPrices, known: KindPrices, doubts: string[] = []) {
-  const fault = faultsOf(PAY_PRICES, typed).find(({ unlikely }) => !unlikely)
-  if (fault) await showAlert(fault.text)
-  if (fault) return false
-  for (const kind of LOAI) {
-    const [was, is] = [known[kind], typed[kind]]
-    if (was && is && (is > was * TIMES || is * TIMES < was))
-      doubts.push(`${latexNames[kind]}: ${showNumber(was, 0)} → ${showNumber(is, 0)} đ/kg.`)
-  }
-  const { month } = tab
-  if (month < thisMonth())
-    doubts.push(`Tiền từ ${showMonth(month).toLowerCase()} đến lần đổi giá sau đó sẽ tính lại theo đơn giá này.`)
-  return askOnce(doubts, typed)
-}
-
 /** More than one, each with prices of its own. */
 const hasMonths = ({ from, to }: typeof tab.listOf) => from.slice(0, 7) !== to.slice(0, 7)
 
+/** `typed`: the prices that were typed, and no others: somebody else may be changing those. */
 export async function saveDongia(typed: TypedPrices) {
   if (!guardEdit() || !tab.prices) return false
   const { month } = tab
   const known = pricesIn(tab.prices, month)
-  const taken = Object.entries(typed).filter(([kind, price]) => price === null && known[kind as Loai])
-  const text = `${taken.map(([kind]) => latexNames[kind as Loai]).join(', ')}: không có đơn giá thì không được trả lương.`
-  if (!(await mayStand(typed, known, taken.length ? [text] : []))) return false
   const change = Object.fromEntries(Object.entries(typed).map(([kind, price]) => [kind, price ?? 0]))
   try {
     const stamps = { updatedAt: thisMoment().toISOString(), updatedBy: me.id }
@@ -167,7 +144,7 @@ export async function saveDgNguon(typed: TypedPrices) {
   }
   const { source, fundTeam: team, month } = tab
   const shown = shownFundPrices()
-  if (!tab.funds || !(await mayStand(typed, shown))) return false
+  if (!tab.funds) return false
   try {
     let funds = tab.funds
     if (Object.keys(typed).length)
