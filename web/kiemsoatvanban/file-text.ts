@@ -2,7 +2,7 @@
 import { plainText } from '#kiemsoatvanban/core/plain-text'
 import { wordText } from '#kiemsoatvanban/docx/model'
 import { runsOf } from '#utils/lists/groups'
-import { pageTexts } from '#utils/papers/pdf'
+import { pageTexts } from '#utils/papers/pdf-reading'
 
 export const extensionOf = ({ name }: Pick<File, 'name'>) => name.slice(name.lastIndexOf('.') + 1).toLowerCase()
 

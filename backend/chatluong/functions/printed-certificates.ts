@@ -47,7 +47,7 @@ export function printedCertificate(text: string): ReadCertificate | undefined {
 }
 
 export const readCertificates = opening(import.meta.url, 'readCertificates', async (base64: string) => {
-  const { pageTexts } = await import('#utils/papers/pdf')
+  const { pageTexts } = await import('#utils/papers/pdf-reading')
   const pages = await pageTexts(Buffer.from(base64, 'base64'))
   const certs = pages.flatMap((text, at) => {
     const read = printedCertificate(text)

@@ -58,7 +58,7 @@ export function printedVoucher(text: string) {
 }
 
 export const readVouchers = opening(import.meta.url, 'readVouchers', async (files: { base64: string }[]) => {
-  const { pageTexts } = await import('#utils/papers/pdf')
+  const { pageTexts } = await import('#utils/papers/pdf-reading')
   const papers: string[] = []
   for (const { base64 } of files) papers.push(...(await pageTexts(Buffer.from(base64, 'base64'))))
   const chung_tu = papers.flatMap((paper) => printedVoucher(paper) ?? [])

@@ -82,7 +82,7 @@ export function printedQuotation(text: string) {
 }
 
 export const readQuotations = opening(import.meta.url, 'readQuotations', async (files: { base64: string }[]) => {
-  const { pageTexts } = await import('#utils/papers/pdf')
+  const { pageTexts } = await import('#utils/papers/pdf-reading')
   const bao_gia: object[] = []
   for (const [at, { base64 }] of files.entries()) {
     // A page with its own title begins another quotation.

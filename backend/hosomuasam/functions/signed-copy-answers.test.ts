@@ -10,7 +10,7 @@ import { trangThaiBanKy } from '#hosomuasam/core/signed-status'
 import { chuVanBan } from '#hosomuasam/documents/fill'
 import { templateFile } from '#hosomuasam/templates/index'
 import type { Goi } from '#records/procurement'
-import { pageTexts } from '#utils/papers/pdf'
+import { pageTexts } from '#utils/papers/pdf-reading'
 import { printedCopy } from './signed-copy-answers'
 
 const codes = 'dn tm ttdt qddt yc cg tmtt bbtt ttkq qdkq hd tu pl nt'.split(' ')

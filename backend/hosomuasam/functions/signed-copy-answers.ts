@@ -151,7 +151,7 @@ interface Copy {
   files: { base64: string }[]
 }
 export const readCopy = opening(import.meta.url, 'readCopy', async ({ text, files }: Copy) => {
-  const { pageTexts } = await import('#utils/papers/pdf')
+  const { pageTexts } = await import('#utils/papers/pdf-reading')
   const pages: string[] = []
   for (const { base64 } of files) pages.push(...(await pageTexts(Buffer.from(base64, 'base64'))))
   return pages.join('').trim() ? JSON.stringify(printedCopy(pages.join('\n'), text)) : undefined

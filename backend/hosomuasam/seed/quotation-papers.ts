@@ -4,7 +4,8 @@ import { resolve } from 'node:path'
 import { PDFDocument } from '@cantoo/pdf-lib'
 import { dinhDangSo, lamTron } from '#hosomuasam/core/numbers'
 import { sum } from '#utils/numbers'
-import { embedSerif, fontSource } from '#utils/papers/pdf'
+import { fontSource } from '#utils/papers/pdf'
+import { embedSerif } from '#utils/papers/pdf-changing'
 
 export interface QuotationPaper {
   ten: string

@@ -11,7 +11,8 @@ import { doanCua } from '#hosomuasam/core/wording'
 import { dienKhuon } from '#hosomuasam/documents/fill'
 import { templateFile } from '#hosomuasam/templates/index'
 import type { Goi } from '#records/procurement'
-import { embedSerif, fontSource } from '#utils/papers/pdf'
+import { fontSource } from '#utils/papers/pdf'
+import { embedSerif } from '#utils/papers/pdf-changing'
 
 const [LEFT, WIDTH, TOP, BOTTOM] = [60, 480, 800, 50]
 

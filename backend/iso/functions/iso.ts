@@ -109,7 +109,7 @@ export function printedForm(text: string): FormProposal {
 
 export const readForm = opening(import.meta.url, 'readForm', async ({ text, pdf }: { text?: string; pdf?: string }) => {
   if (text) return JSON.stringify(printedForm(text))
-  const { pageTexts } = await import('#utils/papers/pdf')
+  const { pageTexts } = await import('#utils/papers/pdf-reading')
   return JSON.stringify(printedForm((await pageTexts(Buffer.from(pdf!, 'base64'))).join('\n')))
 })
 

@@ -52,7 +52,7 @@ export function printedTitle(text: string) {
 }
 
 export const readTitle = opening(import.meta.url, 'readTitle', async (base64: string) => {
-  const { pageTexts } = await import('#utils/papers/pdf')
+  const { pageTexts } = await import('#utils/papers/pdf-reading')
   const found = printedTitle((await pageTexts(Buffer.from(base64, 'base64'))).join('\n'))
   return found && JSON.stringify(found)
 })

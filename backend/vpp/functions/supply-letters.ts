@@ -46,7 +46,7 @@ export function printedRequest(pages: string) {
 }
 
 export const readRequest = opening(import.meta.url, 'readRequest', async (base64: string) => {
-  const { pageTexts } = await import('#utils/papers/pdf')
+  const { pageTexts } = await import('#utils/papers/pdf-reading')
   const read = printedRequest((await pageTexts(Buffer.from(base64, 'base64'))).join('\n'))
   return read && JSON.stringify(read)
 })

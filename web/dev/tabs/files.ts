@@ -1,7 +1,8 @@
 import { html } from 'lit-html'
 import { addDays, showDay, today } from '#utils/dates'
 import { BaoCaoExcel } from '#utils/papers/excel-report'
-import { mergeFiles, newPdf, pdfTable, savePdf, sheetPdf } from '#utils/papers/pdf'
+import { newPdf, pdfTable, sheetPdf } from '#utils/papers/pdf'
+import { mergeFiles, savePdf } from '#utils/papers/pdf-changing'
 import { saveFile } from '#utils/papers/save-file'
 
 const rows = Array.from({ length: 90 }, (_, at) => [

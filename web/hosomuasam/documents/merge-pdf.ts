@@ -2,7 +2,7 @@
 import type { PDFDocument } from '@cantoo/pdf-lib'
 import type { StoredFile } from '#records/procurement'
 import { getBytes, ref, storage } from '#utils/server/files'
-import { mergeFiles } from '#utils/papers/pdf'
+import { mergeFiles } from '#utils/papers/pdf-changing'
 
 /**
  * The pressed button takes no second press and may say how far the work is (`nut.textContent = …`); afterwards it reads

@@ -1,5 +1,5 @@
 import { afterAll, expect, test, vi } from 'vitest'
-import { savePdf } from '#utils/papers/pdf'
+import { savePdf } from '#utils/papers/pdf-changing'
 import { doiThuTu, lenh } from './pdf-editor'
 import { T, type Trang } from './state'
 

@@ -1,7 +1,7 @@
 // The new PDF: its pages copied from their documents, with what was placed on them.
 import type { PDFDocument, PDFFont, PDFImage, PDFPage } from '@cantoo/pdf-lib'
 import { toast } from '#hosomuasam/messages'
-import { embedSerif, savePdf } from '#utils/papers/pdf'
+import { embedSerif, savePdf } from '#utils/papers/pdf-changing'
 import { saveFile } from '#utils/papers/save-file'
 import { fileName } from '#utils/text'
 import { type ChuThich, diemXoay, DO_MO_TO_SANG, dongChu, MAU_TO_SANG } from './core/annotations'

@@ -1,6 +1,7 @@
 // Files that are opened become pages; so do photos and blank sheets.
 import { toast } from '#hosomuasam/messages'
-import { editPdf, openPdf, savePdf } from '#utils/papers/pdf'
+import { editPdf, savePdf } from '#utils/papers/pdf-changing'
+import { openPdf } from '#utils/papers/pdf-reading'
 import { chup, idMoi, T } from './state'
 
 /** PDF library and renderer; said in the person's words when one of them cannot be fetched. */

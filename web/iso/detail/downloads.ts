@@ -9,7 +9,7 @@ import type { IsoVersion } from '#records/iso-documents'
 import { today } from '#utils/dates'
 import { safeUrl } from '#utils/html'
 import { publish } from '#utils/modules'
-import { editPdf, savePdf } from '#utils/papers/pdf'
+import { editPdf, savePdf } from '#utils/papers/pdf-changing'
 import { saveFile } from '#utils/papers/save-file'
 import { plainLetters } from '#utils/text'
 

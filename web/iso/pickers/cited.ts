@@ -6,7 +6,7 @@ import { citedIn, type Cited } from '#iso/core/standards'
 import { citable } from '#iso/documents/core/revision'
 import { quickAddExternalStandard } from '#iso/operations'
 import { allExternalStandards, allDocs, docOf, isOwner } from '#iso/page'
-import { pageTexts } from '#utils/papers/pdf'
+import { pageTexts } from '#utils/papers/pdf-reading'
 
 export interface Citing {
   relatedDocs: string[]

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
-import { openPdf, drawPage, pageText } from '#utils/papers/pdf'
+import { openPdf, drawPage, pageText } from '#utils/papers/pdf-reading'
 import { oneLine } from '#utils/text'
 import { fetchStored, type StoredAt } from './stored-file'
 

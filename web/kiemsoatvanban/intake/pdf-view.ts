@@ -3,7 +3,7 @@ import type { PDFDocumentProxy } from 'pdfjs-dist'
 import { drawNow } from '#components/screens'
 import { page } from '#kiemsoatvanban/page'
 import { showToast } from '#kiemsoatvanban/ui'
-import { drawPage, pagePieces } from '#utils/papers/pdf'
+import { drawPage, pagePieces } from '#utils/papers/pdf-reading'
 import { findPieces, type PdfPage, placeOf } from './core/pdf-text'
 import { intake } from './state'
 

@@ -1,18 +1,8 @@
 import { readFile } from 'node:fs/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import {
-  cutPages,
-  isScan,
-  jpegTurn,
-  mergeFiles,
-  newPdf,
-  openPdf,
-  pageOf,
-  pageText,
-  pageTexts,
-  pdfTable,
-  stampPdf,
-} from './pdf'
+import { cutPages, newPdf, pageOf, pdfTable } from './pdf'
+import { editPdf, embedSerif, jpegTurn, mergeFiles, savePdf } from './pdf-changing'
+import { isScan, openPdf, pageText, pageTexts } from './pdf-reading'
 import { pdfItemsToText } from './pdf-text'
 
 beforeEach(() => {
@@ -63,10 +53,10 @@ test('Vietnamese is written, merged, stamped and read again', async () => {
     file('d', () => write('Quyết định số 7')),
   ])
   expect(failed).toEqual(['b.pdf', 'c.pdf'])
-  const stamped = await stampPdf(await document.save(), ({ page, number, count, bold }) =>
-    page.drawText(`Bản sao – ${number}/${count}`, { font: bold, x: 30, y: 20, size: 12 }),
-  )
-  const [first, second] = await pageTexts(stamped)
+  const stamped = await editPdf(await savePdf(document))
+  const font = await embedSerif(stamped, 'bold')
+  for (const page of stamped.getPages()) page.drawText('Bản sao – 1/2', { font, x: 30, y: 20, size: 12 })
+  const [first, second] = await pageTexts(await savePdf(stamped))
   for (const text of ['Phiếu giao nhận mủ nước', 'Nguyễn Thị Hồng Nhung', 'Bản sao – 1/2'])
     expect(first).toContain(text)
   expect(second).toContain('Quyết định số 7')

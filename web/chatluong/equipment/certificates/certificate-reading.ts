@@ -8,7 +8,7 @@ import { fileToBase64 } from '#utils/server/base64'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { callFunction } from '#utils/server/functions'
 import { showNumber } from '#utils/numbers'
-import { editPdf, takePages } from '#utils/papers/pdf'
+import { editPdf, takePages } from '#utils/papers/pdf-changing'
 
 const PAGES = 6
 const AT_ONCE = 3
