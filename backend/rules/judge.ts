@@ -16,7 +16,7 @@ import { asked, noted, refuse } from './refusal'
 import { follows, givingPlaces } from './rights-given'
 import { isPlainId } from '#utils/text'
 import type { Ask, Opening, Others, Rule, Rules } from './index'
-import { isAdmin } from './people'
+import { type Asker, isAdmin } from './people'
 import { Holdings } from './held'
 import { ofOtherKind, typedData } from './kinds'
 
@@ -115,6 +115,9 @@ export class Judge {
   private rights?: Rights
   private readonly mine = () => (this.rights ??= rightsHeldBy(this.store, this.caller))
   private readonly may = (reading: boolean) => (right: Right) => holds(this.mine(), right, reading)
+  private get asker(): Asker {
+    return { caller: this.caller, get: this.get, may: this.may(false) }
+  }
 
   private ask(way: 'read' | 'write', path: string, now: StoredDocument | null, next: StoredDocument | null): boolean {
     const parts = path.split('/')
@@ -185,9 +188,9 @@ export class Judge {
     return typeof role === 'string' && role.toLowerCase() === 'auditor'
   }
 
-  private refused(way: string, path: string) {
+  private refused(way: string, path: string, why = this.why) {
     const { uid } = this.caller ?? {}
-    return refuse(way, path, uid, this.why || (uid && awaitsPassword(this.store, uid) ? NOT_OPEN : ''))
+    return refuse(way, path, uid, why || (uid && awaitsPassword(this.store, uid) ? NOT_OPEN : ''))
   }
 
   mayRead(path: string, document: StoredDocument | null): boolean {
@@ -199,9 +202,8 @@ export class Judge {
   private openingOf(collection: string): Opening {
     let opening = this.openings.get(collection)
     if (!opening) {
-      const { caller, get } = this
       const to = this.entries.get(pattern(collection))?.rule.closed?.to
-      this.openings.set(collection, (opening = to?.({ caller, get, may: this.may(false) }) ?? true))
+      this.openings.set(collection, (opening = to?.(this.asker) ?? true))
     }
     return opening
   }
@@ -301,9 +303,9 @@ export class Judge {
       const isNew = !before && !!after && !isPlainId(path.slice(path.lastIndexOf('/') + 1))
       return isNew && !holdings.cameBack({ path, after })
     })
-    if (!odd || isAdmin({ caller: this.caller, get: this.get, may: this.may(false) })) return
-    this.why = `Mã "${odd.path.slice(odd.path.lastIndexOf('/') + 1)}" có dấu cách hoặc dấu ẩn thừa: gõ lại.`
-    throw this.refused('writing', odd.path)
+    if (!odd || isAdmin(this.asker)) return
+    const id = odd.path.slice(odd.path.lastIndexOf('/') + 1)
+    throw this.refused('writing', odd.path, `Mã "${id}" có dấu cách hoặc dấu ẩn thừa: gõ lại.`)
   }
 
   /** Administrators bring old ones back. */
@@ -312,9 +314,8 @@ export class Judge {
       ({ path, before, after }) =>
         !before && after && this.entries.get(pattern(folderOf(path)))?.rule.once && this.store.wasDeleted(path),
     )
-    if (!back || isAdmin({ caller: this.caller, get: this.get, may: this.may(false) })) return
-    this.why = 'Mục này đã lên máy chủ từ lần gửi trước, rồi có người xóa.'
-    throw this.refused('writing', back.path)
+    if (!back || isAdmin(this.asker)) return
+    throw this.refused('writing', back.path, 'Mục này đã lên máy chủ từ lần gửi trước, rồi có người xóa.')
   }
 
   /** Nobody brings about a right that he may not give. */
@@ -325,8 +326,8 @@ export class Judge {
     const gain = gainedBy(this.store, this.caller.uid, written)
     if (!gain) return
     noted(false, `it would bring about "${gain}"`)
-    this.why = 'Việc này đem lại một quyền mà bạn không được trao: hãy nhờ quản trị viên.'
-    throw this.refused('writing', source.path)
+    const words = 'Việc này đem lại một quyền mà bạn không được trao: hãy nhờ quản trị viên.'
+    throw this.refused('writing', source.path, words)
   }
 
   /** Asked first: rules may trust the kinds of what they look at. */
@@ -338,8 +339,7 @@ export class Judge {
       const fault = faultOf(change)
       if (!fault || holdings.earlierOnes(change).some((before) => !faultOf({ ...change, before }))) continue
       noted(false, fault)
-      this.why = fault
-      throw this.refused('writing', change.path)
+      throw this.refused('writing', change.path, fault)
     }
   }
 

@@ -1,13 +1,11 @@
 // A grid of tick boxes: who may do what, which team has which factor.
-import { html, nothing } from 'lit-html'
+import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 
 export interface TickLine {
   id: string
   label: string
-  /** A group heading above this line. */
-  group?: string
 }
 
 export interface TickMatrix {
@@ -17,12 +15,10 @@ export interface TickMatrix {
   corner?: unknown
   has: (row: string, column: string) => boolean
   tick: (row: string, column: string, ticked: boolean) => void
-  /** False leaves the box out: this right does not exist there. */
-  offered?: (row: string, column: string) => boolean
   disabled?: boolean
 }
 
-export const tickMatrix = ({ rows, columns, corner, has, tick, offered, disabled }: TickMatrix) =>
+export const tickMatrix = ({ rows, columns, corner, has, tick, disabled }: TickMatrix) =>
   html`<div class="k-scroll" style="max-height:70vh">
     <table class="k-sheet">
       <thead>
@@ -35,34 +31,23 @@ export const tickMatrix = ({ rows, columns, corner, has, tick, offered, disabled
         ${repeat(
           rows,
           ({ id }) => id,
-          ({ id, label, group }) =>
-            html` ${
-                group
-                  ? html`<tr>
-                      <th class="k-fix text-secondary" colspan=${columns.length + 1}>${group}</th>
-                    </tr>`
-                  : nothing
-              }
-              <tr>
-                <th scope="row" class="k-fix fw-normal">${label}</th>
-                ${columns.map(
-                  (column) =>
-                    html`<td class="text-center">
-                      ${
-                        offered && !offered(id, column.id)
-                          ? nothing
-                          : html`<input
-                              class="form-check-input m-0"
-                              type="checkbox"
-                              aria-label="${label}: ${column.label}"
-                              ?disabled=${disabled}
-                              .checked=${live(has(id, column.id))}
-                              @change=${({ target }: Event) => tick(id, column.id, (target as HTMLInputElement).checked)}
-                            />`
-                      }
-                    </td>`,
-                )}
-              </tr>`,
+          ({ id, label }) =>
+            html`<tr>
+              <th scope="row" class="k-fix fw-normal">${label}</th>
+              ${columns.map(
+                (column) =>
+                  html`<td class="text-center">
+                    <input
+                      class="form-check-input m-0"
+                      type="checkbox"
+                      aria-label="${label}: ${column.label}"
+                      ?disabled=${disabled}
+                      .checked=${live(has(id, column.id))}
+                      @change=${({ target }: Event) => tick(id, column.id, (target as HTMLInputElement).checked)}
+                    />
+                  </td>`,
+              )}
+            </tr>`,
         )}
       </tbody>
     </table>

@@ -92,11 +92,9 @@ export const unitOptions = (level: Level, chosen: Units, catalogs: Catalogs, sco
 
 export interface UnitSelect {
   id?: string
-  label?: unknown
   /** The first option, without a value; false where something must be chosen and "— Chọn —" is not offered. */
   first?: string | false
   required?: boolean
-  disabled?: boolean
 }
 
 export interface UnitConfig {
@@ -141,18 +139,17 @@ export function unitSelects({ catalogs, scope = () => ({}), changed }: UnitConfi
       Object.assign(chosen, choice)
       redraw()
     },
-    select(level: Level, { id, label = labels[level], first, required, disabled }: UnitSelect = {}) {
+    select(level: Level, { id, first, required }: UnitSelect = {}) {
       const options = offered(level)
       const only = level === 'team' && options.length === 1
       const mine = level === 'team' && scope().teams?.length ? 'Đội của tôi' : all[level]
       const name = id ?? `units-${level}`
       return html`<div>
-        ${label ? html`<label class=${required ? 'form-label k-req' : 'form-label'} for=${name}>${label}</label>` : nothing}
+        <label class=${required ? 'form-label k-req' : 'form-label'} for=${name}>${labels[level]}</label>
         <select
           class="form-select"
           id=${name}
           style=${level === 'lot' ? WIDTH : nothing}
-          ?disabled=${disabled}
           @change=${({ target }: Event) => {
             chosen[level] = (target as HTMLSelectElement).value
             redraw()

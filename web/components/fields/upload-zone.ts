@@ -12,16 +12,12 @@ export interface UploadZone {
   /** As in a file field: `.pdf,image/*`. */
   accept?: string
   multiple?: boolean
-  maxMB?: number
-  /** Phones open the camera at once. */
-  camera?: boolean
   disabled?: boolean
 }
 
 export function uploadZone(zone: UploadZone) {
-  const { id, accept, multiple = false, camera, disabled, note } = zone
-  const text =
-    zone.text ?? (camera ? '📷 Chụp ảnh' : multiple ? '📎 Kéo thả hoặc chọn tệp' : '📎 Kéo thả hoặc chọn một tệp')
+  const { id, accept, multiple = false, disabled, note } = zone
+  const text = zone.text ?? (multiple ? '📎 Kéo thả hoặc chọn tệp' : '📎 Kéo thả hoặc chọn một tệp')
   const drag = (over: boolean) => (event: DragEvent) => {
     event.preventDefault()
     ;(event.currentTarget as HTMLElement).classList.toggle('k-over-drop', over && !disabled)
@@ -42,7 +38,6 @@ export function uploadZone(zone: UploadZone) {
       class="visually-hidden"
       id=${id ?? nothing}
       accept=${accept ?? nothing}
-      capture=${camera ? 'environment' : nothing}
       ?multiple=${multiple}
       ?disabled=${disabled}
       @change=${chosen}
@@ -50,14 +45,9 @@ export function uploadZone(zone: UploadZone) {
   </label>`
 }
 
-function take(files: File[], { pick, accept, multiple, maxMB }: UploadZone) {
-  const refused: string[] = []
-  const good = files.filter((file) => {
-    if (!fits(file, accept)) refused.push(`${file.name}: không đúng loại tệp.`)
-    else if (maxMB && file.size > maxMB * 1024 * 1024) refused.push(`${file.name}: lớn hơn ${maxMB} MB.`)
-    else return true
-    return false
-  })
+function take(files: File[], { pick, accept, multiple }: UploadZone) {
+  const good = files.filter((file) => fits(file, accept))
+  const refused = files.filter((file) => !good.includes(file)).map(({ name }) => `${name}: không đúng loại tệp.`)
   if (!multiple && good.length > 1) refused.push('Chỉ nhận một tệp; đã lấy tệp đầu tiên.')
   if (refused.length) showToast(refused.join('\n'), 'warning')
   if (good.length) void pick(multiple ? good : good.slice(0, 1))

@@ -11,10 +11,6 @@ export interface Tile {
   note?: unknown
   /** Change in percent: the arrow is its direction. */
   rise?: number | null
-  /** A rise is bad here (losses, faults). */
-  lessIsBetter?: boolean
-  /** Share of a plan in percent, as a bar. */
-  percent?: number
   /** Element id of the figure. */
   id?: string
   /** Of the edge, where tiles belong to different subjects. */
@@ -50,23 +46,16 @@ export const tiles = (all: readonly Tile[], label = 'Số liệu', { line = fals
     })}
   </section>`
 
-function inside({ label, value, decimals, unit = '', note, rise, lessIsBetter = false, percent, id }: Tile) {
+function inside({ label, value, decimals, unit = '', note, rise, id }: Tile) {
   const figure = typeof value === 'number' ? showNumber(value, decimals) : value
   const shown = figure === null || figure === undefined || figure === '' ? '–' : figure
-  const good = rise && rise > 0 !== lessIsBetter
   return html`${label}<b id=${id ?? nothing}
       >${shown}${unit && shown !== '–' ? html`<small>${unit === '%' ? '%' : ` ${unit}`}</small>` : nothing}</b
     >${
       rise
-        ? html`<span class="${rise > 0 ? 'k-up' : 'k-down'} ${good ? 'text-success' : 'text-danger'}"
+        ? html`<span class=${rise > 0 ? 'k-up text-success' : 'k-down text-danger'}
             >${showNumber(Math.abs(rise), 1)}%</span
           > `
         : nothing
-    }${note}${
-      percent === undefined
-        ? nothing
-        : html`<div class="progress mt-2" role="progressbar" aria-valuenow=${Math.round(percent)} aria-label=${label}>
-            <div class="progress-bar" style="width:${Math.max(0, Math.min(100, percent))}%"></div>
-          </div>`
-    }`
+    }${note}`
 }

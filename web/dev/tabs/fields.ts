@@ -77,8 +77,7 @@ export const view = () =>
             ${uploadZone({
               multiple: true,
               accept: '.pdf,image/*',
-              maxMB: 10,
-              note: 'PDF hoặc ảnh, mỗi tệp đến 10 MB',
+              note: 'PDF hoặc ảnh',
               pick(picked) {
                 files = picked.map(({ name }) => name)
                 redraw()

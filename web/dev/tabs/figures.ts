@@ -37,9 +37,7 @@ export const view = () =>
       [
         { label: '🛢️ Mủ nước nhận', value: 31568, unit: 'kg', rise: 4.2, note: 'so với hôm qua' },
         { label: '⚖️ Quy khô', value: 9862.4, decimals: 1, unit: 'kg', rise: -3.1, note: 'so với hôm qua' },
-        { label: '📉 Hao hụt', value: 1.2, unit: '%', rise: -0.4, lessIsBetter: true, note: 'so với tháng trước' },
         { label: '🚚 Chuyến xe', value: 11, unit: '/ 16', note: 'Còn 5 chuyến đang trên đường', onClick: turn },
-        { label: '🎯 Kế hoạch ngày', value: 72.4, unit: '%', percent: 72.4 },
         { label: '🧪 DRC bình quân', value: null, unit: '%', note: 'Chưa có mẫu' },
       ],
       'Số liệu trong ngày',
