@@ -17,7 +17,6 @@ import { uncertified } from './certified-lots'
 import { doubtsOf } from './container-doubts'
 import { book as containerBook } from './container-store'
 import { failedAmong, failedPacked, readFailedLots } from './failed-lots'
-import { fewerThanShipped } from './xuat-kho'
 import { deleteContainer, type Job, writeContainers, writeShipments } from './container-write'
 
 const lot = { code: '7', totalBales: 144, baleWeight: 35, shipments: [{ bales: 4, weight: 140 }], factory: 'A1' }
@@ -45,12 +44,6 @@ test('twenty people who pack the same lot at once ship no bale twice', async () 
   await writeShipments(['l'])
   const stored = () => backend.documents.get(`${FINISHED_LOTS}/l`) as FinishedLot
   expect(stored()).toMatchObject({ shippedBales: 144, eudrShippedBales: 140 })
-
-  const whole = { ...stored(), id: 'l' }
-  expect(await Promise.all([143, 144].map((bales) => fewerThanShipped(whole, bales)))).toEqual([
-    '144 bành của lô đã vào container hoặc đã xuất: sửa ở đó trước.',
-    '',
-  ])
 
   const [first] = packed()
   expect(await deleteContainer(first!.id)).toEqual(['l'])

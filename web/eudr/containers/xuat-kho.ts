@@ -2,11 +2,10 @@
 // after half a minute.
 import { type Container, CONTAINERS } from '#records/containers'
 import { collection, db } from '#utils/db'
-import { FirestoreService } from '#utils/documents/firestore-service'
 import { publish } from '#utils/modules'
 import { round } from '#utils/numbers'
 import { readMany } from '#utils/lists/whole-collection'
-import { type ShippedLot, shippedOf, unitsOf } from './core/shipped'
+import { type ShippedLot, shippedOf } from './core/shipped'
 
 const FRESH = 30_000
 let containers: readonly Container[] = []
@@ -15,7 +14,7 @@ let known = false
 let loading: Promise<readonly Container[]> | undefined
 
 /** The containers as they are now. Fails when the server does not answer: nobody may decide by an old list. */
-export const readContainers = (): Promise<readonly Container[]> =>
+const readContainers = (): Promise<readonly Container[]> =>
   (loading ??= readMany<Container>(collection(db, CONTAINERS))
     .then((found) => {
       XuatKho.setContainers(found.map(({ id, data }) => ({ ...data, id })))
@@ -52,15 +51,6 @@ export const XuatKho = {
     loadedAt = Date.now()
     known = true
   },
-}
-
-/** Why a lot cannot have this few bales: more of them have left. Fails when the server does not answer. */
-export async function fewerThanShipped(lot: ShippedLot, bales: number): Promise<string> {
-  if (bales >= unitsOf(lot)) return ''
-  const where = [['lotIds', 'array-contains', lot.id]] as const
-  const holding = await FirestoreService.getDocs(CONTAINERS, { where, source: 'server' })
-  const gone = XuatKho.banh(lot, holding as unknown as Container[])
-  return gone > bales ? `${gone} bành của lô đã vào container hoặc đã xuất: sửa ở đó trước.` : ''
 }
 
 publish({ XuatKho })

@@ -7,7 +7,6 @@ import { FINISHED_LOT_HELD, FINISHED_LOTS, type FinishedLot } from '#records/fin
 import { PRODUCTION_BATCHES } from '#records/production-batches'
 import { HIGHEST_LOSS } from '#records/shift-schedules'
 import { EudrAudit } from '#eudr/audit'
-import { fewerThanShipped } from '#eudr/containers/xuat-kho'
 import type { LotPlan } from '#eudr/lots/core/lot-plan'
 import { EudrAccess } from '#eudr/access'
 import { lotSettled } from '#eudr/settled'
@@ -265,11 +264,7 @@ async function edit(form: LotForm) {
     return [{ action: 'update', id: lot.id, before: { ...stored, id: lot.id }, data }]
   }
   const { factory, year, product, materialSource } = common
-  return takeNumbers({ factory, year, product, materialSource }, { count: 0 }, async (transaction) => {
-    const refused = await fewerThanShipped(lot, form.bales!)
-    if (refused) throw new Error(refused)
-    return write(transaction)
-  })
+  return takeNumbers({ factory, year, product, materialSource }, { count: 0 }, write)
 }
 
 export async function saveLot(dialog: Dialog) {

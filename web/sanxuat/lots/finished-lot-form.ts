@@ -3,7 +3,6 @@ import { html } from 'lit-html'
 import { askOnce } from '#components/dialog'
 import { type Form, ModalForm } from '#components/forms/modal-form'
 import { redraw } from '#components/screens'
-import { fewerThanShipped } from '#eudr/containers/xuat-kho'
 import { lotSettled } from '#eudr/settled'
 import { gradeKey, products } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
@@ -209,8 +208,6 @@ async function write(data: Record<string, any>) {
       transaction.set(place, { ...now, ...source, createdAt: serverTimestamp(), createdBy: me.id, ...stamps })
       return place.id
     }
-    const tooFew = await fewerThanShipped(lot, typed.bales ?? 0)
-    if (tooFew) refuse(tooFew)
     const current = (await transaction.get(place)).data() as FinishedLot | undefined
     if (!current || current.deletedAt) return refuse('Lô này vừa bị xóa.')
     if ('totalBales' in data_ && lotBales(current) !== lotBales(lot))

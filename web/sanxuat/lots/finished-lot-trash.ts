@@ -3,7 +3,6 @@
 import { showConfirm } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import { readContainers, XuatKho } from '#eudr/containers/xuat-kho'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { _audit } from '#sanxuat/audit'
 import { lotBales, lotCode, lotYear } from '#sanxuat/lots/core/finished-lots'
@@ -20,33 +19,11 @@ import { EudrBales } from '#eudr/lots/bales'
 const place = (id: string) => doc(db, FINISHED_LOTS, id)
 const by = () => me.id || null
 
-/** What keeps a lot as it is, by the containers of this moment; '' for none. Fails when they cannot be read. */
-async function shippedBy(lot: FinishedLot): Promise<string> {
-  const { ma } = XuatKho.chiTiet(lot, await readContainers())
-  if (ma.length) return `đang nằm trong container ${ma.join(', ')}`
-  return hasShipped(lot) ? 'đã xuất kho' : ''
-}
-
-const unread = () => notify('Chưa đọc được sổ container nên chưa biết lô đã xuất hay chưa. Thử lại sau.', 'error')
-
-/** Marks the lot as deleted and hides its packages. False: it may not be deleted, and the person knows why. */
-export async function binLot(lot: FinishedLot): Promise<boolean> {
-  let shipped: string
-  try {
-    shipped = await shippedBy(lot)
-  } catch (error) {
-    console.error('[containers]', error)
-    unread()
-    return false
-  }
-  if (shipped) {
-    notify(`Lô "${lotCode(lot)}" ${shipped} — không xóa được. Bỏ lô khỏi container trước.`, 'error')
-    return false
-  }
+/** Marks the lot as deleted and hides its packages. */
+export async function binLot(lot: FinishedLot): Promise<void> {
   await updateDoc(place(lot.id), { deletedAt: serverTimestamp(), deletedBy: by() })
   await EudrBales.setDeletedByLot(lot.id, true)
   void _audit('delete', FINISHED_LOTS, lot.id, lot)
-  return true
 }
 
 export async function deleteLot(id: string) {
@@ -55,7 +32,7 @@ export async function deleteLot(id: string) {
   if (!lot) return notify('Không tìm thấy lô', 'error')
   if (!(await showConfirm('Xóa lô thành phẩm này?\n(Có thể khôi phục ở Thùng rác nếu xóa nhầm)'))) return
   try {
-    if (!(await binLot(lot))) return
+    await binLot(lot)
     notify('Đã xóa! Khôi phục được ở 🗑️ Thùng rác.', 'info')
     await loadFinishedLots()
   } catch (error) {
@@ -113,12 +90,7 @@ export async function undoLastTopUp(id: string) {
   if (!SxPerm.guard('donggoi', 'edit')) return
   const lot = liveLot(id)
   if (!lot) return notify('Không tìm thấy lô', 'error')
-  try {
-    if (await shippedBy(lot)) return notify('Lô đã xuất — không hoàn tác lấp được.', 'error')
-  } catch (error) {
-    console.error('[containers]', error)
-    return unread()
-  }
+  if (hasShipped(lot)) return notify('Lô đã xuất — không hoàn tác lấp được.', 'error')
   const last = lot.topUps?.at(-1)
   if (!last) return notify('Lô này chưa lấp thêm lần nào — không có gì để hoàn tác. (Muốn bỏ hẳn thì Xóa lô.)', 'info')
   const now = lotBales(lot) ?? 0

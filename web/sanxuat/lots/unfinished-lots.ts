@@ -132,7 +132,7 @@ export async function deleteOpeningLot(id: string) {
     return notify('Chỉ xóa được lô KHAI BÁO ĐẦU KỲ tại đây (lô từ sản xuất quản lý ở Sổ Lô).', 'error')
   if (!(await showConfirm(`Xóa lô dở đầu kỳ "${lotCode(lot) || id}"? (lô này sẽ không còn được dồn đầy)`))) return
   try {
-    if (!(await binLot(lot))) return
+    await binLot(lot)
     notify('Đã xóa lô dở đầu kỳ.', 'success')
     await loadFinishedLots()
   } catch (error) {
