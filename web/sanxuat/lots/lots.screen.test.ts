@@ -319,9 +319,10 @@ test('so are the bales of storage compartments, by grade; no trolley is packed t
   publish({ currentFactory: 'A1' })
 })
 
-test('what stands in a container stays; trolleys that were packed again do not come back', async () => {
+test('what stands in a container stays; bales and trolleys that were packed again do not come back', async () => {
   const trolley = { recId: 'r', trolleyNo: '4', date: '2026-03-02' }
   const lot = { factory: 'A1', product: 'SVR3L', year: 2026, totalBales: 12, packedTrolleys: [trolley] }
+  const hoBanh = { h1: 12 }
   const compartment = (time: string) => ({
     hoBanh: { n1: 12 },
     blendingRefs: ['n1'],
@@ -330,9 +331,10 @@ test('what stands in a container stays; trolleys that were packed again do not c
   const { documents } = await withBackend({
     ...base,
     [`${FINISHED_LOTS}/in`]: { ...lot, year: 2025, batchNM: '1', code: '1K', productionDate: '2026-01-01' },
-    [`${FINISHED_LOTS}/old`]: { ...lot, batchNM: '2', code: '2K', deletedAt: new Date('2026-03-05') },
-    [`${FINISHED_LOTS}/again`]: { ...lot, batchNM: '3', code: '3K', createdAt: new Date('2026-03-06') },
-    [`${FINISHED_LOTS}/same run`]: { ...lot, batchNM: '4', code: '4K', createdAt: new Date('2026-03-02') },
+    'productionBatches/h1': { factory: 'A1', product: 'SVR3L', soBanhThucTe: 24 },
+    [`${FINISHED_LOTS}/old`]: { ...lot, hoBanh, batchNM: '2', code: '2K', deletedAt: new Date('2026-03-05') },
+    [`${FINISHED_LOTS}/again`]: { ...lot, hoBanh, batchNM: '3', code: '3K', createdAt: new Date('2026-03-06') },
+    [`${FINISHED_LOTS}/same run`]: { ...lot, hoBanh, batchNM: '4', code: '4K', createdAt: new Date('2026-03-02') },
     // Of a storage compartment: packed, deleted, and brought back after the same trolley had been packed again.
     [`${FINISHED_LOTS}/back`]: { ...lot, ...compartment('08:00'), code: '5K', createdAt: new Date('2026-03-02') },
     [`${FINISHED_LOTS}/second`]: { ...lot, ...compartment('09:00'), code: '6K', deletedAt: new Date('2026-03-05') },

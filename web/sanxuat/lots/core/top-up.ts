@@ -127,14 +127,6 @@ const isNewer = ({ createdAt }: FinishedLot, since: number) => (instantOf(create
 const hasGrown = (lot: FinishedLot, since: number) =>
   isNewer(lot, since) || !!lot.topUps?.some(({ at }) => Date.parse(at ?? '') > since)
 
-/** The trolleys that a lot has taken since then. */
-function trolleysSince(lot: FinishedLot, since: number): PackedTrolley[] {
-  const all = lot.packedTrolleys ?? []
-  if (isNewer(lot, since)) return all
-  const first = lot.topUps?.find(({ at }) => Date.parse(at ?? '') > since)
-  return first ? all.slice(first.prev?.packedTrolleys?.length ?? 0) : []
-}
-
 /** The trolleys of a compartment go into lots whole: no other press takes one that is packed. */
 const isWhole = ({ hoBanh = {}, blendingRefs = [] }: FinishedLot) => blendingRefs.some((id) => hoBanh[id])
 
@@ -149,21 +141,14 @@ export function takenBy(
 ): FinishedLot[] {
   const live = lots.filter((one) => !one.deletedAt && one.id !== lot.id)
   const since = instantOf(lot.deletedAt)?.getTime() ?? Infinity
-  const own = new Map(lot.packedTrolleys?.map((trolley) => [trolleyKey(trolley), trolley.packedAt]))
-  const found = live.filter(
-    (one) =>
-      trolleysSince(one, since).some((trolley) => own.has(trolleyKey(trolley))) ||
-      // The other lot may be the older one, and have come back from the bin itself.
-      (isWhole(lot) &&
-        one.packedTrolleys?.some((trolley) => {
-          const mine = own.get(trolleyKey(trolley))
-          return mine && trolley.packedAt && mine !== trolley.packedAt
-        })),
-  )
+  const packed = new Map(lot.packedTrolleys?.map((trolley) => [trolleyKey(trolley), trolley.packedAt]))
+  const isPackedAgain = (trolley: PackedTrolley) =>
+    packed.has(trolleyKey(trolley)) && packed.get(trolleyKey(trolley)) !== trolley.packedAt
+  const found = isWhole(lot) ? live.filter((one) => one.packedTrolleys?.some(isPackedAgain)) : []
   for (const [tank, mine] of Object.entries(lot.hoBanh ?? {})) {
     const others = live.filter((one) => one.hoBanh?.[tank] && gradeKey(lotGrade(one)) === gradeKey(lotGrade(lot)))
-    const packed = others.reduce((sum, { hoBanh }) => sum + hoBanh![tank]!, 0)
-    if (packed + mine <= (balesOfTank[tank] ?? Infinity)) continue
+    const held = others.reduce((sum, { hoBanh }) => sum + hoBanh![tank]!, 0)
+    if (held + mine <= (balesOfTank[tank] ?? Infinity)) continue
     // Those that have grown since then took its bales; lots from before there were such notes are all named.
     const grown = others.filter((one) => hasGrown(one, since))
     found.push(...(grown.length ? grown : others))
