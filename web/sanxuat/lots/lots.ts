@@ -126,8 +126,6 @@ export interface CreateOptions extends PlanOptions {
   sourceLineRecordIds: string[]
   /** The record of a trolley, where several records gave some. */
   recordOfTrolley?: Record<string, string>
-  /** Production batch of a trough. */
-  tankOfTrough?: Record<string, string>
   /** Bales of the whole run by tank, when the caller names the tanks: in the order of the trolleys. */
   hoBanh?: Record<string, number> | readonly TankBales[]
   /** The day on which its number began, where a record has several of them. */
@@ -243,9 +241,7 @@ export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot
 
   /** Many lots of a run are of the same tanks. */
   const origins = new Map<string, Promise<Origin>>()
-  async function originOf(parts: readonly PackedPart[], shares: Record<string, number>): Promise<Origin> {
-    const byTrough = parts.flatMap(({ muongNos }) => muongNos.flatMap((trough) => options.tankOfTrough?.[trough] ?? []))
-    const tanks = Object.keys(shares).length ? Object.keys(shares) : byTrough
+  async function originOf(tanks: readonly string[]): Promise<Origin> {
     const key = tanks.join('|')
     const origin = tanks.length ? (origins.get(key) ?? _lotOriginFromBatches(tanks, reads)) : Promise.resolve(ofRun)
     origins.set(key, origin)
@@ -269,7 +265,7 @@ export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot
       const parts = packed.get(key) ?? []
       const day = slotDay(parts, options.dayOfTrolley ?? {}, whole)
       const held = options.compartment ? { [options.compartment]: bales } : tanks[at]!
-      return { lot, bales, parts, origin: await originOf(parts, tanks[at]!), day, tanks: held, row: rows?.[at] }
+      return { lot, bales, parts, origin: await originOf(Object.keys(tanks[at]!)), day, tanks: held, row: rows?.[at] }
     }
     const filled = await Promise.all(plan.topUps.map(({ lot, add }, at) => slot(slotOfTopUp(lot.id), add, at, lot)))
     const fresh = await Promise.all(
