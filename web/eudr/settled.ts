@@ -22,7 +22,6 @@ const sizeOfLot = words('totalBales soBanh totalWeight weightKg totalKg balesPer
 const ofContainer = words(
   'containerCode lotEntries lotIds totalBales totalWeight diId orderId orderCode origin tollPartnerId channel',
 )
-const papersOfContainer = words('containerNo sealCode billNo destination')
 const ofInstruction = words('diCode orderId factory product channel')
 const ofOrder = words(
   'orderCode channel buyerName buyerCountry buyerEori product hsCode tons contractDate deliveryDate origin tollPartnerId',
@@ -76,15 +75,11 @@ const leftAs = ({ containerCode, status = 'packing' }: Container) =>
   `container ${containerCode} (${containerStatus[status].toLowerCase()})`
 
 /**
- * Until it leaves or is declared, it is packed and unpacked freely, and whoever works on containers corrects its papers until it
- * has arrived. The status is free for good. An older one without lines holds whole lots.
+ * Until it leaves or is declared, it is packed and unpacked freely. Its status, and the numbers on its doors and papers, are
+ * corrected whenever somebody finds the slip. An older one without lines holds whole lots.
  */
 export const containerSettled = (container: Container, find: Find) =>
-  list(
-    [...filedFor(container, find), ...(hasLeft(container) ? [leftAs(container)] : [])],
-    container.status === 'delivered' ? [...ofContainer, ...papersOfContainer] : ofContainer,
-    ['lotEntries'],
-  )
+  list([...filedFor(container, find), ...(hasLeft(container) ? [leftAs(container)] : [])], ofContainer, ['lotEntries'])
 
 const containersOf = ({ id }: Pick<FinishedLot, 'id'>, find: Find) =>
   find(CONTAINERS, 'lotIds', 'array-contains', id) as Container[]

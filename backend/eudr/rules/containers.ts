@@ -38,7 +38,8 @@ function isOfItsLots(ask: Ask<Container>) {
     !sale || ownerOf(sale) === owner,
     'Hàng của công ty và của đối tác gia công được bán theo hợp đồng riêng: chọn chỉ thị khác.',
   )
-  return owners.includes(owner) && owners.every((one) => !one || one === owner)
+  const isOnes = owners.includes(owner) && owners.every((one) => !one || one === owner)
+  return insist(isOnes, 'Container chở hàng của nhiều đối tác: mỗi đối tác một container.')
 }
 
 function showsAsChannel(ask: Ask<Container>) {

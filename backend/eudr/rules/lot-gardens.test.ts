@@ -129,11 +129,8 @@ test('what buyers read of a container is what lies in it, shown as its channel h
     expect([wrong, await change(wrong)]).toEqual([wrong, 'refused'])
   expect(await change({ sealCode: 'VN1', status: 'shipped' })).toBe('ok')
 
-  // What has arrived is shown as it was sold, to whom and with which seal.
-  for (const wrong of [{ publicTraceGeo: deleteField() }, { orderId: 'o' }, { sealCode: 'VN8' }])
+  // What has arrived is shown as it was sold, and to whom; a colleague's slip in its papers is corrected.
+  for (const wrong of [{ publicTraceGeo: deleteField() }, { orderId: 'o' }])
     expect([wrong, await change(wrong, 'secret')]).toEqual([wrong, 'refused'])
-  expect(await change({ orderId: 's', billNo: 'BL' }, 'secret')).toBe('ok')
-  // A colleague's slip
-  expect(await change({ status: 'shipped' }, 'secret')).toBe('ok')
-  expect(await change({ sealCode: 'VN8' }, 'secret')).toBe('ok')
+  expect(await change({ orderId: 's', billNo: 'BL', sealCode: 'VN8' }, 'secret')).toBe('ok')
 })

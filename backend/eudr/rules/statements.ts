@@ -30,10 +30,8 @@ function staysFiled(ask: Ask<Statement>) {
   const { doc, next } = ask
   if (!next) return !isFiled(doc!) || insist(mayWithdraw(ask), WITHDRAWN)
   const isFree = !doc || statusOf(doc) === 'draft'
-  return (
-    STEPS[doc ? statusOf(doc) : 'new']!.includes(statusOf(next)) &&
-    (isFree || changed(ask).every((name) => COMES_LATER.test(name)))
-  )
+  const isStep = STEPS[doc ? statusOf(doc) : 'new']!.includes(statusOf(next))
+  return insist(isStep && (isFree || changed(ask).every((name) => COMES_LATER.test(name))), FILED)
 }
 
 /** Does this write approve the statement, or put a signature under it? */
@@ -78,6 +76,7 @@ const keepsStatement = {
   'a delivery is declared once, with what was packed, to the kilogram and to the garden': declaresAll,
 }
 
+const FILED = 'Tờ khai này vừa được nộp hoặc duyệt: nội dung giữ nguyên, chỉ còn ghi được số của EU.'
 const WITHDRAWN =
   'Tờ khai đã nộp: chỉ quản trị viên, người được giao quyền duyệt DDS, hoặc người lập khi chưa ký duyệt, mới xóa được.'
 const PAPER_OF_FILED =

@@ -58,21 +58,14 @@ function strip() {
   </div>`
 }
 
-const storedAs = { seal: 'sealCode', contNo: 'containerNo', bill: 'billNo', dest: 'destination' } as const
-/** What was left empty may still be filled in. */
-const isFixed = (key: 'code' | keyof typeof storedAs) => {
-  const { saved, settled } = state!.open
-  return key === 'code' ? !!settled : !!saved?.[storedAs[key]] && !!settled?.fields.includes(storedAs[key])
-}
-
-const text = (id: string, label: string, key: 'code' | keyof typeof storedAs) =>
+const text = (id: string, label: string, key: 'code' | 'seal' | 'contNo' | 'bill' | 'dest') =>
   html`<div class="col-6 col-md-4">
     <label class="form-label" for=${id}>${starred(label)}</label>
     <input
       class=${key === 'contNo' || key === 'bill' ? 'form-control text-uppercase' : 'form-control'}
       id=${id}
       autocomplete="off"
-      ?disabled=${isFixed(key)}
+      ?disabled=${key === 'code' && !!state!.open.settled}
       .value=${live(state!.open[key])}
       @input=${(event: Event) => (state!.open[key] = valueOf(event))}
     />
@@ -138,8 +131,7 @@ function body() {
   if (!state) return nothing
   const { open, diId, declared } = state
   const locked = !!open.settled
-  const free = `seal, số container, vận đơn, nơi đến${open.settled?.fields.includes('sealCode') ? ' còn trống' : ''}, trạng thái`
-  return html`${open.settled?.by ? settledNotice(open.settled, free) : nothing}
+  return html`${open.settled?.by ? settledNotice(open.settled, 'seal, số container, vận đơn, nơi đến, trạng thái') : nothing}
     ${selectField(
       'containerDi',
       'Chỉ thị giao hàng',

@@ -280,10 +280,6 @@ async function save(dialog: Dialog) {
   if (!diCode) return stop('Nhập số chỉ thị')
   if (!mine.orderId) return stop('Chọn hợp đồng trước')
   if (!mine.factory) return stop('Chọn nhà máy giao hàng')
-  const signed = order?.contractDate
-  const isEarly = !!signed && !!mine.deliveryDate && mine.deliveryDate < signed
-  const early = `Ngày giao ${showDay(mine.deliveryDate)} trước ngày hợp đồng ${showDay(signed)}.\n\nVẫn lưu?`
-  if (isEarly && mine.deliveryDate !== mine.stored?.deliveryDate && !(await showConfirm(early))) return false
   if (!EudrAccess.guard(mine.stored ? 'delivery:edit' : 'delivery:create', mine.factory)) return false
   if (!mine.stockRead) await readStock(mine)
   const { kg, baleTypeId, baleTypeName } = stockNow()
@@ -330,6 +326,8 @@ Vẫn lưu?`
   const twin =
     'diCode' in fields && book.rows.find((one) => one.id !== mine.id && codeKey(one.diCode) === codeKey(diCode))
   const doubt = twin ? [`Đã có chỉ thị ${twin.diCode} của hợp đồng ${twin.orderCode ?? ''}`] : []
+  const [day, signed] = [fields.deliveryDate, order?.contractDate]
+  if (day && signed && day < signed) doubt.push(`Ngày giao ${showDay(day)} trước ngày hợp đồng ${showDay(signed)}.`)
   const packed = packedFor(mine.id)
   const buyer = orderBook.byId(mine.stored?.orderId)?.buyerName
   if ('orderId' in fields) doubt.push(...packed.flatMap((one) => keptFrom(buyer, order?.buyerName, one, one)))
