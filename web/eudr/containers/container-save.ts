@@ -6,10 +6,10 @@ import { CONTAINER_HELD } from '#records/containers'
 import type { Instruction } from '#records/orders'
 import { EudrChannels } from '#eudr/channels'
 import { linesOf, unitsOf, unitWeight } from '#eudr/containers/core/shipped'
-import { lotById } from '#eudr/lots/lot-store'
+import { book as lotBook, lotById } from '#eudr/lots/lot-store'
 import { EudrAccess } from '#eudr/access'
 import { deliverySettled } from '#eudr/settled'
-import { syncOrderContainers } from '#eudr/orders/contract-store'
+import { book as orderBook } from '#eudr/orders/contract-store'
 import { today } from '#utils/dates'
 import { codeIn } from '#utils/documents/declared'
 import { round } from '#utils/numbers'
@@ -19,7 +19,7 @@ import { reasonOf } from '#utils/reason'
 import { lotCompliance, readScreeningAnew, readSources, whyNot } from './container-compliance'
 import { uncertified } from './certified-lots'
 import { doubtsOf } from './container-doubts'
-import { containerStore, shippedStock } from './container-store'
+import { containerStore } from './container-store'
 import { type Job, writeContainers } from './container-write'
 import { failedPacked } from './failed-lots'
 import {
@@ -33,10 +33,9 @@ import {
   isRefused,
   keepDraft,
   unit,
-  unitsSaved,
 } from './container-form'
 
-function jobOf(draft: Draft, instruction: Instruction): Job & { bad: string[]; lots: string[] } {
+function jobOf(draft: Draft, instruction: Instruction): Job & { bad: string[] } {
   const bad: string[] = []
   let tollPartnerId = ''
   let origin: 'company' | 'toll' = 'company'
@@ -80,7 +79,6 @@ function jobOf(draft: Draft, instruction: Instruction): Job & { bad: string[]; l
     id: draft.id,
     before,
     bad,
-    lots: [...new Set([...lotEntries.map(({ lotId }) => lotId), ...unitsSaved(before).keys()])],
     data: draft.settled && before ? { ...before, ...unsettled(data, before, draft.settled) } : data,
   }
 }
@@ -90,13 +88,6 @@ function reasons(refused: readonly Pick<Job, 'data'>[]) {
   const lots = refused.flatMap(({ data }) => linesOf(data, lotById).flatMap(({ lotId }) => lotById(lotId) ?? []))
   const first = lots.find((lot) => whyNot(lot))
   return first ? ` Lô ${first.code}: ${whyNot(first)}.` : ''
-}
-
-/** Everything is saved, and nobody waits for this: what fails now is mended by the recalculation. */
-async function tellOthers(lots: readonly string[], orders: Iterable<string>) {
-  await shippedStock.syncWarehouse(lots).catch((error: Error) => console.warn('[EUDR] syncWarehouse:', error.message))
-  for (const order of orders) if (order) await syncOrderContainers(order)
-  redraw()
 }
 
 /** Answers what is wrong, or undefined when all is saved. */
@@ -140,7 +131,6 @@ export async function saveContainers(): Promise<string | undefined> {
     return reasonOf(error)
   }
   if (!(await askOnce(doubts, form!))) return 'Xem lại container này rồi lưu lại.'
-  const before = new Set(jobs.flatMap((job) => job.before?.orderId ?? []))
   try {
     await writeContainers(jobs)
   } catch (error) {
@@ -150,10 +140,7 @@ export async function saveContainers(): Promise<string | undefined> {
   }
   showToast(`Đã lưu ${jobs.map(({ data }) => data.containerCode).join(', ')}`, 'success')
   await containerStore.lamTuoi()
-  void tellOthers(
-    jobs.flatMap((job) => job.lots),
-    new Set([instruction.orderId ?? '', ...before]),
-  )
+  void Promise.all([lotBook.refresh(), orderBook.refresh()]).then(redraw) // the server has told lots and contracts
   redraw()
   return undefined
 }

@@ -10,7 +10,6 @@ import { type PlainColumn, table } from '#components/tables/plain-table'
 import { unroll } from '#components/tables/unroll'
 import { type Container, containerStatus } from '#records/containers'
 import type { Instruction } from '#records/orders'
-import type { Statement } from '#records/statements'
 import { book as statementBook } from '#eudr/dds/statement-store'
 import { EudrChannels } from '#eudr/channels'
 import { containerPlan } from '#eudr/containers/core/container-plan'
@@ -19,10 +18,10 @@ import { linesOf } from '#eudr/containers/core/shipped'
 import { EudrToll } from '#eudr/toll/toll'
 import { book as lotBook, lotById, lots } from '#eudr/lots/lot-store'
 import { inScope } from '#eudr/scope'
-import { containerSettled, filedFor, hasLeft } from '#eudr/settled'
+import { containerSettled, hasLeft, isFiled } from '#eudr/settled'
 import { EudrAccess } from '#eudr/access'
 import { book as instructionBook, channelOf, factoryOf } from '#eudr/delivery/instruction-store'
-import { book as orderBook, syncOrderContainers } from '#eudr/orders/contract-store'
+import { book as orderBook } from '#eudr/orders/contract-store'
 import { EudrPlots } from '#eudr/plots/plots'
 import { showDay } from '#utils/dates'
 import { me } from '#utils/me'
@@ -54,10 +53,7 @@ async function initContainers() {
 
 const may = (action: string) => me.writes && EudrAccess.canAt(`containers:${action}`)
 
-const isDeclared = ({ id }: Instruction) =>
-  filedFor({ diId: id }, (_, field, _is, value) =>
-    statementBook.rows.filter((one) => one[field as keyof Statement] === value),
-  ).length > 0
+const isDeclared = ({ id }: Instruction) => statementBook.rows.some((one) => one.diId === id && isFiled(one))
 
 function _goiYDi(container: Container) {
   return suggestions(
@@ -103,14 +99,10 @@ async function remove(id: string) {
   } catch (error) {
     return showToast(`Lỗi xóa: ${(error as Error).message}`, 'error')
   }
-  await book.refresh()
-  const count = await shippedStock.syncWarehouse(lots).catch((error: Error) => {
-    console.warn('[EUDR] syncWarehouse:', error.message)
-    return 0
-  })
+  const isBack = lots.length > 0 && EudrChannels.shipsWarehouse()
+  showToast(`Đã xóa!${isBack ? ` Đã trả ${lots.length} lô về tồn kho.` : ''}`, 'success')
+  await Promise.all([book.refresh(), lotBook.refresh(), orderBook.refresh()]) // the server has told lots and contracts
   redraw()
-  showToast(`Đã xóa!${count ? ` Đã trả ${count} lô về tồn kho.` : ''}`, 'success')
-  if (container.orderId) await syncOrderContainers(container.orderId)
 }
 
 export const containerList = { init: initContainers, render: redraw, openModal, printQR, ganDi, remove, _goiYDi }

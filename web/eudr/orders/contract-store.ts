@@ -2,8 +2,6 @@
 import { redraw } from '#components/screens'
 import { type Buyer, BUYERS, type Order, ORDERS } from '#records/orders'
 import { keptList } from '#eudr/kept-list'
-import { book as containerBook } from '#eudr/containers/container-store'
-import { contractCompliance } from '#eudr/containers/core/eligible'
 import { FirestoreService } from '#utils/documents/firestore-service'
 import { modules } from '#utils/modules'
 import { byText } from '#utils/text'
@@ -56,29 +54,5 @@ export async function upsertBuyer(name: string, country: string, eori: string) {
     await loadBuyers(true)
   } catch (error) {
     console.warn('[EUDR] khách hàng:', (error as Error).message)
-  }
-}
-
-// ---- what containers tell their contract
-
-export const orderCompliance = (ids: readonly string[]) => contractCompliance(ids.map((id) => containerBook.byId(id)))
-
-/** After a container of the contract was saved or deleted. */
-export async function syncOrderContainers(orderId: string) {
-  if (!orderId) return
-  const fields = () => {
-    const containerIds = containerBook.rows.filter((container) => container.orderId === orderId).map(({ id }) => id)
-    return { containerIds, compliance: orderCompliance(containerIds) }
-  }
-  try {
-    let written: ReturnType<typeof fields>
-    // Two people may pack for one contract: whoever writes last looks whether he knew of the other's container.
-    do {
-      written = fields()
-      await FirestoreService.updateDoc(ORDERS, orderId, written)
-    } while ((await containerBook.refresh()) && JSON.stringify(fields()) !== JSON.stringify(written))
-    await book.refresh()
-  } catch (error) {
-    console.warn('[EUDR] hợp đồng:', (error as Error).message)
   }
 }

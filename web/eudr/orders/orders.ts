@@ -5,7 +5,7 @@ import { publish } from '#utils/modules'
 import { buyerCatalog } from './buyers'
 import { orderForm } from './contract-form'
 import { ddsOf } from './contract-lock'
-import { book, orderCompliance, syncOrderContainers } from './contract-store'
+import { book } from './contract-store'
 import { initOrders, removeOrder } from './contract-table'
 
 export const EudrOrders = {
@@ -20,8 +20,8 @@ export const EudrOrders = {
   renderBuyers: redraw,
   remove: removeOrder,
   ddsOf,
-  syncOrderContainers,
-  _orderCompliance: orderCompliance,
+  /** What its containers say of a contract, the server writes with them. */
+  syncOrderContainers: book.refresh,
 }
 
 publish({ EudrOrders })
