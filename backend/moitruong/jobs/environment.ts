@@ -37,9 +37,6 @@ const BACK = 7
 /** Minutes before the first check that it looks at. */
 const FIRST = 60
 
-/** From then on a day's last reading joins the next day's first. */
-const LAST_MINUTES = '23:50'
-
 type StoredState = StationState & { tag: string }
 /** A state that does not say of which station, or how far the check came counts as none: the next check writes it anew. */
 const storedStates = (documents: Backend['documents']) =>
@@ -87,14 +84,10 @@ const timed = (date: string, points: readonly ReadingPoint[]) =>
 function tellLate({ documents }: Backend, { tag, date, points }: ReadingDay, known: readonly ReadingPoint[]) {
   const to = storedStates(documents).find((state) => state.tag === tag)?.to
   if (!to || `${date} ${points[0]?.t}` > to) return
-  const before = new Map(known.map((point) => [`${date} ${point.t}`, point]))
-  // What went on over midnight was told with the day on which it began.
-  const eve = addDays(date, -1)
-  const last = documents.get<ReadingDay>(dayPath(tag, eve))?.points?.at(-1)
-  const began = last && last.t >= LAST_MINUTES ? timed(eve, [last]) : []
-  const isNew = ({ ts }: RawReading, p: ParamKey) => ts.startsWith(date) && typeof before.get(ts)?.[p] !== 'number'
+  const before = new Map(known.map((point) => [point.t, point]))
+  const isNew = ({ t }: RawReading, p: ParamKey) => typeof before.get(t)?.[p] !== 'number'
   const now = Date.now()
-  for (const found of lateFindings(to, [...began, ...timed(date, points)], isNew, judgeOf(documents))) {
+  for (const found of lateFindings(to, timed(date, points), isNew, judgeOf(documents))) {
     const { path, data } = alertOf(tag, found, now)
     if (!documents.get(path)) documents.set(path, { ...data, letter: 'waiting' } satisfies EnvAlert)
   }
