@@ -68,7 +68,8 @@ test('every write passes the hooks, also chained, repeated and by field paths', 
   expect(documents.list('appConfig').map(({ id, data }) => [id, data.by])).toEqual(
     ['a', 'b', 'c'].map((id) => [id, 'tester']),
   )
-  const own = calls.filter(({ writes }) => writes.some(({ ref }) => ref.path.startsWith('appConfig/'))) // another file's page may still write
+  // Another file's page may still write.
+  const own = calls.filter(({ writes }) => writes.some(({ ref }) => ref.path.startsWith('appConfig/')))
   expect(own.map(({ name, writes }) => [name, writes.length])).toEqual([
     ['setDoc', 1],
     ['updateDoc', 1],
