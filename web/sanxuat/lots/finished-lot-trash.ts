@@ -30,6 +30,7 @@ export async function deleteLot(id: string) {
   if (!SxPerm.guard('donggoi', 'delete')) return
   const lot = liveLot(id) ?? deletedLots().find((one) => one.id === id)
   if (!lot) return notify('Không tìm thấy lô', 'error')
+  if (hasShipped(lot)) return notify('Lô đã xuất: bỏ lô khỏi container, hoặc hoàn tác xuất, rồi mới xóa.', 'error')
   if (!(await showConfirm('Xóa lô thành phẩm này?\n(Có thể khôi phục ở Thùng rác nếu xóa nhầm)'))) return
   try {
     await binLot(lot)
