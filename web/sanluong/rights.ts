@@ -1,7 +1,6 @@
 // What the signed-in person may see and change on the garden-and-yield page. The page's start fills in what this rests on.
 import type { ManagerMap } from '#records/garden'
 import type { Panel } from '#records/panels'
-import type { Worker } from '#records/workers'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -68,7 +67,6 @@ export function scopeTest() {
   return ({ idphongban = '', idbophan = '' }: { idphongban?: string; idbophan?: string }) =>
     teams.has(idphongban) || points.has(idbophan)
 }
-export const _workerInScope = (worker: Pick<Worker, 'idphongban' | 'idbophan'>) => inScope(worker)
 
 /** May the person move workers of this team between its reception points? */
 export const _canManageDoi = (team: string) => me.writes && (me.may('garden.edit') || _myDois().includes(team))

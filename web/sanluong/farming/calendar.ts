@@ -29,7 +29,7 @@ import { mapInSlices } from '#utils/page/slices'
 import { compareText } from '#utils/text'
 import { readMany, type Where } from '#utils/lists/whole-collection'
 import { codeOf, rowsOf, type TaskRow, type TaskStatus, type Templates } from './core/tasks'
-import { say, storeTask, taskEntry, type TaskReport } from './task-entry'
+import { say, taskEntry, type TaskReport } from './task-entry'
 
 export const thisYear = () => Number(today().slice(0, 4))
 
@@ -214,14 +214,6 @@ export const mayReport = ({ idphongban, idbophan }: FarmingPlan) =>
 export function stamp() {
   const user = me.record
   return { updatedAt: thisMoment().toISOString(), updatedBy: user?.id ?? null, updatedByName: userName(user) }
-}
-
-/** `storeTask`, and the page's own list. */
-export async function changeTask(planId: string, ma: string, lan: number, change: (task: FarmingTask) => void) {
-  const now = stamp()
-  const viec = await storeTask(planId, { ma, lan }, change, now)
-  held.plans = held.plans.map((plan) => (plan.id === planId ? { ...plan, viec, ...now } : plan))
-  changed()
 }
 
 /** Shows what was said here, also while it waits. */

@@ -10,7 +10,7 @@ import {
 } from '#records/farming-calendar'
 import { VISITS } from '#records/lot-visits'
 import { db, doc, setDoc, updateDoc } from '#utils/db'
-import { changeTask, held, load, rows, yearOfLot } from './calendar'
+import { held, load, report, rows, stamp, yearOfLot } from './calendar'
 import { riskDays } from './core/mildew'
 import { readMonths } from './core/months'
 import { acceptance, type AcceptedBy, doneByDiary, lotState, merged, statusOf, tasksOf, whyNot } from './core/tasks'
@@ -200,17 +200,18 @@ test('two people report different tasks of one lot; teams change nothing else of
   )
   await load(2026)
   documents.set(`${FARMING_PLANS}/a`, { ...plan, viec: [task(), task({ lan: 2, baoXong })] })
-  await changeTask('a', 'cs_co', 1, (one) => (one.baoXong = baoXong))
+  const say = (planId: string, lan: number, more = {}, seen = ',') =>
+    report({ planId, ma: 'cs_co', lan, seen, now: stamp(), baoXong: { ...baoXong, at: 'now', ...more } }, '')
+  await say('a', 1)
   const stored = () => (documents.get(`${FARMING_PLANS}/a`) as unknown as FarmingPlan).viec
   expect(stored().map((one) => !!one.baoXong)).toEqual([true, true])
-  expect(rows().filter(({ report }) => report)).toHaveLength(2)
-  await expect(changeTask('a', 'cs_co', 9, () => {})).rejects.toThrow('có thể vừa sinh lại')
-  await expect(changeTask('x', 'cs_co', 1, () => {})).rejects.toThrow('không còn trên máy chủ')
-  await expect(changeTask('b', 'cs_co', 1, (one) => (one.baoXong = baoXong))).rejects.toThrow()
+  expect(rows().filter(({ report }) => report)).toHaveLength(1) // what was said here is shown at once
+  await expect(say('a', 9)).rejects.toThrow('có thể vừa sinh lại')
+  await expect(say('x', 1)).rejects.toThrow('không còn trên máy chủ')
+  await expect(say('b', 1)).rejects.toThrow()
   const change = (fields: object) => updateDoc(doc(db, FARMING_PLANS, 'a'), fields)
-  const worked = (kl: number) => changeTask('a', 'cs_co', 1, (one) => (one.baoXong = { ...baoXong, kl }))
-  await worked(8) // twice over the lot
-  await expect(worked(400)).rejects.toThrow('lớn hơn diện tích lô trong danh mục (4,00 ha).')
+  await say('a', 1, { kl: 8, at: 'later' }, 'now,') // twice over the lot
+  await expect(say('a', 1, { kl: 400 }, 'later,')).rejects.toThrow('lớn hơn diện tích lô trong danh mục (4,00 ha).')
   await expect(change({ viec: [task({ den: '2027-01-31' }), task({ lan: 2 })] })).rejects.toThrow()
   await expect(change({ idphongban: 'DV.SV' })).rejects.toThrow()
   await expect(setDoc(doc(db, 'sanluong_nongvu_mau', 'x'), { ten: 'x' })).rejects.toThrow()

@@ -19,21 +19,6 @@ function seenTask(tasks: readonly FarmingTask[], { ma, lan, tu, ngay }: SeenTask
 /** `ngay`: of the work that is reported. */
 type SeenTask = Pick<FarmingTask, 'ma' | 'lan'> & { tu?: string; ngay?: string }
 
-/** Changes one task of a lot's plan by what is stored now, so that two people on one lot do not undo each other. */
-export function storeTask(planId: string, seen: SeenTask, change: (task: FarmingTask) => void, now: Stamp) {
-  const place = doc(db, FARMING_PLANS, planId)
-  return runTransaction(db, async (transaction) => {
-    const found = await transaction.get(place)
-    if (!found.exists()) throw new Error('Kế hoạch lô này không còn trên máy chủ — bấm ↻.')
-    const tasks = ((found.data() as FarmingPlan).viec ?? []).map((task) => ({ ...task }))
-    const task = seenTask(tasks, seen)
-    if (!task) throw new Error('Không thấy việc này trong kế hoạch — có thể vừa sinh lại, bấm ↻.')
-    change(task)
-    transaction.update(place, { viec: tasks, ...now })
-    return tasks
-  })
-}
-
 /** Done, put off, or neither. */
 export type Said = Pick<FarmingTask, 'baoXong' | 'hoan'>
 export interface TaskReport extends Said {
@@ -56,16 +41,19 @@ export function say(task: FarmingTask, { baoXong, hoan }: Said) {
   Object.assign(task, baoXong && { baoXong }, hoan && { hoan })
 }
 
+/** Changes the one task by what is stored now, so that two people on one lot do not undo each other. */
 export const taskEntry = entryOf<TaskReport>('nongvu', ({ planId, ma, lan, tu, seen, now, ...said }) =>
-  storeTask(
-    planId,
-    { ma, lan, tu, ngay: said.baoXong?.ngay },
-    (stored) => {
-      if (saidAt(stored) === saidAt(said)) return // an earlier try has arrived
-      const { byName = 'Người khác' } = stored.baoXong ?? stored.hoan ?? {}
-      if (saidAt(stored) !== seen) throw new Error(`${byName} vừa báo việc này — bấm ↻ để xem.`)
-      say(stored, said)
-    },
-    now,
-  ),
+  runTransaction(db, async (transaction) => {
+    const place = doc(db, FARMING_PLANS, planId)
+    const found = await transaction.get(place)
+    if (!found.exists()) throw new Error('Kế hoạch lô này không còn trên máy chủ — bấm ↻.')
+    const viec = ((found.data() as FarmingPlan).viec ?? []).map((task) => ({ ...task }))
+    const task = seenTask(viec, { ma, lan, tu, ngay: said.baoXong?.ngay })
+    if (!task) throw new Error('Không thấy việc này trong kế hoạch — có thể vừa sinh lại, bấm ↻.')
+    if (saidAt(task) === saidAt(said)) return // an earlier try has arrived
+    const { byName = 'Người khác' } = task.baoXong ?? task.hoan ?? {}
+    if (saidAt(task) !== seen) throw new Error(`${byName} vừa báo việc này — bấm ↻ để xem.`)
+    say(task, said)
+    transaction.update(place, { viec, ...now })
+  }),
 )

@@ -18,7 +18,6 @@ export const KINDS: Record<string, Kind> = {
   daidien: { prefix: 'DD', name: 'Tài khoản đại diện', isGroup: true },
 }
 
-export const _CN_PREFIX = Object.fromEntries(Object.entries(KINDS).map(([kind, { prefix }]) => [kind, prefix]))
 export const _CN_DAIDIEN = new Set(Object.keys(KINDS).filter((kind) => KINDS[kind]!.isGroup))
 export const isKind = (kind: string | undefined): kind is string => !!kind && Object.hasOwn(KINDS, kind)
 
