@@ -4,13 +4,7 @@ import { me } from '#utils/me'
 import { missingParts } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { type DiaryRow, FERTILISER_DIARY } from '#records/fertiliser'
-import {
-  FARMING_PLANS,
-  FARMING_TEMPLATES,
-  type FarmingPlan,
-  type FarmingTask,
-  type FarmingTemplate,
-} from '#records/farming-calendar'
+import { FARMING_PLANS, FARMING_TEMPLATES, type FarmingPlan, type FarmingTemplate } from '#records/farming-calendar'
 import type { FertiliserMinutes, WorkMinutes } from '#records/field-minutes'
 import { VISITS } from '#records/lot-visits'
 import { _loKeyOf } from '#sanluong/core/lot-key'

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { choices, suggestions } from '#components/choices'
-import { ask, type Dialog, openDialog, showAlert } from '#components/dialog'
+import { askOnce, type Dialog, openDialog, showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { numberField, readTyped, settleNumber } from '#components/fields/number-field'
 import { saveForm } from '#components/forms/save-form'
@@ -265,24 +265,31 @@ async function centreOf(code: string) {
   return `Đã lấy tâm lô từ ${pieces.length} mảnh bản đồ.`
 }
 
-/** Trees give no latex before they are planted: typed over the old ones, new trees would take over their yield and panels. */
-async function isSamePlanting(lot: Row<Lot>, year: number, dialog: Dialog) {
-  if (!(year > Number(plantingYear(lot)))) return true
-  try {
-    if (!(await hasWeighings(lot, `${year}-12-31`))) return true
-  } catch (error) {
-    dialog.problem = `Chưa kiểm tra được lô đã có phiếu cân hay chưa: ${reasonOf(error)}`
-    return false
+/** What would belong to somebody else, or to nobody, once this is stored. */
+async function doubtsOf(lot: Row<Lot> | undefined, code: string, year: number, point: string) {
+  const doubts: string[] = []
+  const isSame = (one: string) => _loKeyOf(one) === _loKeyOf(code)
+  const heir = LOS.find((one) => one.id !== lot?.id && one.maCu?.some(isSame))
+  if (heir && !(lot && isSame(lot.idvc_danhmuc_lo)))
+    doubts.push(
+      `${code} là mã cũ của lô ${heir.idvc_danhmuc_lo}: phần cạo, phiếu cân, ranh bản đồ và hồ sơ đã ghi theo mã này chuyển sang lô đang nhập.`,
+    )
+  if (!lot) return doubts
+  // Trees give no latex before they are planted: new ones would take over the yield and panels of the old.
+  if (year > Number(plantingYear(lot)) && (await hasWeighings(lot, `${year}-12-31`)))
+    doubts.push(
+      `Lô ${lot.idvc_danhmuc_lo} có phiếu cân từ năm ${year} trở về trước. Vườn trồng lại là lô mới: bấm “Thêm lô” và nhập năm trồng ${year}, lô cũ giữ sản lượng, phần cạo và kiểm kê của mình. Lưu ở đây thì chúng thành của cây mới.`,
+    )
+  // Another team has other points: the old one is gone from the form, and nobody would notice.
+  if (lot.idbophan && !point) {
+    await readNow(loadPc)
+    const panels = _loActivePcCount(lot.idvc_danhmuc_lo || lot.id)
+    if (panels)
+      doubts.push(
+        `Lô chưa có điểm tiếp nhận: ${panels} phần cạo của lô vẫn thuộc đội và điểm tiếp nhận cũ cho tới khi chọn điểm mới.`,
+      )
   }
-  const sure = await ask({
-    title: 'Lô đã cho mủ trước khi trồng?',
-    text: `Lô ${lot.idvc_danhmuc_lo} có phiếu cân từ năm ${year} trở về trước. Vườn trồng lại là lô mới: bấm “Thêm lô” và nhập năm trồng ${year}, lô cũ giữ sản lượng, phần cạo và kiểm kê của mình. Lưu ở đây thì chúng thành của cây mới.`,
-    yes: 'Vẫn sửa lô này',
-    no: 'Xem lại',
-    danger: true,
-  })
-  if (!sure) document.getElementById('f_namtrong')?.focus()
-  return sure
+  return doubts
 }
 
 /** False, with the reason beside the buttons, when the form cannot be saved as it is. */
@@ -317,38 +324,7 @@ async function saveLo(dialog: Dialog) {
     values[one.key] = value
   }
   if (!guardEdit()) return false
-  // Whatever was recorded under this code belongs to whoever bears it.
-  const heir = LOS.find((one) => one.id !== lot?.id && one.maCu?.some(isSame))
-  if (heir && !(lot && isSame(lot.idvc_danhmuc_lo))) {
-    const sure = await ask({
-      title: `${code} là mã cũ của lô ${heir.idvc_danhmuc_lo}`,
-      text: `Phần cạo, phiếu cân, ranh bản đồ và hồ sơ đã ghi theo mã này đang thuộc lô ${heir.idvc_danhmuc_lo}. Lưu thì chúng chuyển sang lô đang nhập.`,
-      yes: 'Vẫn dùng mã này',
-      no: 'Nhập mã khác',
-      danger: true,
-    })
-    if (!sure) {
-      document.getElementById('f_malo')?.focus()
-      return false
-    }
-  }
-  if (lot && !(await isSamePlanting(lot, Number(values.namTrong), dialog))) return false
-  // Another team has other points: the old one is gone from the form, and nobody would notice.
-  const isLeft = !!lot?.idbophan && !point
-  if (isLeft) await readNow(loadPc)
-  const panels = isLeft ? _loActivePcCount(lot.idvc_danhmuc_lo || lot.id) : 0
-  if (panels) {
-    const sure = await ask({
-      title: 'Lô chưa có điểm tiếp nhận',
-      text: `Lô đang có ${panels} phần cạo. Chúng vẫn thuộc đội và điểm tiếp nhận cũ cho tới khi lô có điểm tiếp nhận mới.`,
-      yes: 'Lưu không có điểm',
-      no: 'Chọn điểm tiếp nhận',
-    })
-    if (!sure) {
-      document.getElementById('f_to')?.focus()
-      return false
-    }
-  }
+  if (!(await askOnce(await doubtsOf(lot, code, Number(values.namTrong), point), dialog))) return false
 
   // Only what was changed here: somebody else may have the same lot open.
   const before = (key: string) => {
