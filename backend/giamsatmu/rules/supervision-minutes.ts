@@ -198,13 +198,11 @@ const STEPS: readonly { by: (step: Step) => boolean; fields: string[]; may: (ste
     },
   },
   {
-    // The group, and who enters what. Once the leader has left an administrator stands in for him.
+    // The group, and who enters what.
     by: () => true,
     fields: GROUP,
-    may: ({ was, is, uid }, ask) => {
-      const standsIn = isAdmin(ask) && !(was.toTruongUid && canSign(ask, was.toTruongUid))
-      return mayArrange(was, uid, standsIn) && isMirrored(is) && waitsForAll(ask, is) && isNamed(ask, is)
-    },
+    may: ({ was, is, uid }, ask) =>
+      mayArrange(was, uid, isAdmin(ask)) && isMirrored(is) && waitsForAll(ask, is) && isNamed(ask, is),
   },
 ]
 

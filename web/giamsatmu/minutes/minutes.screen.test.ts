@@ -218,12 +218,10 @@ test('past the page, a person writes only what the state of the minutes leaves t
   await expect(setDoc(doc(db, SUPERVISION_MINUTES, 'x'), data), 'its number twice').rejects.toThrow('đã có')
   await expect(setDoc(doc(db, MINUTES_NUMBERS, 'GS-261119-CX-SO5-T2-'), { so: 0 })).rejects.toThrow()
 
-  // Minutes whose leader has left get another one from an administrator; those of others are not his.
+  // Minutes whose leader is ill or has left get another one from an administrator.
   const leads = { toTruongUid: 'u', toTruongTen: 'Bình', ...membership([{ uid: 'u', ten: 'Bình', vai: 'tt' }]) }
-  backend.documents.update('categoryPersonnel/u', { role: 'admin' })
-  backend.documents.update('categoryPersonnel/other', { username: 'an' })
   await expect(updateDoc(ref, leads)).rejects.toThrow()
-  backend.documents.update('categoryPersonnel/other', { status: 'resigned' })
+  backend.documents.update('categoryPersonnel/u', { role: 'admin' })
   await updateDoc(ref, leads)
   expect(stored()[0]!.data.toTruongUid).toBe('u')
 })

@@ -77,10 +77,6 @@ export function cannotSign(uid: string) {
   return people.length > 0 && (people.find((one) => one.uid === uid)?.cannotAct ?? true)
 }
 
-/** Minutes whose leader has left get another one from an administrator: nobody else could finish them. */
-export const standsIn = (minutes: Minutes) =>
-  isAdmin() && !!minutes?.toTruongUid && minutes.toTruongUid !== me.id && cannotSign(minutes.toTruongUid)
-
 // ---- one person
 
 const pickers = new Map<string, { chosen: string; people: readonly Person[] }>()
@@ -223,8 +219,7 @@ const SIGNED_PART = 'Tổ giám sát đã đổi — bấm “🔄 Dựng lại 
 
 /** Who leads and who belongs to the group. */
 export async function bbMoLapTo() {
-  if (!mayArrange(form.data, me.id, standsIn(form.data)))
-    return toast(form.data ? FROZEN : 'Chỉ tổ trưởng được lập tổ', 'err')
+  if (!mayArrange(form.data, me.id, isAdmin())) return toast(form.data ? FROZEN : 'Chỉ tổ trưởng được lập tổ', 'err')
   if (!(await bbNapNhanSu()).length) return toast('Chưa tải được danh sách nhân sự. Kiểm tra mạng rồi bấm lại.', 'err')
   const minutes = current()
   const { id } = form
@@ -250,8 +245,7 @@ export async function bbMoLapTo() {
         const ref = doc(db, SUPERVISION_MINUTES, at)
         await runTransaction(db, async (transaction) => {
           const stored = (await transaction.get(ref)).data() as Minutes
-          if (!stored || !mayArrange(stored, me.id, standsIn(stored)))
-            throw new Error(stored ? FROZEN : 'Biên bản không còn')
+          if (!stored || !mayArrange(stored, me.id, isAdmin())) throw new Error(stored ? FROZEN : 'Biên bản không còn')
           transaction.update(ref, { ...fields, updatedAt: serverTimestamp(), updatedBy: me.id })
         })
         if (form.id === at) Object.assign(form.data!, fields)

@@ -17,7 +17,7 @@ import {
 } from './core/rights'
 import { bbDungLaiPDF, bbMoLaiNhap, bbXacNhan, bbXoaBB } from './life'
 import { form } from './minutes'
-import { bbMoLapTo, standsIn } from './people'
+import { bbMoLapTo, cannotSign } from './people'
 import { stateTag } from './state-tag'
 
 const button = (label: string, run: () => unknown, look = 'btn btn-sm btn-outline-secondary') =>
@@ -33,7 +33,7 @@ function actions() {
   const leader = bbLaToTruong(data, me.id)
   const offered: [when: boolean, label: string, run: () => unknown, look?: string][] = [
     [leader && state !== 'hoanThanh' && (!!data || me.sees('open.giamsatmu')), '👥 Lập tổ giám sát', bbMoLapTo],
-    [mayArrange(data, me.id, standsIn(data)) && !leader, '👥 Chọn tổ trưởng khác', bbMoLapTo],
+    [mayArrange(data, me.id, isAdmin()) && !leader, '👥 Chọn tổ trưởng khác', bbMoLapTo],
     [
       leader && state === 'nhap' && !!data,
       '✅ Xác nhận biên bản (chuyển sang ký)',
@@ -78,7 +78,8 @@ function about() {
   const rows = bbDanhSachKy(data)
   const signed = rows.filter((row) => signatureOf(data, row)).length
   return html`Tổ trưởng:
-    <strong>${data.toTruongTen || '(chưa đặt)'}</strong>${standsIn(data) ? ' (đã nghỉ, cần tổ trưởng khác)' : nothing} ·
+    <strong>${data.toTruongTen || '(chưa đặt)'}</strong
+    >${isAdmin() && data.toTruongUid && cannotSign(data.toTruongUid) ? ' (đã nghỉ, cần tổ trưởng khác)' : nothing} ·
     Thành viên: <strong>${accountsOf(data).all.length}</strong>${
       state === 'nhap' ? nothing : html` · Đã ký <strong>${signed}/${rows.length}</strong>`
     }

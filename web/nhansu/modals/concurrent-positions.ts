@@ -13,7 +13,7 @@ import { NhansuServices } from '#nhansu/services'
 import { NhansuState } from '#nhansu/state'
 import type { Assignment, EmployeePosition } from '#records/personnel'
 import { showDay } from '#utils/dates'
-import { confirmDialog, departmentChoices, failed } from './shared'
+import { confirmDialog, departmentChoices, store } from './shared'
 
 const kinds = [
   { value: 'primary', label: 'Chính' },
@@ -43,12 +43,8 @@ export function openMultiPosition(id: string) {
     redraw()
   }
   const change = async (work: () => Promise<unknown>, message: string) => {
-    try {
-      await withProgress('Đang lưu…', work) // the form closes with what is chosen in it meanwhile
-    } catch (error) {
-      return failed(error)
-    }
-    NhansuState.toast(message)
+    // The form closes with what is chosen in it meanwhile.
+    if (!(await store(() => withProgress('Đang lưu…', work), message))) return false
     await load()
     return true
   }

@@ -132,9 +132,9 @@ export function whyNot(minutes: Minutes, uid: string, block: string) {
 export const FROZEN =
   'Đã có người ký — nội dung bị đóng băng để khớp với bản PDF đã ký. Cần sửa thì tổ trưởng bấm “Mở lại để sửa” (huỷ hết chữ ký).'
 
-/** May the person choose who belongs to the group, and hand out blocks? `standsIn`: an administrator, once the leader has left. */
-export const mayArrange = (minutes: Minutes, uid: string, standsIn = false) =>
-  (standsIn || bbLaToTruong(minutes, uid)) && !isFrozen(minutes)
+/** May the person choose who belongs to the group? An administrator names another leader for one who is ill or has left. */
+export const mayArrange = (minutes: Minutes, uid: string, admin = false) =>
+  (admin || bbLaToTruong(minutes, uid)) && !isFrozen(minutes)
 
 /** May the person have the minutes go on without somebody who can no longer sign? What others have signed stays. */
 export const mayPassOver = (minutes: Minutes, uid: string, admin: boolean) =>
