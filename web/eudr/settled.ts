@@ -36,13 +36,15 @@ export const isFiled = ({ status }: Pick<Statement, 'status'>) => status === 'su
 
 type Stored<Item> = Item & { deletedAt?: unknown }
 const live = <Item>(found: readonly object[]) => (found as readonly Stored<Item>[]).filter((one) => !one.deletedAt)
+const WAY =
+  'Nếu sai thật: xóa DDS nếu có (người lập hoặc người duyệt xóa được), chuyển container về “Đang đóng”, sửa, rồi lập lại DDS.'
 const list = (
   holders: readonly string[],
   fields: readonly string[],
   told: readonly string[] = [],
 ): Settled | undefined =>
   holders.length
-    ? { by: [...new Set(holders)].join(', '), fields, told: ['tollPartnerId', 'isRange', ...told] }
+    ? { by: [...new Set(holders)].join(', '), fields, told: ['tollPartnerId', 'isRange', ...told], way: WAY }
     : undefined
 
 /**
