@@ -34,7 +34,7 @@ import { sampleList, samples } from '#chatluong/samples/samples'
 import { planLoaded } from '#chatluong/sampling/sampling-loaded'
 import { materialSources, sourceName } from '#chatluong/samples/sources'
 import { activeStandard, getActiveSpecs } from '#chatluong/verdicts/standards'
-import { readPieces, writePieces } from '#utils/lists/catalog-store'
+import { readValue, writeValue } from '#utils/lists/catalog-store'
 import { showDay, showDayTime, thisMoment, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
@@ -74,7 +74,7 @@ interface Kept {
 }
 const KEPT = 'summaryReport'
 async function showKept() {
-  const kept = await readPieces<Kept>(KEPT)
+  const kept = await readValue<Kept>(KEPT)
   if (settled || !kept || kept.from !== report.from || kept.standard !== report.standard || isNarrowed()) return
   rows = kept.rows
   isBare = false
@@ -87,7 +87,7 @@ const hasFilters = () => Object.keys(report.filters).length > 0
 function keep() {
   const { from, standard, loadedAt: at, stale } = report
   if (!stale && !isNarrowed() && rows.length)
-    void writePieces<Kept>(KEPT, { from, standard, at, rows }, () => true).catch(console.warn)
+    void writeValue(KEPT, { from, standard, at, rows } satisfies Kept).catch(console.warn)
 }
 
 /** The lots in the order of the table. */

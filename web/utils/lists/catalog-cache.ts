@@ -3,16 +3,7 @@
 import { onAuthStateChanged } from 'firebase/auth'
 import { catalogNames, versionsPath, type CatalogName } from '#records/catalogs'
 import { auth, onPage } from '#utils/server/backend'
-import {
-  claimCopies,
-  copyNames,
-  dropCopy,
-  forgetCopies,
-  hasCopies,
-  noteUnsent,
-  readCopy,
-  unsentWrites,
-} from './catalog-store'
+import { claimCopies, copyNames, dropCopy, forgetCopies, hasCopies, noteUnsent, unsentWrites } from './catalog-store'
 import { changedBetween, MOST_CHANGES } from './change-log'
 import { newKey, type Piece, readParts, writeParts } from './copy-parts'
 import {
@@ -142,12 +133,9 @@ async function stored(store: Firestore, name: string) {
   if (held) return held
   try {
     const copy = await readParts<Copy>(name)
-    if (copy?.pieces) {
-      const { pieces, ...rest } = copy
-      return { ...rest, d: (await mapInSlices(pieces, ({ text }) => parseStored<Row[]>(store, text))).flat() }
-    }
-    const text = await readCopy(name) // written by an older version
-    return text ? parseStored<Entry>(store, text) : undefined
+    if (!copy) return undefined
+    const { pieces, ...rest } = copy
+    return { ...rest, d: (await mapInSlices(pieces, ({ text }) => parseStored<Row[]>(store, text))).flat() }
   } catch {
     return undefined // written by another version
   }

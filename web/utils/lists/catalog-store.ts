@@ -48,22 +48,16 @@ export async function changeCopy(name: string, next: (text: string | undefined) 
   await change.done
 }
 
-/** The copies of long lists are values of several texts: the database takes them as they are. */
-export async function readPieces<Value>(name: string): Promise<Value | undefined> {
+/** A value as it is, which the database takes without a text made of it. */
+export async function readValue<Value>(name: string): Promise<Value | undefined> {
   const held = (await (await database())?.get(store, name).catch(() => undefined)) as Value | undefined
   return held ?? deviceValue<Value>(prefix + name)
 }
 
-/** Nothing is written when `still` says no of what lies there by now: another tab was faster. */
-export async function writePieces<Value>(name: string, value: Value, still: (held: Value | undefined) => boolean) {
+export async function writeValue(name: string, value: unknown) {
   const db = await database()
-  if (!db) {
-    if (still(deviceValue<Value>(prefix + name))) keepOnDevice(prefix + name, value)
-    return
-  }
-  const change = db.transaction(store, 'readwrite')
-  if (still((await change.store.get(name)) as Value | undefined)) await change.store.put(value, name)
-  await change.done
+  if (db) await db.put(store, value, name)
+  else keepOnDevice(prefix + name, value)
 }
 
 /** Before the key of a part of a copy: `utils/lists/copy-parts`. */

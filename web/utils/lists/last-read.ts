@@ -4,7 +4,7 @@
 //   await lastRead('bonphan/2026', () => readYear(2026), (found, asOf) => Object.assign(year, found, { asOf }))
 //   await lastRead('giaoxe/5', () => readDay(day), show, day) // in the place of the Friday before
 import { auth } from '#utils/server/backend'
-import { claimCopies, dropCopy, readPieces } from './catalog-store'
+import { claimCopies, dropCopy } from './catalog-store'
 import { newKey, type Piece, readParts, writeParts } from './copy-parts'
 import { today } from '#utils/dates'
 import { db } from '#utils/db'
@@ -35,7 +35,7 @@ const mine = () => claimCopies(account())
 
 async function copyOf(name: string, of?: string) {
   await mine()
-  const held = (await readParts<Kept>(name)) ?? (await readPieces<Kept>(name)) // written by an older version
+  const held = await readParts<Kept>(name)
   return held?.of === of ? held : undefined
 }
 async function parsed<Found>({ members = {}, pieces = [] }: Partial<Kept> = {}): Promise<Found | undefined> {
@@ -46,7 +46,7 @@ async function parsed<Found>({ members = {}, pieces = [] }: Partial<Kept> = {}):
       found[name] =
         typeof held === 'string'
           ? parseStored(db, held)
-          : (await mapInSlices(held, (one) => parseStored<unknown[]>(db, texts.get(one) ?? one))).flat()
+          : (await mapInSlices(held, (one) => parseStored<unknown[]>(db, texts.get(one)!))).flat()
   } catch {
     return undefined // written by another version
   }
