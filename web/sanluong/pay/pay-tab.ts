@@ -203,7 +203,7 @@ function payView() {
   return html`${priceCard(
       'Đơn giá lương theo loại mủ (đồng/kg quy khô)',
       html`<div class="k-bar">${priceFields('pay', shownPrices(), me.may('garden.edit'), saveDongia)}</div>
-        <div class="form-text">Đơn giá mới tính từ tháng đã chọn; các tháng trước giữ đơn giá của mình.</div>`,
+        <div class="form-text">Các tháng trước tháng đã chọn giữ đơn giá của mình.</div>`,
     )}
     <div class="k-bar no-print">
       ${dateRange({
