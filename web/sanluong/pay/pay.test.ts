@@ -48,7 +48,6 @@ const rinsed = (idbophan: string | undefined, nuoc: number) => ({
 })
 
 afterEach(() => {
-  publish({ CAN_EDIT: false })
   vi.useRealTimers()
 })
 
@@ -132,7 +131,7 @@ test('the page pays what the server reckons; representative accounts are no tapp
     'cansanluong_weighings/rinse': rinse,
   })
   setCurrentUser('tester', { role: 'admin' })
-  publish({ CAN_EDIT: true, showToast: vi.fn() })
+  publish({ showToast: vi.fn() })
   await loadMaster()
   await loadPrices()
   expect(await saveDongia({ nuoc: 10_000, chen: 8_000 })).toBe(true)
@@ -197,7 +196,7 @@ test('the page pays what the server reckons; representative accounts are no tapp
 test('what was read before a price was saved does not come back over it', async () => {
   await withBackend({ 'cansanluong_config/luong_dongia': { nuoc: 10_000 } })
   setCurrentUser('tester', { role: 'admin' })
-  publish({ CAN_EDIT: true, showToast: vi.fn() })
+  publish({ showToast: vi.fn() })
   tab.list = undefined
   await loadPrices()
   let answer = () => {}
