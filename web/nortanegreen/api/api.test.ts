@@ -130,6 +130,12 @@ test('a form that shows an old record overwrites nothing of others; one score fo
   await api.ghi.sua('san_pham', 1, { ...goc, san_luong: 7 }, { du_an_id: 2025, goc })
   expect(documents.get(`${PERIOD}/san_pham/1`)).toMatchObject({ ten: 'Mới', san_luong: 7 })
   await vi.waitFor(() => expect(told.mock.lastCall?.[0]).toContain('9 (bạn nhập 7)'))
+  // An amount stands with the unit in which it was typed.
+  const inKilos = { ...goc, san_luong: 7, don_vi_san_luong: 'kg' }
+  documents.update(`${PERIOD}/san_pham/1`, { don_vi_san_luong: 'tấn' })
+  await api.ghi.sua('san_pham', 1, { ...inKilos, san_luong: 8 }, { du_an_id: 2025, goc: inKilos })
+  expect(documents.get(`${PERIOD}/san_pham/1`)).toMatchObject({ san_luong: 8, don_vi_san_luong: 'kg' })
+  await vi.waitFor(() => expect(told.mock.lastCall?.[0]).toContain(': “tấn” (bạn nhập “kg”).'))
   await expect(api.ghi.sua('san_pham', 1, {}, { du_an_id: 2024 })).rejects.toThrow('không còn mở')
   // A list that the desktop edition stored as text is still the one that the form showed.
   const shown = (await api.bieuMau.danhSach(2025)).find(({ id }) => id === 1)!

@@ -41,6 +41,8 @@ const list = (json: unknown): never[] => {
     return []
   }
 }
+/** These say nothing without each other: who changes one of them has given them all. */
+const AMOUNT = ['so_luong', 'gia_tri', 'don_vi', 'san_luong', 'don_vi_san_luong', 'he_so_quy_doi_kg']
 /** What somebody changed since the form first showed the record. */
 const changedSince = (shown: object | undefined, fields: object) =>
   shown
@@ -84,9 +86,12 @@ export function khoiTaoApiNortaneGreen(options: ApiOptions) {
   }
   /** Writes what somebody changed in a form; he hears where others gave the same fields another value since. */
   async function suaTu(table: WritableTable | 'cham_chat_luong', id: number, changes: object, original?: object) {
-    const mine = changedSince(original, changes)
+    const changed = changedSince(original, changes)
+    const beside = AMOUNT.some((name) => name in changed) ? AMOUNT.filter((name) => !(name in changed)) : []
+    const shown = original && { ...original, ...Object.fromEntries(beside.map((name) => [name, undefined])) }
+    const mine = changedSince(shown, changes)
     const report = await store.sua(table, id, mine)
-    if (original) tellOfBoth({ shown: original, mine, stored: report.truoc })
+    if (shown) tellOfBoth({ shown, mine, stored: report.truoc })
     return report
   }
   const read =

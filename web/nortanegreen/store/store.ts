@@ -274,7 +274,9 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
       chanKhoaKy(table)
       const truoc = await bridge.layDoc(pathOf(table), String(id))
       if (!truoc) throw missing(table, id)
-      const changes = Object.entries(fields).filter(([name, value]) => value !== undefined && name !== 'id')
+      const changes = Object.entries(fields).filter(
+        ([name, value]) => value !== undefined && name !== 'id' && !same(truoc[name], value),
+      )
       if (!changes.length) return { da_doi: 0, truoc, sau: truoc }
       const after = { ...Object.fromEntries(changes), sua_luc: timeText() }
       const before = Object.fromEntries(changes.map(([name]) => [name, truoc[name] ?? null]))
