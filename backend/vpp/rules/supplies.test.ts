@@ -158,7 +158,7 @@ test('the clerk takes letters in and keeps the catalogue; the warehouse issues a
     { as: person('kho') },
   )
   await expect(updateDoc(at('ready'), { ...issue, receiverId: 'dung' }), 'a stranger').rejects.toMatchObject(refused)
-  await expect(updateDoc(at('taken'), issue), 'a colleague’s to himself').rejects.toThrow('chọn người nhận khác')
+  await updateDoc(at('taken'), issue) // he takes it along to their department
   await expect(updateDoc(at('ready'), { ...issue, receiverId: 'em' }), 'a namesake').rejects.toMatchObject(refused)
   await updateDoc(at('ready'), { ...issue, receiverId: 'chi' })
   const recall = { status: 'Chờ Xuất Kho', deliveryStatus: deleteField(), 'approvals.warehouse': deleteField() }

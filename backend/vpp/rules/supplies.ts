@@ -152,10 +152,9 @@ const isCounted = ({ items, itemCount }: SupplyOrder) =>
 const correctsLines = (order: SupplyOrder, next: SupplyOrder) =>
   (next.history ?? []).length > (order.history ?? []).length && isCounted(next)
 
-/** Goods go to who asked for them, or to somebody of the order's department; who hands them out confirms only his own. */
+/** Goods go to who asked for them, or to somebody of the order's department. */
 function isOfOrder(ask: Ask, order: SupplyOrder, receiver: string | undefined) {
   if (!receiver || receiver === order.requesterId) return true
-  insist(receiver !== uidOf(ask), 'Hàng của đồng nghiệp thì người khác nhận: chọn người nhận khác.')
   const place = (ask.get(`${PERSONNEL}/${receiver}`) as Personnel | null)?.department
   const unit = unitAt(ask, place)
   const names = [unit?.name, unit?.tenDonVi, place].flatMap((name) => name || [])

@@ -74,13 +74,10 @@ async function printDeptSlip(department: string) {
   else printInFrame('deliveryNote', departmentNote(group))
 }
 
-/**
- * Somebody else than the person who hands the goods out; first those who can confirm on the page that they have arrived, which
- * nobody does in another's place.
- */
+/** First those who can confirm on the page that the goods have arrived, which nobody does in another's place. */
 const representatives = ({ orders }: DepartmentGroup) =>
   allPersonnel
-    .filter((one) => one.id !== me.id && orders.every((order) => isOfDepartment(order, unitOf(one))))
+    .filter((one) => orders.every((order) => isOfDepartment(order, unitOf(one))))
     .sort((a, b) => +!!a.cannotAct - +!!b.cannotAct)
     .map(({ id, name, position, cannotAct }) => ({
       value: id,

@@ -2,7 +2,6 @@
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { ask, openDialog } from '#components/dialog'
-import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { table } from '#components/tables/plain-table'
 import { redraw, typed } from '#components/screens'
@@ -53,11 +52,10 @@ async function hasLeft(uid: string) {
   return !person || !isEmployed(person)
 }
 
-/** Who hands goods out takes none of his colleagues': he would confirm to himself that they have arrived. */
 async function receivers(order: SupplyOrder) {
   const { requesterId, requesterName } = order
   const colleagues = allPersonnel.filter(
-    (one) => isOfDepartment(order, unitOf(one)) && one.status !== 'inactive' && ![requesterId, me.id].includes(one.id),
+    (one) => isOfDepartment(order, unitOf(one)) && one.status !== 'inactive' && one.id !== requesterId,
   )
   const requester =
     requesterId && !(await hasLeft(requesterId))
