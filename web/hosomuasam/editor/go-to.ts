@@ -33,7 +33,7 @@ export function denO(tab: string, k?: string, button?: string) {
   element.scrollIntoView({ behavior: 'smooth', block: 'center' })
   const flashed = element.closest('.mb-2, td') ?? element
   flashed.animate?.([{ background: 'var(--bs-warning-bg-subtle)', offset: 0.6 }, { background: 'transparent' }], 2200)
-  if (field) setTimeout(() => field.focus({ preventScroll: true }), 350)
+  field?.focus({ preventScroll: true }) // at once: whoever presses and types loses no letter
 }
 
 on('click', '[data-den]', ({ dataset }) => denO(dataset.den!, dataset.denK, dataset.denNut))
