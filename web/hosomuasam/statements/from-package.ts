@@ -68,11 +68,12 @@ export const chuyenSangBangKe = (button: HTMLButtonElement) =>
     const name = tenBk(B.bk)
     const files = await filesOf(stored)
     if (files.length) await docChungTuBk(files)
+    const brought = B.bk.tep.length
     hop(
       'Đã chuyển sang Bảng kê',
       html`<p>
-          Hồ sơ đang ở bộ 🧾 ${name}${files.length ? ` — đã mang ${files.length} file sang cho AI đọc` : ''}. Kiểm người
-          thanh toán, chủ trương từng dòng rồi in bảng kê + giấy thanh toán.
+          Hồ sơ đang ở bộ 🧾 ${name}${brought ? ` — đã mang ${brought} file sang` : ''}. Kiểm người thanh toán, chủ
+          trương từng dòng rồi in bảng kê + giấy thanh toán.
         </p>
         <p class="mb-0">
           Gói ${ten} lập nhầm theo quy trình mua sắm — xoá khỏi danh sách? (Dữ liệu vẫn giữ trong hệ thống, khôi phục

@@ -1,4 +1,5 @@
 // The AI reads invoices and receipts into lines of the open statement; the files are kept with it.
+import { ask } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { so } from '#hosomuasam/core/numbers'
 import { toast } from '#hosomuasam/messages'
@@ -70,12 +71,18 @@ export async function docChungTuBk(chosen: readonly File[]) {
   if (!files.length) return toast(`${known} file này đã có trong bảng kê — không đọc lại`)
   if (known) toast(`Bỏ qua ${known} file đã có trong bảng kê`)
   toast(`AI đang đọc ${files.length} file chứng từ…`)
-  let lines: StatementLine[]
+  let lines: StatementLine[] = []
   try {
     lines = dongTuChungTu({ chung_tu: await readAll(files) }, bk)
   } catch (error) {
     console.error(error)
-    return toast(`Không đọc được chứng từ: ${reasonOf(error)}`, 'loi')
+    const keeps = await ask({
+      title: 'Lưu file, tự gõ các dòng?',
+      text: `Không đọc được chứng từ: ${reasonOf(error)}`,
+      yes: '📁 Chỉ lưu file',
+      no: 'Để sau',
+    })
+    if (!keeps) return
   }
   if (B.bkId !== id) return toast('Đã chuyển bảng kê khác — bỏ kết quả đọc', 'loi')
 
@@ -110,6 +117,7 @@ export async function docChungTuBk(chosen: readonly File[]) {
   const withLines = await saving
   const saved = stored.length ? await suaBk(id, (now) => void now.tep.push(...stored)) : withLines
   if (!saved) return // it was said why
+  if (!lines.length) return toast(`Đã lưu ${stored.length} file chứng từ — bấm ＋ Thêm dòng để tự gõ`)
   const dropped = lines.length - kept.length
   toast(
     [

@@ -60,9 +60,10 @@ beforeEach(() => {
 })
 
 /** The reader of papers draws no pages here: it gets their text. */
-scriptAnswers('hosomuasam', ({ files = [] }) =>
-  JSON.stringify({ chung_tu: files.map(({ base64 }) => printedVoucher(Buffer.from(base64, 'base64').toString())) }),
-)
+scriptAnswers('hosomuasam', ({ files = [] }) => {
+  const chung_tu = files.flatMap(({ base64 }) => printedVoucher(Buffer.from(base64, 'base64').toString()) ?? [])
+  return chung_tu.length ? JSON.stringify({ chung_tu }) : undefined
+})
 const voucher = (name: string, lines: string[]) => new File([lines.join('\n')], name, { type: 'application/pdf' })
 
 const workday = () => {
@@ -94,6 +95,11 @@ test('vouchers become lines with the bank’s rate; a receipt joins its invoice,
   await docChungTuBk([voucher('8.pdf', named)])
   await docChungTuBk([voucher('9.pdf', [...named, 'Receipt number: 100', `Date paid: ${paid}`])])
   expect(B.bk!.dong).toMatchObject([{ so_hd: 'INV-7' }, { so_hd: 'INV-8', so_bn: '100', ngay_tt: workday() }])
+  // A scan that the AI cannot read is filed all the same.
+  const filed = docChungTuBk([voucher('scan.pdf', ['▒▒▒'])])
+  await press('📁 Chỉ lưu file')
+  await filed
+  expect([B.bk!.dong.length, B.bk!.tep.at(-1)?.ten]).toEqual([2, 'scan.pdf'])
 })
 
 test('opened: repeated lines and files go, equal names with other content stay', async () => {
