@@ -22,7 +22,17 @@ export type AnalysisRow = { id: string; score: number | undefined } & Omit<
 >
 export type RoundRow = { id: string } & Omit<Round, 'aiAnalysis' | 'extractedText' | 'fingerprints'>
 
-const CASE = ['caseName', 'fileName', 'status', 'latestScore', 'totalRounds', 'createdBy', 'createdByName', 'createdAt']
+const CASE = [
+  'caseName',
+  'fileName',
+  'status',
+  'latestScore',
+  'totalRounds',
+  'createdBy',
+  'createdByName',
+  'createdAt',
+  'approvedBy',
+]
 const ROUND = [
   'roundNumber',
   'score',

@@ -65,7 +65,7 @@ export function buildRound(
 }
 
 /** "Quy_che-luong.v2.docx" → "Quy che luong.v2" */
-export const caseNameOf = (fileName: string) => fileName.replace(/\.[^.]*$/, '').replace(/[_-]/g, ' ')
+export const caseNameOf = (fileName: string) => fileName.replace(/\.[^.]*$/, '').replace(/[\s_-]+/g, ' ')
 
 /** What a stored case is called; older ones may have no name. */
 export const titleOf = ({ caseName, fileName }: Partial<AssessmentCase>) => caseName || fileName || 'Không tên'
