@@ -190,8 +190,15 @@ async function make({ nguon, noiDung, han, hoiPhong }: NewPackage) {
   await taiGoiMoiSua().catch(console.error) // it is made all the same
   S.tab = 'chung'
   await moGoi(ref.id)
-  setTimeout(() => document.getElementById('f_ten_goi')?.focus(), 50)
+  void beginWithName()
   if (notes.length) toast(`Theo kinh nghiệm các hồ sơ đã ký trước: ${notes.join(', ')} — sửa được nếu gói này khác.`)
+}
+
+/** Its fields come some frames after the package's head. What is typed meanwhile would press the button of before. */
+async function beginWithName() {
+  const field = () => document.getElementById('f_ten_goi')
+  for (let left = 40; left && !field(); left--) await new Promise((done) => setTimeout(done, 25))
+  field()?.focus()
 }
 
 const start = (wanted: () => NewPackage) => () =>

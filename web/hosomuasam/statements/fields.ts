@@ -105,7 +105,7 @@ on<Field>('change', '[data-bk]', (field) => {
       field.focus()
     })
   if (kieu === 'ma') field.value = field.value.trim().toUpperCase()
-  if (/\.the4$/.test(path!)) return giveLines()
+  if (path!.endsWith('.the4')) return giveLines()
   if (kieu !== 'ngay') return // what was typed is there already
   const day = docNgayGanNhat(field.value)
   const fault = day === null ? undefined : faultOf(PAPER_DAY, 'day', day)
