@@ -18,7 +18,7 @@ export interface Team {
   name?: string
   department?: string
 }
-/** Those of the person's own department first, then by name, as they were at the start of the page. */
+/** Those of the person's own department, and of whom he leads, first, then by name, as they were at the start of the page. */
 export const teamsList: Team[] = []
 /** The person's own choice on this device. Empty ids stand for no choice. */
 export const chosenTeam = { id: '', name: '' }
@@ -33,7 +33,8 @@ export async function loadTeams() {
   const hasMoved = unit !== undefined && unit !== myRecord()?.department
   if (!chosenTeam.id && by === me.id && !hasMoved) Object.assign(chosenTeam, kept)
   const rows = (await CatalogCache.list<Team>(db, 'categoryTeams')).sort(byText(labelOf))
-  const isOwn = ({ department }: Team) => !!department && department === myRecord()?.department
+  const isOwn = ({ department }: Team) =>
+    !!department && (department === myRecord()?.department || me.may(`attendance.lead:${department}`))
   teamsList.splice(0, Infinity, ...rows.filter(isOwn), ...rows.filter((team) => !isOwn(team)))
   const known = teamsList.find(({ id }) => id === chosenTeam.id)
   Object.assign(chosenTeam, { id: known?.id ?? '', name: known ? labelOf(known) : '' })
