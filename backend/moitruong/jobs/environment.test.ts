@@ -153,11 +153,13 @@ test('a minute sent twice counts once, what was measured outlives an error state
 
   at('2027-01-02', '08:00')
   await send('2027-01-02', { t: '07:59', COD: 50 })
-  await send('2026-12-31', { t: '10:00', COD: 120 }) // all stations have newer readings by now
+  await send('2026-12-31', { t: '23:50', COD: 120 }) // all stations have newer readings by now
+  await send('2027-01-01', { t: '00:10', COD: 120 }, { t: '00:20', COD: 50 })
   at('2027-01-03', '08:00')
   await send('2027-01-03', { t: '07:59', COD: 50 })
   await backend.runJob('waterBacklog')
-  expect(stored('2026-12-31')).toEqual([{ t: '10:00', COD: 120 }])
+  expect(stored('2026-12-31')).toEqual([{ t: '23:50', COD: 120 }])
+  // Over midnight it is one exceedance.
   const late = backend.documents.list<EnvAlert>(ENV_ALERTS).filter(({ data }) => data.value === 120)
-  expect(new Set(late.map(({ data }) => data.tag))).toEqual(new Set(['NT-MORITH', tag]))
+  expect([late.length, new Set(late.map(({ data }) => data.tag))]).toEqual([2, new Set(['NT-MORITH', tag])])
 })

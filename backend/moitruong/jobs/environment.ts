@@ -85,9 +85,13 @@ function tellLate({ documents }: Backend, { tag, date, points }: ReadingDay, kno
   const to = storedStates(documents).find((state) => state.tag === tag)?.to
   if (!to || `${date} ${points[0]?.t}` > to) return
   const before = new Map(known.map((point) => [point.t, point]))
-  const isNew = ({ t }: RawReading, p: ParamKey) => typeof before.get(t)?.[p] !== 'number'
+  const isNew = ({ t, ts }: RawReading, p: ParamKey) => ts.startsWith(date) && typeof before.get(t)?.[p] !== 'number'
+  // What goes on over midnight is one exceedance.
+  const readings = [addDays(date, -1), date, addDays(date, 1)].flatMap((day) =>
+    timed(day, documents.get<ReadingDay>(dayPath(tag, day))?.points ?? []),
+  )
   const now = Date.now()
-  for (const found of lateFindings(to, timed(date, points), isNew, judgeOf(documents))) {
+  for (const found of lateFindings(to, readings, isNew, judgeOf(documents))) {
     const { path, data } = alertOf(tag, found, now)
     if (!documents.get(path)) documents.set(path, { ...data, letter: 'waiting' } satisfies EnvAlert)
   }
