@@ -249,7 +249,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'a lot becomes a bought one': 'refused',
     'a lot is made with less than nothing shipped': 'refused',
     'more bales than its tank gave':
-      'Hồ H1 chỉ còn 60 bành chưa xếp lô: bớt ở lô khác trước, hoặc sửa số bành đã đếm của hồ.',
+      'Hồ H1 chỉ còn 60 bành chưa xếp lô: hoàn tác lấp hoặc xóa lô khác trước, hoặc sửa số bành đã đếm của hồ.',
     'all bales of its tank': 'ok',
     'the batch of its bales in the bin': 'Không xóa được: bành đã vào lô 9.',
     'its bales given back to the tank, and kept': 'ok',

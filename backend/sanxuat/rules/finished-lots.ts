@@ -94,7 +94,7 @@ function packsOnce(ask: Ask<FinishedLot>) {
     const others = ask.find(FINISHED_LOTS, joinPath(['hoBanh', id]), '>', 0)
     const packed = sum(others.map(({ deletedAt, hoBanh }) => (deletedAt ? 0 : wholeNumber(hoBanh![id]))))
     const given = sum(baleLines(batch).map(({ banh }) => banh))
-    const words = `Hồ ${batch.batchNo} chỉ còn ${showNumber(Math.max(0, given - packed))} bành chưa xếp lô: bớt ở lô khác trước, hoặc sửa số bành đã đếm của hồ.`
+    const words = `Hồ ${batch.batchNo} chỉ còn ${showNumber(Math.max(0, given - packed))} bành chưa xếp lô: hoàn tác lấp hoặc xóa lô khác trước, hoặc sửa số bành đã đếm của hồ.`
     return insist(packed + wholeNumber(bales) <= given * (1 + normOf(ask)), words)
   })
 }
