@@ -135,7 +135,7 @@ export function openModal(id?: string) {
   }
   function onPointChange(point: string) {
     form.point = point
-    onPhaseChange(phases()[0] ?? '')
+    onPhaseChange(phases().find((phase) => phase === receipt?.phase) ?? phases()[0] ?? '')
   }
 
   function picker(dialog: Dialog) {

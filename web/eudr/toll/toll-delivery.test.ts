@@ -121,8 +121,13 @@ test('a receipt that was written down at the wrong point is moved, and its truck
   const now = { receptionPointId: 'd1', receiptRefs: ['a', 'c'], freshKg: 110, plotCodes: ['GC-001', 'GC-003'] }
   expect(documents.get(`eudrTollShipments/${id}`)).toMatchObject(now)
   expect(documents.list('eudrTollTransship')[0]!.data.plotCodes).toEqual(now.plotCodes)
-  // Nothing else lay there.
-  await expect(saveReceipt('p1', { ...moved, ngay: '2026-05-01', freshKg: 100 }, 'a')).rejects.toThrow('thiếu 60 kg')
+  // Of another one it keeps what nothing else there accounts for.
+  await saveReceipt('p1', { ...moved, ngay: '2026-05-01', freshKg: 100 }, 'a')
+  const kept = [
+    { receiptId: 'c', ngay: '2026-05-03', kg: 50 },
+    { receiptId: 'a', ngay: '2026-05-01', kg: 60 },
+  ]
+  expect(documents.get(`eudrTollShipments/${id}`)).toMatchObject({ allocations: kept, plotCodes: ['GC-003', 'GC-009'] })
 
   // Of coagulum and cup lump together a truck takes either.
   const kind = { ...receipt('2026-05-01', 100, 'GC-001'), subtype: 'chen' as const }

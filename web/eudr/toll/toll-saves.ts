@@ -25,7 +25,6 @@ import {
 import { EudrTollDelivery, receipts, refresh, saveBy } from './toll-delivery'
 import { lotSettled } from '#eudr/settled'
 import { newCode } from '#utils/codes'
-import { showDay } from '#utils/dates'
 import { setDoc } from '#utils/db'
 import { type BatchOperation, FirestoreService } from '#utils/documents/firestore-service'
 import { modules } from '#utils/modules'
@@ -80,29 +79,26 @@ const isAlone = ({ receiptRefs }: TollShipment, id: string) => receiptRefs.every
 type Load = Pick<TollShipment, 'allocations' | 'receiptRefs'>
 /**
  * A receipt turns out to be of another point. Trucks that took it together with others of the old point carried what lay
- * there: they are loaded anew from the rest of its stock. `now`: all receipts, with the corrected one.
+ * there: they are loaded anew from the rest of its stock, and keep of this receipt only what that lacks.
+ * `now`: all receipts, with the corrected one.
  */
-function loadsWithout({ id, tollPartnerId, receptionPointId }: TollReceipt, now: readonly TollReceipt[]) {
+function loadsWithout(receipt: TollReceipt, now: readonly TollReceipt[]) {
+  const { id, tollPartnerId, receptionPointId } = receipt
   const loads = new Map<string, Load>()
   const mixed = carriers(tollPartnerId, id).filter(
     (truck) => truck.receptionPointId === receptionPointId && !isAlone(truck, id),
   )
   for (const truck of mixed.reverse()) {
-    const { entries, short } = allocate(
-      stockRows({
-        receipts: now.filter((one) => one.tollPartnerId === tollPartnerId && one.id !== id),
-        shipments: EudrTollDelivery.forShipments(tollPartnerId).map((one) => ({ ...one, ...loads.get(one.id) })),
-        category: truck.category,
-        pointId: receptionPointId,
-        except: truck.id,
-        until: truck.ngay,
-      }),
-      truck.freshKg,
-    )
-    if (short > 0.01)
-      throw new Error(
-        `Xe ${truck.vehicleNo} ngày ${showDay(truck.ngay)} chở phiếu này cùng phiếu khác của điểm cũ. Bỏ phiếu này ra thì điểm cũ thiếu ${showNumber(short)} kg cho xe đó: không đổi được điểm tiếp nhận`,
-      )
+    const rest = stockRows({
+      receipts: now.filter((one) => one.tollPartnerId === tollPartnerId && one.id !== id),
+      shipments: EudrTollDelivery.forShipments(tollPartnerId).map((one) => ({ ...one, ...loads.get(one.id) })),
+      category: truck.category,
+      pointId: receptionPointId,
+      except: truck.id,
+      until: truck.ngay,
+    })
+    const own = { receipt, left: takenKg([receipt], [truck]).get(id) ?? 0 }
+    const { entries } = allocate([...rest, own], truck.freshKg)
     loads.set(truck.id, { allocations: entries, receiptRefs: entries.map(({ receiptId }) => receiptId) })
   }
   return loads
@@ -135,7 +131,9 @@ export async function saveReceipt(
     if (trucks.length) {
       const taken = takenKg([before], EudrTollDelivery.forShipments(partner)).get(id) ?? 0
       if (fields.freshKg < taken - 0.005)
-        throw new Error(`Phiếu này đã xuất ${showNumber(taken)} kg theo xe, khối lượng không thể nhỏ hơn`)
+        throw new Error(
+          `Xe ${trucks.map(({ vehicleNo }) => vehicleNo).join(', ')} đã lấy ${showNumber(taken)} kg của phiếu này: giảm KL xuất của xe trước`,
+        )
       const takes = ({ category }: TollShipment) =>
         (CATEGORY[category]?.kinds as readonly string[] | undefined)?.includes(fields.subtype)
       if (fields.subtype !== before.subtype && !trucks.every(takes))
