@@ -29,7 +29,7 @@ test('the back end judges the lots of a container, and with them its contract, w
   expect(documents.get('eudrOrders/o')).toMatchObject({ compliance: { empty: true }, containerIds: [] })
 })
 
-test('a plot fails the screening, and is cleared: containers that wait are marked, those that have left stay as they were', async () => {
+test('a plot fails the screening, or a tank loses its trucks: containers that wait are marked, those that have left stay as they were', async () => {
   const coordinates = [[[106, 11], [106.01, 11], [106.01, 11.01], [106, 11]]] // prettier-ignore
   const geometry = { type: 'Polygon' as const, coordinates }
   const map = { features: [{ type: 'Feature', properties: { Malo: 'VA-1', Namtrong: 2010, DOI: 'VA' }, geometry }] }
@@ -51,5 +51,10 @@ test('a plot fails the screening, and is cleared: containers that wait are marke
     expect(marks()).toEqual([true, risk === 'low'])
     await updateDoc(doc(db, 'eudrContainers/gone'), { sealCode: risk, compliance: { ok: false, badCount: 1 } })
     expect(marks()).toEqual([true, risk === 'low'])
+  }
+  for (const outside of [1, 0]) {
+    documents.update('eudrFinishedLots/l', { tracing: { outside, inside: 1 } })
+    await settled()
+    expect(marks()).toEqual([true, !outside])
   }
 })

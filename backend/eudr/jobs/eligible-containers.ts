@@ -5,7 +5,7 @@ import type { Backend } from '#backend/services'
 import { forgetPlots, plotFinder } from '#backend/eudr/trace/plots'
 import { all, one } from '#backend/eudr/trace/records'
 import { speaksFor } from '#backend/eudr/trace/source'
-import { contractCompliance, judgeLot } from '#eudr/containers/core/eligible'
+import { codesOf, contractCompliance, judgeLot } from '#eudr/containers/core/eligible'
 import { linesOf } from '#eudr/containers/core/shipped'
 import { hasLeft } from '#eudr/settled'
 import { type Container, CONTAINERS } from '#records/containers'
@@ -14,7 +14,7 @@ import { APP_SETTINGS, GARDEN_MAP } from '#records/garden-map'
 import { ORDERS } from '#records/orders'
 import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING } from '#records/screening'
 import { isDocumentId } from '#utils/text'
-import { gathered, onWrite } from '#backend/jobs/index'
+import { gathered, onChange, onWrite } from '#backend/jobs/index'
 
 /** The mark stays: the garden is read anew, once for all containers of a commit. */
 const judgeAll = gathered(({ documents }, ids) => {
@@ -84,6 +84,17 @@ onWrite(APP_SETTINGS, ({ backend, id }) => {
     waiting.map((one) => one.id),
   )
 })
+
+/** Trucks are put into another tank, or a tank is left without any, while its lots wait. */
+onChange(
+  FINISHED_LOTS,
+  (lot) => [codesOf(lot), lot.tracing?.outside ?? 0],
+  ({ backend, id }) => {
+    const holding = all(backend.documents, CONTAINERS, { where: [['lotIds', 'array-contains', id]] })
+    const waiting = holding.filter((one) => !hasLeft(one)).map((one) => one.id)
+    return waiting.length ? judgeAll(backend, waiting) : undefined
+  },
+)
 
 onWrite(ORDERS, ({ backend, id, before, after, judged }) =>
   judged && after && !isDeepStrictEqual(before?.compliance, after.compliance) ? tellAll(backend, [id]) : undefined,

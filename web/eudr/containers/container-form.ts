@@ -1,5 +1,5 @@
 // Packing lots into the containers of a delivery instruction, slot by slot. Each slot keeps a draft until all are saved.
-import { showConfirm } from '#components/dialog'
+import { askToDrop, showConfirm } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { type Container, type ContainerStatus } from '#records/containers'
 import type { FinishedLot } from '#records/finished-lots'
@@ -313,7 +313,7 @@ export const packing = {
     if (!form) return true
     keepDraft()
     const drafts = [...form.drafts.values()].filter(changed)
-    if (drafts.length < 2) return true
+    if (drafts.length < 2) return !drafts.length || askToDrop()
     return showConfirm(
       `Đóng form?\n\nĐang giữ nháp ${drafts.length} container CHƯA LƯU. Đóng là mất hết phần đã chọn.\n\nVẫn đóng?`,
     )

@@ -228,7 +228,7 @@ function tanks(form: LotForm) {
             )}
           </div>`
         : html`<div class="text-secondary">
-            Không có hồ hay ngăn đầy nào của nguồn này. Đánh dấu hồ “đầy” ở thẻ Hồ phối liệu trước.
+            Không có hồ hay ngăn đầy nào của nguồn này. Ghi tình trạng “đầy” ở thẻ Hồ phối liệu (Ngăn lưu trữ) trước.
           </div>`
     }
     ${!count && EudrAccess.isAdmin() ? old : nothing}
