@@ -28,6 +28,14 @@ test('who may only look gets a dossier that opens and holds the figures; after a
       { ten: 'b', gia_tri: 6, trong_so: 2 },
     ]),
   }
+  const change = {
+    bang: 'dong_lci',
+    ban_ghi_id: '180',
+    hanh_dong: 'SUA',
+    truoc: '{"so_luong":1}',
+    sau: '{"so_luong":2}',
+  }
+  documents[`${PERIOD}/nhat_ky/1-a`] = { ...change, luc: '2026-01-02 03:04:05' }
   const { files, url, runJob } = await withBackend(documents, { as: person(['XEM']) })
   const get = async ({ lien_ket }: ExportAnswer['tep'][number]) =>
     new Uint8Array(await (await fetch(new URL(lien_ket, url))).arrayBuffer())
@@ -52,7 +60,9 @@ test('who may only look gets a dossier that opens and holds the figures; after a
   const cfp = (rows('02').find((row) => row[0] === 'SVR3L')![4] as number).toFixed(4).replace('.', ',')
   for (const part of [`${cfp} kgCO₂e/kg`, '<w:p>', 'Lê An']) expect(text).toContain(part)
   await expect(ask({ dinh_dang: 'bao_cao', ma_san_pham: 'X' })).rejects.toThrow('Không tìm thấy sản phẩm X')
-  expect((await ask({ dinh_dang: 'nhat_ky' })).tep).toHaveLength(1)
+  const [log] = (await ask({ dinh_dang: 'nhat_ky' })).tep
+  const [entry] = (await readSheets(await get(log!)))[0]!.rows.slice(4)
+  expect(entry).toEqual(expect.arrayContaining(['Dòng LCI', 'Dầu nhớt · Nhà máy Ly Tâm Veloa (180)', 'so_luong: 2']))
 
   expect(files.list('cfpXuat')).toHaveLength(10)
   await runJob('carbon-exports')

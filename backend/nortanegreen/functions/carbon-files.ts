@@ -5,14 +5,16 @@ import {
   CARBON_ENTERPRISES,
   CARBON_FACTORS,
   CARBON_PERIODS,
+  CARBON_ROOTS,
   type CarbonEnterprise,
   type CarbonLogEntry,
   type CarbonPeriod,
+  type CarbonSite,
   type EmissionFactor,
 } from '#records/carbon'
 import { engineInput, type PeriodData, productList, tuyChonEngine } from '#nortanegreen/engine-input'
 import { chayToanBo } from '#nortanegreen/engine/run'
-import { numbered } from '#nortanegreen/store/entries'
+import { numbered, storedJson } from '#nortanegreen/store/entries'
 import { compareText } from '#utils/text'
 import { reportOf } from './carbon-report'
 import { workbookOf } from './carbon-sheets'
@@ -64,6 +66,19 @@ function reports(data: PeriodData, { code, author }: Wanted): Made[] {
 
 const about = ({ ma, ten }: Period) => `${ma} · ${ten}`
 
+/** "Dầu nhớt · Nhà máy Morith (180)": by its number alone nobody finds a record that the log tells of. */
+function namesIn(documents: Reader, period: Period) {
+  const under = `${CARBON_PERIODS}/${period.id}`
+  return ({ bang, ban_ghi_id: id, truoc, sau }: CarbonLogEntry) => {
+    const stored = documents.get<object>(`${CARBON_ROOTS[bang] ?? `${under}/${bang}`}/${id}`)
+    const record = { ...storedJson(truoc), ...storedJson(sau), ...stored } as Record<string, string | undefined>
+    const site = documents.get<CarbonSite>(`${under}/dia_diem/${record.dia_diem_id}`)?.ten
+    const { ten_vat_tu, ten, ma, ef_code, tieu_de, bo_du_lieu, ten_goc } = record
+    const name = ten_vat_tu ?? ten ?? ma ?? ef_code ?? tieu_de ?? bo_du_lieu ?? ten_goc
+    return `${[name, site].filter(Boolean).join(' · ')} (${id})`.trim()
+  }
+}
+
 const makers = {
   async workbook(documents: Reader, { period }: Wanted): Promise<Made[]> {
     const all = periodData(documents, period)
@@ -74,7 +89,10 @@ const makers = {
   async nhat_ky(documents: Reader, { period }: Wanted): Promise<Made[]> {
     const entries = documents.list<CarbonLogEntry>(`${CARBON_PERIODS}/${period.id}/nhat_ky`)
     entries.sort((one, other) => compareText(other.data.luc, one.data.luc) || compareText(other.id, one.id))
-    const sheet = logSheet(entries.map((entry) => entry.data))
+    const sheet = logSheet(
+      entries.map((entry) => entry.data),
+      namesIn(documents, period),
+    )
     return [{ ten: `Nhat-ky-${period.ma}.xlsx`, type: XLSX, bytes: await workbookOf([sheet], about(period)) }]
   },
 }

@@ -17,6 +17,7 @@ import type { RunResult } from '#nortanegreen/engine/run'
 import { nhanLyDo } from '#nortanegreen/results/exclusion-labels'
 import { NHAN_LOAI, NHAN_MUC, NHAN_TINH_TRANG } from '#nortanegreen/review/review-labels'
 import { NHAN_TRANG_THAI } from '#nortanegreen/rights'
+import { NHAN_BANG } from '#nortanegreen/store/entries'
 import { showDay } from '#utils/dates'
 import { type Column, type DossierSheet, gioViet, type Look, sheet, type Value } from './carbon-sheets'
 
@@ -336,16 +337,22 @@ function truong(stored: string | null) {
     return stored
   }
 }
+const TABLES: Record<string, string | undefined> = {
+  ...NHAN_BANG,
+  du_an: 'Kỳ báo cáo',
+  doanh_nghiep: 'Doanh nghiệp',
+  he_so_phat_thai: 'Hệ số phát thải',
+}
 const ACTIONS = { THEM: 'Thêm', SUA: 'Sửa', XOA: 'Xóa', TINH: 'Lưu lần tính' }
 
-/** Newest first. */
-export const logSheet = (entries: readonly CarbonLogEntry[]) =>
+/** Newest first. `nameOf`: what people call the record. */
+export const logSheet = (entries: readonly CarbonLogEntry[], nameOf: (entry: CarbonLogEntry) => string) =>
   sheet('Nhật ký', 'Nhật ký thay đổi', entries, [
     ['Thời điểm', 17, (one) => gioViet(one.luc)],
     ['Người thực hiện', 24, (one) => one.nguoi],
     ['Hành động', 13, (one) => ACTIONS[one.hanh_dong] ?? one.hanh_dong],
-    ['Bảng', 17, (one) => one.bang],
-    ['Bản ghi', 18, (one) => one.ban_ghi_id],
+    ['Bảng', 20, (one) => TABLES[one.bang] ?? one.bang],
+    ['Bản ghi', 40, nameOf],
     ['Trước', 50, (one) => truong(one.truoc)],
     ['Sau', 50, (one) => truong(one.sau)],
     ['Ghi chú', 40, (one) => one.ghi_chu],

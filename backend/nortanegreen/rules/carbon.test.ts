@@ -38,7 +38,7 @@ test('a closed year keeps its factors, lines and settings; only an administrator
   await change('cfpHeSo/3', 'he_so_phat_thai', { gia_tri: 2.68 }, { gia_tri: 2.1 })
   const kept = () => stored.list('cfpDuAn/7/he_so_khoa').map(({ id, data }) => [id, data.gia_tri])
   expect(kept()).toEqual([['3', 2.68]])
-  await refused(updateDoc(line, { so_luong: 1 }), 'a line')
+  await expect(updateDoc(line, { so_luong: 1 })).rejects.toThrow('đang khóa số liệu')
   await refused(updateDoc(period, { trang_thai: 'DANG_LAM' }), 'opened by who typed it')
   await refused(updateDoc(doc(db, 'cfpDuAn/7/he_so_khoa/3'), { gia_tri: 1 }), 'a kept factor')
 

@@ -13,7 +13,7 @@ import {
   KEPT_FACTORS,
   PERIOD_FIGURES,
 } from '#records/carbon'
-import { type CarbonRight, isClosed, isLocked, NHAN_TRANG_THAI, RIGHTS_OF } from '#nortanegreen/rights'
+import { type CarbonRight, isClosed, isLocked, LOCKED, NHAN_TRANG_THAI, RIGHTS_OF } from '#nortanegreen/rights'
 import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 import { ALL, type May } from '#utils/account/rights'
@@ -66,7 +66,9 @@ function isTold(ask: Ask, table: string) {
   )
 }
 
-const edits = (ask: Ask) => holds(ask, 'sua_du_lieu') && isOpen(ask, ask.above.period!)
+const edits = (ask: Ask) =>
+  holds(ask, 'sua_du_lieu') &&
+  insist(isOpen(ask, ask.above.period!), `${LOCKED}. Nhờ người quản trị mở lại kỳ, rồi lưu lần nữa.`)
 const table = (name: string) => (ask: Ask) => edits(ask) && isTold(ask, name)
 
 /** Two products under one code share one figure, also when two people add them at the same time. */

@@ -5,6 +5,7 @@ import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { api } from '#nortanegreen/api/api'
 import type { SyncDifference, SyncState } from '#nortanegreen/api/contract'
+import { NHAN_BANG } from '#nortanegreen/store/entries'
 import { BM } from '#nortanegreen/ui/form-kit'
 import { TP } from '#nortanegreen/ui/parts'
 import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
@@ -17,22 +18,6 @@ declare module '#nortanegreen/ui/screen' {
     dongBoLech?: SyncDifference | null
     dongBoLoi?: string | null
   }
-}
-
-/** What a push or pull moves. */
-const NHAN_BANG = {
-  dia_diem: 'Địa điểm',
-  san_pham: 'Sản phẩm',
-  dong_lci: 'Dòng LCI',
-  bang_chung: 'Bằng chứng',
-  mo_dun: 'Mô-đun ranh giới',
-  cong_doan: 'Công đoạn',
-  cham_chat_luong: 'Chấm chất lượng',
-  bieu_mau: 'Biểu mẫu thu thập',
-  ra_soat: 'Sổ rà soát',
-  he_so_dan_xuat: 'Hệ số dẫn xuất',
-  tep_dinh_kem: 'Tệp đính kèm',
-  lan_tinh: 'Lần tính',
 }
 
 /** What the last push, pull or sign-in came to. */

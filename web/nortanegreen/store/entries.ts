@@ -81,3 +81,19 @@ export function logEntry({ bang, id, hanh_dong, truoc, sau, nguoi, ghi_chu }: Ch
   }
   return [`${now.getTime()}-${random.toString(36).padStart(6, '0')}`, entry]
 }
+
+/** The tables of a period, as people call them. */
+export const NHAN_BANG = {
+  dia_diem: 'Địa điểm',
+  san_pham: 'Sản phẩm',
+  dong_lci: 'Dòng LCI',
+  bang_chung: 'Bằng chứng',
+  mo_dun: 'Mô-đun ranh giới',
+  cong_doan: 'Công đoạn',
+  cham_chat_luong: 'Chấm chất lượng',
+  bieu_mau: 'Biểu mẫu thu thập',
+  ra_soat: 'Sổ rà soát',
+  he_so_dan_xuat: 'Hệ số dẫn xuất',
+  tep_dinh_kem: 'Tệp đính kèm',
+  lan_tinh: 'Lần tính',
+}
