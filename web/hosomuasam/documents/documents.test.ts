@@ -6,7 +6,7 @@ import { goiMoi } from '#hosomuasam/core/package'
 import { duLieuTapDuot, hanTapDuot } from '#hosomuasam/core/practice'
 import { templateFile, templateKeys } from '#hosomuasam/templates/index'
 import type { Goi } from '#records/procurement'
-import { chuVanBan, dienKhuon } from './fill'
+import { chuVanBan, dienKhuon, oLa } from './fill'
 
 const day = '2026-10-20'
 const practice = (more: Partial<Goi> = {}): Goi => {
@@ -67,4 +67,7 @@ test('a template with a broken tag says which one', () => {
   zip.file('word/document.xml', body.replace('[[/items]]', '[[/item]]').replace('[[dn_lydo]]', '[[dn_lydo'))
   const broken = zip.generate({ type: 'uint8array' })
   expect(() => dienKhuon(broken, duLieuVanBan(practice()))).toThrow(/hỏng: .*dn_lydo/)
+  zip.file('word/document.xml', body.replace('[[dia_diem]]', '[[dia_diêm]]').replace('[[dvt]]', '[[đvt]]'))
+  expect(oLa(zip.generate({ type: 'uint8array' }), duLieuVanBan(practice()))).toEqual(['đvt', 'dia_diêm'])
+  for (const key of templateKeys) expect(oLa(templateFile(key), duLieuVanBan(practice())), key).toEqual([])
 })

@@ -17,7 +17,16 @@ function told(error: unknown) {
   return new Error(`mẫu Word có ô [[…]] hỏng: ${[...new Set(tags)].slice(0, 5).join(', ')}`, { cause: error })
 }
 
-function filled(template: ArrayBuffer | Uint8Array, data: DocumentData) {
+interface Part {
+  module?: string
+  value: string
+}
+/** `missing` hears of each name that has no value. */
+function filled(
+  template: ArrayBuffer | Uint8Array,
+  data: DocumentData,
+  missing?: (name: string, scopes: object[]) => void,
+) {
   const zip = new PizZip(template)
   try {
     const file = new Docxtemplater(zip, {
@@ -26,7 +35,10 @@ function filled(template: ArrayBuffer | Uint8Array, data: DocumentData) {
       delimiters: { start: '[[', end: ']]' },
       errorLogging: false,
       // Only a value leaves room to write; a missing list is an empty one.
-      nullGetter: (part: { module?: string }) => (part.module ? '' : '……'),
+      nullGetter(part: Part, { scopeList }: { scopeList: object[] }) {
+        missing?.(part.value, scopeList)
+        return part.module ? '' : '……'
+      },
     })
     file.render(data)
     return file.getZip() as PizZip
@@ -41,6 +53,17 @@ export function dienKhuon(template: ArrayBuffer | Uint8Array, data: DocumentData
   const rules = data._thay_chu
   if (rules?.length) zip.file(BODY, thayChuXml(zip.file(BODY)!.asText(), rules).xml)
   return zip.generate({ type: 'uint8array', compression: 'DEFLATE' }) as Uint8Array<ArrayBuffer>
+}
+
+/** The boxes for signatures: as many as a package has signers. */
+const BOX = /^ky\d$/
+/** Names that no package knows: typed wrong, they would be printed as "……" in every document. */
+export function oLa(template: ArrayBuffer | Uint8Array, data: DocumentData): string[] {
+  const names = new Set<string>()
+  filled(template, data, (name, scopes) => {
+    if (!BOX.test(name) && !scopes.some((scope) => name in scope)) names.add(name)
+  })
+  return [...names]
 }
 
 /** The words of the document as it would be downloaded. */

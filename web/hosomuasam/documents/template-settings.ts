@@ -38,7 +38,14 @@ async function take(field: HTMLInputElement) {
   const file = field.files?.[0]
   const key = chosen
   field.value = ''
-  if (file) await told(() => thayKhuon(key, file), `Từ nay văn bản này in theo file ${file.name}`)
+  if (!file) return
+  let unknown: string[] = []
+  await told(async () => (unknown = await thayKhuon(key, file)), `Từ nay văn bản này in theo file ${file.name}`)
+  if (unknown.length)
+    toast(
+      `Gói thầu không có ô ${unknown.map((name) => `[[${name}]]`).join(', ')}: in ra “……” — sửa tên ô trong file`,
+      'vang',
+    )
 }
 
 const outline = 'btn btn-outline-secondary'

@@ -35,18 +35,19 @@ export async function layKhuon(key: string): Promise<ArrayBuffer> {
   return bytes
 }
 
-/** A file whose tags are broken is refused here, not when somebody needs the document. */
+/** A file whose tags are broken is refused here, not when somebody needs the document. Gives the names that no package knows. */
 export async function thayKhuon(key: string, file: File) {
   const bytes = await file.arrayBuffer()
   if (!isZip(bytes)) throw new Error('chỉ nhận file Word (.docx)')
-  const { dienKhuon } = await import('./fill')
+  const { oLa } = await import('./fill')
   const day = today()
-  dienKhuon(bytes, duLieuVanBan({ ...goiMoi(undefined, '', day), ...duLieuTapDuot(day) }))
+  const unknown = oLa(bytes, duLieuVanBan({ ...goiMoi(undefined, '', day), ...duLieuTapDuot(day) }))
   const path = `hsmskhuon/${key}/${Date.now()}-${fileName(file.name)}`
   await uploadBytes(ref(storage, path), bytes, { contentType: file.type })
   const entry: OwnTemplate = { ten: file.name, path, luc: day, boi: me.name }
   await setDoc(record(), { [key]: entry }, { merge: true })
   await docKhuonRieng()
+  return unknown
 }
 
 /** Our own template again. The file stays in the store. */
