@@ -10,7 +10,7 @@ import { showToast } from '#components/toast'
 import { isPublished, QUALITY_REPORTS, type QualityReport, REPORT_NUMBERS } from '#records/quality-reports'
 import type { Standard } from '#records/laboratory-standards'
 import { actor, logWith } from '#chatluong/trash/action-log'
-import { changeOf, numberOfReport, reportedKey } from '#chatluong/reports/core/report-lots-rules'
+import { changeOf, numberOfReport, reportedKey, SIGN_ANEW } from '#chatluong/reports/core/report-lots-rules'
 import { standardLabels } from '#chatluong/verdicts/core/standards-rules'
 import { lots, sampleList } from '#chatluong/samples/samples'
 import { planLoaded } from '#chatluong/sampling/sampling-loaded'
@@ -36,7 +36,7 @@ const standardIn = ({ standard }: QualityReport): Standard =>
   standard === standardLabels.TCVN3769 ? 'TCVN3769' : 'TCCS112'
 
 /** Fails where a number belongs to another lot now, or its lot has other results or another verdict, than in the PDF that people sign. */
-export function refuseChanged(report: QualityReport, next = 'Cần dựng lại PDF của phiếu rồi ký lại.') {
+export function refuseChanged(report: QualityReport, next = SIGN_ANEW) {
   // An approved report has no way back: other limits do not keep it from being published.
   const standard = report.status === 'APPROVED' ? undefined : standardIn(report)
   const changes = changesSince(report, standard)

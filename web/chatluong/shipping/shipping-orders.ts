@@ -15,7 +15,7 @@ import { showDay, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { openShippingOrderModal } from './shipping-order-form'
 import { sameNumber } from '#chatluong/shipping/core/certificate-book'
-import { nextStatus, offCertificate, statusOf, wayOut } from '#chatluong/shipping/core/order-status'
+import { hasFailedLots, nextStatus, offCertificate, statusOf, wayOut } from '#chatluong/shipping/core/order-status'
 import { packedOtherwise } from './shipping-lots'
 import { issue, moveOn, orders, removeOrder, statuses } from './shipping-store'
 
@@ -129,7 +129,7 @@ function row(one: ShippingOrder, at: number, may: boolean) {
                   ? action('🗑️', 'Xóa (Admin - bỏ qua trạng thái)', () => remove(one), 'text-danger')
                   : nothing
             }
-            ${next ? action('▶', 'Chuyển trạng thái', () => advance(one, next)) : nothing}`
+            ${next && !hasFailedLots(one) ? action('▶', 'Chuyển trạng thái', () => advance(one, next)) : nothing}`
           : nothing
       }
     </td>

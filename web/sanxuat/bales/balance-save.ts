@@ -6,6 +6,7 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { readTyped } from '#components/fields/number-field'
 import { redraw } from '#components/screens'
+import { takeBack } from '#components/toast'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import type { ExtraBales } from '#records/production-stages'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
@@ -98,6 +99,7 @@ async function write(
       Object.assign(batch ?? {}, next)
     } else await hold(id, batch, fields, cells)
     await tankChanged(id)
+    takeBack(failed)
     return true
   } catch (error) {
     console.error('[balance]', error)

@@ -57,6 +57,8 @@ export function sealOf(lot: SvrLot): string {
   return (one >>> 0).toString(36) + (other >>> 0).toString(36)
 }
 
+export const SIGN_ANEW = 'Cần dựng lại PDF rồi ký lại; phiếu đã gửi duyệt thì trả lại trước.'
+
 /**
  * Numbers of a report's lots that were taken out of a published one after this one had been drawn up: whoever signs it would
  * publish again what was withdrawn, and close it to its testers.
@@ -77,7 +79,7 @@ export function withdrawnSince(
   return lotsSnapshot.flatMap(({ pkn }) => (gone.some((lot) => lot.pkn === pkn) ? pkn : []))
 }
 export const sayWithdrawn = (numbers: readonly string[]) =>
-  `Lô ${numbers.join(', ')} bị rút khỏi phiếu đã công bố sau khi lập báo cáo này. Cần dựng lại PDF của phiếu rồi ký lại.`
+  `Lô ${numbers.join(', ')} bị rút khỏi phiếu đã công bố sau khi lập báo cáo này. ${SIGN_ANEW}`
 
 /** Withdrawn to be corrected, and still with the results that were published. */
 export const uncorrected = (withdrawnFrom: Pick<QualityReport, 'lotsSnapshot'>, lots: readonly ReportedLot[]) =>

@@ -34,11 +34,13 @@ export function offCertificate({
   ]
 }
 
+/** Nobody signs a certificate whose lots have failed since. */
+export const hasFailedLots = (order: ShippingOrder) => statusOf(order) === 'certified' && !!order.failedLots?.length
+
 /** What to do about it while the goods are here: a certificate is not rewritten. One that nobody may sign is replaced. */
 export function wayOut(order: ShippingOrder): string {
-  const status = statusOf(order)
-  if (!order.certifiedLots || status === 'delivered' || !offCertificate(order).length) return ''
-  return status === 'certified' && order.failedLots?.length
+  if (!order.certifiedLots || statusOf(order) === 'delivered' || !offCertificate(order).length) return ''
+  return hasFailedLots(order)
     ? 'Cần chứng chỉ khác: lập chỉ thị mới cùng số CTGH, với các lô đạt, rồi cấp.'
     : 'Cần chứng chỉ khác: nhờ quản trị viên xóa chỉ thị này, rồi lập và cấp lại.'
 }
