@@ -46,6 +46,7 @@ test('the password from the terminal opens nothing but the way to one of his own
   await fields.nth(2).fill(PASSWORD)
   await dialog.getByRole('button', { name: 'Đổi mật khẩu' }).click()
   await expect.poll(() => backend.identity.getUser('admin')!.passwordBy).toBeUndefined()
+  await page.locator('.k-app[href="/app-phanquyen"]').waitFor()
 })
 
 test('every page opens for the first administrator', async () => {

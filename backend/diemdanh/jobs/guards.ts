@@ -1,20 +1,21 @@
 // The sample guards' telephones report once a minute, as real ones do by themselves. Only where the sample company is.
 import { reportOf, silenceOf } from '#backend/outside/guards'
+import { isSample } from '#backend/outside/stand-ins'
 import { namesOf, sampleGuards, wayBetween } from '#backend/diemdanh/seed/guards'
 import type { Backend } from '#backend/services'
 import { GUARD_POINTS, GUARD_STATUS, LIVE_GUARDS } from '#records/guards'
 import { every } from '#backend/jobs/index'
 
-const guards = sampleGuards()
 const HOUR = 3_600_000
 const DAY = 24 * HOUR
 /** So long the sample company keeps their ways. */
 const KEPT = 5 * DAY
 
 every('guards', 1, ({ documents, live }: Backend) => {
+  if (!isSample()) return
   const now = Date.now()
   const last = documents.get<{ startedAt?: Date }>('backendJobs/guards')?.startedAt?.getTime() ?? now
-  for (const [number, guard] of guards.entries()) {
+  for (const [number, guard] of sampleGuards().entries()) {
     const { uid, way } = guard
     if (!documents.get(`${GUARD_STATUS}/${uid}`)) continue
     live.set(`${LIVE_GUARDS}/${uid}`, { ...namesOf(guard), ...reportOf(number, way, now) })

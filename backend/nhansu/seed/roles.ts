@@ -24,6 +24,7 @@ const permissions: Record<string, string[]> = {
   itam_can_bo: [...LEGACY_VIEW, 'device:edit', 'device:assign'],
   itam_xem: LEGACY_VIEW,
 }
+const FACTORY = 'Mở trang Nhà máy. Quyền nhập và sửa cấp ở Nhà máy → Quản trị → Phân quyền.'
 const further = { eudr: { truy_xuat: 'Cán bộ truy xuất', duyet: 'Người duyệt hồ sơ' } }
 
 /** As the people's records have them. */
@@ -48,7 +49,7 @@ export function needed(): SampleRecords {
         appId,
         roleId,
         roleName,
-        description: '',
+        description: appId === 'sanxuat' ? FACTORY : '',
         color: colours[at % colours.length],
         permissions: permissions[`${appId}_${roleId}`] ?? [],
         isActive: true,

@@ -85,7 +85,7 @@ async function knowsPassword(account: User, renew = false) {
 async function askForOwnPassword(account: User) {
   if (!(await knowsPassword(account))) return
   await chooseOwnPassword(account, displayName(account))
-  await knowsPassword(account)
+  if (!(await knowsPassword(account))) void loadMenu() // with what waited for his own password
 }
 
 /** To the page that sent the person here, if one did. */
