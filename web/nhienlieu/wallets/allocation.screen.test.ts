@@ -126,6 +126,26 @@ test('allocates, asks above 500 litres, adjusts only with a wallet and a reason'
   press('button', 'Không điều chỉnh')
   await sent()
 
+  // Its answer gets lost on the way: the slip is there, and the next one of the same litres is another one.
+  press('button', '➕ Cấp')
+  type('capCanCu', '')
+  type('capGhiChu', '')
+  type('capLit', '7')
+  const { fetch } = globalThis
+  const lost = vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {
+    const answer = await fetch(...request)
+    if (String(request[0]).includes('nhienLieuViCap')) throw new TypeError('Failed to fetch')
+    return answer
+  })
+  press('#btCap')
+  await said('Đã cấp 7,0 L cho An · số dư 497 L')
+  lost.mockRestore()
+  await sent()
+  type('capLit', '7')
+  press('#btCap')
+  await said('Đã cấp 7,0 L cho An · số dư 504 L')
+  await sent()
+
   // A card that was typed, and never added by its own button.
   moSuaVi('an')
   drawNow()

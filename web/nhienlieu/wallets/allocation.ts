@@ -202,16 +202,21 @@ async function guiCap() {
   const slip = { kieu: adjusts ? 'dieuChinh' : 'cap', uid, loaiId: fuel, lit: signed, canCu, ghiChu } as const
   const says = JSON.stringify(slip)
   const { id } = (unanswered = unanswered?.says === says ? unanswered : { id: newCode(), says })
+  const readAnew = () => Promise.all([lamMoiVi(), recent.load()])
+  let balance: number
   try {
-    const { soDuSau } = await goiCF('nhienLieuViCap', { ...slip, id })
-    unanswered = undefined
-    toast(`Đã ${act} ${showNumber(lit, 1)} L cho ${hoTen} · số dư ${fmtL(soDuSau)} L`)
-    if (entered() === sent) for (const id of FIELDS) (document.getElementById(id) as HTMLInputElement).value = ''
+    balance = (await goiCF('nhienLieuViCap', { ...slip, id })).soDuSau
   } catch (error) {
-    toast(`Không lập được phiếu: ${reasonOf(error)}`, true)
+    await readAnew()
+    // Where only the answer was lost, the slip is there.
+    if (!recent.data?.some((one) => one.id === `phieu-${id}`))
+      return toast(`Không lập được phiếu: ${reasonOf(error)}`, true)
+    balance = walletOf(uid)?.soDu?.[fuel] ?? 0
   }
-  // Also after a failure: where only the answer was lost, the list shows the entry.
-  await Promise.all([lamMoiVi(), recent.load()])
+  unanswered = undefined
+  toast(`Đã ${act} ${showNumber(lit, 1)} L cho ${hoTen} · số dư ${fmtL(balance)} L`)
+  if (entered() === sent) for (const id of FIELDS) (document.getElementById(id) as HTMLInputElement).value = ''
+  await readAnew()
 }
 
 /** `person`: the recipient who was chosen elsewhere. */
