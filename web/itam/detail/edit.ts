@@ -104,7 +104,7 @@ export async function saveEdit() {
   try {
     const idOf = (name: string) => fields[name as keyof OfficeData]
     const mine = Object.fromEntries(now)
-    await saveForm<ItDevice>({ at: doc(db, IT_DEVICES, before.id), shown: before, mine, idOf })
+    await saveForm<ItDevice>({ at: doc(db, IT_DEVICES, before.id), shown: before, mine, idOf, done: 'Đã lưu máy' })
   } catch (error) {
     // Who has a limit is refused what is gone, as if he had lost his rights.
     const isGone = !deviceById(before.id)
