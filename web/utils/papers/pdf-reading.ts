@@ -14,7 +14,12 @@ export const bytesOf = async (file: Bytes) =>
 export async function openPdf(file: Bytes): Promise<PDFDocumentProxy> {
   const data = await bytesOf(file)
   const { getDocument, GlobalWorkerOptions } = await import('pdfjs-dist/legacy/build/pdf.mjs')
-  GlobalWorkerOptions.workerSrc ||= new URL('pdfjs-dist/legacy/build/pdf.worker.min.mjs', import.meta.url).href
+  if (!GlobalWorkerOptions.workerSrc) {
+    const worker = new URL('pdfjs-dist/legacy/build/pdf.worker.min.mjs', import.meta.url).href
+    // Without a line it fails here, and can be tried again: the reader itself would open nothing more on this page.
+    if ('Worker' in globalThis) await download(worker)
+    GlobalWorkerOptions.workerSrc = worker
+  }
   // Fonts that a file leaves to the reader are none of our errors.
   return getDocument({ data, BinaryDataFactory: ReaderParts, useWorkerFetch: false, verbosity: 0 }).promise
 }
