@@ -107,11 +107,10 @@ export async function saveContainers(): Promise<string | undefined> {
   try {
     const declared = await settledNow(deliverySettled, { diId: instruction.id })
     if (declared && drafts.some(({ settled }) => !settled)) return declaredFault(declared.by)
-    const picked = () => drafts.flatMap(({ entries }) => [...entries.keys()].flatMap((id) => lotById(id) ?? []))
-    // The factory may have put their tanks right while the form was open.
-    if (!picked().every((lot) => lotCompliance(lot).ok)) await lotBook.refresh()
-    await readScreeningAnew(picked())
-    await readSources(picked())
+    await lotBook.refresh() // the factory may have corrected their tanks while the form was open
+    const picked = drafts.flatMap(({ entries }) => [...entries.keys()].flatMap((id) => lotById(id) ?? []))
+    await readScreeningAnew(picked)
+    await readSources(picked)
   } catch (error) {
     return reasonOf(error)
   }
