@@ -77,7 +77,7 @@ function doubtsOf(form: LotForm, norm: number): string[] {
   return [
     ...early,
     !count && !lot && !form.gardens && 'Chưa chọn hồ / ngăn nguồn: không truy được lô này về vườn cây nào.',
-    isBeyond(kg, dryKg, norm)
+    count && (!dryKg || isBeyond(kg, dryKg, norm))
       ? `${showNumber(kg)} kg thành phẩm từ hồ / ngăn chỉ có ${showNumber(Math.round(dryKg))} kg khô.`
       : '',
     lot && !lot.isRange && most && (bales ?? 0) > most
