@@ -79,14 +79,14 @@ test('the stand-in reads a printed title; a head of a team neither reads with it
     'Diện tích: 123.456 m2',
   ]
   const corners = ['Kinh tuyến trục: 106 độ 15 phút', '1 1238500.25 585200.10', '2 1238600 585200', '3 1238600 585300']
-  const backend = await withBackend({}, { as: { uid: 'head', role: 'user' } })
+  const backend = await withBackend({ [`${LAND_TITLES}/old`]: title }, { as: { uid: 'head', role: 'user' } })
   await backend.files.put('sanluong/sodat/moi/1_a.pdf', await scan([...lines, ...corners]), 'application/pdf')
   const imageUrl = backend.files.url('sanluong/sodat/moi/1_a.pdf')
   const ask = () => callFunction<{ data: TitleReading }>('extractSoDatFromImage', { imageUrl }, settings.plainRegion)
   await expect(ask()).rejects.toThrow('không có quyền')
   const forged = { ...title, soHieu: 'X' }
   await expect(setDoc(doc(db, LAND_TITLES, 'x'), forged)).rejects.toMatchObject({ code: 'permission-denied' })
-  await expect(deleteDoc(doc(db, LAND_TITLES, 'x'))).rejects.toMatchObject({ code: 'permission-denied' })
+  await expect(deleteDoc(doc(db, LAND_TITLES, 'old'))).rejects.toMatchObject({ code: 'permission-denied' })
   await expect(uploadBytes(ref(storage, 'sanluong/sodat/moi/x.pdf'), new Uint8Array(3))).rejects.toThrow()
 
   backend.documents.commit([{ set: 'categoryPersonnel/head', data: { role: 'admin' }, merge: true }])

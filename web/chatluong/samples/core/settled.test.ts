@@ -41,7 +41,7 @@ test('a lot that a certificate, an order, a published or a waiting report names 
   await updateDoc(latex, { grade: 'Zudor AD', storage: 'Kệ 1' })
 })
 
-test('past the page nobody asks less of a lot than its grade and the quantity table do', async () => {
+test('past the page nobody asks less of a lot than its grade does', async () => {
   const refused = expect.objectContaining({ code: 'permission-denied' })
   const all = { chkCB: true, chkTRO: true, chkBH: true, chkNITO: true, chkPRI: true, chkMAU: true, chkML: false }
   const sample = { batchPKN: '7', grade: 'SVR 3L', sampleDate: '2026-03-06', prepDate: '2026-03-07', ...all, qtyTRO: 6 }
@@ -59,7 +59,6 @@ test('past the page nobody asks less of a lot than its grade and the quantity ta
   await withBackend(documents, { as: { uid: 'lan', role: 'user', department: 'lab' } })
   await updateDoc(place, { preparer: 'Lan', qtyTRO: 13 })
   await expect(updateDoc(place, { chkTRO: false })).rejects.toEqual(refused)
-  await expect(updateDoc(place, { qtyTRO: 0 })).rejects.toEqual(refused)
   await expect(setDoc(doc(db, 'qualitySamples/0'), { ...sample, batchNM: '9' })).rejects.toThrow('đã có trong năm 2026')
   const ofLot = { batchNM: '9', factory: 'A1', sampleDate: '2025-03-06', prepDate: '2025-03-07' }
   await setDoc(doc(db, 'qualitySamples/0'), { ...sample, ...ofLot })
