@@ -33,11 +33,11 @@ function* linesOf(path) {
 
 /** At the start of a word, so that "lot" is not found in "plot". */
 const starts = words.map((word) => new RegExp(`(?<![a-z0-9])${word.replace(/[^a-z0-9 ]/g, '.')}`))
-/** Rules, records and screens that bear the words as their name come before files that speak of them. */
-const rank = (path) => {
+/** Rules, records and screens that bear the words as their name come before files that speak of them; "Why …" answers first. */
+const rank = ({ path, line }) => {
   const name = fold(path.split('/').at(-1))
   const isHome = /^web\/records\/|\/(rules|core|tabs)\//.test(path)
-  return 2 * starts.filter((start) => start.test(name)).length + isHome
+  return 2 * starts.filter((start) => start.test(name)).length + isHome + 4 * line.startsWith('Why ')
 }
 const found = []
 for (const room of ['web', 'backend', 'tools', 'e2e', 'bench'])
@@ -45,13 +45,13 @@ for (const room of ['web', 'backend', 'tools', 'e2e', 'bench'])
     const path = `${room}/${entry}`
     if (!/\.(ts|js|md)$/.test(path) || /\.test\.ts$|^web\/public/.test(path)) continue
     for (const line of linesOf(path)) {
-      const text = fold(`${path} ${line}`)
+      const text = fold(`${path} ${line} ${/\/rules\/.*ts$/.test(path) ? 'refused' : ''}`) // rules say why something is
       const hits = starts.filter((start) => start.test(text)).length
       if (hits) found.push({ hits, path, line: line.replace(/^[\s/*|]+/, '') })
     }
   }
 const most = Math.max(0, ...found.map(({ hits }) => hits))
-const best = found.filter(({ hits }) => hits === most).sort((a, b) => rank(b.path) - rank(a.path))
+const best = found.filter(({ hits }) => hits === most).sort((a, b) => rank(b) - rank(a))
 for (const { path, line } of best.slice(0, 40)) console.log(`${path}\n    ${line.slice(0, 300)}`)
 if (best.length > 40) console.log(`… and ${best.length - 40} more: say another word`)
 if (!best.length) console.log('Nothing: try another word, English or Vietnamese.')

@@ -1,7 +1,7 @@
-// The samples of block rubber. A result of a lot counts until somebody who may delete or approve says otherwise: a lot that has
-// failed keeps its sample, and what a report or a certificate says of a lot stays until it is withdrawn. All else is corrected by
-// whoever works in the laboratory, with results too; what stood there before is in its log (`jobs/laboratory-evidence`). What
-// the factory's lot keeps on its side says `sampled-lots`.
+// Why a sample of block rubber is refused. A result of a lot counts until somebody who may delete or approve says otherwise: a lot
+// that has failed keeps its sample, and what a report or a certificate says of a lot stays until it is withdrawn. All else is
+// corrected by whoever works in the laboratory, with results too; what stood there before is in its log
+// (`jobs/laboratory-evidence`). What the factory's lot keeps on its side says `sampled-lots`.
 import { type Container, CONTAINERS } from '#records/containers'
 import { gradeKey, sameFactory } from '#records/factories'
 import { RECEIVE_LOG, SAMPLES } from '#records/laboratory'

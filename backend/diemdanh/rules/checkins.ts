@@ -1,4 +1,4 @@
-// Check-ins, who decides on them, and whose face may be enrolled by whom.
+// Why a check-in is refused or waits for a reviewer, who decides on it, and whose face may be enrolled by whom.
 import { isDeepStrictEqual } from 'node:util'
 import { asPerson, decisionsOf } from '#diemdanh/checkin/core/record'
 import {

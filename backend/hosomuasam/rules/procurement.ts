@@ -1,5 +1,5 @@
-// Procurement packages belong to whoever made them, or was given them; administrators and auditors see all. What one may
-// know of the packages of others, to see when a need is split, is their index, which only the server writes.
+// Why a purchase is refused. Procurement packages belong to whoever made them, or was given them; administrators and auditors
+// see all. What one may know of the packages of others, to see when a need is split, is their index, which only the server writes.
 import type { FileAsk, FileRule } from '#backend/files/contract'
 import type { Data } from '#backend/services'
 import { maTrongDanhBa } from '#hosomuasam/core/contractors'
@@ -10,34 +10,35 @@ import { C_BK, C_CH, C_CM, C_GOI, C_KN, C_NT, type Goi, type SignedCopy } from '
 import { PACKAGE_HELD, PAPER_DAY, STATEMENT_HELD } from '#records/procurement-held'
 import { faultOf } from '#utils/documents/declared'
 import { signs } from '#backend/rules/authors'
-import type { Ask, Rule, Rules } from '#backend/rules/index'
+import type { Ask, Rules } from '#backend/rules/index'
 import { isNameOf } from '#backend/rules/names'
 import { type Asker, isAdmin, mayWrite, staff } from '#backend/rules/people'
-import { insist, noted } from '#backend/rules/refusal'
+import { holdsAll, insist } from '#backend/rules/refusal'
 import { keepsSettled } from '#backend/rules/settled'
 
 const usesPage = ({ may }: Asker) => may('open.hosomuasam')
 const seesAll = (ask: Asker) => isAdmin(ask) || staff(ask)?.role === 'auditor'
 const uidOf = ({ caller }: Asker) => caller?.uid ?? ''
 
-/** Saved whole, one version after the other; a deletion is a mark, so that nothing is lost. */
-const owned: Omit<Rule, 'holds'> = {
-  read: (ask) => usesPage(ask) && (seesAll(ask) || !ask.doc || ask.doc.tao_boi === uidOf(ask)),
-  write(ask) {
-    const { doc, next } = ask
-    if (!next || !usesPage(ask) || !mayWrite(ask) || next.sua_boi !== uidOf(ask)) return false
-    if (!signs(ask, next.sua_boi, next.sua_boi_ten)) return false
-    if (!doc) return next._ver === 1 && signs(ask, next.tao_boi, next.tao_boi_ten)
-    const isKept = next.tao_boi === doc.tao_boi && (next.tao_boi_ten ?? '') === (doc.tao_boi_ten ?? '')
-    return (
-      (isAdmin(ask) || doc.tao_boi === uidOf(ask)) &&
-      (isKept || isNameOf(ask, next.tao_boi, next.tao_boi_ten)) && // or goes to a colleague
-      // One for practice is in no index, and may be deleted also when it is "paid".
-      !next.tap === !doc.tap &&
-      next._ver === Number(doc._ver ?? 0) + 1
-    )
+/** Purchases and statements are saved whole, one version after the other. */
+const ofItsMaker: Record<string, (ask: Ask) => boolean> = {
+  'nothing is deleted: a mark hides it': ({ next }) => !!next,
+  'whoever uses the page saves in his own name': (ask) => {
+    const { sua_boi, sua_boi_ten } = ask.next!
+    return usesPage(ask) && mayWrite(ask) && sua_boi === uidOf(ask) && signs(ask, sua_boi, sua_boi_ten)
   },
+  'its maker changes it, or an administrator': (ask) => !ask.doc || isAdmin(ask) || ask.doc.tao_boi === uidOf(ask),
+  'it names its maker, or the colleague to whom it was given': (ask) => {
+    const { doc, next } = ask
+    if (!doc) return signs(ask, next!.tao_boi, next!.tao_boi_ten)
+    const isKept = next!.tao_boi === doc.tao_boi && (next!.tao_boi_ten ?? '') === (doc.tao_boi_ten ?? '')
+    return isKept || isNameOf(ask, next!.tao_boi, next!.tao_boi_ten)
+  },
+  // It is in no index, and may be deleted also when it is "paid".
+  'one for practice stays one': ({ doc, next }) => !doc || !next!.tap === !doc.tap,
+  'it follows the version that is stored': ({ doc, next }) => next!._ver === Number(doc?._ver ?? 0) + 1,
 }
+const readsOwn = (ask: Ask) => usesPage(ask) && (seesAll(ask) || !ask.doc || ask.doc.tao_boi === uidOf(ask))
 
 /** Others look among the packages of a year whether a need was split. */
 const isDated = ({ doc, next }: Ask) =>
@@ -83,10 +84,7 @@ const namedIn = ({ tep_bg = [], da_ky = {} }: Partial<Goi>) => [
 function tellsHimself(ask: Ask) {
   const known = namedIn((ask.doc ?? {}) as Partial<Goi>)
   const names = namedIn(ask.next as unknown as Goi).filter((name) => name && !known.includes(name))
-  return noted(
-    names.every((name) => signs(ask, uidOf(ask), name)),
-    'a paper in the name of somebody else',
-  )
+  return names.every((name) => signs(ask, uidOf(ask), name))
 }
 
 const copiesIn = ({ da_ky }: Partial<Goi>) =>
@@ -95,10 +93,7 @@ const pathsOf = ({ tep = [] }: Partial<SignedCopy>) => tep.map(({ path }) => pat
 /** In the folder of another package a paper would be free again as soon as that one is. */
 function namesOwnFiles(ask: Ask) {
   const known = filesOf((ask.doc ?? {}) as Partial<Goi>)
-  const own = filesOf(ask.next as unknown as Goi).every(
-    (path) => known.includes(path) || path.startsWith(`hsms/${ask.id}/`),
-  )
-  return noted(own, 'a paper of another package')
+  return filesOf(ask.next as unknown as Goi).every((path) => known.includes(path) || path.startsWith(`hsms/${ask.id}/`))
 }
 
 const mayKeep = (ask: Asker, path: string) =>
@@ -115,13 +110,17 @@ function ofOwnDepartment({ id, may, doc, next }: Ask) {
   return isOwn && (!next || !!next.nguoi_ky)
 }
 
+const keepsPackage = holdsAll<Ask>({
+  ...ofItsMaker,
+  'its papers lie in its own folder': namesOwnFiles,
+  'nobody stores a paper in the name of somebody else': tellsHimself,
+  'its days can be': isDated,
+  'what has been paid stays, with its papers': keepsPaid,
+})
+
 export const rules: Rules = {
-  [C_GOI]: {
-    ...owned,
-    holds: PACKAGE_HELD,
-    write: (ask) => owned.write(ask) && namesOwnFiles(ask) && tellsHimself(ask) && isDated(ask) && keepsPaid(ask),
-  },
-  [C_BK]: { ...owned, holds: STATEMENT_HELD },
+  [C_GOI]: { read: readsOwn, write: keepsPackage, holds: PACKAGE_HELD },
+  [C_BK]: { read: readsOwn, write: holdsAll(ofItsMaker), holds: STATEMENT_HELD },
   [C_CM]: { read: usesPage, write: () => false },
   [C_KN]: { read: usesPage, write: () => false },
   // Others pay to the account that stands there: the entry names who wrote it last, and stands at its own tax code.

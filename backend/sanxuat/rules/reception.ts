@@ -1,4 +1,4 @@
-// What comes in at the factory, and its own quality tests: each collection belongs to a tab of the factory page.
+// Delivery notes, receipts, scrap latex and quality tests of the factory: each collection belongs to a tab of its page.
 import { OLD_TANKS } from '#records/blending'
 import { DELIVERY_HELD, GARDEN_HELD } from '#records/delivery-held'
 import { DELIVERY_NOTES, TAPPING_SESSIONS } from '#records/delivery-notes'
