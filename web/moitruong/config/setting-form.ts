@@ -74,5 +74,5 @@ export const field = (form: Form, name: string, label: string, { id, hint, tip }
 export const card = (title: string, body: unknown, button: unknown = nothing) =>
   html`<section class="card">
     <div class="card-header"><h2 class="h6 m-0">${title}</h2></div>
-    ${body} ${button === nothing ? nothing : html`<div class="card-footer">${button}</div>`}
+    ${body} ${button === nothing ? nothing : html`<div class="card-footer k-bar">${button}</div>`}
   </section>`
