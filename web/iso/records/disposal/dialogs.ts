@@ -110,7 +110,7 @@ function whyNot(record: IsoRecord) {
   if (record.createdBy === me.id && record.status === 'pending_disposal')
     return 'Hồ sơ đang chờ phê duyệt thanh lý — phải đi qua bước duyệt, không xoá thẳng'
   if (record.createdBy === me.id && isConfirmedByOthers(record))
-    return 'Hồ sơ đã có người khác xác nhận — đề xuất thanh lý, hoặc nhờ quản trị ISO xoá'
+    return 'Hồ sơ đã có người khác xác nhận — đánh dấu nó trong danh sách rồi đề xuất thanh lý, hoặc nhờ quản trị ISO xoá'
   return record.filledBy === me.id && record.createdBy !== me.id
     ? 'Bạn là người điền hồ sơ này, không phải người tạo — nhờ người tạo hoặc quản trị ISO xoá'
     : 'Không có quyền xoá hồ sơ này'
