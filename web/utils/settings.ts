@@ -71,5 +71,7 @@ export const settings: Omit<typeof shipped, Own> & Record<Own, string> = {
   ...shipped,
   ...(JSON.parse(told ?? '{}') as object),
 }
+/** Behind a word, with its blank: "bản đồ vườn DORVAN"; '' without a short name. */
+export const companyTag = settings.shortName && ` ${settings.shortName.toUpperCase()}`
 /** Whatever else is invented for the sample company is left out in another one. */
 export const isSampleCompany = settings.companyName === shipped.companyName

@@ -15,6 +15,7 @@ import { shortLabels } from '#chatluong/verdicts/core/standards-rules'
 import { productList } from './product-list'
 import { getLatexSpecs, gradeTable } from '#chatluong/verdicts/standards'
 import { type CatalogTable, statusText } from './catalog-table'
+import { companyTag } from '#utils/settings'
 
 const tests: Record<string, readonly string[]> = {
   SVR: ['CB (Chất bẩn)', 'TRO', 'BH (Bay hơi)', 'NI TƠ', 'P0 & PRI', 'MÀU (Lovibond)', 'ML (Mooney)'],
@@ -46,7 +47,7 @@ function grades({ group, standards: ticked }: Draft): Choice[] {
   const named = new Set(standards.flatMap((key) => (ticked.has(key) ? Object.keys(gradeTable(key)) : [])))
   return [
     ...[...named].map((value) => ({ value, label: value })),
-    ...INTERNAL_GRADES.map((value) => ({ value, label: `${value} — nội bộ DORVAN` })),
+    ...INTERNAL_GRADES.map((value) => ({ value, label: `${value} — nội bộ${companyTag}` })),
   ]
 }
 
@@ -131,7 +132,7 @@ function body() {
       internal
         ? html`<div class="col-12">
             <div class="alert alert-warning mb-0">
-              ⚠ <b>${mine.name} là hạng nội bộ DORVAN</b> — không thuộc TCCS 112 hay TCVN 3769.<br />
+              ⚠ <b>${mine.name} là hạng nội bộ${companyTag}</b> — không thuộc TCCS 112 hay TCVN 3769.<br />
               • Cố định <b>4 mẫu/lô</b> cho mọi chỉ tiêu, không xét quy tắc giảm mẫu<br />
               • Chỉ tiêu mặc định: CB, TRO, BH, NI TƠ, P0&PRI (giống SVR 20)<br />
               • <b>Tự động Đạt</b> khi nhập đủ kết quả — không xét theo spec

@@ -40,6 +40,7 @@ import {
   storeFile,
   withFinalFile,
 } from './report-store'
+import { companyTag } from '#utils/settings'
 
 // ---- the stamp
 
@@ -76,7 +77,7 @@ function _qrMakeSignStampPng(name: string, role: string, time: string): string {
   pen.lineTo(876, 172)
   pen.stroke()
   write(time, 210, '27px', '#475569')
-  write('Ký số theo chuẩn PKCS#7 — DORVAN', 248, 'italic 23px', '#64748b')
+  write(`Ký số theo chuẩn PKCS#7${companyTag && ` —${companyTag}`}`, 248, 'italic 23px', '#64748b')
   return canvas.toDataURL('image/png').replace(/^data:[^,]*,/, '')
 }
 

@@ -15,6 +15,7 @@ import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import type { PushMessage } from '#utils/account/push'
 import { rightNow } from '#utils/server/server-clock'
+import { companyTag } from '#utils/settings'
 
 interface Notice {
   id?: number
@@ -163,7 +164,7 @@ async function takeMessage({ notification = {}, data = {} }: PushMessage) {
       icon: notification.icon || '🔔',
     })
   if (Notification.permission !== 'granted') return
-  const title = data.title || notification.title || 'Điểm Danh DORVAN'
+  const title = data.title || notification.title || `Điểm Danh${companyTag}`
   const body = data.body || notification.body || ''
   const image = await photoAddress(photoUrl)
   const look = { body, icon: image || '/icon-192.png', badge: '/icon-192.png', ...(image && { image }) }

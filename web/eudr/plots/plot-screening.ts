@@ -8,6 +8,7 @@ import { EudrToll } from '#eudr/toll/toll'
 import { partnerNow } from '#eudr/toll/toll-parts'
 import { auth } from '#utils/server/backend'
 import { modules } from '#utils/modules'
+import { companyTag } from '#utils/settings'
 
 const ofPartner = () => modules.getEudrMode?.() === 'toll'
 
@@ -21,7 +22,7 @@ export async function runWhispCheck() {
 }
 
 async function screenGarden() {
-  const question = `Gửi ${EudrPlots.getPlots().length} lô vườn DORVAN tới Whisp kiểm vùng mất rừng?
+  const question = `Gửi ${EudrPlots.getPlots().length} lô vườn${companyTag} tới Whisp kiểm vùng mất rừng?
 
 Whisp = LỚP SÀNG LỌC (cờ rủi ro), không phải phán quyết. Quá trình ~1–2 phút, đừng đóng tab.`
   if (running || !(await showConfirm(question))) return
@@ -34,7 +35,7 @@ Whisp = LỚP SÀNG LỌC (cờ rủi ro), không phải phán quyết. Quá tr�
     if (!answer) return
     await EudrPlots.ensureLoaded(true).catch(console.warn)
     tellResult(answer.summary, {
-      head: '✅ Whisp toàn vườn DORVAN XONG\n',
+      head: `✅ Whisp toàn vườn${companyTag} XONG\n`,
       red: '⚠ Lô đỏ tô đỏ trên bản đồ — cần xác minh.',
       clear: 'Tất cả lô đạt — không mất rừng sau 2020.',
       short: (red, total) => `Whisp xong: ${red} đỏ / ${total}`,

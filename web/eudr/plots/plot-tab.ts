@@ -28,7 +28,7 @@ import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { round, showNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/map/reception-points'
-import { settings } from '#utils/settings'
+import { companyTag, settings } from '#utils/settings'
 import { matches } from '#utils/text'
 
 let reading = false
@@ -252,7 +252,7 @@ function garden(plots: readonly Plot[]) {
       <span id="eudrGardenStatus"
         >${
           outlined
-            ? `Hiện có ${showNumber(outlined)} lô có tọa độ trong bản đồ vườn DORVAN.`
+            ? `Hiện có ${showNumber(outlined)} lô có tọa độ trong bản đồ vườn${companyTag}.`
             : 'Chưa có bản đồ vườn — hãy tải lên file .geojson.'
         }</span
       >
@@ -317,7 +317,7 @@ export async function uploadGardenFromInput() {
   const input = document.getElementById('eudrGardenFile') as HTMLInputElement | null
   const file = input?.files?.[0]
   if (!file) return showToast('Chọn file .geojson trước', 'warning')
-  const question = `Tải lên bản đồ vườn DORVAN từ "${file.name}"?
+  const question = `Tải lên bản đồ vườn${companyTag} từ "${file.name}"?
 
 Sẽ THAY bản đồ hiện tại (dùng chung với App Vườn Cây).`
   let change = ''

@@ -19,6 +19,7 @@ import { showStamp } from './core/values'
 import { current, form } from './minutes'
 import { cannotSign, passOver } from './people'
 import { bbKy, bbKySo, bbLuuLaiBanKy, KEEP, signing } from './signing'
+import { companyTag } from '#utils/settings'
 
 const HINT = 'Dùng khi dịch vụ ký số không sẵn sàng — có ghi rõ ai xác nhận lúc nào, nhưng không có giá trị chữ ký số'
 
@@ -36,7 +37,7 @@ function actions(row: SigningRow) {
   if (!me.writes || row.uid !== me.id || bbTrangThai(form.data) !== 'choKy') return nothing
   const mine = signing.id === form.id && signing.oKey === row.oKey
   const busy = mine && signing.busy
-  const label = (mine && signing.label) || '✍ Ký số DORVAN'
+  const label = (mine && signing.label) || `✍ Ký số${companyTag}`
   return html`<div class="d-grid gap-1" style="min-width:11rem">
     <button
       type="button"

@@ -35,6 +35,7 @@ import {
 import { stamp } from './core/values'
 import { bbLoad, form, showsTyped } from './minutes'
 import { readAgain } from './pdf'
+import { companyTag } from '#utils/settings'
 
 export interface Identity {
   phoneNumber?: string
@@ -124,7 +125,7 @@ async function keepSignature(file: File) {
   toast('Đang lưu ảnh chữ ký…', 'info')
   try {
     await storeSignature(file, { uid: me.id, userName: me.name, withoutFile: true })
-    toast('Đã lưu ảnh chữ ký — bấm Ký số DORVAN lại', 'ok')
+    toast(`Đã lưu ảnh chữ ký — bấm Ký số${companyTag} lại`, 'ok')
   } catch (error) {
     toast(`Lỗi lưu chữ ký: ${reasonOf(error)}`, 'err')
   }
@@ -177,7 +178,7 @@ async function submit(row: SigningRow) {
   const [identity, imageBase64] = await Promise.all([bbDanhTinh(), bbAnhChuKy()])
   if (!imageBase64) {
     bbMoLuuChuKy()
-    return 'Bạn chưa có ảnh chữ ký — chọn ảnh PNG hoặc JPG, rồi bấm Ký số DORVAN lại.'
+    return `Bạn chưa có ảnh chữ ký — chọn ảnh PNG hoặc JPG, rồi bấm Ký số${companyTag} lại.`
   }
   const number = soBienBan || maBienBan
   const answer = await KySo.guiKy(cfg, {
@@ -272,7 +273,7 @@ async function storeSigned(signed: Job, line: string) {
     }
     kept = signed
     tell({
-      status: `❌ Đã ký trên hệ thống DORVAN nhưng chưa lưu được về đây: ${message} — bấm "Lưu lại bản đã ký".`,
+      status: `❌ Đã ký trên hệ thống${companyTag} nhưng chưa lưu được về đây: ${message} — bấm "Lưu lại bản đã ký".`,
       label: KEEP,
       busy: false,
     })

@@ -3,6 +3,7 @@ import { LOAI, shortLatexNames } from '#records/weighings'
 import { stateOf, type HandoverRow } from '#sanluong/handovers/core/handover-day'
 import { showDayTime, timeOf } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
+import { companyTag } from '#utils/settings'
 
 type Answer = NonNullable<HandoverRow['answer']>
 /** "nước 812,5, dây 3": only what the driver has named. */
@@ -65,7 +66,7 @@ export function answerCells(row: HandoverRow, unread: boolean): [string, string,
     none: '',
   }[state]
   const late = answer.kyMuon && state !== 'again' ? ' (ký muộn — sau khi nhà máy cân)' : ''
-  const by = answer.kySo ? ` · ký số DORVAN ${answer.kySo.maPhieu}` : ' · ký PIN'
+  const by = answer.kySo ? ` · ký số${companyTag} ${answer.kySo.maPhieu}` : ' · ký PIN'
   return [
     status + late + by,
     driverOf(answer),

@@ -18,6 +18,7 @@ import { initGiaoxe, loadDay, shownRows, tab, units } from './handover-state'
 import { updating } from '#sanluong/scoped'
 import { safeUrl } from '#utils/html'
 import { inColumn, round, showNumber } from '#utils/numbers'
+import { companyTag } from '#utils/settings'
 
 const kg = (value: number) => showNumber(round(value, 2) || null)
 const teamName = (row: HandoverRow) => (doiName(row.idphongban) || row.idphongban).replace(/^Đội sản xuất /, '')
@@ -50,12 +51,12 @@ const looks: Record<Shown['look'], string> = {
 function marks({ answer }: HandoverRow) {
   if (!answer || tab.unanswered || answer.hieuLuc === false) return nothing
   const { kySo, kyMuon, ketQua, anh = [] } = answer
-  const hint = `Đã ký số DORVAN — phiếu ${kySo?.maPhieu} (bấm để xem PDF đã ký)`
+  const hint = `Đã ký số${companyTag} — phiếu ${kySo?.maPhieu} (bấm để xem PDF đã ký)`
   return html`${kyMuon ? html` <small title="Tài xế ký sau khi nhà máy đã cân xe">muộn</small>` : nothing}
   ${
     kySo
       ? html`<a href=${safeUrl(kySo.url)} target="_blank" rel="noopener" title=${hint} aria-label=${hint}>✍</a>`
-      : html`<small class="text-secondary" title="Tài xế ký bằng PIN (dự phòng) — chưa ký số DORVAN">PIN</small>`
+      : html`<small class="text-secondary" title="Tài xế ký bằng PIN (dự phòng) — chưa ký số${companyTag}">PIN</small>`
   }
   ${
     ketQua === 'lech'

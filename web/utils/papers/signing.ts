@@ -5,6 +5,7 @@ import { db, doc, getDoc } from '#utils/db'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { fetchFunction } from '#utils/server/functions'
 import { publish } from '#utils/modules'
+import { companyTag } from '#utils/settings'
 
 /** Where a signature goes on the page: points from its top left corner. */
 export interface SignatureImage {
@@ -95,7 +96,7 @@ async function ofJob(operation: string, jobId: string) {
 }
 
 const UNAVAILABLE = 'Dịch vụ ký số đang tạm ngưng. Chờ vài phút rồi thử lại.'
-const RESTRICTED = 'Hồ sơ có người ký ngoài DORVAN — Tập đoàn không cho tải tệp ra ngoài.'
+const RESTRICTED = `Hồ sơ có người ký ngoài${companyTag} — Tập đoàn không cho tải tệp ra ngoài.`
 
 const explanations: Record<string, string> = {
   SIGN_METHOD_DISABLED: 'Dịch vụ ký số chưa mở cách ký này cho công ty. Hãy báo bộ phận CNTT.',
