@@ -125,7 +125,9 @@ export function view() {
             ? noScope()
             : isUnread('workers', WORKERS)
               ? 'Chưa tải được danh mục công nhân.'
-              : 'Không có công nhân khớp lọc.',
+              : WORKERS.length
+                ? 'Không có công nhân khớp lọc.'
+                : 'Chưa có công nhân. Thêm ở Đổi chế độ → Nhân sự.',
           bodyId: 'cnRows',
         }),
       )}
