@@ -251,8 +251,8 @@ function weigh(_: unknown, { bales, baleTypeId }: Partial<Typed>, { setValue }: 
 
 /** What the form suggested: a number that somebody typed stays. */
 let suggested = ''
-const suggest = ({ product, materialSource, day = today() }: Partial<Typed>) =>
-  (suggested = _suggestNextNum(product, materialSource, Number(day.slice(0, 4))))
+const suggest = ({ product, materialSource, day }: Partial<Typed>) =>
+  (suggested = _suggestNextNum(product, materialSource, Number((day || today()).slice(0, 4))))
 /** Each product and source has numbers of its own. */
 function renumber(_: unknown, typed: Partial<Typed>, { setValue }: Form) {
   if (!stored && typed.batchNM === suggested) setValue('batchNM', suggest(typed))

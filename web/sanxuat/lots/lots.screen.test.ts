@@ -421,6 +421,7 @@ test('a lot made by hand is numbered once; a change of it leaves what others wro
   const isFar = (number: number) => !!farNumber(number, data.product, data.materialSource, 2026)
   expect([56, 550].map(isFar)).toEqual([false, true]) // a digit too many
   await book.openLotModal()
+  fill({ flPackDate: '' }) // while a day is typed there is none
   const proposed = ['2025-12-31', '2026-03-02'].map((flPackDate) => (fill({ flPackDate }), field('flBatchNM').value))
   expect(proposed).toEqual(['1', '56']) // each year has its own
   book.closeLotModal()
