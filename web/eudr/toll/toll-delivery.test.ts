@@ -86,9 +86,9 @@ test('from the receipt to the factory nothing that later steps rest on is lost',
     inputShipmentIds: [shipment!.id],
     vehicles: ['93H-1', '93H-2'],
   })
-  await expect(removeReceipt('p1', 'a')).rejects.toThrow('61C-1')
+  await expect(removeReceipt('p1', 'a')).rejects.toThrow('Xe 61C-1 ngày 04/05/2026 chở 120 kg')
   await expect(removeShipment('p1', shipment!.id)).rejects.toThrow('sang xe')
-  await expect(saveReceipt('p1', receipt('2026-05-01', 99, 'GC-001'), 'a')).rejects.toThrow('100')
+  await expect(saveReceipt('p1', receipt('2026-05-01', 50, 'GC-001'), 'a')).rejects.toThrow('thiếu 10 kg')
 
   // A corrected garden reaches everything that was made of its rubber.
   await saveReceipt('p1', receipt('2026-05-01', 100, 'GC-007'), 'a')
@@ -128,6 +128,18 @@ test('a receipt that was written down at the wrong point is moved, and its truck
     { receiptId: 'a', ngay: '2026-05-01', kg: 60 },
   ]
   expect(documents.get(`eudrTollShipments/${id}`)).toMatchObject({ allocations: kept, plotCodes: ['GC-003', 'GC-009'] })
+
+  // One that was typed twice, or a digit too high: the truck carried what else lay there.
+  documents.set('eudrTollDeliveries/twice', { ...receipt('2026-05-01', 110, 'GC-004') })
+  await saveReceipt('p1', receipt('2026-05-01', 100, 'GC-001'), 'a')
+  await saveShipment('p1', truck('61C-1', 110), id)
+  const refs = () => documents.get<TollShipment>(`eudrTollShipments/${id}`)!.receiptRefs
+  const before = refs()
+  await removeReceipt('p1', 'twice')
+  expect([before, refs()]).toEqual([
+    ['a', 'twice'],
+    ['a', 'c'],
+  ])
 
   // Of coagulum and cup lump together a truck takes either.
   const kind = { ...receipt('2026-05-01', 100, 'GC-001'), subtype: 'chen' as const }

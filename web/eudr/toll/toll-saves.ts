@@ -25,6 +25,7 @@ import {
 import { EudrTollDelivery, receipts, refresh, saveBy } from './toll-delivery'
 import { lotSettled } from '#eudr/settled'
 import { newCode } from '#utils/codes'
+import { showDay } from '#utils/dates'
 import { setDoc } from '#utils/db'
 import { type BatchOperation, FirestoreService } from '#utils/documents/firestore-service'
 import { modules } from '#utils/modules'
@@ -78,30 +79,45 @@ const isAlone = ({ receiptRefs }: TollShipment, id: string) => receiptRefs.every
 
 type Load = Pick<TollShipment, 'allocations' | 'receiptRefs'>
 /**
- * A receipt turns out to be of another point. Trucks that took it together with others of the old point carried what lay
- * there: they are loaded anew from the rest of its stock, and keep of this receipt only what that lacks.
- * `now`: all receipts, with the corrected one.
+ * A receipt was corrected or deleted. The trucks that took of it carried what lay at their point, and are loaded anew from
+ * that; of one that turns out to be of another point they keep only what is missing. `now`: all receipts, as they are to be.
  */
-function loadsWithout(receipt: TollReceipt, now: readonly TollReceipt[]) {
-  const { id, tollPartnerId, receptionPointId } = receipt
+function loadedAnew(trucks: readonly TollShipment[], id: string, now: readonly TollReceipt[]) {
   const loads = new Map<string, Load>()
-  const mixed = carriers(tollPartnerId, id).filter(
-    (truck) => truck.receptionPointId === receptionPointId && !isAlone(truck, id),
-  )
-  for (const truck of mixed.reverse()) {
-    const rest = stockRows({
-      receipts: now.filter((one) => one.tollPartnerId === tollPartnerId && one.id !== id),
-      shipments: EudrTollDelivery.forShipments(tollPartnerId).map((one) => ({ ...one, ...loads.get(one.id) })),
-      category: truck.category,
-      pointId: receptionPointId,
-      except: truck.id,
-      until: truck.ngay,
-    })
-    const own = { receipt, left: takenKg([receipt], [truck]).get(id) ?? 0 }
-    const { entries } = allocate([...rest, own], truck.freshKg)
+  for (const truck of [...trucks].reverse()) {
+    const { tollPartnerId, vehicleNo, ngay, category, freshKg, receptionPointId: pointId } = truck
+    const receipts = now.filter((one) => one.tollPartnerId === tollPartnerId)
+    const known = EudrTollDelivery.forShipments(tollPartnerId)
+    const shipments = known.map((one) => ({ ...one, ...loads.get(one.id) }))
+    const there = { receipts, shipments, category, pointId, except: truck.id, until: ngay }
+    const elsewhere = receipts.filter((one) => one.id === id && pointId && one.receptionPointId !== pointId)
+    const rows = [...stockRows(there), ...stockRows({ ...there, receipts: elsewhere, pointId: '' })]
+    const { entries, short } = allocate(rows, freshKg)
+    if (short > 0.01)
+      throw new Error(
+        `Xe ${vehicleNo} ngày ${showDay(ngay)} chở ${showNumber(freshKg)} kg, mà điểm tiếp nhận thiếu ${showNumber(short)} kg: giảm KL xuất của xe trước`,
+      )
     loads.set(truck.id, { allocations: entries, receiptRefs: entries.map(({ receiptId }) => receiptId) })
   }
   return loads
+}
+
+/** What trucks and their transshipments say after a change of these loads, and of the gardens of receipts. */
+function reloads(
+  partner: string,
+  trucks: readonly (Partial<TollShipment> & Pick<TollShipment, 'id' | 'receiptRefs'>)[],
+  now: readonly TollReceipt[],
+): BatchOperation[] {
+  const changed = trucks.map((truck) => ({ ...truck, plotCodes: plotsOf(truck.receiptRefs, now) }))
+  return [
+    ...changed.map(({ id: docId, ...data }): BatchOperation => ({
+      type: 'update',
+      collection: TOLL_SHIPMENTS,
+      docId,
+      data,
+    })),
+    ...followers(partner, changed),
+  ]
 }
 
 /**
@@ -128,36 +144,22 @@ export async function saveReceipt(
     const { receptionPointId, receptionPointName } = fields
     // One that was weighed in before the partner had points is given its own.
     const isMoved = !!before.receptionPointId && receptionPointId !== before.receptionPointId
-    if (trucks.length) {
-      const taken = takenKg([before], EudrTollDelivery.forShipments(partner)).get(id) ?? 0
-      if (fields.freshKg < taken - 0.005)
-        throw new Error(
-          `Xe ${trucks.map(({ vehicleNo }) => vehicleNo).join(', ')} đã lấy ${showNumber(taken)} kg của phiếu này: giảm KL xuất của xe trước`,
-        )
-      const takes = ({ category }: TollShipment) =>
-        (CATEGORY[category]?.kinds as readonly string[] | undefined)?.includes(fields.subtype)
-      if (fields.subtype !== before.subtype && !trucks.every(takes))
-        throw new Error('Phiếu này đã xuất theo xe không chở loại mủ đó: không đổi được loại mủ')
-    }
+    const takes = ({ category }: TollShipment) =>
+      (CATEGORY[category]?.kinds as readonly string[] | undefined)?.includes(fields.subtype)
+    if (fields.subtype !== before.subtype && !trucks.every(takes))
+      throw new Error('Phiếu này đã xuất theo xe không chở loại mủ đó: không đổi được loại mủ')
+    // A truck loads at one point: one that took nothing else turns out to have been there, too.
+    const follows = (truck: TollShipment) => isMoved && isAlone(truck, id)
+    const isShort = fields.freshKg < (takenKg([before], trucks).get(id) ?? 0) - 0.005
     const now = receipts.map((one) => (one.id === id ? { ...one, ...fields } : one))
-    const loads = isMoved ? loadsWithout(before, now) : undefined
-    const moved = trucks.map((truck) => {
-      const load = loads?.get(truck.id)
-      const plotCodes = plotsOf((load ?? truck).receiptRefs, now)
-      // A truck loads at one point.
-      const point = isMoved && isAlone(truck, id) && { receptionPointId, receptionPointName }
-      return { id: truck.id, plotCodes, more: load ?? point }
-    })
-    return [
-      { type: 'update', collection: TOLL_RECEIPTS, docId: id, data: fields },
-      ...moved.map(({ id: docId, plotCodes, more }): BatchOperation => ({
-        type: 'update',
-        collection: TOLL_SHIPMENTS,
-        docId,
-        data: { plotCodes, ...more },
-      })),
-      ...followers(partner, moved),
-    ]
+    const loads = loadedAnew(isMoved || isShort ? trucks.filter((truck) => !follows(truck)) : [], id, now)
+    const changed = trucks.map((truck) => ({
+      id: truck.id,
+      receiptRefs: truck.receiptRefs,
+      ...loads.get(truck.id),
+      ...(follows(truck) && { receptionPointId, receptionPointName }),
+    }))
+    return [{ type: 'update', collection: TOLL_RECEIPTS, docId: id, data: fields }, ...reloads(partner, changed, now)]
   })
 }
 
@@ -174,9 +176,9 @@ export async function declaredBefore(partner: string, receiptId: string): Promis
 
 export const removeReceipt = (partner: string, id: string) =>
   saveBy(partner, () => {
-    const [truck] = carriers(partner, id)
-    if (truck) throw new Error(`Phiếu này đã xuất theo xe ${truck.vehicleNo}. Xóa hoặc sửa chuyến xe đó trước.`)
-    return [{ type: 'delete', collection: TOLL_RECEIPTS, docId: id }]
+    const now = receipts.filter((one) => one.id !== id)
+    const loads = [...loadedAnew(carriers(partner, id), id, now)].map(([truck, load]) => ({ id: truck, ...load }))
+    return [{ type: 'delete', collection: TOLL_RECEIPTS, docId: id }, ...reloads(partner, loads, now)]
   })
 
 // ---- shipments
