@@ -58,7 +58,7 @@ function showNext(text: unknown, type: MessageType | (string & {}) = 'info', opt
   startAnew()
   if (isFull()) return void waiting.push([text, type, options])
   add(text, type, { showProgress: true, ...options }, true)
-  return place().lastElementChild as HTMLElement
+  return shownIn?.lastElementChild as HTMLElement | undefined
 }
 
 /** A page that was replaced takes its messages with it. */
