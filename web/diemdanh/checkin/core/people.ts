@@ -51,10 +51,15 @@ export function peopleOf(
   return [...enrolled, ...withoutAccount(true), ...others, ...withoutAccount(false)]
 }
 
-/** At dawn, with gloves, nobody types accents: whoever is called Yến stands before all the Nguyễns. */
+/** At dawn, with gloves, nobody types accents: who is called Hoa stands before all Hoàngs, and Yến before all Nguyễns. */
 export function findPeople(people: readonly Listed[], text: string) {
-  const found = people.filter(({ name, employeeCode }) => matches(text, name, employeeCode))
-  const words = fold(text).split(' ')
-  const isCalled = ({ name }: Listed) => words.every((word) => ` ${fold(name)}`.includes(` ${word}`))
-  return [...found.filter(isCalled), ...found.filter((one) => !isCalled(one))]
+  const typed = fold(text)
+  const distance = ({ name }: Listed) => {
+    const called = ` ${fold(name)}`
+    if (called.endsWith(` ${typed}`)) return 0
+    return typed.split(' ').every((word) => called.includes(` ${word}`)) ? 1 : 2
+  }
+  return people
+    .filter(({ name, employeeCode }) => matches(text, name, employeeCode))
+    .sort((a, b) => distance(a) - distance(b))
 }

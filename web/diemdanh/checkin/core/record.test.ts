@@ -47,6 +47,7 @@ test('by hand: enrolled people first, nobody twice, nobody who has left', () => 
       { id: 'a', name: 'Lê An', code: 'CN1' },
       { id: 'nv_CN9', name: 'Lê Từ Chối', code: 'CN9' },
       { id: 'nv_CN8', name: 'Lê Đội Mình', code: 'CN8', own: true },
+      { id: 'nv_CN4', name: 'Hà Thị Bé', code: 'CN4', own: true },
       { id: 'nv_CN5', name: 'Nguyễn Hà', code: 'CN5', own: true },
       { id: 'nv_CN6', name: 'Hồ Yến', code: 'CN6', own: true },
     ],
@@ -58,6 +59,7 @@ test('by hand: enrolled people first, nobody twice, nobody who has left', () => 
     ['nv_CN9', 'CN9'],
   ])
   expect(findPeople(people, 'yen').map(({ name }) => name)).toEqual(['Hồ Yến', 'Nguyễn Hà'])
+  expect(findPeople(people, 'ha').map(({ name }) => name)).toEqual(['Nguyễn Hà', 'Hà Thị Bé'])
   expect(findPeople(people, 'cn2')).toHaveLength(1)
   expect(findPeople(people, '211')).toMatchObject([{ id: 'number', employeeCode: '211' }])
 })
