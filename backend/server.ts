@@ -25,7 +25,7 @@ import { takeOverCredentials } from './outside/signing'
 import { BEGINNING, knowCompany } from './outside/stand-ins'
 import { servePages, tellPages } from './pages'
 import { fileRules } from './rules/files'
-import { forgetRights, rightsHeldBy, watchRights } from './rules/kept-rights'
+import { forgetRights, leads, readerOf, rightsHeldBy, watchRights } from './rules/kept-rights'
 import type { Ask } from './rules/index'
 import { openRules } from './rules/judge'
 import { liveRules } from './rules/live'
@@ -94,9 +94,11 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
     onMail: (mail) => sendPasswordLetter(backend, mail),
     onPassword(uid) {
       forgetRights(store)
+      const isOwn = identity.getUser(uid)?.passwordBy === undefined
       // Somebody else set it, perhaps to take the account out of wrong hands: these may have named an address of their own.
       const recovery = `accountRecovery/${uid}`
-      if (identity.getUser(uid)?.passwordBy !== undefined && documents.get(recovery)) documents.delete(recovery)
+      if (!isOwn && documents.get(recovery)) documents.delete(recovery)
+      if (isOwn && leads(readerOf(store), uid)) identity.forgetMaker(uid)
       if (!reading) passwordChosen(backend, uid).catch((error: unknown) => console.warn('[first password]', error))
     },
     ...options.identity,

@@ -290,6 +290,10 @@ test('who begins to lead chooses a password and a recovery address that nobody e
   await chooses(lan)
   expect(await as(lan).reads(CHECKINS, 'hanh-chinh')).toBe(true)
   expect(backend.identity.getUser(lan)!.passwordBy).toBeUndefined()
+  // Once: a wrong position that is put right, or a leave, asks for nothing.
+  for (const position of ['nhan-vien', 'truong-phong'])
+    expect(await admin.change(records(lan), { position, positionId: position })).toBe(true)
+  expect(await as(lan).reads(CHECKINS, 'hanh-chinh')).toBe(true)
   // The same where a list names several, also while no telephone can be reached.
   const named = [await clerk.hires('minh'), await clerk.hires('hoa')]
   for (const uid of named) await chooses(uid)

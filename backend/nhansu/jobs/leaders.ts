@@ -1,9 +1,7 @@
-// Who begins to lead others is asked to choose a password anew, so that whoever made his account, or helped him with it, does
-// not come along. Until then he has what he had.
-import { readerOf, rightsIn } from '#backend/rules/kept-rights'
-import { above, givingPlaces, reached, readerAfter } from '#backend/rules/rights-given'
-import type { Reader } from '#backend/rules/place-ids'
-import { rightsOf } from '#backend/rules/rights-of'
+// Who begins to lead others is asked once to choose a password anew, so that whoever made his account, or helped him with it,
+// does not come along. Until then he has what he had.
+import { leads, readerOf, rightsIn } from '#backend/rules/kept-rights'
+import { givingPlaces, reached, readerAfter } from '#backend/rules/rights-given'
 import { sendPush } from '#backend/outside/push'
 import { USER_NOTIFICATIONS, type UserNotification } from '#records/notices'
 import { ALL } from '#utils/account/rights'
@@ -13,7 +11,6 @@ const notice = {
   title: 'Bạn được giao quyền quản lý',
   body: 'Hãy mở Trang chủ, đăng nhập và đổi mật khẩu: các quyền mới mở ngay sau đó.',
 }
-const leads = (reader: Reader, uid: string) => above(rightsOf(reader, uid), new Set()).length > 0
 
 // All are asked at once: telephones are reached later, or not at all.
 for (const collection of givingPlaces)
