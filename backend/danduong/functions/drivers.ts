@@ -25,18 +25,18 @@ callable('gnxCapTaiKhoan', adminsOnly, async (call) => {
   const { documents, identity } = call.backend
   const password = typeof call.data.password === 'string' ? call.data.password : ''
   const known = identity.getUserByEmail(email)
-  const { authCreated, uid } = documents.get<Driver>(`${DRIVERS}/${email}`)!
+  const { authCreated, uid, hoTen: displayName = '' } = documents.get<Driver>(`${DRIVERS}/${email}`)!
   const isKnown = (account: Account) =>
     (uid ? uid === account.uid : authCreated) ||
     !!documents.get(`${PERSONNEL}/${account.uid}`) ||
     Object.keys(account.claims).length > 0
   const existed = !!known && isKnown(known)
-  const given = { password, passwordBy: call.caller.uid }
+  const given = { password, passwordBy: call.caller.uid, displayName }
   try {
     const account = existed
       ? known
       : await (known
-          ? identity.updateUser(known.uid, { ...given, displayName: '', lockedUntil: 0 })
+          ? identity.updateUser(known.uid, { ...given, lockedUntil: 0 })
           : identity.createUser({ email, ...given }))
     documents.update(`${DRIVERS}/${email}`, { authCreated: true, uid: account.uid, updatedAt: new Date() })
     documents.delete(SHARED_PASSWORD)

@@ -16,6 +16,7 @@ import {
 } from '#records/personnel'
 import { PERMISSION_LOG, PERMISSION_REQUESTS, type RightsChange, USER_ROLES } from '#records/rights'
 import { isRenamed, withCode } from '#backend/rules/codes'
+import { isDriver } from '#backend/danduong/rules/drivers'
 import { isFactoryAdmin } from '#backend/sanxuat/rules/factory-rights'
 import { VISITS } from '#records/sessions'
 import { keepsPeople, keepsPositions, organises } from './hr-rights'
@@ -260,6 +261,9 @@ export const rules: Rules = {
         [ask.doc, ask.next].every((team) => !team || organises(ask, (team as Team).department)) && isFree(ask, 'team'),
     ),
   },
-  [FACTORIES]: kept((ask) => organises(ask) && isFree(ask, 'factory') && hasNoneBelow(ask, [DEPARTMENTS, 'factory'])),
+  [FACTORIES]: {
+    read: (ask) => catalog.read(ask) || isDriver(ask), // there they unload
+    write: (ask) => organises(ask) && isFree(ask, 'factory') && hasNoneBelow(ask, [DEPARTMENTS, 'factory']),
+  },
   [EMPLOYEE_POSITIONS]: kept(keepsPositions),
 }

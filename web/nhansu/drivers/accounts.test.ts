@@ -125,7 +125,7 @@ test('who had a driver’s address before the administration made his account si
   await signInWithEmailAndPassword(auth, email, 'a stranger’s')
   await expect(getDoc(doc(db, path))).rejects.toThrow()
   await expect(sign()).rejects.toThrow()
-  const place = () => getDoc(doc(db, 'sanluong_diemtiepnhan/T1'))
+  const place = () => Promise.all(['sanluong_diemtiepnhan/T1', 'categoryFactories/A1'].map((at) => getDoc(doc(db, at))))
   const way = { lotKey: 'diemgiao-T1#0', lotName: 'Tổ 1', farm: '', arrivalLng: 106.7, arrivalLat: 11.2, savedAt: '' }
   const share = (savedBy: string) =>
     setDoc(doc(db, `sharedRoutes/${savedBy}`), { ...way, savedBy, savedByName: 'taixe', createdAt: serverTimestamp() })
@@ -139,7 +139,7 @@ test('who had a driver’s address before the administration made his account si
   await signInWithEmailAndPassword(auth, email, 'handed over')
   await sign()
   expect(documents.get(path)).toMatchObject({ pinHash: 'mine', uid })
-  // The driver finds the reception points and shares the ways there, in no other name; the gardens' records stay closed.
+  // The driver finds the reception points and factories, and shares the ways there, in no other name; the gardens' records stay closed.
   await place()
   await share(uid)
   await expect(share('another')).rejects.toThrow()

@@ -32,7 +32,8 @@ export async function readMenu(user: User): Promise<Menu> {
   const name = record?.hoTen || record?.name || user.displayName || undefined
   if (claims.userType === 'partner')
     return { pages: applications.flatMap(({ page, partners }) => (partners ? page : [])), name }
-  if (!record || !isEmployed(record)) return { pages: [], name }
+  if (!record) return { pages: ['app-danduong'], name } // a driver of the latex trucks
+  if (!isEmployed(record)) return { pages: [], name }
 
   const [troubles] = await Promise.all([
     roleOf(record) === 'admin' ? serverTroubles() : undefined,
