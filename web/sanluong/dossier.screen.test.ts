@@ -5,6 +5,8 @@ import { openDialog } from '#components/dialog'
 import { drawNow } from '#components/screens'
 import { SanluongDossier } from './dossier'
 import { openLoDossier } from './dossier-opening'
+import { render } from './visits/visits-tab'
+import { addDays, showDay, today } from '#utils/dates'
 
 const press = (key: string) =>
   document.body.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
@@ -79,4 +81,23 @@ test('a felled lot that has left the catalog keeps its team and year', async () 
     drawNow()
     expect(document.getElementById('sldChips')!.textContent).toMatch(/DV\.VA.*12,00 ha.*1998/s)
   })
+})
+
+test('who had a lot until lately still writes down a visit of before', async () => {
+  const [lately, longAgo] = [addDays(today(), -3), addDays(today(), -40)]
+  const had = (den: string) => ({ noi: [{ idphongban: 'V', idbophan: '', den }] })
+  await withBackend(
+    { 'cansanluong_lo_cu/A1': had(lately), 'cansanluong_lo_cu/B1': had(longAgo) },
+    { as: { uid: 'an', role: 'user' } },
+  )
+  const canEditLo = ({ doiId }: { doiId: string }) => doiId === 'V'
+  SanluongDossier.register({ id: 'visits', icon: '', label: 'Visits', render: (lot) => render(lot, { canEditLo }) })
+  SanluongDossier.open('B1', 'visits')
+  await vi.waitFor(() => expect(bodyText()).toContain('chỉ xem được'))
+  SanluongDossier.open('A1', 'visits')
+  await vi.waitFor(() => expect(bodyText()).toContain(showDay(lately)))
+  document.querySelector<HTMLElement>('#sldBody .btn-primary')!.click()
+  drawNow()
+  const day = document.querySelector<HTMLInputElement>('#gs_ngay')!
+  expect([day.value, day.max]).toEqual([lately, lately])
 })

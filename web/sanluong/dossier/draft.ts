@@ -17,13 +17,15 @@ interface DraftField {
   /** Several lines. */
   rows?: number
   hint?: string
+  /** The last day. */
+  max?: string
   required?: boolean
   wide?: boolean
   changed?: () => void
 }
 
 export function draftField(draft: Draft, field: DraftField) {
-  const { id, label, type = 'text', rows, hint, required, wide = !!rows, changed } = field
+  const { id, label, type = 'text', rows, hint, max, required, wide = !!rows, changed } = field
   const take = ({ target }: Event) => {
     draft[id] = (target as HTMLInputElement).value
     typed.add(draft)
@@ -43,6 +45,7 @@ export function draftField(draft: Draft, field: DraftField) {
       ? dateField({
           id,
           value,
+          max,
           change: (day) => {
             draft[id] = day
             changed?.()

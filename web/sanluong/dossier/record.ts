@@ -40,7 +40,7 @@ export interface DossierContext {
   canViewPc: () => boolean
   pcInScope: (panel: Row<Panel>) => boolean
   /** May the person enter conditions and inspections of the lot? */
-  canEditLo: (lot: DossierRecord) => boolean
+  canEditLo: (lot: Pick<DossierRecord, 'doiId' | 'toId'>) => boolean
   isAdmin: () => boolean
   actions: Partial<DossierActions>
 }

@@ -1,7 +1,8 @@
 // Who had a lot on a day, where it has gone to another team or reception point since.
-import { FORMER_PLACES, type FormerPlaces } from '#records/lots'
+import { FORMER_PLACES, type FormerPlaces, LATE } from '#records/lots'
 import { collection, db, doc } from '#utils/db'
 import { lotId } from '#sanluong/core/lot-key'
+import { addDays, today } from '#utils/dates'
 import { lineIsAway } from '#utils/line'
 import { readDocuments, readMany } from '#utils/lists/whole-collection'
 import { type Coded, formerIds, formerPlaces, placeOn } from './core/place-on'
@@ -17,15 +18,26 @@ export async function placesThen() {
     )
 }
 
-/** Undefined: whoever has it now; or nobody can tell without a line. */
-export async function placeThen(lot: Coded, day: string) {
-  if (lineIsAway()) return undefined
+/** None without a line: nobody can tell then. */
+async function placesOf(lot: Coded) {
+  if (lineIsAway()) return []
   const found = await readDocuments<FormerPlaces>(formerIds(lot).map((id) => doc(db, FORMER_PLACES, id))).catch(
     () => [],
   )
-  return placeOn(
-    found.flatMap((one) => one?.noi ?? []),
-    day,
+  return found.flatMap((one) => one?.noi ?? [])
+}
+
+/** Undefined: whoever has it now, or nobody can tell. */
+export const placeThen = async (lot: Coded, day: string) => placeOn(await placesOf(lot), day)
+
+/** The last day on which one of these places had the lot; '' where that is so long ago that nothing of it is entered any more. */
+export async function hadUntil(lot: Coded, isOwn: (place: FormerPlaces['noi'][number]) => boolean) {
+  const days = (await placesOf(lot)).filter(isOwn).map(({ den }) => den)
+  return (
+    days
+      .filter((day) => day >= addDays(today(), -LATE))
+      .sort()
+      .at(-1) ?? ''
   )
 }
 

@@ -15,6 +15,7 @@ import { type DossierContext, type DossierRecord, SanluongDossier } from '#sanlu
 import { leaveOut, takenPhotos } from '#sanluong/evidence-form'
 import { type Draft, draftField, isTyped } from '#sanluong/dossier/draft'
 import { isWaiting, type Picture } from '#utils/offline/outbox'
+import { hadUntil } from '#sanluong/lots/former-places'
 import { SanluongMonitoring, storeVisit, type Visit } from './visits'
 import { uploadOnce } from '#utils/offline/attachments'
 import { showDay } from '#utils/dates'
@@ -123,10 +124,10 @@ async function upload(lot: DossierRecord, state: State, files: readonly File[]) 
 }
 
 export const SlGiamSat = {
-  open() {
+  open(day = SanluongMonitoring.today()) {
     const now = current()
     if (!now) return
-    const draft = { gs_ngay: SanluongMonitoring.today(), gs_ketLuan: 'dat' }
+    const draft = { gs_ngay: day, gs_ketLuan: 'dat' }
     states.set(now.lot.key, { ...fresh(), mode: 'new', draft })
     redraw()
   },
@@ -204,14 +205,22 @@ export async function render(lot: DossierRecord, { canEditLo, isAdmin }: Partial
     return undefined
   })
   const waiting = visits ? [] : await SanluongMonitoring.waiting(lot.code)
-  const mayWrite = canEditLo?.(lot) ?? true
+  const isOwn = canEditLo?.(lot) ?? true
+  // Whoever had the lot before still writes down what he saw then.
+  const until =
+    !isOwn && me.writes
+      ? await hadUntil({ idvc_danhmuc_lo: lot.code, ...lot.lo }, ({ idphongban: doiId, idbophan: toId }) =>
+          canEditLo!({ doiId, toId }),
+        )
+      : ''
+  const mayWrite = isOwn || !!until
   const kept = keptOf(lot.key)
   return () => {
     const state = stateOf(lot.key)
     if (isBegun(state)) kept.keepSoon()
     return state.mode === 'new' && mayWrite
-      ? form(lot, state)
-      : [visits ? earlier(visits, !!isAdmin?.()) : [unread, cards(waiting)], below(mayWrite)]
+      ? form(lot, state, until)
+      : [visits ? earlier(visits, !!isAdmin?.()) : [unread, cards(waiting)], below(mayWrite, until)]
   }
 }
 
@@ -240,11 +249,18 @@ function earlier(visits: readonly Visit[], isAdmin: boolean) {
   ${cards(visits, isAdmin)}`
 }
 
-function below(mayWrite: boolean) {
+function below(mayWrite: boolean, until: string) {
   if (mayWrite)
-    return html`<button type="button" class="btn btn-primary" @click=${() => SlGiamSat.open()}>
-      ＋ Ghi biên bản đi lô
-    </button>`
+    return html`${
+        until
+          ? html`<p class="text-secondary">
+              Lô đã giao cho đội/điểm tiếp nhận khác ngày ${showDay(until)}: bạn còn ghi được những lần đi lô đến ngày
+              đó.
+            </p>`
+          : nothing
+      }<button type="button" class="btn btn-primary" @click=${() => SlGiamSat.open(until || undefined)}>
+        ＋ Ghi biên bản đi lô
+      </button>`
   return me.writes
     ? html`<p class="text-secondary">🔒 Bạn không được giao đội/điểm tiếp nhận của lô này nên chỉ xem được.</p>`
     : nothing
@@ -291,14 +307,14 @@ function card(visit: Visit, isAdmin: boolean) {
   </article>`
 }
 
-function form(lot: DossierRecord, state: State) {
+function form(lot: DossierRecord, state: State, until: string) {
   const { draft, topics, photos, unsent, uploading, place } = state
   const quiet = 'btn btn-outline-secondary'
   const changed = () => keptOf(lot.key).keepSoon()
   return html`<h3 class="h5">📝 Biên bản đi lô</h3>
     ${takenBack(state.since)}
     <div class="row g-3">
-      ${draftField(draft, { id: 'gs_ngay', label: 'Ngày kiểm tra', type: 'date', changed })}
+      ${draftField(draft, { id: 'gs_ngay', label: 'Ngày kiểm tra', type: 'date', max: until || undefined, changed })}
       ${selectField(
         'gs_ketLuan',
         'Kết luận',
