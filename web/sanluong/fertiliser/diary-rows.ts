@@ -5,6 +5,7 @@ import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { getPlots } from '#sanluong/page'
 import { whenSent } from '#utils/line'
 import { contains, nearestEdge, type Point } from '#utils/map/geo'
+import { showNumber } from '#utils/numbers'
 import { isWaiting } from '#utils/offline/outbox'
 import { lanOf } from './calculations'
 import { mayWriteLot, search, shown, year } from './programme'
@@ -54,13 +55,14 @@ export function _bcNhan({ id, source, photos = [], gps, gpsKQ, gpsCachM }: Diary
   if (isWaiting(id)) return mark('Chờ gửi', `Đang ở trên máy này, sẽ tự gửi ${whenSent()}`, 'k-st warn')
   if (source === 'excel-form') return mark('Form', 'Nạp từ Google Form — không có ảnh/toạ độ', 'text-secondary')
   const amber = 'text-warning-emphasis'
+  const far = `${showNumber(gpsCachM)} m`
   const pictures = photos.length
     ? mark(`📷${photos.length}`, `${photos.length} ảnh`, '')
     : mark('📷0', 'Không có ảnh', amber)
   const place = !gps
     ? mark('📍—', 'Không có toạ độ', amber)
     : gpsKQ === 'ngoai'
-      ? mark(`📍⚠ ${gpsCachM} m`, `Ghi cách ranh lô ${gpsCachM} m`, 'text-danger fw-bold')
+      ? mark(`📍⚠ ${far}`, `Ghi cách ranh lô ${far}`, 'text-danger fw-bold')
       : gpsKQ === 'trong'
         ? mark('📍✓', 'Ghi tại lô', 'text-success')
         : mark('📍?', 'Lô chưa có ranh trên bản đồ', '')

@@ -117,7 +117,7 @@ function _nkLo(otherApplication = false, first = false) {
 }
 
 const verdictText = ({ kq, m }: PlaceVerdict) =>
-  ({ trong: '✓ tại lô', ngoai: `⚠ cách ranh lô ${m} m`, khongranh: 'lô chưa có ranh trên bản đồ' })[kq]
+  ({ trong: '✓ tại lô', ngoai: `⚠ cách ranh lô ${showNumber(m)} m`, khongranh: 'lô chưa có ranh trên bản đồ' })[kq]
 
 const proof = evidenceForm({
   folder: 'sanluong/bonphan',
@@ -394,11 +394,13 @@ async function luuNK(): Promise<boolean> {
   )
   const warnings = _nkCheck()
   const verdict = viTriSoVoiLo(plan.loKey, proof.gps)
+  const isOtherPlace = row?.loKey !== plan.loKey || proof.gps !== row.gps
   const doubts = [
     twin && `Lô ${plan.loCode} đã có một dòng bón lần ${lan} ngày ${showDay(ngay)} (${kindsText(_arr4(twin.bao))}).`,
     warnings.length && `Lần bón này VƯỢT kế hoạch:${warnings.map((one) => `\n• ${one}`).join('')}`,
     verdict?.kq === 'ngoai' &&
-      `Toạ độ lúc ghi cách ranh lô ${plan.loCode} ${verdict.m} m — dòng này sẽ bị gắn cờ "ghi ngoài lô".`,
+      isOtherPlace &&
+      `Toạ độ lúc ghi cách ranh lô ${plan.loCode} ${showNumber(verdict.m)} m — dòng này sẽ bị gắn cờ "ghi ngoài lô".`,
   ]
   if (
     !(await askOnce(

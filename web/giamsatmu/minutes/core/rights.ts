@@ -127,7 +127,7 @@ export function whyNot(minutes: Minutes, uid: string, block: string) {
   if (bbTrangThai(minutes) === 'hoanThanh') return 'Biên bản đã đủ chữ ký và khoá — không sửa được nữa.'
   if (bbDaCoChuKy(minutes)) return FROZEN
   if (bbTrangThai(minutes) === 'choKy') return 'Biên bản đã xác nhận — chỉ tổ trưởng sửa được'
-  return 'Mục này được giao cho người khác'
+  return 'Chỉ tổ trưởng và người được giao nhập mục này: nhờ tổ trưởng bấm “👤 Giao”.'
 }
 export const FROZEN =
   'Đã có người ký — nội dung bị đóng băng để khớp với bản PDF đã ký. Cần sửa thì tổ trưởng bấm “Mở lại để sửa” (huỷ hết chữ ký).'
