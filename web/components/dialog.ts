@@ -328,7 +328,8 @@ export async function askOnce(doubts: readonly string[], owner: object) {
   const known = confirmed.get(owner) ?? new Set()
   const left = [...new Set(doubts)].filter((text) => !known.has(text))
   if (!left.length) return true
-  const sure = await ask({ title: 'Có đúng như vậy không?', text: left.join('\n'), yes: 'Đúng, lưu', no: 'Xem lại' })
+  const text = left.join('\n\n') // on a phone each of them takes several lines
+  const sure = await ask({ title: 'Có đúng như vậy không?', text, yes: 'Đúng, lưu', no: 'Xem lại' })
   if (sure) confirmed.set(owner, new Set([...known, ...left]))
   return sure
 }
