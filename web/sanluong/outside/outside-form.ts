@@ -4,7 +4,7 @@ import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
-import { ask, openDialog, showConfirm, type Dialog } from '#components/dialog'
+import { openDialog, showConfirm, type Dialog } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { drawNow, redraw, typed } from '#components/screens'
@@ -293,13 +293,35 @@ const isOfGarden =
     return ticked === shown.lo.includes(lot) ? now.lo.includes(lot) : ticked
   }
 
-/** A month is paid after its end, by the garden's code: without a word all of it would go to the new contractor. */
+/**
+ * A month is paid after its end, by the garden's code: without a word all of it would go to the new contractor. Undefined:
+ * somebody wants to look at the form again.
+ */
 const isHandedOn = (former: string, next: string) =>
-  ask({
-    title: next ? `${next} nhận khoán thay ${former}?` : `${former} thôi nhận khoán?`,
-    text: `Ghi chú của vườn sẽ ghi ${former} nhận khoán đến hôm nay, để trả đúng tiền những ngày trước. Nếu đổi từ ngày khác, sửa lại trong ghi chú.`,
-    yes: 'Đúng, đổi người',
-    no: 'Không, chỉ sửa tên',
+  new Promise<boolean | undefined>((answer) => {
+    let handedOn: boolean | undefined
+    const text = `Ghi chú của vườn sẽ ghi ${former} nhận khoán đến hôm nay, để trả đúng tiền những ngày trước. Nếu đổi từ ngày khác, sửa lại trong ghi chú.`
+    const onlyRenamed = (dialog: Dialog) => {
+      handedOn = false
+      dialog.close()
+    }
+    openDialog({
+      title: next ? `${next} nhận khoán thay ${former}?` : `${former} thôi nhận khoán?`,
+      guard: false,
+      body: () => text,
+      cancel: 'Xem lại',
+      buttons: (dialog) =>
+        html`<button type="button" class="btn btn-outline-secondary" @click=${() => onlyRenamed(dialog)}>
+          Không, chỉ sửa tên
+        </button>`,
+      save: {
+        label: 'Đúng, đổi người',
+        run() {
+          handedOn = true
+        },
+      },
+      closed: () => answer(handedOn),
+    })
   })
 
 export async function luu(dialog: Dialog) {
@@ -339,8 +361,12 @@ export async function luu(dialog: Dialog) {
     const problem = gardenProblem({ ...record, isNew: !garden, lots }, gardens, mayEditTeam)
     if (problem) return refuse(problem)
     const former = now?.nguoiNhanKhoan
-    if (former && fold(former) !== fold(record.nguoiNhanKhoan) && (await isHandedOn(former, record.nguoiNhanKhoan)))
-      record.ghiChu = [record.ghiChu, `${former} ${HELD_UNTIL} ${showDay(today())}`].filter(Boolean).join('; ')
+    if (former && fold(former) !== fold(record.nguoiNhanKhoan)) {
+      const handedOn = await isHandedOn(former, record.nguoiNhanKhoan)
+      if (handedOn === undefined) return false
+      if (handedOn)
+        record.ghiChu = [record.ghiChu, `${former} ${HELD_UNTIL} ${showDay(today())}`].filter(Boolean).join('; ')
+    }
     const { updatedAt, ...by } = stamps()
     const place = doc(db, OUTSIDE_GARDENS, code)
     await runTransaction(db, async (transaction) => {

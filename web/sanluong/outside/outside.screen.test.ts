@@ -112,11 +112,16 @@ test('a team leader registers a garden; a code or lot that somebody took meanwhi
   const handedOn = SanluongVuonNgoai.moSua('VĐ4')!
   drawNow()
   fill('vnNguoi', 'Lê Bình')
-  const saved = SanluongVuonNgoai.luu(handedOn)
-  const yes = () => [...document.querySelectorAll('button')].find((one) => one.textContent!.includes('Đúng, đổi người'))
-  await expect.poll(yes).toBeTruthy()
-  yes()!.click()
-  await saved
+  const answer = async (label: string) => {
+    const saved = SanluongVuonNgoai.luu(handedOn)
+    const button = () => [...document.querySelectorAll('button')].find((one) => one.textContent!.includes(label))
+    await expect.poll(button).toBeTruthy()
+    button()!.click()
+    return saved
+  }
+  expect(await answer('Xem lại')).toBe(false)
+  expect(backend.documents.get('cansanluong_vuon_ngoai/VĐ4')).toMatchObject({ nguoiNhanKhoan: 'Võ Hải' })
+  await answer('Đúng, đổi người')
   expect(backend.documents.get('cansanluong_vuon_ngoai/VĐ4')).toMatchObject({
     lo: ['J1', 'J9'],
     nguoiNhanKhoan: 'Lê Bình',
