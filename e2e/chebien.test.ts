@@ -310,7 +310,7 @@ test('what a shift saved without a line and the server refuses comes back into i
   await add('060507')
   await page.context().setOffline(true)
   await save.click()
-  const sure = page.getByText('Đúng, lưu') // it lies before the trolley above; after midnight there is none of that day
+  const sure = page.getByText('Vẫn lưu') // it lies before the trolley above; after midnight there is none of that day
   const waits = page.getByText('sẽ gửi khi có mạng')
   await sure.or(waits).first().waitFor()
   if (await sure.isVisible()) await sure.click()

@@ -57,7 +57,7 @@ test('F5, Back and a sent link keep tab, part and factory; Back closes a form fi
   // A question on the way to the next field leads on to it.
   await purchase.getByLabel('Giá báo giá 1, dòng 1').fill('149000000')
   await purchase.keyboard.press('Tab')
-  await purchase.getByRole('button', { name: 'Đúng, lưu' }).click()
+  await purchase.getByRole('button', { name: 'Vẫn lưu' }).click()
   await expect
     .poll(() => purchase.getByLabel('Giá báo giá 2, dòng 1').evaluate((field) => field.matches(':focus')))
     .toBe(true)

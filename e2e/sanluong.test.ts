@@ -187,7 +187,7 @@ test('in a garden without a line: the diary opens, keeps what is typed over a re
   await lines.click()
   await expect.poll(() => lot.inputValue()).toBe(code)
   await page.getByRole('button', { name: /Lưu nhật ký/ }).click()
-  const yes = page.getByRole('button', { name: 'Đúng, lưu' })
+  const yes = page.getByRole('button', { name: 'Vẫn lưu' })
   const waits = page.getByText(/1 mục chờ gửi/)
   await yes.or(waits).first().waitFor()
   if (await yes.isVisible()) await yes.click()
@@ -227,7 +227,7 @@ test('closed right after a save on a dead line: the diary is sent by the next pa
   await page.context().setOffline(false)
   await page.route(/Firestore|documents:|version\.json|\/v0\/b\//, () => {}) // takes everything, answers nothing
   await page.getByRole('button', { name: /Lưu nhật ký/ }).click()
-  const yes = page.getByRole('button', { name: 'Đúng, lưu' })
+  const yes = page.getByRole('button', { name: 'Vẫn lưu' })
   const isKept = () =>
     page.evaluate(async () => {
       const opening = indexedDB.open('field')

@@ -329,7 +329,7 @@ export async function askOnce(doubts: readonly string[], owner: object) {
   const left = [...new Set(doubts)].filter((text) => !known.has(text))
   if (!left.length) return true
   const text = left.join('\n\n') // on a phone each of them takes several lines
-  const sure = await ask({ title: 'Có đúng như vậy không?', text, yes: 'Đúng, lưu', no: 'Xem lại' })
+  const sure = await ask({ title: 'Có đúng như vậy không?', text, yes: 'Vẫn lưu', no: 'Xem lại' })
   if (sure) confirmed.set(owner, new Set([...known, ...left]))
   return sure
 }

@@ -76,7 +76,7 @@ test('what cannot be read, or cannot be, is said at its field and stops every sa
   await press('Xem lại')
   expect(document.activeElement).toBe(field('kg'))
   await press('Lưu phiếu')
-  await press('Đúng, lưu')
+  await press('Vẫn lưu')
   await press('Lưu phiếu') // was confirmed
   expect(saved.length).toBe(3)
   // Who corrects what the form itself found odd is not asked again.

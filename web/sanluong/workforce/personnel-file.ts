@@ -120,7 +120,7 @@ async function stayedUntil({ idnhanvien }: Worker, left: string) {
   const days = docs.map((found) => (found.data() as Weighing).ngay).sort()
   if (days.length) doubts.push(`Còn ${days.length} phiếu cân sau ngày đó, cuối cùng ngày ${showDay(days.at(-1)!)}.`)
   const title = `Nghỉ việc ngày ${showDay(left)}?`
-  return !doubts.length || ask({ title, text: doubts.join('\n'), yes: 'Vẫn lưu', no: 'Xem lại' })
+  return !doubts.length || ask({ title, text: doubts.join('\n\n'), yes: 'Vẫn lưu', no: 'Xem lại' })
 }
 
 /** Whoever has a leaving day is on no list any more: who begins anew after it must lose it. False: not yet. */

@@ -144,7 +144,7 @@ test('a shift enters its trolleys beside others, also those of the day before; e
   type('syOut_MN1_2', '2340')
   await answer('Xem lại')
   expect(trolleys('own')[1]).toBe('2 09')
-  await answer('Đúng, lưu')
+  await answer('Vẫn lưu')
   expect(field('syOut_MN1_2').readOnly).toBe(false)
   type('syOut_MN1_2', '0340')
   await saveDrying()

@@ -59,7 +59,7 @@ test('the group that the name suggests is the one that is stored', async () => {
   await press('💾 Lưu sản phẩm')
   await press('Xem lại')
   await press('💾 Lưu sản phẩm')
-  await press('Đúng, lưu')
+  await press('Vẫn lưu')
   await vi.waitFor(() => expect(stored()).toHaveLength(2))
 })
 

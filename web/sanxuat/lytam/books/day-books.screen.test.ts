@@ -28,7 +28,7 @@ test('a truck: weighings with thousands dots, and an imported one keeps its orig
   await vi.waitFor(() => expect(said()).toContain('Nhập đủ Cân lần 1 và Cân lần 2'))
   fillIn({ xCan2: '2.300', xDrc: '0' })
   await press('Lưu')
-  await press('Đúng, lưu')
+  await press('Vẫn lưu')
   await vi.waitFor(() => expect(said()).toContain('DRC phải trong khoảng 0–100%'))
   fillIn({ xDrc: '31,5' })
   await press('Lưu')

@@ -310,7 +310,7 @@ async function luuHo(id?: string, shown?: FeedBatch, day = TabLyTam._ngay) {
   const { before, ammonia } = _hoCalc()
   const isTold = before.nh3 != null && hc?.nh3 !== shown?.hc?.nh3
   const far = isTold && farFromNeeded('NH₃ thêm', 'kg', hc?.nh3 ?? null, ammonia)
-  if (far && !(await ask({ title: `${far}: có đúng không?`, yes: 'Đúng, lưu', no: 'Xem lại' }))) return false
+  if (far && !(await ask({ title: `${far}: có đúng không?`, yes: 'Vẫn lưu', no: 'Xem lại' }))) return false
   const same = hang('ho').some((one) => one.id !== id && String(one.hoSo) === hoSo && one.ngayLT === ngayLT)
   const question = `Hồ số ${hoSo} đã có 1 mẻ cùng ngày ly tâm ${dmy(ngayLT)} trong sổ ngày này. Vẫn ghi thêm mẻ mới?`
   if (same && !(await ask({ title: question, yes: 'Ghi thêm mẻ' }))) return false

@@ -228,7 +228,7 @@ async function luuTC(id?: string, shown?: TransferRow, day = TabLyTam._ngay) {
   if (row.lit === null && row.kgTay === null) return refuse('Nhập sản lượng (lít) hoặc khối lượng (kg)')
   if (!row.bonTT) return refuse('Chọn bồn tồn trữ mủ được bơm lên')
   const odd = [farFromLitres(row), ...farFromDoses(row, shown)].filter(Boolean).join(' · ')
-  if (odd && !(await ask({ title: `${odd}: có đúng không?`, yes: 'Đúng, lưu', no: 'Xem lại' }))) return false
+  if (odd && !(await ask({ title: `${odd}: có đúng không?`, yes: 'Vẫn lưu', no: 'Xem lại' }))) return false
 
   const to = _v('tNgay') || day
   const early = `Ngày ${dmy(day)} chưa tới ${row.gioDay}. Lượt của đêm qua ghi ở sổ ngày ${dmy(addDays(day, -1))}.`

@@ -190,7 +190,7 @@ test('by-products: masses with a thousands dot, and the other section stays as s
   documents.update(path, { 'phuPham.dong.nKg': 7 })
   fillIn({ pp_skim_nKg: '1.250', pp_skim_nDrc: '32,5', pp_dong_tKg: '' })
   await press('Lưu')
-  await press('Đúng, lưu') // the emptied stock
+  await press('Vẫn lưu') // the emptied stock
   await vi.waitFor(() =>
     expect(documents.get<WorkbookDay>(path)!.phuPham).toMatchObject({
       skim: { nKg: 1250, nDrc: 32.5 },

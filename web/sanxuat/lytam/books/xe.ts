@@ -271,7 +271,7 @@ async function luuXe(id?: string, shown?: TruckRow, day = TabLyTam._ngay) {
   if (typedBefore(imported, [row]).length && !(await asOtherTrip(row))) return false
   const grows = shown?.wex && (row.nhan ?? 0) > (shown.nhan ?? 0)
   const more = grows && (await TabLyTam._wexVuot?.(id!, shown, row))
-  if (more && !(await ask({ title: `${more}. Vẫn lưu?`, yes: 'Đúng, lưu', no: 'Xem lại' }))) return false
+  if (more && !(await ask({ title: `${more}. Vẫn lưu?`, yes: 'Vẫn lưu', no: 'Xem lại' }))) return false
   const rest = id && shown && day === TabLyTam._ngay ? restOf(id, shown, row) : []
   const parts = rest.map(({ one }) => `${cot(_xeTinh(one).nhan)} kg${one.ho ? ` ở hồ ${one.ho}` : ''}`).join(', ')
   const both = `Xe ${row.xe} còn ${parts}, cùng một mẫu. Sửa kết quả mẫu cho cả phần đó?`
