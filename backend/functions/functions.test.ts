@@ -71,6 +71,14 @@ test('a call whose answer got lost is done once, also when somebody presses agai
   vi.unstubAllGlobals()
   const answers = [{ n: 1 }, { n: 1 }, { n: 2 }].map((data) => () => callFunction('tryCounting', data))
   for (const [at, call] of answers.entries()) expect(await call()).toEqual({ done: at + 1 })
+
+  // Another one, of whatever size, is no second press; and it may have undone the first, which is then done anew.
+  const [given, takenBack] = ['a', 'b'].map((letter) => ({ n: letter.repeat(100_000) }))
+  lose(() => Promise.reject(new TypeError('Failed to fetch')))
+  await expect(callFunction('tryCounting', given)).rejects.toThrow(noAnswer)
+  vi.unstubAllGlobals()
+  expect(await callFunction('tryCounting', takenBack)).toEqual({ done: 5 })
+  expect(await callFunction('tryCounting', given)).toEqual({ done: 6 })
 })
 
 test('rights and role definitions as the pages read them', async () => {

@@ -32,18 +32,14 @@ const LONGEST = 540_000
 
 /**
  * Calls that got no answer, by what they said, with the id that they went under. Whoever presses again means the same
- * thing: the server has a call of one id done once.
+ * thing: the server has a call of one id done once. After another answered call it is a new one: that may have undone it.
  */
 const unanswered = new Map<string, string>()
 let knowsCalls = false
 whenEmbedded(() => (knowsCalls = true))
 
-/** Nothing for calls with whole files: those only read them. */
-function textOf(name: string, data: unknown) {
-  const text = JSON.stringify([auth.currentUser?.uid, name, data])
-  return text.length < 100_000 ? text : ''
-}
-
+/** Whole files do not go twice, characters. */
+const LARGE = 100_000
 /** Most are answered by then, ms. */
 const SOON = 30_000
 /** The way that a question took may be gone without a word: the same one goes another way, and is still done once. */
@@ -62,21 +58,20 @@ export async function callFunction<Answer>(
 ) {
   checkWhose()
   const { service, httpsCallable } = await callables(region)
-  const id = (unanswered.size && unanswered.get(textOf(name, data))) || newCode()
+  const said = JSON.stringify([auth.currentUser?.uid, name, data])
+  const id = unanswered.get(said) ?? newCode()
   const address = knowsCalls ? `${name}?call=${id}` : name
-  let answered = true
   try {
     if (lineIsSilent()) throw noAnswer()
     const ask = () => httpsCallable<unknown, Answer>(service, address, { timeout })(data)
-    const asked = knowsCalls && textOf(name, data) ? askedAgain(ask) : ask()
+    const asked = knowsCalls && said.length < LARGE ? askedAgain(ask) : ask()
     // A dead line alone ends the wait: who presses again then has it done once.
-    return (await whileLine(asked, lineIsSilent)).data
+    const answer = await whileLine(asked, lineIsSilent)
+    unanswered.clear()
+    return answer.data
   } catch (error) {
-    answered = !isUnanswered(error as Error)
+    if (isUnanswered(error as Error)) unanswered.set(said, id)
     throw inWords(error as Error)
-  } finally {
-    if (!answered) unanswered.set(textOf(name, data), id)
-    else if (unanswered.size) unanswered.delete(textOf(name, data))
   }
 }
 
