@@ -51,7 +51,7 @@ test('a signed file becomes the next version, unless somebody else has signed me
   const confirm = updateDoc(doc(db, path), new FieldPath('chuKy', 'u#tt'), confirmed)
   await expect(confirm, 'without a digital signature').rejects.toThrow('chưa có nội dung vừa sửa')
   backend.documents.set(path, { pdfLuc: 0 }, { merge: true })
-  for (const _again of [1, 2]) expect(await store(first, 'u#tt')).toMatchObject({ pdfVersion: 2 })
+  for (const _ of [1, 2]) expect(await store(first, 'u#tt')).toMatchObject({ pdfVersion: 2 })
   await expect(store(second, 'u#doi')).rejects.toThrow('đã có bản PDF mới hơn')
   expect(minutes()).toMatchObject({ pdfVersion: 2, chuKy: { 'u#tt': { cach: 'pki', vai: 'tt', ten: 'Bình' } } })
   expect(Object.keys(minutes().chuKy)).toEqual(['u#tt'])

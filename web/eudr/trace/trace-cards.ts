@@ -1,7 +1,7 @@
 // What the cards of a trace are made of.
 import { html, nothing } from 'lit-html'
 import { EudrCompliance } from '#eudr/compliance'
-import { _day, _enName, _figure, _t, _trolley, language } from './trace-language'
+import { _figure, _t, language } from './trace-language'
 
 export const kg = (value: number) => `${_figure(Math.round(value))} kg`
 export const bales = () => _t('bành', 'bales')

@@ -5,7 +5,7 @@ import { redraw } from '#components/screens'
 import { unroll } from '#components/tables/unroll'
 import type { TracedPlot, TracedPoint, TracedTank, TracedTrip } from '#eudr/trace/core/way-back'
 import { compareText } from '#utils/text'
-import { _day, _enName, _figure, _t, _trolley } from './trace-language'
+import { _enName, _figure, _t } from './trace-language'
 import { box, counted, kg, _pill } from './trace-cards'
 
 /** Above so many vehicles a list is folded. */

@@ -1,8 +1,8 @@
 // What the laboratory has published of a product, as a trace shows it.
 import { html, nothing } from 'lit-html'
 import type { TracedResult } from '#eudr/trace/core/way-back'
-import { _day, _enName, _figure, _t, _trolley } from './trace-language'
-import { box, _pill } from './trace-cards'
+import { _day, _t } from './trace-language'
+import { box } from './trace-cards'
 
 const conclusions: Record<string, [string, string, string]> = {
   A: ['Đạt hạng', 'Meets grade', 'k-st ok'],

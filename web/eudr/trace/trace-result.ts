@@ -6,7 +6,7 @@ import { EudrFactories } from '#eudr/factories'
 import { safeUrl } from '#utils/html'
 import { compareText } from '#utils/text'
 import { _day, _enName, _figure, _t, _trolley } from './trace-language'
-import { arrow, bales, box, card, kg, _pill } from './trace-cards'
+import { arrow, bales, box, card, kg } from './trace-cards'
 import { plotsCard, tankCard, tripsCard } from './trace-origin'
 import { qualityPanel } from './trace-quality'
 

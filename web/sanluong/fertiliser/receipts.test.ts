@@ -16,7 +16,8 @@ test('a voucher that waits for a line stays in the balance of its year, and arri
   await load(2026, true)
   expect(year.receipts).toEqual([])
 
-  for (const _answerGotLost of [1, 2]) await receiptEntry.save({ ...voucher, id: 'a', line }, { title: 'Phiếu' })
+  // The answer of the first one got lost.
+  for (const _ of [1, 2]) await receiptEntry.save({ ...voucher, id: 'a', line }, { title: 'Phiếu' })
   await load(2027, true)
   expect(year.receipts).toHaveLength(1)
   waits.mockRestore()

@@ -67,7 +67,7 @@ test('who changed the same value after a colleague hears what that one entered, 
   const shown = { kg: 1, note: 'a', day: '', place: '', updatedAt: '1' } // older records have no place
   const mine = { kg: 2.5, note: 'a', day: '2026-12-24', place: 'kho', updatedAt: '2' }
   const stored = { kg: 3, note: 'b', day: '2026-12-25', updatedAt: '3' }
-  for (const _again of [1, 2]) expect(merge({ shown, mine, stored })).toEqual({ ...mine, note: 'b' })
+  for (const _ of [1, 2]) expect(merge({ shown, mine, stored })).toEqual({ ...mine, note: 'b' })
   await vi.waitFor(() => expect(showToast).toHaveBeenCalled())
   expect(showToast.mock.calls).toEqual([
     [expect.stringContaining('3 (bạn nhập 2,5); 25/12/2026 (bạn nhập 24/12/2026). '), 'warning'],
