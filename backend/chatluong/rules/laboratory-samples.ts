@@ -7,11 +7,11 @@ import { gradeKey, sameFactory } from '#records/factories'
 import { RECEIVE_LOG, SAMPLES } from '#records/laboratory'
 import { RECEIPT_OF_DAY_HELD, SAMPLE_HELD } from '#records/laboratory-held'
 import { LAB_STATS } from '#records/laboratory-plan'
-import type { SvrSample } from '#records/laboratory-samples'
+import type { SvrFlag, SvrSample } from '#records/laboratory-samples'
 import { sampleSettled } from '#chatluong/samples/core/settled'
 import { productionNumber } from '#chatluong/sampling/core/quantity-rules'
 import { getGradeIndicatorsAt } from '#chatluong/terms/core/constants'
-import { INDICATOR_KEYS, INDICATOR_LABELS } from '#chatluong/terms/core/indicators'
+import { INDICATOR_KEYS, INDICATOR_LABELS, quantityOf } from '#chatluong/terms/core/indicators'
 import { lotKey, type Numbered, productionYear } from '#chatluong/terms/core/lot-identity'
 import { leftBeside } from '#eudr/containers/core/beside'
 import { hasLeft } from '#eudr/settled'
@@ -106,7 +106,8 @@ function isOnlyOfLot(ask: Ask<SvrSample>) {
 
 function hasItsTests({ doc: was, next: is, may }: Ask<SvrSample>) {
   const asked = getGradeIndicatorsAt(is?.grade, is?.sampleDate)
-  const left = INDICATOR_KEYS.find((flag) => asked?.[flag] && !is![flag] && (!was || was[flag]))
+  const isTested = (one: SvrSample, flag: SvrFlag) => one[flag] && one[quantityOf(flag)] !== 0
+  const left = INDICATOR_KEYS.find((flag) => asked?.[flag] && !isTested(is!, flag) && (!was || isTested(was, flag)))
   const words = `Hạng ${is?.grade} phải thử ${INDICATOR_LABELS[left!]}: nhờ người có quyền ban hành số mẫu bỏ chỉ tiêu này.`
   return insist(!left || may('laboratory.canEditSampleQty'), words)
 }

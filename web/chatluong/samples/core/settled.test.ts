@@ -59,6 +59,7 @@ test('past the page nobody asks less of a lot than its grade does', async () => 
   await withBackend(documents, { as: { uid: 'lan', role: 'user', department: 'lab' } })
   await updateDoc(place, { preparer: 'Lan', qtyTRO: 13 })
   await expect(updateDoc(place, { chkTRO: false })).rejects.toEqual(refused)
+  await expect(updateDoc(place, { qtyTRO: 0 })).rejects.toEqual(refused)
   await expect(setDoc(doc(db, 'qualitySamples/0'), { ...sample, batchNM: '9' })).rejects.toThrow('đã có trong năm 2026')
   const ofLot = { batchNM: '9', factory: 'A1', sampleDate: '2025-03-06', prepDate: '2025-03-07' }
   await setDoc(doc(db, 'qualitySamples/0'), { ...sample, ...ofLot })
