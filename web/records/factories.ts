@@ -22,7 +22,10 @@ export const isFactory = (code: string): code is FactoryCode => Object.hasOwn(fa
 
 /** Older records of the laboratory name a site, with both of its factories; its daily reports are made by site. */
 const sites: Record<string, readonly FactoryCode[]> = { NM1: ['A1', 'A2'], NMVALT: ['A1', 'A2'], NMMO: ['A3', 'A4'] }
-const siteNames: Record<string, string> = { NM1: 'Veloa – Ly Tâm', NMVALT: 'Veloa – Ly Tâm', NMMO: 'Morith' }
+/** The places where they stand, by reception area. */
+export const areas: Record<Factory['area'], string> = { A01: 'Veloa', A02: 'Morith' }
+const both = `${areas.A01} – Ly Tâm`
+const siteNames: Record<string, string> = { NM1: both, NMVALT: both, NMMO: areas.A02 }
 
 /** The factories that a stored code means: "A3" is one, "NMMO" two. Empty for a code that is none of ours. */
 export const factoriesOf = (code: string | undefined = ''): readonly FactoryCode[] =>

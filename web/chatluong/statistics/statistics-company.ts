@@ -1,4 +1,5 @@
 // The year's quality of block rubber in tonnes by factory, month and grade, with the test results of each month.
+import { areas } from '#records/factories'
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { type Dialog, openDialog } from '#components/dialog'
@@ -120,8 +121,8 @@ export function exportTHChatLuongMu() {
   const select = (id: string, label: string, field: keyof typeof asked, options: unknown) =>
     selectField(id, label, options, (value) => (asked[field] = value), { look: 'mb-2' })
   const sites = [
-    { value: 'NMMO', label: 'Morith' },
-    { value: 'NMVALT', label: 'Veloa' },
+    { value: 'NMMO', label: areas.A02 },
+    { value: 'NMVALT', label: areas.A01 },
   ]
   box = openDialog({
     title: 'TH Chất Lượng Mủ SVR',

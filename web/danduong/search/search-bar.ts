@@ -1,4 +1,5 @@
 // The search field with what it finds as somebody types, and what a chosen result leads to.
+import { teams } from '#records/teams'
 import { html, nothing } from 'lit-html'
 import { drawNow, show, typed } from '#components/screens'
 import { startNavigation } from '#danduong/guide'
@@ -19,7 +20,8 @@ import { _parseLotQuery, _sNorm, _tachTuDen, normalizeVietnamese } from './words
 const MOST = 10
 const NO_POINTS = 'Chưa có danh sách điểm tiếp nhận trong máy — đăng nhập và mở app khi có mạng một lần'
 const NO_SITES = 'Chưa có danh sách trụ sở, nhà máy trong máy — đăng nhập và mở app khi có mạng một lần'
-const EXAMPLE = html`ví dụ <b>112</b> hoặc <b>VA 112</b>`
+const [letters, example] = Object.entries(teams)[0]!
+const EXAMPLE = html`ví dụ <b>112</b> hoặc <b>${letters} 112</b>`
 
 const list = (head: unknown, results: SearchResult[] = [], more = 0) =>
   showList({ head, results: results.slice(0, MOST), more })
@@ -37,7 +39,7 @@ function searchNow() {
     return list(results[0]!.near && html`Các lô gần bạn — gõ thêm số lô, ${EXAMPLE}`, results, results.length - MOST)
   list(
     _parseLotQuery(query).toks.length
-      ? `Không tìm thấy lô nào khớp "${text}". Thử gõ số lô (112), mã đội + số (VA 112) hoặc tên đội (Veloa).`
+      ? `Không tìm thấy lô nào khớp "${text}". Thử gõ số lô (112), mã đội + số (${letters} 112) hoặc tên đội (${example}).`
       : html`Gõ số lô, ${EXAMPLE}`,
   )
 }
@@ -177,7 +179,7 @@ const barView = () => {
         autocomplete="off"
         autocapitalize="none"
         aria-label="Tìm điểm đến"
-        placeholder="Tìm lô, trụ sở… hoặc: từ đội Veloa đến nhà máy"
+        placeholder=${`Tìm lô, trụ sở… hoặc: từ đội ${example} đến nhà máy`}
         @input=${searchNow}
         @focus=${searchNow}
       />

@@ -1,4 +1,5 @@
 // The form of a latex tank: which trucks of its day feed it, and with how much.
+import { areas } from '#records/factories'
 import { askOnce, type Dialog, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { BLENDING, type Tank } from '#records/blending'
@@ -54,7 +55,7 @@ export const code = () => (form?.tankNo && form.date ? codeOf(runOfDay()) : '')
 export function routing() {
   const teams = [...(form?.lines ?? [])].flatMap(([id, { kg }]) => (kg > 0 && EudrSanLuongXe.getById(id)?.donVi) || [])
   const { team, material, allowed, defaultFactory } = EudrFactories.resolve(teams, 'latex')
-  const area = `${team === 'VA' ? 'Veloa' : 'Morith'} ${material === 'TAP' ? 'mủ tạp' : 'mủ nước'}`
+  const area = `${team === 'VA' ? areas.A01 : areas.A02} ${material === 'TAP' ? 'mủ tạp' : 'mủ nước'}`
   const text = team && `Định tuyến: ${area} → ${allowed.map(EudrFactories.shortName).join(' / ')}`
   return { text, defaultFactory }
 }
@@ -263,7 +264,7 @@ export const tankForm = {
   /** Purchases in the order in which they were weighed: a tank ends at the seller where it was full. */
   selectRange() {
     const rows = visibleRows().filter(({ truck }) => truck._stt)
-    if (!rows.length) return notify('Danh sách này không có số thứ tự cân (chỉ có ở xe thu mua Veloa)', 'info')
+    if (!rows.length) return notify(`Danh sách này không có số thứ tự cân (chỉ có ở xe thu mua ${areas.A01})`, 'info')
     const typed = [form!.from, form!.to].map((text) => parseInt(text, 10))
     if (typed.every(Number.isNaN)) return notify('Nhập số thứ tự bắt đầu / kết thúc', 'info')
     const [from, to] = [typed[0] || 1, typed[1] || 999_999].sort((a, b) => a - b) as [number, number]

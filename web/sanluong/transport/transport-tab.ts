@@ -1,4 +1,5 @@
 // "Vận chuyển mủ theo xe": what each team's vehicles carried in a month, and to which factory.
+import { areas } from '#records/factories'
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { behind } from '#components/tables/behind'
@@ -25,14 +26,14 @@ interface Place {
   label: string
 }
 const LATEX: Place[] = [
-  { key: 'bMn', label: 'Veloa' },
+  { key: 'bMn', label: areas.A01 },
   { key: 'lMn', label: 'Ly Tâm' },
-  { key: 'pMn', label: 'Morith' },
+  { key: 'pMn', label: areas.A02 },
 ]
 const IN_NO_TANK: Place = { key: 'uMn', label: 'Chưa vào hồ' }
 const MIXED: Place[] = [
-  { key: 'bMt', label: 'Veloa' },
-  { key: 'pMt', label: 'Morith' },
+  { key: 'bMt', label: areas.A01 },
+  { key: 'pMt', label: areas.A02 },
 ]
 const latexPlaces = () => (state.summary?.hasUnallocated ? [...LATEX, IN_NO_TANK] : LATEX)
 const columns = () => latexPlaces().length + MIXED.length + 4
@@ -136,7 +137,7 @@ function notes() {
       html`⚠ Mủ nước của xe đội chưa vào hồ nào:
       ${days.map(([day, amount]) => `${showShortDay(day)} ${kg(amount)} kg`).join(' · ')}.`,
     noPlate && html`${noPlate} phiếu cân không có số xe: xem ở danh sách xe khác.`,
-    noArea && html`${noArea} phiếu cân không ghi khu vực nhận: tính như khu vực Veloa.`,
+    noArea && html`${noArea} phiếu cân không ghi khu vực nhận: tính như khu vực ${areas.A01}.`,
   ].filter(Boolean)
   return lines.length
     ? html`<ul class="m-0 ps-4">

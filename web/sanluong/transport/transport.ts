@@ -1,4 +1,5 @@
 // The month's transport of latex by the teams' vehicles: read, built and kept for a while.
+import { areas } from '#records/factories'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { BLENDING, type BlendingTank } from '#records/blending'
@@ -87,7 +88,7 @@ async function load(force = false) {
     found = {
       summary,
       title: `TỔNG HỢP KHỐI LƯỢNG VẬN CHUYỂN MỦ THÁNG ${Number(number)}/${year}`,
-      info: `${lines} phiếu cân · ${a1} lượt vào hồ Veloa · ${a2} lượt vào hồ Ly Tâm · Veloa nhận mủ ${intakeDays} ngày`,
+      info: `${lines} phiếu cân · ${a1} lượt vào hồ ${areas.A01} · ${a2} lượt vào hồ Ly Tâm · ${areas.A01} nhận mủ ${intakeDays} ngày`,
     }
   } catch (error) {
     console.error('[vận chuyển]', error)

@@ -1,5 +1,6 @@
 // Accepted harvest brought in from the yield tab, for administrators: from the weighbridge system, or for a day that it
 // cannot supply from the factory's spreadsheet.
+import { areas } from '#records/factories'
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
@@ -29,8 +30,8 @@ import { loadYield, tab, ylDefaultDates } from './yield-state'
 const outline = 'btn btn-outline-secondary btn-sm'
 const AREAS = [
   { value: 'ALL', label: 'Tất cả khu vực' },
-  { value: 'A01', label: 'Khu Veloa (A01)' },
-  { value: 'A02', label: 'Khu Morith (A02)' },
+  { value: 'A01', label: `Khu ${areas.A01} (A01)` },
+  { value: 'A02', label: `Khu ${areas.A02} (A02)` },
 ]
 let area = 'ALL'
 
