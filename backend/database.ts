@@ -18,5 +18,3 @@ export function openDatabase(file: string, schema: string) {
     },
   })
 }
-
-export type Database = ReturnType<typeof openDatabase>

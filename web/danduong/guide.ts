@@ -5,5 +5,4 @@ import { startOptionsPanel } from './options/options'
 startOptionsPanel()
 startGuidanceViews()
 
-export { enterGuidance, type Trip } from './guidance/guidance'
 export { closeRouteOptions, startNavigation } from './options/options'

@@ -21,7 +21,7 @@ import './dossier/tabs/panels'
 import './dossier/tabs/alerts'
 import './dossier/tabs/diary'
 
-export type { DossierContext, DossierRecord, LotYieldSummary } from './dossier/record'
+export type { DossierContext, DossierRecord } from './dossier/record'
 export type { DossierTab } from './dossier/state'
 
 type Way = [leaves: boolean, go: (actions: Partial<DossierActions>, code: string, argument: string) => unknown]

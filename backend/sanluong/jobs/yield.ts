@@ -5,8 +5,6 @@ import { oneByOne } from '#backend/threads/index'
 import { daily } from '#backend/jobs/index'
 import { reckonYear } from './yield-reckoning'
 
-export { yieldEngine } from './yield-reckoning'
-
 /** Each run is complete, and sees what was stored before it was asked for. */
 export const rebuildYield = oneByOne(async (backend: Backend) => {
   let together: Operation[] = []

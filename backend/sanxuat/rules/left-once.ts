@@ -35,9 +35,6 @@ function deliveryOfSlip(books: Books, slip: Partial<ExportSlip>) {
   const named = withCode(books, INSTRUCTIONS, 'diCode', slip.chiThi)
   return named.length && named.every((one) => isForOther(books, slip, one)) ? '' : codeKey(slip.chiThi)
 }
-/** The slips by which latex of a delivery left. */
-export const slipsOf = (books: Books, instruction: Partial<Instruction>) =>
-  withCode(books, EXPORT_SLIPS, 'chiThi', instruction.diCode).filter((slip) => !isForOther(books, slip, instruction))
 
 const holding = ({ find }: Books, lot: string) => find(CONTAINERS, 'lotIds', 'array-contains', lot)
 

@@ -8,9 +8,6 @@ import { mo, napTatCa, nhanHang } from './next-steps-devices'
 import { act, closePanel, confirm, unconfirm } from './next-steps-panel'
 import { dangKy, moLoai, nhan, tomTatHtml } from './next-steps-registry'
 
-export type { Registration } from './next-steps-registry'
-export type { Step, StepResult } from './core/next-steps-rules'
-
 export const QlclBuoc = {
   dangKy,
   nhan,

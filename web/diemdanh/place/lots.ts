@@ -16,7 +16,7 @@ import {
   type SearchedLot,
 } from './core/lots'
 
-export { extractKeyName, type FoundLot, matchNongTruong, type SearchedLot } from './core/lots'
+export { extractKeyName, matchNongTruong, type SearchedLot } from './core/lots'
 export { formatTimeAgo, getShortName, getTimeAgo } from './core/ages'
 
 let text: string | null = null

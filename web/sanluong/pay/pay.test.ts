@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { yieldEngine } from '#backend/sanluong/jobs/yield'
+import { yieldEngine } from '#backend/sanluong/jobs/yield-reckoning'
 import { gardenRecords, smallCompany } from '#backend/sanluong/seed/garden'
 import { withBackend } from '#backend/testing'
 import { loadMaster } from '#sanluong/catalogs'

@@ -1,6 +1,7 @@
 // The attendance page: who is here, also without a network, and then everything else in a fixed order. Subjects are
 // brought by the files in `background/`.
 import '#utils/page/console-gate'
+import '#utils/page/console-filter'
 import '#utils/account/read-only-guard'
 import type { User } from 'firebase/auth'
 import { ask } from '#components/dialog'

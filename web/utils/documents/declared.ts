@@ -51,13 +51,6 @@ const tooMany = `nhiều hơn ${showNumber(MOST)} dòng`
 
 const WRITTEN_DAY = /^\s*\d{1,4}[-/.]\d{1,2}[-/.]\d{1,4}\s*$/
 
-/** What a field takes, in words: "từ 0 đến 300 ha"; '' for anything. */
-export function rangeOf({ holds }: Declaration, field: string, now = today()) {
-  const held = (holds as Helds)[field]
-  const range: Range = held ? possible(held, now) : []
-  return held && range.some((end) => end !== undefined) ? words(held, range) : ''
-}
-
 /** The server hands over whatever somebody sent, and `dayOf` trusts its types. */
 function dayIn(value: unknown) {
   try {

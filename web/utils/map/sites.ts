@@ -10,7 +10,7 @@ import { listMay, SITES_COPY, type Site } from './known-sites'
 import { fold } from '#utils/text'
 
 export { KIEU, listMay } from './known-sites'
-export type { Site, SiteKind } from './known-sites'
+export type { Site } from './known-sites'
 
 /** Also one without coordinates. */
 export type Place = Omit<Site, 'lat' | 'lng'> & Partial<Pick<Site, 'lat' | 'lng'>>

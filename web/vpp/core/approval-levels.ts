@@ -24,5 +24,3 @@ export const levels: Record<LevelKey, Level> = {
   cvp: { label: 'CVP', waits: 'Chờ CVP', approved: 'Chờ LĐ', refused: 'Từ chối CVP', together: 'cvp' },
   director: { label: 'LĐ', waits: 'Chờ LĐ', approved: 'Chờ Xuất Kho', refused: 'Từ chối LĐ', together: 'ld' },
 }
-
-export const levelOf = (label: string) => Object.values(levels).find((one) => one.label === label)

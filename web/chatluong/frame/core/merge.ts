@@ -1,6 +1,5 @@
 // What one person made of a record's parts, put together with what others have stored meanwhile.
 import { merge } from '#utils/together/merge'
-import type { Attachment } from '#records/attachments'
 
 type Entries<Value> = Readonly<Record<string, Value>>
 
@@ -12,10 +11,3 @@ export const mergeEntries = <Value>(
   mine: Entries<Value> = {},
   stored: Entries<Value> = {},
 ): Record<string, Value> => merge({ shown, mine, stored }, { key: keyOf })
-
-/** Files attached by either stay; those taken away here go. */
-export const mergeFiles = (
-  shown: readonly Attachment[] = [],
-  mine: readonly Attachment[] = [],
-  stored: readonly Attachment[] = [],
-) => merge({ shown, mine, stored }, { key: keyOf }) as Attachment[]
