@@ -358,7 +358,7 @@ export async function luu(dialog: Dialog) {
       maWexKhac: now && codes.join() === garden.maWexKhac.join() ? now.maWexKhac : codes,
       ghiChu: own('ghiChu', typed('vnGhiChu')),
     }
-    const problem = gardenProblem({ ...record, isNew: !garden, lots }, gardens, mayEditTeam)
+    const problem = gardenProblem({ ...record, active: now?.active, isNew: !garden, lots }, gardens, mayEditTeam)
     if (problem) return refuse(problem)
     const former = now?.nguoiNhanKhoan
     if (former && fold(former) !== fold(record.nguoiNhanKhoan)) {

@@ -32,6 +32,7 @@ test.each<[string, Partial<GardenDraft>]>([
   ['Chọn điểm', { idbophan: '', lots: [] }],
   ['Tick ít nhất', { lots: [] }],
   ['Lô đang thuộc vườn khác: 1 → VĐ4, 3 → TLL. Bỏ', { lots: [lot('L1'), lot('L2'), lot('L3')] }],
+  ['', { ma: 'OLD', isNew: false, active: false, lots: [lot('L1', 'PEFC')] }],
   [
     'Vườn khai 100P nhưng 2 lô trong danh mục lô là CS (5, 6)',
     { lots: [lot('L2', 'PEFC'), lot('L5', 'CS'), lot('L6')] },

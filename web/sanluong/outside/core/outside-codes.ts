@@ -54,6 +54,8 @@ export interface GardenDraft {
   idphongban: string
   idbophan: string
   chungChi: OutsideGarden['chungChi']
+  /** False: stopped. Its lots may have gone on to another garden, and it is still paid for what came before. */
+  active?: boolean
   /** Ticked lots of the team. */
   lots: readonly GardenLot[]
 }
@@ -62,7 +64,7 @@ const lotName = ({ ten_lo, idvc_danhmuc_lo }: GardenLot) => ten_lo || idvc_danhm
 
 /** What is wrong with the garden, or ''. */
 export function gardenProblem(
-  { isNew, ma, ten, idphongban, idbophan, chungChi, lots }: GardenDraft,
+  { isNew, ma, ten, idphongban, idbophan, chungChi, active, lots }: GardenDraft,
   gardens: readonly RegisteredGarden[],
   mayEdit: (team: string) => boolean,
 ): string {
@@ -79,7 +81,7 @@ export function gardenProblem(
   if (!mayEdit(idphongban)) return 'Anh/chị chỉ được khai vườn ngoài cho đội mình quản lý.'
   if (!idbophan) return 'Chọn điểm tiếp nhận nhận mủ của vườn.'
   if (!lots.length) return 'Tick ít nhất 1 lô — không có lô thì không truy xuất EUDR được.'
-  const held = heldProblem(lots, ma, gardens)
+  const held = inUse({ active }) ? heldProblem(lots, ma, gardens) : ''
   if (held) return held
   const controlled = chungChi === '100P' ? lots.filter((lot) => certificateOf(lot) !== '100P') : []
   if (controlled.length)
