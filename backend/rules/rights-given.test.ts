@@ -346,6 +346,7 @@ test('an honest day: hired, moved, promoted, dismissed, back again; a forgotten 
       positionName: 'Trưởng phòng',
     },
   ]
+  backend.documents.set(`${LAB_ASSIGNMENTS}/1`, { userId: 'nv0018', permissions: { canApprove: true } })
   const tries = {
     'a new password': () => clerk.calls('resetPersonnelPassword', { personnelId: lan, newPassword: PASSWORD }),
     'another place': of({ department: 'ke-toan', position: 'nhan-vien', positionId: 'nhan-vien' }),
@@ -354,6 +355,8 @@ test('an honest day: hired, moved, promoted, dismissed, back again; a forgotten 
     'the old head steps back': of({ position: 'chuyen-vien', positionId: 'chuyen-vien' }, 'nv0021'),
     dismissed: of({ status: 'resigned', disabled: true }, 'nv0023'),
     'back again': of({ status: 'active', disabled: false }, 'nv0023'),
+    'the wrong one dismissed, who approves in the laboratory': of({ status: 'resigned', disabled: true }, 'nv0018'),
+    'and back': of({ status: 'active', disabled: false }, 'nv0018'),
     'the director’s telephone': of({ phone: '0901' }, DIRECTOR),
     'one’s own, in a record with rights of an older form': () => {
       backend.documents.update(records('sanxuat'), { appRolesCache: { vpp: null, iso: 'x' } })

@@ -14,7 +14,7 @@ import { ALL, holds, kindOf, type Rights } from '#utils/account/rights'
 import { fullNames } from './names'
 import { positionOf } from './people'
 import { type Reader } from './place-ids'
-import { rightsOf } from './rights-of'
+import { rightsAtWork } from './rights-of'
 import { folderOf } from './commit-view'
 
 /** Never a director's rank, a list of names, or `*`: those are the administrators' to give. */
@@ -156,7 +156,7 @@ export function gained(
   const may = (right: string) => mayGive(mine(), right)
   for (const uid of people) {
     if (typeof uid !== 'string' || !uid || uid.includes('/')) continue
-    const [old, next] = [rightsOf(before, uid, undefined, true), rightsOf(after, uid, undefined, true)]
+    const [old, next] = [rightsAtWork(before, uid), rightsAtWork(after, uid)]
     const records = [before, after].map((reader) => reader.get(`${PERSONNEL}/${uid}`))
     const right =
       // To himself nobody gives what he may give to others.

@@ -350,3 +350,13 @@ export function rightsOf(
   add(listed(reader, uid, person, generously))
   return rights
 }
+
+/**
+ * What his records give somebody while he is here. Whoever leaves or pauses comes back with it: so a wrong leaving is taken back by
+ * whoever has entered it.
+ */
+export const rightsAtWork = (
+  reader: Reader,
+  uid: string,
+  person = reader.get(`${PERSONNEL}/${uid}`) as Personnel | null,
+): Rights => rightsOf(reader, uid, person && { ...person, status: 'active', disabled: false }, true)

@@ -3,7 +3,7 @@ import { IdentityError } from '#backend/identity/contract'
 import { isAdmin } from '#backend/rules/people'
 import { readerOf, rightsIn } from '#backend/rules/kept-rights'
 import { above, mayGive } from '#backend/rules/rights-given'
-import { rightsOf } from '#backend/rules/rights-of'
+import { rightsAtWork } from '#backend/rules/rights-of'
 import { finding, keeper } from '#backend/nhansu/rules/unit-people'
 import type { Backend } from '#backend/services'
 import { mayBecome, mayKeep } from '#legacy/personnel/rights'
@@ -74,9 +74,8 @@ function keeping(call: Call) {
   return keeper({ ...asker(call), find: finding(call.backend.documents) }) ?? refuse()
 }
 
-/** Whoever leaves or pauses comes back with what he had. */
 const rightsAs = ({ backend: { store } }: Call, id: string, person: Personnel) =>
-  rightsOf(readerOf(store), id, { ...person, status: 'active', disabled: false }, true)
+  rightsAtWork(readerOf(store), id, person)
 
 callable('resetPersonnelPassword', writersOnly, async (call) => {
   const id = text(call.data.personnelId, 200)
