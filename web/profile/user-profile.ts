@@ -14,16 +14,12 @@ let host: ProfileHost = own
 let started = false
 
 function init(options: ProfileOptions = {}) {
-  const given = Object.entries(options).filter(
-    ([name, value]) => value && (!name.startsWith('on') || isFunction(value)),
-  )
-  host = { ...own, ...Object.fromEntries(given) }
+  host = { ...own, ...options }
+  for (const name of ['onUpdated', 'onLogout'] as const) if (typeof host[name] !== 'function') delete host[name]
   if (!started && onPage) watchConsent()
   started = true
   return UserProfile
 }
-
-const isFunction = (value: unknown) => typeof value === 'function'
 
 /** Brings the consent module to the page; it asks whoever has not agreed to the present policy yet. */
 function watchConsent() {

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { drawNow, redraw, show } from '#components/screens'
 import { REROUTE_COOLDOWN } from '#danduong/constants'
-import { removeFromMap } from '#danduong/map/map'
+import { boundsOf, removeFromMap } from '#danduong/map/map'
 import { page } from '#danduong/page'
 import { _navZoom, besideCard, cardCovers, here, metresToTurn, updateMarkerStyle } from '#danduong/position/marker'
 import { fixes } from '#danduong/position/position'
@@ -204,10 +204,8 @@ export async function recalculateRoute() {
 /** Metres that remain: along the line from the place beside the position, and from there to the position. */
 export function remaining(position: LngLat, line: LngLat[]): number {
   const { away, along } = onLine(position, line)
-  const whole = line.length ? onLine(line.at(-1)!, line.slice(-2)).along + lengthUpTo(line) : 0
-  return Math.max(0, whole - along) + away
+  return Math.max(0, _pathLength(line) - along) + away
 }
-const lengthUpTo = (line: LngLat[]) => line.slice(1, -1).reduce((total, at, i) => total + metres(line[i]!, at), 0)
 
 function updateDynamicETA(distanceToDestination: number) {
   const { minutes, clock } = arrivalIn(distanceToDestination, page.currentSpeed, thisMoment())
@@ -286,13 +284,9 @@ export function toggleRouteOverview() {
   page.autoFollowEnabled = !page.isOverviewMode
   const position = here()
   if (page.isOverviewMode) {
-    const points = position ? [...line, position] : line
-    const [x, y] = [points.map(([lng]) => lng), points.map(([, lat]) => lat)]
-    const least = (values: number[]) => values.reduce((a, b) => Math.min(a, b))
-    const most = (values: number[]) => values.reduce((a, b) => Math.max(a, b))
     const { top, left } = cardCovers()
     const padding = { top: MARGIN + top, right: MARGIN, bottom: MARGIN, left: MARGIN + left }
-    map.fitBounds([least(x), least(y), most(x), most(y)], { padding, duration: 500, pitch: 0 })
+    map.fitBounds(boundsOf(position ? [...line, position] : line), { padding, duration: 500, pitch: 0 })
   } else if (position) map.flyTo({ center: position, zoom: _navZoom(), pitch: 50, duration: 500, ...besideCard() })
   redraw()
 }

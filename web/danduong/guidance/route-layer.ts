@@ -4,7 +4,7 @@ import { LOT_PAINT } from '#danduong/map/lot-layer'
 import { feature, removeFromMap, setSource, styleChanged } from '#danduong/map/map'
 import { page } from '#danduong/page'
 import { here } from '#danduong/position/marker'
-import { metres } from '#danduong/routing/geometry'
+import { nearestPoint } from '#danduong/routing/geometry'
 import type { LngLat, Route } from '#danduong/routing/route'
 import { publish } from '#utils/modules'
 
@@ -71,13 +71,9 @@ export function trimRouteToCurrentPosition() {
   const position = here()
   const { fullRouteCoords: coords, map } = page
   if (!position || coords.length < 2 || !map?.getSource('route')) return
-  let nearest = { at: 0, away: Infinity }
-  for (const [at, point] of coords.entries()) {
-    const away = metres(position, point)
-    if (away < nearest.away) nearest = { at, away }
-  }
-  const ahead = [position, ...coords.slice(nearest.at + 1)]
-  const travelled = coords.slice(0, nearest.at + 1)
+  const passed = nearestPoint(coords, position).at + 1
+  const ahead = [position, ...coords.slice(passed)]
+  const travelled = coords.slice(0, passed)
   if (ahead.length >= 2) setSource('route', line(ahead))
   if (travelled.length >= 2 && map.getSource('route-traveled')) setSource('route-traveled', line(travelled))
 }

@@ -78,9 +78,8 @@ function updateAlertButton(count: number) {
   shown = count
   redraw()
 }
-export const hideAlertButton = () => updateCount(0)
-function updateCount(count: number) {
-  shown = count
+export function hideAlertButton() {
+  shown = 0
   redraw()
 }
 export const alertCount = () => shown

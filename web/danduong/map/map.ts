@@ -4,6 +4,7 @@ import { redraw } from '#components/screens'
 import type { Geometry } from 'geojson'
 import { default as script } from 'maplibre-gl/dist/maplibre-gl.mjs?url'
 import { page } from '#danduong/page'
+import type { LngLat } from '#danduong/routing/route'
 import { showToast } from '#danduong/toast'
 import type { GardenFeature } from '#records/garden-map'
 import { deviceText, keepOnDevice } from '#utils/device-store'
@@ -184,6 +185,9 @@ export function removeFromMap(layers: string[], sources: string[] = layers) {
   for (const id of layers) if (map?.getLayer(id)) map.removeLayer(id)
   for (const id of sources) if (map?.getSource(id)) map.removeSource(id)
 }
+/** The part of the map that holds all these points. */
+export const boundsOf = (points: LngLat[]) =>
+  points.reduce((bounds, at) => bounds.extend(at), new (maps().LngLatBounds)())
 export const feature = (geometry: Geometry, properties: Record<string, unknown> = {}): GeoJSON.Feature => ({
   type: 'Feature',
   geometry,

@@ -1,7 +1,7 @@
 // The ways to a destination on the map: the chosen one in blue, the others in grey, to be tapped; tracks and learned roads.
 import type { LineLayerSpecification, MapLayerMouseEvent } from 'maplibre-gl'
 import { _lotsNhuongTuyen, addRouteLayers, line, round } from '#danduong/guidance/route-layer'
-import { feature, maps, OVER_LOTS, removeFromMap, setSource } from '#danduong/map/map'
+import { boundsOf, feature, OVER_LOTS, removeFromMap, setSource } from '#danduong/map/map'
 import { page } from '#danduong/page'
 import { metres, nearestLotEdgeCoord } from '#danduong/routing/geometry'
 import type { LearnedRoute, LngLat, Route } from '#danduong/routing/route'
@@ -130,17 +130,18 @@ export function _drawLearnedRouteOnMap(learnedRoute: LearnedRoute | undefined) {
 }
 
 export function fitAllRoutesInView(routes: { geometry: { coordinates: LngLat[] } }[]) {
-  const bounds = new (maps().LngLatBounds)()
-  for (const { geometry } of routes) for (const at of geometry.coordinates) bounds.extend(at)
-  for (const at of page.currentLearnedRoute?.coordinates ?? []) bounds.extend(at)
-  if (page.selectedLot) bounds.extend([page.selectedLot.center[1], page.selectedLot.center[0]])
-  if (bounds.isEmpty() || !page.map) return
+  const { map, selectedLot: lot, currentLearnedRoute: learned } = page
+  const points = [...routes.flatMap(({ geometry }) => geometry.coordinates), ...(learned?.coordinates ?? [])]
+  if (lot) points.push([lot.center[1], lot.center[0]])
+  if (!points.length || !map) return
   // The panel covers the lower part, the search the upper one: on a small phone little is left between them.
   const panel = document.getElementById('routeOptionsPanel')?.firstElementChild?.getBoundingClientRect().height ?? 0
   const search = 8 + (document.getElementById('searchBar')?.offsetHeight ?? 0)
-  const margin = Math.max(10, Math.min(80, (page.map.getContainer().clientHeight - panel - search) / 5))
+  const margin = Math.max(10, Math.min(80, (map.getContainer().clientHeight - panel - search) / 5))
   const side = Math.min(80, 2 * margin)
-  page.map.fitBounds(bounds, { padding: { top: search + margin, right: side, left: side, bottom: panel + margin } })
+  map.fitBounds(boundsOf(points), {
+    padding: { top: search + margin, right: side, left: side, bottom: panel + margin },
+  })
 }
 
 publish({ drawAllRoutes, drawRoute, _drawLearnedRouteOnMap, _boVeThuTuyen, fitAllRoutesInView })

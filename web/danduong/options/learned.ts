@@ -3,7 +3,7 @@ import { page } from '#danduong/page'
 import { findNearestRoadNode } from '#danduong/roads/network'
 import { buildLearnedRoadNetwork, findLearnedShortestRouteWithCloud } from '#danduong/roads/smart'
 import { fetchAllCloudRoutesForNetwork } from '#danduong/roads/tracks'
-import { _pathLength, metres } from '#danduong/routing/geometry'
+import { _pathLength, metres, nearestPoint } from '#danduong/routing/geometry'
 import type { LearnedRoute, Lot, LngLat, Route } from '#danduong/routing/route'
 import { publish } from '#utils/modules'
 
@@ -12,9 +12,6 @@ const LONGEST = 5000
 const GAP = 150
 const MEETING = 500
 
-const nearest = (coords: LngLat[], to: LngLat) =>
-  coords.reduce((least, at) => Math.min(least, metres(at, to)), Infinity)
-
 function _findLearnedSegmentToLot(
   lot: Pick<Lot, 'center'>,
   cloudRoutes: { coordinates?: LngLat[] }[] | undefined,
@@ -22,7 +19,7 @@ function _findLearnedSegmentToLot(
   const centre: LngLat = [lot.center[1], lot.center[0]]
   const open = (cloudRoutes ?? [])
     .flatMap(({ coordinates = [] }) => (coordinates.length >= 2 ? [coordinates] : []))
-    .map((coords) => ({ coords, away: nearest(coords, centre) }))
+    .map((coords) => ({ coords, away: nearestPoint(coords, centre).away }))
     .filter(({ away }) => away < NEAR_LOT)
   if (!open.length) return undefined
   const first = open.reduce((best, one) => (one.away < best.away ? one : best))

@@ -1,5 +1,5 @@
 // The net of all roads that people have driven: tracks in, the shortest way on them out.
-import { _pathLength, metres } from '#danduong/routing/geometry'
+import { _pathLength, metres, nearestPoint } from '#danduong/routing/geometry'
 import type { LearnedRoute, LngLat } from '#danduong/routing/route'
 
 /** Nodes by "latitude,longitude" of a fixed grid, each with the metres to its neighbours. */
@@ -167,22 +167,13 @@ export function _findRouteOnNetwork(network: Network, start: LngLat, end: LngLat
   return { coordinates, distance, pointCount: coordinates.length }
 }
 
-const nearestOn = (coords: LngLat[], to: LngLat) => {
-  let best = { at: 0, away: Infinity }
-  for (const [at, point] of coords.entries()) {
-    const away = metres(point, to)
-    if (away < best.away) best = { at, away }
-  }
-  return best
-}
-
 /** The part of one track that passes both places. */
 export function _findBestDirectSegment(start: LngLat, end: LngLat, tracks: Track[]): LearnedRoute | undefined {
   let least = Infinity
   let answer: LearnedRoute | undefined
   for (const { coordinates: coords } of tracks) {
     if (coords.length < 2) continue
-    const [from, to] = [nearestOn(coords, start), nearestOn(coords, end)]
+    const [from, to] = [nearestPoint(coords, start), nearestPoint(coords, end)]
     if (from.away > TRACK_REACH || to.away > TRACK_REACH || from.away + to.away >= least) continue
     least = from.away + to.away
     const part = coords.slice(Math.min(from.at, to.at), Math.max(from.at, to.at) + 1)

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
 import { round } from '#danduong/guidance/route-layer'
-import { feature, removeFromMap, setSource, styleChanged } from '#danduong/map/map'
+import { boundsOf, feature, removeFromMap, setSource, styleChanged } from '#danduong/map/map'
 import { menuStates } from '#danduong/menu/menu'
 import { page } from '#danduong/page'
 import { _pathLength } from '#danduong/routing/geometry'
@@ -40,11 +40,7 @@ export async function toggleLearnedRoads() {
   lines = { own, shared }
   draw()
   tellLearning()
-  const points = [...own, ...shared].flat()
-  const [lngs, lats] = [points.map(([lng]) => lng), points.map(([, lat]) => lat)]
-  const least = (values: number[]) => values.reduce((a, b) => Math.min(a, b))
-  const most = (values: number[]) => values.reduce((a, b) => Math.max(a, b))
-  if (!page.isNavigating) page.map?.fitBounds([least(lngs), least(lats), most(lngs), most(lats)], { padding: 70 })
+  if (!page.isNavigating) page.map?.fitBounds(boundsOf([...own, ...shared].flat()), { padding: 70 })
 }
 function closeLearnedRoads() {
   lines = undefined

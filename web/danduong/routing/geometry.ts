@@ -18,6 +18,16 @@ export const metres = ([lng1, lat1]: LngLat, [lng2, lat2]: LngLat) => calculateD
 export const _pathLength = (coords: LngLat[]) =>
   coords.reduce((total, at, i) => total + (i ? metres(coords[i - 1]!, at) : 0), 0)
 
+/** The point of a line that lies nearest: its place in the list, and how many metres away. */
+export function nearestPoint(coords: LngLat[], to: LngLat): { at: number; away: number } {
+  let best = { at: 0, away: Infinity }
+  for (const [at, point] of coords.entries()) {
+    const away = metres(point, to)
+    if (away < best.away) best = { at, away }
+  }
+  return best
+}
+
 /** Leaves out points nearer than `minSpacing` metres to the last one taken; the ends stay. */
 export function simplifyRoute(coords: LngLat[], minSpacing: number): LngLat[] {
   if (coords.length <= 2) return coords

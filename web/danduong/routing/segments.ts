@@ -1,6 +1,6 @@
 // Tracks of colleagues as a net of their own: they are linked where their ends lie together.
 import { LEARNED_REACH } from '#danduong/constants'
-import { _pathLength, metres } from './geometry'
+import { _pathLength, metres, nearestPoint } from './geometry'
 import type { LngLat } from './route'
 
 export interface Segment {
@@ -52,23 +52,14 @@ export function buildSegmentGraph(cloudRoutes: { coordinates?: LngLat[] | null }
   return { segments, adj }
 }
 
-const nearestOn = (coords: LngLat[], to: LngLat) => {
-  let best = { at: 0, dist: Infinity }
-  for (const [at, point] of coords.entries()) {
-    const dist = metres(point, to)
-    if (dist < best.dist) best = { at, dist }
-  }
-  return best
-}
-
 /** Along linked segments from near the start to near the destination, the shortest way. */
 export function findSegmentRoute(
   { segments, adj }: SegmentGraph,
   start: LngLat,
   end: LngLat,
 ): { coordinates: LngLat[] } | undefined {
-  const starts = segments.map(({ coords }) => nearestOn(coords, start))
-  const ends = segments.map(({ coords }) => nearestOn(coords, end))
+  const starts = segments.map(({ coords }) => nearestPoint(coords, start))
+  const ends = segments.map(({ coords }) => nearestPoint(coords, end))
   interface State {
     cost: number
     seg: number
@@ -86,19 +77,19 @@ export function findSegmentRoute(
     return from <= to ? coords.slice(from, to + 1) : coords.slice(to, from + 1).reverse()
   }
   for (const [seg, { coords }] of segments.entries()) {
-    const { at, dist } = starts[seg]!
-    if (dist > LEARNED_REACH) continue
+    const { at, away } = starts[seg]!
+    if (away > LEARNED_REACH) continue
     const leave = ends[seg]!
-    if (leave.dist <= LEARNED_REACH) {
+    if (leave.away <= LEARNED_REACH) {
       const line = part(seg, at, leave.at)
-      offer(dist + _pathLength(line) + leave.dist, line)
+      offer(away + _pathLength(line) + leave.away, line)
     }
     for (const [to, name] of [
       [0, 'start'],
       [coords.length - 1, 'end'],
     ] as const) {
       const line = part(seg, at, to)
-      open.push({ cost: dist + _pathLength(line), seg, line, at: name })
+      open.push({ cost: away + _pathLength(line), seg, line, at: name })
     }
   }
   const done = new Set<string>()
@@ -114,9 +105,9 @@ export function findSegmentRoute(
       const { coords } = segments[link.seg]!
       const enter = theirs === 'start' ? 0 : coords.length - 1
       const leave = ends[link.seg]!
-      if (leave.dist <= LEARNED_REACH) {
+      if (leave.away <= LEARNED_REACH) {
         const rest = part(link.seg, enter, leave.at)
-        offer(cost + link.dist + _pathLength(rest) + leave.dist, [...line, ...rest])
+        offer(cost + link.dist + _pathLength(rest) + leave.away, [...line, ...rest])
       }
       const through = part(link.seg, enter, coords.length - 1 - enter)
       const far = theirs === 'start' ? 'end' : 'start'
