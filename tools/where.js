@@ -33,6 +33,8 @@ function* linesOf(path) {
 
 /** At the start of a word, so that "lot" is not found in "plot". */
 const starts = words.map((word) => new RegExp(`(?<![a-z0-9])${word.replace(/[^a-z0-9 ]/g, '.')}`))
+/** People look for "tank refused", "sample field". */
+const asked = (path) => (/\/rules\/.*ts$/.test(path) ? 'refused' : path.startsWith('web/records/') ? 'field' : '')
 /** Rules, records and screens that bear the words as their name come before files that speak of them; "Why …" answers first. */
 const rank = ({ path, line }) => {
   const name = fold(path.split('/').at(-1))
@@ -45,7 +47,7 @@ for (const room of ['web', 'backend', 'tools', 'e2e', 'bench'])
     const path = `${room}/${entry}`
     if (!/\.(ts|js|md)$/.test(path) || /\.test\.ts$|^web\/public/.test(path)) continue
     for (const line of linesOf(path)) {
-      const text = fold(`${path} ${line} ${/\/rules\/.*ts$/.test(path) ? 'refused' : ''}`) // rules say why something is
+      const text = fold(`${path} ${line} ${asked(path)}`)
       const hits = starts.filter((start) => start.test(text)).length
       if (hits) found.push({ hits, path, line: line.replace(/^[\s/*|]+/, '') })
     }

@@ -1,9 +1,10 @@
 // Values of the waste-water page that the company may change.
+import { areas } from '#records/factories'
 
 /** The automatic stations: shown also before they have sent anything. */
 export const stations: Record<string, { name: string; at: [lat: number, lng: number] }> = {
-  'NT-VELOA': { name: 'Trạm nước thải Veloa', at: [11.2271, 106.8002] },
-  'NT-MORITH': { name: 'Trạm nước thải Morith', at: [11.1767, 106.7598] },
+  'NT-VELOA': { name: `Trạm nước thải ${areas.A01}`, at: [11.2271, 106.8002] },
+  'NT-MORITH': { name: `Trạm nước thải ${areas.A02}`, at: [11.1767, 106.7598] },
 }
 
 /** Minutes between two looks at the dashboard and the alerts. */
