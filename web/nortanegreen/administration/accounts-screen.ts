@@ -218,23 +218,11 @@ function danhSach(ctx: NguCanh, me: CarbonAccount | null) {
           nhan: '',
           cuoi: true,
           lay: ({ id }) =>
-            html`<button
-                type="button"
-                class="btn btn-link"
-                data-sua-nd=${id}
-                @click=${() => void moFormNguoiDung(ctx, id)}
-              >
-                Sửa</button
-              ><button
-                type="button"
-                class="btn btn-link text-danger"
-                data-xoa-nd=${id}
-                title=${id === me?.id ? 'Không thể xóa tài khoản đang dùng' : nothing}
-                ?disabled=${id === me?.id}
-                @click=${() => void xoaNguoiDung(ctx, id)}
-              >
-                Xóa
-              </button>`,
+            TP.suaXoa(
+              () => moFormNguoiDung(ctx, id),
+              () => xoaNguoiDung(ctx, id),
+              id === me?.id ? 'Không thể xóa tài khoản đang dùng' : '',
+            ),
         },
       ],
       all,

@@ -263,21 +263,10 @@ export function veHeSoDanXuat(ctx: NguCanh) {
                   nhan: '',
                   cuoi: true,
                   lay: ({ id }) =>
-                    html`<button
-                        type="button"
-                        class="btn btn-link"
-                        data-sua-dx=${id}
-                        @click=${() => void moFormDanXuat(ctx, id)}
-                      >
-                        Sửa</button
-                      ><button
-                        type="button"
-                        class="btn btn-link text-danger"
-                        data-xoa-dx=${id}
-                        @click=${() => void xoaDanXuat(ctx, id)}
-                      >
-                        Xóa
-                      </button>`,
+                    TP.suaXoa(
+                      () => moFormDanXuat(ctx, id),
+                      () => xoaDanXuat(ctx, id),
+                    ),
                 },
               ],
               records,

@@ -215,11 +215,10 @@ const columns = (ctx: NguCanh, usage: Map<string, number>): Cot<Factor>[] => [
     nhan: '',
     cuoi: true,
     lay: ({ id }) =>
-      html`<button type="button" class="btn btn-link" data-sua-ef=${id} @click=${() => void moFormEF(ctx, id)}>
-          Sửa</button
-        ><button type="button" class="btn btn-link text-danger" data-xoa-ef=${id} @click=${() => void xoaEF(ctx, id)}>
-          Xóa
-        </button>`,
+      TP.suaXoa(
+        () => moFormEF(ctx, id),
+        () => xoaEF(ctx, id),
+      ),
   },
 ]
 

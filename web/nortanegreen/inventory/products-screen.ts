@@ -195,10 +195,6 @@ export async function xoaDiaDiem(ctx: NguCanh, id: number) {
   })
 }
 
-const rowActions = (edit: () => void, remove: () => void) =>
-  html`<button type="button" class="btn btn-link" @click=${edit}>Sửa</button
-    ><button type="button" class="btn btn-link text-danger" @click=${remove}>Xóa</button>`
-
 const nhanLoaiDD = (site: CarbonSite) => TP.nhan(LOAI_DIA_DIEM[site.loai ?? 'NHA_MAY'] ?? site.loai, 'mo')
 
 function bangSanPham(ctx: NguCanh) {
@@ -228,9 +224,9 @@ function bangSanPham(ctx: NguCanh) {
           nhan: '',
           cuoi: true,
           lay: ({ id }) =>
-            rowActions(
-              () => void moFormSanPham(ctx, id),
-              () => void xoaSanPham(ctx, id),
+            TP.suaXoa(
+              () => moFormSanPham(ctx, id),
+              () => xoaSanPham(ctx, id),
             ),
         },
       ],
@@ -269,9 +265,9 @@ function bangDiaDiem(ctx: NguCanh) {
           nhan: '',
           cuoi: true,
           lay: ({ id }) =>
-            rowActions(
-              () => void moFormDiaDiem(ctx, id),
-              () => void xoaDiaDiem(ctx, id),
+            TP.suaXoa(
+              () => moFormDiaDiem(ctx, id),
+              () => xoaDiaDiem(ctx, id),
             ),
         },
       ],

@@ -131,6 +131,19 @@ export const TP = {
     </div>`,
   hangSo: (...tiles: unknown[]) => html`<div class="k-kpis mb-3">${tiles}</div>`,
 
+  /** The buttons at the end of a row. `locked`: why it may not go. */
+  suaXoa: (edit: () => unknown, remove: () => unknown, locked = '') =>
+    html`<button type="button" class="btn btn-link" @click=${edit}>Sửa</button
+      ><button
+        type="button"
+        class="btn btn-link text-danger"
+        title=${locked || nothing}
+        ?disabled=${!!locked}
+        @click=${remove}
+      >
+        Xóa
+      </button>`,
+
   nhan: (text: unknown, kind: Loai = '', title?: string) =>
     html`<span class=${BADGES[kind]} title=${title ?? nothing}>${text}</span>`,
   ghiChu: (content: unknown, kind: 'loi' | 'canh-bao' | '' = '') => html`<div class=${NOTES[kind]}>${content}</div>`,

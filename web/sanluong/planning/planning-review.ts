@@ -1,6 +1,7 @@
 // What does not fit in the roadmap, with what it means and what to do about it.
 import { html, nothing } from 'lit-html'
 import { empty } from '#components/screens'
+import { type PlainColumn, table } from '#components/tables/plain-table'
 import type { PlanningLink } from '#records/planning'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { lotKeyNow } from '#sanluong/lots/lot-codes'
@@ -41,68 +42,48 @@ const _hopCanhBao = ({ muc = 'cam', icon, tieuDe, soLieu, nghia, nenLam, bang }:
   </section>`
 
 const two = (value: number) => showNumber(value, 2)
-const list = (heads: readonly string[], rows: unknown) =>
-  html`<div class="card mt-2">
-    <div class="k-scroll qh-list">
-      <table class="table table-hover k-table k-stack k-led mb-0">
-        <thead>
-          <tr>
-            ${heads.map((head) => html`<th class=${head.endsWith('(ha)') ? 'k-num' : ''}>${head}</th>`)}
-          </tr>
-        </thead>
-        <tbody>
-          ${rows}
-        </tbody>
-      </table>
-    </div>
-  </div>`
+const list = <Row>(columns: PlainColumn<Row>[], rows: readonly Row[], press?: (row: Row) => unknown) =>
+  html`<div class="card mt-2">${table({ columns, rows, press, height: '24rem' })}</div>`
+const goLo = ({ ma }: { ma: string }) => SanluongQuyHoach.goLo(ma)
 
 const _bangLech = (rows: PlanningReview['apart']) =>
   list(
-    ['Mã lô', 'Tổng các phần (ha)', 'Sổ kiểm kê (ha)', 'Lệch (ha)'],
-    rows.map(
-      ({ ma, parts, so, lech }) =>
-        html`<tr class="qh-go" @click=${() => SanluongQuyHoach.goLo(ma)}>
-          <td>${lotButton(ma)}</td>
-          <td class="k-num" data-label="Tổng các phần (ha)">${two(parts)}</td>
-          <td class="k-num" data-label="Sổ kiểm kê">${two(so)}</td>
-          <td class="k-num text-warning-emphasis k-lead" data-label="ha lệch">
-            <b>${lech > 0 ? '+' : ''}${two(lech)}</b>
-          </td>
-        </tr>`,
-    ),
+    [
+      { label: 'Mã lô', show: ({ ma }) => lotButton(ma) },
+      { label: 'Tổng các phần (ha)', number: true, show: ({ parts }) => two(parts) },
+      { label: 'Sổ kiểm kê (ha)', number: true, show: ({ so }) => two(so) },
+      {
+        label: 'Lệch (ha)',
+        number: true,
+        phone: 'first',
+        show: ({ lech }) => html`<b class="text-warning-emphasis">${lech > 0 ? '+' : ''}${two(lech)}</b>`,
+      },
+    ],
+    rows,
+    goLo,
   )
 
 const missing = (rows: PlanningReview['missing']) =>
   list(
-    ['Mã trong lộ trình', 'Diện tích (ha)', 'Có lẽ là lô', 'Diện tích lô (ha)', 'Năm trồng', 'Căn cứ'],
-    rows.map(
-      ({ ma, dt, goiY }) =>
-        html`<tr class=${goiY ? 'qh-go' : ''} @click=${() => goiY && SanluongQuyHoach.goLo(goiY.ma)}>
-          <td><b>${ma}</b></td>
-          <td class="k-num k-lead" data-label="ha">${two(dt)}</td>
-          ${
-            goiY
-              ? html`<td data-label="Có lẽ là">${lotButton(goiY.ma)}</td>
-                  <td class="k-num" data-label="ha">${two(goiY.dt)}</td>
-                  <td>${goiY.datTrong ? 'đất trống' : goiY.namTrong}</td>
-                  <td>${goiY.khopDT ? 'khớp diện tích' : 'lô duy nhất có mã này'}</td>`
-              : html`<td colspan="4" class="text-secondary">không đủ căn cứ để gợi ý</td>`
-          }
-        </tr>`,
-    ),
+    [
+      { label: 'Mã trong lộ trình', show: ({ ma }) => html`<b>${ma}</b>` },
+      { label: 'Diện tích (ha)', number: true, phone: 'first', show: ({ dt }) => two(dt) },
+      { label: 'Có lẽ là lô', show: ({ goiY }) => (goiY ? lotButton(goiY.ma) : 'không đủ căn cứ để gợi ý') },
+      { label: 'Diện tích lô (ha)', number: true, show: ({ goiY }) => goiY && two(goiY.dt) },
+      { label: 'Năm trồng', show: ({ goiY }) => (goiY?.datTrong ? 'đất trống' : goiY?.namTrong) },
+      { label: 'Căn cứ', show: ({ goiY }) => goiY && (goiY.khopDT ? 'khớp diện tích' : 'lô duy nhất có mã này') },
+    ],
+    rows,
   )
+
+const area = {
+  label: 'Diện tích (ha)',
+  number: true,
+  phone: 'first',
+  show: ({ dt }: { dt: number }) => two(dt),
+} as const
 const plain = (rows: readonly { ma: string; dt: number }[]) =>
-  list(
-    ['Mã lô', 'Diện tích (ha)'],
-    rows.map(
-      ({ ma, dt }) =>
-        html`<tr class="qh-go" @click=${() => SanluongQuyHoach.goLo(ma)}>
-          <td>${lotButton(ma)}</td>
-          <td class="k-num k-lead" data-label="ha">${two(dt)}</td>
-        </tr>`,
-    ),
-  )
+  list([{ label: 'Mã lô', show: ({ ma }) => lotButton(ma) }, area], rows, goLo)
 
 /** Gardens in the hands of outsiders: read once, when the review is first looked at. */
 let asked = false
@@ -162,16 +143,7 @@ export function review(rows: readonly PlanningLink[]) {
       soLieu: `${found.undated.length} dự án · ${hectares(found.undated)}`,
       nghia: 'Phần đất này sẽ thu hồi nhưng chưa biết khi nào, nên không vào biểu đồ của năm nào.',
       nenLam: 'Bổ sung năm bàn giao trong file lộ trình khi có quyết định.',
-      bang: list(
-        ['Dự án', 'Diện tích (ha)'],
-        found.undated.map(
-          ({ duAn, dt }) =>
-            html`<tr>
-              <td>${duAn}</td>
-              <td class="k-num k-lead" data-label="ha">${two(dt)}</td>
-            </tr>`,
-        ),
-      ),
+      bang: list([{ label: 'Dự án', long: true, show: ({ duAn }) => duAn }, area], found.undated),
     })
   if (found.bare.length)
     boxes.push({

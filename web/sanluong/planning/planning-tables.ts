@@ -107,7 +107,7 @@ export function byLot(rows: readonly PlanningLink[]) {
           rows: paper.matches ? all : all.slice(0, ROWS),
           more,
           rest: 'lô',
-          rowClass: ({ laConLai }) => (laConLai ? 'table-success qh-go' : 'qh-go'),
+          rowClass: ({ laConLai }) => (laConLai ? 'table-success' : ''),
           press: ({ maLo }) => SanluongQuyHoach.goLo(maLo),
           height: '60vh',
         })}
