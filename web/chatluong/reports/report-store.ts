@@ -24,7 +24,9 @@ import {
   doc,
   getDocs,
   getDocsFromServer,
+  onSnapshot,
   query,
+  type QuerySnapshot,
   runTransaction,
   type Transaction,
   where,
@@ -68,6 +70,28 @@ export function inPeriod(reports: readonly QualityReport[], from: string, to: st
   ]
 }
 
+const reportsOf = (type: QualityReport['type']) => query(collection(db, QUALITY_REPORTS), where('type', '==', type))
+function fill({ docs }: QuerySnapshot) {
+  const all = docs.map((one) => ({ ...complete(QUALITY_REPORT_HELD, one.data()), id: one.id }))
+  refill(_qcReports, inPeriod(all, reportList.from, reportList.to))
+  reportList.failed = false
+}
+
+let followed: QualityReport['type'] | undefined
+let stop = () => {}
+/** Who approves has the list open while others hand in. */
+function follow(type: QualityReport['type']) {
+  if (followed === type) return
+  stop()
+  followed = type
+  const next = (now: QuerySnapshot) => {
+    if (now.metadata.fromCache) return
+    fill(now)
+    redraw()
+  }
+  stop = onSnapshot(reportsOf(type), next, () => (followed = undefined))
+}
+
 let turn = 0
 /** Nobody chose it: on a page that stays open the period goes on with the days. */
 let usualEnd = ''
@@ -79,11 +103,10 @@ export async function loadQualityReports() {
   reportList.loading = true
   redraw()
   try {
-    const { docs } = answered(await getDocs(query(collection(db, QUALITY_REPORTS), where('type', '==', type))))
+    const found = answered(await getDocs(reportsOf(type)))
     if (own !== turn) return // meanwhile something else was chosen
-    const all = docs.map((one) => ({ ...complete(QUALITY_REPORT_HELD, one.data()), id: one.id }))
-    refill(_qcReports, inPeriod(all, reportList.from, reportList.to))
-    reportList.failed = false
+    fill(found)
+    follow(type)
   } catch (error) {
     if (own !== turn) return
     refill(_qcReports, [])

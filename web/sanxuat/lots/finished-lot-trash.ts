@@ -48,19 +48,19 @@ export async function restoreLot(id: string) {
   if (!SxPerm.guard('donggoi', 'delete')) return
   const lot = deletedLots().find((one) => one.id === id)
   try {
+    let again = ''
     if (lot) {
       await loadLots() // what was packed meanwhile, also elsewhere
       const name = (one: FinishedLot) =>
         [one.factory || modules.currentFactory, lotCode(one), one.product ?? '', lotYear(one)].join('|')
-      const again = lots.some((one) => one.id !== id && !one.deletedAt && name(one) === name(lot))
-      const question = `⚠ Số lô "${lotCode(lot)}" (${lot.product ?? ''}) ĐÃ được DÙNG LẠI cho lô khác sau khi bạn xóa.
+      if (lots.some((one) => one.id !== id && !one.deletedAt && name(one) === name(lot)))
+        again = `⚠ Số lô "${lotCode(lot)}" (${lot.product ?? ''}) ĐÃ được DÙNG LẠI cho lô khác sau khi bạn xóa.
 
 Lô khôi phục sẽ nhận số tiếp theo để không trùng mã lô.
 
-Vẫn khôi phục?`
-      if (again && !(await showConfirm(question))) return
+`
     }
-    if (!(await showConfirm('Khôi phục lô này về Sổ Lô Thành Phẩm?'))) return
+    if (!(await showConfirm(`${again}Khôi phục lô này về Sổ Lô Thành Phẩm?`))) return
     let code = lot ? lotCode(lot) : id
     if (lot) {
       const restored = await unbinLot(lot)
