@@ -15,11 +15,12 @@ import { missingOf, statusOf } from '#chatluong/verdicts/core/lot-status'
 import { lotsOfDay } from '#chatluong/reports/core/report-lots-rules'
 import { reportLotOf } from '#chatluong/reports/core/summary-report'
 import { setCurrentUser } from '#utils/current-user'
+import { today } from '#utils/dates'
 import { db, deleteDoc, doc, setDoc } from '#utils/db'
 import { fileAt, getDownloadURL } from '#utils/server/files'
 import { modules } from '#utils/modules'
 import { byNumber } from './report-lots'
-import { changeReport, inPeriod, stepOf, storeFile } from './report-store'
+import { _qcReports, changeReport, inPeriod, loadQualityReports, stepOf, storeFile } from './report-store'
 
 const initial = { ...qualityApprovalConfig }
 afterEach(() => {
@@ -88,6 +89,14 @@ test('the list has the period, newest first, then what else waits for approval',
     report({ id: 'undated' }),
   ]
   expect(inPeriod(all, '2026-12-01', '2026-12-31').map(({ id }) => id)).toEqual(['b', 'a', 'auto'])
+})
+
+test('who has the list open sees at once what a colleague hands in', async () => {
+  const { documents } = await withBackend()
+  await loadQualityReports()
+  const { id: _, ...handedIn } = report({ sampleDate: today(), status: 'PENDING_APPROVAL' })
+  documents.set(`${QUALITY_REPORTS}/new`, handedIn)
+  await expect.poll(() => _qcReports.map(({ id }) => id)).toEqual(['new'])
 })
 
 test('settings of approval: odd values count as none, and two administrators keep each other’s changes', async () => {
