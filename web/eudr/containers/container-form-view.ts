@@ -8,7 +8,7 @@ import { selectField } from '#components/fields/select-field'
 import { starred } from '#components/fields/starred'
 import { showToast } from '#components/toast'
 import { type ContainerStatus, containerStatus } from '#records/containers'
-import { slotQuota } from '#eudr/containers/core/container-plan'
+import { placeText, slotQuota } from '#eudr/containers/core/container-plan'
 import { book as lotBook, lotStore, sources } from '#eudr/lots/lot-store'
 import { EudrAccess } from '#eudr/access'
 import { settledNotice } from '#eudr/settled-notice'
@@ -76,7 +76,7 @@ function progress() {
   const { units } = totals()
   const target = plan?.target ?? 0
   const share = target ? Math.min(100, Math.round((units / target) * 100)) : 0
-  const place = `CONT ${open.seq}/${plan?.soCont || 1}`
+  const place = placeText(open.seq, plan?.soCont)
   const look = !target ? 'bg-secondary' : units === target ? 'bg-success' : units > target ? 'bg-danger' : 'bg-primary'
   const state_ =
     units === target
@@ -112,7 +112,7 @@ function summary() {
   const { plan, open } = state!
   const { units, kg, bad } = totals()
   const target = plan?.target ?? 0
-  const place = `CONT ${open.seq}/${plan?.soCont || 1}`
+  const place = placeText(open.seq, plan?.soCont)
   const against = !target
     ? ''
     : units === target
@@ -174,7 +174,7 @@ function body() {
 let dialog: ReturnType<typeof openDialog> | undefined
 
 const title = ({ seq, saved }: Draft) =>
-  `${saved ? 'Sửa Container' : 'Thêm Container'} — CONT ${seq}/${state?.plan?.soCont || 1}`
+  `${saved ? 'Sửa Container' : 'Thêm Container'} — ${placeText(seq, state?.plan?.soCont)}`
 
 export async function openModal(id?: string) {
   if (!EudrAccess.guard(id ? 'containers:edit' : 'containers:create')) return

@@ -12,7 +12,7 @@ import { type Container, containerStatus } from '#records/containers'
 import type { Instruction } from '#records/orders'
 import { book as statementBook } from '#eudr/dds/statement-store'
 import { EudrChannels } from '#eudr/channels'
-import { containerPlan } from '#eudr/containers/core/container-plan'
+import { containerPlan, placeText } from '#eudr/containers/core/container-plan'
 import { suggestions } from '#eudr/containers/core/container-suggestions'
 import { linesOf } from '#eudr/containers/core/shipped'
 import { EudrToll } from '#eudr/toll/toll'
@@ -124,14 +124,12 @@ function suggested(container: Container) {
     )}`
 }
 
-/** Two people may have packed the same slot: the plan tells them apart, as in the form. */
-const ofInstruction = (container: Container, instruction: Instruction) =>
-  html`<b>${instruction.diCode}</b>${
-      container.contSeq
-        ? ` · CONT ${containerPlan(instruction, containers, container.id).seq}/${instruction.soCont || 1}`
-        : ''
-    }
+function ofInstruction(container: Container, instruction: Instruction) {
+  // Two people may have packed the same slot: the plan tells them apart, as in the form.
+  const { seq, soCont } = containerPlan(instruction, containers, container.id)
+  return html`<b>${instruction.diCode}</b>${container.contSeq ? ` · ${placeText(seq, soCont)}` : ''}
     <div class="text-secondary">${container.orderCode || instruction.orderCode}</div>`
+}
 
 function nameCell(container: Container) {
   const { containerCode, containerNo, sealCode, billNo, origin, tollPartnerId = '' } = container

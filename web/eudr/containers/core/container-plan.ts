@@ -72,6 +72,10 @@ export function containerPlan(
   return { bpc, tong, khac, conLai, target, seq, soCont, co: own.length, slots }
 }
 
+/** Who packs more containers than were planned reads so. */
+export const placeText = (seq: number, planned = 0) =>
+  `CONT ${seq}/${planned || 1}${planned && seq > planned ? ' (ngoài kế hoạch)' : ''}`
+
 /** The last planned container takes what the full ones leave; one beyond the plan may be filled up. */
 export const slotQuota = ({ bpc, tong, soCont }: Pick<ContainerPlan, 'bpc' | 'tong' | 'soCont'>, seq: number) =>
   seq === soCont ? Math.min(bpc, Math.max(0, tong - bpc * (soCont - 1))) : bpc
