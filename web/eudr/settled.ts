@@ -148,8 +148,8 @@ export function lacksTruck(was: readonly Fill[] = [], is: readonly Fill[] = []):
 export function intakesStay(id: string, was: readonly Fill[] = [], is: readonly Fill[] = [], find: Find): string {
   const isLost = (day = '') => lacksTruck(before(was, day), before(is, day))
   if (!was.some(({ date }) => isLost(date))) return ''
-  const held = live<FinishedLot>(find(FINISHED_LOTS, 'blendingRefs', 'array-contains', id)).find(
+  const held = live<FinishedLot>(find(FINISHED_LOTS, 'blendingRefs', 'array-contains', id)).filter(
     (lot) => lotSettled(lot, find) && isLost(lot.productionDate),
   )
-  return held ? `lô ${held.code ?? held.id}` : ''
+  return held.length ? `lô ${held.map(({ code, id }) => code ?? id).join(', ')}` : ''
 }

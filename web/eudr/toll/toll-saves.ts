@@ -31,7 +31,7 @@ import { type BatchOperation, FirestoreService } from '#utils/documents/firestor
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
-import { firstSettled } from '#utils/documents/settled-now'
+import { settledNow } from '#utils/documents/settled-now'
 import { refuseUnread } from '#utils/together/unread'
 import { whenSaved } from '#utils/documents/when-saved'
 
@@ -170,8 +170,12 @@ export async function declaredBefore(partner: string, receiptId: string): Promis
   const lots = await Promise.all(
     bins.map(({ id }) => FirestoreService.getDocs(FINISHED_LOTS, { where: [['blendingRefs', 'array-contains', id]] })),
   )
-  const held = await firstSettled(lotSettled, lots.flat() as unknown as FinishedLot[])
-  return held ? `lô ${held.record.code} (${held.by})` : ''
+  const read = new Map()
+  const held = lots.flat().map(async (lot) => {
+    const settled = await settledNow(lotSettled, lot as unknown as FinishedLot, read)
+    return settled ? `lô ${lot.code} (${settled.by})` : []
+  })
+  return [...new Set((await Promise.all(held)).flat())].join(', ')
 }
 
 export const removeReceipt = (partner: string, id: string) =>
