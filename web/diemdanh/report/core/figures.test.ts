@@ -28,8 +28,8 @@ test('a period’s check-ins: only those of people with a team count, older reco
     ],
   })
   expect(figures.top.map(({ id, rate }) => [id, rate])).toEqual([
-    ['binh', '100.0'],
-    ['an', '50.0'],
+    ['binh', '100,0'],
+    ['an', '50,0'],
   ])
   expect([offlineRate(figures).toFixed(1), figures.hours[8], figures.methods.MANUAL_OVERRIDE]).toEqual(['66.7', 1, 1])
 })

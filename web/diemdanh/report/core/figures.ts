@@ -1,6 +1,7 @@
 // What the report says of a period's check-ins: figures, methods, hours, and who is on time.
 import type { Checkin } from '#records/checkins'
 import { addDays, dayOf, timeOf, today } from '#utils/dates'
+import { showNumber } from '#utils/numbers'
 
 export type Range = 'today' | 'week' | 'month' | 'all'
 /** Business days, both included. */
@@ -22,7 +23,7 @@ export interface Performer {
   code?: string
   total: number
   onTime: number
-  /** Percent, one decimal. */
+  /** Percent, as it is shown. */
   rate: string
 }
 export interface Figures {
@@ -71,7 +72,7 @@ export function figuresOf(records: readonly Checkin[], people: ReadonlySet<strin
     top: [...persons.values()]
       .sort((a, b) => b.onTime / b.total - a.onTime / a.total)
       .slice(0, 10)
-      .map((one) => ({ ...one, rate: ((one.onTime / one.total) * 100).toFixed(1) })),
+      .map((one) => ({ ...one, rate: showNumber((one.onTime / one.total) * 100, 1) })),
   }
 }
 
