@@ -82,8 +82,12 @@ export function findSites(query: string, sites: Site[], from?: Lot['center']): S
   if (!found.length) found = sites
   const asked = _sNorm(query)
   const kind = asked.includes('nha may') ? 'nhamay' : asked.includes('cong ty') ? 'congty' : ''
+  // "Nhà máy Veloa" is not "Nhà máy Ly Tâm Veloa", however near that one lies.
+  const named = found.filter(({ ten }) => asked.includes(_sNorm(ten)))
   const ofKind = found.filter(({ loai }) => loai === kind)
-  return (ofKind.length ? ofKind : found).map((site) => siteResult(site, from)).sort(nearestFirst)
+  return ([named, ofKind].find(({ length }) => length) ?? found)
+    .map((site) => siteResult(site, from))
+    .sort(nearestFirst)
 }
 /** A site may be called by a name that says nothing of sites: "Đội sản xuất Jalvo". */
 export function namedSites(query: string, sites: Site[], from?: Lot['center']) {

@@ -114,11 +114,13 @@ test('sites are found by their names; "nhà máy" means factories, the nearest f
     site('congty', 'congty', 'Trụ sở Công ty', 11),
     site('nm:A1', 'nhamay', 'Nhà máy Mơ', 11.5),
     site('nm:A2', 'nhamay', 'Nhà máy Lim', 11.2),
+    site('nm:A3', 'nhamay', 'Nhà máy Ly Tâm Mơ', 11.9),
     site('dv:1', 'doi', 'Đội sản xuất Veloa', 11.1),
   ]
   const ids = (query: string, from?: [number, number]) => findSites(query, sites, from).map(({ ts }) => ts!.id)
-  expect(ids('nhà máy', [11, 106])).toEqual(['nm:A2', 'nm:A1'])
-  expect(ids('nha may')).toEqual(['nm:A1', 'nm:A2'])
+  expect(ids('nhà máy', [11, 106])).toEqual(['nm:A2', 'nm:A1', 'nm:A3'])
+  expect(ids('nha may')).toEqual(['nm:A1', 'nm:A2', 'nm:A3'])
+  expect(ids('đến nhà máy Mơ', [12, 106])).toEqual(['nm:A1']) // the other one is nearer
   expect(ids('trụ sở đội Veloa')).toEqual(['dv:1'])
   expect(['trụ sở công ty', 'Văn phòng công ty'].map((query) => ids(query, [11.1, 106]))).toEqual([
     ['congty'],

@@ -171,7 +171,7 @@ export const page = () =>
       <h1 class="k-title">Trang cũ<small>${settings.companyName}</small></h1>
       <div id="appHeader" class="hidden" style="display:none">
         <div class="d-flex align-items-center gap-2">
-          <span class="badge rounded-pill text-bg-light fs-6" id="userAvatar" aria-hidden="true"></span>
+          <span class="k-avatar" id="userAvatar" aria-hidden="true"></span>
           <span class="lh-sm d-none d-md-inline"
             ><b id="loggedInName"></b><small class="d-block" id="loggedInRole"></small
           ></span>
