@@ -79,6 +79,8 @@ test.each([
   button.dispatchEvent(press('pointerdown', 100, 100))
   button.dispatchEvent(press('pointermove', 100 + right, 100 + down))
   button.dispatchEvent(press('pointerup', 100 + right, 100 + down))
+  expect(tap).not.toHaveBeenCalled() // else the click would hit what the tap has opened
+  button.dispatchEvent(new MouseEvent('click', { detail: 1 }))
   expect(tap).toHaveBeenCalledTimes(taps)
   expect(!!localStorage.getItem('hoiai_vitri_v1')).toBe(!taps)
   localStorage.clear()

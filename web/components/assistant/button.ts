@@ -48,6 +48,7 @@ export function datViTri(button: HTMLElement, place: Place | undefined) {
 /** `dropped`: it stands elsewhere now. */
 export function keoTha(button: HTMLElement, tap: () => void, dropped = () => {}) {
   let press: { id: number; x: number; y: number; left: number; top: number; dragging: boolean } | undefined
+  let wasDragged = false
   const end = () => {
     press = undefined
     button.classList.remove('hoiai-keo')
@@ -56,6 +57,7 @@ export function keoTha(button: HTMLElement, tap: () => void, dropped = () => {})
     if (event.pointerType === 'mouse' && event.button !== 0) return
     const { left, top } = button.getBoundingClientRect()
     button.setPointerCapture(event.pointerId) // a quick hand leaves the button before it has moved
+    wasDragged = false
     press = { id: event.pointerId, x: event.clientX, y: event.clientY, left, top, dragging: false }
   })
   button.addEventListener('pointermove', (event) => {
@@ -74,20 +76,16 @@ export function keoTha(button: HTMLElement, tap: () => void, dropped = () => {})
     const { dragging } = press
     const { left, top } = button.getBoundingClientRect()
     end()
-    if (!dragging) return tap()
+    if (!dragging) return
+    wasDragged = true
     keepOnDevice(KHOA_VT, { x: left / innerWidth, y: top / innerHeight })
     dropped()
   })
   button.addEventListener('pointercancel', (event) => {
     if (press?.id === event.pointerId) end()
   })
-  button.addEventListener('keydown', (event) => {
-    if (event.key !== 'Enter' && event.key !== ' ') return
-    event.preventDefault()
-    tap()
-  })
-  // Screen readers press without a pointer.
-  button.addEventListener('click', (event) => {
-    if (event.detail === 0) tap()
+  // Not before the click: what opens under the finger would get it. Keys click without a pointer.
+  button.addEventListener('click', ({ detail }) => {
+    if (!detail || !wasDragged) tap()
   })
 }
