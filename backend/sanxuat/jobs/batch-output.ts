@@ -11,15 +11,15 @@ import { type Personnel, PERSONNEL } from '#records/personnel'
 import type { TimelineEntry } from '#records/production-stages'
 import { QUALITY_TESTS } from '#records/quality-tests'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
-import { baleLines, lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
+import { baleLines, heldOf, lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
 import { batchCode, runOf } from '#sanxuat/batches/core/batch-tanks'
 import { afterTreatment } from '#sanxuat/batches/core/shared-latex'
-import { baleWeightOfLot } from '#sanxuat/lots/core/finished-lots'
+import { baleWeightOfLot, lotBales } from '#sanxuat/lots/core/finished-lots'
 import { batchSpans } from '#sanxuat/material-balance/core/tank-balance'
 import { batchDay, batchesBeside, troughsInUse, troughsOf } from '#sanxuat/rolling/core/troughs'
 import { userName } from '#utils/current-user'
 import { isDay } from '#utils/dates'
-import { showNumber } from '#utils/numbers'
+import { showNumber, sum } from '#utils/numbers'
 import { correct } from '#backend/jobs/correct'
 import { onChange, onWrite } from '#backend/jobs/index'
 
@@ -31,7 +31,7 @@ function settle({ documents }: Backend, id: string) {
   if (!batch || batch.deletedAt) return
   const lots = documents.list(FINISHED_LOTS, { where: [[joinPath(['hoBanh', id]), '>', 0]] })
   const held = lotsOfTanks(lots.map((lot) => ({ ...lot.data, id: lot.id }))).get(id) ?? []
-  const outputWeight = Math.round(held.reduce((sum, { lot, bales }) => sum + bales * baleWeightOfLot(lot), 0))
+  const outputWeight = Math.round(sum(heldOf(batch, held).map(({ lot, bales }) => bales * baleWeightOfLot(lot))))
   const packed = !!held.length && baleLines(batch, held).every(({ remain }) => remain <= 0)
   const finished = !!batch.hoChot && packed
   const status = finished ? 'completed' : batch.status === 'completed' ? 'taodong_done' : batch.status
@@ -42,11 +42,10 @@ function settle({ documents }: Backend, id: string) {
 onWrite(FINISHED_LOTS, ({ backend, before, after }) => {
   const shares = (lot: object | null) =>
     (lot && !('deletedAt' in lot && lot.deletedAt) ? ((lot as FinishedLot).hoBanh ?? {}) : {}) as Held
-  const weight = (lot: object | null) => (lot ? baleWeightOfLot(lot as FinishedLot) : 0)
+  const size = (lot: object | null) => (lot ? `${baleWeightOfLot(lot as FinishedLot)} ${lotBales(lot)}` : '')
   const [was, now] = [shares(before), shares(after)]
   for (const id of new Set([...Object.keys(was), ...Object.keys(now)]))
-    if (wholeNumber(was[id]) !== wholeNumber(now[id]) || (now[id] && weight(before) !== weight(after)))
-      settle(backend, id)
+    if (wholeNumber(was[id]) !== wholeNumber(now[id]) || (now[id] && size(before) !== size(after))) settle(backend, id)
 })
 
 /** What says how many bales there are, and whether the tank is closed. */

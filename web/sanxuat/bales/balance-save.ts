@@ -11,7 +11,7 @@ import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-ba
 import type { ExtraBales } from '#records/production-stages'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { balesOf, wholeNumber } from '#sanxuat/bales/core/bales'
-import { lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
+import { heldOf, lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
 import { lotCode } from '#sanxuat/lots/core/finished-lots'
 import { hasLeft, splitKey, withoutShift } from '#sanxuat/bales/core/tank-balance'
 import { expectedTrolleys } from '#sanxuat/bales/core/tank-trolleys'
@@ -141,7 +141,7 @@ async function fewerThanPacked(batch: ProductionBatch, next: ProductionBatch): P
   const holding = where(new FieldPath('hoBanh', batch.id), '>', 0)
   const found = await getDocs(query(collection(db, FINISHED_LOTS), holding)).catch(() => undefined)
   const lots = found?.docs.map((one) => ({ ...one.data(), id: one.id }) as FinishedLot) ?? []
-  const held = lotsOfTanks(lots).get(batch.id) ?? []
+  const held = heldOf(next, lotsOfTanks(lots).get(batch.id))
   const packed = sum(held.map((one) => one.bales))
   const codes = held.map(({ lot }) => lotCode(lot)).join(', ')
   return packed > bales

@@ -17,25 +17,13 @@ async function lotsWith(tank: string) {
   return docs.map((one) => ({ ...one.data(), id: one.id }) as FinishedLot)
 }
 
-/** First the batch: lots that others write after that change it, and the commit fails. */
-async function tankOf(transaction: Transaction, id: string) {
-  const batch = (await transaction.get(doc(db, PRODUCTION_BATCHES, id))).data() as ProductionBatch | undefined
-  const held = lotsOfTanks(await lotsWith(id)).get(id) ?? []
-  return { batch, held, lines: batch ? baleLines(batch, held) : [] }
-}
-
-/** Bales of a grade that no lot holds. */
+/** Bales of a grade that no lot holds. First the batch: lots that others write after that change it, and the commit fails. */
 export async function leftIn(transaction: Transaction, id: string, product?: string) {
-  const { batch, lines } = await tankOf(transaction, id)
+  const batch = (await transaction.get(doc(db, PRODUCTION_BATCHES, id))).data() as ProductionBatch | undefined
   if (!batch || batch.deletedAt) throw new Error('Hồ vừa bị xóa. Xem lại rồi làm lại.')
+  const lines = baleLines(batch, lotsOfTanks(await lotsWith(id)).get(id))
   const left = sum(lines.map(({ grade, remain }) => (!product || gradeKey(grade) === gradeKey(product) ? remain : 0)))
   return { left, name: batch.batchNo || id }
-}
-
-/** Bales that lots hold and the tank never gave: its count was lowered since. */
-async function neverGiven(transaction: Transaction, id: string) {
-  const { held, lines } = await tankOf(transaction, id)
-  return Math.max(0, sum(held.map(({ bales }) => bales)) - sum(lines.map(({ banh }) => banh)))
 }
 
 /**
@@ -65,25 +53,15 @@ function recounted(hoBanh: Readonly<Record<string, number>>, difference: number)
 }
 
 /**
- * The bales by tank after the lot's count was corrected. Bales taken out are not left in their tank again, as they may have gone
- * into another lot; first go those that it never gave. Those added are taken from what the lot's own tank has left. A
- * compartment's bales are typed with the lot, and follow it.
+ * The bales by tank after the lot's count was corrected. Bales taken out are not left in their tank again: they may have gone into
+ * another lot, or were never there (`heldOf`). Those added are taken from what the lot's own tank has left. A compartment's
+ * bales are typed with the lot, and follow it.
  */
 export async function balesAfter(transaction: Transaction, lot: FinishedLot, bales: number) {
   const { hoBanh = {}, blendingRefs = [] } = lot
   const difference = bales - (lotBales(lot) ?? 0)
   const [largest = ''] = Object.keys(hoBanh).sort((one, other) => hoBanh[other]! - hoBanh[one]!)
   if (blendingRefs.includes(largest)) return recounted(hoBanh, difference)
-  if (difference < 0) {
-    const next = { ...hoBanh }
-    let out = -difference
-    for (const [id, share] of Object.entries(hoBanh)) {
-      const gone = Math.min(out, share, await neverGiven(transaction, id))
-      next[id] = share - gone
-      out -= gone
-    }
-    return next
-  }
   const added = Math.min(difference, bales - sum(Object.values(hoBanh)))
   if (!largest || added <= 0) return hoBanh
   const { left } = await leftIn(transaction, largest, lotGrade(lot))

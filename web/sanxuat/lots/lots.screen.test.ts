@@ -505,21 +505,6 @@ test('ten bales go from one lot into another, in either order: none are left in 
   expect(left()).toEqual([0, 0])
 })
 
-test('a lot is corrected after the count of its tank was lowered: its share of that tank follows', async () => {
-  const lot = { factory: 'A1', product: 'SVR3L', baleTypeId: 'b', batchNM: '1', code: '1K', packDate: '2026-03-02' }
-  const { documents } = await withBackend({
-    ...base,
-    'productionBatches/h1': { factory: 'A1', product: 'SVR3L', soBanhThucTe: 7 },
-    'productionBatches/lowered': { factory: 'A1', product: 'SVR3L', soBanhThucTe: 3 },
-    [`${FINISHED_LOTS}/a`]: { ...lot, year: 2026, totalBales: 12, soBanh: 12, hoBanh: { h1: 7, lowered: 5 } },
-  })
-  await book.loadFinishedLots()
-  await book.openLotModal('a')
-  fill({ flSoBanh: '10' })
-  await agreed(book.saveLot()!)
-  expect(documents.get(`${FINISHED_LOTS}/a`)).toMatchObject({ totalBales: 10, hoBanh: { h1: 7, lowered: 3 } })
-})
-
 test('factories that share a store count each for itself, and give no number twice', async () => {
   const lot = { product: 'SVR3L', materialSource: 'cty', materialSuffix: 'K', year: 2026, productionDate: '2026-03-02' }
   const { documents } = await withBackend({

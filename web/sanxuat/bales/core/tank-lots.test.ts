@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { FinishedLot } from '#records/finished-lots'
 import type { ProductionBatch } from '#records/production-batches'
 import { baleLines, type MappingRow, mappedLots, type PackingGroup, rowProblem, rowsWith } from './tank-lots'
-import { lotsOfTanks, packingGroups, trolleysOfRun } from './tank-lots'
+import { heldOf, lotsOfTanks, packingGroups, trolleysOfRun } from './tank-lots'
 import { shiftGroups } from './tank-balance'
 import { trolleysByTank } from './tank-trolleys'
 
@@ -42,6 +42,14 @@ test('each packed bale is taken off once, from the grade and type that it fits',
   ])
   expect(left(lot('1', 32))).toEqual(['SVR3L a 0', 'SVR5 a 6', 'SVR3L b 2'])
   expect(left(lot('1', 5, { product: 'SVR10' }))).toEqual(['SVR3L a 25', 'SVR5 a 6', 'SVR3L b 4']) // graded down since
+})
+
+test('a lot and its tank are corrected, in either order: the tank gave what was counted last', () => {
+  const corrected = lot('1', 45, { totalBales: 38 }) // of 45, which the tank had by its first count
+  const held = (...lots: FinishedLot[]) => heldOf(batch, lotsOfTanks(lots).get('h')).map(({ bales }) => bales)
+  expect(held(corrected)).toEqual([40])
+  expect(held(lot('1', 45, { totalBales: 45 }))).toEqual([45]) // nobody has looked at the lot yet
+  expect(held(lot('1', 30, { totalBales: 20 }), lot('2', 10, { totalBales: 20 }))).toEqual([30, 10]) // ten went over
 })
 
 const trolley = (trolleyNo: number, timeOut: string) => ({

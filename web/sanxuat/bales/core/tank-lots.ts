@@ -4,11 +4,12 @@ import { gradeKey } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
 import type { ProductionBatch } from '#records/production-batches'
 import { balesByTrolley, balesLeft, balesOf, wholeNumber } from './bales'
-import { lotCode, lotGrade } from '#sanxuat/lots/core/finished-lots'
+import { lotBales, lotCode, lotGrade } from '#sanxuat/lots/core/finished-lots'
 import type { TrolleyBales } from '#sanxuat/lots/core/lot-planner'
 import type { ShiftGroup } from './tank-balance'
 import { expectedTrolleys, homeLine, type TankTrolley, type TankTrolleys } from './tank-trolleys'
 import { batchDay, troughsOf } from '#sanxuat/rolling/core/troughs'
+import { sum } from '#utils/numbers'
 
 // ---- packed and left
 
@@ -96,6 +97,21 @@ export function baleLines(
   }
   for (const line of lines) line.remain = line.banh - line.packed
   return lines
+}
+
+/**
+ * Bales that were taken out of a lot stay with it here, as they may have gone into another one; but not those that the tank
+ * never gave: its count was lowered, too.
+ */
+export function heldOf(batch: Parameters<typeof baleLines>[0], held: readonly HeldBales[] = []): HeldBales[] {
+  const given = sum(baleLines(batch).map(({ banh }) => banh))
+  let more = given && sum(held.map(({ bales }) => bales)) - given
+  return held.map(({ lot, bales }) => {
+    const out = sum(Object.values(lot.hoBanh ?? {}).map(wholeNumber)) - (lotBales(lot) ?? Infinity)
+    const gone = Math.max(0, Math.min(more, bales, out))
+    more -= gone
+    return { lot, bales: bales - gone }
+  })
 }
 
 /** Each tank gives what it has left; what nobody has counted yet belongs to the last one. */

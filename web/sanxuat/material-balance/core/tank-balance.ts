@@ -6,7 +6,7 @@ import type { FinishedLot } from '#records/finished-lots'
 import type { ProductionBatch } from '#records/production-batches'
 import { isCompartment, keyOfAllocation, keyOfRef, ofFactory } from '#eudr/blending/core/tanks'
 import { balesOf, wholeNumber } from '#sanxuat/bales/core/bales'
-import { lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
+import { heldOf, lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
 import { baleWeightOfLot, lotWeight } from '#sanxuat/lots/core/finished-lots'
 import { addDays, daysFrom, today } from '#utils/dates'
 import { readNumber } from '#utils/numbers'
@@ -97,7 +97,10 @@ export function balanceOfDays({ factory, from, to, tanks, batches, lots, baleWei
       0,
     )
     const counted = balesOf(batch) * baleWeight(baleTypeId) + extra
-    const packed = (held.get(batch.id) ?? []).reduce((kg, { lot, bales }) => kg + bales * baleWeightOfLot(lot), 0)
+    const packed = heldOf(batch, held.get(batch.id)).reduce(
+      (kg, { lot, bales }) => kg + bales * baleWeightOfLot(lot),
+      0,
+    )
     row.pb!++
     row.source ||= batch.materialSource ?? ''
     const sum = made.get(row)!
