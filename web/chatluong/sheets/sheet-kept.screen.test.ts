@@ -11,7 +11,7 @@ afterEach(() => {
   modules.currentUser = null
 })
 
-test('what was typed comes back when the phone has ended the page, and not when the person left it', async () => {
+test('what was typed comes back when the page was closed, once', async () => {
   const testDate = '2026-05-12'
   const sample = { batchPKN: '57', grade: 'SVR 3L', chkCB: true, sampleDate: testDate, prepDate: testDate }
   await withBackend({
@@ -32,9 +32,7 @@ test('what was typed comes back when the phone has ended the page, and not when 
   }
   const row = await open()
   row.m1 = 20.1
-  turn(true) // the phone ends the page
+  turn(true) // as it is closed
   expect(await open()).toMatchObject({ m0: 5, m1: 20.1 })
-  turn(true)
-  window.dispatchEvent(new Event('pagehide'))
   expect((await open()).m1 ?? null).toBeNull()
 }, 20_000)

@@ -1,5 +1,5 @@
-// A phone ends pages in the background without a word: what is typed lies on the device while nobody looks at it. Who
-// leaves the page himself was asked, and nothing comes back.
+// What is typed lies on the device while nobody looks at the page, and comes back when it was reloaded, closed or ended by the
+// phone.
 import { showToast } from '#components/toast'
 import type { SheetKind } from '#chatluong/terms/core/indicators'
 import { showDay } from '#utils/dates'
@@ -17,21 +17,12 @@ interface KeptTyping {
 export function keepSheets(kind: SheetKind, typedDays: () => TypedDay[], give: (...day: TypedDay) => void) {
   const KEPT = `qualityTests__typed_${kind}`
   const mine = () => me.id
-  const keepTyped = () => {
-    const days = typedDays()
-    keepOnDevice(KEPT, days.length && mine() ? ({ by: mine(), days } satisfies KeptTyping) : undefined)
-  }
-  let leaving = false
-  document.addEventListener('visibilitychange', () => {
-    if (!document.hidden) keepOnDevice(KEPT, undefined)
-    else if (!leaving) keepTyped()
-  })
-  globalThis.addEventListener?.('pagehide', () => {
-    leaving = true
-    keepOnDevice(KEPT, undefined)
-  })
-  globalThis.addEventListener?.('pageshow', () => (leaving = false))
   let looked = false
+  document.addEventListener('visibilitychange', () => {
+    if (!looked) return // what an earlier page left still waits there
+    const days = document.hidden && mine() ? typedDays() : []
+    keepOnDevice(KEPT, days.length ? ({ by: mine(), days } satisfies KeptTyping) : undefined)
+  })
   function takeKept() {
     if (looked || !mine()) return
     looked = true
