@@ -1,7 +1,8 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { Reference } from '#backend/documents/plain'
 import { withBackend } from '#backend/testing'
 import { collection, db, disableNetwork, doc, enableNetwork, getDocs, setDoc } from '#utils/db'
+import { changed } from '#utils/news'
 import { allSent, isRefused, readMany, readNewest, readWhole } from './whole-collection'
 
 test('gives the same as the SDK, and the same refusal', async () => {
@@ -41,4 +42,20 @@ test('who asks past the SDK waits until the server has what this page has writte
   await enableNetwork(db)
   expect(await asked).toMatchObject({ text: 'Lô 3' })
   await stored
+})
+
+test('nobody goes on waiting for an answer when the line counts as dead', async () => {
+  await withBackend()
+  const silence = vi
+    .spyOn(globalThis, 'fetch')
+    .mockImplementation(
+      (_address, more) =>
+        new Promise((_, fail) => more!.signal!.addEventListener('abort', () => fail(new Error('ended')))),
+    )
+  onTestFinished(() => silence.mockRestore())
+  const asked = readWhole(collection(db, 'cansanluong_lo'))
+  const ended = expect(asked).rejects.toThrow('ended')
+  await vi.waitFor(() => expect(silence).toHaveBeenCalled())
+  changed('line', { there: false })
+  await ended
 })

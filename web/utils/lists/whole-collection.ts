@@ -21,6 +21,7 @@ import {
   where,
 } from '#utils/db'
 import { isServerAway } from '#utils/server/gateway'
+import { onChanged } from '#utils/news'
 import { doubtLine, lineIsSilent, noAnswer } from '#utils/line'
 import { oneText } from '#utils/documents/one-text'
 import { noteWait } from '#utils/reason'
@@ -179,6 +180,8 @@ async function call<Answer>(method: string, body: object, below = ''): Promise<A
   const token = await auth.currentUser?.getIdToken()
   const control = new AbortController()
   const late = setTimeout(() => control.abort(), patience)
+  // Without an answer on a line that counts as dead by now, the device's copy is shown at once.
+  const unheard = onChanged('line', ({ there }) => there || control.abort())
   try {
     const address = `${host}/v1/projects/${app.options.projectId}/databases/(default)/documents${below}:${method}`
     const response = await fetch(address, {
@@ -186,7 +189,7 @@ async function call<Answer>(method: string, body: object, below = ''): Promise<A
       signal: control.signal,
       headers: { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) },
       body: JSON.stringify(body),
-    })
+    }).finally(unheard)
     noteWait(response.status === 429)
     if (isServerAway(response)) throw noAnswer()
     if (!response.ok) throw new ServerRefusal(response.status)
