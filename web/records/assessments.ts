@@ -33,7 +33,7 @@ export interface Inconsistency {
 
 /** Scores go from 0 to 100; null: not judged. */
 export interface Analysis {
-  overallScore: number
+  overallScore: number | null
   externalScore: number | null
   internalScore: number | null
   summary: string
@@ -61,7 +61,7 @@ export interface AssessmentCase {
   caseName: string
   fileName: string
   status: 'in_progress' | 'pending_approval' | 'approved'
-  latestScore: number
+  latestScore: number | null
   /** Also the number of the latest round. */
   totalRounds: number
   createdBy: string
@@ -103,7 +103,7 @@ export interface RoundDiff {
 
 export interface Round {
   roundNumber: number
-  score: number
+  score: number | null
   externalScore: number | null
   internalScore: number | null
   itemCount: number

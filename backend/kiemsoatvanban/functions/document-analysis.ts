@@ -31,11 +31,9 @@ scriptAnswers('kiemsoatvanban', ({ system, text = '', textShared = '' }) => {
     }
     return found
   })
-  const passed = items.filter(({ status }) => status === 'pass').length
-  const overallScore = items.length ? Math.round((100 * passed) / items.length) : 0
   return JSON.stringify({
-    overallScore,
-    externalScore: items.length ? overallScore : null,
+    overallScore: null,
+    externalScore: null,
     internalScore: null,
     summary: NOT_JUDGED,
     items,

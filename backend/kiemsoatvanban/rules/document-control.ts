@@ -61,7 +61,7 @@ function writesCase(ask: Ask) {
   if (!isNow(next.updatedAt)) return false
   if (!round || round.score !== next.latestScore || next.totalRounds !== (doc?.totalRounds ?? 0) + 1) return false
   if (!doc) return next.status === 'in_progress' && signs(ask, next.createdBy, next.createdByName) && !next.approvedBy
-  const status = next.latestScore >= GOOD_SCORE ? 'pending_approval' : 'in_progress'
+  const status = (next.latestScore ?? 0) >= GOOD_SCORE ? 'pending_approval' : 'in_progress'
   return next.status === status && only(ask, 'latestScore', 'totalRounds', 'status', 'updatedAt')
 }
 

@@ -69,6 +69,7 @@ test('batches become one analysis', () => {
     },
   ])
   expect(merged).toMatchObject({ overallScore: 71, externalScore: null, internalScore: null, summary: 'A' })
+  expect(mergeAnswers([{ items: [] }]).overallScore, 'nothing was judged').toBeNull()
   expect(merged.items).toEqual([
     { ...rule, status: 'pass' },
     { ...rule, status: 'fail', detail: '3' },

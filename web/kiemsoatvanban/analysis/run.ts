@@ -105,7 +105,7 @@ export async function runAIAnalysis() {
         }
       : undefined
     displayResults(analysis, { ...selection, _analysisBatchFail })
-    showToast(`Phân tích hoàn tất! Điểm: ${analysis.overallScore}`, 'success')
+    showToast(`Phân tích hoàn tất! Điểm: ${analysis.overallScore ?? 'chưa đánh giá'}`, 'success')
     await goTo('results')
   } catch (error) {
     console.error('[phan-tich]', error)
@@ -141,7 +141,7 @@ export async function runOCRAndAnalysis() {
       return read
     })
     displayResults(analysis)
-    showToast(`Phân tích hoàn tất! Điểm: ${analysis.overallScore}`, 'success')
+    showToast(`Phân tích hoàn tất! Điểm: ${analysis.overallScore ?? 'chưa đánh giá'}`, 'success')
     await goTo('results')
   } catch (error) {
     console.error('[phan-tich]', error)

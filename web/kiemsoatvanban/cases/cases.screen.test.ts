@@ -10,7 +10,7 @@ import { confirmSaveToCase, openCaseSaveDialog } from './save-dialog'
 // Opened late by a case: it would come after the test's window has closed.
 import '#kiemsoatvanban/revisions/history'
 
-const analysis = (overallScore: number, ...items: [key: string, status: string][]): Analysis => ({
+const analysis = (overallScore: number | null, ...items: [key: string, status: string][]): Analysis => ({
   overallScore,
   externalScore: 0,
   internalScore: null,
@@ -59,6 +59,10 @@ test('what has changed since the round before', () => {
     scoreDelta: 20,
   })
   expect(buildRound(now, document1, 2, { score: 50 }).diff).toBeNull()
+  expect(buildRound(analysis(null), document1, 2, first), 'nothing was judged').toMatchObject({
+    score: null,
+    diff: null,
+  })
 })
 
 test('a case goes through its rounds, is approved after a look, and goes with them', async () => {
@@ -88,11 +92,14 @@ test('a case goes through its rounds, is approved after a look, and goes with th
   expect([state()[0], said()]).toEqual(['pending_approval', expect.stringContaining('hãy xem lại')])
   await approveCaseStatus(id)
   expect(state()[0]).toBe('approved')
+  page.currentAnalysis = analysis(null)
+  await addRoundToCase(id)
+  expect(state()).toEqual(['in_progress', 5, null])
   page.currentAnalysis = analysis(79)
   const filing = addRoundToCase(id)
   page.currentAnalysis = analysis(12) // that of another document ends meanwhile
   await filing
-  expect(state()).toEqual(['in_progress', 5, 79])
+  expect(state()).toEqual(['in_progress', 6, 79])
 
   await loadRoundResult(id, '1')
   expect(page.currentAnalysis.overallScore).toBe(85)

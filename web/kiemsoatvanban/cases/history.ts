@@ -49,7 +49,7 @@ const mayDelete = (owner: string | undefined) => me.writes && (me.isAdmin || (!!
 /** What was approved once, only the administrators delete. */
 const mayDeleteCase = ({ createdBy, approvedBy }: Pick<AssessmentCase, 'createdBy' | 'approvedBy'>) =>
   mayDelete(createdBy) && (me.isAdmin || !approvedBy)
-const points = (score: number | undefined) => `${score ?? '--'}/100`
+const points = (score: number | null | undefined) => `${score ?? '--'}/100`
 
 const cases = dataTable<CaseRow>({
   stack: true,

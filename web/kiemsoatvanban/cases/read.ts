@@ -16,7 +16,7 @@ export const NEWEST = 30
 export interface CaseRow extends AssessmentCase {
   id: string
 }
-export type AnalysisRow = { id: string; score: number | undefined } & Omit<
+export type AnalysisRow = { id: string; score: number | null | undefined } & Omit<
   StoredAnalysis,
   'aiAnalysis' | 'extractedText'
 >

@@ -127,7 +127,7 @@ export async function addRoundToCase(caseId: string) {
     transaction.update(caseRef(caseId), {
       latestScore: next.score,
       totalRounds: next.roundNumber,
-      status: next.score >= GOOD_SCORE ? 'pending_approval' : 'in_progress',
+      status: (next.score ?? 0) >= GOOD_SCORE ? 'pending_approval' : 'in_progress',
       updatedAt: serverTimestamp(),
     })
     return { caseName: titleOf(record), previous: before, round: next }

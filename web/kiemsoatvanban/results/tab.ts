@@ -46,7 +46,12 @@ const buttons = () =>
 
 const scores = ({ overallScore, externalScore, internalScore, items }: Analysis) =>
   tiles([
-    { label: 'Điểm tổng thể', value: overallScore, unit: '/100' },
+    {
+      label: 'Điểm tổng thể',
+      value: overallScore,
+      unit: '/100',
+      note: typeof overallScore === 'number' ? '' : 'Chưa đánh giá',
+    },
     { label: 'Theo pháp luật', value: externalScore, unit: '/100' },
     { label: 'Theo văn bản nội bộ', value: internalScore, unit: '/100' },
     ...Object.entries(STATUSES).map(([status, { icon, word }]) => ({

@@ -120,7 +120,7 @@ export function mergeAnswers(answers: readonly Answer[]): Analysis {
   )
   const contradictions = new Map(answers.flatMap(inconsistenciesOf).map((one) => [JSON.stringify(one), one]))
   return {
-    overallScore: mean(answers.map(scoreOf)) ?? 0,
+    overallScore: mean(answers.map(scoreOf)),
     externalScore: mean(answers.map(({ externalScore }) => asScore(externalScore))),
     internalScore: mean(answers.map(({ internalScore }) => asScore(internalScore))),
     summary: [...new Set(summaries)].join('\n'),
@@ -135,7 +135,7 @@ export function readScanAnswer(answer: string): Analysis {
   if (!isAnalysis(found)) throw new Error('Không parse được kết quả AI')
   const { overallScore, externalScore, internalScore, summary } = found
   return {
-    overallScore: asScore(overallScore) ?? 0,
+    overallScore: asScore(overallScore),
     externalScore: asScore(externalScore) || null,
     internalScore: asScore(internalScore) || null,
     summary: typeof summary === 'string' ? summary : '',

@@ -12,9 +12,9 @@ const fingerprintsOf = ({ items }: Analysis): Fingerprint[] =>
     detail: (item.detail ?? '').slice(0, 200),
   }))
 
-function compareRounds(previous: Partial<Round>, now: readonly Fingerprint[], score: number): RoundDiff | null {
-  const before = previous.fingerprints
-  if (!before?.length) return null
+function compareRounds(previous: Partial<Round>, now: readonly Fingerprint[], score: number | null): RoundDiff | null {
+  const { fingerprints: before, score: prevScore = 0 } = previous
+  if (!before?.length || score === null || prevScore === null) return null
   const known = new Set(before.map(({ key }) => key))
   // A rule may be kept in one sentence and broken in another: then it is not put right.
   const isPassed = ({ status }: Fingerprint) => status === 'pass'
@@ -28,7 +28,6 @@ function compareRounds(previous: Partial<Round>, now: readonly Fingerprint[], sc
     else if (status === 'fail' && becomes === 'warning') counts.improvedCount++
     else counts.remainingCount++
   }
-  const prevScore = previous.score ?? 0
   return {
     ...counts,
     newCount: now.filter(({ key, status }) => CALLS_FOR_WORK.has(status) && !known.has(key)).length,
@@ -45,7 +44,7 @@ export function buildRound(
 ): Omit<Round, 'analyzedBy' | 'analyzedByName' | 'analyzedAt'> {
   const fingerprints = fingerprintsOf(analysis)
   const count = (wanted: string) => fingerprints.filter(({ status }) => status === wanted).length
-  const score = analysis.overallScore || 0
+  const score = analysis.overallScore ?? null
   return {
     roundNumber,
     score,

@@ -20,7 +20,7 @@ export function sheetsOf(analysis: Analysis): PlainSheet[] {
       item.quote,
     ]),
     [],
-    ['Điểm tổng thể', overallScore],
+    ['Điểm tổng thể', overallScore ?? 'Chưa đánh giá'],
   ]
   if (externalScore !== null && externalScore !== undefined) rows.push(['Điểm pháp luật', externalScore])
   if (internalScore !== null && internalScore !== undefined) rows.push(['Điểm nội bộ', internalScore])
