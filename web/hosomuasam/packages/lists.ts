@@ -1,9 +1,10 @@
 // What the page reads at its start: the newest packages and the settings, then all packages and their index.
+import { redraw } from '#components/screens'
 import { CAU_HINH_MAC_DINH } from '#hosomuasam/constants'
 import { duTruong, goiMoi } from '#hosomuasam/core/package'
 import { S, xemHet } from '#hosomuasam/page'
 import { C_CH, C_CM, C_GOI, type Goi, type IndexEntry, type ProcurementSettings } from '#records/procurement'
-import { collection, db } from '#utils/db'
+import { collection, db, limit, onSnapshot, orderBy, query, where } from '#utils/db'
 import { instantOf } from '#utils/dates'
 import { whenIdle } from '#utils/page/idle'
 import { me } from '#utils/me'
@@ -56,6 +57,20 @@ async function newest(): Promise<Row[]> {
 
 /** What was changed last, here or elsewhere. */
 export const taiGoiMoiSua = async () => take(await newest(), S.dsGoi)
+
+/** What colleagues save or hand over while the page is open. */
+export const theoDoiGoi = () =>
+  onSnapshot(
+    query(collection(db, C_GOI), ...seen().map((one) => where(...one)), orderBy('sua_luc', 'desc'), limit(1)),
+    ({ docs }) => {
+      take(
+        docs.map((one) => ({ ...one.data(), id: one.id }) as Row),
+        S.dsGoi,
+      )
+      redraw()
+    },
+    console.error,
+  )
 
 export async function taiDsGoi() {
   S.conLai = 'dang_tai'

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { goiMoi } from '#hosomuasam/core/package'
 import { kiemHoaDon } from '#hosomuasam/core/independence'
@@ -12,7 +12,7 @@ import { fromLinkText, toLinkText } from '#utils/page/link-data'
 import { publish } from '#utils/modules'
 import { moGoi, xoaGoi } from './open-package'
 import { taoGoi } from './new-package'
-import { taiDsGoi } from './lists'
+import { taiDsGoi, theoDoiGoi } from './lists'
 
 const stored = (more: Partial<Goi> = {}): Goi => ({
   ...goiMoi(undefined, 'an', '2026-10-01'),
@@ -142,6 +142,14 @@ test('a copy keeps goods and terms, whatever older ones hold, but neither days n
   })
   expect(S.goi?.tm.han).toBeUndefined()
   expect(S.goi?.tao_boi_ten).toBe('An')
+})
+
+test('a package that a colleague hands over is in the open list at once', async () => {
+  const { documents } = await begin({ own: stored(), theirs: stored({ tao_boi: 'binh' }) })
+  await taiDsGoi()
+  onTestFinished(theoDoiGoi())
+  documents.update('hsms_goi/theirs', { tao_boi: 'an', _ver: 2, sua_luc: new Date() })
+  await vi.waitFor(() => expect(S.dsGoi.map(({ id }) => id)).toEqual(['theirs', 'own']))
 })
 
 test('nobody writes in the packages of others, nor past the version', async () => {

@@ -8,7 +8,7 @@ import { narrow } from '#components/page/narrow'
 import { inAddress } from '#components/page/place'
 import { failure, redraw, show, skeleton } from '#components/screens'
 import { toast } from '#hosomuasam/messages'
-import { coChiMuc, taiCauHinh, taiDsGoi, taiGoiMoiSua } from '#hosomuasam/packages/lists'
+import { coChiMuc, taiCauHinh, taiDsGoi, taiGoiMoiSua, theoDoiGoi } from '#hosomuasam/packages/lists'
 import { dongGoi, moGoi, roiGoi } from '#hosomuasam/packages/open-package'
 import { veBen } from '#hosomuasam/packages/sidebar'
 import { veChaoMung } from '#hosomuasam/packages/welcome'
@@ -78,6 +78,7 @@ const frame = (content: unknown) =>
 async function load() {
   const contractors = import('#hosomuasam/contractors/book').then(({ taiNhaThau }) => taiNhaThau())
   await Promise.all([taiCauHinh(), contractors, taiGoiMoiSua()])
+  theoDoiGoi()
   const rest = taiDsGoi().catch(console.error).then(redraw)
   coChiMuc().catch(console.error) // asked for again with the first package that is opened
   const isListed = () => S.dsGoi.some(({ id }) => id === linked)
