@@ -8,7 +8,7 @@ import { showToast } from '#components/toast'
 import { getDoerName, getPersonName } from '#iso/names'
 import { openSignDocument } from '#iso/operations'
 import { docOf, personOf, isIsoAdmin } from '#iso/page'
-import { lastPerson, personItemsOf, rememberPerson } from '#iso/pickers/people'
+import { approverItemsOf, lastPerson, personItemsOf, rememberPerson } from '#iso/pickers/people'
 import type { IsoDocument } from '#records/iso-documents'
 import { inVain } from '#records/personnel'
 import { me } from '#utils/me'
@@ -60,8 +60,10 @@ export function openWfActionModal(id: string, step: Step) {
   const form = forms[step]
   const { next } = form
   const warning = step === 'approve' && revived(document)
-  const before = step === 'submit' && personItemsOf().find(({ value }) => value === document.reviewerUid)?.value
-  let to = before || (next && step !== 'hand_over' && lastPerson(next.kind, document.department)) || ''
+  const approves = step === 'review_pass' || (step === 'hand_over' && document.status === 'approved')
+  const items = approves ? approverItemsOf(document) : personItemsOf()
+  const before = step === 'submit' && items.find(({ value }) => value === document.reviewerUid)?.value
+  let to = before || (next && step !== 'hand_over' && lastPerson(next.kind, document.department, items)) || ''
   let comment = ''
   openDialog({
     id: 'modalWfAction',
@@ -74,7 +76,7 @@ export function openWfActionModal(id: string, step: Step) {
             ? html`<span class="form-label k-req">${form.next.label}</span>${searchSelect({
                   id: step === 'submit' ? 'wfPickReviewer' : 'wfPickApprover',
                   label: form.next.label,
-                  items: personItemsOf(),
+                  items,
                   value: to,
                   choose: (chosen) => (to = chosen),
                   placeholder: '— Chọn người —',

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { allDocs, allPersonnel, allReadAcks } from '#iso/page'
-import { personItemsOf } from '#iso/pickers/people'
+import { approverItemsOf, personItemsOf } from '#iso/pickers/people'
 import type { IsoDocument } from '#records/iso-documents'
 import { db, doc as place, serverTimestamp, updateDoc } from '#utils/db'
 import { publish } from '#utils/modules'
@@ -71,6 +71,8 @@ test('who sent a document on takes it back, or gives it to somebody else, with a
   allPersonnel.splice(0, Infinity, ...(people as typeof allPersonnel))
   expect(personItemsOf().map(({ value }) => value)).toEqual(['chi'])
   expect(personItemsOf('', 'ill')[0]!.text).toContain('cần giao người khác')
+  expect(approverItemsOf(doc('a'))).toHaveLength(1)
+  expect(approverItemsOf({ ...doc('a'), createdBy: 'chi' }), 'nobody approves his own').toEqual([])
   for (const id of ['theirs', 'signed']) await expect(takeStep(id, 'take_back')).rejects.toThrow('không chờ bạn')
   await takeStep('a', 'hand_over', { to: 'chi', comment: 'Nghỉ phép' })
   expect(doc('a')).toMatchObject({ status: 'review', reviewerUid: 'chi', pendingFor: 'chi' })

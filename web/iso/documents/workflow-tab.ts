@@ -13,7 +13,7 @@ import { capped } from '#components/tables/unroll'
 import { statusBadge } from '#iso/badges'
 import { openDocDetail, openUserSignatureModal } from '#iso/operations'
 import { allDocs, docOf, isIsoAdmin } from '#iso/page'
-import { personItemsOf } from '#iso/pickers/people'
+import { approverItemsOf } from '#iso/pickers/people'
 import { missingDocs, noDocs, unknownDocs } from '#iso/unknown'
 import type { IsoDocument } from '#records/iso-documents'
 import { me } from '#utils/me'
@@ -106,7 +106,7 @@ function bulkBar() {
             ${searchSelect({
               id: 'wfBulkApprover',
               label: 'Người phê duyệt cho cả lô',
-              items: personItemsOf(),
+              items: approverItemsOf(...chosen.filter((doc) => bulkOf(doc) === 'review_pass')),
               value: approver,
               choose: (id) => (approver = id),
               placeholder: '— Người phê duyệt cho cả lô —',

@@ -1,7 +1,9 @@
 // People and departments as the forms of the management system offer them.
 import type { Item } from '#components/fields/select'
+import { drafterOf, mayApproveFor } from '#iso/documents/core/workflow'
 import { getDeptName, personLabel } from '#iso/names'
 import { allDepartments, allPersonnel, hasIsoRole, isIsoAdmin } from '#iso/page'
+import type { IsoDocument } from '#records/iso-documents'
 import { canAct, inVain } from '#records/personnel'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { me } from '#utils/me'
@@ -47,13 +49,21 @@ function makePeople(department: string, keep: string): Item[] {
   return (kept ? [kept, ...offered] : offered).map(item)
 }
 
+/** Who may approve all of these documents. */
+export const approverItemsOf = (...documents: IsoDocument[]) =>
+  once(`approvers|${documents.map(drafterOf).join()}`, () =>
+    personItemsOf().filter(({ value }) =>
+      documents.every((one) => mayApproveFor(one, value, { uid: me.id, isAdmin: isIsoAdmin() })),
+    ),
+  )
+
 type Next = 'reviewer' | 'approver'
 const lastKey = (kind: Next, department = '') => `iso_last_${kind}_${department || '_'}`
 
-/** Who reviewed or approved for this department last, if that person still works here. */
-export function lastPerson(kind: Next, department?: string) {
+/** Who reviewed or approved for this department last, if that person is among those who are offered. */
+export function lastPerson(kind: Next, department?: string, offered = personItemsOf()) {
   const last = deviceText(lastKey(kind, department)) ?? ''
-  return personItemsOf().some(({ value }) => value === last) ? last : ''
+  return offered.some(({ value }) => value === last) ? last : ''
 }
 export const rememberPerson = (kind: Next, department: string | undefined, uid: string) =>
   keepOnDevice(lastKey(kind, department), uid)

@@ -10,7 +10,7 @@ import { showToast } from '#components/toast'
 import type { Signer } from '#iso/documents/core/signatures'
 import { mayTake } from '#iso/documents/core/workflow'
 import { revived, signedSteps } from '#iso/documents/steps'
-import { lastPerson, personItemsOf } from '#iso/pickers/people'
+import { approverItemsOf, lastPerson, personItemsOf } from '#iso/pickers/people'
 import { fetchStored } from '#iso/viewers/stored-file'
 import { ISO_DOCUMENTS, type IsoDocument } from '#records/iso-documents'
 import { db, doc, getDocFromServer } from '#utils/db'
@@ -27,6 +27,9 @@ const titles: Record<Signer, string> = {
   approver: '✍️ Ký số phê duyệt & ban hành',
 }
 
+const offeredAfter = (role: Signer, document: IsoDocument) =>
+  role === 'drafter' ? personItemsOf() : approverItemsOf(document)
+
 /** What is signed is the document as the server has it now. */
 async function prepare(id: string, role: Signer): Promise<SignContext> {
   const found = await getDocFromServer(doc(db, ISO_DOCUMENTS, id))
@@ -38,6 +41,7 @@ async function prepare(id: string, role: Signer): Promise<SignContext> {
   const pdf = await fetchStored({ url: document.pdfUrl, path: document.pdfPath })
   const pdfDoc = await openPdf(pdf)
   const next = role === 'drafter' ? 'reviewer' : 'approver'
+  const offered = offeredAfter(role, document)
   return {
     doc: document,
     role,
@@ -52,7 +56,7 @@ async function prepare(id: string, role: Signer): Promise<SignContext> {
     dragging: null,
     resizing: null,
     signedResult: null,
-    to: role === 'approver' ? '' : document[`${next}Uid`] || lastPerson(next, document.department),
+    to: role === 'approver' ? '' : document[`${next}Uid`] || lastPerson(next, document.department, offered),
     comment: '',
     button: { does: 'sign', label: START },
     line: '',
@@ -162,7 +166,7 @@ function next(context: SignContext) {
       <span class="form-label k-req">${label}</span>${searchSelect({
         id: context.role === 'drafter' ? 'signReviewerSelect' : 'signApproverSelect',
         label,
-        items: personItemsOf(),
+        items: offeredAfter(context.role, context.doc),
         value: context.to,
         choose: (id) => (context.to = id),
         placeholder: '— Chọn người —',
