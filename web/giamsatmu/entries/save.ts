@@ -33,12 +33,20 @@ export const common = ({ day, team, point, worker }: Place) => ({
   uid: me.id,
 })
 
-const asked = {}
-/** Nobody can take a finding back: in January last year's number is soon typed. Each day is asked about once. */
-export async function isMeant(day: string): Promise<boolean> {
+const askedDays = new Set<string>()
+/**
+ * Nobody can take a finding back: in January last year's number is soon typed. Each day is asked about once, together with
+ * `others`.
+ */
+export async function isMeant(day: string, others: readonly string[] = []): Promise<boolean> {
   const fault = faultOf(FINDINGS, 'ngay', day)
-  if (fault && !fault.unlikely) toast(fault.text, 'err')
-  return !fault || (!!fault.unlikely && askOnce([fault.text], asked))
+  if (fault && !fault.unlikely) {
+    toast(fault.text, 'err')
+    return false
+  }
+  const sure = await askOnce(fault && !askedDays.has(day) ? [fault.text, ...others] : others, {})
+  if (sure) askedDays.add(day)
+  return sure
 }
 
 /** True once the server has it, false while it waits on the device. */

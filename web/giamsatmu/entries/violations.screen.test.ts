@@ -23,14 +23,14 @@ test('a tapper of the team that was chosen before does not seem to be chosen any
   expect([shown(), units.worker]).toEqual(['— Chọn công nhân —', ''])
 })
 
-test('last year’s date, typed in January, is asked about before a finding is stored for good', async () => {
+test('last year’s date, typed in January, is asked about in one question with the rest, before a finding is stored for good', async () => {
   vi.setSystemTime('2027-01-02T03:00:00Z')
   const { documents } = await withBackend()
   fillCnOptions('eCN', 'VA')
   dates.eNgay = '2026-01-02'
   const saving = saveEntry()
   const question = await vi.waitFor(() => document.querySelector('.modal')!)
-  expect(question.textContent).toContain('02/01/2026')
+  expect(question.textContent).toMatch(/02\/01\/2026.*"Đạt"/s)
   ;[...question.querySelectorAll('button')].find((one) => one.textContent.trim() === 'Xem lại')!.click()
   await saving
   expect(documents.list(SUPERVISION_ENTRIES)).toEqual([])

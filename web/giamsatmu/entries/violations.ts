@@ -3,7 +3,6 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
-import { askOnce } from '#components/dialog'
 import { whenSent } from '#utils/line'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
@@ -43,7 +42,7 @@ export async function saveEntry() {
   const wrong = faults.find(({ unlikely }) => !unlikely)
   if (wrong) return toast(wrong.text, 'err')
   const doubts = isFindingTyped() ? faults.map(({ text }) => text) : [nothingSeen]
-  if (!(await isMeant(dates.eNgay)) || !(await askOnce(doubts, {}))) return
+  if (!(await isMeant(dates.eNgay, doubts))) return
   let stored
   saving = true
   redraw()

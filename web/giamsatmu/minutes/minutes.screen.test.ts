@@ -226,15 +226,18 @@ test('past the page, a person writes only what the state of the minutes leaves t
   expect(stored()[0]!.data.toTruongUid).toBe('u')
 })
 
-test('the group is offered only people who can sign', async () => {
+test('the group is offered only people who can sign, and keeps its leader when another one is chosen', async () => {
   const { backend } = await open()
   const staff = { signs: {}, looks: { role: 'auditor' }, noAccount: { username: '' } }
   for (const [uid, change] of Object.entries(staff))
     backend.documents.set(`categoryPersonnel/${uid}`, { ...person, username: uid, ...change })
   document.body.innerHTML = '<div id="dialogs"></div>'
+  form.arranged.thanhVien = [{ uid: 'signs', ten: 'An', vai: 'tt' }]
   void bbMoLapTo()
   const offered = () => [...document.querySelectorAll<HTMLElement>('#bbDsTV [data-uid]')].map((one) => one.dataset.uid)
   await vi.waitFor(() => expect(offered()).toEqual(['signs', 'u']))
+  const ticked = document.querySelectorAll<HTMLInputElement>('#bbDsTV :checked')
+  expect([...ticked].map(({ value }) => value)).toEqual(['signs'])
   document.body.innerHTML = ''
 })
 

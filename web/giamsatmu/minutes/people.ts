@@ -226,7 +226,9 @@ export async function bbMoLapTo() {
   const group: Group = new Map()
   for (const member of minutes.thanhVien ?? []) {
     const vai = bbVaiMa(member, minutes as Minutes)
+    // Under another leader he stays a member, unless he has left.
     if (vai !== 'tt') group.set(member.uid, { ten: member.ten, vai })
+    else if (!cannotSign(member.uid)) group.set(member.uid, { ten: member.ten, vai: 'tv' })
   }
   bbChonNguoi(LEADER, minutes.toTruongUid || me.id)
   _bbModal(
