@@ -339,6 +339,8 @@ export async function luu(dialog: Dialog) {
     if (now && now.idphongban !== garden.idphongban)
       return refuse('Người khác vừa chuyển vườn này sang đội khác — đóng và mở lại để sửa.')
     if (now && idphongban === garden.idphongban) lots = teamLots().filter(isOfGarden(garden, now))
+    const isKnown = (code: string) => LOS.some(({ idvc_danhmuc_lo }) => idvc_danhmuc_lo === code)
+    const lotsGone = !lots.length && !!now && !now.lo.some(isKnown)
     /** What this person has left as the form showed it stays as it is by now. */
     const own = <Name extends 'ten' | 'idbophan' | 'chungChi' | 'nguoiNhanKhoan' | 'dienThoai' | 'ghiChu'>(
       name: Name,
@@ -350,15 +352,20 @@ export async function luu(dialog: Dialog) {
       ten: own('ten', typed('vnTen')),
       idphongban,
       idbophan: own('idbophan', form.point),
-      lo: lots.map((lot) => lot.idvc_danhmuc_lo),
-      dienTich: areaOf(lots),
+      // What it delivered came from them.
+      lo: lotsGone ? now.lo : lots.map((lot) => lot.idvc_danhmuc_lo),
+      dienTich: lotsGone ? now.dienTich : areaOf(lots),
       chungChi: own('chungChi', form.chungChi),
       nguoiNhanKhoan: own('nguoiNhanKhoan', typed('vnNguoi')),
       dienThoai: own('dienThoai', typed('vnDT')),
       maWexKhac: now && codes.join() === garden.maWexKhac.join() ? now.maWexKhac : codes,
       ghiChu: own('ghiChu', typed('vnGhiChu')),
     }
-    const problem = gardenProblem({ ...record, active: now?.active, isNew: !garden, lots }, gardens, mayEditTeam)
+    const problem = gardenProblem(
+      { ...record, active: now?.active, isNew: !garden, lots, lotsGone },
+      gardens,
+      mayEditTeam,
+    )
     if (problem) return refuse(problem)
     const former = now?.nguoiNhanKhoan
     if (former && fold(former) !== fold(record.nguoiNhanKhoan)) {

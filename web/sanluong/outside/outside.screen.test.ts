@@ -127,4 +127,14 @@ test('a team leader registers a garden; a code or lot that somebody took meanwhi
     nguoiNhanKhoan: 'Lê Bình',
     ghiChu: `Gần suối; Võ Hải nhận khoán đến ${showDay(today())}`,
   })
+  handedOn.close()
+
+  // Its trees are felled and the lots have left the catalogue: who tapped it can still be corrected, and paid.
+  refill(LOS, [])
+  await SanluongVuonNgoai.nap()
+  const felled = SanluongVuonNgoai.moSua('VĐ4')!
+  drawNow()
+  fill('vnDT', '0911')
+  await SanluongVuonNgoai.luu(felled)
+  expect(backend.documents.get('cansanluong_vuon_ngoai/VĐ4')).toMatchObject({ lo: ['J1', 'J9'], dienThoai: '0911' })
 })

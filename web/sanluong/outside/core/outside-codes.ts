@@ -58,13 +58,15 @@ export interface GardenDraft {
   active?: boolean
   /** Ticked lots of the team. */
   lots: readonly GardenLot[]
+  /** None of its lots is in the catalogue any more. */
+  lotsGone?: boolean
 }
 
 const lotName = ({ ten_lo, idvc_danhmuc_lo }: GardenLot) => ten_lo || idvc_danhmuc_lo
 
 /** What is wrong with the garden, or ''. */
 export function gardenProblem(
-  { isNew, ma, ten, idphongban, idbophan, chungChi, active, lots }: GardenDraft,
+  { isNew, ma, ten, idphongban, idbophan, chungChi, active, lots, lotsGone }: GardenDraft,
   gardens: readonly RegisteredGarden[],
   mayEdit: (team: string) => boolean,
 ): string {
@@ -80,7 +82,7 @@ export function gardenProblem(
   if (!idphongban) return 'Chọn đội.'
   if (!mayEdit(idphongban)) return 'Anh/chị chỉ được khai vườn ngoài cho đội mình quản lý.'
   if (!idbophan) return 'Chọn điểm tiếp nhận nhận mủ của vườn.'
-  if (!lots.length) return 'Tick ít nhất 1 lô — không có lô thì không truy xuất EUDR được.'
+  if (!lots.length && !lotsGone) return 'Tick ít nhất 1 lô — không có lô thì không truy xuất EUDR được.'
   const held = inUse({ active }) ? heldProblem(lots, ma, gardens) : ''
   if (held) return held
   const controlled = chungChi === '100P' ? lots.filter((lot) => certificateOf(lot) !== '100P') : []
