@@ -110,10 +110,10 @@ const reloading = {
 
 /** A plate that was typed wrongly is corrected whenever somebody sees it. */
 const FREE = /^(vehicleNo|outputs|note|updatedAt|updatedBy)$/
+const ACCEPTED = 'Nhà máy đã nghiệm thu mủ này: nhờ công ty sửa (quản trị viên, hoặc người được giao quyền truy xuất).'
 /** The partner changes no more than that once the factory has accepted the rubber. */
 const staysAccepted = (isAccepted: (ask: Ask) => boolean) => (ask: Ask) =>
-  (!!ask.next && changed(ask).every((name) => FREE.test(name))) ||
-  insist(!isAccepted(ask), 'Nhà máy đã nghiệm thu mủ này: nhờ công ty sửa.')
+  (!!ask.next && changed(ask).every((name) => FREE.test(name))) || insist(!isAccepted(ask), ACCEPTED)
 const wasAccepted = (ask: Ask, truck: string) => tripsWith(ask, truck).some((trip) => accepted(trip).length)
 
 /** The factory's scales, wherever they stand, weigh the vehicles that are there. */
