@@ -239,6 +239,7 @@ export class Documents implements Host {
     this.changes.clear()
     this.searches.forget()
     forgetBusy()
+    room.clear()
     for (const one of this.listening) one.refresh()
   }
 
