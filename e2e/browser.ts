@@ -1,10 +1,10 @@
-// Before the journeys: builds the pages and makes the sample company. Each file starts a browser of its own: one for all
-// of them would be as busy as a processor can be, and they would wait for it.
+// Before the journeys: builds the pages, makes the sample company and starts the one browser to which every file connects.
 import { execFile, spawnSync } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
+import { chromium } from 'playwright-core'
 import type { TestProject } from 'vitest/node'
 
 const installed = () =>
@@ -33,23 +33,29 @@ export const run = (script: string[], env = {}) =>
   promisify(execFile)(process.execPath, script, { env: { ...process.env, ...env } })
 
 export default async function setup({ provide }: TestProject) {
+  const browser = await chromium.launchServer(browserHere())
   const company = mkdtempSync(join(tmpdir(), 'company-'))
-  const end = () => rmSync(company, { recursive: true, force: true })
+  const end = async () => {
+    await browser.close()
+    rmSync(company, { recursive: true, force: true })
+  }
   try {
     await Promise.all([
       run(['tools/build.js']),
       run(['--import', 'tsx', 'e2e/company.ts', company], { SAMPLE_PASSWORD: PASSWORD }),
     ])
   } catch (error) {
-    end()
+    await end()
     throw error
   }
+  provide('browser', browser.wsEndpoint())
   provide('company', company)
   return end
 }
 
 declare module 'vitest' {
   interface ProvidedContext {
+    browser: string
     /** The folder with the data of the sample company. */
     company: string
   }

@@ -1,11 +1,11 @@
 // A company that begins without sample records: every page opens, and the first team is entered.
 import { readdirSync } from 'node:fs'
 import { chromium, type Browser } from 'playwright-core'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, inject, test, vi } from 'vitest'
 import { seed } from '#backend/seed/index'
 import { startBackend } from '#backend/server'
 import type { Backend } from '#backend/services'
-import { browserHere, PASSWORD } from './browser'
+import { PASSWORD } from './browser'
 import { personsBrowser } from './person'
 
 let backend: Backend
@@ -14,7 +14,7 @@ beforeAll(async () => {
   vi.stubEnv('SAMPLE_PASSWORD', 'from the terminal')
   backend = await startBackend({ pages: 'dist', identity: { cheapHash: true } })
   await seed(backend, { empty: true })
-  browser = await chromium.launch(browserHere())
+  browser = await chromium.connect(inject('browser'))
 })
 afterAll(async () => {
   await browser?.close()

@@ -6,7 +6,7 @@ import { chromium, type Browser, type BrowserContext, type Page } from 'playwrig
 import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, onTestFailed } from 'vitest'
 import { startBackend } from '#backend/server'
 import type { Backend } from '#backend/services'
-import { browserHere, PASSWORD } from './browser'
+import { PASSWORD } from './browser'
 import { personsBrowser, type WindowOptions } from './person'
 
 export { PASSWORD }
@@ -28,7 +28,7 @@ export function useSuite() {
   beforeAll(async () => {
     cpSync(inject('company'), dataDir, { recursive: true })
     backend = await startBackend({ dataDir, pages: 'dist', timers: false, identity: { cheapHash: true } })
-    browser = await chromium.launch(browserHere())
+    browser = await chromium.connect(inject('browser'))
   })
   afterAll(async () => {
     await browser?.close()
