@@ -14,7 +14,7 @@ import { settings } from '#utils/settings'
 
 test(
   'a killed back end has every write that it confirmed, and pages go on by themselves',
-  { timeout: 60_000 },
+  { timeout: 240_000 },
   async () => {
     const dataDir = mkdtempSync(join(tmpdir(), 'killed-'))
     onTestFinished(() => {

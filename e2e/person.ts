@@ -43,6 +43,7 @@ export async function personsBrowser(browser: Browser, url: string, { as = 'admi
     locale: 'vi-VN',
     timezoneId: 'Asia/Ho_Chi_Minh',
     viewport: phone ? { width: 360, height: 640 } : { width: 1366, height: 768 },
+    reducedMotion: 'reduce', // each frame costs
     hasTouch: phone,
     isMobile: phone,
     storageState: {
