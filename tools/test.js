@@ -1,10 +1,12 @@
-// The check, then every test. The last line counts them.
-import { spawnSync } from 'node:child_process'
+// The check beside every test. The last line counts them.
+import { spawn, spawnSync } from 'node:child_process'
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
-const check = spawnSync(process.execPath, ['tools/check.js'], { stdio: 'inherit' })
+const check = new Promise((done) =>
+  spawn(process.execPath, ['tools/check.js'], { stdio: 'inherit' }).on('exit', (code) => done(code === 0)),
+)
 
 /** Tests that passed only when they were tried again: unstable ones, or a busy machine. */
 const unstable = []
@@ -25,7 +27,7 @@ function run(args) {
       `--outputFile.json=${report}`,
       ...args,
     ],
-    { stdio: 'inherit', env: { WORKERS: '75%', ...process.env, UNSTABLE: `${report}.unstable` }, timeout: LONGEST },
+    { stdio: 'inherit', env: { WORKERS: '100%', ...process.env, UNSTABLE: `${report}.unstable` }, timeout: LONGEST },
   )
   if (existsSync(`${report}.unstable`)) {
     unstable.push(...readFileSync(`${report}.unstable`, 'utf8').split('\n').filter(Boolean))
@@ -59,7 +61,10 @@ if (status && files.length && files.length <= 8) {
   status = again.some((one) => one.status) ? 1 : 0
 }
 if (status && !failed) failed = 1
-if (check.status) failed += 1
+if (!(await check)) {
+  failed += 1
+  console.log('npm run check fails')
+}
 if (unstable.length) console.log(`Needed another go: ${unstable.length}\n  ${unstable.join('\n  ')}`)
 console.log(`${passed} passed, ${failed} failed`)
 process.exit(failed ? 1 : 0)

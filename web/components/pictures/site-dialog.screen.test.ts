@@ -74,6 +74,9 @@ test('who is no administrator is told so and keeps what was typed', async () => 
   expect((await field('dv:kt')).value).toBe('11.2105, 106.779')
   await vi.waitFor(() => expect(document.querySelector('[aria-busy=true]')).toBeNull()) // a dialog that saves stays open
   // An open dialog would lie over the pages of the next files.
-  document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', cancelable: true }))
+  await vi.waitFor(() => {
+    document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', cancelable: true }))
+    expect(document.body.textContent).toContain('Bỏ, không lưu')
+  })
   await press('Bỏ, không lưu')
 })
