@@ -11,6 +11,7 @@ const alone = ['vpp/**', 'nhienlieu/**', 'sanluong/{settings,yield}/**', 'chatlu
 alone.push(
   'web/components/assistant/assistant.screen.test.ts',
   'web/danduong/guidance/guidance.screen.test.ts',
+  'web/eudr/containers/container-form.screen.test.ts',
   'web/sanluong/dossier.screen.test.ts',
   'web/chatluong/samples/day-first.screen.test.ts',
   'web/chatluong/sheets/latex-early.screen.test.ts',
