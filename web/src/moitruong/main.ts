@@ -22,7 +22,7 @@ const TITLE = '💧 Môi trường'
 const gate = () =>
   html`${topBar({ title: TITLE, user: accountChip() })}
     <main class="k-main">
-      ${empty('Bạn chưa được xem số liệu môi trường.', html`<span><a href="">↻ Thử lại</a> · <a href="/">← Trang chủ</a></span>`, '🔒')}
+      ${empty('Bạn chưa được xem số liệu môi trường: nhờ quản trị viên cấp quyền.', html`<span><a href="">↻ Thử lại</a> · <a href="/">← Trang chủ</a></span>`, '🔒')}
     </main>`
 
 async function open(user: CurrentUser) {
