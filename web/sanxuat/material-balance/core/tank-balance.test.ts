@@ -50,6 +50,38 @@ test('each tank has what its batches gave: by lots, by counted bales, also over 
   expect(tankCodeOf('PX-1')).toBeNull()
 })
 
+const named = (totalBales: number, blendingRefs: string[], more: Partial<FinishedLot> = {}) =>
+  ({ totalBales, totalWeight: totalBales * 33.33, blendingRefs, ...more }) as FinishedLot
+const filled = (prev: Partial<FinishedLot>) => ({ topUps: [{ addBales: 0, prev }] })
+
+test.each<[string, FinishedLot[], number[]]>([
+  [
+    'a lot of one is filled up from the next one',
+    [named(144, ['t1', 't2'], filled({ totalBales: 123, blendingRefs: ['t1'] })), named(103, ['t2'])],
+    [],
+  ],
+  [
+    'the factory counts what it adds to a lot that others have made',
+    [
+      named(144, ['t1', 't2'], { hoBanh: { b2: 21 }, ...filled({ totalBales: 123, blendingRefs: ['t1'] }) }),
+      named(103, ['t2'], { hoBanh: { b2: 103 } }),
+    ],
+    [0, 124],
+  ],
+  [
+    'one gave bales that were counted into a lot, and others',
+    [named(103, ['t2'], { hoBanh: { b2: 103 } }), named(21, ['t2']), named(123, ['t1'])],
+    [0, 124],
+  ],
+  ['nobody knows what each gave to a lot, but the shifts counted', [named(200, ['t1', 't2'])], [123, 124]],
+])('two tanks have the losses that they had: %s', (_, lots, counts) => {
+  const tanks = [tank('t1', { inputDryKg: 4115 }), tank('t2', { inputDryKg: 4133, tankNo: 2 })]
+  const batches = counts.map((soBanhThucTe, at) => batch(`b${at + 1}`, { sourceTankId: `t${at + 1}`, soBanhThucTe }))
+  const about = { factory: 'A1', from: day, to: day, tanks, batches, lots, baleWeight: () => 33.33 }
+  const losses = mergeDays(balanceOfDays(about).days).map(({ hh }) => hh.toFixed(1))
+  expect(losses).toEqual(['0.4', '0.0'])
+})
+
 test('a tank that stands in several days is one row with its highest figures', () => {
   const row = { id: 't', label: 'H1', date: '2026-03-01' }
   const days = [

@@ -7,7 +7,8 @@ import type { ProductionBatch } from '#records/production-batches'
 import { isCompartment, keyOfAllocation, keyOfRef, ofFactory } from '#eudr/blending/core/tanks'
 import { balesOf, wholeNumber } from '#sanxuat/bales/core/bales'
 import { heldOf, lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
-import { baleWeightOfLot, lotWeight } from '#sanxuat/lots/core/finished-lots'
+import { baleWeightOfLot } from '#sanxuat/lots/core/finished-lots'
+import { partsOf } from '#sanxuat/lots/core/lot-parts'
 import { addDays, daysFrom, today } from '#utils/dates'
 import { readNumber } from '#utils/numbers'
 import { compareText } from '#utils/text'
@@ -79,10 +80,9 @@ export function balanceOfDays({ factory, from, to, tanks, batches, lots, baleWei
 
   const held = lotsOfTanks(lots)
   const rows = new Map(own.map((tank) => [tank.id, rowOf(tank)]))
-  const older = lotsByReference(lots, rows)
   const byCode = new Map(own.flatMap(({ id, code }) => (code ? [[code, rows.get(id)!] as const] : [])))
-  /** Kilograms by tank: in lots, and in bales as the shifts counted them. */
-  const made = new Map([...rows.values()].map((row) => [row, { packed: 0, counted: 0 }]))
+  /** Kilograms by tank: in lots by its batches, in lots that name it alone, and in bales as the shifts counted them. */
+  const made = new Map([...rows.values()].map((row) => [row, { packed: 0, named: 0, counted: 0 }]))
   const rescued: BalanceFound['rescued'] = []
 
   for (const batch of batches) {
@@ -108,8 +108,15 @@ export function balanceOfDays({ factory, from, to, tanks, batches, lots, baleWei
     sum.packed += packed
     if (!linked && (counted || packed)) rescued.push({ batchNo: batch.batchNo, code, kg: counted || packed })
   }
-  for (const [row, { packed, counted }] of made) {
-    const inLots = packed || older.get(row.id!) || 0
+  for (const { from, kg } of lots.flatMap(partsOf))
+    for (const id of from) {
+      const row = rows.get(id)
+      const sum = row && made.get(row)
+      // Of several tanks each gave an equal part, unless the shifts counted its bales.
+      if (sum && (from.length === 1 || !sum.counted)) sum.named += kg / from.length
+    }
+  for (const [row, { packed, named, counted }] of made) {
+    const inLots = packed ? Math.max(packed, Math.min(packed + named, counted)) : named
     Object.assign(row, { tp: inLots || counted, tpSrc: inLots ? 'lo' : counted ? 'ho' : '' })
   }
 
@@ -153,17 +160,6 @@ const tripsOf = ({ allocations = [], vehicleRefs = [] }: Tank) =>
   allocations.length ? allocations.map(keyOfAllocation) : vehicleRefs.map(keyOfRef)
 /** A truck that was divided among tanks counts once. */
 const trucksOf = (tanks: readonly Tank[]) => new Set(tanks.flatMap(tripsOf)).size
-
-/** Kilograms by tank: older lots name their tanks only, and each gave an equal part. */
-function lotsByReference(lots: readonly FinishedLot[], tanks: ReadonlyMap<string, unknown>) {
-  const kg = new Map<string, number>()
-  for (const lot of lots) {
-    const { blendingRefs = [], hoBanh = {}, deletedAt } = lot
-    if (deletedAt || !blendingRefs.some((id) => tanks.has(id)) || Object.keys(hoBanh).length) continue
-    for (const id of blendingRefs) kg.set(id, (kg.get(id) ?? 0) + lotWeight(lot) / blendingRefs.length)
-  }
-  return kg
-}
 
 // ---- several days together
 
