@@ -35,11 +35,11 @@ export async function oneOf<Row>(
   const all = [...new Set(values)].filter(Boolean)
   const found: Row[] = []
   for (let at = 0; at < all.length; at += AT_ONCE)
-    for (const { data } of await readMany<Row>(collection(db, name), [
+    for (const { id, data } of await readMany<Row>(collection(db, name), [
       ...only,
       [field, 'in', all.slice(at, at + AT_ONCE)],
     ]))
-      found.push(data as Row)
+      found.push({ ...data, id } as Row)
   return found
 }
 

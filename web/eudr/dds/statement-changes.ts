@@ -2,10 +2,12 @@
 import { showConfirm } from '#components/dialog'
 import { showToast } from '#components/toast'
 import { type Statement, STATEMENTS, statementStatus, type StatementStatus } from '#records/statements'
+import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { HIGHEST_LOSS } from '#records/shift-schedules'
 import { ensureTanks } from '#eudr/blending/tank-list'
 import { store as tankStore } from '#eudr/blending/tank-store'
 import { linesOf } from '#eudr/containers/core/shipped'
+import { oneOf } from '#eudr/containers/failed-lots'
 import { declaredTwice, differences, filingProblems } from '#eudr/dds/core/statement'
 import { beyondTanks } from '#eudr/dds/core/tank-balance'
 import { EudrAccess } from '#eudr/access'
@@ -89,8 +91,17 @@ async function moreThanLatex(draft: Statement): Promise<string[]> {
   const lots = containersNow(draft).flatMap((one) => linesOf(one, lotById).flatMap(({ lotId }) => lotById(lotId) ?? []))
   const tanks = lots.flatMap(({ blendingRefs = [] }) => blendingRefs)
   if (!tanks.length || modules.eudrIsPartner) return []
-  const [norm] = await Promise.all([highestLoss().catch(() => HIGHEST_LOSS), ensureTanks(tanks, true)])
-  return [beyondTanks(lots, lotBook.rows, tankStore.getById, norm)].filter(Boolean)
+  const made = lotBook.rows.filter(({ blendingRefs = [] }) => blendingRefs.some((id) => tanks.includes(id)))
+  const [norm, batches] = await Promise.all([
+    highestLoss().catch(() => HIGHEST_LOSS),
+    oneOf<ProductionBatch>(PRODUCTION_BATCHES, 'sourceTankId', tanks),
+    ensureTanks(
+      made.flatMap(({ blendingRefs = [] }) => blendingRefs),
+      true,
+    ),
+  ])
+  const counted = batches.map(({ id }) => id)
+  return [beyondTanks(lots, made, tankStore.getById, norm, counted)].filter(Boolean)
 }
 
 const steps: Partial<Record<StatementStatus, string>> = { submitted: 'nộp', approved: 'ký & duyệt' }

@@ -2,22 +2,29 @@
 // in late: it is asked once, when the goods are declared.
 import type { BlendingTank } from '#records/blending'
 import type { FinishedLot } from '#records/finished-lots'
-import { lotWeight } from '#sanxuat/lots/core/finished-lots'
+import { partsOf } from '#sanxuat/lots/core/lot-parts'
 import { isBeyond } from '#sanxuat/core/surplus'
 import { showNumber, sum } from '#utils/numbers'
 
-/** `lots`: all that there are, for others are made of the same tanks. `norm`: percent. Answers what speaks against it, or ''. */
+/**
+ * `lots`: all that there are, for others are made of the same tanks. `batches`: those of the tanks, by which the factory counts bales.
+ * `norm`: percent. Answers what speaks against it, or ''.
+ */
 export function beyondTanks(
   declared: readonly FinishedLot[],
   lots: readonly FinishedLot[],
   tankOf: (id: string) => Pick<BlendingTank, 'inputDryKg' | 'code'> | undefined,
   norm: number,
+  batches: readonly string[] = [],
 ): string {
   const tanks = new Set(declared.flatMap(({ blendingRefs = [] }) => blendingRefs))
+  const own = new Set([...tanks, ...batches])
   const made = sum(
-    lots.map(({ blendingRefs: from = [], ...lot }) => {
-      const inside = from.filter((tank) => tanks.has(tank)).length
-      return inside && !lot.deletedAt ? ((Number(lotWeight(lot)) || 0) * inside) / from.length : 0
+    lots.flatMap(partsOf).map(({ from, kg }) => {
+      const others = from.filter((id) => !own.has(id))
+      // Where nobody knows how much each tank gave, these gave what the others cannot have given.
+      const most = sum(others.map((id) => tankOf(id)?.inputDryKg || Infinity))
+      return others.length < from.length ? Math.max(0, kg - most) : 0
     }),
   )
   const dry = [...tanks].map((tank) => tankOf(tank)?.inputDryKg)
