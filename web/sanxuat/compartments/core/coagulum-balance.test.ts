@@ -39,9 +39,14 @@ test('rubber of a compartment is in lots, in work or still to come; a lot of two
 })
 
 test('a lot that was there before is filled up: only the added bales are of the compartment', () => {
-  const opening = { ...lot('1', 1440, [['r', '1']]), totalBales: 144, hoBanh: { n1: 44 }, blendingRefs: ['n1'] }
+  const filled = (prev: Partial<FinishedLot>) => ({ topUps: [{ addBales: 44, prev: { totalBales: 100, ...prev } }] })
+  const counted = { ...lot('1', 1440, [['r', '1']]), totalBales: 144, hoBanh: { n1: 44 } }
+  const opening = { ...counted, blendingRefs: ['n1'], ...filled({}) }
   expect(compartmentBalances([opening], [campaign('r', 'n1')]).n1).toMatchObject({ B: 440, lots: 1 })
-  const older = { ...opening, blendingRefs: ['n2', 'n1'] }
-  const both = compartmentBalances([older], [campaign('r', 'n1'), campaign('s', 'n2')])
-  expect([both.n1!.B, both.n2!.B]).toEqual([440, 1000])
+  const older = { ...counted, blendingRefs: ['n2', 'n1'], ...filled({ blendingRefs: ['n2'] }) }
+  const uncounted = { ...older, hoBanh: undefined } // made on the traceability page
+  for (const one of [older, uncounted]) {
+    const { n1, n2 } = compartmentBalances([one], [campaign('r', 'n1'), campaign('s', 'n2')])
+    expect([n1!.B, n2!.B]).toEqual([440, 1000])
+  }
 })

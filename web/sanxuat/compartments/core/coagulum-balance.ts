@@ -6,7 +6,9 @@ import type { LineRecord } from '#records/line-records'
 import { dayOf } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { compartmentBales, wholeNumber } from '#sanxuat/bales/core/bales'
-import { lotBales, lotGrade, lotWeight } from '#sanxuat/lots/core/finished-lots'
+import { lotGrade } from '#sanxuat/lots/core/finished-lots'
+import { partsOf } from '#sanxuat/lots/core/lot-parts'
+import { together } from '#sanxuat/lots/core/top-up'
 import { dryingTrolleys } from '#sanxuat/lines/core/line-days'
 import { dryWeights } from '#sanxuat/lots/core/lot-planner'
 
@@ -48,9 +50,9 @@ export function compartmentBalances(
       packed.add(trolleyKey(recId, trolleyNo, date))
       return compartmentOf.get(recId) ?? []
     })
-    for (const [id, share] of sharesOf(lot, trolleys, (ref) => campaigns.has(ref))) {
+    for (const [id, kg] of weightsOf(lot, trolleys, (ref) => campaigns.has(ref))) {
       const before = out.get(id) ?? { kg: 0, lots: 0 }
-      out.set(id, { kg: before.kg + lotWeight(lot) * share, lots: before.lots + 1 })
+      out.set(id, { kg: before.kg + kg, lots: before.lots + 1 })
     }
   }
 
@@ -81,34 +83,27 @@ export function compartmentBalances(
   return balances
 }
 
-/**
- * How much of a lot each compartment gave: its bales, where the lot names them. The others share the rest by their trolleys,
- * in older lots in equal parts; bales that nobody gave were there before the lot was filled up.
- */
-function sharesOf(
-  { hoBanh = {}, blendingRefs = [], ...lot }: FinishedLot,
-  trolleys: readonly string[],
-  isCompartment: (id: string) => boolean,
-): Map<string, number> {
-  const parts = [...trolleys, ...blendingRefs.filter((id) => isCompartment(id) && !trolleys.includes(id))]
-  const shares = new Map<string, number>()
-  const named = [...new Set(parts)].filter((id) => hoBanh[id])
-  const counted = named.reduce((sum, id) => sum + hoBanh[id]!, 0)
-  const total = Math.max(lotBales(lot) ?? 0, counted)
-  for (const id of named) shares.set(id, hoBanh[id]! / total)
-  const others = parts.filter((id) => !hoBanh[id])
-  const rest = total ? 1 - counted / total : 1
-  if (rest > 0) for (const id of others) shares.set(id, (shares.get(id) ?? 0) + rest / others.length)
-  return shares
+/** Kilograms of a lot by compartment. What several gave together they share by their trolleys, in older lots in equal parts. */
+function weightsOf(lot: FinishedLot, trolleys: readonly string[], isCompartment: (id: string) => boolean) {
+  const weights = new Map<string, number>()
+  for (const { from, kg } of partsOf({ ...lot, blendingRefs: together(lot.blendingRefs, trolleys) })) {
+    const shares = [
+      ...trolleys.filter((id) => from.includes(id)),
+      ...from.filter((id) => isCompartment(id) && !trolleys.includes(id)),
+    ]
+    for (const id of shares) weights.set(id, (weights.get(id) ?? 0) + kg / shares.length)
+  }
+  return weights
 }
 
 // ---- bales
 
-/** Of a lot by compartment. Lots that were made elsewhere name their compartments only: each gave an equal part. */
-export function balesBySource({ hoBanh = {}, blendingRefs = [], ...lot }: FinishedLot): Record<string, number> {
-  if (Object.keys(hoBanh).length) return hoBanh
-  const bales = lotBales(lot) ?? 0
-  return Object.fromEntries(blendingRefs.map((id, at) => [id, Math.floor((bales + at) / blendingRefs.length)]))
+/** Of a lot by compartment. What several gave together, and nobody counted, they gave in equal parts. */
+export function balesBySource(lot: FinishedLot): Record<string, number> {
+  const sources: Record<string, number> = {}
+  for (const { from, bales } of partsOf(lot))
+    for (const [at, id] of from.entries()) sources[id] = (sources[id] ?? 0) + Math.floor((bales + at) / from.length)
+  return sources
 }
 
 export interface GradeBales {
