@@ -37,6 +37,8 @@ export type FileRules = Record<string, FileRule>
 export interface FileRule {
   read: (ask: FileAsk) => boolean
   write: (ask: FileAsk) => boolean
+  /** As in the rules of documents. */
+  outsiders?: FileRule['read'] | Partial<Pick<FileRule, 'read' | 'write'>>
   /** Largest file in bytes, where it is less than for all. */
   limit?: number
   /** Its address opens nothing: whoever asks for the file signs in and needs `read`. Pages show it with `pictureOf`. */

@@ -29,6 +29,8 @@ export interface LiveRule {
   read: (ask: LiveAsk) => boolean
   /** Who may write there at all. Asked before anything is made of what a page sent; nobody unknown gets so far. */
   write: (ask: LiveAsk) => boolean
+  /** As in the rules of documents. */
+  auditorsToo?: boolean
   /** Whether what the write leaves below `rest[0]` may stand there. */
   takes?: (ask: LiveAsk, next: Live | null) => boolean
 }

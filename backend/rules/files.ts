@@ -1,5 +1,5 @@
 // Who may read and write which stored files. Who was given a download address needs no right.
-import type { FileAsk, FileRule, FileRules } from '#backend/files/contract'
+import type { FileAsk, FileRule } from '#backend/files/contract'
 import { CARBON_FILES } from '#records/carbon'
 import { REVISION_FILES } from '#records/document-revisions'
 import { SNAPSHOTS } from '#records/environment'
@@ -14,7 +14,8 @@ import { inCharge } from '#backend/sanluong/rules/garden'
 import { isoFiles, standardFiles } from '#backend/iso/rules/iso-files'
 import { registerFiles } from '#backend/chatluong/rules/lab-registers'
 import { lotOf } from '#backend/sanluong/rules/lot-records'
-import { isAdmin, mayWrite, partnerOf, staff } from './people'
+import { gated } from './gate'
+import { anyAccount, colleagues, isAdmin, partnerOf, staff } from './people'
 import { procurementFiles } from '#backend/hosomuasam/rules/procurement'
 import { reportFiles } from '#backend/chatluong/rules/quality-reports'
 import { mayStorePdf } from '#backend/giamsatmu/rules/supervision-minutes'
@@ -24,11 +25,9 @@ import { workerPhotos } from '#backend/sanluong/rules/workforce'
 
 const MB = 1024 ** 2
 
-const read = (ask: FileAsk) => !!staff(ask)
-
 const isOwn = ({ caller, rest }: FileAsk) => !!caller && rest[0] === caller.uid
 
-const writes = (ask: FileAsk, ids: string) => mayWrite(ask) && ids.split(' ').some((id) => ask.may(`open.${id}`))
+const writes = (ask: FileAsk, ids: string) => ids.split(' ').some((id) => ask.may(`open.${id}`))
 
 /** Attachments begin with the time, in ms. */
 const isSignedStatement = ({ rest: [kind, , name = ''] }: FileAsk) =>
@@ -36,41 +35,40 @@ const isSignedStatement = ({ rest: [kind, , name = ''] }: FileAsk) =>
 
 /** The page gives every photo from the gardens a name of its own. */
 const gardenPhotos: FileRule = {
-  read,
+  read: colleagues,
   write: (ask) => (ask.next ? !ask.file && writes(ask, 'sanluong giamsatmu') : isAdmin(ask)),
 }
 
 /** Files of a lot, in a folder of its code: kept by whoever may list them there. */
 const lotDocuments: FileRule = {
-  read,
+  read: colleagues,
   write: (ask) =>
-    mayWrite(ask) &&
     !(ask.next && ask.file) &&
     (mayEditCatalogs(staff(ask)) ||
       inCharge(ask, lotOf({ get: ask.get, earlier: (...where) => ask.find(...where) }, ask.rest[0]))),
 }
 
-export const fileRules: FileRules = {
+export const fileRules = gated<FileAsk, FileRule>({
   ...attendancePhotos,
   // Each has a name of its own. A statement's signed copy takes the place of the one before: it is who approves' to write.
   eudr_docs: {
-    read,
+    read: colleagues,
     write: (ask) =>
       isSignedStatement(ask)
         ? mayApprove(ask)
         : writes(ask, 'eudr') && (ask.next ? !ask.file : keepsPapers(ask, ask.rest[0], ask.rest[1])),
   },
   [CARBON_FILES]: carbonFiles,
-  _health: { read: (ask) => !!ask.caller, write: () => false },
+  _health: { read: colleagues, write: () => false, outsiders: anyAccount },
   avatars: {
-    read,
-    write: (ask) =>
-      mayWrite(ask) && (isOwn(ask) || isAdmin(ask)) && (!ask.next || /^image\/(?!svg)/.test(ask.next.type)),
+    read: colleagues,
+    write: (ask) => (isOwn(ask) || isAdmin(ask)) && (!ask.next || /^image\/(?!svg)/.test(ask.next.type)),
     limit: MB, // pages send 256 pixels
   },
   [SNAPSHOTS]: { read: mayReadEnvironment, write: () => false },
   eudrTollDocs: {
-    read: (ask) => !!staff(ask) || (!!ask.rest[0] && ask.rest[0] === partnerOf(ask)),
+    read: colleagues,
+    outsiders: { read: (ask) => !!ask.rest[0] && ask.rest[0] === partnerOf(ask) },
     write: (ask) => (ask.next ? !ask.file && writes(ask, 'eudr') : isAdmin(ask)),
   },
   iso: isoFiles,
@@ -78,16 +76,16 @@ export const fileRules: FileRules = {
   [REVISION_FILES]: revisionFiles,
   ...procurementFiles,
   ...registerFiles,
-  giamsatBienBan: { read, write: mayStorePdf },
+  giamsatBienBan: { read: colleagues, write: mayStorePdf },
   nhansu_photos: workerPhotos,
   qualityReports: reportFiles,
   sanluong: gardenPhotos,
   'sanluong/tailieu': lotDocuments,
   vpp_products: productPictures,
-  [TITLE_SCANS]: { read, write: (ask) => mayWrite(ask) && !(ask.next && ask.file) && mayEditCatalogs(staff(ask)) },
+  [TITLE_SCANS]: { read: colleagues, write: (ask) => !(ask.next && ask.file) && mayEditCatalogs(staff(ask)) },
   userSignatures: {
-    read: (ask) => isAdmin(ask) || (read(ask) && isOwn(ask)),
-    write: (ask) => mayWrite(ask) && (isOwn(ask) || isAdmin(ask)),
+    read: (ask) => isAdmin(ask) || isOwn(ask),
+    write: (ask) => isOwn(ask) || isAdmin(ask),
     limit: MB,
   },
-}
+})

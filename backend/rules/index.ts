@@ -52,12 +52,19 @@ export type Judges = { on(ask: Ask): boolean }['on']
 
 export interface Rule {
   /**
+   * Who reads it, of those who work here: `colleagues` of `./people` are all of them.
+   *
    * Also asked of queries, before anything is looked up: an empty answer would tell, too. A query knows of its results
    * only what it demands of them (`==`, `array-contains`), so say first who reads everything:
    * `isAdmin(ask) || ask.doc?.userId === ask.caller?.uid`.
    */
   read: Judges
   write: Judges
+  /**
+   * Partners, drivers, leavers and mere accounts do not work here, and reach nothing without this: it says whom of them the
+   * rule is for as well, as `isDriver`, or what they reach instead.
+   */
+  outsiders?: Judges | { read?: Judges; write?: Judges }
   /** Auditors write nowhere, whatever `write` says, except where this is set. */
   auditorsToo?: boolean
   /**

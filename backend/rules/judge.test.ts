@@ -1,7 +1,11 @@
 import { expect, test, vi } from 'vitest'
 import { loadAll } from '#backend/fields'
 import { type Person, withBackend } from '#backend/testing'
+import { functions } from '#backend/functions/registry'
+import { toFields } from '#backend/documents/plain'
+import { fileRules } from './files'
 import type { Rules } from './index'
+import { liveRules } from './live'
 import { openRules } from './judge'
 import type { Caller } from '#backend/services'
 import { LATEX_SAMPLES } from '#records/laboratory'
@@ -101,6 +105,55 @@ test('no list of any collection is open to strangers, leavers or partners, and a
     const writers = [null, caller('stranger'), ...(auditorsToo ? [] : [caller('auditor')])]
     for (const one of writers)
       expect(() => judge(one).checkWrites([change as never]), `${path} by ${one?.uid}`).toThrow('permissions')
+  }
+})
+
+test('who has left, or never worked here, reaches nothing but what is named here', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const backend = await withBackend({
+    'categoryPersonnel/left': { role: 'admin', status: 'resigned', disabled: true },
+    'cansanluong_config/doi_managers': { map: { left: ['t'], stranger: ['t'] } }, // what he led still names him
+  })
+  const judge = await openRules(backend.store)
+  const collections = (await loadAll('rules')).flatMap(({ rules = {} }) => Object.keys(rules as Rules)).sort()
+  const names = 'userId uid by createdBy updatedBy employeeId patrolBy requesterId'.split(' ')
+  for (const uid of ['left', 'stranger']) {
+    const caller: Caller = { uid, email: `${uid}@b.vn`, claims: {} }
+    const his = { ...Object.fromEntries(names.map((name) => [name, uid])), idphongban: 't' }
+    const reached: Record<string, string[]> = { read: [], make: [], change: [], delete: [], call: [] }
+    const tries = (way: string, what: string, work: () => unknown) => {
+      try {
+        if (work() !== false) reached[way]!.push(what)
+      } catch {} // refused
+    }
+    for (const name of collections) {
+      const path = `${name.replace(/\{\w+\}/g, uid)}/${uid}`
+      const stored = (data: object) => ({ path, fields: toFields({ ...data }), created: 0, updated: 0 })
+      const write = (before: unknown, after: unknown) => judge(caller).checkWrites([{ path, before, after } as never])
+      tries('read', name, () => judge(caller).checkRead(path, stored(his)))
+      tries('make', name, () => write(null, stored({ by: uid, at: new Date() })))
+      tries('change', name, () => write(stored(his), stored({ ...his, nhom: 'a' })))
+      tries('delete', name, () => write(stored(his), null))
+    }
+    const get = (path: string) => backend.documents.get(path)
+    const asked = { caller, may: () => false, get, find: () => [his], rest: [uid], doc: his }
+    const file = { name: uid, type: 'image/jpeg', size: 1, created: Date.now(), updated: 0, custom: {}, sender: uid }
+    for (const [name, { read, write }] of Object.entries({ ...fileRules, ...liveRules })) {
+      tries('read', `${name}/`, () => read({ ...asked, file, next: null } as never))
+      tries('make', `${name}/`, () => write({ ...asked, file: null, next: file } as never))
+      tries('delete', `${name}/`, () => write({ ...asked, file, next: null } as never))
+    }
+    const url = new URL(backend.url)
+    for (const [name, { owner }] of functions)
+      if (typeof owner === 'function') tries('call', name, () => owner({ caller, backend, url }))
+    const consents = ['pdpConsents', 'pdpConsents/{uid}/history']
+    expect({ ...reached, call: reached.call!.sort() }).toEqual({
+      read: ['categoryPersonnel', ...consents, 'savedMarks', 'user_sessions', 'users', '_health/'],
+      make: [...consents, 'savedMarks', 'user_sessions'],
+      change: ['pdpConsents', 'user_sessions'],
+      delete: ['user_sessions'],
+      call: ['camKetViTri', 'getUserRolesHttp'], // each tells him only his own
+    })
   }
 })
 

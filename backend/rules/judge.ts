@@ -9,6 +9,7 @@ import { loadAll } from '#backend/fields'
 import type { Pace } from '#backend/pace'
 import type { Caller, Data } from '#backend/contract'
 import { CommitView, folderOf } from './commit-view'
+import { gated } from './gate'
 import { gainedBy, awaitsPassword, rightsHeldBy } from './kept-rights'
 import { holds, type Right, type Rights } from '#utils/account/rights'
 import { PERSONNEL } from '#records/personnel'
@@ -39,7 +40,7 @@ const unknown = new Set<string>()
 async function load() {
   const entries = new Map<string, Entry>()
   for (const file of await loadAll('rules'))
-    for (const [collection, rule] of Object.entries((file.rules ?? {}) as Rules)) {
+    for (const [collection, rule] of Object.entries(gated((file.rules ?? {}) as Rules))) {
       const key = pattern(collection)
       if (entries.has(key)) throw new Error(`Two access rules for ${collection}`)
       const names = collection.split('/').filter((_, i) => i % 2)
@@ -142,7 +143,6 @@ export class Judge {
     this.why = ''
     if (!entry) return false
     const { rule, names } = entry
-    if (way === 'write' && !rule.auditorsToo && this.isAuditor()) return false
     const { caller, get, others } = this
     const { after, stored, earlier } = this.view
     const may = this.may(way === 'read')
@@ -181,11 +181,6 @@ export class Judge {
       console.warn(`No access rule names the collection ${key}: it is closed.`)
     }
     return entry
-  }
-
-  private isAuditor() {
-    const role = this.caller && this.get(`categoryPersonnel/${this.caller.uid}`)?.role
-    return typeof role === 'string' && role.toLowerCase() === 'auditor'
   }
 
   private refused(way: string, path: string, why = this.why) {

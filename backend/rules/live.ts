@@ -1,11 +1,11 @@
 // Who may read and write which branch of the real-time tree.
-import type { Live, LiveAsk, LiveRule, LiveRules } from '#backend/live/contract'
+import type { Live, LiveAsk, LiveRule } from '#backend/live/contract'
 import { LIVE_GUARDS, type LiveGuard } from '#records/guards'
 import { mayReport, watchesOver } from '#backend/diemdanh/rules/attendance'
+import { gated } from './gate'
 import { isOfKind } from './kinds'
-import { staff } from './people'
 
-const isOwn = (ask: LiveAsk) => !!staff(ask) && ask.rest[0] === ask.caller?.uid
+const isOwn = ({ caller, rest }: LiveAsk) => rest[0] === caller!.uid
 
 /** Letters of an entry. */
 const LARGEST = 5000
@@ -17,11 +17,12 @@ const isReadable = (branch: string, next: Live | null) =>
 const reports = (branch: string): LiveRule => ({
   read: (ask) => isOwn(ask) || watchesOver(ask, ask.rest[0]),
   write: isOwn,
+  auditorsToo: true,
   takes: (_, next) => isReadable(branch, next),
 })
 const APK_DEVICES = 'apk_devices'
 
-export const liveRules: LiveRules = {
+export const liveRules = gated<LiveAsk, LiveRule>({
   /** Positions and signs of life of the guards. */
   [LIVE_GUARDS]: {
     ...reports(LIVE_GUARDS),
@@ -30,4 +31,4 @@ export const liveRules: LiveRules = {
   },
   /** The installed version of the field application. */
   [APK_DEVICES]: reports(APK_DEVICES),
-}
+})

@@ -2,7 +2,7 @@
 import { Pace } from '#backend/pace'
 import { LARGEST_ENTRY } from '#legacy/monitoring/log-tools'
 import type { Rules } from './index'
-import { changed, isAdmin, isLight, partnerOf, staff } from './people'
+import { changed, isLight, isPartner, seesAll } from './people'
 
 /** Entries of one person: nobody buries among them what he has done. A page of weeks without a line brings some hundred. */
 const AT_ONCE = 3000
@@ -12,17 +12,18 @@ export const rules: Rules = {
   // answer sends an entry again.
   auditLogs: {
     pace: new Pace(AT_ONCE, 10_000),
-    read: (ask) => isAdmin(ask) || staff(ask)?.role === 'auditor',
+    read: seesAll,
     write: (ask) => {
       const { caller, doc, next, id } = ask
-      if ((!staff(ask) && !partnerOf(ask)) || next?.id !== id || !isLight(ask, LARGEST_ENTRY)) return false
+      if (next?.id !== id || !isLight(ask, LARGEST_ENTRY)) return false
       const { userId, sentBy } = next
       if (![userId, sentBy].includes(caller!.uid) || ![caller!.uid, 'anonymous'].includes(userId as string))
         return false
       return !doc || changed(ask).every((field) => field === 'syncedAt' || (field === 'sentBy' && !doc.sentBy))
     },
     auditorsToo: true,
+    outsiders: isPartner,
   },
   // One document is read to learn whether the database answers; it need not be there.
-  _health: { read: (ask) => ask.id === 'check' && (!!staff(ask) || !!partnerOf(ask)), write: () => false },
+  _health: { read: ({ id }) => id === 'check', write: () => false, outsiders: isPartner },
 }

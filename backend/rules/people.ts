@@ -22,11 +22,17 @@ export function staff({ caller, get }: Known): Personnel | null {
   return person && isEmployed(person) ? person : null
 }
 
+/** As a rule: everybody who works here. Nobody else gets as far as a rule (`./gate`). */
+export const colleagues = () => true
+
 /** Auditors see everything and change nothing. */
 export function mayWrite(ask: Known) {
   const person = staff(ask)
   return !!person && roleOf(person) !== 'auditor'
 }
+
+/** For `read`: administrators and auditors, whosever a record is. */
+export const seesAll = (ask: Asker) => isAdmin(ask) || staff(ask)?.role === 'auditor'
 
 /** Not as long as somebody else, who is none, knows his password. */
 export function isAdmin(ask: Asker) {
@@ -39,6 +45,10 @@ export function partnerOf({ caller }: Known) {
   const { userType, partnerId } = caller?.claims ?? {}
   return userType === 'partner' && typeof partnerId === 'string' ? partnerId : ''
 }
+
+export const isPartner = (ask: Known) => !!partnerOf(ask)
+/** Anybody can make one: for what is his own. */
+export const anyAccount = ({ caller }: Known) => !!caller
 
 /** Who is about: the document's id is the caller's account. */
 export const isOwn = ({ caller, id }: { caller: Caller | null; id: string }) => !!caller && caller.uid === id

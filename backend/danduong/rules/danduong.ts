@@ -6,10 +6,8 @@ import { signs } from '#backend/rules/authors'
 import { isDriver } from './drivers'
 import type { Ask, Rules } from '#backend/rules/index'
 import { noted } from '#backend/rules/refusal'
-import { changed, isAdmin, isJustNow, mayWrite, staff } from '#backend/rules/people'
+import { changed, colleagues, isAdmin, isJustNow } from '#backend/rules/people'
 
-const read = (ask: Ask) => !!staff(ask) || isDriver(ask)
-const mayReport = (ask: Ask) => (staff(ask) ? mayWrite(ask) : isDriver(ask))
 const isFromCaller = (ask: Ask, field: string) => signs(ask, ask.next?.[field], ask.next?.[`${field}Name`])
 /**
  * Of all tracks of one person, in thousands of letters: what a phone brings after weeks without a line, and then as much a
@@ -24,19 +22,19 @@ const AT_ONCE = 100
 export const rules: Rules = {
   [SHARED_ROUTES]: {
     holds: TRACKS,
-    read,
+    outsiders: isDriver,
+    read: colleagues,
     write: (ask) =>
-      mayReport(ask) &&
-      (ask.doc
+      ask.doc
         ? isAdmin(ask) && !ask.next
-        : isFromCaller(ask, 'savedBy') && isJustNow(ask.next!.createdAt) && fitsDay(ask)),
+        : isFromCaller(ask, 'savedBy') && isJustNow(ask.next!.createdAt) && fitsDay(ask),
   },
   [ROAD_REPORTS]: {
     pace: new Pace(AT_ONCE, 5 * 60_000),
     holds: ROAD_TROUBLES,
-    read,
+    outsiders: isDriver,
+    read: colleagues,
     write(ask) {
-      if (!mayReport(ask)) return false
       if (!ask.next) return isAdmin(ask)
       if (!ask.doc) return isFromCaller(ask, 'by')
       return isFromCaller(ask, 'doneBy') && changed(ask).every((field) => field.startsWith('done'))

@@ -3,7 +3,7 @@ import { type Driver, DRIVERS, VEHICLES } from '#records/drivers'
 import { isEmployed } from '#records/personnel'
 import { isDocumentId } from '#utils/text'
 import type { Ask, Rules } from '#backend/rules/index'
-import { type Asker, changed, isAdmin, staff } from '#backend/rules/people'
+import { type Asker, changed, colleagues, isAdmin } from '#backend/rules/people'
 import { accountAt } from '#backend/rules/workplace'
 
 /** The account that the administration made: anybody could sign up with an address that has none yet. */
@@ -28,6 +28,7 @@ export const rules: Rules = {
     write: (ask) =>
       isAdmin(ask) ||
       (isHis(ask) && !!ask.next && changed(ask).every((name) => name === 'pinHash' || name === 'updatedAt')),
+    outsiders: isHis,
   },
-  [VEHICLES]: { read: (ask) => !!staff(ask), write: isAdmin },
+  [VEHICLES]: { read: colleagues, write: isAdmin },
 }

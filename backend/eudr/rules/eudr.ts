@@ -16,7 +16,7 @@ import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { keepsSources } from '#backend/chatluong/rules/lab-settings'
 import { isPartnerMap } from './partner-plots'
 import { OF_PARTNER, ofBoth, shared } from './partner-records'
-import { changed, isAdmin, isJustNow, isNotAhead, mayWrite, partnerOf, staff } from '#backend/rules/people'
+import { changed, colleagues, isAdmin, isJustNow, isNotAhead, isPartner, partnerOf } from '#backend/rules/people'
 import { holdsAll, insist } from '#backend/rules/refusal'
 import { isEntrusted, worksInTraceability } from './traceability-rights'
 
@@ -35,8 +35,20 @@ function takesNoOthers(ask: Ask): boolean {
   )
 }
 
-const company = (write: (ask: Ask) => boolean): Rule => ({ read: (ask) => !!staff(ask), write })
+const company = (write: (ask: Ask) => boolean): Rule => ({ read: colleagues, write })
 
+/** Entries are added under one's own name and never changed. */
+const addsEntry = holdsAll<Ask>({
+  'entries are added, and never changed': ({ doc, next }) => !doc && !!next,
+  'under one’s own name': (ask) =>
+    signs(ask, ask.next!.userId, ask.next!.userName) &&
+    ['', ask.caller?.email].includes(String(ask.next!.userEmail ?? '')),
+  now: ({ next }) => isJustNow(next!.at) && isNotAhead(next!.ts),
+  'for the company, or for one’s own partner': (ask) =>
+    ask.next!.byPartner === isPartner(ask) && (!isPartner(ask) || ask.next!.partnerId === partnerOf(ask)),
+})
+
+const isOfPartner = (ask: Ask, kind: string) => isPartner(ask) && ask.id === kind + partnerOf(ask)
 const ofServer = (id: string) => id === GARDEN_SCREENING || id === GARDEN_MAP_BEFORE || id.startsWith(PARTNER_SCREENING)
 
 export const rules: Rules = {
@@ -52,7 +64,8 @@ export const rules: Rules = {
   // The laboratory keeps them: they decide how many samples a lot needs.
   [MATERIAL_SOURCES]: company((ask) => ask.may('laboratory.canEditSampleQty') && keepsSources(ask)),
   [TOLL_PARTNERS]: {
-    read: (ask) => !!staff(ask) || (!!partnerOf(ask) && ask.id === partnerOf(ask)),
+    read: colleagues,
+    outsiders: { read: (ask) => ask.id === partnerOf(ask) },
     write: holdsAll({
       'he works here': worksInTraceability,
       'the page only marks one as deleted: buyers would read its goods as the company’s': ({ next }) => !!next,
@@ -71,29 +84,20 @@ export const rules: Rules = {
         insist(isEntrusted(ask), 'Chỉ quản trị viên hoặc người được giao quyền truy xuất mới sửa được quy tắc kênh.'),
   ),
   [BLENDING_DAYS]: { holds: DAY_HELD, ...company((ask) => worksInTraceability(ask) || worksInFactory(ask)) },
-  // Entries are added under one's own name and never changed.
   [AUDIT_LOG]: {
-    read: (ask) => !!staff(ask),
-    write: holdsAll({
-      'entries are added, and never changed': ({ doc, next }) => !doc && !!next,
-      'under one’s own name': (ask) =>
-        signs(ask, ask.next!.userId, ask.next!.userName) &&
-        ['', ask.caller?.email].includes(String(ask.next!.userEmail ?? '')),
-      now: ({ next }) => isJustNow(next!.at) && isNotAhead(next!.ts),
-      'for the company, or for one’s own partner': (ask) =>
-        partnerOf(ask)
-          ? ask.next!.byPartner === true && ask.next!.partnerId === partnerOf(ask)
-          : mayWrite(ask) && ask.next!.byPartner === false,
-    }),
+    read: colleagues,
+    write: addsEntry,
+    outsiders: { write: (ask) => isPartner(ask) && addsEntry(ask) },
   },
   // The garden map, the operator's settings, where the company's sites lie: administrators edit them.
   [APP_SETTINGS]: {
-    read: (ask) =>
-      !!staff(ask) ||
-      (!!partnerOf(ask) && [PARTNER_PLOTS, PARTNER_SCREENING].some((prefix) => ask.id === prefix + partnerOf(ask))),
+    read: colleagues,
+    outsiders: {
+      read: (ask) => isOfPartner(ask, PARTNER_PLOTS) || isOfPartner(ask, PARTNER_SCREENING),
+      write: (ask) => isOfPartner(ask, PARTNER_PLOTS) && isPartnerMap(ask),
+    },
     write: (ask) => {
       if (ofServer(ask.id)) return false
-      if (partnerOf(ask)) return ask.id === PARTNER_PLOTS + partnerOf(ask) && isPartnerMap(ask)
       if (ask.id === EUDR_SETTINGS && ask.next && faultsOf(OPERATOR_HELD, ask.next).length) return false
       const isPartners = ask.id.startsWith(PARTNER_PLOTS)
       if (isAdmin(ask)) return !isPartners || isPartnerMap(ask)

@@ -12,7 +12,7 @@ import { PARTNER_SCOPED } from '#records/traceability'
 import { added } from '#backend/rules/added'
 import { isStampedByCaller } from '#backend/rules/authors'
 import type { Ask, Judges, Rule } from '#backend/rules/index'
-import { changed, isAdmin, partnerOf, staff } from '#backend/rules/people'
+import { changed, colleagues, isAdmin, isPartner, partnerOf } from '#backend/rules/people'
 import { holdsAll, insist, noted } from '#backend/rules/refusal'
 import { isUnmarked } from '#backend/rules/settled'
 import { isEntrusted } from './traceability-rights'
@@ -68,8 +68,12 @@ function saysWhose(ask: Ask) {
 
 /** The company's people see all, a partner's only records that carry their partner's id, before and after a write. */
 export const shared = (company: Judges, partner: Judges = () => true): Rule => ({
-  read: (ask) => !!staff(ask) || (!!partnerOf(ask) && (!ask.doc || isOwn(ask, ask.doc))),
-  write: (ask) => (partnerOf(ask) ? ofPartner(ask) && partner(ask) : company(ask)) && saysWhose(ask),
+  read: colleagues,
+  write: (ask) => company(ask) && saysWhose(ask),
+  outsiders: {
+    read: (ask) => isPartner(ask) && (!ask.doc || isOwn(ask, ask.doc)),
+    write: (ask) => ofPartner(ask) && partner(ask) && saysWhose(ask),
+  },
 })
 
 /** Partners' accounts have a record among the people, too, but no department. */

@@ -8,7 +8,7 @@ import { filedPlots, type Statement, STATEMENT_HELD, STATEMENTS } from '#records
 import { TOLL_PARTNERS } from '#records/toll'
 import { added } from '#backend/rules/added'
 import type { Ask, Rules } from '#backend/rules/index'
-import { changed, isJustNow, partnerOf, staff } from '#backend/rules/people'
+import { changed, colleagues, isJustNow, partnerOf, staff } from '#backend/rules/people'
 import { holdsAll, insist } from '#backend/rules/refusal'
 import { hasSigned } from '#backend/rules/signatures'
 import { isByPartner, isOwn, keepsCompanys, ofBoth } from './partner-records'
@@ -113,8 +113,9 @@ export const rules: Rules = {
   },
   // The back end takes them from the garden when the statement is filed.
   [filedPlots('{statement}')]: {
-    read: (ask) => !!staff(ask) || isOwn(ask, ask.get(`${STATEMENTS}/${ask.above.statement}`)),
+    read: colleagues,
     write: () => false,
+    outsiders: { read: (ask) => isOwn(ask, ask.get(`${STATEMENTS}/${ask.above.statement}`)) },
   },
   [EUDR_DOCUMENTS]: ofBoth(
     (ask) => worksInTraceability(ask) && insist(keepsPapers(ask, ask.doc?.refType, ask.doc?.refId), PAPER_OF_FILED),

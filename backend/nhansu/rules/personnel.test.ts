@@ -1,9 +1,7 @@
-import type { Get } from '#backend/documents/typed'
 import { sum } from 'firebase/firestore'
 import { expect, test, vi } from 'vitest'
 import type { Change } from '#backend/documents/contract'
 import { toFields } from '#backend/documents/plain'
-import { loadAll } from '#backend/fields'
 import type { Data } from '#backend/services'
 import { type Person, withBackend } from '#backend/testing'
 import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID } from '#records/factory-rights'
@@ -23,44 +21,8 @@ import {
   where,
   writeBatch,
 } from '#utils/db'
-import type { Rule } from '#backend/rules/index'
 import { openRules } from '#backend/rules/judge'
 import { rightsIn } from '#backend/rules/kept-rights'
-import { asked } from '#backend/rules/refusal'
-
-const at = (documents: Record<string, Data>) => ((path) => documents[path] ?? null) as Get
-
-test('a disabled account reaches nothing but what is kept about the person', async () => {
-  const person = { role: 'admin', isAdmin: true, status: 'inactive', disabled: true }
-  const caller = { uid: 'x', email: 'x@mail.test', claims: {} }
-  const get = at({ 'categoryPersonnel/x': person })
-  const own = { userId: 'x', uid: 'x', createdBy: 'x', by: 'x', email: 'x@mail.test' }
-  const above = new Proxy({}, { get: () => 'x' })
-  const open = new Set<string>()
-  for (const file of await loadAll('rules'))
-    for (const [name, rule] of Object.entries((file.rules ?? {}) as Record<string, Rule>)) {
-      const nothing = {
-        stored: () => [],
-        find: () => [],
-        earlier: () => [],
-        readsAll: () => false,
-        file: () => null,
-        fileAt: () => null,
-        live: () => null,
-        may: () => false,
-      }
-      const ask = { caller, id: 'x', above, get, after: get, ...nothing }
-      const ways = [
-        () => rule.read({ ...ask, doc: own, next: null }),
-        () => rule.write({ ...ask, doc: null, next: own }),
-        () => rule.write({ ...ask, doc: own, next: own }),
-        () => rule.write({ ...ask, doc: own, next: null }),
-      ]
-      if (ways.some((may) => asked(may) === true)) open.add(name)
-    }
-  const about = ['categoryPersonnel', 'users', 'user_sessions', 'user_fcm_tokens', 'fcm_tokens', 'isoSignerIdentity']
-  expect([...open].sort()).toEqual([...about, 'pdpConsents', 'pdpConsents/{uid}/history', 'savedMarks'].sort())
-})
 
 test('an administrator of the factories keeps their people, but gives nobody more rights', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()

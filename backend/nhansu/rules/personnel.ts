@@ -22,10 +22,9 @@ import { VISITS } from '#records/sessions'
 import { keepsPeople, keepsPositions, organises } from './hr-rights'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { fullNames } from '#backend/rules/names'
-import { changed, isAdmin, isOwn, mayWrite, staff } from '#backend/rules/people'
+import { changed, colleagues, isAdmin, isOwn, seesAll } from '#backend/rules/people'
 import { holdsAll, insist } from '#backend/rules/refusal'
 import { userName } from '#utils/current-user'
-import type { Right } from '#utils/account/rights'
 import { codeKey, isDocumentId, spellings } from '#utils/text'
 import { keepsUnitPeople } from './unit-people'
 import { accountAt } from '#backend/rules/workplace'
@@ -181,7 +180,7 @@ function hasOwnCode(ask: Ask) {
   return insist(!twin, `Mã ${next.code} đã là của ${twin?.name || twin?.tenDonVi || 'phòng ban khác'}.`)
 }
 
-const catalog = { read: (ask: Ask) => !!staff(ask), write: isAdmin }
+const catalog = { read: colleagues, write: isAdmin }
 const kept = (write: Rule['write']): Rule => ({ ...catalog, write })
 
 export const rules: Rules = {
@@ -189,15 +188,15 @@ export const rules: Rules = {
     holds: PEOPLE,
     closed: {
       fields: PRIVATE_LIFE,
-      to(ask) {
-        const keeps = (place: Right) => mayWrite(ask) && ask.may(place)
-        if (keeps('people.keep')) return true
-        const [some, own] = [keeps('people.keep:*'), ask.caller?.uid]
+      to({ caller, may }) {
+        if (may('people.keep')) return true
+        const some = may('people.keep:*')
         return (id, field) =>
-          id === own || (some && keeps(`people.keep:${String(field('department'))}/${String(field('team'))}`))
+          id === caller?.uid || (some && may(`people.keep:${String(field('department'))}/${String(field('team'))}`))
       },
     },
-    read: (ask) => !!staff(ask) || isOwn(ask),
+    read: colleagues,
+    outsiders: { read: isOwn }, // that he has left, or is not known yet
     // Rights are given by the server's functions only.
     write: (ask: Ask<Personnel>) =>
       (isAdmin(ask)
@@ -205,41 +204,34 @@ export const rules: Rules = {
         : keepsPeople(ask) ||
           keepsFactoryPeople(ask) ||
           keepsUnitPeople(ask) ||
-          (mayWrite(ask) &&
-            isOwn(ask) &&
-            !!ask.doc &&
-            !!ask.next &&
-            changed(ask).every((name) => ownFields.has(name)))) && keepsPerson(ask),
+          (isOwn(ask) && !!ask.doc && !!ask.next && changed(ask).every((name) => ownFields.has(name)))) &&
+      keepsPerson(ask),
   },
   'categoryPersonnel/{uid}/private': {
-    read: (ask) => (!!staff(ask) && ask.caller?.uid === ask.above.uid) || isAdmin(ask),
-    write: (ask) => isAdmin(ask) || (mayWrite(ask) && ask.caller?.uid === ask.above.uid && hasOwnCard(ask)),
+    read: (ask) => ask.caller?.uid === ask.above.uid || isAdmin(ask),
+    write: (ask) => isAdmin(ask) || (ask.caller?.uid === ask.above.uid && hasOwnCard(ask)),
   },
   users: {
     // Older records may lie under another id: then the e-mail tells whose they are. Anybody can sign up under a free one.
-    read: (ask) => isAdmin(ask) || (!!staff(ask) && ask.doc?.email === ask.caller!.email) || isOwn(ask),
+    read: (ask) => isAdmin(ask) || ask.doc?.email === ask.caller!.email || isOwn(ask),
     write: isAdmin,
+    outsiders: { read: isOwn },
   },
-  user_sessions: { read: isOwn, write: isOwn, auditorsToo: true },
-  [VISITS]: { read: isAdmin, write: (ask) => mayWrite(ask) && !ask.doc && ask.next?.userId === ask.caller?.uid },
+  user_sessions: { read: isOwn, write: isOwn, auditorsToo: true, outsiders: isOwn },
+  [VISITS]: { read: isAdmin, write: (ask) => !ask.doc && ask.next?.userId === ask.caller?.uid },
   roleDefinitions: catalog,
   positionRoles: catalog,
   appPermissions: catalog,
   // Written by the server's functions, together with what the pages read.
-  [USER_ROLES]: {
-    read: (ask) => isAdmin(ask) || staff(ask)?.role === 'auditor' || (!!staff(ask) && isOwn(ask)),
-    write: () => false,
-  },
+  [USER_ROLES]: { read: (ask) => seesAll(ask) || isOwn(ask), write: () => false },
   [PERMISSION_LOG]: {
-    read: (ask) => isAdmin(ask) || staff(ask)?.role === 'auditor',
+    read: seesAll,
     write: (ask) => isAdmin(ask) && !ask.doc && (ask.next as RightsChange | null)?.actor?.userId === ask.caller?.uid,
   },
   [PERMISSION_REQUESTS]: {
-    read: (ask) =>
-      isAdmin(ask) || staff(ask)?.role === 'auditor' || (!!staff(ask) && ask.doc?.requesterId === ask.caller?.uid),
+    read: (ask) => seesAll(ask) || ask.doc?.requesterId === ask.caller?.uid,
     write: (ask) =>
-      isAdmin(ask) ||
-      (mayWrite(ask) && !ask.doc && ask.next?.requesterId === ask.caller?.uid && ask.next?.status === 'pending'),
+      isAdmin(ask) || (!ask.doc && ask.next?.requesterId === ask.caller?.uid && ask.next?.status === 'pending'),
   },
   [DEPARTMENTS]: kept(
     (ask) =>
@@ -262,8 +254,8 @@ export const rules: Rules = {
     ),
   },
   [FACTORIES]: {
-    read: (ask) => catalog.read(ask) || isDriver(ask), // there they unload
-    write: (ask) => organises(ask) && isFree(ask, 'factory') && hasNoneBelow(ask, [DEPARTMENTS, 'factory']),
+    ...kept((ask) => organises(ask) && isFree(ask, 'factory') && hasNoneBelow(ask, [DEPARTMENTS, 'factory'])),
+    outsiders: isDriver, // there they unload
   },
   [EMPLOYEE_POSITIONS]: kept(keepsPositions),
 }

@@ -2,11 +2,11 @@
 import { BALE_TYPE_HELD, BALE_TYPES, PALLET_TYPES, WRAP_TYPES } from '#records/packaging'
 import type { Rules } from '#backend/rules/index'
 import { catalog } from '#backend/chatluong/rules/lab-settings'
-import { partnerOf, staff } from '#backend/rules/people'
+import { isPartner } from '#backend/rules/people'
 
 export const rules: Rules = {
   // Processing partners name them in their contracts.
-  [BALE_TYPES]: { ...catalog, holds: BALE_TYPE_HELD, read: (ask) => !!staff(ask) || !!partnerOf(ask) },
+  [BALE_TYPES]: { ...catalog, holds: BALE_TYPE_HELD, outsiders: isPartner },
   [WRAP_TYPES]: catalog,
   [PALLET_TYPES]: catalog,
 }
