@@ -2,11 +2,10 @@
 import { isDeepStrictEqual } from 'node:util'
 import { BROADCASTS, USER_NOTIFICATIONS } from '#records/notices'
 import type { Ask, Rules } from './index'
-import { changed, isAdmin, mayWrite, staff } from './people'
+import { changed, colleagues, isAdmin } from './people'
 
 const uidOf = ({ caller }: Ask) => caller?.uid ?? ''
-const changesOnly = (ask: Ask, field: string) =>
-  !!ask.doc && !!ask.next && mayWrite(ask) && changed(ask).every((name) => name === field)
+const changesOnly = (ask: Ask, field: string) => !!ask.doc && !!ask.next && changed(ask).every((name) => name === field)
 
 /** Once; a second device may say it again. */
 function addsHimself(ask: Ask) {
@@ -16,11 +15,11 @@ function addsHimself(ask: Ask) {
 
 export const rules: Rules = {
   [USER_NOTIFICATIONS]: {
-    read: (ask) => isAdmin(ask) || (!!staff(ask) && ask.doc?.userId === uidOf(ask)),
+    read: (ask) => isAdmin(ask) || ask.doc?.userId === uidOf(ask),
     write: (ask) => changesOnly(ask, 'read') && ask.doc!.userId === uidOf(ask),
   },
   [BROADCASTS]: {
-    read: (ask) => !!staff(ask),
+    read: colleagues,
     write: (ask) => isAdmin(ask) || (changesOnly(ask, 'readBy') && addsHimself(ask)),
   },
 }

@@ -34,7 +34,7 @@ import { today } from '#utils/dates'
 import { documentId } from '#utils/text'
 import type { Ask, Rules } from '#backend/rules/index'
 import { closedBy, DAILY, LEADING, register } from './laboratory'
-import { isAdmin, isJustNow, mayWrite, staff } from '#backend/rules/people'
+import { colleagues, isAdmin, isJustNow } from '#backend/rules/people'
 import { LABORATORY_FOLDERS } from '#backend/rules/own-files'
 import { insist } from '#backend/rules/refusal'
 import { isOnlyOne, type NumberBook, runsOn } from '#backend/rules/running-numbers'
@@ -117,8 +117,7 @@ export const rules: Rules = {
 }
 
 /** The factories see the laboratory's page; who has a task there keeps its papers. */
-const mayStore = (ask: FileAsk) =>
-  mayWrite(ask) && ask.may('open.chatluong') && (isAdmin(ask) || ask.may('laboratory.work'))
+const mayStore = (ask: FileAsk) => ask.may('open.chatluong') && (isAdmin(ask) || ask.may('laboratory.work'))
 
 /** As pages take them, and a little more. */
 const LARGEST_FILE = 26 * 1024 ** 2
@@ -127,7 +126,7 @@ const LARGEST_FILE = 26 * 1024 ** 2
 const filesOf = ([folder, collection]: readonly [string, string]): [string, FileRule] => [
   folder,
   {
-    read: (ask) => !!staff(ask),
+    read: colleagues,
     write(ask) {
       const path = JSON.stringify([folder, ...ask.rest].join('/'))
       const [id = ''] = ask.rest
@@ -145,7 +144,7 @@ export const registerFiles: FileRules = {
   ...Object.fromEntries(LABORATORY_FOLDERS.map(filesOf)),
   /** Certificates and sheets of devices stay when their entry goes. */
   'qlcl/equipmentRecords': {
-    read: (ask) => !!staff(ask),
+    read: colleagues,
     write: (ask) => (ask.next ? !ask.file && mayStore(ask) : isAdmin(ask)),
     limit: LARGEST_FILE,
   },

@@ -10,12 +10,12 @@ import { faultsOf } from '#utils/documents/declared'
 import { isCaller, signsNow } from '#backend/rules/authors'
 import { isRenamed, withCode } from '#backend/rules/codes'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
-import { isAdmin, staff } from '#backend/rules/people'
+import { colleagues, isAdmin } from '#backend/rules/people'
 import { insist } from '#backend/rules/refusal'
 import { intoTrash, record } from './laboratory'
 
 /** The grades that are made, how they are packed, and the like: kept by administrators. */
-export const catalog: Rule = { read: (ask) => !!staff(ask), write: isAdmin }
+export const catalog: Rule = { read: colleagues, write: isAdmin }
 
 /** By its source a lot has its name, and its owner. */
 export function keepsSources(ask: Ask): boolean {

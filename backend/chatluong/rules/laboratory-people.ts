@@ -15,7 +15,7 @@ import {
 } from '#records/laboratory-people'
 import { isCaller } from '#backend/rules/authors'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
-import { isAdmin, isOwn, staff } from '#backend/rules/people'
+import { isAdmin, isOwn } from '#backend/rules/people'
 import { insist } from '#backend/rules/refusal'
 import { inLab, onlyTicks, signable, worksInLab } from './laboratory'
 
@@ -56,7 +56,7 @@ export const rules: Rules = {
   },
   /** Salaries: personal data, closed to auditors. */
   [`${LAB_PROFILES}/{uid}/private`]: {
-    read: (ask) => ask.may('laboratory.canManageHR.private') || (!!staff(ask) && ask.above.uid === ask.caller?.uid),
+    read: (ask) => ask.may('laboratory.canManageHR.private') || ask.above.uid === ask.caller?.uid,
     write: managesPeople,
   },
   // Whoever comes first fills the empty form with its usual texts.

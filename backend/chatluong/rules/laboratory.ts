@@ -6,7 +6,7 @@ import type { LabPermission } from '#records/laboratory'
 import { isCaller, signsNow } from '#backend/rules/authors'
 import { binned } from '#backend/rules/bin'
 import type { Ask, Rule } from '#backend/rules/index'
-import { changed, isAdmin, mayWrite, staff } from '#backend/rules/people'
+import { changed, colleagues, isAdmin } from '#backend/rules/people'
 import { insist, noted } from '#backend/rules/refusal'
 import { ownTicks } from './next-steps'
 
@@ -14,10 +14,10 @@ export const inLab = (ask: Ask) => ask.may('open.chatluong')
 
 /** Many see the laboratory's page; who has a task there writes in its books. */
 export const worksInLab = (ask: Ask) =>
-  mayWrite(ask) && inLab(ask) && noted(ask.may('laboratory.work'), 'no task in the laboratory') && ownTicks(ask)
+  inLab(ask) && noted(ask.may('laboratory.work'), 'no task in the laboratory') && ownTicks(ask)
 
 /** Read by everybody who works in the company, written by everybody who works in the laboratory. */
-export const record: Rule = { read: (ask) => !!staff(ask), write: worksInLab }
+export const record: Rule = { read: colleagues, write: worksInLab }
 
 /** That a step after a record is done may be said by everybody who works in the laboratory. */
 export const onlyTicks = (ask: Ask) =>

@@ -22,7 +22,7 @@ import {
 import { numberOf } from '#chatluong/terms/core/lot-identity'
 import { signs } from '#backend/rules/authors'
 import type { Ask, Rules } from '#backend/rules/index'
-import { changed, isAdmin, mayWrite, staff } from '#backend/rules/people'
+import { changed, colleagues, isAdmin } from '#backend/rules/people'
 import { insist } from '#backend/rules/refusal'
 import { hasSigned } from '#backend/rules/signatures'
 import { worksInLab } from './laboratory'
@@ -191,15 +191,14 @@ function writes(ask: Ask) {
   )
 }
 
-const read = (ask: Ask) => !!staff(ask)
 export const rules: Rules = {
-  [QUALITY_REPORTS]: { holds: QUALITY_REPORT_HELD, read, write: writes },
+  [QUALITY_REPORTS]: { holds: QUALITY_REPORT_HELD, read: colleagues, write: writes },
   // The server writes what buyers see, by the results of the lots.
-  [LOT_RESULTS]: { read, write: () => false },
-  [PUBLISHED_LOTS]: { read, write: () => false },
+  [LOT_RESULTS]: { read: colleagues, write: () => false },
+  [PUBLISHED_LOTS]: { read: colleagues, write: () => false },
   // Each number is given once.
   [REPORT_NUMBERS]: {
-    read,
+    read: colleagues,
     write: (ask) => ask.may('quality.approve') && ask.next?.last === (Number(ask.doc?.last) || 0) + 1,
   },
 }
@@ -209,11 +208,10 @@ const APPROVING = 60_000
 
 /** The files follow their report: what somebody signed is not replaced afterwards, nor by a second approver meanwhile. */
 export const reportFiles: FileRule = {
-  read: (ask) => !!staff(ask),
+  read: colleagues,
   write(ask: FileAsk) {
     const [id = '', name = ''] = ask.rest
     const report = ask.get(`${QUALITY_REPORTS}/${id}`) as QualityReport | null
-    if (!mayWrite(ask)) return false
     if (!report || DRAFT.includes(report.status)) return ask.may('quality.compile')
     const isApproving = !!ask.next && !!ask.file && ask.file.updated > Date.now() - APPROVING
     const mayStore = report.status === 'PENDING_APPROVAL' && ask.may('quality.approve')

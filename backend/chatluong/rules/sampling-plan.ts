@@ -5,7 +5,7 @@ import { QTY_RULE_HELD, SEASON_HELD, TRACKING_HELD } from '#records/laboratory-h
 import { QTY_RULES, QTY_SETTINGS, SAMPLING_SEASONS } from '#records/laboratory-plan'
 import { signs } from '#backend/rules/authors'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
-import { isAdmin, isLately, staff } from '#backend/rules/people'
+import { colleagues, isAdmin, isLately } from '#backend/rules/people'
 import { isInTrash, record, worksInLab } from './laboratory'
 
 /** Who may delete gives lots other numbers, and their records other names. */
@@ -34,11 +34,11 @@ function issues(ask: Ask) {
 
 export const rules: Rules = {
   [SAMPLING_TRACKING]: tracking,
-  [QTY_RULES]: { holds: QTY_RULE_HELD, read: (ask) => !!staff(ask), write: issues },
-  [QTY_SETTINGS.split('/')[0]!]: { read: (ask) => !!staff(ask), write: isAdmin },
+  [QTY_RULES]: { holds: QTY_RULE_HELD, read: colleagues, write: issues },
+  [QTY_SETTINGS.split('/')[0]!]: { read: colleagues, write: isAdmin },
   [SAMPLING_SEASONS]: {
     holds: SEASON_HELD,
-    read: (ask) => !!staff(ask),
+    read: colleagues,
     write: (ask) => ask.may('laboratory.canApprove'),
   },
 }

@@ -18,7 +18,7 @@ import { instantOf } from '#utils/dates'
 import { signs } from '#backend/rules/authors'
 import { binned, comesFromBin } from '#backend/rules/bin'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
-import { changed, isAdmin, staff } from '#backend/rules/people'
+import { changed, colleagues, isAdmin } from '#backend/rules/people'
 import { perCommit } from '#backend/rules/per-commit'
 import { holdsAll, insist } from '#backend/rules/refusal'
 import { intoTrash, isInTrash, worksInLab } from './laboratory'
@@ -221,7 +221,7 @@ const keepsResults = holdsAll<Change>({
 
 const sheets = (kind: Kind): Rule => ({
   holds: TEST_SHEET_HELD,
-  read: (ask) => !!staff(ask),
+  read: colleagues,
   write(ask: Ask<TestSheet>) {
     if (!worksInLab(ask)) return false
     const change = changeOf(ask, kind)

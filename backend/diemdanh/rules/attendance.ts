@@ -23,7 +23,7 @@ import type { Viewer } from '#diemdanh/watch/core/zones'
 import { DEPARTMENTS, POSITIONS } from '#records/departments'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { isOwnPhoto } from '#backend/rules/own-files'
-import { type Asker, changed, isAdmin, isJustNow, isNotAhead, isOwn, mayWrite, staff } from '#backend/rules/people'
+import { type Asker, changed, colleagues, isAdmin, isJustNow, isNotAhead, isOwn, staff } from '#backend/rules/people'
 import { insist } from '#backend/rules/refusal'
 import { agreed, SKEW } from './position-agreement'
 import type { Right } from '#utils/account/rights'
@@ -95,13 +95,11 @@ const again = ({ doc, next }: Ask) =>
 
 /** Written once by the person that it is about, and taken out by administrators alone. `see`: who reads those of all. */
 const own = (field: string, who: (ask: Ask) => boolean, see: Right = 'attendance.all') => ({
-  read: (ask: Ask) =>
-    ask.may(see) || (!!staff(ask) && (ask.doc?.[field] === ask.caller?.uid || watchesOver(ask, ask.doc?.[field]))),
+  read: (ask: Ask) => ask.may(see) || ask.doc?.[field] === ask.caller?.uid || watchesOver(ask, ask.doc?.[field]),
   write: (ask: Ask) =>
-    mayWrite(ask) &&
-    (ask.next
+    ask.next
       ? (!ask.doc || again(ask)) && ask.next[field] === ask.caller?.uid && isTimely(ask.next.timestamp) && who(ask)
-      : isAdmin(ask)),
+      : isAdmin(ask),
 })
 
 /** It rings at the managers' telephones, with its photo. */
@@ -117,7 +115,7 @@ const isNewAlert = (ask: Ask) => {
 /** For the people of the department that reported it, its heads, and who sees all units. */
 export const isToldIn = (ask: Asker, department: () => unknown) =>
   ask.may('attendance.all') ||
-  (!!staff(ask) && department() === staff(ask)?.department) ||
+  department() === staff(ask)?.department ||
   ask.may(`attendance.lead:${String(department())}`)
 const seesAlert = (ask: Ask) => isToldIn(ask, () => ask.doc?.reportedByDepartment)
 
@@ -141,21 +139,20 @@ const isNewPatrol = (ask: Ask) =>
 export const rules: Rules = {
   /** Whoever scans writes his own; heads take their own patrols out, who sees all units all. */
   [PATROLS]: {
-    read: (ask) => ask.may('attendance.all') || (!!staff(ask) && ask.doc?.patrolBy === ask.caller?.uid),
+    read: (ask) => ask.may('attendance.all') || ask.doc?.patrolBy === ask.caller?.uid,
     write: (ask) =>
-      mayWrite(ask) &&
-      (ask.next
+      ask.next
         ? isNewPatrol(ask)
-        : ask.may('attendance.all') || (ask.doc?.patrolBy === ask.caller?.uid && ask.may('attendance.review:*'))),
+        : ask.may('attendance.all') || (ask.doc?.patrolBy === ask.caller?.uid && ask.may('attendance.review:*')),
   },
   /** For the managers of the reporter's department; each adds himself to those who have read it. */
   [STRANGER_ALERTS]: {
     read: seesAlert,
-    write: (ask) => mayWrite(ask) && !!ask.next && (ask.doc ? seesAlert(ask) && isRead(ask) : isNewAlert(ask)),
+    write: (ask) => !!ask.next && (ask.doc ? seesAlert(ask) && isRead(ask) : isNewAlert(ask)),
   },
   [GUARD_STATUS]: {
-    read: (ask) => watchesOver(ask) || (!!staff(ask) && (isOwn(ask) || watchesOver(ask, ask.id))),
-    write: (ask) => mayWrite(ask) && (ask.next ? isOwn(ask) && mayReport(ask, ask.doc, ask.next) : isAdmin(ask)),
+    read: (ask) => watchesOver(ask) || isOwn(ask) || watchesOver(ask, ask.id),
+    write: (ask) => (ask.next ? isOwn(ask) && mayReport(ask, ask.doc, ask.next) : isAdmin(ask)),
   },
   [GUARD_TRACKS]: own('employeeId', (ask) => isGuard(ask) && mayRecord(ask)),
   [GUARD_POINTS]: own('employeeId', mayRecord),
@@ -164,8 +161,8 @@ export const rules: Rules = {
   [OWN_POINTS]: own('employeeId', mayRecord),
   [WORK_ZONES]: {
     holds: WORK_ZONES_HELD,
-    read: (ask) => !!staff(ask),
-    write: (ask) => mayWrite(ask) && watches(ask),
+    read: colleagues,
+    write: watches,
   },
   /** Who deleted positions says so, in his own name. */
   [DELETION_LOG]: { read: isAdmin, write: (ask) => isAdmin(ask) && !ask.doc && ask.next?.actorUid === ask.caller?.uid },

@@ -206,13 +206,12 @@ const checkin: Rule = {
   pace: new Pace(AT_ONCE, 20_000),
   read: (ask) =>
     ask.may('attendance.review') ||
-    (!!staff(ask) &&
-      either(
-        () => ask.may(`attendance.review:${ask.doc ? placeOf(ask) : '*'}`),
-        () => ask.doc?.teamLeaderId === ask.caller?.uid,
-        () => ask.doc?.employeeId === ask.caller?.uid,
-      )),
-  write: (ask) => mayWrite(ask) && (ask.next ? isNewCheckin(ask) || isDecision(ask) || isRollEntry(ask) : isAdmin(ask)),
+    either(
+      () => ask.may(`attendance.review:${ask.doc ? placeOf(ask) : '*'}`),
+      () => ask.doc?.teamLeaderId === ask.caller?.uid,
+      () => ask.doc?.employeeId === ask.caller?.uid,
+    ),
+  write: (ask) => (ask.next ? isNewCheckin(ask) || isDecision(ask) || isRollEntry(ask) : isAdmin(ask)),
 }
 
 /** Whose faces the caller's device keeps: of all units, of one, or of his own people. The page offers the same ones. */
@@ -268,13 +267,12 @@ function saysUnit(ask: Ask) {
 const enrolment: Rule = {
   // Colleagues' devices get from `unitFaces` what they know people by, and nothing else. Auditors see no faces.
   read: (ask) =>
-    !!staff(ask) &&
     either(
       () => mayWrite(ask) && (ask.may('attendance.all') || leadsUnit(ask.may, ask.doc?.doiId)),
       () => isOwn(ask),
     ),
   write: (ask) => {
-    if (!mayWrite(ask) || !ask.next) return isAdmin(ask)
+    if (!ask.next) return isAdmin(ask)
     const asksHer = isOwn(ask) || ask.next.status === 'deleted' || !hasWithdrawn(ask)
     const heard = () =>
       insist(asksHer, 'Người này đã rút lại đồng ý dùng khuôn mặt: chỉ chính người đó đăng ký lại được.')
@@ -300,7 +298,7 @@ const DAY = 86_400_000
  */
 const evidence = (sees: (ask: FileAsk, name: string) => boolean, sent = isSender): FileRule => ({
   read: (ask) => isAdmin(ask) || (mayWrite(ask) && !!ask.file && (sent(ask) || sees(ask, ask.rest.join('/')))),
-  write: (ask) => (ask.next ? !ask.file && mayWrite(ask) && ask.may('open.diemdanh') : isAdmin(ask)),
+  write: (ask) => (ask.next ? !ask.file && ask.may('open.diemdanh') : isAdmin(ask)),
   limit: 16 * 1024 ** 2,
   personal: true,
   jpeg: true,

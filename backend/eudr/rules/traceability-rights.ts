@@ -17,8 +17,7 @@ export function isGranted(ask: Asker, wanted: readonly string[], record: Data | 
   return mayWrite(ask) && (isAdmin(ask) || isThere) && wanted.some((one) => ask.may(`eudr.${one}`))
 }
 
-const isFree = (ask: Ask) =>
-  mayWrite(ask) && ask.may('open.eudr') && (ask.get(ACCESS_SWITCH) as AccessSwitch | null)?.enabled !== true
+const isFree = (ask: Ask) => ask.may('open.eudr') && (ask.get(ACCESS_SWITCH) as AccessSwitch | null)?.enabled !== true
 
 /** The bin's mark is a deletion, too. */
 export function actionOf({ doc, next }: Pick<Ask, 'doc' | 'next'>) {
@@ -42,7 +41,7 @@ const VIEWS = [...new Set(WORK.map((one) => one.replace(/:.*/, ':view')))]
 export const worksInTraceability = (ask: Ask) => isFree(ask) || isGranted(ask, [...WORK, ...VIEWS])
 
 /** Was somebody given work in traceability? */
-export const isEntrusted = (ask: Ask) => mayWrite(ask) && isGivenWork(ask.may)
+export const isEntrusted = (ask: Ask) => isGivenWork(ask.may)
 /** Approves due-diligence statements, and signs them. */
 export const mayApprove = (ask: Asker) => isGranted(ask, ['dds:approve'])
 /** Their papers carry the company's stamp. */

@@ -33,7 +33,7 @@ import { signs } from '#backend/rules/authors'
 import type { Ask, Rules } from '#backend/rules/index'
 import { isNameOf } from '#backend/rules/names'
 import { isOwnFile } from '#backend/rules/own-files'
-import { changed, isAdmin, isLately, mayWrite, staff } from '#backend/rules/people'
+import { changed, colleagues, isAdmin, isLately } from '#backend/rules/people'
 import { insist } from '#backend/rules/refusal'
 
 // ---- what holds at every step
@@ -215,17 +215,16 @@ function mayChange(ask: Ask) {
 
 export const rules: Rules = {
   [SUPERVISION_MINUTES]: {
-    read: (ask) => !!staff(ask),
+    read: colleagues,
     write(ask) {
-      if (!mayWrite(ask)) return false
       if (!ask.next) return bbXoaDuoc(ask.doc, ask.caller!.uid, isAdmin(ask))
       return ask.doc ? mayChange(ask) : ask.may('open.giamsatmu') && mayBegin(ask)
     },
   },
   // The last number of a group and a day; they only rise.
   [MINUTES_NUMBERS]: {
-    read: (ask) => !!staff(ask),
-    write: (ask) => mayWrite(ask) && ask.may('open.giamsatmu') && Number(ask.next?.so) > Number(ask.doc?.so ?? 0),
+    read: colleagues,
+    write: (ask) => ask.may('open.giamsatmu') && Number(ask.next?.so) > Number(ask.doc?.so ?? 0),
   },
 }
 
@@ -233,11 +232,5 @@ export const rules: Rules = {
 export function mayStorePdf(ask: FileAsk) {
   const [id = ''] = ask.rest
   const minutes = ask.get(`${SUPERVISION_MINUTES}/${id}`)
-  return (
-    mayWrite(ask) &&
-    !ask.file &&
-    ask.next?.type === 'application/pdf' &&
-    !!minutes &&
-    mayArrange(minutes, ask.caller!.uid)
-  )
+  return !ask.file && ask.next?.type === 'application/pdf' && !!minutes && mayArrange(minutes, ask.caller!.uid)
 }

@@ -8,12 +8,12 @@ import { isInspected, score } from '#giamsatmu/technique/core/score'
 import { isDay } from '#utils/dates'
 import { signs } from '#backend/rules/authors'
 import { mayCheck } from '#backend/sanluong/rules/own-work'
-import type { Ask, Rules } from '#backend/rules/index'
-import { isNotAhead, mayWrite, staff } from '#backend/rules/people'
+import type { Rules } from '#backend/rules/index'
+import { colleagues, isNotAhead } from '#backend/rules/people'
 import { insist } from '#backend/rules/refusal'
 
 /** Written by the weighing application: past these rules. */
-const outside = { read: (ask: Ask) => !!staff(ask), write: () => false }
+const outside = { read: colleagues, write: () => false }
 
 const isText = (value: unknown) => typeof value === 'string'
 const TEXTS = ['doiTen', 'toId', 'toTen', 'congNhanId', 'congNhan', 'lo', 'ghiChu', 'nguoiNhap']
@@ -51,9 +51,8 @@ export const rules: Rules = {
   // Findings are added in one's own name and never change.
   [SUPERVISION_ENTRIES]: {
     holds: FINDINGS,
-    read: (ask) => !!staff(ask),
+    read: colleagues,
     write: (ask) =>
-      mayWrite(ask) &&
       ask.may('open.giamsatmu') &&
       !ask.doc &&
       !!ask.next &&

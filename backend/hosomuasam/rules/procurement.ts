@@ -12,12 +12,11 @@ import { faultOf } from '#utils/documents/declared'
 import { signs } from '#backend/rules/authors'
 import type { Ask, Rules } from '#backend/rules/index'
 import { isNameOf } from '#backend/rules/names'
-import { type Asker, isAdmin, mayWrite, staff } from '#backend/rules/people'
+import { type Asker, isAdmin, seesAll } from '#backend/rules/people'
 import { holdsAll, insist } from '#backend/rules/refusal'
 import { keepsSettled } from '#backend/rules/settled'
 
 const usesPage = ({ may }: Asker) => may('open.hosomuasam')
-const seesAll = (ask: Asker) => isAdmin(ask) || staff(ask)?.role === 'auditor'
 const uidOf = ({ caller }: Asker) => caller?.uid ?? ''
 
 /** Purchases and statements are saved whole, one version after the other. */
@@ -25,7 +24,7 @@ const ofItsMaker: Record<string, (ask: Ask) => boolean> = {
   'nothing is deleted: a mark hides it': ({ next }) => !!next,
   'whoever uses the page saves in his own name': (ask) => {
     const { sua_boi, sua_boi_ten } = ask.next!
-    return usesPage(ask) && mayWrite(ask) && sua_boi === uidOf(ask) && signs(ask, sua_boi, sua_boi_ten)
+    return usesPage(ask) && sua_boi === uidOf(ask) && signs(ask, sua_boi, sua_boi_ten)
   },
   'its maker changes it, or an administrator': (ask) => !ask.doc || isAdmin(ask) || ask.doc.tao_boi === uidOf(ask),
   'it names its maker, or the colleague to whom it was given': (ask) => {
@@ -96,8 +95,7 @@ function namesOwnFiles(ask: Ask) {
   return filesOf(ask.next as unknown as Goi).every((path) => known.includes(path) || path.startsWith(`hsms/${ask.id}/`))
 }
 
-const mayKeep = (ask: Asker, path: string) =>
-  usesPage(ask) && mayWrite(ask) && (isAdmin(ask) || ask.get(path)?.tao_boi === uidOf(ask))
+const mayKeep = (ask: Asker, path: string) => usesPage(ask) && (isAdmin(ask) || ask.get(path)?.tao_boi === uidOf(ask))
 
 const isEntry = (id: string, next: Data) =>
   (maTrongDanhBa(next.mst as string) || id) === id &&
@@ -128,14 +126,13 @@ export const rules: Rules = {
     read: usesPage,
     write: (ask) =>
       usesPage(ask) &&
-      mayWrite(ask) &&
       (!ask.next || (ask.next.sua_boi === uidOf(ask) && isEntry(ask.id, ask.next))) &&
       (isAdmin(ask) ||
         ((ask.doc ?? ask.next)?.tao_boi === uidOf(ask) && (!ask.next || ask.next.tao_boi === uidOf(ask)))),
   },
   [C_CH]: {
     read: usesPage,
-    write: (ask) => usesPage(ask) && mayWrite(ask) && (isAdmin(ask) || ofOwnDepartment(ask)),
+    write: (ask) => usesPage(ask) && (isAdmin(ask) || ofOwnDepartment(ask)),
   },
 }
 
@@ -157,6 +154,6 @@ const isHeld = ({ rest, get }: FileAsk) => {
 }
 
 /** Word files that take the place of our own templates. */
-const templates: FileRule = { read: usesPage, write: (ask) => usesPage(ask) && mayWrite(ask) && isAdmin(ask) }
+const templates: FileRule = { read: usesPage, write: (ask) => usesPage(ask) && isAdmin(ask) }
 
 export const procurementFiles = { hsms: filesIn(C_GOI), hsmsbk: filesIn(C_BK), hsmskhuon: templates }

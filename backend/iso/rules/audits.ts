@@ -30,7 +30,7 @@ import { type NumberBook, runsOn } from '#backend/rules/running-numbers'
 import { ownTicks } from '#backend/chatluong/rules/next-steps'
 import { isNow, keepsDecisions } from './iso-traces'
 import { holdsAll, insist } from '#backend/rules/refusal'
-import { changed, isJustNow, isLately, mayWrite, staff } from '#backend/rules/people'
+import { changed, colleagues, isJustNow, isLately } from '#backend/rules/people'
 
 const uidOf = ({ caller }: Ask) => caller?.uid ?? ''
 
@@ -149,7 +149,7 @@ const keepsEntry = holdsAll<Change>({
 
 function writesNonconformity(ask: Ask<Nonconformity>) {
   const { doc: ncr, next } = ask
-  if (!mayWrite(ask) || !next || isLaboratory(next)) return false
+  if (!next || isLaboratory(next)) return false
   const [uid, isOwner] = [uidOf(ask), isIsoOwner(ask)]
   if (!ncr) return begins(ask, next, uid)
   const step = STEPS.find(({ from, to }) => from === statusOf(ncr) && to === next.status)
@@ -162,7 +162,7 @@ const questions = ({ checklist = [] }: AuditPlan) =>
 
 function answersAudit(ask: Ask) {
   const [plan, next] = [ask.doc, ask.next] as [AuditPlan | null, AuditPlan | null]
-  if (!mayWrite(ask) || !plan || !next || !mayRun(plan, uidOf(ask), isIsoOwner(ask))) return false
+  if (!plan || !next || !mayRun(plan, uidOf(ask), isIsoOwner(ask))) return false
   const ends = next.status === 'completed'
   return (
     (ends
@@ -176,7 +176,7 @@ function answersAudit(ask: Ask) {
 export const rules: Rules = {
   [ISO_NCRS]: {
     holds: CORRECTIONS_HELD,
-    read: (ask) => !!staff(ask),
+    read: colleagues,
     write: (ask: Ask<Nonconformity>) =>
       keepsSigned(ask) &&
       ownTicks(ask) &&
@@ -187,8 +187,8 @@ export const rules: Rules = {
   },
   [ISO_AUDIT_PLANS]: {
     holds: AUDIT_PLAN_HELD,
-    read: (ask) => !!staff(ask),
+    read: colleagues,
     write: (ask) => (isIsoAdmin(ask) || answersAudit(ask)) && keepsDecisions(ask, { completedBy: 'completedAt' }),
   },
-  [QUESTION_SETS.split('/')[0]!]: { read: (ask) => !!staff(ask), write: isIsoAdmin },
+  [QUESTION_SETS.split('/')[0]!]: { read: colleagues, write: isIsoAdmin },
 }

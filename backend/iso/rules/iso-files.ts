@@ -4,7 +4,7 @@ import type { FileAsk, FileRule } from '#backend/files/contract'
 import { mayDelete } from '#iso/documents/core/workflow'
 import { MOST_STANDARD_BYTES } from '#records/external-standards'
 import { ISO_RECORDS } from '#records/iso-records'
-import { mayWrite, staff } from '#backend/rules/people'
+import { colleagues } from '#backend/rules/people'
 import { docAt, isNamedFile } from './iso-traces'
 import { isIsoAdmin, keepsStandards, seesAll, uidOf, wasInForce } from './iso'
 import { isOpenTo } from './iso-records'
@@ -17,9 +17,9 @@ const recordOf = ({ rest }: FileAsk) => (rest[0] === 'records' ? rest[1] : rest[
 function readsFile(ask: FileAsk) {
   if (!ask.file) return seesAll(ask) // a list of the files in a folder: their names tell, too
   const id = recordOf(ask)
-  if (id === undefined) return !!staff(ask)
+  if (id === undefined) return true
   const record = ask.get(`${ISO_RECORDS}/${id}`)
-  return record ? isOpenTo(ask, () => record) : !!staff(ask) && (isIsoAdmin(ask) || storedBy(ask) === uidOf(ask))
+  return record ? isOpenTo(ask, () => record) : isIsoAdmin(ask) || storedBy(ask) === uidOf(ask)
 }
 
 /**
@@ -29,7 +29,7 @@ function readsFile(ask: FileAsk) {
 export const isoFiles: FileRule = {
   read: readsFile,
   write(ask) {
-    if (!mayWrite(ask) || !ask.may('open.iso-hoso')) return false
+    if (!ask.may('open.iso-hoso')) return false
     const isNamed = isNamedFile(ask, ask.rest[0], ['iso', ...ask.rest].join('/'))
     if (ask.next) return !ask.file && !isNamed && !livesOn(ask)
     return isIsoAdmin(ask) ? !isNamed : storedBy(ask) === uidOf(ask) && isFree(ask)
@@ -37,7 +37,7 @@ export const isoFiles: FileRule = {
 }
 
 export const standardFiles: FileRule = {
-  read: (ask) => !!staff(ask),
+  read: colleagues,
   write: (ask) => (ask.next ? keepsStandards(ask) : isIsoAdmin(ask)),
   limit: MOST_STANDARD_BYTES,
 }

@@ -17,7 +17,7 @@ import {
   type ReadAck,
 } from '#records/iso-documents'
 import type { Ask, Rules } from '#backend/rules/index'
-import { changed, isAdmin, mayWrite, staff } from '#backend/rules/people'
+import { changed, colleagues, isAdmin, staff } from '#backend/rules/people'
 import { isIsoAdmin, isIsoOwner, seesAll, uidOf, wasInForce } from './iso'
 import { docAt, isNow, isOwnName, namesOwnFiles } from './iso-traces'
 
@@ -39,7 +39,6 @@ function isReplaced(ask: Ask, { parentDocId, pdfPath, pdfUrl, signRole }: IsoVer
 }
 
 function writesVersion(ask: Ask) {
-  if (!mayWrite(ask)) return false
   if (isIsoAdmin(ask)) return true
   const version = (ask.doc ?? ask.next) as IsoVersion | null
   const parent = docAt(ask, version?.parentDocId)
@@ -86,7 +85,7 @@ function comesIn(ask: Ask, { documentId, revisionId }: IsoStep) {
 /** The history is added to by who takes part; a backup that is played back changes nothing of it. */
 function writesStep(ask: Ask) {
   const step = ask.next as IsoStep | null
-  if (!mayWrite(ask) || !step) return false
+  if (!step) return false
   if (ask.doc) return !changed(ask).length
   if (isAdmin(ask)) return true // a backup brings the entries of others
   // Everybody else tells of what he did himself, just now.
@@ -106,7 +105,7 @@ function writesStep(ask: Ask) {
 function notifies(ask: Ask) {
   const notice = ask.next as Notice | null
   const doc = docAt(ask, notice?.relatedDocId)
-  if (!mayWrite(ask) || ask.doc || !notice || !doc) return false
+  if (ask.doc || !notice || !doc) return false
   const steps = ask.earlier(ISO_STEPS, 'documentId', '==', notice.relatedDocId) as Partial<IsoStep>[]
   return (
     notice.createdBy === uidOf(ask) &&
@@ -119,7 +118,7 @@ function notifies(ask: Ask) {
 /** In the reader's own name, of the revision that is in force. */
 function acknowledges(ask: Ask) {
   const ack = ask.next as ReadAck | null
-  if (!mayWrite(ask) || !ack) return false
+  if (!ack) return false
   if (isAdmin(ask) || (ask.doc && !changed(ask).length)) return true // a backup that is played back
   const doc = docAt(ask, ack.documentId)
   return (
@@ -133,14 +132,14 @@ function acknowledges(ask: Ask) {
 }
 
 export const rules: Rules = {
-  [ISO_VERSIONS]: { read: (ask) => !!staff(ask), write: writesVersion },
-  [ISO_STEPS]: { read: (ask) => !!staff(ask), write: writesStep },
+  [ISO_VERSIONS]: { read: colleagues, write: writesVersion },
+  [ISO_STEPS]: { read: colleagues, write: writesStep },
   [ISO_READ_ACKS]: {
-    read: (ask) => seesAll(ask) || isIsoOwner(ask) || (!!staff(ask) && ask.doc?.userId === uidOf(ask)),
+    read: (ask) => seesAll(ask) || isIsoOwner(ask) || ask.doc?.userId === uidOf(ask),
     write: acknowledges,
   },
   [NOTIFICATIONS]: {
-    read: (ask) => !!staff(ask) && ((ask.doc as Notice | null)?.targetIds ?? []).includes(uidOf(ask)),
+    read: (ask) => ((ask.doc as Notice | null)?.targetIds ?? []).includes(uidOf(ask)),
     write: notifies,
   },
 }

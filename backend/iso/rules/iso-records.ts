@@ -13,7 +13,7 @@ import {
   RECORD_HELD,
 } from '#records/iso-records'
 import type { Ask, Rules } from '#backend/rules/index'
-import { type Asker, changed, isAdmin, isJustNow, isLately, mayWrite, staff } from '#backend/rules/people'
+import { type Asker, changed, colleagues, isAdmin, isJustNow, isLately } from '#backend/rules/people'
 import { docAt, isNow, isOwnName } from './iso-traces'
 import { isOwnFile, isSameFile } from '#backend/rules/own-files'
 import { noted } from '#backend/rules/refusal'
@@ -21,13 +21,12 @@ import { type NumberBook, runsOn } from '#backend/rules/running-numbers'
 import { isIsoAdmin, proven, seesAll, TRACES, uidOf } from './iso'
 
 export const isOpenTo = (ask: Asker, record: () => Partial<IsoRecord> | null) =>
-  !!staff(ask) &&
-  (seesAll(ask) ||
-    proven(
-      () => record()?.isConfidential === false,
-      () => record()?.createdBy === uidOf(ask),
-      () => record()?.filledBy === uidOf(ask),
-    ))
+  seesAll(ask) ||
+  proven(
+    () => record()?.isConfidential === false,
+    () => record()?.createdBy === uidOf(ask),
+    () => record()?.filledBy === uidOf(ask),
+  )
 
 type Confirmation = NonNullable<IsoRecord['signatures']>[number]
 const RECORD_FILE = ['fileUrl', 'filePath', 'fileName', 'fileType', 'fileSize']
@@ -134,7 +133,6 @@ const changes: Record<string, Change> = {
 }
 
 function writesRecord(ask: Ask) {
-  if (!mayWrite(ask)) return false
   if (isIsoAdmin(ask)) return keepsConfirmations(ask)
   const [doc, next] = [ask.doc, ask.next] as [IsoRecord | null, IsoRecord | null]
   if (!next) return !!doc && mayDeleteRecord(doc, uidOf(ask)) && noted(isTold(ask), 'without its entry in the trail')
@@ -157,7 +155,7 @@ const tellsOf = (name: 'recordId' | 'parentRecordId') => (ask: Ask) =>
 
 /** Only added to: in one's own name, together with what it tells of. */
 function adds(ask: Ask, fits: (before: IsoRecord, after: IsoRecord | null) => boolean) {
-  if (!mayWrite(ask) || !ask.next) return false
+  if (!ask.next) return false
   if (isIsoAdmin(ask)) return !ask.doc || !changed(ask).length // a backup that is played back
   if (ask.doc) return false
   const entry = ask.next as Partial<IsoRecordStep & IsoRecordVersion>
@@ -204,5 +202,5 @@ export const rules: Rules = {
   [ISO_RECORDS]: { holds: RECORD_HELD, read: (ask) => isOpenTo(ask, () => ask.doc), write: writesRecord },
   [ISO_RECORD_STEPS]: { read: tellsOf('recordId'), write: writesRecordStep },
   [ISO_RECORD_VERSIONS]: { read: tellsOf('parentRecordId'), write: writesRecordVersion },
-  [ISO_RECORD_TEMPLATES]: { read: (ask) => !!staff(ask), write: isIsoAdmin },
+  [ISO_RECORD_TEMPLATES]: { read: colleagues, write: isIsoAdmin },
 }

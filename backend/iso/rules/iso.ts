@@ -18,7 +18,7 @@ import {
 import { canAct, type Personnel, PERSONNEL } from '#records/personnel'
 import type { Ask, Rules } from '#backend/rules/index'
 import { withCode } from '#backend/rules/codes'
-import { type Asker, changed, isAdmin, isJustNow, mayWrite, staff } from '#backend/rules/people'
+import { type Asker, changed, colleagues, isAdmin, isJustNow, mayWrite, staff } from '#backend/rules/people'
 import { docAt, hasNewVersion, isFiled, isNow, keepsDecisions, namesOwnFiles } from './iso-traces'
 import { isFromBefore, isOwnSignature, keepsSignatures } from './iso-signatures'
 import { insist, noted } from '#backend/rules/refusal'
@@ -276,7 +276,6 @@ function isNear(ask: Ask, { parentId }: IsoFolder) {
 
 /** The departments arrange their own documents. A folder stays in its branch, and goes only when it is empty. */
 function writesFolder(ask: Ask) {
-  if (!mayWrite(ask)) return false
   if (isIsoAdmin(ask)) return true
   const next = ask.next as IsoFolder | null
   if (!arranges(ask, ((ask.doc ?? next) as IsoFolder).deptKey)) return false
@@ -319,7 +318,6 @@ const isTold = ({ id, stored }: Ask) =>
   )
 
 const writesDocument = (ask: Ask) =>
-  mayWrite(ask) &&
   (isIsoAdmin(ask) ? keepsSignatures(ask) && keepsCode(ask) : takesStep(ask)) &&
   keepsDecisions(ask) &&
   hasNewVersion(ask)
@@ -329,9 +327,9 @@ export const keepsStandards = (ask: Asker) => isIsoAdmin(ask) || isIsoOwner(ask)
 
 export const rules: Rules = {
   [EXTERNAL_STANDARDS]: {
-    read: (ask) => !!staff(ask),
+    read: colleagues,
     write: (ask) => (ask.next ? keepsStandards(ask) : isIsoAdmin(ask)),
   },
-  [ISO_DOCUMENTS]: { holds: DOCUMENT_HELD, read: (ask) => !!staff(ask), write: writesDocument },
-  [ISO_FOLDERS]: { read: (ask) => !!staff(ask), write: writesFolder },
+  [ISO_DOCUMENTS]: { holds: DOCUMENT_HELD, read: colleagues, write: writesDocument },
+  [ISO_FOLDERS]: { read: colleagues, write: writesFolder },
 }

@@ -20,16 +20,15 @@ import { EARLIER } from '#records/register-changes'
 import { signs, signsLastChange } from '#backend/rules/authors'
 import type { Ask, Rules } from '#backend/rules/index'
 import { isNow } from '#backend/iso/rules/iso-traces'
-import { type Asker, changed, isAdmin, mayWrite } from '#backend/rules/people'
+import { type Asker, changed, isAdmin } from '#backend/rules/people'
 
-const read = ({ may }: Asker) => may('open.kiemsoatvanban')
-const writes = (ask: Asker) => mayWrite(ask) && read(ask)
+const usesPage = ({ may }: Asker) => may('open.kiemsoatvanban')
 const isMine = ({ caller }: Asker, uid: unknown) => !!caller && uid === caller.uid
 const only = (ask: Ask, ...fields: string[]) => changed(ask).every((name) => fields.includes(name))
 
 /** Everybody keeps them up to date; who began a record stays known. */
 function writesRegister(ask: Ask, mayDelete: boolean) {
-  if (!writes(ask)) return false
+  if (!usesPage(ask)) return false
   if (!ask.next) return mayDelete
   if (!ask.next.number && !ask.next.title) return false
   if (!signsLastChange(ask)) return false
@@ -40,12 +39,12 @@ function writesRegister(ask: Ask, mayDelete: boolean) {
 }
 
 /** What a record said before: the server writes it. */
-const earlier = { read, write: () => false }
+const earlier = { read: usesPage, write: () => false }
 
 const caseAt = (id: string) => `${ASSESSMENT_CASES}/${id}`
 
 function writesCase(ask: Ask) {
-  if (!writes(ask)) return false
+  if (!usesPage(ask)) return false
   const doc = ask.doc as AssessmentCase | null
   const next = ask.next as AssessmentCase | null
   // What was approved once stays, also while a new round is open.
@@ -66,7 +65,7 @@ function writesCase(ask: Ask) {
 }
 
 function writesRound(ask: Ask) {
-  if (!writes(ask)) return false
+  if (!usesPage(ask)) return false
   const path = caseAt(ask.above.case!)
   const after = ask.after(path)
   if (!ask.next) return !after && (isAdmin(ask) || isMine(ask, ask.get(path)?.createdBy))
@@ -81,7 +80,7 @@ function writesRound(ask: Ask) {
 }
 
 function writesRevision(ask: Ask) {
-  if (!writes(ask)) return false
+  if (!usesPage(ask)) return false
   const doc = ask.doc as DocumentRevision | null
   if (!ask.next) return isAdmin(ask)
   if (!doc) return signs(ask, ask.next.createdBy, ask.next.createdByName) && isNow(ask.next.createdAt)
@@ -95,35 +94,35 @@ const isOpenRevision = (ask: Asker, read: Asker['get'], id = '') => {
 }
 
 export const rules: Rules = {
-  [LEGAL_DOCUMENTS]: { holds: LAW_HELD, read, write: (ask) => writesRegister(ask, isAdmin(ask)) },
+  [LEGAL_DOCUMENTS]: { holds: LAW_HELD, read: usesPage, write: (ask) => writesRegister(ask, isAdmin(ask)) },
   [INTERNAL_DOCUMENTS]: {
     holds: INTERNAL_HELD,
-    read,
+    read: usesPage,
     write: (ask) => writesRegister(ask, isAdmin(ask) || isMine(ask, ask.doc?.createdBy)),
   },
   [`${LEGAL_DOCUMENTS}/{law}/${EARLIER}`]: earlier,
   [`${INTERNAL_DOCUMENTS}/{document}/${EARLIER}`]: earlier,
   [DOCUMENT_ANALYSES]: {
     holds: ANALYSIS_HELD,
-    read,
+    read: usesPage,
     write: (ask) =>
-      writes(ask) &&
+      usesPage(ask) &&
       (ask.next
         ? !ask.doc && isNow(ask.next.analyzedAt) && signs(ask, ask.next.analyzedBy, ask.next.analyzedByName)
         : isAdmin(ask) || isMine(ask, ask.doc?.analyzedBy)),
   },
-  [ASSESSMENT_CASES]: { holds: CASE_HELD, read, write: writesCase },
-  [`${ASSESSMENT_CASES}/{case}/${ROUNDS}`]: { read, write: writesRound },
-  [DOCUMENT_REVISIONS]: { holds: REVISION_HELD, read, write: writesRevision },
+  [ASSESSMENT_CASES]: { holds: CASE_HELD, read: usesPage, write: writesCase },
+  [`${ASSESSMENT_CASES}/{case}/${ROUNDS}`]: { read: usesPage, write: writesRound },
+  [DOCUMENT_REVISIONS]: { holds: REVISION_HELD, read: usesPage, write: writesRevision },
   [`${DOCUMENT_REVISIONS}/{revision}/${REVISION_CONTENT}`]: {
-    read,
+    read: usesPage,
     write: (ask) =>
-      ask.next ? !ask.doc && writes(ask) && isOpenRevision(ask, ask.after, ask.above.revision) : isAdmin(ask),
+      ask.next ? !ask.doc && usesPage(ask) && isOpenRevision(ask, ask.after, ask.above.revision) : isAdmin(ask),
   },
 }
 
 /** The uploaded file and the long texts of a revision: never written over, and kept when the revision goes. */
 export const revisionFiles: FileRule = {
-  read,
-  write: (ask) => !!ask.next && !ask.file && writes(ask) && isOpenRevision(ask, ask.get, ask.rest[0]),
+  read: usesPage,
+  write: (ask) => !!ask.next && !ask.file && usesPage(ask) && isOpenRevision(ask, ask.get, ask.rest[0]),
 }

@@ -13,7 +13,7 @@ import type { PositionRole } from '#records/rights'
 import { up, workerFaceId } from '#diemdanh/enrolment/core/roster'
 import { APP, isInReach, type LevelOf, reachOf, scopeOf } from '#nhansu/core/rights'
 import type { Ask } from '#backend/rules/index'
-import { type Asker, changed, isAdmin, isOwn, mayWrite, positionOf, staff } from '#backend/rules/people'
+import { type Asker, changed, isAdmin, isOwn, positionOf, staff } from '#backend/rules/people'
 import { insist } from '#backend/rules/refusal'
 import { departmentOf, workerAt } from '#backend/rules/workplace'
 
@@ -48,9 +48,9 @@ function reaches(ask: Ask, person: Personnel, id?: string) {
 
 /** Keeps the organisation of a department, or with none what all of them share: positions, factories, new departments. */
 export const organises = (ask: Ask, department?: string) =>
-  isAdmin(ask) || (mayWrite(ask) && ask.may('people.organise:*') && reaches(ask, { department }))
+  isAdmin(ask) || (ask.may('people.organise:*') && reaches(ask, { department }))
 
-const edits = (ask: Ask) => mayWrite(ask) && ask.may('people.place')
+const edits = (ask: Ask) => ask.may('people.place')
 
 export const levelsOf =
   ({ get }: Asker): LevelOf =>

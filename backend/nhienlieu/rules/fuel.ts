@@ -11,7 +11,7 @@ import {
   WALLET_SETTINGS,
 } from '#records/fuel'
 import type { Ask, Rules } from '#backend/rules/index'
-import { isOwn, staff } from '#backend/rules/people'
+import { isOwn } from '#backend/rules/people'
 
 const seesAll = (ask: Ask) => ask.may('fuel.see')
 const seesStation = (ask: Ask) => ask.may('fuel.see.station')
@@ -20,18 +20,15 @@ const nobody = () => false
 const open = ['vi', 'boSung']
 
 export const rules: Rules = {
-  [FUEL_WALLETS]: { read: (ask) => seesAll(ask) || (!!staff(ask) && isOwn(ask)), write: nobody },
-  [FUEL_LEDGER]: {
-    read: (ask) => seesAll(ask) || (!!staff(ask) && ask.doc?.uid === ask.caller!.uid),
-    write: nobody,
-  },
+  [FUEL_WALLETS]: { read: (ask) => seesAll(ask) || isOwn(ask), write: nobody },
+  [FUEL_LEDGER]: { read: (ask) => seesAll(ask) || ask.doc?.uid === ask.caller!.uid, write: nobody },
   [FUEL_PENDING]: { read: seesAll, write: nobody },
   [FUEL_CATALOGS]: {
     holds: WALLET_SETTINGS,
-    read: (ask) => ask.may('fuel') || (!!staff(ask) && open.includes(ask.id)),
+    read: (ask) => ask.may('fuel') || open.includes(ask.id),
     write: (ask) => ask.may('fuel') && !!ask.next && ['ips', ...open].includes(ask.id),
   },
   // The summary lists all cards: whoever knows a card's code can have one made and fill in another's name.
-  [FUEL_STATUS]: { read: (ask) => seesStation(ask) || (!!staff(ask) && ask.id === FUEL_TYPES), write: nobody },
+  [FUEL_STATUS]: { read: (ask) => seesStation(ask) || ask.id === FUEL_TYPES, write: nobody },
   [FUEL_DAYS]: { read: seesStation, write: nobody },
 }

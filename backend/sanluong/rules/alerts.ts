@@ -5,7 +5,7 @@ import { mayTake, stepsOf } from '#sanluong/alerts/core/alert-rules'
 import { signs } from '#backend/rules/authors'
 import { inCharge } from './garden'
 import type { Ask, Rules } from '#backend/rules/index'
-import { changed, isJustNow, mayWrite, staff } from '#backend/rules/people'
+import { changed, colleagues, isJustNow, staff } from '#backend/rules/people'
 
 /** A storm brings dozens in a day; everybody's map of the garden has all that are open. */
 const AT_ONCE = 200
@@ -17,16 +17,15 @@ const isRouted = (ask: Ask) =>
 /** Lists go by these times, which the server gives: an alert of a time to come would stand before all others for ever. */
 const isOfNow = (ask: Ask) =>
   changed(ask).every((name) => !['createdAt', 'updatedAt', 'resolvedAt'].includes(name) || isJustNow(ask.next![name]))
-const read = (ask: Parameters<typeof staff>[0]) => !!staff(ask)
 
 export const rules: Rules = {
   [ALERTS]: {
     pace: new Pace(AT_ONCE, 60_000),
     holds: ALERTS_HELD,
-    read,
+    read: colleagues,
     write(ask) {
       const { doc, next, caller } = ask
-      if (!next || !mayWrite(ask) || !isOfNow(ask)) return false
+      if (!next || !isOfNow(ask)) return false
       if (!doc)
         return (
           signs(ask, next.createdBy, next.createdByName) &&
@@ -43,7 +42,7 @@ export const rules: Rules = {
     },
   },
   [`${ALERTS}/{alert}/comments`]: {
-    read,
-    write: (ask) => !ask.doc && !!ask.next && signs(ask, ask.next.by, ask.next.byName) && mayWrite(ask),
+    read: colleagues,
+    write: (ask) => !ask.doc && !!ask.next && signs(ask, ask.next.by, ask.next.byName),
   },
 }

@@ -14,10 +14,9 @@ import { signs, signsLastChange } from '#backend/rules/authors'
 import { inCharge } from './garden'
 import type { Ask, Rules } from '#backend/rules/index'
 import { hadLotThen, lotOf } from './lot-records'
-import { staff } from '#backend/rules/people'
+import { colleagues } from '#backend/rules/people'
 import { insist } from '#backend/rules/refusal'
 
-const read = (ask: Ask) => !!staff(ask)
 const admin = (ask: Ask) => ask.may('garden.manage')
 
 const SAID = ['baoXong', 'hoan'] as const
@@ -71,12 +70,11 @@ function onlyReports(ask: Ask) {
 }
 
 export const rules: Rules = {
-  [FARMING_TEMPLATES]: { holds: FARMING_TEMPLATE_HELD, read, write: admin },
+  [FARMING_TEMPLATES]: { holds: FARMING_TEMPLATE_HELD, read: colleagues, write: admin },
   [FARMING_PLANS]: {
-    read,
+    read: colleagues,
     write: (ask) =>
       signsLastChange(ask) &&
-      (admin(ask) ||
-        (!!staff(ask) && onlyReports(ask) && (ask.may('garden.edit') || inCharge(ask, ask.doc) || isOfThen(ask)))),
+      (admin(ask) || (onlyReports(ask) && (ask.may('garden.edit') || inCharge(ask, ask.doc) || isOfThen(ask)))),
   },
 }

@@ -23,10 +23,9 @@ import { ledThen } from './own-work'
 import { inCharge } from './garden'
 import type { Ask, Rules } from '#backend/rules/index'
 import { hadLotThen, keepsAuthor, lotOf, lotWorked } from './lot-records'
-import { changed, staff } from '#backend/rules/people'
+import { changed, colleagues } from '#backend/rules/people'
 import { holdsAll, insist, noted } from '#backend/rules/refusal'
 
-const read = (ask: Ask) => !!staff(ask)
 const admin = (ask: Ask) => ask.may('garden.manage')
 
 const codeOf = (unit: Ask['doc'] | undefined) => String(unit?.prefix ?? unit?.maLoPrefix ?? '').toUpperCase()
@@ -64,17 +63,13 @@ const inheritsLot = (ask: Ask, record: NonNullable<Ask['doc']>) =>
 const ownLot = (ask: Ask) =>
   admin(ask) ||
   ask.may('garden.edit') ||
-  (!!staff(ask) &&
-    [ask.doc, ask.next].every(
-      (record) => !record || inCharge(ask, withTeam(ask, record)) || inheritsLot(ask, record),
-    ) &&
+  ([ask.doc, ask.next].every((record) => !record || inCharge(ask, withTeam(ask, record)) || inheritsLot(ask, record)) &&
     isHonest(ask))
 
 /** Who has one point of a team in charge also enters what the team received. */
 const receives = (ask: Ask) =>
   !ask.doc &&
   !!ask.next?.idphongban &&
-  !!staff(ask) &&
   isHonest(ask) &&
   ask.earlier(COL.to, 'idphongban', '==', ask.next.idphongban).some((point) => inCharge(ask, point))
 
@@ -82,7 +77,6 @@ const receives = (ask: Ask) =>
 const wasHis = (ask: Ask) =>
   !ask.doc &&
   !!ask.next?.idphongban &&
-  !!staff(ask) &&
   ledThen(ask, ask.next.idphongban, ask.next.ngay) &&
   teamCode(ask, ask.next.idphongban) === ask.next.doi
 const lotWasHis = (ask: Ask) => wasHis(ask) && lotOf(ask, ask.next!.loCode)?.idphongban === ask.next!.idphongban
@@ -97,7 +91,6 @@ const OWN_STEPS: Record<string, string> = { lap: 'cho', cho: 'lap', duyet: 'lap'
 const takesOwnStep = (ask: Ask) => {
   const { idphongban, doi, trangThai, daDuyet } = ask.next ?? {}
   return (
-    !!staff(ask) &&
     !!doi &&
     teamCode(ask, idphongban) === doi &&
     (ask.may('garden.edit') || inCharge(ask, { idphongban })) &&
@@ -186,7 +179,7 @@ export const rules: Rules = {
   // Taking a lot out of the plan is the administrators'.
   [FERTILISER_PLANS]: {
     holds: PLANS_HELD,
-    read,
+    read: colleagues,
     write: (ask: Ask<LotPlan>) => {
       const was = ask.doc
       if (admin(ask)) return true
@@ -197,7 +190,7 @@ export const rules: Rules = {
   [FERTILISER_DIARY]: {
     once: true,
     holds: DIARY_HELD,
-    read,
+    read: colleagues,
     write: (ask: Ask<DiaryRow>) => {
       const { doc: was, next: is } = ask
       if (!(ownLot(ask) || lotWasHis(ask)) || !keepsAuthor(ask)) return false
@@ -210,22 +203,22 @@ export const rules: Rules = {
   [FERTILISER_RECEIPTS]: {
     once: true,
     holds: RECEIPTS_HELD,
-    read,
+    read: colleagues,
     write: (ask) =>
       !(ask.doc && ask.next) &&
       (ownLot(ask) || receives(ask) || wasHis(ask)) &&
       keepsAuthor(ask) &&
       (!ask.doc || admin(ask) || tellsWhy(ask)),
   },
-  [FERTILISER_CONFIG]: { holds: DOSES_HELD, read, write: admin },
+  [FERTILISER_CONFIG]: { holds: DOSES_HELD, read: colleagues, write: admin },
   // Approving is the administrators', and a plan that was approved once stays one of which changes need a reason.
   [FERTILISER_APPROVALS]: {
-    read,
+    read: colleagues,
     write: (ask) => signsStep(ask) && (admin(ask) || takesOwnStep(ask)) && isOfItsYear(ask),
   },
   // Lines are added in one's own name and never change.
   [FERTILISER_HISTORY]: {
-    read,
-    write: (ask) => !!staff(ask) && !ask.doc && !!ask.next && signs(ask, ask.next.by, ask.next.byName),
+    read: colleagues,
+    write: (ask) => !ask.doc && !!ask.next && signs(ask, ask.next.by, ask.next.byName),
   },
 }

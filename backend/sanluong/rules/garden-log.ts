@@ -2,14 +2,13 @@
 import { AUDIT_LOG } from '#records/audit-log'
 import { signs } from '#backend/rules/authors'
 import type { Rules } from '#backend/rules/index'
-import { isJustNow, mayWrite, staff } from '#backend/rules/people'
+import { isJustNow, mayWrite } from '#backend/rules/people'
 
 export const rules: Rules = {
   // Entries are added in one's own name as things happen, and never change. Those of imports say what an undo takes back.
   [AUDIT_LOG]: {
     read: (ask) => mayWrite(ask) && ask.may('garden.manage'),
     write: (ask) =>
-      !!staff(ask) &&
       !ask.doc &&
       signs(ask, ask.next?.by, ask.next?.byName) &&
       isJustNow(ask.next?.at) &&

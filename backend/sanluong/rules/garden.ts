@@ -23,16 +23,15 @@ import type { Right } from '#utils/account/rights'
 import { codeKey, isDocumentId } from '#utils/text'
 import { withCode } from '#backend/rules/codes'
 import type { Ask, Rules } from '#backend/rules/index'
-import { type Asker, changed, isAdmin, LATE, mayWrite, staff } from '#backend/rules/people'
+import { type Asker, changed, colleagues, isAdmin, LATE } from '#backend/rules/people'
 import { holdsAll, insist } from '#backend/rules/refusal'
 import { codeUse, hasRecords, spelt } from './worker-codes'
 import { type NumberBook, runsOn } from '#backend/rules/running-numbers'
 import { hrGrant, keepsWorkersOf } from './workforce'
 import { codeNow } from '#backend/rules/workplace'
 
-const read = (ask: Ask) => !!staff(ask)
 /** Auditors are refused before a rule is asked. */
-const by = (right: Right) => ({ read, write: (ask: Ask) => ask.may(right) })
+const by = (right: Right) => ({ read: colleagues, write: (ask: Ask) => ask.may(right) })
 
 /** Teams and reception points in the caller's own charge. Who keeps the catalogs of all has none. */
 export function chargesOf({ caller, get }: Asker) {
@@ -171,12 +170,11 @@ function mayWriteWorker(ask: Ask<Worker>) {
   const isEditor = ask.may('garden.edit')
   // Weighings and days at work would lose their worker.
   if (!next) return ask.may('garden') || (isEditor && !hasRecords(ask, codeOf(ask)))
-  if (!isEditor && !(staff(ask) && isSigned(ask) && (doc ? mayMove(ask) : mayAdd(ask)))) return false
+  if (!isEditor && !(isSigned(ask) && (doc ? mayMove(ask) : mayAdd(ask)))) return false
   return (doc || !hrGrant(ask) || keepsFileOf(ask)) && keepsWorker(ask)
 }
 const mayAdd = (ask: Ask) =>
-  keepsWorkersOf(ask, ask.next!.idphongban) ||
-  (!ask.next!.idphongban && !!ask.next!.phongBanHS && mayWrite(ask) && !!hrGrant(ask))
+  keepsWorkersOf(ask, ask.next!.idphongban) || (!ask.next!.idphongban && !!ask.next!.phongBanHS && !!hrGrant(ask))
 function mayMove(ask: Ask) {
   const names = changed(ask)
   const keeps = [ask.doc, ask.next].every((worker) => keepsWorkersOf(ask, worker!.idphongban))
@@ -273,15 +271,15 @@ export function isPossible(declaration: Declaration, record: object) {
 const isPriced = (ask: Ask) => (ask.id !== UNIT_PRICES && ask.id !== FUND_PRICES) || hasRealFigures(ask, PAY_PRICES)
 
 export const rules: Rules = {
-  [COL.doi]: { holds: UNIT_HELD, read, write: (ask) => ask.may('garden.edit') && keepsUnit(ask) },
-  [COL.to]: { read, write: (ask) => ask.may('garden.edit') && keepsPoint(ask) },
-  [COL.lo]: { holds: LOTS, read, write: (ask) => ask.may('garden.edit') && isOnlyLot(ask) },
-  [COL.workers]: { holds: WORKER_DAYS, read, write: mayWriteWorker },
-  [COL.phancao]: { holds: PANELS, read, write: mayWritePanel },
+  [COL.doi]: { holds: UNIT_HELD, read: colleagues, write: (ask) => ask.may('garden.edit') && keepsUnit(ask) },
+  [COL.to]: { read: colleagues, write: (ask) => ask.may('garden.edit') && keepsPoint(ask) },
+  [COL.lo]: { holds: LOTS, read: colleagues, write: (ask) => ask.may('garden.edit') && isOnlyLot(ask) },
+  [COL.workers]: { holds: WORKER_DAYS, read: colleagues, write: mayWriteWorker },
+  [COL.phancao]: { holds: PANELS, read: colleagues, write: mayWritePanel },
   [COL.phiencao]: by('garden.manage'),
   [COL.heso]: { ...by('garden.manage'), holds: DRC_FACTORS },
   [COL.config]: {
-    read,
+    read: colleagues,
     write: (ask) =>
       (ask.id === UNIT_PRICES || ask.id === FORMER_UNITS
         ? ask.may('garden.edit')
@@ -290,8 +288,5 @@ export const rules: Rules = {
           : ask.may('garden.manage')) && isPriced(ask),
   },
   // Rights to personal data are given by administrators alone.
-  [COL.rights]: {
-    read,
-    write: isAdmin,
-  },
+  [COL.rights]: { read: colleagues, write: isAdmin },
 }

@@ -18,11 +18,9 @@ import { signs } from '#backend/rules/authors'
 import { isOwnWork, NOT_OWN_WORK, WAS_OWN_WORK, wasOfTeam } from './own-work'
 import { inCharge } from './garden'
 import type { Ask, Rules } from '#backend/rules/index'
-import { changed, isAdmin, LATE, mayWrite, staff } from '#backend/rules/people'
+import { changed, colleagues, isAdmin, LATE } from '#backend/rules/people'
 import { perCommit } from '#backend/rules/per-commit'
 import { holdsAll, insist } from '#backend/rules/refusal'
-
-const read = (ask: Ask) => !!staff(ask)
 
 const catalogs = perCommit<Data>()
 /** Older lots lie under ids of their own, are spelt otherwise than what was written down about them, or had another code then. */
@@ -102,26 +100,25 @@ const keepsMinutes = holdsAll<Ask<WorkMinutes>>({
 
 export const rules: Rules = {
   // They tell whose land it is: who keeps the catalogs keeps them.
-  [LAND_TITLES]: { holds: TITLES, read, write: (ask) => ask.may('garden.edit') },
+  [LAND_TITLES]: { holds: TITLES, read: colleagues, write: (ask) => ask.may('garden.edit') },
   [CONDITIONS]: {
     holds: INVENTORY,
-    read,
+    read: colleagues,
     write: (ask) => {
       const { id, doc, next } = ask
       const isSame = !!doc && doc.loKey === next?.loKey && doc.asOf === next?.asOf
       const isInPlace = !next || isSame || id === _hid(next.loCode, String(next.asOf)) || ask.may('garden.edit')
       const isSigned = !next || ask.may('garden.edit') || signs(ask, next.updatedBy, next.updatedByName)
-      return mayWrite(ask) && isInPlace && isSigned && ofOwnLot(ask, doc) && ofOwnLot(ask, next) && addsUp(ask)
+      return isInPlace && isSigned && ofOwnLot(ask, doc) && ofOwnLot(ask, next) && addsUp(ask)
     },
   },
   // Afterwards only its writer and administrators change it, and a visit never turns into minutes (`loai`).
   [VISITS]: {
     once: true,
     holds: LOT_VISITS,
-    read,
+    read: colleagues,
     write: (ask: Ask<WorkMinutes>) => {
       const { doc, next, caller } = ask
-      if (!mayWrite(ask)) return false
       if (doc && !isAdmin(ask) && doc.createdBy !== caller!.uid) return false
       if (!next) return true
       if (!keepsAuthor(ask) || (doc && doc.loai !== next.loai)) return false
@@ -130,11 +127,11 @@ export const rules: Rules = {
     },
   },
   [LOT_DOCUMENTS]: {
-    read,
+    read: colleagues,
     write: (ask) => {
       const { doc, next } = ask
       const isNew = !doc && !!next && signs(ask, next.createdBy, next.nguoi)
-      return mayWrite(ask) && (isNew || !next) && ofOwnLot(ask, doc) && ofOwnLot(ask, next)
+      return (isNew || !next) && ofOwnLot(ask, doc) && ofOwnLot(ask, next)
     },
   },
 }

@@ -20,7 +20,7 @@ import { addDays, today } from '#utils/dates'
 import { signs } from '#backend/rules/authors'
 import { isOwnWork, NOT_OWN_WORK, WAS_OWN_WORK, wasOfTeam } from './own-work'
 import type { Ask, Rules } from '#backend/rules/index'
-import { areFew, changed, isAdmin, mayWrite, staff } from '#backend/rules/people'
+import { areFew, changed, colleagues, isAdmin } from '#backend/rules/people'
 import { insist } from '#backend/rules/refusal'
 
 /** Nobody locks or writes in another's name; what others have signed keeps theirs. */
@@ -66,10 +66,10 @@ function isReckoned({ next, get, find }: Ask) {
 
 export const rules: Rules = {
   [TEAM_MONTHS]: {
-    read: (ask) => !!staff(ask),
+    read: colleagues,
     write(ask) {
       const { id, doc, next } = ask
-      if (!mayWrite(ask) || !ask.may('open.giamsatmu') || !next) return false
+      if (!ask.may('open.giamsatmu') || !next) return false
       if (id !== `${next.thang}__${next.doiId}` || (doc?.chot && !isAdmin(ask)) || !isSigned(ask)) return false
       const [fault = ''] = faultsOf(entriesOf(next))
       const locks = next.chot && changed(ask).some((name) => name === 'chot' || name === 'soLieu')

@@ -42,7 +42,7 @@ const sees = (ask: Asker, unit: () => unknown, personal = false) => {
 
 const catalog = {
   read: (ask: Ask) => !!hrGrant(ask),
-  write: (ask: Ask) => mayWrite(ask) && hrGrant(ask)?.scope === '*',
+  write: (ask: Ask) => hrGrant(ask)?.scope === '*',
 }
 
 /** Wages go to the bank account that stands there: nothing is changed, nor prepared for whoever gets the code one day. */
@@ -66,7 +66,6 @@ export const rules: Rules = {
     read: (ask) => sees(ask, () => (ask.doc ? ask.doc.idphongban : unitOf(ask, ask.id))),
     // Nothing deletes a file, and none holds what belongs into its private part.
     write: (ask) =>
-      mayWrite(ask) &&
       !!ask.next &&
       !NEVER_IN_FILE.some((key) => key in ask.next!) &&
       sees(ask, () => unitOf(ask, ask.id)) &&
@@ -76,7 +75,6 @@ export const rules: Rules = {
     read: (ask) => sees(ask, () => unitOf(ask, ask.above.file!), true),
     // An import by somebody who keeps all units brings personal data that he may not read afterwards, nor change.
     write: (ask) =>
-      mayWrite(ask) &&
       !!ask.next &&
       ask.id === PII_DOC &&
       Object.keys(ask.next).every((key) => ofPrivatePart.has(key)) &&
@@ -90,7 +88,6 @@ export const rules: Rules = {
 export const workerPhotos: FileRule = {
   read: (ask) => sees(ask, () => ask.rest[0] && unitOf(ask, ask.rest[0])),
   write: (ask) =>
-    mayWrite(ask) &&
     ask.rest.length === 2 &&
     (!ask.next || /^image\/(?!svg)/.test(ask.next.type)) &&
     sees(ask, () => unitOf(ask, ask.rest[0]!)),

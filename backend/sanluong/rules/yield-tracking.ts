@@ -1,8 +1,8 @@
 // What the technical department's tracking workbook says of a year's yield.
 import { TRACKING } from '#records/yield-tracking'
 import type { Rules } from '#backend/rules/index'
-import { staff } from '#backend/rules/people'
+import { colleagues } from '#backend/rules/people'
 
 export const rules: Rules = {
-  [TRACKING]: { read: (ask) => !!staff(ask), write: (ask) => ask.may('garden.manage') },
+  [TRACKING]: { read: colleagues, write: (ask) => ask.may('garden.manage') },
 }

@@ -22,26 +22,25 @@ import { isInTank, mayFillTanks } from '#backend/sanxuat/rules/factory-goods'
 import { hasRealFigures, inCharge, isPossible, isSigned, tapperFault } from './garden'
 import type { Ask, Rules } from '#backend/rules/index'
 import { lotOf } from './lot-records'
-import { changed, isAdmin, mayWrite, staff } from '#backend/rules/people'
+import { changed, colleagues, isAdmin } from '#backend/rules/people'
 import { holdsAll, insist } from '#backend/rules/refusal'
 import { keepsWorkersOf } from './workforce'
 
-const read = (ask: Ask) => !!staff(ask)
 /** Written by applications outside the suite, or by the server: past these rules. */
-const outside = { read, write: () => false }
-const gardenAdmin = { read, write: (ask: Ask) => ask.may('garden.manage') }
+const outside = { read: colleagues, write: () => false }
+const gardenAdmin = { read: colleagues, write: (ask: Ask) => ask.may('garden.manage') }
 
 type Place = [team: unknown, point: unknown]
 /** A leader writes what was and stays the team's; of a transfer one of both sides is enough. Nothing in these books goes. */
 const ledger = (places: (record: Data) => Place[], mayEnd: (ask: Ask) => boolean = () => false) => ({
-  read,
+  read: colleagues,
   write: (ask: Ask) => {
     const isOwn = (record: Data) =>
       places(record).some(
         ([idphongban, idbophan]) => inCharge(ask, { idphongban, idbophan }) || keepsWorkersOf(ask, idphongban),
       )
     if (ask.may('garden.edit')) return true
-    return !!staff(ask) && !!ask.next && isSigned(ask) && ([ask.doc ?? ask.next, ask.next].every(isOwn) || mayEnd(ask))
+    return !!ask.next && isSigned(ask) && ([ask.doc ?? ask.next, ask.next].every(isOwn) || mayEnd(ask))
   },
 })
 
@@ -154,7 +153,7 @@ export const rules: Rules = {
     [LOT_YIELD, YIELD_STATE.split('/')[0]!, WORKER_DAYS, WORKER_YIELD, POINT_DAYS].map((name) => [name, outside]),
   ),
   [HARVEST]: {
-    read,
+    read: colleagues,
     write: (ask) => {
       const { caller, doc, next } = ask
       const typed = (record: typeof doc) => record?.manual === true && record.source === 'WEX_PURCHASE'
@@ -162,7 +161,7 @@ export const rules: Rules = {
       if (typed(doc))
         return (
           !next &&
-          (isAdmin(ask) || (mayWrite(ask) && doc!.createdBy === caller?.uid)) &&
+          (isAdmin(ask) || doc!.createdBy === caller?.uid) &&
           insist(!isInTank(ask), 'Xe này đã phân bổ vào hồ: gỡ khỏi hồ trước khi xóa.')
         )
       if (!doc && typed(next))
@@ -178,15 +177,15 @@ export const rules: Rules = {
   HarvestData: outside, // older imports
   [OUTSIDE_GARDENS]: {
     holds: GARDENS_HELD,
-    read,
+    read: colleagues,
     write: (ask) =>
       (ask.may('garden.edit') ||
-        (!!staff(ask) && !!ask.next && [ask.doc ?? ask.next, ask.next].every((record) => inCharge(ask, record)))) &&
+        (!!ask.next && [ask.doc ?? ask.next, ask.next].every((record) => inCharge(ask, record)))) &&
       (!ask.next || keepsGarden(ask)),
   },
   [ASSIGNMENTS]: {
     holds: LINES,
-    read,
+    read: colleagues,
     write: (ask: Ask<AssignmentLine>) => lines.write(ask) && (!ask.next || keepsLine(ask)),
   },
   [TRANSFERS]: {
@@ -196,6 +195,6 @@ export const rules: Rules = {
       [denDoi, denTo],
     ]),
   },
-  [PLANS]: { read, write: (ask) => gardenAdmin.write(ask) && hasRealFigures(ask, PLAN_FIGURES) },
+  [PLANS]: { read: colleagues, write: (ask) => gardenAdmin.write(ask) && hasRealFigures(ask, PLAN_FIGURES) },
   [RETURNED]: { ...gardenAdmin, holds: RETURNED_RUBBER },
 }

@@ -15,7 +15,7 @@ import {
 import { factoriesOfStore } from '#sanxuat/lots/core/finished-lots'
 import { signs } from '#backend/rules/authors'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
-import { type Asker, isAdmin, mayWrite, staff } from '#backend/rules/people'
+import { type Asker, colleagues, isAdmin, mayWrite, staff } from '#backend/rules/people'
 import { insist, noted } from '#backend/rules/refusal'
 
 type About = Asker & Partial<Pick<Ask, 'doc' | 'next' | 'id'>>
@@ -90,7 +90,7 @@ export function mayOnTabs(ask: About, action: 'create' | 'edit' | 'delete', ...t
  * good, is an administrator's. What the shifts enter together is asked stage by stage: `./production-records`.
  */
 export const recordOf = (...tabs: TabKey[]): Rule => ({
-  read: (ask) => !!staff(ask),
+  read: colleagues,
   write: (ask) => {
     const { doc, next } = ask
     if (!next) return isFactoryAdmin(ask)
@@ -114,10 +114,10 @@ export function isStamped({ caller, doc, next }: Ask) {
 }
 
 export const rules: Rules = {
-  [FACTORY_RIGHTS]: { read: (ask) => !!staff(ask), write: isFactoryAdmin },
+  [FACTORY_RIGHTS]: { read: colleagues, write: isFactoryAdmin },
   // Entries are added under one's own name and never changed.
   [FACTORY_AUDIT]: {
     read: isFactoryAdmin,
-    write: (ask) => !ask.doc && !!ask.next && signs(ask, ask.next.userId, ask.next.userName) && mayWrite(ask),
+    write: (ask) => !ask.doc && !!ask.next && signs(ask, ask.next.userId, ask.next.userName),
   },
 }

@@ -21,7 +21,7 @@ import { tenLoai } from '#sanxuat/lytam/specification'
 import { today } from '#utils/dates'
 import { isRenamed, withCode } from '#backend/rules/codes'
 import type { Ask, Rules } from '#backend/rules/index'
-import { changed, staff } from '#backend/rules/people'
+import { changed, colleagues } from '#backend/rules/people'
 import { holdsAll, insist } from '#backend/rules/refusal'
 import { tankOf } from '#backend/chatluong/rules/tanks-of-samples'
 import { isFactoryAdmin } from './factory-rights'
@@ -182,5 +182,5 @@ const keepsLot = holdsAll<Ask<StorageLot>>({
 })
 
 export const rules: Rules = {
-  [STORAGE_LOTS]: { holds: STORAGE_LOT_HELD, read: (ask) => !!staff(ask), write: keepsLot },
+  [STORAGE_LOTS]: { holds: STORAGE_LOT_HELD, read: colleagues, write: keepsLot },
 }

@@ -4,7 +4,7 @@ import { SLIP_HELD } from '#records/latex-workbook-held'
 import { sum } from '#utils/numbers'
 import { isRenamed, withCode } from '#backend/rules/codes'
 import type { Ask, Rules } from '#backend/rules/index'
-import { staff } from '#backend/rules/people'
+import { colleagues } from '#backend/rules/people'
 import { holdsAll, insist } from '#backend/rules/refusal'
 import { isOwnName, lotAfter, may } from './latex-rows'
 import { leavesOnce } from './left-once'
@@ -48,5 +48,5 @@ const keepsSlip = holdsAll<Ask<ExportSlip>>({
 })
 
 export const rules: Rules = {
-  [EXPORT_SLIPS]: { holds: SLIP_HELD, read: (ask) => !!staff(ask), write: keepsSlip },
+  [EXPORT_SLIPS]: { holds: SLIP_HELD, read: colleagues, write: keepsSlip },
 }

@@ -10,8 +10,8 @@ import { TOLERANCE } from '#sanxuat/lytam/specification'
 import { addDays, showDay, today } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 import { besideTanks } from '#backend/eudr/rules/tank-trucks'
-import type { Ask, Rule, Rules } from '#backend/rules/index'
-import { changed, staff } from '#backend/rules/people'
+import type { Ask, Rules } from '#backend/rules/index'
+import { changed, colleagues } from '#backend/rules/people'
 import { holdsAll, insist } from '#backend/rules/refusal'
 import { normOf } from './balance'
 import { isSlip } from '#sanxuat/core/surplus'
@@ -134,13 +134,11 @@ const keepsDay = holdsAll<Ask<WorkbookDay>>({
   'latex goes into a lot of its kind that is still filling': fillsItsLots,
 })
 
-const read: Rule['read'] = (ask) => !!staff(ask)
-
 export const rules: Rules = {
-  [WORKBOOK_DAYS]: { holds: DAY_HELD, read, write: keepsDay },
+  [WORKBOOK_DAYS]: { holds: DAY_HELD, read: colleagues, write: keepsDay },
   [WORKBOOK_SETTINGS]: {
     holds: SETTINGS_HELD,
-    read,
+    read: colleagues,
     write: (ask) =>
       ask.id === FAC && (isFactoryAdmin(ask) || (!!ask.next && may(ask, 'edit') && isOwnName(ask, ask.next.suaBoi))),
   },

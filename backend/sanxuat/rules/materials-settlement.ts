@@ -13,7 +13,7 @@ import { faultOf } from '#utils/documents/declared'
 import { signs } from '#backend/rules/authors'
 import { mayInFactory } from './factory-rights'
 import type { Ask, Rules } from '#backend/rules/index'
-import { changed, staff } from '#backend/rules/people'
+import { changed, colleagues } from '#backend/rules/people'
 import { insist } from '#backend/rules/refusal'
 
 /** The signers come with the first workbook. */
@@ -50,5 +50,5 @@ function holdsNumbers({ doc, next }: Ask, field: keyof typeof SETTLED_CELLS.hold
 }
 
 export const rules: Rules = {
-  [MATERIALS_SETTLEMENT]: { holds: SETTLEMENT_HELD, read: (ask) => !!staff(ask), write: mayWrite },
+  [MATERIALS_SETTLEMENT]: { holds: SETTLEMENT_HELD, read: colleagues, write: mayWrite },
 }

@@ -32,12 +32,10 @@ import { rollsOnce, staysAsBinned } from './factory-uses'
 import { isSigned } from '#backend/sanluong/rules/garden'
 import { isSlip } from '#sanxuat/core/surplus'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
-import { changed, staff } from '#backend/rules/people'
+import { changed, colleagues } from '#backend/rules/people'
 import { holdsAll, insist } from '#backend/rules/refusal'
 
 type Action = 'create' | 'edit' | 'delete'
-
-const read = (ask: Ask) => !!staff(ask)
 
 const mayAt = (ask: Ask, stages: readonly unknown[], ...actions: Action[]) =>
   actions.some((action) => stages.some((stage) => !!stage && mayInFactory(ask, 'mes', action, String(stage))))
@@ -254,13 +252,13 @@ const keepsSheet = holdsAll<Ask<LineRecord>>({
 
 /** Kept beside the records, and never deleted by those who enter them. */
 const beside = (stages: readonly Stage[], ...actions: Action[]): Rule => ({
-  read,
+  read: colleagues,
   write: (ask) => isFactoryAdmin(ask) || (!!ask.next && mayAt(ask, stages, ...actions) && signsLastChange(ask)),
 })
 
 export const rules: Rules = {
-  [PRODUCTION_BATCHES]: { holds: BATCH_HELD, read, write: keepsBatch },
-  [LINE_RECORDS]: { holds: LINE_RECORD_HELD, read, write: keepsSheet },
+  [PRODUCTION_BATCHES]: { holds: BATCH_HELD, read: colleagues, write: keepsBatch },
+  [LINE_RECORDS]: { holds: LINE_RECORD_HELD, read: colleagues, write: keepsSheet },
   // A batch brings its froth, also when it is deleted.
   [COAGULUM_STORAGE]: { holds: FROTH_HELD, ...beside(BATCH_STAGES, 'create', 'edit', 'delete') },
   [OVEN_DAYS]: { holds: OVEN_DAY_HELD, ...beside(['say'], 'create', 'edit') },

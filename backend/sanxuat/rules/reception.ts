@@ -20,11 +20,11 @@ import { signs } from '#backend/rules/authors'
 import { isRenamed, withCode } from '#backend/rules/codes'
 import { isPlaced, isStamped, mayInFactory, mayOnTabs } from './factory-rights'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
-import { changed, staff } from '#backend/rules/people'
+import { changed, colleagues } from '#backend/rules/people'
 import { insist, noted } from '#backend/rules/refusal'
 
 const ofTab = (tab: TabKey): Rule => ({
-  read: (ask) => !!staff(ask),
+  read: colleagues,
   write: (ask) => mayInFactory(ask, tab, ask.next ? (ask.doc ? 'edit' : 'create') : 'delete'),
 })
 /** Everybody signs for himself. */

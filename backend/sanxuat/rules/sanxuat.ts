@@ -26,10 +26,8 @@ import { normOf } from './balance'
 import { mayMakeLots, namesakes } from './factory-goods'
 import { isFactoryAdmin, isStamped, mayInFactory, recordOf } from './factory-rights'
 import type { Ask, Rules } from '#backend/rules/index'
-import { changed, staff } from '#backend/rules/people'
+import { changed, colleagues } from '#backend/rules/people'
 import { insist, noted } from '#backend/rules/refusal'
-
-const read = (ask: Ask) => !!staff(ask)
 
 const planned = recordOf('quanlyca')
 /** What whoever counts bales writes beside the plan of a day. */
@@ -115,7 +113,7 @@ function namesGoods(ask: Ask) {
   return noted(!ask.next || isKept || isWhole, 'a voucher that finds no lot')
 }
 
-const administered = { read, write: isFactoryAdmin }
+const administered = { read: colleagues, write: isFactoryAdmin }
 
 export const rules: Rules = {
   [TCCS_OVERRIDES]: administered,
@@ -123,7 +121,7 @@ export const rules: Rules = {
   [WAREHOUSES]: administered,
   [WAREHOUSE_VOUCHERS]: {
     holds: VOUCHER_HELD,
-    read,
+    read: colleagues,
     write: (ask: Ask<WarehouseVoucher>) =>
       mayInFactory(ask, 'kho', !ask.next ? 'delete' : ask.doc ? 'edit' : 'create') &&
       namesGoods(ask) &&
@@ -131,7 +129,7 @@ export const rules: Rules = {
       isInStore(ask),
   },
   [SHIFT_SCHEDULES]: {
-    read,
+    read: colleagues,
     write: (ask) =>
       (planned.write(ask) ||
         (!!ask.next &&
@@ -145,8 +143,11 @@ export const rules: Rules = {
       hasTimes(ask),
   },
   // Lots are numbered on the traceability page, too, by whoever may write them.
-  [LOT_COUNTERS]: { read, write: (ask) => (ask.next ? isNamedCounter(ask) && mayMakeLots(ask) : isFactoryAdmin(ask)) },
+  [LOT_COUNTERS]: {
+    read: colleagues,
+    write: (ask) => (ask.next ? isNamedCounter(ask) && mayMakeLots(ask) : isFactoryAdmin(ask)),
+  },
   // Reckoned by the server alone.
-  [BALANCE_DAYS]: { read, write: () => false },
+  [BALANCE_DAYS]: { read: colleagues, write: () => false },
   [OLD_LOTS]: { read: isFactoryAdmin, write: () => false },
 }

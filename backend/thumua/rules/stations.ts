@@ -8,13 +8,13 @@ import {
   STATION_LOG,
 } from '#records/stations'
 import type { Ask, Rules } from '#backend/rules/index'
-import { mayWrite, staff } from '#backend/rules/people'
+import { colleagues, mayWrite, staff } from '#backend/rules/people'
 
 const admins = (ask: Ask) => mayWrite(ask) && ask.may('garden.manage')
 /** They hold password hashes: auditors do not see them either. */
 const accounts = { read: admins, write: (ask: Ask) => admins(ask) && !!ask.next }
 const log = { read: (ask: Ask) => admins(ask) || staff(ask)?.role === 'auditor', write: () => false }
-const catalog = { read: (ask: Ask) => !!staff(ask), write: () => false }
+const catalog = { read: colleagues, write: () => false }
 
 export const rules: Rules = {
   [STATION_ACCOUNTS]: accounts,

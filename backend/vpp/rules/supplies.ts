@@ -30,7 +30,7 @@ import { addDays, dayOf, today } from '#utils/dates'
 import { signs } from '#backend/rules/authors'
 import type { Ask, Rules } from '#backend/rules/index'
 import { isNameOf } from '#backend/rules/names'
-import { type Asker, changed, isAdmin, isOwn, staff } from '#backend/rules/people'
+import { type Asker, changed, colleagues, isAdmin, isOwn, staff } from '#backend/rules/people'
 import { insist } from '#backend/rules/refusal'
 import { decidesOn, isApprover, signsStages, unitAt } from './approval'
 
@@ -273,7 +273,7 @@ export const rules: Rules = {
 }
 
 export const productPictures: FileRule = {
-  read: (ask) => !!staff(ask),
+  read: colleagues,
   write: ({ may }) => !!may && isClerk({ may }),
   limit: PICTURE_LIMIT,
 }
