@@ -2,7 +2,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Backend, Caller, Data } from '#backend/services'
 import { rightsHeldBy } from '#backend/rules/kept-rights'
-import { isAdmin, mayWrite, staff } from '#backend/rules/people'
+import { colleagues, isAdmin, mayWrite, staff } from '#backend/rules/people'
 import { holds, type Right } from '#utils/account/rights'
 
 /** One call, as its function sees it. */
@@ -97,16 +97,18 @@ export const asker = ({ caller, backend }: Pick<OpenCall, 'caller' | 'backend'>)
   sees: (right: Right) => holds(rightsHeldBy(backend.store, caller), right, true),
 })
 
-/** An owner made of a rule, with the words for those whom it refuses. */
+/** An owner made of a rule, with the words for those whom it refuses. Who does not work here is asked for in `outsiders`. */
 export const only =
-  (may: (ask: ReturnType<typeof asker>) => boolean, refusal: string): Owner =>
+  (may: Rule, refusal: string, { outsiders }: { outsiders?: Rule } = {}): Owner =>
   (call) => {
-    if (!may(asker(call))) throw new FunctionError('PERMISSION_DENIED', refusal)
+    const ask = asker(call)
+    if (!(staff(ask) || outsiders?.(ask)) || !may(ask)) throw new FunctionError('PERMISSION_DENIED', refusal)
   }
+type Rule = (ask: ReturnType<typeof asker>) => boolean
 
 /** Whoever has an account, partners too. Anybody can make one: such a function tells each caller only his own. */
 export const anyAccount: Owner = () => {}
-export const staffOnly = only((ask) => !!staff(ask), 'Tài khoản của bạn chưa được cấp quyền.')
+export const staffOnly = only(colleagues, 'Tài khoản của bạn chưa được cấp quyền.')
 export const adminsOnly = only(isAdmin, 'Chỉ quản trị viên được làm việc này.')
 /** For functions that change records: people who work here, but no auditors. */
 export const writersOnly = only(mayWrite, 'Bạn không có quyền thay đổi dữ liệu.')

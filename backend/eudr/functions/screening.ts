@@ -1,7 +1,7 @@
 // Screening of garden plots for deforestation: the whole garden of the company, or the plots of one processing partner.
 import { sendJson } from '#backend/http'
 import { screenPlots, type ScreenedPlot } from '#backend/outside/whisp'
-import { mayWrite, partnerOf } from '#backend/rules/people'
+import { partnerOf } from '#backend/rules/people'
 import { type PartnerFeature, plotsOf } from '#eudr/toll/core/partner-plots'
 import { gardenPlots } from '#eudr/plots/plot-records'
 import { shapesOf } from '#eudr/plots/core/screening'
@@ -36,10 +36,7 @@ const hasOutline = (plot: Found['plots'][0]): plot is ScreenedPlot =>
   ['Polygon', 'MultiPolygon'].includes((plot.geometry as { type?: string } | null)?.type ?? '')
 
 /** Each run sends hundreds of plots to a service that counts them. */
-const ofTraceability = only(
-  (ask) => mayWrite(ask) && ask.may('open.eudr'),
-  'Chỉ người làm truy xuất mới chạy được Whisp.',
-)
+const ofTraceability = only((ask) => ask.may('open.eudr'), 'Chỉ người làm truy xuất mới chạy được Whisp.')
 /** Partners have their own plots looked at. */
 const writersAndPartner: Owner = (call) => {
   const id = call.url.searchParams.get('partnerId')

@@ -1,12 +1,11 @@
 // The e-office for the procurement page: letters by their subject, and the signed file of one.
 import { sendJson } from '#backend/http'
 import { EOfficeAway, letterFile, searchLetters } from '#backend/outside/eoffice'
-import { mayWrite } from '#backend/rules/people'
 import { type Call, only, plain, text } from '#backend/functions/registry'
 
 const buyers = only((ask) => ask.sees('open.hosomuasam'), 'Bạn chưa được dùng ứng dụng Hồ sơ mua sắm.')
 /** Files are fetched to become signed copies of a package. */
-const writers = only((ask) => ask.may('open.hosomuasam') && mayWrite(ask), 'Bạn chỉ được xem hồ sơ mua sắm.')
+const writers = only((ask) => ask.may('open.hosomuasam'), 'Bạn chỉ được xem hồ sơ mua sắm.')
 
 /** 503 with its reason while the e-office cannot be reached. */
 const reachable = (run: (call: Call) => Promise<unknown>) => async (call: Call) => {

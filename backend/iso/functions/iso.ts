@@ -1,7 +1,6 @@
 // Reads the form that lies in an annex of a controlled document, and proposes its online fields.
 import { askAi, scriptAnswers } from '#backend/outside/ai'
 import { Pace } from '#backend/pace'
-import { mayWrite } from '#backend/rules/people'
 import { opening } from '#backend/threads/index'
 import { unpacked } from '#backend/unpack'
 import { docxText } from '#iso/core/docx-text'
@@ -38,7 +37,7 @@ export const textOf = opening(
   },
 )
 
-const usersOnly = only((ask) => mayWrite(ask) && ask.may(`open.${APP}`), 'Bạn không dùng được ứng dụng Hồ sơ ISO')
+const usersOnly = only((ask) => ask.may(`open.${APP}`), 'Bạn không dùng được ứng dụng Hồ sơ ISO')
 callable('isoAnalyzeFormTemplate', usersOnly, async (call) => {
   const { backend, data } = call
   if (!readings.take(call.caller.uid))

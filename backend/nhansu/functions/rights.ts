@@ -1,6 +1,6 @@
 // What the signed-in person may do, and what the roles of the applications mean.
 import { awaitsPassword, rightsHeldBy } from '#backend/rules/kept-rights'
-import { partnerOf, staff } from '#backend/rules/people'
+import { colleagues, isPartner, staff } from '#backend/rules/people'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { type RoleDefinition, USER_ROLES, type UserRoles } from '#records/rights'
 import { isDay, today } from '#utils/dates'
@@ -21,7 +21,7 @@ plain('getUserRolesHttp', anyAccount, ({ caller, backend: { documents, store } }
   }
 })
 
-const known = only((ask) => !!staff(ask) || !!partnerOf(ask), 'Tài khoản của bạn chưa được cấp quyền.')
+const known = only(colleagues, 'Tài khoản của bạn chưa được cấp quyền.', { outsiders: isPartner })
 plain('getRoleDefinitionsHttp', known, (call) => {
   const { documents } = call.backend
   const appId = text(call.data.appId)

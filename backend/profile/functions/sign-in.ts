@@ -1,7 +1,7 @@
 // What pages ask around the sign-in: how many tries are left, and room for a new account.
 import { senderOf } from '#backend/http'
 import { isEmail } from '#backend/identity/contract'
-import { isAdmin, mayWrite } from '#backend/rules/people'
+import { isAdmin } from '#backend/rules/people'
 import { DRIVERS } from '#records/drivers'
 import { accountEmail } from '#utils/account/identity'
 import { isDocumentId } from '#utils/text'
@@ -22,7 +22,7 @@ export function checkNoDriver(call: Call, email: string, what = 'cấp tài kho�
 
 /** The identity service does not learn who makes an account for somebody else: a colleague says so here before. */
 const makesAccounts = only(
-  (ask) => mayWrite(ask) && (ask.may('people.keep:*') || ask.may('factory')),
+  (ask) => ask.may('people.keep:*') || ask.may('factory'),
   'Bạn không có quyền lập tài khoản cho người khác.',
 )
 callable('expectAccount', makesAccounts, (call) => {

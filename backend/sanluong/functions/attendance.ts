@@ -1,5 +1,4 @@
 // The attendance of tappers by month, made of tapping plans and weighings.
-import { mayWrite } from '#backend/rules/people'
 import type { Backend } from '#backend/services'
 import { beside, oneByOne } from '#backend/threads/index'
 import { ATTENDANCE_MONTHS, type AttendanceMonth } from '#records/attendance-months'
@@ -59,7 +58,7 @@ export const rebuildMonths = oneByOne(async (backend: Backend, months: string[])
   return [...sizes.values()].reduce((sum, size) => sum + size, 0)
 })
 
-const gardenAdminsOnly = only((ask) => mayWrite(ask) && ask.may('garden.manage'), 'Chỉ admin được tính sẵn chấm công.')
+const gardenAdminsOnly = only((ask) => ask.may('garden.manage'), 'Chỉ admin được tính sẵn chấm công.')
 plain('recomputeChamCongNow', gardenAdminsOnly, async ({ data, backend }) => {
   const [month, year] = [String(data.thang ?? ''), String(data.year ?? '')]
   if (isDay(`${month}-01`)) return { success: true, workers: await rebuildMonths(backend, [month]) }

@@ -153,14 +153,14 @@ const workerNamed = ({ backend: { documents } }: Call, code: string) =>
 
 const mayKeep = (call: Call, unit: string | undefined) => {
   const ask = asker(call)
-  return mayWrite(ask) && (ask.may('garden.edit') || keepsWorkersOf(ask, unit))
+  return ask.may('garden.edit') || keepsWorkersOf(ask, unit)
 }
 const refusal = 'Bạn không có quyền làm việc này.'
 const refuse = () => {
   throw new FunctionError('PERMISSION_DENIED', refusal)
 }
 const keepersOfWorkersOnly = only((ask) => mayWrite(ask) && (ask.may('garden.edit') || !!hrGrant(ask)), refusal)
-const keepersOfCatalogsOnly = only((ask) => mayWrite(ask) && ask.may('garden.edit'), refusal)
+const keepersOfCatalogsOnly = only((ask) => ask.may('garden.edit'), refusal)
 
 const logged = ({ caller, backend }: Call, action: string, detail: object): Operation => {
   const { name, username, email } = backend.documents.get(`categoryPersonnel/${caller.uid}`) ?? {}

@@ -4,7 +4,7 @@ import { corrected, importHarvest } from '#backend/sanluong/jobs/harvest'
 import { rebuildYield } from '#backend/sanluong/jobs/yield'
 import { harvestByDay, lotYield, returnedLatex } from '#backend/sanluong/jobs/yield-reckoning'
 import { mayInFactory } from '#backend/sanxuat/rules/factory-rights'
-import { isAdmin, mayWrite } from '#backend/rules/people'
+import { isAdmin } from '#backend/rules/people'
 import { type FactoryCode, factories } from '#records/factories'
 import { addDays, isDay, lastDay, showDay } from '#utils/dates'
 import { adminsOnly, asker, callable, FunctionError, only, plain, staffOnly, text } from '#backend/functions/registry'
@@ -40,7 +40,7 @@ callable('sanluongHarvestSummary', staffOnly, async (call) => {
 
 /** Garden administrators, and those at the factories to whom the page shows the button. */
 const importersOnly = only(
-  (ask) => isAdmin(ask) || (mayWrite(ask) && (ask.may('garden.manage') || mayInFactory(ask, 'tiepnhan', 'create'))),
+  (ask) => ask.may('garden.manage') || mayInFactory(ask, 'tiepnhan', 'create'),
   'Bạn không có quyền đồng bộ dữ liệu WEX.',
 )
 
