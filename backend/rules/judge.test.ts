@@ -112,13 +112,14 @@ test('who has left, or never worked here, reaches nothing but what is named here
   vi.spyOn(console, 'error').mockReturnValue()
   const backend = await withBackend({
     'categoryPersonnel/left': { role: 'admin', status: 'resigned', disabled: true },
+    'categoryPersonnel/partner': { status: 'resigned', disabled: true },
     'cansanluong_config/doi_managers': { map: { left: ['t'], stranger: ['t'] } }, // what he led still names him
   })
   const judge = await openRules(backend.store)
   const collections = (await loadAll('rules')).flatMap(({ rules = {} }) => Object.keys(rules as Rules)).sort()
-  const names = 'userId uid by createdBy updatedBy employeeId patrolBy requesterId'.split(' ')
-  for (const uid of ['left', 'stranger']) {
-    const caller: Caller = { uid, email: `${uid}@b.vn`, claims: {} }
+  const names = 'userId uid by createdBy updatedBy employeeId patrolBy requesterId tollPartnerId'.split(' ')
+  for (const uid of ['left', 'stranger', 'partner']) {
+    const caller: Caller = { uid, email: `${uid}@b.vn`, claims: { userType: uid, partnerId: uid } }
     const his = { ...Object.fromEntries(names.map((name) => [name, uid])), idphongban: 't' }
     const reached: Record<string, string[]> = { read: [], make: [], change: [], delete: [], call: [] }
     const tries = (way: string, what: string, work: () => unknown) => {

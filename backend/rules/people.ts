@@ -40,10 +40,12 @@ export function isAdmin(ask: Asker) {
   return !!person && roleOf(person) === 'admin' && ask.may(ALL)
 }
 
-/** The processing partner that the caller belongs to; empty for everybody else. */
-export function partnerOf({ caller }: Known) {
+/** The processing partner that the caller works for; empty for everybody else. */
+export function partnerOf({ caller, get }: Known) {
   const { userType, partnerId } = caller?.claims ?? {}
-  return userType === 'partner' && typeof partnerId === 'string' ? partnerId : ''
+  if (userType !== 'partner' || typeof partnerId !== 'string') return ''
+  const person = get(`${PERSONNEL}/${caller!.uid}`) // some stand among the people, where an account is closed
+  return !person || isEmployed(person) ? partnerId : ''
 }
 
 export const isPartner = (ask: Known) => !!partnerOf(ask)
