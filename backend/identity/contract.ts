@@ -20,6 +20,10 @@ export interface Account {
 /** Who set a password at the machine. Nobody of this name has rights, so its owner has none until he chooses one. */
 export const TERMINAL = 'terminal'
 
+/** Programs of the company sign in, too, where latex is weighed and where it is bought: the claim `userType` says it. */
+export const STATION_TYPES = ['weighing', 'purchase'] as const
+export type StationType = (typeof STATION_TYPES)[number]
+
 /** What may be set; a new password signs the account out on every device. */
 export interface AccountChange {
   email?: string
