@@ -61,8 +61,8 @@ export interface Rule {
   read: Judges
   write: Judges
   /**
-   * Partners, drivers, leavers and mere accounts do not work here, and reach nothing without this: it says whom of them the
-   * rule is for as well, as `isDriver`, or what they reach instead.
+   * Partners, drivers, stations, leavers and mere accounts do not work here, and reach nothing without this: it says whom of
+   * them the rule is for as well, as `isDriver`, or what they reach instead.
    */
   outsiders?: Judges | { read?: Judges; write?: Judges }
   /** Auditors write nowhere, whatever `write` says, except where this is set. */

@@ -108,7 +108,7 @@ test('no list of any collection is open to strangers, leavers or partners, and a
   }
 })
 
-test('who has left, or never worked here, reaches nothing but what is named here', async () => {
+test('who has left, or never worked here, and the stations’ programs reach nothing but what is named here', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   const backend = await withBackend({
     'categoryPersonnel/left': { role: 'admin', status: 'resigned', disabled: true },
@@ -118,7 +118,15 @@ test('who has left, or never worked here, reaches nothing but what is named here
   const judge = await openRules(backend.store)
   const collections = (await loadAll('rules')).flatMap(({ rules = {} }) => Object.keys(rules as Rules)).sort()
   const names = 'userId uid by createdBy updatedBy employeeId patrolBy requesterId tollPartnerId'.split(' ')
-  for (const uid of ['left', 'stranger', 'partner']) {
+  const weighed = 'dangkycao deliveries edit_history kehoach kichthich_lo thoitiet weighings'
+  const catalogs = 'doi heso_drc lo phancao phiencao to users vuon_ngoai workers'
+  const named = (app: string, words: string) => words.split(' ').map((word) => `${app}_${word}`)
+  const bought = named('thumua', 'dm_cat_factories dm_cat_stations edit_history')
+  const ofStations: Record<string, { read: string[]; write: string[] }> = {
+    weighing: { read: named('cansanluong', `${weighed} ${catalogs}`), write: named('cansanluong', weighed) },
+    purchase: { read: ['cansanluong_doi', 'thumua_users', ...bought], write: bought },
+  }
+  for (const uid of ['left', 'stranger', 'partner', ...Object.keys(ofStations)]) {
     const caller: Caller = { uid, email: `${uid}@b.vn`, claims: { userType: uid, partnerId: uid } }
     const his = { ...Object.fromEntries(names.map((name) => [name, uid])), idphongban: 't' }
     const reached: Record<string, string[]> = { read: [], make: [], change: [], delete: [], call: [] }
@@ -148,11 +156,12 @@ test('who has left, or never worked here, reaches nothing but what is named here
     for (const [name, { owner }] of functions)
       if (typeof owner === 'function') tries('call', name, () => owner({ caller, backend, url }))
     const consents = ['pdpConsents', 'pdpConsents/{uid}/history']
-    expect({ ...reached, call: reached.call!.sort() }).toEqual({
-      read: ['categoryPersonnel', ...consents, 'savedMarks', 'user_sessions', 'users', '_health/'],
-      make: [...consents, 'savedMarks', 'user_sessions'],
-      change: ['pdpConsents', 'user_sessions'],
-      delete: ['user_sessions'],
+    const { read, write } = ofStations[uid] ?? { read: [], write: [] }
+    expect(Object.fromEntries(Object.entries(reached).map(([way, what]) => [way, what.sort()]))).toEqual({
+      read: ['categoryPersonnel', ...consents, 'savedMarks', 'user_sessions', 'users', '_health/', ...read].sort(),
+      make: [...consents, 'savedMarks', 'user_sessions', ...write].sort(),
+      change: ['pdpConsents', 'user_sessions', ...write].sort(),
+      delete: ['user_sessions', ...write].sort(),
       call: ['camKetViTri', 'getUserRolesHttp'], // each tells him only his own
     })
   }

@@ -1,5 +1,6 @@
 // Who a caller is, for all rules. An account alone is nobody: anybody can make one.
 import { isDeepStrictEqual } from 'node:util'
+import type { StationType } from '#backend/identity/contract'
 import type { Caller, Data } from '#backend/services'
 import { isEmployed, type Personnel, PERSONNEL, roleOf } from '#records/personnel'
 import { addDays, dayOf, today } from '#utils/dates'
@@ -49,6 +50,16 @@ export function partnerOf({ caller, get }: Known) {
 }
 
 export const isPartner = (ask: Known) => !!partnerOf(ask)
+
+const isOf =
+  (type: StationType) =>
+  ({ caller }: Known) =>
+    caller?.claims.userType === type
+/** The program of a reception point, and of a station that buys latex. `identity/command` makes their accounts. */
+export const isWeighingStation = isOf('weighing')
+export const isPurchaseStation = isOf('purchase')
+export const isStation = (ask: Known) => isWeighingStation(ask) || isPurchaseStation(ask)
+
 /** Anybody can make one: for what is his own. */
 export const anyAccount = ({ caller }: Known) => !!caller
 

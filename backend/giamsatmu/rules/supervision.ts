@@ -8,12 +8,10 @@ import { isInspected, score } from '#giamsatmu/technique/core/score'
 import { isDay } from '#utils/dates'
 import { signs } from '#backend/rules/authors'
 import { mayCheck } from '#backend/sanluong/rules/own-work'
+import { weighed } from '#backend/thumua/rules/stations'
 import type { Rules } from '#backend/rules/index'
 import { colleagues, isNotAhead } from '#backend/rules/people'
 import { insist } from '#backend/rules/refusal'
-
-/** Written by the weighing application: past these rules. */
-const outside = { read: colleagues, write: () => false }
 
 const isText = (value: unknown) => typeof value === 'string'
 const TEXTS = ['doiTen', 'toId', 'toTen', 'congNhanId', 'congNhan', 'lo', 'ghiChu', 'nguoiNhap']
@@ -46,8 +44,8 @@ function isEntry(next: Data) {
 }
 
 export const rules: Rules = {
-  [TAPPING_DIARY]: outside,
-  [STIMULANTS]: outside,
+  [TAPPING_DIARY]: weighed,
+  [STIMULANTS]: weighed,
   // Findings are added in one's own name and never change.
   [SUPERVISION_ENTRIES]: {
     holds: FINDINGS,

@@ -1,4 +1,4 @@
-// The catalogs and configuration of the garden-and-yield page. Everybody who works here reads them.
+// The catalogs and configuration of the garden-and-yield page. Everybody who works here reads them, and so do the stations.
 import type { Get } from '#backend/documents/typed'
 import type { Data } from '#backend/contract'
 import { ASSIGNMENTS } from '#records/assignments'
@@ -19,19 +19,15 @@ import { fileId, MOST_SKIPPED, placeOf, prefixOf } from '#sanluong/workforce/cor
 import { faultsOf } from '#utils/documents/declared'
 import { hasLeft, type Worker, WORKER_DAYS } from '#records/workers'
 import { addDays, dayOf, today } from '#utils/dates'
-import type { Right } from '#utils/account/rights'
 import { codeKey, isDocumentId } from '#utils/text'
 import { withCode } from '#backend/rules/codes'
 import type { Ask, Rules } from '#backend/rules/index'
-import { type Asker, changed, colleagues, isAdmin, LATE } from '#backend/rules/people'
+import { type Asker, changed, colleagues, isAdmin, isStation, isWeighingStation, LATE } from '#backend/rules/people'
 import { holdsAll, insist } from '#backend/rules/refusal'
 import { codeUse, hasRecords, spelt } from './worker-codes'
 import { type NumberBook, runsOn } from '#backend/rules/running-numbers'
 import { hrGrant, keepsWorkersOf } from './workforce'
 import { codeNow } from '#backend/rules/workplace'
-
-/** Auditors are refused before a rule is asked. */
-const by = (right: Right) => ({ read: colleagues, write: (ask: Ask) => ask.may(right) })
 
 /** Teams and reception points in the caller's own charge. Who keeps the catalogs of all has none. */
 export function chargesOf({ caller, get }: Asker) {
@@ -270,16 +266,26 @@ export function isPossible(declaration: Declaration, record: object) {
 }
 const isPriced = (ask: Ask) => (ask.id !== UNIT_PRICES && ask.id !== FUND_PRICES) || hasRealFigures(ask, PAY_PRICES)
 
+/** What the reception points' program downloads. */
+const catalog = { read: colleagues, outsiders: { read: isWeighingStation } }
+const STATION_SETTINGS = ['heso_tsc_drc', 'thung', 'cycle_reset']
+
 export const rules: Rules = {
-  [COL.doi]: { holds: UNIT_HELD, read: colleagues, write: (ask) => ask.may('garden.edit') && keepsUnit(ask) },
-  [COL.to]: { read: colleagues, write: (ask) => ask.may('garden.edit') && keepsPoint(ask) },
-  [COL.lo]: { holds: LOTS, read: colleagues, write: (ask) => ask.may('garden.edit') && isOnlyLot(ask) },
-  [COL.workers]: { holds: WORKER_DAYS, read: colleagues, write: mayWriteWorker },
-  [COL.phancao]: { holds: PANELS, read: colleagues, write: mayWritePanel },
-  [COL.phiencao]: by('garden.manage'),
-  [COL.heso]: { ...by('garden.manage'), holds: DRC_FACTORS },
+  [COL.doi]: {
+    holds: UNIT_HELD,
+    read: colleagues,
+    write: (ask) => ask.may('garden.edit') && keepsUnit(ask),
+    outsiders: { read: isStation },
+  },
+  [COL.to]: { ...catalog, write: (ask) => ask.may('garden.edit') && keepsPoint(ask) },
+  [COL.lo]: { ...catalog, holds: LOTS, write: (ask) => ask.may('garden.edit') && isOnlyLot(ask) },
+  [COL.workers]: { ...catalog, holds: WORKER_DAYS, write: mayWriteWorker },
+  [COL.phancao]: { ...catalog, holds: PANELS, write: mayWritePanel },
+  [COL.phiencao]: { ...catalog, write: (ask) => ask.may('garden.manage') },
+  [COL.heso]: { ...catalog, holds: DRC_FACTORS, write: (ask) => ask.may('garden.manage') },
   [COL.config]: {
     read: colleagues,
+    outsiders: { read: (ask) => isWeighingStation(ask) && STATION_SETTINGS.includes(ask.id) },
     write: (ask) =>
       (ask.id === UNIT_PRICES || ask.id === FORMER_UNITS
         ? ask.may('garden.edit')

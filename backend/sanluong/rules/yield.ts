@@ -19,14 +19,15 @@ import { _loKeyOf } from '#sanluong/core/lot-key'
 import { heldProblem, inUse, type RegisteredGarden } from '#sanluong/outside/core/outside-codes'
 import { normCode } from '#utils/text'
 import { isInTank, mayFillTanks } from '#backend/sanxuat/rules/factory-goods'
+import { weighed } from '#backend/thumua/rules/stations'
 import { hasRealFigures, inCharge, isPossible, isSigned, tapperFault } from './garden'
 import type { Ask, Rules } from '#backend/rules/index'
 import { lotOf } from './lot-records'
-import { changed, colleagues, isAdmin } from '#backend/rules/people'
+import { changed, colleagues, isAdmin, isWeighingStation } from '#backend/rules/people'
 import { holdsAll, insist } from '#backend/rules/refusal'
 import { keepsWorkersOf } from './workforce'
 
-/** Written by applications outside the suite, or by the server: past these rules. */
+/** Written by the server, or by the drivers' own application: past these rules. */
 const outside = { read: colleagues, write: () => false }
 const gardenAdmin = { read: colleagues, write: (ask: Ask) => ask.may('garden.manage') }
 
@@ -140,14 +141,14 @@ function isTypedOnce({ id, next, find }: Ask) {
 const lines = ledger(({ doiId, toId }) => [[doiId, toId]], mayEndLine)
 
 export const rules: Rules = {
-  [WEIGHINGS]: outside,
-  [TAPPING_PLANS]: outside,
+  [WEIGHINGS]: weighed,
+  [HANDOVERS]: weighed,
+  [TAPPING_PLANS]: weighed,
   [FORMER_CODES]: outside,
   [FORMER_TEAMS]: outside,
   [FORMER_PLACES]: outside,
   [FORMER_PLOTS]: outside,
   [ATTENDANCE_MONTHS]: outside,
-  [HANDOVERS]: outside,
   [DRIVER_CONFIRMATIONS]: outside,
   ...Object.fromEntries(
     [LOT_YIELD, YIELD_STATE.split('/')[0]!, WORKER_DAYS, WORKER_YIELD, POINT_DAYS].map((name) => [name, outside]),
@@ -177,6 +178,7 @@ export const rules: Rules = {
   HarvestData: outside, // older imports
   [OUTSIDE_GARDENS]: {
     holds: GARDENS_HELD,
+    outsiders: { read: isWeighingStation },
     read: colleagues,
     write: (ask) =>
       (ask.may('garden.edit') ||
