@@ -17,9 +17,9 @@ import { asked, noted, refuse } from './refusal'
 import { follows, givingPlaces } from './rights-given'
 import { isPlainId } from '#utils/text'
 import type { Ask, Opening, Others, Rule, Rules } from './index'
-import { type Asker, isAdmin } from './people'
+import { type Asker, isAdmin, isStation } from './people'
 import { Holdings } from './held'
-import { ofOtherKind, typedData } from './kinds'
+import { asShown, ofOtherKind, typedData } from './kinds'
 
 interface Entry {
   rule: Rule
@@ -325,9 +325,9 @@ export class Judge {
     throw this.refused('writing', source.path, words)
   }
 
-  /** Asked first: rules may trust the kinds of what they look at. */
+  /** Asked first: rules may trust the kinds of what they look at. Stations leave null for a text, and a number for a code. */
   private checkKinds(changes: Change[], holdings: Holdings) {
-    for (const change of changes) {
+    for (const change of isStation(this.asker) ? changes.map(asShown) : changes) {
       const kind = pattern(folderOf(change.path))
       const [odd] = holdings.binned(change).flatMap((one) => ofOtherKind(pattern(folderOf(one.path)), one) ?? [])
       const faultOf = (one: Change) => odd ?? ofOtherKind(kind, one)

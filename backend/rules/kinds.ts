@@ -169,6 +169,12 @@ function fittingFields(kind: Kind, fields: Fields): Fields {
 export const shownFields = (path: string, fields: Fields): Fields =>
   fittingFields(kindIn(path.slice(0, path.lastIndexOf('/'))) ?? byPattern.get(path) ?? 'any', fields)
 
+/** The change as pages will read it. */
+export const asShown = ({ after, ...change }: Change): Change => ({
+  ...change,
+  after: after && { ...after, fields: shownFields(after.path, after.fields) },
+})
+
 export const typedData = ({ path, fields }: Pick<StoredDocument, 'path' | 'fields'>): Data =>
   fromFields(shownFields(path, fields))
 

@@ -33,7 +33,7 @@ test('what the program of a weighing station writes is in the yield of that day;
   expect(workers.docs.map((one) => one.get('ten_nhanvien'))).toEqual(['An'])
   expect((await getDoc(doc(db, 'cansanluong_config/thung'))).exists()).toBe(true)
   const written = {
-    weighing: write(`${weighings}/1`, weighing),
+    weighing: write(`${weighings}/1`, { ...weighing, ten_nvns: null }), // as stations leave a field empty
     'without a day': write(`${weighings}/2`, { ...weighing, ngay: new Date() }),
     'hand-over': write('cansanluong_deliveries/1', handover),
     prices: write('cansanluong_config/luong_dongia', { nuoc: 1 }),
