@@ -19,7 +19,7 @@ const eudr = { roles: ['exporter'], scopes: { factories: ['A1'] }, customPermiss
 
 test('rights bind the staff of the company once the control is on', async () => {
   const backend = await withBackend({}, { as: { uid: 'lan', role: 'user' } })
-  Permissions.initFromUserData(setCurrentUser('lan', { role: 'user', appRolesCache: { eudr } }))
+  setCurrentUser('lan', { role: 'user', appRolesCache: { eudr } })
   await EudrAccess.load()
   expect(EudrAccess.canAt('containers:delete', 'A3')).toBe(true)
   await Permissions.loadRights(20_000)
@@ -35,13 +35,22 @@ test('rights bind the staff of the company once the control is on', async () => 
   expect(EudrAccess.canAt('lots:delete', 'A3')).toBe(false)
   expect(EudrAccess.canAt('containers:delete', 'A1')).toBe(false)
   expect(EudrAccess.allowedFactories()).toEqual(['A1'])
-  expect([EudrAccess.canViewTab(8), EudrAccess.canViewTab(12)]).toEqual([false, true])
+  // By whatever way a role came to her: the server's answer counts.
+  backend.documents.set('positionRoles/clerk_eudr', { positionId: 'clerk', appId: 'eudr', roles: ['packer'] })
+  backend.documents.set('roleDefinitions/eudr_packer', {
+    appId: 'eudr',
+    roleId: 'packer',
+    permissions: ['containers:*'],
+  })
+  backend.documents.update(`${PERSONNEL}/lan`, { positionId: 'clerk' })
+  await Permissions.loadRights(20_000)
+  expect([EudrAccess.can('containers:view'), EudrAccess.can('dds:view')]).toEqual([true, false])
 
   modules.eudrIsPartner = true
   expect(EudrAccess.canAt('containers:delete', 'A3')).toBe(true)
   modules.eudrIsPartner = false
-  Permissions.clearCache() // not known who this is
-  modules.currentUser = { id: 'lan', uid: 'lan', role: 'Admin' } as unknown as typeof modules.currentUser
+  backend.documents.update(`${PERSONNEL}/lan`, { role: 'Admin' })
+  await Permissions.loadRights(20_000)
   expect(EudrAccess.can('dds:approve')).toBe(true)
 
   backend.documents.delete(ACCESS_SWITCH)

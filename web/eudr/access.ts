@@ -1,30 +1,19 @@
-// Who of the company may do what in traceability, at which factories. Partners are limited by their records alone.
+// Who of the company may do what in traceability, at which factories: once access is controlled, what `me` says. Partners are
+// limited by their records alone.
 import { redraw } from '#components/screens'
 import { ACCESS_SWITCH, type AccessSwitch } from '#records/channels'
 import { db, doc, getDoc, setDoc } from '#utils/db'
 import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { Permissions } from '#utils/account/permissions'
-import { isEntrusted } from './entrusted'
+import { factoryLimit, isEntrusted } from './entrusted'
 import type {} from './page'
-
-const APP = 'eudr'
-
-/** Tabs that need a permission to be seen, by their number; the others are the page's own. */
-const tabs: Record<number, string> = {
-  4: 'blending:view',
-  5: 'lots:view',
-  6: 'containers:view',
-  7: 'orders:view',
-  8: 'dds:view',
-  9: 'delivery:view',
-}
 
 /** Undefined until the switch was read: then nobody is held up, as while it is off. */
 let controlled: boolean | undefined
 
-const free = () => !!modules.eudrIsPartner || !controlled || EudrAccess.isAdmin()
+/** Whom roles do not bind; auditors look at everything. */
+const free = () => !!modules.eudrIsPartner || !controlled || !me.writes || me.isAdmin
 
 export const EudrAccess = {
   /** Before the first check. A failed read leaves the last state in force. */
@@ -44,9 +33,9 @@ export const EudrAccess = {
     controlled = enabled
     redraw()
   },
-  isAdmin: () => !!Permissions.isGlobalAdmin() || String(me.record?.role ?? '').toLowerCase() === 'admin',
+  isAdmin: () => me.isAdmin,
 
-  can: (permission: string) => free() || !!Permissions.hasPermissionWithOverrides(APP, permission),
+  can: (permission: string) => free() || me.sees(`eudr.${permission}`),
 
   canAt(permission: string, factory = modules.getEudrFactory?.() || modules.currentEudrFactory) {
     if (!EudrAccess.can(permission)) return false
@@ -85,11 +74,7 @@ export const EudrAccess = {
   },
 
   /** Undefined: all. */
-  allowedFactories(): string[] | undefined {
-    if (free()) return undefined
-    const factories = Permissions.getAppScopes(APP)?.factories ?? []
-    return factories.length && !factories.includes('*') ? factories : undefined
-  },
+  allowedFactories: () => (free() ? undefined : factoryLimit(me.record)),
 
   /** The choice offers the allowed factories only; somebody who stands at another one is moved to the first. */
   applyFactorySelect() {
@@ -100,9 +85,9 @@ export const EudrAccess = {
     if (allowed?.length && !allowed.includes(modules.currentEudrFactory ?? '')) modules.setEudrFactory?.(allowed[0]!)
   },
 
-  /** The frame asks `canViewTab` for each tab that it draws. */
   applyTabs: redraw,
-  canViewTab: (tab: number) => !tabs[tab] || EudrAccess.can(tabs[tab]),
+  /** By the tab's number; the page's table of tabs answers. */
+  canViewTab: (_tab: number) => true,
 
   /** Buttons that carry their permission in `data-perm`. */
   applyButtons(element: Element | null) {

@@ -1,4 +1,5 @@
 // Who was given work in traceability: pages and the server ask the same.
+import type { Personnel } from '#records/personnel'
 import type { May } from '#utils/account/rights'
 
 /** All that somebody may be given here, beside looking. */
@@ -6,3 +7,9 @@ export const WORK = ['blending', 'lots', 'containers', 'orders', 'delivery', 'dd
   ['create', 'edit', 'delete', 'approve'].map((action) => `${area}:${action}`),
 )
 export const isEntrusted = (may: May) => WORK.some((one) => may(`eudr.${one}`))
+
+/** The factories to which somebody's roles are limited; undefined for no limit. */
+export function factoryLimit(person: Pick<Personnel, 'appRolesCache'> | null | undefined): string[] | undefined {
+  const { factories = [] } = person?.appRolesCache?.eudr?.scopes ?? {}
+  return factories.length && !factories.includes('*') ? factories : undefined
+}

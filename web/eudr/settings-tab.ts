@@ -219,7 +219,7 @@ export function view() {
               </p>`
           : html`<div>${busyButton('💾 Lưu quy tắc kênh', saveChannels)}</div>`
       }
-      ${EudrAccess.isAdmin() ? accessCard() : ''}
+      ${me.isAdmin || !me.writes ? accessCard() : ''}
     </section>
   </div>`
 }

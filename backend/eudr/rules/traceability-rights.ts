@@ -2,7 +2,7 @@
 // not controlled, everybody who opens the page may do its daily work: plan, pack, draw up and file. Signatures, the company's
 // stamp and what partners wrote are only for those who were given work here.
 import type { Data } from '#backend/services'
-import { isEntrusted as isGivenWork, WORK } from '#eudr/entrusted'
+import { factoryLimit, isEntrusted as isGivenWork, WORK } from '#eudr/entrusted'
 import { isFiled } from '#eudr/settled'
 import { ACCESS_SWITCH, type AccessSwitch } from '#records/channels'
 import { STATEMENTS } from '#records/statements'
@@ -11,9 +11,7 @@ import { type Asker, isAdmin, mayWrite, staff } from '#backend/rules/people'
 
 /** Was somebody given one of these ("lots:edit"), at the factory of this record? */
 export function isGranted(ask: Asker, wanted: readonly string[], record: Data | null = null) {
-  const { factories = [] } = staff(ask)?.appRolesCache?.eudr?.scopes ?? {}
-  const isThere =
-    !record?.factory || !factories.length || factories.includes('*') || factories.includes(String(record.factory))
+  const isThere = !record?.factory || (factoryLimit(staff(ask))?.includes(String(record.factory)) ?? true)
   return mayWrite(ask) && (isAdmin(ask) || isThere) && wanted.some((one) => ask.may(`eudr.${one}`))
 }
 

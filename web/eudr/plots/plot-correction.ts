@@ -8,7 +8,6 @@ import { redraw, typed } from '#components/screens'
 import { stands } from '#components/forms/stands'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/fields/unless-typed'
-import { EudrAccess } from '#eudr/access'
 import { EudrAudit } from '#eudr/audit'
 import { me } from '#utils/me'
 import { applyOverride, classify, overrideKey } from './plot-records'
@@ -20,7 +19,7 @@ import { db, doc } from '#utils/db'
 import { changes } from '#utils/together/merged-members'
 import { changed } from '#utils/news'
 
-export const mayCorrect = () => EudrAccess.isAdmin() && me.writes
+export const mayCorrect = () => me.isAdmin
 
 let dialog: Dialog | undefined
 /** What the dialog first showed. */

@@ -24,7 +24,6 @@ import { deviceText, keepOnDevice } from '#utils/device-store'
 import { FirestoreService } from '#utils/documents/firestore-service'
 import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
-import { Permissions } from '#utils/account/permissions'
 import { groups, SCREENS, type EudrTab } from './tabs'
 
 const FACTORY = 'currentFactory' // this browser tab's, also on the factory page
@@ -34,10 +33,11 @@ const PARTNERS_FACTORY = 'partnersFactory'
 let mode: 'company' | 'toll' = 'company'
 let partner = ''
 
-function mayOpen({ key, number, toll }: EudrTab) {
+function mayOpen(tab: EudrTab) {
+  const { key, number, toll } = tab
   if (!SCREENS[`./tabs/${key}.ts`]) return false
   if (mode === 'toll' ? !toll : toll === 'only') return false
-  return EudrAccess.canViewTab(number) && (number !== 8 || EudrChannels.showsStatements())
+  return tab.for() && (number !== 8 || EudrChannels.showsStatements())
 }
 /** Tanks and lots are called after what the factory works. */
 function named(tab: EudrTab): EudrTab {
@@ -203,14 +203,7 @@ async function open({ uid }: CurrentUser, account: User) {
     await goWhereGoodsAre()
   }
   // A partner's account reads no settings of the company: the built-in ones hold for it.
-  if (!eudrIsPartner)
-    await Promise.all([
-      EudrAccess.load(),
-      EudrChannels.load(),
-      _populatePartnerSelect(),
-      Permissions.loadRoleDefinitions('eudr').catch(console.warn),
-      Permissions.loadRights().catch(console.warn),
-    ])
+  if (!eudrIsPartner) await Promise.all([EudrAccess.load(), EudrChannels.load(), _populatePartnerSelect()])
   import('#eudr/audit').catch(console.warn) // what is written from now on leaves its entry in the change log
   startFrame({
     title: '🌍 Truy xuất nguồn gốc',
@@ -226,6 +219,9 @@ async function open({ uid }: CurrentUser, account: User) {
     show('page', () => empty('Chưa có phần nào mở cho tài khoản này.', html`<a href="/">← Trang chủ</a>`))
 }
 
+const numbered = (number: number) => groups.flatMap(({ tabs }) => tabs).find((tab) => tab.number === number)
+EudrAccess.canViewTab = (number) => numbered(number)?.for() ?? true
+
 publish({
   __isEudrApp: true,
   currentEudrFactory: chosenFactory() || 'A1',
@@ -234,7 +230,7 @@ publish({
   getTollPartner: () => partner,
   setEudrFactory,
   _populatePartnerSelect,
-  showTab: (number: number) => goTo(groups.flatMap(({ tabs }) => tabs).find((tab) => tab.number === number)?.key ?? ''),
+  showTab: (number: number) => goTo(numbered(number)?.key ?? ''),
 })
 
 startPage({ open })

@@ -1,60 +1,66 @@
 // The tabs of the traceability page; one that `SCREENS` below does not have is not offered.
-// The numbers are those by which access rules and other modules name them.
+// The numbers are those by which other modules name them.
 import { tabFiles } from '#components/page/tab-files'
+import { EudrAccess } from '#eudr/access'
 
 export interface EudrTab {
   key: string
   number: number
   label: string
+  /** Who of the company sees it: nobody else finds it, nor opens it by a link. */
+  for: () => boolean
   /** Also for processing partners, and only while the page shows their gardens. */
   toll?: 'too' | 'only'
 }
 
+const all = () => true
+const viewers = (area: string) => () => EudrAccess.can(`${area}:view`)
+
 export const groups: { label: string; tabs: EudrTab[] }[] = [
-  { label: '📊 Tổng quan', tabs: [{ key: 'tongquan', number: 0, label: '📊 Tổng quan', toll: 'too' }] },
+  { label: '📊 Tổng quan', tabs: [{ key: 'tongquan', number: 0, label: '📊 Tổng quan', for: all, toll: 'too' }] },
   {
     label: '🌳 Nguồn gốc',
     tabs: [
-      { key: 'vuon', number: 1, label: '🌳 Lô vườn cây', toll: 'too' },
-      { key: 'thuhoach', number: 2, label: '🥛 Mủ thu hoạch' },
-      { key: 'giaonhan', number: 3, label: '🚛 Chuyến xe' },
+      { key: 'vuon', number: 1, label: '🌳 Lô vườn cây', for: all, toll: 'too' },
+      { key: 'thuhoach', number: 2, label: '🥛 Mủ thu hoạch', for: all },
+      { key: 'giaonhan', number: 3, label: '🚛 Chuyến xe', for: all },
     ],
   },
   {
     label: '📥 Nhập liệu GC',
     tabs: [
-      { key: 'nhanmu', number: 12, label: '🧾 Phiếu nhập', toll: 'only' },
-      { key: 'xuatmu', number: 13, label: '🚚 Xe đầu vào', toll: 'only' },
-      { key: 'trungchuyen', number: 14, label: '🔁 Sang xe tại khẩu', toll: 'only' },
-      { key: 'nghiemthu', number: 15, label: '✅ Nghiệm thu', toll: 'only' },
+      { key: 'nhanmu', number: 12, label: '🧾 Phiếu nhập', for: all, toll: 'only' },
+      { key: 'xuatmu', number: 13, label: '🚚 Xe đầu vào', for: all, toll: 'only' },
+      { key: 'trungchuyen', number: 14, label: '🔁 Sang xe tại khẩu', for: all, toll: 'only' },
+      { key: 'nghiemthu', number: 15, label: '✅ Nghiệm thu', for: all, toll: 'only' },
     ],
   },
   {
     label: '🏭 Chế biến',
     tabs: [
-      { key: 'hotron', number: 4, label: '🛢 Hồ trộn', toll: 'too' },
-      { key: 'lo', number: 5, label: '📦 Lô & kiện', toll: 'too' },
+      { key: 'hotron', number: 4, label: '🛢 Hồ trộn', for: viewers('blending'), toll: 'too' },
+      { key: 'lo', number: 5, label: '📦 Lô & kiện', for: viewers('lots'), toll: 'too' },
     ],
   },
   {
     label: '🚢 Xuất hàng',
     tabs: [
-      { key: 'hopdong', number: 7, label: '📝 Khách & hợp đồng', toll: 'too' },
-      { key: 'lenhgiao', number: 9, label: '📋 Lệnh giao hàng', toll: 'too' },
-      { key: 'container', number: 6, label: '🚢 Container', toll: 'too' },
-      { key: 'dds', number: 8, label: '🇪🇺 Tờ khai DDS', toll: 'too' },
+      { key: 'hopdong', number: 7, label: '📝 Khách & hợp đồng', for: viewers('orders'), toll: 'too' },
+      { key: 'lenhgiao', number: 9, label: '📋 Lệnh giao hàng', for: viewers('delivery'), toll: 'too' },
+      { key: 'container', number: 6, label: '🚢 Container', for: viewers('containers'), toll: 'too' },
+      { key: 'dds', number: 8, label: '🇪🇺 Tờ khai DDS', for: viewers('dds'), toll: 'too' },
     ],
   },
   {
     label: '🔍 Truy xuất',
-    tabs: [{ key: 'truyxuat', number: 11, label: '🔍 Truy xuất', toll: 'too' }],
+    tabs: [{ key: 'truyxuat', number: 11, label: '🔍 Truy xuất', for: all, toll: 'too' }],
   },
   {
     label: '⚙ Thiết lập',
     tabs: [
-      { key: 'settings', number: 17, label: '⚙ Cài đặt' },
-      { key: 'doitac', number: 18, label: '🤝 Đối tác gia công', toll: 'too' },
-      { key: 'audit', number: 19, label: '🕘 Nhật ký' },
+      { key: 'settings', number: 17, label: '⚙ Cài đặt', for: all },
+      { key: 'doitac', number: 18, label: '🤝 Đối tác gia công', for: all, toll: 'too' },
+      { key: 'audit', number: 19, label: '🕘 Nhật ký', for: all },
     ],
   },
 ]
