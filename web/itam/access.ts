@@ -1,27 +1,20 @@
-// Who may do what on the IT console: administrators everything, everybody else what his roles say, or no more than to
-// look while roles do not decide.
+// Who may do what on the IT console: while roles do not decide, administrators everything and everybody else no more than to
+// look; else what `me` says.
 import { showAlert } from '#components/dialog'
-import type {} from '#utils/current-user'
 import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
-import type {} from '#utils/account/permissions'
 import { APP, departmentLimit, LEGACY_VIEW } from './core/rights'
-
-/** The browser has an interface of the same name. */
-const model = () => (typeof modules.Permissions?.getAppScopes === 'function' ? modules.Permissions : undefined)
 
 export const ItamAccess = {
   APP,
   /** Do roles and departments decide? */
   enabled: () => modules.ITAM_ACCESS_CONTROL === true,
-  isAdmin: () => !!model()?.isGlobalAdmin() || String(me.record?.role ?? '').toLowerCase() === 'admin',
+  isAdmin: () => me.isAdmin,
 
   can(permission: string) {
-    // Auditors count as administrators, but change nothing.
-    if (!me.writes && !LEGACY_VIEW.includes(permission)) return false
-    if (ItamAccess.isAdmin()) return true
-    if (!ItamAccess.enabled()) return LEGACY_VIEW.includes(permission)
-    return !!model()?.hasPermissionWithOverrides(APP, permission)
+    const isView = LEGACY_VIEW.includes(permission)
+    if (!ItamAccess.enabled()) return isView || me.isAdmin
+    return (isView ? me.sees : me.may)(`${APP}.${permission}`)
   },
 
   /** Every write asks it first. */
@@ -31,12 +24,9 @@ export const ItamAccess = {
     return may
   },
 
-  /** Ids; null for no limit. */
-  allowedDepartments(): string[] | null {
-    if (ItamAccess.isAdmin() || !ItamAccess.enabled()) return null
-    const rights = model()
-    return rights ? departmentLimit(rights.getAppScopes(APP)) : null
-  },
+  /** Ids; null for no limit, as for auditors. */
+  allowedDepartments: () =>
+    me.isAdmin || !me.writes || !ItamAccess.enabled() ? null : departmentLimit(me.record?.appRolesCache?.[APP]?.scopes),
 
   inDeptScope(departmentId = '') {
     const limit = ItamAccess.allowedDepartments()

@@ -5,7 +5,6 @@ import { html } from 'lit-html'
 import { topBar } from '#components/page/frame'
 import { empty, redraw, show, skeleton } from '#components/screens'
 import { applyItamPerms, itamCan } from '#itam/access'
-import { APP } from '#itam/core/rights'
 import { deviceTable, fillDeptFilter } from '#itam/devices/list'
 import { loadOrg, loadVolume, page, subscribeDevices } from '#itam/page'
 import { accountChip, logout } from '#profile/account'
@@ -16,7 +15,6 @@ import { db, doc, getDoc } from '#utils/db'
 import { whenOthersRest } from '#utils/page/idle'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
-import { Permissions } from '#utils/account/permissions'
 import { loadCfgState, toolbar } from './toolbar'
 
 const gate = () =>
@@ -45,17 +43,6 @@ const view = () =>
         </main>`
   }`
 
-async function loadPermissions() {
-  try {
-    await Promise.all([
-      Permissions.loadPositionBasedRoles(db).then(() => Permissions.mergePositionRolesIntoCache()),
-      Permissions.loadRoleDefinitionsFromFirestore(db, APP),
-    ])
-  } catch (error) {
-    console.error('[ITAM] Permissions:', (error as Error).message)
-  }
-}
-
 async function readSwitch() {
   const access = await getDoc(doc(db, IT_CONFIG, 'access')).then(
     (snapshot) => snapshot.data() as ItAccess | undefined,
@@ -67,7 +54,7 @@ async function readSwitch() {
 async function open({ role }: CurrentUser) {
   publish({ IS_ADMIN: String(role ?? '').toLowerCase() === 'admin' })
   show('page', view)
-  await Promise.all([loadPermissions(), readSwitch()])
+  await readSwitch()
   applyItamPerms()
   knowsRights = true
   redraw()
