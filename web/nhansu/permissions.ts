@@ -10,7 +10,7 @@ import { Permissions } from '#utils/account/permissions'
 import { settings } from '#utils/settings'
 import { signOutHere } from '#utils/account/sign-out'
 import type { Employee, TeamRow } from './core/people'
-import { APP, EDIT, isInReach, ORGANISE, reachOf, type Scope, scopeOf } from './core/rights'
+import { APP, isInReach, reachOf, type Scope, scopeOf } from './core/rights'
 
 let second: Auth | undefined
 
@@ -44,23 +44,18 @@ export const NhansuPerms = {
   departmentsFor: (user: Personnel) =>
     NhansuPerms.canViewAll(user) ? null : reachOf(NhansuPerms.getScope(user), user, []).departments,
 
-  canAddEmployee: (user: Personnel) =>
-    me.writes && (isAdmin(user) || Permissions.hasPermissionWithOverrides(APP, EDIT)),
+  canAddEmployee: () => me.may('people.place'),
   canEditEmployee(user: Personnel & { id?: string }, person: Employee, managed: readonly TeamRow[]) {
-    if (!me.writes) return false
-    if (isAdmin(user)) return true
+    if (me.isAdmin) return true
     const higher = ['admin', 'auditor'].includes(roleOf(person))
-    if (higher || person.id === user.id || !Permissions.hasPermissionWithOverrides(APP, EDIT)) return false
+    if (higher || person.id === user.id || !me.may('people.place')) return false
     const scope = NhansuPerms.getScope(user)
     const led = managed.map(({ id }) => id)
     return scope.type === 'all' || isInReach(reachOf(scope, user, led), person)
   },
   /** Without a department: what all of them share. */
   canManageDepartments: (user: Personnel, department = '') =>
-    me.writes &&
-    (isAdmin(user) ||
-      (Permissions.hasPermissionWithOverrides(APP, ORGANISE) &&
-        (NhansuPerms.departmentsFor(user)?.includes(department) ?? true))),
+    me.may('people.organise:*') && (NhansuPerms.departmentsFor(user)?.includes(department) ?? true),
 }
 
 publish({ NhansuPerms })

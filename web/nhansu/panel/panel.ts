@@ -83,7 +83,7 @@ function menu(event: Event) {
   const organises = !!currentUser && NhansuPerms.canManageDepartments(currentUser)
   const department = type === 'team' ? NhansuState.team(id)?.department : type === 'department' ? id : undefined
   const here = !!currentUser && NhansuPerms.canManageDepartments(currentUser, department)
-  const admin = NhansuPerms.isAdmin(currentUser) && me.writes
+  const admin = me.isAdmin
   const item = (label: string, action: string, of?: string, apart = false): MenuItem => ({
     label,
     run: () => handleAction(action, of),
@@ -118,8 +118,7 @@ function body() {
 const statuses = { active: 'Đang làm', inactive: 'Nghỉ việc', all: 'Tất cả' }
 
 export function panelView() {
-  const { currentUser } = NhansuState
-  const mayAdd = !!currentUser && NhansuPerms.canAddEmployee(currentUser)
+  const mayAdd = NhansuPerms.canAddEmployee()
   const tab = (key: View, label: string) =>
     html`<button
       type="button"

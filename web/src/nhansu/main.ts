@@ -69,6 +69,7 @@ async function rightsChanged() {
   known = rights()
   try {
     const { id } = NhansuState.currentUser!
+    await Permissions.loadRights() // his role may mean something else by now
     const record = await NhansuServices.loadCurrentUser(id)
     if (record) NhansuState.currentUser = setCurrentUser(id, record)
     await NhansuMain.refresh()
