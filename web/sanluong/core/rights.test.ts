@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { AppRights } from '#records/personnel'
-import { mayEditCatalogs, maySeeAllTeams, maySeePlanning, maySeeRoutes, maySupervise, ownTeams } from './rights'
+import { mayEditCatalogs, maySeeAllTeams, maySeeRoutes, maySupervise, ownTeams } from './rights'
 
 const with_ = (sanluong: AppRights, more = {}) => ({ role: 'user' as const, appRolesCache: { sanluong }, ...more })
 const granted = (...names: string[]) => with_({ customPermissions: { granted: names } })
@@ -20,16 +20,6 @@ test.each([
 
 test('a team is in charge only by its name, not by "all"', () => {
   expect(ownTeams(with_({ scopes: { teams: ['*', 'J'] } }))).toEqual(['J'])
-})
-
-test.each([
-  ['named', {}, 'u1', { users: ['u1'], phongban: [] }, true],
-  ['neither named nor in a department', {}, 'u1', { users: [], phongban: [] }, false],
-  ['in a named department', { department: 'kh' }, 'u1', { phongban: ['kh'] }, true],
-  ['without a department', { department: '' }, 'u1', { phongban: [''] }, false],
-  ['an administrator without a document', admin, 'u1', undefined, true],
-])('planning: %s', (_, person, id, grant, may) => {
-  expect(maySeePlanning(person, id, grant)).toBe(may)
 })
 
 test.each([

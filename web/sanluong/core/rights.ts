@@ -35,10 +35,6 @@ const departmentsOf = (person: Person) => [
   ...(person?.concurrentPositions ?? []).map(({ departmentId }) => departmentId),
 ]
 
-/** Land-use planning: administrators of the page, and the accounts and departments of `quyen_quyhoach`. */
-export const maySeePlanning = (person: Person, id: string, grant: ViewGrant | undefined) =>
-  isGardenAdmin(person) || !!grant?.users?.includes(id) || !!grant?.phongban?.includes(person?.department || '\0')
-
 /** Field supervision: the person's own permission decides, else `quyen_giamsat`; administrators need it too. */
 export function maySupervise(person: Person, id: string, grant: ViewGrant | undefined) {
   const own = ownPermission(person, 'giamsat:view')

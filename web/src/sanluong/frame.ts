@@ -14,7 +14,7 @@ import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { accountChip } from '#profile/account'
 import { alignTableHeads } from './table-heads'
-import { GROUPS, GS_TABS, HR_TABS, QH_TABS, type Group, type SubTab } from './tabs'
+import { GROUPS, HR_TABS, type Group, type SubTab } from './tabs'
 
 let files: TabFiles = {}
 const lastTabOfGroup: Record<string, string> = {}
@@ -45,16 +45,15 @@ export const fetchTab = (key: string) => files[`./tabs/${key}.ts`]?.().catch(() 
 // ---- tabs
 
 /** Parts of the suite that are not built in are not offered. */
-const isThere = (file: string) => `./tabs/${file}.ts` in files
-const maySee = ({ key }: SubTab) =>
-  isThere(key) &&
-  !(QH_TABS.includes(key) && modules.CAN_QUYHOACH === false) &&
-  !(GS_TABS.includes(key) && !frame.mayGiamSat)
-const tabsOf = (group: Group) => group.tabs.filter(maySee)
-const groupOf = (key: string) => GROUPS.find(({ tabs }) => tabs.some((tab) => tab.key === key && maySee(tab)))
+const offered = (tabs: readonly SubTab[], prefix = '') =>
+  tabs.filter((tab) => `./tabs/${prefix}${tab.key}.ts` in files && tab.for())
+const tabsOf = (group: Group) => offered(group.tabs)
+const groupOf = (key: string) => GROUPS.find((group) => tabsOf(group).some((tab) => tab.key === key))
 
+/** Who asks for a tab that is not for him gets the map. */
 export async function switchTab(key: string) {
-  if (QH_TABS.includes(key) && modules.CAN_QUYHOACH === false) key = 'map'
+  const asked = GROUPS.flatMap(({ tabs }) => tabs).find((tab) => tab.key === key)
+  if (asked && !asked.for()) key = 'map'
   const group = groupOf(key)
   if (!group) return false
   frame.tab = lastTabOfGroup[group.key] = key
@@ -70,9 +69,10 @@ export async function switchGroup(key: string) {
 }
 
 export async function switchHrTab(key: string) {
-  if (!HR_TABS.some((tab) => tab.key === key)) return
+  if (!offered(HR_TABS, HR).some((tab) => tab.key === key)) return false
   frame.hrTab = key
-  await bring(`hr-${key}`, `hr-${key}`)
+  await bring(HR + key, HR + key)
+  return true
 }
 
 async function bring(file: string, section: string) {
@@ -235,7 +235,7 @@ function gardenTabs() {
 
 const hrTabs = () =>
   html`<nav class="k-tabs nav nav-pills" aria-label="Nhân sự">
-    ${HR_TABS.filter(({ key }) => isThere(`hr-${key}`)).map(
+    ${offered(HR_TABS, HR).map(
       ({ key, icon, label }) =>
         html`<button
           type="button"

@@ -4,6 +4,7 @@ import { SanluongAlerts, type Alert } from '#sanluong/alerts/alerts'
 import { frame, switchTab } from '#sanluong/frame'
 import { LOS, PCS, refill } from '#sanluong/page'
 import type { Plot } from '#records/plots'
+import { Permissions } from '#utils/account/permissions'
 import { publish } from '#utils/modules'
 import { startFrame, switchGroup } from './frame'
 import { slOpenFromMap } from './garden'
@@ -33,17 +34,20 @@ beforeEach(() => {
     refill(PCS, [])
   }
 })
-afterEach(() => publish({ CAN_QUYHOACH: undefined, EudrPlots: undefined, openAlertDetail: undefined }))
+afterEach(() => {
+  Permissions.take([])
+  publish({ EudrPlots: undefined, openAlertDetail: undefined })
+})
 
 test('tabs: rights hide them, groups remember theirs, what is not built in is not offered', async () => {
   const files = ['map', 'lo', 'alert', 'quyhoach', 'dienbien']
   startFrame(Object.fromEntries(files.map((key) => [`./tabs/${key}.ts`, async () => tab(key)])))
-  publish({ CAN_QUYHOACH: false })
   await switchTab('quyhoach')
   expect(frame.tab).toBe('map')
   expect(shownTabs()).toContain('alert')
   expect(shownTabs()).not.toContain('quyhoach')
-  expect(await switchTab('dienbien')).toBe(false)
+  await switchTab('dienbien')
+  expect(frame.tab).toBe('map')
 
   // Nobody reads "none" while the lots are still on their way.
   let arrive = () => {}
@@ -67,7 +71,7 @@ test('tabs: rights hide them, groups remember theirs, what is not built in is no
   expect(await switchTab('phancao')).toBe(false)
   expect(shownTabs()).toEqual(['lo'])
 
-  publish({ CAN_QUYHOACH: true })
+  Permissions.take(['planning.see'])
   await switchGroup('vuon')
   drawNow()
   expect(shownTabs()).toContain('quyhoach')

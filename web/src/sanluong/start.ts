@@ -2,7 +2,7 @@
 import { linkedTab } from '#components/page/place'
 import { redraw } from '#components/screens'
 import { loadDoiManagers, loadToManagers } from '#sanluong/catalogs'
-import { maySeePlanning, maySupervise } from '#sanluong/core/rights'
+import { maySupervise } from '#sanluong/core/rights'
 import { frame, type Mode, switchTab } from '#sanluong/frame'
 import { COL, type ViewGrant } from '#records/garden'
 import type { CurrentUser } from '#utils/current-user'
@@ -15,27 +15,18 @@ import { getDataSoon } from '#utils/lists/read-soon'
 import { startPage } from '#profile/start'
 import { bootData, readAhead } from './boot'
 import { fetchTab, linked, openByLink, switchHrTab } from './frame'
-import { HR_TABS } from './tabs'
 
 const mark = (label: string) => modules.PT?.mark(label)
 
-async function readGrant(name: 'quyen_quyhoach' | 'quyen_giamsat', log: string): Promise<ViewGrant | undefined> {
-  try {
-    return await getDataSoon<ViewGrant>(doc(db, COL.rights, name))
-  } catch (error) {
-    console.warn(log, (error as Error).message)
-    return undefined
-  }
-}
-
-let planning: ReturnType<typeof readGrant>
-let supervision: ReturnType<typeof readGrant>
+let supervision: Promise<ViewGrant | undefined>
 let managers: Promise<unknown>
 /** Everything that decides what the person sees, read at once; the catalogs come behind it. */
 function meanwhile() {
   mark('đã đăng nhập')
-  planning = readGrant('quyen_quyhoach', '[quyền quy hoạch]')
-  supervision = readGrant('quyen_giamsat', '[quyền giám sát]')
+  supervision = getDataSoon<ViewGrant>(doc(db, COL.rights, 'quyen_giamsat')).catch((error: Error) => {
+    console.warn('[quyền giám sát]', error.message)
+    return undefined
+  })
   const ignored = () => {}
   managers = Promise.all([loadDoiManagers().catch(ignored), loadToManagers().catch(ignored)])
   const tab = linkedTab()
@@ -48,10 +39,12 @@ function meanwhile() {
 
 async function open(user: CurrentUser) {
   await managers
-  publish({ CAN_EDIT: me.may('garden.edit'), CAN_VIEW_ALL: me.sees('garden.see') })
-  const [mayPlan, maySee] = await Promise.all([planning, supervision])
-  publish({ CAN_QUYHOACH: maySeePlanning(user, user.uid, mayPlan) })
-  frame.mayGiamSat = maySupervise(user, user.uid, maySee)
+  publish({
+    CAN_EDIT: me.may('garden.edit'),
+    CAN_VIEW_ALL: me.sees('garden.see'),
+    CAN_QUYHOACH: me.sees('planning.see'),
+  })
+  frame.mayGiamSat = maySupervise(user, user.uid, await supervision)
   frame.known = true
   redraw()
   modules.PT?.done('SẴN SÀNG — hiện màn chọn chế độ')
@@ -61,11 +54,11 @@ async function open(user: CurrentUser) {
   void booting.then(() => import('./push')).then(({ setupMessaging }) => setupMessaging(), console.warn)
 }
 
-/** Enters a mode; the garden on this tab, if the person has it. A tab waits by itself for what it rests on. */
+/** Enters a mode on this tab, if the person has it. A tab waits by itself for what it rests on. */
 export async function chooseMode(mode: Mode, tab?: string) {
   frame.mode = mode
-  if (mode === 'nhansu') await switchHrTab(HR_TABS.some(({ key }) => key === tab) ? tab! : 'workers')
-  else if (!(tab && (await switchTab(tab)))) await switchTab(frame.tab)
+  const [turnTo, usual] = mode === 'nhansu' ? [switchHrTab, 'workers'] : [switchTab, frame.tab]
+  if (!(tab && (await turnTo(tab)))) await turnTo(usual)
 }
 
 /** `?tab=baocao&tu=2026-11-01&den=2026-11-15`: QR codes and messages lead into a tab. */

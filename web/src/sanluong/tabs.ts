@@ -1,6 +1,8 @@
 // The tabs of the page, each drawn into the section `tab-KEY`. Its screen is the file that `SCREENS` below names, or `tabs/KEY.ts`.
 import { tabFiles } from '#components/page/tab-files'
+import { frame } from '#sanluong/frame'
 import type { Catalog } from '#sanluong/page'
+import { me } from '#utils/me'
 
 /**
  * What is read at the start of the page: catalogs, whose each panel is (of the panels no more than that), the first day of
@@ -12,6 +14,8 @@ export interface SubTab {
   key: string
   icon: string
   label: string
+  /** Who sees it: nobody else finds it, nor opens it by a link. */
+  for: () => boolean
   /** Element id of its count of open alerts. */
   badge?: string
   /**
@@ -28,6 +32,10 @@ export interface Group {
   tabs: SubTab[]
 }
 
+const all = () => true
+const planners = () => me.sees('planning.see')
+const supervisors = () => frame.mayGiamSat
+
 const LOTS = ['doi', 'to', 'lo'] as const
 const PANELS = [...LOTS, 'workers', 'phiencao', 'phancao'] as const
 
@@ -36,7 +44,7 @@ export const GROUPS: readonly Group[] = [
     key: 'dienbien',
     icon: '⚡',
     label: 'Diễn biến trực tiếp',
-    tabs: [{ key: 'dienbien', icon: '⚡', label: 'Diễn biến trực tiếp các đội', needs: [] }],
+    tabs: [{ key: 'dienbien', icon: '⚡', label: 'Diễn biến trực tiếp các đội', for: supervisors, needs: [] }],
   },
   {
     key: 'vuon',
@@ -44,17 +52,17 @@ export const GROUPS: readonly Group[] = [
     label: 'Thông tin vườn cây',
     badge: 'alertGroupBadge',
     tabs: [
-      { key: 'map', icon: '🗺️', label: 'Bản đồ vườn cây', needs: LOTS },
-      { key: 'alert', icon: '⚠️', label: 'Cảnh báo', badge: 'alertTabBadge' },
-      { key: 'vctong', icon: '📒', label: 'Giám sát & Hiện trạng' },
-      { key: 'sodat', icon: '📕', label: 'Sổ đất (pháp lý)' },
-      { key: 'tracuu', icon: '🔎', label: 'Tra cứu & Thống kê' },
-      { key: 'datdai', icon: '📊', label: 'Tổng hợp đất đai' },
-      { key: 'quyhoach', icon: '📐', label: 'Quy hoạch SDĐ' },
-      { key: 'dubao', icon: '📉', label: 'Dự báo & Tác động' },
-      { key: 'theodoi', icon: '📈', label: 'Theo dõi tiến độ' },
-      { key: 'bonphan', icon: '🧪', label: 'Bón phân' },
-      { key: 'nongvu', icon: '🌱', label: 'Lịch nông vụ' },
+      { key: 'map', icon: '🗺️', label: 'Bản đồ vườn cây', for: all, needs: LOTS },
+      { key: 'alert', icon: '⚠️', label: 'Cảnh báo', for: all, badge: 'alertTabBadge' },
+      { key: 'vctong', icon: '📒', label: 'Giám sát & Hiện trạng', for: all },
+      { key: 'sodat', icon: '📕', label: 'Sổ đất (pháp lý)', for: all },
+      { key: 'tracuu', icon: '🔎', label: 'Tra cứu & Thống kê', for: all },
+      { key: 'datdai', icon: '📊', label: 'Tổng hợp đất đai', for: all },
+      { key: 'quyhoach', icon: '📐', label: 'Quy hoạch SDĐ', for: planners },
+      { key: 'dubao', icon: '📉', label: 'Dự báo & Tác động', for: planners },
+      { key: 'theodoi', icon: '📈', label: 'Theo dõi tiến độ', for: all },
+      { key: 'bonphan', icon: '🧪', label: 'Bón phân', for: all },
+      { key: 'nongvu', icon: '🌱', label: 'Lịch nông vụ', for: all },
     ],
   },
   {
@@ -62,8 +70,8 @@ export const GROUPS: readonly Group[] = [
     icon: '📊',
     label: 'Báo cáo sản lượng toàn công ty',
     tabs: [
-      { key: 'baocao', icon: '📊', label: 'Báo cáo sản lượng toàn công ty' },
-      { key: 'vcxe', icon: '🚛', label: 'Vận chuyển mủ theo xe' },
+      { key: 'baocao', icon: '📊', label: 'Báo cáo sản lượng toàn công ty', for: all },
+      { key: 'vcxe', icon: '🚛', label: 'Vận chuyển mủ theo xe', for: all },
     ],
   },
   {
@@ -71,10 +79,10 @@ export const GROUPS: readonly Group[] = [
     icon: '📦',
     label: 'Quản lý sản lượng đội SX',
     tabs: [
-      { key: 'giaoxe', icon: '🚛', label: 'Giao xe', needs: ['doi', 'to'] },
-      { key: 'qkdk', icon: '📊', label: 'QK dự kiến CN', needs: [...PANELS, 'cycle'] },
-      { key: 'qttra', icon: '📥', label: 'QK qui trả CN', needs: [...PANELS, 'cycle'] },
-      { key: 'sanluong', icon: '📈', label: 'Năng suất theo lô', needs: [...LOTS, 'cycle'] },
+      { key: 'giaoxe', icon: '🚛', label: 'Giao xe', for: all, needs: ['doi', 'to'] },
+      { key: 'qkdk', icon: '📊', label: 'QK dự kiến CN', for: all, needs: [...PANELS, 'cycle'] },
+      { key: 'qttra', icon: '📥', label: 'QK qui trả CN', for: all, needs: [...PANELS, 'cycle'] },
+      { key: 'sanluong', icon: '📈', label: 'Năng suất theo lô', for: all, needs: [...LOTS, 'cycle'] },
     ],
   },
   {
@@ -82,25 +90,20 @@ export const GROUPS: readonly Group[] = [
     icon: '🗂️',
     label: 'Danh mục vườn cây',
     tabs: [
-      { key: 'cnsl', icon: '👥', label: 'Danh mục công nhân', needs: ['doi', 'to', 'workers'] },
-      { key: 'lo', icon: '📋', label: 'Danh mục lô', needs: LOTS },
-      { key: 'phancao', icon: '✂️', label: 'Danh mục phần cạo' },
-      { key: 'master', icon: '⚙', label: 'Thiết lập chung' },
+      { key: 'cnsl', icon: '👥', label: 'Danh mục công nhân', for: all, needs: ['doi', 'to', 'workers'] },
+      { key: 'lo', icon: '📋', label: 'Danh mục lô', for: all, needs: LOTS },
+      { key: 'phancao', icon: '✂️', label: 'Danh mục phần cạo', for: all },
+      { key: 'master', icon: '⚙', label: 'Thiết lập chung', for: all },
     ],
   },
 ]
 
-/** Tabs of land-use planning, for those who may see it. */
-export const QH_TABS: readonly string[] = ['quyhoach', 'dubao']
-/** Watching the teams in the field, for those who may supervise. */
-export const GS_TABS: readonly string[] = ['dienbien']
-
 /** The tabs of workforce mode: files `tabs/hr-KEY.ts`, sections `hr-KEY`. */
 export const HR_TABS: readonly SubTab[] = [
-  { key: 'workers', icon: '👥', label: 'Danh sách công nhân', needs: ['doi', 'to', 'workers', 'access'] },
-  { key: 'chamcong', icon: '📅', label: 'Chấm công', needs: ['doi', 'to', 'workers', 'places'] },
-  { key: 'luong', icon: '💰', label: 'Tiền lương' },
-  { key: 'data', icon: '🗄', label: 'Dữ liệu nhân sự' },
+  { key: 'workers', icon: '👥', label: 'Danh sách công nhân', for: all, needs: ['doi', 'to', 'workers', 'access'] },
+  { key: 'chamcong', icon: '📅', label: 'Chấm công', for: all, needs: ['doi', 'to', 'workers', 'places'] },
+  { key: 'luong', icon: '💰', label: 'Tiền lương', for: all },
+  { key: 'data', icon: '🗄', label: 'Dữ liệu nhân sự', for: all },
 ]
 
 const tabs = new Map([
