@@ -11,7 +11,7 @@ import { FUND_PRICES, PAY_PRICES, UNIT_PRICES } from '#records/pay-prices'
 import { COL_HR } from '#records/personnel-files'
 import type { Personnel } from '#records/personnel'
 import { lotId } from '#sanluong/core/lot-key'
-import { ownTeams } from '#sanluong/core/rights'
+import { ownTeams, seesPay } from '#sanluong/core/rights'
 import { FORMER_POINTS, FORMER_UNITS, type FormerPoints, type FormerUnits, type Unit, UNIT_HELD } from '#records/units'
 import { heldSince } from '#sanluong/panels/core/hand-over-day'
 import { takenCode, takenUnitCode, unitFault } from '#sanluong/settings/core/unit-rules'
@@ -264,7 +264,8 @@ export function isPossible(declaration: Declaration, record: object) {
   const fault = faultsOf(declaration, record).find(({ unlikely }) => !unlikely)
   return insist(!fault, fault?.text)
 }
-const isPriced = (ask: Ask) => (ask.id !== UNIT_PRICES && ask.id !== FUND_PRICES) || hasRealFigures(ask, PAY_PRICES)
+const isPrice = ({ id }: Ask) => id === UNIT_PRICES || id === FUND_PRICES
+const isPriced = (ask: Ask) => !isPrice(ask) || hasRealFigures(ask, PAY_PRICES)
 
 /** What the reception points' program downloads. */
 const catalog = { read: colleagues, outsiders: { read: isWeighingStation } }
@@ -284,7 +285,7 @@ export const rules: Rules = {
   [COL.phiencao]: { ...catalog, write: (ask) => ask.may('garden.manage') },
   [COL.heso]: { ...catalog, holds: DRC_FACTORS, write: (ask) => ask.may('garden.manage') },
   [COL.config]: {
-    read: colleagues,
+    read: (ask) => seesPay(ask.may) || !isPrice(ask),
     outsiders: { read: (ask) => isWeighingStation(ask) && STATION_SETTINGS.includes(ask.id) },
     write: (ask) =>
       (ask.id === UNIT_PRICES || ask.id === FORMER_UNITS

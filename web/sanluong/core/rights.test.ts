@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { AppRights } from '#records/personnel'
-import { mayEditCatalogs, maySeeAllTeams, maySeeRoutes, maySupervise, ownTeams } from './rights'
+import { holds } from '#utils/account/rights'
+import { mayEditCatalogs, maySeeAllTeams, maySeeRoutes, maySupervise, ownTeams, seesPay } from './rights'
 
 const with_ = (sanluong: AppRights, more = {}) => ({ role: 'user' as const, appRolesCache: { sanluong }, ...more })
 const granted = (...names: string[]) => with_({ customPermissions: { granted: names } })
@@ -20,6 +21,18 @@ test.each([
 
 test('a team is in charge only by its name, not by "all"', () => {
   expect(ownTeams(with_({ scopes: { teams: ['*', 'J'] } }))).toEqual(['J'])
+})
+
+test.each([
+  ['a viewer of the garden', ['garden.see'], [true, true, true]],
+  ['who keeps the files of a unit', ['files.keep:J'], [true, true, false]],
+  ['a team leader', ['garden.doi:J'], [true, true, false]],
+  ['who has a reception point', ['garden.to:K1'], [true, false, true]],
+  ['a laboratory technician', ['staff', 'laboratory.work', 'open.sanluong'], [false, false, false]],
+])('pay of anybody, of team J, of point K1: %s', (_, rights, sees) => {
+  const may = (right: string) => holds(new Set(rights), right, true)
+  const [ofJ, ofK1] = ['J', 'K'].map((team) => ({ idphongban: team, idbophan: `${team}1` }))
+  expect([seesPay(may), seesPay(may, ofJ), seesPay(may, ofK1)]).toEqual(sees)
 })
 
 test.each([

@@ -1,6 +1,7 @@
-// Who may do what with the garden catalogs, from the person's record alone: pages and access rules ask the same.
+// Who may do what with the garden catalogs and sees what tappers earn: pages and access rules ask the same.
 import type { ViewGrant } from '#records/garden'
 import { type Personnel, roleOf } from '#records/personnel'
+import type { May } from '#utils/account/rights'
 
 type Fields = Pick<Personnel, 'role' | 'isAdmin' | 'appRolesCache' | 'department'>
 type Person = (Partial<Fields> & { concurrentPositions?: { departmentId?: string }[] }) | null | undefined
@@ -34,6 +35,17 @@ const departmentsOf = (person: Person) => [
   person?.department,
   ...(person?.concurrentPositions ?? []).map(({ departmentId }) => departmentId),
 ]
+
+const ANYBODY = { idphongban: '*', idbophan: '*' }
+/**
+ * What a tapper earns, or without one, what any of them does: who sees all teams, keeps the personnel files of his, or has his
+ * team or reception point in charge.
+ */
+export const seesPay = (may: May, { idphongban = '', idbophan = '' }: Partial<typeof ANYBODY> = ANYBODY) =>
+  may('garden.see') ||
+  may(`files.keep:${idphongban}`) ||
+  may(`garden.doi:${idphongban}`) ||
+  may(`garden.to:${idbophan}`)
 
 /** Field supervision: the person's own permission decides, else `quyen_giamsat`; administrators need it too. */
 export function maySupervise(person: Person, id: string, grant: ViewGrant | undefined) {

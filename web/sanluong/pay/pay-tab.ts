@@ -17,6 +17,7 @@ import { ALL_TEAMS, type KindPrices, PAY_PRICES } from '#records/pay-prices'
 import type { Unit } from '#records/units'
 import { latexNames, LOAI } from '#records/weighings'
 import { doiName, toName } from '#sanluong/core/names'
+import { seesPay } from '#sanluong/core/rights'
 import { DOIS } from '#sanluong/page'
 import { pastTeams } from '#sanluong/unit-filters'
 import { NGUON_LABEL, NGUON_QUY } from '#sanluong/workers/core/latex-sources'
@@ -109,6 +110,7 @@ function missed() {
 }
 const teamChoices = (teams: readonly Unit[] = pastTeams()) =>
   teams
+    .filter(({ idphongban }) => seesPay(me.sees, { idphongban }))
     .map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi || idphongban }))
     .sort(byText(({ label }) => label))
 

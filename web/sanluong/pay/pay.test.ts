@@ -7,7 +7,7 @@ import { SanluongYield } from '#sanluong/yield/yield'
 import { setCurrentUser } from '#utils/current-user'
 import { addDays, today } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { db, doc, hook, setDoc } from '#utils/db'
+import { db, doc, getDocFromServer, hook, setDoc } from '#utils/db'
 import * as excel from '#utils/papers/excel'
 import { pricesIn, stretches, withPrices } from './core/dated-prices'
 import { fundAmount, fundRows, joined, luongOf, withBucketShares } from './core/pay'
@@ -216,12 +216,24 @@ test('what was read before a price was saved does not come back over it', async 
   expect(shownPrices().nuoc).toBe(12_000)
 })
 
-test('prices are set by those who keep the catalogs; funds by administrators of the application', async () => {
-  await withBackend({}, { as: { uid: 'e', role: 'user', appRolesCache: { sanluong: { roles: ['editor'] } } } })
-  const write = (name: string) =>
-    setDoc(doc(db, 'cansanluong_config', name), { nuoc: 1 }).then(
+test('prices are set by who keeps the catalogs, those of funds by administrators; a leader sees what his team earns', async () => {
+  const answer = (work: Promise<unknown>) =>
+    work.then(
       () => 'ok',
       ({ code }: { code: string }) => code,
     )
-  expect([await write('luong_dongia'), await write('luong_dongia_nguon')]).toEqual(['ok', 'permission-denied'])
+  const prices = ['luong_dongia', 'luong_dongia_nguon'].map((name) => doc(db, 'cansanluong_config', name))
+  const read = () => Promise.all(prices.map((one) => answer(getDocFromServer(one))))
+  const as = { uid: 'e', role: 'user' } as const
+  await withBackend({}, { as: { ...as, appRolesCache: { sanluong: { roles: ['editor'] } } } })
+  expect(await read()).toEqual(['ok', 'ok'])
+  const write = prices.map((one) => answer(setDoc(one, { nuoc: 1 })))
+  expect(await Promise.all(write)).toEqual(['ok', 'permission-denied'])
+
+  const rows = ['V', 'S'].map((team) => ({ ...one(team, `${team}1`, 100), idphongban: team, _qkTT: 0 }))
+  Object.assign(tab, { list: joined([{ month: '2026-11', rows }]), team: '', search: '' })
+  await withBackend({ 'cansanluong_config/doi_managers': { map: { e: ['V'] } } }, { as })
+  expect([await read(), payRows().map(({ idphongban }) => idphongban)]).toEqual([['ok', 'ok'], ['V']])
+  await withBackend({}, { as })
+  expect([await read(), payRows()]).toEqual([['permission-denied', 'permission-denied'], []])
 })

@@ -15,6 +15,7 @@ import {
 } from '#records/pay-prices'
 import { type Loai } from '#records/weighings'
 import { _isDaidien, doiName, toName, workerName } from '#sanluong/core/names'
+import { seesPay } from '#sanluong/core/rights'
 import { DOIS, unread, WORKERS } from '#sanluong/page'
 import { _canBaoCaoExcel, guardEdit } from '#sanluong/rights'
 import { NGUON_LABEL, NGUON_QUY, QUY_LABEL } from '#sanluong/workers/core/latex-sources'
@@ -217,11 +218,11 @@ export async function calcLuong(period?: { from: string; to: string }) {
   if (isOld) await calcLuong({ from, to })
 }
 
-/** The list as the filters leave it, the highest pay first. */
+/** The list as rights and filters leave it, the highest pay first. */
 export function payRows() {
   const search = fold(tab.search)
   return (tab.list ?? [])
-    .filter((one) => !_isDaidien(one) && (!tab.team || one.idphongban === tab.team))
+    .filter((one) => !_isDaidien(one) && (!tab.team || one.idphongban === tab.team) && seesPay(me.sees, one))
     .map((one) => ({ ...one, ten: one.ten || workerName(one.idnhanvien), _luong: luongOf(one, tab.prices ?? {}) }))
     .filter(({ ten, idnhanvien }) => fold(ten).includes(search) || fold(idnhanvien).includes(search))
     .sort((one, other) => other._luong - one._luong)
@@ -277,7 +278,7 @@ const teamName = (team: string) => doiName(team) || team || '—'
 /** The rows of the chosen team, as they were added up. */
 const funds = () =>
   (tab.fundRows ?? [])
-    .filter(({ team }) => !tab.fundFilter || team === tab.fundFilter)
+    .filter(({ team }) => (!tab.fundFilter || team === tab.fundFilter) && seesPay(me.sees, { idphongban: team }))
     .map((row) => ({
       ...row,
       label: NGUON_LABEL[row.source] ?? row.source,

@@ -6,7 +6,7 @@ import { LOS, PCS, refill } from '#sanluong/page'
 import type { Plot } from '#records/plots'
 import { Permissions } from '#utils/account/permissions'
 import { publish } from '#utils/modules'
-import { startFrame, switchGroup } from './frame'
+import { startFrame, switchGroup, switchHrTab } from './frame'
 import { slOpenFromMap } from './garden'
 import { figures } from '#sanluong/map/map-kpis'
 import { _soDatLots } from '#sanluong/land-titles/land-titles'
@@ -40,7 +40,7 @@ afterEach(() => {
 })
 
 test('tabs: rights hide them, groups remember theirs, what is not built in is not offered', async () => {
-  const files = ['map', 'lo', 'alert', 'quyhoach', 'dienbien']
+  const files = ['map', 'lo', 'alert', 'quyhoach', 'dienbien', 'hr-luong']
   startFrame(Object.fromEntries(files.map((key) => [`./tabs/${key}.ts`, async () => tab(key)])))
   await switchTab('quyhoach')
   expect(frame.tab).toBe('map')
@@ -75,6 +75,10 @@ test('tabs: rights hide them, groups remember theirs, what is not built in is no
   await switchGroup('vuon')
   drawNow()
   expect(shownTabs()).toContain('quyhoach')
+
+  expect(await switchHrTab('luong')).toBe(false)
+  Permissions.take(['garden.doi:V'])
+  expect(await switchHrTab('luong')).toBe(true)
 })
 
 test('key figures count a lot once, whatever its pieces', () => {

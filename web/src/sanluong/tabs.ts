@@ -1,5 +1,6 @@
 // The tabs of the page, each drawn into the section `tab-KEY`. Its screen is the file that `SCREENS` below names, or `tabs/KEY.ts`.
 import { tabFiles } from '#components/page/tab-files'
+import { seesPay } from '#sanluong/core/rights'
 import { frame } from '#sanluong/frame'
 import type { Catalog } from '#sanluong/page'
 import { me } from '#utils/me'
@@ -102,7 +103,7 @@ export const GROUPS: readonly Group[] = [
 export const HR_TABS: readonly SubTab[] = [
   { key: 'workers', icon: '👥', label: 'Danh sách công nhân', for: all, needs: ['doi', 'to', 'workers', 'access'] },
   { key: 'chamcong', icon: '📅', label: 'Chấm công', for: all, needs: ['doi', 'to', 'workers', 'places'] },
-  { key: 'luong', icon: '💰', label: 'Tiền lương', for: all },
+  { key: 'luong', icon: '💰', label: 'Tiền lương', for: () => seesPay(me.sees) },
   { key: 'data', icon: '🗄', label: 'Dữ liệu nhân sự', for: all },
 ]
 
