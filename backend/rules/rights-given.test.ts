@@ -240,6 +240,7 @@ test('an account whose password somebody else knows has no more rights over othe
 })
 
 const head = { position: 'truong-phong', positionId: 'truong-phong' }
+const place = { position: 'nhan-vien', positionId: 'nhan-vien' }
 
 test('the only personnel officer appoints the leaders whose accounts she made; their passwords are no longer hers to set', async () => {
   const lead = async (uid: string) => {
@@ -269,9 +270,16 @@ test('the only personnel officer appoints the leaders whose accounts she made; t
     'an account by another one': () => puppet.calls('expectAccount', { email: address('ba') }),
   }
   expect(await done(refused)).toEqual([])
-  // Nor while he is dismissed.
+  // Nor while he is dismissed, or an ordinary colleague for a minute.
   expect(await clerk.change(records(lan), { status: 'resigned', disabled: true })).toBe(true)
   expect(await resets(lan)()).toBe(false)
+  expect(await clerk.change(records('nv0017'), { ...place, department: 'hanh-chinh' })).toBe(true)
+  expect(await resets('nv0017')()).toBe(false)
+  expect(await admin.calls('resetPersonnelPassword', { personnelId: 'nv0017', newPassword: PASSWORD })).toBe(true)
+  // A new colleague got a wrong position by mistake.
+  const mai = await clerk.hires('mai')
+  for (const position of [head, place]) expect(await clerk.change(records(mai), position)).toBe(true)
+  expect(await resets(mai)()).toBe(true)
 })
 
 test('who begins to lead chooses a password and a recovery address that nobody else knows', async () => {
