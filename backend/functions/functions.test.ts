@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { scriptAnswers } from '#backend/outside/ai'
 import { withBackend } from '#backend/testing'
 import type { OutboxMessage } from '#records/outbox'
+import { db, doc, updateDoc } from '#utils/db'
 import { askAi } from '#utils/server/ai-gateway'
 import { callFunction, fetchFunction, postFunction } from '#utils/server/functions'
 import { callable, FunctionError, plain, sendEvents, staffOnly } from './registry'
@@ -278,6 +279,13 @@ test('signing: the PDF goes up, is signed where the boxes stand, and comes back'
   const { signedPdfUrl } = (await status()) as { signedPdfUrl: string }
   const signed = await PDFDocument.load(await (await fetch(signedPdfUrl)).arrayBuffer())
   expect(signed.getPage(0).node.Resources()?.toString()).toContain('/Image')
+  // Entered as one's own, a colleague's number goes on signing for him alone; the personnel office says that two share one.
+  const atHead = async () => (await post('openApiSign', { ...request, uploadId, phoneNumber: '0912000111' })).status
+  const own = doc(db, 'categoryPersonnel/tester')
+  await updateDoc(own, { phone: '0900 / 0912 000 111' })
+  expect([await atHead(), (await post('openApiSign', { ...request, uploadId })).status]).toEqual([403, 200])
+  for (const phone of ['0900', '0900 / 0912 000 111']) documents.update(own.path, { phone })
+  expect(await atHead()).toBe(200)
   expect((await fetch(uploadUrl.replace(/id=\w+/, 'id=__proto__'), { method: 'PUT', body: 'x' })).status).toBe(403)
   const forged = signedPdfUrl.replace(/until=\d/, 'until=9')
   expect((await fetch(forged)).status).toBe(403)

@@ -6,6 +6,8 @@ import { ownBase, signedCopy } from '#backend/outside/signed-copy'
 import {
   type SentToSign,
   sentToSign,
+  SHARED_ADDRESSES,
+  type SharedAddresses,
   type SigningOperation,
   signingOperations,
 } from '#backend/outside/signing-contract'
@@ -22,6 +24,9 @@ const isJob = (id: unknown): id is string => typeof id === 'string' && /^[\w-]+$
 const signings = new Pace(100, 20_000)
 
 const mailbox = (email: unknown) => text(email, 254).toLowerCase()
+/** Telephones and mailboxes at which somebody is asked to sign. */
+export const addressesOf = ({ phone, email, personalEmail }: Partial<Personnel>) =>
+  [...phonesIn(phone), mailbox(email), mailbox(personalEmail)].filter(Boolean)
 
 /** Letters of a field that says who signs. */
 const LONGEST = 300
@@ -46,10 +51,12 @@ function checkSigner({ caller: { uid }, backend }: Call, input: Data) {
   const cards = partsOf(input.soCccd, input.creatorCccd).map((part) => part.replace(/\D/g, ''))
   const people = documents.list<Personnel>(PERSONNEL).filter(({ data }) => canAct(data))
   const whose = (isOf: (one: Personnel) => boolean) => people.filter(({ data }) => isOf(data)).map(({ id }) => id)
+  const shared = documents.get<SharedAddresses>(`${SHARED_ADDRESSES}/${uid}`)?.all ?? []
   // Each for itself: beside one's own address a colleague's telephone would still ring.
   const holders = [
-    ...phones.map((phone) => whose((one) => phonesIn(one.phone).includes(phone))),
-    ...emails.map((email) => whose((one) => [one.email, one.personalEmail].some((own) => mailbox(own) === email))),
+    ...[...phones, ...emails].map((at) =>
+      whose((one) => addressesOf(one).includes(at)).filter((id) => id !== uid || !shared.includes(at)),
+    ),
     ...cards.map((card) => holdersOf(backend, card)),
   ]
   const namesOthers = Object.values(Object(input.steps) as Data).some((step) =>

@@ -36,3 +36,12 @@ export interface SentToSign {
   address?: string
 }
 export const sentToSign = (jobId: string) => `${SIGNING_REQUESTS}/${jobId}`
+
+/**
+ * By account: telephones and mailboxes that somebody entered himself while a colleague had them, as couples do. There the
+ * colleague signs.
+ */
+export const SHARED_ADDRESSES = 'sharedAddresses'
+export interface SharedAddresses {
+  all: string[]
+}
