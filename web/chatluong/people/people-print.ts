@@ -117,7 +117,7 @@ function bodyPL1(profile: LabProfile, person: Person | undefined, salaries: Sala
 }
 
 function bodyPL5(assessment: Assessment) {
-  const { nam, ngayDanhGia, noiDung, giaiThichKhongDat, ketLuan, deXuat, kyTPQLCL } = assessment
+  const { nam, ngayDanhGia, noiDung, giaiThichKhongDat, ketLuan, deXuat, status, kyTPQLCL } = assessment
   const { name, position } = assessedAs(assessment)
   const tick = html`<b>✓</b>`
   return html`${head('PL5', html`PHIẾU KIỂM TRA/GIÁM SÁT NĂNG LỰC<br />NĂM ${nam}`)}
@@ -159,7 +159,7 @@ function bodyPL5(assessment: Assessment) {
     <div class="signs">
       <b>TRƯỞNG PHÒNG QLCL</b>
       ${
-        kyTPQLCL?.ten
+        status === 'signed' && kyTPQLCL?.ten
           ? html`<p><i>Đã ký: ${kyTPQLCL.ten} — ${kyTPQLCL.ngayKy}</i></p>`
           : html`<p style="margin-top:60px">____________________</p>`
       }

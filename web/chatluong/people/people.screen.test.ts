@@ -187,6 +187,25 @@ test('a signed assessment keeps the name and the position of its day', async () 
   expect(assessedAs({ ...one, status: 'draft' })).toEqual({ name: 'Trần An', position: POSITION_LABELS.toTruong })
 })
 
+test('only a signed assessment is printed as signed', async () => {
+  const kyTPQLCL = { userId: 'u', ten: 'Cao Thị Hiền', ngayKy: '2026-12-30' }
+  const one = { userId: 'an', status: 'signed', kyTPQLCL }
+  await withBackend({
+    [`${LAB_ASSESSMENTS}/an_2025`]: { ...one, nam: 2025 },
+    [`${LAB_ASSESSMENTS}/an_2026`]: { ...one, nam: 2026, status: 'draft' },
+  })
+  await QlclHR.loadAll()
+  const printed: string[] = []
+  for (const year of [2025, 2026]) {
+    const page = document.implementation.createHTMLDocument()
+    const write = (markup: string) => void printed.push(markup)
+    const opened = { document: { body: page.body, write, close() {} }, addEventListener() {}, closed: true }
+    vi.spyOn(window, 'open').mockReturnValue(opened as unknown as Window)
+    await QlclHR.printPL5('an', year)
+  }
+  expect(printed.map((markup) => markup.includes('Đã ký: Cao Thị Hiền'))).toEqual([true, false])
+})
+
 test('only who approves signs, and a signed assessment is nobody’s to change', async () => {
   const draft = { userId: 'an', nam: 2026, status: 'draft', ketLuan: 'Tốt', kyTPQLCL: null }
   const signature = { userId: 'lan', ten: 'Lan', ngayKy: '2026-12-23' }
