@@ -3,6 +3,9 @@ import { withBackend } from '#backend/testing'
 import { FACTORY_AUDIT } from '#records/factory-rights'
 import { MATERIAL_RECEIPTS } from '#records/material-receipts'
 import { MATERIALS_SETTLEMENT } from '#records/materials-settlement'
+import { STATEMENTS } from '#records/statements'
+import { AUDIT_LOG } from '#records/traceability'
+import { WAREHOUSE_VOUCHERS } from '#records/warehouse-vouchers'
 import { deleteDoc, db, doc, updateDoc } from '#utils/db'
 
 test('what a receipt or a settled cell said before somebody changed it stays in the log, with his name', async () => {
@@ -33,4 +36,32 @@ test('what a receipt or a settled cell said before somebody changed it stays in 
       { ...by, action: 'delete', docId: 'r', before: expect.objectContaining({ netWeight: 1000, drcPercent: 38 }) },
     ]),
   )
+})
+
+test('a voucher is corrected freely, and the number of a filed statement written over: the log has what stood there', async () => {
+  const voucher = {
+    code: 'PK1',
+    type: 'out',
+    product: 'SVR3L',
+    factory: 'A1',
+    date: new Date('2026-12-30'),
+    quantity: 4800,
+  }
+  const { documents } = await withBackend(
+    {
+      [`${WAREHOUSE_VOUCHERS}/v`]: { ...voucher, batchNo: '166', notes: 'x' },
+      [`${STATEMENTS}/d`]: { status: 'submitted', diId: 'di' },
+    },
+    { as: { uid: 'an', role: 'admin' } },
+  )
+  const change = (fields: object) => updateDoc(doc(db, WAREHOUSE_VOUCHERS, 'v'), { ...fields, updatedBy: 'an' })
+  await change({ notes: 'y' })
+  await change({ batchNo: '98765' })
+  await deleteDoc(doc(db, WAREHOUSE_VOUCHERS, 'v'))
+  for (const euReferenceNumber of ['25FR1', '25FR2'])
+    await updateDoc(doc(db, STATEMENTS, 'd'), { euReferenceNumber, updatedBy: 'an' })
+  const told = (log: string) => documents.list(log).map(({ data: { userId, before } }) => ({ userId, before }))
+  expect(told(FACTORY_AUDIT)).toHaveLength(2)
+  expect(told(FACTORY_AUDIT)).toContainEqual({ userId: 'an', before: { batchNo: '166' } })
+  expect(told(AUDIT_LOG)).toEqual([{ userId: 'an', before: { euReferenceNumber: '25FR1' } }])
 })

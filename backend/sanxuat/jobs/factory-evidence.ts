@@ -1,6 +1,6 @@
-// By what the reception weighs sellers are paid, slips tell what has left, and results belong to lots: whoever enters these may
-// correct and delete them.
-// What stood there before stays in the factory's log, with his name.
+// By what the reception weighs sellers are paid, slips and vouchers tell what has left, and results belong to lots: whoever
+// enters these may correct and delete them. What stood there before stays in the factory's log, with his name; the EU's numbers
+// of a statement in that of the traceability.
 import { newId } from '#backend/documents/admin'
 import type { Data } from '#backend/services'
 import { auditEntry } from '#eudr/audit-entry'
@@ -12,6 +12,9 @@ import { EXPORT_SLIPS, FAC, WORKBOOK_SETTINGS } from '#records/latex-workbook'
 import { MATERIAL_RECEIPTS } from '#records/material-receipts'
 import { MATERIALS_SETTLEMENT } from '#records/materials-settlement'
 import { type Personnel, PERSONNEL } from '#records/personnel'
+import { STATEMENTS } from '#records/statements'
+import { AUDIT_LOG } from '#records/traceability'
+import { WAREHOUSE_VOUCHERS } from '#records/warehouse-vouchers'
 import { userName } from '#utils/current-user'
 import { onWrite } from '#backend/jobs/index'
 import { lostOf } from '#backend/chatluong/jobs/laboratory-evidence'
@@ -25,6 +28,8 @@ const telling: Record<string, RegExp> = {
   [EXPORT_SLIPS]: /^(rows|chiThi|khachHang|ngay)$/,
   [WORKBOOK_SETTINGS]: /^TCVN6314\./,
   [MATERIALS_SETTLEMENT]: /^(sl|tt|dmTay|cach|norm)\./,
+  [WAREHOUSE_VOUCHERS]: /^(type|batchNo|lotId|product|factory|quantity)$/,
+  [STATEMENTS]: /^eu(Reference|Verification)Number$/,
 }
 
 /** The cells of a map each by itself: a month has hundreds. */
@@ -53,7 +58,7 @@ for (const [name, fields] of Object.entries(telling))
       after,
       Date.now(),
     )
-    documents.set(`${FACTORY_AUDIT}/${newId()}`, {
+    documents.set(`${name === STATEMENTS ? AUDIT_LOG : FACTORY_AUDIT}/${newId()}`, {
       ...entry,
       factory: entry.factory || FAC,
       at: new Date(),
