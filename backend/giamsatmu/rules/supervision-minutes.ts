@@ -221,10 +221,13 @@ export const rules: Rules = {
       return ask.doc ? mayChange(ask) : ask.may('open.giamsatmu') && mayBegin(ask)
     },
   },
-  // The last number of a group and a day; they only rise.
+  // The last number of a group and a day. They only rise, and not so far that the page finds no next one.
   [MINUTES_NUMBERS]: {
     read: colleagues,
-    write: (ask) => ask.may('open.giamsatmu') && Number(ask.next?.so) > Number(ask.doc?.so ?? 0),
+    write(ask) {
+      const step = Number(ask.next?.so) - Number(ask.doc?.so ?? 0)
+      return isAdmin(ask) || (ask.may('open.giamsatmu') && step > 0 && step <= 20)
+    },
   },
 }
 

@@ -216,7 +216,8 @@ test('past the page, a person writes only what the state of the minutes leaves t
   await expect(deleteDoc(ref)).rejects.toThrow()
   await expect(setDoc(doc(db, SUPERVISION_MINUTES, 'x'), { ...data, uid: 'other' })).rejects.toThrow()
   await expect(setDoc(doc(db, SUPERVISION_MINUTES, 'x'), data), 'its number twice').rejects.toThrow('đã có')
-  await expect(setDoc(doc(db, MINUTES_NUMBERS, 'GS-261119-CX-SO5-T2-'), { so: 0 })).rejects.toThrow()
+  const counter = doc(db, MINUTES_NUMBERS, 'GS-261119-CX-SO5-T2-')
+  for (const so of [0, 2 ** 53]) await expect(setDoc(counter, { so })).rejects.toThrow()
 
   // Minutes whose leader is ill or has left get another one from an administrator.
   const leads = { toTruongUid: 'u', toTruongTen: 'Bình', ...membership([{ uid: 'u', ten: 'Bình', vai: 'tt' }]) }
@@ -224,6 +225,8 @@ test('past the page, a person writes only what the state of the minutes leaves t
   backend.documents.update('categoryPersonnel/u', { role: 'admin' })
   await updateDoc(ref, leads)
   expect(stored()[0]!.data.toTruongUid).toBe('u')
+  backend.documents.set(counter.path, { so: 2 ** 53 })
+  await setDoc(counter, { so: 3 })
 })
 
 test('the group is offered only people who can sign, and keeps its leader when another one is chosen', async () => {
