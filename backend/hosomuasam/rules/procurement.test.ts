@@ -21,6 +21,8 @@ test('a package that would stop the lists of others is refused', async () => {
   ])
     await expect(write(odd), JSON.stringify(odd)).rejects.toThrow()
   await write({})
+  const asStatement = setDoc(doc(db, 'hsms_goi/binh_bk'), pack)
+  await expect(asStatement, 'which is how the index names a colleague’s payment statement').rejects.toThrow()
 })
 
 test('a paid package keeps what it says, its maker and its place among the real ones', async () => {

@@ -4,6 +4,7 @@ import type { FileAsk, FileRule } from '#backend/files/contract'
 import type { Data } from '#backend/services'
 import { maTrongDanhBa } from '#hosomuasam/core/contractors'
 import { duTruong, goiMoi } from '#hosomuasam/core/package'
+import { maChiMucBk } from '#hosomuasam/core/paid-twice'
 import { signersId } from '#hosomuasam/core/people'
 import { filesOf, packageSettled, TAKEN_BACK_WITHIN, withLate } from '#hosomuasam/core/settled'
 import { C_BK, C_CH, C_CM, C_GOI, C_KN, C_NT, type Goi, type SignedCopy } from '#records/procurement'
@@ -110,6 +111,8 @@ function ofOwnDepartment({ id, may, doc, next }: Ask) {
 
 const keepsPackage = holdsAll<Ask>({
   ...ofItsMaker,
+  "it takes no payment statement's place in the index of invoices": ({ id, doc }) =>
+    !!doc || !id.endsWith(maChiMucBk('')),
   'its papers lie in its own folder': namesOwnFiles,
   'nobody stores a paper in the name of somebody else': tellsHimself,
   'its days can be': isDated,
