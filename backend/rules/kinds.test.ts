@@ -1,4 +1,4 @@
-import { Bytes, doc, getDoc, setDoc, updateDoc } from 'firebase/firestore'
+import { Bytes, deleteDoc, doc, getDoc, serverTimestamp, setDoc, updateDoc } from 'firebase/firestore'
 import { expect, test } from 'vitest'
 import type { Data } from '#backend/contract'
 import { fromFields, toFields } from '#backend/documents/plain'
@@ -66,4 +66,18 @@ test('a value of another kind than the records hold stops no page: it is not sto
   await setDoc(doc(db, 'eudrBlending/new'), tank)
   await updateDoc(doc(db, 'eudrBlending/old'), { note: 'đã xem', vehicleRefs: 8 })
   expect(documents.get('eudrBlending/old')).toMatchObject({ note: 'đã xem', plotCodes: ['L1'] })
+})
+
+test('a text is as long as somebody types it, and administrators delete what lies on everybody’s telephone', async () => {
+  const { documents } = await withBackend({}, { as: { uid: 'binh', role: 'user' } })
+  const alert = doc(db, 'garden_alerts/a')
+  const report = { status: 'active', createdBy: 'binh', createdAt: serverTimestamp() }
+  for (const name of ['note', 'description'])
+    await expect(setDoc(alert, { ...report, [name]: 'x'.repeat(900_000) })).rejects.toThrow('dài hơn')
+  await setDoc(alert, { ...report, note: 'Cây gãy đổ. '.repeat(1000) })
+  await expect(deleteDoc(alert)).rejects.toThrow()
+
+  documents.set('giamsatMuEntries/a', { ngay: '2026-12-30' })
+  documents.update('categoryPersonnel/binh', { role: 'admin' })
+  for (const path of ['garden_alerts/a', 'giamsatMuEntries/a']) await deleteDoc(doc(db, path))
 })

@@ -6,6 +6,7 @@ import type { Data } from '#backend/contract'
 import type { Change, Fields, StoredDocument, Value } from '#backend/documents/contract'
 import { fromFields, toFields } from '#backend/documents/plain'
 import { dayOf, timeOf } from '#utils/dates'
+import { LONGEST } from '#utils/documents/declared'
 
 /** "text", "none|number", "any"; or with the texts that it may be, or the kinds within lists and maps. */
 export type Kind = string | { is?: string; of?: string[]; list?: Kind; map?: Record<string, Kind>; each?: Kind }
@@ -78,6 +79,11 @@ function misfit(kind: Kind, value: Value, at: string): string | undefined {
   return own && fits.includes(own) ? undefined : wrong
 }
 
+/** Texts that hold a whole paper, picture, way, notice or record; and a year's yields. */
+const MAY_BE_LONG =
+  /(json|base64|dataurl|encoded| (image|fullText|extractedText|content|truoc|sau))$|^sanluong_theodoi_sl /i
+const lettersOf = (value: Value | undefined) => (value && 'stringValue' in value ? value.stringValue.length : 0)
+
 /**
  * What a change writes that its collection's records never hold. What stood there before is no reason to refuse.
  * `pattern`: of the collection; some documents with settings have kinds of their own.
@@ -89,6 +95,9 @@ export function ofOtherKind(pattern: string, { before, after }: Change): string 
   for (const [name, value] of Object.entries(after.fields)) {
     const member = Object.hasOwn(kind.map, name) ? kind.map[name] : kind.each
     if (old[name] && isDeepStrictEqual(old[name], value)) continue
+    // Lists bring it to everybody's device.
+    if (lettersOf(value) > Math.max(LONGEST, lettersOf(old[name])) && !MAY_BE_LONG.test(`${pattern} ${name}`))
+      return `${name}: dài hơn ${LONGEST} chữ, hãy rút gọn`
     const found = member && misfit(member, value, name)
     if (found && !(old[name] && misfit(member, old[name], name))) return found
   }

@@ -10,7 +10,7 @@ import { signs } from '#backend/rules/authors'
 import { mayCheck } from '#backend/sanluong/rules/own-work'
 import { weighed } from '#backend/thumua/rules/stations'
 import type { Rules } from '#backend/rules/index'
-import { colleagues, isNotAhead } from '#backend/rules/people'
+import { colleagues, isAdmin, isNotAhead } from '#backend/rules/people'
 import { insist } from '#backend/rules/refusal'
 
 const isText = (value: unknown) => typeof value === 'string'
@@ -46,19 +46,20 @@ function isEntry(next: Data) {
 export const rules: Rules = {
   [TAPPING_DIARY]: weighed,
   [STIMULANTS]: weighed,
-  // Findings are added in one's own name and never change.
+  // Findings are added in one's own name and never change; administrators delete them.
   [SUPERVISION_ENTRIES]: {
     holds: FINDINGS,
     read: colleagues,
     write: (ask) =>
-      ask.may('open.giamsatmu') &&
-      !ask.doc &&
-      !!ask.next &&
-      isEntry(ask.next) &&
-      signs(ask, ask.next.uid, ask.next.nguoiNhap) &&
-      insist(
-        mayCheck(ask, { idphongban: ask.next.doiId, idbophan: ask.next.toId }, ask.next.ngay),
-        'Chỉ tổ giám sát và người phụ trách đội mới ghi được lỗi của công nhân.',
-      ),
+      ask.next
+        ? ask.may('open.giamsatmu') &&
+          !ask.doc &&
+          isEntry(ask.next) &&
+          signs(ask, ask.next.uid, ask.next.nguoiNhap) &&
+          insist(
+            mayCheck(ask, { idphongban: ask.next.doiId, idbophan: ask.next.toId }, ask.next.ngay),
+            'Chỉ tổ giám sát và người phụ trách đội mới ghi được lỗi của công nhân.',
+          )
+        : isAdmin(ask),
   },
 }

@@ -5,7 +5,7 @@ import { mayTake, stepsOf } from '#sanluong/alerts/core/alert-rules'
 import { signs } from '#backend/rules/authors'
 import { inCharge } from './garden'
 import type { Ask, Rules } from '#backend/rules/index'
-import { changed, colleagues, isJustNow, staff } from '#backend/rules/people'
+import { changed, colleagues, isAdmin, isJustNow, staff } from '#backend/rules/people'
 
 /** A storm brings dozens in a day; everybody's map of the garden has all that are open. */
 const AT_ONCE = 200
@@ -25,7 +25,8 @@ export const rules: Rules = {
     read: colleagues,
     write(ask) {
       const { doc, next, caller } = ask
-      if (!next || !isOfNow(ask)) return false
+      if (!next) return isAdmin(ask)
+      if (!isOfNow(ask)) return false
       if (!doc)
         return (
           signs(ask, next.createdBy, next.createdByName) &&
