@@ -46,6 +46,8 @@ test('whoever tests types what can be measured, in his own name, and changes a s
   // One's name stays with what one has measured, and a colleague's is not taken over.
   for (const testers of [{}, { lan: 'Lan', an: 'An' }])
     await expect(write({ ...kept[0], testers }, kept[1]!)).rejects.toThrow('người nhập phải là bạn')
+  const better = write(...kept, row(3, 20.003, { result: 0.012 }))
+  await expect(better, 'than what was weighed').rejects.toThrow('không theo các số đo')
   await write(...kept, row(3, 20.003))
   const inHisName = updateDoc(sheet, { submittedBy: 'an', submittedByName: 'An' })
   await expect(inHisName).rejects.toThrow('hoàn tất phiếu phải là bạn')
@@ -71,10 +73,11 @@ test('whoever tests types what can be measured, in his own name, and changes a s
     timestamp: serverTimestamp(),
     ...more,
   })
-  const explained = (...entries: object[]) => {
+  const explained = (...entries: object[]) => correct([row(1, 20.003), kept[1]!, row(3, 20.003)], ...entries)
+  const correct = (rows: object[], ...entries: object[]) => {
     const batch = writeBatch(db)
-    batch.update(sheet, { rows: [row(1, 20.003), kept[1], row(3, 20.003)] })
-    for (const [at, one] of entries.entries()) batch.set(doc(db, TEST_CHANGES, `e${at}`), one)
+    batch.update(sheet, { rows, trimReason: 'x' })
+    for (const [at, one] of entries.entries()) batch.set(doc(db, TEST_CHANGES, `e${at}-${rows.length}`), one)
     return batch.commit()
   }
   const weighed = entry('m2', 20.001, 20.003)
@@ -84,6 +87,13 @@ test('whoever tests types what can be measured, in his own name, and changes a s
   await expect(explained(weighed, late), 'it would stand above all others').rejects.toEqual(refused)
   await explained(weighed, entry('result', 0.01, 0.03))
   expect(backend.documents.get(path)!.rows).toMatchObject([{ m2: 20.003 }, {}, {}])
+
+  // A colleague's reading is corrected with one's own name beside his.
+  const his = { testers: { an: 'An' } }
+  backend.documents.update(path, { rows: [row(1, 20.05, his)] })
+  const reasons = [entry('m2', 20.05, 20.005), entry('result', 0.5, 0.05)]
+  await expect(correct([row(1, 20.05, { ...his, result: 0.05 })], reasons[1]!)).rejects.toThrow('không theo các số đo')
+  await correct([row(1, 20.005, { testers: { an: 'An', lan: 'Lan' } })], ...reasons)
 })
 
 test('a certificate that comes after the test takes back that its instrument was overdue', async () => {

@@ -12,7 +12,13 @@ import { rowFaults } from '#chatluong/sheets/core/possible'
 import { rowKey } from '#chatluong/sheets/core/sheet-merge'
 import { sheetName } from '#chatluong/sheets/core/sheet-name'
 import { isMeasured, readingsOf } from '#chatluong/sheets/core/typing'
-import { definitionOf, hasValue, type IndicatorDefinition } from '#chatluong/terms/core/indicators'
+import {
+  computeRow,
+  definitionOf,
+  formulaResult,
+  hasValue,
+  type IndicatorDefinition,
+} from '#chatluong/terms/core/indicators'
 import { LotBook } from '#chatluong/terms/core/lot-identity'
 import { instantOf } from '#utils/dates'
 import { signs } from '#backend/rules/authors'
@@ -42,9 +48,12 @@ interface Change extends Ask<TestSheet> {
 
 const countsIn = (definition: IndicatorDefinition | undefined) => (row: TestRow) =>
   !!definition && !row.archived && (isMeasured(definition, row) || (!row.generated && hasValue(row.result)))
-/** What was measured, and by whom. */
-const signedReadings = (definition: IndicatorDefinition, { testers = {}, ...row }: TestRow) =>
-  JSON.stringify([readingsOf(definition).map((field) => row[field] ?? null), Object.keys(testers).sort()])
+/** What was measured, and by whom. A result that no formula gives was typed, too. */
+function signedReadings(definition: IndicatorDefinition, row: TestRow) {
+  const readings = readingsOf(definition).map((field) => row[field] ?? null)
+  const typed = formulaResult(definition, row) === null && row.result
+  return JSON.stringify([readings, typed, Object.keys(row.testers ?? {}).sort()])
+}
 
 type Texts = ReadonlySet<string>
 const results = perCommit<readonly [before: Texts, after: Texts]>()
@@ -88,6 +97,16 @@ function faultIn({ definition, doc: was }: Change, row: TestRow) {
   const before = was?.rows?.find((one) => rowKey(one) === rowKey(row))
   const fields = Object.keys(row).filter((field) => row[field] !== before?.[field])
   return rowFaults(definition!, row, fields).find(({ unlikely }) => !unlikely)?.text
+}
+
+/** The result is what the readings give; a row that only gets another number keeps that of its day. */
+function isReckoned({ definition, gone }: Change, row: TestRow) {
+  const textOf = (one: TestRow) => signedReadings(definition!, one) + String(one.result)
+  if (formulaResult(definition!, row) === null || gone.some((one) => textOf(one) === textOf(row))) return true
+  const reckoned = { ...row }
+  computeRow(definition!, reckoned)
+  const results = definition!.columns.filter(({ field, type }) => type === 'result' && hasValue(row[field]))
+  return results.every(({ field }) => row[field] === reckoned[field])
 }
 
 /** His own name stands beside what somebody typed; colleagues stay beside their readings, also where these get another number. */
@@ -148,7 +167,7 @@ function isOfTester(change: Change) {
 
 const isPossible = (change: Change) =>
   change.typed.every((row) => {
-    const fault = faultIn(change, row)
+    const fault = faultIn(change, row) ?? (!isReckoned(change, row) && 'kết quả không theo các số đo, tải lại trang.')
     return insist(!fault, `${nameOf(row)}: ${fault}`)
   })
 
