@@ -29,6 +29,8 @@ export interface Written<Name extends string = string> {
   judged: boolean
   /** His account; unknown where the server was switched off in between. */
   by?: string
+  /** Of the commit: the version of all documents that it left. */
+  time?: number
 }
 
 type Run = (backend: Backend) => unknown
@@ -199,7 +201,7 @@ export async function startJobs(backend: Backend): Promise<Jobs> {
     }
   }
 
-  function tell(change: Change, judged = true, by?: string) {
+  function tell(change: Change, judged = true, by?: string, time = change.after?.updated) {
     const { path } = change
     const found = followers(path)
     if (!found) return
@@ -225,7 +227,7 @@ export async function startJobs(backend: Backend): Promise<Jobs> {
     for (const { names, handler } of found) {
       const above = Object.fromEntries(names.map((name, i) => [name, parts[i * 2 + 1]!]))
       try {
-        const result = handler({ backend, path, id, above, before: before!, after: after!, judged, by })
+        const result = handler({ backend, path, id, above, before: before!, after: after!, judged, by, time })
         if (result instanceof Promise) works.push(result.catch(fail))
       } catch (error) {
         fail(error)
@@ -238,8 +240,8 @@ export async function startJobs(backend: Backend): Promise<Jobs> {
     for (const change of changes) tell({ ...change, after: store.read(change.path) })
   }
 
-  store.onCommit(({ changes, judged, by }) => {
-    for (const change of changes) tell(change, judged, by)
+  store.onCommit(({ changes, judged, by, time }) => {
+    for (const change of changes) tell(change, judged, by, time)
   })
   if (backend.dataDir) again(store.follow((path) => !!followers(path)))
 

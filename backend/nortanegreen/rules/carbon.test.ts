@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { type Person, withBackend } from '#backend/testing'
 import { logEntry } from '#nortanegreen/store/entries'
+import type { CarbonLogEntry } from '#records/carbon'
 import { today } from '#utils/dates'
 import { db, deleteDoc, doc, updateDoc, writeBatch } from '#utils/db'
 import { faultOfPeriod } from './carbon'
@@ -48,7 +49,6 @@ test('a closed year keeps its factors, lines and settings; only an administrator
   )
   await refused(updateDoc(period, { dluc_kgco2e: 0 }), 'a figure of a closed year')
   await setPeriod({ trang_thai: 'KHOA' }, { trang_thai: 'DA_THAM_TRA' })
-  await refused(updateDoc(period, { trang_thai: 'DANG_LAM', dluc_kgco2e: 0 }), 'a figure that the log does not tell')
   await setPeriod({ trang_thai: 'DA_THAM_TRA' }, { trang_thai: 'DANG_LAM', dluc_kgco2e: 0 })
   await refused(deleteDoc(period), 'a period past its function')
 
@@ -84,4 +84,32 @@ test('of two people who add the same product, the later one is told', async () =
   await add(3, 'SVR20')
   expect(stored.count('cfpDuAn/7/san_pham')).toBe(2)
   await expect(add(4, 'SVR10')).rejects.toThrow('Mã này đã có sản phẩm khác')
+})
+
+test('the log says what stood there before a change and afterwards, whatever its writer tells', async () => {
+  const { documents: stored } = await withBackend(documents, { as: person('NHAP_LIEU') })
+  const line = 'cfpDuAn/7/dong_lci/1'
+  stored.set(line, { ten_vat_tu: 'Phân urê', so_luong: 192_400, ghi_chu: '' })
+  const told = () => {
+    const [last] = stored.list<CarbonLogEntry>('cfpDuAn/7/nhat_ky', { orderBy: '__name__' }).slice(-1)
+    const { nguoi, truoc, sau } = last!.data
+    return [nguoi, JSON.parse(truoc!), JSON.parse(sau!)]
+  }
+  await change(line, 'dong_lci', { ghi_chu: '' }, { ghi_chu: 'sửa chính tả' })
+  expect(told()).toEqual(['Người nhập', { ghi_chu: '' }, { ghi_chu: 'sửa chính tả' }])
+  const [id, entry] = logEntry({
+    bang: 'dong_lci',
+    id: 1,
+    hanh_dong: 'SUA',
+    sau: { ghi_chu: 'x' },
+    nguoi: 'Người nhập',
+  })
+  await writeBatch(db)
+    .update(doc(db, line), { so_luong: 1000 })
+    .set(doc(db, `cfpDuAn/7/nhat_ky/${id}`), entry)
+    .commit()
+  expect(told()).toEqual(['Người nhập', { so_luong: 192_400 }, { so_luong: 1000 }])
+  await updateDoc(doc(db, 'cfpHeSo/3'), { gia_tri: 1 })
+  expect(told()).toEqual(['Người nhập', { gia_tri: 2.68 }, { gia_tri: 1 }])
+  expect(stored.count('cfpDuAn/7/nhat_ky')).toBe(3)
 })

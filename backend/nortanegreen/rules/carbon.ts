@@ -7,7 +7,6 @@ import {
   CARBON_FACTORS,
   CARBON_HOLDS,
   CARBON_PERIODS,
-  type CarbonLogEntry,
   type CarbonPeriod,
   type EvidenceFile,
   KEPT_FACTORS,
@@ -54,26 +53,13 @@ const isOfToday = (time: unknown) =>
     'Đồng hồ của máy này sai ngày: chỉnh lại rồi lưu lại.',
   )
 
-/** Verifiers go by the log: a change comes with its entry, in the log of the period that is open on the page. */
-function isTold(ask: Ask, table: string) {
-  const periods = ask.above.period
-    ? [ask.above.period]
-    : [ask.id, ...ask.earlier(CARBON_PERIODS, 'ma', '>', '').map(({ id }) => String(id))]
-  const told = periods.flatMap((id) => ask.stored(`${CARBON_PERIODS}/${id}/nhat_ky`) as unknown as CarbonLogEntry[])
-  return insist(
-    told.some(({ bang, ban_ghi_id }) => bang === table && ban_ghi_id === ask.id),
-    'Thay đổi này thiếu dòng nhật ký: tải lại trang rồi làm lại.',
-  )
-}
-
 const edits = (ask: Ask) =>
   holds(ask, 'sua_du_lieu') &&
   insist(isOpen(ask, ask.above.period!), `${LOCKED}. Nhờ người quản trị mở lại kỳ, rồi lưu lần nữa.`)
-const table = (name: string) => (ask: Ask) => edits(ask) && isTold(ask, name)
 
 /** Two products under one code share one figure, also when two people add them at the same time. */
 const product = (ask: Ask) =>
-  table('san_pham')(ask) &&
+  edits(ask) &&
   insist(
     !isRenamed(ask, 'ma') ||
       !withCode(ask, `${CARBON_PERIODS}/${ask.above.period}/san_pham`, 'ma', ask.next!.ma, true).length,
@@ -84,7 +70,7 @@ const product = (ask: Ask) =>
 const attachment = (ask: Ask) => {
   const [doc, next] = [ask.doc, ask.next] as (EvidenceFile | null)[]
   const isOwn = next?.nguoi_dinh_kem === (doc ? doc.nguoi_dinh_kem : userName(staff(ask)))
-  return table('tep_dinh_kem')(ask) && (!next || (isOwn && next.duong_dan === `cfp/${ask.above.period}/${next.ma_bam}`))
+  return edits(ask) && (!next || (isOwn && next.duong_dan === `cfp/${ask.above.period}/${next.ma_bam}`))
 }
 
 /** Dossiers and saved runs name a period by its code. `others`: of all enterprises. */
@@ -122,7 +108,7 @@ const keepsPeriod = holdsAll<Ask<CarbonPeriod>>({
 
 function writesPeriod(ask: Ask<CarbonPeriod>) {
   const mayChange = holds(ask, isLocked(ask.doc) ? 'quan_tri' : 'sua_du_lieu')
-  return !!ask.next && mayChange && keepsPeriod(ask) && (!ask.doc || isTold(ask, 'du_an'))
+  return !!ask.next && mayChange && keepsPeriod(ask)
 }
 
 const below = (name: string) => `${CARBON_PERIODS}/{period}/${name}`
@@ -138,14 +124,14 @@ export const rules: Rules = {
   [CARBON_FACTORS]: {
     holds: CARBON_HOLDS.he_so_phat_thai,
     read,
-    write: (ask) => holds(ask, 'sua_du_lieu') && isTold(ask, 'he_so_phat_thai'),
+    write: (ask) => holds(ask, 'sua_du_lieu'),
   },
   ...Object.fromEntries(
     BANG_NAP_KHI_MO.map((name) => [
       below(name),
       {
         read,
-        write: table(name),
+        write: edits,
         holds: name in CARBON_HOLDS ? CARBON_HOLDS[name as keyof typeof CARBON_HOLDS] : undefined,
       },
     ]),

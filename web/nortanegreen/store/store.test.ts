@@ -111,10 +111,8 @@ test('who changes what: the role here decides, locks hold, and the log is only a
       .commit()
   }
   const writes: Record<string, () => Promise<unknown>> = {
-    untold: () => updateDoc(doc(db, line), { so_luong: 1 }),
     'told for another year': () => told(line, 'dong_lci', { so_luong: 1 }, { luc: '2020-01-01 00:00:00' }),
     line: () => told(line, 'dong_lci', { so_luong: 1 }),
-    'an untold factor': () => updateDoc(doc(db, 'cfpHeSo/1'), { gia_tri: 1 }),
     factor: () => told('cfpHeSo/1', 'he_so_phat_thai', { gia_tri: 1 }),
     log: () => setDoc(doc(db, `${PERIOD}/nhat_ky/${Math.random()}`), entry),
     forged: () => setDoc(doc(db, `${PERIOD}/nhat_ky/${Math.random()}`), { ...entry, nguoi: 'binh' }),
