@@ -1,10 +1,16 @@
 // What follows a record of the management system: the file of a deleted one goes with it, whoever stored it; earlier ones stay.
-// One that was made without a line takes the next code when a colleague's has got its own meanwhile.
+// One that was made without a line takes the next code when a colleague's has got its own meanwhile. The history of a document
+// says where its approver may be nobody else than its drafter.
 import { type Condition, newId, type Operation } from '#backend/documents/admin'
 import { namesOwnFile } from '#backend/iso/rules/iso-records'
+import { rightsIn } from '#backend/rules/kept-rights'
 import { isJustNow } from '#backend/rules/people'
+import { drafterOf } from '#iso/documents/core/workflow'
 import { generateRecordCode } from '#iso/records/core/record-code'
+import { ISO_DOCUMENTS, ISO_STEPS, type IsoDocument, type IsoStep } from '#records/iso-documents'
 import { ISO_RECORD_STEPS, ISO_RECORDS, type IsoRecord } from '#records/iso-records'
+import { PERSONNEL } from '#records/personnel'
+import { ALL } from '#utils/account/rights'
 import { gathered, onWrite } from '#backend/jobs/index'
 
 onWrite(ISO_RECORDS, async ({ backend, id, before, after }) => {
@@ -53,3 +59,15 @@ onWrite(ISO_RECORDS, ({ backend, id, before, after, judged }) =>
     ? giveCodes(backend, [id])
     : undefined,
 )
+
+const OF_DRAFTER = 'Tài khoản của người duyệt do người soạn lập hoặc đặt mật khẩu.'
+/** Whoever made an account may be the one who signs in with it. One officer may have made all: nobody is refused for it. */
+onWrite(ISO_STEPS, ({ backend: { documents, identity, store }, path, before, after, judged }) => {
+  const { step = '', documentId, revisionId, fromUid, comment } = (after ?? {}) as Partial<IsoStep>
+  if (before || !judged || !fromUid || !['approve', 'revision_merged'].includes(step)) return
+  if (comment?.includes(OF_DRAFTER)) return // out of a backup
+  const drafter = drafterOf(documents.get<IsoDocument>(`${ISO_DOCUMENTS}/${revisionId ?? documentId}`) ?? {})
+  const makers = [identity.makerOf(fromUid), documents.get(`${PERSONNEL}/${fromUid}`)?.createdBy]
+  if (drafter && makers.includes(drafter) && !rightsIn(store, drafter).has(ALL))
+    documents.update(path, { comment: [comment, OF_DRAFTER].filter(Boolean).join(' · ') })
+})

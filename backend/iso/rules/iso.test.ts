@@ -443,7 +443,15 @@ test('what people have approved stays the file that they saw, in their own names
   await expect(deleteObject(ref(storage, 'iso/gone/a.pdf'))).rejects.toMatchObject({ code: 'storage/unauthorized' })
   await expect(uploadBytes(ref(storage, 'iso/gone/b.pdf'), new Uint8Array(3))).rejects.toThrow('unauthorized')
   documents.update('isoDocuments/mine', { approverUid: 'an' })
+  const comment = () => documents.get('isoApprovalSteps/told')!.comment
   await approve({ approvedAt: serverTimestamp() })
+  expect(comment()).toBeUndefined()
+  // By an account that the drafter has made: the history says so.
+  documents.update('categoryPersonnel/an', { createdBy: 'binh' })
+  documents.update('isoDocuments/mine', { status: 'approved', pendingFor: 'an' })
+  documents.delete('isoApprovalSteps/told')
+  await approve({ approvedAt: serverTimestamp() })
+  expect(comment()).toContain('do người soạn lập')
   await write('isoApprovalSteps/x', { ...step, fromName: 'Nguyễn Văn An', timestamp: serverTimestamp() })
   await write('notifications/x', { ...notice, createdAt: serverTimestamp() })
 })
