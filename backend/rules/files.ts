@@ -5,6 +5,7 @@ import { REVISION_FILES } from '#records/document-revisions'
 import { SNAPSHOTS } from '#records/environment'
 import { STANDARD_FILES } from '#records/external-standards'
 import { TITLE_SCANS } from '#records/land-titles'
+import { SUPPLY_LETTERS } from '#records/supplies'
 import { mayEditCatalogs } from '#sanluong/core/rights'
 import { carbonFiles } from '#backend/nortanegreen/rules/carbon'
 import { attendancePhotos } from '#backend/diemdanh/rules/checkins'
@@ -19,7 +20,7 @@ import { anyAccount, colleagues, isAdmin, partnerOf, staff } from './people'
 import { procurementFiles } from '#backend/hosomuasam/rules/procurement'
 import { reportFiles } from '#backend/chatluong/rules/quality-reports'
 import { mayStorePdf } from '#backend/giamsatmu/rules/supervision-minutes'
-import { productPictures } from '#backend/vpp/rules/supplies'
+import { productPictures, supplyLetters } from '#backend/vpp/rules/supplies'
 import { keepsPapers, mayApprove } from '#backend/eudr/rules/traceability-rights'
 import { workerPhotos } from '#backend/sanluong/rules/workforce'
 
@@ -81,6 +82,7 @@ export const fileRules = gated<FileAsk, FileRule>({
   qualityReports: reportFiles,
   sanluong: gardenPhotos,
   'sanluong/tailieu': lotDocuments,
+  [SUPPLY_LETTERS]: supplyLetters,
   vpp_products: productPictures,
   [TITLE_SCANS]: { read: colleagues, write: (ask) => !(ask.next && ask.file) && mayEditCatalogs(staff(ask)) },
   userSignatures: {

@@ -3,6 +3,8 @@ import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 export const SUPPLY_ORDERS = 'vpp_orders'
+/** Signed letters that became orders, by their digest. */
+export const SUPPLY_LETTERS = 'vpp_letters'
 export const SUPPLY_SESSIONS = 'vpp_sessions'
 export const SUPPLY_PRODUCTS = 'vpp_products'
 export const SUPPLY_TEMPLATES = 'vpp_templates'

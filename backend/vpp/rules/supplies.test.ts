@@ -131,6 +131,12 @@ const notice = (type: string) => ({
 
 test('the clerk takes letters in and keeps the catalogue; the warehouse issues and recalls', async () => {
   await withBackend({ ...documents, ...people }, { as: person('vanthu') })
+  await expect(updateDoc(at('theirs'), accepted), 'of a letter that nobody can read').rejects.toThrow('Chưa có tệp')
+  for (const content of ['x', 'y', 'scanned anew', 'z', 'w']) {
+    const place = ref(storage, `vpp_letters/${letter(content).vbHash}`)
+    await uploadBytes(place, new Blob([content], { type: 'application/pdf' }))
+    await expect(uploadBytes(place, new Blob(['other'])), 'in its place').rejects.toThrow('unauthorized')
+  }
   await updateDoc(at('theirs'), accepted)
   await setDoc(at('letter'), order({ ...letter('y'), requesterId: '' }))
   await expect(setDoc(at('again'), order(accepted)), 'the same letter').rejects.toMatchObject(refused)

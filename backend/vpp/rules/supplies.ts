@@ -9,6 +9,7 @@ import {
   type OrderStatus,
   SESSIONS_HELD,
   type Stage,
+  SUPPLY_LETTERS,
   SUPPLY_NOTICES,
   SUPPLY_ORDERS,
   SUPPLY_PRODUCTS,
@@ -19,7 +20,16 @@ import {
   type SupplyOrder,
   type SupplySession,
 } from '#records/supplies'
-import { CHANGEABLE, ISSUED, PICTURE_LIMIT, READY, TT_CHO_KY, TT_CHO_VAN_BAN, TT_SAU_KY } from '#vpp/constants'
+import {
+  CHANGEABLE,
+  ISSUED,
+  PICTURE_LIMIT,
+  READY,
+  TEP_TOI_DA,
+  TT_CHO_KY,
+  TT_CHO_VAN_BAN,
+  TT_SAU_KY,
+} from '#vpp/constants'
 import { levels } from '#vpp/core/approval-levels'
 import { isOfDepartment } from '#vpp/core/department-scope'
 import { countOf } from '#vpp/core/lines'
@@ -164,9 +174,15 @@ function isOfOrder(ask: Ask, order: SupplyOrder, receiver: string | undefined) {
   )
 }
 
-/** The letter's record names the clerk who took it in, and its file. */
+/** The letter's record names the clerk who took it in, and its file, where everybody who doubts the order reads it. */
 const isTakenIn = (ask: Ask, next: SupplyOrder) =>
-  !!next.vanBanKy && !!next.vbHash && isCounted(next) && signs(ask, next.vanBanKy.nhanBoi, next.vanBanKy.nhanBoiTen)
+  !!next.vanBanKy &&
+  isCounted(next) &&
+  signs(ask, next.vanBanKy.nhanBoi, next.vanBanKy.nhanBoiTen) &&
+  insist(
+    next.vbHash && ask.fileAt(`${SUPPLY_LETTERS}/${next.vbHash}`)?.sha256 === next.vbHash,
+    'Chưa có tệp của văn bản này: tải lại trang rồi nhận lại.',
+  )
 
 /** One signed letter is one order, also when two clerks take it in at the same time, or it was scanned a second time. */
 function isTakenOnce({ doc, find }: Ask, next: SupplyOrder) {
@@ -270,6 +286,13 @@ export const rules: Rules = {
     read: (ask) => isAdmin(ask) || (isOwn(ask) && comes(ask)),
     write: (ask) => isOwn(ask) && comes(ask),
   },
+}
+
+/** They stay as they came. */
+export const supplyLetters: FileRule = {
+  read: comes,
+  write: (ask) => !!ask.next && !ask.file && isClerk(ask),
+  limit: TEP_TOI_DA,
 }
 
 export const productPictures: FileRule = {

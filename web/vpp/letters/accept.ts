@@ -2,10 +2,11 @@
 import { whenBack } from '#utils/lists/coming-back'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { type OrderLine, SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
+import { type OrderLine, SUPPLY_LETTERS, SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { thisMoment } from '#utils/dates'
 import { arrayUnion, db, deleteField, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { publish } from '#utils/modules'
+import { getMetadata, ref, storage, uploadBytes } from '#utils/server/files'
 import { fold } from '#utils/text'
 import { TT_CHO_VAN_BAN, TT_SAU_KY } from '#vpp/constants'
 import { calculateItemChanges, countOf, outsideId } from '#vpp/core/lines'
@@ -50,8 +51,16 @@ function requesterOf({ kq, donVi }: Letter) {
   return { requesterId: found.length === 1 ? found[0]!.id : '', requesterName: found[0]?.name ?? name }
 }
 
+/** Whoever doubts the order reads it there; an earlier try may have brought it. */
+async function keepFile({ hash, file }: Letter) {
+  const place = ref(storage, `${SUPPLY_LETTERS}/${hash}`)
+  const isThere = await getMetadata(place).catch(() => null)
+  if (!isThere) await uploadBytes(place, file, { contentType: file.type || 'application/pdf' })
+}
+
 async function store(letter: Letter) {
   const { donVi, hash, kq, donKhop, newId } = letter
+  await keepFile(letter)
   const taken = (items: OrderLine[]) => ({
     status: TT_SAU_KY,
     items,

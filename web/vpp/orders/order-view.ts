@@ -2,11 +2,13 @@
 import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
-import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
+import { openWaiting } from '#components/print/print-window'
+import { SUPPLY_LETTERS, SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { showDayTime } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { publish } from '#utils/modules'
 import { reasonOf } from '#utils/reason'
+import { fileAt, getDownloadURL } from '#utils/server/files'
 import { isOffline } from '#utils/documents/when-saved'
 import { countOf } from '#vpp/core/lines'
 import { showToast } from '#vpp/page'
@@ -35,8 +37,19 @@ function badge(status = '') {
   return html`<span class=${look}>${status}</span>`
 }
 
+async function openLetter(hash: string) {
+  const page = openWaiting('Đang mở văn bản…')
+  try {
+    const address = await getDownloadURL(fileAt(`${SUPPLY_LETTERS}/${hash}`))
+    if (page) page.location.href = address
+  } catch (error) {
+    page?.close()
+    showToast('error', `Không mở được văn bản: ${reasonOf(error)}`)
+  }
+}
+
 function content(order: SupplyOrder) {
-  const { status, requesterName, department, createdAt, sessionName, items, itemCount, notes, history } = order
+  const { status, requesterName, department, createdAt, sessionName, items, itemCount, notes, history, vbHash } = order
   return html`<dl class="k-facts">
       <dt>MÃ ĐƠN</dt>
       <dd>${codeOf(order)}</dd>
@@ -50,6 +63,16 @@ function content(order: SupplyOrder) {
       <dd>${showDayTime(createdAt)}</dd>
       <dt>ĐỢT ĐĂNG KÝ</dt>
       <dd>${sessionName || '-'}</dd>
+      ${
+        vbHash
+          ? html`<dt>VĂN BẢN ĐÃ KÝ</dt>
+              <dd>
+                <button type="button" class="btn btn-link p-0" @click=${() => openLetter(vbHash)}>
+                  ${order.vbSo || 'Mở văn bản'}
+                </button>
+              </dd>`
+          : nothing
+      }
     </dl>
     <h3 class="h6 mt-3">📦 Danh sách sản phẩm</h3>
     <div class="k-scroll">
