@@ -20,7 +20,8 @@ import {
 import { balesByTrolley } from '#sanxuat/bales/core/bales'
 import { timeAfter } from '#sanxuat/core/clock'
 import { pushedOut } from '#sanxuat/campaigns/core/campaign-oven'
-import { exitShift, planDays } from '#sanxuat/drying/core/trolley-shift'
+import { exitShift } from '#sanxuat/drying/core/trolley-shift'
+import { planDays } from '#sanxuat/shifts/core/moments'
 import {
   absoluteMinutes,
   addDays,

@@ -5,14 +5,8 @@ import { DAY_MINUTES, dayNumber } from '#sanxuat/core/clock'
 import { rollingWindows } from '#sanxuat/rolling/core/rolling-windows'
 import { shiftsEndingOn } from '#sanxuat/bales/core/tank-balance'
 import type { TankTrolley } from '#sanxuat/bales/core/tank-trolleys'
-import {
-  exitShift,
-  type ExitShift,
-  planDays,
-  pressingShift,
-  type PressingShift,
-  type ShiftPlans,
-} from '#sanxuat/drying/core/trolley-shift'
+import { exitShift, type ExitShift, pressingShift, type PressingShift } from '#sanxuat/drying/core/trolley-shift'
+import { planDays, type ShiftPlans } from '#sanxuat/shifts/core/moments'
 import { shiftsNow, shiftsOfLine } from '#sanxuat/shifts/shift-plans'
 import { addDays, isDay, minutesOf } from '#utils/dates'
 import { publish } from '#utils/modules'

@@ -3,7 +3,6 @@ import type { ProcessingLine } from '#records/factories'
 import type { DryingStage, DryingTrolley, LineRecord, TemperatureRow } from '#records/line-records'
 import {
   isElsewhere,
-  onOrAfter,
   sheetsOfTable,
   tableStart,
   type TableTrolley,
@@ -15,6 +14,7 @@ import { recordLoads } from '#sanxuat/crumbing/core/filled-trolleys'
 import { inRun } from '#sanxuat/drying/core/oven-run'
 import { minuteOnSheet } from '#sanxuat/rolling/core/rolling-order'
 import { DAY_MINUTES } from '#sanxuat/core/clock'
+import { onOrAfter } from '#sanxuat/shifts/core/moments'
 import { SanxuatStages } from '#sanxuat/stages'
 import { besideEntries, dayEntries } from '#sanxuat/processing/day-entries'
 import { daySheets } from '#sanxuat/processing/day-sheets'

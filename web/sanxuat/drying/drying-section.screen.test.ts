@@ -138,6 +138,27 @@ test('a night of drying: trolleys of the crumbing, times at the interval, shifts
   expect(backend.documents.get(oven)).toMatchObject({ ovenReadyTime: '22:50', ovenShutdownTime: '05:30' })
 })
 
+test('a night that ends on a day with other shifts keeps its own for the trolleys that leave after midnight', async () => {
+  const [begun, ended] = ['2026-04-09', '2026-04-10']
+  const twoShifts = [
+    { code: 'SX-1', name: 'Ca 1', startTime: '06:00', endTime: '18:00' },
+    { code: 'SX-2', name: 'Ca 2', startTime: '18:00', endTime: '06:00' },
+  ]
+  const say = { trolleyDrying: [{ trolleyNo: 1, timeIn: '21:10', dateIn: begun, muongNos: [1] }] }
+  const dates = { shiftStartDate: begun, taodongDate: '2026-04-08' }
+  const backend = await withBackend({
+    [`shiftSchedules/A1_${begun}`]: { factory: 'A1', date: begun, lineSchedules: { muNuoc: twoShifts } },
+    [`shiftSchedules/A1_${ended}`]: { ...plan, date: ended },
+    'productionLineRecords/night': record('MN1', 'SX-2', ended, { ...dates, stageData: { say } }),
+  })
+  await modules.editLineRecordAtStage!('night', 'say')
+  await drawn()
+  enter('[data-trolley="1"] [id^=dryOut]', '0120')
+  await modules.saveLineRecord!()
+  const [trolley] = (backend.documents.get('productionLineRecords/night') as any).stageData.say.trolleyDrying
+  expect(trolley).toMatchObject({ dateOut: ended, shiftOut: { code: 'SX-2' }, raLoCa: 'SX-2' })
+})
+
 test('crumbing numbers its trolleys after all shifts of the latex, also those of another production day', async () => {
   const backend = await withBackend({
     ...documents,

@@ -2,9 +2,8 @@
 import { redraw } from '#components/screens'
 import type { TrolleyShift } from '#records/line-records'
 import type { ShiftName } from '#records/production-stages'
-import { type ShiftEntry } from '#records/shift-schedules'
 import { stageShifts } from '#sanxuat/drying/core/oven-run'
-import { isPlanned, scheduleEnd, shiftAt } from '#sanxuat/shifts/core/shifts'
+import { isPlanned, scheduleEnd } from '#sanxuat/shifts/core/shifts'
 import { SxPerm } from '#sanxuat/perm'
 import { knownShifts, userShift } from '#sanxuat/shifts/shift-plans'
 import { SanxuatStages } from '#sanxuat/stages'
@@ -14,8 +13,14 @@ import { minutesOf, showMinutes } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { Permissions } from '#utils/account/permissions'
-import { type DryingRow, isCarried, ovenId, rows } from './drying-sheet'
-import { _ensureScheduleLoadedForDate, formPlans, getScheduleForOven, plansLoaded } from '#sanxuat/lines/form-plans'
+import { daysOf, type DryingRow, isCarried, ovenId, rows } from './drying-sheet'
+import {
+  _ensureScheduleLoadedForDate,
+  formPlans,
+  getScheduleForOven,
+  plansLoaded,
+  shiftInForm,
+} from '#sanxuat/lines/form-plans'
 
 const factory = () => modules.currentFactory ?? ''
 
@@ -36,16 +41,6 @@ export async function _ensureScheduleThenResolveTrolleys() {
   await checkAccess()
 }
 
-const groupOf = (line: string) =>
-  SanxuatStages.getDCLinesForFactory(factory()).find(({ id }) => id === line)?.lineGroup ?? ''
-
-/** A trolley that stays over night leaves by the plan of the next day, which is the sheet's own where it was carried on. */
-function planFor({ overnight }: DryingRow, direction: Direction): { plan: readonly ShiftEntry[]; next: boolean } {
-  if (overnight && direction === 'out' && !isCarried())
-    return { plan: formPlans.next[groupOf(text('lineRecordDCLine'))] ?? [], next: true }
-  return { plan: getScheduleForOven(ovenId()) ?? [], next: false }
-}
-
 export const hasNextDayPlan = () => Object.values(formPlans.next).some(({ length }) => length)
 
 // ---- the shifts of a trolley
@@ -57,18 +52,18 @@ type Direction = 'in' | 'out'
  * the reason given back. What was stored stays, whatever the plan says now.
  */
 export function resolveShift(row: DryingRow, direction: Direction, entered = false): string {
-  const time = direction === 'in' ? row.timeIn : row.timeOut
-  const field = direction === 'in' ? 'shiftIn' : 'shiftOut'
+  const isEntry = direction === 'in'
+  const [time, field] = isEntry ? ([row.timeIn, 'shiftIn'] as const) : ([row.timeOut, 'shiftOut'] as const)
   if (minutesOf(time) === null) return ''
-  const { plan, next } = planFor(row, direction)
-  if (!plan.length) {
+  if (isEntry && row.overnight && row.shiftIn) return ''
+  const found = shiftInForm(ovenId(), time, daysOf(row)[isEntry ? 'dateIn' : 'dateOut'])
+  const plan = getScheduleForOven(ovenId())
+  if (!found && !plan?.length) {
     void _ensureScheduleThenResolveTrolleys()
     return ''
   }
-  if (direction === 'in' && row.overnight && row.shiftIn) return ''
-  const found = shiftAt(time, plan)
-  if (found || direction === 'in' || entered) row.choosing = undefined
-  if (!found && direction === 'out' && entered) {
+  if (found || isEntry || entered) row.choosing = undefined
+  if (!found && !isEntry && entered) {
     const end = scheduleEnd(plan)
     row.timeOut = ''
     row.shiftOut = null
@@ -79,7 +74,9 @@ export function resolveShift(row: DryingRow, direction: Direction, entered = fal
     }, 3000)
     return `Giờ ra lò ${time} nằm ngoài lịch ca sản xuất${end === null ? '' : ` (ca cuối kết thúc lúc ${showMinutes(end)})`}`
   }
-  if (found || entered) row[field] = found && { ...found, resolved: true, ...(next && { fromNextDay: true }) }
+  const fromNextDay = !isEntry && row.overnight && !isCarried()
+  if (found) row[field] = { code: found.code, name: found.name, resolved: true, ...(fromNextDay && { fromNextDay }) }
+  else if (entered) row[field] = null
   return ''
 }
 

@@ -6,17 +6,10 @@
 // The table of a coagulum line uses the same: its shifts go by the production day.
 import { redraw } from '#components/screens'
 import type { ShiftEntry } from '#records/shift-schedules'
-import {
-  type DryingWindow,
-  dryingWindows,
-  shiftAt,
-  shiftOfClock,
-  windowDays,
-} from '#sanxuat/drying/core/drying-windows'
+import { type DryingWindow, dryingWindows, shiftOfClock, windowDays } from '#sanxuat/drying/core/drying-windows'
 import { SxPerm } from '#sanxuat/perm'
-import { productionShifts, shiftsOfLine, userShift } from '#sanxuat/shifts/shift-plans'
+import { productionShifts, runningShift, shiftsOfLine, userShift } from '#sanxuat/shifts/shift-plans'
 import { shiftChip } from '#sanxuat/processing/entry-table'
-import { coagulationDay } from '#sanxuat/processing/shift-windows'
 import { absoluteMinutes, minutesOf } from '#utils/dates'
 import { me } from '#utils/me'
 import { modules } from '#utils/modules'
@@ -26,8 +19,6 @@ import { worksCoagulum } from '#sanxuat/page'
 // ---- windows
 
 const kept = new Map<string, readonly DryingWindow[]>()
-/** Also those that work the latex of other days. */
-const around = new Map<string, readonly DryingWindow[]>()
 const place = (line: string, anchor: string) => `${modules.currentFactory}|${line}|${anchor}`
 
 /** At once; undefined until they were loaded. */
@@ -47,7 +38,6 @@ export async function loadDryingWindows(line: string, anchor: string): Promise<r
   )
   const windows = dryingWindows(anchor, new Map(plans), { coagulum })
   kept.set(mine, windows)
-  around.set(mine, dryingWindows(anchor, new Map(plans), { coagulum, all: true }))
   return windows
 }
 
@@ -62,11 +52,8 @@ export interface TimeChip {
   kind: 'vào' | 'ra'
 }
 
-/** Latex that had waited entered the oven long after its anchor: the plans around the day in view know that shift. */
 export const shiftOfTime = ({ line, anchor, time, minute }: Omit<TimeChip, 'id' | 'kind'>) =>
-  shiftAt(around.get(place(line, coagulationDay())) ?? [], minute) ??
-  shiftAt(around.get(place(line, anchor)) ?? [], minute) ??
-  shiftOfClock(dryingWindowsOf(line, anchor) ?? [], time)
+  runningShift(line, minute) ?? shiftOfClock(dryingWindowsOf(line, anchor) ?? [], time)
 
 export function timeChip({ id, kind, ...of }: TimeChip) {
   const windows = dryingWindowsOf(of.line, of.anchor)

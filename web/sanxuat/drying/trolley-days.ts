@@ -3,7 +3,8 @@ import type { DryingStage, DryingTrolley } from '#records/line-records'
 import type { ShiftEntry } from '#records/shift-schedules'
 import { minutesOf } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { exitMinute, exitShift, type ExitShift, mostFrequent, planDays } from './core/trolley-shift'
+import { exitMinute, exitShift, type ExitShift, mostFrequent } from './core/trolley-shift'
+import { planDays } from '#sanxuat/shifts/core/moments'
 import { shiftsOfLine } from '#sanxuat/shifts/shift-plans'
 
 /** The shift in which a trolley left; `unread` when a plan could not be read and no other one tells the shift. */

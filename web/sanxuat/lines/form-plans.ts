@@ -1,10 +1,12 @@
 // The shift plans of the production day in the line record's form, and of the day after it.
 import { type LineSchedules, type ShiftEntry, shiftScheduleId } from '#records/shift-schedules'
+import { runDay } from '#sanxuat/lines/core/line-days'
 import { text } from '#sanxuat/processing/form-state'
 import { usableShifts } from '#sanxuat/shifts/core/shift-plan'
-import { groupIds, shiftPlan } from '#sanxuat/shifts/shift-plans'
+import { shiftAt } from '#sanxuat/shifts/core/shifts'
+import { groupIds, runningShift, shiftPlan, shiftsNow } from '#sanxuat/shifts/shift-plans'
 import { SanxuatStages } from '#sanxuat/stages'
-import { addDays } from '#utils/dates'
+import { absoluteMinutes, addDays } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 
 /** Usable shifts by line group. `day`: null until they are read. */
@@ -44,8 +46,9 @@ export async function _ensureScheduleLoadedForDate(day: string) {
   loaded = ''
   take({ day: null })
   const groups = groupIds(factory())
-  const read = Promise.all(days.map((one) => shiftPlan(shiftScheduleId(factory(), one))))
-  const [plans] = await Promise.all([read, loadNextDay(day)])
+  const planOf = (one: string) => shiftPlan(shiftScheduleId(factory(), one))
+  const before = planOf(addDays(days.at(-1)!, -1)).catch(() => null) // its night works on in the first hours
+  const [plans] = await Promise.all([Promise.all(days.map(planOf)), loadNextDay(day), before])
   if (key !== keyOf(planDays(text('lineRecordProductionDate')))) return
   const usable = plans.map((plan) => usableShifts(plan, groups))
   const schedules = groups.map((group) => [group, usable.flatMap((plan) => plan[group] ?? [])])
@@ -55,12 +58,31 @@ export async function _ensureScheduleLoadedForDate(day: string) {
 
 export const plansLoaded = (day: string) => keyOf(planDays(day)) === loaded
 
-/** The shifts of the line that an oven serves, on the production day of the form; null while they are not known. */
-export function getScheduleForOven(oven: string): ShiftEntry[] | null {
+/** That of the form, else the one that an oven serves. */
+function lineOf(oven: string) {
   const lines = SanxuatStages.getDCLinesForFactory(factory())
-  const line = lines.find(({ id }) => id === text('lineRecordDCLine')) ?? lines.find(({ ovenId }) => ovenId === oven)
-  return (line && formPlans.day?.[line.lineGroup]) ?? null
+  return (
+    (lines.find(({ id }) => id === text('lineRecordDCLine')) ?? lines.find(({ ovenId }) => ovenId === oven))?.id ?? ''
+  )
 }
+
+/**
+ * The shifts of the oven's run in the form; null while they are not known. The plan of its day may also have the first one of
+ * the next run.
+ */
+export function getScheduleForOven(oven: string): ShiftEntry[] | null {
+  const [date, taodongDate, shiftStartDate] = ['ProductionDate', 'TaodongDate', 'ShiftStartDate'].map((name) =>
+    text(`lineRecord${name}`),
+  )
+  const day = runDay({ date, taodongDate, shiftStartDate })
+  const before = addDays(day, -1)
+  const shifts = shiftsNow(lineOf(oven), day)
+  return shifts?.filter(({ coagDate = before, prodDate = day }) => coagDate === before && prodDate === day) ?? null
+}
+
+/** The shift in which a time of the form lies. A day without a plan goes on as that of the run. */
+export const shiftInForm = (oven: string, time: string, day: string) =>
+  runningShift(lineOf(oven), absoluteMinutes(day, time)) ?? shiftAt(time, getScheduleForOven(oven))
 
 const names = { _ensureScheduleLoadedForDate, _loadNextDaySchedule: loadNextDay, getScheduleForOven }
 publish(names)

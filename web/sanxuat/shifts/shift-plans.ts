@@ -42,6 +42,7 @@ import {
   shiftsOfProductionDay,
   withRows,
 } from './core/shift-plan'
+import { momentOf, planDays } from './core/moments'
 import { isPlanned, shiftsOfGroup } from './core/shifts'
 import { SanxuatStages } from '#sanxuat/stages'
 import { onChanged } from '#utils/news'
@@ -54,6 +55,8 @@ export const groupIds = (code: string) => groupsOf(code).map(({ id }) => id)
 
 /** Kept for the life of the page; many editors ask for the same days at once. */
 const plans = new Map<string, Promise<ShiftSchedule | null>>()
+/** Those that have come. */
+const read = new WeakMap<Promise<unknown>, ShiftSchedule | null>()
 
 /** The last ones that were read: a tablet that is started while the line is away still has to know its shifts. */
 const PLANS_HERE = 'sxShiftPlans'
@@ -79,6 +82,11 @@ export function shiftPlan(id: string): Promise<ShiftSchedule | null> {
       },
     )
     plans.set(id, plan)
+    const mine = plan
+    mine.then(
+      (found) => read.set(mine, found),
+      () => {},
+    )
   }
   return plan
 }
@@ -161,7 +169,6 @@ export async function shiftsForProductionDay(line: string, day: string): Promise
 
 // ---- at once, for screens
 
-const read = new WeakMap<Promise<unknown>, ShiftSchedule | null>()
 const asked = new WeakSet<Promise<unknown>>()
 const failed = new Map<string, number>()
 const AGAIN = 10_000
@@ -177,8 +184,7 @@ export function shiftsNow(line: string, day: string): readonly ShiftEntry[] | un
   if (!asked.has(plan)) {
     asked.add(plan)
     plan.then(
-      (found) => {
-        read.set(plan, found)
+      () => {
         failed.delete(id)
         redraw()
       },
@@ -190,6 +196,11 @@ export function shiftsNow(line: string, day: string): readonly ShiftEntry[] | un
     )
   }
   return undefined
+}
+/** The shift that a line works at an absolute minute, as far as its plans are known. */
+export function runningShift(line: string, absolute: number | null): ShiftEntry | undefined {
+  if (absolute === null) return undefined
+  return momentOf(absolute, new Map(planDays(absolute).map((day) => [day, shiftsNow(line, day) ?? []])))?.shift
 }
 /** The shifts of a production day of the coagulum factory, in the same way. */
 export function productionShiftsNow(line: string, day: string): readonly ShiftEntry[] | undefined {

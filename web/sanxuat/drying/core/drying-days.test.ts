@@ -12,7 +12,7 @@ import {
   tableTrolleys,
   trolleyMinutes,
 } from './drying-days'
-import { dryingWindows, shiftAt, shiftOfClock } from './drying-windows'
+import { dryingWindows, shiftOfClock } from './drying-windows'
 
 const sheet = (
   id: string,
@@ -203,26 +203,6 @@ test('a time belongs to the shift that covers it, first to one with a crew', () 
     coagulum: true,
   })
   expect(fromAbsoluteMinutes(campaign!.startAbs)).toEqual({ day: '2026-03-08', time: '18:00' })
-})
-
-test('a trolley that leaves on the morning after its batch goes to the crew of that morning', () => {
-  const night: ShiftEntry = { code: 'SX-3', name: 'Ca 3', startTime: '22:00', openEnded: true, coagDate: '2026-12-30' }
-  const morning = (crew: string, coagDate: string): ShiftEntry => ({
-    code: 'SX-1',
-    name: 'Ca 1',
-    startTime: '05:50',
-    endTime: '14:00',
-    crew,
-    coagDate,
-  })
-  const plans = new Map([
-    ['2026-12-31', [morning('Kíp A', '2026-12-30'), night]],
-    ['2027-01-01', [morning('Kíp B', '2026-12-31')]],
-  ])
-  const windows = dryingWindows('2026-12-30', plans, { all: true })
-  const at = (day: string, time: string) => shiftAt(windows, absoluteMinutes(day, time))
-  expect([at('2026-12-31', '09:30')?.crew, at('2027-01-01', '09:30')?.crew]).toEqual(['Kíp A', 'Kíp B'])
-  expect(at('2027-01-01', '02:00')?.code).toBe('SX-3')
 })
 
 test('trolleys of another day are found, and a batch is divided between its two days', () => {

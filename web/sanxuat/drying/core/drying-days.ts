@@ -6,6 +6,7 @@ import { DAY_MINUTES, dayNumber } from '#sanxuat/core/clock'
 import { recordLoads, type TrolleyLoad } from '#sanxuat/crumbing/core/filled-trolleys'
 import { dryingTrolleys, productionDay, toldElsewhere } from '#sanxuat/lines/core/line-days'
 import { type RollingWindow, STRAY_DAYS } from '#sanxuat/rolling/core/rolling-windows'
+import { onOrAfter } from '#sanxuat/shifts/core/moments'
 
 /** The day whose table shows a sheet: the day after coagulation, or the later one on which it was rolled. */
 export function dryingDay(record: Partial<LineRecord>): string {
@@ -190,10 +191,6 @@ const OUT_OF_TURN = 180
 /** The first minute of a day's table: its first shift opens. Null without a plan. */
 export const tableStart = (day: string, windows: readonly RollingWindow[] | null | undefined) =>
   windows?.[0] ? dayNumber(addDays(day, -1)) * DAY_MINUTES + windows[0].absStart : null
-
-/** The first absolute minute with this clock time, not before another one. */
-export const onOrAfter = (minute: number, first: number) =>
-  minute + DAY_MINUTES * Math.ceil((first - minute) / DAY_MINUTES)
 
 export interface TimedTrolley {
   carried: boolean

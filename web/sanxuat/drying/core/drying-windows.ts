@@ -17,19 +17,19 @@ export interface DryingWindow {
 export const windowDays = (anchor: string) => [-2, -1, 0, 1, 2].map((days) => addDays(anchor, days))
 
 /**
- * By their start: those that work the latex of the anchor day, or `all`. `plans`: shifts by the day in whose plan they
- * stand; on the coagulum line that is the production day, on which they end.
+ * By their start, those that work the latex of the anchor day. `plans`: shifts by the day in whose plan they stand; on the
+ * coagulum line that is the production day, on which they end, and all of them count.
  */
 export function dryingWindows(
   anchor: string,
   plans: ReadonlyMap<string, readonly ShiftEntry[]>,
-  { coagulum = false, all = coagulum }: { coagulum?: boolean; all?: boolean } = {},
+  { coagulum = false }: { coagulum?: boolean } = {},
 ): DryingWindow[] {
   const windows = new Map<string, DryingWindow>()
   for (const [day, shifts] of plans)
     for (const { code, name, crew = '', startTime, endTime, openEnded, coagDate } of shifts) {
       const start = minutesOf(startTime)
-      if (start === null || (!all && coagDate && coagDate !== anchor)) continue
+      if (start === null || (!coagulum && coagDate && coagDate !== anchor)) continue
       const end = openEnded ? null : minutesOf(endTime)
       const duration = end === null ? DAY_MINUTES : end - start + (end < start ? DAY_MINUTES : 0)
       const midnight = dayNumber(day) * DAY_MINUTES
@@ -50,15 +50,4 @@ export function shiftOfClock(windows: readonly DryingWindow[], time: string): Dr
     return start === end || (start < end ? start <= minute && minute < end : minute >= start || minute < end)
   })
   return covering.find(({ crew }) => crew) ?? covering[0]
-}
-
-/**
- * The shift at an absolute minute, whichever batch it works: a trolley may leave on the morning after its batch, when
- * another crew has the first shift. Of several the one that began last, as an open-ended one has then ended.
- */
-export function shiftAt(windows: readonly DryingWindow[], minute: number | null): DryingWindow | undefined {
-  if (minute === null) return undefined
-  const running = windows.filter(({ startAbs, endAbs }) => startAbs <= minute && minute < endAbs)
-  const last = running.filter(({ startAbs }) => startAbs === running.at(-1)!.startAbs)
-  return last.find(({ crew }) => crew) ?? last[0]
 }

@@ -5,6 +5,7 @@ import type { ShiftEntry } from '#records/shift-schedules'
 import { fromAbsoluteMinutes, minutesOf, showMinutes } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { DAY_MINUTES } from '#sanxuat/core/clock'
+import { lastShift, shiftEnd } from '#sanxuat/shifts/core/moments'
 
 /** All times `HH:MM`, as they are stored. */
 export interface OvenTimes {
@@ -242,12 +243,8 @@ export function entryTimes(
 
 /** The end of the day's last shift in minutes since the midnight before it; null while one has no end. */
 export function planEnd(plan: readonly ShiftEntry[] | null | undefined): number | null {
-  if (!plan?.length || plan.some(({ openEnded }) => openEnded)) return null
-  const ends = plan.flatMap(({ startTime, endTime }) => {
-    const [start, end] = [minutesOf(startTime), minutesOf(endTime)]
-    return end === null ? [] : end + (start !== null && end <= start ? DAY_MINUTES : 0)
-  })
-  return ends.length ? Math.max(...ends) : null
+  const last = lastShift(plan ?? [])
+  return last ? shiftEnd(last) : null
 }
 
 export interface ExitPlan extends OvenTimes {

@@ -1,8 +1,8 @@
 // The production day and shift of a trolley's bales: those in which it leaves the oven, and a shift counts for the day
 // on which it ends.
-import type { ShiftEntry } from '#records/shift-schedules'
 import { minutesOf } from '#utils/dates'
-import { DAY_MINUTES, dayNumber, dayOfNumber } from '#sanxuat/core/clock'
+import { DAY_MINUTES, dayNumber } from '#sanxuat/core/clock'
+import { momentOf, planDays, type ShiftPlans } from '#sanxuat/shifts/core/moments'
 
 export interface ExitShift {
   date: string
@@ -14,34 +14,8 @@ export interface ExitShift {
 export const exitMinute = (day: string, exit: number, ovenStart: number | null) =>
   dayNumber(day) * DAY_MINUTES + exit + (ovenStart !== null && exit < ovenStart ? DAY_MINUTES : 0)
 
-/** The two days whose plans may hold the shift of an exit, in the order in which they are asked. */
-export function planDays(absolute: number) {
-  const day = Math.floor(absolute / DAY_MINUTES)
-  return [dayOfNumber(day), dayOfNumber(day - 1)] as const
-}
-
-/** The shifts by the day on which they begin. */
-export type ShiftPlans = ReadonlyMap<string, readonly ShiftEntry[]>
-
-/** The shift that was running, and the production day that it counts for. */
-function running(absolute: number, plans: ShiftPlans): { shift: ShiftEntry; day: string } | undefined {
-  const days = planDays(absolute)
-  for (const day of days)
-    for (const shift of plans.get(day) ?? []) {
-      const { startTime, endTime, openEnded } = shift
-      const start = minutesOf(startTime)
-      if (start === null) continue
-      const midnight = dayNumber(day) * DAY_MINUTES
-      const fixed = openEnded ? null : minutesOf(endTime)
-      const end = midnight + (fixed ?? start) + (fixed === null || fixed <= start ? DAY_MINUTES : 0)
-      if (absolute < midnight + start || absolute >= end) continue
-      return { shift, day: fixed === null ? days[0] : dayOfNumber((end - 1) / DAY_MINUTES) }
-    }
-  return undefined
-}
-
 export function exitShift(absolute: number, plans: ShiftPlans): ExitShift {
-  const found = running(absolute, plans)
+  const found = momentOf(absolute, plans)
   return found ? { date: found.day, ca: found.shift.code || '' } : { date: planDays(absolute)[0], ca: '' }
 }
 
@@ -58,7 +32,7 @@ export interface PressingShift {
 /** The shift that was running; between two shifts the one before works on. */
 export function pressingShift(absolute: number, plans: ShiftPlans): PressingShift {
   const days = planDays(absolute)
-  let { shift, day: endDay } = running(absolute, plans) ?? { shift: undefined, day: days[0] }
+  let { shift, day: endDay } = momentOf(absolute, plans) ?? { shift: undefined, day: days[0] }
   let latest = -Infinity
   if (!shift)
     for (const day of days)

@@ -102,9 +102,9 @@ export function productionDay(record: Partial<LineRecord> | null | undefined): s
   return earliest || rolled || record.canDate || record.date || ''
 }
 
-/** The day of the oven's run: that which the record names, or a later one for troughs that had to wait. */
-export function runDay(record: LineRecord): string {
-  const [named, worked] = [record.date ?? '', productionDay(record)]
+/** The day of the oven's run: that on which the shift began, or a later one for troughs that had to wait. */
+export function runDay(record: Partial<LineRecord>): string {
+  const [named, worked] = [record.shiftStartDate || record.date || '', productionDay(record)]
   return worked > named ? worked : named
 }
 
