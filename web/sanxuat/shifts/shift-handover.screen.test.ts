@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import type { LineRecord } from '#records/line-records'
+import { clearForm, put } from '#sanxuat/processing/form-state'
 import { lineRecords } from '#sanxuat/processing/processing-state'
 import type { CurrentUser } from '#utils/current-user'
 import { modules, publish } from '#utils/modules'
@@ -62,6 +63,25 @@ test('a shift ends with what left the oven, the next one takes over; a failed sa
   expect(told.slice(-2)).toEqual(['Đã tiếp nhận ca. 2 thùng còn trong lò.', 'Không có ca nào cần tiếp nhận'])
 })
 
+test('the shift that ends the day is asked about trolleys in the oven, not the one before the night', async () => {
+  const day = '2026-05-04'
+  const shift = (code: string, startTime: string, endTime: string) => ({ code, name: code, startTime, endTime })
+  const shifts = [shift('SX-1', '06:00', '18:00'), shift('SX-2', '18:00', '06:00')]
+  await withBackend({ [`shiftSchedules/A1_${day}`]: { lineSchedules: { muNuoc: shifts } } })
+  publish({ currentFactory: 'A1' })
+  for (const [name, value] of Object.entries({ DCLine: 'MN1', ProductionDate: day })) put(`lineRecord${name}`, value)
+  await modules._ensureScheduleLoadedForDate!(day)
+  const isAsked = async (code: string) => {
+    const checked = modules._checkOvernightTransfer!(code, [2])
+    const question = document.querySelector('[role=alertdialog]')
+    question?.querySelector<HTMLElement>('button:not(.btn-primary)')!.click()
+    await checked
+    return question?.textContent.includes('1 thùng còn trong lò sẽ được chuyển sang phiếu ngày mới') ?? false
+  }
+  expect([await isAsked('SX-1'), await isAsked('SX-2')]).toEqual([false, true])
+  clearForm()
+})
+
 test('trolleys in the oven go on in one sheet of the next day, and keep their origin', async () => {
   const { documents } = await withBackend({
     'productionBatches/b': {},
@@ -115,4 +135,10 @@ test('trolleys in the oven go on in one sheet of the next day, and keep their or
   lineRecords.push({ ...late, id: 'late' })
   expect(await carryOver('late', [3])).toBe('MN1-SX1-20260303')
   expect(documents.get('productionLineRecords/late-qua-ngay')).toMatchObject({ date: '2026-03-03' })
+
+  // The sheet of a night bears the day on which it ends, and that is the new one.
+  const ended = { ...documents.get<LineRecord>('productionLineRecords/night')!, date: '2026-03-01' }
+  documents.set('productionLineRecords/ended', { ...ended, shiftStartDate: '2026-02-28' })
+  lineRecords.push({ ...ended, shiftStartDate: '2026-02-28', id: 'ended' })
+  expect(await carryOver('ended', [3])).toBe('MN1-SX1-20260301')
 })

@@ -8,7 +8,8 @@ import { redraw } from '#components/screens'
 import { filterSelect } from '#components/fields/select-field'
 import { LINE_RECORDS, type LineRecord, type ShiftHandover } from '#records/line-records'
 import type { ShiftEntry } from '#records/shift-schedules'
-import { carriedOver, type HandoverState, handoverState, lastShift } from '#sanxuat/shifts/core/handover'
+import { carriedOver, type HandoverState, handoverState } from '#sanxuat/shifts/core/handover'
+import { lastShift } from '#sanxuat/shifts/core/moments'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { me } from '#utils/me'
 import { knownShifts, shiftDefinitions, shiftName, shiftsOfLine, userShift } from './shift-plans'
@@ -19,7 +20,7 @@ import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { reasonOf } from '#utils/reason'
 import { whileThere } from '#utils/offline/outbox'
-import { productionDay, runDay } from '#sanxuat/lines/core/line-days'
+import { runDay } from '#sanxuat/lines/core/line-days'
 import { lateSheets } from '#sanxuat/lines/late-sheets'
 import { readSheet } from '#sanxuat/processing/day-sheets'
 import { lateSheet } from '#sanxuat/processing/table-saving'
@@ -207,10 +208,7 @@ export async function carryOver(recordId: string, trolleys: readonly number[]): 
   const record = await readSheet(recordId)
   if (!record?.date) throw new Error('Không tìm thấy phiếu đang mở.')
   const line = record.productionLine ?? ''
-  const shifts = (await shiftsOfLine(line, record.shiftStartDate ?? '')) ?? []
-  // A night that works until the latex is used up bears the day on which it ends, and that is the new one.
-  const isOpen = !!shifts.find(({ code }) => code === record.shift)?.openEnded
-  const date = addDays(isOpen ? productionDay(record) : runDay(record), 1)
+  const date = addDays(runDay(record), 1)
   const planned = (await shiftsOfLine(line, date)) ?? []
   const { code: shift, crew } = (planned[0] ?? (await shiftDefinitions())[0]!) as Pick<ShiftEntry, 'code' | 'crew'>
   const recordCode = LineRecordProcessor.generateRecordCode(line, shift, date)

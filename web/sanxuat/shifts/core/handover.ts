@@ -1,7 +1,5 @@
 // One drying sheet serves several shifts: who ended, who took over, and what goes on in the next day's sheet.
 import type { DryingTrolley, LineRecord, ShiftHandover } from '#records/line-records'
-import type { ShiftEntry } from '#records/shift-schedules'
-import { minutesOf } from '#utils/dates'
 import { dryingTrolleys, runDay } from '#sanxuat/lines/core/line-days'
 
 export interface HandoverState {
@@ -28,15 +26,6 @@ export function handoverState(entries: readonly ShiftHandover[], myShift: string
     needsAcceptance,
     isMyShiftEnded: needsAcceptance && myShift !== null && end.shiftCode === myShift,
   }
-}
-
-/** The shift that closes the day: an open-ended one, else the one with the latest end by the clock. */
-export function lastShift(plan: readonly ShiftEntry[]): ShiftEntry | undefined {
-  const active = plan.filter((shift) => shift.active !== false)
-  const openEnded = active.filter((shift) => shift.openEnded).at(-1)
-  if (openEnded) return openEnded
-  const end = (shift: ShiftEntry) => minutesOf(shift.endTime) ?? -1
-  return active.reduce<ShiftEntry | undefined>((last, one) => (last && end(last) >= end(one) ? last : one), undefined)
 }
 
 /** The next day's sheet of the trolleys that are still in the oven. They keep their troughs, and with them their origin. */
