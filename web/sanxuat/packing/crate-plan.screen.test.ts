@@ -49,7 +49,10 @@ test('trolleys count as packed once somebody packs them, and lots that were plan
       date: day,
       currentStage: 'epbanh',
       linkedBatches,
-      stageData: { say: { trolleyDrying: [trolley(1, '07:00', '10:30'), trolley(2, '07:20', '10:50')] } },
+      stageData: {
+        // Number 9 was carried over in the oven, and left on the sheet of the night.
+        say: { trolleyDrying: [trolley(1, '07:00', '10:30'), trolley(2, '07:20', '10:50'), trolley(9, '22:40', '')] },
+      },
     },
     'productionLineRecords/night': {
       ...sheet,

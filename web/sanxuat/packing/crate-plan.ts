@@ -7,6 +7,7 @@ import type { Warehouse } from '#records/warehouses'
 import { balesByTrolley } from '#sanxuat/bales/core/bales'
 import {
   carriedTrolleys,
+  eachOnce,
   expectedBales,
   ownTrolleys,
   type PackTrolley,
@@ -49,14 +50,16 @@ const ticked = () => trolleys.filter(({ trolleyNo }) => tickedKeys().includes(tr
 
 // ---- opening
 
-/** Trolleys of the days before that left the oven on the day of packing. */
-async function _crateCarryTrolleys(record: LineRecord): Promise<PackTrolley[]> {
+/** Trolleys of the days before that left the oven on the day of packing, with the line's sheets of these days. */
+async function readCarried(record: LineRecord) {
   const { factory, productionLine = '', date = '' } = record
   const day = mes.date || date
   const earlier = await recordsBefore(factory, productionLine, day)
   const ofDay = lineRecords.filter((one) => one.productionLine === productionLine)
-  return carriedTrolleys(earlier, record.id, day, trolleyDryWeights, ofDay)
+  const carried = carriedTrolleys(earlier, record.id, day, trolleyDryWeights, ofDay)
+  return { carried, sheets: [record, ...earlier, ...ofDay] }
 }
+const _crateCarryTrolleys = async (record: LineRecord) => (await readCarried(record)).carried
 
 async function readCatalogs() {
   try {
@@ -87,9 +90,9 @@ async function readTrolleys() {
   if (!record) return
   trolleys = ownTrolleys(trolleyDryWeights(record))
   try {
-    const carried = await _crateCarryTrolleys(record)
+    const { carried, sheets } = await readCarried(record)
     if (sheet.record?.id !== record.id) return
-    trolleys = [...trolleys, ...carried]
+    trolleys = eachOnce([...trolleys, ...carried], record.id, sheets, opened.cratePack?.trolleys?.map(String) ?? [])
     unread.carried = false
   } catch (error) {
     console.error('[packing]', error)

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { DryingTrolley, LineRecord } from '#records/line-records'
-import { carriedTrolleys, expectedBales, proposedTrolleys } from './crates'
+import { carriedTrolleys, eachOnce, expectedBales, ownTrolleys, proposedTrolleys } from './crates'
 
 const record = (id: string, date: string, trolleyDrying: DryingTrolley[], packed: string[] = []): LineRecord => ({
   id,
@@ -41,6 +41,24 @@ test('trolleys of earlier days are packed on the day on which they leave the ove
   const first = record('first', '2026-02-14', [], ['1', '73~0213'])
   const second = carriedTrolleys(earlier, 'today', '2026-02-14', () => [], [first])
   expect(proposedTrolleys(second)).toEqual(['74~0213'])
+})
+
+test('a trolley that stands on the sheets of two days is offered once, with its exit', () => {
+  const trolley = (trolleyNo: number, timeIn: string, timeOut = '') => ({ trolleyNo, timeIn, timeOut, muongNos: [1] })
+  const old = record('old', '2026-02-13', [
+    trolley(1, '21:00', '23:40'), // packed on its own day
+    trolley(2, '22:40', '02:10'),
+    trolley(3, '23:00'),
+    trolley(4, '23:20'),
+  ])
+  const copies = [trolley(1, '21:00'), trolley(2, '22:40'), trolley(3, '23:00', '06:20'), trolley(4, '23:20')]
+  const next = record('new', '2026-02-14', copies)
+  const own = ownTrolleys(copies.map(({ trolleyNo }) => ({ trolleyNo: `${trolleyNo}`, dryKg: 172, muongNos: [1] })))
+  const all = [...own, ...carriedTrolleys([old], 'new', '2026-02-14', () => [])]
+  const offered = (chosen: string[]) =>
+    eachOnce(all, 'new', [next, old, next], chosen).map(({ trolleyNo }) => trolleyNo)
+  expect(offered([])).toEqual(['3', '4', '2~0213'])
+  expect(offered(['2', '2~0213'])).toEqual(['2', '3', '4', '2~0213']) // as it was saved
 })
 
 test('expected bales are whole for each trolley', () => {

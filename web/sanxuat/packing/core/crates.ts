@@ -1,7 +1,7 @@
 // Which trolleys a line record packs: its own, and those of earlier days that left the oven on this one.
 import type { LineRecord } from '#records/line-records'
 import { round } from '#utils/numbers'
-import { dryingTrolleys, packingExitDay } from '#sanxuat/lines/core/line-days'
+import { dryingTrolleys, packingExitDay, toldElsewhere } from '#sanxuat/lines/core/line-days'
 import type { TrolleyWeight } from '#sanxuat/lots/core/lot-planner'
 
 export interface PackTrolley {
@@ -69,6 +69,28 @@ export function carriedTrolleys(
   return found.sort(
     (one, other) =>
       order(one).localeCompare(order(other)) || Number(one.carried!.trolleyNo) - Number(other.carried!.trolleyNo),
+  )
+}
+
+/**
+ * A trolley that stayed over night may stand on two sheets: it is packed with the one that tells its exit. What somebody has
+ * `chosen` stays. `sheets`: the record that packs and those around it.
+ */
+export function eachOnce(
+  trolleys: readonly PackTrolley[],
+  packing: string,
+  sheets: readonly LineRecord[],
+  chosen: readonly string[],
+): PackTrolley[] {
+  const isTold = toldElsewhere(sheets)
+  const told = new Set(
+    sheets.flatMap((sheet) =>
+      dryingTrolleys(sheet).flatMap((one) => (isTold(sheet, one) ? `${sheet.id}|${one.trolleyNo}` : [])),
+    ),
+  )
+  return trolleys.filter(
+    ({ trolleyNo, carried = { record: packing, trolleyNo } }) =>
+      chosen.includes(trolleyNo) || !told.has(`${carried.record}|${carried.trolleyNo}`),
   )
 }
 
