@@ -143,7 +143,7 @@ function temperatures(line: string) {
 function trolleyRow(line: string, row: Row, at: number) {
   const { place, trolleyNo, record, stored, load, carried, from, timeIn, timeOut, minutes, elsewhere } = row
   const id = (field: string) => `${field}_${line}_${at}`
-  const own = dryingDay(record)
+  const own = (stored?.overnight && stored.dateIn) || dryingDay(record)
   const readonly = !mayWrite()
   const time = (column: 'in' | 'out', lock: string, shown: string) => {
     const entry = column === 'in'

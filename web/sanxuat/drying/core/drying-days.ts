@@ -77,7 +77,7 @@ export function tableTrolleys(
   const held = sheets.flatMap((record) =>
     dryingTrolleys(record)
       .filter((trolley) => Number(trolley.trolleyNo) && !(trolley.overnight && isTold(record, trolley)))
-      .map((stored) => row(record, stored)),
+      .map((stored) => row(record, stored, !!stored.overnight && !!record.stageData?.say?.overnightFrom)),
   )
   const takesIn = ({ stageData: { say, taohat } = {} }: LineRecord) =>
     filled || !(say?.trolleyDrying ?? say?.params?.trolleyDrying) || (taohat?.updatedAt ?? '') > (say.updatedAt ?? '') // crumbed since
@@ -95,7 +95,9 @@ export function tableTrolleys(
         carried: false,
       })),
   )
-  const own = [...held, ...fresh].filter(({ key }) => !removed?.has(key)).sort((a, b) => a.trolleyNo - b.trolleyNo)
+  const own = [...held, ...fresh]
+    .filter(({ key }) => !removed?.has(key))
+    .sort((a, b) => Number(b.carried) - Number(a.carried) || a.trolleyNo - b.trolleyNo)
 
   // What another oven took over waits here no longer: the very trolley, where its number came along, else one with the same
   // load; of each trough those that were taken out here, then the last ones.
