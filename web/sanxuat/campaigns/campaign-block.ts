@@ -11,11 +11,11 @@ import {
   ovenSettings,
   settingAt,
 } from '#sanxuat/campaigns/core/campaign-oven'
+import { type CampaignWindow, campaignWindows, windowDays } from '#sanxuat/campaigns/core/campaign-windows'
 import { DAY_MINUTES, dayNumber, dayOfNumber, timeAfter } from '#sanxuat/core/clock'
 import { campaignLabel, compartmentKey, dryingTrolleys, mainCampaign } from '#sanxuat/lines/core/line-days'
 import { productionShifts } from '#sanxuat/shifts/shift-plans'
 import { capacityOf } from '#sanxuat/drying/drying-block'
-import { dryingWindowsOf, loadDryingWindows } from '#sanxuat/drying/drying-table-shifts'
 import { besideEntries, dayEntries } from '#sanxuat/processing/day-entries'
 import { daySheets } from '#sanxuat/processing/day-sheets'
 import { mes } from '#sanxuat/processing/processing-state'
@@ -89,11 +89,11 @@ export interface StoredTrolley {
 // ---- the oven
 
 /** The shifts of the production day in view; missing until they were read. */
-const plans = new Map<string, readonly ShiftEntry[]>()
+const plans = new Map<string, { shifts: readonly ShiftEntry[]; windows: readonly CampaignWindow[] }>()
 const planKey = (line: string) => `${modules.currentFactory}|${line}|${mes.date}`
 
-export const planOf = (line: string) => plans.get(planKey(line))
-export const windowsOf = (line: string) => dryingWindowsOf(line, mes.date) ?? []
+export const planOf = (line: string) => plans.get(planKey(line))?.shifts
+export const windowsOf = (line: string) => plans.get(planKey(line))?.windows ?? []
 
 /** The night shift works for tomorrow: a time that it typed for today would lie in the evening before. '' while it is day. */
 export function tomorrowAt({ id }: ProcessingLine) {
@@ -105,8 +105,9 @@ export function tomorrowAt({ id }: ProcessingLine) {
 /** Fails when a plan cannot be read. */
 export async function loadPlan(line: string) {
   const [key, day] = [planKey(line), mes.date]
-  const [shifts] = await Promise.all([productionShifts(line, day), loadDryingWindows(line, day)])
-  plans.set(key, shifts)
+  const days = windowDays(day).map(async (one) => [one, await productionShifts(line, one)] as const)
+  const around = new Map(await Promise.all(days))
+  plans.set(key, { shifts: around.get(day)!, windows: campaignWindows(around) })
 }
 
 /**

@@ -5,12 +5,21 @@ import type { ProcessingLine } from '#records/factories'
 import { ovenFigures } from '#sanxuat/core/usual-parameters'
 import { shiftNear } from '#sanxuat/campaigns/core/campaign-clock'
 import { DAY_MINUTES, dayNumber, dayOfNumber } from '#sanxuat/core/clock'
-import { dryingWindowsOf } from '#sanxuat/drying/drying-table-shifts'
 import { entryTable, shiftChip } from '#sanxuat/processing/entry-table'
 import { mes } from '#sanxuat/processing/processing-state'
 import { mayAt } from '#sanxuat/processing/card-items'
 import { minutesOf, showDay, showShortDay } from '#utils/dates'
-import { changeRows, isOfDay, logRows, ovenPlace, ovenTimes, planOf, shownOven, typed } from './campaign-block'
+import {
+  changeRows,
+  isOfDay,
+  logRows,
+  ovenPlace,
+  ovenTimes,
+  planOf,
+  shownOven,
+  typed,
+  windowsOf,
+} from './campaign-block'
 import { tool } from '#sanxuat/processing/table-tool'
 import { addChange, addTemperature, removeRow, useSchedule } from './campaign-steps'
 
@@ -164,9 +173,8 @@ function temperatures({ id, name }: ProcessingLine) {
 
 /** `anchor`: the day beside which another one is named. */
 export function chip(line: string, minute: number | null, anchor: string, kind: 'vào' | 'ra') {
-  const windows = dryingWindowsOf(line, mes.date)
-  if (minute === null || !windows) return nothing // while the plans are read nobody knows the shift
-  const near = shiftNear(windows, minute)
+  if (minute === null || !planOf(line)) return nothing // while the plans are read nobody knows the shift
+  const near = shiftNear(windowsOf(line), minute)
   if (!near) return shiftChip({ code: null, reason: `Giờ ${kind} lò ngoài lịch ca (ngày chưa xếp ca)` })
   const { window, exact } = near
   const day = dayOfNumber(minute / DAY_MINUTES)

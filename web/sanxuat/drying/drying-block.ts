@@ -64,9 +64,6 @@ export interface Row extends TableTrolley {
   from?: { record: string; line: string }
 }
 
-const anchorOf = ({ carried, record }: TableTrolley) =>
-  carried ? record.taodongDate || coagulationDay() : coagulationDay()
-
 export function blockRows(line: string): Row[] {
   const { cross, filled, removed } = draft()
   const records = daySheets()
@@ -113,8 +110,8 @@ export function blockRows(line: string): Row[] {
       ...row,
       minutes: minutes[at]!,
       elsewhere,
-      lockIn: lockedBy(line, anchorOf(row), stored?.timeIn, stored?.dateIn),
-      lockOut: lockedBy(line, coagulationDay(), stored?.timeOut, stored?.dateOut),
+      lockIn: lockedBy(line, stored?.timeIn, stored?.dateIn),
+      lockOut: lockedBy(line, stored?.timeOut, stored?.dateOut),
     }
   })
 }
@@ -144,7 +141,6 @@ export const storedTimes = (trolley: Pick<DryingTrolley, 'timeIn' | 'timeOut'> |
   `${trolley?.timeIn ?? ''}–${trolley?.timeOut ?? ''}`
 
 export const isEmpty = ({ timeIn, timeOut }: Pick<Row, 'timeIn' | 'timeOut'>) => !timeIn.trim() && !timeOut.trim()
-export const anchor = anchorOf
 
 /** Numbers of the line's day; crumbing has also given those that the table does not show yet. */
 export const givenNumbers = (line: string, rows: readonly Pick<Row, 'carried' | 'trolleyNo'>[] = blockRows(line)) => [

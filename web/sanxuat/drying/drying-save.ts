@@ -9,7 +9,7 @@ import { trolleyKey } from '#sanxuat/drying/core/drying-days'
 import { dryingTrolleys, productionDay } from '#sanxuat/lines/core/line-days'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { SxPerm } from '#sanxuat/perm'
-import { shiftName } from '#sanxuat/shifts/shift-plans'
+import { shiftName, shiftOfTime } from '#sanxuat/shifts/shift-plans'
 import { timelineEntry } from '#sanxuat/timeline'
 import { me } from '#utils/me'
 import { stampExits } from './trolley-days'
@@ -18,7 +18,7 @@ import { enteredByBoth, lateSheet, saveReport, whenListed } from '#sanxuat/proce
 import { whenSent } from '#utils/line'
 import { whileThere } from '#utils/offline/outbox'
 import { daySheets, sheetsKept, takeOthers } from '#sanxuat/processing/day-sheets'
-import { coagulationDay } from '#sanxuat/processing/shift-windows'
+import { mes } from '#sanxuat/processing/processing-state'
 import { mineStays } from '#utils/together/both-told'
 import { mergeRows } from '#sanxuat/lines/line-save'
 import { absoluteMinutes, completeTime, fromAbsoluteMinutes, thisMoment } from '#utils/dates'
@@ -26,7 +26,6 @@ import { arrayUnion, db, doc, serverTimestamp, type Transaction } from '#utils/d
 import { notify } from '#utils/notify'
 import { round } from '#utils/numbers'
 import {
-  anchor,
   type Block,
   draft,
   dryingBlocks,
@@ -43,7 +42,6 @@ import {
   typed,
 } from './drying-block'
 import { outOfOrder } from './core/oven-run'
-import { shiftOfTime } from './drying-table-shifts'
 
 export const { troubles, leave, say } = saveReport(typed)
 
@@ -79,8 +77,8 @@ function entryOf(line: string, row: Row): DryingTrolley {
   const [timeIn, timeOut] = [completeTime(row.timeIn), completeTime(row.timeOut)]
   const day = (minute: number | null) => (minute === null ? '' : fromAbsoluteMinutes(minute).day)
   const [dateIn, dateOut] = [timeIn && day(minutes.entry), timeOut && day(minutes.exit)]
-  const shift = (time: string, of: string, minute: number | null) => {
-    const code = time && shiftOfTime({ line, anchor: of, time, minute })?.code
+  const shift = (time: string, minute: number | null) => {
+    const code = time && shiftOfTime(line, time, minute, mes.date)?.code
     return code ? { code, name: shiftName(code), resolved: true } : null
   }
   const entry: DryingTrolley = { ...stored, trolleyNo: stored?.trolleyNo ?? trolleyNo, timeIn, timeOut }
@@ -92,9 +90,8 @@ function entryOf(line: string, row: Row): DryingTrolley {
     raLoCa: stored?.timeOut === timeOut ? stored.raLoCa : '',
     muongNos: load.troughs,
     xhTime: load.filledAt,
-    shiftIn: stored?.timeIn === timeIn && stored.shiftIn ? stored.shiftIn : shift(timeIn, anchor(row), minutes.entry),
-    shiftOut:
-      stored?.timeOut === timeOut && stored.shiftOut ? stored.shiftOut : shift(timeOut, coagulationDay(), minutes.exit),
+    shiftIn: stored?.timeIn === timeIn && stored.shiftIn ? stored.shiftIn : shift(timeIn, minutes.entry),
+    shiftOut: stored?.timeOut === timeOut && stored.shiftOut ? stored.shiftOut : shift(timeOut, minutes.exit),
     exitConfirmed: !!timeOut && stored?.exitConfirmed,
     ...(stored?.entryAbs && { entryAbs: absoluteMinutes(dateIn, timeIn) }),
     ...(stored?.exitAbs && { exitAbs: absoluteMinutes(dateOut, timeOut) }),

@@ -161,7 +161,7 @@ test('a shift enters its trolleys beside others, also those of the day before; e
   autoAll('MN1')
   expect(said.pop()).toContain('KHUNG NHIỆT ĐỘ')
 
-  const locks = () => ['05:30', '07:00', '14:10', ''].map((time) => lockedBy('MN1', '2026-03-08', time))
+  const locks = () => ['05:30', '07:00', '14:10', ''].map((time) => lockedBy('MN1', time))
   expect(locks()).toEqual(['', '', '', ''])
   publish({ currentUser: { id: 'second-shift', role: 'user', department: 'ca2' } as never })
   await loadMyShift()

@@ -11,7 +11,7 @@ import { showTroughs } from '#sanxuat/crumbing/core/filled-trolleys'
 import { OLDER } from '#sanxuat/processing/batch-marks'
 import { entryTable } from '#sanxuat/processing/entry-table'
 import { openSheets, sheetsKept, sheetsProblem, sheetsRead } from '#sanxuat/processing/day-sheets'
-import { coagulationDay, loadPlans, loadWindows, planUnread, rollingLines } from '#sanxuat/processing/shift-windows'
+import { coagulationDay, loadPlans, planUnread, rollingLines } from '#sanxuat/processing/shift-windows'
 import { mes } from '#sanxuat/processing/processing-state'
 import { lists } from '#sanxuat/processing/processing-state'
 import { mayAt } from '#sanxuat/processing/card-items'
@@ -19,7 +19,6 @@ import { saveBar } from '#sanxuat/processing/save-bar'
 import { absoluteMinutes, fromAbsoluteMinutes, showDay, showShortDay, timeNow, today } from '#utils/dates'
 import { lineIsAway, whenSent } from '#utils/line'
 import {
-  anchor,
   type Block,
   crumbedFor,
   draft,
@@ -36,7 +35,7 @@ import {
 } from './drying-block'
 import { lineName, openCrossPicker } from './drying-cross'
 import { saveDrying, troubles } from './drying-save'
-import { loadDryingWindows, loadMyShift, lockText, shiftUnread, timeChip } from './drying-table-shifts'
+import { loadMyShift, lockText, shiftUnread, timeChip } from './drying-table-shifts'
 import { purgeStrays, straysOf } from './drying-strays'
 import {
   addTemperature,
@@ -197,12 +196,10 @@ function trolleyRow(line: string, row: Row, at: number) {
     <td class="d-none d-md-table-cell text-center text-secondary">${load.filledAt || '—'}</td>
     ${time('in', row.lockIn, carried ? `Vào lò ngày ${showShortDay(stored?.dateIn ?? own)}: sửa ở bảng ngày đó` : '')}
     <td class="d-none d-md-table-cell text-center">
-      ${timeChip({ id: id('syCaIn'), line, anchor: anchor(row), time: timeIn, minute: minutes.entry, kind: 'vào' })}
+      ${timeChip({ id: id('syCaIn'), line, time: timeIn, minute: minutes.entry, kind: 'vào' })}
     </td>
     ${time('out', row.lockOut, isShown ? `Ra lò ngày ${showShortDay(exitDay)}: sửa ở bảng ngày đó` : '')}
-    <td class="text-center">
-      ${timeChip({ id: id('syCa'), line, anchor: coagulationDay(), time: timeOut, minute: minutes.exit, kind: 'ra' })}
-    </td>
+    <td class="text-center">${timeChip({ id: id('syCa'), line, time: timeOut, minute: minutes.exit, kind: 'ra' })}</td>
     <td class="text-center">
       ${
         carried || readonly
@@ -360,20 +357,9 @@ export function view() {
   </div>`
 }
 
-/** The shifts of the day, and those behind trolleys of earlier days. */
-async function loadShifts() {
-  const days = new Map(rollingLines().map(({ id }) => [id, new Set([coagulationDay()])]))
-  for (const { line, rows } of dryingBlocks()) for (const row of rows) days.get(line.id)!.add(anchor(row))
-  const wanted = [...days].flatMap(([line, anchors]) => [...anchors].map((day) => [line, day] as const))
-  const read = wanted.flatMap(([line, day]) => [loadWindows(line, day), loadDryingWindows(line, day)])
-  const failed = (await Promise.allSettled(read)).find(({ status }) => status === 'rejected')
-  if (failed) console.warn('[drying shifts]', (failed as PromiseRejectedResult).reason)
-}
-
 /** Reads the sheets, the shift plans and the person's own shift; the table can be seen meanwhile. */
 export async function open() {
   if (!coagulationDay()) return
   await Promise.all([openSheets(), loadPlans(), loadMyShift()])
-  await loadShifts()
   redraw()
 }

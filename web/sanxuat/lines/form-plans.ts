@@ -3,8 +3,7 @@ import { type LineSchedules, type ShiftEntry, shiftScheduleId } from '#records/s
 import { runDay } from '#sanxuat/lines/core/line-days'
 import { text } from '#sanxuat/processing/form-state'
 import { usableShifts } from '#sanxuat/shifts/core/shift-plan'
-import { shiftAt } from '#sanxuat/shifts/core/shifts'
-import { groupIds, runningShift, shiftPlan, shiftsNow } from '#sanxuat/shifts/shift-plans'
+import { groupIds, shiftOfTime, shiftPlan, shiftsNow } from '#sanxuat/shifts/shift-plans'
 import { SanxuatStages } from '#sanxuat/stages'
 import { absoluteMinutes, addDays } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
@@ -66,23 +65,26 @@ function lineOf(oven: string) {
   )
 }
 
+function runHere() {
+  const [date, taodongDate, shiftStartDate] = ['ProductionDate', 'TaodongDate', 'ShiftStartDate'].map((name) =>
+    text(`lineRecord${name}`),
+  )
+  return runDay({ date, taodongDate, shiftStartDate })
+}
+
 /**
  * The shifts of the oven's run in the form; null while they are not known. The plan of its day may also have the first one of
  * the next run.
  */
 export function getScheduleForOven(oven: string): ShiftEntry[] | null {
-  const [date, taodongDate, shiftStartDate] = ['ProductionDate', 'TaodongDate', 'ShiftStartDate'].map((name) =>
-    text(`lineRecord${name}`),
-  )
-  const day = runDay({ date, taodongDate, shiftStartDate })
+  const day = runHere()
   const before = addDays(day, -1)
   const shifts = shiftsNow(lineOf(oven), day)
   return shifts?.filter(({ coagDate = before, prodDate = day }) => coagDate === before && prodDate === day) ?? null
 }
 
-/** The shift in which a time of the form lies. A day without a plan goes on as that of the run. */
 export const shiftInForm = (oven: string, time: string, day: string) =>
-  runningShift(lineOf(oven), absoluteMinutes(day, time)) ?? shiftAt(time, getScheduleForOven(oven))
+  shiftOfTime(lineOf(oven), time, absoluteMinutes(day, time), runHere())
 
 const names = { _ensureScheduleLoadedForDate, _loadNextDaySchedule: loadNextDay, getScheduleForOven }
 publish(names)

@@ -43,7 +43,7 @@ import {
   withRows,
 } from './core/shift-plan'
 import { momentOf, planDays } from './core/moments'
-import { isPlanned, shiftsOfGroup } from './core/shifts'
+import { isPlanned, shiftAt, shiftsOfGroup } from './core/shifts'
 import { SanxuatStages } from '#sanxuat/stages'
 import { onChanged } from '#utils/news'
 
@@ -197,10 +197,19 @@ export function shiftsNow(line: string, day: string): readonly ShiftEntry[] | un
   }
   return undefined
 }
-/** The shift that a line works at an absolute minute, as far as its plans are known. */
-export function runningShift(line: string, absolute: number | null): ShiftEntry | undefined {
-  if (absolute === null) return undefined
-  return momentOf(absolute, new Map(planDays(absolute).map((day) => [day, shiftsNow(line, day) ?? []])))?.shift
+/**
+ * The shift of a typed time, as far as the plans are known. `absolute`: its moment; without it, or where nobody has planned
+ * that day yet, the time goes by the clock in the plan of `day`.
+ */
+export function shiftOfTime(
+  line: string,
+  time: string,
+  absolute: number | null,
+  day: string,
+): Pick<ShiftEntry, 'code' | 'name' | 'crew'> | null {
+  const days = absolute === null ? [] : planDays(absolute)
+  const plans = new Map(days.map((one) => [one, shiftsNow(line, one) ?? []]))
+  return momentOf(absolute ?? 0, plans)?.shift ?? shiftAt(time, shiftsNow(line, day))
 }
 /** The shifts of a production day of the coagulum factory, in the same way. */
 export function productionShiftsNow(line: string, day: string): readonly ShiftEntry[] | undefined {

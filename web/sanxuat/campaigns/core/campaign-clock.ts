@@ -3,12 +3,12 @@
 import type { ShiftEntry } from '#records/shift-schedules'
 import { minutesOf, showMinutes } from '#utils/dates'
 import { DAY_MINUTES, dayNumber } from '#sanxuat/core/clock'
-import type { DryingWindow } from '#sanxuat/drying/core/drying-windows'
+import type { CampaignWindow } from './campaign-windows'
 
-type Windows = readonly DryingWindow[]
+type Windows = readonly CampaignWindow[]
 
 const dayOfMinute = (minute: number) => Math.floor(minute / DAY_MINUTES)
-const dayOfWindow = ({ endAbs }: DryingWindow) => dayOfMinute(endAbs - 1)
+const dayOfWindow = ({ endAbs }: CampaignWindow) => dayOfMinute(endAbs - 1)
 
 /** When the first shift of a production day begins; null without one. */
 const firstMinute = (windows: Windows, day: number): number | null =>
@@ -28,7 +28,7 @@ export function productionDayAt(windows: Windows, minute: number): number {
 }
 
 export interface NearShift {
-  window: DryingWindow
+  window: CampaignWindow
   /** False: the oven was warming up or cooling down beside the shift. */
   exact: boolean
 }
@@ -36,7 +36,7 @@ export interface NearShift {
 /** The shift of a moment, else the nearest one of its calendar day; undefined for a day without shifts. */
 export function shiftNear(windows: Windows, minute: number): NearShift | undefined {
   const day = dayOfMinute(minute)
-  let near: DryingWindow | undefined
+  let near: CampaignWindow | undefined
   let least = Infinity
   for (const window of windows) {
     const { startAbs, endAbs } = window

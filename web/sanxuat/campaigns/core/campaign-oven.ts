@@ -4,7 +4,7 @@ import type { DryingTrolley, OvenChange } from '#records/line-records'
 import { absoluteMinutes } from '#utils/dates'
 import { productionDayAt, typedMinute } from './campaign-clock'
 import { dayNumber, secondsOf } from '#sanxuat/core/clock'
-import type { DryingWindow } from '#sanxuat/drying/core/drying-windows'
+import type { CampaignWindow } from './campaign-windows'
 
 const DAY_SECONDS = 86_400
 
@@ -80,7 +80,7 @@ const nearest = (minute: number, seconds: number) =>
 
 /** Null without a time. */
 export function entrySecond(
-  windows: readonly DryingWindow[],
+  windows: readonly CampaignWindow[],
   date: string,
   timeIn: string | undefined,
   stored?: Pick<DryingTrolley, 'timeIn' | 'entryAbs'>,
@@ -128,7 +128,7 @@ export interface CampaignTimes {
 }
 
 export interface OvenRequest {
-  windows: readonly DryingWindow[]
+  windows: readonly CampaignWindow[]
   /** The production day that is worked on: what left before it stays as it is. */
   day: string
   settings: readonly OvenSetting[]

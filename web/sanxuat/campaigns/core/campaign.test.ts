@@ -4,14 +4,14 @@ import { absoluteMinutes, fromAbsoluteMinutes } from '#utils/dates'
 import { ovenDayOf, productionDayAt, shiftNear, typedMinute } from './campaign-clock'
 import { type CampaignTrolley, campaignTimes, ovenSettings, settingAt } from './campaign-oven'
 import { dayNumber } from '#sanxuat/core/clock'
-import { dryingWindows } from '#sanxuat/drying/core/drying-windows'
+import { campaignWindows } from './campaign-windows'
 
 const shifts = (day: string) => [
   { code: 'SX-3', name: 'Ca 3', startTime: '22:00', endTime: '06:00', prodDate: day },
   { code: 'SX-1', name: 'Ca 1', startTime: '06:00', endTime: '14:00', prodDate: day },
 ]
 const days = ['2026-03-09', '2026-03-10', '2026-03-11']
-const windows = dryingWindows('2026-03-10', new Map(days.map((day) => [day, shifts(day)])), { coagulum: true })
+const windows = campaignWindows(new Map(days.map((day) => [day, shifts(day)])))
 const at = (day: string, time: string) => absoluteMinutes(`2026-03-${day}`, time)!
 const shown = (minute: number | null) => {
   if (minute === null) return '—'

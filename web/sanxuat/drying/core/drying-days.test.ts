@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import type { DryingTrolley, LineRecord } from '#records/line-records'
-import type { ShiftEntry } from '#records/shift-schedules'
 import { absoluteMinutes, fromAbsoluteMinutes } from '#utils/dates'
 import {
   carriedExits,
@@ -12,7 +11,6 @@ import {
   tableTrolleys,
   trolleyMinutes,
 } from './drying-days'
-import { dryingWindows, shiftOfClock } from './drying-windows'
 
 const sheet = (
   id: string,
@@ -189,27 +187,6 @@ test('entries follow at the interval from the last one that is known; a full ove
   expect([...missingEntries(rows, 4.5, '06:40').values()]).toEqual(['06:40', '06:45', '07:05', '07:20'])
   expect(carriedExits(3, 24, 10, 400)).toEqual([610, 620, 630])
   expect(carriedExits(3, 3, 10, 400)).toEqual([400, 410, 420])
-})
-
-test('a time belongs to the shift that covers it, first to one with a crew', () => {
-  const night: ShiftEntry = { code: 'SX-3', name: 'Ca 3', startTime: '22:00', endTime: '06:00', coagDate: '2026-03-08' }
-  const day: ShiftEntry = { code: 'SX-1', name: 'Ca 1', startTime: '06:00', endTime: '14:00' }
-  const plans = new Map([
-    ['2026-03-07', [day, { ...night, coagDate: '2026-03-06', code: 'other' }]],
-    ['2026-03-09', [night, { ...day, crew: 'Kíp A' }]],
-  ])
-  const windows = dryingWindows('2026-03-08', plans)
-  expect(['23:30', '05:00', '06:00', '14:00'].map((time) => shiftOfClock(windows, time)?.code)).toEqual([
-    'SX-3',
-    'SX-3',
-    'SX-1',
-    undefined,
-  ])
-  expect(shiftOfClock(windows, '07:00')?.crew).toBe('Kíp A')
-  const [campaign] = dryingWindows('', new Map([['2026-03-09', [{ ...night, startTime: '18:00' }]]]), {
-    coagulum: true,
-  })
-  expect(fromAbsoluteMinutes(campaign!.startAbs)).toEqual({ day: '2026-03-08', time: '18:00' })
 })
 
 test('trolleys of another day are found, and a batch is divided between its two days', () => {
