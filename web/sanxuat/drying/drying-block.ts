@@ -249,20 +249,21 @@ export interface Block {
 
 /**
  * All lines. Their ovens go off together, after the last trolley of all: a line whose shutdown is not entered, or lies
- * before that, shows this time.
+ * before that, shows this time, unless it was lit later.
  */
 export function dryingBlocks(): Block[] {
-  const blocks = rollingLines().map((line) => ({ line, rows: blockRows(line.id), stored: storedOven(line.id) }))
+  const blocks = rollingLines().map((line) => {
+    const [rows, stored] = [blockRows(line.id), storedOven(line.id)]
+    return { line, rows, stored, lit: litAt(rows, ovenTyped(line.id, stored).ovenStartTime) }
+  })
   let last = { minute: -1, time: '' }
-  for (const { line, rows, stored } of blocks) {
-    const lit = litAt(rows, ovenTyped(line.id, stored).ovenStartTime)
+  for (const { rows, lit } of blocks)
     for (const { timeOut, elsewhere, carried, minutes } of rows)
       if (!(elsewhere && carried) && minutes.exit !== null && minutes.exit >= lit && minutes.exit > last.minute)
         last = { minute: minutes.exit, time: timeOut }
-  }
-  return blocks.map(({ line, rows, stored }): Block => {
-    const { ovenShutdownTime: entered, ovenStartTime } = stored
-    const follows = !!last.time && (!entered || isBefore(entered, last.minute, litAt(rows, ovenStartTime)))
+  return blocks.map(({ line, rows, stored, lit }): Block => {
+    const { ovenShutdownTime: entered } = stored
+    const follows = last.minute >= lit && !!last.time && (!entered || isBefore(entered, last.minute, lit))
     const shown = follows ? { ...stored, ovenShutdownTime: last.time } : stored
     const oven = ovenTyped(line.id, shown)
     // A shutdown that only followed the last trolley keeps nobody inside.

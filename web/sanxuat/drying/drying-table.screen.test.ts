@@ -168,11 +168,7 @@ test('a shift enters its trolleys beside others, also those of the day before; e
   expect(locks()).toEqual(['SX-3', 'SX-1', '', ''])
 })
 
-/** The table of a day with one trolley. */
-async function openWithOneTrolley() {
-  const { documents } = await withBackend({
-    'productionLineRecords/own': sheet('2026-03-08', '2026-03-09', { 1: 1 }, [{ trolleyNo: 1, muongNos: [1] }]),
-  })
+async function openTable() {
   publish({ currentFactory: 'A1', currentUser: { id: 'tester', role: 'admin' } as never })
   Object.assign(mes, { date: '2026-03-09', stage: 'say', workspace: 'muNuoc' })
   for (const list of Object.values(lists)) list?.stop()
@@ -181,8 +177,34 @@ async function openWithOneTrolley() {
   await open()
   await vi.waitFor(() => expect(sheetsRead()).toBe(true))
   show('sayTabRec', view)
+}
+
+/** The table of a day with one trolley. */
+async function openWithOneTrolley() {
+  const { documents } = await withBackend({
+    'productionLineRecords/own': sheet('2026-03-08', '2026-03-09', { 1: 1 }, [{ trolleyNo: 1, muongNos: [1] }]),
+  })
+  await openTable()
   return documents
 }
+
+test('an oven goes off with the last trolley of all lines, but not one that was lit after it', async () => {
+  const first = [{ trolleyNo: 1, timeIn: '08:10', dateIn: '2026-03-09', timeOut: '12:33', dateOut: '2026-03-09' }]
+  const { documents } = await withBackend({
+    ...plan('2026-03-09', '2026-03-08'),
+    'productionLineRecords/first': sheet('2026-03-08', '2026-03-09', { 1: 1 }, first),
+    'productionLineRecords/second': { ...sheet('2026-03-08', '2026-03-09', { 1: 2 }), productionLine: 'MN2' },
+  })
+  await openTable()
+  const shutdowns = () => ['MN1', 'MN2'].map((line) => field(`syShut_${line}`).value)
+  expect(shutdowns()).toEqual(['12:33', '12:33'])
+  type('syStart_MN2', '1400')
+  type('syIn_MN2_0', '1450')
+  expect(shutdowns()).toEqual(['12:33', ''])
+  await saveDrying()
+  const oven = documents.get<LineRecord>('productionLineRecords/second')!.stageData!.say!
+  expect([oven.ovenStartTime, oven.ovenShutdownTime || '']).toEqual(['14:00', ''])
+})
 
 test('the only trolley of a day is taken out, saved, and filled in again from crumbing', async () => {
   const documents = await openWithOneTrolley()
