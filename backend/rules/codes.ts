@@ -24,3 +24,7 @@ export function withCode<Name extends string>(
 /** Does this write give the record another code than it had? */
 export const isRenamed = ({ doc, next }: Ask, field: string) =>
   !!codeKey(next?.[field]) && codeKey(next![field]) !== codeKey(doc?.[field])
+
+/** The other records that have the code which this write gives anew. */
+export const twins = <Name extends string>(ask: Ask, collection: Name, field: string, few = false) =>
+  isRenamed(ask, field) ? withCode(ask, collection, field, ask.next![field], few) : []

@@ -10,7 +10,7 @@ import { mayEditCatalogs } from '#sanluong/core/rights'
 import { carbonFiles } from '#backend/nortanegreen/rules/carbon'
 import { attendancePhotos } from '#backend/diemdanh/rules/checkins'
 import { revisionFiles } from '#backend/kiemsoatvanban/rules/document-control'
-import { mayReadEnvironment } from '#backend/moitruong/rules/environment'
+import { usesEnvironment } from '#backend/moitruong/rules/environment'
 import { inCharge } from '#backend/sanluong/rules/garden'
 import { isoFiles, standardFiles } from '#backend/iso/rules/iso-files'
 import { registerFiles } from '#backend/chatluong/rules/lab-registers'
@@ -66,7 +66,7 @@ export const fileRules = gated<FileAsk, FileRule>({
     write: (ask) => (isOwn(ask) || isAdmin(ask)) && (!ask.next || /^image\/(?!svg)/.test(ask.next.type)),
     limit: MB, // pages send 256 pixels
   },
-  [SNAPSHOTS]: { read: mayReadEnvironment, write: () => false },
+  [SNAPSHOTS]: { read: usesEnvironment, write: () => false },
   eudrTollDocs: {
     read: colleagues,
     outsiders: { read: (ask) => !!ask.rest[0] && ask.rest[0] === partnerOf(ask) },

@@ -6,7 +6,7 @@ import { LAB_EQUIPMENT } from '#records/laboratory'
 import { CALIBRATION_ITEMS, CALIBRATION_LIST } from '#records/laboratory-calibration'
 import { DEVICE_RECORDS, DEVICES, EQUIPMENT_RECORDS } from '#records/laboratory-devices'
 import { signsNow } from '#backend/rules/authors'
-import { isRenamed, withCode } from '#backend/rules/codes'
+import { twins } from '#backend/rules/codes'
 import type { Ask, Rules } from '#backend/rules/index'
 import { insist } from '#backend/rules/refusal'
 import { type NumberBook, runsOn } from '#backend/rules/running-numbers'
@@ -14,11 +14,7 @@ import { intoTrash, record, worksInLab } from './laboratory'
 
 /** Sheets and the yearly list name a device by its code. */
 const hasOwnCode = (ask: Ask) =>
-  !isRenamed(ask, 'code') ||
-  insist(
-    !withCode(ask, LAB_EQUIPMENT, 'code', ask.next!.code, true).length,
-    `Mã ${String(ask.next!.code)} đã có thiết bị khác.`,
-  )
+  insist(!twins(ask, LAB_EQUIPMENT, 'code', true).length, `Mã ${String(ask.next?.code)} đã có thiết bị khác.`)
 
 /** Who draws a version up, and who approves it, stands there by his own hand. */
 const signsVersion = (ask: Ask) =>

@@ -117,7 +117,7 @@ export const rules: Rules = {
 }
 
 /** The factories see the laboratory's page; who has a task there keeps its papers. */
-const mayStore = (ask: FileAsk) => ask.may('open.chatluong') && (isAdmin(ask) || ask.may('laboratory.work'))
+const mayStore = (ask: FileAsk) => ask.may('open.chatluong') && ask.may('laboratory.work')
 
 /** As pages take them, and a little more. */
 const LARGEST_FILE = 26 * 1024 ** 2

@@ -37,7 +37,7 @@ export const rules: Rules = {
     // What stood in a record that was deleted, assessments of colleagues too: the factories see the page, and not these.
     closed: {
       fields: ['metadata', 'snapshot'],
-      to: (ask) => isAdmin(ask) || ask.may('laboratory.work') || (() => false),
+      to: (ask) => ask.may('laboratory.work') || (() => false),
     },
   },
   // People are shown the newest.

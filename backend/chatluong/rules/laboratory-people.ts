@@ -15,13 +15,13 @@ import {
 } from '#records/laboratory-people'
 import { isCaller } from '#backend/rules/authors'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
-import { isAdmin, isOwn } from '#backend/rules/people'
+import { isOwn } from '#backend/rules/people'
 import { insist } from '#backend/rules/refusal'
 import { inLab, onlyTicks, signable, worksInLab } from './laboratory'
 
 /** Where colleagues come from, and what they were punished for, the factories do not read, though they see the page. */
 const kept = (write: (ask: Ask) => boolean): Rule => ({
-  read: (ask) => inLab(ask) && (isAdmin(ask) || ask.may('laboratory.work') || isOwn(ask)),
+  read: (ask) => inLab(ask) && (ask.may('laboratory.work') || isOwn(ask)),
   write: (ask) => worksInLab(ask) && (onlyTicks(ask) || write(ask)),
 })
 

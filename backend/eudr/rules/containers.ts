@@ -6,7 +6,7 @@ import { type Container, CONTAINER_HELD, CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS } from '#records/finished-lots'
 import { today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
-import { isRenamed, withCode } from '#backend/rules/codes'
+import { twins } from '#backend/rules/codes'
 import type { Ask, Rules } from '#backend/rules/index'
 import { changed } from '#backend/rules/people'
 import { holdsAll, insist } from '#backend/rules/refusal'
@@ -62,9 +62,7 @@ function passedItsTests(ask: Ask<Container>) {
 /** A partner's may be called like one of the company's. */
 function hasOwnCode(ask: Ask<Container>) {
   const { next } = ask
-  const isTaken =
-    isRenamed(ask, 'containerCode') &&
-    withCode(ask, CONTAINERS, 'containerCode', next?.containerCode).some((one) => ownerOf(one) === ownerOf(next))
+  const isTaken = twins(ask, CONTAINERS, 'containerCode').some((one) => ownerOf(one) === ownerOf(next))
   return insist(!isTaken, `Đã có container ${String(next?.containerCode)}.`)
 }
 

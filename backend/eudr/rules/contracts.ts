@@ -2,7 +2,7 @@
 import { hasLeft, instructionSettled, orderSettled } from '#eudr/settled'
 import { CONTAINERS } from '#records/containers'
 import { INSTRUCTION_HELD, INSTRUCTIONS, ORDER_HELD, ORDERS } from '#records/orders'
-import { isRenamed, withCode } from '#backend/rules/codes'
+import { twins } from '#backend/rules/codes'
 import type { Ask, Rules } from '#backend/rules/index'
 import { changed } from '#backend/rules/people'
 import { holdsAll, insist } from '#backend/rules/refusal'
@@ -20,12 +20,8 @@ const leavesGardens = (by: 'orderId' | 'diId') => (ask: Ask) => {
 
 /** A partner may number its contracts as the company does. */
 function hasOwnNumber(ask: Ask) {
-  const { next } = ask
-  const twin = isRenamed(ask, 'orderCode')
-    ? withCode(ask, ORDERS, 'orderCode', next?.orderCode, true).find(
-        (one) => (one.tollPartnerId || '') === (next?.tollPartnerId || ''),
-      )
-    : undefined
+  const ownerOf = (one: Ask['next']) => one?.tollPartnerId || ''
+  const twin = twins(ask, ORDERS, 'orderCode', true).find((one) => ownerOf(one) === ownerOf(ask.next))
   return insist(!twin, `Đã có hợp đồng ${String(twin?.orderCode)}.`)
 }
 

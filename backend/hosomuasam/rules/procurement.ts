@@ -157,6 +157,6 @@ const isHeld = ({ rest, get }: FileAsk) => {
 }
 
 /** Word files that take the place of our own templates. */
-const templates: FileRule = { read: usesPage, write: (ask) => usesPage(ask) && isAdmin(ask) }
+const templates: FileRule = { read: usesPage, write: isAdmin }
 
 export const procurementFiles = { hsms: filesIn(C_GOI), hsmsbk: filesIn(C_BK), hsmskhuon: templates }

@@ -13,14 +13,14 @@ import {
 import type { Backend } from '#backend/services'
 import { oneByOne } from '#backend/threads/index'
 import { spendTime } from '#backend/turns'
-import { mayReadEnvironment, mayWorkOnEnvironment } from '#backend/moitruong/rules/environment'
+import { usesEnvironment } from '#backend/moitruong/rules/environment'
 import { type LiveLink, SNAPSHOTS, type StationCamera } from '#records/environment'
 import { addDays, today } from '#utils/dates'
 import { documentId } from '#utils/text'
 import { everybody, FunctionError, only, plain } from '#backend/functions/registry'
 
-const readers = only(mayReadEnvironment, 'Bạn chưa được mở ứng dụng Môi trường.')
-const workers = only(mayWorkOnEnvironment, 'Bạn không có quyền đồng bộ số liệu quan trắc.')
+const readers = only(usesEnvironment, 'Bạn chưa được mở ứng dụng Môi trường.')
+const workers = only(usesEnvironment, 'Bạn không có quyền đồng bộ số liệu quan trắc.')
 const MOST_DAYS = 60
 /** Days for which a picture counts as the latest. */
 const RECENT = 2

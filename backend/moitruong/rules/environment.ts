@@ -12,10 +12,9 @@ import {
   STATION_STATES,
 } from '#records/environment'
 import type { Ask, Rules } from '#backend/rules/index'
-import { type Asker, changed, isAdmin, isJustNow, mayWrite, staff } from '#backend/rules/people'
+import { type Asker, changed, isAdmin, isJustNow, staff } from '#backend/rules/people'
 
-export const mayReadEnvironment = (ask: Asker) => ask.may('open.moitruong') || isAdmin(ask)
-export const mayWorkOnEnvironment = (ask: Asker) => mayWrite(ask) && mayReadEnvironment(ask)
+export const usesEnvironment = ({ may }: Asker) => may('open.moitruong')
 
 function isOwnName(ask: Ask, name: unknown) {
   const person = staff(ask)!
@@ -46,10 +45,10 @@ function addsEntry(ask: Ask) {
 const nobody = () => false
 
 export const rules: Rules = {
-  [READINGS]: { read: mayReadEnvironment, write: nobody },
-  [ENV_ALERTS]: { read: mayReadEnvironment, write: (ask) => mayWorkOnEnvironment(ask) && dealsWith(ask) },
+  [READINGS]: { read: usesEnvironment, write: nobody },
+  [ENV_ALERTS]: { read: usesEnvironment, write: (ask) => usesEnvironment(ask) && dealsWith(ask) },
   [ENV_CONFIG]: {
-    read: mayReadEnvironment,
+    read: usesEnvironment,
     write: (ask) =>
       isAdmin(ask) &&
       !!ask.next &&

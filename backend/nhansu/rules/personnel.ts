@@ -15,7 +15,7 @@ import {
   roleOf,
 } from '#records/personnel'
 import { PERMISSION_LOG, PERMISSION_REQUESTS, type RightsChange, USER_ROLES } from '#records/rights'
-import { isRenamed, withCode } from '#backend/rules/codes'
+import { twins } from '#backend/rules/codes'
 import { isDriver } from '#backend/danduong/rules/drivers'
 import { isFactoryAdmin } from '#backend/sanxuat/rules/factory-rights'
 import { VISITS } from '#records/sessions'
@@ -171,13 +171,11 @@ function hasNoneBelow(ask: Ask, ...places: [collection: string, field: string][]
 
 /** Purchases take a department's signers by its code. Shifts of two factories share theirs. */
 function hasOwnCode(ask: Ask) {
-  const next = ask.next as Department | null
-  if (!next || !isRenamed(ask, 'code')) return true
   const place = ({ factory, parentId }: Department) => `${factory || ''}/${parentId || ''}`
-  const twin = (withCode(ask, DEPARTMENTS, 'code', next.code, true) as (Department & { id?: unknown })[]).find(
-    (one) => one.id !== ask.id && place(one) === place(next),
+  const twin = (twins(ask, DEPARTMENTS, 'code', true) as (Department & { id?: unknown })[]).find(
+    (one) => one.id !== ask.id && place(one) === place(ask.next!),
   )
-  return insist(!twin, `Mã ${next.code} đã là của ${twin?.name || twin?.tenDonVi || 'phòng ban khác'}.`)
+  return insist(!twin, `Mã ${twin?.code} đã là của ${twin?.name || twin?.tenDonVi || 'phòng ban khác'}.`)
 }
 
 const catalog = { read: colleagues, write: isAdmin }

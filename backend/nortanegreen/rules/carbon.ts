@@ -17,7 +17,7 @@ import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 import { ALL, type May } from '#utils/account/rights'
 import { codeKey } from '#utils/text'
-import { isRenamed, withCode } from '#backend/rules/codes'
+import { twins } from '#backend/rules/codes'
 import type { Ask, Rules } from '#backend/rules/index'
 import { type Asker, changed, staff } from '#backend/rules/people'
 import { holdsAll, insist } from '#backend/rules/refusal'
@@ -60,11 +60,7 @@ const edits = (ask: Ask) =>
 /** Two products under one code share one figure, also when two people add them at the same time. */
 const product = (ask: Ask) =>
   edits(ask) &&
-  insist(
-    !isRenamed(ask, 'ma') ||
-      !withCode(ask, `${CARBON_PERIODS}/${ask.above.period}/san_pham`, 'ma', ask.next!.ma, true).length,
-    'Mã này đã có sản phẩm khác',
-  )
+  insist(!twins(ask, `${CARBON_PERIODS}/${ask.above.period}/san_pham`, 'ma', true).length, 'Mã này đã có sản phẩm khác')
 
 /** A record points at a file of its own period, and names who attached it. */
 const attachment = (ask: Ask) => {

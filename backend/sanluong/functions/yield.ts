@@ -4,7 +4,6 @@ import { corrected, importHarvest } from '#backend/sanluong/jobs/harvest'
 import { rebuildYield } from '#backend/sanluong/jobs/yield'
 import { harvestByDay, lotYield, returnedLatex } from '#backend/sanluong/jobs/yield-reckoning'
 import { mayInFactory } from '#backend/sanxuat/rules/factory-rights'
-import { isAdmin } from '#backend/rules/people'
 import { type FactoryCode, factories } from '#records/factories'
 import { addDays, isDay, lastDay, showDay } from '#utils/dates'
 import { adminsOnly, asker, callable, FunctionError, only, plain, staffOnly, text } from '#backend/functions/registry'
@@ -62,7 +61,7 @@ callable('syncWexHarvestData', importersOnly, async (call) => {
   const range = { ...period(ngay1, ngay2), area, clear: clearExisting === true }
   const ask = asker(call)
   // What the weighbridge has forgotten by then would go out of the pay of former months.
-  if (range.clear && range.from < corrected() && !(isAdmin(ask) || ask.may('garden.manage')))
+  if (range.clear && range.from < corrected() && !ask.may('garden.manage'))
     throw new FunctionError(
       'PERMISSION_DENIED',
       `Phiếu trước ngày ${showDay(corrected())} đã vào lương: nhờ người quản lý vườn cây xóa phiếu không còn trên WEX.`,

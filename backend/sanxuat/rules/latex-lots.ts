@@ -19,7 +19,7 @@ import { openLot } from '#sanxuat/lytam/core/stock'
 import { exportFault, lotIdOf, resultHeld, statusFault, takenBy, takesKind } from '#sanxuat/lytam/lot-rules'
 import { tenLoai } from '#sanxuat/lytam/specification'
 import { today } from '#utils/dates'
-import { isRenamed, withCode } from '#backend/rules/codes'
+import { twins } from '#backend/rules/codes'
 import type { Ask, Rules } from '#backend/rules/index'
 import { changed, colleagues } from '#backend/rules/people'
 import { holdsAll, insist } from '#backend/rules/refusal'
@@ -132,10 +132,7 @@ function mayGetStatus(ask: Ask<StorageLot>) {
 
 function hasOwnCode(ask: Ask<StorageLot>) {
   const { doc: was, next: is } = ask
-  const isTaken =
-    was &&
-    isRenamed(ask, 'code') &&
-    withCode(ask, STORAGE_LOTS, 'code', is!.code, true).some(({ nam }) => nam === is!.nam)
+  const isTaken = was && twins(ask, STORAGE_LOTS, 'code', true).some(({ nam }) => nam === is!.nam)
   return insist(!isTaken, `Mã lô ${is?.code} đã dùng trong năm`)
 }
 

@@ -7,7 +7,7 @@ import { latexSettled } from '#chatluong/samples/core/settled'
 import { filedAs, latexTests } from '#chatluong/sheets/core/latex'
 import { hasValue } from '#chatluong/terms/core/indicators'
 import { tenLoai } from '#sanxuat/lytam/specification'
-import { isRenamed, withCode } from '#backend/rules/codes'
+import { twins } from '#backend/rules/codes'
 import type { Ask, Rules } from '#backend/rules/index'
 import { holdsAll, insist } from '#backend/rules/refusal'
 import { type NumberBook, runsOn } from '#backend/rules/running-numbers'
@@ -78,10 +78,7 @@ const keepsSample = holdsAll<Ask<LatexSample>>({
   'whoever works in the laboratory writes it; the factory sends those of its lots': (ask) =>
     worksInLab(ask) || comesFromFactory(ask),
   'no other sample has its number': (ask) =>
-    insist(
-      !isRenamed(ask, 'batchPKN') || !withCode(ask, LATEX_SAMPLES, 'batchPKN', ask.next!.batchPKN).length,
-      `Số P.KN ${ask.next?.batchPKN} đã có mẫu khác.`,
-    ),
+    insist(!twins(ask, LATEX_SAMPLES, 'batchPKN').length, `Số P.KN ${ask.next?.batchPKN} đã có mẫu khác.`),
   'it names a tank as the factory does': namesItsTank,
   'its results go with it': takesItsResults,
   'one that has failed stays': keepsFailed,

@@ -2,7 +2,7 @@
 import { EXPORT_SLIPS, type ExportSlip, FAC, type LotExport } from '#records/latex-workbook'
 import { SLIP_HELD } from '#records/latex-workbook-held'
 import { sum } from '#utils/numbers'
-import { isRenamed, withCode } from '#backend/rules/codes'
+import { twins } from '#backend/rules/codes'
 import type { Ask, Rules } from '#backend/rules/index'
 import { colleagues } from '#backend/rules/people'
 import { holdsAll, insist } from '#backend/rules/refusal'
@@ -33,10 +33,7 @@ function fitsItsLots({ id, doc: was, next: is, after }: Ask<ExportSlip>) {
 const keepsSlip = holdsAll<Ask<ExportSlip>>({
   'whoever keeps the slips writes it': (ask) => may(ask, !ask.next ? 'delete' : ask.doc ? 'edit' : 'create', 'xuat'),
   'two people who write a slip at once are proposed the same number: one of them gets it': (ask) =>
-    insist(
-      !isRenamed(ask, 'so') || !withCode(ask, EXPORT_SLIPS, 'so', ask.next!.so).length,
-      `Số phiếu ${ask.next?.so} đã tồn tại`,
-    ),
+    insist(!twins(ask, EXPORT_SLIPS, 'so').length, `Số phiếu ${ask.next?.so} đã tồn tại`),
   'everybody writes in his own name': (ask) =>
     insist(
       !ask.next || (ask.next.factory === FAC && isOwnName(ask, ask.next.suaBoi)),

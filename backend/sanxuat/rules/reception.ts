@@ -17,7 +17,7 @@ import type { TabKey } from '#sanxuat/core/rights'
 import { readingFault } from '#sanxuat/quality/core/quality-readings'
 import { holderOf, kindOf } from '#sanxuat/reception/core/scrap-storage'
 import { signs } from '#backend/rules/authors'
-import { isRenamed, withCode } from '#backend/rules/codes'
+import { twins } from '#backend/rules/codes'
 import { isPlaced, isStamped, mayInFactory, mayOnTabs } from './factory-rights'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { changed, colleagues } from '#backend/rules/people'
@@ -58,7 +58,7 @@ function isPossible({ doc, next }: Ask) {
 
 /** Delivery notes name a garden by its code. */
 function isOnlyGarden(ask: Ask) {
-  const [twin] = isRenamed(ask, 'code') ? withCode(ask, SUPPLIER_GARDENS, 'code', ask.next!.code, true) : []
+  const [twin] = twins(ask, SUPPLIER_GARDENS, 'code', true)
   return insist(!twin, `Đã có vườn ${String(twin?.code)}: mở vườn đó để sửa.`)
 }
 

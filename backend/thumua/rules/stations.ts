@@ -10,7 +10,7 @@ import {
   STATION_LOG,
 } from '#records/stations'
 import type { Ask, Judges, Rule, Rules } from '#backend/rules/index'
-import { colleagues, isPurchaseStation, isWeighingStation, mayWrite, staff } from '#backend/rules/people'
+import { colleagues, isPurchaseStation, isWeighingStation, mayWrite } from '#backend/rules/people'
 
 /** By it all screens look for what was weighed: under anything else it would be in no figure. */
 const DATED: Declaration = {
@@ -26,7 +26,7 @@ export const weighed: Rule = { ...ofStation(isWeighingStation), read: colleagues
 const admins = (ask: Ask) => mayWrite(ask) && ask.may('garden.manage')
 /** They hold password hashes: auditors do not see them either. */
 const accounts = { read: admins, write: (ask: Ask) => admins(ask) && !!ask.next }
-const log = { read: (ask: Ask) => admins(ask) || staff(ask)?.role === 'auditor' }
+const log = { read: (ask: Ask) => ask.may('garden.manage') }
 const catalog = { ...ofStation(isPurchaseStation), read: colleagues }
 
 export const rules: Rules = {

@@ -297,6 +297,6 @@ export const supplyLetters: FileRule = {
 
 export const productPictures: FileRule = {
   read: colleagues,
-  write: ({ may }) => !!may && isClerk({ may }),
+  write: isClerk,
   limit: PICTURE_LIMIT,
 }
