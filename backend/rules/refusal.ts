@@ -8,13 +8,15 @@ class Refusal extends StoreError {
   }
 }
 
-/**
- * A condition with the words for whom it refuses: `insist(isFree(ask), 'Số phiếu này đã có.')`, `insist(!fault, fault)`. It ends
- * the rule.
- */
-export function insist(holds: unknown, words: string | false | null | undefined): true {
-  if (!holds) throw new Refusal(words || '')
+/** A condition with the words for whom it refuses: `insist(isFree(ask), 'Số phiếu này đã có.')`. It ends the rule. */
+export function insist(holds: unknown, words: string): true {
+  if (!holds) throw new Refusal(words)
   return true
+}
+/** The same of what is wrong, in words or as a `Fault`: `noFault(readingFault(next))`. About an unlikely one the page has asked. */
+export function noFault(fault: string | { text: string; unlikely?: boolean } | false | null | undefined): true {
+  const words = fault && typeof fault === 'object' ? !fault.unlikely && fault.text : fault
+  return insist(!words, words || '')
 }
 
 let missed: string[] = []

@@ -11,7 +11,7 @@ import { isCaller, signsNow } from '#backend/rules/authors'
 import { isRenamed, withCode } from '#backend/rules/codes'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { colleagues, isAdmin } from '#backend/rules/people'
-import { insist } from '#backend/rules/refusal'
+import { insist, noFault } from '#backend/rules/refusal'
 import { intoTrash, record } from './laboratory'
 
 /** The grades that are made, how they are packed, and the like: kept by administrators. */
@@ -45,9 +45,8 @@ function issuesJobs(ask: Ask) {
   const { id, doc, next, find } = ask
   if (!id.startsWith(ISSUED_JOBS) || doc || !next || !ask.may('laboratory.canManageHR')) return false
   const isTaken = find(LAB_SETTINGS, 'so', '==', next.so).some(({ deleted }) => !deleted)
-  const [fault] = faultsOf(JOBS_HELD, next).filter(({ unlikely }) => !unlikely)
   return (
-    insist(!fault, fault?.text) &&
+    faultsOf(JOBS_HELD, next).every(noFault) &&
     insist(!isTaken, `Bảng phân công số ${String(next.so)} vừa có người ban hành. Xem lại rồi lấy số tiếp theo.`) &&
     (!next.createdBy || signsNow(ask, next.createdBy, next.createdByName, next.ngayLap))
   )

@@ -13,7 +13,7 @@ import { nextStatus, statusOf } from '#chatluong/shipping/core/order-status'
 import { namesOf } from '#chatluong/terms/core/lot-identity'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { changed, isAdmin } from '#backend/rules/people'
-import { holdsAll, insist } from '#backend/rules/refusal'
+import { holdsAll, insist, noFault } from '#backend/rules/refusal'
 import { type Certificate, issueFault } from './issued-certificates'
 import { comesBack, intoTrash, record, worksInLab } from './laboratory'
 
@@ -27,8 +27,7 @@ const book = (name: string, holds: Declaration): Rule => ({
     if (doc || !next || comesBack(name, ask))
       return insist(isAdmin(ask), 'Chứng chỉ đã cấp: nhờ quản trị viên xóa hoặc khôi phục.')
     const isFirst = !find(name, 'shippingOrderId', '==', next.shippingOrderId).length
-    const fault = isFirst ? issueFault(ask, next as unknown as Certificate) : 'chỉ thị này đã có chứng chỉ.'
-    return insist(!fault, fault)
+    return noFault(isFirst ? issueFault(ask, next as unknown as Certificate) : 'chỉ thị này đã có chứng chỉ.')
   },
 })
 

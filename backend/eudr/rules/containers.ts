@@ -9,7 +9,7 @@ import { showNumber } from '#utils/numbers'
 import { twins } from '#backend/rules/codes'
 import type { Ask, Rules } from '#backend/rules/index'
 import { changed } from '#backend/rules/people'
-import { holdsAll, insist } from '#backend/rules/refusal'
+import { holdsAll, insist, noFault } from '#backend/rules/refusal'
 import { keepsSettled } from '#backend/rules/settled'
 import { failedLatex } from '#backend/sanxuat/rules/latex-results'
 import { afterCommit, deliveryOf, isFilling, leftBeside, storageOf, unitsThere } from '#backend/sanxuat/rules/left-once'
@@ -55,8 +55,7 @@ function passedItsTests(ask: Ask<Container>) {
   const { doc, next } = ask
   const leaves = !!next && hasLeft(next) && !(doc && hasLeft(doc))
   const latex = leaves ? lotsOf(next).map(storageOf).filter(Boolean) : []
-  const fault = latex.map((lot) => failedLatex(ask, lot, String(next!.date || today()))).find(Boolean)
-  return insist(!fault, fault)
+  return noFault(latex.map((lot) => failedLatex(ask, lot, String(next!.date || today()))).find(Boolean))
 }
 
 /** A partner's may be called like one of the company's. */

@@ -12,7 +12,7 @@ import { added } from '#backend/rules/added'
 import type { Ask } from '#backend/rules/index'
 import { partnerOf } from '#backend/rules/people'
 import { perCommit } from '#backend/rules/per-commit'
-import { insist } from '#backend/rules/refusal'
+import { insist, noFault } from '#backend/rules/refusal'
 import { lotOf } from '#backend/sanluong/rules/lot-records'
 import { gardenOf } from './garden-gate'
 
@@ -56,13 +56,11 @@ export function ownPlots(ask: Ask<{ plotCodes?: string[] }>) {
 export function isPartnerMap(ask: Ask) {
   const [stored, features] = [featuresOf(ask.doc), featuresOf(ask.next)]
   if (!ask.next || (ask.doc && isDeepStrictEqual(stored, features))) return true
-  const fault = mapFault(features)
-  insist(!fault, fault)
+  noFault(mapFault(features))
   const partner = ask.get(`${TOLL_PARTNERS}/${ask.id.slice(PARTNER_PLOTS.length)}`) ?? {}
   const known = mapFault(stored) ? [] : (stored as PartnerFeature[])
   const places = newPlaces(features as PartnerFeature[], known, plotPrefix(partner))
-  const slip = placeFault(places)
-  insist(!slip, slip)
+  noFault(placeFault(places))
   if (!partnerOf(ask) || !places.length) return true // the company's people are asked on the page
   const garden = ask.get(`${APP_SETTINGS}/${GARDEN_MAP}`) as GardenMapDocument | null
   const [taken] = onCompanyLand(places, garden ? (JSON.parse(garden.data) as GardenMap).features : [])

@@ -9,7 +9,7 @@ import { TOLL_PARTNERS } from '#records/toll'
 import { added } from '#backend/rules/added'
 import type { Ask, Rules } from '#backend/rules/index'
 import { changed, colleagues, isJustNow, partnerOf, staff } from '#backend/rules/people'
-import { holdsAll, insist } from '#backend/rules/refusal'
+import { holdsAll, insist, noFault } from '#backend/rules/refusal'
 import { hasSigned } from '#backend/rules/signatures'
 import { isByPartner, isOwn, keepsCompanys, ofBoth } from './partner-records'
 import { keepsPapers, mayApprove, mayTrace, mayWithdraw, worksInTraceability } from './traceability-rights'
@@ -52,8 +52,7 @@ function isOwnSignature(ask: Ask<Statement>) {
 
 function declaresAll({ doc, next, find, after }: Ask<Statement>) {
   if (!next?.diId || !isFiled(next) || isFiled(doc ?? {})) return true
-  const twice = declaredTwice(find(STATEMENTS, 'diId', '==', next.diId))
-  insist(!twice, twice)
+  noFault(declaredTwice(find(STATEMENTS, 'diId', '==', next.diId)))
   const packed = find(CONTAINERS, 'diId', '==', next.diId).filter((one) => one.containerCode)
   const lotById = (id: string) => ({ ...after(`${FINISHED_LOTS}/${id}`), id })
   const { plotCodes } = declaredPlots(packed, lotById)

@@ -14,7 +14,7 @@ import { signs } from '#backend/rules/authors'
 import type { Ask, Rules } from '#backend/rules/index'
 import { isNameOf } from '#backend/rules/names'
 import { type Asker, isAdmin, seesAll } from '#backend/rules/people'
-import { holdsAll, insist } from '#backend/rules/refusal'
+import { holdsAll, insist, noFault } from '#backend/rules/refusal'
 import { keepsSettled } from '#backend/rules/settled'
 
 const usesPage = ({ may }: Asker) => may('open.hosomuasam')
@@ -42,10 +42,9 @@ const readsOwn = (ask: Ask) => usesPage(ask) && (seesAll(ask) || !ask.doc || ask
 
 /** Others look among the packages of a year whether a need was split. */
 const isDated = ({ doc, next }: Ask) =>
-  Object.entries((next?.ngay ?? {}) as Data).every(([code, day]) => {
-    const fault = day === (doc?.ngay as Data | undefined)?.[code] ? undefined : faultOf(PAPER_DAY, 'day', day)
-    return insist(!fault || fault.unlikely, fault?.text)
-  })
+  Object.entries((next?.ngay ?? {}) as Data).every(
+    ([code, day]) => day === (doc?.ngay as Data | undefined)?.[code] || noFault(faultOf(PAPER_DAY, 'day', day)),
+  )
 
 const KEEPS_FILES = 'Gói đã thanh toán xong: phải giữ lại báo giá, hoá đơn và bản đã ký.'
 /** The server's own index says since when: the day in the package is its maker's word. */

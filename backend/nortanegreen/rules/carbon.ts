@@ -20,7 +20,7 @@ import { codeKey } from '#utils/text'
 import { twins } from '#backend/rules/codes'
 import type { Ask, Rules } from '#backend/rules/index'
 import { type Asker, changed, staff } from '#backend/rules/people'
-import { holdsAll, insist } from '#backend/rules/refusal'
+import { holdsAll, insist, noFault } from '#backend/rules/refusal'
 
 const APP = 'nortanegreen'
 
@@ -86,8 +86,7 @@ const keepsPeriod = holdsAll<Ask<CarbonPeriod>>({
   'its code is given once, for a year that is near': (ask) => {
     const isNamed = changed(ask).some((name) => ['ma', 'ky_du_lieu', 'doanh_nghiep_id'].includes(name))
     const others = () => ask.earlier(CARBON_PERIODS, 'ma', '>', '').filter(({ id }) => id !== ask.id)
-    const fault = isNamed ? faultOfPeriod(ask.next!, others() as Partial<CarbonPeriod>[]) : ''
-    return insist(!fault, fault)
+    return noFault(isNamed ? faultOfPeriod(ask.next!, others() as Partial<CarbonPeriod>[]) : '')
   },
   'administrators say that it is verified': (ask) => {
     const isVerified = ask.next!.trang_thai === 'DA_THAM_TRA' && changed(ask).includes('trang_thai')

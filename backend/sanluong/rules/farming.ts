@@ -15,7 +15,7 @@ import { inCharge } from './garden'
 import type { Ask, Rules } from '#backend/rules/index'
 import { hadLotThen, lotOf } from './lot-records'
 import { colleagues } from '#backend/rules/people'
-import { insist } from '#backend/rules/refusal'
+import { noFault } from '#backend/rules/refusal'
 
 const admin = (ask: Ask) => ask.may('garden.manage')
 
@@ -64,7 +64,7 @@ function onlyReports(ask: Ask) {
       const said = task[name]
       if (!said || isDeepStrictEqual(said, before[at]![name])) return true
       const fault = name === 'baoXong' ? faultOfReport(task.baoXong!, latest, areaFor(ask, task)) : ''
-      return signs(ask, said.by, said.byName) && insist(!fault, fault)
+      return signs(ask, said.by, said.byName) && noFault(fault)
     }),
   )
 }

@@ -24,7 +24,7 @@ import { inCharge } from './garden'
 import type { Ask, Rules } from '#backend/rules/index'
 import { hadLotThen, keepsAuthor, lotOf, lotWorked } from './lot-records'
 import { changed, colleagues } from '#backend/rules/people'
-import { holdsAll, insist, noted } from '#backend/rules/refusal'
+import { holdsAll, insist, noFault, noted } from '#backend/rules/refusal'
 
 const admin = (ask: Ask) => ask.may('garden.manage')
 
@@ -160,8 +160,7 @@ const keepsDiary = holdsAll<Ask<DiaryRow>>({
     return insist(isKnown, 'Lô không có trong danh mục.')
   },
   'its dose has no digit too many': ({ doc: was, next: is }) => {
-    const fault = was && overdose(was) ? '' : overdose(is!)
-    return insist(!fault, fault)
+    return noFault(was && overdose(was) ? '' : overdose(is!))
   },
   'a lot is not spread many times over': (ask) => {
     const [was, is] = [ask.doc, ask.next!]
@@ -170,7 +169,7 @@ const keepsDiary = holdsAll<Ask<DiaryRow>>({
     const lots = thucHien([...rows.filter(({ nam }) => nam === is.nam), is])
     const most = Math.max(...Object.values(lots).flatMap(({ ha }) => Object.values(ha)), Number(is.dtBon) || 0)
     const beyond = beyondLot(most, lotWorked(ask, is)?.dienTich)
-    return insist(!beyond?.impossible || (was && is.dtBon <= was.dtBon), beyond?.text)
+    return (!!was && is.dtBon <= was.dtBon) || noFault(beyond?.impossible && beyond.text)
   },
 })
 const WORK = /^(dtBon|loCode|loKey|lan|nam|bao)$/

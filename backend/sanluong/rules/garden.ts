@@ -23,7 +23,7 @@ import { codeKey, isDocumentId } from '#utils/text'
 import { withCode } from '#backend/rules/codes'
 import type { Ask, Rules } from '#backend/rules/index'
 import { type Asker, changed, colleagues, isAdmin, isStation, isWeighingStation, LATE } from '#backend/rules/people'
-import { holdsAll, insist } from '#backend/rules/refusal'
+import { holdsAll, insist, noFault } from '#backend/rules/refusal'
 import { codeUse, hasRecords, spelt } from './worker-codes'
 import { type NumberBook, runsOn } from '#backend/rules/running-numbers'
 import { hrGrant, keepsWorkersOf } from './workforce'
@@ -100,8 +100,7 @@ const keepsPanel = holdsAll<Ask<Panel>>({
   },
   'its tapper works here': (ask) => {
     const is = ask.next!
-    const fault = ask.doc!.idnhanvien === is.idnhanvien ? '' : tapperFault(ask, is.idnhanvien, heldSince(is))
-    return insist(!fault, fault)
+    return noFault(ask.doc!.idnhanvien === is.idnhanvien ? '' : tapperFault(ask, is.idnhanvien, heldSince(is)))
   },
 })
 
@@ -217,19 +216,18 @@ const keepsPlace = (field: 'idphongban' | 'idbophan') =>
       const code = String(next[field] || id)
       const unit = (get(`${COL.config}/${FORMER_UNITS}`) as FormerUnits | null)?.map?.[code]
       const point = (get(`${COL.config}/${FORMER_POINTS}`) as FormerPoints | null)?.map?.[code]
-      const fault =
+      return noFault(
         field === 'idphongban'
           ? unit && takenUnitCode({ ...next, idphongban: code }, unit)
-          : point && takenCode({ idphongban: '', ...next, idbophan: code }, point)
-      return insist(!fault, fault)
+          : point && takenCode({ idphongban: '', ...next, idbophan: code }, point),
+      )
     },
     // Lots are found by the letters of their team, harvest by its name. One commit may bring two of a kind.
     'no other team has its letters or name': ({ id, doc, next, find, stored }) => {
       if (!next || field === 'idbophan') return true
       const others = [...find(COL.doi, 'ten_doi', '>=', ''), ...stored(COL.doi).filter((one) => one.id !== id)]
       const of = (unit: Data): Partial<Unit> => ({ ...unit, idphongban: (unit.idphongban || unit.id) as string })
-      const fault = unitFault(of({ ...next, id }), others.map(of), doc && of({ ...doc, id }))
-      return insist(!fault, fault)
+      return noFault(unitFault(of({ ...next, id }), others.map(of), doc && of({ ...doc, id })))
     },
   })
 const [keepsUnit, keepsPoint] = [keepsPlace('idphongban'), keepsPlace('idbophan')]
@@ -260,10 +258,7 @@ export function hasRealFigures({ doc, next }: Ask, declaration: Declaration) {
   const fresh = figuresIn(next, declaration.holds).filter((one) => !known.has(one.join()))
   return fresh.every(([name, figure]) => isPossible(declaration, { [name]: figure }))
 }
-export function isPossible(declaration: Declaration, record: object) {
-  const fault = faultsOf(declaration, record).find(({ unlikely }) => !unlikely)
-  return insist(!fault, fault?.text)
-}
+export const isPossible = (declaration: Declaration, record: object) => faultsOf(declaration, record).every(noFault)
 const isPrice = ({ id }: Ask) => id === UNIT_PRICES || id === FUND_PRICES
 const isPriced = (ask: Ask) => !isPrice(ask) || hasRealFigures(ask, PAY_PRICES)
 

@@ -20,7 +20,7 @@ import { inCharge } from './garden'
 import type { Ask, Rules } from '#backend/rules/index'
 import { changed, colleagues, isAdmin, LATE } from '#backend/rules/people'
 import { perCommit } from '#backend/rules/per-commit'
-import { holdsAll, insist } from '#backend/rules/refusal'
+import { holdsAll, insist, noFault } from '#backend/rules/refusal'
 
 const catalogs = perCommit<Data>()
 /** Older lots lie under ids of their own, are spelt otherwise than what was written down about them, or had another code then. */
@@ -75,9 +75,7 @@ function addsUp(ask: Ask) {
   const { next } = ask
   if (!next || (next.nguon === 'kkvc' && ask.may('garden.edit'))) return true
   if (!changed(ask).some((name) => (TREES as readonly string[]).includes(name))) return true
-  const dense = densityFault(next, Number(lotOf(ask, next.loCode)?.dienTich) || 0)
-  const fault = sumFault(next) ?? (dense?.unlikely ? undefined : dense?.text)
-  return insist(!fault, fault)
+  return noFault(sumFault(next) ?? densityFault(next, Number(lotOf(ask, next.loCode)?.dienTich) || 0))
 }
 
 /** Why minutes of work are refused. */
@@ -93,8 +91,7 @@ const keepsMinutes = holdsAll<Ask<WorkMinutes>>({
     const { loai, loaiNV, so } = ask.next!
     const isNew = changed(ask).some((name) => ['loCode', 'loaiNV', 'so'].includes(name))
     const area = Number(lotWorked(ask, ask.next!)?.dienTich) || 0
-    const fault = loai === 'nongvu' && isNew ? kiem(String(loaiNV), (so ?? {}) as Values, area).loi[0] : ''
-    return insist(!fault, fault)
+    return noFault(loai === 'nongvu' && isNew ? kiem(String(loaiNV), (so ?? {}) as Values, area).loi[0] : '')
   },
 })
 

@@ -21,7 +21,7 @@ import { signs } from '#backend/rules/authors'
 import { isOwnWork, NOT_OWN_WORK, WAS_OWN_WORK, wasOfTeam } from './own-work'
 import type { Ask, Rules } from '#backend/rules/index'
 import { areFew, changed, colleagues, isAdmin } from '#backend/rules/people'
-import { insist } from '#backend/rules/refusal'
+import { insist, noFault } from '#backend/rules/refusal'
 
 /** Nobody locks or writes in another's name; what others have signed keeps theirs. */
 function isSigned(ask: Ask) {
@@ -71,12 +71,11 @@ export const rules: Rules = {
       const { id, doc, next } = ask
       if (!ask.may('open.giamsatmu') || !next) return false
       if (id !== `${next.thang}__${next.doiId}` || (doc?.chot && !isAdmin(ask)) || !isSigned(ask)) return false
-      const [fault = ''] = faultsOf(entriesOf(next))
       const locks = next.chot && changed(ask).some((name) => name === 'chot' || name === 'soLieu')
       return (
         insist(!isOwnWork(ask, { idphongban: next.doiId }), NOT_OWN_WORK) &&
         insist(!wasOfTeam(ask, next.doiId, `${String(next.thang)}-01`, `${String(next.thang)}-31`), WAS_OWN_WORK) &&
-        insist(!fault, fault) &&
+        faultsOf(entriesOf(next)).every(noFault) &&
         // Reckoning reads all records since the month: hundreds in one commit would hold everybody up.
         (!locks || (areFew(ask, TEAM_MONTHS) && isReckoned(ask)))
       )

@@ -24,7 +24,7 @@ import { hasRealFigures, inCharge, isPossible, isSigned, tapperFault } from './g
 import type { Ask, Rules } from '#backend/rules/index'
 import { lotOf } from './lot-records'
 import { changed, colleagues, isAdmin, isWeighingStation } from '#backend/rules/people'
-import { holdsAll, insist } from '#backend/rules/refusal'
+import { holdsAll, insist, noFault } from '#backend/rules/refusal'
 import { keepsWorkersOf } from './workforce'
 
 /** Written by the server, or by the drivers' own application: past these rules. */
@@ -61,8 +61,7 @@ const keepsLine = holdsAll<Ask<AssignmentLine>>({
   'its tapper works here': (ask) => {
     const { trangThai, idnhanvien, tuNgay } = ask.next!
     const isNew = !ask.doc && trangThai === 'active' && !ask.may('garden.edit')
-    const fault = isNew ? tapperFault(ask, idnhanvien, tuNgay) : ''
-    return insist(!fault, fault)
+    return noFault(isNew ? tapperFault(ask, idnhanvien, tuNgay) : '')
   },
   // Two devices may give it to two at the same moment. The catalog may name a panel twice, too.
   'a panel has one tapper': ({ doc: was, next, find }) => {
@@ -126,16 +125,14 @@ const keepsGarden = holdsAll<Ask>({
     const held = new Set(lots(was).map(_loKeyOf))
     const fresh = lots(is).filter((lot) => !held.has(_loKeyOf(lot)))
     const named = fresh.map((code) => ({ idvc_danhmuc_lo: code, ten_lo: String(lotOf(ask, code)?.ten_lo ?? '') }))
-    const fault = fresh.length ? heldProblem(named, '', others) : ''
-    return insist(!fault, fault)
+    return noFault(fresh.length ? heldProblem(named, '', others) : '')
   },
 })
 
 /** Two people type one truck at the same moment: its latex would come in twice. */
 function isTypedOnce({ id, next, find }: Ask) {
   const trucks = find(HARVEST, 'importDate', '==', next!.importDate).map((one) => readTruck(one as { id: string }))
-  const twice = typedTwice(trucks, readTruck({ ...next, id }))
-  return insist(!twice, twice)
+  return noFault(typedTwice(trucks, readTruck({ ...next, id })))
 }
 
 const lines = ledger(({ doiId, toId }) => [[doiId, toId]], mayEndLine)

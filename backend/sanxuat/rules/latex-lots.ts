@@ -22,7 +22,7 @@ import { today } from '#utils/dates'
 import { twins } from '#backend/rules/codes'
 import type { Ask, Rules } from '#backend/rules/index'
 import { changed, colleagues } from '#backend/rules/people'
-import { holdsAll, insist } from '#backend/rules/refusal'
+import { holdsAll, insist, noFault } from '#backend/rules/refusal'
 import { tankOf } from '#backend/chatluong/rules/tanks-of-samples'
 import { isFactoryAdmin } from './factory-rights'
 import { limitsOf, testsOf } from './latex-results'
@@ -110,8 +110,7 @@ function keepsNamed(ask: Ask<StorageLot>) {
 function mayLeave(ask: Ask<StorageLot>) {
   const { was, is } = lotsOf(ask)
   const isMore = entriesOf(was?.xuat, is?.xuat).some(({ id, now }) => (now?.kg ?? 0) > takenBy(was ?? {}, id))
-  const fault = is && isMore ? exportFault(is, testsOf(ask, is)) : ''
-  return insist(!fault, fault)
+  return noFault(is && isMore ? exportFault(is, testsOf(ask, is)) : '')
 }
 
 function isNextOfTank(ask: Ask<StorageLot>) {
@@ -126,8 +125,7 @@ function isNextOfTank(ask: Ask<StorageLot>) {
 function mayGetStatus(ask: Ask<StorageLot>) {
   const { was, is } = lotsOf(ask)
   if (!was || !is || was.status === is.status) return true
-  const fault = statusFault({ ...is, status: was.status }, is.status, lotsOfTank(ask, is.bon))
-  return insist(!fault, fault)
+  return noFault(statusFault({ ...is, status: was.status }, is.status, lotsOfTank(ask, is.bon)))
 }
 
 function hasOwnCode(ask: Ask<StorageLot>) {
@@ -147,10 +145,11 @@ function keepsResults(ask: Ask<StorageLot>) {
   return entriesOf(was?.kn, is?.kn).every(({ old, now }) => {
     if (!old || READINGS.every((name) => (old[name] ?? null) === (now?.[name] ?? null))) return true
     const hasFailed = old.pkn && kiemBo({ ...old, non: nonRubber(old) }, limitsOf(ask.get, was!)).dat === false
-    const fault = hasFailed
-      ? `Kết quả ${old.pkn} của Phòng QLCL không đạt: giữ nguyên. Xử lý tại bồn rồi ghi kết quả kiểm lại thành mục mới.`
-      : resultHeld(was!, old, today())
-    return insist(!fault, fault)
+    return noFault(
+      hasFailed
+        ? `Kết quả ${old.pkn} của Phòng QLCL không đạt: giữ nguyên. Xử lý tại bồn rồi ghi kết quả kiểm lại thành mục mới.`
+        : resultHeld(was!, old, today()),
+    )
   })
 }
 

@@ -9,7 +9,7 @@ import { addDays, today } from '#utils/dates'
 import { mayInFactory, mayOnTabs } from './factory-rights'
 import type { Ask } from '#backend/rules/index'
 import { changed } from '#backend/rules/people'
-import { insist } from '#backend/rules/refusal'
+import { insist, noFault } from '#backend/rules/refusal'
 
 /** A storage lot as the commit leaves it. */
 export const lotAfter = ({ after }: Pick<Ask, 'after'>, id: string | null | undefined) => {
@@ -56,6 +56,6 @@ export function areSound(ask: Ask, declaration: Declaration | undefined, before:
     if (!row) return true
     const fault = declaration && rowFault(declaration, was, row, tomorrow)
     const isSigned = isOwnName(ask, row.suaBoi) || (row.suaBoi === was.suaBoi && onlyReadings(was, row))
-    return insist(!fault, fault) && insist(isSigned, 'Người ghi không phải là bạn. Tải lại trang rồi ghi lần nữa.')
+    return noFault(fault) && insist(isSigned, 'Người ghi không phải là bạn. Tải lại trang rồi ghi lần nữa.')
   })
 }

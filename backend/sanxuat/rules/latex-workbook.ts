@@ -12,7 +12,7 @@ import { showNumber, sum } from '#utils/numbers'
 import { besideTanks } from '#backend/eudr/rules/tank-trucks'
 import type { Ask, Rules } from '#backend/rules/index'
 import { changed, colleagues } from '#backend/rules/people'
-import { holdsAll, insist } from '#backend/rules/refusal'
+import { holdsAll, insist, noFault } from '#backend/rules/refusal'
 import { normOf } from './balance'
 import { isSlip } from '#sanxuat/core/surplus'
 import { isFactoryAdmin } from './factory-rights'
@@ -121,7 +121,7 @@ function fillsItsLots({ doc: was, next: is, get, after }: Ask<WorkbookDay>) {
     const fault = row && lot ? pumpingFault(lot, row, isThere) : ''
     const isHeld = (!row || lot) && [left, lot].every((one) => !one || holdsFill(one, is.ngay!, is))
     const words = `Bồn ${row?.bonTT ?? old?.bonTT} không khớp sổ ngày: tải lại trang rồi ghi lại.`
-    return insist(!fault, fault) && insist(isHeld, words)
+    return noFault(fault) && insist(isHeld, words)
   })
 }
 

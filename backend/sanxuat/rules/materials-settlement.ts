@@ -14,7 +14,7 @@ import { signs } from '#backend/rules/authors'
 import { mayInFactory } from './factory-rights'
 import type { Ask, Rules } from '#backend/rules/index'
 import { changed, colleagues } from '#backend/rules/people'
-import { insist } from '#backend/rules/refusal'
+import { noFault } from '#backend/rules/refusal'
 
 /** The signers come with the first workbook. */
 const ofSigners = new Set(['ky', 'factory', 'suaLuc', 'suaBoi'])
@@ -38,15 +38,13 @@ function mayWrite(ask: Ask) {
 
 function hasRealNorms({ next }: Ask) {
   const norms = Object.values((next?.norm ?? {}) as NonNullable<MaterialNorms['norm']>).flatMap(Object.values)
-  const fault = norms.map((norm) => faultOf(SETTLED_CELLS, 'norm', norm)).find((one) => one && !one.unlikely)
-  return insist(!fault, fault?.text)
+  return norms.every((norm) => noFault(faultOf(SETTLED_CELLS, 'norm', norm)))
 }
 
 function holdsNumbers({ doc, next }: Ask, field: keyof typeof SETTLED_CELLS.holds) {
   const [before, after] = [doc?.[field], next?.[field]] as (Data | undefined)[]
   const cells = changed({ doc: before ?? {}, next: after ?? {} })
-  const fault = cells.map((id) => faultOf(SETTLED_CELLS, field, after?.[id])).find((one) => one && !one.unlikely)
-  return insist(!fault, fault?.text)
+  return cells.every((id) => noFault(faultOf(SETTLED_CELLS, field, after?.[id])))
 }
 
 export const rules: Rules = {

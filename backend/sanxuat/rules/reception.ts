@@ -21,7 +21,7 @@ import { twins } from '#backend/rules/codes'
 import { isPlaced, isStamped, mayInFactory, mayOnTabs } from './factory-rights'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { changed, colleagues } from '#backend/rules/people'
-import { insist, noted } from '#backend/rules/refusal'
+import { insist, noFault, noted } from '#backend/rules/refusal'
 
 const ofTab = (tab: TabKey): Rule => ({
   read: colleagues,
@@ -52,8 +52,7 @@ const isTester = (ask: Ask) =>
   )
 
 function isPossible({ doc, next }: Ask) {
-  const fault = readingFault(next?.testResults as object, doc?.testResults as object)
-  return insist(!fault, fault)
+  return noFault(readingFault(next?.testResults as object, doc?.testResults as object))
 }
 
 /** Delivery notes name a garden by its code. */
