@@ -44,7 +44,11 @@ async function openLetter(hash: string) {
     if (page) page.location.href = address
   } catch (error) {
     page?.close()
-    showToast('error', `Không mở được văn bản: ${reasonOf(error)}`)
+    const isOlder = (error as { code?: string }).code === 'storage/object-not-found' // taken in before letters were kept
+    showToast(
+      'error',
+      isOlder ? 'Đơn cũ không kèm tệp văn bản: hãy hỏi văn thư.' : `Không mở được văn bản: ${reasonOf(error)}`,
+    )
   }
 }
 
