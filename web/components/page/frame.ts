@@ -7,7 +7,7 @@ import { breathe } from '#utils/page/slices'
 import { linkedTab, tabsInAddress } from './place'
 import { drawFrame, redraw, show, skeleton, type View } from '#components/screens'
 import { openTab, type TabFiles } from './tab-files'
-import { forgetMessages } from '#components/toast'
+import { forgetMessages, showToast } from '#components/toast'
 
 export interface Tab {
   /** Also the name of its file: `tabs/KEY.ts`. */
@@ -104,9 +104,18 @@ export async function goTo(key?: string, ...args: unknown[]) {
   return true
 }
 
+/** For whoever follows a link to a tab that he does not have. */
+export const sayClosed = () =>
+  showToast(
+    'Phần này không có, hoặc chưa mở cho tài khoản của bạn. Cần dùng thì nhờ quản trị viên cấp quyền.',
+    'warning',
+  )
+
 /** The tab that the address names, if the person has it, else the first one. Whoever has chosen one meanwhile stays there. */
 export async function openLinked() {
-  const linked = named(linkedTab())
+  const link = linkedTab()
+  const linked = named(link)
+  if (link && !linked) sayClosed()
   await breathe() // the frame has just been drawn
   return goTo(current?.key ?? linked)
 }

@@ -2,7 +2,7 @@
 // first opening; afterwards its section is only hidden and shown.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { skipLink } from '#components/page/frame'
+import { sayClosed, skipLink } from '#components/page/frame'
 import { tabsInAddress } from '#components/page/place'
 import { drawFrame, empty, failure, redraw, show } from '#components/screens'
 import { openTab, type TabFiles } from '#components/page/tab-files'
@@ -50,10 +50,13 @@ const offered = (tabs: readonly SubTab[], prefix = '') =>
 const tabsOf = (group: Group) => offered(group.tabs)
 const groupOf = (key: string) => GROUPS.find((group) => tabsOf(group).some((tab) => tab.key === key))
 
-/** Who asks for a tab that is not for him gets the map. */
+/** Who asks for a tab that is not for him reads so, and gets the map. */
 export async function switchTab(key: string) {
   const asked = GROUPS.flatMap(({ tabs }) => tabs).find((tab) => tab.key === key)
-  if (asked && !asked.for()) key = 'map'
+  if (asked && !asked.for()) {
+    sayClosed()
+    key = 'map'
+  }
   const group = groupOf(key)
   if (!group) return false
   frame.tab = lastTabOfGroup[group.key] = key
@@ -69,7 +72,10 @@ export async function switchGroup(key: string) {
 }
 
 export async function switchHrTab(key: string) {
-  if (!offered(HR_TABS, HR).some((tab) => tab.key === key)) return false
+  if (!offered(HR_TABS, HR).some((tab) => tab.key === key)) {
+    sayClosed()
+    return false
+  }
   frame.hrTab = key
   await bring(HR + key, HR + key)
   return true
