@@ -44,11 +44,9 @@ async function openLetter(hash: string) {
     if (page) page.location.href = address
   } catch (error) {
     page?.close()
-    const isOlder = (error as { code?: string }).code === 'storage/object-not-found' // taken in before letters were kept
-    showToast(
-      'error',
-      isOlder ? 'Đơn cũ không kèm tệp văn bản: hãy hỏi văn thư.' : `Không mở được văn bản: ${reasonOf(error)}`,
-    )
+    const isMissing = (error as { code?: string }).code === 'storage/object-not-found' // orders of earlier letters have none
+    if (isMissing) showToast('info', 'Đơn này nhận từ trước, khi trang chưa lưu tệp: xem bản đã ký ở văn thư.')
+    else showToast('error', `Không mở được văn bản: ${reasonOf(error)}`)
   }
 }
 
