@@ -46,8 +46,7 @@ export type CongNhan = Required<
 
 // ---- who is here
 
-/** By the person's role, in whatever letters; asked again by the access rules. */
-export const isAdmin = () => /^(super)?admin$/i.test(me.record?.role ?? '')
+export const isAdmin = () => me.isAdmin
 
 /** Minutes that wait for this person's signature: the count on their tab. */
 export const waiting = { toSign: 0 }

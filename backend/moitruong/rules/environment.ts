@@ -1,7 +1,7 @@
 // The waste-water stations: readings and new alerts are the server's; who opens the page deals with alerts, administrators
 // set what all are judged by.
 import { isDeepStrictEqual } from 'node:util'
-import { shownName } from '#moitruong/core/rights'
+import { shownName } from '#moitruong/core/shown-name'
 import {
   AUDIT_KEPT,
   type AuditEntry,

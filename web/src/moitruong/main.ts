@@ -8,7 +8,7 @@ import { empty, failure, show } from '#components/screens'
 import { loadAlerts } from '#moitruong/alerts/store'
 import { loadConfigData } from '#moitruong/config/store'
 import { REFRESH_MINUTES } from '#moitruong/constants'
-import { setsLimits, shownName } from '#moitruong/core/rights'
+import { shownName } from '#moitruong/core/shown-name'
 import { after, loadDashboard } from '#moitruong/dashboard/dashboard'
 import { page } from '#moitruong/page'
 import { accountChip } from '#profile/account'
@@ -27,7 +27,7 @@ const gate = () =>
 
 async function open(user: CurrentUser) {
   page.currentUser = Object.assign(user, { name: shownName(user) })
-  page.isAdmin = setsLimits(page.currentUser)
+  page.isAdmin = me.isAdmin
   page.mayWork = me.writes
 
   startFrame({

@@ -40,7 +40,7 @@ async function loadAdminOrders() {
 }
 export const open = loadAdminOrders
 
-const mayDelete = () => Permissions.isGlobalAdmin() && me.writes
+const mayDelete = () => me.isAdmin
 
 /** The most that the store takes in one write. */
 const PART = 500
