@@ -37,7 +37,7 @@ function mayOpen(tab: EudrTab) {
   const { key, number, toll } = tab
   if (!SCREENS[`./tabs/${key}.ts`]) return false
   if (mode === 'toll' ? !toll : toll === 'only') return false
-  return tab.for() && (number !== 8 || EudrChannels.showsStatements())
+  return (tab.for?.() ?? true) && (number !== 8 || EudrChannels.showsStatements())
 }
 /** Tanks and lots are called after what the factory works. */
 function named(tab: EudrTab): EudrTab {
@@ -220,7 +220,7 @@ async function open({ uid }: CurrentUser, account: User) {
 }
 
 const numbered = (number: number) => groups.flatMap(({ tabs }) => tabs).find((tab) => tab.number === number)
-EudrAccess.canViewTab = (number) => numbered(number)?.for() ?? true
+EudrAccess.canViewTab = (number) => numbered(number)?.for?.() ?? true
 
 publish({
   __isEudrApp: true,

@@ -7,32 +7,31 @@ export interface EudrTab {
   key: string
   number: number
   label: string
-  /** Who of the company sees it: nobody else finds it, nor opens it by a link. */
-  for: () => boolean
+  /** Who of the company sees it; nobody named: everybody. Others don't find it, nor open it by a link. */
+  for?: () => boolean
   /** Also for processing partners, and only while the page shows their gardens. */
   toll?: 'too' | 'only'
 }
 
-const all = () => true
 const viewers = (area: string) => () => EudrAccess.can(`${area}:view`)
 
 export const groups: { label: string; tabs: EudrTab[] }[] = [
-  { label: '📊 Tổng quan', tabs: [{ key: 'tongquan', number: 0, label: '📊 Tổng quan', for: all, toll: 'too' }] },
+  { label: '📊 Tổng quan', tabs: [{ key: 'tongquan', number: 0, label: '📊 Tổng quan', toll: 'too' }] },
   {
     label: '🌳 Nguồn gốc',
     tabs: [
-      { key: 'vuon', number: 1, label: '🌳 Lô vườn cây', for: all, toll: 'too' },
-      { key: 'thuhoach', number: 2, label: '🥛 Mủ thu hoạch', for: all },
-      { key: 'giaonhan', number: 3, label: '🚛 Chuyến xe', for: all },
+      { key: 'vuon', number: 1, label: '🌳 Lô vườn cây', toll: 'too' },
+      { key: 'thuhoach', number: 2, label: '🥛 Mủ thu hoạch' },
+      { key: 'giaonhan', number: 3, label: '🚛 Chuyến xe' },
     ],
   },
   {
     label: '📥 Nhập liệu GC',
     tabs: [
-      { key: 'nhanmu', number: 12, label: '🧾 Phiếu nhập', for: all, toll: 'only' },
-      { key: 'xuatmu', number: 13, label: '🚚 Xe đầu vào', for: all, toll: 'only' },
-      { key: 'trungchuyen', number: 14, label: '🔁 Sang xe tại khẩu', for: all, toll: 'only' },
-      { key: 'nghiemthu', number: 15, label: '✅ Nghiệm thu', for: all, toll: 'only' },
+      { key: 'nhanmu', number: 12, label: '🧾 Phiếu nhập', toll: 'only' },
+      { key: 'xuatmu', number: 13, label: '🚚 Xe đầu vào', toll: 'only' },
+      { key: 'trungchuyen', number: 14, label: '🔁 Sang xe tại khẩu', toll: 'only' },
+      { key: 'nghiemthu', number: 15, label: '✅ Nghiệm thu', toll: 'only' },
     ],
   },
   {
@@ -53,14 +52,14 @@ export const groups: { label: string; tabs: EudrTab[] }[] = [
   },
   {
     label: '🔍 Truy xuất',
-    tabs: [{ key: 'truyxuat', number: 11, label: '🔍 Truy xuất', for: all, toll: 'too' }],
+    tabs: [{ key: 'truyxuat', number: 11, label: '🔍 Truy xuất', toll: 'too' }],
   },
   {
     label: '⚙ Thiết lập',
     tabs: [
-      { key: 'settings', number: 17, label: '⚙ Cài đặt', for: all },
-      { key: 'doitac', number: 18, label: '🤝 Đối tác gia công', for: all, toll: 'too' },
-      { key: 'audit', number: 19, label: '🕘 Nhật ký', for: all },
+      { key: 'settings', number: 17, label: '⚙ Cài đặt' },
+      { key: 'doitac', number: 18, label: '🤝 Đối tác gia công', toll: 'too' },
+      { key: 'audit', number: 19, label: '🕘 Nhật ký' },
     ],
   },
 ]

@@ -46,14 +46,14 @@ export const fetchTab = (key: string) => files[`./tabs/${key}.ts`]?.().catch(() 
 
 /** Parts of the suite that are not built in are not offered. */
 const offered = (tabs: readonly SubTab[], prefix = '') =>
-  tabs.filter((tab) => `./tabs/${prefix}${tab.key}.ts` in files && tab.for())
+  tabs.filter((tab) => `./tabs/${prefix}${tab.key}.ts` in files && (tab.for?.() ?? true))
 const tabsOf = (group: Group) => offered(group.tabs)
 const groupOf = (key: string) => GROUPS.find((group) => tabsOf(group).some((tab) => tab.key === key))
 
 /** Who asks for a tab that is not for him reads so, and gets the map. */
 export async function switchTab(key: string) {
   const asked = GROUPS.flatMap(({ tabs }) => tabs).find((tab) => tab.key === key)
-  if (asked && !asked.for()) {
+  if (asked?.for?.() === false) {
     sayClosed()
     key = 'map'
   }

@@ -15,8 +15,8 @@ export interface SubTab {
   key: string
   icon: string
   label: string
-  /** Who sees it: nobody else finds it, nor opens it by a link. */
-  for: () => boolean
+  /** Who sees it; nobody named: everybody. Others don't find it, nor open it by a link. */
+  for?: () => boolean
   /** Element id of its count of open alerts. */
   badge?: string
   /**
@@ -33,7 +33,6 @@ export interface Group {
   tabs: SubTab[]
 }
 
-const all = () => true
 const planners = () => me.sees('planning.see')
 const supervisors = () => frame.mayGiamSat
 
@@ -53,17 +52,17 @@ export const GROUPS: readonly Group[] = [
     label: 'Thông tin vườn cây',
     badge: 'alertGroupBadge',
     tabs: [
-      { key: 'map', icon: '🗺️', label: 'Bản đồ vườn cây', for: all, needs: LOTS },
-      { key: 'alert', icon: '⚠️', label: 'Cảnh báo', for: all, badge: 'alertTabBadge' },
-      { key: 'vctong', icon: '📒', label: 'Giám sát & Hiện trạng', for: all },
-      { key: 'sodat', icon: '📕', label: 'Sổ đất (pháp lý)', for: all },
-      { key: 'tracuu', icon: '🔎', label: 'Tra cứu & Thống kê', for: all },
-      { key: 'datdai', icon: '📊', label: 'Tổng hợp đất đai', for: all },
+      { key: 'map', icon: '🗺️', label: 'Bản đồ vườn cây', needs: LOTS },
+      { key: 'alert', icon: '⚠️', label: 'Cảnh báo', badge: 'alertTabBadge' },
+      { key: 'vctong', icon: '📒', label: 'Giám sát & Hiện trạng' },
+      { key: 'sodat', icon: '📕', label: 'Sổ đất (pháp lý)' },
+      { key: 'tracuu', icon: '🔎', label: 'Tra cứu & Thống kê' },
+      { key: 'datdai', icon: '📊', label: 'Tổng hợp đất đai' },
       { key: 'quyhoach', icon: '📐', label: 'Quy hoạch SDĐ', for: planners },
       { key: 'dubao', icon: '📉', label: 'Dự báo & Tác động', for: planners },
-      { key: 'theodoi', icon: '📈', label: 'Theo dõi tiến độ', for: all },
-      { key: 'bonphan', icon: '🧪', label: 'Bón phân', for: all },
-      { key: 'nongvu', icon: '🌱', label: 'Lịch nông vụ', for: all },
+      { key: 'theodoi', icon: '📈', label: 'Theo dõi tiến độ' },
+      { key: 'bonphan', icon: '🧪', label: 'Bón phân' },
+      { key: 'nongvu', icon: '🌱', label: 'Lịch nông vụ' },
     ],
   },
   {
@@ -71,8 +70,8 @@ export const GROUPS: readonly Group[] = [
     icon: '📊',
     label: 'Báo cáo sản lượng toàn công ty',
     tabs: [
-      { key: 'baocao', icon: '📊', label: 'Báo cáo sản lượng toàn công ty', for: all },
-      { key: 'vcxe', icon: '🚛', label: 'Vận chuyển mủ theo xe', for: all },
+      { key: 'baocao', icon: '📊', label: 'Báo cáo sản lượng toàn công ty' },
+      { key: 'vcxe', icon: '🚛', label: 'Vận chuyển mủ theo xe' },
     ],
   },
   {
@@ -80,10 +79,10 @@ export const GROUPS: readonly Group[] = [
     icon: '📦',
     label: 'Quản lý sản lượng đội SX',
     tabs: [
-      { key: 'giaoxe', icon: '🚛', label: 'Giao xe', for: all, needs: ['doi', 'to'] },
-      { key: 'qkdk', icon: '📊', label: 'QK dự kiến CN', for: all, needs: [...PANELS, 'cycle'] },
-      { key: 'qttra', icon: '📥', label: 'QK qui trả CN', for: all, needs: [...PANELS, 'cycle'] },
-      { key: 'sanluong', icon: '📈', label: 'Năng suất theo lô', for: all, needs: [...LOTS, 'cycle'] },
+      { key: 'giaoxe', icon: '🚛', label: 'Giao xe', needs: ['doi', 'to'] },
+      { key: 'qkdk', icon: '📊', label: 'QK dự kiến CN', needs: [...PANELS, 'cycle'] },
+      { key: 'qttra', icon: '📥', label: 'QK qui trả CN', needs: [...PANELS, 'cycle'] },
+      { key: 'sanluong', icon: '📈', label: 'Năng suất theo lô', needs: [...LOTS, 'cycle'] },
     ],
   },
   {
@@ -91,20 +90,20 @@ export const GROUPS: readonly Group[] = [
     icon: '🗂️',
     label: 'Danh mục vườn cây',
     tabs: [
-      { key: 'cnsl', icon: '👥', label: 'Danh mục công nhân', for: all, needs: ['doi', 'to', 'workers'] },
-      { key: 'lo', icon: '📋', label: 'Danh mục lô', for: all, needs: LOTS },
-      { key: 'phancao', icon: '✂️', label: 'Danh mục phần cạo', for: all },
-      { key: 'master', icon: '⚙', label: 'Thiết lập chung', for: all },
+      { key: 'cnsl', icon: '👥', label: 'Danh mục công nhân', needs: ['doi', 'to', 'workers'] },
+      { key: 'lo', icon: '📋', label: 'Danh mục lô', needs: LOTS },
+      { key: 'phancao', icon: '✂️', label: 'Danh mục phần cạo' },
+      { key: 'master', icon: '⚙', label: 'Thiết lập chung' },
     ],
   },
 ]
 
 /** The tabs of workforce mode: files `tabs/hr-KEY.ts`, sections `hr-KEY`. */
 export const HR_TABS: readonly SubTab[] = [
-  { key: 'workers', icon: '👥', label: 'Danh sách công nhân', for: all, needs: ['doi', 'to', 'workers', 'access'] },
-  { key: 'chamcong', icon: '📅', label: 'Chấm công', for: all, needs: ['doi', 'to', 'workers', 'places'] },
+  { key: 'workers', icon: '👥', label: 'Danh sách công nhân', needs: ['doi', 'to', 'workers', 'access'] },
+  { key: 'chamcong', icon: '📅', label: 'Chấm công', needs: ['doi', 'to', 'workers', 'places'] },
   { key: 'luong', icon: '💰', label: 'Tiền lương', for: () => seesPay(me.sees) },
-  { key: 'data', icon: '🗄', label: 'Dữ liệu nhân sự', for: all },
+  { key: 'data', icon: '🗄', label: 'Dữ liệu nhân sự' },
 ]
 
 const tabs = new Map([
