@@ -107,7 +107,7 @@ export async function goTo(key?: string, ...args: unknown[]) {
 /** For whoever follows a link to a tab that he does not have. */
 export const sayClosed = () =>
   showToast(
-    'Phần này không có, hoặc chưa mở cho tài khoản của bạn. Cần dùng thì nhờ quản trị viên cấp quyền.',
+    'Phần bạn tìm không có ở đây, hoặc chưa mở cho tài khoản của bạn. Cần dùng thì nhờ quản trị viên cấp quyền.',
     'warning',
   )
 
