@@ -4,8 +4,8 @@ import type { StoredDate } from './values'
 
 export const BALANCE_DAYS = 'sanxuat_candoi_daily'
 export const balanceDayId = (factory: string, day: string) => `${factory}_${day}`
-/** Records of an older form do not count. */
-export const BALANCE_FORM = 2
+/** Of the records and of how they are reckoned: raise it with either. Older ones do not count, and are reckoned anew at night. */
+export const BALANCE_FORM = 3
 /** One report has at most so many days. */
 export const MOST_BALANCE_DAYS = 93
 

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
-import type { BalanceDay } from '#records/balance-days'
+import { BALANCE_FORM, type BalanceDay } from '#records/balance-days'
+import { addDays, today } from '#utils/dates'
 import { keepBalanceDays } from './material-balance'
 
 test('what changes while a day is reckoned counts', async () => {
@@ -30,4 +31,21 @@ test('bales of a type that is not used any more weigh what they weighed', async 
   await keepBalanceDays(backend, 'A1', '2026-03-01', '2026-03-01')
   const [day] = backend.documents.list<BalanceDay>('sanxuat_candoi_daily')
   expect(day!.data.rows![0]).toMatchObject({ nl: 1000, tp: 800 })
+})
+
+test('days that were kept by an earlier reckoning are reckoned anew at night', async () => {
+  const date = addDays(today(), -3)
+  const path = `sanxuat_candoi_daily/A1_${date}`
+  const { documents, runJob } = await withBackend({
+    'eudrBlending/t1': { date, factory: 'A1', code: 'H1', tankNo: 1, inputDryKg: 1000 },
+    'eudrFinishedLots/l': { blendingRefs: ['t1'], totalBales: 28, totalWeight: 980 },
+    [path]: {
+      cdVer: BALANCE_FORM - 1,
+      factory: 'A1',
+      date,
+      rows: [{ id: 't1', label: 'H1', date, nl: 1000, tp: 590 }],
+    },
+  })
+  await runJob('material balance')
+  expect(documents.get<BalanceDay>(path)!.rows![0]).toMatchObject({ tp: 980 })
 })

@@ -96,7 +96,9 @@ daily('material balance', '02:50', async (backend) => {
   const days = daysFrom(addDays(last, 1 - MOST_BALANCE_DAYS), last)
   for (const factory of codes) {
     if (factories[factory].line !== 'field-latex') continue
-    const missing = days.filter((day) => !backend.documents.get(`${BALANCE_DAYS}/${balanceDayId(factory, day)}`))
+    const formOf = (day: string) =>
+      backend.documents.get<BalanceDay>(`${BALANCE_DAYS}/${balanceDayId(factory, day)}`)?.cdVer ?? 0
+    const missing = days.filter((day) => formOf(day) < BALANCE_FORM)
     if (missing.length) await keepBalanceDays(backend, factory, missing[0]!, missing.at(-1)!)
   }
 })

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { BALANCE_FORM } from '#records/balance-days'
 import { db, doc, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
@@ -37,7 +38,7 @@ test('server and page reckon the same; what changes a day takes it from those th
 
   await setDoc(doc(db, 'eudrFinishedLots/l1'), { hoBanh: { b1: 28 } }, { merge: true })
   expect(documents.get('sanxuat_candoi_daily/A1_2026-03-01')).toBeNull()
-  expect(documents.get('sanxuat_candoi_daily/A1_2026-03-03')).toMatchObject({ cdVer: 2 })
+  expect(documents.get('sanxuat_candoi_daily/A1_2026-03-03')).toMatchObject({ cdVer: BALANCE_FORM })
   expect(await _cdLoadPrecomputed('A1', '2026-03-01', '2026-03-03')).toBeNull()
   expect(await _cdLoadPrecomputed('A1', '2026-03-02', '2026-03-03')).toMatchObject({ meta: { days: 2 } })
   changed('countedBales', []) // who corrects them here looks at the balance next
@@ -45,5 +46,5 @@ test('server and page reckon the same; what changes a day takes it from those th
   expect(balance.report!.rows[0]).toMatchObject({ tp: 980, diff: -20 })
   await renderCanDoi(true)
   expect(balance.report!.rows[0]).toMatchObject({ tp: 980, diff: -20 })
-  await expect(setDoc(doc(db, 'sanxuat_candoi_daily/A1_2026-03-01'), { cdVer: 2 })).rejects.toThrow()
+  await expect(setDoc(doc(db, 'sanxuat_candoi_daily/A1_2026-03-01'), { cdVer: BALANCE_FORM })).rejects.toThrow()
 })
