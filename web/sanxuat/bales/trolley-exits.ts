@@ -6,7 +6,7 @@ import { rollingWindows } from '#sanxuat/rolling/core/rolling-windows'
 import { shiftsEndingOn } from '#sanxuat/bales/core/tank-balance'
 import type { TankTrolley } from '#sanxuat/bales/core/tank-trolleys'
 import { exitShift, type ExitShift, pressingShift, type PressingShift } from '#sanxuat/drying/core/trolley-shift'
-import { planDays, type ShiftPlans } from '#sanxuat/shifts/core/moments'
+import { onOrAfter, planDays, type ShiftPlans } from '#sanxuat/shifts/core/moments'
 import { shiftsNow, shiftsOfLine } from '#sanxuat/shifts/shift-plans'
 import { addDays, isDay, minutesOf } from '#utils/dates'
 import { publish } from '#utils/modules'
@@ -68,9 +68,8 @@ function _hoExitInfo(
   if (!own || !next) return undefined
   const [first] = rollingWindows(coagulated, { own, next })
   if (!first) return { code: '', crew: '', day: '', endDay: '' }
-  const start = first.dayOffset * DAY_MINUTES + minutesOf(first.startTime)!
-  const later = Math.ceil((start - minute) / DAY_MINUTES)
-  return _hoExitInfo(line, coagulated, time, addDays(coagulated, later))
+  const start = (dayNumber(coagulated) + first.dayOffset) * DAY_MINUTES + minutesOf(first.startTime)!
+  return pressedBy({ dc: line, raLoAbs: onOrAfter(minute, start) * 60 })
 }
 
 const names = { _exitShiftInfo, _exitShiftDate, _hoExitInfo, _hoLoadCrew: shiftsOfLine }

@@ -13,7 +13,7 @@ import {
   type PackTrolley,
   proposedTrolleys,
 } from '#sanxuat/packing/core/crates'
-import { isCampaign } from '#sanxuat/lines/core/line-days'
+import { dryingTrolleys, isCampaign } from '#sanxuat/lines/core/line-days'
 import { packageCells, packInOrder } from '#sanxuat/lots/core/lot-planner'
 import { mergedStages } from '#sanxuat/core/stages'
 import { recordsBefore } from '#sanxuat/drying/earlier-records'
@@ -220,7 +220,11 @@ function trolleyBox(trolley: PackTrolley) {
 function trolleyList() {
   if (!trolleys.length)
     return html`<p class="text-secondary m-0">
-      Chưa có <b>thùng sấy</b> ở khâu Sấy của phiếu này. Nhập thùng sấy trước rồi quay lại đóng kiện.
+      ${
+        dryingTrolleys(sheet.record).length
+          ? 'Thùng của phiếu này ra lò ở phiếu khác của dây chuyền: đóng kiện ở phiếu đó.'
+          : html`Chưa có <b>thùng sấy</b> ở khâu Sấy của phiếu này. Nhập thùng sấy trước rồi quay lại đóng kiện.`
+      }
     </p>`
   return html`<div class="row row-cols-1 row-cols-sm-2 row-cols-lg-3 g-2" id="crateTrolleyList">
       ${trolleys.map((trolley) => html`<div class="col">${trolleyBox(trolley)}</div>`)}

@@ -3,10 +3,11 @@
 import type { ProductionBatch } from '#records/production-batches'
 import type { BaleCounts, ExtraBales } from '#records/production-stages'
 import type { ShiftEntry } from '#records/shift-schedules'
-import { addDays, minutesOf, thisMoment, today } from '#utils/dates'
+import { addDays, thisMoment, today } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { wholeNumber } from './bales'
 import { dayNumber } from '#sanxuat/core/clock'
+import { endsNextDay } from '#sanxuat/shifts/core/shift-plan'
 import { isPlanned } from '#sanxuat/shifts/core/shifts'
 import type { TankTrolley, TankTrolleys } from './tank-trolleys'
 import type { PressingShift } from '#sanxuat/drying/core/trolley-shift'
@@ -95,12 +96,8 @@ export function baleCells(counts: BaleCounts | undefined, groups: readonly Shift
 
 /** The shifts that count for a day: those that end on it. `before` is the plan of the day before. */
 export function shiftsEndingOn(before: readonly ShiftEntry[], own: readonly ShiftEntry[]): ShiftEntry[] {
-  const isNight = ({ startTime, endTime, openEnded }: ShiftEntry) => {
-    const [start, end] = [minutesOf(startTime), minutesOf(endTime)]
-    return !openEnded && start !== null && end !== null && end <= start
-  }
   const codes = new Set<string>()
-  return [...before.filter(isNight), ...own.filter((shift) => !isNight(shift))].filter(
+  return [...before.filter(endsNextDay), ...own.filter((shift) => !endsNextDay(shift))].filter(
     (shift) => isPlanned(shift) && !codes.has(shift.code) && !!codes.add(shift.code),
   )
 }

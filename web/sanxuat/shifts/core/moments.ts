@@ -18,7 +18,11 @@ export function planDays(absolute: number) {
 }
 
 /** In minutes since the midnight before the shift; null for one that works until the latex is used up. */
-export function shiftEnd({ startTime, endTime, openEnded }: ShiftEntry): number | null {
+export function shiftEnd({
+  startTime,
+  endTime,
+  openEnded,
+}: Pick<ShiftEntry, 'startTime' | 'endTime' | 'openEnded'>): number | null {
   const [start, end] = [minutesOf(startTime), openEnded ? null : minutesOf(endTime)]
   return end === null ? null : end + (start !== null && end <= start ? DAY_MINUTES : 0)
 }

@@ -5,6 +5,7 @@ import type { ShiftDefinition } from '#records/factories'
 import type { LineSchedules, ShiftEntry, ShiftSchedule } from '#records/shift-schedules'
 import { addDays, minutesOf } from '#utils/dates'
 import { DAY_MINUTES } from '#sanxuat/core/clock'
+import { shiftEnd } from './moments'
 import { isPlanned, shiftsOfGroup } from './shifts'
 
 export interface PlanKind {
@@ -44,14 +45,7 @@ function isOf(kind: PlanKind, day: string, entry: ShiftEntry, place: keyof PlanP
   return entry[kind.tag] === day || (onProductionDay && untagged(entry))
 }
 
-export const endsNextDay = ({
-  startTime,
-  endTime,
-  openEnded,
-}: Pick<PlanRow, 'startTime' | 'endTime' | 'openEnded'>) => {
-  const [start, end] = [minutesOf(startTime), minutesOf(endTime)]
-  return !openEnded && start !== null && end !== null && end <= start
-}
+export const endsNextDay = (shift: Parameters<typeof shiftEnd>[0]) => (shiftEnd(shift) ?? 0) >= DAY_MINUTES
 
 /** New times of a shift. A production day is the one on which its shifts end, so a night shift begins on the evening before. */
 export function retimed(kind: PlanKind, row: PlanRow, times: Partial<PlanRow>): Partial<PlanRow> {

@@ -1,7 +1,7 @@
 // Which shift a time belongs to. A shift begins with its first minute and ends before its last; it may run past midnight.
 import type { ShiftEntry, ShiftSchedule } from '#records/shift-schedules'
 import { minutesOf, thisMoment, timeNow, today } from '#utils/dates'
-import { DAY_MINUTES } from '#sanxuat/core/clock'
+import { onOrAfter } from './moments'
 
 /** How an open-ended shift shows its end. */
 export const UNTIL_USED_UP = 'hết mủ'
@@ -62,7 +62,7 @@ export function windowAt(windows: readonly ShiftWindow[] | null | undefined, tim
   const first = windows?.[0]
   if (!first || hours === undefined || minutes === undefined || Number.isNaN(hours + minutes)) return ''
   const minute = hours * 60 + minutes
-  const absolute = minute + DAY_MINUTES * Math.ceil((first.absStart - minute) / DAY_MINUTES)
+  const absolute = onOrAfter(minute, first.absStart)
   let code = first.code
   for (const window of windows!) {
     if (window.absStart > absolute) break
