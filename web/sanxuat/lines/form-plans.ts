@@ -60,17 +60,16 @@ export const plansLoaded = (day: string) => keyOf(planDays(day)) === loaded
 /** That of the form, else the one that an oven serves. */
 function lineOf(oven: string) {
   const lines = SanxuatStages.getDCLinesForFactory(factory())
-  return (
-    (lines.find(({ id }) => id === text('lineRecordDCLine')) ?? lines.find(({ ovenId }) => ovenId === oven))?.id ?? ''
-  )
+  const line = lines.find(({ id }) => id === text('lineRecordDCLine')) ?? lines.find(({ ovenId }) => ovenId === oven)
+  return line?.id ?? ''
 }
 
-function runHere() {
-  const [date, taodongDate, shiftStartDate] = ['ProductionDate', 'TaodongDate', 'ShiftStartDate'].map((name) =>
-    text(`lineRecord${name}`),
-  )
-  return runDay({ date, taodongDate, shiftStartDate })
-}
+const runHere = () =>
+  runDay({
+    date: text('lineRecordProductionDate'),
+    taodongDate: text('lineRecordTaodongDate'),
+    shiftStartDate: text('lineRecordShiftStartDate'),
+  })
 
 /**
  * The shifts of the oven's run in the form; null while they are not known. The plan of its day may also have the first one of

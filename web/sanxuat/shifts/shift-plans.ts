@@ -82,9 +82,8 @@ export function shiftPlan(id: string): Promise<ShiftSchedule | null> {
       },
     )
     plans.set(id, plan)
-    const mine = plan
-    mine.then(
-      (found) => read.set(mine, found),
+    plan.then(
+      (found) => read.set(plan!, found),
       () => {},
     )
   }
@@ -197,9 +196,10 @@ export function shiftsNow(line: string, day: string): readonly ShiftEntry[] | un
   }
   return undefined
 }
+
 /**
- * The shift of a typed time, as far as the plans are known. `absolute`: its moment; without it, or where nobody has planned
- * that day yet, the time goes by the clock in the plan of `day`.
+ * The shift of a typed time, as far as the plans are known. `absolute`: its moment; without it, or where no shift is planned
+ * then, the time goes by the clock in the plan of `day`.
  */
 export function shiftOfTime(
   line: string,
@@ -207,10 +207,11 @@ export function shiftOfTime(
   absolute: number | null,
   day: string,
 ): Pick<ShiftEntry, 'code' | 'name' | 'crew'> | null {
-  const days = absolute === null ? [] : planDays(absolute)
-  const plans = new Map(days.map((one) => [one, shiftsNow(line, one) ?? []]))
-  return momentOf(absolute ?? 0, plans)?.shift ?? shiftAt(time, shiftsNow(line, day))
+  const plansOf = (days: readonly string[]) => new Map(days.map((one) => [one, shiftsNow(line, one) ?? []]))
+  const moment = absolute === null ? undefined : momentOf(absolute, plansOf(planDays(absolute)))
+  return moment?.shift ?? shiftAt(time, shiftsNow(line, day))
 }
+
 /** The shifts of a production day of the coagulum factory, in the same way. */
 export function productionShiftsNow(line: string, day: string): readonly ShiftEntry[] | undefined {
   const [own, before] = [shiftsNow(line, day), shiftsNow(line, addDays(day, -1))]

@@ -32,10 +32,7 @@ export function lastShift(plan: readonly ShiftEntry[]): ShiftEntry | undefined {
   const end = (shift: ShiftEntry) => (shift.openEnded ? Infinity : (shiftEnd(shift) ?? -1))
   return plan
     .filter(({ active }) => active !== false)
-    .reduce<ShiftEntry | undefined>(
-      (last, one) => (last && !one.openEnded && end(last) >= end(one) ? last : one),
-      undefined,
-    )
+    .reduce<ShiftEntry | undefined>((last, one) => (last && end(last) > end(one) ? last : one), undefined)
 }
 
 export interface Moment {
