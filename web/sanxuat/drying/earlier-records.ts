@@ -5,10 +5,15 @@ import { addDays } from '#utils/dates'
 
 const DAYS = 5
 
-/** Of the five days before. Fails when they cannot be read. */
-export async function recordsBefore(factory: string, line: string, day: string): Promise<LineRecord[]> {
+/** Of the five days before, and of `others`. Fails when they cannot be read. */
+export async function recordsBefore(
+  factory: string,
+  line: string,
+  day: string,
+  others: readonly string[] = [],
+): Promise<LineRecord[]> {
   if (!factory || !line || !day) return []
-  const days = Array.from({ length: DAYS }, (_, at) => addDays(day, -1 - at))
+  const days = [...Array.from({ length: DAYS }, (_, at) => addDays(day, -1 - at)), ...others]
   const found = answered(
     await getDocs(query(collection(db, LINE_RECORDS), where('factory', '==', factory), where('date', 'in', days))),
   )

@@ -50,9 +50,21 @@ test('trolleys count as packed once somebody packs them, and lots that were plan
       currentStage: 'epbanh',
       linkedBatches,
       stageData: {
-        // Number 9 was carried over in the oven, and left on the sheet of the night.
-        say: { trolleyDrying: [trolley(1, '07:00', '10:30'), trolley(2, '07:20', '10:50'), trolley(9, '22:40', '')] },
+        // Number 9 was carried over in the oven, and left on the sheet of the night; number 8 leaves on that of the next day.
+        say: {
+          trolleyDrying: [
+            trolley(1, '07:00', '10:30'),
+            trolley(2, '07:20', '10:50'),
+            trolley(9, '22:40', ''),
+            trolley(8, '23:10', ''),
+          ],
+        },
       },
+    },
+    'productionLineRecords/next': {
+      ...sheet,
+      date: '2026-03-07',
+      stageData: { say: { trolleyDrying: [{ ...trolley(8, '23:10', '01:20'), overnight: true }] } },
     },
     'productionLineRecords/night': {
       ...sheet,

@@ -25,7 +25,7 @@ import { type Entry, plugRows, sheet } from '#sanxuat/processing/form-rows'
 import { _recordMaterialSource, _recordPredictedGrade } from '#sanxuat/processing/stage-parameters'
 import { follow, form, number, put, putList, settle, text, type } from '#sanxuat/processing/form-state'
 import { lineRecords, mes } from '#sanxuat/processing/processing-state'
-import { showShortDay } from '#utils/dates'
+import { addDays, showShortDay } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
 
@@ -50,14 +50,14 @@ const ticked = () => trolleys.filter(({ trolleyNo }) => tickedKeys().includes(tr
 
 // ---- opening
 
-/** Trolleys of the days before that left the oven on the day of packing, with the line's sheets of these days. */
+/** Trolleys of the days before that left the oven on the day of packing, with the line's sheets around it. */
 async function readCarried(record: LineRecord) {
   const { factory, productionLine = '', date = '' } = record
   const day = mes.date || date
-  const earlier = await recordsBefore(factory, productionLine, day)
+  const around = await recordsBefore(factory, productionLine, day, [addDays(day, 1)]) // where its last ones may have left
   const ofDay = lineRecords.filter((one) => one.productionLine === productionLine)
-  const carried = carriedTrolleys(earlier, record.id, day, trolleyDryWeights, ofDay)
-  return { carried, sheets: [record, ...earlier, ...ofDay] }
+  const carried = carriedTrolleys(around, record.id, day, trolleyDryWeights, ofDay)
+  return { carried, sheets: [...around, ...ofDay, record] }
 }
 const _crateCarryTrolleys = async (record: LineRecord) => (await readCarried(record)).carried
 
