@@ -42,7 +42,7 @@ import {
   documentOf,
   idNow,
   isLocal,
-  keptList,
+  deviceRows,
   type ListStore,
   saveWaiting,
   sendList,
@@ -152,7 +152,7 @@ export function labList<Row extends LabRow>(name: FollowedName, options: LabList
     const found = held(stored)
     await pause()
     const all = typeof order === 'string' ? ordered(found, order, ascending) : await sortInSlices(found, order)
-    const own = keptList<Row & { unsent?: unknown }>(name, waiting)
+    const own = deviceRows<Row & { unsent?: unknown }>(name, waiting)
     const here = new Set(own.length ? all.map(({ id }) => id) : [])
     const unsent = own.filter(({ id }) => !here.has(documentOf(id)))
     await pause() // what the page makes of ten years of rows takes as long again
@@ -181,7 +181,7 @@ export function labList<Row extends LabRow>(name: FollowedName, options: LabList
 
   async function loadAndSend() {
     const read = await bare.load()
-    if (read && keptList(name, waiting).length) void send(name)
+    if (read && deviceRows(name, waiting).length) void send(name)
     if (read && followed) stop ??= follow(() => void news().catch(() => {}))
     return read
   }
@@ -282,7 +282,7 @@ export function labList<Row extends LabRow>(name: FollowedName, options: LabList
       if (isLocal(id))
         waiting.write(
           name,
-          keptList<Row>(name, waiting).filter((row) => row.id !== id),
+          deviceRows<Row>(name, waiting).filter((row) => row.id !== id),
         )
       else await (await import('#chatluong/trash/trash')).softDelete(name, id, { label })
       list.drop(id)
@@ -305,7 +305,7 @@ const arrivals = new Map<string, Arriving>()
 const send = (name: string) =>
   sendList(name, (from, to) => renamed(lists.get(name), from, to), waiting, undefined, arrivals.get(name))
 /** What this device alone has. */
-export const unsentRecords = <Row extends LabRow>(name: string) => keptList<Row>(name, waiting)
+export const unsentRecords = <Row extends LabRow>(name: string) => deviceRows<Row>(name, waiting)
 /** Whatever refers to records of a list follows them. */
 export async function sendRecords(name: string) {
   await send(name)

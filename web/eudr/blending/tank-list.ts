@@ -4,7 +4,7 @@ import { redraw } from '#components/screens'
 import { BLENDING, type Tank, type TankStatus } from '#records/blending'
 import { AROUND } from '#eudr/blending/core/tanks'
 import { containersOf } from '#eudr/factories'
-import { keptList } from '#eudr/kept-list'
+import { sharedList } from '#eudr/shared-list'
 import { addDays, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
 import { type DocsQuery, FirestoreService } from '#utils/documents/firestore-service'
@@ -19,7 +19,7 @@ const REUSE = 60_000
 const PATIENCE = 1000
 
 const newestFirst = (one: Tank, other: Tank) => compareText(other.date, one.date) || compareText(other.id, one.id)
-export const list = keptList<Tank>(BLENDING, { order: newestFirst, only: ({ date }) => !!date })
+export const list = sharedList<Tank>(BLENDING, { order: newestFirst, only: ({ date }) => !!date })
 export const tanks = list.rows
 
 export const factoryNow = () => modules.getEudrFactory?.() || modules.currentFactory || ''

@@ -13,12 +13,12 @@ import {
   unitsInContainers,
   unitsOf,
 } from '#eudr/containers/core/shipped'
-import { keptList } from '#eudr/kept-list'
+import { sharedList } from '#eudr/shared-list'
 import { lotById, lots, renewLots } from '#eudr/lots/lot-store'
 import { writeShipments } from './container-write'
 
 const newest = (one: Container, other: Container) => ((one.date ?? '') < (other.date ?? '') ? 1 : -1)
-export const book = keptList<Container>(CONTAINERS, { order: newest })
+export const book = sharedList<Container>(CONTAINERS, { order: newest })
 export const containers = book.rows
 
 let index: { key: string; units: Map<string, number> } | undefined

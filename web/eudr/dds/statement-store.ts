@@ -14,7 +14,7 @@ import {
   netMass,
 } from '#eudr/dds/core/statement'
 import { EudrCompliance } from '#eudr/compliance'
-import { keptList } from '#eudr/kept-list'
+import { sharedList } from '#eudr/shared-list'
 import { book as lotBook, lotById } from '#eudr/lots/lot-store'
 import { EudrSettings } from '#eudr/settings'
 import { type SourcePlot, sourcePlots } from '#eudr/plots/source-plots'
@@ -28,7 +28,7 @@ import type { Outline } from '#utils/map/geo'
 import { modules } from '#utils/modules'
 
 const madeAt = ({ createdAt }: Statement) => instantOf(createdAt)?.getTime() ?? 0
-export const book = keptList<Statement>(STATEMENTS, { order: (one, other) => madeAt(other) - madeAt(one) })
+export const book = sharedList<Statement>(STATEMENTS, { order: (one, other) => madeAt(other) - madeAt(one) })
 
 export const statusOf = ({ status = 'draft' }: Pick<Statement, 'status'>) => status
 

@@ -3,7 +3,7 @@ import { type Instruction, INSTRUCTIONS } from '#records/orders'
 import { EudrChannels } from '#eudr/channels'
 import { packable, stockByGrade } from '#eudr/delivery/core/grade-stock'
 import { EudrFactories } from '#eudr/factories'
-import { keptList } from '#eudr/kept-list'
+import { sharedList } from '#eudr/shared-list'
 import { inScope } from '#eudr/scope'
 import { shippedStock } from '#eudr/containers/container-store'
 import { storageTanks } from '#eudr/latex-storage/storage-store'
@@ -16,7 +16,7 @@ const newest = (one: Instruction, other: Instruction) =>
     : (one.deliveryDate ?? '') > (other.deliveryDate ?? '')
       ? -1
       : 0
-export const book = keptList<Instruction>(INSTRUCTIONS, { order: newest })
+export const book = sharedList<Instruction>(INSTRUCTIONS, { order: newest })
 
 /** The contract's, also after the contract was moved to another channel. */
 export const channelOf = (instruction: Instruction) =>

@@ -3,14 +3,14 @@ import { redraw } from '#components/screens'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
 import { BALE_TYPES, type BaleType } from '#records/packaging'
-import { keptList } from '#eudr/kept-list'
+import { sharedList } from '#eudr/shared-list'
 import { EudrToll } from '#eudr/toll/toll'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { FirestoreService } from '#utils/documents/firestore-service'
 import { byText } from '#utils/text'
 
 /** Latex storage tanks are among them: containers and instructions find them here. */
-export const book = keptList<FinishedLot>(FINISHED_LOTS)
+export const book = sharedList<FinishedLot>(FINISHED_LOTS)
 export const lots = book.rows
 export const lotById = (id: string | undefined) => book.byId(id)
 /** Shows what was written of some lots. Rows are replaced, not changed: what was reckoned from the list is kept until they are. */

@@ -1,7 +1,7 @@
 // Contracts and the catalog of buyers, shared by the whole page.
 import { redraw } from '#components/screens'
 import { type Buyer, BUYERS, type Order, ORDERS } from '#records/orders'
-import { keptList } from '#eudr/kept-list'
+import { sharedList } from '#eudr/shared-list'
 import { FirestoreService } from '#utils/documents/firestore-service'
 import { modules } from '#utils/modules'
 import { byText } from '#utils/text'
@@ -12,7 +12,7 @@ const newest = (one: Order, other: Order) =>
     : (one.contractDate ?? '') > (other.contractDate ?? '')
       ? -1
       : 0
-export const book = keptList<Order>(ORDERS, { order: newest })
+export const book = sharedList<Order>(ORDERS, { order: newest })
 
 // ---- buyers
 

@@ -24,7 +24,7 @@ import {
   where,
 } from '#utils/db'
 import { dayOf, instantOf, showDay, today } from '#utils/dates'
-import { isLocal, keepList, keptList, type ListStore, saveWaiting, sendList } from '#utils/lists/device-list'
+import { isLocal, keepList, deviceRows, type ListStore, saveWaiting, sendList } from '#utils/lists/device-list'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { lineIsAway, whileLine } from '#utils/line'
 import { modules, publish } from '#utils/modules'
@@ -99,7 +99,7 @@ export async function readOlder() {
 async function load() {
   void loadMapPlots().catch((error: Error) => console.warn('[garden map]', error.message))
   if (!gardens.length) void loadGardens()
-  hold(keptList<Kept>(MATERIAL_RECEIPTS, device))
+  hold(deviceRows<Kept>(MATERIAL_RECEIPTS, device))
   redraw()
   try {
     hold(keepList<Kept>(MATERIAL_RECEIPTS, await readNewest(), device))
@@ -160,7 +160,7 @@ export async function deleteReceipt(id: string) {
   }
   device.write(
     MATERIAL_RECEIPTS,
-    keptList<Kept>(MATERIAL_RECEIPTS, device).filter((one) => one.id !== id),
+    deviceRows<Kept>(MATERIAL_RECEIPTS, device).filter((one) => one.id !== id),
   )
   notify('Đã xóa!', 'success')
   await loadReceipts()

@@ -32,10 +32,10 @@ export const documentOf = (id: string) => id.slice(UNSENT.length)
 
 /** The id under which a record is known now: another tab may have sent it. */
 export const idNow = (name: string, id: string, lists = small) =>
-  isLocal(id) && !keptList(name, lists).some((row) => row.id === id) ? documentOf(id) : id
+  isLocal(id) && !deviceRows(name, lists).some((row) => row.id === id) ? documentOf(id) : id
 
 /** The list kept under its collection's name; empty when there is none. */
-export function keptList<Kept extends Row>(name: string, store = small): Kept[] {
+export function deviceRows<Kept extends Row>(name: string, store = small): Kept[] {
   const rows = store.read(name)
   return Array.isArray(rows) ? (rows as Kept[]) : []
 }
@@ -43,7 +43,7 @@ export function keptList<Kept extends Row>(name: string, store = small): Kept[] 
 /** Takes the server's rows over and answers the list to show: records that have not been sent yet stay in front. */
 export function keepList<Kept extends Row>(name: string, fromServer: Kept[], store = small): Kept[] {
   const arrived = new Set(fromServer.map(({ id }) => id))
-  const waiting = keptList<Kept>(name, store).filter(
+  const waiting = deviceRows<Kept>(name, store).filter(
     ({ id }) => isLocal(id) && !arrived.has(id) && !arrived.has(documentOf(id)),
   )
   const rows = [...waiting, ...fromServer]
@@ -101,7 +101,7 @@ type Sent = (from: string, to: string) => void
 
 /** After the sending. The list is read again, for the page may have changed it; a record edited meanwhile waits on. */
 function arrived(name: string, row: Waiting, lists: ListStore, sent?: Sent) {
-  const rows = keptList<Waiting>(name, lists)
+  const rows = deviceRows<Waiting>(name, lists)
   const at = rows.findIndex(({ id }) => id === row.id)
   if (at >= 0 && JSON.stringify(rows[at]) !== JSON.stringify(row)) return row.id
   const { unsent: _, ...stored } = row
@@ -126,7 +126,7 @@ export const sendList = (
   sendWaiting(
     {
       name,
-      all: async () => keptList<Waiting>(name, lists).filter(({ id }) => isLocal(id)),
+      all: async () => deviceRows<Waiting>(name, lists).filter(({ id }) => isLocal(id)),
       remove: async (row) => arrived(name, row, lists, sent),
     },
     (row) =>
@@ -148,7 +148,7 @@ export async function saveWaiting(
   lists = small,
   arriving?: Arriving,
 ) {
-  const all = () => keptList<Waiting>(name, lists)
+  const all = () => deviceRows<Waiting>(name, lists)
   const ids = records.map(({ id }) => id ?? localId())
   const hold = (rows: Waiting[]) => lists.write(name, [...all().filter(({ id }) => !ids.includes(id)), ...rows])
   const before = all().filter(({ id }) => ids.includes(id))

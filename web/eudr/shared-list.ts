@@ -12,7 +12,7 @@ import { mapInSlices } from '#utils/page/slices'
 /** Callers within this time share a load, ms. */
 const REUSE = 60_000
 
-export function keptList<Item extends { id: string }>(
+export function sharedList<Item extends { id: string }>(
   path: FollowedName,
   { order, only = () => true }: Pick<ServerListOptions<Item>, 'order' | 'only'> = {},
 ) {
