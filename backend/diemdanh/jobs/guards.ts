@@ -3,7 +3,8 @@ import { reportOf, silenceOf } from '#backend/outside/guards'
 import { isSample } from '#backend/outside/stand-ins'
 import { namesOf, sampleGuards, wayBetween } from '#backend/diemdanh/seed/guards'
 import type { Backend } from '#backend/services'
-import { GUARD_POINTS, GUARD_STATUS, LIVE_GUARDS } from '#records/guards'
+import { GUARD_POINTS, LIVE_GUARDS } from '#records/guards'
+import { PERSONNEL } from '#records/personnel'
 import { every } from '#backend/jobs/index'
 
 const HOUR = 3_600_000
@@ -17,7 +18,7 @@ every('guards', 1, ({ documents, live }: Backend) => {
   const last = documents.get<{ startedAt?: Date }>('backendJobs/guards')?.startedAt?.getTime() ?? now
   for (const [number, guard] of sampleGuards().entries()) {
     const { uid, way } = guard
-    if (!documents.get(`${GUARD_STATUS}/${uid}`)) continue
+    if (!documents.get(`${PERSONNEL}/${uid}`)) continue
     live.set(`${LIVE_GUARDS}/${uid}`, { ...namesOf(guard), ...reportOf(number, way, now) })
     // Their telephones went on while this machine was off.
     const silent = silenceOf(number)
