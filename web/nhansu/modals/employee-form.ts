@@ -263,7 +263,11 @@ async function save(
   const wrongly = faultsOf(PEOPLE, changed, undefined, values).find(({ unlikely }) => !unlikely)
   if (wrongly) return wrong(form!, wrongly.field, wrongly.text)
   const doubt = code ? await othersNumber(code, values.hoTen) : ''
-  if (!(await askOnce(doubt ? [doubt] : [], form!))) return false
+  const lost =
+    person && changed.status === 'resigned'
+      ? `Nghỉ việc: ảnh và dữ liệu khuôn mặt của ${values.hoTen} bị xóa ngay, không lấy lại được. Chỉ tạm nghỉ thì chọn “Tạm ngưng”.`
+      : ''
+  if (!(await askOnce([doubt, lost].filter(Boolean), form!))) return false
   if (person) {
     const theirs: string[] = []
     const look = (stored: Personnel) => {
