@@ -117,6 +117,7 @@ const methodNames: Record<string, string> = {
   FACE_ID_LIVE: '🎯 Live',
   FACE_ID_MULTIPLE: '👥 Multiple',
   FACE_ID: '📷 Face ID',
+  PHOTO_RECOGNITION: '📷 Face ID',
 }
 const looks: Record<string, string> = { APPROVED: 'k-st ok', PENDING: 'k-st warn' }
 

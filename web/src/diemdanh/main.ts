@@ -12,11 +12,12 @@ import { startPage } from '#profile/start'
 import { UserProfile } from '#profile/user-profile'
 import type { CatalogName } from '#records/catalogs'
 import { DEPARTMENTS, POSITIONS } from '#records/departments'
-import type { Personnel } from '#records/personnel'
+import { EMPLOYEE_POSITIONS, type EmployeePosition, type Personnel } from '#records/personnel'
 import { auth } from '#utils/server/backend'
 import { CatalogCache } from '#utils/lists/catalog-cache'
+import { readWhole } from '#utils/lists/whole-collection'
 import type { CurrentUser } from '#utils/current-user'
-import { db } from '#utils/db'
+import { collection, db } from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { deviceUser } from '#utils/account/identity'
 import { modules, publish } from '#utils/modules'
@@ -51,6 +52,16 @@ const nameIn = async (catalog: CatalogName, id: string | undefined) => {
   return row?.name || row?.tenPhongBan || row?.tenChucVu || ''
 }
 
+/** Positions beside the main one; older ones stand in the person's own record. Nobody waits for them. */
+async function nameConcurrent(uid: string, older: readonly EmployeePosition[]) {
+  const whose = { any: [['userId', '==', uid] as const, ['personnelId', '==', uid] as const] }
+  const held = await readWhole(collection(db, EMPLOYEE_POSITIONS), whose).catch(() => [])
+  const all: EmployeePosition[] = [...older, ...held.map(({ data }) => data)]
+  const names = all.flatMap(({ isPrimary, positionName }) => (isPrimary || !positionName ? [] : positionName))
+  page.names.concurrent = [...new Set(names)]
+  redraw()
+}
+
 /** The record with the names that it refers to. */
 async function withNames(uid: string, record: Personnel, email: string | null) {
   const { assignments = [] } = record
@@ -65,8 +76,7 @@ async function withNames(uid: string, record: Personnel, email: string | null) {
     primary?.positionName || soon(nameIn(POSITIONS, record.position), last?.positionName),
   ])
   const name = record.name || record.hoTen || record.username || email || ''
-  const concurrent = assignments.flatMap((one) => (one.isPrimary || !one.positionName ? [] : [one.positionName]))
-  Object.assign(page.names, { concurrent })
+  void nameConcurrent(uid, assignments)
   return { ...record, uid, name, departmentName, positionName, role: record.role || ('user' as const) }
 }
 
