@@ -8,7 +8,8 @@ import { table } from '#components/tables/plain-table'
 import { empty, redraw } from '#components/screens'
 import { tiles } from '#components/tables/tiles'
 import { isManager, showToast, xemTatCaDD } from '#diemdanh/page'
-import { trackedBy } from '#diemdanh/watch/state'
+import { isSeenBy } from '#diemdanh/watch/core/entries'
+import { trackedBy, viewer } from '#diemdanh/watch/state'
 import { GUARD_EVENTS } from '#records/guards'
 import { addDays, showShortDay, timeOf, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
@@ -58,6 +59,13 @@ let _gpsEvAll: LoadedEvent[] | null = null
 let _gpsEvMax = 100
 const chosen = { guard: '', kind: '' }
 
+/** Of the viewer's own guards, as on the map; also of those who have left since. */
+function isOfMine(event: LoadedEvent) {
+  const { departmentName = '', departmentId: department = '' } = event
+  const guard = { department, departmentName, positionName: '', isSecurity: true }
+  return !!trackedBy(whoOf(event)) || isSeenBy(viewer(), guard)
+}
+
 async function loadGpsEventsStatistics() {
   const [first, last] = [from(), to()]
   if (!first || !last) return showToast('Vui lòng chọn ngày bắt đầu và kết thúc', 'warning')
@@ -74,7 +82,7 @@ async function loadGpsEventsStatistics() {
         : [['odoo_id', '==', me.id ?? '-']],
     )
     _gpsEvAll = found
-      .filter(({ date }) => date >= first && date <= last)
+      .filter((event) => event.date >= first && event.date <= last && (!all || isOfMine(event)))
       .map((event) => ({ ...event, odoo_name: trackedBy(whoOf(event))?.name || event.odoo_name })) // he wrote it himself
       .sort((a, b) => timeOfEvent(b) - timeOfEvent(a))
       .slice(0, MOST)

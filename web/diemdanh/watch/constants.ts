@@ -1,8 +1,8 @@
 // What the company may want to change about watching guards and the people in the field.
 
-/** Lots of the viewer's farm that count as work zones, and metres around their middle. */
-export const MOST_ZONES = 50
+/** Each lot of the viewer's farm is a work zone, metres around its middle; so many of them are listed and drawn. */
 export const ZONE_RADIUS = 200
+export const MOST_ZONES = 50
 
 /** Where the map opens without lots and without an own position. */
 export const FIRST_ZOOM = 13

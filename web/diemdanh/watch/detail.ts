@@ -14,7 +14,7 @@ import { publish } from '#utils/modules'
 import { rightNow } from '#utils/server/server-clock'
 import { fixAt } from './core/entries'
 import { focusGuard } from './focus'
-import { gps } from './map-state'
+import { gps, scrollToMap } from './map-state'
 import { gpsMarkers } from './markers'
 import { loadSecurityMovementHistory } from './routes'
 import { type Tracked, trackedBy } from './state'
@@ -178,6 +178,7 @@ async function drawEmployeeRoute() {
   if (!selectedEmployeeForGps) return
   if (!route.date) return showToast('Vui lòng chọn ngày', 'error')
   closeEmployeeGpsDetailModal()
+  scrollToMap()
   await loadSecurityMovementHistory(selectedEmployeeForGps.id, route.date, route.from, route.to)
 }
 

@@ -8,7 +8,7 @@ import { timeOf, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { played, type RouteSummary, TICK, trailTo } from './core/route'
-import { gps } from './map-state'
+import { gps, scrollToMap } from './map-state'
 import { updateMapMarkers } from './markers'
 import { followed, liveTrackLast, loadSecurityMovementHistory, removeLabels, removeRoute } from './routes'
 import { focus, trackedBy } from './state'
@@ -45,7 +45,7 @@ export async function focusGuard(id: string, date = today()) {
   for (const one of Object.keys(liveTrackLast)) delete liveTrackLast[one]
   updateMapMarkers()
   redraw()
-  document.getElementById('gpsMapWrapper')?.scrollIntoView({ behavior: 'smooth', block: 'start' })
+  scrollToMap()
   const place = trackedBy(id)?.location
   if (place) gps.map.setView([place.latitude, place.longitude], Math.max(gps.map.getZoom(), 16), { animate: false })
   await loadSecurityMovementHistory(id, date, '', '', { silent: true, fit: true })

@@ -17,3 +17,7 @@ export const gps = {
   base: 'satellite' as Base,
   lots: undefined as LotLayer<MapFeature> | undefined,
 }
+
+/** For who has pressed something below it. */
+export const scrollToMap = () =>
+  document.getElementById('gpsMapWrapper')?.scrollIntoView({ behavior: 'smooth', block: 'start' })

@@ -13,9 +13,10 @@ import { faultsOf } from '#utils/documents/declared'
 import { answered, addDoc, collection, db, deleteDoc, doc, getDocs, serverTimestamp } from '#utils/db'
 import { publish } from '#utils/modules'
 import { readAmount, readNumber, showNumber } from '#utils/numbers'
+import { MOST_ZONES } from './constants'
 import { fixAt } from './core/entries'
 import { lotZones, type WorkZone } from './core/zones'
-import { gps } from './map-state'
+import { gps, scrollToMap } from './map-state'
 import { employeeLocations, judgePlace, ownPlace, viewer, workZones } from './state'
 
 const BLUE = '#3b82f6'
@@ -48,27 +49,26 @@ export async function loadWorkZones() {
   redraw()
 }
 
+/** All zones count; lists and maps of thousands would not be drawn in time. */
+const listed = () => workZones.slice(0, added.length + MOST_ZONES)
+
+function circleOf({ id, name, latitude, longitude, radius }: WorkZone) {
+  const look = { radius, color: BLUE, fillColor: BLUE, fillOpacity: 0.1, weight: 2 }
+  const circle = gps.L!.circle([latitude, longitude], look).bindPopup(
+    drawn(
+      html`<strong>${name}</strong>
+        <div>Bán kính: ${radius}m</div>`,
+    ),
+  )
+  workZoneCircles.set(id, circle.addTo(gps.map!))
+  return circle
+}
+
 function drawWorkZonesOnMap() {
-  const { L, map } = gps
-  if (!L || !map) return
+  if (!gps.L || !gps.map) return
   for (const circle of workZoneCircles.values()) circle.remove()
   workZoneCircles.clear()
-  for (const { id, name, latitude, longitude, radius } of shown ? workZones : []) {
-    const circle = L.circle([latitude, longitude], {
-      radius,
-      color: BLUE,
-      fillColor: BLUE,
-      fillOpacity: 0.1,
-      weight: 2,
-    })
-    circle.bindPopup(
-      drawn(
-        html`<strong>${name}</strong>
-          <div>Bán kính: ${radius}m</div>`,
-      ),
-    )
-    workZoneCircles.set(id, circle.addTo(map))
-  }
+  if (shown) listed().forEach(circleOf)
   gps.lots?.group.bringToFront() // the lots go on answering
 }
 
@@ -76,11 +76,11 @@ function focusZoneOnMap(id: string) {
   const zone = workZones.find((one) => one.id === id)
   const { map, lots } = gps
   if (!zone || !map) return
-  document.getElementById('gpsMapWrapper')?.scrollIntoView({ behavior: 'smooth', block: 'start' })
+  scrollToMap()
   const path = lots && [...lots.paths].find(([lot]) => lot.feature === zone.lot?.feature)?.[1]
   if (!path) {
     map.setView([zone.latitude, zone.longitude], 16)
-    workZoneCircles.get(id)?.openPopup()
+    ;(workZoneCircles.get(id) ?? circleOf(zone)).openPopup()
     return
   }
   lots.restyle() // the one of before
@@ -248,7 +248,14 @@ export function zonesCard() {
     <div id="workZonesList" class="list-group list-group-flush dd-people">
       ${
         workZones.length
-          ? repeat(workZones, ({ id }) => id, row)
+          ? html`${repeat(listed(), ({ id }) => id, row)}
+            ${
+              workZones.length > listed().length
+                ? html`<p class="list-group-item text-secondary m-0">
+                    … và ${workZones.length - listed().length} lô nữa cũng tính là khu vực làm việc.
+                  </p>`
+                : nothing
+            }`
           : !isRead
             ? skeleton('Đang tải khu vực làm việc…')
             : empty(

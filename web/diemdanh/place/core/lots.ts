@@ -70,7 +70,7 @@ export function matchNongTruong(farm: string | null | undefined, department: str
 }
 
 /** The department's lots; the farms are few, the lots many. */
-function lotsOf(lots: readonly SearchedLot[], department: string) {
+export function lotsOf(lots: readonly SearchedLot[], department: string) {
   const own = new Map<string, boolean>()
   return lots.filter(({ farm }) => {
     if (!own.has(farm)) own.set(farm, matchNongTruong(farm, department))

@@ -68,12 +68,14 @@ test('lots of the own farm are work zones; their border belongs to them', () => 
   })
   const lots = searchable([square('S1', 'Sarvel'), ...Array.from({ length: 60 }, () => square('', 'Veloa'))])
   const zones = lotZones(lots, { departmentName: 'Đội sx Veloa', seesAll: false })
-  expect([zones.length, zones[49]!.id, zones[0]!.name]).toEqual([50, 'geojson_49', 'Lô 1'])
+  expect([zones.length, zones[59]!.id, zones[0]!.name]).toEqual([60, 'geojson_59', 'Lô 1'])
   expect(lotZones(lots, { seesAll: false })).toEqual([])
   expect(lotZones(lots, { seesAll: true })[0]!.name).toBe('S1')
   const metres = (count: number) => ({ lat: 11 + count / 111_195.08, lng: 106 })
   expect(zoneAt(zones, metres(199.9))).toMatchObject({ inZone: true, distance: 200 })
   expect(zoneAt(zones, metres(200.4))).toMatchObject({ inZone: false, distance: 200 })
+  const office = { ...zones[0]!, name: 'Văn phòng', latitude: metres(900).lat, radius: 500 }
+  expect(zoneAt([...zones, office], metres(410))).toMatchObject({ inZone: true, zoneName: 'Văn phòng' })
   expect(zoneAt(zones, { lat: 0, lng: 106 })).toEqual({ inZone: false, zoneName: 'Không xác định' })
 })
 

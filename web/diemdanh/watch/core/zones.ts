@@ -1,7 +1,7 @@
 // Work zones: where the people on the GPS tab are expected to be. Each lot of the viewer's farm is one.
-import { matchNongTruong, type SearchedLot } from '#diemdanh/place/core/lots'
+import { lotsOf, type SearchedLot } from '#diemdanh/place/core/lots'
 import { distance, type Point } from '#utils/map/geo'
-import { MOST_ZONES, ZONE_RADIUS } from '#diemdanh/watch/constants'
+import { ZONE_RADIUS } from '#diemdanh/watch/constants'
 
 export interface WorkZone {
   id: string
@@ -42,8 +42,8 @@ const values = ({ feature }: SearchedLot, ...names: string[]) =>
   names.map((name) => feature.properties?.[name]).find(Boolean)
 
 export function lotZones(lots: readonly SearchedLot[], { departmentName, seesAll }: Viewer): WorkZone[] {
-  const own = seesAll ? lots : departmentName ? lots.filter(({ farm }) => matchNongTruong(farm, departmentName)) : []
-  return own.slice(0, MOST_ZONES).map((lot, at) => ({
+  const own = seesAll ? lots : departmentName ? lotsOf(lots, departmentName) : []
+  return own.map((lot, at) => ({
     id: `geojson_${at}`,
     name: String(values(lot, 'name', 'malo', 'NAME', 'MALO') ?? `Lô ${at + 1}`),
     nongTruong: lot.farm,
@@ -56,13 +56,14 @@ export function lotZones(lots: readonly SearchedLot[], { departmentName, seesAll
   }))
 }
 
-/** In the nearest zone, or how far from it; the border belongs to it. */
+/** In the nearest zone, or how far from it; the border belongs to it. Zones are near by their borders: their sizes differ. */
 export function zoneAt(zones: readonly WorkZone[], place: Point): ZoneStatus {
   if (!place.lat || !place.lng || !zones.length) return { inZone: false, zoneName: 'Không xác định' }
-  let [nearest, away] = [zones[0]!, Infinity]
+  let [nearest, away, outside] = [zones[0]!, Infinity, Infinity]
   for (const zone of zones) {
+    // Nearly all of thousands of lots lie too far north or south.
     const metres = distance(place, { lat: zone.latitude, lng: zone.longitude })
-    if (metres < away) [nearest, away] = [zone, metres]
+    if (metres - zone.radius < outside) [nearest, away, outside] = [zone, metres, metres - zone.radius]
   }
-  return { inZone: away <= nearest.radius, zoneName: nearest.name, distance: Math.round(away), zone: nearest }
+  return { inZone: outside <= 0, zoneName: nearest.name, distance: Math.round(away), zone: nearest }
 }
