@@ -44,6 +44,8 @@ export interface FaceMatch {
     code?: string
     department?: string
     assignedLot?: string
+    /** A person decides whether it is him. */
+    isUnsure?: boolean
     /** Nearly as near: a person has to say which of the two it is. */
     lookalike?: Lookalike
   }

@@ -177,7 +177,7 @@ test('a phone that knows a worker by his former code checks him in at once', asy
   expect(documents.get(`${FACES}/nv_CN2`)).toMatchObject(face)
 })
 
-test('a team leader brings no check-in to himself by another spelling or his former code, nor back what somebody else has refused', async () => {
+test('a team leader approves no check-in for himself by another spelling or his former code, nor his own word, nor what somebody else has refused', async () => {
   const checkin = { employeeId: 'nv_CN1', employeeCode: 'CN1', teamLeaderId: 'an', adminVerifiedStatus: 'PENDING' }
   const no = { adminVerifiedStatus: 'REJECTED', verifiedBy: 'head', verifiedAt: new Date(), verifyNote: 'Vắng' }
   const position = { positionName: 'Đội trưởng', positionId: '', departmentId: '', departmentName: '', isPrimary: true }
@@ -188,6 +188,7 @@ test('a team leader brings no check-in to himself by another spelling or his for
       [`${FORMER_CODES}/CN7`]: { idnhanvien: 'CN7', maMoi: 'CN9' },
       [`${CHECKINS}/open`]: checkin,
       [`${CHECKINS}/unnamed`]: { ...checkin, employeeId: '', employeeCode: 'CN9' },
+      [`${CHECKINS}/byHand`]: { ...checkin, checkinMethod: 'MANUAL_OVERRIDE', exceptionReason: 'ai_fail' },
       [`${CHECKINS}/refused`]: { ...checkin, ...no },
       [`${CHECKINS}/colleagues`]: { ...checkin, ...no, teamLeaderId: 'binh' },
       [`${PERSONNEL}/binh`]: { hoTen: 'Lê Bình' },
@@ -212,6 +213,8 @@ test('a team leader brings no check-in to himself by another spelling or his for
     )
   await expect(approve('unnamed')).rejects.toThrow('Chưa rõ người')
   await approve('open')
+  await expect(approve('byHand')).rejects.toThrow('quản lý khác')
+  await approve('byHand', { adminVerifiedStatus: 'REJECTED' }) // what he wrote down by mistake
   const again = (id: string) =>
     approve(id, { verifyNote: 'Có mặt', formerDecisions: [{ ...no, employeeId: 'nv_CN1' }] })
   await expect(again('refused')).rejects.toThrow('người khác đã từ chối')

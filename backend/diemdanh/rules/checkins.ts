@@ -1,6 +1,6 @@
 // Why a check-in is refused or waits for a reviewer, who decides on it, and whose face may be enrolled by whom.
 import { isDeepStrictEqual } from 'node:util'
-import { asPerson, decisionsOf } from '#diemdanh/checkin/core/record'
+import { asPerson, BY_ANOTHER, decisionsOf, isWordOf } from '#diemdanh/checkin/core/record'
 import {
   type Checkin,
   CHECKINS,
@@ -10,6 +10,7 @@ import {
   STRANGER_ALERTS,
 } from '#records/checkins'
 import { isFaceOf } from '#diemdanh/enrolment/core/roster'
+import { isSure } from '#diemdanh/faces/core/match'
 import { type FaceEnrolment, FACES, holdsFace } from '#records/faces'
 import { CONSENTS, type Consents } from '#records/consents'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
@@ -89,8 +90,9 @@ const countsAtOnce = holdsAll<Made>({
   },
   'the company knows the face': (made) => {
     const { checkin, who, proven, get } = made
-    const { checkinMethod: method = '', employeeId = '' } = checkin
-    const isKnown = proven && byFace.has(method) && mayKnow(made, who, faceAt(get, employeeId))
+    const { checkinMethod: method = '', employeeId = '', confidence } = checkin
+    const isClear = typeof confidence !== 'number' || isSure(1 - confidence / 100)
+    const isKnown = proven && byFace.has(method) && isClear && mayKnow(made, who, faceAt(get, employeeId))
     return insist(method === 'MANUAL_OVERRIDE' || isKnown, 'Chưa nhận ra khuôn mặt đã đăng ký: chờ người duyệt.')
   },
   'without a face, who leads the person vouches for him': (made) => {
@@ -176,6 +178,7 @@ function isDecision(ask: Ask) {
       next.adminVerifiedStatus === 'REJECTED' || namesSomebody(ask, next),
       'Chưa rõ người trong ảnh: hãy chọn người rồi duyệt.',
     ) &&
+    insist(isAdmin(ask) || next.adminVerifiedStatus === 'REJECTED' || !isWordOf(ask.caller?.uid, before), BY_ANOTHER) &&
     insist(
       isAdmin(ask) || !overrules(ask, before),
       'Lượt này do bạn ghi và người khác đã từ chối: nhờ người đó duyệt lại.',

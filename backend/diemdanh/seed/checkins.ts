@@ -52,8 +52,9 @@ export function sample(): SampleRecords {
         exceptionReason: byHand ? 'Camera hỏng' : null,
         adminVerifiedStatus: byHand && back < 3 ? 'PENDING' : 'APPROVED',
         noFace: false,
-        teamLeaderId: 'doitruong',
-        teamLeaderName: 'Phạm Văn Đội',
+        ...(byHand // a colleague decides on these
+          ? { teamLeaderId: 'cn1', teamLeaderName: people[0] }
+          : { teamLeaderId: 'doitruong', teamLeaderName: 'Phạm Văn Đội' }),
         createdAt: time,
       } satisfies Checkin
     }

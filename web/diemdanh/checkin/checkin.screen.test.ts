@@ -67,7 +67,7 @@ test('a check-in is stored once with its photo; nobody decides his own or touche
   })
   // A photo of yesterday is no proof of today, however late somebody is recognised in it.
   const before = new Date(Date.now() - DAY)
-  await saveCheckin(lanh, 'PHOTO_RECOGNITION', photo, 80, { at: before, place: null })
+  await saveCheckin(lanh, 'PHOTO_RECOGNITION', photo, 55, { at: before, place: null })
   const late = stored().find(({ checkinMethod }) => checkinMethod === 'PHOTO_RECOGNITION')
   expect(late).toMatchObject({ checkinDate: dayOf(before), checkinTime: before, adminVerifiedStatus: 'APPROVED' })
   // A telephone that believes in another year: nothing is lost, a reviewer decides.
@@ -93,6 +93,7 @@ test('a check-in is stored once with its photo; nobody decides his own or touche
     away: { employeeId: 'left' },
     elsewhere: { departmentId: 'doi-veloa' },
     unknownWay: { checkinMethod: 'MANUAL' },
+    hardlyAlike: { checkinMethod: 'FACE_ID_LIVE', confidence: 54 },
     onTop: { createdAt: new Date('2099-01-01') },
     unreadable: { confidence: 'high' as never },
   }
@@ -197,7 +198,7 @@ test('of two who look alike a person says who it is; what was approved can be ta
   )
   publish({ currentUser: { id: 'head', uid: 'head', name: 'Đội trưởng', positionName: 'Đội trưởng' } })
   const only = () => backend.documents.list<Checkin>(CHECKINS)[0]!
-  const twin = (id: string) => ({ ...lanh, lookalike: { id, name: 'Ai đó', employeeCode: '' } })
+  const twin = (id: string) => ({ ...lanh, isUnsure: true, lookalike: { id, name: 'Ai đó', employeeCode: '' } })
 
   expect(await saveCheckin(twin('sau'), 'FACE_ID_LIVE', photo, 70)).toBe('waits')
   const { id, data } = only()

@@ -41,16 +41,17 @@ const many: Mode = { on: false, looking: false }
 /** When anybody was last recognised, and each person checked in; milliseconds. */
 let lastRecognitionTime = 0
 const recentlyCheckedInUsers = new Map<string, number>()
-/** A doubtful look is remembered apart: of two who look alike, the one does not keep the other from his check-in. */
-const keyOf = ({ id, lookalike }: Person) => (lookalike ? `${id}?` : id)
-const isRecent = (person: Person) =>
-  Date.now() - (recentlyCheckedInUsers.get(keyOf(person)) ?? 0) < MULTIPLE_FACES_COOLDOWN
+/** A doubtful look is remembered apart: whoever only looks like somebody does not keep him from his check-in. */
+const keyOf = ({ id, isUnsure }: Person) => (isUnsure ? `${id}?` : id)
+const wasSeen = (key: string) => Date.now() - (recentlyCheckedInUsers.get(key) ?? 0) < MULTIPLE_FACES_COOLDOWN
+/** Who is checked in already and turns his head gives no second one; of two who look alike it may be the other. */
+const isRecent = (person: Person) => wasSeen(keyOf(person)) || (!person.lookalike && wasSeen(person.id))
 
-/** Looks that may fail to tell two people apart until a reviewer has to: the next one may be clearer. */
+/** Looks that may fail to say who it is until a reviewer has to: the next one may be clearer. */
 const DOUBTS = 3
 const doubts = new Map<string, number>()
 function mayGetClearer(person: Person) {
-  if (!person.lookalike) {
+  if (!person.isUnsure) {
     doubts.delete(`${person.id}?`)
     return false
   }
@@ -193,7 +194,7 @@ async function performMultipleFacesDetection() {
       continue
     }
     const recent = isRecent(employee)
-    drawFaceBoxWithLabel(box, employee.name, confidence, recent)
+    drawFaceBoxWithLabel(box, `${employee.name}${employee.isUnsure ? '?' : ''}`, confidence, recent)
     if (!recent && !mayGetClearer(employee) && (await isOfTeam(employee.id)))
       void record(employee, confidence, 'FACE_ID_MULTIPLE', frame)
   }

@@ -48,11 +48,13 @@ export async function saveCheckin(
   const lot = place ? findNearestLot(place.latitude, place.longitude) : null
   const how = { method, confidence, reason: byHand.reason, manager: isManager() }
   const record = checkinRecord({ person: who, ...how, at, place, lot, by })
-  const { lookalike } = who
-  if (lookalike)
-    showToast(`${who.name} hay ${lookalike.name}? Hai khuôn mặt rất giống nhau: chờ người duyệt.`, 'warning')
+  const { isUnsure, lookalike } = who
+  if (isUnsure) {
+    const why = lookalike ? ` hay ${lookalike.name}? Hai khuôn mặt rất giống nhau` : '? Khuôn mặt chưa đủ giống'
+    showToast(`${who.name}${why}: chờ người duyệt.`, 'warning')
+  }
   if (taken?.documentId) {
-    return (await sendCheckin(documentId, record, photo, at)) === 'waits' || lookalike ? 'waits' : 'stored'
+    return (await sendCheckin(documentId, record, photo, at)) === 'waits' || isUnsure ? 'waits' : 'stored'
   }
   let sent: 'counts' | 'waits' | undefined
   const end = await sendOrKeep(
@@ -63,7 +65,7 @@ export async function saveCheckin(
     syncOfflineQueue,
   )
   if (end === 'kept') await updateOfflineBadge()
-  return lookalike || (end === 'stored' && sent === 'waits') ? 'waits' : end
+  return isUnsure || (end === 'stored' && sent === 'waits') ? 'waits' : end
 }
 
 publish({ saveCheckin })

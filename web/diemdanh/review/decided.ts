@@ -13,7 +13,7 @@ import { changed, onChanged } from '#utils/news'
 import { keepPresent } from '#utils/page/present'
 import { reasonOf } from '#utils/reason'
 import { fold } from '#utils/text'
-import { decide, isMine, personsOf } from './review'
+import { byAnother, decide, isMine, personsOf } from './review'
 
 /** Rows that are drawn; a name or a code brings the others. */
 const MOST = 30
@@ -102,7 +102,8 @@ const entry = (row: Row) => {
             ${
               from === 'APPROVED'
                 ? button('↩ Thu hồi', () => change(row, from))
-                : html`${persons.map(
+                : byAnother(row) ||
+                  html`${persons.map(
                     (one) =>
                       one.id &&
                       button(persons.length > 1 ? `✓ Duyệt lại: ${one.name}` : '✓ Duyệt lại', () =>

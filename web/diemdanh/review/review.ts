@@ -5,7 +5,7 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { personalPhoto } from '#diemdanh/personal-photo'
 import { failure, redraw, skeleton } from '#components/screens'
-import { asPerson, decisionsOf, REASONS } from '#diemdanh/checkin/core/record'
+import { asPerson, BY_ANOTHER, decisionsOf, isWordOf, REASONS } from '#diemdanh/checkin/core/record'
 import { isFaceOf } from '#diemdanh/enrolment/core/roster'
 import {
   _laAdminToanCuc,
@@ -38,6 +38,7 @@ import {
   where,
 } from '#utils/db'
 import { publish } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
 import { changed } from '#utils/news'
 
 const MOST = 20
@@ -144,11 +145,18 @@ export const personsOf = ({
 export const isMine = (row: Checkin) =>
   !_laAdminToanCuc() && personsOf(row).some(({ id }) => isFaceOf(id, me.id, myRecord() ?? {}))
 
+/** Said in place of the button that approves, to who wrote it down himself; he may take it back. */
+export const byAnother = (row: Checkin) =>
+  !_laAdminToanCuc() && isWordOf(me.id, row) && html`<p class="text-secondary m-0">${BY_ANOTHER}</p>`
+
 const noPhoto = html`<div class="border rounded p-4 text-center text-secondary">No Photo</div>`
 
 /** Of the check-in, in words. */
-function reasonFor({ exceptionReason, offlineSyncNote, lookalike }: Checkin) {
-  const stored = exceptionReason || offlineSyncNote || (lookalike ? 'Hai người có khuôn mặt rất giống nhau' : '')
+function reasonFor({ exceptionReason, offlineSyncNote, lookalike, confidence }: Checkin) {
+  const doubt = lookalike
+    ? 'Hai người có khuôn mặt rất giống nhau'
+    : confidence && `Khuôn mặt chỉ giống ${showNumber(confidence, 0)}%`
+  const stored = exceptionReason || offlineSyncNote || doubt || ''
   return Object.hasOwn(REASONS, stored) ? REASONS[stored] : stored
 }
 
@@ -195,16 +203,19 @@ const entry = (row: Waiting) => {
           : isMine(row)
             ? html`<p class="text-secondary mt-2 mb-0">Lượt của chính bạn: quản lý khác duyệt.</p>`
             : html`<div class="d-flex flex-wrap gap-2 mt-2">
-                ${persons.map(
-                  (one) =>
-                    html`<button
-                      type="button"
-                      class="btn btn-primary flex-fill"
-                      @click=${() => approveCheckin(id, one.id)}
-                    >
-                      ✓ Duyệt${persons.length > 1 ? `: ${one.name}` : ''}
-                    </button>`,
-                )}
+                ${
+                  byAnother(row) ||
+                  persons.map(
+                    (one) =>
+                      html`<button
+                        type="button"
+                        class="btn btn-primary flex-fill"
+                        @click=${() => approveCheckin(id, one.id)}
+                      >
+                        ✓ Duyệt${persons.length > 1 ? `: ${one.name}` : ''}
+                      </button>`,
+                  )
+                }
                 <button type="button" class="btn btn-outline-secondary flex-fill" @click=${() => rejectCheckin(id)}>
                   ✗ Từ chối
                 </button>

@@ -15,6 +15,8 @@ export interface Person {
   name: string
   employeeCode?: string
   assignedLot?: string
+  /** A reviewer says whether it is him. */
+  isUnsure?: boolean
   /** Somebody else who may be meant: a reviewer says which of them it is. */
   lookalike?: Lookalike
 }
@@ -69,13 +71,18 @@ export function checkinRecord({ person, method, confidence, reason, manager, at,
     assignedLot: person.assignedLot ?? '',
     locationStatus: 'OK',
     exceptionReason,
-    adminVerifiedStatus: person.lookalike ? 'PENDING' : stateOf(method, exceptionReason, manager),
+    adminVerifiedStatus: person.isUnsure ? 'PENDING' : stateOf(method, exceptionReason, manager),
     ...(person.lookalike && { lookalike: person.lookalike }),
     noFace: exceptionReason === NO_FACE_REASON,
     teamLeaderId: by.uid,
     teamLeaderName: by.name,
   }
 }
+
+/** His own word about somebody else proves nothing more when he confirms it himself. */
+export const isWordOf = (uid: unknown, { checkinMethod, exceptionReason, teamLeaderId }: Checkin) =>
+  checkinMethod === 'MANUAL_OVERRIDE' && exceptionReason !== NO_FACE_REASON && !!uid && teamLeaderId === uid
+export const BY_ANOTHER = 'Lượt này do bạn ghi tay: quản lý khác, giám đốc hoặc quản trị viên duyệt.'
 
 /** A reviewer saw somebody else in the photo. The record goes on naming both. */
 export const asPerson = (

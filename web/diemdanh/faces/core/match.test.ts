@@ -14,15 +14,16 @@ const looked = Array<number>(128).fill(0)
 
 test.each([
   { faces: [], strict: 'NO_REGISTERED', live: undefined },
-  { faces: [face('a', 0.449)], strict: ['a', 55.1], live: ['a', 55.1] },
-  { faces: [face('a', 0.45)], strict: 'NO_MATCH', live: ['a', 55] },
+  { faces: [face('a', 0.449)], strict: ['a', 55.1], live: ['a', 55.1, undefined] },
+  { faces: [face('a', 0.45)], strict: 'NO_MATCH', live: ['a', 55, true] },
   { faces: [face('a', 0.6), face('b', 1.2)], strict: 'NO_MATCH', live: undefined },
-  { faces: [face('a', 0.4), face('b', 0.125), face('c', 0.125)], strict: ['b', 87.5], live: ['b', 87.5] },
+  { faces: [face('a', 0.4), face('b', 0.125), face('c', 0.125)], strict: ['b', 87.5], live: ['b', 87.5, true] },
 ])('the nearest face that is near enough: $faces.length known, $strict', ({ faces, strict, live }) => {
   const one = matchStrictly(faces, looked)
   expect(one.success ? [one.employee!.id, one.confidence] : one.reason).toEqual(strict)
   const other = matchLive(faces, looked)
-  expect(other.success ? [other.employee!.id, Math.round(other.confidence! * 10) / 10] : undefined).toEqual(live)
+  const { id, isUnsure } = other.employee ?? {}
+  expect(other.success ? [id, Math.round(other.confidence! * 10) / 10, isUnsure] : undefined).toEqual(live)
 })
 
 test('of two who look alike both are named; the second enrolment of one person is no other', () => {

@@ -26,11 +26,12 @@ function compareFaceDescriptors(one: ArrayLike<number>, other: ArrayLike<number>
 
 /** Below it two faces are one person. */
 const STRICT = 0.45
-/** For faces that pass by: several looks follow each other. */
-export const LIVE = 0.6
+/** Up to here they may be: for faces that pass by, a person decides. */
+const LIVE = 0.6
+export const isSure = (distance: number) => distance < STRICT
 
 /** Of equally near faces the first. */
-export function nearest(faces: readonly FaceRecord[], descriptor: ArrayLike<number>, limit: number) {
+function nearest(faces: readonly FaceRecord[], descriptor: ArrayLike<number>, limit: number) {
   let best: { face: FaceRecord; distance: number } | undefined
   for (const face of faces) {
     const distance = compareFaceDescriptors(descriptor, face.descriptor)
@@ -52,16 +53,19 @@ const isSame = (one: FaceRecord, other: FaceRecord) =>
     ? codeKey(one.employeeCode) === codeKey(other.employeeCode)
     : !!one.employeeName && fold(one.employeeName) === fold(other.employeeName))
 
-/** Somebody else who may be meant as well. */
-function lookalikeOf(
+/** Whether a person decides who it is: the face is not near enough, or somebody else's is nearly as near. */
+function doubtOf(
   faces: readonly FaceRecord[],
   descriptor: ArrayLike<number>,
   { face, distance }: { face: FaceRecord; distance: number },
-): { lookalike?: Lookalike } {
+): { isUnsure?: boolean; lookalike?: Lookalike } {
   const others = faces.filter((one) => !isSame(one, face))
   const other = nearest(others, descriptor, distance + APART)?.face
-  if (!other) return {}
-  return { lookalike: { id: other.employeeId, name: other.employeeName, employeeCode: other.employeeCode || '' } }
+  if (!other) return isSure(distance) ? {} : { isUnsure: true }
+  return {
+    isUnsure: true,
+    lookalike: { id: other.employeeId, name: other.employeeName, employeeCode: other.employeeCode || '' },
+  }
 }
 
 /** Under whose name the device knows this face, if that is somebody else's. */
@@ -86,7 +90,7 @@ export function matchStrictly(faces: readonly FaceRecord[], descriptor: ArrayLik
   const { employeeId: id, employeeName: name, employeeCode } = best.face
   const confidence = Math.round((1 - best.distance) * 1000) / 10
   const message = `Nhận diện: ${name} (${showNumber(confidence, 1)}%)`
-  const employee = { id, name, employeeCode: employeeCode || '', ...lookalikeOf(faces, descriptor, best) }
+  const employee = { id, name, employeeCode: employeeCode || '', ...doubtOf(faces, descriptor, best) }
   return { success: true, employee, confidence, message }
 }
 
@@ -96,7 +100,7 @@ export function matchLive(faces: readonly FaceRecord[], descriptor: ArrayLike<nu
   const best = nearest(faces, descriptor, LIVE)
   if (!best) return { success: false, message: 'Không tìm thấy khuôn mặt khớp' }
   const { employeeId: id, employeeName: name, employeeCode: code } = best.face
-  const employee = { id, name, code, employeeCode: code, ...lookalikeOf(faces, descriptor, best) }
+  const employee = { id, name, code, employeeCode: code, ...doubtOf(faces, descriptor, best) }
   return { success: true, employee, confidence: (1 - best.distance) * 100 }
 }
 
