@@ -2,8 +2,7 @@
 import { readdirSync, readFileSync } from 'node:fs'
 
 const fold = (text) => text.normalize('NFD').replace(/\p{M}/gu, '').replace(/[đĐ]/g, 'd').toLowerCase()
-/** Without the plural's s: "trucks" finds a truck, too. */
-const words = process.argv.slice(2).map((word) => fold(word).replace(/(?<=\w{3})s$/, ''))
+const words = process.argv.slice(2)
 if (!words.length) {
   console.error('npm run where -- WORDS')
   process.exit(2)
@@ -31,8 +30,21 @@ function* linesOf(path) {
   }
 }
 
-/** At the start of a word, so that "lot" is not found in "plot". */
-const starts = words.map((word) => new RegExp(`(?<![a-z0-9])${word.replace(/[^a-z0-9 ]/g, '.')}`))
+/**
+ * At the start of a word, so that "lot" is not found in "plot"; "trucks" finds a truck, "email" an e-mail. A Vietnamese word is a
+ * whole one: "hồ" is no house.
+ */
+const starts = words.map((word) => {
+  const letters = fold(word)
+  const isVietnamese = letters !== word.toLowerCase()
+  const pattern = [...letters.replace(/(?<=\w{3})s$/, '').replace(/[^a-z0-9 ]/g, '.')].join('-?')
+  return new RegExp(`(?<![a-z0-9])${pattern}${isVietnamese ? '(?![a-z0-9])' : ''}`)
+})
+/** "garden.edit" is found where a file names it. */
+const rightsIn = (path) =>
+  words.some((word) => /\w\.\w/.test(word))
+    ? (readFileSync(path, 'utf8').match(/(?<=['`])[\w-]+\.[\w.-]+/g) ?? []).join(' ')
+    : ''
 /** People look for "tank refused", "sample field". */
 const asked = (path) => (/\/rules\/.*ts$/.test(path) ? 'refused' : path.startsWith('web/records/') ? 'field' : '')
 /** Rules, records and screens that bear the words as their name come before files that speak of them; "Why …" answers first. */
@@ -46,8 +58,9 @@ for (const room of ['web', 'backend', 'tools', 'e2e', 'bench'])
   for (const entry of readdirSync(room, { recursive: true })) {
     const path = `${room}/${entry}`
     if (!/\.(ts|js|md)$/.test(path) || /\.test\.ts$|^web\/public/.test(path)) continue
+    const beside = `${asked(path)} ${rightsIn(path)}`
     for (const line of linesOf(path)) {
-      const text = fold(`${path} ${line} ${asked(path)}`)
+      const text = fold(`${path} ${line} ${beside}`)
       const hits = starts.filter((start) => start.test(text)).length
       if (hits) found.push({ hits, path, line: line.replace(/^[\s/*|]+/, '') })
     }
