@@ -32,13 +32,14 @@ test('the catalogs fill the lists, and a failed reading leaves them and is known
     ['ended'],
     ['trash'],
   ])
-  expect([...unread]).toEqual(['access']) // rights are read apart
+  const missing = () => [...unread].filter((one) => one !== 'access') // rights are read apart
+  expect(missing()).toEqual([])
 
   const warn = vi.spyOn(console, 'warn').mockReturnValue()
   vi.spyOn(CatalogCache, 'list').mockRejectedValue(new Error('mất mạng'))
   await loadLo()
   expect(warn).toHaveBeenCalled()
-  expect([...unread]).toEqual(['access', 'lo'])
+  expect(missing()).toEqual(['lo'])
   expect(LOS).toHaveLength(1)
 })
 

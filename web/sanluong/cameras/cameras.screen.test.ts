@@ -30,6 +30,7 @@ async function start() {
   publish({ showToast: said })
   publish({ currentUser: { id: 'tester', role: 'admin' } })
   await SanluongCameras.init()
+  await vi.waitFor(() => expect(document.getElementById('cam_serial')).toBeNull()) // the form before has closed
   return { documents, said }
 }
 

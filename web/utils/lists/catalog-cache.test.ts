@@ -34,7 +34,8 @@ beforeEach(() => {
     around(call, next) {
       const { target } = call
       const path = call.kind === 'read' && (target as CollectionReference | undefined)?.path
-      if (path) reads.push(path === changeLogPath(name) ? 'log' : path)
+      const isLog = path === changeLogPath(name)
+      if (isLog || (path && path.startsWith(name))) reads.push(isLog ? 'log' : path) // pages of earlier files read on
       return next()
     },
   })
