@@ -30,6 +30,7 @@ import { QlclBuoc } from '#chatluong/next-steps/next-steps'
 import { validations } from './assurance-books'
 import { offer } from './assurance-module'
 import { activeTable } from './validation'
+import { same } from '#utils/together/merge'
 
 export const MV_HOSO = [
   { ma: 'kehoach', ten: 'Kế hoạch' },
@@ -262,7 +263,6 @@ function gathered() {
   draft.data = filledTable(draft.data)
   return draft
 }
-const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
 
 function isNamed({ version }: MethodValidation) {
   if (!version) showToast('Nhập Phiên bản (VD: 2026)', 'error')
@@ -282,7 +282,7 @@ async function save(silent: boolean) {
   if (!version || !isNamed(version)) return false
   const stored = validations.byId(version.id)
   version.status = stored?.status ?? 'draft'
-  if (!silent && stored?.status === 'active' && !isSame(version.data, before?.data)) {
+  if (!silent && stored?.status === 'active' && !same(version.data, before?.data)) {
     const text = `Bạn đang sửa SỐ LIỆU (r, R, độ chệch, U) của bản MV ĐANG HIỆU LỰC "${version.version}".
 
 Các phiên đánh giá tay nghề từ giờ sẽ dùng số mới, nhưng số quyết định và ngày hiệu lực giữ nguyên. Nếu số liệu thay đổi do xác nhận lại phương pháp thì nên tạo bản MV mới và kích hoạt.
@@ -303,7 +303,7 @@ Vẫn lưu vào bản đang hiệu lực?`
     return false
   }
   if (draft === version) before = { ...written, id: version.id }
-  if (dialog) dialog.changed = !isSame(version, before)
+  if (dialog) dialog.changed = !same(version, before)
   if (!silent) showToast(`Đã lưu nháp bản MV ${version.version}${sent ? '' : ` — trên máy này, sẽ gửi ${whenSent()}`}`)
   redraw()
   return true

@@ -29,6 +29,7 @@ import { byText, codeKey, normCode, plainCode } from '#utils/text'
 import { isOffline } from '#utils/documents/when-saved'
 import { changeDevice, recordsOf } from './equipment-records'
 import { mergedPlan, milestonesFrom, type PlanDraft, planDraft, planEditor, planOf } from './plan-editor'
+import { same } from '#utils/together/merge'
 
 const texts = [
   'code',
@@ -90,8 +91,6 @@ function recordOf(draft: Draft) {
     indicators,
   }
 }
-
-const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 
 /**
  * What the form has changed. The rest stays as it is stored: other people, the dossier and its certificates write on the

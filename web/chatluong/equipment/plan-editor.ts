@@ -25,7 +25,7 @@ import {
   type Work,
 } from '#chatluong/equipment/core/control-plan'
 import { today } from '#utils/dates'
-import { mergedMembers } from '#utils/together/merged-members'
+import { merge } from '#utils/together/merge'
 
 interface Row extends PlanEntry {
   /** Month and year of the milestone, while one of them may still be missing. */
@@ -74,7 +74,7 @@ export function mergedPlan(before: PlanDraft, draft: PlanDraft, stored: ControlP
     const isSame = now?.chuKy === was?.chuKy && now?.moc === was?.moc
     if (!typed && !isSame && was && mine[work]?.chuKy === was.chuKy) mine[work] = was
   }
-  const merged = mergedMembers(shown, mine, stored)
+  const merged = merge({ shown, mine, stored })
   if (merged.hieuchuan && merged.kiemdinh) delete merged[draft.work === 'hieuchuan' ? 'kiemdinh' : 'hieuchuan']
   return merged
 }

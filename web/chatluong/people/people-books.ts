@@ -25,14 +25,15 @@ import { type RecordBook, recordBook, type Stored } from '#chatluong/register-fr
 import { _pcTim } from '#chatluong/frame/rights'
 import { db, doc, runTransaction, serverTimestamp, Timestamp } from '#utils/db'
 import { today } from '#utils/dates'
-import { changes, mergedMembers } from '#utils/together/merged-members'
+import { changes } from '#utils/together/merged-members'
+import { merge } from '#utils/together/merge'
 
 const serverTimes = { serverTimes: true }
 export const profiles = recordBook<LabProfile>(LAB_PROFILES, serverTimes)
 export const requirements = recordBook<PositionRequirements>(LAB_REQUIREMENTS, {
   ...serverTimes,
   order: (a, b) => (a.order || 0) - (b.order || 0),
-  merge: { requirements: (before, mine, stored) => mergedMembers(before ?? mine, mine, stored) },
+  merge: { requirements: (before, mine, stored) => merge({ shown: before ?? mine, mine, stored }) },
 })
 export const trainings = recordBook<Training>(LAB_TRAININGS, {
   ...serverTimes,

@@ -18,7 +18,7 @@ import {
 import { testKeyOf } from '#chatluong/people/core/job-table'
 import { latexTests, POSITION_LABELS, svrTests } from '#chatluong/frame/core/levels'
 import { filledRows } from '#chatluong/people/core/people'
-import { mergedMembers, mergedRows } from '#utils/together/merged-members'
+import { mergedRows } from '#utils/together/merged-members'
 import { copyOf } from '#chatluong/register-frame/register-book'
 import { draft, type Field, registerFields } from '#chatluong/register-frame/register-form'
 import {
@@ -35,6 +35,7 @@ import {
 import { salaryOf, saveSalary } from './salary'
 import { openProfileIs, QlclHR } from './people-module'
 import { type RowColumn, rowTable } from './people-rows'
+import { merge, same } from '#utils/together/merge'
 
 const emptyProfile: LabProfile = {
   userId: '',
@@ -216,13 +217,11 @@ function changesOf(profile: LabProfile, before: LabProfile, stored: LabProfile |
   }
   const whole = { ...profile, ...rows }
   if (!stored) return whole
-  const changed = Object.entries(whole).filter(
-    ([field, value]) => JSON.stringify(value) !== JSON.stringify(before[field as keyof LabProfile]),
-  )
+  const changed = Object.entries(whole).filter(([field, value]) => !same(value, before[field as keyof LabProfile]))
   const merged = (field: string, value: unknown) => {
     if (isTable(field)) return mergedRows<object>(before[field], value as object[], stored[field] ?? [])
     if (field !== 'trinhDoChuyenMon') return value
-    return mergedMembers(before[field], profile[field], stored[field] ?? before[field])
+    return merge({ shown: before[field], mine: profile[field], stored: stored[field] ?? before[field] })
   }
   return Object.fromEntries(changed.map(([field, value]) => [field, merged(field, value)]))
 }
@@ -271,8 +270,7 @@ export async function openProfile(given: string) {
             }
             await writeAt(profiles, userId, (stored) => changesOf(profile, before, stored))
             const rows = filledRows((salaries ?? []).map((row) => ({ ...row, heSo: row.heSo || null })))
-            if (me.may('laboratory.canManageHR') && JSON.stringify(rows) !== JSON.stringify(paid))
-              await saveSalary(userId, paid, rows)
+            if (me.may('laboratory.canManageHR') && !same(rows, paid)) await saveSalary(userId, paid, rows)
             showToast('Đã lưu hồ sơ cá nhân')
           }),
         },

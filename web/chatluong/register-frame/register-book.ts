@@ -24,7 +24,7 @@ import {
   updateDoc,
 } from '#utils/db'
 import { keptCollection } from '#utils/lists/kept-collection'
-import { merge as mergeTwo } from '#utils/together/merge'
+import { merge as mergeTwo, same } from '#utils/together/merge'
 import { documentId } from '#utils/text'
 import { refuseUnread } from '#utils/together/unread'
 import { isOffline, whenSaved } from '#utils/documents/when-saved'
@@ -39,8 +39,6 @@ export interface RecordBook<Row extends RegisterRecord> extends ServerList<Store
   save: (row: Row, before?: Row) => Promise<{ entry: Stored<Row>; sent: boolean }>
   remove: (id: string) => Promise<void>
 }
-
-const same = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null)
 
 /** Files that were added or taken away are told one by one: two people may attach at the same time. */
 export function listChange(before: unknown, after: unknown) {

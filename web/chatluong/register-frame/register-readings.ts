@@ -11,6 +11,7 @@ import { thisMoment } from '#utils/dates'
 import { arrayRemove, arrayUnion, db, doc, getDocFromServer, runTransaction, updateDoc } from '#utils/db'
 import { isOffline, whenSaved } from '#utils/documents/when-saved'
 import type { RecordBook, Stored } from './register-book'
+import { same } from '#utils/together/merge'
 
 export const mayWrite = () => mayInRegister(['canInput', 'canApprove', 'canManageHR'])
 /** Tells it too. */
@@ -114,7 +115,7 @@ export function readingStore<Reading extends { ghiLuc: string }, Sheet extends R
       const found = await getDocFromServer(placeOf(sheet)).catch(() => undefined) // then the page's own list stands
       const stored = found?.data() as Sheet | undefined
       const known = book.byId(sheet.id) ?? sheet
-      if (!stored || JSON.stringify(stored.dongDo) === JSON.stringify(known.dongDo)) return false
+      if (!stored || same(stored.dongDo, known.dongDo)) return false
       show(sheet, stored.dongDo)
       return true
     },

@@ -10,6 +10,7 @@ import { publish } from '#utils/modules'
 import { compareText } from '#utils/text'
 import { refill } from '#chatluong/frame/page'
 import { isUnread, labSetting, readSettings } from '#chatluong/frame/setting'
+import { same } from '#utils/together/merge'
 
 const PATH = `${MATERIAL_SOURCES}/default`
 /** What records from before this list name. */
@@ -37,8 +38,6 @@ export const loadMaterialSources = () =>
 
 /** The list as the company has it, once the server has answered. */
 export const sourcesRead = () => (isUnread(PATH) ? loadMaterialSources() : undefined)
-
-const same = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
 
 /** Replaces the list that `before` was. A refusal is thrown. */
 export async function storeSources(sources: MaterialSource[], before: readonly MaterialSource[]) {

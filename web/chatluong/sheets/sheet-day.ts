@@ -15,7 +15,8 @@ import { saveSheets } from './sheet-sending'
 import { daysWith, gatherDay, readSheets, samplesFor, sheetLists } from './sheets'
 import { keepSheets } from './sheet-kept'
 import type { SavedDay } from './sheet-saved'
-import { same, sheetTyping, type Typed } from './sheet-typing'
+import { sheetTyping, type Typed } from './sheet-typing'
+import { same } from '#utils/together/merge'
 
 export interface DayOptions {
   /** Adds the rows that the samples ask for. */

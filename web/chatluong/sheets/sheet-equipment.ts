@@ -30,6 +30,7 @@ import { ensureCalibListLoaded, offeredInstruments } from '#chatluong/equipment/
 import { equipment } from '#chatluong/frame/page'
 import { openSheets } from './sheet-day'
 import type { Versions } from '#utils/together/merge'
+import { same } from '#utils/together/merge'
 
 /** Why an instrument should not be used; a test of an earlier day keeps what was known then. */
 const warningOf = (name: string, day: string, { warnings }: EquipmentRun = {}) =>
@@ -59,7 +60,7 @@ const caution = (names: readonly string[], day: string, run: EquipmentRun) => {
 
 /** What colleagues have saved while the dialog was open stays. */
 const withOthers = (versions: Versions<EquipmentRun[]>) =>
-  JSON.stringify(versions.stored) === JSON.stringify(versions.shown) ? versions.mine : mergeRuns(versions)
+  same(versions.stored, versions.shown) ? versions.mine : mergeRuns(versions)
 
 interface Sheet {
   kind: SheetKind

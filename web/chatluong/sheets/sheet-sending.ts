@@ -36,6 +36,7 @@ import { isLocal } from '#utils/lists/device-list'
 import { nameOf, refOf, type Saved, type SheetChange, SheetClosed, writeTyped } from './sheet-changes'
 import { sampleBooks } from './sheets'
 import { _qcLockPublishedRows } from '#chatluong/reports/report-locks'
+import { same } from '#utils/together/merge'
 
 /** The typed cells of one sheet, joined into one change. */
 export interface Waiting extends SheetChange {
@@ -250,7 +251,7 @@ export const sendSheets = () =>
           if (isOffline(error)) throw error
           return sendByLot(change, error)
         })
-        const typedOn = !waiting().some((one) => JSON.stringify(one) === JSON.stringify(change))
+        const typedOn = !waiting().some((one) => same(one, change))
         if (typedOn) continue // it goes whole with the next sending
         drop([change], left)
         if (!left.length) continue

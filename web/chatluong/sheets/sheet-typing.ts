@@ -8,6 +8,7 @@ import { computeRow, definitionOf, hasValue, type SheetKind } from '#chatluong/t
 import { bookTurn } from '#chatluong/samples/samples'
 import type { SheetChange } from './sheet-changes'
 import { waitingChanges } from './sheet-sending'
+import { same } from '#utils/together/merge'
 
 /** What a page has typed into one sheet and not saved. */
 export interface Typed {
@@ -23,8 +24,6 @@ interface SheetsOfDay {
   /** Nobody changes the row any more. */
   fixed: (row: TestRow) => boolean
 }
-
-export const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 
 export function sheetTyping(kind: SheetKind, { sheets, day, samples, fixed }: SheetsOfDay) {
   /** A row as the server has it. */

@@ -18,6 +18,7 @@ import { round, showNumber, sum } from '#utils/numbers'
 import { codeKey } from '#utils/text'
 import { deliveryOf, notShippable, shippableLots, type ShippableLot } from './shipping-lots'
 import { correct, orders } from './shipping-store'
+import { same } from '#utils/together/merge'
 
 type Form = Omit<
   ShippingOrder,
@@ -251,7 +252,7 @@ export function openShippingOrderModal(id?: string) {
         }
         const first = { status: 'pending', certNo: '', certDate: '', certRecipient: '' }
         const changed = Object.entries(record).filter(
-          ([field, value]) => JSON.stringify(value) !== JSON.stringify(stored?.[field as keyof ShippingOrder]),
+          ([field, value]) => !same(value, stored?.[field as keyof ShippingOrder]),
         )
         if (!(await stands(dialog, SHIPPING_ORDER_HELD, Object.fromEntries(changed)))) return false
         const saving = stored

@@ -20,6 +20,7 @@ import { summary, table } from '#chatluong/statistics/capability/capability-tabl
 import { numberOf } from '#chatluong/terms/core/lot-identity'
 import { factoryChoices } from '#chatluong/frame/organisation'
 import { latexSampleList, loadLatexSamples, loadSamples, sampleList } from '#chatluong/samples/samples'
+import { same } from '#utils/together/merge'
 
 const set = (field: 'grade' | 'factory' | 'from' | 'to') => (value: string) => {
   choice[field] = value
@@ -48,7 +49,7 @@ const fields = () =>
       ${busyButton('📊 Phân tích', runCpkAnalysis, { busy: 'Đang tính…' })} ${readingButton()}
     </span>`
 
-const isOld = () => !!run.of && JSON.stringify(run.of) !== JSON.stringify(choice)
+const isOld = () => !!run.of && !same(run.of, choice)
 
 export function open() {
   initCpkTab()

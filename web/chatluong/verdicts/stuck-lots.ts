@@ -24,6 +24,7 @@ import { thisMoment, today } from '#utils/dates'
 import { arrayUnion, db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { isLocal } from '#utils/lists/device-list'
 import { publish } from '#utils/modules'
+import { same } from '#utils/together/merge'
 
 interface Item {
   flag: ReturnType<typeof flagOf>
@@ -122,7 +123,7 @@ async function applyTo(stuck: StuckLot, reason: string) {
     const stored = (await transaction.get(ref)).data() as SvrSample | undefined
     if (!stored || stored.deletedAt) throw new Error('mẫu đã bị xóa')
     const before = Object.fromEntries(Object.keys(after).map((field) => [field, stored[field as SvrQuantity] ?? null]))
-    if (JSON.stringify(before) !== JSON.stringify(shown)) throw new Error('số mẫu vừa có người khác sửa')
+    if (!same(before, shown)) throw new Error('số mẫu vừa có người khác sửa')
     const entry = { at: thisMoment().toISOString(), by, uid: uid ?? '', reason, before, after, tool: 'ra-soat-lo-ket' }
     transaction.update(ref, { ...after, updatedAt: serverTimestamp(), qtyAdjustLog: arrayUnion(entry) })
     const metadata = { pkn: String(sample.batchPKN), before, after }

@@ -35,6 +35,7 @@ import { showNumber } from '#utils/numbers'
 import { unsettled } from '#utils/documents/settled'
 import { settledNow } from '#utils/documents/settled-now'
 import { cocOfLots } from './tank-store'
+import { same } from '#utils/together/merge'
 
 const ATTEMPTS = 5
 
@@ -166,7 +167,7 @@ async function tryToSave({ id, loaded, fields, codeOf, lines, lost }: TankToSave
     const books = centrifugeDays(days)
     const fed = await Promise.all(books.map(async (day) => feedsOf(await read(CENTRIFUGE_DAYS, `A2_${day}`), day)))
     const changed = saves.some((count, at) => count !== counts[at])
-    if (changed || JSON.stringify(stored?.allocations) !== JSON.stringify(now?.allocations)) return []
+    if (changed || !same(stored?.allocations, now?.allocations)) return []
 
     const taken = [...merged.keys()].flatMap((truckId) => truckOf(truckId) ?? [])
     const held = heldElsewhere(taken, { tanks: near, except: id, trucks, centrifuge: fed.flat() })

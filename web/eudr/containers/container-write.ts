@@ -5,6 +5,7 @@ import { EudrChannels } from '#eudr/channels'
 import { linesOf, shipmentFields } from '#eudr/containers/core/shipped'
 import { FirestoreService } from '#utils/documents/firestore-service'
 import { changes, tellOfBoth } from '#utils/together/merged-members'
+import { same } from '#utils/together/merge'
 
 export interface Job {
   /** Of a new container, too: sent twice, it is stored once. */
@@ -15,8 +16,10 @@ export interface Job {
 }
 
 const sameLines = (one: Container, other: Container) =>
-  JSON.stringify(linesOf(one, () => undefined).map(({ lotId, bales }) => [lotId, bales])) ===
-  JSON.stringify(linesOf(other, () => undefined).map(({ lotId, bales }) => [lotId, bales]))
+  same(
+    linesOf(one, () => undefined).map(({ lotId, bales }) => [lotId, bales]),
+    linesOf(other, () => undefined).map(({ lotId, bales }) => [lotId, bales]),
+  )
 
 /** As people read it. */
 const said = (one: Partial<Container>) => ({ ...one, ...(one.status && { status: containerStatus[one.status] }) })

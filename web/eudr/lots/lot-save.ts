@@ -44,6 +44,7 @@ import {
   ofTanks,
 } from './lot-form'
 import { book, lots, lotStore } from './lot-store'
+import { same } from '#utils/together/merge'
 
 const by = () => FirestoreService.getCurrentUserEmail() || 'unknown'
 
@@ -246,9 +247,7 @@ async function edit(form: LotForm) {
   if (settled && !form.settled)
     throw new Error(`Lô vừa được khoá trên máy khác: ${settled.by}. Đóng rồi mở lại để xem.`)
   const data = Object.fromEntries(
-    Object.entries(unsettled(now, lot, settled)).filter(
-      ([name, value]) => JSON.stringify(old[name] ?? '') !== JSON.stringify(value ?? ''),
-    ),
+    Object.entries(unsettled(now, lot, settled)).filter(([name, value]) => !same(old[name] ?? '', value ?? '')),
   )
   if (!Object.keys(data).length) return []
   const write = async (transaction: Transaction): Promise<Written[]> => {

@@ -34,6 +34,7 @@ import { showNumber } from '#utils/numbers'
 import { settledNow } from '#utils/documents/settled-now'
 import { refuseUnread } from '#utils/together/unread'
 import { whenSaved } from '#utils/documents/when-saved'
+import { same } from '#utils/together/merge'
 
 type Fields<Type> = Omit<Type, 'id' | 'tollPartnerId' | 'createdAt' | 'createdBy' | 'updatedAt' | 'updatedBy'>
 
@@ -44,8 +45,8 @@ const stored = <Row>(row: Row | undefined): Row => {
 
 /** Two people in one record: the later one looks again, instead of putting back what the other has changed. */
 function tellOfOthers<Row extends object>(shown: Row | undefined, now: Row, fields: readonly (keyof Row)[]) {
-  const same = (name: keyof Row) => JSON.stringify(shown?.[name] ?? '') === JSON.stringify(now[name] ?? '')
-  if (shown && !fields.every(same)) throw new Error('Người khác vừa sửa bản ghi này. Đóng rồi mở lại để sửa tiếp.')
+  const stays = (name: keyof Row) => same(shown?.[name] ?? '', now[name] ?? '')
+  if (shown && !fields.every(stays)) throw new Error('Người khác vừa sửa bản ghi này. Đóng rồi mở lại để sửa tiếp.')
 }
 
 const carriers = (partner: string, receiptId: string) =>

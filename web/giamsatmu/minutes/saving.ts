@@ -30,6 +30,7 @@ import {
   storedBlock,
 } from './minutes'
 import { minutesEntry, newCode, Refused } from './minutes-entry'
+import { same } from '#utils/together/merge'
 
 const startOf = (day: string, team: string, point: string, group: string) =>
   codeStart(day, _bbMaDoi(team, teamsByName(day)), _bbMaDiem(toName(point)), group)
@@ -102,7 +103,7 @@ export async function write(blocks: readonly string[]): Promise<boolean> {
     for (const block of blocks.filter((one) => !(one in refused))) {
       const now = typed[block] ?? {}
       for (const [field, value] of Object.entries(sent[block] ?? {}))
-        if (JSON.stringify(now[field]) === JSON.stringify(value)) {
+        if (same(now[field], value)) {
           delete now[field]
           delete seen[block]?.[field]
         } else if (seen[block]) seen[block][field] = value // typed on: from what was just saved

@@ -1,5 +1,5 @@
 // Stores what the document editor holds: files first, then the document with its entries in the history.
-import { annexProblem, cleanAnnex, mergedAnnexes, type WorkingAnnex } from '#iso/documents/core/annexes'
+import { annexProblem, cleanAnnex, type WorkingAnnex } from '#iso/documents/core/annexes'
 import { codeOf } from '#iso/documents/core/codes'
 import { corrections, revisionInProgress } from '#iso/documents/core/revision'
 import { isSigned, SIGNED_FILE } from '#iso/documents/core/signatures'
@@ -20,6 +20,7 @@ import { collection, db, doc, getDocsFromServer, query, runTransaction, serverTi
 import { me } from '#utils/me'
 import { mergedChanges, tellOfBoth } from '#utils/together/merged-members'
 import { type DocForm, formOf, hasPdf, isIssued } from './form'
+import { merge, same } from '#utils/together/merge'
 
 /** What was typed, under the names in which it is stored. */
 const fieldsOf = (form: DocForm) => ({
@@ -71,8 +72,6 @@ async function storeFiles({ id, pdf, soft }: DocForm) {
     }),
   }
 }
-
-const same = (a: unknown, b: unknown) => JSON.stringify(a ?? null) === JSON.stringify(b ?? null)
 
 const namesOf = (files: object) =>
   Object.fromEntries(Object.entries(files).filter(([name]) => name.endsWith('FileName')))
@@ -155,7 +154,7 @@ export async function saveDocument(form: DocForm): Promise<string> {
         ...changes,
         // Imports store the level, too: it goes with the kind.
         ...('type' in changes && now.level && { level: TYPE_LEVEL[typed.type] }),
-        ...(!same(old, mine) && { attachments: stamped(mergedAnnexes(old, mine, now.attachments ?? [])) }),
+        ...(!same(old, mine) && { attachments: stamped(merge({ shown: old, mine, stored: now.attachments ?? [] })) }),
       }
       transaction.update(place, { ...corrected, ...files, ...(!isIssued(form) && placed(form, now)), ...by })
       const taken = revision && corrections(revision, now, { ...now, ...corrected })

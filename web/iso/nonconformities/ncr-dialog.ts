@@ -31,6 +31,7 @@ import {
 } from './core/register'
 import { EFFECTIVENESS, labChip, NCR_ACTION_LABELS, NCR_SEVERITY, NCR_STATUS_LABELS } from './labels'
 import { addNcr, changeNcr, type Field, removeNcr, type Source, type Values, valuesOf } from './store'
+import { same } from '#utils/together/merge'
 
 interface Form {
   id: string
@@ -182,7 +183,7 @@ function conclusion({ ncr }: Form) {
 }
 
 function body(form: Form, dialog: Dialog) {
-  dialog.changed = JSON.stringify(form.values) !== JSON.stringify(form.shown)
+  dialog.changed = !same(form.values, form.shown)
   const half = 'col-12 col-md-6'
   const third = 'col-12 col-md-4'
   const checks =

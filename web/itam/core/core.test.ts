@@ -11,7 +11,8 @@ import { _classifyLic, _licChannel, itamCrackSignals, windowsEdition } from './l
 import { layOut } from './paper'
 import { _userApps, isSysApp } from './software'
 import { activationOf, itamCrackVerdict } from './verdict'
-import { keywordLines, mergedList } from './watchlist'
+import { keywordLines } from './watchlist'
+import { merge } from '#utils/together/merge'
 
 const GB = 2 ** 30
 
@@ -259,5 +260,5 @@ test('the report keeps blocks whole, and its footer at the foot of the last page
 
 test('the watch list keeps what others added meanwhile', () => {
   expect(keywordLines(' zalo \n\n# ghi chú\nwinrar')).toEqual(['zalo', 'winrar'])
-  expect(mergedList(['a', 'b'], ['b', 'c'], ['a', 'b', 'd'])).toEqual(['b', 'd', 'c'])
+  expect(merge({ shown: ['a', 'b'], mine: ['b', 'c'], stored: ['a', 'b', 'd'] })).toEqual(['b', 'd', 'c'])
 })

@@ -9,7 +9,7 @@ import { withProgress } from '#components/page/progress'
 import { failure, redraw, typed } from '#components/screens'
 import { showToast } from '#components/toast'
 import { applyItamPerms, ItamAccess, itamGuard } from '#itam/access'
-import { keywordLines, mergedList } from '#itam/core/watchlist'
+import { keywordLines } from '#itam/core/watchlist'
 import { page } from '#itam/page'
 import { IT_CONFIG, type ItSettings, type Viewer } from '#records/it-assets'
 import { type Personnel, PERSONNEL } from '#records/personnel'
@@ -31,6 +31,7 @@ import {
 import { sha256 } from '#utils/papers/digest'
 import { publish } from '#utils/modules'
 import { RECOMMENDED_WATCHLIST } from './constants'
+import { merge } from '#utils/together/merge'
 
 const main = doc(db, IT_CONFIG, 'main')
 const access = doc(db, IT_CONFIG, 'access')
@@ -117,7 +118,9 @@ export async function saveWatchlist() {
   const wanted = keywordLines(typed('cfgWatch'))
   const shown = typing?.shown ?? config.main.watchlist ?? []
   try {
-    await change(({ watchlist = [] }) => ({ watchlist: mergedList(shown, wanted, watchlist) }))
+    await change(({ watchlist = [] }) => ({
+      watchlist: [...merge<readonly string[]>({ shown, mine: wanted, stored: watchlist })],
+    }))
   } catch (error) {
     return fail(error)
   }

@@ -1,5 +1,4 @@
-// Kinds of documents by their keys: the built-in ones, and how changes of several administrators come together.
-import { merge, type Versions } from '#utils/together/merge'
+// Kinds of documents by their keys: the built-in ones, and how a typed key is spelt.
 
 export type Category = 'external' | 'internal'
 export type Labels = Record<string, string>
@@ -43,6 +42,3 @@ export const typeKey = (typed: string) =>
     .toLowerCase()
     .replace(/[^a-z0-9_]/g, '')
     .replace(/^__(.*)__$/, '$1')
-
-/** What one person changed of `first`, the list as it was shown, put into the list as it is stored now. */
-export const mergeTypes = (versions: Versions<Labels>) => merge(versions)

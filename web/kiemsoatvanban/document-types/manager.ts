@@ -12,7 +12,6 @@ import {
   DEFAULT_INT_TYPES,
   isBuiltIn,
   type Labels,
-  mergeTypes,
   REFERENCE_KINDS,
   typeKey,
 } from '#kiemsoatvanban/core/document-types'
@@ -21,6 +20,7 @@ import { hideLoading, showCustomConfirm, showLoading, showToast } from '#kiemsoa
 import { DOC_TYPE_SETTINGS, type DocTypeSettings } from '#records/document-types'
 import { db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { loadDocTypeSettings, typesOf, useTypes } from './labels'
+import { merge } from '#utils/together/merge'
 
 const tabs = [
   { key: 'external', label: 'Văn bản pháp luật' },
@@ -184,12 +184,12 @@ export async function saveDocTypes() {
     const now = await runTransaction(db, async (transaction) => {
       const stored = ((await transaction.get(settings)).data() ?? {}) as DocTypeSettings
       const types = {
-        externalTypes: mergeTypes({
+        externalTypes: merge({
           shown: first.external,
           mine: edited.external,
           stored: stored.externalTypes ?? DEFAULT_EXT_TYPES,
         }),
-        internalTypes: mergeTypes({
+        internalTypes: merge({
           shown: first.internal,
           mine: edited.internal,
           stored: stored.internalTypes ?? DEFAULT_INT_TYPES,

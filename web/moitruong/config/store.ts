@@ -4,8 +4,8 @@ import { redraw } from '#components/screens'
 import { ENV_CONFIG, type Recipients, type StationSettings, type StoredThresholds } from '#records/environment'
 import { type DocumentData, db, doc, getDoc, runTransaction, type Transaction } from '#utils/db'
 import { judgeBy, standardOf } from '#moitruong/core/limits'
-import { merged } from '#moitruong/core/merge'
 import { page } from '#moitruong/page'
+import { merge } from '#utils/together/merge'
 
 export const place = (name: string) => doc(db, ENV_CONFIG, name)
 
@@ -49,7 +49,7 @@ export async function loadConfigData() {
 export function save<Stored extends DocumentData>(name: string, shown: Stored, sent: Stored) {
   const store = async (transaction: Transaction) => {
     const now = (await transaction.get(place(name))).data()
-    const next = merged(shown, sent, now) as Stored
+    const next = merge({ shown, mine: sent, stored: now }, { part: true }) as Stored
     transaction.set(place(name), next)
     return next
   }

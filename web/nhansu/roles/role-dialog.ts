@@ -11,6 +11,7 @@ import { db, doc } from '#utils/db'
 import { fold } from '#utils/text'
 import { known, knownRoles } from './constants'
 import { appName, heirsOf, logAudit, refresh, rolesOf } from './page'
+import { same } from '#utils/together/merge'
 
 /** "Thủ kho" becomes "thu_kho". */
 const idOf = (name: string) =>
@@ -80,7 +81,7 @@ export function openRoleModal(appId: string, id?: string) {
       done: 'Đã lưu vai trò',
       // Rights are given by whoever sees all of them.
       allow({ permissions = [] }) {
-        if (JSON.stringify(permissions) === JSON.stringify(shown!.permissions)) return
+        if (same(permissions, shown!.permissions)) return
         void refresh() // else the form would open with the old ones again
         throw new Error('Người khác vừa sửa quyền của vai trò này. Đóng rồi mở lại để xem bản mới.')
       },

@@ -18,10 +18,11 @@ import { today } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
 import { readAmount, round } from '#utils/numbers'
 import { ddmmyy } from '#nhienlieu/core/format'
-import { firstStart, mergedIds } from '#nhienlieu/core/wallets'
+import { firstStart } from '#nhienlieu/core/wallets'
 import { page, toast } from '#nhienlieu/page'
 import { type Colleague, dsNhanSu, loadPeople } from '#nhienlieu/people'
 import { chonNguoi } from '#nhienlieu/person-finder'
+import { merge, same } from '#utils/together/merge'
 
 const place = () => doc(db, FUEL_CATALOGS, 'vi')
 type List = 'quanLy' | 'xem'
@@ -53,7 +54,7 @@ askBeforeLeaving(() => {
   if (!before || !document.getElementById('tlHanMuc')) return false
   const { quanLy, xem, ngayBatDau, hanMuc } = before
   const now = [lists, typed('tlNgayBatDau'), readAmount(typed('tlHanMuc')) ?? 0]
-  return JSON.stringify(now) !== JSON.stringify([{ quanLy, xem }, ngayBatDau, hanMuc ?? 0])
+  return !same(now, [{ quanLy, xem }, ngayBatDau, hanMuc ?? 0])
 })
 
 export async function open() {
@@ -101,8 +102,8 @@ export async function luuThietLap() {
       const next = {
         ngayBatDau: start === was.ngayBatDau ? (stored.ngayBatDau ?? null) : start || null,
         hanMucUngMacDinh: hanMuc === was.hanMuc ? (stored.hanMucUngMacDinh ?? 0) : hanMuc,
-        quanLy: mergedIds({ shown: was.quanLy, mine: lists.quanLy, stored: stored.quanLy ?? [] }),
-        xem: mergedIds({ shown: was.xem, mine: lists.xem, stored: stored.xem ?? [] }),
+        quanLy: merge({ shown: was.quanLy, mine: lists.quanLy, stored: stored.quanLy ?? [] }),
+        xem: merge({ shown: was.xem, mine: lists.xem, stored: stored.xem ?? [] }),
         nguoiSua: name || hoTen || username || '',
       }
       transaction.set(place(), { ...next, capNhat: serverTimestamp() }, { merge: true })

@@ -1,12 +1,10 @@
 // What somebody changed in the catalogue form, put on top of what is stored at that moment.
 import type { CatalogAdditions, CustomerGroup } from '#records/fuel'
-import { merge, type Versions } from '#utils/together/merge'
+import { merge, type Versions, same } from '#utils/together/merge'
 import { fold } from '#utils/text'
 
 export type Vehicles = NonNullable<CatalogAdditions['xe']>
 type Vehicle = Vehicles[string]
-
-const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 
 const groupOf = ({ id, ten, kieuThe = '', khop = [], lamSau = false }: CustomerGroup): CustomerGroup => {
   return { id, ten, kieuThe, khop, lamSau }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { FuelWallet, LedgerEntry } from '#records/fuel'
-import { doiChieu, firstStart, gomChoGan, mergedIds, saoKeThang, tongHopVi, tongSoCai, trangThaiVi } from './wallets'
+import { doiChieu, firstStart, gomChoGan, saoKeThang, tongHopVi, tongSoCai, trangThaiVi } from './wallets'
+import { merge } from '#utils/together/merge'
 
 test('an earlier month is computed back from today’s balance', () => {
   const wallet: FuelWallet = {
@@ -76,5 +77,5 @@ test('the first day that may be charged, and two people in one list', () => {
     ['2026-02-01', '2025-12-31'],
   ] as const
   for (const [stored, first] of cases) expect(firstStart(stored, '2026-01-02')).toBe(first)
-  expect(mergedIds({ shown: ['a', 'b'], mine: ['b', 'c'], stored: ['a', 'b', 'x'] })).toEqual(['b', 'x', 'c'])
+  expect(merge({ shown: ['a', 'b'], mine: ['b', 'c'], stored: ['a', 'b', 'x'] })).toEqual(['b', 'x', 'c'])
 })

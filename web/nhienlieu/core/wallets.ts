@@ -1,5 +1,4 @@
 // What the wallets say together: totals, states, a month's statement, and whether they agree with the pumps.
-import { merge, type Versions } from '#utils/together/merge'
 import {
   type EntryKind,
   type FuelDay,
@@ -145,9 +144,6 @@ export const firstStart = (stored: string | null | undefined, today: string) => 
   const earliest = addDays(today, -2)
   return stored && stored < earliest ? stored : earliest
 }
-
-/** What two people did to one list of ids: the stored one with what this person added and took away. */
-export const mergedIds = (versions: Versions<readonly string[]>) => merge(versions) as string[]
 
 /** The same wallets, with the number beside the names that two holders have: litres must not go to the other one. */
 export function toldHolders<Wallet extends FuelWallet>(wallets: readonly Wallet[]): Wallet[] {

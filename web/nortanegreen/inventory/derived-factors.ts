@@ -18,8 +18,8 @@ import { BM } from '#nortanegreen/ui/form-kit'
 import { TP } from '#nortanegreen/ui/parts'
 import type { NguCanh } from '#nortanegreen/ui/screen'
 import { TI } from '#nortanegreen/ui/tools'
-import { mergeRows } from './merge-rows'
 import { xoaBanGhi } from './records'
+import { merge } from '#utils/together/merge'
 
 type Derived = Awaited<ReturnType<typeof api.danhMuc.heSoDanXuat>>[number]
 
@@ -203,10 +203,18 @@ export async function moFormDanXuat(ctx: NguCanh, id: number | null) {
       const fields = {
         ...values,
         thanh_phan_json: JSON.stringify(
-          mergeRows(components(record?.thanh_phan ?? []), components(parts), components(now?.thanh_phan ?? [])),
+          merge({
+            shown: components(record?.thanh_phan ?? []),
+            mine: components(parts),
+            stored: components(now?.thanh_phan ?? []),
+          }),
         ),
         quy_doi_json: JSON.stringify(
-          mergeRows(conversions(record?.quy_doi ?? []), conversions(scenarios), conversions(now?.quy_doi ?? [])),
+          merge({
+            shown: conversions(record?.quy_doi ?? []),
+            mine: conversions(scenarios),
+            stored: conversions(now?.quy_doi ?? []),
+          }),
         ),
       }
       if (record) {

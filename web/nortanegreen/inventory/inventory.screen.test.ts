@@ -6,8 +6,8 @@ import type { NguCanh } from '#nortanegreen/ui/screen'
 import { kiemTraThanhPhan, moFormDanXuat } from './derived-factors'
 import { heSo, moFormEF } from './factors-screen'
 import { dongTuForm, moFormLCI } from './line-form'
-import { mergeRows } from './merge-rows'
 import { moFormSanPham, xoaSanPham } from './products-screen'
+import { merge } from '#utils/together/merge'
 
 const lines = [
   { id: 1, lop: 'NM_NGUON', ten_vat_tu: 'Axit', so_luong: 1234.5, san_pham_id: 7, quy_tac_phan_bo: 'TRUC_TIEP' },
@@ -176,8 +176,13 @@ test('components of a derived factor: what counts, and what blocks saving', () =
 })
 
 test('two people in one list of components: both changes stand', async () => {
-  expect(mergeRows(['a', 'b', 'c'], ['a', 'B', 'd'], ['a', 'b', 'c', 'e'])).toEqual(['a', 'e', 'B', 'd'])
-  expect(mergeRows(['a', 'a'], ['a'], ['a', 'a', 'x'])).toEqual(['a', 'x'])
+  expect(merge({ shown: ['a', 'b', 'c'], mine: ['a', 'B', 'd'], stored: ['a', 'b', 'c', 'e'] })).toEqual([
+    'a',
+    'e',
+    'B',
+    'd',
+  ])
+  expect(merge({ shown: ['a', 'a'], mine: ['a'], stored: ['a', 'a', 'x'] })).toEqual(['a', 'x'])
   const part = (ten: string) => ({ ten, ef_code: '', gia_tri: 1, trong_so: 1, nam: '', nguon: '' })
   const record = { id: 3, ef_code: 'E', ten: 'T', thanh_phan: [part('A')], quy_doi: [] }
   derived = [{ ...record, thanh_phan: [part('A'), part('của người khác')] }]

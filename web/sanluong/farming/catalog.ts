@@ -21,13 +21,13 @@ import { LOS, unread } from '#sanluong/page'
 import { today } from '#utils/dates'
 import { db, doc, runTransaction } from '#utils/db'
 import { faultOf } from '#utils/documents/declared'
-import { mergedMembers } from '#utils/together/merged-members'
 import { readNumber, showNumber } from '#utils/numbers'
 import { documentId } from '#utils/text'
 import { base, held, load, stamp, templateOf, thisYear } from './calendar'
 import { GARDENS, GROUP_COLOURS, MINUTES, PROPOSALS, TRIGGERS } from './constants'
 import { readMonths, showMonths } from './core/months'
 import { codeOf, gardenOf, merged, tasksOf } from './core/tasks'
+import { merge, same } from '#utils/together/merge'
 
 // ---- plans from templates
 
@@ -81,9 +81,7 @@ export async function sinhKeHoach() {
           const old = stored[row]!.data() as FarmingPlan | undefined
           const result = merged(old?.viec ?? [], fresh, today())
           const next = { ...head, vc: head.vc || old?.vc || 'KD', viec: result.viec }
-          const stays = Object.entries(next).every(
-            ([name, value]) => JSON.stringify(value) === JSON.stringify(old?.[name as keyof FarmingPlan]),
-          )
+          const stays = Object.entries(next).every(([name, value]) => same(value, old?.[name as keyof FarmingPlan]))
           if (!stays) transaction.set(places[row]!, { ...next, ...stamp() })
           return result
         })
@@ -292,7 +290,10 @@ export async function suaMau(code = '') {
           if (!first && stored.exists()) throw new Error(`Mã việc ${now.ma} đã có trong danh mục.`)
           if (first && !stored.exists()) throw new Error('Việc này không còn trong danh mục — bấm ↻.')
           const old = stored.data() as typeof now | undefined
-          transaction.set(place, { ...(shownFirst && old ? mergedMembers(shownFirst, now, old) : now), ...stamp() })
+          transaction.set(place, {
+            ...(shownFirst && old ? merge({ shown: shownFirst, mine: now, stored: old }) : now),
+            ...stamp(),
+          })
         })
         await load()
         redraw()

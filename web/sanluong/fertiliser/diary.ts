@@ -18,7 +18,6 @@ import { collection, db, doc, runTransaction } from '#utils/db'
 import { isDay, showDay, today } from '#utils/dates'
 import { evidenceForm, type Held } from '#sanluong/evidence-form'
 import { readAmount, readNumber, round, showNumber } from '#utils/numbers'
-import { mergedMembers } from '#utils/together/merged-members'
 import { lineIsAway, whenSent } from '#utils/line'
 import { notify } from '#utils/notify'
 import { readMany } from '#utils/lists/whole-collection'
@@ -40,6 +39,7 @@ import { _chanGhi, _ls, catalog, codeOf, mayWriteLot, SanluongBonPhan, stamp, ye
 import { diaryEntry } from './diary-entry'
 import { filter, mayEditRow, type PlaceVerdict, viTriSoVoiLo } from './diary-rows'
 import { bags, ha, kindsText, mustReason } from './texts'
+import { merge } from '#utils/together/merge'
 
 // ---- the open form
 
@@ -451,7 +451,7 @@ async function luuNK(): Promise<boolean> {
       const found = await transaction.get(place)
       if (!found.exists()) throw new Error('Dòng này vừa bị xoá trên máy khác. Bấm ↻ để tải lại.')
       const stored = { ...(found.data() as DiaryRow), id: row.id }
-      const { id, ...next } = mergedMembers<DiaryRow>(row, { ...row, ...record }, stored)
+      const { id, ...next } = merge<DiaryRow>({ shown: row, mine: { ...row, ...record }, stored })
       next.bao = merged4(row.bao, bags, stored.bao)
       const [before, mine] = [row.photos ?? [], record.photos ?? []]
       const kept = (stored.photos ?? []).filter((photo) => !before.includes(photo) || mine.includes(photo))

@@ -13,7 +13,6 @@ import { VISITS } from '#records/lot-visits'
 import { evidenceForm, type Held } from '#sanluong/evidence-form'
 import { isDay, showDay, thisMoment, today } from '#utils/dates'
 import { deleteDoc, doc } from '#utils/db'
-import { mergedMembers } from '#utils/together/merged-members'
 import { readAmount, readNumber, showNumber } from '#utils/numbers'
 import { byText, fold } from '#utils/text'
 import { _loai, beyondMonth, isAmount, kiem, moTa, tinh } from './core/work-kinds'
@@ -22,6 +21,7 @@ import { closingFields, dayField, dayIn, holdDay, mayGiveWay, selectField, STILL
 import { host, isOwnWork, mayChange, ownWorkNote, pointName, store, teamName } from './host'
 import { lockedMonths } from './locked-months'
 import { filter, held, type WorkLot } from './work-state'
+import { merge } from '#utils/together/merge'
 
 const blank = () => ({
   /** As the form first showed them; none: new minutes. */
@@ -188,7 +188,7 @@ async function save(): Promise<void> {
       first,
       record,
       (merged, stored) => {
-        const values = mergedMembers(first!.so, figures, stored.so)
+        const values = merge({ shown: first!.so, mine: figures, stored: stored.so })
         return { so: values, noiDung: withRemarks(kind, values, merged.ghiChu) }
       },
       {

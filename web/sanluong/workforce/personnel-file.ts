@@ -34,7 +34,7 @@ import { _hrCanPii, _hrInScope, _isHrAdmin } from './hr-access'
 import { noPrivateFields } from './hr-import'
 import { changeInRegister } from './move-worker'
 import { openAccounts } from './open-accounts'
-import { merge } from '#utils/together/merge'
+import { merge, same } from '#utils/together/merge'
 import { tellOfBoth } from '#utils/together/merged-members'
 
 export interface OpenFile {
@@ -165,7 +165,7 @@ export async function saveFile(file: OpenFile) {
     tellOfBoth({ shown: stored, mine: { ...base, ...(part && pii) }, stored: { ...part, ...now } })
     const change = {
       ...base,
-      ...(JSON.stringify(before) !== JSON.stringify(mine) && {
+      ...(!same(before, mine) && {
         workHistory: mergedHistory(before, mine, now?.workHistory ?? []),
       }),
       ...noPrivateFields(),

@@ -40,6 +40,7 @@ import { showNumber } from '#utils/numbers'
 import { groupsOf, tankOf, tanksOfWeek } from './day-tanks'
 import { _hoBalLoadWide, weekFailed, weekRead } from './week-sheets'
 import { onChanged } from '#utils/news'
+import { same } from '#utils/together/merge'
 
 const COAGULUM = 'muTap'
 /** Centrifuged latex has no bales. */
@@ -147,7 +148,7 @@ async function readState(id: string): Promise<State | undefined> {
     states.set(id, state)
     // Pages stay open for days: with an old plan, two of them would open and close the same shift in turns.
     const planned = (await shiftPlan(id))?.lineSchedules
-    if (JSON.stringify(planned) !== JSON.stringify(lineSchedules)) forgetPlans(id)
+    if (!same(planned, lineSchedules)) forgetPlans(id)
     return state
   } catch (error) {
     console.warn('[banhChot]', (error as Error).message)

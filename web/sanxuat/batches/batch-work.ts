@@ -9,7 +9,7 @@ import type { Circumstances } from '#sanxuat/late-entry'
 import { inWords, say } from '#sanxuat/lines/core/late-changes'
 import { troughRanges } from '#sanxuat/rolling/core/troughs'
 import { arrayUnion, collection, db, deleteField, doc, serverTimestamp, Timestamp, type Transaction } from '#utils/db'
-import { merge } from '#utils/together/merge'
+import { merge, same } from '#utils/together/merge'
 import { batchParams, frothIn, frothOf } from './core/batch-params'
 import { sharedBeside } from './core/shared-latex'
 import { accumulate } from './froth'
@@ -37,14 +37,13 @@ export interface BatchWork {
   entry: TimelineEntry
 }
 
-const differs = (one: unknown, other: unknown) => JSON.stringify(one ?? null) !== JSON.stringify(other ?? null)
 /** In words, what was entered; lists are left out. */
 export const saysOf = ({ params }: SheetOfStage) =>
   Object.entries(params).flatMap(([key, value]) =>
     typeof value === 'object' ? [] : `${parameterLabel(key)}: ${say(value)}`,
   )
 export const changedParams = ({ params, opened }: SheetOfStage) =>
-  Object.keys({ ...opened, ...params }).filter((key) => differs(params[key], opened[key]))
+  Object.keys({ ...opened, ...params }).filter((key) => !same(params[key], opened[key]))
 
 /** Two people measure the troughs of one batch: each keeps what the other one entered. `said`: where both entered the same. */
 function mergedParams(sheet: SheetOfStage, stored: StageParams | undefined, said: string[]): StageParams {
@@ -70,10 +69,10 @@ function mergedParams(sheet: SheetOfStage, stored: StageParams | undefined, said
     merged.channels = (merged.channels as Trough[]).filter((trough) => !isGone(trough))
     said.push(`mương ${gone.join(', ')} (bạn đã bỏ)`)
   }
-  if (merged.channels && differs(numbers(merged.channels), mine))
+  if (merged.channels && !same(numbers(merged.channels), mine))
     merged.muongRanges = troughRanges(numbers(merged.channels))
   if (!stored || !merged.channels) return merged
-  const isMine = differs(params.channels, opened.channels)
+  const isMine = !same(params.channels, opened.channels)
   return sharedBeside(merged, frothIn(isMine ? params : stored))
 }
 

@@ -44,6 +44,7 @@ import {
   typed,
 } from './campaign-block'
 import { parameterPlace, parameters } from './campaign-parameters'
+import { same } from '#utils/together/merge'
 
 export const { troubles, leave, say } = saveReport(typed)
 
@@ -86,10 +87,9 @@ interface Job {
   params?: StageParams
 }
 
-const isSame = (one: unknown, other: unknown) => JSON.stringify(one ?? []) === JSON.stringify(other ?? [])
 const changesIn = (now: Record<string, unknown>, stored: object | undefined) => {
   const before = stored as Record<string, unknown> | undefined
-  const changed = Object.entries(now).filter(([name, value]) => !isSame(value, before?.[name]))
+  const changed = Object.entries(now).filter(([name, value]) => !same(value ?? [], before?.[name] ?? []))
   return changed.length ? Object.fromEntries(changed) : undefined
 }
 

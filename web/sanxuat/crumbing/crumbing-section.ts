@@ -25,6 +25,7 @@ import { isOffline } from '#utils/documents/when-saved'
 import { besideUnread, loadBeside, numbering, readBeside, recordsBeside } from '#sanxuat/drying/drying-neighbours'
 import { changes, isWrongTime, textCell, timeCell } from '#sanxuat/drying/drying-inputs'
 import { mergesCrumbing } from '#sanxuat/stages'
+import { same } from '#utils/together/merge'
 
 interface Row {
   key: number
@@ -93,8 +94,6 @@ function updateXepHocTime() {
 
 const isBegun = ({ begun, fromBox, toBox, muongNo, xhTime }: Row) =>
   !!begun && ![fromBox, toBox, muongNo, xhTime].some((text) => text.trim())
-
-const same = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
 
 export function collectTrolleyData(): FilledTrolley[] | null {
   const bin = ofCompartment() ? _currentTapBin() : null

@@ -42,6 +42,7 @@ import {
   typed,
 } from './drying-block'
 import { outOfOrder } from './core/oven-run'
+import { same } from '#utils/together/merge'
 
 export const { troubles, leave, say } = saveReport(typed)
 
@@ -118,8 +119,6 @@ function renumbered(line: string, rows: readonly Row[]): Row[] {
 
 // ---- the oven
 
-const isSame = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null)
-
 function ovenOf({ oven }: Block, stage: DryingStage | undefined): Partial<DryingStage> {
   const interval = intervalOf(oven)
   const now: Partial<DryingStage> = {
@@ -127,7 +126,7 @@ function ovenOf({ oven }: Block, stage: DryingStage | undefined): Partial<Drying
     exitInterval: interval ? round(interval, 4) : null,
   }
   return Object.fromEntries(
-    Object.entries(now).filter(([field, value]) => !isSame(value || null, stage?.[field as keyof DryingStage] || null)),
+    Object.entries(now).filter(([field, value]) => !same(value || null, stage?.[field as keyof DryingStage] || null)),
   )
 }
 
@@ -143,7 +142,7 @@ function logOf(line: string) {
     }
     const { time: _time, b1: _b1, b2: _b2, ...kept } = stored ?? {}
     const row = { ...kept, from: completeTime(from), to: completeTime(to), burner1, burner2 }
-    return [stored && isSame({ ...stored, ...row }, stored) ? stored : row]
+    return [stored && same({ ...stored, ...row }, stored) ? stored : row]
   })
   return { before: storedLog(line), now, problems }
 }
@@ -192,7 +191,7 @@ async function planBlock(block: Block) {
   // The oven is one for all sheets of the line; the first one has it while there are no trolleys.
   const sent = typed().changes()
   const log = logOf(line)
-  const logChanged = !isSame(log.before, log.now)
+  const logChanged = !same(log.before, log.now)
   const dried = sheets.filter(({ id, stageData }) => jobs.has(id) || stageData?.say)
   const own = sheets.filter(({ id }) => jobs.has(id))
   const together = sent.has(ovenPlace(line)) || logChanged ? (dried.length ? dried : sheets.slice(0, 1)) : own

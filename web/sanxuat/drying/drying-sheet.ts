@@ -15,6 +15,7 @@ import { absoluteMinutes, addDays, instantOf, minutesOf } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { readNumber } from '#utils/numbers'
 import { rightNow } from '#utils/server/server-clock'
+import { same } from '#utils/together/merge'
 
 export interface DryingRow extends SheetRow {
   key: number
@@ -191,7 +192,7 @@ function entryOf(row: DryingRow, crumbed: ReadonlyMap<number, TrolleyLoad>, days
   if (entryAbs && days) now.entryAbs = absoluteMinutes(days.dateIn ?? '', row.timeIn)
   if ((exitAbs || entryAbs) && days) now.exitAbs = absoluteMinutes(days.dateOut ?? '', row.timeOut)
   for (const [field, value] of Object.entries(now)) {
-    if (JSON.stringify(entry[field]) === JSON.stringify(value) || (!entry[field] && !value)) continue
+    if (same(entry[field], value) || (!entry[field] && !value)) continue
     if (value) entry[field] = value
     else delete entry[field]
   }

@@ -16,6 +16,7 @@ import { modules, publish } from '#utils/modules'
 import { getDocSoon } from '#utils/lists/read-soon'
 import { isOffline } from '#utils/documents/when-saved'
 import { ovenId } from './drying-sheet'
+import { same } from '#utils/together/merge'
 
 /** What a sheet knows of the oven. */
 export type OvenData = Pick<
@@ -109,7 +110,7 @@ export function ovenChanges(stored: OvenDay | undefined, now: OvenData, opened: 
     ? mergeRows(opened.tempLog, log, theirs, startOf)
     : [...theirs, ...log.filter((row) => !theirs.some((one) => startOf(one) === startOf(row)))]
   const tempLog = inOrder(merged as TemperatureRow[], now.ovenStartTime)
-  if (!stored || JSON.stringify(tempLog) !== JSON.stringify(theirs)) changes.tempLog = tempLog
+  if (!stored || !same(tempLog, theirs)) changes.tempLog = tempLog
   return changes
 }
 

@@ -28,6 +28,7 @@ import { arrived, type Choose, inWords, type LateChanges, laidOver } from './cor
 import { besideOthers } from './core/late-campaigns'
 import { DRIED, FILLED, trolleyFault, withFreeNumbers, withoutStrangers } from './core/late-trolleys'
 import { type TakenTrough, withoutTaken } from './core/late-troughs'
+import { same } from '#utils/together/merge'
 
 export interface LateSheet extends LateChanges {
   /** Without one a line record. */
@@ -121,9 +122,7 @@ function overStored(stored: LineRecord, sheet: LateSheet, typed: readonly Cell[]
   if (!clashes.length) return { fields, clashes }
   // Sent again, it has been seen: then it goes over the other one.
   const insisting = laidOver(stored, next, (mine) => mine)
-  const changed = Object.keys(insisting).filter(
-    (field) => JSON.stringify(insisting[field]) !== JSON.stringify(fields[field]),
-  )
+  const changed = Object.keys(insisting).filter((field) => !same(insisting[field], fields[field]))
   const again: LateSheet = {
     ...sheet,
     isNew: false,

@@ -37,6 +37,7 @@ import {
   troughProblem,
 } from './line-troughs'
 import { _ensureScheduleThenResolveTrolleys } from '#sanxuat/drying/drying-shifts'
+import { same } from '#utils/together/merge'
 
 /** Finished lots of the record: what they come from is printed on them. */
 const lots = { codes: [] as readonly string[], locked: false, unread: false }
@@ -190,9 +191,9 @@ function shiftOfFirstStage(record: LineRecord, code: string) {
 export function changedHead(): Partial<LineRecord> {
   const now = headNow()
   const { record } = sheet
-  const same = (key: string) => JSON.stringify(now[key as 'shift']) === JSON.stringify(opened[key as 'shift'])
+  const stays = (key: string) => same(now[key as 'shift'], opened[key as 'shift'])
   const changed: Partial<LineRecord> = Object.fromEntries(
-    Object.entries(now).filter(([key, value]) => value !== undefined && (!record || !same(key))),
+    Object.entries(now).filter(([key, value]) => value !== undefined && (!record || !stays(key))),
   )
   const codeOf = ({ productionLine = '', shift, date }: Partial<LineRecord>) =>
     LineRecordProcessor.generateRecordCode(productionLine, shift, date)

@@ -11,7 +11,7 @@ import { timelineEntry } from '#sanxuat/timeline'
 import type { Collected, Entry, StageRows } from '#sanxuat/processing/form-rows'
 import { mineStays } from '#utils/together/both-told'
 import { arrayUnion, collection, db, doc } from '#utils/db'
-import { merge } from '#utils/together/merge'
+import { merge, same } from '#utils/together/merge'
 import { notify } from '#utils/notify'
 import { whileThere } from '#utils/offline/outbox'
 import { parameterLabel } from '#sanxuat/core/parameters'
@@ -30,8 +30,6 @@ export interface StageSheet {
   rows: readonly { rows: StageRows; collected: Collected }[]
   shift: Partial<Entry>
 }
-
-const same = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null)
 
 const isNone = (value: unknown) => value === '' || value === null || value === undefined
 

@@ -11,8 +11,7 @@ import { isMap, leaves, nguoi, rowStamps, workOf } from '#sanxuat/late-work'
 import { rowFault } from './row-faults'
 import { twinOf } from './twins'
 import { addToWorkbook, findRow, refNgay, TabLyTam } from './workbook'
-
-const alike = (a: unknown, b: unknown) => JSON.stringify(a ?? null) === JSON.stringify(b ?? null)
+import { same } from '#utils/together/merge'
 
 /** What a form changed of the row that it first showed. Lists count as a whole. */
 export function changesOf(now: object, shown: object): Record<string, unknown> {
@@ -23,7 +22,7 @@ export function changesOf(now: object, shown: object): Record<string, unknown> {
     if (isMap(value) && isMap(old)) {
       const inside = changesOf(value, old)
       if (Object.keys(inside).length) changed[key] = inside
-    } else if (!alike(value, old)) changed[key] = value
+    } else if (!same(value, old)) changed[key] = value
   }
   return changed
 }
@@ -57,7 +56,7 @@ function canBe(book: keyof BookRows, before: object | undefined, after: object) 
 export function enteredByBoth(stored: object, shown: object, changes: object, held?: Declaration<any>): string[] {
   return leaves(changes).flatMap(([path, mine]) => {
     const [now, before] = [stored, shown].map((one) => fieldAt(one, path))
-    if (alike(now, before) || alike(now, mine)) return []
+    if (same(now, before) || same(now, mine)) return []
     const [name = '', part] = path.split('.').slice(-2).reverse()
     const { label = '' } = ((PARTS_HELD[part ?? ''] ?? held)?.holds as Record<string, Held | undefined>)?.[name] ?? {}
     return `${label} ${say(now)} (bạn nhập ${say(mine)})`.trim()

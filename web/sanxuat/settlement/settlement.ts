@@ -26,7 +26,6 @@ import { thisMoment, today } from '#utils/dates'
 import { faultOf } from '#utils/documents/declared'
 import { collection, db, deleteField, doc, type FirestoreError, onSnapshot, query, where } from '#utils/db'
 import { withWaiting } from '#utils/lists/live-list'
-import { mergedMembers } from '#utils/together/merged-members'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { dropEntry, waiting, whileThere } from '#utils/offline/outbox'
@@ -36,6 +35,7 @@ import { DM } from './core/catalogue'
 import { fmt, so } from './core/numbers'
 import { bangQT, monthInWork } from './core/table'
 import { SxPerm } from '#sanxuat/perm'
+import { merge } from '#utils/together/merge'
 
 export type SettlementView = 'qt' | 'sl' | 'nam'
 export interface PendingImport {
@@ -352,7 +352,7 @@ export async function storeNorms(shown: MaterialNorms, mine: Pick<MaterialNorms,
     const stored = ((await transaction.get(normsRef())).data() ?? {}) as MaterialNorms
     const merged = (Object.keys(mine) as (keyof typeof mine)[]).map((key) => [
       key,
-      mergedMembers<object>(shown[key] ?? {}, mine[key]!, stored[key] ?? {}),
+      merge<object>({ shown: shown[key] ?? {}, mine: mine[key]!, stored: stored[key] ?? {} }),
     ])
     transaction.set(normsRef(), { ...stored, factory: SETTLED_SITE, ...Object.fromEntries(merged), ...stamps() })
   })

@@ -1,7 +1,5 @@
-/** A record that two people changed at the same time: what one made of it since `before`, on top of what is stored. */
-import { merge } from './merge'
-export const mergedMembers = <Value extends object>(shown: Value, mine: Value, stored: Value): Value =>
-  merge({ shown, mine, stored })
+// What somebody changed of a record, for whoever writes it himself.
+import { merge, same } from './merge'
 
 const isEmpty = (value: unknown) => value === undefined || value === null || value === ''
 
@@ -13,7 +11,7 @@ export const changes = <Fields extends object>(next: Fields, shown: Partial<Fiel
   Object.fromEntries(
     Object.entries(next).filter(([name, value]) => {
       const before = shown[name as keyof Fields]
-      return JSON.stringify(value) !== JSON.stringify(before) && !(isEmpty(value) && isEmpty(before))
+      return !same(value, before) && !(isEmpty(value) && isEmpty(before))
     }),
   ) as Partial<Fields>
 

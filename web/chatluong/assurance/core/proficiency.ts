@@ -3,6 +3,7 @@ import { type Attachment, isSameAttachment } from '#records/attachments'
 import type { PtRound, PtRow, PtSymbol } from '#records/laboratory-assurance'
 import { readNumber, round } from '#utils/numbers'
 import { _getIndicator, INDICATORS } from './assured'
+import { same } from '#utils/together/merge'
 
 const symbolOf = (z: number | null): PtSymbol | null =>
   z === null ? null : Math.abs(z) <= 2 ? 'Đạt' : Math.abs(z) < 3 ? '1*' : '2*'
@@ -44,7 +45,6 @@ function byIndicator(rows: readonly PtRow[]): Keyed {
   return keyed
 }
 const figures = new Set(['kqPhong', 'giaTriGan', 'sd', 'z', 'zTay', 'kyHieu', 'kyHieuTay'])
-const same = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null)
 
 /** Analysts enter their results in the same round: what one has changed is put into the rows as they are by now. */
 export function mergeResults(before: readonly PtRow[], mine: readonly PtRow[], stored: readonly PtRow[]): PtRow[] {

@@ -18,7 +18,7 @@ import { printRegister, printTable } from '#chatluong/register-frame/register-pr
 import { collection, db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { thisMoment, today } from '#utils/dates'
 import { me } from '#utils/me'
-import { mergedMembers } from '#utils/together/merged-members'
+import { merge } from '#utils/together/merge'
 
 /** Checks in a year where the plan says nothing else. */
 const USUAL = 4
@@ -113,7 +113,7 @@ async function savePlanItem(of: number, shown: PlanItem, item: PlanItem) {
     const planItems = [...(before?.planItems ?? [])]
     const at = planItems.findIndex(({ indicator }) => indicator === item.indicator)
     if (at < 0) planItems.push(item)
-    else planItems[at] = mergedMembers(shown, item, planItems[at]!)
+    else planItems[at] = merge({ shown, mine: item, stored: planItems[at]! })
     const whole = { ...(before ?? { year: of, createdAt: thisMoment().toISOString(), createdBy: by }), planItems }
     transaction.set(place, { ...whole, updatedAt: serverTimestamp(), updatedBy: by })
     return whole

@@ -57,6 +57,7 @@ import { _findPerson, worksHere } from '#chatluong/people/people-books'
 import { assignments, loadStaff } from '#chatluong/people/staff'
 import { buttonCell, buttonHead, buttons, levelSign, period } from './staff-cells'
 import { printJobTable } from './staff-jobs-print'
+import { same } from '#utils/together/merge'
 
 const FORM = 'TT-QLCL-20/02 PL2'
 const SUFFIX = '/PCCV-QLCL'
@@ -305,7 +306,7 @@ async function issue(dialog: Dialog, number: string, validFrom: string, shown: r
   const rows = jobRows(inForce(validFrom, shown))
   if (!rows.length) return stop(`Không có phân công nào còn hiệu lực ngày ${showDay(validFrom)}`)
   // The assignments follow what colleagues store while the dialog and the question are open.
-  const isRead = () => JSON.stringify(jobRows(inForce(validFrom))) === JSON.stringify(rows)
+  const isRead = () => same(jobRows(inForce(validFrom)), rows)
   const unread = 'Bảng phân công vừa được sửa trên máy khác. Đóng hộp này, xem lại rồi ban hành.'
   if (!isRead()) return stop(unread)
   const previous = versionOn(validFrom, issued)

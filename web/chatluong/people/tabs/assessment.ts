@@ -31,7 +31,7 @@ import { followBadge, followUp, oldCopy } from '#chatluong/register-frame/regist
 import { showDay, today } from '#utils/dates'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
 import { me } from '#utils/me'
-import { merge } from '#utils/together/merge'
+import { merge, same } from '#utils/together/merge'
 
 /** 0: this year, also on a page that stays open over New Year. */
 let chosen = 0
@@ -162,7 +162,6 @@ const contentOf = (stored: Partial<Assessment> | undefined): Content => ({
   ketLuan: (stored?.ketLuan ?? '').trim(),
   deXuat: (stored?.deXuat ?? '').trim(),
 })
-const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 
 /** What was typed here over what is stored now: somebody else may fill in the same form. */
 /** Whoever opens the form again sees what is stored now. */

@@ -3,7 +3,7 @@
 import type { EquipmentRun, TestRow } from '#records/laboratory-sheets'
 import { computeRow, hasValue, type IndicatorDefinition } from '#chatluong/terms/core/indicators'
 import { isMeasured, isPractice, joinMeasured, readingsOf } from './typing'
-import { merge, type Versions } from '#utils/together/merge'
+import { merge, type Versions, same } from '#utils/together/merge'
 
 export interface RowName {
   lot: string
@@ -33,8 +33,7 @@ export interface Conflict extends RowName {
 export const rowKey = ({ lot, sampleNo }: RowName) => `${String(lot ?? '')}|${String(sampleNo ?? '')}`
 
 /** An empty cell is null, '' or missing. */
-const same = (a: unknown, b: unknown) =>
-  a === b || (!hasValue(a) && !hasValue(b)) || (typeof a === 'object' && JSON.stringify(a) === JSON.stringify(b))
+const isSame = (a: unknown, b: unknown) => (!hasValue(a) && !hasValue(b)) || same(a, b)
 
 /** What follows from the readings is not sent: the merged readings give it. */
 function isComputed(definition: IndicatorDefinition, field: string) {
@@ -54,7 +53,7 @@ export function changeOf(definition: IndicatorDefinition, stored: TestRow | unde
   const change: RowChange = { lot: row.lot, sampleNo: row.sampleNo, ...(!stored && { isNew: true }), cells: {} }
   for (const field of new Set([...Object.keys(stored ?? {}), ...Object.keys(row)])) {
     if (unsent.includes(field) || isComputed(definition, field)) continue
-    if (!same(stored?.[field], row[field]))
+    if (!isSame(stored?.[field], row[field]))
       change.cells[field] = { was: [stored?.[field] ?? null], now: row[field] ?? null }
   }
   const cell = (field: string) => (change.cells[field] ??= { was: [stored?.[field] ?? null], now: row[field] ?? null })
@@ -148,7 +147,7 @@ function rename(rows: readonly TestRow[], changes: readonly RowChange[], conflic
   for (const change of changes) {
     const [old, there] = [change.before && find(change.before), find(change)]
     const cells = Object.entries(change.cells)
-    const isHere = there && cells.length && cells.every(([field, { now }]) => same(there[field], now))
+    const isHere = there && cells.length && cells.every(([field, { now }]) => isSame(there[field], now))
     if (!old || isHere) continue // it has arrived before
     renamed.set(change, old)
     moving.push([change, old])
@@ -188,12 +187,12 @@ export function mergeRows(
     const typed = new Set<string>()
     for (const [field, { was, now }] of Object.entries(cells)) {
       const there = row[field]
-      if (hasValue(there) && !same(there, now) && isDefault(definition, field, now)) continue
+      if (hasValue(there) && !isSame(there, now) && isDefault(definition, field, now)) continue
       // The grade comes from the sample book, not from a tester.
       const free =
-        field === 'grade' || same(there, now) || made.includes(field) || was.some((value) => same(value, there))
+        field === 'grade' || isSame(there, now) || made.includes(field) || was.some((value) => isSame(value, there))
       if (!free) conflicts.push({ lot, sampleNo, field, mine: now, theirs: there })
-      else if (!same(there, now)) {
+      else if (!isSame(there, now)) {
         row[field] = now
         if (field !== 'grade' && hasValue(now)) typed.add(field)
       }

@@ -1,6 +1,7 @@
 // The questions of internal audits by standard: those that come with the system, and what the company has made of them.
 import { STANDARDS } from '#iso/constants'
 import type { Question } from '#records/iso-audits'
+import { same } from '#utils/together/merge'
 
 export type QuestionSets = Record<string, Question[]>
 
@@ -65,7 +66,6 @@ export const tidied = (sets: QuestionSets): QuestionSets =>
     ]),
   )
 
-const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 /** What this person changed, over what is stored now; the standards that somebody else has changed as well. */
 export function mergedSets(shown: QuestionSets, own: QuestionSets, stored: QuestionSets) {
   const changed = Object.keys(own).filter((standard) => !same(own[standard], shown[standard]))

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Annex } from '#records/iso-documents'
-import { annexProblem, cleanAnnex, mergedAnnexes, newAnnex, setCycle, type WorkingAnnex } from './annexes'
+import { annexProblem, cleanAnnex, newAnnex, setCycle, type WorkingAnnex } from './annexes'
+import { merge } from '#utils/together/merge'
 
 const annex = (id: string, more: Partial<WorkingAnnex> = {}): WorkingAnnex => ({ id, code: id, name: id, ...more })
 
@@ -28,7 +29,7 @@ test('two people edit the annexes of one document', () => {
   const before: Annex[] = [annex('a'), annex('b'), annex('c')]
   const mine = [annex('a', { name: 'Của tôi' }), annex('b'), annex('new')] // c removed
   const stored = [annex('a', { recordCycle: 'daily' }), annex('c'), annex('theirs')] // b removed elsewhere
-  expect(mergedAnnexes(before, mine, stored)).toEqual([
+  expect(merge({ shown: before, mine, stored })).toEqual([
     annex('a', { name: 'Của tôi', recordCycle: 'daily' }),
     annex('theirs'),
     annex('new'),

@@ -1,7 +1,6 @@
 // The annexes of a document while they are edited.
 import { isCycle, RECORD_CYCLES } from '#iso/records/core/cycles'
 import type { Annex } from '#records/iso-documents'
-import { mergedRows } from '#utils/together/merged-members'
 
 /** `file`: chosen and not yet stored. */
 export type WorkingAnnex = Annex & { file?: File }
@@ -45,7 +44,3 @@ export function cleanAnnex(annex: WorkingAnnex): Annex {
   }
   return clean
 }
-
-/** What one person made of the list, on top of what others have stored meanwhile. */
-export const mergedAnnexes = (before: readonly Annex[], mine: readonly Annex[], stored: readonly Annex[]) =>
-  mergedRows(before, mine, stored, ({ id }) => id)

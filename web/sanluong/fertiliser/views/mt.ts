@@ -22,9 +22,9 @@ import { emptyConfig } from '#sanluong/fertiliser/config'
 import { _chanGhi, _ls, SanluongBonPhan, shown, stamp, typing, undisturbed, year } from '#sanluong/fertiliser/programme'
 import { ha, kilos, millions } from '#sanluong/fertiliser/texts'
 import { db, doc, runTransaction, type Transaction } from '#utils/db'
-import { mergedMembers } from '#utils/together/merged-members'
 import { showNumber } from '#utils/numbers'
 import { fold } from '#utils/text'
+import { merge, same } from '#utils/together/merge'
 
 export const shared = { to: false, search: false }
 
@@ -34,7 +34,7 @@ interface Typed {
 }
 /** By year: what somebody has typed stays until it is saved. */
 const sheets = new Map<number, Typed>()
-const isTyped = ({ from, settings }: Typed) => JSON.stringify(settings) !== JSON.stringify(machineSettings(from))
+const isTyped = ({ from, settings }: Typed) => !same(settings, machineSettings(from))
 typing.push(() => [...sheets.values()].some(isTyped))
 function settings() {
   const known = sheets.get(year.nam)
@@ -253,10 +253,12 @@ export async function luuMT() {
       const stored = machineSettings(found.data() as YearConfig)
       const norms = { ...stored.ktcb }
       for (const [key, norm] of Object.entries(ktcb))
-        norms[key] = mergedMembers(first.ktcb[key] ?? {}, norm, norms[key] ?? {})
+        norms[key] = merge({ shown: first.ktcb[key] ?? {}, mine: norm, stored: norms[key] ?? {} })
       // Codes are neither added nor taken away here: they are known by their place.
-      const codes = ma.map((code, at) => mergedMembers(first.ma[at] ?? code, code, stored.ma[at] ?? code))
-      saved = { ma: codes, map: mergedMembers(first.map, map, stored.map), ktcb: norms }
+      const codes = ma.map((code, at) =>
+        merge({ shown: first.ma[at] ?? code, mine: code, stored: stored.ma[at] ?? code }),
+      )
+      saved = { ma: codes, map: merge({ shown: first.map, mine: map, stored: stored.map }), ktcb: norms }
       transaction.update(place, { moiThau: saved, ...stamp() })
       _ls(transaction, {
         loai: 'cfg',

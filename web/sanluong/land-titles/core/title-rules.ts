@@ -4,6 +4,7 @@ import type { Plot } from '#records/plots'
 import { addDays } from '#utils/dates'
 import { type Ring, meets, partsOf } from '#utils/map/geo'
 import { readNumber } from '#utils/numbers'
+import { same } from '#utils/together/merge'
 
 /** In the order of every list and menu. */
 export const KINDS: readonly { k: TitleKind; n: string; i: string; c: string }[] = [
@@ -91,7 +92,7 @@ export function mergedTitle(
 ): TitleFields {
   const merged = { ...stored }
   for (const field of Object.keys(mine) as (keyof TitleFields)[])
-    if (JSON.stringify(mine[field]) !== JSON.stringify(before[field])) Object.assign(merged, { [field]: mine[field] })
+    if (!same(mine[field], before[field])) Object.assign(merged, { [field]: mine[field] })
   merged.loCodes = together(before.loCodes, mine.loCodes, stored.loCodes, keyOf)
   merged.loKeys = merged.loCodes.map(keyOf)
   merged.files = together(before.files, mine.files, stored.files, ({ path, url }) => path || url)

@@ -4,6 +4,7 @@ import type { StageParams } from '#records/production-stages'
 import { dryRubber } from '#utils/dry-rubber'
 import { round, sum } from '#utils/numbers'
 import { frothIn } from './batch-params'
+import { same } from '#utils/together/merge'
 
 const kg = (value: unknown) => Number(value) || 0
 const added = ({ boSung }: Trough) => kg(boSung?.kl)
@@ -60,7 +61,6 @@ export function sharedBeside(params: StageParams, froth: number): StageParams {
 export function afterTreatment(was: Partial<ProductionBatch>, is: Partial<ProductionBatch>): BatchStageData['taodong'] {
   const [before, now] = [was, is].map(({ stageData }) => stageData?.xulymu?.params)
   const coagulation = is.stageData?.taodong
-  const same = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
   if (!before || !now || !same(was.stageData?.taodong?.params, coagulation?.params)) return undefined
   const next = pouredAnew(
     coagulation,

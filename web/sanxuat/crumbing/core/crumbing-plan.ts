@@ -10,6 +10,7 @@ import { dryingTrolleys } from '#sanxuat/lines/core/line-days'
 import { rolledTroughs, rollingStates } from '#sanxuat/rolling/core/rolling-order'
 import type { RollingWindow } from '#sanxuat/rolling/core/rolling-windows'
 import { troughChoices, troughOf } from '#sanxuat/rolling/core/troughs'
+import { same } from '#utils/together/merge'
 
 /** More were never filled from one trough: a slip of the finger. */
 export const MOST_FROM_TROUGH = 40
@@ -187,7 +188,6 @@ interface Draft extends CrumbedSheet {
 
 const sorted = (list: readonly FilledTrolley[]) =>
   [...list].sort((a, b) => numberOf(a) - numberOf(b) || Number(a.muongNo) - Number(b.muongNo))
-const same = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
 
 /**
  * The sheets that change. `typed`: what is wanted for a trough; all others keep what they have. Trolleys are numbered anew each
