@@ -6,6 +6,7 @@ import { openDialog } from '#components/dialog'
 import { typed } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import { type Alert, SanluongAlerts } from './alerts'
+import { inChargeOf } from './core/alert-rules'
 import { inVain } from '#records/personnel'
 import { doiName, toName } from '#sanluong/core/names'
 import { DOIS, TOS } from '#sanluong/page'
@@ -154,7 +155,7 @@ export async function openAssign(alert: Alert, mode: 'tp' | 'exec', done: () => 
           <input
             class="form-control"
             id="alAsgName"
-            value=${primaryAssignment ? '' : (alert.assignedToName ?? '')}
+            value=${primaryAssignment ? '' : inChargeOf(alert).assignedToName}
             autocomplete="off"
           />
         </div>

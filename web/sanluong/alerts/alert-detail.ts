@@ -16,6 +16,7 @@ import { db, doc, getDoc } from '#utils/db'
 import { showDay, showDayTime } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { openAssign } from './alert-assign'
+import { inChargeOf } from './core/alert-rules'
 import { onAlertChange } from './alert-badges'
 import { _alProgress, _alStatusBadge, photoIn, thumbnail } from './alert-parts'
 
@@ -142,7 +143,7 @@ function body() {
           >${alert.team ? ` · ${alert.team}` : ''}`,
       )}
       ${fact('Người báo', `${alert.createdByName ?? ''} · ${showDayTime(alert.createdAt)}`)}
-      ${fact('Phụ trách', [handler(alert, alert), alert.assignedTeam].filter(Boolean).join(' · '))}
+      ${fact('Phụ trách', [handler(alert, inChargeOf(alert)), alert.assignedTeam].filter(Boolean).join(' · '))}
       ${fact('Phối hợp', (alert.cooperations ?? []).map(({ assignedToName }) => assignedToName).join(', '))}
       ${fact('Thực hiện', handler(alert, alert.executor))} ${fact('Hạn', showDay(alert.dueDate))}
       ${fact('Ghi chú giao', [alert.assignNote, alert.execNote].filter(Boolean).join(' · '))}

@@ -8,6 +8,7 @@ import { unroll } from '#components/tables/unroll'
 import type { AlertStatus } from '#records/alerts'
 import { me } from '#utils/me'
 import { type Alert, SanluongAlerts } from './alerts'
+import { inChargeOf } from './core/alert-rules'
 import { _hasTeamScope, inScope } from '#sanluong/rights'
 import { onAlertChange } from './alert-badges'
 import { openAlertDetail } from './alert-detail'
@@ -81,7 +82,9 @@ const change = (name: 'status' | 'type') => (value: string) => {
   void renderAlerts()
 }
 
-function inCharge({ assignedToName, assignedTeam, cooperations = [], dueDate }: Alert) {
+function inCharge(alert: Alert) {
+  const { assignedTeam, cooperations = [], dueDate } = alert
+  const { assignedToName } = inChargeOf(alert)
   if (!assignedToName && !assignedTeam) return nothing
   const parts = [
     assignedToName && `👤 ${assignedToName}`,

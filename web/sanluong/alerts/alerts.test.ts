@@ -23,6 +23,8 @@ test('an alert goes its way from the report to the approval, and no step overtak
     const routed = await SanluongAlerts.create({ ...lot, type: 'chay' })
     expect(stored(routed)).toMatchObject({ status: 'assigned', assignedToId: 'tam', autoAssigned: true })
     expect(await SanluongAlerts.loadComments(routed)).toMatchObject([{ text: 'Tự giao theo cấu hình cho Tâm' }])
+    await SanluongAlerts.assign(routed, { assigneeName: 'Tâm', due: '2026-01-31' })
+    expect(stored(routed), 'who enters only a due date').toMatchObject({ assignedToId: 'tam', dueDate: '2026-01-31' })
     await expect(SanluongAlerts.create({ ...lot, lotId: '', type: 'chay' })).rejects.toThrow('Thiếu lô')
 
     const id = await SanluongAlerts.create({ ...lot, type: 'gaydo' })

@@ -26,7 +26,7 @@ import { onChanged } from '#utils/news'
 import { notify } from '#utils/notify'
 import { isWaiting, type Picture } from '#utils/offline/outbox'
 import { alertEntry, forgetRouting, optional, type Report } from './alert-entry'
-import { AUTO_KINDS, isLate, kindOf, KINDS, mayTake, STATUSES, type Step } from './core/alert-rules'
+import { AUTO_KINDS, inChargeOf, isLate, kindOf, KINDS, mayTake, STATUSES, type Step } from './core/alert-rules'
 import { _myDois, _myTos } from '#sanluong/rights'
 import { rightNow } from '#utils/server/server-clock'
 
@@ -243,7 +243,10 @@ async function assign(id: string, choice: AssignChoice) {
   ].join('')
   const { id: assignedBy, name: assignedByName } = author()
   return take(id, 'assign', text, (alert) => {
-    const before = alert.primaryAssignment?.assignedToId ?? alert.assignedToId ?? ''
+    const before = inChargeOf(alert)
+    // A name that was left as it stood is the same person.
+    const same = assigneeName === before.assignedToName ? before.assignedToId : ''
+    const next = primary ?? { toId: toId || same, name: assigneeName }
     return {
       status: 'assigned',
       assignedTeam: team,
@@ -252,15 +255,15 @@ async function assign(id: string, choice: AssignChoice) {
       assignedAt: serverTimestamp(),
       assignedBy,
       assignedByName,
-      assignedToId: primary?.toId ?? toId,
-      assignedToName: primary?.name ?? assigneeName,
+      assignedToId: next.toId,
+      assignedToName: next.name,
       primaryAssignment: primary ? assignment(primary) : deleteField(),
       cooperations: heads.map(({ toId: assignedToId, name: assignedToName }): Assignee => ({
         assignedToId,
         assignedToName,
       })),
       // A new head chooses anew who does the work.
-      ...(before !== (primary?.toId ?? toId) && { executor: deleteField() }),
+      ...(before.assignedToId !== next.toId && { executor: deleteField() }),
     }
   })
 }

@@ -1,5 +1,5 @@
 // Kinds and steps of garden alerts, and who may take a step: pages and access rules ask the same.
-import type { AlertStatus, GardenAlert } from '#records/alerts'
+import type { AlertStatus, Assignee, GardenAlert } from '#records/alerts'
 import type { Personnel } from '#records/personnel'
 import { isGardenAdmin } from '#sanluong/core/rights'
 
@@ -43,14 +43,13 @@ export const STEPS = ['Mới', 'Giao', 'Xử lý', 'Duyệt', 'Xong'] as const
 export const isLate = ({ status, dueDate }: Pick<GardenAlert, 'status' | 'dueDate'>, today: string) =>
   status !== 'resolved' && !!dueDate && dueDate < today
 
+/** Who has the alert: the primary head, else who was named. The id is empty for a name without an account. */
+export const inChargeOf = ({ primaryAssignment, assignedToId = '', assignedToName = '' }: GardenAlert): Assignee =>
+  primaryAssignment ?? { assignedToId, assignedToName }
+
 export const isAssignee = (alert: GardenAlert, id: string) =>
   !!id &&
-  [
-    alert.assignedToId,
-    alert.primaryAssignment?.assignedToId,
-    alert.executor?.assignedToId,
-    ...(alert.cooperations ?? []).map(({ assignedToId }) => assignedToId),
-  ].includes(id)
+  [inChargeOf(alert), alert.executor, ...(alert.cooperations ?? [])].some((person) => person?.assignedToId === id)
 
 export type Step = 'assign' | 'assign_exec' | 'submit' | 'approve' | 'reject'
 
@@ -84,14 +83,15 @@ type Who = { id: string; person: Personnel | null | undefined; inCharge: boolean
 
 /** Level 1 is up to the person it went to, and to whoever has the lot in charge; level 2 to the primary head. */
 export function mayTake(step: Step, alert: GardenAlert, { id, person, inCharge }: Who): boolean {
-  const { status, primaryAssignment, assignedBy, assignedToId, executor } = alert
+  const { status, primaryAssignment, assignedBy, executor } = alert
   if (!id || status === 'resolved') return false
   const first = isGardenAdmin(person) || inCharge
-  if (step === 'assign') return first || assignedToId === id || assignedBy === id
-  if (step === 'assign_exec')
-    return !!primaryAssignment && (isGardenAdmin(person) || primaryAssignment.assignedToId === id)
-  if (step === 'submit') return status !== 'pending' && (first || [assignedToId, executor?.assignedToId].includes(id))
+  const has = inChargeOf(alert).assignedToId === id
+  const isHead = has && !!primaryAssignment
+  if (step === 'assign') return first || has || assignedBy === id
+  if (step === 'assign_exec') return isHead || (!!primaryAssignment && isGardenAdmin(person))
+  if (step === 'submit') return status !== 'pending' && (first || has || executor?.assignedToId === id)
   // Nobody approves the own work but an administrator.
-  const mayJudge = inCharge || assignedBy === id || primaryAssignment?.assignedToId === id
+  const mayJudge = inCharge || assignedBy === id || isHead
   return status === 'pending' && (isGardenAdmin(person) || (mayJudge && alert.handledBy !== id))
 }

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { ALERTS, type GardenAlert } from '#records/alerts'
 import { type Alert, SanluongAlerts } from '#sanluong/alerts/alerts'
+import { inChargeOf } from '#sanluong/alerts/core/alert-rules'
 import { showDay } from '#utils/dates'
 import { answered, collection, db, getDocs, query, where } from '#utils/db'
 import { me } from '#utils/me'
@@ -64,7 +65,7 @@ function render({ alerts }: DossierRecord) {
 function card(alert: Alert) {
   const [kind, status, isLate] = [kindOf(alert), statusOf(alert), late(alert)]
   const due = alert.dueDate && (showDay(alert.dueDate) || alert.dueDate)
-  const inCharge = alert.primaryAssignment?.assignedToName || alert.assignedToName
+  const inCharge = inChargeOf(alert).assignedToName
   const foot = [
     alert.createdAt && `📅 ${showDay(alert.createdAt)}`,
     due && `⏳ hạn ${due}`,
