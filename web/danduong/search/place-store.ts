@@ -26,7 +26,11 @@ import {
 
 const _DG_KEY = 'ddDiemGiao'
 export const places = { _diemGiao: [] as PlaceEntry[], _truSo: [] as Site[] }
-/** Run after a list has changed. */
+/** Lists that the page has not asked for yet, or whose answer it waits for. */
+const awaited = new Set<() => Promise<void>>([napDiemGiao, napTruSo])
+export const isComing = (list: keyof typeof places) =>
+  navigator.onLine && awaited.has(list === '_truSo' ? napTruSo : napDiemGiao)
+/** Run after a list has changed, or is no longer awaited. */
 export const placesChanged: (() => void)[] = []
 const changed = () => {
   for (const draw of placesChanged) draw()
@@ -118,8 +122,13 @@ export function timTrongO(query: string): SearchResult[] {
 }
 
 const names = { napDiemGiao, napTruSo, timTrongO }
-onChanged('lotsKnown', napDiemGiao)
-onChanged('lotsKnown', napTruSo)
+for (const read of awaited)
+  onChanged('lotsKnown', async () => {
+    awaited.add(read)
+    await read()
+    awaited.delete(read)
+    changed()
+  })
 publish(names)
 publish({ timTruSo, timDiemGiao })
 type Names = typeof names

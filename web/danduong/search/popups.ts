@@ -1,6 +1,6 @@
 // What a tap on the map opens: a lot with its facts and alerts, or a free point, each as destination or start.
 import { centerOnMyLocation } from '#danduong/position/marker'
-import type { PopupOptions } from 'maplibre-gl'
+import type { MapMouseEvent, PopupOptions } from 'maplibre-gl'
 import { html, nothing, render } from 'lit-html'
 import { startNavigation } from '#danduong/guide'
 import { alertTypesOf } from '#danduong/map/alerts'
@@ -37,6 +37,7 @@ export function openPopup(at: LngLat, content: unknown, options: PopupOptions = 
   const popup = new (maps().Popup)({ maxWidth: '320px', ...options })
   page.currentPopup = popup.setLngLat(at).setDOMContent(box).addTo(page.map!)
   intoView(popup.getElement())
+  return popup
 }
 
 /** Moves the map so far that the popup stands whole between the search field with its filter and the bars at the foot. */
@@ -141,10 +142,13 @@ export function goToRouteSelection(feature: GardenFeature) {
 
 // ---- a free point
 
+/** Pixels that a pressing finger strays. */
+const STRAY = 30
 function showCustomDestinationPopup({ lng, lat }: { lng: number; lat: number }) {
-  if (!page.map) return
+  const { map } = page
+  if (!map) return
   putPoint([lng, lat])
-  openPopup(
+  const popup = openPopup(
     [lng, lat],
     html`<div class="dd-lot">
       <p>${lat.toFixed(5)}, ${lng.toFixed(5)}</p>
@@ -152,8 +156,12 @@ function showCustomDestinationPopup({ lng, lat }: { lng: number; lat: number }) 
         🧭 Dẫn đường đến đây
       </button>
     </div>`,
-    { offset: 25 },
+    { offset: 25, closeOnClick: false },
   )
+  // A tap elsewhere closes it. The finger that pressed is still down: when it is lifted, that is a tap, too.
+  const leave = ({ point }: MapMouseEvent) => map.project([lng, lat]).dist(point) > STRAY && popup.remove()
+  map.on('click', leave)
+  popup.on('close', () => map.off('click', leave))
 }
 function navigateToCustomPoint(lat: number, lng: number) {
   page.currentPopup?.remove()

@@ -13,13 +13,17 @@ import { field, found, hideList, showList, write } from './found'
 import { searchLots } from './lot-index'
 import type { SearchResult } from './results'
 import { diToiDiemGiao, diToiTruSo } from './place-layers'
-import { places, placesChanged, timTrongO, timTruSo } from './place-store'
+import { isComing, places, placesChanged, timTrongO, timTruSo } from './place-store'
 import { laCauDiemGiao, laCauTruSo, namesPoint } from './places'
 import { _parseLotQuery, _sNorm, _tachTuDen, normalizeVietnamese } from './words'
 
 const MOST = 10
-const NO_POINTS = 'Chưa có danh sách điểm tiếp nhận trong máy — đăng nhập và mở app khi có mạng một lần'
-const NO_SITES = 'Chưa có danh sách trụ sở, nhà máy trong máy — đăng nhập và mở app khi có mạng một lần'
+const named = { _diemGiao: 'điểm tiếp nhận', _truSo: 'trụ sở, nhà máy' }
+/** Why nothing of a list can be found. */
+const missing = (list: keyof typeof named) =>
+  isComing(list)
+    ? `Đang tải danh sách ${named[list]}, chờ một chút`
+    : `Chưa có danh sách ${named[list]} trong máy — đăng nhập và mở app khi có mạng một lần`
 const [letters, example] = Object.entries(teams)[0]!
 const EXAMPLE = html`ví dụ <b>112</b> hoặc <b>${letters} 112</b>`
 
@@ -27,13 +31,17 @@ const list = (head: unknown, results: SearchResult[] = [], more = 0) =>
   showList({ head, results: results.slice(0, MOST), more })
 export const _showLotList = (title: unknown, results: SearchResult[]) => list(title, results)
 
+/** What is said in place of results. */
+let without = ''
+const listWithout = (which: keyof typeof named) => list((without = `${missing(which)}.`))
+
 function searchNow() {
   const text = typed('searchInput')
   const query = text.toLowerCase()
   if (!query) return hideList()
   if (!places._diemGiao.length && (laCauDiemGiao(query) || (namesPoint(query) && !searchLots(query).length)))
-    return list(`${NO_POINTS}.`)
-  if (!places._truSo.length && laCauTruSo(query)) return list(`${NO_SITES}.`)
+    return listWithout('_diemGiao')
+  if (!places._truSo.length && laCauTruSo(query)) return listWithout('_truSo')
   const results = timTrongO(query)
   if (results.length)
     return list(results[0]!.near && html`Các lô gần bạn — gõ thêm số lô, ${EXAMPLE}`, results, results.length - MOST)
@@ -46,8 +54,7 @@ function searchNow() {
 
 /** Who has typed before the lists of places were there sees what they bring. */
 placesChanged.push(() => {
-  const head = found()?.head
-  if (head === `${NO_POINTS}.` || head === `${NO_SITES}.`) searchNow()
+  if (without && found()?.head === without) searchNow()
 })
 
 /** The search button. */
@@ -64,8 +71,8 @@ export function searchLot() {
     return showToast(`Có ${points} điểm tiếp nhận — chọn trong danh sách`)
   }
   if (results[0]) return _selectLotMatch(results[0])
-  if (laCauDiemGiao(text) && !places._diemGiao.length) return showToast(NO_POINTS, 4500)
-  if (laCauTruSo(text) && !places._truSo.length) return showToast(NO_SITES, 4500)
+  if (laCauDiemGiao(text) && !places._diemGiao.length) return showToast(missing('_diemGiao'), 4500)
+  if (laCauTruSo(text) && !places._truSo.length) return showToast(missing('_truSo'), 4500)
   showToast(`Không tìm thấy lô hoặc điểm tiếp nhận: ${text}`)
 }
 
