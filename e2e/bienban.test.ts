@@ -52,6 +52,7 @@ test('several people write the minutes at once, and sign a PDF that holds what e
   await leader.getByText('✅ Xác nhận biên bản').click()
   await leader.getByText('Lưu rồi tiếp tục').click()
   await leader.getByText('Vẫn xác nhận', { exact: true }).click()
+  await leader.getByText(/Có người vừa lưu mục 1\..*, 4\./).waitFor() // the comment, too
   await leader.getByText('Xác nhận biên bản', { exact: true }).last().click()
   // While the picture is taken, the member saves once more.
   await expect.poll(async () => (await pictures()).length).toBe(1)

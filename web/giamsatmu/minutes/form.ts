@@ -27,6 +27,7 @@ import {
   form,
   isTyped,
   mayEditField,
+  mayFill,
   placeChosen,
   pointChoices,
   since,
@@ -110,7 +111,7 @@ export function _bbHead(block: string) {
   const { _luc, _ten, _boi } = storedBlock(block)
   const member = enteredBy(block)
   const saves = mayEditField(block, COMMENT)
-  const isLeader = me.writes && bbLaToTruong(form.data, me.id) && bbTrangThai(form.data) === 'nhap'
+  const isLeader = mayFill() && bbLaToTruong(form.data, me.id) && bbTrangThai(form.data) === 'nhap'
   const waits = block in ((entryHere()?.data as MinutesEntry | undefined)?.blocks ?? {})
   return html`<div class="d-flex flex-wrap align-items-center gap-2 mb-2">
     <h3 class="h6 m-0">${label}${required ? ' (*)' : ' (nếu có)'}</h3>
@@ -191,7 +192,7 @@ export const minutesForm = () =>
   ${form.error ? failure('Chưa tra được biên bản của ngày và điểm này.', form.error, () => void bbLoad()) : nothing}
   ${takenBack(since)} ${bbThanhTrangThai()} ${refusedHere()} ${form.loading && !form.data ? skeleton() : sheet()}
   ${
-    me.writes && (!form.id || Object.keys(BB_KHOI).some((block) => mayEditField(block, COMMENT)))
+    mayFill() && (!form.id || Object.keys(BB_KHOI).some((block) => mayEditField(block, COMMENT)))
       ? html`<div class="k-save no-print">
           <span
             >${isTyped() ? 'Có mục chưa lưu.' : placeChosen() ? '' : 'Chọn tổ giám sát, đội và điểm tiếp nhận để lưu.'}</span

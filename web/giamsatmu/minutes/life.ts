@@ -12,7 +12,7 @@ import {
 } from '#records/supervision-minutes'
 import { showDay, today } from '#utils/dates'
 import { arrayUnion, db, deleteDoc, deleteField, doc, runTransaction, serverTimestamp, updateDoc } from '#utils/db'
-import { BB_KHOI } from './core/blocks'
+import { BB_KHOI, COMMENT } from './core/blocks'
 import { bbDaCoChuKy, bbLaToTruong, bbTrangThai, bbXoaDuoc, blockOf, mayReopen } from './core/rights'
 import { stamp } from './core/values'
 import { bbList } from './list'
@@ -132,9 +132,11 @@ export async function bbXacNhan() {
     if (!(await settleWeighed(id))) return
     const data = await readAgain(id)
     mustStay(id)
-    // Members go on filling in their blocks.
-    const isNews = (block: string) =>
-      blockOf(data, block)._boi !== me.id && blockOf(data, block)._luc !== blockOf(shown, block)._luc
+    // Members go on filling in their blocks, and the production side comments on them.
+    const isNews = (block: string) => {
+      const [was, now] = [blockOf(shown, block), blockOf(data, block)]
+      return now._luc === was._luc ? (now[COMMENT] ?? '') !== (was[COMMENT] ?? '') : now._boi !== me.id
+    }
     const news = Object.entries(BB_KHOI).flatMap(([block, [label]]) => (isNews(block) ? label : []))
     if (!data.thanhVien?.length) return toast('Lập tổ giám sát trước (chọn tổ trưởng và tổ viên)', 'err')
     const missing = Object.entries(BB_KHOI).filter(([block, [, required]]) => required && !blockOf(data, block)._luc)

@@ -80,8 +80,11 @@ export const pointChoices = (team: string, day: string, own = '') =>
     .sort(byText(({ ten_to, idbophan }) => ten_to || idbophan))
     .map(({ idbophan, ten_to }) => ({ value: idbophan, label: _dtn(ten_to || idbophan) }))
 
+export const mayBegin = () => me.sees('open.giamsatmu')
+/** Without minutes, whoever may begin them fills in the form. */
+export const mayFill = () => me.writes && (!!form.data || form.unasked || mayBegin())
 /** Fields can be filled in once it is known whether there are minutes already. */
-const isOpen = () => me.writes && !form.loading && !form.error
+const isOpen = () => mayFill() && !form.loading && !form.error
 export const mayEdit = (block: string) => isOpen() && bbCoQuyen(form.data, me.id, block)
 export const mayEditField = (block: string, field: string) => isOpen() && bbCoQuyenO(form.data, me.id, block, field)
 

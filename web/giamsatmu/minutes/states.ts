@@ -11,12 +11,13 @@ import {
   bbTrangThai,
   bbXoaDuoc,
   accountsOf,
+  isFrozen,
   mayArrange,
   signatureOf,
   unsignedRows,
 } from './core/rights'
 import { bbDungLaiPDF, bbMoLaiNhap, bbXacNhan, bbXoaBB } from './life'
-import { form } from './minutes'
+import { form, mayBegin } from './minutes'
 import { bbMoLapTo, cannotSign } from './people'
 import { stateTag } from './state-tag'
 
@@ -32,7 +33,7 @@ function actions() {
   const state = bbTrangThai(data)
   const leader = bbLaToTruong(data, me.id)
   const offered: [when: boolean, label: string, run: () => unknown, look?: string][] = [
-    [leader && state !== 'hoanThanh' && (!!data || me.sees('open.giamsatmu')), '👥 Lập tổ giám sát', bbMoLapTo],
+    [leader && state !== 'hoanThanh' && (!!data || mayBegin()), '👥 Lập tổ giám sát', bbMoLapTo],
     [mayArrange(data, me.id, isAdmin()) && !leader, '👥 Chọn tổ trưởng khác', bbMoLapTo],
     [
       leader && state === 'nhap' && !!data,
@@ -62,19 +63,24 @@ function about() {
     chưa.${
       !me.writes
         ? nothing
-        : me.sees('open.giamsatmu')
+        : mayBegin()
           ? html` Cứ nhập và lưu, có mạng sẽ tự gửi <strong>vào đúng biên bản</strong>.`
           : html` <strong>Bạn không lập được biên bản mới</strong>: nội dung bạn nhập chỉ vào được biên bản mà bạn là
               thành viên.`
     }`
   if (!data && !me.writes) return html`Chưa có biên bản cho ngày/điểm này.`
-  if (!data && !me.sees('open.giamsatmu'))
+  if (!data && !mayBegin())
     return html`Chưa có biên bản cho ngày/điểm này. <strong>Bạn không lập được biên bản mới</strong>, chỉ nhập được vào
       biên bản mà bạn là thành viên.`
   if (!data)
     return html`Chưa có biên bản cho ngày/điểm này — nhập rồi bấm <strong>Lưu mục</strong> là biên bản được tạo.`
   const state = bbTrangThai(data)
   const leader = bbLaToTruong(data, uid)
+  const role = leader
+    ? 'bạn là tổ trưởng, sửa được mọi mục'
+    : bbLaThanhVien(data, uid)
+      ? 'bạn chỉ nhập mục được giao'
+      : 'bạn chỉ xem'
   const rows = bbDanhSachKy(data)
   const signed = rows.filter((row) => signatureOf(data, row)).length
   return html`Tổ trưởng:
@@ -88,16 +94,7 @@ function about() {
         ? html`<br />🔒 Đã có chữ ký — nội dung đã đóng băng để khớp bản PDF đã ký. Cần sửa thì bấm “Mở lại để sửa”.`
         : nothing
     }
-    ·
-    <em
-      >${
-        leader
-          ? 'bạn là tổ trưởng, sửa được mọi mục'
-          : bbLaThanhVien(data, uid)
-            ? 'bạn chỉ nhập mục được giao'
-            : 'bạn chỉ xem'
-      }</em
-    >
+    ${isFrozen(data) ? nothing : html`· <em>${role}</em>`}
     ${
       state === 'choKy' && !leader && bbLaThanhVien(data, uid)
         ? html`<br />Cần bổ sung nội dung? Nhờ <strong>${data.toTruongTen || 'tổ trưởng'}</strong> bấm “↩ Mở lại để sửa”

@@ -108,7 +108,7 @@ export const bbLaThanhVien = (minutes: Minutes, uid: string) => accountsOf(minut
 export const bbLaDSX = (minutes: Minutes, uid: string) => accountsOf(minutes).production.includes(uid)
 
 /** The content holds still once somebody has signed it. */
-const isFrozen = (minutes: Minutes) => bbTrangThai(minutes) === 'hoanThanh' || bbDaCoChuKy(minutes)
+export const isFrozen = (minutes: Minutes) => bbTrangThai(minutes) === 'hoanThanh' || bbDaCoChuKy(minutes)
 
 /** May the person edit this block now? */
 export function bbCoQuyen(minutes: Minutes, uid: string, block: string) {
