@@ -30,7 +30,10 @@ test('an empty company has one administrator, and nothing is invented for it', a
   expect([READINGS, ENV_ALERTS].map((name) => documents.count(name))).toEqual([0, 0])
 
   documents.set('cansanluong_doi/DV.1', { idphongban: 'DV.1', ten_doi: 'Đội sản xuất Suối Ngọc' })
-  await expect.poll(() => documents.list(DEPARTMENTS).map(({ data }) => data.name)).toContain('Đội sản xuất Suối Ngọc')
+  const departments = () => documents.list(DEPARTMENTS).map(({ data }) => data.name)
+  await expect.poll(departments).toContain('Đội sản xuất Suối Ngọc')
+  documents.delete('cansanluong_doi/DV.1')
+  await expect.poll(departments, { message: 'a team entered by mistake' }).not.toContain('Đội sản xuất Suối Ngọc')
 
   const forgotten = { method: 'POST', body: JSON.stringify({ buoc: 'quen-mk-gui', tenDangNhap: 'admin' }) }
   const said = await fetch(`${backend.url}/suite/us-central1/khoiPhucTaiKhoan`, forgotten)

@@ -1,13 +1,24 @@
 // A new garden team is a department of the same name, too: to it its leader belongs, and by it the attendance knows his people.
+// It goes with the team while nobody belongs to it.
 import { onWrite } from '#backend/jobs/index'
 import { BEGINNING } from '#backend/outside/stand-ins'
 import { isSameUnit } from '#diemdanh/enrolment/core/roster'
-import { type Department, DEPARTMENTS } from '#records/departments'
+import { type Department, DEPARTMENTS, TEAMS } from '#records/departments'
 import { COL } from '#records/garden'
+import { EMPLOYEE_POSITIONS, PERSONNEL } from '#records/personnel'
 import { isProductionTeam, type Unit } from '#records/units'
+
+const members: [collection: string, field: string][] = [
+  [PERSONNEL, 'department'],
+  [EMPLOYEE_POSITIONS, 'departmentId'],
+  [TEAMS, 'department'],
+  [DEPARTMENTS, 'parentId'],
+]
 
 onWrite(COL.doi, ({ backend: { documents }, id, before, after }) => {
   const team = after as Unit | null
+  const isUsed = () => members.some(([of, field]) => documents.count(of, { where: [[field, '==', id]] }))
+  if (!after && !isUsed()) documents.delete(`${DEPARTMENTS}/${id}`)
   if (before || !team?.ten_doi || !isProductionTeam(team)) return
   if (!documents.get(BEGINNING)) return // the sample's departments are still to come
   const departments = documents.list<Department>(DEPARTMENTS).map(({ data }) => data)
