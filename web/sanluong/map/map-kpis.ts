@@ -97,7 +97,8 @@ export function renderMapKpis() {
   )
 }
 
-const goTo = async (code: string) => (await import('#sanluong/ways')).goLoMap(code)
+/** Brings the lot into view, once the map is there. */
+export const goTo = async (code: string) => (await import('#sanluong/ways')).goLoMap(code)
 const teamOf = (plot: Plot) => doiName(plot.idphongban) || plot.team
 
 function showUnmatchedLots() {

@@ -11,10 +11,12 @@ import { mapParts } from './map-layers'
 import { getPlots, LOS } from '#sanluong/page'
 import { _myDois } from '#sanluong/rights'
 import { publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { readNumber, showNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/map/reception-points'
 import { compareText, fold } from '#utils/text'
 import { openLoDossier } from '#sanluong/dossier-opening'
+import { goTo } from './map-kpis'
 import { codeOf, lotsOnMap } from './map-plots'
 
 const BOX = 'slMapSearch'
@@ -100,6 +102,11 @@ function slSearchLo() {
   redraw()
 }
 
+/** Typed before the map was there: now it says which lots it has. */
+onChanged('plots', () => {
+  if (open) slSearchLo()
+})
+
 function close() {
   open = false
   redraw()
@@ -122,9 +129,9 @@ function slSearchPick(index: number) {
     field.blur() // on phones the keyboard covers the map
   }
   close()
+  if (!onMap && !getPlots().length) return void goTo(code) // waits for the map
   if (!onMap) {
-    const why = getPlots().length ? `Lô "${code}" chưa có ranh trên bản đồ` : 'Bản đồ chưa tải xong'
-    showToast(`${why} — mở hồ sơ lô thay thế.`, 'info')
+    showToast(`Lô "${code}" chưa có ranh trên bản đồ — mở hồ sơ lô thay thế.`, 'info')
     return openLoDossier(code)
   }
   void loadLoYield()
@@ -153,7 +160,8 @@ const row = ({ code, ten, doi, to, area, onMap }: Found, index: number) =>
       slSearchPick(index)
     }}
   >
-    <b>${code}</b> ${ten ? `lô ${ten}` : nothing} ${onMap ? nothing : html`<span class="k-st warn">chưa có ranh</span>`}
+    <b>${code}</b> ${ten ? `lô ${ten}` : nothing}
+    ${onMap || !getPlots().length ? nothing : html`<span class="k-st warn">chưa có ranh</span>`}
     <small class="d-block">${[doi, to, area && `${showNumber(area, 2)} ha`].filter(Boolean).join(' · ')}</small>
   </div>`
 
