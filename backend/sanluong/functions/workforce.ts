@@ -30,6 +30,7 @@ import {
   placeOf,
 } from '#sanluong/workforce/core/worker-codes'
 import type { Named } from '#sanluong/workforce/worker-history'
+import { userName } from '#utils/current-user'
 import { faultOf } from '#utils/documents/declared'
 import { dayOf, today } from '#utils/dates'
 import { documentId, isDocumentId, plainCode } from '#utils/text'
@@ -163,8 +164,8 @@ const keepersOfWorkersOnly = only((ask) => mayWrite(ask) && (ask.may('garden.edi
 const keepersOfCatalogsOnly = only((ask) => ask.may('garden.edit'), refusal)
 
 const logged = ({ caller, backend }: Call, action: string, detail: object): Operation => {
-  const { name, username, email } = backend.documents.get(`categoryPersonnel/${caller.uid}`) ?? {}
-  const entry = { action, detail, by: caller.uid, byName: name || username || email || '', at: new Date() }
+  const byName = userName(backend.documents.get<Personnel>(`${PERSONNEL}/${caller.uid}`))
+  const entry = { action, detail, by: caller.uid, byName, at: new Date() }
   return { set: `${AUDIT_LOG}/${newId()}`, data: entry }
 }
 

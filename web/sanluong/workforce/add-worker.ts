@@ -17,7 +17,7 @@ import { tenDiemTN } from '#utils/map/reception-points'
 import { isDocumentId } from '#utils/text'
 import { _CN_DAIDIEN, isKind, KINDS } from './core/worker-codes'
 import { _canManageWorkerDoi, _canManageWorkers, _hrInScope, _isHrAdmin } from './hr-access'
-import { _genMaCN, _genMaCNUnique, createWorkers } from './new-codes'
+import { _genMaCN, _genMaCNUnique, CodeTaken, createWorkers } from './new-codes'
 import { _doiOptGroups, _hosoBoPhan, OF_FILE, pointChoices } from './register'
 
 interface Form {
@@ -201,21 +201,10 @@ async function saveNewWorker(dialog: Dialog, form: Form) {
     form.busy = text
     redraw()
   }
-  busy('Đang kiểm tra mã…')
-  let code = form.code.trim().toUpperCase()
-  if (code && !isDocumentId(code)) return refuse(`Mã ${code} có ký tự không dùng được (ví dụ dấu “/”).`)
-  try {
-    const free = await _genMaCNUnique(form.kind, code)
-    if (!free) return refuse(`Mã ${code} đã tồn tại và không sinh được mã thay thế (lỗi mạng?). Thử lại.`)
-    form.code = code = free
-  } catch (error) {
-    return refuse(`Chưa kiểm tra được mã ${code}: ${reasonOf(error)}`)
-  }
-  busy('Đang lưu…')
   const at = thisMoment().toISOString()
   const section = form.point.startsWith(OF_FILE) ? form.point.slice(OF_FILE.length) : ''
   const worker: Worker = {
-    idnhanvien: code,
+    idnhanvien: form.code.trim().toUpperCase(),
     ten_nhanvien: name,
     idphongban: ofFile ? '' : form.unit,
     idbophan: ofFile ? '' : form.point,
@@ -229,14 +218,30 @@ async function saveNewWorker(dialog: Dialog, form: Form) {
     ...(ofFile && { phongBanHS: form.unit.slice(OF_FILE.length) }),
     ...(section && { boPhanHS: section }),
   }
-  try {
-    await createWorkers([worker])
-  } catch (error) {
-    return refuse(`Lỗi lưu công nhân: ${reasonOf(error)}`)
+  if (worker.idnhanvien && !isDocumentId(worker.idnhanvien))
+    return refuse(`Mã ${worker.idnhanvien} có ký tự không dùng được (ví dụ dấu “/”).`)
+  for (let isStored = false; !isStored;) {
+    busy('Đang kiểm tra mã…')
+    const code = worker.idnhanvien
+    try {
+      const free = await _genMaCNUnique(form.kind, code)
+      if (!free) return refuse(`Mã ${code} đã tồn tại và không sinh được mã thay thế (lỗi mạng?). Thử lại.`)
+      form.code = worker.idnhanvien = free
+    } catch (error) {
+      return refuse(`Chưa kiểm tra được mã ${code}: ${reasonOf(error)}`)
+    }
+    busy('Đang lưu…')
+    try {
+      await createWorkers([worker])
+      isStored = true
+    } catch (error) {
+      // A colleague was quicker: the next code.
+      if (!(error instanceof CodeTaken)) return refuse(`Lỗi lưu công nhân: ${reasonOf(error)}`)
+    }
   }
   addToRegister([worker])
   const what = worker.la_daidien ? 'tài khoản đại diện' : 'công nhân'
-  notify(`✅ Đã thêm ${what} ${code} — ${name}.\nĐồng bộ cân app tự kéo về.`, 'success')
+  notify(`✅ Đã thêm ${what} ${worker.idnhanvien} — ${name}.\nĐồng bộ cân app tự kéo về.`, 'success')
   return true
 }
 

@@ -22,6 +22,8 @@ const labels: Record<string, string> = {
   pii_view: '👁 Xem PII',
   pii_edit: '✏️ Sửa PII',
   hoso_import: '📥 Import hồ sơ',
+  worker_merge: '🔗 Gộp công nhân',
+  worker_recode: '🔄 Đổi mã công nhân',
 }
 
 type Detail = { target?: string; grant?: HrGrant | null; maNV?: string; count?: number }
