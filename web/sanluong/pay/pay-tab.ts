@@ -357,7 +357,14 @@ function fundsView() {
                     show: (row: (typeof rows)[number]) => showNumber(round(row.byLoai[kind], 2)),
                   })),
                   { label: 'Tổng QK (kg)', number: true, show: (row) => whole(row.qk) },
-                  { label: 'Thành tiền (đồng)', number: true, show: (row) => html`<b>${whole(row.amount)}</b>` },
+                  {
+                    label: 'Thành tiền (đồng)',
+                    number: true,
+                    show: (row) =>
+                      html`${row.unpriced ? html`<span class="k-st warn">thiếu đơn giá</span> ` : nothing}<b
+                          >${row.amount || !row.unpriced ? whole(row.amount) : nothing}</b
+                        >`,
+                  },
                 ],
                 rows,
                 none: empty(

@@ -115,7 +115,9 @@ test('a fund takes the price of its team, and for what the team has none that of
     ['trangthung', 'S', 3],
   ])
   const prices = { trangthung: { __chung: { nuoc: 100, chen: 10 }, V: { nuoc: 200 } } }
-  expect(rows.map((row) => fundAmount(row, prices))).toEqual([2050, 300])
+  expect(rows.map((row) => fundAmount(row, prices).amount)).toEqual([2050, 300])
+  const own = { trangthung: { V: { nuoc: 200 }, S: { nuoc: 0 } } }
+  expect(rows.map((row) => fundAmount(row, own).unpriced)).toEqual([true, false])
 })
 
 test('the page pays what the server reckons; representative accounts are no tappers', async () => {

@@ -284,7 +284,7 @@ const funds = () =>
       label: NGUON_LABEL[row.source] ?? row.source,
       fund: QUY_LABEL[row.source] ?? row.source,
       teamName: teamName(row.team),
-      amount: fundAmount(row, tab.funds),
+      ...fundAmount(row, tab.funds),
     }))
 
 export const shownFunds = () =>

@@ -16,7 +16,7 @@ import { showNumber } from '#utils/numbers'
 import { callTab } from '#sanluong/frame'
 import { goLoMap } from '#sanluong/ways'
 import { exportUnalloc, kindName, teamName } from './yield-files'
-import { leftOver, shownLots, tab } from './yield-state'
+import { leftOver, shownLots, tab, waitingKg } from './yield-state'
 
 const more = unroll()
 
@@ -27,6 +27,10 @@ const pointName = (id: string) => toName(id) || id
 export function showUnallocList() {
   const rows = [...leftOver()].sort((a, b) => a.ngay.localeCompare(b.ngay) || a.doi.localeCompare(b.doi))
   const total = rows.reduce((sum, { kg }) => sum + kg, 0)
+  const waiting = waitingKg()
+  const later = waiting
+    ? `Toàn công ty còn ${showNumber(waiting, 0)} kg chờ TSC của điểm tiếp nhận. Ghi TSC ở phiếu cân rồi tính lại.`
+    : nothing
   openDialog({
     title: '📋 Nghiệm thu chưa qui trả',
     size: 'xl',
@@ -40,6 +44,7 @@ export function showUnallocList() {
         ? html`<p class="mb-2">
               ${showNumber(rows.length)} dòng · tổng <strong>${showNumber(total, 0)} kg</strong> chưa qui trả
             </p>
+            ${waiting ? html`<p class="mb-2">${later}</p>` : nothing}
             ${table({
               columns: [
                 { label: 'Ngày', show: ({ ngay }) => showDay(ngay) },
@@ -56,7 +61,7 @@ export function showUnallocList() {
             })}`
         : tab.base
           ? empty('Bảng lũy kế năm không kèm danh sách này.', 'Chọn khoảng ngày rồi bấm Xem.')
-          : empty('🎉 Không còn nghiệm thu chưa qui trả (trong phạm vi lọc).', nothing, ''),
+          : empty('🎉 Không còn nghiệm thu chưa qui trả (trong phạm vi lọc).', later, ''),
   })
 }
 

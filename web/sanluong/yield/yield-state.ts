@@ -19,6 +19,7 @@ import { SanluongYield } from './yield'
 import { yieldByLot } from './yield-server'
 import { today } from '#utils/dates'
 import { publish } from '#utils/modules'
+import { sum } from '#utils/numbers'
 import { tenDiemTN } from '#utils/map/reception-points'
 
 export interface Totals {
@@ -181,6 +182,13 @@ export function shownLots() {
   const { team, point } = units
   const found = findLots(lots, { text, team, point, ...days }, _pcAllPeriods(), workerName)
   return { ...found, lots: found.lots.sort((a, b) => b.nangsuat - a.nangsuat) }
+}
+
+/** Accepted dry kg of the whole company on trucks that wait for a TSC. */
+export function waitingKg() {
+  const { official, unalloc = 0 } = tab.totals ?? {}
+  const kg = official === undefined ? 0 : official - unalloc - sum(tab.lots.map(({ qk }) => qk))
+  return kg >= 0.5 ? kg : 0
 }
 
 export function leftOver() {

@@ -23,7 +23,7 @@ import './yield-acceptance'
 import { lotButton } from '#sanluong/lots/lot-button'
 import { exportYield, teamName } from './yield-files'
 import { lotsWithoutArea, noAreaList, showUnallocList, toggleNoArea } from './yield-lists'
-import { judgedLots, loadYield, loadYieldFromBase, shownLots, tab, units, ylThemNgayLe } from './yield-state'
+import { judgedLots, loadYield, loadYieldFromBase, shownLots, tab, units, waitingKg, ylThemNgayLe } from './yield-state'
 
 const outline = 'btn btn-outline-secondary btn-sm'
 
@@ -224,9 +224,9 @@ function figures() {
     const note = `${showNumber(harvest)} phiếu nghiệm thu`
     all.push({ label: '🧾 Phiếu cân toàn công ty', value: weighings, note })
     if (official !== undefined) {
-      const waiting = official - unalloc - tab.lots.reduce((total, lot) => total + lot.qk, 0)
+      const waiting = waitingKg()
       const parts = [`chưa qui trả ${showNumber(unalloc, 0)}`]
-      if (waiting >= 0.5) parts.push(`chờ TSC ${showNumber(waiting, 0)}`)
+      if (waiting) parts.push(`chờ TSC ${showNumber(waiting, 0)}`)
       all.push({
         label: '🏭 Nghiệm thu toàn công ty',
         value: official,

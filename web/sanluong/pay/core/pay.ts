@@ -86,9 +86,9 @@ export const luongOf = ({ pieces }: Pick<PaidPieces, 'pieces'>, dated: DatedPric
 
 // ---- funds
 
-/** The team's own price goes before the one for all teams. */
+/** The team's own price goes before the one for all teams; none: nobody has set it. */
 const _dgN = (prices: FundPrices['dongia'], source: string, team: string, kind: Loai, month: string) =>
-  pricesIn(prices?.[source]?.[team], month)[kind] ?? pricesIn(prices?.[source]?.[ALL_TEAMS], month)[kind] ?? 0
+  pricesIn(prices?.[source]?.[team], month)[kind] ?? pricesIn(prices?.[source]?.[ALL_TEAMS], month)[kind]
 
 export interface FundRow {
   source: string
@@ -126,8 +126,14 @@ export function fundRows(weighings: readonly Weighing[], { fieldQkByLoai }: Pick
   )
 }
 
-export const fundAmount = ({ source, team, byMonth }: FundRow, prices: FundPrices['dongia']) =>
-  [...byMonth].reduce(
-    (all, [month, kg]) => LOAI.reduce((sum, kind) => sum + kg[kind] * _dgN(prices, source, team, kind, month), all),
-    0,
-  )
+/** `unpriced`: some of the latex has no price, and the amount lacks it. */
+export function fundAmount({ source, team, byMonth }: FundRow, prices: FundPrices['dongia']) {
+  let [amount, unpriced] = [0, false]
+  for (const [month, kg] of byMonth)
+    for (const kind of LOAI) {
+      const price = _dgN(prices, source, team, kind, month)
+      amount += kg[kind] * (price ?? 0)
+      unpriced ||= kg[kind] > 0 && price === undefined
+    }
+  return { amount, unpriced }
+}
