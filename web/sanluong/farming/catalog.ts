@@ -203,6 +203,7 @@ function templateIn(form: Form): Omit<FarmingTemplate, 'id'> & { ma: string } {
 
 function refusalOf(form: Form, isNew: boolean) {
   const { tuoiTu, tuoiDen, lap, thuTu } = form
+  if (isNew && !form.ma.trim()) return 'Nhập mã việc, ví dụ cs_tia.'
   if (isNew && !/^\w+$/.test(form.ma.trim())) return 'Mã việc chỉ gồm chữ không dấu, số và gạch dưới.'
   if (!form.ten.trim()) return 'Nhập tên công việc.'
   if ([tuoiTu, tuoiDen, lap, thuTu].map(whole).some(Number.isNaN))

@@ -69,6 +69,7 @@ const VB_CSS = `
   h1 { font-size: 14pt; text-align: center; margin: 12pt 0 0 } h2 { font-size: 13pt; text-align: center; margin: 0 0 12pt }
   .ky td { width: 50%; vertical-align: top; text-align: center } p { margin: 3pt 0 }
   tr, .ky { break-inside: avoid } .ky { break-before: avoid }
+  @media screen and (max-width: 600px) { body { margin: 0.3cm } table.bang th, table.bang td { font-size: 9pt; padding: 1pt } }
   @page { size: A4; margin: 2cm 1.5cm 1.5cm 2.5cm }`
 const text = escapeHtml
 const gap = (count: number) => '&nbsp;'.repeat(count)

@@ -3,7 +3,7 @@ import { COL } from '#records/garden'
 import { CONDITIONS, INVENTORY, type LotCondition } from '#records/lot-conditions'
 import { inTransactions } from '#utils/documents/batches'
 import { faultsOf } from '#utils/documents/declared'
-import { collection, db, doc, getDocsFromServer, limit, orderBy, query, where } from '#utils/db'
+import { collection, db, doc, getDocsFromServer, orderBy, query, where } from '#utils/db'
 import { isDay, thisMoment, today } from '#utils/dates'
 import { readSheets } from '#utils/papers/excel'
 import { me } from '#utils/me'
@@ -22,10 +22,10 @@ export interface Inventory extends InventoryFile {
   stat: { moi: number; doi: number; hienTrangSe: number }
   /**
    * What the period holds: records, the ids of those whose lot is not in the file, by lot key those under which older
-   * programs stored the others, the codes of lots of which it says something else than the file, and the newest inventory
-   * since, or ''. Null: not read.
+   * programs stored the others, the codes of lots of which it says something else than the file, and by lot key the day of the
+   * lot's newest inventory since. Null: not read.
    */
-  kyDaCo: { tong: number; thua: string[]; ids: Map<string, string>; khac: string[]; sau: string } | null
+  kyDaCo: { tong: number; thua: string[]; ids: Map<string, string>; khac: string[]; sau: Map<string, string> } | null
 }
 
 let file: Inventory | null = null
@@ -69,8 +69,8 @@ async function scanPeriod() {
   if (!asOf) return null
   try {
     const all = collection(db, CONDITIONS)
-    const since = query(all, where('asOf', '>', asOf), where('asOf', '<=', today()), orderBy('asOf', 'desc'), limit(1))
-    const [{ docs }, newest] = await Promise.all([
+    const since = query(all, where('asOf', '>', asOf), where('asOf', '<=', today()), orderBy('asOf'))
+    const [{ docs }, newer] = await Promise.all([
       getDocsFromServer(query(all, where('asOf', '==', asOf))),
       getDocsFromServer(since),
     ])
@@ -90,7 +90,7 @@ async function scanPeriod() {
       return held && Object.entries(condition).some(([field, value]) => !isSame(value, held[field])) ? [ma] : []
     })
     if (mine.asOf === asOf) {
-      const sau = String(newest.docs[0]?.get('asOf') ?? '')
+      const sau = new Map(newer.docs.map((one) => [lotKeyNow(String(one.get('loKey'))), String(one.get('asOf'))]))
       mine.kyDaCo = { tong: docs.length, thua, ids, khac, sau }
     }
   } catch (error) {

@@ -8,6 +8,7 @@ import { redraw } from '#components/screens'
 import { loadLo, readNow } from '#sanluong/catalogs'
 import { SanluongCondition } from '#sanluong/conditions/conditions'
 import { changed } from '#utils/news'
+import { _loKeyOf } from '#sanluong/core/lot-key'
 import { doiName, toName } from '#sanluong/core/names'
 import { movePcWithLots } from '#sanluong/panels/panel-life-cycle'
 import { guardEdit } from '#sanluong/rights'
@@ -86,14 +87,7 @@ function body() {
         ${box('loImpReplace', 'replace', 'Thay thế nguyên kỳ kiểm kê này', !asOf)}
       </div>
     </div>
-    ${
-      parsed.kyDaCo?.sau && lotsToWrite(parsed)
-        ? html`<p class="alert alert-danger mt-3 mb-0">
-            Đã có kỳ kiểm kê mới hơn, ngày ${showDay(parsed.kyDaCo.sau)}: ${lotsToWrite(parsed)} lô trong danh mục sẽ
-            trở lại số liệu cũ của file này.
-          </p>`
-        : nothing
-    }
+    ${olderNote(parsed)}
     <div id="loImpReplaceNote">${replaceNote(parsed)}</div>
     <p class="mt-3 mb-0" id="loImpHint" role="status">${hint(parsed)}</p>`
 }
@@ -155,6 +149,18 @@ function asOfNote({ asOf, asOfSua, asOfFile }: Inventory) {
       ${day}, kỳ ${inFile} giữ nguyên.`
   return html`Lấy từ tiêu đề cột diện tích. Biểu chép lại từ kỳ trước mà quên sửa tiêu đề thì <b>sửa ngày ở đây</b> để
     khỏi đè lên kỳ cũ.`
+}
+
+/** Lots that have been counted since go back to what the file says. */
+function olderNote({ rows, kyDaCo }: Inventory) {
+  const days = rows
+    .filter(({ lotId, changes }) => lotId && (choice.force || Object.keys(changes).length))
+    .flatMap(({ ma }) => kyDaCo?.sau.get(_loKeyOf(ma)) ?? [])
+  if (!days.length) return nothing
+  return html`<p class="alert alert-danger mt-3 mb-0">
+    Đã có kỳ kiểm kê mới hơn, ngày ${showDay(days.sort().at(-1))}: ${days.length} lô trong danh mục sẽ trở lại số liệu
+    cũ của file này.
+  </p>`
 }
 
 function replaceNote(parsed: Inventory) {

@@ -194,18 +194,21 @@ test('a lot is deleted only when nothing refers to it', async () => {
 })
 
 test('an inventory does not overwrite unasked what a team has counted since its workbook was opened', async () => {
-  const backend = await withBackend(lots)
+  const later = { loCode: 'VA2', loKey: 'VA2', asOf: '2026-02-01', caykk: 800 }
+  const backend = await withBackend({ ...lots, [`${CONDITIONS}/VA2_2026-02-01`]: later })
   await loadLo()
   for (const one of ['doi', 'to'] as const) unread.delete(one)
   const book = await newWorkbook()
   const rows = [
     ['Mã lô', 'DT 01/01/2026', 'CâyKK'],
     ['VA2', 5, 700],
+    ['VA5', 6, 700],
   ]
   addSheet(book, { name: 'KKVC', rows })
   void openLoImport(new File([await workbookBytes(book)], 'kkvc.xlsx'))
-  await expect.poll(said).toContain('Sẽ ghi 1 lô danh mục')
+  await expect.poll(said).toContain('Sẽ ghi 2 lô danh mục')
   await expect.poll(() => SanluongLoImport.parsed()?.kyDaCo?.tong).toBe(0)
+  await expect.poll(said).toContain('mới hơn, ngày 01/02/2026: 1 lô trong danh mục')
   const count = { loCode: 'VA2', loKey: 'VA2', asOf: '2026-01-01', caykk: 900 }
   backend.documents.set(`${CONDITIONS}/VA2_2026-01-01`, count)
   press('Ghi vào danh mục')
