@@ -28,7 +28,7 @@ export const textOf = opening(
   'textOf',
   async ({ bytes, kind }: { bytes: Uint8Array; kind: string }) => {
     if (kind === 'xlsx') {
-      const sheets = await readSheets(unpacked(bytes, UNPACKED))
+      const sheets = await readSheets(unpacked(bytes, UNPACKED), { shown: true })
       return sheets
         .flatMap(({ rows }) => rows.map((row) => row.map((cell) => String(cell ?? '').trim()).join('\t')))
         .join('\n')

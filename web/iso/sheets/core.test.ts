@@ -1,14 +1,13 @@
 import { expect, test } from 'vitest'
-import { newWorkbook } from '#utils/papers/excel'
+import { newWorkbook, readSheets, workbookBytes } from '#utils/papers/excel'
 import { recalculate } from './recalculate'
-import { isFixed, shownCell, typedCell } from './core'
+import { isFixed, shownCell, typedCell, typeInto } from './core'
 
 test('cells keep their kind when somebody types in them', async () => {
   const sheet = (await newWorkbook()).addWorksheet('a')
-  const cell = (address: string, value: unknown) => Object.assign(sheet.getCell(address), { value })
-  expect(shownCell(cell('A1', 1234.5))).toBe('1.234,5')
-  expect(shownCell(cell('A2', new Date('2026-11-02T00:00:00Z')))).toBe('02/11/2026')
-  const sum = cell('A3', { formula: 'A1*2', result: 2469 })
+  const cell = (address: string, value: unknown, numFmt = '') =>
+    Object.assign(sheet.getCell(address), { value, numFmt })
+  const sum = cell('A3', { formula: 'A1*2', result: 2469 }, '#,##0')
   expect([shownCell(sum), isFixed(sum)]).toEqual(['2.469', true])
   sheet.mergeCells('B1:C1')
   expect([isFixed(sheet.getCell('B1')), isFixed(sheet.getCell('C1'))]).toEqual([false, true])
@@ -17,6 +16,27 @@ test('cells keep their kind when somebody types in them', async () => {
   expect(typedCell('109,5', '')).toBe(109.5) // an empty text is an empty cell
   expect([typedCell('007', null), typedCell('61K-1', null), typedCell(' ', 5)]).toEqual(['007', '61K-1', null])
   expect(typedCell('2/11/2026', null)).toEqual(new Date('2026-11-02T00:00:00Z'))
+})
+
+test('a typed day, time or percentage is shown as one, and counts as a number', async () => {
+  const book = await newWorkbook()
+  const sheet = book.addWorksheet('a')
+  const typed = [
+    ['7:30', '', 0.3125, '07:30'],
+    ['27:30', '[h]:mm', 27.5 / 24, '27:30'],
+    ['15%', '', 0.15, '15,00%'],
+    ['12,5', '0.0%', 0.125, '12,5%'],
+    ['2/11/2026', '', new Date('2026-11-02'), '02/11/2026'],
+    ['2/11/2026 7:30', 'm/d/yy "h":mm', new Date('2026-11-02T07:30Z'), '02/11/2026 07:30'],
+  ] as const
+  typed.forEach(([text, numFmt, value, shown], at) => {
+    const cell = sheet.getCell(1, at + 1)
+    cell.numFmt = numFmt
+    typeInto(cell, text)
+    expect([cell.value, shownCell(cell)]).toEqual([value, shown])
+  })
+  const read = await readSheets(await workbookBytes(book), { shown: true })
+  expect(read[0]!.rows).toEqual([typed.map(([, , , shown]) => shown)])
 })
 
 test('formulas follow a change, and show nothing where they cannot', async () => {

@@ -1,7 +1,10 @@
 // Cells of a workbook as people read and type them.
 import type { Cell, CellValue } from 'exceljs'
-import { dayOf, isDay, showDay } from '#utils/dates'
-import { readNumber, showNumber } from '#utils/numbers'
+import { dayOf, isDay } from '#utils/dates'
+import { readShown } from '#utils/numbers'
+import { isDated, shownAs } from '#utils/papers/cell-format'
+import { DAY_FORMAT } from '#utils/papers/excel'
+import { dateOf, serialOf } from './formula'
 
 const isFormula = (value: CellValue) =>
   !!value && typeof value === 'object' && ('formula' in value || 'sharedFormula' in value)
@@ -12,28 +15,45 @@ export function shownCell(cell: Cell): string {
   if (cell.isMerged && cell.master !== cell) return ''
   let { value } = cell
   if (isFormula(value)) value = cell.result // in `value` a result of 0 is missing
-  if (value instanceof Date) return showDay(value.toISOString().slice(0, 10)) // workbooks know no time zone
-  if (typeof value === 'number') return showNumber(value)
+  if (value instanceof Date) value = serialOf(value)
+  if (typeof value === 'number') return shownAs(value, cell.numFmt)
   if (value === null || value === undefined) return ''
   if (typeof value !== 'object') return String(value)
   if ('error' in value) return value.error
   return 'richText' in value ? value.richText.map(({ text }) => text).join('') : cell.text
 }
 
-/** Numbers and days stay what they are; "007" and texts stay texts. */
-export function typedCell(text: string, before: CellValue): CellValue {
+/** "7:30" as a part of a day; null for what is no time. */
+function partOfDay(typed: string) {
+  const [, hours, minutes, seconds = 0] = /^(\d+):([0-5]\d)(?::([0-5]\d))?$/.exec(typed) ?? []
+  return hours ? (+hours * 3600 + +minutes! * 60 + +seconds) / 86_400 : null
+}
+
+/** Numbers, days and times stay what they are; "007" and texts stay texts. */
+export function typedCell(text: string, before: CellValue, format = ''): CellValue {
   const typed = text.trim()
   if (!typed) return null
-  const day = /^\d{1,2}\/\d{1,2}\/\d{4}$/.test(typed) ? dayOf(typed) : ''
-  if (isDay(day)) return new Date(`${day}T00:00:00Z`)
-  if (
-    (typeof before === 'string' && before.trim()) ||
-    /^0\d/.test(typed) ||
-    !/^-?[\d.,]+%?$/.test(typed) ||
-    typed.endsWith('%')
-  )
-    return text
+  const [date = '', time] = typed.split(/\s+/)
+  const day = /^\d{1,2}\/\d{1,2}\/\d{4}$/.test(date) ? dayOf(date) : ''
+  const since = time ? partOfDay(time) : 0
+  if (isDay(day) && since !== null) return dateOf(serialOf(new Date(day)) + since)
+  if (typeof before === 'string' && before.trim()) return text
+  const part = partOfDay(typed)
+  if (part !== null) return part
+  if (/^0\d/.test(typed) || !/^-?[\d.,]+%?$/.test(typed)) return text
   // As the cells show them: a dot parts thousands, a comma decimals.
-  const grouped = /^-?\d{1,3}(\.\d{3})+(,\d+)?$/.test(typed)
-  return readNumber(grouped ? typed.replaceAll('.', '') : typed) ?? text
+  const number = readShown(typed)
+  return number === null ? text : /%/.test(typed + format) ? number / 100 : number
+}
+
+/** What was typed goes into the cell, which shows it so unless its own format does. */
+export function typeInto(cell: Cell, text: string) {
+  const value = typedCell(text, cell.value, cell.numFmt)
+  cell.value = value
+  const isTime = text.includes(':')
+  let format = ''
+  if (value instanceof Date) format = isTime ? `${DAY_FORMAT} hh:mm` : DAY_FORMAT
+  else if (typeof value === 'number') format = isTime ? 'hh:mm' : text.includes('%') ? '0.00%' : ''
+  const fits = format === '0.00%' ? cell.numFmt?.includes('%') : isDated(cell.numFmt)
+  if (format && !fits) cell.style = { ...cell.style, numFmt: format } // cells share their style
 }

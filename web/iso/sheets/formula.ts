@@ -1,5 +1,6 @@
 // The formulas of a spreadsheet, as spreadsheet programs work them out: what forms of the management system use of them.
 import { today } from '#utils/dates'
+import { shownAs } from '#utils/papers/cell-format'
 
 /** An error in a cell disturbs only what uses that cell. */
 export type One = number | string | boolean | null | SheetError
@@ -209,13 +210,7 @@ function formatted(x: number, format: string): string {
     const parts: Record<string, string> = { yyyy, yy: yyyy.slice(2), mm, m: String(+mm), dd, d: String(+dd) }
     return format.toLowerCase().replace(/[a-z]+/g, (part) => parts[part] ?? unknown(format))
   }
-  const [, grouped, whole, decimals = '', percent] = /^(#,##)?(0+|#)(?:\.(0+))?(%)?$/.exec(format) ?? unknown(format)
-  const [before, after] = Math.abs(rounded(percent ? x * 100 : x, decimals.length))
-    .toFixed(decimals.length)
-    .split('.')
-  const digits = before!.padStart(whole === '#' ? 0 : whole!.length, '0')
-  const sign = x < 0 ? '-' : ''
-  return `${sign}${grouped ? digits.replace(/\B(?=(\d{3})+$)/g, '.') : digits}${after ? `,${after}` : ''}${percent ?? ''}`
+  return /^((#,##)?(0+|#)(\.0+)?%?|hh:mm(:ss)?)$/.test(format) ? shownAs(x, format) : unknown(format)
 }
 
 const functions: Record<string, (...values: Value[]) => Value> = {

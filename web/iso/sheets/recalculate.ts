@@ -1,5 +1,6 @@
 // The formulas of a workbook, worked out anew after a change.
 import type { Cell, CellErrorValue, Workbook, Worksheet } from 'exceljs'
+import { isDated } from '#utils/papers/cell-format'
 import { dateOf, evaluate, type One, type Reference, referencesOf, SheetError, serialOf } from './formula'
 
 const MOST = 20_000
@@ -100,9 +101,8 @@ export function recalculate(book: Workbook, changed?: Cell) {
     let result: Result
     try {
       const value = evaluate(cell.formula, (reference) => valuesOf(cell.worksheet, reference))
-      const isDay =
-        typeof value === 'number' && /[dy]/i.test((cell.numFmt ?? '').replace(/"[^"]*"|\[[^\]]*\]|\\./g, ''))
-      result = isDay ? dateOf(value) : (value ?? 0)
+      // A time alone stays a number: books that count from 1904 know no day before.
+      result = typeof value === 'number' && value >= 1 && isDated(cell.numFmt) ? dateOf(value) : (value ?? 0)
     } catch (error) {
       result = error instanceof SheetError ? ({ error: error.message } as CellErrorValue) : undefined
     }

@@ -18,7 +18,7 @@ import { doubtOf, proposeFromRecords, storeRecord, toldOfCode } from '#iso/recor
 import { fetchStored } from '#iso/viewers/stored-file'
 import { newWorkbook, workbookBytes } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
-import { isFixed, shownCell, typedCell } from './core'
+import { isFixed, shownCell, typeInto } from './core'
 import { recalculate } from './recalculate'
 
 export interface SheetContext {
@@ -79,7 +79,7 @@ export async function openSheetEditor(context: SheetContext) {
       const [nth, address] = place.split('!') as [string, string]
       const cell = book!.worksheets[Number(nth)]?.getCell(address)
       if (!cell || isFixed(cell)) continue
-      cell.value = typedCell(text, cell.value)
+      typeInto(cell, text)
       recalculate(book!, cell)
     }
   }
@@ -174,7 +174,7 @@ export async function openSheetEditor(context: SheetContext) {
     const entered = inCell()
     if (at && entered) {
       Object.assign(cells, entered)
-      at.value = typedCell(Object.values(entered)[0]!, at.value)
+      typeInto(at, Object.values(entered)[0]!)
       recalculate(book!, at)
       dialog.changed = true
     }

@@ -23,8 +23,7 @@ const COLUMNS = 60
 
 function sheetTable({ rows }: ReadSheet) {
   const width = Math.min(COLUMNS, Math.max(0, ...rows.map((row) => row.length)))
-  const text = (cell: unknown) => (typeof cell === 'number' ? String(cell).replace('.', ',') : String(cell ?? ''))
-  const cells = (row: unknown[]) => Array.from({ length: width }, (_, at) => text(row[at]))
+  const cells = (row: unknown[]) => Array.from({ length: width }, (_, at) => String(row[at] ?? ''))
   return html`<div class="k-scroll border" style="max-height:65vh">
     <table class="table table-bordered mb-0 align-top">
       ${rows.slice(0, ROWS).map(
@@ -56,7 +55,7 @@ export function openOfficeViewer(place: StoredAt | string, name = '', confidenti
   async function read() {
     try {
       const file = await fetchStored(at)
-      if (_isExcelFile(name)) sheets = await (await import('#utils/papers/excel')).readSheets(file)
+      if (_isExcelFile(name)) sheets = await (await import('#utils/papers/excel')).readSheets(file, { shown: true })
       else if (kind === 'docx') words = docxText(new Uint8Array(await file.arrayBuffer()))
       else problem = 'Loại tệp này chỉ xem được sau khi tải về.'
     } catch (error) {

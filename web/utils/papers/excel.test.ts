@@ -1,6 +1,17 @@
+import { unzipSync, zipSync } from 'fflate'
 import { expect, test, vi } from 'vitest'
 import { ExportService } from './export-service'
-import { freeSheetName, newWorkbook, addSheet, isFailed, isTotal, readSheets, readTable, sheetWith } from './excel'
+import {
+  freeSheetName,
+  newWorkbook,
+  addSheet,
+  isFailed,
+  isTotal,
+  readSheets,
+  readTable,
+  sheetWith,
+  workbookBytes,
+} from './excel'
 import * as files from './save-file'
 import { dayOf, timeOf } from '#utils/dates'
 
@@ -129,6 +140,14 @@ test('texts of a .csv stay as they stand there', async () => {
   const [old] = await readSheets(new Uint8Array([0x54, 0x68, 0x69, 0xf2, 0x3b, 0xd0]))
   expect(old!.rows).toEqual([['Thị', 'Đ']])
   await expect(readSheets(new TextEncoder().encode('Tên;Web\nNguy?n;https://a.vn/b?c=1'))).rejects.toThrow('mất dấu')
+})
+
+test('of a file that cannot be read people hear what to do', async () => {
+  const book = await newWorkbook()
+  addSheet(book, { name: 'T12', rows: [['Mã lô']] })
+  const { 'xl/worksheets/sheet1.xml': _, ...others } = unzipSync(await workbookBytes(book))
+  await expect(readSheets(zipSync(others))).rejects.toThrow('lưu lại dạng .xlsx')
+  await expect(readSheets(zipSync({}))).rejects.toThrow('lưu lại dạng .xlsx')
 })
 
 test('sheet names stay within 31 characters and differ without regard to case', () => {

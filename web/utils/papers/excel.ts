@@ -1,8 +1,9 @@
 // Excel: plain sheets out, sheets in with a search for the heading row. Both libraries are loaded when first needed.
-import type { CellObject, WorkSheet } from '@e965/xlsx'
+import type { CellObject, WorkBook, WorkSheet } from '@e965/xlsx'
 import type { Workbook, Worksheet } from 'exceljs'
 import { dayOf } from '#utils/dates'
 import { readNumber } from '#utils/numbers'
+import { isDated, shownAs } from './cell-format'
 import { saveFile } from './save-file'
 import { fold } from '#utils/text'
 
@@ -195,22 +196,35 @@ export const maybeDay = (cell: unknown) =>
 /**
  * All sheets of a workbook (also .xls and .csv); rows keep their place; empty cells are '', an empty row may be []. A
  * formula without a result is a text that `isFailed` knows: who took it for an empty cell would take from people what they
- * have. With `merged` a text, a day or a year that stands beside several rows at once is in each of them. Hidden sheets,
- * often last year's, come last.
+ * have. With `merged` a text, a day or a year that stands beside several rows at once is in each of them; with `shown`
+ * numbers are the texts that people see. Hidden sheets, often last year's, come last.
  */
-export async function readSheets(file: Blob | ArrayBuffer | Uint8Array, { merged = false } = {}): Promise<ReadSheet[]> {
-  const { read, SSF, utils } = await import('@e965/xlsx')
+export async function readSheets(
+  file: Blob | ArrayBuffer | Uint8Array,
+  { merged = false, shown = false } = {},
+): Promise<ReadSheet[]> {
+  const { read, utils } = await import('@e965/xlsx')
   // `raw` leaves the texts of a .csv alone: else "22,5" becomes 225, and 05/01 the first of May.
   const bytes = file instanceof Blob ? await file.arrayBuffer() : file
   const text = plainText(bytes)
-  const book = read(text ?? bytes, {
-    dense: true,
-    raw: true,
-    cellNF: true,
-    cellStyles: true, // else neither hidden rows nor formulas without a result are told
-    ...(text !== undefined && { type: 'string' }),
-  })
-  const isDate = (form: unknown) => SSF.is_date(String(form ?? ''))
+  let book: WorkBook | undefined
+  let cause: unknown
+  try {
+    book = read(text ?? bytes, {
+      dense: true,
+      raw: true,
+      cellNF: true,
+      cellStyles: true, // else neither hidden rows nor formulas without a result are told
+      ...(text !== undefined && { type: 'string' }),
+    })
+  } catch (error) {
+    cause = error
+  }
+  // Of a damaged file only the names of its sheets may be left.
+  if (!book?.SheetNames.every((name) => book.Sheets[name]))
+    throw new Error('Không đọc được tệp này. Mở bằng Excel, bỏ mật khẩu nếu có, lưu lại dạng .xlsx rồi thử lại.', {
+      cause,
+    })
   const since1904 = book.Workbook?.WBProps?.date1904 // files that began on an older Mac
   for (const sheet of Object.values(book.Sheets)) {
     sheet['!data']?.forEach(dropDrawnDown)
@@ -219,8 +233,11 @@ export async function readSheets(file: Blob | ArrayBuffer | Uint8Array, { merged
       if (cell.t === 'e') Object.assign(cell, { t: 's', v: cell.w || '#ERROR!' })
       else if (cell.t === 'z' && cell.f) Object.assign(cell, { t: 's', v: NOT_RECKONED })
       else if (typeof cell.v === 'string') cell.v = cell.v.normalize('NFC') // some devices write letters and accents apart
-      else if (since1904 && typeof cell.v === 'number' && isDate(cell.z)) cell.v += 1462
-    if (merged) fillDown(sheet, isDate)
+      else if (since1904 && typeof cell.v === 'number' && isDated(cell.z)) cell.v += 1462
+    if (merged) fillDown(sheet)
+    if (shown)
+      for (const cell of cells)
+        if (typeof cell.v === 'number') Object.assign(cell, { t: 's', v: shownAs(cell.v, cell.z) })
     for (const cell of cells) delete cell.z // with it a day would come as a Date
   }
   const isHidden = (name: string) => !!book.Workbook?.Sheets?.[book.SheetNames.indexOf(name)]?.Hidden
@@ -252,14 +269,14 @@ function dropDrawnDown(row: CellObject[]) {
 }
 
 /** Writes texts, days and years into each row that they stand beside; a measure counts once, for all rows together. */
-function fillDown(sheet: WorkSheet, isDate: (form: unknown) => boolean) {
+function fillDown(sheet: WorkSheet) {
   const data = sheet['!data'] ?? []
   const filled = data.map((row) => row?.some((cell) => cell && cell.t !== 'z' && cell.v !== '')) // an empty row stays one
   for (const { s, e } of sheet['!merges'] ?? []) {
     const cell = data[s.r]?.[s.c]
     const number = readNumber(cell?.v)
     const isYear = number !== null && Number.isInteger(number) && number > 1900 && number < 2100
-    if (s.c !== e.c || !cell?.v || !(number === null || isYear || isDate(cell.z))) continue
+    if (s.c !== e.c || !cell?.v || !(number === null || isYear || isDated(cell.z))) continue
     for (let at = s.r + 1; at <= e.r; at++) if (filled[at]) data[at]![s.c] = { ...cell, z: undefined }
   }
 }
