@@ -1,6 +1,6 @@
 // People, departments, standards and levels as the screens of the management system name them.
 import { redraw } from '#components/screens'
-import type { Department } from '#records/departments'
+import { type Department, departmentAbove } from '#records/departments'
 import type { IsoDocument } from '#records/iso-documents'
 import { inVain } from '#records/personnel'
 import { STANDARDS } from './constants'
@@ -31,8 +31,16 @@ export function getDeptName(id: string | null | undefined): string {
   const name = found && nameOf(found)
   if (!name) return id ?? ''
   const isAlone = allDepartments.every((one) => one === found || nameOf(one) !== name)
-  const above = !isAlone && allDepartments.find((one) => one.id === found.parentId)
+  const above = !isAlone && departmentAbove(found, allDepartments)
   return above ? `${name} (${nameOf(above)})` : name
+}
+
+/** A department and all above it. */
+export function unitsOf(id: string | undefined): string[] {
+  const units: string[] = []
+  let at = allDepartments.find((one) => one.id === id)
+  for (; at && !units.includes(at.id); at = departmentAbove(at, allDepartments)) units.push(at.id)
+  return units.length || !id ? units : [id]
 }
 
 export const getActiveDocs = () => allDocs.filter(({ status }) => status === 'active')

@@ -28,6 +28,10 @@ export interface Department {
   updatedAt?: StoredDate
 }
 
+/** The department above this one: a factory's shift may only name the factory, which has a department of its code. */
+export const departmentAbove = <One extends Department & { id: string }>(of: One, all: readonly One[]) =>
+  all.find((one) => (of.parentId ? one.id === of.parentId : one !== of && !!of.factory && one.code === of.factory))
+
 export interface Position {
   name?: string
   code?: string

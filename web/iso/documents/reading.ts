@@ -3,8 +3,8 @@ import { ask } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
-import { getPersonName } from '#iso/names'
-import { allDocs, allPersonnel, allReadAcks, docOf, loaded, readAcks, whenAllListed } from '#iso/page'
+import { getPersonName, unitsOf } from '#iso/names'
+import { allDepartments, allDocs, allPersonnel, allReadAcks, docOf, loaded, readAcks, whenAllListed } from '#iso/page'
 import { ISO_READ_ACKS, type IsoDocument } from '#records/iso-documents'
 import { canAct } from '#records/personnel'
 import { inBatches } from '#utils/documents/batches'
@@ -15,7 +15,7 @@ import { reckoned } from '#utils/lists/reckoned'
 import { ackId, hasRead, mustRead, readShare, revisionRead } from './core/reading'
 
 const _userNeedsToRead = (document: IsoDocument | undefined, _uid: string, department: string | undefined) =>
-  mustRead(document, department)
+  mustRead(document, unitsOf(department))
 const _hasUserRead = (id: string, uid: string, version: string | number) => hasRead(allReadAcks, id, uid, version)
 
 /** Before that everything would seem unread, and a second confirmation would take the time of the first. */
@@ -24,26 +24,27 @@ const knowsOwn = () => loaded.has('acks') || (!readAcks.full && lineIsAway())
 export const isUnread = (document: IsoDocument) =>
   me.writes &&
   knowsOwn() &&
-  mustRead(document, me.record?.department) &&
+  mustRead(document, unitsOf(me.record?.department)) &&
   !_hasUserRead(document.id, me.id, revisionRead(document))
 /** Over all documents and everybody's confirmations: once for the bell, the tabs and what they show. */
 export const unreadDocs = reckoned(
-  [allDocs, allReadAcks],
+  [allDocs, allReadAcks, allDepartments],
   () => [me.id, me.record?.department, !me.writes, knowsOwn()],
   () => {
     if (!me.writes || !knowsOwn()) return []
     const read = new Set(allReadAcks.filter(({ userId }) => userId === me.id).map(({ id }) => id))
-    const department = me.record?.department
-    return allDocs.filter((document) => mustRead(document, department) && !read.has(ackId(document, me.id)))
+    const units = unitsOf(me.record?.department)
+    return allDocs.filter((document) => mustRead(document, units) && !read.has(ackId(document, me.id)))
   },
 )
 
+const readers = () => allPersonnel.filter(canAct).map((one) => ({ ...one, units: unitsOf(one.department) }))
 /** The share of the readers, for whoever sees everybody's confirmations. */
 export const sharesOf = (document: IsoDocument) =>
-  readAcks.full ? readShare(document, allPersonnel.filter(canAct), allReadAcks) : undefined
+  readAcks.full ? readShare(document, readers(), allReadAcks) : undefined
 /** The same over all documents, in one pass through the confirmations. */
 export function allShares() {
-  const people = allPersonnel.filter(canAct)
+  const people = readers()
   const acks = new Map<string, typeof allReadAcks>()
   for (const ack of readAcks.full ? allReadAcks : []) {
     const own = acks.get(ack.documentId)

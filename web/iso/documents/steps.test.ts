@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { allDocs, allPersonnel, allReadAcks } from '#iso/page'
+import { unitsOf } from '#iso/names'
+import { allDepartments, allDocs, allPersonnel, allReadAcks } from '#iso/page'
 import { approverItemsOf, personItemsOf } from '#iso/pickers/people'
 import type { IsoDocument } from '#records/iso-documents'
 import { db, doc as place, serverTimestamp, updateDoc } from '#utils/db'
@@ -188,10 +189,20 @@ test('the share of readers counts those who must read this revision', () => {
     id: 'a',
     status: 'active',
     distributionMode: 'departments',
-    distributionDepts: ['kt'],
+    distributionDepts: ['nm'],
     currentVersion: '01',
   }
-  const people = ['an', 'binh', 'chi'].map((id) => ({ id, department: 'kt' }))
+  // A factory's documents reach its shifts, also those that only name the factory.
+  const departments = [
+    { id: 'nm', code: 'A1', factory: 'A1' },
+    { id: 'ca', parentId: 'nm' },
+    { id: 'to', factory: 'A1' },
+  ]
+  allDepartments.splice(0, Infinity, ...departments, { id: 'kt' })
+  const people = Object.entries({ an: 'ca', binh: 'to', chi: 'nm', dung: 'kt' }).map(([id, unit]) => ({
+    id,
+    units: unitsOf(unit),
+  }))
   const ack = (userId: string, version: string) => ({ documentId: 'a', userId, version })
   expect(readShare(doc, people, [ack('an', '01'), ack('binh', '00'), ack('x', '01')])?.percent).toBe(33)
   expect(readShare({ ...doc, status: 'expired' }, people, allReadAcks)).toBeUndefined()

@@ -177,6 +177,7 @@ export function general(form: DocForm) {
         form.distributionMode === 'departments'
           ? html`<div class="border rounded p-2 mt-1" id="distDeptsBox">
               ${inParts(departmentItems(), (some) => ticks(some, form.distributionDepts, 'distDeptCheck'), AT_ONCE)}
+              <div class="form-text">Gồm cả các ca, tổ thuộc đơn vị đã chọn.</div>
             </div>`
           : nothing
       }

@@ -11,10 +11,11 @@ export const ackIdOf = ({ documentId: id, userId, version }: ReadAck) => documen
 export const ackId = (doc: IsoDocument, uid: string) =>
   ackIdOf({ documentId: doc.id, userId: uid, version: revisionRead(doc) })
 
-export function mustRead(doc: Doc | undefined, department = ''): boolean {
+/** `units`: the person's department and those above it, so that a factory's documents reach its shifts. */
+export function mustRead(doc: Doc | undefined, units: readonly string[]): boolean {
   if (doc?.status !== 'active') return false
   if (doc.distributionMode === 'all') return true
-  return doc.distributionMode === 'departments' && !!department && !!doc.distributionDepts?.includes(department)
+  return doc.distributionMode === 'departments' && units.some((unit) => doc.distributionDepts?.includes(unit))
 }
 
 export const hasRead = (acks: readonly ReadAck[], id: string, uid: string, version: string | number) =>
@@ -22,7 +23,7 @@ export const hasRead = (acks: readonly ReadAck[], id: string, uid: string, versi
 
 interface Reader {
   id: string
-  department?: string
+  units: readonly string[]
 }
 /** Of these people: hundreds of documents go to the same ones. */
 const readersOf = new WeakMap<readonly Reader[], Map<string, ReadonlyMap<string, Reader>>>()
@@ -30,7 +31,7 @@ function readersAmong(people: readonly Reader[], doc: IsoDocument) {
   const groups = readersOf.get(people) ?? new Map<string, ReadonlyMap<string, Reader>>()
   readersOf.set(people, groups)
   const to = JSON.stringify([doc.status, doc.distributionMode, doc.distributionDepts])
-  const those = () => people.filter(({ department }) => mustRead(doc, department)).map((one) => [one.id, one] as const)
+  const those = () => people.filter(({ units }) => mustRead(doc, units)).map((one) => [one.id, one] as const)
   const readers = groups.get(to) ?? new Map(those())
   groups.set(to, readers)
   return readers
