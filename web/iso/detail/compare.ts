@@ -24,7 +24,7 @@ interface Revision {
 export function revisionsOf(doc: IsoDocument): Revision[] {
   const { currentVersion = '0', effectiveDate, pdfUrl, pdfPath } = doc
   const archived = allVersions
-    .filter(({ parentDocId }) => parentDocId === doc.id)
+    .filter(({ parentDocId, isSignatureBackup }) => parentDocId === doc.id && !isSignatureBackup)
     .sort((a, b) => (a.version < b.version ? -1 : a.version > b.version ? 1 : 0))
     .map((one) => ({
       id: one.id,

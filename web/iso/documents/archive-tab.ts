@@ -106,9 +106,8 @@ function lists() {
     (doc) => ['expired', 'obsolete'].includes(doc.status ?? '') && fits(doc, search, standard),
   )
   const versions = allVersions
-    .filter((version) => fits(version, search, standard))
+    .filter((version) => !version.isSignatureBackup && fits(version, search, standard))
     .sort((a, b) => ((a.effectiveTo ?? '') < (b.effectiveTo ?? '') ? 1 : -1))
-    .sort((a, b) => Number(!!a.isSignatureBackup) - Number(!!b.isSignatureBackup)) // revisions first
   if (docs.length || versions.length || !isKnown('docs', 'versions')) return [withdrawn(docs), earlier(versions)]
   const text = 'Khi tài liệu hết hiệu lực hoặc soát xét mới, sẽ hiển thị tại đây.'
   return html`<div class="card">${empty('Lưu trữ trống', text, '🗃️')}</div>`

@@ -195,7 +195,7 @@ export function cycleRows(
     if (doc.status !== 'active') continue
     for (const att of doc.attachments ?? []) {
       const cycle = att.recordCycle
-      if (!isCycle(cycle)) continue
+      if (!isCycle(cycle) || att.externalApp) continue // those records are made, and counted, in the other application
       const byPeriod = new Map<string, IsoRecord[]>()
       for (const record of made.get(att.id) ?? []) add(byPeriod, rcRecordPeriod(record, cycle), record)
       for (const { key, label, due } of recentOf(cycle, att.recordGraceDays)) {
