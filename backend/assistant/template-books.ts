@@ -3,6 +3,7 @@ import type { Worksheet } from 'exceljs'
 import { opening } from '#backend/threads/index'
 import { unpacked } from '#backend/unpack'
 import type { TemplateDefinition } from '#utils/assistant/protocol'
+import { shownCell } from '#utils/papers/cell-format'
 import { newWorkbook, workbookBytes } from '#utils/papers/excel'
 import { escapeHtml } from '#utils/html'
 import { showNumber } from '#utils/numbers'
@@ -51,10 +52,10 @@ function sheetPage(sheet: Worksheet, title: string, under: string) {
     for (let column = 1; column <= sheet.columnCount; column++) {
       const cell = sheet.getCell(row, column)
       if (cell.isMerged && cell.master.address !== cell.address) continue
-      const { value } = cell
-      const look = typeof value === 'number' ? 'so' : cell.border?.top || cell.border?.bottom ? '' : 'tron'
-      const shown = typeof value === 'number' ? showNumber(value) : cell.formula ? '' : escapeHtml(cell.text)
-      cells += `<td class="${look}"${spans.get(cell.address) ?? ''}>${shown}</td>`
+      const isNumber = typeof cell.value === 'number'
+      const look = isNumber ? 'so' : cell.border?.top || cell.border?.bottom ? '' : 'tron'
+      const text = cell.formula ? '' : isNumber && !cell.numFmt ? showNumber(cell.value) : escapeHtml(shownCell(cell))
+      cells += `<td class="${look}"${spans.get(cell.address) ?? ''}>${text}</td>`
     }
     rows.push(`<tr>${cells}</tr>`)
   }

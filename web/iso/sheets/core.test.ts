@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
+import { shownCell } from '#utils/papers/cell-format'
 import { newWorkbook, readSheets, workbookBytes } from '#utils/papers/excel'
 import { recalculate } from './recalculate'
-import { isFixed, shownCell, typedCell, typeInto } from './core'
+import { isFixed, typedCell, typeInto } from './core'
 
 test('cells keep their kind when somebody types in them', async () => {
   const sheet = (await newWorkbook()).addWorksheet('a')

@@ -1,27 +1,12 @@
-// Cells of a workbook as people read and type them.
+// Cells of a workbook as people type them.
 import type { Cell, CellValue } from 'exceljs'
 import { dayOf, isDay } from '#utils/dates'
 import { readShown } from '#utils/numbers'
-import { isDated, shownAs } from '#utils/papers/cell-format'
+import { dateOf, isDated, serialOf } from '#utils/papers/cell-format'
 import { DAY_FORMAT } from '#utils/papers/excel'
-import { dateOf, serialOf } from './formula'
 
-const isFormula = (value: CellValue) =>
-  !!value && typeof value === 'object' && ('formula' in value || 'sharedFormula' in value)
 /** What is worked out, and the rest of a merged area, is not typed over. */
-export const isFixed = (cell: Cell) => isFormula(cell.value) || (cell.isMerged && cell.master !== cell)
-
-export function shownCell(cell: Cell): string {
-  if (cell.isMerged && cell.master !== cell) return ''
-  let { value } = cell
-  if (isFormula(value)) value = cell.result // in `value` a result of 0 is missing
-  if (value instanceof Date) value = serialOf(value)
-  if (typeof value === 'number') return shownAs(value, cell.numFmt)
-  if (value === null || value === undefined) return ''
-  if (typeof value !== 'object') return String(value)
-  if ('error' in value) return value.error
-  return 'richText' in value ? value.richText.map(({ text }) => text).join('') : cell.text
-}
+export const isFixed = (cell: Cell) => !!cell.formula || (cell.isMerged && cell.master !== cell)
 
 /** "7:30" as a part of a day; null for what is no time. */
 function partOfDay(typed: string) {

@@ -1,6 +1,6 @@
 // The formulas of a spreadsheet, as spreadsheet programs work them out: what forms of the management system use of them.
 import { today } from '#utils/dates'
-import { shownAs } from '#utils/papers/cell-format'
+import { dateOf, serialOf, shownAs } from '#utils/papers/cell-format'
 
 /** An error in a cell disturbs only what uses that cell. */
 export type One = number | string | boolean | null | SheetError
@@ -197,12 +197,6 @@ function lookUp([wanted, area, at, nearest]: Value[], byRows: boolean) {
   )
   return place < 0 ? fail('#N/A') : (table[place]![number(at!) - 1] ?? fail('#REF!'))
 }
-
-const DAY = 86_400_000
-const FIRST = Date.UTC(1899, 11, 30)
-/** Days since the end of 1899, as workbooks keep them. */
-export const serialOf = (day: Date) => (+day - FIRST) / DAY
-export const dateOf = (serial: number) => new Date(Math.round(FIRST + serial * DAY))
 
 function formatted(x: number, format: string): string {
   if (/[dy]/i.test(format)) {

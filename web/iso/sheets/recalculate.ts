@@ -1,7 +1,7 @@
 // The formulas of a workbook, worked out anew after a change.
 import type { Cell, CellErrorValue, Workbook, Worksheet } from 'exceljs'
-import { isDated } from '#utils/papers/cell-format'
-import { dateOf, evaluate, type One, type Reference, referencesOf, SheetError, serialOf } from './formula'
+import { dateOf, isDated, serialOf } from '#utils/papers/cell-format'
+import { evaluate, type One, type Reference, referencesOf, SheetError } from './formula'
 
 const MOST = 20_000
 

@@ -16,9 +16,10 @@ import { allRecords, docOf, loaded } from '#iso/page'
 import { periodChoice } from '#iso/records/core/cycles'
 import { doubtOf, proposeFromRecords, storeRecord, toldOfCode } from '#iso/records/create/store-record'
 import { fetchStored } from '#iso/viewers/stored-file'
+import { shownCell } from '#utils/papers/cell-format'
 import { newWorkbook, workbookBytes } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
-import { isFixed, shownCell, typeInto } from './core'
+import { isFixed, typeInto } from './core'
 import { recalculate } from './recalculate'
 
 export interface SheetContext {

@@ -1,6 +1,13 @@
 // What a cell of a workbook shows: its number by the cell's format, as spreadsheet programs write it in this country.
+import type { Cell } from 'exceljs'
 import { showDay } from '#utils/dates'
 import { round, showNumber } from '#utils/numbers'
+
+const DAY = 86_400_000
+const FIRST = Date.UTC(1899, 11, 30)
+/** Days since the end of 1899, as workbooks keep them. */
+export const serialOf = (day: Date) => (+day - FIRST) / DAY
+export const dateOf = (serial: number) => new Date(Math.round(FIRST + serial * DAY))
 
 type Format = string | number | undefined
 
@@ -39,4 +46,16 @@ function clock(value: number, form: string) {
     .slice(0, /s/i.test(form) ? 3 : 2)
     .map((part) => String(Math.floor(part)).padStart(2, '0'))
     .join(':')
+}
+
+/** The rest of a merged area shows nothing. */
+export function shownCell(cell: Cell): string {
+  if (cell.isMerged && cell.master !== cell) return ''
+  let value = cell.formula ? cell.result : cell.value // in `value` a formula's result of 0 is missing
+  if (value instanceof Date) value = serialOf(value)
+  if (typeof value === 'number') return shownAs(value, cell.numFmt)
+  if (value === null || value === undefined) return ''
+  if (typeof value !== 'object') return String(value)
+  if ('error' in value) return value.error
+  return 'richText' in value ? value.richText.map(({ text }) => text).join('') : cell.text
 }
