@@ -56,6 +56,20 @@ test('what a dialog’s save complains of stands beside its button', async () =>
   dialog.close()
 })
 
+test('a message over a dialog has room of its own, which stays until the dialog is closed', async () => {
+  document.getElementById('toasts')?.remove()
+  const height = vi.spyOn(HTMLElement.prototype, 'offsetHeight', 'get').mockReturnValue(50)
+  const room = () => document.documentElement.style.getPropertyValue('--k-said')
+  const dialog = openDialog({ title: 'Đối chiếu bản ký', body: () => html`` })
+  showToast('Đã lưu', 'success', 1)
+  expect(room()).toBe('50px')
+  await vi.waitFor(() => expect(texts()).toEqual([]))
+  expect(room()).toBe('50px')
+  dialog.close()
+  await vi.waitFor(() => expect(room()).toBe('0px'))
+  height.mockRestore()
+})
+
 test('a few messages are shown, others wait for their turn', async () => {
   document.getElementById('toasts')?.remove()
   const onClick = vi.fn()

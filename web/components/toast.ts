@@ -209,9 +209,12 @@ function view(message: Message) {
   </div>`
 }
 
+/** Of messages over the dialog that have gone by themselves: it stays where it is, so that nothing moves under a finger. */
+let passed = 0
+
 /**
- * Messages keep no button from being pressed: above a dialog, and on a phone under the top bar, those that stay have room of
- * their own. Else the page can be scrolled past them.
+ * Messages keep no button from being pressed: above a dialog all have room of their own, and on a phone under the top bar those
+ * that stay. Else the page can be scrolled past them.
  */
 export function settleMessages() {
   const box = shownIn as HTMLElement | undefined
@@ -223,7 +226,9 @@ export function settleMessages() {
   box.classList.toggle('k-above', above)
   box.classList.toggle('k-passing', above && !stays)
   box.style.top = bar ? `${Math.max(0, bar.getBoundingClientRect().bottom)}px` : ''
-  document.documentElement.style.setProperty('--k-said', stays ? `${box.offsetHeight}px` : '0px')
+  if (!dialog) passed = 0
+  else if (!stays && messages.some(({ leaving }) => !leaving)) passed = Math.max(passed, box.offsetHeight)
+  document.documentElement.style.setProperty('--k-said', `${stays ? Math.max(passed, box.offsetHeight) : passed}px`)
 }
 
 if (typeof document !== 'undefined') {
