@@ -3,10 +3,11 @@ import { expect, test } from 'vitest'
 import { publish } from '#utils/modules'
 import { GATHERED } from './lost-lists'
 import { view } from './mywork/mywork-tab'
-import { failed, loaded } from './page'
+import { allNCRs, failed, loaded } from './page'
 
 test('nobody hears that all work is done while a list is missing', () => {
   publish({ currentUser: { id: 'an' } })
+  allNCRs.length = 0 // of an earlier file
   const text = () => {
     render(view(), document.body)
     return document.body.textContent

@@ -9,7 +9,7 @@ import { inRevision } from '#iso/documents/core/revision'
 import { _labStatus } from '#iso/laboratory/status'
 import { getDeptName, getPersonName } from '#iso/names'
 import { AFTER, BEFORE } from '#iso/notifications'
-import { deadlineOf, isLaboratory, statusOf } from '#iso/nonconformities/core/register'
+import { deadlineOf, isLaboratory, statusOf, turnOfNcr } from '#iso/nonconformities/core/register'
 import { openAuditExecute, openDispositionModal, openDocDetail, openLabStatus, openNCRModal } from '#iso/operations'
 import {
   allAuditPlans,
@@ -196,9 +196,9 @@ function ofNonconformities({ ncr, admin }: Work, day: string) {
       days,
       run: () => openNCRModal(one.id),
     }
-    if (!isLaboratory(one) && waitsInVain(one.assigneeUid))
-      admin.push({ ...item, ...IN_VAIN, meta: [getPersonName(one.assigneeUid)] })
-    if (!me.id || one.assigneeUid !== me.id) continue
+    const turn = turnOfNcr(one)
+    if (!isLaboratory(one) && waitsInVain(turn)) admin.push({ ...item, ...IN_VAIN, meta: [getPersonName(turn)] })
+    if (!me.id || turn !== me.id) continue
     ncr.push({
       ...item,
       icon: '⚠️',

@@ -58,6 +58,7 @@ test('what waits for a person, and what only for the administrators', () => {
     { id: 'b', ...ncr, status: 'closed' },
     { id: 'c' },
     { id: 'd', assigneeUid: 'left' },
+    { id: 'e', ...ncr, createdBy: 'binh', status: 'verifying' }, // nobody is sent to check his own correction
   )
   allAuditPlans.splice(0, Infinity, { id: 'a', auditorUid: 'an', plannedDate: day }, { id: 'b', auditorUid: 'left' })
 

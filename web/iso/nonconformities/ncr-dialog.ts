@@ -168,7 +168,12 @@ function about({ ncr, source }: Form) {
 const asksToClose = ({ ncr }: Form) =>
   ask({
     title: `Kết luận có hiệu lực và đóng ${ncr?.ncrCode || 'phiếu'}?`,
-    text: 'Sau khi đóng, phiếu không sửa và không mở lại được.',
+    text: [
+      ncr?.assigneeUid === me.id && 'Bạn cũng là người khắc phục: nên để người ghi nhận hoặc người khác xác minh.',
+      'Sau khi đóng, phiếu không sửa và không mở lại được.',
+    ]
+      .filter(Boolean)
+      .join('\n'),
     yes: 'Đóng phiếu',
     no: 'Xem lại',
   })

@@ -35,6 +35,10 @@ export function _ncrOverdue(ncr: Nonconformity, day: string) {
   return statusOf(ncr) !== 'closed' && !!deadline && deadline < day
 }
 
+/** Whose turn it is: whether a correction has worked is looked at by who recorded the fault. */
+export const turnOfNcr = (ncr: Nonconformity) =>
+  (statusOf(ncr) === 'verifying' && !isLaboratory(ncr) && ncr.createdBy) || ncr.assigneeUid
+
 // ---- steps
 
 export interface Step {
