@@ -126,7 +126,11 @@ export function redrawSignOverlay() {
       @mousedown=${(event: MouseEvent) => grab(event, box, 'move')}
       @touchstart=${(event: TouchEvent) => grab(event, box, 'move')}
     >
-      <img alt="Chữ ký" src=${picture} draggable="false" class="w-100 h-100" style="object-fit:contain" />
+      ${
+        picture
+          ? html`<img alt="Chữ ký" src=${picture} draggable="false" class="w-100 h-100" style="object-fit:contain" />`
+          : 'Chưa có ảnh chữ ký'
+      }
       ${
         free
           ? html`<button

@@ -18,7 +18,6 @@ import { fileToBase64 } from '#utils/server/base64'
 import { cardNumber } from '#utils/papers/signer'
 import { fetchSigned, KySo, waitForSigning, UNKNOWN_SIGNER } from '#utils/papers/signing'
 import { type SignContext, tell } from './context'
-import { redrawSignOverlay } from './pages'
 import { rememberPerson } from '#iso/pickers/people'
 import { thisMoment } from '#utils/dates'
 import { SignTimer } from './sign-timer'
@@ -115,7 +114,6 @@ export async function executeSignDocument() {
   if (!context || context.button.busy) return
   const before = context.signedResult
   tell(context, '', { does: 'sign', label: '⏳ Đang ký...', busy: true })
-  redrawSignOverlay()
   try {
     if (before && (await isStored(context, before))) return succeed(context, '')
     context.signedResult = null
@@ -125,8 +123,7 @@ export async function executeSignDocument() {
     SignTimer.end(false)
     console.error('[sign]', error)
     if (context.left.signal.aborted) return
-    tell(context, `❌ ${reasonOf(error)}`, { does: 'sign', label: START })
-    return redrawSignOverlay()
+    return tell(context, `❌ ${reasonOf(error)}`, { does: 'sign', label: START })
   }
   if (context.left.signal.aborted) return
   if (context.role === 'approver') return finalizeApproverSubmit()

@@ -17,7 +17,8 @@ import { db, doc, getDocFromServer } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { openPdf } from '#utils/papers/pdf-reading'
 import { isPlacing, type SignContext } from './context'
-import { _bindSignDragHandlersOnce, _onSignCanvasClick, renderSignPage } from './pages'
+import { _bindSignDragHandlersOnce, _onSignCanvasClick, redrawSignOverlay, renderSignPage } from './pages'
+import { openUserSignatureModal, signaturePicture } from './signature'
 import { SignTimer } from './sign-timer'
 import { executeSignDocument, finalizeDrafterSubmit, finalizeReviewerSubmit, START } from './run'
 
@@ -113,9 +114,20 @@ function view(context: SignContext, dialog: Dialog) {
   const turner = (label: string, by: number) =>
     html`<button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => turn(by)}>${label}</button>`
   const warning = role === 'approver' && !signedResult && revived(document)
+  requestAnimationFrame(redrawSignOverlay) // drawn apart, for whoever drags a box
   dialog.changed = button.does !== 'close' && (!!button.busy || !!signedResult) // leaving would lose a signature
   return html`<p class="mb-2"><b>${document.docCode}</b> — ${document.title}</p>
     ${warning ? html`<div class="alert alert-warning p-2 mb-2">${warning}</div>` : nothing}
+    ${
+      isPlacing(context) && !signaturePicture()
+        ? html`<div class="alert alert-warning p-2 mb-2">
+            Bạn chưa có ảnh chữ ký.
+            <button type="button" class="btn btn-sm btn-outline-secondary" @click=${openUserSignatureModal}>
+              Tải ảnh chữ ký
+            </button>
+          </div>`
+        : nothing
+    }
     ${signedResult && role !== 'approver' && button.does !== 'close' ? next(context) : nothing}
     <div class="k-bar align-items-center mb-2">
       <button
