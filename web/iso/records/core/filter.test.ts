@@ -33,10 +33,10 @@ const nothing: RecordChoice = {
 }
 
 test('what each filter shows; a confidential record of others never', () => {
-  const who = { uid: 'an', isAdmin: false, department: 'kt' }
+  const who = { uid: 'an', seesAll: false, department: 'kt' }
   const cases: [Partial<RecordChoice>, string, object?][] = [
     [{}, 'plain own old'],
-    [{}, 'plain secret own old', { isAdmin: true }],
+    [{}, 'plain secret own old', { seesAll: true }],
     [{ creator: 'binh' }, 'plain old'],
     [{ scope: 'mine' }, 'own'],
     [{ scope: 'dept' }, 'plain old'],

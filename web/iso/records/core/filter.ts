@@ -37,7 +37,7 @@ export function filterRecords(
   records: readonly IsoRecord[],
   docs: readonly IsoDocument[],
   choice: RecordChoice,
-  who: { uid: string; isAdmin: boolean; department?: string },
+  who: { uid: string; seesAll: boolean; department?: string },
 ): IsoRecord[] {
   const byId = new Map(docs.map((doc) => [doc.id, doc]))
   const search = fold(choice.search)
@@ -49,7 +49,7 @@ export function filterRecords(
   const { from, to } = choice
   const now = rightNow()
   return records.filter((record) => {
-    if (record.isConfidential && !who.isAdmin && !ownsRecord(record, who.uid)) return false
+    if (record.isConfidential && !who.seesAll && !ownsRecord(record, who.uid)) return false
     if (choice.scope === 'mine' && !ownsRecord(record, who.uid)) return false
     if (choice.scope === 'dept' && who.department && record.department !== who.department) return false
     if (choice.documentId && record.documentId !== choice.documentId) return false

@@ -7,7 +7,7 @@ import { filterSearch } from '#components/fields/search-field'
 import { filterSelect } from '#components/fields/select-field'
 import { STANDARD_LABELS, STANDARDS } from '#iso/constants'
 import { getPersonName } from '#iso/names'
-import { allDocs, allPersonnel, allRecords, isIsoAdmin } from '#iso/page'
+import { allDocs, allPersonnel, allRecords, seesAllRecords } from '#iso/page'
 import { fillerOf, filterRecords, type RecordChoice } from '#iso/records/core/filter'
 import type { IsoRecord } from '#records/iso-records'
 import { me } from '#utils/me'
@@ -91,7 +91,7 @@ function readFilters() {
 export const _filterRecords = (records: readonly IsoRecord[] = allRecords): IsoRecord[] =>
   filterRecords(records, allDocs, read().choice, {
     uid: me.id,
-    isAdmin: isIsoAdmin(),
+    seesAll: seesAllRecords(),
     department: me.record?.department,
   })
 
