@@ -37,6 +37,7 @@ import {
   countReview,
   type FigureGroup,
   GROUPS,
+  READERS,
   reviewFigures,
   type ReviewFigures,
   type ReviewSources,
@@ -98,9 +99,9 @@ function groupView(group: FigureGroup, figures?: ReviewFigures) {
   const { title, note } = group
   const all = [...group.figures, ...(FURTHER[title] ?? [])].map(([label, name]): Tile => {
     const value = figures?.[name]
-    const [text, unit] = name === 'readAvg' ? ['Tỷ lệ đã đọc trung bình', '%'] : [label, undefined]
+    const [text, unit, note] = name === 'readAvg' ? ['Tỷ lệ đã đọc trung bình', '%', READERS] : [label]
     const colour = !value ? 'var(--k-idle)' : LATE.includes(name) ? 'var(--k-bad)' : 'var(--k-info)'
-    return { label: text, value, unit, colour }
+    return { label: text, value, unit, note, colour }
   })
   const read = !!figures && COUNTED[title]!.every((name) => loaded.has(name))
   return html`<div class="d-grid gap-2">

@@ -167,12 +167,15 @@ export const GROUPS: readonly FigureGroup[] = [
   },
 ]
 
+/** Others could not confirm: the personnel list has many without an account. */
+export const READERS = 'Tính trên những người có tài khoản và đang làm việc'
+
 export const _mrRows = (figures: ReviewFigures) =>
   GROUPS.flatMap((group) =>
     group.figures.map(([label, name]) => ({
       Nhóm: group.title,
       'Chỉ tiêu': label,
       [`Năm ${figures.year}`]: figures[name],
-      'Ghi chú': group.note(figures),
+      'Ghi chú': name === 'readAvg' && figures.readAvg !== null ? READERS : group.note(figures),
     })),
   )
