@@ -117,9 +117,20 @@ const revokeLabels: Record<Signer, string> = { drafter: 'người soạn', revie
 
 async function revoke(document: IsoDocument, role: Signer) {
   const later = _signedStepsAfter(document, role).length
-  const text = `${later ? `${later} chữ ký theo sau cũng bị thu hồi.\n` : ''}${document.status === 'active' ? 'Tài liệu sẽ không còn hiệu lực cho tới khi được ban hành lại.' : 'Tài liệu quay về trước bước này.'}`
+  const text = [
+    later && `${later} chữ ký theo sau cũng bị thu hồi.`,
+    document.status === 'active'
+      ? 'Tài liệu sẽ không còn hiệu lực cho tới khi được ban hành lại.'
+      : 'Tài liệu quay về trước bước này.',
+    document.status === 'active' &&
+      document.mergedFromRevision &&
+      'Lần soát xét trước cũng không tự có hiệu lực trở lại. Nếu chỉ cần sửa nội dung, hãy nhờ chủ tài liệu soát xét lại: bản này vẫn có hiệu lực trong lúc soạn.',
+  ]
   const title = `Thu hồi chữ ký ${revokeLabels[role]} của ${document.docCode}?`
-  if (!(await ask({ title, text, yes: 'Thu hồi chữ ký', no: 'Giữ lại', danger: true }))) return
+  if (
+    !(await ask({ title, text: text.filter(Boolean).join('\n'), yes: 'Thu hồi chữ ký', no: 'Giữ lại', danger: true }))
+  )
+    return
   await revokeSignature(document.id, role)
   showToast('Đã thu hồi chữ ký', 'success')
 }
