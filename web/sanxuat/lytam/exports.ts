@@ -6,7 +6,7 @@ import { sum } from '#utils/numbers'
 import { normCode } from '#utils/text'
 import { exportCheck, resultsOf } from './core/lot-tests'
 import { fmtKg } from './core/numbers'
-import { tonLo } from './core/stock'
+import { openLot, tonLo } from './core/stock'
 import { exportFault, takenBy } from './lot-rules'
 import { TOLERANCE } from './specification'
 
@@ -62,6 +62,16 @@ export function checkRows(
   }
   return { loi: problems, theoLo: byLot, tong: sum([...byLot.values()]) }
 }
+
+/** Latex that a slip, with these rows, gives back to a finished lot while its tank has another one. */
+export const backBeside = (slip: string, rows: readonly SlipRow[], lots: readonly StorageLot[]) =>
+  lots.flatMap((lot) => {
+    const other = lot.status === 'het' && openLot(lots, lot.bon)
+    const back = (lot.xuat?.[slip]?.kg ?? 0) - sum(rows.map(({ loId, kg }) => (loId === lot.id ? kg : 0)))
+    return other && back > TOLERANCE
+      ? `${fmtKg(back)} kg về lại lô ${lot.code}, mà bồn ${lot.bon} đang có lô ${other.code}. Mủ đã nằm chung thì chuyển sang lô ${other.code} bằng "Xử lý / điều chỉnh".`
+      : []
+  })
 
 /** Two trips of a truck hardly weigh the same. */
 const loadOf = ({ soXe, loId, kg }: SlipRow) => `${normCode(soXe) || loId} ${kg}`

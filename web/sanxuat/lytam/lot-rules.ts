@@ -23,8 +23,16 @@ export function statusFault(lot: StorageLot, target: LotStatus, tank: readonly S
   // Its results and certificates are those of the latex that has left.
   if (target === 'nap' && xuat > 0) return `Lô ${lot.code} đã xuất mủ — không nạp thêm. Mủ mới vào lô mới.`
   if (target === 'het') return Math.abs(ton) > TOLERANCE ? mustBeEmpty(lot, ton) : ''
-  const other = lot.status === 'het' && openLot(tank, lot.bon)
+  const isOver = lot.status === 'het' && Math.abs(ton) <= TOLERANCE
+  const other = isOver && openLot(tank, lot.bon)
   return other && other.id !== lot.id ? `Bồn ${other.bon} đang có lô ${other.code} — không mở lại lô cũ được.` : ''
+}
+
+/** The status by what slips have taken of the lot. Latex that comes back opens it again, whichever lot its tank has by now. */
+export function statusAfter(lot: StorageLot): LotStatus {
+  const { ton, xuat } = tonLo(lot)
+  const isMoved = lot.status === 'het' ? Math.abs(ton) > TOLERANCE : lot.status === 'day' && xuat > 0
+  return isMoved ? 'xuat' : lot.status
 }
 
 /**

@@ -1,12 +1,29 @@
 // Writes an export slip together with what it takes of each lot, by what the lots hold at that moment.
-import { EXPORT_SLIPS, type ExportSlip, FAC, type LotExport, type SlipRow } from '#records/latex-workbook'
+import {
+  EXPORT_SLIPS,
+  type ExportSlip,
+  FAC,
+  type LotExport,
+  type SlipRow,
+  type StorageLot,
+} from '#records/latex-workbook'
 import { SLIP_HELD, SLIP_ROW_HELD } from '#records/latex-workbook-held'
-import { collection, db, deleteField, doc, type DocumentReference, FieldPath, serverTimestamp } from '#utils/db'
+import {
+  collection,
+  db,
+  deleteField,
+  doc,
+  type DocumentReference,
+  FieldPath,
+  serverTimestamp,
+  type Transaction,
+} from '#utils/db'
 import { merge } from '#utils/together/merge'
 import { say } from '#sanxuat/lines/core/late-changes'
 import { Refused } from './cells'
 import { checkRows } from './exports'
 import { lotsIn } from './fills'
+import { statusAfter } from './lot-rules'
 import { Gone } from '#sanxuat/late-entry'
 import { workOf } from '#sanxuat/late-work'
 import { changesOf, enteredByBoth } from './rows'
@@ -21,6 +38,16 @@ const slips = collection(db, EXPORT_SLIPS)
 type Rows = Record<string, SlipRow>
 const byId = (rows: readonly SlipRow[] = []): Rows => Object.fromEntries(rows.map((row) => [row.id, row]))
 const lotsOf = (rows: readonly SlipRow[] = []) => rows.flatMap(({ loId }) => loId || [])
+
+/** Writes what a slip takes of the lot from now on, if it does, and answers the lot as it is then. */
+function take(transaction: Transaction, lot: StorageLot, slip: string, entry?: LotExport): StorageLot {
+  const { [slip]: _before, ...others } = lot.xuat ?? {}
+  const next = { ...lot, xuat: entry ? { ...others, [slip]: entry } : others }
+  const status = statusAfter(next)
+  const moved = status === lot.status ? [] : ['status', status]
+  transaction.update(lotRef(lot.id), new FieldPath('xuat', slip), entry ?? deleteField(), ...moved)
+  return { ...next, status }
+}
 
 interface Slip {
   id: string
@@ -72,16 +99,8 @@ const storeSlip = workOf('phieuXuat', async (transaction, { id, fields, typed, s
   transaction.set(ref, { ...slip, ...created, ...stamps } as never)
   return lots.map((lot) => {
     const kg = theoLo.get(lot.id)
-    const { [id]: _before, ...others } = lot.xuat ?? {}
-    const path = new FieldPath('xuat', id)
-    if (!kg) {
-      transaction.update(lotRef(lot.id), path, deleteField())
-      return { ...lot, xuat: others }
-    }
-    const entry: LotExport = { ngay: slip.ngay, kg: Math.round(kg), so: slip.so, khach: slip.khachHang }
-    const status = lot.status === 'day' ? 'xuat' : lot.status
-    transaction.update(lotRef(lot.id), path, entry, ...(status === lot.status ? [] : ['status', status]))
-    return { ...lot, status, xuat: { ...others, [id]: entry } }
+    const entry = kg && { ngay: slip.ngay, kg: Math.round(kg), so: slip.so, khach: slip.khachHang }
+    return take(transaction, lot, id, entry || undefined)
   })
 })
 
@@ -101,8 +120,7 @@ const takeBack = workOf('xoaPhieuXuat', async (transaction, { id, seen }: { id: 
   const stored = (await transaction.get(ref)).data()
   if (!stored) return
   if (late && stored.suaLuc !== seen) throw new Error('Phiếu này vừa được người khác sửa, nên chưa xoá.')
-  for (const lot of await lotsIn(transaction, [...new Set(lotsOf(stored.rows))]))
-    transaction.update(lotRef(lot.id), new FieldPath('xuat', id), deleteField())
+  for (const lot of await lotsIn(transaction, [...new Set(lotsOf(stored.rows))])) take(transaction, lot, id)
   transaction.delete(ref)
 })
 /** False while it waits for a line. */

@@ -8,7 +8,7 @@ import { firstDayOf, tonLo } from '#sanxuat/lytam/core/stock'
 import { _nutIn, _thanh, cot, dmy } from '#sanxuat/lytam/cells'
 import { notKnown } from '#sanxuat/lytam/parts'
 import { N_BON, TOLERANCE } from '#sanxuat/lytam/specification'
-import { _trangThaiKiem, addToWorkbook, chonBuoc, loById, loMoCuaBon, TabLyTam } from '#sanxuat/lytam/workbook'
+import { _trangThaiKiem, addToWorkbook, chonBuoc, loById, TabLyTam } from '#sanxuat/lytam/workbook'
 import { sum } from '#utils/numbers'
 import { _veLo, statusTag } from './bon-lo'
 
@@ -21,8 +21,7 @@ export function moLo(id: string) {
   chonBuoc('bon')
 }
 
-function card(tank: number) {
-  const lot = loMoCuaBon(tank)
+function card(tank: number, lot?: StorageLot) {
   if (!lot) return html`<div class="card card-body p-2 text-secondary"><b>Bồn ${tank}</b>Trống</div>`
   const { sn, ke, tre, tuoi } = _trangThaiKiem(lot)
   const check = exportCheck(lot)
@@ -133,7 +132,10 @@ function grid() {
       ${late ? html` · <span class="text-danger fw-semibold">${late} bồn quá hạn kiểm sinh nhật</span>` : nothing}
     </p>
     <div class="d-grid gap-2" style="grid-template-columns:repeat(auto-fill,minmax(min(13.5rem,48%),1fr))">
-      ${Array.from({ length: N_BON }, (_, at) => card(at + 1))}
+      ${Array.from({ length: N_BON }, (_, at) => {
+        const here = open.filter(({ bon }) => bon === at + 1) // two where latex came back to a finished one
+        return here.length ? here.map((lot) => card(at + 1, lot)) : card(at + 1)
+      })}
     </div>
     ${finished()}`
 }

@@ -222,6 +222,29 @@ test('a lot is finished when it is empty, and stays so while its tank has anothe
   expect(documents.get(first)).toMatchObject({ status: 'het' })
 })
 
+test('latex that a deleted slip gives back opens its finished lot again, also beside the next one', async () => {
+  const second = { ...lot(3, 900, { status: 'nap', lan: 2, code: '3.2' }), id: 'A2_2026_B03_2' }
+  const empty = lot(3, 6000, { status: 'het', xuat: { p: { ngay: day, kg: 6000 } } })
+  const slip = { factory: 'A2', ...header('XH1'), rows: [row('a', 3, 6000)] }
+  const { documents } = await withBackend(
+    {
+      ...stored(empty, second),
+      [`${EXPORT_SLIPS}/p`]: slip,
+      [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: {
+        users: { an: { tabs: { lytam: flagsOf('V') }, stages: { xuat: flagsOf('VCED') }, factories: ['A2'] } },
+      },
+    },
+    { as: { uid: 'an', role: 'user' } },
+  )
+  await openDay(day)
+  await vi.waitFor(() => expect([TabLyTam._lots.length, TabLyTam._xuat.length]).toEqual([2, 1]))
+  operation('xoaXuat')?.('p')
+  await vi.waitFor(() => expect(document.body.textContent).toContain('6.000 kg về lại lô 3.1, mà bồn 3 đang có lô 3.2'))
+  await press('Xoá')
+  await vi.waitFor(() => expect(documents.list(EXPORT_SLIPS)).toEqual([]))
+  expect(documents.get(`${STORAGE_LOTS}/${empty.id}`)).toMatchObject({ status: 'xuat', xuat: {} })
+})
+
 test('samples get numbers of their own, also from who may only work in the factory', async () => {
   const { documents } = await withBackend(
     {

@@ -29,7 +29,7 @@ import {
   refuse,
   toast,
 } from '#sanxuat/lytam/cells'
-import { checkRows, gateOf, isFilled, slipDoubts, TOLERANCE } from '#sanxuat/lytam/exports'
+import { backBeside, checkRows, gateOf, isFilled, slipDoubts, TOLERANCE } from '#sanxuat/lytam/exports'
 import { notKnown, removing, told } from '#sanxuat/lytam/parts'
 import { BAO_BI } from '#sanxuat/lytam/specification'
 import { addToWorkbook, chan, idMoi, loById, TabLyTam } from '#sanxuat/lytam/workbook'
@@ -313,7 +313,10 @@ async function luuXuat(id = '', shown?: ExportSlip) {
     if (!(await ask({ title: question, yes: 'Vẫn xuất', no: 'Để kiểm đủ' }))) return false
     draft.sure = question
   }
-  const doubts = slipDoubts({ id, ngay: fields.ngay, rows }, TabLyTam._xuat, loById, shown)
+  const doubts = [
+    ...slipDoubts({ id, ngay: fields.ngay, rows }, TabLyTam._xuat, loById, shown),
+    ...backBeside(id, rows, TabLyTam._lots),
+  ]
   if (!(await askOnce(doubts, draft.rows))) return false
   const lots = await saveSlip(id, fields, rows, shown)
   told(!!lots, `Đã lưu phiếu ${fields.so}`)
@@ -326,9 +329,8 @@ async function luuXuat(id = '', shown?: ExportSlip) {
 async function xoaXuat(id: string) {
   const slip = TabLyTam._xuat.find((one) => one.id === id)
   if (!slip || !chan('delete', 'xuat')) return
-  await removing(`Xoá phiếu xuất ${slip.so}? Tồn các lô sẽ được cộng lại.`, () => removeSlip(slip), {
-    done: 'Đã xoá phiếu',
-  })
+  const question = [`Xoá phiếu xuất ${slip.so}? Tồn các lô sẽ được cộng lại.`, ...backBeside(id, [], TabLyTam._lots)]
+  await removing(question.join(' '), () => removeSlip(slip), { done: 'Đã xoá phiếu' })
 }
 
 addToWorkbook({ moXuat, luuXuat, xoaXuat })
