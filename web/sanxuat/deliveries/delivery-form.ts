@@ -26,7 +26,7 @@ import {
   type LatexReadings,
 } from '#sanxuat/deliveries/core/delivery-notes'
 import { SxPerm } from '#sanxuat/perm'
-import { gardenChoices, squads } from '#sanxuat/gardens/garden-choices'
+import { gardenChoices } from '#sanxuat/gardens/garden-choices'
 import { gardens } from '#sanxuat/gardens/supplier-gardens'
 import { mapPlots } from '#sanxuat/gardens/company-plots'
 import { collection, db, getDocs, limit, query, where } from '#utils/db'
@@ -227,7 +227,7 @@ function coagulumFields() {
 function body() {
   const { gross, drc } = weights()
   const teams = [...new Set(plotsOf(values.place).map(({ team }) => team))].filter(Boolean).sort(compareText)
-  const place = squads().length ? ['Đội SX', '-- Chọn Đội SX --'] : ['Vườn / đội', '-- Chọn vườn/đội --']
+  const place = mapPlots.length ? ['Đội SX', '-- Chọn Đội SX --'] : ['Vườn / đội', '-- Chọn vườn/đội --']
   return html`<div id="deliveryForm" @input=${type} @change=${type}>
     <div class="row g-3">
       ${text('deliveryNo', 'deliveryNo', 'Số phiếu', { required: true })}
@@ -298,7 +298,7 @@ function valuesOf(note: Note | undefined): Values {
     deliveryNo: note.deliveryNo ?? '',
     date: dayOf(note.tappingTime),
     time: timeOf(note.tappingTime),
-    place: squads().length
+    place: mapPlots.length
       ? note.gardenCode
       : (gardens.find(({ code }) => code === note.gardenCode)?.id ?? note.gardenCode),
     team: note.team ?? '',

@@ -10,7 +10,8 @@ import { tiles } from '#components/tables/tiles'
 import { type PlainColumn, table } from '#components/tables/plain-table'
 import { unroll } from '#components/tables/unroll'
 import { MATERIAL_RECEIPT_HELD, type MaterialReceipt } from '#records/material-receipts'
-import { gardenChoices, squads } from '#sanxuat/gardens/garden-choices'
+import { mapPlots } from '#sanxuat/gardens/company-plots'
+import { gardenChoices } from '#sanxuat/gardens/garden-choices'
 import { gardens } from '#sanxuat/gardens/supplier-gardens'
 import { SxPerm } from '#sanxuat/perm'
 import { dayOf, showDay, today } from '#utils/dates'
@@ -240,7 +241,7 @@ function openReceiptModal(id?: string) {
   if (id && !receipt) return
   if (!SxPerm.guard('tiepnhan', id ? 'edit' : 'create')) return
   form.setFieldOptions('gardenId', () => [
-    { value: '', label: squads().length ? '-- Chọn Đội SX --' : '-- Chọn vườn cây --' },
+    { value: '', label: mapPlots.length ? '-- Chọn Đội SX --' : '-- Chọn vườn cây --' },
     ...gardenChoices(receipt?.gardenId),
   ])
   form.open(receipt && { ...receipt })
