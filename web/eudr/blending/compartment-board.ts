@@ -258,6 +258,13 @@ const card = (twice: ReadonlySet<string>) => (bin: Tank) => {
   </article>`
 }
 
+const bookNote = () =>
+  modules.eudrIsPartner
+    ? nothing
+    : html`<p class="text-secondary m-0">
+        Mủ ghi ở Tiếp nhận → Ngăn mủ tạp không tự sang đây: nhập vào ngăn ở trang này thì mới cân đối và đóng gói được.
+      </p>`
+
 export function compartmentBoard() {
   const search = typed('blendingSearch').toLowerCase()
   const base = tanks.filter(
@@ -275,7 +282,8 @@ export function compartmentBoard() {
   const done = chosen.filter(({ status }) => status === 'done').length
   const shown = filters.done ? chosen : chosen.filter(({ status }) => status !== 'done')
   if (!base.length)
-    return html`<div class="card" id="blendingBody">${empty('Chưa có ngăn lưu trữ. Bấm "+ Thêm ngăn".')}</div>`
+    return html`${bookNote()}
+      <div class="card" id="blendingBody">${empty('Chưa có ngăn lưu trữ. Bấm "+ Thêm ngăn".')}</div>`
   const keys = shown.map(binKey)
   const twice = new Set(keys.filter((key, at) => keys.indexOf(key) !== at))
   const order = [...shown].sort(
@@ -285,7 +293,7 @@ export function compartmentBoard() {
       (b.binCycle || 1) - (a.binCycle || 1),
   )
   return html`<div id="blendingBody" class="d-grid gap-2">
-    ${audit(base)}
+    ${bookNote()} ${audit(base)}
     <div class="k-bar align-items-center" style="column-gap:1.2rem">${filterBar(base)} ${doneSwitch(done)}</div>
     ${
       shown.length

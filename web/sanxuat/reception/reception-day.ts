@@ -1,10 +1,11 @@
 // The trucks received on a day, kept in step with the weighbridge's records and the receipts that are typed in.
 import { redraw } from '#components/screens'
+import { BLENDING_DAYS, COMPARTMENT_SAVES } from '#records/blending'
 import { FACTORY_RECEIPTS, type FactoryReceipt } from '#records/factory-receipts'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { type Receipt, receiptsOf } from '#sanxuat/reception/core/receipts'
 import { SanxuatFactories } from '#sanxuat/page'
-import { collection, db, query, where } from '#utils/db'
+import { collection, db, documentId, onSnapshot, query, where } from '#utils/db'
 import { today } from '#utils/dates'
 import { doubtLine, lineIsAway } from '#utils/line'
 import { type LiveList, liveList } from '#utils/lists/live-list'
@@ -42,6 +43,7 @@ interface Listening {
   day: string
   factory: string
   lists: LiveList[]
+  tanks?: () => void
   build: () => void
 }
 let listening: Listening | undefined
@@ -53,6 +55,7 @@ const PATIENCE = 20_000
 /** The last list stays: others still read it. */
 export function stopReceipts() {
   for (const list of listening?.lists ?? []) list.stop()
+  listening?.tanks?.()
   listening = undefined
 }
 
@@ -106,13 +109,18 @@ export function loadFactoryReceipts() {
       failed: failed('factoryReceipts'),
     }),
   ]
+  // Whoever fills a tank or compartment counts it up: the list says where each truck is.
+  mine.tanks = onSnapshot(
+    query(collection(db, BLENDING_DAYS), where(documentId(), 'in', [day, COMPARTMENT_SAVES])),
+    () => void modules.EudrBlending?.ensureDay(day, Date.now()).catch(() => {}),
+    (error) => console.warn('[tanks]', error.message),
+  )
   redraw()
 }
 
 export function showReceiptsOf(day: string) {
   followDay(reception)
   reception.day = day
-  modules.EudrBlending?.ensureDay(day).catch(() => {}) // which of them took each truck
   loadFactoryReceipts()
 }
 

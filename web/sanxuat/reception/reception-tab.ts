@@ -28,10 +28,7 @@ const panels: Record<number, Panel> = {
   0: {
     label: () => '🚛 Phiếu cân',
     view: receiptsPanel,
-    open() {
-      void loadVessels() // which of them took each truck
-      loadFactoryReceipts()
-    },
+    open: loadFactoryReceipts,
   },
   1: {
     id: 'subTabBtnHo',

@@ -181,6 +181,10 @@ export function scrapPanel() {
           : nothing
       }
     </div>
+    <p class="text-secondary m-0">
+      Sổ này chỉ ghi mủ nằm ở ngăn nào khi tiếp nhận. Để cân đối và đóng gói, nhập mủ vào cả ngăn ở Chế biến → Ngăn lưu
+      trữ.
+    </p>
     ${
       storage.state === 'failed'
         ? failure('Không tải được các ngăn lưu trữ.', 'Kiểm tra mạng rồi thử lại.', loadMiscStorage)
