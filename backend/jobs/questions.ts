@@ -4,6 +4,7 @@ import type { Condition, Operator } from '#backend/documents/admin'
 import { OF_WORKERS } from '#backend/sanluong/rules/worker-codes'
 import type { Backend } from '#backend/services'
 import { BLENDING } from '#records/blending'
+import { FACTORY_RECEIPTS } from '#records/factory-receipts'
 import { FARMING_PLANS } from '#records/farming-calendar'
 import { FERTILISER_PLANS } from '#records/fertiliser'
 import { FINISHED_LOTS } from '#records/finished-lots'
@@ -30,6 +31,7 @@ const asked = {
   [TESTS_LATEX]: ['testDate'],
   [WEIGHINGS]: ['ngay'],
   [HARVEST]: ['importDate'],
+  [FACTORY_RECEIPTS]: ['date'],
   [FARMING_PLANS]: ['loKey'],
   [FERTILISER_PLANS]: ['loKey'],
 }

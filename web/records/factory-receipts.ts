@@ -13,6 +13,8 @@ export interface FactoryReceipt {
   vehicleNo: string
   /** Delivering unit. */
   plantation: string
+  /** Code of the company's team that the unit is; empty: the latex was bought. */
+  team?: string
   factory: string
   materialType: 'latex' | 'misc'
   /** Kind of miscellaneous latex; empty for field latex. */
@@ -37,6 +39,7 @@ export const FACTORY_RECEIPT_HELD: Declaration<FactoryReceipt> = {
   name: FACTORY_RECEIPTS,
   orderedBy: 'createdAt',
   holds: WEIGHED_TRUCK,
+  server: ['team'],
   rising: [
     ['tareWeight', 'grossWeight'],
     ['dryWeight', 'netWeight'],

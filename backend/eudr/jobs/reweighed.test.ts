@@ -3,7 +3,7 @@ import { withBackend } from '#backend/testing'
 import { importHarvest } from '#backend/sanluong/jobs/harvest'
 import type { BlendingTank } from '#records/blending'
 import type { WorkbookDay } from '#records/latex-workbook'
-import { db, doc, updateDoc } from '#utils/db'
+import { db, doc, setDoc, updateDoc } from '#utils/db'
 
 test('a tank follows the weighing and the DRC of its trucks, until its rubber has left', async () => {
   const day = '2026-03-05'
@@ -41,6 +41,41 @@ test('a tank follows the weighing and the DRC of its trucks, until its rubber ha
   await settled()
   expect(tank('shared')).toEqual([2000, 600, 30])
   expect(documents.get<BlendingTank>('eudrBlending/shared')!.allocations![0]!.drc).toBe(30)
+})
+
+test('a truck that was typed in is poured once, keeps its gardens, and is the weighbridge’s record once that has come', async () => {
+  const day = '2026-03-05'
+  const slip = { date: day, factory: 'A1', vehicleNo: '61C-123.45', materialType: 'latex', netWeight: 8000 }
+  const ticket = { importDate: day, source: 'WEX', wexDvcs: 'A01', soCt: '7', soXe: '1-10A', drc: 30, qkMuNuoc: 2400 }
+  const part = (deliveryId: string, allocatedKg: number) => ({ deliveryId, allocatedKg, soXe: '61C-123.45', ngay: day })
+  const { documents, settled } = await withBackend({
+    'cansanluong_doi/V': { idphongban: 'V', ten_doi: 'Đội sản xuất Veloa' },
+    'cansanluong_weighings/v': { ngay: day, idphongban: 'V', idvc_phancao: 'VA1_01', nuoc: 5 },
+  })
+  documents.set('factoryReceipts/s', { ...slip, plantation: 'Đội Veloa', drcPercent: 25, dryWeight: 2000 })
+  documents.set('factoryReceipts/b', { ...slip, plantation: 'Vườn ông An', vehicleNo: '93C-1', netWeight: 900 })
+  const tank = (id: string) => documents.get<BlendingTank>(`eudrBlending/${id}`)!
+  const pour = (id: string, ...allocations: object[]) =>
+    setDoc(doc(db, `eudrBlending/${id}`), { date: day, factory: 'A1', tankNo: 1, status: 'filling', allocations })
+  await pour('t', part('s', 8000))
+  await settled()
+  expect(tank('t')).toMatchObject({ inputDryKg: 2000, plotCodes: ['VA1'] })
+  expect(tank('t').noTrace).toBeFalsy()
+  await expect(pour('u', part('s', 100))).rejects.toThrow('chỉ còn 0 kg')
+  await pour('u', { ...part('b', 900), soXe: '93C-1' })
+  await settled()
+  expect(tank('u').noTrace).toBe(true)
+
+  documents.update('factoryReceipts/s', { netWeight: 7500, drcPercent: 24, dryWeight: 1800 })
+  expect(tank('t')).toMatchObject({ totalWeight: 7500, inputDryKg: 1800 })
+  documents.set('harvestData/h', { ...ticket, donVi: 'Veloa', muNuoc: 7500 })
+  await settled()
+  expect(tank('t')).toMatchObject({ totalWeight: 7500, inputDryKg: 2400, plotCodes: ['VA1'] })
+  expect(tank('t').allocations).toMatchObject([{ deliveryId: 'h', soXe: '1-10A' }])
+  documents.delete('factoryReceipts/s') // as the page advises
+  documents.delete('factoryReceipts/b')
+  await settled()
+  expect(['t', 'u'].map((id) => tank(id).allocations![0]!.excessKg)).toEqual([undefined, 900])
 })
 
 test('tanks that share a truck say so when it brought less than they hold, until somebody has put it right', async () => {

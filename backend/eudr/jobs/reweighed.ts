@@ -6,6 +6,7 @@ import type { Backend } from '#backend/services'
 import { teamsOf, trucksOfDay } from '#backend/eudr/trace/trucks'
 import { centrifugeDays, feedsOf, keyOfTruck, linesOf, TOLERANCE, totalsOf } from '#eudr/blending/core/allocations'
 import { areaConflict, areaOf, AROUND, keyOfAllocation } from '#eudr/blending/core/tanks'
+import { weighRecord } from '#eudr/trucks/core/typed-slips'
 import { tankSettled } from '#eudr/settled'
 import { type Allocation, BLENDING, type BlendingTank } from '#records/blending'
 import { type Handover, HANDOVERS } from '#records/handovers'
@@ -14,13 +15,12 @@ import { WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
 import { LINE_RECORDS } from '#records/line-records'
 import { vehicleKey, vehicleOf } from '#sanluong/transport/core/wex-vehicle'
 import { addDays, isDay } from '#utils/dates'
-import { isDocumentId } from '#utils/text'
 import { correct } from '#backend/jobs/correct'
 import { gathered, onChange, onWrite } from '#backend/jobs/index'
 import { tellBookOfTruck, withFillsNow, withTruckNow } from './tank-gardens'
 
 /** By which people know a truck, and the server its gardens. */
-const named = ['importDate', 'soXe', 'donVi'] as const
+const named = ['importDate', 'soXe', 'donVi', 'source'] as const
 const truckIn = ({ importDate, muNuoc = 0, qkMuNuoc = 0, drc = 0 }: HarvestRecord) => ({
   importDate,
   muNuoc,
@@ -30,8 +30,8 @@ const truckIn = ({ importDate, muNuoc = 0, qkMuNuoc = 0, drc = 0 }: HarvestRecor
 
 type Documents = Backend['documents']
 const truckOf = (documents: Documents) => (truck: string) => {
-  const record = isDocumentId(truck) ? documents.get<HarvestRecord>(`${HARVEST}/${truck}`) : null
-  return record ? truckIn(record) : undefined
+  const record = weighRecord((path) => documents.get(path), truck)
+  return record && truckIn(record)
 }
 
 /** The centrifuge's book took the DRC from the ticket, which often had none yet; what somebody has typed there stays. */
@@ -121,14 +121,12 @@ onWrite(WORKBOOK_DAYS, ({ backend: { documents }, before, after }) => {
     if (fedTo(days[0]!, truck) !== fedTo(days[1]!, truck)) markExcess(documents, truck, true)
 })
 
-onWrite(HARVEST, ({ backend: { documents }, id, before, after }) => {
-  if (!after && before && isDay(before.importDate)) markCancelled(documents, id, before.importDate)
-})
-
 const told = (truck: HarvestRecord) => [truckIn(truck), ...named.map((name) => truck[name])]
-onChange(HARVEST, told, ({ backend: { documents }, id, before, after }) => {
+/** What holds a truck follows what was weighed of it; without `after` that was cancelled. */
+export function followTruck(documents: Documents, id: string, before: HarvestRecord, after?: HarvestRecord | null) {
+  if (!after) return isDay(before.importDate) ? markCancelled(documents, id, before.importDate) : undefined
   const [was, is] = [truckIn(before), truckIn(after)]
-  if (!is.muNuoc || !isDay(is.importDate)) return
+  if (!is.muNuoc || !isDay(is.importDate) || isDeepStrictEqual(told(before), told(after))) return
   const isNamedAnew = named.some((name) => before[name] !== after[name])
   tellBookOfDrc(documents, id, was, is.drc)
   if (isNamedAnew) tellBookOfTruck(documents, id, { stood: was.importDate, day: is.importDate })
@@ -144,7 +142,8 @@ onChange(HARVEST, told, ({ backend: { documents }, id, before, after }) => {
     documents.update(path, { ...change, allocations, totalWeight: fresh, inputDryKg: dry, drc })
   }
   if (was.muNuoc !== is.muNuoc) markExcess(documents, id)
-})
+}
+onWrite(HARVEST, ({ backend: { documents }, id, before, after }) => before && followTruck(documents, id, before, after))
 
 /**
  * Latex changes the vehicle on its way, and the point corrects the hand-over when the factory has poured it long since: the

@@ -9,10 +9,10 @@ import { teamsOf, trucksOfDay } from '#backend/eudr/trace/trucks'
 import { centrifugeDays } from '#eudr/blending/core/allocations'
 import { isCompartment, union } from '#eudr/blending/core/tanks'
 import { EudrCompliance } from '#eudr/compliance'
+import { weighRecord } from '#eudr/trucks/core/typed-slips'
 import { type Allocation, BLENDING, type BlendingTank, type Fill, type VehicleRef } from '#records/blending'
 import { WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
 import { type Handover, HANDOVERS } from '#records/handovers'
-import { HARVEST, type HarvestRecord } from '#records/harvest'
 import {
   TOLL_RECEIPTS,
   TOLL_SHIPMENTS,
@@ -47,7 +47,7 @@ function gardenFinder(documents: Documents) {
   function gardensOf(truck: Ref, day: string): string[] {
     const { deliveryId = '' } = truck
     // What the page says of a truck that was weighed, its day or that somebody typed it in, may be wrong.
-    const weighed = isDocumentId(deliveryId) ? documents.get<HarvestRecord>(`${HARVEST}/${deliveryId}`) : null
+    const weighed = weighRecord((path) => documents.get(path), deliveryId)
     if (truck.manual && !weighed) return []
     const at = (weighed?.importDate || truck.ngay || day).slice(0, 10)
     if (!days.has(at)) days.set(at, trucksOfDay(documents, at, teams))

@@ -3,9 +3,9 @@ import { isDeepStrictEqual } from 'node:util'
 import { isTraced } from '#eudr/blending/core/tanks'
 import { latexDeclared } from '#eudr/settled'
 import { SMALL_PURCHASES } from '#eudr/trucks/core/truck-days'
+import { weighRecord } from '#eudr/trucks/core/typed-slips'
 import { BLENDING, type BlendingTank, type VehicleRef } from '#records/blending'
 import type { FinishedLot } from '#records/finished-lots'
-import { HARVEST } from '#records/harvest'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { lotPlots } from '#sanxuat/lots/core/finished-lots'
@@ -27,7 +27,7 @@ type Told = Pick<BlendingTank, 'noTrace' | 'plotCodes' | 'allocations' | 'fills'
 export function strangersIn({ allocations = [], fills = [] }: Told, read: Ask['get']) {
   const trucks: VehicleRef[] = [...allocations, ...fills.flatMap(({ vehicleRefs }) => vehicleRefs ?? [])]
   const strangers = trucks.filter(({ deliveryId = '', manual }) => {
-    const truck = isDocumentId(deliveryId) ? read(`${HARVEST}/${deliveryId}`) : null
+    const truck = weighRecord(read, deliveryId)
     return truck ? truck.source === 'WEX_PURCHASE' : !!manual || deliveryId.startsWith(SMALL_PURCHASES)
   })
   const ofPartner = fills.some(({ shipmentRefs }) => shipmentRefs?.length)

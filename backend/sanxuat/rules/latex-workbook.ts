@@ -1,7 +1,7 @@
 // The days of the centrifuge workbook: several shifts and the laboratory write the same document, so each book is asked for by
 // itself. What the rows bring into storage lots is written with the lots: `./latex-lots`.
 import type { Data } from '#backend/services'
-import { HARVEST } from '#records/harvest'
+import { weighRecord } from '#eudr/trucks/core/typed-slips'
 import { FAC, type MachineDay, WORKBOOK_DAYS, WORKBOOK_SETTINGS, type WorkbookDay } from '#records/latex-workbook'
 import { BOOKS_HELD, DAY_HELD, SETTINGS_HELD } from '#records/latex-workbook-held'
 import { receivedBy } from '#sanxuat/lytam/core/stock'
@@ -103,7 +103,7 @@ function poursOnce(ask: Ask<WorkbookDay>) {
       return insist(isIssuedAnew, `Xe ${xe}: ngày này không có phiếu cân WEX đó. Tải lại danh sách xe.`)
     }
     const kg = sum(rows.map(([, row]) => (row.wex?.id === wex!.id ? row.nhan : 0)))
-    const isShared = left < Number(get(`${HARVEST}/${wex!.id}`)?.muNuoc)
+    const isShared = left < Number(weighRecord(get, wex!.id)?.muNuoc)
     const fits = isShared ? kg <= left * (1 + normOf(ask)) + TOLERANCE : !isSlip(kg, [left])
     const where = isShared ? ', phần kia đã vào hồ phối liệu: ghi nhầm thì gỡ ở hồ đó trước' : ''
     return insist(fits, `Xe ${xe}: ${showNumber(kg, 0)} kg, phiếu cân WEX chỉ còn ${showNumber(left, 0)} kg${where}`)

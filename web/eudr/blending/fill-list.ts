@@ -2,13 +2,12 @@
 import { ask } from '#components/dialog'
 import { redraw } from '#components/screens'
 import type { Fill, VehicleRef } from '#records/blending'
-import { HARVEST } from '#records/harvest'
 import { dayOfRef, type DayRecords, dayRecords, findTruck, plateOfRef } from '#eudr/blending/core/fill-trucks'
 import { kgOfKind, withoutTruck } from '#eudr/blending/core/fills'
 import { union } from '#eudr/blending/core/tanks'
 import { EudrSanLuongXe, lotsOfTruck } from '#eudr/trucks/trucks'
+import { weighRecords } from '#eudr/trucks/weigh-records'
 import { showDay } from '#utils/dates'
-import { FirestoreService } from '#utils/documents/firestore-service'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
 import { bin, changeFills, fills } from './compartment-form'
@@ -23,7 +22,7 @@ export const sources = { truck: (id: string) => EudrSanLuongXe.getById(id), day:
 async function readDay(day: string) {
   if (!day || days.has(day)) return
   try {
-    const found = await FirestoreService.getDocs(HARVEST, { where: [['importDate', '==', day]] })
+    const found = await weighRecords((field) => [[field, '==', day]])
     console.info('[Blending] phiếu cân', day, found.length)
     days.set(day, dayRecords(found))
   } catch (error) {

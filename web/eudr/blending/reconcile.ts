@@ -1,11 +1,11 @@
 // Compares a stored compartment with the weigh records as they are now, and writes the weights that come out of it.
 import { ask, type Dialog, openDialog } from '#components/dialog'
 import { BLENDING, type Fill, type Tank } from '#records/blending'
-import { HARVEST } from '#records/harvest'
 import { dayOfRef, type DayRecords, dayRecords } from '#eudr/blending/core/fill-trucks'
 import { contentOf } from '#eudr/blending/core/fills'
 import { reconcile, type Reconciled } from '#eudr/blending/core/reconcile-weights'
 import { aggregate } from '#eudr/blending/core/tanks'
+import { weighRecords } from '#eudr/trucks/weigh-records'
 import { thisMoment } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { type Doc, FirestoreService } from '#utils/documents/firestore-service'
@@ -40,12 +40,7 @@ let dialog: Dialog | undefined
 async function readDays(days: readonly string[]) {
   const records: Doc[] = []
   for (let at = 0; at < days.length; at += DAYS_AT_ONCE)
-    records.push(
-      ...(await FirestoreService.getDocs(HARVEST, {
-        where: [['importDate', 'in', days.slice(at, at + DAYS_AT_ONCE)]],
-        source: 'server',
-      })),
-    )
+    records.push(...(await weighRecords((field) => [[field, 'in', days.slice(at, at + DAYS_AT_ONCE)]], 'server')))
   return new Map(
     days.map((day): [string, DayRecords] => [day, dayRecords(records.filter(({ importDate }) => importDate === day))]),
   )

@@ -3,7 +3,6 @@ import { openDialog } from '#components/dialog'
 import { goTo } from '#components/page/frame'
 import { redraw, typed } from '#components/screens'
 import { type Handover, HANDOVERS } from '#records/handovers'
-import { HARVEST } from '#records/harvest'
 import type { Unit } from '#records/units'
 import { type Weighing, WEIGHINGS } from '#records/weighings'
 import { weighedAt } from '#sanluong/handovers/weighed'
@@ -28,6 +27,7 @@ import {
   type TruckList,
 } from './core/truck-days'
 import { EudrFactories } from '#eudr/factories'
+import { weighRecords } from './weigh-records'
 import type {} from '#eudr/page'
 
 export type { Truck }
@@ -89,7 +89,7 @@ async function readDays(from: string, to = '') {
   const before = addDays(from, -1)
   const [known, harvest, handovers] = await Promise.all([
     teams(),
-    FirestoreService.getDocs(HARVEST, { where: between('importDate', before, to) }),
+    weighRecords((field) => between(field, before, to)),
     handoversOf(before, to),
   ])
   const weighings = await weighedAt(handovers as unknown as Handover[])

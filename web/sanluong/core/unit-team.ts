@@ -29,6 +29,9 @@ export function teamOfUnit<Team extends Named>(unit: string, teams: readonly Tea
   return (exact ?? all.find((one) => one.own.includes(name) || name.includes(one.own)))?.team
 }
 
+/** The very same name, and not one that only holds the other. */
+export const isSameName = (one: unknown, other: unknown) => !!bare(one) && bare(one) === bare(other)
+
 /** The same for many records: each name is looked for once, and again for the days before it changed hands. */
 export function teamsByUnit<Team extends Named>(teams: readonly Team[]) {
   const known = new Map<string, Team | undefined>()

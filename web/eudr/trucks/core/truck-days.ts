@@ -1,5 +1,6 @@
 // The trucks of a day at the factories: records of the weighbridge with the hand-overs that they carried, purchases apart.
 import { type Handover, HANDOVERS } from '#records/handovers'
+import { FACTORY_RECEIPTS, type FactoryReceipt } from '#records/factory-receipts'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import type { Unit } from '#records/units'
 import { type Weighing, WEIGHINGS } from '#records/weighings'
@@ -12,6 +13,7 @@ import { joinTrucks } from '#sanluong/yield/core/yield-trucks'
 import { addDays } from '#utils/dates'
 import { compareText, fold, normCode } from '#utils/text'
 import { round, showNumber } from '#utils/numbers'
+import { withSlips } from './typed-slips'
 
 type Stored<Data> = Data & { id: string }
 
@@ -136,7 +138,10 @@ export function recordsOfDay(day: string, on: (name: string, field: string, day:
   const of = (date: string) => {
     const handovers = on(HANDOVERS, 'ngay', date) as Stored<Handover>[]
     return {
-      harvest: on(HARVEST, 'importDate', date) as Stored<HarvestRecord>[],
+      harvest: withSlips(
+        on(HARVEST, 'importDate', date) as Stored<HarvestRecord>[],
+        on(FACTORY_RECEIPTS, 'date', date) as Stored<FactoryReceipt>[],
+      ),
       handovers,
       weighings: weighingsFor(handovers, () => on(WEIGHINGS, 'ngay', date) as Weighing[]),
     }

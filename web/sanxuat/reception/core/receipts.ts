@@ -4,6 +4,7 @@ import type { DeliveryNote } from '#records/delivery-notes'
 import type { FactoryReceipt } from '#records/factory-receipts'
 import type { HarvestRecord } from '#records/harvest'
 import type { StoredDate } from '#records/values'
+import { isSameName } from '#sanluong/core/unit-team'
 import { dayOf } from '#utils/dates'
 import { mean, round, sum } from '#utils/numbers'
 import { normCode } from '#utils/text'
@@ -71,16 +72,16 @@ type Stored<Data> = Partial<Data> & { id: string }
 const isSameLoad = (typed: Receipt, weighed: Receipt) => {
   const { muNuoc = 0, muChen = 0, muDay = 0, muDong = 0 } = weighed
   const kg = typed.materialType === 'misc' ? muChen + muDay + muDong : muNuoc
-  const [unit, plate] = [typed.plantation, typed.vehicleNo].map(normCode)
+  const plate = normCode(typed.vehicleNo)
   return (
     typed.netWeight > 0 &&
     Math.abs(kg - typed.netWeight) < 0.5 &&
-    ((!!unit && unit === normCode(weighed.plantation)) || (!!plate && normCode(weighed.vehicleNo).includes(plate)))
+    (isSameName(typed.plantation, weighed.plantation) || (!!plate && normCode(weighed.vehicleNo).includes(plate)))
   )
 }
 
 /** A typed receipt is of one kind of latex. That from the ground has no column of its own. */
-function weightsByKind({ materialType, miscSubType, netWeight, dryWeight }: Receipt): Partial<Receipt> {
+export function weightsByKind({ materialType, miscSubType, netWeight, dryWeight }: Partial<Typed & Receipt>) {
   const tongQKho = dryWeight
   if (materialType !== 'misc') return { muNuoc: netWeight, qkMuNuoc: dryWeight, tongQKho }
   if (miscSubType === 'chen') return { muChen: netWeight, qkMuChen: dryWeight, tongQKho }

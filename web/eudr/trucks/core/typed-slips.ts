@@ -1,0 +1,50 @@
+// Trucks that a factory weighed without the weighbridge's system: their typed slips stand beside its records, and give way to
+// the record that it has of the same load.
+import { areaOf } from '#eudr/blending/core/tanks'
+import { FACTORY_RECEIPTS, type FactoryReceipt } from '#records/factory-receipts'
+import { HARVEST, type HarvestRecord } from '#records/harvest'
+import { receiptsOf, weightsByKind } from '#sanxuat/reception/core/receipts'
+import { isDocumentId } from '#utils/text'
+
+type Stored<Data> = Partial<Data> & { id: string }
+
+/** As the weighbridge would have it. What no team of the company has sent was bought. */
+export const asWeighed = ({ id, date = '', team, factory, ...slip }: Stored<FactoryReceipt>) => ({
+  id,
+  importDate: date,
+  month: date.slice(0, 7),
+  source: team ? ('WEX' as const) : ('WEX_PURCHASE' as const),
+  wexDvcs: areaOf(factory),
+  soXe: slip.vehicleNo,
+  donVi: slip.plantation,
+  soCt: slip.receiptNo,
+  drc: slip.drcPercent,
+  ...weightsByKind(slip),
+})
+
+/** What was weighed of a truck, whoever wrote it down. */
+export function weighRecord(get: (path: string) => unknown, id = ''): HarvestRecord | undefined {
+  if (!isDocumentId(id)) return undefined
+  const slip = get(`${FACTORY_RECEIPTS}/${id}`) as FactoryReceipt | null
+  return (get(`${HARVEST}/${id}`) as HarvestRecord | null) ?? (slip ? asWeighed({ ...slip, id }) : undefined)
+}
+
+/** Of one day: the weighbridge's records of loads that were typed in, by the slips' ids. Purchases are among them. */
+export function ticketsOf(harvest: readonly Stored<HarvestRecord>[], slips: readonly Stored<FactoryReceipt>[]) {
+  const weighed = harvest.map((record) => ({ ...record, source: 'WEX' as const }))
+  const list = receiptsOf('', weighed, slips, () => true)
+  return new Map(list.flatMap(({ id, weighedAs }) => (weighedAs ? [[id, list[weighedAs - 1]!.id] as const] : [])))
+}
+
+/** All that was weighed on some days. */
+export function withSlips(harvest: readonly Stored<HarvestRecord>[], slips: readonly Stored<FactoryReceipt>[]) {
+  const typed = [...new Set(slips.map(({ date }) => date))].flatMap((day) => {
+    const ofDay = slips.filter(({ date }) => date === day)
+    const tickets = ticketsOf(
+      harvest.filter(({ importDate }) => importDate === day),
+      ofDay,
+    )
+    return ofDay.filter(({ id }) => !tickets.has(id)).map(asWeighed)
+  })
+  return [...harvest, ...typed]
+}
