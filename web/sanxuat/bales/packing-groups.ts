@@ -10,8 +10,8 @@ import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { factoriesOfStore, isTestedAsIs, lotBales, lotCode, lotNumber } from '#sanxuat/lots/core/finished-lots'
 import { hasLeft } from '#sanxuat/bales/core/tank-balance'
 import {
-  baleLines,
   type BalesTaken,
+  leftOf,
   lotsOfTanks,
   type PackedTank,
   type PackingGroup,
@@ -55,8 +55,8 @@ const LONGEST_WAIT = 60
 export async function readWaitingTanks(): Promise<void> {
   await Promise.race([wholeList(), new Promise((done) => setTimeout(done, 10_000))])
   if (!bookRead || !mes.date) return
-  const held = lotsOfTanks(lots)
-  const waiting = batches.filter((batch) => baleLines(batch, held.get(batch.id)).some(({ remain }) => remain > 0))
+  const held = lotsOfTanks(lots, batches)
+  const waiting = batches.filter((batch) => leftOf(batch, held.get(batch.id)) > 0)
   const days = new Set(waiting.map(batchDay))
   const first = addDays(mes.date, -LONGEST_WAIT)
   await readEarlier([...days].filter((day) => day >= first && day < mes.date).sort())

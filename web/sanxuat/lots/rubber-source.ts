@@ -6,7 +6,7 @@ import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { db, doc, getDoc } from '#utils/db'
 import { modules } from '#utils/modules'
-import { baleLines, lotsOfTanks, sharedByTanks } from '#sanxuat/bales/core/tank-lots'
+import { leftOf, lotsOfTanks, sharedByTanks } from '#sanxuat/bales/core/tank-lots'
 import { together } from './core/top-up'
 import { gradeOf } from './core/lot-planner'
 import { lots } from './lot-book'
@@ -144,14 +144,13 @@ export async function balesOfRecords(ids: readonly string[], bales: number): Pro
   const compartment = records.find(({ storageCompartment }) => storageCompartment)?.storageCompartment
   if (compartment) return { [compartment]: bales }
   const tanks = together(...records.map(({ linkedBatches = [] }) => linkedBatches.map(({ batchId }) => batchId)))
-  const held = lotsOfTanks(lots)
-  const left = await Promise.all(
-    tanks.map(async (id) => {
-      const batch = await stored<ProductionBatch>(PRODUCTION_BATCHES, id)
-      return { id, left: batch ? baleLines(batch, held.get(id)).reduce((sum, { remain }) => sum + remain, 0) : 0 }
-    }),
+  const found = await Promise.all(tanks.map((id) => stored<ProductionBatch>(PRODUCTION_BATCHES, id)))
+  const known = found.filter((batch) => !!batch)
+  const held = lotsOfTanks(lots, known)
+  return sharedByTanks(
+    bales,
+    known.map((batch) => ({ id: batch.id, left: leftOf(batch, held.get(batch.id)) })),
   )
-  return sharedByTanks(bales, left)
 }
 
 /** Which trolley lies in which package, as the packing sheets of the lot's records say. */

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { FinishedLot } from '#records/finished-lots'
 import type { ProductionBatch } from '#records/production-batches'
 import { baleLines, type MappingRow, mappedLots, type PackingGroup, rowProblem, rowsWith } from './tank-lots'
-import { heldOf, lotsOfTanks, packingGroups, trolleysOfRun } from './tank-lots'
+import { heldOf, leftOf, lotsOfTanks, packingGroups, trolleysOfRun } from './tank-lots'
 import { shiftGroups } from './tank-balance'
 import { trolleysByTank } from './tank-trolleys'
 
@@ -42,6 +42,21 @@ test('each packed bale is taken off once, from the grade and type that it fits',
   ])
   expect(left(lot('1', 32))).toEqual(['SVR3L a 0', 'SVR5 a 6', 'SVR3L b 2'])
   expect(left(lot('1', 5, { product: 'SVR10' }))).toEqual(['SVR3L a 25', 'SVR5 a 6', 'SVR3L b 4']) // graded down since
+})
+
+test('lots of the traceability page took their bales out of the tanks that they name', () => {
+  const named = (id: string, totalBales: number, ...blendingRefs: string[]) => ({ id, totalBales, blendingRefs })
+  const tank = (id: string, bales: number) => ({ ...batch, id, sourceTankId: `t${id}`, soBanhThucTe: bales })
+  const tanks = [tank('a', 100), tank('b', 80)].map(({ soBanhByCa: _, hoBanhExtra: __, ...one }) => one)
+  const left = (...lots: FinishedLot[]) => {
+    const held = lotsOfTanks(lots, tanks)
+    return tanks.map((one) => leftOf(one, held.get(one.id)))
+  }
+  expect(left(named('1', 90, 'ta'))).toEqual([10, 80])
+  expect(left(named('1', 144, 'ta', 'tb'), named('2', 30, 'tb'))).toEqual([0, 6])
+  expect(left(named('1', 60, 'ta', 'elsewhere'))).toEqual([70, 80])
+  const filled = { addBales: 44, prev: { totalBales: 50, blendingRefs: ['ta'] } }
+  expect(left({ ...named('1', 94, 'ta', 'tb'), hoBanh: { b: 44 }, topUps: [filled] })).toEqual([50, 36])
 })
 
 test('a lot and its tank are corrected, in either order: the tank gave what was counted last', () => {
@@ -89,6 +104,11 @@ test('the next bales come from the trolleys that follow the packed ones', () => 
     ['h', 12],
     ['h', 3],
   ])
+
+  const [, , last] = Object.values(tanks.h!.thungs)
+  const next = { ...work, tank: { ...tanks.h!, thungs: { next: { ...last!, recordId: 's', sheetDay: '2026-03-05' } } } }
+  const both = trolleysOfRun([work, next].map((one) => ({ work: one, line: { ...line! }, groups: [], bales: 15 })))
+  expect(Object.keys(both.recordOfTrolley)).toEqual(['2', '3', '3~0305'])
 })
 
 test('rows by hand share the bales of a tank and the room of a lot', () => {

@@ -5,6 +5,7 @@ import type { FinishedLot } from '#records/finished-lots'
 import type { ProductionBatch } from '#records/production-batches'
 import { balesByTrolley, balesLeft, balesOf, wholeNumber } from './bales'
 import { lotBales, lotCode, lotGrade } from '#sanxuat/lots/core/finished-lots'
+import { partsOf } from '#sanxuat/lots/core/lot-parts'
 import type { TrolleyBales } from '#sanxuat/lots/core/lot-planner'
 import type { ShiftGroup } from './tank-balance'
 import { expectedTrolleys, homeLine, type TankTrolley, type TankTrolleys } from './tank-trolleys'
@@ -18,17 +19,41 @@ export interface HeldBales {
   bales: number
 }
 
-/** What live lots hold of each tank. */
-export function lotsOfTanks(lots: readonly FinishedLot[]): Map<string, HeldBales[]> {
+/**
+ * What live lots hold of each tank. Lots of the traceability page name the blending tanks behind the `batches`, and nobody has
+ * counted their bales: each tank gave what it had left, and those that are not asked for gave their part.
+ */
+export function lotsOfTanks(lots: readonly FinishedLot[], batches: readonly Counted[] = []): Map<string, HeldBales[]> {
   const tanks = new Map<string, HeldBales[]>()
-  for (const lot of lots)
-    if (!lot.deletedAt)
-      for (const [tank, count] of Object.entries(lot.hoBanh ?? {})) {
-        const bales = wholeNumber(count)
-        if (bales > 0) tanks.set(tank, [...(tanks.get(tank) ?? []), { lot, bales }])
-      }
+  const put = (lot: FinishedLot, counts: Readonly<Record<string, unknown>> = {}) => {
+    for (const [tank, count] of Object.entries(counts)) {
+      const bales = wholeNumber(count)
+      if (bales > 0) tanks.set(tank, [...(tanks.get(tank) ?? []), { lot, bales }])
+    }
+  }
+  const live = lots.filter(({ deletedAt }) => !deletedAt)
+  for (const lot of live) put(lot, lot.hoBanh)
+  const madeOf = new Map<string, Counted[]>()
+  for (const batch of batches) {
+    const { sourceTankId: id } = batch
+    if (id) madeOf.set(id, [...(madeOf.get(id) ?? []), batch])
+  }
+  for (const lot of live) {
+    if (!lot.blendingRefs?.some((id) => madeOf.has(id))) continue
+    const uncounted = (lotBales(lot) ?? 0) - sum(Object.values(lot.hoBanh ?? {}).map(wholeNumber))
+    for (const { from, bales } of uncounted > 0 ? partsOf(lot) : []) {
+      const known = from.flatMap((id) => (madeOf.has(id) ? [madeOf.get(id)!] : []))
+      const left = known.flat().map((batch) => ({ id: batch.id, left: leftOf(batch, tanks.get(batch.id)) }))
+      put(lot, sharedByTanks(Math.round((Math.min(bales, uncounted) * known.length) / from.length), left))
+    }
+  }
   return tanks
 }
+type Counted = Parameters<typeof baleLines>[0] & Pick<ProductionBatch, 'id' | 'sourceTankId'>
+
+/** Bales of a tank that lie in no lot. */
+export const leftOf = (batch: Parameters<typeof baleLines>[0], held?: readonly HeldBales[]) =>
+  sum(baleLines(batch, held).map(({ remain }) => remain))
 
 /** Bales of one grade and type out of a tank. */
 export interface BaleLine {
@@ -167,7 +192,10 @@ export function packingGroups(
   lots: readonly FinishedLot[],
   keep: (tank: PackedTank) => boolean = () => true,
 ): Map<string, PackingGroup> {
-  const held = lotsOfTanks(lots)
+  const held = lotsOfTanks(
+    lots,
+    tanks.map(({ batch }) => batch),
+  )
   const groups = new Map<string, PackingGroup>()
   for (const { batch, tank, name, out, isUntraced } of tanks) {
     const line = homeLine(tank)
@@ -268,9 +296,9 @@ export function trolleysOfRun(taken: readonly BalesTaken[]): TrolleysOfRun {
     hoBanh: taken.map(({ work, bales }) => [work.batch.id, bales]),
   }
   const names = new Map<string, string>()
-  const nameOf = ({ recordId, trolleyNo, taodongDate, dc }: TankTrolley) => {
+  const nameOf = ({ recordId, trolleyNo, sheetDay, dc }: TankTrolley) => {
     const same = `${recordId}|${trolleyNo}`
-    const day = `${trolleyNo}~${taodongDate.slice(5).replace('-', '')}`
+    const day = `${trolleyNo}~${sheetDay.slice(5).replace('-', '')}`
     const free = [`${trolleyNo}`, day, `${day}~${dc}`].find((name) => !(name in run.recordOfTrolley))
     const name = names.get(same) ?? free ?? `${day}~${recordId}`
     names.set(same, name)

@@ -56,7 +56,7 @@ test('trolleys belong to the tank of their troughs, also when another line dries
     ['MN2', 9, [1]],
   ])
   expect(h1!.thungs['a|2']).toMatchObject({ dateIn: '2026-03-03', dateOut: '2026-03-04', anchorDN: 20515 })
-  expect(h1!.thungs['b|9']).toMatchObject({ fromDC: 'MN1', taodongDate: '2026-03-02' })
+  expect(h1!.thungs['b|9']).toMatchObject({ fromDC: 'MN1', sheetDay: '2026-03-03' })
   expect([expectedTrolleys(h1!), homeLine(h1!), homeLine(h2!)]).toEqual([4, 'MN1', 'MN2'])
   expect(h2!.thungs['b|1']).toMatchObject({ muongs: [3], raLo: false })
 })

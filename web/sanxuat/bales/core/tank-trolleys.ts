@@ -11,11 +11,11 @@ export interface TankTrolley {
   /** Line of its oven; the line that rolled it, where that is another one. */
   dc: string
   fromDC: string
-  /** The sheet that dries it. */
+  /** The sheet that dries it, and its day. */
   recordId: string
+  sheetDay: string
   /** Those of the tank. */
   muongs: number[]
-  taodongDate: string
   dateIn: string
   timeIn: string
   timeOut: string
@@ -118,7 +118,7 @@ export function trolleysByTank(all: readonly LineRecord[]): Record<string, TankT
         dc,
         fromDC: transferred ? fromDCLine || source.productionLine || '' : '',
         recordId: record.id,
-        taodongDate,
+        sheetDay: record.date ?? '',
         dateIn,
         timeIn,
         timeOut,
