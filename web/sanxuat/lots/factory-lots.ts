@@ -27,6 +27,8 @@ export const book = {
   failed: false,
   /** The device's copy is shown: the server has not been asked yet. */
   kept: false,
+  /** The lot that was made last, by its id: it stands out among the others. */
+  made: '',
 }
 let planned = false
 

@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { askOnce } from '#components/dialog'
 import { type Form, ModalForm } from '#components/forms/modal-form'
-import { redraw } from '#components/screens'
+import { drawNow, redraw } from '#components/screens'
 import { lotSettled } from '#eudr/settled'
 import { gradeKey, products } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
@@ -35,7 +35,7 @@ import { notify } from '#utils/notify'
 import { round, showNumber } from '#utils/numbers'
 import { type Settled, unsettled } from '#utils/documents/settled'
 import { settledNow } from '#utils/documents/settled-now'
-import { hasShipped, liveLot, loadFinishedLots, productLabel } from './factory-lots'
+import { book, hasShipped, liveLot, loadFinishedLots, productLabel } from './factory-lots'
 import {
   baleTypeChoices,
   nameOfType,
@@ -234,7 +234,11 @@ async function write(data: Record<string, any>) {
     )
   if (both.length) notify(mineStays(both), 'warning')
   else notify(lot ? 'Cập nhật lô thành phẩm thành công!' : `Tạo lô thành phẩm "${code}" thành công!`, 'success')
-  void loadFinishedLots()
+  book.made = lot ? '' : id
+  void loadFinishedLots().then(() => {
+    drawNow()
+    document.querySelector('#finishedLotsBody .table-active')?.scrollIntoView({ block: 'center' })
+  })
 }
 
 /** "055" is lot 55. */

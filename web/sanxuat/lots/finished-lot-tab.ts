@@ -5,6 +5,7 @@ import { type Choice, choices } from '#components/choices'
 import { openMenu } from '#components/page/menu'
 import { paper } from '#components/print/paper'
 import { table, type PlainColumn } from '#components/tables/plain-table'
+import { unroll } from '#components/tables/unroll'
 import { failure, redraw, skeleton, typed, unsearched } from '#components/screens'
 import { filterSearch } from '#components/fields/search-field'
 import { filterSelect } from '#components/fields/select-field'
@@ -42,6 +43,7 @@ import { fold, matches } from '#utils/text'
 /** So many of the newest lots are drawn, older ones on request. */
 const ROWS = 100
 let rows = ROWS
+const more = unroll()
 const chosen = { grade: '', source: '', fill: '' }
 
 const fills: Record<Fill, readonly [label: string, look: string]> = {
@@ -208,6 +210,8 @@ function list(all: readonly FinishedLot[]) {
     : all.length
       ? 'Không có lô nào theo bộ lọc này'
       : 'Chưa có lô trong kho — tạo lô ở khâu Ép Bành & Bao Gói (tab Chế Biến)'
+  const shown = (paper.matches ? [...lots] : lots.slice(0, rows)).sort(bookOrder)
+  if (book.made) more.reach(shown.findIndex(({ id }) => id === book.made))
   return html`<div class="card">
     ${
       lots.length > rows && !paper.matches
@@ -225,12 +229,12 @@ function list(all: readonly FinishedLot[]) {
     }
     ${table({
       columns: columns(book.trash),
-      rows: (paper.matches ? [...lots] : lots.slice(0, rows)).sort(bookOrder),
+      rows: shown,
+      more,
       all: lots,
       count: 'lô',
       none,
-      rowClass: () => (book.trash ? 'table-danger' : nothing),
-      key: ({ id }) => id,
+      rowClass: ({ id }) => (book.trash ? 'table-danger' : id === book.made ? 'table-active' : nothing),
       bodyId: 'finishedLotsBody',
     })}
   </div>`

@@ -40,9 +40,11 @@ export async function traceLotProduction(id: string) {
   if (!trace) return notify('Chưa sẵn sàng truy xuất (module Chế Biến chưa tải).', 'error')
   if (records.length > 1)
     notify(`Lô ${code} từ ${records.length} phiếu SX — đang mở phiếu đầu (các phiếu khác truy xuất tương tự).`, 'info')
-  const trolleyNos = (lot.packedTrolleys ?? []).filter(({ recId }) => recId === first).map(({ trolleyNo }) => trolleyNo)
-  const ofLot = trolleyNos.length ? { trolleyNos, lotCode: code } : {}
-  await trace.openLineRecordTrace(first, null, null, null, ofLot)
+  const sheets = records.map((sheet) => {
+    const own = (lot.packedTrolleys ?? []).filter(({ recId }) => recId === sheet)
+    return { id: sheet, ...(own.length && { trolleyNos: own.map(({ trolleyNo }) => trolleyNo), lotCode: code }) }
+  })
+  await trace.openLineRecordTrace(first, null, null, null, { sheets })
 }
 
 /** Packages that were made with the lot know their trolleys better than the packing sheets of whole records. */

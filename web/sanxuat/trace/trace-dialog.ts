@@ -1,7 +1,9 @@
 // Where a batch or a line record came from, what it went through, and who changed it.
 import { batchParams } from '#sanxuat/batches/core/batch-params'
 import { html, nothing } from 'lit-html'
+import { choices } from '#components/choices'
 import { openDialog } from '#components/dialog'
+import { filterSelect } from '#components/fields/select-field'
 import { table } from '#components/tables/plain-table'
 import { failure, redraw, skeleton } from '#components/screens'
 import { plateOfRef } from '#eudr/blending/core/fill-trucks'
@@ -55,6 +57,8 @@ const nothingYet = (): Trace => ({ title: '', about: '', sources: [], batches: [
 export interface TraceOptions {
   trolleyNos?: readonly (string | number)[]
   lotCode?: string
+  /** Where a lot was made on several: the person chooses among them. */
+  sheets?: readonly ({ id: string } & Pick<TraceOptions, 'trolleyNos' | 'lotCode'>)[]
 }
 
 type Tab = 'stages' | 'audit'
@@ -179,13 +183,19 @@ async function readRecord(id: string, { trolleyNos, lotCode, trough, batch }: Wa
   }
 }
 
-function open(read: () => Promise<Trace>) {
-  const mine = ++run
-  const load = async () => {
+function open(read: (sheet: number) => Promise<Trace>, sheets: TraceOptions['sheets'] = []) {
+  let sheet = 0
+  const numbered = sheets.map((_, at) => ({
+    value: `${at}`,
+    label: `Phiếu ${at + 1} trong ${sheets.length} phiếu của lô`,
+  }))
+  const load = async (chosen = sheet) => {
+    const mine = ++run
+    sheet = chosen
     state = 'reading'
     redraw()
     try {
-      const found = await read()
+      const found = await read(sheet)
       if (mine !== run) return
       shown = found
       state = 'ready'
@@ -202,7 +212,9 @@ function open(read: () => Promise<Trace>) {
     size: 'xl',
     guard: false,
     title: '🔍 Truy xuất nguồn gốc',
-    body: () => body(() => void load()),
+    body: () =>
+      html`${sheets.length > 1 ? filterSelect('traceSheet', 'Phiếu sản xuất', choices(numbered, `${sheet}`), (at) => load(Number(at)), 'mb-3') : nothing}
+      ${body(() => void load())}`,
   })
   return load()
 }
@@ -224,7 +236,8 @@ export function openLineRecordTrace(
   const one = trough ? Number(trough) : undefined
   const trolleyNos = options.trolleyNos ?? (trolley ? [trolley] : undefined)
   if (!record) return batch ? open(() => readBatch(batch, one)) : undefined
-  return open(() => readRecord(record, { ...options, trolleyNos, trough: one, batch: batch ?? undefined }))
+  const { sheets = [{ ...options, id: record, trolleyNos }] } = options
+  return open((at) => readRecord(sheets[at]!.id, { ...sheets[at], trough: one, batch: batch ?? undefined }), sheets)
 }
 
 // ---- the views
