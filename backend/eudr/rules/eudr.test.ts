@@ -101,6 +101,11 @@ test('a partner reaches its own records of every shared collection, and nobody e
     )
   }
   expect(backend.documents.get('eudrDDS/others')).toMatchObject({ kg: 7, tollPartnerId: 'p2' })
+
+  backend.documents.set('eudrTollPartners/p1', { name: 'P', deletedAt: new Date() })
+  const [own, map] = [doc(db, 'eudrTollDeliveries/p1~own'), doc(db, 'app_settings/eudrTollGeo_p1')]
+  const still = [getDoc(own), updateDoc(own, { kg: 9 }), setDoc(map, { geojson: '[]' })]
+  expect(await Promise.all(still.map(outcome))).toEqual(['ok', 'permission-denied', 'permission-denied'])
 })
 
 test('a partner’s records speak of that partner alone, and what the factory accepted keeps its source', async () => {

@@ -15,7 +15,7 @@ import { worksInFactory } from '#backend/sanxuat/rules/factory-rights'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { keepsSources } from '#backend/chatluong/rules/lab-settings'
 import { isPartnerMap } from './partner-plots'
-import { OF_PARTNER, ofBoth, shared } from './partner-records'
+import { isServed, OF_PARTNER, ofBoth, shared } from './partner-records'
 import { changed, colleagues, isAdmin, isJustNow, isNotAhead, isPartner, partnerOf } from '#backend/rules/people'
 import { holdsAll, insist } from '#backend/rules/refusal'
 import { isEntrusted, worksInTraceability } from './traceability-rights'
@@ -94,7 +94,7 @@ export const rules: Rules = {
     read: colleagues,
     outsiders: {
       read: (ask) => isOfPartner(ask, PARTNER_PLOTS) || isOfPartner(ask, PARTNER_SCREENING),
-      write: (ask) => isOfPartner(ask, PARTNER_PLOTS) && isPartnerMap(ask),
+      write: (ask) => isOfPartner(ask, PARTNER_PLOTS) && isServed(ask) && isPartnerMap(ask),
     },
     write: (ask) => {
       if (ofServer(ask.id)) return false

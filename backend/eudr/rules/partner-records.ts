@@ -7,7 +7,7 @@ import { FINISHED_LOTS } from '#records/finished-lots'
 import { INSTRUCTIONS, ORDERS } from '#records/orders'
 import { PERSONNEL } from '#records/personnel'
 import { STATEMENTS } from '#records/statements'
-import { TOLL_RECEIPTS, TOLL_SHIPMENTS } from '#records/toll'
+import { TOLL_PARTNERS, TOLL_RECEIPTS, TOLL_SHIPMENTS } from '#records/toll'
 import { PARTNER_SCOPED } from '#records/traceability'
 import { added } from '#backend/rules/added'
 import { isStampedByCaller } from '#backend/rules/authors'
@@ -50,9 +50,17 @@ function namesOwnRecords(ask: Ask) {
   return [...paths, ...papers].every((path) => isOwn(ask, ask.after(path)))
 }
 
+/** A firm that is marked as deleted reads what was processed for it, and writes nothing more. */
+export const isServed = (ask: Ask) =>
+  insist(
+    !ask.get(`${TOLL_PARTNERS}/${partnerOf(ask)}`)?.deletedAt,
+    'Công ty đã ngừng gia công cho đối tác này: hồ sơ chỉ còn để xem. Cần sửa thì nhờ công ty.',
+  )
+
 const ofPartner = holdsAll<Ask>({
   'a partner writes its own records': (ask) =>
     !!partnerOf(ask) && [ask.doc, ask.next].every((record) => !record || isOwn(ask, record)),
+  'the company still works for it': isServed,
   'they speak of its own records': namesOwnRecords,
 })
 

@@ -30,7 +30,7 @@ import { SHIPMENT_HELD, CATEGORY, SUBTYPE, type TollCategory, type TollShipment 
 import { showDay, thisMoment, today } from '#utils/dates'
 import { round, showNumber, sum } from '#utils/numbers'
 import { saveFile } from '#utils/papers/save-file'
-import { normCode } from '#utils/text'
+import { codeKey, normCode } from '#utils/text'
 
 const kilograms = { amount: true }
 
@@ -168,7 +168,7 @@ export function openShipModal(id?: string) {
       </div>`
   }
 
-  const typedForm = () => ({ ...form, vehicleNo: typed('tollShipVehicle') })
+  const typedForm = () => ({ ...form, vehicleNo: codeKey(typed('tollShipVehicle')) })
 
   async function save() {
     const complain = (text: string) => {

@@ -48,7 +48,7 @@ test('each vehicle to the company carries all receipts and plots; accepted ones 
     { id: 't#0', freshKg: 1950, dryKg: 1023.75, accepted: true, receiptRefs: ['a', 'b', 'c'], plotCodes: ['x'] },
     { id: 't#1', freshKg: 0, dryKg: null, accepted: false, receiptRefs: ['a', 'b', 'c'] },
   ])
-  expect(changedOutputs(['61C-1', ' ', '61C-3'], outputs)).toEqual([outputs[0], { vehicleNo: '61C-3' }])
+  expect(changedOutputs(['61C-1', ' ', ' 61c-3'], outputs)).toEqual([outputs[0], { vehicleNo: '61C-3' }])
   expect(() => changedOutputs(['61C-0', '61C-1'], outputs)).toThrow('61C-1')
   expect(changedOutputs(['61C-7'], outputs)).toEqual([{ ...outputs[0], vehicleNo: '61C-7' }]) // its plate was misread
 })

@@ -11,6 +11,7 @@ import {
 } from '#records/toll'
 import { dryRubber } from '#utils/dry-rubber'
 import { round, showNumber, sum } from '#utils/numbers'
+import { codeKey } from '#utils/text'
 
 /** Kilograms below this are none. */
 const NOTHING = 0.0001
@@ -132,11 +133,11 @@ export function companyVehicles(
  * that was accepted stays where it is; a plate that was typed wrongly may be corrected.
  */
 export function changedOutputs(typed: readonly string[], stored: readonly TollOutput[] = []): TollOutput[] {
-  const numbers = typed.map((one) => one.trim()).filter(Boolean)
-  const moved = stored.find(
-    (output, at) =>
-      isAccepted(output) && numbers[at] !== output.vehicleNo && (!numbers[at] || numbers.includes(output.vehicleNo)),
-  )
+  const numbers = typed.map(codeKey).filter(Boolean)
+  const moved = stored.find((output, at) => {
+    const plate = codeKey(output.vehicleNo)
+    return isAccepted(output) && numbers[at] !== plate && (!numbers[at] || numbers.includes(plate))
+  })
   if (moved) throw new Error(`Xe ${moved.vehicleNo} đã được nhà máy nghiệm thu: giữ nguyên thứ tự của xe này`)
   return numbers.map((vehicleNo, at) => {
     const output = stored[at]
