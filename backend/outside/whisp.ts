@@ -7,6 +7,16 @@ import { onlyInSample } from './stand-ins'
 export interface ScreenedPlot {
   id: string
   geometry: Outline
+  /** Of the company's gardens: "KD" is tapped. */
+  hientrang?: string
+}
+type Risks = Map<string, 'high' | 'low'>
+
+/** What the stand-in finds: something in one plot of twelve, always in the same ones. What is tapped was planted long before. */
+export function supposedRisks(plots: readonly ScreenedPlot[]): Risks {
+  const tapped = new Set(plots.flatMap(({ id, hientrang }) => (hientrang === 'KD' ? id : [])))
+  const isSuspect = (shape: string) => parseInt(shape.slice(-4), 36) % 12 === 0
+  return new Map([...shapesOf(plots)].map(([id, shape]) => [id, !tapped.has(id) && isSuspect(shape) ? 'high' : 'low']))
 }
 
 /** `appConfig/whispThu`, for demonstrations and tests of the stand-in: the reason why it fails. */
@@ -16,20 +26,15 @@ interface Script {
 
 /**
  * Is forest loss after the cut-off date suspected ("high")? By plot id. `WHISP_ADDRESS` gets the plots as a GeoJSON
- * FeatureCollection, from the bearer of `WHISP_KEY`, and answers such a record; without it the stand-in finds something
- * in one plot of twenty, always in the same ones.
+ * FeatureCollection, from the bearer of `WHISP_KEY`, and answers such a record; without it the stand-in does.
  */
-export async function screenPlots(
-  { documents }: Backend,
-  plots: readonly ScreenedPlot[],
-): Promise<Map<string, 'high' | 'low'>> {
+export async function screenPlots({ documents }: Backend, plots: readonly ScreenedPlot[]): Promise<Risks> {
   const { WHISP_ADDRESS, WHISP_KEY = '' } = process.env
   if (!WHISP_ADDRESS) {
     onlyInSample('Dịch vụ rà soát mất rừng')
     const { fail } = documents.get<Script>('appConfig/whispThu') ?? {}
     if (fail) throw new Error(fail)
-    const verdict = (shape: string) => (parseInt(shape.slice(-4), 36) % 20 ? 'low' : 'high')
-    return new Map([...shapesOf(plots)].map(([id, shape]) => [id, verdict(shape)]))
+    return supposedRisks(plots)
   }
   const features = plots.map(({ id, geometry }) => ({ type: 'Feature', id, properties: { id }, geometry }))
   const response = await fetch(WHISP_ADDRESS, {

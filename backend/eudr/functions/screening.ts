@@ -4,9 +4,9 @@ import { screenPlots, type ScreenedPlot } from '#backend/outside/whisp'
 import { partnerOf } from '#backend/rules/people'
 import { type PartnerFeature, plotsOf } from '#eudr/toll/core/partner-plots'
 import { gardenPlots } from '#eudr/plots/plot-records'
-import { shapesOf } from '#eudr/plots/core/screening'
+import { screeningOf } from '#eudr/plots/core/screening'
 import { APP_SETTINGS, GARDEN_MAP, type GardenMap, type GardenMapDocument } from '#records/garden-map'
-import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING, type ScreeningDocument } from '#records/screening'
+import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING } from '#records/screening'
 import { type PartnerPlotsDocument, TOLL_PARTNERS, type TollPartner } from '#records/toll'
 import { isDocumentId } from '#utils/text'
 import { asker, type Call, FunctionError, only, type Owner, plain } from '#backend/functions/registry'
@@ -63,23 +63,8 @@ plain('whispCheck', writersAndPartner, async (call) => {
     return sendJson(response, 502, { error: 'Whisp lỗi', detail: (error as Error).message })
   }
 
-  // The verdict says which outlines it is about: others may take their place under the same code.
-  const shapes = shapesOf(outlined)
-  const results: NonNullable<ScreeningDocument['results']> = {}
-  for (const [plot, shape] of shapes) {
-    const risk = risks.get(plot)
-    if (risk) results[plot] = { risk, shape }
-  }
-  const red = Object.values(results).filter(({ risk }) => risk === 'high').length
-  const total = Object.keys(results).length
-  const summary = {
-    total,
-    red,
-    green: total - red,
-    skipped: count - outlined.length,
-    checkedAt: new Date().toISOString(),
-  }
+  const found = screeningOf(outlined, risks, count)
   const name = id ? PARTNER_SCREENING + id : GARDEN_SCREENING
-  backend.documents.set(`${APP_SETTINGS}/${name}`, { results, summary } satisfies ScreeningDocument)
-  return { results, summary }
+  backend.documents.set(`${APP_SETTINGS}/${name}`, found)
+  return found
 })

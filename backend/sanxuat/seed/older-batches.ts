@@ -12,11 +12,20 @@ import type { SampleRecords } from '#backend/seed/index'
 
 const BALE = 33.33
 
-export function olderBatches(
-  tanks: readonly Tank[],
-  lots: readonly { id: string; data: FinishedLot }[],
-  before: string,
-) {
+type Lots = readonly { id: string; data: FinishedLot }[]
+
+/** Each lot takes of a tank's bales what it has room for beside those that `records` give it already. */
+export function packedInto(lots: Lots, bales: number, records: SampleRecords) {
+  let left = bales
+  return lots.flatMap(({ id, data: { totalBales = 0 } }) => {
+    const { hoBanh = {} } = (records[`${FINISHED_LOTS}/${id}`] ?? {}) as Partial<FinishedLot>
+    const taken = Math.min(left, totalBales - sum(Object.values(hoBanh)))
+    left -= taken
+    return taken ? { id, taken, hoBanh } : []
+  })
+}
+
+export function olderBatches(tanks: readonly Tank[], lots: Lots, before: string) {
   const records: SampleRecords = {}
   const roll = dice(402)
   for (const tank of tanks) {
@@ -46,17 +55,9 @@ export function olderBatches(
       createdAt,
       updatedAt: createdAt,
     } satisfies Omit<ProductionBatch, 'id'>
-    // Each lot takes what it has room for, and the last one the rest.
-    let left = bales
     const made = lots.filter(({ data }) => data.blendingRefs?.includes(id))
-    for (const lot of made) {
-      const path = `${FINISHED_LOTS}/${lot.id}`
-      const { hoBanh = {} } = (records[path] ?? {}) as Partial<FinishedLot>
-      const room = (lot.data.totalBales ?? 0) - sum(Object.values(hoBanh))
-      const taken = lot === made.at(-1) ? left : Math.min(left, Math.max(0, room))
-      if (taken) records[path] = { hoBanh: { ...hoBanh, [batchId]: taken } }
-      left -= taken
-    }
+    for (const { id: lot, taken, hoBanh } of packedInto(made, bales, records))
+      records[`${FINISHED_LOTS}/${lot}`] = { hoBanh: { ...hoBanh, [batchId]: taken } }
   }
   return records
 }

@@ -35,8 +35,9 @@ import {
 } from '#utils/dates'
 import { dryRubber } from '#utils/dry-rubber'
 import { round } from '#utils/numbers'
+import { compareText } from '#utils/text'
 import { dice } from '#backend/seed/dice'
-import { olderBatches } from './older-batches'
+import { olderBatches, packedInto } from './older-batches'
 import type { SampleRecords } from '#backend/seed/index'
 
 const DAYS = 16
@@ -193,7 +194,9 @@ export function sample({ documents }: Backend): SampleRecords {
 
   // ---- field latex: coagulated on its day, rolled on the next
 
-  const lots = documents.list<FinishedLot>(FINISHED_LOTS)
+  const lots = documents
+    .list<FinishedLot>(FINISHED_LOTS)
+    .sort((one, other) => compareText(one.data.productionDate, other.data.productionDate))
   const packed = (lot: string) => records[`${FINISHED_LOTS}/${lot}`] as Partial<FinishedLot> | undefined
   const tanks = documents.list<Tank>(BLENDING).map(({ id, data }) => ({ ...data, id }))
   const byDay = new Map<string, Tank[]>()
@@ -331,8 +334,8 @@ export function sample({ documents }: Backend): SampleRecords {
       } satisfies Omit<ProductionBatch, 'id'>
       // The bales of the last day are still to be packed.
       const own = lots.filter(({ data }) => data.blendingRefs?.includes(id))
-      const lot = next < addDays(now, -2) && own[0]
-      if (!lot)
+      const isPacked = next < addDays(now, -2)
+      if (!isPacked)
         for (const one of own) {
           const known = packed(one.id)
           const blendingRefs = (known?.blendingRefs ?? one.data.blendingRefs!).filter((tank) => tank !== id)
@@ -340,14 +343,19 @@ export function sample({ documents }: Backend): SampleRecords {
         }
       const bales = Object.values(counts).reduce((sum, count) => sum + count, 0)
       const sheet = `phieu-${factory}-${next}-${line}-${shift[0]}`
-      if (lot) {
-        const { hoBanh, sourceLineRecordIds = [], packedTrolleys = [], ...known } = packed(lot.id) ?? {}
-        const inside = trolleys.map(({ trolleyNo }) => ({ recId: sheet, trolleyNo: String(trolleyNo), date: next }))
-        records[`${FINISHED_LOTS}/${lot.id}`] = {
+      let before = 0
+      for (const { id: lot, taken, hoBanh } of isPacked ? packedInto(own, bales, records) : []) {
+        const { sourceLineRecordIds = [], packedTrolleys = [], ...known } = packed(lot) ?? {}
+        const place = (count: number) => (count / bales) * trolleys.length
+        const inside = trolleys.slice(Math.floor(place(before)), Math.ceil(place((before += taken))))
+        records[`${FINISHED_LOTS}/${lot}`] = {
           ...known,
-          hoBanh: { ...hoBanh, [batchId]: bales },
+          hoBanh: { ...hoBanh, [batchId]: taken },
           sourceLineRecordIds: [...sourceLineRecordIds, sheet],
-          packedTrolleys: [...packedTrolleys, ...inside],
+          packedTrolleys: [
+            ...packedTrolleys,
+            ...inside.map(({ trolleyNo }) => ({ recId: sheet, trolleyNo: String(trolleyNo), date: next })),
+          ],
         }
       }
       if (!rolled) continue

@@ -1,6 +1,7 @@
 // Which outlines a verdict of the deforestation screening is about. Pages and the server's screening use the same digest.
 import type { Plot } from '#records/plots'
-import type { Verdict } from '#records/screening'
+import type { ScreeningDocument, Verdict } from '#records/screening'
+import { thisMoment } from '#utils/dates'
 
 /** 53 bits are plenty: a digest is only compared with another one of the same plot. */
 function digest(text: string): string {
@@ -21,6 +22,25 @@ export function shapesOf(plots: Iterable<Pick<Plot, 'id' | 'geometry'>>): Map<st
   for (const { id, geometry } of plots)
     if (geometry) outlines.set(id, `${outlines.get(id) ?? ''}${JSON.stringify(geometry.coordinates)}`)
   return new Map([...outlines].map(([id, text]) => [id, digest(text)]))
+}
+
+/** What is stored of a screening: the verdicts, each with the outlines that it is about. `count`: of the map, also without an outline. */
+export function screeningOf(
+  plots: readonly Pick<Plot, 'id' | 'geometry'>[],
+  risks: ReadonlyMap<string, Verdict['risk']>,
+  count: number,
+) {
+  // Others may take their place under the same code.
+  const results: NonNullable<ScreeningDocument['results']> = {}
+  for (const [plot, shape] of shapesOf(plots)) {
+    const risk = risks.get(plot)
+    if (risk) results[plot] = { risk, shape }
+  }
+  const red = Object.values(results).filter(({ risk }) => risk === 'high').length
+  const total = Object.keys(results).length
+  const skipped = count - plots.length
+  const summary = { total, red, green: total - red, skipped, checkedAt: thisMoment().toISOString() }
+  return { results, summary } satisfies ScreeningDocument
 }
 
 /** Gives each plot its verdict. One that was reached for other outlines under the same code says nothing. */
