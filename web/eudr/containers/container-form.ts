@@ -293,6 +293,13 @@ export const packing = {
     if (!Math.min(wanted, most)) entries.delete(lot.id)
     redraw()
   },
+  /** All that is left of a lot, or what the container still has room for. */
+  takeRest(lot: FinishedLot) {
+    const { plan, open } = form!
+    const own = open.entries.get(lot.id) ?? 0
+    const room = plan?.target ? plan.target - totals().units : Infinity
+    packing.setUnits(lot, String(Math.min(freeUnits(lot, heldByDrafts()), own + Math.max(0, room)) || ''))
+  },
   /** The field was left: what was understood stands there. */
   settleUnits(lot: FinishedLot, field: HTMLInputElement) {
     const { open } = form!

@@ -109,7 +109,7 @@ const row = (lot: FinishedLot, free: number) => {
           ?disabled=${!free}
           title="Lấy hết phần còn lại"
           aria-label="Lấy hết lô ${lot.code}"
-          @click=${() => act.setUnits(lot, String(free))}
+          @click=${() => act.takeRest(lot)}
         >
           Lấy hết
         </button>

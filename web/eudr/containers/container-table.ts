@@ -93,7 +93,7 @@ async function remove(id: string) {
   let lots: string[]
   try {
     const settled = await settledNow(containerSettled, container)
-    if (settled) return showToast(`Không xóa được: ${settled.by}.`, 'warning')
+    if (settled) return showToast(`Không xóa được: ${settled.by}. ${settled.way}`, 'warning')
     if (!(await showConfirm('Xóa container này?'))) return
     lots = await deleteContainer(id)
   } catch (error) {

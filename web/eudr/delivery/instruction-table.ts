@@ -52,7 +52,7 @@ export async function removeDelivery(id: string) {
   if (!instruction || !EudrAccess.guard('delivery:delete', instruction.factory)) return
   try {
     const settled = await settledNow(instructionSettled, instruction)
-    if (settled) return showToast(`Không xóa được: ${settled.by}.`, 'warning')
+    if (settled) return showToast(`Không xóa được: ${settled.by}. ${settled.way}`, 'warning')
     await containerBook.refresh()
     if (!(await showConfirm(['Xóa chỉ thị giao hàng này?', ...stillPacked(id)].join('\n\n')))) return
     await FirestoreService.deleteDoc(INSTRUCTIONS, id)
