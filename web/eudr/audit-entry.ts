@@ -135,7 +135,9 @@ const LABELS: Record<string, string> = {
 export const labelOf = (field: string) => LABELS[field] ?? field
 
 /** What pages count for themselves says nothing to those who read the log. */
-const STAMPS = new Set(['id', 'createdAt', 'createdBy', 'updatedAt', 'updatedBy', 'packVersion'])
+const STAMPS = new Set(
+  'id createdAt createdBy updatedAt updatedBy packVersion noteUpdatedAt noteBy noteByName'.split(' '),
+)
 const CODES = [
   'code',
   'containerCode',

@@ -181,8 +181,8 @@ export function chooser(code: string, lots: readonly Choice[], choose: (id: stri
               @click=${() => choose(lot.id)}
             >
               <span
-                ><b>${lot.factory ? EudrFactories.shortName(lot.factory) : '—'} · ${lot.product || '—'}</b><br /><span
-                  class="fw-normal"
+                ><b>${lot.factory ? _enName(EudrFactories.shortName(lot.factory)) : '—'} · ${lot.product || '—'}</b
+                ><br /><span class="fw-normal"
                   >${_t('Lô', 'Lot')}
                   ${lot.code}${lot.productionDate ? ` · ${_t('SX', 'Prod.')} ${_day(lot.productionDate)}` : ''}</span
                 ></span
