@@ -54,6 +54,8 @@ export interface Quotation {
   /** `YYYY-MM-DD` when known, else as it was read. */
   ngay?: string
   ncc?: Partial<Contractor>
+  /** What it asks before VAT for the goods that were taken from it; 0 for not known. */
+  tong?: number
 }
 
 export interface Signer {

@@ -1,13 +1,14 @@
 // Everything in a package that would make its printed documents contradict each other or the rules.
 import { CHO_KY, NHAN_NCC, TRINH_TU } from '#hosomuasam/constants'
 import type { Finding, Goi, IndexEntry } from '#records/procurement'
-import { giaCuaNguoiKhac, tenKhacOBaoGia } from './contractors'
+import { sum } from '#utils/numbers'
+import { baoGiaCua, giaCuaNguoiKhac, tenKhacOBaoGia } from './contractors'
 import { ddmm, ngayCanDoi } from './dates'
 import { boVanBan, maNgayCuaBo, soDot, tongPhanTram, vanBanCuaGoi } from './document-sets'
 import { buocCuaLoi } from './findings'
 import { kiemBaoGiaDocLap, kiemChiaNho, kiemHoaDon } from './independence'
 import { gonDaySo } from './names'
-import { dinhDangSo, so } from './numbers'
+import { dinhDangSo, lamTron, so } from './numbers'
 import { duGiaNhaThau, giaTrungBinh, tinhDuToan, tinhHopDong } from './prices'
 import { ngayCuaGoi } from './package'
 import { kiemDongHang, lyDoPhatSinh, namKeHoach, quyTrinhGoi } from './procedure'
@@ -55,6 +56,21 @@ export function kiemNguoiKyHdkt(g: Pick<Goi, 'pb' | 'nguoi_ky'>): Finding[] {
     if (!ten) missing.push(`Phòng tham gia ký ${at + 1} (${ma}) chưa có người ký — ${where}`)
   }
   return missing.map((noi) => ({ muc: 'loi', nhom: 'Người ký', noi }))
+}
+
+/** A quotation that counts its goods otherwise than the package gives an estimate that nobody has offered. */
+function kiemTongBaoGia({ items, bao_gia }: Goi, add: Add) {
+  for (const [j, head] of (bao_gia ?? []).entries()) {
+    const { ten, tong = 0 } = baoGiaCua(head)
+    const own = sum(items.map(({ g, sl }) => lamTron(so(g?.[j]) * so(sl))))
+    if (!tong || !own || Math.abs(own - tong) <= items.length) continue
+    const isFar = Math.max(own, tong) > 1.5 * Math.min(own, tong)
+    add(
+      isFar ? 'loi' : 'luuy',
+      'Báo giá',
+      `Báo giá ${j + 1} (${trimmed(ten)}): cộng theo dòng hàng của gói là ${dinhDangSo(own)} đ, báo giá ghi ${dinhDangSo(tong)} đ (chưa VAT) — xem lại ĐVT, số lượng, đơn giá từng dòng; gói đã đổi hàng thì đọc lại báo giá.`,
+    )
+  }
 }
 
 function kiemHangHoa(pack: Goi, findings: Finding[], add: Add) {
@@ -222,6 +238,7 @@ export function kiemTra(pack: Goi, { id, chiMuc, now, them = [] }: CheckContext)
   const isShort = pack.hinh_thuc === 'duoi_50'
   if (!trimmed(pack.ten_goi)) add('loi', 'Văn bản', 'Chưa có tên gói thầu — mọi văn bản sẽ trống tên gói.')
   kiemHangHoa(pack, findings, add)
+  kiemTongBaoGia(pack, add)
   findings.push(...kiemYcKyThuat(pack))
   kiemHinhThuc(pack, add)
   if (!pack.tap) findings.push(...kiemChiaNho(pack, id, chiMuc, now), ...kiemHoaDon(pack, id, chiMuc))
@@ -236,9 +253,10 @@ export function kiemTra(pack: Goi, { id, chiMuc, now, them = [] }: CheckContext)
   findings.push(...kiemNguoiKyHdkt(pack), ...them)
 
   const steps = cacBuoc(pack)
-  // Whoever dates the contract has come to it, though a quotation's file is still missing.
+  // Whoever dates the contract has come to it, though a quotation's file is still missing; so has who takes prices in.
   const dated = steps.filter(({ vb }) => vb.some(({ ngay }) => ngay && trimmed(pack.ngay[ngay])))
-  const reached = Math.max(buocHienTai(steps), ...dated.map(({ so: step }) => step))
+  const isQuoted = pack.items.some(({ g }) => (g ?? []).some((price) => so(price) > 0))
+  const reached = Math.max(buocHienTai(steps), isQuoted ? 2 : 1, ...dated.map(({ so: step }) => step))
   return findings.map((finding) => {
     const buoc = Math.min(buocCuaLoi(finding), steps.length) // the short path has only three
     return { ...finding, buoc, chuaToi: buoc > reached }

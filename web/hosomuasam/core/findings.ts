@@ -74,7 +74,7 @@ export function oCuaLoi({ nhom, noi }: Read): Target {
       return { tab: 'hang', k: `${line}.${field}` }
     }
     case 'Báo giá':
-      return { tab: 'hang', k: `${line}.g.0` }
+      return { tab: 'hang', k: `${line}.g.${Number(/^Báo giá (\d)/.exec(noi)?.[1] ?? 1) - 1}` }
     case 'Tiền':
       return { tab: 'hang', k: `${line}.dg` }
     case 'Hình thức':

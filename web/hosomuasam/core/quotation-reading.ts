@@ -60,8 +60,10 @@ export const KHONG = ''
 export const BO_QUA_DONG = -2
 export const DONG_MOI = -1
 
-/** An item of the package, or one that a read row proposes. */
-export type RowTarget = { item: GoodsLine } | { bg: number; dong: number }
+/** How many of what. */
+export type Counted = Pick<GoodsLine, 'dvt' | 'sl'>
+/** An item of the package, or one that a read row proposes. `theo`: unit and quantity that it takes from a quotation. */
+export type RowTarget = ({ item: GoodsLine } | { bg: number; dong: number }) & { theo?: Counted }
 /** A read quotation with what the person chooses for it. `dich` and `vat` are of its rows. */
 export interface QuotationChoice {
   bg: QuotationOfFiles
@@ -70,6 +72,15 @@ export interface QuotationChoice {
   dich: number[]
   vat: string[]
 }
+
+/** The goods that a target stands for, as they are before anything is taken over. */
+export const hangCua = (target: RowTarget, quotations: ReadQuotation[]) =>
+  'item' in target ? target.item : quotations[target.bg]!.items[target.dong]!
+
+const unitOf = ({ dvt }: Counted) => boDau(dvt.normalize('NFKC')) // m² is m2, and no m
+/** The price of a metre is none of the whole lot. */
+export const khacCachTinh = (line: Counted, quoted: Counted) =>
+  (!!unitOf(quoted) && unitOf(quoted) !== unitOf(line)) || (so(quoted.sl) > 0 && so(quoted.sl) !== so(line.sl))
 
 const priced = ({ items }: Goi, column: number) => items.some(({ g }) => so(g?.[column]) > 0)
 
@@ -90,10 +101,12 @@ function columnsFor(pack: Goi, quotations: ReadQuotation[], wanted: string) {
 /** How the quotations would be taken over as they are: rows of several ones that mean the same goods share an item. */
 export function deXuat(pack: Goi, quotations: QuotationOfFiles[], wanted = 'gop') {
   const targets: RowTarget[] = (pack.items ?? []).map((item) => ({ item }))
-  const named = (target: RowTarget) => ('item' in target ? target.item : quotations[target.bg]!.items[target.dong]!)
   const columns = columnsFor(pack, quotations, wanted)
   const choices = quotations.map((bg, at): QuotationChoice => {
-    const matched = ghepDong(targets.map(named), bg.items)
+    const matched = ghepDong(
+      targets.map((target) => hangCua(target, quotations)),
+      bg.items,
+    )
     const placeOf = (target: number, dong: number) => {
       if (laGiamGia(bg.items[dong]!)) return BO_QUA_DONG
       return target < 0 ? targets.push({ bg: at, dong }) - 1 : target
@@ -197,7 +210,9 @@ export function apDungBaoGia(pack: Goi, targets: RowTarget[], choices: Quotation
       return item
     }
 
+    let offered = 0
     for (const [line, row] of bg.items.entries()) {
+      if (laGiamGia(row)) offered += lamTron(row.dg * row.sl)
       if (dich[line] === BO_QUA_DONG) continue
       const typed = rates[line]!.replace('%', '').trim()
       const vat = typed && so(typed)
@@ -207,7 +222,8 @@ export function apDungBaoGia(pack: Goi, targets: RowTarget[], choices: Quotation
       }
       const printed = row.dgGom === null ? row.dg : lamTron(row.dgGom / (1 + Number(vat) / 100))
       const price = bg.ngoaiTe ? 0 : Math.max(0, printed)
-      const item = itemFor(line, vat)
+      offered += row.sl ? lamTron(price * row.sl) : row.tt
+      const item = Object.assign(itemFor(line, vat), targets[dich[line]!]?.theo)
       if (vat !== '') {
         if (isBlank(item.vat)) item.vat = vat
         else if (so(item.vat) !== vat) done.khacVat++
@@ -223,7 +239,9 @@ export function apDungBaoGia(pack: Goi, targets: RowTarget[], choices: Quotation
       }
       if (price) done.o++
     }
-    takeSupplier(pack, cot, bg)
+    const isWhole = bg.items.every((row, line) => dich[line] !== BO_QUA_DONG && !laGiamGia(row))
+    const printed = isWhole && !bg.gomVat && bg.tienHang
+    takeSupplier(pack, cot, bg, bg.ngoaiTe ? 0 : printed || offered)
   }
   return done
 }
@@ -236,7 +254,7 @@ function clearColumn({ items }: Goi, column: number) {
   }
 }
 
-function takeSupplier(pack: Goi, columnKey: string, { donVi, so: number, ngay, ncc }: ReadQuotation) {
+function takeSupplier(pack: Goi, columnKey: string, { donVi, so: number, ngay, ncc }: ReadQuotation, tong: number) {
   if (columnKey === 'nt') {
     if (donVi && !pack.ncc.ten.trim())
       Object.assign(pack.ncc, { ten: donVi.toLocaleUpperCase('vi'), ten_thuong: tenGon(donVi) })
@@ -245,7 +263,7 @@ function takeSupplier(pack: Goi, columnKey: string, { donVi, so: number, ngay, n
   const heads = pack.bao_gia?.length ? pack.bao_gia : []
   pack.bao_gia = [0, 1, 2].map((column) =>
     column === Number(columnKey)
-      ? { ...heads[column], ten: donVi, so: number, ngay, ncc: { ...ncc, ten: donVi } }
+      ? { ...heads[column], ten: donVi, so: number, ngay, ncc: { ...ncc, ten: donVi }, tong }
       : (heads[column] ?? { ten: '' }),
   )
 }

@@ -3,10 +3,20 @@ import { quotationPdf } from '#backend/hosomuasam/seed/quotation-papers'
 import { withBackend } from '#backend/testing'
 import { askAi, fileForAi, jsonOf } from '#utils/server/ai-gateway'
 import { LOI_DAN_AI } from './ai-instructions'
+import { kiemTra } from './checks'
 import { nhaThauTuBaoGia } from './contractors'
 import { goiMoi } from './package'
 import { tinhDuToan } from './prices'
-import { apDungBaoGia, chiaLuot, deXuat, giongHoaDon, MB, tachBaoGia, tepCuaLuot } from './quotation-reading'
+import {
+  apDungBaoGia,
+  chiaLuot,
+  deXuat,
+  giongHoaDon,
+  khacCachTinh,
+  MB,
+  tachBaoGia,
+  tepCuaLuot,
+} from './quotation-reading'
 import { chuanHoaBaoGia, ghepDong, kiemBaoGia, suyVatTheoNhom } from './quotations'
 import { chuanHoaLoiVan, thongTinChoAI } from './reason-wording'
 import { chuanHoaYcKt, kiemYcKyThuat } from './requirement-wording'
@@ -94,6 +104,22 @@ test('another firm in the place of one that withdrew gets neither its prices nor
   expect(account()).toBe('222')
   pack.bao_gia[0]!.ten = 'Công ty TNHH Hòa Bình'
   expect(account()).toBe('')
+})
+
+test('a price per metre is none of the whole lot', () => {
+  const pack = goiMoi(undefined, 'u', '2026-10-01')
+  pack.items = [{ ten: 'Sơn tường kho', dvt: 'lô', sl: 1, g: [], dg: '' }]
+  const items = [{ ten: 'Sơn tường kho', dvt: 'm²', sl: 60, don_gia: 1_000_000, vat_pct: 8 }]
+  const read = tachBaoGia({ bao_gia: [{ don_vi: 'An Phát', items }] })
+  const { targets, choices } = deXuat(pack, read)
+  expect(khacCachTinh(pack.items[0]!, read[0]!.items[0]!)).toBe(true)
+  expect(khacCachTinh({ dvt: 'M2', sl: '60' }, read[0]!.items[0]!)).toBe(false)
+  const ofSums = () => kiemTra(pack, { id: 'a', chiMuc: [], now: '2026-10-01' }).filter(({ noi }) => noi.includes('cộng theo dòng hàng')) // prettier-ignore
+  apDungBaoGia(pack, targets, choices)
+  expect(ofSums()).toMatchObject([{ muc: 'loi', noi: expect.stringContaining('1.000.000 đ, báo giá ghi 60.000.000 đ') }]) // prettier-ignore
+  targets[0]!.theo = { dvt: 'm²', sl: 60 }
+  apDungBaoGia(pack, targets, choices)
+  expect([pack.items[0], ofSums()]).toMatchObject([{ dvt: 'm²', sl: 60, g: [1_000_000, '', ''] }, []])
 })
 
 const row = (tt: number, more = {}) => ({ ten: 'x', sl: 1, don_gia: tt, thanh_tien: tt, ...more })

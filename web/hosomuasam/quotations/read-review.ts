@@ -7,12 +7,16 @@ import { redraw } from '#components/screens'
 import { COT_BG } from '#hosomuasam/constants'
 import { ddmm } from '#hosomuasam/core/dates'
 import { khacHetHang } from '#hosomuasam/core/independence'
-import { dinhDangSo } from '#hosomuasam/core/numbers'
+import { gonDaySo } from '#hosomuasam/core/names'
+import { dinhDangSo, so } from '#hosomuasam/core/numbers'
 import {
   apDungBaoGia,
   BO_QUA_DONG,
+  type Counted,
   deXuat,
   DONG_MOI,
+  hangCua,
+  khacCachTinh,
   KHONG,
   type QuotationChoice,
   type QuotationOfFiles,
@@ -54,6 +58,23 @@ const change = (take: (value: string) => void) => (event: Event) => {
   redraw()
 }
 
+/** The goods line that a row fills, counted as it will be; undefined for a row that fills none. */
+const countedAs = ({ targets, choices }: Reader, { dich }: QuotationChoice, line: number) => {
+  const target = targets[dich[line]!]
+  const now = target && hangCua(target, choices.map(({ bg }) => bg)) // prettier-ignore
+  return now && { target, was: now, now: target.theo ?? now }
+}
+
+function ofOtherCount(reader: Reader, choice: QuotationChoice) {
+  const rows = choice.bg.items.flatMap((row, line) => {
+    const counted = countedAs(reader, choice, line)
+    return counted && khacCachTinh(counted.now, row) ? line + 1 : []
+  })
+  return rows.length && choice.cot !== KHONG
+    ? [`Dòng ${gonDaySo(rows)}: báo giá tính theo ĐVT hoặc số lượng khác dòng hàng của gói — xem ở dòng đó.`]
+    : []
+}
+
 /** As many rows as the package has are paired with its goods all the same. */
 function ofOther({ items }: QuotationChoice['bg']) {
   const names = (lines: { ten: string }[]) => lines.map(({ ten }) => ten)
@@ -84,7 +105,7 @@ function quotation(reader: Reader, choice: QuotationChoice, at: number) {
         </select>
       </div>
     </div>
-    ${[...canhBao, ...ofOther(bg)].map((text) => html`<div class="text-danger">⚠ ${text}</div>`)}
+    ${[...canhBao, ...ofOther(bg), ...ofOtherCount(reader, choice)].map((text) => html`<div class="text-danger">⚠ ${text}</div>`)}
     ${dat.map((text) => html`<div class="text-success">✓ ${text}</div>`)}
     ${bg.ghiChu ? html`<div>${bg.ghiChu}</div>` : nothing}
     <table class="table k-table k-stack mt-2 mb-0">
@@ -105,7 +126,31 @@ function quotation(reader: Reader, choice: QuotationChoice, at: number) {
   </section>`
 }
 
-function row({ targets, choices }: Reader, choice: QuotationChoice, at: number, line: number) {
+const amount = ({ dvt, sl }: Counted) => `${so(sl) ? dinhDangSo(sl) : ''} ${dvt}`.trim() || '(trống)'
+
+/** The goods line can take unit and quantity of the quotation, and get its own back. */
+function countOf(reader: Reader, choice: QuotationChoice, line: number) {
+  const counted = countedAs(reader, choice, line)
+  if (!counted) return nothing
+  const { target, was, now } = counted
+  const quoted = choice.bg.items[line]!
+  const isOther = khacCachTinh(now, quoted)
+  if (!isOther && !target.theo) return nothing
+  const theo = isOther ? { dvt: quoted.dvt || now.dvt, sl: quoted.sl || now.sl } : undefined
+  const take = () => {
+    target.theo = theo
+    redraw()
+  }
+  return html`<div class=${isOther ? 'text-danger' : ''}>
+    ${isOther ? `⚠ Báo giá: ${amount(quoted)}, dòng hàng: ${amount(now)}.` : `Dòng hàng sẽ ghi ${amount(now)}.`}
+    <button type="button" class="btn btn-link btn-sm p-0" @click=${take}>
+      ${theo ? `Ghi dòng hàng là ${amount(theo)}` : `Giữ ${amount(was)}`}
+    </button>
+  </div>`
+}
+
+function row(reader: Reader, choice: QuotationChoice, at: number, line: number) {
+  const { targets, choices } = reader
   const { ten, dvt, sl, dg, dgGom, kt } = choice.bg.items[line]!
   const rate = choice.vat[line]!
   const nameOf = (target: RowTarget, place: number) =>
@@ -143,6 +188,7 @@ function row({ targets, choices }: Reader, choice: QuotationChoice, at: number, 
       >
         ${options(places, String(choice.dich[line]))}
       </select>
+      ${countOf(reader, choice, line)}
     </td>
   </tr>`
 }
