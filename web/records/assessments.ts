@@ -97,8 +97,9 @@ export interface RoundDiff {
   remainingCount: number
   improvedCount: number
   newCount: number
-  prevScore: number
-  scoreDelta: number
+  /** Null without an AI service: nobody gives a score. */
+  prevScore: number | null
+  scoreDelta: number | null
 }
 
 export interface Round {

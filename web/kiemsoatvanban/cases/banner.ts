@@ -21,13 +21,13 @@ export function comparisonBanner() {
   if (!shown) return nothing
   const { diff, number } = shown
   const { scoreDelta, fixedCount, improvedCount, remainingCount, newCount, prevScore } = diff
-  const { arrow, text, box } = LOOKS[scoreDelta > 0 ? 'up' : scoreDelta < 0 ? 'down' : 'same']
+  const { arrow, text, box } = LOOKS[!scoreDelta ? 'same' : scoreDelta > 0 ? 'up' : 'down']
   return html`<div class="${box} k-bar align-items-center m-0" id="comparisonBanner" role="status">
-    <strong class=${text}>${arrow} ${scoreDelta > 0 ? '+' : ''}${scoreDelta} điểm</strong>
+    ${scoreDelta === null ? nothing : html`<strong class=${text}>${arrow} ${scoreDelta > 0 ? '+' : ''}${scoreDelta} điểm</strong>`}
     <span>✅ ${fixedCount} đã sửa</span>
     ${improvedCount > 0 ? html`<span>📈 ${improvedCount} cải thiện</span>` : nothing}
     <span>⏳ ${remainingCount} còn lại</span>
     ${newCount > 0 ? html`<span>🆕 ${newCount} mới</span>` : nothing}
-    <span class="text-secondary">So với lượt ${number} (${prevScore}/100)</span>
+    <span class="text-secondary">So với lượt ${number}${prevScore === null ? '' : ` (${prevScore}/100)`}</span>
   </div>`
 }

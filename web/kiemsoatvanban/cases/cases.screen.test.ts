@@ -59,6 +59,11 @@ test('what has changed since the round before', () => {
     scoreDelta: 20,
   })
   expect(buildRound(now, document1, 2, { score: 50 }).diff).toBeNull()
+  const unjudged = buildRound(analysis(null, ['a', 'fail'], ['b', 'fail']), document1, 1)
+  const diff = { fixedCount: 1, remainingCount: 1, prevScore: null, scoreDelta: null }
+  expect(buildRound(analysis(null, ['a', 'fail']), document1, 2, unjudged).diff, 'without an AI service').toMatchObject(
+    diff,
+  )
   expect(buildRound(analysis(null), document1, 2, first), 'nothing was judged').toMatchObject({
     score: null,
     diff: null,

@@ -234,7 +234,7 @@ function caseBody() {
 
 function roundLine(caseId: string, round: RoundRow) {
   const { roundNumber, score, failCount, warningCount, passCount, analyzedByName, analyzedAt, diff, fileName } = round
-  const delta = diff?.scoreDelta !== undefined ? ` (${diff.scoreDelta > 0 ? '+' : ''}${diff.scoreDelta})` : ''
+  const delta = typeof diff?.scoreDelta === 'number' ? ` (${diff.scoreDelta > 0 ? '+' : ''}${diff.scoreDelta})` : ''
   return html`<li class="list-group-item d-flex flex-wrap gap-2 align-items-center">
     <div class="flex-fill">
       <strong>Lượt ${roundNumber}: ${points(score)}${delta}</strong>

@@ -14,7 +14,8 @@ const fingerprintsOf = ({ items }: Analysis): Fingerprint[] =>
 
 function compareRounds(previous: Partial<Round>, now: readonly Fingerprint[], score: number | null): RoundDiff | null {
   const { fingerprints: before, score: prevScore = 0 } = previous
-  if (!before?.length || score === null || prevScore === null) return null
+  // Where only one of both was judged, what the other does not say is not put right.
+  if (!before?.length || (score === null) !== (prevScore === null)) return null
   const known = new Set(before.map(({ key }) => key))
   // A rule may be kept in one sentence and broken in another: then it is not put right.
   const isPassed = ({ status }: Fingerprint) => status === 'pass'
@@ -32,7 +33,7 @@ function compareRounds(previous: Partial<Round>, now: readonly Fingerprint[], sc
     ...counts,
     newCount: now.filter(({ key, status }) => CALLS_FOR_WORK.has(status) && !known.has(key)).length,
     prevScore,
-    scoreDelta: score - prevScore,
+    scoreDelta: score === null || prevScore === null ? null : score - prevScore,
   }
 }
 
