@@ -101,7 +101,8 @@ export function printedCopy(pages: string, told: string) {
     co_dau: nguoi_ky.length > 0,
     nguoi_ky,
     o_ky_trong: [],
-    tong_tien: so(first(new RegExp(`Tổng cộng \\(đã gồm thuế GTGT\\) (${NUMBER})`, 'u'))) || null,
+    tong_tien:
+      so(first(new RegExp(`(?:Tổng cộng \\(đã gồm thuế GTGT\\)|Số tiền đề nghị tạm ứng:) (${NUMBER})`, 'u'))) || null,
     items,
     ncc:
       partyB < 0

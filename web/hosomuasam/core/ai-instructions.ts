@@ -65,7 +65,7 @@ Trả về MỘT tài liệu JSON với các khoá:
 - "co_chu_ky", "co_dau": có thấy chữ ký (tay hoặc số), con dấu không.
 - "nguoi_ky": những người ĐÃ ký, mỗi người {"chuc_danh": chữ in trên tên, "ten": họ tên}. Chỗ in tên nhưng không có chữ ký thì KHÔNG ghi ở đây.
 - "o_ky_trong": tên (không có tên thì chức danh) in ở chỗ ký còn để trống.
-- "tong_tien": tổng tiền gồm thuế, số hoặc null.
+- "tong_tien": tổng tiền gồm thuế, số hoặc null; giấy đề nghị tạm ứng: số tiền đề nghị tạm ứng, không phải giá hợp đồng.
 - "items": mọi dòng của bảng hàng hoá {"ten", "dvt", "sl", "don_gia", "thanh_tien"}; giá là số chưa VAT hoặc null. Bảng có nhiều cột báo giá thì "don_gia" là null.
 - "ncc": nhà thầu như in {"ten", "dc": địa chỉ, "mst", "dt": điện thoại, "dd": người đại diện, "cv": chức vụ, "tk": số tài khoản, "nh": ngân hàng}; không in thì null.
 - "tg_thuc_hien_ngay": thời gian thực hiện hợp đồng, số ngày hoặc null (phụ lục gia hạn: số ngày SAU gia hạn); "bh_thang": bảo hành, số tháng hoặc null.

@@ -165,7 +165,13 @@ export function doiChieuDaKy(
   if (code === 'yc') differentDay('Hạn chót nhận báo giá', 'yc_han', pack.yc_han, reading.han)
 
   all.push(...goodsDifferences(pack, code, reading))
-  const total = MA_DU_TOAN.has(code) ? data.dt_tc : MA_HOP_DONG.has(code) || code === 'qdkq' ? data.hd_gia : ''
+  const total = MA_DU_TOAN.has(code)
+    ? data.dt_tc
+    : MA_HOP_DONG.has(code) || code === 'qdkq'
+      ? data.hd_gia
+      : code === 'tu'
+        ? data.tu_tien
+        : ''
   if (total && reading.tong_tien && Math.abs(so(total) - reading.tong_tien) > 0.5)
     note('Tiền', 'Tổng tiền trên bản ký khác số app tính', `${dinhDangSo(reading.tong_tien)} đ`, `${total} đ`)
 

@@ -3,7 +3,8 @@ import type { Goi } from '#records/procurement'
 import { ddmm } from './dates'
 import { datesAndNumbers, inWords, trimmed } from './document-data'
 import { vietHoaDau } from './names'
-import { chiaDotHieuLuc, dotTamUng, duGiaNhaThau, tinhDuToan, tinhHopDong } from './prices'
+import { chiaDotHieuLuc, duGiaNhaThau, tinhDuToan, tinhHopDong } from './prices'
+import { tamUngDaKy } from './signed-status'
 
 export interface PaymentPart {
   tieuDe: string
@@ -32,7 +33,7 @@ export function dongGiayThanhToan(pack: Goi): { tamUng: PaymentPart | null; than
     return { tamUng: null, thanhToan: part('Thanh toán (có hóa đơn)', { dien_giai, tien }) }
   }
   const parts = chiaDotHieuLuc(gia, pack.hd)
-  const advance = dotTamUng(parts, pack)
+  const advance = tamUngDaKy(parts, pack)
   const contract = `Hợp đồng số ${data.hd_so || '…'}/HĐ-CSDV ngày ${data.hd_dd} tháng ${data.hd_mm} năm ${data.hd_yyyy}`
   const whole = { dien_giai: `Thanh toán tiền ${name} (có hóa đơn) theo ${contract}`, tien: gia }
   const back = advance &&

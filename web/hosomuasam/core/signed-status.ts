@@ -4,6 +4,7 @@ import type { Finding, Goi, SignedCopy, SignedReading } from '#records/procureme
 import { PAPER_DAY } from '#records/procurement-held'
 import { showDay } from '#utils/dates'
 import { faultOf } from '#utils/documents/declared'
+import { sum } from '#utils/numbers'
 import { bareNumber, cungNguoi, demDaKy, type Difference, doiChieuDaKy, ghepDongKy, tenChuan } from './collation'
 import { ddmm } from './dates'
 import { type DocumentData, duLieuVanBan, type SignatureRow } from './document-data'
@@ -180,6 +181,16 @@ function readSigned(pack: Goi, code: string) {
   return reading && khopLoaiVb(paper!, reading) ? { paper: paper!, reading } : undefined
 }
 
+/** The advance as it was paid: by its signed request, whatever the contract's price became since. */
+export function tamUngDaKy<Part extends { so: number; tien: number }>(parts: readonly Part[], pack: Goi) {
+  const advance = dotTamUng(parts, pack)
+  const signed = readSigned(pack, 'tu')?.reading.tong_tien
+  if (!advance || !signed) return advance
+  // The contract's price stands on the request, too: the AI may have read that.
+  const isPrice = Math.abs(signed - sum(parts.map(({ tien }) => tien))) < Math.abs(signed - advance.tien)
+  return isPrice ? advance : { ...advance, tien: signed }
+}
+
 /**
  * What is paid before the last instalment: the advance and the others, by the price of the signed contract where it was read.
  * Goods that went back lower the package's own price, not what was paid.
@@ -187,8 +198,8 @@ function readSigned(pack: Goi, code: string) {
 export function dotTraTruoc(pack: Goi) {
   const price = readSigned(pack, 'hd')?.reading.tong_tien || tinhHopDong(pack.items, pack.vat_pct).gia
   const all = chiaDotHieuLuc(price, pack.hd)
-  const tamUng = dotTamUng(all, pack)
-  return { tamUng, khac: all.slice(0, -1).filter((one) => one !== tamUng) }
+  const tamUng = tamUngDaKy(all, pack)
+  return { tamUng, khac: all.slice(0, -1).filter((one) => one.so !== tamUng?.so) }
 }
 
 /** The estimate that was approved, in dong; 0 where no signed approval was read. */

@@ -8,6 +8,7 @@ import { boVanBan } from './document-sets'
 import { banGhiKinhNghiem, phoBien, tongHopKinhNghiem } from './lessons'
 import { dinhDangSo } from './numbers'
 import { goiMoi } from './package'
+import { dongGiayThanhToan } from './payment-request'
 import { duLieuTapDuot } from './practice'
 import { tinhHopDong } from './prices'
 import { chuanHoaDaKy, thongTinDaKy } from './signed-reading'
@@ -166,6 +167,12 @@ test('what would be paid otherwise than the signed contract says is told', () =>
   expect(found!.noi).toContain('00110022, app ghi 0099')
   purchase.items[0]!.sl = 1 // the others went back, but half of the whole price was paid
   expect(dotTraTruoc(purchase).tamUng!.tien).toBe(Math.round(total / 2000) * 1000)
+  const paid = Math.round(total / 2000) * 1000 - 519_000 // the contract's quantity was corrected after the advance
+  purchase.items[0]!.sl = 6
+  expect(sign(purchase, 'tu', { tong_tien: paid })).toMatchObject({ ma: 'hop_le', luuy: 1 })
+  expect(dongGiayThanhToan(purchase).thanhToan.dong[1]!.tien).toBe(-paid)
+  sign(purchase, 'tu', { tong_tien: total })
+  expect(dongGiayThanhToan(purchase).thanhToan.dong[1]!.tien, 'the price was read').toBeGreaterThan(-total)
 })
 
 test('quotations changed after the approval do not raise what was approved', () => {

@@ -4,8 +4,8 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { duLieuVanBan } from '#hosomuasam/core/document-data'
 import { banSao } from '#hosomuasam/core/package'
-import { boVanBan, type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
-import { tachTomTat } from '#hosomuasam/core/findings'
+import { boVanBan, buocCuaVanBan, type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
+import { buocCuaLoi, tachTomTat } from '#hosomuasam/core/findings'
 import { dauVanBan } from '#hosomuasam/core/fingerprint'
 import { parts } from '#hosomuasam/editor/parts'
 import { on } from '#hosomuasam/events'
@@ -79,7 +79,7 @@ async function taiMot(templateKey: string) {
     const marks = marksOf(pack, [paper])
     saveFile(tenFile(paper, pack), dienKhuon(template, duLieuVanBan(pack)), DOCX)
     markDownloaded(pack, [paper], marks)
-    nhacLoi()
+    nhacLoi(buocCuaVanBan(paper, pack))
   } catch (error) {
     console.error(error)
     toast(`Không tạo được văn bản: ${reasonOf(error)}`, 'loi')
@@ -106,9 +106,9 @@ async function taiBo() {
   }
 }
 
-/** After a download: the errors that are still in the package. */
-function nhacLoi() {
-  const errors = (S.goi && parts.kiemGoi?.(S.goi))?.filter(({ muc }) => muc === 'loi') ?? []
+/** After a download: the errors that it can show. An invitation goes out before there is a price. */
+function nhacLoi(step = Infinity) {
+  const errors = (S.goi && parts.kiemGoi?.(S.goi))?.filter((one) => one.muc === 'loi' && buocCuaLoi(one) <= step) ?? []
   if (!errors.length) return
   const first = errors.slice(0, 2).map(({ noi }) => tachTomTat(noi)[0].replace(/[.\s]+$/, ''))
   const more = errors.length > 2 ? `; … (+${errors.length - 2})` : ''

@@ -32,13 +32,14 @@ export function nhanNhapTroLy() {
     'Tạo gói nháp từ Trợ lý AI?',
     html`<p><b>Gói ${ten_goi}</b>${items.length ? ` · ${items.length} mặt hàng` : ''}</p>
       ${
-        items.length > 0 &&
-        html`<ul>
-          ${items
-            .slice(0, 8)
-            .map(({ ten, sl, dvt }) => html`<li>${ten}${sl === '' ? '' : ` — ${dinhDangSo(sl)} ${dvt}`}</li>`)}
-          ${items.length > 8 ? html`<li>…</li>` : ''}
-        </ul>`
+        items.length > 0
+          ? html`<ul>
+              ${items
+                .slice(0, 8)
+                .map(({ ten, sl, dvt }) => html`<li>${ten}${sl === '' ? '' : ` — ${dinhDangSo(sl)} ${dvt}`}</li>`)}
+              ${items.length > 8 ? html`<li>…</li>` : ''}
+            </ul>`
+          : ''
       }
       <p class="text-secondary">
         Số liệu do Trợ lý ghi lại từ lời anh/chị, cần kiểm tra trước khi tải Word. Anh/chị chọn phòng lập ở bước sau.

@@ -77,8 +77,14 @@ export async function phanTichDaKy(template: string, files: Blob[] = [], auto = 
       thinkingBudget: 1024,
     })
     const read = chuanHoaDaKy(jsonOf(answer))
-    // Another package, or another copy of the document, may have taken its place.
-    if (!S.goi || S.goiId !== id || banKyCua(S.goi, template)?.tep[0]?.path !== path) return false
+    if (!S.goi || S.goiId !== id) {
+      toast(
+        `Đã chuyển sang gói khác khi AI chưa đọc xong bản ký “${paper.ten}” — mở lại gói “${pack.ten_goi}”, bấm 🔍 cạnh bản ký rồi “🔄 Cho AI đọc lại”.`,
+        'vang',
+      )
+      return false
+    }
+    if (banKyCua(S.goi, template)?.tep[0]?.path !== path) return false // another copy has taken its place
     take(S.goi, paper, read, { printed, words, auto })
     void luuGoi().then((saved) => (saved ? taiKinhNghiem() : undefined))
     if (!auto) {
