@@ -52,11 +52,20 @@ const documents = {
   'vpp_orders/issued': order(issued),
   'vpp_orders/earlier': order({ ...issued, sessionId: 'before' }),
   'vpp_orders/forTeam': order({ ...issued, deliveryType: 'department', delegateReceiverId: 'binh' }),
+  'vpp_orders/forNobody': order({
+    ...issued,
+    deliveryType: 'department',
+    delegateReceiverId: 'bay',
+    sessionId: 'before',
+  }),
   'vpp_templates/theirs': { userId: 'binh', name: 'Tháng' },
   'roleDefinitions/vpp_vanthu': { appId: 'vpp', roleId: 'vanthu', permissions: ['session:manage'] },
   'roleDefinitions/vpp_kho': { appId: 'vpp', roleId: 'kho', permissions: ['warehouse:issue'] },
 }
-const people = { 'categoryPersonnel/binh': { name: 'Bình', status: 'active' } }
+const people = {
+  'categoryPersonnel/binh': { name: 'Bình', username: 'binh', status: 'active' },
+  'categoryPersonnel/bay': { name: 'Bảy', status: 'active' }, // without an account
+}
 const person = (...roles: string[]) =>
   ({ uid: 'an', role: 'user', department: 'kt', appRolesCache: { vpp: { roles } } }) as const
 const at = (id: string) => doc(db, 'vpp_orders', id)
@@ -79,6 +88,7 @@ test('an employee changes his own waiting order and confirms what he got, nothin
   await setDoc(at('waited for a line'), order({ sessionId: 'yesterday' }))
   await setDoc(at('sent before it was closed'), order({ sessionId: 'closed again' }))
   await updateDoc(at('issued'), receipt)
+  await updateDoc(at('forNobody'), receipt)
   await settled()
   expect(stored.get('vpp_sessions/s')!.orderCount).toBe(6)
   const attempts: [string, () => Promise<unknown>][] = [

@@ -2,7 +2,7 @@
 // the warehouse issues, and who gets the goods confirms them. Which way an order goes says the table `steps`.
 import { isDeepStrictEqual } from 'node:util'
 import type { FileRule } from '#backend/files/contract'
-import { type Personnel, PERSONNEL } from '#records/personnel'
+import { canAct, type Personnel, PERSONNEL } from '#records/personnel'
 import {
   type HistoryEntry,
   ORDERS_HELD,
@@ -133,7 +133,10 @@ const steps: Step[] = [
     sets: ['deliveryStatus'],
     stages: ['received'],
     may: (ask, { deliveryType, delegateReceiverId, receiverId, requesterId, deliveryStatus }, next) => {
-      const receivers = deliveryType === 'department' ? [delegateReceiverId] : [receiverId, requesterId]
+      const delegate = ask.get(`${PERSONNEL}/${delegateReceiverId}`) as Personnel | null
+      // A representative without an account would never confirm.
+      const delegates = delegate && canAct(delegate) ? [delegateReceiverId] : [delegateReceiverId, requesterId]
+      const receivers = deliveryType === 'department' ? delegates : [receiverId, requesterId]
       return receivers.includes(uidOf(ask)) && deliveryStatus !== 'Đã nhận' && next.deliveryStatus === 'Đã nhận'
     },
   },

@@ -42,6 +42,8 @@ export interface Line extends LetterLine {
   goiY: { id: string; diem: number }[]
   /** Dropped by the clerk. */
   bo: boolean
+  /** Added by him. */
+  tay?: boolean
 }
 
 export type State = 'cho' | 'doc' | 'xong' | 'loi' | 'luu' | 'da-nhan' | 'bo'
@@ -56,6 +58,8 @@ export interface Letter {
   trangThai: State
   hash: string
   kq?: Reading
+  /** The clerk types what he reads: the AI could not. */
+  tay?: boolean
   model: string
   /** Name of the department, '' when none was found. */
   donVi: string
@@ -223,13 +227,25 @@ function matchOrder(letter: Letter, byCode = true) {
   takeFromOrder(letter)
 }
 
+const emptyLine = (): Line => ({ ten: '', dvt: '', sl: 0, ghiChu: '', productId: null, cach: '', goiY: [], bo: false })
+/** Nobody has typed anything else than what the order before says. */
+const isAsOrdered = ({ dong, soSanh }: Letter) =>
+  !dong.length || (!!soSanh && !soSanh.khac.length && !soSanh.them.length && !soSanh.thieu.length)
+
 /**
  * The letter was printed from its order: its lines are that order's products, also when the catalogue has renamed, paused or
  * deleted them since, or has another one of nearly the same name.
  */
-function takeFromOrder({ donKhop, dong }: Letter) {
-  const items = waiting.find(({ id }) => id === donKhop)?.items ?? []
-  for (const line of dong) {
+function takeFromOrder(letter: Letter) {
+  const items = waiting.find(({ id }) => id === letter.donKhop)?.items ?? []
+  if (letter.tay && items.length && isAsOrdered(letter))
+    letter.dong = items.map(({ name, productName, unit, quantity }) => ({
+      ...emptyLine(),
+      ten: name || productName || '',
+      dvt: unit,
+      sl: quantity,
+    }))
+  for (const line of letter.dong) {
     if (line.cach === 'chon-tay' || line.cach === 'ngoai') continue
     const own = items.find(({ name, productName }) => khoaTen(name || productName) === khoaTen(line.ten))
     if (own?.productId) Object.assign(line, { productId: own.productId, cach: 'trung-ten', goiY: [] })
@@ -250,6 +266,7 @@ export function tinhLai(letter: Letter) {
   const { kq, dong, donKhop } = letter
   const order = waiting.find(({ id }) => id === donKhop)
   if (kq) {
+    if (letter.tay) kq.mat_hang = dong.flatMap(({ ten, dvt, sl, ghiChu, bo }) => (bo ? [] : { ten, dvt, sl, ghiChu }))
     letter.trungSo = codeIn(letter.cungSo.find((one) => isOfUnit(one, letter.donVi)))
     letter.soSanh = order
       ? soVoiDon(
@@ -315,6 +332,33 @@ export function vbDocLai(letter: number) {
   void docHangDoi()
 }
 
+export async function vbNhapTay(position: number) {
+  const letter = letters[position]!
+  const kq = chuanHoaKetQuaAI({})
+  Object.assign(letter, { tay: true, kq, dong: [], donKhop: '', khopTheo: '', loi: '', trangThai: 'xong' })
+  tinhLai(letter)
+  try {
+    letter.hash ||= await sha256(letter.file)
+    await Promise.all([findDuplicates(letter), vbTaiDonCho()])
+  } catch (error) {
+    console.error('[VPP]', error)
+  }
+  tinhLai(letter)
+}
+
+/** What stands on the paper, typed by the clerk. */
+export function vbGhi(position: number, values: Partial<Reading>) {
+  const letter = letters[position]!
+  Object.assign(letter.kq!, values)
+  tinhLai(letter)
+}
+
+export function vbThemDong(position: number) {
+  const letter = letters[position]!
+  letter.dong.push({ ...emptyLine(), tay: true })
+  tinhLai(letter)
+}
+
 export function vbBo(letter: number) {
   const one = letters[letter]!
   one.trangThai = 'bo'
@@ -337,6 +381,9 @@ export const vbGoiY = (letter: number, line: number, productId: string) =>
   change(letter, line, { productId, cach: 'chon-tay' })
 export const vbNgoai = (letter: number, line: number) =>
   change(letter, line, { productId: outsideId(at(letter, line)?.ten ?? ''), cach: 'ngoai' })
+export const vbTen = (letter: number, line: number, ten: string) =>
+  change(letter, line, { ten, ...(at(letter, line)?.cach !== 'chon-tay' && khopSanPham(ten, allProducts)) })
+export const vbDvt = (letter: number, line: number, dvt: string) => change(letter, line, { dvt })
 export const vbBoDong = (letter: number, line: number) => change(letter, line, { bo: !at(letter, line)?.bo })
 export const vbSL = (letter: number, line: number, quantity: string | number) =>
   change(letter, line, { sl: Number(quantity) || 0 })
@@ -351,6 +398,7 @@ export function vbDonVi(position: number, name: string) {
 export function vbDon(position: number, order: string) {
   const letter = letters[position]!
   Object.assign(letter, { donKhop: order, khopTheo: '' })
+  if (letter.tay) letter.donVi = waiting.find(({ id }) => id === order)?.department ?? letter.donVi
   takeFromOrder(letter)
   tinhLai(letter)
 }

@@ -6,12 +6,15 @@ import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { valueOf } from '#components/screens'
+import { dateField } from '#components/fields/date-field'
 import { filterSelect } from '#components/fields/select-field'
+import { showDay } from '#utils/dates'
 import { TT_SAU_KY } from '#vpp/constants'
 import { allProducts } from '#vpp/page'
 import { departmentNames } from '#vpp/people'
 import { vbXacNhan } from './accept'
 import { vbThemSP } from './add-product'
+import { docNgayVN } from './core/reading'
 import {
   isReady,
   type Letter,
@@ -23,9 +26,14 @@ import {
   vbDocLai,
   vbDon,
   vbDonVi,
+  vbDvt,
+  vbGhi,
   vbGoiY,
   vbNgoai,
+  vbNhapTay,
   vbSL,
+  vbTen,
+  vbThemDong,
   waiting,
 } from './batch'
 
@@ -69,6 +77,45 @@ const chip = (label: unknown, press: () => unknown, on = false) =>
     ${label}
   </button>`
 
+const textInput = (label: string, value: string, change: (text: string) => void, id?: string) =>
+  html`<input
+    class="form-control"
+    id=${id ?? nothing}
+    aria-label=${id ? nothing : label}
+    placeholder=${id ? nothing : label}
+    maxlength="200"
+    .value=${live(value)}
+    @change=${(event: Event) => change(valueOf(event).trim())}
+  />`
+
+/** What the clerk sees on a paper that the AI could not read. */
+function byHand({ kq }: Letter, at: number) {
+  const { so_van_ban, ngay_van_ban, nguoi_lap, co_duyet_lanh_dao } = kq!
+  const change = (day: string) => vbGhi(at, { ngay_van_ban: showDay(day) })
+  const field = (id: string, label: string, input: unknown) =>
+    html`<div class="col-sm-4"><label class="form-label" for=${id}>${label}</label>${input}</div>`
+  const text = (key: 'so_van_ban' | 'nguoi_lap', label: string, value: string) =>
+    field(
+      `${key}${at}`,
+      label,
+      textInput(label, value, (typed) => vbGhi(at, { [key]: typed }), `${key}${at}`),
+    )
+  return html`<div class="row g-2 mb-2">
+      ${text('so_van_ban', 'Số văn bản', so_van_ban)}
+      ${field(`vbNgay${at}`, 'Ngày văn bản', dateField({ id: `vbNgay${at}`, value: docNgayVN(ngay_van_ban), past: true, change }))}
+      ${text('nguoi_lap', 'Người lập', nguoi_lap)}
+    </div>
+    <label class="form-check mb-2">
+      <input
+        type="checkbox"
+        class="form-check-input"
+        .checked=${live(co_duyet_lanh_dao)}
+        @change=${({ target }: Event) => vbGhi(at, { co_duyet_lanh_dao: (target as HTMLInputElement).checked })}
+      />
+      Có chữ ký duyệt của Tổng Giám đốc / Phó TGĐ
+    </label>`
+}
+
 function lineRow(letter: number, line: Line, at: number) {
   const { ten, dvt, sl, ghiChu, productId, cach, goiY, bo } = line
   const product = allProducts.find(({ id }) => id === productId)
@@ -78,7 +125,14 @@ function lineRow(letter: number, line: Line, at: number) {
   const look = bo ? 'text-decoration-line-through text-secondary' : productId ? '' : 'table-warning'
   return html`<tr class=${look}>
     <td class="k-wrap">
-      <strong>${ten}</strong>${dvt ? ` (${dvt})` : ''}
+      ${
+        line.tay
+          ? [
+              textInput('Tên hàng', ten, (text) => vbTen(letter, at, text)),
+              textInput('ĐVT', dvt, (text) => vbDvt(letter, at, text)),
+            ]
+          : html`<strong>${ten}</strong>${dvt ? ` (${dvt})` : ''}`
+      }
       ${ghiChu ? html`<div class="text-secondary">${ghiChu}</div>` : nothing}
     </td>
     <td>
@@ -140,17 +194,20 @@ function veNoiDung(letter: Letter, at: number) {
   const signers = result.nguoi_ky.map(
     ({ chuc_danh, ho_ten, co_chu_ky }) => `${chuc_danh} ${ho_ten}${co_chu_ky ? '' : ' (chưa ký)'}`,
   )
-  const facts: [string, string][] = [
-    ['Mã đăng ký', result.ma_dk],
-    ['Số văn bản', result.so_van_ban],
-    ['Ngày', result.ngay_van_ban],
-    ['Trích yếu', result.trich_yeu],
-    ['Kỳ hạn', result.ky_han],
-    ['Người lập', result.nguoi_lap],
-    ['Người ký', signers.join('; ')],
-    ['AI ghi chú', result.ghi_chu_ai],
-  ]
-  return html`<dl class="k-facts mb-2">
+  const facts: [string, string][] = letter.tay
+    ? []
+    : [
+        ['Mã đăng ký', result.ma_dk],
+        ['Số văn bản', result.so_van_ban],
+        ['Ngày', result.ngay_van_ban],
+        ['Trích yếu', result.trich_yeu],
+        ['Kỳ hạn', result.ky_han],
+        ['Người lập', result.nguoi_lap],
+        ['Người ký', signers.join('; ')],
+        ['AI ghi chú', result.ghi_chu_ai],
+      ]
+  return html`${letter.tay ? byHand(letter, at) : nothing}
+    <dl class="k-facts mb-2">
       ${facts
         .filter(([, text]) => text)
         .map(
@@ -189,6 +246,7 @@ function veNoiDung(letter: Letter, at: number) {
       </table>
     </div>
     <div class="k-bar mt-2">
+      ${letter.tay ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => vbThemDong(at)}>＋ Thêm dòng</button>` : nothing}
       ${busyButton('✅ Xác nhận nhận văn bản', () => vbXacNhan(at), { disabled: !isReady(letter) })}
       <button type="button" class="btn btn-outline-secondary" @click=${() => vbBo(at)}>Bỏ tệp này</button>
     </div>`
@@ -200,6 +258,7 @@ function state(letter: Letter, at: number) {
     return html`<div class="alert alert-danger">${loi}</div>
       <div class="k-bar">
         <button type="button" class="btn btn-primary" @click=${() => vbDocLai(at)}>🔄 Đọc lại</button>
+        <button type="button" class="btn btn-outline-secondary" @click=${() => vbNhapTay(at)}>✍️ Nhập tay</button>
         <button type="button" class="btn btn-outline-secondary" @click=${() => vbBo(at)}>Bỏ tệp này</button>
       </div>`
   if (trangThai === 'cho' || trangThai === 'doc')

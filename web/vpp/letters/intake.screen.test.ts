@@ -10,7 +10,22 @@ import { loadProducts, productsRead } from '#vpp/products/products'
 import { sessionsRead } from '#vpp/sessions/sessions'
 import { vbXacNhan } from './accept'
 import { vbThemSP } from './add-product'
-import { isReady, letters, themTep, vbBo, vbBoDong, vbDonVi, vbNgoai, vbSL, waiting } from './batch'
+import {
+  isReady,
+  letters,
+  themTep,
+  vbBo,
+  vbBoDong,
+  vbDon,
+  vbDonVi,
+  vbGhi,
+  vbNgoai,
+  vbNhapTay,
+  vbSL,
+  vbTen,
+  vbThemDong,
+  waiting,
+} from './batch'
 import { open } from './tab'
 
 const order = (requesterId: string, department: string, maDK: string, more: Partial<SupplyOrder> = {}) => ({
@@ -165,5 +180,27 @@ test('a signed letter moves its order on, once, with the lines that were signed'
     { productId: 'giay', unit: 'Cái', quantity: 5 },
     { name: 'Giấy in 70gsm', unit: 'Hộp', quantity: 2 },
     { productId: 'but', name: 'Bút chì', quantity: 1 },
+  ])
+
+  // A scan that nobody but the clerk can read.
+  documents.set('vpp_orders/four', order('an', 'Phòng Kỹ thuật', 'VPP-2601-DDDD'))
+  themTep([new File(['%PDF'], 'scan.pdf', { type: 'application/pdf' })])
+  await read()
+  expect(letters[9]!.trangThai).toBe('loi')
+  await vbNhapTay(9)
+  vbDon(9, 'four')
+  vbSL(9, 0, 3)
+  vbThemDong(9)
+  vbTen(9, 1, 'Bảng tên')
+  vbNgoai(9, 1)
+  vbSL(9, 1, 4)
+  expect(blocking(9)).toEqual(['Chưa thấy chữ ký duyệt của Tổng Giám đốc / Phó TGĐ'])
+  vbGhi(9, { so_van_ban: '12/ĐN', ngay_van_ban: today, co_duyet_lanh_dao: true })
+  await vbXacNhan(9)
+  const byHand = stored('four')
+  expect([byHand.status, byHand.vbSo, byHand.items.map(({ productId, quantity }) => [productId, quantity])]).toEqual([
+    'Chờ Xuất Kho',
+    '12/ĐN',
+    [['giay', 3], ['ngoai:bang ten', 4]], // prettier-ignore
   ])
 })

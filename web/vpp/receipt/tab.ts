@@ -17,21 +17,26 @@ import { hasSameLines } from '#vpp/core/lines'
 import { _nutTaiDon } from '#vpp/orders/download'
 import { viewOrder } from '#vpp/orders/order-view'
 import { newestFirst, pieces, readOrders, codeOf, takeStep } from '#vpp/orders/steps'
-import { myRecord, refill, showToast } from '#vpp/page'
+import { allPersonnel, myRecord, refill, showToast } from '#vpp/page'
+import { loadPersonnelData } from '#vpp/people'
 
 const forMe: SupplyOrder[] = []
 const reading = { done: false, problem: '', received: 0 }
 
 const isForDepartment = ({ deliveryType }: SupplyOrder) => deliveryType === 'department'
+/** Where the department's representative has no account, those confirm who asked for the goods. */
 const mayConfirm = (order: SupplyOrder) => {
   const { id } = myRecord()
-  return isForDepartment(order) ? order.delegateReceiverId === id : order.receiverId === id || order.requesterId === id
+  if (!isForDepartment(order)) return order.receiverId === id || order.requesterId === id
+  const isRepresented = allPersonnel.some((one) => one.id === order.delegateReceiverId && !one.cannotAct)
+  return order.delegateReceiverId === id || (order.requesterId === id && !isRepresented)
 }
 
 const UNREAD = 'Lỗi tải đơn chờ nhận'
 export async function loadReceiveOrders() {
   const { id } = myRecord()
   try {
+    await loadPersonnelData()
     // By person: all issued orders of all years would be a long list.
     const found = await Promise.all(
       ['receiverId', 'requesterId', 'delegateReceiverId'].map((field) =>

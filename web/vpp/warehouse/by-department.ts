@@ -74,7 +74,7 @@ async function printDeptSlip(department: string) {
   else printInFrame('deliveryNote', departmentNote(group))
 }
 
-/** First those who can confirm on the page that the goods have arrived, which nobody does in another's place. */
+/** First those who can confirm on the page that the goods have arrived. */
 const representatives = ({ orders }: DepartmentGroup) =>
   allPersonnel
     .filter((one) => orders.every((order) => isOfDepartment(order, unitOf(one))))
@@ -82,7 +82,7 @@ const representatives = ({ orders }: DepartmentGroup) =>
     .map(({ id, name, position, cannotAct }) => ({
       value: id,
       name,
-      label: [name, position, cannotAct && 'không có tài khoản để xác nhận'].filter(Boolean).join(' - '),
+      label: [name, position, cannotAct && 'không có tài khoản, người đăng ký xác nhận'].filter(Boolean).join(' - '),
     }))
 
 export async function issueToDept(department: string) {

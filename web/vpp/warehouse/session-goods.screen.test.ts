@@ -109,7 +109,7 @@ test('a representative gets what still waits, and nothing that a colleague has h
   expect([...select.options].map(({ text }) => text.trim())).toEqual([
     '-- Chọn người đại diện --',
     'Bình',
-    'Bảy - không có tài khoản để xác nhận',
+    'Bảy - không có tài khoản, người đăng ký xác nhận',
   ])
   await press('📤 Xác nhận phát')
   await vi.waitFor(() => expect(said()).toContain('Vui lòng chọn người đại diện nhận hàng'))

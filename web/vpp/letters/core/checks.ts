@@ -22,6 +22,8 @@ export interface CheckedLetter {
   /** Code of the order on whose registration code another letter was accepted. */
   trungMa: string
   soSanh: Comparison | null
+  /** Typed by the clerk. */
+  tay?: boolean
 }
 
 const DAYS_BEFORE = 31
@@ -41,7 +43,10 @@ export function canhBaoVanBan(letter: CheckedLetter, session?: Pick<SupplySessio
   block(trungSo, `Số văn bản "${kq.so_van_ban}" đã nhận ở đơn ${trungSo}`)
   block(trungMa, `Đơn ${trungMa} đã nhận văn bản ký trước đó — không nhận lần thứ hai`)
   block(!kq.co_duyet_lanh_dao, 'Chưa thấy chữ ký duyệt của Tổng Giám đốc / Phó TGĐ')
-  block(!kq.mat_hang.length, 'AI không đọc được dòng hàng nào')
+  block(
+    !kq.mat_hang.length,
+    letter.tay ? 'Chưa có dòng hàng — chọn đơn đăng ký, hoặc thêm dòng' : 'AI không đọc được dòng hàng nào',
+  )
   block(!donVi, `Chưa xác định đơn vị (văn bản ghi "${kq.don_vi || '?'}") — chọn đơn vị`)
   block(
     dong.length && !kept.length,
