@@ -182,6 +182,6 @@ const form = ({ ngayBatDau, hanMuc }: Form) =>
           ${numberField({ id: 'tlHanMuc', value: hanMuc, unit: 'L', amount: true, ...bounds(WALLET_SETTINGS, 'hanMucUngMacDinh') })}
         </div>
       </div>
-      <div>${busyButton('💾 Lưu thiết lập', luuThietLap, { id: 'btLuuTL' })}</div>
+      <div class="k-bar">${busyButton('💾 Lưu thiết lập', luuThietLap, { id: 'btLuuTL' })}</div>
     </div>
   </section>`

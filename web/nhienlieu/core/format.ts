@@ -1,15 +1,14 @@
 // Litres, signs and short dates as the fuel page writes them.
-import { showNumber } from '#utils/numbers'
+import { round, showNumber } from '#utils/numbers'
 import { showDay, showShortDay, type StoredDate, timeOf } from '#utils/dates'
 
 /** Litres without their unit, with as many decimals as they have, two at most. */
-export const fmtL = (litres: number | null | undefined) =>
-  showNumber(Math.round((litres ?? 0) * 100) / 100).replace('-', '−')
+export const fmtL = (litres: number | null | undefined) => showNumber(round(litres ?? 0, 2))
 
-/** The sign always stands there: "+50", "−12,5"; nothing for zero. */
+/** The sign always stands there: "+50", "-12,5"; nothing for zero. */
 export function coDau(value: number, decimals?: number) {
   const shown = decimals === undefined ? fmtL(Math.abs(value)) : showNumber(Math.abs(value), decimals)
-  return value ? `${value < 0 ? '−' : '+'}${shown}` : shown
+  return value ? `${value < 0 ? '-' : '+'}${shown}` : shown
 }
 
 /** `DD/MM/YY` */

@@ -108,7 +108,7 @@ test('allocates, asks above 500 litres, adjusts only with a wallet and a reason'
 
   press('button', 'Chỉnh giảm')
   type('capLit', '530,5')
-  await said('vượt hạn mức ứng trước (−30 L)')
+  await said('vượt hạn mức ứng trước (-30 L)')
   type('capLit', '10')
   type('capGhiChu', '  ')
   press('#btCap')
@@ -122,7 +122,7 @@ test('allocates, asks above 500 litres, adjusts only with a wallet and a reason'
   type('capLit', '10')
   type('capGhiChu', 'Quên quẹt thẻ')
   press('#btCap')
-  await said('đã điều chỉnh −10')
+  await said('đã điều chỉnh -10')
   press('button', 'Không điều chỉnh')
   await sent()
 

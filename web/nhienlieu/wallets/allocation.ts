@@ -122,7 +122,7 @@ function veXemTruocCap() {
     ${
       beyond
         ? html`<div class="text-danger">
-            Sau phiếu vẫn vượt hạn mức ứng trước (−${fmtL(hanMucVi(wallet, page.cfgVi))} L)
+            Sau phiếu vẫn vượt hạn mức ứng trước (-${fmtL(hanMucVi(wallet, page.cfgVi))} L)
           </div>`
         : nothing
     }

@@ -3,8 +3,8 @@ import { html } from 'lit-html'
 import { coDau } from '#nhienlieu/core/format'
 import { showNumber } from '#utils/numbers'
 
-/** Always two decimals, so that they stand below each other; the sign is that of `coDau`. */
-const shown = (litres: number) => showNumber(litres, 2).replace('-', '−')
+/** Always two decimals, so that they stand below each other. */
+const shown = (litres: number) => showNumber(litres, 2)
 
 /** Below zero in another colour, beyond the limit with a sign as well. */
 export const soDu = (litres: number, beyond?: boolean) =>
