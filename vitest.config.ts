@@ -33,7 +33,7 @@ export default defineConfig({
     restoreMocks: true,
     unstubGlobals: true,
     fakeTimers: { toFake: ['Date'] },
-    maxWorkers: process.env.WORKERS ?? 2, // colleagues work on the same machine; `npm test` takes more
+    maxWorkers: process.env.WORKERS ?? 5, // colleagues work on the same machine; `npm test` takes more
     testTimeout: 240_000, // beside eight colleagues, too
     hookTimeout: 120_000,
     retry: 1, // many people test on one machine: what fails twice is broken
