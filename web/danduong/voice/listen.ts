@@ -167,4 +167,4 @@ export const listeningView = () =>
       </div>`
     : nothing
 
-publish({ startVoiceSearch, voiceToLotQuery, convertVoiceToLotName, pronounceLotName })
+publish({ voiceToLotQuery, convertVoiceToLotName, pronounceLotName })

@@ -291,4 +291,4 @@ async function clearOfflineQueue() {
 whenOnline(10, syncOfflineQueue)
 whenAskedToSync(syncOfflineQueue)
 publish({ updateOfflineBadge, saveToOfflineQueue, syncOfflineQueue, showOfflineQueueModal })
-publish({ forceOfflineSync, clearOfflineQueue, closeOfflineQueueModal })
+publish({ forceOfflineSync, clearOfflineQueue })

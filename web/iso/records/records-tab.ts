@@ -132,4 +132,4 @@ function list() {
 
 export const view = () => [cyclePanel(), bar(), lost(), behind(list)]
 
-publish({ renderRecordsList: redraw, setRecordsViewMode })
+publish({ renderRecordsList: redraw })
