@@ -1,6 +1,5 @@
-// The yearly fertiliser programme, as pages take it: the screen of its tab, and the module object, which also colours the
-// garden map and tells a lot's history.
-import './fertiliser/status'
-
+// The yearly fertiliser programme, as pages take it: the module object, the screen of its tab, the colours of the garden map,
+// and a lot's history.
 export { SanluongBonPhan } from './fertiliser/programme'
 export { view } from './fertiliser/screen'
+export { banDo, lichSuLo } from './fertiliser/status'

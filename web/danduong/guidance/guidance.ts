@@ -363,11 +363,9 @@ export function startGuidanceViews() {
   startTurnCard({ toggleQuickMute, toggleRouteOverview, cancelNavigation })
 }
 
-const names = { toggleQuickMute, toggleRouteOverview, cancelNavigation, endNavigation, metresToTurn }
-publish(names)
+publish({ toggleQuickMute, toggleRouteOverview, cancelNavigation, endNavigation, metresToTurn })
 publish({ updateRealTimeNavigation, recalculateRoute, requestWakeLock, showArrivalNotification, closeArrivalOverlay })
 publish({ checkOffRoute, updateDynamicETA, enable3DMode, disable3DMode })
-type Names = typeof names
 declare module '#utils/news' {
   interface News {
     /** A guided drive has reached its lot; `page.recordedRoutePoints` still has its track. */
@@ -375,5 +373,7 @@ declare module '#utils/news' {
   }
 }
 declare module '#utils/modules' {
-  interface Modules extends Names {}
+  interface Modules {
+    cancelNavigation: typeof cancelNavigation
+  }
 }

@@ -113,10 +113,5 @@ export async function kiemSanSangOffline(): Promise<Readiness> {
   return { ready, missing, ...(area && { area }) }
 }
 
-const names = { kiemSanSangOffline }
-publish(names)
+publish({ kiemSanSangOffline })
 publish({ prepareArea })
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}

@@ -370,10 +370,10 @@ export function startOptionsPanel() {
   })
 }
 
-const names = { closeRouteOptions, startNavigation, selectRoute }
-publish(names)
+publish({ closeRouteOptions, startNavigation, selectRoute })
 publish({ chonTuyenDaLuu, startSelectedRoute, useLearnedRouteFromPanel, useSavedRouteByIndex })
-type Names = typeof names
 declare module '#utils/modules' {
-  interface Modules extends Names {}
+  interface Modules {
+    closeRouteOptions: typeof closeRouteOptions
+  }
 }

@@ -182,10 +182,5 @@ export function useLearnedRoute(learnedRoute: LearnedRoute, lot: Lot) {
 onChanged('arrived', saveRecordedRoute)
 tripEnds.push(() => (markedFor = undefined)) // on the next trip the entrance can be marked better
 
-const names = { saveRecordedRoute, getSavedRoutesForLot, drawSavedRouteOnMap, useSavedRoute, useLearnedRoute }
-publish(names)
+publish({ saveRecordedRoute, getSavedRoutesForLot, drawSavedRouteOnMap, useSavedRoute, useLearnedRoute })
 publish({ saveRouteToCloud, saveCurrentLocationAsEntrance })
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}

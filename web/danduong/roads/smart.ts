@@ -87,16 +87,11 @@ export async function getSmartDestination(lot: Lot): Promise<SmartDestination> {
   return edge ? { coord: edge, type: 'lot_edge' } : { coord: centre, type: 'centroid' }
 }
 
-const names = {
+publish({
   getSmartDestination,
   findLearnedShortestRouteWithCloud,
   buildLearnedRoadNetwork,
   findNearestRoadNode,
   fetchAllCloudRoutesForNetwork,
   getCloudRoutesForLot,
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

@@ -173,10 +173,5 @@ export const startChip = () =>
       </div>`
     : nothing
 
-const names = { showNavigationPanel, _datDiemDi, boDiemDi }
-publish(names)
+publish({ showNavigationPanel, _datDiemDi, boDiemDi })
 publish({ toggleNavPanel, _timRanhLo, diTuDay, _gocTuyen })
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}

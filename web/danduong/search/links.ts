@@ -65,10 +65,5 @@ export async function _moTruSoTheoLink() {
   removeFromAddress('truso')
 }
 
-const names = { _choRoiMoLoTheoLink }
-publish(names)
+publish({ _choRoiMoLoTheoLink })
 publish({ _moLoTheoLink, _moTruSoTheoLink })
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}

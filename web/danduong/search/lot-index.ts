@@ -123,11 +123,6 @@ async function _loadLotCatalog() {
 }
 
 export { _maKey }
-const names = { searchLots, _loadLotCatalog }
 onChanged('lotsKnown', _loadLotCatalog)
-publish(names)
+publish({ searchLots, _loadLotCatalog })
 publish({ _lotIndex, _applyLotCatalog })
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}

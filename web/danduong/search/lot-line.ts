@@ -78,9 +78,4 @@ export async function _ganThongTinLo(lot: Lot) {
   }
 }
 
-const names = { _ganThongTinLo }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ _ganThongTinLo })

@@ -121,7 +121,6 @@ export function timTrongO(query: string): SearchResult[] {
   return points.length ? [...points, ...lots.filter(({ near }) => !near)] : lots
 }
 
-const names = { napDiemGiao, napTruSo, timTrongO }
 for (const read of awaited)
   onChanged('lotsKnown', async () => {
     awaited.add(read)
@@ -129,9 +128,5 @@ for (const read of awaited)
     awaited.delete(read)
     changed()
   })
-publish(names)
+publish({ napDiemGiao, napTruSo, timTrongO })
 publish({ timTruSo, timDiemGiao })
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}

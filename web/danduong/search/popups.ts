@@ -176,12 +176,10 @@ function navigateToCustomPoint(lat: number, lng: number) {
 onChanged('lotTapped', showLotPopup)
 onChanged('pointPressed', showCustomDestinationPopup)
 
-const names = { showLotPopup, showCustomDestinationPopup, goToRouteSelection }
-publish(names)
+publish({ showLotPopup, showCustomDestinationPopup, goToRouteSelection })
 publish({ startDirectNavigation, navigateToCustomPoint, showRoutePreview, diTuLoDangChon })
-type Names = typeof names
 declare module '#utils/modules' {
-  interface Modules extends Names {
+  interface Modules {
     _navDebounce: boolean
   }
 }

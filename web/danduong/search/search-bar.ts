@@ -221,10 +221,5 @@ export function searchFor(text: string) {
   drawNow()
 }
 
-const names = { setupSearch, searchLot, selectSearchResult, _timTuDen, _selectLotMatch }
-publish(names)
+publish({ setupSearch, searchLot, selectSearchResult, _timTuDen, _selectLotMatch })
 publish({ selectSearchResultIdx, laCauTruSo, laCauDiemGiao, _showLotList })
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}

@@ -82,9 +82,4 @@ export const roadsideView = () =>
       </div>`
     : nothing
 
-const names = { _veNutDocLo }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ _veNutDocLo })

@@ -86,9 +86,4 @@ export function speakArrival(lotName: string) {
   else speak(text)
 }
 
-const names = { speak, isSpeaking, speakStartNavigation, speakArrival }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ speak, isSpeaking, speakStartNavigation, speakArrival })

@@ -363,9 +363,4 @@ export function moLichSu() {
   void read()
 }
 
-const names = { guiDuyet, _guiDuyetOk, duyetKH, traLai, xinDieuChinh, moLichSu }
-Object.assign(SanluongBonPhan, names)
-type Names = typeof names
-declare module './programme' {
-  interface BonPhan extends Names {}
-}
+Object.assign(SanluongBonPhan, { guiDuyet, _guiDuyetOk, duyetKH, traLai, xinDieuChinh, moLichSu })

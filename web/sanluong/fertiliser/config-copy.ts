@@ -175,9 +175,4 @@ export async function chepNamTruoc() {
   }
 }
 
-const names = { luuDL, chepNamTruoc }
-Object.assign(SanluongBonPhan, names)
-type Names = typeof names
-declare module './programme' {
-  interface BonPhan extends Names {}
-}
+Object.assign(SanluongBonPhan, { luuDL, chepNamTruoc })

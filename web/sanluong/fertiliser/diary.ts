@@ -497,13 +497,5 @@ async function xoaNK(): Promise<boolean> {
   }
 }
 
-const names = { moNK, _nkLo, _nkCheck, _nkGps, _nkAnh, _nkBoAnh, luuNK, xoaNK }
-Object.assign(SanluongBonPhan, names)
+Object.assign(SanluongBonPhan, { moNK, _nkLo, _nkCheck, _nkGps, _nkAnh, _nkBoAnh, luuNK, xoaNK })
 Object.assign(SanluongBonPhan._calc, { viTriSoVoiLo })
-type Names = typeof names
-declare module './programme' {
-  interface BonPhan extends Names {}
-  interface Calculations {
-    viTriSoVoiLo: typeof viTriSoVoiLo
-  }
-}

@@ -251,13 +251,5 @@ export async function vanBan(kind: string) {
   _xemVanBan(`Báo cáo DT và PP bón phân ${nam} — đội ${shown.doi}`, _vbBC(shown.doi))
 }
 
-const names = { vanBan, _inVb, _wordVb }
-Object.assign(SanluongBonPhan, names)
-const calculations = { khCongTy, vbKH: _vbKH, vbBC: _vbBC }
-Object.assign(SanluongBonPhan._calc, calculations)
-type Names = typeof names
-type Known = typeof calculations
-declare module './programme' {
-  interface BonPhan extends Names {}
-  interface Calculations extends Known {}
-}
+Object.assign(SanluongBonPhan, { vanBan, _inVb, _wordVb })
+Object.assign(SanluongBonPhan._calc, { khCongTy, vbKH: _vbKH, vbBC: _vbBC })

@@ -374,9 +374,4 @@ async function xoaKH(id: string): Promise<boolean> {
   }
 }
 
-const names = { moKH, luuKH, xoaKH }
-Object.assign(SanluongBonPhan, names)
-type Names = typeof names
-declare module './programme' {
-  interface BonPhan extends Names {}
-}
+Object.assign(SanluongBonPhan, { moKH, luuKH, xoaKH })

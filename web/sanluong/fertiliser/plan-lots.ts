@@ -142,9 +142,4 @@ Lô có kế hoạch năm ${nam - 1} sẽ chép cơ cấu, PP bón, nhóm vườ
   }
 }
 
-const names = { taoTuDanhMuc }
-Object.assign(SanluongBonPhan, names)
-type Names = typeof names
-declare module './programme' {
-  interface BonPhan extends Names {}
-}
+Object.assign(SanluongBonPhan, { taoTuDanhMuc })

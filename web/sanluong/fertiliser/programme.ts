@@ -345,12 +345,9 @@ export async function _ghiLo<Row extends { id: string }>(
 
 // ---- the module object
 
-/** The pure calculations, for callers outside the screens; other files add theirs. */
-export interface Calculations extends Known {}
-type Known = typeof calculations
-
-export const base = {
-  _calc: { ...calculations } as Calculations,
+/** For the console, where other files add what they do, and their pure calculations to `_calc`; code imports these. */
+export const SanluongBonPhan = {
+  _calc: { ...calculations },
   /** A name that others call; nothing is left to set up. */
   init: () => {},
   async open(force = false) {
@@ -378,11 +375,7 @@ export const base = {
 function chooseOwnTeam() {
   if (shown.doi || me.sees('garden.manage') || me.may('garden.edit')) return
   const own = [...new Set(_myDois().map(codeOf))].filter((code) => teamCodes().includes(code))
-  if (own.length === 1) base.onDoi(own[0]!)
+  if (own.length === 1) SanluongBonPhan.onDoi(own[0]!)
 }
 
-/** Each file of the module adds its operations: `interface BonPhan extends Names {}` and `Object.assign`. */
-export interface BonPhan extends Base {}
-type Base = typeof base
-export const SanluongBonPhan = base as BonPhan
-publish({ SanluongBonPhan, _bpEnsureInit: base.init })
+publish({ SanluongBonPhan, _bpEnsureInit: SanluongBonPhan.init })

@@ -62,9 +62,4 @@ export async function xuatExcel(kind: string) {
   if (await BaoCaoExcel.xuatNhieu({ tenTep: `${name}.xlsx`, trang })) notify('Đã xuất Excel!', 'success')
 }
 
-const names = { xuatExcel }
-Object.assign(SanluongBonPhan, names)
-type Names = typeof names
-declare module './programme' {
-  interface BonPhan extends Names {}
-}
+Object.assign(SanluongBonPhan, { xuatExcel })

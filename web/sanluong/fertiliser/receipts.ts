@@ -290,13 +290,5 @@ export async function xoaNhap(id: string) {
   }
 }
 
-const names = { moNhap, luuNhap, xoaNhap }
-Object.assign(SanluongBonPhan, names)
+Object.assign(SanluongBonPhan, { moNhap, luuNhap, xoaNhap })
 Object.assign(SanluongBonPhan._calc, { kho })
-type Names = typeof names
-declare module './programme' {
-  interface BonPhan extends Names {}
-  interface Calculations {
-    kho: typeof kho
-  }
-}

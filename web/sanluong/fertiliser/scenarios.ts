@@ -244,13 +244,5 @@ export function scenarioCard(config: YearConfig, edit: Edit) {
   </section>`
 }
 
-const names = { _paThem, _paXoa, _paApDung }
-Object.assign(SanluongBonPhan, names)
+Object.assign(SanluongBonPhan, { _paThem, _paXoa, _paApDung })
 Object.assign(SanluongBonPhan._calc, { tinhPA })
-type Names = typeof names
-declare module './programme' {
-  interface BonPhan extends Names {}
-  interface Calculations {
-    tinhPA: typeof tinhPA
-  }
-}

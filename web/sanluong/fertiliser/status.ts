@@ -104,16 +104,5 @@ export async function lichSuLo(code: string): Promise<LotHistory> {
   return { kh, nk, cfgs: Object.fromEntries(configs), nams }
 }
 
-const names = { banDo, lichSuLo }
-Object.assign(SanluongBonPhan, names)
+Object.assign(SanluongBonPhan, { banDo, lichSuLo })
 Object.assign(SanluongBonPhan._calc, { trangThaiLo })
-declare module './programme' {
-  interface BonPhan {
-    /** Colours the lots of the garden map by how far the year's programme is. */
-    banDo: typeof banDo
-    lichSuLo: typeof lichSuLo
-  }
-  interface Calculations {
-    trangThaiLo: typeof trangThaiLo
-  }
-}

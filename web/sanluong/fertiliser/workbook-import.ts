@@ -258,15 +258,5 @@ async function _napBoSungOk(): Promise<boolean> {
   return true
 }
 
-const names = { napExcel, napBoSung, _napBoSungOk }
-Object.assign(SanluongBonPhan, names)
+Object.assign(SanluongBonPhan, { napExcel, napBoSung, _napBoSungOk })
 Object.assign(SanluongBonPhan._calc, { soSanhBoSung, giuCfg, docWorkbook })
-type Names = typeof names
-declare module './programme' {
-  interface BonPhan extends Names {}
-  interface Calculations {
-    soSanhBoSung: typeof soSanhBoSung
-    giuCfg: typeof giuCfg
-    docWorkbook: typeof docWorkbook
-  }
-}

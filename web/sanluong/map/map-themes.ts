@@ -4,7 +4,7 @@ import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
 import { EudrPlots } from '#eudr/plots/plots'
 import { SanluongNongVu } from '#sanluong/farming/calendar'
-import { SanluongBonPhan } from '#sanluong/fertiliser'
+import { banDo as fertiliserMap } from '#sanluong/fertiliser'
 import { plantingYear } from '#sanluong/lots/core/lot-entries'
 import { categoryColour, orderedColour } from '#sanluong/map/core/map-colours'
 import { SanluongVeTinh } from '#sanluong/satellite/satellite'
@@ -116,7 +116,7 @@ onChanged('plots', () => {
 
 /** Layers of other modules, which colour the map themselves. */
 const guests: Record<string, () => unknown> = {
-  __bonphan: () => SanluongBonPhan.banDo(),
+  __bonphan: fertiliserMap,
   __nongvu: () => SanluongNongVu.banDo(),
   __vetinh: () => SanluongVeTinh.banDo(),
 }

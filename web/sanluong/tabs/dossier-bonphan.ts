@@ -1,6 +1,6 @@
 // The fertiliser that a lot was to get and got, as a tab of its dossier.
 import { SanluongDossier } from '#sanluong/dossier'
-import { SanluongBonPhan } from '#sanluong/fertiliser'
+import { lichSuLo } from '#sanluong/fertiliser'
 
 SanluongDossier.register({
   id: 'bonphan',
@@ -8,10 +8,7 @@ SanluongDossier.register({
   label: 'Bón phân',
   order: 12,
   render: async ({ code }) => {
-    const [{ _htmlHoSo }, history] = await Promise.all([
-      import('#sanluong/fertiliser/lot-history'),
-      SanluongBonPhan.lichSuLo(code),
-    ])
+    const [{ _htmlHoSo }, history] = await Promise.all([import('#sanluong/fertiliser/lot-history'), lichSuLo(code)])
     return () => _htmlHoSo(history)
   },
 })

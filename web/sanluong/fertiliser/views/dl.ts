@@ -314,9 +314,4 @@ export function view() {
   ${settings(config)}`
 }
 
-const names = { _dlThem, _dlXoa, _dlSua, _dcThem, _dcXoa, _dcSua }
-Object.assign(SanluongBonPhan, names)
-type Names = typeof names
-declare module '#sanluong/fertiliser/programme' {
-  interface BonPhan extends Names {}
-}
+Object.assign(SanluongBonPhan, { _dlThem, _dlXoa, _dlSua, _dcThem, _dcXoa, _dcSua })

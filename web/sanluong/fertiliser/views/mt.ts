@@ -280,13 +280,5 @@ export async function luuMT() {
   }
 }
 
-const names = { _ktTinh, luuMT }
-Object.assign(SanluongBonPhan, names)
+Object.assign(SanluongBonPhan, { _ktTinh, luuMT })
 Object.assign(SanluongBonPhan._calc, { moiThau })
-type Names = typeof names
-declare module '#sanluong/fertiliser/programme' {
-  interface BonPhan extends Names {}
-  interface Calculations {
-    moiThau: typeof moiThau
-  }
-}

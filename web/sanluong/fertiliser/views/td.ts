@@ -127,9 +127,3 @@ export function view() {
 }
 
 Object.assign(SanluongBonPhan._calc, { tienDo, tienDoTheoNgay })
-declare module '#sanluong/fertiliser/programme' {
-  interface Calculations {
-    tienDo: typeof tienDo
-    tienDoTheoNgay: typeof tienDoTheoNgay
-  }
-}
