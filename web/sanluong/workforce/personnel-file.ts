@@ -6,7 +6,7 @@ import { AUDIT_LOG } from '#records/audit-log'
 import { COL } from '#records/garden'
 import { COL_HR, PII_DOC, PII_SUB, type PersonnelFile, type WorkPeriod } from '#records/personnel-files'
 import type { Weighing } from '#records/weighings'
-import type { Worker } from '#records/workers'
+import { hasLeft, type Worker } from '#records/workers'
 import { auditEntry, slAudit } from '#sanluong/audit'
 import { loadPc } from '#sanluong/catalogs'
 import { doiName, toNameGoc } from '#sanluong/core/names'
@@ -113,12 +113,15 @@ export const mergedHistory = (
 ) => [...merge({ shown, mine, stored })]
 
 /** His panels, and the latex weighed in his name, tell until when somebody was here. */
-async function stayedUntil({ idnhanvien }: Worker, left: string) {
+async function stayedUntil(worker: Worker, left: string) {
+  const { idnhanvien } = worker
   const doubts = await SanluongAssign.takenAfter([{ idnhanvien, day: left }])
   const later = [where('idnhanvien', '==', idnhanvien), where('ngay', '>', left)]
   const { docs } = await getDocsFromServer(query(collection(db, COL.weighings), ...later))
   const days = docs.map((found) => (found.data() as Weighing).ngay).sort()
   if (days.length) doubts.push(`Còn ${days.length} phiếu cân sau ngày đó, cuối cùng ngày ${showDay(days.at(-1)!)}.`)
+  if (left < today() && !hasLeft(worker, today()))
+    doubts.push('Ảnh và dữ liệu khuôn mặt đã đăng ký bị xóa ngay, không lấy lại được.')
   const title = `Nghỉ việc ngày ${showDay(left)}?`
   return !doubts.length || ask({ title, text: doubts.join('\n\n'), yes: 'Vẫn lưu', no: 'Xem lại' })
 }

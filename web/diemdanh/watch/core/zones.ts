@@ -61,7 +61,6 @@ export function zoneAt(zones: readonly WorkZone[], place: Point): ZoneStatus {
   if (!place.lat || !place.lng || !zones.length) return { inZone: false, zoneName: 'Không xác định' }
   let [nearest, away, outside] = [zones[0]!, Infinity, Infinity]
   for (const zone of zones) {
-    // Nearly all of thousands of lots lie too far north or south.
     const metres = distance(place, { lat: zone.latitude, lng: zone.longitude })
     if (metres - zone.radius < outside) [nearest, away, outside] = [zone, metres, metres - zone.radius]
   }
