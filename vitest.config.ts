@@ -21,6 +21,7 @@ alone.push(
   'web/diemdanh/patrols/recent.screen.test.ts',
   'web/sanluong/map/map-outlines.screen.test.ts',
   'web/sanxuat/batches/old-days.screen.test.ts',
+  'web/src/company.screen.test.ts',
 )
 
 export default defineConfig({

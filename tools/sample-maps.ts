@@ -1,6 +1,7 @@
 // `npx tsx tools/sample-maps.ts`: the map files that are shipped with the pages, of the same land as the sample.
+import { sampleTeams } from '#backend/seed/organisation'
 import { mkdirSync, writeFileSync } from 'node:fs'
-import { teams, type TeamPrefix } from '#records/teams'
+import { teams } from '#records/teams'
 import { hectares, type Polygon, type Position } from '#utils/map/geo'
 import { round } from '#utils/numbers'
 import { makeGardens, wholeCompany } from '#backend/sanluong/seed/garden'
@@ -36,7 +37,7 @@ write('version.json', { updatedAt: drawn, lots: lots.length, roads: roads.edges.
 /** How well a border fits its lots, by how far the areas are apart. */
 const confidence = (percent: number) => (Math.abs(percent) < 15 ? 'cao' : Math.abs(percent) < 35 ? 'kha' : 'kiem')
 const centre = ({ outline }: Ground) => outline.coordinates[0]![0]!
-const projects = (Object.keys(teams) as TeamPrefix[]).flatMap((team, order) => {
+const projects = sampleTeams.flatMap((team, order) => {
   const own = lots.filter((lot) => lot.team === team)
   return [0, 1].map((part) => {
     const first = 20 + part * 70 + order * 3

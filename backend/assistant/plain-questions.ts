@@ -68,11 +68,14 @@ function planOf(system: string, text: string): Plan {
   return { congCu, thamSo: { ...periodIn(text), ...(team && { doi: team }), ...(nhaMay && { nhaMay }) } }
 }
 
-scriptAnswers('hoiai', ({ system = '', text = '', files }) =>
-  JSON.stringify(
-    // Its words alone would lead to figures that have nothing to do with the file.
-    files?.length
-      ? ({ can: 'Đọc tệp đính kèm: máy chủ chưa nối với dịch vụ AI' } satisfies Plan)
-      : planOf(system, text.slice(0, 2000)),
-  ),
+scriptAnswers(
+  'hoiai',
+  ({ system = '', text = '', files }) =>
+    JSON.stringify(
+      // Its words alone would lead to figures that have nothing to do with the file.
+      files?.length
+        ? ({ can: 'Đọc tệp đính kèm: máy chủ chưa nối với dịch vụ AI' } satisfies Plan)
+        : planOf(system, text.slice(0, 2000)),
+    ),
+  { invents: false }, // the tools read the company's own figures
 )

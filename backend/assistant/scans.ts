@@ -3,7 +3,7 @@
 import { pointNames } from '#backend/sanluong/jobs/former-points'
 import { beside, type Reader } from '#backend/threads/index'
 import { BLENDING, type BlendingTank } from '#records/blending'
-import { factories, factoriesOf, type FactoryCode, isFactory, gradeKey } from '#records/factories'
+import { COAGULUM, factories, factoriesOf, type FactoryCode, isFactory, gradeKey } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { COL } from '#records/garden'
 import { HANDOVERS, type Handover } from '#records/handovers'
@@ -292,8 +292,7 @@ function scanLots(documents: Reader, last: string): Finding[] {
 }
 
 function scanCompartments(documents: Reader, last: string): Finding[] {
-  const factory = 'A4'
-  const mine = { where: [['factory', '==', factory] as [string, '==', string]] }
+  const mine = { where: [['factory', '==', COAGULUM] as [string, '==', string]] }
   const first = addDays(last, 1 - SCANNED)
   const campaigns = documents
     .list<LineRecord>(LINE_RECORDS, mine)
@@ -316,12 +315,12 @@ function scanCompartments(documents: Reader, last: string): Finding[] {
     const one = closed.get(id)!
     const name = one.storageBinLabel ? campaignLabel(one) : tank(id)?.code || id
     const bin = name.startsWith('Ngăn ') ? name : `Ngăn ${name}`
-    return [{ unit: factory, day: dayOf(one.nganClosedAt), line: `${bin} · hao hụt ${decimal(hh)} %` }]
+    return [{ unit: COAGULUM, day: dayOf(one.nganClosedAt), line: `${bin} · hao hụt ${decimal(hh)} %` }]
   })
   const order = byText(({ day = '', line }: Wrong) => `${day} ${line}`)
   return findings(
     'ngan_hao_hut',
-    'Ngăn mủ tạp A4 hao hụt bất thường',
+    `Ngăn mủ tạp ${COAGULUM} hao hụt bất thường`,
     wrong.sort(order).reverse(),
     factoryName,
     SCANNED,

@@ -6,14 +6,14 @@ import { isSample } from './stand-ins'
 /** A text, a whole answer, or nothing: then the next script is asked. */
 export type Script = (request: AiRequest) => string | AiAnswer | undefined | Promise<string | AiAnswer | undefined>
 
-const scripts: { app: string; script: Script }[] = []
+const scripts: { app: string; script: Script; invents: boolean }[] = []
 
 /**
- * How the AI answers an application's requests while no hosted model is set; the script that came last is asked first.
- * Returns the way to take it back, for tests.
+ * How the AI answers an application's requests while no hosted model is set; the script that came last is asked first. One that
+ * invents nothing answers in a company of its own, too. Returns the way to take it back, for tests.
  */
-export function scriptAnswers(app: string, script: Script): () => void {
-  const entry = { app, script }
+export function scriptAnswers(app: string, script: Script, { invents = true } = {}): () => void {
+  const entry = { app, script, invents }
   scripts.unshift(entry)
   return () => void scripts.splice(scripts.indexOf(entry), 1)
 }
@@ -32,13 +32,12 @@ export class AiError extends Error {
 export async function askAi(request: AiRequest, signal?: AbortSignal): Promise<AiAnswer> {
   const key = process.env.AI_KEY
   if (key) return askModel(request, key, signal)
-  if (!isSample()) throw new AiError(501, 'Máy chủ này chưa nối với dịch vụ AI. Quản trị viên cài đặt AI_KEY để dùng.')
   if (request.warm) return { text: '' } // nothing is kept here
-  for (const { app, script } of scripts) {
-    const answer = app === request.app && (await script(request))
+  for (const { app, script, invents } of scripts) {
+    const answer = app === request.app && (isSample() || !invents) && (await script(request))
     if (answer) return typeof answer === 'string' ? { text: answer, finishReason: 'STOP', model: 'kich-ban' } : answer
   }
-  throw new AiError(501, 'Máy chủ này chưa nối với dịch vụ AI và không có câu trả lời mẫu cho yêu cầu này.')
+  throw new AiError(501, 'Máy chủ này chưa nối với dịch vụ AI. Quản trị viên cài đặt AI_KEY để dùng.')
 }
 
 interface ModelAnswer {

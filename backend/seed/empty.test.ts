@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs'
 import { expect, onTestFinished, test } from 'vitest'
+import { askAi } from '#backend/outside/ai'
 import { controllerStatus } from '#backend/outside/fuel-station'
 import { BEGINNING, knowCompany } from '#backend/outside/stand-ins'
 import { startBackend } from '#backend/server'
@@ -28,6 +29,10 @@ test('an empty company has one administrator, and nothing is invented for it', a
   for (const job of ['waterStations', 'stationCameras', 'fuelStation', 'wex', 'veTinhHangNgay'])
     await backend.runJob(job)
   expect([READINGS, ENV_ALERTS].map((name) => documents.count(name))).toEqual([0, 0])
+
+  const question = { app: 'hoiai', system: '\n- san_luong: sản lượng', text: 'Sản lượng hôm qua?' }
+  expect((await askAi(question)).text).toContain('san_luong') // which leads to the company's own figures
+  await expect(askAi({ app: 'vpp' })).rejects.toThrow('AI_KEY')
 
   documents.set('cansanluong_doi/DV.1', { idphongban: 'DV.1', ten_doi: 'Đội sản xuất Suối Ngọc' })
   const departments = () => documents.list(DEPARTMENTS).map(({ data }) => data.name)

@@ -24,6 +24,8 @@ export const teamPlaces = {
   JV: [-0.6, -4.1],
   QB: [2.7, -3.3],
 } as const
+/** The shipped maps were drawn in this order. */
+export const sampleTeams = Object.keys(teamPlaces) as (keyof typeof teamPlaces)[]
 const departments: Record<string, string> = {
   'ky-thuat': 'Phòng Kỹ thuật',
   'chat-luong': 'Phòng Quản lý chất lượng',
@@ -98,7 +100,7 @@ export function sample(): SampleRecords {
     records[`categoryDepartments/${id}`] = { ...department(), name, code: codes[id] ?? '', order: order + 1 }
   for (const { id, ...one } of factoryDepartments())
     records[`${DEPARTMENTS}/${id}`] = { ...one, description: '', ...stamps }
-  for (const [order, prefix] of (Object.keys(teams) as (keyof typeof teams)[]).entries()) {
+  for (const [order, prefix] of sampleTeams.entries()) {
     const [north, east] = teamPlaces[prefix]
     const id = ofTeam(teams[prefix])
     records[`categoryDepartments/${id}`] = {

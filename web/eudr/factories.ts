@@ -1,17 +1,14 @@
 // The factories as the traceability modules ask about them.
-import { factories, type FactoryCode, productsOf } from '#records/factories'
-import { teams } from '#records/teams'
+import { factories, type FactoryCode, isCentrifuge, productsOf } from '#records/factories'
+import { company } from '#records/company'
 import { publish } from '#utils/modules'
 import { fold } from '#utils/text'
 
 const of = (code: unknown) => factories[code as FactoryCode] as (typeof factories)[FactoryCode] | undefined
 
-/** Teams whose latex goes to the Veloa area; that of the others goes to Morith. The company's to confirm. */
-const veloaTeams = [teams.VA, teams.UB, teams.JV].map(fold)
-
 export interface Routing {
   defaultFactory: string
-  /** Group of teams: "VA" Veloa, "MR" Morith; empty: none of the teams is known. */
+  /** Group of teams: "VA" those whose latex goes to area A01, "MR" to A02; empty: none of the teams is known. */
   team: string
   material: 'TAP' | 'NUOC'
   allowed: string[]
@@ -22,15 +19,15 @@ export const EudrFactories = {
   /** "TAP": coagulum, "NUOC": field latex. */
   material: (code: string) => (of(code)?.line === 'coagulum' ? 'TAP' : 'NUOC'),
   /** It makes centrifuged latex: its tanks are feed tanks. */
-  isLatexLine: (code: string) => of(code)?.line === 'centrifuge',
+  isLatexLine: isCentrifuge,
   /** Reception area at the weighbridge; empty: unknown. */
   wexArea: (code: string): string => of(code)?.area ?? '',
   products: (code: string) => productsOf(code),
   shortName: (code: string): string => of(code)?.shortName ?? code,
   /** Where the latex of these teams may go. */
   resolve(names: readonly string[], material?: string): Routing {
-    const known = names.map(fold).filter((name) => Object.values(teams).some((team) => name.includes(fold(team))))
-    const team = !known.length ? '' : known.some((name) => veloaTeams.some((one) => name.includes(one))) ? 'VA' : 'MR'
+    const known = Object.values(company.teams).filter(({ name }) => names.some((one) => fold(one).includes(fold(name))))
+    const team = !known.length ? '' : known.some(({ area }) => area === 'A01') ? 'VA' : 'MR'
     const kind = material === 'TAP' || material === 'coagulum' ? 'TAP' : 'NUOC'
     const allowed = EudrFactories.all().filter(
       (code) =>

@@ -1,8 +1,6 @@
 // The company's sample data for 2025: what an empty database is filled with at a person's wish. Quantities are invented.
 // Factors are examples too: where a public source gives the value, it is named.
 import { CARBON_ENTERPRISES, CARBON_FACTORS, CARBON_PERIODS, type EmissionFactor } from '#records/carbon'
-import { factories } from '#records/factories'
-import { teams } from '#records/teams'
 import type { PeriodData } from './engine-input'
 
 const YEAR = 2025
@@ -154,13 +152,17 @@ const STATES: Record<string, string> = {
   'EF-MAT-SEAL': 'PASS – CẮT BỎ ĐÃ ĐÁNH GIÁ',
 }
 
-const FARMS = Object.entries(teams).map(([prefix, name], at) => ({
-  ma: `D-${prefix}`,
-  ten: `Đội ${name}`,
-  hectares: [1650, 1480, 1320, 1190, 1420, 1340][at]!,
-}))
+// The example's own, whatever the company's are called: its figures belong to them.
+const FARMS = [
+  { ma: 'D-VA', ten: 'Đội Veloa', hectares: 1650 },
+  { ma: 'D-SV', ten: 'Đội Sarvel', hectares: 1480 },
+  { ma: 'D-UB', ten: 'Đội Ubrel', hectares: 1320 },
+  { ma: 'D-TR', ten: 'Đội Tirnu', hectares: 1190 },
+  { ma: 'D-JV', ten: 'Đội Jalvo', hectares: 1420 },
+  { ma: 'D-QB', ten: 'Đội Quenby', hectares: 1340 },
+]
 
-const [BLOCK, LATEX, COAGULUM] = [factories.A1.name, factories.A2.name, 'Nhà máy Morith']
+const [BLOCK, LATEX, COAGULUM] = ['Nhà máy Veloa', 'Nhà máy Ly Tâm Veloa', 'Nhà máy Morith']
 const FACTORIES = [
   { ma: 'NM-1', ten: BLOCK },
   { ma: 'NM-2', ten: LATEX },

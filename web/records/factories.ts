@@ -1,39 +1,35 @@
-// The four factories of the company; what is stored names them by their code. Lines, ovens, products and shifts are the
-// company's to confirm: a change here changes what all factory screens offer.
-export interface Factory {
-  name: string
-  shortName: string
-  /** Reception area at the outside ERP. */
-  area: 'A01' | 'A02'
-  /** What it makes of what: block rubber of field latex, centrifuged latex, block rubber of coagulum. */
-  line: 'field-latex' | 'centrifuge' | 'coagulum'
-}
+// The factories of the company; what is stored names them by their code. Products, ovens and shifts are the company's to
+// confirm: a change here changes what all factory screens offer.
+import { company, type Factory } from './company'
 
-export const factories = {
-  A1: { name: 'Nhà máy Veloa', shortName: 'Veloa', area: 'A01', line: 'field-latex' },
-  A2: { name: 'Nhà máy Ly Tâm Veloa', shortName: 'Ly Tâm', area: 'A01', line: 'centrifuge' },
-  A3: { name: 'Nhà máy Morith – mủ nước', shortName: 'Morith mủ nước', area: 'A02', line: 'field-latex' },
-  A4: { name: 'Nhà máy Morith – mủ tạp', shortName: 'Morith mủ tạp', area: 'A02', line: 'coagulum' },
-} as const satisfies Record<string, Factory>
-
+export type { Factory }
+export const { areas, factories } = company
 export type FactoryCode = keyof typeof factories
 
 export const isFactory = (code: string): code is FactoryCode => Object.hasOwn(factories, code)
 
-/** Older records of the laboratory name a site, with both of its factories; its daily reports are made by site. */
-const sites: Record<string, readonly FactoryCode[]> = { NM1: ['A1', 'A2'], NMVALT: ['A1', 'A2'], NMMO: ['A3', 'A4'] }
-/** The places where they stand, by reception area. */
-export const areas: Record<Factory['area'], string> = { A01: 'Veloa', A02: 'Morith' }
-const both = `${areas.A01} – Ly Tâm`
-const siteNames: Record<string, string> = { NM1: both, NMVALT: both, NMMO: areas.A02 }
+const codes = Object.keys(factories) as FactoryCode[]
+export const byFactory = <Value>(make: (factory: FactoryCode) => Value) =>
+  Object.fromEntries(codes.map((factory) => [factory, make(factory)])) as Record<FactoryCode, Value>
+
+export const isCentrifuge = (code: string) => isFactory(code) && factories[code].line === 'centrifuge'
+/** The factory that works coagulum, out of storage compartments; '' where the company has none. */
+export const COAGULUM = codes.find((code) => factories[code].line === 'coagulum') ?? ''
+
+/** Older records of the laboratory name a site, with all of its factories; its daily reports are made by site. */
+const sites: Record<string, Factory['area']> = { NM1: 'A01', NMVALT: 'A01', NMMO: 'A02' }
+const inArea = (area: Factory['area']) => codes.filter((code) => factories[code].area === area)
+/** "Veloa – Ly Tâm", "Morith" */
+const siteName = (area: Factory['area']) =>
+  [areas[area], ...inArea(area).flatMap((code) => (isCentrifuge(code) ? factories[code].shortName : []))].join(' – ')
 
 /** The factories that a stored code means: "A3" is one, "NMMO" two. Empty for a code that is none of ours. */
 export const factoriesOf = (code: string | undefined = ''): readonly FactoryCode[] =>
-  isFactory(code) ? [code] : (Object.hasOwn(sites, code) && sites[code]) || []
+  isFactory(code) ? [code] : Object.hasOwn(sites, code) ? inArea(sites[code]!) : []
 
 /** The name of a factory or site; '' for a code that is none of ours. */
 export const placeName = (code: string) =>
-  isFactory(code) ? factories[code].name : (Object.hasOwn(siteNames, code) && siteNames[code]) || ''
+  isFactory(code) ? factories[code].name : Object.hasOwn(sites, code) ? siteName(sites[code]!) : ''
 
 /** Do two stored codes mean a factory in common? */
 export const sameFactory = (one = '', other = '') =>
@@ -116,39 +112,32 @@ export interface ShiftDefinition {
   defaultEnd?: string
 }
 
-const groups = {
-  muNuoc: { id: 'muNuoc', name: 'Mủ nước', desc: 'SVR 3L, 5, L, CV' },
-  lyTam: { id: 'lyTam', name: 'Ly tâm', desc: 'Latex HA, LA' },
-  muTap: { id: 'muTap', name: 'Mủ tạp', desc: 'SVR 10, 20' },
-} as const satisfies Record<LineGroup['id'], LineGroup>
-
-export const lineGroups: Record<FactoryCode, readonly LineGroup[]> = {
-  A1: [groups.muNuoc],
-  A2: [groups.lyTam],
-  A3: [groups.muNuoc],
-  A4: [groups.muTap],
+/** What each kind of factory works with; its lines' ids and names. */
+const kinds: Record<Factory['line'], { group: LineGroup; id: string; name: string }> = {
+  'field-latex': { group: { id: 'muNuoc', name: 'Mủ nước', desc: 'SVR 3L, 5, L, CV' }, id: 'MN', name: 'Dây chuyền' },
+  centrifuge: { group: { id: 'lyTam', name: 'Ly tâm', desc: 'Latex HA, LA' }, id: 'LT', name: 'Dây chuyền ly tâm' },
+  coagulum: { group: { id: 'muTap', name: 'Mủ tạp', desc: 'SVR 10, 20' }, id: 'MT', name: 'Dây chuyền mủ tạp' },
 }
+const kindOf = (factory: FactoryCode) => kinds[factories[factory].line]
 
-/** Each line with an oven of its own. */
-const twoLines = (...ovenIds: [string, string]): readonly ProcessingLine[] => [
-  { id: 'MN1', name: 'Dây chuyền 1', lineGroup: 'muNuoc', ovenId: ovenIds[0] },
-  { id: 'MN2', name: 'Dây chuyền 2', lineGroup: 'muNuoc', ovenId: ovenIds[1] },
-]
-export const processingLines: Record<FactoryCode, readonly ProcessingLine[]> = {
-  A1: twoLines('LO1', 'LO2'),
-  A2: [{ id: 'LT1', name: 'Dây chuyền ly tâm', lineGroup: 'lyTam' }],
-  A3: twoLines('LO3', 'LO4'),
-  A4: [{ id: 'MT1', name: 'Dây chuyền mủ tạp', lineGroup: 'muTap', ovenId: 'LO5' }],
-}
+export const lineGroups = byFactory((factory): readonly LineGroup[] => [kindOf(factory).group])
 
-const oven = (id: string, name: string, line: string): Oven => ({ id, name, line, capacity: 24, waitingSlots: 4 })
-/** No two ovens of the company share an id: their days are stored by it. */
-export const ovens: Record<FactoryCode, readonly Oven[]> = {
-  A1: [oven('LO1', 'Lò 1', 'Dây chuyền 1'), oven('LO2', 'Lò 2', 'Dây chuyền 2')],
-  A2: [],
-  A3: [oven('LO3', 'Lò 1', 'Dây chuyền 1'), oven('LO4', 'Lò 2', 'Dây chuyền 2')],
-  A4: [oven('LO5', 'Lò 1', 'Dây chuyền mủ tạp')],
-}
+export const processingLines = byFactory((factory): readonly ProcessingLine[] => {
+  const { group, id, name } = kindOf(factory)
+  const own: readonly string[] = factories[factory].ovens
+  const line = (at: number) => ({
+    id: `${id}${at + 1}`,
+    name: own.length > 1 ? `${name} ${at + 1}` : name,
+    lineGroup: group.id,
+  })
+  return own.length ? own.map((ovenId, at) => ({ ...line(at), ovenId })) : [line(0)]
+})
+
+export const ovens = byFactory((factory): readonly Oven[] =>
+  processingLines[factory].flatMap(({ ovenId, name = '' }, at) =>
+    ovenId ? { id: ovenId, name: `Lò ${at + 1}`, line: name, capacity: 24, waitingSlots: 4 } : [],
+  ),
+)
 
 /** A drying trolley has so many boxes ("hộc"), numbered from 1. */
 export const BOXES = 22

@@ -1,12 +1,10 @@
 // The company's production teams by their lot-code prefix, as the garden map names them too. Their catalog is
 // `cansanluong_doi`, where each says its prefix.
-export const teams = {
-  VA: 'Veloa',
-  SV: 'Sarvel',
-  UB: 'Ubrel',
-  TR: 'Tirnu',
-  JV: 'Jalvo',
-  QB: 'Quenby',
-} as const
+import { company } from './company'
 
-export type TeamPrefix = keyof typeof teams
+type Teams = typeof company.teams
+export type TeamPrefix = keyof Teams
+
+export const teams = Object.fromEntries(Object.entries(company.teams).map(([prefix, { name }]) => [prefix, name])) as {
+  readonly [Prefix in TeamPrefix]: Teams[Prefix]['name']
+}

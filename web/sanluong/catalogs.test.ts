@@ -20,6 +20,7 @@ afterEach(() => vi.useRealTimers())
 test('the catalogs fill the lists, and a failed reading leaves them and is known', async () => {
   vi.setSystemTime('2026-10-13T18:00:00Z') // the 14th in Vietnam
   await withBackend(docs)
+  unread.add('access') // an earlier file may have read them
   for (const name of ['cansanluong_doi', 'cansanluong_to', 'cansanluong_lo', 'cansanluong_phancao'])
     await CatalogCache.forget(name)
   await Promise.all([loadMaster(), loadLo(), loadPc()])

@@ -7,7 +7,7 @@ import { daysFrom, today } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { settings } from '#utils/settings'
 import type { SampleRecords } from '#backend/seed/index'
-import { departmentNames, teamPlaces } from '#backend/seed/organisation'
+import { departmentNames, sampleTeams, teamPlaces } from '#backend/seed/organisation'
 
 const names =
   `Nguyễn Văn Gác|Trần Minh Tuần|Lê Quốc Canh|Phạm Hữu Giữ|Hoàng Văn Trực|Đỗ Thanh Kiểm|Bùi Đức An|Vũ Văn Ninh|
@@ -32,8 +32,7 @@ export interface SampleGuard {
 
 export const sampleGuards = (): SampleGuard[] =>
   names.map((name, number) => {
-    const prefixes = Object.keys(teamPlaces) as (keyof typeof teamPlaces)[]
-    const prefix = prefixes[number % prefixes.length]!
+    const prefix = sampleTeams[number % sampleTeams.length]!
     const [north, east] = teamPlaces[prefix]
     const departmentId = `doi-${teams[prefix].toLowerCase()}`
     return {

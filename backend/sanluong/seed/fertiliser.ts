@@ -1,5 +1,6 @@
 // The sample company's fertiliser programme of this year: doses, a plan for each lot, teams at different steps of the
 // approval, and the first applications in the field.
+import { sampleTeams } from '#backend/seed/organisation'
 import {
   type ApprovalState,
   type DiaryRow,
@@ -13,7 +14,7 @@ import {
   type LotPlan,
   type YearConfig,
 } from '#records/fertiliser'
-import { type TeamPrefix, teams } from '#records/teams'
+import type { TeamPrefix } from '#records/teams'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { canDoi, plus, thamKhao } from '#sanluong/fertiliser/calculations'
 import { emptyConfig } from '#sanluong/fertiliser/config'
@@ -30,7 +31,7 @@ const states: Record<TeamPrefix, ApprovalState> = {
   JV: 'lap',
   QB: 'lap',
 }
-const codes = Object.keys(teams) as TeamPrefix[]
+const codes = sampleTeams
 
 function config(inYear: number, at: string): YearConfig {
   const young = [0, 1, 2, 3, 4, 5, 6].map((age) => String(inYear - age))

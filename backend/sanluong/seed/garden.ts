@@ -1,5 +1,6 @@
 // The gardens of the sample company: teams, reception points, workers, lots, tapping panels, coefficients, who is in
 // charge, and a season of latex up to today.
+import { sampleTeams } from '#backend/seed/organisation'
 import { ASSIGNMENTS } from '#records/assignments'
 import type { DrcFactor } from '#records/coefficients'
 import { COL, type ManagerMap } from '#records/garden'
@@ -97,7 +98,7 @@ export function makeGardens({ lotsOfTeam, pointsOfTeam, workersOfPoint }: Size, 
   }
   const { lots: land } = makeLand(lotsOfTeam)
 
-  for (const [order, team] of (Object.keys(teams) as TeamPrefix[]).entries()) {
+  for (const [order, team] of sampleTeams.entries()) {
     const idphongban = unitId(team)
     gardens.units.push({ idphongban, ten_doi: `Đội sản xuất ${teams[team]}`, prefix: team, updatedAt: at })
     const own = land.filter((ground) => ground.team === team)

@@ -1,7 +1,7 @@
 // Land titles of the sample company: parcels of some lots each, with the corners that a survey extract would have.
+import { sampleTeams } from '#backend/seed/organisation'
 import type { Backend } from '#backend/services'
 import { LAND_TITLES, type LandTitle, type PlanePoint, TITLE_SCANS, type TitleKind } from '#records/land-titles'
-import { type TeamPrefix, teams } from '#records/teams'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { VN2000 } from '#sanluong/land-titles/core/vn2000'
 import { addDays, showDay, today } from '#utils/dates'
@@ -37,7 +37,7 @@ export async function sample(backend: Backend): Promise<SampleRecords> {
   const year = Number(day.slice(0, 4))
   const { lots, map } = makeGardens(wholeCompany, day)
   const records: SampleRecords = {}
-  for (const [order, team] of (Object.keys(teams) as TeamPrefix[]).entries())
+  for (const [order, team] of sampleTeams.entries())
     for (const [at, [loai, number, coQuanCap, ends]] of papers.entries()) {
       const own = lots.filter(({ idphongban }) => idphongban === unitId(team)).slice(at * 6, at * 6 + (at ? 6 : 1))
       const soHieu = `${number}${order}${String(137 * (at + 3)).padStart(4, '0')}`

@@ -1,4 +1,5 @@
 // Where the sample company's reception points and cameras stand, and how green its lots are.
+import { sampleTeams } from '#backend/seed/organisation'
 import { sampleDevices } from '#backend/outside/cameras'
 import type { Backend } from '#backend/services'
 import { type Camera, CAMERAS } from '#records/cameras'
@@ -6,7 +7,7 @@ import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
 import { RECEPTION_PLACES, type ReceptionPlace } from '#records/reception-places'
 import type { ReceptionPoint } from '#records/units'
-import { teams, type TeamPrefix } from '#records/teams'
+import { teams } from '#records/teams'
 import { round } from '#utils/numbers'
 import { unitId } from './garden'
 import type { SampleRecords } from '#backend/seed/index'
@@ -43,7 +44,7 @@ export async function sample(backend: Backend): Promise<SampleRecords> {
 
   for (const [order, { serial, ten, kenh }] of sampleDevices.slice(0, 5).entries()) {
     // In the garden that its name tells.
-    const team = (Object.keys(teams) as TeamPrefix[]).find((prefix) => ten.includes(teams[prefix])) ?? 'VA'
+    const team = sampleTeams.find((prefix) => ten.includes(teams[prefix])) ?? 'VA'
     const own = lots.flatMap(({ idphongban }, at) => (idphongban === unitId(team) ? [at] : []))
     const index = own[Math.floor(own.length * 0.3)] ?? order
     const lot = lots[index]

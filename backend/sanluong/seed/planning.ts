@@ -1,8 +1,9 @@
 // The sample company's land-use planning: projects that take lots or parts of them until 2035, among them those whose
 // borders the map ships.
+import { sampleTeams } from '#backend/seed/organisation'
 import type { PlanningLink } from '#records/planning'
 import { PLANNING_LINKS, PLANNING_PROJECTS } from '#records/planning'
-import { type TeamPrefix, teams } from '#records/teams'
+import { teams } from '#records/teams'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { CON_LAI, linkId, readPlanning, SHEET, sheetRows } from '#sanluong/planning/core/planning-sheet'
 import { today } from '#utils/dates'
@@ -26,7 +27,7 @@ export function roadmapRows(day: string): PlanningLink[] {
   const { lots } = makeGardens(wholeCompany, day)
   const chance = dice(35)
   const rows: PlanningLink[] = []
-  for (const [order, team] of (Object.keys(teams) as TeamPrefix[]).entries()) {
+  for (const [order, team] of sampleTeams.entries()) {
     const own = lots.filter(({ idphongban }) => idphongban === unitId(team))
     const plans: [string, string, typeof own, whole: boolean][] = [0, 1].map((part) => {
       const first = 20 + part * 70 + order * 3

@@ -1,5 +1,6 @@
 // The weighing stations of the sample company: accounts of their operators, and slips that were changed or deleted in
 // the last days up to today.
+import { sampleTeams } from '#backend/seed/organisation'
 import { randomUUID } from 'node:crypto'
 import bcrypt from 'bcryptjs'
 import type { Backend } from '#backend/services'
@@ -22,7 +23,6 @@ import {
   type StationAccount,
   type StationLogEntry,
 } from '#records/stations'
-import { type TeamPrefix, teams } from '#records/teams'
 import type { Worker } from '#records/workers'
 import { ThuMuaConfig } from '#thumua/config'
 import { addDays, today } from '#utils/dates'
@@ -76,7 +76,7 @@ function accounts(password_hash: string): SampleRecords {
     updatedBy: 'admin',
   } as const
   const records: SampleRecords = {}
-  for (const [row, prefix] of (Object.keys(teams) as TeamPrefix[]).entries()) {
+  for (const [row, prefix] of sampleTeams.entries()) {
     const username = `can.${prefix.toLowerCase()}`
     records[`${STATION_ACCOUNTS}/${username}`] = {
       username,

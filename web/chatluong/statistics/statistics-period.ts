@@ -1,5 +1,5 @@
 // The lots of a period as reports for the company and its group count them: tonnes, samples, and what became of each.
-import { areas, factoriesOf } from '#records/factories'
+import { areas, factories as ownFactories, factoriesOf } from '#records/factories'
 import type { SvrIndicator, SvrSample } from '#records/laboratory-samples'
 import { _normalizeGrade } from '#chatluong/statistics/core/company-report'
 import { RH_COLS } from '#chatluong/statistics/core/group-report'
@@ -25,7 +25,7 @@ const sites: Record<string, string> = { A02: veloa, veloa, A01: morith, morith }
 /** The site: both of its lines report as one factory. */
 export function _factoryFullName(code = ''): string {
   const [first] = factoriesOf(code)
-  if (first) return first === 'A1' || first === 'A2' ? veloa : morith
+  if (first) return areas[ownFactories[first].area]
   if (Object.hasOwn(sites, code)) return sites[code]!
   const found = factories.find((one) => (one.code || one.id) === code)
   return found?.name || code

@@ -8,7 +8,7 @@ import { empty, failure, redraw, skeleton } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
 import { capped } from '#components/tables/unroll'
-import { sameFactory } from '#records/factories'
+import { isCentrifuge, sameFactory } from '#records/factories'
 import { SAMPLE_GRADE_OPTIONS } from '#chatluong/terms/core/constants'
 import { emptyLot, resultsOf, type SvrLot } from '#chatluong/verdicts/core/evaluate'
 import { svrIndicators } from '#chatluong/terms/core/indicators'
@@ -299,7 +299,7 @@ export function rankingView() {
 
 export function openRanking() {
   _xhState.month ||= thisMonth()
-  _xhState.factory ||= factoryChoices().find(({ value }) => value !== 'A2')?.value ?? ''
+  _xhState.factory ||= factoryChoices().find(({ value }) => !isCentrifuge(value))?.value ?? ''
   redraw()
 }
 

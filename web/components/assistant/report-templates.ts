@@ -8,7 +8,7 @@ import { ask, type Dialog, openDialog } from '#components/dialog'
 import { dateField } from '#components/fields/date-field'
 import { empty, failure, redraw } from '#components/screens'
 import { filterSelect, selectField } from '#components/fields/select-field'
-import { type TeamPrefix, teams } from '#records/teams'
+import { teams } from '#records/teams'
 import {
   type FileResult,
   type Grouping,
@@ -34,8 +34,7 @@ const NHOM: Record<Grouping, string> = {
 const nameOfGrouping = (key: string) => (Object.hasOwn(NHOM, key) ? NHOM[key as Grouping] : key)
 const CAN_DOI: Grouping[] = ['xe', 'cong_nhan']
 const CO_DOI: Grouping[] = [...CAN_DOI, 'ngay', 'lo']
-/** As they stand in the company's reports. */
-const DOI = (['VA', 'QB', 'SV', 'TR', 'UB', 'JV'] satisfies TeamPrefix[]).map((code) => teams[code])
+const DOI = Object.values(teams)
 
 interface NewTemplate extends Partial<ReadTemplate> {
   tenTep: string
@@ -253,7 +252,6 @@ async function luu(draft: NewTemplate) {
   if (st.moi !== draft) return
   st.moi = undefined
   st.chon = id
-  if (st.dialog) st.dialog.changed = false
   await reload()
   requestAnimationFrame(() => {
     const button = document.getElementById('hoiai-tai')
@@ -279,7 +277,6 @@ function mappingForm(draft: NewTemplate, definition: TemplateDefinition) {
   const fields = truong![definition.nhomTheo]
   const cancel = () => {
     st.moi = undefined
-    if (st.dialog) st.dialog.changed = false
     redraw()
   }
   const number = (name: string, label: string, value: number) =>
@@ -393,6 +390,7 @@ export const HoiAIBaoCao = {
       title: 'Mẫu báo cáo',
       size: 'lg',
       cancel: '✕ Đóng',
+      guard: () => !!st.moi, // all else is a choice
       body: () =>
         html`${htmlDs()}
           <section class="border-top mt-4 pt-3" id="hoiai-mau-moi">
@@ -412,8 +410,11 @@ export const HoiAIBaoCao = {
     void reload()
     if (!tep?.base64) return
     st.moi = { tenTep: tep.tenTep || 'mau.xlsx', base64: tep.base64, dang: true }
-    void phanTich()
-    setTimeout(() => document.getElementById('hoiai-mau-moi')?.scrollIntoView({ block: 'start' }), 50)
+    // Behind the list, which comes meanwhile, and again when the columns are there to be checked.
+    const show = () =>
+      setTimeout(() => document.getElementById('hoiai-mau-moi')?.scrollIntoView({ block: 'start' }), 50)
+    show()
+    void phanTich().then(show)
   },
   dong() {
     st.dialog?.close()

@@ -88,6 +88,18 @@ export async function thu() {
   document.dispatchEvent(new Event('hoiai:sansang'))
 }
 
+/** Who has chosen a password of his own may do what was closed to him until then. */
+export function kiemLai() {
+  try {
+    sessionStorage.removeItem(KHOA_KIEM)
+  } catch {
+    // nothing was kept
+  }
+  if (!handled || st.quyen) return
+  handled = ''
+  void thu()
+}
+
 async function lamMoiMau(done?: () => void) {
   const { quyen } = st
   const { ds } = await callFn<{ ds: ReportTemplate[] }>('hoiAI', { mauBaoCao: { lenh: 'ds' } })

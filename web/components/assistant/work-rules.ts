@@ -1,5 +1,6 @@
 // What each kind of work item means, what its lines tell, and who does what: explained on the page, without the model.
 // The scans of the server write the lines that are read here (`backend/assistant/scans`).
+import { COAGULUM } from '#records/factories'
 import { kindOf, type WorkItem } from '#utils/assistant/protocol'
 import { daysBetween, thisMonth } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
@@ -12,7 +13,7 @@ export const DICH = {
   giaoxe: { app: 'sanluong', q: '?tab=giaoxe', ten: 'Sản lượng › Giao xe' },
   vcxe: { app: 'sanluong', q: '?tab=vcxe', ten: 'Sản lượng › Vận chuyển mủ theo xe' },
   kho: { app: 'sanxuat', q: '?tab=5', ten: 'Sản xuất › Đóng gói & Kho' },
-  candoi: { app: 'sanxuat', q: '?tab=8&nm=A4', ten: 'Sản xuất › Cân đối NL-TP (A4)' },
+  candoi: { app: 'sanxuat', q: `?tab=8&nm=${COAGULUM}`, ten: `Sản xuất › Cân đối NL-TP (${COAGULUM})` },
 } as const
 export type Target = keyof typeof DICH
 
@@ -253,9 +254,8 @@ export const PT: Record<string, WorkKind> = {
   },
 
   ngan_hao_hut: {
-    nghia:
-      'Ngăn mủ tạp của nhà máy <b>A4</b> đã đóng, nhưng <b>quy khô ra lô</b> lệch quá định mức so với <b>quy khô nhập ngăn</b>, hoặc ra nhiều hơn nhập.',
-    ai: 'Quản đốc / thống kê nhà máy A4',
+    nghia: `Ngăn mủ tạp của nhà máy <b>${COAGULUM}</b> đã đóng, nhưng <b>quy khô ra lô</b> lệch quá định mức so với <b>quy khô nhập ngăn</b>, hoặc ra nhiều hơn nhập.`,
+    ai: `Quản đốc / thống kê nhà máy ${COAGULUM}`,
     dich: 'candoi',
     nhaMay: true,
     buoc: [

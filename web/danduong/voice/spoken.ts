@@ -171,19 +171,10 @@ export function voiceToLotQuery(text: string, apart = false): string {
 
 // ---- a number and a team
 
-const spokenNames: Record<string, string> = {
-  SV: 'Sarvel',
-  QB: 'Quenby',
-  VA: 'Veloa',
-  TR: 'Tirnu',
-  UB: 'Ubrel',
-  JV: 'Jalvo',
-}
 /** Written forms of the teams' names, with and without accents, spaced and run together. */
 const FARM_VOICE_MAP: Record<string, string> = {}
 function buildFarmVoiceMap() {
-  const names = [..._NT_VOICE, ...Object.entries(FARM_NAMES), ...Object.entries(spokenNames)]
-  for (const [code, name] of names)
+  for (const [code, name] of [..._NT_VOICE, ...Object.entries(FARM_NAMES)])
     for (const form of [name.toLowerCase(), fold(name)])
       for (const written of [form, form.replaceAll(' ', '')]) FARM_VOICE_MAP[written] = code
 }
@@ -213,5 +204,5 @@ export function pronounceLotName(lotName: string): string {
   const [farm = '', number] = lotName.split('-')
   if (number === undefined) return lotName
   const code = farm.toUpperCase()
-  return `${spokenNames[code] ?? code} lô ${number}`
+  return `${FARM_NAMES[code] ?? code} lô ${number}`
 }

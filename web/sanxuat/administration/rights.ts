@@ -11,7 +11,7 @@ import { withProgress } from '#components/page/progress'
 import { failure, redraw, typed } from '#components/screens'
 import { filterSelect } from '#components/fields/select-field'
 import { tickMatrix } from '#components/fields/tick-matrix'
-import { factories } from '#records/factories'
+import { factories, isCentrifuge } from '#records/factories'
 import type { FactoryRights, Flag } from '#records/factory-rights'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { STAGES } from '#records/production-stages'
@@ -179,8 +179,8 @@ const bookRows = Object.entries(bookLabels)
 function editor(id: string) {
   const rights = copyOf(id)
   const chosen = rights.factories ?? []
-  const latex = chosen.includes('A2')
-  const blocks = chosen.some((code) => code !== 'A2')
+  const latex = chosen.some(isCentrifuge)
+  const blocks = !chosen.every(isCentrifuge)
   return html`<div class="d-grid gap-3 py-2">
     <fieldset class="k-bar align-items-center" ?disabled=${!mayAdminister()}>
       <b>Nhà máy:</b>

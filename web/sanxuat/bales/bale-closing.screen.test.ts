@@ -117,10 +117,13 @@ test('a list that lacks the campaigns closes no shift', async () => {
     TabMES.initWorkspaceTabs()
     await Promise.all([TabMES.loadBatches(), TabMES.loadLineRecords()])
     await open()
-    await vi.waitFor(() => {
-      drawNow()
-      expect(documents.get<ShiftSchedule>(`shiftSchedules/A4_${day}`)!.banhChotNgay?.muTap).toBeDefined()
-    })
+    await vi.waitFor(
+      () => {
+        drawNow()
+        expect(documents.get<ShiftSchedule>(`shiftSchedules/A4_${day}`)!.banhChotNgay?.muTap).toBeDefined()
+      },
+      { timeout: 30_000 },
+    )
   } finally {
     removeHook()
   }

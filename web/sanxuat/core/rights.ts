@@ -1,6 +1,6 @@
 // What an entry of the factory's rights allows. The tabs, presets and books are the company's to confirm.
 import { type FactoryRights, type Flag, FLAGS, type Flags } from '#records/factory-rights'
-import { factories, type FactoryCode } from '#records/factories'
+import { factories, type FactoryCode, isFactory } from '#records/factories'
 import type { Personnel } from '#records/personnel'
 
 export const tabLabels = {
@@ -135,9 +135,9 @@ export const mayChange = ({ tabs, stages }: FactoryRights = {}) =>
 
 /** The factories that somebody chooses from: those of the first list that names any, "*" for all. */
 export function factoriesAtWork(...given: (readonly string[] | undefined)[]): FactoryCode[] {
-  const codes = Object.keys(factories) as FactoryCode[]
+  const codes = Object.keys(factories) as [FactoryCode]
   const real = (list: readonly string[] = []) => codes.filter((code) => list.includes(code) || list.includes('*'))
-  return given.map(real).find((list) => list.length) ?? ['A3']
+  return given.map(real).find((list) => list.length) ?? [isFactory('A3') ? 'A3' : codes[0]]
 }
 
 export const identifiers = (listed: unknown): string[] =>

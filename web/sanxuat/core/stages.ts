@@ -1,6 +1,14 @@
 // What a stage of production is called and which parameters are entered at it, by the family of the product; which
 // workspaces and standards each factory works with. The lists are the company's to confirm.
-import { type FactoryCode, factories, lineGroups, type ProductCode, products, productsOf } from '#records/factories'
+import {
+  byFactory,
+  type FactoryCode,
+  factories,
+  lineGroups,
+  type ProductCode,
+  products,
+  productsOf,
+} from '#records/factories'
 import type { Stage } from '#records/production-stages'
 
 export type StageLabels = Partial<Record<string, string>>
@@ -145,12 +153,6 @@ export function mergedStages(factory: string, product = ''): MergedStages {
 }
 
 // ---- what each factory works with
-
-const byFactory = <Value>(make: (factory: FactoryCode) => Value) =>
-  Object.fromEntries((Object.keys(factories) as FactoryCode[]).map((factory) => [factory, make(factory)])) as Record<
-    FactoryCode,
-    Value
-  >
 
 /** The products of one standard. */
 export interface ProductionLine {

@@ -224,7 +224,7 @@ EudrAccess.canViewTab = (number) => numbered(number)?.for?.() ?? true
 
 publish({
   __isEudrApp: true,
-  currentEudrFactory: chosenFactory() || 'A1',
+  currentEudrFactory: chosenFactory() || Object.keys(factories)[0],
   getEudrFactory: () => modules.currentEudrFactory,
   getEudrMode: () => mode,
   getTollPartner: () => partner,

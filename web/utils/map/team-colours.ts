@@ -1,24 +1,17 @@
 // One colour for each production team, the same on every map and chart whichever other teams are shown.
-import { type TeamPrefix, teams } from '#records/teams'
+import { teams } from '#records/teams'
 import { publish } from '#utils/modules'
 import { fold } from '#utils/text'
 
 // Apart from each other, and legible on white as well as on satellite pictures.
-const colours: Record<TeamPrefix, string> = {
-  VA: '#d9480f',
-  SV: '#1971c2',
-  UB: '#c2255c',
-  TR: '#0b8a7a',
-  JV: '#7048e8',
-  QB: '#a06a00',
-}
+const colours = ['#d9480f', '#a06a00', '#1971c2', '#0b8a7a', '#c2255c', '#7048e8']
 
 /** "Đội sản xuất Veloa", "NT Veloa", "Đội SX Veloa" and "VA" are one team. */
 const bare = (name: string) => fold(name).replace(/^(doi san xuat|doi sx|doi|nong truong|nt)\s+(?=\S)/, '')
 
 const known = new Map<string, string>()
-for (const [prefix, name] of Object.entries(teams) as [TeamPrefix, string][])
-  for (const one of [prefix, name]) known.set(bare(one), colours[prefix])
+for (const [at, names] of Object.entries(teams).entries())
+  for (const one of names) known.set(bare(one), colours[at] ?? mixed(bare(names[1])))
 
 /** For a team that came later: its name alone decides. */
 function mixed(name: string) {

@@ -1,6 +1,6 @@
 // Daily reports that the system draws up by itself: for each production day and block of factories, the lots that have all
 // their results and no report yet. Nothing is read here.
-import { factoriesOf } from '#records/factories'
+import { factories, factoriesOf } from '#records/factories'
 import type { SvrSample } from '#records/laboratory-samples'
 import type { QualityReport, ReportedLot } from '#records/quality-reports'
 import type { SvrLot } from '#chatluong/verdicts/core/evaluate'
@@ -17,7 +17,7 @@ export const blockFactories: Record<Block, string> = { VA: 'NMVALT', MO: 'NMMO',
 
 const blockOf = (factory: string | undefined): Block => {
   const [one] = factoriesOf(factory)
-  return one === 'A1' || one === 'A2' ? 'VA' : one ? 'MO' : 'CTY'
+  return one ? (factories[one].area === 'A01' ? 'VA' : 'MO') : 'CTY'
 }
 
 /** After so many days nobody goes on with a draft: its lots come into the daily report. */

@@ -1,5 +1,6 @@
 // How much of each truck a tank takes: what others already hold, trucks that came back under a new id, and the totals.
 import type { Allocation, Tank, VehicleRef } from '#records/blending'
+import { FAC } from '#records/latex-workbook'
 import { addDays } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { areaConflict, areaOf, drcOf, isCompartment, keyOfAllocation, vehicleKey } from './tanks'
@@ -111,9 +112,9 @@ export function heldElsewhere(wanted: readonly Truck[], { tanks, except, trucks,
   for (const entry of centrifuge)
     note(entry, {
       code: 'Ly Tâm',
-      factory: 'A2',
+      factory: FAC,
       kg: entry.allocatedKg,
-      area: 'A01',
+      area: areaOf(FAC),
       deliveryId: entry.deliveryId,
       strict: keyOfAllocation(entry),
     })

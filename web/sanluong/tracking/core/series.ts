@@ -10,7 +10,7 @@ import { TOO_EARLY } from '#sanluong/tracking/constants'
 import { daysOfYear, passed, runningSum, type Shares } from './season'
 
 /** The teams in the order of the workbook. */
-export const DOI = ['VA', 'QB', 'SV', 'TR', 'UB', 'JV'] as const satisfies readonly TeamPrefix[]
+export const DOI = Object.keys(teams) as TeamPrefix[]
 export const COMPANY = 'Cty'
 export const THANG = Array.from({ length: 12 }, (_, at) => `T${at + 1}`)
 export const teamName = (code: string) => (Object.hasOwn(teams, code) ? teams[code as TeamPrefix] : code)

@@ -1,6 +1,7 @@
 // What each team's vehicles carried in a month, and to which factory. The weighbridge knows the vehicle and the reception
 // area; of area A01 only the blending tanks tell whether field latex went to the block-rubber or the centrifuge factory.
 import type { BlendingTank } from '#records/blending'
+import { factories, type Factory, isFactory } from '#records/factories'
 import type { HarvestRecord } from '#records/harvest'
 import { teams as teamNames } from '#records/teams'
 import type { Unit } from '#records/units'
@@ -32,10 +33,10 @@ export interface TankAllocation {
 export interface MonthSource {
   month: string
   lines: AcceptanceLine[]
-  /** By the factory of the tank. */
+  /** Into tanks of area A01: for block rubber, as in factory A1, and for the centrifuge A2. */
   a1: TankAllocation[]
   a2: TankAllocation[]
-  /** Days on which factory A1 took latex into a tank. */
+  /** Days on which the former took latex into a tank. */
   intakeDays: Set<string>
 }
 
@@ -53,14 +54,16 @@ export const acceptanceLine = (id: string, record: Partial<HarvestRecord>): Acce
 /** What tanks took from the month's trucks. A truck counts in its own month, also when it was poured in after it. */
 export function tankAllocations(month: string, tanks: Iterable<BlendingTank>): Omit<MonthSource, 'month' | 'lines'> {
   const found = { a1: [] as TankAllocation[], a2: [] as TankAllocation[], intakeDays: new Set<string>() }
-  for (const { factory, deletedAt, date, allocations = [] } of tanks) {
-    if (deletedAt || (factory !== 'A1' && factory !== 'A2')) continue
-    if (factory === 'A1' && monthOf(date) === month) found.intakeDays.add(date)
+  for (const { factory = '', deletedAt, date, allocations = [] } of tanks) {
+    const { area, line }: Partial<Factory> = isFactory(factory) ? factories[factory] : {}
+    if (deletedAt || area !== 'A01' || line === 'coagulum') continue
+    const isBlock = line === 'field-latex'
+    if (isBlock && monthOf(date) === month) found.intakeDays.add(date)
     for (const { deliveryId = '', soXe = '', ngay = '', allocatedKg } of allocations) {
       const kg = kgOf(allocatedKg)
       if (kg <= 0 || monthOf(ngay) !== month) continue
-      found[factory === 'A1' ? 'a1' : 'a2'].push({ deliveryId, soXe, ngay, kg })
-      if (factory === 'A1') found.intakeDays.add(ngay)
+      found[isBlock ? 'a1' : 'a2'].push({ deliveryId, soXe, ngay, kg })
+      if (isBlock) found.intakeDays.add(ngay)
     }
   }
   return found

@@ -1,0 +1,41 @@
+// A company with teams and factories of its own: nothing falls back on names that it does not have.
+import { expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { _factoryFullName } from '#chatluong/statistics/statistics-period'
+import { EudrFactories } from '#eudr/factories'
+import type { BlendingTank } from '#records/blending'
+import { codeOfUnit, DOI } from '#sanluong/tracking/core/series'
+import { tankAllocations } from '#sanluong/transport/core/transport-rules'
+import { workspaces } from '#sanxuat/core/stages'
+import { modules, publish } from '#utils/modules'
+
+vi.mock('#records/company', () => ({
+  company: {
+    areas: { A01: 'Suối Ngọc', A02: 'Bến Tranh' },
+    factories: {
+      SN: { name: 'Nhà máy Suối Ngọc', shortName: 'Suối Ngọc', area: 'A01', line: 'field-latex', ovens: ['LO1'] },
+      BT: { name: 'Nhà máy Bến Tranh', shortName: 'Bến Tranh', area: 'A02', line: 'coagulum', ovens: ['LO2'] },
+    },
+    teams: { NL: { name: 'Nông Lâm', area: 'A01' }, TH: { name: 'Tân Hòa', area: 'A02' } },
+  },
+}))
+
+test('two teams and two factories of its own are what its pages and its server work with', async () => {
+  await withBackend() // all of the server's files are read for it
+
+  const dsMau = () => [{ id: 'lo', ten: 'Theo lô', phamVi: 'he_thong', tenPhamVi: '', nhomTheo: 'lo' }]
+  publish({ HoiAI: { _noi: { dsMau, lamMoiMau: async () => {} } } as unknown as typeof modules.HoiAI })
+  const { HoiAIBaoCao } = await import('#components/assistant/report-templates')
+  HoiAIBaoCao.mo()
+  const offered = () => [...document.querySelectorAll('[role=dialog] option')].map(({ textContent }) => textContent)
+  await vi.waitFor(() => expect(offered()).toEqual(['Tất cả các đội', 'Nông Lâm', 'Tân Hòa']))
+  HoiAIBaoCao.dong()
+
+  expect([DOI, codeOfUnit('NT Tân Hòa')]).toEqual([['NL', 'TH'], 'TH'])
+  expect(EudrFactories.resolve(['NT Nông Lâm'], 'latex').allowed).toEqual(['SN'])
+  expect(EudrFactories.resolve(['Đội sản xuất Tân Hòa'], 'TAP')).toMatchObject({ team: 'MR', allowed: ['BT'] })
+  expect(['SN', 'BT', 'NMMO'].map(_factoryFullName)).toEqual(['Suối Ngọc', 'Bến Tranh', 'Bến Tranh'])
+  expect(workspaces).toMatchObject({ SN: [{ lineGroup: 'muNuoc' }], BT: [{ lineGroup: 'muTap' }] })
+  const tank = { factory: 'SN', date: '2026-10-02', allocations: [{ soXe: '1A', ngay: '2026-10-02', allocatedKg: 9 }] }
+  expect(tankAllocations('2026-10', [tank as BlendingTank]).a1).toHaveLength(1)
+})
