@@ -13,12 +13,6 @@ import { addToModule, type ManHinh, type NguCanh } from '#nortanegreen/ui/screen
 import { DN } from '#nortanegreen/ui/sign-in'
 import { TI } from '#nortanegreen/ui/tools'
 
-declare module '#nortanegreen/ui/screen' {
-  interface NguCanh {
-    nguoiDungDS?: CarbonAccount[]
-  }
-}
-
 const MO_TA_VAI_TRO: Record<CarbonRole, string> = {
   QUAN_TRI: 'Toàn quyền, gồm quản lý tài khoản và doanh nghiệp',
   NHAP_LIEU: 'Sửa dữ liệu, tính toán và xuất hồ sơ',
@@ -214,16 +208,9 @@ function danhSach(ctx: NguCanh, me: CarbonAccount | null) {
           lay: (one) => (one.kich_hoat ? TP.nhan('Hoạt động', 'dat') : TP.nhan('Đã khóa', 'loi')),
         },
         { nhan: 'Đăng nhập cuối', lay: (one) => html`<small>${TI.ngay(one.dang_nhap_cuoi) || '—'}</small>` },
-        {
-          nhan: '',
-          cuoi: true,
-          lay: ({ id }) =>
-            TP.suaXoa(
-              () => moFormNguoiDung(ctx, id),
-              () => xoaNguoiDung(ctx, id),
-              id === me?.id ? 'Không thể xóa tài khoản đang dùng' : '',
-            ),
-        },
+        TP.cotSuaXoa(ctx, moFormNguoiDung, xoaNguoiDung, (id) =>
+          id === me?.id ? 'Không thể xóa tài khoản đang dùng' : '',
+        ),
       ],
       all,
       { cuon: false },

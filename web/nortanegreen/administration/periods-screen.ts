@@ -9,13 +9,6 @@ import { addToModule, type ManHinh, type NguCanh } from '#nortanegreen/ui/screen
 import { TI } from '#nortanegreen/ui/tools'
 import { moFormDoanhNghiep, moFormKy, moFormNhanBan, suaKyHienTai } from './period-forms'
 
-declare module '#nortanegreen/ui/screen' {
-  interface NguCanh {
-    dsDoanhNghiep?: (CarbonEnterprise & { so_du_an: number })[]
-    dsDuAn?: CarbonPeriod[]
-  }
-}
-
 async function suaDoanhNghiep(ctx: NguCanh, record?: CarbonEnterprise) {
   if (await moFormDoanhNghiep(record)) await ctx.napLaiDuAn(false)
 }

@@ -2,7 +2,6 @@
 import { html, nothing } from 'lit-html'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
-import type { BoundaryModule, ProcessStage } from '#records/carbon'
 import { api } from '#nortanegreen/api/api'
 import { tuyChonEngine } from '#nortanegreen/engine-input'
 import { SCREENS } from '#nortanegreen/screen-titles'
@@ -12,13 +11,6 @@ import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
 import { TI } from '#nortanegreen/ui/tools'
 import { modules } from '#utils/modules'
 import { PHAM_VI_CHONG_TRUNG, phamViChongTrung } from './period-forms'
-
-declare module '#nortanegreen/ui/screen' {
-  interface NguCanh {
-    moDun?: BoundaryModule[]
-    congDoan?: ProcessStage[]
-  }
-}
 
 async function luu(ctx: NguCanh, table: 'mo_dun' | 'cong_doan', record: { id: number } | undefined, fields: object) {
   const owner = { du_an_id: ctx.duAnId }

@@ -4,21 +4,13 @@ import { html, nothing } from 'lit-html'
 import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { api } from '#nortanegreen/api/api'
-import type { SyncDifference, SyncState } from '#nortanegreen/api/contract'
+import type { SyncDifference } from '#nortanegreen/api/contract'
 import { NHAN_BANG } from '#nortanegreen/store/entries'
 import { BM } from '#nortanegreen/ui/form-kit'
 import { TP } from '#nortanegreen/ui/parts'
 import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
 import { TI } from '#nortanegreen/ui/tools'
 import { publish } from '#utils/modules'
-
-declare module '#nortanegreen/ui/screen' {
-  interface NguCanh {
-    dongBoTrangThai?: SyncState
-    dongBoLech?: SyncDifference | null
-    dongBoLoi?: string | null
-  }
-}
 
 /** What the last push, pull or sign-in came to. */
 const bao = { ketQua: null as unknown, loi: '', dangVao: false }

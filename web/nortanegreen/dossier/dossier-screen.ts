@@ -8,12 +8,6 @@ import { TP } from '#nortanegreen/ui/parts'
 import { addToModule, type ManHinh, type NguCanh } from '#nortanegreen/ui/screen'
 import { TI } from '#nortanegreen/ui/tools'
 
-declare module '#nortanegreen/ui/screen' {
-  interface NguCanh {
-    sanPhamHoSo?: ListedProduct[]
-  }
-}
-
 /** What the last export came to, and of which period. */
 const bao = { ketQua: null as unknown, ky: null as number | null }
 const baoLoi = (content: unknown) => (bao.ketQua = TP.ghiChu(content, 'loi'))
@@ -111,11 +105,11 @@ const muc = (title: string, body: unknown) => html`<div class="col-md-6">${TP.th
 
 export const xuatHoSo: ManHinh = {
   async nap(ctx) {
-    ctx.sanPhamHoSo = await api.danhMuc.sanPham(ctx.duAnId!)
+    ctx.sanPhamDS = await api.danhMuc.sanPham(ctx.duAnId!)
     if (bao.ky !== ctx.duAnId) Object.assign(bao, { ketQua: null, ky: ctx.duAnId })
   },
   ve(ctx) {
-    const products = ctx.sanPhamHoSo ?? []
+    const products = ctx.sanPhamDS ?? []
     return html`${TP.the(
         'Bộ hồ sơ thẩm tra',
         html`<p>

@@ -6,16 +6,7 @@ import { BM } from '#nortanegreen/ui/form-kit'
 import { TP } from '#nortanegreen/ui/parts'
 import { addToModule, type ManHinh, type NguCanh } from '#nortanegreen/ui/screen'
 import { TI } from '#nortanegreen/ui/tools'
-import type { CarbonEvidence } from '#records/carbon'
 import { coTep, moQuanLyTep } from './evidence-files'
-
-declare module '#nortanegreen/ui/screen' {
-  interface NguCanh {
-    bangChungDS?: CarbonEvidence[]
-    demTep?: Awaited<ReturnType<typeof api.dinhKem.dem>>
-    toanVen?: Awaited<ReturnType<typeof api.dinhKem.kiemTra>>
-  }
-}
 
 const LOAI = ['Hóa đơn', 'Phiếu xuất kho', 'Sổ vận hành', 'COA', 'SDS', 'Báo cáo kỹ thuật', 'Hợp đồng', 'Biên bản']
 

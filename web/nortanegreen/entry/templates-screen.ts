@@ -14,12 +14,6 @@ import { TI } from '#nortanegreen/ui/tools'
 import { publish } from '#utils/modules'
 import { moNhapSoLieu } from './entry-grid'
 
-declare module '#nortanegreen/ui/screen' {
-  interface NguCanh {
-    bieuMauDS?: TemplateSummary[]
-  }
-}
-
 const NHAN_TAN_SUAT: Record<string, string> = { THANG: 'Tháng', QUY: 'Quý', NAM: 'Năm' }
 
 export async function moFormBieuMau(ctx: NguCanh, id?: number) {

@@ -23,12 +23,6 @@ import { merge } from '#utils/together/merge'
 
 type Derived = Awaited<ReturnType<typeof api.danhMuc.heSoDanXuat>>[number]
 
-declare module '#nortanegreen/ui/screen' {
-  interface NguCanh {
-    heSoDanXuatDS?: Derived[]
-  }
-}
-
 type Conversion = Typed<UnitConversion>
 
 const giaTriTinh = (components: readonly Component[], method: unknown) => {
@@ -267,15 +261,7 @@ export function veHeSoDanXuat(ctx: NguCanh) {
                   so: true,
                   lay: (one) => (one.diem_dqi ? TI.so(one.diem_dqi, 1) : html`<span class="text-secondary">—</span>`),
                 },
-                {
-                  nhan: '',
-                  cuoi: true,
-                  lay: ({ id }) =>
-                    TP.suaXoa(
-                      () => moFormDanXuat(ctx, id),
-                      () => xoaDanXuat(ctx, id),
-                    ),
-                },
+                TP.cotSuaXoa(ctx, moFormDanXuat, xoaDanXuat),
               ],
               records,
               { cuon: false },

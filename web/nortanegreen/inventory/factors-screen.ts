@@ -16,12 +16,6 @@ import { hoiNeuLech, xoaBanGhi } from './records'
 
 type Factor = Awaited<ReturnType<typeof api.danhMuc.heSo>>[number]
 
-declare module '#nortanegreen/ui/screen' {
-  interface NguCanh {
-    heSoDS?: Factor[]
-  }
-}
-
 const CAP_DQI = [
   'A1 – cơ quan có thẩm quyền',
   'A2 – nguồn chính phủ',
@@ -211,15 +205,7 @@ const columns = (ctx: NguCanh, usage: Map<string, number>): Cot<Factor>[] => [
     so: true,
     lay: (one) => (usage.has(one.ma) ? TI.so(usage.get(one.ma)) : html`<span class="text-secondary">không dùng</span>`),
   },
-  {
-    nhan: '',
-    cuoi: true,
-    lay: ({ id }) =>
-      TP.suaXoa(
-        () => moFormEF(ctx, id),
-        () => xoaEF(ctx, id),
-      ),
-  },
+  TP.cotSuaXoa(ctx, moFormEF, xoaEF),
 ]
 
 const file: CsvColumn<Factor>[] = [

@@ -220,15 +220,7 @@ function bangSanPham(ctx: NguCanh) {
           so: true,
           lay: (one) => html`<b>${TI.pct(total > 0 ? one.san_luong_kg / total : 0, 3)}</b>`,
         },
-        {
-          nhan: '',
-          cuoi: true,
-          lay: ({ id }) =>
-            TP.suaXoa(
-              () => moFormSanPham(ctx, id),
-              () => xoaSanPham(ctx, id),
-            ),
-        },
+        TP.cotSuaXoa(ctx, moFormSanPham, xoaSanPham),
       ],
       products,
       { cuon: false, trongText: 'Kỳ báo cáo chưa có sản phẩm.' },
@@ -261,15 +253,7 @@ function bangDiaDiem(ctx: NguCanh) {
         { nhan: 'Địa bàn', nho: true, lay: (one) => one.dia_ban || '—' },
         { nhan: 'Số dòng LCI', so: true, lay: (one) => lines.get(String(one.id)) ?? 0 },
         { nhan: 'Ghi chú', nho: true, lay: (one) => one.co_cau || one.ghi_chu },
-        {
-          nhan: '',
-          cuoi: true,
-          lay: ({ id }) =>
-            TP.suaXoa(
-              () => moFormDiaDiem(ctx, id),
-              () => xoaDiaDiem(ctx, id),
-            ),
-        },
+        TP.cotSuaXoa(ctx, moFormDiaDiem, xoaDiaDiem),
       ],
       ctx.diaDiemDS,
       { cuon: false, trongText: 'Kỳ báo cáo chưa có địa điểm.' },

@@ -2,20 +2,13 @@
 import { askOnce } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
-import type { CarbonSite, InventoryLine } from '#records/carbon'
+import type { InventoryLine } from '#records/carbon'
 import { api } from '#nortanegreen/api/api'
-import type { ListedProduct, WritableTable } from '#nortanegreen/api/contract'
+import type { WritableTable } from '#nortanegreen/api/contract'
 import { BM } from '#nortanegreen/ui/form-kit'
 import type { NguCanh } from '#nortanegreen/ui/screen'
 import { TI } from '#nortanegreen/ui/tools'
 import { fold } from '#utils/text'
-
-declare module '#nortanegreen/ui/screen' {
-  interface NguCanh {
-    sanPhamDS?: ListedProduct[]
-    diaDiemDS?: CarbonSite[]
-  }
-}
 
 /** Lines, products and sites as they stand now. */
 export async function napDanhMuc(ctx: NguCanh) {

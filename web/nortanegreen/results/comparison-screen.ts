@@ -11,12 +11,6 @@ import { TI } from '#nortanegreen/ui/tools'
 import type { RunSummary } from '#records/carbon'
 import { nhanQA } from './checks-screen'
 
-declare module '#nortanegreen/ui/screen' {
-  interface NguCanh {
-    dsLanTinh?: RunSummary[]
-  }
-}
-
 /** The chosen runs: the base and what is compared with it; '' is the proposal. Then what came of it. */
 const chosen = { a: '', b: '', ketQua: null as unknown, cua: 0 as number | null }
 

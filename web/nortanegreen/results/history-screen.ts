@@ -1,18 +1,10 @@
 // The period's saved runs, and who changed what.
 import { html } from 'lit-html'
-import type { CarbonLogEntry, SavedRun } from '#records/carbon'
 import { api } from '#nortanegreen/api/api'
 import { TP } from '#nortanegreen/ui/parts'
 import type { ManHinh } from '#nortanegreen/ui/screen'
 import { TI } from '#nortanegreen/ui/tools'
 import { nhanQA } from './checks-screen'
-
-declare module '#nortanegreen/ui/screen' {
-  interface NguCanh {
-    lichSuDS?: Omit<SavedRun, 'ket_qua_json'>[]
-    nhatKyDS?: Omit<CarbonLogEntry, 'truoc' | 'sau'>[]
-  }
-}
 
 export const lichSu: ManHinh = {
   async nap(ctx) {

@@ -13,12 +13,6 @@ import { dayOf, showDay } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { type Kind, NHAN_LOAI, NHAN_MUC, NHAN_TINH_TRANG } from './review-labels'
 
-declare module '#nortanegreen/ui/screen' {
-  interface NguCanh {
-    raSoatDS?: ReviewRecord[]
-  }
-}
-
 const trangThaiMuc = (level: ReviewRecord['muc']) => {
   const known = level && NHAN_MUC[level]
   return level ? TP.nhan(known?.nhan ?? level, known?.loai, known?.moTa) : nothing

@@ -10,12 +10,6 @@ import { addToModule, type ManHinh, type NguCanh } from '#nortanegreen/ui/screen
 import { TI } from '#nortanegreen/ui/tools'
 import type { QualityCriterion, QualityScore } from '#records/carbon'
 
-declare module '#nortanegreen/ui/screen' {
-  interface NguCanh {
-    chamDS?: QualityScore[]
-  }
-}
-
 const GOI_Y: Record<QualityCriterion, string> = {
   thoi_gian: '5: số liệu đúng kỳ báo cáo · 1: cũ hơn nhiều năm hoặc không rõ năm',
   dia_ly: '5: đo tại chính địa điểm · 1: khu vực khác hoặc không rõ nơi',

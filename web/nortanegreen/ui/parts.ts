@@ -131,18 +131,27 @@ export const TP = {
     </div>`,
   hangSo: (...tiles: unknown[]) => html`<div class="k-kpis mb-3">${tiles}</div>`,
 
-  /** The buttons at the end of a row. `locked`: why it may not go. */
-  suaXoa: (edit: () => unknown, remove: () => unknown, locked = '') =>
-    html`<button type="button" class="btn btn-link" @click=${edit}>Sửa</button
-      ><button
-        type="button"
-        class="btn btn-link text-danger"
-        title=${locked || nothing}
-        ?disabled=${!!locked}
-        @click=${remove}
-      >
-        Xóa
-      </button>`,
+  /** The column with the buttons of each row. `locked`: why it may not go. */
+  cotSuaXoa: <Ctx, Id>(
+    ctx: Ctx,
+    edit: (ctx: Ctx, id: Id) => unknown,
+    remove: (ctx: Ctx, id: Id) => unknown,
+    locked = (_: Id) => '',
+  ): Cot<{ id: Id }> => ({
+    nhan: '',
+    cuoi: true,
+    lay: ({ id }) =>
+      html`<button type="button" class="btn btn-link" @click=${() => edit(ctx, id)}>Sửa</button
+        ><button
+          type="button"
+          class="btn btn-link text-danger"
+          title=${locked(id) || nothing}
+          ?disabled=${!!locked(id)}
+          @click=${() => remove(ctx, id)}
+        >
+          Xóa
+        </button>`,
+  }),
 
   nhan: (text: unknown, kind: Loai = '', title?: string) =>
     html`<span class=${BADGES[kind]} title=${title ?? nothing}>${text}</span>`,

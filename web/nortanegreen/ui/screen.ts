@@ -1,12 +1,11 @@
 // What a screen of the footprint is, and the context that the page gives to each of them.
 import type { CarbonEnterprise, CarbonPeriod } from '#records/carbon'
-import type { ListedLine, SignInState, SystemInfo } from '#nortanegreen/api/contract'
+import type { CarbonApi, ListedLine, SignInState, SystemInfo } from '#nortanegreen/api/contract'
 import type { RunResult } from '#nortanegreen/engine/run'
 import type { CarbonRight } from '#nortanegreen/rights'
 import { modules, publish } from '#utils/modules'
 
-/** Screens add the lists that they load: `declare module '#nortanegreen/ui/screen' { interface NguCanh { raSoatDS?: … } }`. */
-export interface NguCanh {
+export interface NguCanh extends DaNap {
   /** The open period; null when there is none. */
   duAnId: number | null
   duAn: CarbonPeriod | null
@@ -42,6 +41,35 @@ export interface NguCanh {
   cho: <Answer>(work: () => Promise<Answer>) => Promise<Answer>
   /** Called instead of drawing when data of the open period change, here or elsewhere. Gone when another screen opens. */
   dangSua?: (() => void) | null
+}
+
+type Read<Ask extends (...args: never[]) => unknown> = Awaited<ReturnType<Ask>>
+type Lists = CarbonApi['danhMuc']
+type Sync = NonNullable<CarbonApi['dongBo']>
+
+/** What screens have read, each when it is opened. */
+interface DaNap {
+  bangChungDS?: Read<Lists['bangChung']>
+  bieuMauDS?: Read<CarbonApi['bieuMau']['danhSach']>
+  chamDS?: Read<Lists['chamChatLuong']>
+  congDoan?: Read<Lists['congDoan']>
+  demTep?: Read<CarbonApi['dinhKem']['dem']>
+  diaDiemDS?: Read<Lists['diaDiem']>
+  dongBoLech?: Read<Sync['soLech']> | null
+  dongBoLoi?: string | null
+  dongBoTrangThai?: Read<Sync['trangThai']>
+  dsDoanhNghiep?: Read<CarbonApi['doanhNghiep']['danhSach']>
+  dsDuAn?: CarbonPeriod[]
+  dsLanTinh?: Read<CarbonApi['tinh']['danhSach']>
+  heSoDanXuatDS?: Read<Lists['heSoDanXuat']>
+  heSoDS?: Read<Lists['heSo']>
+  lichSuDS?: Read<Lists['lanTinh']>
+  moDun?: Read<Lists['moDun']>
+  nguoiDungDS?: Read<CarbonApi['nguoiDung']['danhSach']>
+  nhatKyDS?: Read<Lists['nhatKy']>
+  raSoatDS?: Read<Lists['raSoat']>
+  sanPhamDS?: Read<Lists['sanPham']>
+  toanVen?: Read<CarbonApi['dinhKem']['kiemTra']>
 }
 
 /** What the file of a screen exports, under the screen's key. Title, icon and group stand in the page's list. */
