@@ -1,5 +1,6 @@
 // The menu's "Chia sẻ vị trí" and "SOS Khẩn cấp": both also stand beside the map while somebody is guided.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { EMERGENCY } from '#danduong/constants'
@@ -41,13 +42,9 @@ export async function shareLocation() {
           ? html`<div class="d-grid gap-2">
               ${
                 'share' in navigator
-                  ? html`<button
-                      type="button"
-                      class="btn btn-primary"
-                      @click=${() => navigator.share({ text: text() }).catch(() => {})}
-                    >
-                      📤 Gửi qua ứng dụng…
-                    </button>`
+                  ? button('📤 Gửi qua ứng dụng…', () => navigator.share({ text: text() }).catch(() => {}), {
+                      look: 'btn btn-primary',
+                    })
                   : nothing
               }
               <a class="btn btn-outline-secondary" href=${messageLink('', text())}>✉️ Gửi bằng tin nhắn</a>
@@ -122,14 +119,6 @@ export const helpButtons = () =>
           <button type="button" class="btn dd-round" title="SOS Khẩn cấp" aria-label="SOS Khẩn cấp" @click=${openSos}>
             🆘
           </button>
-          <button
-            type="button"
-            class="btn dd-round"
-            title="Chia sẻ vị trí"
-            aria-label="Chia sẻ vị trí"
-            @click=${shareLocation}
-          >
-            📤
-          </button>
+          ${button('📤', shareLocation, { look: 'btn dd-round', title: 'Chia sẻ vị trí' })}
         </div>`
     : nothing

@@ -1,5 +1,6 @@
 // The menu's "Đo khoảng cách": taps on the map make a line, from three points on with the area that they enclose.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { redraw } from '#components/screens'
 import { line, round } from '#danduong/guidance/route-layer'
 import { feature, removeFromMap, setSource, styleChanged, taps } from '#danduong/map/map'
@@ -61,14 +62,7 @@ export const measureView = () =>
                   ${points.length > 2 ? html` · khép kín ${inHectares(ringArea([...points, points[0]!]) / 10_000)}` : nothing}`
           }
         </div>
-        <button
-          type="button"
-          class="btn btn-outline-secondary"
-          ?disabled=${!points.length}
-          @click=${() => change(points!.slice(0, -1))}
-        >
-          ↶ Bỏ điểm cuối
-        </button>
+        ${button('↶ Bỏ điểm cuối', () => change(points!.slice(0, -1)), { disabled: !points.length })}
         <button type="button" class="btn btn-outline-secondary" @click=${toggleMeasure}>Đóng</button>
       </div>`
     : nothing

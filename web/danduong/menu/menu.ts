@@ -1,5 +1,6 @@
 // The menu "Chức năng". An entry shows once its subject has named what it does: `menuActions.history = openHistory`.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { redraw } from '#components/screens'
 import { alertCount } from '#danduong/map/alerts'
 import { toggleAlertsOnly } from '#danduong/map/lot-layer'
@@ -113,29 +114,20 @@ export function menuView() {
 export function menuButtons() {
   const count = alertCount()
   return html`${
-      count
-        ? html`<button
-            type="button"
-            id="alertsBtn"
-            class=${page.showAlertsOnly ? 'btn dd-round active' : 'btn dd-round'}
-            aria-pressed=${page.showAlertsOnly}
-            title="${count} lô có cảnh báo"
-            @click=${toggleAlertsOnly}
-          >
-            ⚠️<small>${count}</small>
-          </button>`
-        : nothing
-    }
-    <button
-      type="button"
-      id="moreBtn"
-      class="btn dd-round"
-      title="Thêm"
-      aria-label="Thêm"
-      @click=${() => toggleMoreMenu()}
-    >
-      ☰
-    </button>`
+    count
+      ? html`<button
+          type="button"
+          id="alertsBtn"
+          class=${page.showAlertsOnly ? 'btn dd-round active' : 'btn dd-round'}
+          aria-pressed=${page.showAlertsOnly}
+          title="${count} lô có cảnh báo"
+          @click=${toggleAlertsOnly}
+        >
+          ⚠️<small>${count}</small>
+        </button>`
+      : nothing
+  }
+  ${button('☰', () => toggleMoreMenu(), { look: 'btn dd-round', id: 'moreBtn', title: 'Thêm' })}`
 }
 
 publish({ toggleMoreMenu: () => toggleMoreMenu() })

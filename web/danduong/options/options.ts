@@ -1,5 +1,6 @@
 // The ways to the chosen destination: computed, offered as cards with recorded and learned ones, and started from there.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { redraw, show } from '#components/screens'
 import { centreOf, endNavigation, enterGuidance, tripOf } from '#danduong/guidance/guidance'
 import { styleChanged } from '#danduong/map/map'
@@ -351,15 +352,11 @@ function panelView() {
         )
       }
     </div>
-    <button
-      type="button"
-      class="btn btn-primary w-100"
-      id="routeStartBtn"
-      ?disabled=${!chosen}
-      @click=${startSelectedRoute}
-    >
-      Bắt đầu dẫn đường
-    </button>
+    ${button('Bắt đầu dẫn đường', startSelectedRoute, {
+      look: 'btn btn-primary w-100',
+      id: 'routeStartBtn',
+      disabled: !chosen,
+    })}
   </section>`
 }
 

@@ -1,5 +1,6 @@
 // The track of every guided trip is kept and shared; a place can be marked as the lot's entrance; and tracks are followed.
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
+import { button } from '#components/button'
 import { redraw } from '#components/screens'
 import { enterGuidance, tripEnds } from '#danduong/guidance/guidance'
 import { MAST_ACCURACY } from '#danduong/guidance/off-route'
@@ -110,15 +111,11 @@ async function saveCurrentLocationAsEntrance() {
 
 export const entranceButton = () =>
   page.isNavigating && page.selectedLot && keyOf(page.selectedLot)
-    ? html`<button
-        type="button"
-        id="saveLocationBtn"
-        class=${isMarked() ? 'btn btn-outline-secondary dd-entrance saved' : 'btn btn-outline-secondary dd-entrance'}
-        title=${isMarked() ? 'Đã lưu vị trí và đường đi' : 'Lưu đường đi và vị trí cửa vào lô'}
-        @click=${saveCurrentLocationAsEntrance}
-      >
-        ${isMarked() ? '✅ Đã lưu' : '💾 Lưu'}
-      </button>`
+    ? button(isMarked() ? '✅ Đã lưu' : '💾 Lưu', saveCurrentLocationAsEntrance, {
+        look: isMarked() ? 'btn btn-outline-secondary dd-entrance saved' : 'btn btn-outline-secondary dd-entrance',
+        id: 'saveLocationBtn',
+        title: isMarked() ? 'Đã lưu vị trí và đường đi' : 'Lưu đường đi và vị trí cửa vào lô',
+      })
     : nothing
 
 // ---- shown and followed

@@ -1,6 +1,7 @@
 // The chosen destination with its pin and its sheet, and a start point other than the position.
 import { cancelNavigation } from '#danduong/guidance/guidance'
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { redraw } from '#components/screens'
 import { closeRouteOptions, startNavigation } from '#danduong/guide'
 import { getLotId, getLotName, outlineOf } from '#danduong/map/lots'
@@ -162,14 +163,10 @@ export const startChip = () =>
   page._diemDi
     ? html`<div class="k-over dd-chip" id="diemDiChip">
         <span><b>Từ:</b> ${page._diemDi.ten} — chọn hoặc gõ điểm đến</span>
-        <button
-          type="button"
-          class="btn btn-sm btn-outline-secondary"
-          title="Bỏ điểm đi, tính từ vị trí GPS"
-          @click=${() => boDiemDi()}
-        >
-          ✕ Từ GPS
-        </button>
+        ${button('✕ Từ GPS', () => boDiemDi(), {
+          look: 'btn btn-sm btn-outline-secondary',
+          title: 'Bỏ điểm đi, tính từ vị trí GPS',
+        })}
       </div>`
     : nothing
 

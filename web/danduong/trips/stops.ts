@@ -1,5 +1,6 @@
 // A trip over several places: the "+" beside the search field collects them, and guidance goes on from one to the next.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { redraw, typed } from '#components/screens'
 import { startNavigation } from '#danduong/guide'
 import type { Driven } from '#danduong/guidance/guidance'
@@ -88,18 +89,7 @@ export function tourGoesOn({ lot, arrived }: Driven) {
 }
 
 /** Beside the field once there is something to add. */
-export const stopButton = () =>
-  !page.navPanelOpen
-    ? nothing
-    : html`<button
-        type="button"
-        class="btn btn-outline-secondary"
-        title="Thêm điểm dừng"
-        aria-label="Thêm điểm dừng"
-        @click=${addStop}
-      >
-        +
-      </button>`
+export const stopButton = () => (!page.navPanelOpen ? nothing : button('+', addStop, { title: 'Thêm điểm dừng' }))
 
 export const stopChips = () =>
   stops.length

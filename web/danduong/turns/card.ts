@@ -1,5 +1,6 @@
 // The turn card: the manoeuvre ahead with its arrow and distance, the one after it, and the rest of the way.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { openDialog } from '#components/dialog'
 import { redraw, show } from '#components/screens'
 import { page } from '#danduong/page'
@@ -97,24 +98,16 @@ function cardView() {
   const next = page.currentRouteSteps[page.currentStepIndex + 1]
   return html`<header class="dd-grip" @pointerdown=${drag}>
       <span><span aria-hidden="true">⠿</span> Kéo để di chuyển</span>
-      <button
-        type="button"
-        id="voiceMuteBtn"
-        class=${page.voiceEnabled ? nothing : 'muted'}
-        title="Tắt/bật giọng nói"
-        @click=${() => press.toggleQuickMute()}
-      >
-        ${page.voiceEnabled ? '🔊' : '🔇'}
-      </button>
-      <button
-        type="button"
-        id="overviewBtn"
-        class=${page.isOverviewMode ? 'on' : nothing}
-        title="Tổng quan đường đi"
-        @click=${() => press.toggleRouteOverview()}
-      >
-        🗺️
-      </button>
+      ${button(page.voiceEnabled ? '🔊' : '🔇', () => press.toggleQuickMute(), {
+        look: page.voiceEnabled ? '' : 'muted',
+        id: 'voiceMuteBtn',
+        title: 'Tắt/bật giọng nói',
+      })}
+      ${button('🗺️', () => press.toggleRouteOverview(), {
+        look: page.isOverviewMode ? 'on' : '',
+        id: 'overviewBtn',
+        title: 'Tổng quan đường đi',
+      })}
       <button type="button" title="Danh sách bước" @click=${showSteps}>📋</button>
     </header>
     <div class="dd-turn-main">

@@ -3,6 +3,7 @@ import { toggleQuickMute, cancelNavigation } from '#danduong/guidance/guidance'
 import { closeRouteOptions } from '#danduong/guide'
 import { centerOnMyLocation } from '#danduong/position/marker'
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { redraw } from '#components/screens'
 import { page } from '#danduong/page'
 import { _timTuDen, _selectLotMatch, searchFor } from '#danduong/search/search-bar'
@@ -145,17 +146,7 @@ function findSpokenLot(text: string) {
 }
 
 export const voiceButton = () =>
-  recogniser()
-    ? html`<button
-        type="button"
-        class="btn btn-outline-secondary"
-        title="Tìm bằng giọng nói"
-        aria-label="Tìm bằng giọng nói"
-        @click=${startVoiceSearch}
-      >
-        🎤
-      </button>`
-    : nothing
+  recogniser() ? button('🎤', startVoiceSearch, { title: 'Tìm bằng giọng nói' }) : nothing
 
 export const listeningView = () =>
   listening

@@ -1,5 +1,6 @@
 // The menu's "Giọng nói": on or off, how fast and how loud, and a try.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { toggleQuickMute } from '#danduong/guidance/guidance'
@@ -51,12 +52,8 @@ export const openVoiceSettings = () =>
                   Máy chưa có giọng tiếng Việt: cài thêm trong Cài đặt → Chuyển văn bản thành giọng nói.
                 </p>`
         }
-        <button
-          type="button"
-          class="btn btn-outline-secondary w-100 mt-3"
-          ?disabled=${!page.voiceEnabled}
-          @click=${() => speak('Còn 100 mét, rẽ trái')}
-        >
-          ▶ Nghe thử
-        </button>`,
+        ${button('▶ Nghe thử', () => speak('Còn 100 mét, rẽ trái'), {
+          look: 'btn btn-outline-secondary w-100 mt-3',
+          disabled: !page.voiceEnabled,
+        })}`,
   })

@@ -1,5 +1,6 @@
 // Takes one still picture, shows it, and checks the person in from it.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { frameOf, showCameraFlash } from '#diemdanh/camera/camera'
@@ -85,15 +86,7 @@ export const photoPreview = () =>
 export const photoControls = () =>
   html`<div id="photoControls" class="d-grid gap-2 my-3">
     <button type="button" class="btn btn-primary" @click=${capturePhoto}>📷 Chụp ảnh</button>
-    <button
-      type="button"
-      id="recognizePhotoBtn"
-      class="btn btn-outline-secondary"
-      ?disabled=${!taken}
-      @click=${recognizeFromPhoto}
-    >
-      🔍 Nhận diện
-    </button>
+    ${button('🔍 Nhận diện', recognizeFromPhoto, { id: 'recognizePhotoBtn', disabled: !taken })}
     <button type="button" class="btn btn-outline-secondary" ?disabled=${!taken} @click=${clearPhotoPreview}>
       🔄 Chụp lại
     </button>

@@ -1,5 +1,6 @@
 // The camera card of the check-in tab with all its buttons.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { behind } from '#components/tables/behind'
 import { redraw } from '#components/screens'
 import { cameraView, facing, isOn, stopAllCameras, switchCamera, toggleFlash } from '#diemdanh/camera/camera'
@@ -52,15 +53,10 @@ const liveControls = () =>
     >
       <span class="k-icon" aria-hidden="true">📷</span>Chụp
     </button>
-    <button
-      type="button"
-      id="switchCameraBtn"
-      class="btn btn-outline-secondary"
-      title="Chuyển camera"
-      @click=${() => switchCamera()}
-    >
-      📷 ${facing.mode === 'user' ? 'Sau' : 'Trước'}
-    </button>
+    ${button(`📷 ${facing.mode === 'user' ? 'Sau' : 'Trước'}`, () => switchCamera(), {
+      id: 'switchCameraBtn',
+      title: 'Chuyển camera',
+    })}
   </div>`
 
 addCard(
@@ -70,14 +66,10 @@ addCard(
   () =>
     html`<h2 class="h5 d-flex justify-content-between align-items-center">
         📷 Điểm danh bằng Face ID
-        <button
-          type="button"
-          id="photoModeBtn"
-          class=${photoMode.on ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
-          @click=${togglePhotoMode}
-        >
-          ${photoMode.on ? '🎥 Live Mode' : '📸 Photo Mode'}
-        </button>
+        ${button(photoMode.on ? '🎥 Live Mode' : '📸 Photo Mode', togglePhotoMode, {
+          look: photoMode.on ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary',
+          id: 'photoModeBtn',
+        })}
       </h2>
       <div id="cameraContainer" class="k-cam" style="aspect-ratio:4/3">
         ${cameraView(

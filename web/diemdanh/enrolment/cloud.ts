@@ -1,5 +1,6 @@
 // For administrators of attendance: all faces of the company onto this device, or those of this device to the company.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { ask, showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
@@ -149,24 +150,16 @@ addCard('enrollment', 70, 'adminDatabaseSection', () =>
             _laGiamSat()
               ? nothing
               : html`<div class="d-flex flex-wrap gap-2 mb-3">
-                  <button
-                    type="button"
-                    id="uploadCloudBtn"
-                    class="btn btn-outline-secondary flex-fill"
-                    ?disabled=${busy.upload}
-                    @click=${uploadFacesToCloud}
-                  >
-                    ${busy.upload ? '⏳ Đang upload...' : '📤 Upload lên Cloud'}
-                  </button>
-                  <button
-                    type="button"
-                    id="syncCloudBtn"
-                    class="btn btn-outline-secondary flex-fill"
-                    ?disabled=${busy.download}
-                    @click=${syncFacesFromCloud}
-                  >
-                    ${busy.download ? '⏳ Đang đồng bộ...' : '📥 Tải từ Cloud'}
-                  </button>
+                  ${button(busy.upload ? '⏳ Đang upload...' : '📤 Upload lên Cloud', uploadFacesToCloud, {
+                    look: 'btn btn-outline-secondary flex-fill',
+                    id: 'uploadCloudBtn',
+                    disabled: busy.upload,
+                  })}
+                  ${button(busy.download ? '⏳ Đang đồng bộ...' : '📥 Tải từ Cloud', syncFacesFromCloud, {
+                    look: 'btn btn-outline-secondary flex-fill',
+                    id: 'syncCloudBtn',
+                    disabled: busy.download,
+                  })}
                 </div>`
           }
           <b>📊 Database Info:</b><br />

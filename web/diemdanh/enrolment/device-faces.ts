@@ -1,6 +1,7 @@
 // Which faces this device recognises: those of its unit and the own one. Faces that were taken back leave it at its next
 // contact with the server.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { choiceGroup } from '#components/choices'
@@ -176,14 +177,11 @@ const panel = () => {
     )}
     <div class="d-flex flex-wrap align-items-center gap-2">
       <span class="flex-fill">Máy có <b>${known.count}</b> khuôn mặt${lastText(unit)}</span>
-      <button
-        type="button"
-        class="btn btn-outline-secondary"
-        ?disabled=${arriving.now || !unit}
-        @click=${() => press(({ n, add, del }) => `Đồng bộ xong: ${n} khuôn mặt (+${add}, -${del})`)}
-      >
-        ${arriving.now ? '⏳ Đang đồng bộ…' : '🔄 Đồng bộ'}
-      </button>
+      ${button(
+        arriving.now ? '⏳ Đang đồng bộ…' : '🔄 Đồng bộ',
+        () => press(({ n, add, del }) => `Đồng bộ xong: ${n} khuôn mặt (+${add}, -${del})`),
+        { disabled: arriving.now || !unit },
+      )}
     </div>
     <small class="text-secondary"
       >Máy chỉ tải khuôn mặt của đơn vị này (nhận diện nhanh và ít nhầm hơn), tự cập nhật khi mở app.</small

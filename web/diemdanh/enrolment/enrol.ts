@@ -1,5 +1,6 @@
 // Enrols a face: consent, five photos, and the numbers by which devices know the person.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'
 import { ask, showAlert } from '#components/dialog'
 import { me } from '#utils/me'
@@ -230,15 +231,7 @@ function photosView({ name }: Selected) {
             <button type="button" id="enrollCaptureBtn" class="k-shoot" @click=${captureEnrollPhoto}>
               <span class="k-icon" aria-hidden="true">📷</span>Chụp
             </button>
-            <button
-              type="button"
-              class="btn btn-outline-secondary"
-              title="Chuyển camera"
-              aria-label="Chuyển camera"
-              @click=${() => switchCamera('enrollCameraVideo')}
-            >
-              🔄
-            </button>
+            ${button('🔄', () => switchCamera('enrollCameraVideo'), { title: 'Chuyển camera' })}
           </div>`
     }
     <div class="d-flex gap-2 mb-2">

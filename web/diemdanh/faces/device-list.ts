@@ -1,5 +1,6 @@
 // The faces on this device: how many, who, a closer look, and their deletion by administrators of attendance.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { ask, openDialog } from '#components/dialog'
 import { me } from '#utils/me'
@@ -66,26 +67,10 @@ const row = (face: FaceRecord) =>
       <b>${face.employeeName || 'Unknown'}</b><br />
       <small class="text-secondary">${face.employeeCode || face.employeeId} · 📅 ${taken(face)}</small>
     </span>
-    <button
-      type="button"
-      class="btn btn-outline-secondary"
-      title="Xem ảnh"
-      aria-label="Xem ảnh"
-      @click=${() => showFacePreview(face.employeeId)}
-    >
-      👁️
-    </button>
+    ${button('👁️', () => showFacePreview(face.employeeId), { title: 'Xem ảnh' })}
     ${
       isDiemdanhAdmin()
-        ? html`<button
-            type="button"
-            class="btn btn-outline-secondary"
-            title="Xóa (Admin)"
-            aria-label="Xóa (Admin)"
-            @click=${() => confirmDeleteLocalFace(face.employeeId, face.employeeName)}
-          >
-            🗑️
-          </button>`
+        ? button('🗑️', () => confirmDeleteLocalFace(face.employeeId, face.employeeName), { title: 'Xóa (Admin)' })
         : nothing
     }
   </li>`

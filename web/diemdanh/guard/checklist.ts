@@ -1,6 +1,7 @@
 // A guard's shift inside the Android application: first the agreement, then a telephone that is ready, then the shift,
 // which the application's own service records. The page shows the one that is missing.
 import { html, nothing, render } from 'lit-html'
+import { button } from '#components/button'
 import { ask } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import type { ShiftStatus } from '#diemdanh/native'
@@ -226,13 +227,9 @@ export function createGuardNative({ showToast, getUser, onLocation }: Host) {
               Theo Quy định của Công ty, bạn cần đọc thông báo và tự chọn Đồng ý / Không đồng ý (xác thực bằng mật khẩu)
               trước khi bắt đầu ca trực. Chưa chọn thì chưa bắt đầu ca được.
             </p>
-            <button
-              type="button"
-              class="btn btn-primary w-100"
-              @click=${async () => (await xacNhanViTri(uidNow())) && later()}
-            >
-              Đọc thông báo và xác nhận
-            </button>`,
+            ${button('Đọc thông báo và xác nhận', async () => (await xacNhanViTri(uidNow())) && later(), {
+              look: 'btn btn-primary w-100',
+            })}`,
         )
 
   // ---- the checklist, over the whole page
@@ -299,18 +296,7 @@ export function createGuardNative({ showToast, getUser, onLocation }: Host) {
                 <button type="button" class="btn btn-primary" ?disabled=${blocked} @click=${() => act(key)}>
                   ${btn}
                 </button>
-                ${
-                  key === 'autostart'
-                    ? html`<button
-                        type="button"
-                        class="btn btn-outline-secondary"
-                        ?disabled=${!autostartOpened}
-                        @click=${confirmAutostart}
-                      >
-                        Đã bật
-                      </button>`
-                    : nothing
-                }
+                ${key === 'autostart' ? button('Đã bật', confirmAutostart, { disabled: !autostartOpened }) : nothing}
               </span>`
         }
       </li>`

@@ -1,5 +1,6 @@
 // A surprise check: who works on this lot? The camera looks at the person; the device says the name, or raises an alarm.
 import { html } from 'lit-html'
+import { button } from '#components/button'
 import { reasonOf } from '#utils/reason'
 import { cameraView, frameOf, jpegOf, switchCamera, toggleFlash, zoomControl } from '#diemdanh/camera/camera'
 import type { Person } from '#diemdanh/checkin/core/record'
@@ -98,27 +99,11 @@ addCard(
       <p>Quét khuôn mặt để xác minh danh tính người đang làm việc trên lô.</p>
       <div class="k-cam" style="aspect-ratio:4/3">${cameraView('patrolCameraVideo', hint)}</div>
       <div class="d-flex align-items-center justify-content-around my-3">
-        <button
-          type="button"
-          class="btn btn-outline-secondary"
-          title="Đèn"
-          aria-label="Đèn"
-          @click=${() => toggleFlash('patrolCameraVideo')}
-        >
-          ⚡
-        </button>
+        ${button('⚡', () => toggleFlash('patrolCameraVideo'), { title: 'Đèn' })}
         <button type="button" id="patrolScanBtn" class="k-shoot" @click=${captureAndIdentify}>
           <span class="k-icon" aria-hidden="true">🔍</span>Quét
         </button>
-        <button
-          type="button"
-          class="btn btn-outline-secondary"
-          title="Chuyển camera"
-          aria-label="Chuyển camera"
-          @click=${() => switchCamera('patrolCameraVideo')}
-        >
-          🔄
-        </button>
+        ${button('🔄', () => switchCamera('patrolCameraVideo'), { title: 'Chuyển camera' })}
       </div>
       ${zoomControl('patrolCameraVideo')}`,
 )

@@ -1,5 +1,6 @@
 // What was decided, or counted at once by face, on one day: whoever decides may take a check-in back, or approve it after all.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { dateField } from '#components/fields/date-field'
 import { askReason } from '#components/dialog'
 import { personalPhoto } from '#diemdanh/personal-photo'
@@ -68,8 +69,6 @@ async function nameAnother(row: Row) {
 
 const entry = (row: Row) => {
   const { employeeName, employeeCode, checkinTime, adminVerifiedStatus: from = 'APPROVED', verifyNote } = row
-  const button = (label: string, run: () => unknown) =>
-    html`<button type="button" class="btn btn-outline-secondary" @click=${run}>${label}</button>`
   const persons = personsOf(row)
   return html`<li class="list-group-item">
     <div class="d-flex gap-2">

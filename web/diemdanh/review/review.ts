@@ -1,5 +1,6 @@
 // Check-ins that no face confirmed wait here for a manager. Each is decided once.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { ask, askReason } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
@@ -205,15 +206,10 @@ const entry = (row: Waiting) => {
             : html`<div class="d-flex flex-wrap gap-2 mt-2">
                 ${
                   byAnother(row) ||
-                  persons.map(
-                    (one) =>
-                      html`<button
-                        type="button"
-                        class="btn btn-primary flex-fill"
-                        @click=${() => approveCheckin(id, one.id)}
-                      >
-                        ✓ Duyệt${persons.length > 1 ? `: ${one.name}` : ''}
-                      </button>`,
+                  persons.map((one) =>
+                    button(`✓ Duyệt${persons.length > 1 ? `: ${one.name}` : ''}`, () => approveCheckin(id, one.id), {
+                      look: 'btn btn-primary flex-fill',
+                    }),
                   )
                 }
                 <button type="button" class="btn btn-outline-secondary flex-fill" @click=${() => rejectCheckin(id)}>

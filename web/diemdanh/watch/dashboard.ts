@@ -1,5 +1,6 @@
 // The cards about guards as a whole: counters, who needs a look, alerts, and how positions are judged.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'
 import { dateField } from '#components/fields/date-field'
 import { numberField } from '#components/fields/number-field'
@@ -36,15 +37,10 @@ const quickStatus = () => {
   })
   if (!loading.done) return 'Đang tải...'
   if (!warned.length) return html`<span class="k-st ok">Không có bảo vệ nào cần chú ý</span>`
-  return warned.map(
-    ({ entry, status }) =>
-      html`<button
-        type="button"
-        class="btn btn-outline-secondary btn-sm"
-        @click=${() => showEmployeeGpsDetail(entry.id)}
-      >
-        ${status.icon} ${entry.name} · ${status.message}
-      </button>`,
+  return warned.map(({ entry, status }) =>
+    button(`${status.icon} ${entry.name} · ${status.message}`, () => showEmployeeGpsDetail(entry.id), {
+      look: 'btn btn-outline-secondary btn-sm',
+    }),
   )
 }
 

@@ -1,6 +1,7 @@
 // Follows one guard: the card at the foot of the map, his way on a day, and its playback.
 import type * as Leaflet from 'leaflet'
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { live } from 'lit-html/directives/live.js'
 import { dateField } from '#components/fields/date-field'
 import { failure, redraw } from '#components/screens'
@@ -189,15 +190,7 @@ export function focusCard() {
         change: (day) => void focusGuard(focus.id, day || today()),
       })}
       ${number ? html`<a class="btn btn-outline-secondary" href="tel:${number}" title="Gọi" aria-label="Gọi">📞</a>` : nothing}
-      <button
-        type="button"
-        class="btn btn-outline-secondary"
-        title="Đóng — về bản đồ giám sát"
-        aria-label="Đóng — về bản đồ giám sát"
-        @click=${closeGuardFocus}
-      >
-        ✕
-      </button>
+      ${button('✕', closeGuardFocus, { title: 'Đóng — về bản đồ giám sát' })}
     </div>
     <div style="color:${signal?.color ?? '#64748b'}">
       ${signal ? `${signal.icon} ${signal.label}` : 'Chưa có tín hiệu app ca trực'}

@@ -1,5 +1,6 @@
 // The tab "ls": the supervision of a month, its log as a workbook, and the reception points that nobody has visited for longest.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
 import { showAlert } from '#components/dialog'
@@ -140,14 +141,7 @@ export function lsRender() {
           {
             label: 'Ngày',
             show: (one) =>
-              html`<button
-                type="button"
-                class="btn btn-link p-0"
-                title="Mở biên bản"
-                @click=${() => goTo('bb', one.id)}
-              >
-                ${showDay(one.ngay)}
-              </button>`,
+              button(showDay(one.ngay), () => goTo('bb', one.id), { look: 'btn btn-link p-0', title: 'Mở biên bản' }),
           },
           { label: 'Tổ giám sát', show: (one) => one.toGiamSatTen },
           { label: 'Tổ trưởng', show: (one) => one.toTruongTen },

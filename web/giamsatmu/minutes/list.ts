@@ -1,5 +1,6 @@
 // The list of minutes, the newest first, read a page at a time.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { me } from '#utils/me'
@@ -194,14 +195,7 @@ export function bbVeList() {
       ${error ? html`<span class="text-danger">Lỗi tải: ${error}</span>` : loading ? skeleton('⏳ Đang tải danh sách biên bản…') : nothing}
     </div>`
   const step = (label: string, to: number, off: boolean) =>
-    html`<button
-      type="button"
-      class="btn btn-sm btn-outline-secondary"
-      ?disabled=${off || loading}
-      @click=${() => bbTrang(to)}
-    >
-      ${label}
-    </button>`
+    button(label, () => bbTrang(to), { look: 'btn btn-sm btn-outline-secondary', disabled: off || loading })
   return html`${error ? html`<p class="card-body text-danger m-0">Lỗi tải: ${error}</p>` : nothing}
   ${list.kept ? html`<p class="card-body m-0">📴 Không có mạng: chỉ có những biên bản đã xem trên máy này.</p>` : nothing}
   ${

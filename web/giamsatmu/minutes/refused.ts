@@ -1,5 +1,6 @@
 // What this person entered without a line and the minutes did not take: it stays readable, and is sent again once he may.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'
 import { ask } from '#components/dialog'
 import { me } from '#utils/me'
@@ -40,13 +41,7 @@ export function refusedHere() {
     }
     <div class="k-bar">
       ${busyButton('↻ Gửi lại', () => sendAgain(entry, { known: !!form.data }), { busy: 'Đang gửi…' })}
-      <button
-        type="button"
-        class="btn btn-outline-danger"
-        @click=${async () => (await ask(sure)) && (await dropEntry(entry))}
-      >
-        Bỏ
-      </button>
+      ${button('Bỏ', async () => (await ask(sure)) && (await dropEntry(entry)), { look: 'btn btn-outline-danger' })}
     </div>
   </section>`
 }

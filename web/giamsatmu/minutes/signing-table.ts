@@ -1,5 +1,6 @@
 // The signing table at the foot of the sheet.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'
 import { isAdmin } from '#giamsatmu/page'
 import { safeUrl } from '#utils/html'
@@ -39,24 +40,16 @@ function actions(row: SigningRow) {
   const busy = mine && signing.busy
   const label = (mine && signing.label) || `✍ Ký số${companyTag}`
   return html`<div class="d-grid gap-1" style="min-width:11rem">
-    <button
-      type="button"
-      class="btn btn-sm btn-primary"
-      id="bbNutKySo_${row.oKey}"
-      ?disabled=${busy}
-      @click=${() => (label === KEEP ? bbLuuLaiBanKy() : bbKySo(row.kyKey))}
-    >
-      ${label}
-    </button>
-    <button
-      type="button"
-      class="btn btn-sm btn-outline-secondary"
-      title=${HINT}
-      ?disabled=${busy}
-      @click=${() => bbKy(row.kyKey)}
-    >
-      xác nhận điện tử
-    </button>
+    ${button(label, () => (label === KEEP ? bbLuuLaiBanKy() : bbKySo(row.kyKey)), {
+      look: 'btn btn-sm btn-primary',
+      id: `bbNutKySo_${row.oKey}`,
+      disabled: busy,
+    })}
+    ${button('xác nhận điện tử', () => bbKy(row.kyKey), {
+      look: 'btn btn-sm btn-outline-secondary',
+      title: HINT,
+      disabled: busy,
+    })}
   </div>`
 }
 

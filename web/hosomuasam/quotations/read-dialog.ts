@@ -1,5 +1,6 @@
 // "🤖 Đọc báo giá": the AI reads quotation files, or they are kept as proofs alone.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices as options } from '#components/choices'
 import { ask, openDialog } from '#components/dialog'
 import { me } from '#utils/me'
@@ -60,14 +61,7 @@ export function moDocBaoGia(chosenColumn = 'gop', given: File[] = []) {
 const buttons = (reader: Reader) => {
   const reading = reader.state === 'reading'
   const read = reader.state === 'read' && reader.choices.length > 0
-  return html`<button
-      type="button"
-      class="btn btn-outline-secondary"
-      ?disabled=${reading}
-      @click=${() => keepOnly(reader)}
-    >
-      📁 Chỉ lưu file, không đọc
-    </button>
+  return html`${button('📁 Chỉ lưu file, không đọc', () => keepOnly(reader), { disabled: reading })}
     <button
       type="button"
       class=${read ? 'btn btn-outline-secondary' : 'btn btn-primary'}

@@ -4,6 +4,7 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { html } from 'lit-html'
+import { button } from '#components/button'
 import { TRINH_TU } from '#hosomuasam/constants'
 import { moiVanBan, type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
 import { banKyCua } from '#hosomuasam/core/signed-status'
@@ -88,15 +89,8 @@ export function moBanKy(template: string) {
   hop(
     `Bản ký — ${paper.ten}`,
     html`<div class="d-grid gap-2">
-      ${copy.tep.map(
-        (file) =>
-          html`<button
-            type="button"
-            class="btn btn-outline-secondary text-start text-break"
-            @click=${() => moFile(file)}
-          >
-            📄 ${file.ten}
-          </button>`,
+      ${copy.tep.map((file) =>
+        button(`📄 ${file.ten}`, () => moFile(file), { look: 'btn btn-outline-secondary text-start text-break' }),
       )}
     </div>`,
     [{ nhan: 'Đóng' }],

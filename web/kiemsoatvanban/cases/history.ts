@@ -1,5 +1,6 @@
 // Filed cases with their rounds, and all stored analyses; any of them comes back onto the results tab.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { dataTable } from '#components/tables/data-table'
 import { busyButton } from '#components/busy-button'
 import { type Dialog, openDialog } from '#components/dialog'
@@ -215,17 +216,7 @@ function caseBody() {
             ? busyButton('✅ Đánh dấu đạt chuẩn', () => approveCaseStatus(id), { busy: 'Đang duyệt…' })
             : 'Trưởng đơn vị (không phải người lập) hoặc quản trị viên đánh dấu đạt chuẩn.'
       }
-      ${
-        mayDeleteCase(record)
-          ? html`<button
-              type="button"
-              class="btn btn-outline-secondary"
-              @click=${() => deleteCase(id, titleOf(record))}
-            >
-              🗑️ Xóa hồ sơ
-            </button>`
-          : nothing
-      }
+      ${mayDeleteCase(record) ? button('🗑️ Xóa hồ sơ', () => deleteCase(id, titleOf(record))) : nothing}
     </div>
     <ul class="list-group">
       ${rounds.map((round) => roundLine(id, round))}

@@ -1,5 +1,6 @@
 // The dialog of the corrections: the AI composes them, a person chooses, and the Word file is made.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { type Dialog, openDialog } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
@@ -280,13 +281,8 @@ function actions() {
     html`<button type="button" class="btn ${look}" ?disabled=${dangXuat} @click=${() => xuatWordTuChinh(marked)}>
       ${label}
     </button>`
-  return html`<button
-      type="button"
-      class="btn btn-outline-secondary"
-      ?disabled=${dangLuu || saved}
-      @click=${() => luuBanSuaTuChinh()}
-    >
-      ${dangLuu ? 'Đang lưu…' : saved ? '✓ Đã lưu' : '💾 Lưu'}
-    </button>
-    ${word(false, '📄 Word bản sạch', 'btn-outline-secondary')} ${word(true, '📄 Word có đánh dấu sửa', 'btn-primary')}`
+  return html`${button(dangLuu ? 'Đang lưu…' : saved ? '✓ Đã lưu' : '💾 Lưu', () => luuBanSuaTuChinh(), {
+    disabled: dangLuu || saved,
+  })}
+  ${word(false, '📄 Word bản sạch', 'btn-outline-secondary')} ${word(true, '📄 Word có đánh dấu sửa', 'btn-primary')}`
 }

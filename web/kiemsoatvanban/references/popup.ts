@@ -1,5 +1,6 @@
 // What the register knows of a clicked citation.
 import { html, nothing, render } from 'lit-html'
+import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'
 import { placeBeside } from '#components/page/mount'
 import { buildSearchUrl, formatDateVN, safeUrl } from '#kiemsoatvanban/core/format'
@@ -86,18 +87,7 @@ export function showRefPopup(event: Event, index: number) {
               ? html`<span id="popupAddBtn" data-index=${index}>${busyButton('➕ Thêm vào CSDL', addRefToCSDL)}</span>`
               : nothing
           }
-          ${
-            page.pdfBlobUrl
-              ? html`<button
-                  type="button"
-                  class="btn btn-outline-secondary"
-                  id="popupFindOriginal"
-                  @click=${findOriginal}
-                >
-                  🔍 Tìm trong file gốc
-                </button>`
-              : nothing
-          }
+          ${page.pdfBlobUrl ? button('🔍 Tìm trong file gốc', findOriginal, { id: 'popupFindOriginal' }) : nothing}
         </div>
       </div>
     </div>`,

@@ -1,5 +1,6 @@
 // The register of laws: search, filters, pages, and the way to a law by its number and back.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
 import { goTo } from '#components/page/frame'
@@ -198,13 +199,7 @@ function card(law: LegalEntry) {
             <button type="button" class="btn btn-link" @click=${() => editLegalDoc(id)}>✏️ Sửa</button>
             ${
               me.isAdmin
-                ? html`<button
-                    type="button"
-                    class="btn btn-link text-danger"
-                    @click=${() => deleteLegalDoc(id, title || number)}
-                  >
-                    Xóa
-                  </button>`
+                ? button('Xóa', () => deleteLegalDoc(id, title || number), { look: 'btn btn-link text-danger' })
                 : nothing
             }
           </span>`

@@ -1,5 +1,6 @@
 // The findings of an analysis, each with the way to its passage in the document.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { narrow } from '#components/page/narrow'
 import { convertDatesInText } from '#kiemsoatvanban/core/format'
 import { page } from '#kiemsoatvanban/page'
@@ -16,14 +17,7 @@ const sourceBadge = ({ source }: Finding) =>
 
 function regulation({ regulation: named = '' }: Finding, at: number) {
   return page.extractedText && named
-    ? html`<button
-        type="button"
-        class=${plain}
-        title="Bấm để tìm và tô vàng trong văn bản"
-        @click=${() => highlightRegulationInDoc(at)}
-      >
-        ${named}
-      </button>`
+    ? button(named, () => highlightRegulationInDoc(at), { look: plain, title: 'Bấm để tìm và tô vàng trong văn bản' })
     : named
 }
 

@@ -1,5 +1,6 @@
 // The laws behind an analysis: those out of force or soon to be, the tree of those used, and those without a text.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import type { ExpiringLaw, LawWithoutContent, UsedLaw } from '#kiemsoatvanban/analysis/core/select'
 import { formatDateVN } from '#kiemsoatvanban/core/format'
 import { type LegalEntry } from '#kiemsoatvanban/page'
@@ -56,13 +57,7 @@ export function expiredLaws(laws: readonly ExpiringLaw[]) {
           `Đã hết hiệu lực${law.expiredDate ? ` từ ${formatDateVN(law.expiredDate)}` : ''}`,
           'Thay bởi',
           stored && me.writes
-            ? html`<button
-                type="button"
-                class="btn btn-sm btn-outline-secondary no-print"
-                @click=${() => act(stored.id)}
-              >
-                ${label}
-              </button>`
+            ? button(label, () => act(stored.id), { look: 'btn btn-sm btn-outline-secondary no-print' })
             : nothing,
         )
       })}
@@ -150,14 +145,12 @@ export function lawsWithoutContent(laws: readonly LawWithoutContent[]) {
   if (!laws.length && section === nothing) return nothing
   const actions = (id: string) =>
     id && me.writes
-      ? html`<button type="button" class="btn btn-link" @click=${() => editLegalDoc(id)}>✏️ Bổ sung</button>
-          <button
-            type="button"
-            class="btn btn-link"
-            @click=${({ currentTarget }: Event) => markAsExpired(id, currentTarget as HTMLButtonElement)}
-          >
-            ❌ Hết HL
-          </button>`
+      ? [
+          button('✏️ Bổ sung', () => editLegalDoc(id), { look: 'btn btn-link' }),
+          button('❌ Hết HL', ({ currentTarget }) => markAsExpired(id, currentTarget as HTMLButtonElement), {
+            look: 'btn btn-link',
+          }),
+        ]
       : nothing
   return html`<section class="card">
     <h2 class="card-header h6">📝 Văn bản chưa có nội dung trong CSDL (${laws.length})</h2>

@@ -1,5 +1,6 @@
 // The corrected versions in the tab of the history: marked-up text, Word files again, plain text.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { type Dialog, openDialog } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
@@ -60,8 +61,7 @@ const madeBy = ({ createdAt, createdByName }: Revision) =>
 
 function card(revision: Revision) {
   const { id, fileName, soChoSua, soDiem, kieuGoc, analysisScore, luuXong, trichSauSua } = revision
-  const button = (label: string, run: () => unknown) =>
-    html`<button type="button" class="btn btn-link" @click=${run}>${label}</button>`
+  const link = (label: string, run: () => unknown) => button(label, run, { look: 'btn btn-link' })
   return html`<li class="list-group-item" data-id=${id}>
     <strong class="text-break">${fileName || 'Không tên'}</strong>
     <small class="text-secondary d-block">${madeBy(revision)}</small>
@@ -73,19 +73,11 @@ function card(revision: Revision) {
     </div>
     <div class="text-truncate">${(trichSauSua ?? '').replace(/\s+/g, ' ')}</div>
     <div class="d-flex flex-wrap">
-      ${button('👁 Xem toàn văn', () => xemBanSua(id))} ${button('📄 Word đánh dấu', () => wordBanSua(id, true))}
-      ${button('📄 Word bản sạch', () => wordBanSua(id, false))} ${button('⬇ .txt', () => txtBanSua(id))}
+      ${link('👁 Xem toàn văn', () => xemBanSua(id))} ${link('📄 Word đánh dấu', () => wordBanSua(id, true))}
+      ${link('📄 Word bản sạch', () => wordBanSua(id, false))} ${link('⬇ .txt', () => txtBanSua(id))}
       ${
         me.isAdmin
-          ? html`<button
-              type="button"
-              class="btn btn-link text-danger"
-              title="Xoá (admin)"
-              aria-label="Xoá (admin)"
-              @click=${() => xoaBanSua(id)}
-            >
-              🗑
-            </button>`
+          ? button('🗑', () => xoaBanSua(id), { look: 'btn btn-link text-danger', title: 'Xoá (admin)' })
           : nothing
       }
     </div>
@@ -124,8 +116,6 @@ export async function xemBanSua(id: string) {
 
 const markedUp = (revision: Revision, segments: Segment[], count: number) => {
   const { id, fileName } = revision
-  const button = (label: string, run: () => unknown) =>
-    html`<button type="button" class="btn btn-outline-secondary" @click=${run}>${label}</button>`
   return html`<p>${fileName} · ${madeBy(revision)} · ${count} chỗ sửa</p>
     <div class="k-bar mb-2">
       ${button('📄 Word có đánh dấu sửa', () => wordBanSua(id, true))}

@@ -1,5 +1,6 @@
 // The screen of the register's checks: what contradicts itself, what the AI found, and the buttons that put it right.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'
 import { tabBar } from '#components/page/frame'
 import { empty, redraw } from '#components/screens'
@@ -53,14 +54,7 @@ export const updatesView = () =>
     <div class="k-bar align-items-center">
       <button type="button" class="btn btn-outline-secondary" @click=${close}>← Danh sách văn bản</button>
       <span class="k-push d-flex flex-wrap gap-2">
-        <button
-          type="button"
-          class="btn btn-outline-secondary"
-          ?disabled=${updates.running}
-          @click=${findReplacementDocs}
-        >
-          🔎 Tìm văn bản thay thế
-        </button>
+        ${button('🔎 Tìm văn bản thay thế', findReplacementDocs, { disabled: updates.running })}
         <button type="button" class="btn btn-primary" ?disabled=${updates.running} @click=${checkLegalUpdates}>
           🔄 Kiểm tra cập nhật
         </button>

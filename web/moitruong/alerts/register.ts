@@ -1,5 +1,6 @@
 // The alerts by station: why each was raised, what helps, and who dealt with it.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { empty, failure, skeleton } from '#components/screens'
 import { alChart } from '#moitruong/charts/chart-tab'
@@ -59,13 +60,7 @@ export function rtDetail(alert: EnvAlert) {
     ${status === 'open' ? nothing : html`<p class="mb-2 text-success">${handled.filter(Boolean).join('')}</p>`}
     ${
       p
-        ? html`<button
-            type="button"
-            class="btn btn-outline-secondary"
-            @click=${() => alChart(tagOf(alert), p, day, day)}
-          >
-            📈 Xem biểu đồ ${PARAMS[p].label} ngày ${showDay(day)}
-          </button>`
+        ? button(`📈 Xem biểu đồ ${PARAMS[p].label} ngày ${showDay(day)}`, () => alChart(tagOf(alert), p, day, day))
         : nothing
     }`
 }

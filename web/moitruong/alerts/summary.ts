@@ -1,5 +1,6 @@
 // What the readings themselves say of a window of days: every parameter that broke its limit or came close to it.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { currentTab } from '#components/page/frame'
 import { table } from '#components/tables/plain-table'
@@ -132,13 +133,7 @@ function sumDetail(item: SummaryItem) {
       <dd>${showDayTime(last.ts)}</dd>
     </dl>
     ${episodeTable(item, all)} ${remedy(kind, p)}
-    <button
-      type="button"
-      class="btn btn-outline-secondary"
-      @click=${() => alChart(tag, p, first.ts.slice(0, 10), last.ts.slice(0, 10))}
-    >
-      📈 Xem biểu đồ ${PARAMS[p].label}
-    </button>`
+    ${button(`📈 Xem biểu đồ ${PARAMS[p].label}`, () => alChart(tag, p, first.ts.slice(0, 10), last.ts.slice(0, 10)))}`
 }
 
 function sumCard(item: SummaryItem) {

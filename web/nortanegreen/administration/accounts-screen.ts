@@ -1,6 +1,7 @@
 // One's own account, and for administrators everybody who works on the footprint. Accounts are those of the whole suite:
 // here they get a role in this application, which can be closed and taken away.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { SHORTEST_PASSWORD } from '#nhansu/constants'
@@ -166,14 +167,10 @@ const chuaBat = (ctx: NguCanh, session: SignInState) =>
         đổi từ đây về sau được ghi kèm tên người thực hiện.
       </p>
       <p class="text-secondary">Nhật ký cũ vẫn giữ nguyên, không bị viết lại.</p>
-      <button
-        type="button"
-        class="btn btn-primary"
-        id="tao-quan-tri"
-        @click=${() => void DN.taoQuanTriDauTien(session, () => ctx.napLaiPhien())}
-      >
-        Tạo tài khoản quản trị
-      </button>`,
+      ${button('Tạo tài khoản quản trị', () => void DN.taoQuanTriDauTien(session, () => ctx.napLaiPhien()), {
+        look: 'btn btn-primary',
+        id: 'tao-quan-tri',
+      })}`,
   )}`
 
 function danhSach(ctx: NguCanh, me: CarbonAccount | null) {
@@ -218,14 +215,10 @@ function danhSach(ctx: NguCanh, me: CarbonAccount | null) {
     {
       phu: `${all.length} tài khoản · ${administrators.length} quản trị`,
       khit: true,
-      hanhDong: html`<button
-        type="button"
-        class="btn btn-sm btn-primary"
-        id="them-nd"
-        @click=${() => void moFormNguoiDung(ctx, null)}
-      >
-        Thêm tài khoản
-      </button>`,
+      hanhDong: button('Thêm tài khoản', () => void moFormNguoiDung(ctx, null), {
+        look: 'btn btn-sm btn-primary',
+        id: 'them-nd',
+      }),
     },
   )}`
 }

@@ -1,5 +1,6 @@
 // Enterprises and their reporting periods: adding, changing, opening, copying and deleting them.
-import { html, nothing } from 'lit-html'
+import { html } from 'lit-html'
+import { button, type ButtonOptions } from '#components/button'
 import type { CarbonEnterprise, CarbonPeriod } from '#records/carbon'
 import { api } from '#nortanegreen/api/api'
 import { xoaBanGhi } from '#nortanegreen/inventory/records'
@@ -48,22 +49,9 @@ export const quanTri: ManHinh = {
   },
   ve(ctx) {
     const { dsDoanhNghiep = [], dsDuAn = [] } = ctx
-    const button = (
-      label: string,
-      press: () => unknown,
-      how: { look?: string; id?: string; quanTri?: boolean } = {},
-    ) => {
-      const closed = !!how.quanTri && !ctx.coQuyen('quan_tri')
-      return html`<button
-        type="button"
-        class=${how.look ?? 'btn btn-link'}
-        id=${how.id ?? nothing}
-        title=${closed ? REFUSALS.quan_tri : nothing}
-        ?disabled=${closed}
-        @click=${press}
-      >
-        ${label}
-      </button>`
+    const action = (label: string, press: () => unknown, how: ButtonOptions & { quanTri?: boolean } = {}) => {
+      const disabled = !!how.quanTri && !ctx.coQuyen('quan_tri')
+      return button(label, press, { look: 'btn btn-link', disabled, title: disabled ? REFUSALS.quan_tri : '', ...how })
     }
     return html`${TP.ghiChu(
       'Một doanh nghiệp có nhiều kỳ báo cáo. Thư viện hệ số phát thải dùng chung ở mức doanh nghiệp nên tái sử dụng được giữa các kỳ; dữ liệu LCI, sản phẩm và địa điểm thì tách riêng theo từng kỳ.',
@@ -81,7 +69,7 @@ export const quanTri: ManHinh = {
             nhan: '',
             cuoi: true,
             lay: (one) =>
-              html`${button('Sửa', () => void suaDoanhNghiep(ctx, one), { quanTri: true })}${button(
+              html`${action('Sửa', () => void suaDoanhNghiep(ctx, one), { quanTri: true })}${action(
                 'Thêm kỳ',
                 () => void themKy(ctx, one.id),
               )}`,
@@ -93,7 +81,7 @@ export const quanTri: ManHinh = {
       {
         phu: `${dsDoanhNghiep.length} đơn vị`,
         khit: true,
-        hanhDong: button('Thêm doanh nghiệp', () => void suaDoanhNghiep(ctx), {
+        hanhDong: action('Thêm doanh nghiệp', () => void suaDoanhNghiep(ctx), {
           look: 'btn btn-sm btn-primary',
           id: 'them-dn',
           quanTri: true,
@@ -128,9 +116,9 @@ export const quanTri: ManHinh = {
             cuoi: true,
             lay: (one) =>
               // An administrator opens a locked period again through the button with this id.
-              html`${button('Mở', () => void ctx.chonDuAn(one.id))}${button('Sửa', () => void suaKy(ctx, one), {
+              html`${action('Mở', () => void ctx.chonDuAn(one.id))}${action('Sửa', () => void suaKy(ctx, one), {
                 id: one.id === ctx.duAnId ? 'sua-du-an' : undefined,
-              })}${button('Nhân bản', () => void nhanBanKy(ctx, one))}${button('Xóa', () => void xoaKy(ctx, one), {
+              })}${action('Nhân bản', () => void nhanBanKy(ctx, one))}${action('Xóa', () => void xoaKy(ctx, one), {
                 look: 'btn btn-link text-danger',
                 quanTri: true,
               })}`,

@@ -1,5 +1,6 @@
 // Goal and scope of the study: the period's boundary and parameters, the boundary's modules, and the process map.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { api } from '#nortanegreen/api/api'
@@ -105,14 +106,7 @@ async function xoaMuc(ctx: NguCanh, table: 'mo_dun' | 'cong_doan', id: number, l
 /** The form belongs to the screen of enterprises and periods. */
 const suaKy = (ctx: NguCanh, id: string, label: string) =>
   modules.MH_QT
-    ? html`<button
-        type="button"
-        class="btn btn-sm btn-outline-secondary"
-        id=${id}
-        @click=${() => void modules.MH_QT?.suaKyHienTai(ctx)}
-      >
-        ${label}
-      </button>`
+    ? button(label, () => void modules.MH_QT?.suaKyHienTai(ctx), { look: 'btn btn-sm btn-outline-secondary', id })
     : nothing
 
 const value = (name: string, shown: unknown) =>

@@ -1,6 +1,7 @@
 // The desktop edition's exchange with the shared data: pushes the open period to it, or replaces the local one by it.
 // The web works on the shared data itself and does not list this screen.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { api } from '#nortanegreen/api/api'
@@ -128,15 +129,11 @@ const cuaVao = (ctx: NguCanh) =>
           @keydown=${(event: KeyboardEvent) => event.key === 'Enter' && void dangNhap(ctx)}
       /></label>
       <span class="k-bar align-items-center">
-        <button
-          type="button"
-          class="btn btn-primary"
-          id="db-vao"
-          ?disabled=${bao.dangVao}
-          @click=${() => void dangNhap(ctx)}
-        >
-          Đăng nhập
-        </button>
+        ${button('Đăng nhập', () => void dangNhap(ctx), {
+          look: 'btn btn-primary',
+          id: 'db-vao',
+          disabled: bao.dangVao,
+        })}
         <span class="text-danger" id="db-loi" role="alert">${bao.loi}</span>
       </span>
     </div>`,

@@ -1,5 +1,6 @@
 // The dossier for the verifier: its workbook, the Word reports and the change log, one by one or all at once.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { api } from '#nortanegreen/api/api'
@@ -24,14 +25,10 @@ const baoDat = (content: unknown, file?: string) =>
     <span class="text-break" style="flex:1 1 16rem">${content}</span>
     ${
       file
-        ? html`<button
-            type="button"
-            class="btn btn-sm btn-outline-secondary"
-            id="nut-mo-tm"
-            @click=${() => moTep(file)}
-          >
-            ${api.LA_WEB ? 'Tải kết quả về' : 'Mở thư mục'}
-          </button>`
+        ? button(api.LA_WEB ? 'Tải kết quả về' : 'Mở thư mục', () => moTep(file), {
+            look: 'btn btn-sm btn-outline-secondary',
+            id: 'nut-mo-tm',
+          })
         : nothing
     }
   </div>`)

@@ -1,5 +1,6 @@
 // The files behind an evidence code: attaching, looking at, downloading and detaching them.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -28,7 +29,7 @@ const baoLoi = (error: unknown) => {
 const taiVe = (id: number) => void api.dinhKem.mo(id).catch(baoLoi)
 
 function motTep(ctx: NguCanh, file: AttachedFile, detach: (file: AttachedFile) => unknown) {
-  const reason = ctx.duocSua() ? nothing : 'Không sửa được lúc này'
+  const reason = ctx.duocSua() ? undefined : 'Không sửa được lúc này'
   return html`<li class="list-group-item">
     <div class="d-flex flex-wrap justify-content-between gap-2">
       <span style="min-width:0;flex:1 1 16rem">
@@ -43,31 +44,16 @@ function motTep(ctx: NguCanh, file: AttachedFile, detach: (file: AttachedFile) =
         >
       </span>
       <span class="k-bar align-items-start">
-        <button
-          type="button"
-          class="btn btn-sm btn-outline-secondary"
-          ?disabled=${!file.con_tep}
-          @click=${() => void xemTruocTep(ctx, file.id)}
-        >
-          Xem
-        </button>
-        <button
-          type="button"
-          class="btn btn-sm btn-outline-secondary"
-          ?disabled=${!file.con_tep}
-          @click=${() => taiVe(file.id)}
-        >
-          Tải về
-        </button>
-        <button
-          type="button"
-          class="btn btn-sm btn-outline-danger"
-          ?disabled=${!ctx.duocSua()}
-          title=${reason}
-          @click=${() => detach(file)}
-        >
-          Gỡ
-        </button>
+        ${button('Xem', () => void xemTruocTep(ctx, file.id), {
+          look: 'btn btn-sm btn-outline-secondary',
+          disabled: !file.con_tep,
+        })}
+        ${button('Tải về', () => taiVe(file.id), { look: 'btn btn-sm btn-outline-secondary', disabled: !file.con_tep })}
+        ${button('Gỡ', () => detach(file), {
+          look: 'btn btn-sm btn-outline-danger',
+          title: reason,
+          disabled: !ctx.duocSua(),
+        })}
       </span>
     </div>
   </li>`

@@ -1,5 +1,6 @@
 // The register of evidence: which documents stand behind the figures, and what rests on each of them.
 import { html } from 'lit-html'
+import { button } from '#components/button'
 import { askOnce } from '#components/dialog'
 import { api } from '#nortanegreen/api/api'
 import { BM } from '#nortanegreen/ui/form-kit'
@@ -150,22 +151,10 @@ export const bangChung: ManHinh = {
           {
             nhan: '',
             cuoi: true,
-            lay: (one) =>
-              html`<button
-                  type="button"
-                  class="btn btn-link"
-                  data-tep-bc=${one.id}
-                  @click=${() => void moQuanLyTep(ctx, one.id)}
-                >
-                  Chứng từ</button
-                ><button
-                  type="button"
-                  class="btn btn-link"
-                  data-sua-bc=${one.id}
-                  @click=${() => void moFormBangChung(ctx, one.id)}
-                >
-                  Sửa
-                </button>`,
+            lay: ({ id }) => [
+              button('Chứng từ', () => void moQuanLyTep(ctx, id), { look: 'btn btn-link' }),
+              button('Sửa', () => void moFormBangChung(ctx, id), { look: 'btn btn-link' }),
+            ],
           },
         ],
         bangChungDS,
@@ -174,14 +163,10 @@ export const bangChung: ManHinh = {
       {
         phu: `${bangChungDS.length} mã`,
         khit: true,
-        hanhDong: html`<button
-          type="button"
-          class="btn btn-sm btn-primary"
-          id="them-bc"
-          @click=${() => void moFormBangChung(ctx, null)}
-        >
-          Thêm bằng chứng
-        </button>`,
+        hanhDong: button('Thêm bằng chứng', () => void moFormBangChung(ctx, null), {
+          look: 'btn btn-sm btn-primary',
+          id: 'them-bc',
+        }),
       },
     )}`
   },

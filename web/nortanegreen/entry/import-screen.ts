@@ -1,5 +1,6 @@
 // Inventory lines from a spreadsheet in three steps: the file, its columns, and what each row would become.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { choices } from '#components/choices'
 import { reasonOf } from '#utils/reason'
@@ -231,14 +232,10 @@ function veBuoc2(ctx: NguCanh, imported: NhapExcel) {
                 .defaultValue=${tenNguon(ctx, imported, sheet).normalize('NFC')}
             /></label>
             <div>
-              <button
-                type="button"
-                class="btn btn-primary"
-                id="nut-phan-tich"
-                @click=${() => void phanTich(ctx, imported, sheet)}
-              >
-                Phân tích dữ liệu
-              </button>
+              ${button('Phân tích dữ liệu', () => void phanTich(ctx, imported, sheet), {
+                look: 'btn btn-primary',
+                id: 'nut-phan-tich',
+              })}
             </div>
           </div>
         </div>
@@ -327,15 +324,11 @@ function veBuoc3(ctx: NguCanh, imported: NhapExcel, { tom_tat, loi, dong }: Impo
         nguồn
         ${replaced ? html`<b class="d-block">Kỳ này đang có ${TI.so(replaced)} dòng từ nguồn “${imported.nguonImport}”.</b>` : nothing}</label
       >
-      <button
-        type="button"
-        class="btn btn-primary"
-        id="nut-ghi"
-        ?disabled=${!dong.length || ketQuaGhi?.xong}
-        @click=${() => void ghi(ctx, imported)}
-      >
-        Ghi ${dong.length} dòng vào kỳ báo cáo
-      </button>
+      ${button(`Ghi ${dong.length} dòng vào kỳ báo cáo`, () => void ghi(ctx, imported), {
+        look: 'btn btn-primary',
+        id: 'nut-ghi',
+        disabled: !dong.length || ketQuaGhi?.xong,
+      })}
       <span class="ms-2">${ctx.duAn?.ma}${ctx.duAn?.ky_du_lieu ? ` — ${ctx.duAn.ky_du_lieu}` : ''}</span>
       <div id="ket-qua-ghi" class="mt-3" role="status">
         ${ketQuaGhi ? TP.ghiChu(ketQuaGhi.noiDung, ketQuaGhi.kieu) : nothing}

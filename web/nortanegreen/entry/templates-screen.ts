@@ -1,5 +1,6 @@
 // Entry templates: which slice of the inventory each data owner fills in, and how far it is.
 import { html } from 'lit-html'
+import { button } from '#components/button'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import type { EntryTemplate } from '#records/carbon'
@@ -177,16 +178,13 @@ export const bieuMau: ManHinh = {
       {
         phu: `${templates.length} biểu mẫu`,
         khit: true,
-        hanhDong: html`<button
-            type="button"
-            class="btn btn-sm btn-outline-secondary"
-            id="nap-bm-chuan"
-            @click=${() => void napChuan(ctx)}
-          >
-            Thêm bộ biểu mẫu chuẩn</button
-          ><button type="button" class="btn btn-sm btn-primary" id="them-bm" @click=${() => void moFormBieuMau(ctx)}>
-            Thêm biểu mẫu
-          </button>`,
+        hanhDong: [
+          button('Thêm bộ biểu mẫu chuẩn', () => void napChuan(ctx), {
+            look: 'btn btn-sm btn-outline-secondary',
+            id: 'nap-bm-chuan',
+          }),
+          button('Thêm biểu mẫu', () => void moFormBieuMau(ctx), { look: 'btn btn-sm btn-primary', id: 'them-bm' }),
+        ],
       },
     )
   },

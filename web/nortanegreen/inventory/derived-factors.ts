@@ -1,6 +1,7 @@
 // Factors that stand in no source but were derived from several others, with their components, conversions and
 // assumptions, as a verifier asks for them.
 import { html } from 'lit-html'
+import { button } from '#components/button'
 import { redraw, typed } from '#components/screens'
 import type { FactorComponent, UnitConversion } from '#records/carbon'
 import { api } from '#nortanegreen/api/api'
@@ -20,8 +21,6 @@ import type { NguCanh } from '#nortanegreen/ui/screen'
 import { TI } from '#nortanegreen/ui/tools'
 import { xoaBanGhi } from './records'
 import { merge } from '#utils/together/merge'
-
-type Derived = Awaited<ReturnType<typeof api.danhMuc.heSoDanXuat>>[number]
 
 type Conversion = Typed<UnitConversion>
 
@@ -271,14 +270,10 @@ export function veHeSoDanXuat(ctx: NguCanh) {
     {
       phu: `${records.length} hồ sơ`,
       khit: true,
-      hanhDong: html`<button
-        type="button"
-        class="btn btn-sm btn-outline-secondary"
-        id="them-dx"
-        @click=${() => void moFormDanXuat(ctx, null)}
-      >
-        Thêm hệ số dẫn xuất
-      </button>`,
+      hanhDong: button('Thêm hệ số dẫn xuất', () => void moFormDanXuat(ctx, null), {
+        look: 'btn btn-sm btn-outline-secondary',
+        id: 'them-dx',
+      }),
     },
   )
 }

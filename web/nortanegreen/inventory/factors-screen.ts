@@ -1,5 +1,6 @@
 // The enterprise's library of emission factors, and the period's factors that were derived from several others.
 import { html } from 'lit-html'
+import { button } from '#components/button'
 import { askOnce } from '#components/dialog'
 import { redraw, typed } from '#components/screens'
 import { filterSearch } from '#components/fields/search-field'
@@ -249,14 +250,10 @@ export const heSo: ManHinh = {
           ${filterSearch('tim-ef', 'Tìm hệ số', 'Tìm mã, nguồn, danh mục, đơn vị…', undefined, undefined, 'flex-grow-1')}
           ${tick('chi-dang-dung', 'Chỉ hệ số đang dùng')} ${tick('chi-thieu-gia-tri', 'Chỉ hệ số chưa có giá trị')}
           <span class="text-secondary" id="dem-ef">${found.length}/${all.length} hệ số</span>
-          <button
-            type="button"
-            class="btn btn-outline-secondary k-push"
-            id="xuat-ef"
-            @click=${() => TI.taiXuong('he-so-phat-thai.csv', TI.sangCSV(all, file))}
-          >
-            Xuất CSV
-          </button>
+          ${button('Xuất CSV', () => TI.taiXuong('he-so-phat-thai.csv', TI.sangCSV(all, file)), {
+            look: 'btn btn-outline-secondary k-push',
+            id: 'xuat-ef',
+          })}
         </div>
         <div id="bang-ef">
           ${TP.bang(columns(ctx, usage), found, {
@@ -267,14 +264,10 @@ export const heSo: ManHinh = {
         </div>`,
       {
         khit: true,
-        hanhDong: html`<button
-          type="button"
-          class="btn btn-sm btn-primary"
-          id="them-ef"
-          @click=${() => void moFormEF(ctx, null)}
-        >
-          Thêm hệ số
-        </button>`,
+        hanhDong: button('Thêm hệ số', () => void moFormEF(ctx, null), {
+          look: 'btn btn-sm btn-primary',
+          id: 'them-ef',
+        }),
       },
     )}${veHeSoDanXuat(ctx)}`
   },

@@ -1,5 +1,6 @@
 // The lines of the life-cycle inventory: what the footprint is computed from.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { typed } from '#components/screens'
 import { filterSearch } from '#components/fields/search-field'
@@ -170,14 +171,10 @@ export const duLieuLCI: ManHinh = {
           <span class="text-secondary" id="dem-lci"
             >${found.length}/${lines.length} dòng${found.length > MOST ? ' (hiển thị 3.000 dòng đầu)' : nothing}</span
           >
-          <button
-            type="button"
-            class="btn btn-outline-secondary k-push"
-            id="xuat-lci"
-            @click=${() => TI.taiXuong('du-lieu-lci.csv', TI.sangCSV(found, file))}
-          >
-            Xuất CSV
-          </button>
+          ${button('Xuất CSV', () => TI.taiXuong('du-lieu-lci.csv', TI.sangCSV(found, file)), {
+            look: 'btn btn-outline-secondary k-push',
+            id: 'xuat-lci',
+          })}
         </div>
         <div id="bang-lci">
           ${TP.bang(columns(ctx, fate), found.slice(0, MOST), {
@@ -189,14 +186,10 @@ export const duLieuLCI: ManHinh = {
       {
         phu: `${lines.length} dòng nguồn`,
         khit: true,
-        hanhDong: html`<button
-          type="button"
-          class="btn btn-sm btn-primary"
-          id="them-lci"
-          @click=${() => void moFormLCI(ctx, null)}
-        >
-          Thêm dòng
-        </button>`,
+        hanhDong: button('Thêm dòng', () => void moFormLCI(ctx, null), {
+          look: 'btn btn-sm btn-primary',
+          id: 'them-lci',
+        }),
       },
     )}`
   },

@@ -1,5 +1,6 @@
 // Products with their output, by whose mass emissions are shared out, and the sites that lines and products belong to.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import type { CarbonSite } from '#records/carbon'
 import { api } from '#nortanegreen/api/api'
 import { noiNhan } from '#nortanegreen/engine-input'
@@ -228,14 +229,10 @@ function bangSanPham(ctx: NguCanh) {
     {
       phu: `Tổng ${TI.so(total)} kg`,
       khit: true,
-      hanhDong: html`<button
-        type="button"
-        class="btn btn-sm btn-primary"
-        id="them-sp"
-        @click=${() => void moFormSanPham(ctx, null)}
-      >
-        Thêm sản phẩm
-      </button>`,
+      hanhDong: button('Thêm sản phẩm', () => void moFormSanPham(ctx, null), {
+        look: 'btn btn-sm btn-primary',
+        id: 'them-sp',
+      }),
     },
   )}`
 }
@@ -260,14 +257,10 @@ function bangDiaDiem(ctx: NguCanh) {
     ),
     {
       khit: true,
-      hanhDong: html`<button
-        type="button"
-        class="btn btn-sm btn-outline-secondary"
-        id="them-dd"
-        @click=${() => void moFormDiaDiem(ctx, null)}
-      >
-        Thêm địa điểm
-      </button>`,
+      hanhDong: button('Thêm địa điểm', () => void moFormDiaDiem(ctx, null), {
+        look: 'btn btn-sm btn-outline-secondary',
+        id: 'them-dd',
+      }),
     },
   )
 }

@@ -1,5 +1,6 @@
 // The audit trail of the last run, entry by entry, with filters and a CSV file of all of it.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { typed } from '#components/screens'
 import { filterSearch } from '#components/fields/search-field'
@@ -89,14 +90,10 @@ export const vetKiemToan: ManHinh = {
         <span class="text-secondary" id="dem-vet"
           >${found.length}/${trail.length} dòng${found.length > MOST ? ' (hiển thị 3.000 dòng đầu)' : nothing}</span
         >
-        <button
-          type="button"
-          class="btn btn-outline-secondary k-push"
-          id="xuat-vet"
-          @click=${() => TI.taiXuong('vet-kiem-toan.csv', TI.sangCSV(trail, file))}
-        >
-          Xuất CSV
-        </button>
+        ${button('Xuất CSV', () => TI.taiXuong('vet-kiem-toan.csv', TI.sangCSV(trail, file)), {
+          look: 'btn btn-outline-secondary k-push',
+          id: 'xuat-vet',
+        })}
       </div>
       <div class="card" id="bang-vet">
         ${TP.bang(columns, found.slice(0, MOST), { thap: true, dan, trongText: 'Không có dòng nào khớp bộ lọc.' })}

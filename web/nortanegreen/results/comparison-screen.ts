@@ -1,5 +1,6 @@
 // Two saved runs of the enterprise side by side, and where their difference comes from.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
@@ -169,14 +170,10 @@ export const soSanh: ManHinh = {
         html`<div class="row g-3 align-items-end">
           ${choice('a', 'Mốc gốc (A)', a)} ${choice('b', 'Mốc so sánh (B)', b)}
           <div class="col-md-2">
-            <button
-              type="button"
-              class="btn btn-primary"
-              id="nut-so-sanh"
-              @click=${() => void chayySoSanh(ctx, Number(a), Number(b))}
-            >
-              So sánh
-            </button>
+            ${button('So sánh', () => void chayySoSanh(ctx, Number(a), Number(b)), {
+              look: 'btn btn-primary',
+              id: 'nut-so-sanh',
+            })}
           </div>
         </div>`,
       )}

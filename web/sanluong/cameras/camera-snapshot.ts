@@ -1,5 +1,6 @@
 // A still picture from a camera, which may have to be woken for it.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { type Dialog, openDialog, showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
@@ -47,14 +48,9 @@ export async function chupAnh(id: string) {
     guard: false,
     body: view,
     buttons: () =>
-      html`<button
-        type="button"
-        class="btn btn-outline-secondary"
-        ?disabled=${!shot?.trouble && shot?.seconds === undefined}
-        @click=${() => shot && void chupAnh(shot.camera.id)}
-      >
-        📸 Chụp lại
-      </button>`,
+      button('📸 Chụp lại', () => shot && void chupAnh(shot.camera.id), {
+        disabled: !shot?.trouble && shot?.seconds === undefined,
+      }),
     closed() {
       counter++
       shot = undefined

@@ -1,5 +1,6 @@
 // A lot's farming year for its dossier: the tasks, and the minutes of its field supervision.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { lbOpen } from '#components/pictures/lightbox'
 import { table } from '#components/tables/plain-table'
 import { showDay, showShortDay } from '#utils/dates'
@@ -54,13 +55,9 @@ export async function lotYear(lotKey: string) {
   const { nam, tasks, minutes } = await yearOfLot(lotKey)
   return html`<div class="k-bar align-items-center mb-2">
       <b>🌱 Nông vụ năm ${nam}</b> ${otherYear(nam)}
-      <button
-        type="button"
-        class="btn btn-outline-secondary btn-sm k-push"
-        @click=${() => void SanluongNongVu.inHoSo(lotKey)}
-      >
-        🖨 In hồ sơ nông vụ năm
-      </button>
+      ${button('🖨 In hồ sơ nông vụ năm', () => void SanluongNongVu.inHoSo(lotKey), {
+        look: 'btn btn-outline-secondary btn-sm k-push',
+      })}
     </div>
     ${
       tasks.length || minutes.length

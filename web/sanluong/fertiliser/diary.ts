@@ -1,5 +1,6 @@
 // The form of one application in the diary, with its photos and the place where it was made, held against the lot's plan.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices, suggestions } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { askOnce, showAlert } from '#components/dialog'
@@ -316,13 +317,7 @@ export function moNK(id?: string) {
     body,
     buttons: (dialog) =>
       row && may
-        ? html`<button
-            type="button"
-            class="btn btn-outline-danger me-auto"
-            @click=${async () => (await xoaNK()) && dialog.close()}
-          >
-            🗑 Xoá
-          </button>`
+        ? button('🗑 Xoá', async () => (await xoaNK()) && dialog.close(), { look: 'btn btn-outline-danger me-auto' })
         : nothing,
     ...(may && { save: { label: '💾 Lưu nhật ký', run: luuNK } }),
   })

@@ -1,5 +1,6 @@
 // The plan of one lot in a dialog: what the doses give, how far the team's area goes, and why nothing more fits.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { openDialog, showAlert } from '#components/dialog'
 import { me } from '#utils/me'
@@ -276,13 +277,9 @@ export function moKH(id: string) {
     },
     buttons: (dialog) =>
       me.may('garden.manage')
-        ? html`<button
-            type="button"
-            class="btn btn-outline-danger me-auto"
-            @click=${async () => (await xoaKH(id)) && dialog.close()}
-          >
-            🗑 Bỏ lô khỏi kế hoạch
-          </button>`
+        ? button('🗑 Bỏ lô khỏi kế hoạch', async () => (await xoaKH(id)) && dialog.close(), {
+            look: 'btn btn-outline-danger me-auto',
+          })
         : nothing,
     ...(may && {
       save: {

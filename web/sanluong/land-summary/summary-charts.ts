@@ -1,5 +1,6 @@
 // Hectares by a field of the lots; the heading leads to the lots behind it.
 import { html } from 'lit-html'
+import { button } from '#components/button'
 import { chart, type ChartConfig } from '#components/pictures/chart'
 import '#components/pictures/chart-fullscreen'
 import { narrow } from '#components/page/narrow'
@@ -26,14 +27,10 @@ const box = (title: string, key: string, content: unknown) =>
       <div class="card-body">
         <div class="d-flex align-items-center">
           <h3 class="h6 m-0 dd-chart-t">${title}</h3>
-          <button
-            type="button"
-            class="btn btn-link k-push"
-            title="Bấm để xem chi tiết"
-            @click=${() => queryLots({ f: key, o: 'chua', v: '' }, true)}
-          >
-            Chi tiết →
-          </button>
+          ${button('Chi tiết →', () => queryLots({ f: key, o: 'chua', v: '' }, true), {
+            look: 'btn btn-link k-push',
+            title: 'Bấm để xem chi tiết',
+          })}
         </div>
         ${content}
       </div>

@@ -1,5 +1,6 @@
 // "Tra cứu & Thống kê": criteria, and below them the lots that meet them, as a list or counted by a field.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
@@ -101,28 +102,12 @@ function criterionRow(criterion: Criterion, row: number) {
     <div id="tcVwrap${row}" style="width:16rem" ?hidden=${!needsValue(o)}>${valueControl(criterion, row)}</div>
     ${
       tab.criteria.length > 1
-        ? html`<button
-            type="button"
-            class=${quiet}
-            title="Bỏ tiêu chí"
-            aria-label="Bỏ tiêu chí"
-            @click=${() => SanluongTraCuu.delCrit(row)}
-          >
-            ✕
-          </button>`
+        ? button('✕', () => SanluongTraCuu.delCrit(row), { look: quiet, title: 'Bỏ tiêu chí' })
         : nothing
     }
     ${
       row === tab.criteria.length - 1 && tab.criteria.length < MOST_CRITERIA
-        ? html`<button
-            type="button"
-            class=${quiet}
-            title="Thêm tiêu chí (tối đa 5)"
-            aria-label="Thêm tiêu chí (tối đa 5)"
-            @click=${() => SanluongTraCuu.addCrit()}
-          >
-            ＋
-          </button>`
+        ? button('＋', () => SanluongTraCuu.addCrit(), { look: quiet, title: 'Thêm tiêu chí (tối đa 5)' })
         : nothing
     }
   </div>`

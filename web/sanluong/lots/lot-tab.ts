@@ -1,5 +1,6 @@
 // The lot catalog together with the lots of the garden map.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { behind } from '#components/tables/behind'
 import { busyButton } from '#components/busy-button'
@@ -145,13 +146,7 @@ const tool = (label: string, run: () => unknown) =>
   busyButton(label, run, { look: 'btn btn-outline-secondary', busy: 'Đang xử lý…' })
 
 const importer = () =>
-  html`<button
-      type="button"
-      class="btn btn-outline-secondary"
-      @click=${() => document.getElementById('loImpFile')?.click()}
-    >
-      📥 Cập nhật từ Excel</button
-    ><input
+  html`${button('📥 Cập nhật từ Excel', () => document.getElementById('loImpFile')?.click())}<input
       type="file"
       id="loImpFile"
       accept=".xlsx,.xls"

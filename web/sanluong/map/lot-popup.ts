@@ -1,5 +1,6 @@
 // What the popup of a lot says and offers.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
 import { me } from '#utils/me'
 import { type LotYield, type Markup, popupParts } from './map-layers'
@@ -38,13 +39,7 @@ export interface PopupContent {
 export function lotPopup({ plot, style, alerted, figures, extra, act }: PopupContent) {
   const { name, loCode, code, team, to, area, year, giong, certificate } = plot
   const action = (key: string, label: string, main = false) =>
-    html`<button
-      type="button"
-      class=${main ? 'btn btn-sm btn-primary' : 'btn btn-sm btn-outline-secondary'}
-      @click=${() => act(key)}
-    >
-      ${label}
-    </button>`
+    button(label, () => act(key), { look: main ? 'btn btn-sm btn-primary' : 'btn btn-sm btn-outline-secondary' })
   return html`<div class="sl-popup">
     <div class="sl-pop-h">
       <span class="sl-pop-ten">${name ? `Lô ${name}` : loCode || code}</span>

@@ -1,5 +1,6 @@
 // Tapping panels: the list with its filters, and the ways into form, checks and workbooks.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { behind } from '#components/tables/behind'
 import { choices } from '#components/choices'
 import { dataTable, type Action, type Column } from '#components/tables/data-table'
@@ -156,14 +157,11 @@ const box = (id: string, shown: PanelList, label: string) =>
     <span class="form-check-label">${label} (${showNumber(counts[shown])})</span>
   </label>`
 
-const importButtons = html`<button
-    type="button"
-    class="btn btn-outline-secondary"
-    id="pcImpBtn"
-    @click=${({ target }: Event) => ((target as HTMLElement).nextElementSibling as HTMLInputElement).click()}
-  >
-    📥 Nhập Excel</button
-  ><input
+const importButtons = html`${button(
+    '📥 Nhập Excel',
+    ({ target }: Event) => ((target as HTMLElement).nextElementSibling as HTMLInputElement).click(),
+    { id: 'pcImpBtn' },
+  )}<input
     type="file"
     accept=".xlsx,.xls,.csv"
     aria-label="File phần cạo"

@@ -1,6 +1,7 @@
 // "Quy hoạch SDĐ": filters, five views of the roadmap, and the way in for a new workbook.
 import './planning.css'
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { partInAddress } from '#components/page/place'
@@ -76,14 +77,11 @@ const importButtons = () =>
       look: 'btn btn-outline-secondary',
       busy: 'Đang tạo…',
     })}
-    <button
-      type="button"
-      class="btn btn-outline-secondary"
-      id="qhImpBtn"
-      @click=${({ target }: Event) => ((target as HTMLElement).nextElementSibling as HTMLInputElement).click()}
-    >
-      📥 Nhập lộ trình từ Excel</button
-    ><input
+    ${button(
+      '📥 Nhập lộ trình từ Excel',
+      ({ target }: Event) => ((target as HTMLElement).nextElementSibling as HTMLInputElement).click(),
+      { id: 'qhImpBtn' },
+    )}<input
       type="file"
       accept=".xlsx,.xls"
       hidden

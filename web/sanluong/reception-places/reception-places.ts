@@ -1,6 +1,7 @@
 // `SanluongDiemTN`: where the reception points lie, on the garden page's map and in a table for those who keep it.
 import '#sanluong/map/signs.css'
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { redraw } from '#components/screens'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
@@ -39,15 +40,7 @@ mapParts.points = () =>
     </button>
     ${
       me.may('garden.edit')
-        ? html`<button
-            type="button"
-            id="mlDiemTNSua"
-            class="btn btn-outline-secondary"
-            title="Nhập toạ độ điểm tiếp nhận"
-            @click=${() => SanluongDiemTN.moBang()}
-          >
-            ✏ Toạ độ
-          </button>`
+        ? button('✏ Toạ độ', () => SanluongDiemTN.moBang(), { id: 'mlDiemTNSua', title: 'Nhập toạ độ điểm tiếp nhận' })
         : nothing
     }
   </div>`

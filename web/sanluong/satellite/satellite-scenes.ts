@@ -1,6 +1,7 @@
 // Recent satellite pictures as the map's background, on which felled lots can be seen.
 import type * as Leaflet from 'leaflet'
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { redraw } from '#components/screens'
 import { clearestDay, type Scene, type SceneDay, sceneDays } from '#sanluong/satellite/core/canopy'
 import { mapParts, mapReady } from '#sanluong/map/map-layers'
@@ -122,15 +123,7 @@ mapParts.scenes = () =>
     ? html`<section class="k-over sl-scenes" aria-label="Nền ảnh Sentinel-2">
         <div class="d-flex align-items-center">
           <label class="flex-fill fw-bold" for="slAnhNgay">🛰 Nền ảnh Sentinel-2</label>
-          <button
-            type="button"
-            class="btn btn-sm btn-link p-0 px-2"
-            title="Đóng ô và bỏ nền ảnh"
-            aria-label="Đóng ô và bỏ nền ảnh"
-            @click=${close}
-          >
-            ×
-          </button>
+          ${button('×', close, { look: 'btn btn-sm btn-link p-0 px-2', title: 'Đóng ô và bỏ nền ảnh' })}
         </div>
         <select
           class="form-select form-select-sm my-1"

@@ -1,5 +1,6 @@
 // The buckets in which latex is weighed, with their tare weight.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { busyButton } from '#components/busy-button'
 import { me } from '#utils/me'
@@ -168,13 +169,9 @@ export const bucketCard = (may: boolean) =>
       </table>
     </div>
     <div class="card-footer bg-white k-bar" ?hidden=${!may}>
-      <button
-        type="button"
-        class="btn btn-outline-secondary"
-        @click=${() => change(() => (list.rows = [...list.rows, { code: '', name: '', khoiluong: null }]))}
-      >
-        ➕ Thêm thùng
-      </button>
+      ${button('➕ Thêm thùng', () =>
+        change(() => (list.rows = [...list.rows, { code: '', name: '', khoiluong: null }])),
+      )}
       ${busyButton('💾 Lưu danh mục thùng', saveThung)}
     </div>
   </section>`

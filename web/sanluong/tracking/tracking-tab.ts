@@ -1,5 +1,6 @@
 // "Theo dõi tiến độ": a year's harvest against the curve that it should follow.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { empty, failure, skeleton } from '#components/screens'
@@ -92,14 +93,11 @@ function controls() {
       me.may('garden.manage')
         ? html`<span class="k-push d-flex flex-wrap gap-2"
             >${busyButton('📄 Tải mẫu Excel', saveTrackingTemplate, { look: 'btn btn-outline-secondary', busy: 'Đang tạo…' })}
-            <button
-              type="button"
-              class="btn btn-outline-secondary"
-              id="tdImpBtn"
-              @click=${({ target }: Event) => ((target as HTMLElement).nextElementSibling as HTMLInputElement).click()}
-            >
-              📥 Nhập file theo dõi</button
-            ><input
+            ${button(
+              '📥 Nhập file theo dõi',
+              ({ target }: Event) => ((target as HTMLElement).nextElementSibling as HTMLInputElement).click(),
+              { id: 'tdImpBtn' },
+            )}<input
               type="file"
               accept=".xlsx,.xls"
               hidden

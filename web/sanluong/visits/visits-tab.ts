@@ -1,5 +1,6 @@
 // `SlGiamSat`: who went through the lot and what they found, and the form of a new visit.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'
 import { askOnce, showAlert, showConfirm } from '#components/dialog'
 import { whenSent } from '#utils/line'
@@ -294,13 +295,7 @@ function card(visit: Visit, isAdmin: boolean) {
       ${isWaiting(visit.id) ? html`<span class="k-st warn">Chờ gửi</span>` : nothing}
       ${
         mayDelete
-          ? html`<button
-              type="button"
-              class="btn btn-link text-danger px-0 py-md-0 k-push"
-              @click=${() => SlGiamSat.del(visit.id)}
-            >
-              🗑 Xoá
-            </button>`
+          ? button('🗑 Xoá', () => SlGiamSat.del(visit.id), { look: 'btn btn-link text-danger px-0 py-md-0 k-push' })
           : nothing
       }
     </div>
@@ -348,14 +343,10 @@ function form(lot: DossierRecord, state: State, until: string) {
       <div class="col-12">
         <span class="form-label d-block">Ảnh hiện trường</span>
         <div class="k-bar align-items-center">
-          <button
-            type="button"
-            class=${quiet}
-            ?disabled=${uploading}
-            @click=${() => document.getElementById('gs_file')?.click()}
-          >
-            📷 Thêm ảnh
-          </button>
+          ${button('📷 Thêm ảnh', () => document.getElementById('gs_file')?.click(), {
+            look: quiet,
+            disabled: uploading,
+          })}
           <input
             type="file"
             id="gs_file"

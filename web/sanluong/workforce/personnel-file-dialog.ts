@@ -1,5 +1,6 @@
 // The dialog of a personnel file: photo, fields, work history, and the file on paper.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { live } from 'lit-html/directives/live.js'
 import { choices, suggestions } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
@@ -130,13 +131,11 @@ function historyTable(dialog: Dialog, file: OpenFile) {
     }
     ${
       me.writes
-        ? html`<button
-            type="button"
-            class="btn btn-outline-secondary btn-sm"
-            @click=${change(() => history.push({ tu: '', den: '', nd: '' }))}
-          >
-            + Thêm dòng
-          </button>`
+        ? button(
+            '+ Thêm dòng',
+            change(() => history.push({ tu: '', den: '', nd: '' })),
+            { look: 'btn btn-outline-secondary btn-sm' },
+          )
         : nothing
     }`
 }

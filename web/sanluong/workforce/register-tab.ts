@@ -2,6 +2,7 @@
 import { selectField } from '#components/fields/select-field'
 import { searchField } from '#components/fields/search-field'
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { live } from 'lit-html/directives/live.js'
 import { choiceGroup, choices } from '#components/choices'
 import { openMenu } from '#components/page/menu'
@@ -172,15 +173,7 @@ function actions(worker: Row<Worker>) {
 }
 
 const exportButton = (id: string, label: string, run: () => unknown) =>
-  html`<button
-    type="button"
-    class="btn btn-outline-secondary"
-    id=${id}
-    ?disabled=${label.startsWith('⏳')}
-    @click=${run}
-  >
-    ${label}
-  </button>`
+  button(label, run, { id, disabled: label.startsWith('⏳') })
 
 const buttons = () =>
   html`<span class="k-push d-flex flex-wrap gap-2">

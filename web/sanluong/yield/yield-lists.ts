@@ -1,5 +1,6 @@
 // Two lists beside the yield of the lots: what was accepted and reached no lot, and lots whose area is missing.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'
 import { openDialog } from '#components/dialog'
 import { type PlainColumn, table } from '#components/tables/plain-table'
@@ -92,14 +93,10 @@ function noAreaWays({ code, ten_lo }: ShownLot) {
   return html`${
       lot
         ? me.may('garden.edit')
-          ? html`<button
-              type="button"
-              class="btn btn-link"
-              title="Bổ sung diện tích"
-              @click=${() => callTab('lo', 'openLoForm', lot.id)}
-            >
-              ✎ Sửa
-            </button>`
+          ? button('✎ Sửa', () => callTab('lo', 'openLoForm', lot.id), {
+              look: 'btn btn-link',
+              title: 'Bổ sung diện tích',
+            })
           : nothing
         : html`<span class="text-secondary" title="Lô chưa có trong danh mục cansanluong_lo">chỉ trên bản đồ</span>`
     }

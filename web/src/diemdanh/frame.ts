@@ -1,5 +1,6 @@
 // Top bar, the six tabs at the thumb, and their cards.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { topBar } from '#components/page/frame'
 import { tabsInAddress } from '#components/page/place'
@@ -78,16 +79,11 @@ const tools = () =>
     ${headerTools(BADGES, Infinity)}
     ${
       page.myRecord()
-        ? html`<button
-            type="button"
-            class="btn btn-sm d-none d-md-inline-flex"
-            id="btnMyPerms"
-            title="Xem quyền của tôi"
-            aria-label="Xem quyền của tôi"
-            @click=${showMyPermissions}
-          >
-            🔐
-          </button>`
+        ? button('🔐', showMyPermissions, {
+            look: 'btn btn-sm d-none d-md-inline-flex',
+            id: 'btnMyPerms',
+            title: 'Xem quyền của tôi',
+          })
         : nothing
     }
     ${userCard()}

@@ -1,5 +1,6 @@
 // Around the footprint's screens: top bar, the choice of the period, and the menu beside them.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { topBar } from '#components/page/frame'
@@ -91,25 +92,16 @@ function thanhKy() {
     </select>
     <span class="k-bar k-push">
       ${khung.daDoi ? html`<span role="status">${TP.nhan('Số liệu đã đổi từ lần tính này', 'canh-bao')}</span>` : nothing}
-      <button
-        type="button"
-        class="btn btn-outline-secondary"
-        id="tinh-lai"
-        ?disabled=${khung.khoa || !ctx.duAnId || khung.dangNap > 0}
-        @click=${() => void tinhLai()}
-      >
-        Tính lại
-      </button>
-      <button
-        type="button"
-        class="btn btn-primary"
-        id="luu-ket-qua"
-        title=${reason}
-        ?disabled=${khung.khoa || !ctx.duAnId || !!reason || khung.dangNap > 0}
-        @click=${() => void tinhLai(true)}
-      >
-        Lưu kết quả
-      </button>
+      ${button('Tính lại', () => void tinhLai(), {
+        id: 'tinh-lai',
+        disabled: khung.khoa || !ctx.duAnId || khung.dangNap > 0,
+      })}
+      ${button('Lưu kết quả', () => void tinhLai(true), {
+        look: 'btn btn-primary',
+        id: 'luu-ket-qua',
+        title: reason,
+        disabled: khung.khoa || !ctx.duAnId || !!reason || khung.dangNap > 0,
+      })}
     </span>
   </div>`
 }

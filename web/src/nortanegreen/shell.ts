@@ -1,5 +1,6 @@
 // The frame of the footprint's page: sign-in gate, the open period, its result, and one screen at a time.
 import { html } from 'lit-html'
+import { button } from '#components/button'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { reasonOf } from '#utils/reason'
 import { inAddress, linkedTab, tabsInAddress } from '#components/page/place'
@@ -307,13 +308,7 @@ async function napLaiPhien() {
 // ---- start
 
 const trong = () => {
-  const own = html`<button
-    type="button"
-    class="btn btn-outline-secondary"
-    @click=${() => ctx.moManHinhTheoTen(SCREENS.quanTri)}
-  >
-    Tự tạo doanh nghiệp mới
-  </button>`
+  const own = button('Tự tạo doanh nghiệp mới', () => ctx.moManHinhTheoTen(SCREENS.quanTri))
   const sample = html`<p>
       Bạn có thể nạp bộ dữ liệu kỳ 2025 của Cao Su Dorvan (07 dòng sản phẩm, 06 đội, 03 nhà máy, 89 hệ số phát thải, 371
       dòng LCI) để dùng ngay hoặc làm mẫu tham chiếu, hoặc tự tạo doanh nghiệp và kỳ mới từ đầu.

@@ -1,5 +1,6 @@
 // The waiting orders of a level by department: all orders of a department are approved, refused or sent back together.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { busyButton } from '#components/busy-button'
 import { ask, openDialog } from '#components/dialog'
@@ -200,14 +201,10 @@ function card(desk: Desk, { department, orders, totalItems, totalQuantity }: Dep
       <span class="text-secondary">${orders.length} đơn | ${totalItems} SP | ${totalQuantity} items</span>
       ${
         me.writes
-          ? html`<button
-                type="button"
-                class="btn btn-outline-danger k-push"
-                @click=${() => showRejectDeptModal(desk, department)}
-              >
-                ✗ Từ chối tất cả
-              </button>
-              ${busyButton('✓ Duyệt tất cả', () => approveDeptOrders(desk, department), { busy: 'Đang duyệt...' })}`
+          ? html`${button('✗ Từ chối tất cả', () => showRejectDeptModal(desk, department), {
+              look: 'btn btn-outline-danger k-push',
+            })}
+            ${busyButton('✓ Duyệt tất cả', () => approveDeptOrders(desk, department), { busy: 'Đang duyệt...' })}`
           : nothing
       }
     </div>

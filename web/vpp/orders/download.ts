@@ -1,5 +1,5 @@
 // One order as an Excel sheet, and the button for it in a row of any list.
-import { html } from 'lit-html'
+import { button } from '#components/button'
 import { reasonOf } from '#utils/reason'
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'
@@ -45,14 +45,6 @@ async function exportSingleOrder(id: string) {
 
 /** For the actions of a row. */
 export const _nutTaiDon = ({ id }: Pick<SupplyOrder, 'id'>) =>
-  html`<button
-    type="button"
-    class="btn btn-link"
-    title="Tải đơn (Excel)"
-    aria-label="Tải đơn (Excel)"
-    @click=${() => exportSingleOrder(id)}
-  >
-    ⬇️
-  </button>`
+  button('⬇️', () => exportSingleOrder(id), { look: 'btn btn-link', title: 'Tải đơn (Excel)' })
 
 publish({ exportSingleOrder })

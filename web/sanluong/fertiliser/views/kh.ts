@@ -1,5 +1,6 @@
 // "Kế hoạch theo lô": how far each team's approval is, the areas and quantities that plans must keep to, and the lots.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { behind } from '#components/tables/behind'
 import { busyButton } from '#components/busy-button'
@@ -23,9 +24,6 @@ const plannedTeams = () => {
   const planned = new Set(year.plans.map(({ doi }) => doi))
   return teamCodes().filter((code) => planned.has(code))
 }
-
-const button = (label: string, press: () => unknown) =>
-  html`<button type="button" class="btn btn-outline-secondary" @click=${press}>${label}</button>`
 
 const PAPER = { look: 'btn btn-outline-secondary', busy: 'Đang lập…' }
 
