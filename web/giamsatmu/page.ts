@@ -221,6 +221,23 @@ export function saveFailed(error: unknown) {
   const refused = /permission.denied|insufficient permissions/i.test(`${(error as { code?: string }).code} ${error}`)
   toast(refused ? reasonOf(error) : `Lỗi: ${reasonOf(error)}`, 'err')
 }
+/**
+ * Reads what a tab shows: `const read = reader(state)`, then `read(async () => ({ rows }))`. The answer goes into the state,
+ * unless something else was asked for meanwhile; why there is none stands in `error`.
+ */
+export function reader<State extends { loading: boolean; error: string }>(state: State) {
+  let asked = 0
+  return async (read: () => Promise<Partial<State> | void>) => {
+    const mine = ++asked
+    Object.assign(state, { loading: true, error: '' })
+    redraw()
+    const found = await read().catch((error: unknown) => ({ error: reasonOf(error) }))
+    if (mine !== asked) return
+    Object.assign(state, found, { loading: false })
+    redraw()
+  }
+}
+
 export const fmt = (value: number | null | undefined, decimals = 0) => showNumber(value, decimals)
 export const esc = escapeHtml
 export const nextDay = (day: string) => addDays(day, 1)

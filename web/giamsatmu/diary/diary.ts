@@ -1,10 +1,9 @@
 // The tab "nk": the tapping that reception points registered for a day, and the stimulants put on their lots.
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/fields/date-field'
-import { reasonOf } from '#utils/reason'
 import { kept } from '#components/page/place'
-import { failure, redraw, skeleton } from '#components/screens'
-import { dates, fmt, toNameHT, TOS } from '#giamsatmu/page'
+import { failure, skeleton } from '#components/screens'
+import { dates, fmt, toNameHT, TOS, reader } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
 import { ofDays } from '#giamsatmu/yield/tables'
 import { type StimulantApplication, STIMULANTS, TAPPING_DIARY, type TappingRegistration } from '#records/field-diary'
@@ -26,34 +25,25 @@ const units = unitChoice({ team: 'nkDoiF' }, { first: 'Tất cả đội' })
 export const _hm = minutesOf
 export const _prevD = (day: string) => addDays(day, -1)
 
-let asked = 0
+const read = reader(state)
 /** Stimulants of the day before work in the latex of the day, and stand beside it. */
-export async function loadNhatKy() {
-  const mine = ++asked
-  const day = (dates.nkNgay ||= today())
-  Object.assign(state, { loading: true, error: '' })
-  redraw()
-  try {
+export const loadNhatKy = () =>
+  read(async () => {
+    const day = (dates.nkNgay ||= today())
     const [tapping, stimulants] = await Promise.all([
       ofDays<TappingRegistration>(TAPPING_DIARY, day, day),
       ofDays<StimulantApplication>(STIMULANTS, _prevD(day), day),
     ])
-    if (mine !== asked) return
     const point = ({ idbophan }: { idbophan: string }) => toNameHT(idbophan)
-    Object.assign(state, {
+    return {
       day,
       tapping: tapping.map(({ data }) => data).sort(byText(point)),
       stimulants: stimulants
         .map(({ data }) => data)
         .sort(byText(point))
         .sort((a, b) => (a.ngay < b.ngay ? 1 : a.ngay > b.ngay ? -1 : 0)),
-    })
-  } catch (error) {
-    if (mine === asked) state.error = reasonOf(error)
-  }
-  if (mine === asked) state.loading = false
-  redraw()
-}
+    }
+  })
 
 // The date has gone on by itself.
 onChanged('day', () => state.day && state.day !== dates.nkNgay && loadNhatKy())

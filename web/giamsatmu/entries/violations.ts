@@ -5,10 +5,9 @@ import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
 import { whenSent } from '#utils/line'
 import { me } from '#utils/me'
-import { reasonOf } from '#utils/reason'
 import { table } from '#components/tables/plain-table'
 import { redraw } from '#components/screens'
-import { _dtn, dates, fmt, saveFailed, toast } from '#giamsatmu/page'
+import { _dtn, dates, fmt, saveFailed, toast, reader } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
 import { FINDINGS, type ViolationEntry } from '#records/supervision-entries'
 import { faultsOf } from '#utils/documents/declared'
@@ -73,20 +72,14 @@ export async function openEntries() {
   await loadEntries()
 }
 
-export async function loadEntries() {
-  Object.assign(list, { loading: true, error: '' })
-  redraw()
-  try {
-    await newestEntries(50, (found) => {
+const read = reader(list)
+export const loadEntries = () =>
+  read(() =>
+    newestEntries(50, (found) => {
       list.rows = found.filter((entry): entry is Shown => entry.loai !== 'kiemtra')
       redraw()
-    })
-  } catch (error) {
-    list.error = reasonOf(error)
-  }
-  list.loading = false
-  redraw()
-}
+    }),
+  )
 
 onChanged('outbox', ({ arrived }) => {
   if (arrived && list.rows?.some(({ waits }) => waits)) void loadEntries()

@@ -2,11 +2,10 @@
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
-import { reasonOf } from '#utils/reason'
 import { kept } from '#components/page/place'
-import { failure, redraw, skeleton } from '#components/screens'
+import { failure, skeleton } from '#components/screens'
 import { unroll } from '#components/tables/unroll'
-import { dates, doiName, fmt, toast, toNameHT } from '#giamsatmu/page'
+import { dates, doiName, fmt, toast, toNameHT, reader } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
 import { type SupervisionEntry, SUPERVISION_ENTRIES } from '#records/supervision-entries'
 import { POINT_DAYS, type PointDay } from '#records/yield-tables'
@@ -24,31 +23,22 @@ const more = unroll(undefined, false)
 
 export const _bcCuoiThang = lastDay
 
-let asked = 0
-export async function loadBaoCao() {
-  const mine = ++asked
-  const month = (dates.bcThang ||= thisMonth())
-  Object.assign(state, { loading: true, error: '' })
-  redraw()
-  try {
+const read = reader(state)
+export const loadBaoCao = () =>
+  read(async () => {
+    const month = (dates.bcThang ||= thisMonth())
     const range = [`${month}-01`, _bcCuoiThang(month)] as const
     const [days, entries, reckoned] = await Promise.all([
       ofDays<PointDay>(POINT_DAYS, ...range),
       ofDays<SupervisionEntry>(SUPERVISION_ENTRIES, ...range),
       reckonedAt(),
     ])
-    if (mine !== asked) return
     const rows = monthRows(
       days.map(({ data }) => data),
       entries.map(({ data }) => data),
     )
-    Object.assign(state, { month, rows, reckoned })
-  } catch (error) {
-    if (mine === asked) state.error = reasonOf(error)
-  }
-  if (mine === asked) state.loading = false
-  redraw()
-}
+    return { month, rows, reckoned }
+  })
 
 // The month has gone on by itself.
 onChanged('day', () => state.month && state.month !== dates.bcThang && loadBaoCao())

@@ -1,10 +1,9 @@
 // The tab "quality": solids, ammonia and mixed latex of each reception point, beside the factory's DRC of the team.
 import { html, nothing } from 'lit-html'
 import { dateRange, presets } from '#components/fields/date-range'
-import { reasonOf } from '#utils/reason'
-import { failure, redraw, skeleton } from '#components/screens'
+import { failure, skeleton } from '#components/screens'
 import { unroll } from '#components/tables/unroll'
-import { DOIS, doiName, fmt, toNameHT } from '#giamsatmu/page'
+import { DOIS, doiName, fmt, toNameHT, reader } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
 import { type Handover, HANDOVERS } from '#records/handovers'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
@@ -33,25 +32,15 @@ export const readHarvest = (from: string, to: string) =>
     ['importDate', '<=', to],
   ])
 
-let asked = 0
-export async function loadQuality() {
-  const mine = ++asked
-  const { from, to } = state
-  Object.assign(state, { loading: true, error: '' })
-  redraw()
-  try {
+const read = reader(state)
+export const loadQuality = () =>
+  read(async () => {
+    const { from, to } = state
     const [handovers, harvest] = await Promise.all([ofDays<Handover>(HANDOVERS, from, to), readHarvest(from, to)])
-    if (mine !== asked) return
     const data = <Row>(rows: { data: Row }[]) => rows.map((row) => row.data)
     const weighings = await weighedAt(data(handovers))
-    if (mine !== asked) return
-    state.teams = latexQuality(data(handovers), data(harvest), DOIS, weighings)
-  } catch (error) {
-    if (mine === asked) state.error = reasonOf(error)
-  }
-  if (mine === asked) state.loading = false
-  redraw()
-}
+    return { teams: latexQuality(data(handovers), data(harvest), DOIS, weighings) }
+  })
 
 keepPresent(state, 'from', firstDay)
 keepPresent(state, 'to', today, { read: () => state.teams && loadQuality() })

@@ -3,13 +3,12 @@ import { selectField } from '#components/fields/select-field'
 import { html, nothing } from 'lit-html'
 import { dateRange, presets } from '#components/fields/date-range'
 import { busyButton } from '#components/busy-button'
-import { reasonOf } from '#utils/reason'
 import { numberField } from '#components/fields/number-field'
 import { firstOf } from '#components/print/paper'
 import { redraw } from '#components/screens'
 import { choices } from '#components/choices'
 import { table } from '#components/tables/plain-table'
-import { DOIS, doiName, fmt, kpi, kpis, toast, toNameHT, TOS } from '#giamsatmu/page'
+import { DOIS, doiName, fmt, kpi, kpis, toast, toNameHT, TOS, reader } from '#giamsatmu/page'
 import { readHarvest } from '#giamsatmu/quality/quality'
 import { pointOptions } from '#giamsatmu/unit-choice'
 import { teamsByName } from '#giamsatmu/who-was-where'
@@ -55,14 +54,11 @@ export function dcFillTo() {
   redraw()
 }
 
-let asked = 0
+const read = reader(state)
 export async function loadDoiChieu() {
   if (!ask.team) return toast('Chọn đội', 'err')
-  const mine = ++asked
-  const { from, to, team, point } = ask
-  Object.assign(state, { loading: true, error: '' })
-  redraw()
-  try {
+  await read(async () => {
+    const { from, to, team, point } = ask
     // A truck of the night has the next day's date at the factory.
     const [before, after] = [from && addDays(from, -1), to && addDays(to, 1)]
     const data = async <Row>(rows: Promise<{ data: Row }[]>) => (await rows).map((row) => row.data)
@@ -75,27 +71,24 @@ export async function loadDoiChieu() {
       reckonedAt(),
     ])
     const weighings = await weighedAt(handovers)
-    if (mine !== asked) return // something else was asked for meanwhile
     const scope = points.filter(({ doiId, toId }) => doiId === team && (!point || toId === point))
     const days = dayEntries(scope)
     const found = statistics(days, toleranceOf(ask.tolerance))
     const ofScope = (id: string) =>
       point ? id === point : TOS.some(({ idbophan, idphongban }) => idbophan === id && idphongban === team)
     const vehicles = vehicleDays(harvest, handovers, { team, point, teams: DOIS, weighings })
-    state.result = {
-      reckoned,
-      team,
-      point,
-      days,
-      found,
-      causes: causes(found.out, scope, weather, stimulants, ofScope),
-      vehicles: days.length ? vehicles.filter(({ ngay }) => ngay >= from && (!to || ngay <= to)) : [],
+    return {
+      result: {
+        reckoned,
+        team,
+        point,
+        days,
+        found,
+        causes: causes(found.out, scope, weather, stimulants, ofScope),
+        vehicles: days.length ? vehicles.filter(({ ngay }) => ngay >= from && (!to || ngay <= to)) : [],
+      },
     }
-  } catch (error) {
-    if (mine === asked) state.error = reasonOf(error)
-  }
-  if (mine === asked) state.loading = false
-  redraw()
+  })
 }
 
 const percent = (value: number) => `${value > 0 ? '+' : ''}${fmt(value, 1)}%`

@@ -1,12 +1,11 @@
 // The latest inspection sheets: what the month shows, which tappers nobody has looked at yet, and the Excel report.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
-import { reasonOf } from '#utils/reason'
 import { firstOf, paper } from '#components/print/paper'
 import { failure, redraw } from '#components/screens'
 import { unroll } from '#components/tables/unroll'
 import { newestEntries } from '#giamsatmu/entries/save'
-import { _dtn, DOIS, fmt, kpi, kpis, toast, WORKERS } from '#giamsatmu/page'
+import { _dtn, DOIS, fmt, kpi, kpis, toast, WORKERS, reader } from '#giamsatmu/page'
 import { cnList } from '#giamsatmu/who-was-where'
 import type { InspectionEntry } from '#records/supervision-entries'
 import { showDay, thisMonth, today } from '#utils/dates'
@@ -17,20 +16,14 @@ import { byCount } from './core/score'
 const state = { loading: false, error: '' }
 export let _ktRows: InspectionEntry[] | undefined
 
-export async function ktLoadList() {
-  Object.assign(state, { loading: true, error: '' })
-  redraw()
-  try {
-    await newestEntries(300, (found) => {
+const read = reader(state)
+export const ktLoadList = () =>
+  read(() =>
+    newestEntries(300, (found) => {
       _ktRows = found.filter((entry): entry is InspectionEntry => entry.loai === 'kiemtra')
       redraw()
-    })
-  } catch (error) {
-    state.error = reasonOf(error)
-  }
-  state.loading = false
-  redraw()
-}
+    }),
+  )
 
 const ofMonth = () => (_ktRows ?? []).filter(({ ngay }) => ngay?.startsWith(thisMonth()))
 const times = ([code, count]: [string, number]) => `${shortLabel(code)} ×${count}`

@@ -1,10 +1,9 @@
 // The check for workers whose latex has dropped: on request, kept for five minutes.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
-import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { capped } from '#components/tables/unroll'
-import { _cnDaiDien, cnName, doiName, fmt, hasLeftByNow, kpi, kpis } from '#giamsatmu/page'
+import { _cnDaiDien, cnName, doiName, fmt, hasLeftByNow, kpi, kpis, reader } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
 import { WORKER_DAYS, type WorkerDay } from '#records/yield-tables'
 import { showShortDay, today } from '#utils/dates'
@@ -22,13 +21,12 @@ interface Check {
 let kept: Check | undefined
 const state = { loading: false, error: '' }
 const units = unitChoice({ team: 'sgDoi' }, { first: 'Tất cả đội' })
+const read = reader(state)
 
 export async function ktSutGiam(force = false) {
   state.error = ''
   if (!force && kept && Date.now() - kept.at < 300_000) return redraw()
-  state.loading = true
-  redraw()
-  try {
+  await read(async () => {
     const to = today()
     const { from } = windowOf(to)
     const found = await ofDays<WorkerDay>(WORKER_DAYS, from, to)
@@ -38,11 +36,7 @@ export async function ktSutGiam(force = false) {
       _cnDaiDien,
     )
     kept = { rows, doc: found.length, from, den: to, at: Date.now() }
-  } catch (error) {
-    state.error = reasonOf(error)
-  }
-  state.loading = false
-  redraw()
+  })
 }
 
 /** Draws the kept result for the chosen team. */

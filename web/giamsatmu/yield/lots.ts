@@ -3,10 +3,9 @@ import { html, nothing } from 'lit-html'
 import { chart, type ChartConfig } from '#components/pictures/chart'
 import { dateRange, presets } from '#components/fields/date-range'
 import { busyButton } from '#components/busy-button'
-import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { unroll } from '#components/tables/unroll'
-import { cutoff, dates, doiName, fmt, kpi, kpis, toast, toNameHT } from '#giamsatmu/page'
+import { cutoff, dates, doiName, fmt, kpi, kpis, toast, toNameHT, reader } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
 import { POINT_DAYS, type PointDay } from '#records/yield-tables'
 import type { YieldByLot } from '#sanluong/yield/yield-server'
@@ -35,15 +34,12 @@ const state = {
 /** A filter chooses among the lots that are there: nothing is computed anew. */
 const units = unitChoice({ team: 'yDoi', point: 'yTo2' }, { first: 'Tất cả đội', day: () => dates.yFrom })
 
-let asked = 0
-export async function loadYield() {
-  const mine = ++asked
-  dates.yFrom ||= today()
-  dates.yTo ||= today()
-  const { yFrom: from, yTo: to } = dates
-  Object.assign(state, { loading: true, error: '' })
-  redraw()
-  try {
+const read = reader(state)
+export const loadYield = () =>
+  read(async () => {
+    dates.yFrom ||= today()
+    dates.yTo ||= today()
+    const { yFrom: from, yTo: to } = dates
     const [answer, points] = await Promise.all([
       callYield(from, to),
       ofDays<PointDay>(POINT_DAYS, from, to).catch((error) => {
@@ -51,14 +47,8 @@ export async function loadYield() {
         return []
       }),
     ])
-    if (mine !== asked) return // other days were asked for meanwhile
-    Object.assign(state, { answer, from, to, points: points.map(({ data }) => data) })
-  } catch (error) {
-    if (mine === asked) state.error = reasonOf(error)
-  }
-  if (mine === asked) state.loading = false
-  redraw()
-}
+    return { answer, from, to, points: points.map(({ data }) => data) }
+  })
 
 keepPresent(dates, 'yFrom', today)
 keepPresent(dates, 'yTo', today, { read: () => state.answer && loadYield() })

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { doiName, fmt, kpi, kpis } from '#giamsatmu/page'
+import { doiName, fmt, kpi, kpis, reader } from '#giamsatmu/page'
 import { showDay, showShortDay, today } from '#utils/dates'
 import { aggByDoi, completion, level, nearPlan, type Plans, type TeamYield } from './core/cumulative'
 import { callYield, countedFrom, type Cum, loadCum, loadPlans, noPlan } from './tables'
@@ -20,20 +20,12 @@ const state = {
 /** What stands below it would be pushed away before. */
 export const standsOverview = () => !!state.cum || !!state.error
 
-export async function loadOverview(force = false) {
-  state.loading = true
-  state.error = ''
-  redraw()
-  try {
+const read = reader(state)
+export const loadOverview = (force = false) =>
+  read(async () => {
     const [cum, plans] = await Promise.all([loadCum(force), loadPlans()])
-    Object.assign(state, { cum, plans })
-  } catch (error) {
-    state.error = reasonOf(error)
-  } finally {
-    state.loading = false
-    redraw()
-  }
-}
+    return { cum, plans }
+  })
 
 /** Today's latex is still being weighed: its figure is asked for, and says so. */
 export async function loadHomNay() {

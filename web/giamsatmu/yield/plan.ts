@@ -1,28 +1,21 @@
 // The harvest year against its plan, for the company and each team.
 import { html, nothing } from 'lit-html'
-import { reasonOf } from '#utils/reason'
-import { redraw } from '#components/screens'
-import { doiName, fmt, kpi, kpis } from '#giamsatmu/page'
+import { doiName, fmt, kpi, kpis, reader } from '#giamsatmu/page'
 import { showDay } from '#utils/dates'
 import { aggByDoi, completion, nearPlan, type Plans } from './core/cumulative'
 import { _cumNote, NO_YIELD, planBar } from './overview'
 import { countedFrom, type Cum, loadCum, loadPlans, noPlan } from './tables'
 
 const state = { loading: false, error: '', cum: undefined as Cum | undefined, plans: {} as Plans }
+const read = reader(state)
 
 /** With `silent` nothing is drawn: the plans alone, in kg by team code, `Cty` for the company. */
 export async function loadPlan(silent = false): Promise<Plans> {
   if (silent) return loadPlans()
-  Object.assign(state, { loading: true, error: '' })
-  redraw()
-  try {
+  await read(async () => {
     state.plans = await loadPlans()
-    state.cum = await loadCum()
-  } catch (error) {
-    state.error = reasonOf(error)
-  }
-  state.loading = false
-  redraw()
+    return { cum: await loadCum() }
+  })
   return state.plans
 }
 
