@@ -8,7 +8,7 @@ const folders = readdirSync(new URL('../web/', import.meta.url), { withFileTypes
 const fields = folders.filter((entry) => entry.isDirectory() && !notFields.includes(entry.name)).map(({ name }) => name)
 const floor = (top) => (lower.includes(top) ? lower.indexOf(top) : fields.includes(top) ? 3 : 4)
 const doors =
-  /\/web\/utils\/(db|documents\/(once|client)|server\/backend)\.ts$|\.test\.ts$|\/(tools|e2e|bench|backend)\//
+  /\/web\/utils\/(db|documents\/(once|unanswered|client)|server\/backend)\.ts$|\.test\.ts$|\/(tools|e2e|bench|backend)\//
 
 function complaint(filename, source) {
   if (/^(firebase|@firebase)\/firestore/.test(source) && !doors.test(filename))

@@ -7,7 +7,7 @@ import { db } from '#utils/db'
 import { lineIsSilent, whenLineReturns } from '#utils/line'
 import { onChanged } from '#utils/news'
 import { notify } from '#utils/notify'
-import { settled, tellOf } from '#utils/documents/once'
+import { settled, tellOf } from '#utils/documents/unanswered'
 
 /** A message that comes before the first tab would go with its opening, ms. */
 const SOON = 3000

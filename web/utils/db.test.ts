@@ -29,7 +29,7 @@ import {
 import '#profile/late-answers'
 import { unsaved } from './page/leaving'
 import { changed, onChanged } from './news'
-import { settled } from './documents/once'
+import { settled } from './documents/unanswered'
 
 test('every write passes the hooks, also chained, repeated and by field paths', async () => {
   const { documents } = await withBackend({ 'appConfig/a': { n: 1, keep: { x: 1, y: 1 } } })
@@ -273,7 +273,7 @@ test.each([true, false])(
     )
     await vi.waitFor(() => expect(cut).toBeTruthy())
     page.leave()
-    expect(page.kept).toBe('') // stored by the page itself: nobody waits for it
+    expect(page.kept).toBe('') // nothing was typed
     unsaved.add(() => true)
     page.leave()
     unsaved.clear()
@@ -285,6 +285,17 @@ test.each([true, false])(
     expect(await settled(db)).toMatchObject(arrives ? [] : [{ mark, fate: 'lost' }])
   },
 )
+
+test('a page that is left while somebody types tells nothing of what it was storing by itself', async () => {
+  await withBackend()
+  const page = leavable()
+  vi.stubGlobal('fetch', () => new Promise(() => {}))
+  void setDoc.unasked(doc(db, 'appConfig/state'), { n: 1 })
+  unsaved.add(() => true)
+  page.leave()
+  unsaved.clear()
+  expect(JSON.parse(page.kept).pop()).toMatchObject({ places: ['appConfig/state'], told: expect.any(Number) })
+})
 
 test.each([
   ['arrived', {}, 1],

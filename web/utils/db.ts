@@ -237,9 +237,9 @@ const single = { set: sdk.setDoc, update: sdk.updateDoc, delete: sdk.deleteDoc }
 /**
  * A function that writes now or not at all. Its `later` leaves what cannot be sent with the database client, also when the page is
  * closed: some day it lies over whatever others have stored by then. So it is for new documents, and for what nobody else writes.
- * Where the device keeps nothing, it writes now, too.
+ * Where the device keeps nothing, it writes now, too. `unasked` is for what the page stores by itself.
  */
-function writing<Ask>(name: string, writeOf: (...given: any[]) => Write): Ask & { later: Ask } {
+function writing<Ask>(name: string, writeOf: (...given: any[]) => Write): Ask & { later: Ask; unasked: Ask } {
   const by = (store: (write: Write) => unknown) =>
     ((...given: unknown[]) => {
       const write = hooked(writeOf(...given))
@@ -247,6 +247,7 @@ function writing<Ask>(name: string, writeOf: (...given: any[]) => Write): Ask & 
     }) as Ask
   return Object.assign(by((write) => storeNow([write])) as Ask & object, {
     later: by((write) => (keepsNothing() ? storeUnheld([write]) : handLater(write, single))),
+    unasked: by((write) => storeNow([write], { unasked: true })),
   })
 }
 
@@ -331,7 +332,7 @@ export const runTransaction = (async (store, work, options) => {
   options?: Options,
 ) => Promise<Result>
 
-async function storeNow(writes: readonly Write[]) {
+async function storeNow(writes: readonly Write[], options?: Options) {
   if (!writes.length) return undefined
   if (lineIsAway()) throw noAnswer()
   const store = writes[0]!.ref.firestore
@@ -343,6 +344,7 @@ async function storeNow(writes: readonly Write[]) {
       return writes[0]!.ref
     },
     writes,
+    options,
   )
 }
 

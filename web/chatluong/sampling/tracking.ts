@@ -81,27 +81,31 @@ export async function upsertSamplingTracking(
   const known = recordOf(precheck?.get(number) ?? (await lookUp([number])), lot)
   const id = known?.id ?? _buildTrackingId(lot)
   const ref = doc(db, SAMPLING_TRACKING, id)
-  const written = await runTransaction(db, async (transaction): Promise<Upserted> => {
-    const stored = (await transaction.get(ref)).data() as Omit<Tracking, 'id'> | undefined
-    const old = stored && { ...stored, id }
-    if (old && lotOfTracking(old) !== trackedLot(lot)) throw new Error(`Bản ghi ${id} là của lô ${old.lotPKN}`)
-    if (old && actor === '_auto' && !isAutomatic(old)) return { action: 'manual', doc: old }
-    if (old && says(old, fields)) return { action: 'same', doc: old }
-    const now = thisMoment().toISOString()
-    const record = {
-      ...fields,
-      factory: lot.factory,
-      grade: lot.grade,
-      materialSource: lot.materialSource ?? '',
-      lotPKN: number,
-      createdBy: actor,
-      createdAt: old?.createdAt ?? now,
-      updatedAt: now,
-    }
-    if (old) transaction.update(ref, record)
-    else transaction.set(ref, record)
-    return { action: old ? 'updated' : 'created', doc: { ...old, ...record, id } }
-  })
+  const written = await runTransaction(
+    db,
+    async (transaction): Promise<Upserted> => {
+      const stored = (await transaction.get(ref)).data() as Omit<Tracking, 'id'> | undefined
+      const old = stored && { ...stored, id }
+      if (old && lotOfTracking(old) !== trackedLot(lot)) throw new Error(`Bản ghi ${id} là của lô ${old.lotPKN}`)
+      if (old && actor === '_auto' && !isAutomatic(old)) return { action: 'manual', doc: old }
+      if (old && says(old, fields)) return { action: 'same', doc: old }
+      const now = thisMoment().toISOString()
+      const record = {
+        ...fields,
+        factory: lot.factory,
+        grade: lot.grade,
+        materialSource: lot.materialSource ?? '',
+        lotPKN: number,
+        createdBy: actor,
+        createdAt: old?.createdAt ?? now,
+        updatedAt: now,
+      }
+      if (old) transaction.update(ref, record)
+      else transaction.set(ref, record)
+      return { action: old ? 'updated' : 'created', doc: { ...old, ...record, id } }
+    },
+    { unasked: true },
+  )
   trackingList.put(id, written.doc)
   return written
 }

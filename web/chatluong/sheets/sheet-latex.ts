@@ -143,7 +143,7 @@ export function _syncLatexSampleStatuses() {
     const was = sample.status
     sample.status = status
     if (isLocal(sample.id)) continue
-    updateDoc(doc(db, LATEX_SAMPLES, sample.id), { status }).catch((error: Error) => {
+    updateDoc.unasked(doc(db, LATEX_SAMPLES, sample.id), { status }).catch((error: Error) => {
       sample.status = was
       console.warn('Sync latex sample status error:', error.message)
     })

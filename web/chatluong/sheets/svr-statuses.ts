@@ -38,7 +38,7 @@ function _syncSVRSampleStatuses() {
   for (const { sample, status, was } of changes) {
     sample.status = status
     if (isLocal(sample.id)) continue
-    updateDoc(doc(db, SAMPLES, sample.id), { status }).catch((error: Error) => {
+    updateDoc.unasked(doc(db, SAMPLES, sample.id), { status }).catch((error: Error) => {
       sample.status = was
       console.warn('Sync SVR sample status error:', error.message)
     })

@@ -6,6 +6,7 @@ import { hasResults, type SvrLot } from '#chatluong/verdicts/core/evaluate'
 import { type LotKey, lotKey, productionYear } from '#chatluong/terms/core/lot-identity'
 import { type LastWrite, pendingLots, waitForWrite } from '#chatluong/verdicts/core/pending-lots'
 import { INDICATOR_KEYS, quantityOf } from '#chatluong/terms/core/indicators'
+import { _qcLoadPublishedPkns } from '#chatluong/reports/report-locks'
 import { settingsLoaded } from '#chatluong/settings-loaded'
 import { lots, sampleList, samples } from '#chatluong/samples/samples'
 import { ruleList } from '#chatluong/sampling/sampling-quantities'
@@ -91,6 +92,7 @@ async function reckonNow() {
   if (!sheetLists.SVR.rows.length) return changed('verdicts')
   const own = turn
   await settingsLoaded()
+  await _qcLoadPublishedPkns().catch(() => {}) // without a line by what the page knows
   await touchBySamples()
   const all = touched ? [] : samples.filter(({ deletedAt }) => !deletedAt)
   const keys = [...(touched ?? new Set(await mapInSlices(all, lotKey)))]
@@ -145,9 +147,9 @@ function _publishPendingLots(
   writing = setTimeout(() => {
     last = { signature, at: Date.now() }
     const by = auth.currentUser?.uid ?? ''
-    setDoc(doc(db, LAB_STATS, 'pendingLots'), { ...digest, by, computedAt: serverTimestamp() }).catch(
-      (error: unknown) => console.warn('[pendingLots] ghi lỗi:', error),
-    )
+    setDoc
+      .unasked(doc(db, LAB_STATS, 'pendingLots'), { ...digest, by, computedAt: serverTimestamp() })
+      .catch((error: unknown) => console.warn('[pendingLots] ghi lỗi:', error))
   }, wait)
 }
 
