@@ -75,10 +75,7 @@ export function publishResults(documents: Documents, report: QualityReport, only
     const sample = sampleOf(key)
     const { lot, status } = statusOfLot(key)
     if (!sample || !lot || isOtherLot(named.get(key)!, sample)) return []
-    const verdict = judge(lot, lot.grade)
-    // Approved with fewer results than are asked for today, it has its verdict all the same.
-    const known = status === 'pending' && !lot.generated ? verdict.status : status
-    const [id, result] = lotResult({ report, sample, lot, status: known, verdict, now })
+    const [id, result] = lotResult({ report, sample, lot, status, verdict: judge(lot, lot.grade), now })
     const path = `${LOT_RESULTS}/${id}`
     const shown = documents.get<LotResult>(path)
     if (shown && shown.reportId !== report.id && shown.publishedAt > result.publishedAt) return []

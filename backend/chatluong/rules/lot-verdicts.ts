@@ -5,12 +5,13 @@ import { SAMPLES, TESTS_SVR } from '#records/laboratory'
 import { LAB_SETTINGS, QTY_RULES, type QtyRule, UNCERTAINTY_SETTINGS } from '#records/laboratory-plan'
 import type { SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
+import { PUBLISHED_LOTS, type PublishedLots } from '#records/quality-reports'
 import type { AllowableRange, DecisionDocument, GradeTable, StandardDocument } from '#records/laboratory-standards'
 import { productionNumber, RuleBook } from '#chatluong/sampling/core/quantity-rules'
 import { getSampSizeTCVN } from '#chatluong/sampling/core/sampling-sizes'
 import { INTERNAL_QTY, isInternalGrade, SVR10_ML_FIXED_QTY } from '#chatluong/terms/core/constants'
 import { flagOf, hasValue, quantityOf } from '#chatluong/terms/core/indicators'
-import { LotBook, type LotKey, lotKey, numberOf } from '#chatluong/terms/core/lot-identity'
+import { LotBook, type LotKey, lotKey, numberOf, productionYear } from '#chatluong/terms/core/lot-identity'
 import { emptyLot, evaluate, type SvrLot } from '#chatluong/verdicts/core/evaluate'
 import { gatherLots, missingOf, type Needed, statusOf, waitsFor } from '#chatluong/verdicts/core/lot-status'
 import {
@@ -25,7 +26,7 @@ import {
   standardOf,
 } from '#chatluong/verdicts/core/standards-rules'
 import { addDays, daysFrom, isDay, today } from '#utils/dates'
-import { perCommit } from '#backend/rules/per-commit'
+import { once, perCommit } from '#backend/rules/per-commit'
 import { oneOf, type Reader } from '#backend/rules/reader'
 
 /** How lots are judged, by the settings that the laboratory's pages follow too. `label`: of another standard than today's. */
@@ -58,11 +59,13 @@ function judging({ get }: Reader, label?: string) {
 const whole = (value: unknown) => Math.trunc(Number(value)) || 0
 
 /** `required`: results without which a lot waits for its verdict; `needed`: those that count, also where none is required now. */
-function quantities({ earlier }: Reader): Record<'required' | 'needed', Needed> {
-  const book = new RuleBook(earlier(QTY_RULES, 'indicator', '>=', '') as unknown as QtyRule[])
+function quantities(from: Reader): Record<'required' | 'needed', Needed> {
+  const book = new RuleBook(from.earlier(QTY_RULES, 'indicator', '>=', '') as unknown as QtyRule[])
   /** By the table, else as agreed. Else the most that the sampling plan asks: nothing is reported before it is complete. */
   const required: Needed = (sample, indicator) => {
     const { factory, grade = '', materialSource, sampleDate: day = '', batchNM } = sample
+    const [published] = once<PublishedLots>(from, PUBLISHED_LOTS, '__name__', productionYear(sample))
+    if (published?.lots[numberOf(lotKey(sample))]) return 0 // its verdict stands, whatever is asked for since
     const flag = flagOf(indicator)
     const rule = book.inForce(factory, grade, materialSource, flag, { day, number: productionNumber(batchNM) })
     const stored = rule ? rule.qty : sample[quantityOf(flag)]

@@ -158,6 +158,11 @@ function general() {
       <label class="form-check-label" for="approvalStrict"
         >Kiểm nghiệm viên chỉ thấy và nhập chỉ tiêu được giao cho mình</label
       >
+      <div class="form-text">
+        Ô này chỉ áp dụng cho người có tên trong các bảng trên mà chưa được phân công. Ai đã được phân công thì luôn
+        theo phân công của mình: muốn người đó làm thêm chỉ tiêu khác, sửa ở Hồ sơ kỹ thuật → Nhân sự &amp; năng lực →
+        Phân Công.
+      </div>
     </div>
     <div class="k-bar">
       <div>

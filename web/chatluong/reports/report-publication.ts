@@ -43,7 +43,10 @@ export function refuseChanged(report: QualityReport, next = SIGN_ANEW) {
   if (changes.length) throw new Error(`Có lô đã đổi sau khi dựng PDF: ${changes.join('; ')}. ${next}`)
 }
 
-/** What has become of a report's lots since it was drawn up, a line for each. Without a standard verdicts are left out. */
+/**
+ * What has become of a report's lots since it was drawn up, a line for each. Without a standard verdicts and results are left out:
+ * the rows of an approved report are closed.
+ */
 export function changesSince(report: QualityReport, standard?: Standard): string[] {
   const own = report.lotsSnapshot.filter(({ withdrawn }) => !withdrawn)
   const tested = testedLots(new Set(own.map((item) => reportedKey(report, item))))
@@ -51,7 +54,7 @@ export function changesSince(report: QualityReport, standard?: Standard): string
     const key = reportedKey(report, item)
     const [sample, lot] = [lots().get(key), tested.get(key)]
     const status = standard && lot && _getLotStatus(lot, standard)
-    return changeOf(item, sample, lot, status) ?? []
+    return changeOf(standard ? item : { ...item, seal: '' }, sample, lot, status) ?? []
   })
 }
 

@@ -13,8 +13,9 @@ import { unroll } from '#components/tables/unroll'
 import type { SvrSample } from '#records/laboratory-samples'
 import { SVR10_ML_FIXED_QTY, SVR10_ML_FROM_DATE } from '#chatluong/terms/core/constants'
 import { INDICATOR_KEYS, INDICATOR_LABELS, indicatorOf, quantityOf } from '#chatluong/terms/core/indicators'
-import { liquidationOf, searchedBook, statusTexts } from '#chatluong/samples/core/sample-book'
+import { liquidationOf, searchedBook, stateOf, statusTexts } from '#chatluong/samples/core/sample-book'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
+import { lotVerdicts } from '#chatluong/verdicts/verdict-year'
 import { _getFactoryFullName } from '#chatluong/frame/organisation'
 import { me } from '#utils/me'
 import { dayAlone, dayStands } from './day-first'
@@ -47,7 +48,8 @@ onChanged('samples', () => {
   })
 })
 /** What the four filters leave, hidden samples too, in the order of the book. */
-export const _getFilteredSamples = () => (book ??= searchedBook(samples, _getFactoryFullName)).find(filter)
+export const _getFilteredSamples = () =>
+  (book ??= searchedBook(samples, _getFactoryFullName)).find(filter, lotVerdicts())
 
 const isDouble = (sample: SvrSample) =>
   !sample.deletedAt &&
@@ -74,9 +76,9 @@ function _normalizeSvr10ML() {
     Object.assign(sample, wanted)
     if (isLocal(sample.id) || sample.deletedAt) continue
     written++
-    updateDoc(doc(db, sampleList.name, sample.id), { ...wanted, updatedAt: serverTimestamp() }).catch(
-      (error: unknown) => console.warn('[SVR10-ML] chưa ghi được lô', sample.id, error),
-    )
+    updateDoc
+      .unasked(doc(db, sampleList.name, sample.id), { ...wanted, updatedAt: serverTimestamp() })
+      .catch((error: unknown) => console.warn('[SVR10-ML] chưa ghi được lô', sample.id, error))
   }
   if (!written) return
   console.info(`[SVR10-ML] Bổ sung Mooney cho ${written} lô SVR 10 (NSX >= ${SVR10_ML_FROM_DATE}).`)
@@ -89,7 +91,7 @@ const badges = { pending: 'k-st warn', testing: 'k-st info', completed: 'k-st ok
 
 function status(sample: SvrSample) {
   if (sample.deletedAt) return html`<span class="k-st">Đã xóa</span>`
-  const state = sample.status ?? 'pending'
+  const state = stateOf(sample, lotVerdicts())
   return html`<span class=${badges[state]}>${statusTexts[state]}</span>
     ${isLocal(sample.id) ? html`<span class="k-st warn">Chưa gửi</span>` : nothing}
     ${isDouble(sample) ? html`<span class="k-st bad" title="Hai mẫu cùng số P.KN trong năm sản xuất">Trùng P.KN</span>` : nothing}`

@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { LAB_ASSIGNMENTS, SAMPLES, SAMPLING_TRACKING, TESTS_SVR } from '#records/laboratory'
 import { TRASH_COLLECTION, type TrashEntry } from '#records/lab-trash'
+import { PUBLISHED_LOTS } from '#records/quality-reports'
 import { TEST_CHANGES } from '#records/laboratory-audit'
 import type { SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
@@ -118,10 +119,19 @@ test('results, instruments and history follow a lot to its new number; a day goe
   expect(corrected).toEqual(['106', '107', '106'])
   expect(samples.map((one) => String(one.batchPKN)).sort()).toEqual(['106', '106', '107', '108'])
 
-  const deleting = deleteAllSamplesByDate()
-  await vi.waitFor(() => expect(document.querySelector('[role=alertdialog]')).toBeTruthy())
-  document.querySelector<HTMLElement>('[role=alertdialog] .btn-danger')!.click()
-  await deleting
+  const remove = async (kept: object, answer: string) => {
+    backend.documents.set(`${PUBLISHED_LOTS}/2026`, { lots: kept })
+    const deleting = deleteAllSamplesByDate()
+    await vi.waitFor(() => expect(document.querySelector('[role=alertdialog]')).toBeTruthy())
+    const asked = document.querySelector('[role=alertdialog]')!
+    asked.querySelector<HTMLElement>(answer)!.click()
+    await deleting
+    return asked.textContent
+  }
+  expect(await remove({ 107: { report: day } }, '.btn-outline-secondary')).toMatch(
+    /Xóa 1 mẫu.*Giữ lại 1 mẫu.*P.KN 107/s,
+  )
+  await remove({}, '.btn-danger')
   expect(samples.map((one) => String(one.batchPKN)).sort()).toEqual(['106', '108'])
   expect(rows(day)[0]).toBe('')
   expect(tracked()).toEqual(['106 106 3'])

@@ -27,7 +27,7 @@ import { db, doc, increment, runTransaction, serverTimestamp, type Transaction }
 import { isLocal } from '#utils/lists/device-list'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
-import { firstSettled } from '#utils/documents/settled-now'
+import { settledAmong } from '#utils/documents/settled-now'
 import { sampleSettled } from '#chatluong/samples/core/settled'
 import { thisMoment } from '#utils/dates'
 import { _getFilteredSamples } from './sample-list'
@@ -70,7 +70,7 @@ async function store(shown: Renumbering, again: () => Renumbering) {
     const changes = changesOf(shown)
     if (said(changesOf(again())) !== said(changes))
       throw new Error('Sổ soạn mẫu vừa thay đổi. Hãy xem lại các số mới rồi bấm lần nữa.')
-    const settled = await firstSettled(
+    const [settled] = await settledAmong(
       sampleSettled,
       changes.map(({ sample }) => sample),
     )

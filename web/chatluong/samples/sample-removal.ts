@@ -21,7 +21,7 @@ import { isLocal } from '#utils/lists/device-list'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { isOffline } from '#utils/documents/when-saved'
-import { firstSettled } from '#utils/documents/settled-now'
+import { settledAmong } from '#utils/documents/settled-now'
 import { sampleSettled } from '#chatluong/samples/core/settled'
 import { filter } from './sample-state'
 
@@ -107,7 +107,7 @@ async function _cleanupTestDataForPKNs(keys: ReadonlySet<LotKey>, days: Iterable
 }
 
 async function removeAll(matched: readonly SvrSample[], label: string) {
-  const settled = await firstSettled(sampleSettled, matched)
+  const [settled] = await settledAmong(sampleSettled, matched)
   if (settled) throw new Error(`Lô P.KN ${settled.record.batchPKN} không xóa được: ${settled.by}.`)
   const gone = new Set(matched.map(({ id }) => id))
   // Older books hold some lots twice: the results stay with the other sample.
@@ -136,16 +136,20 @@ export async function deleteAllSamplesByDate() {
   if (!me.may('laboratory.canDelete')) return showToast('Bạn không có quyền xóa mẫu theo ngày.', 'error')
   const { prepDate, sampleDate } = filter
   if (!prepDate && !sampleDate) return showAlert('Vui lòng chọn ngày SM hoặc ngày SX trước khi xóa.')
-  const matched = samples.filter(
+  const ofDay = samples.filter(
     (one) =>
       !one.deletedAt && (!prepDate || one.prepDate === prepDate) && (!sampleDate || one.sampleDate === sampleDate),
   )
-  if (!matched.length) return showAlert('Không có mẫu nào trong ngày đã chọn.')
+  if (!ofDay.length) return showAlert('Không có mẫu nào trong ngày đã chọn.')
   const label = [prepDate && `SM: ${prepDate}`, sampleDate && `SX: ${sampleDate}`].filter(Boolean).join(', ')
-  const title = `Xóa ${matched.length} mẫu soạn và dữ liệu kiểm nghiệm liên quan (${label})?`
-  const text = 'Dữ liệu sẽ được lưu trong Thùng rác 30 ngày.'
-  if (!(await ask({ title, text, yes: `Xóa ${matched.length} mẫu`, no: 'Giữ lại', danger: true }))) return
   try {
+    const held = (await settledAmong(sampleSettled, ofDay)).map(({ record }) => record)
+    const kept = `Giữ lại ${held.length} mẫu đã có trong báo cáo, giấy chứng nhận hoặc lệnh giao hàng: P.KN ${held.map(({ batchPKN }) => batchPKN).join(', ')}.`
+    const matched = ofDay.filter((one) => !held.includes(one))
+    if (!matched.length) return showAlert(kept, 'Không có mẫu nào xóa được')
+    const title = `Xóa ${matched.length} mẫu soạn và dữ liệu kiểm nghiệm liên quan (${label})?`
+    const text = `Dữ liệu sẽ được lưu trong Thùng rác 30 ngày.${held.length ? `\n\n${kept}` : ''}`
+    if (!(await ask({ title, text, yes: `Xóa ${matched.length} mẫu`, no: 'Giữ lại', danger: true }))) return
     await removeAll(matched, label)
   } catch (error) {
     console.error('Bulk delete error:', error)

@@ -17,6 +17,8 @@ import { _getFactoryFullName, factoryChoices } from '#chatluong/frame/organisati
 import { samples } from '#chatluong/samples/samples'
 import { countFilledSamples } from '#chatluong/sheets/sheets'
 import { materialSources, sourceName, sourceOf } from '#chatluong/samples/sources'
+import { _qcIsLotPublished } from '#chatluong/reports/report-locks'
+import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { actor } from '#chatluong/trash/action-log'
 import { isDay, showDay, thisMoment, today } from '#utils/dates'
 import { collection, db, doc } from '#utils/db'
@@ -201,11 +203,11 @@ function askForDay() {
   })
 }
 
-/** For the lots that are in the book. */
+/** For the lots that are in the book, and not published. */
 export const impactOf = (candidate: Candidate) =>
   _computeQtyRuleImpact(
     candidate,
-    samples,
+    samples.filter((sample) => !_qcIsLotPublished(lotKey(sample))),
     (sample) => getSampleQtyForLot(sample, candidate.indicator),
     (sample) => countFilledSamples(sample, indicatorOf(candidate.indicator)).filled,
   )

@@ -1,7 +1,10 @@
 import { afterAll, expect, test, vi } from 'vitest'
+import { judgeLots } from '#backend/chatluong/rules/lot-verdicts'
+import { reader } from '#backend/rules/reader'
 import { withBackend } from '#backend/testing'
 import { SAMPLES, SAMPLING_TRACKING, TESTS_SVR } from '#records/laboratory'
 import { QTY_RULES, type Tracking } from '#records/laboratory-plan'
+import { PUBLISHED_LOTS } from '#records/quality-reports'
 import type { SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { addDays } from '#utils/dates'
@@ -9,7 +12,10 @@ import { modules } from '#utils/modules'
 import { exclusive } from '#utils/offline/upload-queue'
 import { INDICATOR_KEYS, quantityOf, SVR_INDICATORS } from '#chatluong/terms/core/indicators'
 import { changeOf } from '#chatluong/sheets/core/sheet-merge'
+import { _qcLoadPublishedPkns } from '#chatluong/reports/report-locks'
 import { sampleList } from '#chatluong/samples/samples'
+import { testedLots } from '#chatluong/verdicts/tested-lots'
+import { _getLotStatus } from '#chatluong/verdicts/verdict'
 import { saveSheets } from '#chatluong/sheets/sheet-sending'
 import { sheetLists } from '#chatluong/sheets/sheets'
 import { getPhaseForFactoryGrade, seasonList, trackingList } from './sampling-plan'
@@ -22,7 +28,7 @@ import { upsertSamplingTracking } from './tracking'
 afterAll(() => void (modules._autoCreateTrackingFromTestResults = undefined))
 
 const lists = [sampleList, sheetLists.SVR, trackingList, seasonList, ruleList]
-const load = () => Promise.all(lists.map((list) => list.load()))
+const load = () => Promise.all([...lists.map((list) => list.load()), _qcLoadPublishedPkns(true)])
 
 const lot = (number: number, sampleDate: string, quantity: number) => ({
   factory: 'A1',
@@ -183,4 +189,42 @@ test('a version that was withdrawn at once leaves no lot waiting for its samples
   await autoUpdateReducedSampleQty('A1', 'SVR 5')
   const quantityOfSample = (id: string) => (backend.documents.get(`${SAMPLES}/${id}`) as unknown as SvrSample).qtyCB
   expect(['slip', 'worked-by'].map(quantityOfSample)).toEqual([13, 18])
+}, 30_000)
+
+test('a published lot keeps its verdict and its quantity when more samples are asked for since', async () => {
+  const day = '2026-05-12'
+  const keys = new Set(['2026/57', '2026/58'])
+  const backend = await withBackend({
+    ...Object.fromEntries([57, 58].map((number) => [`${SAMPLES}/${number}`, lot(number, '2026-05-10', 4)])),
+    [`${TESTS_SVR}/svr_CB_20260512`]: {
+      ...sheet(57, day, []),
+      rows: [57, 58].flatMap((number) => sheet(number, day, good.slice(9)).rows),
+    },
+    [`${PUBLISHED_LOTS}/2026`]: { lots: { 57: { report: '2026-05-10' } } },
+    [`${QTY_RULES}/r`]: {
+      factory: 'A1',
+      grade: 'SVR 5',
+      materialSource: '',
+      indicator: 'chkCB',
+      qty: 13,
+      fromBatchNM: 0,
+      fromDate: '2026-01-01',
+      createdAt: '2026-05-13T02:00:00Z',
+    },
+  })
+  await load()
+  await autoUpdateReducedSampleQty('A1', 'SVR 5')
+  const { statusOfLot } = judgeLots(reader(backend.documents), keys)
+  const tested = testedLots(keys)
+  const found = [...keys].map((key) => [
+    _getLotStatus(tested.get(key)!),
+    statusOfLot(key).status,
+    (backend.documents.get(`${SAMPLES}/${key.slice(5)}`) as unknown as SvrSample).qtyCB,
+  ])
+  expect(found).toEqual([
+    ['A', 'A', 4],
+    ['pending', 'pending', 13],
+  ])
+  backend.documents.set(`${PUBLISHED_LOTS}/2026`, { lots: {} })
+  await _qcLoadPublishedPkns(true)
 }, 30_000)

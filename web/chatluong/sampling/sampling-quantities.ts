@@ -11,6 +11,7 @@ import {
 import { INDICATOR_KEYS, quantityOf } from '#chatluong/terms/core/indicators'
 import { ANY_NUMBER, productionNumber, RuleBook } from '#chatluong/sampling/core/quantity-rules'
 import { getSampSizeTCVN } from '#chatluong/sampling/core/sampling-sizes'
+import { _qcIsLotPublished } from '#chatluong/reports/report-locks'
 import { labList } from '#chatluong/frame/lists'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { lots } from '#chatluong/samples/samples'
@@ -42,6 +43,14 @@ export const getQtyRuleForLot = (
   day = '',
   batchNM: unknown = '',
 ) => ruleBook().inForce(factory, grade, source, indicator, { day, number: productionNumber(batchNM) })
+
+/** The version by which a sample goes. A published lot keeps the quantities by which it was judged. */
+function ruleOf(sample: SvrSample, indicator: SvrFlag) {
+  const { factory, grade, materialSource, sampleDate, batchNM } = sample
+  return _qcIsLotPublished(lotKey(sample))
+    ? undefined
+    : getQtyRuleForLot(factory, grade, materialSource, indicator, sampleDate, batchNM)
+}
 
 /** What holds for lots that are made today. */
 export const currentRule = (factory: string, grade: string, source: string, indicator: SvrFlag) =>
@@ -89,7 +98,7 @@ export function _legacyAutoQty(factory = '', grade = '', indicator: SvrFlag, sou
  */
 export function requiredQty(sample: SvrSample, indicator: SvrFlag): number | undefined {
   const { factory, grade, materialSource, sampleDate, batchNM } = sample
-  const rule = getQtyRuleForLot(factory, grade, materialSource, indicator, sampleDate, batchNM)
+  const rule = ruleOf(sample, indicator)
   if (rule) return whole(rule.qty)
   const stored = sample[quantityOf(indicator)]
   if (whole(stored) > 0) {
@@ -106,8 +115,7 @@ export function requiredQty(sample: SvrSample, indicator: SvrFlag): number | und
 /** Of a stored sample: by the table, else as it is stored. */
 export function getSampleQtyForLot(sample: SvrSample | undefined, indicator: SvrFlag): number {
   if (!sample) return 0
-  const { factory, grade, materialSource, sampleDate, batchNM } = sample
-  const rule = getQtyRuleForLot(factory, grade, materialSource, indicator, sampleDate, batchNM)
+  const rule = ruleOf(sample, indicator)
   return whole(rule ? rule.qty : sample[quantityOf(indicator)])
 }
 
@@ -142,16 +150,7 @@ export function getAutoSampleQty(
   }
   if (isGiven(batchPKN)) {
     const sample = _findSampleByPkn(factory, grade, source, batchPKN, day)
-    const rule =
-      sample &&
-      getQtyRuleForLot(
-        sample.factory,
-        sample.grade,
-        sample.materialSource,
-        indicator,
-        sample.sampleDate,
-        sample.batchNM,
-      )
+    const rule = sample && ruleOf(sample, indicator)
     if (rule) return whole(rule.qty)
     const stored = sample?.[quantityOf(indicator)]
     return isGiven(stored) ? whole(stored) : usual()

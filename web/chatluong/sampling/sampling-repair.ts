@@ -42,16 +42,20 @@ type Change = readonly [SvrSample, Changes]
 /** Answers those that were written: not what somebody else has changed meanwhile, nor what the server refuses this person. */
 async function writeTogether(some: readonly Change[]): Promise<readonly Change[]> {
   try {
-    return await runTransaction(db, async (transaction) => {
-      const refs = some.map(([{ id }]) => doc(db, sampleList.name, id))
-      const there = await Promise.all(refs.map((ref) => transaction.get(ref)))
-      return some.filter(([sample, fields], nth) => {
-        const stored = there[nth]!.data() as SvrSample | undefined
-        if (!stored || grounds.some((field) => (stored[field] ?? '') !== (sample[field] ?? ''))) return false
-        transaction.update(refs[nth]!, { ...fields, updatedAt: serverTimestamp() })
-        return true
-      })
-    })
+    return await runTransaction(
+      db,
+      async (transaction) => {
+        const refs = some.map(([{ id }]) => doc(db, sampleList.name, id))
+        const there = await Promise.all(refs.map((ref) => transaction.get(ref)))
+        return some.filter(([sample, fields], nth) => {
+          const stored = there[nth]!.data() as SvrSample | undefined
+          if (!stored || grounds.some((field) => (stored[field] ?? '') !== (sample[field] ?? ''))) return false
+          transaction.update(refs[nth]!, { ...fields, updatedAt: serverTimestamp() })
+          return true
+        })
+      },
+      { unasked: true },
+    )
   } catch (error) {
     if ((error as { code?: string }).code !== 'permission-denied') throw error
     if (some.length < 2) {

@@ -21,7 +21,7 @@ import { _writeAuditLog } from '#chatluong/trash/trash-reasons'
 import { showDay } from '#utils/dates'
 import { db, doc, runTransaction } from '#utils/db'
 import { changed } from '#utils/news'
-import { firstSettled } from '#utils/documents/settled-now'
+import { settledAmong } from '#utils/documents/settled-now'
 import type { SheetDay } from './sheet-day'
 import type { SheetGrid } from './sheet-grid'
 
@@ -44,7 +44,7 @@ async function refuseSettled({ day }: Open, numbers: ReadonlySet<string>) {
   const samples = [...numbers].map(
     (lot): Numbered => (isSvr ? lots().ofRow(day.date, lot) : undefined) ?? { batchPKN: lot, sampleDate: day.date },
   )
-  const settled = await firstSettled(isSvr ? sampleSettled : latexSettled, samples)
+  const [settled] = await settledAmong(isSvr ? sampleSettled : latexSettled, samples)
   if (settled) throw new Error(`Không xóa được số liệu của lô ${settled.record.batchPKN}: ${settled.by}.`)
 }
 

@@ -66,7 +66,7 @@ const READINGS = 'input[inputmode]:not([readonly], [tabindex="-1"])'
 const comma = (text: string) => text.replace('.', ',')
 const decimalsOf = ({ step }: SheetColumn) => (step === undefined ? 2 : Math.max(1, stepDecimals(step)))
 
-/** The lot stays in sight beside the readings; phones have no room for its grade. */
+/** The lot stays in sight beside the readings; phones have no room for its grade, and name the sample with it: 647/2. */
 const looks: Record<string, string> = { lot: 'k-fix fw-bold', grade: 'd-none d-lg-table-cell' }
 
 /** Cells that come in one frame: a whole sheet holds a phone up for a quarter of a second. */
@@ -212,7 +212,9 @@ export function sheetGrid(options: GridOptions) {
     const { field: name, type } = column
     const locked = !!options.readOnly?.() || isFixed(row)
     if ((name === 'lot' || name === 'grade') && (isKnown(row) || locked))
-      return html`<td data-col=${name} class=${looks[name]!}>${row[name]}</td>`
+      return html`<td data-col=${name} class=${looks[name]!}>
+        ${row[name]}${name === 'lot' ? html`<span class="d-lg-none">/${row.sampleNo}</span>` : nothing}
+      </td>`
     if (name === 'grade')
       return html`<td class="k-in d-none d-lg-table-cell" data-col="grade">
         <select

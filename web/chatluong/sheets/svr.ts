@@ -178,7 +178,8 @@ export function lotTags(key: SvrIndicator): LotTag[] {
     .sort((a, b) => Number(a.batchPKN) - Number(b.batchPKN))
     .map((sample) => {
       const lot = String(sample.batchPKN)
-      return { sample, lot, needed: required(sample, key), results: 0, data: false, ...counts.get(lot) }
+      const { results, data } = counts.get(lot) ?? { results: 0, data: false }
+      return { sample, lot, needed: required(sample, key) || results, results, data }
     })
 }
 

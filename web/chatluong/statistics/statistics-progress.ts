@@ -3,7 +3,9 @@ import { showToast } from '#components/toast'
 import type { LabSample } from '#records/laboratory-samples'
 import { _capTv } from '#chatluong/frame/libraries'
 import { _getFactoryFullName } from '#chatluong/frame/organisation'
+import { stateOf } from '#chatluong/samples/core/sample-book'
 import { latexSampleList, latexSamples, sampleList, samples } from '#chatluong/samples/samples'
+import { lotVerdicts } from '#chatluong/verdicts/verdict-year'
 import { showDay, today } from '#utils/dates'
 import { BaoCaoExcel } from '#utils/papers/excel-report'
 import { publish } from '#utils/modules'
@@ -13,7 +15,9 @@ const states: Record<string, string> = { completed: 'Hoàn thành', testing: 'Đ
 export async function exportStatsReport() {
   const read = await Promise.all([sampleList, latexSampleList].map((list) => list.load()))
   if (read.includes(false)) throw new Error('Chưa đọc được sổ mẫu từ máy chủ. Kiểm tra mạng rồi thử lại.')
-  const svr = samples.filter(({ deletedAt }) => !deletedAt)
+  const svr = samples
+    .filter(({ deletedAt }) => !deletedAt)
+    .map((sample) => ({ ...sample, status: stateOf(sample, lotVerdicts()) }))
   const latex = latexSamples.filter(({ deletedAt }) => !deletedAt)
   const all: (LabSample & { factory?: string; type?: string })[] = [
     ...svr,

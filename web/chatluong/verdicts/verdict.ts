@@ -5,6 +5,8 @@ import { type LotStatus, missingOf, statusOf } from './core/lot-status'
 import type { SvrIndicator, SvrSample } from '#records/laboratory-samples'
 import { publish } from '#utils/modules'
 import { getAllowableRange, getDecisionRules, uncertaintyNow } from './decision-rules'
+import { _qcIsLotPublished } from '#chatluong/reports/report-locks'
+import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { getAutoSampleQty } from '#chatluong/sampling/sampling-quantities'
 import { lots } from '#chatluong/samples/samples'
 import { activeStandard, getActiveSpecs } from './standards'
@@ -20,8 +22,12 @@ export const _evalLotChecks = (lot: SvrLot, grade = lot.grade, standard = active
     uncertainty: uncertaintyNow(),
   })
 
-/** Results without which a lot waits for its verdict; 0: none, as where the quantity table asks for no samples any more. */
+/**
+ * Results without which a lot waits for its verdict; 0: none, as where the quantity table asks for no samples any more, or the
+ * verdict is published.
+ */
 export const requiredResults = (sample: SvrSample, indicator: SvrIndicator, grade = sample.grade) => {
+  if (_qcIsLotPublished(lotKey(sample))) return 0
   const { factory, materialSource, sampleDate, batchPKN } = sample
   return getAutoSampleQty(factory, sample.grade || grade, flagOf(indicator), materialSource, sampleDate, batchPKN)
 }

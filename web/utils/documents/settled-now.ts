@@ -32,10 +32,9 @@ export async function settledNow<Item>(
   }
 }
 
-/** The first of many records that is settled, with what holds it. */
-export async function firstSettled<Item>(rule: SettledRule<Item>, records: readonly Item[]) {
+/** Those of many records that are settled, with what holds them. */
+export async function settledAmong<Item>(rule: SettledRule<Item>, records: readonly Item[]) {
   const read: Read = new Map()
   const all = await Promise.all(records.map((record) => settledNow(rule, record, read)))
-  const at = all.findIndex((one) => one)
-  return at < 0 ? undefined : { record: records[at]!, ...all[at]! }
+  return records.flatMap((record, at) => (all[at] ? { record, ...all[at] } : []))
 }

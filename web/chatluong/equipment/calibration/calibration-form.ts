@@ -74,7 +74,12 @@ export function openCalibItemModal(id?: string) {
   const row = formOf(stored)
   const shown = { ...formOf(stored), ketLuan: stored?.ketLuan }
   const form = draft('hcDong', row)
-  const automatic = () => calcKetLuan(row.kdbdd, row.yeuCauSuDung)
+  /** The choice shows it, too, and keeps it when the figures go. */
+  function automatic() {
+    const found = calcKetLuan(row.kdbdd, row.yeuCauSuDung)
+    row.ketLuan = found || row.ketLuan
+    return found
+  }
   const dialog = openDialog({
     id: 'calibItemModal',
     size: 'lg',

@@ -112,10 +112,11 @@ export function searchedBook(samples: readonly SvrSample[], nameOf: NameOf = () 
       for (; !step.done; step = steps.next()) await pause()
       all ??= step.value
     },
-    find({ prepDate, sampleDate, status, search }: BookFilter) {
+    find({ prepDate, sampleDate, status, search }: BookFilter, results?: LotResults) {
       const lines = prepDate ? linesOf(prepDate) : (all ??= atOnce(entered(samples)))
       return holding(lines, search.trim().toLowerCase(), nameOf).filter(
-        (sample) => (!sampleDate || sample.sampleDate === sampleDate) && (!status || sample.status === status),
+        (sample) =>
+          (!sampleDate || sample.sampleDate === sampleDate) && (!status || stateOf(sample, results) === status),
       )
     },
   }

@@ -53,6 +53,8 @@ test.each([false, true])('the book is searched as it stands on paper; entered ah
   expect([found('veloa').length, found('máy').length]).toEqual([4, 0])
   expect([found('cv60'), found('10')]).toEqual([['3'], ['10']]) // a number is that of a lot
   expect([found('', { status: 'testing' }), found('hà', { prepDate: '2026-03-07' })]).toEqual([['3'], ['10']])
+  const judged = { prepDate: '', sampleDate: '', status: 'testing', search: '' }
+  expect(book.find(judged, new Map([['2026/3', 'A']]))).toEqual([]) // whatever was stored on it before
 })
 
 test('a lot that lay in store for longer than its sample is kept can be entered', () => {
