@@ -5,6 +5,7 @@ import { PUBLISHED_LOTS } from '#records/quality-reports'
 import { keepOnDevice } from '#utils/device-store'
 import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
+import { _qcLoadPublishedPkns } from '#chatluong/reports/report-locks'
 import { loadSamples, lots } from '#chatluong/samples/samples'
 import { openEquipment } from './sheet-equipment'
 import { loadTestsSVR } from './sheets'
@@ -125,6 +126,7 @@ test('readings that wait for the line bear the name of who typed them; a lot tha
   })
   await loadSamples()
   await loadTestsSVR()
+  await _qcLoadPublishedPkns(true) // an earlier file has asked
   Object.assign(svr, { tab: 'CB', by: 'prepDate', date: testDate })
   await loadSVRIndicatorSheet()
   const [row] = day.sheets.CB!.rows
