@@ -150,6 +150,10 @@ test('a field follows the store, but keeps what somebody typed until the store h
   expect(await shows('c')).toBe('typed') // somebody else saved c meanwhile
   expect(await shows('typed')).toBe('typed')
   expect(await shows('b')).toBe('b') // the same text as once before
+  input.focus()
+  expect(await shows('d')).toBe('b') // nothing changes under the finger
+  input.blur()
+  await expect.poll(() => input.value).toBe('d')
   stored.teams = ['T0', 'T1', 'T2']
   await shows('b')
   expect(select.value).toBe('T2')

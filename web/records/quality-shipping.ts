@@ -100,10 +100,9 @@ export interface LatexCertificate extends CertificateRow {
   note: string
 }
 
-const lotTons = { is: 'number', label: 'Số tấn của lô', unit: 'tấn', min: 0, max: 1000, many: true } as const
 const issued = {
-  lotTons,
-  certDate: { is: 'day', label: 'Ngày cấp', from: '2000-01-01', ahead: 31 },
+  lotTons: { is: 'number', label: 'Số tấn của lô', unit: 'tấn', min: 0, max: 1000, many: true },
+  certDate: { is: 'day', label: 'Ngày cấp', from: '2020-01-01', ahead: 31 }, // the books offer ten years to choose from
   quantity: { is: 'number', label: 'Số lượng', unit: 'tấn', min: 0, max: 20_000 },
 } as const
 export const SVR_CERTIFICATE_HELD: Declaration<SvrCertificate> = {
@@ -124,10 +123,9 @@ export const SHIPPING_ORDER_HELD: Declaration<ShippingOrder> = {
   name: SHIPPING_ORDERS,
   orderedBy: 'orderDate',
   holds: {
+    ...issued,
     orderDate: { is: 'day', label: 'Ngày', from: '2000-01-01', ahead: 366, usual: 31, usualPast: 60 },
-    quantity: { is: 'number', label: 'Số lượng', unit: 'tấn', min: 0, max: 20_000, usual: [0, 2000] },
-    lotTons,
-    certDate: { is: 'day', label: 'Ngày cấp', from: '2000-01-01', ahead: 31 },
+    quantity: { ...issued.quantity, usual: [0, 2000] },
   },
   server: ['certifiedLots', 'certifiedQuantity', 'certifiedCustomer', 'correctedLots', 'failedLots'],
   lists: ['selectedLots'],

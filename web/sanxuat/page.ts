@@ -51,8 +51,6 @@ export const SanxuatFactories = {
   /** Factories share a reception area: the record names only that. */
   harvestAreaMatches: ({ wexDvcs }: Pick<HarvestRecord, 'wexDvcs'>, code: string) =>
     !!wexDvcs && wexDvcs.trim().toUpperCase() === factoryOf(code)?.area,
-  /** Factors are kept by material source, none by factory. */
-  getTscDrcFactor: (_code: string): number | undefined => undefined,
 }
 
 const SETTINGS_LIFETIME = 5 * 60_000

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { AUDIT_LOG_COLLECTION, type LabAction } from '#records/lab-trash'
-import { LAB_ASSIGNMENTS } from '#records/laboratory'
+import { LAB_ASSIGNMENTS, PRODUCTS } from '#records/laboratory'
 import {
   CHEMICALS,
   COMPLAINTS,
@@ -20,7 +20,7 @@ const refused = { code: 'permission-denied' }
 const at = (path: string) => doc(db, path)
 const now = () => new Date().toISOString()
 
-test('a room and a control sample have one open sheet, and stay while sheets rest on them', async () => {
+test('a room and a control sample have one open sheet, and stay while sheets rest on them; a product is there once', async () => {
   const room = (hanHC: string) => ({
     maPhieu: 'MT',
     ngayBatDau: '2026-01-01',
@@ -35,6 +35,7 @@ test('a room and a control sample have one open sheet, and stay while sheets res
       [`${ENV_SHEETS}/old`]: room('2026-02-01'),
       [`${CONTROL_SAMPLES}/po`]: { maMau: 'PO' },
       [`${CONTROL_SHEETS}/a`]: control('po'),
+      [`${PRODUCTS}/a`]: { code: 'SVR10' },
     },
     { as: { uid: 'u', role: 'admin' } },
   )
@@ -53,6 +54,7 @@ test('a room and a control sample have one open sheet, and stay while sheets res
   for (const path of [`${ENV_AREAS}/can`, `${CONTROL_SAMPLES}/po`])
     await expect(deleteDoc(at(path)), path).rejects.toMatchObject(refused)
   await deleteDoc(at(`${ENV_AREAS}/kho`))
+  await expect(setDoc(at(`${PRODUCTS}/b`), { code: 'svr 10' })).rejects.toThrow('Đã có sản phẩm')
 })
 
 test('records of an older register move over as they were, and nobody changes them there', async () => {

@@ -8,7 +8,7 @@ import { LAB_SETTINGS, UNCERTAINTY_SETTINGS } from '#records/laboratory-plan'
 import { UNCERTAINTIES } from '#records/laboratory-standards'
 import { faultsOf } from '#utils/documents/declared'
 import { isCaller, signsNow } from '#backend/rules/authors'
-import { isRenamed, withCode } from '#backend/rules/codes'
+import { isRenamed, twins, withCode } from '#backend/rules/codes'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { colleagues, isAdmin } from '#backend/rules/people'
 import { insist, noFault } from '#backend/rules/refusal'
@@ -29,6 +29,9 @@ export function keepsSources(ask: Ask): boolean {
     insist(!taken, `Nguồn "${taken?.name}" là của công ty: thêm một nguồn riêng, có hậu tố, cho đối tác.`)
   )
 }
+
+const hasOwnCode = (ask: Ask) =>
+  insist(!twins(ask, PRODUCTS, 'code', true).length, `Đã có sản phẩm ${String(ask.next?.code)}: hãy sửa sản phẩm đó.`)
 
 /** Prints take the form that is in force: one for each code. */
 function isAloneInForce(ask: Ask) {
@@ -57,7 +60,8 @@ const assigns = (ask: Ask) =>
   isAdmin(ask) || (ask.may('laboratory.canManageHR') && ![ask.doc, ask.next].some((one) => isCaller(ask, one?.userId)))
 
 export const rules: Rules = {
-  [PRODUCTS]: catalog,
+  // The factory's lots take their grades from it.
+  [PRODUCTS]: { ...catalog, write: (ask) => isAdmin(ask) && hasOwnCode(ask) },
   [COMPANY_PROFILE.split('/')[0]!]: catalog,
   // What stands on controlled forms is the administrators' to say, as are standards and the rules of judgement.
   [FORM_TEMPLATES]: { ...catalog, holds: TEMPLATES, write: (ask) => isAdmin(ask) && isAloneInForce(ask) },

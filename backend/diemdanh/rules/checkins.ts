@@ -112,17 +112,16 @@ const isOnRoll = ({ date, status }: Record<string, unknown>) => date !== undefin
 /** Written once, in the name of who makes it. */
 function isNewCheckin(ask: Ask) {
   const checkin = ask.next as Checkin
-  const { adminVerifiedStatus, evidencePhotoUrl, employeeId } = checkin
-  const own =
-    signs(ask, checkin.teamLeaderId, checkin.teamLeaderName) &&
-    !checkin.verifiedBy &&
-    !checkin.formerDecisions &&
-    checkin.departmentId === undefined &&
-    !isOnRoll(ask.next!)
+  const { adminVerifiedStatus: status = '', evidencePhotoUrl, employeeId, verifiedBy, formerDecisions } = checkin
   const proven = isOwnPhoto(ask, evidencePhotoUrl, 'checkin_evidence', (name) => name.endsWith(`_${ask.id}.jpg`))
-  if (ask.doc || !own || !isJustNow(checkin.createdAt) || (evidencePhotoUrl && !proven)) return false
+  const isMine = signs(ask, checkin.teamLeaderId, checkin.teamLeaderName)
+  const isOpen = /^(PENDING|APPROVED)$/.test(status) && !verifiedBy && !formerDecisions
+  const isSent = checkin.departmentId === undefined && isJustNow(checkin.createdAt)
+  insist(isMine, 'Lượt này do người khác ghi: người đó đăng nhập trên máy này để gửi.')
+  insist(isOpen && isSent, 'Giờ gửi, đơn vị và người duyệt được ghi sau khi gửi: tải lại trang rồi điểm danh lại.')
+  insist(!evidencePhotoUrl || proven, 'Ảnh không phải của lượt này: điểm danh lại.')
   const made = { ...ask, checkin, who: employeeId ? personNow(ask.get, employeeId) : '', proven }
-  return adminVerifiedStatus === 'PENDING' || (adminVerifiedStatus === 'APPROVED' && countsAtOnce(made))
+  return status === 'PENDING' || countsAtOnce(made)
 }
 
 /** A face that the company knows, and that the caller's device may know. */
@@ -214,7 +213,14 @@ const checkin: Rule = {
       () => ask.doc?.teamLeaderId === ask.caller?.uid,
       () => ask.doc?.employeeId === ask.caller?.uid,
     ),
-  write: (ask) => (ask.next ? isNewCheckin(ask) || isDecision(ask) || isRollEntry(ask) : isAdmin(ask)),
+  write(ask) {
+    if (!ask.next) return isAdmin(ask)
+    if (!ask.doc) return isOnRoll(ask.next) ? isRollEntry(ask) : isNewCheckin(ask)
+    return insist(
+      isDecision(ask) || isRollEntry(ask),
+      'Lượt này đã lưu: một quản lý khác của người đó duyệt hoặc từ chối.',
+    )
+  },
 }
 
 /** Whose faces the caller's device keeps: of all units, of one, or of his own people. The page offers the same ones. */

@@ -19,6 +19,7 @@ const rightsOf = (role: string) => ({
 })
 const rights = rightsOf('quandoc')
 const at = (path: string) => doc(db, path)
+const anew = 'Lô nhập ngoài hay tự làm, và số Từ/Đến lô, không đổi được: xóa lô này rồi nhập lại.'
 
 test('no lot holds more than there is, by whatever name, kind or detour', async () => {
   const lot = (more: object) => ({
@@ -244,9 +245,9 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'a label beside another number': 'refused',
     'a grade that has this number': 'Đã có lô 8 năm 2026: dùng số khác.',
     'a lot that is all there gets another number': 'ok',
-    'a lot becomes a run of 900,000 bales': 'refused',
+    'a lot becomes a run of 900,000 bales': anew,
     'a purchase of a million lots': 'Một lần nhập nhiều nhất 10.000 lô.',
-    'a lot becomes a bought one': 'refused',
+    'a lot becomes a bought one': anew,
     'a lot is made with less than nothing shipped': 'refused',
     'more bales than its tank gave':
       'Hồ H1 chỉ còn 60 bành chưa xếp lô: hoàn tác lấp hoặc xóa lô khác trước, hoặc sửa số bành đã đếm của hồ.',
@@ -396,7 +397,7 @@ test('a lot that was tested keeps the number by which its results are found', as
     'more than a lot holds': 'ok',
     'that taken back': 'ok',
     'its sampled bales for another lot': 'ok',
-    'bought lots under the numbers of others': 'refused',
+    'bought lots under the numbers of others': anew,
     'the gardens of a tank for bought rubber': 'ok',
     'bought in a run': 'ok',
     'one of them once more on that day': expect.stringContaining('Đã nhập lô mua ngoài 30–33'),

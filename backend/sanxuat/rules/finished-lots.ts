@@ -48,7 +48,8 @@ function staysItsKind(ask: Ask<FinishedLot>) {
   const names = changed(ask)
   const isBought = (lot: FinishedLot) => lot?.origin === 'external'
   if (storageOf(id)) return !!doc && !!next && !names.some((name) => copied.includes(name))
-  return !doc || !next || (isBought(doc) === isBought(next) && !names.some((name) => kept.includes(name)))
+  const stays = !doc || !next || (isBought(doc) === isBought(next) && !names.some((name) => kept.includes(name)))
+  return insist(stays, 'Lô nhập ngoài hay tự làm, và số Từ/Đến lô, không đổi được: xóa lô này rồi nhập lại.')
 }
 
 /** A digit too many beside its bales, or beside the dry rubber of its tanks. */

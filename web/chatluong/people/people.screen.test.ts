@@ -108,9 +108,7 @@ test('an assessment takes what two people write, and keeps still once it is sign
   const path = `${LAB_ASSESSMENTS}/an_2026`
   const judge = (place: number) => document.querySelectorAll<HTMLInputElement>('#assessmentModal [type=radio]')[place]!
   QlclHR.openAssessment('an', 2026)
-  press('Ký phê duyệt')
-  await expect.poll(() => document.body.textContent).toContain('Chưa ký được. Còn thiếu: đánh giá')
-  for (const item of [0, 1, 2, 3, 4]) judge(item * 2).click()
+  for (const item of [0, 1, 2, 3]) judge(item * 2).click()
   type('hrAssess-ketLuan', 'Được')
   press('Lưu nháp')
   await closed('assessmentModal')
@@ -139,7 +137,8 @@ test('an assessment takes what two people write, and keeps still once it is sign
 
   QlclHR.openAssessment('an', 2026)
   press('Ký phê duyệt')
-  await expect.poll(() => document.querySelector('[role=alertdialog]')).toBeTruthy()
+  const asked = () => document.querySelector('[role=alertdialog]')?.textContent
+  await expect.poll(asked).toContain('Còn thiếu: đánh giá "Vấn đề khác".')
   press('Ký phê duyệt')
   await closed('assessmentModal')
   const signed = {

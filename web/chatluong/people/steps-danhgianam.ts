@@ -23,7 +23,7 @@ export const danhgianam: Registration<Assessment> = {
       ai: HEAD,
       canCu: STEP,
       kiem() {
-        const lacks = assessmentLacks(row)
+        const lacks = isSigned(row) ? [] : assessmentLacks(row)
         return lacks.length ? missing('phieu', `Còn thiếu: ${lacks.join(', ')}.`) : done(row.ketLuan)
       },
     },

@@ -6,10 +6,11 @@ import { ask, askOnce, openDialog } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { failure, valueOf } from '#components/screens'
+import { bounds } from '#components/forms/stands'
 import { filterSearch } from '#components/fields/search-field'
 import { filterSelect } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
-import type { ShippingOrder } from '#records/quality-shipping'
+import { SHIPPING_ORDER_HELD, type ShippingOrder } from '#records/quality-shipping'
 import { namesOf } from '#chatluong/terms/core/lot-identity'
 import { showDay, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
@@ -209,7 +210,7 @@ function openIssueCertModal(one: ShippingOrder) {
           ${text('certNo', 'Số chứng chỉ')}
           <div class="col-sm-6">
             <label class="form-label k-req" for="cc-certDate">Ngày cấp</label>
-            ${dateField({ id: 'cc-certDate', value: typed.certDate, change: (day) => (typed.certDate = day) })}
+            ${dateField({ id: 'cc-certDate', value: typed.certDate, change: (day) => (typed.certDate = day), ...bounds(SHIPPING_ORDER_HELD, 'certDate') })}
           </div>
           ${text('certRecipient', 'Người nhận chứng chỉ')}
           ${latex ? html`${text('contractRef', 'Chứng từ CTGH-HĐ')} ${text('lotNM', 'Số lô nhà máy')}` : nothing}

@@ -2,6 +2,7 @@
 // but not while it has the focus or holds what the store has not.
 import { noChange } from 'lit-html'
 import { Directive, directive, type PropertyPart } from 'lit-html/directive.js'
+import { redraw } from '#components/screens'
 
 const given = new WeakMap<Element, unknown>()
 const ticked = new WeakMap<Element, unknown>()
@@ -38,6 +39,7 @@ class UnlessTyped extends Directive {
     const first = this.written === undefined
     if (field[name] !== value) {
       const busy = document.activeElement === (field as unknown) && name === 'value'
+      if (busy && !first) (field as unknown as Element).addEventListener('blur', redraw, { once: true })
       if (!first && (busy || field[name] !== this.written)) return
       field[name] = value
     }

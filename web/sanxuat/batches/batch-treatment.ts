@@ -3,25 +3,19 @@ import { batchParams } from './core/batch-params'
 import { dilutedIn } from './core/shared-latex'
 import { html } from 'lit-html'
 import { SanxuatCalculations } from '#sanxuat/calculations'
-import { USUAL_FACTOR } from '#sanxuat/batches/core/batch-tanks'
 import { follow, form, number, positive, put, text } from '#sanxuat/processing/form-state'
 import { product, recalcQuyKhoSauPL } from '#sanxuat/processing/stage-parameters'
 import { batches } from '#sanxuat/processing/processing-state'
 import { timeOf } from '#utils/dates'
 import { dryRubber } from '#utils/dry-rubber'
-import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
 import { getTscDrcFactor } from './material-sources'
-import { SanxuatFactories } from '#sanxuat/page'
 
 /** The chosen source, else that of the tank. */
 export const materialSource = () => text('batchMaterialSource') || text('tankSource')
 
-const _tscDrcFactor = (source?: string) =>
-  getTscDrcFactor(source) || SanxuatFactories.getTscDrcFactor(modules.currentFactory ?? '') || USUAL_FACTOR
-
 function calcDRCFromTSC() {
-  const factor = _tscDrcFactor(materialSource())
+  const factor = getTscDrcFactor(materialSource())
   const solids = positive('paramTSCTruoc')
   if (!solids) {
     form.hints.drcTruocHint = `= TSC × ${factor} (sửa tay nếu đo DRC trực tiếp)`

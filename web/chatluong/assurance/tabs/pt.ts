@@ -194,7 +194,7 @@ function detail(round: PtRound) {
       ])}
       <h3 class="h6 mt-4">Chỉ tiêu, phân công và kết quả</h3>
       <div class="k-scroll">
-        <table class="table k-table k-edit align-middle mb-2">
+        <table class="table k-table k-edit k-stack align-middle mb-2">
           <thead>
             <tr>
               <th>Chỉ tiêu</th>
@@ -292,7 +292,7 @@ function resultRow(round: PtRound, row: PtRow, at: number, may: boolean) {
     </select>`
   // The score shows behind the empty field as well: it is reckoned while the person comes there from the field before.
   const number = (field: 'kqPhong' | 'giaTriGan' | 'sd' | 'z', label: string) =>
-    html`<td style="min-width:6.5rem">
+    html`<td style="min-width:6.5rem;flex-basis:6.5rem" data-label=${label}>
       ${numberField({
         label: `${label}, ${labelOf(row.ma)}`,
         value: row[field],
@@ -308,13 +308,13 @@ function resultRow(round: PtRound, row: PtRow, at: number, may: boolean) {
       ${may ? choose('ma', 'Chỉ tiêu', own) : labelOf(row.ma)}
       <div class="small text-secondary">${row.phuongPhap || indicator?.method} ${huongDanPhuongPhapHtml(row.ma)}</div>
     </td>
-    <td>
+    <td class="k-whole">
       ${may ? choose('nguoiThucHien', 'Người thực hiện', personChoices(row.nguoiThucHien), '— chọn KNV —') : personName(row.nguoiThucHien)}
     </td>
     ${number('kqPhong', 'KQ phòng')} ${number('giaTriGan', 'Giá trị ấn định')} ${number('sd', 'SD')}
     ${number('z', 'Z-score')}
-    <td>${may ? choose('kyHieu', 'Ký hiệu', ['Đạt', '1*', '2*'], '—') : symbol(row)}</td>
-    <td>
+    <td data-label="Ký hiệu">${may ? choose('kyHieu', 'Ký hiệu', ['Đạt', '1*', '2*'], '—') : symbol(row)}</td>
+    <td data-label="Ghi chú">
       <input
         class="form-control"
         style="min-width:8rem"
@@ -324,7 +324,7 @@ function resultRow(round: PtRound, row: PtRow, at: number, may: boolean) {
         @change=${({ target }: Event) => _ptSetCell(at, 'ghiChu', (target as HTMLInputElement).value)}
       />
     </td>
-    <td>${files(round, 'hoSo', row.hoSo, may)}</td>
+    <td data-label="Hồ sơ">${files(round, 'hoSo', row.hoSo, may)}</td>
     <td>
       <div class="d-flex align-items-center gap-1">
         ${

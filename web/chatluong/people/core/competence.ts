@@ -117,7 +117,7 @@ export const ASSESSED: readonly (readonly [key: string, label: string])[] = [
 export const failedItems = ({ noiDung }: Pick<Assessment, 'noiDung'>) =>
   ASSESSED.filter(([key]) => noiDung?.[key]?.dat === false)
 
-/** What an assessment needs before it says anything about a person: unsigned until then. */
+/** What an assessment leaves open about a person: whoever signs it is told. */
 export function assessmentLacks(
   one: Pick<Assessment, 'noiDung' | 'ketLuan' | 'giaiThichKhongDat'> & Partial<Pick<Assessment, 'nam' | 'ngayDanhGia'>>,
 ): string[] {

@@ -118,10 +118,7 @@ export function view() {
         ${choices(years.map(String), String(year))}
       </select>
     </div>
-    ${oldCopy(assessments)}
-    ${
-      followUp('danhgianam', assessments.rows, 'phiếu đánh giá') // also what last year left open
-    }
+    ${oldCopy(assessments)} ${followUp('danhgianam', assessments.rows, 'phiếu đánh giá (mọi năm)')}
     <div class="card k-scroll">
       <table class="table table-hover k-table k-stack mb-0">
         <thead>
@@ -163,7 +160,6 @@ const contentOf = (stored: Partial<Assessment> | undefined): Content => ({
   deXuat: (stored?.deXuat ?? '').trim(),
 })
 
-/** What was typed here over what is stored now: somebody else may fill in the same form. */
 /** Whoever opens the form again sees what is stored now. */
 function outdated(message: string) {
   void assessments.load()
@@ -203,12 +199,8 @@ function openAssessment(userId: string, of: number | string) {
       showToast('Cần quyền Phê Duyệt (canApprove) để ký', 'error')
       return false
     }
-    const lacks = assessmentLacks({ ...content, nam })
-    if (lacks.length) {
-      showToast(`Chưa ký được. Còn thiếu: ${lacks.join(', ')}.`, 'warning')
-      return false
-    }
-    const text = 'Sau khi ký sẽ không sửa được trực tiếp.'
+    const lacks = assessmentLacks({ ...content, nam }).join(', ')
+    const text = `${lacks && `Còn thiếu: ${lacks}.\n`}Sau khi ký sẽ không sửa được trực tiếp.`
     if (!(await ask({ title: 'Ký phê duyệt phiếu đánh giá?', text, yes: 'Ký phê duyệt' }))) return false
     const approved = (now: Assessment | undefined): Partial<Assessment> => {
       if (now?.status === 'signed') throw outdated('Phiếu vừa được người khác ký.')
