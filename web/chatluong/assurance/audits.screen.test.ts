@@ -86,7 +86,7 @@ test('a finding and its sheet know each other, whichever of them is changed; sig
   // From the sheet's side it goes to the other finding.
   QlclAssurance.openFix(id)
   const choice = await vi.waitUntil(() => document.querySelector<HTMLSelectElement>('#qaCARModal #carPhatHien'))
-  expect([...choice.options].map(({ value }) => value)).toEqual(['', 'a', 'b'])
+  await expect.poll(() => [...choice.options].map(({ value }) => value)).toEqual(['', 'a', 'b'])
   choice.value = 'b'
   choice.dispatchEvent(new Event('change'))
   expect(await QlclAssurance.saveCAR()).toBe(true)

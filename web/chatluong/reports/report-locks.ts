@@ -25,7 +25,10 @@ function follow() {
       isOld = true
       changed('published')
     },
-    () => (follows = false),
+    () => {
+      follows = false
+      isOld = true // nobody tells of changes any more
+    },
   )
 }
 
