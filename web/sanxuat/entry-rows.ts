@@ -18,7 +18,7 @@ function lockForShift(field: HTMLInputElement | null | undefined, lock: boolean,
   field.title = lock ? `Dữ liệu ca ${shift || 'khác'} — chỉ ca đó (hoặc admin) mới sửa được` : ''
 }
 
-const names = {
+publish({
   /** Rolling start times, of one line record and of the sheet with several. */
   _cmNavKey: rowKeys('cmbd_'),
   _cmNavKey2: rowKeys('cmbd2_'),
@@ -26,10 +26,4 @@ const names = {
   _thNavKey: rowKeys('thNum_'),
   _setTrolleyRowReadonly: lockRow,
   _syLockInput: lockForShift,
-}
-
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

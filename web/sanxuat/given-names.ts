@@ -16,7 +16,7 @@ import { temperatureSteps, temperatureTimeline } from './drying/core/oven-log'
 import { isShiftOver, scheduleEnd, shiftAt, type ShiftWindow, windowAt } from './shifts/core/shifts'
 import { availableTroughs, blockedClears, laterStep, savedRollings, troughRanges } from './rolling/core/troughs'
 
-const names = {
+publish({
   // ---- clock and days
   timeToMinutes: minutesOf,
   _ovenTimeToMins: minutesOf,
@@ -60,10 +60,4 @@ const names = {
   _distributeTrolleyBales: balesByTrolley,
   _mtBanhOf: compartmentBales,
   _nganPackLines: packLines,
-}
-
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

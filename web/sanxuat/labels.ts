@@ -205,7 +205,7 @@ export const recordHead = ({ id, recordCode }: Pick<LineRecord, 'id' | 'recordCo
     </button>
   </div>`
 
-const names = {
+publish({
   _getAuditActionLabel: actionLabel,
   _getAuditBadgeClass: actionBadge,
   getStageText: stageText,
@@ -217,9 +217,4 @@ const names = {
   // Templates, because their buttons listen.
   renderHoEntryPlaceholders: waitingTanks,
   _cmRecHead: recordHead,
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

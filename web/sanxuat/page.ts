@@ -66,7 +66,7 @@ export const makesConcentrate = () => here()?.line === 'centrifuge'
 export const settlesMaterials = () => makesConcentrate() && here()?.area === 'A01'
 export const worksCoagulum = () => here()?.line === 'coagulum'
 
-const names = {
+publish({
   SanxuatFactories,
   FACTORY_CONFIG: factories as Record<string, Factory>,
   FACTORY_PROCESS,
@@ -95,7 +95,7 @@ const names = {
   generateCode: datedCode,
   /** Settings documents are read again after five minutes. */
   _QC: <Value>(key: string, read: () => Value | Promise<Value>) => QCache.get(key, SETTINGS_LIFETIME, read),
-}
+})
 
 declare module '#utils/news' {
   interface News {
@@ -107,10 +107,9 @@ declare module '#utils/news' {
 /** Also for the traceability modules on the page. */
 export const setCurrentFactory = (code: string) => publish({ currentFactory: code, currentEudrFactory: code })
 
-publish(names)
-type Names = typeof names
 declare module '#utils/modules' {
-  interface Modules extends Names {
+  interface Modules {
+    generateCode: typeof datedCode
     /** The chosen factory, A1 to A4. */
     currentFactory: string
   }

@@ -73,7 +73,9 @@ export const isCoagulumLine = (line: string) => coagulumLines().some(({ id }) =>
 export const gradeOfScrap = (category: string | null | undefined) =>
   ({ chen: 'SVR10', dongchen: 'SVR10', dong: 'SVR20', day: 'SVR20' })[category ?? ''] ?? null
 
-const page = {
+publish({
+  SanxuatStages,
+  SanxuatParams,
   PARAM_LABELS: parameterLabels,
   getSpecText: limitText,
   PRODUCTION_LINES: productionLines,
@@ -97,10 +99,4 @@ const page = {
   _muTapDcLines: coagulumLines,
   _isMuTapDc: isCoagulumLine,
   _suggestTapProduct: gradeOfScrap,
-}
-
-publish({ SanxuatStages, SanxuatParams, ...page })
-type Page = typeof page
-declare module '#utils/modules' {
-  interface Modules extends Page {}
-}
+})

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { modules, publish } from '#utils/modules'
-import { maskEntry } from './time-masks'
+import { fixTime, maskEntry } from './time-masks'
 
 test('a time of rolling is completed when its field is left; what is no time is taken out', () => {
   const told = vi.fn()
@@ -9,7 +9,7 @@ test('a time of rolling is completed when its field is left; what is no time is 
   const input = document.createElement('input')
   const fixed = (typed: string) => {
     input.value = typed
-    modules._cmFixTime!(input)
+    fixTime(input)
     return input.value
   }
   expect(['7', '23h5', '0407', '4h7', ''].map(fixed)).toEqual(['07:00', '23:05', '04:07', '04:07', ''])

@@ -24,7 +24,7 @@ const mark = (input: HTMLInputElement, valid?: boolean) => {
 }
 
 /** When a field for times of rolling is left: "7" is 07:00, "23h5" 23:05. What is no time would be saved as a wrong one. */
-function fixTime(input: HTMLInputElement) {
+export function fixTime(input: HTMLInputElement) {
   const typed = input.value.trim()
   mark(input)
   if (!typed) return
@@ -37,7 +37,7 @@ function fixTime(input: HTMLInputElement) {
   notify(`Giờ "${typed}" không hợp lệ — nhập dạng HH:MM (ví dụ 04:07). Ô đã được xoá để không lưu số sai.`, 'warning')
 }
 
-const names = {
+publish({
   formatTimeInput: (input: HTMLInputElement) => shapeTime(input, maskMinutes),
   maskTime24(input: HTMLInputElement) {
     shapeTime(input, maskMinutes)
@@ -45,9 +45,4 @@ const names = {
   },
   _cmFixTime: fixTime,
   _maskHMS: (input: HTMLInputElement) => shapeTime(input, maskSeconds),
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

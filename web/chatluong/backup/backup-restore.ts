@@ -284,9 +284,4 @@ export const backupCard = () =>
       </section>`
     : nothing
 
-const names = { _onRestoreFileSelected, _openRestoreModal, _restoreCollection }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ _onRestoreFileSelected, _openRestoreModal, _restoreCollection })

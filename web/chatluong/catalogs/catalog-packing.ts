@@ -145,9 +145,4 @@ const plainTable = (
 export const wrapTable = plainTable('bọc', wrapList, wrapForm)
 export const palletTable = plainTable('palet', palletList, palletForm)
 
-const names = { calcBaleTypePreview: redraw }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ calcBaleTypePreview: redraw })

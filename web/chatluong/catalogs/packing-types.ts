@@ -12,7 +12,7 @@ export const palletList = labList<PackingType>(PALLET_TYPES, options)
 export const lotWeightTon = (baleWeight: number, balesPerPackage: number, packagesPerLot: number) =>
   (baleWeight * balesPerPackage * packagesPerLot) / 1000
 
-const names = {
+publish({
   baleTypes: baleList.rows,
   wrapTypes: wrapList.rows,
   palletTypes: palletList.rows,
@@ -20,9 +20,4 @@ const names = {
   loadWrapTypes: () => wrapList.load(),
   loadPalletTypes: () => palletList.load(),
   lotWeightTon,
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

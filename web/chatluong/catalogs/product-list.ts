@@ -6,9 +6,4 @@ import { labList } from '#chatluong/frame/lists'
 
 export const productList = labList<Product>(PRODUCTS, { order: 'group', ascending: true })
 
-const names = { products: productList.rows, loadProducts: () => productList.load() }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ products: productList.rows, loadProducts: () => productList.load() })

@@ -79,7 +79,7 @@ export async function deleteEquipment(id: string) {
   await loadEquipment()
 }
 
-const names = {
+publish({
   loadEquipment,
   deleteEquipment,
   _tbTim,
@@ -90,11 +90,12 @@ const names = {
   TB_VIEC,
   _tbKeHoach,
   _tbLichNam,
-}
-publish({ ...names, ...forms })
-type Names = typeof names
+  ...forms,
+})
 declare module '#utils/modules' {
-  interface Modules extends Names {}
+  interface Modules {
+    loadEquipment: typeof loadEquipment
+  }
 }
 declare module '#utils/news' {
   interface News {

@@ -67,9 +67,4 @@ export async function ensureCalibListLoaded() {
   if (!(await loading)) loading = undefined
 }
 
-const names = { calibList, ensureCalibListLoaded }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ calibList, ensureCalibListLoaded })

@@ -32,9 +32,4 @@ export const _htmlTheadToAutoTableHead = (head: HTMLTableSectionElement | null |
     })),
   )
 
-const names = { _renderAnalysisTable, _htmlTheadToAutoTableHead }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ _renderAnalysisTable, _htmlTheadToAutoTableHead })

@@ -60,9 +60,4 @@ export function keptRows<Row>(key: string): Row[] {
   return Array.isArray(rows) ? _hoiSinhTs(rows) : []
 }
 
-const names = { _cacheHydrate, _cacheGetSync, _lsSet, _hoiSinhTs }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ _cacheHydrate, _cacheGetSync, _lsSet, _hoiSinhTs })

@@ -68,7 +68,7 @@ export const shownTemplates = (): FormTemplate[] => {
   )
 }
 
-const names = {
+publish({
   formTemplates: templates,
   loadFormTemplates,
   getTemplateField,
@@ -78,9 +78,4 @@ const names = {
   _bmMa,
   _bmHaiDong,
   _bmThuoc,
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

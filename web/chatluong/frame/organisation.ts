@@ -129,9 +129,9 @@ export function personChoices(chosen?: string | null): Choice[] {
   return [...ids].map((value) => ({ value, label: labelOf(value) }))
 }
 
-const names = { loadPersonnel, loadFactories, _getFactoryFullName }
-publish(names)
-type Names = typeof names
+publish({ loadPersonnel, loadFactories, _getFactoryFullName })
 declare module '#utils/modules' {
-  interface Modules extends Names {}
+  interface Modules {
+    loadPersonnel: typeof loadPersonnel
+  }
 }

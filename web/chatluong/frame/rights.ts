@@ -39,7 +39,7 @@ export function seesIndicator(kind: 'svr' | 'latex', tab: string) {
   return !isTester || isAssigned(own, kind, tab)
 }
 
-const names = {
+publish({
   _isAdminUser: () => me.isAdmin,
   _currentUserCan: (right: LabPermission) => me.may(`laboratory.${right}`),
   _pcTim,
@@ -49,9 +49,4 @@ const names = {
   _qcCanSeeIndicator: (indicator: string) => seesIndicator('svr', indicator),
   /** The lot plays no part yet. */
   _qcCanEditIndicator: (indicator: string, _lot?: string) => me.may(`laboratory.enters:${indicator}`),
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

@@ -60,12 +60,12 @@ export async function deleteStaff(id: string) {
   await loadStaff()
 }
 
-const names = { loadStaff, deleteStaff }
-publish(names)
+publish({ loadStaff, deleteStaff })
 publish(later(() => import('./staff/staff-table'), 'renderStaff'))
 publish(later(() => import('./staff/staff-form'), 'openStaffModal', 'editStaff'))
 publish(later(() => import('./staff/staff-export'), 'exportStaff'))
-type Names = typeof names
 declare module '#utils/modules' {
-  interface Modules extends Names {}
+  interface Modules {
+    loadStaff: typeof loadStaff
+  }
 }

@@ -69,9 +69,9 @@ const _qcIsKnv = (indicator?: string) =>
 const _qcIsTkkl = () => isIn(qualityApprovalConfig.tkklUids)
 const _qcIsTpkn = () => isIn(qualityApprovalConfig.tpknUids)
 
-const names = { qualityApprovalConfig, loadQualityApprovalConfig, _qcIsKnv, _qcIsTkkl, _qcIsTpkn }
-publish(names)
-type Names = typeof names
+publish({ qualityApprovalConfig, loadQualityApprovalConfig, _qcIsKnv, _qcIsTkkl, _qcIsTpkn })
 declare module '#utils/modules' {
-  interface Modules extends Names {}
+  interface Modules {
+    qualityApprovalConfig: typeof qualityApprovalConfig
+  }
 }

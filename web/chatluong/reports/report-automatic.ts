@@ -245,9 +245,4 @@ reportActions.push((report) =>
     : nothing,
 )
 
-const names = { qrAutoDuyet, qrAutoXemPdf, _qrAutoLotHienTai }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ qrAutoDuyet, qrAutoXemPdf, _qrAutoLotHienTai })

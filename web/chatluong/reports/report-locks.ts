@@ -69,12 +69,7 @@ export const lockNote = (count: number) =>
     }
   </p>`
 
-const names = { _qcLoadPublishedPkns, _qcIsLotPublished, _qcLockPublishedRows }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ _qcLoadPublishedPkns, _qcIsLotPublished, _qcLockPublishedRows })
 declare module '#utils/news' {
   interface News {
     /** Other lots are published now: `_qcLoadPublishedPkns` says which. */

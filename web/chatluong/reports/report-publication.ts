@@ -231,9 +231,4 @@ reportButtons.push(
     </button>`,
 )
 
-const names = { qlrBackfillPublished, qrWithdrawLot, _qlrPublishForReport }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ qlrBackfillPublished, qrWithdrawLot, _qlrPublishForReport })

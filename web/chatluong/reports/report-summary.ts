@@ -456,9 +456,4 @@ export const summaryReport = () =>
           </div>`
     }`
 
-const names = { openSummaryReportModal, setReportPreset, showReportDetail, exportReportPDF }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ openSummaryReportModal, setReportPreset, showReportDetail, exportReportPDF })

@@ -172,9 +172,4 @@ export const latexSamplesView = () =>
     add: { label: 'Soạn mẫu', open: () => form.open() },
   })
 
-const names = { _getFilteredLatexSamples }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ _getFilteredLatexSamples })

@@ -123,9 +123,4 @@ export const refreshButton = () =>
     },
   )
 
-const names = { paintKpiFromPrecompute, updateSampleStats, refreshQualityStatsNow }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ paintKpiFromPrecompute, updateSampleStats, refreshQualityStatsNow })

@@ -266,9 +266,4 @@ export function bookView() {
   </div>`
 }
 
-const names = { _getFilteredSamples, _applyAllSampleFilters, _normalizeSvr10ML }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ _getFilteredSamples, _applyAllSampleFilters, _normalizeSvr10ML })

@@ -2,8 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { RECEIVE_LOG } from '#records/laboratory'
 import type { SampleDelivery } from '#records/laboratory-samples'
-import { loadReceiveLog } from './sample-receive'
-import { modules } from '#utils/modules'
+import { loadReceiveLog, openReceiveMetaModal } from './sample-receive'
 
 test('what two people wrote of one delivery is corrected without a word about the other', async () => {
   const day = { receiveDate: '2027-01-02', factory: 'A4' }
@@ -12,7 +11,7 @@ test('what two people wrote of one delivery is corrected without a word about th
     [`${RECEIVE_LOG}/b`]: { ...day, deliveredBy: 'Nam', receiveBy: '', createdAt: new Date('2027-01-02T01:00:01Z') },
   })
   await loadReceiveLog()
-  modules.openReceiveMetaModal!('2027-01-02|A4')
+  openReceiveMetaModal('2027-01-02|A4')
   const field = await vi.waitFor(() => document.querySelector<HTMLInputElement>('#rcv-deliveredBy')!)
   expect(field.value).toBe('Nam')
   field.value = 'Bình'

@@ -172,7 +172,7 @@ export function receiveView() {
 
 // ---- who brought them, who took them
 
-function openReceiveMetaModal(key: string) {
+export function openReceiveMetaModal(key: string) {
   const [receiveDate = '', factory = ''] = key.split('|')
   const stored = () => deliveries.rows.filter((one) => deliveryKey(one) === key)
   const shown = pick(together(stored()))
@@ -222,9 +222,4 @@ const pick = ({ deliveredBy = '', receiveBy = '', note = '' }: Partial<SampleDel
   note,
 })
 
-const names = { loadReceiveLog, _buildReceiveLogFromSamples, selectRcvFactory, openReceiveMetaModal }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ loadReceiveLog, _buildReceiveLogFromSamples, selectRcvFactory, openReceiveMetaModal })

@@ -158,9 +158,4 @@ export async function deleteAllSamplesByDate() {
   await Promise.all([loadSamples(), loadTestsSVR(), loadSampTracking()])
 }
 
-const names = { deleteSample, restoreSample, deleteAllSamplesByDate }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ deleteSample, restoreSample, deleteAllSamplesByDate })

@@ -94,7 +94,7 @@ export async function loadLatexSamples() {
 }
 export const loadLatexReceiveLog = () => latexReceiptList.load()
 
-const names = {
+publish({
   samples,
   latexSamples,
   latexReceiveLog,
@@ -102,12 +102,7 @@ const names = {
   loadLatexSamples,
   loadLatexReceiveLog,
   _invalidateSampleByPknIdx,
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})
 declare module '#utils/news' {
   interface News {
     /** The sample books and receive books show something else: they were read, or one of their records has changed. */

@@ -74,9 +74,4 @@ export async function _loadMsrcPartners() {
   }
 }
 
-const names = { materialSources, loadMaterialSources, _isStraightReducedSource }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ materialSources, loadMaterialSources, _isStraightReducedSource })

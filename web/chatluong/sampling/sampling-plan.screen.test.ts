@@ -1,4 +1,4 @@
-import { afterAll, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { judgeLots } from '#backend/chatluong/rules/lot-verdicts'
 import { reader } from '#backend/rules/reader'
 import { withBackend } from '#backend/testing'
@@ -8,7 +8,6 @@ import { PUBLISHED_LOTS } from '#records/quality-reports'
 import type { SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { addDays } from '#utils/dates'
-import { modules } from '#utils/modules'
 import { exclusive } from '#utils/offline/upload-queue'
 import { INDICATOR_KEYS, quantityOf, SVR_INDICATORS } from '#chatluong/terms/core/indicators'
 import { changeOf } from '#chatluong/sheets/core/sheet-merge'
@@ -23,9 +22,6 @@ import { getAutoSampleQty, ruleList } from './sampling-quantities'
 import './sampling-records'
 import { _autoRepairOnLoad, autoUpdateReducedSampleQty } from './sampling-repair'
 import { upsertSamplingTracking } from './tracking'
-
-// Sheets that other tests save would be followed here, too.
-afterAll(() => void (modules._autoCreateTrackingFromTestResults = undefined))
 
 const lists = [sampleList, sheetLists.SVR, trackingList, seasonList, ruleList]
 const load = () => Promise.all([...lists.map((list) => list.load()), _qcLoadPublishedPkns(true)])

@@ -162,7 +162,7 @@ export async function loadSampTracking() {
 export const loadSampTrackingFromStorage = () => trackingList.showCopy()
 export const loadSamplingSeasons = () => seasonList.load()
 
-const names = {
+publish({
   sampTrackingData,
   samplingSeasons,
   loadSampTracking,
@@ -175,9 +175,4 @@ const names = {
   _isLotFullyEvaluatedAtN13,
   _getDedupedSampTrackingData,
   _invalidateQualifiesLiveCache,
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

@@ -158,7 +158,7 @@ export function getAutoSampleQty(
   return getCurrentQtyForCombo(factory, grade, source, indicator) || usual()
 }
 
-const names = {
+publish({
   sampleQtyRules,
   loadSampleQtySettings,
   loadSampleQtyRules,
@@ -168,9 +168,4 @@ const names = {
   getQtyRuleForLot,
   getCurrentQtyForCombo,
   _findSampleByPkn,
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

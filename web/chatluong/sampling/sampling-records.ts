@@ -199,14 +199,9 @@ function checkSwitchingRules(factory = '', grade = '', source = '') {
   for (const advice of switchingAdvice(getCurrentInspectionMode(factory, grade, source), records)) showToast(...advice)
 }
 
-const names = {
+publish({
   _autoCreateTrackingFromTestResults,
   syncSummaryToTracking,
   migrateAutoCreateTrackingForCompletedLots,
   checkSwitchingRules,
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

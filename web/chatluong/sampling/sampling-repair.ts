@@ -364,7 +364,7 @@ export async function fixSampleIndicatorMismatch() {
   return fixed
 }
 
-const names = {
+publish({
   autoUpdateReducedSampleQty,
   _recomputeStraightReducedCombos,
   _cascadeFactorySeasonChange,
@@ -372,9 +372,4 @@ const names = {
   repairSampleQuantities,
   _autoRepairOnLoad,
   fixSampleIndicatorMismatch,
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

@@ -26,9 +26,4 @@ export function _sampleQtyDenyReason(indicator?: SvrFlag): string {
   return 'Bạn chưa có dòng phân công trong "Phân công nhân sự" — nhờ admin tạo và tick "📊 Ban hành số mẫu".'
 }
 
-const names = { _canEditSampleQty, _sampleQtyDenyReason }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ _canEditSampleQty, _sampleQtyDenyReason })

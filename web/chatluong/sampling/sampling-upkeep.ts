@@ -197,9 +197,4 @@ export async function debugLotPhase(lot: string | number) {
   )
 }
 
-const names = { cleanOrphanedTracking, cleanupInternalGradeTracking, exportSampTracking, debugLotPhase }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ cleanOrphanedTracking, cleanupInternalGradeTracking, exportSampTracking, debugLotPhase })

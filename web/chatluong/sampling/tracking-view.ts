@@ -304,9 +304,4 @@ export function trackingPanel() {
 const renderSampTracking = () => redraw()
 const renderSampDashboard = () => redraw()
 
-const names = { renderSampTracking, renderSampDashboard, deleteSampRecord, restoreSampRecord }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ renderSampTracking, renderSampDashboard, deleteSampRecord, restoreSampRecord })

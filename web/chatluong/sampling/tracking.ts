@@ -127,9 +127,4 @@ export async function forgetVerdictOf(was: SvrSample, is: SvrSample) {
   await loadSampTracking()
 }
 
-const names = { upsertSamplingTracking, _prefetchTrackingByPKN }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ upsertSamplingTracking, _prefetchTrackingByPKN })

@@ -80,9 +80,4 @@ export async function _ghiHangXuongPhieuSVR(lot: string, grade: string, days: re
   if (total) showToast(`Đã cập nhật hạng ${grade} cho ${total} dòng kết quả của lô ${lot}`, 'info')
 }
 
-const names = { _gradeTheoSoMau, _dongBoHangDongPhieu, _dongBoHangTestsSVR, _ghiHangXuongPhieuSVR }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ _gradeTheoSoMau, _dongBoHangDongPhieu, _dongBoHangTestsSVR, _ghiHangXuongPhieuSVR })

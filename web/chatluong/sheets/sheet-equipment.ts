@@ -321,9 +321,4 @@ function free(run: EquipmentRun, indicator: string, day: string, change: RunView
   </div>`
 }
 
-const names = { _getEquipNamesFromState, getEquipNamesForPDF }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ _getEquipNamesFromState, getEquipNamesForPDF })

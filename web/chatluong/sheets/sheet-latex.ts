@@ -268,7 +268,7 @@ export async function saveLatexSheet() {
   if (left.length) showToast(`${left.join('; ')}: xem lại.`, 'warning')
 }
 
-const names = {
+publish({
   latexSheetState,
   initLatexSheet,
   switchLatexIndicator,
@@ -278,9 +278,4 @@ const names = {
     day.forget(written, atOnce)
     updateLatexStats()
   },
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

@@ -3,7 +3,7 @@ import { withBackend } from '#backend/testing'
 import { SAMPLES, TESTS_SVR } from '#records/laboratory'
 import { loadSamples } from '#chatluong/samples/samples'
 import '#chatluong/verdicts/verdict-summary'
-import { modules } from '#utils/modules'
+import { changed } from '#utils/news'
 import { exportAllIndicatorSheetsPDF, exportSummaryPDF } from './sheet-print'
 import { grid, loadSVRIndicatorSheet, SUMMARY, svr } from './svr'
 
@@ -74,7 +74,7 @@ test('the summary of a day says which readings nobody has saved, and is not put 
   const place = document.body.appendChild(document.createElement('div'))
   place.id = 'svrSummary'
   svr.tab = SUMMARY
-  modules.renderSVRSummary?.()
+  changed('openSummary')
   const warning = 'Phiếu Tạp chất còn số liệu chưa lưu'
   await vi.waitFor(() => expect(place.textContent).toContain(warning))
   await exportSummaryPDF('SVR')

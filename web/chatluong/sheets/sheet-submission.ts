@@ -120,15 +120,10 @@ export function permissionBanner() {
   </div>`
 }
 
-const names = {
+publish({
   submitSVRIndicator,
   restoreSVRIndicator,
   // Banner and tabs are drawn from the rights.
   _qcUpdateSheetPermissionUI: redraw,
   _qcUpdateIndicatorTabsVisibility: redraw,
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

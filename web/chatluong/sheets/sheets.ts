@@ -307,7 +307,7 @@ export function _resolvePrepDateForPhieu(type: string, dateType: string, day: st
   return days.length > 1 ? days.map(showDay).join(', ') : (days[0] ?? day)
 }
 
-const names = {
+publish({
   testsSVR,
   testsLatex,
   loadTestsSVR,
@@ -323,12 +323,7 @@ const names = {
   _scGetCsIndex,
   countFilledSamples,
   _resolvePrepDateForPhieu,
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})
 declare module '#utils/news' {
   interface News {
     /** All test sheets were read from the server, as far as it answered. */

@@ -48,9 +48,4 @@ function _syncSVRSampleStatuses() {
 }
 onChanged('openDay', _syncSVRSampleStatuses)
 
-const names = { _syncSVRSampleStatuses }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ _syncSVRSampleStatuses })

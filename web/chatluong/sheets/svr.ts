@@ -266,7 +266,7 @@ export async function saveSVRSheet() {
   }
 }
 
-const names = {
+publish({
   svrSheetState,
   initSVRSheet,
   switchSVRIndicator,
@@ -276,12 +276,7 @@ const names = {
   saveSVRSheet,
   getMLResolutionForLot,
   _invalidateSVRCache: (written: string, atOnce = false) => day.forget(written, atOnce),
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})
 declare module '#utils/news' {
   interface News {
     /** The sheets of the open day of block rubber are on the page, anew. */

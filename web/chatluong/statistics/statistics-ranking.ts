@@ -303,9 +303,4 @@ export function openRanking() {
   redraw()
 }
 
-const names = { _xhState, _xhFiltered, _xhCopySelected, _xhExportExcel }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ _xhState, _xhFiltered, _xhCopySelected, _xhExportExcel })

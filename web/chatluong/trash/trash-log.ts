@@ -67,9 +67,4 @@ export function exportAuditLogCSV() {
   showToast(`Đã xuất ${entries.length} bản ghi`)
 }
 
-const names = { initAuditLogTab, loadAuditLog, renderAuditLog: redraw, exportAuditLogCSV }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ initAuditLogTab, loadAuditLog, renderAuditLog: redraw, exportAuditLogCSV })

@@ -222,9 +222,4 @@ export function takeReasons(docId: string | undefined) {
   return reasons
 }
 
-const names = { _runAuditFlow, _showAuditReasonModal, _writeAuditLog }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ _runAuditFlow, _showAuditReasonModal, _writeAuditLog })

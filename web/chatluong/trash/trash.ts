@@ -224,7 +224,7 @@ export function unarchiveConfig(name: string, id: string, { reason }: Reasoned =
   return mark('unarchive', name, id, { archived: gone, archivedAt: gone, archivedBy: gone }, reason)
 }
 
-const names = {
+publish({
   isTier1,
   softDelete,
   softDeleteBatch,
@@ -236,10 +236,10 @@ const names = {
   restoreOperational,
   archiveConfig,
   unarchiveConfig,
-}
-publish(names)
+})
 publish(later(() => import('./trash-migration'), 'migrateTrashToTier1'))
-type Names = typeof names
 declare module '#utils/modules' {
-  interface Modules extends Names {}
+  interface Modules {
+    softDelete: typeof softDelete
+  }
 }

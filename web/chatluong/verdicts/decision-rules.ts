@@ -84,9 +84,4 @@ export async function saveUncertainty(values: Uncertainty) {
   redraw()
 }
 
-const names = { loadDecisionRules, getDecisionRules, getAllowableRange, loadUncertaintySettings }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ loadDecisionRules, getDecisionRules, getAllowableRange, loadUncertaintySettings })

@@ -110,19 +110,14 @@ export async function saveStandardTable(standard: Standard, specs: GradeTable) {
 export const defaultTable = (standard: Standard): GradeTable => structuredCopy(defaults[standard])
 
 publish({ activeStandard: active.value })
-const names = {
+publish({
   loadActiveStandard,
   saveActiveStandard,
   loadStandardSpecs,
   loadLatexSpecs,
   getActiveSpecs,
   getLatexSpecs,
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})
 declare module '#utils/news' {
   interface News {
     /** Lots are judged otherwise: by another standard, other limits, rules or numbers of samples. */

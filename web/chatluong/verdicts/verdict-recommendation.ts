@@ -106,9 +106,4 @@ export function showRecommendation(lot: SvrLot) {
   })
 }
 
-const names = { getGradeRecommendation, analyzeIndicators }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ getGradeRecommendation, analyzeIndicators })

@@ -165,9 +165,9 @@ function showGradeRecommendation(at: number, _origin = 'summary') {
   if (lot) showRecommendation(lot)
 }
 
-const names = { renderSVRSummary, _summaryLots, showGradeRecommendation }
-publish(names)
-type Names = typeof names
+publish({ renderSVRSummary, _summaryLots, showGradeRecommendation })
 declare module '#utils/modules' {
-  interface Modules extends Names {}
+  interface Modules {
+    _summaryLots: typeof _summaryLots
+  }
 }

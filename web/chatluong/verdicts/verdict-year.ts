@@ -153,12 +153,7 @@ function _publishPendingLots(
   }, wait)
 }
 
-const names = { updateSVRStats, _publishPendingLots }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ updateSVRStats, _publishPendingLots })
 declare module '#utils/news' {
   interface News {
     /** Lots have been judged anew. */

@@ -51,9 +51,4 @@ export const NO_LIMITS = 'Chưa có giới hạn'
 /** Why a lot failed. */
 export const failures = (lot: SvrLot): Check[] => _evalLotChecks(lot).items.filter(({ status }) => status === 'RH')
 
-const names = { _evalLotChecks, _getLotStatus }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ _evalLotChecks, _getLotStatus })

@@ -445,13 +445,8 @@ export async function open() {
   await Promise.all([openSheets(), _hoBalLoadWide(), _loadHoBalCfg()])
 }
 
-const names = {
+publish({
   renderHoBalanceCards: redraw,
   _scheduleHoBalRerender: redraw,
   _startHoBalAutoRefresh,
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

@@ -388,7 +388,7 @@ export async function saveHoChot(id: string, close: boolean) {
   notify(`🔒 Đã chốt hồ${fixed}`, 'success')
 }
 
-const names = {
+publish({
   saveHoBanhCa,
   saveHoBanh,
   _hoClearManualBanh,
@@ -397,9 +397,4 @@ const names = {
   saveHoExtra,
   delHoExtra,
   saveHoChot,
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

@@ -342,9 +342,4 @@ function strip() {
 
 show(STRIP, strip)
 
-const names = { _bcEval, _bcRender: redraw, _bcGhiSuaSauChot }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ _bcEval, _bcRender: redraw, _bcGhiSuaSauChot })

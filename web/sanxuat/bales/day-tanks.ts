@@ -168,7 +168,7 @@ export function tooManyBales(batch: ProductionBatch) {
 /** The tank board goes with it. */
 export const _hoGoToDay = (day: string) => (day ? onMESDateChange(day) : undefined)
 
-const names = {
+publish({
   _computeHoThung,
   _hoLoadMissingBatch,
   _hoLoadTankDry,
@@ -179,9 +179,4 @@ const names = {
   _defaultBT,
   _baleWeightOf,
   _hoGoToDay,
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

@@ -72,9 +72,4 @@ function _hoExitInfo(
   return pressedBy({ dc: line, raLoAbs: onOrAfter(minute, start) * 60 })
 }
 
-const names = { _exitShiftInfo, _exitShiftDate, _hoExitInfo, _hoLoadCrew: shiftsOfLine }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ _exitShiftInfo, _exitShiftDate, _hoExitInfo, _hoLoadCrew: shiftsOfLine })

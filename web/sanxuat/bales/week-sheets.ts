@@ -87,9 +87,4 @@ export function _hoLotWideRecs(): LineRecord[] {
 
 export const sheetOfWeek = (id: string) => _hoLotWideRecs().find((record) => record.id === id)
 
-const names = { _hoBalLoadWide, _hoLotWideRecs, _hoLotFindRec: sheetOfWeek }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ _hoBalLoadWide, _hoLotWideRecs, _hoLotFindRec: sheetOfWeek })

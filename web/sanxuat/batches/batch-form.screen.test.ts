@@ -18,7 +18,7 @@ import {
   troughsByRow,
   validateMuongDuplicate,
 } from './coagulation-channels'
-import { createBatchFromTank, editBatch, editBatchAtStage, offerTanks, saveBatch } from './batch-form'
+import { closeBatchModal, createBatchFromTank, editBatch, editBatchAtStage, offerTanks, saveBatch } from './batch-form'
 import * as dialogs from '#components/dialog'
 import { drawNow } from '#components/screens'
 
@@ -169,7 +169,7 @@ test('a failed save keeps the form; a tank that another machine took makes no se
   await saveBatch()
   await vi.waitFor(() => expect(dialog()!.querySelector('.k-problem')!.textContent).toContain('đã có lô H03/02'))
   expect(documents.list('productionBatches')).toHaveLength(1)
-  modules.closeBatchModal!()
+  closeBatchModal()
 
   const head = { sourceTankId: 'u', batchNo: 'H04/01', factory: 'A1' }
   const sheet = { stage: 'xulymu', params: {}, opened: {}, beside: {} }
@@ -256,7 +256,7 @@ test("the day's second tank is offered the troughs behind those of the first", a
   for (const count of ['2', '4']) fill({ paramKLPhaLoang_TD: '8000', paramSoMuong: count })
   expect(collectMuongData().map(({ muong }) => muong)).toEqual([4, 5, 6, 7])
   expect(validateMuongDuplicate().warning).toBe('')
-  modules.closeBatchModal!()
+  closeBatchModal()
 })
 
 test('troughs get other numbers: their weights stay, whichever end is typed first', async () => {
@@ -297,7 +297,7 @@ test('troughs get other numbers: their weights stay, whichever end is typed firs
   )
   fill({ paramSoMuong: '2', paramKLBotDayHo: '60' })
   expect(weights().map(([trough]) => trough)).toEqual([13, 14])
-  modules.closeBatchModal!()
+  closeBatchModal()
 })
 
 test('what was typed for a trough comes back to it, also when a colleague has taken out another one', () => {

@@ -438,9 +438,9 @@ follow({
   batchHoSelect: () => void chooseTank(text('batchHoSelect')),
 })
 
-const names = { closeBatchModal, fillOtherStageParams, onBatchDateChange, saveBatch }
-publish(names)
-type Names = typeof names
+publish({ closeBatchModal, fillOtherStageParams, onBatchDateChange, saveBatch })
 declare module '#utils/modules' {
-  interface Modules extends Names {}
+  interface Modules {
+    saveBatch: typeof saveBatch
+  }
 }

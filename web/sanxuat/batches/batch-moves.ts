@@ -131,9 +131,4 @@ export async function revertTaodongDone(id: string): Promise<void> {
   }
 }
 
-const names = { advanceBatch, revertBatch, revertTaodongDone }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ advanceBatch, revertBatch, revertTaodongDone })

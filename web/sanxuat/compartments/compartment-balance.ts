@@ -84,11 +84,11 @@ export async function lossOnClosing(compartment: string) {
   return `⚠ Ngăn còn ~${kg(D)} khô chưa rút (${showNumber(share, 1)}%), vượt định mức hao hụt ${showNumber(cfg.haoHutMax)}%.`
 }
 
-const names = { _loadNganBalanceData, _invalidateNganBal, _computeNganBalMap, onEudrBinsRendered }
-publish(names)
+publish({ _loadNganBalanceData, _invalidateNganBal, _computeNganBalMap, onEudrBinsRendered })
 // The cards may have been drawn before this file was there.
 if (globalThis.document) onEudrBinsRendered().catch((error: Error) => console.warn('[compartments]', error.message))
-type Names = typeof names
 declare module '#utils/modules' {
-  interface Modules extends Names {}
+  interface Modules {
+    onEudrBinsRendered: typeof onEudrBinsRendered
+  }
 }

@@ -189,7 +189,7 @@ export async function open() {
   await Promise.all([openSheets(), _hoBalLoadWide(), _loadHoBalCfg(), bookRead ? undefined : loadFinishedLots()])
 }
 
-const names = {
+publish({
   renderNganLotCards: redraw,
   _nganGradesFromLots: gradesInLots,
   _nganNumTaken: (grade: string, source: string, number: string | number) => isTaken({ grade, source }, number),
@@ -197,9 +197,4 @@ const names = {
   _nganChonNgay: _hoGoToDay,
   _nganTaiLaiLo: reloadLots,
   _nganKiemLo: checkLot,
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

@@ -137,9 +137,4 @@ export async function deleteCampaigns(compartment: string): Promise<void> {
   }
 }
 
-const names = { _dongNgan: closeCompartment, _moLaiNgan: reopenCompartment, _xoaDotNgan: deleteCampaigns }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ _dongNgan: closeCompartment, _moLaiNgan: reopenCompartment, _xoaDotNgan: deleteCampaigns })

@@ -262,14 +262,9 @@ export const dropExtra = (key: string, at: number) => {
   return line && changeLine(key, at, null, [line.key])
 }
 
-const names = {
+publish({
   _mtCaOfDay: shiftsOfDay,
   _mtBinDots: campaignsOfCompartment,
   _mtBanhExSet: setExtra,
   _nganThungList: compartmentTrolleys,
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

@@ -299,9 +299,4 @@ plugRows('taohat', {
   shared: { trolleys: ({ trolleyNo, fromBox, muongNo }: FilledTrolley) => [trolleyNo, fromBox, muongNo].join() },
 })
 
-const names = { addTrolleyRow, collectTrolleyData, loadTrolleyData, updateXepHocTime }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ addTrolleyRow, collectTrolleyData, loadTrolleyData, updateXepHocTime })

@@ -7,6 +7,7 @@ import { clearForm, put } from '#sanxuat/processing/form-state'
 import { lineRecords, mes } from '#sanxuat/processing/processing-state'
 import '#sanxuat/processing/processing'
 import '#sanxuat/lines/line-form'
+import { collectTrolleyData } from '#sanxuat/crumbing/crumbing-section'
 import { runOf } from './oven-ops'
 import { modules, publish } from '#utils/modules'
 
@@ -167,7 +168,7 @@ test('crumbing numbers its trolleys after all shifts of the latex, also those of
   await modules.editLineRecordAtStage!('one', 'taohat')
   press('#btnAddTrolley')
   press('#btnAddTrolley')
-  const numbers = () => modules.collectTrolleyData!()!.map(({ trolleyNo }) => trolleyNo)
+  const numbers = () => collectTrolleyData()!.map(({ trolleyNo }) => trolleyNo)
   expect(numbers()).toEqual([1, 2, 3, 6, 7])
   backend.documents.commit([
     {

@@ -230,9 +230,4 @@ plugRows('say', {
   together: (transaction) => (isCampaign() ? Promise.resolve(() => {}) : _saveOvenDailyOps(transaction, ovenData())),
 })
 
-const names = { loadOvenData, clearOvenSection }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ loadOvenData, clearOvenSection })

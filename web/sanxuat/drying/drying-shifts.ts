@@ -174,15 +174,10 @@ export const tellRefused = (refusals: readonly string[]) => {
   for (const refusal of new Set(refusals)) if (refusal) notify(refusal, 'error')
 }
 
-const names = {
+publish({
   _ensureScheduleThenResolveTrolleys,
   _resolveAllTrolleyShifts,
   getUserAllowedDCLines,
   canUserAccessLineRecord,
   _deriveSayShiftFromTrolleys,
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

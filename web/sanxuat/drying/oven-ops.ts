@@ -165,9 +165,4 @@ export async function _loadPrevDayOvenData(
   return { ovenStartTime, ovenReadyTime, ovenShutdownTime, tempLog }
 }
 
-const names = { _loadOvenDailyOps, _loadPrevDayOvenData }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ _loadOvenDailyOps, _loadPrevDayOvenData })

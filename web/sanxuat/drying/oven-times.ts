@@ -134,16 +134,11 @@ export function ovenSummary(): string[] {
   ].filter(Boolean)
 }
 
-const names = {
+publish({
   generateTempTimeSlots,
   _validateTempRanges,
   autoFillEntryTimes: () => autoFillEntryTimes(),
   autoFillExitTimes,
   /** It follows from the rows at each drawing. */
   updateOvenSummary: () => redraw(),
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

@@ -63,9 +63,4 @@ export async function stampExits(trolleys: readonly DryingTrolley[], line: strin
   for (const [day, trolleyDrying] of days) await stampProductionDays({ trolleyDrying }, line, day)
 }
 
-const names = { _thungNgaySanXuat: productionDayOfExit, _applySayProductionDates: stampProductionDays }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ _thungNgaySanXuat: productionDayOfExit, _applySayProductionDates: stampProductionDays })

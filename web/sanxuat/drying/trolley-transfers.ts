@@ -53,9 +53,4 @@ export function autoPopulateDryingTrolleys() {
   notify(`Thêm ${added.length} thùng mới. Bỏ qua ${skipped.length} thùng đang trong lò: ${list}`, 'warning')
 }
 
-const names = { getTransferableTrolleys, acceptTransferTrolley, autoPopulateDryingTrolleys }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ getTransferableTrolleys, acceptTransferTrolley, autoPopulateDryingTrolleys })

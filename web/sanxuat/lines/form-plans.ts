@@ -85,9 +85,4 @@ export function getScheduleForOven(oven: string): ShiftEntry[] | null {
 export const shiftInForm = (oven: string, time: string, day: string) =>
   shiftOfTime(lineOf(oven), time, absoluteMinutes(day, time), runHere())
 
-const names = { _ensureScheduleLoadedForDate, _loadNextDaySchedule: loadNextDay, getScheduleForOven }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ _ensureScheduleLoadedForDate, _loadNextDaySchedule: loadNextDay, getScheduleForOven })

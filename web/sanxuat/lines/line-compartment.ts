@@ -199,9 +199,4 @@ export const compartmentView = (locked: boolean) =>
 
 follow({ lineRecordStorageBin: suggestProduct, lineRecordTapProduct: chooseProduct })
 
-const names = { _loadMuTapCompartments, _getStorageBinData, _currentTapBin, _applyMuTapDateUI: fillCompartments }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ _loadMuTapCompartments, _getStorageBinData, _currentTapBin, _applyMuTapDateUI: fillCompartments })

@@ -308,9 +308,4 @@ export function headView() {
     </fieldset>`
 }
 
-const names = { onLineRecordDateChange, onLineRecordShiftChange }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ onLineRecordDateChange, onLineRecordShiftChange })

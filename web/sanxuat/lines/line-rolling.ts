@@ -242,9 +242,4 @@ plugRows('canmu', {
   merged: { canmuChannels: withEnds },
 })
 
-const names = { collectCanmuMuongData, _validateCanmuTimeOverlap }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ collectCanmuMuongData, _validateCanmuTimeOverlap })

@@ -120,9 +120,4 @@ export function windowsFor({ shift, shiftStartDate, date }: Partial<LineRecord>)
   return startTime ? [{ code: shift, startTime, startDate } as RollingWindow] : []
 }
 
-const names = { _populateLineRecordShifts }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ _populateLineRecordShifts })

@@ -270,9 +270,4 @@ export function batchInfo() {
   </div>`
 }
 
-const names = { _populateLineRecordMuongs, _availableMuongData, _toggleMuongChips: toggleTroughs }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ _populateLineRecordMuongs, _availableMuongData, _toggleMuongChips: toggleTroughs })

@@ -157,16 +157,11 @@ export function trolleySpan(
   return html` <span class="text-secondary">${text}</span>`
 }
 
-const names = {
+publish({
   _hoLotKienAdd: (...bales: Parameters<typeof addedPackages>) => markupOf(addedPackages(...bales)),
   _cratePlanHtml: (plan: LotPlan) => markupOf(lotPlanTable(plan)),
   _nganCatOpt: (...list: Parameters<typeof catalogOptions>) => markupOf(catalogOptions(...list)),
   /** A template, because it listens to the field. */
   _nganStartInput: firstLotField,
   _nganDaiTxt: (...span: Parameters<typeof trolleySpan>) => markupOf(trolleySpan(...span)),
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

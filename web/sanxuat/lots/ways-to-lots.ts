@@ -59,9 +59,4 @@ export async function createFinishedLotFromBaogoi() {
     notify('Kế hoạch lấp lô dở trước. Phiếu này mở lô mới; muốn lấp lô dở thì xếp ở bước Ép bành.', 'warning')
 }
 
-const names = { _hoLotGoLot, createFinishedLotFromBaogoi }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ _hoLotGoLot, createFinishedLotFromBaogoi })

@@ -195,9 +195,4 @@ async function _exportCanDoiNganExcel() {
   )
 }
 
-const names = { _exportCanDoiExcel, _exportCanDoiNganExcel }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ _exportCanDoiExcel, _exportCanDoiNganExcel })

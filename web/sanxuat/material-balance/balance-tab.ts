@@ -242,9 +242,4 @@ export function open() {
   return renderCanDoi()
 }
 
-const names = { _cdQuick, _renderCanDoiTable: redraw }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ _cdQuick, _renderCanDoiTable: redraw })

@@ -206,16 +206,11 @@ export function _cdSrcName(id: string): string {
   return source ? source.name || source.id : (older[id] ?? (id || '—'))
 }
 
-const names = {
+publish({
   renderCanDoi,
   _cdLoadPrecomputed,
   _cdForceRefresh,
   _cdSrcName,
   _cdBaleW: (type?: string) => weights()(type),
   _cdTankCodeFromBatchNo: tankCodeOf,
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

@@ -187,14 +187,9 @@ export async function readSheet(id: string): Promise<LineRecord | undefined> {
 export const sheetsOfBatch = (line: string, coagulated: string) =>
   daySheets().filter(({ productionLine, taodongDate }) => productionLine === line && taodongDate === coagulated)
 
-const names = {
+publish({
   _cmMecPool: batchSheets,
   _cmLoadMecPool: openSheets,
   _thRecPool: daySheets,
   _cmRecsForMec: sheetsOfBatch,
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

@@ -125,7 +125,7 @@ onChanged('factory', () => {
   initWorkspaceTabs()
 })
 
-const names = {
+publish({
   TabMES,
   _batchDateISO,
   loadBatches,
@@ -137,9 +137,9 @@ const names = {
   initProductionLineSelector: initWorkspaceTabs,
   renderStepDashboard: showStage,
   renderLineRecordDashboard: showStage,
-}
-publish(names)
-type Names = typeof names
+})
 declare module '#utils/modules' {
-  interface Modules extends Names {}
+  interface Modules {
+    TabMES: typeof TabMES
+  }
 }

@@ -96,13 +96,8 @@ export const shiftInfo = (code: string | null | undefined): ShiftChip & { number
   ...shiftColours(code),
 })
 
-const names = {
+publish({
   _cmCaWindows: (line: string, day: string) => loadWindows(line, day).catch(() => []),
   _cmCaInfo: (record: { shift?: string } | null | undefined) => shiftInfo(record?.shift),
   _cmCaInfoByCode: shiftInfo,
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

@@ -138,7 +138,7 @@ export const _recordMaterialSource = (record?: Partial<LineRecord> | null) => of
 export const getTCCSSummary = (batch: Partial<ProductionBatch>) =>
   TCCSValidator.getTCCSSummary({ ...batch, techParams: batchParams(batch, batch.processStage ?? '') })
 
-const names = {
+publish({
   toggleStageParams,
   populateStageParams,
   collectStageParamsFor,
@@ -149,9 +149,4 @@ const names = {
   _autofillPhanHang,
   /** Where rolling and crumbing are one stage: the crumbing of the record. */
   _populateMergedTaohat: (params?: StageParams) => populateStageParams(params, 'taohat', true),
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

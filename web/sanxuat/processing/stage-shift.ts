@@ -87,9 +87,4 @@ export const shiftSelector = (stage: string) =>
 
 stageParts.xulymu = () => shiftSelector('xulymu')
 
-const names = { collectShiftData, loadShiftData }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ collectShiftData, loadShiftData })

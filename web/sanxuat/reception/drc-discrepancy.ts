@@ -212,9 +212,4 @@ export function discrepancyPanel() {
     </div>`
 }
 
-const names = { initDiscrepancyMonths, exportDiscrepancy }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ initDiscrepancyMonths, exportDiscrepancy })

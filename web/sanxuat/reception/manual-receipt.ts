@@ -143,15 +143,10 @@ export async function deleteManualReceipt({ id, receiptNo }: Pick<Receipt, 'id' 
   }
 }
 
-const names = {
+publish({
   openManualReceiptModal,
   calcManualDry: redraw,
   toggleMiscSubType: redraw,
   saveManualReceipt: form.save,
   closeManualReceiptModal: form.close,
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

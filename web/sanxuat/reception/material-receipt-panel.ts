@@ -247,7 +247,7 @@ function openReceiptModal(id?: string) {
   form.open(receipt && { ...receipt })
 }
 
-const names = {
+publish({
   renderReceipts(list?: readonly Kept[]) {
     given = list
     redraw()
@@ -260,9 +260,4 @@ const names = {
   calculateDryWeight: redraw,
   saveReceipt: form.save,
   closeReceiptModal: form.close,
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

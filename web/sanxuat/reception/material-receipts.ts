@@ -197,9 +197,4 @@ export async function exportReceipts() {
 export const placeOf = ({ gardenCode, gardenId }: MaterialReceipt) =>
   gardens.find(({ id }) => id === gardenId)?.code || gardenCode || gardenId
 
-const names = { receipts, loadReceipts, deleteReceipt, exportReceipts }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ receipts, loadReceipts, deleteReceipt, exportReceipts })

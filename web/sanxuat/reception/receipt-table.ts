@@ -286,13 +286,8 @@ function renderFactoryReceiptTable() {
 }
 onChanged('receipts', renderFactoryReceiptTable)
 
-const names = {
+publish({
   renderFactoryReceiptTable,
   updateFactoryReceiptStats: redraw,
   renderFactoryValidation: redraw,
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

@@ -117,9 +117,4 @@ export async function syncFactoryWexData() {
   }, 1500)
 }
 
-const names = { openFactoryWexSync, showFactoryWexStatus, closeFactoryWexSync }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ openFactoryWexSync, showFactoryWexStatus, closeFactoryWexSync })

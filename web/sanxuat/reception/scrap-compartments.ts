@@ -193,9 +193,4 @@ export function scrapPanel() {
     ${storage.state !== 'quiet' && !known ? (storage.state === 'loading' ? skeleton() : nothing) : [cards(), entriesOfDay()]}`
 }
 
-const names = { renderMiscStorageTable: redraw, renderCompartmentCards: redraw }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ renderMiscStorageTable: redraw, renderCompartmentCards: redraw })

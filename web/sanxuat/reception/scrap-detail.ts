@@ -232,15 +232,10 @@ export function showCompartmentDetail(name: string) {
   })
 }
 
-const names = {
+publish({
   showCompartmentDetail,
   editMiscLog,
   recalcEditDry: redraw,
   saveEditMiscLog,
   deleteMiscLogFromDetail,
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

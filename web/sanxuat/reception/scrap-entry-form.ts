@@ -298,7 +298,7 @@ export function openMiscStorageModal() {
   dialog = mine
 }
 
-const given = {
+publish({
   openMiscStorageModal,
   closeMiscStorageModal: () => dialog?.close(),
   saveMiscStorage: () => dialog?.save(),
@@ -306,9 +306,4 @@ const given = {
   updateMiscVehicleHighlight,
   updateMiscTotals,
   updateMiscTargetProduct,
-}
-publish(given)
-type Names = typeof given
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

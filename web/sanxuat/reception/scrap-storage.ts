@@ -270,16 +270,11 @@ export async function clearCompartment(name: string) {
   })
 }
 
-const names = {
+publish({
   miscStorageLogs,
   miscCompartmentStatus,
   deleteMiscLog,
   markCompartmentFull,
   reopenCompartment,
   clearCompartment,
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

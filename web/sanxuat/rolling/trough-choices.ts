@@ -51,7 +51,7 @@ export function toggleTroughs(button: HTMLElement) {
   if (arrow) arrow.nodeValue = arrow.nodeValue!.replace(from, to)
 }
 
-const names = {
+publish({
   _updateMuongHint: (hint: Element | null, ...split: Parameters<typeof splitText>) => {
     if (hint) hint.textContent = splitText(...split)
   },
@@ -60,9 +60,4 @@ const names = {
   _cmDayMarkSpill: markOtherDay,
   _cmDMY: showDay,
   _toggleDashMuong: toggleTroughs,
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

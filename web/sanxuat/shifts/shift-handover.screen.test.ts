@@ -5,7 +5,8 @@ import { clearForm, put } from '#sanxuat/processing/form-state'
 import { lineRecords } from '#sanxuat/processing/processing-state'
 import type { CurrentUser } from '#utils/current-user'
 import { modules, publish } from '#utils/modules'
-import { acceptShift, carryOver, dryingSheet, endShift } from './shift-handover'
+import { _ensureScheduleLoadedForDate } from '#sanxuat/lines/form-plans'
+import { acceptShift, carryOver, checkOvernight, dryingSheet, endShift } from './shift-handover'
 
 const save = vi.fn<() => Promise<boolean>>()
 const told: string[] = []
@@ -70,9 +71,9 @@ test('the shift that ends the day is asked about trolleys in the oven, not the o
   await withBackend({ [`shiftSchedules/A1_${day}`]: { lineSchedules: { muNuoc: shifts } } })
   publish({ currentFactory: 'A1' })
   for (const [name, value] of Object.entries({ DCLine: 'MN1', ProductionDate: day })) put(`lineRecord${name}`, value)
-  await modules._ensureScheduleLoadedForDate!(day)
+  await _ensureScheduleLoadedForDate(day)
   const isAsked = async (code: string) => {
-    const checked = modules._checkOvernightTransfer!(code, [2])
+    const checked = checkOvernight(code, [2])
     const question = document.querySelector('[role=alertdialog]')
     question?.querySelector<HTMLElement>('button:not(.btn-primary)')!.click()
     await checked

@@ -189,7 +189,7 @@ function addLabel(row: SheetRow, shift: string) {
 
 // ---- over night
 
-async function checkOvernight(shift: string, trolleys: readonly number[]) {
+export async function checkOvernight(shift: string, trolleys: readonly number[]) {
   const plan = getScheduleForOven(dryingSheet.ovenId)
   if (!trolleys.length || !plan?.length || lastShift(plan)?.code !== shift) return
   const text = `${trolleys.length} thùng còn trong lò sẽ được chuyển sang phiếu ngày mới. Tiếp tục?`
@@ -309,18 +309,18 @@ export function handoverBar() {
   </div>`
 }
 
-const names = {
+publish({
   endShift,
   acceptShift,
   _getShiftHandoverState: readState,
   _filterTrolleysByShift: filterTrolleys,
   _addShiftLabel: addLabel,
   _checkOvernightTransfer: checkOvernight,
-}
-publish({ ...names, _shiftHandoverSaving: false, _showAllShifts: false })
-type Names = typeof names
+  _shiftHandoverSaving: false,
+  _showAllShifts: false,
+})
 declare module '#utils/modules' {
-  interface Modules extends Names {
+  interface Modules {
     /** The line record is being saved for a hand-over. */
     _shiftHandoverSaving: boolean
     /** The person wants to see the trolleys of every shift. */

@@ -296,7 +296,7 @@ export const lookBack = () =>
     </div>
   </details>`
 
-const names = {
+publish({
   switchShiftSubTab,
   shiftHistoryPrev: () => moveDay(-1),
   shiftHistoryNext: () => moveDay(1),
@@ -304,9 +304,4 @@ const names = {
   loadShiftStats,
   _computeRealizedEndTimes: realizedEnds,
   renderShiftStatsTable: monthTable,
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

@@ -3,7 +3,7 @@ import { withBackend } from '#backend/testing'
 import { drawNow } from '#components/screens'
 import '#sanxuat/page'
 import { modules, publish } from '#utils/modules'
-import { renderDailyShiftSchedule } from './shift-panel'
+import { renderDailyShiftSchedule, saveDailyShiftSchedule } from './shift-panel'
 
 const before = { currentFactory: modules.currentFactory, currentUser: modules.currentUser }
 afterAll(async () => {
@@ -40,7 +40,7 @@ test('a plan that was changed and not saved comes back with its day', async () =
   await renderDailyShiftSchedule('2026-03-06')
   expect(end().value).toBe('13:30')
   expect(panel.textContent).toContain('chưa lưu')
-  await modules.saveDailyShiftSchedule!()
+  await saveDailyShiftSchedule()
   await vi.waitFor(() => {
     drawNow()
     expect(panel.textContent).not.toContain('chưa lưu')

@@ -351,13 +351,13 @@ async function pick(day: string) {
   if (day) await load(kindHere(), day)
 }
 
-const saveDailyShiftSchedule = () => save()
+export const saveDailyShiftSchedule = () => save()
 
 show('dailyShiftSchedule', view)
 
 const fieldOf = (id: string) => document.getElementById(id) as HTMLInputElement | null
 
-const names = {
+publish({
   renderDailyShiftSchedule,
   saveDailyShiftSchedule,
   onScheduleDateChange: () => pick(fieldOf('scheduleDate')?.value ?? ''),
@@ -372,9 +372,4 @@ const names = {
   _saveMuTapSchedule: saveDailyShiftSchedule,
   _collectForeign: (schedules: LineSchedules | null, start: string) =>
     foreignShifts(schedules, start, panel.kind, panel.day),
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

@@ -387,7 +387,7 @@ export async function userShift(): Promise<string | null> {
 /** At once; undefined until it was read. */
 export const userShiftNow = () => (person && person.id === me.id ? person.code : undefined)
 
-const names = {
+publish({
   _getSchedDoc: (id: string) => shiftPlan(id).catch(() => null),
   _invalidateSchedDoc: forgetPlans,
   _getScheduledShiftsForDcDate: shiftsOfLine,
@@ -398,9 +398,10 @@ const names = {
   _ensureSxCrews: loadCrews,
   _sxCrewOptions: crewOptions,
   getUserShiftCode: userShift,
-}
-publish(names)
-type Names = typeof names
+})
 declare module '#utils/modules' {
-  interface Modules extends Names {}
+  interface Modules {
+    _forgetSXShifts: typeof forgetDefinitions
+    _invalidateSchedDoc: typeof forgetPlans
+  }
 }

@@ -252,7 +252,7 @@ const tabButton = (tab: FactoryTab) =>
     }
   </button>`
 
-const names = {
+publish({
   initFactorySelector,
   switchFactory,
   updateFactoryUI,
@@ -261,11 +261,11 @@ const names = {
   applyTabPermissions,
   showTab,
   _scrollActiveIntoView,
-}
-publish(names)
-type Names = typeof names
+})
 declare module '#utils/modules' {
-  interface Modules extends Names {
+  interface Modules {
+    _scrollActiveIntoView: typeof _scrollActiveIntoView
+    showTab: typeof showTab
     /** The link that the page was opened with has been followed. */
     __sxLienKet: boolean
   }

@@ -5,9 +5,4 @@ import { open, view } from '#sanxuat/rolling/rolling-table'
 
 export { open, view }
 
-const names = { renderCanmuInline: view, _cmInitCaTables: open, saveCanmuInlineAll: saveRolling }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ renderCanmuInline: view, _cmInitCaTables: open, saveCanmuInlineAll: saveRolling })

@@ -101,16 +101,11 @@ export async function open() {
   readWaitingTanks().catch((error: unknown) => console.warn('[older bales]', error))
 }
 
-const names = {
+publish({
   _renderLotPanel: redraw,
   renderHoLotCards: redraw,
   _scheduleHoLotRerender: redraw,
   _lmRender: redraw,
   _lmSetMode,
   _lmModeBtns,
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

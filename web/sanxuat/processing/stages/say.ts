@@ -12,7 +12,7 @@ const here = () => (campaignLines().length ? campaigns : drying)
 export const view = () => here().view()
 export const open = () => here().open()
 
-const names = {
+publish({
   renderSayInline: drying.view,
   _syInitTables: drying.open,
   saveSayInlineAll: saveDrying,
@@ -23,9 +23,4 @@ const names = {
   _mtNewDot: openNewCampaign,
   _mtAddTrolley: addTrolley,
   _mtDelDot: campaigns.deleteCampaign,
-}
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+})

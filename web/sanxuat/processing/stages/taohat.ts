@@ -5,9 +5,4 @@ import { open, view } from '#sanxuat/crumbing/crumbing-table'
 
 export { open, view }
 
-const names = { _thInitTables: open, saveTaohatInlineAll: saveCrumbing }
-publish(names)
-type Names = typeof names
-declare module '#utils/modules' {
-  interface Modules extends Names {}
-}
+publish({ _thInitTables: open, saveTaohatInlineAll: saveCrumbing })
