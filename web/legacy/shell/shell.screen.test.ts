@@ -101,9 +101,8 @@ test('the roll: on time until eight o’clock, corrected, and kept by those who 
   )
   const { updatedBy: _, ...fresh } = { ...(entry as RollEntry), checkedBy: 'low' }
   await expect(setDoc(doc(db, 'diemdanh_checkins/new'), fresh)).rejects.toThrow(/permission/i)
-  await expect(updateDoc(doc(db, 'diemdanh_checkins', id), { status: 'present', updatedBy: 'low' })).rejects.toThrow(
-    /permission/i,
-  )
+  const decided = updateDoc(doc(db, 'diemdanh_checkins', id), { status: 'present', updatedBy: 'low' })
+  await expect(decided).rejects.toMatchObject({ code: 'permission-denied' })
 })
 
 test('a slip in a name that was typed into the roll can be corrected there', async () => {
