@@ -15,6 +15,8 @@ import { thisMoment } from '#utils/dates'
 import { changeInRegister, workerById } from './move-worker'
 import { hasWeighings } from './new-codes'
 
+const FACE_GOES = 'Riêng ảnh và dữ liệu khuôn mặt đã đăng ký bị xóa ngay, không lấy lại được.'
+
 const named = ({ idnhanvien, ten_nhanvien = '' }: Worker) => `${idnhanvien} — ${ten_nhanvien}`
 
 export const NO_PANELS = 'Chưa tải được danh mục phần cạo. Kiểm tra mạng rồi thử lại.'
@@ -40,7 +42,9 @@ export async function deleteWorker(id: string) {
     ? await askReason('Lưu trữ công nhân', {
         text: `⚠ ${named(worker)} ĐÃ CÓ phiếu cân/sản lượng.
 
-Không xóa cứng (sẽ mất truy vết lương/qui trả). Thay vào đó sẽ **LƯU TRỮ**: ẩn khỏi danh sách + máy cân, GIỮ nguyên dữ liệu, khôi phục được trong Thùng rác.`,
+Không xóa cứng (sẽ mất truy vết lương/qui trả). Thay vào đó sẽ **LƯU TRỮ**: ẩn khỏi danh sách + máy cân, GIỮ nguyên dữ liệu, khôi phục được trong Thùng rác.
+
+${FACE_GOES}`,
         label: 'Nhập lý do lưu trữ (vd: trùng / nhập nhầm loại / nháp):',
         value: 'Trùng/nhầm',
         yes: '🗄 Lưu trữ',
@@ -48,7 +52,9 @@ Không xóa cứng (sẽ mất truy vết lương/qui trả). Thay vào đó s�
       })
     : await askReason(`Lưu trữ công nhân ${named(worker)}?`, {
         text: `Ẩn khỏi danh sách + máy cân, GIỮ dữ liệu, khôi phục được trong "🗄 Thùng rác".
-(Xóa vĩnh viễn: vào Thùng rác — chỉ admin.)`,
+(Xóa vĩnh viễn: vào Thùng rác — chỉ admin.)
+
+${FACE_GOES}`,
         label: 'Lý do (tuỳ chọn):',
         value: 'Nhập nhầm/nháp',
         yes: '🗄 Lưu trữ',
