@@ -177,7 +177,7 @@ export function chooser(code: string, lots: readonly Choice[], choose: (id: stri
           (lot) =>
             html`<button
               type="button"
-              class="btn btn-outline-secondary d-flex justify-content-between text-start"
+              class="btn btn-outline-secondary d-flex flex-wrap justify-content-between text-start"
               @click=${() => choose(lot.id)}
             >
               <span
