@@ -7,12 +7,14 @@ export interface ButtonOptions {
   /** Also its name, where the label is a sign. */
   title?: string
   disabled?: boolean
+  /** Whoever may only read the page does not see it. */
+  writes?: boolean
 }
 
 export const button = (
   label: unknown,
-  press: (event: Event) => unknown,
-  { look = 'btn btn-outline-secondary', id, title, disabled = false }: ButtonOptions = {},
+  press: (event: PointerEvent) => unknown,
+  { look = 'btn btn-outline-secondary', id, title, disabled = false, writes = false }: ButtonOptions = {},
 ) =>
   html`<button
     type="button"
@@ -21,6 +23,7 @@ export const button = (
     title=${title || nothing}
     aria-label=${title && !/\p{L}/u.test(String(label)) ? title : nothing}
     ?disabled=${disabled}
+    ?data-write=${writes}
     @click=${press}
   >
     ${label}

@@ -2,6 +2,7 @@
 // they say which address that is, and are reminded while they have none.
 import type { User } from 'firebase/auth'
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { type Dialog, type DialogOptions, openDialog } from '#components/dialog'
 import { typed } from '#components/screens'
 import { auth } from '#utils/server/backend'
@@ -86,10 +87,7 @@ function show({ title, subtitle, save, ...options }: Step) {
   open = dialog
 }
 
-const back = (label: string, again: () => void) => (dialog: Dialog) =>
-  html`<button type="button" class="btn btn-outline-secondary" ?disabled=${dialog.saving} @click=${again}>
-    ${label}
-  </button>`
+const back = (label: string, again: () => void) => (dialog: Dialog) => button(label, again, { disabled: dialog.saving })
 
 const done = (titles: Titles, text: string, label: string, next = () => {}) =>
   show({ ...titles, cancel: '', body: () => text, save: { label, next } })

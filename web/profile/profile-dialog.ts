@@ -1,5 +1,6 @@
 // One's own profile: what the company keeps, to read; what everybody keeps up to date about themselves, to change.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices, suggestions } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { type Dialog, openDialog } from '#components/dialog'
@@ -213,11 +214,7 @@ export function openProfile(me: Me, host: ProfileHost) {
         <span id="uprofileAvatarPreview">${avatar(nameOf(me), picture?.url ?? me.photoUrl, '5rem')}</span>
         <div class="flex-fill">
           <strong class="d-block h5 mb-1"><output id="uprofileName">${me.hoTen || me.name}</output></strong>
-          ${
-            readOnly
-              ? nothing
-              : html`<button type="button" class="btn btn-outline-secondary" @click=${choosePicture}>Đổi ảnh</button>`
-          }
+          ${readOnly ? nothing : button('Đổi ảnh', choosePicture)}
         </div>
       </div>
       <dl class="k-facts">

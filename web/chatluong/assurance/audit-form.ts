@@ -1,5 +1,6 @@
 // The open audit round: its data, its papers, and the table of findings with the sheets that were raised for them.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
@@ -169,13 +170,7 @@ function findings(register: Register<AuditRound>, round: AuditRound, does: Audit
         </div>`
       : html`<p class="text-secondary">Chưa ghi phát hiện nào.</p>`
   }
-  ${
-    may
-      ? html`<div>
-          <button type="button" class="btn btn-outline-secondary" @click=${does._adThemPH}>+ Thêm phát hiện</button>
-        </div>`
-      : nothing
-  }`
+  ${may ? html`<div>${button('+ Thêm phát hiện', does._adThemPH)}</div>` : nothing}`
 }
 
 function row(

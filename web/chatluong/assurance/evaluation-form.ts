@@ -1,5 +1,6 @@
 // An evaluation: an analyst's first results beside his repeated ones, judged by the validation in force, and signed.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
@@ -192,11 +193,7 @@ function body() {
       </table>
     </div>
     <div class="k-bar align-items-center">
-      ${
-        fixed
-          ? nothing
-          : html`<button type="button" class="btn btn-outline-secondary" @click=${_addEvalRow}>+ Thêm dòng</button>`
-      }
+      ${fixed ? nothing : button('+ Thêm dòng', _addEvalRow)}
       <span class="k-push"
         >Đạt <span id="evPassCount">${passed}/${judged.length}</span> ·
         <b id="evOverall" class=${judged.length ? (passed === judged.length ? 'text-success' : 'text-danger') : ''}

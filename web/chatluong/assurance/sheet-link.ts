@@ -1,5 +1,6 @@
 // The corrective action that a record has led to: how far it is, and the way to it.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import type { CorrectiveAction } from '#records/corrective-actions'
 import { isPending } from './core/corrections-rules'
 import { corrections } from './assurance-books'
@@ -13,18 +14,14 @@ async function open(id: string | undefined) {
 /** `corrected`: the result for which it was raised does not call for it any more. */
 export const sheetLink = (sheet: CorrectiveAction | undefined, corrected = false) =>
   sheet
-    ? html`<button
-          type="button"
-          class="btn btn-sm btn-outline-secondary"
-          title="Mở phiếu"
-          @click=${() => open(sheet.id)}
-        >
-          🚨 ${sheet.carCode}
-        </button>
-        ${stateOf(sheet)}
-        ${
-          corrected && isPending(sheet)
-            ? html`<span class="k-st warn text-wrap">Kết quả đã sửa sau khi lập phiếu: xem lại phiếu</span>`
-            : nothing
-        }`
+    ? html`${button(html`🚨 ${sheet.carCode}`, () => open(sheet.id), {
+        look: 'btn btn-sm btn-outline-secondary',
+        title: 'Mở phiếu',
+      })}
+      ${stateOf(sheet)}
+      ${
+        corrected && isPending(sheet)
+          ? html`<span class="k-st warn text-wrap">Kết quả đã sửa sau khi lập phiếu: xem lại phiếu</span>`
+          : nothing
+      }`
     : nothing

@@ -1,5 +1,6 @@
 // The year's list of instruments that are calibrated, verified or checked.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { ask } from '#components/dialog'
@@ -114,13 +115,7 @@ const table = (may: boolean) =>
               <td style="flex-basis:100%">
                 ${
                   may
-                    ? html`<button
-                        type="button"
-                        class="btn btn-link p-0 text-start"
-                        @click=${() => openCalibItemModal(one.id)}
-                      >
-                        ${one.tenThietBi}
-                      </button>`
+                    ? button(one.tenThietBi, () => openCalibItemModal(one.id), { look: 'btn btn-link p-0 text-start' })
                     : one.tenThietBi
                 }
                 ${one.subItems?.map(

@@ -1,5 +1,6 @@
 // The form in which a certificate, a check, a maintenance or an incident goes into the dossier of a device.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
@@ -165,14 +166,10 @@ export function entryForm({ entry, device, kind, records, editing, save, cancel 
       ${column(
         'file',
         'Bản quét (PDF, ảnh)',
-        html`<button
-          type="button"
-          class="btn btn-outline-secondary w-100 text-truncate"
-          id="record-file"
-          @click=${() => chooseScan(entry)}
-        >
-          📎 ${entry.file?.name ?? 'Chọn tệp'}
-        </button>`,
+        button(html`📎 ${entry.file?.name ?? 'Chọn tệp'}`, () => chooseScan(entry), {
+          look: 'btn btn-outline-secondary w-100 text-truncate',
+          id: 'record-file',
+        }),
         undefined,
         editing?.fileName && !entry.file ? `đang giữ: ${editing.fileName}` : nothing,
       )}
@@ -196,11 +193,7 @@ export function entryForm({ entry, device, kind, records, editing, save, cancel 
       ${kind === 'suco' ? nothing : html`<div class="col-12 form-text">${resultHint(entry, device)}</div>`}
       <div class="col-12 k-bar">
         ${busyButton(editing ? '💾 Lưu sửa' : '+ Ghi nhận', save, { id: 'record-save' })}
-        ${
-          editing
-            ? html`<button type="button" class="btn btn-outline-secondary" @click=${cancel}>Hủy sửa</button>`
-            : nothing
-        }
+        ${editing ? button('Hủy sửa', cancel) : nothing}
       </div>
     </div>
   </section>`

@@ -1,5 +1,6 @@
 // The register of measuring equipment as people see it: counters, search, filters and the table.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { inParts } from '#components/tables/behind'
 import { isKnown } from '#components/tables/server-list'
@@ -107,14 +108,10 @@ function row({ e: device, con }: { e: LabDevice; con: boolean }) {
       <span class=${deviceStatuses[status]?.look ?? 'k-st'}>${getEquipStatusText(status)}</span>
     </td>
     <td class="text-nowrap k-end k-acts">
-      <button
-        type="button"
-        class="btn btn-link"
-        title="Hiệu chuẩn · Kiểm tra · Bảo trì · Sự cố"
-        @click=${() => forms.moHoSoThietBi(id)}
-      >
-        📁 Hồ sơ</button
-      >${
+      ${button('📁 Hồ sơ', () => forms.moHoSoThietBi(id), {
+        look: 'btn btn-link',
+        title: 'Hiệu chuẩn · Kiểm tra · Bảo trì · Sự cố',
+      })}${
         write
           ? html`<button
                 type="button"
@@ -217,23 +214,10 @@ export function equipmentView() {
           <div class="k-push d-flex flex-wrap gap-2">
             ${busyButton('📥 Xuất Excel', exportEquipment, { ...quiet, busy: 'Đang xuất…' })}
             ${busyButton('🖨 In danh mục', forms.inDanhMucThietBi, { ...quiet, busy: 'Đang lập…' })}
+            ${write ? button(READ, () => QlclCalibImport.open()) : nothing}
             ${
               write
-                ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => QlclCalibImport.open()}>
-                    ${READ}
-                  </button>`
-                : nothing
-            }
-            ${
-              write
-                ? html`<button
-                    type="button"
-                    class="btn btn-primary"
-                    id="equipAdd"
-                    @click=${() => forms.openEquipmentModal()}
-                  >
-                    ${ADD}
-                  </button>`
+                ? button(ADD, () => forms.openEquipmentModal(), { look: 'btn btn-primary', id: 'equipAdd' })
                 : nothing
             }
           </div>

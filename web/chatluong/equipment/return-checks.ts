@@ -1,5 +1,6 @@
 // In the dossier of a device: the checks that were made before it was taken back into use.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
@@ -115,19 +116,15 @@ function row(checks: ReturnChecks, check: ReturnCheck, at: number) {
     <td>${text('nguoiKiemTra', 'Người kiểm tra')}</td>
     <td>${text('nguoiChoPhep', 'Người cho phép dùng lại')}</td>
     <td>
-      <button
-        type="button"
-        class="btn btn-link"
-        title="Bỏ dòng này"
-        aria-label="Bỏ dòng này"
-        @click=${() => {
+      ${button(
+        '✕',
+        () => {
           checks.rows.splice(at, 1)
           checks.changed = true
           redraw()
-        }}
-      >
-        ✕
-      </button>
+        },
+        { look: 'btn btn-link', title: 'Bỏ dòng này' },
+      )}
     </td>
   </tr>`
 }

@@ -1,5 +1,6 @@
 // A table of rows that are typed in a dialog: history, trainings, salary.
 import { html } from 'lit-html'
+import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { dateField } from '#components/fields/date-field'
 import type { Dialog } from '#components/dialog'
@@ -98,15 +99,11 @@ export function rowTable<Row extends object>(dialog: Dialog, table: RowTable<Row
                         ${
                           disabled
                             ? ''
-                            : html`<button
-                                type="button"
-                                class="btn btn-link text-danger px-2"
-                                title="Xóa dòng"
-                                aria-label="Xóa dòng"
-                                @click=${change(() => rows.splice(rows.indexOf(row), 1))}
-                              >
-                                ✕
-                              </button>`
+                            : button(
+                                '✕',
+                                change(() => rows.splice(rows.indexOf(row), 1)),
+                                { look: 'btn btn-link text-danger px-2', title: 'Xóa dòng' },
+                              )
                         }
                       </td>
                     </tr>`,

@@ -1,6 +1,7 @@
 // Sheets that fill up with readings, on the screen: their list, an open one with its readings in the order of time, the
 // entry of a new one, and its charts.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { chartImage, chartOn, type PaperSize } from '#components/pictures/chart'
 import '#components/pictures/chart-fullscreen'
 import { ask, type Dialog, openDialog } from '#components/dialog'
@@ -315,10 +316,7 @@ Phiếu là hồ sơ theo kỳ — thiếu một kỳ giữa dãy sẽ bị hỏ
       title: `📈 ${title}`,
       size: 'xl',
       body,
-      buttons: () =>
-        html`<button type="button" class="btn btn-outline-secondary" @click=${() => printCharts(id)}>
-          🖨 In biểu đồ
-        </button>`,
+      buttons: () => button('🖨 In biểu đồ', () => printCharts(id)),
       closed: () => dialog.element.querySelectorAll('canvas').forEach((canvas) => chartOn(canvas)?.destroy()),
     })
   }

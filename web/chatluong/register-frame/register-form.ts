@@ -1,5 +1,6 @@
 // The open record of a register: its head, its fields and its attached files.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { type Choice, choices, suggestions } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
@@ -145,11 +146,7 @@ export function recordHead<Row extends RegisterRecord>(register: Register<Row>, 
       register.may()
         ? html`<div class="d-flex gap-2 k-push">
             ${more}
-            ${
-              register.open && !closed
-                ? html`<button type="button" class="btn btn-outline-danger" @click=${register.xoa}>🗑️ Xóa</button>`
-                : nothing
-            }
+            ${register.open && !closed ? button('🗑️ Xóa', register.xoa, { look: 'btn btn-outline-danger' }) : nothing}
             ${closed ? nothing : busyButton('💾 Lưu', () => register.luu())}
           </div>`
         : nothing

@@ -1,5 +1,6 @@
 // The list of a register: what it serves, its filter, and a row for each record that opens it.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'
 import { empty, skeleton } from '#components/screens'
 import { capped } from '#components/tables/unroll'
@@ -89,11 +90,7 @@ export function registerList<Row extends RegisterRecord>(register: ListOwner, li
       <h2 class="h5 m-0">${list.title}</h2>
       <div class="d-flex flex-wrap gap-2 k-push align-items-center">
         ${list.tools}
-        ${
-          register.may()
-            ? html`<button type="button" class="btn btn-primary" @click=${() => register.mo()}>+ ${list.add}</button>`
-            : nothing
-        }
+        ${register.may() ? button(html`+ ${list.add}`, () => register.mo(), { look: 'btn btn-primary' }) : nothing}
       </div>
     </div>
     ${
@@ -145,13 +142,9 @@ export function registerList<Row extends RegisterRecord>(register: ListOwner, li
                             ${value}
                           </td>`
                         return html`<td class=${look}>
-                          <button
-                            type="button"
-                            class=${wrap ? 'btn btn-link m-0 p-0 text-start text-wrap' : 'btn btn-link m-0 p-0 text-start'}
-                            @click=${() => register.mo(row.id)}
-                          >
-                            ${value}
-                          </button>
+                          ${button(value, () => register.mo(row.id), {
+                            look: `btn btn-link m-0 p-0 text-start ${wrap ? 'text-wrap' : ''}`,
+                          })}
                           ${followed.map(([kind]) => followBadge(kind, row))}
                         </td>`
                       })}

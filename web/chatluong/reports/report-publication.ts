@@ -1,6 +1,7 @@
 // Publishing quality reports: a report gets its number. By it the server shows buyers the results of its lots, behind the codes
 // on their labels, and closes the rows of these lots.
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
+import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'
 import { askReason, showConfirm } from '#components/dialog'
 import { me } from '#utils/me'
@@ -210,25 +211,13 @@ reportActions.push((report) =>
 )
 reportedLotActions.push((report, lot) =>
   isPublished(report) && !lot.withdrawn && me.may('quality.approve')
-    ? html`<button
-        type="button"
-        class="btn btn-outline-danger btn-sm text-nowrap"
-        @click=${() => qrWithdrawLot(report.id, lot.pkn)}
-      >
-        Rút lô khỏi phiếu
-      </button>`
+    ? button('Rút lô khỏi phiếu', () => qrWithdrawLot(report.id, lot.pkn), {
+        look: 'btn btn-outline-danger btn-sm text-nowrap',
+      })
     : nothing,
 )
-reportButtons.push(
-  () =>
-    html`<button
-      type="button"
-      class="btn btn-outline-secondary"
-      ?disabled=${!!running}
-      @click=${() => void qlrBackfillPublished()}
-    >
-      ${running || '🧪 Công bố lại kết quả ra QR'}
-    </button>`,
+reportButtons.push(() =>
+  button(running || '🧪 Công bố lại kết quả ra QR', () => void qlrBackfillPublished(), { disabled: !!running }),
 )
 
 publish({ qlrBackfillPublished, qrWithdrawLot, _qlrPublishForReport })

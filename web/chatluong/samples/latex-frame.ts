@@ -1,5 +1,6 @@
 // What the two books of centrifuged latex have in common: search, buttons, table, deleting.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { ask } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
@@ -37,11 +38,7 @@ export function latexBook<Row extends LabRow>(book: LatexBook<Row>) {
       ${searchField(search.id, search.hint, search.text, (value) => (search.text = value))} ${book.filters}
       <span class="k-push d-flex gap-2 flex-wrap">
         <button type="button" class="btn btn-outline-secondary" @click=${book.exported}>📊 Xuất Excel</button>
-        ${
-          me.writes
-            ? html`<button type="button" class="btn btn-primary" @click=${() => add.open()}>➕ ${add.label}</button>`
-            : nothing
-        }
+        ${me.writes ? button(html`➕ ${add.label}`, () => add.open(), { look: 'btn btn-primary' }) : nothing}
       </span>
     </div>
     ${list.problem && failure(`Không đọc được ${book.name}.`, list.rows.length ? 'Số liệu dưới đây là bản trên máy.' : 'Kiểm tra mạng rồi thử lại.', () => void list.load())}

@@ -2,6 +2,7 @@
 import { me } from '#utils/me'
 import { changes } from '#utils/together/merged-members'
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { askReason } from '#components/dialog'
 import { goTo } from '#components/page/frame'
@@ -146,14 +147,9 @@ export const latexSamplesView = () =>
     name: 'sổ soạn mẫu latex',
     search,
     filters: html`${statusFilter()}
-      <button
-        type="button"
-        class="btn btn-outline-secondary"
-        title="In nhãn mẫu lưu của các mẫu đang hiện"
-        @click=${() => printNhanMauLuu('Latex', '', _getFilteredLatexSamples())}
-      >
-        🏷️ In nhãn
-      </button>`,
+    ${button('🏷️ In nhãn', () => printNhanMauLuu('Latex', '', _getFilteredLatexSamples()), {
+      title: 'In nhãn mẫu lưu của các mẫu đang hiện',
+    })}`,
     shown: _getFilteredLatexSamples(),
     head: [
       'Ngày soạn',

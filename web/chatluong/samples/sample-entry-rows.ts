@@ -1,6 +1,7 @@
 // The rows of the sample book's form: which lots of which grade get a sample, and how they are packed. The factory's
 // finished lots may fill them.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { type Choice, choices } from '#components/choices'
@@ -259,15 +260,7 @@ function rowView(form: RowsForm, row: TypedRow) {
       ${
         form.edited
           ? nothing
-          : html`<button
-              type="button"
-              class="btn btn-link text-danger"
-              title="Xóa dòng"
-              aria-label="Xóa dòng"
-              @click=${() => removeRow(form, row)}
-            >
-              ×
-            </button>`
+          : button('×', () => removeRow(form, row), { look: 'btn btn-link text-danger', title: 'Xóa dòng' })
       }
     </td>
   </tr>`
@@ -302,16 +295,10 @@ export const rowsView = (form: RowsForm) =>
       form.edited
         ? nothing
         : html`<div class="k-bar mt-2">
-            <button
-              type="button"
-              class="btn btn-outline-secondary"
-              @click=${() => {
-                addRow(form)
-                form.typed()
-              }}
-            >
-              ➕ Thêm dòng
-            </button>
+            ${button('➕ Thêm dòng', () => {
+              addRow(form)
+              form.typed()
+            })}
             ${busyButton('📥 Nạp lô từ Sản xuất', () => takeFinishedLots(form), { look: 'btn btn-outline-secondary', busy: 'Đang nạp…' })}
           </div>`
     }`

@@ -1,5 +1,6 @@
 // The printed sample book: one page for each production day.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import type { RowInput } from 'jspdf-autotable'
 import { dateField } from '#components/fields/date-field'
 import { openDialog } from '#components/dialog'
@@ -164,12 +165,7 @@ export function openExportRangePDFModal() {
     guard: false,
     body: () =>
       html`<div class="btn-group mb-2" role="group" aria-label="Chọn nhanh">
-          ${Object.entries(rangePresets).map(
-            ([key, [label]]) =>
-              html`<button type="button" class="btn btn-outline-secondary" @click=${() => _setExportRangePreset(key)}>
-                ${label}
-              </button>`,
-          )}
+          ${Object.entries(rangePresets).map(([key, [label]]) => button(label, () => _setExportRangePreset(key)))}
         </div>
         <div class="row g-2 mb-3">
           ${day('exportFrom', 'Ngày soạn mẫu, từ', 'from')} ${day('exportTo', 'đến', 'to')}

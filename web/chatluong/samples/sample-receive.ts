@@ -1,5 +1,6 @@
 // The receive book of block rubber. Its lines follow from the sample book; stored is only who brought and who took.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { tabBar } from '#components/page/frame'
 import { dateRange, presets } from '#components/fields/date-range'
 import { suggestions } from '#components/choices'
@@ -95,15 +96,7 @@ const line = ({ id, receiveDate, gradeRows, totalLots, deliveredBy, receiveBy, n
     <td class="text-end no-print">
       ${
         me.writes
-          ? html`<button
-              type="button"
-              class="btn btn-link"
-              title="Cập nhật người giao/nhận"
-              aria-label="Cập nhật người giao/nhận"
-              @click=${() => openReceiveMetaModal(id)}
-            >
-              ✏️
-            </button>`
+          ? button('✏️', () => openReceiveMetaModal(id), { look: 'btn btn-link', title: 'Cập nhật người giao/nhận' })
           : nothing
       }
     </td>

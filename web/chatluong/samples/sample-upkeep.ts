@@ -1,6 +1,6 @@
 // What else can be done with the sample book: hide and restore samples, delete those of a day, number them anew, look for
 // lots that wait in vain.
-import { html } from 'lit-html'
+import { button } from '#components/button'
 import { menuButton } from '#components/page/menu'
 import { _canEditSampleQty } from '#chatluong/sampling/sampling-rights'
 import { me } from '#utils/me'
@@ -17,16 +17,10 @@ sampleActions.push(({ id, deletedAt }) => {
     : { label: '🗑️ Xóa mẫu', run: () => deleteSample(id), danger: true, apart: true }
 })
 
-bookButtons.push(
-  () =>
-    html`<button
-      type="button"
-      class="btn btn-outline-secondary"
-      title="In nhãn mẫu lưu của các lô đang hiện"
-      @click=${() => printNhanMauLuu('SVR', '', _getFilteredSamples())}
-    >
-      🏷️ In nhãn
-    </button>`,
+bookButtons.push(() =>
+  button('🏷️ In nhãn', () => printNhanMauLuu('SVR', '', _getFilteredSamples()), {
+    title: 'In nhãn mẫu lưu của các lô đang hiện',
+  }),
 )
 
 const items = () => [

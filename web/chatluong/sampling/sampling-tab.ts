@@ -1,6 +1,7 @@
 // The sampling plan: how each combination stands and the record of its lots, the plan by lot size, and the judgement of a
 // single lot. The quantity table, the seasons and the upkeep open from here.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'
 import { openMenu } from '#components/page/menu'
 import { redraw } from '#components/screens'
@@ -62,11 +63,7 @@ export const view = () =>
       <span class="k-push k-bar">
         ${busyButton('📊 Bảng số mẫu', openSampleQtySettings, { look: 'btn btn-outline-secondary', busy: 'Đang mở…' })}
         ${me.may('laboratory.canApprove') ? busyButton('🌾 Mùa vụ', () => openSeasonModal(), { look: 'btn btn-outline-secondary', busy: 'Đang mở…' }) : nothing}
-        ${
-          _canEditSampleQty() || me.may('laboratory.canDelete')
-            ? html`<button type="button" class="btn btn-outline-secondary" @click=${upkeep}>⋯ Bảo trì</button>`
-            : nothing
-        }
+        ${_canEditSampleQty() || me.may('laboratory.canDelete') ? button('⋯ Bảo trì', upkeep) : nothing}
       </span>
     </div>
     ${panels.map(([, panel], at) => html`<div id="sampModule${at + 1}" ?hidden=${front !== at + 1}>${front === at + 1 ? panel() : nothing}</div>`)}`

@@ -1,5 +1,6 @@
 // Results of centrifuged latex: the sheet of each indicator for a day, the summary of its lots, and how the year stands.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'
 import { dayInAddress, partInAddress } from '#components/page/place'
 import { empty, failure, redraw, skeleton, type View } from '#components/screens'
@@ -123,13 +124,8 @@ function addButtons(key: LatexIndicator) {
     beginLots(missing)
     if (pointerType !== 'touch') enterSheet('latexSheetBody') // a finger may want another cell, and the pad hides half of them
   }
-  return html`${
-      missing.length
-        ? html`<button type="button" class="btn btn-outline-secondary" @click=${begin}>
-            ➕ Thêm ${missing.length} lô chưa có dòng
-          </button>`
-        : nothing
-    } <button type="button" class="btn btn-outline-secondary" @click=${() => grid.add(key)}>➕ Thêm dòng</button>`
+  return html`${missing.length ? button(html`➕ Thêm ${missing.length} lô chưa có dòng`, begin) : nothing}
+    <button type="button" class="btn btn-outline-secondary" @click=${() => grid.add(key)}>➕ Thêm dòng</button>`
 }
 
 function saveBar(key: LatexIndicator) {
@@ -162,13 +158,7 @@ function sheet(key: LatexIndicator) {
               ${printSheetButton('LATEX')}
               ${
                 mayDeleteLots({ day, indicator: key })
-                  ? html`<button
-                      type="button"
-                      class="btn btn-outline-secondary"
-                      @click=${() => openDeleteIndicatorModal({ day, grid, indicator: key })}
-                    >
-                      🗑️ Xóa dữ liệu lô
-                    </button>`
+                  ? button('🗑️ Xóa dữ liệu lô', () => openDeleteIndicatorModal({ day, grid, indicator: key }))
                   : nothing
               }
             </span>`

@@ -1,6 +1,7 @@
 // The number pad for test sheets on tablets and phones: the system's keyboard would hide half the sheet. It serves every
 // number field of class `spreadsheet-input`. The sheet takes a value when the pad leaves the field, as with `change`.
-import { html, render } from 'lit-html'
+import { render } from 'lit-html'
+import { button } from '#components/button'
 
 const keys = ['0', '1', '2', '3', '4', '5', '6', '7', '8', '9', '.', '⌫', 'C', '⇥ Tab', '↵ Enter']
 const marked = '[data-np-ready]'
@@ -190,12 +191,7 @@ function mark() {
 export function startNumpad() {
   document.body.classList.add('touch-device')
   render(
-    keys.map(
-      (key) =>
-        html`<button type="button" class=${key.length > 1 ? 'btn fs-6' : 'btn'} @click=${() => press(key)}>
-          ${key}
-        </button>`,
-    ),
+    keys.map((key) => button(key, () => press(key), { look: key.length > 1 ? 'btn fs-6' : 'btn' })),
     pad,
   )
   pad.addEventListener('pointerdown', (event) => event.preventDefault()) // the field keeps the focus

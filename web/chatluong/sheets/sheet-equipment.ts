@@ -1,6 +1,7 @@
 // The dialog in which a tester says which instruments tested which lots, and when. It changes the sheet on the page; the
 // sheet's own save stores it.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { type Dialog, openDialog } from '#components/dialog'
@@ -133,13 +134,9 @@ export function openEquipment({ kind, indicator, state, lots: more, date, readOn
         }
         ${
           lots.length && !readOnly
-            ? html`<button
-                type="button"
-                class="btn btn-outline-secondary w-auto"
-                @click=${() => change(dialog, () => runs.push(fresh(untested())))}
-              >
-                ➕ Thêm lần
-              </button>`
+            ? button('➕ Thêm lần', () => change(dialog, () => runs.push(fresh(untested()))), {
+                look: 'btn btn-outline-secondary w-auto',
+              })
             : nothing
         }
       </fieldset>`,
@@ -311,13 +308,9 @@ function free(run: EquipmentRun, indicator: string, day: string, change: RunView
           </button>
         </div>`,
     )}
-    <button
-      type="button"
-      class="btn btn-outline-secondary btn-sm w-auto"
-      @click=${() => change(() => (run.equipNames = [...names, '']))}
-    >
-      ➕ Thêm thiết bị
-    </button>
+    ${button('➕ Thêm thiết bị', () => change(() => (run.equipNames = [...names, ''])), {
+      look: 'btn btn-outline-secondary btn-sm w-auto',
+    })}
   </div>`
 }
 

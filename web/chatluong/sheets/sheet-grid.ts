@@ -1,6 +1,7 @@
 // The table of a test sheet, for every indicator by its definition: a row for each sample, a column for each reading. A
 // filled cell changes its own row; the others are not drawn again.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { guard } from 'lit-html/directives/guard.js'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { repeat } from 'lit-html/directives/repeat.js'
@@ -272,15 +273,7 @@ export function sheetGrid(options: GridOptions) {
     return html`<th scope="row" class="text-secondary fw-normal" title=${testers ? `Người nhập: ${testers}` : nothing}>
         ${
           loose && !options.readOnly?.() && !isFixed(row)
-            ? html`<button
-                type="button"
-                class="btn btn-link btn-sm p-0"
-                title="Bỏ dòng này"
-                aria-label="Bỏ dòng này"
-                @click=${() => removeRow(indicator, row)}
-              >
-                ✕
-              </button>`
+            ? button('✕', () => removeRow(indicator, row), { look: 'btn btn-link btn-sm p-0', title: 'Bỏ dòng này' })
             : at + 1
         }
         ${row.generated ? html`<span class="k-st warn" title="Không tính vào kết quả">Số liệu tập luyện</span>` : nothing}

@@ -1,6 +1,7 @@
 // The year's quality of block rubber in tonnes by factory, month and grade, with the test results of each month.
 import { areas } from '#records/factories'
 import { html } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { type Dialog, openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
@@ -133,16 +134,10 @@ export function exportTHChatLuongMu() {
       html`${select('thFactory', 'Nhà máy', 'factory', choices(sites, asked.factory, 'Tất cả'))}
       ${select('thYear', 'Năm', 'year', choices(yearsBack(), asked.year))}`,
     buttons: (dialog) =>
-      html`<button
-        type="button"
-        class="btn btn-outline-secondary"
-        @click=${() => {
-          dialog.close()
-          build('pdf')
-        }}
-      >
-        📄 Xem PDF
-      </button>`,
+      button('📄 Xem PDF', () => {
+        dialog.close()
+        build('pdf')
+      }),
     save: { label: '📥 Xuất Excel', run: () => build('excel') },
     closed: () => (box = undefined),
   })

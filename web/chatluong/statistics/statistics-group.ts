@@ -1,5 +1,6 @@
 // The monthly report to the parent group: tonnes and samples by factory, and the results of each grade.
 import { html } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { type Dialog, openDialog } from '#components/dialog'
 import { selectField } from '#components/fields/select-field'
@@ -246,10 +247,7 @@ export function exportBCTapDoan() {
         </div>
         <h3 class="h6 mt-3">Ghi thêm dưới bảng tổng hợp</h3>
         <div class="row g-2">${keys.map(field)}</div>`,
-    buttons: (dialog) =>
-      html`<button type="button" class="btn btn-outline-secondary" @click=${() => _go('pdf', dialog)}>
-        📄 Xem PDF
-      </button>`,
+    buttons: (dialog) => button('📄 Xem PDF', () => _go('pdf', dialog)),
     save: { label: '📥 Xuất Excel', run: (dialog) => _go('excel', dialog) },
   })
 }

@@ -1,5 +1,6 @@
 // Nobody but an administrator changes a stored test value without saying why.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -115,10 +116,7 @@ export function _showAuditReasonModal(changes: readonly CellEdit[], indicator = 
             </table>
           </div>`,
       cancel: '',
-      buttons: (dialog) =>
-        html`<button type="button" class="btn btn-outline-secondary" id="auditCancelBtn" @click=${dialog.close}>
-          Hủy
-        </button>`,
+      buttons: (dialog) => button('Hủy', dialog.close, { id: 'auditCancelBtn' }),
       save: {
         id: 'auditConfirmBtn',
         label: 'Xác nhận, lưu phiếu',

@@ -1,5 +1,6 @@
 // The trash: everybody who works here puts records back, administrators end them.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
@@ -85,14 +86,7 @@ function row(entry: TrashEntry) {
             <button type="button" class="btn btn-link" title="Khôi phục" @click=${() => restoreOne(id)}>↩</button>
             ${
               me.isAdmin
-                ? html`<button
-                    type="button"
-                    class="btn btn-link text-danger"
-                    title="Xóa vĩnh viễn"
-                    @click=${() => endOne(id)}
-                  >
-                    ✕
-                  </button>`
+                ? button('✕', () => endOne(id), { look: 'btn btn-link text-danger', title: 'Xóa vĩnh viễn' })
                 : nothing
             }
           </td>`

@@ -1,5 +1,6 @@
 // The screen of a standard: what is in force, and the grade tables that administrators edit.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
@@ -249,16 +250,10 @@ export const editableTable = (standard: Standard) =>
       </table>
     </div>
     <div class="k-bar mt-2">
-      <button
-        type="button"
-        class="btn btn-outline-secondary"
-        @click=${() => {
-          rows(standard).push({ key: ++keys, grade: '', values: {} })
-          redraw()
-        }}
-      >
-        + Thêm hạng
-      </button>
+      ${button('+ Thêm hạng', () => {
+        rows(standard).push({ key: ++keys, grade: '', values: {} })
+        redraw()
+      })}
       <button type="button" class="btn btn-outline-secondary" @click=${() => reset(standard)}>
         Khôi phục mặc định
       </button>

@@ -1,5 +1,5 @@
 // Answers read aloud: by the browser's Vietnamese female voice, else by the server's.
-import { html } from 'lit-html'
+import { button } from '#components/button'
 import { blocksOf, SPOKEN_AT_ONCE } from '#utils/assistant/protocol'
 import { notify } from '#utils/notify'
 import { tachGoiY } from './answers'
@@ -144,11 +144,7 @@ async function docMayChu(pieces: string[], isOver: () => boolean) {
 
 /** The button under an answer. */
 export const readButton = (answer: string): unknown =>
-  html`<button
-    type="button"
-    class="btn btn-sm btn-outline-secondary"
-    title="Đọc tóm tắt bằng giọng nữ"
-    @click=${() => doc(chuDeDoc(answer))}
-  >
-    🔊 Đọc tóm tắt
-  </button>`
+  button('🔊 Đọc tóm tắt', () => doc(chuDeDoc(answer)), {
+    look: 'btn btn-sm btn-outline-secondary',
+    title: 'Đọc tóm tắt bằng giọng nữ',
+  })

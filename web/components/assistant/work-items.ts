@@ -1,5 +1,6 @@
 // The dialog of work items, what the scans have found wrong in a unit's data, and of the company's dictionary.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { keyed } from 'lit-html/directives/keyed.js'
@@ -263,11 +264,7 @@ function termForm({ muc }: Dictionary) {
       ></textarea>
       <div class="hoiai-nutnho">
         ${busyButton('Lưu mục', save, { look: 'btn btn-sm btn-primary' })}
-        ${
-          st.sua
-            ? html`<button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => edit('')}>Hủy</button>`
-            : nothing
-        }
+        ${st.sua ? button('Hủy', () => edit(''), { look: 'btn btn-sm btn-outline-secondary' }) : nothing}
       </div>
     </div>`,
   )

@@ -2,6 +2,7 @@
 // In a browser there is nothing to update, and `ApkUpdater` is missing.
 import type { User } from 'firebase/auth'
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { auth } from '#utils/server/backend'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { modules, publish } from '#utils/modules'
@@ -56,16 +57,10 @@ async function open(options: Omit<DialogOptions, 'cancel' | 'firm' | 'guard'>) {
 }
 
 const later = (act: () => void) => (own: Dialog) =>
-  html`<button
-    type="button"
-    class="btn btn-outline-secondary"
-    @click=${() => {
-      own.close()
-      act()
-    }}
-  >
-    Để sau
-  </button>`
+  button('Để sau', () => {
+    own.close()
+    act()
+  })
 
 async function offer(release: Release, installed: InstalledBuild) {
   const mandatory = (installed.versionCode ?? 0) < (release.minVersionCode ?? 0)

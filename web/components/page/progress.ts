@@ -1,5 +1,6 @@
 // A veil over the page during a step that nobody may disturb, with a line of text and how far it is.
 import { html, nothing, render } from 'lit-html'
+import { button } from '#components/button'
 import { askBeforeLeaving } from '#utils/page/leaving'
 import { placeBeside } from './mount'
 
@@ -74,13 +75,7 @@ const veil = ({ text, done, total, stopped }: State, stop: false | (() => void))
                     <span class="text-secondary">${done} / ${total}</span>`
                 : nothing
             }
-            ${
-              stop
-                ? html`<button type="button" class="btn btn-outline-secondary" ?disabled=${stopped} @click=${stop}>
-                    ${stopped ? 'Đang dừng…' : 'Dừng'}
-                  </button>`
-                : nothing
-            }
+            ${stop ? button(stopped ? 'Đang dừng…' : 'Dừng', stop, { disabled: stopped }) : nothing}
           </div>
         </div>
       </div>

@@ -1,5 +1,6 @@
 // Under the top bar of field pages: that the line is gone, what waits on the device, and that it has arrived.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { showDayTime } from '#utils/dates'
 import { keepTyped } from '#utils/offline/field-store'
@@ -61,13 +62,7 @@ const row = (entry: WaitingEntry) =>
               ${entry.lostPhotos ? `${entry.problem} Bấm "Gửi lại" để gửi không có ảnh.` : `Máy chủ từ chối: ${entry.problem}`}
             </div>
             ${busyButton('↻ Gửi lại', () => sendEntries(({ id }) => id === entry.id), { look: 'btn btn-link' })}
-            ${
-              entry.place
-                ? html`<button type="button" class="btn btn-link" @click=${() => correct(entry, entry.place!)}>
-                    ✎ Sửa
-                  </button>`
-                : nothing
-            }
+            ${entry.place ? button('✎ Sửa', () => correct(entry, entry.place!), { look: 'btn btn-link' }) : nothing}
             <button type="button" class="btn btn-link text-danger" @click=${() => drop(entry)}>Bỏ</button>`
         : nothing
     }

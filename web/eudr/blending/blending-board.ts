@@ -1,5 +1,6 @@
 // The board of the chosen factory's tanks or compartments.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
 import { openMenu } from '#components/page/menu'
@@ -128,11 +129,7 @@ function table(kind: 'feed' | 'latex') {
   if (!found.length)
     return empty(
       `Chưa có ${kind === 'feed' ? 'bồn' : 'hồ'} nào${day ? ` ngày ${showDay(day)}` : ''}.`,
-      day
-        ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => frame.clearWorkDate()}>
-            Xem mọi ngày
-          </button>`
-        : nothing,
+      day ? button('Xem mọi ngày', () => frame.clearWorkDate()) : nothing,
     )
   const heads = [
     'Mã',

@@ -1,5 +1,6 @@
 // The storage compartments as cards, with filters and a look at what is suspicious among them.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
@@ -157,13 +158,7 @@ function filterBar(bins: readonly Tank[]) {
     'Nguồn NL:',
     options('sourceType', (key) => sourceName(key) || '—'),
   )}
-  ${
-    filters.loai || filters.nguon
-      ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => boardFilters.setLocNgan('xoa')}>
-          ✕ Bỏ lọc
-        </button>`
-      : nothing
-  }`
+  ${filters.loai || filters.nguon ? button('✕ Bỏ lọc', () => boardFilters.setLocNgan('xoa')) : nothing}`
 }
 
 const doneSwitch = (count: number) =>

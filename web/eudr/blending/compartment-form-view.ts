@@ -1,5 +1,6 @@
 // How the form of a storage compartment looks, with its intakes and the trucks of the one that is opened.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
@@ -162,15 +163,10 @@ const intake = (fill: Fill, index: number) => {
       >
       ${
         fill.entryMode === 'manual'
-          ? html`<button
-              type="button"
-              class="btn btn-link"
-              title="Xem / sửa ${trucks} xe đã nhập"
-              aria-label="Xem / sửa ${trucks} xe đã nhập"
-              @click=${() => fillForm.editFill(index)}
-            >
-              ✏️
-            </button>`
+          ? button('✏️', () => fillForm.editFill(index), {
+              look: 'btn btn-link',
+              title: `Xem / sửa ${trucks} xe đã nhập`,
+            })
           : html`<button
               type="button"
               class="btn btn-link"
@@ -273,16 +269,11 @@ function truck(fill: Fill, ref: VehicleRef, mark: RefState, [index, nth]: [numbe
     <td class="k-num" data-label="Quy khô (kg)">${kg ? showNumber(kg.dry) : '—'}</td>
     <td class="k-num" data-label="DRC%">${drc ? showNumber(drc, 1) : '—'}</td>
     <td class="k-end">
-      <button
-        type="button"
-        class="btn btn-link text-danger"
-        title="Gỡ xe này khỏi đợt nhập"
-        aria-label="Gỡ xe này khỏi đợt nhập"
-        data-write
-        @click=${() => fillList.removeFillVehicle(index, nth)}
-      >
-        🗑️
-      </button>
+      ${button('🗑️', () => fillList.removeFillVehicle(index, nth), {
+        look: 'btn btn-link text-danger',
+        title: 'Gỡ xe này khỏi đợt nhập',
+        writes: true,
+      })}
     </td>
   </tr>`
 }

@@ -1,5 +1,6 @@
 // How the form of an intake looks.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
@@ -236,19 +237,7 @@ const typed = (alone: boolean) => (row: TypedTruck, index: number) => {
       ${read.fresh > 0 && read.drc > 0 ? showNumber(read.dry) : '—'}
     </td>
     <td>
-      ${
-        alone
-          ? nothing
-          : html`<button
-              type="button"
-              class="btn btn-link"
-              title="Xoá dòng"
-              aria-label="Xoá dòng"
-              @click=${() => act.delManualRow(index)}
-            >
-              🗑
-            </button>`
-      }
+      ${alone ? nothing : button('🗑', () => act.delManualRow(index), { look: 'btn btn-link', title: 'Xoá dòng' })}
     </td>
   </tr>`
 }
@@ -331,14 +320,11 @@ export function fillForm() {
       }
       ${
         shown.company && !shown.correcting
-          ? html`<button
-              type="button"
-              class="btn btn-outline-secondary k-push"
-              id="fillCompanyManualBtn"
-              @click=${() => act.toggleCompanyManual()}
-            >
-              ${state.byHand ? '✖ Bỏ nhập tay' : '✍️ Nhập tay xe (không có phiếu WEX)'}
-            </button>`
+          ? button(
+              state.byHand ? '✖ Bỏ nhập tay' : '✍️ Nhập tay xe (không có phiếu WEX)',
+              () => act.toggleCompanyManual(),
+              { look: 'btn btn-outline-secondary k-push', id: 'fillCompanyManualBtn' },
+            )
           : nothing
       }
     </div>

@@ -1,5 +1,6 @@
 // How the comparison of a compartment with its weigh records looks.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { tiles } from '#components/tables/tiles'
 import { binLabel } from '#eudr/blending/core/compartments'
 import type { DayTruck } from '#eudr/blending/core/fill-trucks'
@@ -42,14 +43,10 @@ function candidate({ key, xe }: Problem, id: string) {
             : nothing
         }</span
       >
-      <button
-        type="button"
-        class=${current ? 'btn btn-outline-secondary text-success' : 'btn btn-outline-secondary'}
-        data-write
-        @click=${() => reconciliation.chonChuyen(key, record.id, id)}
-      >
-        ${current ? '✓ Đang chọn' : 'Chọn'}
-      </button>
+      ${button(current ? '✓ Đang chọn' : 'Chọn', () => reconciliation.chonChuyen(key, record.id, id), {
+        look: current ? 'btn btn-outline-secondary text-success' : 'btn btn-outline-secondary',
+        writes: true,
+      })}
     </div>`
   }
 }

@@ -1,5 +1,6 @@
 // What belongs to a tank or compartment beside its trucks: a note, the label at its door, and the garden lots in it.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { type Dialog, openDialog } from '#components/dialog'
 import { openPrintSheet } from '#components/print/print-sheet'
 import { redraw } from '#components/screens'
@@ -152,12 +153,7 @@ export const notes = {
           ${
             plotCodes.length
               ? html`<div class="k-bar k-scroll" style="max-height:20rem">
-                  ${plotCodes.map(
-                    (code) =>
-                      html`<button type="button" class="btn btn-outline-secondary" @click=${() => press(code)}>
-                        📍 ${code}
-                      </button>`,
-                  )}
+                  ${plotCodes.map((code) => button(html`📍 ${code}`, () => press(code)))}
                 </div>`
               : html`<p class="text-danger">${bin ? 'Ngăn' : 'Hồ'} chưa có lô nguồn.</p>`
           }${nothing}`,

@@ -1,5 +1,6 @@
 // The lots to pick from in the container form: what is left of each, where the rest is, and which fit the delivery.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { guard } from 'lit-html/directives/guard.js'
 import { live } from 'lit-html/directives/live.js'
 import { type Choice, choices } from '#components/choices'
@@ -179,16 +180,11 @@ export function lotList() {
                 ${showNumber(units)}${isLatex() ? ' kg' : ` bành · ${showNumber(Math.round(kg))} kg`}</strong
               >
               <div class="d-flex flex-wrap gap-1 mt-1">
-                ${picked.map(
-                  ({ id, code }) =>
-                    html`<button
-                      type="button"
-                      class="btn btn-sm btn-outline-success"
-                      title="Bấm để nhảy tới lô này trong danh sách"
-                      @click=${() => _goLot(id)}
-                    >
-                      ${code} · ${showNumber(state!.open.entries.get(id) ?? 0)}
-                    </button>`,
+                ${picked.map(({ id, code }) =>
+                  button(html`${code} · ${showNumber(state!.open.entries.get(id) ?? 0)}`, () => _goLot(id), {
+                    look: 'btn btn-sm btn-outline-success',
+                    title: 'Bấm để nhảy tới lô này trong danh sách',
+                  }),
                 )}
               </div>`
           : 'Chưa chọn lô nào cho container này.'

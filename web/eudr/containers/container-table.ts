@@ -1,5 +1,6 @@
 // The container book's list, with the instructions that suit containers without one.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { rowButton } from '#eudr/row-button'
 import { busyButton } from '#components/busy-button'
 import { showConfirm } from '#components/dialog'
@@ -113,13 +114,7 @@ function suggested(container: Container) {
       ({ instruction, free, planned, reasons }) =>
         html`<div class="text-secondary">
           Gợi ý: <b>${instruction.diCode}</b> (trống ${free}/${planned} cont · ${reasons.join(', ')})
-          <button
-            type="button"
-            class="btn btn-sm btn-outline-secondary"
-            @click=${() => ganDi(container.id, instruction.id)}
-          >
-            Gắn
-          </button>
+          ${button('Gắn', () => ganDi(container.id, instruction.id), { look: 'btn btn-sm btn-outline-secondary' })}
         </div>`,
     )}`
 }

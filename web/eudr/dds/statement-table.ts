@@ -1,5 +1,6 @@
 // The list of due-diligence statements, of the company and of its partners together.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { busyButton } from '#components/busy-button'
 import { empty, failure, redraw, skeleton } from '#components/screens'
@@ -48,10 +49,7 @@ function row(statement: Statement) {
     >`
   return html`<tr>
     <td class="k-wrap">
-      <button type="button" class="btn btn-link p-0 fw-bold" @click=${() => EudrDDS.openModal(id)}>
-        ${code || id}
-      </button>
-      ${originBadge(statement)}
+      ${button(code || id, () => EudrDDS.openModal(id), { look: 'btn btn-link p-0 fw-bold' })} ${originBadge(statement)}
       ${euReferenceNumber ? html`<div class="text-secondary">Ref: ${euReferenceNumber}</div>` : nothing}
     </td>
     <td data-label="Hợp đồng">${statement.orderCode || orderBook.byId(statement.orderId)?.orderCode}</td>
@@ -131,11 +129,7 @@ export const statementsView = () =>
   html`<div class="k-bar align-items-center mb-2">
       <span class="text-secondary">Tờ khai thẩm định (DDS) cho từng chỉ thị giao hàng của kênh EUDR</span>
       <span class="k-push">
-        ${
-          may('create')
-            ? html`<button type="button" class="btn btn-primary" @click=${() => EudrDDS.openModal()}>+ Lập DDS</button>`
-            : nothing
-        }
+        ${may('create') ? button('+ Lập DDS', () => EudrDDS.openModal(), { look: 'btn btn-primary' }) : nothing}
       </span>
     </div>
     ${table()}`

@@ -1,5 +1,6 @@
 // The fills of a storage tank, day by day.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
@@ -172,16 +173,10 @@ function body() {
       ${
         mine.readonly
           ? nothing
-          : html`<button
-              type="button"
-              class="btn btn-outline-secondary"
-              @click=${() => {
-                mine.lines.push({ date: '', feedingId: '', feedingCode: '', kg: null, emptied: false })
-                redraw()
-              }}
-            >
-              + Thêm dòng
-            </button>`
+          : button('+ Thêm dòng', () => {
+              mine.lines.push({ date: '', feedingId: '', feedingCode: '', kg: null, emptied: false })
+              redraw()
+            })
       }
       <strong class="k-push" id="latexTotal">Tổng: ${showNumber(round(total, 2))} kg</strong>
     </div>`

@@ -1,5 +1,6 @@
 // The filters of the finished-lot book, and the lots among which they choose.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { type Choice, choices } from '#components/choices'
 import { dateRange, type Preset, presets } from '#components/fields/date-range'
 import { redraw } from '#components/screens'
@@ -167,12 +168,7 @@ export function filters(buttons: unknown) {
       >
         ▽ Lọc ${count ? html`<span class="badge text-bg-primary">${count}</span>` : nothing}
       </button>
-      ${
-        count
-          ? html`<button type="button" class="btn btn-link" @click=${() => clearFilters()}>Bỏ lọc</button>`
-          : nothing
-      }
-      ${buttons}
+      ${count ? button('Bỏ lọc', () => clearFilters(), { look: 'btn btn-link' }) : nothing} ${buttons}
     </div>
     ${more ? furtherFilters() : nothing}`
 }

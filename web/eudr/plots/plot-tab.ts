@@ -1,5 +1,6 @@
 // The plots of the garden, or of the chosen partner: map and table with their compliance, corrections, the screening.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { behind } from '#components/tables/behind'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
@@ -98,13 +99,7 @@ function filterBar(plots: readonly Plot[]) {
     ${select('eudrPlotTeamFilter', 'Lọc theo đội', 'team', choices(teams, team, 'Tất cả đội'))}
     ${select('eudrPlotToFilter', 'Lọc theo điểm tiếp nhận', 'point', choices(places, point, 'Tất cả điểm tiếp nhận'))}
     <span class="k-push d-flex flex-wrap gap-2">
-      <button
-        type="button"
-        class="btn btn-outline-secondary"
-        @click=${() => showCodeCheck(plots, ofCompany(), focusPlot)}
-      >
-        🔎 Kiểm mã lô
-      </button>
+      ${button('🔎 Kiểm mã lô', () => showCodeCheck(plots, ofCompany(), focusPlot))}
       ${busyButton('📥 Xuất Excel', exportExcel, { busy: 'Đang xuất…', look: 'btn btn-outline-secondary' })}
       ${
         me.writes

@@ -1,5 +1,6 @@
 // Trucks that leave a partner's reception points, for the company or for other buyers.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { openDialog, showConfirm } from '#components/dialog'
@@ -297,15 +298,7 @@ export function openShipModal(id?: string) {
         <div class="col-12">${preview()}</div>
       </div>`,
     buttons: () =>
-      form.exportType === 'khac'
-        ? html`<button
-            type="button"
-            class="btn btn-outline-secondary"
-            @click=${() => saving(exportShipGeojson, 'Lỗi GeoJSON')}
-          >
-            ⬇️ Tải GeoJSON
-          </button>`
-        : '',
+      form.exportType === 'khac' ? button('⬇️ Tải GeoJSON', () => saving(exportShipGeojson, 'Lỗi GeoJSON')) : '',
     save: { label: 'Lưu chuyến xe', run: () => saving(save) },
   })
 }

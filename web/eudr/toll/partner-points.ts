@@ -1,5 +1,6 @@
 // Reception points of a partner, and which plots are tapped in each session there.
 import { html } from 'lit-html'
+import { button } from '#components/button'
 import { type Dialog, openDialog, showConfirm } from '#components/dialog'
 import { failure, redraw, typed } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -20,10 +21,7 @@ export function openPoints() {
     title: `📍 Điểm tiếp nhận — ${EudrToll.nameOf(partner)}`,
     size: 'lg',
     body: () => renderPoints(partner),
-    buttons: () =>
-      me.writes
-        ? html`<button type="button" class="btn btn-primary" @click=${() => openPointForm()}>+ Thêm điểm</button>`
-        : '',
+    buttons: () => (me.writes ? button('+ Thêm điểm', () => openPointForm(), { look: 'btn btn-primary' }) : ''),
   })
 }
 

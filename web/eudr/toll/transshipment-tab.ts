@@ -1,5 +1,6 @@
 // At the border gate partners' trucks are unloaded onto the vehicles that go on to the company.
 import { html } from 'lit-html'
+import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
@@ -251,16 +252,10 @@ export function openTransshipModal(id?: string) {
                 }
               </div>`,
           )}
-          <button
-            type="button"
-            class="btn btn-outline-secondary"
-            @click=${() => {
-              vehicles.push({ vehicleNo: '', fixed: false })
-              redraw()
-            }}
-          >
-            + Thêm xe
-          </button>
+          ${button('+ Thêm xe', () => {
+            vehicles.push({ vehicleNo: '', fixed: false })
+            redraw()
+          })}
         </div>
         <p class="col-12 m-0" role="status">
           Đầu vào: <b>${chosen().length}</b> xe ·

@@ -1,6 +1,7 @@
 // The trace: from a code on a label back to the garden. The same module serves the tab of the company's people and the
 // public page that buyers and inspectors open; the server decides what each of them may see.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { behind } from '#components/tables/behind'
 import { failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -127,14 +128,10 @@ export function traceView() {
 }
 
 export const languageButton = (id: string) =>
-  html`<button
-    type="button"
-    class="btn btn-sm btn-outline-secondary bg-body text-body"
-    id=${id}
-    @click=${() => setLanguage(language === 'en' ? 'vi' : 'en')}
-  >
-    ${language === 'en' ? '🇬🇧 EN' : '🇻🇳 VI'}
-  </button>`
+  button(language === 'en' ? '🇬🇧 EN' : '🇻🇳 VI', () => setLanguage(language === 'en' ? 'vi' : 'en'), {
+    look: 'btn btn-sm btn-outline-secondary bg-body text-body',
+    id,
+  })
 
 const search = (asked: Asked) => {
   const input = document.getElementById('traceInput') as HTMLInputElement | null

@@ -13,6 +13,7 @@ import { type Doc, FirestoreService } from '#utils/documents/firestore-service'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { html } from 'lit-html'
+import { button } from '#components/button'
 import { lotsOfWeighings } from './core/truck-lots'
 import {
   codeOfHandover,
@@ -237,18 +238,11 @@ export const EudrSanLuongXe = {
           ${
             found.length
               ? html`<div class="k-bar">
-                  ${found.map(
-                    (lot) =>
-                      html`<button
-                        type="button"
-                        class="btn btn-outline-secondary"
-                        @click=${() => {
-                          dialog.close()
-                          void EudrSanLuongXe.gotoPlot(lot)
-                        }}
-                      >
-                        📍 ${lot}
-                      </button>`,
+                  ${found.map((lot) =>
+                    button(html`📍 ${lot}`, () => {
+                      dialog.close()
+                      void EudrSanLuongXe.gotoPlot(lot)
+                    }),
                   )}
                 </div>`
               : html`<p class="text-danger">⚠ Không truy được lô nào${none}</p>`

@@ -1,5 +1,6 @@
 // The newest entries in the history of all documents, for the administrators.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
@@ -89,16 +90,10 @@ function renderSystemAuditLog() {
     })}
     ${
       rows.length > shown
-        ? html`<button
-            type="button"
-            class="btn btn-outline-secondary"
-            @click=${() => {
-              shown += PART
-              redraw()
-            }}
-          >
-            Xem thêm (còn ${rows.length - shown})
-          </button>`
+        ? button(html`Xem thêm (còn ${rows.length - shown})`, () => {
+            shown += PART
+            redraw()
+          })
         : nothing
     }`
 }

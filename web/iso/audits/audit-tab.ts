@@ -1,5 +1,6 @@
 // Audits and nonconformities: the year's programme, the plans, the audits that have begun, and the register.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { tabBar } from '#components/page/frame'
 import { partInAddress } from '#components/page/place'
 import { empty, failure, redraw, skeleton } from '#components/screens'
@@ -93,13 +94,7 @@ export function renderAuditPlansList() {
       <td data-label="" class="text-nowrap">
         ${
           mayRun(plan, me.id, isOwner()) && me.writes
-            ? html`<button
-                type="button"
-                class="btn btn-outline-secondary btn-sm"
-                @click=${() => openAuditExecute(plan.id)}
-              >
-                ▶️ Thực hiện
-              </button>`
+            ? button('▶️ Thực hiện', () => openAuditExecute(plan.id), { look: 'btn btn-outline-secondary btn-sm' })
             : nothing
         }
         ${

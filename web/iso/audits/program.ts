@@ -1,5 +1,6 @@
 // The year's audit programme: the departments against the months, and as a report.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { upright } from '#components/page/narrow'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -161,13 +162,7 @@ export function renderAuditProgram() {
       <span class="text-secondary">${plans.length} buổi đánh giá · ${unplanned.length} phòng ban chưa có kế hoạch</span>
       <div class="k-push d-flex flex-wrap gap-2">
         <button type="button" class="btn btn-outline-secondary" @click=${exportAuditProgram}>📊 Xuất Excel</button>
-        ${
-          admin
-            ? html`<button type="button" class="btn btn-outline-secondary" @click=${openAuditChecklistEditor}>
-                📝 Bộ câu hỏi
-              </button>`
-            : nothing
-        }
+        ${admin ? button('📝 Bộ câu hỏi', openAuditChecklistEditor) : nothing}
       </div>
     </div>
     <div class="card">${upright.matches ? cards() : grid()}</div>`

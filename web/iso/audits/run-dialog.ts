@@ -1,6 +1,7 @@
 // An internal audit as it is carried out, also on a phone: every answer is stored at once, and findings become entries of
 // the register. Answers of other devices come in while it is open.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { live } from 'lit-html/directives/live.js'
 import { busyButton } from '#components/busy-button'
 import { ask, type Dialog, openDialog } from '#components/dialog'
@@ -175,13 +176,9 @@ function _auditNcrSlotHtml(run: Run, plan: AuditPlan, item: AuditItem, at: numbe
       ⚠️ Đã lập:
       ${raised.map(
         ({ id, ncrCode }, nth) =>
-          html`${nth ? ', ' : nothing}<button
-              type="button"
-              class="btn btn-link p-0 align-baseline"
-              @click=${() => openNCRModal(id)}
-            >
-              ${ncrCode || 'NCR'}
-            </button>`,
+          html`${nth ? ', ' : nothing}${button(ncrCode || 'NCR', () => openNCRModal(id), {
+            look: 'btn btn-link p-0 align-baseline',
+          })}`,
       )}
     </div>`
   return edits

@@ -2,6 +2,7 @@
 import { goTo } from '#components/page/frame'
 import { openLabStatus } from '#iso/laboratory/status-dialog'
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { behind } from '#components/tables/behind'
 import { busyButton } from '#components/busy-button'
 import { paper } from '#components/print/paper'
@@ -101,13 +102,9 @@ function documentLinks({ clause, docs }: CoverageRow) {
     unfolded.add(clause)
     redraw()
   }
-  return html`${docs.slice(0, FIRST_LINKS).map(documentLink)}<button
-      type="button"
-      class="btn btn-link p-0 fw-bold"
-      @click=${unfold}
-    >
-      … và ${rest} tài liệu nữa
-    </button>`
+  return html`${docs.slice(0, FIRST_LINKS).map(documentLink)}${button(html`… và ${rest} tài liệu nữa`, unfold, {
+    look: 'btn btn-link p-0 fw-bold',
+  })}`
 }
 
 const covering = reckoned(
@@ -272,11 +269,7 @@ const clauses = () =>
     [
       report('📥 Xuất mức phủ', exportCoverageMatrix),
       isOwner() ? report('📥 Tỷ lệ đã đọc', exportComplianceReport) : nothing,
-      isOwner()
-        ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => openLabStatus()}>
-            🔬 Phòng thí nghiệm 17025
-          </button>`
-        : nothing,
+      isOwner() ? button('🔬 Phòng thí nghiệm 17025', () => openLabStatus()) : nothing,
     ],
     loaded.has('docs') || failed.has('docs') ? renderCoverageMatrix() : skeleton(),
     'coverageMatrix',

@@ -1,5 +1,6 @@
 // What the detail of a document shows beside its PDF: annexes and records, readers and QR code, versions and history.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { printInFrame } from '#components/print/print-frame'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { ATTACHMENT_TYPES, STEP_LABELS } from '#iso/constants'
@@ -41,13 +42,9 @@ const fileButton = (
   isConfidential = false,
 ) =>
   url
-    ? html`<button
-        type="button"
-        class="btn btn-link text-start text-wrap"
-        @click=${() => openStoredFile({ url, path }, name, isConfidential)}
-      >
-        ${label}
-      </button>`
+    ? button(label, () => openStoredFile({ url, path }, name, isConfidential), {
+        look: 'btn btn-link text-start text-wrap',
+      })
     : '—'
 
 // ---- annexes and records
@@ -75,13 +72,7 @@ export function annexFrame(doc: IsoDocument, edit: unknown) {
       <td>
         ${
           canFill
-            ? html`<button
-                type="button"
-                class="btn btn-link"
-                @click=${() => openRecordModalForAttachment(doc.id, annex.id)}
-              >
-                + Lập hồ sơ
-              </button>`
+            ? button('+ Lập hồ sơ', () => openRecordModalForAttachment(doc.id, annex.id), { look: 'btn btn-link' })
             : nothing
         }
         ${
@@ -250,14 +241,9 @@ export function qrFrame(doc: IsoDocument) {
       ${image ? html`<img src=${image} width="256" height="256" alt="Mã QR của ${doc.docCode}" />` : nothing}
     </div>
     <p class="small text-break">${linkOf(doc.id)}</p>
-    <button
-      type="button"
-      class="btn btn-outline-secondary"
-      ?disabled=${!image}
-      @click=${async () => saveFile(`qr-${doc.id}.png`, await (await fetch(image)).blob())}
-    >
-      ⤓ Tải QR (PNG)
-    </button>
+    ${button('⤓ Tải QR (PNG)', async () => saveFile(`qr-${doc.id}.png`, await (await fetch(image)).blob()), {
+      disabled: !image,
+    })}
     <button type="button" class="btn btn-outline-secondary" ?disabled=${!image} @click=${() => printCode(doc)}>
       🖨️ In
     </button>
@@ -277,13 +263,7 @@ export function versionFrame(doc: IsoDocument, actions: unknown) {
       <td>${showDay(version.effectiveFrom)} → ${showDay(version.effectiveTo)}</td>
       <td class="k-wrap">${version.isSignatureBackup ? '🔏 Bản trước khi ký. ' : ''}${version.changeNote}</td>
       <td>
-        ${
-          version.pdfUrl
-            ? html`<button type="button" class="btn btn-link" @click=${() => downloadVersionStamped(version)}>
-                📄 PDF
-              </button>`
-            : '—'
-        }
+        ${version.pdfUrl ? button('📄 PDF', () => downloadVersionStamped(version), { look: 'btn btn-link' }) : '—'}
         ${version.softUrl ? fileButton('📝 Word/Excel', version.softUrl, version.softPath, version.softFileName ?? 'file') : nothing}
       </td>
     </tr>`

@@ -1,5 +1,6 @@
 // Withdrawn documents, and the versions that others have replaced.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { behind } from '#components/tables/behind'
 import { choices } from '#components/choices'
 import { empty, typed } from '#components/screens'
@@ -21,15 +22,7 @@ const more = unroll()
 const moreDocs = unroll()
 
 const copyButton = (download: () => unknown) =>
-  html`<button
-    type="button"
-    class="btn btn-link"
-    title="Tải bản sao có dấu"
-    aria-label="Tải bản sao có dấu"
-    @click=${download}
-  >
-    📄
-  </button>`
+  button('📄', download, { look: 'btn btn-link', title: 'Tải bản sao có dấu' })
 
 const fits = (doc: IsoDocument | IsoVersion, search: string, standard: string) =>
   (!search || fold([doc.docCode, doc.title, doc.changeNote].join(' ')).includes(search)) &&

@@ -1,5 +1,6 @@
 // The annexes in the document editor: their files, cycles, online forms, or the application in which they are filled in.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
@@ -180,15 +181,10 @@ function row(form: DocForm, annex: WorkingAnnex) {
             : html`<button type="button" class="btn btn-outline-secondary k-push" @click=${() => design(annex)}>
                   📐 Mẫu trực tuyến${formSchema?.length ? ` (${formSchema.length})` : ''}
                 </button>
-                <button
-                  type="button"
-                  class="btn btn-outline-secondary"
-                  id="btnAiSchema_${annex.id}"
-                  ?disabled=${reading.has(annex.id)}
-                  @click=${() => propose(form, annex)}
-                >
-                  ${reading.has(annex.id) ? '⏳ AI đang đọc...' : '✨ AI tạo mẫu'}
-                </button>`
+                ${button(reading.has(annex.id) ? '⏳ AI đang đọc...' : '✨ AI tạo mẫu', () => propose(form, annex), {
+                  id: `btnAiSchema_${annex.id}`,
+                  disabled: reading.has(annex.id),
+                })}`
         }
         <button type="button" class="btn btn-outline-danger" @click=${() => remove(form, annex)}>Xóa phụ lục</button>
       </div>
@@ -204,14 +200,8 @@ export const annexList = (form: DocForm) =>
       ({ id }) => id,
       (annex) => row(form, annex),
     )}
-    <button
-      type="button"
-      class="btn btn-outline-secondary"
-      @click=${() => {
-        form.annexes.push(newAnnex(form.annexes))
-        redraw()
-      }}
-    >
-      + Thêm phụ lục
-    </button>
+    ${button('+ Thêm phụ lục', () => {
+      form.annexes.push(newAnnex(form.annexes))
+      redraw()
+    })}
   </div>`

@@ -1,5 +1,6 @@
 // The document editor: four steps in one dialog, for a new document and for a stored one.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import type { Dialog } from '#components/dialog'
 import { formsOpenBy, openFieldForm } from '#components/forms/field-form'
 import { redraw } from '#components/screens'
@@ -100,20 +101,8 @@ function open(form: DocForm) {
     size: 'xl',
     body,
     buttons: (one) =>
-      html`${
-        form.step > 1
-          ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => go(form, form.step - 1, one)}>
-              ← Quay lại
-            </button>`
-          : nothing
-      }
-      ${
-        form.step < LAST
-          ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => go(form, form.step + 1, one)}>
-              Tiếp →
-            </button>`
-          : nothing
-      }`,
+      html`${form.step > 1 ? button('← Quay lại', () => go(form, form.step - 1, one)) : nothing}
+      ${form.step < LAST ? button('Tiếp →', () => go(form, form.step + 1, one)) : nothing}`,
     save: {
       get label() {
         return isIssued(form) ? '💾 Lưu tài liệu' : saveLabels[form.mode]

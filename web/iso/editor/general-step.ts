@@ -1,5 +1,6 @@
 // First step of the document editor: what the document is, whose it is, and who must read it.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { live } from 'lit-html/directives/live.js'
 import { inParts } from '#components/tables/behind'
 import { choices } from '#components/choices'
@@ -72,14 +73,9 @@ export function general(form: DocForm) {
     ${field(
       'Mã tài liệu',
       html`<span class="input-group"
-        >${text(form, 'docCode', 'docCode')}<button
-          type="button"
-          class="btn btn-outline-secondary"
-          ?disabled=${!!form.shown?.revisionOfDocId}
-          @click=${() => suggest(form)}
-        >
-          Đề xuất mã
-        </button></span
+        >${text(form, 'docCode', 'docCode')}${button('Đề xuất mã', () => suggest(form), {
+          disabled: !!form.shown?.revisionOfDocId,
+        })}</span
       >`,
       'col-12 col-md-6',
       true,

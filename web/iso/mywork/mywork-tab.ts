@@ -1,5 +1,6 @@
 // The person's own work: documents, nonconformities, audits and records that wait for somebody.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'
 import { goTo } from '#components/page/frame'
 import { empty, redraw, skeleton } from '#components/screens'
@@ -162,13 +163,7 @@ export function view() {
         <button type="button" class="btn btn-outline-secondary" @click=${() => goTo('active')}>
           📚 Tra cứu tài liệu
         </button>
-        ${
-          isOwner()
-            ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => openLabStatus()}>
-                🔬 Phòng thí nghiệm 17025
-              </button>`
-            : nothing
-        }
+        ${isOwner() ? button('🔬 Phòng thí nghiệm 17025', () => openLabStatus()) : nothing}
       </div>
     </div>
     ${lostLists()}

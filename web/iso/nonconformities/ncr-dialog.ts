@@ -1,5 +1,6 @@
 // The dialog of a nonconformity: from what was found to the check that its correction has worked.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
@@ -208,20 +209,16 @@ function body(form: Form, dialog: Dialog) {
     ${
       form.edits && form.ncr
         ? html`<div class="k-bar mt-4" role="group" aria-label="Chuyển bước">
-            ${nextSteps(form).map(
-              (step) =>
-                html`<button
-                  type="button"
-                  class="btn btn-outline-secondary"
-                  ?disabled=${dialog.saving}
-                  @click=${async () => {
-                    if (step.to === 'closed' && !(await asksToClose(form))) return
-                    form.step = step
-                    void dialog.save()
-                  }}
-                >
-                  ${step.label}
-                </button>`,
+            ${nextSteps(form).map((step) =>
+              button(
+                step.label,
+                async () => {
+                  if (step.to === 'closed' && !(await asksToClose(form))) return
+                  form.step = step
+                  void dialog.save()
+                },
+                { disabled: dialog.saving },
+              ),
             )}
           </div>`
         : nothing

@@ -1,5 +1,6 @@
 // Reads a document's PDF for what it cites, and offers that for the form.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { openDialog } from '#components/dialog'
 import { showToast } from '#components/toast'
 import { citedIn, type Cited } from '#iso/core/standards'
@@ -60,18 +61,15 @@ export function offerCited({ documents, clauses, standards }: Cited, apply: (cho
       ${
         standards.length
           ? html`<h3 class="h6 mt-3">Tiêu chuẩn bên ngoài chưa đăng ký</h3>
-              ${standards.map(
-                (code) =>
-                  html`<button
-                    type="button"
-                    class="btn btn-outline-secondary btn-sm me-1 mb-1"
-                    @click=${() => {
-                      dialog.close()
-                      void quickAddExternalStandard(code)
-                    }}
-                  >
-                    ➕ ${code}
-                  </button>`,
+              ${standards.map((code) =>
+                button(
+                  html`➕ ${code}`,
+                  () => {
+                    dialog.close()
+                    void quickAddExternalStandard(code)
+                  },
+                  { look: 'btn btn-outline-secondary btn-sm me-1 mb-1' },
+                ),
               )}`
           : nothing
       }`,

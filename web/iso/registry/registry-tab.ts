@@ -1,5 +1,6 @@
 // The documents in force, as everybody looks them up: a table by groups, or a tree with the departments' folders.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { behind } from '#components/tables/behind'
 import { choices } from '#components/choices'
 import { openMenu } from '#components/page/menu'
@@ -80,23 +81,13 @@ const bar = () =>
       ),
     )}
     ${viewSwitch('Cách xem', views, currentViewMode, turnTo)}
-    ${
-      currentViewMode === 'tree'
-        ? html`<button type="button" class="btn btn-outline-secondary" @click=${expandAllTree}>Mở tất cả</button>`
-        : nothing
-    }
+    ${currentViewMode === 'tree' ? button('Mở tất cả', expandAllTree) : nothing}
     <div class="k-push d-flex flex-wrap gap-2">
       <button type="button" class="btn btn-outline-secondary" @click=${() => openExternalStandards()}>
         📖 Tiêu chuẩn ngoài
       </button>
       <button type="button" class="btn btn-outline-secondary" aria-haspopup="menu" @click=${files}>Excel ▾</button>
-      ${
-        me.writes
-          ? html`<button type="button" class="btn btn-primary" @click=${() => openCreateDocModal()}>
-              + Tạo tài liệu
-            </button>`
-          : nothing
-      }
+      ${me.writes ? button('+ Tạo tài liệu', () => openCreateDocModal(), { look: 'btn btn-primary' }) : nothing}
     </div>
   </div>`
 

@@ -1,6 +1,7 @@
 // Fills in the workbook of an annex on the page, and keeps it as a record; the annex stays as it is.
 import type { Cell, Workbook } from 'exceljs'
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
 import { type Dialog, showAlert } from '#components/dialog'
@@ -259,22 +260,8 @@ export async function openSheetEditor(context: SheetContext) {
       ${
         last > PART
           ? html`<div class="k-bar mt-2">
-              <button
-                type="button"
-                class="btn btn-outline-secondary"
-                ?disabled=${first === 1}
-                @click=${turn(first - PART)}
-              >
-                ← Dòng trước
-              </button>
-              <button
-                type="button"
-                class="btn btn-outline-secondary"
-                ?disabled=${first + PART > last}
-                @click=${turn(first + PART)}
-              >
-                Dòng sau →
-              </button>
+              ${button('← Dòng trước', turn(first - PART), { disabled: first === 1 })}
+              ${button('Dòng sau →', turn(first + PART), { disabled: first + PART > last })}
             </div>`
           : nothing
       }`

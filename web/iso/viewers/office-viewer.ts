@@ -1,5 +1,6 @@
 // Office files without leaving the page: spreadsheets and texts to read, others through a viewer outside the company.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { tabBar } from '#components/page/frame'
 import { openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
@@ -81,12 +82,7 @@ export function openOfficeViewer(place: StoredAt | string, name = '', confidenti
         src="${OFFICE_VIEWERS[outside]}?${query}"
       ></iframe>`
     }
-    if (problem)
-      return empty(
-        problem,
-        html`<button type="button" class="btn btn-primary" @click=${download}>⤓ Tải về máy</button>`,
-        '⚠️',
-      )
+    if (problem) return empty(problem, button('⤓ Tải về máy', download, { look: 'btn btn-primary' }), '⚠️')
     if (words !== undefined)
       return html`<div class="border p-3 k-lines k-scroll" style="max-height:65vh">${words}</div>`
     if (!sheets) return skeleton(_isExcelFile(name) ? 'Đang tải Excel...' : 'Đang tải…')

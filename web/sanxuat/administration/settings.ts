@@ -1,5 +1,6 @@
 // Settings of all factories: what a compartment may lose, the factors from total solids to DRC, the crews.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { busyButton } from '#components/busy-button'
 import { numberField, readTyped, typedNumber } from '#components/fields/number-field'
@@ -306,15 +307,7 @@ const _crewCardHtml = () =>
               ?readonly=${!mayAdminister()}
               .value=${unlessTyped(name)}
             />
-            <button
-              type="button"
-              class="btn btn-outline-danger"
-              title="Xóa"
-              data-write
-              @click=${() => removeCrewRow(id)}
-            >
-              ✕
-            </button>
+            ${button('✕', () => removeCrewRow(id), { look: 'btn btn-outline-danger', title: 'Xóa', writes: true })}
           </div>`,
       )}
       <div class="k-bar" data-write>

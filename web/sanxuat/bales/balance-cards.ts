@@ -1,6 +1,7 @@
 // One card for each tank that the day is about: its trolleys trough by trough, the bales that each shift pressed from it,
 // those of other grades, and whether they weigh what they should.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { type Choice, choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
@@ -263,14 +264,10 @@ function extraLines(card: Card) {
       closed
         ? nothing
         : html`<div>
-            <button
-              type="button"
-              class="btn btn-link btn-sm px-0 py-md-0"
-              data-write
-              @click=${() => addHoExtra(batch.id)}
-            >
-              + Thêm cấp hạng
-            </button>
+            ${button('+ Thêm cấp hạng', () => addHoExtra(batch.id), {
+              look: 'btn btn-link btn-sm px-0 py-md-0',
+              writes: true,
+            })}
           </div>`
     }
   </div>`
@@ -378,14 +375,10 @@ function cardView(card: Card) {
                 ${
                   closed
                     ? nothing
-                    : html`<button
-                        type="button"
-                        class="btn btn-link btn-sm px-0 py-md-0"
-                        data-write
-                        @click=${() => _hoClearManualBanh(id)}
-                      >
-                        Xóa số nhập tay
-                      </button>`
+                    : button('Xóa số nhập tay', () => _hoClearManualBanh(id), {
+                        look: 'btn btn-link btn-sm px-0 py-md-0',
+                        writes: true,
+                      })
                 }`
             : nothing
         }

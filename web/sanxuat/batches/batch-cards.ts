@@ -1,6 +1,7 @@
 // The batches of the processing date at the treatment or the coagulation, a card each.
 import { batchParams } from './core/batch-params'
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { menuButton } from '#components/page/menu'
 import type { ProductionBatch } from '#records/production-batches'
@@ -91,27 +92,19 @@ function buttons(batch: ProductionBatch, stage: BatchStage) {
   return html`<div class="k-push d-flex gap-2">
     ${
       may('edit')
-        ? html`<button
-              type="button"
-              class="btn btn-sm btn-outline-secondary"
-              data-write
-              @click=${() => editBatchAtStage(id, stage)}
-            >
-              ✏️ Nhập thông số
-            </button>
-            ${
-              open
-                ? html`<button
-                    type="button"
-                    class="btn btn-sm btn-primary"
-                    data-write
-                    ?disabled=${!!advancing.batch}
-                    @click=${() => advanceBatch(id)}
-                  >
-                    ${advancing.batch === id ? '⏳ Đang xử lý...' : last ? '✓ Hoàn thành' : 'Chuyển bước →'}
-                  </button>`
-                : nothing
-            }`
+        ? html`${button('✏️ Nhập thông số', () => editBatchAtStage(id, stage), {
+            look: 'btn btn-sm btn-outline-secondary',
+            writes: true,
+          })}
+          ${
+            open
+              ? button(
+                  advancing.batch === id ? '⏳ Đang xử lý...' : last ? '✓ Hoàn thành' : 'Chuyển bước →',
+                  () => advanceBatch(id),
+                  { look: 'btn btn-sm btn-primary', disabled: !!advancing.batch, writes: true },
+                )
+              : nothing
+          }`
         : nothing
     }
     ${menuButton(`Việc khác với lô ${batch.batchNo}`, more, 'btn btn-sm btn-outline-secondary')}

@@ -3,6 +3,7 @@
 import './coagulation-acid'
 import { batchParams } from './core/batch-params'
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { sheetKeys } from '#components/forms/entry-sheet'
 import { redraw } from '#components/screens'
@@ -299,17 +300,14 @@ function topUp() {
   if (!rowCount()) return nothing
   if (!text('boSungOpen') && !text('boSungBatchId'))
     return html`<div>
-      <button
-        type="button"
-        class="btn btn-link px-0"
-        id="boSungToggle"
-        @click=${() => {
+      ${button(
+        '➕ Bổ sung mủ từ hồ khác vào mương cuối',
+        () => {
           put('boSungOpen', '1')
           redraw()
-        }}
-      >
-        ➕ Bổ sung mủ từ hồ khác vào mương cuối
-      </button>
+        },
+        { look: 'btn btn-link px-0', id: 'boSungToggle' },
+      )}
     </div>`
   return html`<div class="k-bar align-items-end" id="boSungForm">
     ${selectField(
@@ -353,15 +351,7 @@ const rangeRow = (range: TypedRange, at: number) => {
       .value=${range.to}
       @change=${change('to')}
     />
-    <button
-      type="button"
-      class="btn btn-outline-secondary"
-      aria-label="Bỏ dải mương"
-      title="Bỏ dải mương"
-      @click=${() => changeRanges(typedRanges().filter((_, place) => place !== at))}
-    >
-      ✕
-    </button>
+    ${button('✕', () => changeRanges(typedRanges().filter((_, place) => place !== at)), { title: 'Bỏ dải mương' })}
   </span>`
 }
 

@@ -1,5 +1,6 @@
 // The oven that all campaigns of a line share, on the campaign sheet: times, cycle and trolleys, their changes, temperatures.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { ProcessingLine } from '#records/factories'
 import { ovenFigures } from '#sanxuat/core/usual-parameters'
@@ -78,16 +79,7 @@ const remove = (place: string, label: string) =>
   html`<td class="text-center">
     ${
       mayWrite()
-        ? html`<button
-            type="button"
-            class="btn btn-sm btn-link"
-            data-write
-            aria-label=${label}
-            title=${label}
-            @click=${() => removeRow(place)}
-          >
-            ×
-          </button>`
+        ? button('×', () => removeRow(place), { look: 'btn btn-sm btn-link', title: label, writes: true })
         : nothing
     }
   </td>`

@@ -1,5 +1,6 @@
 // The trolleys of a storage compartment that have left the oven, and the form that packs their bales into finished lots.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { reasonOf } from '#utils/reason'
@@ -89,17 +90,14 @@ export function packedGroup(code: string, trolleys: readonly CompartmentTrolley[
       🔒 Lô ${code} — ${trolleys.length} thùng (STT ${[places[0], places.at(-1)].join('–')})
       ${
         id
-          ? html`<button
-              type="button"
-              class="btn btn-link btn-sm px-0 py-md-0"
-              title="Đọc thẳng trên máy chủ xem lô này còn hay đã xoá"
-              @click=${(event: Event) => {
+          ? button(
+              '🔎 Kiểm lô',
+              (event: Event) => {
                 event.preventDefault()
                 void checkLot(id, code)
-              }}
-            >
-              🔎 Kiểm lô
-            </button>`
+              },
+              { look: 'btn btn-link btn-sm px-0 py-md-0', title: 'Đọc thẳng trên máy chủ xem lô này còn hay đã xoá' },
+            )
           : nothing
       }
     </summary>

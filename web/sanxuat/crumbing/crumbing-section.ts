@@ -1,5 +1,6 @@
 // The crumbing table of a line record: which trolley took the rubber of which trough, and when.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { goTo, sheetKeys } from '#components/forms/entry-sheet'
@@ -271,18 +272,14 @@ function view() {
         : nothing
     }
     <div>
-      <button
-        type="button"
-        class="btn btn-outline-secondary"
-        id="btnAddTrolley"
-        data-write
-        @click=${changes(() => {
+      ${button(
+        '+ Thêm thùng',
+        changes(() => {
           addTrolleyRow()
           focusLast()
-        })}
-      >
-        + Thêm thùng
-      </button>
+        }),
+        { id: 'btnAddTrolley', writes: true },
+      )}
       <span class="form-text">Enter ở ô giờ xếp: thùng kế tiếp.</span>
     </div>
   </section>`

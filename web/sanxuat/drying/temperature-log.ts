@@ -1,5 +1,6 @@
 // The log of the burners' temperatures in the drying section.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { sheetKeys } from '#components/forms/entry-sheet'
 import { later, publish } from '#utils/modules'
@@ -66,32 +67,13 @@ export function temperatureLog() {
     }
     ${message ? html`<div class="alert alert-warning py-2 m-0" role="status">⚠ ${message}</div>` : nothing}
     <div class="k-bar">
-      <button
-        type="button"
-        class="btn btn-outline-secondary"
-        id="btnTempSlots"
-        data-write
-        @click=${changes(generateTempTimeSlots)}
-      >
-        Tạo khung 30 phút
-      </button>
-      <button
-        type="button"
-        class="btn btn-outline-secondary"
-        id="btnAddTemp"
-        data-write
-        @click=${changes(() => addTempRow(log.rows.at(-1)?.to))}
-      >
-        + Khung nhiệt
-      </button>
-      <button
-        type="button"
-        class="btn btn-outline-secondary"
-        id="btnOvenChart"
-        @click=${() => charts.openOvenTempChart()}
-      >
-        🌡 Biểu đồ nhiệt
-      </button>
+      ${button('Tạo khung 30 phút', changes(generateTempTimeSlots), { id: 'btnTempSlots', writes: true })}
+      ${button(
+        '+ Khung nhiệt',
+        changes(() => addTempRow(log.rows.at(-1)?.to)),
+        { id: 'btnAddTemp', writes: true },
+      )}
+      ${button('🌡 Biểu đồ nhiệt', () => charts.openOvenTempChart(), { id: 'btnOvenChart' })}
     </div>
   </section>`
 }

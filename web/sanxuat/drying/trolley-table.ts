@@ -1,5 +1,6 @@
 // The trolleys of the drying section, with their way through the oven, and those that other records have to give.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { sheetKeys } from '#components/forms/entry-sheet'
@@ -205,25 +206,12 @@ function overnightSummary() {
 export function trolleyTable() {
   const crumbed = crumbedHere()
   return html`<div class="k-bar">
-      <button
-        type="button"
-        class="btn btn-outline-secondary"
-        id="btnFillTrolleys"
-        data-write
-        @click=${changes(autoPopulateDryingTrolleys)}
-      >
-        Lấy thùng từ Băm tinh
-      </button>
-      <button
-        type="button"
-        class="btn btn-outline-secondary"
-        id="btnExitTimes"
-        data-write
-        ?disabled=${!rows().length}
-        @click=${changes(autoFillExitTimes)}
-      >
-        Tính giờ ra lò
-      </button>
+      ${button('Lấy thùng từ Băm tinh', changes(autoPopulateDryingTrolleys), { id: 'btnFillTrolleys', writes: true })}
+      ${button('Tính giờ ra lò', changes(autoFillExitTimes), {
+        id: 'btnExitTimes',
+        disabled: !rows().length,
+        writes: true,
+      })}
     </div>
     ${
       rows().length

@@ -1,5 +1,6 @@
 // The line records of the processing date at one of their stages, a card each.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { menuButton } from '#components/page/menu'
 import type { DryingTrolley, LineRecord, RolledTrough } from '#records/line-records'
@@ -96,14 +97,10 @@ function buttons(record: LineRecord, stage: LineStage) {
   return html`<div class="k-push d-flex gap-2">
     ${
       may('edit')
-        ? html`<button
-            type="button"
-            class="btn btn-sm btn-outline-secondary"
-            data-write
-            @click=${() => editLineRecordAtStage(id, stage)}
-          >
-            ✏️ Nhập thông số
-          </button>`
+        ? button('✏️ Nhập thông số', () => editLineRecordAtStage(id, stage), {
+            look: 'btn btn-sm btn-outline-secondary',
+            writes: true,
+          })
         : nothing
     }
     ${

@@ -1,5 +1,6 @@
 // What the books of the workbook are drawn with: form cells and their readers, the dialog, headings and buttons.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
@@ -304,18 +305,8 @@ export function _nutIn(
 export function _nutDong(kind: string, id: string) {
   const row = findRow(kind.toLowerCase() as keyof BookRows, id)
   return html`<span class="text-nowrap" data-write
-    >${
-      quyen('edit')
-        ? html`<button type="button" class="btn btn-link lt-mini" @click=${() => operation(`mo${kind}`)?.(id)}>
-            Sửa
-          </button>`
-        : nothing
-    }${
-      mayRemove(row)
-        ? html`<button type="button" class="btn btn-link lt-mini" @click=${() => operation(`xoa${kind}`)?.(id)}>
-            Xoá
-          </button>`
-        : nothing
+    >${quyen('edit') ? button('Sửa', () => operation(`mo${kind}`)?.(id), { look: 'btn btn-link lt-mini' }) : nothing}${
+      mayRemove(row) ? button('Xoá', () => operation(`xoa${kind}`)?.(id), { look: 'btn btn-link lt-mini' }) : nothing
     }</span
   >`
 }

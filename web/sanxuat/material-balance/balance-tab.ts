@@ -1,5 +1,6 @@
 // Raw material beside product: by source, by tank or compartment, for the days that are chosen.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { behind } from '#components/tables/behind'
 import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
@@ -43,12 +44,7 @@ const bar = () =>
         ['today', 'Hôm nay'],
         ['7d', '7 ngày'],
         ['month', 'Tháng này'],
-      ].map(
-        ([kind, label]) =>
-          html`<button type="button" class="btn btn-outline-secondary" @click=${() => _cdQuick(kind!)}>
-            ${label}
-          </button>`,
-      )}
+      ].map(([kind, label]) => button(label, () => _cdQuick(kind!)))}
     </div>
     <span class="k-push d-flex flex-wrap gap-2">
       ${busyButton('🔄 Tính lại', _cdForceRefresh, { look: 'btn btn-outline-secondary', busy: 'Đang tính…' })}

@@ -5,6 +5,7 @@
 // named as below, with `view` and `open` like the file of a tab: `view` is drawn at every redraw, `open` runs at each
 // drawing of the dashboard (another date, records from elsewhere, `showStage`) and may read.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { empty, failure, redraw, show, skeleton, typed } from '#components/screens'
 import { openTab } from '#components/page/tab-files'
@@ -141,13 +142,9 @@ function batchDashboard(stage: BatchStage) {
   const search = typed('batchSearch')
   const none = search ? `không có lô nào ở bước này khớp với “${search}”` : 'chưa có lô nào ở bước này'
   const pane = (name: typeof panes.step, label: string) =>
-    html`<button
-      type="button"
-      class=${panes.step === name ? 'nav-link step-subtab active' : 'nav-link step-subtab'}
-      @click=${({ currentTarget }: Event) => switchStepSubtab(currentTarget as HTMLElement, name)}
-    >
-      ${label}
-    </button>`
+    button(label, ({ currentTarget }: Event) => switchStepSubtab(currentTarget as HTMLElement, name), {
+      look: panes.step === name ? 'nav-link step-subtab active' : 'nav-link step-subtab',
+    })
   return html`${missing}
     <nav class="k-tabs nav nav-pills" aria-label="Công đoạn">
       ${pane('lo', `🧪 Lô của ngày (${here.length + waiting})`)} ${pane('ho', '🛢 Hồ phối liệu')}
@@ -212,14 +209,10 @@ function recordDashboard(stage: LineStage) {
       }
       ${
         mayAt(stage)('create')
-          ? html`<button
-              type="button"
-              class="btn btn-outline-secondary k-push"
-              data-write
-              @click=${() => openLineRecordModal(null, stage)}
-            >
-              ➕ Tạo phiếu
-            </button>`
+          ? button('➕ Tạo phiếu', () => openLineRecordModal(null, stage), {
+              look: 'btn btn-outline-secondary k-push',
+              writes: true,
+            })
           : nothing
       }
     </div>

@@ -1,5 +1,6 @@
 // The blending tanks of the processing date as cards, by the number of the tank.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import type { TankView } from '#sanxuat/batches/batch-processor'
 import { batches, mesTankData } from './processing-state'
 import { modules } from '#utils/modules'
@@ -51,24 +52,14 @@ function card(number: number, tank?: TankView) {
             <div class="k-bar mt-2" data-write>
               ${
                 modules.EudrBlending && may('edit')
-                  ? html`<button
-                      type="button"
-                      class="btn btn-sm btn-outline-secondary"
-                      @click=${() => modules.EudrBlending!.openModal(tank.id)}
-                    >
-                      ✏️ Sửa
-                    </button>`
+                  ? button('✏️ Sửa', () => modules.EudrBlending!.openModal(tank.id), {
+                      look: 'btn btn-sm btn-outline-secondary',
+                    })
                   : nothing
               }
               ${
                 status === 'full' && !batch && may('create')
-                  ? html`<button
-                      type="button"
-                      class="btn btn-sm btn-primary"
-                      @click=${() => createBatchFromTank(tank.id)}
-                    >
-                      Tạo lô từ hồ
-                    </button>`
+                  ? button('Tạo lô từ hồ', () => createBatchFromTank(tank.id), { look: 'btn btn-sm btn-primary' })
                   : nothing
               }
             </div>`

@@ -1,5 +1,6 @@
 // Cells of other days that were typed and never stored: the page was closed before the save, or on a dead line right after it.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { redraw } from '#components/screens'
 import { auth } from '#utils/server/backend'
 import { showDay } from '#utils/dates'
@@ -31,11 +32,8 @@ export function typedElsewhere(open: (day: string) => unknown) {
   return days.length
     ? html`<div class="alert alert-warning py-2" role="status">
         Có số bạn đã nhập mà chưa lưu lên máy chủ:
-        ${days.map(
-          ({ day, titles }) =>
-            html`<button type="button" class="btn btn-link py-0" @click=${() => open(day)}>
-              ${titles.join(', ')} ngày ${showDay(day)}
-            </button>`,
+        ${days.map(({ day, titles }) =>
+          button(html`${titles.join(', ')} ngày ${showDay(day)}`, () => open(day), { look: 'btn btn-link py-0' }),
         )}
         Mở ngày đó rồi bấm Lưu.
       </div>`

@@ -1,5 +1,6 @@
 // The list of trucks of the day with its columns, their totals, and whether the field latex is rich enough.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { dateField } from '#components/fields/date-field'
 import { failure, redraw } from '#components/screens'
@@ -165,15 +166,11 @@ function row(receipt: Receipt, holders: ReturnType<typeof containers>) {
       <span class=${typed ? 'k-st warn' : 'k-st info'}>${typed ? 'Tay' : 'WEX'}</span>
       ${
         typed && SxPerm.offersDeletion('tiepnhan')
-          ? html`<button
-              type="button"
-              class="btn btn-link text-danger"
-              title="Xóa phiếu ${receiptNo}"
-              data-write
-              @click=${() => deleteManualReceipt(receipt)}
-            >
-              🗑️
-            </button>`
+          ? button('🗑️', () => deleteManualReceipt(receipt), {
+              look: 'btn btn-link text-danger',
+              title: `Xóa phiếu ${receiptNo}`,
+              writes: true,
+            })
           : nothing
       }
     </td>

@@ -1,5 +1,6 @@
 // The blending tanks of the day's latex at a glance. They are filled on the tank board.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { failure, redraw } from '#components/screens'
 import { EudrBlending } from '#eudr/blending/blending'
@@ -105,15 +106,11 @@ export function vesselsPanel() {
                         <td>
                           ${
                             corrects
-                              ? html`<button
-                                  type="button"
-                                  class="btn btn-link fw-bold"
-                                  title="Sửa ${name.toLowerCase()}"
-                                  data-write
-                                  @click=${() => EudrBlending.openModal(tank.id)}
-                                >
-                                  ${code}
-                                </button>`
+                              ? button(code, () => EudrBlending.openModal(tank.id), {
+                                  look: 'btn btn-link fw-bold',
+                                  title: `Sửa ${name.toLowerCase()}`,
+                                  writes: true,
+                                })
                               : html`<strong>${code}</strong>`
                           }
                           ${excessNote(tank)}

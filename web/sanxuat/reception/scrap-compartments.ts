@@ -1,5 +1,6 @@
 // The storage compartments for scrap latex: how full each is, and the entries of a day.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { dateField } from '#components/fields/date-field'
 import { type PlainColumn, table } from '#components/tables/plain-table'
@@ -59,35 +60,20 @@ function card({ id, status, startDate, fullDate, totalWeight, totalDry }: Compar
       ${
         may('edit')
           ? status === 'filling'
-            ? html`<button
-                type="button"
-                class="btn btn-sm btn-outline-secondary"
-                data-write
-                @click=${() => markCompartmentFull(id)}
-              >
-                Đánh dấu đầy
-              </button>`
-            : html`<button
-                type="button"
-                class="btn btn-sm btn-outline-secondary"
-                data-write
-                @click=${() => reopenCompartment(id)}
-              >
-                Mở lại
-              </button>`
+            ? button('Đánh dấu đầy', () => markCompartmentFull(id), {
+                look: 'btn btn-sm btn-outline-secondary',
+                writes: true,
+              })
+            : button('Mở lại', () => reopenCompartment(id), { look: 'btn btn-sm btn-outline-secondary', writes: true })
           : nothing
       }
       ${
         SxPerm.offersDeletion('tiepnhan')
-          ? html`<button
-              type="button"
-              class="btn btn-sm btn-link text-danger"
-              data-write
-              title="Xóa toàn bộ dữ liệu ngăn ${id}"
-              @click=${() => clearCompartment(id)}
-            >
-              Xóa ngăn
-            </button>`
+          ? button('Xóa ngăn', () => clearCompartment(id), {
+              look: 'btn btn-sm btn-link text-danger',
+              title: `Xóa toàn bộ dữ liệu ngăn ${id}`,
+              writes: true,
+            })
           : nothing
       }
     </div>
@@ -137,15 +123,7 @@ const columns: PlainColumn<Entry>[] = [
     end: true,
     show: ({ id }) =>
       SxPerm.offersDeletion('tiepnhan')
-        ? html`<button
-            type="button"
-            class="btn btn-link text-danger"
-            title="Xóa"
-            data-write
-            @click=${() => deleteMiscLog(id)}
-          >
-            🗑️ Xóa
-          </button>`
+        ? button('🗑️ Xóa', () => deleteMiscLog(id), { look: 'btn btn-link text-danger', title: 'Xóa', writes: true })
         : nothing,
   },
 ]

@@ -1,5 +1,6 @@
 // The entries of one storage compartment for scrap latex, corrected in their rows.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
@@ -151,28 +152,20 @@ const detailRow = (entry: Entry) =>
         <td class="text-end text-nowrap">
           ${
             may('edit')
-              ? html`<button
-                  type="button"
-                  class="action-btn edit btn btn-link"
-                  data-write
-                  title="Sửa"
-                  @click=${() => editMiscLog(entry.id)}
-                >
-                  ✏️
-                </button>`
+              ? button('✏️', () => editMiscLog(entry.id), {
+                  look: 'action-btn edit btn btn-link',
+                  title: 'Sửa',
+                  writes: true,
+                })
               : nothing
           }
           ${
             SxPerm.offersDeletion('tiepnhan')
-              ? html`<button
-                  type="button"
-                  class="action-btn delete btn btn-link text-danger"
-                  data-write
-                  title="Xóa"
-                  @click=${() => deleteMiscLogFromDetail(entry.id, shown)}
-                >
-                  🗑️
-                </button>`
+              ? button('🗑️', () => deleteMiscLogFromDetail(entry.id, shown), {
+                  look: 'action-btn delete btn btn-link text-danger',
+                  title: 'Xóa',
+                  writes: true,
+                })
               : nothing
           }
         </td>

@@ -4,6 +4,7 @@ import '#utils/account/read-only-guard'
 import { filterSelect } from '#components/fields/select-field'
 import type { User } from 'firebase/auth'
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { currentTab, goTo, openLinked, startFrame } from '#components/page/frame'
 import { inAddress } from '#components/page/place'
@@ -129,15 +130,9 @@ function toolBar() {
                 )}
                 ${
                   me.writes
-                    ? html`<button
-                        type="button"
-                        class="btn btn-outline-secondary"
-                        title="Tạo đối tác"
-                        aria-label="Tạo đối tác"
-                        @click=${async () => (await import('#eudr/toll/partner-tab')).openModal()}
-                      >
-                        ➕
-                      </button>`
+                    ? button('➕', async () => (await import('#eudr/toll/partner-tab')).openModal(), {
+                        title: 'Tạo đối tác',
+                      })
                     : nothing
                 }`
               : nothing

@@ -1,6 +1,7 @@
 // The portal: sign-in, and the menu of the applications. Loaded on weak phones, so what comes after the sign-in stays apart.
 import { onAuthStateChanged, type User } from 'firebase/auth'
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { empty, failure, redraw, show, skeleton, typed } from '#components/screens'
 import { auth } from '#utils/server/backend'
 import { showDay, today, weekday } from '#utils/dates'
@@ -118,16 +119,10 @@ const loginPane = () =>
         <label class="form-label" for="p">Mật khẩu</label>
         <div class="input-group">
           <input class="form-control" id="p" type=${readable ? 'text' : 'password'} autocomplete="current-password" />
-          <button
-            type="button"
-            class="btn btn-outline-secondary"
-            @click=${() => {
-              readable = !readable
-              redraw()
-            }}
-          >
-            ${readable ? 'Ẩn' : 'Hiện'}
-          </button>
+          ${button(readable ? 'Ẩn' : 'Hiện', () => {
+            readable = !readable
+            redraw()
+          })}
         </div>
       </div>
       <label class=${unticked ? 'k-tick border-danger' : 'k-tick'} id="dongyBox">

@@ -1,5 +1,6 @@
 // The year's plan: how often each indicator is checked, and who sees to it.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { openDialog } from '#components/dialog'
 import { numberField } from '#components/fields/number-field'
@@ -90,13 +91,7 @@ function row({ key, method }: AssuredIndicator) {
       }
     </td>
     <td class="k-wrap">${item?.note}</td>
-    <td>
-      ${
-        mayPlan()
-          ? html`<button type="button" class="btn btn-link p-0" @click=${() => openPlanItem(key)}>Sửa</button>`
-          : nothing
-      }
-    </td>
+    <td>${mayPlan() ? button('Sửa', () => openPlanItem(key), { look: 'btn btn-link p-0' }) : nothing}</td>
   </tr>`
 }
 

@@ -1,6 +1,7 @@
 // Proficiency tests: the rounds of outside programmes in which the laboratory takes part, and how it did.
 import { isPending } from '#chatluong/assurance/core/corrections-rules'
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { chart } from '#components/pictures/chart'
 import { type Choice, choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
@@ -214,13 +215,7 @@ function detail(round: PtRound) {
           </tbody>
         </table>
       </div>
-      ${
-        may
-          ? html`<div>
-              <button type="button" class="btn btn-outline-secondary" @click=${_ptThemChiTieu}>+ Thêm chỉ tiêu</button>
-            </div>`
-          : nothing
-      }
+      ${may ? html`<div>${button('+ Thêm chỉ tiêu', _ptThemChiTieu)}</div>` : nothing}
       <h3 class="h6 mt-4">Giấy tờ của đợt</h3>
       <div class="row g-3">
         ${documents.map(

@@ -1,5 +1,6 @@
 // The certificates of a bundle with their devices, and above them what somebody has to look at.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { live } from 'lit-html/directives/live.js'
 import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
@@ -283,16 +284,11 @@ function crossCheck({ rows }: Review, row: ImportRow) {
 
 /** Devices that it may be, and the way to one that the register lacks. */
 const offers = ({ choose, create }: Review, { idCode }: ReadCertificate, at: number) =>
-  html`${nearDevices(idCode, equipment).map(
-      ({ device, away }) =>
-        html`<button
-          type="button"
-          class="btn btn-sm btn-outline-secondary me-1 mt-1"
-          title="Mã trên giấy ${idCode} gần giống mã thiết bị này (lệch ${away} ký tự) — kiểm lại rồi bấm để gán"
-          @click=${() => choose(at, device.id)}
-        >
-          ↪ Có phải ${device.code}?
-        </button>`,
+  html`${nearDevices(idCode, equipment).map(({ device, away }) =>
+      button(html`↪ Có phải ${device.code}?`, () => choose(at, device.id), {
+        look: 'btn btn-sm btn-outline-secondary me-1 mt-1',
+        title: `Mã trên giấy ${idCode} gần giống mã thiết bị này (lệch ${away} ký tự) — kiểm lại rồi bấm để gán`,
+      }),
     )}
     <button type="button" class="btn btn-sm btn-outline-primary mt-1" @click=${() => create(at)}>
       ＋ Tạo thiết bị

@@ -1,5 +1,6 @@
 // The table of assignments: a row for each, the tests and rights as columns.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { busyButton } from '#components/busy-button'
 import { failure, show, skeleton } from '#components/screens'
@@ -20,14 +21,10 @@ const nameOf = (one: LabAssignment) => {
   return html`${nameButton(userId, name)}${isHere(one) ? nothing : html`<small class="d-block text-danger">không làm việc</small>`}`
 }
 const nameButton = (userId: string, name?: string) =>
-  html`<button
-    type="button"
-    class="btn btn-link px-0"
-    title="Mở hồ sơ cá nhân (PL1)"
-    @click=${async () => (await import('#chatluong/people/people-profile')).openProfile(userId)}
-  >
-    ${name}
-  </button>`
+  button(name, async () => (await import('#chatluong/people/people-profile')).openProfile(userId), {
+    look: 'btn btn-link px-0',
+    title: 'Mở hồ sơ cá nhân (PL1)',
+  })
 
 const row = (day: string) => (one: LabAssignment) =>
   html`<tr class=${holdsOn(day, one) ? '' : 'opacity-50'}>

@@ -1,5 +1,6 @@
 // Once a year everybody is judged against what the position asks for; the head of the department signs.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
@@ -63,28 +64,20 @@ const row = (person: Person) => {
     <td>
       ${
         one || me.writes
-          ? html`<button
-              type="button"
-              class="btn btn-sm btn-outline-secondary"
-              @click=${() => openAssessment(person.id, year)}
-            >
-              ${one ? 'Mở phiếu' : '⭐ Đánh giá'}
-            </button>`
+          ? button(one ? 'Mở phiếu' : '⭐ Đánh giá', () => openAssessment(person.id, year), {
+              look: 'btn btn-sm btn-outline-secondary',
+            })
           : nothing
       }
       ${
         one
-          ? html`<button
-                type="button"
-                class="btn btn-sm btn-outline-secondary"
-                @click=${() => QlclHR.printPL5(person.id, year)}
-              >
-                🖨 PL5
-              </button>
-              ${busyButton('📥 Excel', () => QlclHR.exportPL5Excel(person.id, year), {
-                look: 'btn btn-sm btn-outline-secondary',
-                busy: 'Đang xuất…',
-              })}`
+          ? html`${button('🖨 PL5', () => QlclHR.printPL5(person.id, year), {
+              look: 'btn btn-sm btn-outline-secondary',
+            })}
+            ${busyButton('📥 Excel', () => QlclHR.exportPL5Excel(person.id, year), {
+              look: 'btn btn-sm btn-outline-secondary',
+              busy: 'Đang xuất…',
+            })}`
           : nothing
       }
     </td>

@@ -1,5 +1,6 @@
 // Who works in the laboratory, and how far each has come in the personnel procedure.
 import { html } from 'lit-html'
+import { button } from '#components/button'
 import { failure } from '#components/screens'
 import { unroll } from '#components/tables/unroll'
 import type { FollowedRecord } from '#records/next-steps'
@@ -77,13 +78,9 @@ function _renderSupervisionAlertsBanner() {
     ${unproven.length ? html`<span class="text-danger fw-semibold">🚨 ${unproven.length} NV thiếu hồ sơ đ/c xác</span>` : ''}
     ${unproven.length && ending.length ? ' · ' : ''}
     ${ending.length ? html`<span>⏰ ${ending.length} NV sắp hết giám sát</span>` : ''}
-    <button
-      type="button"
-      class="btn btn-link px-0 py-md-0 align-baseline ms-2"
-      @click=${() => QlclHR.showTab('supervision')}
-    >
-      → Xem chi tiết
-    </button>
+    ${button('→ Xem chi tiết', () => QlclHR.showTab('supervision'), {
+      look: 'btn btn-link px-0 py-md-0 align-baseline ms-2',
+    })}
   </div>`
 }
 

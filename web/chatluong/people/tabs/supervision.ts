@@ -1,5 +1,6 @@
 // New colleagues: trained first, then supervised until the first year is over, and proven by accuracy tests.
 import { html } from 'lit-html'
+import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { empty } from '#components/screens'
 import {
@@ -58,13 +59,9 @@ function row(profile: Profile) {
       >
     </td>
     <td>
-      <button
-        type="button"
-        class="btn btn-sm btn-outline-secondary"
-        @click=${() => QlclHR.openProfile(profile.userId || profile.id)}
-      >
-        📂 Mở hồ sơ
-      </button>
+      ${button('📂 Mở hồ sơ', () => QlclHR.openProfile(profile.userId || profile.id), {
+        look: 'btn btn-sm btn-outline-secondary',
+      })}
     </td>
   </tr>`
 }

@@ -1,5 +1,6 @@
 // Trainings: planned first, then held, and at last judged by how much they helped.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { ask, type Dialog, openDialog } from '#components/dialog'
 import { whenSent } from '#utils/line'
@@ -64,13 +65,7 @@ const row = (one: Stored<Training>) => {
     <td>
       ${
         me.may('laboratory.canManageHR')
-          ? html`<button
-              type="button"
-              class="btn btn-link text-danger px-0 py-md-0"
-              @click=${() => deleteTraining(one.id)}
-            >
-              Xóa
-            </button>`
+          ? button('Xóa', () => deleteTraining(one.id), { look: 'btn btn-link text-danger px-0 py-md-0' })
           : nothing
       }
     </td>
@@ -86,13 +81,7 @@ export function view() {
   return html`<div class="k-bar align-items-center mb-2">
       ${filterSelect('', 'Nhân viên', choices(codedPeople(), filter.person, 'Tất cả nhân viên'), choose('person'))}
       ${filterSelect('', 'Trạng thái', choices(options(types), filter.type, 'Kế hoạch và hoàn thành'), choose('type'))}
-      ${
-        mayKeepPeople()
-          ? html`<button type="button" class="btn btn-primary k-push" @click=${() => openTraining()}>
-              + Hồ sơ đào tạo
-            </button>`
-          : nothing
-      }
+      ${mayKeepPeople() ? button('+ Hồ sơ đào tạo', () => openTraining(), { look: 'btn btn-primary k-push' }) : nothing}
     </div>
     ${oldCopy(trainings)} ${followUp('daotao', trainings.rows, 'khóa đào tạo')}
     ${

@@ -1,5 +1,6 @@
 // The areas whose temperature and humidity are watched, with their limits and instruments.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { ask, askOnce, openDialog } from '#components/dialog'
 
@@ -36,11 +37,7 @@ export function areasView() {
   const rows = [...areas.rows].sort(byText(({ ten }) => ten))
   return html`<div class="k-bar align-items-center mb-2">
       <h2 class="h5 m-0">🏛️ KHU VỰC THEO DÕI VÀ NGƯỠNG</h2>
-      ${
-        may
-          ? html`<button type="button" class="btn btn-primary k-push" @click=${() => openArea()}>+ Khu vực mới</button>`
-          : nothing
-      }
+      ${may ? button('+ Khu vực mới', () => openArea(), { look: 'btn btn-primary k-push' }) : nothing}
     </div>
     ${oldCopy(areas)}
     <div class="card k-scroll">

@@ -1,5 +1,6 @@
 // Reviews by the management: what was looked at, what was decided, and the signed minutes that close the record.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices, suggestions } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
@@ -116,11 +117,7 @@ function list() {
 }
 
 function detail(row: ManagementReview) {
-  return html`${recordHead(
-      register,
-      `Xem xét của lãnh đạo kỳ ${row.nam ?? ''}`,
-      html`<button type="button" class="btn btn-outline-secondary" @click=${print}>🖨 In biên bản</button>`,
-    )}
+  return html`${recordHead(register, `Xem xét của lãnh đạo kỳ ${row.nam ?? ''}`, button('🖨 In biên bản', print))}
     <div class="card card-body">
       <h3 class="h6">1. Cuộc họp</h3>
       ${registerFields(fields, [
@@ -320,13 +317,7 @@ function decisions(row: ManagementReview) {
   ${
     may
       ? html`<div class="mt-2">
-          <button
-            type="button"
-            class="btn btn-outline-secondary"
-            @click=${() => register.dat('quyetDinh', [...row.quyetDinh, emptyDecision()])}
-          >
-            + Quyết định
-          </button>
+          ${button('+ Quyết định', () => register.dat('quyetDinh', [...row.quyetDinh, emptyDecision()]))}
         </div>`
       : nothing
   }`

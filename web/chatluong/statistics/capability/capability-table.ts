@@ -1,5 +1,6 @@
 // The indices of each indicator, the worst at a glance.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { tiles } from '#components/tables/tiles'
 import { type CapabilityResult, CAPABLE, _cpkRating, ENOUGH, figure } from '#chatluong/statistics/core/capability'
 import { showNumber } from '#utils/numbers'
@@ -51,14 +52,10 @@ function line(result: CapabilityResult) {
       <span style="color:${color}">${emoji} ${rating}</span>
       ${
         typeof Cpk === 'number' && Cpk < CAPABLE
-          ? html`<button
-              type="button"
-              class="btn btn-outline-secondary btn-sm ms-1"
-              title="Truy xuất nguyên nhân: mẫu nào, lô nào, giá trị bao nhiêu"
-              @click=${() => openCpkDrillDown(indicator)}
-            >
-              🔍 Truy xuất
-            </button>`
+          ? button('🔍 Truy xuất', () => openCpkDrillDown(indicator), {
+              look: 'btn btn-outline-secondary btn-sm ms-1',
+              title: 'Truy xuất nguyên nhân: mẫu nào, lô nào, giá trị bao nhiêu',
+            })
           : nothing
       }
     </td>

@@ -1,5 +1,6 @@
 // What a record holds, to look at: its filled-in form, or its file.
 import { html } from 'lit-html'
+import { button } from '#components/button'
 import { empty } from '#components/screens'
 import { extensionOf } from '#iso/documents/files'
 import type { RecordStatus } from '#iso/records/core/retention'
@@ -16,10 +17,7 @@ export const hasForm = (record: IsoRecord) =>
 
 const PICTURES = ['png', 'jpg', 'jpeg', 'gif', 'webp']
 
-const download = ({ id, fileUrl }: IsoRecord) =>
-  html`<button type="button" class="btn btn-outline-secondary" @click=${() => trackRecordDownload(id, fileUrl)}>
-    📥 Tải về
-  </button>`
+const download = ({ id, fileUrl }: IsoRecord) => button('📥 Tải về', () => trackRecordDownload(id, fileUrl))
 
 /** The template that shows it; drawn again it neither loads nor flickers. */
 export function _rdPreviewHtml(record: IsoRecord, status: RecordStatus, viewer: PdfViewer): () => unknown {
@@ -48,10 +46,7 @@ export function _rdPreviewHtml(record: IsoRecord, status: RecordStatus, viewer: 
     return still(
       empty(
         fileName,
-        html`<div class="k-bar justify-content-center">
-          <button type="button" class="btn btn-outline-secondary" @click=${view}>👁 Xem trong app</button>
-          ${download(record)}
-        </div>`,
+        html`<div class="k-bar justify-content-center">${button('👁 Xem trong app', view)} ${download(record)}</div>`,
         '📝',
       ),
     )

@@ -1,5 +1,6 @@
 // Which records of annexes with a cycle are missing: the number of late ones, and the periods one by one.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { behind } from '#components/tables/behind'
 import { choices } from '#components/choices'
 import { empty, redraw } from '#components/screens'
@@ -57,13 +58,9 @@ const row = (one: CycleRow) =>
       ${
         one.records.length || !me.writes
           ? nothing
-          : html`<button
-              type="button"
-              class="btn btn-link"
-              @click=${() => openRecordModalForAttachment(one.doc.id, one.att.id, one.key)}
-            >
-              + Lập hồ sơ
-            </button>`
+          : button('+ Lập hồ sơ', () => openRecordModalForAttachment(one.doc.id, one.att.id, one.key), {
+              look: 'btn btn-link',
+            })
       }
     </td>
   </tr>`

@@ -1,5 +1,6 @@
 // Record templates: the forms of older online records, which the administration keeps in order.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { live } from 'lit-html/directives/live.js'
 import { ask, openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
@@ -97,10 +98,7 @@ export function openTemplateManager() {
     size: 'lg',
     guard: false,
     body: list,
-    buttons: () =>
-      html`<button type="button" class="btn btn-primary" @click=${() => openTemplateDesigner()}>
-        + Thiết kế mẫu mới
-      </button>`,
+    buttons: () => button('+ Thiết kế mẫu mới', () => openTemplateDesigner(), { look: 'btn btn-primary' }),
   })
 }
 

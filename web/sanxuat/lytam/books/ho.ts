@@ -1,5 +1,6 @@
 // The feed tanks of the day: latex gathered, sample before treatment (2A), what was added, sample of the feed (2B).
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { ask } from '#components/dialog'
 import { bounds } from '#components/forms/stands'
 import type { FeedBatch, LatexKind, TruckRow } from '#records/latex-workbook'
@@ -214,14 +215,7 @@ function _hoLive({ drcMuc, nh3Muc }: NonNullable<FeedBatch['calc']> = {}) {
           ammonia === null ? '–' : `${cot(ammonia, 1)}${before.nh3 == null ? ' (chưa có NH₃ đo, tính từ 0)' : ''}`,
         )}
         <div class="col-12">
-          <button
-            type="button"
-            class="btn btn-outline-secondary"
-            ?disabled=${!water && ammonia === null}
-            @click=${_hoDien}
-          >
-            ↓ Điền vào hóa chất thêm
-          </button>
+          ${button('↓ Điền vào hóa chất thêm', _hoDien, { disabled: !water && ammonia === null })}
         </div>
         <p class="col-12 m-0 text-secondary">
           V<sub>N</sub> = m × (DRC 2A − DRC sau pha loãng) / DRC sau pha loãng · NH₃ = [m × (%yêu cầu − %đo) + V<sub

@@ -1,5 +1,6 @@
 // The stock movement of a centrifuge day: made, shipped and in stock, with the latex that it was made of.
 import { html } from 'lit-html'
+import { button } from '#components/button'
 import { dateField } from '#components/fields/date-field'
 import { reasonOf } from '#utils/reason'
 import { redraw, skeleton } from '#components/screens'
@@ -99,11 +100,7 @@ export function view() {
   const movement = _tinhNXT(TabLyTam._doc, arrival?.d ?? {})
   const { nl } = movement
   return html`${_thanh('📦 Phiếu báo thành phẩm nhập – xuất – tồn kho', 'Phụ lục 8', [
-      quyen('edit') && TabLyTam.moPP
-        ? html`<button type="button" class="btn btn-outline-secondary" data-write @click=${() => TabLyTam.moPP?.()}>
-            Mủ skim / mủ đông
-          </button>`
-        : '',
+      quyen('edit') && TabLyTam.moPP ? button('Mủ skim / mủ đông', () => TabLyTam.moPP?.(), { writes: true }) : '',
       _nutIn('inNXT'),
     ])}
     ${notYet() ?? screenTable(columns(movement), linesOf(movement), { last: 'CỘNG' })}

@@ -1,5 +1,6 @@
 // The overview: feed tanks that wait for the centrifuges, those that run today, and what the books still lack.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { reasonOf } from '#utils/reason'
 import { type PlainColumn, table } from '#components/tables/plain-table'
 import { failure, redraw } from '#components/screens'
@@ -96,15 +97,10 @@ export function view() {
       ${
         viec.length
           ? html`<div class="list-group list-group-flush">
-              ${viec.map(
-                (task) =>
-                  html`<button
-                    type="button"
-                    class="list-group-item list-group-item-action text-start"
-                    @click=${() => goTo(task)}
-                  >
-                    ${task.text} →
-                  </button>`,
+              ${viec.map((task) =>
+                button(html`${task.text} →`, () => goTo(task), {
+                  look: 'list-group-item list-group-item-action text-start',
+                }),
               )}
             </div>`
           : html`<p class="card-body m-0 text-secondary">Các sổ đã ghi đủ.</p>`

@@ -1,6 +1,7 @@
 // The trucks of the day: what the team declared, the two weighings, the readings of the sample, the feed tank.
 import { guidance } from '#components/page/narrow'
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { ask } from '#components/dialog'
 import { bounds } from '#components/forms/stands'
 import { vehicleKey } from '#eudr/blending/core/tanks'
@@ -108,11 +109,7 @@ export function view() {
   const day = dmy(TabLyTam._ngay)
   const rows = inOrder()
   return html`${_thanh('🚛 Sổ theo dõi cân xe – chất lượng theo xe', 'Phụ lục 3b', [
-    quyen('create')
-      ? html`<button type="button" class="btn btn-outline-secondary" data-write @click=${() => TabLyTam.moWex?.()}>
-          ⇩ Nạp xe từ WEX
-        </button>`
-      : nothing,
+    quyen('create') ? button('⇩ Nạp xe từ WEX', () => TabLyTam.moWex?.(), { writes: true }) : nothing,
     _nutThem(() => moXe(), '+ Thêm xe'),
     _nutIn('inXe'),
   ])}

@@ -1,5 +1,6 @@
 // Pressing: the bales that the shifts have counted go into lots, as the page plans it or by hand.
 import { html, nothing } from 'lit-html'
+import { button } from '#components/button'
 import { failure, redraw, skeleton } from '#components/screens'
 import { bookRead, loadLots } from '#sanxuat/lots/lot-book'
 import { openBalance, readWaitingTanks } from '#sanxuat/bales/packing-groups'
@@ -67,10 +68,7 @@ export function view() {
   return html`<div class="d-grid gap-3" id="hoLotPanel">
     <div class="k-bar align-items-center">
       <h3 class="h6 m-0">${titles[_lmMode]}</h3>
-      ${_lmModeBtns()}
-      <button type="button" class="btn btn-sm btn-link k-push" @click=${() => loadFinishedLots()}>
-        ↻ Đọc lại sổ lô
-      </button>
+      ${_lmModeBtns()} ${button('↻ Đọc lại sổ lô', () => loadFinishedLots(), { look: 'btn btn-sm btn-link k-push' })}
     </div>
     ${
       tanksFailed()
