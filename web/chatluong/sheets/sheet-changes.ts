@@ -56,7 +56,7 @@ export async function writeTyped(
   changes: readonly SheetChange[],
   isLate = () => false,
 ): Promise<Omit<Saved, 'offline'>> {
-  const result = await runTransaction(db, async (transaction) => {
+  const store = async (transaction: Transaction) => {
     if (isLate()) throw noAnswer()
     const refs = changes.map((change) => refOf(change.kind, nameOf(change)))
     const there = await Promise.all(refs.map((ref) => transaction.get(ref)))
@@ -98,7 +98,9 @@ export async function writeTyped(
       sheets.push({ ...old, indicator, testDate, ...fields, ...now, id: ref.id })
     }
     return { sheets, conflicts }
-  })
+  }
+  // What is typed lies on the device until it has arrived: nobody has to enter it again.
+  const result = await runTransaction(db, store, { unasked: true })
   for (const kind of new Set(changes.map((one) => one.kind)))
     shown(
       kind,

@@ -3,6 +3,7 @@ import { redraw } from '#components/screens'
 import { SAMPLES } from '#records/laboratory'
 import type { TestRow } from '#records/laboratory-sheets'
 import { hasResults } from '#chatluong/verdicts/core/evaluate'
+import { _qcLoadPublishedPkns } from '#chatluong/reports/report-locks'
 import { samplesOf } from '#chatluong/sheets/core/gathering'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { lotResults } from '#chatluong/verdicts/core/lot-results'
@@ -46,6 +47,7 @@ function _syncSVRSampleStatuses() {
   changed('samples')
   redraw()
 }
-onChanged('openDay', _syncSVRSampleStatuses)
+// A published lot has its verdict, whatever is asked for since: until it is known which these are, none changes.
+onChanged('openDay', () => void _qcLoadPublishedPkns().then(_syncSVRSampleStatuses, () => {}))
 
 publish({ _syncSVRSampleStatuses })
