@@ -63,7 +63,8 @@ function kiemTongBaoGia({ items, bao_gia }: Goi, add: Add) {
   for (const [j, head] of (bao_gia ?? []).entries()) {
     const { ten, tong = 0 } = baoGiaCua(head)
     const own = sum(items.map(({ g, sl }) => lamTron(so(g?.[j]) * so(sl))))
-    if (!tong || !own || Math.abs(own - tong) <= items.length) continue
+    const rounded = sum(items.map(({ sl }) => 1 + so(sl) / 2)) // a price has no parts of a dong
+    if (!tong || !own || Math.abs(own - tong) <= rounded) continue
     const isFar = Math.max(own, tong) > 1.5 * Math.min(own, tong)
     add(
       isFar ? 'loi' : 'luuy',

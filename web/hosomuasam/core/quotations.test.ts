@@ -120,6 +120,10 @@ test('a price per metre is none of the whole lot', () => {
   targets[0]!.theo = { dvt: 'm²', sl: 60 }
   apDungBaoGia(pack, targets, choices)
   expect([pack.items[0], ofSums()]).toMatchObject([{ dvt: 'm²', sl: 60, g: [1_000_000, '', ''] }, []])
+  // Another firm's price of the whole, divided by hand.
+  Object.assign(pack.bao_gia![0]!, { tong: 61_000_000 })
+  pack.items[0]!.g = [1_016_667]
+  expect(ofSums()).toEqual([])
 })
 
 const row = (tt: number, more = {}) => ({ ten: 'x', sl: 1, don_gia: tt, thanh_tien: tt, ...more })
