@@ -68,7 +68,6 @@ export const normCode = (value: unknown) =>
   value
     ? String(value)
         .normalize('NFKD')
-        .replace(/\p{M}/gu, '')
         .replace(/[đĐ]/g, 'D')
         .toUpperCase()
         .replace(/[^A-Z0-9]/g, '')
