@@ -33,9 +33,21 @@ export const __vitePreload = async (load, files = [], importer) => {
   return preload(load, [], importer)
 }`
 
+/**
+ * The second time that a device opens a page, the browser stores what it has made of the scripts: in one task for each that the
+ * page names, with all that it imports. So the page names them all, in front of its own.
+ */
+const nameAll = (page: string) =>
+  page.replace(
+    /(<script type="module".*?<\/script>)((?:\s*<link rel="modulepreload".*?>)+)/,
+    (_, own: string, others: string) =>
+      others.replace(/<link rel="modulepreload"(.*?) href=(.*?)>/g, '<script type="module"$1 src=$2></script>') + own,
+  )
+
 export const preloadInSlices = (): Plugin => ({
   name: 'preload-in-slices',
   apply: 'build',
+  transformIndexHtml: { order: 'post', handler: nameAll },
   transform: {
     filter: { id: /^\0vite\/preload-helper/ },
     handler(code) {
