@@ -1,6 +1,6 @@
 // Which tool answers a question while no hosted model is set: the one whose subject it names, if it asks for nothing else.
 import { scriptAnswers } from '#backend/outside/ai'
-import { factories } from '#records/factories'
+import { type Factory, factories } from '#records/factories'
 import { isDay } from '#utils/dates'
 import { fold } from '#utils/text'
 import { periodIn, withDays } from './period'
@@ -17,7 +17,10 @@ export interface Plan {
 /** These words, also where they are typed without accents. */
 const said = (words: string) => new RegExp(String.raw`(?<![\p{L}\d])(${words}|${fold(words)})(?![\p{L}\d])`, 'gu')
 
-const codes = Object.keys(factories).join('|').toLowerCase()
+/** "a1", "nhà máy veloa": teams have the same names. */
+const called = (code: string, { shortName }: Factory) => `${code}|nhà máy ${shortName}`.toLowerCase()
+const places = Object.entries(factories).map(([code, factory]) => ({ code, words: called(code, factory) }))
+const anyPlace = places.map(({ words }) => words).join('|')
 
 /** What each tool knows, in the words of those who ask. The first that is named answers. */
 const subjects: Record<string, RegExp> = {
@@ -26,7 +29,7 @@ const subjects: Record<string, RegExp> = {
   nhien_lieu: said('nhiên liệu|xăng|lít|(bao nhiêu|ví) dầu'),
   kiem_nghiem: said('kiểm nghiệm|chất lượng|phiếu kn'),
   nhan_su: said('nhân sự|nhân viên|bao nhiêu người'),
-  lo_thanh_pham: said(`lô thành phẩm|thành phẩm|bao nhiêu lô|nhà máy|${codes}`),
+  lo_thanh_pham: said(`lô thành phẩm|thành phẩm|bao nhiêu lô|${anyPlace}|nhà máy`),
   san_luong: said('sản lượng|quy khô|mủ|tình hình sản xuất'),
 }
 
@@ -59,8 +62,8 @@ function planOf(system: string, text: string): Plan {
   const [congCu, subject] = Object.entries(subjects).find(([name, words]) => isKnown(name) && names(words)) ?? []
   const [, listed = ''] = /\nĐội: ([^.]*)\./.exec(system) ?? []
   const team = listed.split(', ').find((name) => name && names(said(name.toLowerCase())))
-  const nhaMay = Object.keys(factories).find((code) => names(said(code.toLowerCase())))
-  const rest = [subject, team && said(team.toLowerCase()), said(codes), BESIDE].reduce<string>(
+  const nhaMay = places.find(({ words }) => names(said(words)))?.code
+  const rest = [said(anyPlace), subject, team && said(team.toLowerCase()), BESIDE].reduce<string>(
     (left, words) => (words ? left.replace(words, ' ') : left),
     asked,
   )

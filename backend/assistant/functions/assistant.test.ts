@@ -242,6 +242,7 @@ test.each([
   ['Hôm kia đội tôi được mấy tấn mủ?', 'Sản lượng vườn'],
   ['Tháng này các nhà máy ra bao nhiêu lô thành phẩm?', 'Nhà máy'],
   ['Lô thành phẩm gần đây của nhà máy A1', 'Nhà máy'],
+  ['Lô thành phẩm gần đây của nhà máy Ly Tâm', 'Nhà máy'],
   ['Kết quả kiểm nghiệm tháng này theo hạng?', 'Kiểm nghiệm'],
   ['Công ty có bao nhiêu người, theo đơn vị?', 'Nhân sự'],
   ['cong ty co bao nhieu nguoi theo don vi', 'Nhân sự'],

@@ -1,11 +1,12 @@
 // The factory's acceptance spreadsheet of one day: one line for each unit, with the fresh weight, the DRC and the dry
 // rubber. It stands in for the weighbridge system when that cannot supply a day.
 import type { HarvestRecord } from '#records/harvest'
+import { teamsByUnit } from '#sanluong/core/unit-team'
 import { dayOf, instantOf } from '#utils/dates'
 import { amountsOf, readNumber, round, showNumber } from '#utils/numbers'
 import { belowHeading, isFailed, isHeadAgain, maybeDay } from '#utils/papers/excel'
 import { fold, normCode } from '#utils/text'
-import { type Team, teamFinder } from './yield-allocate'
+import type { Team } from './yield-allocate'
 
 export type SheetRecord = Required<
   Pick<
@@ -102,8 +103,9 @@ export function titledDay(rows: readonly (readonly unknown[])[]): string {
 
 /** The weighbridge and people write one team in several ways. */
 export function unitFinder(teams: readonly Team[]) {
-  const teamOf = teamFinder(teams)
-  return (one: Partial<HarvestRecord>) => teamOf(one) || normCode(one.donVi)
+  const teamOf = teamsByUnit(teams)
+  return ({ donVi = '', maKH = '', importDate }: Partial<HarvestRecord>) =>
+    teamOf(donVi || maKH, importDate)?.idphongban || normCode(donVi)
 }
 
 /** What of the sheet the day holds already: the same lines, or other figures of the same units. */

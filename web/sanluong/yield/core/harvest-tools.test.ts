@@ -46,6 +46,8 @@ test('what a day holds already is found by its units, in any spelling', () => {
   expect(countedBefore(sheet, stored)).toEqual({ units: ['Đội A', 'Đội B'], whole: true })
   expect(countedBefore(sheet, [{ donVi: 'Đội B', source: 'WEX' }])).toEqual({ units: ['Đội B'], whole: false })
   expect(countedBefore(sheet, [{ donVi: 'Đội B', source: 'WEX_PURCHASE' }]).units).toEqual([])
+  const teams = [{ idphongban: 'b', ten_doi: 'Đội sản xuất B' }]
+  expect(countedBefore(sheet, [{ donVi: 'NT B' }], teams).units).toEqual(['Đội B'])
 })
 
 test('a corrected sheet takes the place of the one it corrects, with a line that it dropped, and not of another factory’s', () => {
