@@ -171,7 +171,7 @@ const yieldTool: Tool = {
         ? `Sản lượng quy khô ${doi ? `của đội **${doi}** ` : ''}${span(first, last)} là **${kg(all)}**${
             !doi && best && teams.length > 1 ? `, cao nhất là đội **${best}** (${kg(total(of(best)))})` : ''
           }.${late}`
-        : `Chưa có sản lượng ${span(first, last)}.${late}`,
+        : `Chưa có sản lượng nghiệm thu ${span(first, last)}.${late}`,
       heads: doi ? ['Ngày', 'Quy khô (kg)'] : ['Đội', 'Quy khô (kg)', 'Công nhân cạo', 'Tỷ lệ (%)'],
       rows: doi
         ? days.map((day, at) => [showDay(day), dayTotals[at]])

@@ -7,7 +7,7 @@ import { busyButton } from '#components/busy-button'
 import { ask, type Dialog, openDialog, showAlert, showConfirm } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import { redraw, show } from '#components/screens'
+import { redraw } from '#components/screens'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import {
   countedBefore,
@@ -186,7 +186,8 @@ async function chosen({ target }: Event) {
   if (file) await importHarvest(file)
 }
 
-show('ylTools', () =>
+/** For the tab's tools. */
+export const acceptanceTools = () =>
   me.isAdmin
     ? html`<select
           class="form-select form-select-sm w-auto"
@@ -204,7 +205,6 @@ show('ylTools', () =>
           >📄 Nhập Excel
           <input type="file" class="visually-hidden" id="ylExcel" accept=".xlsx,.xls,.csv" @change=${chosen}
         /></label>`
-    : nothing,
-)
+    : nothing
 
 publish({ wexSync, importHarvest })

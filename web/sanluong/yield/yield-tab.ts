@@ -19,7 +19,7 @@ import { showDay, showShortDay } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { analysis } from './yield-analysis'
-import './yield-acceptance'
+import { acceptanceTools } from './yield-acceptance'
 import { lotButton } from '#sanluong/lots/lot-button'
 import { exportYield, teamName } from './yield-files'
 import { lotsWithoutArea, noAreaList, showUnallocList, toggleNoArea } from './yield-lists'
@@ -265,7 +265,7 @@ const tools = () => {
   return html`<div class="k-bar align-items-center">
     ${info()}
     <span class="k-push k-strip">
-      <span id="ylTools" style="display:contents"></span>
+      <span id="ylTools" style="display:contents">${acceptanceTools()}</span>
       <button type="button" class=${outline} @click=${showUnallocList}>📋 Chưa qui trả</button>
       <button type="button" class=${outline} @click=${toggleNoArea}>
         📐 Thiếu diện tích${missing ? ` (${missing})` : ''}
