@@ -9,19 +9,30 @@ import { sum } from '#utils/numbers'
 
 export type TankBales = readonly [tank: string, bales: number]
 
-/** Lots that hold bales of a tank. */
-async function lotsWith(tank: string) {
-  const { docs } = await getDocsFromServer(
-    query(collection(db, FINISHED_LOTS), where(new FieldPath('hoBanh', tank), '>', 0)),
-  )
-  return docs.map((one) => ({ ...one.data(), id: one.id }) as FinishedLot)
+async function found<Row>(name: string, ...how: Parameters<typeof where>) {
+  const { docs } = await getDocsFromServer(query(collection(db, name), where(...how)))
+  return docs.map((one) => ({ ...one.data(), id: one.id }) as Row)
 }
+
+/** What lots hold of a batch: those that the factory counted, and those that the traceability page made of its blending tank. */
+async function heldOfBatch({ id, sourceTankId }: ProductionBatch) {
+  const [counted, named] = await Promise.all([
+    found<FinishedLot>(FINISHED_LOTS, new FieldPath('hoBanh', id), '>', 0),
+    sourceTankId ? found<FinishedLot>(FINISHED_LOTS, 'blendingRefs', 'array-contains', sourceTankId) : [],
+  ])
+  const lots = [...new Map([...counted, ...named].map((lot) => [lot.id, lot])).values()]
+  const tanks = [...new Set(named.flatMap(({ blendingRefs = [] }) => blendingRefs))].slice(0, MOST)
+  const batches = tanks.length ? await found<ProductionBatch>(PRODUCTION_BATCHES, 'sourceTankId', 'in', tanks) : []
+  return lotsOfTanks(lots, batches).get(id)
+}
+const MOST = 30 // values of one `in`
 
 /** Bales of a grade that no lot holds. First the batch: lots that others write after that change it, and the commit fails. */
 export async function leftIn(transaction: Transaction, id: string, product?: string) {
-  const batch = (await transaction.get(doc(db, PRODUCTION_BATCHES, id))).data() as ProductionBatch | undefined
+  const stored = (await transaction.get(doc(db, PRODUCTION_BATCHES, id))).data()
+  const batch = stored && ({ ...stored, id } as ProductionBatch)
   if (!batch || batch.deletedAt) throw new Error('Hồ vừa bị xóa. Xem lại rồi làm lại.')
-  const lines = baleLines(batch, lotsOfTanks(await lotsWith(id)).get(id))
+  const lines = baleLines(batch, await heldOfBatch(batch))
   const left = sum(lines.map(({ grade, remain }) => (!product || gradeKey(grade) === gradeKey(product) ? remain : 0)))
   return { left, name: batch.batchNo || id }
 }

@@ -163,6 +163,10 @@ test('two machines that pack the bales of a tank at the same moment do not both 
   const [lot, ...others] = backend.documents.list<FinishedLot>(FINISHED_LOTS).map(({ data }) => data)
   expect(lot).toMatchObject({ hoBanh: { m1: 60 }, declaredSource: { plotCodes: ['P1', 'P2'] } })
   expect(others).toEqual([])
+
+  // Meanwhile the traceability page made a lot of its latex, where nobody counts bales by tank.
+  backend.documents.set(`${FINISHED_LOTS}/traced`, { blendingRefs: ['h1'], totalBales: 30, grade: 'SVR10' })
+  await expect(run(20, { hoBanh: { m1: 20 } })).rejects.toThrow('Hồ H1 chỉ còn 10 bành')
 })
 
 test('a lot of December that is dated in January takes its number along only when somebody says so', () => {
