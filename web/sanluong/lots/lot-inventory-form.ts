@@ -151,11 +151,14 @@ function asOfNote({ asOf, asOfSua, asOfFile }: Inventory) {
     khỏi đè lên kỳ cũ.`
 }
 
-/** Lots that have been counted since go back to what the file says. */
-function olderNote({ rows, kyDaCo }: Inventory) {
-  const days = rows
+/** The newest counts of lots that have been counted since: they go back to what the file says. */
+const countedSince = ({ rows, kyDaCo }: Inventory) =>
+  rows
     .filter(({ lotId, changes }) => lotId && (choice.force || Object.keys(changes).length))
     .flatMap(({ ma }) => kyDaCo?.sau.get(_loKeyOf(ma)) ?? [])
+
+function olderNote(parsed: Inventory) {
+  const days = countedSince(parsed)
   if (!days.length) return nothing
   return html`<p class="alert alert-danger mt-3 mb-0">
     Đã có kỳ kiểm kê mới hơn, ngày ${showDay(days.sort().at(-1))}: ${days.length} lô trong danh mục sẽ trở lại số liệu
@@ -195,6 +198,7 @@ const lines = (...all: (string | false)[]) => all.filter((line) => line !== fals
 
 async function commitLoImport(dialog: Dialog) {
   if (!guardEdit() || !SanluongLoImport.parsed()) return false
+  const isScanned = !!SanluongLoImport.parsed()!.kyDaCo
   // Teams go on counting and correcting their lots while the file is looked at.
   await readNow(loadLo)
   if (!(await knowsCatalogs())) return false
@@ -211,6 +215,10 @@ async function commitLoImport(dialog: Dialog) {
   // Nobody agrees to a deletion whose size is not known.
   if (asOf && !held) {
     dialog.problem = `Chưa đọc được kỳ ${day} nên chưa ghi. Kiểm tra mạng rồi thử lại.`
+    return false
+  }
+  if (!isScanned && countedSince(parsed).length) {
+    dialog.problem = 'Chưa ghi: vừa có thêm cảnh báo màu đỏ. Xem rồi bấm "Ghi" lần nữa.'
     return false
   }
   if (replace && held) {
