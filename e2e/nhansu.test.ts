@@ -45,6 +45,7 @@ test('a new employee signs in with the rights of the position, and is out when t
   await card.getByTitle('Sửa').click()
   await admin.locator('#hrEmployee_status').selectOption({ label: 'Nghỉ việc' })
   await admin.getByRole('button', { name: 'Lưu', exact: true }).click()
+  await admin.getByRole('button', { name: 'Vẫn lưu' }).click() // his face data go for good
   await own.getByRole('button', { name: 'Đăng nhập' }).waitFor()
   await expect.poll(() => card.count()).toBe(0)
   expect(documents.get(path)).toMatchObject({ role: 'vpp', status: 'resigned' })

@@ -81,7 +81,7 @@ test('a past day closes with its last count, and later changes stand in its hist
 })
 
 test('a list that lacks the campaigns closes no shift', async () => {
-  const day = addDays(today(), -1)
+  const day = addDays(today(), -3)
   const trolley = { trolleyNo: 1, date: day, timeIn: '07:00:00', timeOut: '11:00:00' }
   const { documents } = await withBackend({
     'productionLineRecords/c': {
