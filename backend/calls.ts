@@ -7,7 +7,7 @@ const LARGEST = 1 << 16
 const calls = new Map<string, Promise<unknown>>()
 
 /** What failed is done anew. */
-export function once(id: string, run: () => Promise<unknown>): Promise<unknown> {
+export function callOnce(id: string, run: () => Promise<unknown>): Promise<unknown> {
   const work = calls.get(id)?.catch(run) ?? run()
   const forget = () => {
     if (calls.get(id) === work) calls.delete(id)

@@ -2,7 +2,7 @@
 import './environment'
 import { createServer } from 'node:net'
 import { readableFrom } from './copies/reading'
-import { summary, stateOf } from './copies/state'
+import { stateSummary, stateOf } from './copies/state'
 import { briefly, isBusy, isDiskFault } from './disk'
 import type { OutboxMessage } from '#records/outbox'
 import { onWrite } from './jobs/index'
@@ -72,7 +72,7 @@ async function open(options: BackendOptions): Promise<[Backend, string[]]> {
     if (!options.reading) await seed(backend, { empty })
     const state = await stateOf(backend)
     const known = await firstAccounts(backend, process.stdout.isTTY)
-    return [backend, [...(state ? summary(state) : []), '', ...known].map((line) => line && `  ${line}`)]
+    return [backend, [...(state ? stateSummary(state) : []), '', ...known].map((line) => line && `  ${line}`)]
   } catch (error) {
     process.off('SIGINT', stop).off('SIGTERM', stop)
     await backend.close().catch(() => {}) // damaged files may not close either

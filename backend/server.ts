@@ -33,7 +33,7 @@ import { partnerOf, staff } from './rules/people'
 import { passwordChosen } from './seed/index'
 import type { Backend, Service } from './services'
 import { Threads } from './threads/index'
-import { holds, type MayOf } from '#utils/account/rights'
+import { hasRight, type MayOf } from '#utils/account/rights'
 
 export interface BackendOptions {
   /** Absent: any free one. */
@@ -105,7 +105,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   })
   watchRights(store, identity)
   const { verify } = identity
-  const mayOf: MayOf = (caller, reading) => (right) => holds(rightsHeldBy(store, caller), right, reading)
+  const mayOf: MayOf = (caller, reading) => (right) => hasRight(rightsHeldBy(store, caller), right, reading)
   const find = ((collection, ...where) =>
     documents.list(collection, { where: [where] }).map(({ id, data }) => ({ ...data, id }))) as Find
   const common = { verify, get, find, mayOf }

@@ -7,8 +7,8 @@ import { FERTILISER_DIARY, FERTILISER_PLANS } from '#records/fertiliser'
 import { STIMULANTS, TAPPING_DIARY } from '#records/field-diary'
 import { DRIVER_CONFIRMATIONS, HANDOVERS } from '#records/handovers'
 import { HARVEST } from '#records/harvest'
-import { CONDITIONS } from '#records/lot-conditions'
-import { VISITS } from '#records/lot-visits'
+import { LOT_CONDITIONS } from '#records/lot-conditions'
+import { GARDEN_VISITS } from '#records/lot-visits'
 import { STATION_LOG } from '#records/stations'
 import { TAPPING_PLANS } from '#records/tapping-plans'
 import { WEATHER } from '#records/weather'
@@ -38,7 +38,7 @@ const byWorker = [
   [WORKER_DAYS, 56, 'ngay'],
   [TAPPING_PLANS, 28, 'ngay'],
 ] as const
-const byYear = [FARMING_PLANS, FERTILISER_PLANS, FERTILISER_DIARY, CONDITIONS, VISITS] as const
+const byYear = [FARMING_PLANS, FERTILISER_PLANS, FERTILISER_DIARY, LOT_CONDITIONS, GARDEN_VISITS] as const
 
 type Fields = Record<string, unknown>
 

@@ -1,13 +1,13 @@
 // Files of one worker share modules and their state: each starts without what an earlier one replaced or read.
 import { afterAll, vi } from 'vitest'
-import { modules, taken } from '#utils/modules'
+import { modules, publishedFunctions } from '#utils/modules'
 import { Permissions } from '#utils/account/permissions'
 import { QCache } from '#sanxuat/qcache'
 import { compareClocks } from '#utils/server/server-clock'
 
 QCache.drop()
 compareClocks(0) // an earlier file's device was hours wrong
-taken.clear() // its page was another one
+publishedFunctions.clear() // its page was another one
 modules._invalidateSchedDoc?.()
 Permissions.clearCache() // of whom an earlier file signed in
 Reflect.deleteProperty(modules, 'currentUser') // records would be written in the name of whom the server does not know

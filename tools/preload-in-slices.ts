@@ -7,8 +7,8 @@ import type { Plugin } from 'vite'
 const HEAD = 'export const __vitePreload ='
 
 const inSlices = `
-import { inTurns } from ${JSON.stringify(resolve('web/utils/page/slices.ts'))}
-const pause = inTurns()
+import { slicePause } from ${JSON.stringify(resolve('web/utils/page/slices.ts'))}
+const pause = slicePause()
 const nothing = async () => {}
 const known = new Set()
 const unknown = (files) => files.filter((file) => !known.has(file))

@@ -1,7 +1,7 @@
 // Every screen test file starts on an empty page with empty storage, in a window of its own.
 import { drawNow, forget } from '#components/screens'
 import { showToast } from '#components/toast'
-import { unsaved } from '#utils/page/leaving'
+import { unsavedChecks } from '#utils/page/leaving'
 import { publish } from '#utils/modules'
 
 document.body.replaceWith(document.createElement('body'))
@@ -10,4 +10,4 @@ sessionStorage.clear()
 forget('page') // an earlier file's frame would be drawn over all that a test puts there
 drawNow() // a frame that was planned in a closed window never comes, and nothing else would be drawn
 publish({ showToast }) // an earlier file may have left a listener of its own in its place
-for (const holds of unsaved) if (holds()) unsaved.delete(holds) // what was typed into an earlier file's sheet went with its window
+for (const holds of unsavedChecks) if (holds()) unsavedChecks.delete(holds) // what was typed into an earlier file's sheet went with its window

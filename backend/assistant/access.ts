@@ -1,6 +1,6 @@
 // Who may use the assistant, and whose figures he gets: by position, as the administrator has chosen, else by its name.
 import type { Backend, Caller } from '#backend/services'
-import { asker, FunctionError, type Call } from '#backend/functions/registry'
+import { askerOf, FunctionError, type Call } from '#backend/functions/registry'
 import { type Asker, isAdmin, mayWrite, positionOf, staff } from '#backend/rules/people'
 import { levelByName } from './levels'
 import { ASSISTANT_RIGHTS, type AssistantRights } from './records'
@@ -60,7 +60,7 @@ const applicationsOf: Record<DataGroup, string> = {
 /** Null: the assistant is not for this person. */
 export function asking({ caller, backend }: { caller: Caller; backend: Backend }): Asking | null {
   const { documents } = backend
-  const ask: Asker = asker({ caller, backend })
+  const ask: Asker = askerOf({ caller, backend })
   const person = staff(ask)
   if (!person) return null
   const admin = isAdmin(ask)

@@ -6,10 +6,10 @@ import { ASSISTANT_LOG, ASSISTANT_TERMS, type LoggedQuestion, type StoredTerm } 
 import type { AiAnswer } from '#records/ai'
 import { factories, isFactory } from '#records/factories'
 import { jsonOf } from '#utils/server/ai-answer'
-import { type Answer, block, type ListExport, type SentFile, type StreamRecord } from '#utils/assistant/protocol'
+import { type Answer, answerBlock, type ListExport, type SentFile, type StreamRecord } from '#utils/assistant/protocol'
 import { addDays, isDay, thisMonth, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
-import { fold, foldWords } from '#utils/text'
+import { unaccented, unaccentedWords } from '#utils/text'
 import type { Asking } from './access'
 import { periodIn } from './period'
 import type { Plan } from './plain-questions'
@@ -118,7 +118,7 @@ function cleanParams(who: Asking, sent: Record<string, unknown> = {}): Params {
   const { tu, den, doi, nhaMay } = sent
   const [first, last] = [isDay(tu) ? tu : undefined, isDay(den) ? den : undefined]
   const turned = first && last && first > last
-  const team = allTeams(who).find(({ name }) => typeof doi === 'string' && fold(name) === fold(doi))
+  const team = allTeams(who).find(({ name }) => typeof doi === 'string' && unaccented(name) === unaccented(doi))
   return {
     ...(first && { tu: turned ? last : first }),
     ...(last && { den: turned ? first : last }),
@@ -144,34 +144,34 @@ function written(found: Found, tool: string, params: Params) {
       ? `\n\n${line(heads)}\n|${heads.map(() => '---').join('|')}|\n${rows.slice(0, ROWS).map(line).join('\n')}\n`
       : '',
     rows.length > ROWS ? `\n… và ${rows.length - ROWS} dòng nữa.\n` : '',
-    chart ? block('chart', chart) : '',
-    rows.length > ROWS ? block('list', list) : '',
-    report && rows.length ? block('report', [report]) : '',
-    block('reading', says.replaceAll('**', '')),
-    next.length ? block('suggestions', next) : '',
+    chart ? answerBlock('chart', chart) : '',
+    rows.length > ROWS ? answerBlock('list', list) : '',
+    report && rows.length ? answerBlock('report', [report]) : '',
+    answerBlock('reading', says.replaceAll('**', '')),
+    next.length ? answerBlock('suggestions', next) : '',
   ].join('')
 }
 
 /** Terms of the company's dictionary that the question uses. */
 function explained({ backend }: Asking, question: string) {
-  const hay = ` ${foldWords(question)} `
+  const hay = ` ${unaccentedWords(question)} `
   return backend.documents
     .list<StoredTerm>(ASSISTANT_TERMS)
-    .filter(({ data }) => foldWords(data.tu) && hay.includes(` ${foldWords(data.tu)} `))
+    .filter(({ data }) => unaccentedWords(data.tu) && hay.includes(` ${unaccentedWords(data.tu)} `))
     .map(({ data }) => `**${cell(data.tu)}**: ${cell(data.giaiThich)}`)
 }
 
 /** What a button does better than a table: filling a workbook's layout, and a code that opens the yield report. */
 function offered({ groups }: Asking, { question, files }: Asked) {
   if (!groups.includes('vuon')) return ''
-  const asks = fold(question)
+  const asks = unaccented(question)
   const period = periodIn(question)
   const layout = files.find(({ ten }) => /\.xlsx$/i.test(ten))
   if (layout && /\bmau\b|dien so/.test(asks))
-    return `Bấm nút dưới đây để đọc mẫu **${cell(layout.ten)}** và điền số liệu vườn cây.${block('template', { tep: layout.ten, ...period })}`
+    return `Bấm nút dưới đây để đọc mẫu **${cell(layout.ten)}** và điền số liệu vườn cây.${answerBlock('template', { tep: layout.ten, ...period })}`
   if (!/\b(ma )?qr\b/.test(asks)) return ''
   const day = addDays(today(), -1)
-  return `Mã QR mở báo cáo sản lượng trong app Sản lượng.${block('qr', period ?? { tu: day, den: day })}`
+  return `Mã QR mở báo cáo sản lượng trong app Sản lượng.${answerBlock('qr', period ?? { tu: day, den: day })}`
 }
 
 interface Outcome {
@@ -190,7 +190,7 @@ async function answerText(
 ): Promise<Outcome> {
   const terms = explained(who, asked.question)
   const notes = terms.length ? `\n\n📖 ${terms.join('\n\n📖 ')}` : ''
-  const asksMeaning = /la gi|nghia la|viet tat/.test(fold(asked.question))
+  const asksMeaning = /la gi|nghia la|viet tat/.test(unaccented(asked.question))
   const plain = (text: string, vnd = 0): Outcome => ({ text, links: [], used: [], vnd })
   if (asked.place) {
     const isKnown = /^(đang ở|ngoài)/.test(asked.place)
@@ -215,11 +215,11 @@ async function answerText(
     .join('\n')
   const unread = asked.files.length ? 'Tôi chưa đọc được tệp đính kèm. ' : ''
   const text = `${unread}Tôi chưa trả lời được câu này. Câu hỏi đã được ghi lại để bổ sung dữ liệu.\n\nHiện tôi tra được:\n${about}${notes}`
-  return { ...plain(text + block('unanswered', { can }), vnd), lacks: can || 'Chưa rõ' }
+  return { ...plain(text + answerBlock('unanswered', { can }), vnd), lacks: can || 'Chưa rõ' }
 }
 
 /** Answers a question and writes the log. `tell` hears the steps and the text as it comes. */
-export async function answer(
+export async function answerQuestion(
   who: Asking,
   asked: Asked,
   tell: (record: StreamRecord) => unknown = () => {},

@@ -40,7 +40,11 @@ function ownQuestion({ documents }: Backend, uid: string, id: string) {
   return found
 }
 
-export function rate(backend: Backend, uid: string, { id, good, note }: { id: string; good: boolean; note: string }) {
+export function rateAnswer(
+  backend: Backend,
+  uid: string,
+  { id, good, note }: { id: string; good: boolean; note: string },
+) {
   const { tuDo } = ownQuestion(backend, uid, id)
   backend.documents.update(`${ASSISTANT_LOG}/${id}`, {
     danhGia: good ? 'tot' : 'chua_dung',

@@ -2,7 +2,7 @@
 // no more than a table needs of them.
 import type { Condition } from '#backend/documents/admin'
 import type { Data } from '#backend/services'
-import { beside } from '#backend/threads/index'
+import { onThread } from '#backend/threads/index'
 
 interface Wanted {
   name: string
@@ -12,7 +12,7 @@ interface Wanted {
 /** Rows that are taken in without a break. */
 const PART = 2000
 
-export const readPeriod = beside(
+export const readPeriod = onThread(
   import.meta.url,
   'readPeriod',
   async (documents, { name, where, fields }: Wanted, tell: (rows: Data[]) => Promise<void>) => {

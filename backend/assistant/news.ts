@@ -2,7 +2,7 @@
 import { ASSISTANT_LOG, type LoggedQuestion } from './records'
 import { YIELD_STATE, type YieldState } from '#records/yield-tables'
 import { closingDay } from '#sanluong/yield/core/closing-day'
-import { type Bulletin, type NewItems, type NewsItem, block } from '#utils/assistant/protocol'
+import { type Bulletin, type NewItems, type NewsItem, answerBlock } from '#utils/assistant/protocol'
 import { addDays, daysFrom, showDay, timeNow, today } from '#utils/dates'
 import { mean, round, showNumber, sum } from '#utils/numbers'
 import type { Asking } from './access'
@@ -49,7 +49,7 @@ export async function bulletin(who: Asking): Promise<Bulletin> {
   const { diem, khoa, found } = await newsFor(who)
   if (!diem.length) return { coBanTin: false, ly: 'Hôm nay chưa có tin mới cho nhóm của anh/chị.' }
   const chart = found?.last
-    ? block('chart', {
+    ? answerBlock('chart', {
         loai: 'cot',
         tieuDe: 'Sản lượng 8 ngày gần nhất',
         donVi: 'kg quy khô',

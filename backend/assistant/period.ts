@@ -1,6 +1,6 @@
 // The days that a question means: "hôm qua", "7 ngày qua", "tháng 11", "từ 3/12 đến 9/12".
 import { addDays, addMonths, daysBetween, isDay, monthRange, today, weekStart } from '#utils/dates'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 
 export interface Period {
   tu: string
@@ -49,7 +49,7 @@ export function withDays(question: string, now = today()): string {
     .replace(behind, (_, name: string, word: string) => `${name} ${figure(word)}`)
     .replace(before, (_, word: string) => `${figure(word)} `)
     .replace(roman, (number) => String(ROMAN.indexOf(number) + 1))
-  return fold(figures)
+  return unaccented(figures)
     .replace(month, 'thang $1')
     .replace(fromTo, (_, first: string, last: string, ...month: [string, string?]) =>
       [first, last].map((number) => day(number, month[0], month[1])).join(' den '),

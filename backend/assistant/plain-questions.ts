@@ -2,7 +2,7 @@
 import { scriptAnswers } from '#backend/outside/ai'
 import { type Factory, factories } from '#records/factories'
 import { isDay } from '#utils/dates'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 import { periodIn, withDays } from './period'
 import type { Params } from './tools'
 
@@ -15,7 +15,7 @@ export interface Plan {
 }
 
 /** These words, also where they are typed without accents. */
-const said = (words: string) => new RegExp(String.raw`(?<![\p{L}\d])(${words}|${fold(words)})(?![\p{L}\d])`, 'gu')
+const said = (words: string) => new RegExp(String.raw`(?<![\p{L}\d])(${words}|${unaccented(words)})(?![\p{L}\d])`, 'gu')
 
 /** "a1", "nhà máy veloa": teams have the same names. */
 const called = (code: string, { shortName }: Factory) => `${code}|nhà máy ${shortName}`.toLowerCase()

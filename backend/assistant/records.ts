@@ -2,7 +2,7 @@
 import type { Answer, Level, ReportTemplate, TemplateDefinition, WorkItem } from '#utils/assistant/protocol'
 import type { Declaration } from '#records/declaration'
 import type { StoredDate } from '#records/values'
-import { complete } from '#utils/documents/complete'
+import { completeRecord } from '#utils/documents/complete'
 import { instantOf, today } from '#utils/dates'
 
 /** One document per question. */
@@ -48,7 +48,7 @@ const questions: Declaration<LoggedQuestion> = {
 }
 /** An older entry with what it lacks. */
 export const questionOf = (stored: LoggedQuestion): LoggedQuestion => ({
-  ...complete(questions, stored),
+  ...completeRecord(questions, stored),
   at: instantOf(stored.at) ?? new Date(stored.ngay),
 })
 
@@ -80,7 +80,10 @@ const work: Declaration<StoredWork> = {
   lacking: { trangThai: 'mo', tieuDe: '', donVi: '', maDonVi: '', so: 0, chiTiet: [] },
 }
 /** An older item with what it lacks. */
-export const workOf = (stored: StoredWork): StoredWork => ({ ...complete(work, stored), moTu: stored.moTu || today() })
+export const workOf = (stored: StoredWork): StoredWork => ({
+  ...completeRecord(work, stored),
+  moTu: stored.moTu || today(),
+})
 
 export interface StoredTemplate {
   ten: string

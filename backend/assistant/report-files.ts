@@ -1,6 +1,6 @@
 // Reports and whole lists as people take them along: an Excel file, or a page for the printer.
-import { type DossierSheet, sheet, workbookOf } from '#backend/nortanegreen/functions/carbon-sheets'
-import { FunctionError, text } from '#backend/functions/registry'
+import { type DossierSheet, dossierSheet, workbookOf } from '#backend/nortanegreen/functions/carbon-sheets'
+import { FunctionError, sentText } from '#backend/functions/registry'
 import type { Data } from '#backend/services'
 import { YIELD_STATE, type YieldState } from '#records/yield-tables'
 import { closingDay } from '#sanluong/yield/core/closing-day'
@@ -29,7 +29,7 @@ function table(title: string, grouping: Grouping, rows: Row[]): DossierSheet {
     if (!at) total[field] = 'Cộng'
     else if (values.length === rows.length && !notAdded.includes(field)) total[field] = sum(values)
   }
-  return sheet(
+  return dossierSheet(
     title,
     title,
     rows.length ? [...rows, total] : [],
@@ -42,7 +42,7 @@ function table(title: string, grouping: Grouping, rows: Row[]): DossierSheet {
   )
 }
 
-export const about = ({ ten }: Asking) => `${settings.companyName} · ${ten} lập lúc ${showDayTime(new Date())}`
+export const authorLine = ({ ten }: Asking) => `${settings.companyName} · ${ten} lập lúc ${showDayTime(new Date())}`
 export const fileNamed = (title: string) =>
   `${plainLetters(title)
     .replace(/[^A-Za-z0-9]+/g, '-')
@@ -50,7 +50,7 @@ export const fileNamed = (title: string) =>
     .slice(0, 100)}.xlsx`
 
 async function asFile(who: Asking, made: DossierSheet): Promise<FileResult> {
-  const bytes = await workbookOf([made], about(who))
+  const bytes = await workbookOf([made], authorLine(who))
   return { base64: Buffer.from(bytes).toString('base64'), tenTep: fileNamed(made.tieuDe) }
 }
 
@@ -87,8 +87,8 @@ export async function exportReport(who: Asking, asked: Data): Promise<FileResult
   const month = monthRange(den)
   const period: Period = {
     ...(mau === 'pl2_giaonop' ? { tu: month.from, den: month.to } : { tu, den }),
-    doi: text(asked.doi, 100),
-    to: text(asked.to, 100),
+    doi: sentText(asked.doi, 100),
+    to: sentText(asked.to, 100),
   }
   const rows = await reportRows(who, nhomTheo, period)
   const days = countedDays(who, nhomTheo, period)
@@ -96,15 +96,15 @@ export async function exportReport(who: Asking, asked: Data): Promise<FileResult
   const made = table([ten, period.doi, period.to, when].filter(Boolean).join(' · '), nhomTheo, rows)
 
   const canhBao = warningFor(who, nhomTheo, period, rows)
-  const result = asked.dang === 'html' ? { html: printPage(made, about(who)) } : await asFile(who, made)
+  const result = asked.dang === 'html' ? { html: printPage(made, authorLine(who)) } : await asFile(who, made)
   return { ...result, ...(canhBao && { canhBao }) }
 }
 
 /** The whole list that an answer has shortened. */
 export async function exportList(who: Asking, { congCu, thamSo, ten }: Data): Promise<FileResult> {
-  const { title, heads, rows } = await runAgain(who, text(congCu, 50), Object(thamSo) as Data)
-  const name = text(ten, 100) || title
-  const made = sheet(
+  const { title, heads, rows } = await runAgain(who, sentText(congCu, 50), Object(thamSo) as Data)
+  const name = sentText(ten, 100) || title
+  const made = dossierSheet(
     name,
     name,
     rows,

@@ -1,9 +1,9 @@
 // The scans of the company's data: which records are wrong or missing, by the unit that has to correct them. The page reads
 // the lines that are written here (`components/assistant/work-rules`): their form is fixed.
 import { pointNames } from '#backend/sanluong/jobs/former-points'
-import { beside, type Reader } from '#backend/threads/index'
+import { onThread, type Reader } from '#backend/threads/index'
 import { BLENDING, type BlendingTank } from '#records/blending'
-import { COAGULUM, factories, factoriesOf, type FactoryCode, isFactory, gradeKey } from '#records/factories'
+import { COAGULUM_FACTORY, factories, factoriesOf, type FactoryCode, isFactory, gradeKey } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { COL } from '#records/garden'
 import { HANDOVERS, type Handover } from '#records/handovers'
@@ -16,8 +16,8 @@ import { isProductionTeam, type Unit } from '#records/units'
 import { type Weighing, WEIGHINGS } from '#records/weighings'
 import { hasLeft, type Worker } from '#records/workers'
 import { handoverRows } from '#sanluong/handovers/core/handover-day'
-import { _pcDateStr, _pcLoai, currentPeriods, isVacant } from '#sanluong/panels/core/panel-code'
-import { _wgNguon, NGUON_LABEL } from '#sanluong/workers/core/latex-sources'
+import { storedDay, panelKindOf, currentPeriods, isVacant } from '#sanluong/panels/core/panel-code'
+import { latexSourceOf, NGUON_LABEL } from '#sanluong/workers/core/latex-sources'
 import { kgOf } from '#sanluong/yield/core/yield-factors'
 import { compartmentBalances } from '#sanxuat/compartments/core/coagulum-balance'
 import { campaignLabel } from '#sanxuat/lines/core/line-days'
@@ -111,7 +111,7 @@ function scanTsc(documents: Reader, last: string): Finding[] {
       const known = missing.get(key) ?? { unit, day, times: 0, kg: 0 }
       missing.set(key, { ...known, times: known.times + 1, kg: known.kg + kg })
     } else if (tsc < LOW || tsc > HIGH) {
-      const source = _wgNguon(one)
+      const source = latexSourceOf(one)
       const worker = one.ten_nvns || workers.get(idnhanvien) || idnhanvien || NGUON_LABEL[source] || source
       const line = `${showShortDay(day)} · ${worker} · TSC ${decimal(tsc)}`
       wrong.push({ unit, day, line, place: names.point(one.idbophan) })
@@ -136,11 +136,11 @@ function scanPanels(documents: Reader, now: string): Finding[] {
     .map(({ id, data }) => ({ ...data, id }))
     .filter(({ la_archived }) => !la_archived)
   const current = [...currentPeriods(live).values()]
-  const endOf = (panel: Panel) => _pcDateStr(panel.ngay_hethieuluc)
+  const endOf = (panel: Panel) => storedDay(panel.ngay_hethieuluc)
   const isOpen = (panel: Panel) => !endOf(panel) || endOf(panel) >= now
 
   const vacant = current
-    .filter((panel) => isOpen(panel) && _pcLoai(panel) === 'chinh' && isVacant(panel))
+    .filter((panel) => isOpen(panel) && panelKindOf(panel) === 'chinh' && isVacant(panel))
     .map((panel): Wrong => {
       const place = names.point(panel.idbophan)
       return { unit: panel.idphongban ?? '', line: `${panel.idvc_phancao || panel.id} · ${place}`, place }
@@ -292,7 +292,7 @@ function scanLots(documents: Reader, last: string): Finding[] {
 }
 
 function scanCompartments(documents: Reader, last: string): Finding[] {
-  const mine = { where: [['factory', '==', COAGULUM] as [string, '==', string]] }
+  const mine = { where: [['factory', '==', COAGULUM_FACTORY] as [string, '==', string]] }
   const first = addDays(last, 1 - SCANNED)
   const campaigns = documents
     .list<LineRecord>(LINE_RECORDS, mine)
@@ -315,12 +315,12 @@ function scanCompartments(documents: Reader, last: string): Finding[] {
     const one = closed.get(id)!
     const name = one.storageBinLabel ? campaignLabel(one) : tank(id)?.code || id
     const bin = name.startsWith('Ngăn ') ? name : `Ngăn ${name}`
-    return [{ unit: COAGULUM, day: dayOf(one.nganClosedAt), line: `${bin} · hao hụt ${decimal(hh)} %` }]
+    return [{ unit: COAGULUM_FACTORY, day: dayOf(one.nganClosedAt), line: `${bin} · hao hụt ${decimal(hh)} %` }]
   })
   const order = byText(({ day = '', line }: Wrong) => `${day} ${line}`)
   return findings(
     'ngan_hao_hut',
-    `Ngăn mủ tạp ${COAGULUM} hao hụt bất thường`,
+    `Ngăn mủ tạp ${COAGULUM_FACTORY} hao hụt bất thường`,
     wrong.sort(order).reverse(),
     factoryName,
     SCANNED,
@@ -330,7 +330,7 @@ function scanCompartments(documents: Reader, last: string): Finding[] {
 // ---- both scans
 
 /** In the morning: everything up to yesterday. */
-export const scanAll = beside(import.meta.url, 'scanAll', (documents, now: string) => {
+export const scanAll = onThread(import.meta.url, 'scanAll', (documents, now: string) => {
   const last = addDays(now, -1)
   const found = [
     ...scanTsc(documents, last),
@@ -343,7 +343,7 @@ export const scanAll = beside(import.meta.url, 'scanAll', (documents, now: strin
 })
 
 /** In the evening, when the day's vehicles have left: hand-overs, today included. */
-export const scanToday = beside(import.meta.url, 'scanToday', (documents, now: string) => ({
+export const scanToday = onThread(import.meta.url, 'scanToday', (documents, now: string) => ({
   kinds: ['gn_chua_giao'],
   found: scanHandovers(documents, now),
 }))

@@ -1,6 +1,6 @@
 // The workbooks of report templates: whoever sent them, they are opened in a thread that may take so much and no more.
 import type { Worksheet } from 'exceljs'
-import { opening } from '#backend/threads/index'
+import { onFileThread } from '#backend/threads/index'
 import { unpacked } from '#backend/unpack'
 import type { TemplateDefinition } from '#utils/assistant/protocol'
 import { shownCell } from '#utils/papers/cell-format'
@@ -28,7 +28,7 @@ interface Asked {
   teams: readonly string[]
 }
 /** Undefined for a workbook without sheets. */
-export const layoutsOf = opening(import.meta.url, 'layoutsOf', async ({ base64, wanted, file, teams }: Asked) => {
+export const layoutsOf = onFileThread(import.meta.url, 'layoutsOf', async ({ base64, wanted, file, teams }: Asked) => {
   const { worksheets } = await openBook(base64)
   const read = worksheets.filter(({ name }) => !wanted || name === wanted)
   const names = worksheets.map(({ name }) => name)
@@ -70,7 +70,7 @@ interface Fill {
   print?: { title: string; under: string }
 }
 type Filled = { html: string } | { base64: string }
-export const filledBook = opening(import.meta.url, 'filledBook', async (asked: Fill): Promise<Filled> => {
+export const filledBook = onFileThread(import.meta.url, 'filledBook', async (asked: Fill): Promise<Filled> => {
   const { base64, definition, filling, print } = asked
   const book = await openBook(base64)
   const sheet = book.getWorksheet(definition.sheet)!

@@ -1,7 +1,7 @@
 // Reads the layout of a report that people have made in Excel: where its rows begin and end, and what stands in each column.
 import type { Worksheet } from 'exceljs'
 import type { Grouping, TemplateDefinition } from '#utils/assistant/protocol'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 import { FIELDS } from './report-form'
 
 /** What a column can hold, by what one row of the report is. */
@@ -57,7 +57,7 @@ const isFresh = (key: string) => /\btuoi\b/.test(key)
 const isDry = (key: string) => /\bkho\b/.test(key)
 
 function fieldFor(heading: string, grouping: Grouping) {
-  const key = fold(heading)
+  const key = unaccented(heading)
   const fields = TEMPLATE_FIELDS[grouping]
   const other = grouping === 'xe' ? isDry(key) : isFresh(key) // the report has the one weight or the other
   if (!key || other) return null
@@ -153,7 +153,7 @@ export function readLayout(sheet: Worksheet, name: string, teams: readonly strin
 
   const kindOf = (row: number): TemplateDefinition['dongDacBiet'][number]['loai'] | undefined => {
     const [text = ''] = columns.slice(0, 4).flatMap((column) => {
-      const key = fold(textAt(sheet, row, column))
+      const key = unaccented(textAt(sheet, row, column))
       return TOTAL.test(key) ? key : []
     })
     if (!text) return undefined
@@ -176,7 +176,7 @@ export function readLayout(sheet: Worksheet, name: string, teams: readonly strin
     for (const column of columns) {
       const cell = sheet.getCell(row, column)
       if (cell.isMerged && cell.master.address !== cell.address) continue
-      if (typeof cell.value === 'number' && /^tong\b/.test(fold(textAt(sheet, row, column - 1))))
+      if (typeof cell.value === 'number' && /^tong\b/.test(unaccented(textAt(sheet, row, column - 1))))
         oSo.push({ o: cell.address, truong: 'tong' })
       else if (filledText(cell.text, SOME_PERIOD, teams) !== cell.text) oChu.push({ o: cell.address })
     }

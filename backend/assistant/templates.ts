@@ -1,6 +1,6 @@
 // Report templates: workbooks that a person, or his department or team, already uses, filled with the figures of a period.
 import { newId } from '#backend/documents/admin'
-import { FunctionError, text } from '#backend/functions/registry'
+import { FunctionError, sentText } from '#backend/functions/registry'
 import type { Data } from '#backend/services'
 import {
   type FileResult,
@@ -17,7 +17,7 @@ import { sum } from '#utils/numbers'
 import { byText } from '#utils/text'
 import type { Asking } from './access'
 import { ASSISTANT_TEMPLATES, type StoredTemplate } from './records'
-import { about, fileNamed, warningFor } from './report-files'
+import { authorLine, fileNamed, warningFor } from './report-files'
 import type { Period, Row } from './report-form'
 import { countedDays, reportRows } from './report-rows'
 import { filledBook, layoutsOf } from './template-books'
@@ -97,8 +97,8 @@ const sheetName = (name: unknown) => (typeof name === 'string' ? name.slice(0, 1
 
 async function readTemplate(who: Asking, sent: Data): Promise<ReadTemplate> {
   const wanted = sheetName(sent.sheet)
-  const file = text(sent.tenTep, 200).replace(/\.xlsx$/i, '')
-  const { names, layouts } = await opened(text(sent.base64, TEMPLATE_BYTES * 2), (base64) =>
+  const file = sentText(sent.tenTep, 200).replace(/\.xlsx$/i, '')
+  const { names, layouts } = await opened(sentText(sent.base64, TEMPLATE_BYTES * 2), (base64) =>
     layoutsOf({ base64, wanted, file, teams: teamNames(who) }),
   )
   const fields = ({ cot }: TemplateDefinition) => cot.filter(({ truong }) => truong).length
@@ -118,21 +118,21 @@ function definitionIn(sent: unknown): TemplateDefinition {
   const list = (value: unknown) => (Array.isArray(value) ? value.slice(0, 200) : []).map((one) => Object(one) as Data)
   const rowNumber = (value: unknown) =>
     Number.isInteger(value) && (value as number) >= 1 && (value as number) <= ROWS ? (value as number) : 0
-  const place = (value: unknown) => (/^[A-Z]{1,3}[1-9]\d{0,3}$/.test(text(value)) ? text(value) : '')
-  const grouping = text(nhomTheo) as Grouping
+  const place = (value: unknown) => (/^[A-Z]{1,3}[1-9]\d{0,3}$/.test(sentText(value)) ? sentText(value) : '')
+  const grouping = sentText(nhomTheo) as Grouping
   const first = rowNumber(hangDuLieu)
   const last = rowNumber(hangCuoiDuLieu)
   if (!Object.hasOwn(TEMPLATE_FIELDS, grouping) || !first || last < first)
     throw new FunctionError('INVALID_ARGUMENT', 'Hàng dữ liệu đầu và cuối của mẫu chưa đúng.')
   const fields = TEMPLATE_FIELDS[grouping]
-  const fieldOf = (value: unknown) => (Object.hasOwn(fields, text(value)) ? text(value) : null)
+  const fieldOf = (value: unknown) => (Object.hasOwn(fields, sentText(value)) ? sentText(value) : null)
   const columns = list(cot)
-    .map((one) => ({ cot: text(one.cot), tieuDe: text(one.tieuDe, 200), truong: fieldOf(one.truong) }))
+    .map((one) => ({ cot: sentText(one.cot), tieuDe: sentText(one.tieuDe, 200), truong: fieldOf(one.truong) }))
     .filter((one) => /^[A-Z]{1,3}$/.test(one.cot))
   if (!columns.some(({ truong }) => truong))
     throw new FunctionError('INVALID_ARGUMENT', 'Chọn dữ liệu cho ít nhất một cột.')
   return {
-    ten: text(ten, 80) || 'Mẫu báo cáo',
+    ten: sentText(ten, 80) || 'Mẫu báo cáo',
     nhomTheo: grouping,
     sheet: sheetName(sheet),
     hangDuLieu: first,
@@ -147,14 +147,14 @@ function definitionIn(sent: unknown): TemplateDefinition {
       return place(o) && field ? { o: place(o), truong: field } : []
     }),
     oChu: list(oChu).flatMap(({ o }) => (place(o) ? { o: place(o) } : [])),
-    ghiChu: text(ghiChu, 500),
+    ghiChu: sentText(ghiChu, 500),
   }
 }
 
 async function saveTemplate(who: Asking, sent: Data) {
   if (!who.writes) throw new FunctionError('PERMISSION_DENIED', 'Tài khoản chỉ xem không lưu được mẫu.')
   const definition = definitionIn(sent.dinhNghia)
-  const base64 = text(sent.base64, TEMPLATE_BYTES * 2)
+  const base64 = sentText(sent.base64, TEMPLATE_BYTES * 2)
   const { names } = await opened(base64, (book) => layoutsOf({ base64: book, wanted: '', file: '', teams: [] }))
   if (!names.includes(definition.sheet))
     throw new FunctionError('INVALID_ARGUMENT', `Tệp không có trang tính "${definition.sheet}".`)
@@ -168,7 +168,7 @@ async function saveTemplate(who: Asking, sent: Data) {
     ten: definition.ten,
     nhomTheo: definition.nhomTheo,
     dinhNghia: definition,
-    tenTep: text(sent.tenTep, 200),
+    tenTep: sentText(sent.tenTep, 200),
     base64,
     uid: who.uid,
     phong: shared ? who.phong : '',
@@ -193,7 +193,7 @@ export function changeTemplates(who: Asking, sent: Data): unknown {
     throw new FunctionError('PERMISSION_DENIED', 'Anh/chị không có quyền xem số liệu vườn cây.')
   if (sent.lenh === 'phanTich') return readTemplate(who, sent)
   if (sent.lenh === 'luu') return saveTemplate(who, sent)
-  if (sent.lenh === 'xoa') return deleteTemplate(who, text(sent.id, 100))
+  if (sent.lenh === 'xoa') return deleteTemplate(who, sentText(sent.id, 100))
   throw new FunctionError('INVALID_ARGUMENT', 'Yêu cầu không hợp lệ.')
 }
 
@@ -210,18 +210,18 @@ async function purchasesOf(who: Asking, period: Period): Promise<Row> {
 }
 
 export async function exportByTemplate(who: Asking, asked: Data): Promise<FileResult | PrintResult> {
-  const { data } = templateFor(who, text(asked.mauId, 100))
+  const { data } = templateFor(who, sentText(asked.mauId, 100))
   const { tu, den = tu } = asked
   if (!isDay(tu) || !isDay(den) || tu > den) throw new FunctionError('INVALID_ARGUMENT', 'Chọn khoảng ngày hợp lệ.')
   const dinhNghia = definitionIn(data.dinhNghia)
   const { nhomTheo } = dinhNghia
   const whole = nhomTheo === 'doi' || nhomTheo === 'thu_mua'
-  const period: Period = { tu, den, doi: whole ? '' : text(asked.doi, 100), to: '' }
+  const period: Period = { tu, den, doi: whole ? '' : sentText(asked.doi, 100), to: '' }
   const rows = await reportRows(who, nhomTheo, period)
   const days = countedDays(who, nhomTheo, period)
   const purchases = dinhNghia.dongDacBiet.some(({ loai }) => loai === 'thu_mua') ? await purchasesOf(who, days) : {}
-  const filling = { ...days, made: about(who), rows, purchases, teams: teamNames(who) }
-  const print = asked.dang === 'html' ? { title: data.ten, under: about(who) } : undefined
+  const filling = { ...days, made: authorLine(who), rows, purchases, teams: teamNames(who) }
+  const print = asked.dang === 'html' ? { title: data.ten, under: authorLine(who) } : undefined
   const made = await opened(data.base64, (base64) => filledBook({ base64, definition: dinhNghia, filling, print }))
   const canhBao = warningFor(who, nhomTheo, period, rows)
   const warning = canhBao && { canhBao }

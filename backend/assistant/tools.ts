@@ -1,5 +1,5 @@
 // What the assistant can look up. Each tool reads the records that the asker may see, and gives one table.
-import { asker, FunctionError } from '#backend/functions/registry'
+import { askerOf, FunctionError } from '#backend/functions/registry'
 import { shiftReport } from '#backend/diemdanh/jobs/guard-shifts'
 import { harvestByDay } from '#backend/sanluong/jobs/yield-reckoning'
 import { inShort } from '#diemdanh/shifts/core/shifts'
@@ -19,7 +19,7 @@ import { employeeOf } from '#nhansu/core/people'
 import { unitTree } from '#nhansu/core/units'
 import { teamsByUnit } from '#sanluong/core/unit-team'
 import { closingDay } from '#sanluong/yield/core/closing-day'
-import { PURCHASES } from '#sanluong/yield/core/harvest-days'
+import { PURCHASES_UNIT } from '#sanluong/yield/core/harvest-days'
 import { POINT_DAYS, type PointDay, YIELD_STATE, type YieldState } from '#records/yield-tables'
 import type { AppLink, ChartSpec, DataGroup, ReportDescriptor } from '#utils/assistant/protocol'
 import { addDays, daysFrom, showDay, timeOf, today } from '#utils/dates'
@@ -61,7 +61,7 @@ export interface Tool {
   run: (who: Asking, params: Params) => Found | Promise<Found>
 }
 
-export const span = (from: string, to: string) =>
+export const periodText = (from: string, to: string) =>
   from === to ? `ngày ${showDay(from)}` : `từ ${showDay(from)} đến ${showDay(to)}`
 const kg = (value: number) => `${showNumber(value, 0)} kg`
 
@@ -103,7 +103,7 @@ export async function teamDays(who: Asking, from: string, to: string, team = '')
     .map(({ id, data }) => ({ ...data, code: data.idphongban || id }))
   const byUnit = teamsByUnit(units)
   const teamOf = (unit: string, day: string) =>
-    unit === PURCHASES ? undefined : names.get(byUnit(unit, day)?.code ?? '')
+    unit === PURCHASES_UNIT ? undefined : names.get(byUnit(unit, day)?.code ?? '')
   const days = await harvestByDay(who.backend, { from, to })
   return Object.keys(days)
     .sort()
@@ -166,12 +166,12 @@ const yieldTool: Tool = {
     }
     const best = [...teams].sort((a, b) => total(of(b)) - total(of(a)))[0]
     return {
-      title: `Sản lượng ${doi ? `đội ${doi} ` : ''}${span(first, last)}`,
+      title: `Sản lượng ${doi ? `đội ${doi} ` : ''}${periodText(first, last)}`,
       says: records.length
-        ? `Sản lượng quy khô ${doi ? `của đội **${doi}** ` : ''}${span(first, last)} là **${kg(all)}**${
+        ? `Sản lượng quy khô ${doi ? `của đội **${doi}** ` : ''}${periodText(first, last)} là **${kg(all)}**${
             !doi && best && teams.length > 1 ? `, cao nhất là đội **${best}** (${kg(total(of(best)))})` : ''
           }.${late}`
-        : `Chưa có sản lượng nghiệm thu ${span(first, last)}.${late}`,
+        : `Chưa có sản lượng nghiệm thu ${periodText(first, last)}.${late}`,
       heads: doi ? ['Ngày', 'Quy khô (kg)'] : ['Đội', 'Quy khô (kg)', 'Công nhân cạo', 'Tỷ lệ (%)'],
       rows: doi
         ? days.map((day, at) => [showDay(day), dayTotals[at]])
@@ -245,10 +245,10 @@ const lotsTool: Tool = {
       return kinds.length > 1 ? `${weight} ${ten.toLowerCase()}` : weight
     })
     return {
-      title: `Lô thành phẩm ${nhaMay ? `nhà máy ${nhaMay} ` : ''}${span(first, last)}`,
+      title: `Lô thành phẩm ${nhaMay ? `nhà máy ${nhaMay} ` : ''}${periodText(first, last)}`,
       says: lots.length
-        ? `Có **${showNumber(lots.length, 0)} lô** thành phẩm sản xuất ${span(first, last)}, nặng ${weights.join(' và ')}.`
-        : `Không có lô thành phẩm nào sản xuất ${span(first, last)}.`,
+        ? `Có **${showNumber(lots.length, 0)} lô** thành phẩm sản xuất ${periodText(first, last)}, nặng ${weights.join(' và ')}.`
+        : `Không có lô thành phẩm nào sản xuất ${periodText(first, last)}.`,
       heads: ['Nhà máy', 'Hạng', 'Số lô', 'Khối lượng (kg)'],
       rows: rows.map(({ factory, grade, count, kg: weight }) => [factory, grade, count, round(weight)]),
       chart:
@@ -292,10 +292,10 @@ const qualityTool: Tool = {
     const grades = [...new Set(lots.map(({ grade }) => grade))].sort(byText((grade) => grade))
     const of = (grade: string) => lots.filter((lot) => lot.grade === grade)
     return {
-      title: `Kết quả kiểm nghiệm ${span(first, last)}`,
+      title: `Kết quả kiểm nghiệm ${periodText(first, last)}`,
       says: lots.length
-        ? `**${showNumber(lots.length, 0)} lô** có phiếu kiểm nghiệm đã phát hành, ngày sản xuất ${span(first, last)}.`
-        : `Chưa có phiếu kiểm nghiệm nào phát hành cho lô sản xuất ${span(first, last)}.`,
+        ? `**${showNumber(lots.length, 0)} lô** có phiếu kiểm nghiệm đã phát hành, ngày sản xuất ${periodText(first, last)}.`
+        : `Chưa có phiếu kiểm nghiệm nào phát hành cho lô sản xuất ${periodText(first, last)}.`,
       heads: ['Hạng', 'Số lô', 'Thiếu chỉ tiêu'],
       rows: grades.map((grade) => [grade, of(grade).length, of(grade).filter(({ missing }) => missing.length).length]),
       links: [{ url: 'app-chatluong', ten: 'Kiểm nghiệm' }],
@@ -372,7 +372,7 @@ const workTool: Tool = {
   },
 }
 
-const asks = ({ ask: { caller }, backend }: Asking) => asker({ caller, backend })
+const asks = ({ ask: { caller }, backend }: Asking) => askerOf({ caller, backend })
 const MOST_SHIFT_DAYS = 7
 const guardsTool: Tool = {
   isFor: (who) => asks(who).sees('attendance.lead:*'),
@@ -384,8 +384,8 @@ const guardsTool: Tool = {
     const reports = []
     for (const day of days) reports.push({ day, report: await shiftReport(who.backend, day, asks(who)) })
     return {
-      title: `Ca trực bảo vệ ${span(days[0]!, end)}`,
-      says: reports.map(({ day, report }) => `Ca trực ${span(day, day)}: **${inShort(report)}**.`).join('\n'),
+      title: `Ca trực bảo vệ ${periodText(days[0]!, end)}`,
+      says: reports.map(({ day, report }) => `Ca trực ${periodText(day, day)}: **${inShort(report)}**.`).join('\n'),
       heads: ['Ngày', 'Bảo vệ', 'Đơn vị', 'Ca', 'Quãng đường (km)', 'Tắt định vị'],
       rows: reports.flatMap(({ day, report }) =>
         report.rows.map(({ name, dept, first, last, m, gpsOff }) => [

@@ -4,7 +4,7 @@ import { FunctionError } from '#backend/functions/registry'
 import type { Operation } from '#backend/documents/admin'
 import { ASSISTANT_WORK, type StoredWork, workOf } from './records'
 import { isFactory } from '#records/factories'
-import { kindOf, type WorkItem, type WorkList } from '#utils/assistant/protocol'
+import { workKindOf, type WorkItem, type WorkList } from '#utils/assistant/protocol'
 import { daysBetween, timeNow, today } from '#utils/dates'
 import type { Asking } from './access'
 
@@ -99,7 +99,7 @@ export function storeFindings({ documents }: Backend, kinds: readonly string[], 
     operations.push({ set: `${ASSISTANT_WORK}/${id}`, data: item })
   }
   for (const id of stored.keys())
-    if (kinds.includes(kindOf(id)) && !found.has(id)) operations.push({ delete: `${ASSISTANT_WORK}/${id}` })
+    if (kinds.includes(workKindOf(id)) && !found.has(id)) operations.push({ delete: `${ASSISTANT_WORK}/${id}` })
   if (operations.length) documents.commit(operations)
   return { found: found.size }
 }

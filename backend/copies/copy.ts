@@ -56,14 +56,14 @@ export function noteOf(folder: string, name = NOTE): CopyNote | null {
 }
 
 /** Other things that belong to the data, such as the password of the sample accounts. */
-export async function besides(folder: string): Promise<string[]> {
+export async function otherFiles(folder: string): Promise<string[]> {
   const entries = await readdir(folder, { withFileTypes: true })
   const names = entries.flatMap((one) => (one.isFile() ? one.name : []))
   return names.filter((name) => !/\.db(?![a-z])|\.new$/.test(name) && ![NOTE, RESERVE].includes(name))
 }
 
 /** Stored files never change under their names: on the same disk a second name is enough, and takes no room. */
-export async function bring(from: string, to: string): Promise<boolean> {
+export async function linkOrCopy(from: string, to: string): Promise<boolean> {
   try {
     await link(from, to)
     return true
@@ -161,7 +161,8 @@ async function bringTogether(data: string, folder: string): Promise<CopyNote> {
   const [own, copied] = [join(data, 'files'), join(folder, 'files')]
   // Most of the files come before the moment of the copy: what is deleted while they are copied is still in it.
   const held = new Set(await filesIn(copied))
-  for (const id of await filesIn(own)) if (!held.has(id) && (await bring(join(own, id), join(copied, id)))) held.add(id)
+  for (const id of await filesIn(own))
+    if (!held.has(id) && (await linkOrCopy(join(own, id), join(copied, id)))) held.add(id)
 
   const at = new Date()
   const open = databases.map((name) => [name, new DatabaseSync(join(data, name), { readOnly: true })] as const)
@@ -185,9 +186,9 @@ async function bringTogether(data: string, folder: string): Promise<CopyNote> {
 
   const rows = entriesOf(folder, 'files.db.new')
   let missing = 0
-  for (const { id } of rows) if (!held.has(id) && !(await bring(join(own, id), join(copied, id)))) missing++
+  for (const { id } of rows) if (!held.has(id) && !(await linkOrCopy(join(own, id), join(copied, id)))) missing++
 
-  for (const name of await besides(data)) await copyFile(join(data, name), join(folder, `${name}.new`))
+  for (const name of await otherFiles(data)) await copyFile(join(data, name), join(folder, `${name}.new`))
   for (const name of await readdir(folder)) if (name.endsWith('.new')) await fileOnDisk(join(folder, name))
   const sizes = await Promise.all(databases.map(async (name) => (await stat(join(folder, `${name}.new`))).size))
   const sum = (all: number[]) => all.reduce((total, one) => total + one, 0)

@@ -5,12 +5,22 @@ import { join, resolve } from 'node:path'
 import { DatabaseSync } from '@photostructure/sqlite'
 import { Admin, newId, type Operation } from '#backend/documents/admin'
 import { isBusy } from '#backend/disk'
-import { own } from '#backend/documents/database'
+import { lockFile } from '#backend/documents/database'
 import { openReader, openStore } from '#backend/documents/store'
 import { type CatalogChange, catalogNames, changeLogPath, EVERYTHING, versionsPath } from '#records/catalogs'
 import { followedNames } from '#records/followed-names'
 import { today } from '#utils/dates'
-import { besides, bring, checkDatabase, CopyError, databases, filesIn, finishCopy, NIGHTLY, noteOf } from './copy'
+import {
+  otherFiles,
+  linkOrCopy,
+  checkDatabase,
+  CopyError,
+  databases,
+  filesIn,
+  finishCopy,
+  NIGHTLY,
+  noteOf,
+} from './copy'
 import { READY, STAGE } from './copy'
 import { keepLost, lostRows, numbersGiven } from './numbers'
 
@@ -32,7 +42,7 @@ export async function restoreData(folder: string, data: string): Promise<Restore
   mkdirSync(data, { recursive: true })
   let leave: () => void
   try {
-    leave = own(documentsOf(data), 1000)
+    leave = lockFile(documentsOf(data), 1000)
   } catch (error) {
     if (!isBusy((error as Error).cause)) throw error
     throw new CopyError(`The server is running with the data in ${data}. Stop it first`)
@@ -47,10 +57,10 @@ export async function restoreData(folder: string, data: string): Promise<Restore
         if (existsSync(join(folder, part))) await copyFile(join(folder, part), join(stage, part))
       checkDatabase(join(stage, name), name)
     }
-    for (const name of await besides(folder)) await copyFile(join(folder, name), join(stage, name))
+    for (const name of await otherFiles(folder)) await copyFile(join(folder, name), join(stage, name))
     const present = new Set(await filesIn(join(data, 'files')))
     for (const id of await filesIn(join(folder, 'files')))
-      await bring(join(present.has(id) ? data : folder, 'files', id), join(stage, 'files', id))
+      await linkOrCopy(join(present.has(id) ? data : folder, 'files', id), join(stage, 'files', id))
     await makeNewest(stage, data, noteOf(folder)?.at)
 
     const replaced = join(NIGHTLY, `replaced-${today()}-${Date.now()}`)
@@ -148,7 +158,7 @@ function swap(data: string) {
 /** Before the data are opened. */
 export function finishRestore(data: string) {
   if (!existsSync(join(data, STAGE))) return
-  const leave = own(documentsOf(data))
+  const leave = lockFile(documentsOf(data))
   try {
     swap(data)
     rmSync(join(data, STAGE), { recursive: true, force: true }) // broken off before it was ready

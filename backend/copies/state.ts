@@ -91,7 +91,7 @@ const ended = ({ name, startedAt, endedAt, error }: State['jobs'][number]) =>
   `${name}: ${endedAt ? showDayTime(startedAt) : 'chưa đến giờ'}${error ? `, lỗi: ${error}` : ''}`
 
 /** The whole state, for the administrators' notices. */
-export function describe(state: State): string {
+export function describeState(state: State): string {
   const { free, copy, jobs, now } = state
   const lines = [
     ...troublesOf(state),
@@ -107,7 +107,7 @@ export function describe(state: State): string {
 }
 
 /** For the terminal. */
-export function summary({ free, closed, copy, jobs, now, behind, doubt }: State): string[] {
+export function stateSummary({ free, closed, copy, jobs, now, behind, doubt }: State): string[] {
   const gigabytes = (bytes: number) => `${(bytes / 1e9).toFixed(1)} GB`
   const failed = jobs.filter(({ error }) => error)
   const latest = Math.max(0, ...jobs.map(({ endedAt }) => endedAt?.getTime() ?? 0))

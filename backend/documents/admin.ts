@@ -5,7 +5,7 @@ import type { Data } from '#backend/contract'
 import { typedData } from '#backend/rules/kinds'
 import type { Collections } from '#records/collections'
 import type { Commit, Query, Store, StoredDocument, Write } from './contract'
-import { Reference, setting, toValue, updating } from './plain'
+import { Reference, setWrite, toValue, updateWrite } from './plain'
 import { invalid, timeText } from './values'
 
 /** Changes with every write; null stands for a document that is not there. */
@@ -89,8 +89,8 @@ export function toQuery(collection: string, { where = [], orderBy = [], limit, g
 
 function toWrite(operation: Operation): Write {
   let write: Write
-  if ('set' in operation) write = setting(operation.set, operation.data as Data, operation.merge)
-  else if ('update' in operation) write = updating(operation.update, operation.data as Data)
+  if ('set' in operation) write = setWrite(operation.set, operation.data as Data, operation.merge)
+  else if ('update' in operation) write = updateWrite(operation.update, operation.data as Data)
   else if ('delete' in operation) write = { delete: operation.delete }
   else write = { verify: operation.check }
   const { version } = operation

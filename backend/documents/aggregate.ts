@@ -1,7 +1,7 @@
 // Counts, sums and averages over the results of a query.
 import type { StoredDocument, Value } from './contract'
-import { clean, fieldAt, invalid, joinPath, oneOf, parsePath, rank } from './values'
-import { numberOf, sum } from './writes'
+import { cleanValue, fieldAt, invalid, joinPath, insistOneMember, parsePath, typeRank } from './values'
+import { numberOf, addValues } from './writes'
 
 interface Aggregation {
   alias?: string
@@ -34,17 +34,17 @@ export function aggregate(aggregations: Record<string, unknown>[], all: StoredDo
   const result = counts(aggregations, documents.length)
   ;(aggregations as Aggregation[]).forEach((one, i) => {
     const { alias: _, ...figure } = one
-    oneOf(figure, 'A figure')
+    insistOneMember(figure, 'A figure')
     const field = (one.sum ?? one.avg)?.field.fieldPath
     if (field === undefined) {
       if (!one.count) throw invalid('Unknown aggregation')
       return
     }
     const path = parsePath(field)
-    const numbers = documents.map(({ fields }) => fieldAt(fields, path)!).filter((value) => rank(value) === 2)
-    const total = numbers.reduce(sum, { integerValue: '0' })
+    const numbers = documents.map(({ fields }) => fieldAt(fields, path)!).filter((value) => typeRank(value) === 2)
+    const total = numbers.reduce(addValues, { integerValue: '0' })
     const average = (): Value =>
-      numbers.length ? clean({ doubleValue: numberOf(total) / numbers.length }) : { nullValue: null }
+      numbers.length ? cleanValue({ doubleValue: numberOf(total) / numbers.length }) : { nullValue: null }
     result[one.alias ?? `field_${i + 1}`] = one.sum ? total : average()
   })
   return result

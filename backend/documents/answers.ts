@@ -2,7 +2,7 @@
 import { briefly, isDiskFault } from '#backend/disk'
 import { shownFields } from '#backend/rules/kinds'
 import { StoreError, type Fields, type Query, type StoredDocument, type Value } from './contract'
-import { relative } from './paths'
+import { relativePath } from './paths'
 import { parsePath, timeText } from './values'
 
 export type Message = Record<string, unknown>
@@ -46,7 +46,7 @@ export function explain(error: unknown): { code: number; http: number; status: s
 
 /** References are kept without the name of the database. What holds none stays the same object. */
 function named(value: Value, root: string): Value {
-  if ('referenceValue' in value) return { referenceValue: root + relative(value.referenceValue) }
+  if ('referenceValue' in value) return { referenceValue: root + relativePath(value.referenceValue) }
   if ('mapValue' in value) {
     const { fields = {} } = value.mapValue
     const all = namedFields(fields, root)

@@ -59,7 +59,7 @@ function fieldsFor({ orders }: CompiledQuery, conditions: Condition[], summed: s
 }
 
 /** What the query needs beyond the indexes that the hosted service makes by itself. */
-export function needed(query: CompiledQuery, summed: string[] = []): Declaration {
+export function neededIndexes(query: CompiledQuery, summed: string[] = []): Declaration {
   const collectionGroup = query.collection.slice(query.collection.lastIndexOf('/') + 1)
   const declaration: Declaration = { indexes: [], fieldOverrides: [] }
   for (const conditions of query.branches) {
@@ -115,7 +115,7 @@ export class CompositeIndexes {
   }
 
   meet(query: CompiledQuery, summed?: string[]) {
-    const { indexes, fieldOverrides } = needed(query, summed)
+    const { indexes, fieldOverrides } = neededIndexes(query, summed)
     const missing = [...indexes.map(textOf), ...fieldOverrides.map(overrideOf)].find((text) => !this.known.has(text))
     if (missing === undefined) return
     if (this.strict)

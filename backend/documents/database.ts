@@ -35,7 +35,7 @@ export class Kept implements StoredDocument {
  * One process owns the documents, as long as it holds the lock of the file beside them. It waits a moment for the one
  * before it.
  */
-export function own(file: string, patience = 5000): () => void {
+export function lockFile(file: string, patience = 5000): () => void {
   if (file === ':memory:') return () => {}
   const lock = new DatabaseSync(`${file}-owner`)
   try {
@@ -65,7 +65,7 @@ export class Database {
       return
     }
     if (file !== ':memory:') mkdirSync(dirname(file), { recursive: true })
-    this.leave = own(file)
+    this.leave = lockFile(file)
     closeToOthers(file)
     this.sqlite = new DatabaseSync(file)
     this.sqlite.exec(`

@@ -4,8 +4,8 @@ import { isDiskFault } from '#backend/disk'
 import { MissingIndex, type StoredDocument, type Value, type WantedIndex } from './contract'
 import type { Order } from './query'
 import type { Database } from './database'
-import { type Column, dropKeys, expression, makeKeys, through } from './keys'
-import { encode, fieldAt, joinPath, parsePath, rank } from './values'
+import { type Column, dropKeys, fieldSql, makeKeys, stepThrough } from './keys'
+import { encode, fieldAt, joinPath, parsePath, typeRank } from './values'
 
 export interface Collection {
   id: number
@@ -23,14 +23,14 @@ export interface Index {
 }
 
 // Which kinds of values a field holds, where they decide whether SQLite sorts them as the protocol does.
-export const booleans = 1
-export const numbers = 2
+export const HAS_BOOLEANS = 1
+export const HAS_NUMBERS = 2
 const others = 4
 
 /** Collections up to this size are read whole: that is as fast as an index. */
 const small = 300
 /** What others wait for while SQL looks through it: some milliseconds. */
-export const medium = 3000
+export const MEDIUM_SIZE = 3000
 /** Each index makes every write a little slower. */
 const mostIndexes = 30
 /** Wider questions are none that a list asks. */
@@ -43,9 +43,9 @@ const keyOf = (collection: number, columns: Column[]) => JSON.stringify([collect
 
 const dayNow = () => Math.floor(Date.now() / 86_400_000)
 
-export const last = '\u{10ffff}'
-export const name = '__name__'
-export const names: Index = { id: 0, columns: [{ field: name, descending: false }], used: 0 }
+export const LAST_TEXT = '\u{10ffff}'
+export const NAME_FIELD = '__name__'
+export const nameIndex: Index = { id: 0, columns: [{ field: NAME_FIELD, descending: false }], used: 0 }
 
 /** What is looked for in the text of a whole map or list. */
 export interface Entry {
@@ -86,9 +86,9 @@ export class Indexes {
   private readonly indexes = new Map<number, Index[]>()
   private readonly kinds = new Map<number, Map<string, Kinds>>()
   /** Collections that were larger than this once. */
-  private readonly large: Record<number, Set<number>> = { [small]: new Set(), [medium]: new Set() }
+  private readonly large: Record<number, Set<number>> = { [small]: new Set(), [MEDIUM_SIZE]: new Set() }
   /** Documents that must be written before others are: hundreds of questions of one commit need no new count. */
-  private readonly missing: Record<number, Map<number, number>> = { [small]: new Map(), [medium]: new Map() }
+  private readonly missing: Record<number, Map<number, number>> = { [small]: new Map(), [MEDIUM_SIZE]: new Map() }
   /** Kinds that the present transaction changes, and what they were before. */
   private readonly noted: [Kinds, number][] = []
   /** Indexes that are being made, by collection and columns. */
@@ -164,11 +164,11 @@ export class Indexes {
   /** Whether SQLite's order of the field is the protocol's. */
   sorts(collection: number, field: string) {
     const bits = this.bits(collection, field)
-    return !(bits & others) && bits !== (booleans | numbers)
+    return !(bits & others) && bits !== (HAS_BOOLEANS | HAS_NUMBERS)
   }
 
   bits(collection: number, field: string) {
-    return field === name ? 0 : (this.knownKinds(collection, field) ?? others)
+    return field === NAME_FIELD ? 0 : (this.knownKinds(collection, field) ?? others)
   }
 
   private knownKinds(collection: number, field: string) {
@@ -176,7 +176,7 @@ export class Indexes {
     return kinds?.sure ? kinds.bits : undefined
   }
   private knowsKinds(collection: number, orders: Order[]) {
-    return orders.every(({ field }) => field === name || this.knownKinds(collection, field) !== undefined)
+    return orders.every(({ field }) => field === NAME_FIELD || this.knownKinds(collection, field) !== undefined)
   }
 
   private known(collection: number, wanted: Column[]): Index | undefined {
@@ -210,7 +210,7 @@ export class Indexes {
     orders: Order[],
     asked: { wanted?: WantedIndex },
   ): Index | undefined {
-    if (!fixed.length && orders[0]!.field === name) return names
+    if (!fixed.length && orders[0]!.field === NAME_FIELD) return nameIndex
     if (!this.isAbove(small, collection.id)) return undefined
     const { wanted, index } = this.lookFor(collection, fixed, orders)
     if (wanted.length <= mostColumns && !(index && this.knowsKinds(collection.id, orders)))
@@ -231,7 +231,7 @@ export class Indexes {
 
   /** The same in steps, with other work between. */
   *prepare(collection: Collection, fixed: string[], orders: Order[]): Generator<undefined, Index | undefined> {
-    if (!fixed.length && orders[0]!.field === name) return names
+    if (!fixed.length && orders[0]!.field === NAME_FIELD) return nameIndex
     if (!this.isAbove(small, collection.id)) return undefined
     const { wanted, index } = this.lookFor(collection, fixed, orders)
     const all = this.indexes.get(collection.id) ?? []
@@ -249,7 +249,7 @@ export class Indexes {
     if (!hasRoom) {
       // One that begins with the same equalities at least narrows the search.
       const shared = ({ columns: own }: Index) => own.findIndex(({ field }) => !fixed.includes(field))
-      const nearest = all.reduce((best, one) => (shared(one) > shared(best) ? one : best), names)
+      const nearest = all.reduce((best, one) => (shared(one) > shared(best) ? one : best), nameIndex)
       return shared(nearest) > 0 ? { ...nearest, partial: true } : undefined
     }
     if (!this.making.has(keyOf(collection.id, wanted))) {
@@ -301,17 +301,17 @@ export class Indexes {
   private *learnKinds(collection: number, orders: Order[]): Generator<undefined, void> {
     const { database } = this
     for (const { field, path } of orders) {
-      if (field === name || this.knownKinds(collection, field) !== undefined) continue
+      if (field === NAME_FIELD || this.knownKinds(collection, field) !== undefined) continue
       const kinds = this.kindsOf(collection).get(field) ?? { path, bits: 0, sure: false }
       this.kindsOf(collection).set(field, kinds)
-      const plain = expression(field)!
+      const plain = fieldSql(field)!
       const sql = `select distinct json_type(${plain.replace('->>', '->')}) type, substr(${plain}, 1, 1)=? last
         from docs indexed by docs_name where coll=? and name>? and name<=?`
-      yield* through(database, collection, (from, to) => {
-        for (const [type, special] of database.all(sql, last, collection, from, to))
+      yield* stepThrough(database, collection, (from, to) => {
+        for (const [type, special] of database.all(sql, LAST_TEXT, collection, from, to))
           if (special || type === 'object' || type === 'array') kinds.bits |= others
-          else if (type === 'true' || type === 'false') kinds.bits |= booleans
-          else if (type === 'integer' || type === 'real') kinds.bits |= numbers
+          else if (type === 'true' || type === 'false') kinds.bits |= HAS_BOOLEANS
+          else if (type === 'integer' || type === 'real') kinds.bits |= HAS_NUMBERS
       })
       kinds.sure = true
       database.run('insert or replace into kinds values(?, ?, ?)', collection, field, kinds.bits)
@@ -346,9 +346,13 @@ export class Indexes {
 }
 
 export function bitsOf(value: Value): number {
-  const type = rank(value)
+  const type = typeRank(value)
   if (type === 0 || type === 3) return 0
-  if (type === 1) return booleans
+  if (type === 1) return HAS_BOOLEANS
   const plain = encode(value)
-  return typeof plain === 'number' ? numbers : typeof plain === 'string' && !plain.startsWith(last) ? 0 : others
+  return typeof plain === 'number'
+    ? HAS_NUMBERS
+    : typeof plain === 'string' && !plain.startsWith(LAST_TEXT)
+      ? 0
+      : others
 }

@@ -12,7 +12,7 @@ export interface Column {
 const STEP = { documents: 1000, bytes: 3e6 }
 
 /** The SQL for a field's value; undefined for names that a JSON path cannot hold. */
-export function expression(field: string): string | undefined {
+export function fieldSql(field: string): string | undefined {
   if (field === '__name__') return 'name'
   const path = parsePath(field)
   // eslint-disable-next-line no-control-regex
@@ -23,7 +23,7 @@ export function expression(field: string): string | undefined {
 export const keysOf = (id: number) => `k_${id}`
 
 /** Goes through the names of a collection; others may write between two steps. */
-export function* through(database: Database, collection: number, work: (from: Cell, to: Cell) => void) {
+export function* stepThrough(database: Database, collection: number, work: (from: Cell, to: Cell) => void) {
   const next = `select name, octet_length(data) from docs indexed by docs_name
     where coll=? and name>? order by name limit ${STEP.documents}`
   let from: Cell = ''
@@ -70,7 +70,7 @@ function change(database: Database, collection: number, work: () => void) {
   })
 }
 const cells = (columns: readonly Column[]) => columns.map((_, i) => `c${i}`).join()
-const values = (columns: readonly Column[], row = '') => columns.map(({ field }) => row + expression(field)).join()
+const values = (columns: readonly Column[], row = '') => columns.map(({ field }) => row + fieldSql(field)).join()
 
 /** Answers the table's number once it is whole. From the beginning on it follows what is written. */
 export function* makeKeys(database: Database, collection: number, columns: readonly Column[]) {
@@ -87,7 +87,7 @@ export function* makeKeys(database: Database, collection: number, columns: reado
   const fill = `insert or ignore into ${keysOf(id)} select id, ${values(columns)} from docs indexed by docs_name
     where coll=? and name>? and name<=?`
   try {
-    yield* through(database, collection, (from, to) => database.run(fill, collection, from, to))
+    yield* stepThrough(database, collection, (from, to) => database.run(fill, collection, from, to))
   } catch (error) {
     dropKeys(database, collection, id) // the disk is full
     throw error

@@ -3,7 +3,7 @@ import type { Judge } from '#backend/rules/judge'
 import type { Caller } from '#backend/services'
 import { explain, type Message, type Send, type Stream, toMessage } from './answers'
 import { StoreError, type Change, type Query, type Store, type StoredDocument } from './contract'
-import { documentPath, relative } from './paths'
+import { documentPath, relativePath } from './paths'
 import { compileQuery } from './query'
 import { NotYet, type Searches } from './searches'
 import { timeText } from './values'
@@ -162,7 +162,7 @@ export class Listen implements Stream {
       if (documents?.documents.length === 1 && !query) target.path = documentPath(documents.documents[0])
       else if (query && !documents) {
         const { structuredQuery } = query
-        target.query = this.host.searches.same({ parent: relative(query.parent), structuredQuery })
+        target.query = this.host.searches.same({ parent: relativePath(query.parent), structuredQuery })
       } else throw new StoreError('INVALID_ARGUMENT', 'A target names one document or a query')
       if (query?.structuredQuery.limit !== undefined) target.members = new Map()
       this.coming.set(id, target)

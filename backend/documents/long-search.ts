@@ -1,5 +1,5 @@
 // What a thread beside looks up for the pages: see `searches`.
-import { beside } from '#backend/threads/index'
+import { onThread } from '#backend/threads/index'
 import { aggregate } from './aggregate'
 import type { Query } from './contract'
 import type { Kept } from './database'
@@ -9,7 +9,7 @@ export type Row = ConstructorParameters<typeof Kept>
 /** Characters of one part: what comes in one piece is taken in without a break. */
 const PART = 1 << 19
 
-export const longSearch = beside(
+export const longSearch = onThread(
   import.meta.url,
   'longSearch',
   async ({ store }, query: Query, tell: (part: Row[]) => Promise<void>) => {
@@ -27,7 +27,7 @@ export const longSearch = beside(
   },
 )
 
-export const longFigures = beside(
+export const longFigures = onThread(
   import.meta.url,
   'longFigures',
   ({ store }, [query, aggregations]: [Query, Record<string, unknown>[]]) =>

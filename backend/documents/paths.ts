@@ -4,7 +4,7 @@ import { invalid, wellFormed } from './values'
 const prefix = /^projects\/[^/]+\/databases\/[^/]+\/documents(?:\/|$)/
 
 /** The path without the name of the database in front. */
-export const relative = (name: string) => (name.startsWith('projects/') ? name.replace(prefix, '') : name)
+export const relativePath = (name: string) => (name.startsWith('projects/') ? name.replace(prefix, '') : name)
 
 function check(path: string) {
   if (Buffer.byteLength(path) > 6144) throw invalid('The path is too long')
@@ -19,7 +19,7 @@ function check(path: string) {
 /** The safe relative path of a document, or an error. */
 export function documentPath(name: unknown): string {
   if (typeof name !== 'string') throw invalid('A document has no name')
-  const path = relative(name)
+  const path = relativePath(name)
   if (check(path) % 2) throw invalid(`Not a path of a document: "${path}"`)
   return path
 }
@@ -30,7 +30,7 @@ export function collectionPath(path: string): string {
 }
 
 /** `weighings/a` → `weighings` and `a`. */
-export function split(path: string): [collection: string, id: string] {
+export function splitPath(path: string): [collection: string, id: string] {
   const at = path.lastIndexOf('/')
   return [path.slice(0, at), path.slice(at + 1)]
 }

@@ -86,7 +86,7 @@ const isMap = (value: unknown): value is Data =>
   !!value && typeof value === 'object' && [Object.prototype, null].includes(Object.getPrototypeOf(value) as null)
 
 /** The write that sets the document; with `merge` only the fields that `data` has, also inside maps. */
-export function setting(path: string, data: Data, merge = false): Write {
+export function setWrite(path: string, data: Data, merge = false): Write {
   const updateTransforms: Record<string, unknown>[] = []
   const fieldPaths: string[] = []
   const walk = (part: Data, above: string[]): Fields => {
@@ -113,7 +113,7 @@ export function setting(path: string, data: Data, merge = false): Write {
 }
 
 /** The write that replaces single fields of a document that is there. The keys are field paths: `rights.lots`. */
-export function updating(path: string, data: Data): Write {
+export function updateWrite(path: string, data: Data): Write {
   const fields: Data = {}
   const fieldPaths: string[] = []
   const updateTransforms: Record<string, unknown>[] = []

@@ -3,25 +3,25 @@
 import type { StoredDocument, Value, WantedIndex } from './contract'
 import type { CompiledQuery, Condition, Cursor, Order } from './query'
 import type { Database, Row } from './database'
-import { bitsOf, booleans, type Collection, type Entry, entryOf, type Index, type Indexes } from './indexes'
-import { last, medium, name, names, numbers } from './indexes'
-import { expression, keysOf } from './keys'
-import { split } from './paths'
-import { encode, parsePath, rank, storedText } from './values'
+import { bitsOf, HAS_BOOLEANS, type Collection, type Entry, entryOf, type Index, type Indexes } from './indexes'
+import { LAST_TEXT, MEDIUM_SIZE, NAME_FIELD, nameIndex, HAS_NUMBERS } from './indexes'
+import { fieldSql, keysOf } from './keys'
+import { splitPath } from './paths'
+import { encode, parsePath, typeRank, storedText } from './values'
 
-const everything: Index = { ...names, partial: true }
+const everything: Index = { ...nameIndex, partial: true }
 
 /** The SQL for a field's value in a search by this index. */
 function valueBy({ id, columns: own }: Index, field: string): string | undefined {
   const at = id ? own.findIndex((one) => one.field === field) : -1
-  return at < 0 ? expression(field) : `c${at}`
+  return at < 0 ? fieldSql(field) : `c${at}`
 }
 
 /** The same for a list: an index of its text finds whoever holds the value. */
 function listHolding(conditions: readonly Condition[]): Entry | undefined {
   const one = conditions.find(
     ({ field, operator, value }) =>
-      operator === 'contains' && (parameter(value) ?? undefined) !== undefined && expression(field),
+      operator === 'contains' && (parameter(value) ?? undefined) !== undefined && fieldSql(field),
   )
   return (
     one && {
@@ -89,12 +89,13 @@ export class Planner {
 
   /** Looks once at all documents, whatever the alternatives. */
   private sieve(collection: Collection, query: CompiledQuery, bound: Bound): StoredDocument[] {
-    if (bound.until < Infinity && this.indexes.isAbove(medium, collection.id)) throw new TooLong()
+    if (bound.until < Infinity && this.indexes.isAbove(MEDIUM_SIZE, collection.id)) throw new TooLong()
     const values: (string | number)[] = []
     const alternatives = query.branches.map((conditions) => {
       const tests = conditions.flatMap(({ field, operator, value }) => {
-        const [given, sql] = [parameter(value), expression(field)]
-        if (given === undefined || !sql || field === name || (operator !== '=' && operator !== 'contains')) return []
+        const [given, sql] = [parameter(value), fieldSql(field)]
+        if (given === undefined || !sql || field === NAME_FIELD || (operator !== '=' && operator !== 'contains'))
+          return []
         if (operator === 'contains') {
           if (given === null) return []
           values.push(JSON.stringify(encode(value)))
@@ -107,7 +108,7 @@ export class Planner {
       return tests.join(' and ') || '1'
     })
     const there = query.orders.flatMap(({ field }) => {
-      const sql = field === name ? undefined : expression(field)
+      const sql = field === NAME_FIELD ? undefined : fieldSql(field)
       return sql ? [`${sql.replace('->>', '->')} is not null`] : []
     })
     const where = ['coll=?', ...there, `(${alternatives.join(' or ') || '0'})`].join(' and ')
@@ -140,10 +141,10 @@ export class Planner {
     want: number,
     bound?: Bound,
   ): StoredDocument[] | null {
-    const named = conditions.find((condition) => condition.field === name && condition.operator === '=')
+    const named = conditions.find((condition) => condition.field === NAME_FIELD && condition.operator === '=')
     if (named) {
       const path = (named.value as { referenceValue: string }).referenceValue
-      const [parent, id] = split(path)
+      const [parent, id] = splitPath(path)
       const row = parent === collection.path ? this.database.document(collection.id, id) : undefined
       const document = row && this.database.decode(collection.path, row)
       return document && query.holds(document) ? [document] : []
@@ -152,25 +153,25 @@ export class Planner {
     const fixed = new Map<string, string | number | null>()
     for (const { field, operator, value } of conditions) {
       const given = operator === '=' ? parameter(value) : undefined
-      if (given !== undefined && expression(field)) fixed.set(field, given)
+      if (given !== undefined && fieldSql(field)) fixed.set(field, given)
     }
     let orders = query.orders.filter((order) => !fixed.has(order.field))
-    orders = orders.slice(0, orders.findIndex((order) => order.field === name) + 1)
+    orders = orders.slice(0, orders.findIndex((order) => order.field === NAME_FIELD) + 1)
     let equal = [...fixed.keys()].sort()
     // Whatever is asked of an entry, who lacks it is not meant.
     const [inMap] = [...conditions, ...query.orders].flatMap(({ field }) => entryOf(field) ?? [])
-    const entry = inMap ?? (!fixed.size && query.orders[0]!.field === name ? listHolding(conditions) : undefined)
-    if (entry) [equal, orders] = [[], [entry.map, { field: name, path: [name], descending: false }]]
-    const usable = orders.every((order) => expression(order.field))
+    const entry = inMap ?? (!fixed.size && query.orders[0]!.field === NAME_FIELD ? listHolding(conditions) : undefined)
+    if (entry) [equal, orders] = [[], [entry.map, { field: NAME_FIELD, path: [NAME_FIELD], descending: false }]]
+    const usable = orders.every((order) => fieldSql(order.field))
     let index: Index | undefined
     if (!bound) index = (usable && this.indexes.indexFor(collection, equal, orders)) || everything
     else if (usable) index = this.indexes.presentIndex(collection, equal, orders, bound)
     // One pass over everything answers all alternatives.
-    if (!index || (bound && index === names && query.branches.length > 1)) return null
+    if (!index || (bound && index === nameIndex && query.branches.length > 1)) return null
     const hasMap = !!entry && index.id > 0
     if (hasMap) index = { ...index, partial: true }
     /** What no index answers may hold one step of SQL up for long. */
-    const steps = !bound || bound.until === Infinity || !this.indexes.isAbove(medium, collection.id)
+    const steps = !bound || bound.until === Infinity || !this.indexes.isAbove(MEDIUM_SIZE, collection.id)
 
     const value = (field: string) => valueBy(index, field)
     const base: Part = index.id ? { where: ['1'], values: [] } : { where: ['coll=?'], values: [collection.id] }
@@ -239,17 +240,17 @@ export class Planner {
       part.values.push(value)
     }
     const ofName = (value: Value) => {
-      const [parent, id] = split((value as { referenceValue: string }).referenceValue)
+      const [parent, id] = splitPath((value as { referenceValue: string }).referenceValue)
       return parent === collection.path ? id : undefined
     }
-    let bounded = first.field === name
+    let bounded = first.field === NAME_FIELD
     for (const { field: other, operator, value } of conditions) {
       if (other !== first.field || operator === '=' || operator === 'contains') continue
-      const given = first.field === name ? ofName(value) : parameter(value)
+      const given = first.field === NAME_FIELD ? ofName(value) : parameter(value)
       if (given === undefined || given === null) continue
       add(operator, given)
       bounded = true
-      if (first.field === name) continue
+      if (first.field === NAME_FIELD) continue
       // Only values of the same type match; the other end of the range is where the next type begins.
       const [low, high] = borders(value)
       if (operator[0] === '>' && high !== undefined) add('<', high)
@@ -257,15 +258,15 @@ export class Planner {
     }
     // Documents without the field stand at the low end of the index, and may be many.
     if (steps && !bounded && query.limit < Infinity)
-      part.where.push(`${expression(first.field)!.replace('->>', '->')} is not null`)
+      part.where.push(`${fieldSql(first.field)!.replace('->>', '->')} is not null`)
     const parts = [part]
     if (query.orders[0] === first) {
       const bound = (cursor: Cursor | undefined) => {
         const value = cursor?.values[0]
         // For SQLite true is 1.
-        if (!value || bitsOf(value) + this.indexes.bits(collection.id, first.field) === (booleans | numbers))
+        if (!value || bitsOf(value) + this.indexes.bits(collection.id, first.field) === (HAS_BOOLEANS | HAS_NUMBERS))
           return undefined
-        return (first.field === name ? ofName(value) : parameter(value)) ?? undefined
+        return (first.field === NAME_FIELD ? ofName(value) : parameter(value)) ?? undefined
       }
       const low = bound(first.descending ? query.end : query.start)
       const high = bound(first.descending ? query.start : query.end)
@@ -288,7 +289,7 @@ const columns = 'name, data, ct, ut'
 
 /** Where the stored values of the same type begin and end. */
 function borders(value: Value): [low?: string | number, high?: string | number] {
-  switch (rank(value)) {
+  switch (typeRank(value)) {
     case 1:
       return [0, 1.5]
     case 2:
@@ -296,7 +297,7 @@ function borders(value: Value): [low?: string | number, high?: string | number] 
     case 3:
       return ['\u0001', '\u0002']
     case 4:
-      return [storedText(''), last]
+      return [storedText(''), LAST_TEXT]
   }
   return []
 }

@@ -1,8 +1,8 @@
 // Structured queries: what they match, in which order, and the parts that an index can serve.
 import type { Fields, Query, StoredDocument, Value } from './contract'
-import { collectionPath, documentPath, relative } from './paths'
+import { collectionPath, documentPath, relativePath } from './paths'
 import {
-  clean,
+  cleanValue,
   compare,
   comparePaths,
   equal,
@@ -10,9 +10,9 @@ import {
   invalid,
   isNaNumber,
   joinPath,
-  oneOf,
+  insistOneMember,
   parsePath,
-  rank,
+  typeRank,
 } from './values'
 
 type Test = (document: StoredDocument) => boolean
@@ -126,17 +126,17 @@ function compileField(filter: NonNullable<FilterMessage['fieldFilter']>, unequal
     const values = 'arrayValue' in filter.value ? (filter.value.arrayValue.values ?? []) : []
     if (!values.length) throw invalid(`'${filter.op}' needs a list with at least one value`)
     if (values.length > most) throw invalid(`'${filter.op}' takes at most ${most} values`)
-    return values.map((value) => (named ? cleanNamed(value) : clean(value)))
+    return values.map((value) => (named ? cleanNamed(value) : cleanValue(value)))
   }
   /**
    * No list finds null or NaN, and no range NaN, as in the hosted service; `unaryFilter` does. Trap: the SDK finds them
    * among the documents that the page holds, and then waits for the server to agree. Store no NaN.
    */
-  const findable = (values: Value[]) => values.filter((value) => rank(value) !== 0 && !isNaNumber(value))
+  const findable = (values: Value[]) => values.filter((value) => typeRank(value) !== 0 && !isNaNumber(value))
   const operator = operators[filter.op]
   if (operator) {
-    const value = named ? cleanNamed(filter.value) : clean(filter.value)
-    const type = rank(value)
+    const value = named ? cleanNamed(filter.value) : cleanValue(filter.value)
+    const type = typeRank(value)
     if (operator !== '=') unequal.add(field)
     const holds = (order: number) =>
       operator === '='
@@ -145,7 +145,7 @@ function compileField(filter: NonNullable<FilterMessage['fieldFilter']>, unequal
     return {
       test: (document) => {
         const now = read(document)
-        return !!now && rank(now) === type && holds(compare(now, value)) && (operator === '=' || !isNaNumber(now))
+        return !!now && typeRank(now) === type && holds(compare(now, value)) && (operator === '=' || !isNaNumber(now))
       },
       branches: [[{ field, path, operator, value }]],
     }
@@ -163,21 +163,21 @@ function compileField(filter: NonNullable<FilterMessage['fieldFilter']>, unequal
     }
     case 'NOT_EQUAL':
     case 'NOT_IN': {
-      const only = () => [named ? cleanNamed(filter.value) : clean(filter.value)]
+      const only = () => [named ? cleanNamed(filter.value) : cleanValue(filter.value)]
       const values = filter.op === 'NOT_IN' ? listed(mostExcluded) : only()
       unequal.add(field)
-      const never = filter.op === 'NOT_IN' && values.some((value) => rank(value) === 0)
+      const never = filter.op === 'NOT_IN' && values.some((value) => typeRank(value) === 0)
       return {
         test: (document) => {
           const now = read(document)
-          return !never && !!now && rank(now) !== 0 && !values.some((value) => equal(now, value))
+          return !never && !!now && typeRank(now) !== 0 && !values.some((value) => equal(now, value))
         },
         branches: [[]],
       }
     }
     case 'ARRAY_CONTAINS':
     case 'ARRAY_CONTAINS_ANY': {
-      const values = filter.op === 'ARRAY_CONTAINS' ? [clean(filter.value)] : findable(listed())
+      const values = filter.op === 'ARRAY_CONTAINS' ? [cleanValue(filter.value)] : findable(listed())
       return {
         test: (document) => {
           const now = read(document)
@@ -194,7 +194,7 @@ function compileField(filter: NonNullable<FilterMessage['fieldFilter']>, unequal
 /** `left`: how many filters the query may still have. */
 function compileFilter(filter: FilterMessage, unequal: Set<string>, left = { filters: mostFilters }): Part {
   const { compositeFilter: composite, unaryFilter: unary, fieldFilter } = filter
-  oneOf(filter, 'A filter')
+  insistOneMember(filter, 'A filter')
   if (!left.filters--) throw invalid(`A query has at most ${mostFilters} filters`)
   if (fieldFilter) return compileField(fieldFilter, unequal)
   if (unary) {
@@ -245,7 +245,7 @@ function compile({ parent, structuredQuery }: Query): CompiledQuery {
   const message = structuredQuery as QueryMessage
   const from = message.from?.[0]
   if (!from?.collectionId || message.from!.length > 1) throw invalid('A query names one collection')
-  const under = relative(parent)
+  const under = relativePath(parent)
   if (under) documentPath(under)
   const group = !!from.allDescendants
   const collection = collectionPath(group || !under ? from.collectionId : `${under}/${from.collectionId}`)
@@ -261,7 +261,7 @@ function compile({ parent, structuredQuery }: Query): CompiledQuery {
   const cursor = (given?: CursorMessage): Cursor | undefined => {
     if (!given?.values?.length) return undefined
     if (given.values.length > orders.length) throw invalid('The cursor has more values than the query has orders')
-    const values = given.values.map((value, i) => (orders[i]!.field === name ? cleanNamed(value) : clean(value)))
+    const values = given.values.map((value, i) => (orders[i]!.field === name ? cleanNamed(value) : cleanValue(value)))
     return { values, before: !!given.before }
   }
   const start = cursor(message.startAt)

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { type Person, withBackend } from '#backend/testing'
 import { auth } from '#utils/server/backend'
 import { collection, db, doc, getDoc, getDocs, setDoc } from '#utils/db'
-import { room } from './streams'
+import { writeRoom } from './streams'
 
 const PERSON: Person = { role: 'user', status: 'active' }
 
@@ -48,12 +48,12 @@ test('nobody fills everybody’s disk with documents', async () => {
     const fields = { userId: { stringValue: 'filler' }, fromUrl: { stringValue: 'x'.repeat(200_000) } }
     return ask('commit', { writes: [{ update: { name: `${root}/user_visits/${id}`, fields } }] })
   }
-  const spend = vi.spyOn(room, 'spend')
+  const spend = vi.spyOn(writeRoom, 'spend')
   expect(await visit('a')).toBe('OK')
   expect(spend.mock.lastCall![1]).toBeCloseTo(0.2, 1)
-  room.spend('filler', 4100)
+  writeRoom.spend('filler', 4100)
   expect(await visit('b')).toBe('RESOURCE_EXHAUSTED')
-  room.free('filler')
+  writeRoom.free('filler')
 })
 
 test('what each reader would take for something else is refused, and so is what nobody asks', async () => {

@@ -7,12 +7,12 @@ import { CompositeIndexes } from './composites'
 import { StoreError } from './contract'
 import type { Change, Commit, Query, Soon, Store, StoredDocument, Value, WantedIndex, Write } from './contract'
 import { Database, Kept } from './database'
-import { documentPath, split } from './paths'
+import { documentPath, splitPath } from './paths'
 import { type Collection, Indexes } from './indexes'
 import { type Bound, Planner, TooLong } from './planner'
 import { compileQuery, covers, type CompiledQuery } from './query'
 import { encodeFields, timeText } from './values'
-import { apply, checkSize, type Effort, mostEffort, target, unmet } from './writes'
+import { applyWrite, checkSize, type Effort, mostEffort, writtenPath, unmetCondition } from './writes'
 
 export interface StoreOptions {
   /** Deletions older than this many days are forgotten; pages that were away longer load their lists afresh. */
@@ -175,7 +175,7 @@ class DocumentStore implements Store {
   }
 
   private load(path: string): StoredDocument | null {
-    const [parent, id] = split(path)
+    const [parent, id] = splitPath(path)
     const collection = this.collections.get(parent)
     const row = collection && this.database.document(collection.id, id)
     return row ? this.database.decode(parent, row) : null
@@ -250,7 +250,7 @@ class DocumentStore implements Store {
   }
 
   wasDeleted(path: string): boolean {
-    const [parent, name] = split(path)
+    const [parent, name] = splitPath(path)
     const { id = -1 } = this.collections.get(parent) ?? {}
     return this.database.all('select 1 from tomb where coll=? and name=?', id, name).length > 0
   }
@@ -278,9 +278,9 @@ class DocumentStore implements Store {
   commit(writes: Write[], check?: (changes: Change[]) => void, mayKnow?: MayKnow, by?: string): Commit {
     const plan = this.plan(check && mostEffort)
     if (check) this.lookUp(plan, writes)
-    const last = new Map(writes.map((write, place) => [target(write), place]))
+    const last = new Map(writes.map((write, place) => [writtenPath(write), place]))
     for (const [place, write] of writes.entries()) {
-      const path = target(write)
+      const path = writtenPath(write)
       const draft = this.draft(plan, write, undefined, mayKnow)
       if (last.get(path) !== place || !plan.touched.has(path)) continue
       finish(path, draft)
@@ -293,7 +293,7 @@ class DocumentStore implements Store {
   /** What will be changed or replaced: hundreds of long documents are refused before anybody reads what they hold. */
   private lookUp(plan: Plan, writes: Write[]) {
     for (const write of writes) {
-      const path = target(write)
+      const path = writtenPath(write)
       if ('delete' in write || 'verify' in write || plan.drafts.has(path)) continue
       const before = this.load(path)
       plan.drafts.set(path, { before, after: before })
@@ -312,7 +312,7 @@ class DocumentStore implements Store {
       let since = performance.now()
       for (const write of writes) {
         given.push(write)
-        finish(target(write), this.draft(plan, write))
+        finish(writtenPath(write), this.draft(plan, write))
         if (performance.now() - since < 10) continue
         await breathe()
         since = performance.now()
@@ -323,7 +323,7 @@ class DocumentStore implements Store {
     for (const path of late) plan.drafts.delete(path)
     if (late.size)
       for (const [i, write] of given.entries())
-        if (late.has(target(write))) finish(target(write), this.draft(plan, write, i))
+        if (late.has(writtenPath(write))) finish(writtenPath(write), this.draft(plan, write, i))
 
     const time = this.now()
     for (const path of plan.touched) {
@@ -348,7 +348,7 @@ class DocumentStore implements Store {
     place = results.length,
     mayKnow?: MayKnow,
   ): Draft {
-    const path = target(write)
+    const path = writtenPath(write)
     let draft = drafts.get(path)
     if (!draft) {
       const before = this.load(path)
@@ -358,13 +358,13 @@ class DocumentStore implements Store {
     const fault =
       exists && draft.expected && !draft.after
         ? new StoreError('INVALID_ARGUMENT', `The same commit deletes and then updates ${path}`)
-        : unmet(write, path, draft.after)
+        : unmetCondition(write, path, draft.after)
     draft.expected ||= !!write.currentDocument
     // Whether a precondition holds tells of the document.
     if (mayKnow && (fault || write.verify !== undefined)) mayKnow(path, draft.before)
     if (fault) throw fault
     const own = !!mayKnow && draft.after !== draft.before // a large commit of the server's may go through its writes twice
-    const { fields, results: transformResults } = apply(write, path, draft.after, clock, effort, own)
+    const { fields, results: transformResults } = applyWrite(write, path, draft.after, clock, effort, own)
     results[place] = fields === undefined ? {} : { path, transformResults }
     if (fields === undefined) return draft
     touched.add(path)
@@ -402,7 +402,7 @@ class DocumentStore implements Store {
       database.transaction(() => {
         for (const path of paths) {
           const { before, after, json } = drafts.get(path)!
-          const [parent, name] = split(path)
+          const [parent, name] = splitPath(path)
           let collection = this.collections.get(parent)
           if (!collection) {
             collection = this.addCollection(parent)

@@ -34,7 +34,7 @@ const strangersTogether = new Pace(1 << 20, 3)
 const eachStranger = new Pace(1 << 16, 60)
 const MB = 1 << 20
 /** Megabytes of one person's writes, who could fill the disk of everybody: 4 GB at once, then some 15 MB every minute. */
-export const room = new Pace(4000, 4000)
+export const writeRoom = new Pace(4000, 4000)
 /** The least that a document costs. */
 const leastSize = 1024
 
@@ -216,7 +216,7 @@ export class Documents implements Host {
     const caller = this.caller(token)
     const letters = checkRequest(writes)
     const sender = caller?.uid ?? ''
-    if (!room.has(sender, 0)) throw tooMuch()
+    if (!writeRoom.has(sender, 0)) throw tooMuch()
     const judge = this.access.judge(caller)
     const check = (changes: Change[]) => {
       judge.checkWrites(changes)
@@ -225,7 +225,7 @@ export class Documents implements Host {
     const done = this.atPace(caller, () =>
       this.store.commit(writes, check, (path, document) => judge.checkRead(path, document), caller?.uid),
     )
-    room.spend(sender, letters / MB)
+    writeRoom.spend(sender, letters / MB)
     return done
   }
 
@@ -239,7 +239,7 @@ export class Documents implements Host {
     this.changes.clear()
     this.searches.forget()
     forgetBusy()
-    room.clear()
+    writeRoom.clear()
     for (const one of this.listening) one.refresh()
   }
 

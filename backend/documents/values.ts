@@ -56,7 +56,7 @@ const ranks: Record<string, number> = {
 }
 
 /** The place of the value's type in the order of all values. */
-export function rank(value: Value): number {
+export function typeRank(value: Value): number {
   for (const key in value) return ranks[key] ?? -1
   return -1
 }
@@ -105,8 +105,8 @@ function compareNumbers(a: Loose, b: Loose): number {
 const sortedNames = (fields: Fields) => Object.keys(fields).sort(compareText)
 
 export function compare(left: Value, right: Value): number {
-  const type = rank(left)
-  const other = rank(right)
+  const type = typeRank(left)
+  const other = typeRank(right)
   if (type !== other) return type - other
   const a = left as Loose
   const b = right as Loose
@@ -167,15 +167,15 @@ export function textOf(value: Value): string {
 // ---- What comes from outside is checked and brought into one form before it is kept or compared
 
 /** Of a second member each reader would take another one: what is judged would not be what is stored or searched. */
-export function oneOf(message: object, what: string) {
+export function insistOneMember(message: object, what: string) {
   let members = 0
   for (const _ in message) if (members++) throw invalid(`${what} has one member`)
 }
 
 /** The same value in the one form that this back end keeps. Changes maps and arrays in place. */
-export function clean(value: Value, depth = 0, inArray = false): Value {
+export function cleanValue(value: Value, depth = 0, inArray = false): Value {
   const loose = value as Loose
-  oneOf(value, 'A value')
+  insistOneMember(value, 'A value')
   for (const key in value) {
     switch (key) {
       case 'nullValue':
@@ -209,7 +209,7 @@ export function clean(value: Value, depth = 0, inArray = false): Value {
         if (inArray) throw invalid('Nested arrays are not allowed')
         if (depth >= 20) throw invalid('Values are nested more than 20 levels deep')
         const values = loose.arrayValue?.values ?? []
-        for (let i = 0; i < values.length; i++) values[i] = clean(values[i]!, depth + 1, true)
+        for (let i = 0; i < values.length; i++) values[i] = cleanValue(values[i]!, depth + 1, true)
         return { arrayValue: { values } }
       }
       case 'mapValue':
@@ -225,7 +225,7 @@ export function clean(value: Value, depth = 0, inArray = false): Value {
 export function cleanFields(fields: Fields, depth = 0): Fields {
   for (const name of Object.keys(fields)) {
     checkName(name)
-    fields[name] = clean(fields[name]!, depth)
+    fields[name] = cleanValue(fields[name]!, depth)
   }
   return fields
 }
@@ -242,7 +242,7 @@ export const wellFormed = (text: string) =>
 /** The size by which the hosted service judges a document; texts count in UTF-8. */
 export function sizeOf(value: Value): number {
   const loose = value as Loose
-  switch (rank(value)) {
+  switch (typeRank(value)) {
     case 0:
     case 1:
       return 1

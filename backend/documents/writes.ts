@@ -1,7 +1,18 @@
 // What one write makes of a document: preconditions, merge masks and transforms.
 import { StoreError, type Fields, type StoredDocument, type Value, type Write } from './contract'
 import { documentPath } from './paths'
-import { clean, cleanFields, compare, copyFields, fieldAt, invalid, oneOf, parsePath, parseTime, rank } from './values'
+import {
+  cleanValue,
+  cleanFields,
+  compare,
+  copyFields,
+  fieldAt,
+  invalid,
+  insistOneMember,
+  parsePath,
+  parseTime,
+  typeRank,
+} from './values'
 import { setField, sizeOfFields, textOf as wholeText } from './values'
 
 interface Transform {
@@ -28,7 +39,7 @@ export const largest = 1_048_576
 const mostTransforms = 500
 
 /** The path that the write is about. */
-export function target(write: Write): string {
+export function writtenPath(write: Write): string {
   const { update, delete: gone, verify, transform } = write as WriteMessage
   const names = [update?.name, gone, verify, transform?.document].filter((name) => name !== undefined)
   if (names.length !== 1) throw invalid('A write is about one document')
@@ -46,7 +57,7 @@ const eachEntry = 100
  * The fields after the write (null: deleted, undefined: left alone) and the results of its transforms. `own`: the document
  * is of an earlier write of this commit, and may be changed in place.
  */
-export function apply(
+export function applyWrite(
   write: Write,
   path: string,
   now: StoredDocument | null,
@@ -80,10 +91,10 @@ export function apply(
 }
 
 /** What the write expects to find, and does not. */
-export function unmet(write: Write, path: string, now: StoredDocument | null): StoreError | undefined {
+export function unmetCondition(write: Write, path: string, now: StoredDocument | null): StoreError | undefined {
   const { currentDocument: wanted, update, verify } = write as WriteMessage
   if (!wanted) return undefined
-  oneOf(wanted, 'A precondition')
+  insistOneMember(wanted, 'A precondition')
   if (wanted.updateTime !== undefined) {
     if (now?.updated !== parseTime(wanted.updateTime))
       return new StoreError('FAILED_PRECONDITION', `The document was changed meanwhile: ${path}`)
@@ -99,20 +110,20 @@ export function unmet(write: Write, path: string, now: StoredDocument | null): S
 }
 
 const nothing: Value = { nullValue: null }
-const isNumber = (value: Value | undefined): value is Value => !!value && rank(value) === 2
+const isNumber = (value: Value | undefined): value is Value => !!value && typeRank(value) === 2
 
 /** The new value, and what the caller is told of it. */
 function transformed(transform: Transform, now: Value | undefined, clock: Value, effort: Effort): [Value, Value] {
   const { fieldPath: _, ...change } = transform
-  oneOf(change, 'A transform')
+  insistOneMember(change, 'A transform')
   if (transform.setToServerValue) return [clock, clock]
   const operand = transform.increment ?? transform.maximum ?? transform.minimum
   if (operand) {
-    const given = clean(operand)
+    const given = cleanValue(operand)
     if (!isNumber(given)) throw invalid(`Not a number for ${transform.fieldPath}`)
     let value = given
     if (isNumber(now))
-      if (transform.increment) value = sum(now, given)
+      if (transform.increment) value = addValues(now, given)
       else if (
         Number.isNaN(numberOf(now)) ||
         (compare(now, given) > 0 === !!transform.maximum && !Number.isNaN(numberOf(given)))
@@ -122,7 +133,7 @@ function transformed(transform: Transform, now: Value | undefined, clock: Value,
   }
   const list = now && 'arrayValue' in now ? (now.arrayValue.values ?? []) : []
   const given = (transform.appendMissingElements ?? transform.removeAllFromArray)?.values ?? []
-  const elements = given.map((value) => clean(value, 1, true))
+  const elements = given.map((value) => cleanValue(value, 1, true))
   const textOf = (value: Value) => {
     const text = wholeText(value)
     effort.left -= text.length + eachEntry
@@ -140,7 +151,7 @@ function transformed(transform: Transform, now: Value | undefined, clock: Value,
 }
 
 /** An integer only if both are; integers stop at 64 bits. */
-export function sum(a: Value, b: Value): Value {
+export function addValues(a: Value, b: Value): Value {
   if ('integerValue' in a && 'integerValue' in b) {
     const total = Number(a.integerValue) + Number(b.integerValue)
     if (Number.isSafeInteger(total)) return { integerValue: String(total) }
@@ -148,7 +159,7 @@ export function sum(a: Value, b: Value): Value {
     const most = 2n ** 63n - 1n
     return { integerValue: String(exact > most ? most : exact < -most - 1n ? -most - 1n : exact) }
   }
-  return clean({ doubleValue: numberOf(a) + numberOf(b) })
+  return cleanValue({ doubleValue: numberOf(a) + numberOf(b) })
 }
 
 export const numberOf = (value: Value) =>

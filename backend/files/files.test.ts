@@ -28,7 +28,7 @@ import { fileRules } from '#backend/rules/files'
 import { rightsOf } from '#backend/rules/rights-of'
 import type { Data } from '#backend/services'
 import { APPROVAL_SETTINGS } from '#records/quality-reports'
-import { holds } from '#utils/account/rights'
+import { hasRight } from '#utils/account/rights'
 
 const people: Record<string, Data> = {
   'categoryPersonnel/lan': { role: 'user' },
@@ -44,7 +44,7 @@ const options: Omit<Parameters<typeof openFiles>[0], 'folder' | 'file'> = {
   get,
   find: () => [],
   mayOf: (caller, reading) => (right) =>
-    !!caller && holds(rightsOf({ get, find: () => [] }, caller.uid), right, reading),
+    !!caller && hasRight(rightsOf({ get, find: () => [] }, caller.uid), right, reading),
   verify: (header) => {
     const uid = header?.replace('Firebase ', '') ?? ''
     const claims = uid === 'partner' ? { userType: 'partner', partnerId: 'p1' } : {}

@@ -6,14 +6,14 @@ import type { OutboxMessage } from '#records/outbox'
 import { db, doc, updateDoc } from '#utils/db'
 import { askAi } from '#utils/server/ai-gateway'
 import { callFunction, fetchFunction, postFunction } from '#utils/server/functions'
-import { callable, FunctionError, plain, sendEvents, staffOnly } from './registry'
+import { callable, FunctionError, plainRequest, sendEvents, staffOnly } from './registry'
 
 callable('tryCallable', staffOnly, ({ data, caller }) => {
   if (data.refuse) throw new FunctionError('FAILED_PRECONDITION', 'not now', { retry: 3 })
   if (data.crash) throw new Error('a secret of the server')
   return { uid: caller.uid, data }
 })
-plain('tryEvents', staffOnly, async (call) => {
+plainRequest('tryEvents', staffOnly, async (call) => {
   const send = sendEvents(call)
   send({ loai: 'chu', chu: 'Mủ\n\n' })
   await new Promise((done) => setTimeout(done, 5))

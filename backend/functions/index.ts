@@ -1,6 +1,6 @@
 // Server functions over HTTP: /PROJECT/REGION/NAME, for the web SDK's callables and for plain requests alike.
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { once } from '#backend/calls'
+import { callOnce } from '#backend/calls'
 import { briefly, changesSoFar, isDiskFault, onDisk } from '#backend/disk'
 import { StoreError } from '#backend/documents/contract'
 import { loadAll } from '#backend/fields'
@@ -9,15 +9,22 @@ import { IdentityError } from '#backend/identity/contract'
 import type { Backend, Data, Service } from '#backend/services'
 import { askedBy, Overrun } from '#backend/threads/index'
 import { atPace, myTurn } from '#backend/turns'
-import { anyAccount, type Call, type Entry, everybody, FunctionError, functions } from './registry'
+import {
+  anyAccount,
+  type Call,
+  type RegisteredFunction,
+  everybody,
+  FunctionError,
+  registeredFunctions,
+} from './registry'
 
 /** Bytes of a request, and of one to a function that strangers, or accounts that anybody can make, may call. */
 const LARGEST = 25 << 20
 const LARGEST_UNKNOWN = 1 << 16
-const open: Entry['owner'][] = [everybody, anyAccount]
+const open: RegisteredFunction['owner'][] = [everybody, anyAccount]
 const address = /^(\/[\w-]+\/([a-z]+-[a-z]+\d))\/([\w-]+)$/
 
-function parse(entry: Entry, request: IncomingMessage, body: Buffer): Data {
+function parse(entry: RegisteredFunction, request: IncomingMessage, body: Buffer): Data {
   const type = request.headers['content-type'] ?? ''
   if (!body.length || (entry.kind === 'plain' && !/json|text\/plain|^$/.test(type))) return {}
   let sent: unknown
@@ -33,7 +40,7 @@ function parse(entry: Entry, request: IncomingMessage, body: Buffer): Data {
   return (sent ?? {}) as Data
 }
 
-function refuse(response: ServerResponse, name: string, kind: Entry['kind'] | undefined, thrown: unknown) {
+function refuse(response: ServerResponse, name: string, kind: RegisteredFunction['kind'] | undefined, thrown: unknown) {
   let error = thrown
   if (error instanceof TooLarge)
     error = new FunctionError('INVALID_ARGUMENT', 'Dữ liệu gửi lên quá lớn (tối đa 25 MB).')
@@ -69,7 +76,7 @@ export async function openFunctions(backend: Backend): Promise<Service> {
     async handle(request, response, url) {
       const [, path, region, name = ''] = address.exec(url.pathname) ?? []
       if (!path) return false
-      const entry = functions.get(name)
+      const entry = registeredFunctions.get(name)
       try {
         if (!entry) throw new FunctionError('NOT_FOUND', `No function ${name} in ${region}`)
         const caller = backend.identity.verify(request.headers.authorization)
@@ -105,7 +112,7 @@ export async function openFunctions(backend: Backend): Promise<Service> {
           if (changesSoFar() !== before) await onDisk()
           return answer
         }
-        const answer = await (id ? once(`${caller.uid} ${name} ${id}`, run) : run())
+        const answer = await (id ? callOnce(`${caller.uid} ${name} ${id}`, run) : run())
         if (response.headersSent) response.end() // a stream of the function's own
         else sendJson(response, 200, entry.kind === 'callable' ? { result: answer ?? null } : (answer ?? {}))
       } catch (error) {

@@ -3,7 +3,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Backend, Caller, Data } from '#backend/services'
 import { rightsHeldBy } from '#backend/rules/kept-rights'
 import { colleagues, isAdmin, mayWrite, staff } from '#backend/rules/people'
-import { holds, type Right } from '#utils/account/rights'
+import { hasRight, type Right } from '#utils/account/rights'
 
 /** One call, as its function sees it. */
 export interface Call {
@@ -35,18 +35,18 @@ export interface ByAddress {
   check: (call: Pick<OpenCall, 'backend' | 'url'>) => void
 }
 
-export interface Entry {
+export interface RegisteredFunction {
   kind: 'callable' | 'plain'
   owner: Owner | ByAddress | typeof everybody
   handler: (call: Call) => unknown
 }
 
-export const functions = new Map<string, Entry>()
+export const registeredFunctions = new Map<string, RegisteredFunction>()
 
 const named =
-  (kind: Entry['kind']): Register =>
-  (name: string, owner: Entry['owner'], handler: (call: never) => unknown) => {
-    functions.set(name, { kind, owner, handler: handler as Entry['handler'] })
+  (kind: RegisteredFunction['kind']): Register =>
+  (name: string, owner: RegisteredFunction['owner'], handler: (call: never) => unknown) => {
+    registeredFunctions.set(name, { kind, owner, handler: handler as RegisteredFunction['handler'] })
   }
 
 interface Register {
@@ -57,7 +57,7 @@ interface Register {
 /** For `callFunction`: what the handler returns is the result, a `FunctionError` reaches the page with its code. */
 export const callable = named('callable')
 /** For `postFunction` and plain requests: what the handler returns is the JSON answer. */
-export const plain = named('plain')
+export const plainRequest = named('plain')
 
 const statuses = {
   INVALID_ARGUMENT: 400,
@@ -89,22 +89,22 @@ export class FunctionError extends Error {
 }
 
 /** For the rules of `backend/rules`. */
-export const asker = ({ caller, backend }: Pick<OpenCall, 'caller' | 'backend'>) => ({
+export const askerOf = ({ caller, backend }: Pick<OpenCall, 'caller' | 'backend'>) => ({
   caller,
   get: (path: string) => backend.documents.get(path),
-  may: (right: Right) => holds(rightsHeldBy(backend.store, caller), right),
+  may: (right: Right) => hasRight(rightsHeldBy(backend.store, caller), right),
   /** Also auditors, who change nothing. */
-  sees: (right: Right) => holds(rightsHeldBy(backend.store, caller), right, true),
+  sees: (right: Right) => hasRight(rightsHeldBy(backend.store, caller), right, true),
 })
 
 /** An owner made of a rule, with the words for those whom it refuses. Who does not work here is asked for in `outsiders`. */
 export const only =
   (may: Rule, refusal: string, { outsiders }: { outsiders?: Rule } = {}): Owner =>
   (call) => {
-    const ask = asker(call)
+    const ask = askerOf(call)
     if (!(staff(ask) || outsiders?.(ask)) || !may(ask)) throw new FunctionError('PERMISSION_DENIED', refusal)
   }
-type Rule = (ask: ReturnType<typeof asker>) => boolean
+type Rule = (ask: ReturnType<typeof askerOf>) => boolean
 
 /** Whoever has an account, partners too. Anybody can make one: such a function tells each caller only his own. */
 export const anyAccount: Owner = () => {}
@@ -114,7 +114,7 @@ export const adminsOnly = only(isAdmin, 'Chỉ quản trị viên được làm 
 export const writersOnly = only(mayWrite, 'Bạn không có quyền thay đổi dữ liệu.')
 
 /** A text that a page sent, without blanks around it; '' for anything else. */
-export const text = (value: unknown, longest = 10_000) =>
+export const sentText = (value: unknown, longest = 10_000) =>
   typeof value === 'string' ? value.trim().slice(0, longest) : ''
 
 /** Answers with server-sent events: each call sends one record. */

@@ -3,12 +3,12 @@
 import { stateOf, troublesOf } from '#backend/copies/state'
 import { requestText } from '#backend/diemdanh/jobs/face-data'
 import { DELETION_REQUESTS, type DeletionRequest } from '#records/consents'
-import { adminsOnly, plain } from './registry'
+import { adminsOnly, plainRequest } from './registry'
 
 /** Days for which the portal names a request to delete face data. */
 const SHOWN = 7
 
-plain('serverTroubles', adminsOnly, async ({ backend }) => {
+plainRequest('serverTroubles', adminsOnly, async ({ backend }) => {
   const state = await stateOf(backend)
   const since = new Date(Date.now() - SHOWN * 86_400_000)
   const requests = backend.documents.list<DeletionRequest>(DELETION_REQUESTS, { where: [['at', '>', since]] })

@@ -16,14 +16,23 @@ import { Pace } from '#backend/pace'
 import type { Backend, Data } from '#backend/services'
 import { canAct, type Personnel, PERSONNEL, phoneKey, phonesIn } from '#records/personnel'
 import { holdersOf } from '#backend/nhansu/functions/people'
-import { type Call, everybody, FunctionError, type OpenCall, plain, staffOnly, text, writersOnly } from './registry'
+import {
+  type Call,
+  everybody,
+  FunctionError,
+  type OpenCall,
+  plainRequest,
+  staffOnly,
+  sentText,
+  writersOnly,
+} from './registry'
 
 const isJob = (id: unknown): id is string => typeof id === 'string' && /^[\w-]+$/.test(id)
 
 /** Requests that one person sends: each rings at a telephone. A head signs a month's papers in one go. */
 const signings = new Pace(100, 20_000)
 
-const mailbox = (email: unknown) => text(email, 254).toLowerCase()
+const mailbox = (email: unknown) => sentText(email, 254).toLowerCase()
 /** Telephones and mailboxes at which somebody is asked to sign. */
 export const addressesOf = ({ phone, email, personalEmail }: Partial<Personnel>) =>
   [...phonesIn(phone), mailbox(email), mailbox(personalEmail)].filter(Boolean)
@@ -104,7 +113,7 @@ async function sendAhead(service: SigningService, bytes: Buffer) {
 }
 
 for (const [name, method] of Object.entries(signingOperations)) {
-  plain(name, method === 'GET' ? staffOnly : writersOnly, async (call) => {
+  plainRequest(name, method === 'GET' ? staffOnly : writersOnly, async (call) => {
     const { data, url, backend, base, response } = call
     const { documents } = backend
     const { purpose, ...input } = (method === 'GET' ? Object.fromEntries(url.searchParams) : data) as Data
@@ -120,13 +129,13 @@ for (const [name, method] of Object.entries(signingOperations)) {
       if (isJob(answer.jobId))
         documents.set(sentToSign(answer.jobId), {
           uid,
-          purpose: text(purpose, 500),
+          purpose: sentText(purpose, 500),
           ...(file && { file }),
           at,
         } satisfies SentToSign)
       return sendJson(response, status, answer) // the service's own status: screens tell its refusals apart by it
     }
-    const job = text(input.jobId, 200)
+    const job = sentText(input.jobId, 200)
     const request = isJob(job) ? documents.get<SentToSign>(sentToSign(job)) : null
     if (request && request.uid !== uid) throw new FunctionError('PERMISSION_DENIED', 'Hồ sơ ký này do người khác gửi.')
     const { status, answer } = await service.ask(name as SigningOperation, input)
@@ -153,14 +162,14 @@ function linked({ url, backend: { documents } }: Pick<OpenCall, 'url' | 'backend
   return id
 }
 
-plain('signedPdf', everybody, async (call) => {
+plainRequest('signedPdf', everybody, async (call) => {
   const file = await call.backend.files.get(signedFile(linked(call, 'signingJobs')))
   if (!file) throw new FunctionError('NOT_FOUND', 'Không tìm thấy tệp đã ký.')
   call.response.writeHead(200, { 'content-type': 'application/pdf', 'content-length': file.bytes.length })
   call.response.end(file.bytes)
 })
 
-plain('uploadPdf', { check: (call) => void linked(call, 'signingUploads') }, async (call) => {
+plainRequest('uploadPdf', { check: (call) => void linked(call, 'signingUploads') }, async (call) => {
   const id = linked(call, 'signingUploads')
   if (call.body.length > LARGEST) throw new FunctionError('INVALID_ARGUMENT', TOO_LARGE)
   await call.backend.files.put(uploadedFile(id), call.body, 'application/pdf')

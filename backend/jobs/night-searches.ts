@@ -1,10 +1,10 @@
 // What nightly jobs look for in whole collections, which takes too long beside people's requests.
-import { beside } from '#backend/threads/index'
+import { onThread } from '#backend/threads/index'
 import { FINISHED_LOTS } from '#records/finished-lots'
 import { lotBales } from '#sanxuat/lots/core/finished-lots'
 
 /** Lots that packing would offer to fill up, and that say nothing of samples. */
-export const lotsWithRoom = beside(import.meta.url, 'lotsWithRoom', (documents): string[] =>
+export const lotsWithRoom = onThread(import.meta.url, 'lotsWithRoom', (documents): string[] =>
   documents.list(FINISHED_LOTS).flatMap(({ id, data }) => {
     const { balesPerPackage, packagesPerLot, sampled, deletedAt } = data
     const room = Number(balesPerPackage) * Number(packagesPerLot) || Infinity
@@ -13,14 +13,14 @@ export const lotsWithRoom = beside(import.meta.url, 'lotsWithRoom', (documents):
 )
 
 /** Documents of the collections that lack the field named beside them. */
-export const without = beside(import.meta.url, 'without', (documents, fields: Record<string, string>) =>
+export const without = onThread(import.meta.url, 'without', (documents, fields: Record<string, string>) =>
   Object.entries(fields).flatMap(([collection, field]) =>
     documents.list(collection).flatMap(({ path, id, data }) => (data[field] ? [] : { path, id, field })),
   ),
 )
 
 /** Entries of these collections from before that moment, without the last of each; the oldest first. */
-export const outdated = beside(
+export const outdated = onThread(
   import.meta.url,
   'outdated',
   (documents, { collections, before }: { collections: string[]; before: Date }) =>

@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { resolve } from 'node:path'
-import { COPYING, describe, stateOf, troublesOf } from '#backend/copies/state'
+import { COPYING, describeState, stateOf, troublesOf } from '#backend/copies/state'
 import { sendPush } from '#backend/outside/push'
 import type { Backend } from '#backend/services'
 import { USER_NOTIFICATIONS, type UserNotification } from '#records/notices'
@@ -47,7 +47,7 @@ function tell(backend: Backend, text: string, isNew: boolean) {
 
 daily('server state', '06:30', async (backend) => {
   const state = await stateOf(backend)
-  if (state) tell(backend, describe(state), troublesOf(state).length > 0)
+  if (state) tell(backend, describeState(state), troublesOf(state).length > 0)
 })
 
 /** What they were told. */
@@ -61,7 +61,7 @@ every('server troubles', 10, async (backend) => {
   known = new Set(troubles.keys())
   if (!fresh.length) return
   for (const text of fresh) console.warn(`[server] ${text}`)
-  const to = tell(backend, describe(state), true)
+  const to = tell(backend, describeState(state), true)
   await sendPush(backend, { to, title: 'Máy chủ cần xem ngay', body: fresh.join('\n'), data: { type: 'SERVER' } })
 })
 

@@ -8,7 +8,7 @@ import { hasTime, spendTime } from '#backend/turns'
 import type { Caller } from '#backend/contract'
 import type { LiveOptions, LiveValues } from './contract'
 import { type Done, LiveSession, mergeOf, type Tree, type Wish } from './session'
-import { at, grow, hashOf, leaves, LiveError, MOST_VALUES, put, split, toLive } from './tree'
+import { nodeAt, treeOfLeaves, hashOf, leavesOf, LiveError, MOST_VALUES, withNode, pathParts, toLive } from './tree'
 
 export type * from './contract'
 
@@ -24,7 +24,7 @@ const MOST_SOCKETS = 100
 
 export function openLive({ file, verify, rules, get, find, mayOf }: LiveOptions): LiveValues {
   const db = openDatabase(file, 'create table if not exists live(path text primary key, value text) without rowid')
-  let tree = grow(db.prepare('select path, value from live').all() as { path: string; value: string }[])
+  let tree = treeOfLeaves(db.prepare('select path, value from live').all() as { path: string; value: string }[])
   const sessions = new Map<LiveSession, WebSocket>()
 
   const removeBelow = db.prepare('delete from live where path = ? or (path > ? and path < ?)')
@@ -35,7 +35,7 @@ export function openLive({ file, verify, rules, get, find, mayOf }: LiveOptions)
       for (let n = 1; n < parts.length; n++) removeBelow.run(parts.slice(0, n).join('/'), '', '')
       const path = parts.join('/')
       removeBelow.run(path, `${path}/`, `${path}0`) // '0' follows '/'
-      for (const [leaf, inner] of leaves(value, path)) insert.run(leaf, JSON.stringify(inner))
+      for (const [leaf, inner] of leavesOf(value, path)) insert.run(leaf, JSON.stringify(inner))
     }
   })
 
@@ -45,8 +45,8 @@ export function openLive({ file, verify, rules, get, find, mayOf }: LiveOptions)
     const room = { values: MOST_VALUES }
     let next = tree
     const changes = wishes.map(({ parts, value }): Done => {
-      const clean = toLive(value, at(next, parts), now, room)
-      next = put(next, parts, clean)
+      const clean = toLive(value, nodeAt(next, parts), now, room)
+      next = withNode(next, parts, clean)
       return { parts, value: clean }
     })
     return { next, changes }
@@ -64,15 +64,15 @@ export function openLive({ file, verify, rules, get, find, mayOf }: LiveOptions)
   function check(way: 'read' | 'write', [top = '', ...rest]: string[], caller: Caller | null) {
     const rule = Object.hasOwn(rules, top) ? rules[top]! : null
     const entry = [top, ...rest.slice(0, 1)]
-    const ask = { caller, may: mayOf(caller, way === 'read'), rest, doc: at(tree, entry), get, find }
+    const ask = { caller, may: mayOf(caller, way === 'read'), rest, doc: nodeAt(tree, entry), get, find }
     if (!rule?.[way](ask)) throw denied()
     return { rule, entry, ask }
   }
 
   const live: Tree = {
-    read: (parts) => at(tree, parts),
+    read: (parts) => nodeAt(tree, parts),
     write(wishes, expected) {
-      if (expected !== undefined && expected !== hashOf(at(tree, wishes[0]!.parts)))
+      if (expected !== undefined && expected !== hashOf(nodeAt(tree, wishes[0]!.parts)))
         throw new LiveError('datastale', 'The value has changed.')
       const { next, changes } = fulfil(wishes)
       keep(changes)
@@ -106,7 +106,7 @@ export function openLive({ file, verify, rules, get, find, mayOf }: LiveOptions)
       if (!caller) throw denied()
       const places = wishes.map(({ parts }) => check('write', parts, caller))
       const { next } = fulfil(wishes)
-      for (const { rule, entry, ask } of places) if (rule.takes && !rule.takes(ask, at(next, entry))) throw denied()
+      for (const { rule, entry, ask } of places) if (rule.takes && !rule.takes(ask, nodeAt(next, entry))) throw denied()
     },
   }
 
@@ -162,7 +162,7 @@ export function openLive({ file, verify, rules, get, find, mayOf }: LiveOptions)
 
   /** `/apk_devices/UID.json`: the same tree without a socket. */
   async function answer(request: IncomingMessage, response: ServerResponse, url: URL) {
-    const parts = split(decodeURIComponent(url.pathname.slice(0, -5)))
+    const parts = pathParts(decodeURIComponent(url.pathname.slice(0, -5)))
     const token = url.searchParams.get('auth') ?? request.headers.authorization ?? null
     const { method = 'GET' } = request
     const silent = url.searchParams.get('print') === 'silent'
@@ -210,8 +210,8 @@ export function openLive({ file, verify, rules, get, find, mayOf }: LiveOptions)
       sockets.handleUpgrade(request, socket, head, begin)
       return true
     },
-    get: (path) => live.read(split(path)),
-    set: (path, value) => live.write([{ parts: split(path), value }]),
+    get: (path) => live.read(pathParts(path)),
+    set: (path, value) => live.write([{ parts: pathParts(path), value }]),
     clear: () => live.write([{ parts: [], value: null }]),
     close() {
       const ending = [...sessions.keys()]

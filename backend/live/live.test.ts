@@ -37,7 +37,7 @@ import { type LiveRules, openLive } from '#backend/live/index'
 import { liveRules } from '#backend/rules/live'
 import { rightsOf } from '#backend/rules/rights-of'
 import type { Data } from '#backend/services'
-import { holds } from '#utils/account/rights'
+import { hasRight } from '#utils/account/rights'
 
 const people: Record<string, Data> = {
   'categoryPersonnel/guard': { role: 'user', position: 'p2' },
@@ -55,7 +55,7 @@ const options: Parameters<typeof openLive>[0] = {
   get: ((path) => people[path] ?? null) as Get,
   find: (() => [{ luaChon: 'agree', phienBan: '2026-10-28', luc: '2026-11-01' }]) as unknown as Find,
   mayOf: (caller, reading) => (right) =>
-    !!caller && holds(rightsOf({ get: options.get, find: () => [] }, caller.uid), right, reading),
+    !!caller && hasRight(rightsOf({ get: options.get, find: () => [] }, caller.uid), right, reading),
   verify: (token?: string | null) => (token && !expired.has(token) ? { uid: token, claims: {} } : null),
 }
 let live = openLive(options)

@@ -1,7 +1,7 @@
 // One page at the real-time tree: what it listens to and what shall happen when it goes.
 import { briefly, onDisk } from '#backend/disk'
 import type { Live } from './contract'
-import { LiveError, type LiveQuery, select, split } from './tree'
+import { LiveError, type LiveQuery, selectNodes, pathParts } from './tree'
 
 /** One place of the tree and what a page or the server wants there. */
 export interface Wish {
@@ -53,7 +53,7 @@ const LONGEST = 1 << 18
 export function mergeOf(parts: string[], value: unknown): Wish[] {
   const entries = Object.entries(value ?? {})
   if (entries.length > MOST_PLACES) throw new LiveError('invalid_data', 'Too much at once')
-  return entries.map(([key, inner]) => ({ parts: [...parts, ...split(key)], value: inner as unknown }))
+  return entries.map(([key, inner]) => ({ parts: [...parts, ...pathParts(key)], value: inner as unknown }))
 }
 
 const covers = (upper: string[], lower: string[]) =>
@@ -128,7 +128,7 @@ export class LiveSession {
   }
 
   private perform(action: string, body: Body): unknown {
-    const parts = split(body.p ?? '')
+    const parts = pathParts(body.p ?? '')
     const { tree } = this
     switch (action) {
       case 'auth':
@@ -158,7 +158,7 @@ export class LiveSession {
       case 'g': {
         tree.checkRead(parts, this.token)
         const value = tree.read(parts)
-        return body.q ? select(value, body.q) : value
+        return body.q ? selectNodes(value, body.q) : value
       }
       case 'p':
       case 'm': {
@@ -196,7 +196,7 @@ export class LiveSession {
   private tell(listener: Listener) {
     let value = this.tree.read(listener.parts)
     if (listener.query) {
-      value = select(value, listener.query)
+      value = selectNodes(value, listener.query)
       const text = JSON.stringify(value)
       if (text === listener.last) return
       listener.last = text

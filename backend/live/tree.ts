@@ -23,21 +23,21 @@ const DEEPEST = 32
 /** Values of one write. */
 export const MOST_VALUES = 1000
 
-export function split(path: string) {
+export function pathParts(path: string) {
   const parts = path.length > LONGEST ? [] : path.split('/').filter(Boolean)
   if (path.length > LONGEST || parts.length > DEEPEST) throw new LiveError('invalid_path', 'Too deep')
   for (const part of parts) if (/[.#$[\]\p{Cc}]/u.test(part)) throw new LiveError('invalid_path', `Not a path: ${path}`)
   return parts
 }
 
-export const at = (node: Node, parts: string[]): Node =>
+export const nodeAt = (node: Node, parts: string[]): Node =>
   parts.reduce<Node>((inner, part) => (isBranch(inner) ? (inner[part] ?? null) : null), node)
 
 /** The same tree with another value at this place; branches that become empty vanish. */
-export function put(node: Node, [key, ...rest]: string[], value: Node): Node {
+export function withNode(node: Node, [key, ...rest]: string[], value: Node): Node {
   if (key === undefined) return value
   const next = branch(isBranch(node) ? node : undefined)
-  const inner = put(next[key] ?? null, rest, value)
+  const inner = withNode(next[key] ?? null, rest, value)
   if (inner === null) delete next[key]
   else next[key] = inner
   return Object.keys(next).length ? next : null
@@ -62,22 +62,22 @@ export function toLive(raw: unknown, old: Node, now: number, room: { values: num
   for (const [key, value] of Object.entries(raw)) {
     if (key === '.priority') continue
     if (!key || /[.#$[\]/\p{Cc}]/u.test(key)) throw new LiveError('invalid_data', `Not a key: ${key}`)
-    const inner = toLive(value, at(old, [key]), now, room, level + 1)
+    const inner = toLive(value, nodeAt(old, [key]), now, room, level + 1)
     if (inner !== null) next[key] = inner
   }
   return Object.keys(next).length ? next : null
 }
 
-export function* leaves(node: Node, path = ''): Generator<[path: string, value: string | number | boolean]> {
+export function* leavesOf(node: Node, path = ''): Generator<[path: string, value: string | number | boolean]> {
   if (!isBranch(node)) {
     if (node !== null) yield [path, node]
     return
   }
-  for (const [key, inner] of Object.entries(node)) yield* leaves(inner, path ? `${path}/${key}` : key)
+  for (const [key, inner] of Object.entries(node)) yield* leavesOf(inner, path ? `${path}/${key}` : key)
 }
 
 /** Builds the tree from its leaves. */
-export function grow(from: Iterable<{ path: string; value: string }>): Node {
+export function treeOfLeaves(from: Iterable<{ path: string; value: string }>): Node {
   const root = branch()
   for (const { path, value } of from) {
     const parts = path.split('/')
@@ -120,19 +120,19 @@ export interface LiveQuery {
   vf?: 'l' | 'r'
 }
 
-export function select(node: Node, query: LiveQuery): Node {
+export function selectNodes(node: Node, query: LiveQuery): Node {
   if (!Object.keys(query).length) return node
   if (!isBranch(node)) return null
   const { i: index = '.key' } = query // the SDK's own default, priorities, is not used: that leaves the keys
   const byKey = index === '.key'
-  const path = index.startsWith('.') ? [] : split(index)
+  const path = index.startsWith('.') ? [] : pathParts(index)
   type Entry = [key: string, by: Node]
   const compare = (a: Entry, b: Entry) => compareValues(a[1], b[1]) || compareKeys(a[0], b[0])
   const bound = (value: Node, key: string | undefined, open: string): Entry =>
     query.i === '.key' ? [String(value), null] : [key ?? open, value]
 
   let entries = Object.entries(node)
-    .map(([key, inner]): Entry => [key, byKey ? null : at(inner, path)])
+    .map(([key, inner]): Entry => [key, byKey ? null : nodeAt(inner, path)])
     .sort(compare)
   if (query.sp !== undefined) {
     const start = bound(query.sp, query.sn, '[MIN_NAME]')

@@ -6,9 +6,9 @@ import { sendJson, senderOf } from '#backend/http'
 import { Pace } from '#backend/pace'
 import type { Service } from '#backend/services'
 import { myTurn } from '#backend/turns'
-import { _pathLength } from '#danduong/routing/geometry'
-import { indexed, type RoadFile, type RoadGraph, routeOnGraph } from '#danduong/routing/graph'
-import { _routeFromCoords } from '#danduong/routing/from-line'
+import { lineLength } from '#danduong/routing/geometry'
+import { withIndex, type RoadFile, type RoadGraph, routeOnGraph } from '#danduong/routing/graph'
+import { routeAlong } from '#danduong/routing/from-line'
 import type { LngLat, Route } from '#danduong/routing/route'
 import { inRegion } from '#utils/map/geo'
 
@@ -21,14 +21,14 @@ const DETOUR = 1.7
 
 let roads: RoadGraph | undefined
 const readRoads = () =>
-  indexed(
+  withIndex(
     JSON.parse(
       readFileSync(resolve(import.meta.dirname, '../../web/public/geojson/roads-graph.json'), 'utf8'),
     ) as RoadFile,
   )
 
 function routeOf(coordinates: LngLat[]): Route {
-  const { offlineKind: _, ...route } = _routeFromCoords(coordinates, 'osm')
+  const { offlineKind: _, ...route } = routeAlong(coordinates, 'osm')
   const duration = (metres: number) => Math.round(metres / SPEED)
   const steps = route.legs[0]!.steps.map((step) => ({ ...step, duration: duration(step.distance) }))
   return { ...route, duration: duration(route.distance), legs: [{ steps }] }
@@ -50,7 +50,7 @@ export function sampleRoutes(from: LngLat, to: LngLat): Route[] {
   const other =
     second &&
     String(second.coordinates) !== String(first.coordinates) &&
-    _pathLength(second.coordinates) < first.distance * DETOUR
+    lineLength(second.coordinates) < first.distance * DETOUR
   return [first, ...(other ? [second] : [])].map(({ coordinates }) => routeOf(line(coordinates)))
 }
 

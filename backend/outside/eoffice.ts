@@ -1,7 +1,7 @@
 // The group's e-office, where letters are signed: the company's own access to it, or a small folder of sample letters.
 import type { Backend } from '#backend/services'
 import type { EOfficeDocument } from '#records/procurement'
-import { foldWords } from '#utils/text'
+import { unaccentedWords } from '#utils/text'
 import { onlyInSample } from './stand-ins'
 
 /** Letters of the stand-in; their files lie in the folder `eoffice` of the file store. Only the server reads them. */
@@ -55,9 +55,9 @@ export async function searchLetters(backend: Backend, tim: string): Promise<EOff
     if (!Array.isArray(answer)) throw new Error('eOffice: a list is expected')
     return answer as EOfficeDocument[]
   }
-  const sought = [...new Set(foldWords(tim).split(' ').filter(Boolean))]
+  const sought = [...new Set(unaccentedWords(tim).split(' ').filter(Boolean))]
   const scored = standIn(backend).map(({ file, ...letter }) => {
-    const words = new Set(foldWords(letter.trich_yeu).split(' '))
+    const words = new Set(unaccentedWords(letter.trich_yeu).split(' '))
     const score = sought.length ? sought.filter((word) => words.has(word)).length / sought.length : 1
     return { letter: { ...letter, ...(file && { link: backend.files.url(file) ?? '' }) }, score }
   })

@@ -3,7 +3,7 @@
 import { dice } from '#backend/seed/dice'
 import type { LiveGuard } from '#records/guards'
 import { addDays, today } from '#utils/dates'
-import { distance, type Point } from '#utils/map/geo'
+import { metresBetween, type Point } from '#utils/map/geo'
 import { round } from '#utils/numbers'
 
 const HOUR = 3_600_000
@@ -37,7 +37,7 @@ export function placeAt({ corners }: Round, since: number): Point & { moving: bo
     const [from, to] = [corners[at % corners.length]!, corners[(at + 1) % corners.length]!]
     if (left < from.rest) return { lat: from.lat, lng: from.lng, moving: false, metres }
     left -= from.rest
-    const length = distance(from, to)
+    const length = metresBetween(from, to)
     const takes = (length / PACE) * 1000
     if (left < takes) {
       const part = left / takes

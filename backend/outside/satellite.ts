@@ -5,9 +5,9 @@ import { resolve } from 'node:path'
 import type { GardenMap } from '#records/garden-map'
 import type { Observation } from '#records/satellite'
 import type { Scene } from '#sanluong/satellite/core/canopy'
-import { _loCodeYear, _loKeyOf } from '#sanluong/core/lot-key'
+import { plantingYearOf, lotKeyOf } from '#sanluong/core/lot-key'
 import { daysBetween, daysFrom, showDay } from '#utils/dates'
-import { boundingBox, type Outline, partsOf } from '#utils/map/geo'
+import { boundingBox, type Outline, outlineParts } from '#utils/map/geo'
 import { round } from '#utils/numbers'
 import { onlyInSample } from './stand-ins'
 
@@ -83,9 +83,9 @@ const cloudOn = (day: string) => round(number(`cloud ${day}`) ** 1.3 / 1600, 1)
 
 /** Trees grow for seven years, stand without leaves in February, and are felled when they are old; a few lots sooner. */
 function sampleGreen(code: string, day: string): number {
-  const key = _loKeyOf(code)
+  const key = lotKeyOf(code)
   const chance = number(key)
-  const age = Number(day.slice(0, 4)) - Number(_loCodeYear(code) || 2010) + Number(day.slice(5, 7)) / 12
+  const age = Number(day.slice(0, 4)) - Number(plantingYearOf(code) || 2010) + Number(day.slice(5, 7)) / 12
   const felled = age > 27 && age < 28 ? age - 27 > (chance % 6) / 12 : chance % 25 === 0 && (dayNumber(day) + chance * 7) % 900 < 330 // prettier-ignore
   const winter = Math.exp(-(((((dayNumber(day) + 5) % 365.25) - 45 + (chance % 20)) / 18) ** 2))
   const grown = Math.min(0.84, 0.2 + 0.09 * age) - (chance % 9) / 60
@@ -100,7 +100,7 @@ const loadLand = () => {
   return features.map(({ geometry, properties }) => ({
     code: String(properties?.MALO ?? ''),
     box: boundingBox(geometry as Outline) ?? [],
-    rings: partsOf(geometry as Outline).flat(),
+    rings: outlineParts(geometry as Outline).flat(),
   }))
 }
 

@@ -1,6 +1,6 @@
 // The signed copy of a PDF, as the signing service has it.
 import type { Call } from '#backend/functions/registry'
-import { FunctionError, text } from '#backend/functions/registry'
+import { FunctionError, sentText } from '#backend/functions/registry'
 import { signingService } from './signing'
 
 const LARGEST = 50 << 20
@@ -13,7 +13,7 @@ export async function signedCopy(call: Pick<Call, 'backend' | 'base'>, jobId: st
   const { answer } = await signingService(call.backend, ownBase(call)).ask('openApiSignedFile', { jobId })
   const { signedPdfUrl, error } = answer
   if (typeof signedPdfUrl !== 'string')
-    throw new FunctionError('UNAVAILABLE', text(error) || 'Dịch vụ ký số chưa đưa ra tệp đã ký.')
+    throw new FunctionError('UNAVAILABLE', sentText(error) || 'Dịch vụ ký số chưa đưa ra tệp đã ký.')
   const response = await fetch(signedPdfUrl)
   const bytes = response.ok ? Buffer.from(await response.arrayBuffer()) : undefined
   if (!bytes) throw new FunctionError('UNAVAILABLE', `Không tải được tệp đã ký (HTTP ${response.status}).`)

@@ -4,7 +4,7 @@ import { createHash, randomBytes } from 'node:crypto'
 import { PDFDocument, rgb, StandardFonts } from '@cantoo/pdf-lib'
 import { newId } from '#backend/documents/admin'
 import type { Backend, Data } from '#backend/services'
-import { opening } from '#backend/threads/index'
+import { onFileThread } from '#backend/threads/index'
 import { today, timeNow } from '#utils/dates'
 import type { SigningAnswer, SigningOperation } from './signing-contract'
 
@@ -56,31 +56,35 @@ interface Drawing {
   boxes: Box[]
   jobId: string
 }
-export const drawSignatures = opening(import.meta.url, 'drawSignatures', async ({ pdf, boxes, jobId }: Drawing) => {
-  const document = await PDFDocument.load(pdf)
-  const font = await document.embedFont(StandardFonts.Helvetica)
-  const images = new Map<string, Awaited<ReturnType<typeof document.embedPng>>>()
-  for (const { pageNumber = 1, x, y, widthPt: width, heightPt: height, imageBase64 } of boxes) {
-    const page = document.getPage(pageNumber - 1)
-    const { x: left, y: bottom, height: pageHeight } = page.getCropBox()
-    const box = { x: left + x, y: bottom + pageHeight - y - height, width, height } // the page counts from the top
-    page.drawRectangle({ ...box, borderColor: rgb(0.1, 0.4, 0.2), borderWidth: 0.5, opacity: 0 })
-    if (imageBase64) {
-      let image = images.get(imageBase64)
-      if (!image) {
-        const bytes = Buffer.from(imageBase64.replace(/^data:[^,]*,/, ''), 'base64')
-        image = await (bytes[0] === 0x89 ? document.embedPng(bytes) : document.embedJpg(bytes))
-        images.set(imageBase64, image)
+export const drawSignatures = onFileThread(
+  import.meta.url,
+  'drawSignatures',
+  async ({ pdf, boxes, jobId }: Drawing) => {
+    const document = await PDFDocument.load(pdf)
+    const font = await document.embedFont(StandardFonts.Helvetica)
+    const images = new Map<string, Awaited<ReturnType<typeof document.embedPng>>>()
+    for (const { pageNumber = 1, x, y, widthPt: width, heightPt: height, imageBase64 } of boxes) {
+      const page = document.getPage(pageNumber - 1)
+      const { x: left, y: bottom, height: pageHeight } = page.getCropBox()
+      const box = { x: left + x, y: bottom + pageHeight - y - height, width, height } // the page counts from the top
+      page.drawRectangle({ ...box, borderColor: rgb(0.1, 0.4, 0.2), borderWidth: 0.5, opacity: 0 })
+      if (imageBase64) {
+        let image = images.get(imageBase64)
+        if (!image) {
+          const bytes = Buffer.from(imageBase64.replace(/^data:[^,]*,/, ''), 'base64')
+          image = await (bytes[0] === 0x89 ? document.embedPng(bytes) : document.embedJpg(bytes))
+          images.set(imageBase64, image)
+        }
+        const { width: w, height: h } = image.scaleToFit(width, height)
+        page.drawImage(image, { x: box.x + (width - w) / 2, y: box.y + (height - h) / 2, width: w, height: h })
       }
-      const { width: w, height: h } = image.scaleToFit(width, height)
-      page.drawImage(image, { x: box.x + (width - w) / 2, y: box.y + (height - h) / 2, width: w, height: h })
+      // Below the picture, whose last line it would cover.
+      const below = Math.max(bottom + 1, box.y - 4.5)
+      page.drawText(`${jobId.slice(0, 8)} ${today()} ${timeNow()}`, { x: box.x + 2, y: below, size: 4, font })
     }
-    // Below the picture, whose last line it would cover.
-    const below = Math.max(bottom + 1, box.y - 4.5)
-    page.drawText(`${jobId.slice(0, 8)} ${today()} ${timeNow()}`, { x: box.x + 2, y: below, size: 4, font })
-  }
-  return document.save()
-})
+    return document.save()
+  },
+)
 
 export function localSigning(
   backend: Backend,

@@ -78,7 +78,7 @@ export function mayWatch(ticket: string) {
 
 let water: Buffer | undefined
 /** A short film of moving water, which may follow itself without an end. */
-export const film = () => (water ??= readFileSync(resolve(import.meta.dirname, 'sample-water.webm')))
+export const sampleFilm = () => (water ??= readFileSync(resolve(import.meta.dirname, 'sample-water.webm')))
 /** Milliseconds that it lasts. */
 export const FILM_LASTS = 3900
 
@@ -107,7 +107,7 @@ const letters = ['0000000011000000000', '0000000110110000000', '0000001001001000
 export const FRAME_LASTS = 400
 let last = { count: 0, picture: Buffer.alloc(0) }
 /** Moving water, as a PNG: drawn once for all who watch. */
-export function frame() {
+export function sampleFrame() {
   const count = Math.floor(Date.now() / FRAME_LASTS)
   if (count !== last.count) last = { count, picture: draw(count) }
   return last.picture

@@ -8,7 +8,7 @@ import type { RoutePoint, VehicleRoute } from '#records/vehicle-routes'
 import type { Backend } from '#backend/services'
 import { placesOf } from '#sanluong/reception-places/core/place-rules'
 import { daysBetween } from '#utils/dates'
-import { distance, type Point, type Position } from '#utils/map/geo'
+import { metresBetween, type Point, type Position } from '#utils/map/geo'
 import { round } from '#utils/numbers'
 import { onlyInSample } from './stand-ins'
 
@@ -107,7 +107,7 @@ function sampleRoutes({ documents }: Backend, day: string, now: number) {
   if (!stops.length) return []
   const map = (roads ??= loadRoads())
   const nearest = (point: Point) =>
-    map.nodes.reduce((best, node, at) => (distance(pointAt(node), point) < distance(pointAt(map.nodes[best]!), point) ? at : best), 0) // prettier-ignore
+    map.nodes.reduce((best, node, at) => (metresBetween(pointAt(node), point) < metresBetween(pointAt(map.nodes[best]!), point) ? at : best), 0) // prettier-ignore
   const seed = daysBetween('2024-01-01', day)
   return driverNames.flatMap((name, order) => {
     const chance = dice(seed * 31 + order)
@@ -125,7 +125,7 @@ function sampleRoutes({ documents }: Backend, day: string, now: number) {
       const next = nearest(stop)
       for (const position of drive(map, here, next)) {
         const last = points.at(-1)!
-        clock += Math.round((distance(last, pointAt(position)) / SPEED) * 1000)
+        clock += Math.round((metresBetween(last, pointAt(position)) / SPEED) * 1000)
         mark(position)
       }
       here = next

@@ -9,7 +9,7 @@ const textOf = (entry: unknown) =>
       : value,
   )
 
-export function added<Entry>(
+export function newEntries<Entry>(
   before: readonly Entry[] = [],
   now: readonly Entry[] = [],
   key: (entry: Entry) => unknown = (entry) => entry,

@@ -4,7 +4,7 @@ import { isFaceOf } from '#diemdanh/enrolment/core/roster'
 import type { Ask } from './index'
 import { isNameOf, isOfAnother } from './names'
 import { isLately, staff } from './people'
-import { noted } from './refusal'
+import { noteUnless } from './refusal'
 import { isNamed } from './rights-of'
 import { personNow } from './workplace'
 
@@ -39,7 +39,7 @@ export const signsNow = (ask: Ask, uid: unknown, name: unknown, day: unknown): b
 export function signsLastChange(ask: Ask): boolean {
   const { updatedBy, updatedByName } = ask.next ?? {}
   const isSame = updatedBy === ask.doc?.updatedBy && updatedByName === ask.doc?.updatedByName
-  return noted(isSame || !updatedBy || signs(ask, updatedBy, updatedByName), 'in the name of somebody else')
+  return noteUnless(isSame || !updatedBy || signs(ask, updatedBy, updatedByName), 'in the name of somebody else')
 }
 
 /** Where pages stamp a record with the writer's account or address: with nobody else's, and whoever made it stays. */

@@ -4,7 +4,7 @@ import { TRASH_COLLECTION } from '#records/lab-trash'
 import { movedFrom } from '#records/shared-register'
 import type { Ask } from './index'
 
-export const binned = ({ id, earlier }: Pick<Ask, 'id' | 'earlier'>, name: string): Data[] =>
+export const binnedRecords = ({ id, earlier }: Pick<Ask, 'id' | 'earlier'>, name: string): Data[] =>
   earlier(TRASH_COLLECTION, 'originalId', '==', id).flatMap(({ originalCollection, originalData }) =>
     originalCollection === name ? [originalData as Data] : [],
   )
@@ -16,7 +16,7 @@ export const comesFromBin = ({ id, earlier, after }: Pick<Ask, 'id' | 'earlier' 
   )
 
 /** Nobody changes the older registers: what lies there is as it was. */
-export function moved({ id, next, get }: Pick<Ask, 'id' | 'next' | 'get'>): Data[] {
+export function movedRecord({ id, next, get }: Pick<Ask, 'id' | 'next' | 'get'>): Data[] {
   const path = movedFrom(id, next?.migratedFrom)
   const record = path ? get(path) : null
   return record ? [record] : []

@@ -5,7 +5,7 @@ import { StoreError } from '#backend/documents/contract'
 import { toValue } from '#backend/documents/plain'
 import { fieldAt, parsePath, textOf } from '#backend/documents/values'
 import type { Data } from '#backend/contract'
-import { holding } from './kept-days'
+import { documentsWith } from './kept-days'
 import { typedData } from './kinds'
 
 export const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/'))
@@ -125,7 +125,7 @@ export class CommitView {
 
   private held(collection: string, where: Condition): Data[] {
     const [field, operator, wanted] = where
-    if (operator !== 'array-contains' || !this.written.size) return holding(this.store, collection, ...where)
+    if (operator !== 'array-contains' || !this.written.size) return documentsWith(this.store, collection, ...where)
     // Each question looks through the index of the lists.
     const key = `${collection} ${field}`
     const list = this.lists.get(key) ?? { asked: 0 }

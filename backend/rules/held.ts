@@ -15,7 +15,7 @@ import { movedFrom } from '#records/shared-register'
 import { addDays, today } from '#utils/dates'
 import { faultsOf, isOther, repeatedIn, withoutOld } from '#utils/documents/declared'
 import { isDocumentId } from '#utils/text'
-import { added } from './added'
+import { newEntries } from './added'
 import { shownFields } from './kinds'
 import { isNotAhead } from './people'
 import { folderOf } from './commit-view'
@@ -172,7 +172,7 @@ export class Holdings {
     // A device whose clock runs ahead at midnight writes tomorrow.
     const fault = faultsOf(declaration, values, addDays(today(), 1), whole).find(({ unlikely }) => !unlikely)
     if (fault) return { text: fault.text }
-    const [again] = repeated.length ? added(repeatedIn(declaration, fromFields(old ?? {})), repeated) : []
+    const [again] = repeated.length ? newEntries(repeatedIn(declaration, fromFields(old ?? {})), repeated) : []
     if (again) return { text: `${held[again.field]?.label ?? again.field}: có hai lần "${again.name}"` }
     if (declaration.others) {
       const named = namesOf(declaration)

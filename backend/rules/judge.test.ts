@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { loadAll } from '#backend/fields'
 import { type Person, withBackend } from '#backend/testing'
-import { functions } from '#backend/functions/registry'
+import { registeredFunctions } from '#backend/functions/registry'
 import { toFields } from '#backend/documents/plain'
 import { fileRules } from './files'
 import type { Rules } from './index'
@@ -153,7 +153,7 @@ test('who has left, or never worked here, and the stations’ programs reach not
       tries('delete', `${name}/`, () => write({ ...asked, file, next: null } as never))
     }
     const url = new URL(backend.url)
-    for (const [name, { owner }] of functions)
+    for (const [name, { owner }] of registeredFunctions)
       if (typeof owner === 'function') tries('call', name, () => owner({ caller, backend, url }))
     const consents = ['pdpConsents', 'pdpConsents/{uid}/history']
     const { read, write } = ofStations[uid] ?? { read: [], write: [] }

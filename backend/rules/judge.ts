@@ -11,10 +11,10 @@ import type { Caller, Data } from '#backend/contract'
 import { CommitView, folderOf } from './commit-view'
 import { gated } from './gate'
 import { gainedBy, awaitsPassword, rightsHeldBy } from './kept-rights'
-import { holds, type Right, type Rights } from '#utils/account/rights'
+import { hasRight, type Right, type Rights } from '#utils/account/rights'
 import { PERSONNEL } from '#records/personnel'
-import { asked, noted, refuse } from './refusal'
-import { follows, givingPlaces } from './rights-given'
+import { answerOfRule, noteUnless, refuse } from './refusal'
+import { rightsCollections, givingPlaces } from './rights-given'
 import { isPlainId } from '#utils/text'
 import type { Ask, Opening, Others, Rule, Rules } from './index'
 import { type Asker, isAdmin, isStation } from './people'
@@ -115,7 +115,7 @@ export class Judge {
 
   private rights?: Rights
   private readonly mine = () => (this.rights ??= rightsHeldBy(this.store, this.caller))
-  private readonly may = (reading: boolean) => (right: Right) => holds(this.mine(), right, reading)
+  private readonly may = (reading: boolean) => (right: Right) => hasRight(this.mine(), right, reading)
   private get asker(): Asker {
     return { caller: this.caller, get: this.get, may: this.may(false) }
   }
@@ -148,7 +148,7 @@ export class Judge {
     const may = this.may(way === 'read')
     const parts = collection.split('/')
     const find = ((where, ...holds) => {
-      if (!this.view.isCommit || where === PERSONNEL || follows.has(where)) return earlier(where, ...holds)
+      if (!this.view.isCommit || where === PERSONNEL || rightsCollections.has(where)) return earlier(where, ...holds)
       const found = this.view.find(where, ...holds)
       return where === collection ? found.filter(({ id }) => id !== about.id) : found
     }) as Find
@@ -162,7 +162,7 @@ export class Judge {
       },
     })
     try {
-      const answer = asked(() => rule[way](ask))
+      const answer = answerOfRule(() => rule[way](ask))
       if (answer !== true) this.why = answer
       return answer === true
     } catch (error) {
@@ -320,7 +320,7 @@ export class Judge {
     const written = Object.fromEntries(changes.map(({ path, after }) => [path, after && typedData(after)]))
     const gain = gainedBy(this.store, this.caller.uid, written)
     if (!gain) return
-    noted(false, `it would bring about "${gain}"`)
+    noteUnless(false, `it would bring about "${gain}"`)
     const words = 'Việc này đem lại một quyền mà bạn không được trao: hãy nhờ quản trị viên.'
     throw this.refused('writing', source.path, words)
   }
@@ -333,7 +333,7 @@ export class Judge {
       const faultOf = (one: Change) => odd ?? ofOtherKind(kind, one)
       const fault = faultOf(change)
       if (!fault || holdings.earlierOnes(change).some((before) => !faultOf({ ...change, before }))) continue
-      noted(false, fault)
+      noteUnless(false, fault)
       throw this.refused('writing', change.path, fault)
     }
   }
@@ -344,7 +344,7 @@ export class Judge {
       const offence = declaration && holdings.offenceOf(declaration, change)
       if (!offence) continue
       if ('text' in offence) throw new StoreError('INVALID_ARGUMENT', offence.text)
-      noted(false, `only the server writes "${offence.own}"`)
+      noteUnless(false, `only the server writes "${offence.own}"`)
       throw this.refused('writing', change.path)
     }
   }

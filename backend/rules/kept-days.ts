@@ -48,7 +48,7 @@ const read = (store: Store, collection: string, where: Condition): Data[] =>
   new Admin(store).list(collection, { where: [where] }).map(({ id, data }) => ({ ...data, id }))
 
 /** All documents that hold this, with their ids. Those of a kept collection are everybody's: nobody changes them. */
-export function holding(store: Store, collection: string, ...where: Condition): Data[] {
+export function documentsWith(store: Store, collection: string, ...where: Condition): Data[] {
   const [field, operator, wanted] = where
   const named = operator === '==' ? [wanted] : operator === 'in' ? (wanted as unknown[]) : []
   const isKept = KEPT[collection] === field && named.length > 0 && named.every((day) => typeof day === 'string')

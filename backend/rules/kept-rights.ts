@@ -7,8 +7,8 @@ import type { Identity } from '#backend/identity/contract'
 import { COL } from '#records/garden'
 import { type Personnel, PERSONNEL, roleOf } from '#records/personnel'
 import { today } from '#utils/dates'
-import { ALL, holds, type Rights } from '#utils/account/rights'
-import { above, decisive, follows, gained, same } from './rights-given'
+import { ALL, hasRight, type Rights } from '#utils/account/rights'
+import { rightsAbove, rightsFields, rightsCollections, rightGained, isSameValue } from './rights-given'
 import type { Reader } from './place-ids'
 import { rightsOf } from './rights-of'
 
@@ -37,7 +37,7 @@ export function readerOf(store: Store): Reader {
   const documents = new Admin(store)
   const { read } = bookOf(store)
   const once = <Found>(collection: string, key: string, look: () => Found): Found => {
-    if (collection === PERSONNEL || !follows.has(collection)) return look()
+    if (collection === PERSONNEL || !rightsCollections.has(collection)) return look()
     if (!read.has(key)) read.set(key, look())
     return read.get(key) as Found
   }
@@ -63,10 +63,12 @@ export function readerOf(store: Store): Reader {
  * functions, which write past the judge, ask for themselves. Null as a document: a deletion.
  */
 export const gainedBy = (store: Store, uid: string, writes: Record<string, object | null>) =>
-  gained(readerOf(store), new Map(Object.entries(writes)) as Map<string, Data | null>, uid, () => rightsIn(store, uid))
+  rightGained(readerOf(store), new Map(Object.entries(writes)) as Map<string, Data | null>, uid, () =>
+    rightsIn(store, uid),
+  )
 
 /** Of these the other fields change every day. */
-const fields: Record<string, readonly string[]> = { [PERSONNEL]: decisive, [COL.workers]: ['idphongban'] }
+const fields: Record<string, readonly string[]> = { [PERSONNEL]: rightsFields, [COL.workers]: ['idphongban'] }
 
 const forget = ({ rights, read }: Book) => {
   rights.clear()
@@ -80,9 +82,9 @@ function open(store: Store) {
     for (const { path, before, after } of changes) {
       const collection = path.slice(0, path.indexOf('/'))
       const names = fields[collection]
-      if (!(names || follows.has(collection)) || (!book.rights.size && !book.read.size)) continue
+      if (!(names || rightsCollections.has(collection)) || (!book.rights.size && !book.read.size)) continue
       const [old, next] = names ? [before, after].map((one) => one && fromFields(one.fields)) : []
-      if (!names || names.some((name) => !same(old?.[name], next?.[name]))) forget(book)
+      if (!names || names.some((name) => !isSameValue(old?.[name], next?.[name]))) forget(book)
     }
   })
   return book
@@ -105,7 +107,7 @@ export const rightsHeldBy = (store: Store, caller: Caller | null): Rights =>
 export function awaitsPassword(store: Store, uid: string) {
   if (passwords.get(store)?.getUser(uid)?.passwordBy === undefined) return false
   const now = rightsIn(store, uid)
-  return [...rightsOf(readerOf(store), uid)].some((right) => !holds(now, right))
+  return [...rightsOf(readerOf(store), uid)].some((right) => !hasRight(now, right))
 }
 
 export function rightsIn(store: Store, uid: string): Rights {
@@ -120,7 +122,7 @@ export function rightsIn(store: Store, uid: string): Rights {
 }
 
 /** Does something set him above his colleagues? */
-export const leads = (reader: Reader, uid: string) => above(rightsOf(reader, uid), new Set()).length > 0
+export const leads = (reader: Reader, uid: string) => rightsAbove(rightsOf(reader, uid), new Set()).length > 0
 
 const recordOf = ({ get }: Reader, uid: string) => get(`${PERSONNEL}/${uid}`) as Personnel | null
 
@@ -133,7 +135,7 @@ function within(reader: Reader, uid: string, maker: string): Rights {
   const person = recordOf(reader, uid)
   if (theirs.has(ALL) || !person) return rightsOf(reader, uid)
   const rights = new Set(rightsOf(reader, uid, roleOf(person) === 'admin' ? { ...person, ...ORDINARY } : person))
-  for (const right of above(rights, theirs)) rights.delete(right)
+  for (const right of rightsAbove(rights, theirs)) rights.delete(right)
   return rights
 }
 const ORDINARY = { role: 'user', isAdmin: false } as const

@@ -6,7 +6,7 @@ import type { Data } from '#backend/contract'
 import type { Change, Fields, StoredDocument, Value } from '#backend/documents/contract'
 import { fromFields, toFields } from '#backend/documents/plain'
 import { dayOf, timeOf } from '#utils/dates'
-import { LONGEST } from '#utils/documents/declared'
+import { LONGEST_TEXT } from '#utils/documents/declared'
 
 /** "text", "none|number", "any"; or with the texts that it may be, or the kinds within lists and maps. */
 export type Kind = string | { is?: string; of?: string[]; list?: Kind; map?: Record<string, Kind>; each?: Kind }
@@ -96,8 +96,8 @@ export function ofOtherKind(pattern: string, { before, after }: Change): string 
     const member = Object.hasOwn(kind.map, name) ? kind.map[name] : kind.each
     if (old[name] && isDeepStrictEqual(old[name], value)) continue
     // Lists bring it to everybody's device.
-    if (lettersOf(value) > Math.max(LONGEST, lettersOf(old[name])) && !MAY_BE_LONG.test(`${pattern} ${name}`))
-      return `${name}: dài hơn ${LONGEST} chữ, hãy rút gọn`
+    if (lettersOf(value) > Math.max(LONGEST_TEXT, lettersOf(old[name])) && !MAY_BE_LONG.test(`${pattern} ${name}`))
+      return `${name}: dài hơn ${LONGEST_TEXT} chữ, hãy rút gọn`
     const found = member && misfit(member, value, name)
     if (found && !(old[name] && misfit(member, old[name], name))) return found
   }

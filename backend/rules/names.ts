@@ -5,7 +5,7 @@ import type { Condition } from '#backend/documents/admin'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { personLabel } from '#iso/core/person-name'
 import { userName } from '#utils/current-user'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 
 /** As rules are asked (`Ask`). */
 interface Known {
@@ -25,5 +25,8 @@ export function isNameOf(known: Known, uid: unknown, name: unknown): boolean {
   const { hoTen, ten, username, email } = person
   const names = [hoTen, person.name, ten, username, email, userName(person), personLabel(person)]
   // An accent may have been corrected since.
-  return names.includes(name) || (names.some((one) => fold(one) === fold(name)) && !isOfAnother(known, uid, name))
+  return (
+    names.includes(name) ||
+    (names.some((one) => unaccented(one) === unaccented(name)) && !isOfAnother(known, uid, name))
+  )
 }

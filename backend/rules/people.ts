@@ -71,7 +71,7 @@ const JUST_NOW = 5 * 60_000
 /** A time that the server gave just now, not one of former days. */
 export const isJustNow = (time: unknown) => time instanceof Date && Math.abs(Date.now() - +time) < JUST_NOW
 
-export { LATE } from '#records/lots'
+export { LATE_DAYS } from '#records/lots'
 
 const DAY = 86_400_000
 /** A time in ms of the writer's own clock: one that ran further ahead would keep the entry on top of all lists. */

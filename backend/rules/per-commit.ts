@@ -13,7 +13,7 @@ export function perCommit<Answer>() {
 
 const lists = perCommit<object[]>()
 /** Documents whose field has this value, read once for all who ask in this commit: nobody changes them. */
-export function once<Row extends object>(
+export function readOnce<Row extends object>(
   from: Pick<Ask, 'earlier'>,
   name: string,
   field: string,

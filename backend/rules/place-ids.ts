@@ -2,7 +2,7 @@
 import type { Data } from '#backend/contract'
 import { DEPARTMENTS, POSITIONS } from '#records/departments'
 import { type Personnel } from '#records/personnel'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 
 /** The documents as they stand, or as a commit leaves them. */
 export interface Reader {
@@ -17,9 +17,9 @@ const namedBy = { [DEPARTMENTS]: ['name', 'tenPhongBan', 'tenDonVi'], [POSITIONS
 function idIn({ get, find }: Reader, catalog: keyof typeof namedBy, said: unknown, factory?: string) {
   if (typeof said !== 'string' || !said) return undefined
   if (!said.includes('/') && get(`${catalog}/${said}`)) return said
-  const name = fold(said)
+  const name = unaccented(said)
   const all = namedBy[catalog].flatMap((field) =>
-    find(catalog, field, '>', '').filter((one) => fold(one[field]) === name),
+    find(catalog, field, '>', '').filter((one) => unaccented(one[field]) === name),
   )
   const own = all.filter((one) => !!factory && one.factory === factory)
   const ids = new Set((own.length ? own : all).map(({ id }) => String(id)))

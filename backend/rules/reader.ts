@@ -2,18 +2,18 @@
 import type { Find, Get } from '#backend/documents/typed'
 import type { Backend } from '#backend/services'
 import type { Ask } from './index'
-import { holding } from './kept-days'
+import { documentsWith } from './kept-days'
 
 /** Rules read through `ask`, jobs through `reader(documents)`. */
 export type Reader = Pick<Ask, 'get' | 'earlier'>
-export const reader = (documents: Pick<Backend['documents'], 'get' | 'store'>): Reader => ({
+export const readerFor = (documents: Pick<Backend['documents'], 'get' | 'store'>): Reader => ({
   get: ((path) => documents.get(path)) as Get,
-  earlier: ((name, ...where) => holding(documents.store, name, ...where)) as Find,
+  earlier: ((name, ...where) => documentsWith(documents.store, name, ...where)) as Find,
 })
 
 const AT_ONCE = 30 // values of one `in`
 /** Documents whose field has one of these values, however many there are. */
-export function oneOf<Row>(
+export function findByValues<Row>(
   { earlier }: Pick<Reader, 'earlier'>,
   name: string,
   field: string,

@@ -21,7 +21,7 @@ export function noFault(fault: string | { text: string; unlikely?: boolean } | f
 
 let missed: string[] = []
 /** The same for the log alone, where the words would tell a secret: answers the condition itself. */
-export function noted(holds: unknown, what: string): boolean {
+export function noteUnless(holds: unknown, what: string): boolean {
   if (!holds) missed.push(what)
   return !!holds
 }
@@ -35,7 +35,7 @@ export const holdsAll =
   (ask: Asked): boolean =>
     Object.entries(table).every(([sentence, holds]) => {
       try {
-        return noted(holds(ask), sentence)
+        return noteUnless(holds(ask), sentence)
       } catch (error) {
         missed.push(sentence) // beside the words for the person, which have ended the rule
         throw error
@@ -43,7 +43,7 @@ export const holdsAll =
     })
 
 /** The rule's answer; a text is its refusal, '' without a reason. */
-export function asked(rule: () => boolean): true | string {
+export function answerOfRule(rule: () => boolean): true | string {
   missed = []
   try {
     return rule() || ''

@@ -2,7 +2,7 @@
 // the company's people. Everybody works past the pages, with requests of his own making.
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { toQuery } from '#backend/documents/admin'
-import { setting, updating } from '#backend/documents/plain'
+import { setWrite, updateWrite } from '#backend/documents/plain'
 import { sample as access } from '#backend/nhansu/seed/access'
 import { sample as factoryRights } from '#backend/sanxuat/seed/factory-rights'
 import { sample as gardenRights } from '#backend/sanluong/seed/garden-rights'
@@ -27,7 +27,7 @@ import { COL_HR } from '#records/personnel-files'
 import { APPROVAL_SETTINGS, REPORT_NUMBERS } from '#records/quality-reports'
 import { FACTORY_SETTINGS } from '#records/shift-schedules'
 import type { Unit } from '#records/units'
-import { app } from '#utils/server/backend'
+import { backendApp } from '#utils/server/backend'
 import { settings } from '#utils/settings'
 import { readerOf } from './kept-rights'
 import { rightsOf } from './rights-of'
@@ -63,14 +63,14 @@ const post = async (path: string, body: unknown, uid?: string) => {
   const answer = await fetch(`${backend.url}/${path}`, { method: 'POST', headers, body: JSON.stringify(body) })
   return { ok: answer.ok, said: (await answer.json()) as Data }
 }
-const database = () => `v1/projects/${app.options.projectId}/databases/(default)/documents`
+const database = () => `v1/projects/${backendApp.options.projectId}/databases/(default)/documents`
 
 /** What somebody does with his own account; each answers whether it went through. */
 const as = (uid: string) => ({
   set: async (path: string, data: Data) =>
-    (await post(`${database()}:commit`, { writes: [setting(path, data)] }, uid)).ok,
+    (await post(`${database()}:commit`, { writes: [setWrite(path, data)] }, uid)).ok,
   change: async (path: string, data: Data) =>
-    (await post(`${database()}:commit`, { writes: [updating(path, data)] }, uid)).ok,
+    (await post(`${database()}:commit`, { writes: [updateWrite(path, data)] }, uid)).ok,
   reads: async (collectionId: string, department?: string) =>
     (
       await post(
@@ -83,12 +83,12 @@ const as = (uid: string) => ({
       )
     ).ok,
   calls: async (name: string, data: Data) =>
-    (await post(`${app.options.projectId}/${settings.callableRegion}/${name}`, { data }, uid)).ok,
+    (await post(`${backendApp.options.projectId}/${settings.callableRegion}/${name}`, { data }, uid)).ok,
   /** A new colleague's account, by the older personnel list. */
   async hires(username: string, more: Data = {}) {
     const data = { username, hoTen: username, password: PASSWORD, department: 'hanh-chinh', ...more }
     const { ok, said } = await post(
-      `${app.options.projectId}/${settings.callableRegion}/createPersonnel`,
+      `${backendApp.options.projectId}/${settings.callableRegion}/createPersonnel`,
       { data },
       uid,
     )

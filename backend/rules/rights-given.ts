@@ -10,7 +10,7 @@ import { EMPLOYEE_POSITIONS, isEmployed, type Personnel, PERSONNEL } from '#reco
 import { APPROVAL_SETTINGS } from '#records/quality-reports'
 import { USER_ROLES } from '#records/rights'
 import { FACTORY_MANAGERS, FACTORY_SETTINGS } from '#records/shift-schedules'
-import { ALL, holds, kindOf, type Rights } from '#utils/account/rights'
+import { ALL, hasRight, rightKind, type Rights } from '#utils/account/rights'
 import { fullNames } from './names'
 import { positionOf } from './people'
 import { type Reader } from './place-ids'
@@ -19,31 +19,32 @@ import { folderOf } from './commit-view'
 
 /** Never a director's rank, a list of names, or `*`: those are the administrators' to give. */
 export function mayGive(held: Rights, right: string) {
-  if (holds(held, right)) return true
+  if (hasRight(held, right)) return true
   // Heads make their people leaders of shifts and groups, and put teams in their charge.
   const [, place] = /^attendance\.(?:lead|decide|review):(.+)/.exec(right) ?? []
-  if (place && holds(held, `people.keep:${place}`)) return true
-  if (/^garden\.(doi|to):/.test(right) && holds(held, 'garden.grantTeams')) return true
-  if (right.startsWith('faces:') && (holds(held, 'garden.edit') || holds(held, `files.keep:${right.slice(6)}`)))
+  if (place && hasRight(held, `people.keep:${place}`)) return true
+  if (/^garden\.(doi|to):/.test(right) && hasRight(held, 'garden.grantTeams')) return true
+  if (right.startsWith('faces:') && (hasRight(held, 'garden.edit') || hasRight(held, `files.keep:${right.slice(6)}`)))
     return true
   if (right.startsWith('laboratory.') && held.has('laboratory.canManageHR')) return true
   // Who keeps the organisation appoints the heads of its teams.
   const [, team] = /^people\.keep:(.+)\//.exec(right) ?? []
-  if (team && holds(held, `people.organise:${team}`)) return true
-  const { with: way } = kindOf(right)
-  const places = held.has('people.place') || holds(held, 'people.organise:*')
+  if (team && hasRight(held, `people.organise:${team}`)) return true
+  const { with: way } = rightKind(right)
+  const places = held.has('people.place') || hasRight(held, 'people.organise:*')
   return places ? !!way : way === 'place' && held.has('factory')
 }
 
 /** What sets somebody above his colleagues, and the other one does not hold himself. */
-export const above = (rights: Rights, other: Rights) =>
-  [...rights].filter((right) => !right.startsWith('!') && kindOf(right).leads && !holds(other, right))
+export const rightsAbove = (rights: Rights, other: Rights) =>
+  [...rights].filter((right) => !right.startsWith('!') && rightKind(right).leads && !hasRight(other, right))
 
 /** The first right that somebody gets and the writer may not give; none: ''. */
 function firstGained(old: Rights, next: Rights, may: (right: string) => boolean) {
-  for (const right of next) if (!right.startsWith('!') && !holds(old, right) && !may(right)) return right
+  for (const right of next) if (!right.startsWith('!') && !hasRight(old, right) && !may(right)) return right
   for (const right of old)
-    if (right.startsWith('!') && !next.has(right) && holds(next, right.slice(1)) && !may(right.slice(1))) return right
+    if (right.startsWith('!') && !next.has(right) && hasRight(next, right.slice(1)) && !may(right.slice(1)))
+      return right
   return ''
 }
 /** Who lowers somebody brings him within his own reach. */
@@ -55,14 +56,15 @@ const DIRECTORS = new Set(['rank.1', 'rank.2'])
 const placeOf = (person: Personnel | null) =>
   person && isEmployed(person) ? [person.department ?? '', positionOf(person)] : null
 const movesDirector = (old: Rights, records: (Data | null)[], may: (right: string) => boolean) =>
-  !same(placeOf(records[0]!), placeOf(records[1]!)) && [...old].find((right) => DIRECTORS.has(right) && !may(right))
+  !isSameValue(placeOf(records[0]!), placeOf(records[1]!)) &&
+  [...old].find((right) => DIRECTORS.has(right) && !may(right))
 
 /** Fields of a person from which rights follow: the others change every day. */
-export const decisive =
+export const rightsFields =
   'role isAdmin status disabled department position positionId factory assignments team username email appRolesCache roles isoRoles employeeCode code'.split(
     ' ',
   )
-export const same = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b)
+export const isSameValue = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b)
 
 const idOf = (path: string) => path.slice(path.lastIndexOf('/') + 1)
 
@@ -113,7 +115,7 @@ const sources: readonly string[] = [
 export const givingPlaces = new Set([PERSONNEL, COL.workers, ...sources.map((path) => path.split('/')[0]!)])
 
 /** Whatever changes here may change anybody's rights. Rules look up who holds them as it was before a commit. */
-export const follows = new Set<string>([
+export const rightsCollections = new Set<string>([
   ...[...givingPlaces].filter((name) => name !== COL.workers),
   USER_ROLES,
   'appPermissions',
@@ -123,10 +125,15 @@ export const follows = new Set<string>([
 ])
 
 /** Whose rights a write may change, by their accounts. */
-export function reached({ get, find }: Reader, path: string, before: Data | null, after: Data | null): unknown[] {
+export function accountsReached(
+  { get, find }: Reader,
+  path: string,
+  before: Data | null,
+  after: Data | null,
+): unknown[] {
   const folder = folderOf(path)
   if (folder === PERSONNEL) {
-    if (decisive.every((field) => same(before?.[field], after?.[field]))) return []
+    if (rightsFields.every((field) => isSameValue(before?.[field], after?.[field]))) return []
     // The head of a team keeps whoever joins it.
     return [
       idOf(path),
@@ -144,7 +151,7 @@ export function reached({ get, find }: Reader, path: string, before: Data | null
 }
 
 /** The first right that these writes bring about and that the writer may not give; none: ''. `mine`: what he held before. */
-export function gained(
+export function rightGained(
   before: Reader,
   written: ReadonlyMap<string, Data | null>,
   writer: string,
@@ -152,7 +159,7 @@ export function gained(
 ): string {
   if (mine().has(ALL)) return ''
   const after = readerAfter(before, written)
-  const people = new Set([...written].flatMap(([path, data]) => reached(after, path, before.get(path), data)))
+  const people = new Set([...written].flatMap(([path, data]) => accountsReached(after, path, before.get(path), data)))
   const may = (right: string) => mayGive(mine(), right)
   for (const uid of people) {
     if (typeof uid !== 'string' || !uid || uid.includes('/')) continue
@@ -160,7 +167,7 @@ export function gained(
     const records = [before, after].map((reader) => reader.get(`${PERSONNEL}/${uid}`))
     const right =
       // To himself nobody gives what he may give to others.
-      firstGained(old, next, uid === writer ? (one) => holds(mine(), one) : may) ||
+      firstGained(old, next, uid === writer ? (one) => hasRight(mine(), one) : may) ||
       firstLowered(old, next, may) ||
       movesDirector(old, records, may)
     if (right) return `${right} of ${uid}`

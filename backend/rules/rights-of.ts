@@ -28,12 +28,12 @@ import { USER_ROLES } from '#records/rights'
 import { FACTORY_MANAGERS, FACTORY_SETTINGS, type FactoryManagers } from '#records/shift-schedules'
 import type { Unit } from '#records/units'
 import type { Worker } from '#records/workers'
-import { identifiers, isListed } from '#sanxuat/core/rights'
-import { grantsOf } from '#sanluong/workforce/core/hr-grants'
+import { listedIdentifiers, isListed } from '#sanxuat/core/rights'
+import { grantsByAccount } from '#sanluong/workforce/core/hr-grants'
 import { assignmentOn, laboratoryRights } from '#chatluong/frame/core/assignments'
 import { applications, mayOpen } from '#utils/account/applications'
 import { today } from '#utils/dates'
-import { ALL, holds, type Rights } from '#utils/account/rights'
+import { ALL, hasRight, type Rights } from '#utils/account/rights'
 import { documentId, plainCode } from '#utils/text'
 import { positionOf } from './people'
 import { placeIds, type Reader } from './place-ids'
@@ -200,7 +200,7 @@ function listed(reader: Reader, uid: string, person: Personnel, soon: boolean) {
   const rights: string[] = []
   const { department = '' } = person
   const factory = reader.get(`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`) as FactoryRightsDocument | null
-  if (isListed(identifiers(factory?.superAdmins), { ...person, id: uid })) rights.push('factory', 'open.sanxuat')
+  if (isListed(listedIdentifiers(factory?.superAdmins), { ...person, id: uid })) rights.push('factory', 'open.sanxuat')
   if (isAtFactories(factory, uid)) rights.push('open.sanxuat')
   for (const [tab, flags] of Object.entries({ ...factory?.users?.[uid]?.tabs, ...factory?.users?.[uid]?.stages }))
     for (const [flag, on] of Object.entries(flags ?? {})) if (on && flag !== 'v') rights.push(`factory:${tab}/${flag}`)
@@ -222,7 +222,7 @@ function listed(reader: Reader, uid: string, person: Personnel, soon: boolean) {
   if (station ? station.allowAll || station.departments?.includes(department) : roleOf(person) === 'vpp')
     rights.push('fuel.see.station')
 
-  const files = grantsOf(reader.get(`${COL.rights}/hr_access`) as HrAccess | null)[uid]
+  const files = grantsByAccount(reader.get(`${COL.rights}/hr_access`) as HrAccess | null)[uid]
   for (const unit of files ? (files.scope === '*' ? [''] : files.scope.map((id) => `:${id}`)) : [])
     rights.push(`files.keep${unit}`, ...(files!.pii ? [`files.private${unit}`] : []))
   for (const [name, right] of Object.entries({ quyen_quyhoach: 'planning.see', quyen_giamsat: 'supervision.see' })) {
@@ -328,8 +328,8 @@ export function rightsOf(
   add(units.length ? here.filter((right) => !right.startsWith('faces:')) : here)
   add(units.map((unit) => `faces:${unit}`))
   const isPlaced = units.length > 0 || here.some((right) => right.startsWith('faces:'))
-  if (holds(rights, 'attendance.all')) rights.add('faces')
-  else if (!isPlaced && holds(rights, `attendance.lead:${department || NOWHERE}`)) rights.add('faces.list')
+  if (hasRight(rights, 'attendance.all')) rights.add('faces')
+  else if (!isPlaced && hasRight(rights, `attendance.lead:${department || NOWHERE}`)) rights.add('faces.list')
   for (const right of rights) {
     const [, place] = /^attendance\.lead:(.+)/.exec(right) ?? []
     if (place && place !== department) add(ofDepartment(reader, place).filter((one) => one.startsWith('faces:')))

@@ -5,12 +5,12 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { afterAll, expect, test, vi } from 'vitest'
 import type { StoredDocument } from '#backend/documents/contract'
 import { loadAll } from '#backend/fields'
-import { functions } from '#backend/functions/registry'
+import { registeredFunctions } from '#backend/functions/registry'
 import { seed } from '#backend/seed/index'
 import type { Caller } from '#backend/services'
 import { withBackend } from '#backend/testing'
 import { PERSONNEL } from '#records/personnel'
-import { holds, type Right } from '#utils/account/rights'
+import { hasRight, type Right } from '#utils/account/rights'
 import { fileRules } from './files'
 import type { Rules } from './index'
 import { openRules } from './judge'
@@ -123,7 +123,8 @@ test.runIf(asked)(
     lines.push('', '## Stored files', '', head('folder'))
     for (const [folder, { read, write }] of Object.entries(fileRules)) {
       const rights = callers.map((caller) => {
-        const may = (reading: boolean) => (right: Right) => holds(rightsHeldBy(backend.store, caller), right, reading)
+        const may = (reading: boolean) => (right: Right) =>
+          hasRight(rightsHeldBy(backend.store, caller), right, reading)
         const ask = { caller, may: may(false), rest: ['somebody', 'x.pdf'], get, find: () => [] }
         return cell([
           allowed(() => expect(read({ ...ask, may: may(true), file, next: null })).toBeTruthy()) && 'R',
@@ -137,7 +138,8 @@ test.runIf(asked)(
     lines.push('', '## Live values of somebody else', '', head('branch'))
     for (const [branch, { read, write }] of Object.entries(liveRules)) {
       const rights = callers.map((caller) => {
-        const may = (reading: boolean) => (right: Right) => holds(rightsHeldBy(backend.store, caller), right, reading)
+        const may = (reading: boolean) => (right: Right) =>
+          hasRight(rightsHeldBy(backend.store, caller), right, reading)
         const ask = { caller, may: may(false), rest: ['somebody'], doc: null, get, find: () => [] }
         return cell([read({ ...ask, may: may(true) }) && 'R', write(ask) && 'U'])
       })
@@ -146,8 +148,8 @@ test.runIf(asked)(
     lines.push('', '## Server functions', '', 'X: may call it. For a single record it may ask for more.', '')
     lines.push(head('function').replace(' |', ' | stranger |').replace(' --- |', ' --- | --- |'))
     const url = new URL(backend.url)
-    expect([...functions].filter(([, { owner }]) => !owner).map(([name]) => name)).toEqual([])
-    for (const [name, { owner }] of [...functions].sort(([a], [b]) => (a < b ? -1 : 1))) {
+    expect([...registeredFunctions].filter(([, { owner }]) => !owner).map(([name]) => name)).toEqual([])
+    for (const [name, { owner }] of [...registeredFunctions].sort(([a], [b]) => (a < b ? -1 : 1))) {
       const may = (caller: Caller | null) =>
         typeof owner !== 'function' || (!!caller && allowed(() => owner({ caller, backend, url })))
       lines.push(`| ${name} | ${[null, ...callers].map((caller) => cell([may(caller) && 'X'])).join(' | ')} |`)

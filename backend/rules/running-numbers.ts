@@ -4,7 +4,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/contract'
 import type { Condition } from '#backend/documents/admin'
 import { LOST_NUMBERS, type LostNumbers } from '#records/lost-numbers'
-import { moved } from './bin'
+import { movedRecord } from './bin'
 import type { Ask } from './index'
 import { perCommit } from './per-commit'
 import { insist } from './refusal'
@@ -46,7 +46,7 @@ export function runsOn(ask: Ask, book: NumberBook): boolean {
   const { doc, next } = ask
   const { placeOf, skips = 100, begins = 0 } = book
   const [series, number = 0] = (next && placeOf(next)) ?? []
-  const known = doc ?? moved(ask)[0]
+  const known = doc ?? movedRecord(ask)[0]
   const [before, old] = (known && placeOf(known)) ?? []
   if (series === undefined || number <= skips || (before === series && Object.is(old, number))) return true
   // As they were before: two records of one commit would lead each other on.

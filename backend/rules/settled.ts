@@ -3,11 +3,11 @@
 import { mayBecome, type SettledRule } from '#utils/documents/settled'
 import type { Ask } from './index'
 import { changed } from './people'
-import { insist, noted } from './refusal'
+import { insist, noteUnless } from './refusal'
 
 /** For records without a bin: the mark would free what is settled, while everybody still sees and counts them. */
 export const isUnmarked = ({ doc, next }: Ask) =>
-  noted(!next?.deletedAt || !!doc?.deletedAt, 'marked as deleted, without a bin')
+  noteUnless(!next?.deletedAt || !!doc?.deletedAt, 'marked as deleted, without a bin')
 
 /** What the same commit settles stays, too: everything that is told of it follows behind the commit. */
 export function keepsSettled(ask: Ask, rule: SettledRule<any>): boolean {

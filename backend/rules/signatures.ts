@@ -4,7 +4,7 @@ import type { StoredFile } from '#backend/files/contract'
 import { type SentToSign, sentToSign, SIGNING_REQUESTS } from '#backend/outside/signing-contract'
 import { signingPurpose } from '#records/signing'
 import type { Ask } from './index'
-import { noted } from './refusal'
+import { noteUnless } from './refusal'
 
 type Shown = Pick<StoredFile, 'name' | 'updated'> | null
 
@@ -53,7 +53,7 @@ export function hasSigned(ask: Ask, { collection, step, file, copy = '', jobId }
       ? ask.earlier(SIGNING_REQUESTS, 'address', '==', copy)
       : []
   const requests = found as unknown as (SentToSign & { id: string })[]
-  return noted(
+  return noteUnless(
     requests.some(
       (one) =>
         (jobId === undefined || one.id === jobId) &&

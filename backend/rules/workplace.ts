@@ -6,7 +6,7 @@ import { COL } from '#records/garden'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import type { Unit } from '#records/units'
 import { FORMER_CODES, type FormerCode, hasLeft, type Worker } from '#records/workers'
-import { unitsNamed, up, workerFaceId } from '#diemdanh/enrolment/core/roster'
+import { unitsNamed, upperCode, workerFaceId } from '#diemdanh/enrolment/core/roster'
 import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 import type { May } from '#utils/account/rights'
@@ -23,7 +23,7 @@ export const accountAt = (get: Get, id: unknown) =>
 export function workerAt(get: Get, id: string) {
   const account = accountAt(get, id)
   const code = account ? account.employeeCode || account.code : id.replace(/^nv_/, '')
-  return code ? (get(`${COL.workers}/${documentId(codeNow(get, up(code)))}`) as Worker | null) : null
+  return code ? (get(`${COL.workers}/${documentId(codeNow(get, upperCode(code)))}`) as Worker | null) : null
 }
 
 /** What the registers call somebody whom the attendance knows; nothing where they do not have him. */
@@ -45,7 +45,7 @@ export function codeNow(get: Get, code: string) {
 
 /** A device that has seen no list since knows some people by their former codes. */
 export function personNow(get: Get, id: string) {
-  const code = up(/^nv_(.+)/.exec(id)?.[1] ?? '')
+  const code = upperCode(/^nv_(.+)/.exec(id)?.[1] ?? '')
   const now = codeNow(get, code)
   return now && now !== code ? workerFaceId(now) : id
 }

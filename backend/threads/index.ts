@@ -38,7 +38,7 @@ export type Answer = { result: unknown } | { error: unknown } | { part: unknown 
  * `export const sums = beside(import.meta.url, 'sums', (documents, year: number) => …)`, and `await sums(backend, 2026)`.
  * The name is that of the export. What goes in and out is copied: plain values, dates and maps, no classes.
  */
-export function beside<Args, Result, Part = never>(module: string, name: string, work: Work<Args, Result, Part>) {
+export function onThread<Args, Result, Part = never>(module: string, name: string, work: Work<Args, Result, Part>) {
   const run = async (backend: Host, args: Args, take: (part: Part) => unknown = () => {}) => {
     const { threads, documents } = backend
     if (threads) return (await threads.run({ module, name, args }, take as (part: unknown) => unknown)) as Result
@@ -57,7 +57,11 @@ export class Overrun extends Error {}
  * all memory, or hours. `export const words = opening(import.meta.url, 'words', (bytes: Uint8Array) => …)`, then
  * `await words(bytes)`. No documents there; fails with `Overrun` where the file asks for too much.
  */
-export function opening<Args, Result>(module: string, name: string, work: (args: Args) => Result | Promise<Result>) {
+export function onFileThread<Args, Result>(
+  module: string,
+  name: string,
+  work: (args: Args) => Result | Promise<Result>,
+) {
   const run = async (args: Args) =>
     files ? ((await files.run({ module, name, args }, () => {})) as Result) : work(args)
   return Object.assign(run, { work })

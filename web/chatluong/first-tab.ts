@@ -7,9 +7,9 @@ import { behindDay } from './samples/day-first'
 import { loadReceiveLog } from './samples/sample-receive'
 import { startToday } from './samples/sample-state'
 import { latexSampleList, loadLatexReceiveLog, loadLatexSamples, loadSamples, sampleList } from './samples/samples'
-import { _invalidateQualifiesLiveCache, loadSampTracking, loadSampTrackingFromStorage } from './sampling/sampling-plan'
-import { _autoRepairOnLoad } from './sampling/sampling-repair'
-import { attempt, loadSettings, pageAllowed } from './settings-loaded'
+import { forgetPlan, loadSampTracking, loadSampTrackingFromStorage } from './sampling/sampling-plan'
+import { repairOncePerSession } from './sampling/sampling-repair'
+import { tryLoading, loadSettings, pageAllowed } from './settings-loaded'
 import { loadTestsSVR } from './sheets/sheets'
 import { updateTrashBadge } from './trash/trash-badge'
 import { updateSVRStats } from './verdicts/verdict-year'
@@ -23,14 +23,14 @@ const SOON = 500
 let lastLoad = 0
 
 function paint() {
-  _invalidateQualifiesLiveCache()
+  forgetPlan()
   updateSVRStats()
   updateSampleStats()
   redraw()
 }
 
 export async function loadTab0(force = false) {
-  void attempt(paintKpiFromPrecompute)
+  void tryLoading(paintKpiFromPrecompute)
   if (!force && Date.now() - lastLoad < TAB0_CHO_MOI) return paint()
   startToday()
   await Promise.race([behindDay(), new Promise((done) => setTimeout(done, SOON))])
@@ -40,21 +40,21 @@ export async function loadTab0(force = false) {
   const settings = loadSettings(force ? 0 : TAB0_CHO_MOI)
   await pageAllowed()
   // The sheets' large answer would hold theirs up.
-  const loads = [loadSamples, loadLatexSamples].map(attempt)
+  const loads = [loadSamples, loadLatexSamples].map(tryLoading)
   goesFirst(Promise.all(loads))
   await settings
   await new Promise((done) => setTimeout(done)) // the browser paints what is there
   void loadSampTrackingFromStorage()
   paint()
   const samplesThere = Promise.race([loads[0], new Promise((done) => setTimeout(done, PATIENCE))])
-  loads.push(samplesThere.then(() => whenIdle(500)).then(() => attempt(loadTestsSVR)))
-  loads.push(samplesThere.then(() => attempt(loadSampTracking)))
-  loads.push(...[loadReceiveLog, loadLatexReceiveLog].map(attempt))
+  loads.push(samplesThere.then(() => whenIdle(500)).then(() => tryLoading(loadTestsSVR)))
+  loads.push(samplesThere.then(() => tryLoading(loadSampTracking)))
+  loads.push(...[loadReceiveLog, loadLatexReceiveLog].map(tryLoading))
   void Promise.all(loads).then(() => {
     paint()
-    void attempt(_autoRepairOnLoad)
+    void tryLoading(repairOncePerSession)
     lastLoad = Date.now()
-    setTimeout(() => void attempt(updateTrashBadge), 1500)
+    setTimeout(() => void tryLoading(updateTrashBadge), 1500)
   })
 }
 

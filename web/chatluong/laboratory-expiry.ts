@@ -10,7 +10,7 @@ export interface Expiry {
 }
 
 /** The day that ends the use of a bottle, and what it rests on: the earliest of what is known. */
-export function _hanThat(row: Partial<Chemical>): Expiry | undefined {
+export function expiryOf(row: Partial<Chemical>): Expiry | undefined {
   if (row.khongHan) {
     const from = row.ngayKiemGanNhat || row.ngayNhan
     const months = row.chuKyKiemThang

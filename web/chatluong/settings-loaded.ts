@@ -1,7 +1,7 @@
 // What every figure rests on: standards, decision rules, quantities and catalogs. They are read once, whatever tab opens first.
 import { loadTestMethods } from './catalogs/test-methods'
 import { baleList, palletList, wrapList } from './catalogs/packing-types'
-import { _enforceAppVersion } from './frame/version-gate'
+import { refuseOldVersion } from './frame/version-gate'
 import { loadQualityApprovalConfig } from './reports/approval'
 import { loadMaterialSources } from './samples/sources'
 import { loadSamplingSeasons } from './sampling/sampling-plan'
@@ -10,7 +10,7 @@ import { loadDecisionRules, loadUncertaintySettings } from './verdicts/decision-
 import { loadActiveStandard, loadStandardSpecs } from './verdicts/standards'
 
 /** A failure holds up nobody else. */
-export async function attempt(load: () => unknown) {
+export async function tryLoading(load: () => unknown) {
   try {
     await load()
   } catch (error) {
@@ -41,8 +41,8 @@ let readAt = 0
 export function loadSettings(young = 0) {
   if (settled && Date.now() - readAt < young) return settled
   readAt = Date.now()
-  mayWork = _enforceAppVersion()
-  settled = Promise.all([mayWork, ...settings.map(attempt)])
+  mayWork = refuseOldVersion()
+  settled = Promise.all([mayWork, ...settings.map(tryLoading)])
   settled.catch(() => {}) // who waits for it hears it
   return settled
 }

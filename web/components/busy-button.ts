@@ -5,16 +5,16 @@ import { directive } from 'lit-html/directive.js'
 import { askBeforeLeaving } from '#utils/page/leaving'
 import { onChanged } from '#utils/news'
 import { reasonOf } from '#utils/reason'
-import { atWork, CLOSED, logged, LONG, WAITING, whyWaiting } from './page/at-work'
-import { areMeant, refusal } from './dialog'
+import { workingLabel, NOTHING_STORED, logError, LONG_WAIT, LINE_WEAK, whyWaiting } from './page/at-work'
+import { confirmDoubts, refusalText } from './dialog'
 import { isDialogOpen } from './dialog-stack'
-import { doubtsIn, formAround, goTo, refusedIn } from './fields/field-marks'
+import { doubtsIn, formAround, goToField, refusedFields } from './fields/field-marks'
 import { redraw } from './screens'
-import { besides, pressed, showToast } from './toast'
-import { holdsMore } from './fields/unless-typed'
+import { complaintPlaces, beginPress, showToast } from './toast'
+import { holdsUnsaved } from './fields/unless-typed'
 
 /** A main button that saves, not one that searches or prints. */
-export const saves = (button: Element) =>
+export const isSaveButton = (button: Element) =>
   !!button.closest('.k-save, .modal-footer, .card-footer') || /\bLưu\b|💾/.test(button.textContent ?? '')
 
 export interface BusyOptions {
@@ -64,7 +64,7 @@ class BusyButton extends AsyncDirective {
         aria-busy=${this.saving}
         @click=${this.press}
       >
-        ${this.saving ? atWork(busy) : label}</button
+        ${this.saving ? workingLabel(busy) : label}</button
       >${this.problem && html`<span class="k-problem k-lines" role="alert">${this.problem}</span>`}`
   }
 
@@ -89,34 +89,34 @@ class BusyButton extends AsyncDirective {
     if (this.saving) return
     const button = (this.pressedAt = currentTarget as HTMLElement)
     const isFocused = document.activeElement === button
-    const isSave = saves(this.pressedAt)
+    const isSave = isSaveButton(this.pressedAt)
     this.tell('')
     // The main button of a form or card takes what stands in its fields.
     if (/-primary/.test(this.last[2]?.look ?? 'btn-primary')) {
       const box = formAround(currentTarget as Element)
-      const refused = refusedIn(box)
+      const refused = refusedFields(box)
       if (refused[0]) {
-        goTo(refused[0])
-        return isSave ? this.tell(refusal(refused)) : showToast(refusal(refused), 'warning')
+        goToField(refused[0])
+        return isSave ? this.tell(refusalText(refused)) : showToast(refusalText(refused), 'warning')
       }
-      if (doubtsIn(box).length && !(await areMeant(box))) return
+      if (doubtsIn(box).length && !(await confirmDoubts(box))) return
     }
     this.turn(true)
     if (isSave) working.add(this)
     const isUnsent = unsent.delete(this)
     const before = waiting()
-    const done = pressed()
+    const done = beginPress()
     const tellWhy = (text: string) => {
-      if (!this.saving || (text !== CLOSED && navigator.onLine)) return
+      if (!this.saving || (text !== NOTHING_STORED && navigator.onLine)) return
       if (isSave) this.tell(text)
-      else showToast(text, 'warning', LONG)
+      else showToast(text, 'warning', LONG_WAIT)
     }
-    const long = setTimeout(() => void whyWaiting().then(tellWhy), LONG)
+    const long = setTimeout(() => void whyWaiting().then(tellWhy), LONG_WAIT)
     try {
       await this.last[1]()
       done()
     } catch (error) {
-      logged(error)
+      logError(error)
       showToast(reasonOf(error), 'error')
     } finally {
       clearTimeout(long)
@@ -125,7 +125,7 @@ class BusyButton extends AsyncDirective {
       const { told } = this
       // By then it may say what came of the next press.
       setTimeout(() => this.told === told && (this.told = undefined), JUST_SAVED)
-      if (this.problem === WAITING || this.problem === CLOSED) this.problem = ''
+      if (this.problem === LINE_WEAK || this.problem === NOTHING_STORED) this.problem = ''
       this.turn(false)
       // A button that takes no press loses the focus: whoever works by keyboard goes on from here.
       if (isFocused && this.inSight && document.activeElement === document.body) button.focus({ preventScroll: true })
@@ -145,7 +145,7 @@ class BusyButton extends AsyncDirective {
 export const busyButton = directive(BusyButton)
 
 // A save that fails speaks beside its button; in a dialog, the dialog does.
-besides.push((text, asToast) => {
+complaintPlaces.push((text, asToast) => {
   const button = [...working].filter(({ inSight }) => inSight).at(-1)
   if (!button || isDialogOpen()) return false
   button.tell(text, asToast)
@@ -157,6 +157,7 @@ besides.push((text, asToast) => {
 askBeforeLeaving(() =>
   [...document.querySelectorAll('main .btn-primary')].some(
     (button) =>
-      saves(button) && [...formAround(button).querySelectorAll<HTMLInputElement>('input, textarea')].some(holdsMore),
+      isSaveButton(button) &&
+      [...formAround(button).querySelectorAll<HTMLInputElement>('input, textarea')].some(holdsUnsaved),
   ),
 )

@@ -3,14 +3,14 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { inParts } from './tables/behind'
-import { type Data, dataset } from './fields/dataset'
+import { type DataAttributes, dataset } from './fields/dataset'
 
 export interface Choice {
   value: string
   label: string
   disabled?: boolean
   /** What other modules read from the option. */
-  data?: Data
+  data?: DataAttributes
 }
 
 /**

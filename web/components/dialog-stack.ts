@@ -4,9 +4,9 @@ import { afterFrame } from '#utils/page/idle'
 import { askBeforeLeaving } from '#utils/page/leaving'
 import { onBack } from './page/back-button'
 import { placeBeside } from './page/mount'
-import { phone } from './page/phone'
+import { phoneScreen } from './page/phone'
 import { drawDialogs, forget, redraw, showLater } from './screens'
-import { besides, settleMessages } from './toast'
+import { complaintPlaces, settleMessages } from './toast'
 
 export interface Dialog {
   /** Closes at once, without a question. */
@@ -23,7 +23,7 @@ export interface Dialog {
   readonly element: HTMLElement
 }
 
-export interface Open extends Dialog {
+export interface OpenDialog extends Dialog {
   saving: boolean
   /** Something is typed that closing would lose. */
   holds: () => boolean
@@ -38,22 +38,22 @@ export interface Open extends Dialog {
   /** Complaints of its save in words of its own: each says itself as a message of the page. */
   told: (() => void)[]
 }
-export const stack: Open[] = []
+export const dialogStack: OpenDialog[] = []
 let count = 0
 
-export function begin(closed?: () => void): Open {
+export function beginDialog(closed?: () => void): OpenDialog {
   const element = document.createElement('div')
   element.id = `dialog-${++count}`
-  const dialog: Open = {
+  const dialog: OpenDialog = {
     element,
     opener: document.activeElement,
-    level: stack.length,
+    level: dialogStack.length,
     changed: false,
     saving: false,
     holds: () => false,
     problem: '',
     told: [],
-    close: () => close(dialog, closed),
+    close: () => removeDialog(dialog, closed),
     leave: async () => dialog.close(),
     save: async () => {},
   }
@@ -61,22 +61,22 @@ export function begin(closed?: () => void): Open {
 }
 
 /** A save that fails speaks beside its button, whatever way its code takes to say so. */
-besides.push((text, asToast) => {
-  const dialog = stack.at(-1)
+complaintPlaces.push((text, asToast) => {
+  const dialog = dialogStack.at(-1)
   if (!dialog?.saving) return false
   dialog.problem = dialog.told.length ? `${dialog.problem}\n${text}` : text
   dialog.told.push(asToast)
   redraw()
   return true
 })
-export const isDialogOpen = () => stack.length > 0
-export const topDialog = () => stack.at(-1)?.element
+export const isDialogOpen = () => dialogStack.length > 0
+export const topDialog = () => dialogStack.at(-1)?.element
 
-askBeforeLeaving(() => stack.some((dialog) => dialog.element.isConnected && dialog.holds()))
-export const look = ({ level }: Open) => (level ? 'modal d-block k-2' : 'modal d-block')
+askBeforeLeaving(() => dialogStack.some((dialog) => dialog.element.isConnected && dialog.holds()))
+export const dialogLook = ({ level }: OpenDialog) => (level ? 'modal d-block k-2' : 'modal d-block')
 
 /** Stands before the dialog, so that Shift+Tab from its first field comes here, and goes on to its last one. */
-export const backdrop = ({ level, element }: Open) =>
+export const backdrop = ({ level, element }: OpenDialog) =>
   html`<div
     class=${level ? 'modal-backdrop show k-2' : 'modal-backdrop show'}
     style=${level > 1 ? 'z-index:1065' : nothing /* from the third on the classes lie level */}
@@ -84,38 +84,38 @@ export const backdrop = ({ level, element }: Open) =>
     @focus=${() => focusLast(element)}
   ></div>`
 
-export function open(dialog: Open, view: () => unknown) {
+export function putDialog(dialog: OpenDialog, view: () => unknown) {
   document.addEventListener('keydown', escape)
   document.addEventListener('focusin', hold)
   document.addEventListener('blur', goOn, true)
   // The page under them was replaced: nobody can close those any more.
-  for (const gone of stack.filter(({ element }) => !element.isConnected)) {
-    stack.splice(stack.indexOf(gone), 1)
+  for (const gone of dialogStack.filter(({ element }) => !element.isConnected)) {
+    dialogStack.splice(dialogStack.indexOf(gone), 1)
     gone.release?.()
   }
-  dialog.level = stack.length
+  dialog.level = dialogStack.length
   holdPage(true) // it reads the layout, which has nothing new yet
   placeBeside('dialogs').append(dialog.element)
-  stack.push(dialog)
+  dialogStack.push(dialog)
   dialog.release = onBack(() => dialog.leave())
   showLater(dialog.element.id, view)
   drawDialogs() // also what other views draw into it
-  focusIn(dialog, phone.matches)
+  focusIn(dialog, phoneScreen.matches)
   settle()
 }
 
-export function close(dialog: Open, closed?: () => void) {
-  const place = stack.indexOf(dialog)
+export function removeDialog(dialog: OpenDialog, closed?: () => void) {
+  const place = dialogStack.indexOf(dialog)
   if (place < 0) return
-  stack.splice(place, 1)
+  dialogStack.splice(place, 1)
   dialog.release?.()
   forget(dialog.element.id)
   dialog.element.remove()
   settle()
-  if (place === stack.length) {
+  if (place === dialogStack.length) {
     const back = dialog.opener as HTMLElement | null
     if (back?.isConnected && back !== document.body) back.focus()
-    else if (stack.length) focusIn(stack.at(-1)!)
+    else if (dialogStack.length) focusIn(dialogStack.at(-1)!)
   }
   closed?.()
   redraw()
@@ -127,9 +127,9 @@ export function close(dialog: Open, closed?: () => void) {
  */
 function settle() {
   const page = document.getElementById('page')
-  if (page) passOver(page, stack.length > 0)
-  stack.forEach((dialog, at) => passOver(dialog.element, at < stack.length - 1))
-  holdPage(stack.length > 0)
+  if (page) passOver(page, dialogStack.length > 0)
+  dialogStack.forEach((dialog, at) => passOver(dialog.element, at < dialogStack.length - 1))
+  holdPage(dialogStack.length > 0)
   settleMessages()
 }
 const passOver = (element: Element, isBelow: boolean) =>
@@ -153,7 +153,7 @@ function holdPage(isHeld: boolean) {
 const fields = 'input:not([type=hidden]):not([disabled]), select:not([disabled]), textarea:not([disabled])'
 
 /** Whatever takes the focus has everything laid out first. A list to be read waits for the frame, which does so anyway. */
-function focusIn(dialog: Open, soon = false) {
+function focusIn(dialog: OpenDialog, soon = false) {
   const { element, isRead } = dialog
   const button = () => element.querySelector<HTMLElement>('.modal-footer button, button')
   const field =
@@ -162,15 +162,15 @@ function focusIn(dialog: Open, soon = false) {
   if (field || !isRead) return soon ? focusSoon(dialog) : (field ?? button())?.focus()
   ;(document.activeElement as HTMLElement | null)?.blur() // a letter that comes meanwhile belongs to no field below
   afterFrame(() => {
-    if (stack.at(-1) === dialog && !element.contains(document.activeElement)) button()?.focus()
+    if (dialogStack.at(-1) === dialog && !element.contains(document.activeElement)) button()?.focus()
   })
 }
 
 /** A phone lays out a new form in the frame that shows it, and not before. Whoever types sooner types into it all the same. */
-function focusSoon(dialog: Open) {
+function focusSoon(dialog: OpenDialog) {
   const take = () => {
     removeEventListener('keydown', take, true)
-    if (stack.at(-1) === dialog && !dialog.element.contains(document.activeElement)) focusIn(dialog)
+    if (dialogStack.at(-1) === dialog && !dialog.element.contains(document.activeElement)) focusIn(dialog)
   }
   addEventListener('keydown', take, true)
   afterFrame(take)
@@ -189,14 +189,14 @@ function focusLast(element: HTMLElement) {
 
 // A menu or a list inside a dialog that takes Esc for itself says `preventDefault()`.
 function escape(event: KeyboardEvent) {
-  const top = stack.at(-1)
+  const top = dialogStack.at(-1)
   if (event.key !== 'Escape' || !top || event.defaultPrevented || event.isComposing) return
   event.preventDefault()
   void top.leave()
 }
 
 function hold({ target, relatedTarget: from }: FocusEvent) {
-  const top = stack.at(-1)
+  const top = dialogStack.at(-1)
   if (!top || top.element.contains(target as Node) || !(target as Element).closest('#page, #dialogs')) return
   if (top.element.contains(from as Node | null)) (from as HTMLElement).focus()
   else focusIn(top)
@@ -204,7 +204,7 @@ function hold({ target, relatedTarget: from }: FocusEvent) {
 
 /** While a field that is left tells its `change`, nothing has the focus: a question then leads back to where the person was going. */
 function goOn({ target, relatedTarget }: FocusEvent) {
-  const top = stack.at(-1)
+  const top = dialogStack.at(-1)
   if (top?.opener !== document.body || top.element.contains(target as Node)) return
   top.opener = (relatedTarget ?? target) as Element
 }

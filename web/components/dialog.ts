@@ -2,11 +2,11 @@
 import { html, nothing } from 'lit-html'
 import { publish } from '#utils/modules'
 import { reasonOf } from '#utils/reason'
-import { atWork, CLOSED, logged, LONG, WAITING, whyWaiting } from './page/at-work'
-import { doubtsIn, goTo, refusalOf, refusedIn } from './fields/field-marks'
-import { backdrop, begin, close, type Dialog, look, open, stack } from './dialog-stack'
+import { workingLabel, NOTHING_STORED, logError, LONG_WAIT, LINE_WEAK, whyWaiting } from './page/at-work'
+import { doubtsIn, goToField, refusalOf, refusedFields } from './fields/field-marks'
+import { backdrop, beginDialog, removeDialog, type Dialog, dialogLook, putDialog, dialogStack } from './dialog-stack'
 import { redraw } from './screens'
-import { forgetMessages, pressed } from './toast'
+import { forgetMessages, beginPress } from './toast'
 
 export type { Dialog }
 
@@ -58,9 +58,9 @@ export function openDialog(options: DialogOptions): Dialog {
   forgetMessages()
   // Over a weak network a form comes late, and its button was pressed again: the second one takes the place of the first.
   const twin = options.id ?? (typeof options.title === 'string' ? options.title : undefined)
-  const first = stack.at(-1)
-  if (twin && first?.twin === twin) close(first)
-  const dialog = begin(options.closed)
+  const first = dialogStack.at(-1)
+  if (twin && first?.twin === twin) removeDialog(first)
+  const dialog = beginDialog(options.closed)
   dialog.twin = twin
   dialog.isRead = !save
   for (const type of ['pointerdown', 'keydown', 'click', 'input'])
@@ -75,24 +75,24 @@ export function openDialog(options: DialogOptions): Dialog {
   dialog.save = async () => {
     if (!save || dialog.saving || save.disabled?.()) return
     if (!save.checks) {
-      const refused = refusedIn(dialog.element)
+      const refused = refusedFields(dialog.element)
       if (refused[0]) {
-        goTo(refused[0])
-        dialog.problem = `✕ ${refusal(refused)}`
+        goToField(refused[0])
+        dialog.problem = `✕ ${refusalText(refused)}`
         return redraw()
       }
       dialog.problem = ''
-      if (doubtsIn(dialog.element).length && !(await areMeant(dialog.element, dialog))) return
+      if (doubtsIn(dialog.element).length && !(await confirmDoubts(dialog.element, dialog))) return
     }
     dialog.saving = true
     dialog.problem = ''
     dialog.told = []
     redraw()
-    const done = pressed()
+    const done = beginPress()
     // Only while nothing is asked above it: a person may think as long as he likes.
     let waited = 0
     const waiting = setInterval(() => {
-      if (stack.at(-1) !== dialog || (waited += 1000) < LONG) return
+      if (dialogStack.at(-1) !== dialog || (waited += 1000) < LONG_WAIT) return
       clearInterval(waiting)
       if (dialog.problem || save.busy || !dialog.saving) return
       void whyWaiting().then((text) => {
@@ -109,11 +109,11 @@ export function openDialog(options: DialogOptions): Dialog {
         for (const asToast of dialog.told) asToast()
       }
     } catch (error) {
-      logged(error)
+      logError(error)
       dialog.problem = `✕ ${reasonOf(error)}`
     } finally {
       clearInterval(waiting)
-      if ([WAITING, CLOSED].includes(dialog.problem)) dialog.problem = ''
+      if ([LINE_WEAK, NOTHING_STORED].includes(dialog.problem)) dialog.problem = ''
       dialog.saving = false
       redraw()
     }
@@ -126,7 +126,7 @@ export function openDialog(options: DialogOptions): Dialog {
   const view = () =>
     html`${backdrop(dialog)}
       <div
-        class=${look(dialog)}
+        class=${dialogLook(dialog)}
         id=${options.id ?? nothing}
         role="dialog"
         aria-modal="true"
@@ -172,14 +172,14 @@ export function openDialog(options: DialogOptions): Dialog {
                   ?disabled=${dialog.saving || !!save.disabled?.()}
                   aria-busy=${dialog.saving}
                 >
-                  ${dialog.saving ? atWork(save.busy) : save.label}
+                  ${dialog.saving ? workingLabel(save.busy) : save.label}
                 </button>`
               }
             </div>
           </div>
         </form>
       </div>`
-  open(dialog, view)
+  putDialog(dialog, view)
   return dialog
 }
 
@@ -216,18 +216,18 @@ export interface Question {
 export function ask({ title, text, yes = 'Đồng ý', no = 'Hủy', danger, enter, id }: Question) {
   return new Promise<boolean>((answer) => {
     let sure = false
-    const dialog = begin(() => answer(sure))
+    const dialog = beginDialog(() => answer(sure))
     const { id: name } = dialog.element
     const agree = () => {
       sure = true
       dialog.close()
     }
-    open(
+    putDialog(
       dialog,
       () =>
         html`${backdrop(dialog)}
           <div
-            class=${look(dialog)}
+            class=${dialogLook(dialog)}
             id=${id ?? nothing}
             role="alertdialog"
             aria-modal="true"
@@ -318,7 +318,7 @@ export function askReason(title: unknown, options: ReasonOptions = {}) {
 
 // ---- what stands in the fields
 
-export const refusal = (refused: HTMLInputElement[]) =>
+export const refusalText = (refused: HTMLInputElement[]) =>
   refused.length > 1 ? `Còn ${refused.length} ô cần sửa` : refusalOf(refused[0]!)
 
 const confirmed = new WeakMap<object, Set<string>>()
@@ -335,14 +335,14 @@ export async function askOnce(doubts: readonly string[], owner: object) {
 }
 
 /** The same for the unlikely values in the fields of an element; who looks again begins at the first of them. */
-export async function areMeant(box: Element, owner: object = {}) {
+export async function confirmDoubts(box: Element, owner: object = {}) {
   const doubts = doubtsIn(box)
   const sure = await askOnce(
     doubts.map(({ note }) => note.text),
     owner,
   )
   if (sure) for (const { note } of doubts) note.sure = true
-  else if (doubts[0]) goTo(doubts[0].input)
+  else if (doubts[0]) goToField(doubts[0].input)
   return sure
 }
 

@@ -2,7 +2,7 @@ import { render } from 'lit-html'
 import { expect, test } from 'vitest'
 import { dateField } from './fields/date-field'
 import { dateRange, presets, type DateRange } from './fields/date-range'
-import { fits } from './fields/upload-zone'
+import { isAccepted } from './fields/upload-zone'
 
 test('the other end of a range follows a date that passes it', () => {
   const chosen: DateRange[] = []
@@ -30,7 +30,7 @@ test.each([
   ['so.pdf.exe', 'application/x-msdownload', '.pdf,image/*', false],
   ['so.xlsx', '', '', true],
 ])('a dropped file %s (%s) for %s: %s', (name, type, accept, expected) => {
-  expect(fits({ name, type }, accept)).toBe(expected)
+  expect(isAccepted({ name, type }, accept)).toBe(expected)
 })
 
 test('a day that an older program wrote otherwise stands in its field: an empty one would be saved', () => {

@@ -2,7 +2,7 @@ import { html } from 'lit-html'
 import { expect, test, vi } from 'vitest'
 import { reasonOf } from '#utils/reason'
 import { ask, openDialog } from './dialog'
-import { answers } from '#utils/line'
+import { answerSource } from '#utils/line'
 import { drawNow, failure, forget, redraw, show, typed, unsearched } from './screens'
 import { openTab } from './page/tab-files'
 import { unlessTyped } from './fields/unless-typed'
@@ -97,7 +97,7 @@ test('a tab that the device has answered opens anew when the line is back, unles
   await openTab({ './tabs/list.ts': async () => ({ open, view: () => html`<input />` }) }, 'list', 'tab')
   drawNow()
   field('input').focus()
-  answers.fromDevice = true
+  answerSource.fromDevice = true
   dispatchEvent(new Event('online'))
   vi.advanceTimersByTime(2000)
   await Promise.resolve()
@@ -115,7 +115,7 @@ test('a tab whose day people still work on after midnight is only read anew when
   document.body.innerHTML = '<main id="night"></main>'
   const [open, reread] = [vi.fn(), vi.fn()]
   await openTab({ './tabs/night.ts': async () => ({ open, reread, view: () => html`` }) }, 'night', 'night')
-  answers.fromDevice = true
+  answerSource.fromDevice = true
   dispatchEvent(new Event('online'))
   vi.advanceTimersByTime(20_000)
   await Promise.resolve()

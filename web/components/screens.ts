@@ -5,8 +5,8 @@ import { afterFrame, whenIdle } from '#utils/page/idle'
 import { doubtLine, lineIsAway, whenLineReturns } from '#utils/line'
 import { onChanged } from '#utils/news'
 import { reasonOf } from '#utils/reason'
-import { SLICE } from '#utils/page/slices'
-import { phone } from './page/phone'
+import { SLICE_MS } from '#utils/page/slices'
+import { phoneScreen } from './page/phone'
 
 /** Answers a lit template of the state; an element that another module fills stands empty in it. */
 export type View = () => unknown
@@ -45,9 +45,9 @@ let isChanged = false
 let full = Infinity
 export const isFull = () => performance.now() > full
 /** To lay out what stands there for the first time takes the browser three times as long as to draw it. */
-const DRAWING = SLICE / 4
+const DRAWING = SLICE_MS / 4
 export function gradually(draw: () => void) {
-  if (phone.matches) full = performance.now() + DRAWING
+  if (phoneScreen.matches) full = performance.now() + DRAWING
   try {
     draw()
   } finally {
@@ -70,12 +70,12 @@ let searching: HTMLInputElement | undefined
 /** The lists that it leaves are still to be drawn. */
 let searched: HTMLInputElement | undefined
 /** Is what somebody searches being drawn? Long lists begin anew then. `alone`: nothing else has changed. */
-export const search = { anew: false, alone: false }
+export const searchState = { anew: false, alone: false }
 
 class Beside extends Directive {
   private stands = false
   render(view: View) {
-    if (search.alone && this.stands) return noChange
+    if (searchState.alone && this.stands) return noChange
     this.stands = true
     return view()
   }
@@ -93,9 +93,9 @@ function drawFound() {
   if (isDialogIn(searched.closest('#dialogs'))) return drawFront()
   // What stands around the tabs counts all that waits for somebody, whatever he searches.
   const tab = searched.closest('main')
-  search.alone = !planned
+  searchState.alone = !planned
   drawViews(planned || !tab || !views.has(tab.id) ? undefined : (id) => id !== 'page')
-  search.alone = false
+  searchState.alone = false
 }
 if (globalThis.document) {
   const told = () => (searching = undefined)
@@ -115,8 +115,8 @@ if (globalThis.document) {
 
 const MOST_FRAMES = 10
 /** A phone draws what has changed piece by piece: before `drawNow()`, where that can wait. */
-export async function inPieces() {
-  if (!phone.matches) return
+export async function redrawInPieces() {
+  if (!phoneScreen.matches) return
   redraw()
   for (let frame = 0; planned && frame < MOST_FRAMES; frame++)
     await new Promise<void>((done) => {
@@ -163,7 +163,7 @@ function drawViews(isMeant?: (id: string) => boolean) {
   if (!isMeant) clearTimeout(pageDue)
   planned = 0
   isComing &&= !!isMeant
-  search.anew = !!searched
+  searchState.anew = !!searched
   searched = undefined
   // A view may bring or show the element of another one: those left over are tried again after it.
   let rest = [...views]
@@ -171,11 +171,11 @@ function drawViews(isMeant?: (id: string) => boolean) {
     before = rest.length
     rest = rest.filter(([id, view]) => (isMeant && !isMeant(id)) || !draw(id, view))
   }
-  search.anew = false
-  drawn()
+  searchState.anew = false
+  afterDrawing()
 }
 /** Tells what follows the drawing; for a part of a view that has drawn itself alone. */
-export const drawn = () => behind.forEach((run) => run())
+export const afterDrawing = () => behind.forEach((run) => run())
 
 const behind: (() => void)[] = [reach]
 

@@ -68,7 +68,7 @@ function startAnew() {
 }
 
 /** Where a complaint may stand instead: they say whether they took it. `asToast` shows it after all. */
-export const besides: ((text: string, asToast: () => void) => boolean)[] = []
+export const complaintPlaces: ((text: string, asToast: () => void) => boolean)[] = []
 
 function add(text: unknown, kind: string, options: Options, inTurn = false) {
   startAnew()
@@ -82,7 +82,7 @@ function add(text: unknown, kind: string, options: Options, inTurn = false) {
     inTurn,
   }
   const plain = /error|warning/.test(type) && options.duration === undefined && !options.button && !options.title
-  if (plain && besides.some((take) => take(said(message), () => put(message)))) return
+  if (plain && complaintPlaces.some((take) => take(said(message), () => put(message)))) return
   put(message)
 }
 
@@ -141,13 +141,13 @@ const isAgain = (press: Press, earlier: Press) =>
   (press.button === earlier.button || (!earlier.button?.isConnected && press.label === earlier.label))
 
 /** For a button that works: call the answer when all went well, and what its earlier presses complained of goes. */
-export function pressed() {
+export function beginPress() {
   const press = latest
   return () => remove(({ by }) => isAgain(press, by))
 }
 
 /** What messages that begin so complained of is over. */
-export const takeBack = (text: string) => remove((one) => one.text.startsWith(text))
+export const takeBackMessages = (text: string) => remove((one) => one.text.startsWith(text))
 
 /** Another form or tab opens, or something went well: what was said before the press that led there goes. */
 export const forgetMessages = () => remove(({ by, duration }) => !duration && by.count < latest.count)

@@ -4,8 +4,8 @@ import { settings } from '#utils/settings'
 const METRES_PER_DEGREE = 111_195
 
 /** Metres per degree over the plantations, for points close together. */
-export const _GC_MY = METRES_PER_DEGREE
-export const _GC_MX = METRES_PER_DEGREE * Math.cos((settings.centre.lat * Math.PI) / 180)
+export const METRES_PER_LAT = METRES_PER_DEGREE
+export const METRES_PER_LNG = METRES_PER_DEGREE * Math.cos((settings.centre.lat * Math.PI) / 180)
 
 /** Lots' edges in the road graph, in metres: so near a road, the road is the way; so near each other, lots are joined. */
 export const LOT_EDGES = { besideRoad: 30, betweenLots: 25, shortestRoadPiece: 10 }
@@ -14,7 +14,7 @@ export const LOT_EDGES = { besideRoad: 30, betweenLots: 25, shortestRoadPiece: 1
 export const LEARNED_REACH = 500
 
 /** Outside service that finds routes on all roads: the same server answers in its form where none is set. */
-export const directions = { address: '', token: '' }
+export const directionsService = { address: '', token: '' }
 
 /** Farther from the route than this, in metres … */
 export const OFF_ROUTE_THRESHOLD = 50

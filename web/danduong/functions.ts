@@ -3,7 +3,7 @@ import { show } from '#components/screens'
 import { openAssistant } from './functions/assistant'
 import { openCompass } from './functions/compass'
 import { helpButtons, openSos, shareLocation } from './functions/help'
-import { applyNight, openMapStyles, tellStyle, toggleNight } from './functions/look'
+import { applyNight, openMapStyles, showStyleInMenu, toggleNight } from './functions/look'
 import { measureView, toggleMeasure } from './functions/measure'
 import { openRoadReports } from './functions/road-reports'
 import { tripEnds } from './guidance/guidance'
@@ -35,5 +35,5 @@ searchRows.push(stopChips)
 show('help', helpButtons)
 show('measuring', measureView)
 applyNight()
-tellStyle()
-styleChanged.push(tellStyle)
+showStyleInMenu()
+styleChanged.push(showStyleInMenu)

@@ -5,7 +5,7 @@ import { watchBack } from './back'
 import { hideLoading, startFrame } from './frame'
 import { loadGeoJson, checkMapUpdate } from './map/lot-map'
 import { initMap } from './map/map'
-import { _choSWNamTrang, _dangKySWDanDuong } from './offline/worker'
+import { waitForWorker, registerWorker } from './offline/worker'
 import { page } from './page'
 import { startFollowing } from './position/marker'
 import { startGpsTracking } from './position/position'
@@ -26,7 +26,7 @@ export async function initApp(subjects: Promise<unknown>) {
   await breathe() // a weak phone needs a tenth of a second to take the page's code in
   startFrame()
   watchBack()
-  void _dangKySWDanDuong()
+  void registerWorker()
   setTimeout(kiemSanSangOffline, 4000)
   navigator.serviceWorker?.addEventListener('controllerchange', () => setTimeout(kiemSanSangOffline, 1500))
   try {
@@ -53,4 +53,4 @@ export async function initApp(subjects: Promise<unknown>) {
 }
 
 publish({ showToast }, 'instead')
-publish({ _choSWNamTrang })
+publish({ _choSWNamTrang: waitForWorker })

@@ -5,7 +5,7 @@ import { prepareArea } from './offline/prepare'
 import { searchButtons } from './search/search-bar'
 import { openVoiceLog } from './voice/heard'
 import { listeningView, voiceButton } from './voice/listen'
-import { _veNutDocLo, roadsideView, toggleReadNames } from './voice/roadside'
+import { showReadNamesInMenu, roadsideView, toggleReadNames } from './voice/roadside'
 import { openVoiceSettings } from './voice/settings'
 
 Object.assign(menuActions, {
@@ -17,4 +17,4 @@ Object.assign(menuActions, {
 searchButtons.push(voiceButton)
 show('listening', listeningView)
 show('roadside', roadsideView)
-_veNutDocLo()
+showReadNamesInMenu()

@@ -1,5 +1,5 @@
 // All widgets to see and try, only on the development server: /dev/gallery.html. A file in `tabs/` is a tab.
-import { currentTab, goTo, startFrame, userChip } from '#components/page/frame'
+import { currentTab, goToTab, startFrame, userChip } from '#components/page/frame'
 import { openMenu } from '#components/page/menu'
 import { offlineBar } from '#components/page/offline-bar'
 import { showToast } from '#components/toast'
@@ -22,7 +22,7 @@ startFrame({
   user: () => userChip({ name: 'Hà Thị Ngân', role: 'Kế toán nhà máy', onClick: accountMenu }),
   onTab: (key) => history.replaceState(null, '', `#${key}`),
 })
-void goTo(location.hash.slice(1) || 'dialogs')
+void goToTab(location.hash.slice(1) || 'dialogs')
 
 function accountMenu(event: Event) {
   openMenu(event, [

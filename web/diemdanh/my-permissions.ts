@@ -4,13 +4,13 @@ import { openDialog } from '#components/dialog'
 import { publish } from '#utils/modules'
 import { Permissions } from '#utils/account/permissions'
 import { PERMISSIONS } from './constants'
-import { _laGiamSat, APP } from './page'
+import { isAuditor, APP } from './page'
 
 /** Icon, label and colour of a permission; one without an entry is shown by its own text. */
 const getDiemdanhPermLabel = (permission: string) => PERMISSIONS[permission] ?? ['🔹', permission, 'var(--k-ink)']
 
 function content() {
-  if (_laGiamSat())
+  if (isAuditor())
     return html`<div class="k-state">
       <span class="k-icon" aria-hidden="true">🔒</span>
       <b>Chỉ xem (không chỉnh sửa)</b>

@@ -2,7 +2,7 @@ import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { publish } from '#utils/modules'
 import * as network from './network'
 
-const { state, sharing } = network
+const { deviceState: state, sharing } = network
 const text = () => document.getElementById('toasts')?.textContent ?? ''
 
 beforeEach(() => publish({ currentUser: { uid: 'g', id: 'g', positionName: 'Bảo vệ' } }))

@@ -12,7 +12,7 @@ import { rightNow } from '#utils/server/server-clock'
 import { GPS_SETTINGS } from './constants'
 import { addToHeader, isSecurityGuard, showToast } from './page'
 
-export const state = {
+export const deviceState = {
   isCurrentlyOffline: false,
   /** Positions that were kept on the device since the last change of the network. */
   offlineGpsPointCount: 0,
@@ -47,7 +47,7 @@ export function stopPace() {
 
 /** Changes fields of the guard's live record; others stay. */
 export async function updateLive(uid: string, fields: object) {
-  const { followServerClock, live, ref, update } = await import('#utils/server/live')
+  const { followServerClock, liveDatabase: live, ref, update } = await import('#utils/server/live')
   followServerClock()
   await update(ref(live, `${LIVE_GUARDS}/${uid}`), fields)
 }
@@ -60,21 +60,21 @@ export function whenOnline(order: number, send: () => unknown) {
 }
 
 export function handleOfflineEvent() {
-  if (state.isCurrentlyOffline) return
-  state.isCurrentlyOffline = true
+  if (deviceState.isCurrentlyOffline) return
+  deviceState.isCurrentlyOffline = true
   showToast(`📴 Mất kết nối lúc ${timeNow()}. GPS vẫn hoạt động offline.`, 'warning')
-  state.offlineGpsPointCount = 0
+  deviceState.offlineGpsPointCount = 0
   if (isSecurityGuard() && sharing.timer) setPace(AWAY)
   redraw()
 }
 
 export function handleOnlineEvent() {
-  if (!state.isCurrentlyOffline) return
-  state.isCurrentlyOffline = false
-  const points = state.offlineGpsPointCount
+  if (!deviceState.isCurrentlyOffline) return
+  deviceState.isCurrentlyOffline = false
+  const points = deviceState.offlineGpsPointCount
   const kept = points ? `Ghi nhận ${points} điểm GPS offline. Đang đồng bộ...` : 'Đang đồng bộ dữ liệu...'
   showToast(`🌐 Đã kết nối lại! ${kept}`, 'success')
-  state.offlineGpsPointCount = 0
+  deviceState.offlineGpsPointCount = 0
   const guard = isSecurityGuard()
   if (guard && sharing.timer) setPace(GPS_SETTINGS.securityGpsInterval)
   const uid = me.id
@@ -96,8 +96,8 @@ function online() {
 }
 
 export function handleAppGoingToBackground() {
-  if (state.isAppInBackground) return
-  Object.assign(state, { isAppInBackground: true, appStatus: 'background' })
+  if (deviceState.isAppInBackground) return
+  Object.assign(deviceState, { isAppInBackground: true, appStatus: 'background' })
   void updateAppStatus('background')
   if (!sharing.noSleepEnabled || !isSecurityGuard()) return
   sharing.share?.()
@@ -105,8 +105,8 @@ export function handleAppGoingToBackground() {
 }
 
 export function handleAppComingToForeground() {
-  if (!state.isAppInBackground) return
-  Object.assign(state, { isAppInBackground: false, appStatus: 'active', lastGpsUpdateTime: Date.now() })
+  if (!deviceState.isAppInBackground) return
+  Object.assign(deviceState, { isAppInBackground: false, appStatus: 'active', lastGpsUpdateTime: Date.now() })
   void updateAppStatus('active')
   if (!isSecurityGuard()) return
   const shares = !!sharing.timer

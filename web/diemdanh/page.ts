@@ -36,7 +36,7 @@ export interface AttendanceUser extends CurrentUser {
 export const myRecord = () => (me.record as AttendanceUser | null | undefined) ?? null
 
 /** For the header. */
-export const names = { position: '', department: '', concurrent: [] as string[] }
+export const headerNames = { position: '', department: '', concurrent: [] as string[] }
 
 const isGlobalAdmin = () => Permissions.isGlobalAdmin() || myRecord()?.role === 'admin'
 /** The departments that the person's role reaches; none: all of them. */
@@ -60,7 +60,7 @@ export const isSecurityGuard = asks(guards)
 /** May approve at once and watch the guards. */
 export const isManager = asks(leads, 'attendance.lead:*')
 /** Of those who see the check-ins that wait, some only watch. */
-export const decides = asks(leads, 'attendance.decide:*')
+export const mayDecide = asks(leads, 'attendance.decide:*')
 /** Sees the tabs for review and reports. */
 export const seesReviews = asks(reviews, 'attendance.review:*')
 /** The people of all units. */
@@ -70,11 +70,11 @@ export const ofMyPeople = () => {
   const places = Permissions.placesOf('attendance.review')
   return places ? [where('departmentId', 'in', places.length ? places.slice(0, 30) : ['-'])] : []
 }
-export const _laAdminToanCuc = asks((who) => !!who.admin)
+export const isCompanyAdmin = asks((who) => !!who.admin)
 /** Sees everything of the company; others see what is their own. */
 export const xemTatCaDD = isManager
 /** The read-only role, which otherwise passes for an administrator. */
-export const _laGiamSat = () =>
+export const isAuditor = () =>
   String((myRecord() as { _realRole?: string } | null)?._realRole ?? myRecord()?.role ?? '').toLowerCase() === 'auditor'
 
 // ---- where the device is, as the last fix said
@@ -181,4 +181,12 @@ export const formatDistance = (metres: number) =>
 
 publish({ showToast }, 'instead')
 publish({ showLoading, hideLoading, createImageFromBlob, GPS_SETTINGS })
-publish({ isDiemdanhAdmin, isDiemdanhManager, isSecurityGuard, isManager, xemTatCaDD, _laAdminToanCuc, _laGiamSat })
+publish({
+  isDiemdanhAdmin,
+  isDiemdanhManager,
+  isSecurityGuard,
+  isManager,
+  xemTatCaDD,
+  _laAdminToanCuc: isCompanyAdmin,
+  _laGiamSat: isAuditor,
+})

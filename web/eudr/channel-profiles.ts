@@ -32,17 +32,17 @@ const builtIn: Record<ChannelKey, ChannelProfile> = {
   },
 }
 
-export const keys = Object.keys(builtIn) as ChannelKey[]
-export const isKey = (value: unknown): value is ChannelKey => keys.includes(value as ChannelKey)
+export const channelKeys = Object.keys(builtIn) as ChannelKey[]
+export const isChannelKey = (value: unknown): value is ChannelKey => channelKeys.includes(value as ChannelKey)
 
 export function profilesOf(stored: ChannelConfig | null) {
   const found = stored?.profiles ?? (stored as ChannelConfig['profiles']) ?? {}
   const profiles = { ...builtIn }
-  for (const key of keys)
+  for (const key of channelKeys)
     if (found[key] && typeof found[key] === 'object') profiles[key] = { ...builtIn[key], ...found[key], key }
   return profiles
 }
 
 /** Records from before there were channels were sold under the regulation. */
 export const profileOf = (stored: ChannelConfig | null, channel: unknown) =>
-  profilesOf(stored)[isKey(channel) ? channel : 'eudr']
+  profilesOf(stored)[isChannelKey(channel) ? channel : 'eudr']

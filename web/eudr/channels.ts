@@ -6,7 +6,7 @@ import { today } from '#utils/dates'
 import { db, doc, getDoc, serverTimestamp, setDoc } from '#utils/db'
 import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
-import { isKey, keys, profilesOf } from './channel-profiles'
+import { isChannelKey, channelKeys, profilesOf } from './channel-profiles'
 import type {} from './page'
 
 /** Without those that look alike. */
@@ -56,17 +56,17 @@ export const EudrChannels = {
     )
     return load()
   },
-  keys: () => keys,
-  profile: (key: string) => profiles[isKey(key) ? key : 'eudr'],
+  keys: () => channelKeys,
+  profile: (key: string) => profiles[isChannelKey(key) ? key : 'eudr'],
   /** The filter: "all" or a channel. */
   get: () => filter,
   set(next: string) {
-    filter = isKey(next) ? next : 'all'
+    filter = isChannelKey(next) ? next : 'all'
     EudrChannels.applyUI()
   },
   match: (record: OfChannel) => filter === 'all' || EudrChannels.channelOf(record) === filter,
   /** Records from before there were channels were sold under the regulation. */
-  channelOf: ({ channel }: OfChannel): ChannelKey => (isKey(channel) ? channel : 'eudr'),
+  channelOf: ({ channel }: OfChannel): ChannelKey => (isChannelKey(channel) ? channel : 'eudr'),
   isEudr: (key: string) => key === 'eudr',
   defaultForNew: (): ChannelKey => (filter === 'all' ? 'eudr' : filter),
   /** "HD-EU-261223-K7QX4M": the public page shows buyer and gardens to whoever has the code, so nobody may guess it. */

@@ -6,7 +6,7 @@ import { normCode } from '#utils/text'
 export type ComplianceStatus = 'compliant' | 'non_compliant' | 'pending'
 export type Risk = 'low' | 'medium' | 'high'
 /** Chain of custody: certified, or controlled sources. */
-export type Coc = 'PEFC' | 'CS'
+export type ChainOfCustody = 'PEFC' | 'CS'
 
 const DEFAULT_CUTOFF_YEAR = 2020
 let cutoffYear = DEFAULT_CUTOFF_YEAR
@@ -43,7 +43,7 @@ const KEYS = {
 
 type Properties = Readonly<Record<string, unknown>> | null | undefined
 /** The first of these properties that says something. */
-export const firstOf = (properties: Properties, keys: readonly string[]): unknown =>
+export const firstProperty = (properties: Properties, keys: readonly string[]): unknown =>
   keys.map((key) => properties?.[key]).find((value) => value !== undefined && value !== null && value !== '') ?? ''
 
 export interface LotProps {
@@ -65,10 +65,10 @@ const decimal = (value: unknown) => parseFloat(String(value).replace(',', '.')) 
 const whole = (value: unknown) => parseInt(String(value), 10) || null
 
 function readLotProps(properties: Properties): LotProps {
-  const value = (field: keyof typeof KEYS) => firstOf(properties, KEYS[field])
+  const value = (field: keyof typeof KEYS) => firstProperty(properties, KEYS[field])
   let status = String(value('status')).toUpperCase()
   if (!status && decimal(value('namCao')) > 0) status = 'KD'
-  else if (!status && firstOf(properties, ['Namtrong', 'namtrong', 'NAMTRONG']) !== '') status = 'KTCB'
+  else if (!status && firstProperty(properties, ['Namtrong', 'namtrong', 'NAMTRONG']) !== '') status = 'KTCB'
   return {
     lotId: value('lotId'),
     lotName: value('lotName'),
@@ -114,10 +114,11 @@ function classifyPlot(plot: { whispRisk?: unknown; year?: unknown; certificate?:
   return { status: 'pending', risk: 'medium', reasons: [{ vi, en: 'Needs verification: not Whisp-checked' }] }
 }
 
-const hasValidCert = (certificate: unknown): certificate is Coc => certificate === 'PEFC' || certificate === 'CS'
+const hasValidCert = (certificate: unknown): certificate is ChainOfCustody =>
+  certificate === 'PEFC' || certificate === 'CS'
 
 /** A blend is only as good as its weakest certified source; sources without a certificate are not counted. */
-function deriveCoc(certificates: readonly unknown[] | null | undefined): Coc | null {
+function deriveCoc(certificates: readonly unknown[] | null | undefined): ChainOfCustody | null {
   const valid = (certificates ?? []).filter(hasValidCert)
   if (!valid.length) return null
   return valid.every((one) => one === 'PEFC') ? 'PEFC' : 'CS'

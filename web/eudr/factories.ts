@@ -2,7 +2,7 @@
 import { factories, type FactoryCode, isCentrifuge, productsOf } from '#records/factories'
 import { company } from '#records/company'
 import { publish } from '#utils/modules'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 
 const of = (code: unknown) => factories[code as FactoryCode] as (typeof factories)[FactoryCode] | undefined
 
@@ -26,7 +26,9 @@ export const EudrFactories = {
   shortName: (code: string): string => of(code)?.shortName ?? code,
   /** Where the latex of these teams may go. */
   resolve(names: readonly string[], material?: string): Routing {
-    const known = Object.values(company.teams).filter(({ name }) => names.some((one) => fold(one).includes(fold(name))))
+    const known = Object.values(company.teams).filter(({ name }) =>
+      names.some((one) => unaccented(one).includes(unaccented(name))),
+    )
     const team = !known.length ? '' : known.some(({ area }) => area === 'A01') ? 'VA' : 'MR'
     const kind = material === 'TAP' || material === 'coagulum' ? 'TAP' : 'NUOC'
     const allowed = EudrFactories.all().filter(
@@ -40,7 +42,7 @@ export const EudrFactories = {
 }
 
 /** What its containers are: compartments of coagulum, feed tanks of the centrifuge, or blending tanks. */
-export const containersOf = (factory: string) =>
+export const containerKindOf = (factory: string) =>
   EudrFactories.material(factory) === 'TAP' ? 'coagulum' : EudrFactories.isLatexLine(factory) ? 'feed' : 'latex'
 
 const tabs = {
@@ -49,6 +51,6 @@ const tabs = {
   latex: ['🫙 Hồ phối liệu', '🏷️ Lô & Bành'],
 } as const
 /** The traceability page's tabs of the containers and of what is made of them. */
-export const tabLabels = (factory: string) => tabs[containersOf(factory)]
+export const tabLabels = (factory: string) => tabs[containerKindOf(factory)]
 
 publish({ EudrFactories })

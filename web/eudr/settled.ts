@@ -7,7 +7,7 @@ import type { Instruction, Order } from '#records/orders'
 import { type Statement, STATEMENTS } from '#records/statements'
 import { keyOfRef } from '#eudr/blending/core/tanks'
 import { shippedOf, unitsByHand, unitsOf } from '#eudr/containers/core/shipped'
-import type { Find, Settled } from '#utils/documents/settled'
+import type { FindRecords, Settled } from '#utils/documents/settled'
 
 const words = (text: string) => text.split(' ')
 const ofLot = words(
@@ -53,7 +53,7 @@ const list = (
  */
 export const filedFor = (
   { id, diId, orderId }: Pick<Container, 'diId' | 'orderId'> & { id?: string },
-  find: Find,
+  find: FindRecords,
 ): string[] =>
   live<Statement>([
     ...(id ? find(STATEMENTS, 'containerIds', 'array-contains', id) : []),
@@ -69,7 +69,7 @@ export const filedFor = (
     .map(({ code }) => code || 'DDS')
 
 /** A declared delivery takes no more containers, and gives none back. */
-export const deliverySettled = (delivery: Pick<Container, 'diId' | 'orderId'>, find: Find) =>
+export const deliverySettled = (delivery: Pick<Container, 'diId' | 'orderId'>, find: FindRecords) =>
   list(filedFor(delivery, find), ofContainer)
 
 export const hasLeft = ({ status }: Pick<Container, 'status'>) => status === 'shipped' || status === 'delivered'
@@ -80,16 +80,16 @@ const leftAs = ({ containerCode, status = 'packing' }: Container) =>
  * Until it leaves or is declared, it is packed and unpacked freely. Its status, and the numbers on its doors and papers, are
  * corrected whenever somebody finds the slip. An older one without lines holds whole lots.
  */
-export const containerSettled = (container: Container, find: Find) =>
+export const containerSettled = (container: Container, find: FindRecords) =>
   list([...filedFor(container, find), ...(hasLeft(container) ? [leftAs(container)] : [])], ofContainer, ['lotEntries'])
 
-const containersOf = ({ id }: Pick<FinishedLot, 'id'>, find: Find) =>
+const containersOf = ({ id }: Pick<FinishedLot, 'id'>, find: FindRecords) =>
   find(CONTAINERS, 'lotIds', 'array-contains', id) as Container[]
-const heldBy = (holding: readonly Container[], find: Find) =>
+const heldBy = (holding: readonly Container[], find: FindRecords) =>
   holding.flatMap((one) => (containerSettled(one, find) ? [...filedFor(one, find), leftAs(one)] : []))
 
 /** Of a lot that left in part, the rest may still be counted anew. A tank of latex is filled on while it ships. */
-export function lotSettled(lot: FinishedLot, find: Find) {
+export function lotSettled(lot: FinishedLot, find: FindRecords) {
   const holding = containersOf(lot, find)
   const gone = shippedOf(lot, holding).ct + unitsByHand(lot) >= unitsOf(lot)
   if (lot.latexStorage && !gone) return undefined
@@ -98,10 +98,10 @@ export function lotSettled(lot: FinishedLot, find: Find) {
 }
 
 /** What has left of a tank of latex was declared with these: others may join them, and none goes. */
-export const latexDeclared = (lot: Pick<FinishedLot, 'id'>, find: Find) =>
+export const latexDeclared = (lot: Pick<FinishedLot, 'id'>, find: FindRecords) =>
   list(heldBy(containersOf(lot, find), find), words('declaredSource plotCodes vehicleRefs'))
 
-export const instructionSettled = ({ id }: Pick<Instruction, 'id'>, find: Find) =>
+export const instructionSettled = ({ id }: Pick<Instruction, 'id'>, find: FindRecords) =>
   list(
     [
       ...filedFor({ diId: id }, find),
@@ -111,14 +111,14 @@ export const instructionSettled = ({ id }: Pick<Instruction, 'id'>, find: Find) 
   )
 
 /** From the first draft on. */
-export const orderSettled = ({ id }: Pick<Order, 'id'>, find: Find) =>
+export const orderSettled = ({ id }: Pick<Order, 'id'>, find: FindRecords) =>
   list(
     live<Statement>(find(STATEMENTS, 'orderId', '==', id)).map(({ code }) => code || 'DDS'),
     ofOrder,
   )
 
 /** By the lots that were made from it. A compartment keeps its name, and goes on taking in rubber: see `intakesStay`. */
-export const tankSettled = ({ id, materialType }: { id: string; materialType?: string }, find: Find) =>
+export const tankSettled = ({ id, materialType }: { id: string; materialType?: string }, find: FindRecords) =>
   list(
     live<FinishedLot>(find(FINISHED_LOTS, 'blendingRefs', 'array-contains', id)).flatMap((lot) => {
       const settled = lotSettled(lot, find)
@@ -145,7 +145,12 @@ export function lacksTruck(was: readonly Fill[] = [], is: readonly Fill[] = []):
   return trucksIn(is) < trucksIn(was) || namedIn(was).some((names) => !names.some((name) => now.has(name)))
 }
 /** What went into a compartment before a lot that has left was made stays there; kilograms may still be reckoned anew. */
-export function intakesStay(id: string, was: readonly Fill[] = [], is: readonly Fill[] = [], find: Find): string {
+export function intakesStay(
+  id: string,
+  was: readonly Fill[] = [],
+  is: readonly Fill[] = [],
+  find: FindRecords,
+): string {
   const isLost = (day = '') => lacksTruck(before(was, day), before(is, day))
   if (!was.some(({ date }) => isLost(date))) return ''
   const held = live<FinishedLot>(find(FINISHED_LOTS, 'blendingRefs', 'array-contains', id)).filter(

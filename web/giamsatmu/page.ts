@@ -21,7 +21,7 @@ import { keepPresent } from '#utils/page/present'
 import { getDocSoon } from '#utils/lists/read-soon'
 import { tenDiemTN } from '#utils/map/reception-points'
 
-export interface Doi {
+export interface Team {
   /** The yearly plan names teams by this. */
   docId: string
   /** Team code. */
@@ -32,12 +32,12 @@ export interface Doi {
   tenTu?: string
   prefix: string
 }
-export interface To {
+export interface Point {
   idbophan: string
   ten_to: string
   idphongban: string
 }
-export type CongNhan = Required<
+export type GardenWorker = Required<
   Pick<
     Worker,
     'idnhanvien' | 'ten_nhanvien' | 'idphongban' | 'idbophan' | 'ngay_nghi_viec' | 'la_archived' | 'la_daidien'
@@ -53,21 +53,21 @@ export const waiting = { toSign: 0 }
 
 // ---- catalogs, read once
 
-export const DOIS: Doi[] = []
-export const TOS: To[] = []
-export const WORKERS: CongNhan[] = []
+export const DOIS: Team[] = []
+export const TOS: Point[] = []
+export const WORKERS: GardenWorker[] = []
 /** Team code → name, and → beginning of its lot codes, in capitals. */
 export const doiName: Record<string, string> = {}
 export const doiTienTo: Record<string, string> = {}
 /** Id of a team's document → team code. */
 export const doiId2ma: Record<string, string> = {}
 /** First day of the harvest cycle. */
-export let cutoff = DEFAULT_CYCLE_START
+export let cycleStart = DEFAULT_CYCLE_START
 
 /** What could not be read, for the page to say. */
-export const master = { failed: false }
+export const catalogs = { failed: false }
 
-const workerById = new Map<string, CongNhan>()
+const workerById = new Map<string, GardenWorker>()
 /** Older catalogs have codes as numbers, and selects only know texts. */
 const codeOf = (...codes: (string | number | null | undefined)[]) => String(codes.find(Boolean) ?? '')
 const refill = <Row>(list: Row[], rows: Row[]) => list.splice(0, list.length, ...rows)
@@ -77,8 +77,8 @@ const rename = (names: Record<string, string>, entries: [string, string][]) => {
 }
 
 /** Deleted reception points and teams: what was weighed there names them, and findings of their last days. */
-export const formerPoints = new Map<string, To & { deletedAt: string }>()
-export const closedTeams: (Pick<Doi, 'idphongban' | 'ten_doi' | 'prefix'> & { deletedAt: string })[] = []
+export const formerPoints = new Map<string, Point & { deletedAt: string }>()
+export const closedTeams: (Pick<Team, 'idphongban' | 'ten_doi' | 'prefix'> & { deletedAt: string })[] = []
 
 /** Never rejects: the page goes on with the catalogs that have come. */
 export async function loadMaster() {
@@ -157,11 +157,11 @@ export async function loadMaster() {
       doiId2ma,
       DOIS.map(({ docId, idphongban }) => [docId, idphongban]),
     )
-    cutoff = (cycle?.data() as CycleStart | undefined)?.date || DEFAULT_CYCLE_START
-    master.failed = false
+    cycleStart = (cycle?.data() as CycleStart | undefined)?.date || DEFAULT_CYCLE_START
+    catalogs.failed = false
   } catch (error) {
     console.warn('master', error)
-    master.failed = true
+    catalogs.failed = true
   }
   redraw()
 }
@@ -197,14 +197,14 @@ onChanged('day', redraw)
 // ---- names and workers
 
 /** A stored name of a reception point as people read it. */
-export const _dtn = (name: string) => tenDiemTN(name)
+export const showPointName = (name: string) => tenDiemTN(name)
 /** The stored name, which goes into records. */
 export const toName = (id: string) =>
   TOS.find(({ idbophan }) => idbophan === id)?.ten_to || formerPoints.get(id)?.ten_to || id || ''
-export const toNameHT = (id: string) => _dtn(toName(id))
+export const toNameHT = (id: string) => showPointName(toName(id))
 
 /** An account that stands for a group, by the record or its id. */
-export const _cnDaiDien = (worker: string | { idnhanvien?: string; la_daidien?: boolean } | undefined) =>
+export const standsForGroup = (worker: string | { idnhanvien?: string; la_daidien?: boolean } | undefined) =>
   !!(
     typeof worker === 'string' ? workerById.get(worker) : (worker && workerById.get(worker.idnhanvien ?? '')) || worker
   )?.la_daidien
@@ -225,7 +225,7 @@ export function saveFailed(error: unknown) {
  * Reads what a tab shows: `const read = reader(state)`, then `read(async () => ({ rows }))`. The answer goes into the state,
  * unless something else was asked for meanwhile; why there is none stands in `error`.
  */
-export function reader<State extends { loading: boolean; error: string }>(state: State) {
+export function readerOf<State extends { loading: boolean; error: string }>(state: State) {
   let asked = 0
   return async (read: () => Promise<Partial<State> | void>) => {
     const mine = ++asked
@@ -238,16 +238,16 @@ export function reader<State extends { loading: boolean; error: string }>(state:
   }
 }
 
-export const fmt = (value: number | null | undefined, decimals = 0) => showNumber(value, decimals)
-export const esc = escapeHtml
+export const showFigure = (value: number | null | undefined, decimals = 0) => showNumber(value, decimals)
+export const escaped = escapeHtml
 export const nextDay = (day: string) => addDays(day, 1)
 /** The day so many days before. */
-export const _dayShift = (day: string, days: number) => addDays(day, -days)
+export const daysBefore = (day: string, days: number) => addDays(day, -days)
 
 /** A figure with its label and a small line, in `kpis`. */
-export const kpi = (value: unknown, label: unknown, colour = '', second: unknown = '') =>
+export const figureTile = (value: unknown, label: unknown, colour = '', second: unknown = '') =>
   html`<div class="k-kpi">${label}<b style=${colour ? `color:${colour}` : ''}>${value}</b>${second}</div>`
-export const kpis = (all: unknown, label = 'Số liệu') =>
+export const figureTiles = (all: unknown, label = 'Số liệu') =>
   html`<section class="k-kpis kpis" aria-label=${label}>${all}</section>`
 
 export { today }

@@ -7,7 +7,7 @@ import { teamsSince } from '#sanluong/core/unit-team'
 import { addDays, dayOf, monthOf, today } from '#utils/dates'
 import { collection, db, getDocs, query, where } from '#utils/db'
 import { byText } from '#utils/text'
-import { _cnDaiDien, closedTeams, DOIS, formerPoints, TOS, WORKERS } from './page'
+import { standsForGroup, closedTeams, DOIS, formerPoints, TOS, WORKERS } from './page'
 
 /** Who went to another team or point lately, by worker. */
 const moves = new Map<string, TransferRecord[]>()
@@ -53,7 +53,7 @@ export function cnList(team: string, point = '', day?: string) {
         (one) =>
           (isHere(one.idphongban, one.idbophan) || moves.get(one.idnhanvien)?.some(wasHere)) &&
           !hasLeft(one, `${monthOf(day || today())}-01`) &&
-          !_cnDaiDien(one),
+          !standsForGroup(one),
       ).sort(byText(({ ten_nhanvien }) => ten_nhanvien))
     : []
 }

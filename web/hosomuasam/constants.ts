@@ -27,7 +27,7 @@ export const CAM_CHI_DINH =
   /phân bón|thuốc bảo vệ thực vật|thuốc kích thích mủ|a-?xít (?:formic|acetic|sulfuric)|amoniac|dầu diesel|xăng ron/iu
 
 /** Rates that quotations usually have, in percent. */
-export const THUE_SUAT = [0, 5, 8, 10]
+export const VAT_RATES = [0, 5, 8, 10]
 
 // ---- what documents cite
 
@@ -65,7 +65,7 @@ export const VIET_TAT = new Set(
 )
 
 /** Say what is done, or where, not what is bought: left out when packages are compared. */
-export const CHU_CHUNG = new Set(
+export const GENERIC_WORDS = new Set(
   (
     'mua sam thay the sua chua lap dat bao tri bao duong cung cap trang bi bo sung nang cap cai tao thue dich vu hang hoa ' +
     'may thiet vat tu moi cu cho tai cua va cac phuc vu nha phong ban kho doi to cong ty van xuong khu vuc don vi ' +
@@ -125,15 +125,15 @@ export const CAU_HINH_MAC_DINH: ProcurementSettings = {
 }
 
 /** Two equal instalments, the first one in advance. */
-export const HAI_DOT = [
+export const TWO_INSTALMENTS = [
   { pct: 50, dk: 'ngay sau khi hợp đồng được kí kết' },
   { pct: 50, dk: 'còn lại sau khi đã hoàn thiện công trình, kèm theo chứng từ liên quan' },
 ]
 
 /** The condition of a payment in one go. */
-export const MOT_DOT = [{ pct: 100, dk: 'sau khi nghiệm thu, kèm theo chứng từ liên quan' }]
+export const ONE_PAYMENT = [{ pct: 100, dk: 'sau khi nghiệm thu, kèm theo chứng từ liên quan' }]
 /** Steps to which instalments are rounded, in dong. */
-export const BUOC_DOT = [1, 1000, 10_000, 100_000, 1_000_000]
+export const INSTALMENT_STEPS = [1, 1000, 10_000, 100_000, 1_000_000]
 
 /** A contractor's details as forms name them. */
 export const NHAN_NCC = {
@@ -184,9 +184,9 @@ export const KY_THEO_VB: Record<string, string[]> = {
   tu: ['ncc_dd'],
 }
 /** Documents that print the estimate; those that print the contractor's final prices; those that list all goods. */
-export const MA_DU_TOAN = new Set(['ttdt', 'qddt'])
-export const MA_HOP_DONG = new Set(['bbtt', 'ttkq', 'hd'])
-export const MA_DANH_MUC = new Set(['dn', 'tm', 'ttdt', 'qddt', 'yc', 'cg', 'bbtt', 'ttkq', 'hd', 'nt'])
+export const PRINTS_ESTIMATE = new Set(['ttdt', 'qddt'])
+export const PRINTS_FINAL_PRICES = new Set(['bbtt', 'ttkq', 'hd'])
+export const LISTS_GOODS = new Set(['dn', 'tm', 'ttdt', 'qddt', 'yc', 'cg', 'bbtt', 'ttkq', 'hd', 'nt'])
 /** Documents that state how long the contract takes, and the warranty. */
 export const MA_TG = new Set(['bbtt', 'ttkq', 'qdkq', 'hd'])
 export const MA_BH = new Set(['bbtt', 'hd'])
@@ -194,7 +194,7 @@ export const MA_BH = new Set(['bbtt', 'hd'])
 export const BO_PATH = /^(so|ngay|ncc)\.|^(tm\.han|yc_han|items[+-])$/
 
 /** How the e-office names the documents, accents left out, by date code. */
-export const TEN_EOFFICE: Record<string, RegExp> = {
+export const EOFFICE_NAMES: Record<string, RegExp> = {
   dn: /giay de nghi|phieu de xuat|to trinh.* chu truong/,
   tm: /moi bao gia/,
   ttdt: /to trinh.* du toan/,
@@ -212,7 +212,7 @@ export const TEN_EOFFICE: Record<string, RegExp> = {
 }
 
 /** The way of a package. */
-export const TEN_BUOC = [
+export const STEP_NAMES = [
   'Đề nghị & mời báo giá',
   'Nhận báo giá, lập dự toán',
   'Duyệt dự toán',

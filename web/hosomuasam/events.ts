@@ -25,5 +25,5 @@ function listen(kind: Kind) {
 }
 
 /** Somebody serves this element: screens leave out the buttons of modules that the page does not load. */
-export const coNguoiLo = (selector: string) =>
+export const hasHandler = (selector: string) =>
   Object.values(served).some((all) => all.some((one) => one.selector.split(/,\s*/).includes(selector)))

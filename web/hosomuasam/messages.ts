@@ -9,7 +9,7 @@ const kinds = { '': 'info', loi: 'error', vang: 'warning' } as const
 export const toast = (text: string, kind: keyof typeof kinds = '', button?: { nhan: string; tab: string }) =>
   showToast(text, kinds[kind], button && 10_000, button && { label: button.nhan, tab: button.tab })
 
-export interface HopButton {
+export interface DialogButton {
   nhan: string
   /** "chinh": the main one; "do": it deletes. */
   loai?: 'chinh' | 'do'
@@ -19,14 +19,14 @@ export interface HopButton {
 const looks = { '': 'btn btn-outline-secondary', chinh: 'btn btn-primary', do: 'btn btn-danger' }
 
 /** A dialog with its own buttons; the main one stands last. */
-export function hop(
+export function showDialog(
   title: string,
   body: unknown,
-  buttons: HopButton[],
+  buttons: DialogButton[],
   closed?: () => void,
   size?: 'lg' | 'xl',
 ): Dialog {
-  const press = (button: HopButton, dialog: Dialog) => () => {
+  const press = (button: DialogButton, dialog: Dialog) => () => {
     if (button.xuLy?.(dialog.element) !== false) dialog.close()
   }
   return openDialog({

@@ -2,7 +2,7 @@
 import {
   C_GOI,
   type Contractor,
-  type Goi,
+  type ProcurementPackage,
   type IndexEntry,
   type Lessons,
   type MainDepartment,
@@ -11,21 +11,21 @@ import {
 import { me } from '#utils/me'
 import { VersionedDraft } from './versioned-draft'
 import type { DepartmentEntry, PersonEntry } from './core/people'
-import { gopO } from './core/together'
+import { mergeField } from './core/together'
 import { CAU_HINH_MAC_DINH } from './constants'
 
 /** The open package. Who changes it says `henLuu()`. */
-export const openGoi = new VersionedDraft<Goi>(
+export const packageDraft = new VersionedDraft<ProcurementPackage>(
   C_GOI,
   undefined,
   (names) => !names.includes('thanh_toan') && !names.includes('da_xoa'), // who pays has seen everything
-  gopO,
+  mergeField,
 )
-export const henLuu = () => openGoi.changed()
-export const luuGoi = () => openGoi.save()
+export const henLuu = () => packageDraft.changed()
+export const luuGoi = () => packageDraft.save()
 
 /** What the AI's wording replaced; purpose and summary only where it filled them in, with what it wrote there. */
-export interface LoiVanCu {
+export interface FormerWording {
   dn_lydo: string
   muc_dich?: string
   muc_dich_ai?: string
@@ -33,19 +33,19 @@ export interface LoiVanCu {
   tom_tat_ai?: string
 }
 
-export const S = {
+export const page = {
   get goi() {
-    return openGoi.doc
+    return packageDraft.doc
   },
   get goiId() {
-    return openGoi.id
+    return packageDraft.id
   },
   cauHinh: CAU_HINH_MAC_DINH,
   /** Saved signers by department code. */
   tpPhong: {} as Record<string, { pb: MainDepartment; nguoi_ky: Signers }>,
   nhaThau: [] as (Contractor & { id: string; sua_boi?: string })[],
   /** Newest change first. */
-  dsGoi: [] as (Goi & { id: string })[],
+  dsGoi: [] as (ProcurementPackage & { id: string })[],
   /** Of the older packages: on their way, or not to be had. */
   conLai: '' as '' | 'dang_tai' | 'loi',
   chiMuc: [] as IndexEntry[],
@@ -66,7 +66,7 @@ export const S = {
   /** The AI wrote the reason, and nobody has touched it since. */
   lyDoTuAi: false,
   /** Earlier wordings of the reason, to go back to. */
-  lyDoCu: [] as LoiVanCu[],
+  lyDoCu: [] as FormerWording[],
   /** Of the main pane: '' is the open package. A module that brings another one adds it to `panes`. */
   xem: '' as '' | 'theodoi' | 'bangke',
   /** The sidebar's filter. */
@@ -74,9 +74,9 @@ export const S = {
 }
 
 /** Contents of the main pane, by `S.xem`; '' is the editor. */
-export const panes: Partial<Record<typeof S.xem, () => unknown>> = {}
+export const panes: Partial<Record<typeof page.xem, () => unknown>> = {}
 
 /** Sees the packages of everybody: an auditor's record reads as an administrator's, too. */
-export const xemHet = () => String(me.record?.role).toLowerCase() === 'admin'
+export const seesAllPackages = () => String(me.record?.role).toLowerCase() === 'admin'
 /** Also where the open package has been paid: its goods, prices and contract stay. */
-export const daChot = () => !me.writes || !!S.goi?.thanh_toan?.xong
+export const isLocked = () => !me.writes || !!page.goi?.thanh_toan?.xong

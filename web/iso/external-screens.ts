@@ -31,6 +31,6 @@ export const ISO_EXTERNAL_SCREENS: ExternalScreen[] = [
   { id: 'sl-cn', app: 'app Sản lượng', label: 'Sản lượng công nhân', url: 'app-sanluong' },
   { id: 'sx-cb', app: 'app Sản xuất', label: 'Chế biến mủ', url: 'app-sanxuat' },
 ]
-export const _isoExtScreen = (id: string) => ISO_EXTERNAL_SCREENS.find((screen) => screen.id === id)
+export const externalScreen = (id: string) => ISO_EXTERNAL_SCREENS.find((screen) => screen.id === id)
 
 publish({ ISO_EXTERNAL_SCREENS })

@@ -1,7 +1,7 @@
 // The page's lists follow their collections; screens, counts and the bell read the lists and ask the back end for nothing.
 import { redraw } from '#components/screens'
 import { list } from '#components/tables/list'
-import { showToast, takeBack } from '#components/toast'
+import { showToast, takeBackMessages } from '#components/toast'
 import { isIsoAdmin } from '#iso/page'
 import type { FollowedName } from '#records/followed-names'
 import { DEPARTMENTS } from '#records/departments'
@@ -16,7 +16,7 @@ import { collection, db, query, where, type FirestoreError, type Query } from '#
 import { keptCollection } from '#utils/lists/kept-collection'
 import { lineIsAway, whenLineReturns } from '#utils/line'
 import { liveList } from '#utils/lists/live-list'
-import type { Any, Where } from '#utils/lists/whole-collection'
+import type { AnyOf, Conditions } from '#utils/lists/whole-collection'
 import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { byText } from '#utils/text'
@@ -84,13 +84,13 @@ async function followWhole<Row extends { id: string }>(
   path: FollowedName,
   rows: Row[],
   newest: string,
-  part?: Any,
+  part?: AnyOf,
 ) {
   stops.get(name)?.()
   starts.set(name, () => followWhole(name, path, rows, newest, part))
   lost.delete(name)
   const renewed = () => {
-    if (source.fresh && lost.delete(name) && name === 'docs') takeBack(UNREAD)
+    if (source.fresh && lost.delete(name) && name === 'docs') takeBackMessages(UNREAD)
     changed(name, !source.fresh)
   }
   const source = list<Row>(path, { rows, newest, part, follow: true, renewed })
@@ -143,7 +143,7 @@ export function subscribeReadAcks() {
 
 /** All records for administrators and auditors; for others those that are not confidential, and their own. */
 export function subscribeRecords() {
-  const open: Where = [
+  const open: Conditions = [
     ['isConfidential', '==', false],
     ['createdBy', '==', me.id],
     ['filledBy', '==', me.id],

@@ -2,15 +2,15 @@
 import { redraw } from '#components/screens'
 import { type Department, departmentAbove } from '#records/departments'
 import type { IsoDocument } from '#records/iso-documents'
-import { inVain } from '#records/personnel'
+import { cannotActNote } from '#records/personnel'
 import { STANDARDS } from './constants'
 import { personLabel } from './core/person-name'
 import { allDepartments, allDocs, personOf } from './page'
-import { reckonedInTurns } from '#utils/lists/reckoned'
-import { sorting } from '#utils/page/slices'
+import { cachedResultInTurns } from '#utils/lists/reckoned'
+import { sortInTurns } from '#utils/page/slices'
 import { byText } from '#utils/text'
 
-export { _cleanPersonName, personLabel } from './core/person-name'
+export { cleanPersonName, personLabel } from './core/person-name'
 
 /** By their account; '' for none, the account itself for who is not in the lists. */
 export function getPersonName(id: string | null | undefined): string {
@@ -19,10 +19,10 @@ export function getPersonName(id: string | null | undefined): string {
 }
 
 /** Of somebody for whom work waits: says so when it waits in vain. */
-export const getDoerName = (id: string | null | undefined) => `${getPersonName(id)}${inVain(personOf(id)) ?? ''}`
+export const getDoerName = (id: string | null | undefined) => `${getPersonName(id)}${cannotActNote(personOf(id)) ?? ''}`
 
 /** Has somebody who is reminded of the document and can revise it: not only a name of who has left. */
-export const hasOwner = ({ owner }: Pick<IsoDocument, 'owner'>) => !!owner && !inVain(personOf(owner))
+export const hasOwner = ({ owner }: Pick<IsoDocument, 'owner'>) => !!owner && !cannotActNote(personOf(owner))
 
 const nameOf = ({ tenPhongBan, name }: Department) => tenPhongBan || name
 /** Each factory has its "Ca 1": what stands above them tells those apart. */
@@ -45,11 +45,11 @@ export function unitsOf(id: string | undefined): string[] {
 
 export const getActiveDocs = () => allDocs.filter(({ status }) => status === 'active')
 /** All documents in the order of their codes; nothing while thousands of them are put in it, and a redraw then. */
-export const docsByCode = reckonedInTurns(
+export const docsByCode = cachedResultInTurns(
   [allDocs],
   () => [],
   () =>
-    sorting(
+    sortInTurns(
       [...allDocs],
       byText(({ docCode }) => docCode),
     ),

@@ -1,6 +1,6 @@
 // The bell: what waits for the signed-in person, from the page's lists.
 import { html, nothing } from 'lit-html'
-import { goTo } from '#components/page/frame'
+import { goToTab } from '#components/page/frame'
 import { redraw } from '#components/screens'
 import { openMenu } from '#components/page/menu'
 import { openDocDetail } from '#iso/operations'
@@ -8,7 +8,7 @@ import { isIsoAdmin } from '#iso/page'
 import { showDay, daysBetween, dayOf, today } from '#utils/dates'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
-import { reckoned } from '#utils/lists/reckoned'
+import { cachedResult } from '#utils/lists/reckoned'
 import { waitingFor } from './documents/core/queues'
 import { unreadDocs } from './documents/reading'
 import { keptUntil } from './records/core/retention'
@@ -47,7 +47,7 @@ function _gatherNotifications(): Notification[] {
   const uid = me.id
   const records = allRecords.flatMap((record): Notification[] => {
     const { status, filledBy, createdBy, recordCode = '', title = '' } = record
-    const run = () => goTo('records')
+    const run = () => goToTab('records')
     if (status === 'disposed') return []
     if (status === 'pending_disposal')
       return isIsoAdmin()
@@ -72,12 +72,12 @@ function openList(event: Event) {
     >`,
     run,
   }))
-  if (all.length > MOST) items.push({ label: html`… và ${all.length - MOST} việc nữa`, run: () => goTo('workflow') })
+  if (all.length > MOST) items.push({ label: html`… và ${all.length - MOST} việc nữa`, run: () => goToTab('workflow') })
   const none = { label: html`✅ <b>Không có thông báo</b><br />Bạn đã xử lý xong mọi việc!`, run: () => {} }
   openMenu(event, items.length ? items : [none], { id: 'notifPanel', width: 360 })
 }
 
-const waitingNow = reckoned(
+const waitingNow = cachedResult(
   [allDocs, allReadAcks, allRecords],
   () => [today(), me.record, isIsoAdmin(), !me.writes, loaded.size],
   () => _gatherNotifications().length,

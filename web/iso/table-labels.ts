@@ -1,5 +1,5 @@
 // On phones each row of a table of class `tbl` stands as a card: its cells say the heads of their columns.
-import { upright } from '#components/page/narrow'
+import { uprightScreen } from '#components/page/narrow'
 import { onDrawn } from '#components/screens'
 
 function label(table: HTMLTableElement) {
@@ -24,7 +24,7 @@ export const labelTables = () =>
 export function watchTables() {
   let planned = false
   const plan = () => {
-    if (planned || !upright.matches) return // a desk shows no labels
+    if (planned || !uprightScreen.matches) return // a desk shows no labels
     planned = true
     requestAnimationFrame(() => {
       planned = false

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { scriptAnswers } from '#backend/outside/ai'
 import { withBackend } from '#backend/testing'
 import type { AiRequest } from '#records/ai'
-import { _aiConfig, AI_CONCURRENCY, callAI, isOverload, loadAIConfig, readConcurrency } from './ai'
+import { aiInUse, AI_CONCURRENCY, callAI, isOverload, loadAIConfig, readConcurrency } from './ai'
 
 afterEach(() => void vi.unstubAllGlobals())
 
@@ -18,7 +18,7 @@ test('a question goes through the gateway with what was asked for and nothing el
     expect(await callAI('s', 't', [part, { mode: 'link', base64: 'YQ==' }, { mode: 'inline' }])).toBe('xong')
     const { mode: _, ...file } = part
     expect(asked).toEqual([{ app: 'kiemsoatvanban', system: 's', text: 't', files: [file], useSearch: false }])
-    expect(_aiConfig.model).toBe('m2')
+    expect(aiInUse.model).toBe('m2')
   } finally {
     stop()
   }

@@ -14,7 +14,7 @@ export interface FilePart {
 export type AiOptions = Pick<AiRequest, 'useSearch' | 'textShared' | 'warm' | 'maxOutputTokens'>
 
 /** The model that answered last. */
-export const _aiConfig = { model: '' }
+export const aiInUse = { model: '' }
 
 const MOST = 12
 /** Batches of an analysis that are on their way at the same time; administrators set it in `appConfig/aiSettings`. */
@@ -54,9 +54,9 @@ export async function callAI(system: string, text = '', fileParts: readonly File
   })
   if (!answer) throw new Error(`Gemini API error ${status}: máy chủ trả dữ liệu lạ`)
   if (!ok) throw new Error(answer.error || `Gemini API error ${status}`)
-  if (answer.model && answer.model !== _aiConfig.model) {
-    console.info(`[ai] ${_aiConfig.model || '–'} → ${answer.model}`)
-    _aiConfig.model = answer.model
+  if (answer.model && answer.model !== aiInUse.model) {
+    console.info(`[ai] ${aiInUse.model || '–'} → ${answer.model}`)
+    aiInUse.model = answer.model
   }
   return answer.text ?? ''
 }

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { failure, redraw } from '#components/screens'
 import type { InternalDocument } from '#records/internal-documents'
 import type { LegalDocument } from '#records/legal-documents'
-import { EARLIER, type EarlierValues } from '#records/register-changes'
+import { EARLIER_VALUES, type EarlierValues } from '#records/register-changes'
 import { showDayTime } from '#utils/dates'
 import { collection, db, doc, getDocFromServer } from '#utils/db'
 import { readNewest } from '#utils/lists/whole-collection'
@@ -37,7 +37,7 @@ const LABELS: Partial<Record<keyof LegalDocument | keyof InternalDocument, strin
 
 /** The changes of one record, as a dialog shows them; they come when they have been read. `states`: names of its status. */
 export function changesOf(register: string, id: string, states: Readonly<Record<string, string>>) {
-  const all = collection(db, `${register}/${id}/${EARLIER}`)
+  const all = collection(db, `${register}/${id}/${EARLIER_VALUES}`)
   const texts = new Map<string, string>()
   let rows: { id: string; data: EarlierValues }[] = []
   let failed = false

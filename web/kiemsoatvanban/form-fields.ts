@@ -5,18 +5,18 @@ import { type DateField, dateField } from '#components/fields/date-field'
 import { unlessTyped } from '#components/fields/unless-typed'
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
-export const field = (id: string) => document.getElementById(id) as Field | null
+export const fieldById = (id: string) => document.getElementById(id) as Field | null
 
 /** What stands in the fields, by the names that `inputs` gives their ids; only a full text keeps the blanks around it. */
 export const readFields = <Name extends string>(inputs: Readonly<Record<string, Name>>) =>
   Object.fromEntries(
     Object.entries(inputs).map(([id, name]) => {
-      const { value = '' } = field(id) ?? {}
+      const { value = '' } = fieldById(id) ?? {}
       return [name, name === 'fullText' ? value : value.trim()]
     }),
   ) as Record<Name, string>
 
-export const text = (id: string, label: string, value = '', { wide = false, required = false, note = '' } = {}) =>
+export const textField = (id: string, label: string, value = '', { wide = false, required = false, note = '' } = {}) =>
   html`<div class=${wide ? 'col-12' : 'col-12 col-md-6'}>
     <label class=${required ? 'form-label k-req' : 'form-label'} for=${id}>${label}</label>
     <input class="form-control" id=${id} autocomplete="off" .value=${unlessTyped(value)} />
@@ -24,7 +24,7 @@ export const text = (id: string, label: string, value = '', { wide = false, requ
   </div>`
 
 /** What no calendar holds, such as "không rõ", is shown below and stays until a day is chosen. */
-export const day = (id: string, label: string, value = '', judged: Pick<DateField, 'judge'> = {}) => {
+export const dayField = (id: string, label: string, value = '', judged: Pick<DateField, 'judge'> = {}) => {
   const isDay = /^\d{4}-\d{2}-\d{2}$/.test(value)
   return html`<div class="col-12 col-md-6">
     <label class="form-label" for=${id}>${label}</label>
@@ -33,7 +33,7 @@ export const day = (id: string, label: string, value = '', judged: Pick<DateFiel
   </div>`
 }
 
-export const select = (id: string, label: string, value: string, options: readonly Choice[]) => {
+export const choiceField = (id: string, label: string, value: string, options: readonly Choice[]) => {
   const all = options.some((option) => option.value === value) ? options : [...options, { value, label: value }]
   return html`<div class="col-12 col-md-6">
     <label class="form-label" for=${id}>${label}</label>
@@ -42,5 +42,5 @@ export const select = (id: string, label: string, value: string, options: readon
     </select>
   </div>`
 }
-export const named = (names: Record<string, string>) =>
+export const choicesOf = (names: Record<string, string>) =>
   Object.entries(names).map(([value, label]) => ({ value, label }))

@@ -1,6 +1,6 @@
 // The full text in a document's form: typed, pasted or taken from a file.
 import { html, nothing } from 'lit-html'
-import { field } from './form-fields'
+import { fieldById } from './form-fields'
 
 interface FullText {
   /** Begins the ids of the fields. */
@@ -47,5 +47,5 @@ export const fullTextField = ({ prefix, stored = '', unread, status, take, count
       @input=${count}
     ></textarea>
     <div class="form-text text-end" id="${prefix}CharCount">
-      ${(field(`${prefix}FullText`)?.value ?? stored).length.toLocaleString('vi-VN')} ký tự
+      ${(fieldById(`${prefix}FullText`)?.value ?? stored).length.toLocaleString('vi-VN')} ký tự
     </div>`

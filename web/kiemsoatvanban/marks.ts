@@ -1,6 +1,6 @@
 // Marks in the document's text that lead from a finding to its passage, and the way back to the findings.
 import { html, nothing } from 'lit-html'
-import { goTo } from '#components/page/frame'
+import { goToTab } from '#components/page/frame'
 import { redraw } from '#components/screens'
 import { page } from './page'
 
@@ -40,7 +40,7 @@ export function endMarks() {
 export async function goBackToResults() {
   endMarks()
   hideBackToResultsBtn()
-  await goTo('results')
+  await goToTab('results')
 }
 
 export const backButton = () =>

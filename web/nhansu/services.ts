@@ -25,7 +25,7 @@ import {
 } from '#records/personnel'
 import type { DepartmentAccess } from '#records/rights'
 import { FACTORY_MANAGERS, FACTORY_SETTINGS } from '#records/shift-schedules'
-import { grantsOf } from '#sanluong/workforce/core/hr-grants'
+import { grantsByAccount } from '#sanluong/workforce/core/hr-grants'
 import { applications } from '#utils/account/applications'
 import { holdsOn } from '#chatluong/frame/core/assignments'
 import { auth } from '#utils/server/backend'
@@ -302,7 +302,7 @@ export const NhansuServices = {
     const isNamed = (managers: unknown) => !!(managers as ManagerMap | undefined)?.map?.[uid]?.length
     const atFactories = isNamed(factories) || isAtFactories((rights as FactoryRightsDocument | undefined) ?? null, uid)
     const inLaboratory = answered(await tasks).docs.some((one) => holdsOn(today(), one.data() as LabAssignment))
-    const inGardens = isNamed(teams) || isNamed(points) || !!grantsOf(files)[uid]
+    const inGardens = isNamed(teams) || isNamed(points) || !!grantsByAccount(files)[uid]
     return [inGardens && 'Sản lượng vườn', atFactories && 'Nhà máy', inLaboratory && 'Kiểm nghiệm'].filter(
       (one) => !!one,
     )

@@ -5,7 +5,7 @@ import { showDay, type StoredDate } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
 import { publish } from '#utils/modules'
 import type { MessageType } from '#utils/notify'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 import { builtInFactories, roleLabels, teamTypes } from './constants'
 import {
   ageFrom,
@@ -52,7 +52,7 @@ export const NhansuState = {
     return ((words.length > 1 ? words[0]![0]! : '') + (words.at(-1)?.[0] ?? '?')).toUpperCase()
   },
   genderClass: (gender: string | undefined) => letters[gender ?? ''] ?? 'bg-secondary-subtle',
-  boDau: fold,
+  boDau: unaccented,
 
   dept: (id: string | undefined) => NhansuState.departments.find((one) => one.id === id),
   team: (id: string | undefined) => NhansuState.allTeams.find((one) => one.id === id),
@@ -76,7 +76,7 @@ export const NhansuState = {
   /** A search covers the whole company, whatever unit is chosen. */
   filterPersonnel(people: readonly Employee[]) {
     const { searchTerm, statusFilter } = NhansuState
-    const found = fold(searchTerm)
+    const found = unaccented(searchTerm)
       ? people.filter((person) => isFound(person, searchTerm))
       : NhansuState.filterBySelection(people)
     if (statusFilter !== 'active' && statusFilter !== 'inactive') return found

@@ -9,7 +9,7 @@ import { applications } from '#utils/account/applications'
 import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 import { answered, collection, db, doc, getDoc, getDocs, query, where } from '#utils/db'
-import { documentId, fold } from '#utils/text'
+import { documentId, unaccented } from '#utils/text'
 import type { Row } from './core/people'
 import { NhansuServices } from './services'
 
@@ -44,14 +44,15 @@ async function workerCode({ employeeCode, code = '', ...person }: Personnel) {
   const number = (employeeCode || code).trim().toUpperCase()
   if (!number) return ''
   const worker = await workerWith(number)
-  const isHis = !!worker && !hasLeft(worker, today()) && fold(worker.ten_nhanvien) === fold(userName(person))
+  const isHis =
+    !!worker && !hasLeft(worker, today()) && unaccented(worker.ten_nhanvien) === unaccented(userName(person))
   return isHis ? number : ''
 }
 
 /** One digit off is a tapper's number, and with it his face and his days at work. Empty for most. */
 export async function othersNumber(number: string, name: string) {
   const worker = await workerWith(number).catch(() => undefined)
-  return worker && fold(worker.ten_nhanvien) !== fold(name)
+  return worker && unaccented(worker.ten_nhanvien) !== unaccented(name)
     ? `Mã ${number} là của công nhân ${worker.ten_nhanvien} ở Sản lượng vườn. Lưu thì điểm danh coi hai người là một.`
     : ''
 }

@@ -1,13 +1,13 @@
 import { expect, test, vi } from 'vitest'
 import { drawNow, show } from '#components/screens'
-import { chonNguoi } from './person-finder'
+import { personFinder } from './person-finder'
 import type { Colleague } from './people'
 
 test('finds by name, number or department, shows forty, and keys choose', () => {
   const people: Colleague[] = []
   const chon = vi.fn((person: Colleague, input: HTMLInputElement) => (input.value = person.hoTen))
   document.body.innerHTML = '<div id="box"></div>'
-  show('box', () => chonNguoi({ id: 'ai', nguon: () => people, chon, ghiChu: () => 'chưa có ví' }))
+  show('box', () => personFinder({ id: 'ai', nguon: () => people, chon, ghiChu: () => 'chưa có ví' }))
   const input = document.querySelector<HTMLInputElement>('#ai')!
   const rows = () =>
     [...document.querySelectorAll('[role=option]')].map((row) => row.textContent!.replace(/\s+/g, ' ').trim())

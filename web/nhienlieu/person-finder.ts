@@ -1,7 +1,7 @@
 // A field that finds one person by name, number or department, and hands him over: `chonNguoi({ id, nguon, chon })`.
 import { html, nothing } from 'lit-html'
 import { drawNow, redraw } from '#components/screens'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 import type { Colleague } from './people'
 
 export interface PersonFinder {
@@ -24,15 +24,15 @@ const MOST = 40
 const open = { id: '', query: '', at: 0 }
 
 function timNguoi(all: readonly Colleague[], query: string) {
-  const words = fold(query)
-  const isNamed = ({ hoTen }: Colleague) => fold(hoTen).includes(words)
-  const others = all.filter((one) => !isNamed(one) && fold(`${one.maNV} ${one.phong}`).includes(words))
+  const words = unaccented(query)
+  const isNamed = ({ hoTen }: Colleague) => unaccented(hoTen).includes(words)
+  const others = all.filter((one) => !isNamed(one) && unaccented(`${one.maNV} ${one.phong}`).includes(words))
   return [...all.filter(isNamed), ...others].slice(0, MOST)
 }
 
 const inputOf = (id: string) => document.getElementById(id) as HTMLInputElement
 
-export function chonNguoi({
+export function personFinder({
   id,
   nguon,
   chon,

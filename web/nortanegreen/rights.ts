@@ -30,7 +30,7 @@ export const quyenCua = (suiteRole?: string, grant?: AppRights | null): CarbonRi
   isClosed(grant) && suiteRole !== 'admin' ? [] : [...RIGHTS_OF[carbonRole(suiteRole, grant)]]
 
 /** States of a period. */
-export const NHAN_TRANG_THAI: Record<string, string> = {
+export const PERIOD_STATES: Record<string, string> = {
   DANG_LAM: 'Đang làm',
   KHOA: 'Khóa số liệu',
   DA_THAM_TRA: 'Đã thẩm tra',
@@ -49,7 +49,7 @@ export const REFUSALS: Record<CarbonRight, string> = {
 }
 
 /** The rights as screens name them. */
-export const NHAN_QUYEN: Record<CarbonRight, string> = {
+export const RIGHT_LABELS: Record<CarbonRight, string> = {
   quan_tri: 'Quản trị',
   sua_du_lieu: 'Sửa số liệu',
   xuat: 'Xuất hồ sơ',

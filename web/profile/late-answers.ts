@@ -7,19 +7,19 @@ import { db } from '#utils/db'
 import { lineIsSilent, whenLineReturns } from '#utils/line'
 import { onChanged } from '#utils/news'
 import { notify } from '#utils/notify'
-import { settled, tellOf } from '#utils/documents/unanswered'
+import { settleUnanswered, tellOf } from '#utils/documents/unanswered'
 
 /** A message that comes before the first tab would go with its opening, ms. */
 const SOON = 3000
-export async function standing() {
+export async function untilPageStands() {
   do await new Promise((done) => setTimeout(done, SOON))
   while (!document.querySelector('main:not([hidden]) > *'))
 }
 
 async function tellStored() {
   await auth.authStateReady()
-  const unheard = lineIsSilent() ? [] : await settled(db).catch(() => []) // asked again with the next return of the line
-  if (unheard.some(({ told }) => !told)) await standing()
+  const unheard = lineIsSilent() ? [] : await settleUnanswered(db).catch(() => []) // asked again with the next return of the line
+  if (unheard.some(({ told }) => !told)) await untilPageStands()
   for (const one of unheard) {
     if (!tellOf(one)) continue // pressed again meanwhile
     const save = `Lần lưu lúc ${showDayTime(new Date(one.at))}`

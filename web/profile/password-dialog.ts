@@ -29,7 +29,7 @@ async function change({ auth, db, getCurrentUser }: ProfileHost, current: string
   if (!account?.email) throw new Error('Phiên đăng nhập đã hết hạn, đăng nhập lại để đổi mật khẩu')
   await reauthenticateWithCredential(account, EmailAuthProvider.credential(account.email, current))
   await updatePassword(account, next)
-  import('#components/assistant/start').then(({ kiemLai }) => kiemLai()).catch(() => {})
+  import('#components/assistant/start').then(({ checkAccessAgain }) => checkAccessAgain()).catch(() => {})
   const me = getCurrentUser()
   if (!me?.id || modules.__RO_ACTIVE__) return
   const secret = [{ field: 'password', oldValue: '***', newValue: '***' }]

@@ -2,7 +2,7 @@
 // what was printed, when and by whom. Nobody prints in the first second, so pages begin without it.
 import { showDayTime, thisMoment } from '#utils/dates'
 import { me } from '#utils/me'
-import { paper } from '#components/print/paper'
+import { onPaper } from '#components/print/paper'
 
 /** Columns that an upright sheet holds in letters that can be read, and a lying one in the usual ones. */
 const [UPRIGHT, LYING] = [9, 16]
@@ -21,7 +21,7 @@ function lay() {
     ...[...document.querySelectorAll<HTMLTableElement>('#page :is(.k-table, .k-sheet)')].map(columnsOf),
   )
   // By its whole name: the build keeps only the rules of attributes that it finds written so.
-  if (paper.matches && most > UPRIGHT) document.body.setAttribute('data-lying', most > LYING ? 'dense' : '')
+  if (onPaper.matches && most > UPRIGHT) document.body.setAttribute('data-lying', most > LYING ? 'dense' : '')
   else document.body.removeAttribute('data-lying')
 }
 

@@ -1,7 +1,7 @@
 // What an earlier visit saved without a line: the database client sends it now, takes it back where the server refuses it,
 // and tells that to its other tabs alone, through the device's store. A frame of this page hears it like one of them.
 import { showDayTime } from '#utils/dates'
-import { standing } from './late-answers'
+import { untilPageStands } from './late-answers'
 import { notify } from '#utils/notify'
 import { reasonOf } from '#utils/reason'
 
@@ -38,7 +38,7 @@ function listen(left: ReadonlyMap<string, number>) {
     const reason = reasonOf(Object.assign(new Error(error?.message), error))
     const times = [...refused].join(', ')
     const text = `Máy chủ từ chối số liệu đã lưu trên máy lúc ${times}: ${reason} Trang hiện số của máy chủ: hãy kiểm tra và nhập lại.`
-    void standing().then(() => notify(text, 'error'))
+    void untilPageStands().then(() => notify(text, 'error'))
   })
 }
 

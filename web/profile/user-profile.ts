@@ -1,6 +1,6 @@
 // `UserProfile`: the account menu at the name in a page's top bar. Its dialogs are loaded when they are opened.
 import { onAuthStateChanged } from 'firebase/auth'
-import { auth, onPage } from '#utils/server/backend'
+import { auth, isOnPage } from '#utils/server/backend'
 import type {} from '#utils/current-user'
 import { db } from '#utils/db'
 import { whenOthersRest } from '#utils/page/idle'
@@ -16,7 +16,7 @@ let started = false
 function init(options: ProfileOptions = {}) {
   host = { ...own, ...options }
   for (const name of ['onUpdated', 'onLogout'] as const) if (typeof host[name] !== 'function') delete host[name]
-  if (!started && onPage) watchConsent()
+  if (!started && isOnPage) watchConsent()
   started = true
   return UserProfile
 }

@@ -56,7 +56,7 @@ export interface TransferRecord {
 
 const day = (label: string) => ({ is: 'day', label, from: '2000-01-01', ahead: 731 }) as const
 
-export const LINES: Declaration<AssignmentLine> = {
+export const ASSIGNMENT_HELD: Declaration<AssignmentLine> = {
   name: ASSIGNMENTS,
   holds: { tuNgay: day('Từ ngày'), denNgay: day('Đến ngày') },
   texts: ['phanCaoId', 'phien', 'idnhanvien', 'tenNhanVien', 'loId', 'doiId', 'toId', 'lyDo', 'source'],

@@ -2,7 +2,7 @@
 // that everything made of it comes from.
 import type { Declaration } from './declaration'
 import { factories } from './factories'
-import { COMPARTMENT, DRC, TANK } from './rubber'
+import { COMPARTMENT_KG, DRC, TANK_KG } from './rubber'
 import type { StoredDate } from './values'
 
 export const BLENDING = 'eudrBlending'
@@ -168,15 +168,15 @@ export const TANK_HELD: Declaration<BlendingTank> = {
     status: { is: 'choice', label: 'Trạng thái', of: ['filling', 'full', 'processing', 'done'] },
     materialType: { is: 'choice', label: 'Loại mủ', of: ['latex', 'coagulum'] },
     date: { ...day, label: 'Ngày tiếp nhận' },
-    totalWeight: { ...COMPARTMENT, label: 'Khối lượng tươi' },
-    inputDryKg: { ...COMPARTMENT, label: 'Khối lượng khô' },
+    totalWeight: { ...COMPARTMENT_KG, label: 'Khối lượng tươi' },
+    inputDryKg: { ...COMPARTMENT_KG, label: 'Khối lượng khô' },
     drc: DRC,
     allocations: {
       is: 'rows',
       label: 'Xe',
       by: ['deliveryId'],
       // All small purchases of a day count as one truck.
-      of: { allocatedKg: { ...TANK, label: 'khối lượng' }, drc: DRC, ngay: day },
+      of: { allocatedKg: { ...TANK_KG, label: 'khối lượng' }, drc: DRC, ngay: day },
     },
     // The factory sees a card for each number up to the highest one of a day.
     tankNo: { is: 'number', label: 'Số hồ', min: 0, max: 200, texts: true },
@@ -191,8 +191,8 @@ export const TANK_HELD: Declaration<BlendingTank> = {
       is: 'rows',
       label: 'Đợt nhập',
       of: {
-        freshKg: { ...TANK, label: 'khối lượng tươi' },
-        dryKg: { ...TANK, label: 'khối lượng khô' },
+        freshKg: { ...TANK_KG, label: 'khối lượng tươi' },
+        dryKg: { ...TANK_KG, label: 'khối lượng khô' },
         drc: DRC,
         date: day,
       },

@@ -110,7 +110,7 @@ import type { HrUnit, PersonnelFile, PrivatePart } from './personnel-files'
 import type { PlanningLink, PlanningProject } from './planning'
 import type { ReturnedRubber, YearPlan } from './plans'
 import type { FormerPlot, PlotOverride } from './plots'
-import type { Contractor, Goi, IndexEntry, LessonRecord, ProcurementSettings } from './procurement'
+import type { Contractor, ProcurementPackage, IndexEntry, LessonRecord, ProcurementSettings } from './procurement'
 import type { ProductionBatch } from './production-batches'
 import type { Product } from './products'
 import type { ProfileChange } from './profile-changes'
@@ -248,9 +248,9 @@ export interface Collections {
   gps_work_zones: AddedZone
   harvestData: HarvestRecord
   hsms_bang_ke: PaymentStatement
-  hsms_cau_hinh: ProcurementSettings | Pick<Goi, 'pb' | 'nguoi_ky'>
+  hsms_cau_hinh: ProcurementSettings | Pick<ProcurementPackage, 'pb' | 'nguoi_ky'>
   hsms_chi_muc: IndexEntry
-  hsms_goi: Goi
+  hsms_goi: ProcurementPackage
   hsms_kinh_nghiem: LessonRecord
   hsms_nha_thau: Contractor
   internal_documents: InternalDocument

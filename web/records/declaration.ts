@@ -1,4 +1,4 @@
-// What a collection may hold, said once beside its type (`LOTS` in `records/lots`). Forms, workbooks, the server and
+// What a collection may hold, said once beside its type (`LOT_HELD` in `records/lots`). Forms, workbooks, the server and
 // readers ask it through `utils/documents/declared`. Plain values only: no functions, no imports.
 
 interface Named {

@@ -1,7 +1,7 @@
 // What delivery notes and suppliers' gardens may hold. Every page's start has their names, to forget them, and not this.
 import type { Declaration } from './declaration'
 import { DELIVERY_NOTES, type DeliveryNote } from './delivery-notes'
-import { LATEX_DRC, LOAD } from './rubber'
+import { LATEX_DRC, LOAD_KG } from './rubber'
 import { SUPPLIER_GARDENS, type SupplierGarden } from './supplier-gardens'
 
 const reading = { is: 'number', min: 0 } as const
@@ -10,10 +10,10 @@ export const DELIVERY_HELD: Declaration<DeliveryNote> = {
   orderedBy: 'createdAt',
   holds: {
     tappingTime: { is: 'day', label: 'Ngày cạo', from: '2010-01-01', ahead: 0, usualPast: 60 },
-    grossWeight: { ...LOAD, label: 'Trọng lượng thô' },
+    grossWeight: { ...LOAD_KG, label: 'Trọng lượng thô' },
     // Not tested is 0.
     drcPercent: { ...LATEX_DRC, min: 0 },
-    dryWeight: { ...LOAD, label: 'Quy khô', texts: true },
+    dryWeight: { ...LOAD_KG, label: 'Quy khô', texts: true },
     phValue: { ...reading, label: 'pH', max: 14, usual: [4, 12] },
     nh3Percent: { ...reading, label: 'NH₃', unit: '%', max: 10 },
     vfa: { ...reading, label: 'VFA', max: 10 },

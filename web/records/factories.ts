@@ -14,7 +14,7 @@ export const byFactory = <Value>(make: (factory: FactoryCode) => Value) =>
 
 export const isCentrifuge = (code: string) => isFactory(code) && factories[code].line === 'centrifuge'
 /** The factory that works coagulum, out of storage compartments; '' where the company has none. */
-export const COAGULUM = codes.find((code) => factories[code].line === 'coagulum') ?? ''
+export const COAGULUM_FACTORY = codes.find((code) => factories[code].line === 'coagulum') ?? ''
 
 /** Older records of the laboratory name a site, with all of its factories; its daily reports are made by site. */
 const sites: Record<string, Factory['area']> = { NM1: 'A01', NMVALT: 'A01', NMMO: 'A02' }
@@ -140,7 +140,7 @@ export const ovens = byFactory((factory): readonly Oven[] =>
 )
 
 /** A drying trolley has so many boxes ("hộc"), numbered from 1. */
-export const BOXES = 22
+export const BOXES_OF_TROLLEY = 22
 
 /** Where the factory administration has defined no shifts: those that receive latex, and those of the lines. */
 export const shifts: Record<'tiepnhan' | 'sanxuat', readonly ShiftDefinition[]> = {

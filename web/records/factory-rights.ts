@@ -6,16 +6,16 @@ export const FACTORY_RIGHTS_ID = 'users'
 /** Entries as `eudr/audit-entry` makes them. */
 export const FACTORY_AUDIT = 'sanxuatAuditLog'
 
-export const FLAGS = ['v', 'c', 'e', 'd'] as const
+export const RIGHT_FLAGS = ['v', 'c', 'e', 'd'] as const
 /** View, create, edit, delete. */
-export type Flag = (typeof FLAGS)[number]
-export type Flags = Record<Flag, 0 | 1>
+export type RightFlag = (typeof RIGHT_FLAGS)[number]
+export type RightFlags = Record<RightFlag, 0 | 1>
 
 export interface FactoryRights {
   /** By tab key. A tab without an entry is closed, or follows another one. */
-  tabs?: Record<string, Partial<Flags>>
+  tabs?: Record<string, Partial<RightFlags>>
   /** By production stage, or by book of the centrifuge workbook: goes before the tab's entry. */
-  stages?: Record<string, Partial<Flags>>
+  stages?: Record<string, Partial<RightFlags>>
   /** Codes of the factories that the person works in. */
   factories?: string[]
   /** The preset that the entry was built from; `custom` once a flag was changed by hand. */
@@ -35,5 +35,5 @@ export interface FactoryRightsDocument {
 /** Whoever was given anything at the factories finds their page, whatever his department. */
 export const isAtFactories = (stored: FactoryRightsDocument | null, uid: string) => {
   const { tabs, stages } = stored?.users?.[uid] ?? {}
-  return Object.values({ ...tabs, ...stages }).some((flags) => FLAGS.some((flag) => !!flags?.[flag]))
+  return Object.values({ ...tabs, ...stages }).some((flags) => RIGHT_FLAGS.some((flag) => !!flags?.[flag]))
 }

@@ -14,7 +14,7 @@ export const FERTILISER_CONFIG = 'sanluong_bonphan_cfg'
 export const FERTILISER_HISTORY = 'sanluong_bonphan_ls'
 
 /** Amounts of the four kinds, in this order: urea, phosphate, potash, organic-microbial fertiliser. */
-export type Four = readonly number[]
+export type FertiliserAmounts = readonly number[]
 export type GardenClass = 'KD' | 'KTCB' | 'TM-TC'
 export type GardenGroup = 'KD' | 'KTCB'
 /** "vc1" and "vc2": the inorganic kinds of the two applications; "hcvs": the organic one of the year. */
@@ -54,8 +54,8 @@ export interface LotPlan extends Stamped {
   dt: number
   dtGiam?: number
   /** Bags more or less than the doses give, by application. */
-  cd1?: Four
-  cd2?: Four
+  cd1?: FertiliserAmounts
+  cd2?: FertiliserAmounts
   ghiChu?: string
 }
 
@@ -80,7 +80,7 @@ export interface DiaryRow extends Stamped {
   ngay: string
   lan: 1 | 2
   /** Bags of each kind. */
-  bao: Four
+  bao: FertiliserAmounts
   /** Hectares. */
   dtBon: number
   vc?: GardenClass
@@ -129,7 +129,7 @@ export interface FertiliserReceipt extends Stamped {
   tuDoi?: string
   ngay: string
   /** Kilograms of each kind. */
-  kg: Four
+  kg: FertiliserAmounts
   soPhieu?: string
   nguon?: string
   ghiChu?: string
@@ -143,8 +143,8 @@ export interface DoseRow {
   /** Of tapped gardens: the structure that plans choose. */
   cocau?: string
   /** Kilograms per hectare at each application. */
-  l1: Four
-  l2: Four
+  l1: FertiliserAmounts
+  l2: FertiliserAmounts
 }
 
 export interface AreaTransfer {
@@ -159,23 +159,23 @@ export interface YearConfig {
   nam: number
   dinhLuong: DoseRow[]
   /** Kilograms that the company gives each team, for application by hand and by machine, and when it buys. */
-  phanBo: Record<string, { thucong?: Four; cogioi?: Four }>
-  phanBoMua: Record<string, Four>
+  phanBo: Record<string, { thucong?: FertiliserAmounts; cogioi?: FertiliserAmounts }>
+  phanBoMua: Record<string, FertiliserAmounts>
   /** Percent of a team's area that may be fertilised. */
   duyet: Record<string, Partial<Record<GardenGroup, number>>>
   /** Đồng per kilogram. */
-  donGia?: Four
+  donGia?: FertiliserAmounts
   /** Đồng per hectare, by planting year. */
   duToanHa: Record<string, number>
   dieuChuyenDT: AreaTransfer[]
   phuongAn: unknown[]
   /** Kilograms per hectare that the technical procedure names. */
-  qtkt?: Four
+  qtkt?: FertiliserAmounts
   nganSachKD?: number
   vanBan?: { canCu?: string[]; noiNhan?: string[]; ky?: string[] }
   heSoHanMuc?: number
   ppList?: string[]
-  tronKH: Record<string, Four>
+  tronKH: Record<string, FertiliserAmounts>
   ghiChuKH: Record<string, string>
   moiThau?: Record<string, unknown> | null
   updatedAt?: string

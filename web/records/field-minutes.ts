@@ -1,6 +1,6 @@
 // Minutes of the supervision party about work that a team did on a lot. They stand among the visits to lots
 // (`records/lot-visits`) and have their fields; `loai` says which kind they are.
-import type { DiaryPosition, Four } from './fertiliser'
+import type { DiaryPosition, FertiliserAmounts } from './fertiliser'
 import type { LotVisit } from './lot-visits'
 
 interface Minutes extends LotVisit {
@@ -25,7 +25,7 @@ export interface FertiliserMinutes extends Minutes {
   doi: string
   lan: 1 | 2
   /** Bags of each kind that were counted. */
-  bao: Four
+  bao: FertiliserAmounts
   /** Hectares seen; 0: not said. */
   dtBon: number
   cocau: string

@@ -3,7 +3,7 @@
 // through `sanxuat/lots/core/finished-lots`. Days are texts `YYYY-MM-DD`.
 import type { Declaration } from './declaration'
 import { factories } from './factories'
-import { BALE } from './rubber'
+import { BALE_KG } from './rubber'
 import type { StoredDate } from './values'
 
 export const FINISHED_LOTS = 'eudrFinishedLots'
@@ -202,7 +202,7 @@ export const FINISHED_LOT_HELD: Declaration<FinishedLot> = {
     soBanh: { ...units, label: 'Số bành' },
     totalWeight: weight,
     weightKg: weight,
-    baleWeight: BALE,
+    baleWeight: BALE_KG,
     balesPerPackage: { is: 'number', label: 'Số bành một kiện', min: 0, max: 1000 },
     packagesPerLot: { is: 'number', label: 'Số kiện một lô', min: 0, max: 1000 },
     productionDate: { ...day, label: 'Ngày sản xuất' },

@@ -31,7 +31,7 @@ export const fillKey = (ngay: string, g: string, cot: string) =>
   `${ngay}-${g.replaceAll(':', '')}-${cot.replace(/[^\w-]/g, '_')}`
 
 /** Litres below which a balance does not count as beyond the limit. */
-export const TINY = 1e-9
+export const BALANCE_TOLERANCE = 1e-9
 
 // ---- wallets
 
@@ -137,7 +137,7 @@ export interface WalletSettings {
 }
 
 /** The settings of the wallets, beside which others lie that hold no such fields. */
-export const WALLET_SETTINGS: Declaration<WalletSettings> = {
+export const WALLET_SETTINGS_HELD: Declaration<WalletSettings> = {
   name: FUEL_CATALOGS,
   holds: {
     ngayBatDau: { is: 'day', label: 'Ngày bắt đầu trừ ví', from: '2020-01-01', ahead: 100, usual: 31 },

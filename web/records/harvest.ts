@@ -1,7 +1,7 @@
 // What the factory accepted: a copy of the records of the outside weighbridge system Wex, one for each truck or seller
 // and day. Ids are not stable: a new import of a day writes its records anew.
 import type { Declaration } from './declaration'
-import { LATEX_DRC, LOAD } from './rubber'
+import { LATEX_DRC, LOAD_KG } from './rubber'
 import type { StoredDate } from './values'
 
 export const HARVEST = 'harvestData'
@@ -59,10 +59,10 @@ export interface HarvestRecord {
   nongTruong?: string
 }
 
-const kg = (label: string) => ({ ...LOAD, label })
+const kg = (label: string) => ({ ...LOAD_KG, label })
 
 /** A purchase truck that somebody types in; what Wex accepted is taken as it says. */
-export const TYPED_TRUCKS: Declaration<HarvestRecord> = {
+export const TYPED_TRUCK_HELD: Declaration<HarvestRecord> = {
   name: '',
   holds: {
     importDate: { is: 'day', label: 'Ngày', from: '2000-01-01', ahead: 1, usualPast: 31 },

@@ -4,7 +4,7 @@ import { LATEX_RECEIVE_LOG, LATEX_SAMPLES, RECEIVE_LOG, SAMPLES, SAMPLING_TRACKI
 import { QTY_RULES, type QtyRule, SAMPLING_SEASONS, type SamplingSeason, type Tracking } from './laboratory-plan'
 import type { LatexReceipt, LatexSample, SampleDelivery, SvrSample } from './laboratory-samples'
 import type { TestSheet } from './laboratory-sheets'
-import { BALE } from './rubber'
+import { BALE_KG } from './rubber'
 
 const from = '2000-01-01'
 const day = (label: string, ahead = 0) => ({ is: 'day', label, from, ahead }) as const
@@ -17,7 +17,7 @@ export const SAMPLE_HELD: Declaration<SvrSample> = {
     batchPKN: { is: 'code', label: 'Số P.KN', written: 'number' },
     batchNM: { is: 'code', label: 'Số lô NM', written: 'number' },
     lotWeightTon: { is: 'number', label: 'Khối lượng lô', unit: 'tấn', min: 0, max: 1000 },
-    baleWeight: BALE,
+    baleWeight: BALE_KG,
     balesPerPackage: { is: 'number', label: 'Số bành một kiện', min: 0, max: 1000 },
     packagesPerLot: { is: 'number', label: 'Số kiện một lô', min: 0, max: 1000 },
     sampleDate: day('Ngày sản xuất'),

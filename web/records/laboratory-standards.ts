@@ -22,7 +22,7 @@ export interface GradeSpec {
 }
 const limit = (label: string, max: number, unit?: string): NumberHeld => ({ is: 'number', label, unit, min: 0, max })
 /** Of each grade. */
-export const GRADE_LIMITS: Declaration<GradeSpec> = {
+export const GRADE_HELD: Declaration<GradeSpec> = {
   name: 'standardSpecs',
   holds: {
     dirtMax: limit('Tạp chất', 2, '%'),
@@ -58,11 +58,11 @@ export interface StandardDocument<Table> {
 }
 
 /** What is judged: the indicators, and the plasticity beside its retention. */
-export type Judged = SvrIndicator | 'P0'
+export type JudgedIndicator = SvrIndicator | 'P0'
 
 export interface DecisionRow {
   /** Older tables have the label alone. */
-  key?: Judged
+  key?: JudgedIndicator
   label: string
   /** Ticked rules of the standard. */
   rules: string[]
@@ -87,8 +87,8 @@ export interface DecisionDocument {
   updatedAt?: StoredDate
 }
 
-export type Uncertainty = Record<Judged, number>
-export const UNCERTAINTIES: Declaration<Uncertainty> = {
+export type Uncertainty = Record<JudgedIndicator, number>
+export const UNCERTAINTY_HELD: Declaration<Uncertainty> = {
   name: 'uncertaintySettings',
   holds: {
     CB: limit('Tạp chất', 1),

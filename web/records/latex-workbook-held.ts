@@ -1,7 +1,7 @@
 // What the rows of the centrifuge's books may hold: asked by their cells, and by the server for each row that is written.
 import type { ChoiceHeld, DayHeld, Declaration, Held, NumberHeld } from './declaration'
 import { STORAGE_LOTS, WORKBOOK_DAYS, WORKBOOK_SETTINGS } from './latex-workbook'
-import { LATEX_DRC, LOAD, TANK, TRUCK } from './rubber'
+import { LATEX_DRC, LOAD_KG, TANK_KG, TRUCK_KG } from './rubber'
 import type {
   Adjustment,
   BookRows,
@@ -62,11 +62,11 @@ export const TRUCK_HELD: Declaration<TruckRow> = {
     ...latex,
     drc: { ...LATEX_DRC, min: 0 },
     stt: order,
-    lit: { ...LOAD, label: 'Đội giao', unit: 'lít' },
-    kgGiao: { ...LOAD, label: 'Đội giao' },
-    can1: { ...TRUCK, label: 'Cân lần 1' },
-    can2: { ...LOAD, label: 'Cân lần 2' },
-    nhan: { ...LOAD, label: 'Nhà máy nhận' },
+    lit: { ...LOAD_KG, label: 'Đội giao', unit: 'lít' },
+    kgGiao: { ...LOAD_KG, label: 'Đội giao' },
+    can1: { ...TRUCK_KG, label: 'Cân lần 1' },
+    can2: { ...LOAD_KG, label: 'Cân lần 2' },
+    nhan: { ...LOAD_KG, label: 'Nhà máy nhận' },
   },
   rising,
 }
@@ -77,8 +77,8 @@ export const FEED_HELD: Declaration<FeedBatch> = {
   holds: {
     loai: kind,
     ngayLT: day('Ngày ly tâm', 31),
-    kgMu: { ...TANK, label: 'Mủ nước' },
-    qkMu: { ...TANK, label: 'Quy khô' },
+    kgMu: { ...TANK_KG, label: 'Mủ nước' },
+    qkMu: { ...TANK_KG, label: 'Quy khô' },
     tgKhuayPh: minutes('TG khuấy'),
     tgLangPh: minutes('TG lắng'),
     tgKhuayGio: number('TG khuấy', 'giờ', 100, [0, 6]),

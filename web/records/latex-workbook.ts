@@ -15,13 +15,13 @@ export const WORKBOOK_SETTINGS = 'latexLyTamCauHinh'
 export const FAC = 'A2'
 
 /** High and low ammonia. */
-export type LatexKind = 'HA' | 'LA'
+export type AmmoniaKind = 'HA' | 'LA'
 /** Null: not entered. */
-export type Amount = number | null
-export type Text = string | null
+export type EnteredAmount = number | null
+export type EnteredText = string | null
 
 /** Who wrote a row last. */
-export interface Written {
+export interface LastEdit {
   /** ISO text, by the clock of the device. */
   suaLuc?: string
   suaBoi?: string
@@ -29,43 +29,43 @@ export interface Written {
 
 /** Readings of one sample; a key that is missing or null was not measured. */
 export interface Indicators {
-  drc?: Amount
-  tsc?: Amount
-  nh3?: Amount
-  ph?: Amount
-  vfa?: Amount
+  drc?: EnteredAmount
+  tsc?: EnteredAmount
+  nh3?: EnteredAmount
+  ph?: EnteredAmount
+  vfa?: EnteredAmount
   /** ppm */
-  mg?: Amount
-  koh?: Amount
+  mg?: EnteredAmount
+  koh?: EnteredAmount
   /** Mechanical stability, seconds. */
-  mst?: Amount
+  mst?: EnteredAmount
   /** cP */
-  nhot?: Amount
+  nhot?: EnteredAmount
   /** Solids that are no rubber, %. */
-  non?: Amount
+  non?: EnteredAmount
 }
 export type Indicator = keyof Indicators
 
 // ---- the books of a day
 
-export interface TruckRow extends Written, Indicators {
-  stt?: Amount
+export interface TruckRow extends LastEdit, Indicators {
+  stt?: EnteredAmount
   /** Production team. */
-  doi?: Text
+  doi?: EnteredText
   /** Reception point. */
-  to?: Text
+  to?: EnteredText
   /** Vehicle number. */
-  xe?: Text
+  xe?: EnteredText
   /** What the team declared, litres and kg. */
-  lit?: Amount
-  kgGiao?: Amount
-  can1?: Amount
-  can2?: Amount
+  lit?: EnteredAmount
+  kgGiao?: EnteredAmount
+  can1?: EnteredAmount
+  can2?: EnteredAmount
   /** Received by the factory, kg. */
-  nhan?: Amount
+  nhan?: EnteredAmount
   /** Number of the feed tank; empty while it is not known. */
-  ho?: Text
-  ghiChu?: Text
+  ho?: EnteredText
+  ghiChu?: EnteredText
   /** Only on trucks that were taken over from the weighbridge. */
   wex?: {
     id: string
@@ -80,109 +80,109 @@ export interface TruckRow extends Written, Indicators {
   plotCodes?: string[]
 }
 
-export interface FeedBatch extends Written {
-  hoSo?: Text
-  loai?: LatexKind
+export interface FeedBatch extends LastEdit {
+  hoSo?: EnteredText
+  loai?: AmmoniaKind
   /** The day on which the batch goes through the centrifuges. */
   ngayLT?: string
   /** Latex and its dry rubber, kg; null: follows from trucks or readings. */
-  kgMu?: Amount
-  qkMu?: Amount
-  tgKhuayPh?: Amount
-  tgLangPh?: Amount
+  kgMu?: EnteredAmount
+  qkMu?: EnteredAmount
+  tgKhuayPh?: EnteredAmount
+  tgLangPh?: EnteredAmount
   /** Sample 2A: the feed tank before treatment. */
   tl?: Indicators
   /** Added: water in litres, chemicals in dry kg. */
-  hc?: { nuoc?: Amount; nh3?: Amount; dahp?: Amount; tmtd?: Amount }
-  tgKhuayGio?: Amount
-  tgLangGio?: Amount
+  hc?: { nuoc?: EnteredAmount; nh3?: EnteredAmount; dahp?: EnteredAmount; tmtd?: EnteredAmount }
+  tgKhuayGio?: EnteredAmount
+  tgLangGio?: EnteredAmount
   /** Sample 2B: what is fed to the centrifuges, after settling. */
   nl?: Indicators
-  ghiChu?: Text
+  ghiChu?: EnteredText
   /** What the treatment aims at: DRC after dilution and NH₃, %. */
-  calc?: { drcMuc?: Amount; nh3Muc?: Amount }
+  calc?: { drcMuc?: EnteredAmount; nh3Muc?: EnteredAmount }
 }
 
 /** Start and end, `HH:MM`; no end while the machine runs. */
-export interface Cycle {
-  bd?: Text
-  kt?: Text
+export interface MachineRun {
+  bd?: EnteredText
+  kt?: EnteredText
 }
-export interface MachineDay extends Written {
-  cyc?: Cycle[]
-  ghiChu?: Text
+export interface MachineDay extends LastEdit {
+  cyc?: MachineRun[]
+  ghiChu?: EnteredText
 }
 
-export interface TransferRow extends Written {
-  stt?: Amount
-  bonTC?: Text
-  loai?: LatexKind
-  gioDay?: Text
-  lit?: Amount
+export interface TransferRow extends LastEdit {
+  stt?: EnteredAmount
+  bonTC?: EnteredText
+  loai?: AmmoniaKind
+  gioDay?: EnteredText
+  lit?: EnteredAmount
   /** kg per litre */
-  tyTrong?: Amount
+  tyTrong?: EnteredAmount
   /** Weighed, kg. */
-  kgTay?: Amount
+  kgTay?: EnteredAmount
   /** The mass that counts. */
-  kg?: Amount
-  tscNhanh?: Amount
-  nh3L1?: Amount
-  nh3L2?: Amount
+  kg?: EnteredAmount
+  tscNhanh?: EnteredAmount
+  nh3L1?: EnteredAmount
+  nh3L2?: EnteredAmount
   /** Added: NH₃ kg, laurate solution litres, TMTD/ZnO dispersion kg. */
-  nh3BoSung?: Amount
-  laurat?: Amount
-  tmtd?: Amount
+  nh3BoSung?: EnteredAmount
+  laurat?: EnteredAmount
+  tmtd?: EnteredAmount
   /** Storage tank. */
-  bonTT?: Text
-  loId?: Text
-  caTruong?: Text
-  ghiChu?: Text
+  bonTT?: EnteredText
+  loId?: EnteredText
+  caTruong?: EnteredText
+  ghiChu?: EnteredText
 }
 
-export interface DailyResult extends Written, Indicators {
-  nguoiTest?: Text
-  ghiChu?: Text
+export interface DailyResult extends LastEdit, Indicators {
+  nguoiTest?: EnteredText
+  ghiChu?: EnteredText
 }
 
 /** Fresh kg and DRC received (n) and shipped (x); the stock (t) in fresh and dry kg. */
-export interface ByProduct extends Written {
-  nKg?: Amount
-  nDrc?: Amount
-  xKg?: Amount
-  xDrc?: Amount
-  tKg?: Amount
-  tQk?: Amount
+export interface ByProduct extends LastEdit {
+  nKg?: EnteredAmount
+  nDrc?: EnteredAmount
+  xKg?: EnteredAmount
+  xDrc?: EnteredAmount
+  tKg?: EnteredAmount
+  tQk?: EnteredAmount
 }
 
 /** Task, person, grade. */
 export interface Assignment {
-  cv?: Text
-  ng?: Text
-  xl?: Text
+  cv?: EnteredText
+  ng?: EnteredText
+  xl?: EnteredText
 }
-export interface DeploymentSheet extends Written {
-  chiThi?: Text
-  nguoiTK?: Text
-  to?: { ten?: Text; noiDung?: Text; toTruong?: Text; pc?: Assignment[] }[]
-  ngayCa?: Text
-  ca?: { bd?: Text; kt?: Text; nd?: Text }[]
-  noiDungCa?: Text
-  pcCa?: { caTruong?: Text; pc?: Assignment[] }[]
+export interface DeploymentSheet extends LastEdit {
+  chiThi?: EnteredText
+  nguoiTK?: EnteredText
+  to?: { ten?: EnteredText; noiDung?: EnteredText; toTruong?: EnteredText; pc?: Assignment[] }[]
+  ngayCa?: EnteredText
+  ca?: { bd?: EnteredText; kt?: EnteredText; nd?: EnteredText }[]
+  noiDungCa?: EnteredText
+  pcCa?: { caTruong?: EnteredText; pc?: Assignment[] }[]
 }
 
 /** A run of a test in the factory's laboratory; the readings stand under keys of their own. */
-export interface LabRun extends Written {
+export interface LabRun extends LastEdit {
   loai: string
   /** `xe:ID`, `hoTL:ID`, `hoNL:ID`, `cl:HA`, `lo:ID` or `khac:…`. */
   mau: string
-  tenMau?: Text
-  lan?: Amount
-  nguoiTest?: Text
-  kiemTra?: Text
-  ghiChu?: Text
-  kq?: Record<string, Amount>
+  tenMau?: EnteredText
+  lan?: EnteredAmount
+  nguoiTest?: EnteredText
+  kiemTra?: EnteredText
+  ghiChu?: EnteredText
+  kq?: Record<string, EnteredAmount>
   /** Normality of the solutions that it was titrated with; older runs lack it. */
-  chuan?: { nHCl?: Amount; cKOH?: Amount }
+  chuan?: { nHCl?: EnteredAmount; cKOH?: EnteredAmount }
   [reading: string]: unknown
 }
 
@@ -196,11 +196,11 @@ export interface WorkbookDay {
   /** By the machine's number. */
   may?: Record<string, MachineDay>
   tc?: Record<string, TransferRow>
-  clNgay?: Partial<Record<LatexKind, DailyResult>>
+  clNgay?: Partial<Record<AmmoniaKind, DailyResult>>
   phuPham?: Partial<Record<'skim' | 'dong', ByProduct>>
   pl1?: DeploymentSheet
   ptn?: Record<string, LabRun>
-  ptnMeta?: { heSo?: Text }
+  ptnMeta?: { heSo?: EnteredText }
 }
 
 /** The maps of a day, with what a row of each is. */
@@ -225,55 +225,55 @@ export interface Fill {
   lit: number
   /** Transfer rows. */
   n: number
-  drc?: Amount
-  tsc?: Amount
+  drc?: EnteredAmount
+  tsc?: EnteredAmount
 }
 export interface LotExport {
   ngay: string
   kg: number
-  so?: Text
-  khach?: Text
+  so?: EnteredText
+  khach?: EnteredText
 }
-export interface LotResult extends Written, Indicators {
+export interface LotResult extends LastEdit, Indicators {
   ngay: string
   /** ISO time at which it was entered; corrections leave it. Older ones lack it until they are corrected. */
   taoLuc?: string
   /** Periodic check, before shipping, other. */
   loaiMau?: 'sinhnhat' | 'xuat' | 'khac'
   /** Number of the certificate. */
-  soCC?: Text
-  nguoiTest?: Text
-  ghiChu?: Text
+  soCC?: EnteredText
+  nguoiTest?: EnteredText
+  ghiChu?: EnteredText
   /** Millilitres taken at a quarter, half and three quarters of the depth. */
-  mau?: { v1?: Amount; v2?: Amount; v3?: Amount; nguoiLay?: Text; giamSat?: Text }
+  mau?: { v1?: EnteredAmount; v2?: EnteredAmount; v3?: EnteredAmount; nguoiLay?: EnteredText; giamSat?: EnteredText }
   /** Results that a laboratory sent. */
-  pkn?: Text
-  nguon?: Text
+  pkn?: EnteredText
+  nguon?: EnteredText
   /** Its sample was another lot's, found out when latex had left by it: it stays, and says nothing of the rest. */
   cuaLoKhac?: boolean
 }
-export interface Adjustment extends Written {
+export interface Adjustment extends LastEdit {
   ngay: string
   /** Signed change of the stock. */
-  kgThayDoi?: Amount
-  hoaChat?: Text
-  noiDung?: Text
-  nguoi?: Text
+  kgThayDoi?: EnteredAmount
+  hoaChat?: EnteredText
+  noiDung?: EnteredText
+  nguoi?: EnteredText
 }
 
 export interface StorageLot {
   id: string
   factory: typeof FAC
   bon: number
-  loai: LatexKind
+  loai: AmmoniaKind
   /** Year of the first fill, and the tank's run in it. */
   nam: number
   lan: number
   code: string
   status: LotStatus
   ngayBatDau: string
-  ngayDay?: Text
-  ngayKetThuc?: Text
+  ngayDay?: EnteredText
+  ngayKetThuc?: EnteredText
   /** By day. */
   nhap?: Record<string, Fill>
   /** By slip. */
@@ -281,7 +281,7 @@ export interface StorageLot {
   kn?: Record<string, LotResult>
   xuLy?: Record<string, Adjustment>
   /** Samples at the quality laboratory. */
-  mauQLCL?: Record<string, { pkn?: Text; ngay?: Text; loaiMau?: Text }>
+  mauQLCL?: Record<string, { pkn?: EnteredText; ngay?: EnteredText; loaiMau?: EnteredText }>
   /** Kilograms that had come in when a result was entered or a sample sent, once the tank was full. The server notes them. */
   tested?: Record<string, number>
   /** The most that a slip had taken, where it was lowered since. The server notes it. */
@@ -297,7 +297,7 @@ export interface StorageLot {
     /** Why the copy is older than the lot, in words. */
     loi?: string
   }
-  ghiChu?: Text
+  ghiChu?: EnteredText
   taoLuc?: StoredDate
   taoBoi?: string
   capNhatLuc?: StoredDate
@@ -307,27 +307,27 @@ export interface StorageLot {
 
 export interface SlipRow {
   id: string
-  soXe?: Text
-  loId?: Text
-  loai?: LatexKind
-  code?: Text
-  kg?: Amount
-  baoBi?: Text
-  moTa?: Text
+  soXe?: EnteredText
+  loId?: EnteredText
+  loai?: AmmoniaKind
+  code?: EnteredText
+  kg?: EnteredAmount
+  baoBi?: EnteredText
+  moTa?: EnteredText
   /** Code of the reference sample. */
-  mau?: Text
+  mau?: EnteredText
 }
-export interface ExportSlip extends Written {
+export interface ExportSlip extends LastEdit {
   id: string
   factory: typeof FAC
-  so?: Text
+  so?: EnteredText
   ngay: string
-  chiThi?: Text
-  khachHang?: Text
-  hanGio?: Text
-  hanNgay?: Text
-  congNhan?: Text
-  kyMaHieu?: Text
+  chiThi?: EnteredText
+  khachHang?: EnteredText
+  hanGio?: EnteredText
+  hanNgay?: EnteredText
+  congNhan?: EnteredText
+  kyMaHieu?: EnteredText
   rows?: SlipRow[]
   taoLuc?: StoredDate
   taoBoi?: string
@@ -371,11 +371,11 @@ type Partly<Value> = Value extends unknown[]
     ? { [Key in keyof Value]?: Partly<Value[Key]> | null }
     : Value
 /** Only what differs from the defaults. */
-export interface WorkbookSettings extends Written {
+export interface WorkbookSettings extends LastEdit {
   factory?: typeof FAC
-  SPEC?: Partial<Record<LatexKind, Partly<KindParameters>>>
-  TCVN6314?: Partial<Record<LatexKind, Partly<LimitSet>>>
-  TY_TRONG?: Amount
+  SPEC?: Partial<Record<AmmoniaKind, Partly<KindParameters>>>
+  TCVN6314?: Partial<Record<AmmoniaKind, Partly<LimitSet>>>
+  TY_TRONG?: EnteredAmount
   /** Normalities of the laboratory's solutions. */
-  PTN?: { nHCl?: Amount; cKOH?: Amount }
+  PTN?: { nHCl?: EnteredAmount; cKOH?: EnteredAmount }
 }

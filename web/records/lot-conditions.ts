@@ -2,7 +2,7 @@
 // inventory workbook and the lot dossier write into the same documents, each its own fields. Times are ISO texts.
 import type { Declaration } from './declaration'
 
-export const CONDITIONS = 'sanluong_lo_hientrang'
+export const LOT_CONDITIONS = 'sanluong_lo_hientrang'
 
 export interface LotCondition {
   /** Lot code, and the key by which all reads select. */
@@ -42,8 +42,8 @@ export interface LotCondition {
 const trees = (label: string) =>
   ({ is: 'number', label, unit: 'cây', min: 0, max: 200_000, whole: true, texts: true }) as const
 
-export const INVENTORY: Declaration<LotCondition> = {
-  name: CONDITIONS,
+export const LOT_CONDITION_HELD: Declaration<LotCondition> = {
+  name: LOT_CONDITIONS,
   holds: {
     asOf: { is: 'day', label: 'Ngày chốt kiểm kê', from: '1990-01-01', ahead: 31 },
     slcc: trees('Số lượng cây cạo'),

@@ -2,9 +2,9 @@
 // with a `loai` and fields of their own. Times are ISO texts.
 
 import type { Declaration } from './declaration'
-import type { Four } from './fertiliser'
+import type { FertiliserAmounts } from './fertiliser'
 
-export const VISITS = 'sanluong_giamsat'
+export const GARDEN_VISITS = 'sanluong_giamsat'
 
 export interface LotVisit {
   /** Lot code, and the key by which all reads select. */
@@ -31,8 +31,10 @@ export interface LotVisit {
 }
 
 /** Minutes (`records/field-minutes`) stand here, too, with these members of theirs. */
-export const LOT_VISITS: Declaration<LotVisit & { bao?: Four; dtBon?: number; dtLo?: number; so?: object }> = {
-  name: VISITS,
+export const LOT_VISIT_HELD: Declaration<
+  LotVisit & { bao?: FertiliserAmounts; dtBon?: number; dtLo?: number; so?: object }
+> = {
+  name: GARDEN_VISITS,
   holds: {
     ngay: { is: 'day', label: 'Ngày', from: '2000-01-01', ahead: 0, usualPast: 60 },
     bao: { is: 'number', label: 'Số bao', unit: 'bao', min: 0, max: 5000, usual: [0, 300], whole: true, many: true },

@@ -3,7 +3,7 @@
 import type { Declaration } from './declaration'
 
 export interface Lot {
-  /** Lot code: prefix of the team, name and planting year, "VA10.12022". Compare codes through `_loKeyOf`. */
+  /** Lot code: prefix of the team, name and planting year, "VA10.12022". Compare codes through `lotKeyOf`. */
   idvc_danhmuc_lo: string
   /** Codes that it had before. */
   maCu?: string[]
@@ -60,7 +60,7 @@ export interface Lot {
 }
 
 /** Days for which work of before may still arrive. */
-export const LATE = 31
+export const LATE_DAYS = 31
 /** By lot code: the teams and reception points that had the lot lately, each with its last day. */
 export const FORMER_PLACES = 'cansanluong_lo_cu'
 export interface FormerPlaces {
@@ -71,7 +71,7 @@ export interface FormerPlaces {
 
 const year = (label: string, ahead: number) => ({ is: 'year', label, from: 1900, ahead }) as const
 
-export const LOTS: Declaration<Lot> = {
+export const LOT_HELD: Declaration<Lot> = {
   name: 'cansanluong_lo',
   holds: {
     idvc_danhmuc_lo: { is: 'code', label: 'Mã lô' },

@@ -1,7 +1,7 @@
 // How rubber is packed: catalogs kept by the quality laboratory, read by factory and traceability.
 
 import type { Declaration } from './declaration'
-import { BALE } from './rubber'
+import { BALE_KG } from './rubber'
 
 export interface PackingType {
   id: string
@@ -24,7 +24,7 @@ const count = { is: 'number', texts: true, min: 1, whole: true } as const
 export const BALE_TYPE_HELD: Declaration<BaleType> = {
   name: BALE_TYPES,
   holds: {
-    baleWeight: { ...BALE, texts: true, min: 1 },
+    baleWeight: { ...BALE_KG, texts: true, min: 1 },
     balesPerPackage: { ...count, label: 'Số bành một kiện', max: 500, usual: [1, 60] },
     packagesPerLot: { ...count, label: 'Số kiện một lô', max: 500, usual: [1, 12] },
   },

@@ -1,6 +1,6 @@
 // Personnel files of workers: `sanluong_nhansu`, one for each worker code, with personal data in a private part below it.
 // Days are `YYYY-MM-DD`, times ISO texts. The document's id is
-// `fileId` of the code (`sanluong/workforce/core/worker-codes`).
+// `personnelFileId` of the code (`sanluong/workforce/core/worker-codes`).
 import type { Declaration } from './declaration'
 import { birthDay, firstDay, leavingDay } from './workers'
 
@@ -58,7 +58,7 @@ export interface PersonnelFile {
   updatedBy?: string
 }
 
-export const FILE_DAYS: Declaration<PersonnelFile & { ngaySinh?: string; cccdNgayCap?: string }> = {
+export const FILE_DAYS_HELD: Declaration<PersonnelFile & { ngaySinh?: string; cccdNgayCap?: string }> = {
   name: COL_HR.nhansu,
   holds: {
     ngaySinh: birthDay,

@@ -93,7 +93,7 @@ export const hasAccount = ({ username, email }: Personnel) => !!(username || ema
 /** What waits for this person can go on: who only looks, or has no account, can neither sign nor confirm. */
 export const canAct = (person: Personnel) => isEmployed(person) && hasAccount(person) && roleOf(person) !== 'auditor'
 /** Stands after the name of somebody for whom something waits in vain. */
-export const inVain = (person: Personnel | undefined) =>
+export const cannotActNote = (person: Personnel | undefined) =>
   person && !canAct(person) ? ' (không xử lý được, cần giao người khác)' : ''
 
 /** `categoryPersonnel/{uid}/private/info`: for the person and administrators only. */
@@ -103,7 +103,7 @@ export interface PersonnelPrivate {
   updatedAt?: StoredDate
 }
 
-export const PEOPLE = {
+export const PERSONNEL_HELD = {
   name: PERSONNEL,
   holds: {
     role: { is: 'choice', of: GLOBAL_ROLES, label: 'Vai trò' },

@@ -3,8 +3,8 @@
 import type { Declaration } from './declaration'
 
 /** The document's id is the year: "2026". */
-export const PLANS = 'sanluong_kehoach_sl'
-export const RETURNED = 'sanluong_quitra'
+export const YEAR_PLANS = 'sanluong_kehoach_sl'
+export const RUBBER_RETURNS = 'sanluong_quitra'
 
 export interface YearPlan {
   year: number
@@ -40,8 +40,10 @@ export interface ReturnedRubber {
 }
 
 /** Of a year, wherever they stand in its plan: by team in kg of dry rubber, of the company and of purchases in tonnes. */
-export const PLAN_FIGURES: Declaration<{ [Name in 'khNam' | 'khThang' | 'khTapDoan' | 'khNamTan']: number | null }> = {
-  name: PLANS,
+export const PLAN_FIGURES_HELD: Declaration<{
+  [Name in 'khNam' | 'khThang' | 'khTapDoan' | 'khNamTan']: number | null
+}> = {
+  name: YEAR_PLANS,
   holds: {
     khNam: { is: 'number', label: 'Kế hoạch năm', unit: 'kg', min: 0, max: 50_000_000, usual: [10_000, 5_000_000] },
     khThang: { is: 'number', label: 'Kế hoạch tháng', unit: 'kg', min: 0, max: 10_000_000, usual: [1_000, 800_000] },
@@ -57,8 +59,8 @@ export const PLAN_FIGURES: Declaration<{ [Name in 'khNam' | 'khThang' | 'khTapDo
   },
 }
 
-export const RETURNED_RUBBER: Declaration<ReturnedRubber> = {
-  name: RETURNED,
+export const RETURNED_RUBBER_HELD: Declaration<ReturnedRubber> = {
+  name: RUBBER_RETURNS,
   holds: {
     year: { is: 'year', label: 'Năm', from: 2000, ahead: 1 },
     month: { is: 'choice', label: 'Tháng', of: Array.from({ length: 12 }, (_, at) => String(at + 1).padStart(2, '0')) },

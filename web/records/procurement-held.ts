@@ -1,13 +1,13 @@
 // What packages and payment statements may hold. Fields that nobody has filled yet hold the empty text.
 import type { Declaration } from './declaration'
 import type { Statement } from './payment-statements'
-import type { Goi } from './procurement'
+import type { ProcurementPackage } from './procurement'
 
 const MOST_DONG = 10_000_000_000_000
 const price = { is: 'number', unit: 'đ', min: 0, max: MOST_DONG, texts: true } as const
 const rate = { is: 'number', unit: '%', min: 0, max: 100, texts: true } as const
 
-export const PACKAGE_HELD: Declaration<Goi> = {
+export const PACKAGE_HELD: Declaration<ProcurementPackage> = {
   name: 'hsms_goi',
   holds: {
     items: {

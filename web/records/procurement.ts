@@ -198,7 +198,7 @@ export interface Instalment {
   dk: string
 }
 
-export interface Goi {
+export interface ProcurementPackage {
   /** In lists only; never stored. */
   id?: string
   tao_boi: string

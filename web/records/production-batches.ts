@@ -4,7 +4,7 @@ import type { Declaration } from './declaration'
 import { factories } from './factories'
 import type { BaleCounts, BatchStage, CountedBy, ExtraBales, StageEntry, StageParams } from './production-stages'
 import type { TimelineEntry } from './production-stages'
-import { TANK } from './rubber'
+import { TANK_KG } from './rubber'
 import type { StoredDate } from './values'
 
 export const PRODUCTION_BATCHES = 'productionBatches'
@@ -104,8 +104,8 @@ export const BATCH_HELD: Declaration<ProductionBatch> = {
   holds: {
     factory: { is: 'choice', label: 'Nhà máy', of: Object.keys(factories) },
     date: { is: 'day', label: 'Ngày', from: '2010-01-01', ahead: 2 },
-    inputWeight: { ...TANK, label: 'KL đầu vào' },
-    outputWeight: { ...TANK, label: 'KL đầu ra' },
+    inputWeight: { ...TANK_KG, label: 'KL đầu vào' },
+    outputWeight: { ...TANK_KG, label: 'KL đầu ra' },
     sourceTankId: { is: 'reference', label: 'Hồ / ngăn', to: BLENDING },
     status: { is: 'choice', label: 'Trạng thái', of: ['processing', 'active', 'taodong_done', 'completed'] },
   },

@@ -40,4 +40,4 @@ export interface PushInbox {
 export const PUSH_TOKEN = 'pushToken'
 
 /** Under which the device keeps the messages of the attendance page's bell. */
-export const BELL = 'app_notifications'
+export const BELL_KEY = 'app_notifications'

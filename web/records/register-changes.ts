@@ -1,7 +1,7 @@
 // What a law, or one of the company's documents, said before somebody changed it: below the record, written by the server.
 import type { StoredDate } from './values'
 
-export const EARLIER = 'earlier'
+export const EARLIER_VALUES = 'earlier'
 
 export interface EarlierValues {
   at: StoredDate

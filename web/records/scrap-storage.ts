@@ -1,7 +1,7 @@
 // `miscStorageLogs`: scrap latex (cup lump, tree scrap, coagulum …) put into a storage compartment at reception; and
 // `miscCompartments`: how full each compartment is, by its name. A name belongs to one factory only.
 import type { Declaration } from './declaration'
-import { COAGULUM_DRC, COMPARTMENT, TANK } from './rubber'
+import { COAGULUM_DRC, COMPARTMENT_KG, TANK_KG } from './rubber'
 import type { StoredDate } from './values'
 
 export const SCRAP_ENTRIES = 'miscStorageLogs'
@@ -50,16 +50,16 @@ export const SCRAP_ENTRY_HELD: Declaration<ScrapEntry> = {
   name: SCRAP_ENTRIES,
   holds: {
     date: { is: 'day', label: 'Ngày', from: '2010-01-01', ahead: 0, usualPast: 60 },
-    weight: { ...TANK, label: 'Khối lượng tươi' },
+    weight: { ...TANK_KG, label: 'Khối lượng tươi' },
     drcPercent: COAGULUM_DRC,
-    dryWeight: { ...TANK, label: 'Quy khô' },
+    dryWeight: { ...TANK_KG, label: 'Quy khô' },
   },
   rising: [['dryWeight', 'weight']],
   lists: ['sourceReceipts'],
 }
 
 /** Sums of decimals that were added and taken away again. */
-const total = { ...COMPARTMENT, min: -1 } as const
+const total = { ...COMPARTMENT_KG, min: -1 } as const
 export const SCRAP_COMPARTMENT_HELD: Declaration<ScrapCompartment> = {
   name: SCRAP_COMPARTMENTS,
   holds: {

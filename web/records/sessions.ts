@@ -27,4 +27,4 @@ export interface LegacyUser {
 }
 
 /** Who opened which part of the older single-page shell. Entries are only added. */
-export const VISITS = 'user_visits'
+export const PAGE_VISITS = 'user_visits'

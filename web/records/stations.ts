@@ -11,7 +11,7 @@ export const STATION_LOG = 'cansanluong_edit_history'
 export const PURCHASE_LOG = 'thumua_edit_history'
 
 /** 1 or 0, as the stations store it. */
-export type Flag = 0 | 1
+export type StoredFlag = 0 | 1
 
 /** The stations copy the accounts and check passwords themselves; each has an "admin" of its own, who is never here. */
 interface Account {
@@ -20,9 +20,9 @@ interface Account {
   /** bcrypt, cost 10. */
   password_hash?: string
   /** 0: locked. Missing: active. */
-  active?: Flag
+  active?: StoredFlag
   /** The stations drop, or lock, the account at their next synchronisation. */
-  deleted?: Flag
+  deleted?: StoredFlag
   updatedAt?: string
   updatedBy?: string
 }
@@ -33,9 +33,9 @@ export interface StationAccount extends Account {
   defaultDoi?: string
   defaultTo?: string
   /** May type a weight, edit recorded slips, record losses. */
-  allowManualInput?: Flag
-  allowEdit?: Flag
-  allowHaoHut?: Flag
+  allowManualInput?: StoredFlag
+  allowEdit?: StoredFlag
+  allowHaoHut?: StoredFlag
 }
 
 export interface PurchaseAccount extends Account {
@@ -46,7 +46,7 @@ export interface PurchaseAccount extends Account {
   stationCode?: string
   purchasePoint?: string
   /** 1: what the role may do; 0: `permissions`. */
-  quyenTheoVaiTro?: Flag
+  quyenTheoVaiTro?: StoredFlag
   permissions?: string[]
   nguon?: string
 }
@@ -67,14 +67,14 @@ export interface PurchaseFactory {
   code?: string
   name?: string
   shortName?: string
-  active?: Flag | boolean
+  active?: StoredFlag | boolean
 }
 export interface PurchaseStation {
   code?: string
   name?: string
   /** Codes, parted by commas. */
   factories?: string
-  active?: Flag | boolean
+  active?: StoredFlag | boolean
 }
 
 interface LogEntry {

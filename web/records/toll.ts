@@ -2,7 +2,7 @@
 // at its reception points (receipts), sends trucks from there (shipments), reloads them at the border gate onto vehicles
 // to the company (transshipments), and the factory weighs those (acceptance).
 import type { Declaration } from './declaration'
-import { COAGULUM_DRC, DRC, LOAD } from './rubber'
+import { COAGULUM_DRC, DRC, LOAD_KG } from './rubber'
 import type { StoredDate } from './values'
 
 export const TOLL_PARTNERS = 'eudrTollPartners'
@@ -52,13 +52,13 @@ export const SUBTYPE = { chen: 'Mủ chén', dong: 'Mủ đông', day: 'Mủ dâ
 export type TollKind = keyof typeof SUBTYPE
 
 /** What a truck carries, and the kinds of receipts that it takes from: the categories of the factory's compartments. */
-export const CATEGORY = {
+export const TOLL_CATEGORIES = {
   dongchen: { label: 'Mủ đông + chén', kinds: ['dong', 'chen'] },
   dong: { label: 'Mủ đông', kinds: ['dong'] },
   chen: { label: 'Mủ chén', kinds: ['chen'] },
   day: { label: 'Mủ dây', kinds: ['day'] },
 } satisfies Record<string, { label: string; kinds: TollKind[] }>
-export type TollCategory = keyof typeof CATEGORY
+export type TollCategory = keyof typeof TOLL_CATEGORIES
 
 interface Stamped {
   id: string
@@ -195,9 +195,9 @@ export const RECEIPT_HELD: Declaration<TollReceipt> = {
   name: TOLL_RECEIPTS,
   holds: {
     ngay: day,
-    freshKg: { ...LOAD, label: 'Khối lượng tươi' },
+    freshKg: { ...LOAD_KG, label: 'Khối lượng tươi' },
     drc: DRC,
-    dryKg: { ...LOAD, label: 'Khối lượng khô' },
+    dryKg: { ...LOAD_KG, label: 'Khối lượng khô' },
   },
   texts: ['receiptNo', 'subtype', 'receptionPointId', 'receptionPointName', 'vehicleNo'],
   lists: ['plotCodes'],
@@ -207,8 +207,8 @@ export const SHIPMENT_HELD: Declaration<TollShipment> = {
   name: TOLL_SHIPMENTS,
   holds: {
     ngay: day,
-    freshKg: { ...LOAD, label: 'Khối lượng xuất' },
-    allocations: { is: 'rows', label: 'Phiếu nhập', by: ['receiptId'], of: { kg: LOAD } },
+    freshKg: { ...LOAD_KG, label: 'Khối lượng xuất' },
+    allocations: { is: 'rows', label: 'Phiếu nhập', by: ['receiptId'], of: { kg: LOAD_KG } },
     receiptRefs: { is: 'reference', label: 'Phiếu nhập', to: TOLL_RECEIPTS, many: true },
   },
   texts: ['vehicleNo', 'category', 'receptionPointId', 'receptionPointName'],
@@ -219,7 +219,7 @@ export const TRANSSHIPMENT_HELD: Declaration<TollTransshipment> = {
   name: TOLL_TRANSSHIPMENTS,
   holds: {
     ngay: day,
-    outputs: { is: 'rows', label: 'Xe', of: { weighedKg: { ...LOAD, label: 'khối lượng cân' }, drc: COAGULUM_DRC } },
+    outputs: { is: 'rows', label: 'Xe', of: { weighedKg: { ...LOAD_KG, label: 'khối lượng cân' }, drc: COAGULUM_DRC } },
   },
   texts: ['category'],
   lists: ['inputShipmentIds', 'plotCodes'],

@@ -3,7 +3,7 @@
 import type { StoredDate } from './values'
 import type { Loai } from './weighings'
 
-/** A lot's yield of the year so far. The document's id is the lot's key (`_loKeyOf`). */
+/** A lot's yield of the year so far. The document's id is the lot's key (`lotKeyOf`). */
 export const LOT_YIELD = 'sanluong_lo_yield'
 export interface LotYieldRecord {
   /** Code as the lot catalog writes it. */

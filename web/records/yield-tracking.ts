@@ -2,7 +2,7 @@
 // quantities are kg of dry rubber.
 
 /** The document's id is the year: "2026". */
-export const TRACKING = 'sanluong_theodoi_sl'
+export const YIELD_TRACKING = 'sanluong_theodoi_sl'
 
 /** "Cty" is the whole company, the others are team prefixes. */
 export type Kilograms = Record<string, number>

@@ -3,7 +3,7 @@ import { withBackend } from '#backend/testing'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { deleteDoc, doc, db, setDoc, updateDoc } from '#utils/db'
 import { loadLo, loadMaster, loadPc } from './catalogs'
-import { ALLDOIS, DOIS, LOS, PCS, PCS_ARCHIVED, PCS_ENDED, PHIEN_SET, TOS, unread } from './page'
+import { ALLDOIS, DOIS, LOS, PCS, TRASHED_PANELS, ENDED_PANELS, PHIEN_SET, TOS, unreadCatalogs } from './page'
 
 const docs = {
   'cansanluong_doi/J': { ten_doi: 'Đội Jalvo' },
@@ -20,7 +20,7 @@ afterEach(() => vi.useRealTimers())
 test('the catalogs fill the lists, and a failed reading leaves them and is known', async () => {
   vi.setSystemTime('2026-10-13T18:00:00Z') // the 14th in Vietnam
   await withBackend(docs)
-  unread.add('access') // an earlier file may have read them
+  unreadCatalogs.add('access') // an earlier file may have read them
   for (const name of ['cansanluong_doi', 'cansanluong_to', 'cansanluong_lo', 'cansanluong_phancao'])
     await CatalogCache.forget(name)
   await Promise.all([loadMaster(), loadLo(), loadPc()])
@@ -28,12 +28,12 @@ test('the catalogs fill the lists, and a failed reading leaves them and is known
   expect(DOIS.map((unit) => unit.id)).toEqual(['J'])
   expect(TOS[0]).toMatchObject({ idbophan: 'J.1', idphongban: '' })
   expect(PHIEN_SET).toEqual(['A', 'B', 'C', 'D'])
-  expect([PCS, PCS_ENDED, PCS_ARCHIVED].map((list) => list.map(({ id }) => id).sort())).toEqual([
+  expect([PCS, ENDED_PANELS, TRASHED_PANELS].map((list) => list.map(({ id }) => id).sort())).toEqual([
     ['live', 'open'],
     ['ended'],
     ['trash'],
   ])
-  const missing = () => [...unread].filter((one) => one !== 'access') // rights are read apart
+  const missing = () => [...unreadCatalogs].filter((one) => one !== 'access') // rights are read apart
   expect(missing()).toEqual([])
 
   const warn = vi.spyOn(console, 'warn').mockReturnValue()

@@ -16,30 +16,30 @@ import { changed } from '#utils/news'
 import { readFormerPoints, readFormerUnits } from '#utils/map/former-points'
 import { getDataSoon } from '#utils/lists/read-soon'
 import { readWhole } from '#utils/lists/whole-collection'
-import { _isSXDoi } from './core/names'
+import { isProductionUnit } from './core/names'
 import { formerTeams } from './core/unit-team'
 import {
   ALLDOIS,
   DOIS,
-  DOIS_ENDED,
-  generation,
+  ENDED_TEAMS,
+  catalogVersion,
   isUnread,
   LOS,
   PCS,
-  PCS_ARCHIVED,
-  PCS_ENDED,
+  TRASHED_PANELS,
+  ENDED_PANELS,
   PHIEN_SET,
   PHIENS,
   refill,
   TOS,
-  TOS_ENDED,
-  unread,
+  ENDED_POINTS,
+  unreadCatalogs,
   WORKERS,
   type Catalog,
-  type Row,
+  type WithId,
 } from './page'
 import { periodsOn } from './panels/core/panel-code'
-import { _doiManagers, _toManagers, unreadManagers } from './rights'
+import { teamManagers, pointManagers, unreadManagers } from './rights'
 
 /** After each reading, also a failed one: whatever rests on the lots and panels is drawn anew. */
 function show() {
@@ -57,16 +57,16 @@ declare module '#utils/news' {
  * Records without the code by which others name them are named by their document. The rows are the page's own: to copy
  * thousands of panels once more would hold a phone up.
  */
-function named<Stored>(rows: Row<Stored>[], code: keyof Stored) {
-  for (const row of rows) row[code] ||= row.id as Row<Stored>[keyof Stored]
+function named<Stored>(rows: WithId<Stored>[], code: keyof Stored) {
+  for (const row of rows) row[code] ||= row.id as WithId<Stored>[keyof Stored]
   return rows
 }
 
-async function read<Stored>(key: Catalog, take: (rows: Row<Stored>[]) => void) {
-  unread.add(key)
+async function read<Stored>(key: Catalog, take: (rows: WithId<Stored>[]) => void) {
+  unreadCatalogs.add(key)
   try {
     take(await CatalogCache.list<Stored>(db, COL[key] as CatalogName))
-    unread.delete(key)
+    unreadCatalogs.delete(key)
   } catch (error) {
     console.warn(`[${COL[key]}]`, (error as Error).message)
   }
@@ -75,17 +75,17 @@ async function read<Stored>(key: Catalog, take: (rows: Row<Stored>[]) => void) {
 const loads: Record<Catalog, () => Promise<void>> = {
   doi: () => {
     void readFormerUnits().then((stored) => {
-      refill(DOIS_ENDED, formerTeams(stored))
-      if (DOIS_ENDED.length) redraw()
+      refill(ENDED_TEAMS, formerTeams(stored))
+      if (ENDED_TEAMS.length) redraw()
     })
     return read<Unit>('doi', (rows) => {
       refill(ALLDOIS, named(rows, 'idphongban'))
-      takeUnits()
+      refillTeams()
     })
   },
   to: () => {
     void readFormerPoints().then((points) => {
-      refill(TOS_ENDED, points)
+      refill(ENDED_POINTS, points)
       if (points.length) redraw()
     })
     return read<ReceptionPoint>('to', (rows) =>
@@ -114,11 +114,11 @@ export async function loadMaster() {
 }
 
 /** After a change of `ALLDOIS`: the production teams among them. */
-export const takeUnits = () => refill(DOIS, ALLDOIS.filter(_isSXDoi))
+export const refillTeams = () => refill(DOIS, ALLDOIS.filter(isProductionUnit))
 
 export async function loadLo() {
   await read<Lot>('lo', (rows) => refill(LOS, named(rows, 'idvc_danhmuc_lo')))
-  _seedEudrAux()
+  shareNamesWithTracing()
   show()
 }
 
@@ -130,10 +130,10 @@ export async function loadPc() {
     const kept = panels.filter((panel) => !panel.la_archived)
     const ended = new Set(kept.filter(({ ngay_hethieuluc }) => (dayOf(ngay_hethieuluc) || now) < now))
     refill(
-      PCS_ARCHIVED,
+      TRASHED_PANELS,
       panels.filter((panel) => panel.la_archived),
     )
-    refill(PCS_ENDED, ended)
+    refill(ENDED_PANELS, ended)
     refill(
       PCS,
       kept.filter((panel) => !ended.has(panel)),
@@ -142,11 +142,11 @@ export async function loadPc() {
   show()
 }
 
-let tapped = { of: -1, on: new Map<string, Row<Panel>[]>() }
+let tapped = { of: -1, on: new Map<string, WithId<Panel>[]>() }
 /** Each panel once, as it is tapped on this day: for whatever counts panels, or adds up their trees and hectares. */
 export function panelsOn(day = today()) {
-  if (tapped.of !== generation) tapped = { of: generation, on: new Map() }
-  const known = tapped.on.get(day) ?? periodsOn(day < today() ? _pcAllPeriods() : PCS, day)
+  if (tapped.of !== catalogVersion) tapped = { of: catalogVersion, on: new Map() }
+  const known = tapped.on.get(day) ?? periodsOn(day < today() ? allPanelPeriods() : PCS, day)
   tapped.on.set(day, known)
   return known
 }
@@ -173,7 +173,7 @@ export async function panelPlaces(): Promise<readonly PanelPlace[] | undefined> 
 }
 
 /** Every period that is not in the trash. */
-export const _pcAllPeriods = () => [...PCS, ...PCS_ENDED]
+export const allPanelPeriods = () => [...PCS, ...ENDED_PANELS]
 
 /**
  * Reads catalogs as the server has them now: `await readNow(loadMaster, loadPc)`. For whatever is decided by them; an
@@ -185,7 +185,7 @@ export function readNow(...loads: (() => Promise<void>)[]) {
 }
 
 /** Names for the search of the traceability chain, which asks them here before it reads the database. */
-export function _seedEudrAux() {
+export function shareNamesWithTracing() {
   if (!ALLDOIS.length && !TOS.length && !LOS.length) return
   publish({
     __eudrTraceAux: {
@@ -196,14 +196,14 @@ export function _seedEudrAux() {
   })
 }
 
-async function loadManagers(name: string, into: typeof _doiManagers) {
+async function loadManagers(name: string, into: typeof teamManagers) {
   const { map = {} } = (await getDataSoon<ManagerMap>(doc(db, COL.config, name))) ?? {}
   for (const key of Object.keys(into)) delete into[key]
   Object.assign(into, map)
   unreadManagers.delete(name)
 }
 /** Who is in charge of which teams and reception points; a failure rejects and leaves what was known. */
-export const loadDoiManagers = () => loadManagers('doi_managers', _doiManagers)
-export const loadToManagers = () => loadManagers('to_managers', _toManagers)
+export const loadDoiManagers = () => loadManagers('doi_managers', teamManagers)
+export const loadToManagers = () => loadManagers('to_managers', pointManagers)
 
-publish({ loadMaster, loadLo, loadPc, loadDoiManagers, loadToManagers, _pcAllPeriods })
+publish({ loadMaster, loadLo, loadPc, loadDoiManagers, loadToManagers, _pcAllPeriods: allPanelPeriods })

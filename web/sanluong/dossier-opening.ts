@@ -2,15 +2,15 @@
 import { getPlots } from '#sanluong/page'
 import type { Plot } from '#records/plots'
 import { SanluongDossier } from '#sanluong/dossier'
-import { readGone } from '#sanluong/dossier/garden'
+import { takeGoneLot } from '#sanluong/dossier/garden'
 import { frame } from '#sanluong/frame'
-import { stillComing } from '#sanluong/when-read'
+import { tellStillComing } from '#sanluong/when-read'
 import { loadLoYield } from '#sanluong/yield/lot-yield'
 import { modules, publish } from '#utils/modules'
 
 export function openLoDossier(codeOrPlot: string | Plot, tab?: string) {
   // It says who taps the lot and what is wrong there.
-  const coming = stillComing()
+  const coming = tellStillComing()
   if (coming) {
     const from = frame.tab
     return void coming.then(() => frame.tab === from && openLoDossier(codeOrPlot, tab))
@@ -24,7 +24,7 @@ export function openLoDossier(codeOrPlot: string | Plot, tab?: string) {
     )
   SanluongDossier.open(codeOrPlot, tab)
   const { code = '', loDocId } = SanluongDossier.record() ?? {}
-  if (code && !loDocId) void readGone(code).then((isGone) => isGone && SanluongDossier.refresh())
+  if (code && !loDocId) void takeGoneLot(code).then((isGone) => isGone && SanluongDossier.refresh())
 }
 
 /** A name that others call; nothing is left to set up. */

@@ -3,9 +3,9 @@ import type { Panel } from '#records/panels'
 import type { Plot } from '#records/plots'
 import { dossierSheets } from './dossier/export'
 import { panelPage, panelSheet } from './dossier/panel-papers'
-import { inOrder, panelRow, partsOfCode } from './dossier/panel-rows'
+import { inWalkingOrder, panelRow, panelCodeParts } from './dossier/panel-rows'
 import { type DossierContext, resolveLot, visiblePanels } from './dossier/record'
-import { ranking, rankOf } from './dossier/tabs/yield'
+import { rankLots, rankOf } from './dossier/tabs/yield'
 
 const box = (lng: number, size: number) => ({
   type: 'Polygon' as const,
@@ -63,7 +63,7 @@ test('nobody learns the workers of another team: not on the screen, not on paper
   const papers = [panelPage(lot, rows, context), panelSheet(lot.code, rows), dossierSheets(lot, context)]
   expect(JSON.stringify(papers)).not.toContain('đội khác')
   expect(papers[0]).toContain('An &lt;b&gt;')
-  expect(inOrder(rows).map(({ number, kind }) => `${number} ${kind}`)).toEqual(['2 —', '10 —', '1 Phụ'])
+  expect(inWalkingOrder(rows).map(({ number, kind }) => `${number} ${kind}`)).toEqual(['2 —', '10 —', '1 Phụ'])
 })
 
 test.each([
@@ -74,7 +74,7 @@ test.each([
   ['VA92024_12', '', 12],
   ['VA92024_A1234', '', null],
 ])('the panel code %s', (code, session, number) => {
-  expect(partsOfCode(code)).toEqual({ session, number })
+  expect(panelCodeParts(code)).toEqual({ session, number })
 })
 
 test('lots are ranked among those that gave something in the same year; equal ones keep their order', () => {
@@ -87,6 +87,6 @@ test('lots are ranked among those that gave something in the same year; equal on
     VA5: lot(700, 2026, 0),
     VA6: lot(0),
   }
-  const lots = ranking({ yieldAll: () => table }, 2026)
+  const lots = rankLots({ yieldAll: () => table }, 2026)
   expect(['VA2', 'VA1', 'VA3', 'VA4', 'VA5', 'VA6'].map((key) => rankOf(lots, key))).toEqual([1, 2, 3, 0, 0, 0])
 })

@@ -8,10 +8,10 @@ import { escapeHtml } from '#utils/html'
 import { onChanged } from '#utils/news'
 import { readNumber, showNumber } from '#utils/numbers'
 import { centroidOf } from './lots/core/lot-area'
-import { garden } from './dossier/garden'
+import { gardenContext } from './dossier/garden'
 import { hideDrawer, openTab, scrollUp, showDrawer } from './dossier/drawer'
 import { type DossierActions, type DossierContext, resolveLot, uniqPc, visiblePanels } from './dossier/record'
-import { addTab, askAgain, drawer, type DossierTab, readAhead, visibleTabs } from './dossier/state'
+import { addDossierTab, reloadTab, drawer, type DossierTab, readAhead, visibleTabs } from './dossier/state'
 import { SchemaRender } from './lots/lot-schema'
 // Its own tabs, which come before others of the same place.
 import './dossier/tabs/overview'
@@ -43,7 +43,7 @@ function press(action: string, argument: string) {
   else SanluongDossier.act(action, argument)
 }
 
-Object.assign(drawer.context, garden)
+Object.assign(drawer.context, gardenContext)
 
 export const SanluongDossier = {
   /** Puts other answers in the place of the garden page's. */
@@ -53,7 +53,7 @@ export const SanluongDossier = {
   },
   ctx: () => drawer.context,
   /** Adds a tab, or replaces the one with its id. */
-  register: (tab: DossierTab) => addTab(tab),
+  register: (tab: DossierTab) => addDossierTab(tab),
 
   /** Shows a lot, on this tab or the first. */
   open(codeOrPlot: string | Plot, tab?: string) {
@@ -62,7 +62,7 @@ export const SanluongDossier = {
     drawer.lot = lot
     drawer.tab = tab || visibleTabs()[0]?.id || ''
     drawer.open = true
-    askAgain()
+    reloadTab()
     showDrawer(press, () => SanluongDossier.close())
     scrollUp()
     void readAhead(lot)
@@ -79,7 +79,7 @@ export const SanluongDossier = {
   refresh() {
     if (!drawer.open || !drawer.lot) return
     drawer.lot = resolveLot(drawer.lot.code, drawer.context)
-    askAgain()
+    reloadTab()
   },
 
   resolve: (codeOrPlot: string | Plot) => resolveLot(codeOrPlot, drawer.context),

@@ -5,7 +5,7 @@ import { showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { lbOpen } from '#components/pictures/lightbox'
 import { redraw } from '#components/screens'
-import { type Fix, photoPath, shrinkPicture, takePosition } from '#utils/offline/evidence'
+import { type TakenPosition, photoPath, shrinkPicture, takePosition } from '#utils/offline/evidence'
 import { uploadOnce } from '#utils/offline/attachments'
 import { safeUrl } from '#utils/html'
 import type { Picture } from '#utils/offline/outbox'
@@ -19,17 +19,17 @@ export interface EvidenceOptions {
   /** False: photos cannot be stored on this page. */
   ready?: () => boolean
   /** Stands behind the position. */
-  verdict?: (position: Fix) => string | undefined
+  verdict?: (position: TakenPosition) => string | undefined
   /** What the line does not take waits with the record (`pictures`). */
   keeps?: boolean
   /** Ids of the thumbnails and of the position's text. */
   ids?: readonly [photos: string, position: string]
 }
 
-export interface Held {
+export interface HeldEvidence {
   photos: readonly string[]
   pictures: readonly Picture[]
-  gps: Fix | null
+  gps: TakenPosition | null
 }
 
 const addresses = new WeakMap<Blob, string>()
@@ -39,7 +39,7 @@ function addressOf(picture: Blob) {
 }
 
 /** The photo at this place of `takenPhotos`. */
-export function leaveOut({ photos, pictures }: { photos: string[]; pictures: Picture[] }, at: number) {
+export function leaveOutPhoto({ photos, pictures }: { photos: string[]; pictures: Picture[] }, at: number) {
   if (at < photos.length) photos.splice(at, 1)
   else pictures.splice(at - photos.length, 1)
   redraw()
@@ -66,7 +66,7 @@ export const takenPhotos = (photos: readonly string[], pictures: readonly Pictur
 const empty = () => ({
   photos: [] as string[],
   pictures: [] as Picture[],
-  gps: null as Fix | null,
+  gps: null as TakenPosition | null,
   saying: '',
   locating: '',
   sending: Promise.resolve(),
@@ -124,7 +124,7 @@ export function evidenceForm({ folder, prefix, lot, ready, verdict, keeps, ids =
     redraw()
   }
 
-  const _boAnh = (at: number) => leaveOut(now, at)
+  const _boAnh = (at: number) => leaveOutPhoto(now, at)
 
   function place() {
     const saying = now.locating || now.saying
@@ -161,12 +161,12 @@ export function evidenceForm({ folder, prefix, lot, ready, verdict, keeps, ids =
     get pictures() {
       return now.pictures
     },
-    get held(): Held {
+    get held(): HeldEvidence {
       const { photos, pictures, gps } = now
       return { photos, pictures, gps }
     },
     /** Another record, or a new one. Photos that are still on their way stay with the one before. */
-    begin({ photos = [], pictures = [], gps = null }: Partial<Held> = {}) {
+    begin({ photos = [], pictures = [], gps = null }: Partial<HeldEvidence> = {}) {
       now = { ...empty(), photos: [...photos], pictures: [...pictures], gps }
     },
     view: () =>

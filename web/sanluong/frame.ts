@@ -1,10 +1,10 @@
 // The page's frame as the screens in its tabs know it. `src/sanluong/frame` draws it and carries out what is asked here.
-export type Mode = 'sanluong' | 'nhansu'
+export type PageMode = 'sanluong' | 'nhansu'
 
 export const frame = {
   /** Nothing is shown before the person and the rights are known. */
   known: false,
-  mode: undefined as Mode | undefined,
+  mode: undefined as PageMode | undefined,
   /** All that the page reads at its start has come, or failed. */
   dataReady: false,
   /** Settles when what this tab rests on is there, without one: when everything is. Undefined once nothing is missing. */

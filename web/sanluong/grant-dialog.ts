@@ -4,19 +4,20 @@ import { openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import {
-  _permDept,
-  _permName,
-  numberOf,
-  _permPos,
-  _permUsers,
+  departmentName,
+  personName,
+  employeeNumber,
+  positionName,
+  allPeople,
   loadPermMeta,
-  loadPermUsers,
-  type PermUser,
+  loadPeople,
+  type AccountHolder,
 } from '#sanluong/people'
-import { byText, matches } from '#utils/text'
+import { byText, matchesQuery } from '#utils/text'
 
 /** Position and department. */
-export const about = (user: PermUser) => [_permPos(user), _permDept(user)].filter(Boolean).join(' · ')
+export const positionAndDepartment = (user: AccountHolder) =>
+  [positionName(user), departmentName(user)].filter(Boolean).join(' · ')
 
 interface GrantDialog {
   /** Its elements: the dialog `…Ov`, the search `…Search`, the list `…Body`. */
@@ -48,7 +49,7 @@ export async function openGrants({ id, title, list, load, again = false }: Grant
         <div id="${id}Body" style="min-height:50vh">${state || list()}</div>`,
   })
   try {
-    await Promise.all([load(), loadPermMeta(), loadPermUsers({ again })])
+    await Promise.all([load(), loadPermMeta(), loadPeople({ again })])
     state = ''
   } catch (error) {
     state = `Lỗi tải người dùng: ${reasonOf(error)}`
@@ -57,12 +58,12 @@ export async function openGrants({ id, title, list, load, again = false }: Grant
 }
 
 /** Those who are looked for, at most so many; without a search those who hold something. */
-export function grantees(id: string, most: number, holds: (user: PermUser) => boolean) {
+export function grantees(id: string, most: number, holds: (user: AccountHolder) => boolean) {
   const search = typed(`${id}Search`)
   const users = search
-    ? _permUsers
-        .filter((user) => matches(search, _permName(user), numberOf(user), user.id, _permPos(user)))
+    ? allPeople
+        .filter((user) => matchesQuery(search, personName(user), employeeNumber(user), user.id, positionName(user)))
         .slice(0, most)
-    : _permUsers.filter(holds)
-  return { search, users: users.sort(byText(_permName)) }
+    : allPeople.filter(holds)
+  return { search, users: users.sort(byText(personName)) }
 }

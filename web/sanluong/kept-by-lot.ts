@@ -1,7 +1,7 @@
 // The records of a collection that belong to a lot, read once for the life of the page.
 import { answered, collection, db, getDocs, query, where } from '#utils/db'
-import { keyNow, keysOfLot } from './lots/lot-codes'
-import type { Row } from './page'
+import { currentLotKey, keysOfLot } from './lots/lot-codes'
+import type { WithId } from './page'
 
 /** `newest` names the field by which they stand, the newest first. A failure is kept by nobody. */
 export function keptByLot<Stored extends { loKey: string }>(
@@ -10,7 +10,7 @@ export function keptByLot<Stored extends { loKey: string }>(
   /** Older records with what they lack. */
   whole = (stored: object) => stored as Stored,
 ) {
-  const kept = new Map<string, { coming: Promise<Row<Stored>[]>; rows?: Row<Stored>[] }>()
+  const kept = new Map<string, { coming: Promise<WithId<Stored>[]>; rows?: WithId<Stored>[] }>()
 
   async function read(key: string) {
     const { docs } = answered(await getDocs(query(collection(db, name), where('loKey', 'in', keysOfLot(key)))))
@@ -20,10 +20,10 @@ export function keptByLot<Stored extends { loKey: string }>(
   }
 
   return {
-    load(key: string, force = false): Promise<Row<Stored>[]> {
+    load(key: string, force = false): Promise<WithId<Stored>[]> {
       const known = kept.get(key)
       if (known && !force) return known.coming
-      const entry: { coming: Promise<Row<Stored>[]>; rows?: Row<Stored>[] } = { coming: read(key) }
+      const entry: { coming: Promise<WithId<Stored>[]>; rows?: WithId<Stored>[] } = { coming: read(key) }
       kept.set(key, entry)
       entry.coming.then(
         (rows) => (entry.rows = rows),
@@ -35,7 +35,7 @@ export function keptByLot<Stored extends { loKey: string }>(
     /** One lot, or all. */
     forget(key?: string) {
       if (key === undefined) kept.clear()
-      else for (const one of [key, keyNow(key)]) kept.delete(one)
+      else for (const one of [key, currentLotKey(key)]) kept.delete(one)
     },
   }
 }

@@ -6,7 +6,7 @@ import { onChanged } from '#utils/news'
 const kept = new Map<string, { at: number; answer: Promise<unknown> }>()
 
 /** The answer under this key if it is younger than `lifetime` (ms), else a new one; calls at the same time share it. */
-export function _slMemo<Answer>(key: string, lifetime: number, ask: () => Promise<Answer>): Promise<Answer> {
+export function recentAnswer<Answer>(key: string, lifetime: number, ask: () => Promise<Answer>): Promise<Answer> {
   const known = kept.get(key)
   if (known && Date.now() - known.at < lifetime) return known.answer as Promise<Answer>
   const answer = ask()
@@ -20,6 +20,6 @@ const _slMemoClear = () => kept.clear()
 onChanged('yield', _slMemoClear)
 
 /** How long computed figures may be shown again, in ms. */
-export const MINUTES_5 = 300_000
+export const FIVE_MINUTES = 300_000
 
-publish({ _slMemo, _slMemoClear })
+publish({ _slMemo: recentAnswer, _slMemoClear })

@@ -7,28 +7,28 @@ import type { Plot } from '#records/plots'
 import { modules, publish } from '#utils/modules'
 
 /** A stored record with the id of its document. */
-export type Row<Stored> = Stored & { id: string }
+export type WithId<Stored> = Stored & { id: string }
 
 /** All units: production teams and departments. */
-export const ALLDOIS: Row<Unit>[] = []
+export const ALLDOIS: WithId<Unit>[] = []
 /** The production teams among them. */
-export const DOIS: Row<Unit>[] = []
+export const DOIS: WithId<Unit>[] = []
 /** Deleted production teams: latex, pay and attendance of their days name them. */
-export const DOIS_ENDED: Unit[] = []
+export const ENDED_TEAMS: Unit[] = []
 /** Reception points. */
-export const TOS: Row<ReceptionPoint>[] = []
+export const TOS: WithId<ReceptionPoint>[] = []
 /** Deleted ones: what was weighed there names them. */
-export const TOS_ENDED: Row<ReceptionPoint>[] = []
+export const ENDED_POINTS: WithId<ReceptionPoint>[] = []
 /** Workers, also archived ones and those who left. */
-export const WORKERS: Row<Worker>[] = []
+export const WORKERS: WithId<Worker>[] = []
 /** Tapping sessions as stored, and the codes that selects offer. */
-export const PHIENS: Row<TappingSession>[] = []
+export const PHIENS: WithId<TappingSession>[] = []
 export const PHIEN_SET: string[] = ['A', 'B', 'C', 'D']
-export const LOS: Row<Lot>[] = []
+export const LOS: WithId<Lot>[] = []
 /** Tapping panels: live, ended, and in the trash. */
-export const PCS: Row<Panel>[] = []
-export const PCS_ENDED: Row<Panel>[] = []
-export const PCS_ARCHIVED: Row<Panel>[] = []
+export const PCS: WithId<Panel>[] = []
+export const ENDED_PANELS: WithId<Panel>[] = []
+export const TRASHED_PANELS: WithId<Panel>[] = []
 
 /** Pieces of the garden map; none until they are loaded. */
 export const getPlots = (): Plot[] => modules.EudrPlots?.getPlots() ?? []
@@ -39,19 +39,27 @@ export type Catalog = 'doi' | 'to' | 'workers' | 'phiencao' | 'lo' | 'phancao'
  * Catalogs, and the rights in workforce mode, whose last reading failed or has not ended: an empty list says nothing then, and
  * nothing may rest on it.
  */
-export const unread = new Set<Catalog | 'access'>(['doi', 'to', 'workers', 'phiencao', 'lo', 'phancao', 'access'])
+export const unreadCatalogs = new Set<Catalog | 'access'>([
+  'doi',
+  'to',
+  'workers',
+  'phiencao',
+  'lo',
+  'phancao',
+  'access',
+])
 
 /** The catalog is not known at all: nothing can be counted in it. */
-export const isUnread = (catalog: Catalog, rows: readonly unknown[]) => unread.has(catalog) && !rows.length
+export const isUnread = (catalog: Catalog, rows: readonly unknown[]) => unreadCatalogs.has(catalog) && !rows.length
 
 /** Rises with every refill, for whoever keeps something made from a list. */
-export let generation = 0
+export let catalogVersion = 0
 
 export function refill<Item>(list: Item[], items: Iterable<Item>) {
   const next = [...items] // it may come from the list itself
   list.length = 0
   for (const item of next) list.push(item)
-  generation++
+  catalogVersion++
 }
 
 publish({ ALLDOIS, DOIS, TOS, WORKERS, PHIENS, PHIEN_SET, LOS, PCS })

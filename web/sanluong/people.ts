@@ -5,7 +5,7 @@ import { db } from '#utils/db'
 import { publish } from '#utils/modules'
 import { toldApart } from '#utils/lists/namesakes'
 
-export type PermUser = Personnel & { id: string }
+export type AccountHolder = Personnel & { id: string }
 
 interface Named {
   id: string
@@ -19,7 +19,7 @@ interface Named {
 }
 
 /** Everybody with an account, once loaded. */
-export const _permUsers: PermUser[] = []
+export const allPeople: AccountHolder[] = []
 /** Position and department names by id, and the level of a position where it has one. */
 const _posMap: Record<string, string> = {}
 const _posLevelMap: Record<string, number> = {}
@@ -49,12 +49,12 @@ export function loadPermMeta() {
   return meta
 }
 
-/** Refills `_permUsers`; rejects when the people cannot be read, and then keeps those it has. */
-export async function loadPermUsers({ again = true } = {}) {
-  if (!again && _permUsers.length) return
-  const people = await CatalogCache.list<PermUser>(db, PERSONNEL)
-  _permUsers.splice(0, _permUsers.length, ...people)
-  called = toldApart(_permUsers, (user) => ({ name: _permName(user), code: numberOf(user) || user.username }))
+/** Refills `allPeople`; rejects when the people cannot be read, and then keeps those it has. */
+export async function loadPeople({ again = true } = {}) {
+  if (!again && allPeople.length) return
+  const people = await CatalogCache.list<AccountHolder>(db, PERSONNEL)
+  allPeople.splice(0, allPeople.length, ...people)
+  called = toldApart(allPeople, (user) => ({ name: personName(user), code: employeeNumber(user) || user.username }))
 }
 
 const placeOf = ({ position, department, assignments = [] }: Personnel) => {
@@ -62,18 +62,18 @@ const placeOf = ({ position, department, assignments = [] }: Personnel) => {
   return { position: position || main?.positionId || '', department: department || main?.departmentId || '' }
 }
 
-export const _permName = ({ hoTen, name, username, id }: PermUser) => hoTen || name || username || id
-export const numberOf = ({ employeeCode, code }: PermUser) => employeeCode || code
-let called = _permName
+export const personName = ({ hoTen, name, username, id }: AccountHolder) => hoTen || name || username || id
+export const employeeNumber = ({ employeeCode, code }: AccountHolder) => employeeCode || code
+let called = personName
 /** For lists from which people are chosen: with his number where somebody else has the same name. */
-export const chosenName = (user: PermUser) => called(user)
-export const _permPos = (user: PermUser) => _posMap[placeOf(user).position] ?? placeOf(user).position
-export const _permDept = (user: PermUser) => _deptMap[placeOf(user).department] ?? placeOf(user).department
-export const departmentOf = (user: PermUser) => placeOf(user).department
-export const levelOf = (user: PermUser) => _posLevelMap[placeOf(user).position]
+export const distinctName = (user: AccountHolder) => called(user)
+export const positionName = (user: AccountHolder) => _posMap[placeOf(user).position] ?? placeOf(user).position
+export const departmentName = (user: AccountHolder) => _deptMap[placeOf(user).department] ?? placeOf(user).department
+export const departmentId = (user: AccountHolder) => placeOf(user).department
+export const positionLevel = (user: AccountHolder) => _posLevelMap[placeOf(user).position]
 
 /** Can deal with an alert. */
-export const canHandle = (user: PermUser) =>
+export const canHandleAlerts = (user: AccountHolder) =>
   canAct(user) && !('ngay_nghi_viec' in user && user.ngay_nghi_viec) && !('ngayNghi' in user && user.ngayNghi)
 
-publish({ _permUsers, _posMap, _posLevelMap, _deptMap, loadPermMeta })
+publish({ _permUsers: allPeople, _posMap, _posLevelMap, _deptMap, loadPermMeta })

@@ -6,15 +6,15 @@ import { Permissions } from '#utils/account/permissions'
 import { ALL } from '#utils/account/rights'
 import { refill, TOS } from './page'
 import {
-  _canEditPc,
-  _canViewScope,
-  _doiManagers,
-  _hasTeamScope,
-  _myTos,
-  _scopeDoiIds,
-  _toManagers,
+  mayEditPanel,
+  hasScope,
+  teamManagers,
+  seesOnlyOwnTeams,
+  myPoints,
+  teamsInScope,
+  pointManagers,
   guardEdit,
-  inScope,
+  isInScope,
 } from './rights'
 
 const { showToast } = modules
@@ -31,30 +31,30 @@ beforeEach(() => {
 })
 afterEach(() => {
   refill(TOS, [])
-  delete _doiManagers.me
-  delete _toManagers.me
+  delete teamManagers.me
+  delete pointManagers.me
   publish({ currentUser: undefined, CAN_EDIT: undefined, CAN_VIEW_ALL: undefined, __RO_ACTIVE__: false, showToast })
 })
 
 test('a team leader sees the team, its points, and single points of other teams', () => {
   be('user')
-  expect([_hasTeamScope(), _canViewScope()]).toEqual([true, false])
-  _doiManagers.me = ['J']
-  _toManagers.me = ['K2', 'J1']
-  expect(_canViewScope()).toBe(true)
-  expect(_myTos()).toEqual(['J1', 'J2', 'K2'])
-  expect(_scopeDoiIds()).toEqual(['J', 'K'])
+  expect([seesOnlyOwnTeams(), hasScope()]).toEqual([true, false])
+  teamManagers.me = ['J']
+  pointManagers.me = ['K2', 'J1']
+  expect(hasScope()).toBe(true)
+  expect(myPoints()).toEqual(['J1', 'J2', 'K2'])
+  expect(teamsInScope()).toEqual(['J', 'K'])
   const records = [{ idphongban: 'J' }, { idphongban: 'K', idbophan: 'K1' }, { idphongban: 'K', idbophan: 'K2' }, {}]
-  expect(records.map(inScope)).toEqual([true, false, true, false])
-  expect(records.map(_canEditPc)).toEqual([true, false, true, false])
+  expect(records.map(isInScope)).toEqual([true, false, true, false])
+  expect(records.map(mayEditPanel)).toEqual([true, false, true, false])
   expect(guardEdit()).toBe(false)
 })
 
 test('an auditor sees what an administrator sees, and gets nothing that writes', () => {
   be('admin')
-  expect([_scopeDoiIds(), guardEdit()]).toEqual([null, true])
+  expect([teamsInScope(), guardEdit()]).toEqual([null, true])
   publish({ __RO_ACTIVE__: true })
   be('admin')
-  expect([modules.CAN_EDIT, _hasTeamScope(), _canViewScope()]).toEqual([false, false, true])
-  expect([guardEdit(), _canEditPc({ idphongban: 'J' })]).toEqual([false, false])
+  expect([modules.CAN_EDIT, seesOnlyOwnTeams(), hasScope()]).toEqual([false, false, true])
+  expect([guardEdit(), mayEditPanel({ idphongban: 'J' })]).toEqual([false, false])
 })

@@ -1,7 +1,7 @@
 import { html } from 'lit-html'
 import { redraw } from '#components/screens'
 import { loadDoiManagers, loadToManagers } from '#sanluong/catalogs'
-import { _canViewScope } from '#sanluong/rights'
+import { hasScope } from '#sanluong/rights'
 
 /**
  * Opens a tab that shows each person his own teams and points: reads its rows while it reads anew who is in charge of
@@ -12,10 +12,10 @@ export async function openScoped(load: () => Promise<unknown>) {
   const managers = Promise.all([loadDoiManagers(), loadToManagers()]).then(redraw, (error: unknown) =>
     console.warn('[managers]', error),
   )
-  const known = _canViewScope()
+  const known = hasScope()
   await Promise.all([managers, known && load()])
-  if (!known && _canViewScope()) await load()
+  if (!known && hasScope()) await load()
 }
 
 /** Over rows that are read again. */
-export const updating = html`<p class="m-0 text-secondary" role="status">Đang cập nhật…</p>`
+export const updatingNotice = html`<p class="m-0 text-secondary" role="status">Đang cập nhật…</p>`

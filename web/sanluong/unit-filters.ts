@@ -3,9 +3,9 @@ import { unitSelects, type UnitConfig } from '#components/fields/unit-selects'
 import { tenDiemTN } from '#utils/map/reception-points'
 import type { Unit } from '#records/units'
 import { receptionPointOf } from './core/names'
-import { withFormer } from './core/unit-team'
-import { DOIS, DOIS_ENDED, LOS, TOS, TOS_ENDED, WORKERS } from './page'
-import { _scopeDoiIds, _scopeToIds, scopeTest } from './rights'
+import { withFormerTeams } from './core/unit-team'
+import { DOIS, ENDED_TEAMS, LOS, TOS, ENDED_POINTS, WORKERS } from './page'
+import { teamsInScope, pointsInScope, scopeTest } from './rights'
 
 /** Lots are offered by their code: `const filters = unitFilters()`, `${filters.select('team', { id: 'loFilterDoi' })}`. */
 export const unitFilters = (
@@ -22,25 +22,25 @@ export const unitFilters = (
       pointName: ({ ten_to }) => tenDiemTN(ten_to),
     },
     scope: () => {
-      const own = _scopeToIds()
-      const closed = own && TOS_ENDED.filter(scopeTest()).map(({ idbophan }) => idbophan)
-      return { teams: _scopeDoiIds(), points: own && [...own, ...closed!] }
+      const own = pointsInScope()
+      const closed = own && ENDED_POINTS.filter(scopeTest()).map(({ idbophan }) => idbophan)
+      return { teams: teamsInScope(), points: own && [...own, ...closed!] }
     },
     changed,
   })
 
 /** The production teams with those that were deleted: of these there still are pay, latex and attendance. */
 export const pastTeams = (): Unit[] =>
-  withFormer<Unit>(
+  withFormerTeams<Unit>(
     DOIS,
-    DOIS_ENDED.map((unit) => ({ ...unit, ten_doi: `${unit.ten_doi || unit.idphongban} (đã xóa)` })),
+    ENDED_TEAMS.map((unit) => ({ ...unit, ten_doi: `${unit.ten_doi || unit.idphongban} (đã xóa)` })),
   )
 
 /** The same for what happened on past days: points that were closed since are offered, too. */
 export const pastUnitFilters = (changed?: UnitConfig['changed']) => {
   const points = () => [
     ...TOS,
-    ...TOS_ENDED.filter(({ idbophan }) => !receptionPointOf(idbophan)).map((point) => ({
+    ...ENDED_POINTS.filter(({ idbophan }) => !receptionPointOf(idbophan)).map((point) => ({
       ...point,
       ten_to: `${point.ten_to || point.idbophan} (đã đóng)`,
     })),

@@ -12,7 +12,7 @@ import { WAREHOUSES } from '#records/warehouses'
 import { open, showSubTab, view } from '#sanxuat/administration'
 import { accountEmail } from '#utils/account/identity'
 import { auth } from '#utils/server/backend'
-import { hook } from '#utils/db'
+import { addHook } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { scopeOf } from './core/organisation'
 import { loadDepartments, TabAdmin } from './organisation'
@@ -73,7 +73,7 @@ test('people of the factory by code or department; a shift is read once for all 
   await loadDepartments() // another file may have left its own
   publish({ currentFactory: 'A1' })
   let reads = 0
-  const stop = hook({
+  const stop = addHook({
     around(call, next) {
       if (JSON.stringify(call.target ?? '').includes(DEPARTMENTS) || call.name === 'getDocs') reads++
       return next()
@@ -136,7 +136,7 @@ test('a new account leaves the administrator signed in, and goes again when its 
     fill(typed)
   }
   await start()
-  const stop = hook({ around: (call, next) => (call.name === 'setDoc' ? Promise.reject(new Error('no')) : next()) })
+  const stop = addHook({ around: (call, next) => (call.name === 'setDoc' ? Promise.reject(new Error('no')) : next()) })
   press('Lưu')
   await vi.waitFor(() => expect(document.body.textContent).toContain('Lỗi: no'))
   stop()

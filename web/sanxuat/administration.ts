@@ -26,7 +26,7 @@ import {
   savePosition,
 } from './administration/positions'
 import {
-  _permBadge,
+  rightsBadge,
   openPermEditor,
   permToggle,
   permToggleFactory,
@@ -45,7 +45,7 @@ import {
   saveTscDrcCfg,
   settingsView,
 } from './administration/settings'
-import { _guardAdmin, _isSxAdmin } from './administration/shared'
+import { requireAdmin, isFactoryAdmin } from './administration/shared'
 import {
   loadTCCSOverrides,
   resetTCCSToDefault,
@@ -108,8 +108,8 @@ Object.assign(TabAdmin, {
   init: open,
   showSubTab,
   closeModal: () => document.querySelector<HTMLElement>('#dialogs .modal .btn-close')?.click(),
-  _isSxAdmin,
-  _guardAdmin,
+  _isSxAdmin: isFactoryAdmin,
+  _guardAdmin: requireAdmin,
   loadPersonnel,
   openPersonnelModal,
   savePersonnel,
@@ -125,7 +125,7 @@ Object.assign(TabAdmin, {
   saveTCCSOverride,
   resetTCCSToDefault,
   renderFactoryPerm,
-  _permBadge,
+  _permBadge: rightsBadge,
   openPermEditor,
   permToggle,
   permToggleFactory,

@@ -7,7 +7,7 @@ import { modules, publish } from '#utils/modules'
 import { rightNow } from '#utils/server/server-clock'
 
 /** `after`: all of a new record, the fields that an update wrote, or a note on a deletion. */
-export async function _audit(
+export async function logChange(
   action: AuditAction,
   name: string,
   docId: string,
@@ -30,4 +30,4 @@ export async function _audit(
   }
 }
 
-publish({ _audit })
+publish({ _audit: logChange })

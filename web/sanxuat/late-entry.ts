@@ -23,7 +23,7 @@ export interface Work {
   /** What follows, once it is stored. */
   stored?: (result: any, args: any) => unknown
 }
-export const works = new Map<string, Work>()
+export const workByName = new Map<string, Work>()
 
 export interface LateWork {
   work: string
@@ -37,7 +37,7 @@ export interface LateWork {
 }
 
 /** Somebody has deleted what this person corrects. */
-export class Gone extends Error {
+export class DeletedMeanwhile extends Error {
   constructor(what = 'Dòng này') {
     super(`${what} vừa bị người khác xoá.`)
   }
@@ -53,7 +53,7 @@ const bring = async (work: string) =>
 
 async function arrive({ work, args, stamps }: Omit<LateWork, 'shows'>, entry: Pick<LateWork, 'form' | 'told'>) {
   await bring(work)
-  const { store, stored } = works.get(work)!
+  const { store, stored } = workByName.get(work)!
   const both = (said: readonly string[]) => {
     const refusal = theirsStays(said)
     if (!said.length || entry.told === refusal.message) return
@@ -62,7 +62,7 @@ async function arrive({ work, args, stamps }: Omit<LateWork, 'shows'>, entry: Pi
   }
   const storing = runTransaction(db, (transaction) => store(transaction, args, { late: true, stamps, both }))
   const result = await storing.catch((error: unknown) => {
-    if (error instanceof Gone) delete entry.form // nobody can open it again: its text stays in the list
+    if (error instanceof DeletedMeanwhile) delete entry.form // nobody can open it again: its text stays in the list
     throw error
   })
   await stored?.(result, args)

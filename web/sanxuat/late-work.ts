@@ -3,7 +3,7 @@
 //
 //   const store = workOf('xuLy', async (transaction, args: Args, { stamps }) => …)   // reads, judges, writes
 //   const done = await store(args)                                                  // undefined: it waits
-import { put } from '#utils/documents/field-at'
+import { withFields } from '#utils/documents/field-at'
 import { typedEntry } from '#components/forms/held-records'
 import { mineStays } from '#utils/together/both-told'
 import {
@@ -19,22 +19,22 @@ import { showWaiting, withWaiting } from '#utils/lists/live-list'
 import { me } from '#utils/me'
 import { notify } from '#utils/notify'
 import { onChanged } from '#utils/news'
-import { type TypedForm, waiting, whileThere } from '#utils/offline/outbox'
-import { type Circumstances, LATE_WORK, type LateWork, lateWork, type Stamps, works } from '#sanxuat/late-entry'
+import { type TypedForm, waitingEntries, whileThere } from '#utils/offline/outbox'
+import { type Circumstances, LATE_WORK, type LateWork, lateWork, type Stamps, workByName } from '#sanxuat/late-entry'
 import { thisMoment } from '#utils/dates'
 
-export const nguoi = () => ({ uid: me.id, ten: me.name })
+export const signedInPerson = () => ({ uid: me.id, ten: me.name })
 /** As rows name who wrote them. */
-export const signature = () => nguoi().ten || nguoi().uid
+export const signature = () => signedInPerson().ten || signedInPerson().uid
 export const rowStamps = (): Stamps => ({ suaLuc: thisMoment().toISOString(), suaBoi: signature() })
 
 type Fields = Record<string, unknown>
 export const isMap = (value: unknown): value is Fields =>
   !!value && [Object.prototype, null].includes(Object.getPrototypeOf(value) as null)
 /** By path, the values inside. */
-export const leaves = (value: unknown, path = ''): [path: string, value: unknown][] =>
+export const valuesByPath = (value: unknown, path = ''): [path: string, value: unknown][] =>
   isMap(value) && Object.keys(value).length
-    ? Object.entries(value).flatMap(([name, one]) => leaves(one, path ? `${path}.${name}` : name))
+    ? Object.entries(value).flatMap(([name, one]) => valuesByPath(one, path ? `${path}.${name}` : name))
     : [[path, value]]
 
 // ---- without a line
@@ -74,7 +74,7 @@ async function rehearsed(work: (transaction: Transaction) => Promise<unknown>) {
       const data = await knownAt(ref)
       return { ref, id: ref.id, exists: () => !!data, data: () => data }
     },
-    set: (ref: DocumentReference, data: Fields) => write(ref, leaves(data)),
+    set: (ref: DocumentReference, data: Fields) => write(ref, valuesByPath(data)),
     update(ref: DocumentReference, ...rest: unknown[]) {
       if (isMap(rest[0])) return write(ref, Object.entries(rest[0]))
       const paths = rest.filter((_, at) => at % 2 === 0) as (string | FieldPath)[]
@@ -91,12 +91,12 @@ async function rehearsed(work: (transaction: Transaction) => Promise<unknown>) {
 
 function show() {
   const lays = new Map<string, (stored?: object) => { id: string } | null>()
-  for (const { kind, problem, data } of waiting)
+  for (const { kind, problem, data } of waitingEntries)
     if (kind === LATE_WORK && !problem)
       for (const [path, values] of Object.entries((data as LateWork).shows)) {
         const before = lays.get(path)
         const id = path.slice(path.indexOf('/') + 1)
-        lays.set(path, (stored) => values && { ...put(before?.(stored) ?? stored ?? {}, values), id })
+        lays.set(path, (stored) => values && { ...withFields(before?.(stored) ?? stored ?? {}, values), id })
       }
   showWaiting(LATE_WORK, lays)
 }
@@ -121,7 +121,7 @@ export function workOf<Args extends object, Result>(
   store: (transaction: Transaction, args: Args, how: Circumstances) => Promise<Result>,
   stored?: (result: Result, args: Args) => unknown,
 ) {
-  works.set(name, { store, stored })
+  workByName.set(name, { store, stored })
   /** Undefined while it waits. `title`, and `own`: where no dialog stands open that says it. */
   return async (args: Args, title?: string, own: Own = {}): Promise<{ result?: Result } | undefined> => {
     const stamps = rowStamps()

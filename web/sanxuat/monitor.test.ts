@@ -3,7 +3,7 @@ import { withBackend } from '#backend/testing'
 import { addDoc, collection, db, deleteDoc, doc, runTransaction, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { FirestoreService } from '#utils/documents/firestore-service'
 import { publish } from '#utils/modules'
-import { _enforceSanxuatReadonly } from './monitor'
+import { refuseWrites } from './monitor'
 
 afterAll(() => publish({ __SX_RO__: false, __RO_ACTIVE__: false }))
 
@@ -21,8 +21,8 @@ test('a page for watching refuses every way of writing; only what people say of 
     transaction: () => runTransaction(db, async (transaction) => transaction.update(ref, { n: 2 })),
     service: () => FirestoreService.updateDoc('appConfig', 'a', { n: 2 }),
   }
-  _enforceSanxuatReadonly()
-  _enforceSanxuatReadonly()
+  refuseWrites()
+  refuseWrites()
   for (const [name, write] of Object.entries(ways)) await expect(write(), name).rejects.toThrow('sanxuat-readonly')
   expect(backend.documents.get('appConfig/a')).toEqual({ n: 1 })
   expect(showToast.mock.calls).toHaveLength(7)

@@ -1,7 +1,7 @@
 // Who only watches the factory changes nothing there: every write of the page is refused, whichever module begins it, and
 // the controls that would begin one are hidden. A control that writes carries `data-write`, or names its operation in
 // `data-action`.
-import { hook } from '#utils/db'
+import { addHook } from '#utils/db'
 import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -36,11 +36,11 @@ const hidden = [
 let installed = false
 
 /** Until the person is given something to do. */
-export function _enforceSanxuatReadonly() {
+export function refuseWrites() {
   publish({ __SX_RO__: true, __RO_ACTIVE__: true })
   if (installed) return
   installed = true
-  hook(
+  addHook(
     {
       around(call, next) {
         if (!modules.__SX_RO__ || call.kind !== 'save' || isOwnWord(call)) return next()
@@ -63,7 +63,7 @@ function hideControls() {
 }
 
 /** After the rights are loaded, before anything can be changed, and whenever they have changed. */
-export function _showMonitorBanner() {
+export function showReadOnlyBanner() {
   if (!SxPerm.isMonitorOnly()) {
     document.getElementById('sxMonitorBanner')?.remove()
     if (modules.__SX_RO__) {
@@ -73,7 +73,7 @@ export function _showMonitorBanner() {
     if (!me.writes) hideControls() // an auditor, who has a banner of his own
     return
   }
-  _enforceSanxuatReadonly()
+  refuseWrites()
   hideControls()
   // Whose rights could not be read is told so, and not to ask for more of them.
   if (SxPerm.unread) return
@@ -88,7 +88,7 @@ export function _showMonitorBanner() {
   document.body.append(banner)
 }
 
-publish({ _enforceSanxuatReadonly, _showMonitorBanner })
+publish({ _enforceSanxuatReadonly: refuseWrites, _showMonitorBanner: showReadOnlyBanner })
 declare module '#utils/modules' {
   interface Modules {
     /** The factory page is open for reading only. */

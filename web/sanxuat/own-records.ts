@@ -1,6 +1,6 @@
 // Records that the factory's people keep themselves (gardens, delivery notes, quality tests): read, saved also offline, deleted.
 import { showConfirm } from '#components/dialog'
-import { type Held, holdRecord, mustBeSent } from '#components/forms/held-records'
+import { type HeldRecord, holdRecord, refuseUnsent } from '#components/forms/held-records'
 import { serverList } from '#components/tables/server-list'
 import { showToast } from '#components/toast'
 import {
@@ -17,7 +17,7 @@ import {
   where,
 } from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
-import { put } from '#utils/documents/field-at'
+import { withFields } from '#utils/documents/field-at'
 import { withWaiting } from '#utils/lists/live-list'
 import { me } from '#utils/me'
 import { tellOfBoth } from '#utils/together/merged-members'
@@ -60,19 +60,19 @@ export function ownList<Row extends { id: string }>(name: string, most?: number)
 export const whenSettled = (again: () => unknown) =>
   onChanged('outbox', ({ arrived, refused }) => arrived + refused > 0 && again())
 
-export const stamps = () => ({ updatedAt: serverTimestamp(), updatedBy: me.id || null })
+export const updateStamps = () => ({ updatedAt: serverTimestamp(), updatedBy: me.id || null })
 
 /** `saved`: false while the device holds the write. */
 export const sayStored = (saved: boolean, message: string) =>
   saved ? showToast(message) : showToast('Đã lưu offline!', 'warning')
 
 /** Changes these fields of a record, or adds one with `id` undefined. False while it waits: see `holdRecord`. */
-export async function storeRecord(name: string, values: object, id?: string, held?: Held): Promise<boolean> {
+export async function storeRecord(name: string, values: object, id?: string, held?: HeldRecord): Promise<boolean> {
   const ref = id ? doc(db, name, id) : doc(collection(db, name))
   const written = await whileThere(async (transaction) => {
-    const record = { ...values, ...stamps() }
+    const record = { ...values, ...updateStamps() }
     const stored = id && held?.seen && (await transaction.get(ref)).data()
-    if (stored) tellOfBoth({ shown: held.seen!, mine: put({}, values as Record<string, unknown>), stored })
+    if (stored) tellOfBoth({ shown: held.seen!, mine: withFields({}, values as Record<string, unknown>), stored })
     if (id) transaction.update(ref, record)
     else transaction.set(ref, { ...record, createdAt: serverTimestamp(), createdBy: record.updatedBy })
   })
@@ -85,7 +85,7 @@ export const saveOwn = async (name: string, values: object, id: string | undefin
 
 /** Deletes the record and says so; rejects when the back end refuses. */
 export async function removeOwn(name: string, id: string) {
-  mustBeSent(name, id)
+  refuseUnsent(name, id)
   await deleteDoc(doc(db, name, id))
   showToast('Đã xóa!')
 }

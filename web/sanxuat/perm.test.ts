@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID } from '#records/factory-rights'
 import { PERSONNEL } from '#records/personnel'
-import { hook } from '#utils/db'
+import { addHook } from '#utils/db'
 import { SxPerm } from './perm'
 
 const PATH = `${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`
@@ -53,7 +53,7 @@ test('a save that fails leaves the rights as they were; a failed read is no empt
   await SxPerm.load(true)
   await expect(SxPerm.saveUser('ca1', { tabs: { mes: { ...edit, d: 1 } } })).rejects.toThrow()
   expect(SxPerm.can('mes', 'delete')).toBe(false)
-  const stop = hook({ around: () => Promise.reject(new Error('no network')) })
+  const stop = addHook({ around: () => Promise.reject(new Error('no network')) })
   try {
     await expect(SxPerm.load(true)).rejects.toThrow('no network')
   } finally {

@@ -11,17 +11,17 @@ import { notify } from '#utils/notify'
 import { Permissions } from '#utils/account/permissions'
 import { getDataSoon } from '#utils/lists/read-soon'
 import {
-  actions,
+  rightActions,
   allows,
   bookLabels,
-  identifiers,
+  listedIdentifiers,
   isListed,
   mayChange,
   presetTabs,
   type TabKey,
   tabFallback,
 } from './core/rights'
-import { flagInWords, refusalInWords, type Users } from './core/rights-in-words'
+import { flagInWords, refusalInWords, type RightsByAccount } from './core/rights-in-words'
 
 /** Tabs of the page by their position. */
 const INDEX_TAB: Record<string, TabKey> = {
@@ -37,13 +37,13 @@ const INDEX_TAB: Record<string, TabKey> = {
   9: 'lytam',
   10: 'vattu',
 }
-let users: Users = {}
+let users: RightsByAccount = {}
 let superAdmins: string[] = []
 let loaded = false
 
 function take(data: FactoryRightsDocument | undefined) {
   users = { ...data?.users }
-  superAdmins = identifiers(data?.superAdmins)
+  superAdmins = listedIdentifiers(data?.superAdmins)
   SxPerm.unread = false
 }
 
@@ -51,7 +51,7 @@ const rightsDocument = () => doc(db, FACTORY_RIGHTS, FACTORY_RIGHTS_ID)
 
 export const SxPerm = {
   INDEX_TAB,
-  ACT: actions,
+  ACT: rightActions,
   TAB_FALLBACK: tabFallback,
   LT_STAGE_LABELS: bookLabels,
   /** The last read failed: everybody but administrators only watches. */
@@ -61,7 +61,7 @@ export const SxPerm = {
    * Once before the first question. A failed first read leaves everybody watching; with `force` it rejects, so that
    * nobody edits rights that were not read.
    */
-  async load(force = false): Promise<Users> {
+  async load(force = false): Promise<RightsByAccount> {
     if (loaded && !force) return users
     try {
       const place = rightsDocument()

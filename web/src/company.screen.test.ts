@@ -1,10 +1,10 @@
 // A company with teams and factories of its own: nothing falls back on names that it does not have.
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { _factoryFullName } from '#chatluong/statistics/statistics-period'
+import { reportedFactory } from '#chatluong/statistics/statistics-period'
 import { EudrFactories } from '#eudr/factories'
 import type { BlendingTank } from '#records/blending'
-import { codeOfUnit, DOI } from '#sanluong/tracking/core/series'
+import { teamCodeOfUnit, DOI } from '#sanluong/tracking/core/series'
 import { tankAllocations } from '#sanluong/transport/core/transport-rules'
 import { workspaces } from '#sanxuat/core/stages'
 import { modules, publish } from '#utils/modules'
@@ -31,10 +31,10 @@ test('two teams and two factories of its own are what its pages and its server w
   await vi.waitFor(() => expect(offered()).toEqual(['Tất cả các đội', 'Nông Lâm', 'Tân Hòa']))
   HoiAIBaoCao.dong()
 
-  expect([DOI, codeOfUnit('NT Tân Hòa')]).toEqual([['NL', 'TH'], 'TH'])
+  expect([DOI, teamCodeOfUnit('NT Tân Hòa')]).toEqual([['NL', 'TH'], 'TH'])
   expect(EudrFactories.resolve(['NT Nông Lâm'], 'latex').allowed).toEqual(['SN'])
   expect(EudrFactories.resolve(['Đội sản xuất Tân Hòa'], 'TAP')).toMatchObject({ team: 'MR', allowed: ['BT'] })
-  expect(['SN', 'BT', 'NMMO'].map(_factoryFullName)).toEqual(['Suối Ngọc', 'Bến Tranh', 'Bến Tranh'])
+  expect(['SN', 'BT', 'NMMO'].map(reportedFactory)).toEqual(['Suối Ngọc', 'Bến Tranh', 'Bến Tranh'])
   expect(workspaces).toMatchObject({ SN: [{ lineGroup: 'muNuoc' }], BT: [{ lineGroup: 'muTap' }] })
   const tank = { factory: 'SN', date: '2026-10-02', allocations: [{ soXe: '1A', ngay: '2026-10-02', allocatedKg: 9 }] }
   expect(tankAllocations('2026-10', [tank as BlendingTank]).a1).toHaveLength(1)

@@ -18,4 +18,4 @@ export function datedCode(prefix = '') {
 }
 
 /** Ids of records that wait on a device begin so; no stored document's does. */
-export const UNSENT = 'local_'
+export const UNSENT_PREFIX = 'local_'

@@ -9,7 +9,7 @@ test('the day is Vietnam’s, on every device', () => {
 
 test('over New Year a page goes on with the new day, but stays on one that somebody chose', () => {
   let now = '2026-12-31'
-  const follow = dates.following(() => now)
+  const follow = dates.followCurrent(() => now)
   expect(follow('2026-12-31')).toBe('2026-12-31')
   now = '2027-01-01'
   expect(follow('2026-12-30')).toBe('2026-12-30')

@@ -33,7 +33,7 @@ export const thisMonth = (now = thisMoment()) => today(now).slice(0, 7)
 export const timeNow = (now = thisMoment()) => local(now).toISOString().slice(11, 16)
 
 /** "/2026" behind a number that begins again each year, where it is of another year than this one. */
-export const olderYear = (year: number | string | undefined) =>
+export const yearIfOlder = (year: number | string | undefined) =>
   Number(year) && Number(year) !== Number(today().slice(0, 4)) ? `/${year}` : ''
 
 /**
@@ -52,7 +52,7 @@ export function yearsBack({ ahead = 0, shown = 0 } = {}): string[] {
  * `const follow = following(today)` beside the state, `day = follow(day)` at each opening. For what night
  * shifts work on at midnight; other pages turn by themselves with `keepPresent` of `#utils/page/present`.
  */
-export function following<Shown extends string | number>(now: () => Shown) {
+export function followCurrent<Shown extends string | number>(now: () => Shown) {
   let since = now()
   return (shown: Shown): Shown => {
     const before = since

@@ -14,7 +14,7 @@ import {
   FieldPath,
   getDocs,
   getDocsKept,
-  hook,
+  addHook,
   increment,
   onSnapshot,
   query,
@@ -24,17 +24,17 @@ import {
   updateDoc,
   where,
   writeBatch,
-  type Call,
+  type StoreCall,
 } from './db'
 import '#profile/late-answers'
-import { unsaved } from './page/leaving'
+import { unsavedChecks } from './page/leaving'
 import { changed, onChanged } from './news'
-import { settled } from './documents/unanswered'
+import { settleUnanswered } from './documents/unanswered'
 
 test('every write passes the hooks, also chained, repeated and by field paths', async () => {
   const { documents } = await withBackend({ 'appConfig/a': { n: 1, keep: { x: 1, y: 1 } } })
-  const calls: Call[] = []
-  const remove = hook({
+  const calls: StoreCall[] = []
+  const remove = addHook({
     around(call, next) {
       calls.push(call)
       return next()
@@ -237,13 +237,13 @@ test.each([
   await arrives!()
   await again
   expect(documents.list('appConfig').map(({ data }) => data.kg)).toEqual([kg])
-  expect([unanswered, (await settled(db)).filter(({ told }) => !told)]).toEqual([1, []]) // nothing is left to be told
+  expect([unanswered, (await settleUnanswered(db)).filter(({ told }) => !told)]).toEqual([1, []]) // nothing is left to be told
   stop()
 })
 
 /** A page that somebody can leave; `kept`: what it has put on the device for the next one. */
 function leavable() {
-  unsaved.clear() // screens that another file has loaded would look for their fields
+  unsavedChecks.clear() // screens that another file has loaded would look for their fields
   const page = { leave() {}, kept: '' }
   vi.stubGlobal('localStorage', {
     getItem: () => page.kept || null,
@@ -274,15 +274,15 @@ test.each([true, false])(
     await vi.waitFor(() => expect(cut).toBeTruthy())
     page.leave()
     expect(page.kept).toBe('') // nothing was typed
-    unsaved.add(() => true)
+    unsavedChecks.add(() => true)
     page.leave()
-    unsaved.clear()
+    unsavedChecks.clear()
     const { mark } = JSON.parse(page.kept).pop()
     if (!arrives) documents.commit([{ set: `savedMarks/${mark}`, data: { by: 'tester', givenUp: true } }]) // by the next page
     cut!(new TypeError('Failed to fetch')) // the browser has brought this one back
     expect(await outcome).toBe(arrives)
     expect(documents.count('appConfig')).toBe(Number(arrives))
-    expect(await settled(db)).toMatchObject(arrives ? [] : [{ mark, fate: 'lost' }])
+    expect(await settleUnanswered(db)).toMatchObject(arrives ? [] : [{ mark, fate: 'lost' }])
   },
 )
 
@@ -291,9 +291,9 @@ test('a page that is left while somebody types tells nothing of what it was stor
   const page = leavable()
   vi.stubGlobal('fetch', () => new Promise(() => {}))
   void setDoc.unasked(doc(db, 'appConfig/state'), { n: 1 })
-  unsaved.add(() => true)
+  unsavedChecks.add(() => true)
   page.leave()
-  unsaved.clear()
+  unsavedChecks.clear()
   expect(JSON.parse(page.kept).pop()).toMatchObject({ places: ['appConfig/state'], told: expect.any(Number) })
 })
 
@@ -307,7 +307,7 @@ test.each([
   await withBackend(mark && { 'savedMarks/m': { ...mark, by: 'tester' } })
   const at = Date.now() - days * 86_400_000
   leavable().kept = JSON.stringify([{ mark: 'm', by: 'tester', at, places: [], left: true }])
-  expect(await settled(db)).toMatchObject([{ mark: 'm', fate }])
+  expect(await settleUnanswered(db)).toMatchObject([{ mark: 'm', fate }])
 })
 
 test.each([true, false])(
@@ -325,12 +325,12 @@ test.each([true, false])(
       () => 'stored',
       ({ code }) => code,
     )
-    unsaved.add(() => true)
+    unsavedChecks.add(() => true)
     await vi.waitFor(() => {
       page.leave()
       expect(page.kept).not.toBe('')
     })
-    unsaved.clear()
+    unsavedChecks.clear()
     const { mark } = JSON.parse(page.kept).pop()
     const by = 'tester'
     if (isTold) documents.commit([{ set: `savedMarks/${mark}`, data: { by, givenUp: true, at: new Date() } }]) // by the next page

@@ -2,10 +2,10 @@
 import { FirebaseError } from 'firebase/app'
 import * as sdk from 'firebase/firestore'
 import { askBeforeLeaving } from './page/leaving'
-import { answers, lineIsAway, noAnswer } from './line'
+import { answerSource, lineIsAway, noAnswerError } from './line'
 import { keepsNothing } from './documents/client'
-import { askFirst, drawn, type Options, storeOnce, type Write } from './documents/once'
-import { notHeld } from './documents/when-saved'
+import { askFirst, newIds, type SaveOptions, storeOnce, type Write } from './documents/once'
+import { savesNotHeld } from './documents/when-saved'
 import { checkWhose } from './server/whose-page'
 
 export type { Write }
@@ -49,14 +49,14 @@ export const arrayRemove = (...removed: unknown[]) => noted(sdk.arrayRemove(...r
 type Ref = sdk.DocumentReference
 export const doc = ((of: sdk.CollectionReference, ...path: string[]) => {
   const ref = (sdk.doc as (...given: unknown[]) => Ref)(of, ...path)
-  if (!path.length) drawn.add(ref.id)
+  if (!path.length) newIds.add(ref.id)
   return ref
 }) as typeof sdk.doc
 type Snapshot = sdk.DocumentSnapshot | sdk.QuerySnapshot
 type Fields = Record<string, unknown>
 
 /** One operation as a whole: a read, the start of a listener, or a saving operation. */
-export interface Call {
+export interface StoreCall {
   kind: 'read' | 'listen' | 'save'
   /** The name of the function that was called: `getDocs`, `writeBatch` … */
   name: string
@@ -70,7 +70,7 @@ export interface Call {
 
 export interface Hooks {
   /** Stands around each operation: refuses it, answers in its place, measures it. The first hook is the outermost. */
-  around?: (call: Call, next: () => unknown) => unknown
+  around?: (call: StoreCall, next: () => unknown) => unknown
   /** Sees each single write before the SDK gets it. */
   write?: (write: Write) => void
 }
@@ -78,7 +78,7 @@ export interface Hooks {
 const hooks: Hooks[] = []
 
 /** Adds a hook and returns the way to remove it. `outermost`: it stands around those that were there before. */
-export function hook(added: Hooks, outermost = false) {
+export function addHook(added: Hooks, outermost = false) {
   if (outermost) hooks.unshift(added)
   else hooks.push(added)
   return () => {
@@ -102,7 +102,7 @@ const inOwnName = (work: () => unknown) => async () => {
   return work()
 }
 
-function run(call: Call, work: () => unknown) {
+function run(call: StoreCall, work: () => unknown) {
   let next = call.kind === 'save' ? inOwnName(work) : work
   for (const { around } of [...hooks].reverse()) {
     if (!around) continue
@@ -120,18 +120,18 @@ function hooked(write: Write) {
 // Reads
 
 /** Puts the hooks around a function that reads its first argument. */
-export function reading<Ask>(name: string, ask: Ask) {
+export function withHooks<Ask>(name: string, ask: Ask) {
   const call = ask as (target: Ref | sdk.Query, ...rest: unknown[]) => unknown
   return ((target: Ref | sdk.Query, ...rest: unknown[]) =>
     run({ kind: 'read', name, target, writes: [] }, () => call(target, ...rest))) as Ask
 }
 
-export const getDoc = reading('getDoc', sdk.getDoc)
-export const getDocFromCache = reading('getDocFromCache', sdk.getDocFromCache)
-export const getDocFromServer = reading('getDocFromServer', sdk.getDocFromServer)
-export const getDocs = reading('getDocs', sdk.getDocs)
-export const getDocsFromCache = reading('getDocsFromCache', sdk.getDocsFromCache)
-export const getDocsFromServer = reading('getDocsFromServer', sdk.getDocsFromServer)
+export const getDoc = withHooks('getDoc', sdk.getDoc)
+export const getDocFromCache = withHooks('getDocFromCache', sdk.getDocFromCache)
+export const getDocFromServer = withHooks('getDocFromServer', sdk.getDocFromServer)
+export const getDocs = withHooks('getDocs', sdk.getDocs)
+export const getDocsFromCache = withHooks('getDocsFromCache', sdk.getDocsFromCache)
+export const getDocsFromServer = withHooks('getDocsFromServer', sdk.getDocsFromServer)
 /** Lists that a listener holds: the SDK no longer says of them what it says of others. */
 const followed = new Set<sdk.Query>()
 /**
@@ -152,13 +152,13 @@ export function answered<Found extends sdk.QuerySnapshot>(found: Found): Found {
 /** The same for queries that make one list together: single ones may find nothing. */
 export function allAnswered<Found extends sdk.QuerySnapshot>(found: readonly Found[]): readonly Found[] {
   const fromDevice = found.some(({ metadata }) => metadata.fromCache)
-  answers.fromDevice ||= fromDevice
+  answerSource.fromDevice ||= fromDevice
   if (fromDevice && (found.every(({ empty }) => empty) || !found.every(isWhole)))
     throw new FirebaseError('unavailable', 'Máy chủ không trả lời và máy này chưa có đủ danh sách')
   return found
 }
 /** What the device has of a list, at once; fails where that may be a part of it. */
-export const getDocsKept = reading('getDocsKept', (from: sdk.Query) =>
+export const getDocsKept = withHooks('getDocsKept', (from: sdk.Query) =>
   new Promise<sdk.QuerySnapshot>((done, fail) => {
     const first = (found: sdk.QuerySnapshot) => {
       stop()
@@ -167,8 +167,8 @@ export const getDocsKept = reading('getDocsKept', (from: sdk.Query) =>
     const stop = sdk.onSnapshot(from, { source: 'cache' }, first, fail)
   }).then(answered),
 )
-export const getCountFromServer = reading('getCountFromServer', sdk.getCountFromServer)
-export const getAggregateFromServer = reading('getAggregateFromServer', sdk.getAggregateFromServer)
+export const getCountFromServer = withHooks('getCountFromServer', sdk.getCountFromServer)
+export const getAggregateFromServer = withHooks('getAggregateFromServer', sdk.getAggregateFromServer)
 
 interface Observer {
   next?: (snapshot: Snapshot) => void
@@ -182,7 +182,7 @@ export const onSnapshot = ((target: Ref, ...rest: unknown[]) => {
   const options = given(rest[0]) ? {} : (rest.shift() as sdk.SnapshotListenOptions)
   const [first, error, complete] = rest
   const observer = (typeof first === 'function' ? { next: first, error, complete } : first) as Observer
-  const call: Call = {
+  const call: StoreCall = {
     kind: 'listen',
     name: 'onSnapshot',
     target,
@@ -228,7 +228,7 @@ function hand({ kind, ref, data, options, pairs }: Write, target: Target) {
 
 /** The database client keeps it until it is stored: from now on its document is there. */
 function handLater(write: Write, target: Target) {
-  drawn.delete(write.ref.id)
+  newIds.delete(write.ref.id)
   return hand(write, target)
 }
 
@@ -329,12 +329,12 @@ export const runTransaction = (async (store, work, options) => {
 }) as <Result>(
   store: sdk.Firestore,
   work: (transaction: sdk.Transaction) => Promise<Result>,
-  options?: Options,
+  options?: SaveOptions,
 ) => Promise<Result>
 
-async function storeNow(writes: readonly Write[], options?: Options) {
+async function storeNow(writes: readonly Write[], options?: SaveOptions) {
   if (!writes.length) return undefined
-  if (lineIsAway()) throw noAnswer()
+  if (lineIsAway()) throw noAnswerError()
   const store = writes[0]!.ref.firestore
   return storeOnce(
     store,
@@ -349,11 +349,11 @@ async function storeNow(writes: readonly Write[], options?: Options) {
 }
 
 async function storeUnheld(writes: readonly Write[]) {
-  notHeld.count++
+  savesNotHeld.count++
   try {
     return await storeNow(writes)
   } finally {
-    notHeld.count--
+    savesNotHeld.count--
   }
 }
-askBeforeLeaving(() => notHeld.count > 0)
+askBeforeLeaving(() => savesNotHeld.count > 0)

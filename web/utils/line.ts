@@ -48,7 +48,7 @@ export const whenLineReturns = (again: () => unknown) =>
   globalThis.addEventListener?.('online', () => HEARD.forEach((ms) => setTimeout(again, ms)))
 
 /** The device answered in the server's place, or could not: what is shown may be old, or missing. */
-export const answers = { fromDevice: false }
+export const answerSource = { fromDevice: false }
 
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 
@@ -63,7 +63,7 @@ async function ask(ms: number) {
   const limit = new AbortController()
   setTimeout(() => limit.abort(), ms)
   const response = await fetch('/version.json', { cache: 'no-store', signal: limit.signal })
-  if (isServerAway(response)) throw noAnswer()
+  if (isServerAway(response)) throw noAnswerError()
   const known = data || deviceText(KNOWN) || ''
   const now = response.headers.get('x-data') ?? known // the page on which a hotel's network asks for a sign-in has none
   if (known && now !== known) {
@@ -76,7 +76,7 @@ async function ask(ms: number) {
 }
 
 /** Does the server answer, but store nothing, as with a full disk? It says so with its pages. */
-export const storesNothing = () =>
+export const serverStoresNothing = () =>
   hasLine
     ? fetch('/version.json', { cache: 'no-store' }).then(
         ({ headers }) => headers.get('x-storage') === 'closed',
@@ -128,14 +128,14 @@ export function doubtLine(ms = 4000): Promise<boolean> {
 
 /** When somebody asks whether the line is dead, and when nobody waits any longer, ms. */
 const [DOUBT, NO_LONGER] = [6000, 60_000]
-export const noAnswer = () => Object.assign(new Error('Máy chủ không trả lời'), { code: 'unavailable' })
+export const noAnswerError = () => Object.assign(new Error('Máy chủ không trả lời'), { code: 'unavailable' })
 /**
  * On a dead line a request hangs for minutes, and would hold up whoever waits for it. What is stored again, because it was
  * given up here and arrived all the same, must change nothing. `mayEnd` may want a line that is known as dead.
  */
-export function whileLine<Result>(asked: Promise<Result>, mayEnd = (_isDead: boolean) => true): Promise<Result> {
+export function whileLineHolds<Result>(asked: Promise<Result>, mayEnd = (_isDead: boolean) => true): Promise<Result> {
   return new Promise<Result>((done, fail) => {
-    const away = (isDead = silent) => mayEnd(isDead) && fail(noAnswer())
+    const away = (isDead = silent) => mayEnd(isDead) && fail(noAnswerError())
     const unheard = onChanged('line', ({ there }) => there || away(true))
     const timers = [setTimeout(() => void doubtLine(), DOUBT), setTimeout(() => away(), NO_LONGER)]
     const end = () => {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { emptyDevice, withBackend } from '#backend/testing'
 import { Permissions } from './account/permissions'
-import { holds, type Right } from './account/rights'
+import { hasRight, type Right } from './account/rights'
 
 const asked: Right[] = [
   'fuel.manage',
@@ -37,5 +37,5 @@ test('a page asks with the words of the server, and without a network with those
   await withBackend({}, { as: { uid: 'giam', role: 'auditor' } })
   await Permissions.loadRights()
   expect(held()).toEqual(asked.slice(0, -1)) // personal data are closed to auditors
-  expect(holds(new Set(['see']), 'fuel.manage')).toBe(false)
+  expect(hasRight(new Set(['see']), 'fuel.manage')).toBe(false)
 })

@@ -7,7 +7,7 @@ export interface Modules {}
 export const modules = globalThis as unknown as Partial<Modules>
 
 /** The functions that stand under page-wide names. State is not among them: its owner publishes it again and again. */
-export const taken = new Map<string, unknown>()
+export const publishedFunctions = new Map<string, unknown>()
 /** Functions that only wait for their file, which takes the name over when it comes. */
 const waiting = new WeakSet<object>()
 /** A test puts stand-ins where a module's function is. */
@@ -23,8 +23,8 @@ export function publish(names: Record<string, unknown>, instead?: 'instead') {
   if (import.meta.env?.DEV && isStandIn()) return
   for (const [name, offered] of Object.entries(names)) {
     if (typeof offered !== 'function' || waiting.has(offered)) continue
-    const before = taken.get(name) ?? offered
-    taken.set(name, offered)
+    const before = publishedFunctions.get(name) ?? offered
+    publishedFunctions.set(name, offered)
     if (before === offered || instead) continue
     const problem = `Two modules publish ${name}`
     if (import.meta.env?.DEV) throw new Error(problem)

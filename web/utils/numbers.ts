@@ -123,7 +123,7 @@ export function showNumber(value: unknown, decimals?: number): string {
 }
 
 /** Shows the values of one column alike: with as many decimals as any of them has, three at most. */
-export function inColumn(values: Iterable<unknown>) {
+export function columnFormat(values: Iterable<unknown>) {
   const decimals = Math.max(0, ...Array.from(values, (value) => showNumber(value).split(',')[1]?.length ?? 0))
   return (value: unknown) => showNumber(value, decimals)
 }

@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
 import type { Declaration } from '#records/declaration'
 import { codeIn, faultOf } from './documents/declared'
-import { byText, codeKey, documentId, fileName, fold, isDocumentId, matches, spellings } from './text'
+import { byText, codeKey, documentId, fileName, unaccented, isDocumentId, matchesQuery, spellings } from './text'
 
 test('search knows neither accents nor the order of words', () => {
-  expect(fold('  Đội  Bến Cát ')).toBe('doi ben cat')
-  expect(matches('cat doi', 'Đội Bến Cát', null)).toBe(true)
-  expect(matches('DOI 7', 'Đội Bến Cát', 7)).toBe(true)
-  expect(matches('doi 8', 'Đội Bến Cát', 7)).toBe(false)
+  expect(unaccented('  Đội  Bến Cát ')).toBe('doi ben cat')
+  expect(matchesQuery('cat doi', 'Đội Bến Cát', null)).toBe(true)
+  expect(matchesQuery('DOI 7', 'Đội Bến Cát', 7)).toBe(true)
+  expect(matchesQuery('doi 8', 'Đội Bến Cát', 7)).toBe(false)
 })
 
 test('Vietnamese order, numbers by value', () => {

@@ -9,7 +9,7 @@ const FOLDED = { texts: 20_000, length: 400 }
  * Lower case, without accents, đ as d, single blanks: "Đội  Bến Cát" → "doi ben cat". Searches fold the same thousands of
  * names at every letter: they are remembered.
  */
-export function fold(text: unknown) {
+export function unaccented(text: unknown) {
   const written = String(text ?? '')
   const known = folded.get(written) ?? foldedBefore.get(written)
   if (known !== undefined) return known
@@ -29,11 +29,11 @@ export function fold(text: unknown) {
 }
 
 /** Several texts as one to search in; what is missing leaves nothing. */
-export const foldAll = (texts: readonly unknown[]) => fold(texts.map((text) => text ?? '').join(' '))
+export const unaccentedTexts = (texts: readonly unknown[]) => unaccented(texts.map((text) => text ?? '').join(' '))
 
 /** The same with nothing but letters, digits and single blanks: "Cty TNHH An-Phát" → "cty tnhh an phat". */
-export const foldWords = (text: unknown) =>
-  fold(text)
+export const unaccentedWords = (text: unknown) =>
+  unaccented(text)
     .replace(/[^a-z0-9]+/g, ' ')
     .trim()
 
@@ -109,10 +109,10 @@ export const plainLetters = (value: unknown) =>
     .normalize('NFC')
 
 /** Does each word of the query stand somewhere in the texts? An empty query matches everything. */
-export function matches(query: string, ...texts: unknown[]): boolean {
-  const words = fold(query)
+export function matchesQuery(query: string, ...texts: unknown[]): boolean {
+  const words = unaccented(query)
   if (!words) return true
-  const hay = foldAll(texts)
+  const hay = unaccentedTexts(texts)
   return words.split(' ').every((word) => hay.includes(word))
 }
 

@@ -34,7 +34,7 @@ export const SAME_UNITS: Record<string, string> = { cay: 'cai', chiec: 'cai', qu
 /** The least likeness, from 0 to 1, at which a product is suggested for a line of a letter. */
 export const NGUONG_GOI_Y = 0.4
 /** Names with different colours are hardly the same product. */
-export const MAU_SAC = ['xanh', 'đỏ', 'đen', 'vàng', 'trắng', 'tím', 'hồng', 'cam', 'nâu', 'xám']
+export const COLOURS = ['xanh', 'đỏ', 'đen', 'vàng', 'trắng', 'tím', 'hồng', 'cam', 'nâu', 'xám']
 /** The largest file of a signed letter. */
 export const TEP_TOI_DA = 15 * 1024 * 1024
 

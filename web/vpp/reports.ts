@@ -6,7 +6,7 @@ import { fileName } from '#utils/text'
 import { VPP_CONG, VPP_COT } from './constants'
 
 /** A sheet from records whose keys are the titles of its columns. */
-export function _vppTrang(
+export function reportSheet(
   sheet: string,
   tieuDe: string,
   phuDe: string,
@@ -35,7 +35,7 @@ export function _vppTrang(
 }
 
 /** "Quý 1 NĂM 2026", "Tháng 3 NĂM 2026" from the name of a session; else the name itself. */
-export function _vppExtractPeriodLabel(name = '') {
+export function periodLabel(name = '') {
   const quarter = /Qu[íiýy]\s*(\d)[/\-năm\s]*(\d{4})/i.exec(name)
   if (quarter) return `Quý ${quarter[1]} NĂM ${quarter[2]}`
   const month = /Th[áa]ng\s*(\d{1,2})[/\-năm\s]*(\d{4})/i.exec(name)
@@ -43,9 +43,9 @@ export function _vppExtractPeriodLabel(name = '') {
 }
 
 /** The session at the head of a subtitle; most names begin with the word themselves. */
-export const _vppDot = (name?: string) => (name ? (/^đợt/i.test(name) ? name : `Đợt: ${name}`) : 'Tất cả đợt')
+export const sessionLabel = (name?: string) => (name ? (/^đợt/i.test(name) ? name : `Đợt: ${name}`) : 'Tất cả đợt')
 /** The day, behind " · ngày lập ". */
-export const _vppNgay = (now = thisMoment()) => showDay(now)
+export const reportDay = (now = thisMoment()) => showDay(now)
 /** The day in the name of a file. */
-export const _vnDate = (date?: StoredDate) => (showDay(date ?? null) || showDay(today())).replaceAll('/', '-')
-export const _vppTep = (name: string) => fileName(/\.xlsx$/i.test(name) ? name : `${name}.xlsx`)
+export const dayInFileName = (date?: StoredDate) => (showDay(date ?? null) || showDay(today())).replaceAll('/', '-')
+export const excelFileName = (name: string) => fileName(/\.xlsx$/i.test(name) ? name : `${name}.xlsx`)

@@ -4,7 +4,7 @@ import { withBackend } from '#backend/testing'
 import { periodIn } from '#backend/assistant/period'
 import { type StoredWork } from '#backend/assistant/records'
 import { storeFindings } from '#backend/assistant/work'
-import type { Access, Answer, AssistantLog, RightsTable, WorkList } from '#utils/assistant/protocol'
+import type { AssistantAccess, Answer, AssistantLog, RightsTable, WorkList } from '#utils/assistant/protocol'
 import { callFunction } from '#utils/server/functions'
 import { today } from '#utils/dates'
 
@@ -38,7 +38,7 @@ test('who may ask, and whose figures he gets', async () => {
   ] as const
   for (const [as, allowed, teams] of cases) {
     await withBackend(company, { as })
-    const { duoc, nhomDuLieu = [] } = await hoi<Partial<Access>>({ kiem: true })
+    const { duoc, nhomDuLieu = [] } = await hoi<Partial<AssistantAccess>>({ kiem: true })
     expect([duoc, nhomDuLieu.includes('nhamay')]).toEqual([allowed, teams.length > 1])
     if (!allowed) {
       expect(await refused(hoi(question))).toBe('permission-denied')

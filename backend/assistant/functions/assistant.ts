@@ -1,8 +1,16 @@
 // The AI assistant: questions, alone or as a stream, and what its panel asks for; the log for administrators.
 import { asking, askingOrRefused, type Asking } from '#backend/assistant/access'
-import { answer, type Asked } from '#backend/assistant/answers'
+import { answerQuestion, type Asked } from '#backend/assistant/answers'
 import { changeTerms } from '#backend/assistant/dictionary'
-import { eraseOf, exportUnanswered, markHandled, rate, readLog, readRights, saveRights } from '#backend/assistant/log'
+import {
+  eraseOf,
+  exportUnanswered,
+  markHandled,
+  rateAnswer,
+  readLog,
+  readRights,
+  saveRights,
+} from '#backend/assistant/log'
 import { bulletin, newItems } from '#backend/assistant/news'
 import { exportList, exportReport } from '#backend/assistant/report-files'
 import { changeTemplates, exportByTemplate } from '#backend/assistant/templates'
@@ -10,7 +18,7 @@ import { reportFixed, workFor } from '#backend/assistant/work'
 import type { Data } from '#backend/services'
 import { Pace } from '#backend/pace'
 import { speechOf } from '#backend/outside/speech'
-import { type Access, type SentFile, SPOKEN_AT_ONCE } from '#utils/assistant/protocol'
+import { type AssistantAccess, type SentFile, SPOKEN_AT_ONCE } from '#utils/assistant/protocol'
 import {
   adminsOnly,
   type Call,
@@ -18,7 +26,7 @@ import {
   FunctionError,
   sendEvents,
   staffOnly,
-  text,
+  sentText,
 } from '#backend/functions/registry'
 
 /** Bytes of all files of one question, in base64. */
@@ -26,16 +34,16 @@ const FILES = 12 << 20
 const MANY = 10
 
 function askedIn({ cauHoi, app, tep, viTri }: Data): Asked {
-  const question = text(cauHoi, 4000)
+  const question = sentText(cauHoi, 4000)
   if (!question) throw new FunctionError('INVALID_ARGUMENT', 'Chưa có câu hỏi.')
   const files = (Array.isArray(tep) ? (tep as Partial<SentFile>[]) : []).map((file) => ({
-    ten: text(file?.ten, 200),
+    ten: sentText(file?.ten, 200),
     b64: typeof file?.b64 === 'string' ? file.b64 : '',
     co: Number(file?.co) || 0,
   }))
   if (files.length > MANY || files.reduce((size, { b64 }) => size + b64.length, 0) > FILES)
     throw new FunctionError('INVALID_ARGUMENT', 'Tệp gửi kèm quá nhiều hoặc quá lớn.')
-  return { question, app: text(app, 100), files, place: text(viTri, 1000) }
+  return { question, app: sentText(app, 100), files, place: sentText(viTri, 1000) }
 }
 
 function suggestions({ groups }: Asking) {
@@ -48,14 +56,14 @@ function suggestions({ groups }: Asking) {
 
 /** One request each, by the member that names it. */
 const requests: Record<string, (who: Asking, value: Data, call: Call) => unknown> = {
-  cauHoi: (who, _, { data, signal }) => answer(who, askedIn(data), undefined, signal),
+  cauHoi: (who, _, { data, signal }) => answerQuestion(who, askedIn(data), undefined, signal),
   xoaLichSu: ({ backend, uid }) => ({ daXoa: eraseOf(backend, uid) }),
   danhGia: ({ backend, uid }, { id, tot, ghiChu }) =>
-    rate(backend, uid, { id: text(id, 100), good: tot === true, note: text(ghiChu, 1000) }),
+    rateAnswer(backend, uid, { id: sentText(id, 100), good: tot === true, note: sentText(ghiChu, 1000) }),
   banTinNhom: (who) => bulletin(who),
   tinMoi: (who) => newItems(who),
   viec(who, { lenh, id }) {
-    if (lenh === 'xong') reportFixed(who, text(id, 200))
+    if (lenh === 'xong') reportFixed(who, sentText(id, 200))
     return workFor(who)
   },
   tuDien: (who, value) => changeTerms(who, value),
@@ -70,7 +78,7 @@ callable('hoiAI', staffOnly, (call) => {
     const who = asking(call)
     if (!who) return { duoc: false }
     const { ten, groups, admin } = who
-    const access: Access = {
+    const access: AssistantAccess = {
       duoc: true,
       ten,
       goiY: suggestions(who),
@@ -95,7 +103,7 @@ callable('hoiAILuong', staffOnly, async (call) => {
   const asked = askedIn(call.data)
   const send = sendEvents(call)
   try {
-    const kq = await answer(
+    const kq = await answerQuestion(
       who,
       asked,
       async (record) => {
@@ -119,7 +127,7 @@ callable('hoiAINhatKy', adminsOnly, (call) => {
   if (data.cauHinh) return readRights(backend)
   if (data.xuat) return exportUnanswered(backend, data.caDaXuLy === true)
   if (data.danhDau)
-    return markHandled(backend, by, text(data.danhDau, 100), data.daXuLy === true, text(data.ghiChu, 1000))
+    return markHandled(backend, by, sentText(data.danhDau, 100), data.daXuLy === true, sentText(data.ghiChu, 1000))
   return readLog(backend)
 })
 
@@ -128,7 +136,7 @@ const spoken = new Pace(10, 4000)
 
 callable('hoiAIDoc', staffOnly, async (call) => {
   askingOrRefused(call)
-  const said = text(call.data.text, SPOKEN_AT_ONCE)
+  const said = sentText(call.data.text, SPOKEN_AT_ONCE)
   if (!spoken.take(call.caller.uid))
     throw new FunctionError('RESOURCE_EXHAUSTED', 'Máy chủ đang bận, vui lòng thử lại sau ít phút.')
   return { mp3: said && (await speechOf(said, call.signal)) }

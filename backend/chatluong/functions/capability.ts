@@ -1,8 +1,8 @@
 // The AI reads how well production keeps the limits of a grade, and writes what stands out and what to look at.
 import { AiError, askAi, scriptAnswers } from '#backend/outside/ai'
-import { CAPABLE, figure } from '#chatluong/statistics/core/capability'
+import { CAPABLE_FROM, showIndex } from '#chatluong/statistics/core/capability'
 import { today } from '#utils/dates'
-import { callable, FunctionError, staffOnly, text } from '#backend/functions/registry'
+import { callable, FunctionError, staffOnly, sentText } from '#backend/functions/registry'
 
 /** Each person may ask so often a day. */
 const DAILY = 30
@@ -39,7 +39,7 @@ callable('analyzeCpkWithGemini', staffOnly, async (call) => {
     throw new FunctionError('RESOURCE_EXHAUSTED', `Hôm nay bạn đã hỏi AI ${DAILY} lần. Mai hỏi tiếp nhé.`)
   asked.set(place, count + 1)
   const [grade, factory, fromDate, toDate] = [data.grade, data.factory, data.fromDate, data.toDate].map((one) =>
-    text(one, 100),
+    sentText(one, 100),
   )
   try {
     const question = JSON.stringify({ grade, factory, fromDate, toDate, results })
@@ -59,25 +59,25 @@ function remarks({ label, mean = 0, Cp, Cpk = 0, spec, lotMeans = [] }: Told) {
   const { LSL = null, USL = null } = spec ?? {}
   const isLow = USL === null || (LSL !== null && mean - LSL < USL - mean)
   const worst = [...lotMeans].sort((one, other) => (isLow ? one.mean - other.mean : other.mean - one.mean)).slice(0, 3)
-  const spread = Cp !== undefined && Cp < CAPABLE
+  const spread = Cp !== undefined && Cp < CAPABLE_FROM
   const cause =
     Cp === undefined
-      ? `Trung bình ${figure(mean, 3)} nằm gần giới hạn ${isLow ? `dưới ${figure(LSL)}` : `trên ${figure(USL)}`} so với độ phân tán.`
+      ? `Trung bình ${showIndex(mean, 3)} nằm gần giới hạn ${isLow ? `dưới ${showIndex(LSL)}` : `trên ${showIndex(USL)}`} so với độ phân tán.`
       : spread
-        ? `Phân tán quá rộng so với khoảng cho phép (Cp ${figure(Cp, 2)}).`
-        : `Phân tán đạt (Cp ${figure(Cp, 2)}) nhưng trung bình lệch về phía giới hạn ${isLow ? 'dưới' : 'trên'}.`
-  const lots = worst.map((one) => `${one.lot} (${figure(one.mean, 3)})`).join(', ')
-  return [`### ${label}: Cpk ${figure(Cpk, 2)}`, `- ${cause}`, ...(lots ? [`- Lô nên xem trước: **${lots}**.`] : [])]
+        ? `Phân tán quá rộng so với khoảng cho phép (Cp ${showIndex(Cp, 2)}).`
+        : `Phân tán đạt (Cp ${showIndex(Cp, 2)}) nhưng trung bình lệch về phía giới hạn ${isLow ? 'dưới' : 'trên'}.`
+  const lots = worst.map((one) => `${one.lot} (${showIndex(one.mean, 3)})`).join(', ')
+  return [`### ${label}: Cpk ${showIndex(Cpk, 2)}`, `- ${cause}`, ...(lots ? [`- Lô nên xem trước: **${lots}**.`] : [])]
 }
 
 scriptAnswers(APP, ({ text: question = '{}' }) => {
   const { grade, results = [] } = JSON.parse(question) as { grade?: string; results?: Told[] }
   const rated = results.filter(({ Cpk }) => typeof Cpk === 'number')
-  const weak = rated.filter(({ Cpk }) => Cpk! < CAPABLE).sort((one, other) => one.Cpk! - other.Cpk!)
+  const weak = rated.filter(({ Cpk }) => Cpk! < CAPABLE_FROM).sort((one, other) => one.Cpk! - other.Cpk!)
   const few = results.filter(({ insufficient }) => insufficient).map(({ label }) => label)
   return [
     `## Năng lực quá trình ${grade}`,
-    `${rated.length - weak.length}/${rated.length} chỉ tiêu đạt Cpk từ ${figure(CAPABLE)} trở lên.`,
+    `${rated.length - weak.length}/${rated.length} chỉ tiêu đạt Cpk từ ${showIndex(CAPABLE_FROM)} trở lên.`,
     ...weak.flatMap(remarks),
     ...(few.length ? [`- Còn ít số liệu, chưa nên kết luận: ${few.join(', ')}.`] : []),
     'Máy chủ này chưa nối với dịch vụ AI: nhận xét trên được tính thẳng từ số liệu.',

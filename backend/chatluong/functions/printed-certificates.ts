@@ -1,9 +1,9 @@
 // Without a hosted model: certificates that came as text are read by the names in front of their values, "Số: HC-12". A
 // value that ends with "?" is one that the reader is not sure of. Real scans are pictures, and are refused as unread.
 import { scriptAnswers } from '#backend/outside/ai'
-import { opening } from '#backend/threads/index'
+import { onFileThread } from '#backend/threads/index'
 import type { ReadCertificate } from '#chatluong/equipment/core/scanned-certificates'
-import { fold, pairIn } from '#utils/text'
+import { unaccented, pairIn } from '#utils/text'
 
 export const certificateReader = 'giayhieuchuan'
 
@@ -32,12 +32,12 @@ export function printedCertificate(text: string): ReadCertificate | undefined {
   const results: ReadCertificate['results'] = []
   for (const line of text.split(/\n| {3,}/)) {
     const [name, value] = pairIn(line, /[:=]/)
-    const label = fold(name)
+    const label = unaccented(name)
     const field = names.find(([, form]) => form.test(label))?.[0]
     if (field) {
       read[field] = value.replace(/\?$/, '').trimEnd()
       if (value.endsWith('?')) uncertainFields.push(field)
-    } else if (label === 'ket luan') read.calibResult = verdicts[fold(value)] ?? 'khongketluan'
+    } else if (label === 'ket luan') read.calibResult = verdicts[unaccented(value)] ?? 'khongketluan'
     else if (label === 'diem do') {
       const [standard, indicated, error] = value.split('|').map((one) => one.trim())
       results.push({ standard, indicated, error })
@@ -46,7 +46,7 @@ export function printedCertificate(text: string): ReadCertificate | undefined {
   return read.certNo || read.deviceName ? { ...read, results, uncertainFields } : undefined
 }
 
-export const readCertificates = opening(import.meta.url, 'readCertificates', async (base64: string) => {
+export const readCertificates = onFileThread(import.meta.url, 'readCertificates', async (base64: string) => {
   const { pageTexts } = await import('#utils/papers/pdf-reading')
   const pages = await pageTexts(Buffer.from(base64, 'base64'))
   const certs = pages.flatMap((text, at) => {

@@ -2,7 +2,7 @@
 import { LATEX_RECEIVE_LOG, LATEX_SAMPLES, SAMPLES, TESTS_SVR } from '#records/laboratory'
 import type { LatexSample, SvrSample } from '#records/laboratory-samples'
 import type { TestRow, TestSheet } from '#records/laboratory-sheets'
-import { beside } from '#backend/threads/index'
+import { onThread } from '#backend/threads/index'
 import { hasResults, resultsOf } from '#chatluong/verdicts/core/evaluate'
 import { flagOf, quantityOf, svrIndicators } from '#chatluong/terms/core/indicators'
 import { LotBook, type LotKey } from '#chatluong/terms/core/lot-identity'
@@ -37,7 +37,7 @@ function progress(samples: readonly SvrSample[], sheets: readonly TestSheet[]): 
 }
 
 /** Samples of all years and their sheets. */
-export const countSamples = beside(import.meta.url, 'countSamples', (documents) => {
+export const countSamples = onThread(import.meta.url, 'countSamples', (documents) => {
   const all = <Row>(name: string) => documents.list<Row>(name).map(({ id, data }) => ({ ...data, id }) as Row)
   const samples = all<SvrSample>(SAMPLES)
   return countBooks({

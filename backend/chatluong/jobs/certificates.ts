@@ -3,7 +3,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Condition } from '#backend/documents/admin'
 import { type Certificate, foundSince, paperOf } from '#backend/chatluong/rules/issued-certificates'
-import { reader } from '#backend/rules/reader'
+import { readerFor } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'
 import { Turn } from '#backend/turns'
 import { TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
@@ -17,7 +17,7 @@ function keepPaper({ documents }: Backend, path: string, row: Certificate) {
   const order = documents.get<ShippingOrder>(orderAt(row.shippingOrderId))
   if (!order) return
   const { selectedLots = order.selectedLots, quantity: certifiedQuantity, customer: certifiedCustomer } = row
-  if (!row.printed) documents.update(path, { selectedLots, printed: paperOf(reader(documents), row, order) })
+  if (!row.printed) documents.update(path, { selectedLots, printed: paperOf(readerFor(documents), row, order) })
   if (!order.certifiedLots?.length)
     documents.update(orderAt(row.shippingOrderId), {
       certifiedLots: selectedLots,
@@ -36,7 +36,7 @@ const tellFound = gathered(async ({ documents }, ids) => {
     const [row] = books.flatMap((book) => documents.list<Certificate>(book, { where: [['shippingOrderId', '==', id]] }))
     if (!order?.selectedLots || (row ? !row.data.printed : order.shippingType !== 'noCert')) continue
     const { correctedLots = [], failedLots = [] } = order
-    const found = foundSince(reader(documents), order, row?.data)
+    const found = foundSince(readerFor(documents), order, row?.data)
     if (!isDeepStrictEqual({ correctedLots, failedLots }, found)) documents.update(orderAt(id), found)
   }
 })

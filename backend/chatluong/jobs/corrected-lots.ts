@@ -1,6 +1,6 @@
 // A finished lot whose day or grade the factory corrects takes along the samples that the laboratory has of it, until a report
 // names them: they would be reported, counted and thrown away under the wrong day, and judged by limits that hold no longer.
-import { reader } from '#backend/rules/reader'
+import { readerFor } from '#backend/rules/reader'
 import { regradedAs, regradedWith } from '#backend/chatluong/rules/regraded-lots'
 import { samplesOf } from '#backend/chatluong/rules/sampled-lots'
 import { gradeKey } from '#records/factories'
@@ -19,7 +19,7 @@ onChange(FINISHED_LOTS, numberedOn, ({ backend: { documents }, id, before: was, 
   const [from, to] = [numberedOn(was), numberedOn(is)]
   // Another year has numbers of its own: the laboratory gives them.
   if (!hasSamples(was, is) || !isDay(from) || !isDay(to) || lotYear(was) !== lotYear(is)) return
-  const { earlier } = reader(documents)
+  const { earlier } = readerFor(documents)
   for (const sample of samplesOf({ id, earlier }, was)) {
     // Without a day of preparation the results are filed by this one.
     if (sample.sampleDate !== from || !sample.prepDate || sample.prepDate < to) continue
@@ -35,7 +35,7 @@ onChange(FINISHED_LOTS, numberedOn, ({ backend: { documents }, id, before: was, 
 const gradeOf = (lot: FinishedLot) => gradeKey(lotGrade(lot))
 onChange(FINISHED_LOTS, gradeOf, ({ backend: { documents }, id, before: was, after: is, judged }) => {
   if (!judged || !hasSamples(was, is)) return
-  const from = reader(documents)
+  const from = readerFor(documents)
   for (const sample of regradedWith({ ...from, id }, was)) {
     const next = regradedAs(from, sample, is)
     if (next) documents.update(`${SAMPLES}/${sample.id}`, next)

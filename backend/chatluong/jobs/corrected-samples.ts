@@ -2,7 +2,7 @@
 // under its grade may get another: that it was tested under the first one stays known, and no other sample takes its place there.
 import { isTested } from '#backend/chatluong/rules/lot-verdicts'
 import { lotsNumbered } from '#backend/chatluong/rules/sampled-lots'
-import { type Reader, reader } from '#backend/rules/reader'
+import { type Reader, readerFor } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'
 import { gradeKey } from '#records/factories'
 import { FINISHED_LOTS } from '#records/finished-lots'
@@ -27,7 +27,7 @@ onChange(SAMPLES, ['batchPKN'], ({ backend: { documents }, id, before: was, afte
 /** One for all samples of a commit: it reads each sheet once. */
 const readers = new WeakMap<Backend, Reader>()
 function readerOf(backend: Backend) {
-  const from = readers.get(backend) ?? reader(backend.documents)
+  const from = readers.get(backend) ?? readerFor(backend.documents)
   if (!readers.has(backend)) queueMicrotask(() => readers.delete(backend))
   readers.set(backend, from)
   return from

@@ -1,7 +1,7 @@
 // A complaint, or nonconforming work, that was written without a line bears the number that was free then. Has a colleague got
 // it since, the one that arrives later takes the next.
 import type { Data } from '#backend/contract'
-import { placeOfNumber, nextNumber } from '#chatluong/registers/complaints/core/complaints-rules'
+import { placeOfNumber, nextRecordNumber } from '#chatluong/registers/complaints/core/complaints-rules'
 import { COMPLAINTS } from '#records/laboratory-registers'
 import { LOST_NUMBERS, type LostNumbers } from '#records/lost-numbers'
 import { ISO_NCRS } from '#records/shared-register'
@@ -26,7 +26,12 @@ function follow(name: string, fieldsOf: (so: string) => Data) {
       if (!isTaken) continue
       const [, prefix, year] = /^(KHN|KPH)-(\d+)/.exec(series)!
       const unit = String(record!.so).slice(series.length).replace(/^\d+/, '')
-      const so = nextNumber(prefix as 'KHN' | 'KPH', [...others.map(({ data }) => data), ...rows], Number(year), unit)
+      const so = nextRecordNumber(
+        prefix as 'KHN' | 'KPH',
+        [...others.map(({ data }) => data), ...rows],
+        Number(year),
+        unit,
+      )
       known.set(series, [...others, { id, data: { ...record, so } }])
       documents.update(`${name}/${id}`, fieldsOf(so))
     }

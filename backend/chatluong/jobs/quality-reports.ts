@@ -2,7 +2,7 @@
 // sheets are locked, and buyers see their results.
 import { newId } from '#backend/documents/admin'
 import { judgeLots } from '#backend/chatluong/rules/lot-verdicts'
-import { reader } from '#backend/rules/reader'
+import { readerFor } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'
 import { lotIdOf } from '#backend/eudr/trace/journey'
 import {
@@ -68,7 +68,7 @@ export function publishResults(documents: Documents, report: QualityReport, only
     report.lotsSnapshot.flatMap((lot) => (lot.withdrawn ? [] : [[reportedKey(report, lot), lot] as const])),
   )
   const keys = new Set([...named.keys()].filter((key) => !only || only.has(key)))
-  const { sampleOf, statusOfLot, judge } = judgeLots(reader(documents), keys, report.standard)
+  const { sampleOf, statusOfLot, judge } = judgeLots(readerFor(documents), keys, report.standard)
   const now = new Date().toISOString()
   const told = { ...documents.get<{ lots: Record<LotKey, Told> }>(`${TOLD}/${report.id}`)?.lots }
   const writes = [...keys].flatMap((key) => {
@@ -111,7 +111,7 @@ function showResults(documents: Documents, id: string, before: QualityReport | n
 // ---- daily reports
 
 /** Answers how many reports were drawn up. Once more at the same moment: none. */
-export async function lapBaoCaoTuDong(backend: Pick<Backend, 'documents' | 'threads'>): Promise<number> {
+export async function drawUpReports(backend: Pick<Backend, 'documents' | 'threads'>): Promise<number> {
   let drafts: Awaited<ReturnType<typeof draftReports>>
   let seen: number
   do {
@@ -122,4 +122,4 @@ export async function lapBaoCaoTuDong(backend: Pick<Backend, 'documents' | 'thre
   return drafts.length
 }
 
-daily('quality reports', '04:30', lapBaoCaoTuDong)
+daily('quality reports', '04:30', drawUpReports)

@@ -2,7 +2,7 @@
 import { setImmediate as breathe } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import { lotsIn } from '#backend/chatluong/rules/lot-verdicts'
-import { type Reader, reader } from '#backend/rules/reader'
+import { type Reader, readerFor } from '#backend/rules/reader'
 import { lotsNumbered, sampledOf } from '#backend/chatluong/rules/sampled-lots'
 import type { Backend } from '#backend/services'
 import { Turn } from '#backend/turns'
@@ -36,11 +36,11 @@ const tellLotsOf = gathered<SvrSample>(async (backend, changed) => {
   const samples = [...changed]
   const sheets = [...tested]
   tested.clear()
-  let from = reader(backend.documents)
+  let from = readerFor(backend.documents)
   const turn = new Turn()
   const letOthers = async () => {
     await turn.next()
-    from = reader(backend.documents)
+    from = readerFor(backend.documents)
   }
   for (const [number, days] of sheets) {
     if (turn.isOver) await letOthers()
@@ -77,7 +77,7 @@ onWrite(TESTS_SVR, ({ backend, before, after }) => {
 /** Also those that were sampled before lots said so: packing fills them up no longer. */
 daily('sampled lots', '00:20', async (backend) => {
   for (const id of await lotsWithRoom(backend, undefined)) {
-    tell(backend, reader(backend.documents), id)
+    tell(backend, readerFor(backend.documents), id)
     await breathe()
   }
 })

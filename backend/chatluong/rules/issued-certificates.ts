@@ -26,7 +26,7 @@ import {
 } from '#chatluong/shipping/core/certificate'
 import { weightOf } from '#chatluong/shipping/core/lot-weight'
 import { isInternalGrade } from '#chatluong/terms/core/constants'
-import { LotBook, type LotKey, lotKey, numberOf } from '#chatluong/terms/core/lot-identity'
+import { LotBook, type LotKey, lotKey, lotNumber } from '#chatluong/terms/core/lot-identity'
 import { type MethodNames, takeMethods } from '#chatluong/terms/core/methods'
 import type { SvrLot } from '#chatluong/verdicts/core/evaluate'
 import { DEFAULT_LATEX_SPECS } from '#chatluong/verdicts/core/standards-rules'
@@ -96,7 +96,7 @@ function rubber(from: Reader, { names, grade, day }: Goods): Delivery {
       const sample = sampleOf(key)
       const { lot, status } = statusOfLot(key)
       return {
-        name: numberOf(key),
+        name: lotNumber(key),
         sample: sample?.deletedAt ? undefined : sample,
         // The paper names every result, also those beyond the number that a verdict takes.
         fails: [lot, results.get(key)].some(fails),

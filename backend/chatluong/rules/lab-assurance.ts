@@ -18,22 +18,22 @@ import { type Moved, OLDER_CORRECTIONS, OLDER_NONCONFORMING } from '#records/sha
 import { FIRST_VALIDATION } from '#chatluong/assurance/core/validation-data'
 import type { Ask, Rules } from '#backend/rules/index'
 import { changed } from '#backend/rules/people'
-import { closedBy, DAILY, LEADING, record, register, signable } from './laboratory'
+import { closedBy, DAILY, LEADING, labRecord, labRegister, signable } from './laboratory'
 
 const MARKS: readonly string[] = ['migratedToIsoNCRs', 'migratedAt', 'deletedFromIsoNCRs'] satisfies (keyof Moved)[]
 /** The shared register takes over what they say: here they are only marked as moved. */
 const isMoved = (ask: Ask) => !!ask.next && changed(ask).every((name) => MARKS.includes(name))
 
 export const rules: Rules = {
-  [OLDER_CORRECTIONS]: register(DAILY, isMoved),
-  [OLDER_NONCONFORMING]: register(DAILY, isMoved),
-  [PT_ROUNDS]: { holds: PT_ROUNDS_HELD, ...register(DAILY) },
-  [OLDER_PT]: register(DAILY),
-  [PT_PROVIDERS]: register(DAILY),
-  [ASSURANCE_PLANS]: { holds: PLANS_HELD, ...register(LEADING) },
+  [OLDER_CORRECTIONS]: labRegister(DAILY, isMoved),
+  [OLDER_NONCONFORMING]: labRegister(DAILY, isMoved),
+  [PT_ROUNDS]: { holds: PT_ROUNDS_HELD, ...labRegister(DAILY) },
+  [OLDER_PT]: labRegister(DAILY),
+  [PT_PROVIDERS]: labRegister(DAILY),
+  [ASSURANCE_PLANS]: { holds: PLANS_HELD, ...labRegister(LEADING) },
   [EVALUATIONS]: {
     holds: EVALUATIONS_HELD,
-    ...signable<Evaluation>(register(DAILY), ({ performerId, signedByUserId, signedByName, signedAt }) => ({
+    ...signable<Evaluation>(labRegister(DAILY), ({ performerId, signedByUserId, signedByName, signedAt }) => ({
       of: performerId,
       by: signedByUserId,
       name: signedByName,
@@ -43,9 +43,9 @@ export const rules: Rules = {
   // Who approves says what methods can do; the first version, which comes with the system, is stored by who comes first.
   [METHOD_VALIDATIONS]: {
     holds: VALIDATIONS_HELD,
-    read: record.read,
-    write: (ask) => (!ask.doc && ask.id === FIRST_VALIDATION ? record : register(['canApprove'])).write(ask),
+    read: labRecord.read,
+    write: (ask) => (!ask.doc && ask.id === FIRST_VALIDATION ? labRecord : labRegister(['canApprove'])).write(ask),
   },
   // Corrective actions are raised for the findings of a signed round as well.
-  [AUDIT_ROUNDS]: { holds: AUDIT_ROUNDS_HELD, ...register(DAILY, closedBy('tepBanKy', 'phatHien')) },
+  [AUDIT_ROUNDS]: { holds: AUDIT_ROUNDS_HELD, ...labRegister(DAILY, closedBy('tepBanKy', 'phatHien')) },
 }

@@ -1,16 +1,16 @@
 // The laboratory's devices with their certificates and sheets, the list by which they are calibrated, and the yearly versions of
 // the register. What stood there before somebody changed it is in the log of actions.
 import { isDeepStrictEqual } from 'node:util'
-import { EQUIPMENT_PLANS, EQUIPMENT_SHEETS, equipmentSheets } from '#records/equipment-sheets'
+import { EQUIPMENT_PLANS, EQUIPMENT_SHEET_HELD, equipmentSheets } from '#records/equipment-sheets'
 import { LAB_EQUIPMENT } from '#records/laboratory'
-import { CALIBRATION_ITEMS, CALIBRATION_LIST } from '#records/laboratory-calibration'
-import { DEVICE_RECORDS, DEVICES, EQUIPMENT_RECORDS } from '#records/laboratory-devices'
+import { CALIBRATION_ITEM_HELD, CALIBRATION_LIST } from '#records/laboratory-calibration'
+import { DEVICE_RECORD_HELD, DEVICE_HELD, EQUIPMENT_RECORDS } from '#records/laboratory-devices'
 import { signsNow } from '#backend/rules/authors'
 import { twins } from '#backend/rules/codes'
 import type { Ask, Rules } from '#backend/rules/index'
 import { insist } from '#backend/rules/refusal'
 import { type NumberBook, runsOn } from '#backend/rules/running-numbers'
-import { intoTrash, record, worksInLab } from './laboratory'
+import { intoTrash, labRecord, worksInLab } from './laboratory'
 
 /** Sheets and the yearly list name a device by its code. */
 const hasOwnCode = (ask: Ask) =>
@@ -34,17 +34,20 @@ const versions: NumberBook = {
 
 export const rules: Rules = {
   [LAB_EQUIPMENT]: {
-    holds: DEVICES,
-    ...intoTrash(LAB_EQUIPMENT, { ...record, write: (ask) => worksInLab(ask) && hasOwnCode(ask) }),
+    holds: DEVICE_HELD,
+    ...intoTrash(LAB_EQUIPMENT, { ...labRecord, write: (ask) => worksInLab(ask) && hasOwnCode(ask) }),
   },
-  [EQUIPMENT_RECORDS]: { holds: DEVICE_RECORDS, ...intoTrash(EQUIPMENT_RECORDS, record) },
-  [CALIBRATION_LIST]: { holds: CALIBRATION_ITEMS, ...intoTrash(CALIBRATION_LIST, record) },
+  [EQUIPMENT_RECORDS]: { holds: DEVICE_RECORD_HELD, ...intoTrash(EQUIPMENT_RECORDS, labRecord) },
+  [CALIBRATION_LIST]: { holds: CALIBRATION_ITEM_HELD, ...intoTrash(CALIBRATION_LIST, labRecord) },
   ...Object.fromEntries(
-    Object.values(equipmentSheets).map((name) => [name, { holds: EQUIPMENT_SHEETS, ...intoTrash(name, record) }]),
+    Object.values(equipmentSheets).map((name) => [
+      name,
+      { holds: EQUIPMENT_SHEET_HELD, ...intoTrash(name, labRecord) },
+    ]),
   ),
   // The devices of a version stay as they were. Approvers issue it, put another in its place, and take it away.
   [EQUIPMENT_PLANS]: {
-    read: record.read,
+    read: labRecord.read,
     write: (ask) =>
       worksInLab(ask) &&
       (!ask.doc || !ask.next || isDeepStrictEqual(ask.doc.thietBi, ask.next.thietBi)) &&

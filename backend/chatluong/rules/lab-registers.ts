@@ -33,7 +33,7 @@ import { controlEnded, controlFollowed, controlOutdated } from '#chatluong/regis
 import { today } from '#utils/dates'
 import { documentId } from '#utils/text'
 import type { Ask, Rules } from '#backend/rules/index'
-import { closedBy, DAILY, LEADING, register } from './laboratory'
+import { closedBy, DAILY, LEADING, labRegister } from './laboratory'
 import { colleagues, isAdmin, isJustNow } from '#backend/rules/people'
 import { LABORATORY_FOLDERS } from '#backend/rules/own-files'
 import { insist } from '#backend/rules/refusal'
@@ -84,12 +84,12 @@ const isOnlyOpen =
   }
 
 export const rules: Rules = {
-  [COMPLAINTS]: { holds: COMPLAINTS_HELD, ...register(DAILY, (ask) => keepsNumbers(ask, COMPLAINTS)) },
-  [CHEMICALS]: { holds: CHEMICALS_HELD, ...register(DAILY) },
-  [ENV_AREAS]: { holds: ENV_AREAS_HELD, ...register(DAILY, isUnused(ENV_SHEETS, 'ts.khuVucId')) },
+  [COMPLAINTS]: { holds: COMPLAINTS_HELD, ...labRegister(DAILY, (ask) => keepsNumbers(ask, COMPLAINTS)) },
+  [CHEMICALS]: { holds: CHEMICALS_HELD, ...labRegister(DAILY) },
+  [ENV_AREAS]: { holds: ENV_AREAS_HELD, ...labRegister(DAILY, isUnused(ENV_SHEETS, 'ts.khuVucId')) },
   [ENV_SHEETS]: {
     holds: ENV_SHEETS_HELD,
-    ...register(
+    ...labRegister(
       DAILY,
       isOnlyOpen<EnvSheet>(
         ENV_SHEETS,
@@ -98,10 +98,10 @@ export const rules: Rules = {
       ),
     ),
   },
-  [CONTROL_SAMPLES]: { holds: CONTROL_SAMPLES_HELD, ...register(DAILY, isUnused(CONTROL_SHEETS, 'ts.mauId')) },
+  [CONTROL_SAMPLES]: { holds: CONTROL_SAMPLES_HELD, ...labRegister(DAILY, isUnused(CONTROL_SHEETS, 'ts.mauId')) },
   [CONTROL_SHEETS]: {
     holds: CONTROL_SHEETS_HELD,
-    ...register(
+    ...labRegister(
       DAILY,
       isOnlyOpen<ControlSheet>(
         CONTROL_SHEETS,
@@ -110,10 +110,10 @@ export const rules: Rules = {
       ),
     ),
   },
-  [COMMITMENTS]: { holds: COMMITMENTS_HELD, ...register(LEADING) },
-  [RISK_ROUNDS]: { holds: RISK_ROUNDS_HELD, ...register(LEADING, (ask) => runsOn(ask, riskRounds)) },
-  [REVIEWS]: { holds: REVIEWS_HELD, ...register(LEADING, closedBy('tepBienBan')) },
-  [SUPPLIERS]: { holds: SUPPLIERS_HELD, ...register(LEADING) },
+  [COMMITMENTS]: { holds: COMMITMENTS_HELD, ...labRegister(LEADING) },
+  [RISK_ROUNDS]: { holds: RISK_ROUNDS_HELD, ...labRegister(LEADING, (ask) => runsOn(ask, riskRounds)) },
+  [REVIEWS]: { holds: REVIEWS_HELD, ...labRegister(LEADING, closedBy('tepBienBan')) },
+  [SUPPLIERS]: { holds: SUPPLIERS_HELD, ...labRegister(LEADING) },
 }
 
 /** The factories see the laboratory's page; who has a task there keeps its papers. */

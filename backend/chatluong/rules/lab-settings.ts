@@ -5,17 +5,17 @@ import { ASSIGNMENTS_HELD, LAB_ASSIGNMENTS, LAB_RIGHTS, PRODUCTS, SYNC_EPOCH } f
 import { COMPANY_PROFILE } from '#records/laboratory-assurance'
 import { ISSUED_JOBS, JOBS_HELD } from '#records/laboratory-jobs'
 import { LAB_SETTINGS, UNCERTAINTY_SETTINGS } from '#records/laboratory-plan'
-import { UNCERTAINTIES } from '#records/laboratory-standards'
+import { UNCERTAINTY_HELD } from '#records/laboratory-standards'
 import { faultsOf } from '#utils/documents/declared'
 import { isCaller, signsNow } from '#backend/rules/authors'
 import { isRenamed, twins, withCode } from '#backend/rules/codes'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { colleagues, isAdmin } from '#backend/rules/people'
 import { insist, noFault } from '#backend/rules/refusal'
-import { intoTrash, record } from './laboratory'
+import { intoTrash, labRecord } from './laboratory'
 
 /** The grades that are made, how they are packed, and the like: kept by administrators. */
-export const catalog: Rule = { read: colleagues, write: isAdmin }
+export const labCatalog: Rule = { read: colleagues, write: isAdmin }
 
 /** By its source a lot has its name, and its owner. */
 export function keepsSources(ask: Ask): boolean {
@@ -61,13 +61,13 @@ const assigns = (ask: Ask) =>
 
 export const rules: Rules = {
   // The factory's lots take their grades from it.
-  [PRODUCTS]: { ...catalog, write: (ask) => isAdmin(ask) && hasOwnCode(ask) },
-  [COMPANY_PROFILE.split('/')[0]!]: catalog,
+  [PRODUCTS]: { ...labCatalog, write: (ask) => isAdmin(ask) && hasOwnCode(ask) },
+  [COMPANY_PROFILE.split('/')[0]!]: labCatalog,
   // What stands on controlled forms is the administrators' to say, as are standards and the rules of judgement.
-  [FORM_TEMPLATES]: { ...catalog, holds: TEMPLATES, write: (ask) => isAdmin(ask) && isAloneInForce(ask) },
-  [LAB_SETTINGS]: { ...catalog, write: (ask) => isAdmin(ask) || issuesJobs(ask) },
-  [UNCERTAINTY_SETTINGS.split('/')[0]!]: { ...catalog, holds: UNCERTAINTIES },
-  [SYNC_EPOCH.split('/')[0]!]: record,
-  [LAB_ASSIGNMENTS]: { holds: ASSIGNMENTS_HELD, ...intoTrash(LAB_ASSIGNMENTS, { ...catalog, write: assigns }) },
-  [LAB_RIGHTS]: { ...catalog, write: () => false },
+  [FORM_TEMPLATES]: { ...labCatalog, holds: TEMPLATES, write: (ask) => isAdmin(ask) && isAloneInForce(ask) },
+  [LAB_SETTINGS]: { ...labCatalog, write: (ask) => isAdmin(ask) || issuesJobs(ask) },
+  [UNCERTAINTY_SETTINGS.split('/')[0]!]: { ...labCatalog, holds: UNCERTAINTY_HELD },
+  [SYNC_EPOCH.split('/')[0]!]: labRecord,
+  [LAB_ASSIGNMENTS]: { holds: ASSIGNMENTS_HELD, ...intoTrash(LAB_ASSIGNMENTS, { ...labCatalog, write: assigns }) },
+  [LAB_RIGHTS]: { ...labCatalog, write: () => false },
 }

@@ -6,7 +6,7 @@ import { CHANGES_HELD, TEST_CHANGES } from '#records/laboratory-audit'
 import { signs } from '#backend/rules/authors'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { isAdmin, isJustNow } from '#backend/rules/people'
-import { inLab, worksInLab } from './laboratory'
+import { opensLab, worksInLab } from './laboratory'
 
 /** Written anew it has got other stamps. */
 const content = ({ _syncAt: _time, trimReason: _why, ...rest }: Data) => rest
@@ -21,14 +21,14 @@ const bins = (ask: Ask) =>
 
 /** Entries are added in one's own name, and never changed. */
 const log: Rule = {
-  read: inLab,
+  read: opensLab,
   write: (ask) => worksInLab(ask) && !ask.doc && !!ask.next && signs(ask, ask.next.userId, ask.next.userName),
 }
 
 export const rules: Rules = {
   [TRASH_COLLECTION]: {
     holds: TRASH_HELD,
-    read: inLab,
+    read: opensLab,
     write: (ask) => worksInLab(ask) && bins(ask),
   },
   [AUDIT_LOG_COLLECTION]: {

@@ -17,11 +17,11 @@ import { isCaller } from '#backend/rules/authors'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { isOwn } from '#backend/rules/people'
 import { insist } from '#backend/rules/refusal'
-import { inLab, onlyTicks, signable, worksInLab } from './laboratory'
+import { opensLab, onlyTicks, signable, worksInLab } from './laboratory'
 
 /** Where colleagues come from, and what they were punished for, the factories do not read, though they see the page. */
 const kept = (write: (ask: Ask) => boolean): Rule => ({
-  read: (ask) => inLab(ask) && (ask.may('laboratory.work') || isOwn(ask)),
+  read: (ask) => opensLab(ask) && (ask.may('laboratory.work') || isOwn(ask)),
   write: (ask) => worksInLab(ask) && (onlyTicks(ask) || write(ask)),
 })
 

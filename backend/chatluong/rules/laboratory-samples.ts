@@ -24,7 +24,7 @@ import { isAdmin } from '#backend/rules/people'
 import { holdsAll, insist } from '#backend/rules/refusal'
 import { type NumberBook, runsOn } from '#backend/rules/running-numbers'
 import { keepsSettled } from '#backend/rules/settled'
-import { intoTrash, record, worksInLab } from './laboratory'
+import { intoTrash, labRecord, worksInLab } from './laboratory'
 import { judgeLots } from './lot-verdicts'
 import { lotsNumbered } from './sampled-lots'
 
@@ -143,8 +143,8 @@ const keepsSample = holdsAll<Ask<SvrSample>>({
 })
 
 export const rules: Rules = {
-  [SAMPLES]: intoTrash(SAMPLES, { holds: SAMPLE_HELD, read: record.read, write: keepsSample }),
-  [RECEIVE_LOG]: intoTrash(RECEIVE_LOG, { ...record, holds: RECEIPT_OF_DAY_HELD }),
+  [SAMPLES]: intoTrash(SAMPLES, { holds: SAMPLE_HELD, read: labRecord.read, write: keepsSample }),
+  [RECEIVE_LOG]: intoTrash(RECEIVE_LOG, { ...labRecord, holds: RECEIPT_OF_DAY_HELD }),
   // The server counts the samples itself; who works here tells which lots wait.
-  [LAB_STATS]: { read: record.read, write: (ask) => worksInLab(ask) && !!ask.next && ask.id !== 'summary' },
+  [LAB_STATS]: { read: labRecord.read, write: (ask) => worksInLab(ask) && !!ask.next && ask.id !== 'summary' },
 }

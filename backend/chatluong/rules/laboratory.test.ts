@@ -23,7 +23,7 @@ import { COMPLAINTS } from '#records/laboratory-registers'
 import { APPROVAL_SETTINGS, QUALITY_REPORTS, REPORT_NUMBERS } from '#records/quality-reports'
 import { SHIPPING_ORDERS } from '#records/quality-shipping'
 import { signingPurpose } from '#records/signing'
-import { ASSESSED } from '#chatluong/people/core/competence'
+import { ASSESSED_SKILLS } from '#chatluong/people/core/competence'
 import { deleteObject, ref, storage } from '#utils/server/files'
 import { db, deleteDoc, doc, getDocFromServer, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { today } from '#utils/dates'
@@ -184,7 +184,7 @@ test('who approves signs the assessments of others, in his own name; nobody prov
   await expect(course('lan', 'Đạt')).rejects.toThrow('của chính mình')
   await course('lan', '')
   await course('an', 'Đạt')
-  const noiDung = Object.fromEntries(ASSESSED.map(([key]) => [key, { dat: true, giaiThich: '' }]))
+  const noiDung = Object.fromEntries(ASSESSED_SKILLS.map(([key]) => [key, { dat: true, giaiThich: '' }]))
   const sign = (userId: string, ten = 'Lan', id = `${userId}_2026`, ngayKy = today()) =>
     setDoc(doc(db, LAB_ASSESSMENTS, id), {
       userId,

@@ -4,28 +4,28 @@ import { isDeepStrictEqual } from 'node:util'
 import { TRASH_COLLECTION } from '#records/lab-trash'
 import type { LabPermission } from '#records/laboratory'
 import { isCaller, signsNow } from '#backend/rules/authors'
-import { binned } from '#backend/rules/bin'
+import { binnedRecords } from '#backend/rules/bin'
 import type { Ask, Rule } from '#backend/rules/index'
 import { changed, colleagues, isAdmin } from '#backend/rules/people'
-import { insist, noted } from '#backend/rules/refusal'
+import { insist, noteUnless } from '#backend/rules/refusal'
 import { ownTicks } from './next-steps'
 
-export const inLab = (ask: Ask) => ask.may('open.chatluong')
+export const opensLab = (ask: Ask) => ask.may('open.chatluong')
 
 /** Many see the laboratory's page; who has a task there writes in its books. */
 export const worksInLab = (ask: Ask) =>
-  inLab(ask) && noted(ask.may('laboratory.work'), 'no task in the laboratory') && ownTicks(ask)
+  opensLab(ask) && noteUnless(ask.may('laboratory.work'), 'no task in the laboratory') && ownTicks(ask)
 
 /** Read by everybody who works in the company, written by everybody who works in the laboratory. */
-export const record: Rule = { read: colleagues, write: worksInLab }
+export const labRecord: Rule = { read: colleagues, write: worksInLab }
 
 /** That a step after a record is done may be said by everybody who works in the laboratory. */
 export const onlyTicks = (ask: Ask) =>
   !!ask.doc && !!ask.next && changed(ask).every((field) => ['buocTiep', 'updatedAt'].includes(field))
 
 /** A register: one of the rights is needed to write, and then all conditions hold; each says itself why it refuses. */
-export const register = (rights: readonly LabPermission[], ...conditions: ((ask: Ask) => boolean)[]): Rule => ({
-  read: record.read,
+export const labRegister = (rights: readonly LabPermission[], ...conditions: ((ask: Ask) => boolean)[]): Rule => ({
+  read: labRecord.read,
   write: (ask) =>
     worksInLab(ask) &&
     (onlyTicks(ask) ||
@@ -90,4 +90,5 @@ export const isInTrash = (name: string, { id, stored }: Ask) =>
     ({ originalCollection, originalId }) => originalCollection === name && originalId === id,
   )
 /** Does the record come back as it went in? */
-export const comesBack = (name: string, ask: Ask) => binned(ask, name).some((one) => isDeepStrictEqual(one, ask.next))
+export const comesBack = (name: string, ask: Ask) =>
+  binnedRecords(ask, name).some((one) => isDeepStrictEqual(one, ask.next))

@@ -11,9 +11,9 @@ import { productionNumber, RuleBook } from '#chatluong/sampling/core/quantity-ru
 import { getSampSizeTCVN } from '#chatluong/sampling/core/sampling-sizes'
 import { INTERNAL_QTY, isInternalGrade, SVR10_ML_FIXED_QTY } from '#chatluong/terms/core/constants'
 import { flagOf, hasValue, quantityOf } from '#chatluong/terms/core/indicators'
-import { LotBook, type LotKey, lotKey, numberOf, productionYear } from '#chatluong/terms/core/lot-identity'
-import { emptyLot, evaluate, type SvrLot } from '#chatluong/verdicts/core/evaluate'
-import { gatherLots, missingOf, type Needed, statusOf, waitsFor } from '#chatluong/verdicts/core/lot-status'
+import { LotBook, type LotKey, lotKey, lotNumber, productionYear } from '#chatluong/terms/core/lot-identity'
+import { emptyLot, judgeResults, type SvrLot } from '#chatluong/verdicts/core/evaluate'
+import { gatherLots, missingIndicators, type Needed, statusOf, waitsFor } from '#chatluong/verdicts/core/lot-status'
 import {
   DEFAULT_ALLOWABLE_RANGE,
   DEFAULT_ALLOWABLE_RANGE_TCVN,
@@ -26,8 +26,8 @@ import {
   standardOf,
 } from '#chatluong/verdicts/core/standards-rules'
 import { addDays, daysFrom, isDay, today } from '#utils/dates'
-import { once, perCommit } from '#backend/rules/per-commit'
-import { oneOf, type Reader } from '#backend/rules/reader'
+import { readOnce, perCommit } from '#backend/rules/per-commit'
+import { findByValues, type Reader } from '#backend/rules/reader'
 
 /** How lots are judged, by the settings that the laboratory's pages follow too. `label`: of another standard than today's. */
 function judging({ get }: Reader, label?: string) {
@@ -47,7 +47,7 @@ function judging({ get }: Reader, label?: string) {
     table[grade] ?? Object.entries(table).find(([name]) => gradeKey(name) === gradeKey(grade))?.[1]
   const specOf = (grade: string) => ofGrade(specs, grade) ?? {}
   const judge = (lot: SvrLot, grade: string) =>
-    evaluate(lot, {
+    judgeResults(lot, {
       spec: specOf(grade),
       rules,
       range: national ? (range as AllowableRange) : (ofGrade(range as Record<string, AllowableRange>, grade) ?? {}),
@@ -64,8 +64,8 @@ function quantities(from: Reader): Record<'required' | 'needed', Needed> {
   /** By the table, else as agreed. Else the most that the sampling plan asks: nothing is reported before it is complete. */
   const required: Needed = (sample, indicator) => {
     const { factory, grade = '', materialSource, sampleDate: day = '', batchNM } = sample
-    const [published] = once<PublishedLots>(from, PUBLISHED_LOTS, '__name__', productionYear(sample))
-    if (published?.lots[numberOf(lotKey(sample))]) return 0 // its verdict stands, whatever is asked for since
+    const [published] = readOnce<PublishedLots>(from, PUBLISHED_LOTS, '__name__', productionYear(sample))
+    if (published?.lots[lotNumber(lotKey(sample))]) return 0 // its verdict stands, whatever is asked for since
     const flag = flagOf(indicator)
     const rule = book.inForce(factory, grade, materialSource, flag, { day, number: productionNumber(batchNM) })
     const stored = rule ? rule.qty : sample[quantityOf(flag)]
@@ -99,7 +99,7 @@ function sheetsOf(from: Reader, samples: readonly SvrSample[]): TestSheet[] {
   const byDay = sheetsKnown(from)
   const fresh = days.filter((day) => !byDay.has(day))
   for (const day of fresh) byDay.set(day, [])
-  for (const one of oneOf<TestSheet>(from, TESTS_SVR, 'testDate', fresh))
+  for (const one of findByValues<TestSheet>(from, TESTS_SVR, 'testDate', fresh))
     if (!one.deletedAt) byDay.get(one.testDate)!.push(one)
   return days.flatMap((day) => byDay.get(day)!)
 }
@@ -109,7 +109,7 @@ export function isTested(from: Reader, sample: SvrSample): boolean {
   const { batchPKN: number = '' } = sample
   const days = sheetsOf(from, [sample]).flatMap((sheet) => (lotsIn(sheet).has(number) ? sheet.testDate : []))
   if (!days.length) return false
-  const book = new LotBook(oneOf<SvrSample>(from, SAMPLES, 'batchPKN', [number]))
+  const book = new LotBook(findByValues<SvrSample>(from, SAMPLES, 'batchPKN', [number]))
   return days.some((day) => book.keyOfRow(day, number) === lotKey(sample))
 }
 
@@ -127,7 +127,7 @@ export function lotsIn(sheet: TestSheet): ReadonlySet<string> {
 /** These lots with their results and verdicts. */
 export function judgeLots(from: Reader, keys: ReadonlySet<LotKey>, label?: string) {
   // Of all years: by them a row of a sheet finds its lot.
-  const found = oneOf<SvrSample>(from, SAMPLES, 'batchPKN', [...new Set([...keys].map(numberOf))])
+  const found = findByValues<SvrSample>(from, SAMPLES, 'batchPKN', [...new Set([...keys].map(lotNumber))])
   const book = new LotBook(found)
   const named = found.filter((one) => keys.has(lotKey(one)))
   const { required, needed } = quantities(from)
@@ -140,8 +140,8 @@ export function judgeLots(from: Reader, keys: ReadonlySet<LotKey>, label?: strin
   }
   /** What a lot without a verdict still lacks. */
   const lackOf = (key: LotKey) => {
-    const lot = lots.get(key) ?? emptyLot(numberOf(key))
-    return waitsFor(lot, missingOf(lot, book.get(key), required))
+    const lot = lots.get(key) ?? emptyLot(lotNumber(key))
+    return waitsFor(lot, missingIndicators(lot, book.get(key), required))
   }
   /** With every result of every sheet, as certificates name them. */
   const allResults = () => gatherLots({ ...own, every: true })

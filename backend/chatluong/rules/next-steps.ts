@@ -4,7 +4,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { FollowedRecord } from '#records/next-steps'
 import { signsNow } from '#backend/rules/authors'
 import type { Ask } from '#backend/rules/index'
-import { noted } from '#backend/rules/refusal'
+import { noteUnless } from '#backend/rules/refusal'
 
 /** Is every step that this write confirms confirmed by the caller himself? A new record brings those of where it stood before. */
 export function ownTicks(ask: Ask): boolean {
@@ -12,7 +12,7 @@ export function ownTicks(ask: Ask): boolean {
   const fresh = Object.entries(now!).filter(([step, tick]) => !isDeepStrictEqual(tick, before![step]))
   return (
     !ask.doc ||
-    noted(
+    noteUnless(
       fresh.every(([, tick]) => signsNow(ask, tick?.by, tick?.byName, tick?.at)),
       'a step is confirmed in another name',
     )

@@ -13,13 +13,13 @@ import {
   type ReportStatus,
 } from '#records/quality-reports'
 import {
-  changeOf,
+  lotChange,
   numberOfReport,
   reportedKey,
   sayWithdrawn,
   withdrawnSince,
 } from '#chatluong/reports/core/report-lots-rules'
-import { numberOf } from '#chatluong/terms/core/lot-identity'
+import { lotNumber } from '#chatluong/terms/core/lot-identity'
 import { signs } from '#backend/rules/authors'
 import type { Ask, Rules } from '#backend/rules/index'
 import { changed, colleagues, isAdmin } from '#backend/rules/people'
@@ -130,8 +130,8 @@ function saysWhatIsFound({ after, find }: Ask, is: QualityReport) {
   const changes = lots.flatMap(([key, item]) => {
     const { lot, status } = found.statusOfLot(key)
     const isWaiting = status === 'pending'
-    const change = changeOf(item, found.sampleOf(key), lot, isWaiting ? undefined : status)
-    return change ?? (isWaiting ? `lô ${numberOf(key)} còn thiếu ${found.lackOf(key)}` : [])
+    const change = lotChange(item, found.sampleOf(key), lot, isWaiting ? undefined : status)
+    return change ?? (isWaiting ? `lô ${lotNumber(key)} còn thiếu ${found.lackOf(key)}` : [])
   })
   return insist(!changes.length, `Khác với lúc lập báo cáo: ${changes.join('; ')}. Trả lại báo cáo để lập lại.`)
 }

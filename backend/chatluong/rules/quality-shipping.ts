@@ -10,17 +10,17 @@ import {
   SVR_CERTIFICATE_HELD,
 } from '#records/quality-shipping'
 import { nextStatus, statusOf } from '#chatluong/shipping/core/order-status'
-import { namesOf } from '#chatluong/terms/core/lot-identity'
+import { lotNames } from '#chatluong/terms/core/lot-identity'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { changed, isAdmin } from '#backend/rules/people'
 import { holdsAll, insist, noFault } from '#backend/rules/refusal'
 import { type Certificate, issueFault } from './issued-certificates'
-import { comesBack, intoTrash, record, worksInLab } from './laboratory'
+import { comesBack, intoTrash, labRecord, worksInLab } from './laboratory'
 
 /** An order gets one line, when its certificate is issued. It is never changed; administrators take it out, and bring it back. */
 const book = (name: string, holds: Declaration): Rule => ({
   holds,
-  read: record.read,
+  read: labRecord.read,
   write(ask) {
     const { doc, next, find } = ask
     if (!worksInLab(ask)) return false
@@ -41,7 +41,7 @@ const statusesOf = ({ doc, next }: Ask<ShippingOrder>) => [statusOf(doc ?? {}), 
 
 function hasPassed(ask: Ask<ShippingOrder>) {
   const [from, to] = statusesOf(ask)
-  const failed = from === 'certified' && to === 'signed' ? namesOf(ask.doc?.failedLots ?? []).join(', ') : ''
+  const failed = from === 'certified' && to === 'signed' ? lotNames(ask.doc?.failedLots ?? []).join(', ') : ''
   const words = `Sau khi cấp chứng chỉ, lô ${failed} không đạt: lập chỉ thị mới với các lô đạt rồi cấp lại.`
   return insist(!failed, words)
 }
@@ -74,7 +74,7 @@ const keepsIssued = holdsAll<Ask<ShippingOrder>>({
 export const rules: Rules = {
   [SHIPPING_ORDERS]: intoTrash(SHIPPING_ORDERS, {
     holds: SHIPPING_ORDER_HELD,
-    read: record.read,
+    read: labRecord.read,
     write: holdsAll<Ask<ShippingOrder>>({
       'whoever works in the laboratory writes it': worksInLab,
       'lots that have failed since are not signed for': hasPassed,

@@ -12,14 +12,14 @@ import { isFactoryAdmin, mayInFactory } from '#backend/sanxuat/rules/factory-rig
 import type { Ask } from '#backend/rules/index'
 import { isTested } from './lot-verdicts'
 import { changed } from '#backend/rules/people'
-import { once } from '#backend/rules/per-commit'
-import { oneOf, type Reader } from '#backend/rules/reader'
+import { readOnce } from '#backend/rules/per-commit'
+import { findByValues, type Reader } from '#backend/rules/reader'
 import { insist } from '#backend/rules/refusal'
 
 /** Lots of this number; bought ones may stand together in one record. */
 export const lotsNumbered = (earlier: Reader['earlier'], batchNM: string): FinishedLot[] => [
-  ...once<FinishedLot>({ earlier }, FINISHED_LOTS, 'batchNM', batchNM),
-  ...once<FinishedLot>({ earlier }, FINISHED_LOTS, 'isRange', true).filter(
+  ...readOnce<FinishedLot>({ earlier }, FINISHED_LOTS, 'batchNM', batchNM),
+  ...readOnce<FinishedLot>({ earlier }, FINISHED_LOTS, 'isRange', true).filter(
     (lot) => lot.batchNM !== batchNM && hasNumber(lot, batchNM),
   ),
 ]
@@ -27,7 +27,9 @@ export const lotsNumbered = (earlier: Reader['earlier'], batchNM: string): Finis
 /** The samples that were taken from it, and from no other lot. */
 export function samplesOf({ id, earlier }: Pick<Ask, 'id' | 'earlier'>, lot: FinishedLot): SvrSample[] {
   if (!lot.batchNM || lot.latexStorage) return []
-  const samples = oneOf<SvrSample>({ earlier }, SAMPLES, 'batchNM', numbersOf(lot)).filter((one) => !one.deletedAt)
+  const samples = findByValues<SvrSample>({ earlier }, SAMPLES, 'batchNM', numbersOf(lot)).filter(
+    (one) => !one.deletedAt,
+  )
   return samples.filter((sample) => {
     const others = lotsNumbered(earlier, sample.batchNM!).filter((one) => one.id !== id)
     const named = samples.filter(({ batchNM }) => batchNM === sample.batchNM)

@@ -6,12 +6,12 @@ import { QTY_RULES, QTY_SETTINGS, SAMPLING_SEASONS } from '#records/laboratory-p
 import { signs } from '#backend/rules/authors'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { colleagues, isAdmin, isLately } from '#backend/rules/people'
-import { isInTrash, record, worksInLab } from './laboratory'
+import { isInTrash, labRecord, worksInLab } from './laboratory'
 
 /** Who may delete gives lots other numbers, and their records other names. */
 const tracking: Rule = {
   holds: TRACKING_HELD,
-  read: record.read,
+  read: labRecord.read,
   write: (ask) =>
     worksInLab(ask) && (!!ask.next || ask.may('laboratory.canDelete') || isInTrash(SAMPLING_TRACKING, ask)),
 }

@@ -22,7 +22,7 @@ import {
 import { LotBook } from '#chatluong/terms/core/lot-identity'
 import { instantOf } from '#utils/dates'
 import { signs } from '#backend/rules/authors'
-import { binned, comesFromBin } from '#backend/rules/bin'
+import { binnedRecords, comesFromBin } from '#backend/rules/bin'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { changed, colleagues, isAdmin } from '#backend/rules/people'
 import { perCommit } from '#backend/rules/per-commit'
@@ -185,14 +185,16 @@ function isOfItsDay(change: Change) {
   const { id, doc: was, next: is, kind } = change
   const isSame = !is || (is.indicator === was?.indicator && is.testDate === was.testDate)
   const isNamed =
-    isSame || id === sheetName(kind, is.indicator, is.testDate) || binned(change, BOOKS[kind].sheets).length > 0
+    isSame || id === sheetName(kind, is.indicator, is.testDate) || binnedRecords(change, BOOKS[kind].sheets).length > 0
   return insist(isNamed, 'Phiếu này là của ngày hoặc chỉ tiêu khác: tải lại trang rồi nhập lại.')
 }
 
 function isInOwnName(change: Change) {
   const { next: is, kind, typed } = change
   const isSigner =
-    !is?.submittedBy || signs(change, is.submittedBy, is.submittedByName) || binned(change, BOOKS[kind].sheets).length
+    !is?.submittedBy ||
+    signs(change, is.submittedBy, is.submittedByName) ||
+    binnedRecords(change, BOOKS[kind].sheets).length
   const other = typed.find((row) => !isSigned(change, row))
   return (
     insist(isSigner, 'Người hoàn tất phiếu phải là bạn: tải lại trang rồi hoàn tất lại.') &&

@@ -11,12 +11,12 @@ import {
   type PlannedWork,
 } from '#records/laboratory-devices'
 import { followingPlan } from '#chatluong/equipment/core/control-plan'
-import { _tbKetLuan, figure } from '#chatluong/equipment/core/devices'
+import { deviceConformity, declaredFigure } from '#chatluong/equipment/core/devices'
 import { addDays, addMonths, showDay, today } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { dice } from '#backend/seed/dice'
 import type { SampleRecords } from '#backend/seed/index'
-import { confirmed, plain, scan, tester } from '#backend/seed/papers'
+import { confirmedSteps, withoutAccents, scannedPage, testerName } from '#backend/seed/papers'
 
 const measuring = 'Trung tâm Đo lường Miền Đông (mẫu)'
 const institute = 'Viện Kỹ thuật Hiệu chuẩn Phương Nam (mẫu)'
@@ -221,9 +221,9 @@ export function laboratoryDevices(now: string) {
         unit: value === null ? '' : unit,
         uValue: value === null ? null : latest ? value : round(u![0] * (0.85 + random() * 0.2), 3),
         reqValue: value === null ? null : (device.reqValue ?? null),
-        ketQua: latest && _tbKetLuan(device as LabDevice) === 'KPH' ? 'Không đạt' : 'Đạt',
+        ketQua: latest && deviceConformity(device as LabDevice) === 'KPH' ? 'Không đạt' : 'Đạt',
         // What was done in the last weeks still waits for signatures and labels.
-        ...(day < addDays(now, -45) && { buocTiep: confirmed(day, ...byHand[kind]!) }),
+        ...(day < addDays(now, -45) && { buocTiep: confirmedSteps(day, ...byHand[kind]!) }),
         createdAt: new Date(`${addDays(day, 2)}T02:00:00Z`),
         createdBy: 'kiemnghiem',
         ...more,
@@ -242,7 +242,7 @@ export function laboratoryDevices(now: string) {
         write(kind, day, months, !nth, { donVi, soGiay: number, noiDung })
       }
     }
-    own('kiemtra', checks, 'Kiểm tra nội bộ theo HD-QLCL-22', tester)
+    own('kiemtra', checks, 'Kiểm tra nội bộ theo HD-QLCL-22', testerName)
     own('baotri', maintenance, 'Vệ sinh, bôi trơn, kiểm tra dây nguồn và điểm tựa', helper)
   }
   devices['MN-01']!.kiemTraTroLai = [
@@ -251,7 +251,7 @@ export function laboratoryDevices(now: string) {
       lyDo: 'sauhc',
       noiDung: 'Đo 3 mẫu chuẩn ML 50, lệch dưới 0,6 MU',
       ketQua: 'dat',
-      nguoiKiemTra: tester,
+      nguoiKiemTra: testerName,
       nguoiChoPhep: head,
     },
   ]
@@ -280,7 +280,7 @@ async function storeScans({ files }: Backend, { devices, records }: ReturnType<t
     const { equipId, loai, ngay, soGiay = '', donVi = '', hanKeTiep } = record
     const device = devices[equipId]!
     if (!(loai in titles) || !isLast(record)) continue
-    const fileName = `${equipId}_${plain(soGiay)}.pdf`
+    const fileName = `${equipId}_${withoutAccents(soGiay)}.pdf`
     const filePath = `qlcl/equipmentRecords/${equipId}/${Date.parse(ngay)}_${fileName}`
     const work = loai === 'kiemdinh' ? 'kiểm định' : loai === 'hieuchuan' ? 'hiệu chuẩn' : 'thực hiện'
     const lines = [
@@ -294,10 +294,10 @@ async function storeScans({ files }: Backend, { devices, records }: ReturnType<t
       `Nơi ${work}: ${donVi}`,
       `Ngày ${work}: ${showDay(ngay)}`,
       `Hạn kế tiếp: ${showDay(hanKeTiep)}`,
-      ...(record.uValue ? [`U = ${figure(record.uValue)} ${record.unit}`] : []),
+      ...(record.uValue ? [`U = ${declaredFigure(record.uValue)} ${record.unit}`] : []),
       `Kết luận: ${record.ketQua}`,
     ]
-    await files.put(filePath, await scan(lines), 'application/pdf')
+    await files.put(filePath, await scannedPage(lines), 'application/pdf')
     Object.assign(record, { fileName, filePath, fileUrl: files.url(filePath) })
   }
 }
@@ -308,7 +308,7 @@ function calibrationList(devices: Record<string, Stored<LabDevice>>, year: numbe
   return Object.fromEntries(
     inUse.map((device, at) => {
       const { code = '', name, indicators, plan = {}, uValue, reqValue, unit = '' } = device
-      const given = (sign: string, value?: number | null) => (value ? `${sign} ${figure(value)} ${unit}` : '')
+      const given = (sign: string, value?: number | null) => (value ? `${sign} ${declaredFigure(value)} ${unit}` : '')
       const item: Stored<CalibrationItem> = {
         year,
         stt: at + 1,
@@ -326,7 +326,7 @@ function calibrationList(devices: Record<string, Stored<LabDevice>>, year: numbe
         kiemSoatBT: !!plan.baotri,
         ngayCapNhat: device.calibDate,
         chiTieuSD: Object.keys(indicators ?? {}).map((test) => test.replace(/^(SVR|LATEX)_/, '')),
-        ketLuan: _tbKetLuan(device as LabDevice),
+        ketLuan: deviceConformity(device as LabDevice),
       }
       return [`${CALIBRATION_LIST}/${year}-${code}`, item]
     }),

@@ -2,8 +2,8 @@
 import { ENV_AREAS, ENV_SHEETS, type EnvArea, type EnvReading, type EnvSheet } from '#records/laboratory-registers'
 import {
   copyOfArea,
-  corrected,
-  limitsOf,
+  correctedReading,
+  areaLimits,
   quantities,
   sheetCode,
   violations,
@@ -44,7 +44,7 @@ const areaOf = ([ten, moTa, tMin, tMax, hMin, hMax, thietBiId, soLanNgay, nguoiT
 function sheetOf(area: EnvArea, from: string, hanHC: string, to: string, seed: number): EnvSheet {
   const random = dice(seed)
   const ts = copyOfArea(area, hanHC)
-  const limits = limitsOf(ts)
+  const limits = areaLimits(ts)
   const readings: EnvReading[] = []
   for (let day = from; day <= to; day = addDays(day, 1)) {
     if (weekdayNumber(day) === 0) continue
@@ -62,8 +62,8 @@ function sheetOf(area: EnvArea, from: string, hanHC: string, to: string, seed: n
         buoi,
         nhietDoDo,
         doAmDo,
-        nhietDo: corrected(nhietDoDo, quantities[0], ts),
-        doAm: corrected(doAmDo, quantities[1], ts),
+        nhietDo: correctedReading(nhietDoDo, quantities[0], ts),
+        doAm: correctedReading(doAmDo, quantities[1], ts),
         nguoiGhi: random() < 0.7 ? tester : helper,
         xuLy: '',
         ghiLuc: `${day}T${buoi === '1' ? '00:40' : '06:10'}:00.000Z`,

@@ -9,7 +9,7 @@ import {
   type LabSalary,
   type Training,
 } from '#records/laboratory-people'
-import { ASSESSED } from '#chatluong/people/core/competence'
+import { ASSESSED_SKILLS } from '#chatluong/people/core/competence'
 import { addDays, addMonths, today } from '#utils/dates'
 import type { SampleRecords } from '#backend/seed/index'
 
@@ -141,7 +141,7 @@ function assessments(now: string): SampleRecords {
     userId: 'kiemnghiem',
     nam: last,
     ngayDanhGia: `${last}-12-15`,
-    noiDung: Object.fromEntries(ASSESSED.map(([key]) => [key, { dat: true, giaiThich: '' }])),
+    noiDung: Object.fromEntries(ASSESSED_SKILLS.map(([key]) => [key, { dat: true, giaiThich: '' }])),
     giaiThichKhongDat: '',
     ketLuan: 'Đủ năng lực thực hiện các phép thử được phân công.',
     deXuat: 'Đào tạo thêm về độ nhớt Mooney.',

@@ -21,7 +21,7 @@ import { sharedWork } from '#chatluong/registers/complaints/core/complaints-rule
 import { REVIEW_INPUTS } from '#chatluong/registers/reviews/core/reviews-rules'
 import { addDays, addMonths, showDay, today } from '#utils/dates'
 import type { SampleRecords } from '#backend/seed/index'
-import { attached, confirmed, tester } from '#backend/seed/papers'
+import { attachPaper, confirmedSteps, testerName } from '#backend/seed/papers'
 
 const head = 'Cao Thị Hiền'
 
@@ -160,7 +160,7 @@ const year = +today().slice(0, 4)
 const commitments = (): SampleRecords =>
   Object.fromEntries(
     [
-      [tester, 'nhansu', 'Chuyên viên', ''],
+      [testerName, 'nhansu', 'Chuyên viên', ''],
       ['Trần Hữu Tài (mẫu)', 'nhathau', 'Kỹ thuật viên hiệu chuẩn', addMonths(today(), 7)],
       ['Đỗ Quang Minh (mẫu)', 'benngoai', 'Chuyên gia đánh giá', addMonths(today(), -1)],
     ].map(([hoTen = '', doiTuong = '', chucDanh = '', hieuLucDen = ''], at) => {
@@ -232,7 +232,7 @@ function reviews(): SampleRecords {
       thanhPhan: [
         { hoTen: 'Lê Minh Quản', chucDanh: 'Chủ trì' },
         { hoTen: head, chucDanh: 'Trưởng phòng' },
-        { hoTen: tester, chucDanh: 'Kiểm nghiệm viên' },
+        { hoTen: testerName, chucDanh: 'Kiểm nghiệm viên' },
       ],
       dauVao: Object.fromEntries(
         REVIEW_INPUTS.map(([letter]) => [letter, { daXet: true, ghi: findings[letter] ?? 'Không có vấn đề.' }]),
@@ -269,7 +269,7 @@ function complaints(): SampleRecords {
     nguoiThucHien: 'Mai Xuân Lộc',
     thuocTrachNhiem: true,
     lyDoKhongThuoc: '',
-    nguoiDieuTra: tester,
+    nguoiDieuTra: testerName,
     ketQuaDieuTra: '',
     nguyenNhan: '',
     bienPhap: '',
@@ -348,8 +348,8 @@ async function finish(backend: Backend, records: SampleRecords) {
   for (const [path, field, folder, title, day, ...steps] of whole) {
     const record = records[path] as { ten?: string; hoTen?: string; maDot?: string; nam?: number }
     const of = record.ten ?? record.hoTen ?? record.maDot ?? `Kỳ ${record.nam}`
-    const paper = await attached(backend, `qlcl/${folder}/${path.split('/')[1]}`, day, [title, of, showDay(day)])
-    Object.assign(record, { [field]: [paper], ...(steps.length && { buocTiep: confirmed(day, ...steps) }) })
+    const paper = await attachPaper(backend, `qlcl/${folder}/${path.split('/')[1]}`, day, [title, of, showDay(day)])
+    Object.assign(record, { [field]: [paper], ...(steps.length && { buocTiep: confirmedSteps(day, ...steps) }) })
   }
   return records
 }

@@ -18,7 +18,7 @@ import {
 import { addDays, addMonths, today, weekdayNumber } from '#utils/dates'
 import { dice } from '#backend/seed/dice'
 import type { SampleRecords } from '#backend/seed/index'
-import { attached, confirmed, tester } from '#backend/seed/papers'
+import { attachPaper, confirmedSteps, testerName } from '#backend/seed/papers'
 
 /** Code, kind, indicator, unit, mean, deviation, step; its device. */
 const checks: [string, string, string, string, number, number, number, string, chiTieu?: string][] = [
@@ -45,7 +45,7 @@ export async function sample(backend: Backend): Promise<SampleRecords> {
       u: null,
       ngayTao: createdOn,
       hanDung: addMonths(createdOn, kind === 'mau' ? 3 : 12),
-      nguoiTao: tester,
+      nguoiTao: testerName,
       thietBiIds: [device],
       mean,
       S,
@@ -58,7 +58,11 @@ export async function sample(backend: Backend): Promise<SampleRecords> {
     // The record of the plastimeter's sample is still to be scanned.
     if (at !== 1)
       one.tepBienBan = [
-        await attached(backend, `qlcl/qcSamples/${id}`, createdOn, ['Biên bản tạo mẫu kiểm soát', maMau, chiTieuTen]),
+        await attachPaper(backend, `qlcl/qcSamples/${id}`, createdOn, [
+          'Biên bản tạo mẫu kiểm soát',
+          maMau,
+          chiTieuTen,
+        ]),
       ]
     const ts = snapshotOf({ ...one, id })
     const readings: ControlReading[] = []
@@ -67,7 +71,7 @@ export async function sample(backend: Backend): Promise<SampleRecords> {
       const far = at === 0 && readings.length === 20 ? 1.6 : random() * 1.7 - 0.85
       const soDoc = toStep(mean + far * S, buoc)
       const giaTri = correctedValue(soDoc, ts)
-      const reading = { ngay: day, soDoc, giaTri, nguoiKiem: tester, xuLy: '', ghiLuc: `${day}T01:30:00.000Z` }
+      const reading = { ngay: day, soDoc, giaTri, nguoiKiem: testerName, xuLy: '', ghiLuc: `${day}T01:30:00.000Z` }
       const serious = conclude(giaTri, ts).ma !== 'dat' || runRules([...readings, reading], ts).length
       readings.push(serious ? { ...reading, xuLy: 'Đã báo bảo trì, đo lại đạt' } : reading)
     }
@@ -75,10 +79,10 @@ export async function sample(backend: Backend): Promise<SampleRecords> {
       maPhieu: controlCode(createdOn, device),
       thietBiId: device,
       ngayBatDau: createdOn,
-      nguoiLap: tester,
+      nguoiLap: testerName,
       ts,
       dongDo: readings,
-      ...(at === 0 && { buocTiep: confirmed(createdOn, 'dochech') }),
+      ...(at === 0 && { buocTiep: confirmedSteps(createdOn, 'dochech') }),
       createdAt: `${createdOn}T02:00:00.000Z`,
       updatedAt: `${now}T02:00:00.000Z`,
     }

@@ -11,9 +11,9 @@ import type { SvrIndicator, SvrSample } from '#records/laboratory-samples'
 import type { TestRow, TestSheet, TimeSlot } from '#records/laboratory-sheets'
 import { getGradeIndicatorsAt, gradeOfProduct, SVR10_ML_FIXED_QTY } from '#chatluong/terms/core/constants'
 import { INDICATOR_TIME_EQUIP_CONFIG, instrumentsOf } from '#chatluong/sheets/core/equipment-rules'
-import { emptyLot, evaluate } from '#chatluong/verdicts/core/evaluate'
+import { emptyLot, judgeResults } from '#chatluong/verdicts/core/evaluate'
 import { computeRow, flagOf, quantityOf, SVR_INDICATORS, svrIndicators } from '#chatluong/terms/core/indicators'
-import { _buildTrackingId, type ChainEntry, modeOf, phaseOf } from '#chatluong/sampling/core/sampling-chain'
+import { trackingId, type ChainEntry, modeOf, phaseOf } from '#chatluong/sampling/core/sampling-chain'
 import { getSampSizeTCVN } from '#chatluong/sampling/core/sampling-sizes'
 import {
   DEFAULT_ALLOWABLE_RANGE,
@@ -163,10 +163,10 @@ export function laboratoryOf(lots: readonly Lot[], now: string): SampleRecords {
       range: DEFAULT_ALLOWABLE_RANGE[grade] ?? {},
       uncertainty: DEFAULT_UNCERTAINTY,
     }
-    const result = evaluate(results, judging).status === 'A' ? 'A' : 'NA'
+    const result = judgeResults(results, judging).status === 'A' ? 'A' : 'NA'
     const qualifies = result === 'A' && results.CB.length >= 13
     const track = { factory, grade, materialSource, lotPKN: String(number), year }
-    records[`${SAMPLING_TRACKING}/${_buildTrackingId(track)}`] = {
+    records[`${SAMPLING_TRACKING}/${trackingId(track)}`] = {
       factory,
       factoryName: factory && factories[factory as FactoryCode]?.name,
       grade,

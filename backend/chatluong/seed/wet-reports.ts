@@ -2,9 +2,9 @@
 // for approval.
 import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
-import { lapBaoCaoTuDong } from '#backend/chatluong/jobs/quality-reports'
+import { drawUpReports } from '#backend/chatluong/jobs/quality-reports'
 import { judgeLots } from '#backend/chatluong/rules/lot-verdicts'
-import { reader } from '#backend/rules/reader'
+import { readerFor } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'
 import { placeName } from '#records/factories'
 import { SAMPLES } from '#records/laboratory'
@@ -25,7 +25,7 @@ const timeAfter = (day: string, clock: string) => new Date(`${addDays(day, 3)}T$
 
 export async function sample(backend: Backend): Promise<SampleRecords> {
   const { documents, files } = backend
-  await lapBaoCaoTuDong(backend)
+  await drawUpReports(backend)
   const records: SampleRecords = {}
   const reports = documents
     .list<Omit<QualityReport, 'id'>>(QUALITY_REPORTS)
@@ -43,7 +43,7 @@ export async function sample(backend: Backend): Promise<SampleRecords> {
       .list<Omit<SvrSample, 'id'>>(SAMPLES, { where: [['sampleDate', 'in', days]] })
       .map(({ id, data }) => [lotKey(data), { ...data, id }]),
   )
-  const { standard, specOf, statusOfLot } = judgeLots(reader(documents), new Set(samples.keys()))
+  const { standard, specOf, statusOfLot } = judgeLots(readerFor(documents), new Set(samples.keys()))
   fontSource.read = (address) => readFile(resolve(import.meta.dirname, `../../../web/public${address}`))
   const year = today().slice(0, 4)
   const published = reports.filter(({ sampleDate }) => days.includes(sampleDate))

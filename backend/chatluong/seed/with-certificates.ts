@@ -1,7 +1,7 @@
 // What left, or is about to leave, with a quality certificate: the laboratory's delivery instructions of the last weeks and
 // its two books of certificates. Only lots that have passed are in them. The factories' containers come before.
 import { judgeLots } from '#backend/chatluong/rules/lot-verdicts'
-import { reader } from '#backend/rules/reader'
+import { readerFor } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'
 import { type Container, CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
@@ -13,7 +13,7 @@ import { SHIPPING_ORDERS, type ShippingOrder, type ShippingStatus } from '#recor
 import { bookLine } from '#chatluong/shipping/core/certificate-book'
 import { gradeOfProduct } from '#chatluong/terms/core/constants'
 import { latexLots, latexVerdict } from '#chatluong/sheets/core/latex'
-import { lotKey, numberOf } from '#chatluong/terms/core/lot-identity'
+import { lotKey, lotNumber } from '#chatluong/terms/core/lot-identity'
 import { DEFAULT_LATEX_SPECS } from '#chatluong/verdicts/core/standards-rules'
 import { addDays, today } from '#utils/dates'
 import { round, sum } from '#utils/numbers'
@@ -97,7 +97,7 @@ function recordsOf(
     ...goods,
     orderDate,
     shippingType,
-    lotNamePallet: goods.selectedLots.map((lot) => `Lô ${numberOf(lot)}`).join(', '),
+    lotNamePallet: goods.selectedLots.map((lot) => `Lô ${lotNumber(lot)}`).join(', '),
     lotNameLoose: '',
     note: '',
     status,
@@ -120,7 +120,7 @@ function rubberOrders({ documents }: Backend): SampleRecords {
   const samples = new Map(
     documents.list<Omit<SvrSample, 'id'>>(SAMPLES).map(({ id, data }) => [lotKey(data), { ...data, id }]),
   )
-  const { statusOfLot } = judgeLots(reader(documents), new Set(samples.keys()))
+  const { statusOfLot } = judgeLots(readerFor(documents), new Set(samples.keys()))
   const made = new Map(
     documents
       .list<FinishedLot>(FINISHED_LOTS)
@@ -139,7 +139,7 @@ function rubberOrders({ documents }: Backend): SampleRecords {
   const all = [...samples].sort(
     ([one, first], [other, second]) =>
       (second.sampleDate ?? '').localeCompare(first.sampleDate ?? '') ||
-      Number(numberOf(one)) - Number(numberOf(other)),
+      Number(lotNumber(one)) - Number(lotNumber(other)),
   )
   const records = rubber.map((delivery, at) => {
     const { ago, instruction, container, lots = Infinity } = delivery

@@ -4,13 +4,13 @@ import { type Account, IdentityError } from '#backend/identity/contract'
 import { type Driver, DRIVERS, type Vehicle, VEHICLES } from '#records/drivers'
 import { PERSONNEL } from '#records/personnel'
 import { otherDriver } from '#nhansu/drivers/core/fleet'
-import { adminsOnly, type Call, callable, FunctionError, text } from '#backend/functions/registry'
+import { adminsOnly, type Call, callable, FunctionError, sentText } from '#backend/functions/registry'
 
 /** Whoever reads a password that all accounts begin with can sign as any new driver: none is kept here. */
 const SHARED_PASSWORD = 'driverSettings/accounts'
 
 function driverOf(call: Call) {
-  const email = text(call.data.email, 200)
+  const email = sentText(call.data.email, 200)
   const driver = email && !email.includes('/') && call.backend.documents.get<Driver>(`${DRIVERS}/${email}`)
   if (!driver) throw new FunctionError('NOT_FOUND', 'Không có hồ sơ tài xế này.')
   return email

@@ -1,11 +1,11 @@
 // What drivers share: tracks stay as they were driven; of a reported obstacle colleagues say that it is gone.
 import { Pace } from '#backend/pace'
-import { ROAD_REPORTS, ROAD_TROUBLES } from '#records/road-reports'
-import { SHARED_ROUTES, TRACKS } from '#records/shared-routes'
+import { ROAD_REPORTS, ROAD_REPORT_HELD } from '#records/road-reports'
+import { SHARED_ROUTES, SHARED_ROUTE_HELD } from '#records/shared-routes'
 import { signs } from '#backend/rules/authors'
 import { isDriver } from './drivers'
 import type { Ask, Rules } from '#backend/rules/index'
-import { noted } from '#backend/rules/refusal'
+import { noteUnless } from '#backend/rules/refusal'
 import { changed, colleagues, isAdmin, isJustNow } from '#backend/rules/people'
 
 const isFromCaller = (ask: Ask, field: string) => signs(ask, ask.next?.[field], ask.next?.[`${field}Name`])
@@ -15,13 +15,13 @@ const isFromCaller = (ask: Ask, field: string) => signs(ask, ask.next?.[field], 
  */
 const letters = new Pace(2000, 60_000)
 const fitsDay = ({ caller, next }: Ask) =>
-  noted(letters.take(caller!.uid, JSON.stringify(next).length / 1000), 'more tracks than anybody drives')
+  noteUnless(letters.take(caller!.uid, JSON.stringify(next).length / 1000), 'more tracks than anybody drives')
 /** What a telephone brings after a week without a line; all drivers have all reports. */
 const AT_ONCE = 100
 
 export const rules: Rules = {
   [SHARED_ROUTES]: {
-    holds: TRACKS,
+    holds: SHARED_ROUTE_HELD,
     outsiders: isDriver,
     read: colleagues,
     write: (ask) =>
@@ -31,7 +31,7 @@ export const rules: Rules = {
   },
   [ROAD_REPORTS]: {
     pace: new Pace(AT_ONCE, 5 * 60_000),
-    holds: ROAD_TROUBLES,
+    holds: ROAD_REPORT_HELD,
     outsiders: isDriver,
     read: colleagues,
     write(ask) {

@@ -5,7 +5,7 @@ import { isDocumentId } from '#utils/text'
 import type { Backend } from '#backend/services'
 import { readerOf } from '#backend/rules/kept-rights'
 import { departmentOf, faceAt, leadsUnit } from '#backend/rules/workplace'
-import { asker, callable, FunctionError, staffOnly } from '#backend/functions/registry'
+import { askerOf, callable, FunctionError, staffOnly } from '#backend/functions/registry'
 
 /** More than any device keeps. */
 const MOST = 20_000
@@ -40,7 +40,7 @@ const known = ['name', 'employeeCode', 'maNV', 'status', 'assignedLot'] as const
  */
 callable('unitFaces', staffOnly, (call) => {
   const { unit, numbers } = call.data
-  const { sees, may } = asker(call) // auditors see who is enrolled, but no face
+  const { sees, may } = askerOf(call) // auditors see who is enrolled, but no face
   if (typeof unit !== 'string' || !(sees(unit ? `faces:${unit}` : 'faces') || sees('faces.list')))
     throw new FunctionError('PERMISSION_DENIED', 'Bạn không được xem khuôn mặt của đơn vị này.')
   const leads = leadsUnit(may, unit)

@@ -8,7 +8,7 @@ import type { Backend } from '#backend/services'
 import { GUARD_STATUS, LIVE_GUARDS, type LiveGuard } from '#records/guards'
 import type { PositionChoice, PositionNotice, PositionRecord } from '#records/position-commitment'
 import { today } from '#utils/dates'
-import { anyAccount, callable, FunctionError, text } from '#backend/functions/registry'
+import { anyAccount, callable, FunctionError, sentText } from '#backend/functions/registry'
 
 const recordsFor = ({ documents }: Backend, uid: string) =>
   documents.list<PositionRecord>(recordsOf(uid), { orderBy: ['luc', 'desc'] }).map(({ data }) => data)
@@ -77,8 +77,8 @@ callable('camKetViTri', anyAccount, async ({ data, caller, backend, request }) =
   const isSame =
     former?.luaChon === luaChon &&
     former.phienBan === notice.phienBan &&
-    (former.yKien ?? '') === text(data.yKien, 1000) &&
-    former.thietBi?.id === text(device.id, 300)
+    (former.yKien ?? '') === sentText(data.yKien, 1000) &&
+    former.thietBi?.id === sentText(device.id, 300)
   if (isSame && Date.now() - Date.parse(former.luc) < AGAIN) return choice(former, notice)
   if (!recorded.take(caller.uid))
     throw new FunctionError('RESOURCE_EXHAUSTED', 'Đã xác nhận quá nhiều lần. Chờ ít phút rồi thử lại.')
@@ -87,9 +87,11 @@ callable('camKetViTri', anyAccount, async ({ data, caller, backend, request }) =
     luaChon,
     luc: new Date(Math.max(Date.now(), former ? Date.parse(former.luc) + 1 : 0)).toISOString(),
     phienBan: notice.phienBan,
-    yKien: text(data.yKien, 1000) || undefined,
-    app: text(data.app, 100) || undefined,
-    thietBi: Object.fromEntries(['id', 'ua', 'nenTang', 'phienBanApp'].map((name) => [name, text(device[name], 300)])),
+    yKien: sentText(data.yKien, 1000) || undefined,
+    app: sentText(data.app, 100) || undefined,
+    thietBi: Object.fromEntries(
+      ['id', 'ua', 'nenTang', 'phienBanApp'].map((name) => [name, sentText(device[name], 300)]),
+    ),
   }
   const sealed = JSON.stringify([caller.uid, record, notice.vanBan, former?.hash ?? ''])
   const stored: PositionRecord = { ...record, hash: createHash('sha256').update(sealed).digest('hex') }

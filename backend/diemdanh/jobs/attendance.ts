@@ -11,7 +11,7 @@ import { type Checkin, CHECKINS, PATROLS, STRANGER_ALERTS } from '#records/check
 import { type Department, DEPARTMENTS } from '#records/departments'
 import type { Patrol, StrangerAlert } from '#records/patrols'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
-import { ALL, holds } from '#utils/account/rights'
+import { ALL, hasRight } from '#utils/account/rights'
 import { addDays, today } from '#utils/dates'
 import { daily, onWrite } from '#backend/jobs/index'
 
@@ -54,7 +54,7 @@ onWrite(STRANGER_ALERTS, async ({ backend, id, before, after, judged }) => {
     const rights = rightsIn(backend.store, uid)
     const roles = [...rights].flatMap((right) => /^role\.diemdanh\.(.+)/.exec(right)?.[1] ?? [])
     const own = !!data.department && data.department === alert.reportedByDepartment
-    const leads = own && holds(rights, `attendance.lead:${data.department}`)
+    const leads = own && hasRight(rights, `attendance.lead:${data.department}`)
     if (leads || managesAttendance({ admin: rights.has(ALL), roles })) to.push(uid)
   }
   const data = { type: 'STRANGER_ALERT', alertId: id, title, body: message, photoUrl: evidencePhotoUrl }

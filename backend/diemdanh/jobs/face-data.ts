@@ -5,7 +5,7 @@ import { deleteField } from '#backend/documents/plain'
 import { sendPush } from '#backend/outside/push'
 import { accountAt, calledAt, personNow, workerAt } from '#backend/rules/workplace'
 import type { Backend } from '#backend/services'
-import { up, workerFaceId } from '#diemdanh/enrolment/core/roster'
+import { upperCode, workerFaceId } from '#diemdanh/enrolment/core/roster'
 import { CHECKINS } from '#records/checkins'
 import { CONSENTS, type Consents, DELETION_REQUESTS, type DeletionRequest } from '#records/consents'
 import { type FaceEnrolment, FACES } from '#records/faces'
@@ -58,7 +58,7 @@ function place({ documents }: Backend, id: string, face = documents.get<FaceEnro
   const get = (path: string) => documents.get(path)
   const { idphongban: doiId, idbophan: toId = '', idnhanvien } = workerAt(get, id) ?? {}
   const { name, employeeCode } = calledAt(get, id)
-  const maNV = up(idnhanvien || employeeCode)
+  const maNV = upperCode(idnhanvien || employeeCode)
   const known: Partial<FaceEnrolment> = {
     ...(name && { name }),
     ...(employeeCode && { employeeCode }),

@@ -1,7 +1,7 @@
 // The guards' shifts of a day. Every morning those who watch over them are told in short how the last ones went.
 import { setImmediate as breathe } from 'node:timers/promises'
 import { sendPush } from '#backend/outside/push'
-import { asker } from '#backend/functions/registry'
+import { askerOf } from '#backend/functions/registry'
 import { watchesOver } from '#backend/diemdanh/rules/attendance'
 import type { Backend } from '#backend/services'
 import { guards } from '#diemdanh/core/roles'
@@ -113,7 +113,7 @@ const reportOf = (date: string, shifts: readonly Shift[]): ShiftReport => ({
 })
 
 /** Of the guards whom the asker watches over, as on the map. */
-export const shiftReport = async (backend: Backend, date: string, ask: ReturnType<typeof asker>) =>
+export const shiftReport = async (backend: Backend, date: string, ask: ReturnType<typeof askerOf>) =>
   reportOf(date, await shiftsOf(backend, date, (id) => watchesOver({ ...ask, may: ask.sees }, id)))
 
 daily('guard-shifts', '06:00', async (backend) => {
@@ -124,7 +124,7 @@ daily('guard-shifts', '06:00', async (backend) => {
   const readers = new Map<string, { own: Shift[]; to: string[] }>()
   for (const { id: uid } of backend.documents.list(PERSONNEL)) {
     await breathe()
-    const ask = asker({ caller: { uid, claims: {} }, backend })
+    const ask = askerOf({ caller: { uid, claims: {} }, backend })
     if (!ask.may('attendance.lead:*')) continue
     const own = shifts.filter(({ id }) => watchesOver(ask, id))
     const key = own.map(({ id }) => id).join()

@@ -23,8 +23,8 @@ import {
 } from '#utils/db'
 import { addDays, dayOf, today } from '#utils/dates'
 import { callFunction } from '#utils/server/functions'
-import { get, live, ref, set, update } from '#utils/server/live'
-import { placesOf } from '#utils/account/rights'
+import { get, liveDatabase, ref, set, update } from '#utils/server/live'
+import { placesOfRight } from '#utils/account/rights'
 import { readerOf, rightsIn } from '#backend/rules/kept-rights'
 import { departmentOf } from '#backend/rules/workplace'
 
@@ -243,7 +243,7 @@ test('positions of guards: his own, with an agreement, and while he is on duty',
   const choice = (luaChon: string, time: Date) => ({ luaChon, phienBan: '2026-10-28', luc: time.toISOString() })
   const ago = (minutes: number) => new Date(Date.now() - minutes * 60_000)
   const place = { latitude: 11, longitude: 106, lastGpsUpdateAt: 1 }
-  const node = ref(live, `${LIVE_GUARDS}/an`)
+  const node = ref(liveDatabase, `${LIVE_GUARDS}/an`)
   let made = 0
   const ways = {
     live: () => set(node, { ...place, lastGpsUpdateAt: ++made }),
@@ -436,7 +436,7 @@ test('who stands in for the head of another team leads its people, and not his o
     },
     { as: { uid: 'an', role: 'user', department: 'kho', position: 'thu-kho' } },
   )
-  expect(placesOf(rightsIn(store, 'an'), 'attendance.decide')).toEqual(['ubrel'])
+  expect(placesOfRight(rightsIn(store, 'an'), 'attendance.decide')).toEqual(['ubrel'])
   expect((await getDocFromServer(doc(db, GUARD_STATUS, 'gac'))).exists()).toBe(true)
 })
 
@@ -465,8 +465,8 @@ test('heads follow the guards of their own unit, whoever sees all units everybod
       all: getDocsFromServer(collection(db, GUARD_STATUS)),
       'near now': getDocFromServer(doc(db, GUARD_STATUS, 'near')),
       'far now': getDocFromServer(doc(db, GUARD_STATUS, 'far')),
-      'near live': get(ref(live, `${LIVE_GUARDS}/near`)),
-      'all live': get(ref(live, LIVE_GUARDS)),
+      'near live': get(ref(liveDatabase, `${LIVE_GUARDS}/near`)),
+      'all live': get(ref(liveDatabase, LIVE_GUARDS)),
     }
     const ended = await Promise.allSettled(Object.values(asked))
     return Object.keys(asked)

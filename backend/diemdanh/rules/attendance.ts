@@ -25,7 +25,7 @@ import { type Personnel, PERSONNEL } from '#records/personnel'
 import { isOwnPhoto } from '#backend/rules/own-files'
 import { type Asker, changed, colleagues, isAdmin, isJustNow, isNotAhead, isOwn, staff } from '#backend/rules/people'
 import { insist } from '#backend/rules/refusal'
-import { agreed, SKEW } from './position-agreement'
+import { hasAgreed, CLOCK_SKEW } from './position-agreement'
 import type { Right } from '#utils/account/rights'
 
 /** Heads of units, supervisors and the administrators of attendance follow guards; most of them only their own. */
@@ -74,7 +74,7 @@ export function mayReport(
     (field) => next?.[field] !== undefined && next[field] !== doc?.[field],
   )
   if (!placed) return true
-  return next?.trackingState === 'offduty' ? doc?.trackingState !== 'offduty' : agreed(ask)
+  return next?.trackingState === 'offduty' ? doc?.trackingState !== 'offduty' : hasAgreed(ask)
 }
 
 /** A point of one's own way: with an agreement, and for guards while they are on duty. */
@@ -83,10 +83,10 @@ function mayRecord(ask: Ask) {
   const guard = (ask.live(`${LIVE_GUARDS}/${ask.caller!.uid}`) ?? {}) as LiveGuard
   const { trackingState, offDutyAt = 0 } = guard
   const at = instantOf(timestamp) // packages of the way carry none
-  if (at && trackingState === 'offduty' && +at > offDutyAt + SKEW) return false
+  if (at && trackingState === 'offduty' && +at > offDutyAt + CLOCK_SKEW) return false
   // Who got another position since may still have his last way on the telephone. Only guards have such a sign of life.
   const wasGuard = () => !!at && !!guard.isSecurity && +at <= Number(instantOf(staff(ask)?.updatedAt))
-  return (!isSecurity || isGuard(ask) || wasGuard()) && agreed(ask, timestamp)
+  return (!isSecurity || isGuard(ask) || wasGuard()) && hasAgreed(ask, timestamp)
 }
 
 /** The same record sent once more, by a device that did not hear the answer. */

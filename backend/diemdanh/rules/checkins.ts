@@ -17,7 +17,7 @@ import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import type { StrangerAlert } from '#records/patrols'
 import { userName } from '#utils/current-user'
 import { addDays, dayOf, today } from '#utils/dates'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 import type { FileAsk, FileRule, FileRules } from '#backend/files/contract'
 import { Pace } from '#backend/pace'
 import { isToldIn } from './attendance'
@@ -25,7 +25,7 @@ import { isCaller, signs } from '#backend/rules/authors'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { isOwnPhoto } from '#backend/rules/own-files'
 import { type Asker, changed, isAdmin, isJustNow, isOwn, mayWrite, staff } from '#backend/rules/people'
-import { SKEW } from './position-agreement'
+import { CLOCK_SKEW } from './position-agreement'
 import { holdsAll, insist } from '#backend/rules/refusal'
 import {
   accountAt,
@@ -66,7 +66,7 @@ const byFace = new Set(['FACE_ID_OFFLINE', 'PHOTO_RECOGNITION', 'FACE_ID_LIVE', 
  */
 function isOfLately({ checkinDate = '', checkinTime }: Checkin) {
   if (!(checkinTime instanceof Date)) return false
-  const near = (time: number) => [-SKEW, 0, SKEW].map((more) => dayOf(new Date(time + more)))
+  const near = (time: number) => [-CLOCK_SKEW, 0, CLOCK_SKEW].map((more) => dayOf(new Date(time + more)))
   const [last] = near(Date.now()).slice(-1)
   return near(+checkinTime).includes(checkinDate) && checkinDate >= addDays(today(), -LATEST) && checkinDate <= last!
 }
@@ -244,7 +244,7 @@ function isAgreed(ask: Ask) {
 function hasPassedOn({ id, get }: Pick<Ask, 'id' | 'get'>, former: Personnel | null) {
   const { ten_nhanvien: name } = workerAt(get, id) ?? {}
   const hasLeft = former?.status === 'resigned' || former?.status === 'deleted'
-  return hasLeft && !!name && fold(name) !== fold(userName(former))
+  return hasLeft && !!name && unaccented(name) !== unaccented(userName(former))
 }
 
 /**

@@ -24,13 +24,13 @@ export const noticeOf = (get: (path: string) => Data | null) =>
 export const recordsOf = (uid: string) => `positionCommitments/${uid}/records`
 
 /** A telephone's clock may be some minutes wrong. */
-export const SKEW = 5 * 60_000
+export const CLOCK_SKEW = 5 * 60_000
 
 /**
  * Had the person agreed when it was recorded? What he walked before he took it back may arrive later; what was recorded
  * against his will never does, also when he agrees again. Without a time it is about now.
  */
-export function agreed({ caller, get, find }: Pick<Ask, 'caller' | 'get' | 'find'>, at?: unknown) {
+export function hasAgreed({ caller, get, find }: Pick<Ask, 'caller' | 'get' | 'find'>, at?: unknown) {
   const records = find(recordsOf(caller!.uid), 'luc', '>=', '') as unknown as PositionRecord[]
   const { phienBan } = noticeOf(get)
   const agreedAt = (time: number) => {
@@ -43,5 +43,5 @@ export function agreed({ caller, get, find }: Pick<Ask, 'caller' | 'get' | 'find
     return last?.luaChon === 'agree' && (last.phienBan === phienBan || time < Number(instantOf(phienBan)))
   }
   const time = at instanceof Date ? +at : Date.now()
-  return agreedAt(time) || agreedAt(time + SKEW)
+  return agreedAt(time) || agreedAt(time + CLOCK_SKEW)
 }

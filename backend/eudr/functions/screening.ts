@@ -9,7 +9,7 @@ import { APP_SETTINGS, GARDEN_MAP, type GardenMap, type GardenMapDocument } from
 import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING } from '#records/screening'
 import { type PartnerPlotsDocument, TOLL_PARTNERS, type TollPartner } from '#records/toll'
 import { isDocumentId } from '#utils/text'
-import { asker, type Call, FunctionError, only, type Owner, plain } from '#backend/functions/registry'
+import { askerOf, type Call, FunctionError, only, type Owner, plainRequest } from '#backend/functions/registry'
 
 type Documents = Call['backend']['documents']
 interface Found {
@@ -40,9 +40,9 @@ const ofTraceability = only((ask) => ask.may('open.eudr'), 'Chỉ người làm 
 /** Partners have their own plots looked at. */
 const writersAndPartner: Owner = (call) => {
   const id = call.url.searchParams.get('partnerId')
-  if (!id || partnerOf(asker(call)) !== id) ofTraceability(call)
+  if (!id || partnerOf(askerOf(call)) !== id) ofTraceability(call)
 }
-plain('whispCheck', writersAndPartner, async (call) => {
+plainRequest('whispCheck', writersAndPartner, async (call) => {
   const { backend, url, response } = call
   const id = url.searchParams.get('partnerId') ?? ''
   if (!id && url.searchParams.get('scope') !== 'company')

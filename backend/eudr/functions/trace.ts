@@ -6,7 +6,7 @@ import { pointsOf, receptionOf, resultsOfLot, tanksOf, tripsOfLots } from '#back
 import { departureOf } from '#backend/eudr/trace/departures'
 import { type Filed, filedAbout, keepTo } from '#backend/eudr/trace/kept'
 import { lotsNow, readLots } from '#backend/eudr/trace/lots'
-import { all, type Documents, one } from '#backend/eudr/trace/records'
+import { readAll, type Documents, readOne } from '#backend/eudr/trace/records'
 import {
   companyFirst,
   isLive,
@@ -30,11 +30,11 @@ import { type Package, PACKAGES } from '#records/packages'
 import type { Plot } from '#records/plots'
 import { type Statement, STATEMENTS } from '#records/statements'
 import { TOLL_PARTNERS, type TollPartner } from '#records/toll'
-import { partsOf } from '#utils/map/geo'
+import { outlineParts } from '#utils/map/geo'
 import { round, sum } from '#utils/numbers'
 import { settings } from '#utils/settings'
 import { byText, codeKey, normCode } from '#utils/text'
-import { everybody, FunctionError, plain, text } from '#backend/functions/registry'
+import { everybody, FunctionError, plainRequest, sentText } from '#backend/functions/registry'
 
 const same = (code: unknown, asked: string) => !!codeKey(asked) && codeKey(code) === codeKey(asked)
 
@@ -43,11 +43,11 @@ function tracedPlot({ documents, partners }: Source, asked: string, pieces: read
   if (!plot) return { code: asked, team: '', area: 0, year: null, status: 'pending', unknown: true }
   const { area, year, certificate, status = 'pending' } = plot
   const { tollPartnerId = '' } = plot
-  const partner = partners.get(tollPartnerId) || one<TollPartner>(documents, TOLL_PARTNERS, tollPartnerId)?.name
+  const partner = partners.get(tollPartnerId) || readOne<TollPartner>(documents, TOLL_PARTNERS, tollPartnerId)?.name
   const team = plot.team || (partner ? `🤝 ${partner}` : '')
   const geometry: Plot['geometry'] =
     pieces!.length > 1
-      ? { type: 'MultiPolygon', coordinates: pieces!.flatMap((piece) => partsOf(piece.geometry)) }
+      ? { type: 'MultiPolygon', coordinates: pieces!.flatMap((piece) => outlineParts(piece.geometry)) }
       : plot.geometry
   return { code: plot.code || plot.loCode || asked, team, area, year, certificate, geometry, status }
 }
@@ -99,14 +99,14 @@ const lotOf = (lot: FinishedLot, source: Source): TracedLot => ({
 
 function containerOf(container: Container, source: Source, own: boolean, filed: readonly Filed[]): TracedContainer {
   const { documents, lotById } = source
-  const operator = one<EudrOperator>(documents, APP_SETTINGS, EUDR_SETTINGS)
+  const operator = readOne<EudrOperator>(documents, APP_SETTINGS, EUDR_SETTINGS)
   const lines = linesOf(container, lotById)
   const found = lines.flatMap((line) => {
     const lot = lotById(line.lotId)
     return lot ? [{ ...lotOf(lot, source), bales: line.bales, weight: line.weight, partial: !!line.partial }] : []
   })
   // Whose it is says its owner's id, which the server checks, and not what the record calls its origin.
-  const partner = one<TollPartner>(documents, TOLL_PARTNERS, container.tollPartnerId)
+  const partner = readOne<TollPartner>(documents, TOLL_PARTNERS, container.tollPartnerId)
   const declared = filed.find(({ containerIds }) => containerIds?.includes(container.id))
   const left = departureOf(documents, container.id)
   return {
@@ -132,7 +132,7 @@ const isIn = (container: Container, order: Order) =>
   (container.orderId === order.id && speaksFor(container, order))
 
 function contractOf(documents: Documents, container: Container) {
-  const order = one<Omit<Order, 'id'>>(documents, ORDERS, container.orderId)
+  const order = readOne<Omit<Order, 'id'>>(documents, ORDERS, container.orderId)
   return order && isIn(container, order) ? order : undefined
 }
 
@@ -150,8 +150,8 @@ function storedStatement(documents: Documents, order: Order, container?: Contain
     (!container?.diId || !diId || diId === container.diId) &&
     (!container || !containerIds || containerIds.includes(container.id))
   const found = [
-    one<Filed>(documents, STATEMENTS, order.ddsId),
-    ...all<Filed>(documents, STATEMENTS, { where: [['orderId', '==', order.id]] }),
+    readOne<Filed>(documents, STATEMENTS, order.ddsId),
+    ...readAll<Filed>(documents, STATEMENTS, { where: [['orderId', '==', order.id]] }),
   ]
     .filter((statement) => !!statement && isLive(statement) && speaksFor(statement, order) && fits(statement))
     // A draft hides no filed statement.
@@ -184,7 +184,7 @@ function statementOf(statement: (Filed & { id: string }) | undefined, own: boole
 const attached = (documents: Documents, records: Iterable<string | undefined>) =>
   [...new Set(records)].flatMap((id) =>
     id
-      ? all<Omit<EudrDocument, 'id'>>(documents, EUDR_DOCUMENTS, { where: [['refId', '==', id]] }).map(
+      ? readAll<Omit<EudrDocument, 'id'>>(documents, EUDR_DOCUMENTS, { where: [['refId', '==', id]] }).map(
           ({ name, url }) => ({ name, url }),
         )
       : [],
@@ -226,7 +226,7 @@ export function trace(documents: Documents, { code, lot: lotId, pkg, own }: Aske
   const isOurLot = () => lotsCalled().some(({ tollPartnerId }) => !tollPartnerId)
   // An empty contract or container takes no lot's place.
   const isServed = (order: Order) => source.containers.some((container) => isIn(container, order))
-  const contracts = all<Order>(documents, ORDERS).filter(({ orderCode }) => same(orderCode, code))
+  const contracts = readAll<Order>(documents, ORDERS).filter(({ orderCode }) => same(orderCode, code))
   const [ordered] = companyFirst(contracts.filter((one) => isServed(one) || !isOurLot()))
   const boxes = source.containers.filter(({ containerCode }) => same(containerCode, code))
   const [packed] = companyFirst(boxes.filter((one) => linesOf(one, () => undefined).length || !isOurLot()))
@@ -286,7 +286,7 @@ export function trace(documents: Documents, { code, lot: lotId, pkg, own }: Aske
       keepTo(source, filedAbout(source, holding), holding)
       const packages = splitLot(lot)
       const letter = packages.some((one) => one.letter === pkg) ? pkg : undefined
-      const stored = letter && one<Omit<Package, 'id'>>(documents, PACKAGES, `${lot.id}-${letter}`)
+      const stored = letter && readOne<Omit<Package, 'id'>>(documents, PACKAGES, `${lot.id}-${letter}`)
       answer.code = lot.code || lot.id
       answer.lot = {
         ...lotOf(lot, source),
@@ -327,9 +327,9 @@ function plotAlone(source: Source, answer: TraceAnswer, own: boolean): TraceAnsw
 /** A buyer scans some codes; who tries thousands looks for what he was not given. */
 const bySender = new Pace(60, 1000)
 
-plain('truyXuatEudr', everybody, async (call) => {
+plainRequest('truyXuatEudr', everybody, async (call) => {
   const { url, caller, backend, request } = call
-  const of = (name: string) => text(url.searchParams.get(name), 200)
+  const of = (name: string) => sentText(url.searchParams.get(name), 200)
   const own = !!staff({ caller, get: (path) => backend.documents.get(path) })
   if (!own && !bySender.take(senderOf(request)))
     throw new FunctionError('RESOURCE_EXHAUSTED', 'Too many codes at once: try again in a minute.')

@@ -1,7 +1,7 @@
 // A delivery that gets another contract takes its containers along, as long as they have not left: buyers read the
 // containers of their contract, and strangers see the gardens as its sales channel has it. Both name a contract as it is called now.
 import type { Backend } from '#backend/services'
-import { one } from '#backend/eudr/trace/records'
+import { readOne } from '#backend/eudr/trace/records'
 import { profileOf } from '#eudr/channel-profiles'
 import { containerSettled, instructionSettled } from '#eudr/settled'
 import { type ChannelConfig, CHANNELS } from '#records/channels'
@@ -17,7 +17,7 @@ function shownIn({ documents }: Pick<Backend, 'documents'>, key: unknown) {
 }
 
 function takeAlong(backend: Backend, id: string, delivery: Partial<Instruction>) {
-  const order = one(backend.documents, ORDERS, delivery.orderId)
+  const order = readOne(backend.documents, ORDERS, delivery.orderId)
   const fields = {
     orderId: delivery.orderId ?? '',
     orderCode: order?.orderCode ?? delivery.orderCode ?? '',
@@ -33,7 +33,7 @@ onWrite(INSTRUCTIONS, ({ backend, id, before: was, after: is }) => {
 
 /** It was packed on a page that had not heard of the delivery's new contract. */
 onWrite(CONTAINERS, ({ backend, after: is, judged }) => {
-  const delivery = judged && is?.diId ? one(backend.documents, INSTRUCTIONS, is.diId) : undefined
+  const delivery = judged && is?.diId ? readOne(backend.documents, INSTRUCTIONS, is.diId) : undefined
   if (delivery && (delivery.orderId || '') !== (is!.orderId || '')) takeAlong(backend, is!.diId!, delivery)
 })
 

@@ -3,7 +3,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Backend } from '#backend/services'
 import { forgetPlots, plotFinder } from '#backend/eudr/trace/plots'
-import { all, one } from '#backend/eudr/trace/records'
+import { readAll, readOne } from '#backend/eudr/trace/records'
 import { speaksFor } from '#backend/eudr/trace/source'
 import { codesOf, contractCompliance, judgeLot } from '#eudr/containers/core/eligible'
 import { linesOf } from '#eudr/containers/core/shipped'
@@ -31,7 +31,7 @@ const judgeAll = gathered(({ documents }, ids) => {
   }
   const contracts = new Set<string>()
   for (const id of ids) {
-    const container = one(documents, CONTAINERS, id)
+    const container = readOne(documents, CONTAINERS, id)
     if (!container) continue
     const barred = linesOf(container, lotById).filter(({ lotId, bales }) => bales > 0 && !isEligible(lotId))
     const compliance = { ok: !barred.length, badCount: barred.length }
@@ -44,8 +44,8 @@ const judgeAll = gathered(({ documents }, ids) => {
 
 function tellContracts(documents: Backend['documents'], ids: readonly string[]) {
   for (const id of ids) {
-    const order = one(documents, ORDERS, id)
-    const packed = all(documents, CONTAINERS, { where: [['orderId', '==', id]] })
+    const order = readOne(documents, ORDERS, id)
+    const packed = readAll(documents, CONTAINERS, { where: [['orderId', '==', id]] })
     if (!order) continue
     // Pages say so, too, but nobody does when a delivery takes its containers to another contract.
     const isOurs = (one: string) => {
@@ -78,7 +78,7 @@ const ofPartners = [PARTNER_PLOTS, PARTNER_SCREENING]
 /** Plots fail the screening or are cleared, and boundaries change, while goods wait: whoever ships them goes by the mark. */
 onWrite(APP_SETTINGS, ({ backend, id }) => {
   if (!gardens.includes(id) && !ofPartners.some((prefix) => id.startsWith(prefix))) return undefined
-  const waiting = all(backend.documents, CONTAINERS, { where: [['status', 'in', ['packing', 'sealed']]] })
+  const waiting = readAll(backend.documents, CONTAINERS, { where: [['status', 'in', ['packing', 'sealed']]] })
   return judgeAll(
     backend,
     waiting.map((one) => one.id),
@@ -90,7 +90,7 @@ onChange(
   FINISHED_LOTS,
   (lot) => [codesOf(lot), lot.tracing?.outside ?? 0],
   ({ backend, id }) => {
-    const holding = all(backend.documents, CONTAINERS, { where: [['lotIds', 'array-contains', id]] })
+    const holding = readAll(backend.documents, CONTAINERS, { where: [['lotIds', 'array-contains', id]] })
     const waiting = holding.filter((one) => !hasLeft(one)).map((one) => one.id)
     return waiting.length ? judgeAll(backend, waiting) : undefined
   },

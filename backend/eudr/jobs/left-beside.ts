@@ -5,10 +5,10 @@ import { setImmediate as breathe } from 'node:timers/promises'
 import { type Books, latexOut, leftBeside, storageOf } from '#backend/sanxuat/rules/left-once'
 import { withCode } from '#backend/rules/codes'
 import { namesakes } from '#backend/sanxuat/rules/factory-goods'
-import { reader } from '#backend/rules/reader'
+import { readerFor } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'
-import { all, one } from '#backend/eudr/trace/records'
-import { beyond } from '#eudr/containers/core/beside'
+import { readAll, readOne } from '#backend/eudr/trace/records'
+import { surplusOver } from '#eudr/containers/core/beside'
 import { linesOf } from '#eudr/containers/core/shipped'
 import { type Container, CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS } from '#records/finished-lots'
@@ -21,22 +21,22 @@ import { daily, gathered, onWrite } from '#backend/jobs/index'
 
 type Documents = Backend['documents']
 function booksOf(documents: Documents): Books {
-  const { get, earlier: find } = reader(documents)
+  const { get, earlier: find } = readerFor(documents)
   return { get, find }
 }
 
 function tell(documents: Documents, id: string) {
   const books = booksOf(documents)
-  const lot = one(documents, FINISHED_LOTS, id)
+  const lot = readOne(documents, FINISHED_LOTS, id)
   if (lot) {
     const now = leftBeside(books, lot)
     if (!isDeepStrictEqual(lot.leftBeside ?? [], now) || (lot.kgDaXuatLyTam && !lot.leftBeside))
       documents.update(`${FINISHED_LOTS}/${id}`, { leftBeside: now })
   }
-  const storage = one(documents, STORAGE_LOTS, storageOf(id))
+  const storage = readOne(documents, STORAGE_LOTS, storageOf(id))
   if (!storage) return
   const { slips, containers } = latexOut(books, storage.id)
-  const packed = beyond(containers, slips)
+  const packed = surplusOver(containers, slips)
   if (!isDeepStrictEqual(storage.packed ?? [], packed)) documents.update(`${STORAGE_LOTS}/${storage.id}`, { packed })
 }
 const tellAll = gathered(({ documents }, ids) => {
@@ -85,8 +85,8 @@ onWrite(FINISHED_LOTS, ({ backend, id, before, after, judged }) => {
 
 /** What was written before lots said so, or follows from the settings. */
 daily('leftBeside', '02:50', async ({ documents }) => {
-  const vouchers = all(documents, WAREHOUSE_VOUCHERS)
-  const latex = all(documents, STORAGE_LOTS).map(({ id }) => mirrorId(id))
+  const vouchers = readAll(documents, WAREHOUSE_VOUCHERS)
+  const latex = readAll(documents, STORAGE_LOTS).map(({ id }) => mirrorId(id))
   for (const id of new Set(latex)) {
     tell(documents, id)
     await breathe()

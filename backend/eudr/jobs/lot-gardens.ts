@@ -3,8 +3,8 @@
 // latex that was all bought it is sure that none of these gardens gave it.
 import { isDeepStrictEqual } from 'node:util'
 import { strangersIn, tanksOf } from '#backend/eudr/rules/lot-gardens'
-import { reader } from '#backend/rules/reader'
-import { type Documents, one } from '#backend/eudr/trace/records'
+import { readerFor } from '#backend/rules/reader'
+import { type Documents, readOne } from '#backend/eudr/trace/records'
 import { union } from '#eudr/blending/core/tanks'
 import { EudrCompliance } from '#eudr/compliance'
 import { lotSettled } from '#eudr/settled'
@@ -23,7 +23,7 @@ function gardensIn({ materialType, plotCodes = [], fills = [] }: BlendingTank, {
 }
 
 const tanksNow = (documents: Documents, lot: FinishedLot) =>
-  tanksOf(lot).flatMap((tank) => one(documents, BLENDING, tank) ?? [])
+  tanksOf(lot).flatMap((tank) => readOne(documents, BLENDING, tank) ?? [])
 
 /** What the lot has to say otherwise: none of its gardens are others than those that it `had`, or that its tanks have. */
 function toldBy(tanks: readonly BlendingTank[], documents: Documents, lot: FinishedLot, had: readonly string[]) {
@@ -69,7 +69,7 @@ const tellLots = gathered(({ documents }, ids) => {
   )
   for (const { id, path, data } of new Map(lots.map((lot) => [lot.id, lot])).values()) {
     const change = toldBy(tanksNow(documents, data), documents, data, lotPlots(data))
-    if (Object.keys(change).length && !lotSettled({ ...data, id }, reader(documents).earlier))
+    if (Object.keys(change).length && !lotSettled({ ...data, id }, readerFor(documents).earlier))
       documents.update(path, change)
   }
 })

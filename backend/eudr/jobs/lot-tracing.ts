@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { Condition } from '#backend/documents/admin'
 import { joinPath } from '#backend/documents/values'
 import { namesItsGardens, tanksOf, tracingOf } from '#backend/eudr/rules/lot-gardens'
-import { reader } from '#backend/rules/reader'
+import { readerFor } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
@@ -11,7 +11,7 @@ import { PRODUCTION_BATCHES } from '#records/production-batches'
 import { onChange, onWrite } from '#backend/jobs/index'
 
 function count({ documents }: Backend, id: string, lot: Partial<FinishedLot>) {
-  const tracing = tracingOf(lot, (tank) => documents.get<BlendingTank>(`${BLENDING}/${tank}`), reader(documents).get)
+  const tracing = tracingOf(lot, (tank) => documents.get<BlendingTank>(`${BLENDING}/${tank}`), readerFor(documents).get)
   if (!isDeepStrictEqual(lot.tracing, tracing)) documents.update(`${FINISHED_LOTS}/${id}`, { tracing })
 }
 
@@ -23,7 +23,7 @@ onWrite(FINISHED_LOTS, ({ backend, id, before: was, after: is, judged }) => {
 /** Its gardens may have been found later. */
 onWrite(BLENDING, ({ backend, id, before: was, after: is }) => {
   const { documents } = backend
-  const { get } = reader(documents)
+  const { get } = readerFor(documents)
   if (!was || namesItsGardens(was, get) === namesItsGardens(is ?? null, get)) return
   const lots = documents.list(FINISHED_LOTS, { where: [['blendingRefs', 'array-contains', id]] })
   const latex = documents.list(FINISHED_LOTS, { where: [['latexStorage', '==', true]] })

@@ -3,7 +3,7 @@
 // has left keeps its kilograms, and so do its lots.
 import { isDeepStrictEqual } from 'node:util'
 import type { Backend } from '#backend/services'
-import { all, one } from '#backend/eudr/trace/records'
+import { readAll, readOne } from '#backend/eudr/trace/records'
 import { linesOf, shipmentFields, unitWeight } from '#eudr/containers/core/shipped'
 import { containerSettled } from '#eudr/settled'
 import { type ChannelConfig, CHANNELS } from '#records/channels'
@@ -15,7 +15,7 @@ import { gathered, onChange, onWrite } from '#backend/jobs/index'
 
 type Documents = Backend['documents']
 const holding = (documents: Documents, lot: string) =>
-  all(documents, CONTAINERS, { where: [['lotIds', 'array-contains', lot]] })
+  readAll(documents, CONTAINERS, { where: [['lotIds', 'array-contains', lot]] })
 
 const lotsOf = (container: Container | null) =>
   container ? linesOf(container, () => undefined).map(({ lotId }) => lotId) : []
@@ -25,7 +25,7 @@ const told = (one: Container | null) =>
 const tellLots = gathered(({ documents }, ids) => {
   const ships = documents.get<ChannelConfig>(CHANNELS)?.globals?.containerShipsWarehouse !== false
   for (const id of ids) {
-    const lot = one(documents, FINISHED_LOTS, id)
+    const lot = readOne(documents, FINISHED_LOTS, id)
     const packed = holding(documents, id)
     const fields = lot && (ships ? shipmentFields(lot, packed) : { packVersion: packed.length })
     if (fields && !isDeepStrictEqual({ ...lot, ...fields }, lot)) documents.update(`${FINISHED_LOTS}/${id}`, fields)

@@ -1,8 +1,8 @@
 // What a compartment took in of a partner's vehicles follows when the factory weighs these anew.
 import type { Backend } from '#backend/services'
-import { one } from '#backend/eudr/trace/records'
+import { readOne } from '#backend/eudr/trace/records'
 import { TOLERANCE } from '#eudr/blending/core/allocations'
-import { aggregate, drcOf } from '#eudr/blending/core/tanks'
+import { compartmentTotals, drcOf } from '#eudr/blending/core/tanks'
 import { BLENDING, type Fill } from '#records/blending'
 import { TOLL_TRANSSHIPMENTS, type TollTransshipment } from '#records/toll'
 import { dryRubber } from '#utils/dry-rubber'
@@ -17,7 +17,7 @@ const weighed = ({ outputs = [] }: Trip, at: number) => `${outputs[at]?.weighedK
 function loadOf(documents: Backend['documents'], { shipmentRefs = [] }: Fill, id: string, trip: Trip) {
   const vehicles = shipmentRefs.map((name) => {
     const [load = '', at] = name.split('#')
-    const { outputs = [] } = (load === id ? trip : one<Trip>(documents, TOLL_TRANSSHIPMENTS, load)) ?? {}
+    const { outputs = [] } = (load === id ? trip : readOne<Trip>(documents, TOLL_TRANSSHIPMENTS, load)) ?? {}
     return outputs[Number(at)]
   })
   const fresh = round(sum(vehicles.map((vehicle) => vehicle?.weighedKg)), 2)
@@ -40,7 +40,7 @@ onChange(TOLL_TRANSSHIPMENTS, ['outputs'], ({ backend: { documents }, id, before
       const drc = fill.drc === old.drc ? is.drc : (fill.drc ?? is.drc)
       return { ...fill, freshKg: is.fresh, drc, dryKg: dryRubber(is.fresh, drc) }
     })
-    const { totalWeight, inputDryKg, drc } = aggregate(now)
+    const { totalWeight, inputDryKg, drc } = compartmentTotals(now)
     return now.some((fill, at) => fill !== fills[at]) ? { fills: now, totalWeight, inputDryKg, drc } : undefined
   })
 })

@@ -1,10 +1,10 @@
 // Lots whose result buyers read say so: packing fills up others, whose bales are still to be tested.
 import { isTested } from '#backend/chatluong/rules/lot-verdicts'
-import { reader } from '#backend/rules/reader'
+import { readerFor } from '#backend/rules/reader'
 import { lotsNumbered } from '#backend/chatluong/rules/sampled-lots'
 import type { Backend } from '#backend/services'
 import { publishedOf } from '#backend/eudr/trace/journey'
-import { all, one } from '#backend/eudr/trace/records'
+import { readAll, readOne } from '#backend/eudr/trace/records'
 import { FINISHED_LOTS } from '#records/finished-lots'
 import { SAMPLES } from '#records/laboratory'
 import type { SvrSample } from '#records/laboratory-samples'
@@ -13,10 +13,10 @@ import { lotsOfSample } from '#sanxuat/lots/core/known-by'
 import { onChange, onWrite } from '#backend/jobs/index'
 
 function tell(documents: Backend['documents'], id: string | undefined) {
-  const lot = one(documents, FINISHED_LOTS, id)
+  const lot = readOne(documents, FINISHED_LOTS, id)
   if (!lot) return
   const published =
-    all<LotResult & { id: string }>(documents, LOT_RESULTS, { where: [['lotId', '==', lot.id]] }).length > 0
+    readAll<LotResult & { id: string }>(documents, LOT_RESULTS, { where: [['lotId', '==', lot.id]] }).length > 0
   if (!!lot.published !== published) documents.update(`${FINISHED_LOTS}/${lot.id}`, { published })
 }
 
@@ -32,8 +32,8 @@ onChange(FINISHED_LOTS, ['product', 'grade'], ({ backend: { documents }, id, bef
   // The next lot of that grade would get its number, and with it the results of its sample.
   const { product, sampledAs = [] } = before
   if (!before.batchNM || !product || sampledAs.includes(product)) return
-  const samples = all(documents, SAMPLES, { where: [['batchNM', '==', before.batchNM]] })
-  const from = reader(documents)
+  const samples = readAll(documents, SAMPLES, { where: [['batchNM', '==', before.batchNM]] })
+  const from = readerFor(documents)
   const others = lotsNumbered(from.earlier, String(before.batchNM)).filter((lot) => lot.id !== id)
   const lots = [{ ...before, id }, ...others]
   // A hidden one with results is the lot's still.

@@ -1,11 +1,11 @@
 // Latex is tested hours after it was poured, and weighings are corrected: what a tank holds of a truck follows.
 import { isDeepStrictEqual } from 'node:util'
 import { joinPath } from '#backend/documents/values'
-import { reader } from '#backend/rules/reader'
+import { readerFor } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'
 import { teamsOf, trucksOfDay } from '#backend/eudr/trace/trucks'
 import { centrifugeDays, feedsOf, keyOfTruck, linesOf, TOLERANCE, totalsOf } from '#eudr/blending/core/allocations'
-import { areaConflict, areaOf, AROUND, keyOfAllocation } from '#eudr/blending/core/tanks'
+import { areaConflict, areaOf, DAYS_AROUND, keyOfAllocation } from '#eudr/blending/core/tanks'
 import { weighRecord } from '#eudr/trucks/core/typed-slips'
 import { tankSettled } from '#eudr/settled'
 import { type Allocation, BLENDING, type BlendingTank } from '#records/blending'
@@ -13,7 +13,7 @@ import { type Handover, HANDOVERS } from '#records/handovers'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
 import { LINE_RECORDS } from '#records/line-records'
-import { vehicleKey, vehicleOf } from '#sanluong/transport/core/wex-vehicle'
+import { vehicleKey, vehicleOfHarvest } from '#sanluong/transport/core/wex-vehicle'
 import { addDays, isDay } from '#utils/dates'
 import { correct } from '#backend/jobs/correct'
 import { gathered, onChange, onWrite } from '#backend/jobs/index'
@@ -48,8 +48,8 @@ function tellBookOfDrc(documents: Documents, id: string, was: ReturnType<typeof 
 const tanksAround = (documents: Documents, day: string) =>
   documents.list(BLENDING, {
     where: [
-      ['date', '>=', addDays(day, -AROUND)],
-      ['date', '<=', addDays(day, AROUND)],
+      ['date', '>=', addDays(day, -DAYS_AROUND)],
+      ['date', '<=', addDays(day, DAYS_AROUND)],
     ],
   })
 
@@ -59,7 +59,7 @@ function tanksHolding(documents: Documents, truck: string, day: string) {
     ({ id, data: { allocations, deletedAt, materialType } }) =>
       !deletedAt &&
       allocations?.some(({ deliveryId }) => deliveryId === truck) &&
-      !tankSettled({ id, materialType }, reader(documents).earlier),
+      !tankSettled({ id, materialType }, readerFor(documents).earlier),
   )
 }
 
@@ -163,7 +163,7 @@ const followHandovers = gathered<Handover>(({ documents }, corrected) => {
     const days = [day, addDays(day, 1)]
     const trucks = days
       .flatMap((date) => documents.list(HARVEST, { where: [['importDate', '==', date]] }))
-      .filter(({ data }) => vehicles.has(vehicleKey(vehicleOf(data).plate)))
+      .filter(({ data }) => vehicles.has(vehicleKey(vehicleOfHarvest(data).plate)))
     if (!trucks.length) continue
     const books = centrifugeDays(days).map((one) => documents.get<WorkbookDay>(`${WORKBOOK_DAYS}/A2_${one}`))
     const tanks = tanksAround(documents, day).flatMap(({ data }) => data.allocations ?? [])
@@ -181,7 +181,7 @@ const followHandovers = gathered<Handover>(({ documents }, corrected) => {
     const compartments = documents.list(BLENDING, { where: [['lastInputDate', '>=', day]] })
     for (const { id, path, data } of compartments) {
       const change = data.deletedAt ? undefined : withFillsNow(documents, data, ids)
-      if (change && !tankSettled({ id, materialType: data.materialType }, reader(documents).earlier))
+      if (change && !tankSettled({ id, materialType: data.materialType }, readerFor(documents).earlier))
         documents.update(path, change)
     }
   }

@@ -2,11 +2,11 @@
 // whatever becomes of the garden.
 import { isDeepStrictEqual } from 'node:util'
 import { withPlotsOfNow } from '#backend/eudr/trace/plots'
-import { one } from '#backend/eudr/trace/records'
+import { readOne } from '#backend/eudr/trace/records'
 import { departing, departureOf, plotsToKeep } from '#backend/eudr/trace/departures'
 import type { Backend } from '#backend/services'
 import { filedPlots, type Statement, STATEMENTS } from '#records/statements'
-import { assess, checklistOf, containersOf, declaredPlots, goodsOf } from '#eudr/dds/core/statement'
+import { assessPlots, checklistOf, containersOf, declaredPlots, goodsOf } from '#eudr/dds/core/statement'
 import { operatorOf } from '#eudr/operator'
 import { hasLeft, isFiled } from '#eudr/settled'
 import { EUDR_SETTINGS, type EudrOperator } from '#records/channels'
@@ -57,19 +57,19 @@ function keepFacts({ documents }: Backend, id: string, statement: Omit<Statement
     const pieces = find(code, tollPartnerId)
     return pieces?.[0] && { ...pieces[0], outlines: pieces.flatMap(({ geometry }) => geometry ?? []) }
   }
-  const { geoLocation, ...risk } = assess(plotCodes, plotOf, declaredPlots(packed, lotById).silent.length)
-  const partner = one(documents, TOLL_PARTNERS, tollPartnerId)
+  const { geoLocation, ...risk } = assessPlots(plotCodes, plotOf, declaredPlots(packed, lotById).silent.length)
+  const partner = readOne(documents, TOLL_PARTNERS, tollPartnerId)
   // A partner that files for itself does not know the company's settings.
   const isOwn = !!partner && operatorName === partner.name
-  const order = one(documents, ORDERS, orderId)
+  const order = readOne(documents, ORDERS, orderId)
   const operator = operatorOf(isOwn ? null : documents.get<EudrOperator>(`${APP_SETTINGS}/${EUDR_SETTINGS}`))
   const countries = plotCodes.flatMap((code) => {
     const [plot] = find(code, tollPartnerId) ?? []
     if (!plot) return []
-    return one(documents, TOLL_PARTNERS, plot.tollPartnerId)?.country || operator.country
+    return readOne(documents, TOLL_PARTNERS, plot.tollPartnerId)?.country || operator.country
   })
   const goods = goodsOf({
-    instruction: one(documents, INSTRUCTIONS, diId) ?? {},
+    instruction: readOne(documents, INSTRUCTIONS, diId) ?? {},
     order,
     partner,
     tollPartnerId,

@@ -4,7 +4,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { companyPlots } from '#backend/eudr/trace/plots'
 import { joinPath } from '#backend/documents/values'
 import { strangersIn } from '#backend/eudr/rules/lot-gardens'
-import { type Documents, one } from '#backend/eudr/trace/records'
+import { type Documents, readOne } from '#backend/eudr/trace/records'
 import { teamsOf, trucksOfDay } from '#backend/eudr/trace/trucks'
 import { centrifugeDays } from '#eudr/blending/core/allocations'
 import { isCompartment, union } from '#eudr/blending/core/tanks'
@@ -128,13 +128,14 @@ export function tellBookOfTruck(documents: Documents, id: string, { stood, day }
  */
 function gardensOfPartner(documents: Documents, vehicle: string): string[] {
   const [id = '', place] = vehicle.split('#')
-  const reloaded = place === undefined ? undefined : one<Partial<TollTransshipment>>(documents, TOLL_TRANSSHIPMENTS, id)
+  const reloaded =
+    place === undefined ? undefined : readOne<Partial<TollTransshipment>>(documents, TOLL_TRANSSHIPMENTS, id)
   const sent = (reloaded ? (reloaded.inputShipmentIds ?? []) : [id]).flatMap(
-    (shipment) => one<Partial<TollShipment>>(documents, TOLL_SHIPMENTS, shipment) ?? [],
+    (shipment) => readOne<Partial<TollShipment>>(documents, TOLL_SHIPMENTS, shipment) ?? [],
   )
   const received = sent
     .flatMap(({ receiptRefs = [] }) => receiptRefs)
-    .flatMap((receipt) => one<Partial<TollReceipt>>(documents, TOLL_RECEIPTS, receipt) ?? [])
+    .flatMap((receipt) => readOne<Partial<TollReceipt>>(documents, TOLL_RECEIPTS, receipt) ?? [])
   return union([reloaded, ...sent, ...received].map((record) => record?.plotCodes))
 }
 

@@ -1,10 +1,10 @@
 // Trucks that were weighed without the weighbridge's system: what holds them follows their slips, and the system's own record
 // of the load once it has come.
-import { all } from '#backend/eudr/trace/records'
+import { readAll } from '#backend/eudr/trace/records'
 import { gathered, onWrite } from '#backend/jobs/index'
 import type { Backend } from '#backend/services'
 import { centrifugeDays } from '#eudr/blending/core/allocations'
-import { AROUND } from '#eudr/blending/core/tanks'
+import { DAYS_AROUND } from '#eudr/blending/core/tanks'
 import { asWeighed, ticketsOf } from '#eudr/trucks/core/typed-slips'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { FACTORY_RECEIPTS } from '#records/factory-receipts'
@@ -18,14 +18,14 @@ import { followTruck } from './reweighed'
 
 /** Whoever holds a typed slip has the system's record of the same load from now on. */
 function passOn(documents: Backend['documents'], day: string) {
-  const slips = all(documents, FACTORY_RECEIPTS, { where: [['date', '==', day]] })
+  const slips = readAll(documents, FACTORY_RECEIPTS, { where: [['date', '==', day]] })
   if (!slips.length) return
-  const harvest = all(documents, HARVEST, { where: [['importDate', '==', day]] })
+  const harvest = readAll(documents, HARVEST, { where: [['importDate', '==', day]] })
   const tickets = ticketsOf(harvest, slips)
   if (!tickets.size) return
   const books = centrifugeDays([day]).map((date) => `${WORKBOOK_DAYS}/A2_${date}`)
   const places = [
-    ...documents.list(BLENDING, { where: [['date', '>=', addDays(day, -AROUND)]] }),
+    ...documents.list(BLENDING, { where: [['date', '>=', addDays(day, -DAYS_AROUND)]] }),
     ...documents.list(BLENDING, { where: [['lastInputDate', '>=', day]] }),
     ...books.map((path) => ({ path, data: documents.get(path) ?? {} })),
   ]
@@ -52,7 +52,7 @@ onWrite(FACTORY_RECEIPTS, ({ backend, path, id, before, after }) => {
   const { documents } = backend
   if (before) followTruck(documents, id, asWeighed({ ...before, id }), after && asWeighed({ ...after, id }))
   if (!after) return
-  const teams = all<Unit>(documents, COL.doi).filter(isProductionTeam)
+  const teams = readAll<Unit>(documents, COL.doi).filter(isProductionTeam)
   const found = teamOfUnit(after.plantation, teams, after.date)
   const names = [found?.ten_doi, ...(found?.tenCu ?? [])]
   const isTeam = names.some((name) => isSameName(name, after.plantation))

@@ -15,7 +15,7 @@ import { worksInFactory } from '#backend/sanxuat/rules/factory-rights'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { keepsSources } from '#backend/chatluong/rules/lab-settings'
 import { isPartnerMap } from './partner-plots'
-import { isServed, OF_PARTNER, ofBoth, shared } from './partner-records'
+import { isServed, OF_PARTNER, ofBoth, sharedWithPartner } from './partner-records'
 import { changed, colleagues, isAdmin, isJustNow, isNotAhead, isPartner, partnerOf } from '#backend/rules/people'
 import { holdsAll, insist } from '#backend/rules/refusal'
 import { isEntrusted, worksInTraceability } from './traceability-rights'
@@ -55,7 +55,7 @@ export const rules: Rules = {
   // Of the company's plots only administrators correct what the map says, and partners only their own.
   [PLOT_OVERRIDES]: {
     holds: PLOT_OVERRIDE_HELD,
-    ...shared(
+    ...sharedWithPartner(
       isAdmin,
       // Where they lie says their map, which is looked through.
       (ask) => ask.id.startsWith(documentId(`${partnerOf(ask)}~`)) && !changed(ask).includes('geometryJson'),

@@ -19,14 +19,14 @@ import {
 } from '#records/toll'
 import { takenKg } from '#eudr/toll/core/toll-flow'
 import { showNumber, sum } from '#utils/numbers'
-import { added } from '#backend/rules/added'
+import { newEntries } from '#backend/rules/added'
 import { isSlip } from '#sanxuat/core/surplus'
 import type { Ask, Rules } from '#backend/rules/index'
 import { changed } from '#backend/rules/people'
 import { holdsAll, insist } from '#backend/rules/refusal'
 import { mayOnTabs } from '#backend/sanxuat/rules/factory-rights'
 import { ownPlots } from './partner-plots'
-import { ofBoth, shared } from './partner-records'
+import { ofBoth, sharedWithPartner } from './partner-records'
 import { worksInTraceability } from './traceability-rights'
 
 /** Shipments that took of a receipt, and reloadings of a shipment. */
@@ -64,7 +64,7 @@ const isThere = (ask: Ask) =>
 
 function reloadsOnce(ask: Ask<TollTransshipment>) {
   const { id, doc, next, after } = ask
-  const fresh = added(doc?.inputShipmentIds, next?.inputShipmentIds)
+  const fresh = newEntries(doc?.inputShipmentIds, next?.inputShipmentIds)
   const isGone = (one: string) => {
     const { tollPartnerId, exportType } = after(`${TOLL_SHIPMENTS}/${one}`) ?? {}
     const isOff = tollPartnerId !== next?.tollPartnerId || exportType === 'khac'
@@ -165,5 +165,5 @@ export const rules: Rules = {
     ),
   },
   [TOLL_POINTS]: { holds: POINT_HELD, ...ofBoth(worksInTraceability) },
-  [TOLL_STOCK]: { holds: STOCK_HELD, ...shared((ask) => !!ask.next && weighsIn(ask)) },
+  [TOLL_STOCK]: { holds: STOCK_HELD, ...sharedWithPartner((ask) => !!ask.next && weighsIn(ask)) },
 }

@@ -8,7 +8,7 @@ import { type PartnerPlotsDocument, TOLL_PARTNERS } from '#records/toll'
 import { mapFault, type PartnerFeature, plotPrefix, plotsOf } from '#eudr/toll/core/partner-plots'
 import { newPlaces, onCompanyLand, placeFault } from '#eudr/toll/core/plot-places'
 import { normCode } from '#utils/text'
-import { added } from '#backend/rules/added'
+import { newEntries } from '#backend/rules/added'
 import type { Ask } from '#backend/rules/index'
 import { partnerOf } from '#backend/rules/people'
 import { perCommit } from '#backend/rules/per-commit'
@@ -41,7 +41,7 @@ function plotsOnMap(ask: Ask, owner: string) {
 
 export function ownPlots(ask: Ask<{ plotCodes?: string[] }>) {
   const owner = String(ask.next?.tollPartnerId || '')
-  const fresh = added(ask.doc?.plotCodes, ask.next?.plotCodes)
+  const fresh = newEntries(ask.doc?.plotCodes, ask.next?.plotCodes)
   const isOthers = (code: string) =>
     !!lotOf(ask, code) ||
     !!gardenOf(ask)(code)?.some(({ geometry, tollPartnerId }) => geometry && (tollPartnerId ?? '') !== owner)

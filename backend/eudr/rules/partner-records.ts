@@ -9,11 +9,11 @@ import { PERSONNEL } from '#records/personnel'
 import { STATEMENTS } from '#records/statements'
 import { TOLL_PARTNERS, TOLL_RECEIPTS, TOLL_SHIPMENTS } from '#records/toll'
 import { PARTNER_SCOPED } from '#records/traceability'
-import { added } from '#backend/rules/added'
+import { newEntries } from '#backend/rules/added'
 import { isStampedByCaller } from '#backend/rules/authors'
 import type { Ask, Judges, Rule } from '#backend/rules/index'
 import { changed, colleagues, isAdmin, isPartner, partnerOf } from '#backend/rules/people'
-import { holdsAll, insist, noted } from '#backend/rules/refusal'
+import { holdsAll, insist, noteUnless } from '#backend/rules/refusal'
 import { isUnmarked } from '#backend/rules/settled'
 import { isEntrusted } from './traceability-rights'
 
@@ -43,9 +43,9 @@ const idOf = (one: unknown) => {
 function namesOwnRecords(ask: Ask) {
   const listed = (record: Data | null, field: string) => [record?.[field] ?? []].flat().filter((one) => !!idOf(one))
   const paths = Object.entries(named).flatMap(([field, collection]) =>
-    added(listed(ask.doc, field), listed(ask.next, field)).map((one) => `${collection}/${idOf(one)}`),
+    newEntries(listed(ask.doc, field), listed(ask.next, field)).map((one) => `${collection}/${idOf(one)}`),
   )
-  const [about] = added(listed(ask.doc, 'refId'), listed(ask.next, 'refId'))
+  const [about] = newEntries(listed(ask.doc, 'refId'), listed(ask.next, 'refId'))
   const papers = about ? PARTNER_SCOPED.map((name) => `${name}/${idOf(about)}`).filter((path) => ask.after(path)) : []
   return [...paths, ...papers].every((path) => isOwn(ask, ask.after(path)))
 }
@@ -71,11 +71,11 @@ function saysWhose(ask: Ask) {
   const isTold = next.tollPartnerId
     ? next.origin === 'toll' || (!next.origin && !doc?.origin)
     : !doc || next.origin !== 'toll'
-  return noted(isTold, "a partner's goods as the company's")
+  return noteUnless(isTold, "a partner's goods as the company's")
 }
 
 /** The company's people see all, a partner's only records that carry their partner's id, before and after a write. */
-export const shared = (company: Judges, partner: Judges = () => true): Rule => ({
+export const sharedWithPartner = (company: Judges, partner: Judges = () => true): Rule => ({
   read: colleagues,
   write: (ask) => company(ask) && saysWhose(ask),
   outsiders: {
@@ -109,7 +109,7 @@ const ofEverybody = holdsAll<Ask>({
  * one decides that: a partner writes none as somebody of the company.
  */
 export const ofBoth = (company: Judges, partner: Judges = () => true, own = ownWork) =>
-  shared(
+  sharedWithPartner(
     (ask) =>
       ofEverybody(ask) &&
       company(ask) &&

@@ -3,11 +3,11 @@
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { TOLL_SHIPMENTS, TOLL_TRANSSHIPMENTS, type TollOutput } from '#records/toll'
 import { showNumber, sum } from '#utils/numbers'
-import { added } from '#backend/rules/added'
+import { newEntries } from '#backend/rules/added'
 import { isSlip } from '#sanxuat/core/surplus'
 import type { Ask } from '#backend/rules/index'
 import { insist } from '#backend/rules/refusal'
-import { live } from '#backend/sanxuat/rules/factory-uses'
+import { notDeleted } from '#backend/sanxuat/rules/factory-uses'
 
 /** Older compartments name what the partner sent, others the vehicle to the company by its place. */
 function vehicleOf({ after }: Ask, name: string) {
@@ -26,14 +26,14 @@ export function takesFromItsPartner(ask: Ask): boolean {
     (tank?.fills ?? []).flatMap(({ shipmentRefs = [] }) => shipmentRefs)
   const owner = next?.tollPartnerId
   const all = vehiclesIn(next)
-  const more = added(doc?.tollPartnerId === owner ? vehiclesIn(doc) : [], all)
+  const more = newEntries(doc?.tollPartnerId === owner ? vehiclesIn(doc) : [], all)
   if (!more.length) return true
   insist(
     owner && more.every((name) => vehicleOf(ask, name).owner === owner && vehicleOf(ask, name).kg > 0),
     'Xe trong ngăn là của đối tác khác, hoặc chưa nghiệm thu: chọn đúng nguồn nguyên liệu của ngăn.',
   )
   // Of whatever day: a vehicle may be put into its compartment weeks after it came.
-  const others = live(ask.find(BLENDING, 'tollPartnerId', '==', owner)).flatMap(vehiclesIn)
+  const others = notDeleted(ask.find(BLENDING, 'tollPartnerId', '==', owner)).flatMap(vehiclesIn)
   const isTwice = (name: string) => others.includes(name) || all.indexOf(name) !== all.lastIndexOf(name)
   insist(!more.some(isTwice), 'Xe này của đối tác đã vào ngăn khác.')
   return (next?.fills ?? []).every(({ freshKg, shipmentRefs = [] }) => {

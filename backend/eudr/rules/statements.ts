@@ -6,7 +6,7 @@ import { EUDR_DOCUMENTS } from '#records/eudr-documents'
 import { FINISHED_LOTS } from '#records/finished-lots'
 import { filedPlots, type Statement, STATEMENT_HELD, STATEMENTS } from '#records/statements'
 import { TOLL_PARTNERS } from '#records/toll'
-import { added } from '#backend/rules/added'
+import { newEntries } from '#backend/rules/added'
 import type { Ask, Rules } from '#backend/rules/index'
 import { changed, colleagues, isJustNow, partnerOf, staff } from '#backend/rules/people'
 import { holdsAll, insist, noFault } from '#backend/rules/refusal'
@@ -58,7 +58,9 @@ function declaresAll({ doc, next, find, after }: Ask<Statement>) {
   const { plotCodes } = declaredPlots(packed, lotById)
   const named = next.plotCodes ?? []
   return insist(
-    netMass(packed, lotById) === next.netMassKg && !added(plotCodes, named).length && !added(named, plotCodes).length,
+    netMass(packed, lotById) === next.netMassKg &&
+      !newEntries(plotCodes, named).length &&
+      !newEntries(named, plotCodes).length,
     'Hàng của chỉ thị này vừa thay đổi: tính lại tờ khai rồi nộp.',
   )
 }

@@ -1,13 +1,13 @@
 // A truck is poured once: what tanks, compartments and the centrifuge have of it together is no more than it brought.
 import { centrifugeDays, feedsOf, freeKg, heldElsewhere, TOLERANCE } from '#eudr/blending/core/allocations'
 import { SUBTYPE } from '#eudr/blending/core/fills'
-import { areaConflict, areaOf, AROUND, holderOf, keyOfRef, usedTrucks } from '#eudr/blending/core/tanks'
+import { areaConflict, areaOf, DAYS_AROUND, holderOf, keyOfRef, usedTrucks } from '#eudr/blending/core/tanks'
 import { hasGardens, recordsOfDay, teamCatalog, type Truck, truckList } from '#eudr/trucks/core/truck-days'
 import { type Allocation, BLENDING, type BlendingTank, CENTRIFUGE_DAYS, type Fill, type Tank } from '#records/blending'
 import { COL } from '#records/garden'
 import { addDays, isDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
-import { added } from '#backend/rules/added'
+import { newEntries } from '#backend/rules/added'
 import type { Ask } from '#backend/rules/index'
 import { changed } from '#backend/rules/people'
 import { insist } from '#backend/rules/refusal'
@@ -24,7 +24,7 @@ function trucksOf({ find }: Ask, parts: readonly { ngay?: string }[], factory = 
 
 /** Latex may be preserved for weeks before it is poured; a truck that came after midnight belongs to the day before. */
 export const tanksSince = ({ find }: Pick<Ask, 'find'>, day: string) =>
-  find(BLENDING, 'date', '>=', addDays(day, -AROUND)) as unknown as Tank[]
+  find(BLENDING, 'date', '>=', addDays(day, -DAYS_AROUND)) as unknown as Tank[]
 
 /** Kilograms of each of a day's trucks, by its id, that this factory may take and no blending tank holds. */
 export function besideTanks(ask: Ask, day: string, factory: string): ReadonlyMap<string, number> {
@@ -68,7 +68,7 @@ const refsOf = (fills: readonly Fill[] = []) =>
 export function takesOnce(ask: Ask): boolean {
   const [was, is] = [ask.doc, ask.next].map((one) => refsOf(one?.fills as Fill[])) as [Refs, Refs]
   const idOf = ({ deliveryId, kind, ...ref }: Refs[number]) => `${deliveryId || keyOfRef(ref)} ${kind}`
-  const more = added(was, is, idOf)
+  const more = newEntries(was, is, idOf)
   if (!more.length) return true
   const trucks = trucksOf(ask, more, String(ask.next!.factory ?? ''))
   const known = new Set(trucks.map(({ id }) => id))

@@ -6,7 +6,7 @@ import { keepsUsedTank } from '#backend/sanxuat/rules/factory-uses'
 import type { Ask, Rules } from '#backend/rules/index'
 import { holdsAll, insist } from '#backend/rules/refusal'
 import { isUnmarked, keepsSettled } from '#backend/rules/settled'
-import { shared } from './partner-records'
+import { sharedWithPartner } from './partner-records'
 import { takesFromItsPartner } from './partner-vehicles'
 import { isOfItsOwner, poursOnce, takesOnce } from './tank-trucks'
 
@@ -31,5 +31,5 @@ const keepsTank = holdsAll<Ask>({
 
 export const rules: Rules = {
   // Partners read what the factory took in from them.
-  [BLENDING]: { holds: TANK_HELD, ...shared(keepsTank, () => false) },
+  [BLENDING]: { holds: TANK_HELD, ...sharedWithPartner(keepsTank, () => false) },
 }

@@ -2,7 +2,7 @@
 // not controlled, everybody who opens the page may do its daily work: plan, pack, draw up and file. Signatures, the company's
 // stamp and what partners wrote are only for those who were given work here.
 import type { Data } from '#backend/services'
-import { factoryLimit, isEntrusted as isGivenWork, WORK } from '#eudr/entrusted'
+import { factoryLimit, isEntrusted as isGivenWork, EUDR_WORK } from '#eudr/entrusted'
 import { isFiled } from '#eudr/settled'
 import { ACCESS_SWITCH, type AccessSwitch } from '#records/channels'
 import { STATEMENTS } from '#records/statements'
@@ -27,16 +27,16 @@ export function actionOf({ doc, next }: Pick<Ask, 'doc' | 'next'>) {
 function wantedFor(area: string, action: ReturnType<typeof actionOf>) {
   if (area === 'dds') return action === 'delete' ? ['dds:approve'] : ['dds:create', 'dds:approve']
   if (area === 'delivery' || action === 'delete') return [`${area}:${action}`]
-  return action === 'edit' ? WORK : WORK.filter((one) => one.startsWith(`${area}:`))
+  return action === 'edit' ? EUDR_WORK : EUDR_WORK.filter((one) => one.startsWith(`${area}:`))
 }
 
 /** May somebody of the company write this record of an area? */
 export const mayTrace = (ask: Ask, area: 'containers' | 'orders' | 'delivery' | 'dds') =>
   isFree(ask) || isGranted(ask, wantedFor(area, actionOf(ask)), ask.doc ?? ask.next)
 
-const VIEWS = [...new Set(WORK.map((one) => one.replace(/:.*/, ':view')))]
+const VIEWS = [...new Set(EUDR_WORK.map((one) => one.replace(/:.*/, ':view')))]
 /** For what no permission names: the partners, their deliveries, buyers and papers. Whoever sees a tab finds these, too. */
-export const worksInTraceability = (ask: Ask) => isFree(ask) || isGranted(ask, [...WORK, ...VIEWS])
+export const worksInTraceability = (ask: Ask) => isFree(ask) || isGranted(ask, [...EUDR_WORK, ...VIEWS])
 
 /** Was somebody given work in traceability? */
 export const isEntrusted = (ask: Ask) => isGivenWork(ask.may)

@@ -2,8 +2,8 @@
 // coagulum factory in the last days.
 // They are filled from the season's trucks, which are stored before this file is read.
 import { EudrCompliance } from '#eudr/compliance'
-import { type Lines, lineOf, tankCode, totalsOf, vehiclesOf } from '#eudr/blending/core/allocations'
-import { aggregate, drcOf, union } from '#eudr/blending/core/tanks'
+import { type TankLines, lineOf, tankCode, totalsOf, vehiclesOf } from '#eudr/blending/core/allocations'
+import { compartmentTotals, drcOf, union } from '#eudr/blending/core/tanks'
 import { fitsFactory, type Truck } from '#eudr/trucks/core/truck-days'
 import type { Backend } from '#backend/services'
 import { teamsOf, trucksOfDay } from '#backend/eudr/trace/trucks'
@@ -126,7 +126,7 @@ export function sample(backend: Backend): SampleRecords {
 
   for (const [key, fills] of bins) {
     const [number, category] = key.split('|') as [string, 'chen' | 'day']
-    const { subtypes: _kinds, ...held } = aggregate(fills)
+    const { subtypes: _kinds, ...held } = compartmentTotals(fills)
     const day = held.lastInputDate
     records[`${BLENDING}/ngan-A4-${number}`] = {
       ...stamps(day),
@@ -156,8 +156,8 @@ const stamps = (day: string) => {
 }
 
 /** One tank after the other; what does not fit of a truck begins the next. */
-function pour(trucks: Truck[]): Lines[] {
-  const tanks: Lines[] = []
+function pour(trucks: Truck[]): TankLines[] {
+  const tanks: TankLines[] = []
   let room = 0
   for (const truck of trucks)
     for (let left = truck.muNuoc; left > 0.01;) {

@@ -1,7 +1,7 @@
 // Processing partners: outside firms across the border and the gardens that supply them.
 import { codeOf, withCodes, type PartnerFeature } from '#eudr/toll/core/partner-plots'
-import { aggregate, drcOf } from '#eudr/blending/core/tanks'
-import { allocate, companyVehicles, dryKgOf, plotsOf, stockRows, totalKg } from '#eudr/toll/core/toll-flow'
+import { compartmentTotals, drcOf } from '#eudr/blending/core/tanks'
+import { allocateStock, companyVehicles, dryKgOf, plotsOf, stockRows, totalKg } from '#eudr/toll/core/toll-flow'
 import { BLENDING, type BlendingTank, type Fill } from '#records/blending'
 import { APP_SETTINGS } from '#records/garden-map'
 import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
@@ -128,7 +128,7 @@ function flow(tollPartnerId: string, codes: readonly string[], to: string): Samp
       if (nth % 4 !== 3) continue
 
       const category: TollCategory = 'dongchen'
-      const { entries } = allocate(stockRows({ receipts, shipments, category, pointId: point.id }), 4800)
+      const { entries } = allocateStock(stockRows({ receipts, shipments, category, pointId: point.id }), 4800)
       const receiptRefs = entries.map(({ receiptId }) => receiptId)
       const shipment: TollShipment = {
         ...head,
@@ -189,7 +189,7 @@ function intake(vehicles: readonly CompanyVehicle[]): Fill {
 
 /** Where the factory keeps what the partner has brought. */
 function compartment(tollPartnerId: string, fills: Fill[]): BlendingTank {
-  const { subtypes: _kinds, ...held } = aggregate(fills)
+  const { subtypes: _kinds, ...held } = compartmentTotals(fills)
   return {
     materialType: 'coagulum',
     code: '12/1',

@@ -2,7 +2,7 @@
 // delivery whose statement was made for the whole contract, as it used to be. And the latex that waits in storage tanks.
 import { shipmentFields, unitsOf } from '#eudr/containers/core/shipped'
 import { firstDayFrom, sumFills } from '#eudr/latex-storage/core/storage-tanks'
-import { assess, declaredPlots, netMass } from '#eudr/dds/core/statement'
+import { assessPlots, declaredPlots, netMass } from '#eudr/dds/core/statement'
 import { gardenPlots } from '#eudr/plots/plot-records'
 import { plotSearch } from '#eudr/plots/plot-search'
 import { BLENDING, type BlendingTank, type Tank } from '#records/blending'
@@ -152,7 +152,7 @@ function delivered(documents: Documents): SampleRecords {
   const features = JSON.parse(map.data) as GardenMap
   const find = plotSearch(gardenPlots({ map: features, lots: [], units: [], points: [], overrides: {}, verdicts }))
   const { plotCodes } = declaredPlots([container], lotById)
-  const { geoLocation, ...risk } = assess(plotCodes, (code) => {
+  const { geoLocation, ...risk } = assessPlots(plotCodes, (code) => {
     const plot = find(code)
     return plot && { ...plot, key: plot.id, outlines: plot.geometry ? [plot.geometry] : [] }
   })

@@ -1,9 +1,9 @@
 // What buyers go on reading of goods that have left or were declared, whatever becomes of gardens, weighings and names.
-import { beside } from '#backend/threads/index'
+import { onThread } from '#backend/threads/index'
 import { declaredPlots } from '#eudr/dds/core/statement'
 import { filedFor } from '#eudr/settled'
 import { linesOf } from '#eudr/containers/core/shipped'
-import { reader } from '#backend/rules/reader'
+import { readerFor } from '#backend/rules/reader'
 import { EUDR_SETTINGS, type EudrOperator } from '#records/channels'
 import { type Container, CONTAINERS } from '#records/containers'
 import { type Departure, departures } from '#records/departures'
@@ -12,7 +12,7 @@ import type { FiledPlot } from '#records/statements'
 import { TOLL_PARTNERS, type TollPartner } from '#records/toll'
 import { compartmentsOf, pointsOf, trucksKept } from './journey'
 import { forgetPlots, type plotFinder } from './plots'
-import { type Documents, one } from './records'
+import { type Documents, readOne } from './records'
 import { sourceOf } from './source'
 
 /** Under their places in the list. */
@@ -27,22 +27,22 @@ export const plotsToKeep = (codes: readonly string[], owner: string | undefined,
   })
 
 export const departureOf = (documents: Documents, container = '') =>
-  one<Departure>(documents, departures(container), container && 'kept')
+  readOne<Departure>(documents, departures(container), container && 'kept')
 
 /** Gardens that a filed statement keeps are not kept twice. */
-export const departing = beside(import.meta.url, 'departing', (reading, id: string) => {
+export const departing = onThread(import.meta.url, 'departing', (reading, id: string) => {
   const documents = reading as Documents
-  const container = one<Omit<Container, 'id'>>(documents, CONTAINERS, id)
+  const container = readOne<Omit<Container, 'id'>>(documents, CONTAINERS, id)
   if (!container) return { plots: [] }
   forgetPlots()
   const source = sourceOf(documents)
   const { tollPartnerId } = container
   const lots = linesOf(container, source.lotById).flatMap(({ lotId }) => source.lotById(lotId) ?? [])
-  const isDeclared = filedFor(container, reader(documents).earlier).length > 0
+  const isDeclared = filedFor(container, readerFor(documents).earlier).length > 0
   const plotCodes = isDeclared ? undefined : declaredPlots([container], source.lotById).plotCodes
   const departure: Departure = {
-    company: one<EudrOperator>(documents, APP_SETTINGS, EUDR_SETTINGS)?.operatorName ?? '',
-    partner: one<TollPartner>(documents, TOLL_PARTNERS, tollPartnerId)?.name ?? '',
+    company: readOne<EudrOperator>(documents, APP_SETTINGS, EUDR_SETTINGS)?.operatorName ?? '',
+    partner: readOne<TollPartner>(documents, TOLL_PARTNERS, tollPartnerId)?.name ?? '',
     ...trucksKept(lots, source),
     compartments: compartmentsOf(lots, source),
     points: pointsOf(lots, source),

@@ -1,13 +1,13 @@
 // The way of the rubber in some lots: tanks and compartments, trucks, reception points, and what the laboratory found.
 import { pointNames } from '#backend/sanluong/jobs/former-points'
-import { added } from '#backend/rules/added'
-import { reader } from '#backend/rules/reader'
+import { newEntries } from '#backend/rules/added'
+import { readerFor } from '#backend/rules/reader'
 import { lotsNumbered } from '#backend/chatluong/rules/sampled-lots'
 import { kindsFor } from '#eudr/blending/core/fills'
-import { aggregate, isCompartment } from '#eudr/blending/core/tanks'
+import { compartmentTotals, isCompartment } from '#eudr/blending/core/tanks'
 import {
-  _lotDeliveryRange,
-  _lotReceptionDate,
+  daysAroundReception,
+  receptionDays,
   type TracedPoint,
   type TracedResult,
   type TracedTank,
@@ -42,7 +42,7 @@ import { lotGrade, lotYear, numberedOn } from '#sanxuat/lots/core/finished-lots'
 import { isSampleOf, lotOfSample, type SampleName } from '#sanxuat/lots/core/known-by'
 import { readNumber } from '#utils/numbers'
 import { companyPlots } from './plots'
-import { all, type Documents, one } from './records'
+import { readAll, type Documents, readOne } from './records'
 import { companyFirst, type Source, sourcePlots, speaksFor } from './source'
 import { trucksOfDay } from './trucks'
 
@@ -62,7 +62,7 @@ function tanksBehind(lots: readonly FinishedLot[], { tankById }: Source) {
   })
 }
 export function filledWith(tank: Tank, fills: Fill[]): Tank {
-  const held = aggregate(fills)
+  const held = compartmentTotals(fills)
   return { ...tank, ...held, fills, date: held.lastInputDate }
 }
 /** What is in the compartments of these lots by now. */
@@ -74,7 +74,7 @@ export const compartmentsOf = (lots: readonly FinishedLot[], source: Source) =>
 /** When its latex came; what a compartment took in after the lot was made is not in it. */
 export function receptionOf(lot: FinishedLot, source: Source): string {
   const tanks = new Map(tanksBehind([lot], source).map((tank) => [tank.id, tank]))
-  return _lotReceptionDate(lot, (id) => tanks.get(id))
+  return receptionDays(lot, (id) => tanks.get(id))
 }
 
 export function tanksOf(lots: readonly FinishedLot[], source: Source): TracedTank[] {
@@ -156,12 +156,12 @@ const tripText = (truck: KeptTruck) => JSON.stringify(truck)
 function trucksOfLots(lots: readonly FinishedLot[], source: Source): Truck[] {
   const { documents, departures } = source
   const trips = tripsBehind(lots, source)
-  const units = all<Unit>(documents, COL.doi)
+  const units = readAll<Unit>(documents, COL.doi)
   const catalog = teamCatalog(units as never)
   const points = pointNames(documents)
   const nameOf = (team = '') => catalog.nameOf(team) ?? team
   const ofDay = <Data extends object>(name: string, field: string, day: string) =>
-    all<Data>(documents, name, { where: [[field, '==', day]] })
+    readAll<Data>(documents, name, { where: [[field, '==', day]] })
 
   const answer = (
     ngay: string,
@@ -181,15 +181,18 @@ function trucksOfLots(lots: readonly FinishedLot[], source: Source): Truck[] {
   if (!trips.size) {
     if (departures.length) {
       // Lots in several containers have the same trips; two trips of one truck on a day read alike and are two.
-      const around = departures.reduce<KeptTruck[]>((all, one) => [...all, ...added(all, one.around, tripText)], [])
+      const around = departures.reduce<KeptTruck[]>(
+        (all, one) => [...all, ...newEntries(all, one.around, tripText)],
+        [],
+      )
       return around.map((truck) => ({ ...truck, kinds: noKinds }))
     }
-    const range = _lotDeliveryRange(lots.map((lot) => receptionOf(lot, source)))
+    const range = daysAroundReception(lots.map((lot) => receptionOf(lot, source)))
     const { find } = companyPlots(documents)
     const declared = new Set(lots.flatMap((lot) => (lot.tollPartnerId ? [] : sourcePlots(lot))))
     const teams = new Set([...declared].flatMap((one) => find(one)?.[0]?.idphongban || []))
     if (!range || !teams.size) return []
-    const handovers = all<Handover>(documents, HANDOVERS, {
+    const handovers = readAll<Handover>(documents, HANDOVERS, {
       where: [
         ['ngay', '>=', range.from],
         ['ngay', '<=', range.to],
@@ -251,14 +254,14 @@ export function pointsOf(lots: readonly FinishedLot[], source: Source): TracedPo
   const { documents } = source
   // Compartments name company vehicles: the transshipment and the place there. Older ones name shipments.
   const reloaded = (id: string) =>
-    one<Omit<TollTransshipment, 'id'>>(documents, TOLL_TRANSSHIPMENTS, id.split('#')[0])?.inputShipmentIds ?? []
+    readOne<Omit<TollTransshipment, 'id'>>(documents, TOLL_TRANSSHIPMENTS, id.split('#')[0])?.inputShipmentIds ?? []
   const receipts = new Map<string, TollReceipt>()
   for (const tank of tanksBehind(lots, source)) {
     const vehicles = (tank.fills ?? []).flatMap(({ shipmentRefs = [] }) => shipmentRefs)
     const shipments = new Set(vehicles.flatMap((id) => (id.includes('#') ? reloaded(id) : [id])))
     for (const shipment of shipments)
-      for (const id of one<Omit<TollShipment, 'id'>>(documents, TOLL_SHIPMENTS, shipment)?.receiptRefs ?? []) {
-        const receipt = receipts.has(id) ? undefined : one<Omit<TollReceipt, 'id'>>(documents, TOLL_RECEIPTS, id)
+      for (const id of readOne<Omit<TollShipment, 'id'>>(documents, TOLL_SHIPMENTS, shipment)?.receiptRefs ?? []) {
+        const receipt = receipts.has(id) ? undefined : readOne<Omit<TollReceipt, 'id'>>(documents, TOLL_RECEIPTS, id)
         if (receipt && speaksFor(tank, receipt)) receipts.set(id, receipt)
       }
   }
@@ -284,7 +287,7 @@ const sampleOf = ({ productionDate, testDate, ...result }: LotResult) => ({
 })
 
 const numbered = (documents: Documents, batchNM: unknown) =>
-  lotsNumbered(reader(documents).earlier, batchNM as string).filter(
+  lotsNumbered(readerFor(documents).earlier, batchNM as string).filter(
     (lot) => !lot.deletedAt && !lot.latexStorage && !!yearOf(lot),
   )
 
@@ -293,7 +296,7 @@ export const lotIdOf = (documents: Documents, sample: SampleName): string =>
   lotOfSample(
     sample,
     numbered(documents, sample.batchNM),
-    all<SvrSample>(documents, SAMPLES, { where: [['batchNM', '==', sample.batchNM]] }),
+    readAll<SvrSample>(documents, SAMPLES, { where: [['batchNM', '==', sample.batchNM]] }),
   )?.id ?? ''
 
 /**
@@ -323,7 +326,7 @@ export function publishedOf(documents: Documents, lot: FinishedLot): (LotResult 
     ? Array.from({ length: Math.max(0, count) }, (_, at) => String(first + at))
     : [batchNM]
   const found = [['lotId', lot.id], ...numbers.map((number) => ['batchNM', number])].flatMap(([field, value]) =>
-    value ? all<LotResult & { id: string }>(documents, LOT_RESULTS, { where: [[String(field), '==', value]] }) : [],
+    value ? readAll<LotResult & { id: string }>(documents, LOT_RESULTS, { where: [[String(field), '==', value]] }) : [],
   )
   return [...new Map(found.map((one) => [one.id, one])).values()].filter((one) =>
     one.lotId

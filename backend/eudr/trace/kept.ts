@@ -1,8 +1,8 @@
 // What buyers read of goods that were declared or have left: plots, points and compartments as they were then.
-import { added } from '#backend/rules/added'
+import { newEntries } from '#backend/rules/added'
 import { departureOf } from '#backend/eudr/trace/departures'
 import { filledWith } from '#backend/eudr/trace/journey'
-import { all } from '#backend/eudr/trace/records'
+import { readAll } from '#backend/eudr/trace/records'
 import { isLive, type Source, speaksFor } from '#backend/eudr/trace/source'
 import { isFiled } from '#eudr/settled'
 import type { Container } from '#records/containers'
@@ -15,7 +15,7 @@ export type Filed = Omit<Statement, 'id'> & { deletedAt?: unknown }
 /** Each delivery of a contract has its own. */
 export const filedAbout = ({ documents }: Source, containers: readonly Container[]) =>
   containers.flatMap((container) =>
-    all<Filed>(documents, STATEMENTS, { where: [['containerIds', 'array-contains', container.id]] }).filter(
+    readAll<Filed>(documents, STATEMENTS, { where: [['containerIds', 'array-contains', container.id]] }).filter(
       (statement) => isLive(statement) && isFiled(statement) && speaksFor(statement, container),
     ),
   )
@@ -25,7 +25,7 @@ function pointsTogether(left: Source['departures']) {
   const points = new Map<string, KeptPoint>()
   for (const { name, receipts } of left.flatMap((one) => one.points ?? [])) {
     const known = points.get(name)?.receipts ?? []
-    points.set(name, { name, receipts: [...known, ...added(known, receipts)] })
+    points.set(name, { name, receipts: [...known, ...newEntries(known, receipts)] })
   }
   return [...points.values()]
 }
@@ -71,7 +71,7 @@ export function keepTo(
     }
   }
   for (const { id, plotCodes = [] } of statements) {
-    const kept = all<FiledPlot>(documents, filedPlots(id))
+    const kept = readAll<FiledPlot>(documents, filedPlots(id))
     if (kept.length) keep(plotCodes, kept)
   }
   const declared = new Set(known.keys())
@@ -79,7 +79,7 @@ export function keepTo(
   for (const { id, plotCodes = [] } of left)
     keep(
       plotCodes.filter(isFree),
-      all<FiledPlot>(documents, shippedPlots(id)).filter(({ named }) => isFree(named)),
+      readAll<FiledPlot>(documents, shippedPlots(id)).filter(({ named }) => isFree(named)),
     )
   source.departures = left
   // Goods that are still here hold what came later, too.

@@ -5,7 +5,7 @@ import type { Store } from '#backend/documents/contract'
 import { type Condition, toQuery } from '#backend/documents/admin'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { codeKey, normCode } from '#utils/text'
-import { type Documents, one } from './records'
+import { type Documents, readOne } from './records'
 import { isLive, sourcePlots } from './source'
 
 /** What lots of one origin have in common: ten years of lots name the same few thousand lists of plots. */
@@ -83,7 +83,7 @@ function renew(documents: Documents, book: Book) {
   if (!written || !deleted) return false
   for (const path of [...written.map((lot) => lot.path), ...deleted]) {
     const id = path.slice(path.lastIndexOf('/') + 1)
-    put(book, id, one<Omit<FinishedLot, 'id'>>(documents, FINISHED_LOTS, id))
+    put(book, id, readOne<Omit<FinishedLot, 'id'>>(documents, FINISHED_LOTS, id))
   }
   book.at = now
   return true

@@ -10,10 +10,10 @@ import { FORMER_PLOTS, type FormerPlot, type Plot, PLOT_OVERRIDES, type PlotOver
 import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING, type ScreeningDocument } from '#records/screening'
 import { type PartnerPlotsDocument, TOLL_PARTNERS, type TollPartner } from '#records/toll'
 import type { ReceptionPoint } from '#records/units'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyOf } from '#sanluong/core/lot-key'
 import { goneLots } from '#sanluong/lots/core/gone-lots'
 import { normCode } from '#utils/text'
-import { all, type Documents, one } from './records'
+import { readAll, type Documents, readOne } from './records'
 
 const KEEP = 60_000
 type Find = (code: string) => Plot[] | undefined
@@ -32,14 +32,14 @@ function piecesBy(plots: readonly Plot[], keyOf: (plot: Plot) => string) {
 }
 
 function gardenRecords(documents: Documents) {
-  const lots = all<CatalogLot>(documents, COL.lo)
+  const lots = readAll<CatalogLot>(documents, COL.lo)
   return {
     lots,
     /** With those that have left the catalog. */
-    ever: [...lots, ...goneLots(lots, all<FormerPlaces & { id: string }>(documents, FORMER_PLACES))],
-    units: all<CatalogUnit>(documents, COL.doi),
-    points: all<ReceptionPoint>(documents, COL.to),
-    overrides: Object.fromEntries(all<PlotOverride>(documents, PLOT_OVERRIDES).map(({ id, ...own }) => [id, own])),
+    ever: [...lots, ...goneLots(lots, readAll<FormerPlaces & { id: string }>(documents, FORMER_PLACES))],
+    units: readAll<CatalogUnit>(documents, COL.doi),
+    points: readAll<ReceptionPoint>(documents, COL.to),
+    overrides: Object.fromEntries(readAll<PlotOverride>(documents, PLOT_OVERRIDES).map(({ id, ...own }) => [id, own])),
     verdicts: documents.get<ScreeningDocument>(`${APP_SETTINGS}/${GARDEN_SCREENING}`)?.results ?? {},
   }
 }
@@ -51,8 +51,8 @@ export function mappedLots(documents: Documents, stored: GardenMapDocument) {
   const { ever: lots, ...records } = gardenRecords(documents)
   const plots = gardenPlots({ ...records, lots, map: mapIn(stored) })
   const [known, own] = [
-    piecesBy(plots, ({ loCode }) => _loKeyOf(loCode)),
-    piecesBy(plots, ({ code }) => _loKeyOf(code)),
+    piecesBy(plots, ({ loCode }) => lotKeyOf(loCode)),
+    piecesBy(plots, ({ code }) => lotKeyOf(code)),
   ]
   const pieces = new Map([...own, ...known])
   pieces.delete('')
@@ -65,7 +65,7 @@ export function companyPlots(documents: Documents) {
   const { units, overrides } = records
   const plots = gardenPlots({ ...records, map: mapIn(documents.get(`${APP_SETTINGS}/${GARDEN_MAP}`)) })
   const pieces = piecesBy(plots, ({ id }) => id)
-  const search = gardenSearch(plots, ever, units, all<FormerPlot>(documents, FORMER_PLOTS))
+  const search = gardenSearch(plots, ever, units, readAll<FormerPlot>(documents, FORMER_PLOTS))
   const codes = new Set(ever.flatMap(codesOfLot).map(normCode))
   const find: Find = (code) => {
     const found = search(code)
@@ -86,13 +86,13 @@ function plotsOfPartner(documents: Documents, id: string): Map<string, Plot[]> {
 }
 
 function readPlotsOf(documents: Documents, id: string): Map<string, Plot[]> {
-  const stored = one<PartnerPlotsDocument>(documents, APP_SETTINGS, PARTNER_PLOTS + id)
-  const partner = one<TollPartner>(documents, TOLL_PARTNERS, id)
+  const stored = readOne<PartnerPlotsDocument>(documents, APP_SETTINGS, PARTNER_PLOTS + id)
+  const partner = readOne<TollPartner>(documents, TOLL_PARTNERS, id)
   if (!stored || !partner) return new Map()
   const features = (stored.geojson ? JSON.parse(stored.geojson) : (stored.features ?? [])) as Parameters<
     typeof plotsOf
   >[0]
-  const verdicts = one<ScreeningDocument>(documents, APP_SETTINGS, PARTNER_SCREENING + id)?.results
+  const verdicts = readOne<ScreeningDocument>(documents, APP_SETTINGS, PARTNER_SCREENING + id)?.results
   const plots = partnerPlots(plotsOf(features, partner, verdicts), id, companyPlots(documents).overrides)
   return piecesBy(plots, ({ code }) => normCode(code))
 }

@@ -8,20 +8,28 @@ export type Where = Parameters<Documents['list']>[1]
 
 type Stored<Name extends keyof Collections> = Collections[Name] & { id: string }
 
-export function all<Name extends keyof Collections>(documents: Documents, name: Name, where?: Where): Stored<Name>[]
-export function all<Data extends object>(documents: Documents, name: string, where?: Where): (Data & { id: string })[]
-export function all(documents: Documents, name: string, where?: Where) {
+export function readAll<Name extends keyof Collections>(documents: Documents, name: Name, where?: Where): Stored<Name>[]
+export function readAll<Data extends object>(
+  documents: Documents,
+  name: string,
+  where?: Where,
+): (Data & { id: string })[]
+export function readAll(documents: Documents, name: string, where?: Where) {
   return documents.list(name, where).map(({ id, data }) => ({ ...data, id }))
 }
 
 type Id = string | undefined
-export function one<Name extends keyof Collections>(documents: Documents, name: Name, id: Id): Stored<Name> | undefined
-export function one<Data extends object>(
+export function readOne<Name extends keyof Collections>(
+  documents: Documents,
+  name: Name,
+  id: Id,
+): Stored<Name> | undefined
+export function readOne<Data extends object>(
   documents: Documents,
   name: string,
   id: Id,
 ): (Data & { id: string }) | undefined
-export function one(documents: Documents, name: string, id: Id) {
+export function readOne(documents: Documents, name: string, id: Id) {
   const data = id && isDocumentId(id) ? documents.get(`${name}/${id}`) : null
   return data ? { ...data, id } : undefined
 }

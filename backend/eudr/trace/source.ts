@@ -4,7 +4,7 @@ import { type Container, CONTAINERS } from '#records/containers'
 import type { Departure, KeptPoint } from '#records/departures'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { plotFinder } from './plots'
-import { all, type Documents, one } from './records'
+import { readAll, type Documents, readOne } from './records'
 
 export const isLive = ({ deletedAt }: { deletedAt?: unknown }) => !deletedAt
 export const sourcePlots = ({ declaredSource }: FinishedLot) => declaredSource?.plotCodes ?? []
@@ -32,16 +32,16 @@ export function sourceOf(documents: Documents): Source {
   }
   return {
     documents,
-    containers: all<Container>(documents, CONTAINERS),
+    containers: readAll<Container>(documents, CONTAINERS),
     plots: plotFinder(documents),
     departures: [],
     partners: new Map(),
     lotById: (id) =>
       kept(lots, id, () => {
-        const lot = one<Omit<FinishedLot, 'id'>>(documents, FINISHED_LOTS, id)
+        const lot = readOne<Omit<FinishedLot, 'id'>>(documents, FINISHED_LOTS, id)
         return lot && isLive(lot) ? lot : undefined
       }),
-    tankById: (id) => kept(tanks, id, () => one<Omit<Tank, 'id'>>(documents, BLENDING, id)),
+    tankById: (id) => kept(tanks, id, () => readOne<Omit<Tank, 'id'>>(documents, BLENDING, id)),
   }
 }
 

@@ -12,12 +12,12 @@ import { lotsOfWeighings } from '#eudr/trucks/core/truck-lots'
 import { COL } from '#records/garden'
 import type { Unit } from '#records/units'
 import { type Weighing, WEIGHINGS } from '#records/weighings'
-import { all, type Documents } from './records'
+import { readAll, type Documents } from './records'
 
-export const teamsOf = (documents: Documents) => teamCatalog(all<Unit>(documents, COL.doi))
+export const teamsOf = (documents: Documents) => teamCatalog(readAll<Unit>(documents, COL.doi))
 
 export function trucksOfDay(documents: Documents, day: string, teams: TeamCatalog) {
-  const on = (name: string, field: string, date: string) => all(documents, name, { where: [[field, '==', date]] })
+  const on = (name: string, field: string, date: string) => readAll(documents, name, { where: [[field, '==', date]] })
   const { rows } = truckList(recordsOfDay(day, on), teams)
   const weighed = new Map<string, Weighing[]>()
   /** What was weighed on the day of a truck's latex. */

@@ -2,7 +2,7 @@ import { PDFDocument } from '@cantoo/pdf-lib'
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { membership } from '#giamsatmu/minutes/core/rights'
-import { stamp } from '#giamsatmu/minutes/core/values'
+import { minutesStamp } from '#giamsatmu/minutes/core/values'
 import { signingPurpose } from '#records/signing'
 import { SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
 import { db, doc, FieldPath, updateDoc } from '#utils/db'
@@ -47,7 +47,7 @@ test('a signed file becomes the next version, unless somebody else has signed me
     await expect(store(foreign, 'u#tt')).rejects.toThrow('không phải của bản PDF hiện tại')
   backend.documents.set(path, { pdfLuc: 1, m1: { _luc: '2026-11-19T09:00:00' } }, { merge: true })
   await expect(store(first, 'u#tt')).rejects.toThrow('chưa có nội dung vừa sửa')
-  const confirmed = { ten: 'Bình', vai: 'tt', luc: stamp(), cach: 'dientu' }
+  const confirmed = { ten: 'Bình', vai: 'tt', luc: minutesStamp(), cach: 'dientu' }
   const confirm = updateDoc(doc(db, path), new FieldPath('chuKy', 'u#tt'), confirmed)
   await expect(confirm, 'without a digital signature').rejects.toThrow('chưa có nội dung vừa sửa')
   backend.documents.set(path, { pdfLuc: 0 }, { merge: true })

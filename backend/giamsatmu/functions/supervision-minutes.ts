@@ -3,15 +3,15 @@ import { type SentToSign, sentToSign } from '#backend/outside/signing-contract'
 import { signedCopy } from '#backend/outside/signed-copy'
 import { isFor } from '#backend/rules/signatures'
 import { bbDanhSachKy, bbTrangThai, signatureOf, staleToSign } from '#giamsatmu/minutes/core/rights'
-import { stamp } from '#giamsatmu/minutes/core/values'
+import { minutesStamp } from '#giamsatmu/minutes/core/values'
 import { signingPurpose } from '#records/signing'
 import { type MinutesSignature, SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
-import { callable, FunctionError, text, writersOnly } from '#backend/functions/registry'
+import { callable, FunctionError, sentText, writersOnly } from '#backend/functions/registry'
 
 callable('bbFetchSignedPdf', writersOnly, async (call) => {
   const { data, caller, backend } = call
   const { documents, files } = backend
-  const [id, jobId, kyKey] = [data.bbId, data.jobId, data.kyKey].map((value) => text(value, 400))
+  const [id, jobId, kyKey] = [data.bbId, data.jobId, data.kyKey].map((value) => sentText(value, 400))
   if (!id || !jobId || !kyKey || /\//.test(id + jobId))
     throw new FunctionError('INVALID_ARGUMENT', 'Thiếu thông tin ký.')
   const path = `${SUPERVISION_MINUTES}/${id}`
@@ -52,7 +52,7 @@ callable('bbFetchSignedPdf', writersOnly, async (call) => {
   await files.put(name, bytes, 'application/pdf')
 
   const { row } = check()
-  const signature: MinutesSignature = { ten: row.ten, vai: row.vai, luc: stamp(), cach: 'pki' }
+  const signature: MinutesSignature = { ten: row.ten, vai: row.vai, luc: minutesStamp(), cach: 'pki' }
   const version = { pdfVersion, pdfPath: name, pdfUrl: files.url(name) }
   const changes = { ...version, chuKy: { [kyKey]: signature }, updatedAt: new Date(), updatedBy: caller.uid }
   documents.set(path, changes, { merge: true })

@@ -5,15 +5,22 @@ import type { ListOptions } from '#backend/documents/admin'
 import { sendPush, takeBackPush } from '#backend/outside/push'
 import type { Backend, Data } from '#backend/services'
 import { PRODUCTION } from '#giamsatmu/minutes/core/blocks'
-import { chosenLots, DAYS_BACK, kinds, production, sourceOf, weighed } from '#giamsatmu/minutes/core/production'
-import { awaited, bbChuKyDu, bbDaCoChuKy, bbTrangThai } from '#giamsatmu/minutes/core/rights'
+import {
+  chosenLots,
+  DAYS_BACK,
+  productionKinds,
+  production,
+  sourceOf,
+  weighed,
+} from '#giamsatmu/minutes/core/production'
+import { awaitedRows, bbChuKyDu, bbDaCoChuKy, bbTrangThai } from '#giamsatmu/minutes/core/rights'
 import { COL } from '#records/garden'
 import { type ProductionBlock, SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
 import { WEIGHINGS } from '#records/weighings'
 import { addDays, showDay } from '#utils/dates'
 import { daily, onWrite } from '#backend/jobs/index'
 
-const waitFor = (minutes: SupervisionMinutes) => [...new Set(awaited(minutes).map(({ uid }) => uid))]
+const waitFor = (minutes: SupervisionMinutes) => [...new Set(awaitedRows(minutes).map(({ uid }) => uid))]
 
 const called = (id: string) => ({ type: 'giamsat_ky', id })
 
@@ -53,7 +60,7 @@ const tablesOf = ({ nuoc, tap, _doiChieu }: ProductionBlock) => ({ nuoc, tap, _d
 onWrite(SUPERVISION_MINUTES, ({ backend: { documents }, path, before, after: minutes }) => {
   const [was, is] = [before, minutes].map((one) => tablesOf(blockOf(one)))
   if (!minutes || bbTrangThai(minutes) === 'hoanThanh' || bbDaCoChuKy(minutes)) return // as it was signed
-  if (isDeepStrictEqual(was, is) || !kinds.some((kind) => is![kind])) return
+  if (isDeepStrictEqual(was, is) || !productionKinds.some((kind) => is![kind])) return
   const { ngay: day, toId, diemGiao } = minutes
   const point = toId || diemGiao // either may be missing in older ones
   const block = blockOf(minutes)
@@ -65,7 +72,7 @@ onWrite(SUPERVISION_MINUTES, ({ backend: { documents }, path, before, after: min
     ],
   })
   const lots = new Set(documents.list(COL.lo).map(({ id, data }) => data.idvc_danhmuc_lo || id))
-  const names = new Map(kinds.flatMap((kind) => (is![kind] ?? []).map(({ ma, ten }) => [ma, ten])))
+  const names = new Map(productionKinds.flatMap((kind) => (is![kind] ?? []).map(({ ma, ten }) => [ma, ten])))
   const told = production(weighed(slips.map(({ data }) => data)), {
     day,
     counts: (lot, kind) => chosenLots(block, kind, day, point)?.includes(lot) ?? true,

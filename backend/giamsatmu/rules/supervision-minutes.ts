@@ -1,7 +1,7 @@
 // Supervision minutes: who may take which step with them, by the state in which they are stored. Completed minutes, digital
 // signatures and signed files are written by the server alone.
 import { isDeepStrictEqual } from 'node:util'
-import { BB_KHOI, COMMENT } from '#giamsatmu/minutes/core/blocks'
+import { BB_KHOI, COMMENT_FIELD } from '#giamsatmu/minutes/core/blocks'
 import {
   bbCoQuyen,
   bbCoQuyenO,
@@ -166,8 +166,8 @@ const STEPS: readonly { by: (step: Step) => boolean; fields: string[]; may: (ste
         .every((block) => {
           const [old, now] = [was, is].map((one) => (one as unknown as Record<string, MinutesBlock>)[block] ?? null)
           if (bbCoQuyen(was, uid, block)) return signs(ask, now?._boi, now?._ten)
-          const isComment = changed({ doc: old!, next: now! }).every((name) => name === COMMENT)
-          return isComment && bbCoQuyenO(was, uid, block, COMMENT)
+          const isComment = changed({ doc: old!, next: now! }).every((name) => name === COMMENT_FIELD)
+          return isComment && bbCoQuyenO(was, uid, block, COMMENT_FIELD)
         }),
   },
   {

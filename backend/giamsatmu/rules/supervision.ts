@@ -1,14 +1,19 @@
 // What supervisors of the latex harvest record.
 import { isDeepStrictEqual } from 'node:util'
 import { STIMULANTS, TAPPING_DIARY } from '#records/field-diary'
-import { FINDINGS, type InspectedTree, type InspectionEntry, SUPERVISION_ENTRIES } from '#records/supervision-entries'
+import {
+  SUPERVISION_ENTRY_HELD,
+  type InspectedTree,
+  type InspectionEntry,
+  SUPERVISION_ENTRIES,
+} from '#records/supervision-entries'
 import type { Data } from '#backend/contract'
 import { KT_CAY, KT_MIENG_TEN, KT_SAU } from '#giamsatmu/technique/core/scale'
-import { isInspected, score } from '#giamsatmu/technique/core/score'
+import { isInspected, scoreSheet } from '#giamsatmu/technique/core/score'
 import { isDay } from '#utils/dates'
 import { signs } from '#backend/rules/authors'
 import { mayCheck } from '#backend/sanluong/rules/own-work'
-import { weighed } from '#backend/thumua/rules/stations'
+import { weighingRule } from '#backend/thumua/rules/stations'
 import type { Rules } from '#backend/rules/index'
 import { colleagues, isAdmin, isNotAhead } from '#backend/rules/people'
 import { insist } from '#backend/rules/refusal'
@@ -30,7 +35,7 @@ function isScored(next: Data) {
   const { cay, mieng, tuoiCao, diemTru, xepLoai, demLoi } = next as unknown as InspectionEntry
   if (!Array.isArray(cay) || cay.length !== KT_CAY || !cay.every(isTree) || !isInspected(cay)) return false
   if (!Object.hasOwn(KT_MIENG_TEN, mieng) || !Object.hasOwn(KT_SAU, tuoiCao)) return false
-  const { total, grade, counts } = score(cay, mieng, tuoiCao)
+  const { total, grade, counts } = scoreSheet(cay, mieng, tuoiCao)
   const isSame = isDeepStrictEqual([diemTru, xepLoai, demLoi], [total, grade, counts])
   return insist(isSame, 'Điểm trừ và xếp loại không khớp với các cây đã ghi: tải lại trang rồi chấm lại.')
 }
@@ -44,11 +49,11 @@ function isEntry(next: Data) {
 }
 
 export const rules: Rules = {
-  [TAPPING_DIARY]: weighed,
-  [STIMULANTS]: weighed,
+  [TAPPING_DIARY]: weighingRule,
+  [STIMULANTS]: weighingRule,
   // Findings are added in one's own name and never change; administrators delete them.
   [SUPERVISION_ENTRIES]: {
-    holds: FINDINGS,
+    holds: SUPERVISION_ENTRY_HELD,
     read: colleagues,
     write: (ask) =>
       ask.next

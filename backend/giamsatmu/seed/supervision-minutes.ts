@@ -1,10 +1,10 @@
 // Minutes of the sample company's supervision groups: those of the last weeks are signed, the newest still wait.
 import type { Backend } from '#backend/services'
-import { BB_KHOI, BB_TO_GS, BLOCK_FIELDS, COMMENT, type Field, PRODUCTION } from '#giamsatmu/minutes/core/blocks'
+import { BB_KHOI, BB_TO_GS, BLOCK_FIELDS, COMMENT_FIELD, type Field, PRODUCTION } from '#giamsatmu/minutes/core/blocks'
 import { DAYS_BACK, production, sourceOf } from '#giamsatmu/minutes/core/production'
 import { _bbMaDiem, _bbMaDoi, codeStart, withNumber } from '#giamsatmu/minutes/core/code'
 import { bbKyKey, membership } from '#giamsatmu/minutes/core/rights'
-import { stamp } from '#giamsatmu/minutes/core/values'
+import { minutesStamp } from '#giamsatmu/minutes/core/values'
 import { COL } from '#records/garden'
 import {
   type MinutesMember,
@@ -48,7 +48,7 @@ export function sample({ documents }: Backend): SampleRecords {
   const valueOf = ({ name, kind, ...field }: Field) => {
     if (kind === 'time') return times[name] ?? ''
     if (kind === 'number') return String(name === 'vang' || name === 'caoChoang' ? 1 : 24)
-    if (kind === 'area') return name === COMMENT ? '' : one(remarks)
+    if (kind === 'area') return name === COMMENT_FIELD ? '' : one(remarks)
     return 'values' in field ? field.values[0]![0] : ''
   }
 
@@ -58,17 +58,17 @@ export function sample({ documents }: Backend): SampleRecords {
     const { idbophan: point, idphongban: team, ten_to: name = '' } = points[(number * 7) % points.length]!
     const group = BB_TO_GS[number % 3]!
     const createdAtMs = Date.parse(`${day}T00:00:00Z`) + 4 * HOUR
-    const stamps = { _boi: leader.uid, _ten: leader.ten, _luc: stamp(createdAtMs + HOUR) }
+    const stamps = { _boi: leader.uid, _ten: leader.ten, _luc: minutesStamp(createdAtMs + HOUR) }
     const blocks = Object.keys(BB_KHOI).filter((block) => block !== PRODUCTION && (number > 1 || block < 'm3'))
     const status = number < 2 ? 'nhap' : number < 4 ? 'choKy' : 'hoanThanh'
     const start = codeStart(day, _bbMaDoi(team, teams), _bbMaDiem(name || point), group.id)
     const signed = members.map(({ uid, ten, vai = 'tv' }, at): [string, MinutesSignature] => [
       bbKyKey(uid, vai),
-      { ten, vai, luc: stamp(createdAtMs + (2 + at) * HOUR), cach: 'dientu' },
+      { ten, vai, luc: minutesStamp(createdAtMs + (2 + at) * HOUR), cach: 'dientu' },
     ])
     const confirmed = {
       soBienBan: withNumber(start, 1),
-      xacNhan: { luc: stamp(createdAtMs + 2 * HOUR), boi: leader.ten, uid: leader.uid },
+      xacNhan: { luc: minutesStamp(createdAtMs + 2 * HOUR), boi: leader.ten, uid: leader.uid },
     }
     const minutes: SupervisionMinutes = {
       maBienBan: withNumber(start, 1),

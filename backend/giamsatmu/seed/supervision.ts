@@ -2,7 +2,7 @@
 import type { Backend } from '#backend/services'
 import { VIOLATIONS } from '#giamsatmu/entries/core/kinds'
 import { KT_CAY, KT_LOI, NOTICE } from '#giamsatmu/technique/core/scale'
-import { score } from '#giamsatmu/technique/core/score'
+import { scoreSheet } from '#giamsatmu/technique/core/score'
 import { STIMULANTS, type StimulantApplication, TAPPING_DIARY, type TappingRegistration } from '#records/field-diary'
 import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
@@ -112,7 +112,7 @@ export function sample({ documents }: Backend): SampleRecords {
       haoDamCm: round(9 + 3 * chance(), 1),
       loi: ticked.filter(() => chance() < care / 2).map(({ code }) => code),
     }))
-    const { total, grade, counts } = score(cay, 'ngua_ns', '3')
+    const { total, grade, counts } = scoreSheet(cay, 'ngua_ns', '3')
     records[path] = {
       ...common,
       loai: 'kiemtra',

@@ -3,16 +3,16 @@ import { bankRate } from '#backend/outside/bank-rates'
 import { NotConnected } from '#backend/outside/stand-ins'
 import type { RateRecord } from '#records/payment-statements'
 import { isDay } from '#utils/dates'
-import { FunctionError, only, plain, text } from '#backend/functions/registry'
+import { FunctionError, only, plainRequest, sentText } from '#backend/functions/registry'
 
 /** Days of one request. */
 const MOST = 100
 
-plain(
+plainRequest(
   'tyGia',
   only((ask) => ask.may('open.hosomuasam'), 'Bạn chưa được dùng app Hồ sơ mua sắm.'),
   async ({ data }) => {
-    const currency = text(data.tien_te, 10).toUpperCase()
+    const currency = sentText(data.tien_te, 10).toUpperCase()
     const days = [...new Set(Array.isArray(data.ngay) ? (data.ngay as unknown[]) : [])].filter(isDay)
     if (!/^[A-Z]{3}$/.test(currency) || !days.length || days.length > MOST)
       throw new FunctionError('INVALID_ARGUMENT', 'Cần mã tiền tệ và các ngày cần tra.')

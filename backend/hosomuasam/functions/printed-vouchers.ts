@@ -1,10 +1,10 @@
 // Without a hosted model: invoices and receipts that came as text are read by the names in front of their values, in
 // English or Vietnamese: "Invoice number: INV-0012". Scans are pictures, and are refused as unread.
 import { scriptAnswers } from '#backend/outside/ai'
-import { opening } from '#backend/threads/index'
+import { onFileThread } from '#backend/threads/index'
 import { docNgay } from '#hosomuasam/core/dates'
 import { LOI_DAN_CHUNG_TU } from '#hosomuasam/statements/core/vouchers'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 
 const names: [string, RegExp][] = [
   ['so_hd', /^(invoice (number|no|#)|so hoa don|hoa don so)$/],
@@ -43,7 +43,7 @@ export function printedVoucher(text: string) {
   const read: Record<string, unknown> = {}
   for (const line of text.split(/\n| {3,}/)) {
     const [, name = '', value = ''] = /^\s*([^:]+?)\s*:\s*(.*?)\s*$/.exec(line) ?? []
-    const field = value && names.find(([, form]) => form.test(fold(name)))?.[0]
+    const field = value && names.find(([, form]) => form.test(unaccented(name)))?.[0]
     if (!field) continue
     if (field.startsWith('ngay')) read[field] ??= dayIn(value)
     else if (field === 'the4') read.the4 ??= /\d{4}(?!.*\d)/.exec(value)?.[0]
@@ -57,7 +57,7 @@ export function printedVoucher(text: string) {
   return { loai: read.so_bien_nhan ? 'bien_nhan' : 'hoa_don', ...read }
 }
 
-export const readVouchers = opening(import.meta.url, 'readVouchers', async (files: { base64: string }[]) => {
+export const readVouchers = onFileThread(import.meta.url, 'readVouchers', async (files: { base64: string }[]) => {
   const { pageTexts } = await import('#utils/papers/pdf-reading')
   const papers: string[] = []
   for (const { base64 } of files) papers.push(...(await pageTexts(Buffer.from(base64, 'base64'))))

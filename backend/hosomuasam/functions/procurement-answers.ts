@@ -1,12 +1,12 @@
 // Procurement packages while no AI service is set: quotations that came as text are read line by line, wordings are put
 // together from what the person gave. Scans are pictures, and are refused as unread.
 import { scriptAnswers } from '#backend/outside/ai'
-import { opening } from '#backend/threads/index'
+import { onFileThread } from '#backend/threads/index'
 import { LOI_DAN_AI, LOI_DAN_LY_DO, LOI_DAN_YC_KT } from '#hosomuasam/core/ai-instructions'
 import { docNgay } from '#hosomuasam/core/dates'
-import { so } from '#hosomuasam/core/numbers'
+import { asNumber } from '#hosomuasam/core/numbers'
 import { readAmount } from '#utils/numbers'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 import { wholeRows } from '#backend/functions/printed-rows'
 
 const app = 'hosomuasam'
@@ -53,18 +53,18 @@ export function printedQuotation(text: string) {
   const [abroad, code] = FOREIGN.exec(text.normalize('NFC')) ?? []
   const found: Record<string, unknown> = {
     tien_te: abroad ? (code ?? 'USD') : 'VND',
-    gia_gom_vat: /don gia \(?(da )?(bao )?gom (ca )?(vat|thue)/.test(fold(text)),
+    gia_gom_vat: /don gia \(?(da )?(bao )?gom (ca )?(vat|thue)/.test(unaccented(text)),
   }
   for (const [at, line] of lines.entries()) {
     const [, ten, dvt, sl, don_gia, thanh_tien, rate] = ROW.exec(line) ?? []
-    const plain = fold(line)
+    const plain = unaccented(line)
     const amount = () => readAmount(/[\d.,]+$/.exec(line)?.[0])
     if (ten) {
-      const prices = { sl: so(sl), don_gia: readAmount(don_gia), thanh_tien: readAmount(thanh_tien) }
-      items.push({ ten, ky_thuat: null, dvt, ...prices, vat_pct: rate ? so(rate) : null })
+      const prices = { sl: asNumber(sl), don_gia: readAmount(don_gia), thanh_tien: readAmount(thanh_tien) }
+      items.push({ ten, ky_thuat: null, dvt, ...prices, vat_pct: rate ? asNumber(rate) : null })
     } else if (/^(thue|vat)/.test(plain)) {
       const [, pct, base, amount] = TAX.exec(plain) ?? []
-      if (pct) vat_nhom.push({ pct: so(pct), co_so: base ? readAmount(base) : null, tien: readAmount(amount) })
+      if (pct) vat_nhom.push({ pct: asNumber(pct), co_so: base ? readAmount(base) : null, tien: readAmount(amount) })
     } else if (plain.startsWith('cong tien hang')) found.tien_hang = amount()
     else if (plain.startsWith('tong cong')) found.tong_cong = amount()
     else if (plain.startsWith('giam doc')) {
@@ -74,21 +74,21 @@ export function printedQuotation(text: string) {
     const [, day, month, year] = SPOKEN_DAY.exec(line.normalize('NFC')) ?? []
     if (day) found.ngay ??= docNgay(`${day}/${month}/${year}`) ?? undefined
     for (const [, name, value] of apart(line.normalize('NFC')).matchAll(/([^:–]+): (.+?)(?= – [^:–]+:|$)/g)) {
-      const key = details.find(([, form]) => form.test(fold(name)))?.[0]
+      const key = details.find(([, form]) => form.test(unaccented(name)))?.[0]
       if (key) found[key] ??= key === 'ngay' ? (docNgay(value!) ?? value) : value!.trim()
     }
   }
   return items.length ? { ...found, items, vat_nhom } : undefined
 }
 
-export const readQuotations = opening(import.meta.url, 'readQuotations', async (files: { base64: string }[]) => {
+export const readQuotations = onFileThread(import.meta.url, 'readQuotations', async (files: { base64: string }[]) => {
   const { pageTexts } = await import('#utils/papers/pdf-reading')
   const bao_gia: object[] = []
   for (const [at, { base64 }] of files.entries()) {
     // A page with its own title begins another quotation.
     const papers: string[] = []
     for (const page of await pageTexts(Buffer.from(base64, 'base64')))
-      if (!papers.length || /^(bang )?bao gia$/m.test(page.split('\n').map(fold).join('\n'))) papers.push(page)
+      if (!papers.length || /^(bang )?bao gia$/m.test(page.split('\n').map(unaccented).join('\n'))) papers.push(page)
       else papers[papers.length - 1] += `\n${page}`
     for (const paper of papers) {
       const read = printedQuotation(paper)

@@ -9,12 +9,12 @@ import { chuanHoaDaKy, thongTinDaKy } from '#hosomuasam/core/signed-reading'
 import { trangThaiBanKy } from '#hosomuasam/core/signed-status'
 import { chuVanBan } from '#hosomuasam/documents/fill'
 import { templateFile } from '#hosomuasam/templates/index'
-import type { Goi } from '#records/procurement'
+import type { ProcurementPackage } from '#records/procurement'
 import { pageTexts } from '#utils/papers/pdf-reading'
 import { printedCopy } from './signed-copy-answers'
 
 const codes = 'dn tm ttdt qddt yc cg tmtt bbtt ttkq qdkq hd tu pl nt'.split(' ')
-function pack(more: Partial<Goi>): Goi {
+function pack(more: Partial<ProcurementPackage>): ProcurementPackage {
   const { items, tap: _, ...sample } = duLieuTapDuot('2026-10-20')
   return {
     ...goiMoi(undefined, 'u', '2026-10-20'),
@@ -32,7 +32,7 @@ function pack(more: Partial<Goi>): Goi {
   }
 }
 
-async function readCopy(pack: Goi, template: string, paper = pack, unsigned: string[] = []) {
+async function readCopy(pack: ProcurementPackage, template: string, paper = pack, unsigned: string[] = []) {
   const printed = vanBanCuaGoi(pack).find((one) => one.khuon === template)!
   const told = thongTinDaKy(pack, printed, chuVanBan(templateFile(template), duLieuVanBan(pack)))
   const pages = await pageTexts(await signedPaper(paper, template, unsigned))

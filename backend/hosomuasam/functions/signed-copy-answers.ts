@@ -1,11 +1,11 @@
 // Signed procurement documents while no AI service is set: a PDF file whose text can be read is taken apart by the form of
 // our own templates. A line "Ký số: Tổng Giám đốc Lê Văn A" stands for a signature. Scans are refused as unread.
 import { scriptAnswers } from '#backend/outside/ai'
-import { opening } from '#backend/threads/index'
-import { LOI_DAN_BAN_KY } from '#hosomuasam/core/ai-instructions'
+import { onFileThread } from '#backend/threads/index'
+import { SIGNED_COPY_PROMPT } from '#hosomuasam/core/ai-instructions'
 import { docNgay } from '#hosomuasam/core/dates'
-import { so } from '#hosomuasam/core/numbers'
-import { foldWords } from '#utils/text'
+import { asNumber } from '#hosomuasam/core/numbers'
+import { unaccentedWords } from '#utils/text'
 
 const NUMBER = '[\\d.]+(?:,\\d+)?'
 /** Number, name, unit, quantity, then prices. */
@@ -40,9 +40,9 @@ function rowAt(lines: string[], at: number, next: number, known: string[]) {
 
 /** Of a row's first line, where a long name is cut and a requirement may stand behind it. */
 function fullName(printed: string, known: string[]) {
-  const words = foldWords(printed).split(' ')
+  const words = unaccentedWords(printed).split(' ')
   const common = (name: string) => {
-    const own = foldWords(name).split(' ')
+    const own = unaccentedWords(name).split(' ')
     const differs = own.findIndex((word, at) => word !== words[at])
     return differs < 0 ? own.length : differs
   }
@@ -59,7 +59,7 @@ export function printedCopy(pages: string, told: string) {
   const type = lines[kind] ?? first(/(V\/v [^–]{5,40}?) (?:CỘNG HÒA|Tây Ninh|Kính gửi)/u) ?? ''
   const about = lines[kind + 1]?.startsWith('Về việc') ? lines[kind + 1]! : ''
   const [, printed = ''] = /=====\n([\s\S]*)\n===== HẾT/.exec(told) ?? []
-  const app = foldWords(printed)
+  const app = unaccentedWords(printed)
   const known = [...told.matchAll(/^\d+\. (.+) — \S+ .*$/gm)].map(([, name]) => oneLine(name!))
 
   let isGoods = false
@@ -70,10 +70,10 @@ export function printedCopy(pages: string, told: string) {
     const [, name = '', dvt = '', quantity, prices = ''] = rowAt(lines, at, rows + 1, known) ?? []
     if (!/\p{L}/u.test(dvt)) return []
     rows++
-    const [don_gia, thanh_tien, ...more] = prices.trim().split(' ').filter(Boolean).map(so)
+    const [don_gia, thanh_tien, ...more] = prices.trim().split(' ').filter(Boolean).map(asNumber)
     const priced = thanh_tien !== undefined && !more.length // else they are those of the quotations
     const ten = fullName(name, known)
-    return [{ ten, dvt, sl: so(quantity), ...(priced && { don_gia, thanh_tien }) }]
+    return [{ ten, dvt, sl: asNumber(quantity), ...(priced && { don_gia, thanh_tien }) }]
   })
   const nguoi_ky = lines.flatMap((line) => {
     const who = /^Ký số: (.+)$/iu.exec(line)?.[1]
@@ -93,7 +93,8 @@ export function printedCopy(pages: string, told: string) {
     return [key, line ? line.replace(/^\d+ /, '').slice(label.length).trim() : null] as const
   })
   return {
-    khop_loai: !app || (!!type && app.includes(foldWords(type)) && app.includes(foldWords(about).slice(0, 40))),
+    khop_loai:
+      !app || (!!type && app.includes(unaccentedWords(type)) && app.includes(unaccentedWords(about).slice(0, 40))),
     loai: type,
     so: first(/Số: (\d[^\s]*)/u) ?? '',
     ngay: day ? docNgay(day.join('/')) : null,
@@ -102,7 +103,8 @@ export function printedCopy(pages: string, told: string) {
     nguoi_ky,
     o_ky_trong: [],
     tong_tien:
-      so(first(new RegExp(`(?:Tổng cộng \\(đã gồm thuế GTGT\\)|Số tiền đề nghị tạm ứng:) (${NUMBER})`, 'u'))) || null,
+      asNumber(first(new RegExp(`(?:Tổng cộng \\(đã gồm thuế GTGT\\)|Số tiền đề nghị tạm ứng:) (${NUMBER})`, 'u'))) ||
+      null,
     items,
     ncc:
       partyB < 0
@@ -118,8 +120,8 @@ export function printedCopy(pages: string, told: string) {
             nh,
           },
     tg_thuc_hien_ngay:
-      so(first(/thành (\d+) ngày kể từ/u) ?? first(/Thời gian thực hiện(?: hợp đồng)?: (\d+) ngày/u)) || null,
-    bh_thang: so(first(/bảo hành: (\d+) tháng/iu)) || null,
+      asNumber(first(/thành (\d+) ngày kể từ/u) ?? first(/Thời gian thực hiện(?: hợp đồng)?: (\d+) ngày/u)) || null,
+    bh_thang: asNumber(first(/bảo hành: (\d+) tháng/iu)) || null,
     khlcnt: cells.some(([, value]) => value !== null) ? Object.fromEntries(cells) : null,
     han_nhan: untilDay ? docNgay(untilDay) : null,
     han_gio,
@@ -151,7 +153,7 @@ interface Copy {
   text: string
   files: { base64: string }[]
 }
-export const readCopy = opening(import.meta.url, 'readCopy', async ({ text, files }: Copy) => {
+export const readCopy = onFileThread(import.meta.url, 'readCopy', async ({ text, files }: Copy) => {
   const { pageTexts } = await import('#utils/papers/pdf-reading')
   const pages: string[] = []
   for (const { base64 } of files) pages.push(...(await pageTexts(Buffer.from(base64, 'base64'))))
@@ -159,7 +161,7 @@ export const readCopy = opening(import.meta.url, 'readCopy', async ({ text, file
 })
 
 scriptAnswers('hosomuasam', ({ system, text = '', files = [] }) =>
-  system !== LOI_DAN_BAN_KY || files.some(({ mimeType }) => mimeType !== 'application/pdf')
+  system !== SIGNED_COPY_PROMPT || files.some(({ mimeType }) => mimeType !== 'application/pdf')
     ? undefined
     : readCopy({ text, files }),
 )

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { kiemHoaDon } from '#hosomuasam/core/independence'
+import { checkInvoices } from '#hosomuasam/core/independence'
 import { goiMoi } from '#hosomuasam/core/package'
 import { C_BK, C_CM, C_GOI, type IndexEntry } from '#records/procurement'
 
@@ -17,7 +17,7 @@ test('two invoices that an earlier version wrote down as one are found by the ne
   await runJob('invoices of dossiers')
   const index = documents.list<IndexEntry>(C_CM).map(({ id, data }) => ({ ...data, id }))
   const found = (so: string, seller = ncc) =>
-    kiemHoaDon({ ...paid(so), ncc: seller }, 'new', index).map(({ noi }) => /“(.+?)”/.exec(noi)?.[1])
+    checkInvoices({ ...paid(so), ncc: seller }, 'new', index).map(({ noi }) => /“(.+?)”/.exec(noi)?.[1])
   expect([found('124'), found('78', { ...ncc, mst: '', ten: 'Lộc Ninh' }), found('125')]).toEqual([
     ['mua máy in'],
     ['Tháng 12'],

@@ -4,13 +4,21 @@ import { isDeepStrictEqual } from 'node:util'
 import { doiChieuDaKy } from '#hosomuasam/core/collation'
 import { vanBanCuaGoi } from '#hosomuasam/core/document-sets'
 import { banGhiKinhNghiem } from '#hosomuasam/core/lessons'
-import { chiMucCuaGoi, duTruong, goiMoi, hoaDonCuaGoi } from '#hosomuasam/core/package'
-import { maChiMucBk } from '#hosomuasam/core/paid-twice'
+import { chiMucCuaGoi, withAllFields, goiMoi, invoiceIndex } from '#hosomuasam/core/package'
+import { statementIndexId } from '#hosomuasam/core/paid-twice'
 import { TAKEN_BACK_WITHIN } from '#hosomuasam/core/settled'
-import { banKyCua, docDuKy, khopLoaiVb, laCuaGoiKhac } from '#hosomuasam/core/signed-status'
-import { chiMucCuaBk, duTruongBk } from '#hosomuasam/statements/core/statement'
+import { signedCopyOf, wholeReading, khopLoaiVb, isOfOtherPackage } from '#hosomuasam/core/signed-status'
+import { statementIndexEntry, wholeStatement } from '#hosomuasam/statements/core/statement'
 import type { Statement } from '#records/payment-statements'
-import { C_BK, C_CM, C_GOI, C_KN, type Goi, type IndexEntry, type SignedReading } from '#records/procurement'
+import {
+  C_BK,
+  C_CM,
+  C_GOI,
+  C_KN,
+  type ProcurementPackage,
+  type IndexEntry,
+  type SignedReading,
+} from '#records/procurement'
 import { today } from '#utils/dates'
 import { daily, onWrite } from '#backend/jobs/index'
 
@@ -36,13 +44,13 @@ const withoutWording = (reading: Partial<SignedReading>) => ({ ...reading, sua_d
 onWrite(C_GOI, ({ backend: { documents }, id, before, after: now }) => {
   if (!now || now.tap) return
   // With what was read the page may already have corrected the package.
-  const pack = duTruong(before ?? now, goiMoi(undefined))
+  const pack = withAllFields(before ?? now, goiMoi(undefined))
   for (const paper of vanBanCuaGoi(now)) {
-    const [known, read] = [before, now].map((one) => one && banKyCua(one, paper.khuon)?.ai)
+    const [known, read] = [before, now].map((one) => one && signedCopyOf(one, paper.khuon)?.ai)
     if (!read || (known && isDeepStrictEqual(withoutWording(known), withoutWording(read)))) continue
-    const reading = docDuKy(read)
+    const reading = wholeReading(read)
     // A paper of another kind, or of another package, says nothing about this one.
-    if (!khopLoaiVb(paper, reading) || laCuaGoiKhac(pack, reading)) continue
+    if (!khopLoaiVb(paper, reading) || isOfOtherPackage(pack, reading)) continue
     const lesson = banGhiKinhNghiem(now, paper, reading, doiChieuDaKy(pack, paper, reading), id, now.sua_boi)
     documents.set(`${C_KN}/${id}_${paper.khuon}`, { ...lesson, luc: new Date() })
   }
@@ -50,8 +58,8 @@ onWrite(C_GOI, ({ backend: { documents }, id, before, after: now }) => {
 
 /** An invoice that two clerks pay shows to both. */
 onWrite(C_BK, ({ backend: { documents }, id, after }) => {
-  const path = `${C_CM}/${maChiMucBk(id)}`
-  if (after) documents.set(path, { ...chiMucCuaBk(duTruongBk(after)), sua_luc: new Date() })
+  const path = `${C_CM}/${statementIndexId(id)}`
+  if (after) documents.set(path, { ...statementIndexEntry(wholeStatement(after)), sua_luc: new Date() })
   else documents.delete(path)
 })
 
@@ -59,8 +67,12 @@ onWrite(C_BK, ({ backend: { documents }, id, after }) => {
 daily('invoices of dossiers', '02:15', async ({ documents }) => {
   function invoicesOf(id: string, { la_bk }: IndexEntry) {
     const statement = la_bk && documents.get<Statement>(`${C_BK}/${id.replace(/_bk$/, '')}`)
-    const pack = !la_bk && documents.get<Goi>(`${C_GOI}/${id}`)
-    return statement ? { chung_tu: chiMucCuaBk(duTruongBk(statement)).chung_tu } : pack ? hoaDonCuaGoi(pack) : {}
+    const pack = !la_bk && documents.get<ProcurementPackage>(`${C_GOI}/${id}`)
+    return statement
+      ? { chung_tu: statementIndexEntry(wholeStatement(statement)).chung_tu }
+      : pack
+        ? invoiceIndex(pack)
+        : {}
   }
   for (const { id, path, data } of documents.list(C_CM)) {
     const now = invoicesOf(id, data)
@@ -70,7 +82,11 @@ daily('invoices of dossiers', '02:15', async ({ documents }) => {
 })
 
 /** A mark that is set again soon after it was taken back tells of the same payment: its days do not begin anew. */
-function paidSince({ thanh_toan }: Goi, known: IndexEntry | null, now: Date): Pick<IndexEntry, 'tra_luc' | 'bo_luc'> {
+function paidSince(
+  { thanh_toan }: ProcurementPackage,
+  known: IndexEntry | null,
+  now: Date,
+): Pick<IndexEntry, 'tra_luc' | 'bo_luc'> {
   const { tra_luc, bo_luc } = known ?? {}
   if (!thanh_toan?.xong) return tra_luc ? { tra_luc, bo_luc: bo_luc ?? now } : {}
   const isNew = bo_luc instanceof Date && +now - +bo_luc > TAKEN_BACK_WITHIN * 86_400_000

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { duTruong, goiMoi } from '#hosomuasam/core/package'
-import type { Goi } from '#records/procurement'
+import { withAllFields, goiMoi } from '#hosomuasam/core/package'
+import type { ProcurementPackage } from '#records/procurement'
 import { db, doc, setDoc, updateDoc } from '#utils/db'
 import { ref, storage, uploadBytes } from '#utils/server/files'
 
@@ -75,9 +75,14 @@ test('a paid package keeps what it says, its maker and its place among the real 
   await write({ thanh_toan: { xong: true }, _ver: 4 })
   expect(documents.get(index)).toMatchObject({ tra_luc })
   // The page stores an older package with the parts that it lacks.
-  const older = { ...paid, items: [{ ten: 'Bàn' }], hd: { tg: 5 } } as unknown as Goi
+  const older = { ...paid, items: [{ ten: 'Bàn' }], hd: { tg: 5 } } as unknown as ProcurementPackage
   documents.set('hsms_goi/old', older)
-  await setDoc(doc(db, 'hsms_goi/old'), { ...duTruong(older, paid), thoi_gian_th: 'Tháng 12', sua_boi: 'an', _ver: 2 })
+  await setDoc(doc(db, 'hsms_goi/old'), {
+    ...withAllFields(older, paid),
+    thoi_gian_th: 'Tháng 12',
+    sua_boi: 'an',
+    _ver: 2,
+  })
 })
 
 test('an entry of the book of contractors stands at its own tax code and names who wrote it', async () => {

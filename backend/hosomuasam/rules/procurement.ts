@@ -2,12 +2,12 @@
 // see all. What one may know of the packages of others, to see when a need is split, is their index, which only the server writes.
 import type { FileAsk, FileRule } from '#backend/files/contract'
 import type { Data } from '#backend/services'
-import { maTrongDanhBa } from '#hosomuasam/core/contractors'
-import { duTruong, goiMoi } from '#hosomuasam/core/package'
-import { maChiMucBk } from '#hosomuasam/core/paid-twice'
+import { contractorId } from '#hosomuasam/core/contractors'
+import { withAllFields, goiMoi } from '#hosomuasam/core/package'
+import { statementIndexId } from '#hosomuasam/core/paid-twice'
 import { signersId } from '#hosomuasam/core/people'
 import { filesOf, packageSettled, TAKEN_BACK_WITHIN, withLate } from '#hosomuasam/core/settled'
-import { C_BK, C_CH, C_CM, C_GOI, C_KN, C_NT, type Goi, type SignedCopy } from '#records/procurement'
+import { C_BK, C_CH, C_CM, C_GOI, C_KN, C_NT, type ProcurementPackage, type SignedCopy } from '#records/procurement'
 import { PACKAGE_HELD, PAPER_DAY, STATEMENT_HELD } from '#records/procurement-held'
 import { faultOf } from '#utils/documents/declared'
 import { signs } from '#backend/rules/authors'
@@ -59,12 +59,12 @@ function mayTakeBack(ask: Ask) {
 
 /** What has been paid stays, with its papers, and is not hidden, as long as it counts as paid. */
 function keepsPaid(ask: Ask) {
-  const [doc, next] = [ask.doc, ask.next] as unknown as [Goi | null, Goi]
+  const [doc, next] = [ask.doc, ask.next] as unknown as [ProcurementPackage | null, ProcurementPackage]
   if (!doc?.thanh_toan?.xong) return true
   if (!next.thanh_toan?.xong) return mayTakeBack(ask)
   const files = new Set(filesOf(next))
   // The page stores older packages with the parts that they lack.
-  const whole = duTruong(doc, goiMoi(undefined))
+  const whole = withAllFields(doc, goiMoi(undefined))
   return (
     keepsSettled({ ...ask, doc: withLate(whole), next: withLate(next) }, packageSettled) &&
     insist(!next.da_xoa || !!next.tap, 'Gói đã thanh toán xong: phải giữ lại hồ sơ.') &&
@@ -76,34 +76,35 @@ function keepsPaid(ask: Ask) {
 }
 
 /** Who stored its papers, and who says that the leadership has approved one. */
-const namedIn = ({ tep_bg = [], da_ky = {} }: Partial<Goi>) => [
+const namedIn = ({ tep_bg = [], da_ky = {} }: Partial<ProcurementPackage>) => [
   ...tep_bg.map(({ boi }) => boi),
   ...Object.values(da_ky).flatMap((copy) => (copy && copy !== true ? [copy.boi, copy.duyet_eoffice?.boi_ten] : [])),
 ]
 function tellsHimself(ask: Ask) {
-  const known = namedIn((ask.doc ?? {}) as Partial<Goi>)
-  const names = namedIn(ask.next as unknown as Goi).filter((name) => name && !known.includes(name))
+  const known = namedIn((ask.doc ?? {}) as Partial<ProcurementPackage>)
+  const names = namedIn(ask.next as unknown as ProcurementPackage).filter((name) => name && !known.includes(name))
   return names.every((name) => signs(ask, uidOf(ask), name))
 }
 
-const copiesIn = ({ da_ky }: Partial<Goi>) =>
+const copiesIn = ({ da_ky }: Partial<ProcurementPackage>) =>
   Object.values(da_ky ?? {}).filter((copy): copy is SignedCopy => !!copy && copy !== true)
 const pathsOf = ({ tep = [] }: Partial<SignedCopy>) => tep.map(({ path }) => path)
 /** In the folder of another package a paper would be free again as soon as that one is. */
 function namesOwnFiles(ask: Ask) {
-  const known = filesOf((ask.doc ?? {}) as Partial<Goi>)
-  return filesOf(ask.next as unknown as Goi).every((path) => known.includes(path) || path.startsWith(`hsms/${ask.id}/`))
+  const known = filesOf((ask.doc ?? {}) as Partial<ProcurementPackage>)
+  return filesOf(ask.next as unknown as ProcurementPackage).every(
+    (path) => known.includes(path) || path.startsWith(`hsms/${ask.id}/`),
+  )
 }
 
 const mayKeep = (ask: Asker, path: string) => usesPage(ask) && (isAdmin(ask) || ask.get(path)?.tao_boi === uidOf(ask))
 
 const isEntry = (id: string, next: Data) =>
-  (maTrongDanhBa(next.mst as string) || id) === id &&
-  (!/^\d[\d-]*$/.test(id) || maTrongDanhBa(next.mst as string) === id)
+  (contractorId(next.mst as string) || id) === id && (!/^\d[\d-]*$/.test(id) || contractorId(next.mst as string) === id)
 
 /** A department keeps its own signing defaults, with which its next packages begin; everything else is the administrators'. */
 function ofOwnDepartment({ id, may, doc, next }: Ask) {
-  const code = ((next ?? doc)?.pb as Partial<Goi['pb']> | undefined)?.ma
+  const code = ((next ?? doc)?.pb as Partial<ProcurementPackage['pb']> | undefined)?.ma
   const isOwn = !!code && id === signersId(code) && may(`procurement.defaults:${code}`)
   return isOwn && (!next || !!next.nguoi_ky)
 }
@@ -111,7 +112,7 @@ function ofOwnDepartment({ id, may, doc, next }: Ask) {
 const keepsPackage = holdsAll<Ask>({
   ...ofItsMaker,
   "it takes no payment statement's place in the index of invoices": ({ id, doc }) =>
-    !!doc || !id.endsWith(maChiMucBk('')),
+    !!doc || !id.endsWith(statementIndexId('')),
   'its papers lie in its own folder': namesOwnFiles,
   'nobody stores a paper in the name of somebody else': tellsHimself,
   'its days can be': isDated,
@@ -149,7 +150,7 @@ const filesIn = (collection: string): FileRule => ({
  * signed copy in which the AI read who signed.
  */
 const isHeld = ({ rest, get }: FileAsk) => {
-  const pack = get(`${C_GOI}/${rest[0]}`) as Goi | null
+  const pack = get(`${C_GOI}/${rest[0]}`) as ProcurementPackage | null
   const name = ['hsms', ...rest].join('/')
   const read = () => copiesIn(pack!).some((copy) => !!copy.ai && pathsOf(copy).includes(name))
   return !!pack && ((!!pack.thanh_toan?.xong && filesOf(pack).includes(name)) || read())

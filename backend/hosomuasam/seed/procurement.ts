@@ -1,13 +1,13 @@
 // Procurement packages of the sample company: one before its quotations, one with all three, one near its end.
 import type { Backend } from '#backend/services'
 import { EOFFICE_LETTERS, type SampleLetter } from '#backend/outside/eoffice'
-import { ddmm } from '#hosomuasam/core/dates'
+import { dayFirst } from '#hosomuasam/core/dates'
 import { boVanBan } from '#hosomuasam/core/document-sets'
 import { goiMoi } from '#hosomuasam/core/package'
 import { bangKeMoi } from '#hosomuasam/statements/core/statement'
-import { dongMoi } from '#hosomuasam/statements/core/vouchers'
+import { newStatementLine } from '#hosomuasam/statements/core/vouchers'
 import type { Statement } from '#records/payment-statements'
-import { C_BK, C_GOI, type GoodsLine, type Goi } from '#records/procurement'
+import { C_BK, C_GOI, type GoodsLine, type ProcurementPackage } from '#records/procurement'
 import { addDays, today } from '#utils/dates'
 import { accounts, type SampleRecords } from '#backend/seed/index'
 import { quotationPdf } from './quotation-papers'
@@ -52,7 +52,7 @@ async function airConditionerPapers({ files }: Backend, day: string, goods: Good
 }
 
 /** What the e-office knows of the sample packages: letters that were signed there, and one that still waits. */
-async function letters({ files }: Backend, packages: Record<string, Goi>): Promise<SampleRecords> {
+async function letters({ files }: Backend, packages: Record<string, ProcurementPackage>): Promise<SampleRecords> {
   const rows: [pack: string, code: string, status: string][] = [
     ['mau-may-lanh', 'dn', 'Đã ký'],
     ['mau-may-lanh', 'tm', 'Đã phát hành'],
@@ -68,7 +68,7 @@ async function letters({ files }: Backend, packages: Record<string, Goi>): Promi
     const letter: SampleLetter = {
       trich_yeu: `${ten} về việc ${purchase.ten_goi}`,
       trang_thai,
-      ngay: ddmm(purchase.ngay[code]),
+      ngay: dayFirst(purchase.ngay[code]),
     }
     found[`${EOFFICE_LETTERS}/${pack}-${code}`] = { ...letter, ...(isSigned && { file }) }
   }
@@ -78,7 +78,7 @@ async function letters({ files }: Backend, packages: Record<string, Goi>): Promi
 export async function sample(backend: Backend): Promise<SampleRecords> {
   const now = today()
   const before = (days: number) => addDays(now, -days)
-  const pack = (owner: string, age: number, more: Partial<Goi>): Goi => {
+  const pack = (owner: string, age: number, more: Partial<ProcurementPackage>): ProcurementPackage => {
     const name = accounts[owner]?.hoTen ?? owner
     const stamps = { tao_boi_ten: name, sua_boi: owner, sua_boi_ten: name, tao_luc: new Date(before(age)), _ver: 1 }
     return { ...goiMoi(undefined, owner, before(age)), ...stamps, sua_luc: new Date(before(age - 1)), ...more }
@@ -148,8 +148,8 @@ function statement(day: string): Statement {
     ],
     nguoi: [{ ten: name, the4: '4242', tk: '0000 0000 0042', nh: 'Ngân hàng của Công ty – CN Tây Ninh' }],
     dong: [
-      { ...dongMoi(), ...paid, ncc: 'Sao Đồng Cloud', mo_ta: 'Lưu trữ 2 TB', so_hd: 'SDC-2041', so_tien: 20 },
-      { ...dongMoi(), ...paid, ncc: 'Lộc Ninh Meet', so_hd: 'LN-77', tien_te: 'VND', so_tien: 450_000 },
+      { ...newStatementLine(), ...paid, ncc: 'Sao Đồng Cloud', mo_ta: 'Lưu trữ 2 TB', so_hd: 'SDC-2041', so_tien: 20 },
+      { ...newStatementLine(), ...paid, ncc: 'Lộc Ninh Meet', so_hd: 'LN-77', tien_te: 'VND', so_tien: 450_000 },
     ],
     tao_boi: 'vanphong',
     tao_boi_ten: name,

@@ -10,7 +10,7 @@ import { nguoiPhaiKy } from '#hosomuasam/core/signed-status'
 import { doanCua } from '#hosomuasam/core/wording'
 import { dienKhuon } from '#hosomuasam/documents/fill'
 import { templateFile } from '#hosomuasam/templates/index'
-import type { Goi } from '#records/procurement'
+import type { ProcurementPackage } from '#records/procurement'
 import { fontSource } from '#utils/papers/pdf'
 import { embedSerif } from '#utils/papers/pdf-changing'
 
@@ -44,7 +44,11 @@ const textOf = (xml: string) =>
 const numbers = (xml: string, mark: RegExp) => [...xml.matchAll(mark)].map(([, value]) => Number(value))
 
 /** Of the package as it is now. Those of `unsigned` have not signed. */
-export async function signedPaper(pack: Goi, template: string, unsigned: string[] = []): Promise<Uint8Array> {
+export async function signedPaper(
+  pack: ProcurementPackage,
+  template: string,
+  unsigned: string[] = [],
+): Promise<Uint8Array> {
   fontSource.read = (address) => readFile(resolve(import.meta.dirname, `../../../web/public${address}`))
   const body = new PizZip(dienKhuon(templateFile(template), duLieuVanBan(pack))).file('word/document.xml')!.asText()
   const pdf = await PDFDocument.create()

@@ -1,10 +1,10 @@
 // Reads the form that lies in an annex of a controlled document, and proposes its online fields.
 import { askAi, scriptAnswers } from '#backend/outside/ai'
 import { Pace } from '#backend/pace'
-import { opening } from '#backend/threads/index'
+import { onFileThread } from '#backend/threads/index'
 import { unpacked } from '#backend/unpack'
 import { docxText } from '#iso/core/docx-text'
-import { _fieldKeyFromLabel, type FormProposal } from '#iso/records/core/field-keys'
+import { keyFromLabel, type FormProposal } from '#iso/records/core/field-keys'
 import { type FormSchemaField, ISO_DOCUMENTS, type IsoDocument } from '#records/iso-documents'
 import { readSheets } from '#utils/papers/excel'
 import { isDocumentId } from '#utils/text'
@@ -23,7 +23,7 @@ Mỗi trường: {"name": khóa không dấu bắt đầu bằng chữ, "label":
 "tableColumns" là các cột của bảng nhiều dòng. "notes" nêu điều chưa chắc. Không bịa trường không có trên mẫu.`
 
 /** One line for each paragraph or row; cells stand apart by tabs. */
-export const textOf = opening(
+export const textOf = onFileThread(
   import.meta.url,
   'textOf',
   async ({ bytes, kind }: { bytes: Uint8Array; kind: string }) => {
@@ -85,7 +85,7 @@ const looksLike = (label: string): FormSchemaField['type'] =>
 export function printedForm(text: string): FormProposal {
   const taken = new Set<string>()
   const field = (label: string): FormSchemaField => ({
-    name: _fieldKeyFromLabel(label, taken),
+    name: keyFromLabel(label, taken),
     label,
     type: looksLike(label),
   })
@@ -106,11 +106,15 @@ export function printedForm(text: string): FormProposal {
   return { headerFields, tableColumns: columns.map(field), signatures: [], title }
 }
 
-export const readForm = opening(import.meta.url, 'readForm', async ({ text, pdf }: { text?: string; pdf?: string }) => {
-  if (text) return JSON.stringify(printedForm(text))
-  const { pageTexts } = await import('#utils/papers/pdf-reading')
-  return JSON.stringify(printedForm((await pageTexts(Buffer.from(pdf!, 'base64'))).join('\n')))
-})
+export const readForm = onFileThread(
+  import.meta.url,
+  'readForm',
+  async ({ text, pdf }: { text?: string; pdf?: string }) => {
+    if (text) return JSON.stringify(printedForm(text))
+    const { pageTexts } = await import('#utils/papers/pdf-reading')
+    return JSON.stringify(printedForm((await pageTexts(Buffer.from(pdf!, 'base64'))).join('\n')))
+  },
+)
 
 scriptAnswers(APP, ({ text, files: [file] = [] }) =>
   text || file?.mimeType === 'application/pdf' ? readForm({ text, pdf: file?.base64 }) : undefined,

@@ -25,7 +25,7 @@ import { placeOfSheet } from '#chatluong/assurance/core/corrections-rules'
 import type { Ask, Rules } from '#backend/rules/index'
 import { isIsoAdmin, isIsoOwner } from './iso'
 import { keepsNumbers } from '#backend/chatluong/rules/lab-registers'
-import { DAILY, register } from '#backend/chatluong/rules/laboratory'
+import { DAILY, labRegister } from '#backend/chatluong/rules/laboratory'
 import { type NumberBook, runsOn } from '#backend/rules/running-numbers'
 import { ownTicks } from '#backend/chatluong/rules/next-steps'
 import { isNow, keepsDecisions } from './iso-traces'
@@ -62,7 +62,7 @@ function writesForLaboratory(ask: Ask) {
   const { doc, next } = ask
   // What kind of form it is, and who began it.
   const stays = ['labKind', 'createdBy'].every((name) => !next || !doc?.[name] || next[name] === doc[name])
-  return stays && mayGo && register(DAILY).write(ask) && keepsNumbers(ask, ISO_NCRS) && runsOn(ask, sheets)
+  return stays && mayGo && labRegister(DAILY).write(ask) && keepsNumbers(ask, ISO_NCRS) && runsOn(ask, sheets)
 }
 
 const planAt = (ask: Ask, id: unknown) =>

@@ -5,7 +5,7 @@ import { mayDelete } from '#iso/documents/core/workflow'
 import { MOST_STANDARD_BYTES } from '#records/external-standards'
 import { ISO_RECORDS } from '#records/iso-records'
 import { colleagues } from '#backend/rules/people'
-import { docAt, isNamedFile } from './iso-traces'
+import { isoDocument, isNamedFile } from './iso-traces'
 import { isIsoAdmin, keepsStandards, seesAll, uidOf, wasInForce } from './iso'
 import { isOpenTo } from './iso-records'
 
@@ -43,11 +43,11 @@ export const standardFiles: FileRule = {
 }
 
 /** Of a revision that was deleted after it was issued: its document, or an earlier version of that, shows these files. */
-const livesOn = ({ get, find, rest: [id] }: FileAsk) => !docAt({ get }, id) && wasInForce(find, id)
+const livesOn = ({ get, find, rest: [id] }: FileAsk) => !isoDocument({ get }, id) && wasInForce(find, id)
 
 function isFree(ask: FileAsk) {
   const record = recordOf(ask)
   if (record) return !ask.get(`${ISO_RECORDS}/${record}`)
-  const doc = docAt(ask, ask.rest[0])
+  const doc = isoDocument(ask, ask.rest[0])
   return (!doc || mayDelete(doc, { uid: uidOf(ask) })) && !wasInForce(ask.find, ask.rest[0])
 }

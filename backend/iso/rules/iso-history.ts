@@ -19,7 +19,7 @@ import {
 import type { Ask, Rules } from '#backend/rules/index'
 import { changed, colleagues, isAdmin, staff } from '#backend/rules/people'
 import { isIsoAdmin, isIsoOwner, seesAll, uidOf, wasInForce } from './iso'
-import { docAt, isNow, isOwnName, namesOwnFiles } from './iso-traces'
+import { isoDocument, isNow, isOwnName, namesOwnFiles } from './iso-traces'
 
 /** Who has, or had, a part in this document. */
 function takesPart(ask: Ask, doc: IsoDocument | null) {
@@ -41,7 +41,7 @@ function isReplaced(ask: Ask, { parentDocId, pdfPath, pdfUrl, signRole }: IsoVer
 function writesVersion(ask: Ask) {
   if (isIsoAdmin(ask)) return true
   const version = (ask.doc ?? ask.next) as IsoVersion | null
-  const parent = docAt(ask, version?.parentDocId)
+  const parent = isoDocument(ask, version?.parentDocId)
   if (!ask.next)
     return !!parent && mayDelete(parent, { uid: uidOf(ask) }) && !wasInForce(ask.earlier, version!.parentDocId)
   if (ask.doc || !parent || version!.createdBy !== uidOf(ask) || !isNow(version!.createdAt)) return false
@@ -79,7 +79,7 @@ const OF_ADMINISTRATORS = [
 /** Does this commit bring the revision into its document? */
 function comesIn(ask: Ask, { documentId, revisionId }: IsoStep) {
   const revision = ask.after(`${ISO_DOCUMENTS}/${revisionId}`) as IsoDocument | null
-  return docAt(ask, revisionId)?.status !== 'merged' && revision?.mergedInto === documentId
+  return isoDocument(ask, revisionId)?.status !== 'merged' && revision?.mergedInto === documentId
 }
 
 /** The history is added to by who takes part; a backup that is played back changes nothing of it. */
@@ -104,7 +104,7 @@ function writesStep(ask: Ask) {
 /** Who has a part in a document tells another one of them where it stands. A page goes on when its notice is refused. */
 function notifies(ask: Ask) {
   const notice = ask.next as Notice | null
-  const doc = docAt(ask, notice?.relatedDocId)
+  const doc = isoDocument(ask, notice?.relatedDocId)
   if (ask.doc || !notice || !doc) return false
   const steps = ask.earlier(ISO_STEPS, 'documentId', '==', notice.relatedDocId) as Partial<IsoStep>[]
   return (
@@ -120,7 +120,7 @@ function acknowledges(ask: Ask) {
   const ack = ask.next as ReadAck | null
   if (!ack) return false
   if (isAdmin(ask) || (ask.doc && !changed(ask).length)) return true // a backup that is played back
-  const doc = docAt(ask, ack.documentId)
+  const doc = isoDocument(ask, ack.documentId)
   return (
     ack.userId === uidOf(ask) &&
     isOwnName(ask, ack.userName) &&

@@ -14,15 +14,15 @@ import {
 } from '#records/iso-records'
 import type { Ask, Rules } from '#backend/rules/index'
 import { type Asker, changed, colleagues, isAdmin, isJustNow, isLately } from '#backend/rules/people'
-import { docAt, isNow, isOwnName } from './iso-traces'
+import { isoDocument, isNow, isOwnName } from './iso-traces'
 import { isOwnFile, isSameFile } from '#backend/rules/own-files'
-import { noted } from '#backend/rules/refusal'
+import { noteUnless } from '#backend/rules/refusal'
 import { type NumberBook, runsOn } from '#backend/rules/running-numbers'
-import { isIsoAdmin, proven, seesAll, TRACES, uidOf } from './iso'
+import { isIsoAdmin, isProven, seesAll, TRACES, uidOf } from './iso'
 
 export const isOpenTo = (ask: Asker, record: () => Partial<IsoRecord> | null) =>
   seesAll(ask) ||
-  proven(
+  isProven(
     () => record()?.isConfidential === false,
     () => record()?.createdBy === uidOf(ask),
     () => record()?.filledBy === uidOf(ask),
@@ -57,7 +57,7 @@ function keepsConfirmations(ask: Ask) {
   ) as Confirmation[][]
   const added = now!.filter((one) => !before!.some((other) => isDeepStrictEqual(one, other)))
   const isOwn = ({ uid, name }: Confirmation) => uid === uidOf(ask) && isOwnName(ask, name)
-  return noted(
+  return noteUnless(
     added.every((one) => isOwn(one) || (isAdmin(ask) && !isJustNow(new Date(one.at ?? 0)))),
     'confirmed in the name of somebody else',
   )
@@ -102,7 +102,7 @@ function begins(ask: Ask, next: IsoRecord) {
     next.status === 'active' &&
     typeof next.isConfidential === 'boolean' &&
     LATER.every((name) => ask.next![name] == null) &&
-    !!docAt(ask, next.documentId) &&
+    !!isoDocument(ask, next.documentId) &&
     runsOn(ask, recordBook)
   )
 }
@@ -135,7 +135,8 @@ const changes: Record<string, Change> = {
 function writesRecord(ask: Ask) {
   if (isIsoAdmin(ask)) return keepsConfirmations(ask)
   const [doc, next] = [ask.doc, ask.next] as [IsoRecord | null, IsoRecord | null]
-  if (!next) return !!doc && mayDeleteRecord(doc, uidOf(ask)) && noted(isTold(ask), 'without its entry in the trail')
+  if (!next)
+    return !!doc && mayDeleteRecord(doc, uidOf(ask)) && noteUnless(isTold(ask), 'without its entry in the trail')
   if (!isSameFile(filePlace(doc), filePlace(next)) && !isOwnFile(ask, foldersOf(ask.id, next), filePlace(next)))
     return false
   if (!doc) return begins(ask, next)

@@ -19,7 +19,7 @@ import { revisionRead } from '#iso/documents/core/reading'
 import { signatureOf, SIGNERS } from '#iso/documents/core/signatures'
 import { revisionInProgress } from '#iso/documents/core/revision'
 
-export const docAt = (ask: Pick<Asker, 'get'>, id: unknown) =>
+export const isoDocument = (ask: Pick<Asker, 'get'>, id: unknown) =>
   id ? (ask.get(`${ISO_DOCUMENTS}/${String(id)}`) as IsoDocument | null) : null
 
 /** The server's time of this moment; an entry without one claims none. */
@@ -59,7 +59,7 @@ export function namesOwnFiles(
  * of its own.
  */
 export function isNamedFile(ask: Asker, id: string | undefined, path: string) {
-  const doc = docAt(ask, id)
+  const doc = isoDocument(ask, id)
   return !!doc && !['draft', 'rejected'].includes(doc.status ?? '') && filesOf(doc).some((one) => one.path === path)
 }
 
@@ -79,7 +79,7 @@ export const keepsDecisions = (ask: Ask, decisions = DECISIONS_OF) =>
   Object.entries(decisions).every(([who, when]) => {
     const { doc, next } = ask
     if (!next?.[who]) return true
-    const revision = docAt(ask, next.mergedFromRevision) as Data | null
+    const revision = isoDocument(ask, next.mergedFromRevision) as Data | null
     const isKnown = [doc, revision].some(
       (one) => one?.[who] === next[who] && isDeepStrictEqual(one?.[when] ?? null, next[when] ?? null),
     )
@@ -119,7 +119,7 @@ export function hasNewVersion(ask: Ask) {
   const { revisionOfDocId: id, currentVersion = '' } = next
   const others = doc ? [] : (ask.find(ISO_DOCUMENTS, 'revisionOfDocId', '==', id) as unknown as IsoDocument[])
   insist(!revisionInProgress(others, id), 'Tài liệu này vừa có một bản soát xét khác đang soạn')
-  const used = [docAt(ask, id)?.currentVersion, ...versionsOf(ask, id).map(({ version }) => version)]
+  const used = [isoDocument(ask, id)?.currentVersion, ...versionsOf(ask, id).map(({ version }) => version)]
   // Readers confirm a document without a number as its revision 0.
   const isUsed = used.some((one) => revisionRead({ currentVersion: one }) === revisionRead({ currentVersion }))
   return insist(!isUsed, `Tài liệu đã có lần soát xét "${currentVersion}": ghi số khác.`)

@@ -19,9 +19,9 @@ import { canAct, type Personnel, PERSONNEL } from '#records/personnel'
 import type { Ask, Rules } from '#backend/rules/index'
 import { withCode } from '#backend/rules/codes'
 import { type Asker, changed, colleagues, isAdmin, isJustNow, mayWrite, staff } from '#backend/rules/people'
-import { docAt, hasNewVersion, isFiled, isNow, keepsDecisions, namesOwnFiles } from './iso-traces'
+import { isoDocument, hasNewVersion, isFiled, isNow, keepsDecisions, namesOwnFiles } from './iso-traces'
 import { isFromBefore, isOwnSignature, keepsSignatures } from './iso-signatures'
-import { insist, noted } from '#backend/rules/refusal'
+import { insist, noteUnless } from '#backend/rules/refusal'
 
 export const isIsoAdmin = (ask: Asker) => isAdmin(ask) || (mayWrite(ask) && ask.may('role.iso-hoso.iso_admin'))
 export const isIsoOwner = (ask: Asker) => mayWrite(ask) && ask.may('role.iso-hoso.iso_owner')
@@ -30,7 +30,7 @@ export const seesAll = (ask: Asker) => isIsoAdmin(ask) || staff(ask)?.role === '
 export const uidOf = ({ caller }: Asker) => caller?.uid ?? ''
 
 /** A query tells little of its results: what it leaves open does not hold. */
-export const proven = (...tests: (() => boolean)[]) =>
+export const isProven = (...tests: (() => boolean)[]) =>
   tests.some((test) => {
     try {
       return test()
@@ -89,7 +89,7 @@ const lacks = ({ next }: Ask, names: readonly string[]) => names.every((name) =>
 
 function begins(ask: Ask, next: IsoDocument) {
   const uid = uidOf(ask)
-  const parent = docAt(ask, next.revisionOfDocId)
+  const parent = isoDocument(ask, next.revisionOfDocId)
   if (next.createdBy !== uid || (next.drafterUid ?? uid) !== uid || !isNow(next.createdAt)) return false
   if (!lacks(ask, ['mergedInto', 'mergedFromRevision']) || !namesOwnFiles(ask, ask.id, next, [parent])) return false
   if (next.status === 'draft' ? !lacks(ask, SIGNED) : next.status !== 'review' || !isSent(ask, next)) return false
@@ -130,7 +130,7 @@ const drafts: Step['may'] = (ask, doc, next, actor) => {
   const names = changed(ask)
   return (
     mayTake('submit', doc, actor) &&
-    namesOwnFiles(ask, ask.id, next, [doc, docAt(ask, doc.revisionOfDocId)]) &&
+    namesOwnFiles(ask, ask.id, next, [doc, isoDocument(ask, doc.revisionOfDocId)]) &&
     (!names.includes('docCode') || (!doc.revisionOfDocId && isFreeCode(ask, next))) &&
     (!names.includes('department') || maySetDepartment(ask, next))
   )
@@ -309,7 +309,7 @@ export const wasInForce = (find: Ask['find'], id: unknown) =>
 
 /** From its entry on, a document's files and versions outlive it; a revision's stands with its document. */
 const isTold = ({ id, stored }: Ask) =>
-  noted(
+  noteUnless(
     (stored(ISO_STEPS) as Partial<IsoStep>[]).some(
       ({ documentId, revisionId, step }) =>
         (documentId === id && step === 'approve') || (revisionId === id && step === 'revision_merged'),

@@ -13,7 +13,7 @@ import { ISO_RECORD_TEMPLATES, ISO_RECORDS } from '#records/iso-records'
 import { addDays, today } from '#utils/dates'
 import { addSheet, newWorkbook, workbookBytes } from '#utils/papers/excel'
 import type { SampleRecords } from '#backend/seed/index'
-import { scan } from '#backend/seed/papers'
+import { scannedPage } from '#backend/seed/papers'
 
 type Row = [id: string, code: string, title: string, type: string, department: string, more?: Partial<IsoDocument>]
 
@@ -178,7 +178,7 @@ export async function sample({ files }: Backend): Promise<SampleRecords> {
   const records: SampleRecords = {}
   const day = today()
   const store = async (path: string, ...lines: string[]) => {
-    const content = await scan(lines)
+    const content = await scannedPage(lines)
     await files.put(path, content, 'application/pdf', { by: 'vanphong' })
     return { url: files.url(path)!, size: content.length }
   }
@@ -191,7 +191,7 @@ export async function sample({ files }: Backend): Promise<SampleRecords> {
     for (const annex of annexes[id] ?? []) {
       const kind = annex.fileType ?? 'pdf'
       const filePath = `iso/${id}/attachments/${annex.id}/${annex.id}.${kind}`
-      const content = kind === 'xlsx' ? await workbook(annex) : await scan([annex.code, annex.name])
+      const content = kind === 'xlsx' ? await workbook(annex) : await scannedPage([annex.code, annex.name])
       await files.put(filePath, content, kind === 'xlsx' ? XLSX : 'application/pdf', { by: 'vanphong' })
       attachments.push({
         ...annex,

@@ -9,7 +9,7 @@ import { Pace } from '#backend/pace'
 import { toFields } from '#backend/documents/plain'
 import { typedData } from '#backend/rules/kinds'
 import type { Data } from '#backend/services'
-import { _threatHandled, judgedFields } from '#itam/core/inventory'
+import { isThreatHandled, judgedFields } from '#itam/core/inventory'
 import { isSysApp } from '#itam/core/software'
 import {
   type DeviceSummary,
@@ -25,7 +25,7 @@ import {
   type ReportedState,
   type SoftwareChange,
 } from '#records/it-assets'
-import { asker, everybody, FunctionError, plain, staffOnly, text } from '#backend/functions/registry'
+import { askerOf, everybody, FunctionError, plainRequest, staffOnly, sentText } from '#backend/functions/registry'
 
 /** Bytes of an unpacked report: a document holds no more. */
 const LARGEST = 900_000
@@ -116,7 +116,7 @@ export function receiveReport(documents: Admin, report: Report, at = new Date())
     removed: change?.removed.filter((one) => !isSysApp(one)).length ?? 0,
     updated: change?.updated.filter((one) => !isSysApp(one)).length ?? 0,
   }
-  const openThreats = groups.defender?.threats?.filter((one) => !_threatHandled(one)).length ?? 0
+  const openThreats = groups.defender?.threats?.filter((one) => !isThreatHandled(one)).length ?? 0
   // An antivirus that is gone protects no longer: what a report leaves out is not what an earlier one said.
   const judged = { ...known?.summary }
   for (const name of REPORTED) delete judged[name]
@@ -186,7 +186,7 @@ function readReport(data: Data): Report {
     path: `${IT_INVENTORY}/new`,
     fields: toFields({ groups: isMap(data.groups) ? present(data.groups) : undefined }),
   })
-  const deviceId = text(data.deviceId, 100)
+  const deviceId = sentText(data.deviceId, 100)
   if (!/^[\w-]{8,64}$/.test(deviceId) || deviceId.startsWith('__'))
     throw refused('deviceId: 8 to 64 letters, digits or dashes')
   if (!isMap(summary) || !isMap(groups) || !Object.values(groups).every(isMap))
@@ -213,15 +213,15 @@ function readReport(data: Data): Report {
     lastLoginTs: number('lastLoginTs'),
     uptimeSeconds: number('uptimeSeconds'),
     loggedInUsers: Array.isArray(summary.loggedInUsers)
-      ? summary.loggedInUsers.slice(0, 20).map((one) => text(one, 100))
+      ? summary.loggedInUsers.slice(0, 20).map((one) => sentText(one, 100))
       : undefined,
   }
   return {
     deviceId,
-    department: text(data.department, 200),
-    windowsHostname: text(data.windowsHostname, 100),
-    collectedAt: text(data.collectedAt, 50),
-    agentVersion: text(data.agentVersion, 50),
+    department: sentText(data.department, 200),
+    windowsHostname: sentText(data.windowsHostname, 100),
+    collectedAt: sentText(data.collectedAt, 50),
+    agentVersion: sentText(data.agentVersion, 50),
     summary: Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)),
     groups: groups as InventoryGroups,
   }
@@ -256,7 +256,7 @@ function ownKey(shown: string, known: ItDevice | null) {
  * The common key in `x-enroll-key`, the agent's own in `x-device-key`; the report as JSON, or packed as `application/gzip`,
  * as real inventories must be.
  */
-plain('itamReport', everybody, ({ data, request, body, backend: { documents } }) => {
+plainRequest('itamReport', everybody, ({ data, request, body, backend: { documents } }) => {
   if (!bySender.take(senderOf(request))) throw late()
   const settings = documents.get<ItSettings>(`${IT_CONFIG}/main`)
   const shown = Buffer.from(String(request.headers['x-enroll-key'] ?? ''), 'latin1').toString() // a key may hold any letters
@@ -271,8 +271,8 @@ plain('itamReport', everybody, ({ data, request, body, backend: { documents } })
 })
 
 /** The settings hold the agents' key and are read by few. */
-plain('itamReach', staffOnly, (call): ItReach => {
-  const views = asker(call).sees('computers.see')
+plainRequest('itamReach', staffOnly, (call): ItReach => {
+  const views = askerOf(call).sees('computers.see')
   const settings = call.backend.documents.get<ItSettings>(`${IT_CONFIG}/main`)
   return { views, hasVolumeLicensing: views && settings?.hasVolumeLicensing === true }
 })

@@ -5,7 +5,7 @@ import { changed } from '#backend/rules/people'
 import { INTERNAL_DOCUMENTS } from '#records/internal-documents'
 import { LEGAL_DOCUMENTS } from '#records/legal-documents'
 import { type Personnel, PERSONNEL } from '#records/personnel'
-import { EARLIER, type EarlierValues } from '#records/register-changes'
+import { EARLIER_VALUES, type EarlierValues } from '#records/register-changes'
 import { userName } from '#utils/current-user'
 import { isDocumentId } from '#utils/text'
 import { onWrite } from '#backend/jobs/index'
@@ -21,7 +21,7 @@ for (const register of [LEGAL_DOCUMENTS, INTERNAL_DOCUMENTS])
     const by = writer || String(after.updatedBy ?? '')
     const person = isDocumentId(by) ? documents.get<Personnel>(`${PERSONNEL}/${by}`) : null
     const fullText = names.includes('fullText') ? String(before.fullText ?? '') : undefined
-    documents.set(`${register}/${id}/${EARLIER}/${newId()}`, {
+    documents.set(`${register}/${id}/${EARLIER_VALUES}/${newId()}`, {
       at: new Date(),
       by,
       byName: (person && userName(person)) || by,

@@ -16,7 +16,7 @@ import {
 import { DOCUMENT_REVISIONS, type DocumentRevision, REVISION_CONTENT, REVISION_HELD } from '#records/document-revisions'
 import { INTERNAL_DOCUMENTS, INTERNAL_HELD } from '#records/internal-documents'
 import { LAW_HELD, LEGAL_DOCUMENTS } from '#records/legal-documents'
-import { EARLIER } from '#records/register-changes'
+import { EARLIER_VALUES } from '#records/register-changes'
 import { signs, signsLastChange } from '#backend/rules/authors'
 import type { Ask, Rules } from '#backend/rules/index'
 import { isNow } from '#backend/iso/rules/iso-traces'
@@ -100,8 +100,8 @@ export const rules: Rules = {
     read: usesPage,
     write: (ask) => writesRegister(ask, isAdmin(ask) || isMine(ask, ask.doc?.createdBy)),
   },
-  [`${LEGAL_DOCUMENTS}/{law}/${EARLIER}`]: earlier,
-  [`${INTERNAL_DOCUMENTS}/{document}/${EARLIER}`]: earlier,
+  [`${LEGAL_DOCUMENTS}/{law}/${EARLIER_VALUES}`]: earlier,
+  [`${INTERNAL_DOCUMENTS}/{document}/${EARLIER_VALUES}`]: earlier,
   [DOCUMENT_ANALYSES]: {
     holds: ANALYSIS_HELD,
     read: usesPage,

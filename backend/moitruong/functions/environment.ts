@@ -2,9 +2,9 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { checkStations, syncReadings } from '#backend/moitruong/jobs/environment'
 import {
-  film,
+  sampleFilm,
   FILM_LASTS,
-  frame,
+  sampleFrame,
   FRAME_LASTS,
   liveLink,
   mayWatch,
@@ -17,7 +17,7 @@ import { usesEnvironment } from '#backend/moitruong/rules/environment'
 import { type LiveLink, SNAPSHOTS, type StationCamera } from '#records/environment'
 import { addDays, today } from '#utils/dates'
 import { documentId } from '#utils/text'
-import { everybody, FunctionError, only, plain } from '#backend/functions/registry'
+import { everybody, FunctionError, only, plainRequest } from '#backend/functions/registry'
 
 const readers = only(usesEnvironment, 'Bạn chưa được mở ứng dụng Môi trường.')
 const workers = only(usesEnvironment, 'Bạn không có quyền đồng bộ số liệu quan trắc.')
@@ -39,7 +39,7 @@ const refresh = oneByOne(async (backend: Backend, days: number, uid: string) => 
   }
 })
 
-plain('envMonitoringRefresh', workers, async ({ url, backend, caller }) => {
+plainRequest('envMonitoringRefresh', workers, async ({ url, backend, caller }) => {
   const days = Number(url.searchParams.get('days') || 0)
   if (!Number.isInteger(days) || days < 0 || days > MOST_DAYS)
     throw new FunctionError('INVALID_ARGUMENT', `Số ngày từ 0 đến ${MOST_DAYS}.`)
@@ -51,7 +51,7 @@ plain('envMonitoringRefresh', workers, async ({ url, backend, caller }) => {
   }
 })
 
-plain('envCamSnap', readers, async ({ url, backend, base }) => {
+plainRequest('envCamSnap', readers, async ({ url, backend, base }) => {
   const tag = url.searchParams.get('tag') ?? ''
   const here = (await stationCameras()).filter((one) => one.tag === tag)
   if (url.searchParams.get('live')) {
@@ -73,7 +73,7 @@ plain('envCamSnap', readers, async ({ url, backend, base }) => {
 })
 
 /** The stand-in's live pictures. */
-plain('envCamLive', everybody, async ({ url, response, signal }) => {
+plainRequest('envCamLive', everybody, async ({ url, response, signal }) => {
   const ticket = mayWatch(url.searchParams.get('ticket') ?? '')
   if (!ticket) throw new FunctionError('PERMISSION_DENIED', 'Đường dẫn xem trực tiếp đã hết hạn.')
   const { until, isFilm } = ticket
@@ -82,7 +82,7 @@ plain('envCamLive', everybody, async ({ url, response, signal }) => {
   while (!signal.aborted && Date.now() < until) {
     // Who does not take in what is sent gets nothing more until he does: it would fill the memory.
     if (!response.writableNeedDrain) {
-      const picture = isFilm ? film() : frame()
+      const picture = isFilm ? sampleFilm() : sampleFrame()
       const head = `--frame\r\nContent-Type: image/png\r\nContent-Length: ${picture.length}\r\n\r\n`
       response.write(isFilm ? picture : Buffer.concat([Buffer.from(head), picture, Buffer.from('\r\n')]))
     }

@@ -2,10 +2,10 @@
 import { IdentityError } from '#backend/identity/contract'
 import { isAdmin } from '#backend/rules/people'
 import { readerOf, rightsIn } from '#backend/rules/kept-rights'
-import { above, mayGive } from '#backend/rules/rights-given'
+import { rightsAbove, mayGive } from '#backend/rules/rights-given'
 import { rightsAtWork } from '#backend/rules/rights-of'
 import { isLowered } from '#backend/nhansu/jobs/leaders'
-import { finding, keeper } from '#backend/nhansu/rules/unit-people'
+import { findIn, peopleKeeper } from '#backend/nhansu/rules/unit-people'
 import type { Backend } from '#backend/services'
 import { mayBecome, mayKeep } from '#legacy/personnel/rights'
 import { SHORTEST_PASSWORD } from '#nhansu/constants'
@@ -18,12 +18,12 @@ import { ALL } from '#utils/account/rights'
 import { settings } from '#utils/settings'
 import {
   adminsOnly,
-  asker,
+  askerOf,
   type Call,
   callable,
   FunctionError,
-  plain,
-  text,
+  plainRequest,
+  sentText,
   writersOnly,
 } from '#backend/functions/registry'
 import { checkNoDriver } from '#backend/profile/functions/sign-in'
@@ -42,8 +42,8 @@ async function setPassword({ identity }: Backend, by: string, uid: string, passw
   return { success: true }
 }
 
-plain('hrSetUserPasswordHttp', adminsOnly, async ({ data, backend, caller }) => {
-  const uid = text(data.uid, 200)
+plainRequest('hrSetUserPasswordHttp', adminsOnly, async ({ data, backend, caller }) => {
+  const uid = sentText(data.uid, 200)
   const password = checkedPassword(data.newPassword)
   if (!uid) throw new FunctionError('INVALID_ARGUMENT', 'Thiếu tài khoản đích')
   return setPassword(backend, caller.uid, uid, password)
@@ -58,12 +58,14 @@ export function holdersOf({ documents }: Call['backend'], cccd: string): string[
   })
 }
 /** Accounts whose private part has this identity card. */
-callable('holdersOfCard', adminsOnly, ({ data, backend }) => holdersOf(backend, text(data.cccd, 20)))
+callable('holdersOfCard', adminsOnly, ({ data, backend }) => holdersOf(backend, sentText(data.cccd, 20)))
 
 const MOST_CARDS = 5000
 /** The same for a whole list, in its order. */
 callable('holdersOfCards', adminsOnly, ({ data, backend }) =>
-  (Array.isArray(data.cards) ? data.cards : []).slice(0, MOST_CARDS).map((card) => holdersOf(backend, text(card, 20))),
+  (Array.isArray(data.cards) ? data.cards : [])
+    .slice(0, MOST_CARDS)
+    .map((card) => holdersOf(backend, sentText(card, 20))),
 )
 
 // ---- the older personnel list
@@ -73,21 +75,21 @@ const refuse = () => {
 }
 
 function keeping(call: Call) {
-  return keeper({ ...asker(call), find: finding(call.backend.documents) }) ?? refuse()
+  return peopleKeeper({ ...askerOf(call), find: findIn(call.backend.documents) }) ?? refuse()
 }
 
 const rightsAs = ({ backend: { store } }: Call, id: string, person: Personnel) =>
   rightsAtWork(readerOf(store), id, person)
 
 callable('resetPersonnelPassword', writersOnly, async (call) => {
-  const id = text(call.data.personnelId, 200)
+  const id = sentText(call.data.personnelId, 200)
   const person = id && !id.includes('/') ? call.backend.documents.get<Personnel>(`${PERSONNEL}/${id}`) : null
   if (!person) throw new FunctionError('NOT_FOUND', 'Không tìm thấy nhân sự')
   const { me, teams, levelOf } = keeping(call)
   if (!mayKeep(me, teams, { ...person, id }, levelOf)) refuse()
   const mine = rightsIn(call.backend.store, call.caller.uid)
   // Who sets a password can sign in with it.
-  if (above(rightsAs(call, id, person), mine).length || (!mine.has(ALL) && isLowered(call.backend, id)))
+  if (rightsAbove(rightsAs(call, id, person), mine).length || (!mine.has(ALL) && isLowered(call.backend, id)))
     throw new FunctionError(
       'PERMISSION_DENIED',
       'Người này giữ chức vụ quản lý (hoặc vừa thôi giữ), hoặc có những quyền mà bạn không có. Hãy nhờ quản trị viên đặt lại mật khẩu.',
@@ -101,11 +103,11 @@ const fields = ['hoTen', 'phone', 'department', 'position', 'team', 'factory'] a
 
 function newPerson(call: Call) {
   const { data } = call
-  const username = text(data.username, 100).toLowerCase().replace(`@${settings.mailDomain}`, '')
+  const username = sentText(data.username, 100).toLowerCase().replace(`@${settings.mailDomain}`, '')
   if (!/^[\w.+-]{2,64}$/.test(username)) throw new FunctionError('INVALID_ARGUMENT', 'Tên đăng nhập không hợp lệ')
-  const role = text(data.role) || 'user'
+  const role = sentText(data.role) || 'user'
   if (!ROLES.includes(role)) throw new FunctionError('INVALID_ARGUMENT', 'Vai trò không hợp lệ')
-  const typed = Object.fromEntries(fields.map((name) => [name, text(data[name], 200)])) as Record<
+  const typed = Object.fromEntries(fields.map((name) => [name, sentText(data[name], 200)])) as Record<
     (typeof fields)[number],
     string
   >
@@ -114,7 +116,7 @@ function newPerson(call: Call) {
   const person = { ...typed, username, role: role as GlobalRole }
 
   const { me, teams, levelOf } = keeping(call)
-  if (!isAdmin(asker(call)) && !mayBecome(me, teams, person, levelOf)) refuse()
+  if (!isAdmin(askerOf(call)) && !mayBecome(me, teams, person, levelOf)) refuse()
   // Lists of names may hold this one already.
   const mine = rightsIn(call.backend.store, call.caller.uid)
   if ([...rightsAs(call, '-', { ...person, email: accountEmail(username) })].some((right) => !mayGive(mine, right)))
@@ -188,13 +190,13 @@ const AHEAD = 86_400_000
 /** The newest first, of the last ten thousand that fit. Times are milliseconds; "security" stands for "security.login", too. */
 callable('getAuditLogs', adminsOnly, ({ data, backend }) => {
   const where: [string, '==' | '>=' | '<=', string | number][] = [
-    ['userId', '==', text(data.userId)],
-    ['severity', '==', text(data.severity)],
+    ['userId', '==', sentText(data.userId)],
+    ['severity', '==', sentText(data.severity)],
     ['timestamp', '>=', Number(data.startTime)],
     // Entries of a time to come would stand before all others for ever.
     ['timestamp', '<=', Math.min(Number(data.endTime) || Infinity, Date.now() + AHEAD)],
   ]
-  const type = text(data.type)
+  const type = sentText(data.type)
   const logs = backend.documents
     .list<{ type?: string }>('auditLogs', {
       where: where.filter(([, , value]) => value),

@@ -5,9 +5,18 @@ import { type Personnel, PERSONNEL } from '#records/personnel'
 import { type RoleDefinition, USER_ROLES, type UserRoles } from '#records/rights'
 import { isDay, today } from '#utils/dates'
 import { endExpired, grantRoles, revokeRoles } from './grants'
-import { adminsOnly, anyAccount, asker, type Call, FunctionError, only, plain, text } from '#backend/functions/registry'
+import {
+  adminsOnly,
+  anyAccount,
+  askerOf,
+  type Call,
+  FunctionError,
+  only,
+  plainRequest,
+  sentText,
+} from '#backend/functions/registry'
 
-plain('getUserRolesHttp', anyAccount, ({ caller, backend: { documents, store } }) => {
+plainRequest('getUserRolesHttp', anyAccount, ({ caller, backend: { documents, store } }) => {
   endExpired(documents, caller.uid)
   const person = documents.get<Personnel>(`${PERSONNEL}/${caller.uid}`)
   const grants = documents.get(`userRoles/${caller.uid}`)
@@ -22,11 +31,11 @@ plain('getUserRolesHttp', anyAccount, ({ caller, backend: { documents, store } }
 })
 
 const known = only(colleagues, 'Tài khoản của bạn chưa được cấp quyền.', { outsiders: isPartner })
-plain('getRoleDefinitionsHttp', known, (call) => {
+plainRequest('getRoleDefinitionsHttp', known, (call) => {
   const { documents } = call.backend
-  const appId = text(call.data.appId)
+  const appId = sentText(call.data.appId)
   // Partners have none of these roles, and their pages ask all the same.
-  const found = !staff(asker(call))
+  const found = !staff(askerOf(call))
     ? []
     : documents.list<RoleDefinition>('roleDefinitions', appId ? { where: [['appId', '==', appId]] } : {})
   const roleDefinitions = found.map((role) => ({ ...role.data, id: role.id }))
@@ -36,11 +45,11 @@ plain('getRoleDefinitionsHttp', known, (call) => {
 })
 
 const texts = (value: unknown) =>
-  Array.isArray(value) ? [...new Set(value.map((one) => text(one, 200)).filter(Boolean))] : []
+  Array.isArray(value) ? [...new Set(value.map((one) => sentText(one, 200)).filter(Boolean))] : []
 
 /** Whose rights in which application a request is about. */
 function named(data: Record<string, unknown>) {
-  const [userId, appId] = [text(data.userId, 200), text(data.appId, 100)]
+  const [userId, appId] = [sentText(data.userId, 200), sentText(data.appId, 100)]
   if (!userId || userId.includes('/') || !/^[\w-]+$/.test(appId))
     throw new FunctionError('INVALID_ARGUMENT', 'Thiếu người dùng hoặc ứng dụng.')
   return { userId, appId }
@@ -60,11 +69,11 @@ function refuseUnseen({ data: { seen }, backend: { documents } }: Call, userId: 
     throw new FunctionError('ABORTED', 'Người khác vừa đổi quyền của người này. Xem lại rồi lưu.')
 }
 
-plain('assignUserRoleHttp', adminsOnly, (call) => {
+plainRequest('assignUserRoleHttp', adminsOnly, (call) => {
   const { data, backend } = call
   const { userId, appId } = named(data)
   refuseUnseen(call, userId, appId)
-  const expiryDate = data.expiryDate === undefined ? undefined : text(data.expiryDate, 10)
+  const expiryDate = data.expiryDate === undefined ? undefined : sentText(data.expiryDate, 10)
   if (expiryDate && !isDay(expiryDate)) throw new FunctionError('INVALID_ARGUMENT', 'Hạn dùng không hợp lệ.')
   const scopes = (data.scopes ?? {}) as { departments?: unknown; teams?: unknown }
   const oldRoles = grantRoles(backend.documents, {
@@ -80,7 +89,7 @@ plain('assignUserRoleHttp', adminsOnly, (call) => {
   return { success: true, oldRoles }
 })
 
-plain('removeUserRoleHttp', adminsOnly, (call) => {
+plainRequest('removeUserRoleHttp', adminsOnly, (call) => {
   const { userId, appId } = named(call.data)
   revokeRoles(call.backend.documents, userId, [appId])
   return { success: true }

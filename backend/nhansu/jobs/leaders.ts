@@ -2,7 +2,7 @@
 // does not come along. Until then he has what he had.
 import { leads, readerOf, rightsIn } from '#backend/rules/kept-rights'
 import type { Reader } from '#backend/rules/place-ids'
-import { above, givingPlaces, reached, readerAfter } from '#backend/rules/rights-given'
+import { rightsAbove, givingPlaces, accountsReached, readerAfter } from '#backend/rules/rights-given'
 import { rightsAtWork } from '#backend/rules/rights-of'
 import { sendPush } from '#backend/outside/push'
 import type { Backend } from '#backend/services'
@@ -30,11 +30,11 @@ for (const collection of givingPlaces)
     const { store, identity, documents } = backend
     const now = readerOf(store)
     const old = readerAfter(now, new Map([[path, before]]))
-    const people = [...new Set(reached(now, path, before, after))].filter(
+    const people = [...new Set(accountsReached(now, path, before, after))].filter(
       (uid): uid is string => typeof uid === 'string' && !!uid && !uid.includes('/'),
     )
     const mine = rightsIn(store, by)
-    const isAbove = (reader: Reader, uid: string) => above(rightsAtWork(reader, uid), mine).length > 0
+    const isAbove = (reader: Reader, uid: string) => rightsAbove(rightsAtWork(reader, uid), mine).length > 0
     if (judged && !mine.has(ALL))
       for (const uid of people)
         // A new colleague, put into a wrong position and out of it, has no password yet that only he knows.

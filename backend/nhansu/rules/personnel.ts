@@ -7,7 +7,7 @@ import {
   type EmployeePosition,
   isEmployed,
   isPhone,
-  PEOPLE,
+  PERSONNEL_HELD,
   type Personnel,
   PERSONNEL,
   type PersonnelPrivate,
@@ -18,7 +18,7 @@ import { PERMISSION_LOG, PERMISSION_REQUESTS, type RightsChange, USER_ROLES } fr
 import { twins } from '#backend/rules/codes'
 import { isDriver } from '#backend/danduong/rules/drivers'
 import { isFactoryAdmin } from '#backend/sanxuat/rules/factory-rights'
-import { VISITS } from '#records/sessions'
+import { PAGE_VISITS } from '#records/sessions'
 import { keepsPeople, keepsPositions, organises } from './hr-rights'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { fullNames } from '#backend/rules/names'
@@ -183,7 +183,7 @@ const kept = (write: Rule['write']): Rule => ({ ...catalog, write })
 
 export const rules: Rules = {
   categoryPersonnel: {
-    holds: PEOPLE,
+    holds: PERSONNEL_HELD,
     closed: {
       fields: PRIVATE_LIFE,
       to({ caller, may }) {
@@ -216,7 +216,7 @@ export const rules: Rules = {
     outsiders: { read: isOwn },
   },
   user_sessions: { read: isOwn, write: isOwn, auditorsToo: true, outsiders: isOwn },
-  [VISITS]: { read: isAdmin, write: (ask) => !ask.doc && ask.next?.userId === ask.caller?.uid },
+  [PAGE_VISITS]: { read: isAdmin, write: (ask) => !ask.doc && ask.next?.userId === ask.caller?.uid },
   roleDefinitions: catalog,
   positionRoles: catalog,
   appPermissions: catalog,

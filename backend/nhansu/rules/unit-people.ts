@@ -9,12 +9,12 @@ import { levelsOf } from './hr-rights'
 import type { Ask } from '#backend/rules/index'
 import { type Asker, changed, isAdmin, mayWrite, staff } from '#backend/rules/people'
 
-export const finding = (documents: Admin) =>
+export const findIn = (documents: Admin) =>
   ((collection, ...where) =>
     documents.list(collection, { where: [where] }).map(({ id, data }) => ({ ...data, id }))) as Find
 
 /** The caller as these rules know him, with the teams that he leads. */
-export function keeper(ask: Asker & { find: Find }): { me: Person; teams: string[]; levelOf: LevelOf } | null {
+export function peopleKeeper(ask: Asker & { find: Find }): { me: Person; teams: string[]; levelOf: LevelOf } | null {
   const person = mayWrite(ask) && staff(ask)
   // Not as long as somebody else may know his password.
   if (!person || !ask.may('people.keep:*')) return null
@@ -30,7 +30,7 @@ const ofLeaders = new Set('hoTen name phone position positionId assignments fact
 
 export function keepsUnitPeople(ask: Ask): boolean {
   const [before, next] = [ask.doc, ask.next] as (Person | null)[]
-  const who = before && next && keeper(ask)
+  const who = before && next && peopleKeeper(ask)
   if (!who) return false
   const { me, teams, levelOf } = who
   const fields = keeperOf(me, teams) === 'leader' ? ofLeaders : kept

@@ -13,7 +13,7 @@ import {
   type LedgerEntry,
   type MonthTotals,
   type PendingFill,
-  TINY,
+  BALANCE_TOLERANCE,
   type WalletSettings,
 } from '#records/fuel'
 import { type Personnel, PERSONNEL } from '#records/personnel'
@@ -25,7 +25,7 @@ import { round } from '#utils/numbers'
 const UNCLEAR = '0'
 
 /** Balances are kept to the millilitre, so that their sum is that of the entries. */
-export const litres = (value: number) => round(value, 3)
+export const roundLitres = (value: number) => round(value, 3)
 
 const totalOf: Record<EntryKind, keyof MonthTotals> = {
   cap: 'cap',
@@ -60,7 +60,7 @@ export function holderOf(documents: Admin, uid: string) {
 
 export function isBeyond(wallet: FuelWallet, settings: WalletSettings) {
   const limit = hanMucVi(wallet, settings)
-  return Object.values(wallet.soDu ?? {}).some((balance) => balance < -limit - TINY)
+  return Object.values(wallet.soDu ?? {}).some((balance) => balance < -limit - BALANCE_TOLERANCE)
 }
 
 type Entry = LedgerEntry & { id: string }
@@ -81,8 +81,8 @@ function stamp(documents: Admin, uid: string, fresh: Entry[], balances: Record<s
   const moved: Operation[] = []
   for (const entry of newestFirst([...stored, ...fresh])) {
     const soDuSau = after[entry.loaiId] ?? 0
-    after[entry.loaiId] = litres(soDuSau - entry.lit)
-    const vuotHanMuc = soDuSau < -limit - TINY
+    after[entry.loaiId] = roundLitres(soDuSau - entry.lit)
+    const vuotHanMuc = soDuSau < -limit - BALANCE_TOLERANCE
     if (fresh.includes(entry)) Object.assign(entry, { soDuSau, vuotHanMuc })
     else if (soDuSau !== entry.soDuSau)
       moved.push({ update: `${FUEL_LEDGER}/${entry.id}`, data: { soDuSau, vuotHanMuc } })
@@ -91,17 +91,23 @@ function stamp(documents: Admin, uid: string, fresh: Entry[], balances: Record<s
 }
 
 /** Writes the wallet with these movements, and `also` with them. */
-export function post(documents: Admin, uid: string, wallet: FuelWallet, movements: Movement[], also: Operation[] = []) {
+export function postMovements(
+  documents: Admin,
+  uid: string,
+  wallet: FuelWallet,
+  movements: Movement[],
+  also: Operation[] = [],
+) {
   const settings = walletSettings(documents)
   const balances = { ...wallet.soDu }
   const ky = structuredClone(wallet.ky ?? {})
   const fresh = movements.map((movement): Entry => {
     const { loaiId, kieu } = movement
-    const lit = litres(movement.lit)
+    const lit = roundLitres(movement.lit)
     const thang = monthOf(movement.ngay)
-    balances[loaiId] = litres((balances[loaiId] ?? 0) + lit)
+    balances[loaiId] = roundLitres((balances[loaiId] ?? 0) + lit)
     const totals = ((ky[thang] ??= {})[loaiId] ??= {})
-    totals[totalOf[kieu]] = litres((totals[totalOf[kieu]] ?? 0) + lit)
+    totals[totalOf[kieu]] = roundLitres((totals[totalOf[kieu]] ?? 0) + lit)
     const { hoTen = '', maNV = '', khoa } = wallet
     const locked = kieu === 'do' && khoa && { theKhoa: true }
     return { ...movement, uid, hoTen, maNV, lit, thang, soDuSau: 0, vuotHanMuc: false, ...locked }
@@ -144,7 +150,7 @@ export function chargePending(documents: Admin, uid: string, wallet: FuelWallet,
   const waiting = cards
     .flatMap((card) => documents.list<PendingFill>(FUEL_PENDING, { where: [['the', '==', card]] }))
     .sort(({ data: a }, { data: b }) => (a.ngay + a.g < b.ngay + b.g ? -1 : 1))
-  post(
+  postMovements(
     documents,
     uid,
     wallet,

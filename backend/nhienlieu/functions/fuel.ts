@@ -23,8 +23,8 @@ import { isEmployed } from '#records/personnel'
 import { addDays, timeNow, today } from '#utils/dates'
 import { faultOf } from '#utils/documents/declared'
 import { round, showNumber } from '#utils/numbers'
-import { chargePending, holderOf, litres, post, walletOf, withHistory } from './fuel-ledger'
-import { asker, callable, type Call, FunctionError, only, text } from '#backend/functions/registry'
+import { chargePending, holderOf, roundLitres, postMovements, walletOf, withHistory } from './fuel-ledger'
+import { askerOf, callable, type Call, FunctionError, only, sentText } from '#backend/functions/registry'
 
 const managers = only((ask) => ask.may('fuel.manage'), 'Chỉ quản lý trạm nhiên liệu được làm việc này.')
 
@@ -36,14 +36,14 @@ const mustHold = (field: keyof typeof WALLET_HOLDS.holds, value: number) => {
 
 /** Litres for oneself, one's own cards and limit are another manager's to give. */
 function notForOneself({ caller, backend }: Call, uid: string) {
-  if (uid === caller.uid && !isAdmin(asker({ caller, backend })))
+  if (uid === caller.uid && !isAdmin(askerOf({ caller, backend })))
     throw new FunctionError(
       'PERMISSION_DENIED',
       'Không tự cấp hay sửa ví của chính mình: nhờ quản lý trạm khác hoặc quản trị viên.',
     )
 }
 const idOf = (value: unknown) => {
-  const id = text(value, 200)
+  const id = sentText(value, 200)
   return id.includes('/') ? '' : id
 }
 const makerOf = ({ caller, backend }: Call) => holderOf(backend.documents, caller.uid)?.hoTen ?? caller.uid
@@ -71,7 +71,7 @@ function typeName({ backend }: Call, typeId: string, wallet: FuelWallet | null) 
 function cancel(call: Call) {
   const { documents } = call.backend
   const refId = idOf(call.data.refId)
-  const ghiChu = text(call.data.ghiChu, 1000)
+  const ghiChu = sentText(call.data.ghiChu, 1000)
   if (!ghiChu) throw wrong('Cần ghi lý do huỷ.')
   const entry = refId ? documents.get<LedgerEntry>(`${FUEL_LEDGER}/${refId}`) : null
   if (entry?.kieu !== 'cap') throw new FunctionError('NOT_FOUND', 'Không tìm thấy phiếu cấp này.')
@@ -79,7 +79,7 @@ function cancel(call: Call) {
   const { uid, loaiId, loaiTen, lit } = entry
   const act = { kieu: 'huyCap', loaiId, loaiTen, lit: -lit, refId, ghiChu } as const
   const by = { ngay: today(), luc: new Date(), nguoiLap: makerOf(call), nguoiLapId: call.caller.uid }
-  const { soDu } = post(
+  const { soDu } = postMovements(
     documents,
     uid,
     walletOf(documents, uid)!,
@@ -101,16 +101,16 @@ callable('nhienLieuViCap', managers, (call) => {
   const { wallet, isNew } = walletFor(call, uid, nguoiLap)
   if (isNew && type === 'dieuChinh')
     throw new FunctionError('FAILED_PRECONDITION', 'Người này chưa có ví nên chưa điều chỉnh được.')
-  const typeId = text(String(data.loaiId ?? ''), 40)
+  const typeId = sentText(String(data.loaiId ?? ''), 40)
   const loaiTen = typeName(call, typeId, wallet)
-  const lit = typeof data.lit === 'number' && Number.isFinite(data.lit) ? litres(data.lit) : 0
+  const lit = typeof data.lit === 'number' && Number.isFinite(data.lit) ? roundLitres(data.lit) : 0
   if (type === 'cap' ? lit <= 0 : !lit) throw wrong('Nhập số lít lớn hơn 0.')
   mustHold('lit', Math.abs(lit))
   const person = holderOf(documents, uid)?.person
   if (lit > 0 && !(person && isEmployed(person)) && (wallet.soDu?.[typeId] ?? 0) + lit > 0)
     throw new FunctionError('FAILED_PRECONDITION', 'Người này đã nghỉ việc: chỉ bù được phần đã đổ vượt.')
-  const canCu = text(data.canCu, 1000)
-  const ghiChu = text(data.ghiChu, 1000)
+  const canCu = sentText(data.canCu, 1000)
+  const ghiChu = sentText(data.ghiChu, 1000)
   if (type === 'dieuChinh' && !ghiChu) throw wrong('Điều chỉnh cần ghi lý do.')
 
   // Sent again, because its answer got lost, it is the same slip.
@@ -129,7 +129,7 @@ callable('nhienLieuViCap', managers, (call) => {
     canCu,
     ghiChu,
   }
-  return { soDuSau: post(documents, uid, wallet, [{ id, ...act }]).soDu![typeId]! }
+  return { soDuSau: postMovements(documents, uid, wallet, [{ id, ...act }]).soDu![typeId]! }
 })
 
 // ---- cards, limit, lock
@@ -139,7 +139,7 @@ type Form = Required<WalletCall>['truoc']
 function formOf(sent: Partial<Form> | undefined): Form {
   const { the, hanMucUng, khoa, ghiChu } = sent ?? {}
   if (!Array.isArray(the)) throw wrong('Thiếu danh sách thẻ.')
-  const cards = [...new Set(the.map((code) => text(code, 100)))]
+  const cards = [...new Set(the.map((code) => sentText(code, 100)))]
   const limit = hanMucUng ?? null
   if (limit !== null && !(typeof limit === 'number' && limit >= 0 && Number.isFinite(limit)))
     throw wrong('Hạn mức ứng trước phải ≥ 0.')
@@ -147,7 +147,7 @@ function formOf(sent: Partial<Form> | undefined): Form {
     the: cards,
     hanMucUng: limit === null ? null : round(limit, 1),
     khoa: khoa === true,
-    ghiChu: text(ghiChu, 2000),
+    ghiChu: sentText(ghiChu, 2000),
   }
 }
 
@@ -231,7 +231,7 @@ callable('nhienLieuViLuu', managers, (call) => {
   if (added.some((code) => !CARD_CODE.test(code) || code === NO_CARD)) throw wrong('Mã thẻ chỉ gồm chữ, số, gạch.')
   if (next.hanMucUng !== now.hanMucUng) mustHold('hanMucUng', next.hanMucUng ?? 0)
   const person = holderOf(documents, uid)?.person
-  if (added.length && !(person && isEmployed(person)) && !isAdmin(asker(call)))
+  if (added.length && !(person && isEmployed(person)) && !isAdmin(askerOf(call)))
     throw new FunctionError(
       'FAILED_PRECONDITION',
       'Người này đã nghỉ việc: nhờ quản trị viên gắn thẻ, nếu còn lượt đổ cũ phải trừ.',

@@ -5,7 +5,7 @@ import {
   chargeOf,
   holderOf,
   isBeyond,
-  post,
+  postMovements,
   returnOf,
   walletOf,
   walletSettings,
@@ -127,8 +127,8 @@ function charge({ documents }: Backend, fills: Fill[], from: string, to: string)
   const waiting = new Map(documents.list<PendingFill>(FUEL_PENDING, { where }).map((one) => [one.id, one.data]))
   const wallets = new Map(documents.list<FuelWallet>(FUEL_WALLETS).map(({ id, data }) => [id, data]))
   const holderThen = holderFinder([...wallets].map(([id, wallet]) => ({ ...wallet, id })))
-  const postTo = (uid: string, ...rest: [Parameters<typeof post>[3], Operation[]]) =>
-    wallets.set(uid, post(documents, uid, wallets.get(uid)!, ...rest))
+  const postTo = (uid: string, ...rest: [Parameters<typeof postMovements>[3], Operation[]]) =>
+    wallets.set(uid, postMovements(documents, uid, wallets.get(uid)!, ...rest))
 
   const wanted = new Map(fills.filter(({ ngay }) => ngay >= first).map((fill) => [fill.id, fill]))
   for (const [fillId, { id, data }] of charged) {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Data } from '#backend/services'
-import { holds, type Right } from '#utils/account/rights'
+import { hasRight, type Right } from '#utils/account/rights'
 import { rightsOf } from '#backend/rules/rights-of'
 
 const access = 'appPermissions/nhienlieu_department_access'
@@ -28,6 +28,6 @@ test.each<[string, Data, Record<string, Data>, string]>([
     status: 'active',
     ...person,
   })
-  const on = [...changes.filter((one) => holds(rights, one)), ...sees.filter((one) => holds(rights, one, true))]
+  const on = [...changes.filter((one) => hasRight(rights, one)), ...sees.filter((one) => hasRight(rights, one, true))]
   expect(on.join(' ')).toBe(held)
 })

@@ -1,5 +1,5 @@
 // The pump station of the sample company: weeks of fills, wallets with their allocations, and cards that nobody holds yet.
-import { holderOf, type Movement, post, walletOf, withHistory } from '#backend/nhienlieu/functions/fuel-ledger'
+import { holderOf, type Movement, postMovements, walletOf, withHistory } from '#backend/nhienlieu/functions/fuel-ledger'
 import { syncStation } from '#backend/nhienlieu/jobs/fuel'
 import { sampleCards } from '#backend/outside/fuel-station'
 import type { Backend } from '#backend/services'
@@ -60,7 +60,7 @@ export async function sample(backend: Backend, small: boolean): Promise<SampleRe
         }
         return act.lit ? [{ id: `mau-${day}-${uid}-${loaiId}`, ...act, kieu: 'cap', ...by }] : []
       })
-      post(documents, uid, wallet, movements)
+      postMovements(documents, uid, wallet, movements)
     }
   }
 
@@ -82,7 +82,7 @@ export async function sample(backend: Backend, small: boolean): Promise<SampleRe
     refId,
     ghiChu: 'Cấp nhầm người',
   } as const
-  post(
+  postMovements(
     documents,
     'sanxuat',
     walletOf(documents, 'sanxuat')!,

@@ -10,9 +10,9 @@ import { type CarbonRole, carbonRole, isClosed, RIGHTS_OF } from '#nortanegreen/
 import { timeText } from '#nortanegreen/store/entries'
 import { userName } from '#utils/current-user'
 import { instantOf } from '#utils/dates'
-import { holding } from './carbon'
+import { withRight } from './carbon'
 import { grantRoles, revokeRoles } from '#backend/nhansu/functions/grants'
-import { asker, type Call, callable, FunctionError, staffOnly, text } from '#backend/functions/registry'
+import { askerOf, type Call, callable, FunctionError, staffOnly, sentText } from '#backend/functions/registry'
 
 const APP = 'nortanegreen'
 
@@ -44,7 +44,7 @@ function accounts(documents: Admin) {
 const administrators = (all: CarbonAccount[]) => all.filter((one) => one.vai_tro === 'QUAN_TRI' && one.kich_hoat)
 
 callable('cfpPhien', staffOnly, (call) => {
-  const ask = asker(call)
+  const ask = askerOf(call)
   const person = staff(ask)!
   const rights = carbonRights(ask)
   const role = (Object.keys(RIGHTS_OF) as CarbonRole[]).find((one) =>
@@ -59,7 +59,7 @@ callable('cfpPhien', staffOnly, (call) => {
   }
 })
 
-callable('cfpTaiKhoan', holding('quan_tri'), ({ backend: { documents, identity } }) => ({
+callable('cfpTaiKhoan', withRight('quan_tri'), ({ backend: { documents, identity } }) => ({
   tai_khoan: accounts(documents).map((one) => {
     const seen = identity.getUser(one.id)?.lastLoginAt
     return seen ? { ...one, dang_nhap_cuoi: timeText(new Date(seen)) } : one
@@ -100,13 +100,13 @@ function note(call: Call, uid: string, before: string[], after: string[]) {
 }
 
 /** A new account, by its sign-in name, or a changed one, by its id. */
-callable('cfpDatVaiTro', holding('quan_tri'), async (call) => {
+callable('cfpDatVaiTro', withRight('quan_tri'), async (call) => {
   const { data, backend } = call
   const { documents, identity } = backend
-  const username = text(data.ten_dang_nhap, 200).toLowerCase()
+  const username = sentText(data.ten_dang_nhap, 200).toLowerCase()
   const uid = username
     ? documents.list<Personnel>(PERSONNEL, { where: [['username', '==', username]] })[0]?.id
-    : text(data.id, 200)
+    : sentText(data.id, 200)
   const person = uid && !uid.includes('/') ? documents.get<Personnel>(`${PERSONNEL}/${uid}`) : null
   if (!uid || !person || !isEmployed(person))
     throw new FunctionError(
@@ -118,13 +118,13 @@ callable('cfpDatVaiTro', holding('quan_tri'), async (call) => {
   const all = accounts(documents)
   const was = all.find(({ id }) => id === uid)
   if (username && was) throw new FunctionError('ALREADY_EXISTS', `${username} đã có trong danh sách tài khoản.`)
-  const role = (text(data.vai_tro) || was?.vai_tro) as CarbonRole | undefined
+  const role = (sentText(data.vai_tro) || was?.vai_tro) as CarbonRole | undefined
   if (!role || !Object.hasOwn(RIGHTS_OF, role)) throw new FunctionError('INVALID_ARGUMENT', 'Chưa chọn vai trò.')
   const active = typeof data.kich_hoat === 'boolean' ? data.kich_hoat : (was?.kich_hoat ?? true)
 
   const others = administrators(all).filter(({ id }) => id !== uid)
   if (!others.length && (role !== 'QUAN_TRI' || !active)) throw new FunctionError('FAILED_PRECONDITION', LAST)
-  const byAdmin = isAdmin(asker(call))
+  const byAdmin = isAdmin(askerOf(call))
   if (!administrators(all).length && !byAdmin)
     throw new FunctionError(
       'PERMISSION_DENIED',
@@ -149,9 +149,9 @@ callable('cfpDatVaiTro', holding('quan_tri'), async (call) => {
   return { id: uid }
 })
 
-callable('cfpBoVaiTro', holding('quan_tri'), (call) => {
+callable('cfpBoVaiTro', withRight('quan_tri'), (call) => {
   const { documents } = call.backend
-  const uid = text(call.data.id, 200)
+  const uid = sentText(call.data.id, 200)
   const all = accounts(documents)
   const was = all.find(({ id }) => id === uid)
   if (!was) throw new FunctionError('NOT_FOUND', 'Không tìm thấy tài khoản này.')

@@ -3,17 +3,17 @@ import { randomUUID } from 'node:crypto'
 import { CARBON_EXPORTS } from '#records/carbon'
 import type { ExportAnswer } from '#nortanegreen/api/contract'
 import { fileName } from '#utils/text'
-import { holding, periodOf } from './carbon'
+import { withRight, periodOf } from './carbon'
 import { dossierFiles, isKind } from './carbon-files'
-import { callable, FunctionError, text } from '#backend/functions/registry'
+import { callable, FunctionError, sentText } from '#backend/functions/registry'
 
-callable('cfpXuatHoSo', holding('xuat'), async ({ data, backend }): Promise<ExportAnswer> => {
+callable('cfpXuatHoSo', withRight('xuat'), async ({ data, backend }): Promise<ExportAnswer> => {
   const period = periodOf(backend, data.du_an_id, false)
-  const kind = text(data.dinh_dang)
+  const kind = sentText(data.dinh_dang)
   if (!isKind(kind)) throw new FunctionError('INVALID_ARGUMENT', 'Không có loại hồ sơ này.')
-  const code = text(data.ma_san_pham, 100)
+  const code = sentText(data.ma_san_pham, 100)
   const { nguoi_lap } = (data.tuy_chon ?? {}) as { nguoi_lap?: unknown }
-  const made = await dossierFiles(backend, { kind, period, code, author: text(nguoi_lap, 200) })
+  const made = await dossierFiles(backend, { kind, period, code, author: sentText(nguoi_lap, 200) })
   if (code && !made.length) throw new FunctionError('NOT_FOUND', `Không tìm thấy sản phẩm ${code}`)
 
   const tep: ExportAnswer['tep'] = []

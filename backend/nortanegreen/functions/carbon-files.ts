@@ -1,5 +1,5 @@
 // What the files of a carbon dossier hold, reckoned from all lines of a period.
-import { beside, type Reader } from '#backend/threads/index'
+import { onThread, type Reader } from '#backend/threads/index'
 import {
   BANG_NAP_KHI_MO,
   CARBON_ENTERPRISES,
@@ -100,6 +100,6 @@ export type Kind = keyof typeof makers
 export const isKind = (kind: string): kind is Kind => Object.hasOwn(makers, kind)
 
 /** None where the product is missing. */
-export const dossierFiles = beside(import.meta.url, 'dossierFiles', (documents, wanted: Wanted & { kind: Kind }) =>
+export const dossierFiles = onThread(import.meta.url, 'dossierFiles', (documents, wanted: Wanted & { kind: Kind }) =>
   makers[wanted.kind](documents, wanted),
 )

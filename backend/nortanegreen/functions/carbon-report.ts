@@ -1,27 +1,27 @@
 // The Word report on one product's carbon footprint: result, make-up, hotspots, data quality and what was left out.
 import { zipSync } from 'fflate'
 import { moduleList, type PeriodData } from '#nortanegreen/engine-input'
-import { CANH_BAO, CHUA_DAT } from '#nortanegreen/engine/checks'
-import { khoaRaSoat } from '#nortanegreen/engine/hotspots'
+import { WARNING, FAILED } from '#nortanegreen/engine/checks'
+import { hotspotKey } from '#nortanegreen/engine/hotspots'
 import type { RunResult } from '#nortanegreen/engine/run'
 import { NHAN_MUC } from '#nortanegreen/review/review-labels'
-import { NHAN_TRANG_THAI } from '#nortanegreen/rights'
-import { center, gap, p, table, text, wordFile } from '#hosomuasam/templates/word'
+import { PERIOD_STATES } from '#nortanegreen/rights'
+import { center, gap, paragraph, table, bodyText, wordFile } from '#hosomuasam/templates/word'
 import { xmlText } from '#kiemsoatvanban/docx/xml'
 import { showDay, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
-import { gioViet } from './carbon-sheets'
+import { vietnamTime } from './carbon-sheets'
 
 /** What people typed is text: it neither marks anything up nor stands for a finished paragraph. */
 const said = (value: unknown) => xmlText(String(value ?? '')).replace(/\*\*|~~/g, ' ') || '—'
 const cell = (value: unknown, bold = false) => ({
-  of: p(said(value), { align: 'left', size: 11, before: 2, after: 2, bold }),
+  of: paragraph(said(value), { align: 'left', size: 11, before: 2, after: 2, bold }),
 })
 const figure = (value: string, bold = false) => ({
-  of: p(value, { align: 'right', size: 11, before: 2, after: 2, bold }),
+  of: paragraph(value, { align: 'right', size: 11, before: 2, after: 2, bold }),
 })
 const heads = (...names: string[]) => names.map((name) => cell(name, true))
-const heading = (words: string) => p(words, { bold: true, align: 'left', before: 10, keep: true })
+const heading = (words: string) => paragraph(words, { bold: true, align: 'left', before: 10, keep: true })
 
 const kg = (value: number) => showNumber(value, 0)
 const cfp = (value: number) => showNumber(value, 4)
@@ -35,9 +35,9 @@ export function reportOf(data: PeriodData, result: RunResult, code: string, make
   const total = product.tong_phat_thai
   const uncertainty = result.bat_dinh.theo_san_pham.find(({ ma }) => ma === code)
   const hotspots = result.phan_tich_ra_soat.hotspot.filter(({ ma_san_pham }) => ma_san_pham === code)
-  const judged = new Map(ra_soat.map((one) => [khoaRaSoat(one.ma_san_pham, one.tieu_de), one]))
+  const judged = new Map(ra_soat.map((one) => [hotspotKey(one.ma_san_pham, one.tieu_de), one]))
   const scenarios = do_nhay.kich_ban.filter(({ ma_san_pham }) => ma_san_pham === code).slice(0, 8)
-  const open = qa.danh_sach.filter(({ trang_thai }) => trang_thai === CANH_BAO || trang_thai === CHUA_DAT)
+  const open = qa.danh_sach.filter(({ trang_thai }) => trang_thai === WARNING || trang_thai === FAILED)
   const outside = moduleList(data).filter(({ bao_gom }) => bao_gom === 0)
   const land = product.theo_nguon
 
@@ -73,15 +73,15 @@ export function reportOf(data: PeriodData, result: RunResult, code: string, make
         ['Ranh giới hệ thống', du_an.ranh_gioi],
         ['Loại công bố', meta.loai_cfp],
         // Figures of a period that is open may still change after this paper has left.
-        ['Trạng thái số liệu', NHAN_TRANG_THAI[du_an.trang_thai || 'DANG_LAM'] ?? du_an.trang_thai],
-        ['Thời điểm tính', `${gioViet(meta.tinh_luc)} (engine ${meta.phien_ban_engine})`],
+        ['Trạng thái số liệu', PERIOD_STATES[du_an.trang_thai || 'DANG_LAM'] ?? du_an.trang_thai],
+        ['Thời điểm tính', `${vietnamTime(meta.tinh_luc)} (engine ${meta.phien_ban_engine})`],
       ].map(([name, value]) => [cell(name), cell(value)]),
       { grid: true },
     ),
     gap(),
 
     heading('2. Kết quả'),
-    text(
+    bodyText(
       `Dấu chân carbon của sản phẩm là **${cfp(product.cfp)} kgCO₂e/kg**, tương đương ${kg(product.cfp_tan)} kgCO₂e/tấn${
         uncertainty
           ? `, trong khoảng ${cfp(uncertainty.cfp_can_duoi)} đến ${cfp(uncertainty.cfp_can_tren)} kgCO₂e/kg (độ không đảm bảo ±${pct(uncertainty.bat_dinh)})`
@@ -95,7 +95,7 @@ export function reportOf(data: PeriodData, result: RunResult, code: string, make
       'Scope 1, nguồn sinh học': product.sinh_hoc,
     }),
     gap(),
-    text(
+    bodyText(
       `Nguồn hóa thạch: ${kg(land.hoa_thach)} kgCO₂e. Nguồn sinh học: ${kg(land.sinh_hoc)} kgCO₂e. Chuyển đổi sử dụng đất trực tiếp: ${
         land.dluc_da_danh_gia ? `${kg(land.bien_doi_dat ?? 0)} kgCO₂e, báo cáo riêng` : 'chưa đánh giá'
       }.`,
@@ -114,7 +114,7 @@ export function reportOf(data: PeriodData, result: RunResult, code: string, make
           [
             heads('Mức', 'Vật tư', 'Tỷ trọng', 'Kết luận rà soát'),
             ...hotspots.map((one) => {
-              const record = judged.get(khoaRaSoat(code, one.tieu_de))
+              const record = judged.get(hotspotKey(code, one.tieu_de))
               return [
                 cell(NHAN_MUC[one.muc].nhan),
                 cell(one.tieu_de),
@@ -125,7 +125,7 @@ export function reportOf(data: PeriodData, result: RunResult, code: string, make
           ],
           { grid: true, heads: 1 },
         )
-      : text('Không có vật tư nào vượt ngưỡng điểm nóng.'),
+      : bodyText('Không có vật tư nào vượt ngưỡng điểm nóng.'),
     gap(),
 
     heading('5. Độ nhạy'),
@@ -143,11 +143,11 @@ export function reportOf(data: PeriodData, result: RunResult, code: string, make
           ],
           { grid: true, heads: 1 },
         )
-      : text('Chưa có phát thải để phân tích.'),
+      : bodyText('Chưa có phát thải để phân tích.'),
     gap(),
 
     heading('6. Chất lượng dữ liệu và kiểm tra'),
-    text(
+    bodyText(
       `Điểm chất lượng dữ liệu của kỳ: ${showNumber(chat_luong.diem_trung_binh, 2)}/5 (${chat_luong.ket_luan}). Kiểm tra tự động: **${qa.tom_tat.ket_luan}**, đạt ${qa.tom_tat.dat}/${qa.tom_tat.tong_so} mục.`,
     ),
     open.length
@@ -163,23 +163,23 @@ export function reportOf(data: PeriodData, result: RunResult, code: string, make
     gap(),
 
     heading('7. Giới hạn của kết quả'),
-    text(
+    bodyText(
       `Kết quả dựa trên ${kg(product.so_dong_tinh)} dòng vết kiểm toán được tính; ${kg(product.so_dong_loai)} dòng không tính nằm trong workbook thẩm tra kèm lý do.`,
     ),
-    ...outside.map((one) => text(`Ngoài ranh giới: ${said(one.ma)} – ${said(one.mo_ta)}`)),
+    ...outside.map((one) => bodyText(`Ngoài ranh giới: ${said(one.ma)} – ${said(one.mo_ta)}`)),
     gap(10),
     table(
       [82, 83],
       [
         [
-          { of: p('', { after: 0 }) },
+          { of: paragraph('', { after: 0 }) },
           { of: center(`Ngày ${showDay(today())}`, { italic: true, after: 2, keep: true }) },
         ],
         [
           { of: center('NGƯỜI DUYỆT', { bold: true, after: 50, keep: true }) },
           { of: center('NGƯỜI LẬP', { bold: true, after: 50, keep: true }) },
         ],
-        [{ of: p('', { after: 0 }) }, { of: center(maker ? said(maker) : '', { bold: true }) }],
+        [{ of: paragraph('', { after: 0 }) }, { of: center(maker ? said(maker) : '', { bold: true }) }],
       ],
     ),
     gap(),

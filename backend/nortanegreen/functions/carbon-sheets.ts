@@ -28,7 +28,7 @@ const FORMATS: Record<Look, string> = {
   '': 'General',
 }
 
-export const sheet = <Row>(
+export const dossierSheet = <Row>(
   ten: string,
   tieuDe: string,
   rows: readonly Row[],
@@ -46,7 +46,7 @@ export const sheet = <Row>(
 })
 
 /** A stored time (UTC) as the clock in Vietnam shows it. */
-export const gioViet = (stored: string | null | undefined) =>
+export const vietnamTime = (stored: string | null | undefined) =>
   stored ? showDayTime(new Date(/\dZ$/.test(stored) ? stored : `${stored.replace(' ', 'T')}Z`)) : ''
 
 // ---- the file

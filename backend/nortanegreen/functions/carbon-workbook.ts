@@ -11,15 +11,15 @@ import type {
 } from '#records/carbon'
 import { factorsOf, lineList, moduleList, type PeriodData, productList, stageList } from '#nortanegreen/engine-input'
 import { TEN_LOP } from '#nortanegreen/engine/constants'
-import { tenPhuongPhap, tinhEFDanXuat } from '#nortanegreen/engine/component-mean'
-import { khoaRaSoat } from '#nortanegreen/engine/hotspots'
+import { meanMethodName, tinhEFDanXuat } from '#nortanegreen/engine/component-mean'
+import { hotspotKey } from '#nortanegreen/engine/hotspots'
 import type { RunResult } from '#nortanegreen/engine/run'
 import { nhanLyDo } from '#nortanegreen/results/exclusion-labels'
 import { NHAN_LOAI, NHAN_MUC, NHAN_TINH_TRANG } from '#nortanegreen/review/review-labels'
-import { NHAN_TRANG_THAI } from '#nortanegreen/rights'
+import { PERIOD_STATES } from '#nortanegreen/rights'
 import { NHAN_BANG } from '#nortanegreen/store/entries'
 import { showDay } from '#utils/dates'
-import { type Column, type DossierSheet, gioViet, type Look, sheet, type Value } from './carbon-sheets'
+import { type Column, type DossierSheet, vietnamTime, type Look, dossierSheet, type Value } from './carbon-sheets'
 
 const json = <Row>(text: unknown): Row[] => {
   try {
@@ -48,10 +48,10 @@ function danXuat(factors: readonly DerivedFactor[]) {
     const parts = json<FactorComponent>(factor.thanh_phan_json)
     return parts.length ? parts.map((part) => ({ factor, parts, part })) : [{ factor, parts }]
   })
-  return sheet<Part>('18 Hệ số dẫn xuất', 'Hệ số dẫn xuất và các hệ số thành phần', rows, [
+  return dossierSheet<Part>('18 Hệ số dẫn xuất', 'Hệ số dẫn xuất và các hệ số thành phần', rows, [
     ['Mã EF kết quả', 18, (one) => one.factor.ef_code],
     ['Tên', 30, (one) => one.factor.ten],
-    ['Phương pháp', 20, (one) => tenPhuongPhap(one.factor.phuong_phap)],
+    ['Phương pháp', 20, (one) => meanMethodName(one.factor.phuong_phap)],
     ['EF tính được', 13, (one) => tinhEFDanXuat(one.parts, one.factor.phuong_phap), '6'],
     ['Đơn vị gốc', 14, (one) => one.factor.don_vi_goc],
     ['Đơn vị sử dụng', 14, (one) => one.factor.don_vi_dung],
@@ -82,7 +82,7 @@ export function dossierSheets(data: PeriodData, result: RunResult): DossierSheet
   const products = productList(data)
   const reviews = data.ra_soat
   const ofKind = (...kinds: string[]) => reviews.filter(({ loai }) => kinds.includes(loai ?? 'HOTSPOT'))
-  const judged = new Map(reviews.map((one) => [khoaRaSoat(one.ma_san_pham, one.tieu_de), one]))
+  const judged = new Map(reviews.map((one) => [hotspotKey(one.ma_san_pham, one.tieu_de), one]))
   const uncertainty = new Map(bat_dinh.theo_san_pham.map((one) => [one.ma, one]))
   const layers = [...new Set(san_pham.flatMap(({ theo_lop }) => Object.keys(theo_lop)))]
   const files = data.tep_dinh_kem as EvidenceFile[]
@@ -98,7 +98,7 @@ export function dossierSheets(data: PeriodData, result: RunResult): DossierSheet
     ['Mã kỳ', du_an.ma],
     ['Tên nghiên cứu', du_an.ten],
     ['Kỳ dữ liệu', du_an.ky_du_lieu],
-    ['Trạng thái của kỳ', du_an.trang_thai && (NHAN_TRANG_THAI[du_an.trang_thai] ?? du_an.trang_thai)],
+    ['Trạng thái của kỳ', du_an.trang_thai && (PERIOD_STATES[du_an.trang_thai] ?? du_an.trang_thai)],
     ['Ranh giới hệ thống', du_an.ranh_gioi],
     ['Loại công bố', meta.loai_cfp],
     ['Đơn vị công bố', meta.don_vi_cong_bo],
@@ -117,16 +117,16 @@ export function dossierSheets(data: PeriodData, result: RunResult): DossierSheet
     ['Kết luận kiểm tra', qa.tom_tat.ket_luan],
     ['Số dòng dữ liệu nguồn', meta.so_dong_nguon, '0'],
     ['Số dòng vết kiểm toán', meta.so_dong_phan_bo, '0'],
-    ['Thời điểm tính', gioViet(meta.tinh_luc)],
+    ['Thời điểm tính', vietnamTime(meta.tinh_luc)],
     ['Phiên bản engine', meta.phien_ban_engine],
   ]
 
   return [
-    sheet('01 Tổng quan', 'Tổng quan hồ sơ', facts, [
+    dossierSheet('01 Tổng quan', 'Tổng quan hồ sơ', facts, [
       ['Mục', 52, ([name]) => name],
       ['Giá trị', 70, ([, value]) => value, ([, , look]) => look ?? ''],
     ]),
-    sheet('02 Kết quả CFP', 'Dấu chân carbon theo sản phẩm', san_pham, [
+    dossierSheet('02 Kết quả CFP', 'Dấu chân carbon theo sản phẩm', san_pham, [
       ['Mã', 12, (one) => one.ma],
       ['Sản phẩm', 26, (one) => one.nhan],
       ['Địa điểm', 24, (one) => one.dia_diem_nguon],
@@ -143,13 +143,13 @@ export function dossierSheets(data: PeriodData, result: RunResult): DossierSheet
       ['Cận dưới', 11, (one) => uncertainty.get(one.ma)?.cfp_can_duoi, '4'],
       ['Cận trên', 11, (one) => uncertainty.get(one.ma)?.cfp_can_tren, '4'],
     ]),
-    sheet('03 Theo lớp nguồn', 'Phát thải của sản phẩm theo lớp nguồn (kgCO₂e)', san_pham, [
+    dossierSheet('03 Theo lớp nguồn', 'Phát thải của sản phẩm theo lớp nguồn (kgCO₂e)', san_pham, [
       ['Mã', 12, (one) => one.ma],
       ['Sản phẩm', 26, (one) => one.nhan],
       ...layers.map((name): Column<(typeof san_pham)[number]> => [name, 22, (one) => one.theo_lop[name] ?? 0, '0']),
       ['Tổng', 16, (one) => one.tong_phat_thai, '0'],
     ]),
-    sheet('04 Theo nhóm', 'Phát thải theo nhóm vật tư, hoạt động (kgCO₂e)', result.diem_nong.theo_nhom, [
+    dossierSheet('04 Theo nhóm', 'Phát thải theo nhóm vật tư, hoạt động (kgCO₂e)', result.diem_nong.theo_nhom, [
       ['Nhóm', 30, (one) => one.ten],
       ['Tổng', 15, (one) => one.phat_thai, '0'],
       ['Tỷ trọng', 10, (one) => (tong_hop.tong_phat_thai ? one.phat_thai / tong_hop.tong_phat_thai : null), '%'],
@@ -160,13 +160,13 @@ export function dossierSheets(data: PeriodData, result: RunResult): DossierSheet
         '0',
       ]),
     ]),
-    sheet('05 Ranh giới', 'Mô-đun ranh giới', moduleList(data), [
+    dossierSheet('05 Ranh giới', 'Mô-đun ranh giới', moduleList(data), [
       ['Mã', 10, (one) => one.ma],
       ['Trong ranh giới', 16, (one) => (one.bao_gom === 0 ? 'Loại trừ' : 'Bao gồm')],
       ['Mô tả, lý do loại trừ', 70, (one) => one.mo_ta],
       ['Áp dụng cho', 30, (one) => one.ap_dung],
     ]),
-    sheet('06 Quá trình', 'Bản đồ quá trình', stageList(data), [
+    dossierSheet('06 Quá trình', 'Bản đồ quá trình', stageList(data), [
       ['Bước', 8, (one) => one.buoc],
       ['Công đoạn', 28, (one) => one.ten],
       ['Đầu vào chính', 36, (one) => one.dau_vao],
@@ -175,7 +175,7 @@ export function dossierSheets(data: PeriodData, result: RunResult): DossierSheet
       ['Chủ dữ liệu', 24, (one) => one.chu_du_lieu],
       ['Áp dụng cho', 24, (one) => one.ap_dung],
     ]),
-    sheet('07 Sản phẩm', 'Sản phẩm, sản lượng và tỷ lệ phân bổ', products, [
+    dossierSheet('07 Sản phẩm', 'Sản phẩm, sản lượng và tỷ lệ phân bổ', products, [
       ['Mã', 12, (one) => one.ma],
       ['Tên', 28, (one) => one.ten],
       ['Địa điểm', 26, (one) => one.dia_diem_ten],
@@ -186,14 +186,14 @@ export function dossierSheets(data: PeriodData, result: RunResult): DossierSheet
       ['Tỷ lệ phân bổ', 11, (one) => phan_bo.ty_le[one.ma], '%'],
       ['Ghi chú', 40, (one) => one.ghi_chu],
     ]),
-    sheet('08 Địa điểm', 'Địa điểm', data.dia_diem, [
+    dossierSheet('08 Địa điểm', 'Địa điểm', data.dia_diem, [
       ['Mã', 12, (one) => one.ma],
       ['Tên', 34, (one) => one.ten],
       ['Địa bàn', 30, (one) => one.dia_ban],
       ['Cơ cấu', 40, (one) => one.co_cau],
       ['Ghi chú', 40, (one) => one.ghi_chu],
     ]),
-    sheet('09 Dòng LCI', 'Kiểm kê vòng đời: dòng dữ liệu nguồn', lineList(data), [
+    dossierSheet('09 Dòng LCI', 'Kiểm kê vòng đời: dòng dữ liệu nguồn', lineList(data), [
       ['STT', 7, (_, at) => at + 1],
       ['Lớp', 24, (one) => TEN_LOP[one.lop ?? ''] ?? one.lop],
       ['Địa điểm', 24, (one) => one.dia_diem_ten],
@@ -209,7 +209,7 @@ export function dossierSheets(data: PeriodData, result: RunResult): DossierSheet
       ['Chủ dữ liệu', 22, (one) => one.chu_du_lieu],
       ['Ghi chú', 40, (one) => one.ghi_chu],
     ]),
-    sheet('10 Hệ số phát thải', 'Thư viện hệ số phát thải', factorsOf(data), [
+    dossierSheet('10 Hệ số phát thải', 'Thư viện hệ số phát thải', factorsOf(data), [
       ['Mã', 18, (one) => one.ma],
       ['Nguồn phát thải', 34, (one) => one.nguon_phat_thai],
       ['Giá trị (kgCO₂e)', 13, (one) => one.gia_tri, '6'],
@@ -221,7 +221,7 @@ export function dossierSheets(data: PeriodData, result: RunResult): DossierSheet
       ['Nguồn', 44, (one) => one.nguon_url],
       ['Ghi chú áp dụng', 50, (one) => one.ghi_chu_ap_dung],
     ]),
-    sheet('11 Vết kiểm toán', 'Vết kiểm toán: từng dòng nguồn đến từng sản phẩm', result.vet_kiem_toan, [
+    dossierSheet('11 Vết kiểm toán', 'Vết kiểm toán: từng dòng nguồn đến từng sản phẩm', result.vet_kiem_toan, [
       ['Mã vết', 12, (one) => one.audit_id],
       ['Lớp', 22, (one) => one.ten_lop],
       ['Địa điểm', 22, (one) => one.dia_diem],
@@ -240,11 +240,11 @@ export function dossierSheets(data: PeriodData, result: RunResult): DossierSheet
       ['Lý do không tính', 28, (one) => (one.duoc_tinh ? '' : nhanLyDo(one.ly_do_loai))],
       ['Mã bằng chứng', 13, (one) => one.evidence_id],
     ]),
-    sheet('12 Dòng không tính', 'Dòng không vào CFP, theo lý do', Object.entries(result.dong_bi_loai), [
+    dossierSheet('12 Dòng không tính', 'Dòng không vào CFP, theo lý do', Object.entries(result.dong_bi_loai), [
       ['Lý do', 44, ([reason]) => nhanLyDo(reason)],
       ['Số dòng vết', 12, ([, sum]) => sum.so_dong, '0'],
     ]),
-    sheet('13 Chống trùng', 'Dòng tổng chỉ để đối chiếu', result.chong_trung, [
+    dossierSheet('13 Chống trùng', 'Dòng tổng chỉ để đối chiếu', result.chong_trung, [
       ['Địa điểm', 28, (one) => one.dia_diem],
       ['Vật tư / hoạt động', 34, (one) => one.ten_vat_tu],
       ['Số lượng', 14, (one) => one.so_luong, '4'],
@@ -253,7 +253,7 @@ export function dossierSheets(data: PeriodData, result: RunResult): DossierSheet
       ['Lý do', 24, (one) => nhanLyDo(one.ly_do)],
       ['Diễn giải', 70, (one) => one.dien_giai],
     ]),
-    sheet('14 Kiểm tra QA', 'Kiểm tra chất lượng tự động', qa.danh_sach, [
+    dossierSheet('14 Kiểm tra QA', 'Kiểm tra chất lượng tự động', qa.danh_sach, [
       ['Mã', 9, (one) => one.ma],
       ['Nội dung kiểm tra', 44, (one) => one.noi_dung],
       ['Điều kiện đạt', 36, (one) => one.dieu_kien],
@@ -262,7 +262,7 @@ export function dossierSheets(data: PeriodData, result: RunResult): DossierSheet
       ['Hành động khắc phục', 60, (one) => one.khac_phuc],
       ['Phụ trách', 22, (one) => one.phu_trach],
     ]),
-    sheet('15 Độ nhạy', 'Độ nhạy của CFP theo nhóm', result.do_nhay.kich_ban, [
+    dossierSheet('15 Độ nhạy', 'Độ nhạy của CFP theo nhóm', result.do_nhay.kich_ban, [
       ['Sản phẩm', 12, (one) => one.ma_san_pham],
       ['Tác nhân', 30, (one) => one.tac_nhan],
       ['Tỷ trọng', 10, (one) => one.ty_trong, '%'],
@@ -272,7 +272,7 @@ export function dossierSheets(data: PeriodData, result: RunResult): DossierSheet
       ['Biến động', 10, (one) => one.bien_dong_tuong_doi, '%'],
       ['Ảnh hưởng', 14, (one) => one.nhan],
     ]),
-    sheet('16 Độ không đảm bảo', 'Nguồn gây độ không đảm bảo, theo hệ số', bat_dinh.nhom, [
+    dossierSheet('16 Độ không đảm bảo', 'Nguồn gây độ không đảm bảo, theo hệ số', bat_dinh.nhom, [
       ['Mã EF', 20, (one) => one.khoa],
       ['Phát thải (kgCO₂e)', 16, (one) => one.phat_thai, '0'],
       ['Tỷ trọng', 10, (one) => one.ty_trong, '%'],
@@ -280,7 +280,7 @@ export function dossierSheets(data: PeriodData, result: RunResult): DossierSheet
       ['Sai số (kgCO₂e)', 14, (one) => one.sai_so, '0'],
       ['Đóng góp sai số', 11, (one) => one.dong_gop_sai_so, '%'],
     ]),
-    sheet('17 Chất lượng dữ liệu', 'Điểm chất lượng theo bộ dữ liệu (1–5)', chat_luong.bo_du_lieu, [
+    dossierSheet('17 Chất lượng dữ liệu', 'Điểm chất lượng theo bộ dữ liệu (1–5)', chat_luong.bo_du_lieu, [
       ['Bộ dữ liệu', 28, (one) => one.bo_du_lieu],
       ['Tỷ trọng phát thải', 11, (one) => one.ty_trong, '%'],
       ['Thời gian', 9, (one) => one.thoi_gian],
@@ -293,9 +293,14 @@ export function dossierSheets(data: PeriodData, result: RunResult): DossierSheet
       ['Nhận xét', 60, (one) => one.nhan_xet],
     ]),
     danXuat(data.he_so_dan_xuat as DerivedFactor[]),
-    sheet('19 Xác minh và sửa lỗi', 'Hotspot đã xác minh và lỗi đã sửa', ofKind('HOTSPOT', 'SUA_LOI'), RA_SOAT),
-    sheet('20 Phân bổ và theo dõi', 'Kiểm soát phân bổ và theo dõi cải tiến', ofKind('PHAN_BO', 'THEO_DOI'), RA_SOAT),
-    sheet('21 Hotspot', 'Hotspot của lần tính này', result.phan_tich_ra_soat.hotspot, [
+    dossierSheet('19 Xác minh và sửa lỗi', 'Hotspot đã xác minh và lỗi đã sửa', ofKind('HOTSPOT', 'SUA_LOI'), RA_SOAT),
+    dossierSheet(
+      '20 Phân bổ và theo dõi',
+      'Kiểm soát phân bổ và theo dõi cải tiến',
+      ofKind('PHAN_BO', 'THEO_DOI'),
+      RA_SOAT,
+    ),
+    dossierSheet('21 Hotspot', 'Hotspot của lần tính này', result.phan_tich_ra_soat.hotspot, [
       ['Mức đề xuất', 11, (one) => NHAN_MUC[one.muc].nhan],
       ['Sản phẩm', 26, (one) => one.ten_san_pham],
       ['Vật tư', 40, (one) => one.tieu_de],
@@ -307,12 +312,12 @@ export function dossierSheets(data: PeriodData, result: RunResult): DossierSheet
         'Kết luận rà soát',
         50,
         (one) => {
-          const record = judged.get(khoaRaSoat(one.ma_san_pham, one.tieu_de))
+          const record = judged.get(hotspotKey(one.ma_san_pham, one.tieu_de))
           return record ? ((record.ket_luan || record.nhan_dinh || 'Đã ghi nhận') as string) : 'Chưa ghi nhận'
         },
       ],
     ]),
-    sheet('22 Bằng chứng', 'Bằng chứng và tệp đính kèm', evidence, [
+    dossierSheet('22 Bằng chứng', 'Bằng chứng và tệp đính kèm', evidence, [
       ['Mã bằng chứng', 16, ({ one }) => one.ma],
       ['Loại', 18, ({ one }) => one.loai],
       ['Chứng từ / nguồn', 44, ({ one }) => one.chung_tu],
@@ -347,8 +352,8 @@ const ACTIONS = { THEM: 'Thêm', SUA: 'Sửa', XOA: 'Xóa', TINH: 'Lưu lần t�
 
 /** Newest first. `nameOf`: what people call the record. */
 export const logSheet = (entries: readonly CarbonLogEntry[], nameOf: (entry: CarbonLogEntry) => string) =>
-  sheet('Nhật ký', 'Nhật ký thay đổi', entries, [
-    ['Thời điểm', 17, (one) => gioViet(one.luc)],
+  dossierSheet('Nhật ký', 'Nhật ký thay đổi', entries, [
+    ['Thời điểm', 17, (one) => vietnamTime(one.luc)],
     ['Người thực hiện', 24, (one) => one.nguoi],
     ['Hành động', 13, (one) => ACTIONS[one.hanh_dong] ?? one.hanh_dong],
     ['Bảng', 20, (one) => TABLES[one.bang] ?? one.bang],

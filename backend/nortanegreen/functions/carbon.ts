@@ -26,30 +26,30 @@ import { userName } from '#utils/current-user'
 import { faultOf } from '#utils/documents/declared'
 import { showNumber } from '#utils/numbers'
 import { normCode } from '#utils/text'
-import { asker, type Call, callable, FunctionError, only, staffOnly, text } from '#backend/functions/registry'
+import { askerOf, type Call, callable, FunctionError, only, staffOnly, sentText } from '#backend/functions/registry'
 
-export const holding = (right: CarbonRight) => only((ask) => carbonRights(ask).includes(right), REFUSALS[right])
+export const withRight = (right: CarbonRight) => only((ask) => carbonRights(ask).includes(right), REFUSALS[right])
 
-export const at = (period: number | string, table?: string) =>
+export const carbonPath = (period: number | string, table?: string) =>
   [CARBON_PERIODS, period, table].filter((part) => part != null).join('/')
 
 export function periodOf({ documents }: Backend, id: unknown, toChange = true) {
-  const period = /^\d+$/.test(String(id)) ? documents.get<CarbonPeriod>(at(String(id))) : null
-  if (!period) throw new FunctionError('NOT_FOUND', `Không tìm thấy kỳ báo cáo ${text(String(id), 30)}`)
+  const period = /^\d+$/.test(String(id)) ? documents.get<CarbonPeriod>(carbonPath(String(id))) : null
+  if (!period) throw new FunctionError('NOT_FOUND', `Không tìm thấy kỳ báo cáo ${sentText(String(id), 30)}`)
   if (toChange && isLocked(period)) throw new FunctionError('FAILED_PRECONDITION', LOCKED)
   return { ...period, id: Number(id) }
 }
 
 type Change = Omit<Parameters<typeof logEntry>[0], 'nguoi'>
 const logging = (call: Call, period: number) => {
-  const nguoi = userName(staff(asker(call)))
+  const nguoi = userName(staff(askerOf(call)))
   return (change: Change): Operation => {
     const [id, entry] = logEntry({ ...change, nguoi })
-    return { set: `${at(period, 'nhat_ky')}/${id}`, data: entry satisfies CarbonLogEntry }
+    return { set: `${carbonPath(period, 'nhat_ky')}/${id}`, data: entry satisfies CarbonLogEntry }
   }
 }
 
-callable('cfpNapDuLieuMau', holding('quan_tri'), ({ backend: { documents } }) => {
+callable('cfpNapDuLieuMau', withRight('quan_tri'), ({ backend: { documents } }) => {
   if (documents.count(CARBON_PERIODS))
     throw new FunctionError('FAILED_PRECONDITION', 'Đã có kỳ báo cáo trong cơ sở dữ liệu.')
   const records = Object.entries(companyDocuments())
@@ -74,10 +74,10 @@ const COPIED = [
   'he_so_dan_xuat',
 ] as const
 
-callable('cfpNhanBanKy', holding('sua_du_lieu'), (call) => {
+callable('cfpNhanBanKy', withRight('sua_du_lieu'), (call) => {
   const { data, backend } = call
   const source = periodOf(backend, data.du_an_id, false)
-  const [ma, ten, ky_du_lieu] = [text(data.ma, 100), text(data.ten, 300), text(data.ky_du_lieu, 100)]
+  const [ma, ten, ky_du_lieu] = [sentText(data.ma, 100), sentText(data.ten, 300), sentText(data.ky_du_lieu, 100)]
   if (!ma || !ten) throw new FunctionError('INVALID_ARGUMENT', 'Thiếu mã kỳ hoặc tên nghiên cứu.')
   const others = backend.documents.list<CarbonPeriod>(CARBON_PERIODS).map((one) => one.data)
   const fault = faultOfPeriod({ ...source, ma, ky_du_lieu }, others)
@@ -96,7 +96,7 @@ callable('cfpNhanBanKy', holding('sua_du_lieu'), (call) => {
   }
   const rows = COPIED.flatMap((table) =>
     backend.documents
-      .list<Record<string, unknown>>(at(source.id, table))
+      .list<Record<string, unknown>>(carbonPath(source.id, table))
       .map((row) => ({ table, ...row, next: maMoi() })),
   )
   const ids = new Map(rows.map((row) => [`${row.table}/${row.id}`, row.next]))
@@ -110,11 +110,11 @@ callable('cfpNhanBanKy', holding('sua_du_lieu'), (call) => {
     if (table === 'dong_lci' && !keeps) Object.assign(record, { so_luong: null, ngay_cap_nhat: null, chung_tu: null })
     // Last year's papers prove nothing of the new one.
     if (table === 'bang_chung' && !keeps) Object.assign(record, { chung_tu: null, ngay_chung_tu: null })
-    return { set: `${at(id, table)}/${next}`, data: record }
+    return { set: `${carbonPath(id, table)}/${next}`, data: record }
   })
   const ghi_chu = `Nhân bản từ kỳ ${source.ma}`
   backend.documents.commit([
-    { set: at(id), data: period },
+    { set: carbonPath(id), data: period },
     ...copies,
     logging(call, id)({ bang: 'du_an', id, hanh_dong: 'THEM', sau: period, ghi_chu }),
   ])
@@ -122,7 +122,7 @@ callable('cfpNhanBanKy', holding('sua_du_lieu'), (call) => {
 })
 
 /** The files go with their records. That the period was deleted stands in another one's log, where there is one. */
-callable('cfpXoaKy', holding('quan_tri'), (call) => {
+callable('cfpXoaKy', withRight('quan_tri'), (call) => {
   const { documents } = call.backend
   const period = periodOf(call.backend, call.data.du_an_id)
   const others = documents.list<CarbonPeriod>(CARBON_PERIODS, {
@@ -131,9 +131,9 @@ callable('cfpXoaKy', holding('quan_tri'), (call) => {
   const witness = others.filter(({ id }) => id !== String(period.id)).at(-1)
   documents.commit([
     ...[...BANG_NAP_KHI_MO, 'lan_tinh', 'nhat_ky', 'dang_nhap'].flatMap((table) =>
-      documents.list(at(period.id, table)).map(({ path }) => ({ delete: path })),
+      documents.list(carbonPath(period.id, table)).map(({ path }) => ({ delete: path })),
     ),
-    { delete: at(period.id) },
+    { delete: carbonPath(period.id) },
     ...(witness
       ? [logging(call, maId(witness.id))({ bang: 'du_an', id: period.id, hanh_dong: 'XOA', truoc: period })]
       : []),
@@ -159,22 +159,26 @@ const MOST_LINES = 5000
 const listed = (codes: object, code: string) => (Object.values(codes).includes(code) ? code : null)
 
 /** Lines of one source; with `thay_the` those that it brought earlier go, once the new ones stand. */
-callable('cfpNhapDong', holding('sua_du_lieu'), (call) => {
+callable('cfpNhapDong', withRight('sua_du_lieu'), (call) => {
   const { data, backend } = call
   const { documents } = backend
   const period = periodOf(backend, data.du_an_id)
   // Some devices write the accents of file names as signs of their own.
-  const nguon_import = text(data.nguon_import, 300).normalize('NFC')
+  const nguon_import = sentText(data.nguon_import, 300).normalize('NFC')
   const lines = (Array.isArray(data.dong) ? data.dong : []) as Record<string, unknown>[]
   if (!nguon_import || !lines.length) throw new FunctionError('INVALID_ARGUMENT', 'Không có dòng nào để ghi.')
   if (lines.length > MOST_LINES)
     throw new FunctionError('INVALID_ARGUMENT', `Mỗi lần nhập nhiều nhất ${showNumber(MOST_LINES)} dòng.`)
 
   const sites = new Map(
-    documents.list<CarbonSite>(at(period.id, 'dia_diem')).map((site) => [siteKey(site.data.ten), maId(site.id)]),
+    documents
+      .list<CarbonSite>(carbonPath(period.id, 'dia_diem'))
+      .map((site) => [siteKey(site.data.ten), maId(site.id)]),
   )
   const products = new Map(
-    documents.list<CarbonProduct>(at(period.id, 'san_pham')).map((one) => [normCode(one.data.ma), maId(one.id)]),
+    documents
+      .list<CarbonProduct>(carbonPath(period.id, 'san_pham'))
+      .map((one) => [normCode(one.data.ma), maId(one.id)]),
   )
   const [dia_diem_moi, missing] = [[] as string[], new Set<string>()]
   const log = logging(call, period.id)
@@ -184,7 +188,7 @@ callable('cfpNhapDong', holding('sua_du_lieu'), (call) => {
     const id = maMoi()
     const sau = { ...record, tao_luc: timeText() }
     operations.push(
-      { set: `${at(period.id, table)}/${id}`, data: sau },
+      { set: `${carbonPath(period.id, table)}/${id}`, data: sau },
       log({ bang: table, id, hanh_dong: 'THEM', sau, ghi_chu }),
     )
     return id
@@ -193,16 +197,16 @@ callable('cfpNhapDong', holding('sua_du_lieu'), (call) => {
 
   for (const line of lines) {
     const [site, product, ten_vat_tu] = [
-      text(line.dia_diem, 300),
-      text(line.ma_san_pham, 100),
-      text(line.ten_vat_tu, 500),
+      sentText(line.dia_diem, 300),
+      sentText(line.ma_san_pham, 100),
+      sentText(line.ten_vat_tu, 500),
     ]
     const quantity = line.so_luong ?? null
-    const lop = listed(LOP, text(line.lop))
+    const lop = listed(LOP, sentText(line.lop))
     const isPossible =
       quantity === null || (typeof quantity === 'number' && !faultOf(CARBON_HOLDS.dong_lci, 'so_luong', quantity))
     if (!ten_vat_tu || !lop || !isPossible)
-      throw new FunctionError('INVALID_ARGUMENT', `Dòng ${text(String(line.dong_nguon), 20)} không hợp lệ.`)
+      throw new FunctionError('INVALID_ARGUMENT', `Dòng ${sentText(String(line.dong_nguon), 20)} không hợp lệ.`)
     if (site && !sites.has(siteKey(site))) {
       sites.set(siteKey(site), add('dia_diem', { ten: site, loai: lop.startsWith('NT') ? 'NONG_TRUONG' : 'NHA_MAY' }))
       dia_diem_moi.push(site)
@@ -210,24 +214,26 @@ callable('cfpNhapDong', holding('sua_du_lieu'), (call) => {
     const san_pham_id = products.get(normCode(product)) ?? null
     if (product && san_pham_id === null) missing.add(product)
     const record: Omit<InventoryLine, 'id'> = {
-      ...Object.fromEntries(TEXTS.map((field) => [field, text(line[field], 2000) || null])),
+      ...Object.fromEntries(TEXTS.map((field) => [field, sentText(line[field], 2000) || null])),
       lop,
       ten_vat_tu,
       nguon_import,
       so_luong: quantity as number | null,
-      quy_tac_phan_bo: listed(QUY_TAC_PHAN_BO, text(line.quy_tac_phan_bo)),
+      quy_tac_phan_bo: listed(QUY_TAC_PHAN_BO, sentText(line.quy_tac_phan_bo)),
       dia_diem_id: site ? sites.get(siteKey(site))! : null,
       san_pham_id,
     }
     added.push({ ...record, id: add('dong_lci', record) })
   }
   const old = data.thay_the
-    ? documents.list<InventoryLine>(at(period.id, 'dong_lci'), { where: [['nguon_import', '==', nguon_import]] })
+    ? documents.list<InventoryLine>(carbonPath(period.id, 'dong_lci'), {
+        where: [['nguon_import', '==', nguon_import]],
+      })
     : []
   for (const { path, id, data: truoc } of old)
     operations.push({ delete: path }, log({ bang: 'dong_lci', id, hanh_dong: 'XOA', truoc, ghi_chu }))
   const edits = old.length
-    ? documents.list<CarbonLogEntry>(at(period.id, 'nhat_ky'), { where: [['bang', '==', 'dong_lci']] })
+    ? documents.list<CarbonLogEntry>(carbonPath(period.id, 'nhat_ky'), { where: [['bang', '==', 'dong_lci']] })
     : []
   const kept = keptEdits(
     added,
@@ -236,7 +242,7 @@ callable('cfpNhapDong', holding('sua_du_lieu'), (call) => {
   )
   for (const { id, truoc, sau } of kept)
     operations.push(
-      { update: `${at(period.id, 'dong_lci')}/${id}`, data: { ...sau, sua_luc: timeText() } },
+      { update: `${carbonPath(period.id, 'dong_lci')}/${id}`, data: { ...sau, sua_luc: timeText() } },
       log({ bang: 'dong_lci', id, hanh_dong: 'SUA', truoc, sau, ghi_chu: `${ghi_chu}: giữ phần đã sửa tay` }),
     )
   documents.commit(operations)
@@ -264,10 +270,10 @@ const digestsOf = oneByOne(async ({ files }: Backend, paths: readonly string[]) 
 
 /** Reads every file anew: what is shown to a verifier must be true now. */
 callable('cfpKiemTraTep', staffOnly, async (call) => {
-  if (!carbonRights(asker(call)).length) throw new FunctionError('PERMISSION_DENIED', REFUSALS.xuat)
+  if (!carbonRights(askerOf(call)).length) throw new FunctionError('PERMISSION_DENIED', REFUSALS.xuat)
   const { documents } = call.backend
   const { id } = periodOf(call.backend, call.data.du_an_id, false)
-  const records = documents.list<EvidenceFile>(at(id, 'tep_dinh_kem'))
+  const records = documents.list<EvidenceFile>(carbonPath(id, 'tep_dinh_kem'))
   const digests = await digestsOf(
     call.backend,
     records.map(({ data }) => data.duong_dan),

@@ -12,7 +12,7 @@ import {
   KEPT_FACTORS,
   PERIOD_FIGURES,
 } from '#records/carbon'
-import { type CarbonRight, isClosed, isLocked, LOCKED, NHAN_TRANG_THAI, RIGHTS_OF } from '#nortanegreen/rights'
+import { type CarbonRight, isClosed, isLocked, LOCKED, PERIOD_STATES, RIGHTS_OF } from '#nortanegreen/rights'
 import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 import { ALL, type May } from '#utils/account/rights'
@@ -90,7 +90,7 @@ const keepsPeriod = holdsAll<Ask<CarbonPeriod>>({
   },
   'administrators say that it is verified': (ask) => {
     const isVerified = ask.next!.trang_thai === 'DA_THAM_TRA' && changed(ask).includes('trang_thai')
-    const words = `Chỉ tài khoản quản trị ghi được trạng thái "${NHAN_TRANG_THAI.DA_THAM_TRA}".`
+    const words = `Chỉ tài khoản quản trị ghi được trạng thái "${PERIOD_STATES.DA_THAM_TRA}".`
     return insist(!isVerified || holds(ask, 'quan_tri'), words)
   },
   'a closed period is opened before its figures change': (ask) => {

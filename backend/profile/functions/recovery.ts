@@ -12,7 +12,7 @@ import type { Backend } from '#backend/services'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { accountEmail } from '#utils/account/identity'
 import { settings } from '#utils/settings'
-import { everybody, FunctionError, type OpenCall, plain, text } from '#backend/functions/registry'
+import { everybody, FunctionError, type OpenCall, plainRequest, sentText } from '#backend/functions/registry'
 
 const VALID = 10 * 60_000
 const TRIES = 5
@@ -119,7 +119,7 @@ async function redeem<Kind extends 'claimed' | 'reset'>({ documents }: Backend, 
 const wrongCode = () => new FunctionError('INVALID_ARGUMENT', 'Mã không đúng hoặc đã hết hạn.')
 
 function sixDigits(value: unknown) {
-  const code = text(value, 20)
+  const code = sentText(value, 20)
   if (!/^\d{6}$/.test(code)) throw new FunctionError('INVALID_ARGUMENT', 'Mã gồm 6 chữ số.')
   return code
 }
@@ -144,7 +144,7 @@ const steps: Record<string, (call: OpenCall) => unknown> = {
   /** Says the same for every name, at once: nobody learns here which accounts exist and where their letters go. */
   'quen-mk-gui': ({ data, backend, request }) => {
     needsMail()
-    const username = text(data.tenDangNhap, 200)
+    const username = sentText(data.tenDangNhap, 200)
     if (!username) throw new FunctionError('INVALID_ARGUMENT', 'Nhập tên đăng nhập.')
     if (!bySender.take(senderOf(request)) || !asked.every((pace) => pace.take(accountEmail(username)))) throw tooSoon()
     sendReset(backend, username).catch((error: unknown) => console.error('[recovery]', error))
@@ -158,7 +158,7 @@ const steps: Record<string, (call: OpenCall) => unknown> = {
     const code = sixDigits(data.ma)
     const password = typeof data.matKhauMoi === 'string' ? data.matKhauMoi : ''
     if (password.length < 8) throw new FunctionError('INVALID_ARGUMENT', 'Mật khẩu mới phải từ 8 ký tự.')
-    const name = accountEmail(text(data.tenDangNhap, 200))
+    const name = accountEmail(sentText(data.tenDangNhap, 200))
     // Before the code is used up.
     if (isWeak(password, name))
       throw new FunctionError('INVALID_ARGUMENT', 'Mật khẩu này quá dễ đoán. Hãy chọn mật khẩu khác.')
@@ -176,12 +176,12 @@ const steps: Record<string, (call: OpenCall) => unknown> = {
     needsMail()
     const { data, backend } = call
     const uid = withOwnPassword(call)
-    const email = text(data.email, 200)
+    const email = sentText(data.email, 200)
     if (!/^[^@\s]+@[^@\s]+\.[^@\s]{2,}$/.test(email)) throw new FunctionError('INVALID_ARGUMENT', 'Nhập email hợp lệ.')
     await checkPassword(call, data.matKhau)
     const { bySender: office, byAddress: person } = letters
     const sender = senderOf(call.request)
-    const phone = text(data.sdt, 40)
+    const phone = sentText(data.sdt, 40)
     if (!office.has(sender) || !person.has(email.toLowerCase()) || !maySend(backend, uid)) {
       // A weak phone begins the page anew after a look into the letters: the code in them is still good.
       const { claimed } = backend.documents.get<Recovery>(pathOf(uid)) ?? {}
@@ -248,8 +248,8 @@ function withOwnPassword(call: OpenCall) {
   return uid
 }
 
-plain('khoiPhucTaiKhoan', everybody, async (call) => {
-  const name = text(call.data.buoc)
+plainRequest('khoiPhucTaiKhoan', everybody, async (call) => {
+  const name = sentText(call.data.buoc)
   const step = Object.hasOwn(steps, name) ? steps[name] : undefined
   if (!step) throw new FunctionError('INVALID_ARGUMENT', 'Yêu cầu không hợp lệ.')
   return { ok: true, ...((await step(call)) as object) }

@@ -5,10 +5,19 @@ import { isAdmin } from '#backend/rules/people'
 import { DRIVERS } from '#records/drivers'
 import { accountEmail } from '#utils/account/identity'
 import { isDocumentId } from '#utils/text'
-import { asker, type Call, callable, everybody, FunctionError, only, plain, text } from '#backend/functions/registry'
+import {
+  askerOf,
+  type Call,
+  callable,
+  everybody,
+  FunctionError,
+  only,
+  plainRequest,
+  sentText,
+} from '#backend/functions/registry'
 
-plain('trackFailedLoginHttp', everybody, ({ data, backend, request }) => {
-  const username = text(data.username, 200)
+plainRequest('trackFailedLoginHttp', everybody, ({ data, backend, request }) => {
+  const username = sentText(data.username, 200)
   if (!username || typeof data.password !== 'string' || !data.password) return {}
   return backend.identity.tryPassword(accountEmail(username), data.password, senderOf(request))
 })
@@ -16,7 +25,7 @@ plain('trackFailedLoginHttp', everybody, ({ data, backend, request }) => {
 /** Whoever has the account of a driver's address signs for the latex. */
 export function checkNoDriver(call: Call, email: string, what = 'cấp tài khoản') {
   const address = email.toLowerCase()
-  if (isDocumentId(address) && call.backend.documents.get(`${DRIVERS}/${address}`) && !isAdmin(asker(call)))
+  if (isDocumentId(address) && call.backend.documents.get(`${DRIVERS}/${address}`) && !isAdmin(askerOf(call)))
     throw new FunctionError('PERMISSION_DENIED', `Địa chỉ này là của một tài xế: nhờ quản trị viên ${what}.`)
 }
 
@@ -26,7 +35,7 @@ const makesAccounts = only(
   'Bạn không có quyền lập tài khoản cho người khác.',
 )
 callable('expectAccount', makesAccounts, (call) => {
-  const email = text(call.data.email, 254)
+  const email = sentText(call.data.email, 254)
   checkNoDriver(call, email)
   // What is wrong with another one the identity service says.
   if (isEmail(email)) call.backend.identity.expectAccount(email, call.caller.uid)

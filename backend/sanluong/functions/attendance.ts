@@ -1,6 +1,6 @@
 // The attendance of tappers by month, made of tapping plans and weighings.
 import type { Backend } from '#backend/services'
-import { beside, oneByOne } from '#backend/threads/index'
+import { onThread, oneByOne } from '#backend/threads/index'
 import { ATTENDANCE_MONTHS, type AttendanceMonth } from '#records/attendance-months'
 import { COL } from '#records/garden'
 import type { Panel } from '#records/panels'
@@ -11,10 +11,10 @@ import { monthTable } from '#sanluong/attendance/core/month'
 import { leavers, panelPeriods } from '#sanluong/attendance/core/placement'
 import { isDay, monthRange, today } from '#utils/dates'
 import { documentId } from '#utils/text'
-import { FunctionError, only, plain } from '#backend/functions/registry'
+import { FunctionError, only, plainRequest } from '#backend/functions/registry'
 
 /** Tells the rows of each month. */
-export const attendanceOf = beside(
+export const attendanceOf = onThread(
   import.meta.url,
   'attendanceOf',
   async (documents, months: string[], tell: (made: { month: string; rows: AttendanceMonth[] }) => Promise<void>) => {
@@ -59,7 +59,7 @@ export const rebuildMonths = oneByOne(async (backend: Backend, months: string[])
 })
 
 const gardenAdminsOnly = only((ask) => ask.may('garden.manage'), 'Chỉ admin được tính sẵn chấm công.')
-plain('recomputeChamCongNow', gardenAdminsOnly, async ({ data, backend }) => {
+plainRequest('recomputeChamCongNow', gardenAdminsOnly, async ({ data, backend }) => {
   const [month, year] = [String(data.thang ?? ''), String(data.year ?? '')]
   if (isDay(`${month}-01`)) return { success: true, workers: await rebuildMonths(backend, [month]) }
   if (!/^20\d\d$/.test(year)) throw new FunctionError('INVALID_ARGUMENT', 'Tháng hoặc năm không hợp lệ.')

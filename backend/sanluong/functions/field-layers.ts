@@ -8,7 +8,15 @@ import { type Camera, CAMERAS } from '#records/cameras'
 import { maySeeAllTeams, maySeeRoutes } from '#sanluong/core/rights'
 import { isDay } from '#utils/dates'
 import { isDocumentId } from '#utils/text'
-import { callable, everybody, FunctionError, only, plain, staffOnly, text } from '#backend/functions/registry'
+import {
+  callable,
+  everybody,
+  FunctionError,
+  only,
+  plainRequest,
+  staffOnly,
+  sentText,
+} from '#backend/functions/registry'
 
 /** Says to the page that the service outside did not answer; the log has the reason. */
 async function outside<Answer>(what: string, work: Promise<Answer>): Promise<Answer> {
@@ -26,7 +34,7 @@ callable('sanluongCamThietBi', staffOnly, async () => {
 })
 
 callable('sanluongCamSnap', staffOnly, async (call) => {
-  const id = text(call.data.camId)
+  const id = sentText(call.data.camId)
   const camera = isDocumentId(id) ? call.backend.documents.get<Camera>(`${CAMERAS}/${id}`) : null
   if (!camera) throw new FunctionError('NOT_FOUND', 'Không có camera này.')
   if (!camera.serial) throw new FunctionError('FAILED_PRECONDITION', 'Camera này chưa có số sê-ri')
@@ -42,12 +50,12 @@ callable('dieuXeLoTrinh', routesOnly, async ({ backend, data }) => {
   return { taixe: await outside('Dịch vụ lộ trình xe', vehicleRoutes(backend, data.ngay)) }
 })
 
-plain('veTinhKhoAnh', staffOnly, (call) => {
+plainRequest('veTinhKhoAnh', staffOnly, (call) => {
   return outside('Kho ảnh vệ tinh', findScenes(call.data))
 })
 
 // A map asks for its tiles without a token; they show nothing of the company.
-plain('veTinhManh', everybody, ({ url, response }) => {
+plainRequest('veTinhManh', everybody, ({ url, response }) => {
   const [item = '', z = '', x = '', y = ''] = ['item', 'z', 'x', 'y'].map((name) => url.searchParams.get(name) ?? '')
   if (![z, x, y].every((value) => /^\d{1,7}$/.test(value)) || Number(z) > 22)
     throw new FunctionError('INVALID_ARGUMENT', 'No tile')

@@ -1,7 +1,7 @@
 // Reads the scan of a land title for the form that somebody has open.
 import { AiError, askAi } from '#backend/outside/ai'
-import { KINDS } from '#sanluong/land-titles/core/title-rules'
-import { NOTED, type Read, type TitleReading } from '#sanluong/land-titles/core/title-reading'
+import { TITLE_KINDS } from '#sanluong/land-titles/core/title-rules'
+import { NOTED_FIELDS, type ReadValue, type TitleReading } from '#sanluong/land-titles/core/title-reading'
 import { dayOf } from '#utils/dates'
 import { readNumber } from '#utils/numbers'
 import { titleReader } from './printed-titles'
@@ -15,7 +15,7 @@ thuê đất, bản vẽ pháp lý, giấy phép kinh doanh). Trả về JSON. C
 Mỗi ô là {"v": giá trị, "src": nguyên văn trên giấy, "tin": độ chắc chắn từ 0 đến 1}. Các ô: soHieu, ngayCap, coQuanCap,
 thoiHan (ngày dạng YYYY-MM-DD; nếu là chữ như "Lâu dài" thì chép chữ), dienTichM2 (số, mét vuông), soThua, toBanDo,
 mucDichSuDung, nguoiSuDung, diaChi, kinhTuyenTruc (số, độ thập phân), muiChieu (3 hoặc 6). Ngoài ra: loai (một trong
-${KINDS.map(({ k, n }) => `"${k}" = ${n}`).join(', ')}), ghiChu (chữ), toaDo (danh sách {"x": X hướng bắc, "y": Y hướng đông}, mét,
+${TITLE_KINDS.map(({ k, n }) => `"${k}" = ${n}`).join(', ')}), ghiChu (chữ), toaDo (danh sách {"x": X hướng bắc, "y": Y hướng đông}, mét,
 đúng thứ tự trong bảng toạ độ góc thửa).`
 
 const keepersOnly = only((ask) => ask.may('garden.edit'), 'Bạn không có quyền sửa sổ đất.')
@@ -61,7 +61,7 @@ export function titleReadingIn(text: string): TitleReading {
   }
   if (!isRecord(read)) return {}
   const all = read
-  function one<Value>(name: string, as: (text: string) => Value | null): Read<Value> | undefined {
+  function one<Value>(name: string, as: (text: string) => Value | null): ReadValue<Value> | undefined {
     const entry = isRecord(all[name]) ? all[name] : { v: all[name] }
     const v = written(entry.v) ? as(written(entry.v)) : null
     if (v === null) return undefined
@@ -82,13 +82,13 @@ export function titleReadingIn(text: string): TitleReading {
     dienTichM2: one('dienTichM2', number),
     kinhTuyenTruc: one('kinhTuyenTruc', number),
     muiChieu: one('muiChieu', number),
-    loai: KINDS.find(({ k }) => k === all.loai)?.k,
+    loai: TITLE_KINDS.find(({ k }) => k === all.loai)?.k,
     ghiChu: written(all.ghiChu),
     toaDo: (Array.isArray(all.toaDo) ? all.toaDo : []).flatMap((point) => {
       const [x, y] = isRecord(point) ? [readNumber(point.x), readNumber(point.y)] : []
       return x && y ? [{ x, y }] : []
     }),
   }
-  for (const name of Object.keys(NOTED) as (keyof typeof NOTED)[]) reading[name] = one(name, same)
+  for (const name of Object.keys(NOTED_FIELDS) as (keyof typeof NOTED_FIELDS)[]) reading[name] = one(name, same)
   return reading
 }

@@ -1,10 +1,10 @@
 // Without a hosted model: land titles that came as text are read by the names in front of their values, "Ngày cấp: …".
 // Real scans are pictures, and are refused as unread.
 import { scriptAnswers } from '#backend/outside/ai'
-import { opening } from '#backend/threads/index'
+import { onFileThread } from '#backend/threads/index'
 import { VN2000 } from '#sanluong/land-titles/core/vn2000'
 import { readAmount } from '#utils/numbers'
-import { fold, pairIn } from '#utils/text'
+import { unaccented, pairIn } from '#utils/text'
 
 export const titleReader = 'sodat'
 
@@ -33,25 +33,25 @@ export function printedTitle(text: string) {
   const table: string[] = []
   for (const line of text.split(/\n| {3,}/)) {
     const [name, value] = pairIn(line, /:/)
-    const label = fold(name)
+    const label = unaccented(name)
     const field = names.find(([, form]) => form.test(label))?.[0]
     const entry = (v: unknown) => ({ v, src: line.trim(), tin: value.endsWith('?') ? 0.4 : 0.95 })
     if (field) read[field] = entry(value.replace(/\?$/, '').trimEnd())
     else if (label.startsWith('dien tich')) {
       const amount = readAmount(/[\d.,]+/.exec(value)?.[0].replace(/[.,]$/, ''))
-      if (amount) read.dienTichM2 = entry(/ha/.test(fold(value)) ? amount * 10_000 : amount)
+      if (amount) read.dienTichM2 = entry(/ha/.test(unaccented(value)) ? amount * 10_000 : amount)
     } else if (label.startsWith('kinh tuyen truc')) {
       const [degrees = 0, minutes = 0] = (value.replace(',', '.').match(/[\d.]+/g) ?? []).map(Number)
       if (degrees) read.kinhTuyenTruc = entry(degrees + minutes / 60)
     } else if (label.startsWith('mui chieu')) read.muiChieu = entry(Number(/\d/.exec(value)?.[0]))
     else if (!name && /\d/.test(line)) table.push(line)
-    else read.loai ??= titles.find(([, form]) => form.test(fold(line)))?.[0]
+    else read.loai ??= titles.find(([, form]) => form.test(unaccented(line)))?.[0]
   }
   const { pts } = VN2000.parseTable(table.join('\n'))
   return read.soHieu || pts.length >= 3 ? { ...read, toaDo: pts } : undefined
 }
 
-export const readTitle = opening(import.meta.url, 'readTitle', async (base64: string) => {
+export const readTitle = onFileThread(import.meta.url, 'readTitle', async (base64: string) => {
   const { pageTexts } = await import('#utils/papers/pdf-reading')
   const found = printedTitle((await pageTexts(Buffer.from(base64, 'base64'))).join('\n'))
   return found && JSON.stringify(found)

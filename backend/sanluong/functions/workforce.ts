@@ -19,23 +19,23 @@ import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import { COL_HR, PII_DOC, PII_SUB } from '#records/personnel-files'
 import { TAPPING_PLANS } from '#records/tapping-plans'
 import type { Weighing } from '#records/weighings'
-import { FORMER_CODES, type FormerCode, hasLeft, type Worker, WORKER_DAYS as WORKER_HELD } from '#records/workers'
+import { FORMER_CODES, type FormerCode, hasLeft, type Worker, WORKER_DAYS_HELD as WORKER_HELD } from '#records/workers'
 import {
-  _CN_DAIDIEN,
-  codeOf,
-  fileId,
+  GROUP_KINDS,
+  workerCodeFrom,
+  personnelFileId,
   highestNumber,
-  isKind,
+  isWorkerKind,
   MOST_SKIPPED,
-  placeOf,
+  kindAndNumber,
 } from '#sanluong/workforce/core/worker-codes'
-import type { Named } from '#sanluong/workforce/worker-history'
+import type { WorkerRecordCounts } from '#sanluong/workforce/worker-history'
 import { userName } from '#utils/current-user'
 import { faultOf } from '#utils/documents/declared'
 import { dayOf, today } from '#utils/dates'
 import { documentId, isDocumentId, plainCode } from '#utils/text'
 import { newId } from '#backend/documents/admin'
-import { asker, type Call, callable, FunctionError, only, text, writersOnly } from '#backend/functions/registry'
+import { askerOf, type Call, callable, FunctionError, only, sentText, writersOnly } from '#backend/functions/registry'
 
 /** As rules read. */
 const reads = ({ backend: { documents } }: Call): Pick<Ask, 'get' | 'find'> => ({
@@ -45,9 +45,9 @@ const reads = ({ backend: { documents } }: Call): Pick<Ask, 'get' | 'find'> => (
 
 /** What names this code, as the changes that let it name another one. */
 function following({ backend: { documents } }: Call, from: string, to: string, name?: string) {
-  const counts: Named = { weighings: 0, plans: 0, panels: 0, assignments: 0, others: 0 }
+  const counts: WorkerRecordCounts = { weighings: 0, plans: 0, panels: 0, assignments: 0, others: 0 }
   const changes = new Map<string, Record<string, unknown>>()
-  const change = (kind: keyof Named, path: string, fields: object) => {
+  const change = (kind: keyof WorkerRecordCounts, path: string, fields: object) => {
     if (!changes.has(path)) counts[kind]++
     changes.set(path, { ...changes.get(path), ...fields })
   }
@@ -101,7 +101,7 @@ function following({ backend: { documents } }: Call, from: string, to: string, n
     operations.push({ set: target, data: month }, { delete: path })
     counts.others++
   }
-  const [file, newFile] = [from, to].map((code) => `${COL_HR.nhansu}/${fileId(code)}`) as [string, string]
+  const [file, newFile] = [from, to].map((code) => `${COL_HR.nhansu}/${personnelFileId(code)}`) as [string, string]
   const personnel = documents.get(file)
   if (personnel && !documents.get(newFile)) {
     const [part, newPart] = [file, newFile].map((path) => `${path}/${PII_SUB}/${PII_DOC}`) as [string, string]
@@ -143,7 +143,7 @@ function keptCode({ backend: { documents } }: Call, from: string, to: string): O
 }
 
 function workerAt({ backend: { documents } }: Call, value: unknown) {
-  const id = text(value, 200)
+  const id = sentText(value, 200)
   const worker = isDocumentId(id) ? documents.get<Worker>(`${COL.workers}/${id}`) : null
   if (!worker) throw new FunctionError('NOT_FOUND', 'Không tìm thấy công nhân.')
   return { path: `${COL.workers}/${id}`, worker: { ...worker, idnhanvien: worker.idnhanvien || id } }
@@ -153,7 +153,7 @@ const workerNamed = ({ backend: { documents } }: Call, code: string) =>
   isDocumentId(code) && documents.get(`${COL.workers}/${code}`)
 
 const mayKeep = (call: Call, unit: string | undefined) => {
-  const ask = asker(call)
+  const ask = askerOf(call)
   return ask.may('garden.edit') || keepsWorkersOf(ask, unit)
 }
 const refusal = 'Bạn không có quyền làm việc này.'
@@ -170,7 +170,7 @@ const logged = ({ caller, backend }: Call, action: string, detail: object): Oper
 }
 
 callable('workerRecords', writersOnly, (call) => {
-  const code = text(call.data.code, 200)
+  const code = sentText(call.data.code, 200)
   const [worker] = call.backend.documents.list<Worker>(COL.workers, { where: [['idnhanvien', '==', code]] })
   if (!worker || !mayKeep(call, worker.data.idphongban)) refuse()
   return following(call, code, code).counts
@@ -183,9 +183,9 @@ const MOST_NEW = 5000
 callable('freeWorkerCodes', keepersOfWorkersOnly, async (call) => {
   const { documents } = call.backend
   const isFree = (code: string) => !codeUse(reads(call), spelt(code))
-  const wanted = plainCode(text(call.data.wanted, 200)).toUpperCase()
+  const wanted = plainCode(sentText(call.data.wanted, 200)).toUpperCase()
   if (isDocumentId(wanted) && isFree(wanted)) return [wanted]
-  const kind = text(call.data.kind, 20)
+  const kind = sentText(call.data.kind, 20)
   const count = Number(call.data.count)
   if (!(count >= 1 && count <= MOST_NEW))
     throw new FunctionError('INVALID_ARGUMENT', `Mỗi lần thêm từ 1 đến ${MOST_NEW} công nhân.`)
@@ -198,10 +198,10 @@ callable('freeWorkerCodes', keepersOfWorkersOnly, async (call) => {
   let first = highest + 1
   for (let number = first; number < first + count; number++) {
     if (number > highest + count + TRIES) return []
-    if (!isFree(codeOf(kind, number))) first = number + 1
+    if (!isFree(workerCodeFrom(kind, number))) first = number + 1
     if (number % 20 === 0) await breathe()
   }
-  return Array.from({ length: count }, (_, row) => codeOf(kind, first + row))
+  return Array.from({ length: count }, (_, row) => workerCodeFrom(kind, first + row))
 })
 
 callable('recodeWorker', writersOnly, (call) => {
@@ -209,21 +209,21 @@ callable('recodeWorker', writersOnly, (call) => {
   const { path, worker } = workerAt(call, call.data.id)
   if (!mayKeep(call, worker.idphongban)) refuse()
   if (worker.la_archived) throw new FunctionError('FAILED_PRECONDITION', 'Công nhân đã lưu trữ — không đổi mã.')
-  const kind = text(call.data.kind, 20)
-  const code = plainCode(text(call.data.code, 200)).toUpperCase()
-  if (!isKind(kind) || !isDocumentId(code) || faultOf(WORKER_HELD, 'idnhanvien', code))
+  const kind = sentText(call.data.kind, 20)
+  const code = plainCode(sentText(call.data.code, 200)).toUpperCase()
+  if (!isWorkerKind(kind) || !isDocumentId(code) || faultOf(WORKER_HELD, 'idnhanvien', code))
     throw new FunctionError('INVALID_ARGUMENT', 'Mã mới không hợp lệ.')
   const from = worker.idnhanvien
   // A change by mistake is taken back: nobody else has had the code since.
   const use = codeUse(reads(call), [code], from)
-  if (use === 'file' && fileId(code) !== fileId(from))
+  if (use === 'file' && personnelFileId(code) !== personnelFileId(from))
     throw new FunctionError(
       'ALREADY_EXISTS',
       `Mã ${code} đang có hồ sơ nhân sự của người khác. Hãy nhờ phòng nhân sự đổi mã.`,
     )
   if (use && use !== 'file')
     throw new FunctionError('ALREADY_EXISTS', `Mã ${code} vừa được dùng cho người khác — thử lại.`)
-  const [series, number] = placeOf(code) ?? [kind, 0]
+  const [series, number] = kindAndNumber(code) ?? [kind, 0]
   const codes = number > MOST_SKIPPED ? documents.list<Worker>(COL.workers).map(({ data }) => data.idnhanvien) : []
   if (number > MOST_SKIPPED + highestNumber(codes, series))
     throw new FunctionError('INVALID_ARGUMENT', `Mã ${code} cách quá xa các mã đang có.`)
@@ -232,14 +232,14 @@ callable('recodeWorker', writersOnly, (call) => {
   if (same.some(({ path: other }) => other !== path) || (path !== `${COL.workers}/${from}` && workerNamed(call, from)))
     throw new FunctionError('FAILED_PRECONDITION', `Mã ${from} đang thuộc hai người. Hãy gộp hoặc sửa hồ sơ kia trước.`)
   const { counts, operations } = following(call, from, code)
-  const fault = payFault(worker.la_daidien, _CN_DAIDIEN.has(kind))
-  if (fault && counts.weighings > 0 && !asker(call).may('garden.edit'))
+  const fault = payFault(worker.la_daidien, GROUP_KINDS.has(kind))
+  if (fault && counts.weighings > 0 && !askerOf(call).may('garden.edit'))
     throw new FunctionError('FAILED_PRECONDITION', fault)
   const renamed: Worker = {
     ...worker,
     idnhanvien: code,
     loai_cn: kind,
-    la_daidien: _CN_DAIDIEN.has(kind),
+    la_daidien: GROUP_KINDS.has(kind),
     updatedAt: new Date().toISOString(),
     updatedBy: call.caller.uid,
   }
@@ -274,7 +274,7 @@ callable('mergeWorkers', keepersOfCatalogsOnly, (call) => {
   const present = returned(call, keep.worker, drop.worker)
   checkRights(call, operations, present && { [keep.path]: { ...keep.worker, ...present } })
   const at = new Date().toISOString()
-  const file = `${COL_HR.nhansu}/${fileId(to)}`
+  const file = `${COL_HR.nhansu}/${personnelFileId(to)}`
   if (present) operations.push({ update: keep.path, data: { ...present, updatedAt: at, updatedBy: call.caller.uid } })
   if (present && call.backend.documents.get(file))
     operations.push({ update: file, data: { ngayNghi: present.ngay_nghi_viec } })

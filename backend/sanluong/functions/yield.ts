@@ -6,7 +6,16 @@ import { harvestByDay, lotYield, returnedLatex } from '#backend/sanluong/jobs/yi
 import { mayInFactory } from '#backend/sanxuat/rules/factory-rights'
 import { type FactoryCode, factories } from '#records/factories'
 import { addDays, isDay, lastDay, showDay } from '#utils/dates'
-import { adminsOnly, asker, callable, FunctionError, only, plain, staffOnly, text } from '#backend/functions/registry'
+import {
+  adminsOnly,
+  askerOf,
+  callable,
+  FunctionError,
+  only,
+  plainRequest,
+  staffOnly,
+  sentText,
+} from '#backend/functions/registry'
 
 function period(from: unknown, to: unknown) {
   if (!isDay(from) || !isDay(to) || from > to)
@@ -14,7 +23,7 @@ function period(from: unknown, to: unknown) {
   return { from, to }
 }
 
-plain('sanluongYieldByLot', staffOnly, async (call) => {
+plainRequest('sanluongYieldByLot', staffOnly, async (call) => {
   const { data, backend } = call
   const { from, to } = period(data.from, data.to)
   const cutoff = isDay(data.cutoff) || data.cutoff === '' ? data.cutoff : undefined
@@ -22,7 +31,7 @@ plain('sanluongYieldByLot', staffOnly, async (call) => {
   return { success: true, ...totals, dem: { weighings, harvest, deliveries } }
 })
 
-plain('recomputeLoYieldNow', adminsOnly, async (call) => {
+plainRequest('recomputeLoYieldNow', adminsOnly, async (call) => {
   return { success: true, ...(await rebuildYield(call.backend)) }
 })
 
@@ -57,9 +66,9 @@ const AROUND = 7
 
 callable('syncWexHarvestData', importersOnly, async (call) => {
   const { dvcs, ngay1, ngay2, clearExisting } = call.data
-  const area = areaOf(text(dvcs).toUpperCase())
+  const area = areaOf(sentText(dvcs).toUpperCase())
   const range = { ...period(ngay1, ngay2), area, clear: clearExisting === true }
-  const ask = asker(call)
+  const ask = askerOf(call)
   // What the weighbridge has forgotten by then would go out of the pay of former months.
   if (range.clear && range.from < corrected() && !ask.may('garden.manage'))
     throw new FunctionError(

@@ -6,7 +6,7 @@ import type { Operation } from '#backend/documents/admin'
 import type { Backend } from '#backend/services'
 import { mappedLots } from '#backend/eudr/trace/plots'
 import { lotId } from '#sanluong/core/lot-key'
-import { partsOf } from '#utils/map/geo'
+import { outlineParts } from '#utils/map/geo'
 import { onWrite } from '#backend/jobs/index'
 
 /** ms. Who has uploaded a wrong file tries the next one at once, and that may be wrong, too. */
@@ -18,7 +18,7 @@ function keepGround({ documents }: Backend, before: GardenMapDocument, after: Ga
   const lost = [...was].flatMap(([code, pieces]): Operation[] => {
     if (is.has(code)) return []
     const { name, team, area, year, certificate = '', whispRisk = '' } = pieces[0]!
-    const coordinates = pieces.flatMap(({ geometry }) => partsOf(geometry))
+    const coordinates = pieces.flatMap(({ geometry }) => outlineParts(geometry))
     const ranh = JSON.stringify({ type: 'MultiPolygon', coordinates })
     const data: FormerPlot = { code, name, team, area, year, certificate, whispRisk, ranh }
     return [{ set: `${FORMER_PLOTS}/${lotId(code)}`, data }]

@@ -2,11 +2,11 @@
 import type { Backend } from '#backend/services'
 import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyOf } from '#sanluong/core/lot-key'
 import { today } from '#utils/dates'
 
-export const keyOf = (id: string, lot: Lot) => _loKeyOf(lot.idvc_danhmuc_lo || id)
-export const catalog = ({ documents }: Backend) => documents.list(COL.lo).map(({ id, data }) => ({ ...data, id }))
+export const keyOfLot = (id: string, lot: Lot) => lotKeyOf(lot.idvc_danhmuc_lo || id)
+export const lotCatalog = ({ documents }: Backend) => documents.list(COL.lo).map(({ id, data }) => ({ ...data, id }))
 
 const thisYear = () => Number(today().slice(0, 4))
 export const isLately = ({ nam }: { nam?: unknown }) => Number(nam) >= thisYear()

@@ -7,16 +7,16 @@ import { FARMING_PLANS } from '#records/farming-calendar'
 import { COL } from '#records/garden'
 import { FORMER_PLACES, type FormerPlaces, type Lot } from '#records/lots'
 import type { Unit } from '#records/units'
-import { _loKeyOf, lotId, lotsByKey } from '#sanluong/core/lot-key'
+import { lotKeyOf, lotId, lotsByKey } from '#sanluong/core/lot-key'
 import { today } from '#utils/dates'
 import { correct } from '#backend/jobs/correct'
-import { catalog, keyOf, yearsOf } from './lot-years'
+import { lotCatalog, keyOfLot, yearsOf } from './lot-years'
 import { daily, gathered, onWrite } from '#backend/jobs/index'
 
 function takeTasks({ documents }: Backend, id: string, lot: Lot) {
   const { idphongban, idbophan = '' } = lot
   if (!idphongban) return
-  for (const { path, data } of yearsOf(documents, FARMING_PLANS, keyOf(id, lot)))
+  for (const { path, data } of yearsOf(documents, FARMING_PLANS, keyOfLot(id, lot)))
     if (data.idphongban !== idphongban || (data.idbophan ?? '') !== idbophan)
       documents.update(path, { idphongban, idbophan })
 }
@@ -24,9 +24,9 @@ function takeTasks({ documents }: Backend, id: string, lot: Lot) {
 /** Who has the lot in charge deals with what is wrong there, and judges what was done. */
 const takeAlerts = gathered((backend) => {
   const { documents } = backend
-  const lots = lotsByKey(catalog(backend))
+  const lots = lotsByKey(lotCatalog(backend))
   correct(documents, ALERTS, ['status', 'in', [...OPEN_STATUSES]], ({ lotId, ...alert }) => {
-    const { idphongban: doiId, idbophan: toId = '' } = lots.get(_loKeyOf(lotId)) ?? {}
+    const { idphongban: doiId, idbophan: toId = '' } = lots.get(lotKeyOf(lotId)) ?? {}
     if (!doiId || (alert.doiId === doiId && (alert.toId ?? '') === toId)) return undefined
     const { ten_doi: team = doiId } = documents.get<Unit>(`${COL.doi}/${doiId}`) ?? {}
     return { team, doiId, toId }
@@ -63,7 +63,7 @@ onWrite(COL.lo, ({ backend, id, before: was, after: is }) => {
 /** Lots that went to another team before their tasks followed; a telephone without a line reports for the team that it knows. */
 daily('tasks of moved lots', '00:40', async (backend) => {
   await backend.documents.ready(FARMING_PLANS, { where: [['loKey', '==', '']] })
-  for (const [at, lot] of catalog(backend).entries()) {
+  for (const [at, lot] of lotCatalog(backend).entries()) {
     takeTasks(backend, lot.id, lot)
     if (at % 10 === 9) await breathe()
   }

@@ -4,7 +4,7 @@ import type { Operation } from '#backend/documents/admin'
 import { greenness } from '#backend/outside/satellite'
 import type { Backend } from '#backend/services'
 import { CANOPY_STATE, type CanopyState, LOT_CANOPY, type LotCanopy } from '#records/satellite'
-import { judge } from '#sanluong/satellite/core/canopy'
+import { judgeCanopy } from '#sanluong/satellite/core/canopy'
 import { lotId } from '#sanluong/core/lot-key'
 import { addDays, today } from '#utils/dates'
 import { daily } from '#backend/jobs/index'
@@ -34,7 +34,7 @@ async function watchGarden(backend: Backend) {
       const place = `${LOT_CANOPY}/${lotId(code)}`
       const before = (documents.get<LotCanopy>(place)?.obs ?? []).filter(({ d }) => d < from && d > oldest)
       const obs = [...before, ...(found.get(code) ?? [])]
-      const data: LotCanopy = { ma: code, soHienTrang, obs, ...judge(obs, now) }
+      const data: LotCanopy = { ma: code, soHienTrang, obs, ...judgeCanopy(obs, now) }
       return { set: place, data, merge: true } // what somebody found in the lot stays
     })
     documents.commit(writes)

@@ -1,15 +1,15 @@
 // The garden's lots as the satellite sees them: outlines of the map, with what the newest inventory says. Lots of records.
 import type { WatchedLot } from '#backend/outside/satellite'
-import { beside } from '#backend/threads/index'
+import { onThread } from '#backend/threads/index'
 import { gardenPlots } from '#eudr/plots/plot-records'
 import { COL } from '#records/garden'
 import { APP_SETTINGS, GARDEN_MAP, type GardenMap, type GardenMapDocument } from '#records/garden-map'
-import { type LotCondition, CONDITIONS } from '#records/lot-conditions'
+import { type LotCondition, LOT_CONDITIONS } from '#records/lot-conditions'
 import type { Lot } from '#records/lots'
 import type { Unit } from '#records/units'
-import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
+import { lotKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 
-export const watchedLots = beside(
+export const watchedLots = onThread(
   import.meta.url,
   'watchedLots',
   (documents): (WatchedLot & { soHienTrang: string })[] => {
@@ -27,14 +27,14 @@ export const watchedLots = beside(
     // What the newest inventory says, else the catalog.
     const byKey = lotsByKey(lots)
     const book = new Map([...byKey].map(([key, lot]) => [key, lot.loaiVuon ?? '']))
-    const conditions = list<LotCondition>(CONDITIONS).filter(({ loaiVuon }) => loaiVuon)
+    const conditions = list<LotCondition>(LOT_CONDITIONS).filter(({ loaiVuon }) => loaiVuon)
     for (const { loKey, loaiVuon } of conditions.sort((a, b) => (a.asOf < b.asOf ? -1 : 1))) {
       const lot = byKey.get(loKey)
-      book.set(lot ? _loKeyOf(lot.idvc_danhmuc_lo || lot.id) : loKey, loaiVuon!)
+      book.set(lot ? lotKeyOf(lot.idvc_danhmuc_lo || lot.id) : loKey, loaiVuon!)
     }
     const watched = new Map<string, WatchedLot & { soHienTrang: string }>()
     for (const { loCode, code, geometry } of plots) {
-      const key = _loKeyOf(loCode || code)
+      const key = lotKeyOf(loCode || code)
       if (key && geometry && !watched.has(key))
         watched.set(key, { code: loCode || code, geometry, soHienTrang: book.get(key) ?? '' })
     }

@@ -10,7 +10,7 @@ import type { Panel } from '#records/panels'
 import type { ReceptionPoint, Unit } from '#records/units'
 import { hasLeft, type Worker } from '#records/workers'
 import { formerLine, holdsOn, isUsedOn } from '#sanluong/panels/core/former-line'
-import { fileId } from '#sanluong/workforce/core/worker-codes'
+import { personnelFileId } from '#sanluong/workforce/core/worker-codes'
 import { addDays, dayOf, today } from '#utils/dates'
 import { correct } from '#backend/jobs/correct'
 import { daily, onChange, onWrite } from '#backend/jobs/index'
@@ -22,7 +22,7 @@ onWrite(COL.workers, ({ backend: { documents }, id, before, after: worker }) => 
   const others = documents.list(COL.workers, { where: [['idnhanvien', '==', code]], limit: 2 })
   if (others.some((one) => one.id !== id)) return
   const place = { idphongban: worker.idphongban ?? '', idbophan: worker.idbophan ?? '' }
-  const path = `${COL_HR.nhansu}/${fileId(code)}`
+  const path = `${COL_HR.nhansu}/${personnelFileId(code)}`
   const file = documents.get<PersonnelFile>(path)
   if (!file || (file.idphongban === place.idphongban && file.idbophan === place.idbophan)) return
   // The print shows them in words. Departments outside the gardens stand there in words alone.

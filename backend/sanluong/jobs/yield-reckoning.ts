@@ -1,6 +1,6 @@
 // What reading and reckoning whole seasons of yield takes: done in a thread beside.
 import type { Operation } from '#backend/documents/admin'
-import { beside, type Reader } from '#backend/threads/index'
+import { onThread, type Reader } from '#backend/threads/index'
 import { COL, type CycleStart } from '#records/garden'
 import { HANDOVERS } from '#records/handovers'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
@@ -22,8 +22,8 @@ import { DEFAULT_CYCLE_START } from '#sanluong/core/constants'
 import { goneLots } from '#sanluong/lots/core/gone-lots'
 import { sumPairs } from '#sanluong/workers/core/worker-lines'
 import { harvestDays } from '#sanluong/yield/core/harvest-days'
-import { officialTotal, type Team } from '#sanluong/yield/core/yield-allocate'
-import { createYieldEngine, type Condition, type YieldSource } from '#sanluong/yield/core/yield-engine'
+import { officialTotal, type TeamNames } from '#sanluong/yield/core/yield-allocate'
+import { createYieldEngine, type QueryCondition, type YieldSource } from '#sanluong/yield/core/yield-engine'
 import { dayTables, lotIndexOf, yearTables } from '#sanluong/yield/core/yield-tables'
 import type { ReturnedRow } from '#sanluong/yield/yield-server'
 import { addDays, dayOf } from '#utils/dates'
@@ -36,7 +36,7 @@ const BY_DAY = [
 ] as const
 
 const sourceOf = (documents: Reader): YieldSource => ({
-  list: async <T>(name: string, where: Condition[] = []) => documents.list<T>(name, { where }),
+  list: async <T>(name: string, where: QueryCondition[] = []) => documents.list<T>(name, { where }),
   get: async <T>(path: string) => documents.get<T>(path) ?? undefined,
 })
 
@@ -55,7 +55,7 @@ function cycleStart(documents: Reader) {
 }
 
 function lotsAndTeams(documents: Reader) {
-  const teams: Team[] = documents
+  const teams: TeamNames[] = documents
     .list<Unit>(COL.doi)
     .filter(({ data }) => isProductionTeam(data))
     .map(({ id, data }) => ({
@@ -74,13 +74,13 @@ function lotsEver(documents: Reader) {
   return [...lots, ...goneLots(lots, all<FormerPlaces>(FORMER_PLACES))]
 }
 
-const between = (field: string, from: string, to: string): Condition[] => [
+const between = (field: string, from: string, to: string): QueryCondition[] => [
   [field, '>=', from],
   [field, '<=', to],
 ]
 
 /** What each worker got back for each panel over these days. */
-export const returnedLatex = beside(
+export const returnedLatex = onThread(
   import.meta.url,
   'returnedLatex',
   (documents, { from, to }: { from: string; to: string }) => {
@@ -104,7 +104,7 @@ export const returnedLatex = beside(
 )
 
 /** The factories' accepted latex of these days, added up by day. */
-export const harvestByDay = beside(
+export const harvestByDay = onThread(
   import.meta.url,
   'harvestByDay',
   (documents, { from, to }: { from: string; to: string }) => {
@@ -114,7 +114,7 @@ export const harvestByDay = beside(
 )
 
 /** The yield of all lots over these days; `cutoff` is the cycle start, if it is not the stored one. */
-export const lotYield = beside(
+export const lotYield = onThread(
   import.meta.url,
   'lotYield',
   async (documents, { from, to, cutoff }: { from: string; to: string; cutoff?: string }) => {
@@ -174,7 +174,7 @@ function firstKept(documents: Reader, begin: string) {
 }
 
 /** The year so far, closed at the day before: tells what has to be written. */
-export const reckonYear = beside(import.meta.url, 'reckonYear', async (documents, computedAt: Date, tell: Tell) => {
+export const reckonYear = onThread(import.meta.url, 'reckonYear', async (documents, computedAt: Date, tell: Tell) => {
   async function store(operations: Operation[]) {
     for (let at = 0; at < operations.length; at += MOST)
       await tell({ operations: operations.slice(at, at + MOST), last: at + MOST >= operations.length })

@@ -1,7 +1,7 @@
 // Garden alerts: everybody reports and comments; a step is taken by those whom it concerns.
 import { Pace } from '#backend/pace'
 import { ALERTS, ALERTS_HELD, BY_ROUTE, type GardenAlert } from '#records/alerts'
-import { mayTake, stepsOf } from '#sanluong/alerts/core/alert-rules'
+import { mayTakeStep, possibleSteps } from '#sanluong/alerts/core/alert-rules'
 import { signs } from '#backend/rules/authors'
 import { inCharge } from './garden'
 import type { Ask, Rules } from '#backend/rules/index'
@@ -39,7 +39,7 @@ export const rules: Rules = {
       const alert = doc as unknown as GardenAlert
       const lot = { idphongban: alert.doiId, idbophan: alert.toId }
       const who = { id: caller!.uid, person: staff(ask), inCharge: inCharge(ask, lot) }
-      return stepsOf(names, next, who.id).some((step) => mayTake(step, alert, who))
+      return possibleSteps(names, next, who.id).some((step) => mayTakeStep(step, alert, who))
     },
   },
   [`${ALERTS}/{alert}/comments`]: {

@@ -8,7 +8,7 @@ import {
   type FarmingTask,
   type FarmingTemplate,
 } from '#records/farming-calendar'
-import { faultOfReport, isByArea } from '#sanluong/farming/core/tasks'
+import { reportFault, isByArea } from '#sanluong/farming/core/tasks'
 import { addDays, dayOf, today } from '#utils/dates'
 import { signs, signsLastChange } from '#backend/rules/authors'
 import { inCharge } from './garden'
@@ -63,7 +63,7 @@ function onlyReports(ask: Ask) {
     SAID.every((name) => {
       const said = task[name]
       if (!said || isDeepStrictEqual(said, before[at]![name])) return true
-      const fault = name === 'baoXong' ? faultOfReport(task.baoXong!, latest, areaFor(ask, task)) : ''
+      const fault = name === 'baoXong' ? reportFault(task.baoXong!, latest, areaFor(ask, task)) : ''
       return signs(ask, said.by, said.byName) && noFault(fault)
     }),
   )

@@ -15,16 +15,16 @@ import {
 } from '#records/fertiliser'
 import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
-import { _loKeyOf } from '#sanluong/core/lot-key'
-import { cocauCongTy, overdose, planId, thucHien } from '#sanluong/fertiliser/calculations'
-import { beyondLot } from '#sanluong/lots/core/worked-area'
+import { lotKeyOf } from '#sanluong/core/lot-key'
+import { companyStructure, overdose, fertiliserPlanId, thucHien } from '#sanluong/fertiliser/calculations'
+import { beyondLotArea } from '#sanluong/lots/core/worked-area'
 import { signs } from '#backend/rules/authors'
 import { ledThen } from './own-work'
 import { inCharge } from './garden'
 import type { Ask, Rules } from '#backend/rules/index'
 import { hadLotThen, keepsAuthor, lotOf, lotWorked } from './lot-records'
 import { changed, colleagues } from '#backend/rules/people'
-import { holdsAll, insist, noFault, noted } from '#backend/rules/refusal'
+import { holdsAll, insist, noFault, noteUnless } from '#backend/rules/refusal'
 
 const admin = (ask: Ask) => ask.may('garden.manage')
 
@@ -48,7 +48,7 @@ function isHonest(ask: Ask) {
   const lot = lotOf(ask, next.loCode)
   return (
     teamCode(ask, next.idphongban) === next.doi &&
-    (!next.loKey || next.loKey === _loKeyOf(next.loCode)) &&
+    (!next.loKey || next.loKey === lotKeyOf(next.loCode)) &&
     (!lot || inCharge(ask, lot) || hadLotThen(ask, next.loCode, next.ngay))
   )
 }
@@ -115,7 +115,7 @@ const isOfItsYear = ({ id, next }: Ask) =>
 /** Of what was approved, handed in or entered, the history says why it changed: the line stands in the same commit. */
 const tellsWhy = ({ doc, next, stored }: Ask, lot?: unknown) => {
   const { doi: team } = (next ?? doc)!
-  return noted(
+  return noteUnless(
     stored(FERTILISER_HISTORY).some(({ doi, loKey, lyDo }) => !!lyDo && doi === team && (!lot || loKey === lot)),
     'a change without a reason in the history',
   )
@@ -133,20 +133,22 @@ const keepsPlan = holdsAll<Ask<LotPlan>>({
     const [was, { nam, loCode }] = [ask.doc, ask.next!]
     const isItsOwn = was
       ? was.nam === nam && was.loCode === loCode
-      : ask.id === planId(nam, _loKeyOf(loCode)) && !!lotOf(ask, loCode)
+      : ask.id === fertiliserPlanId(nam, lotKeyOf(loCode)) && !!lotOf(ask, loCode)
     return insist(isItsOwn, 'Lô không có trong danh mục, hoặc đã có kế hoạch của năm này.')
   },
   'what the company plans for a lot stays; a new plan takes it over from last year': (ask) => {
     const [was, is] = [ask.doc, ask.next!]
-    const codes = () => [is.loKey, ...((lotOf(ask, is.loCode) as Lot | null)?.maCu ?? []).map(_loKeyOf)]
+    const codes = () => [is.loKey, ...((lotOf(ask, is.loCode) as Lot | null)?.maCu ?? []).map(lotKeyOf)]
     const lastYears = () =>
-      codes().flatMap((key) => (ask.get(`${FERTILISER_PLANS}/${planId(is.nam - 1, key)}`) as LotPlan | null) ?? [])
-    const isSame = was ? was.cocauKH === is.cocauKH : !is.cocauKH || is.cocauKH === cocauCongTy(lastYears()[0])
+      codes().flatMap(
+        (key) => (ask.get(`${FERTILISER_PLANS}/${fertiliserPlanId(is.nam - 1, key)}`) as LotPlan | null) ?? [],
+      )
+    const isSame = was ? was.cocauKH === is.cocauKH : !is.cocauKH || is.cocauKH === companyStructure(lastYears()[0])
     return insist(isSame, 'Cơ cấu của công ty: nhờ người quản lý chương trình bón phân sửa.')
   },
   'its area is that of its lot': (ask) => {
     const { dt, loCode } = ask.next!
-    const isBeyond = ask.doc?.dt !== dt && beyondLot(dt, lotOf(ask, loCode)?.dienTich)?.impossible
+    const isBeyond = ask.doc?.dt !== dt && beyondLotArea(dt, lotOf(ask, loCode)?.dienTich)?.impossible
     const words = 'Diện tích lớn gấp nhiều lần diện tích lô trong danh mục. Sai thì nhờ phòng Kỹ thuật sửa danh mục lô.'
     return insist(!isBeyond, words)
   },
@@ -164,11 +166,11 @@ const keepsDiary = holdsAll<Ask<DiaryRow>>({
   },
   'a lot is not spread many times over': (ask) => {
     const [was, is] = [ask.doc, ask.next!]
-    const key = is.loKey || _loKeyOf(is.loCode) // rows of before have none
+    const key = is.loKey || lotKeyOf(is.loCode) // rows of before have none
     const rows = ask.find(FERTILISER_DIARY, 'loKey', '==', key) as unknown as DiaryRow[]
     const lots = thucHien([...rows.filter(({ nam }) => nam === is.nam), is])
     const most = Math.max(...Object.values(lots).flatMap(({ ha }) => Object.values(ha)), Number(is.dtBon) || 0)
-    const beyond = beyondLot(most, lotWorked(ask, is)?.dienTich)
+    const beyond = beyondLotArea(most, lotWorked(ask, is)?.dienTich)
     return (!!was && is.dtBon <= was.dtBon) || noFault(beyond?.impossible && beyond.text)
   },
 })

@@ -4,7 +4,7 @@ import { RECEPTION_PLACES } from '#records/reception-places'
 import { CANOPY_STATE, LOT_CANOPY } from '#records/satellite'
 import { WEATHER } from '#records/weather'
 import { isDriver } from '#backend/danduong/rules/drivers'
-import { weighed } from '#backend/thumua/rules/stations'
+import { weighingRule } from '#backend/thumua/rules/stations'
 import type { Rules } from '#backend/rules/index'
 import { colleagues, isAdmin } from '#backend/rules/people'
 
@@ -16,5 +16,5 @@ export const rules: Rules = {
   [CAMERAS]: { read: colleagues, write: isAdmin },
   [LOT_CANOPY]: outside,
   [CANOPY_STATE.split('/')[0]!]: outside,
-  [WEATHER]: weighed,
+  [WEATHER]: weighingRule,
 }

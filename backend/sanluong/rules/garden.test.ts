@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { _CN_DAIDIEN, KINDS } from '#sanluong/workforce/core/worker-codes'
+import { GROUP_KINDS, WORKER_KINDS } from '#sanluong/workforce/core/worker-codes'
 import { db, deleteDoc, doc, serverTimestamp, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { addDays, today } from '#utils/dates'
 import { callFunction } from '#utils/server/functions'
@@ -175,13 +175,13 @@ test('who keeps a team’s people takes nobody off the pay list by calling him a
   const group = { la_daidien: true }
   for (const id of ['CN3', 'CN5'])
     await expect(updateDoc(at(`cansanluong_workers/${id}`), group), id).rejects.toThrow('mất lương')
-  const [kind] = [..._CN_DAIDIEN] as [string]
+  const [kind] = [...GROUP_KINDS] as [string]
   await expect(callFunction('recodeWorker', { id: 'CN3', kind, code: 'DD1' })).rejects.toThrow('mất lương')
   await updateDoc(at('cansanluong_workers/CN4'), group)
 
   const person = { la_daidien: false }
   await expect(updateDoc(at('cansanluong_workers/DD7'), person)).rejects.toThrow('lĩnh lương của tổ')
-  const [single] = Object.keys(KINDS).filter((one) => !_CN_DAIDIEN.has(one))
+  const [single] = Object.keys(WORKER_KINDS).filter((one) => !GROUP_KINDS.has(one))
   const alone = callFunction('recodeWorker', { id: 'DD7', kind: single, code: 'CN6' })
   await expect(alone, 'all kilograms of a group to one person').rejects.toThrow('lĩnh lương của tổ')
   await updateDoc(at('cansanluong_workers/DD8'), person)

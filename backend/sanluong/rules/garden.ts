@@ -4,25 +4,33 @@ import type { Data } from '#backend/contract'
 import { ASSIGNMENTS } from '#records/assignments'
 import type { Declaration } from '#records/declaration'
 import { COL, type ManagerMap } from '#records/garden'
-import { LOTS } from '#records/lots'
-import { type Panel, PANELS } from '#records/panels'
-import { DRC_FACTORS } from '#records/coefficients'
-import { FUND_PRICES, PAY_PRICES, UNIT_PRICES } from '#records/pay-prices'
+import { LOT_HELD } from '#records/lots'
+import { type Panel, PANEL_HELD } from '#records/panels'
+import { DRC_FACTOR_HELD } from '#records/coefficients'
+import { FUND_PRICES, PAY_PRICES_HELD, UNIT_PRICES } from '#records/pay-prices'
 import { COL_HR } from '#records/personnel-files'
 import type { Personnel } from '#records/personnel'
 import { lotId } from '#sanluong/core/lot-key'
 import { ownTeams, seesPay } from '#sanluong/core/rights'
 import { FORMER_POINTS, FORMER_UNITS, type FormerPoints, type FormerUnits, type Unit, UNIT_HELD } from '#records/units'
 import { heldSince } from '#sanluong/panels/core/hand-over-day'
-import { takenCode, takenUnitCode, unitFault } from '#sanluong/settings/core/unit-rules'
-import { fileId, MOST_SKIPPED, placeOf, prefixOf } from '#sanluong/workforce/core/worker-codes'
+import { takenPointCode, takenUnitCode, unitFault } from '#sanluong/settings/core/unit-rules'
+import { personnelFileId, MOST_SKIPPED, kindAndNumber, workerCodePrefix } from '#sanluong/workforce/core/worker-codes'
 import { faultsOf } from '#utils/documents/declared'
-import { hasLeft, type Worker, WORKER_DAYS } from '#records/workers'
+import { hasLeft, type Worker, WORKER_DAYS_HELD } from '#records/workers'
 import { addDays, dayOf, today } from '#utils/dates'
 import { codeKey, isDocumentId } from '#utils/text'
 import { withCode } from '#backend/rules/codes'
 import type { Ask, Rules } from '#backend/rules/index'
-import { type Asker, changed, colleagues, isAdmin, isStation, isWeighingStation, LATE } from '#backend/rules/people'
+import {
+  type Asker,
+  changed,
+  colleagues,
+  isAdmin,
+  isStation,
+  isWeighingStation,
+  LATE_DAYS,
+} from '#backend/rules/people'
 import { holdsAll, insist, noFault } from '#backend/rules/refusal'
 import { codeUse, hasRecords, spelt } from './worker-codes'
 import { type NumberBook, runsOn } from '#backend/rules/running-numbers'
@@ -61,7 +69,7 @@ export function tapperFault({ get, find, after }: Ask, named = '', since = ''): 
   // Older ones are known by their ids alone.
   const older = isDocumentId(code) ? after(`${COL.workers}/${code}`) : null
   const workers = [...find(COL.workers, 'idnhanvien', '==', code), ...(older ? [older] : [])] as Partial<Worker>[]
-  const lately = addDays(today(), -LATE)
+  const lately = addDays(today(), -LATE_DAYS)
   const isHere = workers.some((worker) => !hasLeft(worker, since > lately ? since : lately))
   return isHere ? '' : `Không có công nhân ${code} đang làm việc: chọn lại người nhận phần cạo.`
 }
@@ -186,14 +194,14 @@ const codeOf = ({ doc, id }: Ask) => (doc?.idnhanvien as string | undefined) || 
 
 const workerBook: NumberBook = {
   name: COL.workers,
-  placeOf: (worker) => placeOf(String(worker.idnhanvien || worker.id || '')),
-  ofSeries: (kind) => ['idnhanvien', '>=', prefixOf(kind)],
+  placeOf: (worker) => kindAndNumber(String(worker.idnhanvien || worker.id || '')),
+  ofSeries: (kind) => ['idnhanvien', '>=', workerCodePrefix(kind)],
   skips: MOST_SKIPPED,
   begins: 999_999_999,
 }
 /** The file goes where the worker is, with identity card and bank account: who makes the worker there must keep it. */
 function keepsFileOf(ask: Ask) {
-  const file = ask.get(`${COL_HR.nhansu}/${fileId(String(ask.next!.idnhanvien ?? '') || ask.id)}`)
+  const file = ask.get(`${COL_HR.nhansu}/${personnelFileId(String(ask.next!.idnhanvien ?? '') || ask.id)}`)
   return !file || (!file.idphongban && !ask.next!.idphongban) || keepsWorkersOf(ask, file.idphongban)
 }
 
@@ -219,7 +227,7 @@ const keepsPlace = (field: 'idphongban' | 'idbophan') =>
       return noFault(
         field === 'idphongban'
           ? unit && takenUnitCode({ ...next, idphongban: code }, unit)
-          : point && takenCode({ idphongban: '', ...next, idbophan: code }, point),
+          : point && takenPointCode({ idphongban: '', ...next, idbophan: code }, point),
       )
     },
     // Lots are found by the letters of their team, harvest by its name. One commit may bring two of a kind.
@@ -260,7 +268,7 @@ export function hasRealFigures({ doc, next }: Ask, declaration: Declaration) {
 }
 export const isPossible = (declaration: Declaration, record: object) => faultsOf(declaration, record).every(noFault)
 const isPrice = ({ id }: Ask) => id === UNIT_PRICES || id === FUND_PRICES
-const isPriced = (ask: Ask) => !isPrice(ask) || hasRealFigures(ask, PAY_PRICES)
+const isPriced = (ask: Ask) => !isPrice(ask) || hasRealFigures(ask, PAY_PRICES_HELD)
 
 /** What the reception points' program downloads. */
 const catalog = { read: colleagues, outsiders: { read: isWeighingStation } }
@@ -274,11 +282,11 @@ export const rules: Rules = {
     outsiders: { read: isStation },
   },
   [COL.to]: { ...catalog, write: (ask) => ask.may('garden.edit') && keepsPoint(ask) },
-  [COL.lo]: { ...catalog, holds: LOTS, write: (ask) => ask.may('garden.edit') && isOnlyLot(ask) },
-  [COL.workers]: { ...catalog, holds: WORKER_DAYS, write: mayWriteWorker },
-  [COL.phancao]: { ...catalog, holds: PANELS, write: mayWritePanel },
+  [COL.lo]: { ...catalog, holds: LOT_HELD, write: (ask) => ask.may('garden.edit') && isOnlyLot(ask) },
+  [COL.workers]: { ...catalog, holds: WORKER_DAYS_HELD, write: mayWriteWorker },
+  [COL.phancao]: { ...catalog, holds: PANEL_HELD, write: mayWritePanel },
   [COL.phiencao]: { ...catalog, write: (ask) => ask.may('garden.manage') },
-  [COL.heso]: { ...catalog, holds: DRC_FACTORS, write: (ask) => ask.may('garden.manage') },
+  [COL.heso]: { ...catalog, holds: DRC_FACTOR_HELD, write: (ask) => ask.may('garden.manage') },
   [COL.config]: {
     read: (ask) => seesPay(ask.may) || !isPrice(ask),
     outsiders: { read: (ask) => isWeighingStation(ask) && STATION_SETTINGS.includes(ask.id) },

@@ -3,22 +3,22 @@ import type { Data } from '#backend/contract'
 import type { WorkMinutes } from '#records/field-minutes'
 import { FERTILISER_PLANS } from '#records/fertiliser'
 import { COL } from '#records/garden'
-import { LAND_TITLES, TITLES } from '#records/land-titles'
-import { CONDITIONS, INVENTORY } from '#records/lot-conditions'
+import { LAND_TITLES, LAND_TITLE_HELD } from '#records/land-titles'
+import { LOT_CONDITIONS, LOT_CONDITION_HELD } from '#records/lot-conditions'
 import { LOT_DOCUMENTS } from '#records/lot-documents'
-import { LOT_VISITS, VISITS } from '#records/lot-visits'
+import { LOT_VISIT_HELD, GARDEN_VISITS } from '#records/lot-visits'
 import { FORMER_PLACES, type FormerPlaces, type Lot } from '#records/lots'
-import { _hid, _loKeyOf, lotId, lotsByKey } from '#sanluong/core/lot-key'
-import { densityFault, sumFault, TREES } from '#sanluong/conditions/core/condition-rules'
-import { planId } from '#sanluong/fertiliser/calculations'
+import { conditionId, lotKeyOf, lotId, lotsByKey } from '#sanluong/core/lot-key'
+import { treeDensityFault, treeSumFault, TREE_COUNTS } from '#sanluong/conditions/core/condition-rules'
+import { fertiliserPlanId } from '#sanluong/fertiliser/calculations'
 import { formerPlaces, placeOn } from '#sanluong/lots/core/place-on'
-import { kiem, type Values } from '#sanluong/minutes/core/work-kinds'
+import { checkWork, type WorkEntries } from '#sanluong/minutes/core/work-kinds'
 import { addDays, today } from '#utils/dates'
 import { signs } from '#backend/rules/authors'
 import { isOwnWork, NOT_OWN_WORK, WAS_OWN_WORK, wasOfTeam } from './own-work'
 import { inCharge } from './garden'
 import type { Ask, Rules } from '#backend/rules/index'
-import { changed, colleagues, isAdmin, LATE } from '#backend/rules/people'
+import { changed, colleagues, isAdmin, LATE_DAYS } from '#backend/rules/people'
 import { perCommit } from '#backend/rules/per-commit'
 import { holdsAll, insist, noFault } from '#backend/rules/refusal'
 
@@ -30,7 +30,7 @@ export function lotOf({ get, earlier }: Pick<Ask, 'get' | 'earlier'>, code: unkn
   if (found) return found
   const lots = catalogs({ earlier })
   if (!lots.size) for (const [key, lot] of lotsByKey(earlier(COL.lo, 'idvc_danhmuc_lo', '>', ''))) lots.set(key, lot)
-  return lots.get(_loKeyOf(code)) ?? null
+  return lots.get(lotKeyOf(code)) ?? null
 }
 
 const formerOf = (ask: Ask, id: string) => ask.get(`${FORMER_PLACES}/${id}`) as FormerPlaces | null
@@ -39,7 +39,9 @@ const formerOf = (ask: Ask, id: string) => ask.get(`${FORMER_PLACES}/${id}`) as 
 export function lotWorked(ask: Ask, { loCode, loKey, nam }: NonNullable<Ask['doc']>): Partial<Lot> | undefined {
   if (!loCode) return undefined
   const lot = lotOf(ask, loCode) ?? formerOf(ask, lotId(loCode))?.lo
-  const plan = ask.after(`${FERTILISER_PLANS}/${planId(nam as number, (loKey || _loKeyOf(loCode)) as string)}`)
+  const plan = ask.after(
+    `${FERTILISER_PLANS}/${fertiliserPlanId(nam as number, (loKey || lotKeyOf(loCode)) as string)}`,
+  )
   return lot || plan ? { ...lot, dienTich: (lot?.dienTich || plan?.dt) as number } : undefined
 }
 
@@ -50,14 +52,14 @@ export function hadLotThen(ask: Ask, code: unknown, day: unknown): boolean {
     formerPlaces(lot, (id) => formerOf(ask, id)?.noi),
     String(day),
   )
-  return !!then && then.den >= addDays(today(), -LATE) && inCharge(ask, then)
+  return !!then && then.den >= addDays(today(), -LATE_DAYS) && inCharge(ask, then)
 }
 
 /** The lot decides, not what the record says of its team. With the lot its records go to others; new ones of before may come late. */
 const ofOwnLot = (ask: Ask, record: Ask['doc']) =>
   !record ||
   ask.may('garden.edit') ||
-  (record.loKey === _loKeyOf(record.loCode) &&
+  (record.loKey === lotKeyOf(record.loCode) &&
     (inCharge(ask, lotOf(ask, record.loCode)) ||
       (!!ask.next &&
         (!ask.doc || (ask.doc.createdBy ?? ask.doc.updatedBy) === ask.caller!.uid) &&
@@ -74,8 +76,8 @@ export const keepsAuthor = (ask: Ask) =>
 function addsUp(ask: Ask) {
   const { next } = ask
   if (!next || (next.nguon === 'kkvc' && ask.may('garden.edit'))) return true
-  if (!changed(ask).some((name) => (TREES as readonly string[]).includes(name))) return true
-  return noFault(sumFault(next) ?? densityFault(next, Number(lotOf(ask, next.loCode)?.dienTich) || 0))
+  if (!changed(ask).some((name) => (TREE_COUNTS as readonly string[]).includes(name))) return true
+  return noFault(treeSumFault(next) ?? treeDensityFault(next, Number(lotOf(ask, next.loCode)?.dienTich) || 0))
 }
 
 /** Why minutes of work are refused. */
@@ -91,28 +93,28 @@ const keepsMinutes = holdsAll<Ask<WorkMinutes>>({
     const { loai, loaiNV, so } = ask.next!
     const isNew = changed(ask).some((name) => ['loCode', 'loaiNV', 'so'].includes(name))
     const area = Number(lotWorked(ask, ask.next!)?.dienTich) || 0
-    return noFault(loai === 'nongvu' && isNew ? kiem(String(loaiNV), (so ?? {}) as Values, area).loi[0] : '')
+    return noFault(loai === 'nongvu' && isNew ? checkWork(String(loaiNV), (so ?? {}) as WorkEntries, area).loi[0] : '')
   },
 })
 
 export const rules: Rules = {
   // They tell whose land it is: who keeps the catalogs keeps them.
-  [LAND_TITLES]: { holds: TITLES, read: colleagues, write: (ask) => ask.may('garden.edit') },
-  [CONDITIONS]: {
-    holds: INVENTORY,
+  [LAND_TITLES]: { holds: LAND_TITLE_HELD, read: colleagues, write: (ask) => ask.may('garden.edit') },
+  [LOT_CONDITIONS]: {
+    holds: LOT_CONDITION_HELD,
     read: colleagues,
     write: (ask) => {
       const { id, doc, next } = ask
       const isSame = !!doc && doc.loKey === next?.loKey && doc.asOf === next?.asOf
-      const isInPlace = !next || isSame || id === _hid(next.loCode, String(next.asOf)) || ask.may('garden.edit')
+      const isInPlace = !next || isSame || id === conditionId(next.loCode, String(next.asOf)) || ask.may('garden.edit')
       const isSigned = !next || ask.may('garden.edit') || signs(ask, next.updatedBy, next.updatedByName)
       return isInPlace && isSigned && ofOwnLot(ask, doc) && ofOwnLot(ask, next) && addsUp(ask)
     },
   },
   // Afterwards only its writer and administrators change it, and a visit never turns into minutes (`loai`).
-  [VISITS]: {
+  [GARDEN_VISITS]: {
     once: true,
-    holds: LOT_VISITS,
+    holds: LOT_VISIT_HELD,
     read: colleagues,
     write: (ask: Ask<WorkMinutes>) => {
       const { doc, next, caller } = ask

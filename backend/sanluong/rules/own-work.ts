@@ -4,7 +4,7 @@ import { FORMER_TEAMS, type FormerTeams } from '#records/units'
 import { hasLeft } from '#records/workers'
 import { addDays, today } from '#utils/dates'
 import type { Ask } from '#backend/rules/index'
-import { isAdmin, LATE, staff } from '#backend/rules/people'
+import { isAdmin, LATE_DAYS, staff } from '#backend/rules/people'
 import { unitsOf } from '#backend/rules/rights-of'
 import { workerAt } from '#backend/rules/workplace'
 import { chargesOf, inCharge } from './garden'
@@ -55,7 +55,7 @@ function timeThen(ask: Ask, team: unknown, day: unknown) {
   const { doi = {} } = (ask.get(`${FORMER_TEAMS}/${ask.caller!.uid}`) ?? {}) as Partial<FormerTeams>
   const time = doi[String(team)]
   const { tu = '', den = '' } = time ?? {}
-  return tu <= String(day) && den >= String(day) && den >= addDays(today(), -LATE) ? time : undefined
+  return tu <= String(day) && den >= String(day) && den >= addDays(today(), -LATE_DAYS) ? time : undefined
 }
 /** What a telephone without a line kept, of days on which its owner was still in charge of the team. */
 export const ledThen = (ask: Ask, team: unknown, day: unknown): boolean => !!timeThen(ask, team, day)?.phuTrach

@@ -4,17 +4,17 @@ import type { WorkMinutes } from '#records/field-minutes'
 import { COL } from '#records/garden'
 import { type Handover, HANDOVERS } from '#records/handovers'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
-import { VISITS } from '#records/lot-visits'
+import { GARDEN_VISITS } from '#records/lot-visits'
 import type { Lot } from '#records/lots'
-import { PLANS, RETURNED, type ReturnedRubber, type YearPlan } from '#records/plans'
+import { YEAR_PLANS, RUBBER_RETURNS, type ReturnedRubber, type YearPlan } from '#records/plans'
 import { SUPERVISION_ENTRIES, type SupervisionEntry } from '#records/supervision-entries'
 import { TEAM_MONTHS, type TeamFigures, type TeamMonth } from '#records/team-months'
 import { FORMER_UNITS, type FormerUnits } from '#records/units'
 import { type Weighing, WEIGHINGS } from '#records/weighings'
-import { formerTeams, withFormer } from '#sanluong/core/unit-team'
+import { formerTeams, withFormerTeams } from '#sanluong/core/unit-team'
 import { weighingsFor } from '#sanluong/handovers/core/newest-handovers'
 import { figuresOf, sameFigures, type Team } from '#sanluong/team-month/core/figures'
-import { entriesOf, faultsOf } from '#sanluong/team-month/core/sheet'
+import { completeEntries, entryFaults } from '#sanluong/team-month/core/sheet'
 import { harvestDays } from '#sanluong/yield/core/harvest-days'
 import { addDays, today } from '#utils/dates'
 import { signs } from '#backend/rules/authors'
@@ -44,9 +44,9 @@ function isReckoned({ next, get, find }: Ask) {
   const trips = since<Handover>(HANDOVERS).filter(({ ngay }) => ngay?.startsWith(thang))
   const records = {
     days: harvestDays(since<HarvestRecord>(HARVEST, 'importDate')),
-    returned: find(RETURNED, 'year', '==', Number(thang.slice(0, 4))) as unknown as ReturnedRubber[],
-    plan: (get(`${PLANS}/${thang.slice(0, 4)}`) ?? undefined) as Partial<YearPlan> | undefined,
-    minutes: since<WorkMinutes>(VISITS).filter(({ loai }) => loai === 'nongvu'),
+    returned: find(RUBBER_RETURNS, 'year', '==', Number(thang.slice(0, 4))) as unknown as ReturnedRubber[],
+    plan: (get(`${YEAR_PLANS}/${thang.slice(0, 4)}`) ?? undefined) as Partial<YearPlan> | undefined,
+    minutes: since<WorkMinutes>(GARDEN_VISITS).filter(({ loai }) => loai === 'nongvu'),
     lots: find(COL.lo, 'idvc_danhmuc_lo', '>', '') as unknown as Lot[],
     entries: since<SupervisionEntry>(SUPERVISION_ENTRIES),
     trips,
@@ -59,7 +59,7 @@ function isReckoned({ next, get, find }: Ask) {
   const former = formerTeams((get(`${COL.config}/${FORMER_UNITS}`) ?? undefined) as FormerUnits | undefined)
   // A page from before an update goes on reckoning as it did: only reloaded it agrees.
   return insist(
-    sameFigures(soLieu as TeamFigures, figuresOf(records, thang, doiId, withFormer<Team>(teams, former))),
+    sameFigures(soLieu as TeamFigures, figuresOf(records, thang, doiId, withFormerTeams<Team>(teams, former))),
     'Số liệu của tháng vừa thay đổi: lưu, tải lại trang rồi chốt.',
   )
 }
@@ -75,7 +75,7 @@ export const rules: Rules = {
       return (
         insist(!isOwnWork(ask, { idphongban: next.doiId }), NOT_OWN_WORK) &&
         insist(!wasOfTeam(ask, next.doiId, `${String(next.thang)}-01`, `${String(next.thang)}-31`), WAS_OWN_WORK) &&
-        faultsOf(entriesOf(next)).every(noFault) &&
+        entryFaults(completeEntries(next)).every(noFault) &&
         // Reckoning reads all records since the month: hundreds in one commit would hold everybody up.
         (!locks || (areFew(ask, TEAM_MONTHS) && isReckoned(ask)))
       )

@@ -9,13 +9,13 @@ import { SUPERVISION_ENTRIES } from '#records/supervision-entries'
 import { TAPPING_PLANS } from '#records/tapping-plans'
 import { FORMER_CODES } from '#records/workers'
 import { WORKER_DAYS, WORKER_YIELD } from '#records/yield-tables'
-import type { Named } from '#sanluong/workforce/worker-history'
-import { fileId } from '#sanluong/workforce/core/worker-codes'
+import type { WorkerRecordCounts } from '#sanluong/workforce/worker-history'
+import { personnelFileId } from '#sanluong/workforce/core/worker-codes'
 import { isDocumentId, spellings } from '#utils/text'
 import type { Ask } from '#backend/rules/index'
 
 /** Fields that hold a worker's code. */
-export const WORKER_FIELDS: readonly [kind: keyof Named, collection: string, field: string][] = [
+export const WORKER_FIELDS: readonly [kind: keyof WorkerRecordCounts, collection: string, field: string][] = [
   ['weighings', COL.weighings, 'idnhanvien'],
   ['weighings', COL.weighings, 'idnhanvien_caochoang'],
   ['plans', TAPPING_PLANS, 'idnhanvien'],
@@ -47,7 +47,7 @@ export function codeUse(
   codes: readonly string[],
   own?: string,
 ): 'worker' | 'records' | 'file' | undefined {
-  const ids = codes.flatMap((code) => [code, fileId(code)]).filter(isDocumentId)
+  const ids = codes.flatMap((code) => [code, personnelFileId(code)]).filter(isDocumentId)
   const isWorker =
     ids.some((id) => get(`${COL.workers}/${id}`)) ||
     codes.some((code) => find(COL.workers, 'idnhanvien', '==', code).length) ||

@@ -2,19 +2,19 @@
 import type { FileRule } from '#backend/files/contract'
 import { COL, type HrAccess, type HrGrant } from '#records/garden'
 import { roleOf } from '#records/personnel'
-import { COL_HR, FILE_DAYS, PII_DOC, PII_KEYS, PII_SUB } from '#records/personnel-files'
+import { COL_HR, FILE_DAYS_HELD, PII_DOC, PII_KEYS, PII_SUB } from '#records/personnel-files'
 import { NEVER_IN_FILE } from '#sanluong/workforce/core/file-fields'
-import { covers, grantOf, grantsOf, isHrMaster } from '#sanluong/workforce/core/hr-grants'
-import { fileId } from '#sanluong/workforce/core/worker-codes'
+import { grantCovers, grantOf, grantsByAccount, isHrMaster } from '#sanluong/workforce/core/hr-grants'
+import { personnelFileId } from '#sanluong/workforce/core/worker-codes'
 import type { Ask, Rules } from '#backend/rules/index'
 import { type Asker, changed, isAdmin, mayWrite, staff } from '#backend/rules/people'
-import { insist, noted } from '#backend/rules/refusal'
+import { insist, noteUnless } from '#backend/rules/refusal'
 
 /** The caller's grant; auditors see the files, but no personal data without one. */
 export function hrGrant(ask: Asker): HrGrant | undefined {
   const person = staff(ask)
   if (!person || (isHrMaster(person) && !isAdmin(ask))) return undefined
-  const grant = grantOf(person, ask.caller!.uid, grantsOf(ask.get(`${COL.rights}/hr_access`) as HrAccess | null))
+  const grant = grantOf(person, ask.caller!.uid, grantsByAccount(ask.get(`${COL.rights}/hr_access`) as HrAccess | null))
   const { may } = ask
   if (!grant || !may || roleOf(person) === 'auditor') return grant
   // Not as long as somebody else may know his password.
@@ -25,7 +25,7 @@ export function hrGrant(ask: Asker): HrGrant | undefined {
 
 /** Does the caller keep the workers of this unit? */
 export const keepsWorkersOf = (ask: Asker, unit: unknown) =>
-  mayWrite(ask) && covers(hrGrant(ask), unit as string | undefined)
+  mayWrite(ask) && grantCovers(hrGrant(ask), unit as string | undefined)
 
 /** The unit of a file; before there is one, that of the worker. Older workers do not lie under their codes. */
 function unitOf({ get, find }: Pick<Ask, 'get' | 'find'>, file: string) {
@@ -37,7 +37,9 @@ function unitOf({ get, find }: Pick<Ask, 'get' | 'find'>, file: string) {
 
 const sees = (ask: Asker, unit: () => unknown, personal = false) => {
   const grant = hrGrant(ask)
-  return !!grant && (!personal || grant.pii) && (grant.scope === '*' || covers(grant, unit() as string | undefined))
+  return (
+    !!grant && (!personal || grant.pii) && (grant.scope === '*' || grantCovers(grant, unit() as string | undefined))
+  )
 }
 
 const catalog = {
@@ -48,9 +50,10 @@ const catalog = {
 /** Wages go to the bank account that stands there: nothing is changed, nor prepared for whoever gets the code one day. */
 function onlyBrings(ask: Ask) {
   const code = String(ask.next!.maNV ?? '')
-  const isWorker = fileId(code) === ask.above.file && ask.find(COL.workers, 'idnhanvien', '==', code).length > 0
+  const isWorker =
+    personnelFileId(code) === ask.above.file && ask.find(COL.workers, 'idnhanvien', '==', code).length > 0
   return (
-    noted(isWorker, 'nobody in the register has this code') &&
+    noteUnless(isWorker, 'nobody in the register has this code') &&
     insist(
       !changed(ask).some((name) => ask.doc?.[name]),
       'Dữ liệu cá nhân đã có: chỉ người được cấp quyền PII mới sửa được.',
@@ -62,7 +65,7 @@ const ofPrivatePart = new Set<string>(['maNV', ...PII_KEYS])
 
 export const rules: Rules = {
   [COL_HR.nhansu]: {
-    holds: FILE_DAYS,
+    holds: FILE_DAYS_HELD,
     read: (ask) => sees(ask, () => (ask.doc ? ask.doc.idphongban : unitOf(ask, ask.id))),
     // Nothing deletes a file, and none holds what belongs into its private part.
     write: (ask) =>

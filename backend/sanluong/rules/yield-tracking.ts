@@ -1,8 +1,8 @@
 // What the technical department's tracking workbook says of a year's yield.
-import { TRACKING } from '#records/yield-tracking'
+import { YIELD_TRACKING } from '#records/yield-tracking'
 import type { Rules } from '#backend/rules/index'
 import { colleagues } from '#backend/rules/people'
 
 export const rules: Rules = {
-  [TRACKING]: { read: colleagues, write: (ask) => ask.may('garden.manage') },
+  [YIELD_TRACKING]: { read: colleagues, write: (ask) => ask.may('garden.manage') },
 }

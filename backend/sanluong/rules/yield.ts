@@ -1,25 +1,25 @@
 // Weighings, hand-overs and accepted harvest, the assignment ledger, and the plans that yield is measured by.
 import type { Data } from '#backend/contract'
-import { type AssignmentLine, ASSIGNMENTS, LINES, TRANSFERS, TRANSFERS_HELD } from '#records/assignments'
+import { type AssignmentLine, ASSIGNMENTS, ASSIGNMENT_HELD, TRANSFERS, TRANSFERS_HELD } from '#records/assignments'
 import { ATTENDANCE_MONTHS } from '#records/attendance-months'
 import { DRIVER_CONFIRMATIONS, HANDOVERS } from '#records/handovers'
 import { COL } from '#records/garden'
-import { HARVEST, TYPED_TRUCKS } from '#records/harvest'
+import { HARVEST, TYPED_TRUCK_HELD } from '#records/harvest'
 import { FORMER_PLACES } from '#records/lots'
 import { GARDENS_HELD, OUTSIDE_GARDENS } from '#records/outside-gardens'
 import { FORMER_PLOTS } from '#records/plots'
-import { PLAN_FIGURES, PLANS, RETURNED, RETURNED_RUBBER } from '#records/plans'
+import { PLAN_FIGURES_HELD, YEAR_PLANS, RUBBER_RETURNS, RETURNED_RUBBER_HELD } from '#records/plans'
 import { TAPPING_PLANS } from '#records/tapping-plans'
 import { FORMER_TEAMS } from '#records/units'
 import { WEIGHINGS } from '#records/weighings'
 import { FORMER_CODES } from '#records/workers'
 import { LOT_YIELD, POINT_DAYS, WORKER_DAYS, WORKER_YIELD, YIELD_STATE } from '#records/yield-tables'
 import { readTruck, typedTwice } from '#eudr/trucks/core/truck-days'
-import { _loKeyOf } from '#sanluong/core/lot-key'
-import { heldProblem, inUse, type RegisteredGarden } from '#sanluong/outside/core/outside-codes'
+import { lotKeyOf } from '#sanluong/core/lot-key'
+import { heldProblem, isInUse, type RegisteredGarden } from '#sanluong/outside/core/outside-codes'
 import { normCode } from '#utils/text'
 import { isInTank, mayFillTanks } from '#backend/sanxuat/rules/factory-goods'
-import { weighed } from '#backend/thumua/rules/stations'
+import { weighingRule } from '#backend/thumua/rules/stations'
 import { hasRealFigures, inCharge, isPossible, isSigned, tapperFault } from './garden'
 import type { Ask, Rules } from '#backend/rules/index'
 import { lotOf } from './lot-records'
@@ -121,9 +121,9 @@ const keepsGarden = holdsAll<Ask>({
   // A stopped garden gives its lots free: before it is used again they may be another one's.
   'a lot is of one garden in use': (ask) => {
     const { was, is, others } = gardensOf(ask)
-    const lots = (garden: RegisteredGarden | null) => (garden && inUse(garden) && garden.lo) || []
-    const held = new Set(lots(was).map(_loKeyOf))
-    const fresh = lots(is).filter((lot) => !held.has(_loKeyOf(lot)))
+    const lots = (garden: RegisteredGarden | null) => (garden && isInUse(garden) && garden.lo) || []
+    const held = new Set(lots(was).map(lotKeyOf))
+    const fresh = lots(is).filter((lot) => !held.has(lotKeyOf(lot)))
     const named = fresh.map((code) => ({ idvc_danhmuc_lo: code, ten_lo: String(lotOf(ask, code)?.ten_lo ?? '') }))
     return noFault(fresh.length ? heldProblem(named, '', others) : '')
   },
@@ -138,9 +138,9 @@ function isTypedOnce({ id, next, find }: Ask) {
 const lines = ledger(({ doiId, toId }) => [[doiId, toId]], mayEndLine)
 
 export const rules: Rules = {
-  [WEIGHINGS]: weighed,
-  [HANDOVERS]: weighed,
-  [TAPPING_PLANS]: weighed,
+  [WEIGHINGS]: weighingRule,
+  [HANDOVERS]: weighingRule,
+  [TAPPING_PLANS]: weighingRule,
   [FORMER_CODES]: outside,
   [FORMER_TEAMS]: outside,
   [FORMER_PLACES]: outside,
@@ -166,7 +166,7 @@ export const rules: Rules = {
         return (
           mayFillTanks(ask) &&
           (next!.createdBy ?? caller?.uid) === caller?.uid &&
-          isPossible(TYPED_TRUCKS, next!) &&
+          isPossible(TYPED_TRUCK_HELD, next!) &&
           isTypedOnce(ask)
         )
       return ask.may('garden.manage')
@@ -183,7 +183,7 @@ export const rules: Rules = {
       (!ask.next || keepsGarden(ask)),
   },
   [ASSIGNMENTS]: {
-    holds: LINES,
+    holds: ASSIGNMENT_HELD,
     read: colleagues,
     write: (ask: Ask<AssignmentLine>) => lines.write(ask) && (!ask.next || keepsLine(ask)),
   },
@@ -194,6 +194,6 @@ export const rules: Rules = {
       [denDoi, denTo],
     ]),
   },
-  [PLANS]: { read: colleagues, write: (ask) => gardenAdmin.write(ask) && hasRealFigures(ask, PLAN_FIGURES) },
-  [RETURNED]: { ...gardenAdmin, holds: RETURNED_RUBBER },
+  [YEAR_PLANS]: { read: colleagues, write: (ask) => gardenAdmin.write(ask) && hasRealFigures(ask, PLAN_FIGURES_HELD) },
+  [RUBBER_RETURNS]: { ...gardenAdmin, holds: RETURNED_RUBBER_HELD },
 }

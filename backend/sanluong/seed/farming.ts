@@ -1,8 +1,8 @@
 // The sample company's farming calendar of this year, with what its teams reported of it.
 import { FARMING_PLANS, FARMING_TEMPLATES, type FarmingPlan, type FarmingTask } from '#records/farming-calendar'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyOf } from '#sanluong/core/lot-key'
 import { PROPOSALS } from '#sanluong/farming/constants'
-import { gardenOf, merged, tasksOf } from '#sanluong/farming/core/tasks'
+import { gardenKind, mergeTasks, tasksOf } from '#sanluong/farming/core/tasks'
 import { addDays, today } from '#utils/dates'
 import { documentId } from '#utils/text'
 import { dice } from '#backend/seed/dice'
@@ -25,12 +25,12 @@ export function sample(): SampleRecords {
     return { ...task, baoXong: { ngay: date, kl: task.kl, ghiChu: '', ...by } }
   }
   for (const lot of makeGardens(wholeCompany, day).lots) {
-    const vc = gardenOf(lot)
+    const vc = gardenKind(lot)
     if (!vc) continue
     const fresh = PROPOSALS.flatMap((template) => tasksOf(template, lot, year))
-    const loKey = _loKeyOf(lot.idvc_danhmuc_lo)
+    const loKey = lotKeyOf(lot.idvc_danhmuc_lo)
     const { idphongban = '', idbophan = '', idvc_danhmuc_lo: loCode } = lot
-    const viec = merged([], fresh, stamp.updatedAt.slice(0, 10)).viec.map(report)
+    const viec = mergeTasks([], fresh, stamp.updatedAt.slice(0, 10)).viec.map(report)
     const plan: Omit<FarmingPlan, 'id'> = { nam: year, loCode, loKey, idphongban, idbophan, vc, viec, ...stamp }
     records[`${FARMING_PLANS}/${year}__${documentId(loKey, '_')}`] = plan
   }

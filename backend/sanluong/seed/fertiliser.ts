@@ -15,8 +15,8 @@ import {
   type YearConfig,
 } from '#records/fertiliser'
 import type { TeamPrefix } from '#records/teams'
-import { _loKeyOf } from '#sanluong/core/lot-key'
-import { canDoi, plus, thamKhao } from '#sanluong/fertiliser/calculations'
+import { lotKeyOf } from '#sanluong/core/lot-key'
+import { canDoi, addAmounts, thamKhao } from '#sanluong/fertiliser/calculations'
 import { emptyConfig } from '#sanluong/fertiliser/config'
 import { addDays, today } from '#utils/dates'
 import { dice } from '#backend/seed/dice'
@@ -73,7 +73,7 @@ export function sample(): SampleRecords {
   for (const [at_, lot] of makeGardens(wholeCompany, day).lots.entries()) {
     const team = codes.find((code) => unitId(code) === lot.idphongban)
     if (!team || !lot.idvc_danhmuc_lo) continue
-    const loKey = _loKeyOf(lot.idvc_danhmuc_lo)
+    const loKey = lotKeyOf(lot.idvc_danhmuc_lo)
     const planted = Number(lot.namTrong) || 0
     const vc: GardenClass = lot.loaiVuon === 'KTCB' || year - planted < 7 ? 'KTCB' : 'KD'
     const area = Number(lot.dienTich) || 0
@@ -129,9 +129,9 @@ export function sample(): SampleRecords {
   }
   for (const team of codes) {
     const [thucong = [], cogioi = []] = canDoi(cfg, plans, team).map((row) => row.doi)
-    cfg.phanBoMua[team] = plus(thucong, cogioi)
+    cfg.phanBoMua[team] = addAmounts(thucong, cogioi)
     // One team still has to bring its lots in line with what the company gives.
-    cfg.phanBo[team] = { thucong: team === 'TR' ? plus(thucong, [500, 0, -250, 0]) : thucong, cogioi }
+    cfg.phanBo[team] = { thucong: team === 'TR' ? addAmounts(thucong, [500, 0, -250, 0]) : thucong, cogioi }
   }
   for (const team of codes.filter((one) => states[one] === 'duyet' && day >= `${year}-05-12`))
     records[`${FERTILISER_RECEIPTS}/nhan-${team}`] = {

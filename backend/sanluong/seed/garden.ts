@@ -17,7 +17,7 @@ import type { Panel } from '#records/panels'
 import { type AppRights, PERSONNEL } from '#records/personnel'
 import { type TeamPrefix, teams } from '#records/teams'
 import { OUTSIDE_GARDENS, type OutsideGarden } from '#records/outside-gardens'
-import { PLANS, type YearPlan } from '#records/plans'
+import { YEAR_PLANS, type YearPlan } from '#records/plans'
 import type { ReceptionPoint, Unit } from '#records/units'
 import type { TappingSession, Worker } from '#records/workers'
 import { formerLine } from '#sanluong/panels/core/former-line'
@@ -332,7 +332,7 @@ export function gardenRecords(size: Size, day = today()): SampleRecords {
     if (id) records[`${ASSIGNMENTS}/${id}`] = line!
   }
   for (const garden of outside) records[`${OUTSIDE_GARDENS}/${garden.ma}`] = garden
-  records[`${PLANS}/${day.slice(0, 4)}`] = yearPlan(Number(day.slice(0, 4)), lots, at)
+  records[`${YEAR_PLANS}/${day.slice(0, 4)}`] = yearPlan(Number(day.slice(0, 4)), lots, at)
 
   const season = makeSeason({
     from: addDays(day, -size.days),

@@ -2,14 +2,14 @@
 import { sampleTeams } from '#backend/seed/organisation'
 import type { Backend } from '#backend/services'
 import { LAND_TITLES, type LandTitle, type PlanePoint, TITLE_SCANS, type TitleKind } from '#records/land-titles'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyOf } from '#sanluong/core/lot-key'
 import { VN2000 } from '#sanluong/land-titles/core/vn2000'
 import { addDays, showDay, today } from '#utils/dates'
 import type { Position } from '#utils/map/geo'
 import { round, showNumber, sum } from '#utils/numbers'
 import { makeGardens, unitId, wholeCompany } from './garden'
 import type { SampleRecords } from '#backend/seed/index'
-import { attached } from '#backend/seed/papers'
+import { attachPaper } from '#backend/seed/papers'
 
 const MERIDIAN = 106.25
 
@@ -54,7 +54,7 @@ export async function sample(backend: Backend): Promise<SampleRecords> {
         hdthue: 'Hợp đồng thuê đất',
         qdgiao: 'Quyết định giao đất',
       }
-      const scan = await attached(backend, `${TITLE_SCANS}/mau-${team}-${at + 1}`, ngayCap, [
+      const scan = await attachPaper(backend, `${TITLE_SCANS}/mau-${team}-${at + 1}`, ngayCap, [
         kind[loai as keyof typeof kind],
         `Số hiệu: ${soHieu}`,
         `Ngày cấp: ${showDay(ngayCap)}`,
@@ -78,7 +78,7 @@ export async function sample(backend: Backend): Promise<SampleRecords> {
         thoiHan: ends === null ? '' : addDays(day, ends),
         ghiChu: '',
         loCodes,
-        loKeys: loCodes.map(_loKeyOf),
+        loKeys: loCodes.map(lotKeyOf),
         files: [{ ten: scan.ten, url: scan.url, path: scan.duong, size: scan.co }],
         ranh: pts.length ? { he: 'VN-2000', ktt: MERIDIAN, mui: 3, pts, ring: [...latlngs, latlngs[0]!] } : null,
         ...by,

@@ -1,15 +1,15 @@
 // What people wrote down about the lots: two inventories, visits with photos, some documents.
 import type { Backend } from '#backend/services'
-import { CONDITIONS, type LotCondition } from '#records/lot-conditions'
+import { LOT_CONDITIONS, type LotCondition } from '#records/lot-conditions'
 import { LOT_DOCUMENTS, type LotDocument } from '#records/lot-documents'
-import { type LotVisit, VISITS } from '#records/lot-visits'
+import { type LotVisit, GARDEN_VISITS } from '#records/lot-visits'
 import type { Lot } from '#records/lots'
-import { _hid, _loKeyOf } from '#sanluong/core/lot-key'
+import { conditionId, lotKeyOf } from '#sanluong/core/lot-key'
 import { addDays, today } from '#utils/dates'
 import { dice } from '#backend/seed/dice'
 import { makeGardens, unitId, wholeCompany } from './garden'
 import type { SampleRecords } from '#backend/seed/index'
-import { attached } from '#backend/seed/papers'
+import { attachPaper } from '#backend/seed/papers'
 
 interface Trees {
   tapped: number
@@ -28,7 +28,7 @@ function condition(lot: Lot, asOf: string, { tapped, rest }: Trees): LotConditio
   const [slchuac, slk1, slk2] = rest
   return {
     loCode: lot.idvc_danhmuc_lo,
-    loKey: _loKeyOf(lot.idvc_danhmuc_lo),
+    loKey: lotKeyOf(lot.idvc_danhmuc_lo),
     asOf,
     nam: Number(asOf.slice(0, 4)),
     slcc: tapped,
@@ -77,7 +77,7 @@ export async function sample(backend: Backend): Promise<SampleRecords> {
   const { lots } = makeGardens(wholeCompany, day)
   const records: SampleRecords = {}
   const write = (lot: Lot, asOf: string, trees: Trees) => {
-    records[`${CONDITIONS}/${_hid(lot.idvc_danhmuc_lo, asOf)}`] = condition(lot, asOf, trees)
+    records[`${LOT_CONDITIONS}/${conditionId(lot.idvc_danhmuc_lo, asOf)}`] = condition(lot, asOf, trees)
   }
   for (const lot of lots) {
     const now = treesOf(lot, chance)
@@ -92,9 +92,9 @@ export async function sample(backend: Backend): Promise<SampleRecords> {
     const [topics, ketLuan, noiDung, deXuat] = found[row % found.length]!
     const ngay = addDays(day, -2 - row * 3)
     const createdAt = `${ngay}T02:30:00.000Z`
-    records[`${VISITS}/mau-${row + 1}`] = {
+    records[`${GARDEN_VISITS}/mau-${row + 1}`] = {
       loCode: lot.idvc_danhmuc_lo,
-      loKey: _loKeyOf(lot.idvc_danhmuc_lo),
+      loKey: lotKeyOf(lot.idvc_danhmuc_lo),
       ngay,
       topics,
       ketLuan,
@@ -117,11 +117,11 @@ export async function sample(backend: Backend): Promise<SampleRecords> {
       ['banve', 'Sơ đồ lô', `${year - 1}-02-10`],
     ] as const
     for (const [loai, title, written] of row % 2 ? kinds.slice(1) : kinds) {
-      const paper = await attached(backend, `sanluong/tailieu/${code}`, written, [title, `Lô ${code}`, written])
+      const paper = await attachPaper(backend, `sanluong/tailieu/${code}`, written, [title, `Lô ${code}`, written])
       records[`${LOT_DOCUMENTS}/mau-${row + 1}-${loai}`] = {
         ...paper,
         loCode: code,
-        loKey: _loKeyOf(code),
+        loKey: lotKeyOf(code),
         loai,
         createdBy: 'admin',
         nguoi: 'Lê Minh Quản',

@@ -3,13 +3,13 @@ import type { Backend } from '#backend/services'
 import { type DiaryRow, FERTILISER_DIARY } from '#records/fertiliser'
 import type { FertiliserMinutes, WorkKind, WorkMinutes, WorkValues } from '#records/field-minutes'
 import { COL } from '#records/garden'
-import { VISITS } from '#records/lot-visits'
+import { GARDEN_VISITS } from '#records/lot-visits'
 import type { Lot } from '#records/lots'
 import type { Unit } from '#records/units'
-import { _loKeyOf } from '#sanluong/core/lot-key'
-import { summary } from '#sanluong/minutes/core/fertiliser-form'
+import { lotKeyOf } from '#sanluong/core/lot-key'
+import { minutesSummary } from '#sanluong/minutes/core/fertiliser-form'
 import { doiChieu } from '#sanluong/minutes/core/reconciliation'
-import { _loai, moTa } from '#sanluong/minutes/core/work-kinds'
+import { kindOfWork, moTa } from '#sanluong/minutes/core/work-kinds'
 import { addDays, today } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { dice } from '#backend/seed/dice'
@@ -69,12 +69,12 @@ function farmWork({ documents }: Backend, chance: () => number) {
           const minutes: Omit<WorkMinutes, 'id'> = {
             loai: 'nongvu',
             loaiNV,
-            topics: [_loai(loaiNV).tp],
+            topics: [kindOfWork(loaiNV).tp],
             nam: year,
             thang: day.slice(0, 7),
             ngay: day,
             loCode: lot.idvc_danhmuc_lo,
-            loKey: _loKeyOf(lot.idvc_danhmuc_lo),
+            loKey: lotKeyOf(lot.idvc_danhmuc_lo),
             idphongban: team ?? '',
             idbophan: lot.idbophan ?? '',
             doi,
@@ -97,7 +97,7 @@ function farmWork({ documents }: Backend, chance: () => number) {
             createdByName: accounts[uid]?.hoTen ?? '',
             updatedAt: createdAt,
           }
-          records[`${VISITS}/nv-mau-${loaiNV}-${month}-${team}-${row}`] = minutes
+          records[`${GARDEN_VISITS}/nv-mau-${loaiNV}-${month}-${team}-${row}`] = minutes
         }
       }
   return records
@@ -134,7 +134,7 @@ export function sample(backend: Backend): SampleRecords {
       cocau: 'VC',
       thanhVien: party,
       ketLuan: note ? 'nhacnho' : 'dat',
-      noiDung: summary(lan, bao, note),
+      noiDung: minutesSummary(lan, bao, note),
       ghiChu: note,
       deXuat: '',
       doiChieu: doiChieu({ loKey, lan, ngay, bao }, diary).kq,
@@ -146,7 +146,7 @@ export function sample(backend: Backend): SampleRecords {
       createdByName: accounts[uid]?.hoTen ?? '',
       updatedAt: createdAt,
     }
-    records[`${VISITS}/bp-mau-${at}`] = minutes
+    records[`${GARDEN_VISITS}/bp-mau-${at}`] = minutes
   }
   return records
 }

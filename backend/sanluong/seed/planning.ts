@@ -4,8 +4,8 @@ import { sampleTeams } from '#backend/seed/organisation'
 import type { PlanningLink } from '#records/planning'
 import { PLANNING_LINKS, PLANNING_PROJECTS } from '#records/planning'
 import { teams } from '#records/teams'
-import { _loKeyOf } from '#sanluong/core/lot-key'
-import { CON_LAI, linkId, readPlanning, SHEET, sheetRows } from '#sanluong/planning/core/planning-sheet'
+import { lotKeyOf } from '#sanluong/core/lot-key'
+import { CON_LAI, linkId, readPlanning, PLANNING_SHEET, sheetRows } from '#sanluong/planning/core/planning-sheet'
 import { today } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { dice } from '#backend/seed/dice'
@@ -74,8 +74,8 @@ export function roadmapRows(day: string): PlanningLink[] {
 
 export function sample(): SampleRecords {
   const day = today()
-  const known = new Set(makeGardens(wholeCompany, day).lots.map((lot) => _loKeyOf(lot.idvc_danhmuc_lo)))
-  const { duAn, links } = readPlanning([{ name: SHEET, rows: sheetRows(roadmapRows(day)) }], _loKeyOf, known)
+  const known = new Set(makeGardens(wholeCompany, day).lots.map((lot) => lotKeyOf(lot.idvc_danhmuc_lo)))
+  const { duAn, links } = readPlanning([{ name: PLANNING_SHEET, rows: sheetRows(roadmapRows(day)) }], lotKeyOf, known)
   const stamp = { nguon: 'lotrinh-2026', updatedAt: `${day}T01:00:00.000Z`, updatedBy: 'admin' }
   return Object.fromEntries([
     ...duAn.map(({ id, ...data }) => [`${PLANNING_PROJECTS}/${id}`, { ...data, ...stamp }]),

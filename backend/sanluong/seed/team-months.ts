@@ -1,7 +1,7 @@
 // One sheet of the sample company that was drawn up and locked: the month before last, of the first team.
 import { type TeamFigures, type TeamMonth, TEAM_MONTHS } from '#records/team-months'
-import { GRADES } from '#sanluong/team-month/constants'
-import { entriesOf } from '#sanluong/team-month/core/sheet'
+import { TAPPER_GRADES } from '#sanluong/team-month/constants'
+import { completeEntries } from '#sanluong/team-month/core/sheet'
 import { addMonths, thisMonth } from '#utils/dates'
 import { unitId } from './garden'
 import type { SampleRecords } from '#backend/seed/index'
@@ -25,7 +25,7 @@ const soLieu: TeamFigures = {
   quiTra: 0,
   khNam: 1_950_000,
   cv: [{ nd: 'Phát dọn cỏ giữa hàng', dvt: 'Ha', kl: 36.4, gc: 'Công 54,60 · Lô VA1.22002' }],
-  tn: { tong: 18, loai: Object.fromEntries(GRADES.map((grade, at) => [grade, [5, 7, 4, 2, 0][at]!])) },
+  tn: { tong: 18, loai: Object.fromEntries(TAPPER_GRADES.map((grade, at) => [grade, [5, 7, 4, 2, 0][at]!])) },
   soChuyen: 62,
   nguon: 'server',
 }
@@ -35,7 +35,7 @@ export function sample(): SampleRecords {
   const at = `${addMonths(month, 1)}-04T03:00:00.000Z`
   const doiId = unitId('VA')
   const sheet: TeamMonth = {
-    ...entriesOf({ kh: { thang: 200 }, cong: { doMu: 54, tsc: 189 }, kyTen: 'Phạm Văn Đội' }),
+    ...completeEntries({ kh: { thang: 200 }, cong: { doMu: 54, tsc: 189 }, kyTen: 'Phạm Văn Đội' }),
     thang: month,
     doiId,
     doiTen: 'Đội sản xuất Veloa',

@@ -4,7 +4,7 @@ import { COL_HR, type HrUnit, PII_DOC, PII_SUB, type PersonnelFile, type Private
 import { ALL_TEAMS, FUND_PRICES, type FundPrices, UNIT_PRICES, type UnitPrices } from '#records/pay-prices'
 import type { Weighing } from '#records/weighings'
 import type { Worker } from '#records/workers'
-import { fileId } from '#sanluong/workforce/core/worker-codes'
+import { personnelFileId } from '#sanluong/workforce/core/worker-codes'
 import { addDays, today } from '#utils/dates'
 import { makeGardens, smallCompany, wholeCompany } from './garden'
 import type { SampleRecords } from '#backend/seed/index'
@@ -61,7 +61,7 @@ export function sample(_backend: unknown, small: boolean): SampleRecords {
 
   for (const [row, [worker, phongBan, boPhan]] of people.entries()) {
     const maNV = worker.idnhanvien
-    const path = `${COL_HR.nhansu}/${fileId(maNV)}`
+    const path = `${COL_HR.nhansu}/${personnelFileId(maNV)}`
     records[path] = {
       maNV,
       hoTen: worker.ten_nhanvien,

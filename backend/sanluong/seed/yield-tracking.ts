@@ -1,10 +1,10 @@
 // The tracking workbook of the sample company's present year, read as an import would read it.
-import { PLANS, type YearPlan } from '#records/plans'
-import { type StoredTracking, TRACKING, type YieldTracking } from '#records/yield-tracking'
-import { _loKeyOf } from '#sanluong/core/lot-key'
-import { NORM_YIELDS, SEASON } from '#sanluong/tracking/constants'
+import { YEAR_PLANS, type YearPlan } from '#records/plans'
+import { type StoredTracking, YIELD_TRACKING, type YieldTracking } from '#records/yield-tracking'
+import { lotKeyOf } from '#sanluong/core/lot-key'
+import { NORM_YIELDS, SEASON_SHARES } from '#sanluong/tracking/constants'
 import { daysOfYear } from '#sanluong/tracking/core/season'
-import { COMPANY, DOI, planOf } from '#sanluong/tracking/core/series'
+import { COMPANY_CODE, DOI, yearPlanKg } from '#sanluong/tracking/core/series'
 import { readTracking, trackingSheets } from '#sanluong/tracking/core/tracking-sheet'
 import { addDays, lastDay, today } from '#utils/dates'
 import type { ReadSheet } from '#utils/papers/excel'
@@ -33,13 +33,13 @@ export function sample({ documents }: Backend): SampleRecords {
     const year = (NORM_YIELDS[age - 1] ?? 900) * Number(lot.dienTich) * (0.72 + chance() * 0.2)
     return [
       {
-        loKey: _loKeyOf(code),
+        loKey: lotKeyOf(code),
         ma: code,
         doi: code.slice(0, 2),
         to: lot.idbophan?.split('.').at(-1) ?? '',
         dienTich: Number(lot.dienTich),
         tuoi: age,
-        thang: SEASON.map((share, at) => round((year * share * part(at + 1)) / 100)),
+        thang: SEASON_SHARES.map((share, at) => round((year * share * part(at + 1)) / 100)),
       },
     ]
   })
@@ -51,32 +51,32 @@ export function sample({ documents }: Backend): SampleRecords {
       const all = sum(lo.filter(({ doi }) => doi === code).map(({ thang }) => thang[month - 1]!))
       return [code, d <= last && passed ? round(all / passed) : 0] as const
     })
-    return { d, ...Object.fromEntries(kg), [COMPANY]: sum(kg.map(([, one]) => one)) }
+    return { d, ...Object.fromEntries(kg), [COMPANY_CODE]: sum(kg.map(([, one]) => one)) }
   })
-  const plan = documents.get<YearPlan>(`${PLANS}/${inYear}`) ?? undefined
-  const kh = planOf(plan, (team) => DOI.find((code) => unitId(code) === team) ?? '')
+  const plan = documents.get<YearPlan>(`${YEAR_PLANS}/${inYear}`) ?? undefined
+  const kh = yearPlanKg(plan, (team) => DOI.find((code) => unitId(code) === team) ?? '')
   const months = (shift: number) =>
-    Object.fromEntries(SEASON.map((share, at) => [at + 1, round(share + (at % 2 ? shift : -shift), 1)]))
+    Object.fromEntries(SEASON_SHARES.map((share, at) => [at + 1, round(share + (at % 2 ? shift : -shift), 1)]))
   const sheets = trackingSheets({
     nam: inYear,
     ngayCuoi: last,
     hsNam: null,
     kh,
-    uoc: { [COMPANY]: Math.round((kh[COMPANY] ?? 0) * 0.00098) * 1000 },
+    uoc: { [COMPANY_CODE]: Math.round((kh[COMPANY_CODE] ?? 0) * 0.00098) * 1000 },
     mua: { [inYear - 2]: months(0.3), [inYear - 1]: months(-0.2), [inYear]: months(0) },
     curve: [],
     hsLn: days.map((d) => ({
       d,
-      v: round(SEASON[Number(d.slice(5, 7)) - 1]! / Number(lastDay(d.slice(0, 7)).slice(8)), 4),
+      v: round(SEASON_SHARES[Number(d.slice(5, 7)) - 1]! / Number(lastDay(d.slice(0, 7)).slice(8)), 4),
     })),
     mhThamSo: {},
     ngay,
     lo,
   })
-  const read = readTracking(sheets as ReadSheet[], _loKeyOf, new Set())
+  const read = readTracking(sheets as ReadSheet[], lotKeyOf, new Set())
   const { stat, lechMa: _lechMa, boQua: _boQua, ...record } = read
   return {
-    [`${TRACKING}/${inYear}`]: {
+    [`${YIELD_TRACKING}/${inYear}`]: {
       ...record,
       hsLn: record.hsLn && JSON.stringify(record.hsLn),
       ngay: JSON.stringify(record.ngay),

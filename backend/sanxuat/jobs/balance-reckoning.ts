@@ -1,5 +1,5 @@
 // The material balance of some days, from the records as they stand: done in a thread beside.
-import { beside } from '#backend/threads/index'
+import { onThread } from '#backend/threads/index'
 import { BLENDING, type Tank } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { BALE_TYPES, type BaleType } from '#records/packaging'
@@ -7,7 +7,7 @@ import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-ba
 import { usualBaleType } from '#sanxuat/bales/core/bales'
 import { balanceOfDays, baleWeights, batchSpans } from '#sanxuat/material-balance/core/tank-balance'
 
-export const balanceDays = beside(
+export const balanceDays = onThread(
   import.meta.url,
   'balanceDays',
   (documents, { factory, from, to }: { factory: string; from: string; to: string }) => {

@@ -1,7 +1,7 @@
 // A production batch is finished when its tank is closed and all of its bales are in lots; its output is what they weigh,
 // and its input what the blending tank weighs.
 import { joinPath } from '#backend/documents/values'
-import { reader } from '#backend/rules/reader'
+import { readerFor } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
@@ -12,7 +12,7 @@ import type { TimelineEntry } from '#records/production-stages'
 import { QUALITY_TESTS } from '#records/quality-tests'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { baleLines, heldOf, lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
-import { batchCode, runOf } from '#sanxuat/batches/core/batch-tanks'
+import { batchCode, runOfTankCode } from '#sanxuat/batches/core/batch-tanks'
 import { afterTreatment } from '#sanxuat/batches/core/shared-latex'
 import { baleWeightOfLot, lotBales } from '#sanxuat/lots/core/finished-lots'
 import { batchSpans } from '#sanxuat/material-balance/core/tank-balance'
@@ -94,7 +94,7 @@ onChange(BLENDING, ['totalWeight'], ({ backend: { documents }, id, before: was, 
 /** Rolled or packed latex is known by the day on which it coagulated, and a trough of one day holds one batch. */
 function staysOnItsDay({ documents }: Backend, batch: ProductionBatch, day: string) {
   const { id } = batch
-  const { earlier } = reader(documents)
+  const { earlier } = readerFor(documents)
   const sheets = ['taodongDate', 'date'].flatMap((name) => earlier(LINE_RECORDS, name, '==', batchDay(batch)))
   const isRolled = ({ deletedAt, linkedBatches }: Partial<LineRecord>) =>
     !deletedAt && linkedBatches?.some(({ batchId }) => batchId === id)
@@ -120,7 +120,7 @@ function renamed(backend: Backend, batch: ProductionBatch, was: BlendingTank, is
   const day = moves && !staysOnItsDay(backend, batch, is.date) ? is.date : stood
   const isCoded = !!is.code && was.code !== is.code
   const numberOf = ({ tankNo, code }: BlendingTank, on: string) =>
-    batchCode(on, Number(tankNo) || 0, runOf(code) ?? undefined)
+    batchCode(on, Number(tankNo) || 0, runOfTankCode(code) ?? undefined)
   return {
     // As the forms store it; older batches have a text.
     ...(day !== stood && { date: typeof batch.date === 'string' ? day : new Date(day) }),

@@ -2,28 +2,28 @@
 // of the books that its latex came from, whoever made it and whatever he may write there.
 import { isDeepStrictEqual } from 'node:util'
 import { isSlip } from '#sanxuat/core/surplus'
-import { reader } from '#backend/rules/reader'
-import { all, type Documents, one } from '#backend/eudr/trace/records'
+import { readerFor } from '#backend/rules/reader'
+import { readAll, type Documents, readOne } from '#backend/eudr/trace/records'
 import { latexDeclared, lotSettled } from '#eudr/settled'
 import { type FinishedLot, FINISHED_LOTS } from '#records/finished-lots'
 import { FAC, STORAGE_LOTS, type StorageLot, WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
 import { truckTotals } from '#sanxuat/lytam/core/masses'
 import { tonLo } from '#sanxuat/lytam/core/stock'
 import { mixedInto } from '#sanxuat/lytam/mixed'
-import { daysOfOrigin, mirrorId, mirrorOf, type Origin, originOf, REST } from '#sanxuat/lytam/origin'
+import { daysOfOrigin, mirrorId, mirrorOf, type Origin, originOf, REST_DAYS } from '#sanxuat/lytam/origin'
 import { addDays } from '#utils/dates'
-import { unsettled } from '#utils/documents/settled'
+import { withoutSettled } from '#utils/documents/settled'
 import { round, showNumber } from '#utils/numbers'
 import { isDocumentId } from '#utils/text'
 import { gathered, onWrite } from '#backend/jobs/index'
 
 /** A storage lot and where its latex came from, by the workbook; null where there is no such lot. */
 function originIn(documents: Documents, id: string) {
-  const lot = one(documents, STORAGE_LOTS, id)
+  const lot = readOne(documents, STORAGE_LOTS, id)
   if (!lot) return null
   const bookOf = (day: string): [string, WorkbookDay | null] => [
     day,
-    one(documents, WORKBOOK_DAYS, `${FAC}_${day}`) ?? null,
+    readOne(documents, WORKBOOK_DAYS, `${FAC}_${day}`) ?? null,
   ]
   const days = Object.fromEntries(daysOfOrigin(lot).map(bookOf))
   return { lot, days, ...originOf(lot, days) }
@@ -46,13 +46,13 @@ function joined(now: Partial<FinishedLot>, before: FinishedLot): Partial<Finishe
   return { plotCodes, declaredSource: { plotCodes }, vehicleRefs: [...earlier, ...(now.vehicleRefs ?? [])] }
 }
 
-const lotsOfFactory = (documents: Documents) => all(documents, STORAGE_LOTS, { where: [['factory', '==', FAC]] })
+const lotsOfFactory = (documents: Documents) => readAll(documents, STORAGE_LOTS, { where: [['factory', '==', FAC]] })
 
 /** Latex that was pumped in from other tanks brings their gardens and trucks along, as their copies tell them. */
 function withMixed(documents: Documents, lot: StorageLot, own: Origin, lots: () => StorageLot[]): Origin {
   if (!Object.values(lot.xuLy ?? {}).some(({ kgThayDoi }) => (kgThayDoi ?? 0) > 0)) return own
   const from = new Set(mixedInto(lot, lots()).flatMap((mixed) => mixed.from.map(({ id }) => id)))
-  const copies = [...from].map((id) => one(documents, FINISHED_LOTS, mirrorId(id)))
+  const copies = [...from].map((id) => readOne(documents, FINISHED_LOTS, mirrorId(id)))
   const known = new Set(own.vehicleRefs.map(({ deliveryId }) => deliveryId))
   const trucks = copies.flatMap((copy) => copy?.vehicleRefs ?? []).filter(({ deliveryId }) => !known.has(deliveryId))
   return {
@@ -73,11 +73,11 @@ export function copyLot(
   anyway = false,
   lots = () => lotsOfFactory(documents),
 ): string {
-  const { earlier } = reader(documents)
+  const { earlier } = readerFor(documents)
   const known = isDocumentId(id) ? originIn(documents, id) : null
   if (!known) return 'Không tìm thấy lô.'
   const copy = mirrorId(id)
-  const before = one(documents, FINISHED_LOTS, copy)
+  const before = readOne(documents, FINISHED_LOTS, copy)
   const loi = anyway ? '' : unexplained(known, before?.totalKg)
   if (loi) {
     if (known.lot.eudr?.loi !== loi) documents.update(`${STORAGE_LOTS}/${id}`, { eudr: { ...known.lot.eudr, loi } })
@@ -89,7 +89,7 @@ export function copyLot(
   // What has left whole was declared as it was: a later correction of the workbook stays in the workbook.
   const settled = before ? lotSettled(before, earlier) : undefined
   const isDeclared = !settled && !!before && !!latexDeclared(before, earlier)
-  const change = unsettled(isDeclared ? { ...mirror, ...joined(mirror, before) } : mirror, before ?? {}, settled)
+  const change = withoutSettled(isDeclared ? { ...mirror, ...joined(mirror, before) } : mirror, before ?? {}, settled)
   if (!isDeepStrictEqual({ ...before, ...change, dongBoLuc: '' }, { ...before, dongBoLuc: '' })) {
     const { id: _id, ...stored } = before ?? { id: copy }
     documents.set(`${FINISHED_LOTS}/${copy}`, { ...stored, ...change })
@@ -133,8 +133,10 @@ onWrite(STORAGE_LOTS, ({ backend, id, before, after }) =>
 onWrite(WORKBOOK_DAYS, ({ backend, id, before, after }) => {
   const [was, is] = [before, after]
   if (isDeepStrictEqual([was?.xe ?? {}, was?.ho ?? {}], [is?.xe ?? {}, is?.ho ?? {}])) return undefined
-  const days = Array.from({ length: REST + 1 }, (_, after) => addDays(id.slice(-10), after))
-  const rows = days.flatMap((day) => Object.values(one(backend.documents, WORKBOOK_DAYS, `${FAC}_${day}`)?.tc ?? {}))
+  const days = Array.from({ length: REST_DAYS + 1 }, (_, after) => addDays(id.slice(-10), after))
+  const rows = days.flatMap((day) =>
+    Object.values(readOne(backend.documents, WORKBOOK_DAYS, `${FAC}_${day}`)?.tc ?? {}),
+  )
   return copyAll(
     backend,
     rows.flatMap(({ loId }) => loId || []),

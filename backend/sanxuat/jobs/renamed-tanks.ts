@@ -2,7 +2,7 @@
 // One that turns out to hold the other kind of latex takes along those of the laboratory, which judges them by their grade.
 // A compartment that gets another number takes its campaigns along, which go by its name in all tables.
 import { tankOf } from '#backend/chatluong/rules/tanks-of-samples'
-import { reader } from '#backend/rules/reader'
+import { readerFor } from '#backend/rules/reader'
 import { latexSettled } from '#chatluong/samples/core/settled'
 import { binLabel } from '#eudr/blending/core/compartments'
 import { BLENDING, type BlendingTank } from '#records/blending'
@@ -11,11 +11,11 @@ import type { LatexSample } from '#records/laboratory-samples'
 import { STORAGE_LOTS } from '#records/latex-workbook'
 import { LINE_RECORDS } from '#records/line-records'
 import { tenLoai } from '#sanxuat/lytam/specification'
-import type { Find } from '#utils/documents/settled'
+import type { FindRecords } from '#utils/documents/settled'
 import { correct } from '#backend/jobs/correct'
 import { onChange } from '#backend/jobs/index'
 
-const held = (field: keyof LatexSample) => (sample: LatexSample, find: Find) =>
+const held = (field: keyof LatexSample) => (sample: LatexSample, find: FindRecords) =>
   latexSettled(sample, find)?.fields.includes(field)
 
 onChange(STORAGE_LOTS, ['code'], ({ backend: { documents }, id, before: was, after: { code } }) => {
@@ -26,7 +26,7 @@ onChange(STORAGE_LOTS, ['code'], ({ backend: { documents }, id, before: was, aft
 onChange(STORAGE_LOTS, ['loai'], ({ backend: { documents }, id, before: was, after: is }) => {
   if (!was.code || !is.loai) return
   const grade = tenLoai(is.loai)
-  const isOwn = (sample: LatexSample) => tankOf(reader(documents), sample)?.id === id
+  const isOwn = (sample: LatexSample) => tankOf(readerFor(documents), sample)?.id === id
   const named = { batchNM: was.code, grade: tenLoai(was.loai) }
   correct(documents, LATEX_SAMPLES, named, (sample) => (isOwn(sample) ? { grade } : undefined), held('grade'))
 })

@@ -3,9 +3,9 @@
 import { isDeepStrictEqual } from 'node:util'
 import { tankOf } from '#backend/chatluong/rules/tanks-of-samples'
 import { limitsOf } from '#backend/sanxuat/rules/latex-results'
-import { reader } from '#backend/rules/reader'
+import { readerFor } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'
-import { all } from '#backend/eudr/trace/records'
+import { readAll } from '#backend/eudr/trace/records'
 import { LATEX_SAMPLES, TESTS_LATEX } from '#records/laboratory'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { type LotResult, STORAGE_LOTS } from '#records/latex-workbook'
@@ -25,8 +25,8 @@ const isTakenFrom =
 
 /** `sheet` as it was. A value that the factory has typed over is its own. */
 function follow({ documents }: Backend, number: string, id: string, sheet: TestSheet | null) {
-  const from = reader(documents)
-  const [sample] = all(documents, LATEX_SAMPLES, { where: [['batchPKN', '==', number]] })
+  const from = readerFor(documents)
+  const [sample] = readAll(documents, LATEX_SAMPLES, { where: [['batchPKN', '==', number]] })
   const lot = tankOf(from, sample)
   if (!lot?.nhap) return
   const place = `${STORAGE_LOTS}/${lot.id}`
@@ -81,7 +81,7 @@ onWrite(TESTS_LATEX, ({ backend, id, before, after }) => {
 /** Somebody had named the wrong tank: its latex would stay, or leave, by what was found in another's. */
 onChange(LATEX_SAMPLES, ['batchNM', 'lyTamLoId', 'sampleDate'], ({ backend, before: was, after: is }) => {
   if (!is.batchPKN) return
-  const from = reader(backend.documents)
+  const from = readerFor(backend.documents)
   const lot = tankOf(from, was)
   if (lot?.id === tankOf(from, is)?.id) return
   const isTaken = isTakenFrom(is.batchPKN)

@@ -1,10 +1,10 @@
 // Storage lots note what they held when they were tested: what joins a full tank later, whatever day it is written under, has not
 // been.
 import { tankOf } from '#backend/chatluong/rules/tanks-of-samples'
-import { reader } from '#backend/rules/reader'
+import { readerFor } from '#backend/rules/reader'
 import { LATEX_SAMPLES } from '#records/laboratory'
 import type { Backend } from '#backend/services'
-import { all } from '#backend/eudr/trace/records'
+import { readAll } from '#backend/eudr/trace/records'
 import { type LotResult, STORAGE_LOTS, type StorageLot } from '#records/latex-workbook'
 import { receivedBy } from '#sanxuat/lytam/core/stock'
 import { onWrite } from '#backend/jobs/index'
@@ -15,8 +15,8 @@ const allAt = (held: number, ids: readonly string[]) => Object.fromEntries(ids.m
 
 /** Samples that the laboratory wrote itself name the lot by its code. */
 function namedBy({ documents }: Backend, id: string, { code }: StorageLot): string[] {
-  const from = reader(documents)
-  const samples = code ? all(documents, LATEX_SAMPLES, { where: [['batchNM', '==', code]] }) : []
+  const from = readerFor(documents)
+  const samples = code ? readAll(documents, LATEX_SAMPLES, { where: [['batchNM', '==', code]] }) : []
   return samples.flatMap((one) => (!one.lyTamLoId && tankOf(from, one)?.id === id ? one.id : []))
 }
 
@@ -34,7 +34,7 @@ onWrite(STORAGE_LOTS, ({ backend, id: lot, path, before: was, after: is }) => {
 
 onWrite(LATEX_SAMPLES, ({ backend, id, before: was, after: is }) => {
   if (!is || is.lyTamLoId || is.batchNM === was?.batchNM) return
-  const tank = tankOf(reader(backend.documents), is)
+  const tank = tankOf(readerFor(backend.documents), is)
   if (tank?.tested && tank.tested[id] === undefined)
     backend.documents.update(`${STORAGE_LOTS}/${tank.id}`, { tested: { ...tank.tested, [id]: receivedBy(tank) } })
 })

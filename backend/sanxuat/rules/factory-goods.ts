@@ -13,7 +13,7 @@ import { withCode } from '#backend/rules/codes'
 import { isFactoryAdmin, isPlaced, mayInFactory, mayOnTabs, packsAt } from './factory-rights'
 import type { Ask } from '#backend/rules/index'
 import { changed } from '#backend/rules/people'
-import { noted } from '#backend/rules/refusal'
+import { noteUnless } from '#backend/rules/refusal'
 import { tanksSince } from '#backend/eudr/rules/tank-trucks'
 import { actionOf, isGranted, mayTrace } from '#backend/eudr/rules/traceability-rights'
 
@@ -124,10 +124,10 @@ function takesOwnLatex(ask: Ask<FinishedLot>) {
 }
 
 export const mayWriteLot = (ask: Ask<FinishedLot>) =>
-  (mayMakeLots(ask) && isFound(ask, 'lots') && noted(takesOwnLatex(ask), 'latex of another factory')) ||
+  (mayMakeLots(ask) && isFound(ask, 'lots') && noteUnless(takesOwnLatex(ask), 'latex of another factory')) ||
   (onlyPacks(ask) && mayTrace(ask, 'containers')) ||
   takesGrade(ask)
 
 /** The migration of older lots keeps their writers. */
 export const isOwnStamp = (ask: Ask) =>
-  noted(isStampedByCaller(ask) || isFactoryAdmin(ask), 'in the name of somebody else')
+  noteUnless(isStampedByCaller(ask) || isFactoryAdmin(ask), 'in the name of somebody else')

@@ -6,17 +6,17 @@ import {
   allows,
   bookLabels,
   factoriesAtWork,
-  identifiers,
+  listedIdentifiers,
   isListed,
   mayChange,
-  stagesOf,
+  stageRights,
   type TabKey,
 } from '#sanxuat/core/rights'
 import { factoriesOfStore } from '#sanxuat/lots/core/finished-lots'
 import { signs } from '#backend/rules/authors'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { type Asker, colleagues, isAdmin, mayWrite, staff } from '#backend/rules/people'
-import { insist, noted } from '#backend/rules/refusal'
+import { insist, noteUnless } from '#backend/rules/refusal'
 
 type About = Asker & Partial<Pick<Ask, 'doc' | 'next' | 'id'>>
 
@@ -59,7 +59,7 @@ function rightsHere(ask: About, lots: boolean) {
 export const isFactoryAdmin = (ask: Asker) =>
   isAdmin(ask) ||
   (mayWrite(ask) &&
-    isListed(identifiers(stored(ask)?.superAdmins), { ...staff(ask), id: ask.caller?.uid }) &&
+    isListed(listedIdentifiers(stored(ask)?.superAdmins), { ...staff(ask), id: ask.caller?.uid }) &&
     ask.may('factory'))
 
 /** As `SxPerm.can`; for rules of what the factory page writes. */
@@ -68,7 +68,7 @@ export const mayInFactory = (ask: About, tab: string, action: 'create' | 'edit' 
 
 /** Every factory lists a record that names none; older ones may stay so. */
 export const isPlaced = ({ doc, next }: Pick<Ask, 'doc' | 'next'>) =>
-  noted(!next || next.factory || (doc && !doc.factory), 'every factory would list it')
+  noteUnless(!next || next.factory || (doc && !doc.factory), 'every factory would list it')
 
 /** For what belongs to the whole page: somebody who works at the factories, not only watches. */
 export const worksInFactory = (ask: Asker) =>
@@ -78,7 +78,7 @@ export const worksInFactory = (ask: Asker) =>
 export function mayOnTabs(ask: About, action: 'create' | 'edit' | 'delete', ...tabs: TabKey[]) {
   if (isFactoryAdmin(ask)) return true
   const rights = rightsHere(ask, tabs.includes('donggoi'))
-  const stages = Object.keys(stagesOf(rights))
+  const stages = Object.keys(stageRights(rights))
   const onTab = (tab: TabKey) =>
     allows(rights, tab, action) ||
     stages.some((stage) => stage in bookLabels === (tab === 'lytam') && allows(rights, tab, action, stage))

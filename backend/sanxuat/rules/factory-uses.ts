@@ -8,12 +8,12 @@ import { laidOver } from '#sanxuat/lines/core/late-changes'
 import { dryingTrolleys, isCampaign } from '#sanxuat/lines/core/line-days'
 import { isPackedIn, lotCode } from '#sanxuat/lots/core/finished-lots'
 import { batchDay, latexDay, laterStep, rolledBy, troughsOf } from '#sanxuat/rolling/core/troughs'
-import { put } from '#utils/documents/field-at'
+import { withFields } from '#utils/documents/field-at'
 import type { Ask } from '#backend/rules/index'
 import { changed } from '#backend/rules/people'
 import { insist } from '#backend/rules/refusal'
 
-export const live = <Row extends { deletedAt?: unknown }>(found: readonly Row[]) =>
+export const notDeleted = <Row extends { deletedAt?: unknown }>(found: readonly Row[]) =>
   found.filter(({ deletedAt }) => !deletedAt)
 /** As people call them. */
 const namesOf = (found: readonly object[]) => {
@@ -40,7 +40,7 @@ const movesAway = ({ doc, next }: Ask) => !!doc?.factory && !!next && next.facto
 export function keepsUsedTank(ask: Ask): boolean {
   const { id, find } = ask
   if (!goes(ask) && !movesAway(ask)) return true
-  const users = live([
+  const users = notDeleted([
     ...find(PRODUCTION_BATCHES, 'sourceTankId', '==', id),
     ...find(LINE_RECORDS, 'storageCompartment', '==', id),
     ...find(FINISHED_LOTS, 'blendingRefs', 'array-contains', id),
@@ -59,9 +59,9 @@ export function keepsRolledBatch(ask: Ask<ProductionBatch>): boolean {
   if (!goes(ask) && !moves && !dropped.length) return true
   const found = ['taodongDate', 'date'].flatMap((field) => find(LINE_RECORDS, field, '==', batchDay(was)))
   const links = ({ linkedBatches = [] }: LineRecord) => linkedBatches.filter(({ batchId }) => batchId === id)
-  const sheets = live(found).filter((sheet) => links(sheet).length)
+  const sheets = notDeleted(found).filter((sheet) => links(sheet).length)
   if (goes(ask) || moves) {
-    const packed = live(find(FINISHED_LOTS, joinPath(['hoBanh', id]), '>', 0))
+    const packed = notDeleted(find(FINISHED_LOTS, joinPath(['hoBanh', id]), '>', 0))
     const what = moves ? 'Không đổi được ngày, nhà máy' : 'Không xóa được'
     insist(!sheets.length, `${what}: phiếu ${namesOf(sheets)} còn liên kết.`)
     return insist(!packed.length, `${what}: bành đã vào lô ${namesOf(packed)}.`)
@@ -80,7 +80,7 @@ export function keepsPackedSheet(ask: Ask<LineRecord>): boolean {
   const { doc, next, id } = ask
   const moves = !!doc && !!next && origin.some((name) => doc[name] && doc[name] !== next[name])
   if (!goes(ask) && !moves) return true
-  const lots = live(ask.find(FINISHED_LOTS, 'sourceLineRecordIds', 'array-contains', id))
+  const lots = notDeleted(ask.find(FINISHED_LOTS, 'sourceLineRecordIds', 'array-contains', id))
   const what = moves ? 'Không đổi được ngày tạo đông, ngăn' : 'Không xóa được'
   const ovens = sheetsBeside(ask, doc).filter((sheet) => dryingTrolleys(sheet).some(isLent(id)))
   const words = `lò của phiếu ${namesOf(ovens)} đang giữ thùng ⇄ của phiếu này, gỡ ở đó trước`
@@ -94,7 +94,7 @@ export function keepsPackedSheet(ask: Ask<LineRecord>): boolean {
 const sheetsBeside = ({ find }: Ask<LineRecord>, sheet: LineRecord | null) =>
   (['date', 'shiftStartDate'] as const).flatMap((name) => {
     const day = sheet?.[name]
-    return day ? live(find(LINE_RECORDS, name, '==', day)) : []
+    return day ? notDeleted(find(LINE_RECORDS, name, '==', day)) : []
   })
 const isLent = (from: string) => (trolley: DryingTrolley) => !!trolley.transferred && trolley.fromRecordId === from
 
@@ -102,7 +102,7 @@ const isLent = (from: string) => (trolley: DryingTrolley) => !!trolley.transferr
 function sheetsOf({ id, doc, next }: Ask<LineRecord>) {
   const live = (sheet: LineRecord | null) => (sheet && !sheet.deletedAt ? { ...sheet, id } : null)
   const [was, is] = [live(doc), live(next)]
-  return { was, is: was && is?.madeFrom ? put(is, laidOver(was, is)) : is }
+  return { was, is: was && is?.madeFrom ? withFields(is, laidOver(was, is)) : is }
 }
 
 /** Lots name the trolleys that their bales came from: another one would get the number of one that went. */
@@ -114,7 +114,7 @@ export function keepsPackedTrolleys(ask: Ask<LineRecord>): boolean {
   const kept = numbers(is)
   const gone = numbers(was).filter((trolley) => !kept.includes(trolley))
   if (!gone.length) return true
-  const lots = live(find(FINISHED_LOTS, 'sourceLineRecordIds', 'array-contains', id))
+  const lots = notDeleted(find(FINISHED_LOTS, 'sourceLineRecordIds', 'array-contains', id))
   return lots.every((lot) => {
     const packed = gone.find((trolleyNo) => isPackedIn(lot, { record: id, trolleyNo }))
     return insist(!packed, `Thùng ${packed} đã vào lô ${lotCode(lot)}: gỡ / xóa lô đó trước.`)
@@ -147,6 +147,6 @@ export function hasOwnTank({ doc, next, find }: Ask<ProductionBatch>): boolean {
   const tank = next?.sourceTankId
   insist(!next || !doc?.sourceTankId || doc.sourceTankId === tank, 'Lô đã lập từ một hồ: không đổi được hồ.')
   if (!tank || next.deletedAt || (doc && !doc.deletedAt && doc.sourceTankId === tank)) return true
-  const others = live(find(PRODUCTION_BATCHES, 'sourceTankId', '==', tank))
+  const others = notDeleted(find(PRODUCTION_BATCHES, 'sourceTankId', '==', tank))
   return insist(!others.length, `Hồ này đã có lô ${namesOf(others)}.`)
 }

@@ -18,17 +18,17 @@ import { isTwin, sharesNumbers, twinText } from '#sanxuat/lots/core/known-by'
 import { lotRange, numbersOf } from '#sanxuat/lots/core/lot-ranges'
 import { heldBefore } from '#sanxuat/lots/core/top-up'
 import { mirrorOf, originOf } from '#sanxuat/lytam/origin'
-import { outByVouchers, shippedWeight, weightOf } from '#sanxuat/warehouse/core/stock'
+import { outByVouchers, shippedWeight, weightOfLot } from '#sanxuat/warehouse/core/stock'
 import { showNumber, sum } from '#utils/numbers'
 import { keepsSampled } from '#backend/chatluong/rules/sampled-lots'
 import { saysAsLaboratory } from '#backend/chatluong/rules/regraded-lots'
 import { saysItsOrigin } from '#backend/eudr/rules/lot-gardens'
-import { isOwn, shared } from '#backend/eudr/rules/partner-records'
+import { isOwn, sharedWithPartner } from '#backend/eudr/rules/partner-records'
 import { isSlip } from '#sanxuat/core/surplus'
 import type { Ask, Rules } from '#backend/rules/index'
 import { changed } from '#backend/rules/people'
-import { oneOf } from '#backend/rules/reader'
-import { holdsAll, insist, noted } from '#backend/rules/refusal'
+import { findByValues } from '#backend/rules/reader'
+import { holdsAll, insist, noteUnless } from '#backend/rules/refusal'
 import { keepsSettled } from '#backend/rules/settled'
 import { dryIn, normOf } from './balance'
 import { isOwnStamp, mayMakeLots, mayWriteLot, namesakes, onlyPacks, tellsContainers } from './factory-goods'
@@ -58,8 +58,8 @@ function hasNoSlip(ask: Ask<FinishedLot>) {
   if (!is || is.latexStorage) return true
   const { count } = lotRange(is)
   insist(count <= MOST_LOTS, `Một lần nhập nhiều nhất ${showNumber(MOST_LOTS)} lô.`)
-  const [kg, bales] = [weightOf(is), unitsOf(is)]
-  if (was && kg === weightOf(was) && isDeepStrictEqual(was.blendingRefs, is.blendingRefs)) return true
+  const [kg, bales] = [weightOfLot(is), unitsOf(is)]
+  if (was && kg === weightOfLot(was) && isDeepStrictEqual(was.blendingRefs, is.blendingRefs)) return true
   insist(!isSlip(kg, [bales * (is.baleWeight ?? 0)]), `${showNumber(kg)} kg không khớp ${bales} bành.`)
   const made = kg - heldBefore(is)
   const dry = (is.blendingRefs ?? []).map((tank) => dryIn(ask.after(`${BLENDING}/${tank}`)))
@@ -78,7 +78,7 @@ function hasOwnNumber(ask: Ask<FinishedLot>) {
     [lot.batchNM, lotCode(lot), storeOf(lot.factory), lot.materialSource, lotYear(lot), gradeKey(lotGrade(lot))].join()
   if (was && named(was) === named(is)) return true
   const numbered = [
-    ...oneOf<FinishedLot>({ earlier: ask.find }, FINISHED_LOTS, 'batchNM', numbersOf(is)),
+    ...findByValues<FinishedLot>({ earlier: ask.find }, FINISHED_LOTS, 'batchNM', numbersOf(is)),
     ...ask.find(FINISHED_LOTS, 'isRange', '==', true),
   ]
   const twin = numbered.find((one) => sharesNumbers(one, is) && isTwin(one, is))
@@ -129,12 +129,12 @@ function holdsItsContainers(ask: Ask<FinishedLot>) {
 /** What left by a voucher would be there again, under another name or weight. */
 function keepsGivenOut(ask: Ask<FinishedLot>) {
   const { was, is } = lotsOf(ask)
-  const told = (lot: FinishedLot) => [lotCode(lot), lotGrade(lot), lot.factory, firstDay(lot), weightOf(lot)].join()
+  const told = (lot: FinishedLot) => [lotCode(lot), lotGrade(lot), lot.factory, firstDay(lot), weightOfLot(lot)].join()
   if (!was || was.latexStorage || (is && told(was) === told(is))) return true
   const { lots, vouchers } = namesakes(ask, lotCode(was))
   const outOf = (lot: FinishedLot | null) => (lot && vouchers.length ? outByVouchers(lot, vouchers, [...lots, lot]) : 0)
-  const [out, weight] = [outOf(was), is ? weightOf(is) : 0]
-  const isThere = weight >= weightOf(was) || weight * (1 + normOf(ask)) >= out + shippedWeight(was)
+  const [out, weight] = [outOf(was), is ? weightOfLot(is) : 0]
+  const isThere = weight >= weightOfLot(was) || weight * (1 + normOf(ask)) >= out + shippedWeight(was)
   const words = `Kho đã xuất ${showNumber(out)} kg của lô ${lotCode(was)} theo phiếu: sửa phiếu kho trước.`
   return insist(out <= 1 || (outOf(is) === out && isThere), words)
 }
@@ -169,7 +169,7 @@ function keepsLabel(ask: Ask) {
   const settled = ask.doc && lot.doc ? lotSettled({ ...lot.doc, id: lot.id }, ask.earlier) : undefined
   const stays = !settled || (ask.next && !changed(ask).includes('trolleyAllocations'))
   return (
-    noted(!ask.next || ask.next.lotId === lot.id, 'the label of another lot') &&
+    noteUnless(!ask.next || ask.next.lotId === lot.id, 'the label of another lot') &&
     insist(stays, `Kiện phải giữ nguyên: ${settled?.by}.`)
   )
 }
@@ -178,7 +178,7 @@ export const rules: Rules = {
   // Partners pack what the factory has made for them: number, grade, origin and bales of a lot are not theirs to say.
   [FINISHED_LOTS]: {
     holds: FINISHED_LOT_HELD,
-    ...shared(
+    ...sharedWithPartner(
       (ask: Ask<FinishedLot>) => mayWriteLot(ask) && keepsBin(ask) && keepsLot(ask),
       (ask: Ask<FinishedLot>) => onlyPacks(ask) && keepsLot(ask),
     ),
@@ -186,12 +186,12 @@ export const rules: Rules = {
   // They are made anew when their lot changes.
   [PACKAGES]: {
     holds: PACKAGE_HELD,
-    ...shared(
+    ...sharedWithPartner(
       (ask) => mayMakeLots(ofLot(ask)) && keepsLabel(ask),
       (ask) => {
         const lot = ofLot(ask).doc
         // Buyers read in which trolleys it was dried: the factory knows that.
-        const isToldByFactory = noted(!changed(ask).includes('trolleyAllocations'), 'trolleys told by a partner')
+        const isToldByFactory = noteUnless(!changed(ask).includes('trolleyAllocations'), 'trolleys told by a partner')
         return (!lot || isOwn(ask, lot)) && isToldByFactory
       },
     ),

@@ -26,7 +26,7 @@ import { holdsAll, insist, noFault } from '#backend/rules/refusal'
 import { tankOf } from '#backend/chatluong/rules/tanks-of-samples'
 import { isFactoryAdmin } from './factory-rights'
 import { limitsOf, testsOf } from './latex-results'
-import { areSound, type Entries, may, mayChangeRow, worksHere, worksOn } from './latex-rows'
+import { areSound, type Entries, mayInLatex, mayChangeRow, worksHere, worksOn } from './latex-rows'
 import { tellsOfSlip } from './latex-slips'
 import { leavesOnce } from './left-once'
 
@@ -38,11 +38,11 @@ function changesEntries(ask: Ask, map: 'kn' | 'xuLy' | 'mauQLCL') {
   return changed({ doc: before, next: after }).every(
     (entry) =>
       mayChangeRow(ask, 'bon', before[entry] as Data | undefined, after[entry] as Data | undefined) ||
-      (may(ask, 'edit', 'bon') && !!after[entry]) ||
+      (mayInLatex(ask, 'edit', 'bon') && !!after[entry]) ||
       (entry.startsWith('ptn_') && worksOn(ask, 'ptn')),
   )
 }
-const keepsLots = (ask: Ask) => may(ask, 'edit', 'bon')
+const keepsLots = (ask: Ask) => mayInLatex(ask, 'edit', 'bon')
 /** Who pumps into a tank finishes what stood empty in it since last year; the first slip takes a full lot out of the tanks' hands. */
 const movesOn = (ask: Ask) =>
   keepsLots(ask) || worksOn(ask, ...(ask.next?.status === 'het' ? ['tc'] : ask.next?.status === 'xuat' ? ['xuat'] : []))

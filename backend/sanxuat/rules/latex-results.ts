@@ -2,13 +2,13 @@
 import { FAC, type LimitSet, type StorageLot, WORKBOOK_SETTINGS, type WorkbookSettings } from '#records/latex-workbook'
 import { exportCheck } from '#sanxuat/lytam/core/lot-tests'
 import { exportFault } from '#sanxuat/lytam/lot-rules'
-import { _gop, defaults } from '#sanxuat/lytam/specification'
+import { layOver, defaultSettings } from '#sanxuat/lytam/specification'
 import type { Ask } from '#backend/rules/index'
 import { lotAfter } from './latex-rows'
 
 export function limitsOf(get: Ask['get'], { loai }: Pick<StorageLot, 'loai'>): LimitSet {
   const settings = get(`${WORKBOOK_SETTINGS}/${FAC}`) as WorkbookSettings | null
-  return _gop(defaults.TCVN6314, settings?.TCVN6314)[loai === 'LA' ? 'LA' : 'HA']
+  return layOver(defaultSettings.TCVN6314, settings?.TCVN6314)[loai === 'LA' ? 'LA' : 'HA']
 }
 
 /** What the tests of a lot say by the factory's limits. */

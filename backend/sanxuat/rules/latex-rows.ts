@@ -20,16 +20,17 @@ export const lotAfter = ({ after }: Pick<Ask, 'after'>, id: string | null | unde
 type Action = 'create' | 'edit' | 'delete'
 const anyAction: readonly Action[] = ['create', 'edit', 'delete']
 
-export const may = (ask: Ask, action: Action, book?: string) => mayInFactory(ask, 'lytam', action, book)
+export const mayInLatex = (ask: Ask, action: Action, book?: string) => mayInFactory(ask, 'lytam', action, book)
 export const worksOn = (ask: Ask, ...books: string[]) =>
-  books.some((book) => anyAction.some((action) => may(ask, action, book)))
+  books.some((book) => anyAction.some((action) => mayInLatex(ask, action, book)))
 /** Changes something in any of the books. */
 export const worksHere = (ask: Ask) => anyAction.some((action) => mayOnTabs(ask, action, 'lytam'))
 
 /** Whoever enters rows takes his own out again: one that he entered twice. */
 export function mayChangeRow(ask: Ask, book: string, before: Data | undefined, after: Data | undefined) {
-  if (!after) return may(ask, 'delete', book) || (may(ask, 'create', book) && isOwnName(ask, before?.suaBoi))
-  return may(ask, before ? 'edit' : 'create', book)
+  if (!after)
+    return mayInLatex(ask, 'delete', book) || (mayInLatex(ask, 'create', book) && isOwnName(ask, before?.suaBoi))
+  return mayInLatex(ask, before ? 'edit' : 'create', book)
 }
 
 const readings = new Set('drc tsc nh3 ph vfa mg koh mst suaLuc suaBoi'.split(' '))

@@ -14,9 +14,9 @@ import { type NumberBook, runsOn } from '#backend/rules/running-numbers'
 import { keepsSettled } from '#backend/rules/settled'
 import { hasFailedLatex } from '#backend/chatluong/rules/issued-certificates'
 import { tankOf } from '#backend/chatluong/rules/tanks-of-samples'
-import { intoTrash, record, worksInLab } from '#backend/chatluong/rules/laboratory'
+import { intoTrash, labRecord, worksInLab } from '#backend/chatluong/rules/laboratory'
 import { mayCorrect } from '#backend/chatluong/rules/laboratory-samples'
-import { lotAfter, may } from './latex-rows'
+import { lotAfter, mayInLatex } from './latex-rows'
 
 /** "LTX261224-179". A day begins where all days before have ended, in the laboratory's own book. */
 const latexBook: NumberBook = {
@@ -34,7 +34,7 @@ function comesFromFactory(ask: Ask) {
   const is = ask.next as Partial<LatexSample> | null
   const lot = !ask.doc && is?.nguon === 'lytam' ? lotAfter(ask, is.lyTamLoId) : null
   const isNamed = !!lot && is!.batchNM === lot.code && is!.grade === tenLoai(lot.loai)
-  return isNamed && is!.status === 'pending' && !is!.result && may(ask, 'create', 'bon')
+  return isNamed && is!.status === 'pending' && !is!.result && mayInLatex(ask, 'create', 'bon')
 }
 
 /** Does the text name tanks as the factory's book does, "12.1", or nearly: "Bồn 12,1", "12-1", "12.1, 13.1"? */
@@ -87,6 +87,6 @@ const keepsSample = holdsAll<Ask<LatexSample>>({
 })
 
 export const rules: Rules = {
-  [LATEX_SAMPLES]: intoTrash(LATEX_SAMPLES, { holds: LATEX_SAMPLE_HELD, read: record.read, write: keepsSample }),
-  [LATEX_RECEIVE_LOG]: intoTrash(LATEX_RECEIVE_LOG, { ...record, holds: LATEX_RECEIPT_HELD }),
+  [LATEX_SAMPLES]: intoTrash(LATEX_SAMPLES, { holds: LATEX_SAMPLE_HELD, read: labRecord.read, write: keepsSample }),
+  [LATEX_RECEIVE_LOG]: intoTrash(LATEX_RECEIVE_LOG, { ...labRecord, holds: LATEX_RECEIPT_HELD }),
 }

@@ -6,7 +6,7 @@ import { twins } from '#backend/rules/codes'
 import type { Ask, Rules } from '#backend/rules/index'
 import { colleagues } from '#backend/rules/people'
 import { holdsAll, insist } from '#backend/rules/refusal'
-import { isOwnName, lotAfter, may } from './latex-rows'
+import { isOwnName, lotAfter, mayInLatex } from './latex-rows'
 import { leavesOnce } from './left-once'
 
 type Slip = Partial<ExportSlip> | null
@@ -31,7 +31,8 @@ function fitsItsLots({ id, doc: was, next: is, after }: Ask<ExportSlip>) {
 
 /** Why a slip is refused. */
 const keepsSlip = holdsAll<Ask<ExportSlip>>({
-  'whoever keeps the slips writes it': (ask) => may(ask, !ask.next ? 'delete' : ask.doc ? 'edit' : 'create', 'xuat'),
+  'whoever keeps the slips writes it': (ask) =>
+    mayInLatex(ask, !ask.next ? 'delete' : ask.doc ? 'edit' : 'create', 'xuat'),
   'two people who write a slip at once are proposed the same number: one of them gets it': (ask) =>
     insist(!twins(ask, EXPORT_SLIPS, 'so').length, `Số phiếu ${ask.next?.so} đã tồn tại`),
   'everybody writes in his own name': (ask) =>

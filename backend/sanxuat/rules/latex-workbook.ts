@@ -22,7 +22,7 @@ import {
   type Entries,
   isOwnName,
   lotAfter,
-  may,
+  mayInLatex,
   mayChangeRow,
   onlyReadings,
   worksHere,
@@ -49,8 +49,8 @@ function changesRow(ask: Ask, field: string, before: Data | undefined, after: Da
   if (['xe', 'ho', 'clNgay'].includes(field) && isThere && after && onlyReadings(before ?? {}, after))
     if (worksOn(ask, 'ptn')) return true
   // A result of the day and by-products are entered into cards that are always there.
-  if (after && field === 'clNgay') return may(ask, 'edit', book)
-  if (after && field === 'phuPham') return may(ask, 'edit', book) || may(ask, 'edit')
+  if (after && field === 'clNgay') return mayInLatex(ask, 'edit', book)
+  if (after && field === 'phuPham') return mayInLatex(ask, 'edit', book) || mayInLatex(ask, 'edit')
   const isEmpty = field === 'may' && !(before as MachineDay | undefined)?.cyc?.length
   return mayChangeRow(ask, book, isEmpty ? undefined : before, after)
 }
@@ -61,8 +61,8 @@ function mayWriteDay(ask: Ask) {
   if (!worksHere(ask) || next?.factory !== FAC || ask.id !== `${FAC}_${String(next.ngay)}`) return false
   return changed(ask).every((field) => {
     if (STAMPS.has(field)) return true
-    if (field === 'pl1') return may(ask, doc?.pl1 ? 'edit' : 'create', 'pl1')
-    if (field === 'ptnMeta') return may(ask, 'edit', 'ptn')
+    if (field === 'pl1') return mayInLatex(ask, doc?.pl1 ? 'edit' : 'create', 'pl1')
+    if (field === 'ptnMeta') return mayInLatex(ask, 'edit', 'ptn')
     if (!Object.hasOwn(BOOKS, field)) return false
     const [before, after] = [doc?.[field] ?? {}, next[field] ?? {}] as [Data, Data]
     return changed({ doc: before, next: after }).every((id) =>
@@ -140,6 +140,7 @@ export const rules: Rules = {
     holds: SETTINGS_HELD,
     read: colleagues,
     write: (ask) =>
-      ask.id === FAC && (isFactoryAdmin(ask) || (!!ask.next && may(ask, 'edit') && isOwnName(ask, ask.next.suaBoi))),
+      ask.id === FAC &&
+      (isFactoryAdmin(ask) || (!!ask.next && mayInLatex(ask, 'edit') && isOwnName(ask, ask.next.suaBoi))),
   },
 }

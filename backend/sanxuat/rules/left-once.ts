@@ -1,6 +1,6 @@
 // Goods leave once: what stands in the containers of a lot, and what the factory's own papers gave out of it, are one stock.
 // The job `left-beside` writes these figures into the lots, so that pages offer what is judged by here.
-import { beyond, isOtherCustomer, takenBeside } from '#eudr/containers/core/beside'
+import { surplusOver, isOtherCustomer, takenBeside } from '#eudr/containers/core/beside'
 import { shippedOf, unitsInContainers, unitsOf, unitWeight } from '#eudr/containers/core/shipped'
 import { hasLeft } from '#eudr/settled'
 import { type ChannelConfig, CHANNELS } from '#records/channels'
@@ -72,7 +72,7 @@ export function leftBeside(books: Books, lot: FinishedLot): Beside[] {
   if (lot.latexStorage) {
     const storage = storageOf(lot.id)
     const { slips = [], containers = [] } = storage ? latexOut(books, storage) : {}
-    const rows = beyond(slips, containers)
+    const rows = surplusOver(slips, containers)
     // The store writes vouchers of what left by slips, too.
     const units = Math.round(kg - takenBeside(rows))
     return units > 0 ? [...rows, { units }] : rows
@@ -101,7 +101,7 @@ export function isFilling({ get }: Books, { id, latexStorage, status }: Finished
 export function leavesOnce(ask: Ask, id: string): boolean {
   const spare = (books: Books) => {
     const { code, slips, containers, made } = latexOut(books, id)
-    const packed = beyond(containers, slips)
+    const packed = surplusOver(containers, slips)
     const out = takenBeside(slips) + takenBeside(packed)
     return { code, made, out, packed: packed.length, left: made - out }
   }

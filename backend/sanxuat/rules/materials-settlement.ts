@@ -5,7 +5,7 @@ import {
   type MaterialNorms,
   monthId,
   NORMS_ID,
-  SETTLED_CELLS,
+  SETTLED_CELLS_HELD,
   SETTLED_SITE,
   SETTLEMENT_HELD,
 } from '#records/materials-settlement'
@@ -38,13 +38,13 @@ function mayWrite(ask: Ask) {
 
 function hasRealNorms({ next }: Ask) {
   const norms = Object.values((next?.norm ?? {}) as NonNullable<MaterialNorms['norm']>).flatMap(Object.values)
-  return norms.every((norm) => noFault(faultOf(SETTLED_CELLS, 'norm', norm)))
+  return norms.every((norm) => noFault(faultOf(SETTLED_CELLS_HELD, 'norm', norm)))
 }
 
-function holdsNumbers({ doc, next }: Ask, field: keyof typeof SETTLED_CELLS.holds) {
+function holdsNumbers({ doc, next }: Ask, field: keyof typeof SETTLED_CELLS_HELD.holds) {
   const [before, after] = [doc?.[field], next?.[field]] as (Data | undefined)[]
   const cells = changed({ doc: before ?? {}, next: after ?? {} })
-  return cells.every((id) => noFault(faultOf(SETTLED_CELLS, field, after?.[id])))
+  return cells.every((id) => noFault(faultOf(SETTLED_CELLS_HELD, field, after?.[id])))
 }
 
 export const rules: Rules = {

@@ -1,12 +1,12 @@
 // How rubber is packed, which decides the weight of every lot: read by everybody who works here.
 import { BALE_TYPE_HELD, BALE_TYPES, PALLET_TYPES, WRAP_TYPES } from '#records/packaging'
 import type { Rules } from '#backend/rules/index'
-import { catalog } from '#backend/chatluong/rules/lab-settings'
+import { labCatalog } from '#backend/chatluong/rules/lab-settings'
 import { isPartner } from '#backend/rules/people'
 
 export const rules: Rules = {
   // Processing partners name them in their contracts.
-  [BALE_TYPES]: { ...catalog, holds: BALE_TYPE_HELD, outsiders: isPartner },
-  [WRAP_TYPES]: catalog,
-  [PALLET_TYPES]: catalog,
+  [BALE_TYPES]: { ...labCatalog, holds: BALE_TYPE_HELD, outsiders: isPartner },
+  [WRAP_TYPES]: labCatalog,
+  [PALLET_TYPES]: labCatalog,
 }

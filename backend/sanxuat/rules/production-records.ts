@@ -24,7 +24,7 @@ import { laidOver } from '#sanxuat/lines/core/late-changes'
 import { beganAt, dryingTrolleys } from '#sanxuat/lines/core/line-days'
 import { showNumber, sum } from '#utils/numbers'
 import { isFactoryAdmin, isPlaced, mayInFactory, mayOnTabs } from './factory-rights'
-import { added } from '#backend/rules/added'
+import { newEntries } from '#backend/rules/added'
 import { signsLastChange } from '#backend/rules/authors'
 import { dryIn } from './balance'
 import { hasOwnTank, keepsPackedSheet, keepsPackedTrolleys, keepsRolledBatch, keepsUsedTroughs } from './factory-uses'
@@ -67,14 +67,14 @@ function signsHimself(ask: Ask) {
   const { doc, next, caller, earlier } = ask
   const compartment = next?.storageCompartment
   const known = [doc, ...(compartment ? earlier(LINE_RECORDS, 'storageCompartment', '==', compartment) : [])]
-  return added(accountsIn(known), accountsIn(next)).every((id) => id === caller?.uid)
+  return newEntries(accountsIn(known), accountsIn(next)).every((id) => id === caller?.uid)
 }
 
 const handoversIn = (record: Data | null) =>
   Object.values(entriesOf(record)).flatMap((entry) => (entry?.shiftHandovers ?? []) as ShiftHandover[])
 /** The history is only added to, and so is what shifts have handed over; what comes late is laid over that. */
 const keepsHistory = ({ doc, next }: Ask) =>
-  (!next || !!next.madeFrom || !added(handoversIn(next), handoversIn(doc)).length) &&
+  (!next || !!next.madeFrom || !newEntries(handoversIn(next), handoversIn(doc)).length) &&
   ['timeline', 'sayPurgeLog'].every((name) => {
     const [was, is] = [doc, next].map((one) => (one?.[name] ?? []) as unknown[]) as [unknown[], unknown[]]
     return !next || isDeepStrictEqual(is.slice(0, was.length), was)

@@ -15,13 +15,13 @@ import {
 import { SUPPLIER_GARDENS } from '#records/supplier-gardens'
 import type { TabKey } from '#sanxuat/core/rights'
 import { readingFault } from '#sanxuat/quality/core/quality-readings'
-import { holderOf, kindOf } from '#sanxuat/reception/core/scrap-storage'
+import { holderOf, scrapKindOf } from '#sanxuat/reception/core/scrap-storage'
 import { signs } from '#backend/rules/authors'
 import { twins } from '#backend/rules/codes'
 import { isPlaced, isStamped, mayInFactory, mayOnTabs } from './factory-rights'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { changed, colleagues } from '#backend/rules/people'
-import { insist, noFault, noted } from '#backend/rules/refusal'
+import { insist, noFault, noteUnless } from '#backend/rules/refusal'
 
 const ofTab = (tab: TabKey): Rule => ({
   read: colleagues,
@@ -39,14 +39,14 @@ function takesOnce({ next, find }: Ask) {
   return sourceReceipts.every((ticket) => {
     const entries = find(SCRAP_ENTRIES, 'sourceReceipts', 'array-contains', ticket) as unknown as ScrapEntry[]
     const here = entries.filter((entry) => entry.factory === factory)
-    const holder = holderOf(here, ticket, kindOf(miscType).column)
+    const holder = holderOf(here, ticket, scrapKindOf(miscType).column)
     return insist(!holder, `Phiếu ${ticket}: loại mủ này của xe đã nhập vào ngăn ${holder}.`)
   })
 }
 
 /** Who tested stands on the factory's quality sheet. */
 const isTester = (ask: Ask) =>
-  noted(
+  noteUnless(
     !ask.next || ask.next.testedBy === ask.doc?.testedBy || signs(ask, ask.caller?.uid, ask.next.testedBy),
     'a test in another name',
   )

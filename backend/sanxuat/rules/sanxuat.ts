@@ -18,7 +18,7 @@ import { TCCS_OVERRIDES } from '#records/standard-overrides'
 import { VOUCHER_HELD, WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vouchers'
 import { WAREHOUSES } from '#records/warehouses'
 import { lotCode } from '#sanxuat/lots/core/finished-lots'
-import { lotOfVoucher, outByVouchers, shippedWeight, weightOf } from '#sanxuat/warehouse/core/stock'
+import { lotOfVoucher, outByVouchers, shippedWeight, weightOfLot } from '#sanxuat/warehouse/core/stock'
 import { dayOf, isDay } from '#utils/dates'
 import { round, showNumber } from '#utils/numbers'
 import { signs, signsLastChange } from '#backend/rules/authors'
@@ -27,7 +27,7 @@ import { mayMakeLots, namesakes } from './factory-goods'
 import { isFactoryAdmin, isStamped, mayInFactory, recordOf } from './factory-rights'
 import type { Ask, Rules } from '#backend/rules/index'
 import { changed, colleagues } from '#backend/rules/people'
-import { insist, noted } from '#backend/rules/refusal'
+import { insist, noteUnless } from '#backend/rules/refusal'
 
 const planned = recordOf('quanlyca')
 /** What whoever counts bales writes beside the plan of a day. */
@@ -46,7 +46,7 @@ function closesShifts(ask: Ask) {
     const isSame = name === before?.banhChotBoi && id === before?.banhChotBoiId
     return isDeepStrictEqual(log.slice(0, old.length), old) && (isSame || (!name && !id) || signs(ask, id, name))
   })
-  return noted(keeps, 'a shift closed by somebody else')
+  return noteUnless(keeps, 'a shift closed by somebody else')
 }
 
 const TIME = /^(([01]?\d|2[0-3]):[0-5]\d|24:00|)$/
@@ -84,7 +84,7 @@ function isInStore(ask: Ask<WarehouseVoucher>) {
     const { lots, vouchers } = namesakes(ask, voucher.batchNo ?? '')
     const lot = lotOfVoucher(voucher, lots)
     if (!lot) return true
-    const weight = weightOf(lot)
+    const weight = weightOfLot(lot)
     const { gone, here } = goneOf(ask, lot)
     const leftWith = (one: WarehouseVoucher | null) =>
       weight - gone - outByVouchers(lot, [...vouchers, ...own(one)], lots)
@@ -110,7 +110,7 @@ function namesGoods(ask: Ask) {
   const { product, factory, date } = (ask.next ?? {}) as Partial<WarehouseVoucher>
   const isKept = !!ask.doc && !changed(ask).some((name) => ['product', 'factory', 'date'].includes(name))
   const isWhole = !!product && isFactory(factory ?? '') && isDay(dayOf(date))
-  return noted(!ask.next || isKept || isWhole, 'a voucher that finds no lot')
+  return noteUnless(!ask.next || isKept || isWhole, 'a voucher that finds no lot')
 }
 
 const administered = { read: colleagues, write: isFactoryAdmin }
@@ -136,7 +136,7 @@ export const rules: Rules = {
           changed(ask).every((name) => closing.has(name)) &&
           mayInFactory(ask, 'mes', 'edit', 'epbanh'))) &&
       (isFactoryAdmin(ask) || (closesShifts(ask) && signsLastChange(ask))) &&
-      noted(
+      noteUnless(
         !ask.next || ask.id === shiftScheduleId(String(ask.next.factory), String(ask.next.date)),
         'the plan of another day',
       ) &&

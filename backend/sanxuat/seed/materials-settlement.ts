@@ -1,7 +1,7 @@
 // What the lines at Veloa used in the months of this year, near the norms, and why once more than these.
 import { dice } from '#backend/seed/dice'
 import { MATERIALS_SETTLEMENT, monthId, SETTLED_SITE, type SettledMonth } from '#records/materials-settlement'
-import { DM, SL } from '#sanxuat/settlement/core/catalogue'
+import { MATERIALS, OUTPUTS } from '#sanxuat/settlement/core/catalogue'
 import { dmTinh, monthInWork } from '#sanxuat/settlement/core/table'
 import { today } from '#utils/dates'
 import { round } from '#utils/numbers'
@@ -14,9 +14,9 @@ export function sample(): SampleRecords {
     const monthKey = at + 1
     // Trees rest from February to April.
     const season = monthKey > 1 && monthKey < 5 ? 0.2 : 1
-    const sl = Object.fromEntries(SL.map(({ k }) => [k, round((40 + random() * 90) * season, 1)]))
+    const sl = Object.fromEntries(OUTPUTS.map(({ k }) => [k, round((40 + random() * 90) * season, 1)]))
     const tt: Record<string, number> = {}
-    for (const { id } of DM) {
+    for (const { id } of MATERIALS) {
       const norm = dmTinh(id, sl, {})
       tt[id] = round(norm === null ? 20 + random() * 60 : norm * (0.9 + random() * 0.13), 1)
     }

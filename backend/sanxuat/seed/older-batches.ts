@@ -4,7 +4,7 @@ import type { Tank } from '#records/blending'
 import { factories, type FactoryCode } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
-import { batchCode, runOf } from '#sanxuat/batches/core/batch-tanks'
+import { batchCode, runOfTankCode } from '#sanxuat/batches/core/batch-tanks'
 import { instantOf } from '#utils/dates'
 import { sum } from '#utils/numbers'
 import { dice } from '#backend/seed/dice'
@@ -36,7 +36,7 @@ export function olderBatches(tanks: readonly Tank[], lots: Lots, before: string)
     const bales = Math.floor((inputDryKg * (0.965 + roll() * 0.03)) / BALE)
     const createdAt = instantOf(`${date} 12:20`)
     records[`${PRODUCTION_BATCHES}/${batchId}`] = {
-      batchNo: batchCode(date, Number(tank.tankNo), runOf(code) ?? 1),
+      batchNo: batchCode(date, Number(tank.tankNo), runOfTankCode(code) ?? 1),
       date: new Date(date),
       product: grade,
       processStage: 'taodong',

@@ -9,7 +9,7 @@ import {
   FAC,
   type FeedBatch,
   type Indicators,
-  type LatexKind,
+  type AmmoniaKind,
   STORAGE_LOTS,
   type StorageLot,
   type TransferRow,
@@ -20,7 +20,7 @@ import {
 import { FINISHED_LOTS } from '#records/finished-lots'
 import { COL } from '#records/garden'
 import type { ReceptionPoint } from '#records/units'
-import { _tcKg, _xeTinh } from '#sanxuat/lytam/core/masses'
+import { transferMass, truckMass } from '#sanxuat/lytam/core/masses'
 import { tonLo } from '#sanxuat/lytam/core/stock'
 import { mirrorId, mirrorOf, originOf } from '#sanxuat/lytam/origin'
 import { addDays, daysFrom, showMinutes, today } from '#utils/dates'
@@ -112,7 +112,7 @@ export function sample(backend: Backend): SampleRecords {
     }
   }
 
-  function lotFor(kind: LatexKind, day: string): Lot {
+  function lotFor(kind: AmmoniaKind, day: string): Lot {
     const open = lots.find(({ loai, status }) => loai === kind && status === 'nap')
     if (open) return open
     const bon = 3 + lots.length
@@ -143,11 +143,11 @@ export function sample(backend: Backend): SampleRecords {
   function centrifuging(day: string, book: Day) {
     const before = days.get(addDays(day, -1))
     if (!before) return
-    const dryOf = (kind: LatexKind) =>
+    const dryOf = (kind: AmmoniaKind) =>
       Object.values(before.ho)
         .filter(({ loai }) => loai === kind)
         .flatMap(({ hoSo }) => Object.values(before.xe).filter(({ ho }) => ho === hoSo))
-        .reduce((total, truck) => total + (_xeTinh(truck).qk ?? 0), 0)
+        .reduce((total, truck) => total + (truckMass(truck).qk ?? 0), 0)
     let full = 9 * 60 + 20
     let fed = 0
     for (const kind of ['HA', 'LA'] as const) {
@@ -183,7 +183,7 @@ export function sample(backend: Backend): SampleRecords {
           ghiChu: null,
           ...written(day),
         }
-        row.kg = _tcKg(row)
+        row.kg = transferMass(row)
         book.tc[`t${day}-${number}`] = row
         fill.kg += row.kg
         fill.lit += lit

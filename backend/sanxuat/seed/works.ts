@@ -4,7 +4,7 @@ import type { Backend } from '#backend/services'
 import { BLENDING, type Tank } from '#records/blending'
 import { COAGULUM_STORAGE, type CoagulumStorage, coagulumStorageId } from '#records/coagulum-storage'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import { BOXES, factories, type FactoryCode, lineGroups, ovens } from '#records/factories'
+import { BOXES_OF_TROLLEY, factories, type FactoryCode, lineGroups, ovens } from '#records/factories'
 import { type DryingTrolley, LINE_RECORDS, type LineRecord, type LineStageData } from '#records/line-records'
 import { PRODUCTION_BATCHES, type ProductionBatch, type Trough } from '#records/production-batches'
 import { type BaleCounts, LINE_STAGES, type LineStage, type TimelineEntry } from '#records/production-stages'
@@ -487,9 +487,12 @@ export function sample({ documents }: Backend): SampleRecords {
   })
   /** Kilograms of wet crumb, so that most of the compartment is used up. */
   const drc = bin.drc || 50
-  const box = round(((bin.inputDryKg ?? 0) * 0.9) / ((CAMPAIGN.trolleys * CAMPAIGN.days * BOXES * drc) / 100), 1)
+  const box = round(
+    ((bin.inputDryKg ?? 0) * 0.9) / ((CAMPAIGN.trolleys * CAMPAIGN.days * BOXES_OF_TROLLEY * drc) / 100),
+    1,
+  )
   const out = trolleys.filter(({ ngaySanXuat }) => ngaySanXuat && ngaySanXuat < now)
-  const counts = balesOf(out, (out.length * BOXES * box * drc) / 100)
+  const counts = balesOf(out, (out.length * BOXES_OF_TROLLEY * box * drc) / 100)
   const label = `Ngăn ${bin.binNumber} · Lần ${bin.binCycle ?? 1}`
   records[`${BLENDING}/${bin.id}`] = { status: 'processing' }
   records[`${LINE_RECORDS}/phieu-A4-${bin.id}`] = {

@@ -3,7 +3,7 @@ import type { Backend } from '#backend/services'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { SCRAP_COMPARTMENTS, SCRAP_ENTRIES, type ScrapCompartment, type ScrapEntry } from '#records/scrap-storage'
-import { kindOf } from '#sanxuat/reception/core/scrap-storage'
+import { scrapKindOf } from '#sanxuat/reception/core/scrap-storage'
 import { instantOf } from '#utils/dates'
 import { round, sum } from '#utils/numbers'
 import type { SampleRecords } from '#backend/seed/index'
@@ -33,7 +33,7 @@ export function sample({ documents }: Backend): SampleRecords {
         weight: freshKg,
         drcPercent: drc ?? 0,
         dryWeight: dryKg,
-        targetProduct: kindOf(subtype).target,
+        targetProduct: scrapKindOf(subtype).target,
         factory: FACTORY,
         createdAt: instantOf(`${date} 15:30`),
         createdBy: 'sanxuat',

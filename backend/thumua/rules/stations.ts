@@ -21,7 +21,7 @@ const DATED: Declaration = {
 /** Only the station's program writes it. */
 const ofStation = (station: Judges) => ({ write: () => false, outsiders: { read: station, write: station } })
 /** What the reception points record every day. */
-export const weighed: Rule = { ...ofStation(isWeighingStation), read: colleagues, holds: DATED }
+export const weighingRule: Rule = { ...ofStation(isWeighingStation), read: colleagues, holds: DATED }
 
 const admins = (ask: Ask) => mayWrite(ask) && ask.may('garden.manage')
 /** They hold password hashes: auditors do not see them either. */

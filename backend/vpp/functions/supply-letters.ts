@@ -1,7 +1,7 @@
 // Without a hosted model: request letters that came as text are read by the form in which the page prints them. A line
 // "Ký số: Tổng Giám đốc Lê Văn A" stands for a signature. Scans are pictures, and are refused as unread.
 import { scriptAnswers } from '#backend/outside/ai'
-import { opening } from '#backend/threads/index'
+import { onFileThread } from '#backend/threads/index'
 import { wholeRows } from '#backend/functions/printed-rows'
 
 const units =
@@ -45,7 +45,7 @@ export function printedRequest(pages: string) {
   }
 }
 
-export const readRequest = opening(import.meta.url, 'readRequest', async (base64: string) => {
+export const readRequest = onFileThread(import.meta.url, 'readRequest', async (base64: string) => {
   const { pageTexts } = await import('#utils/papers/pdf-reading')
   const read = printedRequest((await pageTexts(Buffer.from(base64, 'base64'))).join('\n'))
   return read && JSON.stringify(read)

@@ -36,7 +36,7 @@ const newestDay =
     (day(b) ?? '') < (day(a) ?? '') ? -1 : Number((day(b) ?? '') > (day(a) ?? ''))
 const lastRound = (a: Round, b: Round) => (b.nam || 0) - (a.nam || 0) || (b.dot || 0) - (a.dot || 0)
 
-export const plans = recordBook<AssurancePlan>(ASSURANCE_PLANS)
+export const assurancePlans = recordBook<AssurancePlan>(ASSURANCE_PLANS)
 export const evaluations = recordBook<Evaluation>(EVALUATIONS, {
   order: newestDay(({ evalDate }) => evalDate),
   serverTimes: true,
@@ -44,7 +44,7 @@ export const evaluations = recordBook<Evaluation>(EVALUATIONS, {
 export const olderTests = recordBook<RegisterRecord & { reportDate?: string }>(OLDER_PT, {
   order: newestDay(({ reportDate }) => reportDate),
 })
-export const rounds = recordBook<PtRound>(PT_ROUNDS, {
+export const proficiencyRounds = recordBook<PtRound>(PT_ROUNDS, {
   holds: PT_ROUNDS_HELD,
   order: lastRound,
   merge: { chiTieu: (before, mine, stored) => mergeResults(before ?? [], mine, stored ?? []) },
@@ -81,7 +81,7 @@ export const corrections = sharedBook<CorrectiveAction>({
   serverTimes: true,
 })
 
-const books = [plans, evaluations, olderTests, rounds, audits, validations, providers, corrections]
+const books = [assurancePlans, evaluations, olderTests, proficiencyRounds, audits, validations, providers, corrections]
 
 /** Each says itself what went wrong, and then keeps the device's copy. */
 export async function loadAll() {

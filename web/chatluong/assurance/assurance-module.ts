@@ -2,12 +2,26 @@
 import { html } from 'lit-html'
 import { redraw, show } from '#components/screens'
 import { openTab, type TabFiles } from '#components/page/tab-files'
-import { _getIndicator, INDICATORS } from '#chatluong/assurance/core/assured'
+import { assuredIndicator, INDICATORS } from '#chatluong/assurance/core/assured'
 import { companyCode } from '#chatluong/catalogs/company-codes'
 import { whenCalled } from '#chatluong/frame/when-called'
 import { publish } from '#utils/modules'
-import { corrections, evaluations, loadAll, olderTests, plans, rounds, validations } from './assurance-books'
-import { _carAdd, _carSoMoi, _carUpdate, _createCARFromEval, _evalTaoHDKP } from './corrections'
+import {
+  corrections,
+  evaluations,
+  loadAll,
+  olderTests,
+  assurancePlans,
+  proficiencyRounds,
+  validations,
+} from './assurance-books'
+import {
+  addCorrection,
+  nextCorrectionNumber,
+  changeCorrection,
+  raiseFromEvaluation,
+  askToRaiseFromEvaluation,
+} from './corrections'
 
 const files: TabFiles = import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])
 const tabs = [
@@ -58,27 +72,27 @@ const init = () => showTab(chosen)
 
 const operations = {
   INDICATORS,
-  _getIndicator,
+  _getIndicator: assuredIndicator,
   loadAll,
   init,
   showTab,
   /** For the steps that follow a record. */
   dsDanhGia: () => evaluations.rows,
-  dsDotPT: () => rounds.rows,
+  dsDotPT: () => proficiencyRounds.rows,
   _state: {
-    plans: plans.rows,
+    plans: assurancePlans.rows,
     evaluations: evaluations.rows,
     pts: olderTests.rows,
-    rounds: rounds.rows,
+    rounds: proficiencyRounds.rows,
     validations: validations.rows,
     cars: corrections.rows,
   },
   _cars: corrections.rows,
-  _carSoMoi,
-  _carAdd,
-  _carUpdate,
-  _createCARFromEval,
-  _evalTaoHDKP,
+  _carSoMoi: nextCorrectionNumber,
+  _carAdd: addCorrection,
+  _carUpdate: changeCorrection,
+  _createCARFromEval: raiseFromEvaluation,
+  _evalTaoHDKP: askToRaiseFromEvaluation,
   _veLaiEval: redraw,
   _veLaiPT: redraw,
   _veLaiMV: redraw,
@@ -91,10 +105,10 @@ const operations = {
 type Operations = typeof operations
 export interface Assurance extends Operations {}
 export const QlclAssurance = operations as Assurance
-export const offer = (more: Partial<Assurance>) => void Object.assign(QlclAssurance, more)
+export const offerAssurance = (more: Partial<Assurance>) => void Object.assign(QlclAssurance, more)
 
 const later = (...part: [load: () => Promise<unknown>, ...names: (keyof Assurance)[]]) =>
-  offer(whenCalled(() => QlclAssurance, ...part))
+  offerAssurance(whenCalled(() => QlclAssurance, ...part))
 later(() => import('./tabs/plan'), 'openPlanItem', '_setPlanYear', 'printPL1')
 later(() => import('./tabs/eval'), 'openEval', 'printPL4')
 later(() => import('./tabs/pt'), 'openRound')

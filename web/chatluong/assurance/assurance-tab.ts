@@ -1,15 +1,15 @@
 // The parts that show the records of the assurance module. Its lists are read at each opening, and waited for at the first.
 import { html } from 'lit-html'
-import { _capState, _dongBoStateChoModule } from '#chatluong/frame/page'
-import { _dangTai } from '#chatluong/register-frame/registers'
+import { loadMissingLists, publishLists } from '#chatluong/frame/page'
+import { showLoading } from '#chatluong/register-frame/registers'
 import { QlclAssurance } from './assurance-module'
 
 let loaded = false
 
 /** People and the lists; what failed is loaded at the next opening. */
 async function load() {
-  await _capState()
-  _dongBoStateChoModule()
+  await loadMissingLists()
+  publishLists()
   const reading = QlclAssurance.loadAll().then(
     () => (loaded = true),
     (error: Error) => console.error('[Hồ Sơ Hệ Thống] nạp Đảm bảo KQ:', error.message),
@@ -21,7 +21,7 @@ async function load() {
 export const assurancePart = (pane: string, render: () => unknown) => ({
   view: () => html`<div id=${pane}></div>`,
   open: async () => {
-    if (!loaded) _dangTai(pane)
+    if (!loaded) showLoading(pane)
     await load()
     render()
   },

@@ -9,25 +9,25 @@ import type { Attachment } from '#records/attachments'
 import type { AuditFiles, AuditRound, Finding } from '#records/laboratory-assurance'
 import { attachments } from '#chatluong/frame/attachments'
 import {
-  _adMucDo,
+  findingLevel,
   AUDIT_KINDS,
   auditName,
   isClosed,
   isOldCode,
-  kindOf,
+  auditKind,
   LEVELS,
   mayRaise,
   sheetKind,
   sheetOf,
   signedLabel,
 } from '#chatluong/assurance/core/audits-rules'
-import { _carLoai } from '#chatluong/assurance/core/corrections-rules'
+import { correctionKind } from '#chatluong/assurance/core/corrections-rules'
 import { personChoices } from '#chatluong/frame/organisation'
 import { registerFields } from '#chatluong/register-frame/register-form'
 import type { Register } from '#chatluong/register-frame/register-frame'
 import { me } from '#utils/me'
 import { corrections } from './assurance-books'
-import { stateOf } from './corrections'
+import { correctionState } from './corrections'
 
 export interface AuditActions {
   saveAudit: (silent?: boolean) => Promise<boolean>
@@ -44,7 +44,7 @@ const options = (all: readonly (readonly [string, string])[]) => all.map(([value
 export function auditDetail(register: Register<AuditRound>, round: AuditRound, does: AuditActions) {
   const closed = isClosed(round)
   const may = register.may() && !closed
-  const kind = kindOf(round)
+  const kind = auditKind(round)
   const { forms, documents } = AUDIT_KINDS[kind]
   const kinds = Object.entries(AUDIT_KINDS).map(([key, { label }]) => [key, label] as const)
   const outside = kind === 'benngoai'
@@ -181,7 +181,7 @@ function row(
   finding: Finding,
   at: number,
 ) {
-  const level = _adMucDo(finding.mucDo)
+  const level = findingLevel(finding.mucDo)
   const change =
     (field: keyof Finding) =>
     ({ target }: Event) =>
@@ -272,7 +272,7 @@ function sheetCell(
 ) {
   const sheet = sheetOf(round.id, finding, corrections.rows)
   if (sheet) {
-    const repair = _carLoai(sheet) === 'suachua'
+    const repair = correctionKind(sheet) === 'suachua'
     const open = async () => {
       const { openCAR, openFix } = await import('./correction-form')
       if (repair) openFix(sheet.id)
@@ -281,7 +281,7 @@ function sheetCell(
     return html`<button type="button" class="btn btn-outline-secondary" title="Mở phiếu" @click=${open}>
         ${repair ? '🔧' : '🚨'} ${sheet.carCode}
       </button>
-      <div>${stateOf(sheet)}</div>`
+      <div>${correctionState(sheet)}</div>`
   }
   if (!register.may() || !mayRaise(round, finding)) return '—'
   const request = sheetKind(finding) === 'yhk'

@@ -2,10 +2,10 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { AUDIT_ROUNDS, type AuditRound } from '#records/laboratory-assurance'
 import { ISO_NCRS } from '#records/shared-register'
-import { _adMaKeTiep, atLevel, isDoubleAudit, mergeFindings } from '#chatluong/assurance/core/audits-rules'
+import { nextFindingCode, atLevel, isDoubleAudit, mergeFindings } from '#chatluong/assurance/core/audits-rules'
 import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
-import { register } from './audits'
+import { auditRegister } from './audits'
 import { audits, corrections } from './assurance-books'
 import './correction-form'
 import { QlclAssurance } from './assurance-module'
@@ -30,8 +30,8 @@ const round = { nam: 2025, dot: 1, loai: 'noibo', tenDot: '', toChuc: '', phamVi
 
 test('codes are given once, and follow the level until they stand on a sheet', () => {
   const list = [finding('a', 'NC1-01', 'nc1'), finding('b', 'NC1-03', 'nc1'), finding('c', 'KN-01', 'kn')]
-  expect(_adMaKeTiep(list, 'nc1')).toBe('NC1-04')
-  expect(_adMaKeTiep(list, 'nc2')).toBe('NC2-01')
+  expect(nextFindingCode(list, 'nc1')).toBe('NC1-04')
+  expect(nextFindingCode(list, 'nc2')).toBe('NC2-01')
   expect(atLevel(list, list[0]!, 'kn').ma).toBe('KN-02')
   expect(atLevel(list, { ...list[0]!, carId: 'x' }, 'kn').ma).toBe('NC1-01')
   expect(atLevel(list, { ...list[0]!, ma: 'riêng' }, 'kn').ma).toBe('riêng')
@@ -50,9 +50,9 @@ test("next year's first audit, planned in December, has the number 1", async () 
   await withBackend({ [`${AUDIT_ROUNDS}/r`]: { ...round, nam, phatHien: [] } })
   await audits.load()
   QlclAssurance.openAudit()
-  expect(register.row).toMatchObject({ nam, dot: 2 })
+  expect(auditRegister.row).toMatchObject({ nam, dot: 2 })
   QlclAssurance._adSet('nam', String(nam + 1))
-  expect(register.row).toMatchObject({ nam: nam + 1, dot: 1 })
+  expect(auditRegister.row).toMatchObject({ nam: nam + 1, dot: 1 })
   QlclAssurance.closeAudit()
 })
 
@@ -117,5 +117,5 @@ test('a finding and its sheet know each other, whichever of them is changed; sig
   expect(await QlclAssurance.saveCAR()).toBe(false)
   expect(stored()).toMatchObject({ phamVi: '', tepBanKy: scan })
   expect(sheet()).toMatchObject({ description: 'Việc b', tepDaKy: scan })
-  expect(register.row?.phamVi).toBe('Khác') // what was typed stays
+  expect(auditRegister.row?.phamVi).toBe('Khác') // what was typed stays
 })

@@ -7,16 +7,16 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { type AuditRound, type Finding, AUDIT_ROUNDS_HELD } from '#records/laboratory-assurance'
 import {
-  _adBuId,
-  _adKhoang,
-  _adMaKeTiep,
+  withFindingIds,
+  auditPeriod,
+  nextFindingCode,
   atLevel,
   AUDIT_KINDS,
   auditName,
   auditTitle,
   isClosed,
   isDoubleAudit,
-  kindOf,
+  auditKind,
   LEVELS,
   mayRaise,
   nextAudit,
@@ -33,10 +33,10 @@ import { newCode } from '#utils/codes'
 import { auditDetail } from './audit-form'
 import { printRound } from './audit-print'
 import { audits, corrections } from './assurance-books'
-import { _carAdd, _carSoMoi, _carUpdate } from './corrections'
-import { offer } from './assurance-module'
+import { addCorrection, nextCorrectionNumber, changeCorrection } from './corrections'
+import { offerAssurance } from './assurance-module'
 
-export const register: Register<AuditRound> = labRegister<AuditRound>({
+export const auditRegister: Register<AuditRound> = labRegister<AuditRound>({
   book: audits,
   pane: 'adPane',
   holds: AUDIT_ROUNDS_HELD,
@@ -70,9 +70,9 @@ export const register: Register<AuditRound> = labRegister<AuditRound>({
       const sheet = finding.carId ? undefined : sheetOf(round.id, finding, corrections.rows)
       if (sheet) finding.carId = sheet.id
     }
-    if (kindOf(round) === 'benngoai' && !round.tenDot.trim()) return 'Nhập tên đợt đánh giá'
+    if (auditKind(round) === 'benngoai' && !round.tenDot.trim()) return 'Nhập tên đợt đánh giá'
     if (isDoubleAudit(audits.rows, round))
-      return `Đã có hồ sơ đánh giá ${AUDIT_KINDS[kindOf(round)].label} — ${roundLabel(round)}/${round.nam}`
+      return `Đã có hồ sơ đánh giá ${AUDIT_KINDS[auditKind(round)].label} — ${roundLabel(round)}/${round.nam}`
     round.updatedBy = me.name
     return undefined
   },
@@ -81,20 +81,22 @@ export const register: Register<AuditRound> = labRegister<AuditRound>({
   closed: isClosed,
   staysOpen: true,
   list,
-  detail: (round) => auditDetail(register, round, operations),
+  detail: (round) => auditDetail(auditRegister, round, operations),
 })
 
 /** Audits and corrective actions. */
-export const mayKeep = () => register.may()
-const mayEdit = () => register.may() && !!register.row && !isClosed(register.row)
+export const mayKeep = () => auditRegister.may()
+const mayEdit = () => auditRegister.may() && !!auditRegister.row && !isClosed(auditRegister.row)
 
 /** Who led it: the outside body, or a colleague. */
 export const leadOf = (round: AuditRound) =>
-  (kindOf(round) === 'benngoai' ? round.toChuc : personName(round.truongDoan)) || ''
+  (auditKind(round) === 'benngoai' ? round.toChuc : personName(round.truongDoan)) || ''
 
 function list() {
-  const rows = audits.rows.filter((round) => !round.deleted && (!register.filter || kindOf(round) === register.filter))
-  return registerList(register, {
+  const rows = audits.rows.filter(
+    (round) => !round.deleted && (!auditRegister.filter || auditKind(round) === auditRegister.filter),
+  )
+  return registerList(auditRegister, {
     title: 'Các đợt đánh giá',
     notice: 'ISO/IEC 17025 §8.8 — đánh giá nội bộ theo kế hoạch năm, và các đợt do tổ chức bên ngoài đánh giá.',
     kinds: Object.entries(AUDIT_KINDS).map(([key, { label }]) => [key, label] as const),
@@ -104,7 +106,7 @@ function list() {
     columns: [
       { label: 'Đợt', show: auditTitle },
       { label: 'Hình thức', show: formOf },
-      { label: 'Thời gian', show: _adKhoang },
+      { label: 'Thời gian', show: auditPeriod },
       { label: 'Trưởng đoàn / tổ chức', show: leadOf, wrap: true },
       { label: 'Phát hiện', show: found, wrap: true },
       {
@@ -116,7 +118,7 @@ function list() {
   })
 }
 
-const formOf = (round: AuditRound) => AUDIT_KINDS[kindOf(round)].forms.find(([key]) => key === round.hinhThuc)?.[1]
+const formOf = (round: AuditRound) => AUDIT_KINDS[auditKind(round)].forms.find(([key]) => key === round.hinhThuc)?.[1]
 
 function found({ id, phatHien }: AuditRound) {
   if (!phatHien?.length) return '—'
@@ -132,33 +134,33 @@ function found({ id, phatHien }: AuditRound) {
   ${pending ? html`<div class="text-secondary">${pending} phiếu chưa xong</div>` : nothing}`
 }
 
-export const renderAuditTab = () => register.render()
+export const renderAuditTab = () => auditRegister.render()
 
 // ---- the open round
 
 function openAudit(id?: string) {
   const round = audits.byId(id)
   if (id && !round) return showToast('Không tìm thấy đợt', 'error')
-  if (round) _adBuId(round)
-  register.mo(id)
+  if (round) withFindingIds(round)
+  auditRegister.mo(id)
 }
-const closeAudit = () => register.dong()
+const closeAudit = () => auditRegister.dong()
 
 async function saveAudit(silent = false) {
-  if (!(await register.luu(silent))) return false
+  if (!(await auditRegister.luu(silent))) return false
   await _adDongBoMa()
   return true
 }
 
 /** Sheets print the code of their finding. */
 async function _adDongBoMa() {
-  const round = register.row
+  const round = auditRegister.row
   let changed = false
   for (const { id, ma, ...finding } of round?.phatHien ?? []) {
-    const sheet = ma && sheetOf(register.open, { id, ma, ...finding }, corrections.rows)
+    const sheet = ma && sheetOf(auditRegister.open, { id, ma, ...finding }, corrections.rows)
     if (!sheet || (sheet.findingCode === ma && sheet.findingId === id)) continue
     try {
-      await _carUpdate(sheet.id, { findingCode: ma, findingId: id })
+      await changeCorrection(sheet.id, { findingCode: ma, findingId: id })
       changed = true
     } catch (error) {
       console.warn('Mã phát hiện trên phiếu:', (error as Error).message) // the next save tries again
@@ -168,11 +170,11 @@ async function _adDongBoMa() {
 }
 
 function _adSet(field: string, value: unknown) {
-  const round = register.row
+  const round = auditRegister.row
   if (!round || !mayEdit()) return redraw()
-  register.dat(field, value)
+  auditRegister.dat(field, value)
   if (field !== 'loai') return
-  const { forms, documents } = AUDIT_KINDS[kindOf(round)]
+  const { forms, documents } = AUDIT_KINDS[auditKind(round)]
   const shown = documents.map(([, name]) => name)
   const all = Object.values(AUDIT_KINDS).flatMap((kind) => kind.documents)
   const hidden = new Set(
@@ -184,42 +186,42 @@ function _adSet(field: string, value: unknown) {
       'warning',
     )
   if (!forms.some(([key]) => key === round.hinhThuc)) round.hinhThuc = forms[0]?.[0] ?? ''
-  if (!register.open) round.dot = nextAudit(audits.rows, round)
+  if (!auditRegister.open) round.dot = nextAudit(audits.rows, round)
   redraw()
 }
 
 // ---- findings
 
 function _adThemPH() {
-  const round = register.row
+  const round = auditRegister.row
   if (!round || !mayEdit()) return
   const mucDo = round.phatHien.at(-1)?.mucDo ?? 'kn'
-  const ma = _adMaKeTiep(round.phatHien, mucDo)
-  register.dat('phatHien', [...round.phatHien, { id: newCode(), ma, mucDo, dieuKhoan: '', boPhan: '', moTa: '' }])
+  const ma = nextFindingCode(round.phatHien, mucDo)
+  auditRegister.dat('phatHien', [...round.phatHien, { id: newCode(), ma, mucDo, dieuKhoan: '', boPhan: '', moTa: '' }])
 }
 
 function _adSetPH(at: number, field: keyof Finding, value: string) {
-  const { phatHien = [] } = register.row ?? {}
+  const { phatHien = [] } = auditRegister.row ?? {}
   const finding = phatHien[at]
   if (!finding || !mayEdit()) return redraw()
-  const carId = sheetOf(register.open, finding, corrections.rows)?.id
+  const carId = sheetOf(auditRegister.open, finding, corrections.rows)?.id
   const known = carId ? { ...finding, carId } : finding
   const next = field === 'mucDo' ? atLevel(phatHien, known, value) : { ...known, [field]: value }
-  register.dat(
+  auditRegister.dat(
     'phatHien',
     phatHien.map((one) => (one === finding ? next : one)),
   )
 }
 
 async function _adXoaPH(at: number) {
-  const round = register.row
+  const round = auditRegister.row
   const finding = round?.phatHien[at]
   if (!round || !finding || !mayEdit()) return
   if (sheetOf(round.id, finding, corrections.rows))
     return showToast('Phát hiện này đã lập HĐKP, không xóa được', 'warning')
   if (!(await ask({ title: `Bỏ phát hiện ${finding.ma} khỏi đợt?`, yes: 'Bỏ phát hiện', danger: true }))) return
-  if (register.row === round)
-    register.dat(
+  if (auditRegister.row === round)
+    auditRegister.dat(
       'phatHien',
       round.phatHien.filter(({ id }) => id !== finding.id),
     )
@@ -227,11 +229,11 @@ async function _adXoaPH(at: number) {
 
 /** A sheet of the kind that the finding's level calls for. */
 async function _adTaoHDKP(at: number) {
-  const round = register.row
+  const round = auditRegister.row
   const { id: findingId } = round?.phatHien[at] ?? {}
   const finding = () => round?.phatHien.find(({ id }) => id === findingId)
   const { ma, dieuKhoan, boPhan, moTa } = finding() ?? {}
-  if (!round || !findingId || !register.may()) return
+  if (!round || !findingId || !auditRegister.may()) return
   if (!mayRaise(round, finding()!))
     return showToast('Đợt đã có giấy chứng nhận — không lập thêm phiếu YHK cho đợt này', 'warning')
   // A sheet names a finding that is stored.
@@ -239,14 +241,14 @@ async function _adTaoHDKP(at: number) {
   const loaiPhieu = sheetKind(finding()!)
   let carCode: string
   try {
-    const sheet = await _carAdd({
+    const sheet = await addCorrection({
       loaiPhieu,
-      carCode: _carSoMoi(loaiPhieu, +round.nam),
+      carCode: nextCorrectionNumber(loaiPhieu, +round.nam),
       lanMoPhieu: '1',
       createdDate: today(),
       ngayNeu: today(),
       boPhan: boPhan ?? '',
-      source: kindOf(round) === 'benngoai' ? 'audit_ext' : 'audit_int',
+      source: auditKind(round) === 'benngoai' ? 'audit_ext' : 'audit_int',
       sourceId: round.id!,
       auditRoundId: round.id!,
       findingId,
@@ -265,10 +267,10 @@ async function _adTaoHDKP(at: number) {
 }
 
 async function printAudit() {
-  await Promise.all([register.renew(), corrections.load()])
-  if (!register.row) return
-  await knowPeople(register.row.truongDoan)
-  printRound(register.row, leadOf(register.row))
+  await Promise.all([auditRegister.renew(), corrections.load()])
+  if (!auditRegister.row) return
+  await knowPeople(auditRegister.row.truongDoan)
+  printRound(auditRegister.row, leadOf(auditRegister.row))
 }
 
 const operations = {
@@ -283,7 +285,7 @@ const operations = {
   _adXoaPH,
   _adTaoHDKP,
 }
-offer(operations)
+offerAssurance(operations)
 type Operations = typeof operations
 declare module './assurance-module' {
   interface Assurance extends Operations {}

@@ -6,9 +6,9 @@ import { type AssuredIndicator, INDICATORS } from '#chatluong/assurance/core/ass
 import { congThang } from '#chatluong/frame/core/month-rule'
 import { showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { sheets as controlSheets } from '#chatluong/registers/stability/stability-store'
-import { evaluations, rounds } from './assurance-books'
-import { recordsOf } from '#chatluong/next-steps/next-steps-shared'
+import { controlSheetBook as controlSheets } from '#chatluong/registers/stability/stability-store'
+import { evaluations, proficiencyRounds } from './assurance-books'
+import { registerRecords } from '#chatluong/next-steps/next-steps-shared'
 
 export interface Controls {
   evaluations: readonly Partial<Evaluation>[]
@@ -48,7 +48,7 @@ export function tooRare({ evaluations, rounds, sheets }: Controls, now = today()
   })
 }
 
-const readSheets = recordsOf(
+const readSheets = registerRecords(
   async () => (await import('#chatluong/registers/stability/stability')).QlclOnDinh,
   () => controlSheets.rows,
 )
@@ -57,7 +57,7 @@ const readSheets = recordsOf(
 export function QlclBuocQC(): unknown {
   const sheets = readSheets()
   if (!sheets) return ''
-  const found = tooRare({ evaluations: evaluations.rows, rounds: rounds.rows, sheets })
+  const found = tooRare({ evaluations: evaluations.rows, rounds: proficiencyRounds.rows, sheets })
   if (!found.length) return ''
   return html`<div class="alert alert-warning py-2 mb-2">
     ⚠

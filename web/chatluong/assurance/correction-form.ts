@@ -11,14 +11,20 @@ import type { Attachment } from '#records/attachments'
 import { type CorrectionKind, type CorrectiveAction, CORRECTIONS_HELD } from '#records/corrective-actions'
 import { attachments } from '#chatluong/frame/attachments'
 import { indicatorLabel, INDICATORS } from '#chatluong/assurance/core/assured'
-import { _adMucDo, _carTimPhatHien, auditName, kindOf, openFindings } from '#chatluong/assurance/core/audits-rules'
 import {
-  _carLoai,
+  findingLevel,
+  findingOfSheet,
+  auditName,
+  auditKind,
+  openFindings,
+} from '#chatluong/assurance/core/audits-rules'
+import {
+  correctionKind,
   CAR_LOAI,
   CAR_NGUON,
   CAR_NGUON_TAY,
   CAR_TRANGTHAI,
-  isLocked,
+  isSigned,
 } from '#chatluong/assurance/core/corrections-rules'
 import { presentPeople } from '#chatluong/frame/organisation'
 import { copyOf } from '#chatluong/register-frame/register-book'
@@ -27,9 +33,9 @@ import { me } from '#utils/me'
 import { leadOf, mayKeep } from './audits'
 import { audits, corrections } from './assurance-books'
 import { printCAR, printFix } from './correction-print'
-import { _carSoMoi } from './corrections'
-import { offer } from './assurance-module'
-import { filled, type OpenSheet, roundOf, store } from './correction-save'
+import { nextCorrectionNumber } from './corrections'
+import { offerAssurance } from './assurance-module'
+import { filledSheet, type OpenSheet, roundOf, storeSheet } from './correction-save'
 
 let open: OpenSheet | undefined
 
@@ -41,8 +47,8 @@ function openSheet(asked: CorrectionKind, id?: string) {
   if (id && !sheet) return showToast('Không tìm thấy phiếu', 'error')
   if (!id && !mayKeep()) return showToast('Không đủ quyền', 'error')
   open?.dialog.close()
-  const kind = sheet ? _carLoai(sheet) : asked
-  const row = filled(kind, sheet)
+  const kind = sheet ? correctionKind(sheet) : asked
+  const row = filledSheet(kind, sheet)
   openDialog({
     id: kind === 'yhk' ? 'qaCARModal' : 'qaFixModal',
     size: 'xl',
@@ -60,13 +66,13 @@ export const openCAR = (id?: string) => openSheet('yhk', id)
 export const openFix = (id?: string) => openSheet('suachua', id)
 const closeCAR = () => open?.dialog.close()
 
-const mayEdit = ({ before }: OpenSheet) => mayKeep() && !isLocked(before)
+const mayEdit = ({ before }: OpenSheet) => mayKeep() && !isSigned(before)
 
 function buttons(sheet: OpenSheet) {
   const { kind, before, dialog } = sheet
   const unsaved = dialog.changed && mayEdit(sheet)
   async function print() {
-    if (unsaved && !(await store(sheet, true))) return
+    if (unsaved && !(await storeSheet(sheet, true))) return
     if (sheet.before) await (kind === 'yhk' ? printCAR : printFix)(sheet.before.id)
   }
   return html`${
@@ -74,7 +80,7 @@ function buttons(sheet: OpenSheet) {
       ? busyButton(unsaved ? '🖨 Lưu và in' : '🖨 In', print, { look: 'btn btn-outline-secondary' })
       : nothing
   }
-  ${mayEdit(sheet) ? busyButton('💾 Lưu', () => store(sheet, false)) : nothing}`
+  ${mayEdit(sheet) ? busyButton('💾 Lưu', () => storeSheet(sheet, false)) : nothing}`
 }
 
 // ---- where a sheet comes from
@@ -109,7 +115,7 @@ function sourceFields({ kind, row }: OpenSheet, disabled: boolean) {
 
 function findingChoice(kind: CorrectionKind, row: CorrectiveAction, disabled: boolean) {
   const round = roundOf(row)
-  const own = open?.before && _carTimPhatHien(round, open.before)?.id
+  const own = open?.before && findingOfSheet(round, open.before)?.id
   const { ofKind, open: free } = openFindings(round, kind, corrections.rows, own)
   const levels = kind === 'yhk' ? 'NC loại 1 / loại 2' : 'khuyến nghị'
   const none = !round
@@ -119,7 +125,7 @@ function findingChoice(kind: CorrectionKind, row: CorrectiveAction, disabled: bo
       : `— đợt này không có phát hiện mức ${levels} —`
   const offered = free.map(({ id, ma, mucDo, dieuKhoan }) => ({
     value: id,
-    label: [ma, _adMucDo(mucDo).nhan, dieuKhoan].filter(Boolean).join(' · '),
+    label: [ma, findingLevel(mucDo).nhan, dieuKhoan].filter(Boolean).join(' · '),
   }))
   return html`<select
     class="form-select"
@@ -149,14 +155,14 @@ function _carDoiDot(choice: string) {
   let { carCode } = row
   // The complaint, or the nonconforming work, for which it was raised names it by its number.
   const isNamed = !!before?.sourceId && ['khieunai', 'kph'].includes(before.source ?? '')
-  if (round && !isNamed) carCode = open.proposed = _carSoMoi(kind, +round.nam)
+  if (round && !isNamed) carCode = open.proposed = nextCorrectionNumber(kind, +round.nam)
   else if (former && carCode === open.proposed) {
-    carCode = before?.carCode || _carSoMoi(kind)
+    carCode = before?.carCode || nextCorrectionNumber(kind)
     open.proposed = before ? undefined : carCode
   }
   change({
     auditRoundId: round?.id ?? '',
-    source: round ? (kindOf(round) === 'benngoai' ? 'audit_ext' : 'audit_int') : key || 'other',
+    source: round ? (auditKind(round) === 'benngoai' ? 'audit_ext' : 'audit_int') : key || 'other',
     findingId: '',
     carCode,
     ...(kind === 'yhk' && { truongNhomCGDG: lead || (round ? leadOf(round) : '') }),
@@ -202,7 +208,7 @@ function body(sheet: OpenSheet) {
   const area = { kind: 'area', width: 'full' } as const
   const person = { suggest: people() }
   const heading = (text: string) => html`<h3 class="h6 mt-4">${text}</h3>`
-  const locked = isLocked(sheet.before)
+  const locked = isSigned(sheet.before)
   const head = html`<div class="alert alert-warning" id="${prefix}KhoaCanh" role="status" ?hidden=${!locked}>
     🔒 Phiếu đã có bản ký nên không sửa được. Muốn sửa thì xóa bản ký ở cuối phiếu.
   </div>`
@@ -315,13 +321,13 @@ function files(sheet: OpenSheet, field: 'tepBangChung' | 'tepDaKy', may: boolean
     if (open !== sheet) throw new Error('phiếu đã đóng trước khi tệp được lưu')
     const before = row[field] ?? []
     row[field] = next(before)
-    if (await store(sheet, true)) return
+    if (await storeSheet(sheet, true)) return
     row[field] = before
     throw new Error('phiếu chưa lưu được')
   }
   return {
     files: row[field],
-    folder: async () => (sheet.before || (await store(sheet, true)) ? `hdkpRecords/${sheet.before!.id}` : ''),
+    folder: async () => (sheet.before || (await storeSheet(sheet, true)) ? `hdkpRecords/${sheet.before!.id}` : ''),
     ...(may && {
       add: (file: Attachment) => change((list) => [...list, { ...file, nguoi: me.name }]),
       async remove(file: Attachment) {
@@ -332,7 +338,7 @@ function files(sheet: OpenSheet, field: 'tepBangChung' | 'tepDaKy', may: boolean
   }
 }
 
-const saveCAR = async (silent = false) => !!open && store(open, silent)
+const saveCAR = async (silent = false) => !!open && storeSheet(open, silent)
 
 const operations = {
   openCAR,
@@ -344,7 +350,7 @@ const operations = {
   printCAR,
   printFix,
 }
-offer(operations)
+offerAssurance(operations)
 type Operations = typeof operations
 declare module './assurance-module' {
   interface Assurance extends Operations {}

@@ -5,14 +5,21 @@ import { redraw, show } from '#components/screens'
 import { filterSelect } from '#components/fields/select-field'
 import type { CorrectionKind, CorrectiveAction } from '#records/corrective-actions'
 import { auditTitle } from '#chatluong/assurance/core/audits-rules'
-import { _carLoai, CAR_LOAI, CAR_NGUON, isLocked, isPending, yearOf } from '#chatluong/assurance/core/corrections-rules'
+import {
+  correctionKind,
+  CAR_LOAI,
+  CAR_NGUON,
+  isSigned,
+  isPending,
+  correctionYear,
+} from '#chatluong/assurance/core/corrections-rules'
 import { dueDay, type ListOwner, registerList } from '#chatluong/register-frame/register-list'
 import { showDay } from '#utils/dates'
 import { mayKeep } from './audits'
 import { audits, corrections } from './assurance-books'
 import { printSoCar } from './correction-print'
-import { stateOf } from './corrections'
-import { offer, QlclAssurance } from './assurance-module'
+import { correctionState } from './corrections'
+import { offerAssurance, QlclAssurance } from './assurance-module'
 
 let book: CorrectionKind = 'yhk'
 let year = ''
@@ -40,10 +47,10 @@ function source({ auditRoundId, findingCode, source: key = 'other' }: Corrective
 }
 
 function view() {
-  const own = corrections.rows.filter((one) => _carLoai(one) === book)
-  const years = [...new Set(own.map(yearOf).filter(Boolean))].sort().reverse()
+  const own = corrections.rows.filter((one) => correctionKind(one) === book)
+  const years = [...new Set(own.map(correctionYear).filter(Boolean))].sort().reverse()
   const rows = own.filter(
-    (one) => (!year || yearOf(one) === year) && (!list.filter || isPending(one) === (list.filter === 'mo')),
+    (one) => (!year || correctionYear(one) === year) && (!list.filter || isPending(one) === (list.filter === 'mo')),
   )
   return html`<div class="d-flex flex-wrap gap-2 mb-3">
       ${books.map(
@@ -85,7 +92,7 @@ function view() {
       columns: [
         {
           label: 'Số phiếu',
-          show: (one) => html`<b class="text-nowrap">${one.carCode}</b>${isLocked(one) ? ' 🔏' : nothing}`,
+          show: (one) => html`<b class="text-nowrap">${one.carCode}</b>${isSigned(one) ? ' 🔏' : nothing}`,
         },
         { label: 'Ngày lập', show: ({ createdDate }) => showDay(createdDate) },
         { label: 'Nguồn', show: source, wrap: true },
@@ -98,7 +105,7 @@ function view() {
                 isPending(one) ? dueDay(one.thoiGianHoanThanh, { soon: 7 }) : showDay(one.thoiGianHoanThanh),
             }
           : { label: 'Kết quả', show: ({ ketQuaThucHien }) => ketQuaThucHien, wrap: true },
-        { label: 'Tình trạng', show: stateOf },
+        { label: 'Tình trạng', show: correctionState },
       ],
     })}`
 }
@@ -113,7 +120,7 @@ function _setCarSo(kind: CorrectionKind) {
 }
 
 const operations = { renderCARTab, _setCarSo, printSoCar }
-offer(operations)
+offerAssurance(operations)
 type Operations = typeof operations
 declare module './assurance-module' {
   interface Assurance extends Operations {}

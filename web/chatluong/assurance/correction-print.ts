@@ -5,9 +5,9 @@ import { markupOf } from '#components/print/markup'
 import { showToast } from '#components/toast'
 import type { CorrectionKind, CorrectiveAction } from '#records/corrective-actions'
 import { indicatorLabel } from '#chatluong/assurance/core/assured'
-import { _adKhoang, auditName } from '#chatluong/assurance/core/audits-rules'
-import { _carLoai, CAR_LOAI, CAR_NGUON, CAR_TRANGTHAI } from '#chatluong/assurance/core/corrections-rules'
-import { _bmHaiDong } from '#chatluong/frame/form-templates'
+import { auditPeriod, auditName } from '#chatluong/assurance/core/audits-rules'
+import { correctionKind, CAR_LOAI, CAR_NGUON, CAR_TRANGTHAI } from '#chatluong/assurance/core/corrections-rules'
+import { formCodeMarkup } from '#chatluong/frame/form-templates'
 import { asStoredNow } from '#chatluong/frame/lists'
 import { knowPeople } from '#chatluong/frame/organisation'
 import { department } from '#chatluong/frame/paper'
@@ -15,12 +15,12 @@ import { _showReportPreview } from '#chatluong/frame/preview'
 import { type PrintColumn, printTable } from '#chatluong/register-frame/register-print'
 import { showDay } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
-import { PRINTED } from '#utils/papers/printed-sheets'
+import { PRINT_STYLES } from '#utils/papers/printed-sheets'
 import { leadOf } from './audits'
 import { audits, corrections } from './assurance-books'
 
 const _carCssIn = (page = 'portrait; margin: 15mm') => `
-  @page { size: A4 ${page}; } ${PRINTED}
+  @page { size: A4 ${page}; } ${PRINT_STYLES}
   body { margin: 0; padding: 0 1px; font: 13pt/1.5 'Times New Roman', serif; }
   h1 { margin: 4mm 0 0; font-size: 14pt; text-align: center; text-transform: uppercase; }
   .sub { margin: 0 0 3mm; font-size: 11pt; font-style: italic; text-align: center; }
@@ -46,7 +46,7 @@ function _carXem(
   body: unknown,
   { page, signedOn }: { page?: string; signedOn?: string } = {},
 ) {
-  const content = html`${unsafeHTML(_bmHaiDong(form, 'font-size:11pt', signedOn))}${body}`
+  const content = html`${unsafeHTML(formCodeMarkup(form, 'font-size:11pt', signedOn))}${body}`
   _showReportPreview(
     `<!doctype html><html lang="vi"><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${_carCssIn(page)}</style></head><body>${markupOf(content)}</body></html>`,
   )
@@ -54,7 +54,7 @@ function _carXem(
 
 const byNumber = (a: CorrectiveAction, b: CorrectiveAction) =>
   a.carCode < b.carCode ? -1 : Number(a.carCode > b.carCode)
-const _carLoc = (kind: CorrectionKind) => corrections.rows.filter((one) => _carLoai(one) === kind).sort(byNumber)
+const _carLoc = (kind: CorrectionKind) => corrections.rows.filter((one) => correctionKind(one) === kind).sort(byNumber)
 const measures = ({ bienPhap, actionsText }: CorrectiveAction) => bienPhap || actionsText
 const finished = ({ ngayHoanThanh, boaReportDate }: CorrectiveAction) => showDay(ngayHoanThanh || boaReportDate)
 const number = { label: 'Số phiếu', show: ({ carCode }: CorrectiveAction) => carCode, centred: true, whole: true }
@@ -89,7 +89,7 @@ export async function printFix(id: string) {
       </div>
       <div class="ends" style="margin-bottom:3mm">
         <div>Phạm vi đánh giá: <b>${round?.phamVi}</b></div>
-        <div>Ngày đánh giá: <b>${round ? _adKhoang(round) : showDay(createdDate)}</b></div>
+        <div>Ngày đánh giá: <b>${round ? auditPeriod(round) : showDay(createdDate)}</b></div>
       </div>
       <table>
         <thead>

@@ -6,15 +6,15 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { CorrectionKind, CorrectiveAction } from '#records/corrective-actions'
 import { AUDIT_ROUNDS, type AuditRound } from '#records/laboratory-assurance'
-import { _adBuId, _carTimPhatHien, linked } from '#chatluong/assurance/core/audits-rules'
-import { CAR_LOAI, isLocked, isPending } from '#chatluong/assurance/core/corrections-rules'
+import { withFindingIds, findingOfSheet, linkedFindings } from '#chatluong/assurance/core/audits-rules'
+import { CAR_LOAI, isSigned, isPending } from '#chatluong/assurance/core/corrections-rules'
 import { copyOf } from '#chatluong/register-frame/register-book'
 import { db, doc, runTransaction } from '#utils/db'
 import { today } from '#utils/dates'
 import { saySame } from '#utils/together/merge'
-import { register as auditRegister } from './audits'
+import { auditRegister } from './audits'
 import { audits, corrections } from './assurance-books'
-import { _carSoMoi, freeNumber, withOwnNumber } from './corrections'
+import { nextCorrectionNumber, freeNumber, withOwnNumber } from './corrections'
 
 export interface OpenSheet {
   kind: CorrectionKind
@@ -35,7 +35,7 @@ const texts = {
   suachua: `findingCode issueDescription bienPhap ketQuaThucHien nguoiThucHien ngayHoanThanh xacNhanTruongDonVi evidence`,
 }
 
-export function filled(kind: CorrectionKind, sheet: CorrectiveAction | undefined): CorrectiveAction {
+export function filledSheet(kind: CorrectionKind, sheet: CorrectiveAction | undefined): CorrectiveAction {
   const blank: CorrectiveAction = {
     ...common,
     ...Object.fromEntries(texts[kind].split(/\s+/).map((field) => [field, ''])),
@@ -46,26 +46,26 @@ export function filled(kind: CorrectionKind, sheet: CorrectiveAction | undefined
   }
   if (!sheet) {
     const day = today()
-    return { ...blank, carCode: _carSoMoi(kind), createdDate: day, ...(kind === 'yhk' && { ngayNeu: day }) }
+    return { ...blank, carCode: nextCorrectionNumber(kind), createdDate: day, ...(kind === 'yhk' && { ngayNeu: day }) }
   }
   const own = Object.entries(blank).map(([field, value]) => [field, sheet[field as keyof CorrectiveAction] ?? value])
   const row = copyOf(Object.fromEntries(own) as CorrectiveAction)
   row.bienPhap ||= sheet.actionsText ?? ''
   row.ngayHoanThanh ||= sheet.boaReportDate ?? ''
   if (kind === 'yhk') row.ngayNeu ||= sheet.createdDate || today()
-  const finding = _carTimPhatHien(roundOf(sheet), sheet)
+  const finding = findingOfSheet(roundOf(sheet), sheet)
   if (finding) Object.assign(row, { findingId: finding.id, findingCode: finding.ma })
   return row
 }
 
 export const roundOf = ({ auditRoundId }: CorrectiveAction) => {
   const round = audits.byId(auditRoundId)
-  return round && _adBuId(round)
+  return round && withFindingIds(round)
 }
 
 let turn: Promise<unknown> = Promise.resolve()
 /** One save after the other: a second press finds the sheet stored, and nothing is added twice. */
-export function store(sheet: OpenSheet, silent: boolean): Promise<boolean> {
+export function storeSheet(sheet: OpenSheet, silent: boolean): Promise<boolean> {
   const mine = turn.then(() => save(sheet, silent))
   turn = mine
   return mine
@@ -91,7 +91,7 @@ async function hasNews({ kind, row, before }: OpenSheet) {
   if (!before || !(await corrections.load())) return false
   const now = corrections.byId(before.id)
   if (!now) return false // the save says so
-  const versions: object[] = [filled(kind, before), filled(kind, now), row]
+  const versions: object[] = [filledSheet(kind, before), filledSheet(kind, now), row]
   const [was, is, mine] = versions as [Values, Values, Values]
   const news = Object.keys(is).filter((field) => !isSame(is[field], was[field]) && isSame(mine[field], was[field]))
   for (const field of news) for (const shown of [row, before]) Object.assign(shown, copyOf({ [field]: is[field] }))
@@ -107,9 +107,9 @@ async function save(sheet: OpenSheet, silent: boolean) {
     showToast('Nhập số phiếu', 'warning')
     return false
   }
-  const locked = isLocked(before)
+  const locked = isSigned(before)
   const closes = !isPending(written) && (!before || isPending(before))
-  const signs = isLocked(written) && !locked
+  const signs = isSigned(written) && !locked
   if ((closes || signs) && (await hasNews(sheet))) {
     redraw()
     showToast('Phiếu này vừa được sửa trên máy khác. Xem lại rồi bấm lần nữa.', 'warning')
@@ -137,7 +137,7 @@ async function save(sheet: OpenSheet, silent: boolean) {
   } catch (error) {
     dialog.changed = true
     await corrections.load()
-    const closed = !locked && isLocked(corrections.byId(before?.id))
+    const closed = !locked && isSigned(corrections.byId(before?.id))
     const reason = closed ? 'phiếu đã được khóa bằng bản ký trên máy khác, mở lại phiếu để xem' : reasonOf(error)
     showToast(`Lỗi: ${reason}`, 'error')
     return false
@@ -155,7 +155,7 @@ async function _carGanNguocVaoDot(sheet: CorrectiveAction & { id: string }, form
   try {
     if (former && former !== sheet.auditRoundId) await link(former, sheet.id)
     const round = roundOf(sheet)
-    const finding = _carTimPhatHien(round, sheet)
+    const finding = findingOfSheet(round, sheet)
     if (round && finding && finding.carId !== sheet.id) await link(round.id, sheet.id, finding.id)
   } catch (error) {
     console.warn('Gắn phiếu vào phát hiện:', (error as Error).message)
@@ -167,7 +167,7 @@ async function link(roundId: string, sheetId: string, findingId?: string) {
   const found = await runTransaction(db, async (transaction) => {
     const stored = (await transaction.get(place)).data() as AuditRound | undefined
     if (!stored) return undefined
-    const next = linked(stored.phatHien, sheetId, findingId)
+    const next = linkedFindings(stored.phatHien, sheetId, findingId)
     transaction.update(place, { phatHien: next })
     return next
   })
@@ -175,5 +175,5 @@ async function link(roundId: string, sheetId: string, findingId?: string) {
   if (!found || !round) return
   round.phatHien = found
   const { row } = auditRegister
-  if (row?.id === roundId) row.phatHien = linked(row.phatHien, sheetId, findingId)
+  if (row?.id === roundId) row.phatHien = linkedFindings(row.phatHien, sheetId, findingId)
 }

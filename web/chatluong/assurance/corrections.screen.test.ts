@@ -6,7 +6,7 @@ import { nextSheetNumber } from '#chatluong/assurance/core/corrections-rules'
 import { modules } from '#utils/modules'
 import { audits, corrections, evaluations } from './assurance-books'
 import { openCAR } from './correction-form'
-import { _carAdd, _carSoMoi, _carUpdate, _createCARFromEval } from './corrections'
+import { addCorrection, nextCorrectionNumber, changeCorrection, raiseFromEvaluation } from './corrections'
 
 const before = modules.currentUser
 beforeAll(() => void (modules.currentUser = { id: 'tester', role: 'admin' } as typeof modules.currentUser))
@@ -51,10 +51,10 @@ test('sheets live in the shared register: moved once, changed in parts, closed b
 
   // The management system has gone on meanwhile.
   documents.update(`${ISO_NCRS}/a`, { description: 'Y', status: 'closed', effectiveness: 'tốt' })
-  await _carUpdate('a', { findingCode: 'KN-01', findingId: 'f' })
+  await changeCorrection('a', { findingCode: 'KN-01', findingId: 'f' })
   expect(stored('a')).toMatchObject({ description: 'Y', status: 'closed', effectiveness: 'tốt', findingCode: 'KN-01' })
 
-  await _createCARFromEval('e')
+  await raiseFromEvaluation('e')
   const { correctiveActionId } = documents.get(`${EVALUATIONS}/e`) as { correctiveActionId: string }
   expect(stored(correctiveActionId)).toMatchObject({
     ...lab,
@@ -65,12 +65,12 @@ test('sheets live in the shared register: moved once, changed in parts, closed b
   })
 
   documents.update(`${ISO_NCRS}/a`, { tepDaKy: [{ ten: 'ky.pdf', duong: 'x' }] }) // this page does not know yet
-  await expect(_carUpdate('a', { issueDescription: 'Khác' })).rejects.toThrow()
-  await _carUpdate('a', { findingCode: 'KN-02' })
+  await expect(changeCorrection('a', { issueDescription: 'Khác' })).rejects.toThrow()
+  await changeCorrection('a', { findingCode: 'KN-02' })
   expect(stored('a')).toMatchObject({ findingCode: 'KN-02', description: 'Y' })
 
   documents.delete(`${ISO_NCRS}/old`)
-  await expect(_carUpdate('old', { boPhan: 'Phòng' })).rejects.toThrow()
+  await expect(changeCorrection('old', { boPhan: 'Phòng' })).rejects.toThrow()
   expect(stored('old')).toBeFalsy()
   await corrections.load()
   expect(corrections.byId('old')).toBeUndefined()
@@ -79,18 +79,18 @@ test('sheets live in the shared register: moved once, changed in parts, closed b
 test('what others have raised since the page was opened takes no second sheet and no second number', async () => {
   const { documents } = await withBackend({})
   await corrections.load()
-  const sheet = { carCode: _carSoMoi('yhk', 2025), source: 'PT', sourceId: 'round', indicator: 'ML' }
+  const sheet = { carCode: nextCorrectionNumber('yhk', 2025), source: 'PT', sourceId: 'round', indicator: 'ML' }
   const stored = { domain: 'lab17025', labKind: 'car', ...sheet }
   documents.set(`${ISO_NCRS}/theirs`, stored)
-  await expect(_carAdd(sheet)).rejects.toThrow(sheet.carCode)
-  expect((await _carAdd({ ...sheet, indicator: 'PRI' })).carCode).toBe('HĐKP-2025-002')
+  await expect(addCorrection(sheet)).rejects.toThrow(sheet.carCode)
+  expect((await addCorrection({ ...sheet, indicator: 'PRI' })).carCode).toBe('HĐKP-2025-002')
   expect(documents.list(ISO_NCRS)).toHaveLength(2)
 
   // Two windows at the same moment, and a form that shows what the record has not as empty fields.
-  const finding = { auditRoundId: 'r', findingId: 'f', carCode: _carSoMoi('yhk', 2025) }
-  const both = await Promise.allSettled([_carAdd(finding), _carAdd(finding)])
+  const finding = { auditRoundId: 'r', findingId: 'f', carCode: nextCorrectionNumber('yhk', 2025) }
+  const both = await Promise.allSettled([addCorrection(finding), addCorrection(finding)])
   expect(both.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
-  const sheets = await Promise.all(['CB', 'TRO', 'BH'].map((indicator) => _carAdd({ ...sheet, indicator })))
+  const sheets = await Promise.all(['CB', 'TRO', 'BH'].map((indicator) => addCorrection({ ...sheet, indicator })))
   expect(new Set(sheets.map(({ id }) => documents.get(`${ISO_NCRS}/${id}`)!.carCode)).size).toBe(3)
 
   const { id } = corrections.rows.find(({ findingId }) => findingId === 'f')!
@@ -100,9 +100,9 @@ test('what others have raised since the page was opened takes no second sheet an
   expect(documents.get(`${ISO_NCRS}/${id}`)).toMatchObject({ rootCauseAnalysis: 'Mẫu lẫn', rootCause: 'Mẫu lẫn' })
 
   // Raised for the wrong finding, and put right: the first one gets a sheet of its own.
-  await _carUpdate(id, { findingId: 'g' })
-  await _carAdd(finding)
-  await expect(_carAdd({ ...finding, findingId: 'g' })).rejects.toThrow()
+  await changeCorrection(id, { findingId: 'g' })
+  await addCorrection(finding)
+  await expect(addCorrection({ ...finding, findingId: 'g' })).rejects.toThrow()
   expect(documents.get(`${ISO_NCRS}/${id}`)).toMatchObject({ findingId: 'g', rootCause: 'Mẫu lẫn' })
 })
 

@@ -10,11 +10,11 @@ import { EVALUATIONS } from '#records/laboratory-assurance'
 import { ISO_NCRS } from '#records/shared-register'
 import { companyCode } from '#chatluong/catalogs/company-codes'
 import {
-  _carLoai,
+  correctionKind,
   CAR_TRANGTHAI,
   isSameCause,
   nextSheetNumber,
-  yearOf,
+  correctionYear,
 } from '#chatluong/assurance/core/corrections-rules'
 import { copyOf, type Stored } from '#chatluong/register-frame/register-book'
 import type { Batch } from '#chatluong/register-frame/shared-register'
@@ -25,7 +25,7 @@ import { QlclBuoc } from '#chatluong/next-steps/next-steps'
 import { corrections, evaluations, madeAt } from './assurance-books'
 
 /** How far a sheet is, the same wherever it is shown. */
-export function stateOf({ status }: CorrectiveAction) {
+export function correctionState({ status }: CorrectiveAction) {
   const [label, look] = CAR_TRANGTHAI[status || 'open'] ?? CAR_TRANGTHAI.open
   return html`<span class=${look}>${label}</span>`
 }
@@ -33,10 +33,10 @@ export function stateOf({ status }: CorrectiveAction) {
 const lost = lostRows<CorrectiveAction>(ISO_NCRS)
 
 /** The next number of a kind ("yhk", "suachua") in a year; else in this one. */
-export const _carSoMoi = (kind: string, year?: number) =>
+export const nextCorrectionNumber = (kind: string, year?: number) =>
   nextSheetNumber(kind, year || +today().slice(0, 4), [...corrections.rows, ...lost], companyCode('unitSuffix'))
 
-const nextFor = (sheet: CorrectiveAction) => _carSoMoi(_carLoai(sheet), +yearOf(sheet))
+const nextFor = (sheet: CorrectiveAction) => nextCorrectionNumber(correctionKind(sheet), +correctionYear(sheet))
 
 /**
  * The number that was proposed for a sheet, or the next one if it was given away meanwhile: pages stay open for days.
@@ -53,7 +53,7 @@ export async function freeNumber(sheet: CorrectiveAction) {
  * Raises a sheet, and stores with it what `also` writes; answers it as it stands in the list. Refuses a second one for
  * the same cause.
  */
-export async function _carAdd(sheet: CorrectiveAction, also?: (batch: Batch, id: string) => void) {
+export async function addCorrection(sheet: CorrectiveAction, also?: (batch: Batch, id: string) => void) {
   const { id: _id, ...data } = sheet
   const carCode = await freeNumber(data)
   const other = corrections.rows.find((one) => isSameCause(sheet, one))
@@ -68,7 +68,7 @@ export async function withOwnNumber(sheet: Stored<CorrectiveAction>): Promise<St
   const own = corrections.byId(sheet.id) ?? sheet
   if (!corrections.rows.some((one) => one.carCode === own.carCode && isOlder(one, own))) return own
   try {
-    await _carUpdate(own.id, { carCode: nextFor(own) })
+    await changeCorrection(own.id, { carCode: nextFor(own) })
   } catch (error) {
     console.warn('Số phiếu HĐKP:', (error as Error).message) // the sheet is stored
     return own
@@ -79,7 +79,7 @@ const isOlder = (one: Stored<CorrectiveAction>, other: Stored<CorrectiveAction>)
   (madeAt(one) - madeAt(other) || (one.id < other.id ? -1 : Number(one.id > other.id))) < 0
 
 /** Changes some fields of a sheet. */
-export async function _carUpdate(id: string, change: Partial<CorrectiveAction>) {
+export async function changeCorrection(id: string, change: Partial<CorrectiveAction>) {
   const entry = corrections.byId(id)
   if (!entry) throw new Error('Không tìm thấy phiếu')
   const before = copyOf(entry)
@@ -87,14 +87,14 @@ export async function _carUpdate(id: string, change: Partial<CorrectiveAction>) 
 }
 
 /** A request for an evaluation that failed, with its link in the evaluation. */
-export async function _createCARFromEval(evaluationId: string) {
+export async function raiseFromEvaluation(evaluationId: string) {
   const evaluation = evaluations.byId(evaluationId)
   if (!evaluation) return
   const { evalDate, indicator } = evaluation
-  const { id, carCode } = await _carAdd(
+  const { id, carCode } = await addCorrection(
     {
       loaiPhieu: 'yhk',
-      carCode: _carSoMoi('yhk'),
+      carCode: nextCorrectionNumber('yhk'),
       createdDate: today(),
       ngayNeu: today(),
       source: 'PL4',
@@ -110,7 +110,7 @@ export async function _createCARFromEval(evaluationId: string) {
 }
 
 /** The same from the steps that follow an evaluation. */
-export async function _evalTaoHDKP(evaluationId: string) {
+export async function askToRaiseFromEvaluation(evaluationId: string) {
   if (!me.may('laboratory.canManageHR') && !me.may('laboratory.canInput')) return showToast('Không đủ quyền', 'error')
   const evaluation = evaluations.byId(evaluationId)
   if (!evaluation) return showToast('Không tìm thấy phiên đánh giá', 'error')
@@ -118,7 +118,7 @@ export async function _evalTaoHDKP(evaluationId: string) {
   const title = 'Lập phiếu Hành động khắc phục (HĐKP) cho phiên đánh giá không đạt này?'
   if (!(await ask({ title, yes: 'Lập phiếu' }))) return
   try {
-    await _createCARFromEval(evaluationId)
+    await raiseFromEvaluation(evaluationId)
     redraw()
     await QlclBuoc.moLoai('danhgia', evaluation)
   } catch (error) {

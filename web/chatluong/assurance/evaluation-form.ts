@@ -15,7 +15,7 @@ import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/fields/unless-typed'
 import type { Evaluation, EvaluationRow } from '#records/laboratory-assurance'
 import {
-  _getIndicator,
+  assuredIndicator,
   indicatorLabel,
   INDICATORS,
   LATEX_GRADES_MV,
@@ -36,10 +36,10 @@ import { showDay, today } from '#utils/dates'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
 import { showNumber } from '#utils/numbers'
 import { evaluations, validations } from './assurance-books'
-import { _createCARFromEval } from './corrections'
+import { raiseFromEvaluation } from './corrections'
 import { type StoredEvaluation, storeEvaluation } from './evaluation-save'
-import { offer } from './assurance-module'
-import { _getMVEntry, _getR, activeTable } from './validation'
+import { offerAssurance } from './assurance-module'
+import { validationEntry, reproducibilityLimit, activeValidationTable } from './validation'
 
 let dialog: Dialog | undefined
 /** The evaluation as it was opened; undefined for a new one. */
@@ -52,9 +52,9 @@ const isLocked = () => opened?.status === 'signed'
 
 /** Grades that have figures of their own for the indicator; else those of its group. */
 function gradesOf(indicator: string): string[] {
-  const own = Object.keys(activeTable().data[indicator] ?? {})
+  const own = Object.keys(activeValidationTable().data[indicator] ?? {})
   if (own.length) return own
-  return [...(_getIndicator(indicator)?.group === 'Latex' ? LATEX_GRADES_MV : SVR_GRADES_MV)]
+  return [...(assuredIndicator(indicator)?.group === 'Latex' ? LATEX_GRADES_MV : SVR_GRADES_MV)]
 }
 function settleGrade() {
   const grades = gradesOf(draft!.indicator)
@@ -117,9 +117,9 @@ function body() {
   const fixed = locked || !mayWork()
   // What is signed stays as it was judged then, also when another validation is in force by now.
   const { mvVersion = '', signedAt, signedByName } = opened ?? {}
-  const version = locked ? mvVersion : activeTable().version
-  const entry = version === activeTable().version ? _getMVEntry(indicator, grade) : null
-  const allowed = locked ? (opened!.rows[0]?.allowedR ?? null) : _getR(indicator, grade)
+  const version = locked ? mvVersion : activeValidationTable().version
+  const entry = version === activeValidationTable().version ? validationEntry(indicator, grade) : null
+  const allowed = locked ? (opened!.rows[0]?.allowedR ?? null) : reproducibilityLimit(indicator, grade)
   const rows = locked ? opened!.rows : draft.rows.map((row) => judgeRow(row, allowed))
   const judged = rows.filter(isJudged)
   const passed = judged.filter(({ pass }) => pass).length
@@ -295,7 +295,7 @@ async function saveEval() {
       !timCAR(undefined, 'PL4', entry.id) &&
       (await ask({ title: question, yes: 'Lập phiếu' }))
     )
-      await _createCARFromEval(entry.id)
+      await raiseFromEvaluation(entry.id)
     done(entry, isNew)
   } catch (error) {
     showToast(`Lỗi: ${reasonOf(error)}`, 'error')
@@ -346,7 +346,7 @@ async function unsignEval() {
 }
 
 const operations = { openEval, closeEval, saveEval, signEval, unsignEval, _addEvalRow, _removeEvalRow }
-offer(operations)
+offerAssurance(operations)
 type Operations = typeof operations
 declare module './assurance-module' {
   interface Assurance extends Operations {}

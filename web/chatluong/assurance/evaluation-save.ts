@@ -2,7 +2,7 @@
 // profile.
 import { redraw } from '#components/screens'
 import { type Evaluation, EVALUATIONS } from '#records/laboratory-assurance'
-import { _getIndicator } from '#chatluong/assurance/core/assured'
+import { assuredIndicator } from '#chatluong/assurance/core/assured'
 import {
   contentOf,
   type EvaluationContent,
@@ -16,7 +16,7 @@ import { me } from '#utils/me'
 import { changed } from '#utils/news'
 import { showNumber } from '#utils/numbers'
 import { evaluations } from './assurance-books'
-import { _getR, activeTable } from './validation'
+import { reproducibilityLimit, activeValidationTable } from './validation'
 
 /** The results of an analyst in his profile. */
 const PROFILES = 'qlclPersonnelProfile'
@@ -60,11 +60,11 @@ export async function storeEvaluation(
       ...content,
       location: content.location.trim(),
       conclusion: content.conclusion.trim(),
-      mvVersion: activeTable().version,
-      testMethod: _getIndicator(content.indicator)?.method ?? '',
+      mvVersion: activeValidationTable().version,
+      testMethod: assuredIndicator(content.indicator)?.method ?? '',
       performerName: personName(content.performerId),
       evaluatorName: personName(content.evaluatorId),
-      ...judgeEvaluation(content.rows, _getR(content.indicator, content.grade)),
+      ...judgeEvaluation(content.rows, reproducibilityLimit(content.indicator, content.grade)),
       updatedBy: by,
       ...(!opened && { createdBy: by }),
       ...change,

@@ -2,9 +2,9 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { PT_ROUNDS, type PtRound, type PtRow } from '#records/laboratory-assurance'
 import { modules } from '#utils/modules'
-import { rounds } from './assurance-books'
+import { proficiencyRounds } from './assurance-books'
 import { QlclAssurance } from './assurance-module'
-import { open, register } from './tabs/pt'
+import { open, proficiencyRegister } from './tabs/pt'
 
 const before = modules.currentUser
 beforeAll(() => void (modules.currentUser = { id: 'tester', role: 'admin' } as typeof modules.currentUser))
@@ -32,7 +32,7 @@ test('files stay as they are stored when the round cannot be saved', async () =>
     chiTieu: [{ ...row, hoSo: [scan('phieu.pdf')] }],
   }
   const { documents } = await withBackend({ [`${PT_ROUNDS}/r`]: round })
-  await rounds.load()
+  await proficiencyRounds.load()
   const pane = document.createElement('div')
   pane.id = 'ptPane'
   document.body.append(pane)
@@ -73,18 +73,18 @@ test('a saved round stays open with what a colleague has entered meanwhile', asy
     },
     [`${PT_ROUNDS}/bare`]: { nam: 2022, dot: 1 },
   })
-  await rounds.load()
-  expect(rounds.byId('bare')!.chiTieu).toEqual([])
+  await proficiencyRounds.load()
+  expect(proficiencyRounds.byId('bare')!.chiTieu).toEqual([])
   QlclAssurance.openRound('r')
   documents.update(`${PT_ROUNDS}/r`, {
     chiTieu: [{ ...row('CB'), kqPhong: 0.021 }, row('TRO'), { ...row('BH'), z: '1.2' }],
   })
-  const shown = () => register.row!.chiTieu.map(({ kqPhong }) => kqPhong)
-  register.row!.chiTieu[1]!.kqPhong = 0.4
-  await register.luu()
+  const shown = () => proficiencyRegister.row!.chiTieu.map(({ kqPhong }) => kqPhong)
+  proficiencyRegister.row!.chiTieu[1]!.kqPhong = 0.4
+  await proficiencyRegister.luu()
   expect(shown()).toEqual([0.021, 0.4, null])
   QlclAssurance._ptSetCell(1, 'kqPhong', 0.41)
-  await register.luu()
+  await proficiencyRegister.luu()
   const [first, second] = documents.get<PtRound>(`${PT_ROUNDS}/r`)!.chiTieu
   expect(first).toMatchObject({ kqPhong: 0.021 })
   expect(second).toMatchObject({ kqPhong: 0.41, phuongPhap: 'TCVN 6087:2010' })

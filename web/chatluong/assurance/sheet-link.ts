@@ -4,7 +4,7 @@ import { button } from '#components/button'
 import type { CorrectiveAction } from '#records/corrective-actions'
 import { isPending } from './core/corrections-rules'
 import { corrections } from './assurance-books'
-import { stateOf } from './corrections'
+import { correctionState } from './corrections'
 
 async function open(id: string | undefined) {
   const [{ openCAR }] = await Promise.all([import('./correction-form'), corrections.byId(id) ?? corrections.load()])
@@ -18,7 +18,7 @@ export const sheetLink = (sheet: CorrectiveAction | undefined, corrected = false
         look: 'btn btn-sm btn-outline-secondary',
         title: 'Mở phiếu',
       })}
-      ${stateOf(sheet)}
+      ${correctionState(sheet)}
       ${
         corrected && isPending(sheet)
           ? html`<span class="k-st warn text-wrap">Kết quả đã sửa sau khi lập phiếu: xem lại phiếu</span>`

@@ -8,7 +8,7 @@ import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-regi
 import { personName } from '#chatluong/frame/organisation'
 import { showDay } from '#utils/dates'
 import { evaluations } from './assurance-books'
-import { _evalTaoHDKP } from './corrections'
+import { askToRaiseFromEvaluation } from './corrections'
 
 const THU_TUC = 'TT-QLCL-08/12'
 const FAILED = 'không đạt'
@@ -29,7 +29,7 @@ export const dgLai = (row: Evaluation, all: readonly Evaluation[]) =>
     )
     .reduce<Evaluation | undefined>((first, one) => (first && first.evalDate <= one.evalDate ? first : one), undefined)
 
-export const danhgia: Registration<Evaluation> = {
+export const evaluationSteps: Registration<Evaluation> = {
   thuTuc: THU_TUC,
   bang: EVALUATIONS,
   tieuDe: ({ indicator, evalDate }) => `phiên đánh giá ${indicatorLabel(indicator)} (${showDay(evalDate)})`,
@@ -128,9 +128,9 @@ export const danhgia: Registration<Evaluation> = {
   ],
   hanhDong: {
     mo: async ({ id }) => (await import('./evaluation-form')).openEval(id),
-    hdkp: ({ id }) => _evalTaoHDKP(id!),
+    hdkp: ({ id }) => askToRaiseFromEvaluation(id!),
     danhgialai: async () => (await import('./evaluation-form')).openEval(),
   },
   nhanNut: { mo: '✏️ Mở phiên đánh giá', hdkp: 'Lập phiếu HĐKP', danhgialai: '+ Phiên đánh giá' },
 }
-dangKy('danhgia', danhgia)
+dangKy('danhgia', evaluationSteps)

@@ -5,9 +5,9 @@ import { congNam } from '#chatluong/frame/core/month-rule'
 import { done, missing, type Step } from '#chatluong/next-steps/core/next-steps-rules'
 import { groupOf } from '#chatluong/assurance/core/proficiency'
 import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
-import { dotted } from '#chatluong/next-steps/next-steps-shared'
+import { joinedByDots } from '#chatluong/next-steps/next-steps-shared'
 import { showDay, today } from '#utils/dates'
-import { rounds } from './assurance-books'
+import { proficiencyRounds } from './assurance-books'
 
 const THU_TUC = 'TT-QLCL-21/03'
 const HEAD = 'Trưởng phòng QLCL'
@@ -35,7 +35,7 @@ const files = (ma: string, ten: string, what: string, basis: string): Step<Metho
 })
 
 function steps(row: MethodValidation): Step<MethodValidation>[] {
-  const latest = ptGanNhat(row, rounds.rows)
+  const latest = ptGanNhat(row, proficiencyRounds.rows)
   const uncertainty: Pick<Step<MethodValidation>, 'ma' | 'tay' | 'kiem' | 'goiY'> = latest
     ? {
         ma: `dkdbd_${latest.nam}_${latest.dot}`,
@@ -75,12 +75,12 @@ function steps(row: MethodValidation): Step<MethodValidation>[] {
   ]
 }
 
-export const mv: Registration<MethodValidation> = {
+export const validationSteps: Registration<MethodValidation> = {
   thuTuc: THU_TUC,
   bang: METHOD_VALIDATIONS,
   tieuDe: ({ version }) => `bản MV ${version}`,
   phu: ({ version, effectiveDate, decisionRef }) =>
-    dotted(html`<b>Bản ${version}</b>`, effectiveDate && `hiệu lực từ ${showDay(effectiveDate)}`, decisionRef),
+    joinedByDots(html`<b>Bản ${version}</b>`, effectiveDate && `hiệu lực từ ${showDay(effectiveDate)}`, decisionRef),
   theoDoi: ({ status }) => status !== 'superseded',
   buoc: steps,
   hanhDong: {
@@ -89,4 +89,4 @@ export const mv: Registration<MethodValidation> = {
   },
   nhanNut: { mo: '✏️ Mở bản MV', moi: '+ Bản MV mới' },
 }
-dangKy('mv', mv)
+dangKy('mv', validationSteps)

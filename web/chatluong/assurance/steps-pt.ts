@@ -1,12 +1,12 @@
 // Rounds of proficiency tests.
 import { html } from 'lit-html'
 import { PT_ROUNDS, type PtRound, type PtRow } from '#records/laboratory-assurance'
-import { _getIndicator, INDICATORS } from '#chatluong/assurance/core/assured'
+import { assuredIndicator, INDICATORS } from '#chatluong/assurance/core/assured'
 import { complete, done, missing, type Step } from '#chatluong/next-steps/core/next-steps-rules'
 import { groupOf } from '#chatluong/assurance/core/proficiency'
 import { moTaCAR, timCAR } from './raised-corrections'
 import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
-import { dotted } from '#chatluong/next-steps/next-steps-shared'
+import { joinedByDots } from '#chatluong/next-steps/next-steps-shared'
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 
@@ -15,7 +15,7 @@ const POOR = 'có kết quả cần xử lý'
 const HEAD = 'Trưởng phòng QLCL'
 const clause = (step: number) => `${THU_TUC} C.${step}`
 
-const label = ({ ma }: PtRow) => _getIndicator(ma)?.label ?? ma
+const label = ({ ma }: PtRow) => assuredIndicator(ma)?.label ?? ma
 const names = (rows: readonly PtRow[]) => rows.map(label).join(', ')
 const scored = (row: PtRow) => `${label(row)} (z = ${showNumber(row.z, 2) || '?'})`
 
@@ -154,12 +154,12 @@ const forEach = <Value>(value: (ma: string) => Value) =>
 
 const isJudged = (rows: readonly PtRow[]) => rows.length > 0 && rows.every(({ kyHieu }) => kyHieu)
 
-export const pt: Registration<PtRound> = {
+export const proficiencySteps: Registration<PtRound> = {
   thuTuc: THU_TUC,
   bang: PT_ROUNDS,
   tieuDe: (row) => `đợt thử nghiệm thành thạo ${groupOf(row)} ${row.dot}/${row.nam}`,
   phu: ({ chuongTrinh, nhaCungCap, chiTieu }) =>
-    dotted(html`<b>${chuongTrinh || 'Chưa ghi chương trình'}</b>`, nhaCungCap, names(chiTieu ?? [])),
+    joinedByDots(html`<b>${chuongTrinh || 'Chưa ghi chương trình'}</b>`, nhaCungCap, names(chiTieu ?? [])),
   nhanh: ({ chiTieu }) => {
     const rows = chiTieu ?? []
     // A poor result asks for its steps at once, also before the others are there.
@@ -172,4 +172,4 @@ export const pt: Registration<PtRound> = {
   hanhDong: { mo: async ({ id }) => (await import('./tabs/pt')).openRound(id), ...forEach(openAction) },
   nhanNut: { mo: '✏️ Mở hồ sơ đợt', ...forEach(() => '✏️ Mở phiếu HĐKP') },
 }
-dangKy('pt', pt)
+dangKy('pt', proficiencySteps)

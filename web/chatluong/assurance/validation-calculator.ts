@@ -6,20 +6,25 @@ import { numberField } from '#components/fields/number-field'
 import { drawNow, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { UncertaintyFields, ValidationComputation } from '#records/laboratory-assurance'
-import { type AssuredIndicator, _getIndicator, LATEX_GRADES_MV, SVR_GRADES_MV } from '#chatluong/assurance/core/assured'
-import { _mvGradeKey } from '#chatluong/assurance/core/validation-data'
+import {
+  type AssuredIndicator,
+  assuredIndicator,
+  LATEX_GRADES_MV,
+  SVR_GRADES_MV,
+} from '#chatluong/assurance/core/assured'
+import { validationGrade } from '#chatluong/assurance/core/validation-data'
 import {
   computeExperiment,
   type Experiment,
   type ExperimentResult,
-  figuresOf,
+  entryFigures,
   isReckoned,
 } from '#chatluong/assurance/core/validation-experiment'
 import { thisMoment } from '#utils/dates'
 import { me } from '#utils/me'
-import { offer } from './assurance-module'
-import { entryOf, openDraft } from './validation-form'
-import { limits, results } from './validation-results'
+import { offerAssurance } from './assurance-module'
+import { draftEntry, openDraft } from './validation-form'
+import { precisionLimits, precisionResults } from './validation-results'
 
 const REPLICATES = 6
 const published = [
@@ -38,7 +43,7 @@ let result: (ExperimentResult & { of: Experiment }) | undefined
 
 export function openMVCalc(key: string) {
   const draft = openDraft()
-  indicator = _getIndicator(key)
+  indicator = assuredIndicator(key)
   if (!draft || !indicator) return
   const known: readonly string[] = indicator.group === 'SVR' ? SVR_GRADES_MV : LATEX_GRADES_MV
   const stored = draft.tinhToan?.[key]
@@ -82,7 +87,7 @@ function body() {
           .defaultValue=${grades.join('; ')}
           @change=${({ target }: Event) => {
             const field = target as HTMLInputElement
-            const hang = field.value.split(';').flatMap((one) => _mvGradeKey(one) ?? [])
+            const hang = field.value.split(';').flatMap((one) => validationGrade(one) ?? [])
             field.value = hang.join('; ') // "SVR L" has its figures under "SVR L, 3L"
             change({ hang })
           }}
@@ -109,7 +114,7 @@ function body() {
           @input=${({ target }: Event) => change({ dan: (target as HTMLTextAreaElement).value })}
         ></textarea>
       </div>
-      ${limits.map(
+      ${precisionLimits.map(
         ([key, label]) =>
           html`<div class="col-6 col-lg-3">
             <label class="form-label" for="mvcGh-${key}">Giới hạn ${label}</label>
@@ -154,7 +159,8 @@ function body() {
       Độ chệch d = giá trị ấn định − kết quả PTN (cùng quy ước tệp Excel 2023); độ chệch % = d / giá trị ấn định × 100.
       Thiếu ô nào ⇒ không tính U cho hạng đó.
     </p>
-    ${busyButton('Tính', () => _mvcTinh(), { look: 'btn btn-outline-primary' })} ${result ? results(result) : nothing}`
+    ${busyButton('Tính', () => _mvcTinh(), { look: 'btn btn-outline-primary' })}
+    ${result ? precisionResults(result) : nothing}`
 }
 
 function _mvcTinh(silent = false) {
@@ -172,7 +178,7 @@ function _mvcAp() {
   if (!result || !indicator || !draft) return false
   const { kq, of } = result
   const good = kq.filter(isReckoned)
-  for (const one of good) Object.assign(entryOf(indicator.key, one.hang), figuresOf(one))
+  for (const one of good) Object.assign(draftEntry(indicator.key, one.hang), entryFigures(one))
   const record: ValidationComputation = {
     dan: of.dan,
     hang: [...of.hang],
@@ -197,7 +203,7 @@ function _mvcAp() {
 }
 
 const operations = { openMVCalc, closeMVCalc, _mvcTinh, _mvcAp }
-offer(operations)
+offerAssurance(operations)
 type Operations = typeof operations
 declare module './assurance-module' {
   interface Assurance extends Operations {}

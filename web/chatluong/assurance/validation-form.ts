@@ -28,9 +28,9 @@ import { safeUrl } from '#utils/html'
 import { showDay, thisMoment, today } from '#utils/dates'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
 import { validations } from './assurance-books'
-import { offer } from './assurance-module'
-import { activeTable } from './validation'
-import { same } from '#utils/together/merge'
+import { offerAssurance } from './assurance-module'
+import { activeValidationTable } from './validation'
+import { isEqual } from '#utils/together/merge'
 
 export const MV_HOSO = [
   { ma: 'kehoach', ten: 'Kế hoạch' },
@@ -72,7 +72,7 @@ const newVersion = (): MethodValidation => ({
     .join(', '),
   note: '',
   status: 'draft',
-  data: copyOf(activeTable().data),
+  data: copyOf(activeValidationTable().data),
   plan: { methodName: '', methodStandard: '', reason: '', responsibleUserId: '', startDate: '', endDate: '' },
   conditions: { ...nobody(), overallMet: null, evaluatedAt: '', evaluatorUserId: '' },
   decision: { decisionNumber: '', decisionDate: '', effectiveDate: '', approvedByName: '', approvedAt: '' },
@@ -90,7 +90,7 @@ export function filledTable(table: ValidationTable): ValidationTable {
 }
 
 /** To be written to. */
-export function entryOf(indicator: string, grade: string): ValidationEntry {
+export function draftEntry(indicator: string, grade: string): ValidationEntry {
   if (dialog) dialog.changed = true
   const entries = (draft!.data[indicator] ??= {})
   return (entries[grade] ??= { r: null, rPct: null, R: null, RPct: null, bias: null, U: null })
@@ -189,7 +189,7 @@ function figures({ key, label, method, group }: AssuredIndicator) {
                   label: `${label}, ${grade}, ${figure}`,
                   value: table[grade]?.[figure],
                   signed: figure === 'bias',
-                  change: (value) => (entryOf(key, grade)[figure] = value),
+                  change: (value) => (draftEntry(key, grade)[figure] = value),
                 })}
               </td>`,
           )}
@@ -282,7 +282,7 @@ async function save(silent: boolean) {
   if (!version || !isNamed(version)) return false
   const stored = validations.byId(version.id)
   version.status = stored?.status ?? 'draft'
-  if (!silent && stored?.status === 'active' && !same(version.data, before?.data)) {
+  if (!silent && stored?.status === 'active' && !isEqual(version.data, before?.data)) {
     const text = `Bạn đang sửa SỐ LIỆU (r, R, độ chệch, U) của bản MV ĐANG HIỆU LỰC "${version.version}".
 
 Các phiên đánh giá tay nghề từ giờ sẽ dùng số mới, nhưng số quyết định và ngày hiệu lực giữ nguyên. Nếu số liệu thay đổi do xác nhận lại phương pháp thì nên tạo bản MV mới và kích hoạt.
@@ -303,7 +303,7 @@ Vẫn lưu vào bản đang hiệu lực?`
     return false
   }
   if (draft === version) before = { ...written, id: version.id }
-  if (dialog) dialog.changed = !same(version, before)
+  if (dialog) dialog.changed = !isEqual(version, before)
   if (!silent) showToast(`Đã lưu nháp bản MV ${version.version}${sent ? '' : ` — trên máy này, sẽ gửi ${whenSent()}`}`)
   redraw()
   return true
@@ -359,7 +359,7 @@ Bản đang active sẽ chuyển sang "Đã thay thế" (superseded). Các R, U 
 }
 
 const operations = { openCreateMV, closeCreateMV, saveMVDraft, activateMV, _mvTaiTep, _mvXoaTep }
-offer(operations)
+offerAssurance(operations)
 type Operations = typeof operations
 declare module './assurance-module' {
   interface Assurance extends Operations {}

@@ -1,10 +1,10 @@
 // What the raw results of an indicator give: the figures of each grade with their verdicts, and how they were reckoned.
 import { html, nothing } from 'lit-html'
 import { typedNumber } from '#components/fields/number-field'
-import type { Precision, Verdict } from '#chatluong/assurance/core/mv-calc'
+import type { Precision, ResultVerdict } from '#chatluong/assurance/core/mv-calc'
 import type { ExperimentResult } from '#chatluong/assurance/core/validation-experiment'
 
-export const limits = [
+export const precisionLimits = [
   ['r', 'r'],
   ['rPct', 'r %'],
   ['R', 'R'],
@@ -12,19 +12,19 @@ export const limits = [
 ] as const
 
 const figure = (value: number, digits = 4) => (Number.isFinite(value) ? typedNumber(+value.toPrecision(digits)) : '—')
-const looks: Record<Verdict, string> = {
+const looks: Record<ResultVerdict, string> = {
   Đạt: 'k-st ok',
   '*': 'k-st warn',
   'số lạc': 'k-st bad',
   'Không đạt': 'k-st bad',
   '—': '',
 }
-const verdict = (text: Verdict) => (looks[text] ? html`<span class=${looks[text]}>${text}</span>` : text)
+const verdict = (text: ResultVerdict) => (looks[text] ? html`<span class=${looks[text]}>${text}</span>` : text)
 
 type Grade = ExperimentResult['kq'][number]
 const uncertaintyOf = ({ u }: Grade) => (u && u.loi === undefined ? u : undefined)
 
-export function results({ kq, knv, leftOut }: ExperimentResult) {
+export function precisionResults({ kq, knv, leftOut }: ExperimentResult) {
   return html`<p class="mt-3 mb-2">${knv.length} kiểm nghiệm viên: ${knv.join(', ')}</p>
     ${
       leftOut.length
@@ -70,7 +70,7 @@ function summary(grade: Grade) {
     <td class="k-num">${figure(dc.m)}</td>
     <td class="k-num">${verdict(dc.grubbs.danhGia)}</td>
     <td class="k-num">${verdict(dc.cochran.danhGia)}</td>
-    ${limits.map(
+    ${precisionLimits.map(
       ([key]) =>
         html`<td class="k-num">${figure(dc[key])} ${dc.danhGia[key] === '—' ? nothing : verdict(dc.danhGia[key])}</td>`,
     )}

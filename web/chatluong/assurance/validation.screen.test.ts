@@ -6,8 +6,8 @@ import { FIRST_VALIDATION, MV_2023_DATA } from '#chatluong/assurance/core/valida
 import { modules } from '#utils/modules'
 import { validations } from './assurance-books'
 import { QlclAssurance } from './assurance-module'
-import { _getActiveMV, _getR, seedMethodValidation } from './validation'
-import { entryOf } from './validation-form'
+import { activeValidation, reproducibilityLimit, seedMethodValidation } from './validation'
+import { draftEntry } from './validation-form'
 
 const before = modules.currentUser
 beforeAll(() => void (modules.currentUser = { id: 'tester', role: 'admin' } as typeof modules.currentUser))
@@ -34,7 +34,7 @@ test('an empty register gets its first version, also from who may not approve; i
     { as: { uid: 'an', role: 'user', appRolesCache: { chatluong: { roles: ['staff'] } } } },
   )
   await validations.load()
-  expect(_getR('CB', 'SVR LoV')).toBe(0.009) // what comes with the system
+  expect(reproducibilityLimit('CB', 'SVR LoV')).toBe(0.009) // what comes with the system
   await seedMethodValidation()
   expect(documents.get(`${METHOD_VALIDATIONS}/${FIRST_VALIDATION}`)).toMatchObject({
     status: 'active',
@@ -42,8 +42,10 @@ test('an empty register gets its first version, also from who may not approve; i
   })
   const first = validations.rows[0]!
   await expect(validations.save({ ...first, note: 'x' }, first)).rejects.toThrow()
-  expect(['SVR 10CV', 'RSS 3', undefined].map((grade) => _getR('CB', grade))).toEqual([0.018, 0.009, 0.009])
-  expect(_getR('DRC', 'Zudor AD')).toBe(0.3)
+  expect(['SVR 10CV', 'RSS 3', undefined].map((grade) => reproducibilityLimit('CB', grade))).toEqual([
+    0.018, 0.009, 0.009,
+  ])
+  expect(reproducibilityLimit('DRC', 'Zudor AD')).toBe(0.3)
 })
 
 test('a save leaves what others changed meanwhile, and activation ends every version that is in force by now', async () => {
@@ -67,8 +69,8 @@ test('a save leaves what others changed meanwhile, and activation ends every ver
       },
     },
   ])
-  entryOf('CB', 'SVR 10').R = 5
-  entryOf('TRO', 'SVR 10').R = null
+  draftEntry('CB', 'SVR 10').R = 5
+  draftEntry('TRO', 'SVR 10').R = null
   expect(await QlclAssurance.saveMVDraft()).toBe(true)
   expect(await QlclAssurance.saveMVDraft()).toBe(true) // does not take away what it does not know
   expect(stored('b')).toMatchObject({
@@ -89,6 +91,6 @@ test('a save leaves what others changed meanwhile, and activation ends every ver
   await done
   expect(['a', 'b', 'c'].map((id) => stored(id).status)).toEqual(['superseded', 'active', 'superseded'])
   expect(stored('c').supersededBy).toBe('b')
-  expect(_getActiveMV()?.id).toBe('b')
-  expect(_getR('TRO', 'SVR 10')).toBeNull() // the table in force does not know the indicator
+  expect(activeValidation()?.id).toBe('b')
+  expect(reproducibilityLimit('TRO', 'SVR 10')).toBeNull() // the table in force does not know the indicator
 })

@@ -2,7 +2,7 @@
 import { METHOD_VALIDATIONS } from '#records/laboratory-assurance'
 import {
   activeOf,
-  figuresOf,
+  gradeFigures,
   FIRST_VALIDATION,
   MV_2023_DATA,
   MV_VERSION_INFO,
@@ -11,12 +11,13 @@ import {
 import { db, doc, runTransaction, serverTimestamp, Timestamp } from '#utils/db'
 import { validations } from './assurance-books'
 
-export const _getActiveMV = () => activeOf(validations.rows)
-export const activeTable = () => tableInForce(validations.rows)
-export const _getMVEntry = (indicator: string, grade?: string) => figuresOf(activeTable(), indicator, grade)
+export const activeValidation = () => activeOf(validations.rows)
+export const activeValidationTable = () => tableInForce(validations.rows)
+export const validationEntry = (indicator: string, grade?: string) =>
+  gradeFigures(activeValidationTable(), indicator, grade)
 
 /** The largest difference that two results of one sample may have. */
-export const _getR = (indicator: string, grade?: string) => _getMVEntry(indicator, grade)?.R ?? null
+export const reproducibilityLimit = (indicator: string, grade?: string) => validationEntry(indicator, grade)?.R ?? null
 
 /** Gives an empty register its first version; after a failed reading nobody knows whether it is empty. */
 export async function seedMethodValidation() {

@@ -2,8 +2,8 @@
 import type { Tracking } from '#records/laboratory-plan'
 import type { SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
-import { _hoiSinhTs } from '#chatluong/frame/device'
-import { isLocal } from '#utils/lists/device-list'
+import { reviveTimes } from '#chatluong/frame/device'
+import { isUnsentId } from '#utils/lists/device-list'
 
 export interface BackupLists {
   samples: SvrSample[]
@@ -24,7 +24,7 @@ export function readBackup(text: string): Backup {
   if (!backupLists.some((name) => Array.isArray(file[name])))
     throw new Error('Thiếu cả 3 array: samples / testsSVR / sampTracking')
   const list = <Name extends BackupList>(name: Name) =>
-    (Array.isArray(file[name]) ? _hoiSinhTs(file[name]) : []) as BackupLists[Name]
+    (Array.isArray(file[name]) ? reviveTimes(file[name]) : []) as BackupLists[Name]
   return {
     samples: list('samples'),
     testsSVR: list('testsSVR'),
@@ -36,5 +36,5 @@ export function readBackup(text: string): Backup {
 /** Records of a file that have a place in the store: an id that is one, and no path. */
 export const hasPlace = (record: unknown): record is { id: string } => {
   const { id } = (record ?? {}) as { id?: unknown }
-  return typeof id === 'string' && !!id && !id.includes('/') && !isLocal(id)
+  return typeof id === 'string' && !!id && !id.includes('/') && !isUnsentId(id)
 }

@@ -9,7 +9,7 @@ import { cleanOrphanedTracking, trackingCsv } from '#chatluong/sampling/sampling
 import { setCurrentUser } from '#utils/current-user'
 import { modules } from '#utils/modules'
 import { readBackup } from './backup-file'
-import { _restoreCollection } from './backup-restore'
+import { restoreCollection } from './backup-restore'
 
 afterEach(() => {
   modules.currentUser = null
@@ -40,11 +40,11 @@ test('a backup brings records back as they were: times are times, longer sheets 
   const sheet = { indicator: 'CB', testDate: '2026-03-07', rows: [row], updatedAt: time }
   const many = Array.from({ length: 810 }, (_, nth) => ({ id: `s${nth}`, batchPKN: String(nth) }))
   const file = readBackup(JSON.stringify({ samples: many, testsSVR: [{ id: 'a', ...sheet }, { id: 'a/b/c' }, sheet] }))
-  const restored = await _restoreCollection(TESTS_SVR, file.testsSVR, true, [{ id: 'a' }, { id: 'new' }])
+  const restored = await restoreCollection(TESTS_SVR, file.testsSVR, true, [{ id: 'a' }, { id: 'new' }])
   expect(restored).toEqual({ written: 1, deleted: 1, failed: 0 })
   expect(backend.documents.get(`${TESTS_SVR}/a`)).toMatchObject({ rows: [row], updatedAt: at })
   expect(backend.documents.get(`${TESTS_SVR}/new`)).toBeNull()
-  expect(await _restoreCollection(SAMPLES, file.samples, false, [])).toMatchObject({ written: 810 })
+  expect(await restoreCollection(SAMPLES, file.samples, false, [])).toMatchObject({ written: 810 })
 })
 
 test('only records of lots that the book does not have are orphans; the file shows all, oldest first', async () => {

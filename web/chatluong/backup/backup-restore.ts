@@ -10,11 +10,11 @@ import { SAMPLES, SAMPLING_TRACKING, TESTS_SVR } from '#records/laboratory'
 import { loadSamples, sampleList } from '#chatluong/samples/samples'
 import { loadSampTracking, trackingList } from '#chatluong/sampling/sampling-plan'
 import { loadTestsSVR, sheetLists } from '#chatluong/sheets/sheets'
-import { TOGETHER } from '#utils/documents/batches'
+import { BATCH_SIZE } from '#utils/documents/batches'
 import { softDeleteBatch } from '#chatluong/trash/trash'
 import { showDayTime, thisMoment, today } from '#utils/dates'
 import { db, doc, type FirestoreError, runTransaction } from '#utils/db'
-import { isLocal } from '#utils/lists/device-list'
+import { isUnsentId } from '#utils/lists/device-list'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { saveFile } from '#utils/papers/save-file'
@@ -41,7 +41,7 @@ async function readAll() {
 
 async function downloadBackup(purpose = 'Sao lưu trên trang Kiểm nghiệm') {
   await readAll()
-  const records = (name: BackupList) => stores[name].list.rows.filter(({ id }) => !isLocal(id))
+  const records = (name: BackupList) => stores[name].list.rows.filter(({ id }) => !isUnsentId(id))
   const lists = Object.fromEntries(backupLists.map((name) => [name, records(name)]))
   const text = JSON.stringify({ _meta: { createdAt: thisMoment().toISOString(), purpose }, ...lists })
   saveFile(`Sao_luu_kiem_nghiem_${today()}.json`, text, 'application/json')
@@ -72,14 +72,14 @@ async function _onRestoreFileSelected({ target }: Event) {
 /** Records of the present list that a backup does not have. */
 const missingIn = (backup: readonly { id: string }[], current: readonly { id: string }[]) => {
   const kept = new Set(backup.map(({ id }) => id))
-  return current.filter(({ id }) => !kept.has(id) && !isLocal(id))
+  return current.filter(({ id }) => !kept.has(id) && !isUnsentId(id))
 }
 
 /**
  * Writes the records of a backup whole; with `hardDelete` those of the present list that it does not have go into the
  * trash. What fails is counted, and the rest goes on.
  */
-export async function _restoreCollection(
+export async function restoreCollection(
   name: string,
   backup: readonly { id: string }[],
   hardDelete: boolean,
@@ -110,9 +110,9 @@ export async function _restoreCollection(
     items: readonly One[],
     ...how: [kind: 'written' | 'deleted', work: (some: readonly One[]) => Promise<unknown>]
   ) {
-    for (let at = 0; at < items.length; at += TOGETHER) {
-      await attempt(items.slice(at, at + TOGETHER), ...how)
-      progress?.(Math.min(at + TOGETHER, items.length))
+    for (let at = 0; at < items.length; at += BATCH_SIZE) {
+      await attempt(items.slice(at, at + BATCH_SIZE), ...how)
+      progress?.(Math.min(at + BATCH_SIZE, items.length))
     }
   }
   const records = backup.filter(hasPlace)
@@ -245,7 +245,7 @@ function _openRestoreModal() {
         const sum = { written: 0, deleted: 0, failed: 0 }
         for (const name of given()) {
           const { name: collection, list } = stores[name]
-          const count = await _restoreCollection(collection, backup[name], hardDelete, list.rows, (done) => {
+          const count = await restoreCollection(collection, backup[name], hardDelete, list.rows, (done) => {
             progress = `${name}: ${done}/${backup[name].length}`
             redraw()
           })
@@ -284,4 +284,4 @@ export const backupCard = () =>
       </section>`
     : nothing
 
-publish({ _onRestoreFileSelected, _openRestoreModal, _restoreCollection })
+publish({ _onRestoreFileSelected, _openRestoreModal, _restoreCollection: restoreCollection })

@@ -1,6 +1,6 @@
 // The forms and tables of bale, wrap and pallet types.
 import { me } from '#utils/me'
-import { changes } from '#utils/together/merged-members'
+import { changedFields } from '#utils/together/merged-members'
 import { html } from 'lit-html'
 import { type Form, type FormField, ModalForm } from '#components/forms/modal-form'
 import { redraw } from '#components/screens'
@@ -34,7 +34,7 @@ async function save(list: LabList<any>, typed: Record<string, unknown>, id: stri
   const key = codeKey(record.code)
   const twin = key !== codeKey((shown as PackingType).code) && list.rows.find((one) => codeKey(one.code) === key)
   if (twin) throw new Error(`Đã có mã ${twin.code} (${twin.name ?? ''}).`)
-  if (id) await list.save({ ...changes(record, shown), updatedBy: user() }, id, 'Cập nhật thành công!', shown)
+  if (id) await list.save({ ...changedFields(record, shown), updatedBy: user() }, id, 'Cập nhật thành công!', shown)
   else await list.save({ ...record, updatedBy: user(), createdBy: user() }, undefined, 'Thêm thành công!')
 }
 

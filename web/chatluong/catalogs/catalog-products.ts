@@ -1,6 +1,6 @@
 // The table of products and its form: grades are chosen from the standards, never typed.
 import { me } from '#utils/me'
-import { changes } from '#utils/together/merged-members'
+import { changedFields } from '#utils/together/merged-members'
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { type Choice, choices } from '#components/choices'
@@ -192,7 +192,7 @@ async function save(dialog: Dialog) {
   const updatedBy = me.id || null
   if (!mine.id) await productList.save({ ...record, updatedBy }, undefined, 'Thêm sản phẩm thành công!')
   else {
-    const changed = { ...changes(record, mine.shown), updatedBy }
+    const changed = { ...changedFields(record, mine.shown), updatedBy }
     await productList.save(changed, mine.id, 'Cập nhật sản phẩm thành công!', mine.shown)
   }
 }

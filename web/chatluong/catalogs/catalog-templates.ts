@@ -1,6 +1,6 @@
 // The table of controlled forms, and the editor of their labels and columns.
 import { me } from '#utils/me'
-import { changes } from '#utils/together/merged-members'
+import { changedFields } from '#utils/together/merged-members'
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
@@ -213,7 +213,7 @@ async function save(dialog: Dialog) {
   const { indicatorColumns, ...fields } = now?.fields ?? {}
   const stored = { ...fieldsOf(code, fields), ...(indicatorColumns && { indicatorColumns }) }
   const changed = now
-    ? { ...changes(record, shown), fields: mergeEntries<unknown>(shown.fields, record.fields, stored) }
+    ? { ...changedFields(record, shown), fields: mergeEntries<unknown>(shown.fields, record.fields, stored) }
     : record
   // A new issue holds from its day on; what was signed before keeps the code that it was signed under.
   const issued = record.issueDate === shown.issueDate ? '' : record.issueDate

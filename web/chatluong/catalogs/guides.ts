@@ -13,7 +13,7 @@ export interface MethodGuide {
 }
 
 /** Indicators that share their guides. */
-export const _HDPP_GOP: Record<string, string> = {
+export const SHARED_GUIDES: Record<string, string> = {
   Po: 'PRI',
   P0: 'PRI',
   P30: 'PRI',
@@ -36,7 +36,9 @@ async function read() {
     for (const one of docs) {
       const { docCode = '', title = '', currentVersion = '', labIndicators = [] } = one.data()
       if (docCode) ids.set(docCode, one.id)
-      for (const key of new Set((labIndicators as string[]).map((indicator) => _HDPP_GOP[indicator] ?? indicator))) {
+      for (const key of new Set(
+        (labIndicators as string[]).map((indicator) => SHARED_GUIDES[indicator] ?? indicator),
+      )) {
         const list = found.get(key) ?? []
         found.set(key, [...list, { id: one.id, ma: docCode, ten: title, pb: String(currentVersion) }])
       }
@@ -73,7 +75,7 @@ let asked = false
 export function huongDanPhuongPhapHtml(indicator: string) {
   if (!asked) void napHuongDanPhuongPhap()
   asked = true
-  return (guides.get(_HDPP_GOP[indicator] ?? indicator) ?? []).map(
+  return (guides.get(SHARED_GUIDES[indicator] ?? indicator) ?? []).map(
     ({ id, ma, ten, pb }, at) =>
       html`${at ? ' ' : nothing}<a
           href="/app-isohoso?docId=${encodeURIComponent(id)}"

@@ -8,7 +8,7 @@ import { LAB_SETTINGS } from '#records/laboratory-plan'
 import { showDay, today } from '#utils/dates'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
-import { _getIndicator, indicatorLabel } from '#chatluong/assurance/core/assured'
+import { assuredIndicator, indicatorLabel } from '#chatluong/assurance/core/assured'
 import { labSetting, readSettings, writeSettings } from '#chatluong/frame/setting'
 import { type MethodNames, methodOf, takeMethods, type TestMethod, testMethods } from '#chatluong/terms/core/methods'
 
@@ -81,7 +81,7 @@ export function methodsView() {
               html`<tr>
                 <td>${indicatorLabel(key)}</td>
                 <td>${nameCell(key)}</td>
-                ${confirmedAt ? nothing : html`<td data-label="Hồ sơ đang ghi">${_getIndicator(key)?.method}</td>`}
+                ${confirmedAt ? nothing : html`<td data-label="Hồ sơ đang ghi">${assuredIndicator(key)?.method}</td>`}
               </tr>`,
           )}
         </tbody>

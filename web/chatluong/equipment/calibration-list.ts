@@ -9,18 +9,18 @@ import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { CALIBRATION_LIST, type CalibrationItem } from '#records/laboratory-calibration'
-import { labelOf, openCalibItemModal } from '#chatluong/equipment/calibration/calibration-form'
-import { _tbKetLuan, deviceNumber, listedAmong } from '#chatluong/equipment/core/devices'
+import { calibrationLabel, openCalibItemModal } from '#chatluong/equipment/calibration/calibration-form'
+import { deviceConformity, deviceNumber, listedAmong } from '#chatluong/equipment/core/devices'
 import { importDeviceList } from '#chatluong/equipment/calibration/calibration-import'
-import { _bcMa } from '#chatluong/frame/form-templates'
+import { formCodeLines } from '#chatluong/frame/form-templates'
 import { calibList, calibration, followYear, showYear, shownYear, thisYear } from './instruments'
-import { _capTv } from '#chatluong/frame/libraries'
+import { loadLibrary } from '#chatluong/frame/libraries'
 import { asStoredNow, reloadList } from '#chatluong/frame/lists'
-import { devices, inOrder } from './equipment'
+import { devices, devicesInOrder } from './equipment'
 import { equipment } from '#chatluong/frame/page'
 import { softDeleteBatch } from '#chatluong/trash/trash'
 import { showDay, today, yearsBack } from '#utils/dates'
-import { isLocal } from '#utils/lists/device-list'
+import { isUnsentId } from '#utils/lists/device-list'
 import { BaoCaoExcel, type ReportColumn } from '#utils/papers/excel-report'
 
 export function open() {
@@ -83,7 +83,7 @@ function conclusion(item: CalibrationItem) {
   const { ketLuan, year } = item
   if (!ketLuan) return nothing
   const device = year === thisYear() ? listedAmong(equipment)(item)[0] : undefined
-  const now = device && _tbKetLuan(device)
+  const now = device && deviceConformity(device)
   return html`<span class=${ketLuan === 'PH' ? 'k-st ok' : 'k-st bad'}>${ketLuan}</span>${
       now && now !== ketLuan ? html`<div class="text-danger">⚠ sổ thiết bị: ${now}</div>` : nothing
     }`
@@ -132,7 +132,7 @@ const table = (may: boolean) =>
               <td data-label=${one.yeuCauSuDung ? 'Yêu cầu' : nothing}>${one.yeuCauSuDung}</td>
               <td>${conclusion(one)}</td>
               ${controls.map(([field, short, full]) => html`<td data-label=${one[field] ? short : nothing}>${one[field] ? html`<b title=${full}>✓</b>` : nothing}</td>`)}
-              <td class="k-wrap">${one.chiTieuSD?.map(labelOf).join(', ')}</td>
+              <td class="k-wrap">${one.chiTieuSD?.map(calibrationLabel).join(', ')}</td>
               <td>${showDay(one.ngayCapNhat)}</td>
             </tr>`,
         )}
@@ -146,7 +146,7 @@ async function importFromEquipment() {
   async function missing() {
     await Promise.all([asStoredNow(calibration), devices.load()])
     const known = new Set(calibList.map(({ soHieu }) => deviceNumber(soHieu)))
-    return inOrder().filter(({ code }) => !known.has(deviceNumber(code)))
+    return devicesInOrder().filter(({ code }) => !known.has(deviceNumber(code)))
   }
   const allThere = () => showToast('Danh mục đã có đủ thiết bị của sổ', 'info')
   const { length: count } = await missing()
@@ -195,10 +195,10 @@ Dữ liệu sẽ được lưu trong Thùng rác 30 ngày.`
   if (!(await ask({ title: 'Xóa toàn bộ danh mục', text, yes: 'Xóa toàn bộ', ...danger }))) return
   if (!(await ask({ title: `Xác nhận lần 2: Xóa ${count} dòng?`, yes: `Xóa ${count} dòng`, ...danger }))) return
   const ids = calibList.map(({ id }) => id)
-  const stored = ids.filter((id) => !isLocal(id))
+  const stored = ids.filter((id) => !isUnsentId(id))
   try {
     const moved = await softDeleteBatch(CALIBRATION_LIST, stored, { label: `DM hiệu chuẩn năm ${year}` })
-    for (const id of ids.filter(isLocal)) await calibration.remove(id, '', 'Đã xóa dòng chưa gửi trên máy')
+    for (const id of ids.filter(isUnsentId)) await calibration.remove(id, '', 'Đã xóa dòng chưa gửi trên máy')
     showToast(`Đã xóa ${moved.count} thiết bị! Có thể khôi phục trong Thùng rác.`, 'info')
   } catch (error) {
     showToast(`Không xóa được: ${reasonOf(error)}`, 'error')
@@ -223,7 +223,7 @@ const columns: readonly ReportColumn[] = [
 ]
 
 async function exportCalibListExcel() {
-  await _capTv('excel')
+  await loadLibrary('excel')
   await asStoredNow(calibration)
   if (!calibList.length) return showToast('Không có dữ liệu', 'warning')
   const year = shownYear()
@@ -231,7 +231,7 @@ async function exportCalibListExcel() {
     tenTep: `TTQLCL03_PL2_${year}.xlsx`,
     sheet: 'PL2',
     huong: 'ngang',
-    maBM: _bcMa('TB-DM', 'Phụ lục 2'),
+    maBM: formCodeLines('TB-DM', 'Phụ lục 2'),
     tieuDe: `DANH MỤC THIẾT BỊ CẦN HIỆU CHUẨN, KIỂM ĐỊNH, KIỂM TRA NĂM ${year}`,
     cot: columns,
     dong: calibList.map((one, at) => [

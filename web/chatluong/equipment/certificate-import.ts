@@ -8,7 +8,7 @@ import { showToast } from '#components/toast'
 import { LAB_EQUIPMENT } from '#records/laboratory'
 import type { LabDevice } from '#records/laboratory-devices'
 import { attachFile, chooseFiles } from '#utils/offline/attachments'
-import { idNow, isLocal } from '#utils/lists/device-list'
+import { idNow, isUnsentId } from '#utils/lists/device-list'
 import { publish } from '#utils/modules'
 import { takePages } from '#utils/papers/pdf-changing'
 import { saveFile } from '#utils/papers/save-file'
@@ -16,9 +16,16 @@ import { documentId } from '#utils/text'
 import { openNewDevice } from './certificates/certificate-new-device'
 import { openScan, readCertificates, recordedNumbers, type Scan } from './certificates/certificate-reading'
 import { reviewView } from './certificates/certificate-review'
-import { type ImportRow, isReady, markRecorded, numberOf, recordOf, rowsOf } from './certificates/certificate-rows'
+import {
+  type ImportRow,
+  isReady,
+  markRecorded,
+  certificateNumber,
+  certificateRecord,
+  rowsOf,
+} from './certificates/certificate-rows'
 import { deviceByText, pagesOf } from './core/scanned-certificates'
-import { _tbTim, nameOfDevice, recordsChanged } from './equipment'
+import { deviceById, nameOfDevice, recordsChanged } from './equipment'
 import { changeRecord } from './equipment-records'
 import { equipment } from '#chatluong/frame/page'
 
@@ -120,7 +127,7 @@ function datThietBiTheoChu(at: number, typed: string) {
 }
 
 function datThietBi(at: number, id: string) {
-  const [row, device] = [now?.rows[at], _tbTim(id)]
+  const [row, device] = [now?.rows[at], deviceById(id)]
   if (row && device) assign(row, device, 'chọn theo gợi ý mã')
 }
 
@@ -173,7 +180,7 @@ const AT_ONCE = 4
 async function apply(mine: Import) {
   const ready = mine.rows.filter(isReady)
   for (const row of ready) row.equipId = idNow(LAB_EQUIPMENT, row.equipId)
-  if (ready.some(({ equipId }) => isLocal(equipId)))
+  if (ready.some(({ equipId }) => isUnsentId(equipId)))
     return showToast('Có thiết bị vừa lập chưa gửi lên máy chủ — có mạng rồi áp dụng lại.', 'warning')
   // Somebody else may have recorded them since, or an earlier try whose answer was lost.
   const news = await lookUp(mine, ready)
@@ -204,7 +211,7 @@ async function apply(mine: Import) {
           saving.done++
         } catch (error) {
           console.error(error)
-          problem ||= `Giấy ${numberOf(row)}: ${reasonOf(error)}`
+          problem ||= `Giấy ${certificateNumber(row)}: ${reasonOf(error)}`
         }
         redraw()
       }
@@ -221,10 +228,10 @@ async function apply(mine: Import) {
 async function store({ scan }: Import, row: ImportRow) {
   const { cert, equipId, recorded } = row
   const bytes = await takePages(scan!.document, pagesOf(cert, scan!.pageCount))
-  const file = new File([bytes], `${numberOf(row)}.pdf`, { type: 'application/pdf' })
+  const file = new File([bytes], `${certificateNumber(row)}.pdf`, { type: 'application/pdf' })
   const { url, ten, duong } = await attachFile(`qlcl/equipmentRecords/${equipId}`, file)
-  const fields = { ...recordOf(row, _tbTim(equipId)), fileUrl: url, fileName: ten, filePath: duong }
-  const paper = documentId(['giay', equipId, numberOf(row), cert.calibratedAt, cert.pageStart].join('_'))
+  const fields = { ...certificateRecord(row, deviceById(equipId)), fileUrl: url, fileName: ten, filePath: duong }
+  const paper = documentId(['giay', equipId, certificateNumber(row), cert.calibratedAt, cert.pageStart].join('_'))
   const id = await changeRecord({ id: recorded?.id, paper, fields })
   Object.assign(row, { applied: true, chosen: false, recorded: { id, ngay: cert.calibratedAt, equipId } })
 }

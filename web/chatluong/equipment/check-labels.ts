@@ -1,20 +1,20 @@
 // The label of an internal check.
 import { html } from 'lit-html'
 import { me } from '#utils/me'
-import { _tbKetLuan } from './core/devices'
-import { _tbTim, deviceChoices } from './equipment'
+import { deviceConformity } from './core/devices'
+import { deviceById, deviceChoices } from './equipment'
 import { printNhanKTNoiBo } from '#chatluong/samples/sample-labels'
 import { peopleNames } from '#chatluong/frame/organisation'
-import { draft, registerFields } from '#chatluong/register-frame/register-form'
+import { formDraft, registerFields } from '#chatluong/register-frame/register-form'
 import { today } from '#utils/dates'
 
 let proposed = today()
 const row = { id: '', name: '', number: '', checker: '', day: proposed, result: 'dat' }
-const form = draft('nhanKT', row, (field) => {
-  const device = field === 'id' && _tbTim(row.id)
+const form = formDraft('nhanKT', row, (field) => {
+  const device = field === 'id' && deviceById(row.id)
   if (!device) return
   // The label of an unfit device never says "ĐẠT" by what was chosen for the one before it.
-  const result = _tbKetLuan(device) === 'KPH' ? 'khongdat' : 'dat'
+  const result = deviceConformity(device) === 'KPH' ? 'khongdat' : 'dat'
   Object.assign(row, { name: device.name ?? '', number: device.code ?? '', result })
 })
 

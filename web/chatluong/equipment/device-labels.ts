@@ -1,12 +1,12 @@
 // The label of a device, filled from the register.
 import { html } from 'lit-html'
 import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
-import { _tbKeHoach } from '#chatluong/equipment/core/control-plan'
-import { _tbTim, deviceChoices } from './equipment'
-import { recordsOf } from './equipment-records'
-import { _bmMa } from '#chatluong/frame/form-templates'
+import { controlPlanOf } from '#chatluong/equipment/core/control-plan'
+import { deviceById, deviceChoices } from './equipment'
+import { deviceRecords } from './equipment-records'
+import { formCodes } from '#chatluong/frame/form-templates'
 import { printDeviceLabel } from '#chatluong/samples/sample-labels'
-import { draft, registerFields } from '#chatluong/register-frame/register-form'
+import { formDraft, registerFields } from '#chatluong/register-frame/register-form'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { showDay } from '#utils/dates'
@@ -16,7 +16,7 @@ const row = { id: '', ten: '', so: '', hieuChuan: '', baoTri: '', phieu: '' }
 let hint = ''
 /** Somebody has written on the label himself. */
 let typed = false
-const form = draft('nhanTB', row, (field) => {
+const form = formDraft('nhanTB', row, (field) => {
   typed = field !== 'id'
   if (!typed) void nhanDienTuThietBi()
 })
@@ -24,7 +24,7 @@ const form = draft('nhanTB', row, (field) => {
 const months = (cycle: number | null | undefined) => (cycle ? `${cycle} tháng` : '')
 
 async function nhanDienTuThietBi() {
-  const device = _tbTim(row.id)
+  const device = deviceById(row.id)
   if (!device) return
   const { id, name, code, serial, cycleMonths, maintNo } = device
   hint = ''
@@ -32,12 +32,12 @@ async function nhanDienTuThietBi() {
     ten: name ?? '',
     so: [code, serial && `(${serial})`].filter(Boolean).join(' '),
     hieuChuan: months(cycleMonths),
-    baoTri: months(_tbKeHoach(device).baotri?.chuKy),
+    baoTri: months(controlPlanOf(device).baotri?.chuKy),
     phieu: maintNo ?? '',
   })
   redraw()
   try {
-    const numbered = (await recordsOf(id)).filter(({ loai, soGiay }) => loai === 'baotri' && soGiay)
+    const numbered = (await deviceRecords(id)).filter(({ loai, soGiay }) => loai === 'baotri' && soGiay)
     const last = numbered.sort((a, b) => (a.ngay < b.ngay ? -1 : 1)).at(-1)
     if (!last || row.id !== id) return
     row.phieu = last.soGiay!
@@ -50,7 +50,7 @@ async function nhanDienTuThietBi() {
 
 function print() {
   if (!row.ten.trim()) return showToast('Vui lòng nhập tên thiết bị', 'error')
-  const [, code] = _bmMa('TB-DM')
+  const [, code] = formCodes('TB-DM')
   printDeviceLabel({
     title: 'NHÃN THIẾT BỊ',
     code: ['Phụ lục 1', code],

@@ -1,6 +1,6 @@
 // The dossier of a device: certificates, checks, maintenance and incidents with their scans, acceptance reports, and the
 // checks before it was used again.
-import { inSight } from '#components/page/frame'
+import { keepInSight } from '#components/page/frame'
 import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { repeat } from 'lit-html/directives/repeat.js'
@@ -11,20 +11,25 @@ import { withProgress } from '#components/page/progress'
 import { drawNow, failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 import { isSameAttachment } from '#records/attachments'
-import { DEVICE_RECORDS, type DeviceRecord, type DeviceRecordKind, type LabDevice } from '#records/laboratory-devices'
+import {
+  DEVICE_RECORD_HELD,
+  type DeviceRecord,
+  type DeviceRecordKind,
+  type LabDevice,
+} from '#records/laboratory-devices'
 import { attachments, uploadAttachment } from '#chatluong/frame/attachments'
-import { _tbKeHoach, isMain } from '#chatluong/equipment/core/control-plan'
-import { _tbCfLoai, _tbKetLuan, recordKinds, figure } from '#chatluong/equipment/core/devices'
-import { _tbTim, devices, recordsChanged } from './equipment'
-import { isLocal } from '#utils/lists/device-list'
+import { controlPlanOf, isMain } from '#chatluong/equipment/core/control-plan'
+import { recordKind, deviceConformity, recordKinds, declaredFigure } from '#chatluong/equipment/core/devices'
+import { deviceById, devices, recordsChanged } from './equipment'
+import { isUnsentId } from '#utils/lists/device-list'
 import { showDay, today } from '#utils/dates'
 import { faultsOf } from '#utils/documents/declared'
 import { safeUrl } from '#utils/html'
 import { nhanHang } from '#chatluong/next-steps/next-steps-devices'
-import { changes } from '#utils/together/merged-members'
-import { type Entry, entryOf, newEntry } from './equipment-entry'
+import { changedFields } from '#utils/together/merged-members'
+import { type Entry, entryFromRecord, newEntry } from './equipment-entry'
 import { entryForm } from './equipment-entry-form'
-import { changeDevice, changeRecord, recordsOf } from './equipment-records'
+import { changeDevice, changeRecord, deviceRecords } from './equipment-records'
 import { moveRecord } from './record-move'
 import { type ReturnChecks, returnChecks, returnChecksView } from './return-checks'
 
@@ -47,9 +52,9 @@ const ofKind = ({ records }: Dossier, kind: DeviceRecordKind) =>
   records.filter(({ loai }) => loai === kind).sort((a, b) => (a.ngay < b.ngay ? 1 : -1))
 
 export async function moHoSoThietBi(id: string) {
-  const device = _tbTim(id)
+  const device = deviceById(id)
   if (!device) return showToast('Không tìm thấy thiết bị', 'error')
-  if (isLocal(id)) return showToast('Thiết bị này chưa gửi lên máy chủ — có mạng rồi mở lại hồ sơ.', 'warning')
+  if (isUnsentId(id)) return showToast('Thiết bị này chưa gửi lên máy chủ — có mạng rồi mở lại hồ sơ.', 'warning')
   if (open?.device.id === id && open.state === 'ready') return // with what is typed in it
   open?.dialog.close()
   const dialog = openDialog({
@@ -79,7 +84,7 @@ export async function moHoSoThietBi(id: string) {
 
 async function read(dossier: Dossier) {
   try {
-    dossier.records = await recordsOf(dossier.device.id)
+    dossier.records = await deviceRecords(dossier.device.id)
     dossier.state = 'ready'
   } catch (error) {
     dossier.problem = reasonOf(error)
@@ -95,7 +100,7 @@ async function readAgain(dossier: Dossier) {
 }
 
 function renew(dossier: Dossier) {
-  dossier.device = _tbTim(dossier.device.id) ?? dossier.device
+  dossier.device = deviceById(dossier.device.id) ?? dossier.device
   for (const [key, { touched }] of dossier.entries) if (!touched) dossier.entries.delete(key)
   if (!dossier.checks.changed) dossier.checks = returnChecks(dossier.device)
   redraw()
@@ -107,7 +112,7 @@ const entryKey = ({ editing, kind }: Dossier) => editing?.id ?? kind
 function entryIn(dossier: Dossier): Entry {
   const { editing, device, kind, entries } = dossier
   const key = entryKey(dossier)
-  if (!entries.has(key)) entries.set(key, editing ? entryOf(editing, device) : newEntry(device, kind, today()))
+  if (!entries.has(key)) entries.set(key, editing ? entryFromRecord(editing, device) : newEntry(device, kind, today()))
   return entries.get(key)!
 }
 
@@ -141,7 +146,9 @@ async function save(dossier: Dossier) {
   const [key, entry] = [entryKey(dossier), entryIn(dossier)]
   const { ngay, donVi, soGiay, noiDung, hanKeTiep, uValue, reqValue, unit, ketQua, file } = entry
   if (!ngay) throw new Error('Chưa chọn ngày thực hiện.')
-  const [fault] = faultsOf(DEVICE_RECORDS, { ngay, hanKeTiep, uValue, reqValue }).filter(({ unlikely }) => !unlikely)
+  const [fault] = faultsOf(DEVICE_RECORD_HELD, { ngay, hanKeTiep, uValue, reqValue }).filter(
+    ({ unlikely }) => !unlikely,
+  )
   if (fault) throw new Error(fault.text)
   // After a save the form stands ready for the next record: pressed once more, it would store one that says nothing.
   const bare = !editing && !soGiay.trim() && !noiDung.trim() && !file
@@ -169,7 +176,9 @@ async function save(dossier: Dossier) {
     id: editing?.id,
     // A colleague may have changed the rest of the record, or moved it to another device.
     fields: {
-      ...(editing ? changes(fields, entryOf(editing, device)) : { equipId: device.id, loai: kind, ...fields }),
+      ...(editing
+        ? changedFields(fields, entryFromRecord(editing, device))
+        : { equipId: device.id, loai: kind, ...fields }),
       ...scan,
     },
   }
@@ -178,7 +187,7 @@ async function save(dossier: Dossier) {
   dossier.entries.delete(key)
   dossier.editing = undefined
   dialog.changed = dossier.checks.changed
-  showToast(editing ? 'Đã lưu sửa bản ghi' : `Đã ghi nhận ${_tbCfLoai(kind).ten.toLowerCase()}`)
+  showToast(editing ? 'Đã lưu sửa bản ghi' : `Đã ghi nhận ${recordKind(kind).ten.toLowerCase()}`)
   if (isMain(kind) && ketQua === 'Không đạt')
     showToast('Thiết bị không đạt: đã chuyển sang KPH, cần hiệu chuẩn lại.', 'warning')
   await readAgain(dossier)
@@ -189,7 +198,7 @@ async function save(dossier: Dossier) {
 async function tbXoaBanGhi(dossier: Dossier, record: DeviceRecord) {
   const sure = await ask({
     title: 'Xoá bản ghi trong hồ sơ thiết bị',
-    text: `Xoá "${record.noiDung || _tbCfLoai(record.loai).ten}" ngày ${showDay(record.ngay)}?
+    text: `Xoá "${record.noiDung || recordKind(record.loai).ten}" ngày ${showDay(record.ngay)}?
 
 Hồ sơ thiết bị là bằng chứng §6.4.13. Chỉ xoá khi ghi nhầm, không xoá để dọn cho gọn.`,
     yes: 'Xoá',
@@ -218,7 +227,7 @@ const button = (label: string, hint: string, run: () => unknown, look = 'btn btn
 
 function row(dossier: Dossier, record: DeviceRecord) {
   const { ngay, donVi, soGiay, noiDung, hanKeTiep, uValue, reqValue, unit, ketQua, fileUrl, fileName } = record
-  const figures = typeof uValue === 'number' && [figure(uValue), reqValue && figure(reqValue)]
+  const figures = typeof uValue === 'number' && [declaredFigure(uValue), reqValue && declaredFigure(reqValue)]
   return html`<tr class=${dossier.editing === record ? 'table-active' : ''}>
     <td>
       ${showDay(ngay)}
@@ -263,7 +272,7 @@ function list(dossier: Dossier) {
   const records = ofKind(dossier, dossier.kind)
   if (!records.length)
     return html`<p class="text-secondary my-3">
-      Chưa có hồ sơ ${_tbCfLoai(dossier.kind).ten.toLowerCase()} nào của thiết bị này.
+      Chưa có hồ sơ ${recordKind(dossier.kind).ten.toLowerCase()} nào của thiết bị này.
     </p>`
   return html`<div class="k-scroll">
     <table class="table table-hover k-table k-stack mb-0">
@@ -286,7 +295,7 @@ function list(dossier: Dossier) {
 function head({ device }: Dossier) {
   const { brand, model, serial, location, shc, thongSoVanHanh } = device
   const facts = [brand, model, serial && `S/N ${serial}`, location].filter(Boolean)
-  const conformity = _tbKetLuan(device)
+  const conformity = deviceConformity(device)
   return html`<p class="mb-2">${facts.join(' · ') || 'chưa khai thông tin nhận dạng'}</p>
     <div class="d-flex flex-wrap gap-2 mb-3">
       ${shc ? html`<span class="badge text-bg-light border fs-6">SHC ${shc}</span>` : nothing}
@@ -296,12 +305,12 @@ function head({ device }: Dossier) {
 }
 
 /** Works in the device's plan; the dossier is expected to hold records of them. */
-export const _tbViecTheoKeHoach = (device = open?.device) =>
-  Object.fromEntries(Object.entries(_tbKeHoach(device)).map(([work, { chuKy, moc }]) => [work, chuKy > 0 || !!moc]))
+export const plannedWorks = (device = open?.device) =>
+  Object.fromEntries(Object.entries(controlPlanOf(device)).map(([work, { chuKy, moc }]) => [work, chuKy > 0 || !!moc]))
 
 function kindTabs(dossier: Dossier) {
-  const planned = _tbViecTheoKeHoach(dossier.device)
-  return html`<nav class="k-tabs nav nav-pills mb-2" aria-label="Loại hồ sơ" ${inSight()}>
+  const planned = plannedWorks(dossier.device)
+  return html`<nav class="k-tabs nav nav-pills mb-2" aria-label="Loại hồ sơ" ${keepInSight()}>
     ${kinds.map((kind) => {
       const count = ofKind(dossier, kind).length
       const chosen = kind === dossier.kind

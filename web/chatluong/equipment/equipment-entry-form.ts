@@ -9,10 +9,15 @@ import { numberField } from '#components/fields/number-field'
 import { redraw } from '#components/screens'
 import { bounds } from '#components/forms/stands'
 import { showToast } from '#components/toast'
-import { DEVICE_RECORDS, type DeviceRecord, type DeviceRecordKind, type LabDevice } from '#records/laboratory-devices'
+import {
+  DEVICE_RECORD_HELD,
+  type DeviceRecord,
+  type DeviceRecordKind,
+  type LabDevice,
+} from '#records/laboratory-devices'
 import { refusal } from '#chatluong/frame/attachments'
 import { isMain } from '#chatluong/equipment/core/control-plan'
-import { _tbCfLoai, hasBasis, figure } from '#chatluong/equipment/core/devices'
+import { recordKind, hasBasis, declaredFigure } from '#chatluong/equipment/core/devices'
 import { chooseFiles } from '#utils/offline/attachments'
 import { showDay, today } from '#utils/dates'
 import {
@@ -42,7 +47,7 @@ function resultHint(entry: Entry, device: LabDevice) {
       <b>điền hai ô U và Yêu cầu ở trên</b> (lấy ĐKĐBĐ ghi trên giấy) là app tự kết luận và ghi luôn vào thiết bị.`
   const { uValue, reqValue, unit } = entry
   const figures = hasBasis(entry)
-    ? `: U ${figure(uValue)} ${unit} ${uValue! <= reqValue! ? '≤' : '>'} yêu cầu ${figure(reqValue)} ${unit}`
+    ? `: U ${declaredFigure(uValue)} ${unit} ${uValue! <= reqValue! ? '≤' : '>'} yêu cầu ${declaredFigure(reqValue)} ${unit}`
     : ''
   const ofDevice = uValue === (device.uValue ?? null) && reqValue === (device.reqValue ?? null)
   return `${ofDevice || !figures ? 'Lấy từ đánh giá của thiết bị' : 'Theo số liệu vừa nhập'}${figures} — sửa được nếu riêng lần này khác.`
@@ -88,7 +93,7 @@ export function entryForm({ entry, device, kind, records, editing, save, cancel 
       numberField({
         id: `record-${name}`,
         value: entry[name],
-        ...bounds(DEVICE_RECORDS, name),
+        ...bounds(DEVICE_RECORD_HELD, name),
         change: (value) => {
           entry[name] = value
           suggestResult(entry, device, kind)
@@ -101,7 +106,7 @@ export function entryForm({ entry, device, kind, records, editing, save, cancel 
   const external = isMain(kind)
   return html`<section class="card mt-3" id="equipRecordForm" @input=${() => (entry.touched = true)}>
     <div class="card-header">
-      <b>${editing ? `SỬA GHI NHẬN NGÀY ${showDay(editing.ngay)}` : 'GHI NHẬN MỚI'}</b> · ${_tbCfLoai(kind).ten}
+      <b>${editing ? `SỬA GHI NHẬN NGÀY ${showDay(editing.ngay)}` : 'GHI NHẬN MỚI'}</b> · ${recordKind(kind).ten}
     </div>
     <div class="card-body row g-2">
       ${
@@ -135,7 +140,7 @@ export function entryForm({ entry, device, kind, records, editing, save, cancel 
           id: 'record-ngay',
           value: entry.ngay,
           past: true,
-          ...bounds(DEVICE_RECORDS, 'ngay'),
+          ...bounds(DEVICE_RECORD_HELD, 'ngay'),
           change: (day) => {
             entry.ngay = day
             suggestDue(entry, device, kind)
@@ -151,7 +156,7 @@ export function entryForm({ entry, device, kind, records, editing, save, cancel 
         dateField({
           id: 'record-hanKeTiep',
           value: entry.hanKeTiep,
-          ...bounds(DEVICE_RECORDS, 'hanKeTiep'),
+          ...bounds(DEVICE_RECORD_HELD, 'hanKeTiep'),
           change: (day) => {
             entry.hanKeTiep = day
             entry.typed.hanKeTiep = true

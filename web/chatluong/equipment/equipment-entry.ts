@@ -1,7 +1,7 @@
 // What stands in the form of a dossier's record before somebody types: taken from the device and its plan.
 import type { DeviceRecord, DeviceRecordKind, LabDevice, PlannedWork } from '#records/laboratory-devices'
-import { _tbKeHoach, _tbLichNam, isMain, TB_VIEC } from '#chatluong/equipment/core/control-plan'
-import { _tbKetLuan } from '#chatluong/equipment/core/devices'
+import { controlPlanOf, workInYear, isMain, TB_VIEC } from '#chatluong/equipment/core/control-plan'
+import { deviceConformity } from '#chatluong/equipment/core/devices'
 import { congThang } from '#chatluong/frame/core/month-rule'
 import type { Attachment } from '#records/attachments'
 
@@ -29,7 +29,7 @@ export interface Entry {
 
 export const isByMonth = (kind: string) => !!TB_VIEC.find(({ ma }) => ma === kind)?.theoThang
 
-const cycleOf = (device: LabDevice, kind: DeviceRecordKind) => _tbKeHoach(device)[kind as PlannedWork]?.chuKy ?? 0
+const cycleOf = (device: LabDevice, kind: DeviceRecordKind) => controlPlanOf(device)[kind as PlannedWork]?.chuKy ?? 0
 
 /** When it is due again, by the cycle in the device's plan. */
 export function suggestDue(entry: Entry, device: LabDevice, kind: DeviceRecordKind) {
@@ -40,7 +40,7 @@ export function suggestDue(entry: Entry, device: LabDevice, kind: DeviceRecordKi
 }
 
 /** Fit or not by the figures in the form, unless a person has judged the device. */
-export const conformityOf = (entry: Entry, { conclusion }: LabDevice) => _tbKetLuan({ ...entry, conclusion })
+export const conformityOf = (entry: Entry, { conclusion }: LabDevice) => deviceConformity({ ...entry, conclusion })
 
 export function suggestResult(entry: Entry, device: LabDevice, kind: DeviceRecordKind) {
   if (entry.typed.ketQua || kind === 'suco') return
@@ -73,7 +73,7 @@ export function newEntry(device: LabDevice, kind: DeviceRecordKind, today: strin
   return entry
 }
 
-export function entryOf(record: DeviceRecord, device: LabDevice): Entry {
+export function entryFromRecord(record: DeviceRecord, device: LabDevice): Entry {
   const { ngay, donVi = '', soGiay = '', noiDung = '', hanKeTiep = '', unit = '', ketQua = '' } = record
   const { uValue = null, reqValue = null, loai } = record
   const entry: Entry = {
@@ -100,7 +100,7 @@ export function entryOf(record: DeviceRecord, device: LabDevice): Entry {
 
 /** The months of the year in which the work is planned; those that have a record cannot be chosen again. */
 export function batchesOf(device: LabDevice, kind: DeviceRecordKind, records: readonly DeviceRecord[], year: number) {
-  const months = isByMonth(kind) ? (_tbLichNam(device, year)[kind as PlannedWork]?.thang ?? []) : []
+  const months = isByMonth(kind) ? (workInYear(device, year)[kind as PlannedWork]?.thang ?? []) : []
   return months.map((month) => {
     const value = `${year}-${String(month).padStart(2, '0')}`
     const disabled = records.some(({ loai, ngay }) => loai === kind && ngay?.startsWith(value))
@@ -111,7 +111,7 @@ export function batchesOf(device: LabDevice, kind: DeviceRecordKind, records: re
 /** "BT-05/02/2026": the second maintenance of the year. '' where the device has no number or the month is not planned. */
 function _tbSoPhieuBT(device: LabDevice, month: string) {
   const [year = '', number = ''] = month.split('-')
-  const at = _tbLichNam(device, +year).baotri?.thang.indexOf(+number) ?? -1
+  const at = workInYear(device, +year).baotri?.thang.indexOf(+number) ?? -1
   const own = device.maintNo?.trim()
   return own && at >= 0 ? `${own}/${String(at + 1).padStart(2, '0')}/${year}` : ''
 }

@@ -1,12 +1,12 @@
 // The register as a workbook.
 import { showToast } from '#components/toast'
 import { getEquipStatusText } from '#chatluong/equipment/core/devices'
-import { _capTv } from '#chatluong/frame/libraries'
+import { loadLibrary } from '#chatluong/frame/libraries'
 import { asStoredNow } from '#chatluong/frame/lists'
 import { equipment } from '#chatluong/frame/page'
 import { showDay, today } from '#utils/dates'
 import { BaoCaoExcel, type ReportColumn } from '#utils/papers/excel-report'
-import { devices, inOrder } from './equipment'
+import { devices, devicesInOrder } from './equipment'
 
 const columns: readonly ReportColumn[] = [
   { ten: 'STT', rong: 5, kieu: 'stt' },
@@ -25,7 +25,7 @@ const columns: readonly ReportColumn[] = [
 const shortNote = (note = '') => (note.length > 60 ? `${note.slice(0, 58)}…` : note)
 
 export async function exportEquipment() {
-  await _capTv('excel')
+  await loadLibrary('excel')
   await asStoredNow(devices)
   if (!equipment.length) return showToast('Không có dữ liệu', 'warning')
   await BaoCaoExcel.xuat({
@@ -35,7 +35,7 @@ export async function exportEquipment() {
     tieuDe: 'DANH SÁCH THIẾT BỊ ĐO',
     phuDe: `${equipment.length} thiết bị · ngày lập ${showDay(today())}`,
     cot: columns,
-    dong: inOrder().map((device, at) => {
+    dong: devicesInOrder().map((device, at) => {
       const { code, name, brand, model, serial, status, calibDate, nextCalibDate, calibOrg, note } = device
       return [
         at + 1,

@@ -7,29 +7,29 @@ import { numberField } from '#components/fields/number-field'
 import { redraw, valueOf } from '#components/screens'
 import { bounds } from '#components/forms/stands'
 import { showToast } from '#components/toast'
-import { DEVICES, type DeviceStatus, type LabDevice } from '#records/laboratory-devices'
-import { _tbKeHoach, followingPlan, mainOf } from '#chatluong/equipment/core/control-plan'
+import { DEVICE_HELD, type DeviceStatus, type LabDevice } from '#records/laboratory-devices'
+import { controlPlanOf, followingPlan, mainOf } from '#chatluong/equipment/core/control-plan'
 import {
-  _tbDsChiTieu,
-  _tbKetLuan,
+  deviceIndicators,
+  deviceConformity,
   deviceStatuses,
   hangsBelow,
   hasBasis,
   indicatorsOfDevice,
-  figure,
+  declaredFigure,
 } from '#chatluong/equipment/core/devices'
 import { me } from '#utils/me'
-import { _tbTim, devices, loadEquipment, nameOfDevice } from './equipment'
+import { deviceById, devices, loadEquipment, nameOfDevice } from './equipment'
 import { equipment } from '#chatluong/frame/page'
 import { datedCode } from '#utils/codes'
 import { today } from '#utils/dates'
-import { isLocal } from '#utils/lists/device-list'
+import { isUnsentId } from '#utils/lists/device-list'
 import { mergedChanges } from '#utils/together/merged-members'
 import { byText, codeKey, normCode, plainCode } from '#utils/text'
 import { isOffline } from '#utils/documents/when-saved'
-import { changeDevice, recordsOf } from './equipment-records'
-import { mergedPlan, milestonesFrom, type PlanDraft, planDraft, planEditor, planOf } from './plan-editor'
-import { same } from '#utils/together/merge'
+import { changeDevice, deviceRecords } from './equipment-records'
+import { mergedPlan, milestonesFrom, type PlanDraft, planDraft, planEditor, enteredPlan } from './plan-editor'
+import { isEqual } from '#utils/together/merge'
 
 const texts = [
   'code',
@@ -74,7 +74,7 @@ function draftOf(device: Partial<LabDevice>): Draft {
     status,
     parentId,
     indicators: Object.fromEntries(indicatorsOfDevice(device as LabDevice).map(({ ma }) => [ma, true])),
-    plan: planDraft(_tbKeHoach(device)),
+    plan: planDraft(controlPlanOf(device)),
     khongDat: device.khongDat,
   }
 }
@@ -97,9 +97,9 @@ function recordOf(draft: Draft) {
  * same device, and a due date that a certificate names is not reckoned anew.
  */
 function changesOf(stored: LabDevice, before: Draft, draft: Draft): Partial<LabDevice> {
-  const now = _tbKeHoach(stored)
+  const now = controlPlanOf(stored)
   const plan = mergedPlan(before.plan, draft.plan, now)
-  const reckon = !same(mainOf(now), mainOf(plan)) || !stored.nextCalibDate
+  const reckon = !isEqual(mainOf(now), mainOf(plan)) || !stored.nextCalibDate
   const [shown, mine] = [before, draft].map(recordOf)
   return {
     // The status shown may be the page's own mark for what is due.
@@ -108,7 +108,7 @@ function changesOf(stored: LabDevice, before: Draft, draft: Draft): Partial<LabD
       mine: mine!,
       stored: { ...recordOf(draftOf(stored)), status: before.status },
     }),
-    ...(!same(now, plan) && { plan }),
+    ...(!isEqual(now, plan) && { plan }),
     ...(reckon && followingPlan(plan)),
   }
 }
@@ -116,7 +116,7 @@ function changesOf(stored: LabDevice, before: Draft, draft: Draft): Partial<LabD
 /** By what is stored at that moment; without a network by what this device knows. */
 async function change(device: LabDevice, before: Draft, draft: Draft) {
   const said = 'Cập nhật thiết bị thành công!'
-  if (navigator.onLine && !isLocal(device.id))
+  if (navigator.onLine && !isUnsentId(device.id))
     try {
       devices.put(device.id, await changeDevice(device.id, (stored) => changesOf(stored, before, draft)))
       return showToast(said)
@@ -144,10 +144,10 @@ async function save(dialog: Dialog, draft: Draft, id: string | undefined, before
   if (twin && !(await askOnce([`Đã có thiết bị ${nameOfDevice(twin)}. Vẫn lưu thêm mã ${draft.code.trim()}?`], dialog)))
     return false
   const updatedBy = me.id || null
-  const device = id && _tbTim(id)
+  const device = id && deviceById(id)
   if (device) await change(device, before, draft)
   else {
-    const plan = planOf(draft.plan)
+    const plan = enteredPlan(draft.plan)
     const record = { ...recordOf(draft), plan, ...followingPlan(plan), updatedBy, createdBy: updatedBy }
     await devices.save(record, undefined, 'Thêm thiết bị thành công!')
   }
@@ -213,7 +213,7 @@ function fieldsOf(draft: Draft) {
         draft[name] = value
         redraw()
       }
-      return column(id, label, width, numberField({ id, value: draft[name], change, ...bounds(DEVICES, name) }))
+      return column(id, label, width, numberField({ id, value: draft[name], change, ...bounds(DEVICE_HELD, name) }))
     },
     select: <Name extends 'status' | 'parentId' | 'conclusion'>(
       name: Name,
@@ -256,14 +256,15 @@ function conformity(draft: Draft) {
       >Khai <b>đơn vị</b>, <b>U</b> và <b>yêu cầu sử dụng</b> thì app tự kết luận PH/KPH. Chưa đủ số liệu thì để trống —
       app không đoán.</span
     >`
-  const fit = _tbKetLuan(draft) === 'PH'
-  return html`U = <b>${figure(uValue)} ${unit}</b> ${fit ? '≤' : '>'} yêu cầu <b>${figure(reqValue)} ${unit}</b> →
+  const fit = deviceConformity(draft) === 'PH'
+  return html`U = <b>${declaredFigure(uValue)} ${unit}</b> ${fit ? '≤' : '>'} yêu cầu
+    <b>${declaredFigure(reqValue)} ${unit}</b> →
     <b class=${fit ? 'text-success' : 'text-danger'}>${fit ? 'PH — phù hợp' : 'KPH — không phù hợp'}</b><br />
     <span class="text-secondary">Phù hợp khi độ không đảm bảo đo <b>nhỏ hơn hoặc bằng</b> dung sai phép thử cần.</span>`
 }
 
 function indicators(draft: Draft) {
-  return _tbDsChiTieu.map(
+  return deviceIndicators.map(
     ({ ma, ten, nhom }) =>
       html`<label class="form-check">
         <input
@@ -283,7 +284,7 @@ function indicators(draft: Draft) {
 
 /** A device that gets a later due date is not waiting for its calibration any more. */
 function dueAgain(draft: Draft) {
-  const { nextCalibDate } = followingPlan(planOf(draft.plan))
+  const { nextCalibDate } = followingPlan(enteredPlan(draft.plan))
   if (draft.status === 'calibration-due' && nextCalibDate > today()) draft.status = 'active'
 }
 
@@ -293,10 +294,10 @@ function body(draft: Draft, id: string | undefined) {
     .filter((one) => (!one.parentId && !(id && hangsBelow(equipment, one.id, id))) || one.id === draft.parentId)
     .sort(byText(({ code }) => code))
     .map((one) => ({ value: one.id, label: nameOfDevice(one) }))
-  const stored = _tbTim(id)
+  const stored = deviceById(id)
   // As the access rule: a device that failed is found fit by who approves, or by its next certificate.
-  const staysUnfit = !!stored && _tbKetLuan(stored) === 'KPH' && !me.may('laboratory.canApprove')
-  const basis = _tbKetLuan({ ...draft, conclusion: 'auto' })
+  const staysUnfit = !!stored && deviceConformity(stored) === 'KPH' && !me.may('laboratory.canApprove')
+  const basis = deviceConformity({ ...draft, conclusion: 'auto' })
   const judged = [
     { value: 'auto', label: `theo phép so ở trên ${basis ? `→ ${basis}` : '(chưa đủ số liệu)'}` },
     { value: 'PH', label: 'PH — phù hợp' },
@@ -342,7 +343,7 @@ function body(draft: Draft, id: string | undefined) {
 }
 
 export async function openEquipmentModal(id?: string) {
-  const device = _tbTim(id)
+  const device = deviceById(id)
   if (id && !device) return showToast('Không tìm thấy thiết bị', 'error')
   const draft = draftOf(device ?? { code: datedCode('TB') })
   const before = draftOf(device ?? {})
@@ -355,9 +356,9 @@ export async function openEquipmentModal(id?: string) {
   })
   if (!device) return
   try {
-    const declared = mainOf(planOf(draft.plan))
-    milestonesFrom(draft.plan, await recordsOf(device.id))
-    if (!same(declared, mainOf(planOf(draft.plan)))) dueAgain(draft)
+    const declared = mainOf(enteredPlan(draft.plan))
+    milestonesFrom(draft.plan, await deviceRecords(device.id))
+    if (!isEqual(declared, mainOf(enteredPlan(draft.plan)))) dueAgain(draft)
     redraw()
   } catch (error) {
     console.warn('[equipment]', error) // the milestones stay as they are stored

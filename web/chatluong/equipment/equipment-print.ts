@@ -1,9 +1,9 @@
 // The register as the controlled form "TB-DM", by types of equipment.
 import { showToast } from '#components/toast'
 import type { LabDevice } from '#records/laboratory-devices'
-import { ARL_INTERVALS, arlLoai } from '#chatluong/equipment/core/control-intervals'
-import { _tbKeHoach } from '#chatluong/equipment/core/control-plan'
-import { _tbKetLuan, _tbSapXepMeCon, indicatorsOfDevice, figure } from '#chatluong/equipment/core/devices'
+import { CONTROL_INTERVALS, arlLoai } from '#chatluong/equipment/core/control-intervals'
+import { controlPlanOf } from '#chatluong/equipment/core/control-plan'
+import { deviceConformity, sortWithParts, indicatorsOfDevice, declaredFigure } from '#chatluong/equipment/core/devices'
 import { loadFormTemplates, templateList } from '#chatluong/frame/form-templates'
 import { asStoredNow } from '#chatluong/frame/lists'
 import { equipment } from '#chatluong/frame/page'
@@ -27,8 +27,8 @@ const controls = ['kiemdinh', 'hieuchuan', 'kiemtra', 'baotri'] as const
 
 function row(device: LabDevice, number: number | '') {
   const { name, code, year, country, range, resolution, unit, uValue, reqValue, location } = device
-  const conformity = _tbKetLuan(device)
-  const plan = _tbKeHoach(device)
+  const conformity = deviceConformity(device)
+  const plan = controlPlanOf(device)
   const tick = (is: unknown) => ({ value: is ? '✓' : '', look: 'c' })
   const cells = [
     { value: number, look: 'c' },
@@ -36,7 +36,7 @@ function row(device: LabDevice, number: number | '') {
     { value: code, look: 'c n' },
     { value: year, look: 'c' },
     ...[country, range, resolution, unit].map((value) => ({ value, look: 'c' })),
-    ...[uValue, reqValue].map((value) => ({ value: figure(value), look: 'c' })),
+    ...[uValue, reqValue].map((value) => ({ value: declaredFigure(value), look: 'c' })),
     tick(conformity === 'PH'),
     tick(conformity === 'KPH'),
     ...controls.map((work) => tick(plan[work])),
@@ -56,11 +56,11 @@ function row(device: LabDevice, number: number | '') {
 /** Parts go with their instrument. */
 export function catalogRows(devices: readonly LabDevice[]) {
   const groups = new Map<string, string[]>(
-    [...ARL_INTERVALS.map(({ ten }) => ten), UNGROUPED].map((name) => [name, []]),
+    [...CONTROL_INTERVALS.map(({ ten }) => ten), UNGROUPED].map((name) => [name, []]),
   )
   let number = 0
   let group = UNGROUPED
-  const numbered = _tbSapXepMeCon(devices).map((one) => {
+  const numbered = sortWithParts(devices).map((one) => {
     if (!one.con) group = arlLoai(one.e.name)?.ten ?? UNGROUPED
     return { ...one, group }
   })

@@ -5,9 +5,9 @@ import { type DeviceRecord, EQUIPMENT_RECORDS, type LabDevice } from '#records/l
 import { TRASH_COLLECTION } from '#records/lab-trash'
 import { setCurrentUser } from '#utils/current-user'
 import { modules } from '#utils/modules'
-import { batchesOf, chooseBatch, entryOf, newEntry, suggestDue, suggestResult } from './equipment-entry'
-import { _tbKetLuan } from './core/devices'
-import { mergedPlan, milestonesFrom, planDraft, planOf } from './plan-editor'
+import { batchesOf, chooseBatch, entryFromRecord, newEntry, suggestDue, suggestResult } from './equipment-entry'
+import { deviceConformity } from './core/devices'
+import { mergedPlan, milestonesFrom, planDraft, enteredPlan } from './plan-editor'
 import { changeRecord } from './equipment-records'
 import { mergedChecks } from './return-checks'
 
@@ -150,12 +150,12 @@ test('a device that failed its calibration is unfit until a later certificate, o
   const failed = certificate('a', '2026-05-20', { hanKeTiep: '2027-05-20', ketQua: 'Không đạt', soGiay: 'K1' })
   const id = await changeRecord({ fields: failed })
   expect(device()).toMatchObject({ status: 'calibration-due', khongDat: true })
-  expect(_tbKetLuan(device())).toBe('KPH')
+  expect(deviceConformity(device())).toBe('KPH')
   await expect(changeRecord({ fields: failed })).rejects.toThrow('Hồ sơ đã có bản ghi ngày 20/05/2026, số K1')
   await expect(changeRecord({ fields: { ...failed, soGiay: '' } })).rejects.toThrow('nhập số của giấy đó')
 
   backend.documents.update(`${LAB_EQUIPMENT}/a`, { conclusion: 'PH' }) // with a correction it does for some tests
-  expect(_tbKetLuan(device())).toBe('PH')
+  expect(deviceConformity(device())).toBe('PH')
   await changeRecord({
     fields: certificate('a', '2026-05-30', { hanKeTiep: '2027-05-30', ketQua: 'Đạt', soGiay: 'K2' }),
   })
@@ -189,7 +189,7 @@ test('a device that failed the laboratory’s own check is unfit until a later c
   expect(device()).toMatchObject(fit) // what failed before the calibration is past
   await check('2026-06-10', 'Không đạt')
   expect(device()).toMatchObject({ plan, khongDat: true, status: 'calibration-due' })
-  expect(_tbKetLuan(device())).toBe('KPH')
+  expect(deviceConformity(device())).toBe('KPH')
   await check('2026-06-12', 'Đạt')
   expect(device()).toMatchObject({ ...fit, khongDat: false })
   const slip = await check('2026-06-13', 'Không đạt')
@@ -198,9 +198,9 @@ test('a device that failed the laboratory’s own check is unfit until a later c
   await check('2026-06-14', 'Không đạt')
   backend.documents.update(`${LAB_EQUIPMENT}/a`, { conclusion: 'PH' })
   await changeRecord({ fields: certificate('a', '2026-06-15', { loai: 'baotri' }) })
-  expect(_tbKetLuan(device())).toBe('PH')
+  expect(deviceConformity(device())).toBe('PH')
   await check('2026-06-15', 'Không đạt')
-  expect(_tbKetLuan(device())).toBe('KPH')
+  expect(deviceConformity(device())).toBe('KPH')
   await changeRecord({ fields: certificate('a', '2026-06-16', { ketQua: 'Đạt', hanKeTiep: '2027-06-16' }) })
   expect(device()).toMatchObject({ status: 'active', khongDat: false, nextCalibDate: '2027-06-16' })
 })
@@ -209,7 +209,10 @@ test('milestones in the form of a device follow its dossier, but never back', ()
   const plan = planDraft({ hieuchuan: { chuKy: 12, moc: '2026-03-10' }, baotri: { chuKy: 6, moc: '2026-09' } })
   const records = [certificate('a', '2026-03-31'), certificate('a', '2026-04-02', { loai: 'baotri' })]
   milestonesFrom(plan, records as DeviceRecord[])
-  expect(planOf(plan)).toEqual({ hieuchuan: { chuKy: 12, moc: '2026-03-31' }, baotri: { chuKy: 6, moc: '2026-09' } })
+  expect(enteredPlan(plan)).toEqual({
+    hieuchuan: { chuKy: 12, moc: '2026-03-31' },
+    baotri: { chuKy: 6, moc: '2026-09' },
+  })
 })
 
 test('a plan that is edited keeps what certificates have made of it meanwhile', () => {
@@ -253,7 +256,7 @@ test('the form of a record suggests, and leaves alone what was typed', () => {
     ['2027-02-28', 'Không đạt', 0.04, ['2027-01-31', 'Đạt']],
     ['2026-12-01', 'Đạt', 0.5, ['2026-12-01', 'Đạt']],
   ] as const) {
-    const entry = entryOf({ ...slip, hanKeTiep, ketQua }, device)
+    const entry = entryFromRecord({ ...slip, hanKeTiep, ketQua }, device)
     Object.assign(entry, { ngay: '2026-07-31', uValue })
     suggestDue(entry, device, 'hieuchuan')
     suggestResult(entry, device, 'hieuchuan')

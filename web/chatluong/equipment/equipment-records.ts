@@ -3,7 +3,7 @@
 import { LAB_EQUIPMENT } from '#records/laboratory'
 import { type DeviceRecord, EQUIPMENT_RECORDS, type LabDevice } from '#records/laboratory-devices'
 import {
-  _tbKeHoach,
+  controlPlanOf,
   failsChecks,
   hasFailed,
   isMain,
@@ -28,7 +28,7 @@ import {
 import { me } from '#utils/me'
 
 /** All records of a device, as the server has them. Throws when it does not answer. */
-export async function recordsOf(deviceId: string): Promise<DeviceRecord[]> {
+export async function deviceRecords(deviceId: string): Promise<DeviceRecord[]> {
   const found = await getDocsFromServer(query(collection(db, EQUIPMENT_RECORDS), where('equipId', '==', deviceId)))
   return found.docs.map((one) => ({ ...one.data(), id: one.id }) as DeviceRecord)
 }
@@ -75,7 +75,7 @@ const unfit = ({ conclusion, status }: LabDevice): Partial<LabDevice> => ({
  * fails.
  */
 function checked(device: LabDevice, before: readonly DeviceRecord[], now: readonly DeviceRecord[]): Partial<LabDevice> {
-  const { moc = '' } = mainOf(_tbKeHoach(device)) ?? {}
+  const { moc = '' } = mainOf(controlPlanOf(device)) ?? {}
   const since = moc && moc <= today() ? moc : undefined
   const [failed, fails] = [before, now].map((records) => failsChecks(records, since))
   const isNews = failsChecks(
@@ -89,7 +89,7 @@ function checked(device: LabDevice, before: readonly DeviceRecord[], now: readon
 
 /** Does the register tell of a later calibration than all certificates, `old` too? Its own has not come yet. One that is only planned is none. */
 function isAhead(device: LabDevice, records: readonly DeviceRecord[], old?: DeviceRecord) {
-  const { moc = '' } = mainOf(_tbKeHoach(device)) ?? {}
+  const { moc = '' } = mainOf(controlPlanOf(device)) ?? {}
   return moc !== old?.ngay && moc <= today() && moc > (latestOf(records, 'hieuchuan', 'kiemdinh')?.ngay ?? '')
 }
 
@@ -143,7 +143,7 @@ export async function changeRecord({ id, paper, fields }: Change) {
     for (const deviceId of new Set([old?.equipId, now?.equipId])) {
       const device = deviceId && (await deviceIn(transaction, deviceId))
       if (!device) continue
-      const others = (await recordsOf(device.id)).filter((one) => one.id !== ref.id)
+      const others = (await deviceRecords(device.id)).filter((one) => one.id !== ref.id)
       const own = now?.equipId === device.id ? now : undefined
       if (own && !old && !paper) refuseSame(own, others)
       const all = own ? [...others, own] : others

@@ -5,21 +5,21 @@ import { ask, openDialog } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
-import { EQUIPMENT_SHEETS, type EquipmentSheet, equipmentSheets, type SheetType } from '#records/equipment-sheets'
+import { EQUIPMENT_SHEET_HELD, type EquipmentSheet, equipmentSheets, type SheetType } from '#records/equipment-sheets'
 import type { DeviceWork } from '#records/laboratory-devices'
-import { _tbKeHoach, betweenCalibrations } from '#chatluong/equipment/core/control-plan'
+import { controlPlanOf, betweenCalibrations } from '#chatluong/equipment/core/control-plan'
 import { indicatorsOfDevice } from '#chatluong/equipment/core/devices'
 import { deviceChoices } from './equipment'
-import { _bmMa } from '#chatluong/frame/form-templates'
-import { _capTv } from '#chatluong/frame/libraries'
+import { formCodes } from '#chatluong/frame/form-templates'
+import { loadLibrary } from '#chatluong/frame/libraries'
 import { asStoredNow, labList } from '#chatluong/frame/lists'
 import { peopleNames } from '#chatluong/frame/organisation'
 import { equipment } from '#chatluong/frame/page'
-import { draft, type Field, registerFields } from '#chatluong/register-frame/register-form'
+import { formDraft, type Field, registerFields } from '#chatluong/register-frame/register-form'
 import { factsTable, printRegister } from '#chatluong/register-frame/register-print'
 import { showDay } from '#utils/dates'
 import { BaoCaoExcel, type ReportColumn } from '#utils/papers/excel-report'
-import { changes } from '#utils/together/merged-members'
+import { changedFields } from '#utils/together/merged-members'
 
 const PHIEU_CONFIG: Record<SheetType, { label: string; appendix: number; work: DeviceWork }> = {
   KT: { label: 'kiểm tra nội bộ', appendix: 4, work: 'kiemtra' },
@@ -65,7 +65,7 @@ export function sheetsTab(type: SheetType) {
   const { label, appendix, work } = PHIEU_CONFIG[type]
   const list = labList<EquipmentSheet>(equipmentSheets[type])
   /** On paper, by the procedure of the day on which the work was done. */
-  const heading = (day?: string) => [`Phụ lục ${appendix}`, _bmMa('TB-DM', day)[1]].filter(Boolean)
+  const heading = (day?: string) => [`Phụ lục ${appendix}`, formCodes('TB-DM', day)[1]].filter(Boolean)
 
   function edit(id?: string) {
     const stored = list.byId(id)
@@ -78,12 +78,12 @@ export function sheetsTab(type: SheetType) {
     }
     const shown = { ...row }
     const device = { id: '' }
-    const form = draft('plPhieu', row, undefined, EQUIPMENT_SHEETS)
-    const pick = draft('plMay', device, () => {
+    const form = formDraft('plPhieu', row, undefined, EQUIPMENT_SHEET_HELD)
+    const pick = formDraft('plMay', device, () => {
       const one = equipment.find(({ id: other }) => other === device.id)
       if (!one) return
       const { name = '', code = '', location = '' } = one
-      const plan = _tbKeHoach(one)
+      const plan = controlPlanOf(one)
       const months = work === 'gkhc' ? betweenCalibrations(plan)?.half : plan[work]?.chuKy
       Object.assign(row, {
         tenThietBi: name,
@@ -144,7 +144,7 @@ export function sheetsTab(type: SheetType) {
           }
           const by = me.record?.email ?? ''
           const stamps = { updatedBy: by, ...(!stored && { createdBy: by }) }
-          const fields = stored ? changes(record, shown) : record
+          const fields = stored ? changedFields(record, shown) : record
           const said = stored ? 'Cập nhật thành công!' : 'Thêm thành công!'
           await list.save({ ...fields, ...stamps }, stored?.id, said, stored && shown)
         },
@@ -188,7 +188,7 @@ export function sheetsTab(type: SheetType) {
   }
 
   async function exportExcel() {
-    await _capTv('excel')
+    await loadLibrary('excel')
     await asStoredNow(list)
     if (!list.rows.length) return showToast('Không có dữ liệu', 'warning')
     await BaoCaoExcel.xuat({

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { inParts } from '#components/tables/behind'
-import { isKnown } from '#components/tables/server-list'
+import { hasBeenRead } from '#components/tables/server-list'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { failure, redraw, skeleton } from '#components/screens'
@@ -12,22 +12,22 @@ import { filterSelect } from '#components/fields/select-field'
 import { tiles } from '#components/tables/tiles'
 import type { DeviceStatus, LabDevice } from '#records/laboratory-devices'
 import {
-  _tbKetLuan,
-  _tbSapXepMeCon,
+  deviceConformity,
+  sortWithParts,
   deviceStatuses,
   getEquipStatusText,
   hasBasis,
   indicatorsOfDevice,
-  figure,
+  declaredFigure,
 } from '#chatluong/equipment/core/devices'
 import { me } from '#utils/me'
 import { QlclCalibImport } from './certificate-import'
 import { deleteEquipment, devices, forms, loadEquipment } from './equipment'
-import { _bmThuoc } from '#chatluong/frame/form-templates'
+import { formNote } from '#chatluong/frame/form-templates'
 import { equipment } from '#chatluong/frame/page'
 import { showDay } from '#utils/dates'
 import { rightNow } from '#utils/server/server-clock'
-import { compareText, matches } from '#utils/text'
+import { compareText, matchesQuery } from '#utils/text'
 import { exportEquipment } from './equipment-export'
 
 /** Searching and filtering each start from the whole register: one of them clears the other. */
@@ -43,7 +43,7 @@ export function shownDevices() {
   const { words, status, place } = shown
   return equipment.filter(
     (device) =>
-      matches(words, device.code, device.name, device.brand) &&
+      matchesQuery(words, device.code, device.name, device.brand) &&
       (!status || (device.status ?? 'active') === status) &&
       (!place || device.location?.trim() === place),
   )
@@ -63,10 +63,10 @@ export function daysLeft(due: string | undefined, now = rightNow()) {
 
 function _tbNhanU(device: LabDevice) {
   if (!hasBasis(device)) return nothing
-  const conformity = _tbKetLuan(device)
+  const conformity = deviceConformity(device)
   const { uValue, reqValue, unit } = device
   return html`<div class=${conformity === 'KPH' ? 'small text-danger' : 'small text-success'}>
-    U ${figure(uValue)} / yc ${figure(reqValue)} ${unit} · ${conformity || '—'}
+    U ${declaredFigure(uValue)} / yc ${declaredFigure(reqValue)} ${unit} · ${conformity || '—'}
   </div>`
 }
 
@@ -155,7 +155,7 @@ function table() {
   if (!equipment.length && devices.problem)
     return failure('Không tải được danh mục thiết bị.', 'Kiểm tra mạng rồi thử lại.', () => void loadEquipment())
   if (!equipment.length && !devices.fresh) return skeleton()
-  const list = _tbSapXepMeCon(shownDevices())
+  const list = sortWithParts(shownDevices())
   return html`<div class="k-scroll" style="max-height:70vh">
     <table class="table table-hover k-table k-stack k-tight mb-0">
       <thead>
@@ -198,7 +198,7 @@ function counters() {
       tile('broken'),
     ],
     'Thiết bị đo',
-    { read: isKnown(devices) },
+    { read: hasBeenRead(devices) },
   )}
   ${undated ? html`<p class="my-2">⚠️ ${undated} thiết bị chưa khai hạn — chưa đánh giá được</p>` : nothing}`
 }
@@ -222,7 +222,7 @@ export function equipmentView() {
             }
           </div>
         </div>
-        <div class="mt-2">${_bmThuoc('TB-DM')}</div>
+        <div class="mt-2">${formNote('TB-DM')}</div>
       </div>
       <div class="k-bar p-2">
         ${filterSearch('equipSearch', 'Tìm thiết bị', 'Tìm mã, tên, hãng…', shown.words, (value) =>

@@ -9,8 +9,8 @@ import { instantOf, today } from '#utils/dates'
 import { later, publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { compareText } from '#utils/text'
-import { _tbKeHoach, _tbLichNam, TB_VIEC } from './core/control-plan'
-import { _tbCfLoai, _tbKetLuan, _tbSapXepMeCon, getEquipStatusText, isDue } from './core/devices'
+import { controlPlanOf, workInYear, TB_VIEC } from './core/control-plan'
+import { recordKind, deviceConformity, sortWithParts, getEquipStatusText, isDue } from './core/devices'
 import { labList } from '#chatluong/frame/lists'
 import { equipment } from '#chatluong/frame/page'
 
@@ -47,27 +47,28 @@ export const forms = {
   ...later(() => import('./equipment-print'), 'inDanhMucThietBi'),
 }
 
-export const _tbTim = (id?: string) => devices.byId(id)
+export const deviceById = (id?: string) => devices.byId(id)
 
 /** "CB-03 — Cân phân tích" */
 export const nameOfDevice = ({ code, name }: Pick<LabDevice, 'code' | 'name'>) =>
   [code, name].filter(Boolean).join(' — ')
 
 /** As the register lists them: by code, parts behind their instrument. */
-export const inOrder = () => _tbSapXepMeCon(equipment).map(({ e }) => e)
+export const devicesInOrder = () => sortWithParts(equipment).map(({ e }) => e)
 
 /** Why nothing that the device measures counts; '' while it is in use. */
 export function whyUnused(id: string | undefined): string {
-  const device = _tbTim(id)
-  const state = device && (device.status === 'broken' ? 'hỏng / không sử dụng' : _tbKetLuan(device) === 'KPH' && 'KPH')
+  const device = deviceById(id)
+  const state =
+    device && (device.status === 'broken' ? 'hỏng / không sử dụng' : deviceConformity(device) === 'KPH' && 'KPH')
   return state ? `${nameOfDevice(device!)}: ${state}` : ''
 }
 
 /** For selects: `choices(deviceChoices(), chosen, '— Chọn thiết bị —')`. */
-export const deviceChoices = () => inOrder().map((device) => ({ value: device.id, label: nameOfDevice(device) }))
+export const deviceChoices = () => devicesInOrder().map((device) => ({ value: device.id, label: nameOfDevice(device) }))
 
 export async function deleteEquipment(id: string) {
-  const device = _tbTim(id)
+  const device = deviceById(id)
   if (!device) return
   const question = { title: 'Bạn có chắc muốn xóa thiết bị này?', text: nameOfDevice(device) }
   if (!(await ask({ ...question, yes: 'Xóa thiết bị', no: 'Giữ lại', danger: true }))) return
@@ -82,14 +83,14 @@ export async function deleteEquipment(id: string) {
 publish({
   loadEquipment,
   deleteEquipment,
-  _tbTim,
-  _tbKetLuan,
-  _tbSapXepMeCon,
-  _tbCfLoai,
+  _tbTim: deviceById,
+  _tbKetLuan: deviceConformity,
+  _tbSapXepMeCon: sortWithParts,
+  _tbCfLoai: recordKind,
   getEquipStatusText,
   TB_VIEC,
-  _tbKeHoach,
-  _tbLichNam,
+  _tbKeHoach: controlPlanOf,
+  _tbLichNam: workInYear,
   ...forms,
 })
 declare module '#utils/modules' {

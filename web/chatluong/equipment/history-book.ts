@@ -4,9 +4,9 @@ import { choices } from '#components/choices'
 import { narrow } from '#components/page/narrow'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import type { DeviceRecord, LabDevice } from '#records/laboratory-devices'
-import { _tbCfLoai } from '#chatluong/equipment/core/devices'
-import { _tbTim, devices, inOrder } from './equipment'
-import { recordsOf } from './equipment-records'
+import { recordKind } from '#chatluong/equipment/core/devices'
+import { deviceById, devices, devicesInOrder } from './equipment'
+import { deviceRecords } from './equipment-records'
 import { loadFormTemplates, templateList } from '#chatluong/frame/form-templates'
 import { ensureCalibListLoaded, offeredInstruments } from './instruments'
 import { asStoredNow } from '#chatluong/frame/lists'
@@ -27,10 +27,10 @@ let lyLichData: { device: Partial<LabDevice>; records: DeviceRecord[] } | undefi
 let problem = ''
 
 async function bookOf(id: string): Promise<NonNullable<typeof lyLichData>> {
-  const records = await recordsOf(id)
+  const records = await deviceRecords(id)
   const day = ({ ngay = '' }: Partial<DeviceRecord>) => ngay
   records.sort((a, b) => (day(a) < day(b) ? -1 : day(a) > day(b) ? 1 : 0))
-  return { device: _tbTim(id) ?? {}, records }
+  return { device: deviceById(id) ?? {}, records }
 }
 
 export async function loadLyLich(id = lyLichEquipId) {
@@ -82,7 +82,7 @@ function book({ device, records }: NonNullable<typeof lyLichData>) {
               </thead>
               <tbody>
                 ${records.map(({ ngay, loai, donVi, noiDung, soGiay, ketQua, fileUrl }, at) => {
-                  const { ten, mau } = _tbCfLoai(loai)
+                  const { ten, mau } = recordKind(loai)
                   return html`<tr>
                     <td>${at + 1}</td>
                     <td>${showDay(ngay)}</td>
@@ -120,7 +120,7 @@ async function print() {
   const card = facts(device).map(([label, value]) => `<b>${label}:</b> ${escapeHtml(value || '—')}`)
   const rows = records.map(({ ngay, loai, donVi, noiDung, soGiay, ketQua }, at) => {
     const what = [noiDung, soGiay && `Số: ${soGiay}`, ketQua].filter(Boolean).map(escapeHtml).join('<br>')
-    return `<tr>${cell(at + 1, 'c')}${cell(showDay(ngay), 'c n')}${cell(_tbCfLoai(loai).ten)}${cell(donVi || '—')}<td>${what}</td></tr>`
+    return `<tr>${cell(at + 1, 'c')}${cell(showDay(ngay), 'c n')}${cell(recordKind(loai).ten)}${cell(donVi || '—')}<td>${what}</td></tr>`
   })
   _showReportPreview(
     formPage({
@@ -140,7 +140,7 @@ async function print() {
 /** Without a register the calibration list offers its rows. */
 const devicesToChoose = () =>
   equipment.length
-    ? inOrder().map(({ id, code = '', name = '' }) => ({ value: id, label: `${code} - ${name}` }))
+    ? devicesInOrder().map(({ id, code = '', name = '' }) => ({ value: id, label: `${code} - ${name}` }))
     : offeredInstruments().map(({ id, soHieu = '', tenThietBi = '' }) => ({
         value: id,
         label: `${soHieu} - ${tenThietBi}`,

@@ -1,7 +1,7 @@
 // The calibration list. `calibList` holds the instruments of one year, this one unless another is looked at: the test
 // sheets offer them.
 import { CALIBRATION_LIST, type CalibrationItem } from '#records/laboratory-calibration'
-import { following, today } from '#utils/dates'
+import { followCurrent, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { deviceNumber, listedAmong } from './core/devices'
 import { labList } from '#chatluong/frame/lists'
@@ -10,7 +10,7 @@ import { equipment, refill } from '#chatluong/frame/page'
 export const calibList: CalibrationItem[] = []
 export const thisYear = () => +today().slice(0, 4)
 let year = thisYear()
-const follow = following(thisYear)
+const follow = followCurrent(thisYear)
 
 const byNumber = (a: CalibrationItem, b: CalibrationItem) => (a.stt ?? 0) - (b.stt ?? 0)
 const show = () => refill(calibList, calibration.rows.filter((one) => +one.year === year).sort(byNumber))

@@ -9,8 +9,8 @@ import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 import { EQUIPMENT_PLANS, type EquipmentPlan } from '#records/equipment-sheets'
-import { _tbKeHoach, TB_VIEC } from '#chatluong/equipment/core/control-plan'
-import { _tbKetLuan, _tbSapXepMeCon, figure } from '#chatluong/equipment/core/devices'
+import { controlPlanOf, TB_VIEC } from '#chatluong/equipment/core/control-plan'
+import { deviceConformity, sortWithParts, declaredFigure } from '#chatluong/equipment/core/devices'
 import { cycleText, monthsText, scheduleOf } from '#chatluong/equipment/core/schedule'
 import { devices } from './equipment'
 import { thisYear } from './instruments'
@@ -19,10 +19,10 @@ import { formPage } from '#chatluong/frame/paper'
 import { _showReportPreview } from '#chatluong/frame/preview'
 import { copyOf } from '#chatluong/register-frame/register-book'
 import { collection, db, doc, getDocsFromServer, query, runTransaction, type Transaction, where } from '#utils/db'
-import { following, showDay, thisMoment, today, yearsBack } from '#utils/dates'
+import { followCurrent, showDay, thisMoment, today, yearsBack } from '#utils/dates'
 
 let year = thisYear()
-const follow = following(thisYear)
+const follow = followCurrent(thisYear)
 let versions: EquipmentPlan[] | undefined
 let problem = ''
 
@@ -188,15 +188,15 @@ async function print(id: string) {
             </tr>
           </thead>
           <tbody>
-            ${_tbSapXepMeCon(one.thietBi).map(({ e, con }) => {
+            ${sortWithParts(one.thietBi).map(({ e, con }) => {
               const row = schedule.get(e.id)
               return html`<tr>
                 <td class="c">${con ? '' : ++number}</td>
                 <td>${con ? '- ' : ''}${e.name}</td>
                 <td class="c">${e.code}</td>
-                <td class="c">${figure(e.uValue)}</td>
-                <td class="c">${figure(e.reqValue)}</td>
-                <td class="c">${_tbKetLuan(e) || '-'}</td>
+                <td class="c">${declaredFigure(e.uValue)}</td>
+                <td class="c">${declaredFigure(e.reqValue)}</td>
+                <td class="c">${deviceConformity(e) || '-'}</td>
                 ${TB_VIEC.map(
                   ({ ma }) =>
                     html`<td class="c">${row ? monthsText(row, ma) : '-'}</td>
@@ -268,8 +268,8 @@ Bản chốt giữ nguyên trạng thái hôm nay. Sửa danh mục sau này kh�
 
 /** What the version still lacks; '' when nothing. */
 function lacking({ thietBi }: EquipmentPlan) {
-  const noCycle = thietBi.filter((one) => !Object.values(_tbKeHoach(one)).some(({ chuKy }) => chuKy > 0)).length
-  const noBasis = thietBi.filter((one) => !_tbKetLuan(one)).length
+  const noCycle = thietBi.filter((one) => !Object.values(controlPlanOf(one)).some(({ chuKy }) => chuKy > 0)).length
+  const noBasis = thietBi.filter((one) => !deviceConformity(one)).length
   const all = thietBi.length
   return [
     noCycle && `${noCycle}/${all} thiết bị chưa khai chu kỳ.`,

@@ -8,14 +8,14 @@ import { bounds } from '#components/forms/stands'
 import {
   type ControlPlan,
   type DeviceRecord,
-  DEVICES,
+  DEVICE_HELD,
   type PlanEntry,
   type PlannedWork,
 } from '#records/laboratory-devices'
 import {
-  _tbHienThang,
-  _tbMocDay,
-  _tbMoTaDot,
+  monthText,
+  milestoneDay,
+  dueText,
   betweenCalibrations,
   latestOf,
   type MainWork,
@@ -57,7 +57,7 @@ export function planDraft(plan: ControlPlan): PlanDraft {
 }
 
 /** The plan as entered; what has neither a cycle nor a milestone is not in it. */
-export function planOf({ work, rows }: PlanDraft): ControlPlan {
+export function enteredPlan({ work, rows }: PlanDraft): ControlPlan {
   const given = Object.entries(rows).filter(([, { chuKy, moc }]) => chuKy > 0 || moc)
   return Object.fromEntries(given.map(([key, { chuKy, moc }]) => [key === 'chinh' ? work : key, { chuKy, moc }]))
 }
@@ -67,7 +67,7 @@ export function planOf({ work, rows }: PlanDraft): ControlPlan {
  * milestone that the form took from the dossier says nothing new then.
  */
 export function mergedPlan(before: PlanDraft, draft: PlanDraft, stored: ControlPlan): ControlPlan {
-  const [shown, mine] = [planOf(before), planOf(draft)]
+  const [shown, mine] = [enteredPlan(before), enteredPlan(draft)]
   for (const [key, { typed }] of Object.entries(draft.rows)) {
     const work = key === 'chinh' ? draft.work : (key as PlannedWork)
     const [was, now] = [shown[work], stored[work]]
@@ -94,7 +94,7 @@ export function milestonesFrom({ work, rows }: PlanDraft, records: readonly Devi
 }
 
 const description = ({ moc, chuKy }: PlanEntry, byMonth = false) => {
-  const [when, more] = _tbMoTaDot(moc, chuKy, byMonth, Number(today().slice(0, 4)))
+  const [when, more] = dueText(moc, chuKy, byMonth, Number(today().slice(0, 4)))
   return html`${when}<span class="text-secondary">${more}</span>`
 }
 
@@ -127,8 +127,8 @@ function monthChoice(row: Row, name: string) {
 const dayChoice = (row: Row, label: string, change: () => void) =>
   dateField({
     label,
-    value: row.moc && _tbMocDay(row.moc),
-    ...bounds(DEVICES, 'calibDate'),
+    value: row.moc && milestoneDay(row.moc),
+    ...bounds(DEVICE_HELD, 'calibDate'),
     change: (moc) => {
       Object.assign(row, rowOf({ chuKy: row.chuKy, moc }), { typed: true })
       change()
@@ -143,7 +143,7 @@ function line(row: Row, title: unknown, { ten, theoThang }: Pick<Work, 'ten' | '
       ${numberField({
         label: `Chu kỳ ${ten.toLowerCase()}, tháng`,
         value: row.chuKy || null,
-        ...bounds(DEVICES, 'cycleMonths'),
+        ...bounds(DEVICE_HELD, 'cycleMonths'),
         change: (months) => {
           row.chuKy = months ?? 0
           change()
@@ -164,7 +164,7 @@ function line(row: Row, title: unknown, { ten, theoThang }: Pick<Work, 'ten' | '
 
 /** `changed` hears of changes of the main work, from which the device's due date follows. */
 export function planEditor(plan: PlanDraft, changed: () => void) {
-  const between = betweenCalibrations(planOf(plan))
+  const between = betweenCalibrations(enteredPlan(plan))
   const nameOf = (work: string) => TB_VIEC.find(({ ma }) => ma === work)!
   const choice = html`<select
     class="form-select form-select-sm"
@@ -198,7 +198,7 @@ export function planEditor(plan: PlanDraft, changed: () => void) {
             ? html`<tr class="text-secondary" title=${why}>
                 <td>${work.ten}</td>
                 <td data-label="Chu kỳ">${between ? `${between.half} tháng` : '—'}</td>
-                <td data-label="Mốc tính">${between ? _tbHienThang(between.moc) : '—'}</td>
+                <td data-label="Mốc tính">${between ? monthText(between.moc) : '—'}</td>
                 <td class="k-wrap">${between ? description(between, true) : '—'}</td>
               </tr>`
             : line(plan.rows[work.ma as Exclude<PlannedWork, MainWork>], work.ten, work, () => {}),

@@ -8,7 +8,7 @@ import { uploadAttachment } from '#chatluong/frame/attachments'
 import { equipment } from '#chatluong/frame/page'
 import { isMain } from '#chatluong/equipment/core/control-plan'
 import { codeForm } from '#chatluong/equipment/core/scanned-certificates'
-import { isLocal } from '#utils/lists/device-list'
+import { isUnsentId } from '#utils/lists/device-list'
 import { reasonOf } from '#utils/reason'
 import { download } from '#utils/server/download'
 import { byText } from '#utils/text'
@@ -31,7 +31,7 @@ async function copiedFile({ fileUrl, fileName, soGiay }: DeviceRecord, { id, cod
 
 /** Asks for the device; `moved` runs when the record is there. */
 export function moveRecord(record: DeviceRecord, moved: () => Promise<void>) {
-  const sorted = [...equipment].filter(({ id }) => !isLocal(id)).sort(byText(({ code }) => code))
+  const sorted = [...equipment].filter(({ id }) => !isUnsentId(id)).sort(byText(({ code }) => code))
   openDialog({
     title: `Chuyển bản ghi "${record.soGiay || record.noiDung || ''}" sang thiết bị nào?`,
     guard: false,

@@ -8,22 +8,22 @@ import { showToast } from '#components/toast'
 import { type DeviceRecord, EQUIPMENT_RECORDS } from '#records/laboratory-devices'
 import { TB_VIEC } from '#chatluong/equipment/core/control-plan'
 import { cycleText, filedIn, monthsText, scheduleOf } from '#chatluong/equipment/core/schedule'
-import { _bcMa } from '#chatluong/frame/form-templates'
+import { formCodeLines } from '#chatluong/frame/form-templates'
 import { thisYear } from './instruments'
-import { _capTv } from '#chatluong/frame/libraries'
+import { loadLibrary } from '#chatluong/frame/libraries'
 import { devices } from './equipment'
 import { asStoredNow } from '#chatluong/frame/lists'
 import { equipment } from '#chatluong/frame/page'
 import { department, formPage } from '#chatluong/frame/paper'
 import { _showReportPreview } from '#chatluong/frame/preview'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
-import { following, showDay, today, yearsBack } from '#utils/dates'
+import { followCurrent, showDay, today, yearsBack } from '#utils/dates'
 import { BaoCaoExcel, type ReportColumn } from '#utils/papers/excel-report'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 
 let year = thisYear()
-const follow = following(thisYear)
+const follow = followCurrent(thisYear)
 let filed: ReadonlySet<string> = new Set()
 let unread = false
 
@@ -149,7 +149,7 @@ async function exportScheduleListPDF() {
 }
 
 async function exportScheduleListExcel() {
-  await _capTv('excel')
+  await loadLibrary('excel')
   await asStoredNow(devices)
   const all = rows()
   if (!all.length) return showToast('Không có dữ liệu', 'warning')
@@ -161,7 +161,7 @@ async function exportScheduleListExcel() {
     tenTep: `Lich-hieu-chuan-${year}.xlsx`,
     sheet: `Lich HC ${year}`,
     huong: 'ngang',
-    maBM: _bcMa('TB-LICH', 'Phụ lục 3'),
+    maBM: formCodeLines('TB-LICH', 'Phụ lục 3'),
     tieuDe: title(),
     cot: [
       { ten: 'STT', rong: 4.5, kieu: 'stt' },

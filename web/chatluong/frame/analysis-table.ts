@@ -23,7 +23,7 @@ function _renderAnalysisTable(items: readonly Check[] = []) {
 }
 
 /** Spans of 1 are left out. */
-export const _htmlTheadToAutoTableHead = (head: HTMLTableSectionElement | null | undefined) =>
+export const pdfTableHead = (head: HTMLTableSectionElement | null | undefined) =>
   [...(head?.rows ?? [])].map((row) =>
     [...row.cells].map(({ textContent, colSpan, rowSpan }) => ({
       content: (textContent ?? '').trim(),
@@ -32,4 +32,4 @@ export const _htmlTheadToAutoTableHead = (head: HTMLTableSectionElement | null |
     })),
   )
 
-publish({ _renderAnalysisTable, _htmlTheadToAutoTableHead })
+publish({ _renderAnalysisTable, _htmlTheadToAutoTableHead: pdfTableHead })

@@ -27,7 +27,7 @@ function noteList(key: string) {
  * False when the old copy stays. An empty list nearly always means that loading has not ended, and is refused, unless
  * the caller knows that the last row is `gone`.
  */
-export function _lsSet(key: string, value: unknown, gone = false): boolean {
+export function keepListOnDevice(key: string, value: unknown, gone = false): boolean {
   if (!gone && Array.isArray(value) && !value.length && ![null, '', '[]'].includes(deviceText(key))) {
     console.warn(`[bộ nhớ máy] không ghi danh sách rỗng lên ${key}`)
     return false
@@ -41,7 +41,7 @@ export function _lsSet(key: string, value: unknown, gone = false): boolean {
 const DEEPEST = 5 // a list, its records, their rows, and the fields of those
 
 /** Makes stored times of what JSON left of them, in place. */
-export function _hoiSinhTs<Value>(value: Value, depth = 0): Value {
+export function reviveTimes<Value>(value: Value, depth = 0): Value {
   if (!value || typeof value !== 'object' || depth >= DEEPEST) return value
   const holder = value as Record<string, unknown>
   for (const key in holder) {
@@ -49,7 +49,7 @@ export function _hoiSinhTs<Value>(value: Value, depth = 0): Value {
     if (!one || typeof one !== 'object') continue
     if (typeof one.seconds === 'number' && typeof one.nanoseconds === 'number')
       holder[key] = new Timestamp(one.seconds, one.nanoseconds)
-    else _hoiSinhTs(one, depth + 1)
+    else reviveTimes(one, depth + 1)
   }
   return value
 }
@@ -57,7 +57,7 @@ export function _hoiSinhTs<Value>(value: Value, depth = 0): Value {
 /** A kept list with its times; empty when there is none. */
 export function keptRows<Row>(key: string): Row[] {
   const rows = deviceValue<Row[]>(key)
-  return Array.isArray(rows) ? _hoiSinhTs(rows) : []
+  return Array.isArray(rows) ? reviveTimes(rows) : []
 }
 
-publish({ _cacheHydrate, _cacheGetSync, _lsSet, _hoiSinhTs })
+publish({ _cacheHydrate, _cacheGetSync, _lsSet: keepListOnDevice, _hoiSinhTs: reviveTimes })

@@ -4,7 +4,7 @@ import { FORM_TEMPLATES, type FormTemplate } from '#records/form-templates'
 import { escapeHtml } from '#utils/html'
 import { today } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { columnsOf, DEFAULT_FORM_TEMPLATES, fieldOf, formOf, marksOf } from './core/form-templates-rules'
+import { columnsOf, DEFAULT_FORM_TEMPLATES, fieldOf, formTemplate, marksOf } from './core/form-templates-rules'
 import { labList } from './lists'
 
 /** Followed: a page that is open since the morning prints the issue that is in force. */
@@ -18,29 +18,29 @@ export async function loadFormTemplates() {
 
 export const getTemplateField = (code: string, field: string) => fieldOf(templates, code, field)
 export const getTemplateIndicatorColumns = (code: string) => columnsOf(templates, code)
-export const getFormTemplateCode = (code: string) => _bmMa(code)[1]
+export const getFormTemplateCode = (code: string) => formCodes(code)[1]
 /** Appendix and document code, a line each, for the head of a report. */
-export function _bcMa(code: string, appendix = '') {
-  const [own, document] = _bmMa(code)
+export function formCodeLines(code: string, appendix = '') {
+  const [own, document] = formCodes(code)
   return [own || appendix, document].filter(Boolean)
 }
 
 /** Appendix and document code as they stand today, or on that day; each '' when the form has none. */
-export const _bmMa = (code: string, day?: string) => marksOf(templates, code, day || today())
+export const formCodes = (code: string, day?: string) => marksOf(templates, code, day || today())
 
 /** The same as markup for the top right of a printed form, '' without both. */
-export function _bmHaiDong(code: string, style = 'font-size:10pt', day?: string) {
-  const lines = _bmMa(code, day).filter(Boolean).map(escapeHtml)
+export function formCodeMarkup(code: string, style = 'font-size:10pt', day?: string) {
+  const lines = formCodes(code, day).filter(Boolean).map(escapeHtml)
   return lines.length
     ? `<div style="text-align:right;font-style:italic;${escapeHtml(style)}">${lines.join('<br>')}</div>`
     : ''
 }
 
 /** Below the title of a register: the form that it keeps, with a way to its procedure. */
-export function _bmThuoc(code: string) {
-  const [appendix, document] = _bmMa(code)
+export function formNote(code: string) {
+  const [appendix, document] = formCodes(code)
   if (!appendix && !document) return nothing
-  const { name, procedure } = formOf(templates, code) ?? {}
+  const { name, procedure } = formTemplate(templates, code) ?? {}
   return html`<p class="small text-secondary m-0 pt-1" style="border-top:1px dashed var(--bs-border-color)">
     <b>📎 Biểu mẫu ${appendix}</b>${name ? ` — ${name}` : nothing}
     ${document ? html`<span>(${document})</span>` : nothing}
@@ -74,8 +74,8 @@ publish({
   getTemplateField,
   getTemplateIndicatorColumns,
   getFormTemplateCode,
-  _bcMa,
-  _bmMa,
-  _bmHaiDong,
-  _bmThuoc,
+  _bcMa: formCodeLines,
+  _bmMa: formCodes,
+  _bmHaiDong: formCodeMarkup,
+  _bmThuoc: formNote,
 })

@@ -9,7 +9,7 @@ const libraries = {
 const there = new Set<string>()
 
 /** Ends when the export can begin; a failure is told here and ends the export. */
-export async function _capTv(name: keyof typeof libraries) {
+export async function loadLibrary(name: keyof typeof libraries) {
   const library = Object.hasOwn(libraries, name) ? libraries[name] : undefined
   if (!library || there.has(name)) return
   showToast(`Đang tải ${library.label}…`, 'info')
@@ -22,4 +22,4 @@ export async function _capTv(name: keyof typeof libraries) {
   }
 }
 
-publish({ _capTv })
+publish({ _capTv: loadLibrary })

@@ -4,7 +4,7 @@ import { TRASH_COLLECTION } from '#records/lab-trash'
 import { PRODUCTS, SAMPLES } from '#records/laboratory'
 import '#utils/documents/change-stamps'
 import { serverTimestamp, Timestamp } from '#utils/db'
-import { isLocal } from '#utils/lists/device-list'
+import { isUnsentId } from '#utils/lists/device-list'
 import { publish } from '#utils/modules'
 import { labList, syncLocalToFirestore } from './lists'
 
@@ -21,12 +21,12 @@ test('what is saved without a network stands in the list, survives the page and 
   const stored = () => backend.documents.list(PRODUCTS).map(({ data }) => data)
   const list = labList<Product>(PRODUCTS, { order: 'group', ascending: true })
   await list.load()
-  expect(isLocal(await list.save({ code: 'SVR10', group: 'SVR' }))).toBe(false)
+  expect(isUnsentId(await list.save({ code: 'SVR10', group: 'SVR' }))).toBe(false)
   expect(stored()).toHaveLength(2)
 
   cutNetwork()
   const id = await list.save({ code: 'LATEX', group: 'Latex' })
-  expect(isLocal(id)).toBe(true)
+  expect(isUnsentId(id)).toBe(true)
   expect(await list.save({ code: 'LATEX HA' }, id)).toBe(id)
   expect(codes(list.rows)[0]).toBe('LATEX HA')
   expect(stored()).toHaveLength(2)
@@ -38,7 +38,7 @@ test('what is saved without a network stands in the list, survives the page and 
   await Promise.all([syncLocalToFirestore(), syncLocalToFirestore(), next.load()])
   await next.load()
   expect(codes(next.rows)).toEqual(['LATEX HA', 'SVR5', 'SVR10'])
-  expect(next.rows.some((row) => isLocal(row.id))).toBe(false)
+  expect(next.rows.some((row) => isUnsentId(row.id))).toBe(false)
   expect(stored().filter(({ code }) => code === 'LATEX HA')).toHaveLength(1)
 })
 

@@ -39,9 +39,9 @@ import {
 import { auth } from '#utils/server/backend'
 import {
   type Arriving,
-  documentOf,
+  documentIdOf,
   idNow,
-  isLocal,
+  isUnsentId,
   deviceRows,
   type ListStore,
   saveWaiting,
@@ -53,10 +53,10 @@ import { merge } from '#utils/together/merge'
 import { publish } from '#utils/modules'
 import { sum } from '#utils/numbers'
 import { whileThere } from '#utils/offline/outbox'
-import { inTurns, sortInSlices } from '#utils/page/slices'
-import { _hoiSinhTs } from './device'
+import { slicePause, sortInSlices } from '#utils/page/slices'
+import { reviveTimes } from './device'
 import { heldRows } from './held-rows'
-import { ordered } from './whole-lists'
+import { orderedBy } from './whole-lists'
 
 export interface LabRow {
   id: string
@@ -106,10 +106,10 @@ const waiting: ListStore = {
     takeOver(name)
     const kept = deviceValue<unknown[]>(place(name))
     counts.set(name, kept?.length ?? 0)
-    return _hoiSinhTs(kept)
+    return reviveTimes(kept)
   },
   write(name, rows) {
-    const unsent = (rows as LabRow[]).filter(({ id }) => isLocal(id))
+    const unsent = (rows as LabRow[]).filter(({ id }) => isUnsentId(id))
     counts.set(name, unsent.length)
     return keepOnDevice(place(name), unsent.length ? unsent : undefined)
   },
@@ -148,13 +148,13 @@ export function labList<Row extends LabRow>(name: FollowedName, options: LabList
 
   /** In their order; what only this device has stands in front, the newest first. */
   async function arranged(stored: Row[]): Promise<Row[]> {
-    const pause = inTurns()
+    const pause = slicePause()
     const found = held(stored)
     await pause()
-    const all = typeof order === 'string' ? ordered(found, order, ascending) : await sortInSlices(found, order)
+    const all = typeof order === 'string' ? orderedBy(found, order, ascending) : await sortInSlices(found, order)
     const own = deviceRows<Row & { unsent?: unknown }>(name, waiting)
     const here = new Set(own.length ? all.map(({ id }) => id) : [])
-    const unsent = own.filter(({ id }) => !here.has(documentOf(id)))
+    const unsent = own.filter(({ id }) => !here.has(documentIdOf(id)))
     await pause() // what the page makes of ten years of rows takes as long again
     const rows = [...unsent.map((row) => ({ ...row, unsent: undefined }) as Row).reverse(), ...all]
     await ahead?.(rows)
@@ -246,7 +246,7 @@ export function labList<Row extends LabRow>(name: FollowedName, options: LabList
       const id = given && known(given)
       let saved = id ?? ''
       let offline = false
-      if (id && !isLocal(id)) {
+      if (id && !isUnsentId(id)) {
         const place = doc(db, name, id)
         if (canWait(record)) {
           const seen = { ...(shown ?? list.byId(id)) }
@@ -263,7 +263,7 @@ export function labList<Row extends LabRow>(name: FollowedName, options: LabList
       } else {
         const whole = settled(id ? record : { createdAt: serverTimestamp(), ...record })
         saved = (await saveWaiting(name, [{ ...whole, ...(id && { id }) }], sent, waiting, arriving))[0]!
-        offline = isLocal(saved)
+        offline = isUnsentId(saved)
         list.put(saved, whole)
       }
       tell(offline, said)
@@ -273,13 +273,13 @@ export function labList<Row extends LabRow>(name: FollowedName, options: LabList
       const whole = records.map((record) => settled({ createdAt: serverTimestamp(), ...record }))
       const ids = await saveWaiting(name, whole, sent, waiting, arriving)
       ids.forEach((id, at) => list.put(id, whole[at]!))
-      tell(ids.some(isLocal), said)
+      tell(ids.some(isUnsentId), said)
       return ids
     },
     put: (id: string, record: object) => bare.put(id, settled(record)),
     async remove(given: string, label?: string, said = 'Đã xóa! Có thể khôi phục trong Thùng rác.') {
       const id = known(given)
-      if (isLocal(id))
+      if (isUnsentId(id))
         waiting.write(
           name,
           deviceRows<Row>(name, waiting).filter((row) => row.id !== id),

@@ -9,9 +9,9 @@ import { CatalogCache } from '#utils/lists/catalog-cache'
 import { collection, db, doc, getDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { toldApart } from '#utils/lists/namesakes'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 import { readMany } from '#utils/lists/whole-collection'
-import { _lsSet, keptRows } from './device'
+import { keepListOnDevice, keptRows } from './device'
 import { factories, personnelList, refill } from './page'
 
 type Department = LabFactory
@@ -19,7 +19,8 @@ type Person = (typeof personnelList)[number]
 
 export const isLaboratory = ({ code = '', name = '' }: Department) =>
   code.toUpperCase() === 'QLCL' || /chất lượng|kiểm nghiệm/.test(name.normalize('NFC').toLowerCase())
-export const isFactory = ({ code = '', name = '' }: Department) => /^NM/i.test(code) || fold(name).includes('nha may')
+export const isFactory = ({ code = '', name = '' }: Department) =>
+  /^NM/i.test(code) || unaccented(name).includes('nha may')
 
 /** Both lists stand on the same catalog: it is read once for the two. */
 const departments = () => CatalogCache.list<Omit<Department, 'id'>>(db, 'categoryDepartments')
@@ -36,7 +37,7 @@ async function load<Row>(list: Row[], key: string, what: string, read: () => Pro
   try {
     refill(list, await read())
     failed.delete(what)
-    _lsSet(key, list)
+    keepListOnDevice(key, list)
   } catch (error) {
     failed.add(what)
     console.warn(`Load ${what} error:`, (error as Error).message)
@@ -62,7 +63,7 @@ export const factoryChoices = (): Choice[] =>
   factories.filter(({ active }) => active !== false).map(({ code, name }) => ({ value: code!, label: name || code! }))
 
 /** The factory's full name; older records hold the code of a site. */
-export const _getFactoryFullName = (code = '') =>
+export const factoryFullName = (code = '') =>
   factories.find((one) => one.code === code)?.name || placeName(code) || code
 
 /** Not one who has left, or stays away for a time. */
@@ -110,8 +111,8 @@ export function personName(id: string | null | undefined) {
 }
 /** Who has this name, however it is typed; '' for nobody, and where two have it. */
 export function personIdByName(name: string) {
-  const wanted = fold(name.trim())
-  const found = wanted ? personnelList.filter((one) => fold(nameIn(one).trim()) === wanted) : []
+  const wanted = unaccented(name.trim())
+  const found = wanted ? personnelList.filter((one) => unaccented(nameIn(one).trim()) === wanted) : []
   return found.length === 1 ? found[0]!.id : ''
 }
 /** Has the person left the laboratory, or is away for a time? Nobody has while the list is still being read. */
@@ -129,7 +130,7 @@ export function personChoices(chosen?: string | null): Choice[] {
   return [...ids].map((value) => ({ value, label: labelOf(value) }))
 }
 
-publish({ loadPersonnel, loadFactories, _getFactoryFullName })
+publish({ loadPersonnel, loadFactories, _getFactoryFullName: factoryFullName })
 declare module '#utils/modules' {
   interface Modules {
     loadPersonnel: typeof loadPersonnel

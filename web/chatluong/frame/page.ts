@@ -18,13 +18,13 @@ export function refill<Item>(list: Item[], items: Iterable<Item>) {
 }
 
 /** Everybody who reads the lists by their page-wide names gets these. */
-export const _dongBoStateChoModule = () => publish({ personnelList, staffAssignments, factories, equipment })
-_dongBoStateChoModule()
+export const publishLists = () => publish({ personnelList, staffAssignments, factories, equipment })
+publishLists()
 
 const loaders = { personnelList: 'loadPersonnel', staffAssignments: 'loadStaff', equipment: 'loadEquipment' } as const
 
 /** Loads what is still empty, one after the other. Whoever goes on works with what there is. */
-export async function _capState(needsEquipment = false) {
+export async function loadMissingLists(needsEquipment = false) {
   const lists = { personnelList, staffAssignments, ...(needsEquipment && { equipment }) }
   for (const [name, list] of Object.entries(lists)) {
     if (list.length) continue
@@ -37,4 +37,4 @@ export async function _capState(needsEquipment = false) {
   }
 }
 
-publish({ _capState, _dongBoStateChoModule })
+publish({ _capState: loadMissingLists, _dongBoStateChoModule: publishLists })

@@ -1,15 +1,15 @@
 // What stands on all printed forms of the laboratory.
 import { escapeHtml } from '#utils/html'
 import { publish } from '#utils/modules'
-import { PRINTED } from '#utils/papers/printed-sheets'
+import { PRINT_STYLES } from '#utils/papers/printed-sheets'
 import { settings } from '#utils/settings'
 import { department } from '#chatluong/terms/core/constants'
-import { _bmHaiDong } from './form-templates'
+import { formCodeMarkup } from './form-templates'
 
 export { department }
 
 /** Company and department, as markup for the top left of a form. */
-export const _COHDR = () => `${escapeHtml(settings.companyName.toUpperCase())}<br>${department}`
+export const letterhead = () => `${escapeHtml(settings.companyName.toUpperCase())}<br>${department}`
 
 export interface Form {
   /** The form's template: its appendix and code stand at the top right. */
@@ -45,7 +45,7 @@ function signature(sign: NonNullable<Form['signs']>[number]) {
 
 /** One of the forms that `formDocument` prints together. */
 export const formSheet = ({ code = '', issuedAs, signedOn, heading, line = '', body, signs = [] }: Form) =>
-  `<section><header><div>${_COHDR()}</div>${issuedAs ? `<i>${escapeHtml(issuedAs)}</i>` : _bmHaiDong(code, undefined, signedOn)}</header>
+  `<section><header><div>${letterhead()}</div>${issuedAs ? `<i>${escapeHtml(issuedAs)}</i>` : formCodeMarkup(code, undefined, signedOn)}</header>
 <h1>${escapeHtml(heading)}</h1>${lineBelow(line)}
 ${body}
 ${signs.length ? `<footer>${signs.map(signature).join('')}</footer>` : ''}</section>`
@@ -53,7 +53,7 @@ ${signs.length ? `<footer>${signs.map(signature).join('')}</footer>` : ''}</sect
 /** A whole page of markup for `_showReportPreview`. Each form begins on a new page. */
 export const formDocument = (title: string, sheets: readonly string[], wide = false) =>
   `<!doctype html><html lang="vi"><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>
-@page { size: A4 ${wide ? 'landscape' : 'portrait'}; margin: 10mm } ${PRINTED}
+@page { size: A4 ${wide ? 'landscape' : 'portrait'}; margin: 10mm } ${PRINT_STYLES}
 body { margin: 0 auto; padding: 4mm; font: 10pt/1.3 "Times New Roman", "Liberation Serif", serif; color: #000; background: #fff }
 section { padding: 1mm 0.2mm 0 } section + section { break-before: page } @media screen { section + section { margin-top: 8mm; padding-top: 8mm; border-top: 1px dashed #888 } }
 header, footer, .sides { display: flex; justify-content: space-between } header > :first-child { text-align: center; font-weight: bold }
@@ -72,4 +72,4 @@ ${sheets.join('\n')}
 export const formPage = ({ title, wide, heading = title, ...form }: FormPage) =>
   formDocument(title, [formSheet({ ...form, heading })], wide)
 
-publish({ _COHDR })
+publish({ _COHDR: letterhead })

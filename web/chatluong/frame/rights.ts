@@ -8,14 +8,14 @@ import { assignmentOn, isAssigned } from './core/assignments'
 import { staffAssignments } from './page'
 
 /** The assignment that holds today among those that pass the test; several become one. */
-export const _pcTim = (list: readonly LabAssignment[], test: (one: LabAssignment) => boolean) =>
+export const currentAssignment = (list: readonly LabAssignment[], test: (one: LabAssignment) => boolean) =>
   assignmentOn(today(), list, test)
 
 /** The person's own; older ones name the user name. */
 export function ownAssignment() {
   const { id, email } = me.record ?? {}
   const names = [id, email, email?.split('@')[0]].filter(Boolean)
-  return _pcTim(staffAssignments, ({ userId }) => names.includes(userId))
+  return currentAssignment(staffAssignments, ({ userId }) => names.includes(userId))
 }
 
 /** Who writes in a register: by one of these rights. */
@@ -42,7 +42,7 @@ export function seesIndicator(kind: 'svr' | 'latex', tab: string) {
 publish({
   _isAdminUser: () => me.isAdmin,
   _currentUserCan: (right: LabPermission) => me.may(`laboratory.${right}`),
-  _pcTim,
+  _pcTim: currentAssignment,
   _canManageStaffAssignments: () => me.may('laboratory.canManageHR'),
   _userCanApprove: () => me.may('laboratory.canApprove'),
   _qcIsAdmin: () => me.isAdmin,

@@ -8,7 +8,7 @@ import { readTogether } from './setting'
 const APP_VERSION = () => document.querySelector<HTMLMetaElement>('meta[name=app-build]')?.content ?? ''
 
 /** Locks the page and fails when it is too old; a gate that cannot be read locks nothing. */
-export async function _enforceAppVersion() {
+export async function refuseOldVersion() {
   let oldest: string
   try {
     oldest = String((await readTogether(VERSION_GATE))?.minVersion ?? '')
@@ -39,4 +39,4 @@ function lock(own: string, oldest: string) {
   )
 }
 
-publish({ _enforceAppVersion })
+publish({ _enforceAppVersion: refuseOldVersion })

@@ -12,14 +12,14 @@ type Time = { seconds: number; nanoseconds: number }
 const isTime = (value: unknown): value is Time => typeof (value as Time | null)?.seconds === 'number'
 
 /** Missing values come first, times by their moment, numbers by size, texts sign by sign. */
-export function _soGiaTri(a: unknown, b: unknown): number {
+export function compareStored(a: unknown, b: unknown): number {
   if (a == null || b == null) return Number(a != null) - Number(b != null)
   if (isTime(a) && isTime(b)) return Math.sign(a.seconds - b.seconds || a.nanoseconds - b.nanoseconds)
   return a === b ? 0 : (a as number) < (b as number) ? -1 : 1
 }
 
 /** Highest first; rows without the field are left out, as in an ordered query. Without a field: as they come. */
-export function ordered<One extends object>(rows: One[], field: string, ascending = false) {
+export function orderedBy<One extends object>(rows: One[], field: string, ascending = false) {
   if (!field) return rows
   const sign = ascending ? 1 : -1
   // Ten years of rows would be compared some 300,000 times; but many are of one day or moment, and bare numbers are quick.
@@ -36,7 +36,7 @@ export function ordered<One extends object>(rows: One[], field: string, ascendin
   }
   if (areTimes)
     return [...Float64Array.from(groups.keys() as Iterable<number>).sort()].flatMap((at) => groups.get(at)!.all)
-  return [...groups.values()].sort((a, b) => sign * _soGiaTri(a.value, b.value)).flatMap(({ all }) => all)
+  return [...groups.values()].sort((a, b) => sign * compareStored(a.value, b.value)).flatMap(({ all }) => all)
 }
 
 async function whole<One extends Row>(name: string): Promise<One[]> {
@@ -48,11 +48,11 @@ async function whole<One extends Row>(name: string): Promise<One[]> {
  * All records of a collection that have the field, highest first; all of them without one. `soDoi` of them are others than
  * the device knew. Fails when the server does not answer.
  */
-export async function _taiBangLon<One extends Row>(name: string, field: string) {
+export async function loadWholeList<One extends Row>(name: string, field: string) {
   const followed = followedNames.find((one) => one === name)
   const list = followed && keptCollection<One>(followed)
   const before = new Set(await list?.kept())
-  const arr = ordered(list ? ((await list.stored()) ?? [...before]) : await whole<One>(name), field)
+  const arr = orderedBy(list ? ((await list.stored()) ?? [...before]) : await whole<One>(name), field)
   const soDoi = arr.filter((row) => !before.has(row)).length
   return { arr, kieu: before.size && soDoi < arr.length ? ('delta' as const) : ('full' as const), soDoi }
 }
@@ -72,9 +72,9 @@ export async function changedSince<One extends Row>(name: string, rows: readonly
   return docs.map((one) => ({ ...one.data(), id: one.id }) as unknown as One)
 }
 
-publish({ _taiBangLon })
+publish({ _taiBangLon: loadWholeList })
 declare module '#utils/modules' {
   interface Modules {
-    _taiBangLon: typeof _taiBangLon
+    _taiBangLon: typeof loadWholeList
   }
 }

@@ -1,21 +1,21 @@
 // What the calibration procedure asks for after a certificate has come, a device was checked or maintained.
 import { html } from 'lit-html'
 import type { Conformity, DeviceRecord, DeviceRecordKind, LabDevice } from '#records/laboratory-devices'
-import { ARL05, arlSoSanh } from '#chatluong/equipment/core/control-intervals'
-import { _tbKetLuan, figure, getEquipStatusText, hasBasis } from '#chatluong/equipment/core/devices'
+import { INTERVALS_SOURCE, arlSoSanh } from '#chatluong/equipment/core/control-intervals'
+import { deviceConformity, declaredFigure, getEquipStatusText, hasBasis } from '#chatluong/equipment/core/devices'
 import { done, type Evaluation, evaluateSteps, missing, type Step } from '#chatluong/next-steps/core/next-steps-rules'
 import { showDay } from '#utils/dates'
 
-export const THU_TUC = 'TT-QLCL-03/11'
-export const TEN_THU_TUC = 'Thủ tục hiệu chuẩn, kiểm định, kiểm tra, bảo trì và liên kết chuẩn đo lường'
+export const DEVICE_PROCEDURE = 'TT-QLCL-03/11'
+export const DEVICE_PROCEDURE_NAME = 'Thủ tục hiệu chuẩn, kiểm định, kiểm tra, bảo trì và liên kết chuẩn đo lường'
 
 type DeviceStep = Step<DeviceRecord, [LabDevice]>
 const NVBT = 'NVBT'
 const LEADER = 'Lãnh đạo phòng'
-const clause = (number: string) => `${THU_TUC} ${number}`
+const clause = (number: string) => `${DEVICE_PROCEDURE} ${number}`
 
 const isFigure = (value: unknown) => value !== '' && value != null && Number.isFinite(Number(value))
-const withUnit = (value: unknown, { unit = '' }: LabDevice) => `${figure(value)} ${unit}`.trim()
+const withUnit = (value: unknown, { unit = '' }: LabDevice) => `${declaredFigure(value)} ${unit}`.trim()
 const isOwnJudgement = ({ conclusion }: LabDevice) => conclusion === 'PH' || conclusion === 'KPH'
 
 // ---- steps that several lists have
@@ -37,7 +37,7 @@ const intervals: DeviceStep = {
   ma: 'arl05',
   ten: 'Chu kỳ hiệu chuẩn / kiểm tra khai trên thiết bị không dài hơn chu kỳ tối đa của ARL 05',
   ai: NVBT,
-  canCu: ARL05,
+  canCu: INTERVALS_SOURCE,
   kiem(_, device) {
     const compared = arlSoSanh(device)
     if (!compared)
@@ -62,7 +62,7 @@ const conclusion = (canCu: string): DeviceStep => ({
   ai: NVBT,
   canCu,
   kiem(_, device) {
-    const fit = _tbKetLuan(device)
+    const fit = deviceConformity(device)
     if (!fit)
       return missing(
         'thietbi',
@@ -76,7 +76,7 @@ const conclusion = (canCu: string): DeviceStep => ({
     const { uValue, reqValue } = device
     return done(
       html`Kết luận: <b class=${fit === 'PH' ? 'text-success' : 'text-danger'}>${fit}</b> (U =
-        ${withUnit(uValue, device)}, yêu cầu ${figure(reqValue)})`,
+        ${withUnit(uValue, device)}, yêu cầu ${declaredFigure(reqValue)})`,
     )
   },
 })
@@ -235,7 +235,7 @@ const cho = {
 }
 
 /** A conclusion decides the branch only when U and the requirement bear it out. */
-const branch = (device: LabDevice): Conformity | '' => (hasBasis(device) ? _tbKetLuan(device) : '')
+const branch = (device: LabDevice): Conformity | '' => (hasBasis(device) ? deviceConformity(device) : '')
 
 /** Judged by a person, with nothing that bears it out. */
 export const isUnfounded = (device: LabDevice) => isOwnJudgement(device) && !hasBasis(device)

@@ -20,26 +20,26 @@ import { equipment, refill } from '#chatluong/frame/page'
 import { trainings } from '#chatluong/people/people-books'
 import type { FoundAction } from '#chatluong/registers/complaints/complaint-actions'
 import { kiemHDKP } from '#chatluong/registers/complaints/complaint-steps'
-import { sheets as envSheets } from '#chatluong/registers/environment/environment-store'
+import { environmentSheets as envSheets } from '#chatluong/registers/environment/environment-store'
 import { reviews } from '#chatluong/registers/reviews/review-store'
-import { samples, sheets as controlSheets } from '#chatluong/registers/stability/stability-store'
+import { controlSamples, controlSheetBook as controlSheets } from '#chatluong/registers/stability/stability-store'
 import { evaluateSteps } from '#chatluong/next-steps/core/next-steps-rules'
 import { REVIEW_INPUTS } from '#chatluong/registers/reviews/core/reviews-rules'
 import { tooRare } from '#chatluong/assurance/control-frequency'
-import { daotao, klDaoTao } from '#chatluong/people/steps-daotao'
-import { danhgia } from '#chatluong/assurance/steps-danhgia'
-import { danhgianam } from '#chatluong/people/steps-danhgianam'
-import { dungdich } from '#chatluong/registers/chemicals/steps-dungdich'
-import { chuKyKiem, hoachat } from '#chatluong/registers/chemicals/steps-hoachat'
-import { khieunai } from '#chatluong/registers/complaints/steps-khieunai'
-import { moitruong, quyDaQua } from '#chatluong/registers/environment/steps-moitruong'
-import { mv, ptGanNhat } from '#chatluong/assurance/steps-mv'
-import { ncc } from '#chatluong/registers/suppliers/steps-ncc'
+import { trainingSteps, klDaoTao } from '#chatluong/people/steps-daotao'
+import { evaluationSteps } from '#chatluong/assurance/steps-danhgia'
+import { assessmentSteps } from '#chatluong/people/steps-danhgianam'
+import { solutionSteps } from '#chatluong/registers/chemicals/steps-dungdich'
+import { chuKyKiem, chemicalSteps } from '#chatluong/registers/chemicals/steps-hoachat'
+import { complaintSteps } from '#chatluong/registers/complaints/steps-khieunai'
+import { environmentSteps, quyDaQua } from '#chatluong/registers/environment/steps-moitruong'
+import { validationSteps, ptGanNhat } from '#chatluong/assurance/steps-mv'
+import { supplierSteps } from '#chatluong/registers/suppliers/steps-ncc'
 import { coDaoTao17025 } from '#chatluong/people/steps-nhansu'
-import { kieu, ondinh } from '#chatluong/registers/stability/steps-ondinh'
-import { pt } from '#chatluong/assurance/steps-pt'
-import { replaced, reviewed, risk } from '#chatluong/registers/risks/steps-risk'
-import { xemxet } from '#chatluong/registers/reviews/steps-xemxet'
+import { controlKind, controlSteps } from '#chatluong/registers/stability/steps-ondinh'
+import { proficiencySteps } from '#chatluong/assurance/steps-pt'
+import { isReplaced, reviewResult, riskSteps } from '#chatluong/registers/risks/steps-risk'
+import { reviewSteps } from '#chatluong/registers/reviews/steps-xemxet'
 import type { Registration } from './next-steps-registry'
 
 beforeEach(() => vi.setSystemTime('2026-07-05T03:00:00Z'))
@@ -70,7 +70,7 @@ test('reference standards: the earliest end counts, checks are due by the shorte
     noiBaoQuan: 'Tủ 1',
     ngayKiemGanNhat: '2026-01-05',
   }
-  expect(list(hoachat, row)).toEqual({
+  expect(list(chemicalSteps, row)).toEqual({
     dinhdanh: 'thieu: Còn thiếu: số lô, nồng độ / quy cách (đặc tính kỹ thuật), ngày nhận.',
     han: 'xong: Hạn hiệu lực 15/09/2026 (hạn sau khi mở nắp)',
     kiemtra:
@@ -78,12 +78,16 @@ test('reference standards: the earliest end counts, checks are due by the shorte
     baoquan: 'thieu: Chưa khai điều kiện bảo quản.',
     conhan: 'xong: Còn hạn đến 15/09/2026',
   })
-  expect(list(hoachat, { ...row, ngayKiemGanNhat: '2026-01-04' }).kiemtra).toMatch(/^thieu: .* quá hạn chu kỳ 6 tháng/)
-  expect(list(hoachat, { ...row, hanNSX: '2026-07-05' }).conhan).toMatch(/^xong/)
-  expect(list(hoachat, { ...row, hanNSX: '2026-07-04' }).conhan).toMatch(/^thieu: Đã hết hạn từ 04\/07\/2026/)
-  expect(Object.keys(list(hoachat, { ...row, daHuy: true }))).toEqual(['dinhdanh', 'han'])
-  expect(list(dungdich, { hanTuPha: '2026-01-01', daHuy: true }).conhan).toBe('xong: Đã hủy.')
-  expect(list(dungdich, { hanTuPha: '2999-01-01', ngayMo: '2025-01-01', thangSauMo: 6 }).conhan).toContain('01/07/2025')
+  expect(list(chemicalSteps, { ...row, ngayKiemGanNhat: '2026-01-04' }).kiemtra).toMatch(
+    /^thieu: .* quá hạn chu kỳ 6 tháng/,
+  )
+  expect(list(chemicalSteps, { ...row, hanNSX: '2026-07-05' }).conhan).toMatch(/^xong/)
+  expect(list(chemicalSteps, { ...row, hanNSX: '2026-07-04' }).conhan).toMatch(/^thieu: Đã hết hạn từ 04\/07\/2026/)
+  expect(Object.keys(list(chemicalSteps, { ...row, daHuy: true }))).toEqual(['dinhdanh', 'han'])
+  expect(list(solutionSteps, { hanTuPha: '2026-01-01', daHuy: true }).conhan).toBe('xong: Đã hủy.')
+  expect(list(solutionSteps, { hanTuPha: '2999-01-01', ngayMo: '2025-01-01', thangSauMo: 6 }).conhan).toContain(
+    '01/07/2025',
+  )
 })
 
 test.each([
@@ -98,11 +102,11 @@ test.each([
 
 test('subcontractors: the yearly update is asked for once they are accepted', () => {
   const row: Partial<Supplier> = { ten: 'A', loai: 'thunghiem', tepNangLuc: [] }
-  expect(Object.keys(list(ncc, row))).toEqual(['phieuhoi', 'traloi', 'duyet', '_cho'])
+  expect(Object.keys(list(supplierSteps, row))).toEqual(['phieuhoi', 'traloi', 'duyet', '_cho'])
   const accepted = { ...row, daPheDuyet: true, ngayPheDuyet: '2025-07-01', chuKyThang: 24 }
-  expect(list(ncc, accepted).capnhat).toMatch(/^thieu: .*quá hạn từ 01\/07\/2026/)
-  expect(list(ncc, { ...accepted, ngayDanhGiaLai: '2026-06-30' }).capnhat).toMatch(/^xong/)
-  expect(ncc.theoDoi!({ loai: 'pt' } as Supplier)).toBe(false)
+  expect(list(supplierSteps, accepted).capnhat).toMatch(/^thieu: .*quá hạn từ 01\/07\/2026/)
+  expect(list(supplierSteps, { ...accepted, ngayDanhGiaLai: '2026-06-30' }).capnhat).toMatch(/^xong/)
+  expect(supplierSteps.theoDoi!({ loai: 'pt' } as Supplier)).toBe(false)
 })
 
 test('the corrective action of a complaint is looked up in the shared register', () => {
@@ -123,7 +127,7 @@ test('the corrective action of a complaint is looked up in the shared register',
   expect(step('KPH-1')).toMatch(/^thieu: .*công việc không phù hợp/)
   expect(step(' HĐKP-1 ')).toMatch(/^xong: .*trạng thái: Đang khắc phục/)
   expect(step('NCR-1')).toMatch(/^xong: .*trạng thái: Chờ xác minh/)
-  expect(list(khieunai, row).luu).toBe('thieu: Còn thiếu: tệp đính kèm.')
+  expect(list(complaintSteps, row).luu).toBe('thieu: Còn thiếu: tệp đính kèm.')
 })
 
 test('environment sheets: quarters are checked once for all, a new exceedance asks anew', () => {
@@ -142,7 +146,7 @@ test('environment sheets: quarters are checked once for all, a new exceedance as
   refill(envSheets.rows, [row, ended] as typeof envSheets.rows)
   expect(quyDaQua(row).map(({ ma }) => ma)).toEqual(['kt3t_2026Q1', 'kt3t_2026Q2'])
   expect(quyDaQua(ended).map(({ chu }) => chu)).toEqual(['quý 1/2026', 'quý 2/2026'])
-  const steps = list(moitruong, row)
+  const steps = list(environmentSteps, row)
   expect(steps).toMatchObject({
     nguong: 'xong: Nhiệt độ 25–29 °C · độ ẩm —–— %',
     ghinhan: 'xong: 3 lần ghi · lần cuối 16/03/2026',
@@ -154,22 +158,22 @@ test('environment sheets: quarters are checked once for all, a new exceedance as
   })
   expect(steps).not.toHaveProperty('phieumoi')
   row.buocTiep = { vuot_khacphuc_20260315: tick }
-  expect(list(moitruong, row).vuot_khacphuc_20260315).toMatch(/^xong/)
+  expect(list(environmentSteps, row).vuot_khacphuc_20260315).toMatch(/^xong/)
   row.dongDo = [...row.dongDo, reading('2026-04-02', 33)]
-  expect(list(moitruong, row).vuot_khacphuc_20260402).toBe('tay: ')
-  expect(Object.keys(list(moitruong, ended))).toEqual(
+  expect(list(environmentSteps, row).vuot_khacphuc_20260402).toBe('tay: ')
+  expect(Object.keys(list(environmentSteps, ended))).toEqual(
     'nguong thietbi ghinhan _cho kt3t_2026Q1 kt3t_2026Q2 ky_luu phieumoi'.split(' '),
   )
   // The old hygrometer was scrapped, and a new one has its number.
   const scrapped = { id: 'x', code: 'NA-1 cũ', status: 'broken' }
   refill(equipment, [scrapped, { id: 'y', code: 'NA-1' }] as typeof equipment)
-  expect(list(moitruong, sheet('c')).thietbi).toMatch(/^thieu: NA-1 cũ: hỏng/)
-  expect(list(moitruong, ended).thietbi).toMatch(/^xong/)
+  expect(list(environmentSteps, sheet('c')).thietbi).toMatch(/^thieu: NA-1 cũ: hỏng/)
+  expect(list(environmentSteps, ended).thietbi).toMatch(/^xong/)
   refill(equipment, [])
   // Its area was put right on the first day, and another sheet begun.
   const next = sheet('d', { createdAt: '2026-02-10T09:00:00.000Z' })
   refill(envSheets.rows, [row, next] as typeof envSheets.rows)
-  expect(list(moitruong, row).phieumoi).toBe('xong: Đã có phiếu d từ 10/02/2026')
+  expect(list(environmentSteps, row).phieumoi).toBe('xong: Đã có phiếu d từ 10/02/2026')
 })
 
 test.each([
@@ -181,7 +185,7 @@ test.each([
   ['Polyme', 'mau', 'mauvl'],
   ['Nhiệt độ 140', 'khac', 'tusay'],
   ['', '', 'khac'],
-])('a sheet for "%s" (%s) is of the kind %s', (name, type, kind) => expect(kieu(name, type)).toBe(kind))
+])('a sheet for "%s" (%s) is of the kind %s', (name, type, kind) => expect(controlKind(name, type)).toBe(kind))
 
 test('control sheets: after a violation only a good reading lets the device back to work', () => {
   const sample = { id: 'm', maMau: 'MKS', loai: 'mau', mean: 60, S: 1, ngayTao: '2026-01-31', hanDung: '2026-04-30' }
@@ -196,9 +200,9 @@ test('control sheets: after a violation only a good reading lets the device back
     dongDo: readings,
   } as unknown as ControlSheet
   const other = { ...sheet, id: 'b', maPhieu: 'KS-2', buocTiep: { dochech: tick } }
-  refill(samples.rows, [sample] as unknown as typeof samples.rows)
+  refill(controlSamples.rows, [sample] as unknown as typeof controlSamples.rows)
   refill(controlSheets.rows, [sheet, other] as typeof controlSheets.rows)
-  expect(list(ondinh, sheet)).toMatchObject({
+  expect(list(controlSteps, sheet)).toMatchObject({
     chuan: expect.stringMatching(/^thieu: .*chưa đính kèm biên bản tạo mẫu/),
     hanmau: 'xong: Tạo 31/01/2026 · hạn 30/04/2026',
     dochech: 'xong: Đã xác nhận ở phiếu KS-2: Lan · 02/04/2026',
@@ -206,15 +210,15 @@ test('control sheets: after a violation only a good reading lets the device back
     vp_hieuchinh_20260202: 'tay: ',
     vp_datlai: expect.stringMatching(/^thieu/),
   })
-  samples.rows[0]!.hanDung = '2026-05-01'
+  controlSamples.rows[0]!.hanDung = '2026-05-01'
   sheet.dongDo = [...readings, { ...readings[0]!, ngay: '2026-02-04', giaTri: 60.5 }]
-  expect(list(ondinh, sheet)).toMatchObject({
+  expect(list(controlSteps, sheet)).toMatchObject({
     hanmau: expect.stringMatching(/^thieu: .*vượt 3 tháng/),
     vp_datlai: 'xong: Đạt lại ngày 04/02/2026 (60,5).',
   })
   const weight = { ...sheet, ts: { ...sheet.ts, chiTieuTen: 'Khối lượng', hanDung: '', tbTheoDoiId: 'qc' } }
   refill(equipment, [{ id: 'qc', code: 'QC-01', conclusion: 'KPH' }] as typeof equipment)
-  expect(list(ondinh, weight).chuan).toMatch(/^thieu: QC-01: KPH/)
+  expect(list(controlSteps, weight).chuan).toMatch(/^thieu: QC-01: KPH/)
   refill(equipment, [])
 })
 
@@ -232,7 +236,7 @@ test('management reviews: decisions are followed until they are done or taken ov
   }
   const held = (...all: Partial<ManagementReview>[]) => refill(reviews.rows, all as typeof reviews.rows)
   held(row)
-  expect(list(xemxet, row)).toMatchObject({
+  expect(list(reviewSteps, row)).toMatchObject({
     dauvao: 'thieu: Còn 2/15 nội dung chưa xem xét: a, b. Mở kỳ xem xét, tích mục đã xem xét ở mục 3.',
     hop: 'xong: Họp 10/03/2025 · chủ trì Lan · 1 người dự',
     phancong: 'xong: Mọi quyết định đều có người thực hiện và hạn.',
@@ -245,11 +249,11 @@ test('management reviews: decisions are followed until they are done or taken ov
     ['2026-03-11', 'thieu'],
   ] as const) {
     held(row, { id: 'b', nam: 2026, ngayHop })
-    const { arl_12thang, theodoi } = list(xemxet, row)
+    const { arl_12thang, theodoi } = list(reviewSteps, row)
     expect(arl_12thang).toMatch(new RegExp(`^${state}`))
     expect(theodoi).toMatch(/^xong: 2 việc chưa xong đã chuyển sang theo dõi ở kỳ 2026/)
   }
-  const leap = list(xemxet, { ...row, ngayHop: '2028-02-29', quyetDinh: [decision(' ')] as never })
+  const leap = list(reviewSteps, { ...row, ngayHop: '2028-02-29', quyetDinh: [decision(' ')] as never })
   expect(leap.arl_12thang).toBe('xong: Kỳ xem xét tiếp theo phải họp trước 01/03/2029.')
   expect(leap.daura).toMatch(/^thieu/)
   expect(leap).not.toHaveProperty('theodoi')
@@ -265,12 +269,12 @@ test('risk rounds: a later approved round takes the place of those it covers', (
     ['caihai', 'hoatdong', false],
     ['khac', 'caihai', false],
   ] as const)
-    expect(replaced(round(scope), [round(scope), round(by, later)])).toBe(gone)
-  expect(replaced(round('hoatdong'), [round('caihai', { ...later, trangThai: 'dangthuchien' })])).toBe(false)
+    expect(isReplaced(round(scope), [round(scope), round(by, later)])).toBe(gone)
+  expect(isReplaced(round('hoatdong'), [round('caihai', { ...later, trangThai: 'dangthuchien' })])).toBe(false)
 
   const steps = (soRuiRo: number | null, soCoHoi: number | null) => {
     const row = round('caihai', { soRuiRo, soCoHoi })
-    return risk
+    return riskSteps
       .buoc(row)
       .filter(({ tay, chiKhi }) => tay && (!chiKhi || chiKhi(row)))
       .map(({ ma }) => ma)
@@ -278,10 +282,10 @@ test('risk rounds: a later approved round takes the place of those it covers', (
   expect(steps(null, null)).toEqual(['chamdiem', 'muccao', 'chuongtrinh', 'hieuluc'])
   expect(steps(0, 3)).toEqual(['chamdiem', 'chuongtrinh', 'hieuluc'])
   expect(steps(0, 0)).toEqual([])
-  expect(reviewed(round('caihai'), undefined).tt).toBe('cho')
+  expect(reviewResult(round('caihai'), undefined).tt).toBe('cho')
   const review = (daXet: boolean) => ({ nam: 2026, ngayHop: '2026-03-01', dauVao: { m: { daXet, ghi: '' } } })
-  expect(reviewed(round('caihai'), [review(true) as unknown as ManagementReview]).tt).toBe('xong')
-  expect(reviewed(round('caihai'), [review(false) as unknown as ManagementReview]).tt).toBe('thieu')
+  expect(reviewResult(round('caihai'), [review(true) as unknown as ManagementReview]).tt).toBe('xong')
+  expect(reviewResult(round('caihai'), [review(false) as unknown as ManagementReview]).tt).toBe('thieu')
 })
 
 test('a failed evaluation asks for a corrective action and a passed one after it', () => {
@@ -290,18 +294,18 @@ test('a failed evaluation asks for a corrective action and a passed one after it
   const failed = one('a', { overallResult: 'fail' })
   const others = [one('b', { indicator: 'CB' }), one('c', { evalDate: '2026-04-30' }), one('d', { deleted: true })]
   refill(evaluations.rows, [failed, ...others] as typeof evaluations.rows)
-  expect(list(danhgia, failed)).toMatchObject({
+  expect(list(evaluationSteps, failed)).toMatchObject({
     hdkp: expect.stringMatching(/^thieu/),
     danhgialai: expect.stringMatching(/^thieu/),
   })
   evaluations.rows.push(one('e') as (typeof evaluations.rows)[0])
   const raised = { id: 'x', carCode: 'HĐKP-2026-001', source: 'PL4', sourceId: 'a', status: 'submitted' }
   refill(corrections.rows, [raised] as typeof corrections.rows)
-  expect(list(danhgia, failed)).toMatchObject({
+  expect(list(evaluationSteps, failed)).toMatchObject({
     hdkp: 'xong: Phiếu HĐKP-2026-001 (chờ xác nhận)',
     danhgialai: 'xong: Đánh giá lại đạt ngày 01/05/2026.',
   })
-  expect(list(danhgia, one('e'))).not.toHaveProperty('hdkp')
+  expect(list(evaluationSteps, one('e'))).not.toHaveProperty('hdkp')
 })
 
 test('proficiency tests: poor results have their steps, the uncertainty comes from the latest round', () => {
@@ -312,14 +316,14 @@ test('proficiency tests: poor results have their steps, the uncertainty comes fr
       dot,
       chiTieu: symbols.map((kyHieu, at) => ({ ma: ['PRI', 'CB'][at], kyHieu, z: 3.2 })),
     }) as unknown as PtRound
-  const codes = (...symbols: (string | null)[]) => Object.keys(list(pt, round(2026, 1, symbols))).slice(7)
+  const codes = (...symbols: (string | null)[]) => Object.keys(list(proficiencySteps, round(2026, 1, symbols))).slice(7)
   expect(codes(null, 'Đạt')).toEqual(['_cho', 'luu'])
   expect(codes('Đạt', 'Đạt')).toEqual(['luu'])
   expect(codes('1*', 'Đạt')).toEqual(['ghinhan', 'luu'])
   expect(codes('2*', null)).toEqual(['hdkp_PRI', 'boa', 'luu'])
   const rounds = [round(2024, 1, ['Đạt']), round(2024, 2, ['Đạt']), round(2024, 3, [null]), round(2025, 1, ['Đạt'])]
   expect(ptGanNhat({ effectiveDate: '2024-02-29' }, rounds)?.id).toBe('2024-2')
-  expect(list(mv, { effectiveDate: '2024-02-29' }).xacnhanlai).toBe('xong: Xác nhận lại trước 28/02/2027.')
+  expect(list(validationSteps, { effectiveDate: '2024-02-29' }).xacnhanlai).toBe('xong: Xác nhận lại trước 28/02/2027.')
 })
 
 test('trainings: the conclusion decides who gets the work', () => {
@@ -351,10 +355,10 @@ test('trainings: the conclusion decides who gets the work', () => {
     course('c', 'Đạt', { tuNgay: '2026-03-02' }),
   ]
   refill(trainings.rows, courses as typeof trainings.rows)
-  expect(list(daotao, failed).kd_daotaolai).toMatch(/^thieu: .*sau ngày 03\/03\/2026/)
+  expect(list(trainingSteps, failed).kd_daotaolai).toMatch(/^thieu: .*sau ngày 03\/03\/2026/)
   trainings.rows.push(course('d', 'Đạt', { tuNgay: '2026-03-03' }) as (typeof trainings.rows)[0])
-  expect(list(daotao, failed).kd_daotaolai).toMatch(/^xong/)
-  expect(list(daotao, course('e', 'Tốt'))).toEqual({
+  expect(list(trainingSteps, failed).kd_daotaolai).toMatch(/^xong/)
+  expect(list(trainingSteps, course('e', 'Tốt'))).toEqual({
     ketqua: 'xong: Kết quả: Tốt',
     danhgia: 'thieu: Kết luận "Tốt" chưa nói rõ Đạt hay Không đạt.',
     _cho: 'cho: ',
@@ -366,8 +370,8 @@ test('trainings: the conclusion decides who gets the work', () => {
 test('an assessment that was signed again is filed again', () => {
   const signed = (ngayKy: string) => ({ status: 'signed', kyTPQLCL: { ten: 'Bình', ngayKy } }) as Partial<Assessment>
   const row = { ...signed('2026-07-02'), buocTiep: { luu_20260702: tick } }
-  expect(list(danhgianam, row).luu_20260702).toMatch(/^xong/)
-  expect(list(danhgianam, { ...row, ...signed('2026-07-04') }).luu_20260704).toBe('tay: ')
+  expect(list(assessmentSteps, row).luu_20260702).toMatch(/^xong/)
+  expect(list(assessmentSteps, { ...row, ...signed('2026-07-04') }).luu_20260704).toBe('tay: ')
 })
 
 test('indicators that are controlled too rarely', () => {

@@ -11,10 +11,10 @@ import { collection, db, doc, getDoc } from '#utils/db'
 import { showDay } from '#utils/dates'
 import { onChanged } from '#utils/news'
 import { readMany } from '#utils/lists/whole-collection'
-import { BUOC, danhGia, isUnfounded, laMoiNhat, TEN_THU_TUC, THU_TUC } from './device-steps'
+import { BUOC, danhGia, isUnfounded, laMoiNhat, DEVICE_PROCEDURE_NAME, DEVICE_PROCEDURE } from './device-steps'
 import { openPanel } from './next-steps-panel'
 import { goiYNcc, loadProviders } from './next-steps-providers'
-import { badge, band } from './next-steps-registry'
+import { progressBadge, warningBand } from './next-steps-registry'
 import { tenMay } from './next-steps-shared'
 
 const steps = BUOC(({ donVi }) => goiYNcc(donVi))
@@ -44,7 +44,7 @@ export function nhanHang(record: DeviceRecord, ofDevice: readonly DeviceRecord[]
   if (!steps[record.loai]) return nothing
   if (!laMoiNhat(record, ofDevice))
     return html`<span class="small text-secondary">Đã có bản mới hơn — không theo dõi bước tiếp</span>`
-  return badge(evaluate(record)!, 'Bước tiếp theo', () => mo(record.id))
+  return progressBadge(evaluate(record)!, 'Bước tiếp theo', () => openRecordSteps(record.id))
 }
 
 const kinds: Partial<Record<DeviceRecord['loai'], string>> = {
@@ -62,7 +62,7 @@ async function find(id: string) {
   return records.get(id)
 }
 
-export async function mo(id: string) {
+export async function openRecordSteps(id: string) {
   const found = await find(id)
   if (!found) return showToast('Không tìm thấy bản ghi', 'error')
   const row = () => records.get(id) ?? found
@@ -74,8 +74,8 @@ export async function mo(id: string) {
       return [kinds[loai] ?? 'hồ sơ', soGiay, ngay && `(${showDay(ngay)})`].filter(Boolean).join(' ')
     },
     head: () => html`<strong>${tenMay(row().equipId)}</strong>${row().donVi ? ` · ${row().donVi}` : ''}`,
-    thuTuc: THU_TUC,
-    tenThuTuc: TEN_THU_TUC,
+    thuTuc: DEVICE_PROCEDURE,
+    tenThuTuc: DEVICE_PROCEDURE_NAME,
     evaluate: () => evaluate(row()),
     action: (name) =>
       ({
@@ -123,29 +123,29 @@ function bands() {
     .filter(({ compared }) => compared?.loi.length)
   return [
     open.length &&
-      band(
+      warningBand(
         'warning',
-        html`<strong>${open.length} hồ sơ thiết bị chưa làm xong các bước theo ${THU_TUC}</strong> (sau khi nhận giấy
-          hiệu chuẩn / kiểm định, kiểm tra nội bộ, bảo trì).`,
+        html`<strong>${open.length} hồ sơ thiết bị chưa làm xong các bước theo ${DEVICE_PROCEDURE}</strong> (sau khi
+          nhận giấy hiệu chuẩn / kiểm định, kiểm tra nội bộ, bảo trì).`,
         open.map(({ record, state: { xong, tong } }) => [
           tenMay(record.equipId),
-          () => mo(record.id),
+          () => openRecordSteps(record.id),
           html` · ${record.soGiay || record.loai} · <strong>${xong}/${tong}</strong> bước`,
         ]),
       ),
     unfounded.length &&
-      band(
+      warningBand(
         'danger',
         html`<strong
             >${unfounded.length} thiết bị đang ghi kết luận PH/KPH "tự đánh giá" nhưng chưa khai U và yêu cầu sử
             dụng</strong
           >
-          — kết luận chưa có căn cứ theo ${THU_TUC} A.III.4 (so ĐKĐBĐ và số hiệu chính với yêu cầu sử dụng). Mở từng
-          thiết bị khai U, đơn vị, yêu cầu sử dụng.`,
+          — kết luận chưa có căn cứ theo ${DEVICE_PROCEDURE} A.III.4 (so ĐKĐBĐ và số hiệu chính với yêu cầu sử dụng). Mở
+          từng thiết bị khai U, đơn vị, yêu cầu sử dụng.`,
         unfounded.map(({ id }) => [tenMay(id), () => forms.openEquipmentModal(id), nothing]),
       ),
     tooLong.length &&
-      band(
+      warningBand(
         'warning',
         html`<strong>${tooLong.length} thiết bị khai chu kỳ không đạt chu kỳ tối đa của ARL 05 v5.25 Phần 3</strong>
           (dài hơn tối đa, hoặc chưa khai kiểm tra định kỳ mà bảng có yêu cầu).`,

@@ -8,7 +8,7 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { StepTick, StoredRecord } from '#records/next-steps'
 import { db, deleteField, doc, FieldPath, updateDoc } from '#utils/db'
-import { isLocal } from '#utils/lists/device-list'
+import { isUnsentId } from '#utils/lists/device-list'
 import type { Evaluation, ListedStep, StepStatus } from '#chatluong/next-steps/core/next-steps-rules'
 import { thisMoment } from '#utils/dates'
 
@@ -132,14 +132,14 @@ function button(record: PanelRecord, { buoc, kq }: ListedStep) {
   if (!me.writes) return nothing // each of them changes something, or opens a form for it
   if (buoc.tay)
     return kq.tt === 'xong'
-      ? press('Bỏ xác nhận', () => unconfirm(buoc.ma))
-      : press('Xác nhận đã làm', () => confirm(buoc.ma))
+      ? press('Bỏ xác nhận', () => unconfirmStep(buoc.ma))
+      : press('Xác nhận đã làm', () => confirmStep(buoc.ma))
   const action = kq.mo && record.action(kq.mo)
-  return action ? press(action.label, () => act(kq.mo!)) : nothing
+  return action ? press(action.label, () => runStepAction(kq.mo!)) : nothing
 }
 
 /** Leaves the panel for the form in which the missing data are entered. */
-export async function act(key: string) {
+export async function runStepAction(key: string) {
   const action = shown?.action(key)
   if (!action) return
   closePanel()
@@ -150,7 +150,7 @@ export async function act(key: string) {
   }
 }
 
-export function confirm(code: string) {
+export function confirmStep(code: string) {
   const record = shown
   if (!record) return
   const step = record.evaluate()?.buoc.find(({ buoc }) => buoc.ma === code)?.buoc
@@ -167,7 +167,7 @@ export function confirm(code: string) {
   })
 }
 
-export async function unconfirm(code: string) {
+export async function unconfirmStep(code: string) {
   const record = shown
   if (record && (await ask({ title: 'Bỏ xác nhận bước này?', yes: 'Bỏ xác nhận', no: 'Giữ lại' })))
     await write(record, code)
@@ -181,7 +181,7 @@ function tickNow(ghiChu: string): StepTick {
 async function write(record: PanelRecord, code: string, tick?: StepTick) {
   try {
     const { id } = record.row()
-    if (isLocal(id)) throw new Error('bản ghi còn nằm trên máy này, chưa gửi lên máy chủ.')
+    if (isUnsentId(id)) throw new Error('bản ghi còn nằm trên máy này, chưa gửi lên máy chủ.')
     const target = doc(db, record.bang, id)
     await updateDoc(target, new FieldPath('buocTiep', code), tick ?? deleteField())
   } catch (error) {

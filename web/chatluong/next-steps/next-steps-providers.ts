@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { redraw } from '#components/screens'
 import { type Supplier, SUPPLIERS } from '#records/laboratory-registers'
 import { answered, collection, db, getDocs } from '#utils/db'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 
 let providers: Partial<Supplier>[] | undefined
 let loading: Promise<void> | undefined
@@ -28,18 +28,18 @@ const amber = (text: unknown) => html`<span class="text-warning-emphasis">${text
 
 /** By its name, which may be longer or shorter than in the register: "Trung tâm 3" is no "Trung tâm 30" that has its own line. */
 export function providerOf<One extends Pick<Partial<Supplier>, 'ten'>>(all: readonly One[], name: string) {
-  const body = fold(name)
+  const body = unaccented(name)
   return (
-    all.find(({ ten }) => fold(ten) === body) ??
+    all.find(({ ten }) => unaccented(ten) === body) ??
     all.find(({ ten }) => {
-      const known = fold(ten)
+      const known = unaccented(ten)
       return known && (known.includes(body) || body.includes(known))
     })
   )
 }
 
 export function goiYNcc(body: string | undefined) {
-  if (!fold(body)) return amber('Bản ghi chưa ghi đơn vị thực hiện.')
+  if (!unaccented(body)) return amber('Bản ghi chưa ghi đơn vị thực hiện.')
   if (!providers)
     return failed
       ? amber('Không đọc được danh sách nhà cung cấp — kiểm tra mạng rồi mở lại bảng này.')

@@ -93,16 +93,16 @@ function evaluate({ buoc, nhanh, choNhanh }: Registration<any>, row: FollowedRec
 }
 
 /** A row's badge. On a phone it has a line of its own. */
-export function nhan(kind: string, row: FollowedRecord | null | undefined): unknown {
+export function stepsBadge(kind: string, row: FollowedRecord | null | undefined): unknown {
   const registration = registered(kind)
   if (!registration || !isStored(row)) return nothing
   remember(kind, row)
   if (!isFollowed(registration, row)) return nothing
   const steps = evaluate(registration, row)
-  return steps.tong ? badge(steps, 'Bước tiếp', () => moLoai(kind, row.id)) : nothing
+  return steps.tong ? progressBadge(steps, 'Bước tiếp', () => moLoai(kind, row.id)) : nothing
 }
 
-export const badge = ({ xong, tong, du }: Evaluation, label: string, open: () => unknown) =>
+export const progressBadge = ({ xong, tong, du }: Evaluation, label: string, open: () => unknown) =>
   html`<button
     type="button"
     class="btn btn-sm rounded-pill d-block d-md-inline-block ${du ? 'btn-outline-primary' : 'btn-outline-danger'}"
@@ -122,7 +122,7 @@ export function tomTatHtml(kind: string, rows: readonly FollowedRecord[], label 
   followed.forEach((row) => remember(kind, row))
   const open = followed.map((row) => ({ row, steps: evaluate(registration, row) })).filter(({ steps }) => !steps.du)
   if (!open.length) return nothing
-  return band(
+  return warningBand(
     'warning',
     html`<strong>${open.length} ${label} chưa làm xong các bước theo ${registration.thuTuc}</strong>`,
     open.map(({ row, steps: { xong, tong } }) => [
@@ -136,7 +136,7 @@ export function tomTatHtml(kind: string, rows: readonly FollowedRecord[], label 
 const looks = { warning: 'alert alert-warning py-2 mb-2', danger: 'alert alert-danger py-2 mb-2' }
 
 /** A warning with a list that folds out. */
-export const band = (
+export const warningBand = (
   look: keyof typeof looks,
   text: unknown,
   entries: readonly [label: unknown, open: () => unknown, more: unknown][] = [],

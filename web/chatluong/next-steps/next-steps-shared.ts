@@ -3,16 +3,16 @@ import { html } from 'lit-html'
 import { redraw } from '#components/screens'
 import type { FollowedRecord } from '#records/next-steps'
 import { type Step, tickNote } from '#chatluong/next-steps/core/next-steps-rules'
-import { _tbTim, nameOfDevice } from '#chatluong/equipment/equipment'
+import { deviceById, nameOfDevice } from '#chatluong/equipment/equipment'
 
 /** "CB-03 — Cân phân tích"; '' for a device that is not in the register. */
-export const tenMay = (id: string | undefined) => nameOfDevice(_tbTim(id) ?? {})
+export const tenMay = (id: string | undefined) => nameOfDevice(deviceById(id) ?? {})
 
 /**
  * One duty for several records of a register, confirmed on any of them: `{ ma, ten, ...lamChung(ma, sheet, sheets) }`.
  * It stays a step to confirm until some record has its tick.
  */
-export function lamChung<Row extends FollowedRecord & { maPhieu?: string }>(
+export function sharedDuty<Row extends FollowedRecord & { maPhieu?: string }>(
   code: string,
   row: Row,
   rows: readonly Row[],
@@ -25,7 +25,8 @@ export function lamChung<Row extends FollowedRecord & { maPhieu?: string }>(
 }
 
 /** "a · b": what is there. */
-export const dotted = (...parts: unknown[]) => parts.filter(Boolean).map((part, at) => (at ? [' · ', part] : part))
+export const joinedByDots = (...parts: unknown[]) =>
+  parts.filter(Boolean).map((part, at) => (at ? [' · ', part] : part))
 export const endedMark = html`<b class="text-secondary">đã hết kỳ</b>`
 
 /**
@@ -48,7 +49,7 @@ export function judgedOnce<Sheet extends { dongDo: object }, Judged>(judge: (she
 }
 
 /** Another register's records, also when nobody has opened it: it is read once. undefined: not read. */
-export function recordsOf<Row>(
+export function registerRecords<Row>(
   open: () => Promise<{ loadAll: () => Promise<unknown> }>,
   list: () => readonly Row[] | undefined,
 ) {

@@ -4,7 +4,7 @@ import { withBackend } from '#backend/testing'
 import { redraw, show } from '#components/screens'
 import type { FollowedRecord } from '#records/next-steps'
 import { QlclBuoc } from './next-steps'
-import { lamChung } from './next-steps-shared'
+import { sharedDuty } from './next-steps-shared'
 
 interface Sheet extends FollowedRecord {
   maPhieu: string
@@ -41,7 +41,7 @@ test('a step is confirmed in the record itself, beside what others write; one du
     tieuDe: ({ maPhieu }) => `phiếu ${maPhieu}`,
     buoc: (row) => [
       { ma: 'so', ten: 'Có số liệu', kiem: ({ ok }) => ({ tt: ok ? 'xong' : 'thieu', mo: 'mo' }) },
-      { ma: 'quy', ten: 'Kiểm tra quý', ...lamChung('quy', row, sheets) },
+      { ma: 'quy', ten: 'Kiểm tra quý', ...sharedDuty('quy', row, sheets) },
     ],
     hanhDong: { mo: drawn },
     sauKhiDoi: drawn,

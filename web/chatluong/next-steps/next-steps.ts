@@ -3,32 +3,32 @@
 import { showDay } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
 import { publish } from '#utils/modules'
-import { fold } from '#utils/text'
-import { mo, napTatCa, nhanHang } from './next-steps-devices'
-import { act, closePanel, confirm, unconfirm } from './next-steps-panel'
-import { dangKy, moLoai, nhan, tomTatHtml } from './next-steps-registry'
+import { unaccented } from '#utils/text'
+import { openRecordSteps, napTatCa, nhanHang } from './next-steps-devices'
+import { runStepAction, closePanel, confirmStep, unconfirmStep } from './next-steps-panel'
+import { dangKy, moLoai, stepsBadge, tomTatHtml } from './next-steps-registry'
 
 export const QlclBuoc = {
   dangKy,
-  nhan,
+  nhan: stepsBadge,
   tomTatHtml,
   moLoai,
-  tickChung: confirm,
-  boTickChung: unconfirm,
-  hanhDongChung: act,
+  tickChung: confirmStep,
+  boTickChung: unconfirmStep,
+  hanhDongChung: runStepAction,
   dong: closePanel,
   // Certificates and sheets of the devices.
   napTatCa,
   nhanHang,
-  mo,
-  tick: confirm,
-  boTick: unconfirm,
-  suaBanGhi: () => act('banghi'),
-  moThietBi: () => act('thietbi'),
+  mo: openRecordSteps,
+  tick: confirmStep,
+  boTick: unconfirmStep,
+  suaBanGhi: () => runStepAction('banghi'),
+  moThietBi: () => runStepAction('thietbi'),
   /** For markup built as text; notes and suggestions are templates, which escape by themselves. */
   esc: escapeHtml,
   ngayVN: showDay,
-  boDau: fold,
+  boDau: unaccented,
 }
 
 publish({ QlclBuoc })

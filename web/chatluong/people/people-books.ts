@@ -22,10 +22,10 @@ import { positionLabel } from '#chatluong/frame/core/levels'
 import { isPresent } from '#chatluong/frame/organisation'
 import { personnelList, staffAssignments } from '#chatluong/frame/page'
 import { type RecordBook, recordBook, type Stored } from '#chatluong/register-frame/register-book'
-import { _pcTim } from '#chatluong/frame/rights'
+import { currentAssignment } from '#chatluong/frame/rights'
 import { db, doc, runTransaction, serverTimestamp, Timestamp } from '#utils/db'
 import { today } from '#utils/dates'
-import { changes } from '#utils/together/merged-members'
+import { changedFields } from '#utils/together/merged-members'
 import { merge } from '#utils/together/merge'
 
 const serverTimes = { serverTimes: true }
@@ -38,7 +38,7 @@ export const requirements = recordBook<PositionRequirements>(LAB_REQUIREMENTS, {
 export const trainings = recordBook<Training>(LAB_TRAININGS, {
   ...serverTimes,
   merge: {
-    danhGiaHieuQua: (before, mine, stored) => mine && { ...mine, ...stored, ...changes(mine, before ?? {}) },
+    danhGiaHieuQua: (before, mine, stored) => mine && { ...mine, ...stored, ...changedFields(mine, before ?? {}) },
   },
 })
 export const assessments = recordBook<Assessment>(LAB_ASSESSMENTS, serverTimes)
@@ -110,7 +110,7 @@ export type Person = (typeof personnelList)[number]
  * By the account's id; older assignments hold the e-mail or the user name. Who has left the laboratory is still known by
  * the profile.
  */
-export function _findPerson(userId: string): Person | undefined {
+export function findPerson(userId: string): Person | undefined {
   const found =
     personnelList.find(({ id }) => id === userId) ??
     personnelList.find(({ email }) => !!email && [email, email.split('@')[0]].includes(userId))
@@ -119,16 +119,16 @@ export function _findPerson(userId: string): Person | undefined {
 }
 /** Not of who has left, or stays away for a time: nothing of the procedure waits for him then. */
 export const worksHere = (userId: string) => {
-  const person = _findPerson(userId)
+  const person = findPerson(userId)
   return !person || isPresent(person)
 }
 export const nameOf = (person: Person | undefined) => person?.hoTen || person?.name || ''
-export const codeOf = (person: Person | undefined) => person?.employeeCode || person?.code || ''
+export const employeeCode = (person: Person | undefined) => person?.employeeCode || person?.code || ''
 /** Everybody in the list, with the employee code behind the name. */
 export const codedPeople = (): Choice[] =>
   personnelList.map((one) => ({
     value: one.id,
-    label: codeOf(one) ? `${nameOf(one)} (${codeOf(one)})` : nameOf(one),
+    label: employeeCode(one) ? `${nameOf(one)} (${employeeCode(one)})` : nameOf(one),
   }))
 export const profileOf = (userId: string) => profiles.byId(userId) ?? profiles.rows.find((one) => one.userId === userId)
 /** The position in a person's profile. */
@@ -138,7 +138,7 @@ export const positionOf = (userId: string) => positionLabel(profileOf(userId)?.c
 export function assessedAs({ userId, status, hoTen, chucDanh }: Partial<Assessment>) {
   const signed = status === 'signed' ? { hoTen, chucDanh } : {}
   return {
-    name: signed.hoTen || nameOf(_findPerson(userId ?? '')),
+    name: signed.hoTen || nameOf(findPerson(userId ?? '')),
     position: signed.chucDanh || positionOf(userId ?? ''),
   }
 }
@@ -146,12 +146,12 @@ export function assessedAs({ userId, status, hoTen, chucDanh }: Partial<Assessme
 /** How far a person has come in the five steps of the personnel procedure. */
 export function computeProfileStatus(userId: string) {
   const profile = profileOf(userId)
-  const { permissions = {} } = _pcTim(staffAssignments, (one) => one.userId === userId) ?? {}
+  const { permissions = {} } = currentAssignment(staffAssignments, (one) => one.userId === userId) ?? {}
   const year = +today().slice(0, 4)
   return {
     hoSo: !!profile && (profile.status || 'draft') !== 'draft',
     daoTao: trainings.rows.some((one) => one.userId === userId && one.type === 'completed'),
-    phanCong: !!_pcTim(staffAssignments, (one) => one.userId === userId),
+    phanCong: !!currentAssignment(staffAssignments, (one) => one.userId === userId),
     phanQuyen: [permissions.canInput, permissions.canEdit, permissions.canApprove].includes(true),
     danhGia: assessments.rows.some((one) => one.userId === userId && +one.nam === year && one.status === 'signed'),
   }

@@ -105,10 +105,10 @@ const forms = {
 type Operations = typeof operations
 export interface People extends Operations, Forms {}
 export const QlclHR = { ...operations, ...forms } as People
-export const offer = (more: Partial<People>) => void Object.assign(QlclHR, more)
+export const offerPeople = (more: Partial<People>) => void Object.assign(QlclHR, more)
 
 const screen = (...part: [load: () => Promise<unknown>, ...names: (keyof People)[]]) =>
-  offer(whenCalled(() => QlclHR, ...part))
+  offerPeople(whenCalled(() => QlclHR, ...part))
 screen(() => import('./tabs/training'), 'openTraining', 'deleteTraining')
 screen(() => import('./tabs/assessment'), 'openAssessment')
 screen(() => import('./tabs/competence'), 'openCompetenceReq')

@@ -1,19 +1,19 @@
 // The personnel forms on paper. Days stand as they are stored.
 import { html, nothing } from 'lit-html'
 import { reasonOf } from '#utils/reason'
-import { openWaiting, printIn, printInWindow } from '#components/print/print-window'
+import { openWaitingPage, printIn, printInWindow } from '#components/print/print-window'
 import { showToast } from '#components/toast'
 import type { Assessment, LabProfile, SalaryRow } from '#records/laboratory-people'
-import { ASSESSED, REQUIREMENTS } from '#chatluong/people/core/competence'
+import { ASSESSED_SKILLS, REQUIREMENTS } from '#chatluong/people/core/competence'
 import { asStoredNow } from '#chatluong/frame/lists'
 import { department } from '#chatluong/frame/paper'
 import { markupOf } from '#components/print/markup'
 import { escapeHtml } from '#utils/html'
 import { showNumber } from '#utils/numbers'
-import { PRINTED } from '#utils/papers/printed-sheets'
+import { PRINT_STYLES } from '#utils/papers/printed-sheets'
 import { settings } from '#utils/settings'
 import {
-  _findPerson,
+  findPerson,
   allBooks,
   assessedAs,
   assessments,
@@ -33,7 +33,7 @@ export const FORMS = {
 } as const
 
 const looks = `
-  @page { size: A4; margin: 15mm; } ${PRINTED}
+  @page { size: A4; margin: 15mm; } ${PRINT_STYLES}
   @media screen { body { padding: 10mm; } }
   body { margin: 0 auto; max-width: 180mm; font: 12pt/1.4 'Times New Roman', 'Liberation Serif', serif; color: #000; background: #fff; }
   table { width: 100%; margin: 4px 0 10px; border-collapse: collapse; }
@@ -135,7 +135,7 @@ function bodyPL5(assessment: Assessment) {
         </tr>
       </thead>
       <tbody>
-        ${ASSESSED.map(([key, label], at) => {
+        ${ASSESSED_SKILLS.map(([key, label], at) => {
           const passed = noiDung?.[key]?.dat
           return html`<tr>
             <td class="c">${at + 1}</td>
@@ -179,7 +179,7 @@ async function print<Row>(
   markup: (found: Row) => string | Promise<string>,
 ) {
   // Browsers open a window only right after the click.
-  const page = find() ? openWaiting('Đang lập bản in…') : undefined
+  const page = find() ? openWaitingPage('Đang lập bản in…') : undefined
   if (page === null) return showToast('Trình duyệt chặn popup', 'error')
   try {
     await asStoredNow(list)
@@ -202,7 +202,7 @@ export const printPL1 = (userId: string) =>
     profiles,
     () => profileOf(userId),
     'Chưa có hồ sơ, hãy tạo trước',
-    async (profile) => _buildPL1Html(profile, _findPerson(userId), await salaryOf(userId)),
+    async (profile) => _buildPL1Html(profile, findPerson(userId), await salaryOf(userId)),
   )
 
 /** Profile, trainings and the latest assessment. */
@@ -215,7 +215,7 @@ export const printAllProfile = (userId: string) =>
   )
 
 function wholeFile(userId: string, profile: LabProfile, salaries: SalaryRow[] | undefined) {
-  const person = _findPerson(userId)
+  const person = findPerson(userId)
   const courses = trainings.rows.filter((one) => one.userId === userId)
   const [last] = assessments.rows.filter((one) => one.userId === userId).sort((a, b) => b.nam - a.nam)
   return html`${bodyPL1(profile, person, salaries)}

@@ -16,14 +16,14 @@ import {
   PROFILES_HELD,
 } from '#records/laboratory-people'
 import { testKeyOf } from '#chatluong/people/core/job-table'
-import { latexTests, POSITION_LABELS, svrTests } from '#chatluong/frame/core/levels'
+import { latexTasks, POSITION_LABELS, svrTasks } from '#chatluong/frame/core/levels'
 import { filledRows } from '#chatluong/people/core/people'
 import { mergedRows } from '#utils/together/merged-members'
 import { copyOf } from '#chatluong/register-frame/register-book'
-import { draft, type Field, registerFields } from '#chatluong/register-frame/register-form'
+import { formDraft, type Field, registerFields } from '#chatluong/register-frame/register-form'
 import {
-  _findPerson,
-  codeOf,
+  findPerson,
+  employeeCode,
   computeProfileStatus,
   mayKeepPeople,
   nameOf,
@@ -35,7 +35,7 @@ import {
 import { salaryOf, saveSalary } from './salary'
 import { openProfileIs, QlclHR } from './people-module'
 import { type RowColumn, rowTable } from './people-rows'
-import { merge, same } from '#utils/together/merge'
+import { merge, isEqual } from '#utils/together/merge'
 
 const emptyProfile: LabProfile = {
   userId: '',
@@ -141,18 +141,18 @@ const salary: readonly RowColumn<SalaryRow>[] = [
 ]
 
 const tests = [
-  ...svrTests.map(([value, label]) => ({ value, label: `SVR · ${label}` })),
-  ...latexTests.map(([value, label]) => ({ value, label: `Latex · ${label}` })),
+  ...svrTasks.map(([value, label]) => ({ value, label: `SVR · ${label}` })),
+  ...latexTasks.map(([value, label]) => ({ value, label: `Latex · ${label}` })),
 ]
 /** Older rows name a test in words of their own: those stay as they are. */
-export function _chonChiTieu(stored: string) {
+export function testChoices(stored: string) {
   const key = (stored && testKeyOf(stored)) || stored
   const own = key && !tests.some(({ value }) => value === key) ? [{ value: key, label: `${key} (ghi cũ)` }] : []
   return choices([...tests, ...own], key, '— Chọn chỉ tiêu —')
 }
 const accuracy: readonly RowColumn<AccuracyRow>[] = [
   { name: 'ngay', label: 'Ngày', kind: 'date', past: true },
-  { name: 'chiTieu', label: 'Chỉ tiêu', options: _chonChiTieu, width: 11 },
+  { name: 'chiTieu', label: 'Chỉ tiêu', options: testChoices, width: 11 },
   { name: 'maMau', label: 'Mã mẫu' },
   { name: 'ketQua', label: 'Kết quả' },
   { name: 'nguoiKiemTra', label: 'Người kiểm tra', width: 11 },
@@ -217,7 +217,7 @@ function changesOf(profile: LabProfile, before: LabProfile, stored: LabProfile |
   }
   const whole = { ...profile, ...rows }
   if (!stored) return whole
-  const changed = Object.entries(whole).filter(([field, value]) => !same(value, before[field as keyof LabProfile]))
+  const changed = Object.entries(whole).filter(([field, value]) => !isEqual(value, before[field as keyof LabProfile]))
   const merged = (field: string, value: unknown) => {
     if (isTable(field)) return mergedRows<object>(before[field], value as object[], stored[field] ?? [])
     if (field !== 'trinhDoChuyenMon') return value
@@ -228,10 +228,10 @@ function changesOf(profile: LabProfile, before: LabProfile, stored: LabProfile |
 
 export async function openProfile(given: string) {
   if (!given) return
-  const person = _findPerson(given)
+  const person = findPerson(given)
   const userId = person?.id ?? given
   const known = profileOf(userId)
-  const fresh = { ...emptyProfile, userId, employeeCode: codeOf(person), hoTen: nameOf(person) }
+  const fresh = { ...emptyProfile, userId, employeeCode: employeeCode(person), hoTen: nameOf(person) }
   const { buocTiep: _ticks, id: _id, createdAt: _made, updatedAt: _changed, ...fields } = copyOf({ ...known })
   const profile: LabProfile = copyOf({
     ...fresh,
@@ -249,7 +249,7 @@ export async function openProfile(given: string) {
   const paid = copyOf(salaries ?? [])
   const disabled = !mayKeepPeople()
   const owner = <Row extends object>(pane: string, row: Row) => ({
-    ...draft(pane, row, undefined, PROFILES_HELD),
+    ...formDraft(pane, row, undefined, PROFILES_HELD),
     may: () => !disabled,
   })
   openProfileIs(userId)
@@ -270,7 +270,7 @@ export async function openProfile(given: string) {
             }
             await writeAt(profiles, userId, (stored) => changesOf(profile, before, stored))
             const rows = filledRows((salaries ?? []).map((row) => ({ ...row, heSo: row.heSo || null })))
-            if (me.may('laboratory.canManageHR') && !same(rows, paid)) await saveSalary(userId, paid, rows)
+            if (me.may('laboratory.canManageHR') && !isEqual(rows, paid)) await saveSalary(userId, paid, rows)
             showToast('Đã lưu hồ sơ cá nhân')
           }),
         },

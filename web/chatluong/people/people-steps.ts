@@ -2,18 +2,18 @@
 import type { Training } from '#records/laboratory-people'
 import { done, missing, type Step } from '#chatluong/next-steps/core/next-steps-rules'
 import { staffAssignments } from '#chatluong/frame/page'
-import { _pcTim } from '#chatluong/frame/rights'
+import { currentAssignment } from '#chatluong/frame/rights'
 import { showDay } from '#utils/dates'
 
-export const THU_TUC = 'TT-QLCL-20/01'
-export const HEAD = 'Trưởng phòng QLCL'
+export const PEOPLE_PROCEDURE = 'TT-QLCL-20/01'
+export const HEAD_OF_DEPARTMENT = 'Trưởng phòng QLCL'
 
-export const assignmentOf = (userId: string) => _pcTim(staffAssignments, (one) => one.userId === userId)
+export const assignmentOf = (userId: string) => currentAssignment(staffAssignments, (one) => one.userId === userId)
 
 export const buocPhanCong = <Row extends { userId: string }>(canCu: string): Step<Row> => ({
   ma: 'phancong',
   ten: 'Phân công nhiệm vụ chính thức theo Bảng phân công công việc (PL2)',
-  ai: HEAD,
+  ai: HEAD_OF_DEPARTMENT,
   canCu,
   kiem({ userId }) {
     const found = assignmentOf(userId)

@@ -1,20 +1,20 @@
 // The personnel forms as workbooks.
 import { showToast } from '#components/toast'
 import type { LabProfile, SalaryRow } from '#records/laboratory-people'
-import { ASSESSED, REQUIREMENTS } from '#chatluong/people/core/competence'
+import { ASSESSED_SKILLS, REQUIREMENTS } from '#chatluong/people/core/competence'
 import { positionLabel } from '#chatluong/frame/core/levels'
 import { asStoredNow } from '#chatluong/frame/lists'
-import { _capTv } from '#chatluong/frame/libraries'
+import { loadLibrary } from '#chatluong/frame/libraries'
 import { showDay } from '#utils/dates'
 import type { Cell } from '#utils/papers/excel'
 import { BaoCaoExcel, type ReportColumn, type ReportSheet } from '#utils/papers/excel-report'
 import { fileName } from '#utils/text'
 import {
-  _findPerson,
+  findPerson,
   allBooks,
   assessedAs,
   assessments,
-  codeOf,
+  employeeCode,
   profileOf,
   profiles,
   requirements,
@@ -24,7 +24,7 @@ import { salaryOf } from './salary'
 
 async function save(name: string, trang: readonly ReportSheet[]) {
   try {
-    await _capTv('excel')
+    await loadLibrary('excel')
   } catch {
     return // has been told
   }
@@ -79,10 +79,10 @@ export async function exportPL5Excel(userId: string, year: number | string) {
   await asStoredNow(allBooks)
   const one = assessments.byId(`${userId}_${year}`)
   if (!one) return showToast('Chưa có phiếu', 'warning')
-  const person = _findPerson(userId)
+  const person = findPerson(userId)
   const { name, position } = assessedAs(one)
   const day = dayIn(one.ngayDanhGia)
-  await save(`TTQLCL20_PL5_${codeOf(person) || userId}_${year}.xlsx`, [
+  await save(`TTQLCL20_PL5_${employeeCode(person) || userId}_${year}.xlsx`, [
     {
       sheet: 'PL5',
       huong: 'doc',
@@ -98,7 +98,7 @@ export async function exportPL5Excel(userId: string, year: number | string) {
         code('Không đạt', 9),
         text('Giải thích', 30, { xuong: true }),
       ],
-      dong: ASSESSED.map(([key, label], at) => {
+      dong: ASSESSED_SKILLS.map(([key, label], at) => {
         const { dat, giaiThich } = one.noiDung?.[key] ?? {}
         return [at + 1, shortLabels[key] ?? label, dat === true ? 'X' : '', dat === false ? 'X' : '', giaiThich]
       }),

@@ -2,25 +2,25 @@
 import { type Assessment, LAB_ASSESSMENTS } from '#records/laboratory-people'
 import { assessmentLacks, failedItems } from '#chatluong/people/core/competence'
 import { done, missing } from '#chatluong/next-steps/core/next-steps-rules'
-import { HEAD, openAssessment, THU_TUC } from './people-steps'
+import { HEAD_OF_DEPARTMENT, openAssessment, PEOPLE_PROCEDURE } from './people-steps'
 import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
-import { dotted } from '#chatluong/next-steps/next-steps-shared'
+import { joinedByDots } from '#chatluong/next-steps/next-steps-shared'
 import { personName } from '#chatluong/frame/organisation'
 import { showDay } from '#utils/dates'
 
-const STEP = `${THU_TUC} bước 5`
+const STEP = `${PEOPLE_PROCEDURE} bước 5`
 const isSigned = ({ status }: Assessment) => status === 'signed'
 
-export const danhgianam: Registration<Assessment> = {
-  thuTuc: THU_TUC,
+export const assessmentSteps: Registration<Assessment> = {
+  thuTuc: PEOPLE_PROCEDURE,
   bang: LAB_ASSESSMENTS,
   tieuDe: ({ userId, nam }) => `đánh giá năng lực ${nam} của ${personName(userId)}`,
-  phu: ({ ngayDanhGia, ketLuan }) => dotted(ngayDanhGia && `đánh giá ngày ${showDay(ngayDanhGia)}`, ketLuan),
+  phu: ({ ngayDanhGia, ketLuan }) => joinedByDots(ngayDanhGia && `đánh giá ngày ${showDay(ngayDanhGia)}`, ketLuan),
   buoc: (row) => [
     {
       ma: 'ketluan',
       ten: 'Đánh giá đủ các nội dung và ghi kết luận',
-      ai: HEAD,
+      ai: HEAD_OF_DEPARTMENT,
       canCu: STEP,
       kiem() {
         const lacks = isSigned(row) ? [] : assessmentLacks(row)
@@ -30,7 +30,7 @@ export const danhgianam: Registration<Assessment> = {
     {
       ma: 'ky',
       ten: 'Trưởng phòng QLCL ký phê duyệt',
-      ai: HEAD,
+      ai: HEAD_OF_DEPARTMENT,
       canCu: STEP,
       kiem: ({ kyTPQLCL }) =>
         isSigned(row)
@@ -48,7 +48,7 @@ export const danhgianam: Registration<Assessment> = {
     {
       ma: 'bienphap',
       ten: 'Thực hiện biện pháp cho những nội dung đánh giá không đạt',
-      ai: HEAD,
+      ai: HEAD_OF_DEPARTMENT,
       canCu: STEP,
       chiKhi: () => failedItems(row).length,
       tay: true,
@@ -68,4 +68,4 @@ export const danhgianam: Registration<Assessment> = {
   },
   nhanNut: { phieu: '✏️ Mở phiếu đánh giá' },
 }
-dangKy('danhgianam', danhgianam)
+dangKy('danhgianam', assessmentSteps)

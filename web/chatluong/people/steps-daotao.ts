@@ -2,17 +2,17 @@
 import { html } from 'lit-html'
 import { LAB_TRAININGS, type Training } from '#records/laboratory-people'
 import { complete, done, missing, type StepResult } from '#chatluong/next-steps/core/next-steps-rules'
-import { buocPhanCong, HEAD, peopleActions, peopleButtons, THU_TUC } from './people-steps'
+import { buocPhanCong, HEAD_OF_DEPARTMENT, peopleActions, peopleButtons, PEOPLE_PROCEDURE } from './people-steps'
 import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
-import { dotted } from '#chatluong/next-steps/next-steps-shared'
+import { joinedByDots } from '#chatluong/next-steps/next-steps-shared'
 import { personName } from '#chatluong/frame/organisation'
 import { showDay, today } from '#utils/dates'
 import { trainings } from './people-books'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 
 /** Does a conclusion say "passed" or "not passed"? "?" when it says neither, or both. */
 export function klDaoTao(conclusion: string | undefined): 'DAT' | 'KD' | '?' {
-  const text = fold(conclusion)
+  const text = unaccented(conclusion)
   const failed = /\b(khong|chua|ko)\s+dat\b/g
   const passed = /\bdat\b/.test(text.replace(failed, ''))
   if (text.search(failed) >= 0) return passed ? '?' : 'KD'
@@ -68,12 +68,16 @@ function judged(row: Training): StepResult {
   )
 }
 
-export const daotao: Registration<Training> = {
-  thuTuc: THU_TUC,
+export const trainingSteps: Registration<Training> = {
+  thuTuc: PEOPLE_PROCEDURE,
   bang: LAB_TRAININGS,
   tieuDe: ({ userId, noiDung }) => [personName(userId), noiDung].filter(Boolean).join(' — '),
   phu: ({ userId, noiDung, tuNgay, denNgay }) =>
-    dotted(html`<b>${personName(userId)}</b>`, noiDung, [tuNgay, denNgay].filter(Boolean).map(showDay).join(' → ')),
+    joinedByDots(
+      html`<b>${personName(userId)}</b>`,
+      noiDung,
+      [tuNgay, denNgay].filter(Boolean).map(showDay).join(' → '),
+    ),
   nhanh(row) {
     const kind = conclusionOf(row)
     return kind === '?' ? '' : kind
@@ -84,23 +88,23 @@ export const daotao: Registration<Training> = {
     {
       ma: 'ketqua',
       ten: 'Ghi nhận khóa đào tạo đã hoàn thành: thời gian, nội dung, kết quả',
-      ai: HEAD,
-      canCu: `${THU_TUC} bước 2`,
+      ai: HEAD_OF_DEPARTMENT,
+      canCu: `${PEOPLE_PROCEDURE} bước 2`,
       kiem: held,
     },
     {
       ma: 'danhgia',
       ten: 'Đánh giá quá trình đào tạo: người đánh giá, ngày, kết luận Đạt / Không đạt',
-      ai: HEAD,
-      canCu: `${THU_TUC} bước 3`,
+      ai: HEAD_OF_DEPARTMENT,
+      canCu: `${PEOPLE_PROCEDURE} bước 3`,
       kiem: judged,
     },
-    { ...buocPhanCong<Training>(`${THU_TUC} bước 3`), nhanh: 'DAT' },
+    { ...buocPhanCong<Training>(`${PEOPLE_PROCEDURE} bước 3`), nhanh: 'DAT' },
     {
       ma: 'kd_daotaolai',
       ten: 'Chưa giao nhiệm vụ chính thức cho phần việc của khóa này; đào tạo lại và đánh giá đạt trước khi giao',
-      ai: HEAD,
-      canCu: `${THU_TUC} bước 2–3 (chỉ phân công khi đào tạo được đánh giá đạt)`,
+      ai: HEAD_OF_DEPARTMENT,
+      canCu: `${PEOPLE_PROCEDURE} bước 2–3 (chỉ phân công khi đào tạo được đánh giá đạt)`,
       nhanh: 'KD',
       kiem(row) {
         const again = trainedAgain(row, trainings.rows)
@@ -116,4 +120,4 @@ export const daotao: Registration<Training> = {
   hanhDong: peopleActions,
   nhanNut: peopleButtons,
 }
-dangKy('daotao', daotao)
+dangKy('daotao', trainingSteps)

@@ -5,7 +5,15 @@ import type { FollowedRecord } from '#records/next-steps'
 import { positionLabel } from '#chatluong/frame/core/levels'
 import { done, missing } from '#chatluong/next-steps/core/next-steps-rules'
 import { checkAccuracyTestCompliance } from '#chatluong/people/core/people'
-import { assignmentOf, buocPhanCong, HEAD, openAssessment, peopleActions, peopleButtons, THU_TUC } from './people-steps'
+import {
+  assignmentOf,
+  buocPhanCong,
+  HEAD_OF_DEPARTMENT,
+  openAssessment,
+  peopleActions,
+  peopleButtons,
+  PEOPLE_PROCEDURE,
+} from './people-steps'
 import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
 import { personName } from '#chatluong/frame/organisation'
 import { showDay, today } from '#utils/dates'
@@ -31,8 +39,8 @@ export function coDaoTao17025(
   )
 }
 
-export const nhansu: Registration<Person> = {
-  thuTuc: THU_TUC,
+export const staffSteps: Registration<Person> = {
+  thuTuc: PEOPLE_PROCEDURE,
   bang: LAB_PROFILES,
   tieuDe: ({ userId }) => personName(userId),
   phu(row) {
@@ -47,8 +55,8 @@ export const nhansu: Registration<Person> = {
     {
       ma: 'hoso',
       ten: 'Lập hồ sơ cá nhân (PL1), khai đủ và chuyển sang chính thức',
-      ai: HEAD,
-      canCu: `${THU_TUC} bước 1`,
+      ai: HEAD_OF_DEPARTMENT,
+      canCu: `${PEOPLE_PROCEDURE} bước 1`,
       kiem: (row) =>
         come(row)?.hoSo
           ? done('Hồ sơ chính thức')
@@ -57,8 +65,8 @@ export const nhansu: Registration<Person> = {
     {
       ma: 'daotao',
       ten: 'Đào tạo theo yêu cầu của chức danh',
-      ai: HEAD,
-      canCu: `${THU_TUC} bước 2`,
+      ai: HEAD_OF_DEPARTMENT,
+      canCu: `${PEOPLE_PROCEDURE} bước 2`,
       kiem: (row) =>
         come(row)?.daoTao
           ? done('Đã có khóa đào tạo hoàn thành')
@@ -67,7 +75,7 @@ export const nhansu: Registration<Person> = {
     {
       ma: 'iso17025',
       ten: 'Đào tạo về ISO/IEC 17025',
-      ai: HEAD,
+      ai: HEAD_OF_DEPARTMENT,
       canCu: 'ISO/IEC 17025 §6.2',
       kiem(row) {
         const own = trainings.rows.filter(({ userId }) => userId === row.userId)
@@ -76,12 +84,12 @@ export const nhansu: Registration<Person> = {
           : missing('daotaoMoi', 'Chưa thấy khóa đào tạo nào về ISO/IEC 17025.')
       },
     },
-    buocPhanCong<Person>(`${THU_TUC} bước 3`),
+    buocPhanCong<Person>(`${PEOPLE_PROCEDURE} bước 3`),
     {
       ma: 'phanquyen',
       ten: 'Phân quyền nhập liệu, sửa hoặc phê duyệt theo công việc được giao',
-      ai: HEAD,
-      canCu: `${THU_TUC} bước 4`,
+      ai: HEAD_OF_DEPARTMENT,
+      canCu: `${PEOPLE_PROCEDURE} bước 4`,
       kiem(row) {
         if (!assignmentOf(row.userId)) return { tt: 'cho', ghi: 'Chờ phân công.' }
         return come(row)?.phanQuyen ? done('Đã phân quyền') : missing('phancong', 'Phân công chưa cho quyền nào.')
@@ -90,7 +98,7 @@ export const nhansu: Registration<Person> = {
     {
       ma: 'dochinhxac',
       ten: 'Nhân viên mới: có kết quả thử độ chính xác đạt trong thời gian giám sát',
-      ai: HEAD,
+      ai: HEAD_OF_DEPARTMENT,
       canCu: 'ARL 05 §6.2',
       chiKhi: ({ supervisedFrom }) => supervisedFrom,
       kiem(row) {
@@ -103,8 +111,8 @@ export const nhansu: Registration<Person> = {
       get ten() {
         return `Đánh giá năng lực năm ${today().slice(0, 4)} (PL5), ký phê duyệt` // pages stay open over New Year
       },
-      ai: HEAD,
-      canCu: `${THU_TUC} bước 5`,
+      ai: HEAD_OF_DEPARTMENT,
+      canCu: `${PEOPLE_PROCEDURE} bước 5`,
       kiem: (row) =>
         come(row)?.danhGia ? done('Đã ký') : missing('danhgia', 'Chưa có phiếu đánh giá năm nay được ký.'),
     },
@@ -116,4 +124,4 @@ export const nhansu: Registration<Person> = {
   },
   nhanNut: { ...peopleButtons, hoso: '📂 Mở hồ sơ', danhgia: '⭐ Mở phiếu đánh giá' },
 }
-dangKy('nhansu', nhansu)
+dangKy('nhansu', staffSteps)

@@ -13,7 +13,7 @@ export interface OpenRecord<Row extends RegisterRecord> {
 }
 
 /** A copy for the form. Records from earlier years lack some of the texts and lists that forms rest on. */
-export function formOf<Row extends RegisterRecord>(stored: Row, first: Row, complete?: (row: Row) => void) {
+export function formCopy<Row extends RegisterRecord>(stored: Row, first: Row, complete?: (row: Row) => void) {
   const copy = copyOf(stored)
   const emptyOf = (value: unknown) => (Array.isArray(value) ? [] : typeof value === 'string' ? '' : null)
   for (const [field, value] of Object.entries(first) as [keyof Row, unknown][]) copy[field] ??= emptyOf(value) as never

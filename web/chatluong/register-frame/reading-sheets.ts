@@ -16,15 +16,15 @@ import { QlclBuoc } from '#chatluong/next-steps/next-steps'
 import { whenSent } from '#utils/line'
 import { compareText, freeName } from '#utils/text'
 import type { RecordBook, Stored } from './register-book'
-import { type draft, type Field, registerFields } from './register-form'
+import { type formDraft, type Field, registerFields } from './register-form'
 import { type ListOwner, registerList } from './register-list'
-import { openSheetView, type ReadingColumn, READINGS } from './reading-view'
-import { failed, isRefused, mayWrite, type ReadingRules, type ReadingSheet, readingStore } from './register-readings'
+import { openSheetView, type ReadingColumn, READINGS_ID } from './reading-view'
+import { tellError, isRefused, mayWrite, type ReadingRules, type ReadingSheet, readingStore } from './register-readings'
 
 /** A reading that is being typed. */
 export interface ReadingEntry<Reading> {
   title: string
-  form: ReturnType<typeof draft>
+  form: ReturnType<typeof formDraft>
   fields: readonly Field[]
   /** What the typed values mean. */
   preview: () => unknown
@@ -163,7 +163,7 @@ export function readingSheets<
   /** The last readings are what people look for. */
   function toTheEnd() {
     drawNow()
-    const list = document.getElementById(READINGS)
+    const list = document.getElementById(READINGS_ID)
     if (list) list.scrollTop = list.scrollHeight
   }
 
@@ -240,7 +240,7 @@ export function readingSheets<
             }
             showToast(done ? entryTexts.saved : `${entryTexts.saved} — trên máy này, sẽ gửi ${whenSent()}`)
           } catch (error) {
-            return failed(error)
+            return tellError(error)
           }
         },
       },
@@ -259,7 +259,7 @@ export function readingSheets<
     try {
       await store.remove(sheet, gone)
     } catch (error) {
-      failed(error)
+      tellError(error)
     }
   }
 
@@ -268,7 +268,7 @@ export function readingSheets<
   /** Stores a new sheet and opens it, for the dialog that asks for it. `rival`: an open one that takes its place. */
   async function begin(dialog: Dialog, sheet: Sheet, rival: (other: Sheet) => boolean, refusal: string) {
     // Somebody else may have begun one since this page was opened.
-    if (!(await book.load())) return failed(new Error(`Không đọc được các phiếu đã có. ${book.problem}`))
+    if (!(await book.load())) return tellError(new Error(`Không đọc được các phiếu đã có. ${book.problem}`))
     const isTaken = () => book.rows.some((other) => rival(other) && !hasEnded(other, today()))
     const refused = () => {
       showToast(refusal, 'warning')
@@ -285,7 +285,7 @@ export function readingSheets<
       openSheet(entry.id)
     } catch (error) {
       if ((await book.load()) && isTaken()) return refused() // at the same moment: the server took the other one
-      return failed(error)
+      return tellError(error)
     }
   }
 
@@ -299,7 +299,7 @@ Phiếu là hồ sơ theo kỳ — thiếu một kỳ giữa dãy sẽ bị hỏ
     try {
       await book.remove(id)
     } catch (error) {
-      failed(error)
+      tellError(error)
     }
   }
 

@@ -1,7 +1,7 @@
 // An open sheet of readings: its head, what was read in the order of time, and what needs somebody's eye.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { guidance, narrow } from '#components/page/narrow'
+import { usageNote, narrow } from '#components/page/narrow'
 import { showDay } from '#utils/dates'
 import { registerNotice } from './register-list'
 
@@ -13,7 +13,7 @@ export function readingScreens<Key extends string>(
   chosen: Key,
   choose: (key: Key) => void,
 ) {
-  return html`${guidance(registerNotice(notice, form))}
+  return html`${usageNote(registerNotice(notice, form))}
     <div class=${narrow.matches ? 'btn-group flex-wrap mb-2' : 'd-flex flex-wrap gap-2 mb-3'}>
       ${(Object.keys(screens) as Key[]).map(
         (key) =>
@@ -63,7 +63,7 @@ interface OpenSheet<Judged extends Read> {
 
 const LATEST = 8
 /** The element in which the readings scroll. */
-export const READINGS = 'readings'
+export const READINGS_ID = 'readings'
 
 export function openSheetView<Judged extends Read>(sheet: OpenSheet<Judged>) {
   const { name, head, noun, readings, write, whole } = sheet
@@ -111,7 +111,7 @@ export function openSheetView<Judged extends Read>(sheet: OpenSheet<Judged>) {
 function table<Judged extends Read>({ columns, slotOf, write }: OpenSheet<Judged>, rows: readonly Judged[]) {
   const slots: ReadingColumn<Judged>[] = slotOf ? [{ label: 'Buổi', show: ({ d }) => slotOf(d) }] : []
   const all = [...slots, ...columns]
-  return html`<div class="card k-scroll" id=${READINGS} style=${narrow.matches ? nothing : 'max-height:50vh'}>
+  return html`<div class="card k-scroll" id=${READINGS_ID} style=${narrow.matches ? nothing : 'max-height:50vh'}>
     <table class="table k-table k-stack mb-0">
       <thead class="sticky-top bg-white">
         <tr>

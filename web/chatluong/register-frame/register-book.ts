@@ -5,7 +5,7 @@ import type { FollowedName } from '#records/followed-names'
 import type { Declaration } from '#records/declaration'
 import type { RegisterRecord } from '#records/laboratory-registers'
 import { heldRows } from '#chatluong/frame/held-rows'
-import { complete } from '#utils/documents/complete'
+import { completeRecord } from '#utils/documents/complete'
 import { thisMoment } from '#utils/dates'
 import {
   arrayRemove,
@@ -24,7 +24,7 @@ import {
   updateDoc,
 } from '#utils/db'
 import { keptCollection } from '#utils/lists/kept-collection'
-import { merge as mergeTwo, same } from '#utils/together/merge'
+import { merge as mergeTwo, isEqual } from '#utils/together/merge'
 import { documentId } from '#utils/text'
 import { refuseUnread } from '#utils/together/unread'
 import { isOffline, whenSaved } from '#utils/documents/when-saved'
@@ -43,14 +43,14 @@ export interface RecordBook<Row extends RegisterRecord> extends ServerList<Store
 /** Files that were added or taken away are told one by one: two people may attach at the same time. */
 export function listChange(before: unknown, after: unknown) {
   if (!Array.isArray(before) || !Array.isArray(after) || ![...before, ...after].every((one) => one?.duong)) return after
-  const missing = (from: unknown[], list: unknown[]) => from.filter((one) => !list.some((other) => same(one, other)))
+  const missing = (from: unknown[], list: unknown[]) => from.filter((one) => !list.some((other) => isEqual(one, other)))
   const added = missing(after, before)
   const gone = missing(before, after)
   if (!gone.length) return arrayUnion(...added)
   return added.length ? after : arrayRemove(...gone)
 }
 
-export const DELETED = 'Hồ sơ này đã bị xóa trên máy khác.'
+export const DELETED_ELSEWHERE = 'Hồ sơ này đã bị xóa trên máy khác.'
 
 /** Somebody else was given the number a moment before. */
 export class NumberTaken extends Error {}
@@ -66,7 +66,7 @@ export async function placeFor<Row extends RegisterRecord>(
   const place = doc(all, documentId(numberOf(row)))
   const there = (await transaction.get(place)).data() as Row | undefined
   // The client sends a transaction again when it has not heard of its end: then this very record is there.
-  const isWritten = () => Object.entries(written).every(([field, value]) => same(there![field as keyof Row], value))
+  const isWritten = () => Object.entries(written).every(([field, value]) => isEqual(there![field as keyof Row], value))
   if (!there || isWritten()) return place
   if (numberOf(there) === numberOf(row)) throw new NumberTaken()
   return doc(all) // that one has been given another number since
@@ -75,7 +75,7 @@ export async function placeFor<Row extends RegisterRecord>(
 /** Before somebody approves it: the record must still say what he was `shown`. */
 export async function refuseOther(transaction: Transaction, place: DocumentReference, shown: RegisterRecord) {
   const stored = (await transaction.get(place)).data()
-  if (!stored) throw new Error(DELETED)
+  if (!stored) throw new Error(DELETED_ELSEWHERE)
   refuseUnread({ ...shown, buocTiep: undefined }, { ...stored, buocTiep: undefined })
 }
 
@@ -104,7 +104,7 @@ export function recordBook<Row extends RegisterRecord>(
 ): RecordBook<Row> {
   const { holds, order, serverTimes, newId, numberOf, merge = {} } = options
   const { kept, stored } = keptCollection<Stored<Row>>(name)
-  const renewed = holds?.lacking && (() => body.rows.forEach((row) => Object.assign(row, complete(holds, row))))
+  const renewed = holds?.lacking && (() => body.rows.forEach((row) => Object.assign(row, completeRecord(holds, row))))
   const showKept = async (): Promise<void> => body.fill(held(await kept()))
   const held: (stored: Stored<Row>[]) => Stored<Row>[] = heldRows(name, showKept, () => body.load())
   const body: ServerList<Stored<Row>> = serverList(name, {
@@ -152,7 +152,7 @@ export function recordBook<Row extends RegisterRecord>(
         return { entry, sent }
       }
       const old = (before ?? {}) as Record<string, unknown>
-      const changed = Object.entries(data).filter(([field, value]) => !same(value, old[field]))
+      const changed = Object.entries(data).filter(([field, value]) => !isEqual(value, old[field]))
       const update = Object.fromEntries(changed.map(([field, value]) => [field, listChange(old[field], value)]))
       const isFiles = (field: string) => update[field] !== (data as Record<string, unknown>)[field]
       const together = changed.flatMap(([field]) => (field in merge || !isFiles(field) ? field : []))
@@ -162,7 +162,7 @@ export function recordBook<Row extends RegisterRecord>(
       const putTogether = () =>
         runTransaction(db, async (transaction) => {
           const stored = (await transaction.get(place)).data()
-          if (!stored) throw new Error(DELETED)
+          if (!stored) throw new Error(DELETED_ELSEWHERE)
           theirs = stored
           for (const field of together) {
             const [shown, mine, now] = [old, data as Record<string, unknown>, stored].map((one) => one[field])

@@ -53,7 +53,7 @@ export interface FieldOwner {
 }
 
 /** A record that is filled in in a dialog: `registerFields(draft('mtKv', area), fields)`. */
-export const draft = <Row extends object>(
+export const formDraft = <Row extends object>(
   pane: string,
   row: Row,
   changed?: (field: string) => void,

@@ -10,7 +10,7 @@ import {
   type Supplier,
 } from '#records/laboratory-registers'
 import { ISO_NCRS } from '#records/shared-register'
-import { _hanThat, reviewDue } from '#chatluong/laboratory-expiry'
+import { expiryOf, reviewDue } from '#chatluong/laboratory-expiry'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
 import { NumberTaken, recordBook } from './register-book'
 import { registerTab } from './registers'
@@ -228,9 +228,9 @@ test('the server asks for the rights too; a step may be ticked by everybody in t
 
 test('the earliest end counts, and says what it rests on', () => {
   const bottle = { hanNSX: '2027-01-31', ngayMo: '2026-11-30', thangSauMo: 2 }
-  expect(_hanThat(bottle)).toEqual({ day: '2027-01-30', reason: 'hạn sau khi mở nắp' })
-  expect(_hanThat({ ...bottle, hanNSX: '2027-01-30' })?.reason).toBe('hạn nhà sản xuất')
-  expect(_hanThat({ ...bottle, khongHan: true, chuKyKiemThang: 6 })).toBeUndefined()
+  expect(expiryOf(bottle)).toEqual({ day: '2027-01-30', reason: 'hạn sau khi mở nắp' })
+  expect(expiryOf({ ...bottle, hanNSX: '2027-01-30' })?.reason).toBe('hạn nhà sản xuất')
+  expect(expiryOf({ ...bottle, khongHan: true, chuKyKiemThang: 6 })).toBeUndefined()
   const provider: Partial<Supplier> = { chuKyThang: 3, ngayPheDuyet: '2026-01-31', ngayDanhGiaLai: '2026-11-30' }
   expect(reviewDue(provider)).toBe('2027-02-28')
   expect(reviewDue({ ...provider, chuKyThang: 0 })).toBe('')

@@ -21,8 +21,8 @@ import { askBeforeLeaving } from '#utils/page/leaving'
 import { faultsOf, withoutOld } from '#utils/documents/declared'
 import { saySame } from '#utils/together/merge'
 import { readNumber } from '#utils/numbers'
-import { formOf, hasTyped, isTyped, opened, type OpenRecord, takeOver } from './open-record'
-import { copyOf, DELETED, NumberTaken, type RecordBook, type Stored } from './register-book'
+import { formCopy, hasTyped, isTyped, opened, type OpenRecord, takeOver } from './open-record'
+import { copyOf, DELETED_ELSEWHERE, NumberTaken, type RecordBook, type Stored } from './register-book'
 
 export interface RegisterFiles<Row> {
   /** The record's list of them. */
@@ -114,7 +114,7 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
   let turn: Promise<unknown> = Promise.resolve()
 
   const view = () => (open ? options.detail(open.row) : options.list())
-  const stored = (row: Row) => formOf(row, options.create(), options.complete)
+  const stored = (row: Row) => formCopy(row, options.create(), options.complete)
   askBeforeLeaving(() => !!open && register.may() && hasTyped(open))
 
   /** Reads the list again, and brings the open form up to date. */
@@ -142,7 +142,7 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
   async function whyNot(error: unknown) {
     const { id, row } = open ?? {}
     const elsewhere = !!id && !options.closed?.(row!) && (error as { code?: string }).code
-    if (elsewhere === 'not-found') return DELETED
+    if (elsewhere === 'not-found') return DELETED_ELSEWHERE
     if (elsewhere === 'permission-denied' && options.closed && (await book.load()))
       if (options.closed(book.byId(id) ?? {}))
         return 'Hồ sơ này đã được khóa bằng bản ký trên máy khác. Mở lại hồ sơ để xem.'

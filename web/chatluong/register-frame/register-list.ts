@@ -5,7 +5,7 @@ import { busyButton } from '#components/busy-button'
 import { empty, skeleton } from '#components/screens'
 import { capped } from '#components/tables/unroll'
 import type { RegisterRecord } from '#records/laboratory-registers'
-import { _bmThuoc } from '#chatluong/frame/form-templates'
+import { formNote } from '#chatluong/frame/form-templates'
 import { daysBetween, showDay, today } from '#utils/dates'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
 import { isComing } from '#chatluong/next-steps/next-steps-registry'
@@ -16,7 +16,7 @@ export type Kinds = readonly (readonly [key: string, label: string])[]
 /** A kind in a colour of its own. */
 export const kindTag = (kinds: Kinds, key: string | undefined) => {
   const look = tagLooks[kinds.findIndex(([one]) => one === key)] ?? tagLooks[4]
-  return html`<span class=${look!}>${labelOf(kinds, key)}</span>`
+  return html`<span class=${look!}>${kindLabel(kinds, key)}</span>`
 }
 const tagLooks = [
   'badge fs-6 text-info-emphasis bg-info-subtle',
@@ -26,7 +26,7 @@ const tagLooks = [
   'badge fs-6 text-secondary-emphasis bg-secondary-subtle',
   'badge fs-6 text-primary-emphasis bg-primary-subtle',
 ]
-export const labelOf = (kinds: Kinds, key: string | undefined) => kinds.find(([one]) => one === key)?.[1] ?? ''
+export const kindLabel = (kinds: Kinds, key: string | undefined) => kinds.find(([one]) => one === key)?.[1] ?? ''
 
 export interface RegisterList<Row extends RegisterRecord> {
   title: string
@@ -72,7 +72,7 @@ export const oldCopy = ({ problem, rows, load }: ReadList) =>
 
 /** Clause and form above a register. */
 export const registerNotice = (notice: unknown, form?: string) =>
-  html`<div class="text-secondary mb-2">${notice} ${form && _bmThuoc(form)}</div>`
+  html`<div class="text-secondary mb-2">${notice} ${form && formNote(form)}</div>`
 
 /** A register, or what else opens its records by itself. */
 export interface ListOwner extends Pick<Register<RegisterRecord>, 'may' | 'mo' | 'filter' | 'loc'> {

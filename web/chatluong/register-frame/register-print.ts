@@ -2,11 +2,11 @@
 import { html, nothing } from 'lit-html'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
 import { markupOf } from '#components/print/markup'
-import { _bmHaiDong } from '#chatluong/frame/form-templates'
-import { _COHDR } from '#chatluong/frame/paper'
+import { formCodeMarkup } from '#chatluong/frame/form-templates'
+import { letterhead } from '#chatluong/frame/paper'
 import { _showReportPreview } from '#chatluong/frame/preview'
 import { escapeHtml } from '#utils/html'
-import { PRINTED } from '#utils/papers/printed-sheets'
+import { PRINT_STYLES } from '#utils/papers/printed-sheets'
 
 export interface RegisterPrint {
   title: string
@@ -29,7 +29,7 @@ export interface RegisterPrint {
 }
 
 const looks = ({ wide, margin = 13, tableText = 10.5 }: RegisterPrint) => `
-  @page { size: A4 ${wide ? 'landscape' : 'portrait'}; margin: ${margin}mm; } ${PRINTED}
+  @page { size: A4 ${wide ? 'landscape' : 'portrait'}; margin: ${margin}mm; } ${PRINT_STYLES}
   body { margin: 0; padding: 0 1px; font: 12pt 'Times New Roman', serif; }
   table { width: 100%; border-collapse: collapse; }
   th, td { border: 1px solid #000; padding: 4px 6px; vertical-align: top; font-size: ${tableText}pt; }
@@ -48,8 +48,8 @@ const looks = ({ wide, margin = 13, tableText = 10.5 }: RegisterPrint) => `
 export function printRegister(print: RegisterPrint) {
   const { title, name = title, subtitle, form, signedOn, body, signs = [] } = print
   const page = html`<header>
-      <b>${unsafeHTML(_COHDR())}</b>
-      <div>${form && unsafeHTML(_bmHaiDong(form, undefined, signedOn ?? undefined))}</div>
+      <b>${unsafeHTML(letterhead())}</b>
+      <div>${form && unsafeHTML(formCodeMarkup(form, undefined, signedOn ?? undefined))}</div>
     </header>
     <h1>${title}</h1>
     <p class="sub">${subtitle}</p>

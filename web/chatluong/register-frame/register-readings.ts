@@ -5,13 +5,13 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { RegisterRecord } from '#records/laboratory-registers'
-import { inOrder } from '#chatluong/frame/core/readings'
+import { readingsInOrder } from '#chatluong/frame/core/readings'
 import { mayInRegister } from '#chatluong/frame/rights'
 import { thisMoment } from '#utils/dates'
 import { arrayRemove, arrayUnion, db, doc, getDocFromServer, runTransaction, updateDoc } from '#utils/db'
 import { isOffline, whenSaved } from '#utils/documents/when-saved'
 import type { RecordBook, Stored } from './register-book'
-import { same } from '#utils/together/merge'
+import { isEqual } from '#utils/together/merge'
 
 export const mayWrite = () => mayInRegister(['canInput', 'canApprove', 'canManageHR'])
 /** Tells it too. */
@@ -22,7 +22,7 @@ export function isRefused() {
 }
 
 /** For dialogs, which stay open then. */
-export function failed(error: unknown): false {
+export function tellError(error: unknown): false {
   console.error(error)
   showToast(`Lỗi: ${reasonOf(error)}`, 'error')
   return false
@@ -91,7 +91,7 @@ export function readingStore<Reading extends { ghiLuc: string }, Sheet extends R
       if (refusal) return refusal
       const readings = await changeStored(sheet, (stored) => {
         refusal = refusalOf(stored, reading) // another device may have written meanwhile
-        return refusal ? undefined : inOrder([...stored.dongDo, reading], momentOf)
+        return refusal ? undefined : readingsInOrder([...stored.dongDo, reading], momentOf)
       })
       if (readings) {
         show(sheet, readings)
@@ -99,7 +99,7 @@ export function readingStore<Reading extends { ghiLuc: string }, Sheet extends R
       }
       // Alone it goes beside what others write. Should the transaction still get through, it is stored once all the same.
       const sent = await whenSaved(updateDoc.later(placeOf(sheet), { dongDo: arrayUnion(reading), ...stamp() }), 500)
-      show(sheet, inOrder([...known.dongDo, reading], momentOf))
+      show(sheet, readingsInOrder([...known.dongDo, reading], momentOf))
       return sent
     },
 
@@ -115,7 +115,7 @@ export function readingStore<Reading extends { ghiLuc: string }, Sheet extends R
       const found = await getDocFromServer(placeOf(sheet)).catch(() => undefined) // then the page's own list stands
       const stored = found?.data() as Sheet | undefined
       const known = book.byId(sheet.id) ?? sheet
-      if (!stored || same(stored.dongDo, known.dongDo)) return false
+      if (!stored || isEqual(stored.dongDo, known.dongDo)) return false
       show(sheet, stored.dongDo)
       return true
     },

@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { redraw, show, skeleton } from '#components/screens'
 import { modules, publish } from '#utils/modules'
-import { _capState, _dongBoStateChoModule } from '#chatluong/frame/page'
+import { loadMissingLists, publishLists } from '#chatluong/frame/page'
 
 export interface LabRegister {
   /** Loads the collections; the device's copies first. False when the server did not answer. */
@@ -16,12 +16,12 @@ export interface LabRegister {
 
 const loaded = new Set<LabRegister>()
 
-export const _dangTai = (pane: string) => show(pane, () => skeleton())
+export const showLoading = (pane: string) => show(pane, () => skeleton())
 
 /** Brings a register to the front. Opened again it is there at once, and what colleagues have entered since comes behind it. */
 async function showRegister(register: LabRegister, pane: string, needsEquipment: boolean) {
   function draw() {
-    _dongBoStateChoModule()
+    publishLists()
     register.render()
     redraw()
   }
@@ -30,8 +30,8 @@ async function showRegister(register: LabRegister, pane: string, needsEquipment:
     return false
   })
   if (loaded.has(register)) return draw()
-  _dangTai(pane)
-  const lists = _capState(needsEquipment)
+  showLoading(pane)
+  const lists = loadMissingLists(needsEquipment)
   // The device's copies are there long before the server has answered.
   const early = setInterval(() => {
     if (!(register.ds ?? register.dsPhieu)?.().length) return
@@ -62,4 +62,4 @@ export const registerTab = (register: LabRegister, pane: string, needsEquipment 
   prepare: () => register.loadAll(),
 })
 
-publish({ _veModule, _dangTai })
+publish({ _veModule, _dangTai: showLoading })

@@ -5,8 +5,8 @@ import { redraw } from '#components/screens'
 import { type ServerList, serverList } from '#components/tables/server-list'
 import type { RegisterRecord } from '#records/laboratory-registers'
 import { ISO_NCRS, type Moved, type SharedFields } from '#records/shared-register'
-import { _lsSet, keptRows } from '#chatluong/frame/device'
-import { writesTo } from '#utils/documents/change-stamps'
+import { keepListOnDevice, keptRows } from '#chatluong/frame/device'
+import { writeCountOf } from '#utils/documents/change-stamps'
 import {
   collection,
   db,
@@ -22,10 +22,10 @@ import {
 import { me } from '#utils/me'
 import { merge } from '#utils/together/merge'
 import { isOffline, whenSaved } from '#utils/documents/when-saved'
-import { allSent, readMany, type Where } from '#utils/lists/whole-collection'
+import { allSent, readMany, type Conditions } from '#utils/lists/whole-collection'
 import { forgetAction } from '#chatluong/registers/complaints/complaint-actions'
 import { thisMoment } from '#utils/dates'
-import { copyOf, DELETED, listChange, placeFor, type RecordBook, type Stored } from './register-book'
+import { copyOf, DELETED_ELSEWHERE, listChange, placeFor, type RecordBook, type Stored } from './register-book'
 
 export interface SharedBook<Row extends RegisterRecord> {
   labKind: SharedFields['labKind']
@@ -123,7 +123,7 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
 
   async function read() {
     const all = collection(db, ISO_NCRS)
-    const own: Where = [
+    const own: Conditions = [
       ['domain', '==', 'lab17025'],
       ['labKind', '==', labKind],
     ]
@@ -133,9 +133,9 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
     }
     // The SDK would store hundreds of them in one go, but it alone knows what still waits here.
     const ask = () => allSent().then(() => readMany<Stored<Row>>(all, own), asSdk)
-    const before = writesTo(ISO_NCRS)
+    const before = writeCountOf(ISO_NCRS)
     let records = await ask()
-    if (writesTo(ISO_NCRS) !== before) records = await ask() // saved on this page meanwhile
+    if (writeCountOf(ISO_NCRS) !== before) records = await ask() // saved on this page meanwhile
     const found = records.map(({ id, data }) => fromShared({ ...data, id } as Stored<Row>))
     const moved = await moveOlder(new Set(found.map(({ id }) => id))).catch((error: Error) => {
       console.warn(`[${older}]`, error.message)
@@ -144,7 +144,7 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
     return [...found, ...moved]
   }
 
-  const keep = () => void _lsSet(older, book.rows, true)
+  const keep = () => void keepListOnDevice(older, book.rows, true)
   const body: ServerList<Stored<Row>> = serverList(ISO_NCRS, {
     read,
     copy: () => keptRows<Stored<Row>>(older),
@@ -211,7 +211,7 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
           }
           if (cause && there)
             throw new Error(`việc này đã có phiếu ${(there as { ncrCode?: string }).ncrCode ?? ''}`.trim())
-          if (!whole && !there) throw new Error(DELETED)
+          if (!whole && !there) throw new Error(DELETED_ELSEWHERE)
           isSent = true
           write(transaction as unknown as Batch, there && fromShared({ ...there, id: place.id } as Stored<Row>))
         })

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Commitment, ManagementReview, RiskRound } from '#records/laboratory-registers'
 import { withoutCommitment } from './commitments/core/commitments-rules'
 import { carriedOver, mergedInputs } from './reviews/core/reviews-rules'
-import { missingOf, nextCode } from './risks/core/risks-rules'
+import { missingInRound, nextCode } from './risks/core/risks-rules'
 
 test('colleagues without a promise in force are named', () => {
   const people = [
@@ -58,5 +58,5 @@ test('rounds are numbered in their year, and approved when nothing is missing', 
     ketLuan: 'ổn',
     ngayPheDuyet: '2026-02-03',
   }
-  expect(missingOf(round as RiskRound)).toEqual(['bảng nhận diện rủi ro đính kèm', 'người phê duyệt'])
+  expect(missingInRound(round as RiskRound)).toEqual(['bảng nhận diện rủi ro đính kèm', 'người phê duyệt'])
 })

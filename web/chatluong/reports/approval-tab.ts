@@ -9,13 +9,13 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/fields/unless-typed'
-import { canAct, inVain } from '#records/personnel'
+import { canAct, cannotActNote } from '#records/personnel'
 import type { ApprovalSettings } from '#records/quality-reports'
 import { changeApproval, loadQualityApprovalConfig, qualityApprovalConfig } from './approval'
 import { inPlace } from '#chatluong/catalogs/catalog-table'
 import { definitionOf, indicatorsOf, type SheetKind } from '#chatluong/terms/core/indicators'
 import { namesToChoose, presentPeople } from '#chatluong/frame/organisation'
-import { _capState, personnelList } from '#chatluong/frame/page'
+import { loadMissingLists, personnelList } from '#chatluong/frame/page'
 import { isDay } from '#utils/dates'
 import { settings } from '#utils/settings'
 
@@ -93,7 +93,7 @@ function peopleList(list: PeopleList, label: string) {
       (uid) => uid,
       (uid) =>
         html`<span class="k-st info"
-          >${nameOf(uid)}${inVain(personnelList.find(({ id }) => id === uid))}
+          >${nameOf(uid)}${cannotActNote(personnelList.find(({ id }) => id === uid))}
           ${busyButton(html`<span aria-label="Bỏ ${nameOf(uid)} khỏi ${label}">✕</span>`, () => remove(list, uid), { look: 'btn btn-link p-0 text-danger', busy: ' ' })}
         </span>`,
     )}
@@ -195,7 +195,7 @@ function general() {
   </section>`
 }
 
-export const open = () => Promise.all([loadQualityApprovalConfig(), _capState()])
+export const open = () => Promise.all([loadQualityApprovalConfig(), loadMissingLists()])
 export const view = () =>
   inPlace(
     html`<div class="d-grid gap-2">

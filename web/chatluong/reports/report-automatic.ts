@@ -10,21 +10,21 @@ import { isPublished, type QualityReport, type ReportedLot } from '#records/qual
 import { qualityApprovalConfig } from './approval'
 import { blockFactories } from '#chatluong/reports/core/auto-reports'
 import { isOtherLot, reportedKey, sealOf } from '#chatluong/reports/core/report-lots-rules'
-import { lots } from '#chatluong/samples/samples'
+import { labLots } from '#chatluong/samples/samples'
 import { standardLabels } from '#chatluong/verdicts/core/standards-rules'
 import { activeStandard } from '#chatluong/verdicts/standards'
 import { testedLots } from '#chatluong/verdicts/tested-lots'
-import { _getLotStatus } from '#chatluong/verdicts/verdict'
+import { lotStatus } from '#chatluong/verdicts/verdict'
 import { showDay, thisMoment } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { byText } from '#utils/text'
 import { reportActions } from './report-detail'
-import { _qrGenDraftPDF } from './report-draft'
+import { buildDraftPdf } from './report-draft'
 import { reportPanels } from './report-list'
-import { _qcLockPublishedRows } from './report-locks'
+import { lockPublishedRows } from './report-locks'
 import { changesSince, publishIn, refuseChanged, resultsRead } from './report-publication'
 import {
-  _qcReports,
+  qualityReports,
   changeReport,
   isWaiting,
   loadQualityReports,
@@ -43,16 +43,16 @@ const _qrAutoTen = ({ khoi, lan }: QualityReport) =>
   `${blocks.find(([block]) => block === khoi)?.[1] ?? 'Báo cáo ngày'}${lan ? ` (bổ sung ${lan})` : ''}`
 
 /** The lots of a report as they stand now: those with a verdict, and those that have lost theirs. */
-export function _qrAutoLotHienTai(report: QualityReport) {
+export function currentReportLots(report: QualityReport) {
   const own = report.lotsSnapshot.filter(({ withdrawn }) => !withdrawn)
   const tested = testedLots(new Set(own.map((lot) => reportedKey(report, lot))))
   const [kept, dropped]: [ReportedLot[], ReportedLot[]] = [[], []]
   for (const item of own) {
     const key = reportedKey(report, item)
     const lot = tested.get(key)
-    const sample = lots().get(key)
+    const sample = labLots().get(key)
     const isThere = sample && !sample.deletedAt && !isOtherLot(item, sample)
-    const status = lot && isThere ? _getLotStatus(lot) : 'pending'
+    const status = lot && isThere ? lotStatus(lot) : 'pending'
     if (lot && status !== 'pending') kept.push({ ...item, ketLuan: status, seal: sealOf(lot) })
     else dropped.push(item)
   }
@@ -62,18 +62,18 @@ export function _qrAutoLotHienTai(report: QualityReport) {
 const NO_LOTS = 'Báo cáo này hiện không còn lô nào đủ kết quả'
 
 async function qrAutoXemPdf(id: string) {
-  const report = _qcReports.find((one) => one.id === id)
+  const report = qualityReports.find((one) => one.id === id)
   if (!report) return
   // Browsers let only the press itself open a window.
   const page = window.open('', '_blank')
   try {
     await resultsRead()
-    const { kept } = _qrAutoLotHienTai(report)
+    const { kept } = currentReportLots(report)
     if (!kept.length) {
       page?.close()
       return showToast(NO_LOTS, 'warning')
     }
-    const { file } = await _qrGenDraftPDF({ ...report, materialSource: '', lotsSnapshot: kept })
+    const { file } = await buildDraftPdf({ ...report, materialSource: '', lotsSnapshot: kept })
     const address = URL.createObjectURL(file)
     if (page) page.location.href = address
     else showToast('Trình duyệt chặn cửa sổ mới. Cho phép cửa sổ bật lên rồi thử lại.', 'warning')
@@ -100,7 +100,7 @@ const changesNow = (report: QualityReport) => changesSince(report, activeStandar
 async function _qrAutoDuyet1(report: QualityReport, agreed = changesNow(report)) {
   if (changesNow(report).join() !== agreed.join())
     throw new Error(`Báo cáo ngày ${showDay(report.sampleDate)} vừa có lô thay đổi: xem lại rồi duyệt lần nữa.`)
-  const { kept: judged, dropped } = _qrAutoLotHienTai(report)
+  const { kept: judged, dropped } = currentReportLots(report)
   if (!judged.length) throw new Error(NO_LOTS)
   const elsewhere = await reportedElsewhere(report)
   const kept = judged.filter(({ pkn }) => !elsewhere.has(pkn))
@@ -109,7 +109,7 @@ async function _qrAutoDuyet1(report: QualityReport, agreed = changesNow(report))
       `Các lô ngày ${showDay(report.sampleDate)} đã thuộc phiếu công bố khác. Trả lại báo cáo này để bỏ nó.`,
     )
   const approved = { by: me.name, at: thisMoment().toISOString() }
-  const { file, signAnchors } = await _qrGenDraftPDF({ ...report, lotsSnapshot: kept }, approved)
+  const { file, signAnchors } = await buildDraftPdf({ ...report, lotsSnapshot: kept }, approved)
   const standard = standardLabels[activeStandard()] // which the PDF names
   const finalPdfUrl = await storeFile(report.id, 'finalPdfUrl', file)
   const note = [
@@ -130,7 +130,7 @@ async function _qrAutoDuyet1(report: QualityReport, agreed = changesNow(report))
 async function qrAutoDuyet(ids: string | readonly string[]) {
   if (!me.may('quality.approve')) return showToast('⛔ Chỉ lãnh đạo phòng (TPKN) hoặc quản trị mới duyệt', 'error')
   const chosen = new Set([ids].flat())
-  const reports = _qcReports
+  const reports = qualityReports
     .filter((one) => isWaiting(one) && chosen.has(one.id))
     .sort(byText(({ sampleDate, lan = 0 }) => `${sampleDate} ${lan}`)) // their numbers run with the days
   if (!reports.length) return
@@ -170,7 +170,7 @@ async function qrAutoDuyet(ids: string | readonly string[]) {
     failed.length && `⚠ ${failed.length} báo cáo lỗi: ${failed[0]}`,
   ]
   showToast(said.filter(Boolean).join(' · '), failed.length ? 'warning' : 'success')
-  await Promise.all([loadQualityReports(), _qcLockPublishedRows(true)])
+  await Promise.all([loadQualityReports(), lockPublishedRows(true)])
 }
 
 // ---- the panel
@@ -188,7 +188,7 @@ function cell(report: QualityReport | undefined) {
 }
 
 function _qrRenderAutoPanel() {
-  const waiting = _qcReports.filter(isWaiting)
+  const waiting = qualityReports.filter(isWaiting)
   if (!waiting.length)
     return html`<section class="card card-body text-secondary" id="qrAutoPanel">
       Không có báo cáo ngày nào chờ duyệt. Báo cáo được app tự lập từ ngày sản xuất
@@ -245,4 +245,4 @@ reportActions.push((report) =>
     : nothing,
 )
 
-publish({ qrAutoDuyet, qrAutoXemPdf, _qrAutoLotHienTai })
+publish({ qrAutoDuyet, qrAutoXemPdf, _qrAutoLotHienTai: currentReportLots })

@@ -14,15 +14,15 @@ import {
   type ReportedLot,
   type ReportStep,
 } from '#records/quality-reports'
-import { statusTexts } from '#chatluong/reports/core/public-results'
-import { _getFactoryFullName } from '#chatluong/frame/organisation'
+import { publicStatusTexts } from '#chatluong/reports/core/public-results'
+import { factoryFullName } from '#chatluong/frame/organisation'
 import { sourceName } from '#chatluong/samples/sources'
 import { showDayTime } from '#utils/dates'
 import { db, doc, getDoc } from '#utils/db'
 import { safeUrl } from '#utils/html'
 import { createAmendment, qrDeleteDraft, qrRegenDraftPdf } from './report-draft'
 import { hasLots, isToAmend, statusBadge } from './report-labels'
-import { _qcReports, _qrIsDraftLike, isWaiting, loadQualityReports, showPeriod } from './report-store'
+import { qualityReports, isStillDraft, isWaiting, loadQualityReports, showPeriod } from './report-store'
 
 /** Buttons for the next steps of a report; each says by itself for which states and people it is there. */
 export const reportActions: ((report: QualityReport) => unknown)[] = []
@@ -34,7 +34,7 @@ let shown: { id: string; dialog: Dialog; read?: QualityReport } | undefined
 /** Shows the report, or what the list has of it now, when it is open already. */
 export async function openQReportDetail(id: string) {
   if (shown?.id !== id) shown?.dialog.close()
-  const listed = _qcReports.some((report) => report.id === id)
+  const listed = qualityReports.some((report) => report.id === id)
   let read: QualityReport | undefined
   if (!listed) {
     try {
@@ -50,8 +50,8 @@ export async function openQReportDetail(id: string) {
     return redraw()
   }
   // The list is empty after a failed reading.
-  let last = _qcReports.find((one) => one.id === id) ?? read!
-  const report = () => (last = _qcReports.find((one) => one.id === id) ?? shown?.read ?? last)
+  let last = qualityReports.find((one) => one.id === id) ?? read!
+  const report = () => (last = qualityReports.find((one) => one.id === id) ?? shown?.read ?? last)
   const dialog = openDialog({
     get title() {
       return report().certNumber ? `Báo cáo ${report().certNumber}` : `Báo cáo ngày ${showPeriod(report())}`
@@ -69,7 +69,7 @@ const closeReport = () => shown?.dialog.close()
 const actions = (report: QualityReport) => {
   const button = { look: 'btn btn-outline-secondary', busy: 'Đang làm…' }
   return html`${
-    _qrIsDraftLike(report) && me.isAdmin
+    isStillDraft(report) && me.isAdmin
       ? busyButton('🗑️ Xoá nháp', async () => (await qrDeleteDraft(report.id)) && closeReport(), {
           ...button,
           look: 'btn btn-outline-danger',
@@ -77,7 +77,7 @@ const actions = (report: QualityReport) => {
       : nothing
   }
   ${
-    _qrIsDraftLike(report) && me.may('quality.compile')
+    isStillDraft(report) && me.may('quality.compile')
       ? busyButton('🔄 Dựng lại PDF', () => qrRegenDraftPdf(report.id), button)
       : nothing
   }
@@ -98,7 +98,7 @@ const files = (report: QualityReport) => {
   const all = [
     [draftPdfUrl, '📄 Bản nháp'],
     // What was sent back has to be signed anew.
-    [_qrIsDraftLike(report) ? '' : signedPdfUrl, '✍️ Bản ký lần 1'],
+    [isStillDraft(report) ? '' : signedPdfUrl, '✍️ Bản ký lần 1'],
     [finalPdfUrl, '📢 Bản chính thức'],
   ] as const
   const there = all.filter(([address]) => address)
@@ -121,7 +121,7 @@ function body(report: QualityReport) {
     ['Số báo cáo', report.certNumber || '—'],
     ...(report.amends ? ([['Thay cho phiếu', report.amendsNumber]] as [string, unknown][]) : []),
     ['Ngày sản xuất', showPeriod(report)],
-    ['Nhà máy', _getFactoryFullName(report.factory) || 'Toàn công ty'],
+    ['Nhà máy', factoryFullName(report.factory) || 'Toàn công ty'],
     ['Nguồn nguyên liệu', sourceName(report.materialSource) || 'Tất cả nguồn'],
     ['Tiêu chuẩn', report.standard],
     ['Người lập', `${report.createdByName} · ${showDayTime(report.createdAt)}`],
@@ -178,9 +178,10 @@ function lotTable(report: QualityReport) {
       !!judged && {
         label: 'Kết luận',
         phone: 'first',
-        show: (lot) => lot.ketLuan && html`<span class=${verdictLooks[lot.ketLuan]}>${statusTexts[lot.ketLuan]}</span>`,
+        show: (lot) =>
+          lot.ketLuan && html`<span class=${verdictLooks[lot.ketLuan]}>${publicStatusTexts[lot.ketLuan]}</span>`,
       },
-      { label: 'Nhà máy', show: (lot) => _getFactoryFullName(lot.factory), phone: 'bare' },
+      { label: 'Nhà máy', show: (lot) => factoryFullName(lot.factory), phone: 'bare' },
       {
         label: 'Chỉ tiêu',
         show: (lot) =>

@@ -12,17 +12,17 @@ import {
   reportFile,
 } from '#records/quality-reports'
 import { logWith } from '#chatluong/trash/action-log'
-import { type Chosen, lotsOfDay, uncorrected } from '#chatluong/reports/core/report-lots-rules'
+import { type Chosen, lotsOfDay, uncorrectedLots } from '#chatluong/reports/core/report-lots-rules'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { standardLabels } from '#chatluong/verdicts/core/standards-rules'
 import type { SummaryPaper } from '#chatluong/reports/core/summary-paper'
-import { _getFactoryFullName } from '#chatluong/frame/organisation'
-import { lots, samples } from '#chatluong/samples/samples'
+import { factoryFullName } from '#chatluong/frame/organisation'
+import { labLots, samples } from '#chatluong/samples/samples'
 import { planLoaded } from '#chatluong/sampling/sampling-loaded'
 import { sourceName } from '#chatluong/samples/sources'
 import { activeStandard } from '#chatluong/verdicts/standards'
 import { testedLots } from '#chatluong/verdicts/tested-lots'
-import { _getLotStatus, missingResults } from '#chatluong/verdicts/verdict'
+import { lotStatus, missingResults } from '#chatluong/verdicts/verdict'
 import { removeFile } from '#utils/offline/attachments'
 import { daysFrom, thisMoment } from '#utils/dates'
 import {
@@ -36,30 +36,30 @@ import {
   where,
   writeBatch,
 } from '#utils/db'
-import { _qrIsDraftLike, changeReport, loadQualityReports, reportedKey, stepOf, storeFile } from './report-store'
+import { isStillDraft, changeReport, loadQualityReports, reportedKey, reportStep, storeFile } from './report-store'
 import { reportLots } from './report-lots'
-import { _lastPdfSignAnchors, exportReportPDF } from './summary-pdf'
+import { lastSignAnchors, exportReportPDF } from './summary-pdf'
 
 /** Older reports are of a period, not of one day. */
 type Period = Pick<QualityReport, 'fromDate' | 'toDate'>
 type DraftLots = Chosen & Period & { lotsSnapshot: ReportedLot[] }
 
 /** The PDF of a report from the results as they are now; withdrawn lots are left out. Its signature boxes come along. */
-export async function _qrGenDraftPDF(report: DraftLots, approved?: SummaryPaper['approved']) {
+export async function buildDraftPdf(report: DraftLots, approved?: SummaryPaper['approved']) {
   const { factory, materialSource, sampleDate, fromDate = '', toDate = '', lotsSnapshot } = report
   const there = lotsSnapshot.filter(({ withdrawn }) => !withdrawn)
-  const data = reportLots(there.flatMap((lot) => lots().get(reportedKey(report, lot)) ?? []))
+  const data = reportLots(there.flatMap((lot) => labLots().get(reportedKey(report, lot)) ?? []))
   const pdf = await exportReportPDF({
     data,
     dateFrom: sampleDate || fromDate,
     dateTo: sampleDate || toDate,
-    factoryLabel: factory ? _getFactoryFullName(factory) : 'TOÀN CÔNG TY',
+    factoryLabel: factory ? factoryFullName(factory) : 'TOÀN CÔNG TY',
     filterText: materialSource && `Nguồn NL: ${sourceName(materialSource)}`,
     approved,
     returnDoc: true,
   })
   if (!pdf) throw new Error('Không dựng được PDF — không có lô nào tra được dữ liệu.')
-  return { file: pdf.output('blob'), signAnchors: _lastPdfSignAnchors }
+  return { file: pdf.output('blob'), signAnchors: lastSignAnchors }
 }
 
 const standardNow = () => standardLabels[activeStandard()]
@@ -76,7 +76,7 @@ async function lotsRead() {
 function lotsOn(chosen: Chosen) {
   const own = samples.filter(({ sampleDate }) => sampleDate === chosen.sampleDate)
   return lotsOfDay(own, testedLots(new Set(own.map(lotKey))), chosen, (lot) => ({
-    status: _getLotStatus(lot),
+    status: lotStatus(lot),
     missing: missingResults(lot),
   }))
 }
@@ -91,11 +91,11 @@ export async function createDraft(
 ): Promise<string> {
   if (!me.may('quality.compile')) throw new Error(NOT_COMPILER)
   const place = doc(collection(db, QUALITY_REPORTS))
-  const { file, signAnchors } = await _qrGenDraftPDF({ ...chosen, lotsSnapshot: eligible }).catch((error: unknown) => {
+  const { file, signAnchors } = await buildDraftPdf({ ...chosen, lotsSnapshot: eligible }).catch((error: unknown) => {
     throw new Error(`Lỗi gen PDF: ${reasonOf(error)}`, { cause: error })
   })
   const path = reportFile(place.id, 'draft')
-  const created = stepOf(
+  const created = reportStep(
     'created',
     amended
       ? `TKKL lập bản sửa đổi của phiếu ${amended.certNumber} với ${eligible.length} lô`
@@ -145,7 +145,7 @@ async function lotsOfAmended(report: QualityReport) {
 }
 
 function sayUncorrected(amended: QualityReport | undefined, eligible: readonly ReportedLot[]) {
-  const same = amended ? uncorrected(amended, eligible) : []
+  const same = amended ? uncorrectedLots(amended, eligible) : []
   return same.length ? `⚠️ Lô ${same.join(', ')} đã rút để sửa nhưng kết quả CHƯA đổi.` : ''
 }
 
@@ -198,7 +198,7 @@ export async function qrRegenDraftPdf(id: string) {
     if (!me.may('quality.compile')) throw new Error(NOT_COMPILER)
     const report = await stored(id)
     if (!report) return showToast('Không tìm thấy phiếu', 'error')
-    if (!_qrIsDraftLike(report)) return showToast(ONLY_DRAFTS, 'warning')
+    if (!isStillDraft(report)) return showToast(ONLY_DRAFTS, 'warning')
     const question =
       'Quét lại lô và dựng lại PDF cho phiếu nháp này?\n\nDanh sách lô và bản PDF sẽ được thay bằng dữ liệu MỚI NHẤT.'
     if (!(await showConfirm(question))) return
@@ -208,12 +208,12 @@ export async function qrRegenDraftPdf(id: string) {
       ? await lotsOfAmended(amended)
       : await scanLots({ sampleDate, factory, materialSource })
     if (!eligible.length) return showToast('Không có lô đủ điều kiện cho ngày SX này', 'warning')
-    const { file, signAnchors } = await _qrGenDraftPDF({ ...report, lotsSnapshot: eligible })
+    const { file, signAnchors } = await buildDraftPdf({ ...report, lotsSnapshot: eligible })
     const standard = standardNow() // which the PDF names
     const draftPdfUrl = await storeFile(id, 'draftPdfUrl', file)
     const note = `Dựng lại PDF nháp — ${eligible.length} lô`
     await changeReport(id, { action: 'regen_draft', note }, (now) => {
-      if (!_qrIsDraftLike(now)) throw new Error(ONLY_DRAFTS)
+      if (!isStillDraft(now)) throw new Error(ONLY_DRAFTS)
       return { draftPdfUrl, lotsSnapshot: eligible, signAnchors, standard, updatedAt: thisMoment().toISOString() }
     })
     showToast(`✅ Đã dựng lại PDF (${eligible.length} lô)`, 'success')
@@ -231,7 +231,7 @@ export async function qrRegenDraftPdf(id: string) {
 const refusal = (report: QualityReport | undefined) =>
   !report
     ? 'Không tìm thấy phiếu'
-    : !_qrIsDraftLike(report)
+    : !isStillDraft(report)
       ? '⛔ Chỉ xoá được phiếu NHÁP. Phiếu đã công bố phải phát hành bản sửa đổi.'
       : me.isAdmin
         ? ''

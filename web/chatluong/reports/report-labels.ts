@@ -1,7 +1,7 @@
 // The states of a quality report as people see them.
 import { html, nothing } from 'lit-html'
 import { isOfReport, reportedKey } from '#chatluong/reports/core/report-lots-rules'
-import { lots, sampleList } from '#chatluong/samples/samples'
+import { labLots, sampleList } from '#chatluong/samples/samples'
 import { isPublished, type QualityReport, type ReportStatus } from '#records/quality-reports'
 
 interface Label {
@@ -23,7 +23,7 @@ export const statusLabels: Record<ReportStatus, Label> = {
   SUPERSEDED: { text: 'Đã thay thế', name: 'Đã thay thế', colour: 'var(--k-edge)', look: 'k-st' },
 }
 /** Those with a card; a replaced report has none. */
-export const counted: readonly ReportStatus[] = [
+export const countedStatuses: readonly ReportStatus[] = [
   'DRAFT',
   'PENDING_APPROVAL',
   'APPROVED',
@@ -41,7 +41,7 @@ export function statusBadge(status: ReportStatus) {
 export const hasLots = (report: QualityReport) =>
   !sampleList.fresh ||
   report.lotsSnapshot.some((lot) => {
-    const sample = lots().get(reportedKey(report, lot))
+    const sample = labLots().get(reportedKey(report, lot))
     return !!sample && !sample.deletedAt && isOfReport(report, sample)
   })
 

@@ -7,25 +7,25 @@ import { selectField } from '#components/fields/select-field'
 import { type PlainColumn, table } from '#components/tables/plain-table'
 import { unroll } from '#components/tables/unroll'
 import type { QualityReport, ReportStatus } from '#records/quality-reports'
-import { _getFactoryFullName } from '#chatluong/frame/organisation'
+import { factoryFullName } from '#chatluong/frame/organisation'
 import { showDayTime } from '#utils/dates'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { openQReportDetail } from './report-detail'
 import { openCreateQualityReportModal } from './report-draft-dialog'
-import { amendmentBadge, counted, statusBadge, statusLabels } from './report-labels'
-import { _qcReports, isWaiting, loadQualityReports, reportList, showPeriod } from './report-store'
+import { amendmentBadge, countedStatuses, statusBadge, statusLabels } from './report-labels'
+import { qualityReports, isWaiting, loadQualityReports, reportList, showPeriod } from './report-store'
 
 /** Further buttons beside "Tạo báo cáo", for compilers and administrators. */
 export const reportButtons: View[] = []
 /** What stands above the cards. */
 export const reportPanels: View[] = []
 
-const inState = (status: ReportStatus) => _qcReports.filter((report) => report.status === status)
+const inState = (status: ReportStatus) => qualityReports.filter((report) => report.status === status)
 
 function cards() {
   return html`<section class="k-kpis" aria-label="Báo cáo theo trạng thái">
-    ${counted.map((status) => {
+    ${countedStatuses.map((status) => {
       const { text, colour } = statusLabels[status]
       return html`<div class="k-kpi" style="border-left-color:${colour}">${text}<b>${inState(status).length}</b></div>`
     })}
@@ -65,7 +65,7 @@ const columns: PlainColumn<QualityReport>[] = [
   { label: 'Số báo cáo', phone: 'name', show: ({ certNumber }) => html`<b>${certNumber || '—'}</b>` },
   { label: 'Loại', phone: 'bare', show: ({ type }) => type },
   { label: 'Ngày SX', phone: 'bare', show: showPeriod },
-  { label: 'Nhà máy', phone: 'bare', show: ({ factory }) => _getFactoryFullName(factory) || '—' },
+  { label: 'Nhà máy', phone: 'bare', show: ({ factory }) => factoryFullName(factory) || '—' },
   { label: 'Số lô', number: true, show: ({ lotsSnapshot }) => lotsSnapshot.length },
   {
     label: 'Trạng thái',
@@ -89,7 +89,7 @@ const list = () =>
   html`<div class="card" id="qualityReportTable">
     ${table({
       columns,
-      rows: _qcReports.filter(({ status }) => !reportList.status || status === reportList.status),
+      rows: qualityReports.filter(({ status }) => !reportList.status || status === reportList.status),
       more,
       rest: 'báo cáo',
       none: 'Chưa có báo cáo',
@@ -137,7 +137,8 @@ function filters() {
 function renderQualityReportsList() {
   if (reportList.failed)
     return failure('Không tải được danh sách báo cáo.', 'Kiểm tra mạng rồi thử lại.', () => void loadQualityReports())
-  if (reportList.loading && !_qcReports.length) return html`<div class="card">${skeleton('Đang tải báo cáo…')}</div>`
+  if (reportList.loading && !qualityReports.length)
+    return html`<div class="card">${skeleton('Đang tải báo cáo…')}</div>`
   return html`${reportPanels.map((panel) => panel())} ${cards()}
     <div class="row g-2">
       ${_qrKanbanCol('⏳ Chờ TPKN duyệt', 'PENDING_APPROVAL')}

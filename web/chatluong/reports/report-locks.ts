@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
 import { PUBLISHED_LOTS, type PublishedLots } from '#records/quality-reports'
 import { type LotKey, lotKey } from '#chatluong/terms/core/lot-identity'
-import { lots } from '#chatluong/samples/samples'
+import { labLots } from '#chatluong/samples/samples'
 import { answered, collection, db, getDocs, onSnapshot, type QuerySnapshot } from '#utils/db'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
@@ -33,7 +33,7 @@ function follow() {
 }
 
 /** The lots of published reports by their keys, "2026/57"; fails when they cannot be read. */
-export async function _qcLoadPublishedPkns(force = false): Promise<ReadonlySet<LotKey>> {
+export async function loadPublishedLots(force = false): Promise<ReadonlySet<LotKey>> {
   if (known && !force && !isOld) return known
   isOld = false
   known = lotsIn(answered(await getDocs(collection(db, PUBLISHED_LOTS))))
@@ -43,22 +43,22 @@ export async function _qcLoadPublishedPkns(force = false): Promise<ReadonlySet<L
 }
 
 /** By the key, or by the number alone: then its latest lot is meant. */
-export function _qcIsLotPublished(lot: unknown) {
-  const latest = String(lot).includes('/') ? undefined : lots().latest(lot)
+export function isLotPublished(lot: unknown) {
+  const latest = String(lot).includes('/') ? undefined : labLots().latest(lot)
   return !!known?.has(latest ? lotKey(latest) : String(lot))
 }
 
 /** Rows are locked as soon as it is known which. The server refuses changes in any case. */
-export async function _qcLockPublishedRows(force = false) {
+export async function lockPublishedRows(force = false) {
   try {
-    await _qcLoadPublishedPkns(force)
+    await loadPublishedLots(force)
   } catch (error) {
     console.warn('[khoá công bố] không đọc được phiếu:', (error as Error).message)
   }
   redraw()
 }
 
-export const LOCKED = 'Lô đã công bố — muốn sửa thì rút lô khỏi phiếu công bố (tab Báo cáo công bố)'
+export const LOT_IS_PUBLISHED = 'Lô đã công bố — muốn sửa thì rút lô khỏi phiếu công bố (tab Báo cáo công bố)'
 export const lockNote = (count: number) =>
   html`<p class="alert alert-success mb-0 py-2" id="svrPubLockNote" ?hidden=${!count}>
     ${
@@ -69,10 +69,14 @@ export const lockNote = (count: number) =>
     }
   </p>`
 
-publish({ _qcLoadPublishedPkns, _qcIsLotPublished, _qcLockPublishedRows })
+publish({
+  _qcLoadPublishedPkns: loadPublishedLots,
+  _qcIsLotPublished: isLotPublished,
+  _qcLockPublishedRows: lockPublishedRows,
+})
 declare module '#utils/news' {
   interface News {
-    /** Other lots are published now: `_qcLoadPublishedPkns` says which. */
+    /** Other lots are published now: `loadPublishedLots` says which. */
     published: void
   }
 }

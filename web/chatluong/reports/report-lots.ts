@@ -5,7 +5,7 @@ import type { DateKind } from '#chatluong/sheets/core/gathering'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { inWords, type JudgedLot, type ReportLot, reportLotOf } from '#chatluong/reports/core/summary-report'
 import { testedLots } from '#chatluong/verdicts/tested-lots'
-import { _getLotStatus, lacksLimits, missingResults, NO_LIMITS } from '#chatluong/verdicts/verdict'
+import { lotStatus, lacksLimits, missingResults, NO_LIMITS } from '#chatluong/verdicts/verdict'
 
 export type { JudgedLot }
 
@@ -24,7 +24,7 @@ export function reportLots(samples: readonly SvrSample[], by?: DateKind): Report
 
 export function judgeLot(lot: ReportLot, standard?: Standard): JudgedLot {
   const missing = missingResults(lot).map(({ indicator }) => indicator)
-  const judged = inWords(lot, _getLotStatus(lot, standard), missing)
+  const judged = inWords(lot, lotStatus(lot, standard), missing)
   const isUnlimited = judged.status === 'pending' && lacksLimits(lot, standard)
   return isUnlimited ? { ...judged, verdict: NO_LIMITS, state: 'Đủ KQ' } : judged
 }

@@ -11,21 +11,21 @@ import { showToast } from '#components/toast'
 import { isPublished, QUALITY_REPORTS, type QualityReport, REPORT_NUMBERS } from '#records/quality-reports'
 import type { Standard } from '#records/laboratory-standards'
 import { actor, logWith } from '#chatluong/trash/action-log'
-import { changeOf, numberOfReport, reportedKey, SIGN_ANEW } from '#chatluong/reports/core/report-lots-rules'
+import { lotChange, numberOfReport, reportedKey, SIGN_ANEW } from '#chatluong/reports/core/report-lots-rules'
 import { standardLabels } from '#chatluong/verdicts/core/standards-rules'
-import { lots, sampleList } from '#chatluong/samples/samples'
+import { labLots, sampleList } from '#chatluong/samples/samples'
 import { planLoaded } from '#chatluong/sampling/sampling-loaded'
 import { sheetLists } from '#chatluong/sheets/sheets'
 import { testedLots } from '#chatluong/verdicts/tested-lots'
-import { _getLotStatus } from '#chatluong/verdicts/verdict'
+import { lotStatus } from '#chatluong/verdicts/verdict'
 import { collection, db, doc, getDocsFromServer, query, type Transaction, where } from '#utils/db'
 import { callFunction } from '#utils/server/functions'
 import { thisMoment, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { openQReportDetail, reportActions, reportedLotActions } from './report-detail'
 import { reportButtons } from './report-list'
-import { _qcIsLotPublished, _qcLockPublishedRows } from './report-locks'
-import { changeReport, loadQualityReports, stepOf } from './report-store'
+import { isLotPublished, lockPublishedRows } from './report-locks'
+import { changeReport, loadQualityReports, reportStep } from './report-store'
 
 /** What is published and signed rests on the results as the server has them now. */
 export async function resultsRead() {
@@ -53,9 +53,9 @@ export function changesSince(report: QualityReport, standard?: Standard): string
   const tested = testedLots(new Set(own.map((item) => reportedKey(report, item))))
   return own.flatMap((item) => {
     const key = reportedKey(report, item)
-    const [sample, lot] = [lots().get(key), tested.get(key)]
-    const status = standard && lot && _getLotStatus(lot, standard)
-    return changeOf(standard ? item : { ...item, seal: '' }, sample, lot, status) ?? []
+    const [sample, lot] = [labLots().get(key), tested.get(key)]
+    const status = standard && lot && lotStatus(lot, standard)
+    return lotChange(standard ? item : { ...item, seal: '' }, sample, lot, status) ?? []
   })
 }
 
@@ -87,14 +87,14 @@ export async function publishIn(transaction: Transaction, report: QualityReport)
   transaction.set(numbers, { last: last + 1 })
   if (place && old) {
     const note = `Được thay bằng bản sửa đổi ${certNumber}`
-    const history = [...old.history, stepOf('superseded', note)]
+    const history = [...old.history, reportStep('superseded', note)]
     transaction.update(place, { status: 'SUPERSEDED', amendedBy: report.id, history })
     logWith(transaction, 'superseded', QUALITY_REPORTS, report.amends, { reason: note })
   }
   return changes
 }
 
-export async function qrPublishReport(id: string) {
+export async function publishReport(id: string) {
   if (!me.may('quality.approve')) throw new Error('⛔ Chỉ lãnh đạo phòng (TPKN) hoặc quản trị mới công bố')
   await resultsRead()
   const { certNumber } = await changeReport(
@@ -107,7 +107,7 @@ export async function qrPublishReport(id: string) {
     },
   )
   showToast(`📢 Đã công bố báo cáo ${certNumber}`, 'success')
-  await Promise.all([loadQualityReports(), _qcLockPublishedRows(true)])
+  await Promise.all([loadQualityReports(), lockPublishedRows(true)])
 }
 
 /** Has the server store the results of a published report's lots once more; answers whether that went well. */
@@ -195,8 +195,8 @@ async function qrWithdrawLot(id: string, pkn: string) {
   } catch (error) {
     return isHeld ? showToast(`Lỗi rút lô: ${reasonOf(error)}`, 'error') : showToast(reasonOf(error), 'warning')
   }
-  await Promise.all([_qcLockPublishedRows(true), loadQualityReports()])
-  if (_qcIsLotPublished(key))
+  await Promise.all([lockPublishedRows(true), loadQualityReports()])
+  if (isLotPublished(key))
     showToast(`Đã rút lô ${pkn}, nhưng lô còn nằm trong một phiếu đã công bố khác nên vẫn bị khoá.`, 'warning')
   else showToast(`✅ Đã rút lô ${pkn} — nay sửa được. Nhớ phát hành bản sửa đổi sau khi sửa xong.`, 'success')
   await openQReportDetail(id)
@@ -206,7 +206,7 @@ async function qrWithdrawLot(id: string, pkn: string) {
 
 reportActions.push((report) =>
   report.status === 'APPROVED' && me.may('quality.approve')
-    ? busyButton('📢 Công bố', () => qrPublishReport(report.id), { busy: 'Đang công bố…' })
+    ? busyButton('📢 Công bố', () => publishReport(report.id), { busy: 'Đang công bố…' })
     : nothing,
 )
 reportedLotActions.push((report, lot) =>

@@ -29,10 +29,10 @@ import { cardNumber } from '#utils/papers/signer'
 import { fetchSigned, KySo, type SignatureImage, UNKNOWN_SIGNER, waitForSigning } from '#utils/papers/signing'
 import { openQReportDetail, reportActions } from './report-detail'
 import { isRebuilt, NOT_COMPILER } from './report-draft'
-import { amendedBy, qrPublishReport, refuseChanged, resultsRead } from './report-publication'
+import { amendedBy, publishReport, refuseChanged, resultsRead } from './report-publication'
 import {
-  _qcReports,
-  _qrIsDraftLike,
+  qualityReports,
+  isStillDraft,
   changeReport,
   loadQualityReports,
   reportsOfDay,
@@ -136,7 +136,7 @@ async function _qrLoadUserSignatureBase64(): Promise<string | undefined> {
   return bareSignature(stored?.data() as UserSignature | undefined) || undefined
 }
 
-export const _qrPdfToBase64 = async (address: string) => fileToBase64(await download(address))
+export const pdfAsBase64 = async (address: string) => fileToBase64(await download(address))
 
 // ---- signing
 
@@ -236,7 +236,7 @@ const qrSignDraft = (report: QualityReport) =>
     refuseChanged(report)
     const signedPdfUrl = await signFile(report, 1)
     await changeReport(report.id, { action: 'sign_1', note: 'TKKL ký số và gửi TPKN duyệt' }, (stored) => {
-      if (!_qrIsDraftLike(stored) || stored.draftPdfUrl !== report.draftPdfUrl)
+      if (!isStillDraft(stored) || stored.draftPdfUrl !== report.draftPdfUrl)
         throw new Error('Phiếu đã thay đổi trong lúc chờ ký. Mở lại phiếu để xem.')
       // One that was drawn up by itself and sent back goes the way of all others.
       return { signedPdfUrl, status: 'PENDING_APPROVAL', ...(stored.auto && { auto: false }) }
@@ -279,20 +279,20 @@ Kết quả sẽ hiện trên mã QR lô hàng (khách hàng xem được).`
       })
     })
     await loadQualityReports()
-    await qrPublishReport(report.id)
+    await publishReport(report.id)
   })
 
 // ---- sending back
 
 /** Approved, but another amendment has taken the place of its report: it can never be published. */
 function isStuck({ status, amends }: QualityReport) {
-  const old = _qcReports.find(({ id }) => id === amends)
+  const old = qualityReports.find(({ id }) => id === amends)
   return status === 'APPROVED' && !!old && !isPublished(old)
 }
 const maySendBack = (report: QualityReport) => report.status === 'PENDING_APPROVAL' || isStuck(report)
 
 async function qrRejectReport(id: string) {
-  const report = _qcReports.find((one) => one.id === id)
+  const report = qualityReports.find((one) => one.id === id)
   if (!report) return
   if (!me.may('quality.approve')) return showToast('⛔ Chỉ TPKN mới Reject', 'error')
   const WRONG_STATE = 'Báo cáo không ở trạng thái PENDING_APPROVAL'
@@ -322,7 +322,7 @@ async function qrRejectReport(id: string) {
 
 reportActions.push((report) => {
   const busy = 'Chờ xác nhận ký…'
-  if (_qrIsDraftLike(report) && me.may('quality.compile'))
+  if (isStillDraft(report) && me.may('quality.compile'))
     return busyButton('✍️ Ký và gửi duyệt', () => qrSignDraft(report), { busy, disabled: isRebuilt(report) })
   if (!maySendBack(report) || !me.may('quality.approve')) return nothing
   return html`<button type="button" class="btn btn-outline-danger" @click=${() => qrRejectReport(report.id)}>

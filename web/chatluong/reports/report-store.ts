@@ -15,7 +15,7 @@ import { type ActionDetails, actor, logWith } from '#chatluong/trash/action-log'
 import { reportedKey } from '#chatluong/reports/core/report-lots-rules'
 import { refill } from '#chatluong/frame/page'
 import { removeFile, uploadFile } from '#utils/offline/attachments'
-import { complete } from '#utils/documents/complete'
+import { completeRecord } from '#utils/documents/complete'
 import { addMonths, monthOf, showDay, thisMoment, today } from '#utils/dates'
 import {
   answered,
@@ -34,7 +34,7 @@ import {
 import { getDownloadURL, ref, storage } from '#utils/server/files'
 
 /** Those of the chosen period, newest first; then others that were drawn up by themselves and wait for approval. */
-export const _qcReports: QualityReport[] = []
+export const qualityReports: QualityReport[] = []
 
 export const reportList = {
   type: 'SVR' as QualityReport['type'],
@@ -47,7 +47,7 @@ export const reportList = {
 }
 
 /** May still be rebuilt and deleted. */
-export const _qrIsDraftLike = ({ status }: Pick<QualityReport, 'status'>) => status === 'DRAFT' || status === 'REJECTED'
+export const isStillDraft = ({ status }: Pick<QualityReport, 'status'>) => status === 'DRAFT' || status === 'REJECTED'
 /** A daily report that nobody has approved yet. */
 export const isWaiting = ({ auto, status }: QualityReport) => auto === true && status === 'PENDING_APPROVAL'
 
@@ -72,8 +72,8 @@ export function inPeriod(reports: readonly QualityReport[], from: string, to: st
 
 const reportsOf = (type: QualityReport['type']) => query(collection(db, QUALITY_REPORTS), where('type', '==', type))
 function fill({ docs }: QuerySnapshot) {
-  const all = docs.map((one) => ({ ...complete(QUALITY_REPORT_HELD, one.data()), id: one.id }))
-  refill(_qcReports, inPeriod(all, reportList.from, reportList.to))
+  const all = docs.map((one) => ({ ...completeRecord(QUALITY_REPORT_HELD, one.data()), id: one.id }))
+  refill(qualityReports, inPeriod(all, reportList.from, reportList.to))
   reportList.failed = false
 }
 
@@ -109,7 +109,7 @@ export async function loadQualityReports() {
     follow(type)
   } catch (error) {
     if (own !== turn) return
-    refill(_qcReports, [])
+    refill(qualityReports, [])
     reportList.failed = true
     showToast(`Tải báo cáo lỗi: ${reasonOf(error)}`, 'error')
   }
@@ -127,7 +127,7 @@ export async function reportsOfDay(sampleDate: string): Promise<QualityReport[]>
 
 // ---- changes
 
-export const stepOf = (action: string, note: string) => {
+export const reportStep = (action: string, note: string) => {
   const { id, name } = actor()
   return { action, actor: id, actorName: name, timestamp: thisMoment().toISOString(), note }
 }
@@ -168,7 +168,7 @@ export async function withFinalFile<Answer>(id: string, publish: () => Promise<A
   }
 }
 
-export interface Step extends ActionDetails {
+export interface LoggedStep extends ActionDetails {
   /** As the report's history and the log of actions name it. */
   action: string
   note: string
@@ -180,13 +180,13 @@ export interface Step extends ActionDetails {
  */
 export async function changeReport(
   id: string,
-  { action, note, reason = note, ...details }: Step,
+  { action, note, reason = note, ...details }: LoggedStep,
   change: (stored: QualityReport, transaction: Transaction) => Partial<QualityReport> | Promise<Partial<QualityReport>>,
 ): Promise<QualityReport> {
   /** An open report offers the next step at once, and not the same one again until the list is read. */
   const show = (report: QualityReport) => {
-    const at = _qcReports.findIndex((one) => one.id === id)
-    if (at >= 0) _qcReports[at] = report
+    const at = qualityReports.findIndex((one) => one.id === id)
+    if (at >= 0) qualityReports[at] = report
     redraw()
   }
   const changed = await runTransaction(db, async (transaction) => {
@@ -197,7 +197,7 @@ export async function changeReport(
     show(stored) // who is refused sees what a colleague has done meanwhile
     const changes = await change(stored, transaction)
     await refuseReplaced(id, changes)
-    const history = [...(stored.history ?? []), stepOf(action, note)]
+    const history = [...(stored.history ?? []), reportStep(action, note)]
     transaction.update(place, { ...changes, history })
     logWith(transaction, action, QUALITY_REPORTS, id, { reason, ...details })
     return { ...stored, ...changes, history }

@@ -12,13 +12,13 @@ import { tiles } from '#components/tables/tiles'
 import { capped } from '#components/tables/unroll'
 import { sameFactory } from '#records/factories'
 import type { SvrSample } from '#records/laboratory-samples'
-import type { Judged, Standard } from '#records/laboratory-standards'
-import { decimals, valuesOf } from '#chatluong/verdicts/core/evaluate'
+import type { JudgedIndicator, Standard } from '#records/laboratory-standards'
+import { resultDecimals, valuesOf } from '#chatluong/verdicts/core/evaluate'
 import type { DateKind } from '#chatluong/sheets/core/gathering'
 import { judgedLabels, shortLabels, standardLabels } from '#chatluong/verdicts/core/standards-rules'
 import {
   figureGroups,
-  figuresOf,
+  reportFigures,
   figureTitles,
   filteredIndicators,
   filterTexts,
@@ -29,7 +29,7 @@ import {
   reportLotOf,
   type ReportPreset,
 } from '#chatluong/reports/core/summary-report'
-import { _getFactoryFullName, factoryChoices } from '#chatluong/frame/organisation'
+import { factoryFullName, factoryChoices } from '#chatluong/frame/organisation'
 import { sampleList, samples } from '#chatluong/samples/samples'
 import { planLoaded } from '#chatluong/sampling/sampling-loaded'
 import { materialSources, sourceName } from '#chatluong/samples/sources'
@@ -196,7 +196,7 @@ async function print() {
     dateFrom: from,
     dateTo: to,
     dateLabel: dateLabels[by],
-    factoryLabel: factory ? _getFactoryFullName(factory) : 'TẤT CẢ NHÀ MÁY',
+    factoryLabel: factory ? factoryFullName(factory) : 'TẤT CẢ NHÀ MÁY',
     filterText: filterTexts(source && sourceName(source), filters).join(' · '),
     standard,
     wide: true,
@@ -205,12 +205,12 @@ async function print() {
 
 // ---- the results behind a figure
 
-function showReportDetail(at: number, key: Judged) {
+function showReportDetail(at: number, key: JudgedIndicator) {
   const lot = rows[at]?.lot
   if (!lot || isBare) return
   const values = valuesOf(lot, key)
   const spread = 3 * (deviation(values) ?? 0)
-  const show = (value: number | null) => showNumber(value, decimals[key])
+  const show = (value: number | null) => showNumber(value, resultDecimals[key])
   const foot = [
     ['TB', mean(values)],
     ['Min', Math.min(...values)],
@@ -330,7 +330,7 @@ function controls() {
 function filterFields() {
   const { filters } = report
   const count = filteredIndicators.filter(({ key }) => filters[key]).length
-  const field = (key: Judged, id: string, label: string, end: 'min' | 'max') =>
+  const field = (key: JudgedIndicator, id: string, label: string, end: 'min' | 'max') =>
     numberField({
       id: `rpt${id}${end === 'min' ? 'Min' : 'Max'}`,
       label: `${label} ${end === 'min' ? 'từ' : 'đến'}`,
@@ -382,7 +382,7 @@ function line({ lot, status, verdict, state }: JudgedLot, at: number) {
     <td class="k-name k-called"><b>${lot.lot}</b></td>
     <td data-label="Lô NM">${lot.nm}</td>
     <td>${lot.grade}</td>
-    ${figuresOf(lot, getActiveSpecs(lot.grade, report.standard), true).map(
+    ${reportFigures(lot, getActiveSpecs(lot.grade, report.standard), true).map(
       ({ text, bad, column }) =>
         html`<td
           class="k-num ${bad ? 'text-danger fw-bold' : column.judged ? 'fw-bold' : ''} ${column.judged && text !== '-' ? '' : 'k-off'}"

@@ -10,8 +10,8 @@ import {
 } from '#records/quality-reports'
 import { signingPurpose } from '#records/signing'
 import { changeApproval, qualityApprovalConfig, readApproval } from './approval'
-import { emptyLot, evaluate, type SvrLot } from '#chatluong/verdicts/core/evaluate'
-import { missingOf, statusOf } from '#chatluong/verdicts/core/lot-status'
+import { emptyLot, judgeResults, type SvrLot } from '#chatluong/verdicts/core/evaluate'
+import { missingIndicators, statusOf } from '#chatluong/verdicts/core/lot-status'
 import { lotsOfDay } from '#chatluong/reports/core/report-lots-rules'
 import { reportLotOf } from '#chatluong/reports/core/summary-report'
 import { setCurrentUser } from '#utils/current-user'
@@ -20,7 +20,7 @@ import { db, deleteDoc, doc, setDoc } from '#utils/db'
 import { fileAt, getDownloadURL } from '#utils/server/files'
 import { modules } from '#utils/modules'
 import { byNumber } from './report-lots'
-import { _qcReports, changeReport, inPeriod, loadQualityReports, stepOf, storeFile } from './report-store'
+import { qualityReports, changeReport, inPeriod, loadQualityReports, reportStep, storeFile } from './report-store'
 
 const initial = { ...qualityApprovalConfig }
 afterEach(() => {
@@ -61,8 +61,8 @@ test('a lot can stand in a report once it has all results that it is tested for,
     const own = samples.find(({ batchPKN }) => batchPKN === lot.lot)!
     const judging = { rules: [], range: {}, uncertainty: {} }
     const judge = (one: SvrLot) =>
-      evaluate(one, { ...judging, spec: own.grade === 'SVR CV40' ? {} : { dirtMax: 0.05 } })
-    return { status: statusOf(lot, own, () => 2, judge), missing: missingOf(lot, own, () => 2) }
+      judgeResults(one, { ...judging, spec: own.grade === 'SVR CV40' ? {} : { dirtMax: 0.05 } })
+    return { status: statusOf(lot, own, () => 2, judge), missing: missingIndicators(lot, own, () => 2) }
   })
   expect(eligible.map(({ pkn, ketLuan }) => [pkn, ketLuan])).toEqual([['2', 'A']])
   expect(skipped.map(({ pkn, waits }) => `${pkn}: ${waits}`)).toEqual([
@@ -96,7 +96,7 @@ test('who has the list open sees at once what a colleague hands in', async () =>
   await loadQualityReports()
   const { id: _, ...handedIn } = report({ sampleDate: today(), status: 'PENDING_APPROVAL' })
   documents.set(`${QUALITY_REPORTS}/new`, handedIn)
-  await expect.poll(() => _qcReports.map(({ id }) => id)).toEqual(['new'])
+  await expect.poll(() => qualityReports.map(({ id }) => id)).toEqual(['new'])
 })
 
 test('settings of approval: odd values count as none, and two administrators keep each other’s changes', async () => {
@@ -132,7 +132,7 @@ test('compilers hand their drafts in; then only approvers go on, and a published
   await expect(setDoc(at('x'), { ...draft, status: 'PUBLISHED' })).rejects.toEqual(refused)
   const draftPdf = reportFile('a', 'draft')
   await backend.files.put(draftPdf, '%PDF', 'application/pdf')
-  await setDoc(at('a'), { ...draft, draftPdfUrl: backend.files.url(draftPdf), history: [stepOf('created', '1')] })
+  await setDoc(at('a'), { ...draft, draftPdfUrl: backend.files.url(draftPdf), history: [reportStep('created', '1')] })
   await expect(changeReport('a', step, () => ({ status: 'PENDING_APPROVAL' }))).rejects.toEqual(refused) // unsigned
   await expect(changeReport('a', step, () => ({ createdBy: 'minh' }))).rejects.toEqual(refused)
   const purpose = signingPurpose(QUALITY_REPORTS, 'a', 'signedPdfUrl')

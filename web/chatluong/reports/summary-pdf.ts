@@ -4,7 +4,7 @@ import type { SignAnchor } from '#records/quality-reports'
 import { standardLabels } from '#chatluong/verdicts/core/standards-rules'
 import { drawSummary, type SummaryPaper } from '#chatluong/reports/core/summary-paper'
 import type { ReportLot } from '#chatluong/reports/core/summary-report'
-import { _capTv } from '#chatluong/frame/libraries'
+import { loadLibrary } from '#chatluong/frame/libraries'
 import { activeStandard, getActiveSpecs } from '#chatluong/verdicts/standards'
 import { publish } from '#utils/modules'
 import { judgeLot } from './report-lots'
@@ -17,20 +17,20 @@ export interface SummaryReport extends Omit<SummaryPaper, 'lots' | 'specOf' | 's
 }
 
 /** The places for signatures on the last page of the document that was built last. */
-export let _lastPdfSignAnchors: SignAnchor[] = []
+export let lastSignAnchors: SignAnchor[] = []
 
 /** Nothing without lots. */
 export async function exportReportPDF({ data, returnDoc, standard = activeStandard(), ...paper }: SummaryReport) {
   if (!data.length) return undefined
-  await _capTv('pdf')
+  await loadLibrary('pdf')
   const { pdf, signAnchors } = await drawSummary({
     ...paper,
     lots: data.map((lot) => judgeLot(lot, standard)),
     specOf: (grade) => getActiveSpecs(grade, standard),
     standard: standardLabels[standard],
   })
-  _lastPdfSignAnchors = signAnchors
-  publish({ _lastPdfSignAnchors })
+  lastSignAnchors = signAnchors
+  publish({ _lastPdfSignAnchors: lastSignAnchors })
   if (returnDoc) return pdf
   pdf.save(`Bao-cao-tong-hop-SVR_${paper.dateFrom}_${paper.dateTo}.pdf`)
   return undefined

@@ -10,7 +10,7 @@ import { latexSampleList, latexSamples } from './samples'
 import { loadTestsLatex, sheetLists, testsLatex } from '#chatluong/sheets/sheets'
 import { today } from '#utils/dates'
 import { collection, db, doc, getDocsFromServer, query, runTransaction, serverTimestamp, where } from '#utils/db'
-import { isLocal } from '#utils/lists/device-list'
+import { isUnsentId } from '#utils/lists/device-list'
 import { lostRows } from '#utils/documents/lost-numbers'
 import { isOffline } from '#utils/documents/when-saved'
 
@@ -82,7 +82,7 @@ export async function saveLatexSample(typed: Partial<LatexSample>, stored?: Late
 /** Saves the sample together with its results. False: it has none that would have to move. */
 async function moveResults(stored: LatexSample, record: Partial<LatexSample>) {
   const [from, to] = [filedAs(stored), filedAs({ ...stored, ...record })]
-  if (isLocal(stored.id) || !from.lot || (from.lot === to.lot && from.day === to.day)) return false
+  if (isUnsentId(stored.id) || !from.lot || (from.lot === to.lot && from.day === to.day)) return false
   if (!sheetLists.LATEX.fresh) await loadTestsLatex()
   const holding = testsLatex.filter(({ rows }) => rows?.some(({ lot }) => String(lot) === from.lot))
   if (!holding.length && (sheetLists.LATEX.fresh || stored.status === 'pending')) return false

@@ -1,9 +1,9 @@
 // The books of centrifuged latex as workbooks, laid out like their paper forms.
 import { showToast } from '#components/toast'
 import { latexTests } from '#chatluong/sheets/core/latex'
-import { statusTexts } from '#chatluong/samples/core/sample-book'
-import { _bcMa, loadFormTemplates, templateList } from '#chatluong/frame/form-templates'
-import { _capTv } from '#chatluong/frame/libraries'
+import { sampleStatusTexts } from '#chatluong/samples/core/sample-book'
+import { formCodeLines, loadFormTemplates, templateList } from '#chatluong/frame/form-templates'
+import { loadLibrary } from '#chatluong/frame/libraries'
 import { latexReceiptList, latexReceiveLog, latexSampleList, latexSamples } from './samples'
 import { showDay, today } from '#utils/dates'
 import { BaoCaoExcel, type ReportColumn } from '#utils/papers/excel-report'
@@ -12,7 +12,7 @@ type Report = Omit<Parameters<typeof BaoCaoExcel.xuat>[0], 'maBM'>
 
 async function write(list: { load: () => Promise<boolean> }, form: string, appendix: string, report: () => Report) {
   try {
-    await _capTv('excel')
+    await loadLibrary('excel')
   } catch {
     return // has been told
   }
@@ -20,7 +20,7 @@ async function write(list: { load: () => Promise<boolean> }, form: string, appen
   const made = report()
   if (!made.dong.length) return showToast('Không có dữ liệu để xuất', 'warning')
   if (!templateList.fresh) await loadFormTemplates()
-  await BaoCaoExcel.xuat({ ...made, maBM: _bcMa(form, appendix) })
+  await BaoCaoExcel.xuat({ ...made, maBM: formCodeLines(form, appendix) })
   showToast('Đã xuất file Excel!')
 }
 
@@ -88,7 +88,7 @@ export const exportLatexSamples = () =>
       ...latexTests.map(([flag]) => (sample[flag] ? 'x' : '')),
       sample.storage ?? '',
       sample.preparer ?? '',
-      statusTexts[sample.status ?? 'pending'] ?? sample.status,
+      sampleStatusTexts[sample.status ?? 'pending'] ?? sample.status,
       results[sample.result ?? ''] ?? '',
       sample.note ?? '',
     ]),

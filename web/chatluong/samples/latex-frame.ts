@@ -5,7 +5,7 @@ import { ask } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { failure, skeleton } from '#components/screens'
-import { isKnown } from '#components/tables/server-list'
+import { hasBeenRead } from '#components/tables/server-list'
 import { searchField } from '#components/fields/search-field'
 import { showToast } from '#components/toast'
 import { unroll } from '#components/tables/unroll'
@@ -44,7 +44,7 @@ export function latexBook<Row extends LabRow>(book: LatexBook<Row>) {
     ${list.problem && failure(`Không đọc được ${book.name}.`, list.rows.length ? 'Số liệu dưới đây là bản trên máy.' : 'Kiểm tra mạng rồi thử lại.', () => void list.load())}
     <div class="card">
       ${
-        isKnown(list)
+        hasBeenRead(list)
           ? html`<div class="k-scroll" style="max-height:70vh">
                 <table class="table table-hover k-table k-stack k-led k-named">
                   <thead>
@@ -83,7 +83,7 @@ export const rowButton = (sign: string, title: string, of: string | undefined, r
 export const latexGrades = (stored?: string) =>
   [...new Set([...Object.keys(getLatexSpecs()), ...(stored ? [stored] : [])])].map((value) => ({ value, label: value }))
 
-export const trimmed = (typed: Record<string, unknown>, ...fields: string[]) =>
+export const trimmedFields = (typed: Record<string, unknown>, ...fields: string[]) =>
   Object.fromEntries(fields.map((field) => [field, String(typed[field] ?? '').trim()]))
 
 /** Asks first. The record stays where the trash could not take it. */

@@ -1,6 +1,6 @@
 // The receive book of centrifuged latex: a line for each lot whose sample has reached the laboratory, typed by hand.
 import { me } from '#utils/me'
-import { changes } from '#utils/together/merged-members'
+import { changedFields } from '#utils/together/merged-members'
 import { html, nothing } from 'lit-html'
 import { ModalForm } from '#components/forms/modal-form'
 import { LATEX_RECEIPT_HELD } from '#records/laboratory-held'
@@ -9,8 +9,8 @@ import { getFormTemplateCode } from '#chatluong/frame/form-templates'
 import { latexReceiptList, latexReceiveLog } from './samples'
 import { showDay, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
-import { matches } from '#utils/text'
-import { latexBook, latexGrades, removeRecord, rowButton, trimmed } from './latex-frame'
+import { matchesQuery } from '#utils/text'
+import { latexBook, latexGrades, removeRecord, rowButton, trimmedFields } from './latex-frame'
 
 const form = ModalForm.create<LatexReceipt>('latexReceiveModal', {
   fields: [
@@ -32,12 +32,12 @@ const form = ModalForm.create<LatexReceipt>('latexReceiveModal', {
   async onSave(typed, id, shown) {
     const updatedBy = me.id || null
     const record = {
-      ...trimmed(typed, 'latexType', 'batchNM', 'sender', 'receiver', 'note'),
+      ...trimmedFields(typed, 'latexType', 'batchNM', 'sender', 'receiver', 'note'),
       receiveDate: typed.receiveDate as string,
       volume: (typed.volume as number | null) || null,
       updatedBy,
     }
-    if (id) await latexReceiptList.save(changes(record, shown!), id, 'Cập nhật nhận mẫu latex thành công!', shown)
+    if (id) await latexReceiptList.save(changedFields(record, shown!), id, 'Cập nhật nhận mẫu latex thành công!', shown)
     else await latexReceiptList.save({ ...record, createdBy: updatedBy }, undefined, 'Lưu nhận mẫu latex thành công!')
   },
 })
@@ -68,7 +68,7 @@ export const latexReceiveView = () =>
     name: 'sổ nhận mẫu latex',
     search,
     shown: latexReceiveLog.filter(({ latexType, batchNM, sender, receiver, note }) =>
-      matches(search.text, latexType, batchNM, sender, receiver, note),
+      matchesQuery(search.text, latexType, batchNM, sender, receiver, note),
     ),
     head: [
       'Ngày nhận',

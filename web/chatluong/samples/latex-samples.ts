@@ -1,26 +1,26 @@
 // The sample book of centrifuged latex: what was prepared, for which tests, and how far they are.
 import { me } from '#utils/me'
-import { changes } from '#utils/together/merged-members'
+import { changedFields } from '#utils/together/merged-members'
 import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
 import { choices } from '#components/choices'
 import { askReason } from '#components/dialog'
-import { goTo } from '#components/page/frame'
+import { goToTab } from '#components/page/frame'
 import { ModalForm } from '#components/forms/modal-form'
 import { selectField } from '#components/fields/select-field'
 import { LATEX_SAMPLES } from '#records/laboratory'
 import { LATEX_SAMPLE_HELD } from '#records/laboratory-held'
 import type { LatexSample } from '#records/laboratory-samples'
 import { latexTests } from '#chatluong/sheets/core/latex'
-import { statusTexts } from '#chatluong/samples/core/sample-book'
+import { sampleStatusTexts } from '#chatluong/samples/core/sample-book'
 import { getFormTemplateCode } from '#chatluong/frame/form-templates'
 import { logAuditAction } from '#chatluong/trash/action-log'
 import { latexSampleList, latexSamples } from './samples'
 import { showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { matches } from '#utils/text'
+import { matchesQuery } from '#utils/text'
 import { generateLatexBatchPKN, saveLatexSample } from './latex-entry'
-import { latexBook, latexGrades, removeRecord, rowButton, trimmed } from './latex-frame'
+import { latexBook, latexGrades, removeRecord, rowButton, trimmedFields } from './latex-frame'
 import { printNhanMauLuu } from './sample-list'
 
 /** An older sample without marks is tested for all but its viscosity. */
@@ -53,7 +53,7 @@ const form = ModalForm.create<LatexSample>('latexSampleModal', {
   onOpen: (record, _id, opened) => opened.setFieldOptions('grade', latexGrades(record?.grade)),
   async onSave(typed, id, shown) {
     const record = {
-      ...trimmed(typed, 'batchPKN', 'batchNM', 'grade', 'storage', 'preparer', 'note'),
+      ...trimmedFields(typed, 'batchPKN', 'batchNM', 'grade', 'storage', 'preparer', 'note'),
       ...Object.fromEntries(latexTests.map(([flag]) => [flag, !!typed[flag]])),
       sampleDate: typed.sampleDate as string,
     }
@@ -65,7 +65,7 @@ const form = ModalForm.create<LatexSample>('latexSampleModal', {
     const isAnswered = dropped.length > 0 && stored.status !== 'pending' && me.may('laboratory.canApprove')
     const reason = isAnswered ? await askReason(`Bỏ chỉ tiêu ${dropped.join(', ')} của mẫu ${stored.batchPKN}?`) : ''
     if (reason === null) return false
-    await saveLatexSample({ ...changes(record, shown), ...Object.fromEntries(marks) }, stored, shown)
+    await saveLatexSample({ ...changedFields(record, shown), ...Object.fromEntries(marks) }, stored, shown)
     if (reason) await logAuditAction('drop_tests', LATEX_SAMPLES, stored.id, { reason, metadata: { dropped } })
   },
 })
@@ -99,7 +99,7 @@ const line = (sample: LatexSample) => {
     )}
     <td data-label="Lưu">${storage}</td>
     <td>${preparer}</td>
-    <td class="k-lead"><span class=${looks[status] ?? 'k-st'}>${statusTexts[status] ?? status}</span></td>
+    <td class="k-lead"><span class=${looks[status] ?? 'k-st'}>${sampleStatusTexts[status] ?? status}</span></td>
     <td class="text-end text-nowrap">
       ${batchPKN ? rowButton('🧪', 'Thử nghiệm', batchPKN, () => startLatexTest(id)) : nothing}
       ${me.writes ? rowButton('✏️', 'Sửa', batchPKN, () => edit(sample)) : nothing}
@@ -115,7 +115,7 @@ async function startLatexTest(id: string) {
   if (!sample) return
   const { testSample } = await import('#chatluong/sheets/sheet-latex')
   testSample(sample)
-  await goTo('latex')
+  await goToTab('latex')
 }
 
 // ---- the book
@@ -126,7 +126,8 @@ let status = ''
 const _getFilteredLatexSamples = () =>
   latexSamples.filter(
     (sample) =>
-      (!status || sample.status === status) && matches(search.text, sample.batchNM, sample.batchPKN, sample.preparer),
+      (!status || sample.status === status) &&
+      matchesQuery(search.text, sample.batchNM, sample.batchPKN, sample.preparer),
   )
 
 const statusFilter = () =>
@@ -134,7 +135,7 @@ const statusFilter = () =>
     'latexStatusFilter',
     'Trạng thái',
     choices(
-      Object.entries(statusTexts).map(([value, label]) => ({ value, label })),
+      Object.entries(sampleStatusTexts).map(([value, label]) => ({ value, label })),
       status,
       'Tất cả',
     ),

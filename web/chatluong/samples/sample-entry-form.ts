@@ -7,16 +7,16 @@ import { dateField } from '#components/fields/date-field'
 import { askOnce, type Dialog, openDialog } from '#components/dialog'
 import { drawNow, redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
-import { isKnown } from '#components/tables/server-list'
+import { hasBeenRead } from '#components/tables/server-list'
 import { showToast } from '#components/toast'
 import { SAMPLE_HELD } from '#records/laboratory-held'
 import type { SvrFlag, SvrSample } from '#records/laboratory-samples'
-import { type Checks, checksFor, runOf, typedNumber, type TypedRow } from '#chatluong/samples/core/batch'
+import { type Checks, checksFor, runOf, typedNumber, type TypedLots } from '#chatluong/samples/core/batch'
 import { getGradeIndicatorsAt } from '#chatluong/terms/core/constants'
 import { INDICATOR_KEYS, INDICATOR_LABELS } from '#chatluong/terms/core/indicators'
 import { ANY_NUMBER, productionNumber } from '#chatluong/sampling/core/quantity-rules'
 import { liquidationDates } from '#chatluong/samples/core/sample-book'
-import { _dongBoHangTestsSVR, _ghiHangXuongPhieuSVR } from '#chatluong/sheets/grades'
+import { updateSheetGrades, writeGradeToSheets } from '#chatluong/sheets/grades'
 import { factoryChoices, presentPeople } from '#chatluong/frame/organisation'
 import { me } from '#utils/me'
 import { samples } from './samples'
@@ -35,8 +35,8 @@ import {
   saveBatch,
   saveSample,
 } from './sample-entry'
-import { addRow, type RowsForm, rowsView, takeSources, yearOf } from './sample-entry-rows'
-import { filter, followDay } from './sample-state'
+import { addEntryRow, type RowsForm, rowsView, takeSources, entryYear } from './sample-entry-rows'
+import { sampleFilter, followToday } from './sample-state'
 
 interface Entry extends Common, RowsForm {
   auto: boolean
@@ -56,7 +56,7 @@ function typed() {
 
 // ---- what follows from other fields
 
-const firstNumber = () => (entry.auto ? (knowsNumbers() ? getNextPKN(yearOf(entry)) : '') : typedNumber(entry.start))
+const firstNumber = () => (entry.auto ? (knowsNumbers() ? getNextPKN(entryYear(entry)) : '') : typedNumber(entry.start))
 
 function updateSampleCheckboxes() {
   const grades = entry.rows.map(({ grade }) => grade).filter(Boolean)
@@ -150,12 +150,12 @@ const indicatorBoxes = () =>
 /** What the quantity table asks for each grade and source of the form. */
 function quantities() {
   const { factory, prepDate, rows } = entry
-  const pairs = new Map<string, TypedRow>()
+  const pairs = new Map<string, TypedLots>()
   for (const row of rows) {
     const key = `${row.grade}|${row.materialSource}`
     if (row.grade && !pairs.has(key)) pairs.set(key, row)
   }
-  if (!factory || !pairs.size || !isKnown(ruleList)) return nothing
+  if (!factory || !pairs.size || !hasBeenRead(ruleList)) return nothing
   const on = prepDate || today()
   return html`<div class="form-text" id="samplePhaseInfo">
     ${[...pairs.values()].map(({ grade, materialSource, from }) => {
@@ -285,9 +285,9 @@ function isMeant(runs: readonly GradeRow[]) {
     return `${lots}: ${grade ? 'số lô không đúng' : 'chưa chọn hạng'}, dòng này sẽ KHÔNG được lưu.`
   })
   // Out of habit December's numbers are typed in January: the whole year would go on behind them.
-  const [first, next] = [typedNumber(entry.start), getNextPKN(yearOf(entry))]
+  const [first, next] = [typedNumber(entry.start), getNextPKN(entryYear(entry))]
   const isAhead = !edited && !entry.auto && knowsNumbers() && first > next + USUAL_LOTS
-  const ahead = `Số P.KN bắt đầu ${first}: số kế tiếp của năm ${yearOf(entry)} là ${next}.`
+  const ahead = `Số P.KN bắt đầu ${first}: số kế tiếp của năm ${entryYear(entry)} là ${next}.`
   const isOld = daysBetween(prepDate, today()) > USUAL_WAIT
   const old = `Soạn mẫu ${showDay(prepDate)}: đã lâu, xem lại năm.`
   return askOnce(
@@ -324,8 +324,8 @@ async function confirmSaveSampleBatch() {
   if (edited) {
     await saveSample(edited, batch)
     // The list goes along to its new day.
-    if (filter.prepDate === before.prepDate) filter.prepDate = prepDate
-    if (filter.sampleDate === before.sampleDate) filter.sampleDate = sampleDate
+    if (sampleFilter.prepDate === before.prepDate) sampleFilter.prepDate = prepDate
+    if (sampleFilter.sampleDate === before.sampleDate) sampleFilter.sampleDate = sampleDate
   } else {
     const from = typedNumber(start)
     if (!auto && !from) throw new Error('Số P.KN bắt đầu phải là số nguyên lớn hơn 0.')
@@ -338,14 +338,14 @@ async function confirmSaveSampleBatch() {
     ]
     showToast(said.filter(Boolean).join(' '), waiting || left ? 'warning' : 'success')
     // The list shows what was entered.
-    Object.assign(filter, { prepDate, sampleDate: '', status: '', search: '' })
+    Object.assign(sampleFilter, { prepDate, sampleDate: '', status: '', search: '' })
   }
   changed('sheets', { kind: 'SVR', days: [prepDate, before.prepDate] })
   if (edited) {
     const days = [prepDate, sampleDate, before.prepDate, before.sampleDate]
-    void _dongBoHangTestsSVR()
+    void updateSheetGrades()
     const [{ grade }] = runs as [GradeRow]
-    if (grade !== before.grade) void _ghiHangXuongPhieuSVR(String(edited.batchPKN), grade, days)
+    if (grade !== before.grade) void writeGradeToSheets(String(edited.batchPKN), grade, days)
   }
   redraw()
   return undefined
@@ -354,7 +354,7 @@ async function confirmSaveSampleBatch() {
 /** For a new entry, or on a stored sample. */
 export function openSampleForm(sample?: SvrSample) {
   if (isOpen()) return
-  followDay()
+  followToday()
   const {
     factory = '',
     prepDate = '',
@@ -366,7 +366,7 @@ export function openSampleForm(sample?: SvrSample) {
   entry = {
     edited: sample && { ...sample }, // as it is shown: others may change it meanwhile
     factory,
-    prepDate: sample ? prepDate : filter.prepDate || today(),
+    prepDate: sample ? prepDate : sampleFilter.prepDate || today(),
     sampleDate,
     liquidDate6,
     liquidDate9,
@@ -382,7 +382,7 @@ export function openSampleForm(sample?: SvrSample) {
       typed()
     },
   }
-  addRow(entry)
+  addEntryRow(entry)
   if (sample) {
     const { grade = '', materialSource = '', baleTypeId = '', wrapTypeId = '', palletTypeId = '' } = sample
     // What the catalogs no longer offer stays chosen.

@@ -12,11 +12,11 @@ import { sameFactory } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
 import type { SvrSample } from '#records/laboratory-samples'
 import type { PackingType } from '#records/packaging'
-import { firstTaken, lotsTaken, runOf, type TypedRow } from '#chatluong/samples/core/batch'
+import { firstTaken, lotsTaken, runOf, type TypedLots } from '#chatluong/samples/core/batch'
 import { SAMPLE_GRADE_OPTIONS } from '#chatluong/terms/core/constants'
 import { productionYear } from '#chatluong/terms/core/lot-identity'
 import { baleList, lotWeightTon, palletList, wrapList } from '#chatluong/catalogs/packing-types'
-import { lots, samples } from './samples'
+import { labLots, samples } from './samples'
 import { materialSources, sourceName, sourceOf } from './sources'
 import { today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
@@ -24,7 +24,7 @@ import { collectGradeRows, finishedLots, olderTold } from './sample-entry'
 
 /** What the rows go by in their form. */
 export interface RowsForm {
-  rows: TypedRow[]
+  rows: TypedLots[]
   /** The stored sample that is being changed: it has one row. */
   edited?: SvrSample
   factory: string
@@ -38,10 +38,10 @@ export interface RowsForm {
 let lastRow = 0
 
 /** Lots are numbered anew each year. */
-export const yearOf = (form: RowsForm) => productionYear(form) || today().slice(0, 4)
+export const entryYear = (form: RowsForm) => productionYear(form) || today().slice(0, 4)
 
 /** A further row; what the catalogs no longer offer is left out. */
-export function addRow(form: RowsForm, like: Partial<TypedRow> = {}) {
+export function addEntryRow(form: RowsForm, like: Partial<TypedLots> = {}) {
   const offered = (list: readonly PackingType[], id = '') =>
     list.some((type) => type.id === id && type.status === 'active') ? id : ''
   const { grade = '', materialSource, baleTypeId, wrapTypeId, palletTypeId, from = '', to = '' } = like
@@ -64,17 +64,17 @@ export function takeSources({ rows }: RowsForm) {
     row.materialSource = materialSources.find((one) => one.name === name)?.id ?? row.materialSource
   }
 }
-function removeRow(form: RowsForm, gone: TypedRow) {
+function removeRow(form: RowsForm, gone: TypedLots) {
   form.rows = form.rows.filter((row) => row !== gone)
   form.regraded()
 }
 
 /** Enter goes down, and begins a further row like the last one. */
-function nextRow(event: KeyboardEvent, form: RowsForm, row: TypedRow, field: 'from' | 'to') {
+function nextRow(event: KeyboardEvent, form: RowsForm, row: TypedLots, field: 'from' | 'to') {
   if (event.key !== 'Enter' || event.isComposing) return
   event.preventDefault() // it would save the form
   const at = form.rows.indexOf(row)
-  if (!form.edited && at === form.rows.length - 1 && runOf(row).qty) addRow(form, { ...row, from: '', to: '' })
+  if (!form.edited && at === form.rows.length - 1 && runOf(row).qty) addEntryRow(form, { ...row, from: '', to: '' })
   drawNow()
   document.getElementById(`grade-${form.rows[at + 1] ? 'from' : field}-${(form.rows[at + 1] ?? row).idx}`)?.focus()
 }
@@ -112,14 +112,14 @@ export async function takeFinishedLots(form: RowsForm) {
     form.rows = rows.filter(({ from, to }) => from || to) // the empty row of the beginning
     let added = 0
     for (const { fromBatchNM, toBatchNM, batchNM, ...lot } of found) {
-      addRow(form, { ...lot, from: String(fromBatchNM || batchNM), to: String(toBatchNM || batchNM) })
+      addEntryRow(form, { ...lot, from: String(fromBatchNM || batchNM), to: String(toBatchNM || batchNM) })
       if (isSampled(form, form.rows.at(-1)!)) form.rows.pop()
       else {
         filledFor.set(lastRow, of)
         added++
       }
     }
-    if (!form.rows.length) addRow(form)
+    if (!form.rows.length) addEntryRow(form)
     form.regraded()
     if (older.length) return showToast([`Đã nạp ${added} lô từ Sản xuất.`, olderTold(older)].join(' '), 'warning')
     if (!added) return showToast(`Không có lô thành phẩm mới từ Sản xuất cho NM ${factory}`, 'info')
@@ -132,16 +132,16 @@ export async function takeFinishedLots(form: RowsForm) {
 
 let taken: { form: RowsForm; of: object; year: string; lots: ReadonlySet<string> } | undefined
 /** Does a lot of the row have its sample already? Made anew only after the book has changed. */
-function isTaken(form: RowsForm, row: TypedRow) {
-  const book = lots()
-  const year = yearOf(form)
+function isTaken(form: RowsForm, row: TypedLots) {
+  const book = labLots()
+  const year = entryYear(form)
   if (taken?.form !== form || taken.of !== book || taken.year !== year)
     taken = { form, of: book, year, lots: lotsTaken(samples, year, form.edited?.id) }
   return !!firstTaken(collectGradeRows([row]), form.factory, taken.lots)
 }
 
 /** A lot that stands in the book would only keep the others from being saved. Of a run all have to stand there. */
-function isSampled(form: RowsForm, row: TypedRow) {
+function isSampled(form: RowsForm, row: TypedLots) {
   const { from, qty } = runOf(row)
   const numbers = Array.from({ length: qty }, (_, at) => String(from + at))
   return qty > 0 && numbers.every((lot) => isTaken(form, { ...row, from: lot, to: lot }))
@@ -176,7 +176,7 @@ const packing = (list: readonly PackingType[], kept: string, more: (type: Packin
     .filter(({ id, status }) => status === 'active' || id === kept)
     .map((type) => ({ value: type.id, label: `${type.name ?? type.code ?? type.id}${more(type)}` }))
 
-function rowView(form: RowsForm, row: TypedRow) {
+function rowView(form: RowsForm, row: TypedLots) {
   const { idx } = row
   const pick = (field: 'materialSource' | 'baleTypeId' | 'wrapTypeId' | 'palletTypeId') => (value: string) => {
     row[field] = value
@@ -296,7 +296,7 @@ export const rowsView = (form: RowsForm) =>
         ? nothing
         : html`<div class="k-bar mt-2">
             ${button('➕ Thêm dòng', () => {
-              addRow(form)
+              addEntryRow(form)
               form.typed()
             })}
             ${busyButton('📥 Nạp lô từ Sản xuất', () => takeFinishedLots(form), { look: 'btn btn-outline-secondary', busy: 'Đang nạp…' })}

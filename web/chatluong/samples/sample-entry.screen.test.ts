@@ -14,10 +14,10 @@ import { loadTestsLatex } from '#chatluong/sheets/sheets'
 import { saveLatexSample } from './latex-entry'
 import { latexSampleList, loadSamples, sampleList, samples } from './samples'
 import { loadSampleQtyRules } from '#chatluong/sampling/sampling-quantities'
-import { changeOf } from '#chatluong/sheets/core/sheet-merge'
+import { rowChange } from '#chatluong/sheets/core/sheet-merge'
 import { SVR_INDICATORS } from '#chatluong/terms/core/indicators'
 import { saveSheets, sendSheets } from '#chatluong/sheets/sheet-sending'
-import { addRow, type RowsForm, takeFinishedLots, takeSources } from './sample-entry-rows'
+import { addEntryRow, type RowsForm, takeFinishedLots, takeSources } from './sample-entry-rows'
 import { materialSources } from './sources'
 import { collectGradeRows, type Common, finishedLots, saveBatch, saveSample } from './sample-entry'
 
@@ -149,7 +149,7 @@ test('a batch from a time without a network takes other numbers where a colleagu
   await loadSamples()
   cutNetwork()
   await saveBatch(batch('10', '11'))
-  const reading = changeOf(SVR_INDICATORS.CB, undefined, { lot: '6', sampleNo: 1, m0: 10 })!
+  const reading = rowChange(SVR_INDICATORS.CB, undefined, { lot: '6', sampleNo: 1, m0: 10 })!
   await saveSheets([{ kind: 'SVR', indicator: 'CB', testDate: common.prepDate, rows: [reading] }])
   vi.unstubAllGlobals()
   vi.restoreAllMocks()
@@ -180,7 +180,7 @@ test('on a slow line the form shows the usual sources; what is stored names the 
   const usual = [{ id: 'company', name: 'Công ty' }]
   refill(materialSources, usual as typeof materialSources)
   const form = { rows: [] as { materialSource: string }[] } as unknown as RowsForm
-  addRow(form)
+  addEntryRow(form)
   refill(materialSources, [
     { id: 'hung-thinh', name: 'Hưng Thịnh', suffix: 'HT' },
     { id: 'congty', name: 'Công ty', suffix: '' },

@@ -9,26 +9,26 @@ import type { TestSheet } from '#records/laboratory-sheets'
 import type { BaleType } from '#records/packaging'
 import { lotCode, lotDay, lotYear, numberedOn } from '#sanxuat/lots/core/finished-lots'
 import {
-  _effectiveChecksForGrade,
+  testsForGrade,
   type Checks,
   checkLotOverlaps,
   MOST_LOTS,
   type GradeRun,
   runOf,
-  type TypedRow,
+  type TypedLots,
 } from '#chatluong/samples/core/batch'
 import { gradeOfProduct } from '#chatluong/terms/core/constants'
 import { definitionOf, INDICATOR_KEYS, quantityOf } from '#chatluong/terms/core/indicators'
 import { productionYear } from '#chatluong/terms/core/lot-identity'
-import { nextNumber } from '#chatluong/samples/core/sample-book'
+import { nextLotNumber } from '#chatluong/samples/core/sample-book'
 import { productionNumber } from '#chatluong/sampling/core/quantity-rules'
 import { baleList, palletList, wrapList } from '#chatluong/catalogs/packing-types'
-import { lots, sampleList, samples } from './samples'
-import { highest, inTurn, storedWith } from './sample-numbers'
+import { labLots, sampleList, samples } from './samples'
+import { highestLabNumber, oneAtATime, storedSamplesWith } from './sample-numbers'
 import { type FiledAs, filedAs } from '#chatluong/sheets/core/latex'
 import { isMeasured } from '#chatluong/sheets/core/typing'
 import { refileIn, showRefiled } from '#chatluong/sheets/refiling'
-import { readDay, testsSVR } from '#chatluong/sheets/sheets'
+import { readDaySheets, testsSVR } from '#chatluong/sheets/sheets'
 import { getAutoSampleQty } from '#chatluong/sampling/sampling-quantities'
 import { forgetVerdictOf } from '#chatluong/sampling/tracking'
 import { sourceOf } from './sources'
@@ -45,7 +45,7 @@ import {
   where,
 } from '#utils/db'
 import { showDay } from '#utils/dates'
-import { documentOf, isLocal, localId } from '#utils/lists/device-list'
+import { documentIdOf, isUnsentId, localId } from '#utils/lists/device-list'
 import { lostRows } from '#utils/documents/lost-numbers'
 import { merge } from '#utils/together/merge'
 import { showNumber, sum } from '#utils/numbers'
@@ -55,17 +55,17 @@ import { isOffline, whenSaved } from '#utils/documents/when-saved'
 const lost = lostRows<SvrSample>(SAMPLES)
 
 /** The laboratory number that a new sample of this production year gets. */
-export const getNextPKN = (year: number | string) => Math.max(lots().nextNumber(year), nextNumber(lost, year))
+export const getNextPKN = (year: number | string) => Math.max(labLots().nextNumber(year), nextLotNumber(lost, year))
 
 /** The highest number stands in the book: before it has been read, every number would look free. */
-export const knowsNumbers = () => sampleList.fresh || samples.some(({ id }) => !isLocal(id))
+export const knowsNumbers = () => sampleList.fresh || samples.some(({ id }) => !isUnsentId(id))
 
 export interface GradeRow extends GradeRun, Packing {
   materialSource: string
 }
 
 /** The rows that name a grade and at least one lot. */
-export function collectGradeRows(rows: readonly TypedRow[]): GradeRow[] {
+export function collectGradeRows(rows: readonly TypedLots[]): GradeRow[] {
   return rows.flatMap((row) => {
     const run = runOf(row)
     if (!row.grade || !run.qty) return []
@@ -94,7 +94,7 @@ export type Common = Required<
 
 /** What the lot is tested for, and with how many samples. What was agreed for a stored sample stays, unless its grade changed. */
 function asked(common: Common, row: GradeRow, batchNM: string, boxes: Checks, stored?: SvrSample, batchPKN?: string) {
-  const checks = _effectiveChecksForGrade(row.grade, boxes, common.sampleDate)
+  const checks = testsForGrade(row.grade, boxes, common.sampleDate)
   const quantity = (flag: SvrFlag) => {
     if (!checks[flag]) return 0
     const kept = stored?.grade === row.grade && stored[flag] ? Number(stored[quantityOf(flag)]) : 0
@@ -116,7 +116,7 @@ type NewSample = ReturnType<typeof recordOf> & Pick<SvrSample, 'batchPKN' | 'sta
 /** Fails when the server has a sample of one of these lots, which this page may not know. */
 async function refuseDouble(rows: readonly GradeRow[], common: Common, editId?: string) {
   const numbers = rows.flatMap(({ from, qty }) => Array.from({ length: qty }, (_, at) => String(from + at)))
-  const there = await storedWith('batchNM', [...new Set(numbers)], where('factory', '==', common.factory))
+  const there = await storedSamplesWith('batchNM', [...new Set(numbers)], where('factory', '==', common.factory))
   const double = checkLotOverlaps(rows, productionYear(common), editId, common.factory, there)
   if (double) throw new Error(double)
 }
@@ -128,7 +128,7 @@ function refused(error: unknown) {
   if (!isOffline(error)) throw error
 }
 
-export interface Batch {
+export interface SampleBatch {
   common: Common
   rows: readonly GradeRow[]
   boxes: Checks
@@ -146,7 +146,7 @@ const PATIENCE = 40_000
  * Saves all or none, and answers the first laboratory number; `waiting`: there is no network. Others may be entering samples
  * of the same year: numbers and lots are looked up at the server, and only one entry of a year is written at a time.
  */
-export async function saveBatch({ common, rows, boxes, start }: Batch) {
+export async function saveBatch({ common, rows, boxes, start }: SampleBatch) {
   const year = productionYear(common)
   const count = sum(rows.map(({ qty }) => qty))
   if (count > MOST_LOTS) throw new Error(`Một lần soạn tối đa ${MOST_LOTS} lô; phiếu này có ${showNumber(count)} lô.`)
@@ -164,7 +164,7 @@ export async function saveBatch({ common, rows, boxes, start }: Batch) {
   const taken = (number: number) => new Error(`Số P.KN ${number} đã có trong năm ${year}. Hãy chọn số bắt đầu khác.`)
   const inBook = (first: number) => {
     const numbers = new Set(numbersFrom(first))
-    return highest(
+    return highestLabNumber(
       samples.filter(({ batchPKN }) => numbers.has(String(batchPKN))),
       year,
     )
@@ -175,17 +175,17 @@ export async function saveBatch({ common, rows, boxes, start }: Batch) {
     throw new Error('Chưa đọc được sổ mẫu nên chưa biết số P.KN kế tiếp. Kiểm tra mạng, hoặc chọn “Nhập tay”.')
   let first = start ?? getNextPKN(year)
   const write = () =>
-    inTurn(year, async (transaction) => {
+    oneAtATime(year, async (transaction) => {
       await Promise.all([refuseDouble(rows, common), refuseOlder(rows, common)])
       for (;;) {
-        const last = highest(await storedWith('batchPKN', numbersFrom(first)), year)
+        const last = highestLabNumber(await storedSamplesWith('batchPKN', numbersFrom(first)), year)
         if (!last) break
         if (start) throw taken(last)
         first = last + 1
       }
       const now = serverTimestamp()
       for (const [at, record] of numbered(first).entries())
-        transaction.set(doc(db, SAMPLES, documentOf(ids[at]!)), { ...record, createdAt: now, updatedAt: now })
+        transaction.set(doc(db, SAMPLES, documentIdOf(ids[at]!)), { ...record, createdAt: now, updatedAt: now })
     })
   let saved = false
   try {
@@ -197,7 +197,7 @@ export async function saveBatch({ common, rows, boxes, start }: Batch) {
   if (!saved) await sampleList.add(numbered(first).map((record, at) => ({ ...record, id: ids[at] })))
   else
     for (const [at, record] of numbered(first).entries())
-      sampleList.put(documentOf(ids[at]!), { ...record, createdAt: serverTimestamp() })
+      sampleList.put(documentIdOf(ids[at]!), { ...record, createdAt: serverTimestamp() })
   return { first, count: drafts.length, waiting: !saved }
 }
 
@@ -218,7 +218,7 @@ const hasReadings =
     return !deletedAt && rows?.some((row) => String(row.lot) === lot && !!definition && isMeasured(definition, row))
   }
 /** The sheets of the day on which a lot has rows: these go along to another day, else it would look untested there. */
-const sheetsWith = async ({ lot, day }: FiledAs) => (await readDay('SVR', day)).filter(hasReadings(lot))
+const sheetsWith = async ({ lot, day }: FiledAs) => (await readDaySheets('SVR', day)).filter(hasReadings(lot))
 
 /** Readings of a sample that lie before these days: they waited for the network while it got another one. */
 function leftBehind(sample: SvrSample, days: readonly (string | undefined)[]) {
@@ -229,17 +229,17 @@ function leftBehind(sample: SvrSample, days: readonly (string | undefined)[]) {
       sheet.testDate !== day &&
       sheet.testDate < first &&
       hasReadings(lot)(sheet) &&
-      lots().ofRow(sheet.testDate, lot)?.id === sample.id,
+      labLots().ofRow(sheet.testDate, lot)?.id === sample.id,
   )
 }
 
 async function freeNumber(year: string) {
   for (let next = getNextPKN(year); ; next++)
-    if (!highest(await storedWith('batchPKN', [String(next)]), year)) return String(next)
+    if (!highestLabNumber(await storedSamplesWith('batchPKN', [String(next)]), year)) return String(next)
 }
 
 /** Saves what was changed in one sample. It keeps its laboratory number, unless that does not fit into the year it is of now. */
-export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omit<Batch, 'start'>) {
+export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omit<SampleBatch, 'start'>) {
   const [row] = rows
   if (!row || rows.length > 1 || row.qty > 1) throw new Error('Đang sửa một mẫu: chỉ nhập một lô.')
   const year = productionYear(common)
@@ -262,19 +262,19 @@ export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omi
   const isOther = isMoved || identity.some((field) => field in changes)
   const from = filedAs(sample)
   const isFiledAnew = isMoved || from.day !== filedAs({ ...sample, ...changes }).day
-  const behind = isLocal(sample.id) ? [] : leftBehind(sample, [common.sampleDate, common.prepDate])
-  const holding = behind.length || (isFiledAnew && !isLocal(sample.id)) ? await sheetsWith(from) : []
+  const behind = isUnsentId(sample.id) ? [] : leftBehind(sample, [common.sampleDate, common.prepDate])
+  const holding = behind.length || (isFiledAnew && !isUnsentId(sample.id)) ? await sheetsWith(from) : []
   // Of an indicator that was measured on both days only people know which readings count.
   holding.push(...behind.filter(({ indicator }) => !holding.some((one) => one.indicator === indicator)))
   let refiled: TestSheet[] = []
-  if ((isOther || holding.length) && !isLocal(sample.id) && navigator.onLine !== false)
+  if ((isOther || holding.length) && !isUnsentId(sample.id) && navigator.onLine !== false)
     try {
-      const write = inTurn(year, async (transaction) => {
+      const write = oneAtATime(year, async (transaction) => {
         const stored = (await transaction.get(doc(db, SAMPLES, sample.id))).data() ?? {}
         // Whoever writes over a colleague's value hears it.
         for (const [field, mine] of Object.entries(changes)) merge({ shown: was[field], mine, stored: stored[field] })
         await Promise.all([refuseDouble(rows, common, sample.id), refuseOlder(rows, common)])
-        if (isFarAhead || (isMoved && (await storedWith('batchPKN', [sample.batchPKN ?? ''])).some(isTaken)))
+        if (isFarAhead || (isMoved && (await storedSamplesWith('batchPKN', [sample.batchPKN ?? ''])).some(isTaken)))
           changes.batchPKN = await freeNumber(year)
         const to = filedAs({ ...sample, ...changes })
         if (holding.length) refiled = await refileIn(transaction, 'SVR', holding, from, to)
@@ -294,7 +294,7 @@ export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omi
       refused(error)
     }
   if (holding.length) throw new Error('Mẫu đã có kết quả thử nghiệm: cần có mạng để đổi ngày của mẫu.')
-  if (needsNumber && !isLocal(sample.id)) throw new Error('Cần có mạng để đổi năm sản xuất của mẫu.')
+  if (needsNumber && !isUnsentId(sample.id)) throw new Error('Cần có mạng để đổi năm sản xuất của mẫu.')
   if (needsNumber) changes.batchPKN = String(getNextPKN(year)) // looked up again when it is sent
   await sampleList.save(changes, sample.id, 'Đã cập nhật mẫu!', sample)
 }

@@ -4,11 +4,11 @@ import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { narrow } from '#components/page/narrow'
 import { redraw } from '#components/screens'
-import { isKnown } from '#components/tables/server-list'
+import { hasBeenRead } from '#components/tables/server-list'
 import { tiles } from '#components/tables/tiles'
 import { showToast } from '#components/toast'
 import { LAB_STATS } from '#records/laboratory-plan'
-import { type BookFigures, countBooks, isCounted, stateOf } from '#chatluong/samples/core/sample-book'
+import { type BookFigures, countBooks, isCounted, sampleStatus } from '#chatluong/samples/core/sample-book'
 import { latexReceiptList, latexReceiveLog, latexSampleList, latexSamples, sampleList, samples } from './samples'
 import { callFunction } from '#utils/server/functions'
 import { whenIdle } from '#utils/page/idle'
@@ -40,7 +40,7 @@ export async function paintKpiFromPrecompute() {
 }
 
 export function updateSampleStats() {
-  if (!isKnown(sampleList)) return
+  if (!hasBeenRead(sampleList)) return
   exact = true
   stale = true
   publish({ __kpiExactPainted: true })
@@ -64,7 +64,7 @@ async function count() {
   const svrReceived = receivedLots()
   await breathe() // there are samples of ten years
   const results = lotVerdicts()
-  const states = await mapInSlices(samples.filter(isCounted), (sample) => stateOf(sample, results))
+  const states = await mapInSlices(samples.filter(isCounted), (sample) => sampleStatus(sample, results))
   const { totalLatexLots, latexPending, latexTesting, latexCompleted, ...svr } = countBooks({
     samples,
     latexSamples,
@@ -75,8 +75,8 @@ async function count() {
   figures = {
     ...figures,
     ...svr,
-    ...(isKnown(latexReceiptList) && { totalLatexLots }),
-    ...(isKnown(latexSampleList) && { latexPending, latexTesting, latexCompleted }),
+    ...(hasBeenRead(latexReceiptList) && { totalLatexLots }),
+    ...(hasBeenRead(latexSampleList) && { latexPending, latexTesting, latexCompleted }),
   }
 }
 

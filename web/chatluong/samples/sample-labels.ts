@@ -6,7 +6,7 @@ import { addMonths, showDay } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
 import type {} from '#utils/modules'
 import { getFormTemplateCode } from '#chatluong/frame/form-templates'
-import { _getFactoryFullName } from '#chatluong/frame/organisation'
+import { factoryFullName } from '#chatluong/frame/organisation'
 import { _showReportPreview } from '#chatluong/frame/preview'
 import { markupOf } from '#components/print/markup'
 import { latexSampleList, sampleList } from './samples'
@@ -105,7 +105,7 @@ export function printNhanMauLuu(kind: string, id?: string, shown?: readonly Reta
   const code = getFormTemplateCode(svr ? 'PL2' : 'PL9') // of the book in which the sample stands
   const label = (one: Retained) => {
     const lines: [string, unknown][] = [
-      ['Nhà máy', _getFactoryFullName(one.factory)],
+      ['Nhà máy', factoryFullName(one.factory)],
       [`Hạng cao su ${svr ? 'SVR' : 'latex'}`, one.grade],
       ['Số lô NM', `${one.batchNM ?? ''}${one.materialSuffix ?? ''}`],
       ['Số lô PKN', one.batchPKN],

@@ -4,29 +4,29 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { dayPicker } from '#chatluong/frame/day-picker'
 import { type MenuItem, menuButton } from '#components/page/menu'
-import { kept } from '#components/page/place'
+import { keptOverReload } from '#components/page/place'
 import { failure, redraw, skeleton, type View } from '#components/screens'
-import { isKnown } from '#components/tables/server-list'
+import { hasBeenRead } from '#components/tables/server-list'
 import { searchField } from '#components/fields/search-field'
 import { selectField } from '#components/fields/select-field'
 import { unroll } from '#components/tables/unroll'
 import type { SvrSample } from '#records/laboratory-samples'
 import { SVR10_ML_FIXED_QTY, SVR10_ML_FROM_DATE } from '#chatluong/terms/core/constants'
 import { INDICATOR_KEYS, INDICATOR_LABELS, indicatorOf, quantityOf } from '#chatluong/terms/core/indicators'
-import { liquidationOf, searchedBook, stateOf, statusTexts } from '#chatluong/samples/core/sample-book'
+import { liquidationOf, searchedBook, sampleStatus, sampleStatusTexts } from '#chatluong/samples/core/sample-book'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { lotVerdicts } from '#chatluong/verdicts/verdict-year'
-import { _getFactoryFullName } from '#chatluong/frame/organisation'
+import { factoryFullName } from '#chatluong/frame/organisation'
 import { me } from '#utils/me'
 import { dayAlone, dayStands } from './day-first'
-import { loadSamples, lots, sampleList, samples } from './samples'
+import { loadSamples, labLots, sampleList, samples } from './samples'
 import { showDay, today } from '#utils/dates'
 import { db, doc, serverTimestamp, updateDoc } from '#utils/db'
-import { isLocal } from '#utils/lists/device-list'
+import { isUnsentId } from '#utils/lists/device-list'
 import { whenOthersRest } from '#utils/page/idle'
 import { later, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
-import { filter } from './sample-state'
+import { sampleFilter } from './sample-state'
 
 const further = unroll()
 
@@ -44,17 +44,16 @@ onChanged('samples', () => {
   isPlanned = true
   void whenOthersRest().then(() => {
     isPlanned = false
-    return (book ??= searchedBook(samples, _getFactoryFullName)).enter()
+    return (book ??= searchedBook(samples, factoryFullName)).enter()
   })
 })
 /** What the four filters leave, hidden samples too, in the order of the book. */
-export const _getFilteredSamples = () =>
-  (book ??= searchedBook(samples, _getFactoryFullName)).find(filter, lotVerdicts())
+export const filteredSamples = () => (book ??= searchedBook(samples, factoryFullName)).find(sampleFilter, lotVerdicts())
 
 const isDouble = (sample: SvrSample) =>
   !sample.deletedAt &&
   !!sample.batchPKN &&
-  lots()
+  labLots()
     .all(lotKey(sample))
     .filter(({ deletedAt }) => !deletedAt).length > 1
 
@@ -74,7 +73,7 @@ function _normalizeSvr10ML() {
   let written = 0
   for (const sample of late) {
     Object.assign(sample, wanted)
-    if (isLocal(sample.id) || sample.deletedAt) continue
+    if (isUnsentId(sample.id) || sample.deletedAt) continue
     written++
     updateDoc
       .unasked(doc(db, sampleList.name, sample.id), { ...wanted, updatedAt: serverTimestamp() })
@@ -91,9 +90,9 @@ const badges = { pending: 'k-st warn', testing: 'k-st info', completed: 'k-st ok
 
 function status(sample: SvrSample) {
   if (sample.deletedAt) return html`<span class="k-st">Đã xóa</span>`
-  const state = stateOf(sample, lotVerdicts())
-  return html`<span class=${badges[state]}>${statusTexts[state]}</span>
-    ${isLocal(sample.id) ? html`<span class="k-st warn">Chưa gửi</span>` : nothing}
+  const state = sampleStatus(sample, lotVerdicts())
+  return html`<span class=${badges[state]}>${sampleStatusTexts[state]}</span>
+    ${isUnsentId(sample.id) ? html`<span class="k-st warn">Chưa gửi</span>` : nothing}
     ${isDouble(sample) ? html`<span class="k-st bad" title="Hai mẫu cùng số P.KN trong năm sản xuất">Trùng P.KN</span>` : nothing}`
 }
 
@@ -102,13 +101,13 @@ const edit = async (sample: SvrSample) => (await import('./sample-entry-form')).
 const line = (sample: SvrSample) => {
   const { batchNM, materialSuffix, batchPKN, grade, factory, sampleDate, prepDate, preparer, deletedAt } = sample
   dayStands()
-  const isWhole = isKnown(sampleList)
+  const isWhole = hasBeenRead(sampleList)
   const more = isWhole ? sampleActions.map((action) => action(sample)).filter(Boolean) : []
   return html`<tr class=${deletedAt ? 'text-secondary' : ''}>
     <td><b>${batchPKN}</b></td>
     <td data-label="Lô NM">${batchNM}${materialSuffix}</td>
     <td>${grade}</td>
-    <td>${_getFactoryFullName(factory)}</td>
+    <td>${factoryFullName(factory)}</td>
     <td data-label="NSX">${showDay(sampleDate)}</td>
     <td data-label="Soạn">${showDay(prepDate)}</td>
     ${INDICATOR_KEYS.map((flag) => {
@@ -144,8 +143,8 @@ const columns = 10 + INDICATOR_KEYS.length
 
 function nothingFound(hidden: number) {
   dayStands()
-  const { prepDate, sampleDate, status, search } = filter
-  const isEmpty = isKnown(sampleList) && !samples.length
+  const { prepDate, sampleDate, status, search } = sampleFilter
+  const isEmpty = hasBeenRead(sampleList) && !samples.length
   const what = hidden
     ? `${hidden} mẫu đã xóa đang ẩn.`
     : !isEmpty
@@ -165,14 +164,14 @@ function nothingFound(hidden: number) {
 }
 /** Of all days first those that were looked for. */
 function showAll() {
-  const { prepDate, sampleDate, status, search } = filter
+  const { prepDate, sampleDate, status, search } = sampleFilter
   const isNarrow = !!(prepDate || sampleDate || status)
-  Object.assign(filter, { prepDate: '', sampleDate: '', status: '', search: isNarrow ? search : '' })
+  Object.assign(sampleFilter, { prepDate: '', sampleDate: '', status: '', search: isNarrow ? search : '' })
   redraw()
 }
 
 const change = (field: 'prepDate' | 'sampleDate' | 'status' | 'search') => (value: string) => {
-  filter[field] = value
+  sampleFilter[field] = value
   redraw()
 }
 
@@ -183,9 +182,9 @@ const filters = () =>
   html`<div>
       <label class="form-label" for="samplePrepDateFilter">Ngày soạn mẫu</label>
       ${dayPicker(
-        kept({
+        keptOverReload({
           id: 'samplePrepDateFilter',
-          value: filter.prepDate,
+          value: sampleFilter.prepDate,
           marked: preparationDays,
           hint: 'Có dữ liệu',
           optional: true,
@@ -195,26 +194,26 @@ const filters = () =>
     </div>
     <div>
       <label class="form-label" for="sampleDateFilter">Ngày sản xuất</label>
-      ${dateField({ id: 'sampleDateFilter', value: filter.sampleDate, change: change('sampleDate') })}
+      ${dateField({ id: 'sampleDateFilter', value: sampleFilter.sampleDate, change: change('sampleDate') })}
     </div>
     ${selectField(
       'sampleStatusFilter',
       'Trạng thái',
       choices(
-        Object.entries(statusTexts).map(([value, label]) => ({ value, label })),
-        filter.status,
+        Object.entries(sampleStatusTexts).map(([value, label]) => ({ value, label })),
+        sampleFilter.status,
         'Tất cả',
       ),
       (value) => change('status')(value),
     )}
-    ${searchField('sampleSearch', 'Số lô, P.KN, hạng, nhà máy, người soạn', filter.search, change('search'))}
+    ${searchField('sampleSearch', 'Số lô, P.KN, hạng, nhà máy, người soạn', sampleFilter.search, change('search'))}
     <label class="form-check mb-2">
       <input
         class="form-check-input"
         type="checkbox"
-        .checked=${filter.deleted}
+        .checked=${sampleFilter.deleted}
         @change=${({ target }: Event) => {
-          filter.deleted = (target as HTMLInputElement).checked
+          sampleFilter.deleted = (target as HTMLInputElement).checked
           redraw()
         }}
       />
@@ -222,9 +221,9 @@ const filters = () =>
     </label>`
 
 export function bookView() {
-  const early = isKnown(sampleList) ? undefined : dayAlone(filter.prepDate)
-  const found = early ? searchedBook(early, _getFactoryFullName).find(filter) : _getFilteredSamples()
-  const shown = found.filter(({ deletedAt }) => filter.deleted || !deletedAt)
+  const early = hasBeenRead(sampleList) ? undefined : dayAlone(sampleFilter.prepDate)
+  const found = early ? searchedBook(early, factoryFullName).find(sampleFilter) : filteredSamples()
+  const shown = found.filter(({ deletedAt }) => sampleFilter.deleted || !deletedAt)
   return html`<div class="d-flex flex-column gap-2">
     <div class="k-bar">
       ${filters()}<span class="k-push d-flex gap-2 flex-wrap">${bookButtons.map((button) => button())}</span>
@@ -232,7 +231,7 @@ export function bookView() {
     ${sampleList.problem && failure('Không đọc được sổ soạn mẫu.', samples.length ? 'Số liệu dưới đây là bản trên máy.' : 'Kiểm tra mạng rồi thử lại.', () => void loadSamples())}
     <div class="card">
       ${
-        early || isKnown(sampleList)
+        early || hasBeenRead(sampleList)
           ? html`<div class="k-scroll" style="max-height:70vh">
                 <table class="table table-hover k-table k-stack k-led">
                   <thead>
@@ -266,4 +265,4 @@ export function bookView() {
   </div>`
 }
 
-publish({ _getFilteredSamples, _applyAllSampleFilters, _normalizeSvr10ML })
+publish({ _getFilteredSamples: filteredSamples, _applyAllSampleFilters, _normalizeSvr10ML })

@@ -14,10 +14,10 @@ import {
   type Transaction,
   where,
 } from '#utils/db'
-import { type Arriving, documentOf } from '#utils/lists/device-list'
+import { type Arriving, documentIdOf } from '#utils/lists/device-list'
 import { productionYear } from '#chatluong/terms/core/lot-identity'
 import { productionNumber } from '#chatluong/sampling/core/quantity-rules'
-import { nextNumber } from './core/sample-book'
+import { nextLotNumber } from './core/sample-book'
 import type { LabList } from '#chatluong/frame/lists'
 import type { SheetKind } from '#chatluong/terms/core/indicators'
 import { latexSampleList, sampleList, samples } from './samples'
@@ -25,7 +25,11 @@ import { latexSampleList, sampleList, samples } from './samples'
 const AT_ONCE = 30 // values of one `in`
 
 /** The samples with one of these values, as the server has them now. */
-export async function storedWith(field: 'batchPKN' | 'batchNM', values: readonly string[], ...more: QueryConstraint[]) {
+export async function storedSamplesWith(
+  field: 'batchPKN' | 'batchNM',
+  values: readonly string[],
+  ...more: QueryConstraint[]
+) {
   const found: SvrSample[] = []
   for (let at = 0; at < values.length; at += AT_ONCE) {
     const some = where(field, 'in', values.slice(at, at + AT_ONCE))
@@ -41,7 +45,7 @@ async function turnOf(transaction: Transaction, year: string) {
   return () => void transaction.set(entry, { n: increment(1) }, { merge: true })
 }
 /** Only one at a time changes which lots and numbers a production year has. */
-export const inTurn = (year: string, work: (transaction: Transaction) => Promise<void>) =>
+export const oneAtATime = (year: string, work: (transaction: Transaction) => Promise<void>) =>
   runTransaction(db, async (transaction) => {
     const done = await turnOf(transaction, year)
     await work(transaction)
@@ -49,7 +53,7 @@ export const inTurn = (year: string, work: (transaction: Transaction) => Promise
   })
 
 /** 0: none of them is of this year. */
-export const highest = (book: readonly SvrSample[], year: string) =>
+export const highestLabNumber = (book: readonly SvrSample[], year: string) =>
   Math.max(0, ...book.filter((one) => productionYear(one) === year).map(({ batchPKN }) => productionNumber(batchPKN)))
 
 const others: string[] = []
@@ -92,17 +96,17 @@ export async function numbersOnArrival(transaction: Transaction, arrived: readon
   for (const year of new Set(arrived.map(productionYear))) {
     ends.push(await turnOf(transaction, year))
     const own = arrived.filter((one) => productionYear(one) === year)
-    const ids = new Set(own.map(({ id }) => documentOf(id)))
-    const there = await storedWith('batchPKN', [...new Set(own.map(({ batchPKN }) => batchPKN ?? ''))])
+    const ids = new Set(own.map(({ id }) => documentIdOf(id)))
+    const there = await storedSamplesWith('batchPKN', [...new Set(own.map(({ batchPKN }) => batchPKN ?? ''))])
     const taken = new Set(
       there.flatMap((one) => (productionYear(one) === year && !ids.has(one.id) ? [one.batchPKN] : [])),
     )
     const others = own.filter(({ batchPKN }) => taken.has(batchPKN))
     // Before the book has been read, the number of a deleted lot looks free: its results are filed by it.
     if (others.length && !sampleList.fresh) await sampleList.renew()
-    let next = nextNumber(samples, year)
+    let next = nextLotNumber(samples, year)
     for (const { id } of others) {
-      while (highest(await storedWith('batchPKN', [String(next)]), year)) next++
+      while (highestLabNumber(await storedSamplesWith('batchPKN', [String(next)]), year)) next++
       given.set(id, { batchPKN: String(next++) })
     }
   }
@@ -120,7 +124,7 @@ export async function latexNumbersOnArrival(
     const [, day, count = ''] = /^(.*?)(\d+)$/.exec(batchPKN) ?? []
     const isTaken = async (number: string) => {
       const same = query(collection(db, LATEX_SAMPLES), where('batchPKN', '==', number))
-      return (await getDocsFromServer(same)).docs.some((one) => one.id !== documentOf(id))
+      return (await getDocsFromServer(same)).docs.some((one) => one.id !== documentIdOf(id))
     }
     let number = batchPKN
     for (let next = Number(count); count && (await isTaken(number));)

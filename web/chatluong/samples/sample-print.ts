@@ -9,13 +9,13 @@ import { showToast } from '#components/toast'
 import type { SvrFlag, SvrSample } from '#records/laboratory-samples'
 import { INDICATOR_KEYS } from '#chatluong/terms/core/indicators'
 import { bookLines, liquidationDates, type RangePreset, rangePresets } from '#chatluong/samples/core/sample-book'
-import { _capTv } from '#chatluong/frame/libraries'
-import { _getFactoryFullName } from '#chatluong/frame/organisation'
+import { loadLibrary } from '#chatluong/frame/libraries'
+import { factoryFullName } from '#chatluong/frame/organisation'
 import { department } from '#chatluong/frame/paper'
 import { sampleList, samples } from './samples'
 import { getAutoSampleQty } from '#chatluong/sampling/sampling-quantities'
 import {
-  _bcMa,
+  formCodeLines,
   getTemplateField,
   getTemplateIndicatorColumns,
   loadFormTemplates,
@@ -25,7 +25,7 @@ import { showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { newPdf, pdfTable } from '#utils/papers/pdf'
 import { settings } from '#utils/settings'
-import { _getFilteredSamples } from './sample-list'
+import { filteredSamples } from './sample-list'
 
 const FORM = 'PL2'
 
@@ -38,7 +38,7 @@ function cell(sample: SvrSample, flag: SvrFlag) {
 }
 
 async function writeBook(of: () => readonly SvrSample[], name: string) {
-  await Promise.all([_capTv('pdf'), sampleList.load()]) // the paper has what others have entered meanwhile
+  await Promise.all([loadLibrary('pdf'), sampleList.load()]) // the paper has what others have entered meanwhile
   const shown = of()
   if (!templateList.fresh) await loadFormTemplates()
   const field = (key: string) => getTemplateField(FORM, key)
@@ -75,7 +75,7 @@ async function writeBook(of: () => readonly SvrSample[], name: string) {
     if (at) pdf.addPage()
     write(settings.companyName.toUpperCase(), 12, 13, 'left', 11)
     write(department, 12, 18, 'left', 11, true)
-    for (const [line, text] of _bcMa(FORM).entries()) write(text, width - 12, 13 + line * 5, 'right', 11)
+    for (const [line, text] of formCodeLines(FORM).entries()) write(text, width - 12, 13 + line * 5, 'right', 11)
     write(field('title'), width / 2, 28, 'center', 16, true)
     const { liquidDate6, liquidDate9 } = { ...liquidationDates(day), ...own[0] }
     const facts = [
@@ -92,7 +92,7 @@ async function writeBook(of: () => readonly SvrSample[], name: string) {
       margin: 12,
       head: headRows,
       body: bookLines(own, (sample) => marks(sample).join()).map(({ sample, nm, pkn, count }) => [
-        _getFactoryFullName(sample.factory),
+        factoryFullName(sample.factory),
         nm,
         pkn,
         sample.grade ?? '',
@@ -117,7 +117,7 @@ export const exportSamplesPDFByDateRange = (from: string, to: string) =>
 
 /** The samples that the list shows. */
 export async function exportSamplesPDF() {
-  const shown = () => _getFilteredSamples().filter(({ deletedAt }) => !deletedAt)
+  const shown = () => filteredSamples().filter(({ deletedAt }) => !deletedAt)
   if (!shown().length) return showToast('Không có mẫu nào để in.', 'warning')
   await writeBook(shown, `So-soan-mau-SVR_${today()}.pdf`)
 }
@@ -126,7 +126,7 @@ export async function exportSamplesPDF() {
 
 const range = { from: '', to: '' }
 
-export function _setExportRangePreset(preset: string) {
+export function choosePrintRange(preset: string) {
   if (Object.hasOwn(rangePresets, preset)) Object.assign(range, rangePresets[preset as RangePreset][1](today()))
   redraw()
 }
@@ -146,7 +146,7 @@ function preview() {
 }
 
 export function openExportRangePDFModal() {
-  _setExportRangePreset('month')
+  choosePrintRange('month')
   const day = (id: string, label: string, field: 'from' | 'to') =>
     html`<div class="col-6">
       <label class="form-label" for=${id}>${label}</label>
@@ -165,7 +165,7 @@ export function openExportRangePDFModal() {
     guard: false,
     body: () =>
       html`<div class="btn-group mb-2" role="group" aria-label="Chọn nhanh">
-          ${Object.entries(rangePresets).map(([key, [label]]) => button(label, () => _setExportRangePreset(key)))}
+          ${Object.entries(rangePresets).map(([key, [label]]) => button(label, () => choosePrintRange(key)))}
         </div>
         <div class="row g-2 mb-3">
           ${day('exportFrom', 'Ngày soạn mẫu, từ', 'from')} ${day('exportTo', 'đến', 'to')}

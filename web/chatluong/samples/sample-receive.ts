@@ -6,7 +6,7 @@ import { dateRange, presets } from '#components/fields/date-range'
 import { suggestions } from '#components/choices'
 import { openDialog } from '#components/dialog'
 import { failure, redraw } from '#components/screens'
-import { isKnown } from '#components/tables/server-list'
+import { hasBeenRead } from '#components/tables/server-list'
 import { unroll } from '#components/tables/unroll'
 import { RECEIVE_LOG } from '#records/laboratory'
 import type { SampleDelivery } from '#records/laboratory-samples'
@@ -15,21 +15,21 @@ import {
   factoriesReceived,
   lotsReceived,
   receiveBook,
-  together,
-  type LotRange,
+  joinDeliveries,
+  type ReceivedRange,
   type ReceiveLine,
 } from '#chatluong/samples/core/receive-book'
 import { labList } from '#chatluong/frame/lists'
-import { _getFactoryFullName, presentPeople } from '#chatluong/frame/organisation'
+import { factoryFullName, presentPeople } from '#chatluong/frame/organisation'
 import { me } from '#utils/me'
 import { bookTurn, sampleList, samples } from './samples'
 import { instantOf, showDay } from '#utils/dates'
 import { whenOthersRest } from '#utils/page/idle'
-import { changes } from '#utils/together/merged-members'
+import { changedFields } from '#utils/together/merged-members'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { showNumber } from '#utils/numbers'
-import { received } from './sample-state'
+import { receiveFilter } from './sample-state'
 
 const more = unroll()
 
@@ -57,7 +57,7 @@ let lines: ReceiveLine[] | undefined
 /** What they were made of. */
 let madeOf: { book?: number; shown?: string } = {}
 function linesShown() {
-  const { factory: chosen, from, to } = received
+  const { factory: chosen, from, to } = receiveFilter
   const [book, shown] = [bookTurn(), [chosen, from, to].join('|')]
   const factories = factoriesKnown()
   const factory = factories.includes(chosen) ? chosen : (factories[0] ?? '')
@@ -68,7 +68,7 @@ function linesShown() {
 }
 export const receivedLots = () => lotsReceived(samples)
 
-export function _buildReceiveLogFromSamples() {
+export function rebuildReceiveBook() {
   lines = undefined
   redraw()
 }
@@ -76,11 +76,11 @@ export function _buildReceiveLogFromSamples() {
 // ---- the table
 
 function selectRcvFactory(code: string) {
-  received.factory = code
+  receiveFilter.factory = code
   redraw()
 }
 
-const chip = ({ grade, from, to, suffix }: LotRange) =>
+const chip = ({ grade, from, to, suffix }: ReceivedRange) =>
   html`<span class="badge bg-primary-subtle text-body fw-normal fs-6 me-1"
     ><b>${grade}</b>: ${from === to ? from : `${from} - ${to}`}${suffix && ` (${suffix})`}</span
   >`
@@ -104,7 +104,7 @@ const line = ({ id, receiveDate, gradeRows, totalLots, deliveredBy, receiveBy, n
 
 export function receiveView() {
   const { factories, factory, lines: shown } = linesShown()
-  const { from, to } = received
+  const { from, to } = receiveFilter
   return html`<div class="d-flex flex-column gap-2">
     <div class="k-bar">
       ${dateRange({
@@ -116,7 +116,7 @@ export function receiveView() {
         label: 'Ngày nhận',
         presets: [presets.today, presets.week, presets.month],
         change(range) {
-          Object.assign(received, range)
+          Object.assign(receiveFilter, range)
           redraw()
         },
       })}
@@ -126,7 +126,7 @@ export function receiveView() {
       ${
         factories.length
           ? tabBar(
-              factories.map((key) => ({ key, label: _getFactoryFullName(key) })),
+              factories.map((key) => ({ key, label: factoryFullName(key) })),
               factory,
               selectRcvFactory,
               'Nhà máy',
@@ -152,7 +152,7 @@ export function receiveView() {
                 ? more(shown, 7, (one, place) => line(one, one.receiveDate !== shown[place - 1]?.receiveDate))
                 : html`<tr>
                     <td colspan="7" class="k-wrap">
-                      ${isKnown(sampleList) ? 'Chưa có dữ liệu nhận mẫu. Hãy soạn mẫu ở tab PL2.' : 'Chưa đọc được sổ soạn mẫu.'}
+                      ${hasBeenRead(sampleList) ? 'Chưa có dữ liệu nhận mẫu. Hãy soạn mẫu ở tab PL2.' : 'Chưa đọc được sổ soạn mẫu.'}
                     </td>
                   </tr>`
             }
@@ -168,7 +168,7 @@ export function receiveView() {
 export function openReceiveMetaModal(key: string) {
   const [receiveDate = '', factory = ''] = key.split('|')
   const stored = () => deliveries.rows.filter((one) => deliveryKey(one) === key)
-  const shown = pick(together(stored()))
+  const shown = pick(joinDeliveries(stored()))
   // Of two records for one day each holds what one person wrote: the other's words are no news to it.
   const held = new Map(stored().map((one) => [one.id, pick(one)]))
   const typed = { ...shown }
@@ -202,7 +202,7 @@ export function openReceiveMetaModal(key: string) {
         const updatedBy = me.id || null
         const [first, ...more] = stored()
         // Who brought them and who took them are often written by two people.
-        const record = { receiveDate, factory, ...(first ? changes(fields, shown) : fields), updatedBy }
+        const record = { receiveDate, factory, ...(first ? changedFields(fields, shown) : fields), updatedBy }
         for (const { id } of more) await deliveries.save(record, id)
         await deliveries.save(record, first?.id, 'Cập nhật thành công!', first && (held.get(first.id) ?? shown))
       },
@@ -215,4 +215,4 @@ const pick = ({ deliveredBy = '', receiveBy = '', note = '' }: Partial<SampleDel
   note,
 })
 
-publish({ loadReceiveLog, _buildReceiveLogFromSamples, selectRcvFactory, openReceiveMetaModal })
+publish({ loadReceiveLog, _buildReceiveLogFromSamples: rebuildReceiveBook, selectRcvFactory, openReceiveMetaModal })

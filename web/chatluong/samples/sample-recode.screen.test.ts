@@ -8,7 +8,7 @@ import type { SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import '#utils/documents/change-stamps'
 import { checksFor } from '#chatluong/samples/core/batch'
-import { renumber } from '#chatluong/samples/core/renumbering'
+import { renumberLots } from '#chatluong/samples/core/renumbering'
 import { refill, staffAssignments } from '#chatluong/frame/page'
 import { collectGradeRows, saveSample } from './sample-entry'
 import { loadSamples, sampleList, samples } from './samples'
@@ -19,7 +19,7 @@ import { setCurrentUser } from '#utils/current-user'
 import { modules } from '#utils/modules'
 import { openRecodePKN } from './sample-recode'
 import { deleteAllSamplesByDate, restoreSample } from './sample-removal'
-import { filter } from './sample-state'
+import { sampleFilter } from './sample-state'
 
 const lot = (number: number, prepDate = '2026-03-07', more: Partial<SvrSample> = {}): SvrSample => ({
   id: `${prepDate}-${number}`,
@@ -35,7 +35,7 @@ const lot = (number: number, prepDate = '2026-03-07', more: Partial<SvrSample> =
 afterEach(() => {
   modules.currentUser = null
   refill(staffAssignments, [])
-  filter.prepDate = ''
+  sampleFilter.prepDate = ''
 })
 
 test('the year moves along by what the list grows or shrinks, and no number is given twice', () => {
@@ -43,7 +43,7 @@ test('the year moves along by what the list grows or shrinks, and no number is g
   const later = [lot(116, '2026-03-08'), lot(115, '2026-03-08', { deletedAt: 'x' })]
   const book = [...list, ...later, lot(300, '2025-03-08')]
   const moves = (start: number, chosen = list, all = book) => {
-    const { delta, lots, later: behind, problem } = renumber(chosen, all, start)
+    const { delta, lots, later: behind, problem } = renumberLots(chosen, all, start)
     return [delta, lots[0]!.to, lots.at(-1)!.to, behind.map(({ from, to }) => `${from}→${to}`).join(), problem]
   }
   expect(moves(105)).toEqual([0, '105', '114', '', ''])
@@ -102,7 +102,7 @@ test('results, instruments and history follow a lot to its new number; a day goe
       .map(({ id, data }) => `${id.replace('auto_A1_SVR_3L_none_', '')} ${data.lotPKN} ${data.note}`)
       .sort()
 
-  Object.assign(filter, { prepDate: day, sampleDate: '', status: '', search: '' })
+  Object.assign(sampleFilter, { prepDate: day, sampleDate: '', status: '', search: '' })
   openRecodePKN()
   const start = document.querySelector<HTMLInputElement>('#recodeStart')!
   expect(start.value).toBe('105')

@@ -9,28 +9,28 @@ import { productionNumber } from '#chatluong/sampling/core/quantity-rules'
 import { typedNumber } from '#chatluong/samples/core/batch'
 import {
   changesOf,
-  inOrder,
+  samplesInOrder,
   type NewNumber,
-  renumber,
+  renumberLots,
   type Renumbering,
   renumberSheet,
 } from '#chatluong/samples/core/renumbering'
-import { _buildTrackingId, lotOfTracking, trackedLot } from '#chatluong/sampling/core/sampling-chain'
-import { _getFactoryFullName } from '#chatluong/frame/organisation'
+import { trackingId, lotOfTracking, trackedLot } from '#chatluong/sampling/core/sampling-chain'
+import { factoryFullName } from '#chatluong/frame/organisation'
 import { me } from '#utils/me'
-import { loadSamples, lots, sampleList, samples } from './samples'
+import { loadSamples, labLots, sampleList, samples } from './samples'
 import { loadSampTracking, sampTrackingData, trackingList } from '#chatluong/sampling/sampling-plan'
 import { changeIn } from '#chatluong/sheets/sheet-changes'
 import { loadTestsSVR, sheetLists, testsSVR } from '#chatluong/sheets/sheets'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { db, doc, increment, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
-import { isLocal } from '#utils/lists/device-list'
+import { isUnsentId } from '#utils/lists/device-list'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { settledAmong } from '#utils/documents/settled-now'
 import { sampleSettled } from '#chatluong/samples/core/settled'
 import { thisMoment } from '#utils/dates'
-import { _getFilteredSamples } from './sample-list'
+import { filteredSamples } from './sample-list'
 
 const said = (changes: readonly NewNumber[]) =>
   changes.map(({ sample, from, to }) => `${sample.id} ${from} ${to}`).join()
@@ -47,7 +47,7 @@ function moveTracking(transaction: Transaction, year: string, changes: readonly 
       {
         record,
         to: lotPKN,
-        id: isNamed ? _buildTrackingId({ factory, grade, materialSource, lotPKN, year }) : record.id,
+        id: isNamed ? trackingId({ factory, grade, materialSource, lotPKN, year }) : record.id,
       },
     ]
   })
@@ -78,7 +78,7 @@ async function store(shown: Renumbering, again: () => Renumbering) {
 
     const next = new Map(changes.map(({ sample, to }) => [sample.id, to]))
     const change = (sheet: TestSheet) =>
-      renumberSheet(sheet, (lot) => next.get(lots().ofRow(sheet.testDate, lot)?.id ?? ''))
+      renumberSheet(sheet, (lot) => next.get(labLots().ofRow(sheet.testDate, lot)?.id ?? ''))
     const touched = testsSVR.filter((sheet) => change(sheet))
     const stored = await Promise.all(touched.map(({ id }) => transaction.get(doc(db, sheetLists.SVR.name, id))))
     for (const sheet of stored)
@@ -98,7 +98,7 @@ const line = ({ sample, from, to }: NewNumber, nth: number, isLater = false) => 
   const { factory, batchNM, materialSuffix, grade, deletedAt } = sample
   return html`<tr class=${isLater || deletedAt ? 'text-secondary' : ''}>
     <td class="k-num">${nth}</td>
-    <td>${_getFactoryFullName(factory)}</td>
+    <td>${factoryFullName(factory)}</td>
     <td>${batchNM}${materialSuffix}${deletedAt ? html` <span class="k-st">Đã xóa</span>` : nothing}</td>
     <td>${grade}</td>
     <td class="k-num">${from}</td>
@@ -115,7 +115,7 @@ const summary = ({ lots: own, later }: Renumbering, changes: number) =>
 
 export function openRecodePKN() {
   if (!me.may('laboratory.canDelete')) return showToast('Bạn không có quyền đánh lại số P.KN.', 'error')
-  const ids = inOrder(_getFilteredSamples()).map(({ id }) => id)
+  const ids = samplesInOrder(filteredSamples()).map(({ id }) => id)
   if (!ids.length) return showToast('Không có dữ liệu để mã hóa lại. Hãy chọn ngày hoặc bộ lọc trước.', 'warning')
   const chosen = () => ids.flatMap((id) => sampleList.byId(id) ?? [])
   const numbers = chosen().map(({ batchPKN }) => productionNumber(batchPKN))
@@ -123,7 +123,7 @@ export function openRecodePKN() {
   if (!productionNumber(start)) start = '1'
   const plan = (): Renumbering => {
     const first = start.trim() ? typedNumber(start) : 1
-    const next = renumber(chosen(), samples, first || 1)
+    const next = renumberLots(chosen(), samples, first || 1)
     return first ? next : { ...next, problem: `"${start.trim()}" không phải là số P.KN.` }
   }
   openDialog({
@@ -190,7 +190,7 @@ export function openRecodePKN() {
       disabled: () => !!plan().problem || !changesOf(plan()).length,
       async run() {
         const shown = plan()
-        if (chosen().some(({ id }) => isLocal(id)) || shown.later.some(({ sample }) => isLocal(sample.id)))
+        if (chosen().some(({ id }) => isUnsentId(id)) || shown.later.some(({ sample }) => isUnsentId(sample.id)))
           throw new Error('Có mẫu chưa gửi lên máy chủ. Chờ có mạng rồi làm lại.')
         await store(shown, plan)
         showToast(`Đã mã hóa lại ${changesOf(shown).length} lô + cập nhật dữ liệu kiểm nghiệm!`)

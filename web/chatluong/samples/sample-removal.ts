@@ -10,20 +10,20 @@ import type { TestSheet } from '#records/laboratory-sheets'
 import { actor } from '#chatluong/trash/action-log'
 import { type LotKey, lotKey } from '#chatluong/terms/core/lot-identity'
 import { keyOfTracking } from '#chatluong/sampling/core/sampling-chain'
-import { loadSamples, lots, sampleList, samples } from './samples'
+import { loadSamples, labLots, sampleList, samples } from './samples'
 import { loadSampTracking, sampTrackingData } from '#chatluong/sampling/sampling-plan'
 import { changeIn } from '#chatluong/sheets/sheet-changes'
-import { loadTestsSVR, readDay, sheetLists } from '#chatluong/sheets/sheets'
+import { loadTestsSVR, readDaySheets, sheetLists } from '#chatluong/sheets/sheets'
 import { keepInTrash, restoreOperational, softDeleteBatch, softDeleteOperational } from '#chatluong/trash/trash'
 import { showDay, thisMoment } from '#utils/dates'
 import { db, doc, runTransaction } from '#utils/db'
-import { isLocal } from '#utils/lists/device-list'
+import { isUnsentId } from '#utils/lists/device-list'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { isOffline } from '#utils/documents/when-saved'
 import { settledAmong } from '#utils/documents/settled-now'
 import { sampleSettled } from '#chatluong/samples/core/settled'
-import { filter } from './sample-state'
+import { sampleFilter } from './sample-state'
 
 // ---- one sample
 
@@ -34,7 +34,7 @@ export async function deleteSample(id: string) {
   if (!(await ask({ title, text, yes: 'Xóa mẫu', no: 'Giữ lại', danger: true }))) return
   const { id: deletedBy, name: deletedByName } = actor()
   const reason = `manual delete sample P.KN ${sample?.batchPKN ?? ''}`
-  if (isLocal(id)) {
+  if (isUnsentId(id)) {
     const marks = { deletedAt: thisMoment().toISOString(), deletedBy, deletedByName, deleteReason: reason }
     await sampleList.save(marks, id)
     return
@@ -59,7 +59,7 @@ export async function restoreSample(id: string) {
   if (!sample) return
   const marks = { deletedAt: undefined, deletedBy: undefined, deletedByName: undefined, deleteReason: undefined }
   const restored = { ...marks, restoredAt: thisMoment().toISOString(), restoredBy: actor().id }
-  if (isLocal(id)) await sampleList.save(restored, id)
+  if (isUnsentId(id)) await sampleList.save(restored, id)
   else {
     const { success, error } = await restoreOperational(SAMPLES, id, {
       reason: 'restore sample from samples table',
@@ -88,8 +88,8 @@ const clearSheet = (id: string, isGone: (sheet: TestSheet, lot: unknown) => bool
 /** The results of these lots, and their records in the history of the sampling plan. */
 async function _cleanupTestDataForPKNs(keys: ReadonlySet<LotKey>, days: Iterable<string>, label: string) {
   if (!keys.size) return
-  const isGone = ({ testDate }: TestSheet, lot: unknown) => keys.has(lots().keyOfRow(testDate, lot))
-  const sheets = (await Promise.all([...new Set(days)].map((day) => readDay('SVR', day))))
+  const isGone = ({ testDate }: TestSheet, lot: unknown) => keys.has(labLots().keyOfRow(testDate, lot))
+  const sheets = (await Promise.all([...new Set(days)].map((day) => readDaySheets('SVR', day))))
     .flat()
     .filter((sheet) => sheet.rows?.some(({ lot }) => isGone(sheet, lot)))
   const closed = sheets.find(({ submittedBy }) => submittedBy)
@@ -100,7 +100,7 @@ async function _cleanupTestDataForPKNs(keys: ReadonlySet<LotKey>, days: Iterable
     done[await clearSheet(sheet.id, isGone, `Phiếu ${sheet.indicator} ${showDay(sheet.testDate)} — ${label}`)]++
   changed('sheets', { kind: 'SVR', days: new Set(days) })
   const records = sampTrackingData.filter((record) => keys.has(keyOfTracking(record)))
-  const history = records.map(({ id }) => id).filter((id) => !isLocal(id))
+  const history = records.map(({ id }) => id).filter((id) => !isUnsentId(id))
   await softDeleteBatch(SAMPLING_TRACKING, history, { label: `Theo dõi lấy mẫu — ${label}` })
   const { deleted, updated } = done
   if (deleted || updated) showToast(`Đã dọn dỹ liệu kiểm nghiệm: xóa ${deleted} bảng, cập nhật ${updated} bảng`, 'info')
@@ -115,7 +115,7 @@ async function removeAll(matched: readonly SvrSample[], label: string) {
     .filter(({ batchPKN }) => batchPKN)
     .map(lotKey)
     .filter((key) =>
-      lots()
+      labLots()
         .all(key)
         .every(({ id }) => gone.has(id)),
     )
@@ -125,16 +125,16 @@ async function removeAll(matched: readonly SvrSample[], label: string) {
   const ids = [...gone]
   await softDeleteBatch(
     SAMPLES,
-    ids.filter((id) => !isLocal(id)),
+    ids.filter((id) => !isUnsentId(id)),
     { label: `Mẫu soạn (${label})` },
   )
-  for (const id of ids.filter(isLocal)) await sampleList.remove(id)
+  for (const id of ids.filter(isUnsentId)) await sampleList.remove(id)
   showToast(`Đã xóa ${matched.length} mẫu! Có thể khôi phục trong Thùng rác.`, 'info')
 }
 
 export async function deleteAllSamplesByDate() {
   if (!me.may('laboratory.canDelete')) return showToast('Bạn không có quyền xóa mẫu theo ngày.', 'error')
-  const { prepDate, sampleDate } = filter
+  const { prepDate, sampleDate } = sampleFilter
   if (!prepDate && !sampleDate) return showAlert('Vui lòng chọn ngày SM hoặc ngày SX trước khi xóa.')
   const ofDay = samples.filter(
     (one) =>

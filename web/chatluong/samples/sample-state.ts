@@ -2,30 +2,30 @@
 import type { BookFilter } from '#chatluong/samples/core/sample-book'
 import { today } from '#utils/dates'
 
-export const filter: BookFilter & { deleted: boolean } = {
+export const sampleFilter: BookFilter & { deleted: boolean } = {
   prepDate: '',
   sampleDate: '',
   status: '',
   search: '',
   deleted: false,
 }
-export const received = { factory: '', from: '', to: '' }
+export const receiveFilter = { factory: '', from: '', to: '' }
 
 let day = ''
 /** A page that stays open over night goes on with the new day, unless somebody has chosen another one. */
-export function followDay() {
+export function followToday() {
   const now = today()
   if (day && day !== now) {
-    if (filter.prepDate === day) filter.prepDate = now
-    if (received.from === day && received.to === day) Object.assign(received, { from: now, to: now })
+    if (sampleFilter.prepDate === day) sampleFilter.prepDate = now
+    if (receiveFilter.from === day && receiveFilter.to === day) Object.assign(receiveFilter, { from: now, to: now })
   }
   day = now
 }
 
 /** An empty day becomes today. */
 export function startToday() {
-  followDay()
-  filter.prepDate ||= today()
-  received.from ||= today()
-  received.to ||= today()
+  followToday()
+  sampleFilter.prepDate ||= today()
+  receiveFilter.from ||= today()
+  receiveFilter.to ||= today()
 }

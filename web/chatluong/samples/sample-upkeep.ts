@@ -2,9 +2,9 @@
 // lots that wait in vain.
 import { button } from '#components/button'
 import { menuButton } from '#components/page/menu'
-import { _canEditSampleQty } from '#chatluong/sampling/sampling-rights'
+import { mayEditSampleQuantity } from '#chatluong/sampling/sampling-rights'
 import { me } from '#utils/me'
-import { _getFilteredSamples, bookButtons, printNhanMauLuu, sampleActions } from './sample-list'
+import { filteredSamples, bookButtons, printNhanMauLuu, sampleActions } from './sample-list'
 import { deleteAllSamplesByDate, deleteSample, restoreSample } from './sample-removal'
 
 sampleActions.push(({ id, deletedAt }) =>
@@ -18,13 +18,13 @@ sampleActions.push(({ id, deletedAt }) => {
 })
 
 bookButtons.push(() =>
-  button('🏷️ In nhãn', () => printNhanMauLuu('SVR', '', _getFilteredSamples()), {
+  button('🏷️ In nhãn', () => printNhanMauLuu('SVR', '', filteredSamples()), {
     title: 'In nhãn mẫu lưu của các lô đang hiện',
   }),
 )
 
 const items = () => [
-  ...(_canEditSampleQty()
+  ...(mayEditSampleQuantity()
     ? [
         {
           label: '🔓 Rà soát lô kẹt',

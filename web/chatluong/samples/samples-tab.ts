@@ -1,7 +1,7 @@
 // Samples: figures of the day, the books of what the laboratory received, and the samples prepared from it.
 import { html, nothing } from 'lit-html'
 import { tabBar } from '#components/page/frame'
-import { behind } from '#components/tables/behind'
+import { drawLater } from '#components/tables/behind'
 import { partInAddress } from '#components/page/place'
 import { redraw, type View } from '#components/screens'
 import { me } from '#utils/me'
@@ -11,7 +11,7 @@ import { latexReceiveView } from './latex-receive'
 import { latexSamplesView } from './latex-samples'
 import { bookButtons, bookView } from './sample-list'
 import { receiveView } from './sample-receive'
-import { followDay } from './sample-state'
+import { followToday } from './sample-state'
 import './sample-upkeep'
 import { loadTab0 } from '#chatluong/first-tab'
 import { whenOthersRest } from '#utils/page/idle'
@@ -48,7 +48,7 @@ bookButtons.push(
 )
 
 export function view() {
-  followDay()
+  followToday()
   return html`<div class="d-flex flex-column gap-2">
     ${figuresView()}
     <div class="d-flex align-items-stretch">
@@ -57,7 +57,7 @@ export function view() {
         me.writes ? html`<span class="d-flex align-items-center border-bottom ps-2">${refreshButton()}</span>` : nothing
       }
     </div>
-    ${behind(books.find(({ key }) => key === front)!.view)}
+    ${drawLater(books.find(({ key }) => key === front)!.view)}
   </div>`
 }
 const entryForm = () => import('./sample-entry-form')

@@ -48,7 +48,7 @@ export const latexSamples = latexSampleList.rows
 export const latexReceiveLog = latexReceiptList.rows
 
 /** Finds the lot of a number, a key or a row of a test sheet. */
-export const lots = () => (book ??= new LotBook(samples))
+export const labLots = () => (book ??= new LotBook(samples))
 
 /** Numbers of latex name their day: no other sample has the same. */
 export function latexSampleOf(number: unknown) {
@@ -64,7 +64,7 @@ let grades = new Map<LotKey, string>()
 export function gradeOfLot(key: LotKey): string {
   let grade = grades.get(key)
   if (grade === undefined) {
-    const living = lots()
+    const living = labLots()
       .all(key)
       .filter((one) => one.grade && !one.deletedAt)
     grade = living.every((one) => one.grade === living[0]!.grade) ? (living[0]?.grade ?? '') : ''
@@ -73,7 +73,7 @@ export function gradeOfLot(key: LotKey): string {
   return grade
 }
 /** That of the lot to which a row belongs. */
-export const bookGrade = (testDate: string, lot: unknown) => gradeOfLot(lots().keyOfRow(testDate, lot)) || undefined
+export const bookGrade = (testDate: string, lot: unknown) => gradeOfLot(labLots().keyOfRow(testDate, lot)) || undefined
 
 function _invalidateSampleByPknIdx() {
   const isNext = next?.rows.length === samples.length && next.rows.every((row, at) => row === samples[at])

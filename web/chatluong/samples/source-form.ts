@@ -7,12 +7,12 @@ import { ask, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { type SourceRow, sourcesOf } from '#chatluong/terms/core/source-ids'
 import { samples } from './samples'
-import { _loadMsrcPartners, _msrcPartners, loadMaterialSources, materialSources, storeSources } from './sources'
-import { _recomputeStraightReducedCombos } from '#chatluong/sampling/sampling-repair'
-import { _buildReceiveLogFromSamples } from './sample-receive'
+import { loadTollPartners, tollPartners, loadMaterialSources, materialSources, storeSources } from './sources'
+import { updateReducedSources } from '#chatluong/sampling/sampling-repair'
+import { rebuildReceiveBook } from './sample-receive'
 
 export async function openSourceForm() {
-  await Promise.all([loadMaterialSources(), _loadMsrcPartners()])
+  await Promise.all([loadMaterialSources(), loadTollPartners()])
   const before = [...materialSources]
   const rows: SourceRow[] = before.map((source) => ({ ...source }))
 
@@ -46,12 +46,12 @@ export async function openSourceForm() {
       @change=${({ target }: Event) => (row.partnerId = (target as HTMLSelectElement).value)}
     >
       ${choices(
-        _msrcPartners.map(({ id, name }) => ({ value: id, label: name })),
+        tollPartners.map(({ id, name }) => ({ value: id, label: name })),
         row.partnerId ?? '',
         '— (Công ty / Thu mua) —',
       )}
       ${
-        row.partnerId && !_msrcPartners.some(({ id }) => id === row.partnerId)
+        row.partnerId && !tollPartners.some(({ id }) => id === row.partnerId)
           ? html`<option value=${row.partnerId} selected>${row.partnerId}</option>`
           : nothing
       }
@@ -136,8 +136,8 @@ export async function openSourceForm() {
 /** Lots whose source begins with reduced inspection now need fewer samples. */
 async function recompute() {
   try {
-    if (!(await _recomputeStraightReducedCombos())) return
-    _buildReceiveLogFromSamples()
+    if (!(await updateReducedSources())) return
+    rebuildReceiveBook()
   } catch (error) {
     console.warn('Recompute straight-reduced combos:', (error as Error).message)
   }

@@ -10,7 +10,7 @@ import { publish } from '#utils/modules'
 import { compareText } from '#utils/text'
 import { refill } from '#chatluong/frame/page'
 import { isUnread, labSetting, readSettings } from '#chatluong/frame/setting'
-import { same } from '#utils/together/merge'
+import { isEqual } from '#utils/together/merge'
 
 const PATH = `${MATERIAL_SOURCES}/default`
 /** What records from before this list name. */
@@ -31,7 +31,7 @@ export const sourceOf = (id: string | undefined) => materialSources.find((source
 /** For people; older records hold ids that no list has. */
 export const sourceName = (id = '') => sourceOf(id)?.name ?? first().find((source) => source.id === id)?.name ?? id
 /** Lots of such a source begin with reduced inspection. */
-export const _isStraightReducedSource = (id = '') => !!sourceOf(id)?.straightReduced
+export const isReducedSource = (id = '') => !!sourceOf(id)?.straightReduced
 
 export const loadMaterialSources = () =>
   readSettings(PATH, ({ sources }) => take(sources as MaterialSource[] | undefined))
@@ -45,7 +45,7 @@ export async function storeSources(sources: MaterialSource[], before: readonly M
   const ref = doc(db, PATH)
   await runTransaction(db, async (transaction) => {
     const stored = (await transaction.get(ref)).data()?.sources as MaterialSource[] | undefined
-    if (stored && !same(stored, before))
+    if (stored && !isEqual(stored, before))
       throw new Error('Người khác vừa sửa danh sách này. Hãy đóng, mở lại rồi sửa tiếp.')
     transaction.set(ref, { sources })
   })
@@ -56,8 +56,8 @@ export async function storeSources(sources: MaterialSource[], before: readonly M
 
 // ---- processing partners whose material a source may be
 
-export const _msrcPartners: { id: string; name: string }[] = []
-export async function _loadMsrcPartners() {
+export const tollPartners: { id: string; name: string }[] = []
+export async function loadTollPartners() {
   try {
     const { docs } = answered(await getDocs(collection(db, TOLL_PARTNERS)))
     const there = docs.map((one) => ({ id: one.id, ...one.data() }) as Record<string, string | undefined>)
@@ -65,7 +65,7 @@ export async function _loadMsrcPartners() {
       .filter(({ deletedAt }) => !deletedAt)
       .map(({ id, name, code }) => ({ id: id!, name: name || code || id! }))
     refill(
-      _msrcPartners,
+      tollPartners,
       named.sort((one, other) => compareText(one.name, other.name)),
     )
     redraw()
@@ -74,4 +74,4 @@ export async function _loadMsrcPartners() {
   }
 }
 
-publish({ materialSources, loadMaterialSources, _isStraightReducedSource })
+publish({ materialSources, loadMaterialSources, _isStraightReducedSource: isReducedSource })

@@ -8,19 +8,25 @@ import { busyButton } from '#components/busy-button'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
-import type { Judged } from '#records/laboratory-standards'
+import type { JudgedIndicator } from '#records/laboratory-standards'
 import { fmtK } from '#chatluong/sampling/core/acceptability'
 import { valuesOf } from '#chatluong/verdicts/core/evaluate'
-import { type EvaluatedIndicator, hasLimit, judge, planOf, SVR_LIMITS } from '#chatluong/sampling/core/lot-evaluation'
+import {
+  type EvaluatedIndicator,
+  hasLimit,
+  judgeSample,
+  planForIndicator,
+  SVR_LIMITS,
+} from '#chatluong/sampling/core/lot-evaluation'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { longestRun, NEEDED_RUN } from '#chatluong/sampling/core/sampling-chain'
 import { factoryChoices } from '#chatluong/frame/organisation'
-import { lots } from '#chatluong/samples/samples'
+import { labLots } from '#chatluong/samples/samples'
 import { materialSources } from '#chatluong/samples/sources'
 import { testedLots } from '#chatluong/verdicts/tested-lots'
 import { deviation, mean, readNumber, round, showNumber } from '#utils/numbers'
 import { planLoaded } from './sampling-loaded'
-import { chain, getCurrentInspectionMode, getPhaseForFactoryGrade, isStraight } from './sampling-plan'
+import { inspectionChain, getCurrentInspectionMode, getPhaseForFactoryGrade, beginsReduced } from './sampling-plan'
 
 type Typed = Record<string, { mean: string; sd: string }>
 const blank = () => ({
@@ -50,16 +56,16 @@ function standing() {
   const { factory, source } = lot
   const computed = getPhaseForFactoryGrade(factory, label, source)
   return {
-    phase: isStraight(label, source) ? 2 : (lot.phase ?? computed),
+    phase: beginsReduced(label, source) ? 2 : (lot.phase ?? computed),
     mode: getCurrentInspectionMode(factory, label, source),
-    run: Math.min(NEEDED_RUN, longestRun(chain(factory, label, source))),
+    run: Math.min(NEEDED_RUN, longestRun(inspectionChain(factory, label, source))),
   }
 }
 type Standing = ReturnType<typeof standing>
 
 // ---- from the lot's own results
 
-const keys: Record<string, Judged> = {
+const keys: Record<string, JudgedIndicator> = {
   'Tạp chất': 'CB',
   Tro: 'TRO',
   Nitơ: 'NITO',
@@ -75,7 +81,7 @@ async function takeResults() {
   const number = lot.lotPKN.trim()
   if (!number) return showToast('Nhập số P.KN của lô trước', 'warning')
   if (!(await planLoaded())) throw new Error('Chưa đọc được đủ số liệu từ máy chủ. Kiểm tra mạng rồi thử lại.')
-  const sample = lot.date ? lots().get(`${lot.date.slice(0, 4)}/${number}`) : lots().latest(number)
+  const sample = lot.date ? labLots().get(`${lot.date.slice(0, 4)}/${number}`) : labLots().latest(number)
   if (!sample) return showToast(`Không có lô P.KN ${number} trong sổ soạn mẫu`, 'warning')
   const results = testedLots(new Set([lotKey(sample)])).get(lotKey(sample))
   const grade = Object.entries(SVR_LIMITS).find(([, { label }]) => label === sample.grade)?.[0] ?? ''
@@ -144,10 +150,10 @@ const none = html`<span class="text-secondary">—</span>`
 function evaluated({ phase, mode }: Standing) {
   const { indicators } = SVR_LIMITS[lot.grade]!
   const rows = indicators.map((indicator) => {
-    const { method, k } = planOf(indicator, phase as 1 | 2, mode)
+    const { method, k } = planForIndicator(indicator, phase as 1 | 2, mode)
     const typed = lot.values[indicator.name]
     const judgement = hasLimit(indicator)
-      ? judge(indicator, readNumber(typed?.mean), readNumber(typed?.sd), k)
+      ? judgeSample(indicator, readNumber(typed?.mean), readNumber(typed?.sd), k)
       : undefined
     return { indicator, method, k, judgement }
   })

@@ -5,7 +5,7 @@ import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
 import { ask, type Dialog, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
-import { stands } from '#components/forms/stands'
+import { passesDeclaration } from '#components/forms/stands'
 import { showToast } from '#components/toast'
 import { capped } from '#components/tables/unroll'
 import { QTY_RULE_HELD } from '#records/laboratory-held'
@@ -23,7 +23,7 @@ import { whenSaved } from '#utils/documents/when-saved'
 import { planLoaded } from './sampling-loaded'
 import { autoUpdateReducedSampleQty } from './sampling-repair'
 import { currentRule, ruleBook, ruleList, sampleQtyRules } from './sampling-quantities'
-import { _canEditSampleQty, _sampleQtyDenyReason } from './sampling-rights'
+import { mayEditSampleQuantity, whyNoSampleQuantity } from './sampling-rights'
 import { fromText, impactOf, scopeText } from './rule-table'
 
 interface Context {
@@ -96,7 +96,7 @@ function history(context: Context) {
 export async function archiveQtyRule(id: string) {
   const rule = ruleList.byId(id)
   if (!rule) return
-  if (!_canEditSampleQty(rule.indicator)) return showToast(_sampleQtyDenyReason(rule.indicator), 'error')
+  if (!mayEditSampleQuantity(rule.indicator)) return showToast(whyNoSampleQuantity(rule.indicator), 'error')
   const text = 'Phiên bản liền trước sẽ có hiệu lực trở lại.\nBản ghi vẫn được lưu để truy vết.'
   if (!(await ask({ title: 'Thu hồi phiên bản này?', text, yes: 'Thu hồi', no: 'Giữ lại', danger: true }))) return
   const { id: archivedBy, name: archivedByName } = signed()
@@ -171,7 +171,7 @@ function preview(candidate: Candidate) {
 // ---- the dialog
 
 export function openQtyRuleEdit(factory: string, grade: string, source: string, indicator: SvrFlag) {
-  if (!_canEditSampleQty(indicator)) return showToast(_sampleQtyDenyReason(indicator), 'error')
+  if (!mayEditSampleQuantity(indicator)) return showToast(whyNoSampleQuantity(indicator), 'error')
   const context: Context = { factory, grade, source, indicator }
   const now = () => currentRule(factory, grade, source, indicator)
   const typed = { qty: String(now()?.qty ?? ''), batch: '', date: today(), reason: '' }
@@ -219,7 +219,7 @@ export function openQtyRuleEdit(factory: string, grade: string, source: string, 
     if (!typed.date) throw new Error('Nhập ngày áp dụng')
     if (!reason) throw new Error('Nhập lý do ban hành (bắt buộc để truy vết hồ sơ)')
     const idOf = (field: string) => ({ qty: 'qtyRuleQty', fromDate: 'qtyRuleFromDate' })[field]
-    if (!(await stands(dialog, QTY_RULE_HELD, { qty, fromDate: typed.date }, idOf))) return false
+    if (!(await passesDeclaration(dialog, QTY_RULE_HELD, { qty, fromDate: typed.date }, idOf))) return false
     await planLoaded() // without the results the warning below would be silent
     const version = candidate(qty)
     const { affected, toShort } = impactOf(version)

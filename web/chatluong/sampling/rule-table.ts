@@ -12,12 +12,12 @@ import { QTY_RULES, type QtyRule } from '#records/laboratory-plan'
 import type { SvrFlag } from '#records/laboratory-samples'
 import { getGradeIndicatorsAt, SAMPLE_GRADE_OPTIONS } from '#chatluong/terms/core/constants'
 import { INDICATOR_KEYS, INDICATOR_LABELS, indicatorOf } from '#chatluong/terms/core/indicators'
-import { _computeQtyRuleImpact, type Candidate } from '#chatluong/sampling/core/rule-impact'
-import { _getFactoryFullName, factoryChoices } from '#chatluong/frame/organisation'
+import { quantityRuleImpact, type Candidate } from '#chatluong/sampling/core/rule-impact'
+import { factoryFullName, factoryChoices } from '#chatluong/frame/organisation'
 import { samples } from '#chatluong/samples/samples'
 import { countFilledSamples } from '#chatluong/sheets/sheets'
 import { materialSources, sourceName, sourceOf } from '#chatluong/samples/sources'
-import { _qcIsLotPublished } from '#chatluong/reports/report-locks'
+import { isLotPublished } from '#chatluong/reports/report-locks'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { actor } from '#chatluong/trash/action-log'
 import { isDay, showDay, thisMoment, today } from '#utils/dates'
@@ -26,14 +26,14 @@ import { inTransactions } from '#utils/documents/batches'
 import { publish } from '#utils/modules'
 import { planLoaded } from './sampling-loaded'
 import {
-  _legacyAutoQty,
+  quantityByStandard,
   currentRule,
   getSampleQtyForLot,
   loadSampleQtyRules,
   ruleList,
   sampleQtyRules,
 } from './sampling-quantities'
-import { _canEditSampleQty, _sampleQtyDenyReason } from './sampling-rights'
+import { mayEditSampleQuantity, whyNoSampleQuantity } from './sampling-rights'
 
 export interface RuleCombination {
   factory: string
@@ -81,7 +81,7 @@ function cell(combination: RuleCombination, flag: SvrFlag) {
   const text = rule
     ? html`<b class="fs-5">${rule.qty}</b><br /><small class="text-secondary fw-normal">${fromText(rule)}</small>`
     : html`<span class="text-danger">Chưa QĐ</span>`
-  const may = _canEditSampleQty(flag)
+  const may = mayEditSampleQuantity(flag)
   return html`<td class="text-center p-0" data-label=${INDICATOR_LABELS[flag]}>
     <button
       type="button"
@@ -89,7 +89,7 @@ function cell(combination: RuleCombination, flag: SvrFlag) {
       style=${may ? nothing : 'cursor:not-allowed'}
       aria-disabled=${!may}
       aria-label="${INDICATOR_LABELS[flag]}, ${grade}, ${combination.sourceName}: ${rule ? rule.qty : 'chưa quy định'}"
-      title=${may ? 'Xem và ban hành số mẫu' : _sampleQtyDenyReason(flag).replaceAll('"', '')}
+      title=${may ? 'Xem và ban hành số mẫu' : whyNoSampleQuantity(flag).replaceAll('"', '')}
       @click=${() => may && edit(combination, flag)}
     >
       ${text}
@@ -154,7 +154,7 @@ const body = () =>
       </label>
     </div>
     ${table()}
-    ${_canEditSampleQty() ? nothing : html`<p class="text-secondary mt-2 mb-0">Chỉ xem — ${_sampleQtyDenyReason()}</p>`}`
+    ${mayEditSampleQuantity() ? nothing : html`<p class="text-secondary mt-2 mb-0">Chỉ xem — ${whyNoSampleQuantity()}</p>`}`
 
 export async function openSampleQtySettings() {
   await planLoaded()
@@ -170,7 +170,7 @@ export async function openSampleQtySettings() {
             ${body()}`
         : body(),
     buttons: () =>
-      _canEditSampleQty()
+      mayEditSampleQuantity()
         ? busyButton('🌱 Tạo bảng ban đầu', seedQtyRulesFromCurrent, {
             look: 'btn btn-outline-secondary',
             busy: 'Đang tạo…',
@@ -205,9 +205,9 @@ function askForDay() {
 
 /** For the lots that are in the book, and not published. */
 export const impactOf = (candidate: Candidate) =>
-  _computeQtyRuleImpact(
+  quantityRuleImpact(
     candidate,
-    samples.filter((sample) => !_qcIsLotPublished(lotKey(sample))),
+    samples.filter((sample) => !isLotPublished(lotKey(sample))),
     (sample) => getSampleQtyForLot(sample, candidate.indicator),
     (sample) => countFilledSamples(sample, indicatorOf(candidate.indicator)).filled,
   )
@@ -215,7 +215,7 @@ export const impactOf = (candidate: Candidate) =>
 const REASON = 'Bảng ban đầu — chốt theo số mẫu đang áp dụng khi chuyển sang bảng thủ công'
 
 async function seedQtyRulesFromCurrent() {
-  if (!_canEditSampleQty()) return showToast(_sampleQtyDenyReason(), 'error')
+  if (!mayEditSampleQuantity()) return showToast(whyNoSampleQuantity(), 'error')
   const live = sampleQtyRules.filter(({ archivedAt }) => !archivedAt).length
   const title = `Bảng đã có ${live} dòng đang hiệu lực.`
   if (live && !(await ask({ title, text: 'Tạo tiếp sẽ THÊM phiên bản mới đè lên. Tiếp tục?', yes: 'Tiếp tục' }))) return
@@ -237,8 +237,8 @@ async function seedQtyRulesFromCurrent() {
   for (const [factory, grade, materialSource] of combinations.values()) {
     const set = getGradeIndicatorsAt(grade, today())
     for (const indicator of INDICATOR_KEYS.filter((flag) => !set || set[flag])) {
-      const qty = _legacyAutoQty(factory, grade, indicator, materialSource)
-      if (!_canEditSampleQty(indicator)) skipped.set(indicator, (skipped.get(indicator) ?? 0) + 1)
+      const qty = quantityByStandard(factory, grade, indicator, materialSource)
+      if (!mayEditSampleQuantity(indicator)) skipped.set(indicator, (skipped.get(indicator) ?? 0) + 1)
       else if (qty > 0)
         rules.push({
           factory,
@@ -290,7 +290,7 @@ async function seedQtyRulesFromCurrent() {
 }
 
 export const scopeText = (factory: string, grade: string, source: string, indicator: SvrFlag) =>
-  [_getFactoryFullName(factory), grade, sourceLabel(source), `chỉ tiêu ${INDICATOR_LABELS[indicator]}`].join(' · ')
+  [factoryFullName(factory), grade, sourceLabel(source), `chỉ tiêu ${INDICATOR_LABELS[indicator]}`].join(' · ')
 
 const names = { openSampleQtySettings, seedQtyRulesFromCurrent }
 publish(names)

@@ -1,15 +1,9 @@
 // What quantities and verdicts rest on, as the server has it. Nobody writes by a list that could not be read.
-import { _qcLoadPublishedPkns } from '#chatluong/reports/report-locks'
+import { loadPublishedLots } from '#chatluong/reports/report-locks'
 import { loadSettings, settingsLoaded } from '#chatluong/settings-loaded'
 import { loadSamples, sampleList } from '#chatluong/samples/samples'
 import { loadTestsSVR, sheetLists } from '#chatluong/sheets/sheets'
-import {
-  _invalidateQualifiesLiveCache,
-  loadSamplingSeasons,
-  loadSampTracking,
-  seasonList,
-  trackingList,
-} from './sampling-plan'
+import { forgetPlan, loadSamplingSeasons, loadSampTracking, seasonList, trackingList } from './sampling-plan'
 import { loadSampleQtyRules, ruleList } from './sampling-quantities'
 
 /** Limits and rules that were read a moment ago are those of the server, ms. */
@@ -28,8 +22,8 @@ export async function planLoaded({ again = false } = {}) {
   const read = async ([list, load]: (typeof lists)[number]) => (list.fresh && !old.has(list.name)) || load()
   const settings = again ? loadSettings(YOUNG) : settingsLoaded()
   await read(lists[0]) // the others' answers are large, and would hold up the samples, which are shown first
-  const published = _qcLoadPublishedPkns().catch(() => undefined)
+  const published = loadPublishedLots().catch(() => undefined)
   await Promise.all([settings, ...lists.slice(1).map(read)])
-  if (again) _invalidateQualifiesLiveCache() // by other limits other lots qualify
+  if (again) forgetPlan() // by other limits other lots qualify
   return !!(await published) && lists.every(([list]) => list.fresh && !(again && list.problem))
 }

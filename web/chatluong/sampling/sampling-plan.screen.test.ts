@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { judgeLots } from '#backend/chatluong/rules/lot-verdicts'
-import { reader } from '#backend/rules/reader'
+import { readerFor } from '#backend/rules/reader'
 import { withBackend } from '#backend/testing'
 import { SAMPLES, SAMPLING_TRACKING, TESTS_SVR } from '#records/laboratory'
 import { QTY_RULES, type Tracking } from '#records/laboratory-plan'
@@ -8,23 +8,23 @@ import { PUBLISHED_LOTS } from '#records/quality-reports'
 import type { SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { addDays } from '#utils/dates'
-import { exclusive } from '#utils/offline/upload-queue'
+import { oneAtATime } from '#utils/offline/upload-queue'
 import { INDICATOR_KEYS, quantityOf, SVR_INDICATORS } from '#chatluong/terms/core/indicators'
-import { changeOf } from '#chatluong/sheets/core/sheet-merge'
-import { _qcLoadPublishedPkns } from '#chatluong/reports/report-locks'
+import { rowChange } from '#chatluong/sheets/core/sheet-merge'
+import { loadPublishedLots } from '#chatluong/reports/report-locks'
 import { sampleList } from '#chatluong/samples/samples'
 import { testedLots } from '#chatluong/verdicts/tested-lots'
-import { _getLotStatus } from '#chatluong/verdicts/verdict'
+import { lotStatus } from '#chatluong/verdicts/verdict'
 import { saveSheets } from '#chatluong/sheets/sheet-sending'
 import { sheetLists } from '#chatluong/sheets/sheets'
 import { getPhaseForFactoryGrade, seasonList, trackingList } from './sampling-plan'
 import { getAutoSampleQty, ruleList } from './sampling-quantities'
 import './sampling-records'
-import { _autoRepairOnLoad, autoUpdateReducedSampleQty } from './sampling-repair'
+import { repairOncePerSession, autoUpdateReducedSampleQty } from './sampling-repair'
 import { upsertSamplingTracking } from './tracking'
 
 const lists = [sampleList, sheetLists.SVR, trackingList, seasonList, ruleList]
-const load = () => Promise.all([...lists.map((list) => list.load()), _qcLoadPublishedPkns(true)])
+const load = () => Promise.all([...lists.map((list) => list.load()), loadPublishedLots(true)])
 
 const lot = (number: number, sampleDate: string, quantity: number) => ({
   factory: 'A1',
@@ -94,7 +94,7 @@ test('good lots earn their combination fewer samples, whose numbers begin again 
   const rows = (from: number, to: number) =>
     good
       .map((result, at) =>
-        changeOf(SVR_INDICATORS.CB, undefined, { lot: '10', sampleNo: at + 1, m0: 10, m1: 20, m2: 20 + result / 10 })!,
+        rowChange(SVR_INDICATORS.CB, undefined, { lot: '10', sampleNo: at + 1, m0: 10, m1: 20, m2: 20 + result / 10 })!,
       )
       .slice(from, to)
   const typed = (from: number, to: number) => [
@@ -121,7 +121,7 @@ test('good lots earn their combination fewer samples, whose numbers begin again 
   expect((await upsertSamplingTracking({ ...eleven, lotPKN: '10' }, { result: 'A' })).action).toBe('same')
   const twice = await Promise.all([1, 2].map(() => upsertSamplingTracking({ ...eleven, lotPKN: '12' }, verdict)))
   expect(twice.map(({ action }) => action).sort()).toEqual(['created', 'same'])
-  await exclusive('sampling records', async () => {}) // what follows a record has ended
+  await oneAtATime('sampling records', async () => {}) // what follows a record has ended
 }, 30_000)
 
 test('a lower quantity takes out empty rows only, whoever types meanwhile', async () => {
@@ -146,11 +146,11 @@ test('a lower quantity takes out empty rows only, whoever types meanwhile', asyn
   })
   await load()
   // A colleague has weighed the fourth sample since this page has read the sheet.
-  const change = changeOf(SVR_INDICATORS.CB, undefined, { lot: '57', sampleNo: 4, m0: 10 })!
+  const change = rowChange(SVR_INDICATORS.CB, undefined, { lot: '57', sampleNo: 4, m0: 10 })!
   const stored = () => backend.documents.get(`${TESTS_SVR}/svr_CB_20260512`) as unknown as TestSheet
   const rowsNow = stored().rows!.map((row) => (row.sampleNo === 4 ? { ...row, m0: change.cells.m0!.now } : row))
   backend.documents.commit([{ update: `${TESTS_SVR}/svr_CB_20260512`, data: { rows: rowsNow } }])
-  await Promise.all([_autoRepairOnLoad(), autoUpdateReducedSampleQty('A1', 'SVR 5')])
+  await Promise.all([repairOncePerSession(), autoUpdateReducedSampleQty('A1', 'SVR 5')])
   expect(stored().rows!.map(({ archived }) => !!archived)).toEqual([false, false, true, false, true, false])
   expect((backend.documents.get(`${SAMPLES}/a`) as unknown as SvrSample).qtyCB).toBe(2)
   const old = backend.documents.get(`${SAMPLES}/before`) as unknown as SvrSample
@@ -210,10 +210,10 @@ test('a published lot keeps its verdict and its quantity when more samples are a
   })
   await load()
   await autoUpdateReducedSampleQty('A1', 'SVR 5')
-  const { statusOfLot } = judgeLots(reader(backend.documents), keys)
+  const { statusOfLot } = judgeLots(readerFor(backend.documents), keys)
   const tested = testedLots(keys)
   const found = [...keys].map((key) => [
-    _getLotStatus(tested.get(key)!),
+    lotStatus(tested.get(key)!),
     statusOfLot(key).status,
     (backend.documents.get(`${SAMPLES}/${key.slice(5)}`) as unknown as SvrSample).qtyCB,
   ])
@@ -222,5 +222,5 @@ test('a published lot keeps its verdict and its quantity when more samples are a
     ['pending', 'pending', 13],
   ])
   backend.documents.set(`${PUBLISHED_LOTS}/2026`, { lots: {} })
-  await _qcLoadPublishedPkns(true)
+  await loadPublishedLots(true)
 }, 30_000)

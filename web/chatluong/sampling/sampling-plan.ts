@@ -8,23 +8,23 @@ import { type LotKey, lotKey } from '#chatluong/terms/core/lot-identity'
 import {
   chainOf,
   type ChainEntry,
-  dedupe,
+  onePerLot,
   modeOf,
   phaseOf,
   seasonStart,
   lotOfTracking,
 } from '#chatluong/sampling/core/sampling-chain'
 import { labList } from '#chatluong/frame/lists'
-import { lots, samples } from '#chatluong/samples/samples'
+import { labLots, samples } from '#chatluong/samples/samples'
 import { countFilledSamples } from '#chatluong/sheets/sheets'
-import { _isStraightReducedSource } from '#chatluong/samples/sources'
+import { isReducedSource } from '#chatluong/samples/sources'
 import { addDays, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { groupsBy } from '#utils/lists/groups'
 import { mapInSlices } from '#utils/page/slices'
 
-const renewed = () => _invalidateQualifiesLiveCache()
+const renewed = () => forgetPlan()
 export const trackingList = labList<Tracking>(SAMPLING_TRACKING, { order: 'date', renewed, followed: true })
 export const sampTrackingData = trackingList.rows
 export const seasonList = labList<SamplingSeason>(SAMPLING_SEASONS, { order: 'startDate', renewed })
@@ -37,14 +37,14 @@ let planned = false
 let turn = 0
 /** Rises when samples, results, records or seasons have changed. */
 export const planTurn = () => turn
-export function _invalidateQualifiesLiveCache() {
+export function forgetPlan() {
   memo = new Map()
   turn++
 }
-onChanged('samples', _invalidateQualifiesLiveCache)
-onChanged('sheetsRead', _invalidateQualifiesLiveCache)
-onChanged('sheets', _invalidateQualifiesLiveCache)
-onChanged('standards', _invalidateQualifiesLiveCache)
+onChanged('samples', forgetPlan)
+onChanged('sheetsRead', forgetPlan)
+onChanged('sheets', forgetPlan)
+onChanged('standards', forgetPlan)
 
 function once<Value>(key: string, make: () => Value): Value {
   if (!planned) {
@@ -69,7 +69,7 @@ export const getActiveSeasonStart = (factory: string, day?: string) =>
 const FULL = 13
 
 function isFullyTested(key: LotKey): boolean {
-  const sample = lots().get(key)
+  const sample = labLots().get(key)
   if (!sample || sample.deletedAt) return false
   if (isInternalGrade(sample.grade)) return true
   const set = getGradeIndicatorsAt(sample.grade, sample.sampleDate)
@@ -81,12 +81,12 @@ function isFullyTested(key: LotKey): boolean {
     return countFilledSamples(lotKey(sample), indicator).filled >= FULL
   })
 }
-export const _isLotFullyEvaluatedAtN13 = (key: LotKey) => once(`full|${key}`, () => isFullyTested(key))
+export const isLotFullyTested = (key: LotKey) => once(`full|${key}`, () => isFullyTested(key))
 
-const _getDedupedSampTrackingData = () => once('records', () => dedupe(sampTrackingData))
+const _getDedupedSampTrackingData = () => once('records', () => onePerLot(sampTrackingData))
 
 /** Without a day the whole season counts; `before`: only what lies before this lot. */
-export function chain(factory = '', grade = '', source = '', day = '', before?: LotKey): ChainEntry[] {
+export function inspectionChain(factory = '', grade = '', source = '', day = '', before?: LotKey): ChainEntry[] {
   const from = getActiveSeasonStart(factory, day)
   const to = day || addDays(`${today().slice(0, 4)}-12-31`, 1)
   return once(['chain', factory, grade, source, from, to, before].join('|'), () =>
@@ -97,17 +97,17 @@ export function chain(factory = '', grade = '', source = '', day = '', before?: 
         records: _getDedupedSampTrackingData(),
         samples,
         isInternal: isInternalGrade,
-        isFullyTested: _isLotFullyEvaluatedAtN13,
+        isFullyTested: isLotFullyTested,
       },
     ),
   )
 }
 
-export const isStraight = (grade = '', source = '') => !isInternalGrade(grade) && _isStraightReducedSource(source)
+export const beginsReduced = (grade = '', source = '') => !isInternalGrade(grade) && isReducedSource(source)
 
 export function getPhaseForFactoryGrade(factory = '', grade = '', source = '', day = '', before?: LotKey): 1 | 2 {
-  if (isStraight(grade, source)) return 2
-  return phaseOf(chain(factory, grade, source, day, before))
+  if (beginsReduced(grade, source)) return 2
+  return phaseOf(inspectionChain(factory, grade, source, day, before))
 }
 
 export function getCurrentInspectionMode(
@@ -117,8 +117,8 @@ export function getCurrentInspectionMode(
   day = '',
   before?: LotKey,
 ): InspectionMode {
-  if (isStraight(grade, source)) return 'reduced'
-  return modeOf(chain(factory, grade, source, day, before))
+  if (beginsReduced(grade, source)) return 'reduced'
+  return modeOf(inspectionChain(factory, grade, source, day, before))
 }
 
 /** The console shows the first; the answer has all. */
@@ -172,7 +172,7 @@ publish({
   getActiveSeasonStart,
   getPhaseForFactoryGrade,
   getCurrentInspectionMode,
-  _isLotFullyEvaluatedAtN13,
+  _isLotFullyEvaluatedAtN13: isLotFullyTested,
   _getDedupedSampTrackingData,
-  _invalidateQualifiesLiveCache,
+  _invalidateQualifiesLiveCache: forgetPlan,
 })

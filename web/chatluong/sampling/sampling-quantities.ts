@@ -11,10 +11,10 @@ import {
 import { INDICATOR_KEYS, quantityOf } from '#chatluong/terms/core/indicators'
 import { ANY_NUMBER, productionNumber, RuleBook } from '#chatluong/sampling/core/quantity-rules'
 import { getSampSizeTCVN } from '#chatluong/sampling/core/sampling-sizes'
-import { _qcIsLotPublished } from '#chatluong/reports/report-locks'
+import { isLotPublished } from '#chatluong/reports/report-locks'
 import { labList } from '#chatluong/frame/lists'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
-import { lots } from '#chatluong/samples/samples'
+import { labLots } from '#chatluong/samples/samples'
 import { labSetting, readSettings } from '#chatluong/frame/setting'
 import { today } from '#utils/dates'
 import { publish } from '#utils/modules'
@@ -47,7 +47,7 @@ export const getQtyRuleForLot = (
 /** The version by which a sample goes. A published lot keeps the quantities by which it was judged. */
 function ruleOf(sample: SvrSample, indicator: SvrFlag) {
   const { factory, grade, materialSource, sampleDate, batchNM } = sample
-  return _qcIsLotPublished(lotKey(sample))
+  return isLotPublished(lotKey(sample))
     ? undefined
     : getQtyRuleForLot(factory, grade, materialSource, indicator, sampleDate, batchNM)
 }
@@ -84,7 +84,7 @@ export function getSampleQty(grade = '', indicator: SvrFlag) {
 // ---- the answer
 
 /** Without a day by the season of today. */
-export function _legacyAutoQty(factory = '', grade = '', indicator: SvrFlag, source = '', day?: string): number {
+export function quantityByStandard(factory = '', grade = '', indicator: SvrFlag, source = '', day?: string): number {
   if (isInternalGrade(grade)) return INTERNAL_QTY
   if (grade === 'SVR 10' && indicator === 'chkML') return SVR10_ML_FIXED_QTY
   const phase = getPhaseForFactoryGrade(factory, grade, source, day)
@@ -105,11 +105,11 @@ export function requiredQty(sample: SvrSample, indicator: SvrFlag): number | und
     const asked = { day: sampleDate ?? '', number: productionNumber(batchNM), qty: whole(stored) }
     if (!ruleBook().isBySlip(factory, grade, materialSource, indicator, asked)) return asked.qty
     // With more than the plan asks the lot would wait for results that nobody makes.
-    return Math.min(asked.qty, _legacyAutoQty(factory, grade, indicator, materialSource, sampleDate))
+    return Math.min(asked.qty, quantityByStandard(factory, grade, indicator, materialSource, sampleDate))
   }
   return isGiven(stored) && !isInternalGrade(grade)
     ? undefined
-    : _legacyAutoQty(factory, grade, indicator, materialSource)
+    : quantityByStandard(factory, grade, indicator, materialSource)
 }
 
 /** Of a stored sample: by the table, else as it is stored. */
@@ -122,8 +122,8 @@ export function getSampleQtyForLot(sample: SvrSample | undefined, indicator: Svr
 /** The lot of a combination by its number; numbers begin again each year, so its production day tells which one. */
 function _findSampleByPkn(factory = '', grade = '', source = '', batchPKN: unknown = '', day = '') {
   const key = day ? `${day.slice(0, 4)}/${String(batchPKN)}` : undefined
-  const latest = key ? undefined : lots().latest(batchPKN)
-  return lots()
+  const latest = key ? undefined : labLots().latest(batchPKN)
+  return labLots()
     .all(key ?? (latest ? lotKey(latest) : ''))
     .find(
       (one) =>
@@ -143,7 +143,7 @@ export function getAutoSampleQty(
   batchPKN?: string | null,
   batchNM?: string | null,
 ): number {
-  const usual = () => _legacyAutoQty(factory, grade, indicator, source)
+  const usual = () => quantityByStandard(factory, grade, indicator, source)
   if (isGiven(batchNM)) {
     const rule = getQtyRuleForLot(factory, grade, source, indicator, day, batchNM)
     return rule ? whole(rule.qty) : usual()

@@ -7,30 +7,30 @@ import type { SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { isInternalGrade } from '#chatluong/terms/core/constants'
 import type { SvrLot } from '#chatluong/verdicts/core/evaluate'
-import { type LotKey, lotKey, numberOf, productionYear } from '#chatluong/terms/core/lot-identity'
+import { type LotKey, lotKey, lotNumber, productionYear } from '#chatluong/terms/core/lot-identity'
 import { isAutomatic, type TrackedLot } from '#chatluong/sampling/core/sampling-chain'
 import { productionNumber } from '#chatluong/sampling/core/quantity-rules'
 import { switchingAdvice } from '#chatluong/sampling/core/switching'
-import { _getFactoryFullName } from '#chatluong/frame/organisation'
-import { lots, samples } from '#chatluong/samples/samples'
+import { factoryFullName } from '#chatluong/frame/organisation'
+import { labLots, samples } from '#chatluong/samples/samples'
 import { sheetLists } from '#chatluong/sheets/sheets'
 import { testedLots } from '#chatluong/verdicts/tested-lots'
-import { _getLotStatus } from '#chatluong/verdicts/verdict'
+import { lotStatus } from '#chatluong/verdicts/verdict'
 import { today } from '#utils/dates'
 import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
-import { exclusive } from '#utils/offline/upload-queue'
+import { oneAtATime } from '#utils/offline/upload-queue'
 import { planLoaded } from './sampling-loaded'
 import { autoUpdateReducedSampleQty } from './sampling-repair'
 import {
-  _isLotFullyEvaluatedAtN13,
+  isLotFullyTested,
   getCurrentInspectionMode,
   getPhaseForFactoryGrade,
   loadSampTracking,
   sampTrackingData,
 } from './sampling-plan'
-import { _prefetchTrackingByPKN, isRecorded, recordOf, upsertSamplingTracking } from './tracking'
+import { storedTracking, isRecorded, trackingOf, upsertSamplingTracking } from './tracking'
 
 /** From where a verdict comes. A lot with a warning counts against its combination only once somebody has seen the summary. */
 type Origin = 'results' | 'summary'
@@ -44,17 +44,17 @@ interface Verdict {
 function verdictOf(sample: SvrSample | undefined, lot: SvrLot, origin: Origin): Verdict | undefined {
   const { factory, grade, materialSource = '', sampleDate, prepDate, batchPKN, batchNM = '' } = sample ?? {}
   if (!sample || sample.deletedAt || !factory || !grade || !sampleDate || isInternalGrade(grade)) return undefined
-  const status = _getLotStatus(lot)
+  const status = lotStatus(lot)
   if (status === 'pending' || (status === 'B' && origin === 'results')) return undefined
   return {
     lot: { factory, grade, materialSource, lotPKN: String(batchPKN), year: productionYear(sample) },
     fields: {
-      factoryName: _getFactoryFullName(factory),
+      factoryName: factoryFullName(factory),
       date: prepDate || sampleDate,
       sampleDate,
       lotNM: batchNM,
       result: status === 'A' ? 'A' : 'NA',
-      qualifiesForReductionTrigger: status === 'A' && _isLotFullyEvaluatedAtN13(lotKey(sample)),
+      qualifiesForReductionTrigger: status === 'A' && isLotFullyTested(lotKey(sample)),
       archived: false,
       ...(origin === 'results' ? { autoCreated: true } : { autoSynced: true }),
     },
@@ -72,7 +72,7 @@ const combinationOf = ({ lot }: Verdict) => [lot.factory, lot.grade, lot.materia
 
 /** The lots of a combination one after the other: each is written by the records of those before it. */
 async function store(verdicts: readonly Verdict[], done = (_count: number) => {}) {
-  const precheck = await _prefetchTrackingByPKN(verdicts.map(({ lot }) => lot.lotPKN))
+  const precheck = await storedTracking(verdicts.map(({ lot }) => lot.lotPKN))
   const written: Verdict[] = []
   let [failed, count] = [0, 0]
   const one = async (verdict: Verdict) => {
@@ -100,9 +100,9 @@ const verdictsOf = (origins: ReadonlyMap<LotKey, Origin>) =>
     .sort(
       ([one], [other]) =>
         one.slice(0, 4).localeCompare(other.slice(0, 4)) ||
-        productionNumber(numberOf(one)) - productionNumber(numberOf(other)),
+        productionNumber(lotNumber(one)) - productionNumber(lotNumber(other)),
     )
-    .flatMap(([key, lot]) => verdictOf(lots().get(key), lot, origins.get(key)!) ?? [])
+    .flatMap(([key, lot]) => verdictOf(labLots().get(key), lot, origins.get(key)!) ?? [])
 
 // ---- when sheets are saved, and when the summary is drawn
 
@@ -128,18 +128,20 @@ function trackSoon(keys: Iterable<LotKey>, origin: Origin) {
   clearTimeout(planned)
   if (waiting.size)
     planned = setTimeout(() => {
-      exclusive('sampling records', trackWaiting).catch((error: unknown) => console.warn('Sync tracking error:', error))
+      oneAtATime('sampling records', trackWaiting).catch((error: unknown) =>
+        console.warn('Sync tracking error:', error),
+      )
     }, 1500)
 }
 
 /** The lots of sheets that have just been stored. */
-export const _autoCreateTrackingFromTestResults = (sheets: readonly TestSheet[]) =>
+export const trackTestedLots = (sheets: readonly TestSheet[]) =>
   trackSoon(
-    sheets.flatMap(({ testDate, rows = [] }) => rows.map(({ lot }) => lots().keyOfRow(testDate, lot))),
+    sheets.flatMap(({ testDate, rows = [] }) => rows.map(({ lot }) => labLots().keyOfRow(testDate, lot))),
     'results',
   )
 
-onChanged('readings', _autoCreateTrackingFromTestResults)
+onChanged('readings', trackTestedLots)
 
 /** The lots of the summary, by their stored results: what is being typed does not count yet. */
 export const syncSummaryToTracking = () =>
@@ -161,7 +163,7 @@ export async function migrateAutoCreateTrackingForCompletedLots() {
   )
   if (!tested.size) return showToast('Không có lô nào để quét', 'info')
   const verdicts = verdictsOf(tested)
-  const found = verdicts.map((verdict) => ({ verdict, record: recordOf(sampTrackingData, verdict.lot) }))
+  const found = verdicts.map((verdict) => ({ verdict, record: trackingOf(sampTrackingData, verdict.lot) }))
   const manual = found.filter(({ record }) => record && !isAutomatic(record)).length
   const news = found.filter(({ record }) => !record)
   const old = found.filter(({ record, verdict: { lot, fields } }) => record && !isRecorded(lot, fields))
@@ -200,7 +202,7 @@ function checkSwitchingRules(factory = '', grade = '', source = '') {
 }
 
 publish({
-  _autoCreateTrackingFromTestResults,
+  _autoCreateTrackingFromTestResults: trackTestedLots,
   syncSummaryToTracking,
   migrateAutoCreateTrackingForCompletedLots,
   checkSwitchingRules,

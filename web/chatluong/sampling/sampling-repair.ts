@@ -8,18 +8,18 @@ import type { SvrFlag, SvrIndicator, SvrSample } from '#records/laboratory-sampl
 import type { TestRow, TestSheet } from '#records/laboratory-sheets'
 import { getGradeIndicatorsAt, hasFixedMooney } from '#chatluong/terms/core/constants'
 import { hasValue, INDICATOR_KEYS, indicatorOf, namingFields, quantityOf } from '#chatluong/terms/core/indicators'
-import { type LotKey, lotKey, numberOf } from '#chatluong/terms/core/lot-identity'
-import { lots, sampleList, samples } from '#chatluong/samples/samples'
+import { type LotKey, lotKey, lotNumber } from '#chatluong/terms/core/lot-identity'
+import { labLots, sampleList, samples } from '#chatluong/samples/samples'
 import { changeSheet } from '#chatluong/sheets/sheet-changes'
 import { sheetLists, testsSVR } from '#chatluong/sheets/sheets'
-import { _isStraightReducedSource } from '#chatluong/samples/sources'
+import { isReducedSource } from '#chatluong/samples/sources'
 import { thisMoment } from '#utils/dates'
 import { db, doc, runTransaction, serverTimestamp } from '#utils/db'
-import { isLocal } from '#utils/lists/device-list'
+import { isUnsentId } from '#utils/lists/device-list'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
-import { inTurns, mapInSlices } from '#utils/page/slices'
+import { slicePause, mapInSlices } from '#utils/page/slices'
 import { planLoaded } from './sampling-loaded'
 import { sampTrackingData } from './sampling-plan'
 import { requiredQty } from './sampling-quantities'
@@ -70,7 +70,7 @@ async function writeTogether(some: readonly Change[]): Promise<readonly Change[]
 
 /** Answers how many were written. */
 async function writeSamples(changes: ReadonlyMap<SvrSample, Changes>) {
-  const all = [...changes].filter(([{ id }]) => !isLocal(id))
+  const all = [...changes].filter(([{ id }]) => !isUnsentId(id))
   let count = 0
   for (let at = 0; at < all.length; at += AT_ONCE) {
     const written = await writeTogether(all.slice(at, at + AT_ONCE))
@@ -96,10 +96,10 @@ async function _trimExcessTestRows(quantities: Quantities) {
   const numbers = new Set<string>()
   /** What any lot needs of an indicator: no row up to there is one too many, whichever lot it belongs to. */
   const least = new Map<string, number>()
-  const pause = inTurns()
+  const pause = slicePause()
   for (const [key, needed] of quantities) {
     await pause()
-    numbers.add(numberOf(key))
+    numbers.add(lotNumber(key))
     for (const [indicator, quantity = 0] of Object.entries(needed))
       least.set(indicator, Math.min(quantity, least.get(indicator) ?? Infinity))
   }
@@ -107,7 +107,7 @@ async function _trimExcessTestRows(quantities: Quantities) {
     const number = Number.parseInt(String(row.sampleNo), 10) || 0
     if (row.archived || !number || number <= (least.get(indicator) ?? Infinity)) return undefined
     if (!numbers.has(String(row.lot))) return undefined
-    const needed = quantities.get(lots().keyOfRow(testDate, row.lot))?.[indicator]
+    const needed = quantities.get(labLots().keyOfRow(testDate, row.lot))?.[indicator]
     return needed !== undefined && number > needed ? { number, needed } : undefined
   }
   let [archived, filled] = [0, 0]
@@ -119,7 +119,7 @@ async function _trimExcessTestRows(quantities: Quantities) {
   for (const { sheet, surplus } of sheets) {
     filled += surplus.filter((row) => !isEmpty(row)).length
     // A closed sheet stays as its tester has closed it.
-    if (sheet.submittedBy || isLocal(sheet.id) || !surplus.some(isEmpty)) continue
+    if (sheet.submittedBy || isUnsentId(sheet.id) || !surplus.some(isEmpty)) continue
     try {
       let count = 0
       await changeSheet('SVR', sheet.id, (stored) => {
@@ -154,7 +154,7 @@ interface Options {
 async function reconcile(of: readonly SvrSample[], { untested }: Options = {}) {
   const quantities: Quantities = new Map()
   const changes = new Map<SvrSample, Changes>()
-  const pause = inTurns()
+  const pause = slicePause()
   for (const sample of of) {
     await pause()
     const needed: Partial<Record<string, number>> = {}
@@ -169,7 +169,7 @@ async function reconcile(of: readonly SvrSample[], { untested }: Options = {}) {
     }
     if (Object.keys(fields).length) changes.set(sample, fields)
     // A hidden twin of a living lot does not decide over its rows.
-    if (sample.batchPKN && lots().get(lotKey(sample)) === sample) quantities.set(lotKey(sample), needed)
+    if (sample.batchPKN && labLots().get(lotKey(sample)) === sample) quantities.set(lotKey(sample), needed)
   }
   const corrected = await writeSamples(changes)
   return { corrected, archived: await _trimExcessTestRows(quantities) }
@@ -227,17 +227,15 @@ async function updateAll(combinations: readonly Combination[]) {
 }
 
 /** After the material sources were saved: lots of those that begin with reduced inspection. */
-export async function _recomputeStraightReducedCombos() {
+export async function updateReducedSources() {
   if (!(await planLoaded())) return 0
-  const straight = combinationsOf([...living(), ...sampTrackingData]).filter(({ source }) =>
-    _isStraightReducedSource(source),
-  )
+  const straight = combinationsOf([...living(), ...sampTrackingData]).filter(({ source }) => isReducedSource(source))
   await updateAll(straight)
   return straight.length
 }
 
 /** After a change of a factory's seasons. */
-export async function _cascadeFactorySeasonChange(factory: string) {
+export async function updateAfterSeasonChange(factory: string) {
   await planLoaded()
   const own = combinationsOf(sampTrackingData.filter((one) => one.factory === factory))
   const done = await updateAll(own)
@@ -313,7 +311,7 @@ const session = {
 }
 
 /** Once in a browser session, behind the first tab. */
-export async function _autoRepairOnLoad() {
+export async function repairOncePerSession() {
   if (session.done || !samples.length || !me.writes) return
   if (!(await planLoaded())) return
   if (!sampTrackingData.length) return console.warn('[Auto-repair] Chưa có dữ liệu theo dõi lấy mẫu, để lần tải sau.')
@@ -366,10 +364,10 @@ export async function fixSampleIndicatorMismatch() {
 
 publish({
   autoUpdateReducedSampleQty,
-  _recomputeStraightReducedCombos,
-  _cascadeFactorySeasonChange,
+  _recomputeStraightReducedCombos: updateReducedSources,
+  _cascadeFactorySeasonChange: updateAfterSeasonChange,
   forceResyncAllSampleQty,
   repairSampleQuantities,
-  _autoRepairOnLoad,
+  _autoRepairOnLoad: repairOncePerSession,
   fixSampleIndicatorMismatch,
 })

@@ -8,12 +8,12 @@ import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 
 /** Without an indicator: for any. */
-export function _canEditSampleQty(indicator?: SvrFlag): boolean {
+export function mayEditSampleQuantity(indicator?: SvrFlag): boolean {
   return me.may('laboratory.canEditSampleQty') && (!indicator || me.may(`laboratory.tests:${indicatorOf(indicator)}`))
 }
 
 /** Why not, for the person. */
-export function _sampleQtyDenyReason(indicator?: SvrFlag): string {
+export function whyNoSampleQuantity(indicator?: SvrFlag): string {
   const own = ownAssignment()
   if (own)
     return own.permissions?.canEditSampleQty === true && indicator
@@ -26,4 +26,4 @@ export function _sampleQtyDenyReason(indicator?: SvrFlag): string {
   return 'Bạn chưa có dòng phân công trong "Phân công nhân sự" — nhờ admin tạo và tick "📊 Ban hành số mẫu".'
 }
 
-publish({ _canEditSampleQty, _sampleQtyDenyReason })
+publish({ _canEditSampleQty: mayEditSampleQuantity, _sampleQtyDenyReason: whyNoSampleQuantity })

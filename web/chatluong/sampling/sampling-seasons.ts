@@ -8,11 +8,11 @@ import { ask, type Dialog, openDialog } from '#components/dialog'
 import { table } from '#components/tables/plain-table'
 import { drawNow, redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
-import { stands } from '#components/forms/stands'
+import { passesDeclaration } from '#components/forms/stands'
 import { showToast } from '#components/toast'
 import { SEASON_HELD } from '#records/laboratory-held'
 import { SAMPLING_SEASONS, type SamplingSeason } from '#records/laboratory-plan'
-import { _getFactoryFullName, factoryChoices } from '#chatluong/frame/organisation'
+import { factoryFullName, factoryChoices } from '#chatluong/frame/organisation'
 import { db, doc, setDoc } from '#utils/db'
 import { showDay, thisMoment } from '#utils/dates'
 import { me } from '#utils/me'
@@ -20,7 +20,7 @@ import { publish } from '#utils/modules'
 import { compareText } from '#utils/text'
 import { planLoaded } from './sampling-loaded'
 import { loadSamplingSeasons, samplingSeasons, sampTrackingData, seasonList } from './sampling-plan'
-import { _cascadeFactorySeasonChange } from './sampling-repair'
+import { updateAfterSeasonChange } from './sampling-repair'
 
 const blank = () => ({ id: '', factory: '', startDate: '', seasonLabel: '', note: '' })
 let form = blank()
@@ -46,7 +46,10 @@ async function saveSeasonRecord(dialog: Dialog) {
   if (samplingSeasons.some((one) => one.id !== id && one.factory === factory && one.startDate === startDate))
     throw new Error(`Đã có mùa vụ cho NM này ngày ${showDay(startDate)}`)
   const stored = seasonList.byId(id)
-  if (stored?.startDate !== startDate && !(await stands(dialog, SEASON_HELD, { startDate }, () => 'seasonStartDate')))
+  if (
+    stored?.startDate !== startDate &&
+    !(await passesDeclaration(dialog, SEASON_HELD, { startDate }, () => 'seasonStartDate'))
+  )
     return false
   const before = stored?.factory
   const record = {
@@ -67,7 +70,7 @@ async function saveSeasonRecord(dialog: Dialog) {
   dialog.changed = false
   redraw()
   showToast(`Đã lưu mùa vụ. Đang cascade recompute cho ${factory}...`)
-  for (const one of new Set([factory, before])) if (one) await _cascadeFactorySeasonChange(one)
+  for (const one of new Set([factory, before])) if (one) await updateAfterSeasonChange(one)
   return false
 }
 
@@ -76,10 +79,10 @@ async function deleteSeasonRecord(id: string) {
   if (!season) return
   const text = 'Phase của các lô từ ngày này sẽ tính lại theo season trước đó (hoặc đầu năm).'
   if (!(await ask({ title: 'Xóa mùa vụ này?', text, yes: 'Xóa mùa vụ', no: 'Giữ lại', danger: true }))) return
-  const label = `Mùa vụ ${_getFactoryFullName(season.factory)} từ ${showDay(season.startDate)}`
+  const label = `Mùa vụ ${factoryFullName(season.factory)} từ ${showDay(season.startDate)}`
   await seasonList.remove(id, label, 'Đã xóa mùa vụ.')
   if (form.id === id) edit()
-  if (season.factory) await _cascadeFactorySeasonChange(season.factory)
+  if (season.factory) await updateAfterSeasonChange(season.factory)
 }
 
 async function migrateOldDataToSeasons() {
@@ -103,7 +106,7 @@ async function migrateOldDataToSeasons() {
     })
   if (!without.length) return showToast('Không tạo season mới — các NM đều đã có season.', 'info')
   showToast(`Đã tạo ${without.length} season. Đang cascade recompute...`)
-  for (const factory of earliest.keys()) await _cascadeFactorySeasonChange(factory)
+  for (const factory of earliest.keys()) await updateAfterSeasonChange(factory)
 }
 
 const order = (one: SamplingSeason, other: SamplingSeason) =>
@@ -113,7 +116,7 @@ const list = () =>
   samplingSeasons.length
     ? table({
         columns: [
-          { label: 'NM', show: ({ factory }) => _getFactoryFullName(factory) },
+          { label: 'NM', show: ({ factory }) => factoryFullName(factory) },
           { label: 'Ngày bắt đầu', show: ({ startDate }) => showDay(startDate) },
           { label: 'Nhãn vụ', show: ({ seasonLabel }) => seasonLabel || '—' },
           { label: 'Ghi chú', show: ({ note }) => note, long: true },

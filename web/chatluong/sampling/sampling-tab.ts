@@ -12,7 +12,7 @@ import { lookupPanel } from './lookup-view'
 import { loadSampTracking, loadSampTrackingFromStorage } from './sampling-plan'
 import { migrateAutoCreateTrackingForCompletedLots } from './sampling-records'
 import { fixSampleIndicatorMismatch, forceResyncAllSampleQty, repairSampleQuantities } from './sampling-repair'
-import { _canEditSampleQty } from './sampling-rights'
+import { mayEditSampleQuantity } from './sampling-rights'
 import { openSampleQtySettings } from './rule-table'
 import { openSeasonModal } from './sampling-seasons'
 import { trackingPanel } from './tracking-view'
@@ -34,7 +34,10 @@ function showSamplingModule(panel: number) {
 }
 
 const upkeep = (event: Event) =>
-  openMenu(event, [...(_canEditSampleQty() ? quantityWork : []), ...(me.may('laboratory.canDelete') ? recordWork : [])])
+  openMenu(event, [
+    ...(mayEditSampleQuantity() ? quantityWork : []),
+    ...(me.may('laboratory.canDelete') ? recordWork : []),
+  ])
 const quantityWork = [
   { label: '🧮 Tạo theo dõi từ kết quả đã đủ', run: migrateAutoCreateTrackingForCompletedLots },
   { label: '🔁 Đồng bộ số mẫu của tất cả lô', run: forceResyncAllSampleQty },
@@ -63,7 +66,7 @@ export const view = () =>
       <span class="k-push k-bar">
         ${busyButton('📊 Bảng số mẫu', openSampleQtySettings, { look: 'btn btn-outline-secondary', busy: 'Đang mở…' })}
         ${me.may('laboratory.canApprove') ? busyButton('🌾 Mùa vụ', () => openSeasonModal(), { look: 'btn btn-outline-secondary', busy: 'Đang mở…' }) : nothing}
-        ${_canEditSampleQty() || me.may('laboratory.canDelete') ? button('⋯ Bảo trì', upkeep) : nothing}
+        ${mayEditSampleQuantity() || me.may('laboratory.canDelete') ? button('⋯ Bảo trì', upkeep) : nothing}
       </span>
     </div>
     ${panels.map(([, panel], at) => html`<div id="sampModule${at + 1}" ?hidden=${front !== at + 1}>${front === at + 1 ? panel() : nothing}</div>`)}`

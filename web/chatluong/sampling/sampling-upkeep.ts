@@ -9,19 +9,19 @@ import { INDICATOR_KEYS } from '#chatluong/terms/core/indicators'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { productionNumber } from '#chatluong/sampling/core/quantity-rules'
 import { keyOfTracking, NEEDED_RUN } from '#chatluong/sampling/core/sampling-chain'
-import { loadSamples, lots, sampleList, samples } from '#chatluong/samples/samples'
+import { loadSamples, labLots, sampleList, samples } from '#chatluong/samples/samples'
 import { sourceName } from '#chatluong/samples/sources'
 import { softDeleteBatch } from '#chatluong/trash/trash'
 import { inTransactions } from '#utils/documents/batches'
 import { today } from '#utils/dates'
 import { db, doc } from '#utils/db'
-import { isLocal } from '#utils/lists/device-list'
+import { isUnsentId } from '#utils/lists/device-list'
 import { publish } from '#utils/modules'
 import { saveFile } from '#utils/papers/save-file'
 import { csvCell } from '#utils/text'
 import {
-  _isLotFullyEvaluatedAtN13,
-  chain,
+  isLotFullyTested,
+  inspectionChain,
   getActiveSeasonStart,
   getCurrentInspectionMode,
   getPhaseForFactoryGrade,
@@ -55,7 +55,7 @@ export async function cleanOrphanedTracking() {
       one.lotPKN &&
       one.factory &&
       one.grade &&
-      !isLocal(one.id) &&
+      !isUnsentId(one.id) &&
       !known.has(nameOf(one.factory, one.grade, keyOfTracking(one))),
   )
   if (!orphans.length) return showToast('Không có tracking mồ côi')
@@ -84,7 +84,7 @@ export async function cleanOrphanedTracking() {
 /** The laboratory's own grades take no part in the plan. Answers how many records were removed. */
 export async function cleanupInternalGradeTracking(): Promise<number> {
   if (!(await listsRead())) return 0
-  const own = sampTrackingData.filter(({ grade, id }) => isInternalGrade(grade) && !isLocal(id))
+  const own = sampTrackingData.filter(({ grade, id }) => isInternalGrade(grade) && !isUnsentId(id))
   if (!own.length) {
     console.warn('✓ Không có tracking record nào của hạng nội bộ.')
     showToast('Không có tracking record nào của hạng nội bộ.', 'info')
@@ -111,7 +111,7 @@ const modes: Record<string, string> = { tight: 'Ngặt', reduced: 'Giảm' }
 
 function factoryLot(record: Tracking) {
   const { factory, grade, materialSource = '' } = record
-  const sample = lots()
+  const sample = labLots()
     .all(keyOfTracking(record))
     .find((one) => one.factory === factory && one.grade === grade && (one.materialSource ?? '') === materialSource)
   return sample ? `${sample.batchNM ?? ''}${sample.materialSuffix ?? ''}` : record.lotNM
@@ -155,7 +155,7 @@ export function exportSampTracking() {
 /** Why does the lot have its phase? By its number, or "2026/57". */
 export async function debugLotPhase(lot: string | number) {
   if (!trackingList.fresh) await loadSampTracking()
-  const sample = String(lot).includes('/') ? lots().get(String(lot)) : lots().latest(lot)
+  const sample = String(lot).includes('/') ? labLots().get(String(lot)) : labLots().latest(lot)
   if (!sample) return console.warn(`Không tìm thấy sample PKN=${lot}`)
   const { factory = '', grade = '', materialSource: source = '', batchNM } = sample
   const day = sample.sampleDate || sample.prepDate || ''
@@ -171,14 +171,14 @@ export async function debugLotPhase(lot: string | number) {
       )
       .map(({ lotPKN, date, phase, result, mode }) => ({ lotPKN, date, phase, result, mode })),
   )
-  const before = chain(factory, grade, source, day, key)
+  const before = inspectionChain(factory, grade, source, day, key)
   console.table(before)
   const broken = before.map(({ result }) => result === 'A').lastIndexOf(false)
   const run = before.slice(broken + 1)
   console.warn(`Chuỗi lô "A" liền trước: ${run.length}`)
   if (run.length < NEEDED_RUN) console.warn(`→ GĐ1: còn thiếu ${NEEDED_RUN - run.length} lô "A" để đủ ${NEEDED_RUN}.`)
   else {
-    const short = run.slice(-NEEDED_RUN).filter((one) => !_isLotFullyEvaluatedAtN13(one.key))
+    const short = run.slice(-NEEDED_RUN).filter((one) => !isLotFullyTested(one.key))
     console.warn(
       short.length
         ? `→ GĐ1: chưa đủ 13 mẫu ở các lô ${short.map(({ lotPKN }) => lotPKN).join(', ')}.`

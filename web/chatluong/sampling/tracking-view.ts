@@ -8,22 +8,22 @@ import { reasonOf } from '#utils/reason'
 import { table as plainTable } from '#components/tables/plain-table'
 import { failure, redraw } from '#components/screens'
 import { filterSelect } from '#components/fields/select-field'
-import { isKnown } from '#components/tables/server-list'
+import { hasBeenRead } from '#components/tables/server-list'
 import { showToast } from '#components/toast'
 import { capped } from '#components/tables/unroll'
 import type { InspectionMode, Tracking } from '#records/laboratory-plan'
 import { isInternalGrade, SAMPLE_GRADE_OPTIONS } from '#chatluong/terms/core/constants'
 import { SVR_LIMITS } from '#chatluong/sampling/core/lot-evaluation'
 import { type ChainEntry, keyOfTracking, longestRun, NEEDED_RUN } from '#chatluong/sampling/core/sampling-chain'
-import { _getFactoryFullName, factoryChoices } from '#chatluong/frame/organisation'
-import { lots, samples } from '#chatluong/samples/samples'
+import { factoryFullName, factoryChoices } from '#chatluong/frame/organisation'
+import { labLots, samples } from '#chatluong/samples/samples'
 import { sourceName } from '#chatluong/samples/sources'
 import { restoreOperational, softDeleteOperational } from '#chatluong/trash/trash'
 import { showDay } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { compareText } from '#utils/text'
 import {
-  chain,
+  inspectionChain,
   getCurrentInspectionMode,
   getPhaseForFactoryGrade,
   loadSampTracking,
@@ -57,7 +57,7 @@ function standingsNow() {
   for (const { factory, grade, materialSource: source = '', deletedAt } of samples) {
     const key = [factory, grade, source].join('|')
     if (deletedAt || !factory || !grade || found.has(key) || isInternalGrade(grade)) continue
-    const entries = chain(factory, grade, source)
+    const entries = inspectionChain(factory, grade, source)
     if (!entries.length) continue
     found.set(key, {
       factory,
@@ -87,7 +87,7 @@ const dashboard = () => {
     <h2 class="card-header h6 mb-0">Giai đoạn lấy mẫu của vụ này</h2>
     ${plainTable<Standing>({
       columns: [
-        { label: 'Nhà máy', show: ({ factory }) => _getFactoryFullName(factory), phone: 'bare' },
+        { label: 'Nhà máy', show: ({ factory }) => factoryFullName(factory), phone: 'bare' },
         { label: 'Hạng', show: ({ grade }) => html`<b>${grade}</b>`, phone: 'name' },
         { label: 'Nguồn NL', show: ({ source }) => sourceName(source), phone: 'bare' },
         { label: 'Giai đoạn', show: ({ phase }) => phaseText(phase), phone: 'bare' },
@@ -158,13 +158,13 @@ const labelOf = (grade = '') => (Object.hasOwn(SVR_LIMITS, grade) ? SVR_LIMITS[g
 
 const line = (record: Tracking, at: number) => {
   const { id, date, factory, factoryName, grade, materialSource, lotPKN, lotNM, phase, mode, result, note } = record
-  const sample = lots().get(keyOfTracking(record))
+  const sample = labLots().get(keyOfTracking(record))
   const number = sample?.factory === factory && sample?.grade === grade ? sample : undefined
   const hidden = isHidden(record)
   return html`<tr class=${hidden ? 'opacity-50 fst-italic table-danger' : ''}>
     <td class="k-num k-off">${at + 1}</td>
     <td>${showDay(date)}${hidden ? html`<br /><small class="text-danger">[đã xóa]</small>` : nothing}</td>
-    <td>${factoryName || _getFactoryFullName(factory)}</td>
+    <td>${factoryName || factoryFullName(factory)}</td>
     <td>
       ${labelOf(grade)}${materialSource ? html`<br /><small class="text-secondary">${sourceName(materialSource)}</small>` : nothing}
     </td>
@@ -198,7 +198,7 @@ function rows() {
   if (!all)
     return html`<tr>
       <td colspan=${COLUMNS} class="text-warning-emphasis">
-        ⚠ ${isKnown(trackingList) ? 'Chưa có' : 'Chưa đọc được'} dữ liệu theo dõi lấy mẫu nào.
+        ⚠ ${hasBeenRead(trackingList) ? 'Chưa có' : 'Chưa đọc được'} dữ liệu theo dõi lấy mẫu nào.
       </td>
     </tr>`
   const left = sampTrackingData.filter(

@@ -4,8 +4,8 @@ import { SAMPLING_TRACKING } from '#records/laboratory'
 import type { Tracking } from '#records/laboratory-plan'
 import type { SvrSample } from '#records/laboratory-samples'
 import {
-  _buildTrackingId,
-  dedupe,
+  trackingId,
+  onePerLot,
   isAutomatic,
   lotOfTracking,
   trackedLot,
@@ -21,16 +21,16 @@ import { loadSampTracking, sampTrackingData, trackingList } from './sampling-pla
 const AT_ONCE = 30 // values of one `in`
 
 /** The stored records of each number, of every year. Numbers that could not be looked up are missing. */
-export type Stored = Map<string, Tracking[]>
+export type TrackingByNumber = Map<string, Tracking[]>
 
 async function lookUp(numbers: readonly string[]) {
   const { docs } = await getDocsFromServer(query(collection(db, SAMPLING_TRACKING), where('lotPKN', 'in', numbers)))
   return docs.map((one) => ({ ...one.data(), id: one.id }) as Tracking)
 }
 
-export async function _prefetchTrackingByPKN(numbers: readonly unknown[]): Promise<Stored> {
+export async function storedTracking(numbers: readonly unknown[]): Promise<TrackingByNumber> {
   const wanted = [...new Set(numbers.map((one) => String(one ?? '')).filter(Boolean))]
-  const stored: Stored = new Map()
+  const stored: TrackingByNumber = new Map()
   for (let at = 0; at < wanted.length; at += AT_ONCE) {
     const some = wanted.slice(at, at + AT_ONCE)
     try {
@@ -53,15 +53,15 @@ const says = (record: Tracking, fields: Partial<Tracking>) =>
   telling.every((field) => fields[field] === undefined || record[field] === fields[field])
 
 /** The record of a lot among these; a person's goes first. */
-export function recordOf(records: readonly Tracking[], lot: TrackedLot) {
+export function trackingOf(records: readonly Tracking[], lot: TrackedLot) {
   const name = trackedLot(lot)
   const own = records.filter((one) => lotOfTracking(one) === name)
-  return own.find((one) => !isAutomatic(one) && !one.deletedAt) ?? dedupe(own)[0]
+  return own.find((one) => !isAutomatic(one) && !one.deletedAt) ?? onePerLot(own)[0]
 }
 
 /** Does the page already know a record that says so, or one that is not the page's to change? */
 export function isRecorded(lot: TrackedLot, fields: Partial<Tracking>) {
-  const record = recordOf(sampTrackingData, lot)
+  const record = trackingOf(sampTrackingData, lot)
   return !!record && (!isAutomatic(record) || says(record, fields))
 }
 
@@ -75,11 +75,11 @@ export interface Upserted {
 export async function upsertSamplingTracking(
   lot: TrackedLot & { year: string },
   fields: Partial<Tracking>,
-  { actor = '_auto', precheck }: { actor?: string; precheck?: Stored } = {},
+  { actor = '_auto', precheck }: { actor?: string; precheck?: TrackingByNumber } = {},
 ): Promise<Upserted> {
   const number = String(lot.lotPKN)
-  const known = recordOf(precheck?.get(number) ?? (await lookUp([number])), lot)
-  const id = known?.id ?? _buildTrackingId(lot)
+  const known = trackingOf(precheck?.get(number) ?? (await lookUp([number])), lot)
+  const id = known?.id ?? trackingId(lot)
   const ref = doc(db, SAMPLING_TRACKING, id)
   const written = await runTransaction(
     db,
@@ -127,4 +127,4 @@ export async function forgetVerdictOf(was: SvrSample, is: SvrSample) {
   await loadSampTracking()
 }
 
-publish({ upsertSamplingTracking, _prefetchTrackingByPKN })
+publish({ upsertSamplingTracking, _prefetchTrackingByPKN: storedTracking })

@@ -9,7 +9,7 @@ import { getSampSizeTCVN } from '#chatluong/sampling/core/sampling-sizes'
 import { sampleList, samples } from '#chatluong/samples/samples'
 import { sheetLists } from '#chatluong/sheets/sheets'
 import { testedLots } from '#chatluong/verdicts/tested-lots'
-import { _getLotStatus } from '#chatluong/verdicts/verdict'
+import { lotStatus } from '#chatluong/verdicts/verdict'
 import { addDays } from '#utils/dates'
 import { getCurrentInspectionMode, getPhaseForFactoryGrade, seasonList, trackingList } from './sampling-plan'
 import { ruleList } from './sampling-quantities'
@@ -44,9 +44,9 @@ test('two calendar years of lots: each is judged by its own results, and steers 
     const { factory, grade, materialSource, sampleDate } = sample
     const { phase, result } = stored.get(key)!
     const lot = tested.get(key)!
-    expect([key, _getLotStatus(lot, 'TCCS112') === 'A' ? 'A' : 'NA']).toEqual([key, result])
+    expect([key, lotStatus(lot, 'TCCS112') === 'A' ? 'A' : 'NA']).toEqual([key, result])
     // The national standard allows the same rubber more moisture.
-    if (result === 'A') expect(_getLotStatus(lot, 'TCVN3769')).not.toBe('RH')
+    if (result === 'A') expect(lotStatus(lot, 'TCVN3769')).not.toBe('RH')
     expect([key, getPhaseForFactoryGrade(factory, grade, materialSource, sampleDate, key)]).toEqual([key, phase])
     const mode = phase === 1 ? 'normal' : getCurrentInspectionMode(factory, grade, materialSource, sampleDate, key)
     expect([key, sample[quantityOf('chkCB')]]).toEqual([key, getSampSizeTCVN('chkCB', phase!, mode)])

@@ -13,11 +13,11 @@ import { me } from '#utils/me'
 import { changeIn } from './sheet-changes'
 import { sendSheets } from './sheet-sending'
 import { latexSettled, sampleSettled } from '#chatluong/samples/core/settled'
-import { lots } from '#chatluong/samples/samples'
+import { labLots } from '#chatluong/samples/samples'
 import { bookThere } from './early-day'
 import { sheetLists } from './sheets'
 import { keepInTrash } from '#chatluong/trash/trash'
-import { _writeAuditLog } from '#chatluong/trash/trash-reasons'
+import { logReadingChanges } from '#chatluong/trash/trash-reasons'
 import { showDay } from '#utils/dates'
 import { db, doc, runTransaction } from '#utils/db'
 import { changed } from '#utils/news'
@@ -42,7 +42,7 @@ export const mayDeleteLots = ({ day, indicator }: Pick<Open, 'day' | 'indicator'
 async function refuseSettled({ day }: Open, numbers: ReadonlySet<string>) {
   const isSvr = day.kind === 'SVR'
   const samples = [...numbers].map(
-    (lot): Numbered => (isSvr ? lots().ofRow(day.date, lot) : undefined) ?? { batchPKN: lot, sampleDate: day.date },
+    (lot): Numbered => (isSvr ? labLots().ofRow(day.date, lot) : undefined) ?? { batchPKN: lot, sampleDate: day.date },
   )
   const [settled] = await settledAmong(isSvr ? sampleSettled : latexSettled, samples)
   if (settled) throw new Error(`Không xóa được số liệu của lô ${settled.record.batchPKN}: ${settled.by}.`)
@@ -85,7 +85,7 @@ export async function deleteLots(open: Open, numbers: ReadonlySet<string>, reaso
       const equipAssignments = without(sheet.equipAssignments ?? [], isGone)
       const removed = removedRows(sheet.rows ?? [], rows, indicator)
       const about = { collection: list.name, docId: sheet.id, indicator, testDate: sheet.testDate }
-      _writeAuditLog(transaction, about, removed, Object.fromEntries(removed.map((edit) => [editKey(edit), reason])))
+      logReadingChanges(transaction, about, removed, Object.fromEntries(removed.map((edit) => [editKey(edit), reason])))
       if (rows.length || equipAssignments.length)
         return [changeIn(transaction, kind, sheet, () => ({ rows, equipAssignments }), 'bulk-delete-lots')!]
       keepInTrash(transaction, record, `Bảng KN ${kind}`)

@@ -10,7 +10,7 @@ import { latexOn, samplesOn } from '#chatluong/samples/day-first'
 import { type DateKind, samplesOf } from '#chatluong/sheets/core/gathering'
 import type { SheetKind } from '#chatluong/terms/core/indicators'
 import type { SheetDay } from './sheet-day'
-import { sampleBooks, samplesFor, type SampleOf, standOn } from './sheets'
+import { sampleBooks, samplesFor, type SampleOf, setEarlySamples } from './sheets'
 
 /** What people have chosen above the sheets. */
 interface Choice {
@@ -37,7 +37,7 @@ export async function standsEarly<Kind extends SheetKind>(
   const [found] = await Promise.all([askFor[kind](date).catch(() => []), settingsLoaded()])
   const own = samplesOf(kind, found, 'prepDate', date)
   if (!own.length || book.fresh || date !== (choice.date || today()) || !own.every(isSaid)) return false
-  standOn(kind, found)
+  setEarlySamples(kind, found)
   return true
 }
 
@@ -51,7 +51,7 @@ async function standOnBook(kind: SheetKind) {
     const ids = new Set(ofDay.map(({ id }) => id))
     book.fill([...ofDay, ...book.rows.filter(({ id }) => !ids.has(id))])
   }
-  standOn(kind)
+  setEarlySamples(kind)
 }
 
 /** Reads the book once the day stands there. `then`: the sheets by what the book says. */

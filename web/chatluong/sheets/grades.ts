@@ -5,15 +5,15 @@ import type { TestRow } from '#records/laboratory-sheets'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
-import { inTurns } from '#utils/page/slices'
-import { bookGrade, gradeOfLot, lots, samples } from '#chatluong/samples/samples'
+import { slicePause } from '#utils/page/slices'
+import { bookGrade, gradeOfLot, labLots, samples } from '#chatluong/samples/samples'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { changeSheet } from './sheet-changes'
-import { readDay, testsSVR } from './sheets'
+import { readDaySheets, testsSVR } from './sheets'
 
 /** By the lot's key, "2026/57"; a number alone means its latest lot. '' when the book names no grade, or two. */
 function _gradeTheoSoMau(lot: string) {
-  const latest = lot.includes('/') ? undefined : lots().latest(lot)
+  const latest = lot.includes('/') ? undefined : labLots().latest(lot)
   return gradeOfLot(latest ? lotKey(latest) : lot)
 }
 
@@ -34,10 +34,10 @@ function _dongBoHangDongPhieu(rows: readonly TestRow[], testDate: string) {
 
 let turn = 0
 /** In slices: ten years of sheets have half a million rows. */
-export async function _dongBoHangTestsSVR() {
+export async function updateSheetGrades() {
   const mine = ++turn
   if (!samples.length) return 0
-  const pause = inTurns()
+  const pause = slicePause()
   let sum = 0
   const sheets = testsSVR.slice() // the list may be read anew meanwhile
   for (const { rows = [], testDate } of sheets) {
@@ -52,17 +52,17 @@ export async function _dongBoHangTestsSVR() {
   return sum
 }
 for (const topic of ['samplesRead', 'sheetsRead'] as const)
-  onChanged(topic, (kind) => kind === 'SVR' && _dongBoHangTestsSVR())
+  onChanged(topic, (kind) => kind === 'SVR' && updateSheetGrades())
 
 /** Writes the grade of a lot into the sheets of the days on which its rows can stand. */
-export async function _ghiHangXuongPhieuSVR(lot: string, grade: string, days: readonly (string | undefined)[]) {
+export async function writeGradeToSheets(lot: string, grade: string, days: readonly (string | undefined)[]) {
   let total = 0
   const isOld = (row: TestRow) => String(row.lot) === lot && row.grade !== grade
   try {
     for (const day of new Set(days)) {
       if (!day) continue
       const before = total
-      for (const sheet of await readDay('SVR', day)) {
+      for (const sheet of await readDaySheets('SVR', day)) {
         // A closed sheet is its administrators' alone; on the page its rows follow the book all the same.
         if (!sheet.rows?.some(isOld) || (sheet.submittedBy && !me.isAdmin)) continue
         let count = 0
@@ -80,4 +80,9 @@ export async function _ghiHangXuongPhieuSVR(lot: string, grade: string, days: re
   if (total) showToast(`Đã cập nhật hạng ${grade} cho ${total} dòng kết quả của lô ${lot}`, 'info')
 }
 
-publish({ _gradeTheoSoMau, _dongBoHangDongPhieu, _dongBoHangTestsSVR, _ghiHangXuongPhieuSVR })
+publish({
+  _gradeTheoSoMau,
+  _dongBoHangDongPhieu,
+  _dongBoHangTestsSVR: updateSheetGrades,
+  _ghiHangXuongPhieuSVR: writeGradeToSheets,
+})

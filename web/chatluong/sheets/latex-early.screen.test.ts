@@ -8,7 +8,7 @@ import { addDays, today } from '#utils/dates'
 import { latexSampleList, latexSamples } from '#chatluong/samples/samples'
 import { bookFollows, bookThere } from './early-day'
 import { open, view } from './latex-tab'
-import { beginLots, day, grid, lotsWithoutRow, saveLatexSheet } from './sheet-latex'
+import { beginLots, latexDay, latexGrid, lotsWithoutRow, saveLatexSheet } from './sheet-latex'
 
 test('latex of today is tested before the sample book has come; a lot of another day finds its sheet with the book', async () => {
   const yesterday = addDays(today(), -1)
@@ -36,10 +36,10 @@ test('latex of today is tested before the sample book has come; a lot of another
   const missing = lotsWithoutRow('TSC')
   expect(missing.map(({ batchPKN }) => batchPKN)).toEqual(['LTX-1', 'LTX-2'])
   beginLots(missing)
-  grid.add('TSC', { lot: 'LTX-0', sampleNo: 1 })
+  latexGrid.add('TSC', { lot: 'LTX-0', sampleNo: 1 })
   for (const at of [0, 2]) {
-    grid.fill('TSC', at, 'm1', '2')
-    grid.fill('TSC', at, 'k1', '1,24')
+    latexGrid.fill('TSC', at, 'm1', '2')
+    latexGrid.fill('TSC', at, 'k1', '1,24')
   }
   render(view(), document.body)
   expect(document.querySelectorAll('#latexSheetBody tr')).toHaveLength(3)
@@ -52,5 +52,5 @@ test('latex of today is tested before the sample book has come; a lot of another
     rows.map(({ lot, result }) => `${testDate} ${lot} ${String(result)}`),
   )
   expect(lots.sort()).toEqual([`${yesterday} LTX-0 62`, `${today()} LTX-1 62`, `${today()} LTX-2 undefined`])
-  expect(day.sheets.TSC!.rows.map(({ lot }) => lot)).toEqual(['LTX-1', 'LTX-2'])
+  expect(latexDay.sheets.TSC!.rows.map(({ lot }) => lot)).toEqual(['LTX-1', 'LTX-2'])
 })

@@ -12,7 +12,7 @@ import { Permissions } from '#utils/account/permissions'
 import { saveLatexSample } from '#chatluong/samples/latex-entry'
 import { latexSampleList, loadLatexSamples } from '#chatluong/samples/samples'
 import { deleteLots } from './delete-lots'
-import { day, grid, saveLatexSheet, switchLatexIndicator } from './sheet-latex'
+import { latexDay, latexGrid, saveLatexSheet, switchLatexIndicator } from './sheet-latex'
 import { loadTestsLatex } from './sheets'
 
 const DAY = '2026-05-12'
@@ -45,23 +45,26 @@ test('a lot of latex is tested, corrected and deleted from its sheet', async () 
   const lotsOf = (date: string) => stored(date)?.rows?.map(({ lot }) => lot)
   modules.currentUser = { id: 'tester', role: 'admin' } as typeof before
   await Promise.all([loadLatexSamples(), loadTestsLatex()])
-  await day.open('prepDate', DAY)
+  await latexDay.open('prepDate', DAY)
 
   for (const nth of [1, 2, 3]) {
-    grid.add('TSC')
-    grid.fill('TSC', nth - 1, 'lot', `LTX260512-00${nth}`)
-    grid.fill('TSC', nth - 1, 'm1', '2')
-    grid.fill('TSC', nth - 1, 'k1', '1,24')
+    latexGrid.add('TSC')
+    latexGrid.fill('TSC', nth - 1, 'lot', `LTX260512-00${nth}`)
+    latexGrid.fill('TSC', nth - 1, 'm1', '2')
+    latexGrid.fill('TSC', nth - 1, 'k1', '1,24')
   }
   // The third is a sample of the next day: it is saved there, and leaves this one.
-  expect(await day.save('TSC')).toMatchObject({ unknown: [], moved: [{ lot: 'LTX260512-003', day: '2026-05-13' }] })
+  expect(await latexDay.save('TSC')).toMatchObject({
+    unknown: [],
+    moved: [{ lot: 'LTX260512-003', day: '2026-05-13' }],
+  })
   expect([lotsOf('20260512'), lotsOf('20260513')]).toEqual([['LTX260512-001', 'LTX260512-002'], ['LTX260512-003']])
-  expect([day.sheets.TSC!.rows.length, day.unsaved('TSC')]).toEqual([2, 0])
+  expect([latexDay.sheets.TSC!.rows.length, latexDay.unsaved('TSC')]).toEqual([2, 0])
   await vi.waitFor(() => expect(sampleNow('a').status).toBe('completed'))
 
   // A corrected grade is the one by which its results are judged.
   await saveLatexSample({ grade: 'Latex LA' }, latexSampleList.byId('b')!)
-  await vi.waitFor(() => expect(day.sheets.TSC!.rows.map(({ grade }) => grade)).toEqual(['Zudor AD', 'Latex LA']))
+  await vi.waitFor(() => expect(latexDay.sheets.TSC!.rows.map(({ grade }) => grade)).toEqual(['Zudor AD', 'Latex LA']))
 
   // Another number and day: its results go along, and what the factory wrote stays.
   const first = () => latexSampleList.byId('a')!
@@ -71,8 +74,9 @@ test('a lot of latex is tested, corrected and deleted from its sheet', async () 
   expect(sampleNow('a')).toMatchObject({ lyTamLoId: 'bon-1', prepDate: '2026-05-13', batchNM: 'AD1' })
 
   // A sheet is shortened, or goes into the trash as a whole.
-  const remove = (...lots: string[]) => deleteLots({ day, grid, indicator: 'TSC' }, new Set(lots), 'Nhầm lô')
-  await day.open('prepDate', '2026-05-13')
+  const remove = (...lots: string[]) =>
+    deleteLots({ day: latexDay, grid: latexGrid, indicator: 'TSC' }, new Set(lots), 'Nhầm lô')
+  await latexDay.open('prepDate', '2026-05-13')
   await remove('LTX260512-003')
   expect(lotsOf('20260513')).toEqual(['LTX260513-009'])
   await remove('LTX260513-009')
@@ -85,28 +89,28 @@ test('a row that was added for the wrong lot goes again', async () => {
   await withBackend({ [`${LATEX_SAMPLES}/a`]: sample(1) })
   modules.currentUser = { id: 'tester', role: 'admin' } as typeof before
   await Promise.all([loadLatexSamples(), loadTestsLatex()])
-  await day.open('prepDate', DAY)
-  grid.add('TSC')
-  grid.fill('TSC', 0, 'lot', 'LTX260512-001')
-  grid.fill('TSC', 0, 'm1', '2')
-  await day.refresh() // what is typed stays
-  render(grid.view('TSC', 'rows'), document.body)
+  await latexDay.open('prepDate', DAY)
+  latexGrid.add('TSC')
+  latexGrid.fill('TSC', 0, 'lot', 'LTX260512-001')
+  latexGrid.fill('TSC', 0, 'm1', '2')
+  await latexDay.refresh() // what is typed stays
+  render(latexGrid.view('TSC', 'rows'), document.body)
   document.querySelector<HTMLElement>('[title="Bỏ dòng này"]')!.click()
-  expect(day.sheets.TSC!.rows).toEqual([])
+  expect(latexDay.sheets.TSC!.rows).toEqual([])
 })
 
 test('what is counted by the solids of a lot is stored with them, whichever sheet was typed first', async () => {
   const backend = await withBackend({ [`${LATEX_SAMPLES}/a`]: sample(1, { chkKOH: true }) })
   modules.currentUser = { id: 'tester', role: 'admin' } as typeof before
   await Promise.all([loadLatexSamples(), loadTestsLatex()])
-  await day.open('prepDate', DAY)
+  await latexDay.open('prepDate', DAY)
   const type = async (tab: string, cells: Record<string, string>) => {
     switchLatexIndicator(tab)
-    if (!day.sheets[tab]!.rows.length) {
-      grid.add(tab)
-      grid.fill(tab, 0, 'lot', 'LTX260512-001')
+    if (!latexDay.sheets[tab]!.rows.length) {
+      latexGrid.add(tab)
+      latexGrid.fill(tab, 0, 'lot', 'LTX260512-001')
     }
-    for (const [field, text] of Object.entries(cells)) grid.fill(tab, 0, field, text)
+    for (const [field, text] of Object.entries(cells)) latexGrid.fill(tab, 0, field, text)
     await saveLatexSheet()
     const sheet = backend.documents.get(`${TESTS_LATEX}/latex_KOH_20260512`) as TestSheet
     return [sheet.rows![0]!.TSC ?? null, sheet.rows![0]!.result ?? null]

@@ -18,16 +18,16 @@ import { equipmentLabel, openEquipment } from './sheet-equipment'
 import { keepInView } from './keep-in-view'
 import {
   beginLots,
-  day,
+  latexDay,
   debouncedLoadLatex,
-  grid,
+  latexGrid,
   initLatexSheet,
-  isLocked,
-  latex,
+  isLatexLocked,
+  latexView,
   loadLatexIndicatorSheet,
   lotsWithoutRow,
-  maySee,
-  openIndicator,
+  maySeeLatex,
+  openLatexIndicator,
   samplesOfDay,
   saveLatexSheet,
   SUMMARY,
@@ -38,8 +38,8 @@ import {
 import { printDayButtons, printSheetButton } from './print-buttons'
 import { enterSheet } from './sheet-grid'
 import { refusedNotice } from './sheet-refused'
-import { indicatorTabs, sheetDay, unreadBook } from './sheet-choice'
-import { askAhead, loadTestsLatex, readDay, sheetLists } from './sheets'
+import { indicatorTabs, sheetDayChoice, unreadBook } from './sheet-choice'
+import { askAhead, loadTestsLatex, readDaySheets, sheetLists } from './sheets'
 import { askBeforeLeaving } from '#utils/page/leaving'
 import { today } from '#utils/dates'
 import { goesFirst } from '#utils/page/idle'
@@ -67,18 +67,18 @@ const tabLabels: Record<string, string> = {
   [SUMMARY]: 'Tổng hợp',
 }
 
-latex.tab =
+latexView.tab =
   partInAddress({
     of: 'latex',
     keys: Object.keys(tabLabels),
-    read: () => latex.tab,
+    read: () => latexView.tab,
     open: (key) => switchLatexIndicator(key),
-  }) ?? latex.tab
-latex.date = dayInAddress(
+  }) ?? latexView.tab
+latexView.date = dayInAddress(
   'latex',
-  () => latex.date,
+  () => latexView.date,
   (day) => {
-    latex.date = day
+    latexView.date = day
     return debouncedLoadLatex()
   },
 )
@@ -86,30 +86,30 @@ latex.date = dayInAddress(
 const tabs = () =>
   indicatorTabs(
     'LATEX',
-    Object.entries(tabLabels).filter(([key]) => maySee(key)),
-    latex.tab,
+    Object.entries(tabLabels).filter(([key]) => maySeeLatex(key)),
+    latexView.tab,
     (key) => switchLatexIndicator(key),
   )
 
-const dates = () => sheetDay('LATEX', latex, debouncedLoadLatex)
+const dates = () => sheetDayChoice('LATEX', latexView, debouncedLoadLatex)
 
 function equipment(key: LatexIndicator) {
-  const state = day.sheets[key]!
+  const state = latexDay.sheets[key]!
   const open = () =>
     openEquipment({
       kind: 'LATEX',
       indicator: key,
-      state: () => day.sheets[key]!,
-      date: day.date,
+      state: () => latexDay.sheets[key]!,
+      date: latexDay.date,
       lots: samplesOfDay().flatMap(({ batchPKN }) => batchPKN || []),
-      readOnly: isLocked(),
+      readOnly: isLatexLocked(),
     })
   return html`<button
     type="button"
     class="btn btn-outline-secondary text-truncate"
     style="max-width:24rem"
     id="latexEquipAssignLabel"
-    ?disabled=${day.loading || (!state.rows.length && !latexSampleList.fresh)}
+    ?disabled=${latexDay.loading || (!state.rows.length && !latexSampleList.fresh)}
     @click=${open}
   >
     ⚙️ ${equipmentLabel(state.equipAssignments)}
@@ -118,20 +118,20 @@ function equipment(key: LatexIndicator) {
 
 /** The lots that still need a row, and an empty one for any other. */
 function addButtons(key: LatexIndicator) {
-  if (isLocked()) return nothing
+  if (isLatexLocked()) return nothing
   const missing = lotsWithoutRow(key)
   const begin = ({ pointerType }: PointerEvent) => {
     beginLots(missing)
     if (pointerType !== 'touch') enterSheet('latexSheetBody') // a finger may want another cell, and the pad hides half of them
   }
   return html`${missing.length ? button(html`➕ Thêm ${missing.length} lô chưa có dòng`, begin) : nothing}
-    <button type="button" class="btn btn-outline-secondary" @click=${() => grid.add(key)}>➕ Thêm dòng</button>`
+    <button type="button" class="btn btn-outline-secondary" @click=${() => latexGrid.add(key)}>➕ Thêm dòng</button>`
 }
 
 function saveBar(key: LatexIndicator) {
-  const unsaved = day.unsaved(key)
-  const wrong = grid.wrong(key)
-  if (isLocked()) return nothing
+  const unsaved = latexDay.unsaved(key)
+  const wrong = latexGrid.wrong(key)
+  if (isLatexLocked()) return nothing
   return html`<div class="k-save">
     ${unsaved ? html`<span class="k-st info">${unsaved} ô chưa lưu</span>` : nothing}
     ${wrong ? html`<span class="k-st bad">${wrong} ô phải sửa</span>` : nothing}
@@ -144,21 +144,23 @@ function saveBar(key: LatexIndicator) {
 
 function sheet(key: LatexIndicator) {
   const { testMethod, appendix } = LATEX_INDICATORS_CONFIG[key]
-  const { rows } = day.sheets[key]!
+  const { rows } = latexDay.sheets[key]!
   const lots = samplesOfDay().length
   // Who has no other task there is told below the page.
-  const ended = isLocked() && me.writes && endedText()
+  const ended = isLatexLocked() && me.writes && endedText()
   return html`<div class="k-bar align-items-center">
       ${dates()}
       <span class="text-secondary" id="latexTestMethod">${testMethod} (${appendix})</span>
-      ${equipment(key)} ${rows.length ? grid.shared(key) : nothing}
+      ${equipment(key)} ${rows.length ? latexGrid.shared(key) : nothing}
       ${
         rows.length
           ? html`<span class="k-push d-flex gap-2">
               ${printSheetButton('LATEX')}
               ${
-                mayDeleteLots({ day, indicator: key })
-                  ? button('🗑️ Xóa dữ liệu lô', () => openDeleteIndicatorModal({ day, grid, indicator: key }))
+                mayDeleteLots({ day: latexDay, indicator: key })
+                  ? button('🗑️ Xóa dữ liệu lô', () =>
+                      openDeleteIndicatorModal({ day: latexDay, grid: latexGrid, indicator: key }),
+                    )
                   : nothing
               }
             </span>`
@@ -172,13 +174,13 @@ function sheet(key: LatexIndicator) {
           </div>`
         : nothing
     }
-    ${day.problem && failure('Không đọc được phiếu của ngày này.', 'Số liệu dưới đây là bản trên máy.', () => void loadLatexIndicatorSheet())}
+    ${latexDay.problem && failure('Không đọc được phiếu của ngày này.', 'Số liệu dưới đây là bản trên máy.', () => void loadLatexIndicatorSheet())}
     <div class="card">
       ${
-        isAwaited(latex, day)
+        isAwaited(latexView, latexDay)
           ? skeleton('Đang tải dữ liệu...')
           : rows.length
-            ? [grid.view(key, 'latexSheetBody'), saveBar(key)]
+            ? [latexGrid.view(key, 'latexSheetBody'), saveBar(key)]
             : (!lots && unreadBook(latexSampleList, ready, open)) ||
               empty(
                 lots
@@ -193,12 +195,12 @@ function sheet(key: LatexIndicator) {
 }
 
 export const view: View = () => {
-  const key = openIndicator()
+  const key = openLatexIndicator()
   return html`<div class="d-flex flex-column gap-2">
     ${refusedNotice('LATEX')} ${figures()} ${tabs()}
-    ${key ? sheet(key) : html`<div class="k-bar">${dates()} ${printDayButtons('LATEX', latex)}</div>`}
+    ${key ? sheet(key) : html`<div class="k-bar">${dates()} ${printDayButtons('LATEX', latexView)}</div>`}
     <div id="latexSummaryArea" ?hidden=${!!key}>
-      ${key ? nothing : isAwaited(latex, day) ? skeleton('Đang tải dữ liệu...') : renderLatexSummary()}
+      ${key ? nothing : isAwaited(latexView, latexDay) ? skeleton('Đang tải dữ liệu...') : renderLatexSummary()}
     </div>
   </div>`
 }
@@ -210,7 +212,7 @@ let ready = false
 export async function prepare() {
   if (ready) return
   await Promise.all([settingsLoaded(), latexSampleList.fresh || loadLatexSamples()])
-  await readDay('LATEX', today())
+  await readDaySheets('LATEX', today())
 }
 
 /** Which lots belong to a day, the sample book says. */
@@ -224,10 +226,10 @@ const readBooks = () =>
 export async function open() {
   keepInView()
   if (bookFollows('LATEX')) return
-  if (!ready) askAhead('LATEX', latex.date || today())
-  if (!ready && openIndicator() && (await standsEarly('LATEX', latex))) {
+  if (!ready) askAhead('LATEX', latexView.date || today())
+  if (!ready && openLatexIndicator() && (await standsEarly('LATEX', latexView))) {
     await initLatexSheet()
-    goesFirst(followBook('LATEX', readBooks, () => day.follow()).then(withBook))
+    goesFirst(followBook('LATEX', readBooks, () => latexDay.follow()).then(withBook))
     return
   }
   await readBooks()
@@ -240,4 +242,4 @@ function withBook() {
   redraw()
 }
 
-askBeforeLeaving(() => day.anyUnsaved())
+askBeforeLeaving(() => latexDay.anyUnsaved())

@@ -25,14 +25,14 @@ import { getActiveSpecs, gradeTable } from '#chatluong/verdicts/standards'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { readNumber } from '#utils/numbers'
-import { day, grid, isLocked, isOut, openIndicator, svr } from './svr'
+import { svrDay, svrGrid, isSvrLocked, isPublishedRow, openSvrIndicator, svrView } from './svr'
 
 const gradeNow = (name: string): Grade => ({ name, spec: getActiveSpecs(name), range: getAllowableRange(name) })
 
 /** The grade of most rows, where it has limits. */
 function usualGrade(indicator: SvrIndicator) {
   const counts = new Map<string, number>()
-  for (const { grade = '' } of day.sheets[indicator]!.rows) counts.set(grade, (counts.get(grade) ?? 0) + 1)
+  for (const { grade = '' } of svrDay.sheets[indicator]!.rows) counts.set(grade, (counts.get(grade) ?? 0) + 1)
   const known = Object.keys(gradeTable())
   return known.reduce((best, one) => ((counts.get(one) ?? 0) > (counts.get(best) ?? 0) ? one : best), known[0] ?? '')
 }
@@ -102,7 +102,7 @@ function onAIFillGradeChange(name: string) {
 
 function executeAIFill(dialog?: Dialog): boolean {
   if (!open) return false
-  if (!me.may('laboratory.canAIFill') || isLocked()) {
+  if (!me.may('laboratory.canAIFill') || isSvrLocked()) {
     showToast('⛔ Bạn không có quyền điền tự động CT này', 'error')
     return false
   }
@@ -112,11 +112,11 @@ function executeAIFill(dialog?: Dialog): boolean {
     return false
   }
   const { indicator, grade } = open
-  const rows = day.sheets[indicator]!.rows.filter(
-    (row) => (svr.lot === null || String(row.lot) === svr.lot) && !isOut(row),
+  const rows = svrDay.sheets[indicator]!.rows.filter(
+    (row) => (svrView.lot === null || String(row.lot) === svrView.lot) && !isPublishedRow(row),
   )
   const count = fillForPractice(indicator, rows, bands, gradeNow(grade))
-  grid.renew()
+  svrGrid.renew()
   if (count) showToast(`Đã điền số liệu tập luyện cho ${count} mẫu. Chúng không được tính vào kết quả.`, 'info')
   else showToast('Mọi mẫu đã có số đo: không có dòng trống để điền.', 'info')
   return true
@@ -145,8 +145,8 @@ const line = (one: Line) =>
   </tr>`
 
 function openAIFillModal() {
-  const indicator = openIndicator()
-  if (!indicator || !me.may('laboratory.canAIFill') || isLocked()) return
+  const indicator = openSvrIndicator()
+  if (!indicator || !me.may('laboratory.canAIFill') || isSvrLocked()) return
   const grade = usualGrade(indicator)
   const { lines, bands } = linesOf(indicator, gradeNow(grade))
   open = { indicator, grade, lines, typed: shown(bands) }
@@ -182,7 +182,7 @@ function openAIFillModal() {
 
 /** Beside the sheet, for those who may. */
 export const fillButton = () =>
-  me.may('laboratory.canAIFill') && !isLocked()
+  me.may('laboratory.canAIFill') && !isSvrLocked()
     ? html`<button type="button" class="btn btn-outline-secondary" id="btnAIFill" @click=${openAIFillModal}>
         ✨ Điền tập luyện
       </button>`

@@ -7,12 +7,12 @@ import type { SheetState } from '#chatluong/sheets/core/gathering'
 import { definitionOf, hasValue, type SheetColumn, type SheetKind } from '#chatluong/terms/core/indicators'
 import { printedValue, timeLines } from '#chatluong/sheets/core/printed-sheet'
 import { sharedColumns } from '#chatluong/sheets/core/typing'
-import { _getFactoryFullName } from '#chatluong/frame/organisation'
+import { factoryFullName } from '#chatluong/frame/organisation'
 import { formDocument, formSheet } from '#chatluong/frame/paper'
-import { latexSampleOf, lots } from '#chatluong/samples/samples'
+import { latexSampleOf, labLots } from '#chatluong/samples/samples'
 import { isDay, showDay } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { _getEquipNamesFromState } from './sheet-equipment'
+import { instrumentNames } from './sheet-equipment'
 
 export interface PrintedSheet {
   kind: SheetKind
@@ -32,7 +32,7 @@ const signs = ['NGƯỜI THỰC HIỆN', 'NGƯỜI KIỂM TRA', 'TRƯỞNG PHÒN
 
 function factsOf({ kind, indicator, state, rows, days, lot, plain }: PrintedSheet) {
   const definition = definitionOf(kind, indicator)!
-  const sample = lot && (kind === 'SVR' ? lots().ofRow(state.testDate ?? '', lot) : latexSampleOf(lot))
+  const sample = lot && (kind === 'SVR' ? labLots().ofRow(state.testDate ?? '', lot) : latexSampleOf(lot))
   const { batchNM, materialSuffix, factory, sampleDate } = (sample || {}) as Partial<SvrSample>
   const shared = sharedColumns(definition).map((column): [string, string] => {
     const values = rows.flatMap((row) =>
@@ -44,13 +44,13 @@ function factsOf({ kind, indicator, state, rows, days, lot, plain }: PrintedShee
     ['Lô P.KN', lot],
     ['Lô nhà máy', batchNM && `${batchNM}${materialSuffix ?? ''}`],
     ['Hạng', lot && rows.find(({ grade }) => grade)?.grade],
-    ['Nhà máy', factory && _getFactoryFullName(factory)],
+    ['Nhà máy', factory && factoryFullName(factory)],
     ['Ngày sản xuất', showDay(sampleDate)],
     ['Ngày thử nghiệm', isDay(days) ? showDay(days) : days],
     ['Phương pháp', state.testMethod || definition.testMethod],
     ...shared,
     ['Người thực hiện', state.tester],
-    ['Thiết bị', _getEquipNamesFromState(state, lot)],
+    ['Thiết bị', instrumentNames(state, lot)],
   ]
   return facts.filter(([, value]) => value)
 }
@@ -96,7 +96,7 @@ export function sheetPage(print: PrintedSheet) {
 }
 
 /** One lot of the set of all sheets. */
-export const _buildPhieuPageHTML = (
+export const lotSheetPage = (
   type: string,
   indicator: string,
   state: Partial<SheetState>,
@@ -105,6 +105,6 @@ export const _buildPhieuPageHTML = (
   lot: string,
 ) => sheetPage({ kind: type === 'SVR' ? 'SVR' : 'LATEX', indicator, state, rows, days, lot, plain: true })
 
-export const _wrapMultiPagePhieuHTML = (pages: readonly string[]) => formDocument('Phiếu kết quả thử nghiệm', pages)
+export const sheetsDocument = (pages: readonly string[]) => formDocument('Phiếu kết quả thử nghiệm', pages)
 
-publish({ _buildPhieuPageHTML, _wrapMultiPagePhieuHTML })
+publish({ _buildPhieuPageHTML: lotSheetPage, _wrapMultiPagePhieuHTML: sheetsDocument })

@@ -3,7 +3,7 @@ import type { TestSheet } from '#records/laboratory-sheets'
 import type { SheetKind } from '#chatluong/terms/core/indicators'
 import { db, doc, serverTimestamp, type Transaction } from '#utils/db'
 import { changed } from '#utils/news'
-import { type FiledAs, refile } from './core/latex'
+import { type FiledAs, refileResults } from './core/latex'
 import { sheetId, sheetLists } from './sheets'
 
 /** In the transaction that changes the sample, before its writes. `holding`: the sheets that have results of it. */
@@ -21,7 +21,7 @@ export async function refileIn(
   const there = new Map(
     read.flatMap((one) => (one.exists() ? [[one.id, { ...one.data(), id: one.id } as TestSheet]] : [])),
   )
-  const sheets = refile([...there.values()], from, to, idOf)
+  const sheets = refileResults([...there.values()], from, to, idOf)
   for (const { id, ...sheet } of sheets) {
     const { rows, equipAssignments } = sheet
     const stamps = { updatedAt: serverTimestamp() }

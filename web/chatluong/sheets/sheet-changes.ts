@@ -5,13 +5,13 @@
 import type { EquipmentRun, TestSheet } from '#records/laboratory-sheets'
 import { db, deleteField, doc, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
 import { thisMoment } from '#utils/dates'
-import { noAnswer } from '#utils/line'
+import { noAnswerError } from '#utils/line'
 import { me } from '#utils/me'
 import { changed } from '#utils/news'
 import { definitionOf, type SheetKind } from '#chatluong/terms/core/indicators'
 import { type Conflict, mergeRows, mergeRuns, type RowChange, type Tester } from './core/sheet-merge'
 import type { LotsTyped } from './core/lots-typed'
-import { _writeAuditLog, type CellReasons } from '#chatluong/trash/trash-reasons'
+import { logReadingChanges, type CellReasons } from '#chatluong/trash/trash-reasons'
 import { editsOf } from './core/edits'
 import { sheetId, sheetLists } from './sheets'
 
@@ -57,7 +57,7 @@ export async function writeTyped(
   isLate = () => false,
 ): Promise<Omit<Saved, 'offline'>> {
   const store = async (transaction: Transaction) => {
-    if (isLate()) throw noAnswer()
+    if (isLate()) throw noAnswerError()
     const refs = changes.map((change) => refOf(change.kind, nameOf(change)))
     const there = await Promise.all(refs.map((ref) => transaction.get(ref)))
     const sheets: TestSheet[] = []
@@ -72,7 +72,7 @@ export async function writeTyped(
       const merged = mergeRows(definitionOf(kind, indicator)!, old?.rows ?? [], change.rows, tester)
       if (!me.isAdmin) {
         const sheet = { collection: sheetLists[kind].name, docId: ref.id, indicator, testDate }
-        _writeAuditLog(transaction, sheet, editsOf(old?.rows ?? [], merged.rows, indicator), reasons)
+        logReadingChanges(transaction, sheet, editsOf(old?.rows ?? [], merged.rows, indicator), reasons)
       }
       for (const conflict of merged.conflicts) conflicts.push({ ...conflict, sheet: ref.id })
       const fields = {

@@ -1,5 +1,5 @@
 // Above the test sheets: which indicator, and the sheets of which day.
-import { inSight } from '#components/page/frame'
+import { keepInSight } from '#components/page/frame'
 import { html, nothing } from 'lit-html'
 import { failure, skeleton } from '#components/screens'
 import { choices } from '#components/choices'
@@ -26,7 +26,7 @@ export const indicatorTabs = (
   current: string,
   choose: (key: string) => unknown,
 ) =>
-  html`<nav class="k-tabs nav nav-pills" id="${prefix(kind)}IndicatorTabs" aria-label="Chỉ tiêu" ${inSight()}>
+  html`<nav class="k-tabs nav nav-pills" id="${prefix(kind)}IndicatorTabs" aria-label="Chỉ tiêu" ${keepInSight()}>
     ${tabs.map(
       ([key, label]) =>
         html`<button
@@ -44,7 +44,7 @@ export const indicatorTabs = (
   </nav>`
 
 /** Writes the choice into `day` and says `changed`. */
-export const sheetDay = (kind: SheetKind, day: { by: DateKind; date: string }, changed: () => unknown) =>
+export const sheetDayChoice = (kind: SheetKind, day: { by: DateKind; date: string }, changed: () => unknown) =>
   html`${filterSelect(
       `${prefix(kind)}DateType`,
       'Loại ngày',

@@ -5,11 +5,11 @@ import { PUBLISHED_LOTS } from '#records/quality-reports'
 import { keepOnDevice } from '#utils/device-store'
 import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
-import { _qcLoadPublishedPkns } from '#chatluong/reports/report-locks'
-import { loadSamples, lots } from '#chatluong/samples/samples'
+import { loadPublishedLots } from '#chatluong/reports/report-locks'
+import { loadSamples, labLots } from '#chatluong/samples/samples'
 import { openEquipment } from './sheet-equipment'
 import { loadTestsSVR } from './sheets'
-import { addRow, day, isOut, loadSVRIndicatorSheet, saveSVRSheet, svr } from './svr'
+import { addSheetRow, svrDay, isPublishedRow, loadSVRIndicatorSheet, saveSVRSheet, svrView } from './svr'
 
 const testDate = '2026-05-12'
 const sample = (batchPKN: string, grade = 'SVR 3L') => ({
@@ -39,15 +39,15 @@ test('what colleagues change shows once the cell is left; instruments that are b
   modules.currentUser = { id: 'a', role: 'admin' } as typeof modules.currentUser
   await loadSamples()
   await loadTestsSVR()
-  Object.assign(svr, { tab: 'CB', by: 'prepDate', date: testDate })
+  Object.assign(svrView, { tab: 'CB', by: 'prepDate', date: testDate })
   await loadSVRIndicatorSheet()
-  const shown = () => day.sheets.CB!.rows.map(({ lot, grade, m0 }) => [lot, grade, m0])
+  const shown = () => svrDay.sheets.CB!.rows.map(({ lot, grade, m0 }) => [lot, grade, m0])
 
   const cell = document.body.appendChild(document.createElement('div'))
   cell.id = 'svrSheetBody'
   const input = cell.appendChild(document.createElement('input'))
   input.focus()
-  const state = () => day.sheets.CB!
+  const state = () => svrDay.sheets.CB!
   openEquipment({ kind: 'SVR', indicator: 'CB', state, lots: [], date: testDate, readOnly: false })
   input.focus()
   const known = vi.fn()
@@ -70,7 +70,7 @@ test('what colleagues change shows once the cell is left; instruments that are b
   document.querySelector<HTMLButtonElement>('#equipAssignModal [aria-label="Xóa lần 1"]')!.click()
   const done = [...document.querySelectorAll('button')].find(({ textContent }) => textContent?.includes('Xong'))!
   done.click()
-  await vi.waitFor(() => expect(day.sheets.CB!.equipAssignments).toEqual([run('B')]))
+  await vi.waitFor(() => expect(svrDay.sheets.CB!.equipAssignments).toEqual([run('B')]))
   cell.remove()
   modules.currentUser = before
 })
@@ -80,11 +80,11 @@ test('readings that waited for the network while their sample got another day sh
   const backend = await withBackend({ [`${SAMPLES}/a`]: { ...sample('57'), prepDate: moved } })
   await loadSamples()
   await loadTestsSVR()
-  Object.assign(svr, { tab: 'CB', by: 'prepDate', date: moved })
+  Object.assign(svrView, { tab: 'CB', by: 'prepDate', date: moved })
   await loadSVRIndicatorSheet()
-  const shown = () => day.sheets.CB!.rows.map(({ lot, m0 }) => [lot, m0])
+  const shown = () => svrDay.sheets.CB!.rows.map(({ lot, m0 }) => [lot, m0])
   expect(shown()).toEqual([['57', null]])
-  addRow() // for a second test, which he has not begun when a colleague's come
+  addSheetRow() // for a second test, which he has not begun when a colleague's come
   backend.documents.set(`${TESTS_SVR}/svr_CB_20260512`, sheet(10))
   await vi.waitFor(() =>
     expect(shown()).toEqual([
@@ -101,15 +101,15 @@ test('what is typed stays with its sample when somebody numbers the day anew', a
   modules.currentUser = { id: 'tester', role: 'admin' } as typeof modules.currentUser
   await loadSamples()
   await loadTestsSVR()
-  Object.assign(svr, { tab: 'CB', by: 'prepDate', date: testDate })
+  Object.assign(svrView, { tab: 'CB', by: 'prepDate', date: testDate })
   await loadSVRIndicatorSheet()
-  const rows = () => day.sheets.CB!.rows
+  const rows = () => svrDay.sheets.CB!.rows
   rows().find((row) => row.lot === '57')!.m0 = 10
   backend.documents.commit([
     { set: `${SAMPLES}/a`, data: sample('58') },
     { set: `${SAMPLES}/b`, data: sample('57') },
   ])
-  await vi.waitFor(() => expect(lots().get('2026/58')?.id).toBe('a'))
+  await vi.waitFor(() => expect(labLots().get('2026/58')?.id).toBe('a'))
   await saveSVRSheet()
   const stored = (backend.documents.get(path) as { rows: { lot: string; m0?: number }[] }).rows
   expect(stored.filter(({ m0 }) => m0).map((row) => [row.lot, row.m0])).toEqual([['58', 10]])
@@ -126,18 +126,18 @@ test('readings that wait for the line bear the name of who typed them; a lot tha
   })
   await loadSamples()
   await loadTestsSVR()
-  await _qcLoadPublishedPkns(true) // an earlier file has asked
-  Object.assign(svr, { tab: 'CB', by: 'prepDate', date: testDate })
+  await loadPublishedLots(true) // an earlier file has asked
+  Object.assign(svrView, { tab: 'CB', by: 'prepDate', date: testDate })
   await loadSVRIndicatorSheet()
-  const [row] = day.sheets.CB!.rows
-  await vi.waitFor(() => expect(isOut(row!)).toBe(true))
+  const [row] = svrDay.sheets.CB!.rows
+  await vi.waitFor(() => expect(isPublishedRow(row!)).toBe(true))
   backend.documents.set(published, { lots: {} })
-  await vi.waitFor(() => expect(isOut(row!)).toBe(false))
+  await vi.waitFor(() => expect(isPublishedRow(row!)).toBe(false))
 
   const cells = { m1: { was: [null], now: 20 } }
   const typed = { kind: 'SVR', indicator: 'CB', testDate, id: 'svr_CB_20260512', tester: { id: 'lan', name: 'Lan' } }
   keepOnDevice(LAB_READINGS, [{ ...typed, rows: [{ lot: '57', sampleNo: 1, cells }] }])
-  await day.refresh()
-  expect(day.sheets.CB!.rows).toMatchObject([{ m0: 10, m1: 20, testers: { lan: 'Lan' } }])
+  await svrDay.refresh()
+  expect(svrDay.sheets.CB!.rows).toMatchObject([{ m0: 10, m1: 20, testers: { lan: 'Lan' } }])
   keepOnDevice(LAB_READINGS, undefined)
 })

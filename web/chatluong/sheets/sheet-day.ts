@@ -5,10 +5,10 @@ import type { LabSample } from '#records/laboratory-samples'
 import type { Reading, TestRow, TestSheet } from '#records/laboratory-sheets'
 import { me } from '#utils/me'
 import { onChanged } from '#utils/news'
-import { _runAuditFlow, takeReasons } from '#chatluong/trash/trash-reasons'
+import { reasonsForChanges, takeReasons } from '#chatluong/trash/trash-reasons'
 import { type DateKind, emptyGathering, type Gathering, samplesOf } from '#chatluong/sheets/core/gathering'
 import { definitionOf, indicatorsOf, type SheetKind } from '#chatluong/terms/core/indicators'
-import { changeOf, mergeRows, type RowChange, rowKey } from '#chatluong/sheets/core/sheet-merge'
+import { rowChange, mergeRows, type RowChange, rowKey } from '#chatluong/sheets/core/sheet-merge'
 import { reasonOf } from '#utils/reason'
 import type { SheetChange } from './sheet-changes'
 import { saveSheets } from './sheet-sending'
@@ -16,7 +16,7 @@ import { daysWith, gatherDay, readSheets, samplesFor, sheetLists } from './sheet
 import { keepSheets } from './sheet-kept'
 import type { SavedDay } from './sheet-saved'
 import { sheetTyping, type Typed } from './sheet-typing'
-import { same } from '#utils/together/merge'
+import { isEqual } from '#utils/together/merge'
 
 export interface DayOptions {
   /** Adds the rows that the samples ask for. */
@@ -119,7 +119,7 @@ export function sheetDay(
     for (const row of state.rows) {
       if (fixed(row)) continue
       const was = stored.get(row)
-      const change = changeOf(definition, was, row)
+      const change = rowChange(definition, was, row)
       if (!change) continue
       const here = samples.get(String(row.lot))
       const sample = here ?? elsewhere?.(row)
@@ -143,14 +143,16 @@ export function sheetDay(
           return !sample || (sample.prepDate || sample.sampleDate) === day
         }
         rowsOf(day)
-        const now = runs.filter((run) => was.some((old) => same(old, run)) || !run.lots?.length || run.lots.some(mine))
+        const now = runs.filter(
+          (run) => was.some((old) => isEqual(old, run)) || !run.lots?.length || run.lots.some(mine),
+        )
         changes.get(day)!.runs = { was, now }
       }
     }
     return [...changes.values()]
   }
   const wholeRow = (indicator: string, row: TestRow): RowChange =>
-    changeOf(definitionOf(kind, indicator)!, undefined, row)!
+    rowChange(definitionOf(kind, indicator)!, undefined, row)!
 
   /** Two rows with one number would become one. */
   function twice(indicator: string) {
@@ -292,7 +294,7 @@ export function sheetDay(
     /** What another tester has typed into the cell; undefined: nothing in between. */
     disputed: (indicator: string, row: TestRow, field: string) => disputes.get(placeOf(indicator, row, field)),
 
-    /** Throws what people read when it is refused; all that was typed stays. `because`: see `_runAuditFlow`. */
+    /** Throws what people read when it is refused; all that was typed stays. `because`: see `reasonsForChanges`. */
     async save(indicator: string, because?: string): Promise<SavedDay> {
       const key = keyNow()
       const double = twice(indicator)
@@ -310,7 +312,7 @@ export function sheetDay(
         for (const { id, testDate, rows } of changes) {
           const next = (old: readonly TestRow[]) => mergeRows(definition, old, rows).rows
           const there = sheetLists[kind].byId(id ?? '')?.rows
-          if (!(await _runAuditFlow(sheetLists[kind].name, id, indicator, testDate, next, there, because)))
+          if (!(await reasonsForChanges(sheetLists[kind].name, id, indicator, testDate, next, there, because)))
             return undefined
         }
         for (const change of changes) change.reasons = takeReasons(change.id)
@@ -329,7 +331,7 @@ export function sheetDay(
       for (const { lot, sampleNo, field, theirs } of conflicts)
         disputes.set(placeOf(indicator, { lot, sampleNo }, field), theirs)
       const left = sent.flatMap(([row, was]) =>
-        moved.has(row) && same(row, was) && !conflicts.some((one) => rowKey(one) === rowKey(row)) ? [row] : [],
+        moved.has(row) && isEqual(row, was) && !conflicts.some((one) => rowKey(one) === rowKey(row)) ? [row] : [],
       )
       sheets[indicator]!.rows = sheets[indicator]!.rows.filter((row) => !left.includes(row))
       const stays = (row: TestRow) =>

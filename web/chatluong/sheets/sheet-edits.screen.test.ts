@@ -7,12 +7,12 @@ import { SHIPPING_ORDERS } from '#records/quality-shipping'
 import { setCurrentUser } from '#utils/current-user'
 import { db, doc, setDoc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
-import { _auditDiffRows, logCsv } from './core/edits'
+import { changedReadings, logCsv } from './core/edits'
 import { refill, staffAssignments } from '#chatluong/frame/page'
 import { loadSamples } from '#chatluong/samples/samples'
 import { changeSheet } from './sheet-changes'
 import { saveSheets } from './sheet-sending'
-import { loadSVRIndicatorSheet, saveSVRSheet, svr, svrSheetState } from './svr'
+import { loadSVRIndicatorSheet, saveSVRSheet, svrView, svrSheetState } from './svr'
 import { submitSVRIndicator } from './sheet-submission'
 
 const testDate = '2026-05-12'
@@ -33,18 +33,18 @@ const path = (indicator: string) => `${TESTS_SVR}/svr_${indicator}_20260512`
 afterEach(() => {
   modules.currentUser = null
   refill(staffAssignments, [])
-  Object.assign(svr, { tab: 'CB', by: 'prepDate', date: '' })
+  Object.assign(svrView, { tab: 'CB', by: 'prepDate', date: '' })
 })
 
 test('only a value that stood there and is another one now is a change', () => {
   const old = [row(1, 20.01), { lot: '91', sampleNo: 2, m0: null }, { lot: '58', sampleNo: 1, result: 5 }]
   const edited = { ...row(1, 20.01), m0: '10', m1: null, result: '1.0' } as unknown as TestRow
-  const changes = _auditDiffRows(old, [edited, row(2, 1), row(3, 1)], 'CB')
+  const changes = changedReadings(old, [edited, row(2, 1), row(3, 1)], 'CB')
   expect(changes.map(({ field, newValue }) => [field, newValue])).toEqual([
     ['m1', null],
     ['result', '1.0'],
   ])
-  expect(_auditDiffRows(old, [{ lot: '58', sampleNo: 1, result: 6, m0: 1 }], '?')).toHaveLength(1)
+  expect(changedReadings(old, [{ lot: '58', sampleNo: 1, result: 6, m0: 1 }], '?')).toHaveLength(1)
 
   const entry = { ...changes[0]!, collection: TESTS_LATEX, sampleNo: 0, reason: 'Đọc "nhầm"', timestampLocal: 'T' }
   expect(logCsv([entry as unknown as TestChange]).split('\n')).toEqual([
@@ -86,7 +86,7 @@ test('a tester says why a stored value changes, closes the sheet, and cannot rea
     fields[at]!.dispatchEvent(new Event('input', { bubbles: true }))
   }
   await loadSamples()
-  Object.assign(svr, { tab: 'CB', by: 'prepDate', date: testDate })
+  Object.assign(svrView, { tab: 'CB', by: 'prepDate', date: testDate })
   await loadSVRIndicatorSheet()
 
   svrSheetState.CB!.rows[0]!.m2 = 20.03

@@ -12,7 +12,7 @@ import type { EquipmentRun, TimeSlot } from '#records/laboratory-sheets'
 import { publish } from '#utils/modules'
 import type { SheetState } from '#chatluong/sheets/core/gathering'
 import {
-  chosen,
+  chosenInstruments,
   endsFirst,
   INDICATOR_TIME_EQUIP_CONFIG,
   instrumentsFor,
@@ -20,10 +20,10 @@ import {
   type MethodEquipment,
   modernRun,
   namedInstruments,
-  namesOf,
-  overlaps,
+  instrumentsUsed,
+  overlappingRuns,
   runsOfLot,
-  unfitness,
+  whyUnfit,
 } from '#chatluong/sheets/core/equipment-rules'
 import { mergeRuns } from '#chatluong/sheets/core/sheet-merge'
 import { definitionOf, type SheetKind } from '#chatluong/terms/core/indicators'
@@ -31,11 +31,11 @@ import { ensureCalibListLoaded, offeredInstruments } from '#chatluong/equipment/
 import { equipment } from '#chatluong/frame/page'
 import { openSheets } from './sheet-day'
 import type { Versions } from '#utils/together/merge'
-import { same } from '#utils/together/merge'
+import { isEqual } from '#utils/together/merge'
 
 /** Why an instrument should not be used; a test of an earlier day keeps what was known then. */
 const warningOf = (name: string, day: string, { warnings }: EquipmentRun = {}) =>
-  warnings?.[name] ?? unfitness(name, day, offeredInstruments(), equipment)
+  warnings?.[name] ?? whyUnfit(name, day, offeredInstruments(), equipment)
 
 const offer = (names: readonly string[], now: string, day: string, run: EquipmentRun) =>
   choices(
@@ -61,7 +61,7 @@ const caution = (names: readonly string[], day: string, run: EquipmentRun) => {
 
 /** What colleagues have saved while the dialog was open stays. */
 const withOthers = (versions: Versions<EquipmentRun[]>) =>
-  same(versions.stored, versions.shown) ? versions.mine : mergeRuns(versions)
+  isEqual(versions.stored, versions.shown) ? versions.mine : mergeRuns(versions)
 
 interface Sheet {
   kind: SheetKind
@@ -80,16 +80,16 @@ const sorted = (lots: Iterable<string>) =>
 
 /** The text of the sheet's equipment field. */
 export function equipmentLabel(runs: readonly EquipmentRun[] = []) {
-  const names = namesOf(runs)
+  const names = instrumentsUsed(runs)
   const sign = runs.some(({ warnings }) => Object.keys(warnings ?? {}).length) ? '⚠️ ' : ''
   return names.length ? `${sign}${runs.length} lần - ${names.join(', ')}` : 'Chọn thiết bị...'
 }
-export const _getEquipNamesFromState = (state: Partial<SheetState> | undefined, lot?: string) =>
+export const instrumentNames = (state: Partial<SheetState> | undefined, lot?: string) =>
   namedInstruments(runsOfLot(state?.equipAssignments ?? [], lot)).join(', ')
 
 /** The instruments that a printed sheet names, of one lot or of all. */
 const getEquipNamesForPDF = (type: SheetKind, indicator: string, lot?: string) =>
-  _getEquipNamesFromState(openSheets[type]?.[indicator], lot)
+  instrumentNames(openSheets[type]?.[indicator], lot)
 
 export function openEquipment({ kind, indicator, state, lots: more, date, readOnly }: Sheet) {
   const method = kind === 'SVR' ? INDICATOR_TIME_EQUIP_CONFIG[indicator] : undefined
@@ -147,14 +147,14 @@ export function openEquipment({ kind, indicator, state, lots: more, date, readOn
             label: '✔ Xong',
             run() {
               for (const run of runs) {
-                const why = namesOf([run]).map((name) => [name, warningOf(name, date, run)])
+                const why = instrumentsUsed([run]).map((name) => [name, warningOf(name, date, run)])
                 const warnings = Object.fromEntries(why.filter(([, text]) => text)) as Record<string, string>
                 if (Object.keys(warnings).length) run.warnings = warnings
                 else delete run.warnings
               }
               const now = state()
               now.equipAssignments = withOthers({ shown: before, mine: runs, stored: now.equipAssignments ?? [] })
-              const warnings = overlaps(indicator, runs)
+              const warnings = overlappingRuns(indicator, runs)
               if (warnings.length) showToast(`⚠️ ${warnings.join(' · ')}`, 'warning')
               redraw()
             },
@@ -214,7 +214,7 @@ const runView = ({ run, at, lots, method, indicator, day, change, remove }: RunV
       )}
     </div>
     ${method ? timed(run, method, indicator, day, change) : free(run, indicator, day, change)}
-    ${caution(namesOf([run]), day, run)}
+    ${caution(instrumentsUsed([run]), day, run)}
   </section>`
 
 function timed(run: EquipmentRun, method: MethodEquipment, indicator: string, day: string, change: RunView['change']) {
@@ -245,7 +245,7 @@ function timed(run: EquipmentRun, method: MethodEquipment, indicator: string, da
     <div class="row g-2">
       ${method.equip.map((category) => {
         const { key, label } = category
-        const now = chosen(run)[key] ?? ''
+        const now = chosenInstruments(run)[key] ?? ''
         const offered = instrumentsOf(offeredInstruments(), indicator, category)
         return html`<label class="col-md-4">
           <span class="form-label">${label}</span>
@@ -253,7 +253,7 @@ function timed(run: EquipmentRun, method: MethodEquipment, indicator: string, da
             class="form-select"
             @change=${({ target }: Event) =>
               change(() => {
-                const fixed = { ...chosen(run), [key]: (target as HTMLSelectElement).value }
+                const fixed = { ...chosenInstruments(run), [key]: (target as HTMLSelectElement).value }
                 run.equipFixed = fixed
                 run.equipTRO = { ...fixed }
                 run.equipNames = [
@@ -314,4 +314,4 @@ function free(run: EquipmentRun, indicator: string, day: string, change: RunView
   </div>`
 }
 
-publish({ _getEquipNamesFromState, getEquipNamesForPDF })
+publish({ _getEquipNamesFromState: instrumentNames, getEquipNamesForPDF })

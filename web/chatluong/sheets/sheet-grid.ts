@@ -8,7 +8,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { inParts } from '#components/tables/behind'
 import { choices, suggestions } from '#components/choices'
 import { askOnce } from '#components/dialog'
-import { goTo, sheetKeys } from '#components/forms/entry-sheet'
+import { enterField, sheetKeys } from '#components/forms/entry-sheet'
 import { drawNow, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/fields/unless-typed'
@@ -29,13 +29,13 @@ import {
   fillShared,
   newRow,
   nextSampleNo,
-  passes,
+  isWithinLimits,
   sharedColumns,
   type Specs,
 } from '#chatluong/sheets/core/typing'
 import { cellFault, resultShown, rowFaults } from '#chatluong/sheets/core/possible'
 import { fmtHalfUp } from './round'
-import { decimals } from '#chatluong/verdicts/core/evaluate'
+import { resultDecimals } from '#chatluong/verdicts/core/evaluate'
 import { getLatexSpecs } from '#chatluong/verdicts/standards'
 import type { SheetDay } from './sheet-day'
 
@@ -82,7 +82,7 @@ export function enterSheet(body: string) {
   wantsAll = false
   const cells = [...document.querySelectorAll<HTMLInputElement>(`#${body} ${READINGS}`)]
   const cell = cells.find(({ value }) => !value) ?? cells[0]
-  if (cell) goTo(cell)
+  if (cell) enterField(cell)
 }
 
 export function sheetGrid(options: GridOptions) {
@@ -106,12 +106,12 @@ export function sheetGrid(options: GridOptions) {
 
   function judge(definition: IndicatorDefinition, row: TestRow, value: unknown, field: string) {
     const specs = row.grade ? options.specs(row.grade) : undefined
-    return specs && passes(definition, specs, value, field)
+    return specs && isWithinLimits(definition, specs, value, field)
   }
 
   /** Lots are judged by rounded results: one that fails by less than a digit still lets its lot pass. */
   function isRoundedIn(indicator: string, definition: IndicatorDefinition, row: TestRow, field: string) {
-    const places = kind === 'SVR' ? decimals[field === 'Po' ? 'P0' : (indicator as SvrIndicator)] : undefined
+    const places = kind === 'SVR' ? resultDecimals[field === 'Po' ? 'P0' : (indicator as SvrIndicator)] : undefined
     return places !== undefined && judge(definition, row, round(Number(row[field]), places), field) === true
   }
 
@@ -254,7 +254,7 @@ export function sheetGrid(options: GridOptions) {
       const fields = [...from.closest('tbody')!.querySelectorAll<HTMLInputElement>(cells)]
       if (!fields.length || fields.some(({ value }) => value)) continue
       event.preventDefault()
-      return goTo(fields[0]!)
+      return enterField(fields[0]!)
     }
   }
 
@@ -313,7 +313,7 @@ export function sheetGrid(options: GridOptions) {
       const line = document.querySelector(`#${drawn.body} tr[data-row="${sheets[indicator]!.rows.indexOf(row)}"]`)
       // What follows from readings is mended in these.
       const cell = line?.querySelector(`[data-col="${field}"] ${READINGS}`) ?? line?.querySelector(READINGS)
-      if (cell) goTo(cell as HTMLInputElement)
+      if (cell) enterField(cell as HTMLInputElement)
     })
 
   function removeRow(indicator: string, row: TestRow) {

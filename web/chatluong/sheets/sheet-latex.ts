@@ -3,7 +3,7 @@
 import { askOnce } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { isKnown } from '#components/tables/server-list'
+import { hasBeenRead } from '#components/tables/server-list'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { LATEX_SAMPLES } from '#records/laboratory'
@@ -32,9 +32,9 @@ import { latexSampleList, latexSamples } from '#chatluong/samples/samples'
 import { bookFollows, bookThere, openChosen } from './early-day'
 import { latexSampleNow, samplesFor, sheetLists, testsLatex } from './sheets'
 import { getLatexSpecs } from '#chatluong/verdicts/standards'
-import { following, today } from '#utils/dates'
+import { followCurrent, today } from '#utils/dates'
 import { db, doc, updateDoc } from '#utils/db'
-import { isLocal } from '#utils/lists/device-list'
+import { isUnsentId } from '#utils/lists/device-list'
 import { publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
 import { showNumber } from '#utils/numbers'
@@ -43,27 +43,27 @@ import { sheetGrid } from './sheet-grid'
 import { tellSaved } from './sheet-saved'
 
 export const SUMMARY = 'TONGHOP'
-export const latex = {
+export const latexView = {
   /** An indicator, or the summary. */
   tab: 'TSC',
   by: 'prepDate' as DateKind,
   date: '',
 }
 const isIndicator = (key: string): key is LatexIndicator => Object.hasOwn(LATEX_INDICATORS_CONFIG, key)
-export const openIndicator = () => (isIndicator(latex.tab) ? latex.tab : undefined)
+export const openLatexIndicator = () => (isIndicator(latexView.tab) ? latexView.tab : undefined)
 
-export const maySee = (key: string) => seesIndicator('latex', key)
-export const isLocked = () => !me.may(`laboratory.enters:${latex.tab}`)
+export const maySeeLatex = (key: string) => seesIndicator('latex', key)
+export const isLatexLocked = () => !me.may(`laboratory.enters:${latexView.tab}`)
 
 // ---- rows
 
-export const samplesOfDay = () => samplesOf('LATEX', samplesFor('LATEX'), day.by, day.date)
+export const samplesOfDay = () => samplesOf('LATEX', samplesFor('LATEX'), latexDay.by, latexDay.date)
 const isAsked = (sample: LatexSample, key: LatexIndicator) => latexFlags[key].some((flag) => sample[flag])
 
 const inOrder = new Intl.Collator('vi', { numeric: true })
 /** The lots of the day that are tested for the indicator and have no row yet, as the bottles stand there. */
 export function lotsWithoutRow(key: LatexIndicator) {
-  const there = new Set(day.sheets[key]!.rows.map(({ lot }) => String(lot)))
+  const there = new Set(latexDay.sheets[key]!.rows.map(({ lot }) => String(lot)))
   return samplesOfDay()
     .filter((one) => one.batchPKN && isAsked(one, key) && !there.has(one.batchPKN))
     .sort((one, other) => inOrder.compare(one.batchPKN!, other.batchPKN!))
@@ -75,13 +75,13 @@ function fillRows(indicator: string) {
   const key = indicator as LatexIndicator
   for (const { id, batchPKN, grade } of lotsWithoutRow(key))
     if (begun.has(id))
-      day.sheets[key]!.rows.push({ ...newRow(LATEX_INDICATORS_CONFIG[key]), lot: batchPKN!, sampleNo: 1, grade })
+      latexDay.sheets[key]!.rows.push({ ...newRow(LATEX_INDICATORS_CONFIG[key]), lot: batchPKN!, sampleNo: 1, grade })
 }
 
 export function beginLots(samples: readonly LatexSample[]) {
   for (const { id } of samples) begun.add(id)
   latexIndicators.forEach(fillRows)
-  grid.renew()
+  latexGrid.renew()
 }
 
 /** They count for 100 g of solids. */
@@ -93,19 +93,19 @@ function takeSolids() {
   for (const key of bySolids) {
     if (!me.may(`laboratory.enters:${key}`)) continue
     const definition = LATEX_INDICATORS_CONFIG[key]
-    for (const row of day.sheets[key]!.rows) {
+    for (const row of latexDay.sheets[key]!.rows) {
       if (!hasValue(row.m) && !hasValue(row.V)) continue
       for (const part of ['TSC', 'DRC'] as const) {
         const measured = (one: TestRow) =>
           one.lot === row.lot && hasResult(LATEX_INDICATORS_CONFIG[part], one) && !one.generated
-        const found = day.sheets[part]!.rows.filter(measured).at(-1)
+        const found = latexDay.sheets[part]!.rows.filter(measured).at(-1)
         if (!found || row[part] === found.result || !definition.columns.some(({ field }) => field === part)) continue
-        const before = day.storedRows(part).filter(measured).at(-1)?.result
+        const before = latexDay.storedRows(part).filter(measured).at(-1)?.result
         if (hasValue(row[part]) && row[part] !== before && row[part] !== taken.get(row)?.[part]) continue
         row[part] = found.result
         taken.set(row, { ...taken.get(row), [part]: found.result })
         computeRow(definition, row)
-        grid.changed(row)
+        latexGrid.changed(row)
       }
     }
   }
@@ -113,36 +113,36 @@ function takeSolids() {
 
 // ---- the day and its grid
 
-export const day = sheetDay('LATEX', {
+export const latexDay = sheetDay('LATEX', {
   fill: fillRows,
-  busy: () => !!document.activeElement?.closest('#latexSheetBody') || grid.wrong() > 0,
+  busy: () => !!document.activeElement?.closest('#latexSheetBody') || latexGrid.wrong() > 0,
   elsewhere: ({ lot }) => latexSampleNow(lot),
   taken() {
     takeSolids()
-    _syncLatexSampleStatuses()
+    updateLatexStatuses()
   },
 })
-export const latexSheetState = day.sheets
+export const latexSheetState = latexDay.sheets
 
-export const grid = sheetGrid({
-  day,
+export const latexGrid = sheetGrid({
+  day: latexDay,
   sampleOf: ({ lot }) => latexSampleNow(lot),
   lots: () => samplesOfDay().flatMap(({ batchPKN }) => batchPKN || []),
   specs: getLatexSpecs,
   limits: () => getLatexSpecs(),
   filled: takeSolids,
-  readOnly: isLocked,
+  readOnly: isLatexLocked,
 })
 
 /** Samples follow what is stored of their results. What the device alone knows does not tell how far they are. */
-export function _syncLatexSampleStatuses() {
-  if (!me.writes || !day.whole || bookFollows('LATEX')) return
-  const changes = latexStatuses(samplesOfDay(), day.storedRows)
+export function updateLatexStatuses() {
+  if (!me.writes || !latexDay.whole || bookFollows('LATEX')) return
+  const changes = latexStatuses(samplesOfDay(), latexDay.storedRows)
   if (!changes.length) return
   for (const { sample, status } of changes) {
     const was = sample.status
     sample.status = status
-    if (isLocal(sample.id)) continue
+    if (isUnsentId(sample.id)) continue
     updateDoc.unasked(doc(db, LATEX_SAMPLES, sample.id), { status }).catch((error: Error) => {
       sample.status = was
       console.warn('Sync latex sample status error:', error.message)
@@ -154,11 +154,11 @@ export function _syncLatexSampleStatuses() {
 
 /** The sample book is there. A lot of another day may have been typed before. */
 export function takeBook() {
-  for (const { rows } of Object.values(day.sheets))
+  for (const { rows } of Object.values(latexDay.sheets))
     for (const row of rows) if (row.lot) row.grade ||= latexSampleNow(row.lot)?.grade
-  _syncLatexSampleStatuses()
+  updateLatexStatuses()
   updateLatexStats()
-  grid.renew()
+  latexGrid.renew()
 }
 
 // ---- the year
@@ -173,7 +173,7 @@ export function updateLatexStats() {
 }
 /** How the latex of the year stands; nothing until its books were read. */
 export function yearNow() {
-  if (!isKnown(latexSampleList) || !isKnown(sheetLists.LATEX)) return undefined
+  if (!hasBeenRead(latexSampleList) || !hasBeenRead(sheetLists.LATEX)) return undefined
   const limits = getLatexSpecs()
   if (stale || (year && judgedBy !== limits)) year = latexYear(latexSamples, testsLatex, getLatexSpecs, today())
   stale = false
@@ -188,12 +188,12 @@ onChanged('sheets', ({ kind }) => kind === 'LATEX' && updateLatexStats())
 // ---- what people do
 
 export function switchLatexIndicator(key: string) {
-  latex.tab = key
+  latexView.tab = key
   redraw()
 }
 
 /** The rows of the day as the server has them now. The latest choice counts. */
-export const loadLatexIndicatorSheet = async () => latex.date && openChosen(latex, day)
+export const loadLatexIndicatorSheet = async () => latexView.date && openChosen(latexView, latexDay)
 
 let planned: ReturnType<typeof setTimeout> | undefined
 export function debouncedLoadLatex() {
@@ -202,28 +202,28 @@ export function debouncedLoadLatex() {
   redraw()
 }
 
-const follow = following(today)
+const follow = followCurrent(today)
 
 export async function initLatexSheet() {
-  latex.date = follow(latex.date || today())
-  if (!maySee(latex.tab)) latex.tab = latexIndicators.find(maySee) ?? SUMMARY
+  latexView.date = follow(latexView.date || today())
+  if (!maySeeLatex(latexView.tab)) latexView.tab = latexIndicators.find(maySeeLatex) ?? SUMMARY
   await loadLatexIndicatorSheet()
 }
 
 /** The tab opens with this sample next: on its day, with the first of its sheets that is the person's. */
 export function testSample(sample: LatexSample) {
   begun.add(sample.id)
-  latex.by = 'prepDate'
-  follow(latex.date) // a sample of yesterday keeps its day
-  latex.date = filedAs(sample).day
-  latex.tab = latexIndicators.find((key) => isAsked(sample, key) && maySee(key)) ?? latex.tab
+  latexView.by = 'prepDate'
+  follow(latexView.date) // a sample of yesterday keeps its day
+  latexView.date = filedAs(sample).day
+  latexView.tab = latexIndicators.find((key) => isAsked(sample, key) && maySeeLatex(key)) ?? latexView.tab
 }
 
 /** Rubber is a part of the solids: where a lot has more of it, one of the two sheets is wrong. */
 function overTotal(key: LatexIndicator) {
   if (key !== 'TSC' && key !== 'DRC') return []
   const lots = latexLots(
-    (['TSC', 'DRC'] as const).map((indicator) => ({ indicator, rows: day.sheets[indicator]!.rows })),
+    (['TSC', 'DRC'] as const).map((indicator) => ({ indicator, rows: latexDay.sheets[indicator]!.rows })),
   )
   return [...lots.values()].flatMap(({ lot, tsc, drc }) =>
     tsc !== undefined && drc !== undefined && drc > tsc
@@ -234,9 +234,9 @@ function overTotal(key: LatexIndicator) {
 
 /** Results that go by other solids than the lot has: somebody typed these, or an earlier change was not stored with them. */
 function behind(key: 'TSC' | 'DRC') {
-  const lots = latexLots([{ indicator: key, rows: day.sheets[key]!.rows }])
+  const lots = latexLots([{ indicator: key, rows: latexDay.sheets[key]!.rows }])
   return bySolids.flatMap((other) =>
-    day.sheets[other]!.rows.flatMap((row) => {
+    latexDay.sheets[other]!.rows.flatMap((row) => {
       const now = lots.get(String(row.lot))?.[key === 'TSC' ? 'tsc' : 'drc']
       return hasValue(row[key]) && now !== undefined && Number(row[key]) !== now
         ? `${LATEX_INDICATORS_CONFIG[other].label} của lô ${row.lot} còn tính theo ${key} ${showNumber(Number(row[key]))}`
@@ -246,20 +246,20 @@ function behind(key: 'TSC' | 'DRC') {
 }
 
 export async function saveLatexSheet() {
-  const key = openIndicator()
+  const key = openLatexIndicator()
   if (!key) return
-  if (isLocked()) throw new Error('Phiếu này chỉ để xem, không lưu được.')
-  if (!(await grid.stands(key)) || !(await askOnce(overTotal(key), grid))) return
+  if (isLatexLocked()) throw new Error('Phiếu này chỉ để xem, không lưu được.')
+  if (!(await latexGrid.stands(key)) || !(await askOnce(overTotal(key), latexGrid))) return
   await bookThere('LATEX')
-  const saved = await day.save(key)
+  const saved = await latexDay.save(key)
   tellSaved(saved, LATEX_INDICATORS_CONFIG[key].label)
   if (saved.abandoned || (key !== 'TSC' && key !== 'DRC')) return
   // Results that follow from it would stand on this page only. Where they cannot be stored, this sheet is saved all the same.
   for (const other of bySolids) {
     const { label } = LATEX_INDICATORS_CONFIG[other]
     try {
-      if (day.unsaved(other) && (await grid.stands(other)))
-        tellSaved(await day.save(other, `Theo ${key} đã sửa`), label)
+      if (latexDay.unsaved(other) && (await latexGrid.stands(other)))
+        tellSaved(await latexDay.save(other, `Theo ${key} đã sửa`), label)
     } catch (error) {
       showToast(`Phiếu ${label}, tính theo ${key} mới: ${reasonOf(error)}`, 'warning')
     }
@@ -275,7 +275,7 @@ publish({
   updateLatexStats,
   /** The latex sheets of a day have changed outside their screen. */
   _invalidateLatexCache(written: string, atOnce = false) {
-    day.forget(written, atOnce)
+    latexDay.forget(written, atOnce)
     updateLatexStats()
   },
 })

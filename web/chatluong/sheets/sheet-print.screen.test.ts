@@ -5,7 +5,7 @@ import { loadSamples } from '#chatluong/samples/samples'
 import '#chatluong/verdicts/verdict-summary'
 import { changed } from '#utils/news'
 import { exportAllIndicatorSheetsPDF, exportSummaryPDF } from './sheet-print'
-import { grid, loadSVRIndicatorSheet, SUMMARY, svr } from './svr'
+import { svrGrid, loadSVRIndicatorSheet, SUMMARY, svrView } from './svr'
 
 afterEach(() => document.getElementById('reportPreview')?.remove())
 
@@ -63,22 +63,22 @@ test('the summary of a day says which readings nobody has saved, and is not put 
     [`${TESTS_SVR}/svr_CB_20260512`]: { indicator: 'CB', testDate, rows: [row], createdAt: new Date() },
   })
   await loadSamples()
-  Object.assign(svr, { tab: 'CB', by: 'prepDate', date: testDate })
+  Object.assign(svrView, { tab: 'CB', by: 'prepDate', date: testDate })
   await loadSVRIndicatorSheet()
   for (const [field, text] of [
     ['m0', '10'],
     ['m1', '20'],
     ['m2', '20,001'],
   ] as const)
-    grid.fill('CB', 0, field, text)
+    svrGrid.fill('CB', 0, field, text)
   const place = document.body.appendChild(document.createElement('div'))
   place.id = 'svrSummary'
-  svr.tab = SUMMARY
+  svrView.tab = SUMMARY
   changed('openSummary')
   const warning = 'Phiếu Tạp chất còn số liệu chưa lưu'
   await vi.waitFor(() => expect(place.textContent).toContain(warning))
   await exportSummaryPDF('SVR')
   expect([...document.querySelectorAll('.toast')].map((one) => one.textContent).join()).toContain(warning)
   place.remove()
-  Object.assign(svr, { tab: 'CB', date: '' })
+  Object.assign(svrView, { tab: 'CB', date: '' })
 }, 30_000)

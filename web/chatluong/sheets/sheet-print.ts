@@ -2,23 +2,23 @@
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import type { TestRow } from '#records/laboratory-sheets'
-import { _htmlTheadToAutoTableHead } from '#chatluong/frame/analysis-table'
-import { type DateKind, gather, samplesOf } from '#chatluong/sheets/core/gathering'
+import { pdfTableHead } from '#chatluong/frame/analysis-table'
+import { type DateKind, gatherSheets, samplesOf } from '#chatluong/sheets/core/gathering'
 import { definitionOf, indicatorsOf, type SheetKind } from '#chatluong/terms/core/indicators'
 import { isPrinted, printedLots, testersOf } from '#chatluong/sheets/core/printed-sheet'
 import { isMeasured } from '#chatluong/sheets/core/typing'
-import { _capTv } from '#chatluong/frame/libraries'
+import { loadLibrary } from '#chatluong/frame/libraries'
 import { _showReportPreview } from '#chatluong/frame/preview'
 import { seesIndicator } from '#chatluong/frame/rights'
 import { bookThere } from './early-day'
-import { _resolvePrepDateForPhieu, readSheets, samplesFor } from './sheets'
+import { printedPrepDays, readSheets, samplesFor } from './sheets'
 import { activeStandard } from '#chatluong/verdicts/standards'
 import { showDay } from '#utils/dates'
 import { newPdf, pdfTable } from '#utils/papers/pdf'
 import type { SheetDay } from './sheet-day'
-import { day as latexDay, latex } from './sheet-latex'
-import { _buildPhieuPageHTML, _wrapMultiPagePhieuHTML, sheetPage } from './print-page'
-import { day as svrDay, svr } from './svr'
+import { latexDay, latexView } from './sheet-latex'
+import { lotSheetPage, sheetsDocument, sheetPage } from './print-page'
+import { svrDay, svrView } from './svr'
 
 interface Screen {
   kind: SheetKind
@@ -32,7 +32,7 @@ interface Screen {
 }
 const kindOf = (type: string): SheetKind => (type === 'SVR' ? 'SVR' : 'LATEX')
 const screenOf = (type: string): Screen =>
-  kindOf(type) === 'SVR' ? { kind: 'SVR', ...svr, day: svrDay } : { kind: 'LATEX', ...latex, day: latexDay }
+  kindOf(type) === 'SVR' ? { kind: 'SVR', ...svrView, day: svrDay } : { kind: 'LATEX', ...latexView, day: latexDay }
 
 /** The page may have been open since before others entered their results. */
 async function readAgain(day: SheetDay) {
@@ -58,7 +58,7 @@ export async function exportIndicatorSheetPDF(type: string) {
     )
   const practised = new Set(shown.filter(({ generated }) => generated).map((row) => row.lot))
   if (practised.size) showToast(`Không in số liệu tập luyện của lô ${[...practised].join(', ')}.`, 'warning')
-  const days = _resolvePrepDateForPhieu(kind, by, date, lot ?? undefined)
+  const days = printedPrepDays(kind, by, date, lot ?? undefined)
   const isFilled = (row: TestRow) => isMeasured(definitionOf(kind, tab)!, row)
   const page = sheetPage({
     kind,
@@ -68,7 +68,7 @@ export async function exportIndicatorSheetPDF(type: string) {
     days,
     lot: lot ?? undefined,
   })
-  _showReportPreview(_wrapMultiPagePhieuHTML([page]))
+  _showReportPreview(sheetsDocument([page]))
 }
 
 // ---- the summary
@@ -108,9 +108,9 @@ export async function exportSummaryPDF(type: string) {
   const lines = [...(table?.tBodies[0]?.rows ?? [])].filter(({ cells }) => cells.length > 1)
   if (!table || !lines.length) return showToast('Chưa có dữ liệu tổng hợp', 'warning')
   const body = lines.map(({ cells }) => [...cells].map(textOf))
-  const titles = _htmlTheadToAutoTableHead(table.tHead)
+  const titles = pdfTableHead(table.tHead)
 
-  await _capTv('pdf')
+  await loadLibrary('pdf')
   const pdf = await newPdf({ orientation: 'landscape', format: isSvr ? 'a3' : 'a4' })
   const [width, height] = [pdf.internal.pageSize.getWidth(), pdf.internal.pageSize.getHeight()]
   const standard = activeStandard() === 'TCVN3769' ? 'TCVN 3769' : 'TCCS 112'
@@ -169,7 +169,7 @@ export async function exportAllIndicatorSheetsPDF(type: string, day = screenOf(t
     console.error('Fetch error:', error)
     return showToast(`Lỗi tải dữ liệu: ${reasonOf(error)}`, 'error')
   }
-  const states = gather(kind, sheets, samplesFor(kind), 'sampleDate', day)
+  const states = gatherSheets(kind, sheets, samplesFor(kind), 'sampleDate', day)
   const lots = new Set<string>()
   const pages = indicatorsOf(kind)
     .filter((indicator) => seesIndicator(kind === 'SVR' ? 'svr' : 'latex', indicator))
@@ -178,11 +178,11 @@ export async function exportAllIndicatorSheetsPDF(type: string, day = screenOf(t
       return printedLots(definitionOf(kind, indicator)!, own, days).map(({ lot, rows, tester }) => {
         lots.add(lot)
         const state = { ...states[indicator], testDate: day, tester }
-        const dates = _resolvePrepDateForPhieu(kind, 'sampleDate', day, lot)
-        return _buildPhieuPageHTML(kind, indicator, state, rows, dates, lot)
+        const dates = printedPrepDays(kind, 'sampleDate', day, lot)
+        return lotSheetPage(kind, indicator, state, rows, dates, lot)
       })
     })
   if (!pages.length) return showToast(`Chưa có dữ liệu kết quả cho các lô của NSX ${showDay(day)}`, 'warning')
-  _showReportPreview(_wrapMultiPagePhieuHTML(pages))
+  _showReportPreview(sheetsDocument(pages))
   showToast(`Đã sinh ${pages.length} phiếu cho ${lots.size} lô (NSX ${showDay(day)})`)
 }

@@ -4,13 +4,13 @@ import { redraw, show } from '#components/screens'
 import { SAMPLES, TESTS_SVR } from '#records/laboratory'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { PUBLISHED_LOTS } from '#records/quality-reports'
-import { _qcLockPublishedRows } from '#chatluong/reports/report-locks'
+import { lockPublishedRows } from '#chatluong/reports/report-locks'
 import { loadSamples } from '#chatluong/samples/samples'
 import { refusedChanges, sendSheets, waitingChanges } from './sheet-sending'
 import { keepOnDevice } from '#utils/device-store'
 import { modules } from '#utils/modules'
 import { refusedNotice } from './sheet-refused'
-import { day, grid, isOut, loadSVRIndicatorSheet, saveSVRSheet, svr } from './svr'
+import { svrDay, svrGrid, isPublishedRow, loadSVRIndicatorSheet, saveSVRSheet, svrView } from './svr'
 
 const testDate = '2026-05-12'
 const path = `${TESTS_SVR}/svr_CB_20260512`
@@ -19,10 +19,10 @@ const before = modules.currentUser
 afterEach(async () => {
   document.getElementById('notice')?.remove()
   keepOnDevice('qualityTests__waiting', undefined)
-  Object.assign(svr, { tab: 'CB', by: 'prepDate', date: '' })
+  Object.assign(svrView, { tab: 'CB', by: 'prepDate', date: '' })
   modules.currentUser = before
   await withBackend({})
-  await _qcLockPublishedRows(true)
+  await lockPublishedRows(true)
 })
 
 const lot = (batchPKN: string) => ({
@@ -45,15 +45,16 @@ async function open() {
     [path]: { indicator: 'CB', testDate, rows: [empty, { ...empty, lot: '58' }], createdAt: new Date() },
   })
   modules.currentUser = { id: 'tester', role: 'admin' } as typeof before
-  await _qcLockPublishedRows(true)
+  await lockPublishedRows(true)
   await loadSamples()
-  Object.assign(svr, { tab: 'CB', by: 'prepDate', date: testDate })
+  Object.assign(svrView, { tab: 'CB', by: 'prepDate', date: testDate })
   await loadSVRIndicatorSheet()
   const place = document.body.appendChild(document.createElement('div'))
   place.id = 'notice'
   show('notice', () => refusedNotice('SVR'))
-  const rowOf = (number: string) => day.sheets.CB!.rows.find((row) => row.lot === number)!
-  const type = (number: string, text: string) => grid.fill('CB', day.sheets.CB!.rows.indexOf(rowOf(number)), 'm0', text)
+  const rowOf = (number: string) => svrDay.sheets.CB!.rows.find((row) => row.lot === number)!
+  const type = (number: string, text: string) =>
+    svrGrid.fill('CB', svrDay.sheets.CB!.rows.indexOf(rowOf(number)), 'm0', text)
   const stored = () => (backend.documents.get(path) as TestSheet).rows!
   /** Another tester fills in the same sample, and the lot is published. */
   const meanwhile = () => {
@@ -91,7 +92,7 @@ test('typed without a network, while somebody else stored another value and the 
     { lot: '57', m0: 9.9 },
     { lot: '58', m0: 11 },
   ])
-  await vi.waitFor(() => expect([rowOf('57').m0, isOut(rowOf('57'))]).toEqual([9.9, true]))
+  await vi.waitFor(() => expect([rowOf('57').m0, isPublishedRow(rowOf('57'))]).toEqual([9.9, true]))
   expect(await notice()).toContain(both)
   cell.remove()
   place.querySelector('button')!.click() // "Giữ số trong phiếu"
@@ -107,6 +108,6 @@ test('typed on the open page while the lot was published: the locked row shows w
   await saveSVRSheet()
   if (stored()[1]!.m0 !== 11) await saveSVRSheet()
   expect(stored()).toMatchObject([{ m0: 9.9 }, { m0: 11 }])
-  await vi.waitFor(() => expect([rowOf('57').m0, rowOf('58').m0, day.unsaved('CB')]).toEqual([9.9, 11, 0]))
+  await vi.waitFor(() => expect([rowOf('57').m0, rowOf('58').m0, svrDay.unsaved('CB')]).toEqual([9.9, 11, 0]))
   expect(await notice()).toContain(both)
 }, 30_000)

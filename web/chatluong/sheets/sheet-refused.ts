@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { ask } from '#components/dialog'
-import { _runAuditFlow, takeReasons } from '#chatluong/trash/trash-reasons'
+import { reasonsForChanges, takeReasons } from '#chatluong/trash/trash-reasons'
 import { fieldLabel, valueText } from '#chatluong/sheets/core/edits'
 import { definitionOf, hasValue, type SheetKind } from '#chatluong/terms/core/indicators'
 import { mergeRows, replacingStored, type RowChange } from '#chatluong/sheets/core/sheet-merge'
@@ -34,7 +34,7 @@ async function send(change: Waiting) {
   const { kind, id, indicator, testDate } = change
   const rows = replacingStored(change.rows)
   const next = (old: Parameters<typeof mergeRows>[1]) => mergeRows(definitionOf(kind, indicator)!, old, rows).rows
-  if (!(await _runAuditFlow(sheetLists[kind].name, id, indicator, testDate, next))) return
+  if (!(await reasonsForChanges(sheetLists[kind].name, id, indicator, testDate, next))) return
   await sendRefused(change, takeReasons(id))
 }
 

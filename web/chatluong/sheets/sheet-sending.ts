@@ -14,7 +14,7 @@ import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
-import { exclusive } from '#utils/offline/upload-queue'
+import { oneAtATime } from '#utils/offline/upload-queue'
 import { whenSaved } from '#utils/documents/when-saved'
 import { definitionOf, type SheetKind } from '#chatluong/terms/core/indicators'
 import {
@@ -31,12 +31,12 @@ import { filedNow, type LotsTyped, numbersIn } from './core/lots-typed'
 import { reasonOf } from '#utils/reason'
 import type { CellReasons } from '#chatluong/trash/trash-reasons'
 import { sendRecords, unsentRecords } from '#chatluong/frame/lists'
-import { latexSampleOf, lots } from '#chatluong/samples/samples'
-import { isLocal } from '#utils/lists/device-list'
+import { latexSampleOf, labLots } from '#chatluong/samples/samples'
+import { isUnsentId } from '#utils/lists/device-list'
 import { nameOf, refOf, type Saved, type SheetChange, SheetClosed, writeTyped } from './sheet-changes'
 import { sampleBooks } from './sheets'
-import { _qcLockPublishedRows } from '#chatluong/reports/report-locks'
-import { same } from '#utils/together/merge'
+import { lockPublishedRows } from '#chatluong/reports/report-locks'
+import { isEqual } from '#utils/together/merge'
 
 /** The typed cells of one sheet, joined into one change. */
 export interface Waiting extends SheetChange {
@@ -89,8 +89,8 @@ export function followNumbers(kind: SheetKind, lots: readonly { day: string; fro
 
 function lotsOf(change: SheetChange): LotsTyped {
   const all = [...numbersIn(change)].flatMap((number) => {
-    const sample = change.kind === 'SVR' ? lots().ofRow(change.testDate, number) : latexSampleOf(number)
-    return sample && !isLocal(sample.id) ? [[number, { id: sample.id, day: filedAs(sample).day }] as const] : []
+    const sample = change.kind === 'SVR' ? labLots().ofRow(change.testDate, number) : latexSampleOf(number)
+    return sample && !isUnsentId(sample.id) ? [[number, { id: sample.id, day: filedAs(sample).day }] as const] : []
   })
   return Object.fromEntries(all)
 }
@@ -238,7 +238,7 @@ async function sendByLot(change: Waiting, refusal: unknown): Promise<Waiting[]> 
 
 /** Sends what waits. What does not get into its sheet waits on, for the tester to decide. */
 export const sendSheets = () =>
-  exclusive('send sheets', async () => {
+  oneAtATime('send sheets', async () => {
     // Their lots may get other numbers.
     for (const kind of new Set(waiting().map((one) => one.kind))) {
       await sendRecords(booksOf[kind])
@@ -251,13 +251,13 @@ export const sendSheets = () =>
           if (isOffline(error)) throw error
           return sendByLot(change, error)
         })
-        const typedOn = !waiting().some((one) => same(one, change))
+        const typedOn = !waiting().some((one) => isEqual(one, change))
         if (typedOn) continue // it goes whole with the next sending
         drop([change], left)
         if (!left.length) continue
         // The page doesn't go on showing them as part of the sheet.
         changed('sheets', { kind: change.kind, days: [change.testDate], atOnce: true })
-        if (change.kind === 'SVR') void _qcLockPublishedRows(true)
+        if (change.kind === 'SVR') void lockPublishedRows(true)
         const clash = left.every((one) => one.clash)
         const what = clash
           ? 'người khác đã nhập số khác với số bạn nhập lúc mất mạng. Phiếu giữ số của họ.'

@@ -14,7 +14,7 @@ import { changeSheet } from './sheet-changes'
 import { thisMoment } from '#utils/dates'
 import { deleteField } from '#utils/db'
 import { publish } from '#utils/modules'
-import { day, mayEdit, maySee, openIndicator } from './svr'
+import { svrDay, mayEdit, maySeeSvr, openSvrIndicator } from './svr'
 
 /** Nobody closes a sheet on readings that were made up for practice. '' when there are none. */
 function refusalOf(rows: readonly TestRow[] = []) {
@@ -24,19 +24,19 @@ function refusalOf(rows: readonly TestRow[] = []) {
 
 /** On the page at once; the day is read again behind it. */
 function shown(docId: string, marks: Partial<SheetState>) {
-  for (const state of Object.values(day.sheets)) if (state.docId === docId) Object.assign(state, marks)
+  for (const state of Object.values(svrDay.sheets)) if (state.docId === docId) Object.assign(state, marks)
   redraw()
 }
 
 export async function submitSVRIndicator() {
-  const key = openIndicator()
+  const key = openSvrIndicator()
   if (!key) return
-  const { docId, testDate, submittedBy } = day.sheets[key]!
+  const { docId, testDate, submittedBy } = svrDay.sheets[key]!
   // What is typed and not saved would be locked out.
-  if (!docId || day.unsaved(key)) return showToast('Lưu CT trước khi Submit', 'warning')
+  if (!docId || svrDay.unsaved(key)) return showToast('Lưu CT trước khi Submit', 'warning')
   if (submittedBy) return showToast('CT này đã Submit rồi', 'info')
   if (!mayEdit(key)) return showToast('⛔ Bạn không có quyền Submit CT này', 'error')
-  const refusal = refusalOf(day.sheets[key]!.rows)
+  const refusal = refusalOf(svrDay.sheets[key]!.rows)
   if (refusal) return showToast(refusal, 'error')
   const text = `• Sau Submit: bạn KHÔNG edit được nữa.
 • Chỉ admin mới mở khoá được.
@@ -66,8 +66,8 @@ Chắc chắn?`
 }
 
 async function restoreSVRIndicator() {
-  const key = openIndicator()
-  const { docId, testDate, submittedBy } = (key && day.sheets[key]) || {}
+  const key = openSvrIndicator()
+  const { docId, testDate, submittedBy } = (key && svrDay.sheets[key]) || {}
   if (!docId || !submittedBy) return
   if (!me.isAdmin) return showToast('⛔ Chỉ admin mới mở khoá được CT đã Submit', 'error')
   const text = 'KNV phụ trách sẽ edit được lại. Audit log sẽ ghi nhận.'
@@ -106,10 +106,10 @@ const states = {
  * moment: the two buttons wait.
  */
 export function permissionBanner() {
-  const key = openIndicator()
+  const key = openSvrIndicator()
   if (!key) return nothing
   const isKnown = assignments.fresh || assignments.rows.length > 0
-  const state = mayEdit(key) ? 'fill' : !isKnown ? 'unread' : maySee(key) ? 'read' : 'closed'
+  const state = mayEdit(key) ? 'fill' : !isKnown ? 'unread' : maySeeSvr(key) ? 'read' : 'closed'
   const [look, sign, what, more] = states[state]
   // Who has no other task there is told below the page.
   const ended = (state === 'read' || state === 'closed') && me.writes && endedText()

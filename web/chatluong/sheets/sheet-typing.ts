@@ -2,13 +2,13 @@
 import type { LabSample } from '#records/laboratory-samples'
 import type { EquipmentRun, TestRow } from '#records/laboratory-sheets'
 import type { Gathering } from '#chatluong/sheets/core/gathering'
-import { besideStored, changeOf, fittingCells, mergeRuns, rowKey, signRow } from '#chatluong/sheets/core/sheet-merge'
+import { besideStored, rowChange, fittingCells, mergeRuns, rowKey, signRow } from '#chatluong/sheets/core/sheet-merge'
 import { isPractice, readingsOf } from '#chatluong/sheets/core/typing'
 import { computeRow, definitionOf, hasValue, type SheetKind } from '#chatluong/terms/core/indicators'
 import { bookTurn } from '#chatluong/samples/samples'
 import type { SheetChange } from './sheet-changes'
 import { waitingChanges } from './sheet-sending'
-import { same } from '#utils/together/merge'
+import { isEqual } from '#utils/together/merge'
 
 /** What a page has typed into one sheet and not saved. */
 export interface Typed {
@@ -38,7 +38,7 @@ export function sheetTyping(kind: SheetKind, { sheets, day, samples, fixed }: Sh
   const typedCells = (indicator: string, row: TestRow) => (fixed(row) ? [] : filledCells(indicator, row))
   function filledCells(indicator: string, row: TestRow) {
     const definition = definitionOf(kind, indicator)!
-    const change = changeOf(definition, stored.get(row), row)
+    const change = rowChange(definition, stored.get(row), row)
     if (!change) return []
     return Object.entries(change.cells).flatMap(([field, { now }]) => {
       const column = definition.columns.find((one) => one.field === field)
@@ -50,7 +50,7 @@ export function sheetTyping(kind: SheetKind, { sheets, day, samples, fixed }: Sh
     return (!!was && rowKey(was) !== rowKey(row)) || typedCells(indicator, row).length > 0
   }
   const runsChanged = (indicator: string) =>
-    !same(sheets[indicator]?.equipAssignments ?? [], shownRuns.get(indicator) ?? [])
+    !isEqual(sheets[indicator]?.equipAssignments ?? [], shownRuns.get(indicator) ?? [])
 
   /** The samples of the rows, with the numbers that these had. */
   const owners = new WeakMap<TestRow, { id: string; lot: string }>()
@@ -98,7 +98,7 @@ export function sheetTyping(kind: SheetKind, { sheets, day, samples, fixed }: Sh
     const state = sheets[indicator]!
     const definition = definitionOf(kind, indicator)!
     for (const typed of rows) {
-      const change = changeOf(definition, typed.stored, typed.row)
+      const change = rowChange(definition, typed.stored, typed.row)
       if (!change) continue
       const name = change.before ?? change
       const there = name.lot ? state.rows.find((row) => rowKey(row) === rowKey(name)) : undefined
@@ -157,7 +157,7 @@ export function sheetTyping(kind: SheetKind, { sheets, day, samples, fixed }: Sh
           : []
         if (!typed.length) return []
         const was = stored.get(row)
-        const { cells, ...name } = changeOf(definition, was, row)!
+        const { cells, ...name } = rowChange(definition, was, row)!
         const own = Object.fromEntries(typed.map((field) => [field, cells[field]!]))
         const testDate = dayOf(row)
         const id = state.docIds?.[testDate]

@@ -6,11 +6,11 @@ import { PUBLISHED_LOTS } from '#records/quality-reports'
 import { db, disableNetwork, doc, enableNetwork, updateDoc } from '#utils/db'
 import { keepOnDevice } from '#utils/device-store'
 import { SVR_INDICATORS } from '#chatluong/terms/core/indicators'
-import { changeOf } from './core/sheet-merge'
+import { rowChange } from './core/sheet-merge'
 import { loadSamples } from '#chatluong/samples/samples'
 import { changeSheet } from './sheet-changes'
 import { refusedChanges, saveSheets, sendRefused, sendSheets, waitingChanges } from './sheet-sending'
-import { _fetchSVRByPrepDate, countFilledSamples, loadTestsSVR } from './sheets'
+import { fetchSvrByPrepDate, countFilledSamples, loadTestsSVR } from './sheets'
 import { testedLots } from '#chatluong/verdicts/tested-lots'
 
 const day = '2026-05-12'
@@ -19,7 +19,7 @@ const reading = (sampleNo: number, cells: object) => ({
   kind: 'SVR' as const,
   indicator: 'CB',
   testDate: day,
-  rows: [changeOf(SVR_INDICATORS.CB, undefined, { lot: '57', sampleNo, ...cells })!],
+  rows: [rowChange(SVR_INDICATORS.CB, undefined, { lot: '57', sampleNo, ...cells })!],
 })
 
 test('four testers fill one sheet at the same moment, one of them without a network', async () => {
@@ -53,7 +53,7 @@ test('four testers fill one sheet at the same moment, one of them without a netw
   await loadTestsSVR()
   expect(countFilledSamples('2026/57', 'CB')).toEqual({ filled: 4, total: 5, hasData: true })
   expect(countFilledSamples('2025/57', 'CB')).toMatchObject({ total: 0 })
-  expect((await _fetchSVRByPrepDate(day)).CB).toMatchObject({ docId: 'svr_CB_20260512', rows: { length: 5 } })
+  expect((await fetchSvrByPrepDate(day)).CB).toMatchObject({ docId: 'svr_CB_20260512', rows: { length: 5 } })
 
   // An old copy cannot shorten a sheet.
   const ref = doc(db, TESTS_SVR, 'svr_CB_20260512')
@@ -75,7 +75,7 @@ test('what the server refuses after the network is back is kept for the tester, 
     [`${PUBLISHED_LOTS}/2026`]: published,
   })
   const rowOf = (number: string) =>
-    changeOf(SVR_INDICATORS.CB, undefined, { lot: number, sampleNo: 1, m0: 10, m1: 20, m2: 20.001 })!
+    rowChange(SVR_INDICATORS.CB, undefined, { lot: number, sampleNo: 1, m0: 10, m1: 20, m2: 20.001 })!
   const change = { kind: 'SVR' as const, indicator: 'CB', testDate: day, rows: [rowOf('57'), rowOf('58')] }
   keepOnDevice('qualityTests__waiting', [{ ...change, id: 'svr_CB_20260512' }])
   await sendSheets()
@@ -101,7 +101,7 @@ test('readings that waited for the network stay with their samples, which have o
   })
   await loadSamples()
   const rows = ['57', '58', '59'].map((number) =>
-    changeOf(SVR_INDICATORS.CB, undefined, { lot: number, sampleNo: 1, m0: Number(number) }),
+    rowChange(SVR_INDICATORS.CB, undefined, { lot: number, sampleNo: 1, m0: Number(number) }),
   )
   cutNetwork()
   await saveSheets([{ kind: 'SVR', indicator: 'CB', testDate: day, rows: rows.map((row) => row!) }])

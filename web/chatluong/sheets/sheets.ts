@@ -10,15 +10,15 @@ import { publish } from '#utils/modules'
 import { readWhole } from '#utils/lists/whole-collection'
 import { changed } from '#utils/news'
 import { sheetName } from './core/sheet-name'
-import { type DateKind, daysToRead, gather, parseSheets, samplesOf } from './core/gathering'
+import { type DateKind, daysToRead, gatherSheets, parseSheets, samplesOf } from './core/gathering'
 import { isMeasured } from './core/typing'
 import { groupsBy } from '#utils/lists/groups'
 import { mapInSlices } from '#utils/page/slices'
 import { definitionOf, hasResult, type SheetKind } from '#chatluong/terms/core/indicators'
 import { type LotKey, lotKey } from '#chatluong/terms/core/lot-identity'
 import { labList, type LabList } from '#chatluong/frame/lists'
-import { bookGrade, latexSampleList, latexSampleOf, lots, sampleList } from '#chatluong/samples/samples'
-import { _soGiaTri, changedSince } from '#chatluong/frame/whole-lists'
+import { bookGrade, latexSampleList, latexSampleOf, labLots, sampleList } from '#chatluong/samples/samples'
+import { compareStored, changedSince } from '#chatluong/frame/whole-lists'
 
 /** Sheets that others have written, or deleted: then `now` is without them. */
 const followed = (kind: SheetKind) => (before: TestSheet[], now: TestSheet[]) => {
@@ -52,7 +52,7 @@ export const sampleBooks: { [Kind in SheetKind]: LabList<SampleOf[Kind]> } = { S
 /** Samples of the one day whose sheets stand before the sample book has been read. */
 const early: { [Kind in SheetKind]?: readonly SampleOf[Kind][] } = {}
 export const isEarly = (kind: SheetKind) => !!early[kind] && !sampleBooks[kind].fresh
-export const standOn = <Kind extends SheetKind>(kind: Kind, ofDay?: readonly SampleOf[Kind][]) =>
+export const setEarlySamples = <Kind extends SheetKind>(kind: Kind, ofDay?: readonly SampleOf[Kind][]) =>
   void (early[kind] = ofDay as (typeof early)[Kind])
 export const samplesFor = <Kind extends SheetKind>(kind: Kind): readonly SampleOf[Kind][] =>
   isEarly(kind) ? early[kind]! : sampleBooks[kind].rows
@@ -83,7 +83,7 @@ export async function loadTestsSVR() {
   const { groups, add } = groupsBy(indicatorAndDay)
   await mapInSlices([...testsSVR], add)
   validateTestsSVRIntegrity({}, groups)
-  await placeSheets()
+  await indexSheets()
 }
 export async function loadTestsLatex() {
   await sheetLists.LATEX.load()
@@ -108,7 +108,7 @@ let version = 0
 const lotsOn = ({ rows = [] }: TestSheet) => new Set(rows.map(({ lot }) => String(lot)))
 let placing: Promise<void> | undefined
 /** Ten years have half a million rows: who then asks for the sheets of some lots need not go through all of them. */
-export const placeSheets = () => (placing ??= findPlaces().finally(() => (placing = undefined)))
+export const indexSheets = () => (placing ??= findPlaces().finally(() => (placing = undefined)))
 async function findPlaces() {
   const before = version
   const found: typeof places = new Map()
@@ -195,7 +195,7 @@ function askedAhead(kind: SheetKind, day: string) {
 }
 
 /** The stored sheets of a day. Fails when they cannot be read. */
-export const readDay = async (kind: SheetKind, day: string) => (await askDay(kind, day)).sheets
+export const readDaySheets = async (kind: SheetKind, day: string) => (await askDay(kind, day)).sheets
 
 /** So far a sample's day is corrected. */
 const CORRECTED = 31
@@ -228,7 +228,7 @@ export async function readSheets(kind: SheetKind, by: DateKind, day: string) {
 
 /** They as one sheet for each indicator, with the grades of the sample book. */
 export function gatherDay(kind: SheetKind, by: DateKind, day: string, sheets: readonly TestSheet[]) {
-  const gathering = gather(kind, sheets, samplesFor(kind), by, day)
+  const gathering = gatherSheets(kind, sheets, samplesFor(kind), by, day)
   const gradeOf = (lot: unknown) => (kind === 'SVR' ? bookGrade(day, lot) : latexSampleNow(lot)?.grade)
   for (const { rows } of Object.values(gathering)) for (const row of rows) row.grade = gradeOf(row.lot) || row.grade
   return gathering
@@ -236,7 +236,7 @@ export function gatherDay(kind: SheetKind, by: DateKind, day: string, sheets: re
 const fetchDay = async (kind: SheetKind, by: DateKind, day: string) =>
   gatherDay(kind, by, day, (await readSheets(kind, by, day)).sheets)
 
-export const _fetchSVRByPrepDate = (day: string) => fetchDay('SVR', 'prepDate', day)
+export const fetchSvrByPrepDate = (day: string) => fetchDay('SVR', 'prepDate', day)
 const _fetchSVRBySampleDate = (day: string) => fetchDay('SVR', 'sampleDate', day)
 const _fetchLatexByPrepDate = (day: string) => fetchDay('LATEX', 'prepDate', day)
 const _fetchLatexBySampleDate = (day: string) => fetchDay('LATEX', 'sampleDate', day)
@@ -259,12 +259,12 @@ const changeOf = ({ updatedAt }: TestSheet) =>
   typeof updatedAt === 'string' ? { seconds: Date.parse(updatedAt) / 1000, nanoseconds: 0 } : updatedAt
 
 /** By indicator and lot. Built anew only after sheets or samples have changed. */
-export function _scGetCsIndex() {
-  const book = lots()
+export function resultIndex() {
+  const book = labLots()
   if (index && indexedBy === book) return index
   index = new Map()
   indexedBy = book
-  for (const sheet of [...testsSVR].sort((a, b) => _soGiaTri(changeOf(a), changeOf(b)))) {
+  for (const sheet of [...testsSVR].sort((a, b) => compareStored(changeOf(a), changeOf(b)))) {
     const { indicator, testDate, rows } = sheet
     let byLot = index.get(indicator)
     if (!byLot) index.set(indicator, (byLot = new Map()))
@@ -283,11 +283,11 @@ export function _scGetCsIndex() {
 /** The lot as a sample or by its key, "2026/57"; a number alone means its latest lot. */
 export function countFilledSamples(lot: Parameters<typeof lotKey>[0] | string, indicator: string, prepDate?: string) {
   if (!testsSVR.length) return { filled: 0, total: 0, hasData: false }
-  const latest = typeof lot === 'string' && !lot.includes('/') ? lots().latest(lot) : lot
+  const latest = typeof lot === 'string' && !lot.includes('/') ? labLots().latest(lot) : lot
   const key = typeof latest === 'object' ? lotKey(latest) : (latest ?? '')
   const all = new Set<string>()
   const filled = new Set<string>()
-  for (const entry of _scGetCsIndex().get(indicator)?.get(key) ?? []) {
+  for (const entry of resultIndex().get(indicator)?.get(key) ?? []) {
     if (entry.archived || (prepDate && entry.testDate && entry.testDate !== prepDate)) continue
     all.add(String(entry.sampleNo))
     if (hasResult(definitionOf('SVR', indicator), { result: entry.result as TestRow['result'] }) && !entry.generated)
@@ -297,7 +297,7 @@ export function countFilledSamples(lot: Parameters<typeof lotKey>[0] | string, i
 }
 
 /** The day of preparation that a printed sheet names: several, when the lots of a production day were prepared on several. */
-export function _resolvePrepDateForPhieu(type: string, dateType: string, day: string, lot?: string) {
+export function printedPrepDays(type: string, dateType: string, day: string, lot?: string) {
   if (dateType !== 'sampleDate') return day
   const book = samplesFor(type === 'SVR' ? 'SVR' : 'LATEX')
   const of = book.filter(
@@ -314,15 +314,15 @@ publish({
   loadTestsLatex,
   validateTestsSVRIntegrity,
   _buildTestsSVRId,
-  _fetchSVRByPrepDate,
+  _fetchSVRByPrepDate: fetchSvrByPrepDate,
   _fetchSVRBySampleDate,
   _fetchLatexByPrepDate,
   _fetchLatexBySampleDate,
   _parseSVRSnap,
   _parseLatexSnap,
-  _scGetCsIndex,
+  _scGetCsIndex: resultIndex,
   countFilledSamples,
-  _resolvePrepDateForPhieu,
+  _resolvePrepDateForPhieu: printedPrepDays,
 })
 declare module '#utils/news' {
   interface News {

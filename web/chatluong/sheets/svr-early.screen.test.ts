@@ -6,7 +6,7 @@ import { setCurrentUser } from '#utils/current-user'
 import { addDays, today } from '#utils/dates'
 import { sampleList, samples } from '#chatluong/samples/samples'
 import { bookFollows, bookThere } from './early-day'
-import { day } from './svr'
+import { svrDay } from './svr'
 import { open, view } from './svr-tab'
 
 test('the sheets of today stand before the sample book has come, and keep what is typed meanwhile', async () => {
@@ -30,19 +30,19 @@ test('the sheets of today stand before the sample book has come, and keep what i
   vi.spyOn(sampleList, 'load').mockImplementation(() => late.then(load))
 
   await open()
-  const lots = () => day.sheets.CB!.rows.map((row) => row.lot)
+  const lots = () => svrDay.sheets.CB!.rows.map((row) => row.lot)
   expect(bookFollows('SVR')).toBe(true)
   expect(samples).toHaveLength(0) // a day is no book
   expect(lots()).toEqual(['57', '57', '57', '58', '58'])
   render(view(), document.body)
   expect(document.querySelector('#svrLotTags')?.textContent).toMatch(/57[^]*0\/3[^]*58[^]*0\/2/)
 
-  day.sheets.CB!.rows[1]!.m0 = 10.5
+  svrDay.sheets.CB!.rows[1]!.m0 = 10.5
   come()
   await bookThere('SVR')
   expect(samples).toHaveLength(3)
   expect(lots()).toEqual(['57', '57', '57', '58', '58'])
-  expect(day.sheets.CB!.rows[1]!.m0).toBe(10.5)
+  expect(svrDay.sheets.CB!.rows[1]!.m0).toBe(10.5)
 
   // A save ends between the typing and the next drawing: other rows stand there.
   render(view(), document.body)
@@ -51,8 +51,8 @@ test('the sheets of today stand before the sample book has come, and keep what i
     expect(input).not.toBeNull()
     return input!
   })
-  day.sheets.CB!.rows = day.sheets.CB!.rows.map((row) => ({ ...row }))
+  svrDay.sheets.CB!.rows = svrDay.sheets.CB!.rows.map((row) => ({ ...row }))
   field.value = '13'
   field.dispatchEvent(new Event('change', { bubbles: true }))
-  expect([day.sheets.CB!.rows[2]!.m0, field.value]).toEqual([13, '13'])
+  expect([svrDay.sheets.CB!.rows[2]!.m0, field.value]).toEqual([13, '13'])
 })

@@ -3,42 +3,44 @@ import { redraw } from '#components/screens'
 import { SAMPLES } from '#records/laboratory'
 import type { TestRow } from '#records/laboratory-sheets'
 import { hasResults } from '#chatluong/verdicts/core/evaluate'
-import { _qcLoadPublishedPkns } from '#chatluong/reports/report-locks'
+import { loadPublishedLots } from '#chatluong/reports/report-locks'
 import { samplesOf } from '#chatluong/sheets/core/gathering'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { lotResults } from '#chatluong/verdicts/core/lot-results'
-import { stateOf } from '#chatluong/samples/core/sample-book'
+import { sampleStatus } from '#chatluong/samples/core/sample-book'
 import { samples } from '#chatluong/samples/samples'
-import { _getLotStatus, neededResults } from '#chatluong/verdicts/verdict'
+import { lotStatus, neededResults } from '#chatluong/verdicts/verdict'
 import { db, doc, updateDoc } from '#utils/db'
-import { isLocal } from '#utils/lists/device-list'
+import { isUnsentId } from '#utils/lists/device-list'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
 import { bookFollows } from './early-day'
-import { day } from './svr'
+import { svrDay } from './svr'
 
 /** By the sheets of the day as the server has them. What the device alone knows does not tell how far a lot is. */
 function _syncSVRSampleStatuses() {
-  if (!me.writes || !day.whole || bookFollows('SVR')) return
-  const own = samplesOf('SVR', samples, day.by, day.date).filter(({ batchPKN, archived }) => batchPKN && !archived)
+  if (!me.writes || !svrDay.whole || bookFollows('SVR')) return
+  const own = samplesOf('SVR', samples, svrDay.by, svrDay.date).filter(
+    ({ batchPKN, archived }) => batchPKN && !archived,
+  )
   const byNumber = new Map(own.map((sample) => [String(sample.batchPKN), sample]))
   const sampleOf = ({ lot }: TestRow) => byNumber.get(String(lot))
   const found = lotResults({
-    rows: (indicator) => day.storedRows(indicator).filter(sampleOf),
+    rows: (indicator) => svrDay.storedRows(indicator).filter(sampleOf),
     sampleOf,
     keyOf: (row) => lotKey(sampleOf(row)!),
     needed: neededResults,
   })
-  const verdicts = new Map(found.filter(hasResults).map((lot) => [lot.key!, _getLotStatus(lot)]))
+  const verdicts = new Map(found.filter(hasResults).map((lot) => [lot.key!, lotStatus(lot)]))
   const changes = own.flatMap((sample) => {
-    const status = stateOf(sample, verdicts)
+    const status = sampleStatus(sample, verdicts)
     return status === (sample.status ?? 'pending') ? [] : [{ sample, status, was: sample.status }]
   })
   if (!changes.length) return
   for (const { sample, status, was } of changes) {
     sample.status = status
-    if (isLocal(sample.id)) continue
+    if (isUnsentId(sample.id)) continue
     updateDoc.unasked(doc(db, SAMPLES, sample.id), { status }).catch((error: Error) => {
       sample.status = was
       console.warn('Sync SVR sample status error:', error.message)
@@ -48,6 +50,6 @@ function _syncSVRSampleStatuses() {
   redraw()
 }
 // A published lot has its verdict, whatever is asked for since: until it is known which these are, none changes.
-onChanged('openDay', () => void _qcLoadPublishedPkns().then(_syncSVRSampleStatuses, () => {}))
+onChanged('openDay', () => void loadPublishedLots().then(_syncSVRSampleStatuses, () => {}))
 
 publish({ _syncSVRSampleStatuses })

@@ -15,31 +15,31 @@ import { equipmentLabel, openEquipment } from './sheet-equipment'
 import { mayDeleteLots, openDeleteIndicatorModal } from './delete-lots'
 import { lockNote } from '#chatluong/reports/report-locks'
 import { refusedNotice } from './sheet-refused'
-import { indicatorTabs, sheetDay, unreadBook } from './sheet-choice'
+import { indicatorTabs, sheetDayChoice, unreadBook } from './sheet-choice'
 import { keepInView } from './keep-in-view'
 import { fillButton } from './practice-fill'
 import { printDayButtons, printSheetButton } from './print-buttons'
 import { permissionBanner } from './sheet-submission'
 import {
-  addRow,
-  day,
+  addSheetRow,
+  svrDay,
   debouncedLoadSVR,
   filterSVRSheetByLot,
-  grid,
+  svrGrid,
   initSVRSheet,
-  isLocked,
+  isSvrLocked,
   loadSVRIndicatorSheet,
   lockedRows,
   lockRows,
   type LotTag,
-  lotsOf,
+  lotsTestedFor,
   lotTags,
-  maySee,
-  openIndicator,
+  maySeeSvr,
+  openSvrIndicator,
   saveSVRSheet,
   saysNeeds,
   SUMMARY,
-  svr,
+  svrView,
   switchSVRIndicator,
 } from './svr'
 import '#chatluong/verdicts/verdict-summary'
@@ -47,7 +47,7 @@ import './svr-statuses'
 import { settingsLoaded } from '#chatluong/settings-loaded'
 import { loadSamples, sampleList } from '#chatluong/samples/samples'
 import { loadSampTracking, trackingList } from '#chatluong/sampling/sampling-plan'
-import { askAhead, loadTestsSVR, readDay, sheetLists } from './sheets'
+import { askAhead, loadTestsSVR, readDaySheets, sheetLists } from './sheets'
 
 /** Further buttons of a sheet; who builds one adds it here. */
 export const sheetButtons: View[] = [fillButton, () => printSheetButton('SVR')]
@@ -57,18 +57,18 @@ const tabLabels: Record<string, string> = {
   [SUMMARY]: 'Tổng hợp',
 }
 
-svr.tab =
+svrView.tab =
   partInAddress({
     of: 'svr',
     keys: Object.keys(tabLabels),
-    read: () => svr.tab,
+    read: () => svrView.tab,
     open: (key) => switchSVRIndicator(key),
-  }) ?? svr.tab
-svr.date = dayInAddress(
+  }) ?? svrView.tab
+svrView.date = dayInAddress(
   'svr',
-  () => svr.date,
+  () => svrView.date,
   (day) => {
-    svr.date = day
+    svrView.date = day
     return loadSVRIndicatorSheet()
   },
 )
@@ -76,24 +76,24 @@ svr.date = dayInAddress(
 const tabs = () =>
   indicatorTabs(
     'SVR',
-    Object.entries(tabLabels).filter(([key]) => maySee(key)),
-    svr.tab,
+    Object.entries(tabLabels).filter(([key]) => maySeeSvr(key)),
+    svrView.tab,
     (key) => switchSVRIndicator(key),
   )
 
-const dates = () => sheetDay('SVR', svr, debouncedLoadSVR)
+const dates = () => sheetDayChoice('SVR', svrView, debouncedLoadSVR)
 
 const shortFactory = (code = '') => code.replace('NMVALT', 'VA').replace('NMMO', 'MO')
 
 function tag({ sample, lot, results, needed, data }: LotTag) {
   const { factory = '', batchNM = '', materialSuffix = '', grade = '' } = sample
   const done = results >= needed
-  const look = svr.lot === lot ? '' : done ? 'text-success' : results ? 'text-warning-emphasis' : 'text-secondary'
+  const look = svrView.lot === lot ? '' : done ? 'text-success' : results ? 'text-warning-emphasis' : 'text-secondary'
   const state = done ? 'Đủ mẫu' : `Còn thiếu ${needed - results} mẫu`
   return html`<button
     type="button"
-    class=${svr.lot === lot ? 'btn btn-outline-secondary btn-sm active' : 'btn btn-outline-secondary btn-sm'}
-    aria-pressed=${svr.lot === lot}
+    class=${svrView.lot === lot ? 'btn btn-outline-secondary btn-sm active' : 'btn btn-outline-secondary btn-sm'}
+    aria-pressed=${svrView.lot === lot}
     title="${factory} - Lô NM ${batchNM}${materialSuffix} - ${grade}"
     @click=${() => filterSVRSheetByLot(lot)}
   >
@@ -120,8 +120,8 @@ function lotStrip(key: SvrIndicator) {
   >
     <button
       type="button"
-      class=${svr.lot === null ? 'btn btn-outline-secondary btn-sm active' : 'btn btn-outline-secondary btn-sm'}
-      aria-pressed=${svr.lot === null}
+      class=${svrView.lot === null ? 'btn btn-outline-secondary btn-sm active' : 'btn btn-outline-secondary btn-sm'}
+      aria-pressed=${svrView.lot === null}
       title="Hiển thị tất cả"
       @click=${() => filterSVRSheetByLot(null)}
     >
@@ -132,22 +132,22 @@ function lotStrip(key: SvrIndicator) {
 }
 
 function equipment(key: SvrIndicator) {
-  const state = day.sheets[key]!
+  const state = svrDay.sheets[key]!
   const open = () =>
     openEquipment({
       kind: 'SVR',
       indicator: key,
-      state: () => day.sheets[key]!,
-      date: day.date,
-      lots: lotsOf(key).map(({ batchPKN }) => String(batchPKN)),
-      readOnly: isLocked(),
+      state: () => svrDay.sheets[key]!,
+      date: svrDay.date,
+      lots: lotsTestedFor(key).map(({ batchPKN }) => String(batchPKN)),
+      readOnly: isSvrLocked(),
     })
   return html`<button
     type="button"
     class="btn btn-outline-secondary text-truncate"
     style="max-width:24rem"
     id="svrEquipAssignLabel"
-    ?disabled=${day.loading || (!state.rows.length && !sampleList.fresh)}
+    ?disabled=${svrDay.loading || (!state.rows.length && !sampleList.fresh)}
     @click=${open}
   >
     ⚙️ ${equipmentLabel(state.equipAssignments)}
@@ -155,10 +155,10 @@ function equipment(key: SvrIndicator) {
 }
 
 function saveBar(key: SvrIndicator) {
-  const { submittedBy, submittedByName } = day.sheets[key]!
-  const unsaved = day.unsaved(key)
-  const wrong = grid.wrong(key)
-  if (isLocked() && !submittedBy) return nothing
+  const { submittedBy, submittedByName } = svrDay.sheets[key]!
+  const unsaved = svrDay.unsaved(key)
+  const wrong = svrGrid.wrong(key)
+  if (isSvrLocked() && !submittedBy) return nothing
   return html`<div class="k-save">
     ${unsaved ? html`<span class="k-st info">${unsaved} ô chưa lưu</span>` : nothing}
     ${wrong ? html`<span class="k-st bad">${wrong} ô phải sửa</span>` : nothing}
@@ -166,9 +166,9 @@ function saveBar(key: SvrIndicator) {
     <span class="text-secondary d-none d-md-inline"><b>Enter</b> xuống dòng, <b>Tab</b> sang ô bên.</span>
     <span class="k-push d-flex flex-wrap justify-content-end gap-2">
       ${
-        isLocked()
+        isSvrLocked()
           ? nothing
-          : html`<button type="button" class="btn btn-outline-secondary" @click=${addRow}>➕ Thêm dòng</button>
+          : html`<button type="button" class="btn btn-outline-secondary" @click=${addSheetRow}>➕ Thêm dòng</button>
               ${busyButton('💾 Lưu phiếu', saveSVRSheet)}`
       }
     </span>
@@ -177,21 +177,21 @@ function saveBar(key: SvrIndicator) {
 
 function sheet(key: SvrIndicator) {
   const { testMethod, appendix } = SVR_INDICATORS[key]
-  const { rows } = day.sheets[key]!
+  const { rows } = svrDay.sheets[key]!
   return html`<div class="k-bar align-items-center">
       ${dates()}
       <span class="text-secondary" id="svrTestMethod">${testMethod} (${appendix})</span>
-      ${equipment(key)} ${grid.shared(key)}
+      ${equipment(key)} ${svrGrid.shared(key)}
       <span class="k-push d-flex gap-2">${sheetButtons.map((button) => button())}</span>
     </div>
     <div id="svrPermissionBanner">${permissionBanner()}</div>
     ${lockNote(lockedRows(key))} ${lotStrip(key)}
-    ${day.problem && failure('Không đọc được phiếu của ngày này.', 'Số liệu dưới đây là bản trên máy.', () => void loadSVRIndicatorSheet())}
+    ${svrDay.problem && failure('Không đọc được phiếu của ngày này.', 'Số liệu dưới đây là bản trên máy.', () => void loadSVRIndicatorSheet())}
     ${
-      isAwaited(svr, day)
+      isAwaited(svrView, svrDay)
         ? html`<div class="card">${skeleton('Đang tải dữ liệu...')}</div>`
         : rows.length
-          ? html`<div class="card">${grid.view(key, 'svrSheetBody')}${saveBar(key)}</div>`
+          ? html`<div class="card">${svrGrid.view(key, 'svrSheetBody')}${saveBar(key)}</div>`
           : html`<div class="card">
               ${
                 unreadBook(sampleList, ready, open) ??
@@ -205,10 +205,10 @@ function sheet(key: SvrIndicator) {
 }
 
 export const view: View = () => {
-  const key = openIndicator()
+  const key = openSvrIndicator()
   return html`<div class="d-flex flex-column gap-2">
     ${refusedNotice('SVR')} ${tabs()}
-    ${key ? sheet(key) : html`<div class="k-bar">${dates()} ${printDayButtons('SVR', svr)}</div>`}
+    ${key ? sheet(key) : html`<div class="k-bar">${dates()} ${printDayButtons('SVR', svrView)}</div>`}
     <div id="svrSummary" ?hidden=${!!key}></div>
   </div>`
 }
@@ -220,7 +220,7 @@ let ready = false
 export async function prepare() {
   if (ready) return
   await Promise.all([settingsLoaded(), sampleList.fresh || loadSamples()])
-  await readDay('SVR', today())
+  await readDaySheets('SVR', today())
 }
 
 /** Which lots belong to a day, the sample book says; how many samples they need, rules and history. */
@@ -230,10 +230,10 @@ const readBooks = () =>
 export async function open() {
   keepInView()
   if (bookFollows('SVR')) return
-  if (!ready) askAhead('SVR', svr.date || today())
-  if (!ready && openIndicator() && (await standsEarly('SVR', svr, saysNeeds))) {
+  if (!ready) askAhead('SVR', svrView.date || today())
+  if (!ready && openSvrIndicator() && (await standsEarly('SVR', svrView, saysNeeds))) {
     await initSVRSheet()
-    goesFirst(followBook('SVR', readBooks, () => day.refresh()).then(withBook))
+    goesFirst(followBook('SVR', readBooks, () => svrDay.refresh()).then(withBook))
     return
   }
   await readBooks()
@@ -247,22 +247,22 @@ function withBook() {
 }
 function readOthers() {
   // Their answer is large: the day's own sheets come first. From then on the page hears of changes.
-  if (!sheetLists.SVR.fresh) void loadTestsSVR().then(() => day.refresh())
+  if (!sheetLists.SVR.fresh) void loadTestsSVR().then(() => svrDay.refresh())
   ready = true
   redraw()
 }
 
 sheetButtons.push(() => {
-  const key = openIndicator()
-  if (!key || !day.sheets[key]!.rows.length || !mayDeleteLots({ day, indicator: key })) return nothing
+  const key = openSvrIndicator()
+  if (!key || !svrDay.sheets[key]!.rows.length || !mayDeleteLots({ day: svrDay, indicator: key })) return nothing
   return html`<button
     type="button"
     class="btn btn-outline-secondary"
-    @click=${() => openDeleteIndicatorModal({ day, grid, indicator: key })}
+    @click=${() => openDeleteIndicatorModal({ day: svrDay, grid: svrGrid, indicator: key })}
   >
     🗑️ Xóa dữ liệu lô
   </button>`
 })
 
-askBeforeLeaving(() => day.anyUnsaved())
+askBeforeLeaving(() => svrDay.anyUnsaved())
 publish(later(() => import('./sheet-rounding'), 'previewRoundingChanges'))

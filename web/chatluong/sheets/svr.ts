@@ -4,7 +4,7 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { SvrIndicator, SvrSample } from '#records/laboratory-samples'
 import type { TestRow } from '#records/laboratory-sheets'
-import { following, today } from '#utils/dates'
+import { followCurrent, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
 import { type DateKind, samplesOf, type SheetState } from '#chatluong/sheets/core/gathering'
@@ -20,10 +20,10 @@ import {
 import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { resolutionOf } from '#chatluong/sheets/core/equipment-rules'
 import { newRow, nextSampleNo } from '#chatluong/sheets/core/typing'
-import { _qcIsLotPublished, _qcLockPublishedRows, LOCKED } from '#chatluong/reports/report-locks'
+import { isLotPublished, lockPublishedRows, LOT_IS_PUBLISHED } from '#chatluong/reports/report-locks'
 import { seesIndicator } from '#chatluong/frame/rights'
 import { me } from '#utils/me'
-import { bookTurn, lots } from '#chatluong/samples/samples'
+import { bookTurn, labLots } from '#chatluong/samples/samples'
 import { getSampleQty, getSampleQtyForLot } from '#chatluong/sampling/sampling-quantities'
 import { keepRefused } from './sheet-sending'
 import { getActiveSpecs, gradeTable } from '#chatluong/verdicts/standards'
@@ -35,7 +35,7 @@ import { sheetGrid } from './sheet-grid'
 import { tellSaved } from './sheet-saved'
 
 export const SUMMARY = 'TONGHOP'
-export const svr = {
+export const svrView = {
   /** An indicator, or the summary. */
   tab: 'CB',
   by: 'prepDate' as DateKind,
@@ -44,13 +44,13 @@ export const svr = {
   lot: null as string | null,
 }
 const isIndicator = (key: string): key is SvrIndicator => Object.hasOwn(SVR_INDICATORS, key)
-export const openIndicator = () => (isIndicator(svr.tab) ? svr.tab : undefined)
+export const openSvrIndicator = () => (isIndicator(svrView.tab) ? svrView.tab : undefined)
 
 // ---- rights
 
-export const maySee = (key: string) => seesIndicator('svr', key)
+export const maySeeSvr = (key: string) => seesIndicator('svr', key)
 export const mayEdit = (key: string) => me.may(`laboratory.enters:${key}`)
-export const isLocked = () => !mayEdit(svr.tab) || !!day.sheets[svr.tab]?.submittedBy
+export const isSvrLocked = () => !mayEdit(svrView.tab) || !!svrDay.sheets[svrView.tab]?.submittedBy
 
 // ---- rows
 
@@ -61,15 +61,15 @@ let ofDay:
   | undefined
 /** Found once for each day: every cell asks. */
 function samplesOfDay() {
-  const [book, turn, now] = [samplesFor('SVR'), bookTurn(), `${day.by} ${day.date}`]
+  const [book, turn, now] = [samplesFor('SVR'), bookTurn(), `${svrDay.by} ${svrDay.date}`]
   if (ofDay?.book !== book || ofDay.turn !== turn || ofDay.day !== now) {
-    const found = samplesOf('SVR', book, day.by, day.date)
+    const found = samplesOf('SVR', book, svrDay.by, svrDay.date)
     ofDay = { book, turn, day: now, samples: found, byLot: new Map(found.map((one) => [String(one.batchPKN), one])) }
   }
   return ofDay
 }
 /** The lots of the day that are tested for the indicator. */
-export const lotsOf = (key: SvrIndicator) => samplesOfDay().samples.filter((sample) => isAsked(sample, key))
+export const lotsTestedFor = (key: SvrIndicator) => samplesOfDay().samples.filter((sample) => isAsked(sample, key))
 
 // How many results the lots of an early day need, they say themselves (`saysNeeds`).
 const required = (sample: SvrSample, key: SvrIndicator) =>
@@ -94,9 +94,9 @@ const byFactory = (a: SvrSample, b: SvrSample) =>
 /** Lots without rows get as many as they need. */
 function fillRows(indicator: string) {
   const key = indicator as SvrIndicator
-  const state = day.sheets[key]!
+  const state = svrDay.sheets[key]!
   const there = new Set(state.rows.map(({ lot }) => String(lot)))
-  for (const sample of lotsOf(key).sort(byFactory)) {
+  for (const sample of lotsTestedFor(key).sort(byFactory)) {
     const lot = String(sample.batchPKN)
     if (there.has(lot)) for (const row of state.rows) if (String(row.lot) === lot) row.grade = sample.grade || row.grade
     if (!there.has(lot)) state.rows.push(...rowsFor(sample, key, needed(sample, key)))
@@ -107,11 +107,11 @@ function fillRows(indicator: string) {
 // ---- the day and its grid
 
 /** Texts that are no number yet stand in their cells alone: a sheet that is read anew would lose them. */
-const busy = () => !!document.activeElement?.closest('#svrSheetBody') || grid.wrong() > 0
+const busy = () => !!document.activeElement?.closest('#svrSheetBody') || svrGrid.wrong() > 0
 
-export const day = sheetDay('SVR', {
+export const svrDay = sheetDay('SVR', {
   fill: fillRows,
-  fixed: (row) => isOut(row),
+  fixed: (row) => isPublishedRow(row),
   refused: (changes) => keepRefused(changes, 'Lô đã công bố trước khi bạn lưu.'),
   busy,
   taken() {
@@ -119,37 +119,37 @@ export const day = sheetDay('SVR', {
     void lockRows()
   },
 })
-export const svrSheetState = day.sheets
+export const svrSheetState = svrDay.sheets
 
 /** The sample of the open day to which a row belongs. */
-export const sampleOf = ({ lot }: TestRow) => samplesOfDay().byLot.get(String(lot))
+export const sampleOfRow = ({ lot }: TestRow) => samplesOfDay().byLot.get(String(lot))
 
 /** Does the row belong to a lot whose result is published? */
-export function isOut(row: TestRow) {
-  const sample = row.lot ? sampleOf(row) : undefined
-  return !!row.lot && _qcIsLotPublished(sample ? lotKey(sample) : lots().keyOfRow(day.date, row.lot))
+export function isPublishedRow(row: TestRow) {
+  const sample = row.lot ? sampleOfRow(row) : undefined
+  return !!row.lot && isLotPublished(sample ? lotKey(sample) : labLots().keyOfRow(svrDay.date, row.lot))
 }
 /** Rows of the open sheet that are locked because of that. */
-export const lockedRows = (key: SvrIndicator) => day.sheets[key]!.rows.filter(isOut).length
+export const lockedRows = (key: SvrIndicator) => svrDay.sheets[key]!.rows.filter(isPublishedRow).length
 
 /** What was typed into rows of lots that have been published since is told above the sheet, which shows what is stored. */
 export async function lockRows(force = false) {
-  await _qcLockPublishedRows(force)
-  day.release()
+  await lockPublishedRows(force)
+  svrDay.release()
 }
 
 // Rows are locked once the sheet is read anew: what was typed into them is told beside what is stored.
-onChanged('published', () => void day.refresh())
+onChanged('published', () => void svrDay.refresh())
 
-export const grid = sheetGrid({
-  day,
-  shows: ({ lot }) => svr.lot === null || String(lot) === svr.lot,
-  sampleOf,
+export const svrGrid = sheetGrid({
+  day: svrDay,
+  shows: ({ lot }) => svrView.lot === null || String(lot) === svrView.lot,
+  sampleOf: sampleOfRow,
   specs: getActiveSpecs,
   limits: gradeTable,
   stepOf: (lot) => getMLResolutionForLot(lot),
-  readOnly: isLocked,
-  fixed: (row) => (isOut(row) ? LOCKED : undefined),
+  readOnly: isSvrLocked,
+  fixed: (row) => (isPublishedRow(row) ? LOT_IS_PUBLISHED : undefined),
 })
 
 const runsOf = (state: SheetState | undefined) => state?.equipAssignments ?? []
@@ -167,14 +167,14 @@ export interface LotTag {
 /** The lots of a sheet, by number. */
 export function lotTags(key: SvrIndicator): LotTag[] {
   const counts = new Map<string, { results: number; data: boolean }>()
-  for (const row of day.sheets[key]!.rows) {
+  for (const row of svrDay.sheets[key]!.rows) {
     const lot = String(row.lot)
     const count = counts.get(lot) ?? { results: 0, data: false }
     if (!row.archived && hasResult(SVR_INDICATORS[key], row) && !row.generated) count.results++
     count.data ||= Object.entries(row).some(([field, value]) => !namingFields.includes(field) && hasValue(value))
     counts.set(lot, count)
   }
-  return lotsOf(key)
+  return lotsTestedFor(key)
     .sort((a, b) => Number(a.batchPKN) - Number(b.batchPKN))
     .map((sample) => {
       const lot = String(sample.batchPKN)
@@ -190,29 +190,30 @@ export const saysNeeds = (sample: SvrSample) =>
 // ---- what people do
 
 export function filterSVRSheetByLot(lot: string | null) {
-  svr.lot = lot
-  const key = openIndicator()
-  const state = key && day.sheets[key]
+  svrView.lot = lot
+  const key = openSvrIndicator()
+  const state = key && svrDay.sheets[key]
   if (key && state && lot !== null && !state.rows.some((row) => String(row.lot) === lot)) {
-    const sample = lotsOf(key).find(({ batchPKN }) => String(batchPKN) === lot)
+    const sample = lotsTestedFor(key).find(({ batchPKN }) => String(batchPKN) === lot)
     if (sample) state.rows.push(...rowsFor(sample, key, Number(sample[quantityOf(flagOf(key))]) || 4))
   }
   redraw()
 }
 
 export function switchSVRIndicator(key: string) {
-  if (!maySee(key)) return showToast('⛔ Bạn không có quyền truy cập CT này (KNV chỉ thấy CT được phân công)', 'error')
-  svr.tab = key
-  svr.lot = null
+  if (!maySeeSvr(key))
+    return showToast('⛔ Bạn không có quyền truy cập CT này (KNV chỉ thấy CT được phân công)', 'error')
+  svrView.tab = key
+  svrView.lot = null
   if (key === SUMMARY) changed('openSummary')
   redraw()
 }
 
 /** The rows of the day as the server has them now. The latest choice counts. */
 export async function loadSVRIndicatorSheet() {
-  if (!svr.date) return
-  if (svr.date !== day.date || svr.by !== day.by) svr.lot = null
-  await openChosen(svr, day)
+  if (!svrView.date) return
+  if (svrView.date !== svrDay.date || svrView.by !== svrDay.by) svrView.lot = null
+  await openChosen(svrView, svrDay)
 }
 
 let planned: ReturnType<typeof setTimeout> | undefined
@@ -222,30 +223,30 @@ export function debouncedLoadSVR() {
   redraw()
 }
 
-const follow = following(today)
+const follow = followCurrent(today)
 
 export async function initSVRSheet() {
-  svr.date = follow(svr.date || today())
-  if (!maySee(svr.tab)) svr.tab = svrIndicators.find(maySee) ?? SUMMARY
+  svrView.date = follow(svrView.date || today())
+  if (!maySeeSvr(svrView.tab)) svrView.tab = svrIndicators.find(maySeeSvr) ?? SUMMARY
   await loadSVRIndicatorSheet()
 }
 
-export function addRow() {
-  const key = openIndicator()
+export function addSheetRow() {
+  const key = openSvrIndicator()
   if (!key) return
-  const { lot } = svr
-  if (lot === null) return grid.add(key)
-  const rows = day.sheets[key]!.rows.filter((row) => String(row.lot) === lot)
-  const sample = lotsOf(key).find(({ batchPKN }) => String(batchPKN) === lot)
+  const { lot } = svrView
+  if (lot === null) return svrGrid.add(key)
+  const rows = svrDay.sheets[key]!.rows.filter((row) => String(row.lot) === lot)
+  const sample = lotsTestedFor(key).find(({ batchPKN }) => String(batchPKN) === lot)
   const limit = Number(sample?.[quantityOf(flagOf(key))]) || 0
-  grid.add(key, { lot, sampleNo: nextSampleNo(rows, limit), grade: rows.find((row) => row.grade)?.grade })
+  svrGrid.add(key, { lot, sampleNo: nextSampleNo(rows, limit), grade: rows.find((row) => row.grade)?.grade })
 }
 
 export async function saveSVRSheet() {
-  const key = openIndicator()
+  const key = openSvrIndicator()
   if (!key) return
-  if (isLocked()) throw new Error('Phiếu này chỉ để xem, không lưu được.')
-  if (!(await grid.stands(key))) return
+  if (isSvrLocked()) throw new Error('Phiếu này chỉ để xem, không lưu được.')
+  if (!(await svrGrid.stands(key))) return
   await bookThere('SVR')
   const locked = lockedRows(key)
   /** Another device may have published a lot meanwhile. */
@@ -254,7 +255,7 @@ export async function saveSVRSheet() {
     return lockedRows(key) !== locked
   }
   try {
-    const saved = await day.save(key)
+    const saved = await svrDay.save(key)
     if (!saved.disputed || !(await moreLocked())) return tellSaved(saved, SVR_INDICATORS[key].label)
     showToast('Có lô vừa được công bố với số của người khác. Số bạn nhập cho lô đó ghi ở đầu trang.', 'warning')
   } catch (error) {
@@ -275,7 +276,7 @@ publish({
   filterSVRSheetByLot,
   saveSVRSheet,
   getMLResolutionForLot,
-  _invalidateSVRCache: (written: string, atOnce = false) => day.forget(written, atOnce),
+  _invalidateSVRCache: (written: string, atOnce = false) => svrDay.forget(written, atOnce),
 })
 declare module '#utils/news' {
   interface News {

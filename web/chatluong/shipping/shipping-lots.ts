@@ -7,12 +7,12 @@ import { EXPORT_SLIPS, type ExportSlip, type SlipRow, STORAGE_LOTS, type Storage
 import { type Instruction, INSTRUCTIONS } from '#records/orders'
 import type { ShippingOrder } from '#records/quality-shipping'
 import { latexLots, latexVerdict } from '#chatluong/sheets/core/latex'
-import { lotKey, numberOf } from '#chatluong/terms/core/lot-identity'
+import { lotKey, lotNumber } from '#chatluong/terms/core/lot-identity'
 import { reportLots } from '#chatluong/reports/report-lots'
 import { latexSampleOf, latexSamples, samples } from '#chatluong/samples/samples'
 import { testsLatex } from '#chatluong/sheets/sheets'
 import { getLatexSpecs } from '#chatluong/verdicts/standards'
-import { _getLotStatus } from '#chatluong/verdicts/verdict'
+import { lotStatus } from '#chatluong/verdicts/verdict'
 import { lotOfSample } from '#sanxuat/lots/core/known-by'
 import { tonLo } from '#sanxuat/lytam/core/stock'
 import { lotRange, numbersOf } from '#sanxuat/lots/core/lot-ranges'
@@ -127,7 +127,7 @@ export async function shippableLots(
     !one.deletedAt && one.grade === grade && (dayOf(one) >= from || own.has(id))
   const shown = (one: Omit<SvrSample, 'type'>, id: string, weight: number): ShippableLot => ({
     id,
-    name: latex ? id : numberOf(id),
+    name: latex ? id : lotNumber(id),
     nm: `${one.batchNM ?? ''}${one.materialSuffix ?? ''}`,
     day: dayOf(one),
     weight,
@@ -160,7 +160,7 @@ export async function shippableLots(
   }
   async function passedRubber() {
     const wanted = samples.filter((one) => fits(one, lotKey(one)) && (!factory || sameFactory(one.factory, factory)))
-    const verdicts = new Map(reportLots(wanted).map((lot) => [lot.key, _getLotStatus(lot)]))
+    const verdicts = new Map(reportLots(wanted).map((lot) => [lot.key, lotStatus(lot)]))
     const passed = (one: SvrSample) => ['A', 'B'].includes(verdicts.get(lotKey(one)) ?? '')
     const days = wanted.map(({ sampleDate = '' }) => sampleDate).sort()
     const tonnes = await packed(days[0] ?? from, loaded)

@@ -6,19 +6,19 @@ import { numberField } from '#components/fields/number-field'
 import { reasonOf } from '#utils/reason'
 
 import { redraw } from '#components/screens'
-import { stands } from '#components/forms/stands'
+import { passesDeclaration } from '#components/forms/stands'
 import { showToast } from '#components/toast'
 import { SHIPPING_ORDER_HELD, type ShippingOrder } from '#records/quality-shipping'
-import { namesOf } from '#chatluong/terms/core/lot-identity'
+import { lotNames } from '#chatluong/terms/core/lot-identity'
 import { factoryChoices } from '#chatluong/frame/organisation'
-import { draft, registerFields } from '#chatluong/register-frame/register-form'
+import { formDraft, registerFields } from '#chatluong/register-frame/register-form'
 import { getLatexSpecs, gradeTable } from '#chatluong/verdicts/standards'
 import { showDay, today } from '#utils/dates'
 import { round, showNumber, sum } from '#utils/numbers'
 import { codeKey } from '#utils/text'
 import { deliveryOf, notShippable, shippableLots, type ShippableLot } from './shipping-lots'
-import { correct, orders } from './shipping-store'
-import { same } from '#utils/together/merge'
+import { correctOrder, orders } from './shipping-store'
+import { isEqual } from '#utils/together/merge'
 
 type Form = Omit<
   ShippingOrder,
@@ -55,7 +55,7 @@ export function openShippingOrderModal(id?: string) {
   /** Tonnes that the delivery takes of a lot, where that is not what its containers hold, or all of it. */
   const parts = new Map(stored?.lotTons?.map((tonnes, at) => [stored.selectedLots[at], tonnes]))
   const takes = ({ id, loaded, weight }: ShippableLot) => weight && (parts.get(id) ?? loaded ?? weight)
-  const form = draft('ctgh', row, (field) => {
+  const form = formDraft('ctgh', row, (field) => {
     if (!['productType', 'grade', 'factory'].includes(field)) return
     if (field === 'productType') row.grade = gradesOf(row.productType)[0] ?? ''
     lots = undefined // they are others now
@@ -75,7 +75,7 @@ export function openShippingOrderModal(id?: string) {
   }
   function choose(isChosen: (id: string) => boolean) {
     row.selectedLots = (lots ?? []).map(({ id }) => id).filter(isChosen)
-    row.lotNamePallet = namesOf(row.selectedLots)
+    row.lotNamePallet = lotNames(row.selectedLots)
       .map((name) => `Lô ${name}`)
       .join(', ')
     if (row.productType !== 'Latex') row.quantity = total() || null
@@ -252,11 +252,11 @@ export function openShippingOrderModal(id?: string) {
         }
         const first = { status: 'pending', certNo: '', certDate: '', certRecipient: '' }
         const changed = Object.entries(record).filter(
-          ([field, value]) => !same(value, stored?.[field as keyof ShippingOrder]),
+          ([field, value]) => !isEqual(value, stored?.[field as keyof ShippingOrder]),
         )
-        if (!(await stands(dialog, SHIPPING_ORDER_HELD, Object.fromEntries(changed)))) return false
+        if (!(await passesDeclaration(dialog, SHIPPING_ORDER_HELD, Object.fromEntries(changed)))) return false
         const saving = stored
-          ? correct(stored, Object.fromEntries(changed))
+          ? correctOrder(stored, Object.fromEntries(changed))
           : orders.save({ ...record, ...first }, undefined, 'Đã thêm chỉ thị giao hàng')
         await saving.catch((error: unknown) => {
           throw new Error(`Lỗi lưu dữ liệu: ${reasonOf(error)}`)

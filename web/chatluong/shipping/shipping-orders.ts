@@ -11,14 +11,14 @@ import { filterSearch } from '#components/fields/search-field'
 import { filterSelect } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
 import { SHIPPING_ORDER_HELD, type ShippingOrder } from '#records/quality-shipping'
-import { namesOf } from '#chatluong/terms/core/lot-identity'
+import { lotNames } from '#chatluong/terms/core/lot-identity'
 import { showDay, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { openShippingOrderModal } from './shipping-order-form'
 import { sameNumber } from '#chatluong/shipping/core/certificate-book'
 import { hasFailedLots, nextStatus, offCertificate, statusOf, wayOut } from '#chatluong/shipping/core/order-status'
 import { packedOtherwise } from './shipping-lots'
-import { issue, moveOn, orders, removeOrder, statuses } from './shipping-store'
+import { issueCertificate, moveOrderOn, orders, removeOrder, orderStatuses } from './shipping-store'
 
 const filter = { text: '', status: '' }
 
@@ -37,7 +37,7 @@ export function ordersView() {
         '',
         'Trạng thái',
         choices(
-          Object.entries(statuses).map(([key, { label }]) => ({ value: key, label })),
+          Object.entries(orderStatuses).map(([key, { label }]) => ({ value: key, label })),
           filter.status,
           'Mọi trạng thái',
         ),
@@ -110,7 +110,7 @@ function row(one: ShippingOrder, at: number, may: boolean) {
     <td class="k-num" data-label="Tấn">${one.quantity ? showNumber(one.quantity) : ''}</td>
     <td>${{ withCert: 'Có CC', noCert: 'Không CC' }[one.shippingType] ?? one.shippingType}</td>
     <td class="k-wrap">
-      <span class=${statuses[status].look}>${statuses[status].label}</span>
+      <span class=${orderStatuses[status].look}>${orderStatuses[status].label}</span>
       ${offCertificate(one).map((text) => html`<small class="d-block text-danger">⚠ ${text}</small>`)}
       ${wayOut(one) && html`<small class="d-block">${wayOut(one)}</small>`}
     </td>
@@ -139,13 +139,13 @@ function row(one: ShippingOrder, at: number, may: boolean) {
 
 async function advance(one: ShippingOrder, next: NonNullable<ReturnType<typeof nextStatus>>) {
   const shown = { ...one }
-  const title = `Chuyển trạng thái sang "${statuses[next].done}"?`
+  const title = `Chuyển trạng thái sang "${orderStatuses[next].done}"?`
   try {
     const packed = await packedOtherwise(one)
     const faults = [...offCertificate(one).map((fault) => `${fault}.`), ...packed].map((fault) => `⚠️ ${fault}`)
     const text = [`CTGH ${one.orderNo} — ${one.customer}`, ...faults, wayOut(one)].filter(Boolean)
     if (!(await ask({ title, text: text.join('\n'), yes: 'Chuyển' }))) return
-    await moveOn(one.id, next, shown)
+    await moveOrderOn(one.id, next, shown)
     showToast('Đã cập nhật trạng thái')
   } catch (error) {
     showToast(`Lỗi cập nhật: ${reasonOf(error)}`, 'error')
@@ -193,7 +193,7 @@ function openIssueCertModal(one: ShippingOrder) {
     ['Số CTGH', order.orderNo],
     ['Khách hàng', order.customer],
     ['Sản phẩm', `${order.grade || order.productType} - ${showNumber(order.quantity || 0)} tấn`],
-    ['Lô hàng', namesOf(order.selectedLots).join(', ')],
+    ['Lô hàng', lotNames(order.selectedLots).join(', ')],
   ]
   openDialog({
     id: 'issueCertModal',
@@ -231,7 +231,7 @@ function openIssueCertModal(one: ShippingOrder) {
           ...(await packedOtherwise(order)),
         ]
         if (!(await askOnce(doubts, dialog))) return false
-        await issue(order.id, typed, order).catch((error: unknown) => {
+        await issueCertificate(order.id, typed, order).catch((error: unknown) => {
           throw new Error(`Lỗi cấp chứng chỉ: ${reasonOf(error)}`)
         })
         showToast('Đã cấp chứng chỉ thành công')

@@ -15,10 +15,10 @@ import {
   type SvrCertificate,
 } from '#records/quality-shipping'
 import { thisYear } from '#chatluong/equipment/instruments'
-import { _capTv } from '#chatluong/frame/libraries'
+import { loadLibrary } from '#chatluong/frame/libraries'
 import { softDelete } from '#chatluong/trash/trash'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
-import { following, monthRange, showDay, today, yearsBack } from '#utils/dates'
+import { followCurrent, monthRange, showDay, today, yearsBack } from '#utils/dates'
 import { BaoCaoExcel, type ReportColumn } from '#utils/papers/excel-report'
 import { showNumber, sum } from '#utils/numbers'
 import { showCertLotSummary } from './shipping-summary'
@@ -66,7 +66,7 @@ function register<Row extends SvrCertificate | LatexCertificate>(
   let rows: Row[] | undefined
   let problem = ''
   let year = thisYear()
-  const follow = following(thisYear)
+  const follow = followCurrent(thisYear)
   let month = ''
 
   async function load() {
@@ -106,7 +106,7 @@ function register<Row extends SvrCertificate | LatexCertificate>(
   }
 
   async function exportExcel() {
-    await _capTv('excel')
+    await loadLibrary('excel')
     if (!rows?.length) return showToast('Không có dữ liệu để xuất', 'warning')
     const total = sum(rows.map(({ quantity }) => Number(quantity) || 0))
     await BaoCaoExcel.xuat({

@@ -20,7 +20,7 @@ import { isOffline } from '#utils/documents/when-saved'
 
 export const orders = labList<ShippingOrder>(SHIPPING_ORDERS, { order: 'orderDate' })
 
-export const statuses: Record<ShippingStatus, { label: string; done: string; look: string }> = {
+export const orderStatuses: Record<ShippingStatus, { label: string; done: string; look: string }> = {
   pending: { label: 'Chờ cấp', done: '', look: 'k-st warn' },
   certified: { label: 'Đã cấp CC', done: 'Đã cấp CC', look: 'k-st info' },
   signed: { label: 'Đã ký', done: 'Đã ký duyệt', look: 'k-st info' },
@@ -45,7 +45,7 @@ async function change(id: string, decide: (stored: ShippingOrder) => Partial<Shi
 }
 
 /** What was changed of an order since it was `shown`. Its lots and their weight belong together: they are never put together. */
-export async function correct(shown: ShippingOrder, changes: Partial<ShippingOrder>) {
+export async function correctOrder(shown: ShippingOrder, changes: Partial<ShippingOrder>) {
   const said = 'Đã cập nhật chỉ thị giao hàng'
   const others = ({ selectedLots, lotTons }: ShippingOrder) => JSON.stringify([selectedLots ?? [], lotTons ?? []])
   try {
@@ -82,7 +82,7 @@ function refuseOther(stored: ShippingOrder, shown: ShippingOrder | undefined) {
   }
 }
 
-export const moveOn = (id: string, to: ShippingStatus, shown?: ShippingOrder) =>
+export const moveOrderOn = (id: string, to: ShippingStatus, shown?: ShippingOrder) =>
   change(
     id,
     (stored) => {
@@ -94,7 +94,7 @@ export const moveOn = (id: string, to: ShippingStatus, shown?: ShippingOrder) =>
   )
 
 /** The certificate with its line in the book; an order gets one, whoever else presses the button. */
-export async function issue(id: string, typed: Issue, shown?: ShippingOrder) {
+export async function issueCertificate(id: string, typed: Issue, shown?: ShippingOrder) {
   const place = doc(db, SHIPPING_ORDERS, id)
   const { certNo, certDate, certRecipient } = typed
   const fields = { status: 'certified', certNo, certDate, certRecipient } as const

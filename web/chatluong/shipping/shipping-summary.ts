@@ -8,12 +8,12 @@ import { decidingValues, deliveredLatex, deliveredLots } from '#chatluong/shippi
 import { type LatexLot, latexLots } from '#chatluong/sheets/core/latex'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { latexTable } from '#chatluong/verdicts/latex-summary'
-import { latexSampleList, lots } from '#chatluong/samples/samples'
+import { latexSampleList, labLots } from '#chatluong/samples/samples'
 import { planLoaded } from '#chatluong/sampling/sampling-loaded'
 import { sheetLists, testsLatex } from '#chatluong/sheets/sheets'
 import { getActiveSpecs } from '#chatluong/verdicts/standards'
 import { testedLots } from '#chatluong/verdicts/tested-lots'
-import { _getLotStatus, type LotStatus } from '#chatluong/verdicts/verdict'
+import { lotStatus, type LotStatus } from '#chatluong/verdicts/verdict'
 import { db, doc, getDocFromServer } from '#utils/db'
 
 /** What certificates and verdicts rest on, as the server has it now: a page may be open since the morning. */
@@ -34,10 +34,10 @@ export async function orderOf(id: string): Promise<ShippingOrder | undefined> {
 export async function lotsOfOrder({ selectedLots, grade, certDate }: ShippingOrder): Promise<SvrLot[]> {
   await resultsLoaded(false)
   const keys = selectedLots.map((id) => {
-    const sample = id.includes('/') ? undefined : lots().latest(id, certDate)
+    const sample = id.includes('/') ? undefined : labLots().latest(id, certDate)
     return sample ? lotKey(sample) : id
   })
-  return deliveredLots(keys, testedLots(new Set(keys), { every: true }), lots().get, grade)
+  return deliveredLots(keys, testedLots(new Set(keys), { every: true }), labLots().get, grade)
 }
 
 export async function latexLotsOfOrder({ selectedLots, grade }: ShippingOrder): Promise<LatexLot[]> {
@@ -47,7 +47,7 @@ export async function latexLotsOfOrder({ selectedLots, grade }: ShippingOrder): 
 
 const looks: Partial<Record<LotStatus, string>> = { A: 'k-st ok', B: 'k-st warn', pending: 'k-st' }
 function verdict(lot: SvrLot) {
-  const status = _getLotStatus(testedLots(new Set([lot.key!])).get(lot.key!) ?? lot)
+  const status = lotStatus(testedLots(new Set([lot.key!])).get(lot.key!) ?? lot)
   const text =
     status === 'pending' ? 'Chờ KN' : status === 'A' || status === 'B' ? `${lot.grade} (${status})` : 'Rớt hạng'
   return html`<b class=${looks[status] ?? 'k-st bad'}>${text}</b>`

@@ -27,7 +27,7 @@ import { ALL } from '#utils/account/rights'
 import { sameNumber } from '#chatluong/shipping/core/certificate-book'
 import { offCertificate } from '#chatluong/shipping/core/order-status'
 import { deliveryOf, packedOtherwise, shippableLots } from './shipping-lots'
-import { issue, moveOn, orders, removeOrder } from './shipping-store'
+import { issueCertificate, moveOrderOn, orders, removeOrder } from './shipping-store'
 
 const before = modules.currentUser
 afterAll(() => void (modules.currentUser = before))
@@ -63,12 +63,12 @@ test('an order gets one certificate, whoever else issues it; both go into the tr
     [`${TESTS_SVR}/s`]: { indicator: 'CB', testDate: '2026-10-03', rows: [{ lot: '1', sampleNo: 1, result: 0.01 }] },
   })
   await orders.load()
-  await expect(issue('a', typed)).rejects.toThrow('thừa một chữ số')
+  await expect(issueCertificate('a', typed)).rejects.toThrow('thừa một chữ số')
   documents.update(`${SHIPPING_ORDERS}/a`, { quantity: 4.8 })
   const shown = { ...orders.byId('a')!, quantity: 4.8 }
-  await expect(issue('a', typed, { ...shown, selectedLots: ['2026/9'] })).rejects.toThrow('vừa sửa các lô')
-  await issue('a', typed, shown)
-  await expect(issue('a', { ...typed, certNo: '8' })).rejects.toThrow('đã đổi trạng thái')
+  await expect(issueCertificate('a', typed, { ...shown, selectedLots: ['2026/9'] })).rejects.toThrow('vừa sửa các lô')
+  await issueCertificate('a', typed, shown)
+  await expect(issueCertificate('a', { ...typed, certNo: '8' })).rejects.toThrow('đã đổi trạng thái')
   expect(documents.get(`${SHIPPING_ORDERS}/a`)).toMatchObject({ status: 'certified', certNo: '7' })
   expect(documents.list(CERTIFICATES_SVR).map(({ data }) => data)).toMatchObject([
     { soTT: 'CT-1', svrType: 'SVR 3L', quantity: 4.8, shippingOrderId: 'a', lotNamePallet: '' },
@@ -111,13 +111,13 @@ test('a certificate of which a lot has failed is not signed, and leaves its lots
     [`${SHIPPING_ORDERS}/new`]: order('CT-1'),
   })
   await orders.load()
-  await issue('old', typed)
-  await expect(issue('new', { ...typed, certNo: '8' })).rejects.toThrow('1 đã có chứng chỉ theo CTGH CT-1')
+  await issueCertificate('old', typed)
+  await expect(issueCertificate('new', { ...typed, certNo: '8' })).rejects.toThrow('1 đã có chứng chỉ theo CTGH CT-1')
   backend.documents.set(`${TESTS_SVR}/s`, sheet(0.5))
   await backend.settled()
-  await expect(moveOn('old', 'signed')).rejects.toThrow('lô 2 không đạt: lập chỉ thị mới')
-  await issue('new', { ...typed, certNo: '8' })
-  await moveOn('new', 'signed')
+  await expect(moveOrderOn('old', 'signed')).rejects.toThrow('lô 2 không đạt: lập chỉ thị mới')
+  await issueCertificate('new', { ...typed, certNo: '8' })
+  await moveOrderOn('new', 'signed')
 })
 
 test('deliveries that share a lot get their parts of it certified, and no more than there is', async () => {
@@ -135,13 +135,13 @@ test('deliveries that share a lot get their parts of it certified, and no more t
     [`${SHIPPING_ORDERS}/c`]: order('CT-3', { selectedLots: ['2026/2'], lotTons: [0.5], quantity: 0.5 }),
   })
   await orders.load()
-  await issue('a', typed)
-  await expect(issue('b', { ...typed, certNo: '8' })).rejects.toThrow(
+  await issueCertificate('a', typed)
+  await expect(issueCertificate('b', { ...typed, certNo: '8' })).rejects.toThrow(
     '2 đã có chứng chỉ theo CTGH CT-1, chỉ còn 3,5 tấn',
   )
   documents.update(`${SHIPPING_ORDERS}/b`, { lotTons: [3.5], quantity: 3.5 })
-  await issue('b', { ...typed, certNo: '8' })
-  await expect(issue('c', { ...typed, certNo: '9' })).rejects.toThrow('chỉ còn 0 tấn')
+  await issueCertificate('b', { ...typed, certNo: '8' })
+  await expect(issueCertificate('c', { ...typed, certNo: '9' })).rejects.toThrow('chỉ còn 0 tấn')
 })
 
 test('past the page an order goes its way step by step, and gets no certificate whose lots were not judged', async () => {
@@ -276,13 +276,13 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
     [{ quantity: 0 }, 'chưa ghi số lượng'],
   ] as const) {
     documents.set(`${SHIPPING_ORDERS}/other`, order('CT-3', { selectedLots: ['2026/2'], ...change } as object))
-    await expect(issue('other', typed), why).rejects.toThrow(why)
+    await expect(issueCertificate('other', typed), why).rejects.toThrow(why)
   }
   const surplus = { indicator: 'CB', testDate: '2026-10-04', rows: [{ lot: '1', sampleNo: 2, result: 0.5 }] }
   documents.set(`${TESTS_SVR}/surplus`, surplus) // the paper would name it
-  await expect(issue('good', typed)).rejects.toThrow('lô 1 không đạt')
+  await expect(issueCertificate('good', typed)).rejects.toThrow('lô 1 không đạt')
   documents.delete(`${TESTS_SVR}/surplus`)
-  await issue('good', typed)
+  await issueCertificate('good', typed)
 
   const good = () => offCertificate(documents.get<ShippingOrder>(`${SHIPPING_ORDERS}/good`)!)
   documents.update(`${SHIPPING_ORDERS}/good`, { quantity: 9.6 })
@@ -300,7 +300,7 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
   documents.set(`${SHIPPING_ORDERS}/bare`, order('CT-13', { shippingType: 'noCert', status: 'delivered' }))
   await backend.settled()
   expect(offCertificate(documents.get<ShippingOrder>(`${SHIPPING_ORDERS}/bare`)!)).toEqual(['Lô 1 không đạt'])
-  await expect(moveOn('good', 'signed')).rejects.toThrow('lô 1 không đạt: lập chỉ thị mới')
+  await expect(moveOrderOn('good', 'signed')).rejects.toThrow('lô 1 không đạt: lập chỉ thị mới')
   expect(await measured(0.02)).toEqual(['Sau khi cấp chứng chỉ, kết quả lô 1 đã đổi'])
   const [binned] = documents.list(CERTIFICATES_SVR)
   documents.delete(binned!.path)
@@ -308,9 +308,9 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
   await measured(0.5)
   documents.set(binned!.path, binned!.data)
   await backend.settled()
-  await expect(moveOn('good', 'signed'), 'back from the bin').rejects.toThrow('lô 1 không đạt')
+  await expect(moveOrderOn('good', 'signed'), 'back from the bin').rejects.toThrow('lô 1 không đạt')
   expect(await measured(0.02)).toEqual(['Sau khi cấp chứng chỉ, kết quả lô 1 đã đổi'])
-  await moveOn('good', 'signed')
+  await moveOrderOn('good', 'signed')
   documents.update(`${SHIPPING_ORDERS}/good`, { orderNo: 'CT-9' })
   expect([printed().orderNo, printed().rows[0]!.values]).toEqual(['CT-1', ['0.010']])
   const refused = expect.objectContaining({ code: 'permission-denied' })
@@ -338,13 +338,13 @@ test('latex gets its certificate by the limits of its grade; the paper names its
   })
   await orders.load()
   documents.update(`${SHIPPING_ORDERS}/tank`, { quantity: 200 })
-  await expect(issue('tank', typed)).rejects.toThrow('các lô chỉ có 25,93 tấn: thừa một chữ số?')
+  await expect(issueCertificate('tank', typed)).rejects.toThrow('các lô chỉ có 25,93 tấn: thừa một chữ số?')
   documents.update(`${SHIPPING_ORDERS}/tank`, { quantity: 20 })
   documents.set(`${TESTS_LATEX}/MST`, sheet('MST', 300))
-  await expect(issue('tank', typed)).rejects.toThrow('LTX1 không đạt Zudor AD')
+  await expect(issueCertificate('tank', typed)).rejects.toThrow('LTX1 không đạt Zudor AD')
   documents.delete(`${TESTS_LATEX}/MST`)
-  await expect(issue('tank', typed)).rejects.toThrow('LTX1 còn thiếu MST')
+  await expect(issueCertificate('tank', typed)).rejects.toThrow('LTX1 còn thiếu MST')
   documents.set(`${TESTS_LATEX}/MST`, sheet('MST', 900))
-  await issue('tank', { ...typed, lotNM: 'AD160' }) // another lot, which may have failed
+  await issueCertificate('tank', { ...typed, lotNM: 'AD160' }) // another lot, which may have failed
   expect(documents.list<LatexCertificate>(CERTIFICATES_LATEX)[0]!.data.printed!.factoryLots).toBe('6.1')
 })

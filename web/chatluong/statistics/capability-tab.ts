@@ -6,50 +6,50 @@ import { busyButton } from '#components/busy-button'
 import { empty, redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import {
-  choice,
+  capabilityChoice,
   type CpkType,
   gradesOffered,
   initCpkTab,
   onCpkTypeChange,
-  run,
+  lastRun,
   runCpkAnalysis,
 } from '#chatluong/statistics/capability/capability-analysis'
-import { charts } from '#chatluong/statistics/capability/capability-charts'
+import { capabilityCharts } from '#chatluong/statistics/capability/capability-charts'
 import { readingBox, readingButton } from '#chatluong/statistics/capability/capability-reading'
-import { summary, table } from '#chatluong/statistics/capability/capability-table'
-import { numberOf } from '#chatluong/terms/core/lot-identity'
+import { capabilitySummary, capabilityTable } from '#chatluong/statistics/capability/capability-table'
+import { lotNumber } from '#chatluong/terms/core/lot-identity'
 import { factoryChoices } from '#chatluong/frame/organisation'
 import { latexSampleList, loadLatexSamples, loadSamples, sampleList } from '#chatluong/samples/samples'
-import { same } from '#utils/together/merge'
+import { isEqual } from '#utils/together/merge'
 
 const set = (field: 'grade' | 'factory' | 'from' | 'to') => (value: string) => {
-  choice[field] = value
+  capabilityChoice[field] = value
   redraw()
 }
 
 function setType(type: string) {
-  choice.type = type as CpkType
+  capabilityChoice.type = type as CpkType
   if (type !== 'SVR' && !latexSampleList.fresh) void loadLatexSamples().then(onCpkTypeChange)
   onCpkTypeChange()
 }
 
 const fields = () =>
-  html`${selectField('cpkType', 'Loại', choices(['SVR', 'Latex'], choice.type), setType)}
-    ${selectField('cpkGrade', 'Hạng', choices(gradesOffered(), choice.grade, '-- Chọn --'), set('grade'))}
-    ${selectField('cpkFactory', 'Nhà máy', choices(factoryChoices(), choice.factory, 'Tất cả'), set('factory'))}
+  html`${selectField('cpkType', 'Loại', choices(['SVR', 'Latex'], capabilityChoice.type), setType)}
+    ${selectField('cpkGrade', 'Hạng', choices(gradesOffered(), capabilityChoice.grade, '-- Chọn --'), set('grade'))}
+    ${selectField('cpkFactory', 'Nhà máy', choices(factoryChoices(), capabilityChoice.factory, 'Tất cả'), set('factory'))}
     <div>
       <label class="form-label" for="cpkFrom">Ngày TN từ</label>
-      ${dateField({ id: 'cpkFrom', value: choice.from, change: set('from') })}
+      ${dateField({ id: 'cpkFrom', value: capabilityChoice.from, change: set('from') })}
     </div>
     <div>
       <label class="form-label" for="cpkTo">đến</label>
-      ${dateField({ id: 'cpkTo', value: choice.to, change: set('to') })}
+      ${dateField({ id: 'cpkTo', value: capabilityChoice.to, change: set('to') })}
     </div>
     <span class="d-flex gap-2">
       ${busyButton('📊 Phân tích', runCpkAnalysis, { busy: 'Đang tính…' })} ${readingButton()}
     </span>`
 
-const isOld = () => !!run.of && !same(run.of, choice)
+const isOld = () => !!lastRun.of && !isEqual(lastRun.of, capabilityChoice)
 
 export function open() {
   initCpkTab()
@@ -66,15 +66,15 @@ export const view = () =>
         : nothing
     }
     ${
-      run.practised.length
+      lastRun.practised.length
         ? html`<p class="alert alert-warning py-2">
-            Số liệu tập luyện không được tính: lô ${run.practised.map(numberOf).join(', ')}.
+            Số liệu tập luyện không được tính: lô ${lastRun.practised.map(lotNumber).join(', ')}.
           </p>`
         : nothing
     }
     ${
-      run.of
-        ? html`<div class="mb-2">${summary()}</div>
-            ${readingBox()} ${table()} ${charts()}`
+      lastRun.of
+        ? html`<div class="mb-2">${capabilitySummary()}</div>
+            ${readingBox()} ${capabilityTable()} ${capabilityCharts()}`
         : html`<div class="card">${empty('Chọn hạng và khoảng ngày, rồi bấm 📊 Phân tích.', nothing, '📊')}</div>`
     }`

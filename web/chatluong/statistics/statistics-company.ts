@@ -8,10 +8,10 @@ import { reasonOf } from '#utils/reason'
 import { selectField } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
 import {
-  _accumulateMonths,
-  _buildTHKQKNSheet,
-  _normalizeGrade,
-  _thChatLuongTrang,
+  joinMonths,
+  testResultsSheet,
+  canonicalGrade,
+  qualitySheet,
   addLot,
   type FactorySheet,
   type FactoryYear,
@@ -19,16 +19,16 @@ import {
 } from '#chatluong/statistics/core/company-report'
 import { hasResults } from '#chatluong/verdicts/core/evaluate'
 import { GRADE_VALUE_ORDER } from '#chatluong/verdicts/verdict-recommendation'
-import { _capTv } from '#chatluong/frame/libraries'
+import { loadLibrary } from '#chatluong/frame/libraries'
 import { _showReportPreview } from '#chatluong/frame/preview'
 import { today, yearsBack } from '#utils/dates'
 import { BaoCaoExcel, type ReportSheet } from '#utils/papers/excel-report'
 import { publish } from '#utils/modules'
 import { round, sum } from '#utils/numbers'
-import { type CountedLot, countedLots, _factoryFullName, remarks } from './statistics-period'
+import { type CountedLot, countedLots, reportedFactory, remarks } from './statistics-period'
 import { printedReport } from './statistics-printed'
 
-const order = GRADE_VALUE_ORDER.map(_normalizeGrade)
+const order = GRADE_VALUE_ORDER.map(canonicalGrade)
 /** The most valuable grade first, those outside the list last. */
 export const byValue = (one: string, other: string) => {
   const place = (grade: string) => (order.includes(grade) ? order.indexOf(grade) : order.length)
@@ -78,11 +78,11 @@ function sheetsOf(counted: readonly CountedLot[], year: number) {
   const monthly: ReportSheet[] = []
   for (const name of names) {
     const own = counted.filter(({ factory }) => factory === name)
-    yearly.push(_thChatLuongTrang({ ...factorySheet(name, own, last), notes: remarks(own) }, year))
+    yearly.push(qualitySheet({ ...factorySheet(name, own, last), notes: remarks(own) }, year))
     const months: FactoryYear = new Map()
     for (const { lot, month, grade } of own) if (hasResults(lot)) addLot(months, month, grade, lot.key!, lot)
     const add = (label: string | number, from: number, to: number) => {
-      const sheet = _buildTHKQKNSheet(name, label, year, _accumulateMonths(months, from, to))
+      const sheet = testResultsSheet(name, label, year, joinMonths(months, from, to))
       monthly.push(names.length > 1 ? { ...sheet, sheet: `${sheet.sheet} ${name}` } : sheet)
     }
     const begun = [...months.keys()].sort((a, b) => a - b)
@@ -95,12 +95,12 @@ function sheetsOf(counted: readonly CountedLot[], year: number) {
 export type Format = 'excel' | 'pdf'
 
 async function _doExportTHChatLuongMu(year: number, format: Format, factory = '') {
-  const name = factory && _factoryFullName(factory)
+  const name = factory && reportedFactory(factory)
   const counted = await countedLots(`${year}-01-01`, `${year}-12-31`, name)
   if (!counted.length) return showToast(`Không có lô SVR nào trong năm ${year}`, 'warning')
   const sheets = sheetsOf(counted, year)
   if (format === 'pdf') return _showReportPreview(printedReport(sheets))
-  await _capTv('excel')
+  await loadLibrary('excel')
   const tenTep = `TH_ChatLuongMu_SVR_${year}${name && `_${name}`}.xlsx`
   if (await BaoCaoExcel.xuatNhieu({ tenTep, trang: sheets })) showToast('Đã xuất Excel!')
 }

@@ -5,11 +5,11 @@ import { choices } from '#components/choices'
 import { type Dialog, openDialog } from '#components/dialog'
 import { selectField } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
-import { _gradeLabel } from '#chatluong/statistics/core/company-report'
+import { gradeLabel } from '#chatluong/statistics/core/company-report'
 import {
-  _poolAdd,
-  _rowGx,
-  _sumArr,
+  addToPool,
+  productRows,
+  factoryCells,
   type FactoryFigures,
   indicatorColumns,
   noFigures,
@@ -18,7 +18,7 @@ import {
 } from '#chatluong/statistics/core/group-report'
 import { svrIndicators } from '#chatluong/terms/core/indicators'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
-import { _capTv } from '#chatluong/frame/libraries'
+import { loadLibrary } from '#chatluong/frame/libraries'
 import { _showReportPreview } from '#chatluong/frame/preview'
 import { addMonths, lastDay, thisMonth, yearsBack } from '#utils/dates'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
@@ -29,7 +29,7 @@ import {
   type CountedLot,
   countedLots,
   dataLoaded,
-  most,
+  mostCounted,
   remarks,
   sampleCounts,
   samplesProduced,
@@ -75,7 +75,7 @@ const FAILED = 'rh'
 function figuresOf(counted: readonly CountedLot[]): FactoryFigures {
   const found = noFigures()
   for (const { lot, tons, outcome, target, tcvn } of counted) {
-    const sample = most(sampleCounts(lot.key!), 'samples')
+    const sample = mostCounted(sampleCounts(lot.key!), 'samples')
     const into = (name: string) => (found.rhByGrade[name] = (found.rhByGrade[name] ?? 0) + tons)
     found.totalTons += tons
     found.totalMau += sample
@@ -121,8 +121,10 @@ function summary(counted: readonly CountedLot[], period: string): ReportSheet {
       { ten: 'Ngoại lệ (tấn)', rong: 8, kieu: 'so2' },
       { ten: 'Ghi chú', rong: 10, kieu: 'chu' },
     ],
-    dong: names.map((name, at) => _sumArr(at + 1, name, figuresOf(counted.filter(({ factory }) => factory === name)))),
-    tong: { nhan: 'TỔNG CỘNG', gia: [null, null, ..._sumArr(null, '', figuresOf(counted)).slice(2)] },
+    dong: names.map((name, at) =>
+      factoryCells(at + 1, name, figuresOf(counted.filter(({ factory }) => factory === name))),
+    ),
+    tong: { nhan: 'TỔNG CỘNG', gia: [null, null, ...factoryCells(null, '', figuresOf(counted)).slice(2)] },
     ghiChu: [...addedNotes(), ...remarks(counted)],
     ky: ['LẬP BIỂU', 'PHÒNG QLCL'],
   }
@@ -136,8 +138,8 @@ function details(counted: readonly CountedLot[], period: string, downgrade = '')
   const pool = new Pool()
   for (const { factory, grade, lot, tons } of wanted) {
     const entry = pool._poolBucket(factory, grade, bucket)
-    _poolAdd(entry, lot)
-    entry.mau += most(sampleCounts(lot.key!), 'samples')
+    addToPool(entry, lot)
+    entry.mau += mostCounted(sampleCounts(lot.key!), 'samples')
     entry.tons += tons
   }
   const rows: ReportRow[] = []
@@ -145,7 +147,7 @@ function details(counted: readonly CountedLot[], period: string, downgrade = '')
     rows.push({ cong: `Nhà máy ${name}` })
     const grades = [...new Set(wanted.filter(({ factory }) => factory === name).map(({ grade }) => grade))]
     for (const [at, grade] of grades.sort(byValue).entries())
-      rows.push(..._rowGx(at + 1, _gradeLabel(grade), pool.find(name, grade, bucket), downgrade))
+      rows.push(...productRows(at + 1, gradeLabel(grade), pool.find(name, grade, bucket), downgrade))
   }
   const [samples, tons] = [
     { ten: 'Số mẫu', rong: 7, kieu: 'so' },
@@ -188,7 +190,7 @@ async function _doExportBCTapDoan(first: number, year: number, format: Format, t
   ].filter((sheet): sheet is ReportSheet => !!sheet)
   if (!sheets.length) return showToast('Chưa có lô nào đủ kết quả để xếp loại', 'warning')
   if (format === 'pdf') return _showReportPreview(printedReport(sheets))
-  await _capTv('excel')
+  await loadLibrary('excel')
   if (await BaoCaoExcel.xuatNhieu({ tenTep: `BaoCaoTapDoan_T${months}_${year}.xlsx`, trang: sheets }))
     showToast('Đã xuất Excel!')
 }
@@ -268,8 +270,8 @@ async function debugBCSampleCount(month: number, year: number, grade = '', facto
         NSM: sample.prepDate ?? '',
         grade: sample.grade ?? '',
         ...Object.fromEntries(svrIndicators.map((one) => [one, counts[one].samples])),
-        MAX_dedup: most(counts, 'samples'),
-        MAX_raw: most(counts, 'rows'),
+        MAX_dedup: mostCounted(counts, 'samples'),
+        MAX_raw: mostCounted(counts, 'rows'),
       }
     })
     .sort((one, other) => Number(one.PKN) - Number(other.PKN))

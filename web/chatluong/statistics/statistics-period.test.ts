@@ -5,14 +5,7 @@ import { sampleList } from '#chatluong/samples/samples'
 import { sheetLists } from '#chatluong/sheets/sheets'
 import { factorySheet } from './statistics-company'
 import { monthsAsked } from './statistics-group'
-import {
-  _factoryFullName,
-  _lotTonsOfSample,
-  type CountedLot,
-  outcomeOf,
-  sampleCounts,
-  unweighed,
-} from './statistics-period'
+import { reportedFactory, lotTonsOf, type CountedLot, outcomeOf, sampleCounts, unweighed } from './statistics-period'
 
 afterEach(() => {
   for (const list of [baleList, sampleList, sheetLists.SVR]) for (const { id } of list.rows) list.drop(id)
@@ -21,16 +14,16 @@ afterEach(() => {
 
 test('both lines of a site report as one factory, under old codes too', () => {
   const codes = ['A1', 'A2', 'NMVALT', 'A02', 'A3', 'A4', 'NMMO', 'A01', 'morith', 'XX']
-  expect(codes.map(_factoryFullName).join()).toBe('Veloa,Veloa,Veloa,Veloa,Morith,Morith,Morith,Morith,Morith,XX')
+  expect(codes.map(reportedFactory).join()).toBe('Veloa,Veloa,Veloa,Veloa,Morith,Morith,Morith,Morith,Morith,XX')
 })
 
 test('a lot weighs what is known of it; the usual weight is counted', () => {
   baleList.put('b35', { baleWeight: '35', balesPerPackage: 36, packagesPerLot: 4 })
   const packing = { baleWeight: 33.33, balesPerPackage: 36, packagesPerLot: 4 }
-  expect(_lotTonsOfSample({ lotWeightTon: 5.1, ...packing })).toBe(5.1)
-  expect(_lotTonsOfSample({ lotWeightTon: 0, ...packing, baleTypeId: 'b35' })).toBe(4.8)
-  expect(_lotTonsOfSample({ lotWeightTon: 0, baleWeight: 33.33, baleTypeId: 'b35' })).toBe(5.04)
-  expect([unweighed.lots, _lotTonsOfSample({}), unweighed.lots]).toEqual([0, 4.8, 1])
+  expect(lotTonsOf({ lotWeightTon: 5.1, ...packing })).toBe(5.1)
+  expect(lotTonsOf({ lotWeightTon: 0, ...packing, baleTypeId: 'b35' })).toBe(4.8)
+  expect(lotTonsOf({ lotWeightTon: 0, baleWeight: 33.33, baleTypeId: 'b35' })).toBe(5.04)
+  expect([unweighed.lots, lotTonsOf({}), unweighed.lots]).toEqual([0, 4.8, 1])
 })
 
 test('a failed lot falls to the best grade for which it has all results', () => {

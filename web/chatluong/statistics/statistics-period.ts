@@ -1,7 +1,7 @@
 // The lots of a period as reports for the company and its group count them: tonnes, samples, and what became of each.
 import { areas, factories as ownFactories, factoriesOf } from '#records/factories'
 import type { SvrIndicator, SvrSample } from '#records/laboratory-samples'
-import { _normalizeGrade } from '#chatluong/statistics/core/company-report'
+import { canonicalGrade } from '#chatluong/statistics/core/company-report'
 import { RH_COLS } from '#chatluong/statistics/core/group-report'
 import { hasValue, svrIndicators } from '#chatluong/terms/core/indicators'
 import type { LotKey } from '#chatluong/terms/core/lot-identity'
@@ -9,11 +9,11 @@ import type { ReportLot } from '#chatluong/reports/core/summary-report'
 import { baleList, lotWeightTon } from '#chatluong/catalogs/packing-types'
 import { factories } from '#chatluong/frame/page'
 import { reportLots } from '#chatluong/reports/report-lots'
-import { lots, samples } from '#chatluong/samples/samples'
+import { labLots, samples } from '#chatluong/samples/samples'
 import { planLoaded } from '#chatluong/sampling/sampling-loaded'
-import { _scGetCsIndex } from '#chatluong/sheets/sheets'
+import { resultIndex } from '#chatluong/sheets/sheets'
 import { gradeTable } from '#chatluong/verdicts/standards'
-import { _evalLotChecks, _getLotStatus, lacksLimits } from '#chatluong/verdicts/verdict'
+import { verdictOf, lotStatus, lacksLimits } from '#chatluong/verdicts/verdict'
 import { publish } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
 
@@ -23,7 +23,7 @@ const { A01: veloa, A02: morith } = areas
 const sites: Record<string, string> = { A02: veloa, veloa, A01: morith, morith }
 
 /** The site: both of its lines report as one factory. */
-export function _factoryFullName(code = ''): string {
+export function reportedFactory(code = ''): string {
   const [first] = factoriesOf(code)
   if (first) return areas[ownFactories[first].area]
   if (Object.hasOwn(sites, code)) return sites[code]!
@@ -42,7 +42,7 @@ const _lotTons = (tons: number) => round(tons, 2)
 const packed = ({ baleWeight, balesPerPackage, packagesPerLot }: Record<string, unknown>) =>
   lotWeightTon(Number(baleWeight) || 0, Number(balesPerPackage) || 0, Number(packagesPerLot) || 0)
 
-export function _lotTonsOfSample(sample: Partial<SvrSample>) {
+export function lotTonsOf(sample: Partial<SvrSample>) {
   const own = Number(sample.lotWeightTon)
   const tons = own > 0 ? own : packed({ ...sample }) || packed({ ...baleList.byId(sample.baleTypeId) })
   if (tons > 0) return _lotTons(tons)
@@ -57,14 +57,14 @@ export type SampleCounts = Record<SvrIndicator, { samples: number; rows: number 
 export function sampleCounts(key: LotKey) {
   const counts = {} as SampleCounts
   for (const indicator of svrIndicators) {
-    const entries = (_scGetCsIndex().get(indicator)?.get(key) ?? []).filter(
+    const entries = (resultIndex().get(indicator)?.get(key) ?? []).filter(
       ({ archived, generated, result }) => !archived && !generated && hasValue(result),
     )
     counts[indicator] = { samples: new Set(entries.map(({ sampleNo }) => String(sampleNo))).size, rows: entries.length }
   }
   return counts
 }
-export const most = (counts: SampleCounts, what: 'samples' | 'rows') =>
+export const mostCounted = (counts: SampleCounts, what: 'samples' | 'rows') =>
   Math.max(...Object.values(counts).map((one) => one[what]))
 
 // ---- what became of a lot
@@ -75,12 +75,12 @@ export type Outcome = 'pass' | 'rh' | 'nl' | 'pending'
 /** The most valuable grade that a failed lot still meets, with a result for each of its limits. */
 const reached = (lot: ReportLot) =>
   RH_COLS.slice(RH_COLS.indexOf(lot.grade as never) + 1).find((grade) => {
-    const { status, items } = _evalLotChecks(lot, grade, 'TCCS112')
+    const { status, items } = verdictOf(lot, grade, 'TCCS112')
     return status !== 'RH' && items.every((one) => one.status !== 'no_data')
   })
 
 export function outcomeOf(lot: ReportLot): { outcome: Outcome; target?: string } {
-  const status = _getLotStatus(lot, 'TCCS112')
+  const status = lotStatus(lot, 'TCCS112')
   if (status === 'pending' && !lacksLimits(lot, 'TCCS112')) return { outcome: 'pending' }
   if (!gradeTable('TCCS112')[lot.grade]) return { outcome: 'nl' }
   if (status !== 'RH') return { outcome: 'pass' }
@@ -107,7 +107,7 @@ export interface CountedLot {
 export const samplesProduced = (from: string, to: string, factory = '') =>
   samples.filter(
     ({ deletedAt, sampleDate = '', factory: own }) =>
-      !deletedAt && sampleDate >= from && sampleDate <= to && (!factory || _factoryFullName(own) === factory),
+      !deletedAt && sampleDate >= from && sampleDate <= to && (!factory || reportedFactory(own) === factory),
   )
 
 /** Fails when the server did not answer: a report that lacks lots would be signed. */
@@ -123,16 +123,16 @@ export async function countedLots(from: string, to: string, factory = ''): Promi
   return reportLots(samplesProduced(from, to, factory)).map((lot) => {
     const known = !!gradeTable('TCVN3769')[lot.grade]
     const before = unweighed.lots
-    const tons = _lotTonsOfSample(lots().get(lot.key!) ?? {})
+    const tons = lotTonsOf(labLots().get(lot.key!) ?? {})
     return {
       lot,
-      factory: _factoryFullName(lot.factory),
-      grade: _normalizeGrade(lot.grade),
+      factory: reportedFactory(lot.factory),
+      grade: canonicalGrade(lot.grade),
       month: Number(lot.testDate.slice(5, 7)),
       tons,
       usual: unweighed.lots > before,
       ...outcomeOf(lot),
-      tcvn: known && ['A', 'B'].includes(_getLotStatus(lot, 'TCVN3769')),
+      tcvn: known && ['A', 'B'].includes(lotStatus(lot, 'TCVN3769')),
     }
   })
 }
@@ -148,5 +148,5 @@ export function remarks(counted: readonly CountedLot[]) {
   return said.length ? [`* ${said.join(' · ')}`] : []
 }
 
-const names = { _factoryFullName, _lotTonsOfSample, _normalizeGrade }
+const names = { _factoryFullName: reportedFactory, _lotTonsOfSample: lotTonsOf, _normalizeGrade: canonicalGrade }
 publish(names)

@@ -1,13 +1,13 @@
 // Reports that are made as workbooks, as pages to look at and print.
-import { _COHDR } from '#chatluong/frame/paper'
+import { letterhead } from '#chatluong/frame/paper'
 import { escapeHtml } from '#utils/html'
 import type { ReportColumn, ReportSheet } from '#utils/papers/excel-report'
 import { round, showNumber, sum } from '#utils/numbers'
-import { PRINTED } from '#utils/papers/printed-sheets'
+import { PRINT_STYLES } from '#utils/papers/printed-sheets'
 
 /** Head of a printed report. Its body says `class="landscape"` when it is wide. */
 const _rptStyle = () => `<!doctype html><html lang="vi"><head><meta charset="utf-8"><style>
-@page { margin: 10mm } @page wide { size: A4 landscape; margin: 10mm } .landscape { page: wide } ${PRINTED}
+@page { margin: 10mm } @page wide { size: A4 landscape; margin: 10mm } .landscape { page: wide } ${PRINT_STYLES}
 body { margin: 0; padding: 4mm; font: 12pt "Times New Roman", "Liberation Serif", serif; color: #000; background: #fff }
 table { width: 100%; table-layout: fixed; border-collapse: collapse; margin: 2mm 0 }
 th, td { padding: 2px 3px; border: 1px solid #000; font-size: 10pt; text-align: center }
@@ -67,7 +67,7 @@ function section({ cot, dong, tong, tieuDe, phuDe = '', donVi = '', maBM = [], g
   }
   const code = [maBM].flat().map(escapeHtml).join('<br>')
   return `<section>
-<div class="top"><div>${_COHDR()}</div><div class="right">${code}</div></div>
+<div class="top"><div>${letterhead()}</div><div class="right">${code}</div></div>
 <div class="title">${escapeHtml(tieuDe)}</div><div class="sub">${escapeHtml(phuDe)}</div><div class="right note">${escapeHtml(donVi)}</div>
 <table class="${cot.length > 30 ? 'densest' : cot.length > 16 ? 'dense' : ''}"><colgroup>${widths(cot)}</colgroup><thead>${head(cot)}</thead><tbody>${rows.join('')}</tbody></table>
 ${ghiChu.map((note) => `<p class="note">${escapeHtml(note)}</p>`).join('')}

@@ -1,9 +1,9 @@
 // How far the laboratory is with its samples, as a workbook.
 import { showToast } from '#components/toast'
 import type { LabSample } from '#records/laboratory-samples'
-import { _capTv } from '#chatluong/frame/libraries'
-import { _getFactoryFullName } from '#chatluong/frame/organisation'
-import { stateOf } from '#chatluong/samples/core/sample-book'
+import { loadLibrary } from '#chatluong/frame/libraries'
+import { factoryFullName } from '#chatluong/frame/organisation'
+import { sampleStatus } from '#chatluong/samples/core/sample-book'
 import { latexSampleList, latexSamples, sampleList, samples } from '#chatluong/samples/samples'
 import { lotVerdicts } from '#chatluong/verdicts/verdict-year'
 import { showDay, today } from '#utils/dates'
@@ -17,14 +17,14 @@ export async function exportStatsReport() {
   if (read.includes(false)) throw new Error('Chưa đọc được sổ mẫu từ máy chủ. Kiểm tra mạng rồi thử lại.')
   const svr = samples
     .filter(({ deletedAt }) => !deletedAt)
-    .map((sample) => ({ ...sample, status: stateOf(sample, lotVerdicts()) }))
+    .map((sample) => ({ ...sample, status: sampleStatus(sample, lotVerdicts()) }))
   const latex = latexSamples.filter(({ deletedAt }) => !deletedAt)
   const all: (LabSample & { factory?: string; type?: string })[] = [
     ...svr,
     ...latex.map((sample) => ({ ...sample, type: 'Latex' })),
   ]
   if (!all.length) return showToast('Không có dữ liệu', 'warning')
-  await _capTv('excel')
+  await loadLibrary('excel')
   const count = (status: string) => all.filter((one) => one.status === status).length
   const [done, testing] = [count('completed'), count('testing')]
   await BaoCaoExcel.xuat({
@@ -45,7 +45,7 @@ export async function exportStatsReport() {
     ],
     dong: all.map(({ factory, type = 'SVR', grade, batchNM, batchPKN, prepDate, sampleDate, status = '' }, at) => [
       at + 1,
-      _getFactoryFullName(factory),
+      factoryFullName(factory),
       type,
       grade,
       batchNM,

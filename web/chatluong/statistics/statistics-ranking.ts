@@ -15,7 +15,7 @@ import { svrIndicators } from '#chatluong/terms/core/indicators'
 import { type LotKey, lotKey } from '#chatluong/terms/core/lot-identity'
 import {
   asSpreadsheet,
-  blocks,
+  rankingBlocks,
   figuresIn,
   type RankedLot,
   rankingColumns,
@@ -24,13 +24,13 @@ import {
 } from '#chatluong/statistics/core/ranking'
 import { judgedLabels } from '#chatluong/verdicts/core/standards-rules'
 import { figureTitles } from '#chatluong/reports/core/summary-report'
-import { _capTv } from '#chatluong/frame/libraries'
-import { _getFactoryFullName, factoryChoices } from '#chatluong/frame/organisation'
+import { loadLibrary } from '#chatluong/frame/libraries'
+import { factoryFullName, factoryChoices } from '#chatluong/frame/organisation'
 import { judgeLot, reportLots } from '#chatluong/reports/report-lots'
 import { samples } from '#chatluong/samples/samples'
 import { planLoaded } from '#chatluong/sampling/sampling-loaded'
 import { statusOf } from '#chatluong/shipping/core/order-status'
-import { orders, statuses } from '#chatluong/shipping/shipping-store'
+import { orders, orderStatuses } from '#chatluong/shipping/shipping-store'
 import { testedLots } from '#chatluong/verdicts/tested-lots'
 import { monthRange, showDay, thisMonth } from '#utils/dates'
 import { BaoCaoExcel } from '#utils/papers/excel-report'
@@ -56,7 +56,7 @@ function shipments() {
   const found = new Map<LotKey, string>()
   for (const order of orders.rows) {
     const status = statusOf(order)
-    const waits = status !== 'delivered' && `${statuses[status].label}, chưa giao`
+    const waits = status !== 'delivered' && `${orderStatuses[status].label}, chưa giao`
     const text = [order.orderNo, showDay(order.orderDate), order.customer, waits].filter(Boolean).join(' · ')
     for (const key of order.selectedLots ?? []) found.set(key, [found.get(key), text].filter(Boolean).join('; '))
   }
@@ -144,7 +144,7 @@ async function _xhExportExcel() {
   if (!(await readRows())) return // the preview may be the morning's
   redraw()
   const rows = _xhFiltered()
-  await _capTv('excel')
+  await loadLibrary('excel')
   const { factory, month, grade } = _xhState
   const [year, number] = month.split('-')
   const code = { kieu: 'ma' } as const
@@ -153,7 +153,7 @@ async function _xhExportExcel() {
     sheet: 'Lo xuat hang',
     huong: 'ngang',
     tieuDe: TITLE,
-    phuDe: `Nhà máy ${_getFactoryFullName(factory).replace(/^Nhà máy /, '')} · Tháng ${number}/${year}${grade && ` · Hạng ${grade}`} (theo ngày sản xuất)`,
+    phuDe: `Nhà máy ${factoryFullName(factory).replace(/^Nhà máy /, '')} · Tháng ${number}/${year}${grade && ` · Hạng ${grade}`} (theo ngày sản xuất)`,
     cot: [
       { ten: 'STT', rong: 5, kieu: 'stt' },
       { ten: 'Lô P.KN', rong: 9, ...code },
@@ -239,13 +239,13 @@ const table = (rows: readonly RankedLot[]) =>
           <th rowspan="2" class="k-name">Lô P.KN</th>
           <th rowspan="2">Lô NM</th>
           <th rowspan="2">Hạng<br />dự kiến</th>
-          ${blocks.map(({ title, figures }) => html`<th colspan=${figures.length}>${title}</th>`)}
+          ${rankingBlocks.map(({ title, figures }) => html`<th colspan=${figures.length}>${title}</th>`)}
           <th rowspan="2" class="k-end">Xếp loại</th>
           <th rowspan="2">Đã xuất (CTGH)</th>
           <th rowspan="2">Kiểm lại</th>
         </tr>
         <tr>
-          ${blocks.flatMap(({ figures }) => figures.map((figure) => html`<th>${figureTitles[figure]}</th>`))}
+          ${rankingBlocks.flatMap(({ figures }) => figures.map((figure) => html`<th>${figureTitles[figure]}</th>`))}
         </tr>
       </thead>
       <tbody>

@@ -8,7 +8,7 @@ import { failure, redraw, skeleton } from '#components/screens'
 import { unroll } from '#components/tables/unroll'
 import { TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
 import type { TestChange } from '#records/laboratory-audit'
-import { _filterAuditForExport, exportAuditLogCSV, initAuditLogTab, loadAuditLog, log } from './trash-log'
+import { shownChanges, exportAuditLogCSV, initAuditLogTab, loadAuditLog, changeLog } from './trash-log'
 import { fieldLabel, kindOfEntry, timeOfEntry, valueText } from '#chatluong/sheets/core/edits'
 import { definitionOf, indicatorsOf } from '#chatluong/terms/core/indicators'
 import { showDay, showDayTime } from '#utils/dates'
@@ -17,8 +17,8 @@ type Chosen = 'collection' | 'indicator' | 'search'
 const choose =
   (field: Chosen) =>
   ({ target }: Event) => {
-    log[field] = (target as HTMLInputElement | HTMLSelectElement).value
-    if (field === 'collection') log.indicator = ''
+    changeLog[field] = (target as HTMLInputElement | HTMLSelectElement).value
+    if (field === 'collection') changeLog.indicator = ''
     redraw()
   }
 const day = (id: string, label: string, field: 'from' | 'to') =>
@@ -26,9 +26,9 @@ const day = (id: string, label: string, field: 'from' | 'to') =>
     <label class="form-label" for=${id}>${label}</label>
     ${dateField({
       id,
-      value: log[field],
+      value: changeLog[field],
       change(value) {
-        log[field] = value
+        changeLog[field] = value
         void loadAuditLog()
       },
     })}
@@ -37,7 +37,7 @@ const day = (id: string, label: string, field: 'from' | 'to') =>
 /** Those of the chosen kind. */
 const indicators = () =>
   (['SVR', 'LATEX'] as const)
-    .filter((kind) => !log.collection || log.collection === (kind === 'SVR' ? TESTS_SVR : TESTS_LATEX))
+    .filter((kind) => !changeLog.collection || changeLog.collection === (kind === 'SVR' ? TESTS_SVR : TESTS_LATEX))
     .flatMap((kind) => indicatorsOf(kind).map((value) => ({ value, label: definitionOf(kind, value)!.label })))
 
 const filters = () =>
@@ -50,7 +50,7 @@ const filters = () =>
             { value: TESTS_SVR, label: 'SVR' },
             { value: TESTS_LATEX, label: 'Latex' },
           ],
-          log.collection,
+          changeLog.collection,
           'Tất cả',
         )}
       </select>
@@ -58,7 +58,7 @@ const filters = () =>
     <div>
       <label class="form-label" for="auditFilterIndicator">Chỉ tiêu</label>
       <select class="form-select" id="auditFilterIndicator" @change=${choose('indicator')}>
-        ${choices(indicators(), log.indicator, 'Tất cả')}
+        ${choices(indicators(), changeLog.indicator, 'Tất cả')}
       </select>
     </div>
     <div>
@@ -68,7 +68,7 @@ const filters = () =>
         type="search"
         id="auditFilterSearch"
         placeholder="Lô, người sửa, lý do"
-        .value=${live(log.search)}
+        .value=${live(changeLog.search)}
         @input=${choose('search')}
       />
     </div>
@@ -102,9 +102,9 @@ const columns: PlainColumn<TestChange>[] = [
 const more = unroll()
 
 function list() {
-  if (log.problem) return failure(`Lỗi tải: ${log.problem}`, '', () => void loadAuditLog())
-  if (!log.entries) return skeleton('Đang tải...')
-  const shown = _filterAuditForExport()
+  if (changeLog.problem) return failure(`Lỗi tải: ${changeLog.problem}`, '', () => void loadAuditLog())
+  if (!changeLog.entries) return skeleton('Đang tải...')
+  const shown = shownChanges()
   return html`${table({
       columns,
       rows: shown,
@@ -115,7 +115,7 @@ function list() {
       bodyId: 'auditLogTbody',
     })}
     <div class="card-footer bg-white" id="auditCountInfo">
-      Tổng: ${shown.length} bản ghi (load tối đa 2000 gần nhất)${log.loading ? ' · Đang tải...' : ''}
+      Tổng: ${shown.length} bản ghi (load tối đa 2000 gần nhất)${changeLog.loading ? ' · Đang tải...' : ''}
     </div>`
 }
 

@@ -27,9 +27,9 @@ import { rightNow } from '#utils/server/server-clock'
 import { permanentDeleteFromTrash, Replaces, restoreFromTrash } from './trash'
 import { updateTrashBadge } from './trash-badge'
 import { trashLabel } from './trash-labels'
-import { _showAuditReasonModal, byCell } from './trash-reasons'
+import { askReasons, byCell } from './trash-reasons'
 
-export const MOST = 200
+export const MOST_SHOWN = 200
 
 export const trash = {
   items: [] as TrashEntry[],
@@ -52,7 +52,7 @@ export async function loadTrash() {
   const all = collection(db, TRASH_COLLECTION)
   const kind = trash.kind ? [where('originalCollection', '==', trash.kind)] : []
   try {
-    const { docs } = await getDocsFromServer(query(all, ...kind, orderBy('deletedAt', 'desc'), limit(MOST)))
+    const { docs } = await getDocsFromServer(query(all, ...kind, orderBy('deletedAt', 'desc'), limit(MOST_SHOWN)))
     if (mine !== reading) return // another kind was chosen meanwhile
     trash.items = docs.map((one) => ({ ...(one.data() as TrashEntry), id: one.id }))
     trash.chosen.clear()
@@ -65,7 +65,7 @@ export async function loadTrash() {
   void updateTrashBadge()
 }
 
-export const kinds = () =>
+export const trashKinds = () =>
   [...new Set([...trash.items.map((one) => one.originalCollection), ...(trash.kind ? [trash.kind] : [])])]
     .sort(compareText)
     .map((value) => ({ value, label: trashLabel(value) }))
@@ -121,7 +121,7 @@ async function restore(id: string) {
     return await putBack(id)
   } catch (error) {
     if (!(error instanceof Replaces)) throw error
-    const answer = await _showAuditReasonModal(error.edits, error.indicator, error.testDate)
+    const answer = await askReasons(error.edits, error.indicator, error.testDate)
     return answer && restoreFromTrash(id, byCell(error.edits, answer.reasons))
   }
 }
@@ -142,7 +142,7 @@ export async function restoreOne(id: string) {
 
 const forGood = { text: 'Không thể hoàn tác!', yes: 'Xóa vĩnh viễn', no: 'Giữ lại', danger: true }
 
-export async function endOne(id: string) {
+export async function deleteForGood(id: string) {
   if (!(await ask({ title: 'Xóa VĨNH VIỄN dữ liệu này?', ...forGood }))) return
   try {
     await permanentDeleteFromTrash(id)
@@ -196,7 +196,7 @@ export async function restoreChosen() {
   await restored(done.map((one) => one.collection))
 }
 
-export async function endChosen() {
+export async function deleteChosenForGood() {
   const ids = chosenIds()
   if (!ids.length || !(await ask({ title: `Xóa VĨNH VIỄN ${ids.length} mục?`, ...forGood }))) return
   const { done, reasons } = await each(ids, permanentDeleteFromTrash)

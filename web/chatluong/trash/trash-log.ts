@@ -3,15 +3,15 @@ import { showToast } from '#components/toast'
 import { redraw } from '#components/screens'
 import { TEST_CHANGES, type TestChange } from '#records/laboratory-audit'
 import { dayOfEntry, logCsv, passesLog } from '#chatluong/sheets/core/edits'
-import { addDays, following, today } from '#utils/dates'
+import { addDays, followCurrent, today } from '#utils/dates'
 import { answered, collection, db, getDocs, limit, orderBy, query } from '#utils/db'
 import { publish } from '#utils/modules'
 import { saveFile } from '#utils/papers/save-file'
 import { reasonOf } from '#utils/reason'
 
-export const NEWEST = 2000
+export const MOST_LOGGED = 2000
 
-export const log = {
+export const changeLog = {
   /** Days of the sheets, both included. */
   from: '',
   to: '',
@@ -27,41 +27,41 @@ export const log = {
 let latest = 0
 export async function loadAuditLog() {
   const turn = ++latest
-  log.loading = true
-  log.problem = ''
+  changeLog.loading = true
+  changeLog.problem = ''
   redraw()
   try {
-    const newest = query(collection(db, TEST_CHANGES), orderBy('timestamp', 'desc'), limit(NEWEST))
+    const newest = query(collection(db, TEST_CHANGES), orderBy('timestamp', 'desc'), limit(MOST_LOGGED))
     const { docs } = answered(await getDocs(newest))
     if (turn !== latest) return
-    const { from, to } = log
-    log.entries = docs
+    const { from, to } = changeLog
+    changeLog.entries = docs
       .map((one) => ({ ...one.data(), id: one.id }) as TestChange)
       .filter((entry) => (!from || dayOfEntry(entry) >= from) && (!to || dayOfEntry(entry) <= to))
   } catch (error) {
     if (turn !== latest) return
-    log.problem = reasonOf(error)
+    changeLog.problem = reasonOf(error)
   }
-  log.loading = false
+  changeLog.loading = false
   redraw()
 }
 
-const follow = following(today)
+const follow = followCurrent(today)
 
 export async function initAuditLogTab() {
-  if (!log.from) {
-    log.to = today()
-    log.from = addDays(log.to, -30)
+  if (!changeLog.from) {
+    changeLog.to = today()
+    changeLog.from = addDays(changeLog.to, -30)
   }
-  log.to = follow(log.to)
+  changeLog.to = follow(changeLog.to)
   await loadAuditLog()
 }
 
 /** What the kind, the indicator and the words leave. */
-export const _filterAuditForExport = () => (log.entries ?? []).filter((entry) => passesLog(entry, log))
+export const shownChanges = () => (changeLog.entries ?? []).filter((entry) => passesLog(entry, changeLog))
 
 export function exportAuditLogCSV() {
-  const entries = _filterAuditForExport()
+  const entries = shownChanges()
   if (!entries.length) return showToast('Không có dữ liệu để xuất', 'warning')
   saveFile(`audit_log_${today()}.csv`, logCsv(entries), 'text/csv;charset=utf-8;')
   showToast(`Đã xuất ${entries.length} bản ghi`)

@@ -8,7 +8,7 @@ import { type CellEdit, TEST_CHANGES, type TestChange } from '#records/laborator
 import type { TestRow, TestSheet } from '#records/laboratory-sheets'
 import { SHIPPING_ORDERS, type ShippingOrder } from '#records/quality-shipping'
 import { editKey, editsOf, fieldLabel, valueText } from '#chatluong/sheets/core/edits'
-import { lots } from '#chatluong/samples/samples'
+import { labLots } from '#chatluong/samples/samples'
 import { thisMoment } from '#utils/dates'
 import { collection, db, doc, getDocs, query, serverTimestamp, type Transaction, where } from '#utils/db'
 import { me } from '#utils/me'
@@ -27,7 +27,7 @@ async function certifiedBy(changes: readonly CellEdit[], testDate: string) {
   const numbers = [...new Set(changes.map(({ lot }) => String(lot)))]
   // Lots of latex are named by their numbers, those of rubber with the year of their production, which a sheet of January
   // does not tell.
-  const keys = numbers.flatMap((number) => [number, lots().keyOfRow(testDate, number)]).slice(0, 30)
+  const keys = numbers.flatMap((number) => [number, labLots().keyOfRow(testDate, number)]).slice(0, 30)
   try {
     const named = where('selectedLots', 'array-contains-any', keys)
     const found = await getDocs(query(collection(db, SHIPPING_ORDERS), named))
@@ -40,7 +40,7 @@ async function certifiedBy(changes: readonly CellEdit[], testDate: string) {
 }
 
 /** Nothing when the person leaves. */
-export function _showAuditReasonModal(changes: readonly CellEdit[], indicator = '', testDate = '') {
+export function askReasons(changes: readonly CellEdit[], indicator = '', testDate = '') {
   return new Promise<{ reasons: Reasons } | undefined>((answer) => {
     let certificates = ''
     void certifiedBy(changes, testDate).then((found) => {
@@ -145,7 +145,7 @@ const UNSAID = 'Sửa cùng lúc với người khác, chưa nêu lý do'
  * Into the commit that changes the sheet: nothing changes without its entry, and the server takes it from nobody but
  * administrators.
  */
-export function _writeAuditLog(
+export function logReadingChanges(
   target: Pick<Transaction, 'set'>,
   sheet: Pick<TestChange, 'collection' | 'docId' | 'indicator' | 'testDate'>,
   edits: readonly CellEdit[],
@@ -179,7 +179,7 @@ const said = new Map<string, CellReasons>()
  * them, for when the server does not answer. `because`: why lots changed of which only the solids are others now; nobody is
  * asked again for these.
  */
-export async function _runAuditFlow(
+export async function reasonsForChanges(
   name: string,
   docId: string | null | undefined,
   indicator: string,
@@ -206,7 +206,7 @@ export async function _runAuditFlow(
   if (!changes.length) return true
   const typed = new Set(changes.flatMap(({ lot, field }) => (because && solidsFields.includes(field) ? [] : lot)))
   const asked = changes.filter(({ lot }) => typed.has(lot))
-  const answer = asked.length ? await _showAuditReasonModal(asked, indicator, testDate) : { reasons: {} }
+  const answer = asked.length ? await askReasons(asked, indicator, testDate) : { reasons: {} }
   if (!answer) return false
   const followed = Object.fromEntries(changes.map((edit) => [editKey(edit), because]))
   said.set(docId, { ...followed, ...byCell(asked, answer.reasons) })
@@ -220,4 +220,4 @@ export function takeReasons(docId: string | undefined) {
   return reasons
 }
 
-publish({ _runAuditFlow, _showAuditReasonModal, _writeAuditLog })
+publish({ _runAuditFlow: reasonsForChanges, _showAuditReasonModal: askReasons, _writeAuditLog: logReadingChanges })

@@ -14,12 +14,12 @@ import { backupCard } from '#chatluong/backup/backup-restore'
 import { me } from '#utils/me'
 import { trashLabel } from './trash-labels'
 import {
-  endChosen,
-  endOne,
+  deleteChosenForGood,
+  deleteForGood,
   isExpired,
-  kinds,
+  trashKinds,
   loadTrash,
-  MOST,
+  MOST_SHOWN,
   nameInTrash,
   purgeExpiredTrash,
   restoreChosen,
@@ -29,7 +29,7 @@ import {
 } from './trash-list'
 
 const filters = () =>
-  html`${selectField('trashKind', 'Loại dữ liệu', choices(kinds(), trash.kind, 'Tất cả loại dữ liệu'), (value) => {
+  html`${selectField('trashKind', 'Loại dữ liệu', choices(trashKinds(), trash.kind, 'Tất cả loại dữ liệu'), (value) => {
     trash.kind = value
     void loadTrash()
   })}
@@ -47,7 +47,7 @@ const buttons = () => {
     ${
       me.isAdmin
         ? [
-            busyButton(`✕ Xóa vĩnh viễn đã chọn${count}`, endChosen, danger),
+            busyButton(`✕ Xóa vĩnh viễn đã chọn${count}`, deleteChosenForGood, danger),
             busyButton('Dọn mục hết hạn', purgeExpiredTrash, danger),
           ]
         : ''
@@ -86,7 +86,7 @@ function row(entry: TrashEntry) {
             <button type="button" class="btn btn-link" title="Khôi phục" @click=${() => restoreOne(id)}>↩</button>
             ${
               me.isAdmin
-                ? button('✕', () => endOne(id), { look: 'btn btn-link text-danger', title: 'Xóa vĩnh viễn' })
+                ? button('✕', () => deleteForGood(id), { look: 'btn btn-link text-danger', title: 'Xóa vĩnh viễn' })
                 : nothing
             }
           </td>`
@@ -135,9 +135,9 @@ function table() {
       </table>
     </div>
     ${
-      trash.items.length >= MOST
+      trash.items.length >= MOST_SHOWN
         ? html`<p class="small text-secondary m-0 p-3">
-            Đang xem ${MOST} mục mới nhất. Chọn một loại dữ liệu để thấy những mục cũ hơn của loại đó.
+            Đang xem ${MOST_SHOWN} mục mới nhất. Chọn một loại dữ liệu để thấy những mục cũ hơn của loại đó.
           </p>`
         : nothing
     }`

@@ -23,7 +23,7 @@ import { editsOf } from '#chatluong/sheets/core/edits'
 import { thisMoment } from '#utils/dates'
 import { rightNow } from '#utils/server/server-clock'
 import { trashLabel } from './trash-labels'
-import { _writeAuditLog, type CellReasons } from './trash-reasons'
+import { logReadingChanges, type CellReasons } from './trash-reasons'
 
 const markedInPlace: readonly string[] = [SAMPLES, SAMPLING_TRACKING]
 /** Are records of this collection deleted in place? Then `softDeleteOperational` is their way. */
@@ -134,7 +134,7 @@ export const restoreFromTrash = (trashId: string, reasons?: CellReasons) =>
         const edits = editsOf(rows, then!.rows ?? [], indicator)
         if (edits.length && !reasons) throw new Replaces(edits, indicator, testDate)
         const sheet = { collection: originalCollection, docId: originalId, indicator, testDate }
-        _writeAuditLog(transaction, sheet, edits, reasons)
+        logReadingChanges(transaction, sheet, edits, reasons)
         if ((then!.rows?.length ?? 0) < rows.length) trim = { trimReason: `restore-${Date.now()}` }
       }
       keepInTrash(transaction, inPlace)

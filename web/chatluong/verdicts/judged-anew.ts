@@ -2,10 +2,10 @@
 // were published: whoever changes them sees first what follows.
 import { ask } from '#components/dialog'
 import type { AllowableRange, DecisionRow, GradeTable, Standard } from '#records/laboratory-standards'
-import { lots } from '#chatluong/samples/samples'
+import { labLots } from '#chatluong/samples/samples'
 import { planLoaded } from '#chatluong/sampling/sampling-loaded'
 import { addMonths, today } from '#utils/dates'
-import { evaluate, type SvrLot } from './core/evaluate'
+import { judgeResults, type SvrLot } from './core/evaluate'
 import { statusOf } from './core/lot-status'
 import { getAllowableRange, getDecisionRules, uncertaintyNow } from './decision-rules'
 import { activeStandard, gradeTable } from './standards'
@@ -28,7 +28,7 @@ const MONTHS = 12
 
 /** "SVR 3L: 143 lô đạt hạng thành rớt hạng", by grade. */
 export function judgedAnewBy(next: Judging, now = judgingBy(activeStandard())): string[] {
-  const book = lots()
+  const book = labLots()
   const since = addMonths(today(), -MONTHS)
   const counts = new Map<string, number>()
   for (const [key, lot] of testedLots()) {
@@ -36,7 +36,7 @@ export function judgedAnewBy(next: Judging, now = judgingBy(activeStandard())): 
     if (!sample || sample.deletedAt || (sample.sampleDate ?? '') < since) continue
     const failsBy = ({ specs, rules, rangeOf }: Judging) => {
       const judge = (one: SvrLot, grade: string) =>
-        evaluate(one, { spec: specs[grade] ?? {}, rules, range: rangeOf(grade), uncertainty: uncertaintyNow() })
+        judgeResults(one, { spec: specs[grade] ?? {}, rules, range: rangeOf(grade), uncertainty: uncertaintyNow() })
       const status = statusOf(lot, sample, requiredResults, judge)
       return status === 'pending' ? undefined : status === 'RH'
     }

@@ -10,7 +10,7 @@ import {
   type LatexVerdict,
   latexVerdict,
 } from '#chatluong/sheets/core/latex'
-import { day, latex, latexSheetState, samplesOfDay } from '#chatluong/sheets/sheet-latex'
+import { latexDay, latexView, latexSheetState, samplesOfDay } from '#chatluong/sheets/sheet-latex'
 import { unsavedNote } from '#chatluong/sheets/unsaved-note'
 import { getLatexSpecs } from './standards'
 import { showDay } from '#utils/dates'
@@ -97,14 +97,14 @@ export function renderLatexSummary() {
     .filter(({ lot }) => samples.has(lot))
     .sort((one, other) => (one.lot < other.lot ? -1 : 1))
   const practised = lots.filter(({ generated }) => generated).map(({ lot }) => lot)
-  const kind = latex.by === 'sampleDate' ? 'ngày sản xuất' : 'ngày soạn mẫu'
-  return html`${unsavedNote(day)}${
+  const kind = latexView.by === 'sampleDate' ? 'ngày sản xuất' : 'ngày soạn mẫu'
+  return html`${unsavedNote(latexDay)}${
     practised.length
       ? html`<p class="alert alert-warning">Số liệu tập luyện không được tính: lô ${practised.join(', ')}.</p>`
       : ''
   }
   ${latexTable(
     lots,
-    `⚠ Không có lô latex nào có ${kind} ${showDay(latex.date)}. Đổi ngày hoặc loại ngày ở ô lọc phía trên.`,
+    `⚠ Không có lô latex nào có ${kind} ${showDay(latexView.date)}. Đổi ngày hoặc loại ngày ở ô lọc phía trên.`,
   )}`
 }

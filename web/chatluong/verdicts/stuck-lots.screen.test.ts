@@ -7,7 +7,7 @@ import { sampleList } from '#chatluong/samples/samples'
 import { ruleList } from '#chatluong/sampling/sampling-quantities'
 import { sheetLists } from '#chatluong/sheets/sheets'
 import { addDays, today } from '#utils/dates'
-import { _slrAnalyze, _slrApply } from './stuck-lots'
+import { findStuckLots, releaseStuckLots } from './stuck-lots'
 
 const day = addDays(today(), -3)
 const lot = (number: number, more = {}) => ({
@@ -56,17 +56,17 @@ test('a lot that has what the table asks for today is released; its results and 
   vi.stubGlobal('currentUser', { id: 'tester', role: 'admin' })
   await Promise.all([sampleList, sheetLists.SVR, ruleList].map((list) => list.load()))
   const numbers = () => {
-    const { fixable, others } = _slrAnalyze()
+    const { fixable, others } = findStuckLots()
     return [fixable, others].map((lots) => lots.map(({ sample }) => sample.batchPKN).join(' '))
   }
   expect(numbers()).toEqual(['1 5', '2'])
-  const { fixable } = _slrAnalyze()
+  const { fixable } = findStuckLots()
   expect(fixable[0]).toMatchObject({ after: 'A', sample: { qtyCB: 5 } })
-  expect(await _slrApply(fixable, ' ')).toBe(false)
+  expect(await releaseStuckLots(fixable, ' ')).toBe(false)
 
   // Somebody else has taken one of them out meanwhile.
   documents.update(`${SAMPLES}/gone`, { deletedAt: new Date() })
-  const applied = _slrApply(fixable, 'Bảng mới')
+  const applied = releaseStuckLots(fixable, 'Bảng mới')
   const yes = await vi.waitFor(() => {
     const button = [...document.querySelectorAll('button')].find(
       ({ textContent }) => textContent?.trim() === 'Áp số mẫu',

@@ -1,6 +1,6 @@
 // Lots that wait for results nobody will produce: their samples still ask for the number from before the quantity table was
 // lowered. People take over the table's number; results stay as they are.
-import { _invalidateQualifiesLiveCache } from '#chatluong/sampling/sampling-plan'
+import { forgetPlan } from '#chatluong/sampling/sampling-plan'
 import { html, nothing } from 'lit-html'
 import { ask, openDialog } from '#components/dialog'
 import { empty, redraw } from '#components/screens'
@@ -12,19 +12,19 @@ import { hasResults, resultsOf } from '#chatluong/verdicts/core/evaluate'
 import { flagOf, INDICATOR_LABELS, quantityOf, svrIndicators } from '#chatluong/terms/core/indicators'
 import { lotKey, productionYear } from '#chatluong/terms/core/lot-identity'
 import { productionNumber } from '#chatluong/sampling/core/quantity-rules'
-import { _getFactoryFullName } from '#chatluong/frame/organisation'
+import { factoryFullName } from '#chatluong/frame/organisation'
 import { samples } from '#chatluong/samples/samples'
 import { planLoaded } from '#chatluong/sampling/sampling-loaded'
 import { getCurrentQtyForCombo, getQtyRuleForLot } from '#chatluong/sampling/sampling-quantities'
-import { _canEditSampleQty, _sampleQtyDenyReason } from '#chatluong/sampling/sampling-rights'
+import { mayEditSampleQuantity, whyNoSampleQuantity } from '#chatluong/sampling/sampling-rights'
 import { testedLots } from './tested-lots'
-import { _getLotStatus, isRequired, type LotStatus, requiredResults } from './verdict'
+import { lotStatus, isRequired, type LotStatus, requiredResults } from './verdict'
 import { updateSVRStats } from './verdict-year'
 import { thisMoment, today } from '#utils/dates'
 import { arrayUnion, db, doc, runTransaction, serverTimestamp } from '#utils/db'
-import { isLocal } from '#utils/lists/device-list'
+import { isUnsentId } from '#utils/lists/device-list'
 import { publish } from '#utils/modules'
-import { same } from '#utils/together/merge'
+import { isEqual } from '#utils/together/merge'
 
 interface Item {
   flag: ReturnType<typeof flagOf>
@@ -56,7 +56,7 @@ function statusWith(sample: SvrSample, quantities: Partial<Record<SvrQuantity, n
   Object.assign(sample, quantities)
   try {
     const lot = testedLots(new Set([lotKey(sample)])).get(lotKey(sample))
-    return lot && _getLotStatus(lot)
+    return lot && lotStatus(lot)
   } finally {
     for (const field of Object.keys(quantities) as SvrQuantity[])
       if (field in before) sample[field] = before[field]
@@ -69,7 +69,7 @@ const byNumber = ({ sample: one }: StuckLot, { sample: other }: StuckLot) =>
   productionNumber(one.batchPKN) - productionNumber(other.batchPKN)
 
 /** `fixable` lots have all the results that the table asks for today. */
-export function _slrAnalyze() {
+export function findStuckLots() {
   const found = { fixable: [] as StuckLot[], others: [] as StuckLot[] }
   const prepared = samples.filter(
     ({ deletedAt, archived, type = 'SVR', prepDate, batchPKN }) =>
@@ -78,7 +78,7 @@ export function _slrAnalyze() {
   const tested = testedLots(new Set(prepared.map(lotKey)))
   for (const sample of prepared) {
     const lot = tested.get(lotKey(sample))
-    if (!lot || !hasResults(lot) || _getLotStatus(lot) !== 'pending') continue
+    if (!lot || !hasResults(lot) || lotStatus(lot) !== 'pending') continue
     const { factory, grade, materialSource, sampleDate, batchNM } = sample
     const items = svrIndicators
       .filter((indicator) => isRequired(sample, indicator))
@@ -114,7 +114,7 @@ export function _slrAnalyze() {
 
 async function applyTo(stuck: StuckLot, reason: string) {
   const { sample } = stuck
-  if (!sample.id || isLocal(sample.id)) throw new Error('phiếu chưa đồng bộ')
+  if (!sample.id || isUnsentId(sample.id)) throw new Error('phiếu chưa đồng bộ')
   const after = changesOf(stuck)
   const shown = Object.fromEntries(Object.keys(after).map((field) => [field, sample[field as SvrQuantity] ?? null]))
   const { id: uid, name: by } = actor()
@@ -123,7 +123,7 @@ async function applyTo(stuck: StuckLot, reason: string) {
     const stored = (await transaction.get(ref)).data() as SvrSample | undefined
     if (!stored || stored.deletedAt) throw new Error('mẫu đã bị xóa')
     const before = Object.fromEntries(Object.keys(after).map((field) => [field, stored[field as SvrQuantity] ?? null]))
-    if (!same(before, shown)) throw new Error('số mẫu vừa có người khác sửa')
+    if (!isEqual(before, shown)) throw new Error('số mẫu vừa có người khác sửa')
     const entry = { at: thisMoment().toISOString(), by, uid: uid ?? '', reason, before, after, tool: 'ra-soat-lo-ket' }
     transaction.update(ref, { ...after, updatedAt: serverTimestamp(), qtyAdjustLog: arrayUnion(entry) })
     const metadata = { pkn: String(sample.batchPKN), before, after }
@@ -133,7 +133,7 @@ async function applyTo(stuck: StuckLot, reason: string) {
 }
 
 /** False: nothing was done, the window stays. */
-export async function _slrApply(chosen: readonly StuckLot[], typed: string) {
+export async function releaseStuckLots(chosen: readonly StuckLot[], typed: string) {
   const refused = (text: string) => {
     showToast(text, 'error')
     return false
@@ -143,12 +143,12 @@ export async function _slrApply(chosen: readonly StuckLot[], typed: string) {
   if (!chosen.length) return refused('Chưa chọn lô nào')
   const denied = chosen.flatMap(({ sample, items }) =>
     items.flatMap(({ newQty, flag, label }) =>
-      newQty === null || _canEditSampleQty(flag) ? [] : [`${sample.batchPKN} · ${label}`],
+      newQty === null || mayEditSampleQuantity(flag) ? [] : [`${sample.batchPKN} · ${label}`],
     ),
   )
   if (denied.length) {
     const named = `${denied.slice(0, 5).join(', ')}${denied.length > 5 ? '…' : ''}`
-    return refused(`Không có quyền ban hành số mẫu: ${named} — ${_sampleQtyDenyReason()}`)
+    return refused(`Không có quyền ban hành số mẫu: ${named} — ${whyNoSampleQuantity()}`)
   }
   const title = `Áp số mẫu theo bảng hiện hành cho ${chosen.length} lô?`
   const text = 'Kết quả đo KHÔNG thay đổi; có ghi lịch sử và nhật ký kiểm toán.'
@@ -163,7 +163,7 @@ export async function _slrApply(chosen: readonly StuckLot[], typed: string) {
     }
   const failed = chosen.length - done
   showToast(`Đã áp số mẫu cho ${done} lô${failed ? ` · lỗi ${failed} lô` : ''}`, failed ? 'error' : 'success')
-  _invalidateQualifiesLiveCache()
+  forgetPlan()
   updateSVRStats()
   redraw()
   return true
@@ -185,7 +185,7 @@ const lotCells = ({ sample: { batchPKN, batchNM, materialSuffix, grade, factory 
   html`<td><b>${batchPKN}</b></td>
     <td>${batchNM}${materialSuffix}</td>
     <td>${grade}</td>
-    <td>${_getFactoryFullName(factory)}</td>`
+    <td>${factoryFullName(factory)}</td>`
 
 const heads = html`<th>P.KN</th>
   <th>Lô NM</th>
@@ -195,7 +195,7 @@ const heads = html`<th>P.KN</th>
 export async function openStuckLotReview() {
   if (!(await planLoaded({ again: true })))
     return showToast('Chưa đọc được dữ liệu mới nhất. Kiểm tra mạng rồi thử lại.', 'error')
-  const { fixable, others } = _slrAnalyze()
+  const { fixable, others } = findStuckLots()
   const ticked = new Set<StuckLot>()
   let reason = ''
   const tick = (lots: readonly StuckLot[], on: boolean) => {
@@ -282,7 +282,7 @@ export async function openStuckLotReview() {
         busy: 'Đang áp…',
         run: async () => {
           if (
-            !(await _slrApply(
+            !(await releaseStuckLots(
               fixable.filter((lot) => ticked.has(lot)),
               reason,
             ))

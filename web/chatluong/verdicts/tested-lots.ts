@@ -1,9 +1,9 @@
 // Lots with all their results, from every test sheet of the page. The summary of a day has its own: it also shows what is
 // being typed.
 import type { SvrLot } from './core/evaluate'
-import { type LotKey, numberOf } from '#chatluong/terms/core/lot-identity'
+import { type LotKey, lotNumber } from '#chatluong/terms/core/lot-identity'
 import { gatherLots } from './core/lot-status'
-import { lots } from '#chatluong/samples/samples'
+import { labLots } from '#chatluong/samples/samples'
 import { sheetsNaming, testsSVR } from '#chatluong/sheets/sheets'
 import { neededResults } from './verdict'
 
@@ -13,8 +13,8 @@ import { neededResults } from './verdict'
  */
 export const testedLots = (only?: ReadonlySet<LotKey>, { every = false } = {}): Map<LotKey, SvrLot> =>
   gatherLots({
-    sheets: only ? sheetsNaming([...only].map(numberOf)) : testsSVR,
-    book: lots(),
+    sheets: only ? sheetsNaming([...only].map(lotNumber)) : testsSVR,
+    book: labLots(),
     needed: neededResults,
     only,
     every,

@@ -12,12 +12,12 @@ import {
   type AllowableRange,
   type DecisionRow,
   type Standard,
-  UNCERTAINTIES,
+  UNCERTAINTY_HELD,
   type Uncertainty,
 } from '#records/laboratory-standards'
 import {
   describeRules,
-  judged,
+  judgedIndicators,
   judgedLabels,
   rangeFields,
   rangeGrades,
@@ -220,7 +220,7 @@ export const uncertaintyView = () =>
   html`<details class="card card-body mb-2">
     <summary><b>Độ không đảm bảo đo (U)</b></summary>
     <div class="row g-2 mt-1">
-      ${judged.map(
+      ${judgedIndicators.map(
         (key) =>
           html`<div class="col-6 col-md-3">
             <label class="form-label" for="uncertainty-${key}">${judgedLabels[key]}</label>
@@ -228,7 +228,7 @@ export const uncertaintyView = () =>
               id: `uncertainty-${key}`,
               value: typed[key] ?? uncertaintyNow()[key] ?? 0,
               change: (value) => (typed[key] = value),
-              ...bounds(UNCERTAINTIES, key),
+              ...bounds(UNCERTAINTY_HELD, key),
             })}
           </div>`,
       )}
@@ -236,7 +236,10 @@ export const uncertaintyView = () =>
     <div class="k-bar mt-2">
       <span class="k-push">
         ${busyButton('💾 Lưu U', async () => {
-          const values = judged.map((key) => [key, key in typed ? (typed[key] ?? 0) : (uncertaintyNow()[key] ?? 0)])
+          const values = judgedIndicators.map((key) => [
+            key,
+            key in typed ? (typed[key] ?? 0) : (uncertaintyNow()[key] ?? 0),
+          ])
           await withProgress('Đang lưu…', () => saveUncertainty(Object.fromEntries(values) as Uncertainty))
           typed = {}
         })}

@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { openDialog } from '#components/dialog'
 import type { Check, SvrLot } from '#chatluong/verdicts/core/evaluate'
 import { gradeTable } from './standards'
-import { _evalLotChecks, _getLotStatus, type LotStatus } from './verdict'
+import { verdictOf, lotStatus, type LotStatus } from './verdict'
 import { publish } from '#utils/modules'
 
 /** The most valuable first. */
@@ -30,10 +30,10 @@ export interface Alternative {
   details: Check[]
 }
 
-const analyzeIndicators = (lot: SvrLot, grade: string) => _evalLotChecks(lot, grade).items
+const analyzeIndicators = (lot: SvrLot, grade: string) => verdictOf(lot, grade).items
 
 function getGradeRecommendation(lot: SvrLot) {
-  const currentStatus = _getLotStatus(lot)
+  const currentStatus = lotStatus(lot)
   if (currentStatus !== 'RH' && currentStatus !== 'B') return null
   const alternatives = Object.keys(gradeTable())
     .filter((grade) => grade !== lot.grade)
@@ -41,7 +41,7 @@ function getGradeRecommendation(lot: SvrLot) {
       const details = analyzeIndicators(lot, grade)
       // Nobody has tested what the grade asks for besides.
       const untested = details.some(({ status }) => status === 'no_data')
-      const status = _getLotStatus({ ...lot, grade })
+      const status = lotStatus({ ...lot, grade })
       return { grade, status: untested && status !== 'RH' ? 'pending' : status, details }
     })
     .sort(

@@ -1,18 +1,18 @@
 // The summary of a day's lots: what the standards judge, and the verdict on each.
 import { html, nothing } from 'lit-html'
 import { show, skeleton } from '#components/screens'
-import type { Judged } from '#records/laboratory-standards'
+import type { JudgedIndicator } from '#records/laboratory-standards'
 import type { TestRow } from '#records/laboratory-sheets'
-import { boundsOf, decimals, statistics, type SvrLot, valuesOf } from '#chatluong/verdicts/core/evaluate'
+import { boundsOf, resultDecimals, statistics, type SvrLot, valuesOf } from '#chatluong/verdicts/core/evaluate'
 import { lotResults } from '#chatluong/verdicts/core/lot-results'
 import { judgedLabels, standardLabels } from '#chatluong/verdicts/core/standards-rules'
-import { lots } from '#chatluong/samples/samples'
+import { labLots } from '#chatluong/samples/samples'
 import { bookFollows } from '#chatluong/sheets/early-day'
-import { day, sampleOf as sampleOfDay, SUMMARY, svr, svrSheetState } from '#chatluong/sheets/svr'
+import { svrDay, sampleOfRow as sampleOfDay, SUMMARY, svrView, svrSheetState } from '#chatluong/sheets/svr'
 import { unsavedNote } from '#chatluong/sheets/unsaved-note'
 import { me } from '#utils/me'
 import { activeStandard, getActiveSpecs } from './standards'
-import { _getLotStatus, lacksLimits, neededResults, NO_LIMITS } from './verdict'
+import { lotStatus, lacksLimits, neededResults, NO_LIMITS } from './verdict'
 import { showRecommendation } from './verdict-recommendation'
 import { standardSelect } from './verdict-tables'
 import { syncSummaryToTracking } from '#chatluong/sampling/sampling-records'
@@ -21,12 +21,12 @@ import { onChanged } from '#utils/news'
 import { showNumber } from '#utils/numbers'
 
 /** In the order of the lines. */
-export const _summaryLots: SvrLot[] = []
+export const summaryLots: SvrLot[] = []
 
 function collect() {
-  _summaryLots.length = 0
-  const { date } = day
-  const sampleOf = (row: TestRow) => sampleOfDay(row) ?? lots().ofRow(date, row.lot)
+  summaryLots.length = 0
+  const { date } = svrDay
+  const sampleOf = (row: TestRow) => sampleOfDay(row) ?? labLots().ofRow(date, row.lot)
   const found = lotResults({
     rows: (indicator) => svrSheetState[indicator]?.rows ?? [],
     sampleOf,
@@ -34,12 +34,12 @@ function collect() {
       const sample = sampleOf(row)
       return sample
         ? `${(sample.sampleDate || sample.prepDate || '').slice(0, 4)}/${row.lot}`
-        : lots().keyOfRow(date, row.lot)
+        : labLots().keyOfRow(date, row.lot)
     },
     needed: neededResults,
   })
-  for (const lot of found) lot.grade ||= lots().get(lot.key ?? '')?.grade ?? ''
-  _summaryLots.push(...found.sort((one, other) => (parseInt(one.lot, 10) || 0) - (parseInt(other.lot, 10) || 0)))
+  for (const lot of found) lot.grade ||= labLots().get(lot.key ?? '')?.grade ?? ''
+  summaryLots.push(...found.sort((one, other) => (parseInt(one.lot, 10) || 0) - (parseInt(other.lot, 10) || 0)))
 }
 
 const rules = {
@@ -52,7 +52,7 @@ const rules = {
 type Figure = 'mean' | 'sd3' | 'upper' | 'max' | 'min'
 const titles: Record<Figure, string> = { mean: 'X̄', sd3: '3SD', upper: 'X̄+3SD', max: 'Xmax', min: 'Xmin' }
 /** What is shown of each indicator; an exclamation mark: against its limit, in bold. */
-const shown: readonly (readonly [Judged, readonly string[]])[] = [
+const shown: readonly (readonly [JudgedIndicator, readonly string[]])[] = [
   ['CB', ['mean', 'sd3', 'upper!']],
   ['TRO', ['mean', 'sd3', 'upper!']],
   ['BH', ['mean', 'max!']],
@@ -64,7 +64,7 @@ const shown: readonly (readonly [Judged, readonly string[]])[] = [
 ]
 
 function cells(lot: SvrLot, [key, figures]: (typeof shown)[number]) {
-  const found = statistics(valuesOf(lot, key), decimals[key])
+  const found = statistics(valuesOf(lot, key), resultDecimals[key])
   const bounds = boundsOf(getActiveSpecs(lot.grade), key)
   return figures.map((name) => {
     const figure = name.replace('!', '') as Figure
@@ -78,13 +78,13 @@ function cells(lot: SvrLot, [key, figures]: (typeof shown)[number]) {
       class="${look} ${name.endsWith('!') ? '' : 'k-off'}"
       data-label="${judgedLabels[key]} ${titles[figure]}"
     >
-      ${name.endsWith('!') ? html`<b>${showNumber(value, decimals[key])}</b>` : showNumber(value, decimals[key])}
+      ${name.endsWith('!') ? html`<b>${showNumber(value, resultDecimals[key])}</b>` : showNumber(value, resultDecimals[key])}
     </td>`
   })
 }
 
 function verdict(lot: SvrLot, at: number) {
-  const status = _getLotStatus(lot)
+  const status = lotStatus(lot)
   if (status === 'pending') return html`<span class="text-secondary">${lacksLimits(lot) ? NO_LIMITS : 'Chờ KN'}</span>`
   if (status === 'A') return html`<b class="text-success">${lot.grade} (A)</b>`
   if (status === 'B') return html`<b class="text-warning-emphasis">${lot.grade} (B)</b>`
@@ -100,19 +100,19 @@ function verdict(lot: SvrLot, at: number) {
 }
 
 function view() {
-  if (day.loading || bookFollows('SVR')) return skeleton('Đang tải dữ liệu...')
+  if (svrDay.loading || bookFollows('SVR')) return skeleton('Đang tải dữ liệu...')
   collect()
   const standard = activeStandard()
-  if (!_summaryLots.length)
+  if (!summaryLots.length)
     return html`<p class="text-secondary">
       ⚠ Chưa có lô SVR nào có kết quả trong các phiếu đang mở. Chọn ngày khác ở ô ngày phía trên.
     </p>`
-  const practised = _summaryLots.filter(({ generated }) => generated).map(({ lot }) => lot)
+  const practised = summaryLots.filter(({ generated }) => generated).map(({ lot }) => lot)
   return html`<p id="summaryStandardInfo">
       ${me.isAdmin ? standardSelect('summaryStandardSelect') : html`<b>${standardLabels[standard]}</b>`}
       <span class="text-secondary">${rules[standard]}</span>
     </p>
-    ${unsavedNote(day)}
+    ${unsavedNote(svrDay)}
     ${
       practised.length
         ? html`<p class="alert alert-warning">
@@ -137,7 +137,7 @@ function view() {
           </tr>
         </thead>
         <tbody>
-          ${_summaryLots.map(
+          ${summaryLots.map(
             (lot, at) =>
               html`<tr>
                 <td><b>${lot.lot}</b></td>
@@ -156,18 +156,18 @@ function renderSVRSummary() {
   show('svrSummary', view)
   if (!bookFollows('SVR')) syncSummaryToTracking()
 }
-onChanged('openDay', () => svr.tab === SUMMARY && renderSVRSummary())
+onChanged('openDay', () => svrView.tab === SUMMARY && renderSVRSummary())
 onChanged('openSummary', renderSVRSummary)
 
 /** By the place of the lot in the list shown. */
 function showGradeRecommendation(at: number, _origin = 'summary') {
-  const lot = _summaryLots[at]
+  const lot = summaryLots[at]
   if (lot) showRecommendation(lot)
 }
 
-publish({ renderSVRSummary, _summaryLots, showGradeRecommendation })
+publish({ renderSVRSummary, _summaryLots: summaryLots, showGradeRecommendation })
 declare module '#utils/modules' {
   interface Modules {
-    _summaryLots: typeof _summaryLots
+    _summaryLots: typeof summaryLots
   }
 }

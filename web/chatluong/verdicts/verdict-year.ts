@@ -6,14 +6,14 @@ import { hasResults, type SvrLot } from '#chatluong/verdicts/core/evaluate'
 import { type LotKey, lotKey, productionYear } from '#chatluong/terms/core/lot-identity'
 import { type LastWrite, pendingLots, waitForWrite } from '#chatluong/verdicts/core/pending-lots'
 import { INDICATOR_KEYS, quantityOf } from '#chatluong/terms/core/indicators'
-import { _qcLoadPublishedPkns } from '#chatluong/reports/report-locks'
+import { loadPublishedLots } from '#chatluong/reports/report-locks'
 import { settingsLoaded } from '#chatluong/settings-loaded'
-import { lots, sampleList, samples } from '#chatluong/samples/samples'
+import { labLots, sampleList, samples } from '#chatluong/samples/samples'
 import { ruleList } from '#chatluong/sampling/sampling-quantities'
-import { placeSheets, sheetLists } from '#chatluong/sheets/sheets'
+import { indexSheets, sheetLists } from '#chatluong/sheets/sheets'
 import { me } from '#utils/me'
 import { testedLots } from './tested-lots'
-import { _getLotStatus, failures } from './verdict'
+import { lotStatus, failedChecks } from './verdict'
 import type { LotResults } from '#chatluong/samples/core/sample-book'
 import { auth } from '#utils/server/backend'
 import { today } from '#utils/dates'
@@ -39,7 +39,7 @@ export function updateSVRStats(sheets?: readonly TestSheet[]) {
   turn++
   if (!sheets) touched = undefined
   for (const { testDate, rows = [] } of sheets ?? [])
-    for (const { lot } of rows) touched?.add(lots().keyOfRow(testDate, lot))
+    for (const { lot } of rows) touched?.add(labLots().keyOfRow(testDate, lot))
   planned ??= setTimeout(() => {
     planned = undefined
     reckon().catch((error: unknown) => console.error('[thống kê SVR]', error))
@@ -92,12 +92,12 @@ async function reckonNow() {
   if (!sheetLists.SVR.rows.length) return changed('verdicts')
   const own = turn
   await settingsLoaded()
-  await _qcLoadPublishedPkns().catch(() => {}) // without a line by what the page knows
+  await loadPublishedLots().catch(() => {}) // without a line by what the page knows
   await touchBySamples()
   const all = touched ? [] : samples.filter(({ deletedAt }) => !deletedAt)
   const keys = [...(touched ?? new Set(await mapInSlices(all, lotKey)))]
   if (keys.length) await whenIdle(1000)
-  if (keys.length > CHUNK) await placeSheets()
+  if (keys.length > CHUNK) await indexSheets()
   for (let at = 0; at < keys.length; at += CHUNK) {
     if (at) await whenIdle(50)
     if (own !== turn) return
@@ -107,7 +107,7 @@ async function reckonNow() {
       const lot = results.get(key)
       if (lot && hasResults(lot)) {
         tested.set(key, lot)
-        verdicts.set(key, _getLotStatus(lot))
+        verdicts.set(key, lotStatus(lot))
       } else {
         tested.delete(key)
         verdicts.delete(key)
@@ -139,7 +139,7 @@ function _publishPendingLots(
   if (!auth.currentUser || !me.writes) return
   const { digest, signature } = pendingLots(own, verdicts, (key) => {
     const lot = tested.get(key)
-    return lot ? failures(lot).map(({ name, display, limit }) => `${name} = ${display} (giới hạn ${limit})`) : []
+    return lot ? failedChecks(lot).map(({ name, display, limit }) => `${name} = ${display} (giới hạn ${limit})`) : []
   })
   const wait = waitForWrite(last, signature, Date.now())
   if (wait === undefined) return

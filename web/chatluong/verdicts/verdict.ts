@@ -1,21 +1,21 @@
 // The verdict on a lot under the active standard: waiting for results, its grade, its grade with a warning, or failed.
-import { type Check, evaluate, hasResults, type SvrLot, type Verdict } from './core/evaluate'
+import { type Check, judgeResults, hasResults, type SvrLot, type Verdict } from './core/evaluate'
 import { flagOf, quantityOf } from '#chatluong/terms/core/indicators'
-import { type LotStatus, missingOf, statusOf } from './core/lot-status'
+import { type LotStatus, missingIndicators, statusOf } from './core/lot-status'
 import type { SvrIndicator, SvrSample } from '#records/laboratory-samples'
 import { publish } from '#utils/modules'
 import { getAllowableRange, getDecisionRules, uncertaintyNow } from './decision-rules'
-import { _qcIsLotPublished } from '#chatluong/reports/report-locks'
+import { isLotPublished } from '#chatluong/reports/report-locks'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { getAutoSampleQty } from '#chatluong/sampling/sampling-quantities'
-import { lots } from '#chatluong/samples/samples'
+import { labLots } from '#chatluong/samples/samples'
 import { activeStandard, getActiveSpecs } from './standards'
 
 export { isRequired, type LotStatus } from './core/lot-status'
 
 /** By the active standard, unless another is named. */
-export const _evalLotChecks = (lot: SvrLot, grade = lot.grade, standard = activeStandard()): Verdict =>
-  evaluate(lot, {
+export const verdictOf = (lot: SvrLot, grade = lot.grade, standard = activeStandard()): Verdict =>
+  judgeResults(lot, {
     spec: getActiveSpecs(grade, standard),
     rules: getDecisionRules(standard),
     range: getAllowableRange(grade, standard),
@@ -27,7 +27,7 @@ export const _evalLotChecks = (lot: SvrLot, grade = lot.grade, standard = active
  * verdict is published.
  */
 export const requiredResults = (sample: SvrSample, indicator: SvrIndicator, grade = sample.grade) => {
-  if (_qcIsLotPublished(lotKey(sample))) return 0
+  if (isLotPublished(lotKey(sample))) return 0
   const { factory, materialSource, sampleDate, batchPKN } = sample
   return getAutoSampleQty(factory, sample.grade || grade, flagOf(indicator), materialSource, sampleDate, batchPKN)
 }
@@ -35,20 +35,20 @@ export const requiredResults = (sample: SvrSample, indicator: SvrIndicator, grad
 export const neededResults = (sample: SvrSample, indicator: SvrIndicator, grade = sample.grade) =>
   requiredResults(sample, indicator, grade) || Number(sample[quantityOf(flagOf(indicator))]) || 0
 
-const sampleOfLot = ({ key, lot }: SvrLot) => (key ? lots().get(key) : lots().latest(lot))
+const sampleOfLot = ({ key, lot }: SvrLot) => (key ? labLots().get(key) : labLots().latest(lot))
 
 /** Indicators that wait for results, with how many there are and how many it takes. */
-export const missingResults = (lot: SvrLot) => missingOf(lot, sampleOfLot(lot), requiredResults)
+export const missingResults = (lot: SvrLot) => missingIndicators(lot, sampleOfLot(lot), requiredResults)
 
-export const _getLotStatus = (lot: SvrLot, standard = activeStandard()): LotStatus =>
-  statusOf(lot, sampleOfLot(lot), requiredResults, (one, grade) => _evalLotChecks(one, grade, standard))
+export const lotStatus = (lot: SvrLot, standard = activeStandard()): LotStatus =>
+  statusOf(lot, sampleOfLot(lot), requiredResults, (one, grade) => verdictOf(one, grade, standard))
 
 /** It has all its results, but nothing to be held against: administrators have entered no limits of its grade. */
 export const lacksLimits = (lot: SvrLot, standard = activeStandard()) =>
-  hasResults(lot) && !missingResults(lot).length && !lot.generated && _getLotStatus(lot, standard) === 'pending'
+  hasResults(lot) && !missingResults(lot).length && !lot.generated && lotStatus(lot, standard) === 'pending'
 export const NO_LIMITS = 'Chưa có giới hạn'
 
 /** Why a lot failed. */
-export const failures = (lot: SvrLot): Check[] => _evalLotChecks(lot).items.filter(({ status }) => status === 'RH')
+export const failedChecks = (lot: SvrLot): Check[] => verdictOf(lot).items.filter(({ status }) => status === 'RH')
 
-publish({ _evalLotChecks, _getLotStatus })
+publish({ _evalLotChecks: verdictOf, _getLotStatus: lotStatus })

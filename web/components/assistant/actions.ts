@@ -1,7 +1,7 @@
 // The buttons under an answer: reports and whole lists as Excel or on paper, a purchase package, a QR code.
 import { html, nothing, render } from 'lit-html'
 import { busyButton } from '#components/busy-button'
-import { openWaiting, printIn } from '#components/print/print-window'
+import { openWaitingPage, printIn } from '#components/print/print-window'
 import {
   type BlockKind,
   blocksOf,
@@ -21,7 +21,7 @@ import { notify } from '#utils/notify'
 import { saveFile } from '#utils/papers/save-file'
 import { settings } from '#utils/settings'
 import { callFn } from './calls'
-import { st } from './state'
+import { chat } from './state'
 
 const XLSX = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'
 const PACKAGE = 6000 // characters that an address may hold
@@ -81,7 +81,7 @@ const NO_SCRIPTS = `<!doctype html><meta http-equiv="Content-Security-Policy" co
 
 /** The window opens within the click: later the browser would refuse it. */
 async function inPdf(report: Report) {
-  const page = openWaiting('⏳ Đang dựng trang in báo cáo…')
+  const page = openWaitingPage('⏳ Đang dựng trang in báo cáo…')
   if (!page)
     return notify('Trình duyệt chặn cửa sổ mới — cho phép cửa sổ bật lên cho trang này rồi bấm lại.', 'warning')
   try {
@@ -119,7 +119,7 @@ function nutBaoCao(text: string) {
   const { tu, den = tu, doi = '' } = first
   return html`${reports.map((report) => {
       const { nhomTheo } = SYSTEM_REPORTS[report.mau]
-      const own = st.dsMau.find((one) => one.phamVi !== 'he_thong' && one.nhomTheo === nhomTheo)
+      const own = chat.dsMau.find((one) => one.phamVi !== 'he_thong' && one.nhomTheo === nhomTheo)
       const days = { tu: report.tu, den: report.den ?? report.tu }
       const whose = own?.phamVi === 'rieng' ? 'riêng' : `của ${own?.tenPhamVi}`
       return html`${
@@ -169,7 +169,7 @@ const nutTheoMau = (text: string) =>
     const den = isDay(reading.den) ? reading.den : from
     const doi = words(reading.doi)
     const open = async () => {
-      const base64 = st.tepMau[fileName]
+      const base64 = chat.tepMau[fileName]
       await moMauBaoCao({ tu: from, den, doi, ...(base64 && { tep: { tenTep: fileName, base64 } }) })
       if (!base64)
         notify(

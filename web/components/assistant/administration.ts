@@ -18,9 +18,9 @@ import { showDay, showDayTime, thisMoment } from '#utils/dates'
 import { notify } from '#utils/notify'
 import { showNumber, sum } from '#utils/numbers'
 import { saveFile } from '#utils/papers/save-file'
-import { md } from './answers'
+import { answerView } from './answers'
 import { callFn } from './calls'
-import { panel, st } from './state'
+import { panel, chat } from './state'
 
 const so = (value: number) => showNumber(value, 0)
 const dong = (value: number) => `${so(value)} đ`
@@ -40,11 +40,11 @@ const troubled = (words: string, again: () => unknown) =>
 
 /** Loads when the panel shows it. What was there stays when that fails. */
 export async function taiNhatKy() {
-  if (st.nkDang) return
-  const { quyen } = st
-  st.nkDang = true
+  if (chat.nkDang) return
+  const { quyen } = chat
+  chat.nkDang = true
   panel.ve()
-  let found = st.nk
+  let found = chat.nk
   try {
     found = await callFn<AssistantLog>('hoiAINhatKy')
   } catch (error) {
@@ -52,9 +52,9 @@ export async function taiNhatKy() {
     if (found && !found.loi) notify(loi, 'error')
     else found = { loi } as AssistantLog
   }
-  if (st.quyen !== quyen) return
-  st.nkDang = false
-  st.nk = found
+  if (chat.quyen !== quyen) return
+  chat.nkDang = false
+  chat.nk = found
   panel.ve()
 }
 
@@ -120,7 +120,7 @@ function unanswered({ ds, chuaXuLy, tong, theoLyDo }: AssistantLog['chuaTraLoi']
 }
 
 export function htmlNhatKy(): unknown {
-  const { nk } = st
+  const { nk } = chat
   if (!nk) return html`<p>Đang tải nhật ký…</p>`
   if (nk.loi) return troubled(nk.loi, taiNhatKy)
   const { thang, gioiHanNgay, homNay, chuaTraLoi, ds } = nk
@@ -153,7 +153,7 @@ export function htmlNhatKy(): unknown {
                     ${giay(one.ms)}${one.loi ? html`<span class="text-danger"> · lỗi</span>` : nothing}</small
                   >
                 </summary>
-                ${one.loi ? html`<div class="hoiai-loi">${one.loi}</div>` : md(one.traLoi)}
+                ${one.loi ? html`<div class="hoiai-loi">${one.loi}</div>` : answerView(one.traLoi)}
               </details>`,
           )
         : html`<p>Chưa có câu hỏi nào.</p>`
@@ -204,10 +204,10 @@ export function unansweredText({ xuat, luc, tuNgay }: UnansweredExport, withHand
 
 async function xuatCtl(caDaXuLy: boolean) {
   notify('Đang tổng hợp…')
-  const { quyen } = st
+  const { quyen } = chat
   try {
     const found = await callFn<UnansweredExport>('hoiAINhatKy', { xuat: true, caDaXuLy })
-    if (st.quyen !== quyen) return
+    if (chat.quyen !== quyen) return
     if (!found.xuat.length) return notify('Không có câu nào cần xuất.')
     moHopXuat(unansweredText(found, caDaXuLy))
   } catch (error) {
@@ -250,11 +250,11 @@ document.addEventListener('hoiai:doinguoi', () => exportBox?.close())
 
 /** Loads when the panel shows it, and after each saving. */
 export async function taiQuyen() {
-  if (st.qvDang) return
-  const { quyen } = st
-  st.qvDang = true
+  if (chat.qvDang) return
+  const { quyen } = chat
+  chat.qvDang = true
   panel.ve()
-  let found = st.qv
+  let found = chat.qv
   try {
     found = await callFn<RightsTable>('hoiAINhatKy', { cauHinh: 'xem' })
     truoc = levelsOf(found)
@@ -263,9 +263,9 @@ export async function taiQuyen() {
     if (found && !found.loi) notify(loi, 'error')
     else found = { loi } as RightsTable
   }
-  if (st.quyen !== quyen) return
-  st.qvDang = false
-  st.qv = found
+  if (chat.quyen !== quyen) return
+  chat.qvDang = false
+  chat.qv = found
   panel.ve()
 }
 
@@ -274,7 +274,7 @@ const levelsOf = ({ ds }: RightsTable) => Object.fromEntries(ds.map(({ id, hang 
 let truoc: Record<string, Level> = {}
 
 async function luuQuyen() {
-  const { qv } = st
+  const { qv } = chat
   if (!qv) return
   const request = { cauHinh: 'luu', chucVu: levelsOf(qv), truoc }
   try {
@@ -287,7 +287,7 @@ async function luuQuyen() {
 }
 
 export function htmlQuyen(): unknown {
-  const { qv } = st
+  const { qv } = chat
   if (!qv) return html`<p>Đang tải danh sách chức vụ…</p>`
   if (qv.loi) return troubled(qv.loi, taiQuyen)
   const { ds, daChon, capNhatLuc, capNhatBoi, ghiChu } = qv

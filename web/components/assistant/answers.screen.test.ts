@@ -1,23 +1,23 @@
 import { render } from 'lit-html'
 import { afterEach, expect, test, vi } from 'vitest'
-import { block } from '#utils/assistant/protocol'
+import { answerBlock } from '#utils/assistant/protocol'
 import { fromLinkText } from '#utils/page/link-data'
-import { md, tachGoiY } from './answers'
-import { buocDep, thang } from './chart-spec'
+import { answerView, tachGoiY } from './answers'
+import { buocDep, axisScale } from './chart-spec'
 import { HoiAIBieuDo } from './charts'
-import { svgXuat, tenAnh } from './chart-image'
-import { chuan } from './chart-spec'
-import { st } from './state'
+import { svgXuat, pictureName } from './chart-image'
+import { readChart } from './chart-spec'
+import { chat } from './state'
 
 const shown = (text: string) => {
   const box = document.createElement('div')
-  render(md(text), box)
+  render(answerView(text), box)
   return box
 }
 const texts = (box: ParentNode, selector: string) =>
   [...box.querySelectorAll(selector)].map((one) => one.textContent!.replace(/\s+/g, ' ').trim())
 
-afterEach(() => (st.dsMau = []))
+afterEach(() => (chat.dsMau = []))
 
 test.each([
   ['[Sản lượng](app-sanluong?tab=baocao&tu=2026-11-03)', 'app-sanluong?tab=baocao&tu=2026-11-03'],
@@ -35,10 +35,10 @@ test.each([
 test('an answer: tables, lists, no markup of the model, and blocks that show as buttons or not at all', () => {
   const box = shown(
     `## Kết quả\nLô **A1** <img src=x onerror=alert(1)>\n| Đội | kg |\n|:--|--:|\n| <b>Veloa</b> | 1.200 | thêm |\n- một\n• hai${
-      block('suggestions', ['a', ' ', 'b', 'c', 'd', 'e']) +
-      block('reading', 'Tóm tắt') +
-      block('unanswered', { can: 'x' })
-    }${block('qr', { tu: '2026-11-03' })}${block('qr', { tu: 'hôm qua' })}\n\`\`\`xuatds\n{broken\n\`\`\`${block('list', { ten: 7, congCu: 'san_luong' })}`,
+      answerBlock('suggestions', ['a', ' ', 'b', 'c', 'd', 'e']) +
+      answerBlock('reading', 'Tóm tắt') +
+      answerBlock('unanswered', { can: 'x' })
+    }${answerBlock('qr', { tu: '2026-11-03' })}${answerBlock('qr', { tu: 'hôm qua' })}\n\`\`\`xuatds\n{broken\n\`\`\`${answerBlock('list', { ten: 7, congCu: 'san_luong' })}`,
   )
   expect(box.querySelector('img')).toBeNull()
   expect(texts(box, 'td')).toEqual(['<b>Veloa</b>', '1.200', 'thêm'])
@@ -49,13 +49,13 @@ test('an answer: tables, lists, no markup of the model, and blocks that show as 
   ])
   expect(box.textContent).not.toMatch(/```|Tóm tắt|broken/)
   const { gy, doc } = tachGoiY(
-    `${block('suggestions', ['a', 'b', 'c', 'd'])}${block('suggestions', { no: 'list' })}${block('reading', ' x ')}`,
+    `${answerBlock('suggestions', ['a', 'b', 'c', 'd'])}${answerBlock('suggestions', { no: 'list' })}${answerBlock('reading', ' x ')}`,
   )
   expect([gy, doc]).toEqual([['a', 'b', 'c'], 'x'])
 })
 
 test('a report is offered by the own template first', () => {
-  const text = block('report', [
+  const text = answerBlock('report', [
     { mau: 'slcn_ngay', tu: '2026-11-01', den: '2026-11-03', doi: 'Veloa' },
     { mau: 'toString', tu: '2026-11-01' },
   ])
@@ -65,7 +65,7 @@ test('a report is offered by the own template first', () => {
     '🖨 PDF',
     others,
   ])
-  st.dsMau = [{ id: 'm', ten: 'Mẫu đội', phamVi: 'nhom', tenPhamVi: 'Đội Veloa', nhomTheo: 'ngay' }]
+  chat.dsMau = [{ id: 'm', ten: 'Mẫu đội', phamVi: 'nhom', tenPhamVi: 'Đội Veloa', nhomTheo: 'ngay' }]
   expect(texts(shown(text), 'button').filter((label) => !label.includes('PDF'))).toEqual([
     '📄 Tải Excel theo mẫu của Đội Veloa: Mẫu đội · 01/11/2026 – 03/11/2026',
     '📄 Tải Excel (mẫu hệ thống): Sản lượng theo ngày Veloa · 01/11/2026 – 03/11/2026',
@@ -76,11 +76,11 @@ test('a report is offered by the own template first', () => {
 test('a purchase package goes to the procurement page in its address, unless it is too long for one', () => {
   const open = vi.spyOn(window, 'open').mockReturnValue(null)
   const draft = { ten_goi: 'Mua lốp xe', items: [{ ten: 'Lốp 11R22.5', sl: 4 }] }
-  shown(block('purchase', draft)).querySelector('button')!.click()
+  shown(answerBlock('purchase', draft)).querySelector('button')!.click()
   const code = new URL(String(open.mock.calls[0]![0]), 'https://suite.example').searchParams.get('nhap')!
   expect(fromLinkText(code)).toEqual(draft)
   open.mockRestore()
-  expect(texts(shown(block('purchase', { ...draft, mo_ta: 'x'.repeat(4500) })), 'button')).toEqual([])
+  expect(texts(shown(answerBlock('purchase', { ...draft, mo_ta: 'x'.repeat(4500) })), 'button')).toEqual([])
 })
 
 // Charts
@@ -92,14 +92,14 @@ const chart = (loai: string, series: number, labels = 3) => ({
 })
 
 test('what a chart draws at most, and what it says when it cannot', () => {
-  const { nhan, day, loai } = chuan(chart('constructor', 10, 75))
+  const { nhan, day, loai } = readChart(chart('constructor', 10, 75))
   expect([nhan.length, day.length, day[0]!.ten, loai]).toEqual([60, 8, 'Dãy 1', 'cot'])
   expect(day[0]!.so.slice(0, 4)).toEqual([1, null, 5, null])
   expect(HoiAIBieuDo.html(undefined)).toContain('Không vẽ được biểu đồ (không đọc được dữ liệu biểu đồ).')
   expect(HoiAIBieuDo.html({ nhan: [], day: [] })).toContain('(biểu đồ thiếu nhãn hoặc số liệu)')
   const markup = HoiAIBieuDo.html({ tieuDe: '"><script>', nhan: ['<i>'], day: [{ ten: '<b>', so: [1] }] })
   expect(markup).not.toMatch(/<script|<i>|<b><b>/)
-  const box = shown(block('chart', chart('cot', 1)))
+  const box = shown(answerBlock('chart', chart('cot', 1)))
   HoiAIBieuDo.gan(box)
   expect(box.querySelector('figure')!.dataset.gan).toBe('1')
 })
@@ -125,15 +125,15 @@ test.each([
   [-5, -1, false, -6, 0],
   [0, 0, false, 0, 1],
 ])('the axis for %f to %f (lines: %s)', (least, most, isLine, lo, hi) => {
-  const scale = thang(least, most, isLine)
+  const scale = axisScale(least, most, isLine)
   expect([scale.lo, scale.hi, scale.ticks.at(-1)].map((value) => Number(value!.toFixed(6)))).toEqual([lo, hi, hi])
   expect(buocDep(NaN)).toBe(0)
 })
 
 test('the picture of a chart has its own name and stands alone', () => {
-  expect(tenAnh('Sản lượng Đội 1 / tháng 11')).toBe('bieu-do-san-luong-doi-1-thang-11.png')
-  expect(tenAnh('')).toBe('bieu-do-tro-ly-ai.png')
-  const { svg } = svgXuat(chuan({ ...chart('duong', 2), tieuDe: 'A & B' }), new Date('2026-12-31T18:05:00Z'))
+  expect(pictureName('Sản lượng Đội 1 / tháng 11')).toBe('bieu-do-san-luong-doi-1-thang-11.png')
+  expect(pictureName('')).toBe('bieu-do-tro-ly-ai.png')
+  const { svg } = svgXuat(readChart({ ...chart('duong', 2), tieuDe: 'A & B' }), new Date('2026-12-31T18:05:00Z'))
   expect(svg).toContain('Trợ lý AI · Cao su Dorvan · 01/01/2027 01:05')
   expect(new DOMParser().parseFromString(svg, 'image/svg+xml').querySelector('parsererror')).toBeNull()
   expect(svg).not.toContain('bd-bat')

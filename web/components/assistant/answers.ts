@@ -21,7 +21,7 @@ export function tachGoiY(text: string): { chu: string; gy: string[]; doc: string
 }
 
 /** An answer as the panel shows it, with its buttons; also for answers in progress and in the log. */
-export function md(text: string): unknown {
+export function answerView(text: string): unknown {
   const pieces = tachGoiY(text).chu.split(blocksOf('chart')) // every second one is what stood in a block
   const chart = (spec: string) => guard([spec], () => unsafeHTML(HoiAIBieuDo.html(parsed(spec))))
   return html`${pieces.map((piece, at) => (at % 2 ? chart(piece) : mdChu(piece)))}${actionsOf(text)}`

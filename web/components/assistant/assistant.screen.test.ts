@@ -4,7 +4,7 @@ import { withBackend } from '#backend/testing'
 import { auth } from '#utils/server/backend'
 import { modules, publish } from '#utils/modules'
 import { datViTri, keoTha } from './button'
-import { docLuu, giuGo, KHOA, KHOA_GO, resetState, st } from './state'
+import { docLuu, keepInput, KHOA, INPUT_KEY, resetState, chat } from './state'
 import { startAssistant } from './start'
 
 const find = <Type extends Element = HTMLElement>(selector: string) => document.querySelector<Type>(selector)
@@ -32,21 +32,21 @@ test('the next person at this page sees nothing of the one before, not even an a
   await vi.waitFor(() => expect(find('.hoiai-nut')).toBeTruthy())
   modules.HoiAI!.hoiNgay('Có việc gì cần xử lý không?')
   await vi.waitFor(() => expect(find('.hoiai-ds')?.textContent).toContain('Không có việc nào cần xử lý.'))
-  await vi.waitFor(() => expect(st.conLai).toBe(49))
+  await vi.waitFor(() => expect(chat.conLai).toBe(49))
   expect(sessionStorage.getItem(KHOA)).toContain('Có việc gì')
 
-  giuGo('Lương của tôi')
+  keepInput('Lương của tôi')
   modules.HoiAI!.hoiNgay('Lương của giám đốc?')
   const gone = vi.fn()
   document.addEventListener('hoiai:doinguoi', gone, { once: true })
   await signIn('other')
   await vi.waitFor(() => expect(gone).toHaveBeenCalled())
-  await vi.waitFor(() => expect(st.quyen?.ten).toBe('Người khác'))
+  await vi.waitFor(() => expect(chat.quyen?.ten).toBe('Người khác'))
   await new Promise((done) => setTimeout(done, 1000)) // the answer to the first person arrives
   modules.HoiAI!.hoiNgay('Sản lượng hôm qua?')
-  await vi.waitFor(() => expect(st.dang).toBe(false))
-  expect(st.ds.map(({ noi }) => noi).join()).not.toMatch(/việc gì|Lương/)
-  expect(`${sessionStorage.getItem(KHOA)} ${sessionStorage.getItem(KHOA_GO)}`).not.toMatch(/việc gì|Lương/)
+  await vi.waitFor(() => expect(chat.dang).toBe(false))
+  expect(chat.ds.map(({ noi }) => noi).join()).not.toMatch(/việc gì|Lương/)
+  expect(`${sessionStorage.getItem(KHOA)} ${sessionStorage.getItem(INPUT_KEY)}`).not.toMatch(/việc gì|Lương/)
 
   await signIn('clerk') // the assistant is not for him
   await vi.waitFor(() => expect(find('.hoiai-nut')).toBeNull())
@@ -55,11 +55,11 @@ test('the next person at this page sees nothing of the one before, not even an a
 })
 
 test('a reload takes neither what is typed nor a question that waits', () => {
-  giuGo('Đội Veloa')
+  keepInput('Đội Veloa')
   sessionStorage.setItem(KHOA, JSON.stringify([null, { vai: 'assistant' }, { vai: 'user', noi: 'Sản lượng?' }]))
   resetState()
   docLuu()
-  expect([st.go, st.ds.map(({ noi }) => noi)]).toEqual([
+  expect([chat.go, chat.ds.map(({ noi }) => noi)]).toEqual([
     'Đội Veloa',
     ['Sản lượng?', 'Mất kết nối giữa chừng — anh/chị hỏi lại giúp.'],
   ])

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { SentFile } from '#utils/assistant/protocol'
 import { fileToBase64 } from '#utils/server/base64'
 import { notify } from '#utils/notify'
-import { panel, st } from './state'
+import { panel, chat } from './state'
 
 const TEP_TOI_DA = 5
 const TEP_TONG = 8 << 20
@@ -31,23 +31,23 @@ async function prepared(file: File): Promise<SentFile | undefined> {
     notify(why, 'warning')
     return undefined
   }
-  if (st.tepCho.length >= TEP_TOI_DA) return refuse(`Mỗi câu hỏi chèn tối đa ${TEP_TOI_DA} tệp.`)
+  if (chat.tepCho.length >= TEP_TOI_DA) return refuse(`Mỗi câu hỏi chèn tối đa ${TEP_TOI_DA} tệp.`)
   if (!isPicture && !RE_TEP.test(name))
     return refuse(`Chưa đọc được "${name}". Trợ lý nhận ảnh, PDF, Word (.docx), Excel (.xlsx), CSV, TXT.`)
   const content = isPicture ? await thuAnh(file) : file
-  if (st.tepCho.reduce((sum, { co }) => sum + co, content.size) > TEP_TONG)
+  if (chat.tepCho.reduce((sum, { co }) => sum + co, content.size) > TEP_TONG)
     return refuse(`Tổng dung lượng tệp vượt 8 MB. "${name}" chưa được chèn.`)
   return { ten: name, b64: await fileToBase64(content), co: content.size }
 }
 
 async function addAll(files: File[]) {
-  const { quyen } = st
+  const { quyen } = chat
   try {
     for (const file of files) {
       const ready = await prepared(file)
-      if (st.quyen !== quyen) return // another person sits here now
+      if (chat.quyen !== quyen) return // another person sits here now
       if (!ready) continue
-      st.tepCho = [...st.tepCho, ready]
+      chat.tepCho = [...chat.tepCho, ready]
       panel.ve()
     }
   } catch {
@@ -79,15 +79,15 @@ export const attachButton = (): unknown =>
   </button>`
 
 function remove(file: SentFile) {
-  st.tepCho = st.tepCho.filter((one) => one !== file)
+  chat.tepCho = chat.tepCho.filter((one) => one !== file)
   panel.ve()
 }
 
 /** The waiting files, under the input box. */
 export const fileRow = (): unknown =>
-  st.tepCho.length
+  chat.tepCho.length
     ? html`<div class="hoiai-tep">
-        ${st.tepCho.map(
+        ${chat.tepCho.map(
           (file) =>
             html`<span title=${file.ten}>
               <span>📎 ${file.ten}</span>
@@ -98,7 +98,7 @@ export const fileRow = (): unknown =>
     : nothing
 
 /** Of the input box: long text and pictures become files. */
-export function pasted(event: ClipboardEvent) {
+export function takePasted(event: ClipboardEvent) {
   const { clipboardData, currentTarget } = event
   const text = clipboardData?.getData('text/plain') ?? ''
   const files = [...(clipboardData?.files ?? [])]

@@ -8,7 +8,7 @@ import { settings } from '#utils/settings'
 
 const SILENT = 'Trợ lý AI tạm thời không trả lời được — thử lại sau.'
 /** Of a question whose answer did not come whole. */
-export const BROKEN = 'Mất kết nối giữa chừng — anh/chị hỏi lại giúp.'
+export const BROKEN_ANSWER = 'Mất kết nối giữa chừng — anh/chị hỏi lại giúp.'
 
 /** A refusal of the server; its words are fit for the person. */
 export class CallError extends Error {
@@ -55,7 +55,7 @@ const QUIET = 8000 // ms without a word
 /** On a dead line the browser waits for minutes: a long silence asks whether the server is still there. */
 function whileThere<Result>(waiting: Promise<Result>): Promise<Result> {
   return new Promise((done, fail) => {
-    const unheard = onChanged('line', ({ there }) => there || fail(new Error(BROKEN)))
+    const unheard = onChanged('line', ({ there }) => there || fail(new Error(BROKEN_ANSWER)))
     const timer = setTimeout(() => void doubtLine(), QUIET)
     const end = () => {
       unheard()
@@ -126,9 +126,9 @@ export async function hoiLuong(
   } catch (error) {
     if (isAbort(error) || hasWords(error)) throw error
     const { message } = error as Error
-    throw new CallError(!message || /network|fetch|mạng/i.test(message) ? BROKEN : message)
+    throw new CallError(!message || /network|fetch|mạng/i.test(message) ? BROKEN_ANSWER : message)
   }
   if (failure) throw failure
-  if (!answer) throw new CallError(BROKEN)
+  if (!answer) throw new CallError(BROKEN_ANSWER)
   return answer
 }

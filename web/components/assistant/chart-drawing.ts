@@ -1,7 +1,7 @@
 // The drawing of a chart, as the parts of an SVG: on the screen and in the image that people send on.
 import { escapeHtml } from '#utils/html'
 import { round } from '#utils/numbers'
-import { type ChartData, soNgan, thang } from './chart-spec'
+import { type ChartData, shortNumber, axisScale } from './chart-spec'
 
 export interface Drawing {
   width: number
@@ -47,7 +47,7 @@ function veNgang({ nhan, day }: ChartData, onScreen: boolean): Drawing {
   const many = day.length
   const row = many === 1 ? 26 : 16 + 11 * many
   const height = top + nhan.length * row + 6
-  const { hi } = thang(0, Math.max(0, ...day.flatMap(({ so }) => so.map((value) => value ?? 0))) || 1, false)
+  const { hi } = axisScale(0, Math.max(0, ...day.flatMap(({ so }) => so.map((value) => value ?? 0))) || 1, false)
   const thick = Math.min(18, (row - 6 - GAP * (many - 1)) / many)
   const rows = nhan.map((label, j) => {
     const middle = top + row * (j + 0.5)
@@ -56,7 +56,7 @@ function veNgang({ nhan, day }: ChartData, onScreen: boolean): Drawing {
       const value = so[j] ?? 0
       if (value <= 0) return ''
       const [y, length] = [first + series * (thick + GAP), (value / hi) * (WIDTH - left - right)]
-      const figure = words(left + length + 5, y + thick / 2 + 4, soNgan(value), 11.5, ' font-weight="600"')
+      const figure = words(left + length + 5, y + thick / 2 + 4, shortNumber(value), 11.5, ' font-weight="600"')
       return lying(left, y, length, thick, mau) + figure
     })
     const name = label.length > 19 ? `${label.slice(0, 18)}…` : label
@@ -74,7 +74,7 @@ function veDoc({ loai, nhan, day }: ChartData, onScreen: boolean): Drawing {
   const isLine = loai === 'duong'
   const values = day.flatMap(({ so }) => so.filter((value) => value !== null))
   const [least, most] = values.length ? [Math.min(...values), Math.max(...values)] : [0, 0]
-  const { lo, hi, ticks } = thang(least, most, isLine)
+  const { lo, hi, ticks } = axisScale(least, most, isLine)
   const floor = height - bottom
   const slot = (WIDTH - left - right) / nhan.length
   const centre = (j: number) => left + slot * (j + 0.5)
@@ -83,7 +83,7 @@ function veDoc({ loai, nhan, day }: ChartData, onScreen: boolean): Drawing {
   const axis = ticks.map(
     (tick) =>
       line(left, level(tick), WIDTH - right, level(tick)) +
-      words(left - 5, level(tick) + 4, soNgan(tick), 11, ` text-anchor="end" style="fill:${QUIET}"`),
+      words(left - 5, level(tick) + 4, shortNumber(tick), 11, ` text-anchor="end" style="fill:${QUIET}"`),
   )
   // Only as many labels as stand side by side.
   const longest = Math.max(...nhan.map(({ length }) => length))
@@ -119,7 +119,7 @@ function veDoc({ loai, nhan, day }: ChartData, onScreen: boolean): Drawing {
       return `<path d="${path}" fill="none" stroke="${mau}" stroke-width="2" stroke-linejoin="round"/>${dots.join('')}`
     })
   // Values stand over the bars where each has the room.
-  const widest = Math.max(0, ...values.map((value) => soNgan(value).length)) * 6.6
+  const widest = Math.max(0, ...values.map((value) => shortNumber(value).length)) * 6.6
   const figures =
     day.length === 1 && slot > widest
       ? day[0]!.so.map((value, j) =>
@@ -128,7 +128,7 @@ function veDoc({ loai, nhan, day }: ChartData, onScreen: boolean): Drawing {
             : words(
                 centre(j),
                 level(Math.max(value, lo)) - 5,
-                soNgan(value),
+                shortNumber(value),
                 11.5,
                 ' text-anchor="middle" font-weight="600"',
               ),
@@ -147,5 +147,5 @@ function veDoc({ loai, nhan, day }: ChartData, onScreen: boolean): Drawing {
   return { width: WIDTH, height, parts }
 }
 
-export const draw = (chart: ChartData, onScreen = false) =>
+export const drawChart = (chart: ChartData, onScreen = false) =>
   (chart.loai === 'cot_ngang' ? veNgang : veDoc)(chart, onScreen)

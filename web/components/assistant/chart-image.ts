@@ -3,8 +3,8 @@ import { timeNow, today, showDay, thisMoment } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
 import { saveFile } from '#utils/papers/save-file'
 import { settings } from '#utils/settings'
-import { foldWords } from '#utils/text'
-import { draw } from './chart-drawing'
+import { unaccentedWords } from '#utils/text'
+import { drawChart } from './chart-drawing'
 import type { ChartData } from './chart-spec'
 
 const EDGE = 16
@@ -18,7 +18,7 @@ interface Sheet {
 
 /** With title, unit, legend and the moment in which it was made. */
 export function svgXuat(chart: ChartData, now = thisMoment()): Sheet {
-  const drawing = draw(chart)
+  const drawing = drawChart(chart)
   const width = drawing.width + 2 * EDGE
   const parts: string[] = []
   const write = (x: number, y: number, size: number, content: string, more = '') =>
@@ -59,8 +59,8 @@ export function svgXuat(chart: ChartData, now = thisMoment()): Sheet {
   return { width, height, svg }
 }
 
-export const tenAnh = (title: string) =>
-  `bieu-do-${(foldWords(title).replaceAll(' ', '-') || 'tro-ly-ai').slice(0, 60)}.png`
+export const pictureName = (title: string) =>
+  `bieu-do-${(unaccentedWords(title).replaceAll(' ', '-') || 'tro-ly-ai').slice(0, 60)}.png`
 
 async function toPicture({ width, height, svg }: Sheet): Promise<Blob | null> {
   const image = new Image()
@@ -79,7 +79,7 @@ async function toPicture({ width, height, svg }: Sheet): Promise<Blob | null> {
 export async function taiAnh(chart: ChartData) {
   const picture = await toPicture(svgXuat(chart)).catch(() => null)
   if (!picture) return
-  const name = tenAnh(chart.tieuDe)
+  const name = pictureName(chart.tieuDe)
   const files = [new File([picture], name, { type: 'image/png' })]
   if (!/android|iphone|ipad/i.test(navigator.userAgent) || !navigator.canShare?.({ files }))
     return saveFile(name, picture)

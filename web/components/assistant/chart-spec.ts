@@ -27,7 +27,7 @@ const isRecord = (value: unknown): value is Record<string, unknown> =>
   !!value && typeof value === 'object' && !Array.isArray(value)
 
 /** Fails, in words for the person, where there is nothing to draw. */
-export function chuan(spec: unknown): ChartData {
+export function readChart(spec: unknown): ChartData {
   if (!isRecord(spec)) throw new Error('không đọc được dữ liệu biểu đồ')
   const labels = (Array.isArray(spec.nhan) ? spec.nhan : []).slice(0, LABELS).map(text)
   const day = (Array.isArray(spec.day) ? (spec.day as unknown[]) : [])
@@ -51,7 +51,7 @@ export function buocDep(rough: number) {
 }
 
 /** From where to where the axis of the values runs, with its ticks. Bars stand on 0; a narrow band of lines need not. */
-export function thang(least: number, most: number, isLine: boolean) {
+export function axisScale(least: number, most: number, isLine: boolean) {
   const max = most > least ? most : least + 1
   const lifted = isLine && least > 0 && max - least < max / 2
   const start = lifted ? least : Math.min(0, least)
@@ -70,7 +70,7 @@ export function thang(least: number, most: number, isLine: boolean) {
 export const soDu = (value: number) => showNumber(round(value, 2))
 
 /** Beside bars and ticks, where little room is: "1,2 tr", "350k", "12.345". */
-export function soNgan(value: number) {
+export function shortNumber(value: number) {
   const size = Math.abs(value)
   if (size >= 1e9) return `${showNumber(round(value / 1e9, 1))} tỷ`
   if (size >= 1e6) return `${showNumber(round(value / 1e6, 1))} tr`

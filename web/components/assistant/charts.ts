@@ -1,9 +1,9 @@
 // Charts in answers: the figure with its legend and table, and what it shows under the pointer. Named `HoiAIBieuDo`.
 import { escapeHtml } from '#utils/html'
 import { publish } from '#utils/modules'
-import { draw } from './chart-drawing'
+import { drawChart } from './chart-drawing'
 import { taiAnh } from './chart-image'
-import { type ChartData, type ChartKind, chuan, soDu } from './chart-spec'
+import { type ChartData, type ChartKind, readChart, soDu } from './chart-spec'
 
 /** What a figure carries with it: tooltips and picture are made of this alone. */
 interface Embedded {
@@ -47,12 +47,12 @@ let drawn = 0
 function html(spec: unknown): string {
   let chart: ChartData
   try {
-    chart = chuan(spec)
+    chart = readChart(spec)
   } catch (error) {
     return `<div class="bd-loi">Không vẽ được biểu đồ (${escapeHtml((error as Error).message)}).</div>`
   }
   const { tieuDe, donVi, day } = chart
-  const { width, height, parts } = draw(chart, true)
+  const { width, height, parts } = drawChart(chart, true)
   const unit = donVi && ` · ${escapeHtml(donVi)}`
   const title = tieuDe && `<figcaption><b>${escapeHtml(tieuDe)}</b>${unit}</figcaption>`
   const legend = day.map(({ ten, mau }) => `<span>${swatch(mau)}${escapeHtml(ten)}</span>`).join('')

@@ -4,9 +4,9 @@ import type { ExportedItem, ReadTemplate, TemplateDefinition, WorkList } from '#
 import { today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { unansweredText } from './administration'
-import { boBong, hoiTinMoi, moBanTin, moViec } from './news'
+import { removeBubble, hoiTinMoi, moBanTin, moViec } from './news'
 import './panel'
-import { KHOA_VT, st } from './state'
+import { KHOA_VT, chat } from './state'
 import { HoiAI } from './start'
 
 const text = (selector: string) =>
@@ -15,10 +15,10 @@ const text = (selector: string) =>
 beforeAll(() => publish({ HoiAI })) // without its watch over the sign-in
 afterAll(() => publish({ HoiAI: undefined }))
 beforeEach(() => {
-  Object.assign(st, { quyen: { goiY: ['Sản lượng hôm qua?'] }, tinMoi: undefined, mo: false, ds: [], dang: false })
+  Object.assign(chat, { quyen: { goiY: ['Sản lượng hôm qua?'] }, tinMoi: undefined, mo: false, ds: [], dang: false })
   localStorage.clear()
 })
-afterEach(boBong)
+afterEach(removeBubble)
 
 const item = {
   trangThai: 'mo',
@@ -73,15 +73,15 @@ test('news reminds once, and its badge goes when it was read', async () => {
   const button = document.body.appendChild(document.createElement('button'))
   button.className = 'hoiai-nut'
   await hoiTinMoi()
-  expect([st.tinChuaXem, text('.hoiai-bong').length]).toEqual([1, 1])
+  expect([chat.tinChuaXem, text('.hoiai-bong').length]).toEqual([1, 1])
   expect(text('.hoiai-bong')[0]).toContain('📰 1 tin mới')
-  boBong()
+  removeBubble()
   localStorage.setItem('hoiai_moi_v1', today()) // invited today
   await hoiTinMoi()
-  expect([st.tinChuaXem, text('.hoiai-bong').length]).toEqual([1, 0])
+  expect([chat.tinChuaXem, text('.hoiai-bong').length]).toEqual([1, 0])
   button.remove()
   // Below an earlier question it is still the one in sight.
-  st.ds = [
+  chat.ds = [
     { vai: 'user', noi: 'Sản lượng?' },
     { vai: 'assistant', noi: '0 kg' },
   ]
@@ -92,7 +92,7 @@ test('news reminds once, and its badge goes when it was read', async () => {
   await moBanTin()
   expect(document.querySelector('.hoiai-ds')!.scrollTop).toBe(3)
   place.mockRestore()
-  expect([st.tinChuaXem, st.ds.at(-1)?.noi]).toEqual([0, expect.stringContaining('### 📰 Bản tin')])
+  expect([chat.tinChuaXem, chat.ds.at(-1)?.noi]).toEqual([0, expect.stringContaining('### 📰 Bản tin')])
 })
 
 test('unanswered questions as a document', () => {

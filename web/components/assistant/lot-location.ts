@@ -1,11 +1,11 @@
 // Where the person stands among the company's lots, in words: the coordinates stay on the device.
 import type { Plot } from '#records/plots'
 import type { NoPosition } from '#utils/offline/evidence'
-import { centroid, contains, distance, nearestEdge, type Point } from '#utils/map/geo'
+import { centroid, containsPoint, metresBetween, nearestEdge, type Point } from '#utils/map/geo'
 import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/map/reception-points'
-import { foldWords } from '#utils/text'
+import { unaccentedWords } from '#utils/text'
 
 /** "Tôi đang ở lô nào?", "vị trí của tôi", "lô gần đây nhất": of the folded question. */
 const RE_VITRI =
@@ -37,9 +37,9 @@ export function describePlace(plots: readonly Plot[], here: Point, accuracy: num
   const byCentre: { plot: Plot; metres: number }[] = []
   for (const plot of plots) {
     const centre = centroid(plot.geometry)
-    const metres = centre ? distance(centre, here) : NaN
+    const metres = centre ? metresBetween(centre, here) : NaN
     if (!Number.isFinite(metres)) continue
-    if (!home && contains(plot.geometry, here)) home = nameOf(plot)
+    if (!home && containsPoint(plot.geometry, here)) home = nameOf(plot)
     byCentre.push({ plot, metres })
   }
   const measured = byCentre
@@ -70,7 +70,7 @@ export function describePlace(plots: readonly Plot[], here: Point, accuracy: num
 /** Nothing for a question that does not ask for it. `status` shows what is going on. */
 export async function viTriLo(question: string, status: (text: string) => void): Promise<{ moTa: string } | undefined> {
   const { EudrPlots } = modules
-  if (!RE_VITRI.test(foldWords(question)) || !navigator.geolocation || !EudrPlots) return undefined
+  if (!RE_VITRI.test(unaccentedWords(question)) || !navigator.geolocation || !EudrPlots) return undefined
   status('Đang lấy vị trí của máy — bấm "Cho phép" nếu trình duyệt hỏi…')
   try {
     const { takePosition } = await import('#utils/offline/evidence')

@@ -10,7 +10,7 @@ import { settings } from '#utils/settings'
 import { recogniser } from '#utils/page/speech-recognition'
 import { callFn } from './calls'
 import { topBar } from './button'
-import { buttonWasMoved, converse, panel, st } from './state'
+import { buttonWasMoved, converse, panel, chat } from './state'
 
 /** On the device: the bulletin that was opened last, the news reminded of last, the day of the last invitation. */
 const KHOA_TIN_XEM = 'hoiai_tinxem_v1'
@@ -21,16 +21,16 @@ const KHOA_NHAC = 'hoiai_danhac_v1'
 // ---- the bulletin
 
 export async function moBanTin() {
-  if (st.dang) return
+  if (chat.dang) return
   panel.moKhung()
-  boBong()
-  st.xem = 'chat'
+  removeBubble()
+  chat.xem = 'chat'
   const slow = setTimeout(() => notify('Đang soạn bản tin cho nhóm của anh/chị — lần đầu mất khoảng 30–90 giây.'), 4000)
   await converse(async () => {
-    const { quyen } = st
+    const { quyen } = chat
     const { coBanTin, ly, ngay, nhom, khung, noiDung, khoa } = await callFn<Bulletin>('hoiAI', { banTinNhom: true })
     if (!coBanTin) return { vai: 'assistant', noi: ly || 'Chưa có bản tin.', chao: true }
-    if (khoa && st.quyen === quyen) {
+    if (khoa && chat.quyen === quyen) {
       keepOnDevice(KHOA_TIN_XEM, khoa)
       veChamTin()
     }
@@ -39,19 +39,19 @@ export async function moBanTin() {
   }, 'Không tải được bản tin.').finally(() => clearTimeout(slow))
 }
 
-const chuaXemTin = () => !!st.tinMoi?.so && st.tinMoi.khoa !== deviceText(KHOA_TIN_XEM)
+const chuaXemTin = () => !!chat.tinMoi?.so && chat.tinMoi.khoa !== deviceText(KHOA_TIN_XEM)
 
 function veChamTin() {
-  st.tinChuaXem = chuaXemTin() ? st.tinMoi!.so : 0
+  chat.tinChuaXem = chuaXemTin() ? chat.tinMoi!.so : 0
   panel.ve()
 }
 
 /** The check for new items: the badges, and perhaps a bubble. What fails changes nothing. */
 export async function hoiTinMoi() {
-  const { quyen } = st
+  const { quyen } = chat
   const found = await callFn<NewItems>('hoiAI', { tinMoi: true }).catch(() => undefined)
-  if (!found || !quyen || st.quyen !== quyen) return
-  st.tinMoi = found.tin
+  if (!found || !quyen || chat.quyen !== quyen) return
+  chat.tinMoi = found.tin
   veChamTin()
   nhacTinMoi()
   moiThu(found.moi)
@@ -62,7 +62,7 @@ export async function hoiTinMoi() {
 let bubble: { element: HTMLElement; timer?: ReturnType<typeof setTimeout> } | undefined
 
 /** Takes away the bubble on the screen. */
-export function boBong() {
+export function removeBubble() {
   clearTimeout(bubble?.timer)
   bubble?.element.remove()
   bubble = undefined
@@ -90,7 +90,7 @@ function hienBong({ content, seconds, press, leave, leaveLabel, follows }: Bubbl
   const bar = button ? undefined : topBar()
   const place = button ? above(button) : bar && freeIn(bar)
   if (narrow.matches || !place) {
-    st.moi = true
+    chat.moi = true
     return panel.ve()
   }
   const element = document.createElement('div')
@@ -98,7 +98,7 @@ function hienBong({ content, seconds, press, leave, leaveLabel, follows }: Bubbl
   element.setAttribute('role', 'status')
   Object.assign(element.style, place)
   const go = () => {
-    boBong()
+    removeBubble()
     press?.()
   }
   render(
@@ -108,14 +108,14 @@ function hienBong({ content, seconds, press, leave, leaveLabel, follows }: Bubbl
         class="btn-close"
         aria-label=${leaveLabel}
         @click=${() => {
-          boBong()
+          removeBubble()
           leave?.()
         }}
       ></button>`,
     element,
   )
   ;(bar ?? document.body).append(element)
-  bubble = { element, timer: setTimeout(boBong, seconds * 1000) }
+  bubble = { element, timer: setTimeout(removeBubble, seconds * 1000) }
 }
 
 function above(button: Element) {
@@ -143,8 +143,8 @@ const shortened = (text: string) => (text.length > 110 ? `${text.slice(0, 108)}�
 
 /** Each set of news reminds once on a device. */
 function nhacTinMoi() {
-  const { tinMoi } = st
-  if (!tinMoi || !chuaXemTin() || st.mo || bubble || deviceText(KHOA_TIN_NHAC) === tinMoi.khoa) return
+  const { tinMoi } = chat
+  if (!tinMoi || !chuaXemTin() || chat.mo || bubble || deviceText(KHOA_TIN_NHAC) === tinMoi.khoa) return
   keepOnDevice(KHOA_TIN_NHAC, tinMoi.khoa)
   const { so, nhom, khung, diem } = tinMoi
   hienBong({
@@ -163,9 +163,9 @@ function nhacTinMoi() {
 const REST = 3 // days since the last question
 
 function moiThu(fresh: NewItems['moi']) {
-  if (!fresh || st.mo || bubble || !st.quyen) return
+  if (!fresh || chat.mo || bubble || !chat.quyen) return
   const { homNay, lanHoiCuoi, soCauCaiThien } = fresh
-  const { goiY } = st.quyen
+  const { goiY } = chat.quyen
   if (lanHoiCuoi && daysBetween(lanHoiCuoi, homNay) < REST) return
   if (deviceText(KHOA_MOI) === homNay || !goiY.length) return
   keepOnDevice(KHOA_MOI, homNay)
@@ -191,15 +191,15 @@ function moiThu(fresh: NewItems['moi']) {
 }
 
 /** The panel is open, and greets with the same words. */
-export function daXemMoi() {
-  if (!st.moi) return
-  st.moi = false
+export function noteNewsSeen() {
+  if (!chat.moi) return
+  chat.moi = false
   keepOnDevice(KHOA_NHAC, '1')
 }
 
 /** The introduction, until somebody dismisses it. */
-export function nhac(): void {
-  if (deviceText(KHOA_NHAC) || bubble || st.mo) return
+export function introduce(): void {
+  if (deviceText(KHOA_NHAC) || bubble || chat.mo) return
   hienBong({
     seconds: 15,
     leaveLabel: 'Đóng nhắc',
@@ -219,10 +219,10 @@ export function nhac(): void {
 
 /** Reads the list; the badge follows, and other parts of the page hear of it. */
 export async function taiViec(): Promise<WorkList> {
-  const { quyen } = st
+  const { quyen } = chat
   const list = (await callFn<WorkList | undefined>('hoiAI', { viec: { lenh: 'ds' } })) ?? { ds: [] }
-  if (st.quyen !== quyen) return { ds: [] } // another person sits here now
-  st.viecMo = list.ds.filter(({ trangThai }) => trangThai === 'mo').length
+  if (chat.quyen !== quyen) return { ds: [] } // another person sits here now
+  chat.viecMo = list.ds.filter(({ trangThai }) => trangThai === 'mo').length
   panel.ve()
   document.dispatchEvent(new CustomEvent('hoiai:viec', { detail: list }))
   return list

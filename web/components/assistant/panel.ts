@@ -11,18 +11,18 @@ import { notify } from '#utils/notify'
 import { settings } from '#utils/settings'
 import { htmlNhatKy, htmlQuyen, taiNhatKy, taiQuyen } from './administration'
 import { moMauBaoCao } from './actions'
-import { isPage, md, tachGoiY } from './answers'
+import { isPage, answerView, tachGoiY } from './answers'
 import './assistant.css'
-import { attachButton, fileRow, pasted } from './attachments'
+import { attachButton, fileRow, takePasted } from './attachments'
 import { datViTri, docViTri, keoTha } from './button'
 import { callFn, hoiLuong } from './calls'
 import { HoiAIBieuDo } from './charts'
 import { viTriLo } from './lot-location'
-import { boBong, daXemMoi, demViec, hoiTinMoi, moBanTin, moViec, nhac } from './news'
+import { removeBubble, noteNewsSeen, demViec, hoiTinMoi, moBanTin, moViec, introduce } from './news'
 import { CAU_HOI } from './questions'
-import { APP, converse, docLuu, type Entry, giuGo, luu, panel, st, type View } from './state'
+import { APP, converse, docLuu, type Entry, keepInput, keepConversation, panel, chat, type View } from './state'
 import { dungDoc, readButton } from './reading'
-import { dungGoi, dungMic, goiDuoc, hasRecognition, henGoi, micButton, wakeSwitch } from './voice'
+import { dungGoi, stopMic, canAwaitWakeWords, hasRecognition, henGoi, micButton, wakeSwitch } from './voice'
 
 let button: HTMLButtonElement | undefined
 let frame: HTMLElement | undefined
@@ -41,21 +41,21 @@ function shownSoFar(text: string) {
 }
 
 function htmlTam() {
-  if (!st.tam) return html`<div class="hoiai-tra text-secondary">Đang đọc dữ liệu ${typing}</div>`
-  const text = shownSoFar(st.tam.chu)
+  if (!chat.tam) return html`<div class="hoiai-tra text-secondary">Đang đọc dữ liệu ${typing}</div>`
+  const text = shownSoFar(chat.tam.chu)
   return html`${
     text.trim()
-      ? html`<div class="hoiai-tra">${md(text)}</div>
+      ? html`<div class="hoiai-tra">${answerView(text)}</div>
           <div class="text-secondary">Đang viết ${typing}</div>`
-      : html`<div class="text-secondary">${st.tam.buoc || 'Đang đọc câu hỏi'} ${typing}</div>`
+      : html`<div class="text-secondary">${chat.tam.buoc || 'Đang đọc câu hỏi'} ${typing}</div>`
   }
   ${
-    st.huy
+    chat.huy
       ? html`<button
           type="button"
           class="btn btn-sm btn-outline-secondary"
           title="Ngưng chờ câu trả lời và xoá câu hỏi này"
-          @click=${st.huy}
+          @click=${chat.huy}
         >
           ✕ Huỷ câu hỏi
         </button>`
@@ -70,7 +70,7 @@ function veTam() {
   requestAnimationFrame(() => {
     planned = false
     const [tail, list] = [part('tam'), part('ds')]
-    if (!st.dang || st.xem !== 'chat' || !tail || !list) return
+    if (!chat.dang || chat.xem !== 'chat' || !tail || !list) return
     const atEnd = list.scrollHeight - list.scrollTop - list.clientHeight < 80
     render(htmlTam(), tail)
     HoiAIBieuDo.gan(tail)
@@ -88,18 +88,18 @@ const asks = (text: string, hint: unknown = nothing) =>
   </button>`
 
 function fillIn(text: string) {
-  st.xem = 'chat'
+  chat.xem = 'chat'
   veDs()
   const box = inputBox()
   if (!box) return
   box.value = `${text.replaceAll('…', '').replace(/\s+/g, ' ').trim()} `
-  giuGo(box.value)
+  keepInput(box.value)
   box.focus()
   box.setSelectionRange(box.value.length, box.value.length)
 }
 
 function htmlCauHoi(ownOnly: boolean) {
-  const { goiY = [], nhomDuLieu = [] } = st.quyen ?? {}
+  const { goiY = [], nhomDuLieu = [] } = chat.quyen ?? {}
   if (ownOnly && goiY.length)
     return html`<h3 class="hoiai-nhom">Gợi ý cho anh/chị</h3>
       ${goiY.map((text) => asks(text))}`
@@ -111,11 +111,11 @@ function htmlCauHoi(ownOnly: boolean) {
 }
 
 const greeting = () =>
-  html`${goiDuoc() ? wakeSwitch() : nothing}
+  html`${canAwaitWakeWords() ? wakeSwitch() : nothing}
     <p>
-      Xin chào <b>${st.quyen?.ten}</b>. Hỏi tôi bằng
-      lời${goiDuoc() ? ', bấm mic hoặc nói "Trợ lý ơi …"' : hasRecognition() ? ' hoặc bấm mic để nói' : ''} — về sản
-      lượng vườn cây, nhà máy, chất lượng, nhân sự, nhiên liệu, ca trực (theo app anh/chị được dùng). Bấm
+      Xin chào <b>${chat.quyen?.ten}</b>. Hỏi tôi bằng
+      lời${canAwaitWakeWords() ? ', bấm mic hoặc nói "Trợ lý ơi …"' : hasRecognition() ? ' hoặc bấm mic để nói' : ''} —
+      về sản lượng vườn cây, nhà máy, chất lượng, nhân sự, nhiên liệu, ca trực (theo app anh/chị được dùng). Bấm
       <b>Câu thường hỏi</b> để xem thêm.
     </p>
     <p class="hoiai-ghichu">
@@ -157,9 +157,9 @@ function htmlEntry(entry: Entry, last: boolean) {
         entry.tep?.length ? html`<small>📎 ${entry.tep.join(', ')}</small>` : nothing
       }
     </div>`
-  const chips = last && !entry.loi && !entry.chao && !st.dang ? tachGoiY(entry.noi).gy : []
+  const chips = last && !entry.loi && !entry.chao && !chat.dang ? tachGoiY(entry.noi).gy : []
   return html`<div class=${classMap({ 'hoiai-tra': true, 'hoiai-loi': !!entry.loi })}>
-      ${md(entry.noi)}
+      ${answerView(entry.noi)}
       <div class="hoiai-nutnho">
         ${entry.lk
           ?.filter(({ url }) => isPage(url))
@@ -177,12 +177,12 @@ function htmlEntry(entry: Entry, last: boolean) {
 
 const views: Record<View, () => unknown> = {
   chat: () =>
-    st.ds.length || st.dang
+    chat.ds.length || chat.dang
       ? html`${repeat(
-          st.ds,
+          chat.ds,
           (entry) => entry,
-          (entry, at) => htmlEntry(entry, at === st.ds.length - 1),
-        )}${st.dang ? html`<div class="hoiai-tam"></div>` : nothing}`
+          (entry, at) => htmlEntry(entry, at === chat.ds.length - 1),
+        )}${chat.dang ? html`<div class="hoiai-tam"></div>` : nothing}`
       : greeting(),
   faq: () =>
     html`<p>Bấm một câu để hỏi ngay. Câu có <b>…</b> sẽ được điền sẵn vào ô gõ để anh/chị thêm tên, mã hoặc đội.</p>
@@ -192,7 +192,7 @@ const views: Record<View, () => unknown> = {
 }
 
 function openView(view: View) {
-  st.xem = view
+  chat.xem = view
   veDs()
   if (view === 'nhatky') void taiNhatKy()
   if (view === 'quyen') void taiQuyen()
@@ -206,8 +206,8 @@ const count = (many: number, title = '') =>
 const viewButton = (view: View, name: string) =>
   html`<button
     type="button"
-    class=${classMap({ 'nav-link': true, active: st.xem === view })}
-    aria-pressed=${st.xem === view}
+    class=${classMap({ 'nav-link': true, active: chat.xem === view })}
+    aria-pressed=${chat.xem === view}
     @click=${() => openView(view)}
   >
     ${name}
@@ -218,7 +218,7 @@ const opener = (name: unknown, open: () => unknown) =>
 function send() {
   const box = inputBox()
   const text = box?.value.trim()
-  if (!box || !text || st.dang) return
+  if (!box || !text || chat.dang) return
   box.value = ''
   void panel.gui(text)
 }
@@ -226,22 +226,22 @@ function send() {
 const htmlKhung = () =>
   html`<header class="hoiai-dau">
       <b>Trợ lý AI</b>
-      <button type="button" class="btn btn-sm" title="Xoá lịch sử hỏi – đáp" ?disabled=${st.dang} @click=${xoaLichSu}>
+      <button type="button" class="btn btn-sm" title="Xoá lịch sử hỏi – đáp" ?disabled=${chat.dang} @click=${xoaLichSu}>
         🗑 Xoá lịch sử
       </button>
       <button type="button" class="btn btn-sm" aria-label="Đóng trợ lý" @click=${dongKhung}>✕</button>
     </header>
     <nav class="hoiai-muc nav nav-pills">
       ${viewButton('chat', 'Hỏi đáp')} ${viewButton('faq', 'Câu thường hỏi')}
-      ${opener(html`✅ Việc ${count(st.viecMo)}`, () => moViec('viec'))} ${opener('📖 Từ điển', () => moViec('tudien'))}
-      ${opener('📄 Báo cáo', () => moMauBaoCao())}
-      ${opener(html`📰 Bản tin ${count(st.tinChuaXem, `${st.tinChuaXem} tin mới`)}`, moBanTin)}
-      ${st.quyen?.quanTri ? html`${viewButton('nhatky', 'Nhật ký')} ${viewButton('quyen', 'Quyền dùng')}` : nothing}
+      ${opener(html`✅ Việc ${count(chat.viecMo)}`, () => moViec('viec'))}
+      ${opener('📖 Từ điển', () => moViec('tudien'))} ${opener('📄 Báo cáo', () => moMauBaoCao())}
+      ${opener(html`📰 Bản tin ${count(chat.tinChuaXem, `${chat.tinChuaXem} tin mới`)}`, moBanTin)}
+      ${chat.quyen?.quanTri ? html`${viewButton('nhatky', 'Nhật ký')} ${viewButton('quyen', 'Quyền dùng')}` : nothing}
     </nav>
-    <div class="hoiai-ds" aria-live="polite">${views[st.xem]()}</div>
+    <div class="hoiai-ds" aria-live="polite">${views[chat.xem]()}</div>
     <p class="hoiai-chan">
-      ${st.conLai === undefined ? '' : `Còn ${st.conLai} câu hôm nay · `}Đang hoàn thiện — có thể nhầm, số quan trọng
-      hãy đối chiếu báo cáo; thấy sai bấm 👎.
+      ${chat.conLai === undefined ? '' : `Còn ${chat.conLai} câu hôm nay · `}Đang hoàn thiện — có thể nhầm, số quan
+      trọng hãy đối chiếu báo cáo; thấy sai bấm 👎.
     </p>
     ${fileRow()}
     <form
@@ -258,8 +258,8 @@ const htmlKhung = () =>
         maxlength="4000"
         aria-label="Câu hỏi"
         placeholder="Hỏi số liệu…"
-        @input=${({ target }: Event) => giuGo((target as HTMLTextAreaElement).value)}
-        @paste=${pasted}
+        @input=${({ target }: Event) => keepInput((target as HTMLTextAreaElement).value)}
+        @paste=${takePasted}
         @keydown=${(event: KeyboardEvent) => {
           if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return
           event.preventDefault()
@@ -267,37 +267,37 @@ const htmlKhung = () =>
         }}
       ></textarea>
       ${micButton()}
-      <button type="submit" class="btn btn-primary" ?disabled=${st.dang}>Gửi</button>
+      <button type="submit" class="btn btn-primary" ?disabled=${chat.dang}>Gửi</button>
     </form>`
 
 let drawnView: View | undefined
 function ve() {
   veNut()
   if (!frame) return
-  frame.setAttribute('aria-busy', String(st.dang)) // a new build waits for the answer
+  frame.setAttribute('aria-busy', String(chat.dang)) // a new build waits for the answer
   render(htmlKhung(), frame)
   const [list, tail] = [part('ds')!, part('tam')]
   if (tail) render(htmlTam(), tail)
   HoiAIBieuDo.gan(list)
-  if (drawnView !== st.xem) list.scrollTop = 0
-  drawnView = st.xem
+  if (drawnView !== chat.xem) list.scrollTop = 0
+  drawnView = chat.xem
 }
 
 function veDs() {
   ve()
   const list = part('ds')
-  if (!list || st.xem !== 'chat' || !st.ds.length) return
+  if (!list || chat.xem !== 'chat' || !chat.ds.length) return
   // A whole answer is read from its question on; the bulletin has none.
   const [before, last] = [...list.querySelectorAll<HTMLElement>('.hoiai-hoi, .hoiai-tra')].slice(-2)
-  const first = st.dang ? undefined : before?.matches('.hoiai-hoi') ? before : last
+  const first = chat.dang ? undefined : before?.matches('.hoiai-hoi') ? before : last
   list.scrollTop = first ? first.offsetTop - list.offsetTop : list.scrollHeight
 }
 
 function moKhung() {
-  if (st.mo) return
-  st.mo = true
-  boBong()
-  daXemMoi()
+  if (chat.mo) return
+  chat.mo = true
+  removeBubble()
+  noteNewsSeen()
   frame = document.createElement('section')
   frame.className = 'hoiai-khung'
   frame.setAttribute('aria-label', 'Trợ lý số liệu AI')
@@ -306,15 +306,15 @@ function moKhung() {
   document.body.append(frame)
   release = onBack(dongKhung)
   veDs()
-  inputBox()!.value = st.go
+  inputBox()!.value = chat.go
   void demViec()
   // Reports under answers are offered in the person's own layout first.
-  if (!st.dsMau.length) void modules.HoiAI?._noi.lamMoiMau(ve).catch(() => {})
+  if (!chat.dsMau.length) void modules.HoiAI?._noi.lamMoiMau(ve).catch(() => {})
 }
 
 function dongKhung() {
-  st.mo = false
-  dungMic()
+  chat.mo = false
+  stopMic()
   release?.()
   frame?.remove()
   frame = undefined
@@ -326,28 +326,28 @@ function dongKhung() {
 
 async function gui(text: string, spoken = false) {
   const question = text.trim()
-  if (!question || st.dang) return
-  const sent = [...st.tepCho]
+  if (!question || chat.dang) return
+  const sent = [...chat.tepCho]
   const entry: Entry = { vai: 'user', noi: question, ...(sent.length && { tep: sent.map(({ ten }) => ten) }) }
-  const waiting = (st.tam = { buoc: '', chu: '' })
+  const waiting = (chat.tam = { buoc: '', chu: '' })
   const control = new AbortController()
   const end = () => {
-    Object.assign(st, { dang: false, tam: undefined, huy: undefined })
-    luu()
+    Object.assign(chat, { dang: false, tam: undefined, huy: undefined })
+    keepConversation()
     veDs()
   }
-  st.huy = () => {
+  chat.huy = () => {
     control.abort()
-    st.ds = st.ds.filter((one) => one !== entry)
+    chat.ds = chat.ds.filter((one) => one !== entry)
     end()
   }
-  st.ds.push(entry)
-  st.dang = true
-  st.xem = 'chat'
-  luu()
-  giuGo(inputBox()?.value ?? '') // a suggestion leaves there what was typed
+  chat.ds.push(entry)
+  chat.dang = true
+  chat.xem = 'chat'
+  keepConversation()
+  keepInput(inputBox()?.value ?? '') // a suggestion leaves there what was typed
   veDs()
-  const isCurrent = () => st.tam === waiting // neither cancelled, nor another person's
+  const isCurrent = () => chat.tam === waiting // neither cancelled, nor another person's
   let reply: Entry
   let answer: Answer | undefined
   try {
@@ -375,14 +375,14 @@ async function gui(text: string, spoken = false) {
   }
   if (!isCurrent()) return
   if (answer) {
-    st.conLai = answer.conLai
-    st.tepCho = st.tepCho.filter((file) => !sent.includes(file))
-    for (const { ten, b64 } of sent) st.tepMau[ten] = b64
+    chat.conLai = answer.conLai
+    chat.tepCho = chat.tepCho.filter((file) => !sent.includes(file))
+    for (const { ten, b64 } of sent) chat.tepMau[ten] = b64
   } else {
     const box = inputBox()
-    if (box && !box.value) giuGo((box.value = question)) // to be sent again, with its files
+    if (box && !box.value) keepInput((box.value = question)) // to be sent again, with its files
   }
-  st.ds.push(reply)
+  chat.ds.push(reply)
   end()
   henGoi(600)
 }
@@ -401,8 +401,8 @@ async function danhGia(entry: Entry, tot: boolean) {
   }
   const rate = (value: Entry['danhGia']) => {
     entry.danhGia = value
-    if (!st.ds.includes(entry)) return
-    luu()
+    if (!chat.ds.includes(entry)) return
+    keepConversation()
     veDs()
   }
   rate(tot ? 'tot' : 'chua_dung')
@@ -421,18 +421,18 @@ async function danhGia(entry: Entry, tot: boolean) {
 }
 
 async function xoaLichSu() {
-  if (st.dang) return
+  if (chat.dang) return
   const sure = await ask({
     title: 'Xoá lịch sử',
     text: 'Xoá toàn bộ lịch sử hỏi – đáp của anh/chị với Trợ lý AI (trên máy này và trên máy chủ)?\nKhông khôi phục được.',
     yes: 'Xoá lịch sử',
     danger: true,
   })
-  if (!sure || st.dang) return
+  if (!sure || chat.dang) return
   dungDoc()
-  st.ds = []
-  st.xem = 'chat'
-  luu()
+  chat.ds = []
+  chat.xem = 'chat'
+  keepConversation()
   await converse(async () => {
     try {
       const { daXoa } = await callFn<{ daXoa: number }>('hoiAI', { xoaLichSu: true })
@@ -457,23 +457,23 @@ let watching = false
 function checkNews() {
   lanHoiTin = Date.now()
   void hoiTinMoi()
-  if (st.mo) void demViec()
+  if (chat.mo) void demViec()
 }
 
 function veNut() {
   if (!button) return
-  button.setAttribute('aria-expanded', String(st.mo))
+  button.setAttribute('aria-expanded', String(chat.mo))
   render(
-    html`${st.nghe ? html`<span class="hoiai-nghe" title='Đang nghe "Trợ lý ơi"'></span>` : nothing}
+    html`${chat.nghe ? html`<span class="hoiai-nghe" title='Đang nghe "Trợ lý ơi"'></span>` : nothing}
       <img src="/images/logo-ai.png" alt=${settings.brandName} draggable="false" width="40" height="40" />
       <span class="hoiai-ten">
         <b><span class="hoiai-chu">Trợ lý</span> <span class="hoiai-ai">AI</span></b>
         <small>Hỏi số liệu · giữ để kéo</small>
       </span>
       ${
-        st.moi && !st.tinChuaXem
+        chat.moi && !chat.tinChuaXem
           ? html`<span class="hoiai-dem hoiai-moi">Mới</span>`
-          : count(st.tinChuaXem, `${st.tinChuaXem} tin mới`)
+          : count(chat.tinChuaXem, `${chat.tinChuaXem} tin mới`)
       }`,
     button,
   )
@@ -482,7 +482,7 @@ function veNut() {
 const place = () => {
   if (!button) return
   datViTri(button, docViTri())
-  boBong()
+  removeBubble()
 }
 
 /** Pages draw their top bar late, anew, or not in every state. */
@@ -518,7 +518,7 @@ export function ganNut() {
   keoTha(
     button,
     () => {
-      if (st.mo) return dongKhung()
+      if (chat.mo) return dongKhung()
       moKhung()
       if (typesAtOnce()) inputBox()?.focus()
     },
@@ -527,8 +527,8 @@ export function ganNut() {
   veNut()
   place()
   pageChanged.observe(document.body, { childList: true, subtree: true, attributeFilter: ['hidden'] })
-  later(1500, nhac)
-  if (location.hash === '#bantin' && st.quyen?.coBanTin) {
+  later(1500, introduce)
+  if (location.hash === '#bantin' && chat.quyen?.coBanTin) {
     history.replaceState(history.state, '', location.pathname + location.search)
     later(300, moBanTin)
   } else later(4000, checkNews)
@@ -543,8 +543,8 @@ export function ganNut() {
 }
 
 /** Takes everything of the person from the page. */
-export function goNut() {
-  for (const step of [() => st.huy?.(), dongKhung, dungGoi, dungDoc, boBong])
+export function removeButton() {
+  for (const step of [() => chat.huy?.(), dongKhung, dungGoi, dungDoc, removeBubble])
     try {
       step()
     } catch (error) {

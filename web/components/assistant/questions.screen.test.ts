@@ -4,13 +4,13 @@ import type { Plot } from '#records/plots'
 import { modules } from '#utils/modules'
 import type { Recogniser } from '#utils/page/speech-recognition'
 import { shrunkSize } from '#utils/offline/evidence'
-import { pasted, themTep } from './attachments'
+import { takePasted, themTep } from './attachments'
 import { describePlace, viTriLo } from './lot-location'
 import { chuDeDoc, tachDoc } from './reading'
-import { panel, st } from './state'
-import { batMic, dungMic, timGoi, wakeSwitch } from './voice'
+import { panel, chat } from './state'
+import { batMic, stopMic, timGoi, wakeSwitch } from './voice'
 
-beforeEach(() => void (st.tepCho = []))
+beforeEach(() => void (chat.tepCho = []))
 afterEach(() => void vi.unstubAllGlobals())
 
 test('files that wait for the question: kinds, number and size', async () => {
@@ -19,13 +19,13 @@ test('files that wait for the question: kinds, number and size', async () => {
   modules.showToast = (message) => void said.push(String(message))
   const file = (name: string, size = 10) => new File([new Uint8Array(size)], name)
   await themTep([file('a.pdf'), file('b.zip'), file('big.xlsx', 9 << 20), file('c.CSV'), file('d.docx')])
-  expect(st.tepCho.map(({ ten }) => ten)).toEqual(['a.pdf', 'c.CSV', 'd.docx'])
+  expect(chat.tepCho.map(({ ten }) => ten)).toEqual(['a.pdf', 'c.CSV', 'd.docx'])
   expect(said).toEqual([
     'Chưa đọc được "b.zip". Trợ lý nhận ảnh, PDF, Word (.docx), Excel (.xlsx), CSV, TXT.',
     'Tổng dung lượng tệp vượt 8 MB. "big.xlsx" chưa được chèn.',
   ])
   await Promise.all([themTep([file('e.txt')]), themTep([file('f.txt'), file('g.txt')])])
-  expect([st.tepCho.length, said.at(-1)]).toEqual([5, 'Mỗi câu hỏi chèn tối đa 5 tệp.'])
+  expect([chat.tepCho.length, said.at(-1)]).toEqual([5, 'Mỗi câu hỏi chèn tối đa 5 tệp.'])
   modules.showToast = showToast
   expect(shrunkSize(4000, 3000, 1568)).toEqual({ width: 1568, height: 1176 })
 })
@@ -39,9 +39,9 @@ test.each([
   box.value = 'x'.repeat(typed)
   const preventDefault = vi.fn()
   const clipboardData = { getData: () => 'y'.repeat(more), files: [] }
-  pasted({ clipboardData, currentTarget: box, preventDefault } as unknown as ClipboardEvent)
+  takePasted({ clipboardData, currentTarget: box, preventDefault } as unknown as ClipboardEvent)
   await themTep([])
-  expect([preventDefault.mock.calls.length, st.tepCho.map(({ ten }) => ten)]).toEqual(
+  expect([preventDefault.mock.calls.length, chat.tepCho.map(({ ten }) => ten)]).toEqual(
     asFile ? [1, ['du-lieu-dan.txt']] : [0, []],
   )
 })
@@ -115,7 +115,7 @@ test('the wake words open the panel and ask; the mic adds to what is typed', asy
   const asked = vi.fn(() => Promise.resolve())
   const { gui } = panel
   panel.gui = asked
-  st.quyen = {} as typeof st.quyen
+  chat.quyen = {} as typeof chat.quyen
   expect(['Trợ lý ơi, sản lượng?', 'này trợ lí', 'trở lại', 'Tro ly oi abc'].map(timGoi)).toEqual([
     'sản lượng?',
     '',
@@ -145,10 +145,10 @@ test('the wake words open the panel and ask; the mic adds to what is typed', asy
   expect(asked.mock.calls.at(-1)).toEqual(['Đội Veloa hôm qua', true])
   batMic()
   made.at(-1)!.hear('giá mủ')
-  dungMic() // the panel was closed
+  stopMic() // the panel was closed
   expect(asked).toHaveBeenCalledTimes(2)
   turn()
   panel.gui = gui
-  st.quyen = undefined
+  chat.quyen = undefined
   document.body.innerHTML = ''
 })

@@ -83,7 +83,7 @@ export function dungDoc() {
 }
 
 /** Reads a text; `end` runs unless something else is read meanwhile. */
-export async function doc(text: string, end: () => void = () => {}) {
+export async function readAloud(text: string, end: () => void = () => {}) {
   dungDoc()
   const turn = luotDoc
   const isOver = () => turn !== luotDoc
@@ -144,7 +144,7 @@ async function docMayChu(pieces: string[], isOver: () => boolean) {
 
 /** The button under an answer. */
 export const readButton = (answer: string): unknown =>
-  button('🔊 Đọc tóm tắt', () => doc(chuDeDoc(answer)), {
+  button('🔊 Đọc tóm tắt', () => readAloud(chuDeDoc(answer)), {
     look: 'btn btn-sm btn-outline-secondary',
     title: 'Đọc tóm tắt bằng giọng nữ',
   })

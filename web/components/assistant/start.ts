@@ -1,12 +1,12 @@
 // Start of the assistant on a page: asks the server whether this person may use it, and forgets him when another signs in.
 import { onAuthStateChanged } from 'firebase/auth'
-import type { Access, FileResult, ReportTemplate } from '#utils/assistant/protocol'
+import type { AssistantAccess, FileResult, ReportTemplate } from '#utils/assistant/protocol'
 import { auth } from '#utils/server/backend'
 import { escapeHtml } from '#utils/html'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { callFn, type CallError } from './calls'
-import { accountId, APP, KHOA, KHOA_GO, panel, resetState, st } from './state'
+import { accountId, APP, KHOA, INPUT_KEY, panel, resetState, chat } from './state'
 
 const KHOA_CHU = 'hoiai_chu_v1'
 const KHOA_KIEM = 'hoiai_kiem_v2'
@@ -16,11 +16,11 @@ interface Check {
   uid: string
   t: number
   /** Null for a refusal. */
-  q: Access | null
+  q: AssistantAccess | null
 }
 
-async function kiemQuyen(uid: string): Promise<Access | null> {
-  const remember = (q: Access | null) => {
+async function kiemQuyen(uid: string): Promise<AssistantAccess | null> {
+  const remember = (q: AssistantAccess | null) => {
     try {
       sessionStorage.setItem(KHOA_KIEM, JSON.stringify({ uid, t: Date.now(), q } satisfies Check))
     } catch {
@@ -34,7 +34,7 @@ async function kiemQuyen(uid: string): Promise<Access | null> {
     // as if nothing was known
   }
   try {
-    const access = await callFn<Access>('hoiAI', { kiem: true, app: APP })
+    const access = await callFn<AssistantAccess>('hoiAI', { kiem: true, app: APP })
     if (accountId() === uid) remember(access)
     return access
   } catch (error) {
@@ -51,10 +51,10 @@ let shown: typeof import('./panel') | undefined
 
 function doiNguoi() {
   generation++
-  shown?.goNut()
+  shown?.removeButton()
   resetState()
   try {
-    for (const key of [KHOA, KHOA_GO, KHOA_CHU, KHOA_KIEM]) sessionStorage.removeItem(key)
+    for (const key of [KHOA, INPUT_KEY, KHOA_CHU, KHOA_KIEM]) sessionStorage.removeItem(key)
   } catch {
     // nothing was kept
   }
@@ -62,7 +62,7 @@ function doiNguoi() {
 }
 
 /** Runs when the page knows who is here, and whenever that changes. */
-export async function thu() {
+export async function followUser() {
   const uid = accountId()
   if (uid === handled) return
   if (handled) doiNguoi()
@@ -70,7 +70,7 @@ export async function thu() {
   if (!uid) return
   try {
     if (sessionStorage.getItem(KHOA_CHU) !== uid) {
-      for (const key of [KHOA, KHOA_GO]) sessionStorage.removeItem(key)
+      for (const key of [KHOA, INPUT_KEY]) sessionStorage.removeItem(key)
       sessionStorage.setItem(KHOA_CHU, uid)
     }
   } catch {
@@ -83,35 +83,35 @@ export async function thu() {
   if (mine !== generation) return
   if (!file) return void (handled = '') // without a line: the next look tries again
   shown = file
-  st.quyen = rights
+  chat.quyen = rights
   file.ganNut()
   document.dispatchEvent(new Event('hoiai:sansang'))
 }
 
 /** Who has chosen a password of his own may do what was closed to him until then. */
-export function kiemLai() {
+export function checkAccessAgain() {
   try {
     sessionStorage.removeItem(KHOA_KIEM)
   } catch {
     // nothing was kept
   }
-  if (!handled || st.quyen) return
+  if (!handled || chat.quyen) return
   handled = ''
-  void thu()
+  void followUser()
 }
 
 async function lamMoiMau(done?: () => void) {
-  const { quyen } = st
+  const { quyen } = chat
   const { ds } = await callFn<{ ds: ReportTemplate[] }>('hoiAI', { mauBaoCao: { lenh: 'ds' } })
-  if (st.quyen !== quyen) return
-  st.dsMau = ds
+  if (chat.quyen !== quyen) return
+  chat.dsMau = ds
   done?.()
 }
 
 export const HoiAI = {
   /** Opens the panel and asks. */
   hoiNgay(question: string) {
-    if (!st.quyen) return
+    if (!chat.quyen) return
     panel.moKhung()
     void panel.gui(question)
   },
@@ -121,7 +121,7 @@ export const HoiAI = {
     toast: (message: string) => notify(message),
     esc: escapeHtml,
     taiTep: (result: FileResult) => import('./actions').then(({ taiTep }) => taiTep(result)),
-    dsMau: () => st.dsMau,
+    dsMau: () => chat.dsMau,
     lamMoiMau,
     /** For the portal: reads the work items, which `hoiai:viec` then tells; and opens their dialog. */
     demViec: () => import('./news').then(({ demViec }) => demViec()),
@@ -138,5 +138,5 @@ declare module '#utils/modules' {
 export function startAssistant() {
   if (modules.HoiAI) return () => {}
   publish({ HoiAI })
-  return onAuthStateChanged(auth, () => void thu())
+  return onAuthStateChanged(auth, () => void followUser())
 }

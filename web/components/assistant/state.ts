@@ -1,6 +1,6 @@
 // What all files of the assistant share: the panel's state, the conversation of this tab, and the panel's operations.
 import type {
-  Access,
+  AssistantAccess,
   AppLink,
   AssistantLog,
   NewItems,
@@ -10,7 +10,7 @@ import type {
 } from '#utils/assistant/protocol'
 import { deviceText } from '#utils/device-store'
 import { auth } from '#utils/server/backend'
-import { BROKEN } from './calls'
+import { BROKEN_ANSWER } from './calls'
 
 /** One element of the conversation, oldest first. */
 export interface Entry {
@@ -42,7 +42,7 @@ const fresh = () => ({
   nkDang: false,
   qv: undefined as RightsTable | undefined,
   qvDang: false,
-  quyen: undefined as Access | undefined,
+  quyen: undefined as AssistantAccess | undefined,
   /** The answer in progress. */
   tam: undefined as { buoc: string; chu: string } | undefined,
   huy: undefined as (() => void) | undefined,
@@ -61,10 +61,10 @@ const fresh = () => ({
   /** The wake words are listened for at this moment. */
   nghe: false,
 })
-export const st = fresh()
+export const chat = fresh()
 
 /** Everything as at the start: another person sits here now. */
-export const resetState = () => void Object.assign(st, fresh())
+export const resetState = () => void Object.assign(chat, fresh())
 
 /** Of the panel, for the files below it. They do nothing until the panel's file is there. */
 export const panel = {
@@ -85,19 +85,19 @@ export const panel = {
  * these. It is dropped when another person sits here meanwhile.
  */
 export async function converse(run: () => Promise<Entry | undefined>, failure: string) {
-  if (st.dang) return
-  const { quyen } = st
-  st.dang = true
+  if (chat.dang) return
+  const { quyen } = chat
+  chat.dang = true
   panel.veDs()
   const entry = await run().catch((error: unknown): Entry => ({
     vai: 'assistant',
     noi: (error as Error).message || failure,
     loi: true,
   }))
-  if (st.quyen !== quyen) return
-  if (entry) st.ds.push(entry)
-  st.dang = false
-  luu()
+  if (chat.quyen !== quyen) return
+  if (entry) chat.ds.push(entry)
+  chat.dang = false
+  keepConversation()
   panel.veDs()
 }
 
@@ -105,21 +105,21 @@ export async function converse(run: () => Promise<Entry | undefined>, failure: s
 
 export const KHOA = 'hoiai_hoithoai_v1'
 /** What stands in the input box: a reload, or a closed panel, does not take it. */
-export const KHOA_GO = 'hoiai_go_v1'
+export const INPUT_KEY = 'hoiai_go_v1'
 const KEPT = 60
 
-export function luu() {
+export function keepConversation() {
   try {
-    sessionStorage.setItem(KHOA, JSON.stringify(st.ds.slice(-KEPT)))
+    sessionStorage.setItem(KHOA, JSON.stringify(chat.ds.slice(-KEPT)))
   } catch {
     // then it lives as long as the page
   }
 }
 
-export function giuGo(text: string) {
-  st.go = text
+export function keepInput(text: string) {
+  chat.go = text
   try {
-    sessionStorage.setItem(KHOA_GO, text)
+    sessionStorage.setItem(INPUT_KEY, text)
   } catch {
     // as above
   }
@@ -133,14 +133,14 @@ function isEntry(one: unknown): one is Entry {
 
 export function docLuu() {
   try {
-    st.go = sessionStorage.getItem(KHOA_GO) ?? ''
+    chat.go = sessionStorage.getItem(INPUT_KEY) ?? ''
     const kept: unknown = JSON.parse(sessionStorage.getItem(KHOA) ?? '[]')
-    st.ds = Array.isArray(kept) ? kept.filter(isEntry) : []
+    chat.ds = Array.isArray(kept) ? kept.filter(isEntry) : []
   } catch {
-    st.ds = []
+    chat.ds = []
   }
   // The page was left before the answer came.
-  if (st.ds.at(-1)?.vai === 'user') st.ds.push({ vai: 'assistant', noi: BROKEN, loi: true })
+  if (chat.ds.at(-1)?.vai === 'user') chat.ds.push({ vai: 'assistant', noi: BROKEN_ANSWER, loi: true })
 }
 
 export const accountId = () => (auth.currentUser?.isAnonymous === false ? auth.currentUser.uid : '')

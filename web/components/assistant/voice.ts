@@ -3,8 +3,8 @@ import { html, nothing } from 'lit-html'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { notify } from '#utils/notify'
 import { type Recogniser, recogniser } from '#utils/page/speech-recognition'
-import { doc, dungDoc } from './reading'
-import { panel, st } from './state'
+import { readAloud, dungDoc } from './reading'
+import { panel, chat } from './state'
 
 const IM_LANG_MS = 1800 // silence that ends a question
 const QUESTION = 4 // characters behind the wake words that make one
@@ -14,7 +14,7 @@ const NGHE_LAI = 'Em chưa nghe rõ, anh chị nói lại giúp em ạ.'
 
 export const hasRecognition = () => !!recogniser()
 /** Phones make a sound whenever listening begins again: there only the mic. */
-export const goiDuoc = () => hasRecognition() && matchMedia('(pointer: fine)').matches
+export const canAwaitWakeWords = () => hasRecognition() && matchMedia('(pointer: fine)').matches
 
 const inputBox = () => document.querySelector<HTMLTextAreaElement>('.hoiai-khung .hoiai-o')
 
@@ -39,7 +39,7 @@ const reasons: Record<string, string> = {
 export function batMic(byWake = false, again = false) {
   if (mic) return mic.stop()
   const box = inputBox()
-  if (!hasRecognition() || st.dang || !box) return
+  if (!hasRecognition() || chat.dang || !box) return
   dungGoi()
   dungDoc()
   box.blur() // phones hide their keyboard
@@ -69,12 +69,12 @@ export function batMic(byWake = false, again = false) {
     mic = undefined
     panel.ve()
     const question = box.value.trim()
-    if (st.dang) return // what was said stays in the box
+    if (chat.dang) return // what was said stays in the box
     if (!box.isConnected) return henGoi(600)
     if (heard && question) {
       box.value = ''
       void panel.gui(question, true)
-    } else if (byWake && !again) void doc(NGHE_LAI, () => setTimeout(() => batMic(true, true), 200))
+    } else if (byWake && !again) void readAloud(NGHE_LAI, () => setTimeout(() => batMic(true, true), 200))
     else henGoi(600)
   }
   mic = mine
@@ -88,7 +88,7 @@ export function batMic(byWake = false, again = false) {
 }
 
 /** Nobody is listened to behind a closed panel. */
-export function dungMic() {
+export function stopMic() {
   if (!mic) return
   const open = mic
   mic = undefined
@@ -131,8 +131,8 @@ export function timGoi(said: string): string | undefined {
 }
 
 function indicate(listening: boolean) {
-  if (st.nghe === listening) return
-  st.nghe = listening
+  if (chat.nghe === listening) return
+  chat.nghe = listening
   panel.ve()
 }
 
@@ -148,24 +148,24 @@ export function dungGoi() {
 /** Listens for the wake words, if they are switched on, after so many ms. */
 export function henGoi(ms: number) {
   clearTimeout(goi.hen)
-  if (goiDuoc() && goi.bat) goi.hen = setTimeout(batGoi, ms)
+  if (canAwaitWakeWords() && goi.bat) goi.hen = setTimeout(batGoi, ms)
 }
 
 /** One pass. */
 function batGoi() {
-  if (!goiDuoc() || !goi.bat || !st.quyen || goi.sr || mic || st.dang || document.hidden) return
+  if (!canAwaitWakeWords() || !goi.bat || !chat.quyen || goi.sr || mic || chat.dang || document.hidden) return
   const mine = begin({ continuous: true })
   let wait: ReturnType<typeof setTimeout> | undefined
   let called: string | undefined // what was heard so far behind the words
   const act = (question: string) => {
     clearTimeout(wait)
     called = undefined
-    if (goi.sr !== mine || st.dang) return
+    if (goi.sr !== mine || chat.dang) return
     goi.loiLien = 0
     dungGoi()
     panel.moKhung()
     if (question.length >= QUESTION) void panel.gui(question, true)
-    else void doc(ANSWERS, () => batMic(true))
+    else void readAloud(ANSWERS, () => batMic(true))
   }
   mine.onresult = ({ resultIndex, results }) => {
     for (let at = resultIndex; at < results.length; at++) {

@@ -13,7 +13,7 @@ import { notify } from '#utils/notify'
 import { tenDiemTN } from '#utils/map/reception-points'
 import { callFn } from './calls'
 import { taiViec } from './news'
-import { cauAI, DICH, dmy, findingsOf, type Target, workKind } from './work-rules'
+import { cauAI, DICH, dayAndMonth, findingsOf, type Target, workKind } from './work-rules'
 
 type View = 'viec' | 'tudien'
 
@@ -136,11 +136,11 @@ function card(item: WorkItem) {
     ${
       trangThai === 'mo'
         ? nothing
-        : html`<div>⏳ ${xuLy?.boi} báo đã xử lý ${dmy(xuLy?.luc)} — chờ lần quét sau xác nhận</div>`
+        : html`<div>⏳ ${xuLy?.boi} báo đã xử lý ${dayAndMonth(xuLy?.luc)} — chờ lần quét sau xác nhận</div>`
     }
     ${noiBat ? html`<div>Chủ yếu ở ${shown(noiBat)}</div>` : nothing}
     <div>
-      ${tuNgay ? `Dữ liệu sai từ ${dmy(tuNgay)}` : `Phát hiện ${dmy(moTu)}`} ·
+      ${tuNgay ? `Dữ liệu sai từ ${dayAndMonth(tuNgay)}` : `Phát hiện ${dayAndMonth(moTu)}`} ·
       <span class=${soNgay >= LATE ? 'text-danger fw-bold' : ''}>${soNgay} ngày</span>${
         khungNgay ? ` · máy chỉ xét ${khungNgay} ngày gần nhất, lỗi cũ hơn không hiện ở đây` : nothing
       }${moLai ? html` · <span class="text-danger fw-bold">mở lại ${moLai} lần</span>` : nothing}

@@ -1,7 +1,7 @@
 // What each kind of work item means, what its lines tell, and who does what: explained on the page, without the model.
 // The scans of the server write the lines that are read here (`backend/assistant/scans`).
-import { COAGULUM } from '#records/factories'
-import { kindOf, type WorkItem } from '#utils/assistant/protocol'
+import { COAGULUM_FACTORY } from '#records/factories'
+import { workKindOf, type WorkItem } from '#utils/assistant/protocol'
 import { daysBetween, thisMonth } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
 import { showNumber } from '#utils/numbers'
@@ -13,7 +13,7 @@ export const DICH = {
   giaoxe: { app: 'sanluong', q: '?tab=giaoxe', ten: 'Sản lượng › Giao xe' },
   vcxe: { app: 'sanluong', q: '?tab=vcxe', ten: 'Sản lượng › Vận chuyển mủ theo xe' },
   kho: { app: 'sanxuat', q: '?tab=5', ten: 'Sản xuất › Đóng gói & Kho' },
-  candoi: { app: 'sanxuat', q: `?tab=8&nm=${COAGULUM}`, ten: `Sản xuất › Cân đối NL-TP (${COAGULUM})` },
+  candoi: { app: 'sanxuat', q: `?tab=8&nm=${COAGULUM_FACTORY}`, ten: `Sản xuất › Cân đối NL-TP (${COAGULUM_FACTORY})` },
 } as const
 export type Target = keyof typeof DICH
 
@@ -51,7 +51,7 @@ function demTheo<Line>(lines: readonly Line[], keyOf: (line: Line) => string): C
   return [...counts].sort(([, a], [, b]) => b - a)
 }
 
-export const top = (counted: Counted, many: number, unit: string) =>
+export const mostFrequent = (counted: Counted, many: number, unit: string) =>
   counted
     .slice(0, many)
     .map(([key, count]) => `<b>${escapeHtml(key)}</b> (${count} ${unit})`)
@@ -66,7 +66,7 @@ export function ngayCach(a: string, b: string) {
 }
 
 /** `YYYY-MM-DD…` as DD/MM. */
-export const dmy = (text = '') => (text ? `${text.slice(8, 10)}/${text.slice(5, 7)}` : '')
+export const dayAndMonth = (text = '') => (text ? `${text.slice(8, 10)}/${text.slice(5, 7)}` : '')
 
 // ---- the kinds
 
@@ -75,7 +75,7 @@ const HIGH = 55
 const isFit = (tsc: number) => tsc >= LOW && tsc <= HIGH
 const DONE = 'Xong ⇒ bấm <b>Đã xử lý</b>. Máy kiểm lại 05:20 sáng hôm sau.'
 
-export const PT: Record<string, WorkKind> = {
+export const workKinds: Record<string, WorkKind> = {
   tsc_sai: {
     nghia:
       'Số <b>TSC</b> (hàm lượng chất khô) của mủ nước nằm ngoài khoảng <b>10 – 55 %</b>. Quy khô tính bằng kg × TSC, nên một số gõ sai làm <b>sản lượng và lương</b> của công nhân sai theo.',
@@ -103,8 +103,8 @@ export const PT: Record<string, WorkKind> = {
         `${low.length} dòng TSC <b>dưới 10</b>, ${high.length} dòng <b>trên 55</b>.`,
         rescued &&
           `<b>${rescued}/${found.length}</b> dòng nếu dời dấu phẩy một chữ số (vd 3,5 → 35 hoặc 345 → 34,5) là thành TSC hợp lý ⇒ nhiều khả năng <b>gõ thiếu / thừa một chữ số</b>.`,
-        days[0]![1] >= 3 && `Dồn nhiều nhất vào ngày ${top(days, 3, 'dòng')} — kiểm người nhập ca đó.`,
-        workers.length && `Lặp lại ở công nhân ${top(workers, 3, 'lần')}.`,
+        days[0]![1] >= 3 && `Dồn nhiều nhất vào ngày ${mostFrequent(days, 3, 'dòng')} — kiểm người nhập ca đó.`,
+        workers.length && `Lặp lại ở công nhân ${mostFrequent(workers, 3, 'lần')}.`,
       ].filter((text) => typeof text === 'string')
     },
   },
@@ -155,7 +155,7 @@ export const PT: Record<string, WorkKind> = {
     xet(lines, { so }) {
       const points = demTheo(lines, pointOf)
       return [
-        ...(points.length ? [`Tập trung ở ${top(points, 4, 'phần')}.`] : []),
+        ...(points.length ? [`Tập trung ở ${mostFrequent(points, 4, 'phần')}.`] : []),
         ...((points[0]?.[1] ?? 0) >= 5
           ? [
               'Một điểm tiếp nhận trống nhiều phần cạo cùng lúc ⇒ thường do <b>công nhân nghỉ / chuyển điểm tiếp nhận</b> mà chưa giao lại người.',
@@ -181,10 +181,10 @@ export const PT: Record<string, WorkKind> = {
       const points = demTheo(lines, pointOf)
       const days = demTheo(lines, (line) => /hết hiệu lực (\d\d\/\d\d)/.exec(line)?.[1] ?? '')
       return [
-        ...(points.length ? [`Tập trung ở ${top(points, 4, 'người')}.`] : []),
+        ...(points.length ? [`Tập trung ở ${mostFrequent(points, 4, 'người')}.`] : []),
         ...((days[0]?.[1] ?? 0) >= 2
           ? [
-              `Nhiều người cùng hết hiệu lực ngày ${top(days, 3, 'người')} ⇒ có thể đội <b>phân lại phần cạo đầu kỳ</b> mà sót người, hoặc điền nhầm ô Ngày hết hiệu lực cả loạt.`,
+              `Nhiều người cùng hết hiệu lực ngày ${mostFrequent(days, 3, 'người')} ⇒ có thể đội <b>phân lại phần cạo đầu kỳ</b> mà sót người, hoặc điền nhầm ô Ngày hết hiệu lực cả loạt.`,
             ]
           : []),
       ]
@@ -209,7 +209,7 @@ export const PT: Record<string, WorkKind> = {
       const days = found.map(([, , day]) => day!).sort(ngayCach)
       const [first, last] = [days[0]!, days.at(-1)!]
       return [
-        `Theo hạng: ${top(
+        `Theo hạng: ${mostFrequent(
           demTheo(found, ([, grade]) => grade!),
           4,
           'lô',
@@ -241,7 +241,7 @@ export const PT: Record<string, WorkKind> = {
       const kinds = demTheo(apart, (days) => (days > 0 ? `app SAU QLCL ${days} ngày` : `app TRƯỚC QLCL ${-days} ngày`))
       const byOne = apart.filter((days) => Math.abs(days) === 1).length
       return [
-        `Kiểu lệch: ${top(kinds, 3, 'lô')}.`,
+        `Kiểu lệch: ${mostFrequent(kinds, 3, 'lô')}.`,
         ...(byOne * 10 >= apart.length * 6
           ? [
               `<b>${byOne}/${apart.length}</b> lô chỉ lệch đúng <b>1 ngày</b> ⇒ nhiều lô cùng một kiểu, nhà máy nên kiểm lại cách ghi ngày đầy lô.`,
@@ -254,8 +254,8 @@ export const PT: Record<string, WorkKind> = {
   },
 
   ngan_hao_hut: {
-    nghia: `Ngăn mủ tạp của nhà máy <b>${COAGULUM}</b> đã đóng, nhưng <b>quy khô ra lô</b> lệch quá định mức so với <b>quy khô nhập ngăn</b>, hoặc ra nhiều hơn nhập.`,
-    ai: `Quản đốc / thống kê nhà máy ${COAGULUM}`,
+    nghia: `Ngăn mủ tạp của nhà máy <b>${COAGULUM_FACTORY}</b> đã đóng, nhưng <b>quy khô ra lô</b> lệch quá định mức so với <b>quy khô nhập ngăn</b>, hoặc ra nhiều hơn nhập.`,
+    ai: `Quản đốc / thống kê nhà máy ${COAGULUM_FACTORY}`,
     dich: 'candoi',
     nhaMay: true,
     buoc: [
@@ -303,7 +303,9 @@ export const PT: Record<string, WorkKind> = {
               `<b>${none}</b> lượt điểm tiếp nhận <b>không có phiếu giao nào</b> cả ngày ⇒ gần như chắc chắn phiếu kẹt trên máy cân hoặc quên lập.`,
             ]
           : []),
-        ...(points.length ? [`Lặp lại ở ${top(points, 3, 'ngày')} ⇒ kiểm máy cân / cách làm của điểm này.`] : []),
+        ...(points.length
+          ? [`Lặp lại ở ${mostFrequent(points, 3, 'ngày')} ⇒ kiểm máy cân / cách làm của điểm này.`]
+          : []),
         ...(scrap >= 3
           ? [
               `${scrap} dòng chỉ lệch <b>mủ tạp</b>, giao ít hơn cân ⇒ hỏi điểm có cân lại chén khi giao (chén ráo nước) hay sót phiếu.`,
@@ -314,7 +316,8 @@ export const PT: Record<string, WorkKind> = {
   },
 }
 
-export const workKind = (id: string) => (Object.hasOwn(PT, kindOf(id)) ? PT[kindOf(id)] : undefined)
+export const workKind = (id: string) =>
+  Object.hasOwn(workKinds, workKindOf(id)) ? workKinds[workKindOf(id)] : undefined
 
 /** Lines of another form tell nothing, and stop nothing. */
 export function findingsOf(item: Pick<WorkItem, 'id' | 'so'>, lines: readonly string[]): string[] {
@@ -328,6 +331,6 @@ export function findingsOf(item: Pick<WorkItem, 'id' | 'so'>, lines: readonly st
 
 /** What the assistant is asked about an item, in the server's own words. */
 export const cauAI = ({ tieuDe, donVi, so, moTu, chiTiet }: WorkItem) =>
-  `Phân tích giúp việc cần xử lý: "${tieuDe}" — ${donVi} (${so}, phát hiện ${dmy(moTu)}). Một số dòng: ${chiTiet
+  `Phân tích giúp việc cần xử lý: "${tieuDe}" — ${donVi} (${so}, phát hiện ${dayAndMonth(moTu)}). Một số dòng: ${chiTiet
     .slice(0, 8)
     .join('; ')}. Tra số liệu liên quan, cho biết nguyên nhân có thể và cách xử lý từng bước, ai làm.`

@@ -2,14 +2,14 @@
 import { noChange } from 'lit-html'
 import { Directive, directive, type ElementPart } from 'lit-html/directive.js'
 
-export type Data = Record<string, string | number | null | undefined>
+export type DataAttributes = Record<string, string | number | null | undefined>
 
 class Dataset extends Directive {
-  render(_data: Data | undefined) {
+  render(_data: DataAttributes | undefined) {
     return noChange
   }
 
-  override update({ element }: ElementPart, [data = {}]: [Data | undefined]) {
+  override update({ element }: ElementPart, [data = {}]: [DataAttributes | undefined]) {
     const { dataset } = element as HTMLElement
     for (const [name, value] of Object.entries(data))
       if (value === null || value === undefined) delete dataset[name]

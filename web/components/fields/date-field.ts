@@ -3,8 +3,8 @@ import { html, nothing } from 'lit-html'
 import { ref } from 'lit-html/directives/ref.js'
 import { dayOf, thisMonth, today } from '#utils/dates'
 import { calendarButton, readsDays, readsMonths } from './date-text'
-import { isHalf, markField, type Objection, refusalOf } from './field-marks'
-import { unlessTyped, wasTold } from './unless-typed'
+import { isHalfDate, markField, type Objection, refusalOf } from './field-marks'
+import { unlessTyped, noteValueTold } from './unless-typed'
 
 export interface DateField {
   id?: string
@@ -40,11 +40,11 @@ function objectionTo(value: string, field: DateField): Objection | undefined {
 }
 
 function change(input: HTMLInputElement, field: DateField) {
-  const half = isHalf(input) ? { text: 'Ngày chưa đủ, hoặc lịch không có' } : undefined
+  const half = isHalfDate(input) ? { text: 'Ngày chưa đủ, hoặc lịch không có' } : undefined
   markField(input, half ?? (input.value ? objectionTo(input.value, field) : undefined))
   if (refusalOf(input) || !field.change) return
   field.change(input.value)
-  wasTold(input)
+  noteValueTold(input)
 }
 
 export const dateField = (field: DateField) =>

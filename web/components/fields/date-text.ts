@@ -2,7 +2,7 @@
 // To all code such a field is like the browser's own: its `value` is `YYYY-MM-DD`, or `YYYY-MM`, and '' for half a date.
 import { html } from 'lit-html'
 import { dayOf } from '#utils/dates'
-import { shownIn } from './field-marks'
+import { textShownIn } from './field-marks'
 
 interface Form {
   /** Of a date that is written in full. */
@@ -31,7 +31,7 @@ export const readsMonths = (field?: Element) => field && readsDates(field as HTM
 
 function readsDates(field: HTMLInputElement, { length, parts, read }: Form) {
   if (Object.hasOwn(field, 'value')) return
-  const shown = () => shownIn(field)
+  const shown = () => textShownIn(field)
   const show = (text: string) => Reflect.set(Object.getPrototypeOf(field) as object, 'value', text, field)
   /** The text that the page knows. */
   let told = ''

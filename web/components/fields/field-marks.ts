@@ -18,12 +18,13 @@ const notes = new WeakMap<Element, Note>()
 const words = new WeakMap<Element, HTMLElement>()
 
 /** As people see it: a date field's `value` is another one (`date-text`). */
-export const shownIn = (input: Field) => Reflect.get(Object.getPrototypeOf(input) as object, 'value', input) as string
+export const textShownIn = (input: Field) =>
+  Reflect.get(Object.getPrototypeOf(input) as object, 'value', input) as string
 /** Half a date, or one that no calendar has, reads as an empty field. */
-export const isHalf = (input: Field) => !input.value && !!shownIn(input)
+export const isHalfDate = (input: Field) => !input.value && !!textShownIn(input)
 const noteOf = (input: Field) => {
   const note = notes.get(input)
-  return note?.typed === shownIn(input) ? note : undefined
+  return note?.typed === textShownIn(input) ? note : undefined
 }
 
 /** Why the field cannot be saved as it stands; '' when it can. */
@@ -35,7 +36,7 @@ export function refusalOf(input: Element | null) {
 /** Marks a field that somebody has left, or frees it. */
 export function markField(input: Element, objection?: Objection) {
   const field = input as Field
-  if (objection) notes.set(field, { ...objection, typed: shownIn(field) })
+  if (objection) notes.set(field, { ...objection, typed: textShownIn(field) })
   else notes.delete(field)
   if (objection) field.addEventListener('input', follow)
   show(field)
@@ -79,14 +80,14 @@ export function nameOf(input: HTMLInputElement) {
 }
 
 /** To type it anew. */
-export function goTo(input: Field) {
+export function goToField(input: Field) {
   input.closest('details')?.setAttribute('open', '')
   input.focus()
   input.select()
 }
 
 /** The fields that keep their form from being saved. */
-export const refusedIn = (box: Element) =>
+export const refusedFields = (box: Element) =>
   notesIn(box).flatMap(({ input, note }) => (note.unlikely || note.again ? [] : [input]))
 
 /** Unlikely values that nobody has confirmed yet, with their fields. */

@@ -4,8 +4,8 @@ import { html, nothing } from 'lit-html'
 import { faultOf } from '#utils/documents/declared'
 import { readAmount, readNumber, showNumber } from '#utils/numbers'
 import { markField, nameOf, type Objection, refusalOf } from './field-marks'
-import { stoodIn } from './retype'
-import { storedIn, unlessTyped } from './unless-typed'
+import { valueOnEntry } from './retype'
+import { storedValue, unlessTyped } from './unless-typed'
 
 export interface NumberForm {
   /** Fixed decimals. */
@@ -82,7 +82,7 @@ export function slipFrom(stored: string, text: string, form: NumberForm, label =
 const earlier = new WeakMap<HTMLInputElement, Set<string>>()
 
 function slipIn(input: HTMLInputElement, form: NumberForm): Objection | undefined {
-  const stored = stoodIn(input) ?? storedIn(input) ?? ''
+  const stored = valueOnEntry(input) ?? storedValue(input) ?? ''
   const known = earlier.get(input) ?? new Set()
   earlier.set(input, known.add(stored))
   if (known.has(input.value)) return undefined

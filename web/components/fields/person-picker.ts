@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { toldApart } from '#utils/lists/namesakes'
-import { byText, matches } from '#utils/text'
+import { byText, matchesQuery } from '#utils/text'
 import { choices } from '#components/choices'
 import { redraw, typed } from '#components/screens'
 
@@ -47,7 +47,7 @@ export function personPicker(picker: PersonPicker) {
     picker.departments ?? [...new Set(people.map(({ phong }) => phong ?? ''))].filter(Boolean).sort(byText(String))
   const place = (document.getElementById(`${id}PB`) as HTMLSelectElement | null)?.value ?? department
   const search = typed(`${id}Tim`)
-  const found = people.filter(({ ten, phong }) => matches(search, ten) && (!place || phong === place))
+  const found = people.filter(({ ten, phong }) => matchesQuery(search, ten) && (!place || phong === place))
   // The chosen one stays in sight, whatever is searched for.
   const one = several ? undefined : people.find(({ uid }) => ids.has(uid))
   const listed = one && !found.includes(one) ? [one, ...found] : found

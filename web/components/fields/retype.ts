@@ -15,7 +15,7 @@ let known: HTMLInputElement | undefined
 
 const stood = new WeakMap<HTMLInputElement, string>()
 /** What stood in a field when somebody came to it: what the page keeps may follow each key. */
-export const stoodIn = (field: HTMLInputElement) => stood.get(field)
+export const valueOnEntry = (field: HTMLInputElement) => stood.get(field)
 function come(event: Event) {
   const field = fieldOf(event)
   if (field && !refusalOf(field)) stood.set(field, field.value)

@@ -5,10 +5,10 @@ import { AsyncDirective } from 'lit-html/async-directive.js'
 import { directive } from 'lit-html/directive.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { publish } from '#utils/modules'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 import { markField } from './field-marks'
 
-export interface Item {
+export interface SelectItem {
   value: string
   text: string
   /** A second line. */
@@ -19,8 +19,8 @@ export interface Item {
 
 export interface SelectConfig {
   placeholder?: string
-  onSelect?: (value: string, text: string, item: Item | undefined) => void
-  onChange?: (value: string, text: string, item: Item | undefined) => void
+  onSelect?: (value: string, text: string, item: SelectItem | undefined) => void
+  onChange?: (value: string, text: string, item: SelectItem | undefined) => void
   /** Element id of the text box, for its label. */
   inputId?: string
   label?: string
@@ -34,10 +34,10 @@ let count = 0
 let closeOpen: (() => void) | undefined
 
 class Select {
-  private items: readonly Item[] = []
+  private items: readonly SelectItem[] = []
   /** Folded when somebody searches: long lists take their time. */
   private texts: string[] | undefined
-  private chosen: Item | undefined
+  private chosen: SelectItem | undefined
   private chosenValue = ''
   private open = false
   /** What was typed since the opening. */
@@ -57,7 +57,7 @@ class Select {
     return this.chosenValue
   }
 
-  setData(items: readonly Item[]) {
+  setData(items: readonly SelectItem[]) {
     this.items = items
     this.texts = undefined
     this.setValue(this.chosenValue)
@@ -77,13 +77,13 @@ class Select {
   }
 
   private visible() {
-    const query = fold(this.query)
+    const query = unaccented(this.query)
     if (!query) return this.items
-    const texts = (this.texts ??= this.items.map((item) => fold(item.searchText ?? item.text)))
+    const texts = (this.texts ??= this.items.map((item) => unaccented(item.searchText ?? item.text)))
     return this.items.filter((_, at) => texts[at]!.includes(query))
   }
 
-  private choose(item: Item | undefined) {
+  private choose(item: SelectItem | undefined) {
     this.clear()
     this.setValue(item?.value)
     this.shut()
@@ -172,9 +172,9 @@ class Select {
 
   /** The option that was typed: its whole text, or the only one that is left. */
   private named() {
-    const query = fold(this.query)
+    const query = unaccented(this.query)
     const visible = this.visible()
-    const whole = visible.filter(({ text }) => fold(text) === query)
+    const whole = visible.filter(({ text }) => unaccented(text) === query)
     return whole.length === 1 ? whole[0] : visible.length === 1 ? visible[0] : undefined
   }
 
@@ -229,7 +229,7 @@ class Select {
 
   private options() {
     const visible = this.visible()
-    const row = (item: Item, at: number) => {
+    const row = (item: SelectItem, at: number) => {
       const look = [
         'dropdown-item ss-option',
         String(item.value) === this.chosenValue && 'ss-selected fw-bold',
@@ -302,16 +302,16 @@ function fromSelect(selectId: string, options: SelectConfig = {}): SelectInstanc
 
 export interface SearchSelect {
   id?: string
-  items: readonly Item[]
+  items: readonly SelectItem[]
   value?: string | null
-  choose: (value: string, item: Item | undefined) => void
+  choose: (value: string, item: SelectItem | undefined) => void
   placeholder?: string
   label?: string
   disabled?: boolean
 }
 
 class SearchSelectPart extends AsyncDirective {
-  private items: readonly Item[] | undefined
+  private items: readonly SelectItem[] | undefined
   private given: string | null | undefined
   private readonly select: Select = new Select(() => this.drawAgain(), {})
   private drawing = false

@@ -4,14 +4,14 @@ import { copiedCells } from '#utils/page/clipboard'
 import { completeTime } from '#utils/dates'
 import { notify } from '#utils/notify'
 import { pastedAmounts, readNumber } from '#utils/numbers'
-import { saves } from '#components/busy-button'
+import { isSaveButton } from '#components/busy-button'
 import { drawNow } from '#components/screens'
 
-export type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement
+export type EntryField = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement
 type Way = 'up' | 'down' | 'left' | 'right'
 
 const editable = (cell: Element) =>
-  [...cell.querySelectorAll<Field>('input:not([type=hidden]), select, textarea')].filter(
+  [...cell.querySelectorAll<EntryField>('input:not([type=hidden]), select, textarea')].filter(
     (field) => !field.disabled && !(field as HTMLInputElement).readOnly,
   )
 const isHidden = (row: HTMLElement) => row.hidden || row.style.display === 'none' || row.classList.contains('d-none')
@@ -24,7 +24,7 @@ function rowBeside(row: Element, step: 1 | -1) {
 }
 
 /** The next field that can be filled: up and down in the same column, left and right also into the neighbouring row. */
-function fieldBeside(field: Element, way: Way): Field | undefined {
+function fieldBeside(field: Element, way: Way): EntryField | undefined {
   const cell = field.closest('td, th') as HTMLTableCellElement | null
   let row = field.closest('tr')
   if (!cell || !row) return undefined
@@ -33,13 +33,13 @@ function fieldBeside(field: Element, way: Way): Field | undefined {
     for (; row; row = rowBeside(row, step) ?? null) {
       // What is seldom changed has tabindex -1: a press of the mouse still leads there.
       const fields = editable(row).filter((one) => one === field || one.getAttribute('tabindex') !== '-1')
-      const from = fields.indexOf(field as Field)
+      const from = fields.indexOf(field as EntryField)
       const next = row.contains(field) ? fields[from + step] : fields.at(step > 0 ? 0 : -1)
       if (next && (from >= 0 || !row.contains(field))) return next
     }
     return undefined
   }
-  const place = editable(cell).indexOf(field as Field)
+  const place = editable(cell).indexOf(field as EntryField)
   const column = cell.dataset.col
   while ((row = rowBeside(row, step) ?? null)) {
     // Rows with merged cells name their columns: <td data-col="drc">.
@@ -50,7 +50,7 @@ function fieldBeside(field: Element, way: Way): Field | undefined {
   return undefined
 }
 
-export function goTo(field: Field) {
+export function enterField(field: EntryField) {
   field.focus()
   if (!(field instanceof HTMLSelectElement)) field.select()
 }
@@ -60,7 +60,7 @@ export function goTo(field: Field) {
  * text. A select keeps up and down. From the last cell Tab goes on to what follows the sheet.
  */
 export function sheetKeys(event: KeyboardEvent) {
-  const field = event.target as Field
+  const field = event.target as EntryField
   if (event.isComposing || event.defaultPrevented || event.ctrlKey || event.metaKey || event.altKey) return
   if (!field.matches?.('input, select, textarea')) return
   const way = wayOf(event, field)
@@ -73,32 +73,33 @@ export function sheetKeys(event: KeyboardEvent) {
   const next = way && fieldBeside(field, only ? (way === 'up' ? 'left' : 'right') : way)
   // Enter never sends the form around the sheet.
   if (next || (event.key === 'Enter' && way)) event.preventDefault()
-  if (next) goTo(next)
+  if (next) enterField(next)
   else if (event.key === 'Enter' && way) end(field, way)
 }
 
 /** In the last row, too, the sheet takes the value. */
-function leave(field: Field) {
+function leave(field: EntryField) {
   field.blur()
-  goTo(field)
+  enterField(field)
 }
-const isTaken = (field: Field) => !field.dispatchEvent(new CustomEvent('sheetend', { bubbles: true, cancelable: true }))
+const isTaken = (field: EntryField) =>
+  !field.dispatchEvent(new CustomEvent('sheetend', { bubbles: true, cancelable: true }))
 
 /** The last row is full. Who has a row to add says `preventDefault()` to `sheetend`. */
-function end(field: Field, way: Way) {
+function end(field: EntryField, way: Way) {
   leave(field)
   if (way === 'up' || isTaken(field)) return
   drawNow() // the button may have waited for this value
   for (const next of after(field)) {
     if (next instanceof HTMLButtonElement) return next.focus() // a disabled one takes none: there is nothing to save
-    goTo(next)
+    enterField(next)
     if (document.activeElement === next) return // else it lies in a part that is folded
   }
 }
 
 const SAVE = '.btn-primary'
 /** The tables behind that can be filled, up to the first button that saves. */
-function* after(field: Field): Generator<Field | HTMLButtonElement> {
+function* after(field: EntryField): Generator<EntryField | HTMLButtonElement> {
   const around = field.closest('.modal, main') ?? document.body
   const own = field.closest('table')
   const behind = [...around.querySelectorAll<HTMLElement>(`table, button${SAVE}`)].filter(
@@ -106,7 +107,7 @@ function* after(field: Field): Generator<Field | HTMLButtonElement> {
       one.compareDocumentPosition(field) === Node.DOCUMENT_POSITION_PRECEDING &&
       !own?.contains(one) &&
       !one.closest('[hidden], .d-none') &&
-      (one.tagName === 'TABLE' || saves(one)),
+      (one.tagName === 'TABLE' || isSaveButton(one)),
   )
   for (const one of behind) {
     if (one instanceof HTMLButtonElement) return yield one
@@ -120,7 +121,7 @@ function* after(field: Field): Generator<Field | HTMLButtonElement> {
   if (save) yield save
 }
 
-function wayOf({ key, shiftKey }: KeyboardEvent, field: Field): Way | undefined {
+function wayOf({ key, shiftKey }: KeyboardEvent, field: EntryField): Way | undefined {
   const several = field instanceof HTMLTextAreaElement
   const own = field instanceof HTMLSelectElement || /^(time|range|radio)$/.test(field.type)
   if (key === 'Enter') return several ? undefined : shiftKey ? 'up' : 'down'
@@ -146,7 +147,7 @@ export const rowKeys = (prefix: string) => (event: KeyboardEvent, field: HTMLEle
   let row: Element | undefined = field.closest('tr') ?? undefined
   while (row && (row = rowBeside(row, step))) {
     const next = row.querySelector<HTMLInputElement>(`input[id^="${CSS.escape(prefix)}"]`)
-    if (next) return goTo(next)
+    if (next) return enterField(next)
   }
 }
 
@@ -178,7 +179,7 @@ function write(field: HTMLInputElement, text: string) {
 
 /** Fills the cells below and to the right. Rows without a field there (headings, sums) are passed over. */
 export function pasteCells(event: ClipboardEvent) {
-  const field = event.target as Field
+  const field = event.target as EntryField
   const cell = field.closest?.<HTMLTableCellElement>('td, th')
   const text = event.clipboardData?.getData('text') ?? ''
   const cells = pastedCells(text)

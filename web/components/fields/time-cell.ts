@@ -24,7 +24,7 @@ function noteSlip(input: HTMLInputElement, typed: string, shaped: string) {
 }
 
 /** Asked about before it is saved. */
-export const slipOf = (input: HTMLInputElement): Objection | undefined =>
+export const timeSlip = (input: HTMLInputElement): Objection | undefined =>
   input.dataset.slip && input.value
     ? { text: `${nameOf(input) ?? 'Giờ'}: không có giờ như vừa gõ, máy đọc là ${input.value}`, unlikely: true }
     : undefined
@@ -35,7 +35,7 @@ function showSlip({ target }: Event) {
   if (input.dataset.slip === 'typed' && input.value) {
     input.setAttribute('data-slip', 'shown') // the whole name, by which the build keeps its rule
     input.title = `Máy đọc là ${input.value}. Kiểm tra lại.`
-    if (!refusalOf(input)) markField(input, slipOf(input)) // a table's save asks, too
+    if (!refusalOf(input)) markField(input, timeSlip(input)) // a table's save asks, too
   } else {
     if (!refusalOf(input)) markField(input)
     delete input.dataset.slip
@@ -58,7 +58,7 @@ function settleTime(input: HTMLInputElement) {
   const time = completeTime(input.value)
   const wrong = !time && !!input.value.trim()
   if (!wrong) input.value = time
-  markField(input, wrong ? { text: 'Không đọc được giờ này' } : slipOf(input))
+  markField(input, wrong ? { text: 'Không đọc được giờ này' } : timeSlip(input))
   return wrong ? undefined : time
 }
 

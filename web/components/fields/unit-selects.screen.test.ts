@@ -1,7 +1,7 @@
 import { html, render } from 'lit-html'
 import { expect, test } from 'vitest'
 import { longChoices } from '#components/choices'
-import { unitSelects, type Scope } from './unit-selects'
+import { unitSelects, type UnitScope } from './unit-selects'
 
 const catalogs = {
   teams: () => [
@@ -17,7 +17,7 @@ const catalogs = {
 }
 
 test('a choice holds only while it fits the ones above it and what the person may see', () => {
-  let scope: Scope = {}
+  let scope: UnitScope = {}
   const units = unitSelects({ catalogs, scope: () => scope })
   const now = () => [units.team, units.point, units.worker]
   units.set({ team: 'D2', point: 'T3', worker: 'C1' })

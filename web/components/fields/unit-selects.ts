@@ -40,15 +40,15 @@ export interface Catalogs {
 }
 
 /** The teams and points that a person is limited to; an empty or missing list limits nothing. */
-export interface Scope {
+export interface UnitScope {
   teams?: readonly string[] | null
   points?: readonly string[] | null
 }
 
-export type Level = 'team' | 'point' | 'worker' | 'lot'
-export type Units = Record<Level, string>
+export type UnitLevel = 'team' | 'point' | 'worker' | 'lot'
+export type ChosenUnits = Record<UnitLevel, string>
 
-const all: Record<Level, string> = {
+const all: Record<UnitLevel, string> = {
   team: 'Mọi đội',
   point: 'Mọi điểm tiếp nhận',
   worker: 'Mọi công nhân',
@@ -56,10 +56,10 @@ const all: Record<Level, string> = {
 }
 /** Of a thousand lots browsers would look for the widest name whenever the tab is shown. */
 const WIDTH = 'width:min(11rem,40vw);min-width:100%'
-const labels: Record<Level, string> = { team: 'Đội', point: 'Điểm tiếp nhận', worker: 'Công nhân', lot: 'Lô' }
+const labels: Record<UnitLevel, string> = { team: 'Đội', point: 'Điểm tiếp nhận', worker: 'Công nhân', lot: 'Lô' }
 
 /** What a level has for these choices, in no order: that of a thousand lots takes longer than a list that asks for the choice. */
-function unitsWithin(level: Level, chosen: Units, catalogs: Catalogs, scope: Scope) {
+function unitsWithin(level: UnitLevel, chosen: ChosenUnits, catalogs: Catalogs, scope: UnitScope) {
   const { teams, points, workers, lots, pointName = ({ ten_to }) => ten_to ?? '' } = catalogs
   const within = (list: readonly string[] | null | undefined, id: string) => !list?.length || list.includes(id)
   const mayTeam = (id: string) => within(scope.teams, id)
@@ -87,7 +87,7 @@ function unitsWithin(level: Level, chosen: Units, catalogs: Catalogs, scope: Sco
 }
 
 /** What each select offers for these choices. */
-export const unitOptions = (level: Level, chosen: Units, catalogs: Catalogs, scope: Scope = {}) =>
+export const unitOptions = (level: UnitLevel, chosen: ChosenUnits, catalogs: Catalogs, scope: UnitScope = {}) =>
   unitsWithin(level, chosen, catalogs, scope).sort(byText(({ label }) => label))
 
 export interface UnitSelect {
@@ -99,22 +99,22 @@ export interface UnitSelect {
 
 export interface UnitConfig {
   catalogs: Catalogs
-  scope?: () => Scope
+  scope?: () => UnitScope
   /** After a choice; the selects are drawn again by themselves. */
-  changed?: (units: Units, level: Level) => unknown
+  changed?: (units: ChosenUnits, level: UnitLevel) => unknown
 }
 
 export function unitSelects({ catalogs, scope = () => ({}), changed }: UnitConfig) {
-  const chosen: Units = { team: '', point: '', worker: '', lot: '' }
-  const offered = (level: Level) => unitOptions(level, fitted(level), catalogs, scope())
+  const chosen: ChosenUnits = { team: '', point: '', worker: '', lot: '' }
+  const offered = (level: UnitLevel) => unitOptions(level, fitted(level), catalogs, scope())
 
   /** The choices above a level as they hold now: the only team is always the chosen one. */
-  function fitted(level: Level): Units {
+  function fitted(level: UnitLevel): ChosenUnits {
     return level === 'team'
       ? chosen
       : { ...chosen, team: value('team'), point: level === 'point' ? '' : value('point') }
   }
-  function value(level: Level): string {
+  function value(level: UnitLevel): string {
     const options = unitsWithin(level, fitted(level), catalogs, scope())
     if (level === 'team' && options.length === 1) return options[0]!.value
     return options.some((option) => option.value === chosen[level]) ? chosen[level] : ''
@@ -135,11 +135,11 @@ export function unitSelects({ catalogs, scope = () => ({}), changed }: UnitConfi
       return value('lot')
     },
     /** Chooses from outside: a link, another record in the form. */
-    set(choice: Partial<Units>) {
+    set(choice: Partial<ChosenUnits>) {
       Object.assign(chosen, choice)
       redraw()
     },
-    select(level: Level, { id, first, required }: UnitSelect = {}) {
+    select(level: UnitLevel, { id, first, required }: UnitSelect = {}) {
       const options = offered(level)
       const only = level === 'team' && options.length === 1
       const mine = level === 'team' && scope().teams?.length ? 'Đội của tôi' : all[level]

@@ -7,15 +7,15 @@ import { redraw } from '#components/screens'
 const given = new WeakMap<Element, unknown>()
 const ticked = new WeakMap<Element, unknown>()
 /** Somebody typed or ticked here what the store has not. */
-export const holdsMore = (field: HTMLInputElement | HTMLTextAreaElement) =>
+export const holdsUnsaved = (field: HTMLInputElement | HTMLTextAreaElement) =>
   (given.has(field) && given.get(field) !== field.value) ||
   (ticked.has(field) && ticked.get(field) !== (field as HTMLInputElement).checked)
 
 /** What the store had when the field was last drawn; undefined where nobody said. */
-export const storedIn = (field: HTMLInputElement | HTMLTextAreaElement) => given.get(field) as string | undefined
+export const storedValue = (field: HTMLInputElement | HTMLTextAreaElement) => given.get(field) as string | undefined
 
 /** The screen was told of what stands in the field: what it keeps of it is its own matter. */
-export const wasTold = (field: HTMLInputElement) => given.has(field) && given.set(field, field.value)
+export const noteValueTold = (field: HTMLInputElement) => given.has(field) && given.set(field, field.value)
 
 class UnlessTyped extends Directive {
   private written: unknown

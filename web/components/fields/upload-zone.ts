@@ -46,7 +46,7 @@ export function uploadZone(zone: UploadZone) {
 }
 
 function take(files: File[], { pick, accept, multiple }: UploadZone) {
-  const good = files.filter((file) => fits(file, accept))
+  const good = files.filter((file) => isAccepted(file, accept))
   const refused = files.filter((file) => !good.includes(file)).map(({ name }) => `${name}: không đúng loại tệp.`)
   if (!multiple && good.length > 1) refused.push('Chỉ nhận một tệp; đã lấy tệp đầu tiên.')
   if (refused.length) showToast(refused.join('\n'), 'warning')
@@ -54,7 +54,7 @@ function take(files: File[], { pick, accept, multiple }: UploadZone) {
 }
 
 /** Dropped files pass by the field's own `accept`. */
-export function fits({ name, type }: Pick<File, 'name' | 'type'>, accept = '') {
+export function isAccepted({ name, type }: Pick<File, 'name' | 'type'>, accept = '') {
   const kinds = accept
     .toLowerCase()
     .split(',')

@@ -9,15 +9,15 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { ref } from 'lit-html/directives/ref.js'
 import { completeSeconds, completeTime, isDay, maskSeconds, maskTime } from '#utils/dates'
-import { type Data, dataset } from '#components/fields/dataset'
+import { type DataAttributes, dataset } from '#components/fields/dataset'
 import { calendarButton, readsDays } from '#components/fields/date-text'
-import { markField, type Objection, shownIn } from '#components/fields/field-marks'
+import { markField, type Objection, textShownIn } from '#components/fields/field-marks'
 import { objectionTo, readTyped, slipFrom, typedNumber, type NumberForm } from '#components/fields/number-field'
 import { redraw } from '#components/screens'
-import type { Field } from '#components/fields/sheet-keys'
-import { shapeTime, slipOf } from '#components/fields/time-cell'
+import type { EntryField } from '#components/fields/sheet-keys'
+import { shapeTime, timeSlip } from '#components/fields/time-cell'
 
-export { goTo, rowKeys, sheetKeys } from '#components/fields/sheet-keys'
+export { enterField, rowKeys, sheetKeys } from '#components/fields/sheet-keys'
 import { notify } from '#utils/notify'
 import { askBeforeLeaving } from '#utils/page/leaving'
 
@@ -36,7 +36,7 @@ export interface CellOptions extends CellForm {
   readonly?: boolean
   /** Of the field, where other modules look for it. */
   id?: string
-  data?: Data
+  data?: DataAttributes
   /** Shown under the field. */
   below?: unknown
   /** The value follows from other cells, and changes with them: nobody else has entered it. */
@@ -50,7 +50,7 @@ const clocks = {
 const clockOf = (kind: CellForm['kind']) => (kind === 'time' || kind === 'clock' ? clocks[kind] : undefined)
 
 /** The changed cells by row; a number is null where the cell was emptied. */
-export type Changes = Map<string, Record<string, string | number | null>>
+export type CellChanges = Map<string, Record<string, string | number | null>>
 
 export interface SheetOptions {
   /** Runs while somebody types; for sums or marks that must follow at once. `redraw()` is allowed. */
@@ -117,7 +117,7 @@ export function entrySheet({ typed, timeMask, changed }: SheetOptions = {}) {
       const type = ({ target }: Event) => {
         const input = target as HTMLInputElement
         if (clock) shapeTime(input, kind === 'time' && timeMask ? timeMask : clock.mask)
-        keep(row, column, { ...options, text: input.value || shownIn(input) }, stored)
+        keep(row, column, { ...options, text: input.value || textShownIn(input) }, stored)
         input.closest('td')!.classList.toggle('k-new', !!edits.get(row)?.has(column))
         typed?.(row, column)
       }
@@ -133,7 +133,7 @@ export function entrySheet({ typed, timeMask, changed }: SheetOptions = {}) {
           input.value = text
           // The button that saves asks about what is unlikely.
           const slip = () =>
-            clock ? slipOf(input) : kind === 'number' ? slipFrom(stored, text, options, label) : undefined
+            clock ? timeSlip(input) : kind === 'number' ? slipFrom(stored, text, options, label) : undefined
           markField(input, objection({ ...now, text }) ?? slip())
           keep(row, column, { ...now, text }, stored)
           typed?.(row, column)
@@ -192,8 +192,8 @@ export function entrySheet({ typed, timeMask, changed }: SheetOptions = {}) {
     },
 
     /** What is to be saved; cells that cannot be read are not in it (see `wrong`). */
-    changes(): Changes {
-      const all: Changes = new Map()
+    changes(): CellChanges {
+      const all: CellChanges = new Map()
       for (const [row, cells] of edits) {
         const good = [...cells].filter(([, edit]) => !isWrong(edit))
         if (good.length) all.set(row, Object.fromEntries(good.map(([column, edit]) => [column, valueOf(edit)])))
@@ -202,7 +202,7 @@ export function entrySheet({ typed, timeMask, changed }: SheetOptions = {}) {
     },
 
     /** After the save: these cells follow the store again, unless somebody typed on meanwhile. */
-    saved(sent: Changes) {
+    saved(sent: CellChanges) {
       for (const [row, cells] of sent)
         for (const [column, value] of Object.entries(cells)) {
           const edit = edits.get(row)?.get(column)
@@ -274,7 +274,7 @@ export function entrySheet({ typed, timeMask, changed }: SheetOptions = {}) {
 
 /** Locks all fields of a row, or opens them again. */
 export function lockRow(row: Element | null, lock: boolean) {
-  for (const field of row?.querySelectorAll<Field>('input, select') ?? []) {
+  for (const field of row?.querySelectorAll<EntryField>('input, select') ?? []) {
     field.disabled = lock
     if (field instanceof HTMLInputElement) field.readOnly = lock
   }

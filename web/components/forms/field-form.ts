@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { isDay, showDay, showDayTime, thisMoment } from '#utils/dates'
 import { auth } from '#utils/server/backend'
-import { fieldStore, fieldStoreReady, type Kept, keepTyped, typedForms } from '#utils/offline/field-store'
+import { fieldStore, fieldStoreReady, type KeptForm, keepTyped, typedForms } from '#utils/offline/field-store'
 import { notify } from '#utils/notify'
 import { type DialogOptions, openDialog } from '#components/dialog'
 import { type Dialog, topDialog } from '#components/dialog-stack'
@@ -10,7 +10,7 @@ import { nameOf } from '#components/fields/field-marks'
 import { drawNow, redraw } from '#components/screens'
 
 /** What the form holds, as plain values and pictures; taken back as it was. */
-export interface Typed<State> {
+export interface KeptFormOptions<State> {
   /** One text lies under each name: the form, and the record that is being edited. */
   name: string
   read: () => State
@@ -18,7 +18,10 @@ export interface Typed<State> {
 }
 
 /** For a form that stands in its page; a dialog has it by `openFieldForm`. */
-export function keptForm<State extends object>({ name, read, restore }: Typed<State>, seen?: Kept['seen']) {
+export function keptForm<State extends object>(
+  { name, read, restore }: KeptFormOptions<State>,
+  seen?: KeptForm['seen'],
+) {
   const key = () => `${auth.currentUser?.uid}/${name}`
   let timer: ReturnType<typeof setTimeout> | undefined
   return {
@@ -37,7 +40,7 @@ export function keptForm<State extends object>({ name, read, restore }: Typed<St
     /** Since when it lies there, once it stands in the form; '' where there is none, or somebody types already. */
     async takeBack(isTyped: () => boolean): Promise<string> {
       await fieldStoreReady
-      const found = (await fieldStore()?.get('typed', key())) as Kept<State> | undefined
+      const found = (await fieldStore()?.get('typed', key())) as KeptForm<State> | undefined
       if (!found || isTyped()) return ''
       Object.assign(seen ?? {}, found.seen)
       restore(found.state)
@@ -53,7 +56,7 @@ export function keptForm<State extends object>({ name, read, restore }: Typed<St
 }
 
 /** Above the fields, when the page or the dialog was opened anew. `met`: what others have stored in them since. */
-export const takenBack = (since: string, met: readonly string[] = []) =>
+export const takenBackNote = (since: string, met: readonly string[] = []) =>
   since
     ? html`<p class="alert ${met.length ? 'alert-warning' : 'alert-info'} py-2" role="status">
         Đây là nội dung bạn đang nhập dở lúc
@@ -63,7 +66,7 @@ export const takenBack = (since: string, met: readonly string[] = []) =>
 
 const open: { name: string; read: () => object; dialog?: Dialog }[] = []
 /** What stands in the dialog on top: for an entry that may be refused when it is long closed. `says`: in words. */
-export function typedNow() {
+export function typedInDialog() {
   const form = open.at(-1)
   const element = form?.dialog?.element ?? topDialog()
   if (!element) return undefined
@@ -113,7 +116,7 @@ export async function openForm(name: string): Promise<boolean> {
 }
 
 /** Saved, or dropped on purpose: then it goes. */
-export function openFieldForm<State extends object>(typed: Typed<State>, options: DialogOptions): Dialog {
+export function openFieldForm<State extends object>(typed: KeptFormOptions<State>, options: DialogOptions): Dialog {
   const seen: Record<string, string> = {}
   let met: string[] = []
   let stored: typeof seen = {}
@@ -147,7 +150,7 @@ export function openFieldForm<State extends object>(typed: Typed<State>, options
     ...options,
     body(own) {
       keepSoon(own)
-      return html`${takenBack(since, met)} ${options.body(own)}`
+      return html`${takenBackNote(since, met)} ${options.body(own)}`
     },
     closed() {
       closed = true

@@ -1,21 +1,21 @@
 // What a form saves without a line, as `utils/offline/late-records` sends it: kept with what was typed, and shown in lists
 // as if stored.
 import { type DocumentReference, getDocFromCache } from '#utils/db'
-import { fieldAt, put } from '#utils/documents/field-at'
-import { LATE_RECORDS, type LateRecord, lateRecords, textOf } from '#utils/offline/late-records'
+import { fieldAt, withFields } from '#utils/documents/field-at'
+import { LATE_RECORDS, type LateRecord, lateRecords, comparableText } from '#utils/offline/late-records'
 import { showWaiting } from '#utils/lists/live-list'
 import { me } from '#utils/me'
 import { onChanged } from '#utils/news'
-import { waiting } from '#utils/offline/outbox'
-import { typedNow } from './field-form'
+import { waitingEntries } from '#utils/offline/outbox'
+import { typedInDialog } from './field-form'
 
 /** The oldest first; what was refused is none of them. */
 const lateOnes = () =>
-  waiting.flatMap(({ kind, problem, data }) => (kind === LATE_RECORDS && !problem ? (data as LateRecord) : []))
+  waitingEntries.flatMap(({ kind, problem, data }) => (kind === LATE_RECORDS && !problem ? (data as LateRecord) : []))
 
 /** What the form holds, and how the outbox calls the entry: by the form, or by `title`. */
 export function typedEntry(title?: string) {
-  const typed = title ? undefined : typedNow()
+  const typed = title ? undefined : typedInDialog()
   return {
     form: typed?.form,
     how: {
@@ -26,7 +26,7 @@ export function typedEntry(title?: string) {
   }
 }
 
-export interface Held extends Pick<LateRecord, 'weight' | 'along' | 'words' | 'by'> {
+export interface HeldRecord extends Pick<LateRecord, 'weight' | 'along' | 'words' | 'by'> {
   /** The record as the person has it, where it was read past the database client. */
   seen?: object
   /** In words, what was entered: as a rule the form says it. */
@@ -37,16 +37,18 @@ export async function holdRecord(
   ref: DocumentReference,
   isNew: boolean,
   values: object,
-  { weight, along, words, seen, title, ...who }: Held = {},
+  { weight, along, words, seen, title, ...who }: HeldRecord = {},
 ) {
   const stored = isNew ? undefined : (seen ?? (await getDocFromCache(ref).catch(() => undefined))?.data())
   // What waits already is there before this arrives.
   const known = lateOnes().reduce<object | undefined>(
-    (record, late) => (`${late.collection}/${late.id}` === ref.path ? put(record ?? {}, late.values) : record),
+    (record, late) => (`${late.collection}/${late.id}` === ref.path ? withFields(record ?? {}, late.values) : record),
     stored,
   )
   const { form, how } = typedEntry(title)
-  const before = Object.fromEntries(Object.keys(values).map((path) => [path, textOf(known && fieldAt(known, path))]))
+  const before = Object.fromEntries(
+    Object.keys(values).map((path) => [path, comparableText(known && fieldAt(known, path))]),
+  )
   return lateRecords.save(
     {
       collection: ref.parent.path,
@@ -79,13 +81,14 @@ export const canWait = (value: unknown): boolean =>
 export function holdChanges(ref: DocumentReference, record: object, seen: object): Promise<boolean> {
   const { updatedBy, ...fields } = record as Record<string, unknown>
   const changed = Object.entries(fields).filter(
-    ([name, value]) => name !== 'updatedAt' && textOf(value ?? '') !== textOf(fieldAt(seen, name) ?? ''),
+    ([name, value]) =>
+      name !== 'updatedAt' && comparableText(value ?? '') !== comparableText(fieldAt(seen, name) ?? ''),
   )
   return holdRecord(ref, false, Object.fromEntries(changed), { seen, by: updatedBy as string | null | undefined })
 }
 
 /** What this device alone has: a deletion would arrive before it. */
-export function mustBeSent(name: string, id: string) {
+export function refuseUnsent(name: string, id: string) {
   if (lateOnes().some((late) => late.collection === name && late.id === id))
     throw new Error('mục này còn chờ gửi, hãy xóa khi đã gửi xong.')
 }
@@ -97,7 +100,7 @@ function show() {
     const before = lays.get(path) ?? ((stored) => stored)
     lays.set(path, (stored) => {
       const record = before(stored)
-      return record || isNew || along ? { ...put(record ?? {}, { ...along, ...values }), id } : undefined
+      return record || isNew || along ? { ...withFields(record ?? {}, { ...along, ...values }), id } : undefined
     })
   }
   showWaiting(LATE_RECORDS, lays)

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { unsaved } from '#utils/page/leaving'
+import { unsavedChecks } from '#utils/page/leaving'
 import { ModalForm } from './modal-form'
 import { drawNow } from '#components/screens'
 
@@ -39,7 +39,7 @@ test('a record opens, is checked, survives a failed save and is handed over whol
   form.open(record)
   expect(document.querySelector('.modal-title')!.textContent).toBe('Sửa phiếu x')
   expect([input('day').value, input('kg').value]).toEqual(['2026-01-05', '1.234,6'])
-  for (const holds of unsaved) if (holds()) unsaved.delete(holds) // another file's tests have typed something
+  for (const holds of unsavedChecks) if (holds()) unsavedChecks.delete(holds) // another file's tests have typed something
   const mayReload = () => dispatchEvent(new Event('beforeunload', { cancelable: true }))
   expect(mayReload()).toBe(true)
 

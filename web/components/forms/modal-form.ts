@@ -9,12 +9,12 @@ import { notify } from '#utils/notify'
 import { choiceGroup, choices, type Choice } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { reasonOf } from '#utils/reason'
-import { areMeant, openDialog, type Dialog } from '#components/dialog'
+import { confirmDoubts, openDialog, type Dialog } from '#components/dialog'
 import { formsOpenBy, openFieldForm } from './field-form'
 import { refusalOf } from '#components/fields/field-marks'
 import { numberField, readTyped, typedNumber } from '#components/fields/number-field'
 import { redraw } from '#components/screens'
-import { bounds, stands } from './stands'
+import { bounds, passesDeclaration } from './stands'
 import { starred } from '#components/fields/starred'
 import { timeField } from '#components/fields/time-cell'
 import { unlessTyped } from '#components/fields/unless-typed'
@@ -358,9 +358,9 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
           checks: true,
           async run() {
             const all = check()
-            if (!all || !(await areMeant(mine.element, mine))) return false
+            if (!all || !(await confirmDoubts(mine.element, mine))) return false
             const changes = Object.fromEntries(Object.entries(all).filter(([key, value]) => value !== start[key]))
-            if (config.holds && !(await stands(mine, config.holds, changes, idOf))) return false
+            if (config.holds && !(await passesDeclaration(mine, config.holds, changes, idOf))) return false
             try {
               if ((await config.onSave?.(all, id, record)) === false) return false
             } catch (error) {

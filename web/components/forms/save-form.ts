@@ -4,13 +4,13 @@ import type { Declaration } from '#records/declaration'
 import { mineStays } from '#utils/together/both-told'
 import { isDay, showDay } from '#utils/dates'
 import { whenSent } from '#utils/line'
-import { changes } from '#utils/together/merged-members'
+import { changedFields } from '#utils/together/merged-members'
 import { type MergedSave, saveMerged } from '#utils/together/merged-save'
 import { showNumber } from '#utils/numbers'
 import { type Dialog, topDialog } from '#components/dialog-stack'
 import { nameOf } from '#components/fields/field-marks'
 import { holdChanges } from './held-records'
-import { stands } from './stands'
+import { passesDeclaration } from './stands'
 import { notify } from '#utils/notify'
 
 export interface SaveForm<Stored extends object> extends Omit<MergedSave<Stored>, 'hold'> {
@@ -29,8 +29,8 @@ export interface SaveForm<Stored extends object> extends Omit<MergedSave<Stored>
 /** False: the person has to look again, and the dialog stays. What fails is thrown, and the dialog says it. */
 export async function saveForm<Stored extends object>(form: SaveForm<Stored>): Promise<boolean> {
   const { dialog, holds, shown, mine, idOf, done } = form
-  const changed = shown ? changes(mine as Record<string, unknown>, shown) : mine
-  if (dialog && holds && !(await stands(dialog, holds, changed, idOf, { ...shown, ...mine }))) return false
+  const changed = shown ? changedFields(mine as Record<string, unknown>, shown) : mine
+  if (dialog && holds && !(await passesDeclaration(dialog, holds, changed, idOf, { ...shown, ...mine }))) return false
   const { sent, both } = await saveMerged({ ...form, hold: form.waits ? holdChanges : undefined })
   if (both.length) {
     const theirs = both.map(({ field, path, stored }) => {

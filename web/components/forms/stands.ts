@@ -16,7 +16,7 @@ export const bounds = (declaration: Declaration, field: string) => ({
  * For what no field judges by itself: choices, rows, begin and end. `changes`: only what was changed here, so that an old
  * value never keeps somebody from saving the rest; `record`: what comes out.
  */
-export async function stands(
+export async function passesDeclaration(
   dialog: Dialog,
   declaration: Declaration,
   changes: object,

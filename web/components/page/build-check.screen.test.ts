@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { check } from './build-check'
+import { newerBuild } from './build-check'
 
 const bar = () => document.getElementById('app-update-bar')
 const press = (label: string) =>
@@ -12,19 +12,19 @@ test('an open page moves to a new build, once, and never under somebody’s hand
   let answer: object = { build: '1', version: 'x' }
   vi.stubGlobal('fetch', async () => Response.json(answer))
 
-  expect(await check()).toBe('') // a page without a stamp takes the first one for its own
+  expect(await newerBuild()).toBe('') // a page without a stamp takes the first one for its own
   answer = { version: '2' }
-  expect(await check()).toBe('') // too soon
+  expect(await newerBuild()).toBe('') // too soon
 
   // The tab was reloaded for this build and got the old one again: now only the person decides.
   sessionStorage.setItem('buildReloaded', '2')
-  expect(await check(true)).toBe('2')
+  expect(await newerBuild(true)).toBe('2')
   expect(bar()!.textContent).toContain('Nạp lại khi bạn xong việc đang làm.')
   press('Để sau')
   sessionStorage.clear()
   vi.advanceTimersByTime(61 * 60_000)
 
-  await check(true)
+  await newerBuild(true)
   expect(bar()!.textContent).toContain('Tự nạp lại sau 20 giây.')
 
   const field = document.body.appendChild(document.createElement('input'))
@@ -36,10 +36,10 @@ test('an open page moves to a new build, once, and never under somebody’s hand
   expect(reload).not.toHaveBeenCalled()
 
   press('Để sau')
-  await check(true)
+  await newerBuild(true)
   expect(bar()).toBeNull()
   vi.advanceTimersByTime(61 * 60_000)
-  await check(true)
+  await newerBuild(true)
   vi.advanceTimersByTime(19_000)
   expect(reload).not.toHaveBeenCalled()
   vi.advanceTimersByTime(1000)

@@ -90,7 +90,7 @@ function showBar(stamp: string) {
 }
 
 /** Gives the stamp of a newer build, else ''. */
-export async function check(force = false): Promise<string> {
+export async function newerBuild(force = false): Promise<string> {
   if ((!force && Date.now() - checkedAt < GAP) || !navigator.onLine) return ''
   checkedAt = Date.now()
   const workers = await (navigator.serviceWorker?.getRegistrations() ?? Promise.resolve([])).catch(() => [])
@@ -111,7 +111,7 @@ export async function check(force = false): Promise<string> {
 export function watchBuild() {
   pageBuild.stamp = undefined // other pages leave it to the person
   document.getElementById('outdated')?.remove() // told already, before this page came so far
-  const look = () => void check()
+  const look = () => void newerBuild()
   look()
   setInterval(look, EVERY)
   document.addEventListener('visibilitychange', look)

@@ -3,7 +3,7 @@
 import { html, render } from 'lit-html'
 import { showDayTime } from '#utils/dates'
 import { keepOnDevice } from '#utils/device-store'
-import { CLOCK, compareClocks, MATTERS, onClock, rightNow } from '#utils/server/server-clock'
+import { CLOCK_KEY, compareClocks, CLOCK_TOLERANCE, onClockChange, rightNow } from '#utils/server/server-clock'
 
 /** Milliseconds between two questions. */
 const GAP = 60_000
@@ -18,10 +18,10 @@ async function ask() {
   const { headers } = await fetch('/version.json', { method: 'HEAD', cache: 'no-store', credentials: 'omit' })
   const said = Date.parse(headers.get('date') ?? '')
   const way = performance.now() - sent
-  if (!said || way > MATTERS) return
+  if (!said || way > CLOCK_TOLERANCE) return
   compareClocks(said + way / 2 - Date.now())
   const offset = rightNow() - Date.now()
-  keepOnDevice(CLOCK, offset ? { offset, at: rightNow() } : undefined)
+  keepOnDevice(CLOCK_KEY, offset ? { offset, at: rightNow() } : undefined)
 }
 
 function lengthOf(minutes: number) {
@@ -50,7 +50,7 @@ function show() {
 
 export function watchClock() {
   const look = () => void ask().catch(() => {}) // without a network the device's clock must do
-  onClock(show)
+  onClockChange(show)
   show()
   look()
   document.addEventListener('visibilitychange', look)

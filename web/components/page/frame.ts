@@ -71,7 +71,7 @@ export function startFrame(options: FrameOptions) {
   drawn = []
   tabsInAddress({
     front: () => current && (everyTab().length > 1 ? current.key : ''),
-    open: (link) => goTo(link && named(link)),
+    open: (link) => goToTab(link && named(link)),
     nameOf: (key) => everyTab().find((tab) => tab.key === key)?.link ?? key,
     hash: options.hash,
   })
@@ -89,7 +89,7 @@ export function startFrame(options: FrameOptions) {
 }
 
 /** Brings a tab to the front; `args` go to its `open`. A tab that this person does not have is not opened. */
-export async function goTo(key?: string, ...args: unknown[]) {
+export async function goToTab(key?: string, ...args: unknown[]) {
   const groups = frame?.groups() ?? []
   const group = key ? groups.find(({ tabs }) => tabs.some((tab) => tab.key === key)) : groups[0]
   const tab = group?.tabs.find((one) => one.key === key) ?? group?.tabs[0]
@@ -117,7 +117,7 @@ export async function openLinked() {
   const linked = named(link)
   if (link && !linked) sayClosed()
   await breathe() // the frame has just been drawn
-  return goTo(current?.key ?? linked)
+  return goToTab(current?.key ?? linked)
 }
 
 /** The key of the tab in front. */
@@ -133,14 +133,14 @@ function view() {
   return html`${topBar({ title, subtitle: subtitle?.(), home, user: user?.() })} ${under?.()}
   ${
     groups.length > 1
-      ? html`<nav class="k-groups nav" aria-label="Nhóm chức năng" ${inSight()}>
+      ? html`<nav class="k-groups nav" aria-label="Nhóm chức năng" ${keepInSight()}>
           ${groups.map(
             ({ label, tabs }) =>
               html`<button
                 type="button"
                 class=${label === group?.label ? 'nav-link active' : 'nav-link'}
                 aria-current=${label === group?.label ? 'true' : nothing}
-                @click=${() => goTo(latest.get(label) ?? tabs[0]?.key)}
+                @click=${() => goToTab(latest.get(label) ?? tabs[0]?.key)}
               >
                 ${label}
               </button>`,
@@ -148,7 +148,7 @@ function view() {
         </nav>`
       : nothing
   }
-  ${group && group.tabs.length > 1 ? tabBar(group.tabs, current?.key, (key) => void goTo(key), group.label, tabClass) : nothing}
+  ${group && group.tabs.length > 1 ? tabBar(group.tabs, current?.key, (key) => void goToTab(key), group.label, tabClass) : nothing}
   ${between?.()} ${isLate && !seen.length ? html`<div class="k-main">${skeleton()}</div>` : nothing}
   ${repeat(
     seen,
@@ -204,7 +204,7 @@ class InSight extends Directive {
   }
   render() {}
 }
-export const inSight = directive(InSight)
+export const keepInSight = directive(InSight)
 
 /** A bar of tabs; inside a tab or a drawer, too. */
 export const tabBar = (
@@ -214,7 +214,7 @@ export const tabBar = (
   label = 'Mục',
   look = '',
 ) =>
-  html`<nav class="k-tabs nav nav-pills" aria-label=${label} ${inSight()}>
+  html`<nav class="k-tabs nav nav-pills" aria-label=${label} ${keepInSight()}>
     ${tabs.map(
       (tab) =>
         html`<button

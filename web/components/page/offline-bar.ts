@@ -43,7 +43,7 @@ export function offlineBar(
 }
 
 /** Above figures that the device read earlier (`utils/lists/last-read`); nothing above those of the server. */
-export const fromDevice = (asOf: number | undefined, rest = 'Vẫn nhập được; có mạng sẽ tự tải số mới.') =>
+export const fromDeviceNote = (asOf: number | undefined, rest = 'Vẫn nhập được; có mạng sẽ tự tải số mới.') =>
   asOf
     ? html`<p class="alert alert-light border py-2 mb-2" role="status">
         📴 Số liệu lưu trên máy lúc <b>${showDayTime(new Date(asOf))}</b>. ${rest}

@@ -5,6 +5,7 @@ interface Screen {
 }
 
 /** None where only rules run. */
-export const upTo = (width: string): Screen => globalThis.matchMedia?.(`(max-width: ${width})`) ?? { matches: false }
+export const screenUpTo = (width: string): Screen =>
+  globalThis.matchMedia?.(`(max-width: ${width})`) ?? { matches: false }
 
-export const phone = upTo('767.98px')
+export const phoneScreen = screenUpTo('767.98px')

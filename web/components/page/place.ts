@@ -104,7 +104,7 @@ interface DayField {
   change?: (day: string) => void
 }
 /** `dateField(kept({ id: 'day', value, change }))`: the day, or month, on which a tab stands outlives F5. */
-export function kept<Field extends DayField>(field: Field): Field {
+export function keptOverReload<Field extends DayField>(field: Field): Field {
   const { id, value, month, change } = field
   const now = month ? today().slice(0, 7) : today()
   const one = keepChoice(id, value ?? '', (text) => isDay(month ? `${text}-01` : text) && change?.(text))

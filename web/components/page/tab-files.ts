@@ -1,12 +1,12 @@
 // The tabs of a page: each is a file, which loads at its first opening.
 import { goesFirst, whenOthersRest } from '#utils/page/idle'
 import { isUnsaved } from '#utils/page/leaving'
-import { answers, whenLineReturns } from '#utils/line'
+import { answerSource, whenLineReturns } from '#utils/line'
 import { bringFieldFiles } from '#utils/modules'
 import {
   drawOpened,
   failure,
-  inPieces,
+  redrawInPieces,
   redraw,
   show,
   showLater,
@@ -45,8 +45,8 @@ const isAtWork = () =>
   !!document.querySelector('body.k-field, #dialogs .modal, main :is(input, select, textarea):focus') || isUnsaved()
 // What the device had answered is read anew when the line is back, mostly as if the person came back to the tab.
 whenLineReturns(() => {
-  if (!answers.fromDevice || isAtWork()) return
-  answers.fromDevice = false
+  if (!answerSource.fromDevice || isAtWork()) return
+  answerSource.fromDevice = false
   for (const [box, { again, file, state }] of opened)
     if (!document.getElementById(box)?.closest('[hidden]'))
       if (file?.reread && state !== 'failed') goesFirst(Promise.resolve(file.reread()).catch(again))
@@ -97,7 +97,7 @@ async function bringTab(files: TabFiles, key: string, box: string, ...args: unkn
   }
   redraw()
   // On a phone that comes in pieces, unless somebody must find all of it at once.
-  await inPieces()
+  await redrawInPieces()
   drawOpened()
 }
 

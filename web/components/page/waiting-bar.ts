@@ -6,7 +6,7 @@ import { showDayTime } from '#utils/dates'
 import { keepTyped } from '#utils/offline/field-store'
 import { onChanged } from '#utils/news'
 import { notify } from '#utils/notify'
-import { dropEntry, sendEntries, type TypedForm, waiting, type WaitingEntry } from '#utils/offline/outbox'
+import { dropEntry, sendEntries, type TypedForm, waitingEntries, type WaitingEntry } from '#utils/offline/outbox'
 import { busyButton } from '#components/busy-button'
 import { ask, type Dialog, openDialog } from '#components/dialog'
 import { openForm } from '#components/forms/field-form'
@@ -73,9 +73,9 @@ const see = () =>
   (list = openDialog({
     title: '📤 Đang chờ gửi',
     body: () =>
-      waiting.length
+      waitingEntries.length
         ? html`<ul class="list-group">
-            ${repeat(waiting, ({ id }) => id, row)}
+            ${repeat(waitingEntries, ({ id }) => id, row)}
           </ul>`
         : 'Đã gửi hết.',
     buttons: () => busyButton('Gửi ngay', () => sendEntries(), { busy: 'Đang gửi…' }),
@@ -83,11 +83,11 @@ const see = () =>
 
 const FIELD = 'Vẫn làm việc được'
 
-const countRefused = () => waiting.filter(({ problem }) => problem).length
+const countRefused = () => waitingEntries.filter(({ problem }) => problem).length
 
 export function refusedBar() {
   const refused = countRefused()
-  const why = waiting.some(({ lostPhotos }) => lostPhotos) ? 'cần bạn xem lại' : 'bị máy chủ từ chối'
+  const why = waitingEntries.some(({ lostPhotos }) => lostPhotos) ? 'cần bạn xem lại' : 'bị máy chủ từ chối'
   return refused
     ? html`<div class="alert alert-danger k-bar align-items-center m-0 py-1" role="alert">
         <span class="flex-fill">✕ ${refused} mục ${why}, vẫn còn trên máy.</span>
@@ -97,4 +97,4 @@ export function refusedBar() {
 }
 
 export const waitingBar = () =>
-  html`${offlineBar(waiting.length - countRefused(), { thing: 'mục', see, rest: FIELD })} ${refusedBar()}`
+  html`${offlineBar(waitingEntries.length - countRefused(), { thing: 'mục', see, rest: FIELD })} ${refusedBar()}`

@@ -1,19 +1,19 @@
 // A map with its base layers and the outlines of lots. Only the pictures below come from the network.
 import type * as Leaflet from 'leaflet'
 import { html, nothing, render } from 'lit-html'
-import { partsOf, type Outline, type Point } from '#utils/map/geo'
+import { outlineParts, type Outline, type Point } from '#utils/map/geo'
 import { settings } from '#utils/settings'
 import { breathe } from '#utils/page/slices'
 
-export type Base = 'satellite' | 'osm' | 'hybrid'
+export type MapBase = 'satellite' | 'osm' | 'hybrid'
 
 export interface MapHolder {
   L: typeof Leaflet
   /** For layers of one's own. */
   map: Leaflet.Map
-  readonly base: Base
+  readonly base: MapBase
   /** Shows one base layer alone. */
-  showBase: (base: Base) => void
+  showBase: (base: MapBase) => void
   drawLots: <Lot extends { geometry?: Outline | null }>(lots: readonly Lot[], look: LotLook<Lot>) => LotLayer<Lot>
   /** The same for a thousand: the page answers meanwhile, and they are in view before they are drawn, which is done once. */
   drawMany: <Lot extends { geometry?: Outline | null }>(
@@ -78,7 +78,7 @@ async function load() {
 const PICTURES_END = 19
 
 export interface MapOptions {
-  base?: Base
+  base?: MapBase
   centre?: Point
   zoom?: number
   /** Neither zoom buttons nor the line that names the pictures' owners: the page shows them in its own way. */
@@ -109,13 +109,13 @@ export async function openMap(box: HTMLElement, options: MapOptions = {}): Promi
   const layer = (address: string, credit: string, opacity = 1) =>
     L.tileLayer(address, { maxZoom, maxNativeZoom: PICTURES_END, attribution: credit, opacity })
   const photos = layer(satellite, '© Esri')
-  const bases: Record<Base, Leaflet.Layer[]> = {
+  const bases: Record<MapBase, Leaflet.Layer[]> = {
     satellite: [photos],
     osm: [layer(street, '© OpenStreetMap')],
     hybrid: [photos, layer(street, '© OpenStreetMap', 0.3)],
   }
-  let base: Base = options.base ?? 'satellite'
-  const showBase = (wanted: Base) => {
+  let base: MapBase = options.base ?? 'satellite'
+  const showBase = (wanted: MapBase) => {
     for (const old of bases[base]) old.remove()
     base = wanted
     for (const one of bases[base]) one.addTo(map)
@@ -171,7 +171,7 @@ function outline<Lot extends { geometry?: Outline | null }>(
   lot: Lot,
   { style, onClick, popup }: LotLook<Lot>,
 ) {
-  const corners = partsOf(lot.geometry).map((rings) =>
+  const corners = outlineParts(lot.geometry).map((rings) =>
     rings.map((ring) => ring.map(([lng, lat]) => [lat, lng] as Leaflet.LatLngTuple)),
   )
   if (!corners.length) return
@@ -182,7 +182,7 @@ function outline<Lot extends { geometry?: Outline | null }>(
     return // a position that is no number: the other lots are drawn
   }
   if (onClick) path.on('click', ({ latlng }) => onClick(lot, { lat: latlng.lat, lng: latlng.lng }))
-  if (popup) path.bindPopup(() => drawn(popup(lot)))
+  if (popup) path.bindPopup(() => elementOf(popup(lot)))
   paths.set(lot, path)
 }
 
@@ -228,7 +228,7 @@ function layerOf<Lot>(
       const text = wanted && label!(lot)
       if (!wanted) path.unbindTooltip()
       else if (text)
-        path.bindTooltip(drawn(text), { permanent: true, direction: 'center', className: `k-lot ${labelClass}` })
+        path.bindTooltip(elementOf(text), { permanent: true, direction: 'center', className: `k-lot ${labelClass}` })
     }
   }
   if (label) {
@@ -253,19 +253,19 @@ function layerOf<Lot>(
 }
 
 /** A template as an element, for popups, labels and signs on a map. */
-export function drawn(content: unknown) {
+export function elementOf(content: unknown) {
   const box = document.createElement('div')
   render(content, box)
   return box
 }
 
-const names: Record<Base, string> = { satellite: '🛰️ Vệ tinh', osm: '🗺️ Bản đồ', hybrid: '🧭 Kết hợp' }
+const names: Record<MapBase, string> = { satellite: '🛰️ Vệ tinh', osm: '🗺️ Bản đồ', hybrid: '🧭 Kết hợp' }
 
 /** Buttons that choose the base layer; `id` begins their element ids: "btnMap" gives "btnMapOsm". */
 export const baseButtons = (
-  shown: Base,
-  choose: (base: Base) => void,
-  offered: readonly Base[] = ['satellite', 'osm'],
+  shown: MapBase,
+  choose: (base: MapBase) => void,
+  offered: readonly MapBase[] = ['satellite', 'osm'],
   id?: string,
 ) =>
   html`<div class="btn-group" role="group" aria-label="Nền bản đồ">

@@ -5,7 +5,7 @@ import { HEAD_OFFICE } from '#records/sites'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { deleteField, doc, type Firestore, serverTimestamp, writeBatch } from '#utils/db'
 import { NoPosition, takePosition } from '#utils/offline/evidence'
-import { allPlaces, docToaDo, KIEU, list, type Place, type Site } from '#utils/map/sites'
+import { allPlaces, docToaDo, KIEU, readSites, type SiteDraft, type Site } from '#utils/map/sites'
 import { byText } from '#utils/text'
 import { reasonOf } from '#utils/reason'
 import { ask, openDialog, showAlert, type Dialog } from '#components/dialog'
@@ -19,7 +19,7 @@ export interface SiteDialogOptions {
 }
 
 interface Row {
-  place: Place
+  place: SiteDraft
   /** As it was when the dialog opened. */
   start: string
   text: string
@@ -28,7 +28,7 @@ interface Row {
   locating: boolean
 }
 
-const pair = ({ lat, lng }: Pick<Place, 'lat' | 'lng'>) => (lat === undefined ? '' : `${lat}, ${lng}`)
+const pair = ({ lat, lng }: Pick<SiteDraft, 'lat' | 'lng'>) => (lat === undefined ? '' : `${lat}, ${lng}`)
 
 /** Rewrites a readable place as "lat, lng" and marks the row; an empty one is neither good nor bad. */
 function check(row: Row) {
@@ -83,8 +83,8 @@ const line = (row: Row, dialog: Dialog) => {
 }
 
 function groups(rows: Row[], dialog: Dialog) {
-  const of = (kind: Place['loai']) => rows.filter(({ place }) => place.loai === kind)
-  const sorted = (kind: Place['loai']) => of(kind).sort(byText(({ place }) => place.ten))
+  const of = (kind: SiteDraft['loai']) => rows.filter(({ place }) => place.loai === kind)
+  const sorted = (kind: SiteDraft['loai']) => of(kind).sort(byText(({ place }) => place.ten))
   const lines = (some: Row[]) =>
     repeat(
       some,
@@ -178,7 +178,7 @@ export function moBang(db: Firestore, { me, onSaved }: SiteDialogOptions = {}) {
       return false
     }
     showToast(`Đã lưu toạ độ ${changed.length} trụ sở`, 'success')
-    void list(db).then(onSaved)
+    void readSites(db).then(onSaved)
     return true
   }
 

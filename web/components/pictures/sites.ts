@@ -5,8 +5,8 @@ import type { Firestore } from '#utils/db'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { docToaDo, KIEU, list, listMay, type Site } from '#utils/map/sites'
-import { drawn, loadMaps } from './map'
+import { docToaDo, KIEU, readSites, listMay, type Site } from '#utils/map/sites'
+import { elementOf, loadMaps } from './map'
 import type { SiteDialogOptions } from './site-dialog'
 
 export interface SiteLayerOptions {
@@ -45,7 +45,7 @@ const shortName = (name: string) =>
 
 const sign = ({ loai, ten }: Site) => {
   const { icon, mau } = KIEU[loai] ?? KIEU.donvi
-  return drawn(
+  return elementOf(
     html`<span class="k-site-sign" style="background:${mau}">${icon}</span>
       <span class="k-site-name" style="color:${mau}">${shortName(ten)}</span>`,
   )
@@ -53,7 +53,7 @@ const sign = ({ loai, ten }: Site) => {
 
 const popup = ({ loai, ten, lat, lng }: Site) => {
   const { icon, ten: kind } = KIEU[loai] ?? KIEU.donvi
-  return drawn(
+  return elementOf(
     html`<div class="text-secondary">${icon} ${kind}</div>
       <strong>${ten}</strong>
       <div>${lat}, ${lng}</div>`,
@@ -122,7 +122,7 @@ function ganLeaflet(options: SiteLayerOptions): SiteLayer {
   async function nap() {
     const store = db()
     if (!store) return
-    ;[L, sites] = await Promise.all([loadMaps(), list(store)])
+    ;[L, sites] = await Promise.all([loadMaps(), readSites(store)])
     ve()
   }
 
@@ -177,7 +177,7 @@ function ganLeaflet(options: SiteLayerOptions): SiteLayer {
 export const TruSo = {
   KIEU,
   docToaDo,
-  list,
+  list: readSites,
   listMay,
   moBang: openDialog,
   ganLeaflet,

@@ -66,7 +66,7 @@ export function openPrintSheet({ sheets, label = 'In', back = 'Quay lại', note
 }
 
 /** One sheet of A4, standing or lying; a long table breaks by itself and repeats its head. */
-export const paper = (content: unknown, { wide = false } = {}) =>
+export const paperSheet = (content: unknown, { wide = false } = {}) =>
   html`<section class=${wide ? 'k-paper k-wide' : 'k-paper'}>${content}</section>`
 
 /** Who issues the form, and the form's own code: lines from above. */
@@ -79,7 +79,10 @@ export const paperHead = (issuer: readonly unknown[], code: readonly unknown[] =
 const lines = (all: readonly unknown[]) => all.map((line, at) => (at ? html`<br />${line}` : line))
 
 /** The row of signatures: `signs([['BÊN GIAO', 'Phan Văn Kiệm'], ['BÊN NHẬN']])` */
-export const signs = (people: readonly (readonly [role: string, name?: string])[], note = '(Ký, ghi rõ họ tên)') =>
+export const signatureRow = (
+  people: readonly (readonly [role: string, name?: string])[],
+  note = '(Ký, ghi rõ họ tên)',
+) =>
   html`<footer class="k-signs">
     ${people.map(([role, name]) => html`<div><b>${role}</b><i>${note}</i>${name}</div>`)}
   </footer>`

@@ -1,7 +1,7 @@
 // A whole page of markup, its texts escaped, in a window of its own: straight to the printer, or to be looked at first.
 
 /** The new window; null where the browser refuses it. A button with `data-print` in the page prints it. */
-export function openPage(markup: string): Window | null {
+export function openPrintPage(markup: string): Window | null {
   const page = window.open('', '_blank')
   if (!page) return null
   page.document.write(markup)
@@ -12,7 +12,7 @@ export function openPage(markup: string): Window | null {
 }
 
 /** A window that says what is being made, opened within the click; null where the browser refuses it. */
-export function openWaiting(text: string): Window | null {
+export function openWaitingPage(text: string): Window | null {
   const page = window.open('', '_blank')
   if (page) page.document.body.textContent = text
   return page

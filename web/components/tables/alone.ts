@@ -4,7 +4,7 @@ import { nothing } from 'lit-html'
 import { AsyncDirective } from 'lit-html/async-directive.js'
 import { directive } from 'lit-html/directive.js'
 import { comesLater } from './behind'
-import { drawn, isFull, redraw } from '#components/screens'
+import { afterDrawing, isFull, redraw } from '#components/screens'
 
 class Part extends AsyncDirective {
   private among: Set<Part> | undefined
@@ -23,7 +23,7 @@ class Part extends AsyncDirective {
   come() {
     if (this.stands || !this.isConnected) return
     this.again()
-    drawn()
+    afterDrawing()
   }
   again() {
     this.stands = true
@@ -46,7 +46,7 @@ export function alone() {
     redraw() {
       if (!shown.size) return redraw()
       for (const one of shown) one.again()
-      drawn()
+      afterDrawing()
     },
   }
 }

@@ -5,8 +5,8 @@ import { noChange, nothing } from 'lit-html'
 import { AsyncDirective } from 'lit-html/async-directive.js'
 import { type ChildPart, directive } from 'lit-html/directive.js'
 import { afterFrame } from '#utils/page/idle'
-import { paper } from '#components/print/paper'
-import { drawn, gradually, isFull, type View } from '#components/screens'
+import { onPaper } from '#components/print/paper'
+import { afterDrawing, gradually, isFull, type View } from '#components/screens'
 
 const waiting = new Set<{ come: () => void }>()
 let isPlanned = false
@@ -47,7 +47,7 @@ class Behind extends AsyncDirective {
   render(view: View, atOnce = false, inTurn = false) {
     this.view = view
     const stays = inTurn && this.stands && isFull()
-    this.stands ||= atOnce || paper.matches
+    this.stands ||= atOnce || onPaper.matches
     if (this.stands && !stays) {
       waiting.delete(this)
       return view()
@@ -59,10 +59,10 @@ class Behind extends AsyncDirective {
     if (!this.isConnected) return
     this.stands = true
     this.setValue(this.view())
-    drawn()
+    afterDrawing()
   }
 }
-export const behind = directive(Behind)
+export const drawLater = directive(Behind)
 
 const PART = 250
 class Growing extends AsyncDirective {
@@ -73,7 +73,7 @@ class Growing extends AsyncDirective {
     this.step = step
     this.most = Math.max(this.most, first)
     this.view = () => {
-      if (paper.matches) this.most = all.length
+      if (onPaper.matches) this.most = all.length
       if (this.most < all.length) waiting.add(this)
       return draw(all.slice(0, this.most))
     }

@@ -12,11 +12,11 @@ import { alone } from './alone'
 import { choices, type Choice } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { narrow } from '#components/page/narrow'
-import { paper } from '#components/print/paper'
-import { cards, onPhone, phoneLabel, tight, type OnPhone } from './plain-table'
+import { onPaper } from '#components/print/paper'
+import { cardsClass, phoneClass, phoneLabel, tightClass, type PhonePlace } from './plain-table'
 import { failure, redraw, show, skeleton } from '#components/screens'
 import { steadyRows } from './steady-rows'
-import { chosenRows, pageOf, searchIn, type TableChoice } from './table-rows'
+import { chosenRows, pageOfRows, rowSearch, type TableChoice } from './table-rows'
 import { unroll } from './unroll'
 
 export interface Action<Row = any> {
@@ -49,7 +49,7 @@ export interface Column<Row = any> {
   width?: number
   exportWidth?: number
   exportFormat?: (value: any, row: Row) => unknown
-  phone?: OnPhone
+  phone?: PhonePlace
 }
 
 export interface Filter<Row = any> {
@@ -109,7 +109,7 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
   let { columns } = config
   const choice: TableChoice = { search: '', filters: {}, day: '', sort: undefined }
   let rows: readonly Row[] | undefined
-  let found = searchIn<Row>(columns)
+  let found = rowSearch<Row>(columns)
   let filtered: readonly Row[] = []
   let page = 1
   let reading = 0
@@ -131,7 +131,7 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
     chosenRows(list, choice, columns, { filters, dateKey: dateFilter?.key, found })
   function choose() {
     filtered = chosenOf(rows ?? [])
-    page = pageOf(filtered, page, pageSize).page
+    page = pageOfRows(filtered, page, pageSize).page
   }
   /** Thousands of rows that no search has looked at: their texts are folded in slices, before the first letter needs them. */
   let unfolded: readonly Row[] | undefined
@@ -149,7 +149,7 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
     queueMicrotask(() => isNew && redraw())
   }
   function turnTo(wanted: number) {
-    page = pageOf(filtered, wanted, pageSize).page
+    page = pageOfRows(filtered, wanted, pageSize).page
     if (isFollowed) redraw()
     else own.redraw()
   }
@@ -352,7 +352,7 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
     </tr>`
   }
 
-  const foot = ({ page: now, pages, numbers }: ReturnType<typeof pageOf>) => {
+  const foot = ({ page: now, pages, numbers }: ReturnType<typeof pageOfRows>) => {
     const first = (now - 1) * pageSize + 1
     const last = Math.min(now * pageSize, filtered.length)
     const turn = (to: number, label: string, look: string, name: string, off: boolean) =>
@@ -382,7 +382,7 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
 
   const content = () => {
     isNew = false
-    const part = pageOf(filtered, page, paper.matches ? 0 : pageSize)
+    const part = pageOfRows(filtered, page, onPaper.matches ? 0 : pageSize)
     return html`<div class="dt-wrapper">
       ${bar()}
       <div class="card">
@@ -395,7 +395,7 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
         }
         ${state === 'loading' ? (rows ? html`<p class="m-0 px-3 py-1 text-secondary" role="status">Đang cập nhật…</p>` : skeleton()) : nothing}
         <div class="dt-table-wrap k-scroll" ?hidden=${!rows && state !== 'quiet'}>
-          <table class="dt-table table table-hover k-table ${cards(columns, config.stack)} ${tight(columns)}">
+          <table class="dt-table table table-hover k-table ${cardsClass(columns, config.stack)} ${tightClass(columns)}">
             <thead>
               <tr>
                 ${columns.map(heading)}
@@ -406,7 +406,7 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
             </tbody>
           </table>
         </div>
-        ${pageSize > 0 && rows && !paper.matches ? foot(part) : nothing}
+        ${pageSize > 0 && rows && !onPaper.matches ? foot(part) : nothing}
       </div>
     </div>`
   }
@@ -417,7 +417,7 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
       reading++ // an answer that is still on its way is older
       state = 'quiet'
       rows = list
-      found = searchIn(columns)
+      found = rowSearch(columns)
       // What is looked for stays in sight until the new rows have been looked through.
       if (toFold() && choice.search) return void fold().then((isLatest) => isLatest && renew())
       renew()
@@ -426,7 +426,7 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
     updateColumns(list) {
       columns = list
       choice.sort = undefined
-      found = searchIn(columns)
+      found = rowSearch(columns)
       toFold()
       renew()
     },
@@ -470,7 +470,7 @@ function cell<Row>(row: Row, column: Column<Row>, labelled: boolean) {
     isNumber(column) && 'dt-num k-num',
     type === 'actions' && 'text-end no-print',
     truncate && 'dt-truncate',
-    onPhone(phone),
+    phoneClass(phone),
   ]
   return html`<td
     class=${look.filter(Boolean).join(' ')}

@@ -6,7 +6,7 @@
 import type { FollowedName } from '#records/followed-names'
 import { collection, db } from '#utils/db'
 import { keptCollection } from '#utils/lists/kept-collection'
-import { type Any, readWhole } from '#utils/lists/whole-collection'
+import { type AnyOf, readWhole } from '#utils/lists/whole-collection'
 import { type ServerList, serverList, type ServerListOptions } from './server-list'
 
 export interface ListOptions<Row> extends Pick<ServerListOptions<Row>, 'rows' | 'order' | 'renewed'> {
@@ -15,7 +15,7 @@ export interface ListOptions<Row> extends Pick<ServerListOptions<Row>, 'rows' | 
   /** What others write is shown at once, and what is written here, also without a network; else at the next `load`. */
   follow?: boolean
   /** For somebody who may not read all. */
-  part?: Any
+  part?: AnyOf
   /** Where the device knows nothing yet, the rows with the largest values of this field come first. */
   newest?: string
 }

@@ -18,7 +18,7 @@ export interface PlainColumn<Row> {
   end?: boolean
   /** What a row adds to the sum in the foot, which is that of all rows, drawn or not; or that sum, where it is known. */
   sum?: number | ((row: Row) => unknown)
-  phone?: OnPhone
+  phone?: PhonePlace
 }
 
 /**
@@ -26,7 +26,7 @@ export interface PlainColumn<Row> {
  * label; further below without a label, because it speaks for itself; or nowhere. The others have their labels. The name is
  * the first column, unless another one says `name`; a tick box in front of it says `tick`.
  */
-export type OnPhone = 'first' | 'bare' | 'none' | 'name' | 'tick'
+export type PhonePlace = 'first' | 'bare' | 'none' | 'name' | 'tick'
 
 interface PlainTable<Row> {
   /** A column that not everybody sees: `mayWrite() && { … }`. */
@@ -57,33 +57,33 @@ interface PlainTable<Row> {
 }
 
 const lookOf = ({ number, long, breaks, end, phone }: PlainColumn<never>) =>
-  [number ? 'k-num' : long ? 'k-wrap' : breaks ? 'text-wrap' : end ? 'text-end no-print' : '', onPhone(phone)]
+  [number ? 'k-num' : long ? 'k-wrap' : breaks ? 'text-wrap' : end ? 'text-end no-print' : '', phoneClass(phone)]
     .join(' ')
     .trim()
 
 /** The class of its cells, and what stands there as their label. */
-export const onPhone = (phone: OnPhone | undefined) => (phone && phoneLooks[phone]) ?? ''
-const phoneLooks: Partial<Record<OnPhone, string>> = {
+export const phoneClass = (phone: PhonePlace | undefined) => (phone && phoneLooks[phone]) ?? ''
+const phoneLooks: Partial<Record<PhonePlace, string>> = {
   first: 'k-lead',
   none: 'k-off',
   name: 'k-called',
   tick: 'k-tickbox',
 }
 
-export function phoneLabel(label: unknown, phone: OnPhone | undefined) {
+export function phoneLabel(label: unknown, phone: PhonePlace | undefined) {
   if (phone === 'first') return /\(([^()]+)\)$/.exec(String(label))?.[1] ?? nothing
   return phone ? nothing : label
 }
 
 /** The class of a table whose rows are cards on a phone; '' for others. A first value makes them cards by itself. */
-export function cards(columns: readonly { phone?: OnPhone }[], stack = false) {
-  const has = (wanted: OnPhone) => columns.some(({ phone }) => phone === wanted)
+export function cardsClass(columns: readonly { phone?: PhonePlace }[], stack = false) {
+  const has = (wanted: PhonePlace) => columns.some(({ phone }) => phone === wanted)
   if (has('first')) return has('name') ? 'k-stack k-led k-named' : 'k-stack k-led'
   return stack ? 'k-stack' : ''
 }
 
 /** Many columns stand closer together, so that a desk's screen holds all of them. */
-export const tight = ({ length }: readonly unknown[]) => (length > 9 ? 'k-tight' : '')
+export const tightClass = ({ length }: readonly unknown[]) => (length > 9 ? 'k-tight' : '')
 
 export function table<Row>(options: PlainTable<Row>) {
   const {
@@ -104,7 +104,7 @@ export function table<Row>(options: PlainTable<Row>) {
   if (!rows.length) return typeof none === 'string' ? empty(none) : none
   const columns = options.columns.filter((column) => !!column)
   const looks = columns.map(lookOf)
-  const stacked = cards(columns, stack)
+  const stacked = cardsClass(columns, stack)
   const line = (row: Row, place: number) =>
     html`<tr class="${rowClass?.(row, place) ?? ''} ${press ? 'k-press' : ''}" @click=${press && (() => press(row))}>
       ${columns.map((column, at) => {
@@ -117,7 +117,7 @@ export function table<Row>(options: PlainTable<Row>) {
       })}
     </tr>`
   return html`<div class="k-scroll" style=${height ? `max-height:${height}` : nothing}>
-    <table class="table table-hover k-table m-0 ${stacked} ${tight(columns)}">
+    <table class="table table-hover k-table m-0 ${stacked} ${tightClass(columns)}">
       <thead>
         <tr>
           ${columns.map((column) => html`<th class=${column.long ? '' : lookOf(column)}>${column.label}</th>`)}

@@ -4,7 +4,7 @@ import { reasonOf } from '#utils/reason'
 import { failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 
-export interface Reading<Found> {
+export interface ReadingState<Found> {
   /** What was found last; a failed read leaves it. */
   data: Found | undefined
   problem: string
@@ -15,9 +15,9 @@ export interface Reading<Found> {
 }
 
 /** `alarm`: a failure is said in a toast too. */
-export function reading<Found>(failed: string, read: () => Promise<Found>, alarm = false): Reading<Found> {
+export function reading<Found>(failed: string, read: () => Promise<Found>, alarm = false): ReadingState<Found> {
   let latest = 0
-  const state: Reading<Found> = {
+  const state: ReadingState<Found> = {
     data: undefined,
     problem: '',
     async load() {

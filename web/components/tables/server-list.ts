@@ -32,7 +32,7 @@ export interface ServerList<Row extends { id: string }> {
 }
 
 /** Whether its rows can be counted: a list that has not been read is not an empty one. */
-export const isKnown = ({ rows, fresh }: { rows: readonly unknown[]; fresh: boolean }) => fresh || rows.length > 0
+export const hasBeenRead = ({ rows, fresh }: { rows: readonly unknown[]; fresh: boolean }) => fresh || rows.length > 0
 
 export interface ServerListOptions<Row> {
   /** The page's list, where others hold it already. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { chosenRows, pageOf, type TableChoice } from './table-rows'
+import { chosenRows, pageOfRows, type TableChoice } from './table-rows'
 
 const rows = [
   { id: 1, team: 'Đội 10', kg: 9, at: { seconds: Date.parse('2026-01-04T18:30:00Z') / 1000 }, lock: 0 },
@@ -32,5 +32,5 @@ test.each([
   [75, 7, 3, [1, 2, 3]],
   [0, 2, 1, [1]],
 ])('%i rows, page %i → %i', (count, wanted, page, numbers) => {
-  expect(pageOf(Array.from({ length: count }), wanted, 25)).toMatchObject({ page, numbers })
+  expect(pageOfRows(Array.from({ length: count }), wanted, 25)).toMatchObject({ page, numbers })
 })

@@ -2,7 +2,7 @@
 import { dayOf, instantOf, showDay, type StoredDate } from '#utils/dates'
 import { fieldAt } from '#utils/documents/field-at'
 import { readNumber } from '#utils/numbers'
-import { compareText, fold } from '#utils/text'
+import { compareText, unaccented } from '#utils/text'
 
 export interface TableColumn {
   key: string
@@ -28,12 +28,12 @@ export interface TableChoice {
 function searchedText(value: unknown, { type, badgeMap }: TableColumn) {
   if (value === null || value === undefined) return ''
   const text = typeof value === 'object' ? '' : String(value)
-  if (type === 'date') return fold(`${showDay(value as StoredDate)} ${text}`)
-  return fold(`${text} ${badgeMap?.[text]?.label ?? ''}`)
+  if (type === 'date') return unaccented(`${showDay(value as StoredDate)} ${text}`)
+  return unaccented(`${text} ${badgeMap?.[text]?.label ?? ''}`)
 }
 
 /** Rows are folded once and looked through at every letter; a new list needs a new search. */
-export function searchIn<Row extends object>(columns: readonly TableColumn[]) {
+export function rowSearch<Row extends object>(columns: readonly TableColumn[]) {
   const marked = columns.filter(({ searchable }) => searchable)
   const searched = marked.length ? marked : columns.filter(({ type }) => type !== 'actions' && type !== 'badge')
   const folded = new WeakMap<Row, string[]>()
@@ -48,9 +48,9 @@ export function chosenRows<Row extends object>(
   rows: readonly Row[],
   { search, filters, day, sort }: TableChoice,
   columns: readonly TableColumn[],
-  { filters: known = [], dateKey = '', found = searchIn<Row>(columns) }: TableRules<Row> = {},
+  { filters: known = [], dateKey = '', found = rowSearch<Row>(columns) }: TableRules<Row> = {},
 ): Row[] {
-  const term = fold(search)
+  const term = unaccented(search)
   const tests: ((row: Row) => boolean)[] = []
   if (term) tests.push((row) => found(row, term))
   for (const { key, filterFn } of known) {
@@ -81,7 +81,7 @@ function orderOf(type: string | undefined) {
 }
 
 /** The page that can be shown, with its rows and the five page numbers around it. A size of 0 shows all rows. */
-export function pageOf<Row>(rows: readonly Row[], wanted: number, size: number) {
+export function pageOfRows<Row>(rows: readonly Row[], wanted: number, size: number) {
   if (size <= 0) return { page: 1, pages: 1, numbers: [1], shown: rows }
   const pages = Math.max(1, Math.ceil(rows.length / size))
   const page = Math.min(Math.max(1, wanted), pages)

@@ -2,7 +2,7 @@
 // branches; it belongs to the screen.
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { redraw } from '#components/screens'
-import { items } from './unroll'
+import { listItems } from './unroll'
 
 export interface TreeNode {
   id: string
@@ -54,7 +54,7 @@ export function tree({ nodes, open, chosen, pick, label = 'Cây', steady, turn: 
       aria-label=${level ? nothing : label}
       @keydown=${level ? nothing : keys}
     >
-      ${items(
+      ${listItems(
         list,
         ({ id, label: text, extra, children }) => {
           const below = typeof children === 'function' ? children : () => children ?? []

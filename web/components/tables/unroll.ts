@@ -6,8 +6,8 @@ import { ref } from 'lit-html/directives/ref.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { alone } from './alone'
 import { narrow } from '#components/page/narrow'
-import { paper } from '#components/print/paper'
-import { redraw, search } from '#components/screens'
+import { onPaper } from '#components/print/paper'
+import { redraw, searchState } from '#components/screens'
 import { steadyRows } from './steady-rows'
 
 const idOf = (row: unknown) => (row as { id?: unknown } | null)?.id
@@ -80,8 +80,8 @@ export function unroll(step = STEP, byId = true) {
   }
 
   const first = <Row>(rows: readonly Row[]) => {
-    if (search.anew) most = few
-    return paper.matches ? rows : rows.slice(0, most)
+    if (searchState.anew) most = few
+    return onPaper.matches ? rows : rows.slice(0, most)
   }
   /** As far as they are drawn: for what is read for them. */
   const drawn = <Row>(rows: readonly Row[]) => {
@@ -150,7 +150,7 @@ class Gradually extends Directive {
 const gradually = directive(Gradually)
 
 /** The items of a `ul` that may be long. */
-export const items = <Row>(rows: readonly Row[], item: (row: Row) => unknown, key: (row: Row) => unknown) =>
+export const listItems = <Row>(rows: readonly Row[], item: (row: Row) => unknown, key: (row: Row) => unknown) =>
   gradually(rows, 'li', item as Listed[2], key as Listed[3], rows.length, nothing)
 
 /**
@@ -165,7 +165,7 @@ export function capped<Row>(
   unit: string | ((rest: number) => string) = 'dòng',
   key?: (row: Row) => unknown,
 ) {
-  const shown = paper.matches ? rows : rows.slice(0, most)
+  const shown = onPaper.matches ? rows : rows.slice(0, most)
   const rest = rows.length - shown.length
   const last =
     rest > 0

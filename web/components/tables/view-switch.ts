@@ -1,6 +1,6 @@
 // Buttons side by side, one of them pressed: which view of a screen is shown.
 import { html, nothing } from 'lit-html'
-import { inSight } from '#components/page/frame'
+import { keepInSight } from '#components/page/frame'
 
 /** On a phone more of them than this fill half the screen before anything is shown: they stand in one row to swipe. */
 const ROWS_HOLD = 3
@@ -16,7 +16,7 @@ export const viewSwitch = <Key extends string | number>(
     class=${views.length > ROWS_HOLD ? 'btn-group k-swipe' : 'btn-group flex-wrap'}
     role="group"
     aria-label=${label}
-    ${views.length > ROWS_HOLD ? inSight() : nothing}
+    ${views.length > ROWS_HOLD ? keepInSight() : nothing}
   >
     ${views.map(
       ([key, title]) =>

@@ -12,8 +12,8 @@ import type { SearchResult } from '#danduong/search/results'
 import { getLotId } from '#danduong/map/lots'
 import { formatDistance, formatTime } from '#danduong/turns/words'
 import { voiceToLotQuery } from '#danduong/voice/spoken'
-import { fold } from '#utils/text'
-import { coordinates, nearLot } from './where'
+import { unaccented } from '#utils/text'
+import { ownCoordinates, nearLot } from './where'
 
 interface Answer {
   text: string
@@ -31,11 +31,11 @@ const HELP = 'Hỏi được: “tôi đang ở đâu”, “còn bao xa”, “
 
 /** What the page knows without anybody's help. */
 function ownAnswer(question: string): Answer | undefined {
-  const asked = fold(question)
+  const asked = unaccented(question)
   const at = page.currentPosition
   if (/dang o dau|vi tri cua toi|o cho nao/.test(asked))
     return {
-      text: at ? `Bạn ở ${nearLot() || 'ngoài vườn'}, tọa độ ${coordinates()}.` : 'Chưa có vị trí — bật định vị.',
+      text: at ? `Bạn ở ${nearLot() || 'ngoài vườn'}, tọa độ ${ownCoordinates()}.` : 'Chưa có vị trí — bật định vị.',
     }
   if (/con (bao )?(xa|lau)|may gio (toi|den)/.test(asked)) {
     const lot = page.selectedLot
@@ -63,7 +63,7 @@ async function aiAnswer(question: string): Promise<Answer> {
       'Bạn giúp tài xế và công nhân đi trong vườn cao su. Trả lời ngắn, tiếng Việt, chỉ dựa vào dữ kiện được cho; không biết thì nói không biết.',
     text: JSON.stringify({
       cauHoi: question,
-      viTri: coordinates(),
+      viTri: ownCoordinates(),
       gan: nearLot(),
       noiDen: page.selectedLot?.name,
       dangDanDuong: page.isNavigating,

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { page } from '#danduong/page'
-import { here } from '#danduong/position/marker'
+import { ownLngLat } from '#danduong/position/marker'
 import { calculateBearing, calculateDistance } from '#danduong/routing/geometry'
 import { formatDistance } from '#danduong/turns/words'
 
@@ -44,7 +44,7 @@ export async function openCompass() {
     body() {
       // While driving the receiver knows the direction, too.
       const north = heading ?? page.currentPosition?.heading ?? undefined
-      const [at, lot] = [here(), page.selectedLot]
+      const [at, lot] = [ownLngLat(), page.selectedLot]
       const way = at && lot && calculateBearing(at[1], at[0], ...lot.center)
       return html`<div class="dd-compass" style="transform:rotate(${-(north ?? 0)}deg)" aria-hidden="true">
           <b style="transform:rotate(0deg)">B</b><span style="transform:rotate(90deg)">Đ</span>

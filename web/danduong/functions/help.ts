@@ -6,16 +6,16 @@ import { redraw } from '#components/screens'
 import { EMERGENCY } from '#danduong/constants'
 import { toggle3D } from '#danduong/guidance/guidance'
 import { page } from '#danduong/page'
-import { centerOnMyLocation, here } from '#danduong/position/marker'
+import { centerOnMyLocation, ownLngLat } from '#danduong/position/marker'
 import { showToast } from '#danduong/toast'
 import { deviceText, keepOnDevice } from '#utils/device-store'
-import { coordinates, messageLink, nearLot, whereText } from './where'
+import { ownCoordinates, messageLink, nearLot, whereText } from './where'
 
 const CONTACT = 'ddNguoiThan'
 
 const place = () =>
-  here()
-    ? html`<p class="fs-5 mb-1"><b>${coordinates()}</b></p>
+  ownLngLat()
+    ? html`<p class="fs-5 mb-1"><b>${ownCoordinates()}</b></p>
         <p>${nearLot() || nothing} (sai số ${Math.round(page.currentPosition!.accuracy)} m)</p>`
     : html`<p class="text-danger">Chưa có vị trí — ra chỗ thoáng và bật định vị.</p>`
 
@@ -29,7 +29,7 @@ async function copy(text: string) {
 }
 
 export async function shareLocation() {
-  if (!here()) centerOnMyLocation()
+  if (!ownLngLat()) centerOnMyLocation()
   const text = () => whereText('Vị trí của tôi')
   openDialog({
     title: '📤 Chia sẻ vị trí',
@@ -38,7 +38,7 @@ export async function shareLocation() {
     body: () =>
       html`${place()}
       ${
-        here()
+        ownLngLat()
           ? html`<div class="d-grid gap-2">
               ${
                 'share' in navigator
@@ -58,7 +58,7 @@ export async function shareLocation() {
 }
 
 export function openSos() {
-  if (!here()) centerOnMyLocation()
+  if (!ownLngLat()) centerOnMyLocation()
   openDialog({
     id: 'sosDialog',
     title: '🆘 SOS Khẩn cấp',

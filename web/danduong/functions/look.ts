@@ -18,7 +18,7 @@ export const openMapStyles = () =>
         dialog.close()
         if (base) chooseStyle(base)
         else useOfflineStyle('Đã tắt ảnh nền — chọn lại trong menu Bản đồ')
-        tellStyle()
+        showStyleInMenu()
       }
       const chosen = page.usingOfflineStyle ? undefined : keptBase()
       const entry = (name: string, about: string, base?: BaseStyle) =>
@@ -37,7 +37,7 @@ export const openMapStyles = () =>
       </div>`
     },
   })
-export function tellStyle() {
+export function showStyleInMenu() {
   menuStates.mapStyle = { sub: page.usingOfflineStyle ? 'Không ảnh nền' : baseStyles[keptBase()].name }
   redraw()
 }

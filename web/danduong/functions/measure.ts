@@ -2,12 +2,12 @@
 import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
 import { redraw } from '#components/screens'
-import { line, round } from '#danduong/guidance/route-layer'
-import { feature, removeFromMap, setSource, styleChanged, taps } from '#danduong/map/map'
+import { lineFeature, ROUND_LINE } from '#danduong/guidance/route-layer'
+import { mapFeature, removeFromMap, setSource, styleChanged, mapTaps } from '#danduong/map/map'
 import { inHectares } from '#danduong/map/lots'
 import { menuStates } from '#danduong/menu/menu'
 import { page } from '#danduong/page'
-import { _pathLength } from '#danduong/routing/geometry'
+import { lineLength } from '#danduong/routing/geometry'
 import type { LngLat } from '#danduong/routing/route'
 import { formatDistance } from '#danduong/turns/words'
 import { ringArea } from '#utils/map/geo'
@@ -18,7 +18,7 @@ let points: LngLat[] | undefined
 
 export function toggleMeasure() {
   points = points ? undefined : []
-  taps.take = points && ((at) => change([...points!, at]))
+  mapTaps.take = points && ((at) => change([...points!, at]))
   menuStates.measure = { on: !!points }
   change(points)
 }
@@ -32,15 +32,15 @@ function draw() {
   const { map } = page
   if (!map) return
   if (!points) return removeFromMap([ID, POINTS])
-  if (setSource(ID, line(points)))
+  if (setSource(ID, lineFeature(points)))
     map.addLayer({
       id: ID,
       type: 'line',
       source: ID,
-      layout: round,
+      layout: ROUND_LINE,
       paint: { 'line-color': '#c2410c', 'line-width': 4 },
     })
-  const features = points.map((coordinates) => feature({ type: 'Point', coordinates }))
+  const features = points.map((coordinates) => mapFeature({ type: 'Point', coordinates }))
   if (setSource(POINTS, { type: 'FeatureCollection', features }))
     map.addLayer({
       id: POINTS,
@@ -58,7 +58,7 @@ export const measureView = () =>
           ${
             points.length < 2
               ? 'Chạm các điểm trên bản đồ để đo'
-              : html`<b class="fs-5">${formatDistance(_pathLength(points))}</b>
+              : html`<b class="fs-5">${formatDistance(lineLength(points))}</b>
                   ${points.length > 2 ? html` · khép kín ${inHectares(ringArea([...points, points[0]!]) / 10_000)}` : nothing}`
           }
         </div>

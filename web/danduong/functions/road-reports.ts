@@ -2,11 +2,11 @@
 import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
 import { redraw, typed } from '#components/screens'
-import { feature, OVER_LOTS, setSource, styleChanged, taps } from '#danduong/map/map'
-import { _distToPolylineM } from '#danduong/guidance/progress'
+import { mapFeature, LAYERS_WITH_TAPS, setSource, styleChanged, mapTaps } from '#danduong/map/map'
+import { metresFromLine } from '#danduong/guidance/progress'
 import { page } from '#danduong/page'
-import { here } from '#danduong/position/marker'
-import { metres } from '#danduong/routing/geometry'
+import { ownLngLat } from '#danduong/position/marker'
+import { metresApart } from '#danduong/routing/geometry'
 import type { LngLat } from '#danduong/routing/route'
 import { openPopup } from '#danduong/search/popups'
 import { formatTimeAgo } from '#danduong/search/words'
@@ -36,7 +36,7 @@ function troublesOn(line: LngLat[]): string[] {
   const known = found.get(line)
   if (known) return known
   const there = open()
-    .filter(({ lat, lng }) => _distToPolylineM(lat, lng, line) <= BEFORE)
+    .filter(({ lat, lng }) => metresFromLine(lat, lng, line) <= BEFORE)
     .map(({ kind, at }) => `${nameOf(kind).icon} ${nameOf(kind).name} · ${formatTimeAgo(Date.parse(at))}`)
   found.set(line, there)
   return there
@@ -70,7 +70,7 @@ function draw() {
     return
   }
   const features = open().map(({ id, kind, lng, lat }) =>
-    feature({ type: 'Point', coordinates: [lng, lat] }, { id, name: nameOf(kind).name }),
+    mapFeature({ type: 'Point', coordinates: [lng, lat] }, { id, name: nameOf(kind).name }),
   )
   if (!setSource(ID, { type: 'FeatureCollection', features })) return
   map.addLayer({
@@ -101,10 +101,10 @@ function draw() {
   })
   if (listening) return
   listening = true
-  OVER_LOTS.add(ID)
+  LAYERS_WITH_TAPS.add(ID)
   map.on('click', ID, ({ features: hit }) => {
     const report = reports.find(({ id }) => id === hit?.[0]?.properties.id)
-    if (!report || taps.take) return
+    if (!report || mapTaps.take) return
     const { icon, name } = nameOf(report.kind)
     openPopup(
       [report.lng, report.lat],
@@ -138,7 +138,7 @@ async function resolve(report: Report) {
 }
 
 async function send(kind: RoadTrouble) {
-  const [at, user] = [here(), page.currentUser]
+  const [at, user] = [ownLngLat(), page.currentUser]
   if (!at || !user) throw new Error('Chưa có vị trí của bạn — bật định vị rồi gửi lại')
   const { collection, db, doc, setDoc } = await import('#danduong/documents')
   const place = doc(collection(db, ROAD_REPORTS))
@@ -164,9 +164,9 @@ export function openRoadReports() {
   openDialog({
     title: '🚧 Báo cáo đường',
     body() {
-      const at = here()
+      const at = ownLngLat()
       const near = open()
-        .map((report) => ({ report, away: at ? metres(at, [report.lng, report.lat]) : undefined }))
+        .map((report) => ({ report, away: at ? metresApart(at, [report.lng, report.lat]) : undefined }))
         .sort((a, b) => (a.away ?? 0) - (b.away ?? 0))
       return html`<p>Chỗ bạn đang đứng có gì?</p>
         <div class="dd-entries mt-0">
@@ -212,7 +212,7 @@ export function openRoadReports() {
     save: {
       label: 'Gửi báo cáo',
       busy: 'Đang gửi…',
-      disabled: () => !kind || !here(),
+      disabled: () => !kind || !ownLngLat(),
       run: () => send(kind!),
     },
   })

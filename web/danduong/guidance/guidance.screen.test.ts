@@ -2,10 +2,10 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { closeLayer } from '#components/page/back-button'
 import { drawNow } from '#components/screens'
 import { watchBack } from '#danduong/back'
-import { _GC_MX, _GC_MY } from '#danduong/constants'
+import { METRES_PER_LNG, METRES_PER_LAT } from '#danduong/constants'
 import { page } from '#danduong/page'
-import { fixes, takeFix } from '#danduong/position/position'
-import { _routeFromCoords } from '#danduong/routing/offline'
+import { fixListeners, takeFix } from '#danduong/position/position'
+import { routeAlong } from '#danduong/routing/offline'
 import type { LngLat } from '#danduong/routing/route'
 import { onChanged } from '#utils/news'
 import { cancelNavigation, enterGuidance, recalculateRoute, tripOf } from './guidance'
@@ -29,7 +29,7 @@ beforeEach(() => {
   document.body.innerHTML = '<div id="toast"></div>'
   page.selectedLot = { name: 'VA-1', center: [11.22, 106.79] }
   fix(line[0]!)
-  enterGuidance(tripOf(_routeFromCoords(line, 'osm')))
+  enterGuidance(tripOf(routeAlong(line, 'osm')))
 })
 afterEach(() => {
   vi.useRealTimers()
@@ -38,7 +38,7 @@ afterEach(() => {
 })
 
 test('a drive is recorded and ends at the lot, which keeps its track', () => {
-  expect(fixes.length).toBeGreaterThan(0)
+  expect(fixListeners.length).toBeGreaterThan(0)
   const saved = vi.fn(() => page.recordedRoutePoints.length)
   onTestFinished(onChanged('arrived', saved))
   fix(line[1]!)
@@ -61,11 +61,11 @@ test('with a position every 20 seconds each turn is heard in time, also after a 
     getVoices: () => [],
     speak: ({ text }: { text: string }) => said.push(text),
   })
-  const at = (east: number, north: number): LngLat => [106.78 + east / _GC_MX, 11.21 + north / _GC_MY]
+  const at = (east: number, north: number): LngLat => [106.78 + east / METRES_PER_LNG, 11.21 + north / METRES_PER_LAT]
   // North 600 m, left 500 m, right 500 m, right 500 m, left 900 m.
   const way = [at(0, 0), at(0, 600), at(-500, 600), at(-500, 1100), at(0, 1100), at(0, 2000)]
   page.selectedLot = { name: 'VA-3', center: [11.3, 106.79], _navTarget: way.at(-1)! }
-  enterGuidance(tripOf(_routeFromCoords(way, 'osm')))
+  enterGuidance(tripOf(routeAlong(way, 'osm')))
   const hear = async (place: LngLat, seconds = 20) => {
     said.length = 0
     fix(place, 8, seconds)
@@ -106,7 +106,7 @@ test('a new route that comes after guidance has ended is dropped', async () => {
   vi.stubGlobal('fetch', () => new Promise<Response>((done) => (answer = done)))
   const asked = recalculateRoute()
   cancelNavigation()
-  answer(new Response(JSON.stringify({ routes: [_routeFromCoords(line, 'osm')] })))
+  answer(new Response(JSON.stringify({ routes: [routeAlong(line, 'osm')] })))
   await asked
   expect([page.isNavigating, page.currentRouteSteps, page.fullRouteCoords]).toEqual([false, [], []])
 })
@@ -127,7 +127,7 @@ test('a new route leads to the near edge of the lot: one arrives there, not at t
     _smartDest: { coord: [west, south], type: 'entrance' },
   }
   const edge: LngLat = [east, north]
-  const routes = [_routeFromCoords([line[0]!, [east, 11.21], edge], 'osm')]
+  const routes = [routeAlong([line[0]!, [east, 11.21], edge], 'osm')]
   vi.stubGlobal('fetch', () => Promise.resolve(new Response(JSON.stringify({ routes }))))
   await recalculateRoute()
   fix([east, 11.209])

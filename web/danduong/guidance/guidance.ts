@@ -4,9 +4,22 @@ import { drawNow, redraw, show } from '#components/screens'
 import { REROUTE_COOLDOWN } from '#danduong/constants'
 import { boundsOf, removeFromMap } from '#danduong/map/map'
 import { page } from '#danduong/page'
-import { _navZoom, besideCard, cardCovers, here, metresToTurn, updateMarkerStyle } from '#danduong/position/marker'
-import { fixes } from '#danduong/position/position'
-import { _pathLength, calculateBearing, metres, nearestLotEdgeCoord, withoutJumps } from '#danduong/routing/geometry'
+import {
+  guidanceZoom,
+  besideCard,
+  cardCovers,
+  ownLngLat,
+  metresToTurn,
+  updateMarkerStyle,
+} from '#danduong/position/marker'
+import { fixListeners } from '#danduong/position/position'
+import {
+  lineLength,
+  calculateBearing,
+  metresApart,
+  nearestLotEdgeCoord,
+  withoutJumps,
+} from '#danduong/routing/geometry'
 import { appendLotEdgeTail, buildOfflineRoutes, directionsSoon } from '#danduong/routing/offline'
 import type { Lot, LngLat, Route, RouteStep } from '#danduong/routing/route'
 import { showToast } from '#danduong/toast'
@@ -25,9 +38,18 @@ import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { rightNow } from '#utils/server/server-clock'
 import { GOOD_ACCURACY, leavesRoute, MAST_ACCURACY, onRoute } from './off-route'
-import { _distToPolylineM, arrivalIn, canReach, guide, hasArrived, onLine, type Sighting, stepPlaces } from './progress'
 import {
-  _lotsNhuongTuyen,
+  metresFromLine,
+  arrivalIn,
+  canReach,
+  guide,
+  hasArrived,
+  nearestOnLine,
+  type Sighting,
+  stepPlaces,
+} from './progress'
+import {
+  dimLots,
   drawRouteOnMap,
   startRouteAnimation,
   stopRouteAnimation,
@@ -43,9 +65,9 @@ const TOO_FAST = 60
 /** Around the whole route, in pixels. */
 const MARGIN = 60
 
-export const centreOf = ({ center: [lat, lng] }: Lot): LngLat => [lng, lat]
+export const lotCentreOf = ({ center: [lat, lng] }: Lot): LngLat => [lng, lat]
 /** Where guidance steers to. */
-const targetOf = (lot: Lot) => lot._navTarget ?? lot._smartDest?.coord ?? centreOf(lot)
+const targetOf = (lot: Lot) => lot._navTarget ?? lot._smartDest?.coord ?? lotCentreOf(lot)
 
 /** Metres along the line: of each step, and of the person. */
 let places: number[] = []
@@ -85,16 +107,16 @@ export function enterGuidance({ steps, coordinates, distance, duration }: Trip) 
   off = onRoute()
   seen = doubted = undefined
   Object.assign(page, { isNavigating: true, autoFollowEnabled: true, isOverviewMode: false })
-  const start = here()
+  const start = ownLngLat()
   Object.assign(page, { isRecordingRoute: true, recordedRoutePoints: start ? [start] : [] })
   driving = page.selectedLot && { lot: page.selectedLot, began: rightNow() }
   follow({ steps, coordinates, distance, duration })
   void requestWakeLock()
   updateMarkerStyle()
   drawNow() // the card has its height then
-  const ahead = start && coordinates.find((at) => metres(at, start) > AHEAD)
+  const ahead = start && coordinates.find((at) => metresApart(at, start) > AHEAD)
   const bearing = ahead && calculateBearing(start[1], start[0], ahead[1], ahead[0])
-  enable3DMode(start && { center: start, zoom: _navZoom(), ...(bearing !== undefined && { bearing }) })
+  enable3DMode(start && { center: start, zoom: guidanceZoom(), ...(bearing !== undefined && { bearing }) })
   setTimeout(() => page.isNavigating && startRouteAnimation(), 500)
 }
 
@@ -131,7 +153,7 @@ function isBelieved(at: LngLat) {
 
 function updateRealTimeNavigation() {
   const { currentRouteSteps: steps, currentStepIndex: index, selectedLot } = page
-  const position = here()
+  const position = ownLngLat()
   if (!position || !steps[index]) return
   const speed = page.currentSpeed / 3.6
   const since = (Date.now() - fixAt) / 1000
@@ -144,7 +166,7 @@ function updateRealTimeNavigation() {
   // A turn that cannot be announced now is announced with the next fix.
   const waits = !!now.say && now.index === index && isSpeaking()
   Object.assign(page, { currentStepIndex: now.index, lastAnnouncedDistance: waits ? Infinity : now.announced })
-  const arrived = !!selectedLot && hasArrived(position, targetOf(selectedLot), centreOf(selectedLot))
+  const arrived = !!selectedLot && hasArrived(position, targetOf(selectedLot), lotCentreOf(selectedLot))
   if (now.say && !waits && !arrived) speak(now.say)
   checkOffRoute()
   if (now.index !== index) showTurnInstruction(steps[now.index]!)
@@ -161,12 +183,12 @@ function arrive(lot: Lot) {
 
 function checkOffRoute() {
   const { currentPosition, currentRouteSteps: steps, fullRouteCoords: line } = page
-  const position = here()
+  const position = ownLngLat()
   if (!currentPosition || !position || !steps.length) return
   const away =
     line.length >= 2
-      ? _distToPolylineM(currentPosition.latitude, currentPosition.longitude, line)
-      : Math.min(...steps.flatMap(({ geometry }) => geometry?.coordinates ?? []).map((at) => metres(position, at)))
+      ? metresFromLine(currentPosition.latitude, currentPosition.longitude, line)
+      : Math.min(...steps.flatMap(({ geometry }) => geometry?.coordinates ?? []).map((at) => metresApart(position, at)))
   if (!leavesRoute(off, away, currentPosition.accuracy, Date.now())) return
   showToast('📍 Đang tính lại tuyến đường...')
   speak('Đang tính lại tuyến đường')
@@ -177,12 +199,12 @@ function checkOffRoute() {
 /** A new route from where the person is. The answer for a trip that has ended meanwhile is dropped. */
 export async function recalculateRoute() {
   const lot = page.selectedLot
-  const start = here()
+  const start = ownLngLat()
   const [of, state] = [trip, off]
   if (!start || !lot) return void Object.assign(state, { enabled: true, isOff: false })
   try {
     const edge = lot._navTarget ? undefined : nearestLotEdgeCoord(lot, start)
-    const target = lot._navTarget ?? edge ?? centreOf(lot)
+    const target = lot._navTarget ?? edge ?? lotCentreOf(lot)
     let { routes } = await directionsSoon(start, target)
     if (of !== trip) return
     if (!routes.length) ({ routes } = await buildOfflineRoutes(start, target, []))
@@ -202,9 +224,9 @@ export async function recalculateRoute() {
 }
 
 /** Metres that remain: along the line from the place beside the position, and from there to the position. */
-export function remaining(position: LngLat, line: LngLat[]): number {
-  const { away, along } = onLine(position, line)
-  return Math.max(0, _pathLength(line) - along) + away
+export function metresRemaining(position: LngLat, line: LngLat[]): number {
+  const { away, along } = nearestOnLine(position, line)
+  return Math.max(0, lineLength(line) - along) + away
 }
 
 function updateDynamicETA(distanceToDestination: number) {
@@ -212,16 +234,16 @@ function updateDynamicETA(distanceToDestination: number) {
   updateArrival(distanceToDestination, minutes, clock)
 }
 
-fixes.push(({ accuracy }) => {
-  const position = here()!
+fixListeners.push(({ accuracy }) => {
+  const position = ownLngLat()!
   const last = page.recordedRoutePoints.at(-1)
-  if (page.isRecordingRoute && accuracy <= GOOD_ACCURACY && (!last || metres(last, position) >= TRACK_SPACING))
+  if (page.isRecordingRoute && accuracy <= GOOD_ACCURACY && (!last || metresApart(last, position) >= TRACK_SPACING))
     page.recordedRoutePoints.push(position)
   if (!page.isNavigating) return
   if (accuracy <= MAST_ACCURACY && isBelieved(position)) updateRealTimeNavigation()
   if (!page.isNavigating) return // arrived
   trimRouteToCurrentPosition()
-  updateDynamicETA(remaining(position, page.fullRouteCoords))
+  updateDynamicETA(metresRemaining(position, page.fullRouteCoords))
 })
 
 // ---- leaving
@@ -230,9 +252,9 @@ fixes.push(({ accuracy }) => {
 function leave(arrived = false) {
   trip++
   const way = withoutJumps(page.recordedRoutePoints)
-  const ended = driving && { ...driving, arrived, distance: Math.round(_pathLength(way)) }
+  const ended = driving && { ...driving, arrived, distance: Math.round(lineLength(way)) }
   driving = undefined
-  _lotsNhuongTuyen(false)
+  dimLots(false)
   Object.assign(page, { isNavigating: false, isOverviewMode: false, currentRouteSteps: [], currentStepIndex: 0 })
   Object.assign(page, { lastAnnouncedDistance: Infinity, isRecordingRoute: false, recordedRoutePoints: [] })
   Object.assign(page, { fullRouteCoords: [], autoFollowEnabled: true })
@@ -282,12 +304,12 @@ export function toggleRouteOverview() {
   if (line.length < 2 || !map) return
   page.isOverviewMode = !page.isOverviewMode
   page.autoFollowEnabled = !page.isOverviewMode
-  const position = here()
+  const position = ownLngLat()
   if (page.isOverviewMode) {
     const { top, left } = cardCovers()
     const padding = { top: MARGIN + top, right: MARGIN, bottom: MARGIN, left: MARGIN + left }
     map.fitBounds(boundsOf(position ? [...line, position] : line), { padding, duration: 500, pitch: 0 })
-  } else if (position) map.flyTo({ center: position, zoom: _navZoom(), pitch: 50, duration: 500, ...besideCard() })
+  } else if (position) map.flyTo({ center: position, zoom: guidanceZoom(), pitch: 50, duration: 500, ...besideCard() })
   redraw()
 }
 

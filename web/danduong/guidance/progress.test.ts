@@ -1,16 +1,16 @@
 import { expect, test } from 'vitest'
-import { _GC_MX, _GC_MY, OFF_ROUTE_CONSECUTIVE, REROUTE_COOLDOWN } from '#danduong/constants'
-import { _routeFromCoords } from '#danduong/routing/offline'
+import { METRES_PER_LNG, METRES_PER_LAT, OFF_ROUTE_CONSECUTIVE, REROUTE_COOLDOWN } from '#danduong/constants'
+import { routeAlong } from '#danduong/routing/offline'
 import type { LngLat, RouteStep } from '#danduong/routing/route'
 import { leavesRoute, onRoute } from './off-route'
 import { arrivalIn, guide, hasArrived, type Progress, stepPlaces } from './progress'
 
-const at = (east: number, north = 0): LngLat => [106.78 + east / _GC_MX, 11.21 + north / _GC_MY]
+const at = (east: number, north = 0): LngLat => [106.78 + east / METRES_PER_LNG, 11.21 + north / METRES_PER_LAT]
 const start: Progress = { index: 0, announced: Infinity, along: 0 }
 
 /** North 500 m, left 300 m, right 400 m. */
 const line = [at(0), at(0, 500), at(-300, 500), at(-300, 900)]
-const { steps } = _routeFromCoords(line, 'osm').legs[0]!
+const { steps } = routeAlong(line, 'osm').legs[0]!
 const places = stepPlaces(steps, line)
 
 function drive(fixes: LngLat[]) {
@@ -44,7 +44,7 @@ test('a turn that was passed without a fix beside it does not stay on the card',
 
 test('into a dead end and back on the same road: nobody is taken for driving backwards', () => {
   const way = [at(0), at(0, 500), at(1, 500), at(0, 200), at(300, 200)]
-  const { steps } = _routeFromCoords(way, 'osm').legs[0]!
+  const { steps } = routeAlong(way, 'osm').legs[0]!
   const said: string[] = []
   let now = start
   for (let driven = 0; driven <= 800; driven += 5) {

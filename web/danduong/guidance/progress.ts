@@ -1,5 +1,5 @@
 // Where somebody is on their route: what to say, when a turn lies behind them, whether they left the road or arrived.
-import { metres } from '#danduong/routing/geometry'
+import { metresApart } from '#danduong/routing/geometry'
 import type { LngLat, RouteStep } from '#danduong/routing/route'
 import { clockIn, getShortInstruction } from '#danduong/turns/words'
 
@@ -23,7 +23,7 @@ export interface Sighting {
 }
 /** Could somebody have driven there? Trees throw a signal some way aside. */
 export const canReach = (from: Sighting, to: Sighting) =>
-  metres(from.at, to.at) <= ASIDE + (FASTEST * (to.time - from.time)) / 1000
+  metresApart(from.at, to.at) <= ASIDE + (FASTEST * (to.time - from.time)) / 1000
 
 export interface Progress {
   /** The step whose manoeuvre lies ahead. */
@@ -43,7 +43,11 @@ export interface Guided extends Progress {
  * The nearest place on a line: metres away, and along it from its start. On a plane around the point.
  * Where the line comes by twice, the place counts that was `expected`, in metres along it.
  */
-export function onLine([lng, lat]: LngLat, coords: LngLat[], expected?: number): { away: number; along: number } {
+export function nearestOnLine(
+  [lng, lat]: LngLat,
+  coords: LngLat[],
+  expected?: number,
+): { away: number; along: number } {
   const [kx, ky] = [111_320 * Math.cos((lat * Math.PI) / 180), 110_540]
   let best = { away: Infinity, along: 0, cost: Infinity }
   let behind = 0
@@ -54,7 +58,7 @@ export function onLine([lng, lat]: LngLat, coords: LngLat[], expected?: number):
     const length = Math.hypot(dx, dy)
     const t = length ? Math.max(0, Math.min(1, -(ax * dx + ay * dy) / (length * length))) : 0
     const away = Math.hypot(ax + t * dx, ay + t * dy)
-    const piece = metres(from, to)
+    const piece = metresApart(from, to)
     const along = behind + t * piece
     const astray = along - (expected ?? along)
     const cost = away + Math.min(AT_MOST, astray * (astray > 0 ? AHEAD : -BEHIND))
@@ -63,17 +67,17 @@ export function onLine([lng, lat]: LngLat, coords: LngLat[], expected?: number):
   }
   return { away: best.away, along: best.along }
 }
-export const _distToPolylineM = (lat: number, lng: number, coords: LngLat[]) => onLine([lng, lat], coords).away
+export const metresFromLine = (lat: number, lng: number, coords: LngLat[]) => nearestOnLine([lng, lat], coords).away
 
 /** How many metres along the line each manoeuvre stands, one after the other. */
 export function stepPlaces(steps: RouteStep[], line: LngLat[]): number[] {
   const along = [0]
-  for (const [i, at] of line.slice(1).entries()) along.push(along[i]! + metres(line[i]!, at))
+  for (const [i, at] of line.slice(1).entries()) along.push(along[i]! + metresApart(line[i]!, at))
   let from = 0
   return steps.map(({ maneuver }) => {
     let best = { at: from, away: Infinity }
     for (let at = from; at < line.length && best.away > 1; at++) {
-      const away = metres(line[at]!, maneuver.location)
+      const away = metresApart(line[at]!, maneuver.location)
       if (away < best.away) best = { at, away }
     }
     return along[(from = best.at)]!
@@ -97,7 +101,7 @@ export function guide(
   pace = 0,
 ): Guided {
   const last = steps.length - 1
-  const road = onLine(position, line, along)
+  const road = nearestOnLine(position, line, along)
   const onRoad = road.away <= ON_ROAD
   if (onRoad) {
     along = road.along
@@ -107,7 +111,7 @@ export function guide(
     if (index !== was) announced = Infinity
   }
   const { maneuver } = steps[index]!
-  const distance = metres(position, maneuver.location)
+  const distance = metresApart(position, maneuver.location)
   // The road may come by a turn long before it gets there.
   const ahead = onRoad ? Math.max(distance, places[index]! - along) : distance
   const due =
@@ -120,7 +124,7 @@ export function guide(
 
 /** At the point that guidance steers to, or in the middle of the lot. */
 export const hasArrived = (position: LngLat, target: LngLat, centre: LngLat) =>
-  metres(position, target) < ARRIVED || metres(position, centre) < ARRIVED
+  metresApart(position, target) < ARRIVED || metresApart(position, centre) < ARRIVED
 
 export interface Arrival {
   minutes: number

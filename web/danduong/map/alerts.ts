@@ -4,7 +4,7 @@ import { type LotAlerts, page } from '#danduong/page'
 import { ALERTS, type GardenAlert } from '#records/alerts'
 import type { GardenFeature } from '#records/garden-map'
 import type { Lot } from '#records/lots'
-import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
+import { lotKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import { publish } from '#utils/modules'
 import { getLotId, getLotName } from './lots'
 
@@ -16,7 +16,7 @@ let corrected: ReadonlyMap<string, string> = new Map()
 export function takeCorrectedCodes(lots: readonly Partial<Lot>[]) {
   corrected = new Map(
     [...lotsByKey(lots)].flatMap(([key, lot]) => {
-      const today = _loKeyOf(lot.idvc_danhmuc_lo)
+      const today = lotKeyOf(lot.idvc_danhmuc_lo)
       return today && today !== key ? [[key, today] as const] : []
     }),
   )
@@ -33,7 +33,7 @@ export function keysOfLot(key: string): string[] {
 /** The kinds of alerts that are open on a lot of the map. */
 export function alertTypesOf(feature: GardenFeature): string[] {
   const key = getLotId(feature)
-  const keys = [key, correctedKey(feature) ?? '', _loKeyOf(getLotName(feature))]
+  const keys = [key, correctedKey(feature) ?? '', lotKeyOf(getLotName(feature))]
   return [...new Set(keys.flatMap((one) => page.lotAlerts[one]?.alertTypes ?? []))]
 }
 
@@ -44,7 +44,7 @@ export function alertsByLot(alerts: (Partial<GardenAlert> & { id: string })[]): 
   const lots: Record<string, LotAlerts> = {}
   for (const { id, lotId, lotName = '', alertType, alertTypes = [] } of alerts) {
     if (!lotId) continue
-    const lot = (lots[_loKeyOf(lotId)] ??= { alertTypes: [], docIds: [], lotName })
+    const lot = (lots[lotKeyOf(lotId)] ??= { alertTypes: [], docIds: [], lotName })
     for (const type of [alertType, ...alertTypes]) if (type && !lot.alertTypes.includes(type)) lot.alertTypes.push(type)
     lot.docIds.push(id)
   }

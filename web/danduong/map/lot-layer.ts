@@ -9,11 +9,11 @@ import { publish } from '#utils/modules'
 import { breathe } from '#utils/page/slices'
 import { alertTypesOf } from './alerts'
 import {
-  _lotCenter,
-  _MAU_DOI_DU_PHONG,
-  _mauCuaDoi,
+  lotCentre,
+  teamLetters,
+  colourOfTeam,
   DOI_TEN,
-  doiOf,
+  lettersOfTeam,
   farmsOf,
   getFarmFullName,
   getLotName,
@@ -105,7 +105,7 @@ function setLots(map: MapView, features: GardenFeature[]) {
     features: features.map((lot) => ({
       type: 'Feature',
       geometry: lot.geometry!,
-      properties: { colour: _mauCuaDoi(doiOf(lot)) },
+      properties: { colour: colourOfTeam(lettersOfTeam(lot)) },
     })),
   }
   void map.getSource<GeoJSONSource>('lots')?.setData(addressOf(data))
@@ -113,7 +113,7 @@ function setLots(map: MapView, features: GardenFeature[]) {
 
 function setNames(map: MapView, features: GardenFeature[]) {
   const names = features.flatMap((lot): GeoJSON.Feature[] => {
-    const centre = _lotCenter(lot)
+    const centre = lotCentre(lot)
     const properties = { name: lotNumber(lot) || getLotName(lot) }
     return centre ? [{ type: 'Feature', geometry: { type: 'Point', coordinates: centre }, properties }] : []
   })
@@ -146,8 +146,8 @@ export function updateAlertLotsLayer(features: GardenFeature[]) {
 // ---- the legend
 
 function _veChuThichDoi(features: GardenFeature[]) {
-  const present = new Set(features.map(doiOf))
-  teamsDrawn = _MAU_DOI_DU_PHONG.filter((team) => present.has(team))
+  const present = new Set(features.map(lettersOfTeam))
+  teamsDrawn = teamLetters.filter((team) => present.has(team))
   redraw()
 }
 
@@ -158,7 +158,9 @@ export function legendView() {
     : html`<div class="k-over dd-legend">
         ${teamsDrawn.map(
           (team) =>
-            html`<div><span class="k-key" style="background:${_mauCuaDoi(team)}"></span>${DOI_TEN[team] ?? team}</div>`,
+            html`<div>
+              <span class="k-key" style="background:${colourOfTeam(team)}"></span>${DOI_TEN[team] ?? team}
+            </div>`,
         )}
       </div>`
 }
@@ -196,7 +198,7 @@ export function farmFilterView() {
 function leadTo(lots: readonly GardenFeature[]) {
   const { map } = page
   const centres = lots.flatMap((lot) => {
-    const centre = _lotCenter(lot)
+    const centre = lotCentre(lot)
     return centre ? [centre] : []
   })
   if (!map || !centres.length || centres.some((centre) => map.getBounds().contains(centre))) return

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { GardenFeature } from '#records/garden-map'
 import { page } from '#danduong/page'
-import { _oCuaDoi } from '#danduong/offline/areas'
+import { teamTiles } from '#danduong/offline/areas'
 import { alertsByLot, alertTypesOf, takeCorrectedCodes } from './alerts'
 import { getLotId, getLotName, passesFarm } from './lots'
 
@@ -54,9 +54,9 @@ test('the map tiles around the lots of a team', () => {
   ]
   const geometry = { type: 'Polygon' as const, coordinates: [ring] }
   page.geoJsonData = { type: 'FeatureCollection', features: [{ ...lot({ DOI: 'VA' }), geometry }, lot({ DOI: 'VA' })] }
-  const tiles = _oCuaDoi('VA')
+  const tiles = teamTiles('VA')
   expect(tiles).toContain('12/3262/1919')
   expect(tiles.length).toBeLessThan(20)
-  expect(_oCuaDoi('SV')).toEqual([])
+  expect(teamTiles('SV')).toEqual([])
   page.geoJsonData = undefined
 })

@@ -2,16 +2,16 @@
 import type { GardenFeature } from '#records/garden-map'
 import { type TeamPrefix, teams } from '#records/teams'
 import type { LngLat } from '#danduong/routing/route'
-import { kindOf } from '#sanluong/alerts/core/alert-rules'
-import { _loKeyOf } from '#sanluong/core/lot-key'
-import { centroid, type Outline, partsOf } from '#utils/map/geo'
+import { alertKind } from '#sanluong/alerts/core/alert-rules'
+import { lotKeyOf } from '#sanluong/core/lot-key'
+import { centroid, type Outline, outlineParts } from '#utils/map/geo'
 import { round, showNumber } from '#utils/numbers'
 import { MauDoi } from '#utils/map/team-colours'
 
 /** The production teams by their letters. */
 export const DOI_TEN: Record<string, string> = teams
-export const _MAU_DOI_DU_PHONG = Object.keys(teams) as TeamPrefix[]
-export const _mauCuaDoi = (team: string) => MauDoi.of(team)
+export const teamLetters = Object.keys(teams) as TeamPrefix[]
+export const colourOfTeam = (team: string) => MauDoi.of(team)
 
 const read = (feature: GardenFeature, ...keys: string[]) => {
   for (const key of keys) {
@@ -23,7 +23,7 @@ const read = (feature: GardenFeature, ...keys: string[]) => {
 }
 
 /** The letters of the lot's team: maps write them alone ("VA") or with the survey's block ("VA-5HK-"). */
-export const doiOf = (feature: GardenFeature) =>
+export const lettersOfTeam = (feature: GardenFeature) =>
   /^[A-Z]+/.exec(read(feature, 'DOI', 'Doi', 'doi').toUpperCase())?.[0] ?? ''
 export const lotCode = (feature: GardenFeature) => read(feature, 'MALO', 'Malo', 'malo')
 /** The lot's number within its team. */
@@ -31,12 +31,12 @@ export const lotNumber = (feature: GardenFeature) => read(feature, 'TENLO', 'Ten
 
 /** "VA-112": as the lot is shown and found. */
 export function getLotName(feature: GardenFeature): string {
-  const [team, number] = [doiOf(feature), lotNumber(feature)]
+  const [team, number] = [lettersOfTeam(feature), lotNumber(feature)]
   if (!number) return lotCode(feature) || 'Lô chưa có tên'
   return !team || number.toUpperCase().startsWith(team) ? number : `${team}-${number}`
 }
 /** The key under which alerts and catalog know the lot. */
-export const getLotId = (feature: GardenFeature) => _loKeyOf(lotCode(feature)) || getLotName(feature)
+export const getLotId = (feature: GardenFeature) => lotKeyOf(lotCode(feature)) || getLotName(feature)
 
 const farmKeys =
   'Nongtruong nongtruong NONGTRUONG NongTruong nong_truong NT Farm farm FARM tennt TenNT TENNT ma_nt MaNT MANT'.split(
@@ -61,11 +61,11 @@ export function getLotStatus(feature: GardenFeature) {
 
 export const outlineOf = ({ geometry }: GardenFeature): Outline | undefined =>
   geometry?.type === 'Polygon' || geometry?.type === 'MultiPolygon' ? (geometry as Outline) : undefined
-export const _lotRings = (feature: GardenFeature) => partsOf(outlineOf(feature)).flat() as LngLat[][]
+export const lotRings = (feature: GardenFeature) => outlineParts(outlineOf(feature)).flat() as LngLat[][]
 
 const centres = new WeakMap<GardenFeature, LngLat | null>()
 /** Nothing for a lot without an outline. */
-export function _lotCenter(feature: GardenFeature): LngLat | undefined {
+export function lotCentre(feature: GardenFeature): LngLat | undefined {
   let centre = centres.get(feature)
   if (centre === undefined) {
     const point = centroid(outlineOf(feature))
@@ -75,7 +75,7 @@ export function _lotCenter(feature: GardenFeature): LngLat | undefined {
   return centre ?? undefined
 }
 
-export const getAlertEmoji = (kind: string) => kindOf(kind).i
+export const getAlertEmoji = (kind: string) => alertKind(kind).i
 
 // ---- the filter by farm
 

@@ -17,7 +17,7 @@ import { type BaseStyle, baseStyles, mapStyle, OFFLINE_STYLE } from './styles'
 type Library = typeof import('maplibre-gl')
 let library: Library | undefined
 /** The map library, for markers and popups; there once the map is. */
-export const maps = () => library!
+export const mapLibrary = () => library!
 
 const LONG_PRESS = 600
 
@@ -54,7 +54,7 @@ export async function initMap() {
   page.map = map
   watchPictures(map)
   map.on('click', (event) => {
-    if (taps.take) return taps.take(event.lngLat.toArray())
+    if (mapTaps.take) return mapTaps.take(event.lngLat.toArray())
     if (isOverLots(map, event)) return
     const lot = lotAt(map, event)
     if (lot) changed('lotTapped', lot)
@@ -69,13 +69,13 @@ export async function initMap() {
 
 /** Places and routes lie above the lots, and answer the tap themselves. */
 function isOverLots(map: MapView, { point }: MapMouseEvent) {
-  const layers = [...OVER_LOTS].filter((id) => map.getLayer(id))
+  const layers = [...LAYERS_WITH_TAPS].filter((id) => map.getLayer(id))
   return layers.length > 0 && map.queryRenderedFeatures(point, { layers }).length > 0
 }
 /** Who measures gets every tap on the map, and nobody else. */
-export const taps: { take?: (at: [lng: number, lat: number]) => void } = {}
+export const mapTaps: { take?: (at: [lng: number, lat: number]) => void } = {}
 /** Ids of the layers with taps of their own. */
-export const OVER_LOTS = new Set<string>()
+export const LAYERS_WITH_TAPS = new Set<string>()
 
 /** The lot as the garden map has it: what the map library answers is cut at the borders of its tiles. */
 function lotAt(map: MapView, { point }: MapMouseEvent | MapTouchEvent) {
@@ -90,7 +90,7 @@ function offerPoints(map: MapView) {
   let last = -Infinity
   const offer = (event: MapMouseEvent | MapTouchEvent) => {
     clearTimeout(pressed)
-    if (taps.take || performance.now() - last < 1000 || lotAt(map, event)) return // phones say it twice
+    if (mapTaps.take || performance.now() - last < 1000 || lotAt(map, event)) return // phones say it twice
     last = performance.now()
     changed('pointPressed', event.lngLat)
   }
@@ -187,8 +187,8 @@ export function removeFromMap(layers: string[], sources: string[] = layers) {
 }
 /** The part of the map that holds all these points. */
 export const boundsOf = (points: LngLat[]) =>
-  points.reduce((bounds, at) => bounds.extend(at), new (maps().LngLatBounds)())
-export const feature = (geometry: Geometry, properties: Record<string, unknown> = {}): GeoJSON.Feature => ({
+  points.reduce((bounds, at) => bounds.extend(at), new (mapLibrary().LngLatBounds)())
+export const mapFeature = (geometry: Geometry, properties: Record<string, unknown> = {}): GeoJSON.Feature => ({
   type: 'Feature',
   geometry,
   properties,

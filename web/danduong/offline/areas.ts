@@ -1,13 +1,13 @@
 // A team's part of the map, to be stored on the device before somebody drives there without a network.
 import { html } from 'lit-html'
 import { forget, redraw, show } from '#components/screens'
-import { _lotRings, _mauCuaDoi, DOI_TEN, doiOf } from '#danduong/map/lots'
+import { lotRings, colourOfTeam, DOI_TEN, lettersOfTeam } from '#danduong/map/lots'
 import { page } from '#danduong/page'
 import { deviceText } from '#utils/device-store'
 import { publish } from '#utils/modules'
 
 /** Here the device keeps the person's team, or "ALL". */
-export const _MYDOI_KEY = 'ddDoiCuaToi'
+export const OWN_TEAM = 'ddDoiCuaToi'
 const AROUND = 0.002 // degrees
 const ZOOMS = [12, 13, 14, 15, 16]
 
@@ -16,10 +16,10 @@ const row = (lat: number, zoom: number) =>
   Math.floor(((1 - Math.asinh(Math.tan((lat * Math.PI) / 180)) / Math.PI) / 2) * 2 ** zoom)
 
 /** The tiles around the lots of a team, each as "zoom/column/row". */
-export function _oCuaDoi(team: string): string[] {
+export function teamTiles(team: string): string[] {
   const tiles = new Set<string>()
   for (const lot of page.geoJsonData?.features ?? []) {
-    const points = doiOf(lot) === team ? _lotRings(lot).flat() : []
+    const points = lettersOfTeam(lot) === team ? lotRings(lot).flat() : []
     if (!points.length) continue
     const [lngs, lats] = [points.map(([lng]) => lng), points.map(([, lat]) => lat)]
     const [west, east] = [Math.min(...lngs) - AROUND, Math.max(...lngs) + AROUND]
@@ -32,13 +32,13 @@ export function _oCuaDoi(team: string): string[] {
 }
 
 /** Asks for a team: its code, "ALL", or nothing. */
-export function _chonDoi(): Promise<string | undefined> {
-  const lots = (page.geoJsonData?.features ?? []).map(doiOf)
+export function chooseTeam(): Promise<string | undefined> {
+  const lots = (page.geoJsonData?.features ?? []).map(lettersOfTeam)
   const teams = Object.keys(DOI_TEN)
     .map((team) => ({ team, count: lots.filter((one) => one === team).length }))
     .filter(({ count }) => count)
   const total = teams.reduce((sum, { count }) => sum + count, 0)
-  const mine = deviceText(_MYDOI_KEY)
+  const mine = deviceText(OWN_TEAM)
   const box = document.createElement('div')
   box.id = 'chonDoi'
   document.querySelector('.k-map')?.append(box)
@@ -69,7 +69,7 @@ export function _chonDoi(): Promise<string | undefined> {
               ${teams.map(({ team, count }) =>
                 entry(
                   team,
-                  html`<span class="k-key m-0" style="background:${_mauCuaDoi(team)}"></span>
+                  html`<span class="k-key m-0" style="background:${colourOfTeam(team)}"></span>
                     <span>${DOI_TEN[team]}<small>${count} lô</small></span>`,
                 ),
               )}
@@ -81,4 +81,4 @@ export function _chonDoi(): Promise<string | undefined> {
   })
 }
 
-publish({ _oCuaDoi, _chonDoi })
+publish({ _oCuaDoi: teamTiles, _chonDoi: chooseTeam })

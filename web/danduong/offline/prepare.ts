@@ -9,7 +9,7 @@ import { showToast } from '#danduong/toast'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
 import { rightNow } from '#utils/server/server-clock'
-import { _chonDoi, _MYDOI_KEY, _oCuaDoi } from './areas'
+import { chooseTeam, OWN_TEAM, teamTiles } from './areas'
 
 /** The offline worker's caches. */
 const CACHES = { app: 'dd-app-dd-v2', library: 'dd-lib-v1', pictures: 'dd-map-v2' }
@@ -28,11 +28,11 @@ const areaName = (team: string) => (team === 'ALL' ? 'tất cả các đội' : 
 
 export async function prepareArea() {
   if (!('caches' in globalThis)) return showToast('Trình duyệt này không lưu được bản đồ')
-  const team = await _chonDoi()
+  const team = await chooseTeam()
   if (!team) return
   if (!navigator.onLine) return showToast('⚠️ Cần có mạng để tải vùng đội')
-  keepOnDevice(_MYDOI_KEY, team)
-  const tiles = team === 'ALL' ? [...new Set(Object.keys(DOI_TEN).flatMap(_oCuaDoi))] : _oCuaDoi(team)
+  keepOnDevice(OWN_TEAM, team)
+  const tiles = team === 'ALL' ? [...new Set(Object.keys(DOI_TEN).flatMap(teamTiles))] : teamTiles(team)
   const store = await caches.open(CACHES.pictures)
   const title = `Đang tải vùng ${areaName(team)}…`
   const { kept, stopped, full } = await withProgress(

@@ -1,6 +1,6 @@
 // The page's own offline worker, beside the site's: it keeps the page, the garden map and the roads on the device.
 
-export async function _dangKySWDanDuong(): Promise<ServiceWorkerRegistration | null> {
+export async function registerWorker(): Promise<ServiceWorkerRegistration | null> {
   if (!('serviceWorker' in navigator) || location.protocol === 'file:') return null
   try {
     const registration = await navigator.serviceWorker.register('/sw-danduong.js', { scope: '/app-danduong' })
@@ -13,7 +13,7 @@ export async function _dangKySWDanDuong(): Promise<ServiceWorkerRegistration | n
 }
 
 /** Whether the worker controls the page, at the latest after this time, ms. */
-export function _choSWNamTrang(ms: number): Promise<boolean> {
+export function waitForWorker(ms: number): Promise<boolean> {
   if (!('serviceWorker' in navigator)) return Promise.resolve(false)
   const { serviceWorker } = navigator
   if (serviceWorker.controller) return Promise.resolve(true)
@@ -24,6 +24,6 @@ export function _choSWNamTrang(ms: number): Promise<boolean> {
       done(true)
     }
     serviceWorker.addEventListener('controllerchange', taken, { once: true })
-    void _dangKySWDanDuong()
+    void registerWorker()
   })
 }

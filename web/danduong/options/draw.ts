@@ -1,9 +1,9 @@
 // The ways to a destination on the map: the chosen one in blue, the others in grey, to be tapped; tracks and learned roads.
 import type { LineLayerSpecification, MapLayerMouseEvent } from 'maplibre-gl'
-import { _lotsNhuongTuyen, addRouteLayers, line, round } from '#danduong/guidance/route-layer'
-import { boundsOf, feature, OVER_LOTS, removeFromMap, setSource } from '#danduong/map/map'
+import { dimLots, addRouteLayers, lineFeature, ROUND_LINE } from '#danduong/guidance/route-layer'
+import { boundsOf, mapFeature, LAYERS_WITH_TAPS, removeFromMap, setSource } from '#danduong/map/map'
 import { page } from '#danduong/page'
-import { metres, nearestLotEdgeCoord } from '#danduong/routing/geometry'
+import { metresApart, nearestLotEdgeCoord } from '#danduong/routing/geometry'
 import type { LearnedRoute, LngLat, Route } from '#danduong/routing/route'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
@@ -11,12 +11,12 @@ import { changed } from '#utils/news'
 const SLOTS = [0, 1, 2, 3]
 const WALK = 50
 
-function addLine(id: string, source: string, paint: LineLayerSpecification['paint'], layout: object = round) {
+function addLine(id: string, source: string, paint: LineLayerSpecification['paint'], layout: object = ROUND_LINE) {
   page.map?.addLayer({ id, type: 'line', source, layout, paint })
 }
 
 const slotOf = (i: number) => `route-alt-${i}`
-for (const i of SLOTS) OVER_LOTS.add(slotOf(i))
+for (const i of SLOTS) LAYERS_WITH_TAPS.add(slotOf(i))
 /** Handlers of the grey lines, so that a redraw leaves one of each. */
 let listening: (() => void)[] = []
 
@@ -29,13 +29,13 @@ const removeChosen = () => removeFromMap(['route-outline', 'route', 'walk-path']
 export function drawAllRoutes(routes: Route[], selectedIndex: number) {
   const { map, selectedLot } = page
   if (!map) return
-  _lotsNhuongTuyen(true)
+  dimLots(true)
   removeGreyRoutes()
   removeChosen()
   for (const [i, { geometry }] of routes.entries()) {
     if (i === selectedIndex || i > 3) continue
     const id = slotOf(i)
-    setSource(id, feature(geometry, { routeIndex: i }))
+    setSource(id, mapFeature(geometry, { routeIndex: i }))
     addLine(id, id, { 'line-color': '#666', 'line-width': 8, 'line-opacity': 0.6 })
     const look = (on: boolean) => () => {
       map.getCanvas().style.cursor = on ? 'pointer' : ''
@@ -69,8 +69,8 @@ export function drawAllRoutes(routes: Route[], selectedIndex: number) {
 
 /** Where the road ends before the destination, one walks. */
 function addFootPath(from: LngLat, to: LngLat) {
-  if (metres(from, to) <= WALK) return
-  setSource('walk-path', line([from, to]))
+  if (metresApart(from, to) <= WALK) return
+  setSource('walk-path', lineFeature([from, to]))
   addLine('walk-path', 'walk-path', {
     'line-color': '#4285f4',
     'line-width': 4,
@@ -82,7 +82,7 @@ function addFootPath(from: LngLat, to: LngLat) {
 /** One route without options. */
 export function drawRoute(geometry: Route['geometry'], destinationLngLat?: LngLat) {
   removeFromMap(['route-outline', 'route', 'route-arrow', 'walk-path'], ['route', 'walk-path'])
-  setSource('route', feature(geometry))
+  setSource('route', mapFeature(geometry))
   addLine('route-outline', 'route', { 'line-color': '#1557b0', 'line-width': 10 })
   addLine('route', 'route', { 'line-color': '#4285f4', 'line-width': 6 })
   const end = geometry.coordinates.at(-1)
@@ -92,8 +92,8 @@ export function drawRoute(geometry: Route['geometry'], destinationLngLat?: LngLa
 export function removeAllRoutes() {
   removeGreyRoutes()
   removeChosen()
-  _boVeThuTuyen()
-  _lotsNhuongTuyen(false)
+  removeStoredRoutes()
+  dimLots(false)
 }
 
 // ---- previews
@@ -101,7 +101,7 @@ export function removeAllRoutes() {
 const LEARNED_LAYERS = ['learned-route-glow', 'learned-route-line', 'learned-road-glow', 'learned-road-line']
 const LEARNED_SOURCES = ['learned-route-src', 'learned-road-src']
 
-export function _boVeThuTuyen() {
+export function removeStoredRoutes() {
   for (const id of ['saved-route', ...LEARNED_LAYERS]) attempt(() => removeFromMap([id], []))
   for (const id of ['saved-route', ...LEARNED_SOURCES]) attempt(() => removeFromMap([], [id]))
 }
@@ -113,13 +113,13 @@ function attempt(work: () => void) {
   }
 }
 
-export function _drawLearnedRouteOnMap(learnedRoute: LearnedRoute | undefined) {
+export function drawLearnedRoute(learnedRoute: LearnedRoute | undefined) {
   removeFromMap(LEARNED_LAYERS, LEARNED_SOURCES)
   const { coordinates = [], isHybrid, mapboxPart = 0 } = learnedRoute ?? {}
   if (coordinates.length < 2) return
   const draw = (name: 'learned-route' | 'learned-road', part: LngLat[], colour: string, ...look: number[]) => {
     const [glow = 0, opacity = 0, width = 0, strength = 0] = look
-    setSource(`${name}-src`, line(part))
+    setSource(`${name}-src`, lineFeature(part))
     addLine(`${name}-glow`, `${name}-src`, { 'line-color': colour, 'line-width': glow, 'line-opacity': opacity })
     addLine(`${name}-line`, `${name}-src`, { 'line-color': colour, 'line-width': width, 'line-opacity': strength })
   }
@@ -144,7 +144,13 @@ export function fitAllRoutesInView(routes: { geometry: { coordinates: LngLat[] }
   })
 }
 
-publish({ drawAllRoutes, drawRoute, _drawLearnedRouteOnMap, _boVeThuTuyen, fitAllRoutesInView })
+publish({
+  drawAllRoutes,
+  drawRoute,
+  _drawLearnedRouteOnMap: drawLearnedRoute,
+  _boVeThuTuyen: removeStoredRoutes,
+  fitAllRoutesInView,
+})
 declare module '#utils/news' {
   interface News {
     /** Somebody tapped the line of another route on the map, by its place in `page.routeAlternatives`. */

@@ -3,7 +3,7 @@ import { page } from '#danduong/page'
 import { findNearestRoadNode } from '#danduong/roads/network'
 import { buildLearnedRoadNetwork, findLearnedShortestRouteWithCloud } from '#danduong/roads/smart'
 import { fetchAllCloudRoutesForNetwork } from '#danduong/roads/tracks'
-import { _pathLength, metres, nearestPoint } from '#danduong/routing/geometry'
+import { lineLength, metresApart, nearestPoint } from '#danduong/routing/geometry'
 import type { LearnedRoute, Lot, LngLat, Route } from '#danduong/routing/route'
 import { publish } from '#utils/modules'
 
@@ -25,22 +25,22 @@ function _findLearnedSegmentToLot(
   const first = open.reduce((best, one) => (one.away < best.away ? one : best))
   open.splice(open.indexOf(first), 1)
   let chain = [...first.coords]
-  let length = _pathLength(chain)
+  let length = lineLength(chain)
   while (length < LONGEST) {
     let best: { at: number; gap: number; joined: LngLat[] } | undefined
     for (const [at, { coords }] of open.entries()) {
       const [start, end, from, to] = [chain[0]!, chain.at(-1)!, coords[0]!, coords.at(-1)!]
       const ways: [gap: number, join: () => LngLat[]][] = [
-        [metres(end, from), () => [...chain, ...coords]],
-        [metres(end, to), () => [...chain, ...[...coords].reverse()]],
-        [metres(start, to), () => [...coords, ...chain]],
-        [metres(start, from), () => [...[...coords].reverse(), ...chain]],
+        [metresApart(end, from), () => [...chain, ...coords]],
+        [metresApart(end, to), () => [...chain, ...[...coords].reverse()]],
+        [metresApart(start, to), () => [...coords, ...chain]],
+        [metresApart(start, from), () => [...[...coords].reverse(), ...chain]],
       ]
       const [gap, join] = ways.reduce((least, way) => (way[0] < least[0] ? way : least))
       if (gap < GAP && (!best || gap < best.gap)) best = { at, gap, joined: join() }
     }
     if (!best) break
-    const more = _pathLength(open[best.at]!.coords)
+    const more = lineLength(open[best.at]!.coords)
     if (length + more > LONGEST) break
     chain = best.joined
     length += more
@@ -82,12 +82,13 @@ export async function learnedWay(
     (await findLearnedShortestRouteWithCloud(meeting, end))?.coordinates ??
     _findLearnedSegmentToLot(page.selectedLot, tracks)?.coordinates
   if (!found) return undefined
-  const rest = metres(found[0]!, meeting) <= metres(found.at(-1)!, meeting) ? found : [...found].reverse()
+  const rest = metresApart(found[0]!, meeting) <= metresApart(found.at(-1)!, meeting) ? found : [...found].reverse()
   // Only roads that lead nearer to the destination than the computed route does.
-  if (metres(rest[0]!, meeting) > MEETING || metres(rest.at(-1)!, end) >= metres(line.at(-1)!, end)) return undefined
+  if (metresApart(rest[0]!, meeting) > MEETING || metresApart(rest.at(-1)!, end) >= metresApart(line.at(-1)!, end))
+    return undefined
   const mapboxPart = line.indexOf(meeting)
   const coordinates = [...line.slice(0, mapboxPart + 1), ...rest]
-  return { coordinates, distance: Math.round(_pathLength(coordinates)), isHybrid: true, mapboxPart }
+  return { coordinates, distance: Math.round(lineLength(coordinates)), isHybrid: true, mapboxPart }
 }
 
 publish({ _findLearnedSegmentToLot, _findNearestMapboxPointToNetwork })

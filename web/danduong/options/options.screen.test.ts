@@ -1,7 +1,7 @@
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { page } from '#danduong/page'
-import { _routeFromCoords } from '#danduong/routing/from-line'
+import { routeAlong } from '#danduong/routing/from-line'
 import type { LngLat } from '#danduong/routing/route'
 import { showNavigationPanel } from '#danduong/search/destination'
 import { ROAD_REPORTS } from '#records/road-reports'
@@ -16,7 +16,7 @@ test('whoever chooses another destination is not led to the one before', async (
     [106.78, 11.21],
     [106.78, 11.22],
   ]
-  const routes = [_routeFromCoords([start!, end!], 'osm')]
+  const routes = [routeAlong([start!, end!], 'osm')]
   vi.stubGlobal('fetch', async () => new Response(JSON.stringify({ routes })))
   vi.stubGlobal('requestAnimationFrame', () => 0)
   page.currentPosition = { longitude: start![0], latitude: start![1], accuracy: 5, heading: null }
@@ -41,7 +41,7 @@ test('who sees bars where nothing passes is offered the roads of the device at o
   page.selectedLot = { name: 'VA-1', center: [11.22, 106.78], lotId: 'VA1', _navTarget: line[3] }
   const asked = startNavigation()
   await vi.waitFor(() => expect(page.routeAlternatives).toMatchObject([{ offlineKind: 'osm' }]), 3000)
-  const { offlineKind: _, ...better } = _routeFromCoords([line[0]!, line[3]!], 'osm')
+  const { offlineKind: _, ...better } = routeAlong([line[0]!, line[3]!], 'osm')
   late.answer!(new Response(JSON.stringify({ routes: [better, better] })))
   await asked
   expect(page.routeAlternatives).toEqual([better, better])

@@ -2,10 +2,10 @@
 import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
 import { redraw, show } from '#components/screens'
-import { centreOf, endNavigation, enterGuidance, tripOf } from '#danduong/guidance/guidance'
+import { lotCentreOf, endNavigation, enterGuidance, tripOf } from '#danduong/guidance/guidance'
 import { styleChanged } from '#danduong/map/map'
 import { page } from '#danduong/page'
-import { here } from '#danduong/position/marker'
+import { ownLngLat } from '#danduong/position/marker'
 import { drawSavedRouteOnMap, useLearnedRoute, useSavedRoute } from '#danduong/roads/recorded'
 import { getSmartDestination } from '#danduong/roads/smart'
 import {
@@ -15,19 +15,19 @@ import {
   leadsTo,
 } from '#danduong/roads/tracks'
 import { fetchMapboxDirections } from '#danduong/routing/directions'
-import { metres, nearestLotEdgeCoord } from '#danduong/routing/geometry'
-import { appendLotEdgeTail, buildOfflineRoutes, ownRoads, SOON } from '#danduong/routing/offline'
+import { metresApart, nearestLotEdgeCoord } from '#danduong/routing/geometry'
+import { appendLotEdgeTail, buildOfflineRoutes, ownRoads, DIRECTIONS_WAIT } from '#danduong/routing/offline'
 import type { Lot, LngLat, Route, SavedRoute, SmartDestination } from '#danduong/routing/route'
-import { _ganThongTinLo } from '#danduong/search/lot-line'
+import { showLotDetails } from '#danduong/search/lot-line'
 import { showToast } from '#danduong/toast'
-import { formatDistance, formatMinutes, USUAL_SPEED } from '#danduong/turns/words'
+import { formatDistance, formatDuration, USUAL_SPEED } from '#danduong/turns/words'
 import { speakStartNavigation } from '#danduong/voice/speech'
 import { showDay } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import {
-  _boVeThuTuyen,
-  _drawLearnedRouteOnMap,
+  removeStoredRoutes,
+  drawLearnedRoute,
   drawAllRoutes,
   fitAllRoutesInView,
   removeAllRoutes,
@@ -52,7 +52,7 @@ const isChosen = (kind: Choice['kind'], index = 0) =>
   chosen?.kind === kind && (chosen.kind === 'learned' || chosen.index === index)
 
 /** The route's start: the chosen place, else the position. */
-const startOf = (): LngLat | undefined => (page._diemDi ? [page._diemDi.lng, page._diemDi.lat] : here())
+const startOf = (): LngLat | undefined => (page._diemDi ? [page._diemDi.lng, page._diemDi.lat] : ownLngLat())
 
 /** The point of its edge that lies nearest, if it has one: known at once. */
 function edgeOf(lot: Lot, start: LngLat): SmartDestination | undefined {
@@ -71,7 +71,8 @@ async function entranceOf(lot: Lot, start: LngLat): Promise<SmartDestination | u
 }
 const isPlace = (lot: Lot) => !!lot._navTarget || lot.lotId === 'custom'
 /** Where the road should end. */
-const endAt = (lot: Lot, entrance: SmartDestination | undefined) => lot._navTarget ?? entrance?.coord ?? centreOf(lot)
+const endAt = (lot: Lot, entrance: SmartDestination | undefined) =>
+  lot._navTarget ?? entrance?.coord ?? lotCentreOf(lot)
 
 /** In the list and on the map, the best one chosen; `entrance` is where guidance steers to then. */
 function offer(lot: Lot, entrance: SmartDestination | undefined, routes: Route[], isOld: () => boolean) {
@@ -92,7 +93,7 @@ export async function startNavigation() {
   if (!start) {
     showToast('Chưa có vị trí của bạn — bật định vị hoặc chọn điểm đi', 4000)
     page.navPanelOpen = true // from there it is one press again
-    page.map?.flyTo({ center: centreOf(lot), zoom: 15 })
+    page.map?.flyTo({ center: lotCentreOf(lot), zoom: 15 })
     return redraw()
   }
   if (page.isNavigating) endNavigation()
@@ -111,7 +112,7 @@ export async function startNavigation() {
     const edge = isPlace(lot) ? undefined : edgeOf(lot, start)
     const own = await ownRoads(start, endAt(lot, edge))
     if (own && finding && !isOld()) offer(lot, edge, [own], isOld)
-  }, SOON)
+  }, DIRECTIONS_WAIT)
   try {
     const entrance = await entranceOf(lot, start)
     const end = endAt(lot, entrance)
@@ -127,7 +128,7 @@ export async function startNavigation() {
     if (isOld()) return
     finding = false
     offer(lot, entrance, routes, isOld)
-    void _ganThongTinLo(lot)
+    void showLotDetails(lot)
     await offerDriven(lot, start, end, isOld)
   } catch (error) {
     console.error('[Tìm đường]', error)
@@ -157,7 +158,7 @@ async function offerDriven(lot: Lot, start: LngLat, end: LngLat, isOld: () => bo
   const learned = await learnedWay(start, end, page.routeAlternatives[0])
   if (isOld() || !page.optionsOpen || !learned) return
   page.currentLearnedRoute = learned
-  _drawLearnedRouteOnMap(learned)
+  drawLearnedRoute(learned)
   redraw()
 }
 
@@ -168,7 +169,7 @@ function selectRoute(index: number) {
   if (!route) return
   page.selectedRouteIndex = index
   chosen = { kind: 'route', index }
-  _boVeThuTuyen()
+  removeStoredRoutes()
   drawAllRoutes(page.routeAlternatives, index)
   showToast(`Đã chọn tuyến ${Math.round(route.duration / 60)} phút`)
   redraw()
@@ -179,7 +180,7 @@ onChanged('routeTapped', selectRoute)
 function chonTuyenDaLuu(idx: number) {
   const saved = page.allSavedRoutesForPanel[idx]
   if (!saved || saved.coordinates.length < 2) return
-  _boVeThuTuyen()
+  removeStoredRoutes()
   drawSavedRouteOnMap(saved.coordinates)
   chosen = { kind: 'saved', index: idx }
   try {
@@ -192,8 +193,8 @@ function chonTuyenDaLuu(idx: number) {
 }
 
 function chooseLearned() {
-  _boVeThuTuyen()
-  _drawLearnedRouteOnMap(page.currentLearnedRoute)
+  removeStoredRoutes()
+  drawLearnedRoute(page.currentLearnedRoute)
   chosen = { kind: 'learned' }
   redraw()
 }
@@ -212,9 +213,9 @@ function startSelectedRoute() {
   if (page.selectedLot !== offered) return void startNavigation() // another one was chosen since
   const from = page._diemDi
   if (from) {
-    const position = here()
+    const position = ownLngLat()
     if (!position) return showToast(`Đây là tuyến xem trước từ ${from.ten}. Bật định vị để được dẫn đường`, 4500)
-    const away = metres(position, [from.lng, from.lat])
+    const away = metresApart(position, [from.lng, from.lat])
     if (away > NEAR_START)
       showToast(`Bạn đang cách điểm đi ${formatDistance(away)} — app dẫn từ VỊ TRÍ GPS của bạn tới đích`, 5000)
     void import('#danduong/search/destination').then(({ boDiemDi }) => boDiemDi(true))
@@ -223,7 +224,7 @@ function startSelectedRoute() {
   }
   if (chosen?.kind === 'learned' && page.currentLearnedRoute && page.selectedLot) return useLearnedRouteFromPanel()
   if (chosen?.kind === 'saved') {
-    _boVeThuTuyen()
+    removeStoredRoutes()
     return useSavedRouteByIndex(chosen.index)
   }
   const route = page.routeAlternatives[page.selectedRouteIndex]
@@ -238,7 +239,7 @@ function leavePanel() {
   search++
   Object.assign(page, { optionsOpen: false, navPanelOpen: false })
   removeGreyRoutes()
-  _boVeThuTuyen()
+  removeStoredRoutes()
   redraw()
 }
 
@@ -300,7 +301,7 @@ function routeCard(route: Route, index: number) {
     route.offlineKind && kinds[route.offlineKind],
     route.lotEdgeTail && `${page.selectedLot?.kind ? 'đoạn cuối' : 'vào lô'} ${formatDistance(route.lotEdgeTail)}`,
   ]
-  const content = html`<b>${formatMinutes(route.duration)}</b> <span>${formatDistance(route.distance)}</span> ${badge}
+  const content = html`<b>${formatDuration(route.duration)}</b> <span>${formatDistance(route.distance)}</span> ${badge}
     <small>${about.filter(Boolean).join(' · ') || `Tuyến ${index + 1}`}</small>`
   const look = route === fastest ? 'fastest' : ''
   const way = route.geometry.coordinates
@@ -309,7 +310,7 @@ function routeCard(route: Route, index: number) {
 
 function savedCard(saved: SavedRoute, index: number) {
   const from = saved.isCloud ? `${saved.savedByName || 'Đồng nghiệp'} chia sẻ` : 'Bạn đã đi'
-  const content = html`<b>${formatMinutes(saved.distance / USUAL_SPEED)}</b>
+  const content = html`<b>${formatDuration(saved.distance / USUAL_SPEED)}</b>
     <span>${formatDistance(saved.distance)}</span>
     <span class=${saved.isCloud ? 'badge cloud' : 'badge saved'}>${saved.isCloud ? '☁️ Chia sẻ' : '💾 Đã lưu'}</span>
     <small>${from}${saved.savedAt ? ` · ${showDay(saved.savedAt)}` : ''}</small>`
@@ -346,7 +347,7 @@ function panelView() {
           'learned-route',
           isChosen('learned'),
           chooseLearned,
-          html`<b>${formatMinutes(learned.distance / USUAL_SPEED)}</b> <span>${formatDistance(learned.distance)}</span>
+          html`<b>${formatDuration(learned.distance / USUAL_SPEED)}</b> <span>${formatDistance(learned.distance)}</span>
             <span class="badge learned">🧠 Đã học</span> <small>Theo những đường mọi người đã đi</small>`,
           learned.coordinates,
         )

@@ -2,14 +2,14 @@
 import type { Marker } from 'maplibre-gl'
 import { html } from 'lit-html'
 import { redraw } from '#components/screens'
-import { maps } from '#danduong/map/map'
+import { mapLibrary } from '#danduong/map/map'
 import { page } from '#danduong/page'
-import { metres } from '#danduong/routing/geometry'
+import { metresApart } from '#danduong/routing/geometry'
 import type { LngLat } from '#danduong/routing/route'
 import { showToast } from '#danduong/toast'
 import { publish } from '#utils/modules'
 import { settings } from '#utils/settings'
-import { allowedAfterAll, fixes, takeFix } from './position'
+import { allowedAfterAll, fixListeners, takeFix } from './position'
 
 const GLIDE_METRES = 60
 const GLIDE_MS = 700
@@ -21,17 +21,17 @@ let gliding = 0
 let seen = false
 let touched = false
 
-export const here = (): LngLat | undefined =>
+export const ownLngLat = (): LngLat | undefined =>
   page.currentPosition && [page.currentPosition.longitude, page.currentPosition.latitude]
 
 export function updateMyLocationMarker() {
   const { map } = page
-  const to = here()
+  const to = ownLngLat()
   if (!map || !to) return
   if (!myLocationMarker) {
     const element = document.createElement('div')
     element.innerHTML = '<span></span>' // turned by itself: the library moves the element around it
-    myLocationMarker = new (maps().Marker)({ element, pitchAlignment: 'map' }).setLngLat(to).addTo(map)
+    myLocationMarker = new (mapLibrary().Marker)({ element, pitchAlignment: 'map' }).setLngLat(to).addTo(map)
     map.on('rotate', updateMarkerStyle)
   }
   updateMarkerStyle()
@@ -39,7 +39,7 @@ export function updateMyLocationMarker() {
   const from = myLocationMarker.getLngLat().toArray()
   const start = performance.now()
   const step = (now: number) => {
-    const part = metres(from, to) > GLIDE_METRES ? 1 : Math.min(1, (now - start) / GLIDE_MS)
+    const part = metresApart(from, to) > GLIDE_METRES ? 1 : Math.min(1, (now - start) / GLIDE_MS)
     myLocationMarker!.setLngLat([from[0] + (to[0] - from[0]) * part, from[1] + (to[1] - from[1]) * part])
     if (part < 1) gliding = requestAnimationFrame(step)
   }
@@ -60,12 +60,12 @@ export function updateMarkerStyle() {
 /** To the next turn while guiding; else infinitely many. */
 export const metresToTurn = () => {
   const step = page.currentRouteSteps[page.currentStepIndex]
-  const position = here()
-  return step && position ? metres(position, step.maneuver.location) : Infinity
+  const position = ownLngLat()
+  return step && position ? metresApart(position, step.maneuver.location) : Infinity
 }
 
 /** The zoom while guiding: the faster, the farther ahead. `toTurn`: near a turn the map shows it closely. */
-export function _navZoom(toTurn = metresToTurn(), speed = page.currentSpeed) {
+export function guidanceZoom(toTurn = metresToTurn(), speed = page.currentSpeed) {
   const zoom = speed < 15 ? 17 : speed < 30 ? 16.5 : speed < 50 ? 16 : 15.5
   return toTurn < 150 ? Math.max(17, zoom) : zoom
 }
@@ -88,21 +88,21 @@ export function besideCard(): { offset: [number, number] } {
 function follow() {
   updateMyLocationMarker()
   const { map, currentPosition, isNavigating, autoFollowEnabled } = page
-  const center = here()
+  const center = ownLngLat()
   if (!map || !center) return
   if (isNavigating && autoFollowEnabled) {
     const bearing = currentPosition?.heading ?? map.getBearing()
-    map.easeTo({ center, zoom: _navZoom(), bearing, duration: 900, easing: (part) => part, ...besideCard() })
+    map.easeTo({ center, zoom: guidanceZoom(), bearing, duration: 900, easing: (part) => part, ...besideCard() })
   } else if (!seen && !touched && !page.selectedLot) {
     const { lng, lat } = settings.centre
-    if (metres(center, [lng, lat]) < AROUND) map.jumpTo({ center, zoom: 14 })
+    if (metresApart(center, [lng, lat]) < AROUND) map.jumpTo({ center, zoom: 14 })
   }
   seen = true
 }
 
 /** The first fix brings the map to the person, unless they already look at something. */
 export function startFollowing() {
-  fixes.push(follow)
+  fixListeners.push(follow)
   page.map?.on('movestart', ({ originalEvent }) => {
     if (originalEvent) touched = true
   })
@@ -110,7 +110,7 @@ export function startFollowing() {
 }
 
 function flyHere() {
-  page.map?.flyTo({ center: here(), zoom: page.isNavigating ? _navZoom() : 16, ...besideCard() })
+  page.map?.flyTo({ center: ownLngLat(), zoom: page.isNavigating ? guidanceZoom() : 16, ...besideCard() })
 }
 
 export function centerOnMyLocation() {
@@ -148,4 +148,4 @@ export const positionButton = () =>
     🎯
   </button>`
 
-publish({ centerOnMyLocation, updateMyLocationMarker, updateMarkerStyle, _navZoom })
+publish({ centerOnMyLocation, updateMyLocationMarker, updateMarkerStyle, _navZoom: guidanceZoom })

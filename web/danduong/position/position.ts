@@ -17,7 +17,7 @@ let watchedSince = 0
 let _gpsDenied = false
 
 /** Add here what runs at every fix; `page` has the new position already. */
-export const fixes: ((position: DevicePosition) => void)[] = []
+export const fixListeners: ((position: DevicePosition) => void)[] = []
 
 export function takeFix({ coords, timestamp }: Pick<GeolocationPosition, 'coords' | 'timestamp'>) {
   const { latitude, longitude, accuracy, heading, speed } = coords
@@ -33,7 +33,7 @@ export function takeFix({ coords, timestamp }: Pick<GeolocationPosition, 'coords
   const position = { latitude, longitude, accuracy, heading: Number.isFinite(heading) ? heading : towards }
   page.currentPosition = position
   page.currentSpeed = Math.round((speed ?? (accuracy <= 30 && moved < 40 ? moved : 0)) * 3.6)
-  for (const follow of fixes)
+  for (const follow of fixListeners)
     try {
       follow(position)
     } catch (error) {

@@ -1,15 +1,15 @@
 // The page learns roads by itself: where somebody drives without guidance, and by which edge lots are reached.
 import { page } from '#danduong/page'
-import { here } from '#danduong/position/marker'
-import { fixes } from '#danduong/position/position'
-import { _lotCenter, getLotId } from '#danduong/map/lots'
-import { _findNearestBoundaryPoint, _pathLength, metres, simplifyRoute } from '#danduong/routing/geometry'
+import { ownLngLat } from '#danduong/position/marker'
+import { fixListeners } from '#danduong/position/position'
+import { lotCentre, getLotId } from '#danduong/map/lots'
+import { nearestBorderSample, lineLength, metresApart, simplifyRoute } from '#danduong/routing/geometry'
 import type { LngLat } from '#danduong/routing/route'
 import type { GardenFeature } from '#records/garden-map'
 import { thisMoment } from '#utils/dates'
 import { deviceText, deviceValue, keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
-import { encoded, forgetAllShared, shareOnce } from './tracks'
+import { encodeLine, forgetAllShared, shareOnce } from './tracks'
 
 const SWITCH = 'ddHocDuong'
 const ROUTES = 'autoLearnRoutes'
@@ -50,7 +50,7 @@ export function setLearning(on: boolean) {
 function flushTrail() {
   const trail = page.autoLearnPoints
   page.autoLearnPoints = []
-  const distance = Math.round(_pathLength(trail))
+  const distance = Math.round(lineLength(trail))
   if (trail.length < 5 || distance < SHORTEST) return
   const coordinates = simplifyRoute(trail, 30)
   const segment = { coordinates, pointCount: coordinates.length, distance, savedAt: thisMoment().toISOString() }
@@ -62,8 +62,8 @@ let lastAt = 0
 function learn(at: LngLat) {
   const trail = page.autoLearnPoints
   const last = trail.at(-1)
-  if (last && (metres(last, at) > FAR || Date.now() - lastAt > PAUSE)) flushTrail()
-  else if (last && metres(last, at) < NEAR) return
+  if (last && (metresApart(last, at) > FAR || Date.now() - lastAt > PAUSE)) flushTrail()
+  else if (last && metresApart(last, at) < NEAR) return
   page.autoLearnPoints.push(at)
   lastAt = Date.now()
   if (page.autoLearnPoints.length < SEGMENT) return
@@ -90,18 +90,18 @@ export function getLearnedLotEntrance(lotKey: string): Entrance | undefined {
 const ON_EDGE = 30
 /** A lot may have been drawn anew since its entrance was learned. */
 export const isOnEdge = (lot: GardenFeature, { coord }: Entrance) =>
-  (_findNearestBoundaryPoint(lot, ...coord)?.distance ?? Infinity) <= ON_EDGE
+  (nearestBorderSample(lot, ...coord)?.distance ?? Infinity) <= ON_EDGE
 
 /** The nearest point of the edge of each lot around, wherever somebody came nearer than before. */
 function learnEntrances([lng, lat]: LngLat) {
   const all = entrances()
   let changed = false
   for (const lot of page.geoJsonData?.features ?? []) {
-    const centre = _lotCenter(lot)
+    const centre = lotCentre(lot)
     // Most lots are far away: that is seen without geometry.
     if (!centre || Math.abs(centre[0] - lng) > 0.006 || Math.abs(centre[1] - lat) > 0.006) continue
-    if (metres(centre, [lng, lat]) > LOT_REACH) continue
-    const found = _findNearestBoundaryPoint(lot, lng, lat)
+    if (metresApart(centre, [lng, lat]) > LOT_REACH) continue
+    const found = nearestBorderSample(lot, lng, lat)
     const key = getLotId(lot)
     const distance = Math.round(found?.distance ?? Infinity)
     const known = all[key]
@@ -113,11 +113,11 @@ function learnEntrances([lng, lat]: LngLat) {
 }
 
 let seenFrom: LngLat | undefined
-fixes.push(({ accuracy }) => {
-  const at = here()
+fixListeners.push(({ accuracy }) => {
+  const at = ownLngLat()
   if (!at || !page.isAutoLearnEnabled || accuracy > GOOD) return
   learn(at)
-  if (seenFrom && metres(seenFrom, at) < NEAR) return
+  if (seenFrom && metresApart(seenFrom, at) < NEAR) return
   seenFrom = at
   learnEntrances(at)
 })
@@ -138,7 +138,7 @@ async function saveAutoLearnToCloud() {
       lotKey: '__autolearn__',
       lotName: 'Auto-learn',
       farm: '',
-      coordsEncoded: encoded(coordinates),
+      coordsEncoded: encodeLine(coordinates),
       distance,
       pointCount,
       arrivalLng: null,

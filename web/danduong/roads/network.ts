@@ -1,5 +1,5 @@
 // The net of all roads that people have driven: tracks in, the shortest way on them out.
-import { _pathLength, metres, nearestPoint } from '#danduong/routing/geometry'
+import { lineLength, metresApart, nearestPoint } from '#danduong/routing/geometry'
 import type { LearnedRoute, LngLat } from '#danduong/routing/route'
 
 /** Nodes by "latitude,longitude" of a fixed grid, each with the metres to its neighbours. */
@@ -58,7 +58,7 @@ function addRouteToNetwork(network: Network, coords: LngLat[]) {
   for (let i = 1; i < coords.length; i++) {
     const [from, to] = [coords[i - 1]!, coords[i]!]
     const [a, b] = [snapToRoadGrid(from), snapToRoadGrid(to)]
-    const distance = a === b ? Infinity : metres(from, to)
+    const distance = a === b ? Infinity : metresApart(from, to)
     if (distance <= LONGEST_LINK) join(network, a, b, distance)
   }
 }
@@ -80,7 +80,7 @@ function bridge(network: Network) {
     for (const [other, there] of nodes) {
       if (Math.abs(there[0] - at[0]) > BRIDGE_DEGREES || Math.abs(there[1] - at[1]) > BRIDGE_DEGREES) continue
       if (other === node || links.has(other)) continue
-      const away = metres(at, there)
+      const away = metresApart(at, there)
       if (!best || away < best.away) best = { other, away }
     }
     if (best && best.away <= BRIDGE) join(network, node, best.other, best.away)
@@ -90,7 +90,7 @@ function bridge(network: Network) {
 export function findNearestRoadNode(network: Network, coord: LngLat, maxDist?: number): Snap | undefined {
   let best: Snap | undefined
   for (const [node, at] of placesOf(network)) {
-    const distance = metres(at, coord)
+    const distance = metresApart(at, coord)
     if (!best || distance < best.distance) best = { node, distance }
   }
   return best && best.distance <= (maxDist || MAX_ROAD_SNAP_DISTANCE) ? best : undefined
@@ -156,7 +156,7 @@ function dijkstraShortestPath(network: Network, startNode: string, endNode: stri
   return { coordinates: path.map(pointOf), distance: Math.round(known.get(endNode)!), pointCount: path.length }
 }
 
-export function _findRouteOnNetwork(network: Network, start: LngLat, end: LngLat): LearnedRoute | undefined {
+export function routeOnNetwork(network: Network, start: LngLat, end: LngLat): LearnedRoute | undefined {
   if (network.size < 2) return undefined
   const from = findNearestRoadNode(network, start, WIDE_START)
   const to = from && findNearestRoadNode(network, end, WIDE_END)
@@ -168,7 +168,7 @@ export function _findRouteOnNetwork(network: Network, start: LngLat, end: LngLat
 }
 
 /** The part of one track that passes both places. */
-export function _findBestDirectSegment(start: LngLat, end: LngLat, tracks: Track[]): LearnedRoute | undefined {
+export function routeOnOneTrack(start: LngLat, end: LngLat, tracks: Track[]): LearnedRoute | undefined {
   let least = Infinity
   let answer: LearnedRoute | undefined
   for (const { coordinates: coords } of tracks) {
@@ -179,7 +179,7 @@ export function _findBestDirectSegment(start: LngLat, end: LngLat, tracks: Track
     const part = coords.slice(Math.min(from.at, to.at), Math.max(from.at, to.at) + 1)
     if (part.length < 2) continue
     if (from.at > to.at) part.reverse()
-    answer = { coordinates: part, distance: Math.round(_pathLength(part) + least), pointCount: part.length }
+    answer = { coordinates: part, distance: Math.round(lineLength(part) + least), pointCount: part.length }
   }
   return answer
 }

@@ -1,11 +1,11 @@
 // The menu's "Học đường" and "Đường đã học": the switch, and all driven roads on the map with their length.
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
-import { round } from '#danduong/guidance/route-layer'
-import { boundsOf, feature, removeFromMap, setSource, styleChanged } from '#danduong/map/map'
+import { ROUND_LINE } from '#danduong/guidance/route-layer'
+import { boundsOf, mapFeature, removeFromMap, setSource, styleChanged } from '#danduong/map/map'
 import { menuStates } from '#danduong/menu/menu'
 import { page } from '#danduong/page'
-import { _pathLength } from '#danduong/routing/geometry'
+import { lineLength } from '#danduong/routing/geometry'
 import type { LngLat } from '#danduong/routing/route'
 import { showToast } from '#danduong/toast'
 import { formatDistance } from '#danduong/turns/words'
@@ -17,10 +17,10 @@ let lines: { own: LngLat[][]; shared: LngLat[][] } | undefined
 
 export function toggleLearning() {
   setLearning(!page.isAutoLearnEnabled)
-  tellLearning()
+  showLearningInMenu()
   showToast(page.isAutoLearnEnabled ? '🧠 Đang học đường khi bạn di chuyển' : 'Đã tắt học đường')
 }
-export function tellLearning() {
+export function showLearningInMenu() {
   const count = learnedSegments().length
   const on = page.isAutoLearnEnabled
   menuStates.learn = { on, sub: on ? `Đang bật${count ? ` · ${count} đoạn` : ''}` : 'Đang tắt' }
@@ -39,32 +39,32 @@ export async function toggleLearnedRoads() {
     return showToast('Chưa có đường nào — bật "Học đường" rồi đi vài chuyến trong vườn', 4000)
   lines = { own, shared }
   draw()
-  tellLearning()
+  showLearningInMenu()
   if (!page.isNavigating) page.map?.fitBounds(boundsOf([...own, ...shared].flat()), { padding: 70 })
 }
 function closeLearnedRoads() {
   lines = undefined
   removeFromMap([ID])
-  tellLearning()
+  showLearningInMenu()
 }
 
 function draw() {
   if (!lines) return
   const of = (colour: string, tracks: LngLat[][]) =>
-    feature({ type: 'MultiLineString', coordinates: tracks }, { colour })
+    mapFeature({ type: 'MultiLineString', coordinates: tracks }, { colour })
   const features = [of('#6d28d9', lines.shared), of('#c2410c', lines.own)]
   if (setSource(ID, { type: 'FeatureCollection', features }))
     page.map?.addLayer({
       id: ID,
       type: 'line',
       source: ID,
-      layout: round,
+      layout: ROUND_LINE,
       paint: { 'line-color': ['get', 'colour'], 'line-width': 4, 'line-opacity': 0.8 },
     })
 }
 styleChanged.push(draw)
 
-const lengthOf = (tracks: LngLat[][]) => formatDistance(tracks.reduce((sum, track) => sum + _pathLength(track), 0))
+const lengthOf = (tracks: LngLat[][]) => formatDistance(tracks.reduce((sum, track) => sum + lineLength(track), 0))
 export const learnedRoadsView = () =>
   lines && !page.isNavigating
     ? html`<div class="k-over" role="status">

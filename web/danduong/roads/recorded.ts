@@ -4,11 +4,11 @@ import { button } from '#components/button'
 import { redraw } from '#components/screens'
 import { enterGuidance, tripEnds } from '#danduong/guidance/guidance'
 import { MAST_ACCURACY } from '#danduong/guidance/off-route'
-import { line, round } from '#danduong/guidance/route-layer'
+import { lineFeature, ROUND_LINE } from '#danduong/guidance/route-layer'
 import { removeFromMap, setSource } from '#danduong/map/map'
 import { page } from '#danduong/page'
-import { here } from '#danduong/position/marker'
-import { _pathLength, metres, simplifyRoute, withoutJumps } from '#danduong/routing/geometry'
+import { ownLngLat } from '#danduong/position/marker'
+import { lineLength, metresApart, simplifyRoute, withoutJumps } from '#danduong/routing/geometry'
 import type { LearnedRoute, Lot, LngLat, RouteStep, SavedRoute } from '#danduong/routing/route'
 import { showToast } from '#danduong/toast'
 import { formatDistance, USUAL_SPEED } from '#danduong/turns/words'
@@ -17,7 +17,15 @@ import { thisMoment } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { isOffline, whenSaved } from '#utils/documents/when-saved'
-import { encoded, forgetShared, getSavedRoutesForLot, isAt, keepTrack, type OwnTrack, share } from './tracks'
+import {
+  encodeLine,
+  forgetShared,
+  getSavedRoutesForLot,
+  isAtLot,
+  keepTrack,
+  type OwnTrack,
+  shareTracks,
+} from './tracks'
 
 const SPACING = 30
 const LEAST = 5
@@ -30,7 +38,7 @@ function trackOf(lot: Lot, recorded: LngLat[], arrivalPoint: LngLat): OwnTrack {
   const coordinates = points.length >= 2 ? simplifyRoute(points, SPACING) : []
   return {
     coordinates,
-    distance: coordinates.length ? Math.round(_pathLength(points)) : 0,
+    distance: coordinates.length ? Math.round(lineLength(points)) : 0,
     savedAt: thisMoment().toISOString(),
     lotName: lot.name,
     farm: lot.farm ?? '',
@@ -42,7 +50,7 @@ const shared = (lotKey: string, { lotName, farm, coordinates, distance, pointCou
   lotKey,
   lotName,
   farm,
-  ...(coordinates.length >= 2 && { coordsEncoded: encoded(coordinates), distance, pointCount }),
+  ...(coordinates.length >= 2 && { coordsEncoded: encodeLine(coordinates), distance, pointCount }),
   arrivalLng: arrivalPoint?.[0] ?? null,
   arrivalLat: arrivalPoint?.[1] ?? null,
 })
@@ -53,7 +61,7 @@ export function saveRecordedRoute(lot: Lot) {
   const lotKey = keyOf(lot)
   if (points.length < LEAST || !lotKey) return
   page.isRecordingRoute = false
-  const track = trackOf(lot, points, here() ?? points.at(-1)!)
+  const track = trackOf(lot, points, ownLngLat() ?? points.at(-1)!)
   void saveRouteToCloud(lotKey, track, keepTrack(lotKey, track))
 }
 
@@ -63,7 +71,7 @@ async function saveRouteToCloud(lotKey: string, track: OwnTrack, isKept = true) 
   if (!page.currentUser) return
   const kept = '💾 Đã lưu đường đi (chưa chia sẻ)'
   try {
-    const sent = await whenSaved(share([shared(lotKey, track)]))
+    const sent = await whenSaved(shareTracks([shared(lotKey, track)]))
     forgetShared(lotKey, true)
     showToast(sent ? `💾 Đã lưu & chia sẻ đường đi đến ${track.lotName}` : kept)
   } catch (error) {
@@ -78,17 +86,17 @@ let markedFor: Lot | undefined
 const isMarked = () => !!markedFor && markedFor === page.selectedLot
 
 async function saveCurrentLocationAsEntrance() {
-  const [lot, at] = [page.selectedLot, here()]
+  const [lot, at] = [page.selectedLot, ownLngLat()]
   const lotKey = lot && keyOf(lot)
   if (!lot || !at || !lotKey) return showToast('⚠️ Chưa có vị trí GPS hoặc chưa chọn lô')
   if (isMarked()) return showToast('📍 Đã lưu vị trí và đường đi rồi')
   const { accuracy = 0 } = page.currentPosition ?? {}
   if (accuracy > MAST_ACCURACY)
     return showToast(`⚠️ Định vị còn sai tới ${formatDistance(accuracy)}. Chờ tín hiệu rõ hơn rồi bấm lại`, 5000)
-  if (!isAt(lot, at)) return showToast(`⚠️ Bạn chưa tới ${lot.name}. Bấm Lưu khi đã ở cửa vào`, 5000)
+  if (!isAtLot(lot, at)) return showToast(`⚠️ Bạn chưa tới ${lot.name}. Bấm Lưu khi đã ở cửa vào`, 5000)
   const points = page.recordedRoutePoints
   const last = points.at(-1)
-  if (!last || metres(last, at) > 5) points.push(at)
+  if (!last || metresApart(last, at) > 5) points.push(at)
   const track: OwnTrack = { ...trackOf(lot, points, at), isManualEntrance: true }
   const isKept = keepTrack(lotKey, track)
   if (!isKept && !page.currentUser) return showToast(NOWHERE, 5000)
@@ -97,7 +105,7 @@ async function saveCurrentLocationAsEntrance() {
   const about = track.pointCount ? ` (${track.pointCount} điểm, ${track.distance}m)` : ''
   showToast(`📍 Đã lưu vị trí + đường đi đến ${lot.name}${about}`)
   try {
-    await whenSaved(share([{ ...shared(lotKey, track), isManualEntrance: true }]))
+    await whenSaved(shareTracks([{ ...shared(lotKey, track), isManualEntrance: true }]))
     forgetShared(lotKey, true)
   } catch (error) {
     console.warn('[Cửa vào lô]', error)
@@ -122,12 +130,12 @@ export const entranceButton = () =>
 
 export function drawSavedRouteOnMap(coordinates: LngLat[]) {
   removeFromMap(['saved-route'])
-  setSource('saved-route', line(coordinates))
+  setSource('saved-route', lineFeature(coordinates))
   page.map?.addLayer({
     id: 'saved-route',
     type: 'line',
     source: 'saved-route',
-    layout: round,
+    layout: ROUND_LINE,
     paint: { 'line-color': '#27ae60', 'line-width': 5, 'line-dasharray': [2, 2] },
   })
 }
@@ -156,10 +164,10 @@ function followTrack({ coordinates, distance }: Pick<SavedRoute, 'coordinates' |
 }
 /** A track leads away from where it was begun: people also stand at its other end. */
 const towards = <Track extends { coordinates: LngLat[] }>(track: Track): Track => {
-  const [at, first, last] = [here(), track.coordinates[0], track.coordinates.at(-1)]
-  const turned = at && first && last && page.selectedLot && metres(at, last) < metres(at, first)
+  const [at, first, last] = [ownLngLat(), track.coordinates[0], track.coordinates.at(-1)]
+  const turned = at && first && last && page.selectedLot && metresApart(at, last) < metresApart(at, first)
   const [lat, lng] = page.selectedLot?.center ?? [0, 0]
-  return turned && metres(first, [lng, lat]) < metres(last, [lng, lat])
+  return turned && metresApart(first, [lng, lat]) < metresApart(last, [lng, lat])
     ? { ...track, coordinates: [...track.coordinates].reverse() }
     : track
 }

@@ -1,21 +1,14 @@
 // Where the net of driven roads leads, and the point of a lot that guidance should aim at.
-import { _lotCenter, _lotRings, getLotId, getLotName, outlineOf } from '#danduong/map/lots'
+import { lotCentre, lotRings, getLotId, getLotName, outlineOf } from '#danduong/map/lots'
 import { page } from '#danduong/page'
-import { here } from '#danduong/position/marker'
-import { metres, nearestLotEdgeCoord } from '#danduong/routing/geometry'
+import { ownLngLat } from '#danduong/position/marker'
+import { metresApart, nearestLotEdgeCoord } from '#danduong/routing/geometry'
 import type { LearnedRoute, Lot, LngLat, SmartDestination } from '#danduong/routing/route'
 import type { GardenFeature } from '#records/garden-map'
-import { contains } from '#utils/map/geo'
+import { containsPoint } from '#utils/map/geo'
 import { publish } from '#utils/modules'
 import { getLearnedLotEntrance, isOnEdge, learnedSegments } from './learning'
-import {
-  _findBestDirectSegment,
-  _findRouteOnNetwork,
-  findNearestRoadNode,
-  type Network,
-  networkOf,
-  type Track,
-} from './network'
+import { routeOnOneTrack, routeOnNetwork, findNearestRoadNode, type Network, networkOf, type Track } from './network'
 import { fetchAllCloudRoutesForNetwork, getCloudRoutesForLot, getLotEntrancePoint, getSavedRoutes } from './tracks'
 
 const savedTracks = (): Track[] => Object.values(getSavedRoutes()).flat()
@@ -28,8 +21,8 @@ export const buildLearnedRoadNetwork = (cloudRoutes: Track[]): Network =>
 export async function findLearnedShortestRouteWithCloud(start: LngLat, end: LngLat): Promise<LearnedRoute | undefined> {
   const shared = await fetchAllCloudRoutesForNetwork()
   return (
-    _findRouteOnNetwork(buildLearnedRoadNetwork(shared), start, end) ??
-    _findBestDirectSegment(start, end, [...learnedSegments(), ...savedTracks(), ...shared, ...trail()])
+    routeOnNetwork(buildLearnedRoadNetwork(shared), start, end) ??
+    routeOnOneTrack(start, end, [...learnedSegments(), ...savedTracks(), ...shared, ...trail()])
   )
 }
 
@@ -44,16 +37,16 @@ function findNearestBoundaryOnLearnedRoutes(
   const feature =
     (lot._feature as GardenFeature | undefined) ??
     page.geoJsonData?.features.find((one) => getLotId(one) === (lot.lotId ?? lot.name) || getLotName(one) === lot.name)
-  const centre = feature && _lotCenter(feature)
+  const centre = feature && lotCentre(feature)
   if (!feature || !centre) return undefined
   const outline = outlineOf(feature)
-  const border = _lotRings(feature).flat()
+  const border = lotRings(feature).flat()
   let best: { coord: LngLat; distance: number } | undefined
   for (const { coordinates } of [...cloudRoutes, ...learnedSegments(), ...savedTracks()])
     for (const at of coordinates) {
-      if (metres(at, centre) > NEAR_LOT || contains(outline, { lng: at[0], lat: at[1] })) continue
+      if (metresApart(at, centre) > NEAR_LOT || containsPoint(outline, { lng: at[0], lat: at[1] })) continue
       for (const corner of border) {
-        const distance = metres(at, corner)
+        const distance = metresApart(at, corner)
         if (!best || distance < best.distance) best = { coord: at, distance }
       }
     }
@@ -83,7 +76,7 @@ export async function getSmartDestination(lot: Lot): Promise<SmartDestination> {
     findNearestBoundaryOnLearnedRoutes(lot, await fetchAllCloudRoutesForNetwork()),
   )
   if (beside) return { coord: beside.coord, type: 'boundary' }
-  const edge = nearestLotEdgeCoord(lot, here() ?? centre)
+  const edge = nearestLotEdgeCoord(lot, ownLngLat() ?? centre)
   return edge ? { coord: edge, type: 'lot_edge' } : { coord: centre, type: 'centroid' }
 }
 

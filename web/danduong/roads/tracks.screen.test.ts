@@ -6,7 +6,14 @@ import type { Lot, LngLat } from '#danduong/routing/route'
 import { SHARED_ROUTES } from '#records/shared-routes'
 import { addDoc, collection, db, deleteDoc, doc, updateDoc } from '#utils/db'
 import { saveRecordedRoute } from './recorded'
-import { forgetShared, getCloudRoutesForLot, getLotEntrancePoint, getSavedRoutesForLot, leadsTo, share } from './tracks'
+import {
+  forgetShared,
+  getCloudRoutesForLot,
+  getLotEntrancePoint,
+  getSavedRoutesForLot,
+  leadsTo,
+  shareTracks,
+} from './tracks'
 
 afterEach(() => {
   localStorage.clear()
@@ -37,7 +44,7 @@ test('the way to a lot is kept and shared; whoever drives there next finds it, a
   await vi.waitFor(() => expect(toast()).toBe('💾 Đã lưu & chia sẻ đường đi đến VA-1'))
   expect(await getCloudRoutesForLot('VA1')).toEqual([]) // one's own are there already
 
-  await share([{ lotKey: 'VA1', lotName: 'VA-1', farm: '', arrivalLng: 10.04, arrivalLat: 20 }])
+  await shareTracks([{ lotKey: 'VA1', lotName: 'VA-1', farm: '', arrivalLng: 10.04, arrivalLat: 20 }])
   localStorage.clear()
   forgetShared('VA1', true)
   page.currentUser = { id: 'mai' }
@@ -48,7 +55,7 @@ test('the way to a lot is kept and shared; whoever drives there next finds it, a
   expect([entrance!.count, entrance!.coord[0].toFixed(3)]).toEqual([5, '10.008'])
   // Marked at home, by mistake: it leads nobody there.
   page.currentUser = { id: 'lan' }
-  await share([{ lotKey: 'VA1', lotName: 'VA-1', farm: '', arrivalLng: 106, arrivalLat: 21 }])
+  await shareTracks([{ lotKey: 'VA1', lotName: 'VA-1', farm: '', arrivalLng: 106, arrivalLat: 21 }])
   forgetShared('VA1', true)
   expect(await getLotEntrancePoint('VA1', [lot.center[1], lot.center[0]])).toEqual(entrance)
 
@@ -67,17 +74,17 @@ test('nobody fills what all phones load: a driver shares as much as he can drive
   const place = { lotKey: 'VA9', lotName: 'VA-9', farm: '', arrivalLng: null, arrivalLat: null }
   const stored = () => documents.list(SHARED_ROUTES).length
   for (let count = 1; count <= 13; count++) {
-    await share([{ ...place, coordsEncoded }])
+    await shareTracks([{ ...place, coordsEncoded }])
     await vi.waitFor(() => expect(stored()).toBe(count))
   }
-  await expect(share([{ ...place, coordsEncoded }]).then(() => stored())).rejects.toThrow(/permission/)
+  await expect(shareTracks([{ ...place, coordsEncoded }]).then(() => stored())).rejects.toThrow(/permission/)
 })
 
 test('ways of colleagues that a weak network brings late are still offered', async () => {
   await withBackend({}, { as: { uid: 'lan', role: 'user' } })
   page.currentUser = { id: 'lan' }
   const way = { coordsEncoded: '106.7,11.2;106.8,11.2', distance: 9, pointCount: 2 }
-  await share([{ lotKey: 'VA4', lotName: 'VA-4', farm: '', arrivalLng: null, arrivalLat: null, ...way }])
+  await shareTracks([{ lotKey: 'VA4', lotName: 'VA-4', farm: '', arrivalLng: null, arrivalLat: null, ...way }])
   page.currentUser = { id: 'mai' }
   const patience = vi.spyOn(globalThis, 'setTimeout').mockImplementation((end) => {
     queueMicrotask(end as () => void)
@@ -103,7 +110,7 @@ test('who marks the entrance at the right place corrects a wrong mark, and those
   const arrive = async (arrivalLng: number, isManualEntrance?: true) => {
     const before = documents.list(SHARED_ROUTES).length
     const place = { lotKey: 'VA3', lotName: 'VA-3', farm: '', arrivalLng, arrivalLat: 11.2 }
-    await share([{ ...place, ...(isManualEntrance && { isManualEntrance }) }])
+    await shareTracks([{ ...place, ...(isManualEntrance && { isManualEntrance }) }])
     await vi.waitFor(() => expect(documents.list(SHARED_ROUTES)).toHaveLength(before + 1))
     forgetShared('VA3', true)
     return (await getLotEntrancePoint('VA3', centre, edgeAt))?.coord[0]

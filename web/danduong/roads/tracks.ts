@@ -1,7 +1,7 @@
 // Tracks by destination: those of this device, and those that colleagues share.
 import { keysOfLot } from '#danduong/map/alerts'
 import { page, type SignedInUser } from '#danduong/page'
-import { _pathLength, metres, nearestLotEdgeCoord } from '#danduong/routing/geometry'
+import { lineLength, metresApart, nearestLotEdgeCoord } from '#danduong/routing/geometry'
 import type { Lot, LngLat, SavedRoute } from '#danduong/routing/route'
 import { SHARED_ROUTES, type SharedRoute } from '#records/shared-routes'
 import { userName } from '#utils/current-user'
@@ -22,7 +22,7 @@ const MOST = 3
 /** Older tracks may lack their line or its length. */
 const complete = <Track extends Partial<SavedRoute>>(track: Track) => {
   const coordinates = Array.isArray(track.coordinates) ? track.coordinates : []
-  return { ...track, coordinates, distance: Number(track.distance) || Math.round(_pathLength(coordinates)) }
+  return { ...track, coordinates, distance: Number(track.distance) || Math.round(lineLength(coordinates)) }
 }
 
 export function getSavedRoutes(): Record<string, OwnTrack[]> {
@@ -49,8 +49,9 @@ export function keepTrack(lotKey: string, track: OwnTrack): boolean {
 
 // ---- shared
 
-export const encoded = (coords: LngLat[]) => coords.map(([lng, lat]) => `${lng.toFixed(6)},${lat.toFixed(6)}`).join(';')
-export const decoded = (text: string): LngLat[] =>
+export const encodeLine = (coords: LngLat[]) =>
+  coords.map(([lng, lat]) => `${lng.toFixed(6)},${lat.toFixed(6)}`).join(';')
+export const decodeLine = (text: string): LngLat[] =>
   text.split(';').flatMap((pair) => {
     const [lng = NaN, lat = NaN] = pair.split(',').map(parseFloat)
     return Number.isFinite(lng) && Number.isFinite(lat) ? [[lng, lat] as LngLat] : []
@@ -81,7 +82,7 @@ const record = (track: Fields, user: SignedInUser, at: unknown, nobody = 'Ẩn d
 })
 
 /** Sends tracks in one piece. False: only signed-in people share. Settles when the server has them. */
-export async function share(tracks: Fields[]): Promise<boolean> {
+export async function shareTracks(tracks: Fields[]): Promise<boolean> {
   const user = page.currentUser
   if (!user) return false
   const { collection, db, doc, serverTimestamp, writeBatch } = await import('#danduong/documents')
@@ -155,7 +156,7 @@ export async function getCloudRoutesForLot(lotKey: string, late?: (routes: Cloud
     const value = (await newest(10, lotKey)).flatMap((one) => {
       const { id, coordsEncoded, savedBy, distance, savedAt, savedByName, pointCount } = one
       if (savedBy === page.currentUser?.id || !coordsEncoded) return []
-      const coordinates = decoded(coordsEncoded)
+      const coordinates = decodeLine(coordsEncoded)
       return [complete({ id, coordinates, distance, savedAt, savedByName, pointCount, isCloud: true })]
     })
     cloudRoutes.set(lotKey, { at: Date.now(), value })
@@ -181,14 +182,14 @@ const AT_ENTRANCE = 100
 type EdgeAt = (from: LngLat) => LngLat | undefined
 function isNear(at: LngLat, centre?: LngLat, edgeAt?: EdgeAt) {
   const edge = edgeAt?.(at)
-  return edge ? metres(at, edge) <= NEAR_EDGE : !centre || metres(at, centre) < NEAR_LOT
+  return edge ? metresApart(at, edge) <= NEAR_EDGE : !centre || metresApart(at, centre) < NEAR_LOT
 }
 /** Near enough for an entrance. */
-export const isAt = (lot: Lot, at: LngLat) =>
+export const isAtLot = (lot: Lot, at: LngLat) =>
   isNear(at, [lot.center[1], lot.center[0]], (from) => lot._navTarget ?? nearestLotEdgeCoord(lot, from))
 /** Ways may have been saved before their driver was there, and places move. */
 export const leadsTo = (lot: Lot, { coordinates }: Pick<SavedRoute, 'coordinates'>) =>
-  coordinates.length >= 2 && [coordinates[0]!, coordinates.at(-1)!].some((end) => isAt(lot, end))
+  coordinates.length >= 2 && [coordinates[0]!, coordinates.at(-1)!].some((end) => isAtLot(lot, end))
 
 interface Arrival {
   at: LngLat
@@ -202,7 +203,7 @@ const millis = (time: StoredDate) => instantOf(time)?.getTime() ?? 0
 /** Lots are entered from several roads, and between these stand trees: those who arrived at the most used place. */
 const atOnePlace = (arrivals: Arrival[]) =>
   arrivals
-    .map(({ at }) => arrivals.filter((other) => metres(other.at, at) <= AT_ENTRANCE))
+    .map(({ at }) => arrivals.filter((other) => metresApart(other.at, at) <= AT_ENTRANCE))
     .reduce((most, some) => (some.length > most.length ? some : most), [])
 
 /** Who marks an entrance corrects the marks before, and those who were led to them. */
@@ -210,7 +211,7 @@ function ofLastMark(arrivals: Arrival[], hasOutline: boolean): Arrival[] {
   const marks = arrivals.filter(({ marked }) => marked)
   if (!marks.length) return hasOutline ? atOnePlace(arrivals) : arrivals
   const last = marks.reduce((one, other) => (other.time > one.time ? other : one))
-  return arrivals.filter(({ at }) => metres(at, last.at) <= AT_ENTRANCE)
+  return arrivals.filter(({ at }) => metresApart(at, last.at) <= AT_ENTRANCE)
 }
 
 /**
@@ -255,7 +256,7 @@ export async function fetchAllCloudRoutesForNetwork() {
   if (isFresh(allCloudRoutes, ALL_CLOUD_ROUTES_TTL) || !mayAsk()) return allCloudRoutes?.value ?? []
   const read = async () => {
     const value = (await newest(300)).flatMap(({ coordsEncoded, distance = 0, lotKey }) =>
-      coordsEncoded ? [{ coordinates: decoded(coordsEncoded), distance, lotKey }] : [],
+      coordsEncoded ? [{ coordinates: decodeLine(coordsEncoded), distance, lotKey }] : [],
     )
     allCloudRoutes = { at: Date.now(), value }
     return value

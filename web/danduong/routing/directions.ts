@@ -1,5 +1,5 @@
 // The directions service: routes on all roads, while there is a network.
-import { directions } from '#danduong/constants'
+import { directionsService } from '#danduong/constants'
 import type { DirectionsAnswer } from './route'
 
 const PATIENCE = 8000
@@ -14,12 +14,12 @@ export async function fetchMapboxDirections(start: string, end: string): Promise
     alternatives: 'true',
     continue_straight: 'true',
     language: 'vi',
-    access_token: directions.token,
+    access_token: directionsService.token,
   })
   const patience = new AbortController()
   const timer = setTimeout(() => patience.abort(), PATIENCE)
   try {
-    const address = `${directions.address}/directions/v5/mapbox/driving/${start};${end}?${query}`
+    const address = `${directionsService.address}/directions/v5/mapbox/driving/${start};${end}?${query}`
     const response = await fetch(address, { signal: patience.signal })
     clearTimeout(timer)
     if (!response.ok) return { routes: [] }

@@ -1,6 +1,6 @@
 // A route with its turns from a line alone. The server draws its sample routes so, too.
 import { getShortInstruction } from '#danduong/turns/words'
-import { _pathLength, calculateBearing, metres, simplifyRoute } from './geometry'
+import { lineLength, calculateBearing, metresApart, simplifyRoute } from './geometry'
 import type { LngLat, Maneuver, OfflineKind, Route } from './route'
 
 const SPEED = 20 / 3.6 // metres per second
@@ -18,8 +18,8 @@ export function turnAt(before: number, after: number): string | undefined {
   return sharp < 55 ? `slight ${side}` : side
 }
 
-export function _routeFromCoords(coords: LngLat[], kind: OfflineKind): Route {
-  const distance = _pathLength(coords)
+export function routeAlong(coords: LngLat[], kind: OfflineKind): Route {
+  const distance = lineLength(coords)
   const line = simplifyRoute(coords, 20)
   const marks: Maneuver[] = [
     { type: 'depart', modifier: '', location: line[0]!, instruction: 'Đi theo tuyến trên bản đồ' },
@@ -34,7 +34,7 @@ export function _routeFromCoords(coords: LngLat[], kind: OfflineKind): Route {
   marks.push({ type: 'arrive', modifier: '', location: line.at(-1)!, instruction: 'Đã tới lô' })
   const steps = marks.map((maneuver, i) => {
     const next = marks[i + 1]
-    const length = next ? metres(maneuver.location, next.location) : 0
+    const length = next ? metresApart(maneuver.location, next.location) : 0
     return { maneuver, distance: length, duration: length / SPEED, name: '' }
   })
   return {

@@ -1,6 +1,6 @@
 // The road graph and the shortest way on it: joining points to roads, and the search. Plain functions, also for the server.
-import { _GC_MX, _GC_MY } from '#danduong/constants'
-import { metres } from './geometry'
+import { METRES_PER_LNG, METRES_PER_LAT } from '#danduong/constants'
+import { metresApart } from './geometry'
 import type { LngLat } from './route'
 
 /** From node, to node, metres, one-way (from → to), kind, name, points between. */
@@ -70,7 +70,7 @@ const MOST_STEPS = 400_000
 const cellOf = (degrees: number) => Math.floor(degrees / CELL)
 
 /** Builds what the search needs, also again after nodes or edges were added. */
-export function indexed<File extends RoadFile>(file: File): File & RoadGraph {
+export function withIndex<File extends RoadFile>(file: File): File & RoadGraph {
   const _adj: RoadGraph['_adj'] = file.nodes.map(() => [])
   for (const [e, [from, to, length, oneWay]] of file.edges.entries()) {
     _adj[from]?.push({ to, w: length, e })
@@ -112,21 +112,21 @@ function _ganCumDuong(g: RoadGraph) {
 }
 
 /** The line of an edge, ends included. */
-export const shapeOf = (g: RoadFile, [from, to, , , , , between]: RoadEdge): LngLat[] => [
+export const edgeLine = (g: RoadFile, [from, to, , , , , between]: RoadEdge): LngLat[] => [
   g.nodes[from]!,
   ...(between ?? []),
   g.nodes[to]!,
 ]
 
 /** Where a line is nearest to a point, on a plane in metres: which piece, how far along, how far away. */
-export function projected(shape: LngLat[], [lng, lat]: LngLat) {
-  const [x, y] = [lng * _GC_MX, lat * _GC_MY]
+export function projectOnLine(shape: LngLat[], [lng, lat]: LngLat) {
+  const [x, y] = [lng * METRES_PER_LNG, lat * METRES_PER_LAT]
   let along = 0
   let best = { dist: Infinity, piece: 0, s: 0, p: shape[0]! }
   for (let piece = 0; piece < shape.length - 1; piece++) {
     const [from, to] = [shape[piece]!, shape[piece + 1]!]
-    const [ax, ay] = [from[0] * _GC_MX, from[1] * _GC_MY]
-    const [dx, dy] = [to[0] * _GC_MX - ax, to[1] * _GC_MY - ay]
+    const [ax, ay] = [from[0] * METRES_PER_LNG, from[1] * METRES_PER_LAT]
+    const [dx, dy] = [to[0] * METRES_PER_LNG - ax, to[1] * METRES_PER_LAT - ay]
     const square = dx * dx + dy * dy
     const t = square ? Math.max(0, Math.min(1, ((x - ax) * dx + (y - ay) * dy) / square)) : 0
     const dist = Math.hypot(ax + t * dx - x, ay + t * dy - y)
@@ -151,25 +151,25 @@ function* ring(g: RoadGraph, lon: number, lat: number, r: number) {
 }
 
 /** Joins a point to the nearest edge. Nothing: no road within some three kilometres. */
-export function _ganVaoCanh(g: RoadGraph, lon: number, lat: number, ok: Allowed): Snap | undefined {
+export function snapToEdge(g: RoadGraph, lon: number, lat: number, ok: Allowed): Snap | undefined {
   const seen = new Set<number>()
-  let best: (ReturnType<typeof projected> & { ei: number }) | undefined
+  let best: (ReturnType<typeof projectOnLine> & { ei: number }) | undefined
   for (let r = 0; r <= SNAP_RINGS; r++) {
     for (const node of ring(g, lon, lat, r)) {
       if (!ok(node)) continue
       for (const { e: ei } of g._adj[node]!) {
         if (seen.has(ei)) continue
         seen.add(ei)
-        const found = projected(shapeOf(g, g.edges[ei]!), [lon, lat])
+        const found = projectOnLine(edgeLine(g, g.edges[ei]!), [lon, lat])
         if (!best || found.dist < best.dist) best = { ...found, ei }
       }
     }
-    if (best && r >= 2 && best.dist < r * CELL * _GC_MY - 600) break
+    if (best && r >= 2 && best.dist < r * CELL * METRES_PER_LAT - 600) break
   }
   if (!best) return undefined
   const { ei, p, dist, piece, s, length } = best
   const edge = g.edges[ei]!
-  const shape = shapeOf(g, edge)
+  const shape = edgeLine(g, edge)
   const factor = length ? edge[2] / length : 1
   return {
     ei,
@@ -209,7 +209,7 @@ function _nearestRoadNode(
   for (let r = 0; r <= NODE_RINGS; r++) {
     for (const node of ring(g, lon, lat, r)) {
       if (!ok(node)) continue
-      const dist = metres(g.nodes[node]!, [lon, lat])
+      const dist = metresApart(g.nodes[node]!, [lon, lat])
       if (!best || dist < best.dist) best = { node, dist }
     }
     if (best && r >= 1) break
@@ -220,7 +220,7 @@ function _nearestRoadNode(
 /** The nearest way between two points, each joined to the edge beside it. */
 function _tuyenGanCanh(g: RoadGraph, startCoord: LngLat, endCoord: LngLat, ok: Allowed): SnappedPath | undefined {
   const [start, end] = [startCoord, endCoord].map(
-    ([lng, lat]) => _ganVaoCanh(g, lng, lat, ok) ?? _ganVaoNutQuet(g, lng, lat, ok),
+    ([lng, lat]) => snapToEdge(g, lng, lat, ok) ?? _ganVaoNutQuet(g, lng, lat, ok),
   )
   if (!start || !end) return undefined
   const path =
@@ -273,7 +273,7 @@ function _astarNhieu(g: RoadGraph, source: Joint[], dich: Joint[], dichPt: LngLa
 
   const open: [estimate: number, node: number][] = []
   const push = (node: number) => {
-    const entry: (typeof open)[number] = [cost[node]! + metres(g.nodes[node]!, dichPt), node]
+    const entry: (typeof open)[number] = [cost[node]! + metresApart(g.nodes[node]!, dichPt), node]
     let at = open.push(entry) - 1
     for (let up = (at - 1) >> 1; at && open[up]![0] > entry[0]; up = (at - 1) >> 1) {
       open[at] = open[up]!

@@ -1,9 +1,9 @@
 // The edges of the lots as further ways of the road graph: where a road runs beside a lot, the road is the way.
-import { _GC_MX, _GC_MY, LOT_EDGES } from '#danduong/constants'
-import { type Outline, partsOf } from '#utils/map/geo'
-import { inTurns } from '#utils/page/slices'
-import { metres } from './geometry'
-import { indexed, projected, type RoadEdge, type RoadGraph, shapeOf } from './graph'
+import { METRES_PER_LNG, METRES_PER_LAT, LOT_EDGES } from '#danduong/constants'
+import { type Outline, outlineParts } from '#utils/map/geo'
+import { slicePause } from '#utils/page/slices'
+import { metresApart } from './geometry'
+import { withIndex, projectOnLine, type RoadEdge, type RoadGraph, edgeLine } from './graph'
 import type { LngLat } from './route'
 
 interface Corner {
@@ -19,7 +19,7 @@ function cells<Thing>(size: number) {
   return {
     /** Adds to all cells that a box touches. */
     add(thing: Thing, points: LngLat[], around: number) {
-      const [x, y] = [points.map(([lng]) => lng * _GC_MX), points.map(([, lat]) => lat * _GC_MY)]
+      const [x, y] = [points.map(([lng]) => lng * METRES_PER_LNG), points.map(([, lat]) => lat * METRES_PER_LAT)]
       for (let column = cell(Math.min(...x) - around); column <= cell(Math.max(...x) + around); column++)
         for (let row = cell(Math.min(...y) - around); row <= cell(Math.max(...y) + around); row++) {
           const key = `${column}|${row}`
@@ -28,17 +28,17 @@ function cells<Thing>(size: number) {
           else found.set(key, [thing])
         }
     },
-    at: ([lng, lat]: LngLat) => found.get(`${cell(lng * _GC_MX)}|${cell(lat * _GC_MY)}`) ?? [],
+    at: ([lng, lat]: LngLat) => found.get(`${cell(lng * METRES_PER_LNG)}|${cell(lat * METRES_PER_LAT)}`) ?? [],
   }
 }
 
 /** In slices: a garden of a thousand lots has ten thousand edges. */
 export async function mergeLotEdges(g: RoadGraph, outlines: Outline[]): Promise<RoadGraph> {
-  const pause = inTurns()
+  const pause = slicePause()
   const { besideRoad, betweenLots, shortestRoadPiece } = LOT_EDGES
   const roads = cells<{ e: number; piece: LngLat[] }>(60)
   for (const [e, edge] of g.edges.entries()) {
-    const shape = shapeOf(g, edge)
+    const shape = edgeLine(g, edge)
     for (let i = 1; i < shape.length; i++)
       roads.add({ e, piece: [shape[i - 1]!, shape[i]!] }, [shape[i - 1]!, shape[i]!], besideRoad)
     await pause()
@@ -46,7 +46,7 @@ export async function mergeLotEdges(g: RoadGraph, outlines: Outline[]): Promise<
   const roadBeside = (at: LngLat) => {
     let best = { e: -1, dist: besideRoad as number }
     for (const { e, piece } of roads.at(at)) {
-      const { dist } = projected(piece, at)
+      const { dist } = projectOnLine(piece, at)
       if (dist < best.dist) best = { e, dist }
     }
     return best.e
@@ -55,13 +55,13 @@ export async function mergeLotEdges(g: RoadGraph, outlines: Outline[]): Promise<
   const nodes = [...g.nodes]
   const ways: RoadEdge[] = []
   const join = (from: number, to: number) =>
-    ways.push([from, to, Math.round(metres(nodes[from]!, nodes[to]!)), 0, 'lot-edge'])
+    ways.push([from, to, Math.round(metresApart(nodes[from]!, nodes[to]!)), 0, 'lot-edge'])
   const corners = cells<Corner>(betweenLots * 2)
   /** Corners to be joined to the road beside them, by road. */
   const cuts = new Map<number, { node: number; s: number; p: LngLat; length: number }[]>()
 
   for (const [lot, outline] of outlines.entries())
-    for (const [outer = []] of partsOf(outline)) {
+    for (const [outer = []] of outlineParts(outline)) {
       const ring = (outer as LngLat[]).slice(0, -1)
       const beside = ring.map(roadBeside)
       const numbers = new Map<number, number>()
@@ -72,11 +72,11 @@ export async function mergeLotEdges(g: RoadGraph, outlines: Outline[]): Promise<
         const node = nodes.push(at) - 1
         numbers.set(i, node)
         for (const other of corners.at(at))
-          if (other.lot !== lot && metres(other.at, at) <= betweenLots) join(other.node, node)
+          if (other.lot !== lot && metresApart(other.at, at) <= betweenLots) join(other.node, node)
         corners.add({ at, lot, node }, [at], betweenLots)
         const road = beside[i]!
         if (road >= 0) {
-          const { s, p, length } = projected(shapeOf(g, g.edges[road]!), at)
+          const { s, p, length } = projectOnLine(edgeLine(g, g.edges[road]!), at)
           cuts.set(road, [...(cuts.get(road) ?? []), { node, s, p, length }])
         }
         return node
@@ -95,7 +95,7 @@ export async function mergeLotEdges(g: RoadGraph, outlines: Outline[]): Promise<
     const places = cuts.get(e)?.sort((one, other) => one.s - other.s)
     if (!places) return [edge]
     const [from, to, metresLong, oneWay, kind, name] = edge
-    const shape = shapeOf(g, edge)
+    const shape = edgeLine(g, edge)
     const { length } = places[0]!
     const factor = length ? metresLong / length : 1
     const pieces: RoadEdge[] = []
@@ -103,7 +103,8 @@ export async function mergeLotEdges(g: RoadGraph, outlines: Outline[]): Promise<
     const piece = (node: number, until: number) => {
       let along = 0
       const between = shape.filter((at, i) => {
-        if (i) along += Math.hypot((at[0] - shape[i - 1]![0]) * _GC_MX, (at[1] - shape[i - 1]![1]) * _GC_MY)
+        if (i)
+          along += Math.hypot((at[0] - shape[i - 1]![0]) * METRES_PER_LNG, (at[1] - shape[i - 1]![1]) * METRES_PER_LAT)
         return i && i < shape.length - 1 && along > lastAt && along < until
       })
       pieces.push([last, node, (until - lastAt) * factor, oneWay, kind, name, between])
@@ -120,5 +121,5 @@ export async function mergeLotEdges(g: RoadGraph, outlines: Outline[]): Promise<
     piece(to, length)
     return pieces
   })
-  return indexed(Object.assign(g, { nodes, edges: [...edges, ...ways], lotEdges: true }))
+  return withIndex(Object.assign(g, { nodes, edges: [...edges, ...ways], lotEdges: true }))
 }

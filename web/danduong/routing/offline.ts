@@ -2,18 +2,18 @@
 import { showToast } from '#danduong/toast'
 import { formatDistance } from '#danduong/turns/words'
 import { publish } from '#utils/modules'
-import { _routeFromCoords, turnAt } from './from-line'
+import { routeAlong, turnAt } from './from-line'
 import { fetchMapboxDirections } from './directions'
-import { _pathLength, metres } from './geometry'
+import { lineLength, metresApart } from './geometry'
 import { routeOnRoadGraph } from './road-graph'
 import type { DirectionsAnswer, LngLat, Route } from './route'
 import { buildSegmentGraph, findSegmentRoute } from './segments'
 
-export { _routeFromCoords, turnAt }
+export { routeAlong, turnAt }
 
 const TAIL_SPEED = 5 // metres per second
 /** A phone among the trees shows bars where nothing passes: so long the service has before the device's roads answer, ms. */
-export const SOON = 1500
+export const DIRECTIONS_WAIT = 1500
 /** Further from a road than this, metres, the device's roads are only a way out. */
 const BESIDE_ROAD = 300
 
@@ -21,13 +21,13 @@ const BESIDE_ROAD = 300
 export async function ownRoads(start: LngLat, end: LngLat): Promise<Route | undefined> {
   const path = await routeOnRoadGraph(start, end).catch(() => undefined)
   const leads = path && path.coordinates.length > 2 && Math.max(path.snapStart, path.snapEnd) <= BESIDE_ROAD
-  return leads ? _routeFromCoords(path.coordinates, 'osm') : undefined
+  return leads ? routeAlong(path.coordinates, 'osm') : undefined
 }
 
 /** For who is driving: nobody goes on along a wrong road until a silent service is given up. */
 export async function directionsSoon(start: LngLat, end: LngLat): Promise<DirectionsAnswer> {
   const asked = fetchMapboxDirections(String(start), String(end))
-  const late = new Promise((done) => setTimeout(done, SOON)).then(() => ownRoads(start, end))
+  const late = new Promise((done) => setTimeout(done, DIRECTIONS_WAIT)).then(() => ownRoads(start, end))
   const own = await Promise.race([asked.then(() => undefined), late])
   return own ? { routes: [own] } : asked
 }
@@ -38,11 +38,11 @@ export async function appendLotEdgeTail(route: Route, destCoord: LngLat | null |
     const road = route.geometry.coordinates
     const last = road.at(-1)
     if (road.length < 2 || !last || !destCoord) return route
-    const gap = metres(last, destCoord)
+    const gap = metresApart(last, destCoord)
     if (gap < 60) return route
     const tail = await routeOnRoadGraph(last, destCoord)
     if (!tail || tail.coordinates.length < 3 || tail.distance > gap * 3.5 + 300) return route
-    const before = route.distance || _pathLength(road)
+    const before = route.distance || lineLength(road)
     Object.assign(route, {
       _roadCoords: road,
       _roadDist: before,
@@ -69,7 +69,7 @@ export async function buildOfflineRoutes(
     const path = await routeOnRoadGraph(startCoord, centroid)
     if (path && path.coordinates.length > 2) {
       showToast(graphMessage(path.snapStart, path.snapEnd), 6000)
-      return { routes: [_routeFromCoords(path.coordinates, 'osm')] }
+      return { routes: [routeAlong(path.coordinates, 'osm')] }
     }
   } catch (error) {
     why = (error as Error | undefined)?.message || 'lỗi không rõ'
@@ -79,13 +79,13 @@ export async function buildOfflineRoutes(
     const path = allCloudRoutes.length && findSegmentRoute(buildSegmentGraph(allCloudRoutes), startCoord, centroid)
     if (path && path.coordinates.length > 1) {
       showToast('🛤️ Mất sóng — dẫn theo đường đã học')
-      return { routes: [_routeFromCoords(path.coordinates, 'learned')] }
+      return { routes: [routeAlong(path.coordinates, 'learned')] }
     }
   } catch (error) {
     console.warn('[Đường đã học]', error)
   }
   showToast(`🧭 Đi thẳng tới lô — không dùng được mạng đường: ${why}`, 6000)
-  return { routes: [_routeFromCoords([startCoord, centroid], 'straight')] }
+  return { routes: [routeAlong([startCoord, centroid], 'straight')] }
 }
 
 function graphMessage(snapStart: number, snapEnd: number) {

@@ -1,7 +1,7 @@
 // The road graph that is shipped with the page and kept on the device: loaded once, with the edges of the lots.
 import { page } from '#danduong/page'
 import type { Outline } from '#utils/map/geo'
-import { indexed, type RoadFile, type RoadGraph, routeOnGraph, type SnappedPath } from './graph'
+import { withIndex, type RoadFile, type RoadGraph, routeOnGraph, type SnappedPath } from './graph'
 import { mergeLotEdges } from './lot-edges'
 import type { LngLat } from './route'
 
@@ -11,7 +11,7 @@ let loading: Promise<RoadGraph> | undefined
 async function load(): Promise<RoadGraph> {
   const response = await fetch(FILE)
   if (!response.ok) throw new Error('không đọc được mạng đường')
-  const graph = indexed((await response.json()) as RoadFile)
+  const graph = withIndex((await response.json()) as RoadFile)
   console.info(`[Mạng đường] ${graph.nodes.length} nút, ${graph.edges.length} cạnh`)
   await withLots(graph)
   return graph

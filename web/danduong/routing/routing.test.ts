@@ -1,20 +1,27 @@
 import { readFileSync } from 'node:fs'
 import { afterEach, expect, test, vi } from 'vitest'
-import { _GC_MX, _GC_MY } from '#danduong/constants'
+import { METRES_PER_LNG, METRES_PER_LAT } from '#danduong/constants'
 import { page } from '#danduong/page'
 import type { GardenMap } from '#records/garden-map'
 import { fetchMapboxDirections } from './directions'
-import { _pathLength, calculateDistance, metres, nearestLotEdgeCoord, simplifyRoute, withoutJumps } from './geometry'
-import { _ganVaoCanh, indexed, type RoadEdge, type RoadFile, routeOnGraph } from './graph'
-import { _routeFromCoords, appendLotEdgeTail, buildOfflineRoutes, turnAt } from './offline'
+import {
+  lineLength,
+  calculateDistance,
+  metresApart,
+  nearestLotEdgeCoord,
+  simplifyRoute,
+  withoutJumps,
+} from './geometry'
+import { snapToEdge, withIndex, type RoadEdge, type RoadFile, routeOnGraph } from './graph'
+import { routeAlong, appendLotEdgeTail, buildOfflineRoutes, turnAt } from './offline'
 import { mergeLotEdges } from './lot-edges'
 import { loadRoadGraph, routeOnRoadGraph } from './road-graph'
 import type { LngLat, Route } from './route'
 import { buildSegmentGraph, findSegmentRoute } from './segments'
 
 /** Metres east and north of a crossing of the plantation. */
-const at = (east: number, north = 0): LngLat => [106.78 + east / _GC_MX, 11.21 + north / _GC_MY]
-const graph = (nodes: LngLat[], ...edges: RoadEdge[]) => indexed({ nodes, edges })
+const at = (east: number, north = 0): LngLat => [106.78 + east / METRES_PER_LNG, 11.21 + north / METRES_PER_LAT]
+const graph = (nodes: LngLat[], ...edges: RoadEdge[]) => withIndex({ nodes, edges })
 
 afterEach(() => vi.unstubAllGlobals())
 
@@ -29,7 +36,7 @@ test('distances, thinned tracks, the edge of a lot', () => {
     properties: null,
     geometry: { type: 'Polygon' as const, coordinates: [ring] },
   }
-  expect(metres(nearestLotEdgeCoord({ _feature }, at(50, -40))!, at(50))).toBeCloseTo(10, 0)
+  expect(metresApart(nearestLotEdgeCoord({ _feature }, at(50, -40))!, at(50))).toBeCloseTo(10, 0)
   expect(nearestLotEdgeCoord({}, at(0))).toBeUndefined()
 })
 
@@ -41,7 +48,7 @@ test('a receiver that is kilometres off for a moment draws no road there; a gap 
 
 test('a point joins the edge beside it, at its stored length; roads run backwards at four times the cost', () => {
   const g = graph([at(0), at(100), at(400)], [0, 1, 120, 0], [1, 2, 300, 1])
-  const snap = _ganVaoCanh(g, ...at(25, 8), () => true)!
+  const snap = snapToEdge(g, ...at(25, 8), () => true)!
   expect([snap.ei, snap.tA, snap.tB, snap.dist].map(Math.round)).toEqual([0, 30, 90, 8])
   expect(routeOnGraph(g, at(0), at(400))?.distance).toBe(420)
   const oneWay = graph([at(0), at(100), at(200), at(300)], [0, 1, 100, 0], [1, 2, 100, 1], [2, 3, 100, 0])
@@ -54,7 +61,9 @@ test('both ends on one edge; a fragment is never joined; a far start says how fa
   const g = graph([at(0), at(200), at(400), at(0, 40), at(30, 40)], bent, [1, 2, 200, 0], [3, 4, 30, 0])
   const back = routeOnGraph(g, at(170), at(20))!
   expect(back.distance).toBe(150)
-  expect(back.coordinates.map(([lng]) => Math.round((lng - 106.78) * _GC_MX))).toEqual([170, 170, 150, 50, 20, 20])
+  expect(back.coordinates.map(([lng]) => Math.round((lng - 106.78) * METRES_PER_LNG))).toEqual([
+    170, 170, 150, 50, 20, 20,
+  ])
   expect(routeOnGraph(g, at(10, 41), at(390))?.snapStart).toBe(41)
   expect(routeOnGraph(g, at(0, 5000), at(390))?.snapStart).toBeCloseTo(5000, -2)
 })
@@ -83,7 +92,7 @@ test('bends become turns', () => {
     [-161, 'uturn'],
   ]
   for (const [turn, modifier] of cases) expect(turnAt(350, (350 + turn) % 360), String(turn)).toBe(modifier)
-  const { legs, distance } = _routeFromCoords([at(0), at(200), at(200, 300)], 'osm')
+  const { legs, distance } = routeAlong([at(0), at(200), at(200, 300)], 'osm')
   expect(distance).toBe(500)
   expect(legs[0]!.steps.map(({ maneuver }) => maneuver.instruction)).toEqual([
     'Đi theo tuyến trên bản đồ',
@@ -102,7 +111,7 @@ test('learned tracks are linked within 50 metres, and lead to a destination', ()
   expect(net.adj[0]).toMatchObject([{ seg: 1, type: 'end-end' }])
   expect(net.adj[2]).toEqual([])
   const found = findSegmentRoute(net, at(-20), at(1000))!
-  expect(_pathLength(found.coordinates)).toBeCloseTo(1000, 0)
+  expect(lineLength(found.coordinates)).toBeCloseTo(1000, 0)
 })
 
 test('every failure of the directions service is an answer without routes', async () => {
@@ -141,12 +150,12 @@ test('without roads straight ahead; with the shipped roads and lots to every lot
     const edge = nearestLotEdgeCoord({ _feature }, nodes[0])!
     const path = (await routeOnRoadGraph(nodes[0]!, edge))!
     expect(path.snapEnd, String(_feature.properties?.MALO)).toBeLessThan(30)
-    expect(path.distance).toBeLessThan(metres(nodes[0]!, edge) * 2.5 + 300)
+    expect(path.distance).toBeLessThan(metresApart(nodes[0]!, edge) * 2.5 + 300)
   }
 
-  const road = { ..._routeFromCoords(nodes.slice(0, 2), 'osm'), duration: 60 }
+  const road = { ...routeAlong(nodes.slice(0, 2), 'osm'), duration: 60 }
   const end = nodes[1]!
-  const near: LngLat = [end[0] + 50 / _GC_MX, end[1]]
+  const near: LngLat = [end[0] + 50 / METRES_PER_LNG, end[1]]
   expect((await appendLotEdgeTail(structuredClone(road) as Route, near)).lotEdgeTail).toBeUndefined()
   const longer = await appendLotEdgeTail(structuredClone(road) as Route, nodes[6])
   expect(longer).toMatchObject({ _roadDist: road.distance, distance: road.distance + longer.lotEdgeTail! })

@@ -1,6 +1,6 @@
 // Tracks of colleagues as a net of their own: they are linked where their ends lie together.
 import { LEARNED_REACH } from '#danduong/constants'
-import { _pathLength, metres, nearestPoint } from './geometry'
+import { lineLength, metresApart, nearestPoint } from './geometry'
 import type { LngLat } from './route'
 
 export interface Segment {
@@ -31,7 +31,7 @@ const FAR_DEGREES = 0.001
 export function buildSegmentGraph(cloudRoutes: { coordinates?: LngLat[] | null }[]): SegmentGraph {
   const segments = cloudRoutes.flatMap(({ coordinates: coords }, id): Segment[] =>
     coords && coords.length >= 2
-      ? [{ id, coords, start: coords[0]!, end: coords.at(-1)!, dist: _pathLength(coords) }]
+      ? [{ id, coords, start: coords[0]!, end: coords.at(-1)!, dist: lineLength(coords) }]
       : [],
   )
   const adj: SegmentGraph['adj'] = Object.fromEntries(segments.map((_, i) => [i, []]))
@@ -42,7 +42,7 @@ export function buildSegmentGraph(cloudRoutes: { coordinates?: LngLat[] | null }
         for (const theirs of ['start', 'end'] as const) {
           const [from, to] = [one[mine], other[theirs]]
           if (Math.abs(from[0] - to[0]) > FAR_DEGREES || Math.abs(from[1] - to[1]) > FAR_DEGREES) continue
-          const dist = metres(from, to)
+          const dist = metresApart(from, to)
           if (dist > LINK_METRES) continue
           adj[a]!.push({ seg: b, type: `${mine}-${theirs}`, dist })
           adj[b]!.push({ seg: a, type: `${theirs}-${mine}`, dist })
@@ -82,14 +82,14 @@ export function findSegmentRoute(
     const leave = ends[seg]!
     if (leave.away <= LEARNED_REACH) {
       const line = part(seg, at, leave.at)
-      offer(away + _pathLength(line) + leave.away, line)
+      offer(away + lineLength(line) + leave.away, line)
     }
     for (const [to, name] of [
       [0, 'start'],
       [coords.length - 1, 'end'],
     ] as const) {
       const line = part(seg, at, to)
-      open.push({ cost: away + _pathLength(line), seg, line, at: name })
+      open.push({ cost: away + lineLength(line), seg, line, at: name })
     }
   }
   const done = new Set<string>()
@@ -107,11 +107,11 @@ export function findSegmentRoute(
       const leave = ends[link.seg]!
       if (leave.away <= LEARNED_REACH) {
         const rest = part(link.seg, enter, leave.at)
-        offer(cost + link.dist + _pathLength(rest) + leave.away, [...line, ...rest])
+        offer(cost + link.dist + lineLength(rest) + leave.away, [...line, ...rest])
       }
       const through = part(link.seg, enter, coords.length - 1 - enter)
       const far = theirs === 'start' ? 'end' : 'start'
-      open.push({ cost: cost + link.dist + _pathLength(through), seg: link.seg, line: [...line, ...through], at: far })
+      open.push({ cost: cost + link.dist + lineLength(through), seg: link.seg, line: [...line, ...through], at: far })
       open.push({ cost: cost + link.dist, seg: link.seg, line: [...line, coords[enter]!], at: theirs })
     }
   }

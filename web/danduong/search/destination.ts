@@ -5,22 +5,22 @@ import { button } from '#components/button'
 import { redraw } from '#components/screens'
 import { closeRouteOptions, startNavigation } from '#danduong/guide'
 import { getLotId, getLotName, outlineOf } from '#danduong/map/lots'
-import { maps } from '#danduong/map/map'
+import { mapLibrary } from '#danduong/map/map'
 import { page } from '#danduong/page'
 import { calculateDistance } from '#danduong/routing/geometry'
 import type { Lot, LngLat } from '#danduong/routing/route'
 import { showToast } from '#danduong/toast'
 import { formatDistance, formatTime } from '#danduong/turns/words'
 import type { GardenFeature } from '#records/garden-map'
-import { contains } from '#utils/map/geo'
+import { containsPoint } from '#utils/map/geo'
 import { publish } from '#utils/modules'
 
-export const flip = ([a, b]: readonly [number, number]): LngLat => [b, a]
+export const toLngLat = ([a, b]: readonly [number, number]): LngLat => [b, a]
 
-export const lotOf = (feature: GardenFeature, centre: LngLat, farm: string): Lot => ({
+export const lotFromFeature = (feature: GardenFeature, centre: LngLat, farm: string): Lot => ({
   name: getLotName(feature),
   farm,
-  center: flip(centre),
+  center: toLngLat(centre),
   lotId: getLotId(feature),
   _feature: feature,
 })
@@ -31,7 +31,7 @@ const PIN = 'M14 39C12 31 1 23 1 13.500a13 13 0 0 1 26 0C27 23 16 31 14 39z'
 function mark(content: string, at: LngLat, anchor: 'bottom' | 'center') {
   const element = document.createElement('div')
   element.innerHTML = content
-  return new (maps().Marker)({ element, anchor }).setLngLat(at).addTo(page.map!)
+  return new (mapLibrary().Marker)({ element, anchor }).setLngLat(at).addTo(page.map!)
 }
 /** One pin at a time: red for lots, green for sites. */
 export function putPin(at: LngLat, colour: '#EA4335' | '#14532d' = '#EA4335') {
@@ -66,7 +66,7 @@ export function showNavigationPanel(
   page.selectedLot = { name, farm, center, ...(feature && { lotId: getLotId(feature), _feature: feature }) }
   labelled = { lot: page.selectedLot, label: shownAs }
   minimised = false
-  putPin(flip(center))
+  putPin(toLngLat(center))
   page.navPanelOpen = true
   redraw()
 }
@@ -76,13 +76,13 @@ export function toggleNavPanel() {
 }
 
 /** Where routes begin: the chosen start, else the position. */
-export const _gocTuyen = () =>
+export const routeStart = () =>
   page._diemDi ? { latitude: page._diemDi.lat, longitude: page._diemDi.lng } : page.currentPosition
 
 export function navPanelView() {
   const lot = page.selectedLot
   if (!page.navPanelOpen || !lot) return nothing
-  const from = _gocTuyen()
+  const from = routeStart()
   const away = from && calculateDistance(from.latitude, from.longitude, ...lot.center)
   const [distance, time] = away === undefined ? ['--', '--'] : [formatDistance(away), formatTime(away)]
   const name = labelled.lot === lot ? labelled.label : lot.name
@@ -126,17 +126,17 @@ export function navPanelView() {
 }
 
 /** The lot under a destination. */
-export function _timRanhLo({ lotId }: Pick<Lot, 'lotId'>, [lng, lat]: LngLat): GardenFeature | null {
+export function lotAtDestination({ lotId }: Pick<Lot, 'lotId'>, [lng, lat]: LngLat): GardenFeature | null {
   const lots = page.geoJsonData?.features ?? []
   const named = lotId && lots.find((lot) => getLotId(lot) === lotId)
-  return named || lots.find((lot) => contains(outlineOf(lot), { lat, lng })) || null
+  return named || lots.find((lot) => containsPoint(outlineOf(lot), { lat, lng })) || null
 }
 
 // ---- the start point
 
 let startMarker: ReturnType<typeof mark> | undefined
 
-export function _datDiemDi({ ten, lat, lng }: { ten?: string; lat: number | string; lng: number | string }) {
+export function setStart({ ten, lat, lng }: { ten?: string; lat: number | string; lng: number | string }) {
   const start = { ten: ten || 'Điểm đi', lat: Number(lat), lng: Number(lng) }
   closeRouteOptions()
   page._diemDi = start
@@ -156,7 +156,7 @@ export function boDiemDi(imLang = false) {
 /** A place as the start: the person then chooses where to. */
 export function diTuDay(lat: number, lng: number, ten: string) {
   page.currentPopup?.remove()
-  _datDiemDi({ ten, lat, lng })
+  setStart({ ten, lat, lng })
 }
 
 export const startChip = () =>
@@ -170,5 +170,5 @@ export const startChip = () =>
       </div>`
     : nothing
 
-publish({ showNavigationPanel, _datDiemDi, boDiemDi })
-publish({ toggleNavPanel, _timRanhLo, diTuDay, _gocTuyen })
+publish({ showNavigationPanel, _datDiemDi: setStart, boDiemDi })
+publish({ toggleNavPanel, _timRanhLo: lotAtDestination, diTuDay, _gocTuyen: routeStart })

@@ -10,17 +10,17 @@ interface Found {
   more: number
 }
 let _lastLotMatches: Found | undefined
-export const found = () => _lastLotMatches
+export const foundLots = () => _lastLotMatches
 
-export function showList(list: Found | undefined) {
+export function showResults(list: Found | undefined) {
   _lastLotMatches = list
   document.getElementById('searchResults')?.scrollTo?.(0, 0)
   redraw()
 }
-export const hideList = () => showList(undefined)
+export const hideResults = () => showResults(undefined)
 
-export const field = () => document.getElementById('searchInput') as HTMLInputElement | null
-export function write(text: string) {
-  const input = field()
+export const searchInput = () => document.getElementById('searchInput') as HTMLInputElement | null
+export function writeSearch(text: string) {
+  const input = searchInput()
   if (input) input.value = text
 }

@@ -5,11 +5,11 @@ import { page } from '#danduong/page'
 import { showToast } from '#danduong/toast'
 import { publish } from '#utils/modules'
 import { _maKey, catalogLots } from './lot-index'
-import { _lotLabel } from './lot-search'
+import { lotLabel } from './lot-search'
 import { diToiTruSo } from './place-layers'
 import { places } from './place-store'
 import { goToRouteSelection } from './popups'
-import { _selectLotMatch } from './search-bar'
+import { openResult } from './search-bar'
 
 const asked = (name: string) => new URLSearchParams(location.search).get(name) ?? ''
 function removeFromAddress(name: string) {
@@ -19,24 +19,24 @@ function removeFromAddress(name: string) {
 }
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 
-export async function until(ready: () => unknown) {
+export async function waitUntil(ready: () => unknown) {
   for (let waited = 0; !ready() && waited < 15_000; waited += 500) await pause(500)
 }
-export const isDrawn = () => page.map?.getSource('lots') && page.currentPosition
+export const isMapReady = () => page.map?.getSource('lots') && page.currentPosition
 
 export async function _choRoiMoLoTheoLink() {
-  void _moTruSoTheoLink()
+  void openLinkedSite()
   if (!asked('lo')) return
-  await until(isDrawn)
+  await waitUntil(isMapReady)
   try {
-    _moLoTheoLink(0)
+    openLinkedLot(0)
   } catch (error) {
     console.error('[Link lô]', error)
     showToast('Không mở được lô từ link — thử gõ tìm')
   }
 }
 
-export function _moLoTheoLink(lanThu: number) {
+export function openLinkedLot(lanThu: number) {
   const code = asked('lo')
   if (!code || !page.geoJsonData) return
   const key = _maKey(code)
@@ -46,24 +46,24 @@ export function _moLoTheoLink(lanThu: number) {
     features.find((one) => correctedKey(one) === key)
   const listed = lot ? undefined : catalogLots().find(({ malo }) => _maKey(malo) === key)
   // The catalog may still be on its way.
-  if (!lot && !listed && lanThu < 4) return void setTimeout(() => _moLoTheoLink(lanThu + 1), 2500)
+  if (!lot && !listed && lanThu < 4) return void setTimeout(() => openLinkedLot(lanThu + 1), 2500)
   removeFromAddress('lo')
   if (lot) goToRouteSelection(lot)
   else if (listed) {
     const { name, doi, center, so, malo } = listed
-    const [farm, label] = [DOI_TEN[doi] ?? doi, _lotLabel(listed)]
-    _selectLotMatch({ name, farm, center, label, info: '', so, doi, malo, cat: true, f: null, d: null })
+    const [farm, label] = [DOI_TEN[doi] ?? doi, lotLabel(listed)]
+    openResult({ name, farm, center, label, info: '', so, doi, malo, cat: true, f: null, d: null })
   } else showToast(`Không tìm thấy lô "${code}" trên bản đồ — thử gõ tìm`, 5000)
 }
 
-export async function _moTruSoTheoLink() {
+export async function openLinkedSite() {
   const id = asked('truso')
   if (!id) return
-  await until(() => isDrawn() && places._truSo.length)
+  await waitUntil(() => isMapReady() && places._truSo.length)
   if (places._truSo.some((site) => site.id === id)) diToiTruSo(id)
   else showToast('Không tìm thấy trụ sở này trên bản đồ')
   removeFromAddress('truso')
 }
 
 publish({ _choRoiMoLoTheoLink })
-publish({ _moLoTheoLink, _moTruSoTheoLink })
+publish({ _moLoTheoLink: openLinkedLot, _moTruSoTheoLink: openLinkedSite })

@@ -3,9 +3,9 @@ import { correctedKey, takeCorrectedCodes } from '#danduong/map/alerts'
 import { renderGeoJson } from '#danduong/map/lot-layer'
 import {
   getLotName,
-  _lotCenter,
+  lotCentre,
   DOI_TEN,
-  doiOf,
+  lettersOfTeam,
   getLotArea,
   getLotTeam,
   getLotVariety,
@@ -16,13 +16,13 @@ import {
 import { page } from '#danduong/page'
 import type { Lot as LotRecord } from '#records/lots'
 import type { GardenFeature, GardenMap } from '#records/garden-map'
-import { _loKeyOf as _maKey } from '#sanluong/core/lot-key'
+import { lotKeyOf as _maKey } from '#sanluong/core/lot-key'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { findLots, type LotEntry, lotEntry } from './lot-search'
 import { isInCountry } from './places'
 import type { SearchResult } from './results'
-import { _sNorm } from './words'
+import { searchKey } from './words'
 
 let _lotIdx: LotEntry[] | undefined
 let _lotIdxSrc: GardenMap | undefined
@@ -34,10 +34,10 @@ let recoded = new Map<string, { code: string; number: string }>()
 
 /** A lot with another number since the map was drawn is found under both: drivers also read the map. */
 function entryOf(f: GardenFeature): LotEntry[] {
-  const centre = _lotCenter(f)
+  const centre = lotCentre(f)
   if (!centre) return []
   const to = getLotTeam(f)
-  const [team, number] = [doiOf(f), lotNumber(f)]
+  const [team, number] = [lettersOfTeam(f), lotNumber(f)]
   const drawn = {
     f,
     name: getLotName(f),
@@ -65,16 +65,16 @@ function _lotIndex(): LotEntry[] {
   return _lotIdx
 }
 
-export const searchLots = (query: string): SearchResult[] => findLots(query, _lotIndex(), origin())
+export const searchLots = (query: string): SearchResult[] => findLots(query, _lotIndex(), ownLatLng())
 /** The position, latitude first. */
-export const origin = (): [number, number] | undefined =>
+export const ownLatLng = (): [number, number] | undefined =>
   page.currentPosition && [page.currentPosition.latitude, page.currentPosition.longitude]
 
 /** Takes the lots of the catalog that the map lacks; answers how many. */
-export function _applyLotCatalog(rows: (Partial<LotRecord> & { id: string })[]): number {
+export function addCatalogLots(rows: (Partial<LotRecord> & { id: string })[]): number {
   const known = new Set<string>()
   for (const lot of page.geoJsonData?.features ?? [])
-    known.add(_maKey(lotCode(lot))).add(`${doiOf(lot)}|${_sNorm(lotNumber(lot))}`)
+    known.add(_maKey(lotCode(lot))).add(`${lettersOfTeam(lot)}|${searchKey(lotNumber(lot))}`)
   takeCorrectedCodes(rows)
   const former = new Set(page.geoJsonData?.features.map(correctedKey))
   recoded = new Map()
@@ -86,7 +86,7 @@ export function _applyLotCatalog(rows: (Partial<LotRecord> & { id: string })[]):
       return []
     }
     const team = /^[a-z]+/i.exec(lotCode)?.[0].toUpperCase() ?? ''
-    if (!number || !DOI_TEN[team] || known.has(_maKey(lotCode)) || known.has(`${team}|${_sNorm(number)}`)) return []
+    if (!number || !DOI_TEN[team] || known.has(_maKey(lotCode)) || known.has(`${team}|${searchKey(number)}`)) return []
     const [lat, lng] = [Number(row.viDo), Number(row.kinhDo)]
     const center: [number, number] | null = isInCountry(lat, lng) ? [lat, lng] : null
     return [
@@ -115,7 +115,7 @@ async function _loadLotCatalog() {
     const { db } = await import('#danduong/documents')
     const { CatalogCache } = await import('#utils/lists/catalog-cache')
     const lots = await CatalogCache.list<LotRecord>(db, 'cansanluong_lo')
-    _applyLotCatalog(lots)
+    addCatalogLots(lots)
     if (recoded.size) renderGeoJson(page.farmFilter) // with the alerts that these lots have today
   } catch (error) {
     console.warn('[Danh mục lô] không nạp được:', error)
@@ -125,4 +125,4 @@ async function _loadLotCatalog() {
 export { _maKey }
 onChanged('lotsKnown', _loadLotCatalog)
 publish({ searchLots, _loadLotCatalog })
-publish({ _lotIndex, _applyLotCatalog })
+publish({ _lotIndex, _applyLotCatalog: addCatalogLots })

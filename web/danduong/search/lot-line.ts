@@ -2,19 +2,19 @@
 import { html, nothing } from 'lit-html'
 import { redraw, show } from '#components/screens'
 import { correctedKey } from '#danduong/map/alerts'
-import { DOI_TEN, doiOf, getLotArea, getLotTeam, inHectares, lotCode } from '#danduong/map/lots'
+import { DOI_TEN, lettersOfTeam, getLotArea, getLotTeam, inHectares, lotCode } from '#danduong/map/lots'
 import { page } from '#danduong/page'
 import type { Lot } from '#danduong/routing/route'
 import { COL } from '#records/garden'
 import type { GardenFeature } from '#records/garden-map'
 import type { Lot as CatalogLot } from '#records/lots'
 import { LOT_YIELD, type LotYieldRecord } from '#records/yield-tables'
-import { _loKeyOf, lotId } from '#sanluong/core/lot-key'
+import { lotKeyOf, lotId } from '#sanluong/core/lot-key'
 import { labelOfPoint } from '#sanluong/reception-places/core/place-rules'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/map/reception-points'
-import { _doiMaCua, pointName } from './places'
+import { teamLettersIn, pointName } from './places'
 
 const kilos = (value: number) => showNumber(Math.round(value))
 
@@ -28,7 +28,7 @@ function lineView() {
   const lotFeature = lot._feature as GardenFeature | undefined
   const hectares = lotFeature ? getLotArea(lotFeature) : 0
   const about = [
-    own?.team || (lotFeature && DOI_TEN[doiOf(lotFeature)]) || lot.farm,
+    own?.team || (lotFeature && DOI_TEN[lettersOfTeam(lotFeature)]) || lot.farm,
     own?.point ? tenDiemTN(labelOfPoint(own.point)) : lotFeature && pointName(getLotTeam(lotFeature)),
     hectares && inHectares(hectares),
   ]
@@ -42,7 +42,7 @@ function lineView() {
     }`
 }
 
-export async function _ganThongTinLo(lot: Lot) {
+export async function showLotDetails(lot: Lot) {
   const mine = (line = { lot } as typeof line)
   show('routeLotInfo', lineView)
   redraw()
@@ -60,7 +60,7 @@ export async function _ganThongTinLo(lot: Lot) {
           )
         : undefined
     const known = await read<CatalogLot>(COL.lo, lotId(code))
-    const yieldOf = (one: string) => read<LotYieldRecord>(LOT_YIELD, _loKeyOf(one))
+    const yieldOf = (one: string) => read<LotYieldRecord>(LOT_YIELD, lotKeyOf(one))
     const [crop, team, point] = await Promise.all([
       // Until the table is computed again it has the lot under its former code.
       yieldOf(known?.idvc_danhmuc_lo || code).then((found) => found ?? yieldOf(lotCode(feature))),
@@ -70,7 +70,7 @@ export async function _ganThongTinLo(lot: Lot) {
     if (line !== mine) return
     Object.assign(mine!, {
       crop,
-      own: { team: DOI_TEN[_doiMaCua(team?.ten_doi)] || team?.ten_doi, point: point?.ten_to },
+      own: { team: DOI_TEN[teamLettersIn(team?.ten_doi)] || team?.ten_doi, point: point?.ten_to },
     })
     redraw()
   } catch {
@@ -78,4 +78,4 @@ export async function _ganThongTinLo(lot: Lot) {
   }
 }
 
-publish({ _ganThongTinLo })
+publish({ _ganThongTinLo: showLotDetails })

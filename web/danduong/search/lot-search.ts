@@ -2,8 +2,8 @@
 import { DOI_TEN, inHectares } from '#danduong/map/lots'
 import type { Lot } from '#danduong/routing/route'
 import type { GardenFeature } from '#records/garden-map'
-import { _fmtKm, kmBetween, type SearchResult } from './results'
-import { _parseLotQuery, _sNorm, wordsOf } from './words'
+import { showKm, kmBetween, type SearchResult } from './results'
+import { parseLotQuery, searchKey, searchWords } from './words'
 
 export interface LotEntry {
   /** The lot of the map; null: only the catalog knows it. */
@@ -37,7 +37,7 @@ type Known = Pick<LotEntry, 'f' | 'name' | 'malo' | 'doi' | 'so' | 'to' | 'nam' 
 const joined = (text: string) => text.replaceAll(' ', '')
 export function lotEntry(known: Known): LotEntry {
   const tenDoi = DOI_TEN[known.doi] ?? known.doi
-  const [soNorm, maloNorm] = [_sNorm(known.so), _sNorm(known.malo)]
+  const [soNorm, maloNorm] = [searchKey(known.so), searchKey(known.malo)]
   return {
     ...known,
     cat: !known.f,
@@ -46,19 +46,19 @@ export function lotEntry(known: Known): LotEntry {
     soLien: joined(soNorm),
     maloNorm,
     maloLien: joined(maloNorm),
-    doiNorm: _sNorm(`${known.doi} ${tenDoi}`),
-    giongNorm: _sNorm(known.giong),
+    doiNorm: searchKey(`${known.doi} ${tenDoi}`),
+    giongNorm: searchKey(known.giong),
   }
 }
 
-export const _lotLabel = ({ so, tenDoi }: Pick<LotEntry, 'so' | 'tenDoi'>) => `Lô ${so}${tenDoi ? ` · ${tenDoi}` : ''}`
+export const lotLabel = ({ so, tenDoi }: Pick<LotEntry, 'so' | 'tenDoi'>) => `Lô ${so}${tenDoi ? ` · ${tenDoi}` : ''}`
 
 function _lotInfo({ to, dt, giong, nam, malo }: LotEntry) {
   const parts = [to && `Tổ ${to}`, dt && inHectares(dt), giong, nam && nam !== '0' && `trồng ${nam}`]
   return parts.filter(Boolean).join(' · ') + (malo ? `  [${malo}]` : '')
 }
 function catalogInfo({ center, malo }: LotEntry, d: number | null) {
-  const where = center ? (d === null ? 'theo toạ độ' : `${_fmtKm(d)} (theo toạ độ)`) : 'chưa có toạ độ'
+  const where = center ? (d === null ? 'theo toạ độ' : `${showKm(d)} (theo toạ độ)`) : 'chưa có toạ độ'
   return `⚠ Chưa có ranh trên bản đồ · ${where} [${malo}]`
 }
 
@@ -68,8 +68,8 @@ function resultOf(entry: LotEntry, d: number | null, score: number): SearchResul
     name,
     farm: to ? `${tenDoi} · Tổ ${to}` : tenDoi,
     center,
-    label: _lotLabel(entry),
-    info: cat ? catalogInfo(entry, d) : [d !== null && _fmtKm(d), _lotInfo(entry)].filter(Boolean).join(' · '),
+    label: lotLabel(entry),
+    info: cat ? catalogInfo(entry, d) : [d !== null && showKm(d), _lotInfo(entry)].filter(Boolean).join(' · '),
     score,
     so,
     doi,
@@ -97,23 +97,23 @@ function pointsOf(token: string, entry: LotEntry): number | undefined {
   return entry.giongNorm.includes(token) ? 5 : undefined
 }
 
-const teamWords = new Set(Object.entries(DOI_TEN).flatMap(([code, name]) => [_sNorm(code), ...wordsOf(name)]))
+const teamWords = new Set(Object.entries(DOI_TEN).flatMap(([code, name]) => [searchKey(code), ...searchWords(name)]))
 /** The numbers of a query, as one. */
 const numbersOf = (words: string[]) => words.filter((word) => !teamWords.has(word)).join('')
 /** Does a lot have the numbers as they were said? "3.10" also finds 10.3. */
-export function isMeant(query: string, { so = '', malo = '' }: Pick<SearchResult, 'so' | 'malo'>): boolean {
-  const numbers = numbersOf(_parseLotQuery(query).toks)
-  return joined(_sNorm(so)).startsWith(numbers) || joined(_sNorm(malo)).includes(numbers)
+export function hasSaidNumbers(query: string, { so = '', malo = '' }: Pick<SearchResult, 'so' | 'malo'>): boolean {
+  const numbers = numbersOf(parseLotQuery(query).toks)
+  return joined(searchKey(so)).startsWith(numbers) || joined(searchKey(malo)).includes(numbers)
 }
 /** Is this the lot's number, be it written with dots? */
-export const isNumbered = (query: string, { so }: Pick<SearchResult, 'so'>) =>
-  joined(_sNorm(so)) === numbersOf(_parseLotQuery(query).toks)
+export const isLotNumber = (query: string, { so }: Pick<SearchResult, 'so'>) =>
+  joined(searchKey(so)) === numbersOf(parseLotQuery(query).toks)
 const whole = (number = '') => parseInt(number, 10) || 0
 const NEAR = 10
 
 /** Best first. Without words that name a lot: the nearest ones. */
 export function findLots(query: string, index: LotEntry[], from?: Lot['center']): SearchResult[] {
-  const { toks, to } = _parseLotQuery(query)
+  const { toks, to } = parseLotQuery(query)
   const open = to ? index.filter((entry) => entry.to === to) : index
   if (!toks.length) {
     if (!from) return []
@@ -125,11 +125,11 @@ export function findLots(query: string, index: LotEntry[], from?: Lot['center'])
         ...resultOf(entry, d, 0),
         farm: entry.tenDoi,
         near: true,
-        info: `${_fmtKm(d)} · ${_lotInfo(entry)}`,
+        info: `${showKm(d)} · ${_lotInfo(entry)}`,
       }))
   }
   // "VA1.32004", as the other pages write VA-1.3-2004
-  const code = joined(_sNorm(query))
+  const code = joined(searchKey(query))
   const together = numbersOf(toks)
   const results: SearchResult[] = []
   for (const entry of open) {

@@ -3,8 +3,8 @@ import { html } from 'lit-html'
 import type { ExpressionSpecification } from 'maplibre-gl'
 import { redraw } from '#components/screens'
 import { startNavigation } from '#danduong/guide'
-import { _mauCuaDoi } from '#danduong/map/lots'
-import { feature, OVER_LOTS, setSource, styleChanged, taps } from '#danduong/map/map'
+import { colourOfTeam } from '#danduong/map/lots'
+import { mapFeature, LAYERS_WITH_TAPS, setSource, styleChanged, mapTaps } from '#danduong/map/map'
 import { menuActions, menuStates } from '#danduong/menu/menu'
 import { page } from '#danduong/page'
 import type { Lot, LngLat } from '#danduong/routing/route'
@@ -13,9 +13,9 @@ import { KIEU } from '#utils/map/known-sites'
 import { publish } from '#utils/modules'
 import { diTuDay, putPin } from './destination'
 import { places, placesChanged } from './place-store'
-import { _nhanDiemGiao, pointLot, siteLot } from './places'
+import { pointLabel, pointLot, siteLot } from './places'
 import { openPopup } from './popups'
-import { hideList } from './found'
+import { hideResults } from './found'
 
 const SHOWN = 'ddDiemGiaoHien'
 const SITE = '#14532d'
@@ -43,7 +43,7 @@ const byZoom = (...steps: number[]): ExpressionSpecification => ['interpolate', 
 
 const points: Layer = {
   source: 'diem-giao',
-  marks: () => places._diemGiao.map((one) => ({ ...one, nhan: _nhanDiemGiao(one), mau: _mauCuaDoi(one.doi) })),
+  marks: () => places._diemGiao.map((one) => ({ ...one, nhan: pointLabel(one), mau: colourOfTeam(one.doi) })),
   circle: [10, 5, 15, 9],
   text: [11.5, 11, 15, 13.5],
   ring: 2.5,
@@ -51,7 +51,7 @@ const points: Layer = {
   visible: () => _dgHien,
   open(id, at) {
     const found = places._diemGiao.find((one) => one.id === id)
-    if (found) placePopup(at, 'Điểm tiếp nhận', _nhanDiemGiao(found), () => diToiDiemGiao(id))
+    if (found) placePopup(at, 'Điểm tiếp nhận', pointLabel(found), () => diToiDiemGiao(id))
   },
 }
 const sites: Layer = {
@@ -100,7 +100,7 @@ function draw(layer: Layer) {
     const data: GeoJSON.FeatureCollection = {
       type: 'FeatureCollection',
       features: drawn.map(({ id, nhan, mau, lng, lat }) =>
-        feature({ type: 'Point', coordinates: [lng, lat] }, { id, nhan, mau }),
+        mapFeature({ type: 'Point', coordinates: [lng, lat] }, { id, nhan, mau }),
       ),
     }
     const isNew = setSource(source, data)
@@ -142,9 +142,9 @@ function draw(layer: Layer) {
     })
     if (listening.has(dots)) return // the map keeps them over a change of its style
     listening.add(dots)
-    OVER_LOTS.add(dots)
+    LAYERS_WITH_TAPS.add(dots)
     map.on('click', dots, ({ features, lngLat }) => {
-      if (taps.take) return
+      if (mapTaps.take) return
       const id = features?.[0]?.properties.id as string | undefined
       const mark = marks().find((one) => one.id === id)
       if (id) open(id, mark ? [mark.lng, mark.lat] : lngLat.toArray())
@@ -176,7 +176,7 @@ function toggleDiemGiao() {
 
 function goTo(lot: Lot, colour: Parameters<typeof putPin>[1]) {
   page.currentPopup?.remove()
-  hideList()
+  hideResults()
   page.selectedLot = lot
   putPin(lot._navTarget!, colour)
   page.map?.flyTo({ center: lot._navTarget!, zoom: 15 })

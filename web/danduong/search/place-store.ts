@@ -9,11 +9,11 @@ import { publish } from '#utils/modules'
 import { DOI_TEN } from '#danduong/map/lots'
 import { voiceToLotQuery } from '#danduong/voice/spoken'
 import { onChanged } from '#utils/news'
-import { origin, searchLots } from './lot-index'
+import { ownLatLng, searchLots } from './lot-index'
 import type { PlaceEntry, SearchResult } from './results'
 import {
-  _doiMaCua,
-  entriesOf,
+  teamLettersIn,
+  pointEntries,
   findPoints,
   findSites,
   laCauDiemGiao,
@@ -47,7 +47,7 @@ async function teamLetters() {
     for (const unit of await CatalogCache.list<Unit>(db, 'cansanluong_doi')) {
       const prefix = (unit.prefix || unit.maLoPrefix || '').toUpperCase()
       const id = unit.idphongban || unit.id
-      letters.set(id, DOI_TEN[prefix] ? prefix : _doiMaCua(unit.ten_doi) || _doiMaCua(id))
+      letters.set(id, DOI_TEN[prefix] ? prefix : teamLettersIn(unit.ten_doi) || teamLettersIn(id))
     }
   } catch (error) {
     console.warn('[Điểm tiếp nhận] không đọc được danh mục đội:', error)
@@ -68,7 +68,7 @@ async function napDiemGiao() {
     const found = docs.flatMap((one) => {
       const stored = one.data() as Partial<ReceptionPlace>
       const team = stored.idphongban ?? ''
-      return entriesOf(one.id, stored, letters.get(team) || _doiMaCua(team) || _doiMaCua(stored.ten))
+      return pointEntries(one.id, stored, letters.get(team) || teamLettersIn(team) || teamLettersIn(stored.ten))
     })
     _ganDiemGiao(found)
     keepOnDevice(_DG_KEY, found)
@@ -90,7 +90,7 @@ async function napTruSo() {
   if (!mayAsk()) return
   try {
     const { db } = await import('#danduong/documents')
-    const { list } = await import('#utils/map/sites')
+    const { readSites: list } = await import('#utils/map/sites')
     take(await list(db))
   } catch (error) {
     console.warn('[Trụ sở]', error)
@@ -105,8 +105,8 @@ export function placeNow({ kind, lotId }: Pick<Lot, 'kind' | 'lotId'>): Lot | nu
 
 // ---- what the search field, the voice and "từ … đến …" ask
 
-export const timTruSo = (query: string) => findSites(query, places._truSo, origin())
-const timDiemGiao = (query: string, chat?: boolean) => findPoints(query, places._diemGiao, chat, origin())
+export const timTruSo = (query: string) => findSites(query, places._truSo, ownLatLng())
+const timDiemGiao = (query: string, chat?: boolean) => findPoints(query, places._diemGiao, chat, ownLatLng())
 
 export function timTrongO(query: string): SearchResult[] {
   if (laCauTruSo(query)) return timTruSo(query)
@@ -114,7 +114,7 @@ export function timTrongO(query: string): SearchResult[] {
   const lots = searchLots(query)
   const points = namesPoint(query) && places._diemGiao.length ? timDiemGiao(query, true) : []
   if (!lots.length && !points.length) {
-    const sites = namedSites(query, places._truSo, origin())
+    const sites = namedSites(query, places._truSo, ownLatLng())
     // Typed as it sounds, or with a slip in the team's name.
     return sites.length ? sites : searchLots(voiceToLotQuery(query)).filter(({ near }) => !near)
   }

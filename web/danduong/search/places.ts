@@ -5,14 +5,14 @@ import type { OldReceptionPlace, ReceptionPlace } from '#records/reception-place
 import { labelOfPoint, placesOf } from '#sanluong/reception-places/core/place-rules'
 import { KIEU, type Site } from '#utils/map/known-sites'
 import { tenDiemTN } from '#utils/map/reception-points'
-import { _fmtKm, kmBetween, type PlaceEntry, type SearchResult } from './results'
-import { _sNorm, wordsOf } from './words'
+import { showKm, kmBetween, type PlaceEntry, type SearchResult } from './results'
+import { searchKey, searchWords } from './words'
 
 /** Strictly inside Vietnam's south and its neighbours: others are typing errors. */
 export const isInCountry = (lat: number, lng: number) => lat > 8 && lat < 24 && lng > 102 && lng < 110
 
 type Stored = Partial<ReceptionPlace & OldReceptionPlace>
-export function entriesOf(id: string, stored: Stored, doi: string): PlaceEntry[] {
+export function pointEntries(id: string, stored: Stored, doi: string): PlaceEntry[] {
   const listed: unknown[] = Array.isArray(stored.diem) ? stored.diem : [{ ...stored, ten: stored.ghiChu }]
   return listed.flatMap((one, at) => {
     const [place] = placesOf({ diem: [one] } as Stored)
@@ -23,13 +23,13 @@ export function entriesOf(id: string, stored: Stored, doi: string): PlaceEntry[]
 }
 
 /** The letters of the team that a name or an id speaks of. */
-export function _doiMaCua(text: unknown): string {
-  const written = ` ${_sNorm(text)} `
-  return Object.entries(DOI_TEN).find(([, name]) => written.includes(` ${_sNorm(name)} `))?.[0] ?? ''
+export function teamLettersIn(text: unknown): string {
+  const written = ` ${searchKey(text)} `
+  return Object.entries(DOI_TEN).find(([, name]) => written.includes(` ${searchKey(name)} `))?.[0] ?? ''
 }
 
 /** "Điểm tiếp nhận 3 · Veloa – điểm 2" */
-export function _nhanDiemGiao({ id, tenTo, ten, doi, nhieu }: PlaceEntry) {
+export function pointLabel({ id, tenTo, ten, doi, nhieu }: PlaceEntry) {
   const numbered = labelOfPoint(tenTo)
   const named = numbered === tenTo ? tenDiemTN(tenTo) : numbered
   const label = named.startsWith('Điểm tiếp nhận') ? named : `Điểm tiếp nhận ${named}`
@@ -48,7 +48,7 @@ export const siteLot = ({ id, ten: name, lat, lng, loai }: Site): Lot => ({
   _navTarget: [lng, lat],
 })
 export const pointLot = (point: PlaceEntry): Lot => ({
-  name: _nhanDiemGiao(point),
+  name: pointLabel(point),
   farm: DOI_TEN[point.doi] ?? '',
   center: [point.lat, point.lng],
   lotId: `diemgiao-${point.id}`,
@@ -59,12 +59,14 @@ export const pointLot = (point: PlaceEntry): Lot => ({
 // ---- queries
 
 export const laCauTruSo = (query: string) =>
-  /\b(tru so|van phong|vp|nha may|cong ty|xi nghiep|phong)\b/.test(_sNorm(query))
+  /\b(tru so|van phong|vp|nha may|cong ty|xi nghiep|phong)\b/.test(searchKey(query))
 /** "trạm" asks for one; "một trăm", which is the same without accents, does not. */
 export const laCauDiemGiao = (query: string) =>
-  /\b(diem|tiep ?nhan|giao mu|can mu|tram|thu gom|tap ket)\b/.test(_sNorm(query.normalize('NFC').replace(/trăm/gi, '')))
+  /\b(diem|tiep ?nhan|giao mu|can mu|tram|thu gom|tap ket)\b/.test(
+    searchKey(query.normalize('NFC').replace(/trăm/gi, '')),
+  )
 /** The word for a reception point stands in the query. */
-export const namesPoint = (query: string) => wordsOf(query).includes('to')
+export const namesPoint = (query: string) => searchWords(query).includes('to')
 
 const nearestFirst = (a: SearchResult, b: SearchResult) => (a.d ?? 1e9) - (b.d ?? 1e9)
 
@@ -74,16 +76,16 @@ const siteFillers = new Set(
   ),
 )
 export function findSites(query: string, sites: Site[], from?: Lot['center']): SearchResult[] {
-  const words = wordsOf(query).filter((word) => !siteFillers.has(word))
+  const words = searchWords(query).filter((word) => !siteFillers.has(word))
   let found = sites.filter(({ ten, loai }) => {
-    const text = _sNorm(`${ten} ${KIEU[loai]?.ten ?? loai}`)
+    const text = searchKey(`${ten} ${KIEU[loai]?.ten ?? loai}`)
     return words.every((word) => text.includes(word))
   })
   if (!found.length) found = sites
-  const asked = _sNorm(query)
+  const asked = searchKey(query)
   const kind = asked.includes('nha may') ? 'nhamay' : asked.includes('cong ty') ? 'congty' : ''
   // "Nhà máy Veloa" is not "Nhà máy Ly Tâm Veloa", however near that one lies.
-  const named = found.filter(({ ten }) => asked.includes(_sNorm(ten)))
+  const named = found.filter(({ ten }) => asked.includes(searchKey(ten)))
   const ofKind = found.filter(({ loai }) => loai === kind)
   return ([named, ofKind].find(({ length }) => length) ?? found)
     .map((site) => siteResult(site, from))
@@ -91,8 +93,8 @@ export function findSites(query: string, sites: Site[], from?: Lot['center']): S
 }
 /** A site may be called by a name that says nothing of sites: "Đội sản xuất Jalvo". */
 export function namedSites(query: string, sites: Site[], from?: Lot['center']) {
-  const asked = _sNorm(query)
-  return asked ? findSites(query, sites, from).filter(({ name }) => _sNorm(name).includes(asked)) : []
+  const asked = searchKey(query)
+  return asked ? findSites(query, sites, from).filter(({ name }) => searchKey(name).includes(asked)) : []
 }
 function siteResult(ts: Site, from?: Lot['center']): SearchResult {
   const { icon, ten } = KIEU[ts.loai] ?? { icon: '🏢', ten: '' }
@@ -103,7 +105,7 @@ function siteResult(ts: Site, from?: Lot['center']): SearchResult {
     ts,
     name: ts.ten,
     label: `${icon} ${ts.ten}`,
-    info: [_fmtKm(d), ten].filter(Boolean).join(' · '),
+    info: [showKm(d), ten].filter(Boolean).join(' · '),
     center,
     d,
   }
@@ -116,16 +118,17 @@ const pointFillers = new Set(
 )
 const NUMBER = /(?:^|[^\p{L}\p{M}])t[oổ]\s*(?:sx)?\s*(\d+(?:[.,]\d+)?)/iu
 const numberIn = (text: string) => NUMBER.exec(text.normalize('NFC'))?.[1]?.replace(',', '.')
-const numberAsked = (query: string) => numberIn(query) ?? /\b(?:to|tiep ?nhan) (?:so )?(\d+)\b/.exec(_sNorm(query))?.[1]
+const numberAsked = (query: string) =>
+  numberIn(query) ?? /\b(?:to|tiep ?nhan) (?:so )?(\d+)\b/.exec(searchKey(query))?.[1]
 
 /** `chat`: only what fits is added to lots that were found. */
 export function findPoints(query: string, points: PlaceEntry[], chat = false, from?: Lot['center']): SearchResult[] {
   const number = numberAsked(query)
-  const digits = new Set(wordsOf(number ?? ''))
-  const words = wordsOf(query).filter((word) => !pointFillers.has(word) && word !== 'to' && !digits.has(word))
+  const digits = new Set(searchWords(number ?? ''))
+  const words = searchWords(query).filter((word) => !pointFillers.has(word) && word !== 'to' && !digits.has(word))
   const numbered = number ? points.filter(({ tenTo }) => numberIn(tenTo) === number) : points
   let found = numbered.filter(({ tenTo, ten, doi }) => {
-    const text = _sNorm(`${tenTo} ${ten} ${doi} ${DOI_TEN[doi] ?? ''}`)
+    const text = searchKey(`${tenTo} ${ten} ${doi} ${DOI_TEN[doi] ?? ''}`)
     return words.every((word) => text.includes(word))
   })
   if (!found.length && number) found = numbered
@@ -133,10 +136,10 @@ export function findPoints(query: string, points: PlaceEntry[], chat = false, fr
   return found.map((place) => pointResult(place, from)).sort(nearestFirst)
 }
 function pointResult(place: PlaceEntry, from?: Lot['center']): SearchResult {
-  const name = _nhanDiemGiao(place)
+  const name = pointLabel(place)
   const center: Lot['center'] = [place.lat, place.lng]
   const d = kmBetween(from, center)
-  return { kind: 'diemgiao', dg: place, name, label: `⛟ ${name}`, info: _fmtKm(d), center, d }
+  return { kind: 'diemgiao', dg: place, name, label: `⛟ ${name}`, info: showKm(d), center, d }
 }
 
 /** "Tổ 3" and "3" as they are shown. */

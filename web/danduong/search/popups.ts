@@ -5,7 +5,7 @@ import { html, nothing, render } from 'lit-html'
 import { startNavigation } from '#danduong/guide'
 import { alertTypesOf } from '#danduong/map/alerts'
 import {
-  _lotCenter,
+  lotCentre,
   getAlertEmoji,
   getFarmFullName,
   getLotArea,
@@ -17,16 +17,16 @@ import {
   getLotVariety,
   getLotYear,
 } from '#danduong/map/lots'
-import { maps } from '#danduong/map/map'
+import { mapLibrary } from '#danduong/map/map'
 import { page } from '#danduong/page'
 import type { LngLat } from '#danduong/routing/route'
 import { showToast } from '#danduong/toast'
 import type { GardenFeature } from '#records/garden-map'
-import { kindOf } from '#sanluong/alerts/core/alert-rules'
+import { alertKind } from '#sanluong/alerts/core/alert-rules'
 import { modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { showNumber } from '#utils/numbers'
-import { _gocTuyen, diTuDay, flip, lotOf, putPin, putPoint, showNavigationPanel } from './destination'
+import { routeStart, diTuDay, toLngLat, lotFromFeature, putPin, putPoint, showNavigationPanel } from './destination'
 import { pointName } from './places'
 
 /** One popup at a time. */
@@ -34,7 +34,7 @@ export function openPopup(at: LngLat, content: unknown, options: PopupOptions = 
   page.currentPopup?.remove()
   const box = document.createElement('div')
   render(content, box)
-  const popup = new (maps().Popup)({ maxWidth: '320px', ...options })
+  const popup = new (mapLibrary().Popup)({ maxWidth: '320px', ...options })
   page.currentPopup = popup.setLngLat(at).setDOMContent(box).addTo(page.map!)
   intoView(popup.getElement())
   return popup
@@ -53,11 +53,11 @@ function intoView(popup: HTMLElement) {
 }
 
 function showLotPopup(feature: GardenFeature) {
-  const centre = _lotCenter(feature)
+  const centre = lotCentre(feature)
   if (!centre || !page.map) return
   const farm = getLotFarm(feature)
   const name = getLotName(feature)
-  page.pendingLotData = lotOf(feature, centre, farm)
+  page.pendingLotData = lotFromFeature(feature, centre, farm)
   const types = alertTypesOf(feature)
   const hectares = getLotArea(feature)
   const facts: [icon: string, name: string, value: string][] = [
@@ -73,7 +73,7 @@ function showLotPopup(feature: GardenFeature) {
     html`<div class="dd-lot">
       <h2 class=${types.length ? 'h5 alerts' : 'h5'}>${name}${types.length ? ' ⚠️' : nothing}</h2>
       <div>🌿 Nông trường: ${getFarmFullName(farm) || farm || '--'}</div>
-      ${types.map((type) => html`<span class="k-st bad">${getAlertEmoji(type)} ${kindOf(type).n}</span> `)}
+      ${types.map((type) => html`<span class="k-st bad">${getAlertEmoji(type)} ${alertKind(type).n}</span> `)}
       <dl>
         ${facts.map(([icon, what, value]) =>
           value
@@ -102,7 +102,7 @@ function showRoutePreview() {
   if (!lot) return
   page.currentPopup?.remove()
   showNavigationPanel(lot.name, lot.farm, lot.center, lot._feature as GardenFeature)
-  if (_gocTuyen()) void startNavigation()
+  if (routeStart()) void startNavigation()
 }
 
 const LOOK = 500
@@ -112,7 +112,7 @@ function startDirectNavigation() {
   page.currentPopup?.remove()
   const lot = page.pendingLotData
   page.selectedLot = lot
-  putPin(flip(lot.center))
+  putPin(toLngLat(lot.center))
   if (page.currentPosition) return void startNavigation()
   showToast('Đang xác định vị trí của bạn...')
   centerOnMyLocation()
@@ -130,9 +130,9 @@ function diTuLoDangChon() {
 
 /** A lot as the destination, for voice and links. Routing starts once in two seconds; the pin always moves. */
 export function goToRouteSelection(feature: GardenFeature) {
-  const centre = _lotCenter(feature)
+  const centre = lotCentre(feature)
   if (!centre) return
-  page.selectedLot = page.pendingLotData = lotOf(feature, centre, getLotFarm(feature))
+  page.selectedLot = page.pendingLotData = lotFromFeature(feature, centre, getLotFarm(feature))
   putPin(centre)
   if (modules._navDebounce) return
   publish({ _navDebounce: true })

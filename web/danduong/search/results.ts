@@ -41,6 +41,6 @@ export interface SearchResult {
   ts?: Site
 }
 
-export const _fmtKm = (km: number | null) => (km === null ? '' : formatDistance(km * 1000))
+export const showKm = (km: number | null) => (km === null ? '' : formatDistance(km * 1000))
 export const kmBetween = (from: Lot['center'] | undefined, to: Lot['center'] | null) =>
   from && to ? calculateDistance(...from, ...to) / 1000 : null

@@ -8,14 +8,14 @@ import { page } from '#danduong/page'
 import { calculateDistance } from '#danduong/routing/geometry'
 import { showToast } from '#danduong/toast'
 import { publish } from '#utils/modules'
-import { _datDiemDi, flip, showNavigationPanel, startChip } from './destination'
-import { field, found, hideList, showList, write } from './found'
+import { setStart, toLngLat, showNavigationPanel, startChip } from './destination'
+import { searchInput, foundLots, hideResults, showResults, writeSearch } from './found'
 import { searchLots } from './lot-index'
 import type { SearchResult } from './results'
 import { diToiDiemGiao, diToiTruSo } from './place-layers'
 import { isComing, places, placesChanged, timTrongO, timTruSo } from './place-store'
 import { laCauDiemGiao, laCauTruSo, namesPoint } from './places'
-import { _parseLotQuery, _sNorm, _tachTuDen, normalizeVietnamese } from './words'
+import { parseLotQuery, searchKey, splitFromTo, normalizeVietnamese } from './words'
 
 const MOST = 10
 const named = { _diemGiao: 'điểm tiếp nhận', _truSo: 'trụ sở, nhà máy' }
@@ -28,8 +28,8 @@ const [letters, example] = Object.entries(teams)[0]!
 const EXAMPLE = html`ví dụ <b>112</b> hoặc <b>${letters} 112</b>`
 
 const list = (head: unknown, results: SearchResult[] = [], more = 0) =>
-  showList({ head, results: results.slice(0, MOST), more })
-export const _showLotList = (title: unknown, results: SearchResult[]) => list(title, results)
+  showResults({ head, results: results.slice(0, MOST), more })
+export const showFound = (title: unknown, results: SearchResult[]) => list(title, results)
 
 /** What is said in place of results. */
 let without = ''
@@ -38,7 +38,7 @@ const listWithout = (which: keyof typeof named) => list((without = `${missing(wh
 function searchNow() {
   const text = typed('searchInput')
   const query = text.toLowerCase()
-  if (!query) return hideList()
+  if (!query) return hideResults()
   if (!places._diemGiao.length && (laCauDiemGiao(query) || (namesPoint(query) && !searchLots(query).length)))
     return listWithout('_diemGiao')
   if (!places._truSo.length && laCauTruSo(query)) return listWithout('_truSo')
@@ -46,7 +46,7 @@ function searchNow() {
   if (results.length)
     return list(results[0]!.near && html`Các lô gần bạn — gõ thêm số lô, ${EXAMPLE}`, results, results.length - MOST)
   list(
-    _parseLotQuery(query).toks.length
+    parseLotQuery(query).toks.length
       ? `Không tìm thấy lô nào khớp "${text}". Thử gõ số lô (112), mã đội + số (${letters} 112) hoặc tên đội (${example}).`
       : html`Gõ số lô, ${EXAMPLE}`,
   )
@@ -54,37 +54,37 @@ function searchNow() {
 
 /** Who has typed before the lists of places were there sees what they bring. */
 placesChanged.push(() => {
-  if (without && found()?.head === without) searchNow()
+  if (without && foundLots()?.head === without) searchNow()
 })
 
 /** The search button. */
 export function searchLot() {
   if (!typed('searchInput')) return showToast('Nhập tên lô cần tìm')
   const text = normalizeVietnamese(typed('searchInput'))
-  write(text)
-  const way = _tachTuDen(text)
-  if (way) return _timTuDen(...way)
+  writeSearch(text)
+  const way = splitFromTo(text)
+  if (way) return searchFromTo(...way)
   const results = timTrongO(text.toLowerCase())
   if (results.length > 1 && results[0]!.kind === 'diemgiao') {
     searchNow()
     const points = results.filter(({ kind }) => kind === 'diemgiao').length
     return showToast(`Có ${points} điểm tiếp nhận — chọn trong danh sách`)
   }
-  if (results[0]) return _selectLotMatch(results[0])
+  if (results[0]) return openResult(results[0])
   if (laCauDiemGiao(text) && !places._diemGiao.length) return showToast(missing('_diemGiao'), 4500)
   if (laCauTruSo(text) && !places._truSo.length) return showToast(missing('_truSo'), 4500)
   showToast(`Không tìm thấy lô hoặc điểm tiếp nhận: ${text}`)
 }
 
-export function _selectLotMatch(result: SearchResult) {
+export function openResult(result: SearchResult) {
   if (result.dg) return diToiDiemGiao(result.dg.id)
   if (result.ts) return diToiTruSo(result.ts.id)
   const { center, cat, label, name, farm, f } = result
   if (!center) return _goiYLoKeBen(result)
-  hideList()
-  write(label || name)
-  field()?.blur() // the keyboard would cover the sheet
-  page.map?.flyTo({ center: flip(center), zoom: 16 })
+  hideResults()
+  writeSearch(label || name)
+  searchInput()?.blur() // the keyboard would cover the sheet
+  page.map?.flyTo({ center: toLngLat(center), zoom: 16 })
   showNavigationPanel(name, farm, center, f, label)
   if (cat) showToast('Lô này chưa có ranh trên bản đồ — dẫn tới TOẠ ĐỘ ghi trong hồ sơ lô', 4500)
 }
@@ -98,7 +98,7 @@ function _goiYLoKeBen({ so = '', doi = '', label }: SearchResult) {
     const one = searchLots(`${doi.toLowerCase()} ${number}`).find(({ f, so: its }) => f && its === number)
     return one ?? []
   })
-  _showLotList(
+  showFound(
     html`<b>${label || `Lô ${so}`}</b> có trong danh mục nhưng <b>chưa có ranh và toạ độ</b> trên bản đồ (cập nhật ở app
       Sản lượng → hồ sơ lô). Đi tới lô kề bên:`,
     beside,
@@ -107,25 +107,25 @@ function _goiYLoKeBen({ so = '', doi = '', label }: SearchResult) {
 }
 
 export function selectSearchResult(name: string, center: [number, number], farm?: string) {
-  hideList()
-  write(name)
-  page.map?.flyTo({ center: flip(center), zoom: 16 })
+  hideResults()
+  writeSearch(name)
+  page.map?.flyTo({ center: toLngLat(center), zoom: 16 })
   showNavigationPanel(name, farm ?? searchLots(name).find((one) => one.name === name)?.farm, center)
 }
 
 // ---- "từ … đến …"
 
-export function _timMotDiem(text: string): (SearchResult & { center: [number, number] })[] {
-  const query = _sNorm(text).replace(/\bdo (?=san xuat|sx)/g, 'doi ')
+export function findRouteEnd(text: string): (SearchResult & { center: [number, number] })[] {
+  const query = searchKey(text).replace(/\bdo (?=san xuat|sx)/g, 'doi ')
   const has = (word: string) => ` ${query} `.includes(` ${word} `)
   const placed = (results: SearchResult[]) =>
     results.filter((one): one is SearchResult & { center: [number, number] } => !!one.center)
   if (has('doi') && !has('lo') && !laCauDiemGiao(query) && !query.includes('nha may')) {
     const team = Object.values(DOI_TEN)
-      .map((name) => _sNorm(name))
+      .map((name) => searchKey(name))
       .find((name) => query.includes(name))
     const offices =
-      team && timTruSo(`tru so doi ${team}`).filter(({ ts }) => ts?.loai === 'doi' && _sNorm(ts.ten).includes(team))
+      team && timTruSo(`tru so doi ${team}`).filter(({ ts }) => ts?.loai === 'doi' && searchKey(ts.ten).includes(team))
     if (offices && offices.length) return placed(offices)
   }
   if (['cong ty', 'tru so cong ty', 'van phong cong ty'].includes(query)) {
@@ -135,23 +135,23 @@ export function _timMotDiem(text: string): (SearchResult & { center: [number, nu
   return placed(timTrongO(query))
 }
 
-export function _timTuDen(start: string, destination: string) {
-  const [from] = _timMotDiem(start)
+export function searchFromTo(start: string, destination: string) {
+  const [from] = findRouteEnd(start)
   if (!from) return showToast(`Không tìm thấy điểm đi: ${start}`, 4000)
   const [lat, lng] = from.center
-  const ends = _timMotDiem(destination).filter(({ center: [y, x] }) => y !== lat || x !== lng)
+  const ends = findRouteEnd(destination).filter(({ center: [y, x] }) => y !== lat || x !== lng)
   if (!ends[0]) return showToast(`Không tìm thấy điểm đến: ${destination}`, 4000)
   if (ends[0].kind) {
     const away = ({ center }: (typeof ends)[0]) => calculateDistance(lat, lng, center[0], center[1])
     ends.sort((a, b) => away(a) - away(b))
   }
   const [to, next] = ends
-  _datDiemDi({ ten: (from.label || from.name).replace(/^[^\p{L}\p{M}\d_]+/u, ''), lat, lng })
+  setStart({ ten: (from.label || from.name).replace(/^[^\p{L}\p{M}\d_]+/u, ''), lat, lng })
   if (to!.ts && to!.ts.loai === next?.ts?.loai) {
     const what = to!.ts.loai === 'nhamay' ? 'nhà máy' : 'điểm'
     showToast(`Có ${ends.length} ${what} — đang chỉ tới ${to!.name} (gần nhất). Gõ rõ tên để đổi`, 5000)
   }
-  _selectLotMatch(to!)
+  openResult(to!)
   if (!to!.kind && page.selectedLot) void startNavigation()
 }
 
@@ -162,7 +162,7 @@ export const searchButtons: (() => unknown)[] = []
 export const searchRows: (() => unknown)[] = []
 
 const row = (result: SearchResult) =>
-  html`<button type="button" class="dd-hit" @click=${() => _selectLotMatch(result)}>
+  html`<button type="button" class="dd-hit" @click=${() => openResult(result)}>
     <b>${result.label || result.name}</b><small>${result.info || result.farm}</small>
   </button>`
 
@@ -171,12 +171,12 @@ const submit = (event: Event) => {
   searchLot()
 }
 const barView = () => {
-  const hits = found()
+  const hits = foundLots()
   return html`<form
       class="dd-search"
       role="search"
       @submit=${submit}
-      @keydown=${(event: KeyboardEvent) => event.key === 'Escape' && hideList()}
+      @keydown=${(event: KeyboardEvent) => event.key === 'Escape' && hideResults()}
     >
       <input
         class="form-control"
@@ -202,7 +202,7 @@ const barView = () => {
 
 export function setupSearch() {
   document.addEventListener('pointerdown', ({ target }) => {
-    if (found() && !(target as Element).closest?.('#searchBar')) hideList()
+    if (foundLots() && !(target as Element).closest?.('#searchBar')) hideResults()
   })
 }
 
@@ -211,15 +211,15 @@ export function startSearchBar() {
 }
 
 const selectSearchResultIdx = (at: number) => {
-  const chosen = found()?.results[at]
-  if (chosen) _selectLotMatch(chosen)
+  const chosen = foundLots()?.results[at]
+  if (chosen) openResult(chosen)
 }
 /** Puts a text into the field, as if it had been typed. */
 export function searchFor(text: string) {
-  write(text)
+  writeSearch(text)
   searchNow()
   drawNow()
 }
 
-publish({ setupSearch, searchLot, selectSearchResult, _timTuDen, _selectLotMatch })
-publish({ selectSearchResultIdx, laCauTruSo, laCauDiemGiao, _showLotList })
+publish({ setupSearch, searchLot, selectSearchResult, _timTuDen: searchFromTo, _selectLotMatch: openResult })
+publish({ selectSearchResultIdx, laCauTruSo, laCauDiemGiao, _showLotList: showFound })

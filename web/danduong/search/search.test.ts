@@ -2,10 +2,10 @@ import { expect, test } from 'vitest'
 import type { GardenFeature } from '#records/garden-map'
 import { page } from '#danduong/page'
 import type { Site } from '#utils/map/known-sites'
-import { searchLots, _applyLotCatalog } from './lot-index'
-import { findLots, isMeant, lotEntry } from './lot-search'
-import { _nhanDiemGiao, entriesOf, findPoints, findSites } from './places'
-import { _sNorm, _tachTuDen, formatTimeAgo, normalizeVietnamese } from './words'
+import { searchLots, addCatalogLots } from './lot-index'
+import { findLots, hasSaidNumbers, lotEntry } from './lot-search'
+import { pointLabel, pointEntries, findPoints, findSites } from './places'
+import { searchKey, splitFromTo, formatTimeAgo, normalizeVietnamese } from './words'
 
 const f = {} as GardenFeature
 const lot = (team: string, number: string, lat: number | null, more = {}) =>
@@ -63,7 +63,7 @@ test('a lot whose code was corrected is found under its new one where the map st
   }
   page.geoJsonData = { type: 'FeatureCollection', features: [feature] }
   const row = { id: 'a', idvc_danhmuc_lo: 'VA-9.2-2011', ten_lo: '9.2', maCu: ['VA-9.1-2010'] }
-  expect(_applyLotCatalog([row])).toBe(0)
+  expect(addCatalogLots([row])).toBe(0)
   for (const query of ['va 9.2', 'VA9.22011'])
     expect(searchLots(query).map(({ f, so }) => [f, so])).toEqual([[feature, '9.2']])
   expect(searchLots('va 9.1')[0]).toMatchObject({ f: feature, so: '9.1' }) // as the map shows it
@@ -72,9 +72,9 @@ test('a lot whose code was corrected is found under its new one where the map st
 
 test('typed texts are mended, and split into start and destination', () => {
   expect(['lo 12', 'lô lô 12', 'đôội', 'Lo'].map(normalizeVietnamese)).toEqual(['lô 12', 'lô 12', 'đôội', 'lô'])
-  expect(_tachTuDen('từ đội Veloa đến nhà máy')).toEqual(['đội Veloa', 'nhà máy'])
-  expect(_tachTuDen('đến nhà máy')).toBeUndefined()
-  expect(_sNorm('Đội-SX 10A')).toBe('doi sx 10 a')
+  expect(splitFromTo('từ đội Veloa đến nhà máy')).toEqual(['đội Veloa', 'nhà máy'])
+  expect(splitFromTo('đến nhà máy')).toBeUndefined()
+  expect(searchKey('Đội-SX 10A')).toBe('doi sx 10 a')
   const now = 1e12
   expect([30, 59 * 60, 25 * 3600].map((seconds) => formatTimeAgo(now - seconds * 1000, now))).toEqual([
     'Vừa xong',
@@ -84,7 +84,7 @@ test('typed texts are mended, and split into start and destination', () => {
 })
 
 const place = (id: string, ten: string, team: string, diem: object[] = [{ lat: 11, lng: 106 }]) =>
-  entriesOf(id, { ten, diem } as Parameters<typeof entriesOf>[1], team)
+  pointEntries(id, { ten, diem } as Parameters<typeof pointEntries>[1], team)
 
 test('reception points are named by number and team, and found by them', () => {
   const three = place('P', 'Tổ SX 3', 'VA', [
@@ -93,7 +93,7 @@ test('reception points are named by number and team, and found by them', () => {
     { lat: '11.1', lng: 106, ten: 'Cổng' },
   ])
   expect(three.map(({ id }) => id)).toEqual(['P#0', 'P#2'])
-  expect(three.map(_nhanDiemGiao)).toEqual(['Điểm tiếp nhận 3 · Veloa – điểm 1', 'Điểm tiếp nhận 3 · Veloa – Cổng'])
+  expect(three.map(pointLabel)).toEqual(['Điểm tiếp nhận 3 · Veloa – điểm 1', 'Điểm tiếp nhận 3 · Veloa – Cổng'])
   const points = [
     ...place('A', 'Tổ 12', 'VA'),
     ...place('B', 'Tổ sx 12', 'QB'),
@@ -130,7 +130,7 @@ test('sites are found by their names; "nhà máy" means factories, the nearest f
 
 test('a lot with the same digits in another order is not the one that was said', () => {
   const lot = { so: '10.3', malo: 'TR-10.3-1999' }
-  expect(['10 3 tr', 'tr 10 3 1999', 'tr 10', '3 10 tr'].map((said) => isMeant(said, lot))).toEqual([
+  expect(['10 3 tr', 'tr 10 3 1999', 'tr 10', '3 10 tr'].map((said) => hasSaidNumbers(said, lot))).toEqual([
     true,
     true,
     true,

@@ -1,14 +1,14 @@
 // Queries as people type and say them.
 import { rightNow } from '#utils/server/server-clock'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 
 /** The form in which names and queries are compared: plain small letters and numbers, one blank between. */
-export const _sNorm = (text: unknown) =>
-  fold(text)
+export const searchKey = (text: unknown) =>
+  unaccented(text)
     .replace(/[^a-z0-9]+/g, ' ')
     .replace(/([a-z])(?=\d)|(\d)(?=[a-z])/g, '$1$2 ')
     .trim()
-export const wordsOf = (text: unknown) => _sNorm(text).split(' ').filter(Boolean)
+export const searchWords = (text: unknown) => searchKey(text).split(' ').filter(Boolean)
 
 /** Words of a request for a lot that say nothing about which one. */
 const fillers =
@@ -20,8 +20,8 @@ export interface LotQuery {
   /** The number of a reception point; empty: any. */
   to: string
 }
-export function _parseLotQuery(query: string): LotQuery {
-  const words = wordsOf(query)
+export function parseLotQuery(query: string): LotQuery {
+  const words = searchWords(query)
   if (words[0] === 'l') words.shift()
   const found: LotQuery = { toks: [], to: '' }
   for (let at = 0; at < words.length; at++) {
@@ -35,7 +35,7 @@ export function _parseLotQuery(query: string): LotQuery {
 const FROM_TO =
   /^(?:(?:đi|di|chỉ đường|chi duong|dẫn đường|dan duong|tìm đường|tim duong)\s+)?(?:từ|tu)\s+(.+?)\s+(?:đến|den|tới|toi|về|ve|sang|qua)\s+(.+)$/i
 /** "từ đội Veloa đến nhà máy": the two places. */
-export function _tachTuDen(text: string): [from: string, to: string] | undefined {
+export function splitFromTo(text: string): [from: string, to: string] | undefined {
   const [, from, to] = FROM_TO.exec(text.normalize('NFC').trim()) ?? []
   return from && to ? [from.trim(), to.trim()] : undefined
 }

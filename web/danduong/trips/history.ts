@@ -4,7 +4,7 @@ import { ask, type Dialog, openDialog } from '#components/dialog'
 import { empty, redraw } from '#components/screens'
 import { startNavigation } from '#danduong/guide'
 import { page } from '#danduong/page'
-import { flip, putPin } from '#danduong/search/destination'
+import { toLngLat, putPin } from '#danduong/search/destination'
 import { formatTimeAgo } from '#danduong/search/words'
 import { showToast } from '#danduong/toast'
 import { formatDistance } from '#danduong/turns/words'
@@ -12,10 +12,10 @@ import {
   favourites,
   forgetTrips,
   isFavourite,
-  isGone,
-  keyOf,
+  isGoneFromMap,
+  placeKey,
   latestPlaces,
-  lotOf,
+  lotOfPlace,
   type Place,
   placeOf,
   toggleFavourite,
@@ -25,9 +25,9 @@ import {
 const MOST = 30
 
 export function goToPlace(place: Place) {
-  const lot = (page.selectedLot = lotOf(place))
-  putPin(lot._navTarget ?? flip(lot.center), place.kind === 'truso' ? '#14532d' : '#EA4335')
-  if (isGone(place)) {
+  const lot = (page.selectedLot = lotOfPlace(place))
+  putPin(lot._navTarget ?? toLngLat(lot.center), place.kind === 'truso' ? '#14532d' : '#EA4335')
+  if (isGoneFromMap(place)) {
     const why = place.kind ? 'đã đóng hoặc dời đi' : 'đã thanh lý hoặc đổi mã'
     showToast(`${place.name} không còn trên bản đồ: có thể ${why}. Hỏi lại trước khi đi.`, 6000)
   }
@@ -70,7 +70,7 @@ export const openHistory = () =>
     body(dialog) {
       const [stars, driven, chosen] = [favourites(), latestPlaces(trips()).slice(0, MOST), page.selectedLot]
       const known =
-        chosen && [...stars, ...driven.map(({ place }) => place)].some((one) => keyOf(one) === keyOf(chosen))
+        chosen && [...stars, ...driven.map(({ place }) => place)].some((one) => placeKey(one) === placeKey(chosen))
       if (!stars.length && !driven.length && !chosen)
         return empty('Chưa có chuyến nào.', 'Nơi bạn đến sẽ nằm ở đây. Bấm ☆ để giữ nơi hay đi.', '🕘')
       return html`${

@@ -1,6 +1,6 @@
 // The trips of this device, and the destinations that its driver wants to find again.
 import type { Driven } from '#danduong/guidance/guidance'
-import { _lotCenter, getLotId, getLotName } from '#danduong/map/lots'
+import { lotCentre, getLotId, getLotName } from '#danduong/map/lots'
 import { keysOfLot } from '#danduong/map/alerts'
 import { page } from '#danduong/page'
 import type { Lot } from '#danduong/routing/route'
@@ -40,22 +40,22 @@ export const placeOf = ({ name, farm, center, lotId, kind, _navTarget }: Lot): P
   _navTarget,
 })
 /** Tapped places share one id: their coordinates tell them apart. */
-export const keyOf = ({ lotId, name }: Place) => (lotId && lotId !== 'custom' ? lotId : name)
+export const placeKey = ({ lotId, name }: Place) => (lotId && lotId !== 'custom' ? lotId : name)
 
 /** As it lies on the map now, a lot with its outline: it may have been moved, drawn anew or got another code since. */
-export function lotOf(place: Place): Lot {
+export function lotOfPlace(place: Place): Lot {
   if (place.kind) return placeNow(place) ?? { ...place }
   const keys = place.lotId ? keysOfLot(place.lotId) : []
   const lot = page.geoJsonData?.features.find((one) => keys.includes(getLotId(one)))
-  const centre = lot && _lotCenter(lot)
+  const centre = lot && lotCentre(lot)
   return centre ? { ...place, name: getLotName(lot), center: [centre[1], centre[0]], _feature: lot } : { ...place }
 }
 
 /** It was on the map when it was kept, and the map of today does not have it any more. */
-export const isGone = (place: Place) =>
+export const isGoneFromMap = (place: Place) =>
   place.kind
     ? placeNow(place) === null
-    : !!page.geoJsonData && !!place.lotId && place.lotId !== 'custom' && !lotOf(place)._feature
+    : !!page.geoJsonData && !!place.lotId && place.lotId !== 'custom' && !lotOfPlace(place)._feature
 
 const SHORTEST = 50
 export function noteTrip({ lot, arrived, began, distance }: Driven) {
@@ -68,16 +68,16 @@ export function noteTrip({ lot, arrived, began, distance }: Driven) {
 }
 export const forgetTrips = () => keepOnDevice(TRIPS, undefined)
 
-export const isFavourite = (place: Place) => favourites().some((one) => keyOf(one) === keyOf(place))
+export const isFavourite = (place: Place) => favourites().some((one) => placeKey(one) === placeKey(place))
 export function toggleFavourite(place: Place) {
-  const others = favourites().filter((one) => keyOf(one) !== keyOf(place))
+  const others = favourites().filter((one) => placeKey(one) !== placeKey(place))
   keepOnDevice(FAVOURITES, isFavourite(place) ? others : [place, ...others])
 }
 
 /** Each destination once, the latest first. */
 export function latestPlaces(records: TripRecord[]): TripRecord[] {
   const seen = new Set<string>()
-  return records.filter(({ place }) => !seen.has(keyOf(place)) && seen.add(keyOf(place)))
+  return records.filter(({ place }) => !seen.has(placeKey(place)) && seen.add(placeKey(place)))
 }
 
 export interface Sums {
@@ -95,11 +95,11 @@ export const sumsOf = (records: TripRecord[]): Sums =>
     { count: 0, metres: 0, minutes: 0 },
   )
 
-export const DAYS = 7
+export const DAYS_SHOWN = 7
 /** The last seven days, each with its metres. */
 export function metresByDay(records: TripRecord[], last: string) {
-  return Array.from({ length: DAYS }, (_, i) => {
-    const day = addDays(last, i - DAYS + 1)
+  return Array.from({ length: DAYS_SHOWN }, (_, i) => {
+    const day = addDays(last, i - DAYS_SHOWN + 1)
     return { day, metres: sumsOf(records.filter(({ at }) => dayOf(at) === day)).metres }
   })
 }

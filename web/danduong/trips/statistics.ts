@@ -2,9 +2,9 @@
 import { html } from 'lit-html'
 import { openDialog } from '#components/dialog'
 import { empty } from '#components/screens'
-import { formatDistance, formatMinutes } from '#danduong/turns/words'
+import { formatDistance, formatDuration } from '#danduong/turns/words'
 import { addDays, dayOf, showDay, today } from '#utils/dates'
-import { DAYS, keyOf, metresByDay, sumsOf, type TripRecord, trips } from './log'
+import { DAYS_SHOWN, placeKey, metresByDay, sumsOf, type TripRecord, trips } from './log'
 
 export function openStatistics() {
   const all = trips()
@@ -12,7 +12,7 @@ export function openStatistics() {
   const since = (day: string) => all.filter(({ at }) => dayOf(at) >= day)
   const spans: [string, TripRecord[]][] = [
     ['Hôm nay', since(now)],
-    ['7 ngày', since(addDays(now, 1 - DAYS))],
+    ['7 ngày', since(addDays(now, 1 - DAYS_SHOWN))],
     ['Tháng này', since(`${now.slice(0, 7)}-01`)],
     ['Tất cả', all],
   ]
@@ -20,8 +20,8 @@ export function openStatistics() {
   const most = Math.max(1, ...days.map(({ metres }) => metres))
   const often = new Map<string, { name: string; count: number }>()
   for (const { place } of all) {
-    const one = often.get(keyOf(place)) ?? { name: place.name, count: 0 }
-    often.set(keyOf(place), { ...one, count: one.count + 1 })
+    const one = often.get(placeKey(place)) ?? { name: place.name, count: 0 }
+    often.set(placeKey(place), { ...one, count: one.count + 1 })
   }
   const favourite = [...often.values()].sort((a, b) => b.count - a.count).slice(0, 5)
   openDialog({
@@ -35,7 +35,7 @@ export function openStatistics() {
                 const { count, metres, minutes } = sumsOf(records)
                 return html`<li class="dd-place py-2">
                   <b class="flex-fill">${name}</b>
-                  ${count ? `${count} chuyến · ${formatDistance(metres)} · ${formatMinutes(minutes * 60)}` : 'chưa đi'}
+                  ${count ? `${count} chuyến · ${formatDistance(metres)} · ${formatDuration(minutes * 60)}` : 'chưa đi'}
                 </li>`
               })}
             </ul>

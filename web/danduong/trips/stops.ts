@@ -5,14 +5,14 @@ import { redraw, typed } from '#components/screens'
 import { startNavigation } from '#danduong/guide'
 import type { Driven } from '#danduong/guidance/guidance'
 import { page } from '#danduong/page'
-import { here } from '#danduong/position/marker'
+import { ownLngLat } from '#danduong/position/marker'
 import type { Lot, LngLat } from '#danduong/routing/route'
 import { putPin } from '#danduong/search/destination'
-import { hideList, write } from '#danduong/search/found'
+import { hideResults, writeSearch } from '#danduong/search/found'
 import { showToast } from '#danduong/toast'
 import { publish } from '#utils/modules'
-import { keyOf, lotOf, type Place, placeOf as recordOf } from './log'
-import { nearestFirst, placeOf } from './stop-order'
+import { placeKey, lotOfPlace, type Place, placeOf as recordOf } from './log'
+import { nearestFirst, stopPosition } from './stop-order'
 
 const MOST = 8
 const PAUSE = 3000
@@ -38,7 +38,7 @@ export function takeStopsAgain() {
   if (stops.length) return
   try {
     const kept = JSON.parse(sessionStorage.getItem(KEY) ?? 'null') as { onTour: boolean; places: Place[] } | null
-    if (kept) set(kept.places.map(lotOf), kept.onTour)
+    if (kept) set(kept.places.map(lotOfPlace), kept.onTour)
   } catch {
     // as above
   }
@@ -47,12 +47,12 @@ export function takeStopsAgain() {
 function addStop() {
   const lot = page.selectedLot
   if (!lot || !typed('searchInput')) return showToast('Tìm và chọn một nơi trước, rồi bấm + để thêm điểm dừng', 4000)
-  if (stops.some((one) => keyOf(one) === keyOf(lot))) return showToast(`${lot.name} đã có trong chuyến đi`)
+  if (stops.some((one) => placeKey(one) === placeKey(lot))) return showToast(`${lot.name} đã có trong chuyến đi`)
   if (stops.length >= MOST) return showToast(`Một chuyến đi có nhiều nhất ${MOST} điểm dừng`)
   set([...stops, lot])
   page.navPanelOpen = false
-  write('')
-  hideList()
+  writeSearch('')
+  hideResults()
   showToast(`Đã thêm điểm dừng ${stops.length}: ${lot.name}. Tìm nơi tiếp theo, hoặc bấm ▶ Đi`, 4000)
 }
 function removeStop(at: number) {
@@ -60,7 +60,7 @@ function removeStop(at: number) {
 }
 
 function sortStops() {
-  const start: LngLat | undefined = page._diemDi ? [page._diemDi.lng, page._diemDi.lat] : here()
+  const start: LngLat | undefined = page._diemDi ? [page._diemDi.lng, page._diemDi.lat] : ownLngLat()
   if (!start) return showToast('Chưa có vị trí của bạn')
   set(nearestFirst(stops, start))
 }
@@ -70,14 +70,14 @@ function goOn() {
   if (!next) return
   set(stops, true)
   page.selectedLot = next
-  putPin(placeOf(next))
+  putPin(stopPosition(next))
   void startNavigation()
 }
 
 /** The next place follows an arrival; who gives up a trip keeps the places that are left. */
 export function tourGoesOn({ lot, arrived }: Driven) {
   if (!onTour) return
-  if (!arrived || !stops[0] || keyOf(stops[0]) !== keyOf(lot)) return set(stops, false)
+  if (!arrived || !stops[0] || placeKey(stops[0]) !== placeKey(lot)) return set(stops, false)
   set(stops.slice(1))
   const [next] = stops
   if (!next) return

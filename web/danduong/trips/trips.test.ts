@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { page } from '#danduong/page'
 import type { Lot } from '#danduong/routing/route'
 import { places } from '#danduong/search/place-store'
-import { isGone, latestPlaces, lotOf, metresByDay, sumsOf, type TripRecord } from './log'
+import { isGoneFromMap, latestPlaces, lotOfPlace, metresByDay, sumsOf, type TripRecord } from './log'
 import { nearestFirst } from './stop-order'
 
 const trip = (name: string, at: string, metres: number, lotId = name): TripRecord => ({
@@ -35,16 +35,16 @@ test('stops are put in order from one to the nearest next', () => {
 test('a favourite reception point leads to where it lies now', () => {
   const kept = { name: 'Điểm tiếp nhận 3', center: [11, 106], lotId: 'diemgiao-V.3#0', kind: 'diemgiao' } as const
   const place = { ...kept, center: [11, 106] as [number, number], _navTarget: [106, 11] as [number, number] }
-  expect(lotOf(place).center).toEqual([11, 106]) // as long as nothing is known
+  expect(lotOfPlace(place).center).toEqual([11, 106]) // as long as nothing is known
   const now = { id: 'V.3#0', idbophan: 'V.3', ten: '', tenTo: 'Tổ SX 3_Veloa', doi: 'VA', nhieu: false }
   places._diemGiao = [{ ...now, lat: 11.2, lng: 106.7 }]
-  expect(lotOf(place)).toMatchObject({ center: [11.2, 106.7], _navTarget: [106.7, 11.2] })
+  expect(lotOfPlace(place)).toMatchObject({ center: [11.2, 106.7], _navTarget: [106.7, 11.2] })
   places._diemGiao = []
 })
 
 test('who goes again to a lot that was felled since hears that the map does not have it any more', () => {
   const place = { name: 'VA-1', center: [11, 106] as [number, number], lotId: 'VA12010' }
-  expect(isGone(place), 'before the map is read').toBe(false)
+  expect(isGoneFromMap(place), 'before the map is read').toBe(false)
   const lot = {
     type: 'Feature',
     geometry: {
@@ -60,7 +60,7 @@ test('who goes again to a lot that was felled since hears that the map does not 
     },
   } as const
   page.geoJsonData = { type: 'FeatureCollection', features: [{ ...lot, properties: { MALO: 'VA-1-2010' } }] } as never
-  expect([place, { ...place, lotId: 'VA22010' }, { ...place, lotId: 'custom' }].map(isGone)).toEqual([
+  expect([place, { ...place, lotId: 'VA22010' }, { ...place, lotId: 'custom' }].map(isGoneFromMap)).toEqual([
     false,
     true,
     false,

@@ -1,8 +1,8 @@
 // A drive that a reload cuts off, or a phone that closes the page while somebody calls: the ways there are offered again.
 import { tripEnds } from '#danduong/guidance/guidance'
 import { page } from '#danduong/page'
-import { fixes } from '#danduong/position/position'
-import { isDrawn, until } from '#danduong/search/links'
+import { fixListeners } from '#danduong/position/position'
+import { isMapReady, waitUntil } from '#danduong/search/links'
 import { showToast } from '#danduong/toast'
 import { onChanged } from '#utils/news'
 import { goToPlace } from './history'
@@ -33,7 +33,7 @@ function take(): Place | null {
 async function goOn() {
   const place = take()
   if (!place || /[?&](lo|truso)=/.test(location.search)) return
-  await until(isDrawn)
+  await waitUntil(isMapReady)
   if (page.selectedLot) return // somebody was quicker
   goToPlace(place)
   showToast(`Chuyến đi đến ${place.name} bị ngắt — bấm "Bắt đầu dẫn đường" để đi tiếp`, 5000)
@@ -49,7 +49,7 @@ function keepNew() {
 }
 
 export function watchUnderway() {
-  fixes.push(keepNew)
+  fixListeners.push(keepNew)
   tripEnds.push(keepNew)
   addEventListener('pagehide', keep)
   document.addEventListener('visibilitychange', () => document.visibilityState === 'hidden' && keep())

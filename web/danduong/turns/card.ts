@@ -11,7 +11,7 @@ import {
   clockIn,
   extractRoadName,
   formatDistance,
-  formatMinutes,
+  formatDuration,
   getStepIcon,
   getTurnIcon,
   nextTurnIcon,
@@ -68,14 +68,14 @@ export function updateTurnProgress(currentDistance: number) {
 export function updateTurnInstructionInfo(totalDistance: number, durationSeconds: number, destinationName = '') {
   Object.assign(card, {
     total: formatDistance(totalDistance),
-    eta: formatMinutes(durationSeconds),
+    eta: formatDuration(durationSeconds),
     arrival: clockIn(durationSeconds / 60), // not that of an earlier trip
     destination: destinationName || '--',
   })
   redraw()
 }
 export function updateArrival(distance: number, minutes: number, clock: string) {
-  Object.assign(card, { total: formatDistance(distance), eta: formatMinutes(minutes * 60), arrival: clock })
+  Object.assign(card, { total: formatDistance(distance), eta: formatDuration(minutes * 60), arrival: clock })
   redraw()
 }
 export function hideTurnCard() {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import {
   extractRoadName,
   formatDistance,
-  formatMinutes,
+  formatDuration,
   getShortInstruction,
   getTurnIcon,
   nextTurnIcon,
@@ -39,6 +39,6 @@ test('what is spoken; icons, arrows, figures', () => {
   expect(turnArrow('fork', 'slight left')).toEqual({ glyph: 'arrow', rotation: -135, state: 'turn-left' })
   expect(turnArrow('continue', 'left')).toEqual({ glyph: 'arrow', rotation: -90, state: undefined })
   expect([turnProgress(100, 400), turnProgress(500, 400), turnProgress(5, 0)]).toEqual([25, 100, 100])
-  expect([29, 720, 3600].map(formatMinutes)).toEqual(['< 1 phút', '12 phút', '1h 0 phút'])
+  expect([29, 720, 3600].map(formatDuration)).toEqual(['< 1 phút', '12 phút', '1h 0 phút'])
   expect([7, 344, 997, 12_340].map(formatDistance)).toEqual(['7 m', '340 m', '1 km', '12 km'])
 })

@@ -184,7 +184,7 @@ export const formatDistance = (metres: number) =>
 export const clockIn = (minutes: number, now = thisMoment()) => timeOf(new Date(now.getTime() + minutes * 60_000))
 
 /** "< 1 phút", "12 phút", "1h 5 phút". */
-export function formatMinutes(seconds: number) {
+export function formatDuration(seconds: number) {
   const minutes = Math.round(seconds / 60)
   if (minutes < 1) return '< 1 phút'
   return minutes < 60 ? `${minutes} phút` : `${Math.floor(minutes / 60)}h ${minutes % 60} phút`
@@ -193,4 +193,4 @@ export function formatMinutes(seconds: number) {
 /** On roads between the lots, in metres per second: some 30 km/h. */
 export const USUAL_SPEED = 8.33
 /** How long a distance takes. */
-export const formatTime = (metres: number) => formatMinutes(metres / USUAL_SPEED)
+export const formatTime = (metres: number) => formatDuration(metres / USUAL_SPEED)

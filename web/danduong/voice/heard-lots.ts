@@ -1,5 +1,5 @@
 // The lots that a heard sentence may mean: "lô ba sáu" is 36, and 3.6 as most people say it.
-import { isNumbered } from '#danduong/search/lot-search'
+import { isLotNumber } from '#danduong/search/lot-search'
 import type { SearchResult } from '#danduong/search/results'
 import { voiceToLotQuery } from './spoken'
 
@@ -14,13 +14,13 @@ interface HeardLots {
 export function lotsHeard(text: string, search: (query: string) => SearchResult[]): HeardLots {
   const query = voiceToLotQuery(text)
   const results = query ? search(query) : []
-  const numbered = results.filter((lot) => isNumbered(query, lot))
+  const numbered = results.filter((lot) => isLotNumber(query, lot))
   const said = voiceToLotQuery(text, true)
   // Many recognisers write "36" for both.
   const apart = numbered.length ? said : said.replace(/\d(?=\d)/g, '$& ')
   if (apart === query) return { query, results }
   const known = new Set(numbered.map(({ name }) => name))
-  const others = search(apart).filter((lot) => isNumbered(apart, lot) && !known.has(lot.name))
+  const others = search(apart).filter((lot) => isLotNumber(apart, lot) && !known.has(lot.name))
   if (!others.length) return { query, results }
   return numbered.length
     ? { query, results: [...numbered, ...others], isOpen: true }

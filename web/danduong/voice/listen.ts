@@ -6,17 +6,17 @@ import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
 import { redraw } from '#components/screens'
 import { page } from '#danduong/page'
-import { _timTuDen, _selectLotMatch, searchFor } from '#danduong/search/search-bar'
-import { hideList, showList, write } from '#danduong/search/found'
+import { searchFromTo, openResult, searchFor } from '#danduong/search/search-bar'
+import { hideResults, showResults, writeSearch } from '#danduong/search/found'
 import { searchLots } from '#danduong/search/lot-index'
-import { isMeant } from '#danduong/search/lot-search'
+import { hasSaidNumbers } from '#danduong/search/lot-search'
 import { timTrongO } from '#danduong/search/place-store'
 import { laCauDiemGiao, laCauTruSo, namesPoint } from '#danduong/search/places'
 import { goToRouteSelection } from '#danduong/search/popups'
-import { _tachTuDen } from '#danduong/search/words'
+import { splitFromTo } from '#danduong/search/words'
 import { showToast } from '#danduong/toast'
 import { type Recogniser, recogniser } from '#utils/page/speech-recognition'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 import { publish } from '#utils/modules'
 import { noteHeard } from './heard'
 import { lotsHeard } from './heard-lots'
@@ -54,7 +54,7 @@ function startVoiceSearch() {
     if (listening !== mine) return // somebody closed it
     listening = undefined
     redraw()
-    if (said) hear(said)
+    if (said) obeySentence(said)
   }
   listening = mine
   partly = ''
@@ -85,23 +85,23 @@ const commands: [RegExp, string, () => unknown][] = [
 ]
 
 /** Does what a sentence asks. */
-export function hear(text: string) {
-  const plain = fold(text)
+export function obeySentence(text: string) {
+  const plain = unaccented(text)
   const command = commands.find(([pattern]) => pattern.test(plain))
   if (command) {
     noteHeard(text, '', command[1])
     return void command[2]()
   }
-  const way = _tachTuDen(text)
+  const way = splitFromTo(text)
   if (way) {
     noteHeard(text, '', `từ ${way[0]} đến ${way[1]}`)
-    return _timTuDen(spokenEnd(way[0]), spokenEnd(way[1]))
+    return searchFromTo(spokenEnd(way[0]), spokenEnd(way[1]))
   }
   if (laCauTruSo(text) || laCauDiemGiao(text) || namesPoint(text)) {
     const [place] = timTrongO(laCauTruSo(text) ? text.toLowerCase() : spokenPoint(text))
     if (place?.kind) {
       noteHeard(text, text.toLowerCase(), place.name)
-      return _selectLotMatch(place)
+      return openResult(place)
     }
   }
   findSpokenLot(text)
@@ -118,8 +118,8 @@ function findSpokenLot(text: string) {
   }
   if (isOpen) {
     noteHeard(text, query, `${results.length} lô đọc giống nhau`)
-    write(query)
-    showList({ results, more: 0 })
+    writeSearch(query)
+    showResults({ results, more: 0 })
     speak('Có nhiều lô trùng số, mời chọn trong danh sách')
     return showToast(`Nghe: “${text}” — chọn lô trong danh sách`, 4000)
   }
@@ -132,15 +132,15 @@ function findSpokenLot(text: string) {
     speak('Có nhiều lô trùng số, mời chọn trong danh sách')
     return showToast(`Nghe: “${text}” — chọn lô trong danh sách`, 4000)
   }
-  if (/\d/.test(query) && !isMeant(query, best)) {
+  if (/\d/.test(query) && !hasSaidNumbers(query, best)) {
     searchFor(query)
     speak('Không có đúng lô này, mời chọn trong danh sách')
     return showToast(`Nghe: “${text}” — không có đúng lô này, xem lô gần giống`, 4000)
   }
   showToast(`Nghe: “${text}”`)
-  if (!best.f) return _selectLotMatch(best)
-  hideList() // of a search before
-  write(best.label ?? best.name)
+  if (!best.f) return openResult(best)
+  hideResults() // of a search before
+  writeSearch(best.label ?? best.name)
   speak(pronounceLotName(best.name))
   goToRouteSelection(best.f)
 }

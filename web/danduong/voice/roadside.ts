@@ -4,10 +4,10 @@ import { redraw } from '#components/screens'
 import { getLotArea, inHectares, getLotId, getLotName, outlineOf } from '#danduong/map/lots'
 import { menuStates } from '#danduong/menu/menu'
 import { page } from '#danduong/page'
-import { here, metresToTurn } from '#danduong/position/marker'
-import { fixes } from '#danduong/position/position'
+import { ownLngLat, metresToTurn } from '#danduong/position/marker'
+import { fixListeners } from '#danduong/position/position'
 import type { GardenFeature, GardenMap } from '#records/garden-map'
-import { boundingBox, contains, nearestEdge } from '#utils/map/geo'
+import { boundingBox, containsPoint, nearestEdge } from '#utils/map/geo'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
 import { maySpeak, speak } from './speech'
@@ -44,14 +44,14 @@ export function lotBeside(map: GardenMap, lng: number, lat: number): GardenFeatu
   for (const { lot, box } of lotsOf(map)) {
     if (lng < box[0] - AROUND || lng > box[2] + AROUND || lat < box[1] - AROUND || lat > box[3] + AROUND) continue
     const outline = outlineOf(lot)
-    const away = contains(outline, { lat, lng }) ? 0 : (nearestEdge(outline, { lat, lng })?.distance ?? Infinity)
+    const away = containsPoint(outline, { lat, lng }) ? 0 : (nearestEdge(outline, { lat, lng })?.distance ?? Infinity)
     if (away <= BESIDE && (!best || away < best.away)) best = { lot, away }
   }
   return best?.lot
 }
 
-fixes.push(() => {
-  const position = here()
+fixListeners.push(() => {
+  const position = ownLngLat()
   if (!on || !position || !page.geoJsonData || page.currentPosition!.accuracy > 50) return
   const lot = (beside = lotBeside(page.geoJsonData, ...position))
   if (!lot || !maySpeak()) return
@@ -68,9 +68,9 @@ export function toggleReadNames() {
   beside = undefined
   spoken.clear()
   keepOnDevice(KEY, on ? '1' : '0')
-  _veNutDocLo()
+  showReadNamesInMenu()
 }
-export function _veNutDocLo() {
+export function showReadNamesInMenu() {
   menuStates.readNames = { on, sub: on ? 'Đang bật' : 'Đang tắt' }
   redraw()
 }
@@ -82,4 +82,4 @@ export const roadsideView = () =>
       </div>`
     : nothing
 
-publish({ _veNutDocLo })
+publish({ _veNutDocLo: showReadNamesInMenu })

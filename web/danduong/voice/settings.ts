@@ -5,7 +5,7 @@ import { openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { toggleQuickMute } from '#danduong/guidance/guidance'
 import { page } from '#danduong/page'
-import { hasVoice, keepLook, knowsVietnamese, look, speak } from './speech'
+import { hasVoice, keepVoiceSettings, knowsVietnamese, voiceSettings, speak } from './speech'
 
 const slider = (name: 'rate' | 'volume', label: string, min: number, max: number) =>
   html`<label class="form-label mt-3" for="voice-${name}">${label}</label>
@@ -16,10 +16,10 @@ const slider = (name: 'rate' | 'volume', label: string, min: number, max: number
       min=${min}
       max=${max}
       step="0.1"
-      .value=${String(look[name])}
+      .value=${String(voiceSettings[name])}
       @change=${({ target }: Event) => {
-        look[name] = Number((target as HTMLInputElement).value)
-        keepLook()
+        voiceSettings[name] = Number((target as HTMLInputElement).value)
+        keepVoiceSettings()
       }}
     />`
 

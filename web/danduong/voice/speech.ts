@@ -11,8 +11,8 @@ const LOOK = 'ddGiongNoi'
 const CLIPS_PATIENCE = 400
 
 /** How it sounds, as the person set it. */
-export const look = { rate: 1, volume: 1, ...deviceValue<{ rate?: number; volume?: number }>(LOOK) }
-export const keepLook = () => keepOnDevice(LOOK, look)
+export const voiceSettings = { rate: 1, volume: 1, ...deviceValue<{ rate?: number; volume?: number }>(LOOK) }
+export const keepVoiceSettings = () => keepOnDevice(LOOK, voiceSettings)
 
 /** Sentences with a recorded clip, by their text. */
 let clips: Promise<Record<string, string>> | undefined
@@ -48,7 +48,7 @@ async function say(sentence: string) {
     globalThis.speechSynthesis?.cancel()
     if (clip) {
       playing = new Audio(CLIPS + clip)
-      playing.volume = look.volume
+      playing.volume = voiceSettings.volume
       return await playing.play()
     }
   } catch (error) {
@@ -66,7 +66,7 @@ function synthesize(sentence: string) {
   if (!hasVoice()) return
   try {
     const words = new SpeechSynthesisUtterance(sentence)
-    Object.assign(words, { lang: 'vi-VN', rate: look.rate, volume: look.volume })
+    Object.assign(words, { lang: 'vi-VN', rate: voiceSettings.rate, volume: voiceSettings.volume })
     const voice = vietnamese()
     if (voice) words.voice = voice
     speechSynthesis.speak(words)

@@ -1,7 +1,7 @@
 // From what a recogniser heard to a search for a lot, and from a lot's name to words that can be spoken.
 import { normalizeVietnamese } from '#danduong/search/words'
 import { type TeamPrefix, teams } from '#records/teams'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 
 const table = (text: string) => new Map(text.split(' ').map((pair) => pair.split(':') as [string, string]))
 
@@ -34,7 +34,7 @@ const _NT_VOICE: [code: string, spoken: string][] = [
 ]
 /** Words that only one team has. */
 const _NT_DAC_TRUNG = new Map([
-  ...Object.entries(teams).map(([code, name]) => [fold(name), code] as const),
+  ...Object.entries(teams).map(([code, name]) => [unaccented(name), code] as const),
   ['loa', 'VA'],
   ['saven', 'SV'],
   ['ubren', 'UB'],
@@ -52,7 +52,7 @@ const _LENH = new Set(commands.split(' '))
 const isRequest = (word: string) => _LENH.has(word) || word === 'to'
 const FARM_NAMES: Record<string, string> = teams
 
-const _boDauVoice = fold
+const _boDauVoice = unaccented
 
 /** Letters to add, leave out or change to get from one text to the other. */
 function _lev(a: string, b: string): number {
@@ -121,7 +121,9 @@ function teamIn(word = '', next = ''): { code: string; off: number } | undefined
 /** The team that one word names, be it a letter off. */
 const teamOf = (word: string) =>
   _NT_DAC_TRUNG.get(word) ??
-  (word.length > 3 ? Object.keys(teams).find((code) => _lev(word, fold(teams[code as TeamPrefix])) === 1) : undefined)
+  (word.length > 3
+    ? Object.keys(teams).find((code) => _lev(word, unaccented(teams[code as TeamPrefix])) === 1)
+    : undefined)
 
 function withTeams(words: string[]): string[] {
   const result: string[] = []
@@ -175,7 +177,7 @@ export function voiceToLotQuery(text: string, apart = false): string {
 const FARM_VOICE_MAP: Record<string, string> = {}
 function buildFarmVoiceMap() {
   for (const [code, name] of [..._NT_VOICE, ...Object.entries(FARM_NAMES)])
-    for (const form of [name.toLowerCase(), fold(name)])
+    for (const form of [name.toLowerCase(), unaccented(name)])
       for (const written of [form, form.replaceAll(' ', '')]) FARM_VOICE_MAP[written] = code
 }
 buildFarmVoiceMap()
@@ -187,12 +189,12 @@ export function convertVoiceToLotName(text: string): string | null {
   const [, before, last] = /^(.*\D)\s+(\d+)$/.exec(said) ?? []
   const [number, farm] = [first ?? last, (after ?? before)?.trim()]
   if (!number || !farm) return null
-  const plain = fold(farm)
+  const plain = unaccented(farm)
   const keys = Object.keys(FARM_VOICE_MAP)
   const key =
     keys.find((one) => one === farm) ??
     keys.find((one) => one.includes(farm) || farm.includes(one)) ??
-    keys.find((one) => fold(one) === plain || plain.includes(fold(one)))
+    keys.find((one) => unaccented(one) === plain || plain.includes(unaccented(one)))
   const [one = '', two = ''] = plain.split(' ')
   const initials = (two ? one.slice(0, 1) + two.slice(0, 1) : one.length === 2 ? one : '').toUpperCase()
   const code = key ? FARM_VOICE_MAP[key] : FARM_NAMES[initials] && initials

@@ -7,7 +7,7 @@ import { tree, type TreeNode } from '#components/tables/tree'
 import { unlessTyped } from '#components/fields/unless-typed'
 import { uploadZone } from '#components/fields/upload-zone'
 import { today } from '#utils/dates'
-import { matches } from '#utils/text'
+import { matchesQuery } from '#utils/text'
 
 let range = presets.week[1](today())
 let files: string[] = []
@@ -49,7 +49,7 @@ export const view = () =>
         <label class="form-label" for="find">Tìm kiếm</label>
         <input class="form-control" id="find" type="search" placeholder="🔍 Tìm đội…" @input=${redraw} />
       </div>
-      <span class="text-secondary">${teams.filter((team) => matches(typed('find'), team)).join(', ')}</span>
+      <span class="text-secondary">${teams.filter((team) => matchesQuery(typed('find'), team)).join(', ')}</span>
     </form>
     <div class="row g-3">
       <div class="col-lg-6">

@@ -1,7 +1,7 @@
 import { html } from 'lit-html'
-import { openPrintSheet, paper, paperHead, signs } from '#components/print/print-sheet'
+import { openPrintSheet, paperSheet, paperHead, signatureRow } from '#components/print/print-sheet'
 
-const sheet = paper(
+const sheet = paperSheet(
   html`${paperHead(
       ['CÔNG TY CAO SU SUỐI NGỌC', html`<b>NHÀ MÁY SUỐI NGỌC</b>`, 'Số: 0142/BB-NM'],
       ['Mã số: BM-NM-07', 'Lần ban hành: 03', 'Trang: 1/1'],
@@ -30,7 +30,7 @@ const sheet = paper(
         )}
       </tbody>
     </table>
-    ${signs([
+    ${signatureRow([
       ['BÊN GIAO', 'Phan Văn Kiệm'],
       ['NGƯỜI CÂN', 'Lê Thị Hoài'],
       ['BÊN NHẬN', 'Hà Thị Ngân'],

@@ -3,26 +3,43 @@ import { html, nothing } from 'lit-html'
 import { showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { capped } from '#components/tables/unroll'
-import { _laGiamSat, isManager } from '#diemdanh/page'
+import { isAuditor, isManager } from '#diemdanh/page'
 import { focusGuard } from '#diemdanh/watch/focus'
 import { gps } from '#diemdanh/watch/map-state'
 import { updateMapMarkers } from '#diemdanh/watch/markers'
-import { _dsDoi, _khopDoi, employeeLocations, keepTeam, team, type Tracked } from '#diemdanh/watch/state'
+import {
+  teamsWithGuards,
+  isOfShownTeam,
+  employeeLocations,
+  keepTeam,
+  shownTeam,
+  type Tracked,
+} from '#diemdanh/watch/state'
 import { publish } from '#utils/modules'
 import { rightNow } from '#utils/server/server-clock'
 import { compareText } from '#utils/text'
-import { appInfo, classify, fmtDur, hhmm, type Kind, km, ngay, SEV, wordsFor } from './core/devices'
-import { apk, events, refreshDevices } from './devices'
+import {
+  appInfo,
+  signalKind,
+  fmtDur,
+  clockTime,
+  type SignalKind,
+  distanceText,
+  dayText,
+  SEV,
+  signalWords,
+} from './core/devices'
+import { installedApps, signalLosses, refreshDevices } from './devices'
 
 /** Managers, and supervisors who only look. */
-const mayWatch = () => isManager() || _laGiamSat()
+const mayWatch = () => isManager() || isAuditor()
 
 interface Row {
   entry: Tracked
-  kind: Kind
+  kind: SignalKind
 }
 
-const isOutdated = ({ entry }: Row) => appInfo(entry, apk.devices[entry.id], apk.latest).k !== 'new'
+const isOutdated = ({ entry }: Row) => appInfo(entry, installedApps.devices[entry.id], installedApps.latest).k !== 'new'
 const chips: Record<string, readonly [text: string, of: (row: Row) => boolean]> = {
   lost: ['🔴 Mất tín hiệu', ({ kind }) => kind === 'lost'],
   gps: ['🚫 Tắt GPS', ({ kind }) => kind === 'gps_off' || kind === 'no_permission'],
@@ -34,7 +51,7 @@ const chips: Record<string, readonly [text: string, of: (row: Row) => boolean]> 
   legacy: ['📵 Chưa vào ca, app cũ', ({ kind }) => kind === 'legacy'],
   app: ['📲 Cần cài, cập nhật app', isOutdated],
 }
-const sections: readonly [id: string, title: string, of: (kind: Kind) => boolean][] = [
+const sections: readonly [id: string, title: string, of: (kind: SignalKind) => boolean][] = [
   ['hot', 'Cần chú ý', (kind) => SEV[kind][0] < SEV.online[0]],
   ['on', 'Đang trực', (kind) => kind === 'online'],
   ['off', 'Hết ca', (kind) => kind === 'offduty'],
@@ -43,10 +60,10 @@ const sections: readonly [id: string, title: string, of: (kind: Kind) => boolean
 let filter = 'all'
 const closed = new Set(['off', 'legacy'])
 
-const getGuards = () => employeeLocations.filter((one) => one.isSecurity && _khopDoi(one))
+const getGuards = () => employeeLocations.filter((one) => one.isSecurity && isOfShownTeam(one))
 
 /** Chooses whose guards board and map show, and brings them into view. */
-export function _chonDoi(name = '') {
+export function showTeam(name = '') {
   keepTeam(name)
   updateMapMarkers()
   redraw()
@@ -63,8 +80,8 @@ export function _chonDoi(name = '') {
 function factsOf({ entry, kind }: Row, reason: string) {
   const { id, guardSignal: signal, gpsStatusData, nearestLot } = entry
   const { shiftStartedAt, shiftDistanceM } = gpsStatusData ?? {}
-  const { lost = 0, gpsOff = 0 } = events.counts[id] ?? {}
-  const app = appInfo(entry, apk.devices[id], apk.latest)
+  const { lost = 0, gpsOff = 0 } = signalLosses.counts[id] ?? {}
+  const app = appInfo(entry, installedApps.devices[id], installedApps.latest)
   const battery = signal?.battery
   return [
     html`<span class=${app.k === 'new' ? 'k-st' : 'k-st warn'}>${app.label}</span>`,
@@ -73,8 +90,8 @@ function factsOf({ entry, kind }: Row, reason: string) {
     ...(kind === 'offduty' && reason
       ? [reason]
       : [
-          shiftStartedAt && signal && `từ ${hhmm(shiftStartedAt)}`,
-          typeof shiftDistanceM === 'number' && km(shiftDistanceM),
+          shiftStartedAt && signal && `từ ${clockTime(shiftStartedAt)}`,
+          typeof shiftDistanceM === 'number' && distanceText(shiftDistanceM),
           battery != null && kind !== 'battery' && `🔋${battery}%${signal!.charging ? '⚡' : ''}`,
           nearestLot && kind !== 'lost' && kind !== 'legacy' && `📍${nearestLot.name}`,
         ]),
@@ -83,13 +100,13 @@ function factsOf({ entry, kind }: Row, reason: string) {
 
 function tooltip({ entry }: Row, reason: string) {
   const { id, guardSignal: signal, gpsStatusData } = entry
-  const app = appInfo(entry, apk.devices[id], apk.latest)
+  const app = appInfo(entry, installedApps.devices[id], installedApps.latest)
   const on = signal && signal.state !== 'offduty'
   const minutes = Math.floor((rightNow() - (signal?.lastHeartbeatAt ?? 0)) / 60_000)
   const started = gpsStatusData?.shiftStartedAt
   return [
     reason,
-    app.text + (app.device && ` · ${app.device}`) + (app.at ? ` · thấy lần cuối ${ngay(app.at)}` : ''),
+    app.text + (app.device && ` · ${app.device}`) + (app.at ? ` · thấy lần cuối ${dayText(app.at)}` : ''),
     on && signal.state !== 'lost' && signal.lastHeartbeatAt
       ? minutes < 1
         ? 'Vừa cập nhật'
@@ -104,7 +121,7 @@ function tooltip({ entry }: Row, reason: string) {
 function card(row: Row) {
   const { entry, kind } = row
   const [rank, colour, ground] = SEV[kind]
-  const { label, reason } = wordsFor(entry, kind)
+  const { label, reason } = signalWords(entry, kind)
   const facts = factsOf(row, reason)
   const number = entry.phone.replace(/[^\d+]/g, '')
   const hot = rank < SEV.online[0] && reason
@@ -165,7 +182,7 @@ function section(rows: readonly Row[], [id, title, of]: (typeof sections)[number
 }
 
 function teams() {
-  const all = _dsDoi()
+  const all = teamsWithGuards()
   if (all.length < 2) return nothing
   return html`<label class="d-flex align-items-center gap-2"
     >Đội:
@@ -176,24 +193,24 @@ function teams() {
       @change=${({ target }: Event) => {
         const list = target as HTMLSelectElement
         list.blur()
-        _chonDoi(list.value)
+        showTeam(list.value)
       }}
     >
       <option value="">Tất cả đội (${all.reduce((sum, { n }) => sum + n, 0)} bảo vệ)</option>
-      ${all.map(({ name, n }) => html`<option value=${name} ?selected=${name === team.name}>${name} (${n})</option>`)}
+      ${all.map(({ name, n }) => html`<option value=${name} ?selected=${name === shownTeam.name}>${name} (${n})</option>`)}
     </select></label
   >`
 }
 
 async function xuatExcel() {
   const rows = getGuards()
-    .map((entry) => ({ ...entry, app: appInfo(entry, apk.devices[entry.id], apk.latest) }))
+    .map((entry) => ({ ...entry, app: appInfo(entry, installedApps.devices[entry.id], installedApps.latest) }))
     .filter(({ app }) => app.k !== 'new')
     .sort((a, b) => compareText(a.departmentName, b.departmentName) || compareText(a.name, b.name))
   if (!rows.length) return showAlert('Tất cả bảo vệ đã cài app mới.')
   try {
     const { saveReminders } = await import('./reminders')
-    return await saveReminders(rows, apk.latest)
+    return await saveReminders(rows, installedApps.latest)
   } catch (error) {
     console.error('[guard-control]', error)
     return showAlert('Không tải được thư viện Excel')
@@ -203,7 +220,7 @@ async function xuatExcel() {
 export function boardView() {
   if (!mayWatch()) return nothing
   const rows = getGuards()
-    .map((entry) => ({ entry, kind: classify(entry) }))
+    .map((entry) => ({ entry, kind: signalKind(entry) }))
     .sort((a, b) => SEV[a.kind][0] - SEV[b.kind][0] || compareText(a.entry.name, b.entry.name))
   if (!rows.length) return nothing
   const counted = Object.entries(chips).map(([key, [text, of]]) => [key, text, rows.filter(of)] as const)
@@ -253,4 +270,4 @@ export function renderGuardControl() {
   redraw()
 }
 
-publish({ renderGuardControl, _chonDoi })
+publish({ renderGuardControl, _chonDoi: showTeam })

@@ -3,7 +3,7 @@ import type { Tracked } from '#diemdanh/watch/core/entries'
 import { saveStyled, type StyledColumn } from '#diemdanh/watch/styled-sheet'
 import { showDayTime, thisMoment } from '#utils/dates'
 import { settings } from '#utils/settings'
-import { type AppInfo, type Latest, ngay } from './core/devices'
+import { type AppInfo, type LatestApp, dayText } from './core/devices'
 
 type Row = Tracked & { app: AppInfo }
 
@@ -22,10 +22,10 @@ const columns: readonly StyledColumn<Row>[] = [
   { title: 'Tình trạng', width: 40, left: true, wrap: true, value: ({ app }) => app.text, fill: fillOf },
   { title: 'Phiên bản trên máy', width: 12, left: true, value: ({ app }) => app.v },
   { title: 'Máy', width: 22, left: true, value: ({ app }) => app.device },
-  { title: 'Lần cuối thấy', width: 14, left: true, value: ({ app }) => ngay(app.at) },
+  { title: 'Lần cuối thấy', width: 14, left: true, value: ({ app }) => dayText(app.at) },
 ]
 
-export function saveReminders(rows: readonly Row[], latest: Latest | null) {
+export function saveReminders(rows: readonly Row[], latest: LatestApp | null) {
   const now = thisMoment()
   const newest = latest ? ` (bản mới nhất ${latest.v})` : ''
   return saveStyled(

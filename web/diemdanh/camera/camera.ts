@@ -24,8 +24,8 @@ const camera = (): Camera => ({ asked: 0, zoom: 1, range: AS_IS, supportsHardwar
 const cameras = { cameraVideo: camera(), patrolCameraVideo: camera(), enrollCameraVideo: camera() }
 
 /** One for all: the next camera that opens looks the way that was chosen last. */
-export const facing = { mode: 'user' as 'user' | 'environment' }
-export const isOn = (id: CameraId) => !!cameras[id].stream
+export const cameraFacing = { mode: 'user' as 'user' | 'environment' }
+export const isCameraOn = (id: CameraId) => !!cameras[id].stream
 
 /** What browsers know of a camera beyond the standard types. */
 type More = { torch?: boolean; zoom?: { min?: number; max?: number; step?: number } }
@@ -49,7 +49,7 @@ async function open(id: CameraId) {
   stop(id)
   const asked = one.asked
   const size = { width: { ideal: 640 }, height: { ideal: 480 } }
-  const stream = await navigator.mediaDevices.getUserMedia({ video: { facingMode: facing.mode, ...size } })
+  const stream = await navigator.mediaDevices.getUserMedia({ video: { facingMode: cameraFacing.mode, ...size } })
   if (one.asked !== asked) return stream.getTracks().forEach((track) => track.stop())
   Object.assign(one, { stream, zoom: 1 })
   // Taken away by a locked screen or another application: the start button comes back.
@@ -75,11 +75,11 @@ export async function initCamera(id: CameraId) {
 }
 
 export async function switchCamera(id: CameraId = 'cameraVideo') {
-  const turn = () => (facing.mode = facing.mode === 'user' ? 'environment' : 'user')
+  const turn = () => (cameraFacing.mode = cameraFacing.mode === 'user' ? 'environment' : 'user')
   turn()
   try {
     await open(id)
-    showToast(facing.mode === 'user' ? 'Camera trước' : 'Camera sau', 'success')
+    showToast(cameraFacing.mode === 'user' ? 'Camera trước' : 'Camera sau', 'success')
   } catch (error) {
     console.error('[camera]', error)
     turn()
@@ -89,7 +89,7 @@ export async function switchCamera(id: CameraId = 'cameraVideo') {
 }
 
 export function toggleFlash(id: CameraId = 'cameraVideo') {
-  if (!isOn(id)) return
+  if (!isCameraOn(id)) return
   if (!abilities(id).torch) return showToast('Thiết bị không hỗ trợ đèn flash', 'warning')
   const on = (trackOf(id)!.getSettings() as { torch?: boolean }).torch
   demand(id, { torch: !on })?.catch((error) => console.warn('[torch]', error))
@@ -130,7 +130,8 @@ export function zoomControl(id: CameraId) {
 // ---- the picture
 
 /** With `autoplay` it would stand still while it is scrolled away, and the next photo show whoever was there before. */
-export const play = ({ target }: Pick<Event, 'target'>) => void (target as HTMLVideoElement).play().catch(console.warn)
+export const playVideo = ({ target }: Pick<Event, 'target'>) =>
+  void (target as HTMLVideoElement).play().catch(console.warn)
 
 const videoOf = (id: CameraId) => document.getElementById(id) as HTMLVideoElement | null
 
@@ -139,7 +140,7 @@ if (typeof document !== 'undefined')
   document.addEventListener('visibilitychange', () => {
     for (const id of Object.keys(cameras) as CameraId[]) {
       const video = videoOf(id)
-      if (!document.hidden && isOn(id) && video?.paused) play({ target: video })
+      if (!document.hidden && isCameraOn(id) && video?.paused) playVideo({ target: video })
     }
   })
 
@@ -156,7 +157,7 @@ export function cameraView(id: CameraId, over: unknown = nothing) {
       playsinline
       style=${enlarged}
       .srcObject=${live(stream ?? null)}
-      @loadedmetadata=${play}
+      @loadedmetadata=${playVideo}
     ></video>
     ${over}
     ${
@@ -179,7 +180,7 @@ async function start(id: CameraId) {
 /** The picture that the camera shows now, as large as the camera gives it; undefined while there is none. */
 export function frameOf(id: CameraId) {
   const video = videoOf(id)
-  if (!video?.videoWidth || video.paused || !isOn(id)) return undefined // a picture that stands still shows the last person
+  if (!video?.videoWidth || video.paused || !isCameraOn(id)) return undefined // a picture that stands still shows the last person
   const canvas = document.createElement('canvas')
   Object.assign(canvas, { width: video.videoWidth, height: video.videoHeight })
   canvas.getContext('2d')!.drawImage(video, 0, 0)

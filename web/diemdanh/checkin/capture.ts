@@ -3,8 +3,8 @@ import { whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
 import { frameOf, jpegOf, showCameraFlash } from '#diemdanh/camera/camera'
 import { recognizeFaceOffline } from '#diemdanh/faces/matching'
-import { models } from '#diemdanh/faces/models'
-import { arriving, getAllRegisteredFaces } from '#diemdanh/faces/store'
+import { faceModels } from '#diemdanh/faces/models'
+import { facesArriving, getAllRegisteredFaces } from '#diemdanh/faces/store'
 import { incrementTodayRecognitionsCount, showSuccessAnimation } from '#diemdanh/faces/success'
 import { sendLocalNotification } from '#diemdanh/notices/notices'
 import { saveToOfflineQueue } from '#diemdanh/offline/queue'
@@ -46,7 +46,7 @@ export async function captureAndRecognize() {
 
 async function capture() {
   const faces = await getAllRegisteredFaces().catch(() => undefined) // a device that keeps none says so below
-  if (faces && !faces.length && arriving.now)
+  if (faces && !faces.length && facesArriving.now)
     return showResult('warning', undefined, 'Khuôn mặt của đơn vị đang tải về máy. Đợi vài giây rồi chụp lại.')
   if (faces && !faces.length) {
     showToast(`${NO_FACES} Vui lòng đồng bộ từ Cloud.`, 'warning')
@@ -59,7 +59,7 @@ async function capture() {
   showLoading('Đang nhận diện khuôn mặt...')
   try {
     const photo = await addWatermark(await jpegOf(frame))
-    if (!models.ready) {
+    if (!faceModels.ready) {
       await saveToOfflineQueue('checkin', photo)
       return showResult('pending', undefined, `Không nhận diện được. Đã lưu offline, sẽ xử lý ${whenSent()}`, false)
     }

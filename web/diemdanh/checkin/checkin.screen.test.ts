@@ -9,7 +9,7 @@ import { db, doc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
 import { deleteObject, fileAt, uploadBytes } from '#utils/server/files'
 import { publish } from '#utils/modules'
 import { compareClocks } from '#utils/server/server-clock'
-import { sendCheckin, upload, uploadEvidence } from './evidence'
+import { sendCheckin, storePhoto, uploadEvidence } from './evidence'
 import { saveCheckin } from './record'
 
 const HOUR = 3_600_000
@@ -132,7 +132,7 @@ test('a face is enrolled in one’s own name, with a consent and photos of this 
   const low = { uid: 'low', role: 'user', employeeCode: 'LOW1' } as const
   const backend = await withBackend({ ...people, ...others }, { as: low })
   const photos = async (id: string) => [
-    { angle: 'front', url: await upload(`face_enrollments/enroll_${id}_front_${Date.now()}.jpg`, photo) },
+    { angle: 'front', url: await storePhoto(`face_enrollments/enroll_${id}_front_${Date.now()}.jpg`, photo) },
   ]
   const asked = { hinhThuc: 'truc_tiep', version: '2', ghiNhanBoi: 'low', at: serverTimestamp() }
   const enrol = async (id: string, change: object = {}) =>
@@ -170,7 +170,7 @@ test('heads of units decide and enrol, also those of the guards; the head of a g
   const may = async (positionName: string) => {
     const assignments = [{ isPrimary: true, departmentId: '', departmentName: '', positionId: '', positionName }]
     await withBackend(stored, { as: { uid: 'low', role: 'user', employeeCode: 'LOW1', assignments } })
-    const url = await upload(`face_enrollments/enroll_nv_CN1_front_${Date.now()}.jpg`, photo)
+    const url = await storePhoto(`face_enrollments/enroll_nv_CN1_front_${Date.now()}.jpg`, photo)
     const khuonMatDongY = { hinhThuc: 'truc_tiep', version: '2', ghiNhanBoi: 'low', at: serverTimestamp() }
     const face = { status: 'active', enrolledBy: 'low', khuonMatDongY, faceImages: [{ angle: 'front', url }] }
     const ended = await Promise.allSettled([
@@ -203,7 +203,7 @@ test('of two who look alike a person says who it is; what was approved can be ta
   expect(await saveCheckin(twin('sau'), 'FACE_ID_LIVE', photo, 70)).toBe('waits')
   const { id, data } = only()
   expect(data).toMatchObject({ adminVerifiedStatus: 'PENDING', employeeId: 'nv_CN1', lookalike: { name: 'Sáu' } })
-  const { decide } = await import('#diemdanh/review/review')
+  const { decideCheckin: decide } = await import('#diemdanh/review/review')
   expect(
     await decide(id, { adminVerifiedStatus: 'APPROVED', person: { id: 'sau', name: 'S', employeeCode: '' } }),
   ).toBe(true)

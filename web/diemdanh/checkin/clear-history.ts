@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { ask, openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
-import { _laAdminToanCuc, addCard, hideLoading, showLoading, showToast } from '#diemdanh/page'
+import { isCompanyAdmin, addCard, hideLoading, showLoading, showToast } from '#diemdanh/page'
 import { CHECKINS } from '#records/checkins'
 import { inBatches } from '#utils/documents/batches'
 import { collection, db, getDocsFromServer } from '#utils/db'
@@ -32,7 +32,7 @@ const typedWord = () =>
   })
 
 async function clearAllCheckins() {
-  if (!_laAdminToanCuc()) return showToast('⛔ Chỉ Admin mới có quyền xóa dữ liệu!', 'error')
+  if (!isCompanyAdmin()) return showToast('⛔ Chỉ Admin mới có quyền xóa dữ liệu!', 'error')
   const text = 'Thao tác này sẽ xóa tất cả dữ liệu điểm danh của tất cả nhân viên!\n\nBấm OK để tiếp tục...'
   const title = '⚠️ XÓA TOÀN BỘ LỊCH SỬ ĐIỂM DANH?'
   if (!(await ask({ title, text, yes: 'OK', no: 'Cancel', danger: true }))) return
@@ -53,7 +53,7 @@ async function clearAllCheckins() {
 }
 
 addCard('report', 90, 'adminCheckinDeleteSection', () =>
-  _laAdminToanCuc()
+  isCompanyAdmin()
     ? html`<div class="card mb-3">
         <div class="card-body">
           <h2 class="h5">⚠️ Quản lý dữ liệu điểm danh</h2>

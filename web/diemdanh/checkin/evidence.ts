@@ -3,7 +3,7 @@ import { showToast } from '#diemdanh/page'
 import { type Checkin, CHECKINS } from '#records/checkins'
 import { db, doc, type DocumentReference, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
 import { getDownloadURL, ref, storage, uploadBytes } from '#utils/server/files'
-import { whileLine } from '#utils/line'
+import { whileLineHolds } from '#utils/line'
 import { sentAgain } from '#utils/documents/once'
 import { rightNow } from '#utils/server/server-clock'
 
@@ -12,7 +12,7 @@ export const isRefused = (error: unknown) =>
   /unauthorized|permission-denied/.test((error as { code?: string }).code ?? '')
 
 /** Nobody replaces a photo: the answer to a former attempt may have been lost. */
-export async function upload(path: string, photo: Blob) {
+export async function storePhoto(path: string, photo: Blob) {
   const place = ref(storage, path)
   try {
     await uploadBytes(place, photo, { contentType: 'image/jpeg' })
@@ -27,16 +27,16 @@ export async function upload(path: string, photo: Blob) {
 
 /** Answers the photo's address. `id` is the check-in's, `at` when it was taken. */
 export const uploadEvidence = (photo: Blob, id: string, at: Date) =>
-  upload(`checkin_evidence/evidence_${at.getTime()}_${id}.jpg`, photo)
+  storePhoto(`checkin_evidence/evidence_${at.getTime()}_${id}.jpg`, photo)
 
 /** Milliseconds. A photo may take its time on a weak network, but nobody waits longer for it. */
-export const PATIENCE = 15_000
+export const PHOTO_TIMEOUT = 15_000
 /** While the network keeps everybody waiting: thirty people stand in line. */
 const SHORT = 2500
 const RETRY = 60_000
 
 /** The server's time for what happens now; what was under way for longer keeps the device's. */
-export const momentOf = (at: Date) => (rightNow() - +at < PATIENCE ? (serverTimestamp() as unknown as Date) : at)
+export const momentOf = (at: Date) => (rightNow() - +at < PHOTO_TIMEOUT ? (serverTimestamp() as unknown as Date) : at)
 
 /** Why a reviewer has it. */
 const NOT_AT_ONCE =
@@ -104,7 +104,7 @@ export async function storeEvidence<Stored extends object>(
   }
 }
 
-let patience = PATIENCE
+let patience = PHOTO_TIMEOUT
 
 /**
  * On the device first, so that a battery that dies meanwhile loses nothing; then it is sent. `keep` answers how it is
@@ -122,13 +122,13 @@ export async function sendOrKeep(
   )
   const forget = async () => 'forget' in kept && kept.forget()
   if ('problem' in kept && navigator.onLine) {
-    await whileLine(send())
+    await whileLineHolds(send())
     return 'stored'
   }
   if (navigator.onLine) {
     const late = new Promise<'late'>((done) => setTimeout(() => done('late'), wait))
     const sending = send().then(() => {
-      patience = PATIENCE
+      patience = PHOTO_TIMEOUT
       return forget()
     })
     try {

@@ -4,7 +4,7 @@ import { showAlert } from '#components/dialog'
 import { whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { frameOf, isOn, jpegOf, showCameraFlash } from '#diemdanh/camera/camera'
+import { frameOf, isCameraOn, jpegOf, showCameraFlash } from '#diemdanh/camera/camera'
 import {
   DETECTION_INTERVAL,
   MULTIPLE_FACES_COOLDOWN,
@@ -13,7 +13,7 @@ import {
 } from '#diemdanh/constants'
 import { faceEngine } from '#diemdanh/faces/engine'
 import { matchFaceWithDatabase } from '#diemdanh/faces/matching'
-import { models } from '#diemdanh/faces/models'
+import { faceModels } from '#diemdanh/faces/models'
 import { getAllRegisteredFaces } from '#diemdanh/faces/store'
 import { incrementTodayRecognitionsCount, showSuccessAnimation } from '#diemdanh/faces/success'
 import { sendLocalNotification } from '#diemdanh/notices/notices'
@@ -63,7 +63,7 @@ function mayGetClearer(person: Person) {
 function run(mode: Mode, every: number, look: () => Promise<unknown>) {
   stop(mode)
   mode.timer = setInterval(async () => {
-    if (mode.looking || !mode.on || !models.ready || !isOn('cameraVideo')) return
+    if (mode.looking || !mode.on || !faceModels.ready || !isCameraOn('cameraVideo')) return
     mode.looking = true
     try {
       await look()
@@ -129,7 +129,7 @@ async function startLiveDetection() {
     stop(live)
     redraw()
   }
-  if (!models.ready) {
+  if (!faceModels.ready) {
     refuse()
     return showAlert('AI models chưa sẵn sàng. Vui lòng đợi.')
   }

@@ -20,13 +20,13 @@ import { callFunction } from '#utils/server/functions'
 import { publish } from '#utils/modules'
 import { attempts, keptText } from './capture'
 import { findPeople, type Listed, peopleOf } from './core/people'
-import { REASONS } from './core/record'
+import { MANUAL_REASONS } from './core/record'
 import { byHand, saveCheckin } from './record'
 import { showResult } from './result'
 import { updateCameraHint } from './screen'
 import { addWatermark } from './watermark'
 
-const reasons = { '': '-- Chọn lý do --', ...REASONS }
+const reasons = { '': '-- Chọn lý do --', ...MANUAL_REASONS }
 
 const form = { open: false, hint: '', reason: '', problem: '' }
 const PHOTO = 'Chọn tên người lao động và lý do. Ảnh trong camera được lưu làm bằng chứng.'

@@ -1,7 +1,7 @@
 // Who checks others in is known to the company himself: the state of the own face, and the way to enrol it.
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
-import { known } from '#diemdanh/faces/device-list'
+import { knownFaces } from '#diemdanh/faces/device-list'
 import { getAllRegisteredFaces } from '#diemdanh/faces/store'
 import { recognisedToday } from '#diemdanh/faces/success'
 import { addCard, goToTab, myRecord, showToast } from '#diemdanh/page'
@@ -81,7 +81,7 @@ addCard(
     html`<div class="k-kpis mb-3">
       <div class="k-kpi" id="myFaceCard" style="border-left-color:${colours[ownFace.status]}">
         🙂 Khuôn mặt của bạn<b id="myFaceStatus">${words[ownFace.status]}</b>
-        <span id="registeredFacesCount">Máy này nhận diện được ${known.count} người</span>
+        <span id="registeredFacesCount">Máy này nhận diện được ${knownFaces.count} người</span>
       </div>
       <div class="k-kpi">✅ Điểm danh hôm nay<b id="todayRecognitionsCount">${recognisedToday()}</b></div>
     </div>`,

@@ -6,7 +6,7 @@ import { redraw } from '#components/screens'
 import { frameOf, showCameraFlash } from '#diemdanh/camera/camera'
 import { faceEngine } from '#diemdanh/faces/engine'
 import { matchFaceWithDatabase } from '#diemdanh/faces/matching'
-import { models } from '#diemdanh/faces/models'
+import { faceModels } from '#diemdanh/faces/models'
 import { hideLoading, showLoading, showToast } from '#diemdanh/page'
 import { publish } from '#utils/modules'
 import { keptText } from './capture'
@@ -51,7 +51,7 @@ let busy = false
 async function recognizeFromPhoto() {
   if (busy) return
   if (!taken) return showToast('Chưa chụp ảnh', 'error')
-  if (!models.ready) return showToast('Face models chưa sẵn sàng. Vui lòng đợi.', 'error')
+  if (!faceModels.ready) return showToast('Face models chưa sẵn sàng. Vui lòng đợi.', 'error')
   busy = true
   showLoading('Đang nhận diện...')
   try {

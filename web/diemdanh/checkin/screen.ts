@@ -1,10 +1,17 @@
 // The camera card of the check-in tab with all its buttons.
 import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
-import { behind } from '#components/tables/behind'
+import { drawLater } from '#components/tables/behind'
 import { redraw } from '#components/screens'
-import { cameraView, facing, isOn, stopAllCameras, switchCamera, toggleFlash } from '#diemdanh/camera/camera'
-import { models } from '#diemdanh/faces/models'
+import {
+  cameraView,
+  cameraFacing,
+  isCameraOn,
+  stopAllCameras,
+  switchCamera,
+  toggleFlash,
+} from '#diemdanh/camera/camera'
+import { faceModels } from '#diemdanh/faces/models'
 import { addCard, whenOpened } from '#diemdanh/page'
 import { publish } from '#utils/modules'
 import { captureAndRecognize } from './capture'
@@ -38,7 +45,7 @@ const liveControls = () =>
   html`<div
     id="liveControls"
     class="d-flex align-items-center justify-content-around py-2 my-1 bg-white"
-    style=${isOn('cameraVideo') ? `position:sticky;bottom:${NAVIGATION};z-index:4` : ''}
+    style=${isCameraOn('cameraVideo') ? `position:sticky;bottom:${NAVIGATION};z-index:4` : ''}
   >
     <button type="button" id="flashBtn" class="btn btn-outline-secondary" title="Đèn" @click=${() => toggleFlash()}>
       ⚡
@@ -53,7 +60,7 @@ const liveControls = () =>
     >
       <span class="k-icon" aria-hidden="true">📷</span>Chụp
     </button>
-    ${button(`📷 ${facing.mode === 'user' ? 'Sau' : 'Trước'}`, () => switchCamera(), {
+    ${button(`📷 ${cameraFacing.mode === 'user' ? 'Sau' : 'Trước'}`, () => switchCamera(), {
       id: 'switchCameraBtn',
       title: 'Chuyển camera',
     })}
@@ -76,12 +83,12 @@ addCard(
           'cameraVideo',
           html`<canvas id="faceOverlayCanvas" class="k-cam-over"></canvas>${photoPreview()}${guide}
             <div class="k-cam-say" id="cameraHint" role="status">
-              ${hint || (models.ready ? READY : 'Đưa khuôn mặt vào khung')}
+              ${hint || (faceModels.ready ? READY : 'Đưa khuôn mặt vào khung')}
             </div>`,
         )}
       </div>
       <div class="k-room" style="height:${ROOM}"></div>
-      ${behind(() => [photoMode.on ? photoControls() : liveControls(), scanning.controls()])}`,
+      ${drawLater(() => [photoMode.on ? photoControls() : liveControls(), scanning.controls()])}`,
 )
 whenOpened(['review', 'report', 'gpsTracking'], stopAllCameras)
 

@@ -8,7 +8,7 @@ import { callFunction } from '#utils/server/functions'
 import { me } from '#utils/me'
 import { Permissions } from '#utils/account/permissions'
 import { tenDiemTN } from '#utils/map/reception-points'
-import { allowedUnits as allowed, type Catalogue, catalogueOf, type Enrolled, up } from './core/roster'
+import { allowedUnits as allowed, type Catalogue, catalogueOf, type Enrolled, upperCode } from './core/roster'
 
 let loading: Promise<Catalogue> | undefined
 /** Undefined until it is read. */
@@ -37,8 +37,8 @@ export function allowedUnits() {
 }
 
 /** Of a worker, by the code. */
-export function lookup(code: string) {
-  const worker = catalogue?.byCode.get(up(code))
+export function unitOfWorker(code: string) {
+  const worker = catalogue?.byCode.get(upperCode(code))
   return worker && { doiId: worker.unit, toId: worker.point, maNV: worker.code }
 }
 

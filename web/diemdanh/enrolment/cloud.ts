@@ -5,7 +5,7 @@ import { ask, showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { deleteFaceDescriptor, getAllRegisteredFaces, saveFaceDescriptor, whenFacesChange } from '#diemdanh/faces/store'
-import { _laGiamSat, addCard, hideLoading, isDiemdanhAdmin, showLoading, showToast, whenOpened } from '#diemdanh/page'
+import { isAuditor, addCard, hideLoading, isDiemdanhAdmin, showLoading, showToast, whenOpened } from '#diemdanh/page'
 import { type FaceEnrolment, FACES } from '#records/faces'
 import { collection, db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { publish } from '#utils/modules'
@@ -147,7 +147,7 @@ addCard('enrollment', 70, 'adminDatabaseSection', () =>
           <h2 class="h5">☁️ Đồng bộ Cloud <span class="k-st info">Admin</span></h2>
           <p>Đồng bộ khuôn mặt giữa thiết bị này và Cloud.</p>
           ${
-            _laGiamSat()
+            isAuditor()
               ? nothing
               : html`<div class="d-flex flex-wrap gap-2 mb-3">
                   ${button(busy.upload ? '⏳ Đang upload...' : '📤 Upload lên Cloud', uploadFacesToCloud, {

@@ -8,9 +8,9 @@ import { choiceGroup } from '#components/choices'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import { FACE_FIX_EVERY, FACE_SYNC_EVERY, TAKEN_BACK_EVERY } from '#diemdanh/constants'
-import { known } from '#diemdanh/faces/device-list'
-import { arriving, deleteFaceDescriptor, getAllRegisteredFaces, saveFaceDescriptor } from '#diemdanh/faces/store'
-import { _laGiamSat, addCard, isDiemdanhAdmin, myRecord, showToast } from '#diemdanh/page'
+import { knownFaces } from '#diemdanh/faces/device-list'
+import { facesArriving, deleteFaceDescriptor, getAllRegisteredFaces, saveFaceDescriptor } from '#diemdanh/faces/store'
+import { isAuditor, addCard, isDiemdanhAdmin, myRecord, showToast } from '#diemdanh/page'
 import { whenOnline } from '#diemdanh/network'
 import { FACES, type FaceEnrolment } from '#records/faces'
 import { instantOf, showDay, timeOf } from '#utils/dates'
@@ -57,7 +57,7 @@ export async function dropTakenBack() {
     marks: faces.map(({ descriptor }) => descriptor[0]),
   })
   for (const id of gone) await deleteFaceDescriptor(id)
-  if (gone.length) await sync(true)
+  if (gone.length) await syncFaces(true)
 }
 /** At each contact with the server, and while the page stays open: for days on some telephones. */
 export function watchTakenBack() {
@@ -65,13 +65,13 @@ export function watchTakenBack() {
   const look = () => told(dropTakenBack())
   void look()
   whenOnline(5, look)
-  setInterval(() => look().then(() => told(sync())), TAKEN_BACK_EVERY)
+  setInterval(() => look().then(() => told(syncFaces())), TAKEN_BACK_EVERY)
 }
 
 /** Nothing where it did not run. */
-export async function sync(force = false) {
-  if (arriving.now || !navigator.onLine) return undefined
-  arriving.now = true
+export async function syncFaces(force = false) {
+  if (facesArriving.now || !navigator.onLine) return undefined
+  facesArriving.now = true
   try {
     const rules = await loadCat()
     const unit = deviceUnit()
@@ -93,7 +93,7 @@ export async function sync(force = false) {
     keepOnDevice(SYNC_KEY, { unit, uid, at: rightNow(), n: plan.count } satisfies LastSync)
     return { add: plan.add.length, del: plan.remove.length, n: plan.count }
   } finally {
-    arriving.now = false
+    facesArriving.now = false
     redraw()
   }
 }
@@ -101,7 +101,7 @@ export async function sync(force = false) {
 /** Enrolments of earlier name no unit: they get their worker's. */
 export async function fixLegacy() {
   const due = rightNow() - Number(deviceText(FIX_KEY) ?? 0) >= FACE_FIX_EVERY
-  if (!due || !isDiemdanhAdmin() || _laGiamSat() || !navigator.onLine) return
+  if (!due || !isDiemdanhAdmin() || isAuditor() || !navigator.onLine) return
   const rules = await loadCat()
   const select = { fields: ['doiId', 'maNV', 'employeeCode', 'name'].map((fieldPath) => ({ fieldPath })) }
   const found = await readWhole(collection(db, FACES), [['status', '==', 'active']], { select })
@@ -137,9 +137,9 @@ export function unitOptions(units: readonly ListedUnit[], chosen: string, blank?
   ${group('— Đội sản xuất —', true)} ${group('— Phòng ban —', false)}`
 }
 
-async function press(done: (result: NonNullable<Awaited<ReturnType<typeof sync>>>) => string) {
+async function press(done: (result: NonNullable<Awaited<ReturnType<typeof syncFaces>>>) => string) {
   try {
-    const result = await sync(true)
+    const result = await syncFaces(true)
     if (result) showToast(done(result), 'success')
   } catch (error) {
     showToast(`Lỗi đồng bộ: ${reasonOf(error)}`, 'error')
@@ -165,22 +165,22 @@ const panel = () => {
   const unit = deviceUnit()
   if (!units.length)
     return html`<p class="mb-0">
-      Máy có <b>${known.count}</b> khuôn mặt. Bạn không thuộc đội hoặc phòng ban nào trong danh mục: máy chỉ tải khuôn
-      mặt của chính bạn.
+      Máy có <b>${knownFaces.count}</b> khuôn mặt. Bạn không thuộc đội hoặc phòng ban nào trong danh mục: máy chỉ tải
+      khuôn mặt của chính bạn.
     </p>`
   return html`${selectField(
       'deviceUnit',
       'Đơn vị nhận diện',
       unitOptions(units, unit, unit ? undefined : '— Chọn đơn vị —'),
       chooseUnit,
-      { look: 'mb-2', disabled: units.length < 2 || arriving.now },
+      { look: 'mb-2', disabled: units.length < 2 || facesArriving.now },
     )}
     <div class="d-flex flex-wrap align-items-center gap-2">
-      <span class="flex-fill">Máy có <b>${known.count}</b> khuôn mặt${lastText(unit)}</span>
+      <span class="flex-fill">Máy có <b>${knownFaces.count}</b> khuôn mặt${lastText(unit)}</span>
       ${button(
-        arriving.now ? '⏳ Đang đồng bộ…' : '🔄 Đồng bộ',
+        facesArriving.now ? '⏳ Đang đồng bộ…' : '🔄 Đồng bộ',
         () => press(({ n, add, del }) => `Đồng bộ xong: ${n} khuôn mặt (+${add}, -${del})`),
-        { disabled: arriving.now || !unit },
+        { disabled: facesArriving.now || !unit },
       )}
     </div>
     <small class="text-secondary"

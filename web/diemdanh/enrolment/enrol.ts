@@ -6,16 +6,24 @@ import { ask, showAlert } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { drawNow, redraw } from '#components/screens'
-import { cameraView, facing, frameOf, initCamera, jpegOf, stopAllCameras, switchCamera } from '#diemdanh/camera/camera'
-import { upload } from '#diemdanh/checkin/evidence'
+import {
+  cameraView,
+  cameraFacing,
+  frameOf,
+  initCamera,
+  jpegOf,
+  stopAllCameras,
+  switchCamera,
+} from '#diemdanh/camera/camera'
+import { storePhoto } from '#diemdanh/checkin/evidence'
 import { renderMyFace } from '#diemdanh/checkin/own-face'
 import { enrollAngles } from '#diemdanh/constants'
 import { knownAs } from '#diemdanh/faces/core/match'
 import { extractFaceDescriptor } from '#diemdanh/faces/matching'
-import { models } from '#diemdanh/faces/models'
+import { faceModels } from '#diemdanh/faces/models'
 import { getAllRegisteredFaces, saveFaceDescriptor } from '#diemdanh/faces/store'
 import {
-  _laGiamSat,
+  isAuditor,
   addCard,
   createImageFromBlob,
   hideLoading,
@@ -29,9 +37,9 @@ import { type FaceEnrolment, FACES } from '#records/faces'
 import { thisMoment } from '#utils/dates'
 import { db, doc, serverTimestamp, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
-import { allowedUnits, catalogue, loadCat, lookup } from './catalogue'
+import { allowedUnits, catalogue, loadCat, unitOfWorker } from './catalogue'
 import { type FaceConsent, hoiDongYKhuonMat } from './consent'
-import { refresh, rosterView } from './roster'
+import { refreshRoster, rosterView } from './roster'
 
 interface Unit {
   doiId?: string
@@ -112,7 +120,7 @@ async function askAboutTwin({ id, name, employeeCode }: Selected, descriptor: nu
 /** What this device knows of the face; undefined where none was found. */
 async function keepFace(person: Selected, photo: Blob) {
   const { id, name, employeeCode } = person
-  if (!models.ready) return undefined
+  if (!faceModels.ready) return undefined
   showLoading('Đang phân tích khuôn mặt với AI...')
   const descriptor = await extractFaceDescriptor(await createImageFromBlob(photo))
   if (!descriptor) return undefined
@@ -124,7 +132,7 @@ async function keepFace(person: Selected, photo: Blob) {
 /** Nothing for people who are no workers. */
 async function unitOf(code: string): Promise<Unit> {
   await loadCat().catch((error) => console.warn('[enrolment]', error))
-  return lookup(code) ?? {}
+  return unitOfWorker(code) ?? {}
 }
 
 /** The photos stay until all of it is saved; what has arrived is not sent again. */
@@ -136,7 +144,7 @@ async function save(person: Selected, photos: Photo[]) {
   showLoading('Đang upload ảnh...')
   const faceImages: FaceEnrolment['faceImages'] = []
   for (const { angle, photo, at } of photos) {
-    const url = await upload(`face_enrollments/enroll_${id}_${angle}_${at}.jpg`, photo)
+    const url = await storePhoto(`face_enrollments/enroll_${id}_${angle}_${at}.jpg`, photo)
     faceImages.push({ angle, url, uploadedAt: thisMoment().toISOString() })
   }
   showLoading('Đang lưu vào hệ thống...')
@@ -178,13 +186,13 @@ export async function saveEnrollment() {
   hideLoading()
   stopAllCameras()
   showStep()
-  await refresh()
+  await refreshRoster()
 }
 
 export async function resetEnrollment() {
   begin()
   stopAllCameras()
-  await refresh()
+  await refreshRoster()
 }
 
 // ---- the card
@@ -227,7 +235,7 @@ function photosView({ name }: Selected) {
       full
         ? html`<div class="d-grid my-3">${busyButton('Lưu lại', saveEnrollment, { look: 'btn btn-primary' })}</div>`
         : html`<div class="d-flex align-items-center justify-content-around my-3">
-            <span>${facing.mode === 'user' ? 'Camera trước' : 'Camera sau'}</span>
+            <span>${cameraFacing.mode === 'user' ? 'Camera trước' : 'Camera sau'}</span>
             <button type="button" id="enrollCaptureBtn" class="k-shoot" @click=${captureEnrollPhoto}>
               <span class="k-icon" aria-hidden="true">📷</span>Chụp
             </button>
@@ -260,7 +268,7 @@ const doneView = ({ name }: Selected) =>
 
 /** Guards, and people of no unit, enrol themselves alone; supervisors only look on. */
 const enrolsOthers = () =>
-  !_laGiamSat() && (seesReviews() || !isSecurityGuard()) && (!catalogue || !!allowedUnits().length)
+  !isAuditor() && (seesReviews() || !isSecurityGuard()) && (!catalogue || !!allowedUnits().length)
 
 addCard('enrollment', 10, 'enrolPlace', () => {
   const { person } = enrolment

@@ -13,10 +13,10 @@ import { untilRead } from '#diemdanh/until-read'
 import { whenIdle } from '#utils/page/idle'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
-import { fold } from '#utils/text'
-import { allowedUnits, catalogue, forgetUnitFaces, loadCat, lookup, unitFaces } from './catalogue'
+import { unaccented } from '#utils/text'
+import { allowedUnits, catalogue, forgetUnitFaces, loadCat, unitOfWorker, unitFaces } from './catalogue'
 import { enrolmentId, rosterRows, type RosterState } from './core/roster'
-import { deviceUnit, fixLegacy, sync, unitOptions, watchTakenBack } from './device-faces'
+import { deviceUnit, fixLegacy, syncFaces, unitOptions, watchTakenBack } from './device-faces'
 
 type Row = ReturnType<typeof rosterRows>[number]
 type Filter = 'all' | 'no' | 'yes'
@@ -61,7 +61,7 @@ async function openList() {
   await loadRows()
 }
 
-export async function refresh() {
+export async function refreshRoster() {
   if (!catalogue) return
   forgetUnitFaces()
   await openList()
@@ -117,11 +117,11 @@ function rowsView() {
   const enrolled = base.filter(({ state }) => state === 'yes').length
   const counts = { all: base.length, no: base.length - enrolled, yes: enrolled }
   const share = base.length ? Math.round((100 * enrolled) / base.length) : 0
-  const text = fold(typed('rosterSearch').trim())
+  const text = unaccented(typed('rosterSearch').trim())
   const found = base.filter(
     ({ worker: { name, code }, state }) =>
       (list.filter === 'all' || (state === 'yes') === (list.filter === 'yes')) &&
-      (!text || fold(name).includes(text) || code.toLowerCase().includes(text)),
+      (!text || unaccented(name).includes(text) || code.toLowerCase().includes(text)),
   )
   const none = base.length
     ? 'Không có ai khớp bộ lọc.'
@@ -223,10 +223,16 @@ export async function initFaceRoster() {
   await untilRead('face-roster', loadCat)
   redraw()
   await fixLegacy().catch((error) => console.warn('[face-roster]', error))
-  await untilRead('face-roster', () => sync())
+  await untilRead('face-roster', () => syncFaces())
 }
 whenOpened(['enrollment'], openList)
-onChanged('faceEnrolments', refresh)
+onChanged('faceEnrolments', refreshRoster)
 
-export const faceRoster = { init: initFaceRoster, refresh, sync, lookup, renderDevice: redraw }
-publish({ faceRoster, initFaceRoster, loadRegisteredEmployees: refresh })
+export const faceRoster = {
+  init: initFaceRoster,
+  refresh: refreshRoster,
+  sync: syncFaces,
+  lookup: unitOfWorker,
+  renderDevice: redraw,
+}
+publish({ faceRoster, initFaceRoster, loadRegisteredEmployees: refreshRoster })

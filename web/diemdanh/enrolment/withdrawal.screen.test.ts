@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { upload } from '#diemdanh/checkin/evidence'
+import { storePhoto } from '#diemdanh/checkin/evidence'
 import { PdpConsent } from '#profile/pdp-consent'
 import { CHECKINS } from '#records/checkins'
 import { DELETION_REQUESTS } from '#records/consents'
@@ -23,7 +23,7 @@ test('who withdraws the consent is recognised nowhere any more; her photos go, a
   const { documents, files } = backend
   const states = () =>
     documents.list<FaceEnrolment>(FACES).map(({ id, data }) => [id, data.status, !!data.faceDescriptor])
-  const url = await upload(`face_enrollments/enroll_u_front_${Date.now()}.jpg`, photo)
+  const url = await storePhoto(`face_enrollments/enroll_u_front_${Date.now()}.jpg`, photo)
   documents.update(`${FACES}/u`, { faceImages: [{ angle: 'front', url, uploadedAt: '' }] })
   expect((await getBytes(fileAt(url))).byteLength).toBe(photo.size)
   expect((await fetch(new URL(url, backend.url))).status).toBe(403) // whoever has only the address
@@ -50,7 +50,7 @@ test('who withdraws the consent is recognised nowhere any more; her photos go, a
   const her = { [`${PERSONNEL}/u`]: { ...documents.get(`${PERSONNEL}/u`) } }
   const workers = { [`${COL.workers}/VA1`]: { idphongban: 'A' }, [`${COL.workers}/VA2`]: { idphongban: 'A' } }
   async function enrol(id: string) {
-    const image = await upload(`face_enrollments/enroll_${id}_front_${Date.now()}.jpg`, photo)
+    const image = await storePhoto(`face_enrollments/enroll_${id}_front_${Date.now()}.jpg`, photo)
     const khuonMatDongY = { hinhThuc: 'truc_tiep', version: '2', ghiNhanBoi: 'he', at: serverTimestamp() }
     const record = { status: 'active', enrolledBy: 'he', khuonMatDongY, faceImages: [{ angle: 'front', url: image }] }
     await setDoc(doc(db, FACES, id), record)
@@ -92,7 +92,7 @@ test('faces move and go with their people, photos of check-ins after a year', as
   await backend.settled()
   expect(here()).toEqual(['c', 'nv_A2'])
 
-  const url = await upload('checkin_evidence/evidence_1_x.jpg', photo)
+  const url = await storePhoto('checkin_evidence/evidence_1_x.jpg', photo)
   documents.set(`${CHECKINS}/x`, { evidencePhotoUrl: url })
   await backend.runJob('photos of check-ins')
   expect(files.list('checkin_evidence')).toHaveLength(1)

@@ -24,11 +24,11 @@ import {
 } from './store'
 
 /** How many people this device recognises. */
-export const known = { count: 0 }
+export const knownFaces = { count: 0 }
 
 export async function updateRegisteredFacesCount() {
   try {
-    known.count = await countFaces()
+    knownFaces.count = await countFaces()
     redraw()
   } catch (error) {
     console.warn('[faces]', error)
@@ -96,7 +96,7 @@ addCard(
     html`<div class="card mb-3">
       <div class="card-body">
         <h2 class="h5">📲 Khuôn mặt trên máy này</h2>
-        <p class="mb-2">Máy này nhận diện được ${known.count} người</p>
+        <p class="mb-2">Máy này nhận diện được ${knownFaces.count} người</p>
         <details
           ?open=${open}
           @toggle=${(event: Event) => {

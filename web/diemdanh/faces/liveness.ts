@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { type Dialog, openDialog, showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { drawNow, redraw } from '#components/screens'
-import { play } from '#diemdanh/camera/camera'
+import { playVideo } from '#diemdanh/camera/camera'
 import { atRest, checkBlinkChallenge, checkSmileChallenge, checkTurnLeftChallenge } from './core/liveness'
 import { type Face, faceEngine } from './engine'
 import { faceModelsReady } from './models'
@@ -41,7 +41,7 @@ const view = (check: Check) =>
     <div class="display-5" id="livenessIcon" aria-hidden="true">${check.icon}</div>
     <p id="livenessInstruction" class="h5" role="status">${check.instruction}</p>
     <div class="k-cam">
-      <video id="livenessVideo" muted playsinline style="transform:scaleX(-1)" @loadedmetadata=${play}></video>
+      <video id="livenessVideo" muted playsinline style="transform:scaleX(-1)" @loadedmetadata=${playVideo}></video>
       <canvas
         id="livenessCanvas"
         style="position:absolute;inset:0;width:100%;height:100%;object-fit:cover;transform:scaleX(-1);pointer-events:none"

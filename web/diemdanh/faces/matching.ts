@@ -3,14 +3,14 @@ import type { FaceMatch } from '#records/faces'
 import { publish } from '#utils/modules'
 import { matchLive, matchStrictly, poorFace } from './core/match'
 import { faceEngine, type Picture } from './engine'
-import { models } from './models'
+import { faceModels } from './models'
 import { getAllRegisteredFaces } from './store'
 
 const NOT_READY = 'AI chưa sẵn sàng'
 
 /** The descriptor of the clearest face in the camera's picture. */
 export async function extractFaceDescriptor(picture: Picture) {
-  if (!models.ready) throw new Error('Face models chưa được tải')
+  if (!faceModels.ready) throw new Error('Face models chưa được tải')
   const [face] = await (await faceEngine()).look(picture, { single: true })
   return face?.descriptor ?? null
 }
@@ -22,7 +22,7 @@ const failed = (error: unknown, words = 'Lỗi xử lý'): FaceMatch => {
 
 /** For a check-in: the picture in the camera's view, or the one just taken from it. */
 export async function recognizeFaceOffline(picture: Picture): Promise<FaceMatch> {
-  if (!models.ready) return { success: false, message: NOT_READY }
+  if (!faceModels.ready) return { success: false, message: NOT_READY }
   try {
     const descriptor = await extractFaceDescriptor(picture)
     if (!descriptor) return { success: false, message: 'Không phát hiện khuôn mặt' }
@@ -34,7 +34,7 @@ export async function recognizeFaceOffline(picture: Picture): Promise<FaceMatch>
 
 /** For a still picture, of a patrol or of earlier: it must show the face well. */
 export async function recognizeFaceFromImage(picture: Picture): Promise<FaceMatch> {
-  if (!models.ready) return { success: false, message: NOT_READY, reason: 'MODEL_NOT_READY' }
+  if (!faceModels.ready) return { success: false, message: NOT_READY, reason: 'MODEL_NOT_READY' }
   try {
     const engine = await faceEngine()
     const [face] = await engine.look(picture, { single: true, inputSize: 416, scoreThreshold: 0.6 })

@@ -7,7 +7,7 @@ import { whenLineReturns } from '#utils/line'
 import { publish } from '#utils/modules'
 import { faceEngine, type Model } from './engine'
 
-export const models = {
+export const faceModels = {
   ready: false,
   loading: false,
 }
@@ -88,7 +88,7 @@ const steps: [percent: number, text: string, model: Model][] = [
 ]
 
 async function load() {
-  models.loading = true
+  faceModels.loading = true
   try {
     updateAIProgress(10, 'Đang tải thư viện face-api...')
     const engine = await faceEngine()
@@ -98,21 +98,21 @@ async function load() {
       await engine.load(model)
     }
     updateAIProgress(100, 'Hoàn tất! AI sẵn sàng nhận diện.')
-    models.ready = true
+    faceModels.ready = true
     updateFaceIdBadge('ready')
   } catch (error) {
     console.error('[faces]', error)
     updateFaceIdBadge('error')
   }
-  models.loading = false
-  return models.ready
+  faceModels.loading = false
+  return faceModels.ready
 }
 
 let run: Promise<boolean> | undefined
 
 /** At the start of the page. A second call while it runs does nothing. */
 export async function initFaceModels() {
-  if (models.ready || models.loading) return
+  if (faceModels.ready || faceModels.loading) return
   showAILoadingModal()
   run = load()
   if (await run) await new Promise((done) => setTimeout(done, 500)) // to be read
@@ -121,8 +121,8 @@ export async function initFaceModels() {
 
 /** Waits for them; false when they cannot be had. After a failure it tries again, behind the page. */
 export async function faceModelsReady() {
-  if (models.ready) return true
-  if (!models.loading) run = load()
+  if (faceModels.ready) return true
+  if (!faceModels.loading) run = load()
   return run!
 }
 

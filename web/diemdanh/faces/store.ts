@@ -16,7 +16,7 @@ const opened = () => {
 }
 
 /** The unit's faces are on their way to this device. */
-export const arriving = { now: false }
+export const facesArriving = { now: false }
 
 const followers: (() => unknown)[] = []
 let told: ReturnType<typeof setTimeout> | undefined

@@ -5,12 +5,12 @@ import { GPS_SETTINGS } from '#diemdanh/constants'
 import type { NativePoint } from '#diemdanh/native'
 import { offlineDB } from '#diemdanh/offline/store'
 import { here, isSecurityGuard, myRecord, type Place, showToast } from '#diemdanh/page'
-import { distance } from '#utils/map/geo'
+import { metresBetween } from '#utils/map/geo'
 import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
 import { rightNow } from '#utils/server/server-clock'
-import { exclusive } from '#utils/offline/upload-queue'
+import { oneAtATime } from '#utils/offline/upload-queue'
 import { clearDenial, markDenied, saveGpsDenialStatus, showGpsDenialPopup } from './denial'
 import { logGpsEvent } from './events'
 import {
@@ -93,7 +93,7 @@ async function onNativeGpsUpdate({ latitude, longitude, accuracy }: Place) {
   if (Date.now() - lastGpsSaveTime < PAUSE) return
   const last = guard.lastRecorded
   const moved = last
-    ? distance({ lat: last.latitude, lng: last.longitude }, { lat: latitude, lng: longitude })
+    ? metresBetween({ lat: last.latitude, lng: last.longitude }, { lat: latitude, lng: longitude })
     : Infinity
   if (moved < GPS_SETTINGS.minMovementDistance) return void sendRtdbHeartbeat()
   guard.lastRecorded = place
@@ -129,7 +129,7 @@ function offsetOf(points: readonly NativePoint[]) {
 
 /** Takes over what the application recorded while the page was away. */
 const syncNativeStoredGpsPoints = () =>
-  exclusive('native points', async () => {
+  oneAtATime('native points', async () => {
     const { NativeGps } = modules
     if (!NativeGps?.getStoredPoints || !offlineDB) return
     try {

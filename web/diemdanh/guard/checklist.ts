@@ -10,7 +10,7 @@ import { auth } from '#utils/server/backend'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { modules, publish } from '#utils/modules'
 import type { MessageType } from '#utils/notify'
-import { type Choice, moXemCamKet, trangThaiViTri, xacNhanViTri } from './commitment'
+import { type SharingChoice, moXemCamKet, trangThaiViTri, xacNhanViTri } from './commitment'
 import { buildItems, clockText, type Item, type ItemKey, onDuty, stateLine, wayText } from './core/items'
 import { showShiftCard } from './state'
 
@@ -54,7 +54,7 @@ export function createGuardNative({ showToast, getUser, onLocation }: Host) {
 
   // ---- what comes next
 
-  async function agreement(): Promise<Choice> {
+  async function agreement(): Promise<SharingChoice> {
     const uid = uidNow()
     const stored = await trangThaiViTri(uid)
     if (stored || asking) return stored
@@ -83,7 +83,7 @@ export function createGuardNative({ showToast, getUser, onLocation }: Host) {
   }
   const later = () => void evaluate().catch((error) => console.warn('[shift]', error))
 
-  async function refuse(choice: Choice) {
+  async function refuse(choice: SharingChoice) {
     closeChecklist()
     if (active || (await statusNow())?.shiftActive) {
       const reason =
@@ -203,7 +203,7 @@ export function createGuardNative({ showToast, getUser, onLocation }: Host) {
         ${commitment()}`,
     )
 
-  const refusalCard = (choice: Choice) =>
+  const refusalCard = (choice: SharingChoice) =>
     choice === 'withdraw'
       ? card(
           'text-secondary',

@@ -4,19 +4,19 @@ import type { PositionChoice } from '#records/position-commitment'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 
-export type Choice = PositionChoice['luaChon'] | null
+export type SharingChoice = PositionChoice['luaChon'] | null
 
 const FRESH = 180_000
 const PATIENCE = 10_000
-let ttDem: { uid: string; choice: Choice; at: number } | undefined
-const remember = (uid: string, choice: Choice) => {
+let ttDem: { uid: string; choice: SharingChoice; at: number } | undefined
+const remember = (uid: string, choice: SharingChoice) => {
   ttDem = { uid, choice, at: Date.now() }
   return choice
 }
 
 export function napCamKet(uid: string) {
   const phienBanApp = document.querySelector<HTMLMetaElement>('meta[name=app-build]')?.content ?? ''
-  const khiDoi = (choice: Choice) => {
+  const khiDoi = (choice: SharingChoice) => {
     remember(uid, choice)
     changed('positionAgreement')
   }
@@ -25,7 +25,7 @@ export function napCamKet(uid: string) {
 }
 
 /** The valid choice of this account; null when there is none. */
-export async function trangThaiViTri(uid: string): Promise<Choice> {
+export async function trangThaiViTri(uid: string): Promise<SharingChoice> {
   if (ttDem?.choice && ttDem.uid === uid && Date.now() - ttDem.at < FRESH) return ttDem.choice
   const notice = napCamKet(uid)
   const late = new Promise<never>((_, fail) => setTimeout(() => fail(new Error('Máy chủ chưa trả lời')), PATIENCE))
@@ -34,13 +34,13 @@ export async function trangThaiViTri(uid: string): Promise<Choice> {
 }
 
 /** The choice as the server has it now: it may have been changed on another device. */
-export function lookAgain(uid: string) {
+export function rereadPositionChoice(uid: string) {
   ttDem = undefined
   return trangThaiViTri(uid)
 }
 
 /** Asks when there is no valid choice. */
-export async function xacNhanViTri(uid: string): Promise<Choice> {
+export async function xacNhanViTri(uid: string): Promise<SharingChoice> {
   try {
     return remember(uid, await napCamKet(uid).yeuCau())
   } catch (error) {
@@ -50,7 +50,7 @@ export async function xacNhanViTri(uid: string): Promise<Choice> {
 }
 
 /** The person's own view of it; `khiDoi` hears of a changed choice. */
-export function moXemCamKet(uid: string, onChange: (choice: Choice) => unknown) {
+export function moXemCamKet(uid: string, onChange: (choice: SharingChoice) => unknown) {
   const notice = napCamKet(uid)
   notice.cauHinh({
     khiDoi: (choice) => {

@@ -3,20 +3,20 @@
 import { html } from 'lit-html'
 import { GPS_SETTINGS } from '#diemdanh/constants'
 import { isRefused } from '#diemdanh/checkin/evidence'
-import { setPace, sharing, state, stopPace, updateLive, whenOnline } from '#diemdanh/network'
+import { setPace, sharing, deviceState, stopPace, updateLive, whenOnline } from '#diemdanh/network'
 import { updateOfflineBadge } from '#diemdanh/offline/queue'
 import { initOfflineDB, offlineDB, waiting, whenStored } from '#diemdanh/offline/store'
 import { here, isSecurityGuard, myRecord, type Place, showToast, whenOpened } from '#diemdanh/page'
 import { GUARD_POINTS, GUARD_STATUS, type GuardPoint, LIVE_GUARDS } from '#records/guards'
 import { newCode } from '#utils/codes'
 import { db, deleteField, doc, serverTimestamp, setDoc } from '#utils/db'
-import { distance } from '#utils/map/geo'
+import { metresBetween } from '#utils/map/geo'
 import { me } from '#utils/me'
 import { modules, publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
 import { rightNow } from '#utils/server/server-clock'
 import { enableNoSleep } from './awake'
-import { lookAgain, napCamKet, trangThaiViTri, xacNhanViTri } from './commitment'
+import { rereadPositionChoice, napCamKet, trangThaiViTri, xacNhanViTri } from './commitment'
 import { clearDenial, markDenied, startGpsEnforcement, stopGpsEnforcement } from './denial'
 import { guard, identity, liveIdentity, showShiftCard } from './state'
 
@@ -33,7 +33,7 @@ export type WaitingPoint = Omit<GuardPoint, 'timestamp'> & { timestamp: string; 
 const queue = waiting<WaitingPoint>('gpsQueue')
 
 const metres = (one: Place, other: Place) =>
-  distance({ lat: one.latitude, lng: one.longitude }, { lat: other.latitude, lng: other.longitude })
+  metresBetween({ lat: one.latitude, lng: one.longitude }, { lat: other.latitude, lng: other.longitude })
 const isNear = (place: Place, least: number) => !!guard.lastRecorded && metres(guard.lastRecorded, place) < least
 const placeOf = ({ coords: { latitude, longitude, accuracy } }: GeolocationPosition): Place => ({
   latitude,
@@ -77,10 +77,10 @@ export async function saveSecurityGpsLocation() {
 
 export async function executeGpsWrite(point: WaitingPoint | undefined) {
   if (!point) return
-  state.lastGpsUpdateTime = Date.now()
+  deviceState.lastGpsUpdateTime = Date.now()
   const documentId = newCode()
   const id = await saveGpsToOfflineQueue(point, documentId)
-  state.offlineGpsPointCount++
+  deviceState.offlineGpsPointCount++
   // Nobody waits for the network: the next position may be there already.
   if (navigator.onLine) sendNow(point, documentId, id ?? undefined).catch(failed)
 }
@@ -90,7 +90,7 @@ async function failed(error: unknown) {
   console.warn('[gps]', error)
   const { code = '' } = error as { code?: string }
   if (!guard.webViTriDongY || !/permission.denied/i.test(code)) return
-  if ((await lookAgain(me.id)) !== 'agree') await decide()
+  if ((await rereadPositionChoice(me.id)) !== 'agree') await decide()
 }
 
 /** What was recorded on this device after the guard's refusal goes. */
@@ -123,13 +123,13 @@ async function sendNow(point: WaitingPoint, documentId: string, id: number | und
     longitude,
     accuracy,
     gpsStatus: 'active' as const,
-    appStatus: state.appStatus,
-    isAppInBackground: state.isAppInBackground,
+    appStatus: deviceState.appStatus,
+    isAppInBackground: deviceState.isAppInBackground,
     lastGpsUpdateAt: now,
     updatedAt: now,
     isSecurity: true,
   }
-  await tree.set(tree.ref(tree.live, `${LIVE_GUARDS}/${point.employeeId}`), live)
+  await tree.set(tree.ref(tree.liveDatabase, `${LIVE_GUARDS}/${point.employeeId}`), live)
   if (isLate()) return id === undefined ? sendKept(point, documentId) : syncGpsQueue()
   const status = { ...live, ...noService(), updatedAt: serverTimestamp() }
   await Promise.all([

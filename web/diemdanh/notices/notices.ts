@@ -7,7 +7,7 @@ import { redraw, show } from '#components/screens'
 import { addToHeader, isDiemdanhAdmin, isDiemdanhManager, myRecord, showToast } from '#diemdanh/page'
 import { STRANGER_ALERTS } from '#records/checkins'
 import type { StrangerAlert } from '#records/patrols'
-import { BELL } from '#records/push'
+import { BELL_KEY } from '#records/push'
 import { dayOf, instantOf, showDay, thisMoment } from '#utils/dates'
 import { arrayUnion, collection, db, doc, onSnapshot, orderBy, limit, query, updateDoc, where } from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
@@ -45,7 +45,7 @@ let open = false
 
 const unread = () => notices.filter((one) => one.unread).length
 function keep() {
-  keepOnDevice(BELL, notices)
+  keepOnDevice(BELL_KEY, notices)
   redraw()
 }
 const known = ({ alertId }: Notice) =>
@@ -215,7 +215,7 @@ export async function requestNotificationPermission() {
 export async function initNotifications() {
   const { openPush, pushSupported } = await import('#utils/account/push')
   if (!pushSupported()) return
-  notices = deviceValue<Notice[]>(BELL) ?? []
+  notices = deviceValue<Notice[]>(BELL_KEY) ?? []
   dismissed = deviceValue<string[]>(DISMISSED) ?? []
   redraw()
   if (navigator.onLine) listenToStrangerAlerts()

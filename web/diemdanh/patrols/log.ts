@@ -1,6 +1,6 @@
 // Every scan leaves a patrol with its photo: in the company's store, or on the device until the network is back. About
 // somebody whom nobody knows the managers hear at once.
-import { momentOf, PATIENCE, sendOrKeep, storeEvidence, upload } from '#diemdanh/checkin/evidence'
+import { momentOf, PHOTO_TIMEOUT, sendOrKeep, storeEvidence, storePhoto } from '#diemdanh/checkin/evidence'
 import type { Person } from '#diemdanh/checkin/core/record'
 import { whenOnline } from '#diemdanh/network'
 import { dataAddress, pictureOf, updateOfflineBadge } from '#diemdanh/offline/queue'
@@ -23,7 +23,7 @@ const now = () => serverTimestamp() as unknown as Date
 
 /** One name for each scan, however often it is sent. */
 const uploadPhoto = (id: string, photo: Blob, time: string) =>
-  upload(`patrol_evidence/patrol_${new Date(time).getTime()}_${id}.jpg`, photo)
+  storePhoto(`patrol_evidence/patrol_${new Date(time).getTime()}_${id}.jpg`, photo)
 
 /** Answers the key of the device's copy. */
 export async function savePatrolToIndexedDB(patrol: KeptPatrol & { documentId?: string }) {
@@ -72,7 +72,7 @@ export async function savePatrolLog(
       }
     },
     syncOfflinePatrols,
-    PATIENCE, // nobody stands in line, and an alert wants its photo
+    PHOTO_TIMEOUT, // nobody stands in line, and an alert wants its photo
   )
   if (!online) showToast(`📴 Đã lưu offline - sẽ đồng bộ ${whenSent()}`, 'warning')
   addToRecentPatrols({ ...patrol, id, imageBase64, syncStatus: end === 'stored' ? 'synced' : 'pending' })

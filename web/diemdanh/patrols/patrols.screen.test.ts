@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { upload } from '#diemdanh/checkin/evidence'
+import { storePhoto } from '#diemdanh/checkin/evidence'
 import { here } from '#diemdanh/page'
 import { PATROLS, STRANGER_ALERTS } from '#records/checkins'
 import type { Patrol, StrangerAlert } from '#records/patrols'
@@ -47,7 +47,7 @@ test('a stranger reported without a line reaches the managers with his photo, wh
     const kept = { ...patrol, evidencePhotoUrl: '' }
     await sendStrangerAlert({ id, patrol: kept })
     await sendStrangerAlert({ id: 'late', patrol: kept })
-    const evidencePhotoUrl = await upload('patrol_evidence/patrol_1_late.jpg', photo)
+    const evidencePhotoUrl = await storePhoto('patrol_evidence/patrol_1_late.jpg', photo)
     await setDoc(doc(db, PATROLS, 'late'), { ...patrol, patrolTime: new Date(patrol.patrolTime), evidencePhotoUrl })
     const photoOf = (alert: string) => documents.get<StrangerAlert>(`${STRANGER_ALERTS}/${alert}`)?.evidencePhotoUrl
     await vi.waitFor(() => expect([photoOf(id), photoOf('late')]).toEqual([patrol.evidencePhotoUrl, evidencePhotoUrl]))

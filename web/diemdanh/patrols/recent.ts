@@ -9,7 +9,7 @@ import { personalPhoto, photoAddress } from '#diemdanh/personal-photo'
 import { redraw } from '#components/screens'
 import { updateOfflineBadge } from '#diemdanh/offline/queue'
 import { offlineDB, waiting } from '#diemdanh/offline/store'
-import { _laGiamSat, addCard, formatDistance, seesReviews, showToast, whenOpened } from '#diemdanh/page'
+import { isAuditor, addCard, formatDistance, seesReviews, showToast, whenOpened } from '#diemdanh/page'
 import { findNearestLot } from '#diemdanh/place/lots'
 import { PATROLS } from '#records/checkins'
 import type { Patrol } from '#records/patrols'
@@ -73,7 +73,7 @@ export function addToRecentPatrols(row: Row) {
 }
 
 /** Whoever leads people; supervisors only look on. */
-const canDeletePatrol = () => seesReviews() && !_laGiamSat()
+const canDeletePatrol = () => seesReviews() && !isAuditor()
 
 /** The copy on the device, by its document: a row on the screen may be older than the last contact with the server. */
 export const copyOf = async (documentId: string) =>

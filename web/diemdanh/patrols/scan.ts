@@ -7,7 +7,7 @@ import type { Person } from '#diemdanh/checkin/core/record'
 import { openResult } from '#diemdanh/checkin/result'
 import { addWatermark } from '#diemdanh/checkin/watermark'
 import { recognizeFaceFromImage } from '#diemdanh/faces/matching'
-import { models } from '#diemdanh/faces/models'
+import { faceModels } from '#diemdanh/faces/models'
 import { getAllRegisteredFaces } from '#diemdanh/faces/store'
 import { addCard, hideLoading, showLoading, showToast } from '#diemdanh/page'
 import { publish } from '#utils/modules'
@@ -68,7 +68,7 @@ function fail(error: unknown) {
 let busy = false
 async function captureAndIdentify() {
   if (busy) return
-  if (!models.ready) return showToast('Đang tải AI models... Vui lòng đợi', 'warning')
+  if (!faceModels.ready) return showToast('Đang tải AI models... Vui lòng đợi', 'warning')
   busy = true
   try {
     if (!(await getAllRegisteredFaces()).length) {

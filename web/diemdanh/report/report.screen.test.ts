@@ -3,7 +3,7 @@ import { withBackend } from '#backend/testing'
 import { CHECKINS } from '#records/checkins'
 import { addDays, today } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { _ckCuaToi } from './report'
+import { myCheckins } from './report'
 
 test('who has been checked in for years still finds today', async () => {
   const day = (back: number) => addDays(today(), -back)
@@ -13,7 +13,7 @@ test('who has been checked in for years still finds today', async () => {
   ])
   await withBackend(Object.fromEntries(entries))
   publish({ currentUser: { uid: 'tester', id: 'tester' } })
-  const days = (await _ckCuaToi()).map(({ checkinDate }) => checkinDate)
+  const days = (await myCheckins()).map(({ checkinDate }) => checkinDate)
   publish({ currentUser: undefined })
   expect([days.length, days.includes(today()), days.includes(day(1000))]).toEqual([1000, true, false])
 })

@@ -44,7 +44,7 @@ async function newestOf(field: 'employeeId' | 'teamLeaderId', uid: string, most:
   return { rows, since: rows.length === most ? (rows.at(-1)!.checkinDate ?? '') : '' }
 }
 
-export async function _ckCuaToi(): Promise<Row[]> {
+export async function myCheckins(): Promise<Row[]> {
   const uid = me.id
   if (!uid) return []
   if (own?.uid === uid && Date.now() - own.at < FRESH) return own.rows
@@ -61,7 +61,7 @@ export async function _ckCuaToi(): Promise<Row[]> {
 // ---- state
 
 const MOST = 1000
-export const state = {
+export const reportState = {
   range: 'today' as Range,
   team: '',
   teams: [] as { id: string; name?: string }[],
@@ -90,9 +90,9 @@ export async function loadDashboardData() {
   const turn = ++loading
   showLoading('Đang tải dữ liệu báo cáo...')
   try {
-    const { from, to } = daysOf(state.range)
+    const { from, to } = daysOf(reportState.range)
     const [people, records, teams] = await Promise.all([
-      getEmployeeIdsByTeam(state.team),
+      getEmployeeIdsByTeam(reportState.team),
       xemTatCaDD()
         ? read(
             ...ofMyPeople(),
@@ -101,24 +101,24 @@ export async function loadDashboardData() {
             orderBy('checkinDate', 'desc'),
             limit(MOST),
           )
-        : _ckCuaToi().then((rows) => {
+        : myCheckins().then((rows) => {
             const first = ownSince > from ? ownSince : from
             return rows.filter(({ checkinDate = '' }) => checkinDate >= first && checkinDate <= to)
           }),
       CatalogCache.list<{ id: string; name?: string }>(db, 'categoryTeams'),
     ])
     if (turn !== loading) return
-    state.teams = [...teams].sort(byText(({ name, id }) => name || id))
-    state.figures = figuresOf(
+    reportState.teams = [...teams].sort(byText(({ name, id }) => name || id))
+    reportState.figures = figuresOf(
       records,
       new Set(xemTatCaDD() ? people : records.map(({ employeeId = '' }) => employeeId)),
     )
     const known = records.filter((one) => one.employeeId && one.adminVerifiedStatus !== 'REJECTED').length
-    const apart = xemTatCaDD() && !state.team ? known - state.figures.total : 0
+    const apart = xemTatCaDD() && !reportState.team ? known - reportState.figures.total : 0
     const cutAt = xemTatCaDD() ? records.length === MOST && records.at(-1)?.checkinDate : ownSince > from && ownSince
-    Object.assign(state, { apart, since: cutAt || '', read: records.length, problem: '', week: undefined })
+    Object.assign(reportState, { apart, since: cutAt || '', read: records.length, problem: '', week: undefined })
   } catch (error) {
-    state.problem = reasonOf(error)
+    reportState.problem = reasonOf(error)
   } finally {
     hideLoading()
   }
@@ -128,15 +128,20 @@ export async function loadRecent() {
   try {
     // Entries of the older page's roll have no such day, and are no check-ins.
     if (xemTatCaDD())
-      state.recent = await read(...ofMyPeople(), where('checkinDate', '>', ''), orderBy('createdAt', 'desc'), limit(10))
+      reportState.recent = await read(
+        ...ofMyPeople(),
+        where('checkinDate', '>', ''),
+        orderBy('createdAt', 'desc'),
+        limit(10),
+      )
     else {
       const time = ({ createdAt }: Row) => instantOf(createdAt)?.getTime() ?? 0
-      const mine = (await _ckCuaToi()).filter(({ checkinDate }) => checkinDate)
-      state.recent = mine.sort((a, b) => time(b) - time(a)).slice(0, 10)
+      const mine = (await myCheckins()).filter(({ checkinDate }) => checkinDate)
+      reportState.recent = mine.sort((a, b) => time(b) - time(a)).slice(0, 10)
     }
-    state.recentProblem = navigator.onLine ? '' : 'mất mạng, danh sách có thể đã cũ'
+    reportState.recentProblem = navigator.onLine ? '' : 'mất mạng, danh sách có thể đã cũ'
   } catch (error) {
-    state.recentProblem = reasonOf(error)
+    reportState.recentProblem = reasonOf(error)
   }
   redraw()
 }
@@ -154,7 +159,7 @@ export async function loadReportData() {
 
 export async function loadChartData() {
   const days = Array.from({ length: 7 }, (_, at) => addDays(today(), at - 6))
-  const mine = xemTatCaDD() ? undefined : await _ckCuaToi()
+  const mine = xemTatCaDD() ? undefined : await myCheckins()
   const stored = async (...how: QueryConstraint[]) =>
     (await getCountFromServer(query(all(), ...ofMyPeople(), ...how))).data().count
   /** What was rejected counts nowhere. */
@@ -167,19 +172,26 @@ export async function loadChartData() {
     ])
     return every - rejected
   }
-  state.week = await Promise.all(days.map(async (day): Promise<[string, number]> => [day, await count(day)]))
+  reportState.week = await Promise.all(days.map(async (day): Promise<[string, number]> => [day, await count(day)]))
   redraw()
 }
 
 export function setTimeRange(range: Range) {
-  state.range = range
+  reportState.range = range
   void loadDashboardData()
 }
 export function onStatsTeamFilterChange(team: string) {
-  state.team = team
+  reportState.team = team
   void loadDashboardData()
 }
 
 onChanged('checkins', loadReportData)
-publish({ loadDashboardData, loadReportData, loadChartData, setTimeRange, onStatsTeamFilterChange, _ckCuaToi })
+publish({
+  loadDashboardData,
+  loadReportData,
+  loadChartData,
+  setTimeRange,
+  onStatsTeamFilterChange,
+  _ckCuaToi: myCheckins,
+})
 publish({ getEmployeeIdsByTeam })

@@ -10,7 +10,7 @@ import { addDays, shortWeekday, showDay, showDayTime, today } from '#utils/dates
 import { toldApart } from '#utils/lists/namesakes'
 import { showNumber } from '#utils/numbers'
 import { type Figures, getHeatmapColor, type Method, offlineRate, type Range } from './core/figures'
-import { loadDashboardData, loadRecent, onStatsTeamFilterChange, setTimeRange, state } from './report'
+import { loadDashboardData, loadRecent, onStatsTeamFilterChange, setTimeRange, reportState } from './report'
 
 const ranges: [Range, string][] = [
   ['today', 'Hôm nay'],
@@ -29,19 +29,24 @@ const ORANGE = '#f97316'
 const whole = { beginAtZero: true, ticks: { precision: 0 } }
 
 function trend(): ChartConfig {
-  if (state.week)
+  if (reportState.week)
     return {
       type: 'bar',
       data: {
-        labels: state.week.map(([day]) => `${shortWeekday(day)} ${+day.slice(8)}`),
+        labels: reportState.week.map(([day]) => `${shortWeekday(day)} ${+day.slice(8)}`),
         datasets: [
-          { label: 'Số lượt điểm danh', data: state.week.map(([, n]) => n), backgroundColor: ORANGE, borderRadius: 6 },
+          {
+            label: 'Số lượt điểm danh',
+            data: reportState.week.map(([, n]) => n),
+            backgroundColor: ORANGE,
+            borderRadius: 6,
+          },
         ],
       },
       options: { plugins: { legend: { display: false } }, scales: { y: whole } },
     }
   const empty = Array.from({ length: 7 }, (_, at): [string, number] => [addDays(today(), at - 6), 0])
-  const days = state.figures?.byDay.length ? state.figures.byDay : empty
+  const days = reportState.figures?.byDay.length ? reportState.figures.byDay : empty
   return {
     type: 'line',
     data: {
@@ -122,14 +127,14 @@ const methodNames: Record<string, string> = {
 const looks: Record<string, string> = { APPROVED: 'k-st ok', PENDING: 'k-st warn' }
 
 const recent = () => {
-  const { recentProblem: problem } = state
-  const shown = toldApart(state.recent, ({ employeeName = '', employeeCode }) => ({
+  const { recentProblem: problem } = reportState
+  const shown = toldApart(reportState.recent, ({ employeeName = '', employeeCode }) => ({
     name: employeeName,
     code: employeeCode,
   }))
-  const list = state.recent.length
+  const list = reportState.recent.length
     ? html`<ul class="list-group">
-        ${state.recent.map((row) => {
+        ${reportState.recent.map((row) => {
           const { employeeName, checkinMethod = '', confidence, checkinTime, adminVerifiedStatus = '' } = row
           const time = checkinTime ? showDayTime(checkinTime) : ''
           return html`<li class="list-group-item d-flex gap-2 align-items-center">
@@ -146,7 +151,7 @@ const recent = () => {
     : 'Chưa có điểm danh'
   if (!problem) return list
   return html`${failure('Chưa tải được điểm danh gần đây.', problem, () => void loadRecent())}
-  ${state.recent.length ? list : nothing}`
+  ${reportState.recent.length ? list : nothing}`
 }
 
 const card = (title: string, body: unknown) =>
@@ -156,7 +161,7 @@ const card = (title: string, body: unknown) =>
   </section>`
 
 function view() {
-  const { range, team, teams, figures, apart, since, problem } = state
+  const { range, team, teams, figures, apart, since, problem } = reportState
   const percent = (value: number) => `${showNumber(value, 1)}%`
   return html`${card(
     '📅 Khoảng thời gian',
@@ -205,8 +210,8 @@ function view() {
         ${
           since
             ? html`<p class="alert alert-warning mt-3" id="onlyNewest">
-                Khoảng này có nhiều hơn ${showNumber(state.read)} lượt: chỉ tính ${showNumber(state.read)} lượt mới
-                nhất, từ ${showDay(since)}.
+                Khoảng này có nhiều hơn ${showNumber(reportState.read)} lượt: chỉ tính ${showNumber(reportState.read)}
+                lượt mới nhất, từ ${showDay(since)}.
               </p>`
             : nothing
         }

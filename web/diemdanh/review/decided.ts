@@ -6,15 +6,15 @@ import { askReason } from '#components/dialog'
 import { personalPhoto } from '#diemdanh/personal-photo'
 import { failure, redraw, skeleton } from '#components/screens'
 import { searchField } from '#components/fields/search-field'
-import { _laGiamSat, addCard, decides, ofMyPeople, whenOpened, xemTatCaDD } from '#diemdanh/page'
+import { isAuditor, addCard, mayDecide, ofMyPeople, whenOpened, xemTatCaDD } from '#diemdanh/page'
 import { type Checkin, CHECKINS, type CheckinState, type Lookalike } from '#records/checkins'
 import { instantOf, showDayTime, today } from '#utils/dates'
 import { answered, collection, db, getDocs, query, where } from '#utils/db'
 import { changed, onChanged } from '#utils/news'
 import { keepPresent } from '#utils/page/present'
 import { reasonOf } from '#utils/reason'
-import { fold } from '#utils/text'
-import { byAnother, decide, isMine, personsOf } from './review'
+import { unaccented } from '#utils/text'
+import { byAnother, decideCheckin, isMine, personsOf } from './review'
 
 /** Rows that are drawn; a name or a code brings the others. */
 const MOST = 30
@@ -50,7 +50,7 @@ async function change({ id, employeeName }: Row, from: CheckinState, person?: Lo
   do {
     verifyNote = await askReason(`${title}: ${person?.name || employeeName || 'Chưa rõ người'}`, { value: verifyNote })
     if (!verifyNote) return
-  } while ((await decide(id, { adminVerifiedStatus, verifyNote, person }, from)) === false) // what was typed comes back
+  } while ((await decideCheckin(id, { adminVerifiedStatus, verifyNote, person }, from)) === false) // what was typed comes back
   changed('checkins')
 }
 
@@ -95,7 +95,7 @@ const entry = (row: Row) => {
         : nothing
     }
     ${
-      _laGiamSat() || !decides() || isMine(row)
+      isAuditor() || !mayDecide() || isMine(row)
         ? nothing
         : html`<div class="d-flex flex-wrap gap-2 mt-2">
             ${
@@ -121,7 +121,7 @@ function list() {
   if (problem) return failure('Chưa tải được các lượt của ngày này.', problem, () => void load())
   if (!rows) return skeleton()
   const found = rows.filter(({ employeeName, employeeCode }) =>
-    fold(`${employeeName ?? ''} ${employeeCode ?? ''}`).includes(fold(words)),
+    unaccented(`${employeeName ?? ''} ${employeeCode ?? ''}`).includes(unaccented(words)),
   )
   if (!found.length) return html`<p class="mt-3">Không có lượt nào.</p>`
   return html`<ul class="list-group mt-3">
@@ -143,7 +143,7 @@ addCard('review', 20, 'decidedCard', () =>
         }}
       >
         <summary class="card-body">
-          ${_laGiamSat() ? 'Lượt đã duyệt hoặc đã từ chối' : '↩ Sửa lượt đã duyệt hoặc đã từ chối'}
+          ${isAuditor() ? 'Lượt đã duyệt hoặc đã từ chối' : '↩ Sửa lượt đã duyệt hoặc đã từ chối'}
         </summary>
         <div class="card-body pt-0">
           <label class="form-label" for="decidedDay">Ngày</label>

@@ -6,13 +6,13 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { personalPhoto } from '#diemdanh/personal-photo'
 import { failure, redraw, skeleton } from '#components/screens'
-import { asPerson, BY_ANOTHER, decisionsOf, isWordOf, REASONS } from '#diemdanh/checkin/core/record'
+import { asPerson, BY_ANOTHER, decisionsOf, isWordOf, MANUAL_REASONS } from '#diemdanh/checkin/core/record'
 import { isFaceOf } from '#diemdanh/enrolment/core/roster'
 import {
-  _laAdminToanCuc,
-  _laGiamSat,
+  isCompanyAdmin,
+  isAuditor,
   addCard,
-  decides,
+  mayDecide,
   hideLoading,
   myRecord,
   ofMyPeople,
@@ -81,7 +81,11 @@ interface Decision {
 }
 
 /** False: it failed, and may be tried again; nothing: somebody else was first, who is named. `from`: what the reviewer saw. */
-export async function decide(id: string, { person: seen, ...decision }: Decision, from: CheckinState = 'PENDING') {
+export async function decideCheckin(
+  id: string,
+  { person: seen, ...decision }: Decision,
+  from: CheckinState = 'PENDING',
+) {
   showLoading('Đang xử lý...')
   try {
     const place = doc(db, CHECKINS, id)
@@ -126,12 +130,13 @@ export async function approveCheckin(id: string, employeeId?: string) {
   }
   const title = person?.name ? `Duyệt điểm danh: ${person.name}` : 'Duyệt điểm danh'
   if (!(await ask({ title, text: 'Xác nhận duyệt điểm danh này?', yes: 'Duyệt' }))) return
-  if (await decide(id, { adminVerifiedStatus: 'APPROVED', person })) changed('checkins')
+  if (await decideCheckin(id, { adminVerifiedStatus: 'APPROVED', person })) changed('checkins')
 }
 
 export async function rejectCheckin(id: string) {
   const verifyNote = await askReason('Nhập lý do từ chối:', { optional: true })
-  if (verifyNote !== null && verifyNote !== undefined) await decide(id, { adminVerifiedStatus: 'REJECTED', verifyNote })
+  if (verifyNote !== null && verifyNote !== undefined)
+    await decideCheckin(id, { adminVerifiedStatus: 'REJECTED', verifyNote })
 }
 
 /** Whom it may be approved for: one person, or two who look alike. */
@@ -144,11 +149,11 @@ export const personsOf = ({
 
 /** Nobody vouches for himself. */
 export const isMine = (row: Checkin) =>
-  !_laAdminToanCuc() && personsOf(row).some(({ id }) => isFaceOf(id, me.id, myRecord() ?? {}))
+  !isCompanyAdmin() && personsOf(row).some(({ id }) => isFaceOf(id, me.id, myRecord() ?? {}))
 
 /** Said in place of the button that approves, to who wrote it down himself; he may take it back. */
 export const byAnother = (row: Checkin) =>
-  !_laAdminToanCuc() && isWordOf(me.id, row) && html`<p class="text-secondary m-0">${BY_ANOTHER}</p>`
+  !isCompanyAdmin() && isWordOf(me.id, row) && html`<p class="text-secondary m-0">${BY_ANOTHER}</p>`
 
 const noPhoto = html`<div class="border rounded p-4 text-center text-secondary">No Photo</div>`
 
@@ -158,7 +163,7 @@ function reasonFor({ exceptionReason, offlineSyncNote, lookalike, confidence }: 
     ? 'Hai người có khuôn mặt rất giống nhau'
     : confidence && `Khuôn mặt chỉ giống ${showNumber(confidence, 0)}%`
   const stored = exceptionReason || offlineSyncNote || doubt || ''
-  return Object.hasOwn(REASONS, stored) ? REASONS[stored] : stored
+  return Object.hasOwn(MANUAL_REASONS, stored) ? MANUAL_REASONS[stored] : stored
 }
 
 /** What is approved is this day, whatever the time says. */
@@ -199,7 +204,7 @@ const entry = (row: Waiting) => {
           : noPhoto
       }
       ${
-        _laGiamSat() || !decides()
+        isAuditor() || !mayDecide()
           ? nothing
           : isMine(row)
             ? html`<p class="text-secondary mt-2 mb-0">Lượt của chính bạn: quản lý khác duyệt.</p>`

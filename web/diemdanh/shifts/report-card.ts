@@ -49,7 +49,7 @@ async function xuatBaoCaoCa() {
 }
 
 /** The morning's notice leads here with the day in the address. */
-export async function _moBaoCaoTuLink() {
+export async function openLinkedReport() {
   const address = new URL(location.href)
   const date = address.searchParams.get('baocao')
   if (!isDay(date) || !isManager()) return

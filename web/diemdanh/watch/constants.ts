@@ -29,9 +29,9 @@ export const SECURITY_COLORS = [
 ]
 
 /** A silence is a lost signal when the person is so far away afterwards. */
-export const LOSS = { ms: 300_000, metres: 250 }
+export const LOST_SIGNAL = { ms: 300_000, metres: 250 }
 /** Who stays so near for so long has stopped. */
-export const STOP = { ms: 300_000, metres: 35 }
+export const STANDSTILL = { ms: 300_000, metres: 35 }
 /** A live point farther than this from the one before begins no line: the way is read anew. */
 export const JUMP = { ms: 60_000, metres: 1000 }
 /** The way is read anew so long after a jump or an upload, in ms: more may follow. */

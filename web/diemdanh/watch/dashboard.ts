@@ -18,7 +18,7 @@ import { rightNow } from '#utils/server/server-clock'
 import { alertsOf, getSecurityWarningStatus, guardCounts } from './core/alerts'
 import { showEmployeeGpsDetail } from './detail'
 import { startGpsTracking } from './live'
-import { loading } from './people'
+import { positionsLoad } from './people'
 import { employeeLocations } from './state'
 
 let reportDay = ''
@@ -35,7 +35,7 @@ const quickStatus = () => {
     const resting = entry.isOffDuty || (entry.isOffline && !entry.guardSignal)
     return status && status.type !== 'success' && !resting ? [{ entry, status }] : []
   })
-  if (!loading.done) return 'Đang tải...'
+  if (!positionsLoad.done) return 'Đang tải...'
   if (!warned.length) return html`<span class="k-st ok">Không có bảo vệ nào cần chú ý</span>`
   return warned.map(({ entry, status }) =>
     button(`${status.icon} ${entry.name} · ${status.message}`, () => showEmployeeGpsDetail(entry.id), {
@@ -46,7 +46,7 @@ const quickStatus = () => {
 
 export function dashboardCard() {
   if (!isManager()) return nothing
-  const { online, offline, warning, denied } = loading.done
+  const { online, offline, warning, denied } = positionsLoad.done
     ? guardCounts(employeeLocations)
     : { online: null, offline: null, warning: null, denied: null }
   return html`<div class="card">

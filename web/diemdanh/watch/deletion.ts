@@ -24,7 +24,7 @@ const order = [GUARD_TRACKS, GUARD_POINTS, OWN_POINTS, GUARD_STATUS] as const
 type Found = Record<(typeof order)[number], DocumentReference[]>
 
 /** The documents about one person, or about all with an empty id, in these days. */
-export async function _gomGpsCanXoa(id: string, from: string, to: string): Promise<Found> {
+export async function findPositionRecords(id: string, from: string, to: string): Promise<Found> {
   const whose = id ? [['employeeId', '==', id] as const] : []
   const found: Found = { [GUARD_TRACKS]: [], [GUARD_POINTS]: [], [OWN_POINTS]: [], [GUARD_STATUS]: [] }
   const refs = async (name: string, ...where: Parameters<typeof readMany>[1] & object) =>
@@ -40,7 +40,7 @@ export async function _gomGpsCanXoa(id: string, from: string, to: string): Promi
   return found
 }
 
-export async function _xoaRefs(refs: readonly DocumentReference[], progress: (done: number) => void) {
+export async function deleteRecords(refs: readonly DocumentReference[], progress: (done: number) => void) {
   for (let at = 0; at < refs.length; at += BATCH) {
     await inTransactions(db, refs.slice(at, at + BATCH), (batch, ref) => batch.delete(ref))
     progress(Math.min(at + BATCH, refs.length))
@@ -80,7 +80,7 @@ export async function deleteGpsHistoryToday() {
     const of = key()
     say('⏳ Đang đếm…')
     try {
-      const found = await _gomGpsCanXoa(id, from, to)
+      const found = await findPositionRecords(id, from, to)
       const total = order.reduce((sum, name) => sum + found[name].length, 0)
       if (!total) return say('Không có dữ liệu GPS nào trong khoảng này — không có gì để xoá.')
       counted = { found, total, key: of }
@@ -116,7 +116,7 @@ export async function deleteGpsHistoryToday() {
     let failure: unknown
     try {
       for (const kind of order)
-        await _xoaRefs(found[kind], (done) => {
+        await deleteRecords(found[kind], (done) => {
           counts[kind] = done
           say(`⏳ Đang xoá ${kind}: ${done}/${found[kind].length}`)
         })

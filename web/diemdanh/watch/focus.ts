@@ -8,10 +8,10 @@ import { failure, redraw } from '#components/screens'
 import { timeOf, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { played, type RouteSummary, TICK, trailTo } from './core/route'
+import { nextPlayed, type RouteSummary, TICK, trailTo } from './core/route'
 import { gps, scrollToMap } from './map-state'
 import { updateMapMarkers } from './markers'
-import { followed, liveTrackLast, loadSecurityMovementHistory, removeLabels, removeRoute } from './routes'
+import { followedRoute, liveTrackLast, loadSecurityMovementHistory, removeLabels, removeRoute } from './routes'
 import { focus, trackedBy } from './state'
 
 const speeds = [30, 60, 120, 300]
@@ -27,10 +27,10 @@ const gpsPlay = {
   mk: undefined as Leaflet.CircleMarker | undefined,
 }
 
-followed.summary = (read) => {
+followedRoute.summary = (read) => {
   summary = read
   // A way that is read again while it plays goes on where it was.
-  const last = followed.points.length - 1
+  const last = followedRoute.points.length - 1
   if (!gpsPlay.mk || gpsPlay.idx > last) gpsPlay.idx = Math.max(0, last)
   redraw()
 }
@@ -39,7 +39,7 @@ export async function focusGuard(id: string, date = today()) {
   if (!gps.map || !id) return
   _phatXoa()
   if (focus.id) removeRoute(focus.id)
-  followed.points = []
+  followedRoute.points = []
   summary = 'loading'
   Object.assign(focus, { id, date })
   removeLabels()
@@ -57,7 +57,7 @@ export function closeGuardFocus() {
   _phatXoa()
   removeRoute(focus.id)
   Object.assign(focus, { id: '', date: '' })
-  followed.points = []
+  followedRoute.points = []
   updateMapMarkers()
   redraw()
 }
@@ -65,7 +65,7 @@ export function closeGuardFocus() {
 // ---- playback
 
 function _phatDat(index: number) {
-  const { points } = followed
+  const { points } = followedRoute
   const { L, map } = gps
   if (!points.length || !L || !map) return
   gpsPlay.idx = Math.max(0, Math.min(points.length - 1, Math.round(index) || 0))
@@ -89,13 +89,13 @@ let renderer: Leaflet.Renderer | undefined
 const moving = () => (renderer ??= gps.L!.svg({ padding: 0.5 }))
 
 function _phatChay() {
-  const { points } = followed
+  const { points } = followedRoute
   if (gpsPlay.timer) return _phatDung()
   if (points.length < 2) return
   _phatDat(gpsPlay.idx === points.length - 1 ? 0 : gpsPlay.idx)
   gpsPlay.timer = setInterval(() => {
-    _phatDat(played(followed.points, gpsPlay.idx, gpsPlay.speed))
-    if (gpsPlay.idx >= followed.points.length - 1) _phatDung()
+    _phatDat(nextPlayed(followedRoute.points, gpsPlay.idx, gpsPlay.speed))
+    if (gpsPlay.idx >= followedRoute.points.length - 1) _phatDung()
   }, TICK)
 }
 
@@ -133,7 +133,7 @@ const withSeconds = (time: number) =>
   new Date(time).toLocaleTimeString('vi-VN', { hour12: false, timeZone: 'Asia/Ho_Chi_Minh' })
 
 function player() {
-  const { points } = followed
+  const { points } = followedRoute
   if (!points.length || !summary || summary === 'loading' || !summary.diem) return nothing
   const { idx, speed, timer, mk } = gpsPlay
   const time = points[Math.min(idx, points.length - 1)]!.time

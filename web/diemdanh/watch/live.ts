@@ -8,7 +8,7 @@ import { collection, db, documentId, onSnapshot, query, where } from '#utils/db'
 import {
   type DataSnapshot,
   followServerClock,
-  live,
+  liveDatabase,
   onChildAdded,
   onChildChanged,
   onValue,
@@ -19,7 +19,7 @@ import { mapInSlices } from '#utils/page/slices'
 import { DRAW_MS, REFRESH_MS } from './constants'
 import { fixOf, msOf, newsOf } from './core/entries'
 import { moveMarker, updateMapMarkers } from './markers'
-import { asLive, inParts, refreshPositions, watched } from './people'
+import { asLive, inParts, refreshPositions, watchedPeople } from './people'
 import { scheduleHistoryReload, updateSecurityPolyline } from './routes'
 import {
   applyGuardSignal,
@@ -107,12 +107,12 @@ const failed = (error: Error) => console.error('[gps]', error)
 async function followGuards() {
   const before = ends
   const mine: typeof ends = (ends = [])
-  const { ids } = watched
+  const { ids } = watchedPeople
   const all = collection(db, GUARD_STATUS)
   const asked = ids
     ? inParts(ids).map((part) => query(all, where(documentId(), 'in', part)))
     : [query(all, where('isSecurity', '==', true))]
-  const tree = ref(live, LIVE_GUARDS)
+  const tree = ref(liveDatabase, LIVE_GUARDS)
   const heard = new Set<string>()
   const one = (child: DataSnapshot) => {
     reported(child, heard.has(child.key!))
@@ -120,7 +120,7 @@ async function followGuards() {
   }
   const begins = [
     ...(ids
-      ? ids.map((id) => () => onValue(ref(live, `${LIVE_GUARDS}/${id}`), one, failed))
+      ? ids.map((id) => () => onValue(ref(liveDatabase, `${LIVE_GUARDS}/${id}`), one, failed))
       : [
           () => onChildChanged(tree, (child) => reported(child, true), failed),
           () => onChildAdded(tree, (child) => reported(child, false), failed),
@@ -150,9 +150,9 @@ export function subscribeRealtimeGps() {
   const timer = setInterval(refreshGuardSignals, REFRESH_MS)
   startGpsTracking()
   stops = [() => clearInterval(timer)]
-  if (seesAllUnits()) watched.ids = undefined // need not wait for the list
-  watched.changed = () => void followGuards()
-  watched.changed()
+  if (seesAllUnits()) watchedPeople.ids = undefined // need not wait for the list
+  watchedPeople.changed = () => void followGuards()
+  watchedPeople.changed()
 }
 
 export function unsubscribeRealtimeGps() {
@@ -160,7 +160,7 @@ export function unsubscribeRealtimeGps() {
   stops = []
   void endAll(ends)
   ends = []
-  watched.changed = () => {}
+  watchedPeople.changed = () => {}
   clearInterval(pace)
 }
 

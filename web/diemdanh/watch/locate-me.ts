@@ -1,7 +1,7 @@
 // Where the person who looks at the map is: followed on request, and the position that a guard shares from this device.
 import type * as Leaflet from 'leaflet'
 import { html } from 'lit-html'
-import { drawn } from '#components/pictures/map'
+import { elementOf } from '#components/pictures/map'
 import { redraw } from '#components/screens'
 import { myRecord, showToast } from '#diemdanh/page'
 import { publish } from '#utils/modules'
@@ -37,7 +37,7 @@ export function toggleUserLocationTracking() {
   showToast('Đang tìm tín hiệu GPS...', 'info')
   best = Infinity
   warned = false
-  watching = navigator.geolocation.watchPosition(({ coords }) => located(coords), failed, {
+  watching = navigator.geolocation.watchPosition(({ coords }) => showMyPosition(coords), failed, {
     enableHighAccuracy: true,
     timeout: 60_000,
     maximumAge: 0,
@@ -45,7 +45,15 @@ export function toggleUserLocationTracking() {
   redraw()
 }
 
-export function located({ latitude, longitude, accuracy }: { latitude: number; longitude: number; accuracy: number }) {
+export function showMyPosition({
+  latitude,
+  longitude,
+  accuracy,
+}: {
+  latitude: number
+  longitude: number
+  accuracy: number
+}) {
   if (accuracy > WEAK) {
     if (!warned) showToast('⚠️ GPS yếu, đang chờ tín hiệu tốt hơn...', 'warning')
     warned = true
@@ -86,7 +94,7 @@ function updateGpsUserLocationMarker(latitude: number, longitude: number, accura
   marker.setLatLng([latitude, longitude]).setIcon(icon)
   circle.setLatLng([latitude, longitude]).setRadius(Math.min(accuracy, WEAK)).setStyle({ color, fillColor: color })
   const metres = accuracy > 1000 ? `${showNumber(accuracy / 1000, 1)}km` : `${Math.round(accuracy)}m`
-  const text = drawn(
+  const text = elementOf(
     html`<strong>${weak ? '⚠️ GPS yếu' : '📍 Vị trí của bạn'}</strong>
       <div>Độ chính xác: ±${metres}</div>`,
   )
@@ -109,7 +117,7 @@ export function updateMyLocationMarker() {
     weight: 3,
   })
     .bindPopup(
-      drawn(
+      elementOf(
         html`<strong>Vị trí của tôi</strong>
           <div>${myRecord()?.name}</div>`,
       ),

@@ -1,17 +1,17 @@
 // The card with the map: what can be switched on it, and what its signs mean.
 import { html } from 'lit-html'
-import type { Base } from '#components/pictures/map'
-import { _laAdminToanCuc, _laGiamSat, isSecurityGuard } from '#diemdanh/page'
+import type { MapBase } from '#components/pictures/map'
+import { isCompanyAdmin, isAuditor, isSecurityGuard } from '#diemdanh/page'
 import { later, publish } from '#utils/modules'
 import { focusCard } from './focus'
 import { isLocating, toggleUserLocationTracking } from './locate-me'
-import { cover, isFull, own, toggleGpsFullscreen, toggleGpsMapLayer } from './map'
+import { mapCover, isFull, pageFullscreen, toggleGpsFullscreen, toggleGpsMapLayer } from './map'
 import { gps } from './map-state'
-import { shown, toggleGpsShowOff, updateMapMarkers } from './markers'
-import { loadEmployeeLocations, loading } from './people'
-import { clearSecurityPolylines, hasRoutes, legend } from './routes'
+import { shownMarkers, toggleGpsShowOff, updateMapMarkers } from './markers'
+import { loadEmployeeLocations, positionsLoad } from './people'
+import { clearSecurityPolylines, hasRoutes, routeLegend } from './routes'
 
-const bases: readonly [key: Base, id: string, text: string][] = [
+const bases: readonly [key: MapBase, id: string, text: string][] = [
   ['satellite', 'btnGpsSatellite', '🛰️ Vệ tinh'],
   ['osm', 'btnGpsOsm', '🗺️ Bản đồ'],
   ['hybrid', 'btnGpsHybrid', '🌍 Hybrid'],
@@ -64,7 +64,7 @@ export const mapCard = () =>
         class="btn btn-sm btn-outline-secondary"
         title="Tải lại vị trí"
         aria-label="Tải lại vị trí"
-        ?disabled=${loading.state === 'loading'}
+        ?disabled=${positionsLoad.state === 'loading'}
         @click=${refreshGpsLocations}
       >
         🔄
@@ -84,10 +84,10 @@ export const mapCard = () =>
         )}
       </div>
     </div>
-    <div id="gpsMapWrapper" class=${own.full ? 'mobile-fullscreen' : ''}>
+    <div id="gpsMapWrapper" class=${pageFullscreen.full ? 'mobile-fullscreen' : ''}>
       <div id="gpsMapContainer">
         <div id="gpsMap"></div>
-        <div id="gpsMapLoading" ?hidden=${!cover.on}>Đang tải bản đồ...</div>
+        <div id="gpsMapLoading" ?hidden=${!mapCover.on}>Đang tải bản đồ...</div>
         <div class="dd-map-buttons">
           ${[
             {
@@ -105,7 +105,7 @@ export const mapCard = () =>
               icon: '👥',
               title: 'Hiện/ẩn bảo vệ hết ca, chưa vào ca',
               press: toggleGpsShowOff,
-              active: shown.off,
+              active: shownMarkers.off,
             },
             {
               id: 'gpsClearPolylinesBtn',
@@ -119,7 +119,7 @@ export const mapCard = () =>
               icon: '🗑️',
               title: 'Xoá lịch sử di chuyển GPS (chỉ admin)',
               press: deletion.deleteGpsHistoryToday!,
-              hidden: !_laAdminToanCuc() || _laGiamSat(),
+              hidden: !isCompanyAdmin() || isAuditor(),
             },
           ].map(button)}
           <button
@@ -132,7 +132,7 @@ export const mapCard = () =>
             🏢
           </button>
         </div>
-        ${legend()} ${focusCard()}
+        ${routeLegend()} ${focusCard()}
       </div>
     </div>
     <div class="card-footer d-flex flex-wrap gap-3">

@@ -1,6 +1,6 @@
 // The map of the GPS tab, for everybody who draws on it.
 import type * as Leaflet from 'leaflet'
-import type { Base, LotLayer, MapHolder } from '#components/pictures/map'
+import type { MapBase, LotLayer, MapHolder } from '#components/pictures/map'
 import type { GardenFeature } from '#records/garden-map'
 import type { Outline } from '#utils/map/geo'
 
@@ -14,7 +14,7 @@ export const gps = {
   /** Made at the first opening of the tab, and kept. */
   map: undefined as Leaflet.Map | undefined,
   holder: undefined as MapHolder | undefined,
-  base: 'satellite' as Base,
+  base: 'satellite' as MapBase,
   lots: undefined as LotLayer<MapFeature> | undefined,
 }
 

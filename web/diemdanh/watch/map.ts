@@ -1,10 +1,10 @@
 // The map of the GPS tab: base layers, lots, sites, full screen, and the first view.
 import { html } from 'lit-html'
-import { type Base, openMap } from '#components/pictures/map'
+import { type MapBase, openMap } from '#components/pictures/map'
 import { placeBeside } from '#components/page/mount'
 import { drawNow, redraw } from '#components/screens'
 import { TruSo } from '#components/pictures/sites'
-import { _laAdminToanCuc, _laGiamSat, myRecord } from '#diemdanh/page'
+import { isCompanyAdmin, isAuditor, myRecord } from '#diemdanh/page'
 import { db } from '#utils/db'
 import type { Outline } from '#utils/map/geo'
 import { readGardenMap } from '#utils/map/garden-map'
@@ -21,10 +21,10 @@ import { loadWorkZones } from './zones'
 
 /** The cover goes when the first pictures are there, and without a network after so many ms. */
 const LONGEST_COVER = 2000
-export const cover = { on: true }
+export const mapCover = { on: true }
 
 /** Streets end one step earlier than the pictures. */
-const deepest = (base: Base) => (base === 'osm' ? 19 : LABEL_ZOOM)
+const deepest = (base: MapBase) => (base === 'osm' ? 19 : LABEL_ZOOM)
 
 let making: Promise<void> | undefined
 export const initGpsMap = () => {
@@ -48,7 +48,7 @@ async function makeMap() {
         db: () => db,
         getMap: () => gps.map,
         btnId: 'gpsTruSoBtn',
-        canEdit: () => _laAdminToanCuc() && !_laGiamSat(),
+        canEdit: () => isCompanyAdmin() && !isAuditor(),
         me: () => myRecord(),
         key: 'dd',
         nhanNut: false,
@@ -64,11 +64,11 @@ async function makeMap() {
 }
 
 function uncover() {
-  cover.on = false
+  mapCover.on = false
   redraw()
 }
 
-export function toggleGpsMapLayer(base: Base) {
+export function toggleGpsMapLayer(base: MapBase) {
   if (!gps.holder || !gps.map) return
   gps.holder.showBase(base)
   gps.base = base
@@ -124,9 +124,9 @@ async function displayGpsGeoJson(found: readonly SearchedLot[]) {
 // ---- full screen
 
 /** The page's own form, for browsers that cannot show one element alone. */
-export const own = { full: false }
+export const pageFullscreen = { full: false }
 const wrapper = () => document.getElementById('gpsMapWrapper')!
-export const isFull = () => own.full || !!document.fullscreenElement
+export const isFull = () => pageFullscreen.full || !!document.fullscreenElement
 
 function sized() {
   ;(isFull() ? wrapper() : document.body).append(placeBeside('toasts')) // messages are seen there, too
@@ -134,7 +134,7 @@ function sized() {
   gps.holder?.measure()
 }
 function setOwnForm(full: boolean) {
-  own.full = full
+  pageFullscreen.full = full
   document.body.style.overflow = full ? 'hidden' : ''
   sized()
 }
@@ -146,7 +146,7 @@ export async function leaveFullscreen() {
 
 export async function toggleGpsFullscreen() {
   if (document.fullscreenElement) return document.exitFullscreen()
-  if (own.full) return setOwnForm(false)
+  if (pageFullscreen.full) return setOwnForm(false)
   try {
     await wrapper().requestFullscreen()
     sized()

@@ -1,7 +1,7 @@
 // The people of the list on the map: one marker each, grouped where the map shows much land.
 import type * as Leaflet from 'leaflet'
 import { html, nothing } from 'lit-html'
-import { drawn } from '#components/pictures/map'
+import { elementOf } from '#components/pictures/map'
 import { formatDistance } from '#diemdanh/page'
 import { GPS_SETTINGS } from '#diemdanh/constants'
 import { getTimeAgo } from '#diemdanh/place/lots'
@@ -9,7 +9,7 @@ import { deviceText, keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
 import { groupsOf, heatOf, hottest } from './core/groups'
 import { gps } from './map-state'
-import { _khopDoi, employeeLocations, focus, type Tracked, trackedBy } from './state'
+import { isOfShownTeam, employeeLocations, focus, type Tracked, trackedBy } from './state'
 
 export const gpsMarkers: Record<string, Leaflet.Marker> = {}
 const looks: Record<string, string> = {}
@@ -18,11 +18,11 @@ const looks: Record<string, string> = {}
 const SINGLE_ZOOM = 15
 const SHOWN_OFF = 'dd_hien_het_ca'
 /** Guards whose shift has ended or not begun lie still on the map for hours: they show on request. */
-export const shown = { off: deviceText(SHOWN_OFF) === '1' }
+export const shownMarkers = { off: deviceText(SHOWN_OFF) === '1' }
 
 export function toggleGpsShowOff() {
-  shown.off = !shown.off
-  keepOnDevice(SHOWN_OFF, shown.off ? '1' : '0')
+  shownMarkers.off = !shownMarkers.off
+  keepOnDevice(SHOWN_OFF, shownMarkers.off ? '1' : '0')
   updateMapMarkers()
 }
 
@@ -88,7 +88,7 @@ export function updateMapMarkers() {
   const items: Item[] = []
   for (const entry of employeeLocations) {
     const { id, location } = entry
-    const hidden = (isResting(entry) && !shown.off) || (entry.isSecurity && !_khopDoi(entry))
+    const hidden = (isResting(entry) && !shownMarkers.off) || (entry.isSecurity && !isOfShownTeam(entry))
     if (!location || (hidden && id !== focus.id)) continue
     kept.add(id)
     const color = colourOf(entry)
@@ -96,7 +96,7 @@ export function updateMapMarkers() {
     const marker = (gpsMarkers[id] ??= L.marker([location.latitude, location.longitude], {
       title: entry.name,
       keyboard: false,
-    }).bindPopup(() => drawn(popup(trackedBy(id) ?? entry))))
+    }).bindPopup(() => elementOf(popup(trackedBy(id) ?? entry))))
     marker.setLatLng([location.latitude, location.longitude])
     if (looks[id] !== look) marker.setIcon(icon(L, (looks[id] = look)))
     items.push({ marker, color })
@@ -151,7 +151,7 @@ export function moveMarker(id: string) {
   const marker = gpsMarkers[id]
   if (!entry?.location || !gps.L) return
   if (!marker) {
-    if ((!isResting(entry) || shown.off) && _khopDoi(entry)) updateMapMarkers()
+    if ((!isResting(entry) || shownMarkers.off) && isOfShownTeam(entry)) updateMapMarkers()
     return
   }
   marker.setLatLng([entry.location.latitude, entry.location.longitude])

@@ -7,7 +7,7 @@ import { myRecord, type Place } from '#diemdanh/page'
 import { GUARD_POINTS, OWN_POINTS } from '#records/guards'
 import { today } from '#utils/dates'
 import { collection, db, doc, serverTimestamp, writeBatch } from '#utils/db'
-import { distance } from '#utils/map/geo'
+import { metresBetween } from '#utils/map/geo'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { OWN_PACE } from './constants'
@@ -19,7 +19,7 @@ let busy = false
 let refused = { uid: '', at: 0 }
 
 const metres = (one: Place, other: Place) =>
-  distance({ lat: one.latitude, lng: one.longitude }, { lat: other.latitude, lng: other.longitude })
+  metresBetween({ lat: one.latitude, lng: one.longitude }, { lat: other.latitude, lng: other.longitude })
 
 /** At every position of the device; a failed record is tried again with the next one. */
 export async function updateMyGpsLocation(place = ownPlace()) {

@@ -6,11 +6,11 @@ import { capped } from '#components/tables/unroll'
 import { formatDistance } from '#diemdanh/page'
 import { getTimeAgo } from '#diemdanh/place/lots'
 import { publish } from '#utils/modules'
-import { compareText, matches } from '#utils/text'
+import { compareText, matchesQuery } from '#utils/text'
 import { showEmployeeGpsDetail } from './detail'
 import { colourOf } from './markers'
 import { refreshGpsLocations } from './map-card'
-import { loading } from './people'
+import { positionsLoad } from './people'
 import { employeeLocations, type Tracked } from './state'
 
 const filters = {
@@ -30,7 +30,7 @@ function filterGpsEmployees(wanted: Filter) {
 /** Nothing before the first answer: that is no 0. */
 const count = (key: Filter, but?: Filter) => {
   const of = (one: Filter) => employeeLocations.filter(filters[one][1]).length
-  return loading.done ? of(key) - (but ? of(but) : 0) : null
+  return positionsLoad.done ? of(key) - (but ? of(but) : 0) : null
 }
 
 export const statsView = () =>
@@ -74,7 +74,7 @@ const row = (entry: Tracked) => {
 function list() {
   const words = typed('gpsEmployeeSearch')
   const found = employeeLocations
-    .filter((one) => filters[filter][1](one) && matches(words, one.name, one.departmentName))
+    .filter((one) => filters[filter][1](one) && matchesQuery(words, one.name, one.departmentName))
     .sort((a, b) => +a.isOffline - +b.isOffline || compareText(a.name, b.name))
   if (!found.length)
     return words || filter !== 'all'
@@ -113,11 +113,11 @@ export const peopleCard = () =>
     </div>
     <div id="gpsEmployeeList" class="dd-people">
       ${
-        loading.state === 'failed'
+        positionsLoad.state === 'failed'
           ? failure('Không tải được vị trí.', 'Kiểm tra mạng rồi thử lại.', refreshGpsLocations)
           : nothing
       }
-      ${loading.done ? list() : loading.state === 'loading' ? skeleton('Đang tải dữ liệu vị trí...') : nothing}
+      ${positionsLoad.done ? list() : positionsLoad.state === 'loading' ? skeleton('Đang tải dữ liệu vị trí...') : nothing}
     </div>
   </div>`
 

@@ -17,7 +17,7 @@ import { employeeLocations, judgePlace, judgeSignal, rtdbGuardCache, trackedBy, 
 /** Positions of the day that are looked through for the last one of each person. */
 const MOST_POSITIONS = 500
 
-export const loading = { state: 'quiet' as 'quiet' | 'loading' | 'failed', done: false }
+export const positionsLoad = { state: 'quiet' as 'quiet' | 'loading' | 'failed', done: false }
 
 /** Documents hold server times where the real-time tree has milliseconds. */
 export const asLive = (fields: Record<string, unknown>): LiveGuard => ({
@@ -108,12 +108,12 @@ const looked = { until: 0, at: new Set<string>() }
 const readUntil = (...times: number[]) => Math.min(rightNow(), Math.max(0, ...times))
 
 /** Of whom the viewer reads positions, undefined: of everybody; and who hears that it changed. */
-export const watched = { ids: [] as readonly string[] | undefined, changed: () => {} }
+export const watchedPeople = { ids: [] as readonly string[] | undefined, changed: () => {} }
 
 let newest = 0
 export async function loadEmployeeLocations() {
   const turn = ++newest
-  loading.state = 'loading'
+  positionsLoad.state = 'loading'
   redraw()
   try {
     const all = isManager()
@@ -123,19 +123,19 @@ export async function loadEmployeeLocations() {
     if (turn !== newest) return
     const times = [...positions.values()].map(({ timestamp }) => msOf(timestamp))
     Object.assign(looked, { until: readUntil(...times), at: new Set(positions.keys()) })
-    const isSame = ids?.join() === watched.ids?.join()
-    watched.ids = ids
-    if (!isSame) watched.changed()
+    const isSame = ids?.join() === watchedPeople.ids?.join()
+    watchedPeople.ids = ids
+    if (!isSame) watchedPeople.changed()
     const shown = all ? people.filter((one) => one.isSecurity || positions.has(one.id)) : people
     const entries = shown.map((person) => {
       const [fix, state, live] = [positions.get(person.id), status.get(person.id), rtdbGuardCache[person.id]]
       return judgePlace(trackedOf(person, { fix, status: state, live, isOld: isLocationOffline }))
     })
     employeeLocations.splice(0, Infinity, ...entries)
-    Object.assign(loading, { state: 'quiet', done: true })
+    Object.assign(positionsLoad, { state: 'quiet', done: true })
   } catch (error) {
     console.error('[gps]', error)
-    if (turn === newest) loading.state = 'failed'
+    if (turn === newest) positionsLoad.state = 'failed'
   }
   redraw()
 }
@@ -143,12 +143,12 @@ export async function loadEmployeeLocations() {
 /** Positions that people other than guards have shared since the last reading. */
 export async function refreshPositions() {
   if (!isManager()) return
-  if (loading.state === 'failed') return loadEmployeeLocations() // nobody need stand by the screen that watches
-  if (!loading.done) return
+  if (positionsLoad.state === 'failed') return loadEmployeeLocations() // nobody need stand by the screen that watches
+  if (!positionsLoad.done) return
   const from = new Date(looked.until || Date.parse(`${today()}T00:00:00+07:00`))
   try {
     const since = [where('timestamp', '>', from), orderBy('timestamp'), limit(MOST_POSITIONS)]
-    const asked = watched.ids ? inParts(watched.ids).map((part) => [where('employeeId', 'in', part)]) : [[]]
+    const asked = watchedPeople.ids ? inParts(watchedPeople.ids).map((part) => [where('employeeId', 'in', part)]) : [[]]
     const found = await Promise.all(
       asked.map((whose) => getDocs(query(collection(db, OWN_POINTS), ...whose, ...since))),
     )

@@ -1,7 +1,7 @@
 // The ways of people on the map: read from the points of a day, and drawn on while the person walks.
 import type * as Leaflet from 'leaflet'
 import { html, nothing } from 'lit-html'
-import { drawn } from '#components/pictures/map'
+import { elementOf } from '#components/pictures/map'
 import { redraw } from '#components/screens'
 import { showToast } from '#diemdanh/page'
 import { GUARD_POINTS, type GuardPoint, type LiveGuard } from '#records/guards'
@@ -36,7 +36,7 @@ let showPolylines = true
 const asked: Record<string, number | undefined> = {}
 
 /** The viewer card of the guard who is followed. */
-export const followed = { points: [] as readonly RoutePoint[], summary: (_summary: RouteSummary | null) => {} }
+export const followedRoute = { points: [] as readonly RoutePoint[], summary: (_summary: RouteSummary | null) => {} }
 
 /** Each person's way has the colour that the legend names; that of the first one is blue. */
 const styleOf = (id: string) => ({
@@ -75,7 +75,7 @@ function addLabel({ id, at, text, look: [ground, ink, edge = ground], more }: La
   sign.style.cssText = `background:${ground};color:${ink};border-color:${edge}`
   const icon = gps.L!.divIcon({ html: sign, className: 'dd-time', iconSize: [0, 0] })
   const marker = gps.L!.marker(at, { icon, zIndexOffset: 500 })
-  marker.bindPopup(() => drawn(html`<strong>${nameOf(id)}</strong>${more}`))
+  marker.bindPopup(() => elementOf(html`<strong>${nameOf(id)}</strong>${more}`))
   routeTimeMarkers.push({ id, marker: marker.addTo(gps.map!) })
 }
 
@@ -143,8 +143,8 @@ export async function loadSecurityMovementHistory(
         maxZoom: 17,
       })
     if (isFollowed()) {
-      followed.points = points
-      followed.summary(summaryOf(points, drawing))
+      followedRoute.points = points
+      followedRoute.summary(summaryOf(points, drawing))
     }
     if (silent) return
     if (points.length) showToast(`Đã vẽ đường đi của ${nameOf(id)}: ${points.length} điểm`, 'success')
@@ -152,7 +152,7 @@ export async function loadSecurityMovementHistory(
   } catch (error) {
     console.error('[gps]', error)
     if (asked[id] !== turn) return
-    if (isFollowed()) followed.summary(null)
+    if (isFollowed()) followedRoute.summary(null)
     if (!silent) showToast('Không tải được lộ trình. Kiểm tra mạng rồi thử lại.', 'error')
   }
 }
@@ -162,7 +162,7 @@ function drawRoute(id: string, points: readonly RoutePoint[]) {
   const drawing = drawingOf(segmentsOf(points))
   const losses = drawing.gaps.map(({ from, to, minutes }) =>
     line([from, to], lossStyle).bindPopup(
-      drawn(html`Mất tín hiệu ${minutes} phút<br />${clock(from.time)} → ${clock(to.time)}`),
+      elementOf(html`Mất tín hiệu ${minutes} phút<br />${clock(from.time)} → ${clock(to.time)}`),
     ),
   )
   const lines = drawing.lines.map((segment) => line(segment, styleOf(id)))
@@ -271,7 +271,7 @@ function focusSecurityPath(id: string) {
 }
 
 /** Whose ways are drawn, in their colours; the viewer card alone tells of the guard who is followed. */
-export const legend = () =>
+export const routeLegend = () =>
   html`<div
     id="polyline-legend"
     class=${focus.id ? 'k-over dd-legend dd-up' : 'k-over dd-legend'}

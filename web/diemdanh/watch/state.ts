@@ -34,22 +34,24 @@ export const focus = { id: '', date: '' }
 
 const TEAM = 'dd_doi_loc'
 /** The unit whose guards board and map show; '' for all. */
-export const team = { name: deviceText(TEAM) ?? '' }
+export const shownTeam = { name: deviceText(TEAM) ?? '' }
 export function keepTeam(name: string) {
-  team.name = name
+  shownTeam.name = name
   keepOnDevice(TEAM, name || undefined)
 }
 
 /** Units that have guards. */
-export function _dsDoi() {
+export function teamsWithGuards() {
   const counts = new Map<string, number>()
   for (const { isSecurity, departmentName } of employeeLocations)
     if (isSecurity && departmentName) counts.set(departmentName, (counts.get(departmentName) ?? 0) + 1)
   return [...counts].map(([name, n]) => ({ name, n })).sort(byText(({ name }) => name))
 }
 /** A unit that has lost its guards since it was chosen hides nobody. */
-export const _khopDoi = ({ departmentName }: Tracked) =>
-  !team.name || departmentName === team.name || !employeeLocations.some((one) => one.departmentName === team.name)
+export const isOfShownTeam = ({ departmentName }: Tracked) =>
+  !shownTeam.name ||
+  departmentName === shownTeam.name ||
+  !employeeLocations.some((one) => one.departmentName === shownTeam.name)
 
 /** As whom the person looks at the others. */
 export function viewer(): Viewer {

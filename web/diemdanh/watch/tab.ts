@@ -1,9 +1,9 @@
 // The GPS tab: its cards in their order, and what each opening loads. Brought by the first one.
-import { drawNow, inPieces } from '#components/screens'
+import { drawNow, redrawInPieces } from '#components/screens'
 import { boardView, renderGuardControl } from '#diemdanh/board/board'
 import { addCard } from '#diemdanh/page'
 import { eventsCard } from '#diemdanh/shifts/events-card'
-import { _moBaoCaoTuLink, reportCard } from '#diemdanh/shifts/report-card'
+import { openLinkedReport, reportCard } from '#diemdanh/shifts/report-card'
 import { publish } from '#utils/modules'
 import { breathe } from '#utils/page/slices'
 import { initGpsMap } from './map'
@@ -43,10 +43,10 @@ export async function initGpsTracking() {
   drawNow() // the map needs its box
   await breathe()
   addOthers()
-  await inPieces()
+  await redrawInPieces()
   drawNow()
   await breathe()
-  void _moBaoCaoTuLink()
+  void openLinkedReport()
   await initGpsMap()
   await loadWorkZones()
   await loadEmployeeLocations()

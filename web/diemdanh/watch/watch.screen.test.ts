@@ -9,12 +9,12 @@ import { eventsCard } from '#diemdanh/shifts/events-card'
 import { today } from '#utils/dates'
 import { callFunction } from '#utils/server/functions'
 import { modules, publish } from '#utils/modules'
-import { _gomGpsCanXoa, _xoaRefs, deleteGpsHistoryToday } from './deletion'
+import { findPositionRecords, deleteRecords, deleteGpsHistoryToday } from './deletion'
 import { closeGuardFocus, focusGuard } from './focus'
 import { gps } from './map-state'
 import { updateMyGpsLocation } from './own-position'
 import { subscribeRealtimeGps, unsubscribeRealtimeGps } from './live'
-import { loadEmployeeLocations, loading } from './people'
+import { loadEmployeeLocations, positionsLoad } from './people'
 import { hasRoutes } from './routes'
 import { employeeLocations, judgeSignal, trackedBy } from './state'
 
@@ -110,7 +110,7 @@ test('a guard sees himself alone', async () => {
   await withBackend(company, { as: guard })
   publish({ currentUser: { ...guard, positionName: 'Bảo vệ', departmentName: main.departmentName } })
   await loadEmployeeLocations()
-  expect([loading.state, employeeLocations.map(({ id }) => id)]).toEqual(['quiet', ['g1']])
+  expect([positionsLoad.state, employeeLocations.map(({ id }) => id)]).toEqual(['quiet', ['g1']])
   await expect(callFunction('guardShifts', { date: '2026-12-22' })).rejects.toThrow('Chỉ quản lý')
 })
 
@@ -130,13 +130,13 @@ test('an administrator deletes what was counted, and the log says so; a guard de
     [`${OWN_POINTS}/d`]: { ...point('g1', '2026-12-01'), date: '2026-12-01' },
   }
   const { documents } = await withBackend(points)
-  const found = await _gomGpsCanXoa('g1', '2026-12-01', '2026-12-01')
+  const found = await findPositionRecords('g1', '2026-12-01', '2026-12-01')
   expect(Object.values(found).map((refs) => refs.map(({ id }) => id))).toEqual([[], ['a'], ['d'], []])
-  await _xoaRefs(found[GUARD_POINTS], () => {})
+  await deleteRecords(found[GUARD_POINTS], () => {})
   expect(documents.list(GUARD_POINTS)).toHaveLength(2)
 
   await withBackend(points, { as: { uid: 'g1', ...person('Gác', 'Bảo vệ'), role: 'user', status: 'active' } })
-  await expect(_xoaRefs(found[GUARD_POINTS], () => {})).rejects.toMatchObject({ code: 'permission-denied' })
+  await expect(deleteRecords(found[GUARD_POINTS], () => {})).rejects.toMatchObject({ code: 'permission-denied' })
 })
 
 test('who opens the deletion before the people are there may still choose one of them', async () => {

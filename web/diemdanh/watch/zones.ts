@@ -2,11 +2,11 @@
 import type * as Leaflet from 'leaflet'
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { drawn } from '#components/pictures/map'
+import { elementOf } from '#components/pictures/map'
 import { ask, openDialog } from '#components/dialog'
 import { empty, redraw, skeleton, typed } from '#components/screens'
 import { starred } from '#components/fields/starred'
-import { _laGiamSat, isManager, myRecord, showToast } from '#diemdanh/page'
+import { isAuditor, isManager, myRecord, showToast } from '#diemdanh/page'
 import { gardenLots } from '#diemdanh/place/lots'
 import { type AddedZone, WORK_ZONES, WORK_ZONES_HELD } from '#records/guards'
 import { faultsOf } from '#utils/documents/declared'
@@ -55,7 +55,7 @@ const listed = () => workZones.slice(0, added.length + MOST_ZONES)
 function circleOf({ id, name, latitude, longitude, radius }: WorkZone) {
   const look = { radius, color: BLUE, fillColor: BLUE, fillOpacity: 0.1, weight: 2 }
   const circle = gps.L!.circle([latitude, longitude], look).bindPopup(
-    drawn(
+    elementOf(
       html`<strong>${name}</strong>
         <div>Bán kính: ${radius}m</div>`,
     ),
@@ -204,7 +204,7 @@ const row = ({ id, name, nongTruong, area, type, radius }: WorkZone) =>
       🗺
     </button>
     ${
-      type === 'added' && isManager() && !_laGiamSat()
+      type === 'added' && isManager() && !isAuditor()
         ? html`<button
             type="button"
             class="btn btn-sm btn-outline-secondary"
@@ -238,7 +238,7 @@ export function zonesCard() {
         Hiện trên bản đồ
       </button>
       ${
-        isManager() && !_laGiamSat()
+        isManager() && !isAuditor()
           ? html`<button type="button" class="btn btn-sm btn-outline-secondary" @click=${openAddWorkZoneModal}>
               Thêm khu vực
             </button>`

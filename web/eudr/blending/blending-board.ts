@@ -11,17 +11,17 @@ import type { Tank } from '#records/blending'
 import { isCompartment, ofFactory, statusLabel, tankLabel } from '#eudr/blending/core/tanks'
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
-import { matches } from '#utils/text'
+import { matchesQuery } from '#utils/text'
 import { compartmentBoard } from './compartment-board'
-import { containers, factoryNow, frame } from './blending-frame'
+import { containerKind, factoryNow, boardFrame } from './blending-frame'
 import { mayWrite } from './blending-rights'
 import { excessNote } from './excess-note'
 import { sourceBadge } from './tank-sources'
 import { statusLooks, statusSteps } from './tank-status'
 import { isHeld, loadProblem, readDownTo, tanks } from './tank-list'
 import { openTank } from './open-tank'
-import { notes } from './tank-notes'
-import { remove } from './tank-removal'
+import { tankNotes } from './tank-notes'
+import { removeTank } from './tank-removal'
 
 const texts = {
   coagulum: {
@@ -48,14 +48,14 @@ const SHOWN = 300
 
 /** The tanks of the work date. */
 function shown() {
-  const [factory, day] = [factoryNow(), frame.getWorkDate()]
+  const [factory, day] = [factoryNow(), boardFrame.getWorkDate()]
   const search = typed('blendingSearch')
   return tanks.filter(
     (tank) =>
       ofFactory(tank, factory) &&
       !isCompartment(tank) &&
       (!day || tank.date === day) &&
-      matches(
+      matchesQuery(
         search,
         tankLabel(tank),
         tank.grade,
@@ -66,10 +66,10 @@ function shown() {
 
 const more = (tank: Tank) => (event: Event) => {
   openMenu(event, [
-    { label: '🌳 Lô nguồn', run: () => notes.showBinPlots(tank.id) },
-    { label: '📝 Ghi chú', run: () => notes.openNote(tank.id) },
+    { label: '🌳 Lô nguồn', run: () => tankNotes.showBinPlots(tank.id) },
+    { label: '📝 Ghi chú', run: () => tankNotes.openNote(tank.id) },
     ...(mayWrite(tank) ? statusSteps(tank) : []),
-    mayWrite(tank, 'delete') && { label: '🗑 Xóa', danger: true, apart: true, run: () => remove(tank.id) },
+    mayWrite(tank, 'delete') && { label: '🗑 Xóa', danger: true, apart: true, run: () => removeTank(tank.id) },
   ])
 }
 
@@ -91,7 +91,7 @@ const row = (tank: Tank) => {
     <td class="k-num" data-label="DRC %">${drc ? showNumber(drc, 1) : ''}</td>
     <td class="k-num" data-label="Quy khô (kg)">${inputDryKg ? showNumber(inputDryKg) : ''}</td>
     <td class="k-num" data-label="Số lô vườn" title=${plotCodes.join(', ')}>${plotCodes.length || ''}</td>
-    <td><span class=${statusLooks[status]}>${statusLabel(tank, containers() === 'feed')}</span></td>
+    <td><span class=${statusLooks[status]}>${statusLabel(tank, containerKind() === 'feed')}</span></td>
     <td>
       ${
         mayWrite(tank)
@@ -112,24 +112,24 @@ const row = (tank: Tank) => {
 }
 
 function list(kind: keyof typeof texts) {
-  const held = isHeld(frame.getWorkDate())
+  const held = isHeld(boardFrame.getWorkDate())
   const board = () => (kind === 'coagulum' ? compartmentBoard() : html`<div class="card">${table(kind)}</div>`)
   if (!loadProblem()) return held ? board() : html`<div class="card">${skeleton()}</div>`
   // Unread, a day has not "no tanks".
   const some = held && (kind === 'coagulum' || shown().length > 0)
   const todo = some ? 'Số đang hiển thị có thể thiếu hoặc cũ.' : 'Kiểm tra mạng rồi thử lại.'
-  return html`${failure('Không tải được danh sách.', todo, () => void frame.init())} ${some ? board() : nothing}`
+  return html`${failure('Không tải được danh sách.', todo, () => void boardFrame.init())} ${some ? board() : nothing}`
 }
 
 function table(kind: 'feed' | 'latex') {
   const found = shown()
-  const day = frame.getWorkDate()
+  const day = boardFrame.getWorkDate()
   const coming = !day && readDownTo ? `Đang tải những ngày trước ${showDay(readDownTo)}…` : ''
   if (!found.length && coming) return html`<p class="card-body m-0 text-secondary">${coming}</p>`
   if (!found.length)
     return empty(
       `Chưa có ${kind === 'feed' ? 'bồn' : 'hồ'} nào${day ? ` ngày ${showDay(day)}` : ''}.`,
-      day ? button('Xem mọi ngày', () => frame.clearWorkDate()) : nothing,
+      day ? button('Xem mọi ngày', () => boardFrame.clearWorkDate()) : nothing,
     )
   const heads = [
     'Mã',
@@ -165,8 +165,8 @@ function table(kind: 'feed' | 'latex') {
   </div>`
 }
 
-export function board() {
-  const kind = containers()
+export function blendingBoard() {
+  const kind = containerKind()
   const { heading, under, search, add } = texts[kind]
   return html`<div class="k-bar align-items-center mb-2">
       <h2 class="h5 m-0" id="blendingHeading">${heading} <small class="text-secondary">(${under})</small></h2>
@@ -186,12 +186,12 @@ export function board() {
                 >${dateField({
                   id: 'blendingWorkDate',
                   label: 'Ngày làm việc',
-                  value: frame.getWorkDate(),
-                  change: () => frame.onWorkDateChange(),
+                  value: boardFrame.getWorkDate(),
+                  change: () => boardFrame.onWorkDateChange(),
                 })}</span
               >`
         }
-        ${busyButton('↻ Làm mới', () => frame.lamMoiNgay(), { look: 'btn btn-outline-secondary', busy: 'Đang tải…' })}
+        ${busyButton('↻ Làm mới', () => boardFrame.lamMoiNgay(), { look: 'btn btn-outline-secondary', busy: 'Đang tải…' })}
         ${
           kind === 'feed' || !mayWrite({ materialType: kind === 'coagulum' ? kind : 'latex' })
             ? nothing

@@ -3,19 +3,19 @@ import { redraw, typed } from '#components/screens'
 import type {} from '#eudr/page'
 import { EudrToll } from '#eudr/toll/toll'
 import type {} from '#eudr/toll/toll-delivery'
-import { containersOf } from '#eudr/factories'
+import { containerKindOf } from '#eudr/factories'
 import { EudrSanLuongXe } from '#eudr/trucks/trucks'
 import { today } from '#utils/dates'
 import { whenIdle } from '#utils/page/idle'
 import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
-import { store } from './tank-store'
+import { tankStore } from './tank-store'
 import { ensureAllDays, ensureDay, factoryNow, isHeld } from './tank-list'
 import { followWorkDate, setWorkDate, workDate } from './work-day'
 
 export { factoryNow }
 
-export const containers = () => containersOf(factoryNow())
+export const containerKind = () => containerKindOf(factoryNow())
 
 /** Everybody who opens the form finds the trucks there; nobody waits for them. */
 async function readAhead() {
@@ -36,7 +36,7 @@ function readAside(sources: unknown) {
 
 /** A season's tanks are too many to wait for; those of a partner are few. */
 const readTanks = async (since?: number) => {
-  if (modules.eudrIsPartner) await store.ensureLoaded()
+  if (modules.eudrIsPartner) await tankStore.ensureLoaded()
   else await (workDate ? ensureDay(workDate, since) : ensureAllDays(() => !workDate))
 }
 
@@ -48,7 +48,7 @@ function show() {
 /** Reads the board's tanks as the server has them now; false when it does not answer. */
 export const renewTanks = () =>
   modules.eudrIsPartner
-    ? store.taiMayChu().then(Boolean)
+    ? tankStore.taiMayChu().then(Boolean)
     : readTanks(Date.now()).then(
         () => true,
         () => false,
@@ -59,7 +59,7 @@ onChanged('tanks', () => {
   if (isHeld(workDate)) ensureDay(workDate || today(), Date.now()).catch(() => {}) // until the next read
 })
 
-export const frame = {
+export const boardFrame = {
   async init() {
     followWorkDate()
     const sources = modules.eudrIsPartner ? undefined : EudrToll._loadMatSources()

@@ -11,7 +11,7 @@ type Where = Pick<BlendingTank, 'materialType' | 'factory'>
 const stageOf = (tank: Where) => (isCompartment(tank) ? 'ngantap' : 'xulymu')
 
 /** Says so when the answer is no. */
-export function may(action: Action, tank: Where) {
+export function mayOnTank(action: Action, tank: Where) {
   const { SxPerm, __isEudrApp } = modules
   if (__isEudrApp) return EudrAccess.guard(`blending:${action}`, tank.factory || factoryNow())
   return !SxPerm || SxPerm.guard('mes', action, stageOf(tank))

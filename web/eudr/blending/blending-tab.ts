@@ -1,6 +1,6 @@
 // The tank board, on the traceability page and inside the factory page.
 import { EudrBlending } from './blending'
-import { board } from './blending-board'
+import { blendingBoard } from './blending-board'
 
-export const view = board
+export const view = blendingBoard
 export const open = () => EudrBlending.init()

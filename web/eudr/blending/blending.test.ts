@@ -8,7 +8,7 @@ import { addDays, today } from '#utils/dates'
 import { changed } from '#utils/news'
 import { saveTank } from './save-tank'
 import { lineOf } from './core/allocations'
-import { allRows, foundAgain, readTrucks, showForm, type TankForm } from './tank-form-trucks'
+import { allRows, truckFoundAgain, readTrucks, showForm, type TankForm } from './tank-form-trucks'
 import { readSources } from '#eudr/lots/lot-sources'
 import { EudrSanLuongXe, lotsOfTruck } from '#eudr/trucks/trucks'
 
@@ -197,7 +197,7 @@ test('a truck that turned round to a factory of the other area is not found agai
   for (const [factory, found] of Object.entries({ A1: undefined, A3: 'turned' })) {
     showForm({ date: day, factory, lines: new Map([['gone', line]]) } as unknown as TankForm)
     await readTrucks()
-    expect(foundAgain('gone')?.id ?? [...allRows()].find(({ kg }) => kg)?.truck.id).toBe(found)
+    expect(truckFoundAgain('gone')?.id ?? [...allRows()].find(({ kg }) => kg)?.truck.id).toBe(found)
   }
   showForm()
 })

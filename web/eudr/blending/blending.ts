@@ -6,31 +6,31 @@ import { askBalances } from './compartment-balances'
 import { bin, compartmentForm } from './compartment-form'
 import { fillForm } from './fill-form'
 import { fillList } from './fill-list'
-import { frame } from './blending-frame'
+import { boardFrame } from './blending-frame'
 import { manualTrucks } from './manual-truck'
-import { notes } from './tank-notes'
+import { tankNotes } from './tank-notes'
 import { reconciliation } from './reconcile'
-import { remove } from './tank-removal'
-import { store } from './tank-store'
+import { removeTank } from './tank-removal'
+import { tankStore } from './tank-store'
 import { openTank } from './open-tank'
 import { tankForm } from './tank-form'
 
 export const EudrBlending = {
-  ...store,
-  ...frame,
+  ...tankStore,
+  ...boardFrame,
   ...tankForm,
   ...manualTrucks,
   ...boardFilters,
   ...compartmentForm,
   ...fillForm,
   ...fillList,
-  ...notes,
+  ...tankNotes,
   ...reconciliation,
-  remove,
+  remove: removeTank,
 
   /** The compartments' balances are written into what is drawn. */
   render() {
-    store.render()
+    tankStore.render()
     askBalances()
   },
 

@@ -9,7 +9,7 @@ import { openMenu } from '#components/page/menu'
 import { mount } from '#components/page/mount'
 import { empty, redraw, typed } from '#components/screens'
 import type { Tank } from '#records/blending'
-import { auditBins, binKey, binLabel, categories, platesOf, tripsOf } from '#eudr/blending/core/compartments'
+import { auditBins, binKey, binLabel, categoryNames, platesOf, tripsOf } from '#eudr/blending/core/compartments'
 import { statusLabel } from '#eudr/blending/core/tanks'
 import { EudrToll } from '#eudr/toll/toll'
 import { showDay } from '#utils/dates'
@@ -23,8 +23,8 @@ import { askBalances } from './compartment-balances'
 import { fillForm } from './fill-form'
 import { openTank } from './open-tank'
 import { reconciliation } from './reconcile'
-import { notes } from './tank-notes'
-import { remove } from './tank-removal'
+import { tankNotes } from './tank-notes'
+import { removeTank } from './tank-removal'
 
 /** Category of records without one, as a choice: an empty value means all. */
 const NONE = '-'
@@ -110,7 +110,7 @@ function audit(bins: readonly Tank[]) {
                             title="Xoá ngăn rỗng này"
                             aria-label="Xoá ngăn rỗng này: ${binLabel(bin)}"
                             data-action="EudrBlending.remove"
-                            @click=${() => remove(bin.id)}
+                            @click=${() => removeTank(bin.id)}
                           >
                             🗑
                           </button>`
@@ -151,7 +151,7 @@ function filterBar(bins: readonly Tank[]) {
   return html`${select(
     'loai',
     'Loại mủ:',
-    options('binCategory', (key) => categories[key as keyof typeof categories] ?? key),
+    options('binCategory', (key) => categoryNames[key as keyof typeof categoryNames] ?? key),
   )}
   ${select(
     'nguon',
@@ -181,12 +181,12 @@ const more = (bin: Tank) => (event: Event) => {
   openMenu(event, [
     write && { label: '➕ Thêm đợt nhập', run: () => openTank(bin.id).then(() => fillForm.openFillModal()) },
     !modules.eudrIsPartner && { label: '⚖️ Đối chiếu phiếu cân', run: () => reconciliation.doiChieuNgan(bin.id) },
-    { label: '🌳 Lô nguồn', run: () => notes.showBinPlots(bin.id) },
-    { label: '📝 Ghi chú', run: () => notes.openNote(bin.id) },
-    { label: '🏷️ In nhãn QR', run: () => notes.inQR(bin.id) },
+    { label: '🌳 Lô nguồn', run: () => tankNotes.showBinPlots(bin.id) },
+    { label: '📝 Ghi chú', run: () => tankNotes.openNote(bin.id) },
+    { label: '🏷️ In nhãn QR', run: () => tankNotes.inQR(bin.id) },
     { label: '📱 Xem trang ngăn', run: () => window.open(`/ngan?id=${encodeURIComponent(bin.id)}`, '_blank') },
     ...(write ? statusSteps(bin) : []),
-    mayWrite(bin, 'delete') && { label: '🗑 Xóa ngăn', danger: true, apart: true, run: () => remove(bin.id) },
+    mayWrite(bin, 'delete') && { label: '🗑 Xóa ngăn', danger: true, apart: true, run: () => removeTank(bin.id) },
   ])
 }
 
@@ -201,7 +201,7 @@ const card = (twice: ReadonlySet<string>) => (bin: Tank) => {
       </div>
       <div class="k-bar align-items-center">
         ${sourceBadge(bin.sourceType)}
-        <span class="text-secondary">${categories[bin.binCategory ?? ''] ?? bin.binCategory}</span>
+        <span class="text-secondary">${categoryNames[bin.binCategory ?? ''] ?? bin.binCategory}</span>
         ${bin.noTrace ? html`<span class="k-st warn">chưa truy xuất</span>` : nothing}
         ${twice.has(binKey(bin)) ? html`<span class="k-st bad">trùng số + lần</span>` : nothing}
       </div>

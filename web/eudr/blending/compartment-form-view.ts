@@ -8,26 +8,26 @@ import { empty, redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import type { Fill, TankStatus, VehicleRef } from '#records/blending'
 import { COMPARTMENTS } from '#eudr/constants'
-import { categories } from '#eudr/blending/core/compartments'
+import { categoryNames } from '#eudr/blending/core/compartments'
 import { findTruck, plateOfRef, type RefState, stateOfRef } from '#eudr/blending/core/fill-trucks'
 import { SUBTYPE, sumsOf } from '#eudr/blending/core/fills'
-import { aggregate, drcOf } from '#eudr/blending/core/tanks'
+import { compartmentTotals, drcOf } from '#eudr/blending/core/tanks'
 import { EudrToll } from '#eudr/toll/toll'
 import { showDay } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import {
   bin as state,
-  code,
+  binCode,
   type CompartmentForm,
   compartmentForm as act,
-  fills,
+  binFills,
   mayBeUntraced,
   picksPartner,
 } from './compartment-form'
 import { fillForm } from './fill-form'
-import { fillList, kgOfRef, shownFill, sources as at } from './fill-list'
-import { compartmentSources, isPurchase, sources } from './tank-sources'
+import { fillList, kgOfRef, shownFill, truckSources as at } from './fill-list'
+import { compartmentSources, isPurchase, materialSources } from './tank-sources'
 
 export { fillForm } from './fill-form-view'
 
@@ -53,7 +53,7 @@ function heading(form: CompartmentForm) {
         'blendingBinCategory',
         'Loại mủ',
         choices(
-          Object.entries(categories).map(([value, label]) => ({ value, label })),
+          Object.entries(categoryNames).map(([value, label]) => ({ value, label })),
           form.category,
         ),
         (category) => act.onBinCategoryChange(category),
@@ -102,7 +102,7 @@ function heading(form: CompartmentForm) {
       }
     </div>
     <div class="k-bar my-2 text-secondary" style="column-gap:1.5rem">
-      <span>Mã ngăn <strong class="text-body" id="blendingCode">${code()}</strong></span>
+      <span>Mã ngăn <strong class="text-body" id="blendingCode">${binCode()}</strong></span>
       <span id="blendingOriginHint">${hint(form)}</span>
       ${conflict ? html`<span class="text-danger" role="alert">⚠ ${conflict}</span>` : nothing}
     </div>
@@ -111,7 +111,7 @@ function heading(form: CompartmentForm) {
 
 function hint({ origin, source, partner }: CompartmentForm) {
   if (origin !== 'toll') return ''
-  const known = sources().find(({ id }) => id === source)
+  const known = materialSources().find(({ id }) => id === source)
   if (known) return `🤝 Gia công: ${known.name || known.id}`
   return partner ? `🤝 Gia công: ${EudrToll.nameOf(partner)}` : '🤝 Gia công (chọn đối tác)'
 }
@@ -294,8 +294,8 @@ const shipments = ({ shipmentRefs = [] }: Fill) =>
   </ul>`
 
 function intakes() {
-  const all = fills()
-  const { totalWeight, inputDryKg, plotCodes, vehicleRefs } = aggregate(all)
+  const all = binFills()
+  const { totalWeight, inputDryKg, plotCodes, vehicleRefs } = compartmentTotals(all)
   return html`<div class="card">
     <div class="card-header k-bar align-items-center">
       <strong>Đợt nhập (<span id="blendFillCount">${all.length}</span>)</strong>

@@ -4,7 +4,7 @@ import { type Dialog, openDialog } from '#components/dialog'
 import { redraw, type View } from '#components/screens'
 import { type BinCategory, BLENDING, type Fill, type Tank, type TankStatus } from '#records/blending'
 import { breaksCategory, nextCycle } from '#eudr/blending/core/compartments'
-import type { Entry } from '#eudr/blending/core/fills'
+import type { FillEntry } from '#eudr/blending/core/fills'
 import { EudrToll } from '#eudr/toll/toll'
 import { today } from '#utils/dates'
 import { collection, db, doc } from '#utils/db'
@@ -14,7 +14,7 @@ import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
 import { askBalances } from './compartment-balances'
 import { factoryNow, renewTanks } from './blending-frame'
-import { may } from './blending-rights'
+import { mayOnTank } from './blending-rights'
 import { NumberTaken, saveCompartment } from './save-compartment'
 import { NotSaved } from './save-tank'
 import { isPurchase, partnerOf, readSources, sourceOfTank } from './tank-sources'
@@ -34,7 +34,7 @@ export interface CompartmentForm {
   /** Its trucks are typed in: there are no garden lots. */
   noTrace: boolean
   status: TankStatus
-  entries: Entry[]
+  entries: FillEntry[]
 }
 
 /** The open form. */
@@ -42,11 +42,11 @@ export let bin: CompartmentForm | undefined
 let dialog: Dialog | undefined
 
 /** How the form and that of an intake look; loaded when the first one opens. */
-export let views: { compartmentForm: View; fillForm: View }
+export let formViews: { compartmentForm: View; fillForm: View }
 
-export const fills = (): Fill[] => bin?.entries.map(({ fill }) => fill) ?? []
+export const binFills = (): Fill[] => bin?.entries.map(({ fill }) => fill) ?? []
 
-export function changeFills(entries: Entry[]) {
+export function changeFills(entries: FillEntry[]) {
   if (!bin) return
   bin.entries = entries
   if (dialog) dialog.changed = true
@@ -54,7 +54,7 @@ export function changeFills(entries: Entry[]) {
 }
 
 /** "28/3" */
-export const code = () => (bin ? `${bin.number}/${bin.cycle}` : '')
+export const binCode = () => (bin ? `${bin.number}/${bin.cycle}` : '')
 
 /** A compartment that is older than the sources names its partner itself. */
 export const picksPartner = () => bin?.source === 'toll' && !partnerOf(bin.source)
@@ -62,7 +62,7 @@ export const picksPartner = () => bin?.source === 'toll' && !partnerOf(bin.sourc
 export const mayBeUntraced = () => !!bin && (bin.origin === 'toll' || isPurchase(bin.source))
 
 export async function openCompartmentForm(loaded: Tank | undefined) {
-  ;[views] = await Promise.all([import('./compartment-form-view'), readSources()])
+  ;[formViews] = await Promise.all([import('./compartment-form-view'), readSources()])
   const source = sourceOfTank(loaded)
   const stored = loaded && (JSON.parse(JSON.stringify(loaded)) as Tank)
   bin = {
@@ -86,7 +86,7 @@ export async function openCompartmentForm(loaded: Tank | undefined) {
     id: 'blendingModal',
     size: 'xl',
     title: '🟤 Ngăn lưu trữ',
-    body: views.compartmentForm,
+    body: formViews.compartmentForm,
     save: { label: '💾 Lưu ngăn', run: () => save() },
     closed: () => {
       bin = dialog = undefined
@@ -100,7 +100,7 @@ export async function openCompartmentForm(loaded: Tank | undefined) {
 
 async function save() {
   const open = bin
-  if (!open || !may('edit', { materialType: 'coagulum', factory: open.factory })) return false
+  if (!open || !mayOnTank('edit', { materialType: 'coagulum', factory: open.factory })) return false
   if (!(Number(open.number) > 0)) throw new NotSaved('Nhập số ngăn.')
   if (open.origin === 'toll' && !open.partner) throw new NotSaved('Chọn đối tác gia công.')
   const { id, loaded, entries } = open
@@ -111,7 +111,7 @@ async function save() {
       entries,
       fields: {
         materialType: 'coagulum',
-        code: code(),
+        code: binCode(),
         factory: open.factory,
         status: open.status,
         binNumber: Number(open.number),
@@ -124,7 +124,7 @@ async function save() {
         noTrace: open.noTrace,
       },
     })
-    keep(stored)
+    keepTank(stored)
     notify(`Đã lưu ngăn ${stored.code} · ${showNumber(stored.totalWeight ?? 0)} kg`, 'success')
     if (lost)
       notify(`Người khác vừa sửa ${lost} đợt nhập mà bạn cũng sửa: giữ bản của họ. Mở lại ngăn để xem.`, 'warning')
@@ -134,12 +134,14 @@ async function save() {
     if (!(error instanceof NumberTaken)) throw error
     if (loaded) throw new NotSaved(`${error.message} Chọn số ngăn khác.`)
     compartmentForm.onBinNumberChange()
-    throw new NotSaved(`${error.message} Nếu đây là lần chứa mới, lưu lại với mã ${code()}; nếu không, mở ngăn đã có.`)
+    throw new NotSaved(
+      `${error.message} Nếu đây là lần chứa mới, lưu lại với mã ${binCode()}; nếu không, mở ngăn đã có.`,
+    )
   }
 }
 
 /** Puts a stored record into the lists that pages hold. */
-export function keep(stored: Tank) {
+export function keepTank(stored: Tank) {
   const known = tanks.findIndex(({ id }) => id === stored.id)
   if (known < 0) tanks.unshift(stored)
   else tanks[known] = stored
@@ -161,7 +163,7 @@ export const compartmentForm = {
   onBinCategoryChange(category: string = bin?.category ?? '') {
     if (!bin) return
     bin.category = category as BinCategory | ''
-    if (breaksCategory(fills(), category))
+    if (breaksCategory(binFills(), category))
       notify('⚠ Ngăn đã có lần chứa khác loại — đổi loại ngăn có thể vi phạm quy tắc tương thích', 'warning')
     redraw()
   },
@@ -203,7 +205,7 @@ export const compartmentForm = {
         (tank.binCycle || 1) === cycle &&
         Number(tank.binYear) === year,
     )
-    return twin ? [`Ngăn ${code()} năm ${year} đã có rồi.`] : []
+    return twin ? [`Ngăn ${binCode()} năm ${year} đã có rồi.`] : []
   },
 
   closeModal: () => dialog?.close(),

@@ -19,8 +19,8 @@ import {
   fill as state,
   type FillForm,
   fillForm as act,
-  kinds,
-  layout,
+  fillKinds,
+  formParts,
   openShipments,
   openTrucks,
   type ShipmentRow,
@@ -243,7 +243,7 @@ const typed = (alone: boolean) => (row: TypedTruck, index: number) => {
 }
 
 function rows(form: FillForm) {
-  const { company } = layout()
+  const { company } = formParts()
   const whole = form.rows.map(readTyped).filter(isWhole)
   const { fresh, dry } = sumsOf(whole)
   const odd = whole.filter(isUnusual).length
@@ -295,7 +295,7 @@ function rows(form: FillForm) {
 
 export function fillForm() {
   if (!state || !bin) return nothing
-  const shown = layout()
+  const shown = formParts()
   return html`<div class="k-bar mb-3">
       <div>
         <label class="form-label k-req" for="fillDate" id="fillDateLabel"
@@ -310,7 +310,7 @@ export function fillForm() {
                 'fillSubtype',
                 'Loại mủ',
                 choices(
-                  kinds().map((value) => ({ value, label: SUBTYPE[value]! })),
+                  fillKinds().map((value) => ({ value, label: SUBTYPE[value]! })),
                   state.kind,
                 ),
                 (value) => act.onFillSubtypeChange(value),

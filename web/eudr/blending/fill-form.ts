@@ -25,7 +25,7 @@ import { dryRubber } from '#utils/dry-rubber'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { readNumber, round, sum } from '#utils/numbers'
-import { bin, changeFills, fills, views } from './compartment-form'
+import { bin, changeFills, binFills, formViews } from './compartment-form'
 import { shipmentsOf } from './save-compartment'
 import { NotSaved } from './save-tank'
 import { tanks } from './tank-store'
@@ -51,7 +51,7 @@ export let fill: FillForm | undefined
 let dialog: Dialog | undefined
 
 /** Which parts the form shows. */
-export function layout() {
+export function formParts() {
   const [manual, toll] = [!!bin?.noTrace, bin?.origin === 'toll']
   const company = !manual && !toll
   const correcting = !!fill && fill.at >= 0
@@ -66,7 +66,7 @@ export function layout() {
   }
 }
 
-export const kinds = (): readonly TollKind[] => {
+export const fillKinds = (): readonly TollKind[] => {
   const offered = kindsFor(bin?.category ?? '')
   return !fill || offered.includes(fill.kind) ? offered : [...offered, fill.kind]
 }
@@ -99,7 +99,7 @@ export function truckRows(): TruckRow[] {
   if (!fill || !bin) return []
   const { kind, date } = fill
   const known = new Set(EudrSanLuongXe.getItems().map(({ id }) => id))
-  const used = usedTrucks(others(), { id: bin.id, fills: fills() }, known)
+  const used = usedTrucks(others(), { id: bin.id, fills: binFills() }, known)
   return EudrSanLuongXe.forFactory(bin.factory, date).map((truck) => ({
     truck,
     ...kgOfKind(truck, kind),
@@ -109,7 +109,7 @@ export function truckRows(): TruckRow[] {
 
 async function readTrucks(again = false) {
   const open = fill
-  if (!open || !layout().trucks || !open.date) return
+  if (!open || !formParts().trucks || !open.date) return
   open.busy = true
   open.problem = ''
   redraw()
@@ -135,7 +135,7 @@ export interface ShipmentRow {
 export function shipmentRows(): ShipmentRow[] {
   if (!bin?.partner) return []
   const elsewhere = shipmentsOf(others())
-  const here = new Set(fills().flatMap(({ shipmentRefs = [] }) => shipmentRefs))
+  const here = new Set(binFills().flatMap(({ shipmentRefs = [] }) => shipmentRefs))
   const all = modules.EudrTollDelivery?.getCompanyVehicles(bin.partner, bin.category || 'dongchen') ?? []
   return all.map((vehicle) => ({
     vehicle,
@@ -201,12 +201,12 @@ function open(state: Partial<FillForm> = {}) {
     problem: '',
     ...state,
   }
-  const { correcting } = layout()
+  const { correcting } = formParts()
   dialog = openDialog({
     id: 'fillModal',
     size: 'lg',
     title: correcting ? '✏️ Sửa Đợt Nhập Mủ' : '➕ Thêm Đợt Nhập Mủ',
-    body: views.fillForm,
+    body: formViews.fillForm,
     save: {
       id: 'fillSubmitBtn',
       label: correcting ? '💾 Lưu đợt nhập' : 'Thêm vào ngăn',
@@ -217,7 +217,7 @@ function open(state: Partial<FillForm> = {}) {
       fill = dialog = undefined
     },
   })
-  if (layout().toll) void readShipments()
+  if (formParts().toll) void readShipments()
   else void readTrucks()
 }
 
@@ -261,7 +261,7 @@ export const fillForm = {
   },
 
   editFill(index: number) {
-    const stored = fills()[index]
+    const stored = binFills()[index]
     if (!stored || !bin) return
     if (stored.entryMode !== 'manual')
       return notify('Đợt nhập này lấy số từ phiếu cân/chuyến xe — sửa ở nguồn, hoặc xoá đợt rồi nhập lại', 'warning')
@@ -288,7 +288,7 @@ export const fillForm = {
   onFillDateChange(date: string) {
     if (!fill) return
     fill.date = date
-    if (!layout().toll) fill.ticked.clear()
+    if (!formParts().toll) fill.ticked.clear()
     void readTrucks()
     redraw()
   },
@@ -358,7 +358,7 @@ export const fillForm = {
     const open = fill
     if (!open || !bin) return false
     if (!open.date) throw new NotSaved('Chọn ngày.')
-    const { toll, rows: typing, trucks: listed, correcting } = layout()
+    const { toll, rows: typing, trucks: listed, correcting } = formParts()
     const { date, kind, at } = open
     const made: Fill[] = []
     if (toll) {
@@ -385,7 +385,7 @@ export const fillForm = {
       const trucks = await typedTrucks(open, correcting)
       if (!trucks) return false
       if (trucks.length) {
-        const others = fills().filter((_, index) => index !== at)
+        const others = binFills().filter((_, index) => index !== at)
         const { refs, fresh, dry, drc } = typedRefs(trucks, date, others)
         made.push({
           date,

@@ -10,13 +10,13 @@ import { weighRecords } from '#eudr/trucks/weigh-records'
 import { showDay } from '#utils/dates'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
-import { bin, changeFills, fills } from './compartment-form'
+import { bin, changeFills, binFills } from './compartment-form'
 
 /** The intake whose trucks are shown, and whether they are still being read. */
 export const shownFill: { fill?: Fill; loading: boolean } = { loading: false }
 
 const days = new Map<string, DayRecords>()
-export const sources = { truck: (id: string) => EudrSanLuongXe.getById(id), day: (day: string) => days.get(day) }
+export const truckSources = { truck: (id: string) => EudrSanLuongXe.getById(id), day: (day: string) => days.get(day) }
 
 /** All weigh records of a day, by one query. A failed read is tried again at the next opening. */
 async function readDay(day: string) {
@@ -33,11 +33,11 @@ async function readDay(day: string) {
 /** Kg of a truck, if they are known. */
 export function kgOfRef(ref: VehicleRef, fill: Fill) {
   if (ref.manual) return { fresh: Number(ref.freshKg) || 0, dry: Number(ref.dryKg) || 0 }
-  const { d } = findTruck(ref, fill, sources)
+  const { d } = findTruck(ref, fill, truckSources)
   return d ? kgOfKind(d, fill.subtype) : undefined
 }
 
-const isLost = (fill: Fill) => (ref: VehicleRef) => !ref.manual && !findTruck(ref, fill, sources).d
+const isLost = (fill: Fill) => (ref: VehicleRef) => !ref.manual && !findTruck(ref, fill, truckSources).d
 
 /** Puts another intake into the place of one; none: it is removed. */
 function replace(old: Fill, next?: Fill) {
@@ -52,7 +52,7 @@ export const fillList = {
 
   /** Opens the trucks of an intake under it, or closes them. */
   async viewFill(index: number) {
-    const fill = fills()[index]
+    const fill = binFills()[index]
     const same = shownFill.fill === fill
     shownFill.fill = same ? undefined : fill
     shownFill.loading = false
@@ -74,11 +74,11 @@ export const fillList = {
   },
 
   async removeFillVehicle(fillIndex: number, truckIndex: number) {
-    const fill = fills()[fillIndex]
+    const fill = binFills()[fillIndex]
     const ref = fill?.vehicleRefs?.[truckIndex]
     if (!fill || !ref) return
     const kg = kgOfRef(ref, fill)
-    const plate = plateOfRef(ref) || findTruck(ref, fill, sources).d?.soXe || '?'
+    const plate = plateOfRef(ref) || findTruck(ref, fill, truckSources).d?.soXe || '?'
     const name = ref.ngay ? `${plate} · ${showDay(ref.ngay)}` : plate
     const text = kg
       ? `Gỡ xe ${name} khỏi đợt nhập này?\n\nKL của đợt sẽ trừ đi ${showNumber(kg.fresh)} kg tươi · ${showNumber(kg.dry)} kg khô.`
@@ -91,22 +91,22 @@ export const fillList = {
       replace(fill)
       return notify('Đợt nhập không còn xe nào → đã xoá cả đợt', 'warning')
     }
-    if (!fills().includes(fill)) return // closed meanwhile
+    if (!binFills().includes(fill)) return // closed meanwhile
     // At once: whoever saves the compartment while its lots are looked up saves it without the truck.
     replace(fill, next)
     notify(`Đã gỡ xe ${name} khỏi đợt nhập`, 'success')
     if (rest.some(isLost(next))) return notify('Còn xe mất phiếu trong đợt → GIỮ nguyên danh sách mã lô cũ', 'warning')
     try {
-      const trucks = rest.flatMap((one) => findTruck(one, next, sources).d ?? [])
+      const trucks = rest.flatMap((one) => findTruck(one, next, truckSources).d ?? [])
       const plotCodes = union(await Promise.all(trucks.map((truck) => lotsOfTruck(truck))))
-      if (fills().includes(next)) replace(next, { ...next, plotCodes })
+      if (binFills().includes(next)) replace(next, { ...next, plotCodes })
     } catch {
       notify('Không gom lại được mã lô — giữ danh sách lô cũ', 'warning')
     }
   },
 
   async removeFill(index: number) {
-    const fill = fills()[index]
+    const fill = binFills()[index]
     if (!fill) return
     const text = `${showDay(fill.date)} · ${showNumber(fill.freshKg)} kg. Chỉ mất hẳn sau khi lưu ngăn.`
     if (await ask({ title: 'Xóa đợt nhập này?', text, yes: 'Xóa đợt nhập', no: 'Giữ lại', danger: true })) replace(fill)

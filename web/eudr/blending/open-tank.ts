@@ -1,19 +1,19 @@
 // Opens a tank or compartment, or the form of a new one, as the factory has them.
 import { isCompartment } from '#eudr/blending/core/tanks'
 import { modules } from '#utils/modules'
-import { containers, frame } from './blending-frame'
+import { containerKind, boardFrame } from './blending-frame'
 import { openCompartmentForm } from './compartment-form'
 import { openTankForm } from './tank-form'
-import { list } from './tank-list'
+import { tankList } from './tank-list'
 import { followWorkDate, workDate } from './work-day'
 
 export async function openTank(id?: string) {
-  const tank = list.byId(id)
+  const tank = tankList.byId(id)
   if (id && !tank) return
-  if (tank ? isCompartment(tank) : containers() === 'coagulum') await openCompartmentForm(tank)
+  if (tank ? isCompartment(tank) : containerKind() === 'coagulum') await openCompartmentForm(tank)
   else {
     if (!tank && workDate && followWorkDate()) {
-      frame.setWorkDate(workDate)
+      boardFrame.setWorkDate(workDate)
       void modules.TabMES?.syncMesDate(workDate)
     }
     await openTankForm(tank, workDate)

@@ -9,7 +9,7 @@ import { type Counters, isWeighed, type Problem } from '#eudr/blending/core/reco
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { normCode } from '#utils/text'
-import { choices, reconciliation, type Reconciliation, result } from './reconcile'
+import { tripChoices, reconciliation, type Reconciliation, reconcileResult } from './reconcile'
 
 const names: Record<keyof Counters, string> = {
   ok: 'chuyến khớp phiếu đã lưu',
@@ -28,7 +28,7 @@ const kinds = [
 
 function candidate({ key, xe }: Problem, id: string) {
   return (record: DayTruck) => {
-    const current = choices.get(key) === record.id
+    const current = tripChoices.get(key) === record.id
     const held = kinds.flatMap(([field, name]) =>
       record[field] > 0 ? [`${name} ${showNumber(record[field])} kg`] : [],
     )
@@ -96,8 +96,8 @@ const intakes = ({ from, fills }: Reconciliation) =>
   </div>`
 
 export function reconcileView() {
-  if (!result) return nothing
-  const { id, tank, before, after, counters, problems } = result
+  if (!reconcileResult) return nothing
+  const { id, tank, before, after, counters, problems } = reconcileResult
   return html`<p class="mb-2"><strong>${binLabel(tank)}</strong> · ${tank.code}</p>
     ${tiles([
       { label: '⚖️ KL tươi tính lại', value: after.fresh, unit: 'kg', note: change(before.fresh, after.fresh) },
@@ -108,7 +108,7 @@ export function reconcileView() {
         .filter((name) => counters[name])
         .map((name, at) => html`${at ? ' · ' : ''}<strong>${counters[name]}</strong> ${names[name]}`)}
     </p>
-    ${intakes(result)}
+    ${intakes(reconcileResult)}
     ${
       problems.length
         ? html`<h3 class="h6">Chuyến cần xem lại</h3>

@@ -4,18 +4,18 @@ import { BLENDING, type Fill, type Tank } from '#records/blending'
 import { dayOfRef, type DayRecords, dayRecords } from '#eudr/blending/core/fill-trucks'
 import { contentOf } from '#eudr/blending/core/fills'
 import { reconcile, type Reconciled } from '#eudr/blending/core/reconcile-weights'
-import { aggregate } from '#eudr/blending/core/tanks'
+import { compartmentTotals } from '#eudr/blending/core/tanks'
 import { weighRecords } from '#eudr/trucks/weigh-records'
 import { thisMoment } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
-import { type Doc, FirestoreService } from '#utils/documents/firestore-service'
+import { type StoredDocument, FirestoreService } from '#utils/documents/firestore-service'
 import { me } from '#utils/me'
 import { notify } from '#utils/notify'
 import { round, showNumber } from '#utils/numbers'
-import { keep } from './compartment-form'
-import { may } from './blending-rights'
+import { keepTank } from './compartment-form'
+import { mayOnTank } from './blending-rights'
 import { NotSaved } from './save-tank'
-import { store } from './tank-store'
+import { tankStore } from './tank-store'
 
 /** The server takes up to 30 values in one question. */
 const DAYS_AT_ONCE = 25
@@ -31,14 +31,14 @@ export interface Reconciliation extends Reconciled {
 }
 
 /** The result that waits to be written. */
-export let result: Reconciliation | undefined
+export let reconcileResult: Reconciliation | undefined
 /** Records that somebody took for a trip, of one compartment. */
-export const choices = new Map<string, string>()
+export const tripChoices = new Map<string, string>()
 let choicesOf = ''
 let dialog: Dialog | undefined
 
 async function readDays(days: readonly string[]) {
-  const records: Doc[] = []
+  const records: StoredDocument[] = []
   for (let at = 0; at < days.length; at += DAYS_AT_ONCE)
     records.push(...(await weighRecords((field) => [[field, 'in', days.slice(at, at + DAYS_AT_ONCE)]], 'server')))
   return new Map(
@@ -48,9 +48,9 @@ async function readDays(days: readonly string[]) {
 
 export const reconciliation = {
   async doiChieuNgan(id: string) {
-    if (id !== choicesOf) choices.clear()
+    if (id !== choicesOf) tripChoices.clear()
     choicesOf = id
-    const known = store.getById(id)
+    const known = tankStore.getById(id)
     if (!known) return notify('Không tìm thấy ngăn', 'error')
     if (!known.fills?.length) return notify('Ngăn này chưa có đợt nhập nào', 'info')
     if (!dialog) notify('Đang đọc phiếu cân…', 'info')
@@ -64,11 +64,11 @@ export const reconciliation = {
     }
     if (id !== choicesOf) return // another one was asked for meanwhile
     const from = tank.fills ?? []
-    const found = reconcile(from, records, choices)
+    const found = reconcile(from, records, tripChoices)
     const { mat, trung, khacLoai, khongTap } = found.counters
     const lighter = found.after.fresh < found.before.fresh
-    result = { ...found, id, tank, from, coLoi: mat + trung > 0 || (khacLoai + khongTap > 0 && lighter) }
-    if (dialog) return store.render()
+    reconcileResult = { ...found, id, tank, from, coLoi: mat + trung > 0 || (khacLoai + khongTap > 0 && lighter) }
+    if (dialog) return tankStore.render()
     const { reconcileView } = await import('./reconcile-view')
     dialog ??= openDialog({
       id: 'doiChieuNgan',
@@ -86,7 +86,7 @@ export const reconciliation = {
 
   /** This record belongs to the trip. */
   async chonChuyen(key: string, recordId: string, compartmentId: string) {
-    choices.set(key, recordId)
+    tripChoices.set(key, recordId)
     await reconciliation.doiChieuNgan(compartmentId)
   },
 
@@ -94,11 +94,11 @@ export const reconciliation = {
 
   /** True once it is written. */
   async ghiTinhLai(): Promise<boolean> {
-    if (!result) return false
-    const { id, fills, from, coLoi } = result
-    const tank = store.getById(id)
+    if (!reconcileResult) return false
+    const { id, fills, from, coLoi } = reconcileResult
+    const tank = tankStore.getById(id)
     if (!tank) throw new NotSaved('Không tìm thấy ngăn')
-    if (!may('edit', tank)) return false
+    if (!mayOnTank('edit', tank)) return false
     const sure = (title: string, text: string) =>
       ask({ title, text: `${text}\n\nVẫn ghi?`, yes: 'Vẫn ghi', danger: true })
     if (
@@ -118,9 +118,9 @@ export const reconciliation = {
     )
       return false
 
-    const { totalWeight, inputDryKg, drc, vehicleRefs } = aggregate(fills)
+    const { totalWeight, inputDryKg, drc, vehicleRefs } = compartmentTotals(fills)
     const fresh = round(totalWeight, 2)
-    let stored: Doc | null
+    let stored: StoredDocument | null
     try {
       stored = await FirestoreService.changeDoc(BLENDING, id, (now) => {
         // Somebody added a truck meanwhile: it would be gone.
@@ -146,8 +146,8 @@ export const reconciliation = {
       throw new NotSaved(`Lỗi ghi: ${(error as Error).message}`)
     }
     if (!stored) throw new NotSaved('Không tìm thấy ngăn')
-    result = undefined
-    keep(stored as unknown as Tank)
+    reconcileResult = undefined
+    keepTank(stored as unknown as Tank)
     notify(`Đã ghi số tính lại: ${showNumber(fresh)} kg tươi · ${showNumber(inputDryKg)} kg khô`, 'success')
     return true
   },

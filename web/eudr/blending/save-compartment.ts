@@ -11,8 +11,8 @@ import {
   type VehicleRef,
 } from '#records/blending'
 import { binKey } from '#eudr/blending/core/compartments'
-import { contentOf, type Entry, mergeFills } from '#eudr/blending/core/fills'
-import { aggregate, holderOf, isCompartment, keyOfRef, tankLabel, usedTrucks } from '#eudr/blending/core/tanks'
+import { contentOf, type FillEntry, mergeFills } from '#eudr/blending/core/fills'
+import { compartmentTotals, holderOf, isCompartment, keyOfRef, tankLabel, usedTrucks } from '#eudr/blending/core/tanks'
 import { EudrSanLuongXe } from '#eudr/trucks/trucks'
 import { today } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
@@ -29,7 +29,7 @@ export interface CompartmentToSave {
   loaded?: Tank
   /** All fields but those that follow from the intakes. */
   fields: Omit<BlendingTank, 'date'>
-  entries: readonly Entry[]
+  entries: readonly FillEntry[]
 }
 
 /** Its number and cycle are those of another compartment. */
@@ -62,7 +62,7 @@ async function tryToSave({ id, loaded, fields, entries }: CompartmentToSave) {
     throw new NumberTaken(`${tankLabel({ ...fields, id, date: '' })} năm ${fields.binYear} đã có rồi.`)
   refuseTwice(added, [...others, { id, date: '', ...fields, fills: theirs }])
 
-  const { subtypes: _kinds, ...held } = aggregate(fills)
+  const { subtypes: _kinds, ...held } = compartmentTotals(fills)
   const sameGardens = (modules.getEudrMode?.() === 'toll') === (fields.origin === 'toll')
   const record: BlendingTank = {
     ...fields,

@@ -14,7 +14,7 @@ import {
   feedsOf,
   freeKg,
   heldElsewhere,
-  type Lines,
+  type TankLines,
   linesOf,
   mergeLines,
   nextRun,
@@ -23,7 +23,7 @@ import {
   totalsOf,
   vehiclesOf,
 } from '#eudr/blending/core/allocations'
-import { AROUND, union } from '#eudr/blending/core/tanks'
+import { DAYS_AROUND, union } from '#eudr/blending/core/tanks'
 import { tankSettled } from '#eudr/settled'
 import type { Truck } from '#eudr/trucks/core/truck-days'
 import { EudrSanLuongXe, lotsOfTruck } from '#eudr/trucks/trucks'
@@ -32,10 +32,10 @@ import { db, doc, getDocFromServer } from '#utils/db'
 import { FirestoreService } from '#utils/documents/firestore-service'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { unsettled } from '#utils/documents/settled'
+import { withoutSettled } from '#utils/documents/settled'
 import { settledNow } from '#utils/documents/settled-now'
 import { cocOfLots } from './tank-store'
-import { same } from '#utils/together/merge'
+import { isEqual } from '#utils/together/merge'
 
 const ATTEMPTS = 5
 
@@ -47,7 +47,7 @@ export interface TankToSave {
   fields: Omit<BlendingTank, 'code'>
   /** The code by the run of the day. */
   codeOf: (run: number) => string
-  lines: Lines
+  lines: TankLines
   /** Records of trucks whose own record is gone, found again by plate and day. */
   lost: (id: string) => Truck | undefined
 }
@@ -90,8 +90,8 @@ async function tryToSave({ id, loaded, fields, codeOf, lines, lost }: TankToSave
   const near = (await FirestoreService.getDocs(BLENDING, {
     source: 'server',
     where: [
-      ['date', '>=', addDays(days[0]!, -AROUND)],
-      ['date', '<=', addDays(days.at(-1)!, AROUND)],
+      ['date', '>=', addDays(days[0]!, -DAYS_AROUND)],
+      ['date', '<=', addDays(days.at(-1)!, DAYS_AROUND)],
     ],
   })) as unknown as Tank[]
 
@@ -136,7 +136,7 @@ async function tryToSave({ id, loaded, fields, codeOf, lines, lost }: TankToSave
   }
 
   const settled = now && (await settledNow(tankSettled, { id }))
-  const amounts = (all: Lines) =>
+  const amounts = (all: TankLines) =>
     [...all]
       .map(([truck, { kg }]) => `${truck} ${kg}`)
       .sort()
@@ -148,7 +148,7 @@ async function tryToSave({ id, loaded, fields, codeOf, lines, lost }: TankToSave
   if (settled && isMoved) throw new NotSaved(`Ngày và số hồ giữ nguyên: ${settled.by}.`)
 
   // What the form left as it was may have been changed elsewhere: the status above all.
-  const changes: Partial<BlendingTank> = now ? unsettled(record, now, settled) : { ...record }
+  const changes: Partial<BlendingTank> = now ? withoutSettled(record, now, settled) : { ...record }
   if (loaded) {
     const unchanged = (field: string) =>
       String(loaded[field as keyof Tank]) === String(record[field as keyof BlendingTank])
@@ -167,7 +167,7 @@ async function tryToSave({ id, loaded, fields, codeOf, lines, lost }: TankToSave
     const books = centrifugeDays(days)
     const fed = await Promise.all(books.map(async (day) => feedsOf(await read(CENTRIFUGE_DAYS, `A2_${day}`), day)))
     const changed = saves.some((count, at) => count !== counts[at])
-    if (changed || !same(stored?.allocations, now?.allocations)) return []
+    if (changed || !isEqual(stored?.allocations, now?.allocations)) return []
 
     const taken = [...merged.keys()].flatMap((truckId) => truckOf(truckId) ?? [])
     const held = heldElsewhere(taken, { tanks: near, except: id, trucks, centrifuge: fed.flat() })

@@ -10,7 +10,7 @@ import {
   freeKg,
   heldElsewhere,
   type Holder,
-  type Lines,
+  type TankLines,
   relink,
   sumKg,
   TOLERANCE,
@@ -24,7 +24,7 @@ import { addDays, today } from '#utils/dates'
 import { db, doc, getDoc } from '#utils/db'
 import { FirestoreService } from '#utils/documents/firestore-service'
 import type { Settled } from '#utils/documents/settled'
-import { fold, matches } from '#utils/text'
+import { unaccented, matchesQuery } from '#utils/text'
 import { readWexVehicle, vehicleKey } from '#sanluong/transport/core/wex-vehicle'
 import { companySource, isPurchase, partnerOf, purchaseSource } from './tank-sources'
 import { tanks } from './tank-store'
@@ -39,7 +39,7 @@ export interface TankForm {
   grade: string
   source: string
   status: TankStatus
-  lines: Lines
+  lines: TankLines
   /** Amounts as they are being typed, by truck. */
   typing: Map<string, string>
   /** A bought truck that is being typed in; undefined while its row is closed. */
@@ -72,9 +72,9 @@ const keyOfLost = (id: string) => {
   const line = form?.lines.get(id)
   return line?.soXe && line.ngay ? [line.soXe.trim(), line.ngay.slice(0, 10), areaOf('', form?.factory)].join('|') : ''
 }
-export const foundAgain = (id: string) => lost.get(keyOfLost(id)) ?? undefined
-const truckOf = (id: string) => EudrSanLuongXe.getById(id) ?? foundAgain(id)
-export const ready = () => !!form && EudrSanLuongXe.hasDay(form.date)
+export const truckFoundAgain = (id: string) => lost.get(keyOfLost(id)) ?? undefined
+const truckOf = (id: string) => EudrSanLuongXe.getById(id) ?? truckFoundAgain(id)
+export const areTrucksRead = () => !!form && EudrSanLuongXe.hasDay(form.date)
 
 export interface Row {
   truck: Truck
@@ -117,7 +117,8 @@ export function visibleRows(rows = allRows()): Row[] {
   const { search = '', type = '' } = form ?? {}
   return rows.filter(
     ({ truck }) =>
-      (!type || (type === 'purchase') === !!truck._isThuMua) && matches(search, truck.soXe, truck.donVi, truck._stt),
+      (!type || (type === 'purchase') === !!truck._isThuMua) &&
+      matchesQuery(search, truck.soXe, truck.donVi, truck._stt),
   )
 }
 
@@ -134,19 +135,19 @@ export function otherTrips({ truck }: Row, rows: Row[]) {
       !other._isThuMua &&
       other.ngay === truck.ngay &&
       plateOf(other.soXe) === plate &&
-      fold(other.donVi) === fold(truck.donVi) &&
+      unaccented(other.donVi) === unaccented(truck.donVi) &&
       !kg &&
       free > TOLERANCE,
   )
 }
 
 /** Trucks of this tank whose record is gone. */
-export const orphans = () =>
-  ready() ? [...form!.lines].filter(([id, { kg }]) => kg > 0 && !EudrSanLuongXe.getById(id)) : []
+export const trucksWithoutRecord = () =>
+  areTrucksRead() ? [...form!.lines].filter(([id, { kg }]) => kg > 0 && !EudrSanLuongXe.getById(id)) : []
 
 /** Until the trucks are there the stored figures hold. */
-export function totals() {
-  if (!ready() && form?.loaded?.allocations?.length) {
+export function tankTotals() {
+  if (!areTrucksRead() && form?.loaded?.allocations?.length) {
     const { totalWeight = 0, inputDryKg = 0, drc = 0, allocations } = form.loaded
     return { fresh: totalWeight, dry: inputDryKg, drc, nVeh: allocations.length }
   }
@@ -155,7 +156,7 @@ export function totals() {
 
 /** Their dry rubber is not known yet. */
 export const untestedTrucks = () =>
-  ready() ? [...(form?.lines ?? [])].filter(([id, line]) => line.kg > 0 && !dryOf(line, truckOf(id))).length : 0
+  areTrucksRead() ? [...(form?.lines ?? [])].filter(([id, line]) => line.kg > 0 && !dryOf(line, truckOf(id))).length : 0
 
 /** The source follows the trucks; a mixed tank keeps what was chosen. */
 export function followSource() {
@@ -216,7 +217,7 @@ async function readCentrifuge(day: string) {
 
 /** Looks for the record of trucks that the list does not have any more. */
 async function findLost() {
-  for (const [id] of orphans()) {
+  for (const [id] of trucksWithoutRecord()) {
     const key = keyOfLost(id)
     if (!key || lost.has(key) || looking.has(key)) continue
     looking.add(key)

@@ -16,16 +16,16 @@ import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { manualTrucks } from './manual-truck'
 import { latexSources } from './tank-sources'
-import { code, routing, runOfDay, tankForm as act } from './tank-form'
+import { codeOfForm, latexRouting, runOfDay, tankForm as act } from './tank-form'
 import {
   allRows,
   form as state,
-  foundAgain,
-  orphans,
+  truckFoundAgain,
+  trucksWithoutRecord,
   otherTrips,
   type Row,
   type TankForm,
-  totals,
+  tankTotals,
   untestedTrucks,
   visibleRows,
 } from './tank-form-trucks'
@@ -50,7 +50,7 @@ function heading(form: TankForm) {
   if (form.tankNo && !numbers.includes(form.tankNo)) numbers.push(form.tankNo)
   const latexFactories = EudrFactories.all().filter((factory) => EudrFactories.material(factory) !== 'TAP')
   const moved = form.status === 'processing' || form.status === 'done'
-  const { text } = routing()
+  const { text } = latexRouting()
   return html`<div class="row g-2">
       <input type="hidden" id="blendingId" .value=${form.loaded?.id ?? ''} />
       <div class="col-6 col-md-4 col-lg-2">
@@ -108,7 +108,7 @@ function heading(form: TankForm) {
     </div>
     <div class="k-bar my-2 text-secondary" style="column-gap:1.5rem">
       <span
-        ><strong class="text-body" id="blendingCode">${code()}</strong>
+        ><strong class="text-body" id="blendingCode">${codeOfForm()}</strong>
         <span id="blendingDailySeq">${form.tankNo ? `Lần ${runOfDay()}` : ''}</span></span
       >
       <span id="blendingWexHint">${form.wex}</span>
@@ -120,7 +120,7 @@ function heading(form: TankForm) {
 }
 
 function sums() {
-  const { fresh, dry, drc, nVeh } = totals()
+  const { fresh, dry, drc, nVeh } = tankTotals()
   const untested = untestedTrucks()
   const tile = (label: string, id: string, value: number, unit = '') =>
     html`<div class="k-kpi">
@@ -317,8 +317,8 @@ const vehicle = (form: TankForm, rows: Row[], numbered: boolean) => (row: Row) =
 
 const orphan =
   (numbered: boolean) =>
-  ([id, line]: ReturnType<typeof orphans>[number]) => {
-    const found = foundAgain(id)
+  ([id, line]: ReturnType<typeof trucksWithoutRecord>[number]) => {
+    const found = truckFoundAgain(id)
     return html`<tr class="table-warning">
       <td style="flex:none">⚠</td>
       <td class="k-wrap" style="flex:1;min-width:12rem" colspan=${numbered ? 5 : 4}>
@@ -340,7 +340,7 @@ function vehicles(form: TankForm) {
   const rows = allRows()
   const shown = visibleRows(rows)
   const numbered = rows.some(({ truck }) => truck._stt)
-  const gone = orphans()
+  const gone = trucksWithoutRecord()
   const trouble = form.problem
     ? failure('Không tải được danh sách xe.', form.problem, () => void act.reloadXe())
     : form.busy && !rows.length

@@ -5,7 +5,7 @@ import { redraw } from '#components/screens'
 import { BLENDING, type Tank } from '#records/blending'
 import { PRODUCTION_BATCHES } from '#records/production-batches'
 import { lineOf, linesOf, nextRun, relink, tankCode } from '#eudr/blending/core/allocations'
-import { AROUND } from '#eudr/blending/core/tanks'
+import { DAYS_AROUND } from '#eudr/blending/core/tanks'
 import { EudrFactories } from '#eudr/factories'
 import { tankSettled } from '#eudr/settled'
 import { EudrSanLuongXe, lotsOfTruck } from '#eudr/trucks/trucks'
@@ -17,9 +17,9 @@ import { modules } from '#utils/modules'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
 import { readAmount, round, showNumber } from '#utils/numbers'
-import { may } from './blending-rights'
+import { mayOnTank } from './blending-rights'
 import { NotSaved, saveTank } from './save-tank'
-import { firstThree, pointing } from './tank-removal'
+import { firstThree, recordsPointingTo } from './tank-removal'
 import { partnerOf, readSources, sourceOfTank } from './tank-sources'
 import { tanks } from './tank-store'
 import { ensureDay } from './tank-list'
@@ -27,9 +27,9 @@ import {
   allRows,
   followSource,
   form,
-  foundAgain,
+  truckFoundAgain,
   readTrucks,
-  ready,
+  areTrucksRead,
   type Row,
   showForm,
   type TankForm,
@@ -49,10 +49,10 @@ export function runOfDay() {
 const codeOf = (run: number) =>
   tankCode(EudrFactories.isLatexLine(form!.factory) ? 'BN' : 'H', form!.tankNo, run, form!.date)
 /** '' until tank and day are known. */
-export const code = () => (form?.tankNo && form.date ? codeOf(runOfDay()) : '')
+export const codeOfForm = () => (form?.tankNo && form.date ? codeOf(runOfDay()) : '')
 
 /** Where the latex of these teams usually goes. */
-export function routing() {
+export function latexRouting() {
   const teams = [...(form?.lines ?? [])].flatMap(([id, { kg }]) => (kg > 0 && EudrSanLuongXe.getById(id)?.donVi) || [])
   const { team, material, allowed, defaultFactory } = EudrFactories.resolve(teams, 'latex')
   const area = `${team === 'VA' ? areas.A01 : areas.A02} ${material === 'TAP' ? 'mủ tạp' : 'mủ nước'}`
@@ -65,7 +65,7 @@ export function routing() {
 function touched() {
   followSource()
   if (dialog) dialog.changed = true
-  if (form && !form.factory) form.factory = routing().defaultFactory
+  if (form && !form.factory) form.factory = latexRouting().defaultFactory
   // Saving needs the lots of these trucks: their weighings are read while the person goes on.
   for (const [id] of form?.lines ?? []) lotsOfTruck(EudrSanLuongXe.getById(id)).catch(() => {})
   redraw()
@@ -157,7 +157,7 @@ export async function openTankForm(loaded: Tank | undefined, day: string) {
 
 async function save(): Promise<boolean> {
   const open = form
-  if (!open || !may('edit', open)) return false
+  if (!open || !mayOnTank('edit', open)) return false
   const taken = [...open.lines.values()].filter(({ kg }) => kg > 0)
   const problem = !open.date
     ? 'Chọn ngày tiếp nhận.'
@@ -165,7 +165,7 @@ async function save(): Promise<boolean> {
       ? 'Chọn số hồ.'
       : !open.factory
         ? 'Chọn nhà máy.'
-        : !ready()
+        : !areTrucksRead()
           ? 'Chưa tải được danh sách xe của ngày này. Bấm "Nạp lại danh sách xe" rồi lưu.'
           : [...open.typing.values()].some((text) => text.trim() && readAmount(text) === null)
             ? 'Có ô khối lượng chưa phải là số.'
@@ -174,7 +174,7 @@ async function save(): Promise<boolean> {
               : !open.loaded && !taken.length && 'Chọn ít nhất một xe.'
   if (problem) throw new NotSaved(problem)
   const { id, loaded, date, factory, tankNo, grade, source, status, lines } = open
-  const far = taken.filter(({ ngay }) => Math.abs(daysBetween(ngay, date)) > AROUND)
+  const far = taken.filter(({ ngay }) => Math.abs(daysBetween(ngay, date)) > DAYS_AROUND)
   const doubts = [
     ...far.map(({ soXe, ngay }) => `Xe ${soXe} của ngày ${showDay(ngay)} vào hồ ngày ${showDay(date)}`),
     // So two tanks exchange their trucks.
@@ -187,7 +187,7 @@ async function save(): Promise<boolean> {
     loaded,
     lines,
     codeOf,
-    lost: foundAgain,
+    lost: truckFoundAgain,
     fields: {
       materialType: 'latex',
       date,
@@ -225,7 +225,7 @@ export const tankForm = {
   suggestWex,
   /** An empty factory is filled from the teams whose trucks were chosen. */
   suggestFactory() {
-    if (form && !form.factory) form.factory = routing().defaultFactory
+    if (form && !form.factory) form.factory = latexRouting().defaultFactory
     redraw()
   },
 
@@ -338,7 +338,7 @@ export const tankForm = {
 /** What people measured and typed for the batch of a tank stays when the tank is corrected: they look at it themselves. */
 async function tellOfBatches({ id, totalWeight }: Tank, was?: Tank) {
   if (!was?.totalWeight || was.totalWeight === totalWeight) return
-  const batches = (await pointing(PRODUCTION_BATCHES, 'sourceTankId', id)) ?? []
+  const batches = (await recordsPointingTo(PRODUCTION_BATCHES, 'sourceTankId', id)) ?? []
   if (!batches.length) return
   const names = firstThree(batches.map(({ batchNo }) => String(batchNo)))
   notify(`Lô ${names} giữ DRC, nước và mương đã nhập: cần thì mở lô để sửa.`, 'warning')

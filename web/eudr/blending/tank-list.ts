@@ -2,8 +2,8 @@
 // little; the whole list is read for whoever asks for it, first from the device's copy.
 import { redraw } from '#components/screens'
 import { BLENDING, type Tank, type TankStatus } from '#records/blending'
-import { AROUND } from '#eudr/blending/core/tanks'
-import { containersOf } from '#eudr/factories'
+import { DAYS_AROUND } from '#eudr/blending/core/tanks'
+import { containerKindOf } from '#eudr/factories'
 import { sharedList } from '#eudr/shared-list'
 import { addDays, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
@@ -19,8 +19,8 @@ const REUSE = 60_000
 const PATIENCE = 1000
 
 const newestFirst = (one: Tank, other: Tank) => compareText(other.date, one.date) || compareText(other.id, one.id)
-export const list = sharedList<Tank>(BLENDING, { order: newestFirst, only: ({ date }) => !!date })
-export const tanks = list.rows
+export const tankList = sharedList<Tank>(BLENDING, { order: newestFirst, only: ({ date }) => !!date })
+export const tanks = tankList.rows
 
 export const factoryNow = () => modules.getEudrFactory?.() || modules.currentFactory || ''
 
@@ -47,7 +47,7 @@ const dated = (from: string, to: string) => (tank: Tank) => tank.date >= from &&
 
 /** The tanks around a day. */
 function around(day: string): Part {
-  const [from, to] = [addDays(day, -AROUND), addDays(day, AROUND)]
+  const [from, to] = [addDays(day, -DAYS_AROUND), addDays(day, DAYS_AROUND)]
   return {
     key: day,
     where: [
@@ -60,7 +60,7 @@ function around(day: string): Part {
 /** Where latex is blended, those of other factories are of no use. */
 function compartments(): Part {
   const factory = factoryNow()
-  const all = !factory || containersOf(factory) === 'coagulum'
+  const all = !factory || containerKindOf(factory) === 'coagulum'
   return {
     key: all ? 'all' : factory,
     where: [['materialType', '==', 'coagulum'], ...(all ? [] : ([['factory', 'in', [factory, '']]] as const))],
@@ -69,14 +69,14 @@ function compartments(): Part {
 }
 
 /** What went wrong with the last read; '' when it went well. */
-export const loadProblem = () => problem || list.problem
+export const loadProblem = () => problem || tankList.problem
 /** Changes when tanks were read. */
-export const readAt = () => Math.max(list.loadedAt(), partsReadAt)
+export const readAt = () => Math.max(tankList.loadedAt(), partsReadAt)
 /** Whether the board has what it shows. An empty day stands for all days. */
 export function isHeld(day: string) {
-  if (list.loadedAt()) return true
+  if (tankList.loadedAt()) return true
   if (!day) return allDaysHeld
-  const part = containersOf(factoryNow()) === 'coagulum' ? compartments() : around(day)
+  const part = containerKindOf(factoryNow()) === 'coagulum' ? compartments() : around(day)
   return !!readings.get(part.key)?.held
 }
 
@@ -102,7 +102,7 @@ function ensure({ key, where, holds }: Part, since: number): Promise<void> {
     redraw()
   }
   const showKept = async () => {
-    if (mine.held || list.loadedAt()) return
+    if (mine.held || tankList.loadedAt()) return
     const kept = await read('kept').catch(() => undefined)
     if (kept && !mine.held) show(kept)
   }
@@ -134,8 +134,8 @@ const TOGETHER = 30
 const gone = new Set<string>()
 
 /** Does the page know these tanks, or that there are none? */
-export const areHeld = (ids: readonly string[]) => ids.every((id) => gone.has(id) || !!list.byId(id))
-const noteGone = (ids: readonly string[]) => ids.filter((id) => !list.byId(id)).forEach((id) => gone.add(id))
+export const areHeld = (ids: readonly string[]) => ids.every((id) => gone.has(id) || !!tankList.byId(id))
+const noteGone = (ids: readonly string[]) => ids.filter((id) => !tankList.byId(id)).forEach((id) => gone.add(id))
 
 async function stored(ids: readonly string[]): Promise<Tank[]> {
   const where = [['__name__', 'in', ids]] as const
@@ -159,14 +159,14 @@ async function renew(ids: readonly string[], known: readonly Tank[] = []) {
 /** Reads those of these tanks that the page does not hold, or all of them `again`. Fails when one cannot be read. */
 export async function ensureTanks(ids: readonly string[], again = false): Promise<void> {
   if (!modules.eudrIsPartner) return renew([...new Set(ids)].filter((id) => id && (again || !areHeld([id]))))
-  await list.ensureLoaded()
+  await tankList.ensureLoaded()
   noteGone(ids)
 }
 
 /** The tanks in one of these states, as the server has them now. When it does not answer: what the device knows, and fails. */
 export async function ensureStatus(...states: TankStatus[]): Promise<void> {
   if (modules.eudrIsPartner) {
-    await list.ensureLoaded()
+    await tankList.ensureLoaded()
     return
   }
   const where = [['status', 'in', states]] as const
@@ -184,7 +184,7 @@ export async function ensureStatus(...states: TankStatus[]): Promise<void> {
     const kept = await read('cache').catch(() => [])
     await renew(
       [],
-      kept.filter(({ id }) => !list.byId(id)),
+      kept.filter(({ id }) => !tankList.byId(id)),
     )
     throw error
   }

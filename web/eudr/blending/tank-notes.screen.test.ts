@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { drawNow } from '#components/screens'
-import { notes } from './tank-notes'
-import { store } from './tank-store'
+import { tankNotes } from './tank-notes'
+import { tankStore } from './tank-store'
 
 test('two shifts write the note of one compartment: the lines of both stay', async () => {
   const { documents } = await withBackend({
@@ -16,12 +16,12 @@ test('two shifts write the note of one compartment: the lines of both stay', asy
     },
   })
   vi.stubGlobal('currentUser', { id: 'ca1', role: 'admin' })
-  await store.ensureTanks(['n'])
-  notes.openNote('n')
+  await tankStore.ensureTanks(['n'])
+  tankNotes.openNote('n')
   drawNow()
   documents.update('eudrBlending/n', { note: 'Mủ ướt\nĐảo lại sáng mai' })
   const field = document.getElementById('blendingNote') as HTMLTextAreaElement
   field.value = 'Mủ ướt\nĐã rửa ngăn'
-  expect(await notes.saveNote('n')).toBe(true)
+  expect(await tankNotes.saveNote('n')).toBe(true)
   expect(documents.get('eudrBlending/n')).toMatchObject({ note: 'Mủ ướt\nĐảo lại sáng mai\nĐã rửa ngăn' })
 })

@@ -5,7 +5,7 @@ import { type Dialog, openDialog } from '#components/dialog'
 import { openPrintSheet } from '#components/print/print-sheet'
 import { redraw } from '#components/screens'
 import { BLENDING, type Tank } from '#records/blending'
-import { binLabel, categories } from '#eudr/blending/core/compartments'
+import { binLabel, categoryNames } from '#eudr/blending/core/compartments'
 import { isCompartment, tankLabel } from '#eudr/blending/core/tanks'
 import { EudrSanLuongXe } from '#eudr/trucks/trucks'
 import { showDayTime, thisMoment } from '#utils/dates'
@@ -14,8 +14,8 @@ import { me } from '#utils/me'
 import { merge } from '#utils/together/merge'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { may, mayWrite } from './blending-rights'
-import { store } from './tank-store'
+import { mayOnTank, mayWrite } from './blending-rights'
+import { tankStore } from './tank-store'
 
 let noteDialog: Dialog | undefined
 let noteShown = ''
@@ -27,9 +27,9 @@ const _qrLibReady = () =>
     throw new Error('không tải được thư viện QR')
   })
 
-export const notes = {
+export const tankNotes = {
   openNote(id: string) {
-    const tank = store.getById(id)
+    const tank = tankStore.getById(id)
     if (!tank) return
     noteDialog?.close()
     const { note = '', noteUpdatedAt, noteByName } = tank
@@ -52,7 +52,7 @@ export const notes = {
             .defaultValue=${note}
           ></textarea>
           <p class="text-secondary mt-2 mb-0">${last}</p>`,
-      save: mayWrite(tank) ? { label: '💾 Lưu ghi chú', run: () => notes.saveNote(id) } : undefined,
+      save: mayWrite(tank) ? { label: '💾 Lưu ghi chú', run: () => tankNotes.saveNote(id) } : undefined,
       closed: () => {
         noteDialog = undefined
       },
@@ -61,8 +61,8 @@ export const notes = {
 
   /** True once the note is stored, nothing waits. */
   async saveNote(id: string): Promise<boolean> {
-    const tank = store.getById(id)
-    if (!tank || !may('edit', tank)) return false
+    const tank = tankStore.getById(id)
+    if (!tank || !mayOnTank('edit', tank)) return false
     const field = document.getElementById('blendingNote') as HTMLTextAreaElement | null
     const user = me.record
     const typed = field?.value.trim() ?? ''
@@ -84,7 +84,7 @@ export const notes = {
       notify(`Lỗi lưu ghi chú: ${(error as Error).message}`, 'error')
       return false
     }
-    Object.assign(store.getById(id) ?? tank, { note, ...stamps })
+    Object.assign(tankStore.getById(id) ?? tank, { note, ...stamps })
     if (note !== typed) notify('Lúc bạn ghi, người khác cũng vừa ghi: đã giữ ghi chú của cả hai.', 'warning')
     else notify(note ? 'Đã lưu ghi chú' : 'Đã xóa ghi chú', 'success')
     redraw()
@@ -93,7 +93,7 @@ export const notes = {
 
   /** For the compartment's door: it leads to a page that follows the compartment, and names no weights. */
   async inQR(id: string) {
-    const tank = store.getById(id)
+    const tank = tankStore.getById(id)
     if (!tank) return
     const { default: encoder } = await _qrLibReady().catch((error: Error) => {
       notify(`Không in được nhãn: ${error.message}`, 'error')
@@ -116,7 +116,7 @@ export const notes = {
         <div>
           <div style="font-size:12pt">NGĂN</div>
           <div style="font-size:26pt;font-weight:700;line-height:1.1">${tank.code}</div>
-          <div style="font-size:11pt">Năm ${tank.binYear ?? ''}<br />${categories[tank.binCategory ?? '']}</div>
+          <div style="font-size:11pt">Năm ${tank.binYear ?? ''}<br />${categoryNames[tank.binCategory ?? '']}</div>
           <div style="font-size:9pt;margin-top:3mm">Quét để xem số hiện tại</div>
         </div>
       </section>`,
@@ -124,7 +124,7 @@ export const notes = {
   },
 
   showBinPlots(id: string) {
-    const tank = store.getById(id)
+    const tank = tankStore.getById(id)
     if (!tank) return
     plotDialog?.close()
     const bin = isCompartment(tank)

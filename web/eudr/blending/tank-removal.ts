@@ -7,15 +7,19 @@ import { LINE_RECORDS } from '#records/line-records'
 import { PRODUCTION_BATCHES } from '#records/production-batches'
 import { isCompartment, tankLabel } from '#eudr/blending/core/tanks'
 import { showDay } from '#utils/dates'
-import { type Doc, FirestoreService } from '#utils/documents/firestore-service'
+import { type StoredDocument, FirestoreService } from '#utils/documents/firestore-service'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
 import { renewTanks } from './blending-frame'
-import { may } from './blending-rights'
-import { store, tanks } from './tank-store'
+import { mayOnTank } from './blending-rights'
+import { tankStore, tanks } from './tank-store'
 
 /** Those that are not in the trash; undefined when they cannot be read. */
-export async function pointing(collection: string, field: string, id: string): Promise<Doc[] | undefined> {
+export async function recordsPointingTo(
+  collection: string,
+  field: string,
+  id: string,
+): Promise<StoredDocument[] | undefined> {
   const is = collection === FINISHED_LOTS ? 'array-contains' : '=='
   try {
     const found = await FirestoreService.getDocs(collection, { where: [[field, is, id]], source: 'server' })
@@ -27,11 +31,11 @@ export async function pointing(collection: string, field: string, id: string): P
 }
 export const firstThree = (names: readonly string[]) => names.slice(0, 3).join(', ') + (names.length > 3 ? '…' : '')
 
-export async function remove(id: string) {
-  const tank = store.getById(id)
-  if (!may('delete', tank ?? {})) return
+export async function removeTank(id: string) {
+  const tank = tankStore.getById(id)
+  if (!mayOnTank('delete', tank ?? {})) return
 
-  const batches = await pointing(PRODUCTION_BATCHES, 'sourceTankId', id)
+  const batches = await recordsPointingTo(PRODUCTION_BATCHES, 'sourceTankId', id)
   if (batches?.length) {
     const list = firstThree(batches.map((batch) => String(batch.batchNo || batch.id)))
     return notify(
@@ -42,7 +46,7 @@ export async function remove(id: string) {
   if (!batches) notify('Chưa kiểm tra được lô chế biến gắn với hồ này — cân nhắc kỹ trước khi xóa.', 'warning')
 
   if (tank && isCompartment(tank)) {
-    const records = await pointing(LINE_RECORDS, 'storageCompartment', id)
+    const records = await recordsPointingTo(LINE_RECORDS, 'storageCompartment', id)
     if (records?.length) {
       const list = firstThree(
         records.map(({ date, productionLine }) =>
@@ -57,7 +61,7 @@ export async function remove(id: string) {
     if (!records) notify('Chưa kiểm tra được phiếu dây chuyền gắn ngăn này — cân nhắc kỹ trước khi xóa.', 'warning')
   }
 
-  const made = await pointing(FINISHED_LOTS, 'blendingRefs', id)
+  const made = await recordsPointingTo(FINISHED_LOTS, 'blendingRefs', id)
   if (made?.length) {
     const list = firstThree(made.map(({ code, id }) => String(code || id)))
     return notify(

@@ -11,11 +11,11 @@ import { EudrToll } from '#eudr/toll/toll'
 /** On a new device nothing is kept yet: a tank without its source would give its lots the wrong suffix. */
 export async function readSources() {
   const partners = EudrToll.ensureLoaded().catch((error: Error) => console.warn('[EUDR] đối tác:', error.message))
-  if (!sources().length && !modules.eudrIsPartner) await EudrToll._loadMatSources()
+  if (!materialSources().length && !modules.eudrIsPartner) await EudrToll._loadMatSources()
   await partners
 }
 
-export function sources(): MaterialSource[] {
+export function materialSources(): MaterialSource[] {
   if (modules.eudrIsPartner) return EudrToll.ownSources()
   const kept = deviceValue<MaterialSource[]>(MATERIAL_SOURCES)
   return Array.isArray(kept) ? kept : []
@@ -37,7 +37,7 @@ export function partnerOfSource({ id, name, suffix, partnerId }: MaterialSource)
 }
 /** Undefined: the settings do not name this source. */
 export function partnerOf(id: string): string | undefined {
-  const source = sources().find((one) => one.id === id)
+  const source = materialSources().find((one) => one.id === id)
   return source && partnerOfSource(source)
 }
 
@@ -45,13 +45,13 @@ const older: Record<string, string> = { company: '🏭 Công ty', purchase: '�
 const labelOf = ({ id, name, suffix }: MaterialSource) => `${name || id}${suffix ? ` (${suffix})` : ''}`
 
 export const sourceName = (id = '') => {
-  const found = sources().find((source) => source.id === id)
+  const found = materialSources().find((source) => source.id === id)
   return found ? labelOf(found) : (older[id] ?? id)
 }
 
 /** The name of a source and the look of its badge: purchase, toll processing, the company. */
 export function sourceBadge(id = '') {
-  const label = sources().find((source) => source.id === id)?.name || older[id]?.slice(3).trim() || id || '—'
+  const label = materialSources().find((source) => source.id === id)?.name || older[id]?.slice(3).trim() || id || '—'
   const kind = label.toLowerCase()
   const look = /thu ?mua/.test(kind)
     ? 'bg-warning-subtle text-warning-emphasis'
@@ -63,20 +63,20 @@ export function sourceBadge(id = '') {
 
 export const isPurchase = (id: string) => {
   if (id === 'purchase') return true
-  const found = sources().find((source) => source.id === id)
+  const found = materialSources().find((source) => source.id === id)
   return !!found && isBought(found)
 }
-export const purchaseSource = () => sources().find(({ id }) => isPurchase(id))?.id ?? 'purchase'
+export const purchaseSource = () => materialSources().find(({ id }) => isPurchase(id))?.id ?? 'purchase'
 
 /** The company's own source: the one without a suffix, if there is one. */
 export function companySource() {
-  const own = sources().filter((source) => !partnerOfSource(source))
+  const own = materialSources().filter((source) => !partnerOfSource(source))
   return (own.find(({ suffix }) => !suffix) ?? own[0])?.id ?? 'company'
 }
 
 /** For the form of a latex tank; a source that is no longer offered stays in front. */
 export function latexSources(chosen: string): Choice[] {
-  const offered = sources().map((source) => ({ value: source.id, label: labelOf(source) }))
+  const offered = materialSources().map((source) => ({ value: source.id, label: labelOf(source) }))
   if (!offered.length) offered.push(...Object.entries(older).map(([value, label]) => ({ value, label })))
   if (chosen && !offered.some(({ value }) => value === chosen))
     offered.unshift({ value: chosen, label: older[chosen] ?? chosen })
@@ -85,7 +85,7 @@ export function latexSources(chosen: string): Choice[] {
 
 /** For the form of a compartment, partners marked. */
 export function compartmentSources(chosen: string): Choice[] {
-  const offered = sources().map((source) => ({
+  const offered = materialSources().map((source) => ({
     value: source.id,
     label: `${partnerOfSource(source) ? '🤝' : '🏭'} ${labelOf(source)}`,
   }))
@@ -98,7 +98,7 @@ export function compartmentSources(chosen: string): Choice[] {
 /** The source that the form of a tank or compartment opens with. */
 export function sourceOfTank(stored?: { sourceType?: string; origin?: string; tollPartnerId?: string }) {
   const ofPartner = (partner?: string) =>
-    sources().find((source) => partner && partnerOfSource(source) === partner)?.id ?? 'toll'
+    materialSources().find((source) => partner && partnerOfSource(source) === partner)?.id ?? 'toll'
   if (stored) {
     if (stored.sourceType) return stored.sourceType
     return stored.origin === 'toll' && stored.tollPartnerId ? ofPartner(stored.tollPartnerId) : companySource()

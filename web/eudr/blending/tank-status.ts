@@ -3,8 +3,8 @@ import type { MenuItem } from '#components/page/menu'
 import type { Tank, TankStatus } from '#records/blending'
 import { tankLabel } from '#eudr/blending/core/tanks'
 import { notify } from '#utils/notify'
-import { may } from './blending-rights'
-import { store } from './tank-store'
+import { mayOnTank } from './blending-rights'
+import { tankStore } from './tank-store'
 
 export const statusLooks: Record<TankStatus, string> = {
   filling: 'k-st info',
@@ -18,15 +18,15 @@ export function statusSteps(tank: Tank): (MenuItem | false)[] {
   const step = (label: string, change: (ids: string[]) => Promise<unknown>) => ({
     label,
     run: async () => {
-      if (!may('edit', tank)) return
+      if (!mayOnTank('edit', tank)) return
       await change([tank.id])
-      if ((store.getById(tank.id)?.status ?? 'filling') === status)
+      if ((tankStore.getById(tank.id)?.status ?? 'filling') === status)
         notify(`Chưa đổi được tình trạng của ${tankLabel(tank)}. Kiểm tra mạng rồi thử lại.`, 'error')
     },
   })
   return [
-    (status === 'filling' || status === 'full') && step('▶ Đưa vào sản xuất', store.markProcessing),
-    status !== 'done' && step('✓ Đã dùng hết', store.markDone),
-    status === 'done' && step('↩ Mở lại', store.reopenIfDone),
+    (status === 'filling' || status === 'full') && step('▶ Đưa vào sản xuất', tankStore.markProcessing),
+    status !== 'done' && step('✓ Đã dùng hết', tankStore.markDone),
+    status === 'done' && step('↩ Mở lại', tankStore.reopenIfDone),
   ]
 }

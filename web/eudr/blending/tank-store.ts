@@ -7,18 +7,18 @@ import { changed } from '#utils/news'
 import { union } from '#eudr/blending/core/tanks'
 import { EudrCompliance } from '#eudr/compliance'
 import { EudrSanLuongXe, forgetLots, lotsOfTruck } from '#eudr/trucks/trucks'
-import { areHeld, ensureDay, ensureStatus, ensureTanks, list, tanks } from './tank-list'
+import { areHeld, ensureDay, ensureStatus, ensureTanks, tankList, tanks } from './tank-list'
 
 export { tanks }
 
-export const store = {
-  load: list.load,
-  ensureLoaded: list.ensureLoaded,
+export const tankStore = {
+  load: tankList.load,
+  ensureLoaded: tankList.ensureLoaded,
   getItems: () => tanks,
-  getById: (id: string) => list.byId(id),
-  loadedAt: list.loadedAt,
-  lamMoiBatDau: list.refreshBegan,
-  taiMayChu: list.refresh,
+  getById: (id: string) => tankList.byId(id),
+  loadedAt: tankList.loadedAt,
+  lamMoiBatDau: tankList.refreshBegan,
+  taiMayChu: tankList.refresh,
   ensureDay,
   ensureTanks,
   ensureStatus,
@@ -33,7 +33,7 @@ export const store = {
 
   /** Finds the garden lots of a tank again and stores them. Fails, and changes nothing, when weighings cannot be read. */
   async refreshBinPlots(id: string): Promise<string[] | null> {
-    const tank = store.getById(id)
+    const tank = tankStore.getById(id)
     if (!tank) return null
     if (tank.origin === 'toll') return tank.plotCodes ?? []
     forgetLots()
@@ -108,7 +108,7 @@ async function lotsOf(truck: Origin, day: string) {
 async function move(name: string, ids: readonly string[], to: TankStatus, allowed: (status: TankStatus) => boolean) {
   let moved = false
   for (const id of ids) {
-    const tank = store.getById(id)
+    const tank = tankStore.getById(id)
     if (!tank) continue
     try {
       const stored = await FirestoreService.changeDoc(BLENDING, id, ({ status }) =>

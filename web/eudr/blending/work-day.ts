@@ -1,7 +1,7 @@
 // The day whose tanks the board shows.
-import { following, today } from '#utils/dates'
+import { followCurrent, today } from '#utils/dates'
 
-const follow = following(today)
+const follow = followCurrent(today)
 
 /** Empty: all days. */
 export let workDate = ''

@@ -3,14 +3,14 @@ import { SHIPPING_ORDERS, type ShippingOrder } from '#records/quality-shipping'
 import { lotById } from '#eudr/lots/lot-store'
 import { modules } from '#utils/modules'
 import { compareText, spellings } from '#utils/text'
-import type { Job } from './container-write'
-import { lotsByKeys, oneOf, packedNow } from './failed-lots'
+import type { ContainerJob } from './container-write'
+import { lotsByKeys, findByValues, packedNow } from './failed-lots'
 
 /** What the certificates of a delivery do not name of its containers. Partners do not read the company's results. */
-export async function uncertified(jobs: readonly Job[], delivery = ''): Promise<string[]> {
+export async function uncertified(jobs: readonly ContainerJob[], delivery = ''): Promise<string[]> {
   const packed = [...new Set(jobs.flatMap(packedNow))]
   if (!packed.length || !delivery || modules.eudrIsPartner) return []
-  const orders = await oneOf<ShippingOrder>(SHIPPING_ORDERS, 'orderNo', spellings(delivery))
+  const orders = await findByValues<ShippingOrder>(SHIPPING_ORDERS, 'orderNo', spellings(delivery))
   const issued = orders.filter((one) => one.productType !== 'Latex' && one.certifiedLots?.length)
   const keys = new Set(issued.flatMap(({ certifiedLots = [] }) => certifiedLots))
   if (!keys.size) return []

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { EudrPlots } from '#eudr/plots/plots'
-import { book, lots } from '#eudr/lots/lot-store'
+import { lotBook, lots } from '#eudr/lots/lot-store'
 import { FINISHED_LOTS } from '#records/finished-lots'
 import { shapesOf } from '#eudr/plots/core/screening'
 import { EudrToll } from '#eudr/toll/toll'
@@ -21,7 +21,7 @@ test('many lots of the same plots look each up once; their verdicts follow the p
     },
     ...Object.fromEntries(Array.from({ length: 50 }, (_, at) => [`${FINISHED_LOTS}/lot${at}`, from('K-90', 'K-91')])),
   })
-  await Promise.all([EudrPlots.ensureLoaded(true), book.refresh()])
+  await Promise.all([EudrPlots.ensureLoaded(true), lotBook.refresh()])
   const search = vi.spyOn(EudrPlots, 'findPlot')
   const missing = () => lots.reduce((sum, lot) => sum + lotCompliance(lot).missing, 0)
   await readSources(lots)
@@ -29,7 +29,7 @@ test('many lots of the same plots look each up once; their verdicts follow the p
   expect(search.mock.calls.length).toBeLessThan(10)
 
   backend.documents.update(`${FINISHED_LOTS}/lot0`, from('K-90'))
-  await book.refresh()
+  await lotBook.refresh()
   expect(missing()).toBe(49)
   const data = JSON.stringify({ type: 'FeatureCollection', features: [plot('K-90', 106), plot('K-91', 107)] })
   backend.documents.update('app_settings/gardenGeoJson', { data })
@@ -45,7 +45,7 @@ test("a partner's lots go into a container as soon as its plots are screened, by
     'app_settings/eudrTollGeo_screened': { geojson: JSON.stringify([own]) },
     [`${FINISHED_LOTS}/his`]: { tollPartnerId: 'screened', declaredSource: { plotCodes: ['S-1'] } },
   })
-  await Promise.all([EudrPlots.ensureLoaded(true), EudrToll.load(), book.refresh()])
+  await Promise.all([EudrPlots.ensureLoaded(true), EudrToll.load(), lotBook.refresh()])
   await readSources(lots)
   expect(lots.map((lot) => lotCompliance(lot).ok)).toEqual([false])
   backend.documents.set('app_settings/eudrTollWhisp_screened', {

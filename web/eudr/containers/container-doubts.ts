@@ -4,15 +4,15 @@ import { gradeKey } from '#records/factories'
 import type { Instruction } from '#records/orders'
 import { isMistyped, isOfContainer } from '#eudr/containers/core/container-number'
 import { lotById } from '#eudr/lots/lot-store'
-import { book as contracts } from '#eudr/orders/contract-store'
+import { orderBook as contracts } from '#eudr/orders/contract-store'
 import { hasLeft } from '#eudr/settled'
 import { showNumber, sum } from '#utils/numbers'
 import { containers } from './container-store'
-import type { Job } from './container-write'
+import type { ContainerJob } from './container-write'
 
 interface Delivery {
   /** Without those that have left or were declared: their goods stay. */
-  packed: readonly Job[]
+  packed: readonly ContainerJob[]
   instruction: Pick<Instruction, 'id' | 'diCode' | 'bales' | 'product' | 'status'>
   /** Bales that a container takes. */
   most: number
@@ -51,7 +51,7 @@ function beyondDelivery({ packed, instruction: { id, diCode = '', bales = 0 }, u
 }
 
 /** Buyers and the customs hold these against what stands on the doors. */
-function misread(jobs: readonly Job[]) {
+function misread(jobs: readonly ContainerJob[]) {
   const others = containers.filter(({ id }) => !jobs.some((job) => job.id === id))
   const all: Partial<Container>[] = [...jobs.map(({ data }) => data), ...others]
   return jobs.flatMap(({ data, before }) => {
@@ -105,7 +105,7 @@ const calledOff = ({ packed, instruction: { diCode = '', status } }: Delivery) =
   })
 
 /** `jobs`: also those whose seal alone is written down. */
-export const doubtsOf = (jobs: readonly Job[], delivery: Delivery): string[] => [
+export const doubtsOf = (jobs: readonly ContainerJob[], delivery: Delivery): string[] => [
   ...otherGrades(delivery),
   ...overloaded(delivery),
   ...beyondDelivery(delivery),

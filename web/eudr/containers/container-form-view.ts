@@ -9,11 +9,11 @@ import { starred } from '#components/fields/starred'
 import { showToast } from '#components/toast'
 import { type ContainerStatus, containerStatus } from '#records/containers'
 import { placeText, slotQuota } from '#eudr/containers/core/container-plan'
-import { book as lotBook, lotStore, sources } from '#eudr/lots/lot-store'
+import { lotBook, lotStore, materialSources } from '#eudr/lots/lot-store'
 import { EudrAccess } from '#eudr/access'
 import { settledNotice } from '#eudr/settled-notice'
-import { book as instructionBook } from '#eudr/delivery/instruction-store'
-import { book as orderBook } from '#eudr/orders/contract-store'
+import { instructionBook } from '#eudr/delivery/instruction-store'
+import { orderBook } from '#eudr/orders/contract-store'
 import { EudrPlots } from '#eudr/plots/plots'
 import { showNumber } from '#utils/numbers'
 import {
@@ -24,8 +24,8 @@ import {
   isLatex,
   offeredInstructions,
   packing as act,
-  totals,
-  unit,
+  packedTotals,
+  unitWord,
 } from './container-form'
 import { beginList, lotList } from './container-lots'
 import { saveContainers } from './container-save'
@@ -34,7 +34,7 @@ import { containerStore } from './container-store'
 function strip() {
   const { plan, drafts, open } = state!
   if (!plan) return nothing
-  const { units } = totals()
+  const { units } = packedTotals()
   return html`<div
     class="d-flex flex-wrap gap-2 my-2"
     id="containerPlan"
@@ -73,7 +73,7 @@ const text = (id: string, label: string, key: 'code' | 'seal' | 'contNo' | 'bill
 
 function progress() {
   const { plan, open } = state!
-  const { units } = totals()
+  const { units } = packedTotals()
   const target = plan?.target ?? 0
   const share = target ? Math.min(100, Math.round((units / target) * 100)) : 0
   const place = placeText(open.seq, plan?.soCont)
@@ -92,14 +92,14 @@ function progress() {
     <div id="containerTarget">
       ${
         target
-          ? `${place} — đã chọn ${showNumber(units)}/${showNumber(target)} ${unit()} (${share}%) ${state_}`
-          : `Đã chọn ${showNumber(units)} ${unit()}`
+          ? `${place} — đã chọn ${showNumber(units)}/${showNumber(target)} ${unitWord()} (${share}%) ${state_}`
+          : `Đã chọn ${showNumber(units)} ${unitWord()}`
       }
     </div>
     ${
       plan?.tong
         ? html`<div class="text-secondary">
-            Cả chỉ thị: ${showNumber(whole)}/${showNumber(plan.tong)} ${unit()}
+            Cả chỉ thị: ${showNumber(whole)}/${showNumber(plan.tong)} ${unitWord()}
             (${Math.round((whole / plan.tong) * 100)}%) ·
             ${whole < plan.tong ? `còn ${showNumber(plan.tong - whole)}` : 'đã đủ'}
           </div>`
@@ -110,16 +110,16 @@ function progress() {
 
 function summary() {
   const { plan, open } = state!
-  const { units, kg, bad } = totals()
+  const { units, kg, bad } = packedTotals()
   const target = plan?.target ?? 0
   const place = placeText(open.seq, plan?.soCont)
   const against = !target
     ? ''
     : units === target
-      ? ` · ✓ Đủ ${showNumber(target)} ${unit()} cho ${place}`
+      ? ` · ✓ Đủ ${showNumber(target)} ${unitWord()} cho ${place}`
       : units < target
-        ? ` · còn THIẾU ${showNumber(target - units)} ${unit()} của cont này`
-        : ` · THỪA ${showNumber(units - target)} ${unit()} so sức chứa`
+        ? ` · còn THIẾU ${showNumber(target - units)} ${unitWord()} của cont này`
+        : ` · THỪA ${showNumber(units - target)} ${unitWord()} so sức chứa`
   return html`<span class="order-first me-auto" id="containerTotals">
     ${isLatex() ? `${units} kg` : `${units} bành · ${showNumber(Math.round(kg))} kg`}${
       bad ? html` · <span class="text-danger">⚠ ${bad} lô chưa đủ ĐK</span>` : nothing
@@ -185,7 +185,7 @@ export async function openModal(id?: string) {
     orderBook.ensureLoaded().catch(console.warn),
     lotBook.latest(), // and what has left by the factory's papers
     EudrPlots.ensureLoaded().catch(console.warn),
-    sources().length || lotStore.loadMatSources().catch(console.warn), // the filter calls them by name
+    materialSources().length || lotStore.loadMatSources().catch(console.warn), // the filter calls them by name
   ])
   if (!fresh) return showToast('Chưa đọc được sổ container mới nhất. Kiểm tra mạng rồi thử lại.', 'error')
   const saved = id ? containerStore.getById(id) : undefined

@@ -9,11 +9,11 @@ import { EudrChannels, randomSigns } from '#eudr/channels'
 import { leftBeside } from '#eudr/containers/core/beside'
 import { type ContainerPlan, containerPlan } from '#eudr/containers/core/container-plan'
 import { linesOf, unitsByHand, unitsOf, unitWeight } from '#eudr/containers/core/shipped'
-import { packable } from '#eudr/delivery/core/grade-stock'
+import { packableOf } from '#eudr/delivery/core/grade-stock'
 import { EudrFactories } from '#eudr/factories'
 import { lotById, lots } from '#eudr/lots/lot-store'
 import { containerSettled, deliverySettled } from '#eudr/settled'
-import { book as instructionBook, channelOf, factoryOf } from '#eudr/delivery/instruction-store'
+import { instructionBook, channelOf, factoryOf } from '#eudr/delivery/instruction-store'
 import { storageTanks } from '#eudr/latex-storage/storage-store'
 import { newCode } from '#utils/codes'
 import { today } from '#utils/dates'
@@ -21,9 +21,9 @@ import { modules } from '#utils/modules'
 import { readAmount } from '#utils/numbers'
 import { type Settled } from '#utils/documents/settled'
 import { settledNow } from '#utils/documents/settled-now'
-import { compareText, fold } from '#utils/text'
+import { compareText, unaccented } from '#utils/text'
 import { lotCompliance } from './container-compliance'
-import { book, containers, shippedStock } from './container-store'
+import { containerBook, containers, shippedStock } from './container-store'
 
 export interface Draft {
   seq: number
@@ -63,7 +63,7 @@ export let form: PackForm | undefined
 
 export const factoryNow = () => modules.getEudrFactory?.() ?? ''
 export const isLatex = () => EudrFactories.isLatexLine(factoryNow())
-export const unit = () => (isLatex() ? 'kg' : 'bành')
+export const unitWord = () => (isLatex() ? 'kg' : 'bành')
 
 export const instructionNow = (): Instruction | undefined => instructionBook.byId(form?.diId)
 
@@ -71,7 +71,7 @@ export function channelOfContainer(container: Pick<Container, 'diId' | 'channel'
   const instruction = instructionBook.byId(container.diId)
   return instruction ? channelOf(instruction) : EudrChannels.channelOf(container)
 }
-export function _containerChannel() {
+export function formChannel() {
   const instruction = instructionNow()
   if (instruction) return channelOf(instruction)
   const saved = form?.open.saved
@@ -135,7 +135,7 @@ export function heldByDrafts(): Map<string, number> {
   const held = new Map<string, number>()
   for (const draft of form?.drafts.values() ?? []) {
     if (draft.seq === form!.open.seq) continue
-    const saved = unitsSaved(book.byId(draft.id))
+    const saved = unitsSaved(containerBook.byId(draft.id))
     for (const id of new Set([...draft.entries.keys(), ...saved.keys()]))
       held.set(id, (held.get(id) ?? 0) + (draft.entries.get(id) ?? 0) - (saved.get(id) ?? 0))
   }
@@ -153,9 +153,9 @@ export const freeUnits = (lot: FinishedLot, held: ReadonlyMap<string, number>) =
       (held.get(lot.id) ?? 0),
   )
 
-export const _allLots = () => packable(lots, storageTanks(), { factory: factoryNow(), latex: isLatex() })
+export const packableLots = () => packableOf(lots, storageTanks(), { factory: factoryNow(), latex: isLatex() })
 
-export function totals() {
+export function packedTotals() {
   const sum = { units: 0, kg: 0, lots: 0, bad: 0 }
   for (const [id, units] of form?.open.entries ?? []) {
     const lot = lotById(id)
@@ -168,10 +168,10 @@ export function totals() {
   return sum
 }
 
-export const passes = (lot: FinishedLot) => {
+export const passesFilter = (lot: FinishedLot) => {
   const { search, product, bale, source, eligible } = form!
   return (
-    (!search || fold(lot.code).includes(fold(search))) &&
+    (!search || unaccented(lot.code).includes(unaccented(search))) &&
     (!product || lot.product === product) &&
     (!bale || String(lot.baleWeight ?? '') === bale) &&
     (!source || (lot.materialSource ?? '') === source) &&
@@ -183,7 +183,7 @@ export const passes = (lot: FinishedLot) => {
 function offer() {
   if (!instructionNow()) return // they are shown for one alone
   const held = heldByDrafts()
-  form!.lots = _allLots()
+  form!.lots = packableLots()
     .filter((lot) => freeUnits(lot, held) > 0 || form!.open.entries.has(lot.id))
     .sort(bookOrder)
   for (const id of form!.open.entries.keys())
@@ -195,13 +195,15 @@ function offer() {
 
 /** Lots of which slips of other deliveries, or of none, took latex; the latest first. */
 export const takenBySlips = () =>
-  _allLots()
+  packableLots()
     .filter((lot) => lot.latexStorage && leftBeside(lot, instructionNow()?.diCode) > 0)
     .sort((one, other) => compareText(other.date, one.date))
 
 /** Lots that somebody looks for and the store's vouchers gave out whole: they are not offered. */
 export const takenByVouchers = () =>
-  form!.search ? _allLots().filter((lot) => leftBeside(lot) > 0 && passes(lot) && !form!.lots.includes(lot)) : []
+  form!.search
+    ? packableLots().filter((lot) => leftBeside(lot) > 0 && passesFilter(lot) && !form!.lots.includes(lot))
+    : []
 
 /**
  * The same of a lot that lies whole in other containers: who corrects what was loaded looks for it. Numbers begin again each
@@ -209,7 +211,8 @@ export const takenByVouchers = () =>
  */
 export function packedElsewhere(): string[] {
   const { search, lots: offered, open } = form!
-  const isMeant = (lot: FinishedLot | undefined) => !!lot && fold(lot.code) === fold(search) && passes(lot)
+  const isMeant = (lot: FinishedLot | undefined) =>
+    !!lot && unaccented(lot.code) === unaccented(search) && passesFilter(lot)
   if (!search || offered.some(isMeant)) return []
   return containers.flatMap(({ id, containerCode, lotIds = [] }) => {
     const lot = id === open.id ? undefined : lotIds.map(lotById).find(isMeant)
@@ -297,7 +300,7 @@ export const packing = {
   takeRest(lot: FinishedLot) {
     const { plan, open } = form!
     const own = open.entries.get(lot.id) ?? 0
-    const room = plan?.target ? plan.target - totals().units : Infinity
+    const room = plan?.target ? plan.target - packedTotals().units : Infinity
     packing.setUnits(lot, String(Math.min(freeUnits(lot, heldByDrafts()), own + Math.max(0, room)) || ''))
   },
   /** The field was left: what was understood stands there. */
@@ -319,7 +322,7 @@ export const packing = {
   async mayClose() {
     if (!form) return true
     keepDraft()
-    const drafts = [...form.drafts.values()].filter(changed)
+    const drafts = [...form.drafts.values()].filter(isDraftChanged)
     if (drafts.length < 2) return !drafts.length || askToDrop()
     return showConfirm(
       `Đóng form?\n\nĐang giữ nháp ${drafts.length} container CHƯA LƯU. Đóng là mất hết phần đã chọn.\n\nVẫn đóng?`,
@@ -328,7 +331,7 @@ export const packing = {
 }
 
 /** Does the draft say something else than what is saved? */
-export function changed(draft: Draft) {
+export function isDraftChanged(draft: Draft) {
   const { saved } = draft
   if (!saved) return picks(draft)
   const old = unitsSaved(saved)

@@ -7,7 +7,7 @@ import { lotById } from '#eudr/lots/lot-store'
 import { showNumber } from '#utils/numbers'
 import { settings } from '#utils/settings'
 import { isLatex } from './container-form'
-import { book } from './container-store'
+import { containerBook } from './container-store'
 
 /** The public trace page for a container. */
 export const containerAddress = (code: string) =>
@@ -24,8 +24,8 @@ const summary = (container: Container) => {
 }
 
 export async function printQR(id: string) {
-  await book.latest() // a label is stuck on as it was printed
-  const container = book.byId(id)
+  await containerBook.latest() // a label is stuck on as it was printed
+  const container = containerBook.byId(id)
   if (!container) return
   const { toDataURL } = await import('qrcode')
   const qr = await toDataURL(containerAddress(container.containerCode), { margin: 1, width: 300 }).catch(() => '')

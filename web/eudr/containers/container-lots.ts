@@ -4,17 +4,17 @@ import { button } from '#components/button'
 import { guard } from 'lit-html/directives/guard.js'
 import { live } from 'lit-html/directives/live.js'
 import { type Choice, choices } from '#components/choices'
-import { firstOf } from '#components/print/paper'
+import { shortNameList } from '#components/print/paper'
 import { drawFront, valueOf } from '#components/screens'
 import { unroll } from '#components/tables/unroll'
 import type { FinishedLot } from '#records/finished-lots'
 import { leftBeside } from '#eudr/containers/core/beside'
 import { linesOf, unitsOf } from '#eudr/containers/core/shipped'
-import { lotById, sources } from '#eudr/lots/lot-store'
-import { book as instructionBook } from '#eudr/delivery/instruction-store'
+import { lotById, materialSources } from '#eudr/lots/lot-store'
+import { instructionBook } from '#eudr/delivery/instruction-store'
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
-import { compareText, fold } from '#utils/text'
+import { compareText, unaccented } from '#utils/text'
 import { lotCompliance, whyNot } from './container-compliance'
 import {
   form as state,
@@ -25,11 +25,11 @@ import {
   isRefused,
   packedElsewhere,
   packing as act,
-  passes,
+  passesFilter,
   takenBySlips,
   takenByVouchers,
-  totals,
-  unit,
+  packedTotals,
+  unitWord,
 } from './container-form'
 import { containers } from './container-store'
 import { failedMark } from './failed-lots'
@@ -102,7 +102,7 @@ const row = (lot: FinishedLot, free: number) => {
               .join(' · ')}
           </small>
         </span>
-        ${out > 0 ? html`<span class="k-st warn">${byPapers(lot)} ${showNumber(out)} ${unit()}</span>` : nothing}
+        ${out > 0 ? html`<span class="k-st warn">${byPapers(lot)} ${showNumber(out)} ${unitWord()}</span>` : nothing}
         <small class="text-secondary fw-normal">còn ${showNumber(free)}/${showNumber(unitsOf(lot))}</small>
         <button
           type="button"
@@ -117,11 +117,11 @@ const row = (lot: FinishedLot, free: number) => {
         <input
           class="form-control form-control-sm text-end ${refused ? 'is-invalid' : ''}"
           aria-invalid=${refused}
-          title=${refused ? `Số ${unit()} phải là số nguyên` : ''}
+          title=${refused ? `Số ${unitWord()} phải là số nguyên` : ''}
           style="width:6rem"
           inputmode="numeric"
           autocomplete="off"
-          aria-label="Số ${unit()} của lô ${lot.code}"
+          aria-label="Số ${unitWord()} của lô ${lot.code}"
           .value=${live(text)}
           @input=${(event: Event) => act.setUnits(lot, valueOf(event))}
           @change=${({ target }: Event) => act.settleUnits(lot, target as HTMLInputElement)}
@@ -159,8 +159,8 @@ export const beginList = () => void (more = unroll())
  */
 const shownLots = () => {
   const { lots, open, search } = state!
-  const shown = lots.filter((lot) => isPicked(lot) || (!open.settled && (isRefused(open, lot.id) || passes(lot))))
-  const isMeant = ({ code }: FinishedLot) => Number(fold(code) === fold(search))
+  const shown = lots.filter((lot) => isPicked(lot) || (!open.settled && (isRefused(open, lot.id) || passesFilter(lot))))
+  const isMeant = ({ code }: FinishedLot) => Number(unaccented(code) === unaccented(search))
   return search ? shown.sort((a, b) => isMeant(b) - isMeant(a)) : shown
 }
 
@@ -170,8 +170,8 @@ export function lotList() {
   const held = heldByDrafts()
   const picked = lots.filter(isPicked)
   const shown = shownLots()
-  const odd = picked.filter((lot) => !passes(lot)).length
-  const { units, kg } = totals()
+  const odd = picked.filter((lot) => !passesFilter(lot)).length
+  const { units, kg } = packedTotals()
   return html`<div class="sticky-top bg-body border rounded p-2 mb-2" id="containerPicked" style="top:-1rem">
       ${
         picked.length
@@ -181,7 +181,7 @@ export function lotList() {
               >
               <div class="d-flex flex-wrap gap-1 mt-1">
                 ${picked.map(({ id, code }) =>
-                  button(html`${code} · ${showNumber(state!.open.entries.get(id) ?? 0)}`, () => _goLot(id), {
+                  button(html`${code} · ${showNumber(state!.open.entries.get(id) ?? 0)}`, () => jumpToLot(id), {
                     look: 'btn btn-sm btn-outline-success',
                     title: 'Bấm để nhảy tới lô này trong danh sách',
                   }),
@@ -221,7 +221,7 @@ export function lotList() {
         'Nguồn nguyên liệu',
         values(
           ({ materialSource }) => materialSource ?? '',
-          (value) => sources().find(({ id }) => id === value)?.name ?? value,
+          (value) => materialSources().find(({ id }) => id === value)?.name ?? value,
         ),
       )}
       <label class="form-check mb-0">
@@ -275,7 +275,7 @@ function goneByVouchers() {
   return gone.length
     ? html`<p class="text-secondary mt-2 mb-0">
         Phiếu kho đã xuất lô
-        ${firstOf(
+        ${shortNameList(
           gone.map(({ id, code = id }) => code),
           NAMED,
         )}.
@@ -285,7 +285,7 @@ function goneByVouchers() {
 }
 
 /** Scrolls to a lot, lights it up and puts the cursor into its number. */
-export function _goLot(id: string) {
+export function jumpToLot(id: string) {
   more.reach(shownLots().findIndex((lot) => lot.id === id))
   drawFront()
   const found = [...document.querySelectorAll<HTMLElement>('#containerLots [data-lot]')].find(

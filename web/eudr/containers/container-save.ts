@@ -6,25 +6,25 @@ import { CONTAINER_HELD } from '#records/containers'
 import type { Instruction } from '#records/orders'
 import { EudrChannels } from '#eudr/channels'
 import { linesOf, unitsOf, unitWeight } from '#eudr/containers/core/shipped'
-import { book as lotBook, lotById } from '#eudr/lots/lot-store'
+import { lotBook, lotById } from '#eudr/lots/lot-store'
 import { EudrAccess } from '#eudr/access'
 import { deliverySettled } from '#eudr/settled'
-import { book as orderBook } from '#eudr/orders/contract-store'
+import { orderBook } from '#eudr/orders/contract-store'
 import { today } from '#utils/dates'
 import { codeIn } from '#utils/documents/declared'
 import { round } from '#utils/numbers'
-import { unsettled } from '#utils/documents/settled'
+import { withoutSettled } from '#utils/documents/settled'
 import { settledNow } from '#utils/documents/settled-now'
 import { reasonOf } from '#utils/reason'
 import { lotCompliance, readScreeningAnew, readSources, whyNot } from './container-compliance'
 import { uncertified } from './certified-lots'
 import { doubtsOf } from './container-doubts'
 import { containerStore } from './container-store'
-import { type Job, writeContainers } from './container-write'
+import { type ContainerJob, writeContainers } from './container-write'
 import { failedPacked } from './failed-lots'
 import {
-  _containerChannel,
-  changed,
+  formChannel,
+  isDraftChanged,
   declaredFault,
   type Draft,
   form,
@@ -32,10 +32,10 @@ import {
   isLatex,
   isRefused,
   keepDraft,
-  unit,
+  unitWord,
 } from './container-form'
 
-function jobOf(draft: Draft, instruction: Instruction): Job & { bad: string[] } {
+function jobOf(draft: Draft, instruction: Instruction): ContainerJob & { bad: string[] } {
   const bad: string[] = []
   let tollPartnerId = ''
   let origin: 'company' | 'toll' = 'company'
@@ -50,7 +50,7 @@ function jobOf(draft: Draft, instruction: Instruction): Job & { bad: string[] } 
     const weight = round(units * (lot ? unitWeight(lot) : 0), 2)
     return [{ lotId, bales: units, weight, partial: !!lot && units < unitsOf(lot) }]
   })
-  const channel = _containerChannel()
+  const channel = formChannel()
   const before = draft.saved
   const sum = (of: 'bales' | 'weight') => lotEntries.reduce((total, one) => total + one[of], 0)
   const data = {
@@ -79,12 +79,12 @@ function jobOf(draft: Draft, instruction: Instruction): Job & { bad: string[] } 
     id: draft.id,
     before,
     bad,
-    data: draft.settled && before ? { ...before, ...unsettled(data, before, draft.settled) } : data,
+    data: draft.settled && before ? { ...before, ...withoutSettled(data, before, draft.settled) } : data,
   }
 }
 
 /** Of the first of them: the person may mend it, and the others with it. */
-function reasons(refused: readonly Pick<Job, 'data'>[]) {
+function reasons(refused: readonly Pick<ContainerJob, 'data'>[]) {
   const lots = refused.flatMap(({ data }) => linesOf(data, lotById).flatMap(({ lotId }) => lotById(lotId) ?? []))
   const first = lots.find((lot) => whyNot(lot))
   return first ? ` Lô ${first.code}: ${whyNot(first)}.` : ''
@@ -96,12 +96,12 @@ export async function saveContainers(): Promise<string | undefined> {
   const instruction = instructionNow() ?? (saved && settled && { ...saved, id: saved.diId ?? '', status: undefined })
   if (!instruction) return 'Chọn chỉ thị giao hàng trước khi lưu container.'
   keepDraft()
-  const drafts = [...form!.drafts.values()].filter(changed)
+  const drafts = [...form!.drafts.values()].filter(isDraftChanged)
   if (!drafts.length) return saved ? 'Không có gì thay đổi.' : 'Chưa chọn lô nào cho container.'
   if (drafts.some(({ code }) => !code.trim())) return 'Chưa nhập mã container.'
   for (const draft of drafts)
     for (const [id, text] of draft.typed)
-      if (isRefused(draft, id)) return `Lô ${lotById(id)?.code ?? id}: “${text}” không phải là số ${unit()} nguyên.`
+      if (isRefused(draft, id)) return `Lô ${lotById(id)?.code ?? id}: “${text}” không phải là số ${unitWord()} nguyên.`
   if (!EudrAccess.guard(drafts.some(({ saved }) => !saved) ? 'containers:create' : 'containers:edit'))
     return 'Bạn không có quyền lưu container.'
   try {
@@ -115,7 +115,7 @@ export async function saveContainers(): Promise<string | undefined> {
     return reasonOf(error)
   }
   const jobs = drafts.map((draft) => jobOf(draft, instruction))
-  if (EudrChannels.profile(_containerChannel()).blockNonCompliant) {
+  if (EudrChannels.profile(formChannel()).blockNonCompliant) {
     const refused = jobs.filter(({ bad, id }) => bad.length && !drafts.some((one) => one.id === id && one.settled))
     if (refused.length)
       return `Kênh này chặn container có lô chưa đủ điều kiện EUDR: ${refused
@@ -124,7 +124,7 @@ export async function saveContainers(): Promise<string | undefined> {
   }
   const packed = jobs.filter(({ id }) => !drafts.some((one) => one.id === id && one.settled))
   const most = (!isLatex() && form!.plan?.bpc) || Infinity // latex goes in bags and tanks of other sizes than planned
-  const doubts = doubtsOf(jobs, { packed, instruction, most, unit: unit() })
+  const doubts = doubtsOf(jobs, { packed, instruction, most, unit: unitWord() })
   try {
     // Goods are mostly declared before they leave.
     doubts.push(...(await failedPacked(jobs)), ...(await uncertified(jobs, instructionNow()?.diCode)))

@@ -18,24 +18,24 @@ import { lotById, lots, renewLots } from '#eudr/lots/lot-store'
 import { writeShipments } from './container-write'
 
 const newest = (one: Container, other: Container) => ((one.date ?? '') < (other.date ?? '') ? 1 : -1)
-export const book = sharedList<Container>(CONTAINERS, { order: newest })
-export const containers = book.rows
+export const containerBook = sharedList<Container>(CONTAINERS, { order: newest })
+export const containers = containerBook.rows
 
 let index: { key: string; units: Map<string, number> } | undefined
 function unitsIn(except: string) {
-  const key = [except, book.version(), lots.length].join('|')
+  const key = [except, containerBook.version(), lots.length].join('|')
   if (index?.key !== key) index = { key, units: unitsInContainers(containers, lotById, except || undefined) }
   return index.units
 }
 
 export const containerStore = {
-  load: book.latest,
+  load: containerBook.latest,
   /** Before lots may be picked: what somebody else has just packed must not be offered. False: no answer. */
-  lamTuoi: async () => !!(await book.refresh()),
-  ensureLoaded: book.ensureLoaded,
+  lamTuoi: async () => !!(await containerBook.refresh()),
+  ensureLoaded: containerBook.ensureLoaded,
   getItems: () => containers,
-  getById: (id: string) => book.byId(id),
-  daNap: () => !!book.loadedAt(),
+  getById: (id: string) => containerBook.byId(id),
+  daNap: () => !!containerBook.loadedAt(),
 }
 
 export const shippedStock = {
@@ -60,7 +60,7 @@ export const shippedStock = {
     if (!(await showConfirm(question))) return
     showToast('Đang tính lại tồn kho…', 'info')
     try {
-      if (!(await book.refresh())) throw new Error('Máy chủ không trả lời')
+      if (!(await containerBook.refresh())) throw new Error('Máy chủ không trả lời')
       const ids = [...new Set(containers.flatMap((one) => linesOf(one, lotById).map(({ lotId }) => lotId)))]
       const written = await shippedStock.syncWarehouse(ids)
       showToast(`Đã tính lại ${written}/${ids.length} lô`, 'success')

@@ -4,33 +4,33 @@ import { button } from '#components/button'
 import { rowButton } from '#eudr/row-button'
 import { busyButton } from '#components/busy-button'
 import { showConfirm } from '#components/dialog'
-import { firstOf } from '#components/print/paper'
+import { shortNameList } from '#components/print/paper'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 import { type PlainColumn, table } from '#components/tables/plain-table'
 import { unroll } from '#components/tables/unroll'
 import { type Container, containerStatus } from '#records/containers'
 import type { Instruction } from '#records/orders'
-import { book as statementBook } from '#eudr/dds/statement-store'
+import { statementBook } from '#eudr/dds/statement-store'
 import { EudrChannels } from '#eudr/channels'
 import { containerPlan, placeText } from '#eudr/containers/core/container-plan'
 import { suggestions } from '#eudr/containers/core/container-suggestions'
 import { linesOf } from '#eudr/containers/core/shipped'
 import { EudrToll } from '#eudr/toll/toll'
-import { book as lotBook, lotById, lots } from '#eudr/lots/lot-store'
+import { lotBook, lotById, lots } from '#eudr/lots/lot-store'
 import { inScope } from '#eudr/scope'
 import { containerSettled, hasLeft, isFiled } from '#eudr/settled'
 import { EudrAccess } from '#eudr/access'
-import { book as instructionBook, channelOf, factoryOf } from '#eudr/delivery/instruction-store'
-import { book as orderBook } from '#eudr/orders/contract-store'
+import { instructionBook, channelOf, factoryOf } from '#eudr/delivery/instruction-store'
+import { orderBook } from '#eudr/orders/contract-store'
 import { EudrPlots } from '#eudr/plots/plots'
 import { showDay } from '#utils/dates'
 import { me } from '#utils/me'
 import { showNumber } from '#utils/numbers'
 import { settledNow } from '#utils/documents/settled-now'
 import { readSources } from './container-compliance'
-import { channelOfContainer, factoryNow, unit } from './container-form'
-import { book, containers, containerStore, shippedStock } from './container-store'
+import { channelOfContainer, factoryNow, unitWord } from './container-form'
+import { containerBook, containers, containerStore, shippedStock } from './container-store'
 import { deleteContainer } from './container-write'
 import { failedMark, readFailedLots } from './failed-lots'
 
@@ -68,7 +68,7 @@ function _goiYDi(container: Container) {
       channelOf,
       isDeclared,
       grades: linesOf(container, lotById).flatMap(({ lotId }) => lotById(lotId)?.product ?? []),
-      unit: unit(),
+      unit: unitWord(),
     },
   )
 }
@@ -89,7 +89,7 @@ async function ganDi(id: string, instruction: string) {
 }
 
 async function remove(id: string) {
-  const container = book.byId(id)
+  const container = containerBook.byId(id)
   if (!container || !EudrAccess.guard('containers:delete')) return
   let lots: string[]
   try {
@@ -102,7 +102,7 @@ async function remove(id: string) {
   }
   const isBack = lots.length > 0 && EudrChannels.shipsWarehouse()
   showToast(`Đã xóa!${isBack ? ` Đã trả ${lots.length} lô về tồn kho.` : ''}`, 'success')
-  await Promise.all([book.refresh(), lotBook.refresh(), orderBook.refresh()]) // the server has told lots and contracts
+  await Promise.all([containerBook.refresh(), lotBook.refresh(), orderBook.refresh()]) // the server has told lots and contracts
   redraw()
 }
 
@@ -140,9 +140,9 @@ function nameCell(container: Container) {
 function lotsCell(container: Container) {
   const lots = linesOf(container, lotById)
   const codes = lots.flatMap(({ lotId }) => lotById(lotId)?.code ?? [])
-  return html`<span title=${codes.join(', ')}>${lots.length} lô${codes.length ? `: ${firstOf(codes, 4)}` : ''}</span>${
-      hasLeft(container) ? nothing : failedMark(lots.map(({ lotId }) => lotById(lotId)))
-    }`
+  return html`<span title=${codes.join(', ')}
+      >${lots.length} lô${codes.length ? `: ${shortNameList(codes, 4)}` : ''}</span
+    >${hasLeft(container) ? nothing : failedMark(lots.map(({ lotId }) => lotById(lotId)))}`
 }
 
 function statusCell(container: Container) {
@@ -190,9 +190,9 @@ const columns: PlainColumn<Container>[] = [
 const more = unroll()
 
 function list() {
-  if (book.problem && !containers.length)
+  if (containerBook.problem && !containers.length)
     return failure('Không tải được sổ container.', 'Kiểm tra mạng rồi thử lại.', () => void initContainers())
-  if (!book.loadedAt()) return html`<div class="card">${skeleton()}</div>`
+  if (!containerBook.loadedAt()) return html`<div class="card">${skeleton()}</div>`
   const factory = factoryNow()
   const found = containers.filter((one) => {
     const instruction = instructionBook.byId(one.diId)

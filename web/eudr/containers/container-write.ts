@@ -4,10 +4,10 @@ import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { EudrChannels } from '#eudr/channels'
 import { linesOf, shipmentFields } from '#eudr/containers/core/shipped'
 import { FirestoreService } from '#utils/documents/firestore-service'
-import { changes, tellOfBoth } from '#utils/together/merged-members'
-import { same } from '#utils/together/merge'
+import { changedFields, tellOfBoth } from '#utils/together/merged-members'
+import { isEqual } from '#utils/together/merge'
 
-export interface Job {
+export interface ContainerJob {
   /** Of a new container, too: sent twice, it is stored once. */
   id: string
   data: Omit<Container, 'id'>
@@ -16,7 +16,7 @@ export interface Job {
 }
 
 const sameLines = (one: Container, other: Container) =>
-  same(
+  isEqual(
     linesOf(one, () => undefined).map(({ lotId, bales }) => [lotId, bales]),
     linesOf(other, () => undefined).map(({ lotId, bales }) => [lotId, bales]),
   )
@@ -25,14 +25,14 @@ const sameLines = (one: Container, other: Container) =>
 const said = (one: Partial<Container>) => ({ ...one, ...(one.status && { status: containerStatus[one.status] }) })
 
 /** All containers or none. */
-export const writeContainers = (jobs: readonly Job[]) =>
+export const writeContainers = (jobs: readonly ContainerJob[]) =>
   FirestoreService.transaction(async (read) => {
     const packed = await Promise.all(jobs.map(({ id }) => read(CONTAINERS, id)))
     return jobs.map(({ id, data, before }, at) => {
       const now = packed[at] as unknown as Container | null
       if (before && !now) throw new Error(`Container ${before.containerCode} vừa bị xóa trên máy khác.`)
       // Others may have written the seal or the bill meanwhile, or taken a bale out while this person did.
-      const fields = before ? changes(data, before) : data
+      const fields = before ? changedFields(data, before) : data
       const repacks = 'lotEntries' in fields || 'lotIds' in fields
       if (repacks && now && before && !sameLines(now, before))
         throw new Error(`Container ${now.containerCode} vừa được sửa trên máy khác. Đóng rồi mở lại.`)
@@ -59,7 +59,7 @@ export async function writeShipments(lotIds: readonly string[]): Promise<Finishe
     const where = [['lotIds', 'array-contains', id]] as const
     const holding = (await FirestoreService.getDocs(CONTAINERS, { where, source: 'server' })) as unknown as Container[]
     const now = await FirestoreService.changeDoc(FINISHED_LOTS, id, (stored) => {
-      const fields = changes<object>(shipmentFields(stored as unknown as FinishedLot, holding), stored)
+      const fields = changedFields<object>(shipmentFields(stored as unknown as FinishedLot, holding), stored)
       return Object.keys(fields).length ? fields : null
     })
     if (now) written.push(now as unknown as FinishedLot)

@@ -9,19 +9,19 @@ import { publish } from '#utils/modules'
 import { LATEX_SAMPLES, SAMPLES } from '#records/laboratory'
 import { SHIPPING_ORDERS } from '#records/quality-shipping'
 import { stillPacked } from '#eudr/delivery/instruction-form'
-import { book as instructionBook } from '#eudr/delivery/instruction-store'
-import { book as lotBook, lots } from '#eudr/lots/lot-store'
-import { book as contractBook } from '#eudr/orders/contract-store'
+import { instructionBook } from '#eudr/delivery/instruction-store'
+import { lotBook, lots } from '#eudr/lots/lot-store'
+import { orderBook as contractBook } from '#eudr/orders/contract-store'
 import { suggestions } from './core/container-suggestions'
 import { uncertified } from './certified-lots'
 import { doubtsOf } from './container-doubts'
-import { book as containerBook } from './container-store'
+import { containerBook } from './container-store'
 import { failedAmong, failedPacked, readFailedLots } from './failed-lots'
-import { deleteContainer, type Job, writeContainers, writeShipments } from './container-write'
+import { deleteContainer, type ContainerJob, writeContainers, writeShipments } from './container-write'
 
 const lot = { code: '7', totalBales: 144, baleWeight: 35, shipments: [{ bales: 4, weight: 140 }], factory: 'A1' }
 const records = { [`${FINISHED_LOTS}/l`]: lot, [`${INSTRUCTIONS}/d`]: { diCode: 'CT' } }
-const job = (code: string, bales: number): Job => ({
+const job = (code: string, bales: number): ContainerJob => ({
   id: code,
   data: {
     containerCode: code,
@@ -58,7 +58,7 @@ test('a container sent twice is stored once, and what others wrote into it meanw
   const stored = () => backend.documents.get<Container>(`${CONTAINERS}/C`)!
   const before = { ...stored(), id: 'C' }
   backend.documents.update(`${CONTAINERS}/C`, { sealCode: 'S1' })
-  const form = (fields: Partial<Container>): Job => {
+  const form = (fields: Partial<Container>): ContainerJob => {
     const { id, data } = job('C', 30)
     return { id, data: { ...data, sealCode: '', ...fields }, before }
   }
@@ -76,7 +76,7 @@ test('a container sent twice is stored once, and what others wrote into it meanw
   await expect(writeContainers([{ ...job('C', 40), before }])).rejects.toThrow('vừa được sửa trên máy khác')
   // Whoever only corrects the bill packs nothing anew.
   const { id: _id, ...asItWas } = before
-  await writeContainers([{ id: 'C', before, data: { ...asItWas, billNo: 'BL' } as Job['data'] }])
+  await writeContainers([{ id: 'C', before, data: { ...asItWas, billNo: 'BL' } as ContainerJob['data'] }])
   expect(stored()).toMatchObject({ billNo: 'BL', sealCode: 'S2', totalBales: 30, lotEntries: [{ bales: 30 }] })
   expect(backend.documents.list(CONTAINERS)).toHaveLength(1)
 })

@@ -15,7 +15,7 @@ export const EudrContainers = {
   lotCompliance,
   closeModal: async () => (await form()).closeModal(),
   huyModal: async () => (await form()).huyModal(),
-  _goLot: async (id: string) => (await import('./container-lots'))._goLot(id),
+  _goLot: async (id: string) => (await import('./container-lots')).jumpToLot(id),
   onDiChange: (id: string) => packing.onDiChange(id),
   filterLots: () => packing.set({}),
   save: () => document.querySelector<HTMLFormElement>('#containerModal form')?.requestSubmit(),

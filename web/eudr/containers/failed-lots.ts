@@ -9,9 +9,9 @@ import type { LatexSample, SvrSample } from '#records/laboratory-samples'
 import { STORAGE_LOTS, type StorageLot } from '#records/latex-workbook'
 import { LOT_RESULTS, type LotResult } from '#records/quality-reports'
 import { SHIPPING_ORDERS, type ShippingOrder } from '#records/quality-shipping'
-import { lotKey, numberOf } from '#chatluong/terms/core/lot-identity'
+import { lotKey, lotNumber } from '#chatluong/terms/core/lot-identity'
 import { linesOf } from '#eudr/containers/core/shipped'
-import { book as instructionBook } from '#eudr/delivery/instruction-store'
+import { instructionBook } from '#eudr/delivery/instruction-store'
 import { lotById, lots } from '#eudr/lots/lot-store'
 import { hasLeft } from '#eudr/settled'
 import { lotGrade } from '#sanxuat/lots/core/finished-lots'
@@ -22,11 +22,11 @@ import { modules } from '#utils/modules'
 import { codeKey, spellings } from '#utils/text'
 import { readMany } from '#utils/lists/whole-collection'
 import { containers } from './container-store'
-import type { Job } from './container-write'
+import type { ContainerJob } from './container-write'
 
 const AT_ONCE = 30 // values of one `in`
 /** The records whose field is one of these values; all have `only`, too. */
-export async function oneOf<Row>(
+export async function findByValues<Row>(
   name: string,
   field: string,
   values: Iterable<string>,
@@ -45,9 +45,9 @@ export async function oneOf<Row>(
 
 /** The factory's lots behind the laboratory's numbers, with their samples. */
 export async function lotsByKeys(keys: ReadonlySet<string>) {
-  const numbered = await oneOf<SvrSample>(SAMPLES, 'batchPKN', [...keys].map(numberOf))
+  const numbered = await findByValues<SvrSample>(SAMPLES, 'batchPKN', [...keys].map(lotNumber))
   const meant = numbered.filter((one) => keys.has(lotKey(one)) && !one.deletedAt)
-  const beside = await oneOf<SvrSample>(
+  const beside = await findByValues<SvrSample>(
     SAMPLES,
     'batchNM',
     meant.map(({ batchNM = '' }) => batchNM),
@@ -81,14 +81,14 @@ async function failedLatex(packed: readonly string[]): Promise<FinishedLot[]> {
 
 async function failedIn(some: readonly Omit<Container, 'id'>[]): Promise<Map<string, string>> {
   const packed = some.flatMap((one) => linesOf(one as Container, lotById).map(({ lotId }) => lotId))
-  const published = await oneOf<LotResult>(LOT_RESULTS, 'lotId', packed, [['status', '==', 'RH']])
+  const published = await findByValues<LotResult>(LOT_RESULTS, 'lotId', packed, [['status', '==', 'RH']])
   const found = new Map(published.map(({ lotId = '', grade }) => [lotId, grade]))
   // Of the lots of its deliveries the laboratory knows earlier.
   const numbers = some.flatMap(({ diId }) => spellings(instructionBook.byId(diId)?.diCode ?? ''))
-  const deliveries = await oneOf<ShippingOrder>(SHIPPING_ORDERS, 'orderNo', numbers)
+  const deliveries = await findByValues<ShippingOrder>(SHIPPING_ORDERS, 'orderNo', numbers)
   const keys = new Set(deliveries.flatMap(({ failedLots = [] }) => failedLots))
   for (const { sample, lot } of await lotsByKeys(keys)) if (lot) found.set(lot.id, sample.grade ?? '')
-  for (const { lyTamLoId, batchNM, sampleDate = '', deletedAt } of await oneOf<LatexSample>(
+  for (const { lyTamLoId, batchNM, sampleDate = '', deletedAt } of await findByValues<LatexSample>(
     LATEX_SAMPLES,
     'batchPKN',
     keys,
@@ -115,13 +115,13 @@ export const failedAmong = (some: readonly (FinishedLot | undefined)[], among = 
   )
 
 /** What is packed now, and all of a container that leaves: who corrects a seal was asked before. */
-export const packedNow = ({ data, before }: Job) =>
+export const packedNow = ({ data, before }: ContainerJob) =>
   hasLeft(data) && !(before && hasLeft(before))
     ? (data.lotIds ?? [])
     : (data.lotIds ?? []).filter((id) => !before?.lotIds?.includes(id))
 
 /** Asked anew: the list does not know of lots that were in no container when it was opened. */
-export async function failedPacked(jobs: readonly Job[]): Promise<string[]> {
+export async function failedPacked(jobs: readonly ContainerJob[]): Promise<string[]> {
   if (modules.eudrIsPartner) return []
   const packed = jobs.map((job) => ({ ...job.data, ids: packedNow(job) })).filter(({ ids }) => ids.length)
   const found = await failedIn(packed)

@@ -4,13 +4,13 @@ import { inParts } from '#components/tables/behind'
 import { type PlainColumn, table } from '#components/tables/plain-table'
 import { type Container, containerStatus } from '#records/containers'
 import type { FinishedLot } from '#records/finished-lots'
-import { _lyDoLo, groupsOfLots, replacing, type StatementRow } from '#eudr/dashboard/core/pipeline'
+import { whyNotCompliant, groupsOfLots, replacing, type StatementRow } from '#eudr/dashboard/core/pipeline'
 import { linesOf } from '#eudr/containers/core/shipped'
 import { lotCompliance } from '#eudr/containers/container-compliance'
 import { lotById } from '#eudr/lots/lot-store'
-import { book as instructionBook } from '#eudr/delivery/instruction-store'
+import { instructionBook } from '#eudr/delivery/instruction-store'
 import type { Statement } from '#records/statements'
-import { misfits } from '#eudr/dds/statement-store'
+import { changesSinceFiled } from '#eudr/dds/statement-store'
 import { showDay, type StoredDate } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 
@@ -46,12 +46,12 @@ const list = <Row>(rows: readonly Row[], columns: readonly PlainColumn<Row>[], o
 const blank = html`<span class="d-md-none">—</span>`
 
 const reason = (lot: FinishedLot) => {
-  const why = _lyDoLo(lotCompliance(lot))
+  const why = whyNotCompliant(lotCompliance(lot))
   return why ? html`<span class=${why.red ? 'text-danger' : 'text-warning-emphasis'}>${why.text}</span>` : nothing
 }
 
 /** Ordered and counted once, however often it is drawn. */
-export function _bangLo(lots: readonly FinishedLot[], holding: ReadonlyMap<string, Container>, go: Go) {
+export function listOfLots(lots: readonly FinishedLot[], holding: ReadonlyMap<string, Container>, go: Go) {
   if (!lots.length) return () => html`<p>Không có lô nào.</p>`
   const day = ({ productionDate }: FinishedLot) => productionDate ?? ''
   const newest = [...lots].sort((one, other) => (day(one) < day(other) ? 1 : day(one) > day(other) ? -1 : 0))
@@ -100,7 +100,7 @@ function notReady(one: Container) {
     : html`<span class="text-success">✓</span>`
 }
 
-export const _bangCont = (containers: readonly Container[], go: Go) =>
+export const listOfContainers = (containers: readonly Container[], go: Go) =>
   containers.length
     ? list(
         containers,
@@ -121,7 +121,7 @@ const newer = (one: StatementRow, all: readonly StatementRow[]) =>
     .map(({ code, ddsCode, diCode, status }) => `${code || ddsCode} (CT ${diCode}, ${statusOf(status)})`)
     .join(', ')
 
-export const _bangDDS = (rows: readonly StatementRow[], all: readonly StatementRow[], go: Go) =>
+export const listOfStatements = (rows: readonly StatementRow[], all: readonly StatementRow[], go: Go) =>
   rows.length
     ? list(
         rows,
@@ -143,7 +143,7 @@ export const _bangDDS = (rows: readonly StatementRow[], all: readonly StatementR
             show(one) {
               const others = newer(one, all)
               if (others) return html`<span class="text-info-emphasis">Đã có bản mới: ${others}</span>`
-              const wrong = misfits(one as Statement)
+              const wrong = changesSinceFiled(one as Statement)
               return wrong.length ? html`<span class="text-danger">Hàng nay khác: ${wrong.join('; ')}</span>` : blank
             },
             long: true,

@@ -12,9 +12,9 @@ import { EudrContainers } from '#eudr/containers/containers'
 import { judgeLots, lotCompliance, readSources } from '#eudr/containers/container-compliance'
 import { containersByLot, replacing, type StatementRow } from './core/pipeline'
 import { linesOf } from '#eudr/containers/core/shipped'
-import { _bangCont, _bangDDS, _bangLo } from './dashboard-lists'
+import { listOfContainers, listOfStatements, listOfLots } from './dashboard-lists'
 import { EudrDDS } from '#eudr/dds/dds'
-import { misfits } from '#eudr/dds/statement-store'
+import { changesSinceFiled } from '#eudr/dds/statement-store'
 import type { Statement } from '#records/statements'
 import { EudrDelivery } from '#eudr/delivery/delivery'
 import { EudrLots } from '#eudr/lots/lots'
@@ -117,7 +117,7 @@ function pipeline(): Record<string, Group> {
     ddsLech: {
       title: 'Tờ khai đã nộp không còn khớp với hàng',
       label: 'tờ khai đã nộp không còn khớp với hàng',
-      statements: open.filter((one) => misfits(one as Statement).length),
+      statements: open.filter((one) => changesSinceFiled(one as Statement).length),
     },
     ddsChua: {
       title: 'Tờ khai chưa có mã tham chiếu EU',
@@ -156,14 +156,18 @@ export const EudrDashboard = {
     const { title, lots, containers, statements } = group
     const holding = containersByLot(EudrContainers.getItems())
     const all = EudrDDS.getItems() as readonly StatementRow[]
-    const lotTable = lots && _bangLo(lots, holding, moi)
+    const lotTable = lots && listOfLots(lots, holding, moi)
     dialog?.close()
     dialog = openDialog({
       title: `${title} (${showNumber(sizeOf(group))})`,
       size: 'xl',
       guard: false,
       body: () =>
-        lotTable ? lotTable() : containers ? _bangCont(containers, moi) : _bangDDS(statements ?? [], all, moi),
+        lotTable
+          ? lotTable()
+          : containers
+            ? listOfContainers(containers, moi)
+            : listOfStatements(statements ?? [], all, moi),
       closed: () => (dialog = undefined),
     })
   },

@@ -3,15 +3,15 @@ import { redraw } from '#components/screens'
 import type { Statement } from '#records/statements'
 import { publish } from '#utils/modules'
 import { removeStatement, setStatus } from './statement-changes'
-import { book } from './statement-store'
+import { statementBook } from './statement-store'
 
 export const EudrDDS = {
-  load: book.latest,
-  ensureLoaded: book.ensureLoaded,
-  getItems: (): readonly Statement[] => book.rows,
-  getById: (id: string | undefined) => book.byId(id),
+  load: statementBook.latest,
+  ensureLoaded: statementBook.ensureLoaded,
+  getItems: (): readonly Statement[] => statementBook.rows,
+  getById: (id: string | undefined) => statementBook.byId(id),
   /** Have they been loaded? */
-  daNap: () => !!book.loadedAt(),
+  daNap: () => !!statementBook.loadedAt(),
   render: redraw,
   openModal: async (id?: string) => (await import('./statement-form')).openModal(id),
   setStatus,

@@ -5,14 +5,14 @@ import { type Statement, STATEMENTS } from '#records/statements'
 import { setCurrentUser } from '#utils/current-user'
 import { Permissions } from '#utils/account/permissions'
 import { setStatus, standsUnder } from './statement-changes'
-import { book } from './statement-store'
+import { statementBook } from './statement-store'
 
 test('a statement that a colleague has changed since the page was opened is read again before it is filed', async () => {
   document.body.innerHTML = '<div id="page"></div><div id="dialogs"></div><div id="toasts"></div>'
   show('page', () => '')
   const place = `${STATEMENTS}/d`
   const { documents } = await withBackend({ [place]: { code: 'DDS-1', mitigationMeasures: '' } })
-  await book.latest()
+  await statementBook.latest()
   const status = () => documents.get<Statement>(place)!.status
   const agree = () => vi.waitFor(() => document.querySelector<HTMLElement>('[role=alertdialog] .btn-primary')!.click())
 

@@ -5,14 +5,14 @@ import { type Statement, STATEMENTS, statementStatus, type StatementStatus } fro
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { HIGHEST_LOSS } from '#records/shift-schedules'
 import { ensureTanks } from '#eudr/blending/tank-list'
-import { store as tankStore } from '#eudr/blending/tank-store'
+import { tankStore } from '#eudr/blending/tank-store'
 import { linesOf } from '#eudr/containers/core/shipped'
-import { oneOf } from '#eudr/containers/failed-lots'
-import { declaredTwice, differences, filingProblems } from '#eudr/dds/core/statement'
+import { findByValues } from '#eudr/containers/failed-lots'
+import { declaredTwice, changesSinceDraft, filingProblems } from '#eudr/dds/core/statement'
 import { beyondTanks } from '#eudr/dds/core/tank-balance'
 import { EudrAccess } from '#eudr/access'
-import { book as instructionBook } from '#eudr/delivery/instruction-store'
-import { book as lotBook, lotById } from '#eudr/lots/lot-store'
+import { instructionBook } from '#eudr/delivery/instruction-store'
+import { lotBook, lotById } from '#eudr/lots/lot-store'
 import { isFiled } from '#eudr/settled'
 import { highestLoss } from '#sanxuat/loss'
 import { serverTimestamp } from '#utils/db'
@@ -20,7 +20,7 @@ import { FirestoreService } from '#utils/documents/firestore-service'
 import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 import { refuseUnread } from '#utils/together/unread'
-import { book, containersNow, declareAnew, statusOf, unreachable } from './statement-store'
+import { statementBook, containersNow, declareAnew, statusOf, noServerAnswer } from './statement-store'
 
 /** Who signs or approves. */
 export function signerName() {
@@ -49,10 +49,10 @@ export const refuseOther = (shown: Statement, stored: object) => refuseUnread(sh
 
 /** The statement that the person has before him, as it is stored now: pages stay open for days. */
 export async function asShown(id: string): Promise<Statement | undefined> {
-  const shown = book.byId(id)
+  const shown = statementBook.byId(id)
   if (!shown) return undefined
-  if (!(await book.refresh())) throw new Error(unreachable)
-  const now = book.byId(id)
+  if (!(await statementBook.refresh())) throw new Error(noServerAnswer)
+  const now = statementBook.byId(id)
   if (!now) throw new Error('DDS này vừa bị xóa trên máy khác.')
   refuseOther(shown, now)
   return now
@@ -64,10 +64,11 @@ export async function asShown(id: string): Promise<Statement | undefined> {
  */
 export async function reckonAnew(draft: Statement): Promise<Partial<Statement> | undefined> {
   if (statusOf(draft) !== 'draft') return {}
-  const twice = draft.diId && declaredTwice(book.rows.filter(({ id, diId }) => id !== draft.id && diId === draft.diId))
+  const twice =
+    draft.diId && declaredTwice(statementBook.rows.filter(({ id, diId }) => id !== draft.id && diId === draft.diId))
   if (twice) throw new Error(twice)
   const now = await declareAnew(draft)
-  const found = now ? differences(draft, now) : []
+  const found = now ? changesSinceDraft(draft, now) : []
   const question = `Hàng đã thay đổi từ khi lập ${draft.code}:
 ${found.map((one) => `• ${one}`).join('\n')}
 
@@ -94,7 +95,7 @@ async function moreThanLatex(draft: Statement): Promise<string[]> {
   const made = lotBook.rows.filter(({ blendingRefs = [] }) => blendingRefs.some((id) => tanks.includes(id)))
   const [norm, batches] = await Promise.all([
     highestLoss().catch(() => HIGHEST_LOSS),
-    oneOf<ProductionBatch>(PRODUCTION_BATCHES, 'sourceTankId', tanks),
+    findByValues<ProductionBatch>(PRODUCTION_BATCHES, 'sourceTankId', tanks),
     ensureTanks(
       made.flatMap(({ blendingRefs = [] }) => blendingRefs),
       true,
@@ -152,13 +153,13 @@ Nộp DDS thiếu/không tuân thủ có RỦI RO PHÁP LÝ nghiêm trọng. V�
     if (draft && (await hasMoved({ ...draft, ...declared }))) return setStatus(id, status)
     showToast(`Lỗi: ${(error as Error).message}`, 'error')
   }
-  await book.refresh()
+  await statementBook.refresh()
 }
 
 async function hasMoved(declared: Statement): Promise<boolean> {
   if (statusOf(declared) !== 'draft') return false
   const now = await declareAnew(declared).catch(() => undefined)
-  return !!now && !!differences(declared, now).length
+  return !!now && !!changesSinceDraft(declared, now).length
 }
 
 const filedWarning = ({ code, euReferenceNumber }: Statement) =>
@@ -166,13 +167,13 @@ const filedWarning = ({ code, euReferenceNumber }: Statement) =>
 
 export async function removeStatement(id: string) {
   if (!EudrAccess.guard('dds:approve')) return
-  const statement = book.byId(id)
+  const statement = statementBook.byId(id)
   const filed = statement && isFiled(statement) ? `\n\n${filedWarning(statement)}` : ''
   if (!(await showConfirm(`Xóa DDS này?${filed}`))) return
   try {
     await FirestoreService.deleteDoc(STATEMENTS, id)
     showToast('Đã xóa!', 'success')
-    await book.refresh()
+    await statementBook.refresh()
   } catch (error) {
     showToast(`Lỗi xóa: ${(error as Error).message}`, 'error')
   }

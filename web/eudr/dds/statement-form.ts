@@ -11,9 +11,9 @@ import { EudrChannels, randomSigns } from '#eudr/channels'
 import { EudrDocuments } from '#eudr/documents'
 import { inScope } from '#eudr/scope'
 import { EudrAccess } from '#eudr/access'
-import { book as instructionBook } from '#eudr/delivery/instruction-store'
+import { instructionBook } from '#eudr/delivery/instruction-store'
 import { lotById } from '#eudr/lots/lot-store'
-import { book as orderBook } from '#eudr/orders/contract-store'
+import { orderBook } from '#eudr/orders/contract-store'
 import { showDay, today } from '#utils/dates'
 import { codeIn } from '#utils/documents/declared'
 import { FirestoreService } from '#utils/documents/firestore-service'
@@ -21,11 +21,11 @@ import { me } from '#utils/me'
 import { tellOfBoth } from '#utils/together/merged-members'
 import { showNumber } from '#utils/numbers'
 import {
-  book,
+  statementBook,
   containersNow,
   type Declaration,
-  declare,
-  misfits,
+  declarationOf,
+  changesSinceFiled,
   readGoods,
   riskBadge,
   statusOf,
@@ -57,7 +57,7 @@ const article9: Record<keyof Article9, string> = {
 
 const locked = () => !!form?.stored && statusOf(form.stored) !== 'draft'
 const madeFor = (instruction: string) =>
-  book.rows.filter(({ id, diId }) => !!instruction && diId === instruction && id !== form?.stored?.id)
+  statementBook.rows.filter(({ id, diId }) => !!instruction && diId === instruction && id !== form?.stored?.id)
 
 /** Of the regulated channel, with their contract; those that have a statement are marked. */
 function instructions() {
@@ -89,7 +89,7 @@ async function examine() {
   try {
     mine.goods ??= readGoods()
     await mine.goods
-    const found = await declare(chosen)
+    const found = await declarationOf(chosen)
     if (mine.instruction === instruction) mine.found = found
   } catch (error) {
     mine.goods = undefined
@@ -182,7 +182,7 @@ const text = (key: 'reference' | 'verification', label: string) =>
 /** The containers that the statement covers, and what has become of them since. */
 function covered(statement: Statement) {
   const codes = containersNow(statement).map(({ containerCode }) => containerCode)
-  const wrong = misfits(statement)
+  const wrong = changesSinceFiled(statement)
   return html`<p class="mb-2">Container của tờ khai: ${codes.join(', ') || '—'}</p>
     ${
       wrong.length
@@ -257,7 +257,7 @@ const newCode = () => `DDS-${today().slice(2).replaceAll('-', '')}-${randomSigns
 /** Importers file by these numbers: with those of another statement they would declare other gardens. */
 function pasted({ euReferenceNumber, euVerificationNumber }: Partial<Statement>, stored?: Statement): string[] {
   if (!euReferenceNumber || euReferenceNumber === stored?.euReferenceNumber) return []
-  const twin = book.rows.find((one) => one.id !== stored?.id && one.euReferenceNumber === euReferenceNumber)
+  const twin = statementBook.rows.find((one) => one.id !== stored?.id && one.euReferenceNumber === euReferenceNumber)
   return [
     twin ? `Số tham chiếu ${euReferenceNumber} đã ghi ở ${twin.code}.` : '',
     euReferenceNumber === euVerificationNumber ? 'Số tham chiếu và số xác minh giống hệt nhau.' : '',
@@ -309,12 +309,12 @@ async function save(dialog: Dialog) {
     })
   }
   showToast('Đã lưu DDS!', 'success')
-  await book.refresh()
+  await statementBook.refresh()
 }
 
 export async function openModal(id?: string) {
   if (!id && !EudrAccess.guard('dds:create')) return
-  const stored = book.byId(id)
+  const stored = statementBook.byId(id)
   if (id && !stored) return
   form = {
     stored,
@@ -332,6 +332,6 @@ export async function openModal(id?: string) {
     closed: () => (form = undefined),
   })
   if (stored) void EudrDocuments.renderWidget('ddsDocs', 'dds', stored.id, stored.tollPartnerId)
-  void book.latest().then(redraw) // marks the deliveries that others have declared meanwhile
+  void statementBook.latest().then(redraw) // marks the deliveries that others have declared meanwhile
   await examine()
 }

@@ -4,7 +4,7 @@ import { EudrToll } from '#eudr/toll/toll'
 import type { Statement } from '#records/statements'
 import * as files from '#utils/papers/save-file'
 import { exportGeoJSON } from './statement-geojson'
-import { book } from './statement-store'
+import { statementBook } from './statement-store'
 
 const outline = (lng: number) => ({
   type: 'Polygon',
@@ -34,7 +34,7 @@ test('in a delivery of several owners each plot is declared in the country where
   expect(documents.get<Statement>('eudrDDS/d')?.prodCountry).toBe('Lào, Việt Nam')
 
   const save = vi.spyOn(files, 'saveFile').mockImplementation(() => {})
-  await Promise.all([book.refresh(), EudrToll.load()])
+  await Promise.all([statementBook.refresh(), EudrToll.load()])
   await exportGeoJSON('d')
   const { features } = JSON.parse(save.mock.calls[0]![1] as string) as { features: { properties: object }[] }
   expect(features.map(({ properties }) => properties)).toMatchObject([

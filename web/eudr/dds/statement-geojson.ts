@@ -7,7 +7,7 @@ import { hectares } from '#utils/map/geo'
 import { modules } from '#utils/modules'
 import { round } from '#utils/numbers'
 import { saveFile } from '#utils/papers/save-file'
-import { book, countryOf, plotsOf } from './statement-store'
+import { statementBook, countryOf, plotsOf } from './statement-store'
 import { EudrSettings } from '#eudr/settings'
 import { EudrToll } from '#eudr/toll/toll'
 
@@ -28,7 +28,7 @@ const listed = (lines: readonly string[]) =>
     .join('\n')
 
 export async function exportGeoJSON(id: string) {
-  const statement = book.byId(id)
+  const statement = statementBook.byId(id)
   if (!statement) return
   const { code, plotCodes = [], prodCountry, country } = statement
   const [tools, find] = await Promise.all([loadPlanar(), plotsOf(statement)])

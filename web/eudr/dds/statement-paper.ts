@@ -7,8 +7,8 @@ import { containerAddress } from '#eudr/containers/container-label'
 import { EudrSettings } from '#eudr/settings'
 import { EudrSign } from '#eudr/sign'
 import { EudrAccess } from '#eudr/access'
-import { book as containerBook } from '#eudr/containers/container-store'
-import { book as orderBook } from '#eudr/orders/contract-store'
+import { containerBook } from '#eudr/containers/container-store'
+import { orderBook } from '#eudr/orders/contract-store'
 import { download } from '#utils/server/download'
 import { pathPart, uploadFile } from '#utils/offline/attachments'
 import { thisMoment } from '#utils/dates'
@@ -18,7 +18,7 @@ import { me } from '#utils/me'
 import { saveFile } from '#utils/papers/save-file'
 import { asShown, reckonAnew, refuseOther, signerName, standsUnder } from './statement-changes'
 import { buildPdf, type ContainerQr, noAssets, type SignAssets } from './statement-pdf'
-import { book, containersNow, plotsOf } from './statement-store'
+import { statementBook, containersNow, plotsOf } from './statement-store'
 import { EudrToll } from '#eudr/toll/toll'
 
 async function loadStamp(): Promise<CompanyStamp | undefined> {
@@ -70,7 +70,7 @@ async function paperOf(statement: Statement, assets: SignAssets) {
 }
 
 export async function exportPDF(id: string) {
-  const statement = book.byId(id)
+  const statement = statementBook.byId(id)
   if (!statement) return
   await EudrSettings.init()
   const isStamped = EudrSettings.get().ddsStampOnExport && standsUnder(statement)
@@ -133,7 +133,7 @@ export async function signDDS(id: string) {
         `⚠ Đã ký số DDS ${code} nhưng KHÔNG lưu được tệp về hệ thống — link chỉ mở được ~15 phút. Tải PDF ngay hoặc ký lại.`,
         'error',
       )
-    await book.refresh()
+    await statementBook.refresh()
     redraw()
   } catch (error) {
     console.error(error)

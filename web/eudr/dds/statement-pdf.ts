@@ -7,7 +7,7 @@ import { countryInEnglish } from '#eudr/dds/core/statement'
 import { SIGNATURE_BOX } from '#eudr/sign'
 import type { SourcePlot } from '#eudr/plots/source-plots'
 import { dayOf, today } from '#utils/dates'
-import { centroid, type MultiPolygon, partsOf } from '#utils/map/geo'
+import { centroid, type MultiPolygon, outlineParts } from '#utils/map/geo'
 import { newPdf, pdfTable } from '#utils/papers/pdf'
 import { plainLetters } from '#utils/text'
 
@@ -207,7 +207,7 @@ export async function buildPdf({ statement, order, find, codes, assets }: PaperI
 
   const plots = plotCodes.map((plot) => ({ plot, found: find(plot) }))
   const shape = (found?: SourcePlot) =>
-    !found?.outlines.length ? 'None' : found.outlines.flatMap(partsOf).length > 1 ? 'MultiPolygon' : 'Polygon'
+    !found?.outlines.length ? 'None' : found.outlines.flatMap(outlineParts).length > 1 ? 'MultiPolygon' : 'Polygon'
   paper.section('PLOTS OF LAND')
   await paper.table(
     ['No.', 'Geometry', 'Plot', 'Farm / team', 'Area (ha)', 'Planted', 'Certificate', 'Compliant'],
@@ -239,7 +239,7 @@ export async function buildPdf({ statement, order, find, codes, assets }: PaperI
   await paper.table(
     ['No.', 'Plot', 'Latitude', 'Longitude', 'Polygons', 'Corner points'],
     plots.map(({ plot, found }, at) => {
-      const coordinates = found?.outlines.flatMap(partsOf) ?? []
+      const coordinates = found?.outlines.flatMap(outlineParts) ?? []
       const centre = centroid({ type: 'MultiPolygon', coordinates } satisfies MultiPolygon)
       return [
         `${at + 1}`,

@@ -3,32 +3,32 @@ import { html } from 'lit-html'
 import { type Instruction } from '#records/orders'
 import { type FiledPlot, filedPlots, riskLooks, type Statement, STATEMENTS } from '#records/statements'
 import type { TollPartner } from '#records/toll'
-import { book as containerBook } from '#eudr/containers/container-store'
+import { containerBook } from '#eudr/containers/container-store'
 import {
-  assess,
+  assessPlots,
   checklistOf,
   containersOf,
   declaredPlots,
-  differences,
+  changesSinceDraft,
   goodsOf,
   netMass,
 } from '#eudr/dds/core/statement'
 import { EudrCompliance } from '#eudr/compliance'
 import { sharedList } from '#eudr/shared-list'
-import { book as lotBook, lotById } from '#eudr/lots/lot-store'
+import { lotBook, lotById } from '#eudr/lots/lot-store'
 import { EudrSettings } from '#eudr/settings'
 import { type SourcePlot, sourcePlots } from '#eudr/plots/source-plots'
-import { book as instructionBook } from '#eudr/delivery/instruction-store'
+import { instructionBook } from '#eudr/delivery/instruction-store'
 import { isFiled } from '#eudr/settled'
 import { EudrToll } from '#eudr/toll/toll'
-import { book as orderBook } from '#eudr/orders/contract-store'
+import { orderBook } from '#eudr/orders/contract-store'
 import { instantOf } from '#utils/dates'
 import { FirestoreService } from '#utils/documents/firestore-service'
 import type { Outline } from '#utils/map/geo'
 import { modules } from '#utils/modules'
 
 const madeAt = ({ createdAt }: Statement) => instantOf(createdAt)?.getTime() ?? 0
-export const book = sharedList<Statement>(STATEMENTS, { order: (one, other) => madeAt(other) - madeAt(one) })
+export const statementBook = sharedList<Statement>(STATEMENTS, { order: (one, other) => madeAt(other) - madeAt(one) })
 
 export const statusOf = ({ status = 'draft' }: Pick<Statement, 'status'>) => status
 
@@ -43,19 +43,19 @@ export const containersNow = (statement: Pick<Statement, 'diId' | 'orderId' | 'c
   )
 
 /** What has become of the goods of a filed statement: before they were locked, packing and correcting went on. */
-export function misfits(statement: Statement): string[] {
+export function changesSinceFiled(statement: Statement): string[] {
   if (!isFiled(statement)) return []
   const packed = containersNow(statement)
   const { plotCodes } = declaredPlots(packed, lotById)
   const containerCount = statement.containerCount === undefined ? undefined : packed.length
-  return differences(statement, { ...statement, containerCount, netMassKg: netMass(packed, lotById), plotCodes })
+  return changesSinceDraft(statement, { ...statement, containerCount, netMassKg: netMass(packed, lotById), plotCodes })
 }
 
 /** Where the plots of this partner lie, or of the company (''). */
 export const countryOf = (owner: string): string =>
   (owner && EudrToll.getById(owner)?.country) || EudrSettings.get().country
 
-export const unreachable = 'Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.'
+export const noServerAnswer = 'Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.'
 
 /** Containers and lots as the server has them: a statement never rests on what this device happens to know. */
 export async function readGoods() {
@@ -65,7 +65,7 @@ export async function readGoods() {
     modules.eudrIsPartner || EudrSettings.load(),
   ])
   const known = !!modules.eudrIsPartner || EudrSettings.isRead() // the company's settings are not for partners
-  if (!read[0] || !read[1] || !known) throw new Error(unreachable)
+  if (!read[0] || !read[1] || !known) throw new Error(noServerAnswer)
 }
 
 export interface Declaration extends Omit<Statement, 'id'> {
@@ -74,13 +74,13 @@ export interface Declaration extends Omit<Statement, 'id'> {
 }
 
 /** What a statement about this instruction says, by today's containers, lots and plots. */
-export async function declare(instruction: Instruction): Promise<Declaration> {
+export async function declarationOf(instruction: Instruction): Promise<Declaration> {
   const order = orderBook.byId(instruction.orderId)
   const containers = containersNow({ diId: instruction.id })
   const { plotCodes, silent } = declaredPlots(containers, lotById)
   const tollPartnerId = order?.tollPartnerId ?? instruction.tollPartnerId ?? ''
   const find = await sourcePlots({ plotCodes, tollPartnerId })
-  const { geoLocation, ...risk } = assess(plotCodes, find, silent.length)
+  const { geoLocation, ...risk } = assessPlots(plotCodes, find, silent.length)
   const owners = plotCodes.flatMap((code) => find(code)?.owner ?? [])
   if (tollPartnerId || owners.some(Boolean)) await EudrToll.ensureLoaded()
   const partner: Partial<TollPartner> = EudrToll.getById(tollPartnerId) ?? {}
@@ -113,7 +113,7 @@ export async function declareAnew({ diId }: Statement): Promise<Omit<Statement, 
   await Promise.all([instructionBook.ensureLoaded(), orderBook.ensureLoaded(), readGoods()])
   const instruction = instructionBook.byId(diId)
   if (!instruction) return undefined
-  const { silentLots: _, ...declared } = await declare(instruction)
+  const { silentLots: _, ...declared } = await declarationOf(instruction)
   return declared
 }
 

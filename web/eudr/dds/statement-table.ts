@@ -8,23 +8,23 @@ import { type Statement, statementStatus } from '#records/statements'
 import { originBadge } from '#eudr/orders/contract-table'
 import { EudrToll } from '#eudr/toll/toll'
 import { EudrAccess } from '#eudr/access'
-import { book as containerBook } from '#eudr/containers/container-store'
-import { book as instructionBook } from '#eudr/delivery/instruction-store'
-import { book as lotBook } from '#eudr/lots/lot-store'
-import { book as orderBook } from '#eudr/orders/contract-store'
+import { containerBook } from '#eudr/containers/container-store'
+import { instructionBook } from '#eudr/delivery/instruction-store'
+import { lotBook } from '#eudr/lots/lot-store'
+import { orderBook } from '#eudr/orders/contract-store'
 import { isFiled } from '#eudr/settled'
 import { showDay } from '#utils/dates'
 import { FirestoreService } from '#utils/documents/firestore-service'
 import { safeUrl } from '#utils/html'
 import { me } from '#utils/me'
 import { modules } from '#utils/modules'
-import { book, riskBadge, statusOf } from './statement-store'
+import { statementBook, riskBadge, statusOf } from './statement-store'
 import { EudrDDS } from './dds'
 
 export async function initStatements() {
   const before = [instructionBook, orderBook, containerBook, lotBook]
   await Promise.all([
-    book.latest(),
+    statementBook.latest(),
     EudrToll.ensureLoaded().catch(console.warn),
     ...before.map((one) => one.ensureLoaded().catch(console.warn)),
   ])
@@ -107,10 +107,10 @@ function row(statement: Statement) {
 const heads = ['Mã DDS', 'Hợp đồng', 'Chỉ thị', 'Lô nguồn', 'Rủi ro', 'Trạng thái', 'Ngày lập', 'Thao tác']
 
 function table() {
-  if (book.problem && !book.rows.length)
+  if (statementBook.problem && !statementBook.rows.length)
     return failure('Không tải được DDS.', 'Kiểm tra mạng rồi thử lại.', () => void initStatements())
-  if (!book.loadedAt()) return html`<div class="card">${skeleton()}</div>`
-  if (!book.rows.length) return html`<div class="card">${empty('Chưa có DDS. Bấm "+ Lập DDS".')}</div>`
+  if (!statementBook.loadedAt()) return html`<div class="card">${skeleton()}</div>`
+  if (!statementBook.rows.length) return html`<div class="card">${empty('Chưa có DDS. Bấm "+ Lập DDS".')}</div>`
   return html`<div class="card k-scroll">
     <table class="table table-hover k-table k-stack">
       <thead>
@@ -119,7 +119,7 @@ function table() {
         </tr>
       </thead>
       <tbody id="ddsBody">
-        ${repeat(book.rows, ({ id }) => id, row)}
+        ${repeat(statementBook.rows, ({ id }) => id, row)}
       </tbody>
     </table>
   </div>`

@@ -3,14 +3,14 @@ import { redraw } from '#components/screens'
 import type { Instruction } from '#records/orders'
 import { publish } from '#utils/modules'
 import { deliveryForm } from './instruction-form'
-import { availableByProduct, book, channelOf, factoryOf } from './instruction-store'
+import { availableByProduct, instructionBook, channelOf, factoryOf } from './instruction-store'
 import { initDelivery, removeDelivery } from './instruction-table'
 
 export const EudrDelivery = {
-  load: book.load,
-  ensureLoaded: book.ensureLoaded,
-  getItems: (): readonly Instruction[] => book.rows,
-  getById: (id: string | undefined) => book.byId(id),
+  load: instructionBook.load,
+  ensureLoaded: instructionBook.ensureLoaded,
+  getItems: (): readonly Instruction[] => instructionBook.rows,
+  getById: (id: string | undefined) => instructionBook.byId(id),
   init: initDelivery,
   render: redraw,
   ...deliveryForm,

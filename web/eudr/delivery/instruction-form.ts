@@ -18,37 +18,37 @@ import {
 } from '#records/orders'
 import { EudrChannels, randomSigns } from '#eudr/channels'
 import { keptFrom } from '#eudr/containers/container-doubts'
-import { book as containerBook } from '#eudr/containers/container-store'
+import { containerBook } from '#eudr/containers/container-store'
 import { tonsLeft, tonsNow } from '#eudr/delivery/core/contract-share'
 import { EudrFactories } from '#eudr/factories'
 import { inScope } from '#eudr/scope'
 import { EudrAccess } from '#eudr/access'
 import { hasLeft, instructionSettled } from '#eudr/settled'
 import { settledNotice } from '#eudr/settled-notice'
-import { type Settled, unsettled } from '#utils/documents/settled'
+import { type Settled, withoutSettled } from '#utils/documents/settled'
 import { settledNow } from '#utils/documents/settled-now'
-import { bounds, stands } from '#components/forms/stands'
-import { field } from '#eudr/field'
-import { book as orderBook } from '#eudr/orders/contract-store'
+import { bounds, passesDeclaration } from '#components/forms/stands'
+import { formField } from '#eudr/field'
+import { orderBook } from '#eudr/orders/contract-store'
 import { newCode } from '#utils/codes'
 import { showDay, today } from '#utils/dates'
 import { codeIn } from '#utils/documents/declared'
 import { FirestoreService } from '#utils/documents/firestore-service'
 import { merge } from '#utils/together/merge'
-import { changes, tellOfBoth } from '#utils/together/merged-members'
+import { changedFields, tellOfBoth } from '#utils/together/merged-members'
 import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
 import { codeKey } from '#utils/text'
 import { reasonOf } from '#utils/reason'
-import { book, factoryOf } from './instruction-store'
+import { instructionBook, factoryOf } from './instruction-store'
 import {
   contractLine,
   type DeliveryForm,
   form,
   gradeChoices,
-  latex,
+  isLatex,
   orderNow,
-  plan,
+  packingPlan,
   planText,
   readStock,
   renderProducts,
@@ -86,7 +86,7 @@ function channelInfo() {
 const stays = (name: string) => !!form?.settled?.fields.includes(name)
 
 const text = (key: 'diCode' | 'vessel' | 'port' | 'approvedBy' | 'notes', label: unknown, width?: string) =>
-  field(
+  formField(
     `di-${key}`,
     label,
     html`<input
@@ -108,7 +108,12 @@ const select = (
   name = '',
 ) => selectField(id, label, options, change, { look: width, disabled: stays(name) })
 const readonly = (id: string, label: unknown, value: string, width?: string) =>
-  field(id, label, html`<input class="form-control" id=${id} readonly tabindex="-1" .value=${live(value)} />`, width)
+  formField(
+    id,
+    label,
+    html`<input class="form-control" id=${id} readonly tabindex="-1" .value=${live(value)} />`,
+    width,
+  )
 
 function body() {
   if (!form) return nothing
@@ -169,14 +174,14 @@ function body() {
       )}
       ${readonly(
         'di-bale',
-        latex() ? 'Bao bì' : 'Loại bành',
-        latex()
+        isLatex() ? 'Bao bì' : 'Loại bành',
+        isLatex()
           ? 'Latex (đóng phuy/flexitank)'
           : baleWeight
             ? `${String(baleWeight).replace('.', ',')} kg/bành`
             : '(chưa rõ)',
       )}
-      ${field(
+      ${formField(
         'di-tons',
         'Khối lượng giao',
         numberField({
@@ -191,7 +196,7 @@ function body() {
         }),
         'col-6 col-md-3',
       )}
-      ${field(
+      ${formField(
         'di-cont',
         'Sức chứa 1 container',
         numberField({
@@ -208,7 +213,7 @@ function body() {
       )}
       ${readonly('di-plan', 'Chia thành', planText(), 'col-12 col-md-6')}
       <div class="col-12" id="diStock">${stockLine()}${contractLine()}</div>
-      ${field(
+      ${formField(
         'di-date',
         'Ngày giao',
         dateField({
@@ -255,9 +260,9 @@ const typedOf = ({ tons, contTons, factory, product, orderId }: Partial<Instruct
 /** The containers are planned from what this person typed and what somebody else has changed meanwhile. */
 async function followOthers(mine: DeliveryForm) {
   const { stored, shown } = mine
-  const now = stored && (await book.refresh()) && book.byId(stored.id)
+  const now = stored && (await instructionBook.refresh()) && instructionBook.byId(stored.id)
   if (!now) return
-  const theirs = changes(typedOf(now), typedOf(stored))
+  const theirs = changedFields(typedOf(now), typedOf(stored))
   const versions = { shown: typedOf(shown!), mine: typedOf(mine), stored: { ...typedOf(shown!), ...theirs } }
   Object.assign(mine, merge(versions, { both: () => {} })) // he is told before it is saved
   renderProducts()
@@ -308,7 +313,7 @@ Vẫn lưu?`
     baleTypeId,
     baleTypeName,
     contTons: mine.contTons || CONT_TONS_MAC_DINH,
-    ...plan(),
+    ...packingPlan(),
     deliveryDate: mine.deliveryDate ?? '',
     vessel: mine.vessel?.trim() ?? '',
     port: mine.port?.trim() ?? '',
@@ -319,12 +324,13 @@ Vẫn lưu?`
     tollPartnerId,
     channel: EudrChannels.channelOf(order ?? mine),
   }
-  const fields = unsettled(changes(data, { ...mine.stored }), { ...mine.stored }, mine.settled)
-  if (!(await stands(dialog, INSTRUCTION_HELD, fields, (name) => ids[name], data))) return false
-  const now = book.byId(mine.stored?.id)
+  const fields = withoutSettled(changedFields(data, { ...mine.stored }), { ...mine.stored }, mine.settled)
+  if (!(await passesDeclaration(dialog, INSTRUCTION_HELD, fields, (name) => ids[name], data))) return false
+  const now = instructionBook.byId(mine.stored?.id)
   // Everybody speaks of a delivery by its number.
   const twin =
-    'diCode' in fields && book.rows.find((one) => one.id !== mine.id && codeKey(one.diCode) === codeKey(diCode))
+    'diCode' in fields &&
+    instructionBook.rows.find((one) => one.id !== mine.id && codeKey(one.diCode) === codeKey(diCode))
   const doubt = twin ? [`Đã có chỉ thị ${twin.diCode} của hợp đồng ${twin.orderCode ?? ''}`] : []
   const [day, signed] = [fields.deliveryDate, order?.contractDate]
   if (day && signed && day < signed) doubt.push(`Ngày giao ${showDay(day)} trước ngày hợp đồng ${showDay(signed)}.`)
@@ -343,12 +349,12 @@ Vẫn lưu?`
   if (mine.stored && now) tellOfBoth({ shown: mine.stored, mine: typed, stored: now })
   justSaved.id = mine.id
   showToast('Đã lưu chỉ thị giao hàng!')
-  await book.refresh()
+  await instructionBook.refresh()
 }
 
 export const deliveryForm = {
   async openModal(id?: string) {
-    const stored = book.byId(id)
+    const stored = instructionBook.byId(id)
     if (id && !stored) return
     if (!EudrAccess.guard(stored ? 'delivery:edit' : 'delivery:create')) return
     let settled: Settled | undefined
@@ -368,7 +374,7 @@ export const deliveryForm = {
       diCode: stored?.diCode ?? newNumber(EudrChannels.defaultForNew()),
       contTons: stored?.contTons || CONT_TONS_MAC_DINH,
       factory: (stored && factoryOf(stored)) || modules.getEudrFactory?.() || EudrFactories.all()[0],
-      tons: stored && tonsNow(order, stored, book.rows),
+      tons: stored && tonsNow(order, stored, instructionBook.rows),
     })
     form!.shown = typedOf(form!)
     openDialog({
@@ -388,7 +394,7 @@ export const deliveryForm = {
     if (!form || !order) return redraw()
     if (!form.stored && isAutomatic(form.diCode)) form.diCode = newNumber(EudrChannels.channelOf(order))
     form.deliveryDate = order.deliveryDate || form.deliveryDate
-    const left = tonsLeft(order, form, book.rows)
+    const left = tonsLeft(order, form, instructionBook.rows)
     form.tons = left === undefined ? form.tons : Math.max(left, 0) || undefined
     form.product = order.product || form.product
     redraw()

@@ -3,19 +3,19 @@ import { html, nothing } from 'lit-html'
 import { type Choice } from '#components/choices'
 import { failure, redraw } from '#components/screens'
 import { type Instruction } from '#records/orders'
-import { book as containerBook } from '#eudr/containers/container-store'
+import { containerBook } from '#eudr/containers/container-store'
 import { balesPerContainer, containerCount } from '#eudr/containers/core/container-plan'
 import { tonsLeft } from '#eudr/delivery/core/contract-share'
 import { type GradeStock, noStock } from '#eudr/delivery/core/grade-stock'
 import { EudrFactories } from '#eudr/factories'
 import { type Settled } from '#utils/documents/settled'
-import { book as lotBook } from '#eudr/lots/lot-store'
-import { book as orderBook } from '#eudr/orders/contract-store'
+import { lotBook } from '#eudr/lots/lot-store'
+import { orderBook } from '#eudr/orders/contract-store'
 import { round, showNumber } from '#utils/numbers'
 import { breathe } from '#utils/page/slices'
 import { compareText } from '#utils/text'
 import { reasonOf } from '#utils/reason'
-import { availableByProduct, book } from './instruction-store'
+import { availableByProduct, instructionBook } from './instruction-store'
 
 export interface DeliveryForm extends Instruction {
   /** It was declared, or its goods have left. */
@@ -40,9 +40,9 @@ export function show(next?: DeliveryForm) {
 export const TOLERANCE = 0.0005 // t
 
 export const orderNow = () => orderBook.byId(form?.orderId)
-export const latex = () => EudrFactories.isLatexLine(form?.factory ?? '')
+export const isLatex = () => EudrFactories.isLatexLine(form?.factory ?? '')
 export const stockNow = () => stock.get(form?.product ?? '') ?? noStock()
-export const tons = (kg: number) => `${showNumber(round(kg / 1000, 3))} tấn`
+export const tonsText = (kg: number) => `${showNumber(round(kg / 1000, 3))} tấn`
 
 export function renderProducts(preferred = form?.product ?? '') {
   stock = availableByProduct(form?.factory ?? '')
@@ -53,7 +53,7 @@ export function renderProducts(preferred = form?.product ?? '') {
 export async function readStock(mine: DeliveryForm) {
   mine.stockProblem = ''
   try {
-    await Promise.all([lotBook, containerBook, orderBook, book].map((one) => one.ensureLoaded()))
+    await Promise.all([lotBook, containerBook, orderBook, instructionBook].map((one) => one.ensureLoaded()))
     await breathe() // the form stands before ten years of lots are counted
     mine.stockRead = true
   } catch (error) {
@@ -71,23 +71,23 @@ export function gradeChoices(): Choice[] {
   if (!form!.stockRead) return [{ value: chosen ?? '', label: chosen || '— Chưa đọc tồn —' }]
   const found = [...stock]
     .sort(([one], [other]) => compareText(one, other))
-    .map(([value, { kg }]): Choice => ({ value, label: `${value} (${tons(kg)})` }))
+    .map(([value, { kg }]): Choice => ({ value, label: `${value} (${tonsText(kg)})` }))
   if (chosen && !stock.has(chosen)) found.unshift({ value: chosen, label: `${chosen} (chưa có tồn)` })
   return found.length ? found : [{ value: '', label: '— Chưa có tồn —' }]
 }
 
 /** Units are kilograms at a latex factory, also while it has no stock. */
-export const unitWeight = () => (latex() ? 1 : stockNow().baleWeight)
+export const unitWeight = () => (isLatex() ? 1 : stockNow().baleWeight)
 
-export function plan() {
+export function packingPlan() {
   const weight = unitWeight()
   const bales = weight ? Math.round(((form!.tons ?? 0) * 1000) / weight) : 0
   const balesPerCont = balesPerContainer(form!.contTons, weight)
   return { bales, balesPerCont, soCont: containerCount(bales, balesPerCont) }
 }
 export function planText() {
-  const { bales, balesPerCont, soCont } = plan()
-  if (!soCont || latex()) return ''
+  const { bales, balesPerCont, soCont } = packingPlan()
+  if (!soCont || isLatex()) return ''
   const last = bales - balesPerCont * (soCont - 1)
   const note = last > 0 && last !== balesPerCont ? ` (cont cuối ${showNumber(last)} bành)` : ''
   return `${showNumber(soCont)} container × ${showNumber(balesPerCont)} bành${note}`
@@ -100,10 +100,11 @@ export function stockLine() {
   const { kg, bales, lots } = stockNow()
   const [available, wanted] = [kg / 1000, form!.tons ?? 0]
   const left = available - wanted
-  if (left < -TOLERANCE) return html`<span class="text-danger">· Tồn ${tons(kg)} · ⚠ VƯỢT ${tons(-left * 1000)}</span>`
-  const units = latex() ? `${showNumber(bales)} kg` : `${showNumber(bales)} bành`
+  if (left < -TOLERANCE)
+    return html`<span class="text-danger">· Tồn ${tonsText(kg)} · ⚠ VƯỢT ${tonsText(-left * 1000)}</span>`
+  const units = isLatex() ? `${showNumber(bales)} kg` : `${showNumber(bales)} bành`
   return html`<span class=${wanted ? 'text-success' : 'text-info-emphasis'}
-    >· Tồn ${tons(kg)} (${units}, ${lots} lô) → còn lại sau giao: ${tons(Math.max(0, left) * 1000)}</span
+    >· Tồn ${tonsText(kg)} (${units}, ${lots} lô) → còn lại sau giao: ${tonsText(Math.max(0, left) * 1000)}</span
   >`
 }
 
@@ -111,16 +112,16 @@ export function stockLine() {
 export function contractLine() {
   const { stored, tons: wanted = 0 } = form!
   const order = orderNow()
-  const left = tonsLeft(order, form!, book.rows)
+  const left = tonsLeft(order, form!, instructionBook.rows)
   if (!order?.tons || left === undefined) return nothing
   const others = order.tons - left
   const before = stored?.orderId === order.id ? stored.tons : undefined
   const isOver = others > 0 && wanted - left > TOLERANCE
   const words = [
-    `Hợp đồng ${tons(order.tons * 1000)}`,
-    others > 0 && `chỉ thị khác ${tons(others * 1000)}`,
-    isOver && `⚠ VƯỢT hợp đồng ${tons((wanted - left) * 1000)}`,
-    before !== undefined && before !== wanted && `chỉ thị này đang lưu ${tons(before * 1000)}`,
+    `Hợp đồng ${tonsText(order.tons * 1000)}`,
+    others > 0 && `chỉ thị khác ${tonsText(others * 1000)}`,
+    isOver && `⚠ VƯỢT hợp đồng ${tonsText((wanted - left) * 1000)}`,
+    before !== undefined && before !== wanted && `chỉ thị này đang lưu ${tonsText(before * 1000)}`,
   ].filter(Boolean)
   return words.length > 1
     ? html`<div class=${isOver ? 'text-danger' : 'text-secondary'}>· ${words.join(' · ')}</div>`

@@ -1,14 +1,14 @@
 // Delivery instructions for the whole page, and the stock that they are checked against.
 import { type Instruction, INSTRUCTIONS } from '#records/orders'
 import { EudrChannels } from '#eudr/channels'
-import { packable, stockByGrade } from '#eudr/delivery/core/grade-stock'
+import { packableOf, stockByGrade } from '#eudr/delivery/core/grade-stock'
 import { EudrFactories } from '#eudr/factories'
 import { sharedList } from '#eudr/shared-list'
 import { inScope } from '#eudr/scope'
 import { shippedStock } from '#eudr/containers/container-store'
 import { storageTanks } from '#eudr/latex-storage/storage-store'
 import { lots as allLots } from '#eudr/lots/lot-store'
-import { book as orderBook } from '#eudr/orders/contract-store'
+import { orderBook } from '#eudr/orders/contract-store'
 
 const newest = (one: Instruction, other: Instruction) =>
   (one.deliveryDate ?? '') < (other.deliveryDate ?? '')
@@ -16,7 +16,7 @@ const newest = (one: Instruction, other: Instruction) =>
     : (one.deliveryDate ?? '') > (other.deliveryDate ?? '')
       ? -1
       : 0
-export const book = sharedList<Instruction>(INSTRUCTIONS, { order: newest })
+export const instructionBook = sharedList<Instruction>(INSTRUCTIONS, { order: newest })
 
 /** The contract's, also after the contract was moved to another channel. */
 export const channelOf = (instruction: Instruction) =>
@@ -31,7 +31,7 @@ export function factoryOf({ factory, product }: Instruction): string {
 
 export function availableByProduct(factory: string) {
   const latex = EudrFactories.isLatexLine(factory)
-  const lots = packable(allLots, storageTanks(), { factory, latex })
+  const lots = packableOf(allLots, storageTanks(), { factory, latex })
   return stockByGrade(lots.filter(inScope), {
     latex,
     remaining: shippedStock.lotRemainingBales,

@@ -15,21 +15,21 @@ import { EudrFactories } from '#eudr/factories'
 import { inScope } from '#eudr/scope'
 import { instructionSettled } from '#eudr/settled'
 import { EudrAccess } from '#eudr/access'
-import { book as containerBook } from '#eudr/containers/container-store'
-import { book as lotBook } from '#eudr/lots/lot-store'
-import { book as orderBook } from '#eudr/orders/contract-store'
-import { following, showDay, thisMonth } from '#utils/dates'
+import { containerBook } from '#eudr/containers/container-store'
+import { lotBook } from '#eudr/lots/lot-store'
+import { orderBook } from '#eudr/orders/contract-store'
+import { followCurrent, showDay, thisMonth } from '#utils/dates'
 import { FirestoreService } from '#utils/documents/firestore-service'
 import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { settledNow } from '#utils/documents/settled-now'
-import { book, channelOf, factoryOf } from './instruction-store'
+import { instructionBook, channelOf, factoryOf } from './instruction-store'
 import { deliveryForm, justSaved, stillPacked } from './instruction-form'
 
 let factory = ''
 let month = thisMonth()
-const follow = following(thisMonth)
+const follow = followCurrent(thisMonth)
 let headerFactory: string | undefined
 
 export async function initDelivery() {
@@ -37,7 +37,7 @@ export async function initDelivery() {
   const now = modules.getEudrFactory?.() ?? ''
   if (now !== headerFactory) factory = headerFactory = now
   await Promise.all([
-    book.ensureLoaded().catch(console.warn),
+    instructionBook.ensureLoaded().catch(console.warn),
     orderBook.ensureLoaded().catch(console.warn),
     lotBook.ensureLoaded().catch(console.warn),
     containerBook.ensureLoaded().catch(console.warn),
@@ -48,7 +48,7 @@ export async function initDelivery() {
 const may = (action: string) => me.writes && EudrAccess.canAt(`delivery:${action}`)
 
 export async function removeDelivery(id: string) {
-  const instruction = book.byId(id)
+  const instruction = instructionBook.byId(id)
   if (!instruction || !EudrAccess.guard('delivery:delete', instruction.factory)) return
   try {
     const settled = await settledNow(instructionSettled, instruction)
@@ -57,7 +57,7 @@ export async function removeDelivery(id: string) {
     if (!(await showConfirm(['Xóa chỉ thị giao hàng này?', ...stillPacked(id)].join('\n\n')))) return
     await FirestoreService.deleteDoc(INSTRUCTIONS, id)
     showToast('Đã xóa!')
-    await book.refresh()
+    await instructionBook.refresh()
   } catch (error) {
     showToast(`Lỗi: ${(error as Error).message}`, 'error')
   }
@@ -128,10 +128,10 @@ const isOfMonth = ({ deliveryDate, contractDate, status = 'new' }: Instruction) 
   (month === thisMonth() && ['new', 'packing'].includes(status))
 
 function instructions() {
-  if (book.problem && !book.rows.length)
+  if (instructionBook.problem && !instructionBook.rows.length)
     return failure('Không tải được chỉ thị giao hàng.', 'Kiểm tra mạng rồi thử lại.', () => void initDelivery())
-  if (!book.loadedAt()) return html`<div class="card">${skeleton()}</div>`
-  const found = book.rows.filter(
+  if (!instructionBook.loadedAt()) return html`<div class="card">${skeleton()}</div>`
+  const found = instructionBook.rows.filter(
     (one) =>
       inScope(one) &&
       (one.id === justSaved.id ||

@@ -14,7 +14,7 @@ import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { type DailyFill, firstDayFrom, nextCycle, sumFills, tooEarly } from '#eudr/latex-storage/core/storage-tanks'
 import { EudrFactories } from '#eudr/factories'
 import { readSources } from '#eudr/lots/lot-sources'
-import { book } from '#eudr/lots/lot-store'
+import { lotBook } from '#eudr/lots/lot-store'
 import { EudrAccess } from '#eudr/access'
 import { showDay, today } from '#utils/dates'
 import { lotSettled } from '#eudr/settled'
@@ -242,7 +242,7 @@ async function save(dialog: Dialog) {
   const code = await write(mine, data)
   await moveFeeders(dailyFills)
   showToast(`Đã lưu bồn tồn trữ ${code}`, 'success')
-  await book.refresh()
+  await lotBook.refresh()
 }
 
 /** A new cycle has an id of its own, so that two people never make the same one. */

@@ -1,12 +1,12 @@
 // The storage tanks of the chosen factory, and the feeder tanks that they are filled from.
 import type { FinishedLot } from '#records/finished-lots'
 import { isCompartment } from '#eudr/blending/core/tanks'
-import { book } from '#eudr/lots/lot-store'
-import { list as tankList, tanks } from '#eudr/blending/tank-list'
+import { lotBook } from '#eudr/lots/lot-store'
+import { tankList, tanks } from '#eudr/blending/tank-list'
 import { modules } from '#utils/modules'
 
 export const factoryNow = () => modules.getEudrFactory?.() ?? ''
-export const storageTanks = () => book.rows.filter((lot) => lot.latexStorage && lot.factory === factoryNow())
+export const storageTanks = () => lotBook.rows.filter((lot) => lot.latexStorage && lot.factory === factoryNow())
 /** Ready, or drawn from before; one that is being filled or used up is not offered. */
 export const feeders = () =>
   tanks.filter(
@@ -19,7 +19,7 @@ export const isMirrored = ({ lyTamLoId }: FinishedLot) => !!lyTamLoId
 
 export const tankStore = {
   async load() {
-    await book.ensureLoaded()
+    await lotBook.ensureLoaded()
     return storageTanks()
   },
   ensureLoaded: () => tankStore.load(),

@@ -8,14 +8,14 @@ import { showToast } from '#components/toast'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { EudrFactories } from '#eudr/factories'
 import { bookLabels } from '#sanxuat/core/rights'
-import { book } from '#eudr/lots/lot-store'
+import { lotBook } from '#eudr/lots/lot-store'
 import { EudrAccess } from '#eudr/access'
-import { book as containerBook, shippedStock } from '#eudr/containers/container-store'
+import { containerBook, shippedStock } from '#eudr/containers/container-store'
 import { showDay } from '#utils/dates'
 import { FirestoreService } from '#utils/documents/firestore-service'
 import { me } from '#utils/me'
 import { showNumber } from '#utils/numbers'
-import { matches } from '#utils/text'
+import { matchesQuery } from '#utils/text'
 import { latexForm } from './storage-form'
 import { factoryNow, isMirrored, storageTanks, tankStore } from './storage-store'
 
@@ -27,7 +27,7 @@ async function changeTank(question: string, run: () => Promise<unknown>, said: s
   if (!(await showConfirm(question))) return
   try {
     await run()
-    await book.refresh()
+    await lotBook.refresh()
     showToast(said)
   } catch (error) {
     showToast(`Lỗi: ${(error as Error).message}`, 'error')
@@ -90,11 +90,11 @@ const row = (tank: FinishedLot) => {
 }
 
 function table() {
-  if (book.problem && !book.rows.length)
+  if (lotBook.problem && !lotBook.rows.length)
     return failure('Không tải được bồn tồn trữ.', 'Kiểm tra mạng rồi thử lại.', () => void tankList.init())
-  if (!book.loadedAt()) return html`<div class="card">${skeleton()}</div>`
+  if (!lotBook.loadedAt()) return html`<div class="card">${skeleton()}</div>`
   const found = storageTanks()
-    .filter(({ code }) => matches(typed('latexSearch'), code))
+    .filter(({ code }) => matchesQuery(typed('latexSearch'), code))
     .sort((one, other) => ((one.date ?? '') < (other.date ?? '') ? 1 : -1))
   if (!found.length)
     return html`<div class="card">

@@ -4,13 +4,13 @@ import { redraw } from '#components/screens'
 import { BLENDING } from '#records/blending'
 import { gradeKey } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import { list as tankList } from '#eudr/blending/tank-list'
-import { book as containerBook } from '#eudr/containers/container-store'
+import { tankList } from '#eudr/blending/tank-list'
+import { containerBook } from '#eudr/containers/container-store'
 import { lotCode } from '#sanxuat/lots/core/finished-lots'
 import { isTwin } from '#sanxuat/lots/core/known-by'
 import { FirestoreService } from '#utils/documents/firestore-service'
 import { reasonOf } from '#utils/reason'
-import { book, lots, renewLots } from './lot-store'
+import { lotBook, lots, renewLots } from './lot-store'
 
 /** Lots that stand in a container, whatever its status. */
 const _lockedLotIds = () =>
@@ -34,7 +34,7 @@ interface Passed {
 async function cascadeGradeFromBlend(tankId: string): Promise<Passed> {
   const count: Passed = { updated: 0, skipped: 0 }
   if (!tankId) return count
-  await Promise.all([book.ensureLoaded(), containerBook.ensureLoaded()]) // the tanks may be the first tab that was opened
+  await Promise.all([lotBook.ensureLoaded(), containerBook.ensureLoaded()]) // the tanks may be the first tab that was opened
   const locked = _lockedLotIds()
   const tankOf = async (id: string) => tankList.byId(id) ?? (await FirestoreService.getDoc(BLENDING, id))
   const gradeOf = async ({ blendingRefs = [] }: FinishedLot) => {

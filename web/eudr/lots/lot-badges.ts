@@ -3,9 +3,9 @@ import { html, nothing } from 'lit-html'
 import type { FinishedLot } from '#records/finished-lots'
 import { plotsOf, totalOf } from '#eudr/lots/core/lot-filter'
 import { EudrFactories } from '#eudr/factories'
-import { areHeld, list as tankList } from '#eudr/blending/tank-list'
+import { areHeld, tankList } from '#eudr/blending/tank-list'
 import { leftBeside } from '#eudr/containers/core/beside'
-import { book as containerBook, shippedStock } from '#eudr/containers/container-store'
+import { containerBook, shippedStock } from '#eudr/containers/container-store'
 import { showDay } from '#utils/dates'
 import { missingTanks } from './lot-sources'
 import { partnerName } from './lot-store'
@@ -22,9 +22,9 @@ const looks = {
 
 /** Shipped bales, remembered until the next drawing. */
 let counted = new Map<string, number>()
-export const _shipReset = () => void (counted = new Map())
+export const forgetShipped = () => void (counted = new Map())
 
-export function _shipped(lot: FinishedLot): number {
+export function shippedBales(lot: FinishedLot): number {
   let out = counted.get(lot.id)
   if (out === undefined) counted.set(lot.id, (out = shippedNow(lot)))
   return out
@@ -39,17 +39,17 @@ function shippedNow(lot: FinishedLot) {
   return lot.status === 'shipped' ? total : 0
 }
 
-export const _facBadge = ({ factory }: FinishedLot) =>
+export const factoryBadge = ({ factory }: FinishedLot) =>
   factory ? badge(looks.blue, EudrFactories.shortName(factory)) : badge(looks.red, '? NM', 'Lô chưa gán nhà máy')
 
 /** `twins`: the other records with the same code. */
-export function _twinBadge(lot: FinishedLot, twins: readonly FinishedLot[]) {
+export function twinBadge(lot: FinishedLot, twins: readonly FinishedLot[]) {
   if (!twins.length) return nothing
   const count = twins.length + 1
   const title = twins
     .map(
       (one) =>
-        `${one.factory || '?'} · ${one.product || '?'} · SX ${showDay(one.productionDate) || '?'} · ${totalOf(one)} bành · đã xuất ${_shipped(one)}`,
+        `${one.factory || '?'} · ${one.product || '?'} · SX ${showDay(one.productionDate) || '?'} · ${totalOf(one)} bành · đã xuất ${shippedBales(one)}`,
     )
     .join('\n')
   const double = twins.some(({ factory, product }) => factory === lot.factory && product === lot.product)
@@ -58,10 +58,10 @@ export function _twinBadge(lot: FinishedLot, twins: readonly FinishedLot[]) {
     : badge(looks.grey, `↔ ${count} phiếu cùng mã (khác NM/hạng)`, title)
 }
 
-export function _stockBadge(lot: FinishedLot) {
+export function stockBadge(lot: FinishedLot) {
   const total = totalOf(lot)
   if (!total) return nothing
-  const out = _shipped(lot)
+  const out = shippedBales(lot)
   const { ct, tay, ma } = shippedStock.lotShippedDetail(lot)
   if (!out) {
     const book = containerBook.loadedAt() ? `rồi (${containerBook.rows.length} container)` : 'CHƯA'
@@ -84,7 +84,7 @@ Sổ container đã nạp: ${book}`
 }
 
 /** Kilograms from purchases, and all that went into the lot's tanks. */
-export function _thuMuaKg({ blendingRefs = [] }: FinishedLot) {
+export function purchaseShare({ blendingRefs = [] }: FinishedLot) {
   const sum = { purchased: 0, total: 0 }
   for (const id of blendingRefs)
     for (const { allocatedKg = 0, deliveryId = '' } of tankList.byId(id)?.allocations ?? []) {
@@ -95,7 +95,7 @@ export function _thuMuaKg({ blendingRefs = [] }: FinishedLot) {
   return sum
 }
 
-export function _originBadge(lot: FinishedLot) {
+export function originBadge(lot: FinishedLot) {
   if (lot.origin === 'toll') return badge(looks.blue, `🤝 ${partnerName(lot.tollPartnerId) || 'GC'}`)
   if (!plotsOf(lot).length)
     return badge(
@@ -104,7 +104,7 @@ export function _originBadge(lot: FinishedLot) {
       'Nguồn mua ngoài — không có toạ độ lô vườn, không đủ điều kiện truy xuất EUDR',
     )
   if (!areHeld(lot.blendingRefs ?? [])) return badge(looks.green, '🏭 Cty …', missingTanks())
-  const { purchased, total } = _thuMuaKg(lot)
+  const { purchased, total } = purchaseShare(lot)
   if (!purchased) return badge(looks.green, '🏭 Cty')
   return badge(
     looks.green,

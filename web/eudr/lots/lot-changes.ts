@@ -6,12 +6,12 @@ import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { plotsOf } from '#eudr/lots/core/lot-filter'
 import { union } from '#eudr/blending/core/tanks'
 import { EudrAccess } from '#eudr/access'
-import { book as containerBook } from '#eudr/containers/container-store'
+import { containerBook } from '#eudr/containers/container-store'
 import { lotSettled } from '#eudr/settled'
 import { FirestoreService } from '#utils/documents/firestore-service'
 import { modules } from '#utils/modules'
 import { settledNow } from '#utils/documents/settled-now'
-import { book, lotById, lots, renewLots } from './lot-store'
+import { lotBook, lotById, lots, renewLots } from './lot-store'
 
 /** A lot that stands in a container has left the warehouse: without it the container's origin would be lost. */
 async function isPacked({ id, code }: FinishedLot) {
@@ -47,15 +47,15 @@ async function remove(id: string) {
     if (!(await isPacked(lot))) showToast(`Lỗi xóa: ${(error as Error).message}`, 'error')
     return
   }
-  book.drop(id)
+  lotBook.drop(id)
   showToast('Đã xóa (khôi phục được ở Thùng rác lô).', 'success')
   const { EudrBales } = await import('./bales')
   await EudrBales.setDeletedByLot(id, true)
   // Another device may have made a lot of the same tank: only the server's list frees it.
-  if (!(await book.refresh())) return
+  if (!(await lotBook.refresh())) return
   const free = blendingRefs.filter((tank) => !lots.some((one) => one.blendingRefs?.includes(tank)))
   if (!free.length) return
-  const { store } = await import('#eudr/blending/tank-store')
+  const { tankStore: store } = await import('#eudr/blending/tank-store')
   await store.ensureTanks(free).catch(console.warn)
   await store.reopenIfDone(free)
 }
@@ -70,7 +70,7 @@ App sẽ đọc lại mã lô từ phiếu cân (sửa các mã sai như "DV.PB.
   if (!(await showConfirm(question))) return
   showToast('Đang cập nhật lô nguồn…', 'info')
   try {
-    const { store } = await import('#eudr/blending/tank-store')
+    const { tankStore: store } = await import('#eudr/blending/tank-store')
     await store.ensureTanks(lot.blendingRefs ?? [])
     const found: (readonly string[])[] = []
     for (const tank of lot.blendingRefs ?? []) {

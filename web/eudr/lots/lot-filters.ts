@@ -8,44 +8,44 @@ import { filterSearch } from '#components/fields/search-field'
 import { selectField } from '#components/fields/select-field'
 import { type FinishedLot } from '#records/finished-lots'
 import { activeFilters, emptyFilter, type LotFilter } from '#eudr/lots/core/lot-filter'
-import { containersOf, EudrFactories } from '#eudr/factories'
+import { containerKindOf, EudrFactories } from '#eudr/factories'
 import { modules } from '#utils/modules'
 import { compareText } from '#utils/text'
-import { lots, partnerName, sources } from './lot-store'
+import { lots, partnerName, materialSources } from './lot-store'
 
-export let filter = emptyFilter()
+export let lotFilter = emptyFilter()
 let more = false
 
 const isCoagulum = ({ materialType }: FinishedLot) => materialType === 'coagulum'
 
 /** Lots of the kind that the factory in view makes. */
-export function pool() {
+export function lotsInView() {
   const factory = modules.getEudrFactory?.() ?? ''
-  const coagulum = containersOf(factory) === 'coagulum'
+  const coagulum = containerKindOf(factory) === 'coagulum'
   return lots.filter((lot) => !lot.latexStorage && (!factory || isCoagulum(lot) === coagulum))
 }
 
-export const set = (change: Partial<LotFilter>) => {
-  filter = { ...filter, ...change }
+export const setLotFilter = (change: Partial<LotFilter>) => {
+  lotFilter = { ...lotFilter, ...change }
   redraw()
 }
 
 const all: Preset = ['Tất cả', () => ({ from: '', to: '' })]
-export const ranges: Record<string, Preset> = { today: presets.today, '7d': presets.week, month: presets.month, all }
+export const dayRanges: Record<string, Preset> = { today: presets.today, '7d': presets.week, month: presets.month, all }
 
 export function clearFilters() {
   const search = document.getElementById('lotSearch') as HTMLInputElement | null
   if (search) search.value = ''
-  set(emptyFilter())
+  setLotFilter(emptyFilter())
 }
 
 export const sourceLabel = (suffix: string) =>
-  sources().find((source) => (source.suffix ?? '') === suffix)?.name || suffix || 'Công ty'
+  materialSources().find((source) => (source.suffix ?? '') === suffix)?.name || suffix || 'Công ty'
 
 const distinct = (values: (string | undefined)[]) => [...new Set(values.map((value) => value ?? ''))].sort(compareText)
 
 function options(): Record<'factory' | 'product' | 'source' | 'bale' | 'origin', Choice[]> {
-  const found = pool()
+  const found = lotsInView()
   const baleNames = new Map(found.map((lot) => [lot.baleTypeId ?? '', lot.baleTypeName || lot.baleTypeId || '']))
   const toll = found.filter(({ origin }) => origin === 'toll')
   return {
@@ -57,7 +57,7 @@ function options(): Record<'factory' | 'product' | 'source' | 'bale' | 'origin',
       .filter(Boolean)
       .map((value) => ({ value, label: value })),
     source: distinct(found.map(({ materialSuffix }) => materialSuffix)).map((suffix) => {
-      const known = sources().find((source) => (source.suffix ?? '') === suffix)?.name
+      const known = materialSources().find((source) => (source.suffix ?? '') === suffix)?.name
       const label = known || (suffix ? `Nguồn ${suffix}` : 'Công ty')
       return { value: `sfx:${suffix}`, label: suffix ? `${label} (${suffix})` : label }
     }),
@@ -79,8 +79,8 @@ const choice = (key: keyof LotFilter, label: string, list: readonly Choice[], an
   selectField(
     `lotFilter-${key}`,
     label,
-    choices(any ? [{ value: '', label: any }, ...list] : list, filter[key]),
-    (value) => set({ [key]: value }),
+    choices(any ? [{ value: '', label: any }, ...list] : list, lotFilter[key]),
+    (value) => setLotFilter({ [key]: value }),
     { look: 'col-6 col-md-3 col-xl-2' },
   )
 
@@ -96,8 +96,8 @@ const bounds = (least: keyof LotFilter, most: keyof LotFilter, label: string) =>
             inputmode="numeric"
             placeholder=${end ? 'đến' : 'từ'}
             aria-label="${label} ${end ? 'đến' : 'từ'}"
-            .value=${filter[key]}
-            @change=${(event: Event) => set({ [key]: (event.target as HTMLInputElement).value.replace(/\D/g, '') })}
+            .value=${lotFilter[key]}
+            @change=${(event: Event) => setLotFilter({ [key]: (event.target as HTMLInputElement).value.replace(/\D/g, '') })}
           />`,
       )}
     </div>
@@ -134,29 +134,29 @@ function furtherFilters() {
 }
 
 /** `buttons`: what else stands beside them. */
-export function filters(buttons: unknown) {
-  const count = activeFilters(filter)
+export function lotFilters(buttons: unknown) {
+  const count = activeFilters(lotFilter)
   return html`<div class="k-bar align-items-end mb-2">
       ${dateRange({
         kept: true,
-        from: filter.from,
-        to: filter.to,
-        change: set,
+        from: lotFilter.from,
+        to: lotFilter.to,
+        change: setLotFilter,
         label: 'Ngày sản xuất',
         fromId: 'lotFrom',
         toId: 'lotTo',
-        presets: Object.values(ranges),
+        presets: Object.values(dayRanges),
       })}
       ${selectField(
         'lotFilter-stock',
         'Tồn kho',
         choices(
           as({ in: 'Còn trong kho', part: 'Xuất một phần', full: 'Chưa xuất', out: 'Đã xuất hết', '': 'Tất cả' }),
-          filter.stock,
+          lotFilter.stock,
         ),
-        (value) => set({ stock: value }),
+        (value) => setLotFilter({ stock: value }),
       )}
-      ${filterSearch('lotSearch', 'Tìm lô', 'Tìm mã lô, hạng, lô vườn...', undefined, () => set({}))}
+      ${filterSearch('lotSearch', 'Tìm lô', 'Tìm mã lô, hạng, lô vườn...', undefined, () => setLotFilter({}))}
       <button
         type="button"
         class="btn btn-outline-secondary"

@@ -19,23 +19,23 @@ import { EudrAccess } from '#eudr/access'
 import { lotSettled } from '#eudr/settled'
 import { settledNotice } from '#eudr/settled-notice'
 import { lotYear, makeLotCode } from '#sanxuat/lots/core/finished-lots'
-import { olderYear, showDay } from '#utils/dates'
+import { yearIfOlder, showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import type { Settled } from '#utils/documents/settled'
 import { settledNow } from '#utils/documents/settled-now'
 import {
-  _curSrc,
-  _materialComp,
-  _planLots,
+  chosenSource,
+  materialShares,
+  plannedLots,
   form as state,
   type LotForm,
   lotForm as act,
   offeredTanks,
-  ofTanks,
+  tankFigures,
 } from './lot-form'
 import { saveLot } from './lot-save'
 import { readSources } from './lot-sources'
-import { book as lotBook, lotById, lotStore, sources } from './lot-store'
+import { lotBook, lotById, lotStore, materialSources } from './lot-store'
 
 const materials: Record<string, string> = { nuoc: 'Mủ nước', ...SUBTYPE }
 
@@ -79,7 +79,7 @@ const number = (id: string, label: string, field: NumberField, typing?: NumberFi
 function heading(form: LotForm) {
   /** The last number of lots that were bought in together. */
   const run = form.lot?.isRange ? form.lot.toBatchNM : undefined
-  const sourceList = sources().map(({ id, name, suffix }) => ({
+  const sourceList = materialSources().map(({ id, name, suffix }) => ({
     value: id,
     label: suffix ? `${name} (${suffix})` : name,
   }))
@@ -107,7 +107,7 @@ function heading(form: LotForm) {
         id="lotCode"
         readonly
         tabindex="-1"
-        .value=${makeLotCode(form.number.trim(), run, _curSrc()?.suffix)}
+        .value=${makeLotCode(form.number.trim(), run, chosenSource()?.suffix)}
       />
     </div>
     <div class="col-6 col-md-3">
@@ -157,7 +157,7 @@ const notes = (form: LotForm) =>
   </div>`
 
 function plan() {
-  const found = _planLots()
+  const found = plannedLots()
   if (!found) return nothing
   const { topUps, newLots, capacity } = found
   return html`<div class="alert alert-info py-2 my-2" id="lotSplit">
@@ -165,13 +165,15 @@ function plan() {
     ${topUps.map(
       ({ lot, cur, add, newBales }) =>
         html`<div>
-          ➕ Đóng tiếp lô <b>${lot.code}</b>${olderYear(lotYear(lot))} (${lot.factory}): ${cur} + ${add} = ${newBales}
+          ➕ Đóng tiếp lô <b>${lot.code}</b>${yearIfOlder(lotYear(lot))} (${lot.factory}): ${cur} + ${add} = ${newBales}
           bành
         </div>`,
     )}
     ${newLots.map(
       ({ batchNM, bales, weight }) =>
-        html`<div>🆕 Lô <b>${batchNM}${_curSrc()?.suffix ?? ''}</b>: ${bales} bành · ${showNumber(weight)} kg</div>`,
+        html`<div>
+          🆕 Lô <b>${batchNM}${chosenSource()?.suffix ?? ''}</b>: ${bales} bành · ${showNumber(weight)} kg
+        </div>`,
     )}
   </div>`
 }
@@ -180,8 +182,8 @@ function tanks(form: LotForm) {
   if (form.lot?.origin === 'external' && !form.first.length)
     return html`<div class="text-secondary mt-3">Lô mua ngoài: không làm từ hồ / ngăn nào của nhà máy.</div>`
   const offered = offeredTanks()
-  const { count, plotCodes, factory, coagulum, grades, days } = ofTanks()
-  const kinds = [..._materialComp()]
+  const { count, plotCodes, factory, coagulum, grades, days } = tankFigures()
+  const kinds = [...materialShares()]
   const grade = grades.length > 1 ? ' · ⚠ hồ khác cấp hạng' : grades.length ? ` · hạng ${grades[0]}` : ''
   const received = days.length > 1 ? `${showDay(days[0])} → ${showDay(days.at(-1))}` : showDay(days[0])
   const old = html`<div class="mt-2">

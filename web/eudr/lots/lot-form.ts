@@ -9,7 +9,7 @@ import { type LotPlan, nextNumber, planLots, suggestedNumber } from '#eudr/lots/
 import { isCompartment, union } from '#eudr/blending/core/tanks'
 import { EudrFactories } from '#eudr/factories'
 import { EudrSettings } from '#eudr/settings'
-import { list as tankList, tanks } from '#eudr/blending/tank-list'
+import { tankList, tanks } from '#eudr/blending/tank-list'
 import { partnerOfSource } from '#eudr/blending/tank-sources'
 import { workDate } from '#eudr/blending/work-day'
 import { EudrToll } from '#eudr/toll/toll'
@@ -20,7 +20,7 @@ import { round, showNumber } from '#utils/numbers'
 import type { Settled } from '#utils/documents/settled'
 import { normCode } from '#utils/text'
 import { reasonOf } from '#utils/reason'
-import { lotById, lots, lotStore, sources, suffixOf } from './lot-store'
+import { lotById, lots, lotStore, materialSources, suffixOf } from './lot-store'
 
 export interface LotForm {
   /** Which opening this is: another one may say the same. ms */
@@ -57,25 +57,25 @@ const headerFactory = () => modules.getEudrFactory?.() ?? ''
 const tickedTanks = (): Tank[] => [...(form?.ticked ?? [])].flatMap((id) => tankList.byId(id) ?? [])
 
 /** The factory in whose series the lot is numbered. */
-export const _lotFactory = () =>
+export const lotFactory = () =>
   tickedTanks().find(({ factory }) => factory)?.factory || form?.lot?.factory || headerFactory()
 
-export const _srcSuffix = suffixOf
-export const _curSrc = () => sources().find(({ id }) => id === form?.source)
+export const sourceSuffix = suffixOf
+export const chosenSource = () => materialSources().find(({ id }) => id === form?.source)
 
 const series = (source: string, suffix?: string) => ({
   suffix: suffix ?? suffixOf(source),
-  factory: _lotFactory(),
+  factory: lotFactory(),
   product: form?.product,
   year: Number(form?.day.slice(0, 4)) || undefined,
 })
-export const _nextLotNumber = (source: string, suffix?: string) => String(nextNumber(lots, series(source, suffix)))
-export const _suggestLotNumber = (source: string, suffix?: string) =>
+export const nextLotNumber = (source: string, suffix?: string) => String(nextNumber(lots, series(source, suffix)))
+export const suggestedLotNumber = (source: string, suffix?: string) =>
   suggestedNumber(lots, series(source, suffix), form?.baleTypeId)
 
 const baleType = (): BaleType | undefined => lotStore.getBaleTypes().find(({ id }) => id === form?.baleTypeId)
 
-export function _planLots(): LotPlan | undefined {
+export function plannedLots(): LotPlan | undefined {
   if (!form || form.lot) return undefined
   const { perPackage, packages } = capacityOf(baleType())
   return planLots(lots, {
@@ -91,13 +91,13 @@ export function _planLots(): LotPlan | undefined {
 }
 
 function renumber() {
-  if (form?.auto) form.number = _suggestLotNumber(form.source, _curSrc()?.suffix ?? '')
+  if (form?.auto) form.number = suggestedLotNumber(form.source, chosenSource()?.suffix ?? '')
 }
 
 // ---- material sources and partners
 
-export function _guessSource(): string {
-  const all = sources()
+export function likelySource(): string {
+  const all = materialSources()
   const named = (test: (name: string) => boolean) => all.find(({ name }) => test(normCode(name)))?.id
   const first = all[0]?.id ?? ''
   if ((modules.getEudrMode?.() ?? 'company') === 'toll') {
@@ -108,8 +108,8 @@ export function _guessSource(): string {
   return all.find(({ id, name }) => id === 'cty' || normCode(name).includes('CONGTY'))?.id ?? first
 }
 
-export function _sourceToPartner(given: MaterialSource | string): string | undefined {
-  const source = typeof given === 'string' ? sources().find(({ id }) => id === given) : given
+export function partnerBySource(given: MaterialSource | string): string | undefined {
+  const source = typeof given === 'string' ? materialSources().find(({ id }) => id === given) : given
   return (source && partnerOfSource(source)) || undefined
 }
 
@@ -117,7 +117,7 @@ export function _sourceToPartner(given: MaterialSource | string): string | undef
 
 const dayOfTank = ({ date, lastInputDate, startDate }: Tank) => date || lastInputDate || startDate || ''
 
-export function ofTanks() {
+export function tankFigures() {
   const tanks = tickedTanks()
   const days = [...new Set(tanks.map(dayOfTank))].filter(Boolean).sort()
   return {
@@ -137,7 +137,7 @@ export function ofTanks() {
 }
 
 /** Fresh and dry kilograms by kind of material, in the order of the tanks. */
-export function _materialComp() {
+export function materialShares() {
   const kinds = new Map<string, { fresh: number; dry: number }>()
   const add = (kind: string, fresh = 0, dry = 0) => {
     const sum = kinds.get(kind) ?? { fresh: 0, dry: 0 }
@@ -175,7 +175,7 @@ export const lotForm = {
       product: lot?.product ?? '',
       grades: [],
       hsCode: lot?.hsCode ?? (EudrSettings.get().hsCode || '4001.22'),
-      source: lot?.materialSource || _guessSource(),
+      source: lot?.materialSource || likelySource(),
       day: lot?.productionDate || workDate || today(),
       baleTypeId: lot?.baleTypeId ?? '',
       baleWeight: lot?.baleWeight ?? null,
@@ -239,7 +239,7 @@ export const lotForm = {
   },
   /** Factory, grade and number follow the ticked tanks. */
   _recalc() {
-    const { factory, grades } = ofTanks()
+    const { factory, grades } = tankFigures()
     offerGrades(factory)
     if (grades.length === 1 && form!.grades.includes(grades[0]!)) form!.product = grades[0]!
     renumber()
@@ -271,9 +271,9 @@ export function offeredTanks(): Tank[] {
   if (!form) return []
   if (form.settled) return tickedTanks()
   const factory = headerFactory()
-  const partner = _sourceToPartner(form.source)
+  const partner = partnerBySource(form.source)
   const fits = ({ sourceType, origin, tollPartnerId }: Tank) =>
-    !sourceType || sourceType === form!.source || !sources().some(({ id }) => id === sourceType)
+    !sourceType || sourceType === form!.source || !materialSources().some(({ id }) => id === sourceType)
       ? origin === 'toll'
         ? tollPartnerId === partner
         : !partner

@@ -11,52 +11,52 @@ import { unroll } from '#components/tables/unroll'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { filterLots, type LotFilter, lotOrder, lotsAsCsv, plotsOf, totalOf } from '#eudr/lots/core/lot-filter'
 import { lotYear } from '#sanxuat/lots/core/finished-lots'
-import { containersOf } from '#eudr/factories'
-import { book as containerBook } from '#eudr/containers/container-store'
+import { containerKindOf } from '#eudr/factories'
+import { containerBook } from '#eudr/containers/container-store'
 import { EudrAccess } from '#eudr/access'
-import { following, showDay, today } from '#utils/dates'
+import { followCurrent, showDay, today } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { reckonedInTurns } from '#utils/lists/reckoned'
+import { cachedResultInTurns } from '#utils/lists/reckoned'
 import { saveFile } from '#utils/papers/save-file'
-import { sorting } from '#utils/page/slices'
-import { _facBadge, _originBadge, _shipped, _shipReset, _stockBadge, _twinBadge } from './lot-badges'
-import { clearFilters, filter, filters, pool, ranges, set, sourceLabel } from './lot-filters'
+import { sortInTurns } from '#utils/page/slices'
+import { factoryBadge, originBadge, shippedBales, forgetShipped, stockBadge, twinBadge } from './lot-badges'
+import { clearFilters, lotFilter, lotFilters, lotsInView, dayRanges, setLotFilter, sourceLabel } from './lot-filters'
 import { askTanks, missingTanks } from './lot-sources'
-import { book, lots, lotStore, partnerName } from './lot-store'
+import { lotBook, lots, lotStore, partnerName } from './lot-store'
 import { lotChanges } from './lot-changes'
 
 let opened = false
-const follow = following(today)
+const follow = followCurrent(today)
 let headerFactory: string | undefined
 const further = unroll()
 
-const _filtered = () => filterLots(pool(), filter, { search: typed('lotSearch'), shipped: _shipped })
+const _filtered = () => filterLots(lotsInView(), lotFilter, { search: typed('lotSearch'), shipped: shippedBales })
 
 /** Lots that are looked at between two pauses. */
 const STEP = 250
 
 /** What the filters leave of ten years, in its order: a phone takes longer for it than for the rows that it draws. */
-const found = reckonedInTurns(
+const found = cachedResultInTurns(
   [lots],
   () => [
     modules.getEudrFactory?.(),
-    containersOf(modules.getEudrFactory?.() ?? ''),
+    containerKindOf(modules.getEudrFactory?.() ?? ''),
     typed('lotSearch'),
-    book.version(),
+    lotBook.version(),
     containerBook.version(),
-    ...Object.values(filter),
+    ...Object.values(lotFilter),
   ],
   function* () {
-    const [all, chosen, search] = [pool(), filter, typed('lotSearch')]
+    const [all, chosen, search] = [lotsInView(), lotFilter, typed('lotSearch')]
     const left: FinishedLot[] = []
     const sums = { bales: 0, weight: 0 }
     /** What hides a lot that has left is the stock. */
     let gone = 0
     for (let at = 0; at < all.length; at += STEP) {
       const some = all.slice(at, at + STEP)
-      const fitting = filterLots(some, chosen, { search, shipped: _shipped })
+      const fitting = filterLots(some, chosen, { search, shipped: shippedBales })
       if (chosen.stock && !left.length && !fitting.length) gone += filterLots(some, chosen, { search }).length
       for (const lot of fitting) {
         left.push(lot)
@@ -65,42 +65,44 @@ const found = reckonedInTurns(
       }
       yield
     }
-    return { rows: yield* sorting(left, lotOrder(chosen.sort)), sums, gone }
+    return { rows: yield* sortInTurns(left, lotOrder(chosen.sort)), sums, gone }
   },
   redraw,
 )
 type Sums = NonNullable<ReturnType<typeof found>>['sums']
 
-export const lotBook = {
+export const lotList = {
   async init() {
     const background = [lotStore.loadMatSources(), lotStore.loadBaleTypes()]
-    const { from, to } = filter
+    const { from, to } = lotFilter
     const day = follow(opened ? from : today())
-    if (!opened || from === to) set({ from: day, to: day })
+    if (!opened || from === to) setLotFilter({ from: day, to: day })
     opened = true
     const factory = modules.getEudrFactory?.() ?? ''
     if (factory !== headerFactory) {
       headerFactory = factory
-      filter.factory = factory
+      lotFilter.factory = factory
     }
-    await Promise.all([book.ensureLoaded(), ...background.map((one) => one?.catch(console.warn))]).catch(console.warn)
+    await Promise.all([lotBook.ensureLoaded(), ...background.map((one) => one?.catch(console.warn))]).catch(
+      console.warn,
+    )
     // What no list offers any more would hide everything.
-    if (filter.factory && !pool().some((lot) => lot.factory === filter.factory)) filter.factory = ''
+    if (lotFilter.factory && !lotsInView().some((lot) => lot.factory === lotFilter.factory)) lotFilter.factory = ''
     await containerBook.ensureLoaded().catch(() => {})
     redraw()
     void containerBook.latest().then(redraw, () => {})
   },
   render: redraw,
   clearFilters,
-  setPreset: (key: string) => set((ranges[key] ?? ranges.today!)[1](today())),
+  setPreset: (key: string) => setLotFilter((dayRanges[key] ?? dayRanges.today!)[1](today())),
   exportCsv() {
-    _shipReset()
-    const lots = _filtered().sort(lotOrder(filter.sort))
+    forgetShipped()
+    const lots = _filtered().sort(lotOrder(lotFilter.sort))
     if (!lots.length) return showToast('Không có lô nào để xuất', 'warning')
-    const { from, to } = filter
+    const { from, to } = lotFilter
     const name = `Lo_thanh_pham_${from || 'tatca'}${to && to !== from ? `_den_${to}` : ''}.csv`
     const source = ({ materialSuffix = '' }: FinishedLot) => sourceLabel(materialSuffix)
-    saveFile(name, lotsAsCsv(lots, { source, partner: partnerName, shipped: _shipped }), 'text/csv;charset=utf-8')
+    saveFile(name, lotsAsCsv(lots, { source, partner: partnerName, shipped: shippedBales }), 'text/csv;charset=utf-8')
     showToast(`Đã xuất ${lots.length} lô ra file CSV`, 'success')
   },
   _filtered,
@@ -148,8 +150,8 @@ const columns = (twins: ReadonlyMap<string, FinishedLot[]>, sums: Sums): PlainCo
     label: 'Mã lô',
     long: true,
     show: (lot) =>
-      html`<strong>${lot.code}</strong> ${_facBadge(lot)}
-        ${_twinBadge(
+      html`<strong>${lot.code}</strong> ${factoryBadge(lot)}
+        ${twinBadge(
           lot,
           (twins.get(lot.code ?? '') ?? []).filter((one) => one.id !== lot.id && ofOneYear(one, lot)),
         )}`,
@@ -171,8 +173,8 @@ const columns = (twins: ReadonlyMap<string, FinishedLot[]>, sums: Sums): PlainCo
     sum: sums.weight,
     phone: 'first',
   },
-  { label: 'Tồn kho', show: _stockBadge, phone: 'bare' },
-  { label: 'Nguồn', show: _originBadge, phone: 'bare' },
+  { label: 'Tồn kho', show: stockBadge, phone: 'bare' },
+  { label: 'Nguồn', show: originBadge, phone: 'bare' },
   { label: 'CoC', show: ({ coc }) => (coc === 'CS' ? 'XP' : coc), phone: 'bare' },
   {
     label: 'Số lô vườn',
@@ -194,17 +196,19 @@ const columns = (twins: ReadonlyMap<string, FinishedLot[]>, sums: Sums): PlainCo
 ]
 
 function list() {
-  if (book.problem && !lots.length)
-    return failure('Không tải được danh sách lô.', 'Kiểm tra mạng rồi thử lại.', () => void lotBook.init())
-  if (!book.loadedAt()) return html`<div class="card">${skeleton()}</div>`
-  _shipReset()
+  if (lotBook.problem && !lots.length)
+    return failure('Không tải được danh sách lô.', 'Kiểm tra mạng rồi thử lại.', () => void lotList.init())
+  if (!lotBook.loadedAt()) return html`<div class="card">${skeleton()}</div>`
+  forgetShipped()
   const answer = found()
   if (!answer) return html`<div class="card">${skeleton()}</div>`
   const { rows, sums, gone } = answer
   if (!rows.length) {
     const button = (label: string, change: Partial<LotFilter>) =>
-      html`<button type="button" class="btn btn-outline-secondary" @click=${() => set(change)}>${label}</button>`
-    const limited = !!(filter.from || filter.to)
+      html`<button type="button" class="btn btn-outline-secondary" @click=${() => setLotFilter(change)}>
+        ${label}
+      </button>`
+    const limited = !!(lotFilter.from || lotFilter.to)
     return html`<div class="card">
       ${empty(
         gone
@@ -228,9 +232,9 @@ function list() {
 }
 
 export const lotBookView = () =>
-  html`${filters(
+  html`${lotFilters(
     html`<span class="k-push k-bar">
-      ${busyButton('↓ Xuất CSV', () => lotBook.exportCsv(), { look: 'btn btn-outline-secondary' })}
+      ${busyButton('↓ Xuất CSV', () => lotList.exportCsv(), { look: 'btn btn-outline-secondary' })}
       ${mayWrite('create') ? busyButton('+ Tạo lô', () => openForm(), { busy: 'Đang mở…' }) : nothing}
     </span>`,
   )}

@@ -11,7 +11,7 @@ import type { LotPlan } from '#eudr/lots/core/lot-plan'
 import { EudrAccess } from '#eudr/access'
 import { lotSettled } from '#eudr/settled'
 import { ensureTanks } from '#eudr/blending/tank-list'
-import { store as tankStore } from '#eudr/blending/tank-store'
+import { tankStore } from '#eudr/blending/tank-store'
 import {
   capacityOf,
   isTestedAsIs,
@@ -31,20 +31,20 @@ import { codeIn } from '#utils/documents/declared'
 import { FirestoreService } from '#utils/documents/firestore-service'
 import { tellOfBoth } from '#utils/together/merged-members'
 import { round, showNumber } from '#utils/numbers'
-import { unsettled } from '#utils/documents/settled'
+import { withoutSettled } from '#utils/documents/settled'
 import { settledNow } from '#utils/documents/settled-now'
 import {
-  _curSrc,
-  _lotFactory,
-  _nextLotNumber,
-  _planLots,
-  _sourceToPartner,
+  chosenSource,
+  lotFactory,
+  nextLotNumber,
+  plannedLots,
+  partnerBySource,
   form as state,
   type LotForm,
-  ofTanks,
+  tankFigures,
 } from './lot-form'
-import { book, lots, lotStore } from './lot-store'
-import { same } from '#utils/together/merge'
+import { lotBook, lots, lotStore } from './lot-store'
+import { isEqual } from '#utils/together/merge'
 
 const by = () => FirestoreService.getCurrentUserEmail() || 'unknown'
 
@@ -54,7 +54,7 @@ function problemOf(form: LotForm) {
   if (!form.lot && /\D\d/.test(form.number.trim())) return 'Số lô có ký tự lạ giữa các chữ số.' // "9O0" would be lot 9
   if (!form.day) return 'Chưa chọn ngày sản xuất.'
   if (!form.source && !form.lot) return 'Chưa chọn nguồn nguyên liệu.'
-  if (!_lotFactory()) return 'Chọn hồ / ngăn nguồn, hoặc chọn nhà máy trên thanh công cụ.'
+  if (!lotFactory()) return 'Chọn hồ / ngăn nguồn, hoặc chọn nhà máy trên thanh công cụ.'
   if (!form.bales || form.bales < 0) return 'Chưa nhập tổng số bành.'
   return ''
 }
@@ -63,7 +63,7 @@ function problemOf(form: LotForm) {
 function doubtsOf(form: LotForm, norm: number): string[] {
   const { lot, ticked, first, bales, baleWeight, weight, day, settled } = form
   if (settled) return []
-  const { dryKg, count, poured } = ofTanks()
+  const { dryKg, count, poured } = tankFigures()
   const early = [
     day < poured && lot?.productionDate !== day
       ? `Ngày sản xuất ${showDay(day)}, mà hồ nguồn nhận mủ ngày ${showDay(poured)}.`
@@ -91,15 +91,15 @@ function doubtsOf(form: LotForm, norm: number): string[] {
 function shared(form: LotForm) {
   const type = lotStore.getBaleTypes().find(({ id }) => id === form.baleTypeId)
   const { perPackage, packages } = capacityOf(type)
-  const source = _curSrc()
-  const partner = source && _sourceToPartner(source)
+  const source = chosenSource()
+  const partner = source && partnerBySource(source)
   return {
     product: form.product,
     hsCode: form.hsCode.trim(),
     productionDate: form.day,
     packDate: form.day,
     year: yearAfter(form.lot, form.day),
-    factory: _lotFactory(),
+    factory: lotFactory(),
     notes: form.notes.trim(),
     baleTypeId: form.baleTypeId,
     baleTypeName: type?.name ?? form.lot?.baleTypeName ?? '',
@@ -115,7 +115,7 @@ function shared(form: LotForm) {
 }
 
 const originOfTanks = (form: LotForm) => {
-  const { plotCodes, coagulum, days, coc } = ofTanks()
+  const { plotCodes, coagulum, days, coc } = tankFigures()
   return {
     blendingRefs: [...form.ticked],
     declaredSource: { plotCodes },
@@ -144,7 +144,7 @@ type Written = { action: 'create' | 'update'; id: string; before: FinishedLot | 
 function writeNew(form: LotForm, plan: LotPlan | undefined) {
   const common = shared(form)
   const origin = originOfTanks(form)
-  const { dryKg } = ofTanks()
+  const { dryKg } = tankFigures()
   const typedWeight = form.weight || round((form.baleWeight ?? 0) * form.bales!, 2)
   const fresh = plan ? plan.newLots : [{ bales: form.bales!, weight: typedWeight }]
   const whole = plan ? round(plan.total * plan.baleWeight, 2) : typedWeight
@@ -197,10 +197,10 @@ async function create(form: LotForm) {
   const typed = { source, product, day, baleTypeId, baleWeight, bales, weight, notes, ticked: [...ticked] }
   const entered = { opened, ...typed, number: auto ? '' : form.number }
   for (let attempt = 0; ; attempt++) {
-    const plan = _planLots()
+    const plan = plannedLots()
     const { factory, year, product, materialSource } = shared(form)
     const count = plan ? plan.newLots.length : 1
-    const number = auto ? _nextLotNumber(form.source) : form.number
+    const number = auto ? nextLotNumber(form.source) : form.number
     const start = plan ? Number(plan.newLots[0]?.batchNM) || 0 : parseInt(number, 10)
     const written = await takeNumbers(
       { factory, year, product, materialSource },
@@ -209,7 +209,7 @@ async function create(form: LotForm) {
     )
     if (written) return written
     if (attempt > 4) throw new Error('Lô đang được máy khác đóng thêm. Hãy thử lại.')
-    await book.refresh() // what the other one has done
+    await lotBook.refresh() // what the other one has done
   }
 }
 
@@ -247,7 +247,7 @@ async function edit(form: LotForm) {
   if (settled && !form.settled)
     throw new Error(`Lô vừa được khoá trên máy khác: ${settled.by}. Đóng rồi mở lại để xem.`)
   const data = Object.fromEntries(
-    Object.entries(unsettled(now, lot, settled)).filter(([name, value]) => !same(old[name] ?? '', value ?? '')),
+    Object.entries(withoutSettled(now, lot, settled)).filter(([name, value]) => !isEqual(old[name] ?? '', value ?? '')),
   )
   if (!Object.keys(data).length) return []
   const write = async (transaction: Transaction): Promise<Written[]> => {
@@ -273,14 +273,14 @@ export async function saveLot(dialog: Dialog) {
     dialog.problem = `✕ ${problem}`
     return false
   }
-  if (!EudrAccess.guard(form.lot ? 'lots:edit' : 'lots:create', _lotFactory())) return false
+  if (!EudrAccess.guard(form.lot ? 'lots:edit' : 'lots:create', lotFactory())) return false
   const norm = await highestLoss().catch(() => HIGHEST_LOSS)
   if (!(await askOnce(doubtsOf(form, norm), dialog))) return false
   if (!form.settled) await ensureTanks([...form.ticked], true) // a truck may have come into one since the form opened
   const written = await (form.lot ? edit(form) : create(form))
   for (const { action, id, before, data } of written)
     EudrAudit.log(action, FINISHED_LOTS, id, before, data).catch(console.warn)
-  await book.refresh()
+  await lotBook.refresh()
   const added = [...form.ticked].filter((id) => !form.first.includes(id))
   const dropped = form.first.filter((id) => !form.ticked.has(id) && !lots.some((lot) => lot.blendingRefs?.includes(id)))
   if (added.length) await tankStore.markDone(added)

@@ -10,9 +10,9 @@ import { FirestoreService } from '#utils/documents/firestore-service'
 import { byText } from '#utils/text'
 
 /** Latex storage tanks are among them: containers and instructions find them here. */
-export const book = sharedList<FinishedLot>(FINISHED_LOTS)
-export const lots = book.rows
-export const lotById = (id: string | undefined) => book.byId(id)
+export const lotBook = sharedList<FinishedLot>(FINISHED_LOTS)
+export const lots = lotBook.rows
+export const lotById = (id: string | undefined) => lotBook.byId(id)
 /** Shows what was written of some lots. Rows are replaced, not changed: what was reckoned from the list is kept until they are. */
 export function renewLots(written: readonly (Partial<FinishedLot> & { id: string })[]) {
   const news = new Map(written.map((one) => [one.id, one]))
@@ -28,8 +28,8 @@ let baleTypesRead = 0
 const KEEP = 300_000
 
 export const lotStore = {
-  load: book.load,
-  ensureLoaded: book.ensureLoaded,
+  load: lotBook.load,
+  ensureLoaded: lotBook.ensureLoaded,
   getLots: () => lots,
   getById: lotById,
 
@@ -57,7 +57,7 @@ export const lotStore = {
   getBaleTypes: () => baleTypes,
 }
 
-export const sources = () => known
-export const suffixOf = (id: string | undefined) => sources().find((source) => source.id === id)?.suffix ?? ''
+export const materialSources = () => known
+export const suffixOf = (id: string | undefined) => materialSources().find((source) => source.id === id)?.suffix ?? ''
 
 export const partnerName = (id: string | undefined) => (id ? EudrToll.nameOf(id) : '')

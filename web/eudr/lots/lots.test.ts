@@ -9,12 +9,12 @@ import { nextNumber, planLots, suggestedNumber } from './core/lot-plan'
 import { nextCycle, sumFills, tooEarly } from '#eudr/latex-storage/core/storage-tanks'
 import { shipmentFields, shippedOf, unitsByHand, unitsInContainers } from '#eudr/containers/core/shipped'
 import { EudrBlending } from '#eudr/blending/blending'
-import { book as containerBook } from '#eudr/containers/container-store'
+import { containerBook } from '#eudr/containers/container-store'
 import { EudrLots } from './lots'
 import '#eudr/toll/toll'
 import { form, lotForm } from './lot-form'
 import { saveLot } from './lot-save'
-import { book } from './lot-store'
+import { lotBook } from './lot-store'
 
 const lot = (batchNM: number, totalBales: number, more: Partial<FinishedLot> = {}): FinishedLot => ({
   id: `l${batchNM}`,
@@ -120,7 +120,7 @@ test('a lot carries the gardens of its tanks; another person’s top-up is plann
   const appRolesCache = { eudr: { customPermissions: { granted: ['lots:*'] } } }
   const backend = await withBackend(stored, { as: { role: 'vpp', appRolesCache } as never })
   await Promise.all([
-    book.refresh(),
+    lotBook.refresh(),
     EudrBlending.taiMayChu(), // earlier files may have left theirs
     EudrLots.loadBaleTypes(),
     EudrLots.loadMatSources(),
@@ -158,7 +158,7 @@ test('a lot carries the gardens of its tanks; another person’s top-up is plann
     materialSuffix: 'K',
     productionDate: '2026-03-01',
   })
-  await book.refresh()
+  await lotBook.refresh()
   lotForm.fill('run')
   form!.notes = 'Kho 2'
   await saveLot(dialog)
@@ -179,7 +179,7 @@ test('a new grade of a tank passes to its lots, but for those in containers, rep
     'qualitySamples/s': { factory: 'A1', batchNM: '8', batchPKN: '9', grade: 'SVR 10', sampleDate: '2026-03-02' },
     'qualityPublishedLots/2026': { lots: { 9: { report: '2026-03-02' } } },
   })
-  await Promise.all([book.refresh(), containerBook.refresh(), EudrBlending.taiMayChu()])
+  await Promise.all([lotBook.refresh(), containerBook.refresh(), EudrBlending.taiMayChu()])
   const why = 'giữ hạng SVR 10: kết quả đã công bố. Sai thì nhờ Phòng QLCL sửa ở đó trước.'
   const kept = new Map([
     ['đã vào container: giữ nguyên hạng.', ['packed']],

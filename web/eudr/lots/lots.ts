@@ -1,41 +1,49 @@
 // Finished lots for the whole traceability page: one list that everybody asks, the book on its tab, the form.
 import { publish } from '#utils/modules'
-import { _facBadge, _originBadge, _shipped, _shipReset, _stockBadge, _thuMuaKg, _twinBadge } from './lot-badges'
-import { lotBook, openForm } from './lot-list'
+import {
+  factoryBadge,
+  originBadge,
+  shippedBales,
+  forgetShipped,
+  stockBadge,
+  purchaseShare,
+  twinBadge,
+} from './lot-badges'
+import { lotList, openForm } from './lot-list'
 import { gradeCascade } from './grade-cascade'
 import { lotChanges } from './lot-changes'
 import {
-  _guessSource,
-  _lotFactory,
-  _materialComp,
-  _nextLotNumber,
-  _planLots,
-  _sourceToPartner,
-  _srcSuffix,
-  _suggestLotNumber,
+  likelySource,
+  lotFactory,
+  materialShares,
+  nextLotNumber,
+  plannedLots,
+  partnerBySource,
+  sourceSuffix,
+  suggestedLotNumber,
 } from './lot-form'
 import { lotStore } from './lot-store'
 
 export const EudrLots = {
   ...lotStore,
-  ...lotBook,
+  ...lotList,
   ...lotChanges,
   ...gradeCascade,
-  _facBadge,
-  _originBadge,
-  _shipped,
-  _shipReset,
-  _stockBadge,
-  _thuMuaKg,
-  _twinBadge,
-  _guessSource,
-  _lotFactory,
-  _materialComp,
-  _nextLotNumber,
-  _planLots,
-  _sourceToPartner,
-  _srcSuffix,
-  _suggestLotNumber,
+  _facBadge: factoryBadge,
+  _originBadge: originBadge,
+  _shipped: shippedBales,
+  _shipReset: forgetShipped,
+  _stockBadge: stockBadge,
+  _thuMuaKg: purchaseShare,
+  _twinBadge: twinBadge,
+  _guessSource: likelySource,
+  _lotFactory: lotFactory,
+  _materialComp: materialShares,
+  _nextLotNumber: nextLotNumber,
+  _planLots: plannedLots,
+  _sourceToPartner: partnerBySource,
+  _srcSuffix: sourceSuffix,
+  _suggestLotNumber: suggestedLotNumber,
   openModal: openForm,
 }
 

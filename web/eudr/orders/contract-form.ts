@@ -17,8 +17,8 @@ import { LATEX_HS } from '#eudr/constants'
 import { EudrFactories } from '#eudr/factories'
 import { EudrSettings } from '#eudr/settings'
 import { EudrAccess } from '#eudr/access'
-import { book as statementBook } from '#eudr/dds/statement-store'
-import { field } from '#eudr/field'
+import { statementBook } from '#eudr/dds/statement-store'
+import { formField } from '#eudr/field'
 import { lotStore } from '#eudr/lots/lot-store'
 import { newCode } from '#utils/codes'
 import { today } from '#utils/dates'
@@ -27,7 +27,7 @@ import { compareText } from '#utils/text'
 import { bounds } from '#components/forms/stands'
 import { ddsOf, statementLabel } from './contract-lock'
 import { type OrderForm, saveContract } from './contract-save'
-import { book, buyers } from './contract-store'
+import { orderBook, buyers } from './contract-store'
 
 let form: OrderForm | undefined
 
@@ -55,7 +55,7 @@ const baleChoices = (product: string | undefined, chosen: string | undefined, na
 
 type TextKey = 'orderCode' | 'buyerName' | 'buyerCountry' | 'buyerEori' | 'hsCode'
 const text = (key: TextKey, label: unknown, locked: boolean, more: { list?: string; width?: string } = {}) =>
-  field(
+  formField(
     `order-${key}`,
     label,
     html`<input
@@ -226,7 +226,7 @@ function body() {
         },
       )}
       ${text('hsCode', 'Mã HS', locked)}
-      ${field(
+      ${formField(
         'order-tons',
         'Khối lượng',
         numberField({
@@ -244,7 +244,7 @@ function body() {
           ['deliveryDate', 'Ngày giao (ETD)'],
         ] as const
       ).map(([key, label]) =>
-        field(
+        formField(
           `order-${key}`,
           label,
           dateField({
@@ -264,8 +264,8 @@ export const orderForm = {
   async openModal(id?: string) {
     if (!EudrAccess.guard(id ? 'orders:edit' : 'orders:create')) return
     // A lock that is not known yet must not be missed.
-    await Promise.all([statementBook.ensureLoaded().catch(console.warn), id && book.latest()])
-    const stored = book.byId(id)
+    await Promise.all([statementBook.ensureLoaded().catch(console.warn), id && orderBook.latest()])
+    const stored = orderBook.byId(id)
     if (id && !stored) return showToast('Hợp đồng này vừa bị xóa.', 'warning')
     const channel = stored ? EudrChannels.channelOf(stored) : EudrChannels.defaultForNew()
     const proposed = stored ? '' : EudrChannels.genCode(channel)

@@ -1,7 +1,7 @@
 // A contract with a due-diligence statement keeps what the statement declares.
 import type { Order } from '#records/orders'
 import type { Statement } from '#records/statements'
-import { book as statementBook } from '#eudr/dds/statement-store'
+import { statementBook } from '#eudr/dds/statement-store'
 
 export type StatementOfOrder = Pick<Statement, 'id' | 'code' | 'orderId'>
 

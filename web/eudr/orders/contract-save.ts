@@ -1,11 +1,11 @@
 // What was typed into the form of a contract is looked through and stored. What a due-diligence statement declares stays.
 import { askOnce, type Dialog } from '#components/dialog'
-import { stands } from '#components/forms/stands'
-import { firstOf } from '#components/print/paper'
+import { passesDeclaration } from '#components/forms/stands'
+import { shortNameList } from '#components/print/paper'
 import { showToast } from '#components/toast'
 import { EudrAccess } from '#eudr/access'
 import { EudrChannels } from '#eudr/channels'
-import { book as statementBook } from '#eudr/dds/statement-store'
+import { statementBook } from '#eudr/dds/statement-store'
 import { hasLeft } from '#eudr/settled'
 import type { ChannelKey } from '#records/channels'
 import { type Container, CONTAINERS } from '#records/containers'
@@ -15,10 +15,10 @@ import { codeIn } from '#utils/documents/declared'
 import { FirestoreService } from '#utils/documents/firestore-service'
 import { safeUrl } from '#utils/html'
 import { modules } from '#utils/modules'
-import { codeKey, foldWords } from '#utils/text'
-import { changes, mergedRows, tellOfBoth } from '#utils/together/merged-members'
+import { codeKey, unaccentedWords } from '#utils/text'
+import { changedFields, mergedRows, tellOfBoth } from '#utils/together/merged-members'
 import { ddsOf } from './contract-lock'
-import { book, upsertBuyer } from './contract-store'
+import { orderBook, upsertBuyer } from './contract-store'
 
 export interface OrderForm extends Order {
   /** As the form first showed it. */
@@ -50,11 +50,11 @@ const keyOf = ({ type, url }: { type: string; url: string }) => `${type} ${url}`
 async function lookedUp(stored: Order, { orderCode, buyerName }: Partial<Order>): Promise<string[]> {
   const { orderCode: number = '', buyerName: buyer = '' } = stored
   const isRenamed = !!number && orderCode !== undefined && codeKey(orderCode) !== codeKey(number)
-  const isResold = !!buyer && buyerName !== undefined && foldWords(buyerName) !== foldWords(buyer)
+  const isResold = !!buyer && buyerName !== undefined && unaccentedWords(buyerName) !== unaccentedWords(buyer)
   if (!isRenamed && !isResold) return []
   const where = [['orderId', '==', stored.id]] as const
   const packed = (await FirestoreService.getDocs(CONTAINERS, { where, source: 'server' })) as unknown as Container[]
-  const left = firstOf(
+  const left = shortNameList(
     packed.filter(hasLeft).map(({ containerCode }) => containerCode),
     6,
   )
@@ -77,7 +77,7 @@ export async function saveContract(mine: OrderForm, dialog: Dialog) {
   }
   if (!EudrAccess.guard(stored ? 'orders:edit' : 'orders:create')) return false
   const locked = !!ddsOf(stored)
-  await book.refresh()
+  await orderBook.refresh()
   if (stored) {
     await statementBook.latest()
     if (!locked && ddsOf(stored))
@@ -93,7 +93,7 @@ export async function saveContract(mine: OrderForm, dialog: Dialog) {
   if (!locked) {
     if (!mine.orderCode?.trim()) return stop('Chưa nhập số hợp đồng.')
     const code = codeKey(mine.orderCode)
-    const twin = book.rows.find((one) => one.id !== mine.id && codeKey(one.orderCode) === code)
+    const twin = orderBook.rows.find((one) => one.id !== mine.id && codeKey(one.orderCode) === code)
     // Buyers find their goods by this number.
     if (twin && code !== codeKey(stored?.orderCode))
       return stop(`Đã có hợp đồng số ${twin.orderCode}${twin.buyerName ? ` (${twin.buyerName})` : ''}.`)
@@ -109,22 +109,22 @@ export async function saveContract(mine: OrderForm, dialog: Dialog) {
   }
   if (stored) {
     const old = stored.documents ?? []
-    data.documents = mergedRows(old, data.documents as typeof old, book.byId(stored.id)?.documents ?? old, keyOf)
+    data.documents = mergedRows(old, data.documents as typeof old, orderBook.byId(stored.id)?.documents ?? old, keyOf)
   } else {
     const toll = modules.eudrIsPartner || modules.getEudrMode?.() === 'toll'
     data.tollPartnerId = modules.eudrIsPartner ? modules.eudrPartnerId : toll ? (modules.getTollPartner?.() ?? '') : ''
     data.origin = data.tollPartnerId ? 'toll' : 'company'
   }
-  const fields = changes(data, { ...stored })
+  const fields = changedFields(data, { ...stored })
   const idOf = (name: string) => `order-${name}`
-  if (!(await stands(dialog, ORDER_HELD, fields, idOf, { ...stored, ...data }))) return false
+  if (!(await passesDeclaration(dialog, ORDER_HELD, fields, idOf, { ...stored, ...data }))) return false
   const { contractDate = '', deliveryDate } = { ...stored, ...data } as Partial<Order>
   const isEarly =
     !!deliveryDate && deliveryDate < contractDate && ('deliveryDate' in fields || 'contractDate' in fields)
   const early = isEarly ? [`Ngày giao ${showDay(deliveryDate)} trước ngày hợp đồng ${showDay(contractDate)}.`] : []
   if (!(await askOnce([...early, ...(stored ? await lookedUp(stored, fields) : [])], mine))) return false
   const { documents: _together, baleTypeName: _follows, ...typed } = fields
-  const now = book.byId(stored?.id)
+  const now = orderBook.byId(stored?.id)
   if (stored) await FirestoreService.updateDoc(ORDERS, stored.id, fields)
   else await FirestoreService.createDoc(ORDERS, fields, mine.id)
   if (stored && now) tellOfBoth({ shown: stored, mine: typed, stored: now })
@@ -132,5 +132,5 @@ export async function saveContract(mine: OrderForm, dialog: Dialog) {
   // An old contract that is corrected otherwise brings back no name or number that the catalog has corrected since.
   if (['buyerName', 'buyerCountry', 'buyerEori'].some((name) => name in fields))
     void upsertBuyer(String(data.buyerName ?? ''), String(data.buyerCountry ?? ''), String(data.buyerEori ?? ''))
-  await book.refresh()
+  await orderBook.refresh()
 }

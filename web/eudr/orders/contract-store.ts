@@ -12,7 +12,7 @@ const newest = (one: Order, other: Order) =>
     : (one.contractDate ?? '') > (other.contractDate ?? '')
       ? -1
       : 0
-export const book = sharedList<Order>(ORDERS, { order: newest })
+export const orderBook = sharedList<Order>(ORDERS, { order: newest })
 
 // ---- buyers
 

@@ -5,7 +5,7 @@ import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
 import { showConfirm } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
-import { firstOf } from '#components/print/paper'
+import { shortNameList } from '#components/print/paper'
 import { showToast } from '#components/toast'
 import { type PlainColumn, table } from '#components/tables/plain-table'
 import { unroll } from '#components/tables/unroll'
@@ -14,16 +14,16 @@ import { INSTRUCTIONS, type Order, ORDERS, orderStatus } from '#records/orders'
 import { EudrChannels } from '#eudr/channels'
 import { EudrToll } from '#eudr/toll/toll'
 import { EudrAccess } from '#eudr/access'
-import { book as containerBook } from '#eudr/containers/container-store'
-import { book as statementBook } from '#eudr/dds/statement-store'
-import { book as lotBook, lotStore } from '#eudr/lots/lot-store'
+import { containerBook } from '#eudr/containers/container-store'
+import { statementBook } from '#eudr/dds/statement-store'
+import { lotBook, lotStore } from '#eudr/lots/lot-store'
 import { EudrPlots } from '#eudr/plots/plots'
 import { showDay, thisMonth } from '#utils/dates'
 import { FirestoreService } from '#utils/documents/firestore-service'
 import { me } from '#utils/me'
 import { buyerCatalog, buyersView, mayKeepBuyers } from './buyers'
 import { ddsOf, statementLabel, type StatementOfOrder, statementsOf } from './contract-lock'
-import { book, loadBuyers } from './contract-store'
+import { orderBook, loadBuyers } from './contract-store'
 import { orderForm } from './contract-form'
 
 let month = ''
@@ -31,7 +31,7 @@ let panel: 'orders' | 'buyers' = 'orders'
 
 export async function initOrders() {
   await Promise.all([
-    book.ensureLoaded().catch(console.warn),
+    orderBook.ensureLoaded().catch(console.warn),
     containerBook.ensureLoaded().catch(console.warn),
     loadBuyers().catch(console.warn),
     EudrPlots.ensureLoaded().catch(console.warn),
@@ -65,12 +65,12 @@ export async function servedBy(id: string): Promise<string> {
     ...packed.map(({ containerCode }) => `container ${String(containerCode)}`),
   ]
   return codes.length
-    ? `Còn thuộc hợp đồng này: ${firstOf(codes, 6)}. Hàng sẽ không có người mua và không khai DDS được.`
+    ? `Còn thuộc hợp đồng này: ${shortNameList(codes, 6)}. Hàng sẽ không có người mua và không khai DDS được.`
     : ''
 }
 
 export async function removeOrder(id: string) {
-  const order = book.byId(id)
+  const order = orderBook.byId(id)
   if (!order || !EudrAccess.guard('orders:delete')) return
   try {
     // Asked anew: a statement may have been made on another machine.
@@ -81,7 +81,7 @@ export async function removeOrder(id: string) {
     if (!(await showConfirm(['Xóa đơn hàng này?', await servedBy(id)].filter(Boolean).join('\n\n')))) return
     await FirestoreService.deleteDoc(ORDERS, id)
     showToast('Đã xóa!', 'success')
-    await book.refresh()
+    await orderBook.refresh()
   } catch (error) {
     showToast(`Lỗi xóa: ${(error as Error).message}`, 'error')
   }
@@ -147,10 +147,10 @@ const columns: PlainColumn<Order>[] = [
 const more = unroll()
 
 function orders() {
-  if (book.problem && !book.rows.length)
+  if (orderBook.problem && !orderBook.rows.length)
     return failure('Không tải được hợp đồng.', 'Kiểm tra mạng rồi thử lại.', () => void initOrders())
-  if (!book.loadedAt()) return html`<div class="card">${skeleton()}</div>`
-  const found = book.rows.filter(
+  if (!orderBook.loadedAt()) return html`<div class="card">${skeleton()}</div>`
+  const found = orderBook.rows.filter(
     (order) => (!month || order.contractDate?.startsWith(month)) && EudrChannels.match(order),
   )
   const channel = EudrChannels.get()

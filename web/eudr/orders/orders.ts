@@ -5,14 +5,14 @@ import { publish } from '#utils/modules'
 import { buyerCatalog } from './buyers'
 import { orderForm } from './contract-form'
 import { ddsOf } from './contract-lock'
-import { book } from './contract-store'
+import { orderBook } from './contract-store'
 import { initOrders, removeOrder } from './contract-table'
 
 export const EudrOrders = {
-  load: book.load,
-  ensureLoaded: book.ensureLoaded,
-  getItems: (): readonly Order[] => book.rows,
-  getById: (id: string | undefined) => book.byId(id),
+  load: orderBook.load,
+  ensureLoaded: orderBook.ensureLoaded,
+  getItems: (): readonly Order[] => orderBook.rows,
+  getById: (id: string | undefined) => orderBook.byId(id),
   init: initOrders,
   render: redraw,
   ...orderForm,
@@ -21,7 +21,7 @@ export const EudrOrders = {
   remove: removeOrder,
   ddsOf,
   /** What its containers say of a contract, the server writes with them. */
-  syncOrderContainers: book.refresh,
+  syncOrderContainers: orderBook.refresh,
 }
 
 publish({ EudrOrders })

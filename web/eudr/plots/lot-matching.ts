@@ -3,8 +3,8 @@
 import type { Lot } from '#records/lots'
 import { teams } from '#records/teams'
 import type { Unit } from '#records/units'
-import { _loCodeYear, _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
-import { fold, normCode } from '#utils/text'
+import { plantingYearOf, lotKeyOf, lotsByKey } from '#sanluong/core/lot-key'
+import { unaccented, normCode } from '#utils/text'
 
 export interface CatalogLot extends Lot {
   id: string
@@ -51,7 +51,7 @@ export const farmOfFeature = (teamCode: unknown, lotCode: unknown) =>
 
 /** "Lô 10_1", "10-1" and "10.1" are one name, "101" is another. */
 export const lotName = (name: unknown) =>
-  fold(name)
+  unaccented(name)
     .replace(/^lo(?=[\s\d._-])/, '')
     .replace(/\s/g, '')
     .replace(/[-_,]/g, '.')
@@ -65,7 +65,7 @@ export function farmLotKey(farm: string, name: unknown) {
 }
 
 const yearIn = (value: unknown) => /(?:19|20)\d{2}/.exec(String(value ?? ''))?.[0]
-const yearOfCode = (code: string) => _loCodeYear(code) || undefined
+const yearOfCode = (code: string) => plantingYearOf(code) || undefined
 const plantedIn = (lot: CatalogLot) => yearIn(lot.namTrong) ?? yearIn(lot.nam_trong)
 export const yearOfLot = (lot: CatalogLot) => plantedIn(lot) ?? yearOfCode(codeOfLot(lot))
 
@@ -77,7 +77,7 @@ export function byLotCode<Item>(items: Iterable<Item>, codeOf: (item: Item) => s
   const exact = new Map<string, Item>()
   const bare = new Map<string, Set<string>>()
   for (const item of items) {
-    const key = _loKeyOf(codeOf(item))
+    const key = lotKeyOf(codeOf(item))
     if (!key) continue
     if (last || !exact.has(key)) exact.set(key, item)
     const letters = normCode(key)
@@ -85,7 +85,7 @@ export function byLotCode<Item>(items: Iterable<Item>, codeOf: (item: Item) => s
     bare.get(letters)!.add(key)
   }
   return {
-    exact: (code: unknown) => exact.get(_loKeyOf(code)),
+    exact: (code: unknown) => exact.get(lotKeyOf(code)),
     loose(code: unknown) {
       const keys = bare.get(normCode(code))
       return keys?.size === 1 ? exact.get([...keys][0]!) : undefined
@@ -121,6 +121,6 @@ export function lotMatcher(lots: readonly CatalogLot[], farmOf: (lot: CatalogLot
     if (planted) return planted
     // A replanted lot is another one: only its own code can name an entry of the earlier planting.
     if (same && [undefined, String(year)].includes(yearOfLot(same))) return same
-    return known.get(_loKeyOf(code)) ?? coded.loose(code)
+    return known.get(lotKeyOf(code)) ?? coded.loose(code)
   }
 }

@@ -5,18 +5,18 @@ import { type Dialog, openDialog } from '#components/dialog'
 import { settleNumber, typedNumber } from '#components/fields/number-field'
 import { saveForm } from '#components/forms/save-form'
 import { redraw, typed } from '#components/screens'
-import { stands } from '#components/forms/stands'
+import { passesDeclaration } from '#components/forms/stands'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/fields/unless-typed'
 import { EudrAudit } from '#eudr/audit'
 import { me } from '#utils/me'
-import { applyOverride, classify, overrideKey } from './plot-records'
-import { EudrPlots, overrides } from './plots'
-import { saving } from '#eudr/toll/toll-parts'
+import { applyOverride, classifyPlot, overrideKey } from './plot-records'
+import { EudrPlots, plotOverrides } from './plots'
+import { trySave } from '#eudr/toll/toll-parts'
 import { PLOT_OVERRIDE_HELD, PLOT_OVERRIDES, type PlotOverride } from '#records/plots'
 import { thisMoment } from '#utils/dates'
 import { db, doc } from '#utils/db'
-import { changes } from '#utils/together/merged-members'
+import { changedFields } from '#utils/together/merged-members'
 import { changed } from '#utils/news'
 
 export const mayCorrect = () => me.isAdmin
@@ -75,7 +75,7 @@ export function openPlotEdit(id: string) {
         <p class="form-text mb-0">
           Chỉ sửa dữ liệu truy xuất, bản đồ vườn dùng chung giữ nguyên. Ô để trống lấy lại giá trị gốc ở lần tải sau.
         </p>`,
-    save: { label: 'Lưu lô', run: () => saving(save) },
+    save: { label: 'Lưu lô', run: () => trySave(save) },
     closed: () => (dialog = undefined),
   })
 }
@@ -103,8 +103,8 @@ async function save() {
     year: typed('plotEditYear'),
     certificate: typed('plotEditCert'),
   }
-  const typedAnew = changes(values, shown)
-  if (!(await stands(dialog!, PLOT_OVERRIDE_HELD, typedAnew, (name) => inputs[name]))) return false
+  const typedAnew = changedFields(values, shown)
+  if (!(await passesDeclaration(dialog!, PLOT_OVERRIDE_HELD, typedAnew, (name) => inputs[name]))) return false
   const mine = { ...(tollPartnerId && { tollPartnerId }), code: code || id, ...typedAnew }
   const stamps = {
     updatedAt: thisMoment().toISOString(),
@@ -119,11 +119,11 @@ async function save() {
     stamps,
     idOf: (name) => inputs[name],
   })
-  const before = overrides[key]
+  const before = plotOverrides[key]
   void EudrAudit.log(before ? 'update' : 'create', PLOT_OVERRIDES, key, before ?? null, fields)
-  overrides[key] = { ...before, ...fields }
-  applyOverride(plot, overrides[key])
-  classify(plot)
+  plotOverrides[key] = { ...before, ...fields }
+  applyOverride(plot, plotOverrides[key])
+  classifyPlot(plot)
   if (tollPartnerId) EudrPlots.clearTollCache(tollPartnerId)
   changed('plots')
   redraw()

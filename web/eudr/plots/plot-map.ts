@@ -1,8 +1,8 @@
 // The map of the plot tab: each plot filled by its compliance, outlined in its team's colour.
 import type { LatLngBoundsLiteral, PathOptions, Tooltip } from 'leaflet'
 import { html, nothing } from 'lit-html'
-import { type Base, type LotLayer, type MapHolder, openMap } from '#components/pictures/map'
-import { drawNow, inPieces, redraw } from '#components/screens'
+import { type MapBase, type LotLayer, type MapHolder, openMap } from '#components/pictures/map'
+import { drawNow, redrawInPieces, redraw } from '#components/screens'
 import { EudrCompliance } from '#eudr/compliance'
 import { plotsNow } from './plots'
 import type { Plot } from '#records/plots'
@@ -27,7 +27,7 @@ export let failed = false
 export let popupOpen = false
 
 export const markedPlot = () => marked
-export const baseShown = (): Base => holder?.base ?? 'satellite'
+export const baseShown = (): MapBase => holder?.base ?? 'satellite'
 
 const HOVERED = { weight: 4, fillOpacity: 0.85 }
 const HIGHLIGHTED = { fillColor: '#facc15', color: '#dc2626', weight: 5, fillOpacity: 0.92, dashArray: [6] }
@@ -59,7 +59,7 @@ export function initMap() {
 
 async function create() {
   failed = false
-  await inPieces()
+  await redrawInPieces()
   drawNow() // the tab may have been opened in this very moment
   const box = document.getElementById('eudrMap')
   if (!box) return (opening = undefined)
@@ -77,7 +77,7 @@ async function create() {
   return holder
 }
 
-export function toggleLayer(base: Base) {
+export function toggleLayer(base: MapBase) {
   holder?.showBase(base)
   redraw()
 }
@@ -113,7 +113,7 @@ async function draw(here: MapHolder, again: boolean) {
     style,
     label: (plot: Plot) => (pieces.get(plot.id) === plot ? plot.name || plot.code : ''),
     labelClass: 'eudr-plot-label',
-    onClick: ({ id }: Plot) => mark(id),
+    onClick: ({ id }: Plot) => markPlot(id),
     popup,
   }
   // In pieces they would flicker where they stood before.
@@ -161,7 +161,7 @@ export function fitAgain() {
 }
 
 /** Marks the plot's row and lets its outline stand out. */
-export function mark(id: string) {
+export function markPlot(id: string) {
   marked = highlighted = id
   layer?.restyle()
   const piece = pieces.get(id)
@@ -183,7 +183,7 @@ function scrollToRow() {
 }
 
 /** Marks the plot and brings it into view; false: it is not on the map. */
-export async function bring({ id, geometry }: Plot): Promise<boolean> {
+export async function showPlot({ id, geometry }: Plot): Promise<boolean> {
   fitAgain()
   await drawing
   const piece = pieces.get(id)
@@ -191,7 +191,7 @@ export async function bring({ id, geometry }: Plot): Promise<boolean> {
   // Of a lot that was divided the map has only the parts: its ground comes into view.
   const [west, south, east, north] = boundingBox(geometry) ?? []
   if (!holder || north === undefined) return false
-  mark(id)
+  markPlot(id)
   clearTimeout(fitting)
   const { map } = holder
   map.getContainer().scrollIntoView({ block: 'nearest' })

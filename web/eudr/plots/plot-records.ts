@@ -3,7 +3,7 @@ import type { GardenMap } from '#records/garden-map'
 import type { PartnerPlot, Plot, PlotOverride } from '#records/plots'
 import type { Verdict } from '#records/screening'
 import type { ReceptionPoint } from '#records/units'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyOf } from '#sanluong/core/lot-key'
 import { readNumber } from '#utils/numbers'
 import { documentId } from '#utils/text'
 import { EudrCompliance } from '#eudr/compliance'
@@ -24,7 +24,7 @@ export type Overrides = Readonly<Record<string, PlotOverride>>
 
 /** The id of a plot's correction: two partners may use the same code, and map files write codes in several ways. */
 export const overrideKey = ({ code, id, tollPartnerId }: Pick<Plot, 'code' | 'id' | 'tollPartnerId'>) =>
-  documentId(tollPartnerId ? `${tollPartnerId}~${code || id}` : _loKeyOf(code) || id)
+  documentId(tollPartnerId ? `${tollPartnerId}~${code || id}` : lotKeyOf(code) || id)
 
 export function applyOverride(plot: Plot, override: PlotOverride | undefined) {
   // What a partner wrote is about that partner's plots.
@@ -47,7 +47,7 @@ export function applyOverride(plot: Plot, override: PlotOverride | undefined) {
   }
 }
 
-export const classify = (plot: Plot) => void Object.assign(plot, EudrCompliance.classifyPlot(plot))
+export const classifyPlot = (plot: Plot) => void Object.assign(plot, EudrCompliance.classifyPlot(plot))
 
 const isOutline = (geometry: { type: string } | null | undefined): geometry is NonNullable<Plot['geometry']> =>
   geometry?.type === 'Polygon' || geometry?.type === 'MultiPolygon'
@@ -117,15 +117,15 @@ export function plotMaker({ lots, units, points, overrides }: Omit<GardenRecords
   }
 }
 
-export function finished(plots: Plot[], verdicts: GardenRecords['verdicts']) {
+export function withVerdicts(plots: Plot[], verdicts: GardenRecords['verdicts']) {
   takeVerdicts(plots, verdicts)
-  plots.forEach(classify)
+  plots.forEach(classifyPlot)
   return plots
 }
 
 export function gardenPlots({ map, verdicts, ...records }: GardenRecords): Plot[] {
   const plotOf = plotMaker(records)
-  return finished(
+  return withVerdicts(
     map.features.flatMap((feature, at) => plotOf(feature, at) ?? []),
     verdicts,
   )
@@ -152,6 +152,6 @@ export const partnerPlots = (given: readonly PartnerPlot[], tollPartnerId: strin
     applyOverride(plot, overrides[overrideKey(plot)])
     // The verdict is about the partner's own outline.
     if (plot._geomEdited) plot.whispRisk = ''
-    classify(plot)
+    classifyPlot(plot)
     return plot
   })

@@ -3,7 +3,7 @@ import { showConfirm } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { EudrPlots } from './plots'
-import { screen, tellResult } from './screening-run'
+import { screenPlots, tellResult } from './screening-run'
 import { EudrToll } from '#eudr/toll/toll'
 import { partnerNow } from '#eudr/toll/toll-parts'
 import { auth } from '#utils/server/backend'
@@ -31,7 +31,7 @@ Whisp = LỚP SÀNG LỌC (cờ rủi ro), không phải phán quyết. Quá tr�
   running = true
   redraw()
   try {
-    const answer = await screen('scope=company', gardenStopped)
+    const answer = await screenPlots('scope=company', gardenStopped)
     if (!answer) return
     await EudrPlots.ensureLoaded(true).catch(console.warn)
     tellResult(answer.summary, {

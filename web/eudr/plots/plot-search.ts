@@ -1,7 +1,7 @@
 // Finds plots by the codes that tanks, lots, statements and people use for them.
 import type { FormerPlot, Plot } from '#records/plots'
-import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
-import { contains } from '#utils/map/geo'
+import { lotKeyOf, lotsByKey } from '#sanluong/core/lot-key'
+import { containsPoint } from '#utils/map/geo'
 import { readNumber } from '#utils/numbers'
 import { normCode } from '#utils/text'
 import {
@@ -15,7 +15,7 @@ import {
   lotName,
   yearOfLot,
 } from './lot-matching'
-import { classify } from './plot-records'
+import { classifyPlot } from './plot-records'
 
 /** The suffix of a tapping panel at the end of a lot code: "_05", "-B10". A year stays, and so does "-X36-". */
 const PANEL = /[_-][a-z]*\d{1,3}$/i
@@ -32,7 +32,7 @@ const SAME_GROUND = 0.95
 function joinedTo(plots: readonly Plot[], { gone, viDo, kinhDo, dienTich }: CatalogLot): Plot | undefined {
   const centre = { lat: Number(viDo), lng: Number(kinhDo) }
   if (!gone || !centre.lat || !centre.lng) return undefined
-  const plot = onlyLot(plots.filter(({ geometry }) => contains(geometry, centre)))
+  const plot = onlyLot(plots.filter(({ geometry }) => containsPoint(geometry, centre)))
   return plot && plot.area >= (readNumber(dienTich) || Infinity) * SAME_GROUND ? plot : undefined
 }
 
@@ -42,7 +42,7 @@ function formerPlot({ ranh, ...was }: FormerPlot, lot: CatalogLot | undefined): 
   const place = { to: '', idphongban: '', idbophan: '', geometry, hasGeometry: true }
   const certificate = (lot ? certificateOf(lot) : was.certificate) || undefined
   const plot: Plot = { ...was, ...place, certificate, id: was.code, loCode: was.code }
-  classify(plot)
+  classifyPlot(plot)
   return plot
 }
 
@@ -74,8 +74,8 @@ export function plotSearch(
 
   /** By the lot's code of now: goods go on naming the one that it had before a correction. */
   function renamed(code: string) {
-    const lot = corrected.get(_loKeyOf(code))
-    return lot && _loKeyOf(codeOfLot(lot)) !== _loKeyOf(code) ? find(codeOfLot(lot)) : undefined
+    const lot = corrected.get(lotKeyOf(code))
+    return lot && lotKeyOf(codeOfLot(lot)) !== lotKeyOf(code) ? find(codeOfLot(lot)) : undefined
   }
   function onGround(code: string) {
     const lot = known.exact(code) ?? known.loose(code)
@@ -94,7 +94,7 @@ export function plotSearch(
     const was = lost.exact(code) ?? lost.loose(code)
     // One that was divided may have left its name, or its entry in the catalog, to a part.
     return was && !(plot && plot.area >= was.area * SAME_GROUND)
-      ? formerPlot(was, corrected.get(_loKeyOf(was.code)))
+      ? formerPlot(was, corrected.get(lotKeyOf(was.code)))
       : plot
   }
 

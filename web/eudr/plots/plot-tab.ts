@@ -1,7 +1,7 @@
 // The plots of the garden, or of the chosen partner: map and table with their compliance, corrections, the screening.
 import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
-import { behind } from '#components/tables/behind'
+import { drawLater } from '#components/tables/behind'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { showConfirm } from '#components/dialog'
@@ -21,7 +21,7 @@ import { closePlotEdit, mayCorrect, openPlotEdit, savePlotEdit } from './plot-co
 import * as map from './plot-map'
 import { isScreening, runWhispCheck } from './plot-screening'
 import { EudrPlots, plotsNow } from './plots'
-import { onlyRow, partnerNow } from '#eudr/toll/toll-parts'
+import { messageRow, partnerNow } from '#eudr/toll/toll-parts'
 import type { Plot } from '#records/plots'
 import { showDay } from '#utils/dates'
 import { mapBefore, readGardenMap, readMapFile } from '#utils/map/garden-map'
@@ -30,7 +30,7 @@ import { onChanged } from '#utils/news'
 import { round, showNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/map/reception-points'
 import { companyTag, settings } from '#utils/settings'
-import { matches } from '#utils/text'
+import { matchesQuery } from '#utils/text'
 
 let reading = false
 const ofCompany = () => modules.getEudrMode?.() !== 'toll'
@@ -77,7 +77,7 @@ function filtered(plots: readonly Plot[]) {
       (!chosen.status || plot.status === chosen.status) &&
       (!team || plot.team === team) &&
       (!point || plot.to === point) &&
-      matches(search, plot.code, plot.name, plot.team, plot.to, tenDiemTN(plot.to)),
+      matchesQuery(search, plot.code, plot.name, plot.team, plot.to, tenDiemTN(plot.to)),
   )
 }
 
@@ -183,9 +183,9 @@ function table(plots: readonly Plot[] | undefined) {
             found.length
               ? further(found, heads.length, row, 'lô')
               : plots
-                ? onlyRow(plots.length ? 'Không có lô nào khớp bộ lọc.' : noPlots(), heads.length)
+                ? messageRow(plots.length ? 'Không có lô nào khớp bộ lọc.' : noPlots(), heads.length)
                 : reading
-                  ? onlyRow('Đang tải lô…', heads.length)
+                  ? messageRow('Đang tải lô…', heads.length)
                   : nothing
           }
         </tbody>
@@ -280,16 +280,16 @@ export const view = () => {
   return html`${figures(!!plots)} ${filterBar(plots ?? [])}
     <div class="row g-3">
       <div class="col-lg-5" style="height:max(24rem, calc(100vh - 25rem))">${mapBox()}</div>
-      <div class="col-lg-7" style="height:max(24rem, calc(100vh - 25rem))">${behind(() => table(plots))}</div>
+      <div class="col-lg-7" style="height:max(24rem, calc(100vh - 25rem))">${drawLater(() => table(plots))}</div>
     </div>
-    ${plots ? behind(() => garden(plots)) : nothing}`
+    ${plots ? drawLater(() => garden(plots)) : nothing}`
 }
 
 // ---- what the tab does
 
 export async function focusPlot(id: string) {
   const plot = EudrPlots.getPlots().find((one) => one.id === id)
-  if (plot && !(await map.bring(plot))) notOnMap(plot.code || id)
+  if (plot && !(await map.showPlot(plot))) notOnMap(plot.code || id)
 }
 
 const notOnMap = (code: unknown) => showToast(`Lô "${code}" chưa có tọa độ trên bản đồ`, 'warning')
@@ -304,7 +304,7 @@ export async function highlightPlot(code: unknown) {
     plot ? `${plot.code || plot.id}, ${plot.geometry ? 'có' : 'chưa có'} polygon` : others.map((one) => one.code),
   )
   if (!plot) return showToast(`Không tìm thấy lô "${code}" trên bản đồ`, 'warning')
-  if (!(await map.bring(plot))) return notOnMap(plot.code || code)
+  if (!(await map.showPlot(plot))) return notOnMap(plot.code || code)
   showToast(`📍 Lô ${plot.name || plot.code} — ${plot.team}`)
 }
 

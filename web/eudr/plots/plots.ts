@@ -15,18 +15,18 @@ import { goesFirst } from '#utils/page/idle'
 import { modules, publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
 import { notify } from '#utils/notify'
-import { inTurns, mapInSlices } from '#utils/page/slices'
+import { slicePause, mapInSlices } from '#utils/page/slices'
 import { isOffline } from '#utils/documents/when-saved'
 import { EudrCompliance } from '#eudr/compliance'
 import type { CatalogLot, CatalogUnit } from './lot-matching'
 import type {} from '#eudr/page'
-import { classify, finished, partnerPlots, plotMaker } from './plot-records'
+import { classifyPlot, withVerdicts, partnerPlots, plotMaker } from './plot-records'
 import { gardenSearch, piecesFound, plotSearch } from './plot-search'
 
 /** What the store holds now; refilled, never replaced. */
 const plots: Plot[] = []
 /** Corrections by `overrideKey`, for the screens that change them. */
-export const overrides: Record<string, PlotOverride> = {}
+export const plotOverrides: Record<string, PlotOverride> = {}
 /** The source of what is held; empty: nothing is loaded, or it is to be read again. */
 let heldFor = ''
 /** The source of the plots in the list. */
@@ -63,7 +63,7 @@ async function readOverrides(partner?: string) {
   const where = partner === undefined ? [] : [['tollPartnerId', '==', partner] as const]
   try {
     for (const { id, ...override } of await FirestoreService.getDocs(PLOT_OVERRIDES, { where }))
-      overrides[id] = override
+      plotOverrides[id] = override
     return true
   } catch (error) {
     if (!isOffline(error)) throw error
@@ -112,8 +112,8 @@ async function loadGarden(): Promise<Loaded> {
     readOverrides(),
     gone,
   ])
-  const pause = inTurns()
-  const plotOf = plotMaker({ lots, units, points, overrides })
+  const pause = slicePause()
+  const plotOf = plotMaker({ lots, units, points, overrides: plotOverrides })
   await pause()
   const made = await mapInSlices([...map.features.entries()], ([at, feature]) => plotOf(feature, at))
   const built = made.filter((plot) => plot !== undefined)
@@ -124,7 +124,7 @@ async function loadGarden(): Promise<Loaded> {
     if (own) own.push(plot)
     else lotPieces.set(plot.id, [plot])
   }
-  await mapInSlices([...lotPieces.values()], (own) => finished(own, verdicts))
+  await mapInSlices([...lotPieces.values()], (own) => withVerdicts(own, verdicts))
   await pause()
   const matched = built.filter(({ loCode }) => loCode)
   const certified = matched.filter(({ certificate }) => certificate).length
@@ -138,7 +138,7 @@ async function loadPartner(partner: string): Promise<Plot[]> {
   const { EudrToll } = await import('#eudr/toll/toll') // pages of the company's own gardens have no use for it
   await EudrToll.ensureLoaded() // codes and years of the plots rest on the partner's record
   const [given] = await Promise.all([EudrToll.getPlots(partner), readOverrides(partner)])
-  return partnerPlots(given, partner, overrides)
+  return partnerPlots(given, partner, plotOverrides)
 }
 
 /** The company's garden beside a partner's plots, which the page shows now. */
@@ -264,7 +264,7 @@ export const EudrPlots = {
   clearTollCache: (partnerId: string) => void ofPartners.delete(partnerId),
 
   /** After a change of the cut-off year, which the reasons name. */
-  refreshCompliance: () => plots.forEach(classify),
+  refreshCompliance: () => plots.forEach(classifyPlot),
 
   /** Replaces the garden map for everybody. */
   async uploadGardenGeoJson(file: Blob | GardenMap) {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { gardenStopped } from './plot-screening'
-import { screen, tellResult } from './screening-run'
+import { screenPlots, tellResult } from './screening-run'
 
 const last = 'Mở DevTools → Console để xem nguyên văn phản hồi.'
 const stopped =
@@ -18,7 +18,7 @@ test.each([
   const showAlert = vi.fn()
   vi.stubGlobal('showAlert', showAlert)
   vi.stubGlobal('fetch', async () => new Response(body ? JSON.stringify(body) : '<html>', { status }))
-  expect(await screen('scope=company', gardenStopped)).toBeUndefined()
+  expect(await screenPlots('scope=company', gardenStopped)).toBeUndefined()
   expect(showAlert).toHaveBeenCalledWith([`❌ Whisp thất bại — HTTP ${status}`, ...cause, last].join('\n\n'))
 })
 

@@ -5,7 +5,7 @@ import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 
 /** `scope`: "scope=company" or "partnerId=…". Undefined: it failed, and the person was told why. */
-export async function screen(
+export async function screenPlots(
   scope: string,
   noCause: (status: number) => string,
 ): Promise<ScreeningDocument | undefined> {

@@ -1,6 +1,6 @@
 // What the factory found, on paper for the partner.
 import { reasonOf } from '#utils/reason'
-import { openWaiting, printIn } from '#components/print/print-window'
+import { openWaitingPage, printIn } from '#components/print/print-window'
 import { showToast } from '#components/toast'
 import { companyVehicles } from '#eudr/toll/core/toll-flow'
 import { EudrToll } from './toll'
@@ -10,7 +10,7 @@ import { showDay } from '#utils/dates'
 import { FirestoreService } from '#utils/documents/firestore-service'
 import { escapeHtml } from '#utils/html'
 import { showNumber, sum } from '#utils/numbers'
-import { PRINTED } from '#utils/papers/printed-sheets'
+import { PRINT_STYLES } from '#utils/papers/printed-sheets'
 import { settings } from '#utils/settings'
 import { categoryLabel } from './toll-saves'
 
@@ -25,7 +25,7 @@ function acceptReport(transship: TollTransshipment): string {
   const total = (name: 'weighedKg' | 'dryKg', decimals?: number) =>
     showNumber(sum(vehicles.map((vehicle) => vehicle[name])), decimals)
   return `<!doctype html><html lang="vi"><head><meta charset="utf-8"><title>Báo cáo nghiệm thu</title><style>
-@page { size: A4; margin: 14mm } ${PRINTED}
+@page { size: A4; margin: 14mm } ${PRINT_STYLES}
 body { font: 13px sans-serif; color: #111 }
 h1 { font-size: 18px; text-align: center }
 table { width: 100%; border-collapse: collapse }
@@ -55,7 +55,7 @@ async function stored({ id, tollPartnerId }: TollTransshipment) {
 export async function printAcceptReport(id: string) {
   const known = EudrTollDelivery.getTransshipById(id)
   if (!known) return showToast('Không tìm thấy sang xe', 'error')
-  const page = openWaiting('Đang lập báo cáo…')
+  const page = openWaitingPage('Đang lập báo cáo…')
   if (!page) return showToast('Cho phép popup', 'error')
   try {
     const transship = await stored(known)

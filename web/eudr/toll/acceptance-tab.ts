@@ -10,8 +10,8 @@ import { showToast } from '#components/toast'
 import { beyondLoad, dryKgOf } from '#eudr/toll/core/toll-flow'
 import { me } from '#utils/me'
 import { EudrTollDelivery } from './toll-delivery'
-import { openPartner, partnerNow, partnerTable, saving } from './toll-parts'
-import { _acceptVehicle, categoryLabel } from './toll-saves'
+import { openPartner, partnerNow, partnerTable, trySave } from './toll-parts'
+import { acceptVehicle, categoryLabel } from './toll-saves'
 import { type CompanyVehicle, TRANSSHIPMENT_HELD } from '#records/toll'
 import { showDay } from '#utils/dates'
 import { faultsOf } from '#utils/documents/declared'
@@ -62,8 +62,8 @@ async function saveAcceptance(vehicle: CompanyVehicle) {
   )
   const doubts = [moreThanLoaded(vehicle, kg), ...[...faults, ...slips].map(({ text }) => text)]
   if (!(await askOnce(doubts.filter(Boolean), vehicle))) return undefined
-  await saving(async () => {
-    await _acceptVehicle(vehicle.id, kg, drc, vehicle)
+  await trySave(async () => {
+    await acceptVehicle(vehicle.id, kg, drc, vehicle)
     for (const name of names) {
       const key = `${vehicle.id} ${name}`
       if (typing.get(key) === sent.get(key)) typing.delete(key)

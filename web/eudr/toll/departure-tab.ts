@@ -17,17 +17,17 @@ import { EudrTollDelivery } from './toll-delivery'
 import {
   chosenPartner,
   formButton,
-  onlyRow,
+  messageRow,
   openPartner,
   partnerLine,
   partnerNow,
   partnerTable,
   pointLabel,
   rowButton,
-  saving,
+  trySave,
 } from './toll-parts'
 import { categoryLabel, planShipment, removeShipment, saveShipment } from './toll-saves'
-import { SHIPMENT_HELD, CATEGORY, SUBTYPE, type TollCategory, type TollShipment } from '#records/toll'
+import { SHIPMENT_HELD, TOLL_CATEGORIES, SUBTYPE, type TollCategory, type TollShipment } from '#records/toll'
 import { showDay, thisMoment, today } from '#utils/dates'
 import { round, showNumber, sum } from '#utils/numbers'
 import { saveFile } from '#utils/papers/save-file'
@@ -85,7 +85,7 @@ export function view() {
 
 async function removeShip({ id, tollPartnerId }: TollShipment) {
   if (!(await showConfirm('Xóa chuyến xe này? (các phiếu trong xe được giải phóng)'))) return
-  await saving(async () => {
+  await trySave(async () => {
     await removeShipment(tollPartnerId, id)
     showToast('Đã xóa chuyến xe')
     redraw()
@@ -138,7 +138,7 @@ export function openShipModal(id?: string) {
           <tbody>
             ${
               spent > 0 && !showSpent
-                ? onlyRow(
+                ? messageRow(
                     html`<button
                       type="button"
                       class="btn btn-link p-0"
@@ -281,7 +281,7 @@ export function openShipModal(id?: string) {
           'category',
           'Loại mủ',
           choices(
-            Object.entries(CATEGORY).map(([value, { label }]) => ({ value, label })),
+            Object.entries(TOLL_CATEGORIES).map(([value, { label }]) => ({ value, label })),
             form.category,
           ),
         )}
@@ -298,7 +298,7 @@ export function openShipModal(id?: string) {
         <div class="col-12">${preview()}</div>
       </div>`,
     buttons: () =>
-      form.exportType === 'khac' ? button('⬇️ Tải GeoJSON', () => saving(exportShipGeojson, 'Lỗi GeoJSON')) : '',
-    save: { label: 'Lưu chuyến xe', run: () => saving(save) },
+      form.exportType === 'khac' ? button('⬇️ Tải GeoJSON', () => trySave(exportShipGeojson, 'Lỗi GeoJSON')) : '',
+    save: { label: 'Lưu chuyến xe', run: () => trySave(save) },
   })
 }

@@ -13,7 +13,7 @@ import { me } from '#utils/me'
 import { EudrToll } from './toll'
 import { EudrTollDelivery } from './toll-delivery'
 import {
-  chips,
+  plotChips,
   chosenPartner,
   formButton,
   openPartner,
@@ -22,7 +22,7 @@ import {
   partnerTable,
   pointLabel,
   rowButton,
-  saving,
+  trySave,
 } from './toll-parts'
 import { openPoints } from './partner-points'
 import { declaredBefore, newReceiptNo, removeReceipt, saveReceipt } from './toll-saves'
@@ -32,7 +32,7 @@ import { showDay, today } from '#utils/dates'
 import { whenSent } from '#utils/line'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { matches } from '#utils/text'
+import { matchesQuery } from '#utils/text'
 
 const kilograms = { amount: true }
 
@@ -94,7 +94,7 @@ export function view() {
 
 async function remove({ id, tollPartnerId, receiptNo }: TollReceipt) {
   if (!(await showConfirm(`Xóa phiếu nhập ${receiptNo}?`))) return
-  await saving(async () => {
+  await trySave(async () => {
     await removeReceipt(tollPartnerId, id)
     showToast('Đã xóa phiếu nhập')
     redraw()
@@ -144,7 +144,7 @@ export function openModal(id?: string) {
     if (!plots.length)
       return html`<p class="alert alert-warning m-0">Đối tác chưa có GeoJSON. Upload ở Cài đặt → Đối tác gia công.</p>`
     const search = typed('tollPlotSearch')
-    const shown = plots.filter(({ code, name }) => matches(search, code, name))
+    const shown = plots.filter(({ code, name }) => matchesQuery(search, code, name))
     const every = shown.length > 0 && shown.every(({ code }) => picked.has(code))
     const set = (codes: string[], on: boolean) => {
       for (const code of codes)
@@ -170,7 +170,7 @@ export function openModal(id?: string) {
         </label>
         <span class="k-push" role="status">${plots.filter(({ code }) => picked.has(code)).length}/${plots.length}</span>
       </div>
-      ${chips(
+      ${plotChips(
         shown.map(({ code, area, year }) => ({
           code,
           hint: [area ? `${showNumber(area)} ha` : '', year].filter(Boolean).join(' · '),
@@ -187,7 +187,7 @@ export function openModal(id?: string) {
         <p class="mb-2">
           🌿 Phiên ${form.phase}: <b>${codes.length}</b> lô nguồn (tự gán) — sản lượng nhập sẽ ghi vào các lô này:
         </p>
-        ${chips(
+        ${plotChips(
           codes.map((code) => ({ code })),
           new Set(),
         )}
@@ -312,7 +312,7 @@ export function openModal(id?: string) {
         </div>
         <div class="col-12">${sources(dialog)}</div>
       </div>`,
-    save: { label: 'Lưu phiếu', run: () => saving(save) },
+    save: { label: 'Lưu phiếu', run: () => trySave(save) },
   })
   // The gardens of a receipt stay its own until somebody chooses a session or another point.
   if (receipt) onPhaseChange(phases().find((phase) => phase === receipt.phase) ?? '')

@@ -20,11 +20,11 @@ import { EudrToll } from './toll'
 import { PLOT_OVERRIDE_HELD } from '#records/plots'
 import { faultOf } from '#utils/documents/declared'
 import { readGardenMap } from '#utils/map/garden-map'
-import { meets, type Outline } from '#utils/map/geo'
+import { outlinesMeet, type Outline } from '#utils/map/geo'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { matches, normCode } from '#utils/text'
-import { heads, saving } from './toll-parts'
+import { matchesQuery, normCode } from '#utils/text'
+import { tableHead, trySave } from './toll-parts'
 
 const named = (codes: readonly string[]) => codes.slice(0, 8).join(', ') + (codes.length > 8 ? '…' : '')
 
@@ -41,7 +41,7 @@ export function movedAway(before: readonly PartnerFeature[], after: readonly Par
   const now = outlines(after)
   return [...outlines(before)].flatMap(([code, old]) => {
     const pieces = now.get(code)
-    return pieces && !old.some((one) => pieces.some((other) => meets(one, other))) ? code : []
+    return pieces && !old.some((one) => pieces.some((other) => outlinesMeet(one, other))) ? code : []
   })
 }
 
@@ -77,7 +77,7 @@ export async function replacePlots(
 }
 
 export async function openPlotEditor(id: string) {
-  const read = await saving(() => EudrToll.getGeojson(id, true), 'Lỗi tải lô')
+  const read = await trySave(() => EudrToll.getGeojson(id, true), 'Lỗi tải lô')
   if (!read) return
   const { features } = read as { features: PartnerFeature[] }
   if (!features.length) return showToast('Đối tác chưa có GeoJSON', 'error')
@@ -156,13 +156,13 @@ export async function openPlotEditor(id: string) {
         </div>
         <div class="k-scroll" style="max-height:60vh">
           <table class="table k-table k-edit">
-            ${heads('#', 'Mã lô', 'Tên lô', 'Năm trồng', 'Diện tích (ha)')}
+            ${tableHead('#', 'Mã lô', 'Tên lô', 'Năm trồng', 'Diện tích (ha)')}
             <tbody id="tollPlotEditBody">
               ${repeat(
                 rows,
                 (row) => row,
                 (row) =>
-                  html`<tr ?hidden=${!matches(search, row.code, row.name)}>
+                  html`<tr ?hidden=${!matchesQuery(search, row.code, row.name)}>
                     <td>${row.at + 1}</td>
                     <td>${input(row, 'code', 'Mã')}</td>
                     <td>${input(row, 'name', 'Tên')}</td>
@@ -174,6 +174,6 @@ export async function openPlotEditor(id: string) {
           </table>
         </div>`
     },
-    save: { label: 'Lưu lô', run: () => saving(savePlots) },
+    save: { label: 'Lưu lô', run: () => trySave(savePlots) },
   })
 }

@@ -10,9 +10,9 @@ import type { PartnerPlot } from '#records/plots'
 import { type Phase, PHASES, TOLL_POINTS, type TollPoint } from '#records/toll'
 import { me } from '#utils/me'
 import { EudrToll } from './toll'
-import { EudrTollDelivery, refresh } from './toll-delivery'
+import { EudrTollDelivery, refreshPartner } from './toll-delivery'
 import { FirestoreService } from '#utils/documents/firestore-service'
-import { chips, chosenPartner, heads, onlyRow, rowButton, saving } from './toll-parts'
+import { plotChips, chosenPartner, tableHead, messageRow, rowButton, trySave } from './toll-parts'
 
 export function openPoints() {
   const partner = chosenPartner()
@@ -29,7 +29,7 @@ function renderPoints(partner: string) {
   const points = EudrTollDelivery.pointsForPartner(partner)
   return html`<div class="k-scroll">
     <table class="table table-hover k-table">
-      ${heads('Mã', 'Tên điểm', 'Địa điểm', 'Thao tác')}
+      ${tableHead('Mã', 'Tên điểm', 'Địa điểm', 'Thao tác')}
       <tbody>
         ${
           points.length
@@ -53,7 +53,7 @@ function renderPoints(partner: string) {
                     </td>
                   </tr>`,
               )
-            : onlyRow('Chưa có điểm tiếp nhận. Bấm "+ Thêm điểm".', 4)
+            : messageRow('Chưa có điểm tiếp nhận. Bấm "+ Thêm điểm".', 4)
         }
       </tbody>
     </table>
@@ -98,7 +98,7 @@ function openPointForm(id?: string) {
     if (plots === 'failed') return failure('Không tải được lô của đối tác.', 'Kiểm tra mạng rồi thử lại.', loadPlots)
     if (!plots.length)
       return html`<p class="alert alert-warning m-0">Đối tác chưa có GeoJSON. Upload ở Cài đặt → Gia công.</p>`
-    return chips(plots, new Set(phases[active]), (code) => togglePhasePlot(code, dialog))
+    return plotChips(plots, new Set(phases[active]), (code) => togglePhasePlot(code, dialog))
   }
 
   openDialog({
@@ -144,7 +144,7 @@ function openPointForm(id?: string) {
     save: {
       label: 'Lưu điểm',
       run: () =>
-        saving(async () => {
+        trySave(async () => {
           const [code, name, location, note] = fields.map(([one]) => typed(`point-${one}`)) as [
             string,
             string,
@@ -165,7 +165,7 @@ function openPointForm(id?: string) {
                 { ...point, active: point.active !== false, phases: phasesOf(point) },
               )
             : FirestoreService.createDoc(TOLL_POINTS, { tollPartnerId: partner, ...data, phases }))
-          await refresh(partner)
+          await refreshPartner(partner)
           showToast('Đã lưu điểm tiếp nhận')
         }),
     },
@@ -183,9 +183,9 @@ async function removePoint(id: string) {
     ? `⚠ Điểm này đang gắn ${used} phiếu/chuyến. Xóa điểm sẽ làm các phiếu đó MẤT tham chiếu điểm tiếp nhận. Vẫn xóa?`
     : 'Xóa điểm tiếp nhận này?'
   if (!(await showConfirm(question))) return
-  await saving(async () => {
+  await trySave(async () => {
     await FirestoreService.deleteDoc(TOLL_POINTS, id)
-    await refresh(point.tollPartnerId)
+    await refreshPartner(point.tollPartnerId)
     showToast('Đã xóa')
     redraw()
   }, 'Lỗi xóa')

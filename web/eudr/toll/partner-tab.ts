@@ -11,7 +11,7 @@ import { me } from '#utils/me'
 import { plotsIn } from './core/partner-plots'
 import { EudrToll, type Partner } from './toll'
 import { openPlotEditor, replacePlots } from './partner-plot-editor'
-import { saving } from './toll-parts'
+import { trySave } from './toll-parts'
 import type { MaterialSource } from '#records/material-sources'
 import { type LegalDoc, TOLL_PARTNERS } from '#records/toll'
 import { attachFile, chooseFiles } from '#utils/offline/attachments'
@@ -263,14 +263,14 @@ export async function openModal(id?: string) {
           Đối tác cam kết nguồn mủ không phá rừng
         </label>
       </div>`,
-    save: { label: 'Lưu đối tác', run: () => saving(save) },
+    save: { label: 'Lưu đối tác', run: () => trySave(save) },
   })
 }
 
 async function remove({ id, name }: Partner) {
   const question = `Xóa đối tác "${name}"? Đối tác không còn trong danh sách; phiếu nhập và truy xuất cũ vẫn giữ nguyên.`
   if (!(await showConfirm(question))) return
-  await saving(async () => {
+  await trySave(async () => {
     await EudrToll.savePartner({ deletedAt: serverTimestamp() as never }, id)
     showToast('Đã xóa đối tác')
     redraw()
@@ -283,7 +283,7 @@ async function uploadGeojson(id: string) {
   const [file] = await chooseFiles('.geojson,.json,application/geo+json')
   if (!file) return
   showToast('Đang đọc GeoJSON...', 'info')
-  await saving(async () => {
+  await trySave(async () => {
     const parsed = JSON.parse(await file.text()) as { type?: string; features?: never[] } | null
     const { plots, others } = plotsIn(parsed?.features ?? (parsed?.type === 'Feature' ? [parsed as never] : []))
     const left = others ? `${others} hình không phải vùng khép kín (điểm, đường…)` : ''
@@ -298,7 +298,7 @@ async function uploadLegalDoc(id: string) {
   const [file] = await chooseFiles()
   if (!file) return
   showToast('Đang tải giấy tờ lên...', 'info')
-  await saving(async () => {
+  await trySave(async () => {
     const { ten: name, url } = await attachFile(`eudrTollDocs/${id}`, file)
     await updateDoc(doc(db, TOLL_PARTNERS, id), { legalDocs: arrayUnion({ name, url } satisfies LegalDoc) })
     await EudrToll.load()
@@ -342,7 +342,7 @@ function viewDocs(id: string) {
 
 /** The entry itself goes, not its place in a list that others may have changed. The file stays in the store. */
 const removeDoc = (id: string, legal: LegalDoc) =>
-  saving(async () => {
+  trySave(async () => {
     await updateDoc(doc(db, TOLL_PARTNERS, id), { legalDocs: arrayRemove(legal) })
     await EudrToll.load()
     showToast('Đã xóa giấy tờ')

@@ -4,7 +4,7 @@ import type { TollShipment, TollTransshipment } from '#records/toll'
 import { updateDoc, db, doc, deleteDoc } from '#utils/db'
 import { EudrTollDelivery, shipments } from './toll-delivery'
 import {
-  _acceptVehicle,
+  acceptVehicle,
   removeReceipt,
   removeShipment,
   removeTransshipment,
@@ -94,8 +94,8 @@ test('from the receipt to the factory nothing that later steps rest on is lost',
   await saveReceipt('p1', receipt('2026-05-01', 100, 'GC-007'), 'a')
   const { id } = backend.documents.list('eudrTollTransship')[0]!
   const vehicles = () => EudrTollDelivery.getCompanyVehicles('p1', 'dong')
-  await Promise.all([_acceptVehicle(`${id}#0`, 70, 52.5), _acceptVehicle(`${id}#1`, 48, null)])
-  await expect(_acceptVehicle(`${id}#1`, 4800, null)).rejects.toThrow('chỉ bốc 120 kg: thừa một chữ số?')
+  await Promise.all([acceptVehicle(`${id}#0`, 70, 52.5), acceptVehicle(`${id}#1`, 48, null)])
+  await expect(acceptVehicle(`${id}#1`, 4800, null)).rejects.toThrow('chỉ bốc 120 kg: thừa một chữ số?')
   await EudrTollDelivery.load()
   expect(vehicles()).toMatchObject([
     { id: `${id}#0`, freshKg: 70, dryKg: 36.75, plotCodes: ['GC-007', 'GC-002'], receiptRefs: ['a', 'b'] },
@@ -168,17 +168,17 @@ test('who saves a form that somebody else has overtaken is told, and weights nev
   await updateDoc(doc(db, 'eudrTollDeliveries/a'), { freshKg: 110 })
   await expect(saveReceipt('p1', receipt('2026-05-03', 100, 'GC-001'), 'a', shown)).rejects.toThrow('Người khác')
 
-  await _acceptVehicle('t#0', 70, null, { vehicleNo: '93H-1' })
+  await acceptVehicle('t#0', 70, null, { vehicleNo: '93H-1' })
   // Another page, which had a weight from before, sends it with the DRC.
   const late = { vehicleNo: '93H-1', weighedKg: 77, drc: null }
-  await expect(_acceptVehicle('t#0', 77, 50, late)).rejects.toThrow('sản lượng (70)')
-  await _acceptVehicle('t#0', 70, 50, late)
+  await expect(acceptVehicle('t#0', 77, 50, late)).rejects.toThrow('sản lượng (70)')
+  await acceptVehicle('t#0', 70, 50, late)
   const form = { ngay: '2026-05-06', category: 'dong', inputShipmentIds: ['s'] } as const
   const save = (vehicles: string[]) =>
     saveTransshipment('p1', { ...form, inputShipmentIds: ['s'], vehicles }, 't', trips)
   await save(['93H-1', '93H-3']) // what the factory has weighed meanwhile is no other form
   await expect(save(['93H-1'])).rejects.toThrow('Người khác')
-  await expect(_acceptVehicle('t#1', 48, null, { vehicleNo: '93H-2' })).rejects.toThrow('93H-3')
+  await expect(acceptVehicle('t#1', 48, null, { vehicleNo: '93H-2' })).rejects.toThrow('93H-3')
   expect(documents.get('eudrTollTransship/t')!.outputs).toMatchObject([{ weighedKg: 70 }, { vehicleNo: '93H-3' }])
 })
 

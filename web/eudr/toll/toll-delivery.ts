@@ -19,9 +19,9 @@ import {
   type TollStock,
   type TollTransshipment,
 } from '#records/toll'
-import { complete } from '#utils/documents/complete'
+import { completeRecord } from '#utils/documents/complete'
 import { instantOf, type StoredDate } from '#utils/dates'
-import { type BatchOperation, type Doc, FirestoreService } from '#utils/documents/firestore-service'
+import { type BatchOperation, type StoredDocument, FirestoreService } from '#utils/documents/firestore-service'
 import { keptCollection } from '#utils/lists/kept-collection'
 import { modules, publish } from '#utils/modules'
 import { Permissions } from '#utils/account/permissions'
@@ -31,26 +31,27 @@ import { companyVehicles } from './core/toll-flow'
 /** Newest day first. Refilled, never replaced. */
 export const receipts: TollReceipt[] = []
 export const shipments: TollShipment[] = []
-export const points: TollPoint[] = []
+export const receptionPoints: TollPoint[] = []
 const transships: TollTransshipment[] = []
 
-const lists: [list: Doc[], collection: FollowedName, name: string, held?: Declaration][] = [
+const lists: [list: StoredDocument[], collection: FollowedName, name: string, held?: Declaration][] = [
   [receipts, TOLL_RECEIPTS, 'tollDelivery', RECEIPT_HELD],
   [shipments, TOLL_SHIPMENTS, 'tollShipment', SHIPMENT_HELD],
-  [points, TOLL_POINTS, 'receptionPoints'],
+  [receptionPoints, TOLL_POINTS, 'receptionPoints'],
   [transships, TOLL_TRANSSHIPMENTS, 'transship', TRANSSHIPMENT_HELD],
 ]
 
 /** Within a day in the order in which they were written: trucks take the oldest first. */
-function byDay(a: Doc, b: Doc) {
+function byDay(a: StoredDocument, b: StoredDocument) {
   const [one = '', other = ''] = [a.ngay, b.ngay] as string[]
-  const time = ({ createdAt }: Doc) => instantOf(createdAt as StoredDate)?.getTime() ?? Number.MAX_SAFE_INTEGER
+  const time = ({ createdAt }: StoredDocument) =>
+    instantOf(createdAt as StoredDate)?.getTime() ?? Number.MAX_SAFE_INTEGER
   return one === other ? time(a) - time(b) : one < other ? 1 : -1
 }
 
 /** Of ten years, for the company's own people: past the SDK, which stores each record by itself. */
-async function whole(collection: FollowedName): Promise<Doc[]> {
-  const { kept, stored } = keptCollection<Doc>(collection)
+async function whole(collection: FollowedName): Promise<StoredDocument[]> {
+  const { kept, stored } = keptCollection<StoredDocument>(collection)
   const read = await stored().catch(async (error: unknown) => {
     const copy = isRefused(error) ? [] : await kept()
     if (copy.length) return copy
@@ -65,7 +66,7 @@ async function read(partner: string, source?: 'server') {
   const results = await Promise.allSettled(
     lists.map(async ([list, collection, , held]) => {
       const read = await (partner || source ? FirestoreService.getDocs(collection, options) : whole(collection))
-      const found = held ? read.map((one) => complete<Doc>(held, one)) : read // one without its lists stops no screen
+      const found = held ? read.map((one) => completeRecord<StoredDocument>(held, one)) : read // one without its lists stops no screen
       const others = partner ? list.filter(({ tollPartnerId }) => tollPartnerId !== partner) : []
       const all = [...others, ...found].sort(byDay)
       list.length = 0
@@ -100,7 +101,7 @@ async function load() {
 }
 
 /** After a save: a failure here does not make the save one. */
-export const refresh = (partner: string) => read(partner).catch(console.warn)
+export const refreshPartner = (partner: string) => read(partner).catch(console.warn)
 
 /** When a screen of this partner opens. */
 export const loadPartner = (partner: string) => read(partner)
@@ -127,7 +128,7 @@ export async function saveBy(
       return saved ? [...planned, { type: 'create', collection: TOLL_STOCK, docId: partner, data: stock }] : []
     })
     if (!saved) continue
-    await refresh(partner)
+    await refreshPartner(partner)
     return true
   }
   throw new Error('Nhiều người đang lưu cùng lúc, hãy thử lại')
@@ -151,11 +152,11 @@ export const EudrTollDelivery = {
     await (loading ?? load())
   },
 
-  pointName: (id: string): string => points.find((point) => point.id === id)?.name ?? '',
-  pointsForPartner: (partner: string) => ofPartner(points, partner),
+  pointName: (id: string): string => receptionPoints.find((point) => point.id === id)?.name ?? '',
+  pointsForPartner: (partner: string) => ofPartner(receptionPoints, partner),
   /** With those that were deleted while receipts and trucks still name them: what lies there has to leave. */
   pointsInUse(partner: string): TollPoint[] {
-    const known = ofPartner(points, partner)
+    const known = ofPartner(receptionPoints, partner)
     const ids = new Set(['', ...known.map(({ id }) => id)])
     const gone = [...ofPartner(receipts, partner), ...ofPartner(shipments, partner)].flatMap(
       ({ receptionPointId: id, receptionPointName: name }) => {

@@ -50,7 +50,7 @@ export const partnerLine = (facts: string, none = '') =>
   !partnerNow() ? none : isRead(partnerNow()) ? `Đối tác: ${EudrToll.nameOf(partnerNow())} · ${facts}` : ''
 
 /** False, and a message, when it fails: the dialog stays open with all that was typed. */
-export async function saving(run: () => unknown, what = 'Lỗi lưu') {
+export async function trySave(run: () => unknown, what = 'Lỗi lưu') {
   try {
     return await run()
   } catch (error) {
@@ -61,7 +61,7 @@ export async function saving(run: () => unknown, what = 'Lỗi lưu') {
 }
 
 /** In place of the rows of a table. */
-export const onlyRow = (text: unknown, columns: number) =>
+export const messageRow = (text: unknown, columns: number) =>
   html`<tr>
     <td colspan=${columns} class="text-center text-secondary py-3">${text}</td>
   </tr>`
@@ -87,7 +87,7 @@ export function partnerTable<Row>({ found, none, unit, noPartner = 'Chọn đố
   </div>`
 }
 
-export const heads = (...names: string[]) =>
+export const tableHead = (...names: string[]) =>
   html`<thead>
     <tr>
       ${names.map((name) => html`<th class=${/\(kg\)|%/.test(name) ? 'k-num' : nothing}>${name}</th>`)}
@@ -106,7 +106,7 @@ export interface Chip {
 }
 
 /** Plots to tick; `toggle` hears the code. */
-export const chips = (plots: readonly Chip[], ticked: ReadonlySet<string>, toggle?: (code: string) => void) =>
+export const plotChips = (plots: readonly Chip[], ticked: ReadonlySet<string>, toggle?: (code: string) => void) =>
   html`<div class="d-flex flex-wrap gap-1 k-scroll" style="max-height:15rem">
     ${repeat(
       plots,

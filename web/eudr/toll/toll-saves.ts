@@ -2,7 +2,7 @@
 import { BLENDING, type Tank } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import {
-  CATEGORY,
+  TOLL_CATEGORIES,
   type CompanyVehicle,
   TOLL_RECEIPTS,
   TOLL_SHIPMENTS,
@@ -13,7 +13,7 @@ import {
   type TollTransshipment,
 } from '#records/toll'
 import {
-  allocate,
+  allocateStock,
   changedOutputs,
   dryKgOf,
   isAccepted,
@@ -22,7 +22,7 @@ import {
   takenKg,
   totalKg,
 } from '#eudr/toll/core/toll-flow'
-import { EudrTollDelivery, receipts, refresh, saveBy } from './toll-delivery'
+import { EudrTollDelivery, receipts, refreshPartner, saveBy } from './toll-delivery'
 import { lotSettled } from '#eudr/settled'
 import { newCode } from '#utils/codes'
 import { showDay } from '#utils/dates'
@@ -34,7 +34,7 @@ import { showNumber } from '#utils/numbers'
 import { settledNow } from '#utils/documents/settled-now'
 import { refuseUnread } from '#utils/together/unread'
 import { whenSaved } from '#utils/documents/when-saved'
-import { same } from '#utils/together/merge'
+import { isEqual } from '#utils/together/merge'
 
 type Fields<Type> = Omit<Type, 'id' | 'tollPartnerId' | 'createdAt' | 'createdBy' | 'updatedAt' | 'updatedBy'>
 
@@ -45,7 +45,7 @@ const stored = <Row>(row: Row | undefined): Row => {
 
 /** Two people in one record: the later one looks again, instead of putting back what the other has changed. */
 function tellOfOthers<Row extends object>(shown: Row | undefined, now: Row, fields: readonly (keyof Row)[]) {
-  const stays = (name: keyof Row) => same(shown?.[name] ?? '', now[name] ?? '')
+  const stays = (name: keyof Row) => isEqual(shown?.[name] ?? '', now[name] ?? '')
   if (shown && !fields.every(stays)) throw new Error('Người khác vừa sửa bản ghi này. Đóng rồi mở lại để sửa tiếp.')
 }
 
@@ -93,7 +93,7 @@ function loadedAnew(trucks: readonly TollShipment[], id: string, now: readonly T
     const there = { receipts, shipments, category, pointId, except: truck.id, until: ngay }
     const elsewhere = receipts.filter((one) => one.id === id && pointId && one.receptionPointId !== pointId)
     const rows = [...stockRows(there), ...stockRows({ ...there, receipts: elsewhere, pointId: '' })]
-    const { entries, short } = allocate(rows, freshKg)
+    const { entries, short } = allocateStock(rows, freshKg)
     if (short > 0.01)
       throw new Error(
         `Xe ${vehicleNo} ngày ${showDay(ngay)} chở ${showNumber(freshKg)} kg, mà điểm tiếp nhận thiếu ${showNumber(short)} kg: giảm KL xuất của xe trước`,
@@ -135,7 +135,7 @@ export async function saveReceipt(
     const arrived = await whenSaved(
       FirestoreService.createDoc(TOLL_RECEIPTS, { tollPartnerId: partner, ...fields }, undefined, setDoc.later),
     )
-    await refresh(partner)
+    await refreshPartner(partner)
     return arrived
   }
   return saveBy(partner, () => {
@@ -146,7 +146,7 @@ export async function saveReceipt(
     // One that was weighed in before the partner had points is given its own.
     const isMoved = !!before.receptionPointId && receptionPointId !== before.receptionPointId
     const takes = ({ category }: TollShipment) =>
-      (CATEGORY[category]?.kinds as readonly string[] | undefined)?.includes(fields.subtype)
+      (TOLL_CATEGORIES[category]?.kinds as readonly string[] | undefined)?.includes(fields.subtype)
     if (fields.subtype !== before.subtype && !trucks.every(takes))
       throw new Error('Phiếu này đã xuất theo xe không chở loại mủ đó: không đổi được loại mủ')
     // A truck loads at one point: one that took nothing else turns out to have been there, too.
@@ -212,7 +212,7 @@ export function planShipment(
     except: id,
     until: form.ngay,
   })
-  const { entries, short } = allocate(rows, form.kg)
+  const { entries, short } = allocateStock(rows, form.kg)
   const receiptRefs = entries.map(({ receiptId }) => receiptId)
   return { rows, entries, short, receiptRefs, plotCodes: plotsOf(receiptRefs, known), freshKg: totalKg(entries) }
 }
@@ -343,7 +343,7 @@ const WEIGHED = { weighedKg: 'sản lượng', drc: 'DRC' }
  * What the factory weighed and measured. The last one counts. `shown`: the vehicle that stood on the scales, with what the
  * person had before him: one may weigh it while another measures its DRC.
  */
-export async function _acceptVehicle(
+export async function acceptVehicle(
   vehicleId: string,
   weighedKg: number,
   drc: number | null,
@@ -365,4 +365,4 @@ export async function _acceptVehicle(
 }
 
 export const categoryLabel = (category: string) =>
-  Object.hasOwn(CATEGORY, category) ? CATEGORY[category as TollCategory].label : category
+  Object.hasOwn(TOLL_CATEGORIES, category) ? TOLL_CATEGORIES[category as TollCategory].label : category

@@ -16,7 +16,7 @@ import { notify } from '#utils/notify'
 import { byText } from '#utils/text'
 import type { PartnerFeature } from './core/partner-plots'
 import type {} from '#eudr/page'
-import { same } from '#utils/together/merge'
+import { isEqual } from '#utils/together/merge'
 
 export type Partner = TollPartner & { id: string }
 type OfForm = Pick<SaveForm<TollPartner>, 'shown' | 'idOf'>
@@ -128,7 +128,7 @@ export const EudrToll = {
   /** Takes the place of all plots of the partner. `changedFrom`: those that were edited, which must still be the stored ones. */
   async saveGeojson(id: string, features: readonly PartnerFeature[], changedFrom?: readonly PartnerFeature[]) {
     const [{ features: stored }, used] = await Promise.all([EudrToll.getGeojson(id, true), EudrToll.usedCodes(id)])
-    if (changedFrom && !same(changedFrom, stored))
+    if (changedFrom && !isEqual(changedFrom, stored))
       throw new Error('Lô của đối tác vừa được thay đổi ở máy khác. Đóng bảng này, mở lại rồi sửa.')
     const { plotPrefix, withCodes } = await partnerPlots()
     const named = withCodes(features, { prefix: plotPrefix(EudrToll.getById(id)), stored, used })
@@ -227,7 +227,7 @@ Whisp là LỚP SÀNG LỌC (cờ rủi ro), KHÔNG phải phán quyết pháp l
     running.add(id)
     redraw()
     try {
-      const { screen, tellResult } = await import('#eudr/plots/screening-run')
+      const { screenPlots: screen, tellResult } = await import('#eudr/plots/screening-run')
       const answer = await screen(
         `partnerId=${encodeURIComponent(id)}`,
         () => 'Nguyên nhân: hàm không trả về nội dung (có thể chạy quá 540 giây)',

@@ -17,18 +17,18 @@ import { printAcceptReport } from '#eudr/toll/accept-report'
 import {
   chosenPartner,
   formButton,
-  heads,
+  tableHead,
   openPartner,
   partnerLine,
   partnerNow,
   partnerTable,
   rowButton,
-  saving,
+  trySave,
 } from './toll-parts'
 import { categoryLabel, reloadable, removeTransshipment, saveTransshipment } from './toll-saves'
 import {
   TRANSSHIPMENT_HELD,
-  CATEGORY,
+  TOLL_CATEGORIES,
   type TollCategory,
   type TollShipment,
   type TollTransshipment,
@@ -108,7 +108,7 @@ async function remove({ id, tollPartnerId, outputs }: TollTransshipment) {
     ? `⚠ Nhà máy đã nghiệm thu ${accepted} xe của chuyến này. Xóa chuyến sang xe là xóa cả số liệu nghiệm thu. Vẫn xóa?`
     : 'Xóa chuyến sang xe này? (các xe đầu vào được giải phóng)'
   if (!(await showConfirm(question))) return
-  await saving(async () => {
+  await trySave(async () => {
     await removeTransshipment(tollPartnerId, id)
     showToast('Đã xóa chuyến sang xe')
     redraw()
@@ -141,7 +141,7 @@ export function openTransshipModal(id?: string) {
       </p>`
     return html`<div class="k-scroll" style="max-height:16rem">
       <table class="table k-table k-stack k-led k-named">
-        ${heads('', 'Ngày', 'Số xe', 'KL', 'Lô')}
+        ${tableHead('', 'Ngày', 'Số xe', 'KL', 'Lô')}
         <tbody>
           ${rows.map(
             ({ shipment, locked }) =>
@@ -208,7 +208,7 @@ export function openTransshipModal(id?: string) {
           'tollTransCategory',
           'Loại mủ',
           choices(
-            Object.entries(CATEGORY).map(([value, { label }]) => ({ value, label })),
+            Object.entries(TOLL_CATEGORIES).map(([value, { label }]) => ({ value, label })),
             category,
           ),
           (value) => (category = value as TollCategory),
@@ -263,6 +263,6 @@ export function openTransshipModal(id?: string) {
           về công ty. <span class="text-secondary">Khối lượng/DRC từng xe do nhà máy nghiệm thu sau.</span>
         </p>
       </div>`,
-    save: { label: 'Lưu sang xe', run: () => saving(save) },
+    save: { label: 'Lưu sang xe', run: () => trySave(save) },
   })
 }

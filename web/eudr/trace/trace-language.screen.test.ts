@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { _trolley, setLanguage } from './trace-language'
+import { trolleyName, setLanguage } from './trace-language'
 
 test('buyers read of which day a trolley is, not the key under which its package keeps it', () => {
-  const names = () => ['73~0213', '73~0213~5', 73].map(_trolley)
+  const names = () => ['73~0213', '73~0213~5', 73].map(trolleyName)
   setLanguage('en')
   expect(names()).toEqual(['73 (02-13)', '73 (02-13)', '73'])
   setLanguage('vi')

@@ -13,25 +13,25 @@ export function setLanguage(next: typeof language) {
   redraw()
 }
 
-export const _t = (vi: string, en: string) => (language === 'en' ? en : vi)
+export const bilingual = (vi: string, en: string) => (language === 'en' ? en : vi)
 
 /** "58.527 kg" would be 58 kg to a buyer: in English it reads "58,527", as on the statement's paper. */
-export function _figure(value: unknown, decimals?: number) {
+export function localFigure(value: unknown, decimals?: number) {
   const text = showNumber(value, decimals)
-  return _t(
+  return bilingual(
     text,
     text.replace(/[.,]/g, (sign) => (sign === '.' ? ',' : '.')),
   )
 }
 
 /** "01/09/2026" would be a day in January to many buyers: in English it reads "2026-09-01", as on that paper, too. */
-export const _day = (day: StoredDate) => _t(showDay(day), dayOf(day))
+export const localDay = (day: StoredDate) => bilingual(showDay(day), dayOf(day))
 
 /** Numbers of trolleys begin again every day: packages name that of 13 February "73~0213". */
-export function _trolley(name: string | number): string {
+export function trolleyName(name: string | number): string {
   const [number = '', of = ''] = String(name).split('~')
   const [, month, day] = /^(\d\d)(\d\d)$/.exec(of) ?? []
-  return day ? `${number} (${_t(`${day}/${month}`, `${month}-${day}`)})` : number
+  return day ? `${number} (${bilingual(`${day}/${month}`, `${month}-${day}`)})` : number
 }
 
 /** Kinds of organisation in a name without accents, and how they are called in English. */
@@ -46,7 +46,7 @@ const _ORG_RULES: readonly (readonly [RegExp, string])[] = [
   [/\bto( san xuat| sx)\b/i, 'Group'],
 ]
 
-export function _enName(name = '') {
+export function organisationName(name = '') {
   if (language === 'vi' || !name.trim()) return name
   const plain = name.trim().normalize('NFD').replace(/\p{M}/gu, '').replace(/đ/g, 'd').replace(/Đ/g, 'D')
   for (const [pattern, label] of _ORG_RULES) {

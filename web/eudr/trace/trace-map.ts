@@ -4,7 +4,7 @@ import type { MapHolder } from '#components/pictures/map'
 import { mount } from '#components/page/mount'
 import { EudrCompliance } from '#eudr/compliance'
 import type { TracedPlot } from '#eudr/trace/core/way-back'
-import { _t, language } from './trace-language'
+import { bilingual, language } from './trace-language'
 
 let holder: Promise<MapHolder> | undefined
 let drawn: readonly TracedPlot[] | undefined
@@ -40,7 +40,8 @@ async function draw(plots: readonly TracedPlot[]) {
         fillColor: EudrCompliance.statusColor(status),
         fillOpacity: 0.6,
       }),
-      popup: ({ code, status }) => html`${_t('Lô', 'Plot')} ${code} — ${EudrCompliance.statusLabel(status, language)}`,
+      popup: ({ code, status }) =>
+        html`${bilingual('Lô', 'Plot')} ${code} — ${EudrCompliance.statusLabel(status, language)}`,
     },
   )
   layer = lots

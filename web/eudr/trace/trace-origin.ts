@@ -5,8 +5,8 @@ import { redraw } from '#components/screens'
 import { unroll } from '#components/tables/unroll'
 import type { TracedPlot, TracedPoint, TracedTank, TracedTrip } from '#eudr/trace/core/way-back'
 import { compareText } from '#utils/text'
-import { _enName, _figure, _t } from './trace-language'
-import { box, counted, kg, _pill } from './trace-cards'
+import { organisationName, localFigure, bilingual } from './trace-language'
+import { panel, countText, kgText, statusBadge } from './trace-cards'
 
 /** Above so many vehicles a list is folded. */
 const FOLD = 25
@@ -21,36 +21,36 @@ const categories: Record<string, [string, string]> = {
 export function tankCard(tank: TracedTank) {
   const { kind, code, date, lastDate, vehicles, plots, tankNo } = tank
   const title = {
-    latex: `🛢️ ${_t('Bồn tồn trữ latex', 'Latex storage tank')}: ${code}${tankNo ? ` (${_t('bồn', 'tank')} ${tankNo})` : ''}`,
-    bin: `🧱 ${_t('Ngăn lưu trữ', 'Storage bin')}: ${_t('Ngăn', 'Bin')} ${code}`,
-    tank: `🫙 ${_t('Hồ phối liệu', 'Blending tank')}: ${code}`,
+    latex: `🛢️ ${bilingual('Bồn tồn trữ latex', 'Latex storage tank')}: ${code}${tankNo ? ` (${bilingual('bồn', 'tank')} ${tankNo})` : ''}`,
+    bin: `🧱 ${bilingual('Ngăn lưu trữ', 'Storage bin')}: ${bilingual('Ngăn', 'Bin')} ${code}`,
+    tank: `🫙 ${bilingual('Hồ phối liệu', 'Blending tank')}: ${code}`,
   }[kind]
   const days = new Map<string, string[]>()
   for (const { ngay, xe } of vehicles) days.set(ngay || '?', [...(days.get(ngay || '?') ?? []), xe || '?'])
   const category = categories[tank.category]
   const facts = [
     `${date || '—'}${lastDate && lastDate !== date ? ` → ${lastDate}` : ''}`,
-    category && _t(...category),
-    kind === 'tank' && tankNo && `${_t('Tăng', 'Tank')} ${tankNo}`,
+    category && bilingual(...category),
+    kind === 'tank' && tankNo && `${bilingual('Tăng', 'Tank')} ${tankNo}`,
     // A partner's vehicles are told below, by its reception points.
-    vehicles.length && `${counted(vehicles.length, 'xe', 'vehicle')} · ${counted(days.size, 'ngày', 'day')}`,
-    counted(plots, 'lô nguồn', 'source plot'),
+    vehicles.length && `${countText(vehicles.length, 'xe', 'vehicle')} · ${countText(days.size, 'ngày', 'day')}`,
+    countText(plots, 'lô nguồn', 'source plot'),
   ]
-  return box(
+  return panel(
     title,
     html`<div>${facts.filter(Boolean).join(' · ')}</div>
       ${
         vehicles.length
           ? html`<details ?open=${vehicles.length <= FOLD}>
               <summary class="py-2 py-md-0">
-                ${_t(`Xem ${vehicles.length} xe (gom theo ngày)`, `View ${vehicles.length} vehicles (by date)`)}
+                ${bilingual(`Xem ${vehicles.length} xe (gom theo ngày)`, `View ${vehicles.length} vehicles (by date)`)}
               </summary>
               ${[...days]
                 .sort(([one], [other]) => compareText(one, other))
                 .map(
                   ([day, list]) =>
                     html`<div class="mt-1">
-                      <small class="text-secondary">${day} · ${list.length} ${_t('xe', 'veh.')}</small>
+                      <small class="text-secondary">${day} · ${list.length} ${bilingual('xe', 'veh.')}</small>
                       ${list.sort(compareText).map((truck) => html`<span class="badge text-bg-light border">${truck}</span> `)}
                     </div>`,
                 )}
@@ -62,26 +62,26 @@ export function tankCard(tank: TracedTank) {
 
 const moreTrips = unroll()
 export function tripsCard(trips: readonly TracedTrip[]) {
-  return box(
-    `🚛 ${_t('Chuyến xe từ vườn', 'Deliveries from the garden')} (${trips.length})`,
+  return panel(
+    `🚛 ${bilingual('Chuyến xe từ vườn', 'Deliveries from the garden')} (${trips.length})`,
     html`<details ?open=${trips.length <= FOLD}>
-      <summary class="py-2 py-md-0">${_t('Xem từng chuyến', 'View each trip')}</summary>
+      <summary class="py-2 py-md-0">${bilingual('Xem từng chuyến', 'View each trip')}</summary>
       ${table({
         columns: [
-          { label: _t('Ngày', 'Date'), show: ({ ngay }) => ngay },
-          { label: _t('Xe', 'Vehicle'), show: ({ xe }) => xe },
-          { label: _t('Đội', 'Team'), show: ({ team }) => _enName(team) || '—', breaks: true },
+          { label: bilingual('Ngày', 'Date'), show: ({ ngay }) => ngay },
+          { label: bilingual('Xe', 'Vehicle'), show: ({ xe }) => xe },
+          { label: bilingual('Đội', 'Team'), show: ({ team }) => organisationName(team) || '—', breaks: true },
           {
-            label: _t('Điểm giao', 'Reception points'),
-            show: ({ points }) => points.map(_enName).join(', ') || '—',
+            label: bilingual('Điểm giao', 'Reception points'),
+            show: ({ points }) => points.map(organisationName).join(', ') || '—',
             breaks: true,
           },
-          { label: _t('Phiếu cân', 'Weighings'), show: ({ weighings }) => weighings || '—', number: true },
-          { label: 'kg', show: ({ kg: weight }) => (weight ? _figure(Math.round(weight)) : '—'), number: true },
+          { label: bilingual('Phiếu cân', 'Weighings'), show: ({ weighings }) => weighings || '—', number: true },
+          { label: 'kg', show: ({ kg: weight }) => (weight ? localFigure(Math.round(weight)) : '—'), number: true },
         ],
         rows: trips,
         more: moreTrips,
-        rest: (rest) => _t(`… và ${rest} chuyến nữa`, `… and ${rest} more`),
+        rest: (rest) => bilingual(`… và ${rest} chuyến nữa`, `… and ${rest} more`),
         stack: true,
       })}
     </details>`,
@@ -98,20 +98,20 @@ export function plotsCard(plots: readonly TracedPlot[]) {
   const compliant = known.filter(({ status }) => status === 'compliant').length
   const teams = new Set(known.map(({ team }) => team).filter(Boolean))
   const heads = [
-    _t('Mã lô', 'Plot'),
-    _t('Đội', 'Team'),
-    _t('Diện tích (ha)', 'Area (ha)'),
-    _t('Năm trồng', 'Planted'),
-    _t('Chứng chỉ', 'Certificate'),
-    _t('Trạng thái', 'Status'),
+    bilingual('Mã lô', 'Plot'),
+    bilingual('Đội', 'Team'),
+    bilingual('Diện tích (ha)', 'Area (ha)'),
+    bilingual('Năm trồng', 'Planted'),
+    bilingual('Chứng chỉ', 'Certificate'),
+    bilingual('Trạng thái', 'Status'),
   ]
   const shown = allPlots ? plots : plots.slice(0, rowsShown())
-  return box(
-    `🌳 ${_t('Lô vườn nguồn', 'Source plots')} (${plots.length})`,
+  return panel(
+    `🌳 ${bilingual('Lô vườn nguồn', 'Source plots')} (${plots.length})`,
     html`<p class="mb-2">
-        ${_t(
-          `${known.length}/${plots.length} lô có tọa độ · ${compliant} lô tuân thủ · ${_figure(area, 2)} ha · ${teams.size} đội`,
-          `${known.length}/${plots.length} plots located · ${compliant} compliant · ${_figure(area, 2)} ha · ${teams.size} ${teams.size === 1 ? 'team' : 'teams'}`,
+        ${bilingual(
+          `${known.length}/${plots.length} lô có tọa độ · ${compliant} lô tuân thủ · ${localFigure(area, 2)} ha · ${teams.size} đội`,
+          `${known.length}/${plots.length} plots located · ${compliant} compliant · ${localFigure(area, 2)} ha · ${teams.size} ${teams.size === 1 ? 'team' : 'teams'}`,
         )}
       </p>
       <div class="k-scroll">
@@ -127,17 +127,17 @@ export function plotsCard(plots: readonly TracedPlot[]) {
                 ? html`<tr class="table-danger">
                     <td class="ps-0">${plot.code}</td>
                     <td colspan="4">
-                      ⚠ ${_t('Không có trong bản đồ vườn (thiếu tọa độ)', 'Not in garden map (no coordinates)')}
+                      ⚠ ${bilingual('Không có trong bản đồ vườn (thiếu tọa độ)', 'Not in garden map (no coordinates)')}
                     </td>
-                    <td class="k-end k-lead">${_pill('pending')}</td>
+                    <td class="k-end k-lead">${statusBadge('pending')}</td>
                   </tr>`
                 : html`<tr>
                     <td class="ps-0">${plot.code}</td>
-                    <td>${_enName(plot.team) || '—'}</td>
-                    <td class="k-num" data-label=${heads[2]!}>${plot.area ? _figure(plot.area, 2) : '—'}</td>
+                    <td>${organisationName(plot.team) || '—'}</td>
+                    <td class="k-num" data-label=${heads[2]!}>${plot.area ? localFigure(plot.area, 2) : '—'}</td>
                     <td class="k-num" data-label=${heads[3]!}>${plot.year || '?'}</td>
                     <td>${plot.certificate || '—'}</td>
-                    <td class="k-end k-lead">${_pill(plot.status)}</td>
+                    <td class="k-end k-lead">${statusBadge(plot.status)}</td>
                   </tr>`,
             )}
           </tbody>
@@ -153,7 +153,7 @@ export function plotsCard(plots: readonly TracedPlot[]) {
                 redraw()
               }}
             >
-              ${_t(`Hiện cả ${plots.length} lô`, `Show all ${plots.length} plots`)}
+              ${bilingual(`Hiện cả ${plots.length} lô`, `Show all ${plots.length} plots`)}
             </button>`
           : nothing
       }`,
@@ -162,22 +162,22 @@ export function plotsCard(plots: readonly TracedPlot[]) {
 
 export const receptionPanel = (points: readonly TracedPoint[]) =>
   points.length
-    ? box(
-        `📍 ${_t('Điểm tiếp nhận nguyên liệu', 'Material reception points')} (${points.length})`,
+    ? panel(
+        `📍 ${bilingual('Điểm tiếp nhận nguyên liệu', 'Material reception points')} (${points.length})`,
         points.map(
           ({ name, receipts }) =>
             html`<div class="mb-2">
-              <b>${name || _t('(không rõ điểm)', '(unknown point)')}</b>
-              ${receipts.length} ${_t('phiếu', 'receipts')} ·
-              ${kg(receipts.reduce((sum, { freshKg }) => sum + freshKg, 0))} ${_t('tươi', 'fresh')}
+              <b>${name || bilingual('(không rõ điểm)', '(unknown point)')}</b>
+              ${receipts.length} ${bilingual('phiếu', 'receipts')} ·
+              ${kgText(receipts.reduce((sum, { freshKg }) => sum + freshKg, 0))} ${bilingual('tươi', 'fresh')}
               ${receipts.map(
                 ({ ngay, vehicleNo, subtype, freshKg }) =>
                   html`<div class="text-secondary">
                     ${[
                       ngay,
-                      vehicleNo || _t('không số xe', 'no vehicle'),
-                      categories[subtype] ? _t(...categories[subtype]) : subtype,
-                      `${_figure(freshKg)} kg`,
+                      vehicleNo || bilingual('không số xe', 'no vehicle'),
+                      categories[subtype] ? bilingual(...categories[subtype]) : subtype,
+                      `${localFigure(freshKg)} kg`,
                     ].join(' · ')}
                   </div>`,
               )}

@@ -1,8 +1,8 @@
 // What the laboratory has published of a product, as a trace shows it.
 import { html, nothing } from 'lit-html'
 import type { TracedResult } from '#eudr/trace/core/way-back'
-import { _day, _t } from './trace-language'
-import { box } from './trace-cards'
+import { localDay, bilingual } from './trace-language'
+import { panel } from './trace-cards'
 
 const conclusions: Record<string, [string, string, string]> = {
   A: ['Đạt hạng', 'Meets grade', 'k-st ok'],
@@ -19,31 +19,31 @@ const properties: Record<string, string> = {
 }
 function propertyOf(name: string) {
   const [base = '', ...rest] = name.split(' (')
-  return _t(name, [properties[base] ?? base, ...rest].join(' ('))
+  return bilingual(name, [properties[base] ?? base, ...rest].join(' ('))
 }
 
 /** "≤ 0,03" is "≤ 0.03" in English. */
-const figures = (text: string) => _t(text, text.replace(/(\d),(?=\d)/g, '$1.'))
+const figures = (text: string) => bilingual(text, text.replace(/(\d),(?=\d)/g, '$1.'))
 
 function resultCard(one: TracedResult, open: boolean) {
   const [vi, en, look] = conclusions[one.status] ?? [one.statusText, one.statusText, 'k-st']
   return html`<details ?open=${open} class="border-top py-2">
     <summary>
-      <b>${_t('Lô', 'Lot')} ${one.lotCode}</b> · ${one.grade} <span class=${look}>${_t(vi, en)}</span>
-      ${one.labelled ? html`<span class="k-st warn">${_t('Nhãn ghi', 'Labelled')} ${one.labelled}</span>` : nothing}
+      <b>${bilingual('Lô', 'Lot')} ${one.lotCode}</b> · ${one.grade} <span class=${look}>${bilingual(vi, en)}</span>
+      ${one.labelled ? html`<span class="k-st warn">${bilingual('Nhãn ghi', 'Labelled')} ${one.labelled}</span>` : nothing}
     </summary>
     <p class="text-secondary my-1">
-      ${_t('Sản xuất', 'Produced')} ${_day(one.productionDate)} · ${_t('kiểm nghiệm', 'tested')} ${_day(one.testDate)} ·
-      ${one.standard} · ${_t('phiếu', 'report')} <b>${one.certNumber || '—'}</b>
+      ${bilingual('Sản xuất', 'Produced')} ${localDay(one.productionDate)} · ${bilingual('kiểm nghiệm', 'tested')}
+      ${localDay(one.testDate)} · ${one.standard} · ${bilingual('phiếu', 'report')} <b>${one.certNumber || '—'}</b>
     </p>
     <div class="k-scroll">
       <table class="table k-table mb-0">
         <thead>
           <tr>
-            <th>${_t('Chỉ tiêu', 'Property')}</th>
-            <th class="k-num">${_t('Kết quả', 'Result')}</th>
-            <th class="k-num">${_t('Giới hạn', 'Limit')}</th>
-            <th class="d-none d-md-table-cell">${_t('Phương pháp', 'Method')}</th>
+            <th>${bilingual('Chỉ tiêu', 'Property')}</th>
+            <th class="k-num">${bilingual('Kết quả', 'Result')}</th>
+            <th class="k-num">${bilingual('Giới hạn', 'Limit')}</th>
+            <th class="d-none d-md-table-cell">${bilingual('Phương pháp', 'Method')}</th>
           </tr>
         </thead>
         <tbody>
@@ -70,8 +70,8 @@ function resultCard(one: TracedResult, open: boolean) {
 /** What the laboratory has published of the lots behind the code. */
 export const qualityPanel = (results: readonly TracedResult[]) =>
   results.length
-    ? box(
-        `🧪 ${_t('Kết quả kiểm nghiệm', 'Test results')} (${results.length})`,
+    ? panel(
+        `🧪 ${bilingual('Kết quả kiểm nghiệm', 'Test results')} (${results.length})`,
         results.map((one) => resultCard(one, results.length < 3)),
       )
     : nothing

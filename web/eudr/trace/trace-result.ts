@@ -5,8 +5,8 @@ import type { TraceAnswer, TracedContainer, TracedLot, TracedStatement } from '#
 import { EudrFactories } from '#eudr/factories'
 import { safeUrl } from '#utils/html'
 import { compareText } from '#utils/text'
-import { _day, _enName, _figure, _t, _trolley } from './trace-language'
-import { arrow, bales, box, card, kg } from './trace-cards'
+import { localDay, organisationName, localFigure, bilingual, trolleyName } from './trace-language'
+import { arrow, balesWord, panel, factsPanel, kgText } from './trace-cards'
 import { plotsCard, tankCard, tripsCard } from './trace-origin'
 import { qualityPanel } from './trace-quality'
 
@@ -25,70 +25,73 @@ const risks: Record<string, [string, string, string]> = {
 /** Between its submission and the entry of its number a statement has none here. */
 const withoutNumber = ({ status }: TracedStatement) =>
   status === 'submitted' || status === 'approved'
-    ? _t('chưa ghi số', 'not yet entered')
-    : _t('chưa nộp TRACES', 'not submitted')
+    ? bilingual('chưa ghi số', 'not yet entered')
+    : bilingual('chưa nộp TRACES', 'not submitted')
 
 function statementCard(one: TracedStatement) {
   const [vi, en, look] = risks[one.riskLevel] ?? [one.riskLevel || '—', one.riskLevel || '—', 'text-secondary']
   const status = statements[one.status || 'draft']
-  return html`${card(`📋 DDS: ${one.code}`, [
-    [_t('Trạng thái', 'Status'), status ? _t(...status) : one.status],
+  return html`${factsPanel(`📋 DDS: ${one.code}`, [
+    [bilingual('Trạng thái', 'Status'), status ? bilingual(...status) : one.status],
     [
       'EU Reference No',
       one.euReferenceNumber || html`<span class="text-warning-emphasis">${withoutNumber(one)}</span>`,
     ],
     ['EU Verification No', one.euVerificationNumber],
-    [_t('Mức rủi ro', 'Risk level'), html`<span class=${look}>${_t(vi, en)}</span>`],
-    [_t('Nhà điều hành', 'Operator'), `${_enName(one.operatorName)}${one.eori ? ` · EORI ${one.eori}` : ''}`],
-    [_t('Nước sản xuất', 'Country of production'), _t(one.country, countryInEnglish(one.country))],
-    [_t('Hàng hóa', 'Commodity'), one.commodity || 'Natural Rubber'],
+    [bilingual('Mức rủi ro', 'Risk level'), html`<span class=${look}>${bilingual(vi, en)}</span>`],
+    [
+      bilingual('Nhà điều hành', 'Operator'),
+      `${organisationName(one.operatorName)}${one.eori ? ` · EORI ${one.eori}` : ''}`,
+    ],
+    [bilingual('Nước sản xuất', 'Country of production'), bilingual(one.country, countryInEnglish(one.country))],
+    [bilingual('Hàng hóa', 'Commodity'), one.commodity || 'Natural Rubber'],
     ['HS', one.hsCode],
-    [_t('Khối lượng tịnh', 'Net mass'), one.netMassKg && kg(one.netMassKg)],
+    [bilingual('Khối lượng tịnh', 'Net mass'), one.netMassKg && kgText(one.netMassKg)],
   ])}
   ${arrow}`
 }
 
 const buyerOf = ({ buyerName, buyerCountry }: NonNullable<TraceAnswer['order']>) => {
-  const country = _t(buyerCountry, countryInEnglish(buyerCountry))
+  const country = bilingual(buyerCountry, countryInEnglish(buyerCountry))
   return buyerName ? `${buyerName}${country ? ` (${country})` : ''}` : country
 }
 
 function containerBlock(one: TracedContainer, order: TraceAnswer['order']) {
-  return html`${card(`📦 Container: ${one.containerCode}`, [
-    [_t('Công ty', 'Company'), _enName(one.company)],
-    one.partner && [_t('Gia công cho', 'Toll for'), _enName(one.partner)],
-    [_t('Số lô', 'Lots'), one.count],
-    !one.latex && one.totalBales && [_t('Số bành', 'Bales'), _figure(one.totalBales)],
-    [_t('Khối lượng', 'Weight'), `${_figure(one.totalWeight)} kg`],
-    one.billNo && [_t('Số bill (B/L)', 'Bill of Lading'), one.billNo],
-    one.containerNo && [_t('Số cont', 'Container No.'), one.containerNo],
+  return html`${factsPanel(`📦 Container: ${one.containerCode}`, [
+    [bilingual('Công ty', 'Company'), organisationName(one.company)],
+    one.partner && [bilingual('Gia công cho', 'Toll for'), organisationName(one.partner)],
+    [bilingual('Số lô', 'Lots'), one.count],
+    !one.latex && one.totalBales && [bilingual('Số bành', 'Bales'), localFigure(one.totalBales)],
+    [bilingual('Khối lượng', 'Weight'), `${localFigure(one.totalWeight)} kg`],
+    one.billNo && [bilingual('Số bill (B/L)', 'Bill of Lading'), one.billNo],
+    one.containerNo && [bilingual('Số cont', 'Container No.'), one.containerNo],
     ['Seal', one.sealCode],
-    [_t('Đích đến', 'Destination'), one.destination],
-    order && [_t('Hợp đồng', 'Contract'), order.orderCode],
-    order && [_t('Khách hàng', 'Buyer'), buyerOf(order)],
-    one.statement !== undefined && ['DDS', one.statement || _t('chưa lập', 'none yet')],
+    [bilingual('Đích đến', 'Destination'), one.destination],
+    order && [bilingual('Hợp đồng', 'Contract'), order.orderCode],
+    order && [bilingual('Khách hàng', 'Buyer'), buyerOf(order)],
+    one.statement !== undefined && ['DDS', one.statement || bilingual('chưa lập', 'none yet')],
   ])}
   ${arrow}
   ${
     one.lots.length
-      ? html`${box(
-          `${_t('Lô trong container', 'Lots in container')} (${one.count})`,
+      ? html`${panel(
+          `${bilingual('Lô trong container', 'Lots in container')} (${one.count})`,
           one.lots.map(
             (lot) =>
               html`<div class="d-flex justify-content-between gap-2 border-bottom py-1">
                 <span
                   ><b>${lot.code}</b> ${lot.product}
-                  ${lot.partial ? html`<span class="badge text-bg-secondary">${_t('lẻ', 'partial')}</span>` : nothing}
+                  ${lot.partial ? html`<span class="badge text-bg-secondary">${bilingual('lẻ', 'partial')}</span>` : nothing}
                   ${
                     lot.productionDate
                       ? html`<small class="text-secondary text-nowrap"
-                          >${_t('SX', 'Prod.')} ${_day(lot.productionDate)}</small
+                          >${bilingual('SX', 'Prod.')} ${localDay(lot.productionDate)}</small
                         >`
                       : nothing
                   }</span
                 >
                 <span class="text-nowrap"
-                  >${!one.latex && lot.bales ? `${_figure(lot.bales)} ${bales()} · ` : ''}${kg(lot.weight)}</span
+                  >${!one.latex && lot.bales ? `${localFigure(lot.bales)} ${balesWord()} · ` : ''}${kgText(lot.weight)}</span
                 >
               </div>`,
           ),
@@ -99,24 +102,24 @@ function containerBlock(one: TracedContainer, order: TraceAnswer['order']) {
 }
 
 function lotCard(lot: NonNullable<TraceAnswer['lot']>, quality: unknown) {
-  return html`${card(`🏷️ ${_t('Lô', 'Lot')}: ${lot.code}`, [
-    [_t('Nhà máy', 'Factory'), lot.factory && _enName(EudrFactories.shortName(lot.factory))],
-    [_t('Cấp hạng', 'Grade'), lot.product],
-    [_t('Ngày sản xuất', 'Production date'), _day(lot.productionDate)],
-    [_t('Ngày tiếp nhận', 'Reception date'), lot.receptionDate.split(' → ').map(_day).join(' → ')],
-    !lot.latex && [_t('Số bành', 'Bales'), _figure(lot.totalBales)],
-    [_t('Khối lượng', 'Weight'), `${_figure(lot.totalWeight)} kg`],
+  return html`${factsPanel(`🏷️ ${bilingual('Lô', 'Lot')}: ${lot.code}`, [
+    [bilingual('Nhà máy', 'Factory'), lot.factory && organisationName(EudrFactories.shortName(lot.factory))],
+    [bilingual('Cấp hạng', 'Grade'), lot.product],
+    [bilingual('Ngày sản xuất', 'Production date'), localDay(lot.productionDate)],
+    [bilingual('Ngày tiếp nhận', 'Reception date'), lot.receptionDate.split(' → ').map(localDay).join(' → ')],
+    !lot.latex && [bilingual('Số bành', 'Bales'), localFigure(lot.totalBales)],
+    [bilingual('Khối lượng', 'Weight'), `${localFigure(lot.totalWeight)} kg`],
   ])}
   ${
     lot.packages.length && !lot.latex
-      ? box(
-          `📦 ${_t('Kiện', 'Packages')} (${lot.packages.length})`,
+      ? panel(
+          `📦 ${bilingual('Kiện', 'Packages')} (${lot.packages.length})`,
           html`<div class="d-flex flex-wrap gap-2">
             ${lot.packages.map(
               ({ letter, bales: count, weight }) =>
                 html`<span
                   class="border rounded px-2 py-1 ${letter === lot.package ? 'border-success bg-success-subtle fw-bold' : ''}"
-                  >${letter} · ${count} ${bales()} · ${_figure(weight)} kg</span
+                  >${letter} · ${count} ${balesWord()} · ${localFigure(weight)} kg</span
                 >`,
             )}
           </div>`,
@@ -127,27 +130,27 @@ function lotCard(lot: NonNullable<TraceAnswer['lot']>, quality: unknown) {
 }
 
 const trolleyCard = (trolleys: NonNullable<NonNullable<TraceAnswer['lot']>['trolleys']>) =>
-  box(
-    `🔥 ${_t('Thùng sấy đóng vào kiện này', 'Drying trolleys in this package')} (${trolleys.length})`,
+  panel(
+    `🔥 ${bilingual('Thùng sấy đóng vào kiện này', 'Drying trolleys in this package')} (${trolleys.length})`,
     trolleys.map(
       ({ trolleyNo, muongNos, soBanh }) =>
         html`<div class="d-flex justify-content-between border-bottom py-1">
           <span
-            >${_t('Thùng sấy', 'Drying trolley')} ${_trolley(trolleyNo)}
+            >${bilingual('Thùng sấy', 'Drying trolley')} ${trolleyName(trolleyNo)}
             ${
               muongNos.length
-                ? html`<small class="text-secondary">${_t('mương', 'channels')} ${muongNos.join(', ')}</small>`
+                ? html`<small class="text-secondary">${bilingual('mương', 'channels')} ${muongNos.join(', ')}</small>`
                 : nothing
             }</span
-          ><span>${soBanh} ${bales()}</span>
+          ><span>${soBanh} ${balesWord()}</span>
         </div>`,
     ),
   )
 
 export const documentPanel = (documents: TraceAnswer['documents']) =>
   documents.length
-    ? box(
-        `📎 ${_t('Chứng từ kèm theo', 'Attached documents')} (${documents.length})`,
+    ? panel(
+        `📎 ${bilingual('Chứng từ kèm theo', 'Attached documents')} (${documents.length})`,
         documents.map(({ name, url }) => {
           const address = safeUrl(url)
           return address
@@ -164,10 +167,10 @@ type Choice = Pick<TracedLot, 'id'> &
 
 /** Lot numbers repeat between factories, grades and years: the person chooses, the program never guesses. */
 export function chooser(code: string, lots: readonly Choice[], choose: (id: string) => unknown) {
-  return box(
-    html`${_t('Có', 'There are')} ${lots.length} ${_t('lô mang số', 'lots with number')} <b>${code}</b>`,
+  return panel(
+    html`${bilingual('Có', 'There are')} ${lots.length} ${bilingual('lô mang số', 'lots with number')} <b>${code}</b>`,
     html`<p>
-        ${_t(
+        ${bilingual(
           'Số lô được đánh riêng theo từng nhà máy và cấp hạng nên có thể trùng nhau. Chọn đúng lô cần xem — hoặc quét mã QR trên bành để ra ngay lô chính xác.',
           'Lot numbers are assigned per factory and per grade, so they can repeat. Pick the right one — or scan the QR code on the bale to go straight to the exact lot.',
         )}
@@ -181,15 +184,17 @@ export function chooser(code: string, lots: readonly Choice[], choose: (id: stri
               @click=${() => choose(lot.id)}
             >
               <span
-                ><b>${lot.factory ? _enName(EudrFactories.shortName(lot.factory)) : '—'} · ${lot.product || '—'}</b
+                ><b
+                  >${lot.factory ? organisationName(EudrFactories.shortName(lot.factory)) : '—'} ·
+                  ${lot.product || '—'}</b
                 ><br /><span class="fw-normal"
-                  >${_t('Lô', 'Lot')}
-                  ${lot.code}${lot.productionDate ? ` · ${_t('SX', 'Prod.')} ${_day(lot.productionDate)}` : ''}</span
+                  >${bilingual('Lô', 'Lot')}
+                  ${lot.code}${lot.productionDate ? ` · ${bilingual('SX', 'Prod.')} ${localDay(lot.productionDate)}` : ''}</span
                 ></span
               >
               <span class="fw-normal text-end"
-                >${lot.totalBales ? `${lot.totalBales} ${bales()}` : ''}${
-                  lot.totalWeight ? ` · ${_figure(lot.totalWeight)} kg` : ''
+                >${lot.totalBales ? `${lot.totalBales} ${balesWord()}` : ''}${
+                  lot.totalWeight ? ` · ${localFigure(lot.totalWeight)} kg` : ''
                 }</span
               >
             </button>`,
@@ -206,23 +211,23 @@ const nameThenDay = (one: Choice, other: Choice) =>
 export function resultView(answer: TraceAnswer, choose: (id: string) => unknown) {
   if (answer.kind === 'choose') return chooser(answer.code, [...(answer.choices ?? [])].sort(nameThenDay), choose)
   if (answer.kind === 'none')
-    return box(
-      _t('Không tìm thấy', 'Not found'),
+    return panel(
+      bilingual('Không tìm thấy', 'Not found'),
       answer.code
         ? html`<p class="mb-0">
-            ${_t('Không có hợp đồng, container, lô hay lô vườn nào mang mã', 'No contract, container, lot or plot has the code')}
+            ${bilingual('Không có hợp đồng, container, lô hay lô vườn nào mang mã', 'No contract, container, lot or plot has the code')}
             <b>${answer.code}</b>.
           </p>`
-        : _t('Không tìm thấy lô', 'Lot not found'),
+        : bilingual('Không tìm thấy lô', 'Lot not found'),
     )
   const { statement, further = [], order, containers, lot, results, tanks, trips, plots } = answer
   return html`<div class="d-grid gap-2">
     ${statement ? [statement, ...further].map(statementCard) : nothing}
     ${
       order && !containers.length
-        ? html`${card(`📝 ${_t('Hợp đồng', 'Contract')}: ${order.orderCode}`, [
-            [_t('Khách hàng', 'Buyer'), buyerOf(order)],
-            [_t('Số container', 'Containers'), _t('chưa đóng', 'none packed yet')],
+        ? html`${factsPanel(`📝 ${bilingual('Hợp đồng', 'Contract')}: ${order.orderCode}`, [
+            [bilingual('Khách hàng', 'Buyer'), buyerOf(order)],
+            [bilingual('Số container', 'Containers'), bilingual('chưa đóng', 'none packed yet')],
           ])}`
         : nothing
     }

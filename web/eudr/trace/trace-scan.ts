@@ -4,7 +4,7 @@ import { type Dialog, openDialog } from '#components/dialog'
 import { mount } from '#components/page/mount'
 import { showToast } from '#components/toast'
 import { type Asked, readPayload } from './trace-address'
-import { _t } from './trace-language'
+import { bilingual } from './trace-language'
 
 let dialog: Dialog | undefined
 let stream: MediaStream | undefined
@@ -24,7 +24,7 @@ export async function startScan(found: (asked: Asked) => unknown) {
     ({ default: read }) => read,
     () => undefined,
   )
-  if (!decode) return showToast(_t('Chưa tải thư viện quét QR', 'QR scanning library not loaded'), 'error')
+  if (!decode) return showToast(bilingual('Chưa tải thư viện quét QR', 'QR scanning library not loaded'), 'error')
   stopScan()
   const start = async (box: HTMLElement) => {
     const video = box as HTMLVideoElement
@@ -36,7 +36,7 @@ export async function startScan(found: (asked: Asked) => unknown) {
       await video.play()
     } catch (error) {
       const reason = (error as Error).message
-      showToast(_t(`Không truy cập được camera: ${reason}`, `Cannot access the camera: ${reason}`), 'error')
+      showToast(bilingual(`Không truy cập được camera: ${reason}`, `Cannot access the camera: ${reason}`), 'error')
       return stopScan()
     }
     const canvas = document.createElement('canvas')
@@ -58,8 +58,8 @@ export async function startScan(found: (asked: Asked) => unknown) {
     look()
   }
   dialog = openDialog({
-    title: _t('📷 Quét mã QR', '📷 Scan QR code'),
-    cancel: _t('Đóng', 'Close'),
+    title: bilingual('📷 Quét mã QR', '📷 Scan QR code'),
+    cancel: bilingual('Đóng', 'Close'),
     guard: false,
     body: () =>
       html`<video class="w-100 rounded bg-dark" playsinline muted ${mount((box) => void start(box))}></video>`,

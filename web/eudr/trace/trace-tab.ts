@@ -11,7 +11,7 @@ import { EudrLots } from '#eudr/lots/lots'
 import { bookOrder } from '#sanxuat/lots/core/finished-lots'
 import { EudrTrace, languageButton, traceAs, traceView } from './trace'
 import { chooser } from './trace-result'
-import { _t, language } from './trace-language'
+import { bilingual, language } from './trace-language'
 import { auth } from '#utils/server/backend'
 
 const form = { factory: EudrFactories.all()[0] ?? '', product: '', number: '', pkg: '' }
@@ -31,7 +31,7 @@ async function traceLot() {
   const number = form.number.trim()
   missing = ''
   alike = []
-  if (!number) return showToast(_t('Nhập số lô', 'Enter a lot number'), 'warning')
+  if (!number) return showToast(bilingual('Nhập số lô', 'Enter a lot number'), 'warning')
   await EudrLots.ensureLoaded()
   const [lot, ...others] = EudrLots.getLots().filter(
     (one) => one.factory === factory && one.product === product && String(one.batchNM) === number,
@@ -71,18 +71,18 @@ export const view = () =>
           id="traceInput"
           type="search"
           autocomplete="off"
-          aria-label=${_t('Mã cần truy xuất', 'Code to trace')}
-          placeholder=${_t('Mã hợp đồng, container, lô, lô vườn', 'Contract, container, lot or plot code')}
+          aria-label=${bilingual('Mã cần truy xuất', 'Code to trace')}
+          placeholder=${bilingual('Mã hợp đồng, container, lô, lô vườn', 'Contract, container, lot or plot code')}
         />
-        <button class="btn btn-primary">${_t('Truy xuất', 'Trace')}</button>
+        <button class="btn btn-primary">${bilingual('Truy xuất', 'Trace')}</button>
         <button type="button" class="btn btn-outline-secondary" @click=${() => EudrTrace.startScan()}>
-          ${_t('📷 Quét QR', '📷 Scan QR')}
+          ${bilingual('📷 Quét QR', '📷 Scan QR')}
         </button>
       </form>
       <div class="k-bar align-items-center">
-        <span>${_t('Hoặc đúng một lô:', 'Or exactly one lot:')}</span>
+        <span>${bilingual('Hoặc đúng một lô:', 'Or exactly one lot:')}</span>
         ${select(
-          _t('Nhà máy', 'Factory'),
+          bilingual('Nhà máy', 'Factory'),
           choices(
             EudrFactories.all().map((value) => ({ value, label: `${value} · ${EudrFactories.shortName(value)}` })),
             form.factory,
@@ -92,29 +92,35 @@ export const view = () =>
             form.product = EudrFactories.products(factory)[0] ?? ''
           },
         )}
-        ${select(_t('Cấp hạng', 'Grade'), choices(EudrFactories.products(form.factory), form.product), (product) => {
-          form.product = product
-        })}
+        ${select(
+          bilingual('Cấp hạng', 'Grade'),
+          choices(EudrFactories.products(form.factory), form.product),
+          (product) => {
+            form.product = product
+          },
+        )}
         <input
           class="form-control"
           style="width:8rem"
           inputmode="numeric"
           autocomplete="off"
-          aria-label=${_t('Số lô', 'Lot number')}
-          placeholder=${_t('Số lô', 'Lot number')}
+          aria-label=${bilingual('Số lô', 'Lot number')}
+          placeholder=${bilingual('Số lô', 'Lot number')}
           @input=${(event: Event) => (form.number = valueOf(event))}
           @keydown=${(event: KeyboardEvent) => event.key === 'Enter' && traceLot()}
         />
         ${select(
-          _t('Kiện', 'Package'),
+          bilingual('Kiện', 'Package'),
           choices(
-            letters.map((value) => ({ value, label: `${_t('Kiện', 'Package')} ${value}` })),
+            letters.map((value) => ({ value, label: `${bilingual('Kiện', 'Package')} ${value}` })),
             form.pkg,
-            _t('Cả lô', 'Whole lot'),
+            bilingual('Cả lô', 'Whole lot'),
           ),
           (pkg) => (form.pkg = pkg),
         )}
-        <button type="button" class="btn btn-outline-secondary" @click=${traceLot}>${_t('Tìm lô', 'Find lot')}</button>
+        <button type="button" class="btn btn-outline-secondary" @click=${traceLot}>
+          ${bilingual('Tìm lô', 'Find lot')}
+        </button>
       </div>
     </section>
     ${

@@ -2,21 +2,21 @@
 // public page that buyers and inspectors open; the server decides what each of them may see.
 import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
-import { behind } from '#components/tables/behind'
+import { drawLater } from '#components/tables/behind'
 import { failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 import { functionsAddress } from '#utils/server/functions'
-import { whileLine } from '#utils/line'
+import { whileLineHolds } from '#utils/line'
 import { publish } from '#utils/modules'
 import { settings } from '#utils/settings'
 import { type Asked, readQuery, traceAddress } from './trace-address'
 import type { TraceAnswer } from './core/way-back'
-import { _enName, _t, language, setLanguage } from './trace-language'
+import { organisationName, bilingual, language, setLanguage } from './trace-language'
 import { mapPanel } from './trace-map'
 import { receptionPanel } from './trace-origin'
 import { documentPanel, resultView } from './trace-result'
 
-export { _t } from './trace-language'
+export { bilingual } from './trace-language'
 export const traceLanguage = () => language
 /** Has anything been looked for? */
 export const hasAsked = () => !!state.asked
@@ -51,9 +51,9 @@ async function ask(asked: Asked) {
   redraw()
   try {
     const again = () => new Promise((done) => setTimeout(done, AGAIN)).then(() => answerTo(asked))
-    const answer = await whileLine(answerTo(asked).catch(again))
+    const answer = await whileLineHolds(answerTo(asked).catch(again))
     if (state.asked !== asked) return // another one has been asked for meanwhile
-    if (asked.lot && answer.kind === 'none') showToast(_t('Không tìm thấy lô', 'Lot not found'), 'warning')
+    if (asked.lot && answer.kind === 'none') showToast(bilingual('Không tìm thấy lô', 'Lot not found'), 'warning')
     state.answer = answer
     await drawCode(answer)
   } catch (error) {
@@ -82,9 +82,9 @@ async function printCode(code: string) {
     <h1 class="h3">EUDR Trace</h1>
     <img src=${state.qr} alt="QR" style="width:240px" />
     <p class="fw-bold" style="font-size:18px">${code}</p>
-    <p>${_enName(settings.brandName)}</p>
+    <p>${organisationName(settings.brandName)}</p>
   </section>`
-  openPrintSheet({ sheets: [sheet], label: _t('In QR', 'Print QR'), back: _t('Quay lại', 'Back') })
+  openPrintSheet({ sheets: [sheet], label: bilingual('In QR', 'Print QR'), back: bilingual('Quay lại', 'Back') })
 }
 
 const codePanel = ({ code, kind }: TraceAnswer) =>
@@ -92,12 +92,18 @@ const codePanel = ({ code, kind }: TraceAnswer) =>
     ? html`<section class="card card-body text-center" id="traceQR">
         ${
           state.qr
-            ? html`<img class="mx-auto" src=${state.qr} alt=${_t('Mã QR', 'QR code')} width="150" height="150" />`
-            : _t('Lỗi QR', 'QR error')
+            ? html`<img
+                class="mx-auto"
+                src=${state.qr}
+                alt=${bilingual('Mã QR', 'QR code')}
+                width="150"
+                height="150"
+              />`
+            : bilingual('Lỗi QR', 'QR error')
         }
         <div class="fw-bold">${code}</div>
         <button type="button" class="btn btn-outline-secondary mx-auto mt-2" @click=${() => printCode(code)}>
-          ${_t('🖨 In QR', '🖨 Print QR')}
+          ${bilingual('🖨 In QR', '🖨 Print QR')}
         </button>
       </section>`
     : nothing
@@ -105,19 +111,19 @@ const codePanel = ({ code, kind }: TraceAnswer) =>
 /** Result, map, QR code and panels: everything below the search. */
 export function traceView() {
   const { answer, loading, problem, asked } = state
-  if (loading) return html`<div class="card">${skeleton(_t('Đang tải…', 'Loading…'))}</div>`
+  if (loading) return html`<div class="card">${skeleton(bilingual('Đang tải…', 'Loading…'))}</div>`
   if (problem)
     return failure(
-      _t('Không tải được kết quả.', 'The result could not be loaded.'),
-      _t('Kiểm tra mạng rồi thử lại.', 'Check the network and try again.'),
+      bilingual('Không tải được kết quả.', 'The result could not be loaded.'),
+      bilingual('Kiểm tra mạng rồi thử lại.', 'Check the network and try again.'),
       () => void ask(asked!),
-      _t('Thử lại', 'Try again'),
+      bilingual('Thử lại', 'Try again'),
     )
   if (!answer) return nothing
   return html`<div class="row g-2">
     <div class="col-12 col-lg-7" id="traceResult">${resultView(answer, (lot) => EudrTrace.traceLotId(lot))}</div>
     <div class="col-12 col-lg-5 d-grid gap-2 align-content-start">
-      ${behind(
+      ${drawLater(
         () =>
           html`${mapPanel(answer.plots)} ${codePanel(answer)}
             <div id="traceReception">${receptionPanel(answer.points)}</div>
@@ -154,7 +160,7 @@ export const EudrTrace = {
   startScan: () =>
     import('./trace-scan').then(
       ({ startScan }) => startScan(search),
-      () => showToast(_t('Chưa tải thư viện quét QR', 'QR scanning library not loaded'), 'error'),
+      () => showToast(bilingual('Chưa tải thư viện quét QR', 'QR scanning library not loaded'), 'error'),
     ),
   stopScan: () => import('./trace-scan').then(({ stopScan }) => stopScan()),
   applyChrome: redraw,

@@ -2,13 +2,13 @@
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
-import { kept } from '#components/page/place'
+import { keptOverReload } from '#components/page/place'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { type PlainColumn, table } from '#components/tables/plain-table'
 import { codeOfHandover, type Truck, type TruckList } from '#eudr/trucks/core/truck-days'
 import { EudrFactories } from '#eudr/factories'
 import { EudrSanLuongXe, tracedTrucks } from './trucks'
-import { addDays, following, showDay, today } from '#utils/dates'
+import { addDays, followCurrent, showDay, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
 
@@ -31,7 +31,7 @@ export async function turnTo(date: string) {
   redraw()
 }
 
-const follow = following(today)
+const follow = followCurrent(today)
 export const open = () => turnTo(follow(day || today()))
 
 const both = (fresh: number, dry: number) =>
@@ -112,7 +112,7 @@ export function view() {
   leftOut = new Set(found.excluded)
   return html`<div class="k-bar align-items-center mb-2">
       <span
-        >${dateField(kept({ id: 'slxeDate', label: 'Ngày', value: day, change: (date) => void turnTo(date || today()) }))}</span
+        >${dateField(keptOverReload({ id: 'slxeDate', label: 'Ngày', value: day, change: (date) => void turnTo(date || today()) }))}</span
       >
       <span class="text-secondary" role="status">${found.rows.length || (busy || failed ? '–' : 0)} xe</span>
     </div>

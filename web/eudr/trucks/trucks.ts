@@ -1,15 +1,15 @@
 // The trucks that reached the factories, by day, and the garden lots that their latex came from.
 import { openDialog } from '#components/dialog'
-import { goTo } from '#components/page/frame'
+import { goToTab } from '#components/page/frame'
 import { redraw, typed } from '#components/screens'
 import { type Handover, HANDOVERS } from '#records/handovers'
 import type { Unit } from '#records/units'
 import { type Weighing, WEIGHINGS } from '#records/weighings'
-import { weighedAt } from '#sanluong/handovers/weighed'
+import { readWeighingsFor } from '#sanluong/handovers/weighed'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { addDays, showDay, today } from '#utils/dates'
 import { db } from '#utils/db'
-import { type Doc, FirestoreService } from '#utils/documents/firestore-service'
+import { type StoredDocument, FirestoreService } from '#utils/documents/firestore-service'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { html } from 'lit-html'
@@ -64,7 +64,7 @@ const between = (field: string, from: string, to: string): [string, string, stri
   [field, '>=', from],
   ...(to ? [[field, '<=', to] as [string, string, string]] : []),
 ]
-async function handoversOf(from: string, to: string): Promise<Doc[]> {
+async function handoversOf(from: string, to: string): Promise<StoredDocument[]> {
   try {
     return await FirestoreService.getDocs(HANDOVERS, { where: between('ngay', from, to) })
   } catch (error) {
@@ -93,8 +93,8 @@ async function readDays(from: string, to = '') {
     weighRecords((field) => between(field, before, to)),
     handoversOf(before, to),
   ])
-  const weighings = await weighedAt(handovers as unknown as Handover[])
-  const byDay = new Map<string, { harvest: Doc[]; handovers: Doc[]; weighings: Weighing[] }>()
+  const weighings = await readWeighingsFor(handovers as unknown as Handover[])
+  const byDay = new Map<string, { harvest: StoredDocument[]; handovers: StoredDocument[]; weighings: Weighing[] }>()
   const of = (day: string) => {
     if (!byDay.has(day)) byDay.set(day, { harvest: [], handovers: [], weighings: [] })
     return byDay.get(day)!
@@ -252,7 +252,7 @@ export const EudrSanLuongXe = {
 
   /** The lot on the map of the traceability page; other pages open that page beside them. */
   async gotoPlot(lot: string) {
-    if (!modules.__isEudrApp || !(await goTo('vuon', lot)))
+    if (!modules.__isEudrApp || !(await goToTab('vuon', lot)))
       open(`/app-eudr?plot=${encodeURIComponent(lot)}`, '_blank', 'noopener')
   },
 

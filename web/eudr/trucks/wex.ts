@@ -1,6 +1,6 @@
 // What the factories' weighbridge recorded for some days, in total and by team.
 import { HARVEST } from '#records/harvest'
-import { type Doc, FirestoreService } from '#utils/documents/firestore-service'
+import { type StoredDocument, FirestoreService } from '#utils/documents/firestore-service'
 import { publish } from '#utils/modules'
 import { areaOf } from '#eudr/blending/core/tanks'
 
@@ -12,9 +12,9 @@ const number = (value: unknown) => Number(value) || 0
 
 export const EudrWex = {
   /** An empty end leaves the range open, an empty factory takes all. Fails when nothing could be read. */
-  async fetchRange(from = '', to = '', factory = ''): Promise<Doc[]> {
+  async fetchRange(from = '', to = '', factory = ''): Promise<StoredDocument[]> {
     for (const name of COLLECTIONS) {
-      const found = new Map<string, Doc>()
+      const found = new Map<string, StoredDocument>()
       for (const day of from || to ? DAYS : ['']) {
         const where = [from && [day, '>=', from], to && [day, '<=', to]].filter((one) => !!one) as [
           string,

@@ -1,11 +1,11 @@
 // The tab "nk": the tapping that reception points registered for a day, and the stimulants put on their lots.
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/fields/date-field'
-import { kept } from '#components/page/place'
+import { keptOverReload } from '#components/page/place'
 import { failure, skeleton } from '#components/screens'
-import { dates, fmt, toNameHT, TOS, reader } from '#giamsatmu/page'
+import { dates, showFigure, toNameHT, TOS, readerOf } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
-import { ofDays } from '#giamsatmu/yield/tables'
+import { rowsOfDays } from '#giamsatmu/yield/tables'
 import { type StimulantApplication, STIMULANTS, TAPPING_DIARY, type TappingRegistration } from '#records/field-diary'
 import { addDays, minutesOf, showDay, showShortDay, today } from '#utils/dates'
 import { onChanged } from '#utils/news'
@@ -25,14 +25,14 @@ const units = unitChoice({ team: 'nkDoiF' }, { first: 'Tất cả đội' })
 export const _hm = minutesOf
 export const _prevD = (day: string) => addDays(day, -1)
 
-const read = reader(state)
+const read = readerOf(state)
 /** Stimulants of the day before work in the latex of the day, and stand beside it. */
 export const loadNhatKy = () =>
   read(async () => {
     const day = (dates.nkNgay ||= today())
     const [tapping, stimulants] = await Promise.all([
-      ofDays<TappingRegistration>(TAPPING_DIARY, day, day),
-      ofDays<StimulantApplication>(STIMULANTS, _prevD(day), day),
+      rowsOfDays<TappingRegistration>(TAPPING_DIARY, day, day),
+      rowsOfDays<StimulantApplication>(STIMULANTS, _prevD(day), day),
     ])
     const point = ({ idbophan }: { idbophan: string }) => toNameHT(idbophan)
     return {
@@ -49,7 +49,7 @@ export const loadNhatKy = () =>
 onChanged('day', () => state.day && state.day !== dates.nkNgay && loadNhatKy())
 
 /** To a lot, by the navigation page. */
-export const _chiDuongLo = (code: string) =>
+export const directionsLink = (code: string) =>
   code
     ? html` <a
         class="btn btn-link p-0 align-baseline"
@@ -98,20 +98,21 @@ const tappingRow = (one: TappingRegistration) =>
     <td>${one.nguoi_dangky}</td>
   </tr>`
 
-const some = (value: number | undefined, decimals: number, unit = '') => (value ? `${fmt(value, decimals)}${unit}` : '')
+const some = (value: number | undefined, decimals: number, unit = '') =>
+  value ? `${showFigure(value, decimals)}${unit}` : ''
 
 const stimulantRow = (one: StimulantApplication) => {
   const missing = isMissing(one)
   return html`<tr>
     <td>${showDay(one.ngay)}</td>
     <td>${toNameHT(one.idbophan)}</td>
-    <td><strong>${one.idvc_danhmuc_lo}</strong>${_chiDuongLo(one.idvc_danhmuc_lo)}</td>
+    <td><strong>${one.idvc_danhmuc_lo}</strong>${directionsLink(one.idvc_danhmuc_lo)}</td>
     <td>${one.loai_thuoc}</td>
     <td class="k-num" data-label="Nồng độ">${some(one.nong_do, 1, '%')}</td>
     <td class="k-num" data-label="Liều lượng">${some(one.lieu_luong, 1)}</td>
     <td>${one.phuong_phap}</td>
     <td class="k-num" data-label="% cây">${some(one.pct_cay, 0, '%')}</td>
-    <td class="k-num" data-label="Số cây">${one.so_cay == null ? '' : fmt(one.so_cay)}</td>
+    <td class="k-num" data-label="Số cây">${one.so_cay == null ? '' : showFigure(one.so_cay)}</td>
     <td class="k-num" data-label="Lần bôi">${one.lan_boi}</td>
     <td class=${missing ? 'k-num text-danger fw-bold' : 'k-num'} data-label="Cấp / dùng / trả">
       ${[one.kl_cap_phat, one.kl_su_dung, one.kl_tra_lai].map((kg) => String(kg ?? 0).replace('.', ',')).join(' / ')}${missing ? ' ⚠' : ''}
@@ -153,7 +154,7 @@ export const diary = () =>
       <div>
         <label class="form-label" for="nkNgay">Ngày</label>
         ${dateField(
-          kept({
+          keptOverReload({
             id: 'nkNgay',
             value: dates.nkNgay,
             max: today(),

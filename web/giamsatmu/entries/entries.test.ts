@@ -8,7 +8,7 @@ import { SUPERVISION_ENTRIES } from '#records/supervision-entries'
 import { doc, db, setDoc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { keptFinding } from './kept-finding'
-import { addEntry, common, newestEntries } from './save'
+import { addEntry, findingBase, newestEntries } from './save'
 
 const newest = async () => {
   let found: object[] = []
@@ -23,7 +23,7 @@ test('a tapper and a point whose codes are numbers in the catalogs can be chosen
   })
   await loadMaster()
   expect(cnList('3')).toHaveLength(1)
-  expect(common({ day: '', team: '3', point: '7', worker: '12' })).toMatchObject({ congNhan: 'An', toTen: 'Tổ 7' })
+  expect(findingBase({ day: '', team: '3', point: '7', worker: '12' })).toMatchObject({ congNhan: 'An', toTen: 'Tổ 7' })
 })
 
 test('who left on the last day of December can be chosen in January for a day of December', async () => {
@@ -49,7 +49,7 @@ test('who moved, and a point and a team that were closed, at New Year can be cho
   expect(found('2026-12-31').map(({ length }) => length)).toEqual([1, 1, 1])
   expect(found('2027-01-02')).toEqual([[], [], []])
   expect([teamsByName('2026-12-31'), teamsByName()]).toMatchObject([[{ ten_doi: 'Veloa' }], []])
-  expect(common({ day: '2026-12-31', team: 'VA', point: '', worker: '' })).toMatchObject({ doiTen: 'Veloa' })
+  expect(findingBase({ day: '2026-12-31', team: 'VA', point: '', worker: '' })).toMatchObject({ doiTen: 'Veloa' })
   expect(cnList('UB')).toHaveLength(1)
 })
 
@@ -68,7 +68,7 @@ test('findings are added in one’s own name, and never change', async () => {
   const backend = await withBackend({ 'categoryPersonnel/u': person }, { as: { uid: 'u', role: 'user' } })
   modules.currentUser = { id: 'u', uid: 'u', name: 'Phạm Văn Đội' }
   const entry = {
-    ...common({ day: '2026-11-02', team: 'A', point: '', worker: '' }),
+    ...findingBase({ day: '2026-11-02', team: 'A', point: '', worker: '' }),
     lo: '',
     soCay: 0,
     ghiChu: '',

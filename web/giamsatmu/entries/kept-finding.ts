@@ -1,5 +1,5 @@
 // A finding's form stands in its page: what is typed comes back when Android has dropped the page meanwhile.
-import { keptForm, takenBack } from '#components/forms/field-form'
+import { keptForm, takenBackNote } from '#components/forms/field-form'
 import { begunOn, dates } from '#giamsatmu/page'
 import type { unitChoice } from '#giamsatmu/unit-choice'
 import { today } from '#utils/dates'
@@ -48,6 +48,6 @@ export function keptFinding<Form extends object>(
     async takeBack() {
       since = (await kept.takeBack(() => !!isTyped())) || since
     },
-    note: () => takenBack(since),
+    note: () => takenBackNote(since),
   }
 }

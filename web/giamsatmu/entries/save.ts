@@ -1,13 +1,18 @@
 // Findings are added to what supervisors have recorded, also without a network: then the device sends them later.
-import { FINDINGS, type NewEntry, SUPERVISION_ENTRIES, type SupervisionEntry } from '#records/supervision-entries'
+import {
+  SUPERVISION_ENTRY_HELD,
+  type NewEntry,
+  SUPERVISION_ENTRIES,
+  type SupervisionEntry,
+} from '#records/supervision-entries'
 import { askOnce } from '#components/dialog'
 import { cnName, doiName, toast, toName } from '#giamsatmu/page'
 import { newCode } from '#utils/codes'
-import { complete } from '#utils/documents/complete'
+import { completeRecord } from '#utils/documents/complete'
 import { showDay, today } from '#utils/dates'
 import { faultOf } from '#utils/documents/declared'
 import { collection, db } from '#utils/db'
-import { lastRead, type Reading } from '#utils/lists/last-read'
+import { lastRead, type ScreenReading } from '#utils/lists/last-read'
 import { me } from '#utils/me'
 import { rightNow } from '#utils/server/server-clock'
 import { readWhole } from '#utils/lists/whole-collection'
@@ -21,7 +26,7 @@ export interface Place {
 }
 
 /** What all findings say: where, about whom and by whom, with the names of today. */
-export const common = ({ day, team, point, worker }: Place) => ({
+export const findingBase = ({ day, team, point, worker }: Place) => ({
   ngay: day || today(),
   doiId: team,
   doiTen: doiName[team] || team,
@@ -38,8 +43,8 @@ const askedDays = new Set<string>()
  * Nobody can take a finding back: in January last year's number is soon typed. Each day is asked about once, together with
  * `others`.
  */
-export async function isMeant(day: string, others: readonly string[] = []): Promise<boolean> {
-  const fault = faultOf(FINDINGS, 'ngay', day)
+export async function isDayMeant(day: string, others: readonly string[] = []): Promise<boolean> {
+  const fault = faultOf(SUPERVISION_ENTRY_HELD, 'ngay', day)
   if (fault && !fault.unlikely) {
     toast(fault.text, 'err')
     return false
@@ -62,7 +67,7 @@ export const addEntry = (entry: NewEntry) =>
 /** `waits`: on this device alone, until it can be sent. */
 export type ShownEntry = SupervisionEntry & { waits?: true }
 
-interface Found extends Reading {
+interface Found extends ScreenReading {
   rows: { id: string; data: object }[]
 }
 
@@ -80,7 +85,7 @@ export async function newestEntries(most: number, show: (entries: ShownEntry[]) 
   const take = ({ rows }: Pick<Found, 'rows'>) => {
     const known = new Set(rows.map(({ id }) => id))
     const own = waiting.flatMap((one): object[] => (known.has(one.id) ? [] : [{ ...one, waits: true }]))
-    const all = [...own, ...rows.map(({ data }) => complete(FINDINGS, data))] as ShownEntry[]
+    const all = [...own, ...rows.map(({ data }) => completeRecord(SUPERVISION_ENTRY_HELD, data))] as ShownEntry[]
     show(all.sort((one, other) => other.createdAtMs - one.createdAtMs))
   }
   await lastRead(`ghinhan/${most}`, read, take).catch((error: unknown) => {

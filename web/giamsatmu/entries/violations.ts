@@ -7,16 +7,16 @@ import { whenSent } from '#utils/line'
 import { me } from '#utils/me'
 import { table } from '#components/tables/plain-table'
 import { redraw } from '#components/screens'
-import { _dtn, dates, fmt, saveFailed, toast, reader } from '#giamsatmu/page'
+import { showPointName, dates, showFigure, saveFailed, toast, readerOf } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
-import { FINDINGS, type ViolationEntry } from '#records/supervision-entries'
+import { SUPERVISION_ENTRY_HELD, type ViolationEntry } from '#records/supervision-entries'
 import { faultsOf } from '#utils/documents/declared'
 import { showDay, today } from '#utils/dates'
 import { onChanged } from '#utils/news'
 import { readAmount } from '#utils/numbers'
 import { VIOLATIONS } from './core/kinds'
 import { keptFinding } from './kept-finding'
-import { addEntry, common, isMeant, newestEntries, type ShownEntry } from './save'
+import { addEntry, findingBase, isDayMeant, newestEntries, type ShownEntry } from './save'
 
 const form = { lo: '', soCay: '', ghiChu: '', viPham: new Set<string>() }
 /** Meanwhile nothing is typed: the form is emptied afterwards. */
@@ -37,17 +37,17 @@ export async function saveEntry() {
   if (trees === null || trees < 0) return toast('Số cây đã xem không phải là số', 'err')
   // Pressed once more after a save, the emptied form would praise the same worker again.
   const nothingSeen = 'Chưa ghi lô, số cây, vi phạm hay ghi chú. Lần kiểm tra này sẽ được ghi là "Đạt".'
-  const faults = faultsOf(FINDINGS, { soCay: trees })
+  const faults = faultsOf(SUPERVISION_ENTRY_HELD, { soCay: trees })
   const wrong = faults.find(({ unlikely }) => !unlikely)
   if (wrong) return toast(wrong.text, 'err')
   const doubts = isFindingTyped() ? faults.map(({ text }) => text) : [nothingSeen]
-  if (!(await isMeant(dates.eNgay, doubts))) return
+  if (!(await isDayMeant(dates.eNgay, doubts))) return
   let stored
   saving = true
   redraw()
   try {
     stored = await addEntry({
-      ...common({ day: dates.eNgay, team, point, worker }),
+      ...findingBase({ day: dates.eNgay, team, point, worker }),
       lo: lo.trim(),
       soCay: trees,
       ghiChu: ghiChu.trim(),
@@ -72,7 +72,7 @@ export async function openEntries() {
   await loadEntries()
 }
 
-const read = reader(list)
+const read = readerOf(list)
 export const loadEntries = () =>
   read(() =>
     newestEntries(50, (found) => {
@@ -157,10 +157,10 @@ const rows = (found: readonly Shown[]) =>
           html`${showDay(entry.ngay)} ${entry.waits ? html`<span class="k-st warn">Chờ gửi</span>` : nothing}`,
       },
       { label: 'Đội', show: (entry) => entry.doiTen || entry.doiId },
-      { label: 'Điểm tiếp nhận', show: (entry) => _dtn(entry.toTen) },
+      { label: 'Điểm tiếp nhận', show: (entry) => showPointName(entry.toTen) },
       { label: 'Công nhân', show: (entry) => entry.congNhan },
       { label: 'Lô', show: (entry) => entry.lo },
-      { label: 'Cây', show: (entry) => fmt(entry.soCay), number: true },
+      { label: 'Cây', show: (entry) => showFigure(entry.soCay), number: true },
       {
         label: 'Vi phạm',
         show: (entry) =>

@@ -7,8 +7,8 @@ import { type NumberForm, settleNumber } from '#components/fields/number-field'
 import { redraw } from '#components/screens'
 import { toast } from '#giamsatmu/page'
 import { BLOCK_FIELDS, type Field } from './core/blocks'
-import { bbGio, ticked } from './core/values'
-import { mayEdit, mayEditField, type, valueOf } from './minutes'
+import { readTime, afterTick } from './core/values'
+import { mayEdit, mayEditField, typeField, valueOf } from './minutes'
 
 export const _bv = valueOf
 const idOf = (block: string, field: string) => `bb_${block}_${field}`
@@ -21,7 +21,7 @@ const printed = (block: string, field: string) => html`<span class="bb-printed">
 const keep =
   (block: string, field: string) =>
   ({ target }: Event) =>
-    type(block, field, (target as HTMLInputElement).value)
+    typeField(block, field, (target as HTMLInputElement).value)
 
 /** People or trees; what is measured. */
 const numbers: Record<'number' | 'percent', NumberForm> = { number: { decimals: 0 }, percent: { unit: '%' } }
@@ -71,7 +71,7 @@ export function bbGioGo(input: HTMLInputElement) {
 
 /** When the field is left. */
 export function bbGioChuan(input: HTMLInputElement) {
-  const time = bbGio(input.value)
+  const time = readTime(input.value)
   input.value = time ?? ''
   if (time !== undefined) return
   input.style.backgroundColor = '#fee2e2'
@@ -105,8 +105,8 @@ export const _bgio = (block: string, field: string) =>
 /** What a tick box says of itself is all that this needs. */
 export function bbTick(box: HTMLInputElement) {
   const { khoi = '', truong = '', giatri = '', mot } = box.dataset
-  const value = mot ? (box.checked ? giatri : '') : ticked(valueOf(khoi, truong), giatri, box.checked)
-  type(khoi, truong, value)
+  const value = mot ? (box.checked ? giatri : '') : afterTick(valueOf(khoi, truong), giatri, box.checked)
+  typeField(khoi, truong, value)
   redraw()
 }
 
@@ -149,5 +149,5 @@ function field(block: string, one: Field) {
   </div>`
 }
 
-export const fields = (block: string) =>
+export const blockFields = (block: string) =>
   html`<div class="bb-times">${(BLOCK_FIELDS[block] ?? []).map((one) => field(block, one))}</div>`

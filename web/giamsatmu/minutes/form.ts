@@ -1,28 +1,28 @@
 // The minutes as a form: where they are about, how they stand, and their blocks on a sheet that can be printed.
 import './minutes.css'
-import { behind } from '#components/tables/behind'
+import { drawLater } from '#components/tables/behind'
 import { selectField } from '#components/fields/select-field'
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
-import { takenBack } from '#components/forms/field-form'
+import { takenBackNote } from '#components/forms/field-form'
 import { failure, redraw, skeleton } from '#components/screens'
-import { _dtn, dates, doiName, toNameHT } from '#giamsatmu/page'
+import { showPointName, dates, doiName, toNameHT } from '#giamsatmu/page'
 import { teamsByName } from '#giamsatmu/who-was-where'
 import { showDay, today } from '#utils/dates'
 import { me } from '#utils/me'
-import { fold } from '#utils/text'
-import { BB_KHOI, BB_TO_GS, COMMENT, HEAD, PRODUCTION } from './core/blocks'
+import { unaccented } from '#utils/text'
+import { BB_KHOI, BB_TO_GS, COMMENT_FIELD, PRINTED_HEAD, PRODUCTION } from './core/blocks'
 import { bbDanhSachKy, bbLaToTruong, bbTenVai, bbTrangThai, type Minutes } from './core/rights'
 import { showStamp } from './core/values'
-import { fields } from './fields'
+import { blockFields } from './fields'
 import { productionTables } from './production-table'
 import {
   bbLoad,
   bbMoi,
   choosePlace,
-  current,
+  currentMinutes,
   entryHere,
   form,
   isTyped,
@@ -30,7 +30,7 @@ import {
   mayFill,
   placeChosen,
   pointChoices,
-  since,
+  typedSince,
   storedBlock,
 } from './minutes'
 import type { MinutesEntry } from './minutes-entry'
@@ -103,14 +103,14 @@ function placeBar() {
 
 /** Whose block it is; '' for the leader's, also when its member has left the group. */
 const enteredBy = (block: string) =>
-  (current().thanhVien ?? []).find(({ uid }) => uid === current().phanCong?.[block])?.ten ?? ''
+  (currentMinutes().thanhVien ?? []).find(({ uid }) => uid === currentMinutes().phanCong?.[block])?.ten ?? ''
 
 /** The heading line of a block: who enters it, who has, and the buttons for it. */
 export function _bbHead(block: string) {
   const [label, required] = BB_KHOI[block] ?? [block, false]
   const { _luc, _ten, _boi } = storedBlock(block)
   const member = enteredBy(block)
-  const saves = mayEditField(block, COMMENT)
+  const saves = mayEditField(block, COMMENT_FIELD)
   const isLeader = mayFill() && bbLaToTruong(form.data, me.id) && bbTrangThai(form.data) === 'nhap'
   const waits = block in ((entryHere()?.data as MinutesEntry | undefined)?.blocks ?? {})
   return html`<div class="d-flex flex-wrap align-items-center gap-2 mb-2">
@@ -142,17 +142,19 @@ export function _bbHead(block: string) {
 
 /** Many names begin with what they name. */
 const named = (kind: string, name: string) =>
-  fold(name).startsWith(fold(kind)) ? html`<strong>${name}</strong>` : html`${kind} <strong>${name || '…'}</strong>`
+  unaccented(name).startsWith(unaccented(kind))
+    ? html`<strong>${name}</strong>`
+    : html`${kind} <strong>${name || '…'}</strong>`
 
 function head() {
   // Names as they were: teams and points get others, which what is signed does not.
   const { maBienBan, soBienBan, toGiamSatTen, doiTen, toTen } = form.data ?? {}
-  const rows = bbDanhSachKy(current() as Minutes)
+  const rows = bbDanhSachKy(currentMinutes() as Minutes)
   const group = toGiamSatTen ?? BB_TO_GS.find(({ id }) => id === form.group)?.ten ?? ''
-  const point = toTen ? _dtn(toTen) : form.point && toNameHT(form.point)
+  const point = toTen ? showPointName(toTen) : form.point && toNameHT(form.point)
   return html`<div class="text-center mb-3">
-      <div class="fw-bold">${HEAD.company}</div>
-      <h2 class="h4 fw-bold mt-3 mb-1">${HEAD.title}</h2>
+      <div class="fw-bold">${PRINTED_HEAD.company}</div>
+      <h2 class="h4 fw-bold mt-3 mb-1">${PRINTED_HEAD.title}</h2>
       ${maBienBan ? html`<div id="bbMa">Số: ${form.number || soBienBan || maBienBan}</div>` : nothing}
     </div>
     <p class="mb-1">
@@ -176,8 +178,8 @@ const sheet = () =>
     ${Object.keys(BB_KHOI).map(
       (block) =>
         html`<section class="bb-block" id="bbKhoi_${block}">
-          ${behind(
-            () => [_bbHead(block), block === PRODUCTION ? productionTables() : nothing, fields(block)],
+          ${drawLater(
+            () => [_bbHead(block), block === PRODUCTION ? productionTables() : nothing, blockFields(block)],
             !!form.id, // what is stored is whole at any moment: its picture may be signed
           )}
         </section>`,
@@ -190,9 +192,10 @@ export const bbRender = redraw
 export const minutesForm = () =>
   html`${placeBar()}
   ${form.error ? failure('Chưa tra được biên bản của ngày và điểm này.', form.error, () => void bbLoad()) : nothing}
-  ${takenBack(since)} ${bbThanhTrangThai()} ${refusedHere()} ${form.loading && !form.data ? skeleton() : sheet()}
+  ${takenBackNote(typedSince)} ${bbThanhTrangThai()} ${refusedHere()}
+  ${form.loading && !form.data ? skeleton() : sheet()}
   ${
-    mayFill() && (!form.id || Object.keys(BB_KHOI).some((block) => mayEditField(block, COMMENT)))
+    mayFill() && (!form.id || Object.keys(BB_KHOI).some((block) => mayEditField(block, COMMENT_FIELD)))
       ? html`<div class="k-save no-print">
           <span
             >${isTyped() ? 'Có mục chưa lưu.' : placeChosen() ? '' : 'Chọn tổ giám sát, đội và điểm tiếp nhận để lưu.'}</span

@@ -5,11 +5,11 @@ import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
 import { showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
-import { goTo } from '#components/page/frame'
-import { kept } from '#components/page/place'
+import { goToTab } from '#components/page/frame'
+import { keptOverReload } from '#components/page/place'
 import { table } from '#components/tables/plain-table'
 import { failure, redraw, skeleton } from '#components/screens'
-import { _dtn, doiName, fmt, kpi, kpis, toNameHT, TOS } from '#giamsatmu/page'
+import { showPointName, doiName, showFigure, figureTile, figureTiles, toNameHT, TOS } from '#giamsatmu/page'
 import { SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
 import { daysBetween, showDay, thisMonth, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
@@ -54,7 +54,7 @@ export async function lsLoad() {
   await readVisits()
 }
 
-const pointOf = ({ toTen, diemGiao }: Listed) => (toTen ? _dtn(toTen) : toNameHT(diemGiao))
+const pointOf = ({ toTen, diemGiao }: Listed) => (toTen ? showPointName(toTen) : toNameHT(diemGiao))
 const entered = (one: Listed) => Object.keys(BB_KHOI).filter((block) => blockOf(one, block)._luc).length
 const signed = ({ chuKy }: Listed) => Object.keys(chuKy ?? {}).length
 const members = ({ thanhVien }: Listed) => thanhVien ?? []
@@ -128,12 +128,17 @@ export function lsBoQuen() {
 
 export function lsRender() {
   const { rows = [] } = state
-  const count = (wanted: string) => fmt(rows.filter((one) => bbTrangThai(one) === wanted).length)
-  return html`${kpis([
-      kpi(fmt(rows.length), 'Biên bản trong tháng'),
-      kpi(count('hoanThanh'), 'Hoàn thành'),
-      kpi(count('choKy'), 'Chờ ký'),
-      kpi(fmt(new Set(rows.map(({ diemGiao }) => diemGiao)).size), 'Điểm đã giám sát', '', `trên ${TOS.length} điểm`),
+  const count = (wanted: string) => showFigure(rows.filter((one) => bbTrangThai(one) === wanted).length)
+  return html`${figureTiles([
+      figureTile(showFigure(rows.length), 'Biên bản trong tháng'),
+      figureTile(count('hoanThanh'), 'Hoàn thành'),
+      figureTile(count('choKy'), 'Chờ ký'),
+      figureTile(
+        showFigure(new Set(rows.map(({ diemGiao }) => diemGiao)).size),
+        'Điểm đã giám sát',
+        '',
+        `trên ${TOS.length} điểm`,
+      ),
     ])}
     <section class="card mt-3">
       ${table({
@@ -141,7 +146,10 @@ export function lsRender() {
           {
             label: 'Ngày',
             show: (one) =>
-              button(showDay(one.ngay), () => goTo('bb', one.id), { look: 'btn btn-link p-0', title: 'Mở biên bản' }),
+              button(showDay(one.ngay), () => goToTab('bb', one.id), {
+                look: 'btn btn-link p-0',
+                title: 'Mở biên bản',
+              }),
           },
           { label: 'Tổ giám sát', show: (one) => one.toGiamSatTen },
           { label: 'Tổ trưởng', show: (one) => one.toTruongTen },
@@ -207,7 +215,7 @@ export const history = () =>
       <div>
         <label class="form-label" for="lsThang">Tháng</label>
         ${dateField(
-          kept({
+          keptOverReload({
             id: 'lsThang',
             month: true,
             value: state.month,

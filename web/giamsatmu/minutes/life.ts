@@ -12,9 +12,9 @@ import {
 } from '#records/supervision-minutes'
 import { showDay, today } from '#utils/dates'
 import { arrayUnion, db, deleteDoc, deleteField, doc, runTransaction, serverTimestamp, updateDoc } from '#utils/db'
-import { BB_KHOI, COMMENT } from './core/blocks'
+import { BB_KHOI, COMMENT_FIELD } from './core/blocks'
 import { bbDaCoChuKy, bbLaToTruong, bbTrangThai, bbXoaDuoc, blockOf, mayReopen } from './core/rights'
-import { stamp } from './core/values'
+import { minutesStamp } from './core/values'
 import { bbList } from './list'
 import { bbLoad, empty, entryHere, form, isTyped } from './minutes'
 import { _bbModal, bbLoi } from './modal'
@@ -135,7 +135,7 @@ export async function bbXacNhan() {
     // Members go on filling in their blocks, and the production side comments on them.
     const isNews = (block: string) => {
       const [was, now] = [blockOf(shown, block), blockOf(data, block)]
-      return now._luc === was._luc ? (now[COMMENT] ?? '') !== (was[COMMENT] ?? '') : now._boi !== me.id
+      return now._luc === was._luc ? (now[COMMENT_FIELD] ?? '') !== (was[COMMENT_FIELD] ?? '') : now._boi !== me.id
     }
     const news = Object.entries(BB_KHOI).flatMap(([block, [label]]) => (isNews(block) ? label : []))
     if (!data.thanhVien?.length) return toast('Lập tổ giám sát trước (chọn tổ trưởng và tổ viên)', 'err')
@@ -166,7 +166,7 @@ async function confirm(maBienBan: string, soBienBan: string) {
   const uid = me.id
   const confirmed = (stored: SupervisionMinutes) => {
     if (bbTrangThai(stored) !== 'nhap') throw new Error('Biên bản này đã được xác nhận rồi')
-    const xacNhan = { luc: stamp(), boi: me.name, uid }
+    const xacNhan = { luc: minutesStamp(), boi: me.name, uid }
     return { trangThai: 'choKy', soBienBan, xacNhan, ...(!stored.maBienBan && { maBienBan }) }
   }
   const LAST = 'Đang chuyển biên bản sang bước ký…'
@@ -263,7 +263,7 @@ export async function bbMoLaiNhap() {
       const daKy = cancelled(stored)
       count = daKy.length
       const entry: Reopening = {
-        luc: stamp(),
+        luc: minutesStamp(),
         boi: me.name,
         uid,
         adminMoKhoa: bbTrangThai(stored) === 'hoanThanh',

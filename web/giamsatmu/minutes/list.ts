@@ -8,7 +8,7 @@ import { reasonOf } from '#utils/reason'
 import { narrow } from '#components/page/narrow'
 import { empty, redraw, skeleton } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
-import { _dtn, doiName, toNameHT } from '#giamsatmu/page'
+import { showPointName, doiName, toNameHT } from '#giamsatmu/page'
 import { teamsByName } from '#giamsatmu/who-was-where'
 import { SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
 import {
@@ -157,7 +157,9 @@ const filters = () =>
 // ---- the list
 
 const placeOf = ({ doiId, doiTen, toTen, diemGiao, toId }: Listed) =>
-  [doiTen || doiName[doiId] || doiId, toTen ? _dtn(toTen) : toNameHT(diemGiao || toId)].filter(Boolean).join(' – ')
+  [doiTen || doiName[doiId] || doiId, toTen ? showPointName(toTen) : toNameHT(diemGiao || toId)]
+    .filter(Boolean)
+    .join(' – ')
 const signedOf = (one: Listed) => {
   const rows = bbDanhSachKy(one)
   return `${rows.filter((row) => signatureOf(one, row)).length}/${rows.length}`

@@ -18,10 +18,10 @@ import {
 import { changed } from '#utils/news'
 import { entryOf } from '#utils/offline/outbox'
 import { documentId } from '#utils/text'
-import { COMMENT, PRODUCTION } from './core/blocks'
+import { COMMENT_FIELD, PRODUCTION } from './core/blocks'
 import { lastNumber, withNumber } from './core/code'
-import { blank, type Entered, isFilled, joined, laid } from './core/entered'
-import { bbCoQuyen, blockOf, whyNot } from './core/rights'
+import { blankBlock, type Entered, isFilled, joinEntered, laidOver } from './core/entered'
+import { bbCoQuyen, blockOf, whyNotSaved } from './core/rights'
 
 declare module '#utils/news' {
   interface News {
@@ -107,21 +107,21 @@ async function store(entry: MinutesEntry) {
     for (const [block, entered] of Object.entries(entry.blocks)) {
       const line = { khoi: block, boi: ten, uid, luc: entered.luc }
       if (stored?.lichSu?.some((one) => one.khoi === block && one.uid === uid && one.luc === line.luc)) continue // arrived
-      const refusal = whyNot(stored, uid, block)
+      const refusal = whyNotSaved(stored, uid, block)
       if (refusal) {
         refused[block] = refusal
         continue
       }
       const before = blockOf(stored, block)
-      const fields = laid(block, before, entered, { uid, ten })
+      const fields = laidOver(block, before, entered, { uid, ten })
       if (bbCoQuyen(stored, uid, block)) {
-        const whole = { ...blank(block), ...before, ...fields }
+        const whole = { ...blankBlock(block), ...before, ...fields }
         // Without a time of entry the block still waits for somebody.
         next[block] = { ...whole, _boi: uid, _ten: ten, _luc: isFilled(whole) ? line.luc : '' }
         pairs.push(new FieldPath(block), next[block])
-      } else if (COMMENT in fields) {
-        next[block] = { ...before, [COMMENT]: fields[COMMENT] }
-        pairs.push(new FieldPath(block, COMMENT), fields[COMMENT])
+      } else if (COMMENT_FIELD in fields) {
+        next[block] = { ...before, [COMMENT_FIELD]: fields[COMMENT_FIELD] }
+        pairs.push(new FieldPath(block, COMMENT_FIELD), fields[COMMENT_FIELD])
       } else continue // nothing of his own to add
       log.push(line)
     }
@@ -154,6 +154,6 @@ async function store(entry: MinutesEntry) {
 export const MINUTES_KIND = 'bienban'
 export const minutesEntry = entryOf<MinutesEntry>(MINUTES_KIND, store, (older, newer) => {
   const blocks = { ...older.blocks }
-  for (const [block, entered] of Object.entries(newer.blocks)) blocks[block] = joined(blocks[block], entered)
+  for (const [block, entered] of Object.entries(newer.blocks)) blocks[block] = joinEntered(blocks[block], entered)
   return { ...newer, known: older.known || newer.known, blocks }
 })

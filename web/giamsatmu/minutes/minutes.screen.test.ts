@@ -12,10 +12,10 @@ import {
 import { deleteDoc, doc, db, setDoc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { accountsOf, bbKyKey, membership } from './core/rights'
-import { stamp } from './core/values'
+import { minutesStamp } from './core/values'
 import { minutesForm } from './form'
 import { bbXacNhan } from './life'
-import { bbLoad, bbThuDOM, choosePlace, empty, form, turnDay, type, valueOf } from './minutes'
+import { bbLoad, bbThuDOM, choosePlace, empty, form, turnDay, typeField, valueOf } from './minutes'
 import { bbMoLapTo } from './people'
 import { bbSave, bbSaveBlock } from './saving'
 import { bbKy } from './signing'
@@ -43,8 +43,8 @@ afterAll(() => {
 
 test('the first block makes the minutes once, and two people keep what each of them wrote', async () => {
   const { backend, stored } = await open()
-  type('m1', 'gioCao', '230')
-  type('m2', 'nhanXet', 'Vườn sạch')
+  typeField('m1', 'gioCao', '230')
+  typeField('m2', 'nhanXet', 'Vườn sạch')
   await bbSave()
   expect(stored()).toHaveLength(1)
   const [{ id, data }] = stored() as [ReturnType<typeof stored>[0]]
@@ -64,7 +64,7 @@ test('the first block makes the minutes once, and two people keep what each of t
     { m2: { thoiTiet: 'nang', _boi: 'other' }, m3: { coMat: '24', _boi: 'other' } },
     { merge: true },
   )
-  type('m2', 'nhanXet', 'Vườn sạch cỏ')
+  typeField('m2', 'nhanXet', 'Vườn sạch cỏ')
   await bbSave()
   expect(stored()[0]!.data).toMatchObject({
     m2: { thoiTiet: 'nang', nhanXet: 'Vườn sạch cỏ', _boi: 'u' },
@@ -77,7 +77,7 @@ test('the first block makes the minutes once, and two people keep what each of t
   backend.documents.set(path, older)
   expect([diemGiao, dsxUids, accountsOf(older).all]).toEqual([older.toId, [], thanhVienUids])
   Object.assign(form, { id: '', data: null })
-  type('m5', 'nhanXet', 'Đủ dụng cụ')
+  typeField('m5', 'nhanXet', 'Đủ dụng cụ')
   await bbSaveBlock('m5')
   expect(stored()).toHaveLength(1)
   expect(stored()[0]!.data).toMatchObject({ m1: { gioCao: '02:30' }, m5: { nhanXet: 'Đủ dụng cụ' } })
@@ -91,10 +91,10 @@ test('the first block makes the minutes once, and two people keep what each of t
 
 test('over a slow line a remark that is written anew stands once, and minutes opened meanwhile are not confirmed', async () => {
   const { backend, stored } = await open()
-  type('m1', 'nhanXet', 'Mưa đêm')
+  typeField('m1', 'nhanXet', 'Mưa đêm')
   const saving = bbSaveBlock('m1')
   await new Promise((done) => setTimeout(done))
-  type('m1', 'nhanXet', 'Trời nắng')
+  typeField('m1', 'nhanXet', 'Trời nắng')
   await saving
   await bbSaveBlock('m1')
   expect(stored()[0]!.data.m1.nhanXet).toBe('Trời nắng')
@@ -110,9 +110,9 @@ test('over a slow line a remark that is written anew stands once, and minutes op
 test('what was typed under the wrong day goes along to the right one, without the kilograms of the wrong one', async () => {
   await open()
   form.arranged.thanhVien = [{ uid: 'u', ten: 'Bình', vai: 'tt' }]
-  type('m1', 'nhanXet', 'Mưa đêm')
-  type('m7', 'nhanXet', 'Đủ cân')
-  type('m7', 'nuoc', [{ ma: 'a', nay: 5 }])
+  typeField('m1', 'nhanXet', 'Mưa đêm')
+  typeField('m7', 'nhanXet', 'Đủ cân')
+  typeField('m7', 'nuoc', [{ ma: 'a', nay: 5 }])
   const going = choosePlace({ day: '2026-11-18' })
   const along = () => [...document.querySelectorAll('button')].find((one) => one.textContent.trim() === 'Mang theo')
   await vi.waitFor(() => along()!.click())
@@ -136,8 +136,8 @@ test('a leader of the production side saves the comments of several blocks in on
   render(minutesForm(), document.querySelector('main')!)
   expect(document.getElementById('bbLuu')).toBeTruthy()
   document.body.innerHTML = ''
-  type('m1', 'yKienDSX', 'Xe đến trễ')
-  type('m3', 'yKienDSX', 'Vắng có phép')
+  typeField('m1', 'yKienDSX', 'Xe đến trễ')
+  typeField('m3', 'yKienDSX', 'Vắng có phép')
   await bbSave()
   expect(stored()[0]!.data).toMatchObject({ m1: { yKienDSX: 'Xe đến trễ' }, m3: { yKienDSX: 'Vắng có phép' } })
 })
@@ -150,7 +150,7 @@ test('past the page, a person writes only what the state of the minutes leaves t
   const ref = doc(db, path)
   const log = { khoi: 'm1', boi: 'Bình', uid: 'u', luc: '' }
   const block = (key: string, fields: object) => ({ [key]: fields, lichSu: [...data.lichSu!, log] })
-  const signature = { ten: 'Bình', vai: 'tv', luc: stamp(), cach: 'dientu' }
+  const signature = { ten: 'Bình', vai: 'tv', luc: minutesStamp(), cach: 'dientu' }
   const members: MinutesMember[] = [
     { uid: 'other', ten: 'An', vai: 'tt' },
     { uid: 'u', ten: 'Bình', vai: 'tv' },
@@ -160,7 +160,7 @@ test('past the page, a person writes only what the state of the minutes leaves t
   const confirmed = {
     trangThai: 'choKy',
     soBienBan: '1',
-    xacNhan: { luc: stamp(), boi: 'Bình', uid: 'u' },
+    xacNhan: { luc: minutesStamp(), boi: 'Bình', uid: 'u' },
     pdfVersion: 1,
   }
   const asMember = { toTruongUid: 'other', thanhVien: members, thanhVienUids: ['other', 'u'], phanCong: { m4: 'u' } }
@@ -270,7 +270,7 @@ test('nobody signs what was changed since they saw it', async () => {
   backend.documents.set(path, { m1: { gioCao: '03:00', _luc: '2026-11-19T09:00:00' } }, { merge: true })
   expect(await sign()).toEqual([])
   expect(bbThuDOM('m1')).toMatchObject({ gioCao: '03:00' }) // shown now
-  type('m1', 'nhanXet', 'chưa lưu') // stands on the leader's sheet, but would not be signed
+  typeField('m1', 'nhanXet', 'chưa lưu') // stands on the leader's sheet, but would not be signed
   await bbKy(bbKyKey('u', 'tv'))
   expect(stored()[0]!.data.chuKy).toEqual({})
   form.typed = {}
@@ -282,7 +282,7 @@ test('nobody signs what was changed since they saw it', async () => {
   expect(await sign()).toEqual([])
   pdf('09:01')
   expect(await sign()).toEqual([bbKyKey('u', 'tv')])
-  type('m1', 'nhanXet', 'quá muộn')
+  typeField('m1', 'nhanXet', 'quá muộn')
   expect(valueOf('m1', 'nhanXet')).toBe('')
   document.body.innerHTML = ''
 })
@@ -306,7 +306,7 @@ test('left open over midnight, an empty form is of the new day; what was typed, 
     dates.bbNgay = '2026-12-30'
     expect(night()).toEqual([false, '2026-12-30'])
     evening()
-    type('m1', 'nhanXet', 'Đủ người')
+    typeField('m1', 'nhanXet', 'Đủ người')
     expect(night()).toEqual([false, '2026-12-31'])
   } finally {
     vi.useRealTimers()

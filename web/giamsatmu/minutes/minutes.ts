@@ -5,21 +5,21 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { keptForm } from '#components/forms/field-form'
 import { redraw } from '#components/screens'
-import { _dtn, dates, toast } from '#giamsatmu/page'
+import { showPointName, dates, toast } from '#giamsatmu/page'
 import { pointsOf } from '#giamsatmu/who-was-where'
 import { type MinutesMember, SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
 import { today } from '#utils/dates'
 import { collection, db, doc, getDocs, getDocsFromCache, query, type QuerySnapshot, where } from '#utils/db'
 import { lineIsAway } from '#utils/line'
 import { onChanged } from '#utils/news'
-import { look, waiting } from '#utils/offline/outbox'
+import { readWaiting, waitingEntries } from '#utils/offline/outbox'
 import { getDocSoon } from '#utils/lists/read-soon'
 import { byText, documentId } from '#utils/text'
 import { isOffline } from '#utils/documents/when-saved'
 import { BLOCK_FIELDS, PRODUCTION } from './core/blocks'
-import { laid } from './core/entered'
+import { laidOver } from './core/entered'
 import { bbCoQuyen, bbCoQuyenO, bbTrangThai, blockOf } from './core/rights'
-import { bbGio } from './core/values'
+import { readTime } from './core/values'
 import { MINUTES_KIND, type MinutesEntry, pointOf } from './minutes-entry'
 import { bbDangBan } from './overlay'
 
@@ -68,9 +68,14 @@ export const form = {
 
 export const _uid = () => me.id
 /** The record, or what has been arranged for it. */
-export const current = (): Partial<SupervisionMinutes> => form.data ?? form.arranged
+export const currentMinutes = (): Partial<SupervisionMinutes> => form.data ?? form.arranged
 
-export const place = () => ({ day: dates.bbNgay || today(), group: form.group, team: form.team, point: form.point })
+export const chosenPlace = () => ({
+  day: dates.bbNgay || today(),
+  group: form.group,
+  team: form.team,
+  point: form.point,
+})
 export const placeChosen = () => !!(form.group && form.team && form.point)
 
 /** Reception points of a team, or all, as they were on a day, in the order of their names; `own` may have gone to another team since. */
@@ -78,7 +83,7 @@ export const pointChoices = (team: string, day: string, own = '') =>
   pointsOf('', day)
     .filter(({ idphongban, idbophan }) => !team || idphongban === team || idbophan === own)
     .sort(byText(({ ten_to, idbophan }) => ten_to || idbophan))
-    .map(({ idbophan, ten_to }) => ({ value: idbophan, label: _dtn(ten_to || idbophan) }))
+    .map(({ idbophan, ten_to }) => ({ value: idbophan, label: showPointName(ten_to || idbophan) }))
 
 export const mayBegin = () => me.sees('open.giamsatmu')
 /** Without minutes, whoever may begin them fills in the form. */
@@ -91,11 +96,11 @@ export const mayEditField = (block: string, field: string) => isOpen() && bbCoQu
 // ---- what the form shows
 
 /** One for each day, group, team and reception point, whoever comes first. */
-export const minutesId = () => form.id || documentId(Object.values(place()).join('_'))
+export const minutesId = () => form.id || documentId(Object.values(chosenPlace()).join('_'))
 
 /** What this person has saved here and the server has not yet, or has refused. */
 export const entryHere = (refused = false) =>
-  waiting.find(
+  waitingEntries.find(
     ({ kind, data, problem }) =>
       kind === MINUTES_KIND && (data as MinutesEntry).id === minutesId() && !!problem === refused,
   )
@@ -107,7 +112,7 @@ export function storedBlock(block: string) {
   const entered = blocks?.[block]
   if (!entered || !first) return stored
   const by = { uid: first.uid, ten: first.nguoiLap }
-  return { ...stored, ...laid(block, stored, entered, by), _boi: by.uid, _ten: by.ten, _luc: entered.luc }
+  return { ...stored, ...laidOver(block, stored, entered, by), _boi: by.uid, _ten: by.ten, _luc: entered.luc }
 }
 /** From the confirmation on the sheet shows what is signed: text that can no longer be saved does not stand in it. */
 export const typedIn = (block: string, field = '') =>
@@ -115,7 +120,7 @@ export const typedIn = (block: string, field = '') =>
 export const valueOf = (block: string, field: string) =>
   String(typedIn(block, field)?.[field] ?? storedBlock(block)[field] ?? '')
 
-export function type(block: string, field: string, value: unknown) {
+export function typeField(block: string, field: string, value: unknown) {
   const seen = (form.seen[block] ??= {})
   if (!(field in seen)) seen[field] = storedBlock(block)[field] ?? ''
   ;(form.typed[block] ??= {})[field] = value
@@ -126,7 +131,7 @@ export function type(block: string, field: string, value: unknown) {
 export function bbThuDOM(block: string): Record<string, unknown> {
   const fields = { ...storedBlock(block), ...form.typed[block] }
   for (const { name, kind } of BLOCK_FIELDS[block] ?? [])
-    fields[name] = kind === 'time' ? (bbGio(valueOf(block, name)) ?? '') : valueOf(block, name).trim()
+    fields[name] = kind === 'time' ? (readTime(valueOf(block, name)) ?? '') : valueOf(block, name).trim()
   return fields
 }
 
@@ -142,8 +147,8 @@ export const mayLeave = async () => !isTyped() || (await askToDrop())
 
 const kept = keptForm({
   name: 'giamsat/bienban',
-  read: () => ({ ...place(), typed: form.typed, seen: form.seen, arranged: form.arranged }),
-  restore({ day, ...state }: ReturnType<typeof place> & Pick<typeof form, 'typed' | 'seen' | 'arranged'>) {
+  read: () => ({ ...chosenPlace(), typed: form.typed, seen: form.seen, arranged: form.arranged }),
+  restore({ day, ...state }: ReturnType<typeof chosenPlace> & Pick<typeof form, 'typed' | 'seen' | 'arranged'>) {
     dates.bbNgay = day
     Object.assign(form, state)
   },
@@ -151,17 +156,17 @@ const kept = keptForm({
 /** What is typed lies on the device until it is saved, or dropped on purpose. */
 export function keepTyped() {
   if (isTyped() || (form.arranged.thanhVien && !form.data && !entryHere())) return kept.keepSoon()
-  since = ''
+  typedSince = ''
   kept.drop()
 }
 /** Since when the text has lain there that came back with the page. */
-export let since = ''
+export let typedSince = ''
 export async function takeBack() {
-  since = await kept.takeBack(() => isTyped() || !!form.id)
-  await look()
+  typedSince = await kept.takeBack(() => isTyped() || !!form.id)
+  await readWaiting()
   // Nothing is half typed: the page goes on with what waits here for the line.
-  const entry = waiting.filter(({ kind }) => kind === MINUTES_KIND).at(-1)?.data as MinutesEntry | undefined
-  if (since || !entry || placeChosen()) return
+  const entry = waitingEntries.filter(({ kind }) => kind === MINUTES_KIND).at(-1)?.data as MinutesEntry | undefined
+  if (typedSince || !entry || placeChosen()) return
   const { ngay, toGiamSatId, doiId, diemGiao } = entry.first
   if (ngay === today()) Object.assign(form, { group: toGiamSatId, team: doiId, point: diemGiao })
 }
@@ -171,15 +176,15 @@ export async function takeBack() {
 /** Forgets what stands in the form, but not where it is about. */
 export function empty() {
   kept.drop()
-  since = ''
+  typedSince = ''
   const none = { typed: {}, seen: {}, arranged: { phanCong: {} } }
   Object.assign(form, { id: '', data: null, ...none, error: '', unasked: false, dayLots: [] })
 }
 /** What was typed before the place was known belongs to whatever is found there. */
 const goOn = ({ typed, seen, arranged }: typeof form) => {
-  const at = since
+  const at = typedSince
   empty()
-  since = at
+  typedSince = at
   Object.assign(form, { typed, seen, arranged })
   keepTyped()
 }
@@ -189,7 +194,7 @@ export const readDay = () => getDocs(query(collection(db, SUPERVISION_MINUTES), 
 
 let asked = 0
 let shownPlace = ''
-const placeKey = () => Object.values(place()).join('|')
+const placeKey = () => Object.values(chosenPlace()).join('|')
 const isComplete = (key: string) => key.split('|').every(Boolean)
 
 /**
@@ -198,13 +203,13 @@ const isComplete = (key: string) => key.split('|').every(Boolean)
  */
 export const bbLoad = () => (looking = lookUp())
 /** Whoever saves at once waits for it: it is over within seconds, with a line or without. */
-export const lookedUp = () => looking
+export const whenLookedUp = () => looking
 let looking: Promise<void> = Promise.resolve()
 
 async function lookUp() {
   if (bbDangBan()) return
   const mine = ++asked
-  const { day, group, team, point } = place()
+  const { day, group, team, point } = chosenPlace()
   const isOther = placeKey() !== shownPlace
   if (isOther && isComplete(shownPlace)) empty()
   else if (isOther) goOn(form)
@@ -255,7 +260,7 @@ async function lookUp() {
 const PATIENCE = 3000
 globalThis.addEventListener?.('online', () => form.unasked && void bbLoad())
 onChanged('supervisionMinutes', ({ id, data }) => {
-  const { day, group, team, point } = place()
+  const { day, group, team, point } = chosenPlace()
   const isHere = [data.ngay, data.toGiamSatId, data.doiId, pointOf(data)].join() === [day, group, team, point].join()
   if (isHere) Object.assign(form, { id, data, unasked: false })
 })

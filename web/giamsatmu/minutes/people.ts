@@ -15,22 +15,22 @@ import { CatalogCache } from '#utils/lists/catalog-cache'
 import { db, doc, FieldPath, runTransaction, serverTimestamp, updateDoc } from '#utils/db'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import { byText, fold, matches } from '#utils/text'
+import { byText, unaccented, matchesQuery } from '#utils/text'
 import { BB_KHOI } from './core/blocks'
 import {
   bbKyKey,
   bbTenVai,
   bbVaiMa,
-  FROZEN,
+  FROZEN_TEXT,
   mayArrange,
   mayPassOver,
   membership,
   type Minutes,
   type SigningRow,
 } from './core/rights'
-import { bbLoad, current, entryHere, form, keepTyped } from './minutes'
+import { bbLoad, currentMinutes, entryHere, form, keepTyped } from './minutes'
 import { _bbModal } from './modal'
-import { write } from './saving'
+import { sendBlocks } from './saving'
 
 const people: Person[] = []
 const nameOf = ({ name, ten, tenChucVu }: Position & { ten?: string; tenChucVu?: string } = {}) =>
@@ -113,11 +113,11 @@ type Group = Map<string, { ten: string; vai: MinutesRole }>
 
 /** People of a production team sign on its side. */
 const usualRole = ({ phong = '', chucVu = '' }: Person): MinutesRole =>
-  !/^doi\b/.test(fold(phong)) ? 'tv' : fold(chucVu) === 'doi truong' ? 'doi' : 'nvdsx'
+  !/^doi\b/.test(unaccented(phong)) ? 'tv' : unaccented(chucVu) === 'doi truong' ? 'doi' : 'nvdsx'
 
 const isFound = (person: Person) => {
   const department = typed('bbLocPB')
-  return matches(typed('bbTimTV'), person.ten) && (!department || person.phong === department)
+  return matchesQuery(typed('bbTimTV'), person.ten) && (!department || person.phong === department)
 }
 /** The list follows its search field and its department by itself. */
 export const bbLocTV = redraw
@@ -143,7 +143,7 @@ function memberList(group: Group) {
   const row = (person: Person) => {
     const { uid, ten, chucVu, phong } = person
     const about = [chucVu, phong].filter(Boolean).join(' · ')
-    return html`<div class="list-group-item py-1" data-ten=${fold(ten)} data-phong=${phong ?? ''} data-uid=${uid}>
+    return html`<div class="list-group-item py-1" data-ten=${unaccented(ten)} data-phong=${phong ?? ''} data-uid=${uid}>
       <label class="d-flex gap-2">
         <input
           class="form-check-input flex-shrink-0"
@@ -211,7 +211,7 @@ function membersOf(leader: MinutesMember, group: Group): MinutesMember[] {
 
 /** Before the minutes are on the server, the arrangement goes with what waits for it, or with the first save. */
 async function keepArranged() {
-  if (entryHere()) await write([])
+  if (entryHere()) await sendBlocks([])
   else keepTyped()
 }
 
@@ -219,9 +219,10 @@ const SIGNED_PART = 'Tổ giám sát đã đổi — bấm “🔄 Dựng lại 
 
 /** Who leads and who belongs to the group. */
 export async function bbMoLapTo() {
-  if (!mayArrange(form.data, me.id, isAdmin())) return toast(form.data ? FROZEN : 'Chỉ tổ trưởng được lập tổ', 'err')
+  if (!mayArrange(form.data, me.id, isAdmin()))
+    return toast(form.data ? FROZEN_TEXT : 'Chỉ tổ trưởng được lập tổ', 'err')
   if (!(await bbNapNhanSu()).length) return toast('Chưa tải được danh sách nhân sự. Kiểm tra mạng rồi bấm lại.', 'err')
-  const minutes = current()
+  const minutes = currentMinutes()
   const { id } = form
   const group: Group = new Map()
   for (const member of minutes.thanhVien ?? []) {
@@ -247,7 +248,8 @@ export async function bbMoLapTo() {
         const ref = doc(db, SUPERVISION_MINUTES, at)
         await runTransaction(db, async (transaction) => {
           const stored = (await transaction.get(ref)).data() as Minutes
-          if (!stored || !mayArrange(stored, me.id, isAdmin())) throw new Error(stored ? FROZEN : 'Biên bản không còn')
+          if (!stored || !mayArrange(stored, me.id, isAdmin()))
+            throw new Error(stored ? FROZEN_TEXT : 'Biên bản không còn')
           transaction.update(ref, { ...fields, updatedAt: serverTimestamp(), updatedBy: me.id })
         })
         if (form.id === at) Object.assign(form.data!, fields)
@@ -286,7 +288,7 @@ export async function passOver({ kyKey, ten }: SigningRow) {
 // ---- who enters a block
 
 export function bbGiao(block: string) {
-  const minutes = current()
+  const minutes = currentMinutes()
   const names = new Map(
     (minutes.thanhVien ?? [])
       .filter((member) => ['tt', 'tv'].includes(bbVaiMa(member, minutes as Minutes)))
@@ -315,7 +317,7 @@ export function bbGiao(block: string) {
           'updatedBy',
           me.id,
         )
-      ;(current().phanCong ??= {})[block] = uid
+      ;(currentMinutes().phanCong ??= {})[block] = uid
       if (!form.id) await keepArranged()
       redraw()
     },

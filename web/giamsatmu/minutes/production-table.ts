@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { busyButton } from '#components/busy-button'
 import { redraw } from '#components/screens'
-import { cnName, fmt } from '#giamsatmu/page'
+import { cnName, showFigure } from '#giamsatmu/page'
 import type { ProductionKind, ProductionRow, Reconciliation } from '#records/supervision-minutes'
 import { LOAI, shortLatexNames, type Weighing } from '#records/weighings'
 import { kgOf } from '#sanluong/yield/core/yield-factors'
@@ -11,7 +11,7 @@ import { dayOf, showDay, showShortDay } from '#utils/dates'
 import { round, sum } from '#utils/numbers'
 import { compareText } from '#utils/text'
 import { PRODUCTION } from './core/blocks'
-import { kinds } from './core/production'
+import { productionKinds } from './core/production'
 import { form, mayEdit } from './minutes'
 import {
   _bbLoChon,
@@ -22,14 +22,14 @@ import {
   bbMoChonLo,
   bbSanLuong,
   bbTickLo,
-  offered,
+  offeredLots,
   productionBlock,
-  read,
+  lastSlips,
   slipsHere,
-  ticks,
+  tickedLots,
 } from './production'
 
-const one = (value: number) => fmt(value, 1)
+const one = (value: number) => showFigure(value, 1)
 const signed = (value: number) => `${value > 0 ? '+' : ''}${one(value)}`
 const titles = { nuoc: 'Mủ nước', tap: 'Mủ tạp (mủ chén và mủ đông)' }
 
@@ -150,7 +150,7 @@ export function bbCapNhatNutLo() {
     if (!chosen) return 'tất cả'
     return `${chosen.length}/${(kind === 'tap' ? block._loTongTap : block._loTongNuoc) || chosen.length}`
   }
-  const all = kinds.every((kind) => !_bbLoChon(kind))
+  const all = productionKinds.every((kind) => !_bbLoChon(kind))
   return busyButton(
     html`<span style=${all ? '' : 'font-weight:700;color:#b45309'}
       >🌿 Lô: ${all ? 'tất cả' : `nước ${part('nuoc')} · tạp ${part('tap')}`}</span
@@ -165,14 +165,14 @@ const boxClass = { nuoc: 'form-check-input bbLoCkN', tap: 'form-check-input bbLo
 
 /** How many lots of each kind are ticked. */
 export function bbDemLo() {
-  const parts = kinds.map((kind) => {
-    const all = offered(kind).length
-    const some = ticks[kind].size
+  const parts = productionKinds.map((kind) => {
+    const all = offeredLots(kind).length
+    const some = tickedLots[kind].size
     if (!all) return html`${kindNames[kind]}: không có lô nào`
     if (!some) return html`${kindNames[kind]}: <span class="text-danger">chưa tick lô nào</span>`
     return html`${kindNames[kind]}: <strong>${some === all ? `tất cả ${all} lô` : `${some}/${all} lô`}</strong>`
   })
-  const rest = kinds.some((kind) => ticks[kind].size < offered(kind).length)
+  const rest = productionKinds.some((kind) => tickedLots[kind].size < offeredLots(kind).length)
   return html`${parts[0]}&nbsp;·&nbsp;${parts[1]}${rest ? ' — sản lượng lô không tick sẽ KHÔNG vào biên bản.' : ''}`
 }
 
@@ -184,11 +184,11 @@ function lotPanel() {
       data-ma=${code}
       aria-label="${kindNames[kind]}, lô ${label}"
       ?disabled=${disabled}
-      .checked=${live(ticks[kind].has(code))}
+      .checked=${live(tickedLots[kind].has(code))}
       @change=${({ target }: Event) => bbTickLo(kind, code, (target as HTMLInputElement).checked)}
     />`
   const head = (kind: ProductionKind) => {
-    const all = offered(kind)
+    const all = offeredLots(kind)
     return html`<th class="text-center">
       ${kindNames[kind]}
       ${
@@ -196,9 +196,9 @@ function lotPanel() {
           ? html`<br /><button
                 type="button"
                 class="btn btn-sm btn-link p-0"
-                @click=${() => bbTickLo(kind, undefined, ticks[kind].size < all.length)}
+                @click=${() => bbTickLo(kind, undefined, tickedLots[kind].size < all.length)}
               >
-                ${ticks[kind].size < all.length ? 'chọn tất cả' : 'bỏ hết'}
+                ${tickedLots[kind].size < all.length ? 'chọn tất cả' : 'bỏ hết'}
               </button>`
           : nothing
       }
@@ -211,7 +211,7 @@ function lotPanel() {
         <thead>
           <tr>
             <th>Lô</th>
-            ${kinds.map(head)}
+            ${productionKinds.map(head)}
           </tr>
         </thead>
         <tbody>
@@ -219,7 +219,7 @@ function lotPanel() {
             ({ code, label, ...has }) =>
               html`<tr>
                 <td>${label}${label === code ? '' : html` <small class="text-secondary">${code}</small>`}</td>
-                ${kinds.map((kind) => html`<td class="text-center">${box(kind, code, label, !has[kind])}</td>`)}
+                ${productionKinds.map((kind) => html`<td class="text-center">${box(kind, code, label, !has[kind])}</td>`)}
               </tr>`,
           )}
         </tbody>
@@ -251,7 +251,7 @@ const rest = (label: string, value: unknown) =>
   html`<td class=${value ? '' : 'k-off'} data-label=${label}>${value}</td>`
 
 function slipViewer() {
-  const slips = [...read.slips].sort(
+  const slips = [...lastSlips.slips].sort(
     (a, b) => compareText(b.ngay ?? '', a.ngay ?? '') || compareText(a.idnhanvien, b.idnhanvien),
   )
   const days = new Map<string, Weighing[]>()
@@ -324,7 +324,7 @@ export const productionTables = () =>
     </div>
     ${form.lotPanel ? lotPanel() : nothing}
     <div id="bbSoi" class="no-print">${viewer ? slipViewer() : nothing}</div>
-    ${kinds.map(bbBangSL)}
+    ${productionKinds.map(bbBangSL)}
     <p class="small mt-1 mb-2">
       (1) Công nhân có giao mủ trong ngày kiểm tra, theo phiếu cân của điểm tiếp nhận; xếp từ người giảm nhiều nhất.
     </p>`

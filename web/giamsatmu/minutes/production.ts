@@ -5,7 +5,7 @@ import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
 import type { ProductionBlock, ProductionKind } from '#records/supervision-minutes'
 import { type Weighing, WEIGHINGS } from '#records/weighings'
-import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
+import { lotKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import { lotOfPanel } from '#sanluong/panels/core/panel-lot'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { addDays, showDay, today } from '#utils/dates'
@@ -13,14 +13,23 @@ import { collection, db } from '#utils/db'
 import { byText } from '#utils/text'
 import { readMany } from '#utils/lists/whole-collection'
 import { PRODUCTION } from './core/blocks'
-import { amount, chosenLots, corrections, DAYS_BACK, kinds, production, sourceOf, weighed } from './core/production'
-import { type DayLot, form, storedBlock, type, typedIn } from './minutes'
+import {
+  weighedKg,
+  chosenLots,
+  corrections,
+  DAYS_BACK,
+  productionKinds,
+  production,
+  sourceOf,
+  weighed,
+} from './core/production'
+import { type DayLot, form, storedBlock, typeField, typedIn } from './minutes'
 import { bbBanBuoc, bbBanDong, bbBanMo, bbBanThoi, bbDangBan, isCancelled, type OverlayTask } from './overlay'
 
 /** The block with what has been computed and chosen since it was saved. */
 export const productionBlock = (): ProductionBlock => ({ ...storedBlock(PRODUCTION), ...typedIn(PRODUCTION) })
 const keep = (fields: ProductionBlock) => {
-  for (const [field, value] of Object.entries(fields)) type(PRODUCTION, field, value)
+  for (const [field, value] of Object.entries(fields)) typeField(PRODUCTION, field, value)
 }
 
 export const _bbNgayTo = () => ({ ngay: dates.bbNgay || today(), toId: form.point })
@@ -39,7 +48,7 @@ export async function readLots() {
   lots = new Set(found.map((lot) => lot.idvc_danhmuc_lo || lot.id))
   named = lotsByKey(found)
 }
-export const _bbLoTenMa = (code: string) => named.get(_loKeyOf(code))?.ten_lo || code
+export const _bbLoTenMa = (code: string) => named.get(lotKeyOf(code))?.ten_lo || code
 export const _bbLoTuPc = lotOfPanel
 export const _bbLoCua = (slip: Weighing, kind: ProductionKind) => sourceOf(slip, kind, (code) => lots.has(code))
 
@@ -53,7 +62,7 @@ export const _bbLoOK = (code: string, kind: ProductionKind) => _bbLoChon(kind)?.
 // ---- the tables
 
 /** What the last computation read, of `read.place`. */
-export const read = { slips: [] as Weighing[], place: '' }
+export const lastSlips = { slips: [] as Weighing[], place: '' }
 
 /** Reads the slips of ten days. */
 export async function readSlips(day: string, point: string) {
@@ -64,14 +73,14 @@ export async function readSlips(day: string, point: string) {
   ] as const
   const [found] = await Promise.all([readMany<Weighing>(collection(db, WEIGHINGS), conditions), readLots()])
   const slips = weighed(found.map(({ data }) => data))
-  Object.assign(read, { slips, place: `${day} ${point}` })
+  Object.assign(lastSlips, { slips, place: `${day} ${point}` })
   return slips
 }
 
 const tables = async (day: string, point: string) =>
   production(await readSlips(day, point), { day, counts: _bbLoOK, lotOf: _bbLoCua, nameOf: cnName })
 
-export async function _bbSanLuong(task: OverlayTask, day: string, _team: string, point: string) {
+export async function fillTables(task: OverlayTask, day: string, _team: string, point: string) {
   const filled = await tables(day, point)
   bbBanThoi(task)
   keep(filled)
@@ -81,7 +90,7 @@ export async function _bbSanLuong(task: OverlayTask, day: string, _team: string,
 /** What the station has corrected since the tables were saved, and how to take it over. */
 export async function reweighed() {
   const stored: ProductionBlock = storedBlock(PRODUCTION)
-  if (!kinds.some((kind) => stored[kind]?.length)) return { news: [], take: () => {} }
+  if (!productionKinds.some((kind) => stored[kind]?.length)) return { news: [], take: () => {} }
   const { ngay, toId } = _bbNgayTo()
   const now = await tables(ngay, toId)
   return { news: corrections(stored, now), take: () => keep(now) }
@@ -97,7 +106,7 @@ export async function bbSanLuong(outer?: OverlayTask) {
   const task = inner ? bbBanMo('Đang tải sản lượng', step) : outer
   if (!inner) bbBanBuoc(task, step)
   try {
-    await _bbSanLuong(task, ngay, form.team, toId)
+    await fillTables(task, ngay, form.team, toId)
   } catch (error) {
     if (!inner || !isCancelled(error)) throw error
   } finally {
@@ -109,17 +118,17 @@ export const bbAutoFill = () => bbSanLuong()
 // ---- the choice of lots
 
 /** Ticked lots of the open panel. */
-export const ticks: Record<ProductionKind, Set<string>> = { nuoc: new Set(), tap: new Set() }
+export const tickedLots: Record<ProductionKind, Set<string>> = { nuoc: new Set(), tap: new Set() }
 
 /** Lots of the day from which latex of the kind came: only these can be ticked. */
-export const offered = (kind: ProductionKind) => form.dayLots.filter((lot) => lot[kind])
+export const offeredLots = (kind: ProductionKind) => form.dayLots.filter((lot) => lot[kind])
 
 function dayLots(slips: readonly Weighing[], day: string): DayLot[] {
   const found = new Map<string, DayLot>()
   for (const slip of slips.filter(({ ngay }) => ngay === day))
-    for (const kind of kinds) {
+    for (const kind of productionKinds) {
       const code = _bbLoCua(slip, kind)
-      if (!code || amount(slip, kind) <= 0) continue
+      if (!code || weighedKg(slip, kind) <= 0) continue
       const lot = found.get(code) ?? { code, label: _bbLoTenMa(code), nuoc: false, tap: false }
       found.set(code, { ...lot, [kind]: true })
     }
@@ -128,7 +137,7 @@ function dayLots(slips: readonly Weighing[], day: string): DayLot[] {
 
 /** The slips of the chosen day and point, read once. */
 export const slipsHere = ({ ngay, toId } = _bbNgayTo()) =>
-  read.place === `${ngay} ${toId}` ? read.slips : readSlips(ngay, toId)
+  lastSlips.place === `${ngay} ${toId}` ? lastSlips.slips : readSlips(ngay, toId)
 
 export async function bbMoChonLo() {
   if (form.lotPanel) return bbDongPanelLo()
@@ -136,10 +145,10 @@ export async function bbMoChonLo() {
   if (!form.team || !toId) return toast('Chọn đội và điểm tiếp nhận trước', 'err')
   form.dayLots = dayLots(await slipsHere(), ngay)
   if (!form.dayLots.length) return toast('Ngày này điểm tiếp nhận chưa có phiếu cân nào ghi lô', 'info')
-  for (const kind of kinds) {
-    const codes = offered(kind).map(({ code }) => code)
+  for (const kind of productionKinds) {
+    const codes = offeredLots(kind).map(({ code }) => code)
     const chosen = _bbLoChon(kind)
-    ticks[kind] = new Set(codes.filter((code) => chosen?.includes(code) ?? true))
+    tickedLots[kind] = new Set(codes.filter((code) => chosen?.includes(code) ?? true))
   }
   form.lotPanel = true
   redraw()
@@ -151,18 +160,18 @@ export function bbDongPanelLo() {
 
 /** One lot, or without a code all of the kind. */
 export function bbTickLo(kind: ProductionKind, code: string | undefined, on: boolean) {
-  for (const one of code ? [code] : offered(kind).map((lot) => lot.code))
-    if (on) ticks[kind].add(one)
-    else ticks[kind].delete(one)
+  for (const one of code ? [code] : offeredLots(kind).map((lot) => lot.code))
+    if (on) tickedLots[kind].add(one)
+    else tickedLots[kind].delete(one)
   redraw()
 }
 
 export async function bbApDungLo() {
-  if (!kinds.some((kind) => ticks[kind].size)) return toast('Phải tick ít nhất một lô', 'err')
+  if (!productionKinds.some((kind) => tickedLots[kind].size)) return toast('Phải tick ít nhất một lô', 'err')
   const { ngay, toId } = _bbNgayTo()
-  const [nuoc, tap] = kinds.map((kind) => {
-    const all = offered(kind)
-    const some = all.filter(({ code }) => ticks[kind].has(code))
+  const [nuoc, tap] = productionKinds.map((kind) => {
+    const all = offeredLots(kind)
+    const some = all.filter(({ code }) => tickedLots[kind].has(code))
     const part = some.length < all.length ? some : []
     return {
       total: all.length,

@@ -1,7 +1,7 @@
 // Which minutes wait for this person's signature: a box above all tabs, a count on the tab, and messages to this device.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
-import { goTo } from '#components/page/frame'
+import { goToTab } from '#components/page/frame'
 import { narrow } from '#components/page/narrow'
 import { redraw, show } from '#components/screens'
 import { whenStill } from '#components/page/when-still'
@@ -37,7 +37,7 @@ export function bbNhacKyTheoDoi() {
 
 /** On a phone the box and the choice of the place fill the screen: the minutes come into sight. */
 export async function bbNhacKyMo(id: string) {
-  const opened = await goTo('bb', id)
+  const opened = await goToTab('bb', id)
   if (!opened || !narrow.matches) return
   document.querySelector('#bbNhacKy details')?.removeAttribute('open')
   document.getElementById('bbInfo')?.scrollIntoView({ block: 'start' })
@@ -105,7 +105,7 @@ let canOffer = false
 let following: PushClient | undefined
 
 /** The page's messaging client; nothing where push cannot work. */
-export const _bbFcmMsg = () =>
+export const pushClient = () =>
   openPush().catch((error: unknown) => {
     console.warn('[FCM] init:', error)
     return null
@@ -114,13 +114,13 @@ export const _bbFcmMsg = () =>
 /** Push can be offered while the browser has not been asked. */
 export async function offerPush() {
   const isOpen = () => 'Notification' in globalThis && Notification.permission === 'default'
-  canOffer = isOpen() && !!(await _bbFcmMsg())
+  canOffer = isOpen() && !!(await pushClient())
   redraw()
 }
 
 /** Registers this device; with `ask` it asks the browser first and reports how it went. */
 export async function bbBatThongBao(ask = true) {
-  const client = await _bbFcmMsg()
+  const client = await pushClient()
   if (!client || !me.id || !('Notification' in globalThis)) return
   try {
     let { permission } = Notification

@@ -7,11 +7,11 @@ import { doiName, toast, toName, toNameHT } from '#giamsatmu/page'
 import { teamsByName } from '#giamsatmu/who-was-where'
 import { showDay } from '#utils/dates'
 import { rightNow } from '#utils/server/server-clock'
-import { BB_KHOI, BB_TO_GS, COMMENT } from './core/blocks'
+import { BB_KHOI, BB_TO_GS, COMMENT_FIELD } from './core/blocks'
 import { _bbMaDiem, _bbMaDoi, codeStart } from './core/code'
 import { inWords, isFilled } from './core/entered'
-import { membership, whyNot } from './core/rights'
-import { stamp } from './core/values'
+import { membership, whyNotSaved } from './core/rights'
+import { minutesStamp } from './core/values'
 import { wrongIn } from './fields'
 import { bbList } from './list'
 import {
@@ -21,16 +21,16 @@ import {
   form,
   isTyped,
   keepTyped,
-  lookedUp,
+  whenLookedUp,
   mayEdit,
   mayEditField,
   minutesId,
-  place,
+  chosenPlace,
   placeChosen,
   storedBlock,
 } from './minutes'
 import { minutesEntry, newCode, Refused } from './minutes-entry'
-import { same } from '#utils/together/merge'
+import { isEqual } from '#utils/together/merge'
 
 const startOf = (day: string, team: string, point: string, group: string) =>
   codeStart(day, _bbMaDoi(team, teamsByName(day)), _bbMaDiem(toName(point)), group)
@@ -41,7 +41,7 @@ export const bbSinhMa = (day: string, team: string, point: string, group: string
 
 /** What minutes begin with, whoever comes first. */
 function first() {
-  const { day, group, team, point } = place()
+  const { day, group, team, point } = chosenPlace()
   const uid = me.id
   const name = me.name
   const { toTruongUid = uid, toTruongTen = name, thanhVien = [{ uid, ten: name }], phanCong } = form.arranged
@@ -68,10 +68,10 @@ function first() {
 
 /** An entry is known by its time: two of one second would be one. */
 let last = 0
-const nextStamp = () => stamp((last = Math.max(rightNow(), last + 1000)))
+const nextStamp = () => minutesStamp((last = Math.max(rightNow(), last + 1000)))
 
 /** Sends the blocks as one entry. False: they wait on the device. Fails with what was refused. */
-export async function write(blocks: readonly string[]): Promise<boolean> {
+export async function sendBlocks(blocks: readonly string[]): Promise<boolean> {
   const luc = nextStamp()
   const { typed, seen } = form // other minutes, opened meanwhile, have their own
   const sent = Object.fromEntries(blocks.map((block) => [block, { ...typed[block] }]))
@@ -80,7 +80,7 @@ export async function write(blocks: readonly string[]): Promise<boolean> {
     const fields = Object.fromEntries(Object.keys(sent[block] ?? {}).map((field) => [field, shown[field]]))
     return [block, { fields, seen: { ...form.seen[block] }, luc }] as const
   })
-  const { day, group, team, point } = place()
+  const { day, group, team, point } = chosenPlace()
   const entry = {
     id: minutesId(),
     known: !!form.data,
@@ -103,7 +103,7 @@ export async function write(blocks: readonly string[]): Promise<boolean> {
     for (const block of blocks.filter((one) => !(one in refused))) {
       const now = typed[block] ?? {}
       for (const [field, value] of Object.entries(sent[block] ?? {}))
-        if (same(now[field], value)) {
+        if (isEqual(now[field], value)) {
           delete now[field]
           delete seen[block]?.[field]
         } else if (seen[block]) seen[block][field] = value // typed on: from what was just saved
@@ -115,12 +115,12 @@ const waits = () => `Đã lưu trên máy, sẽ gửi ${whenSent()}.`
 
 /** With `quiet` it says nothing, and fails with the reason. */
 export async function bbSaveBlock(block: string, quiet = false) {
-  await lookedUp()
+  await whenLookedUp()
   const fail = (message: string) => {
     if (quiet) throw new Refused({ [block]: message })
     toast(message, 'err')
   }
-  const refusal = whyNot(form.data, me.id, block) || wrongIn(block)
+  const refusal = whyNotSaved(form.data, me.id, block) || wrongIn(block)
   if (refusal) return fail(refusal)
   if (!form.group) return fail('Chọn tổ giám sát')
   if (!form.team) return fail('Chọn đội sản xuất')
@@ -128,7 +128,7 @@ export async function bbSaveBlock(block: string, quiet = false) {
   if (form.loading || form.error) return fail('Chưa biết đã có biên bản hay chưa — bấm “Thử lại” rồi lưu')
   let arrived
   try {
-    arrived = await write([block])
+    arrived = await sendBlocks([block])
   } catch (error) {
     if (quiet) throw error
     console.error(error)
@@ -154,10 +154,10 @@ export async function saveTyped() {
 
 /** Every block that the person may edit, in one go. */
 export async function bbSave() {
-  await lookedUp()
+  await whenLookedUp()
   const isNew = (block: string) => Object.keys(form.typed[block] ?? {}).length > 0
   // The production side has its comments on the items of others.
-  const open = Object.keys(BB_KHOI).filter((block) => mayEditField(block, COMMENT))
+  const open = Object.keys(BB_KHOI).filter((block) => mayEditField(block, COMMENT_FIELD))
   const blocks = open.filter((block) => mayEdit(block) || isNew(block))
   if (!placeChosen() || form.loading || form.error) return bbSaveBlock('m1') // which says what is missing
   if (!open.length) return toast('Bạn không có mục nào được nhập trong biên bản này', 'err')
@@ -174,7 +174,7 @@ export async function bbSave() {
   let problem: unknown
   if (due.length)
     try {
-      arrived = await write(due)
+      arrived = await sendBlocks(due)
       saved += due.length
     } catch (error) {
       console.error(error)

@@ -17,9 +17,9 @@ import {
   type SigningRow,
 } from './core/rights'
 import { showStamp } from './core/values'
-import { current, form } from './minutes'
+import { currentMinutes, form } from './minutes'
 import { cannotSign, passOver } from './people'
-import { bbKy, bbKySo, bbLuuLaiBanKy, KEEP, signing } from './signing'
+import { bbKy, bbKySo, bbLuuLaiBanKy, KEEP_SIGNED, signing } from './signing'
 import { companyTag } from '#utils/settings'
 
 const HINT = 'Dùng khi dịch vụ ký số không sẵn sàng — có ghi rõ ai xác nhận lúc nào, nhưng không có giá trị chữ ký số'
@@ -40,7 +40,7 @@ function actions(row: SigningRow) {
   const busy = mine && signing.busy
   const label = (mine && signing.label) || `✍ Ký số${companyTag}`
   return html`<div class="d-grid gap-1" style="min-width:11rem">
-    ${button(label, () => (label === KEEP ? bbLuuLaiBanKy() : bbKySo(row.kyKey)), {
+    ${button(label, () => (label === KEEP_SIGNED ? bbLuuLaiBanKy() : bbKySo(row.kyKey)), {
       look: 'btn btn-sm btn-primary',
       id: `bbNutKySo_${row.oKey}`,
       disabled: busy,
@@ -54,7 +54,7 @@ function actions(row: SigningRow) {
 }
 
 export function bbKhoiKy() {
-  const minutes = current() as Minutes
+  const minutes = currentMinutes() as Minutes
   const rows = bbDanhSachKy(minutes)
   if (!rows.length) return html`<p class="bb-block">Chưa lập tổ giám sát — chưa có ai ký biên bản này.</p>`
   const { pdfUrl, pdfVersion } = form.data ?? {}

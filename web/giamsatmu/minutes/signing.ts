@@ -32,7 +32,7 @@ import {
   type SigningRow,
   staleToSign,
 } from './core/rights'
-import { stamp } from './core/values'
+import { minutesStamp } from './core/values'
 import { bbLoad, form, showsTyped } from './minutes'
 import { readAgain } from './pdf'
 import { companyTag } from '#utils/settings'
@@ -274,14 +274,14 @@ async function storeSigned(signed: Job, line: string) {
     kept = signed
     tell({
       status: `❌ Đã ký trên hệ thống${companyTag} nhưng chưa lưu được về đây: ${message} — bấm "Lưu lại bản đã ký".`,
-      label: KEEP,
+      label: KEEP_SIGNED,
       busy: false,
     })
   } finally {
     storing = false
   }
 }
-export const KEEP = '💾 Lưu lại bản đã ký'
+export const KEEP_SIGNED = '💾 Lưu lại bản đã ký'
 
 /** Stores the signed file again; its address may have run out since. */
 export async function bbLuuLaiBanKy() {
@@ -305,7 +305,7 @@ export async function bbLuuLaiBanKy() {
     console.error('[ký số] lưu lại thất bại:', error)
     const message = reasonOf(error) || 'Lưu lại thất bại'
     if (isOutdated(error)) kept = undefined
-    tell({ status: `❌ ${message}`, label: kept ? KEEP : AGAIN, busy: false })
+    tell({ status: `❌ ${message}`, label: kept ? KEEP_SIGNED : AGAIN, busy: false })
     toast(`Lưu lại thất bại: ${message}`, 'err')
   } finally {
     stop()
@@ -325,7 +325,7 @@ export async function bbKy(kyKey: string) {
   const text = `Ký xác nhận với vai “${bbTenVai(row.vai)}”?\nBiên bản khoá khi đủ chữ ký của tất cả các vai.`
   if (!(await ask({ title: 'Xác nhận điện tử', text: html`<span class="k-lines">${text}</span>`, yes: 'Ký xác nhận' })))
     return
-  const signature: MinutesSignature = { ten: me.name, vai: row.vai, luc: stamp(), cach: 'dientu' }
+  const signature: MinutesSignature = { ten: me.name, vai: row.vai, luc: minutesStamp(), cach: 'dientu' }
   const ref = doc(db, SUPERVISION_MINUTES, form.id)
   try {
     const refusal = await runTransaction(db, async (transaction) => {

@@ -2,10 +2,10 @@
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
-import { kept } from '#components/page/place'
+import { keptOverReload } from '#components/page/place'
 import { failure, skeleton } from '#components/screens'
 import { unroll } from '#components/tables/unroll'
-import { dates, doiName, fmt, toast, toNameHT, reader } from '#giamsatmu/page'
+import { dates, doiName, showFigure, toast, toNameHT, readerOf } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
 import { type SupervisionEntry, SUPERVISION_ENTRIES } from '#records/supervision-entries'
 import { POINT_DAYS, type PointDay } from '#records/yield-tables'
@@ -14,8 +14,8 @@ import { BaoCaoExcel } from '#utils/papers/excel-report'
 import { round } from '#utils/numbers'
 import { onChanged } from '#utils/news'
 import { byText } from '#utils/text'
-import { ofDays, reckonedAt } from '#giamsatmu/yield/tables'
-import { monthRows, type MonthRow, together } from './core/month'
+import { rowsOfDays, reckonedAt } from '#giamsatmu/yield/tables'
+import { monthRows, type MonthRow, monthSum } from './core/month'
 
 const state = { month: '', loading: false, error: '', reckoned: '', rows: undefined as MonthRow[] | undefined }
 const units = unitChoice({ team: 'bcDoi' }, { first: 'Tất cả đội', day: () => `${dates.bcThang}-01` })
@@ -23,14 +23,14 @@ const more = unroll(undefined, false)
 
 export const _bcCuoiThang = lastDay
 
-const read = reader(state)
+const read = readerOf(state)
 export const loadBaoCao = () =>
   read(async () => {
     const month = (dates.bcThang ||= thisMonth())
     const range = [`${month}-01`, _bcCuoiThang(month)] as const
     const [days, entries, reckoned] = await Promise.all([
-      ofDays<PointDay>(POINT_DAYS, ...range),
-      ofDays<SupervisionEntry>(SUPERVISION_ENTRIES, ...range),
+      rowsOfDays<PointDay>(POINT_DAYS, ...range),
+      rowsOfDays<SupervisionEntry>(SUPERVISION_ENTRIES, ...range),
       reckonedAt(),
     ])
     const rows = monthRows(
@@ -49,19 +49,20 @@ function teams() {
   const shown = (state.rows ?? []).filter(({ team }) => !units.team || team === units.team)
   return [...new Set(shown.map(({ team }) => team))].sort(byText((team) => doiName[team] || team)).map((team) => {
     const rows = shown.filter((row) => row.team === team).sort(byText(pointName))
-    return { team, rows, sum: together(rows, team) }
+    return { team, rows, sum: monthSum(rows, team) }
   })
 }
 
-const signed = (value: number | undefined) => (value === undefined ? '' : `${value > 0 ? '+' : ''}${fmt(value, 1)}%`)
+const signed = (value: number | undefined) =>
+  value === undefined ? '' : `${value > 0 ? '+' : ''}${showFigure(value, 1)}%`
 
 const cells = (row: MonthRow) =>
-  html`<td class="k-num" data-label="Ngày có cân">${fmt(row.days)}</td>
-    <td class="k-num" data-label="Dự kiến">${fmt(row.expected)}</td>
-    <td class="k-num" data-label="Qui trả">${fmt(row.returned)}</td>
+  html`<td class="k-num" data-label="Ngày có cân">${showFigure(row.days)}</td>
+    <td class="k-num" data-label="Dự kiến">${showFigure(row.expected)}</td>
+    <td class="k-num" data-label="Qui trả">${showFigure(row.returned)}</td>
     <td class="k-num" data-label="Chênh lệch">${signed(row.difference)}</td>
     <td class="k-num" data-label=${row.each === undefined ? nothing : 'kg/công'}>
-      ${row.each === undefined ? '' : fmt(row.each, 1)}
+      ${row.each === undefined ? '' : showFigure(row.each, 1)}
     </td>
     <td class="k-num" data-label=${row.violations ? 'Vi phạm' : nothing}>${row.violations || ''}</td>
     <td class="k-num" data-label=${row.inspections ? 'Phiếu kỹ thuật' : nothing}>${row.inspections || ''}</td>`
@@ -100,7 +101,7 @@ export async function bcExport() {
       { cong: doiName[team] || team, gia: [null, null, ...values(sum)] },
       ...rows.map((row) => [++number, pointName(row), ...values(row)]),
     ]),
-    tong: { nhan: 'TỔNG CỘNG', gia: [null, null, ...values(together(all.map(({ sum }) => sum)))] },
+    tong: { nhan: 'TỔNG CỘNG', gia: [null, null, ...values(monthSum(all.map(({ sum }) => sum)))] },
     ghiChu: ['Dự kiến theo phiếu cân, qui trả sau nghiệm thu của nhà máy. Công = một công nhân có mủ trong một ngày.'],
   })
 }
@@ -122,7 +123,7 @@ export const month = () => {
       <div>
         <label class="form-label" for="bcThang">Tháng</label>
         ${dateField(
-          kept({
+          keptOverReload({
             id: 'bcThang',
             month: true,
             value: dates.bcThang,

@@ -3,16 +3,16 @@ import { html, nothing } from 'lit-html'
 import { dateRange, presets } from '#components/fields/date-range'
 import { failure, skeleton } from '#components/screens'
 import { unroll } from '#components/tables/unroll'
-import { DOIS, doiName, fmt, toNameHT, reader } from '#giamsatmu/page'
+import { DOIS, doiName, showFigure, toNameHT, readerOf } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
 import { type Handover, HANDOVERS } from '#records/handovers'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
-import { weighedAt } from '#sanluong/handovers/weighed'
+import { readWeighingsFor } from '#sanluong/handovers/weighed'
 import { addDays, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
 import { keepPresent } from '#utils/page/present'
 import { readMany } from '#utils/lists/whole-collection'
-import { ofDays } from '#giamsatmu/yield/tables'
+import { rowsOfDays } from '#giamsatmu/yield/tables'
 import { latexQuality, type Quality, type TeamQuality } from './core/quality'
 
 const firstDay = () => addDays(today(), -6)
@@ -32,27 +32,27 @@ export const readHarvest = (from: string, to: string) =>
     ['importDate', '<=', to],
   ])
 
-const read = reader(state)
+const read = readerOf(state)
 export const loadQuality = () =>
   read(async () => {
     const { from, to } = state
-    const [handovers, harvest] = await Promise.all([ofDays<Handover>(HANDOVERS, from, to), readHarvest(from, to)])
+    const [handovers, harvest] = await Promise.all([rowsOfDays<Handover>(HANDOVERS, from, to), readHarvest(from, to)])
     const data = <Row>(rows: { data: Row }[]) => rows.map((row) => row.data)
-    const weighings = await weighedAt(data(handovers))
+    const weighings = await readWeighingsFor(data(handovers))
     return { teams: latexQuality(data(handovers), data(harvest), DOIS, weighings) }
   })
 
 keepPresent(state, 'from', firstDay)
 keepPresent(state, 'to', today, { read: () => state.teams && loadQuality() })
 
-const figure = (value: number | undefined, decimals = 1) => (value === undefined ? '' : fmt(value, decimals))
+const figure = (value: number | undefined, decimals = 1) => (value === undefined ? '' : showFigure(value, decimals))
 
 const cells = ({ trips, latex, tsc, lowest, highest, ammonia, mixed }: Quality) =>
-  html`<td class="k-num" data-label="Chuyến giao">${fmt(trips)}</td>
-    <td class="k-num" data-label="Mủ nước (kg)">${fmt(latex)}</td>
+  html`<td class="k-num" data-label="Chuyến giao">${showFigure(trips)}</td>
+    <td class="k-num" data-label="Mủ nước (kg)">${showFigure(latex)}</td>
     <td class="k-num" data-label="TSC (%)"><strong>${figure(tsc)}</strong></td>
     <td class="k-num" data-label="Thấp – cao">
-      ${lowest === undefined ? '' : `${fmt(lowest, 1)} – ${fmt(highest, 1)}`}
+      ${lowest === undefined ? '' : `${showFigure(lowest, 1)} – ${showFigure(highest, 1)}`}
     </td>
     <td class="k-num" data-label="NH₃">${figure(ammonia, 2)}</td>
     <td class="k-num" data-label="Mủ tạp (%)">${figure(mixed)}</td>`

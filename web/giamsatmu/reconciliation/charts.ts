@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { chart, type ChartConfig } from '#components/pictures/chart'
 import { showShortDay } from '#utils/dates'
 import { round } from '#utils/numbers'
-import { type Control, type DayEntry, isOut } from './core/days'
+import { type Control, type DayEntry, isOutOfControl } from './core/days'
 
 const RED = '#dc2626'
 const title = (text: string) => ({ title: { display: true, text } })
@@ -27,7 +27,7 @@ const amounts = (days: readonly DayEntry[], labels: string[]) => ({
 function differences(days: readonly DayEntry[], labels: string[], control: Control) {
   const flat = (value: number) => days.map(() => value)
   const { mean, sd, tolerance } = control
-  const out = days.map(({ lech }) => isOut(lech, control))
+  const out = days.map(({ lech }) => isOutOfControl(lech, control))
   const none = { pointRadius: 0, borderWidth: 2 }
   const limit = { ...none, borderColor: RED, borderDash: [2, 4] }
   return {

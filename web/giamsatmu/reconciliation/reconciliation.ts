@@ -4,20 +4,20 @@ import { html, nothing } from 'lit-html'
 import { dateRange, presets } from '#components/fields/date-range'
 import { busyButton } from '#components/busy-button'
 import { numberField } from '#components/fields/number-field'
-import { firstOf } from '#components/print/paper'
+import { shortNameList } from '#components/print/paper'
 import { redraw } from '#components/screens'
 import { choices } from '#components/choices'
 import { table } from '#components/tables/plain-table'
-import { DOIS, doiName, fmt, kpi, kpis, toast, toNameHT, TOS, reader } from '#giamsatmu/page'
+import { DOIS, doiName, showFigure, figureTile, figureTiles, toast, toNameHT, TOS, readerOf } from '#giamsatmu/page'
 import { readHarvest } from '#giamsatmu/quality/quality'
 import { pointOptions } from '#giamsatmu/unit-choice'
 import { teamsByName } from '#giamsatmu/who-was-where'
-import { ofDays, reckonedAt } from '#giamsatmu/yield/tables'
+import { rowsOfDays, reckonedAt } from '#giamsatmu/yield/tables'
 import { type StimulantApplication, STIMULANTS } from '#records/field-diary'
 import { type Handover, HANDOVERS } from '#records/handovers'
 import { WEATHER, type WeatherDeclaration } from '#records/weather'
 import { POINT_DAYS, type PointDay } from '#records/yield-tables'
-import { weighedAt } from '#sanluong/handovers/weighed'
+import { readWeighingsFor } from '#sanluong/handovers/weighed'
 import { addDays, showDay, showShortDay, today } from '#utils/dates'
 import { keepPresent } from '#utils/page/present'
 import { causes, type Causes } from './core/causes'
@@ -54,7 +54,7 @@ export function dcFillTo() {
   redraw()
 }
 
-const read = reader(state)
+const read = readerOf(state)
 export async function loadDoiChieu() {
   if (!ask.team) return toast('Chọn đội', 'err')
   await read(async () => {
@@ -63,14 +63,14 @@ export async function loadDoiChieu() {
     const [before, after] = [from && addDays(from, -1), to && addDays(to, 1)]
     const data = async <Row>(rows: Promise<{ data: Row }[]>) => (await rows).map((row) => row.data)
     const [points, weather, stimulants, handovers, harvest, reckoned] = await Promise.all([
-      data(ofDays<PointDay>(POINT_DAYS, from, to)),
-      data(ofDays<WeatherDeclaration>(WEATHER, from, to)),
-      data(ofDays<StimulantApplication>(STIMULANTS, from, to)),
-      data(ofDays<Handover>(HANDOVERS, before, after)),
+      data(rowsOfDays<PointDay>(POINT_DAYS, from, to)),
+      data(rowsOfDays<WeatherDeclaration>(WEATHER, from, to)),
+      data(rowsOfDays<StimulantApplication>(STIMULANTS, from, to)),
+      data(rowsOfDays<Handover>(HANDOVERS, before, after)),
       data(readHarvest(before, after)),
       reckonedAt(),
     ])
-    const weighings = await weighedAt(handovers)
+    const weighings = await readWeighingsFor(handovers)
     const scope = points.filter(({ doiId, toId }) => doiId === team && (!point || toId === point))
     const days = dayEntries(scope)
     const found = statistics(days, toleranceOf(ask.tolerance))
@@ -91,20 +91,20 @@ export async function loadDoiChieu() {
   })
 }
 
-const percent = (value: number) => `${value > 0 ? '+' : ''}${fmt(value, 1)}%`
+const percent = (value: number) => `${value > 0 ? '+' : ''}${showFigure(value, 1)}%`
 
 function figures({ days, found }: Result) {
   const { dk, qt, lech, mean, sd, tolerance, out } = found
-  return kpis([
-    kpi(fmt(dk), 'Quy khô dự kiến (kg)', '', `${days.length} ngày có số liệu`),
-    kpi(fmt(qt), 'Quy khô qui trả (kg)'),
-    kpi(
+  return figureTiles([
+    figureTile(showFigure(dk), 'Quy khô dự kiến (kg)', '', `${days.length} ngày có số liệu`),
+    figureTile(showFigure(qt), 'Quy khô qui trả (kg)'),
+    figureTile(
       percent(lech),
       'Chênh lệch cả kỳ',
       Math.abs(lech) > tolerance ? 'var(--k-bad)' : '',
-      `trung bình ngày ${percent(mean)} · σ ${fmt(sd, 1)}%`,
+      `trung bình ngày ${percent(mean)} · σ ${showFigure(sd, 1)}%`,
     ),
-    kpi(
+    figureTile(
       out.length,
       'Ngày ngoài kiểm soát',
       out.length ? 'var(--k-bad)' : 'var(--k-ok)',
@@ -117,14 +117,14 @@ const cause = ({ day, points, weather, wet, impacts, stimulated }: Causes) =>
   html`<tr>
     <td>${showDay(day.ngay)}</td>
     <td class="k-num fw-bold text-danger" data-label="Lệch">${percent(day.lech ?? 0)}</td>
-    <td class="k-num" data-label="kg QK">${fmt(day.qt - day.dk)}</td>
+    <td class="k-num" data-label="kg QK">${showFigure(day.qt - day.dk)}</td>
     <td class="k-wrap">
-      ${points.map(({ point, kg }) => `${toNameHT(point)} ${kg > 0 ? '+' : ''}${fmt(kg)} kg`).join('; ')}
+      ${points.map(({ point, kg }) => `${toNameHT(point)} ${kg > 0 ? '+' : ''}${showFigure(kg)} kg`).join('; ')}
     </td>
     <td class="k-wrap">
       ${weather}${wet ? ` · ${wet} điểm có mưa` : ''}${impacts.length ? ` · ${impacts.join(', ')}` : ''}
     </td>
-    <td class="k-wrap">${stimulated.length ? `${stimulated.length} lô: ${firstOf(stimulated, 6)}` : ''}</td>
+    <td class="k-wrap">${stimulated.length ? `${stimulated.length} lô: ${shortNameList(stimulated, 6)}` : ''}</td>
   </tr>`
 
 export const dcPhanTich = ({ causes: all }: Result) =>
@@ -165,8 +165,16 @@ export function dcDoiChieuXe({ vehicles: all }: Result) {
       columns: [
         { label: 'Ngày', show: (day) => showDay(day.ngay) },
         { label: 'Xe', show: (day) => html`<strong>${day.plate}</strong>` },
-        { label: 'Phiếu giao (kg)', show: (day) => (day.handed === undefined ? '' : fmt(day.handed)), number: true },
-        { label: 'Nhà máy (kg)', show: (day) => (day.accepted === undefined ? '' : fmt(day.accepted)), number: true },
+        {
+          label: 'Phiếu giao (kg)',
+          show: (day) => (day.handed === undefined ? '' : showFigure(day.handed)),
+          number: true,
+        },
+        {
+          label: 'Nhà máy (kg)',
+          show: (day) => (day.accepted === undefined ? '' : showFigure(day.accepted)),
+          number: true,
+        },
         { label: 'Lệch', show: (day) => (day.difference === undefined ? '' : percent(day.difference)), number: true },
         {
           label: 'Ghi nhận',

@@ -1,11 +1,11 @@
 // The latest inspection sheets: what the month shows, which tappers nobody has looked at yet, and the Excel report.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
-import { firstOf, paper } from '#components/print/paper'
+import { shortNameList, onPaper } from '#components/print/paper'
 import { failure, redraw } from '#components/screens'
 import { unroll } from '#components/tables/unroll'
 import { newestEntries } from '#giamsatmu/entries/save'
-import { _dtn, DOIS, fmt, kpi, kpis, toast, WORKERS, reader } from '#giamsatmu/page'
+import { showPointName, DOIS, showFigure, figureTile, figureTiles, toast, WORKERS, readerOf } from '#giamsatmu/page'
 import { cnList } from '#giamsatmu/who-was-where'
 import type { InspectionEntry } from '#records/supervision-entries'
 import { showDay, thisMonth, today } from '#utils/dates'
@@ -14,18 +14,18 @@ import { KT_MIENG_TEN, shortLabel } from './core/scale'
 import { byCount } from './core/score'
 
 const state = { loading: false, error: '' }
-export let _ktRows: InspectionEntry[] | undefined
+export let inspectionRows: InspectionEntry[] | undefined
 
-const read = reader(state)
+const read = readerOf(state)
 export const ktLoadList = () =>
   read(() =>
     newestEntries(300, (found) => {
-      _ktRows = found.filter((entry): entry is InspectionEntry => entry.loai === 'kiemtra')
+      inspectionRows = found.filter((entry): entry is InspectionEntry => entry.loai === 'kiemtra')
       redraw()
     }),
   )
 
-const ofMonth = () => (_ktRows ?? []).filter(({ ngay }) => ngay?.startsWith(thisMonth()))
+const ofMonth = () => (inspectionRows ?? []).filter(({ ngay }) => ngay?.startsWith(thisMonth()))
 const times = ([code, count]: [string, number]) => `${shortLabel(code)} ×${count}`
 
 function statistics(sheets: readonly InspectionEntry[]) {
@@ -36,11 +36,16 @@ function statistics(sheets: readonly InspectionEntry[]) {
     for (const [code, count] of Object.entries(demLoi)) counts[code] = (counts[code] ?? 0) + count
   const faults = byCount(counts)
   const [year, month] = thisMonth().split('-')
-  return kpis([
-    kpi(sheets.length, `Phiếu kiểm tra tháng ${month}/${year}`, 'var(--k-info)', `${people.size} công nhân đã kiểm`),
-    kpi(graded('Xuất sắc', 'Giỏi'), 'Xuất sắc + Giỏi', 'var(--k-ok)'),
-    kpi(graded('Trung bình', 'Kém'), 'Trung bình + Kém', 'var(--k-bad)', 'cần nhắc nhở, kiểm lại'),
-    kpi(
+  return figureTiles([
+    figureTile(
+      sheets.length,
+      `Phiếu kiểm tra tháng ${month}/${year}`,
+      'var(--k-info)',
+      `${people.size} công nhân đã kiểm`,
+    ),
+    figureTile(graded('Xuất sắc', 'Giỏi'), 'Xuất sắc + Giỏi', 'var(--k-ok)'),
+    figureTile(graded('Trung bình', 'Kém'), 'Trung bình + Kém', 'var(--k-bad)', 'cần nhắc nhở, kiểm lại'),
+    figureTile(
       faults.length || '—',
       'Loại lỗi ghi nhận',
       'var(--k-warn)',
@@ -73,7 +78,9 @@ export function ktCover(sheets: readonly InspectionEntry[] = ofMonth()) {
   const all = teams.reduce((sum, team) => sum + team.all, 0)
   const done = teams.reduce((sum, team) => sum + team.done, 0)
   return html`<section class="card my-3">
-    <h2 class="card-header h5 m-0">Độ phủ kiểm tra tháng — ${done}/${all} công nhân (${fmt(share(done, all), 1)}%)</h2>
+    <h2 class="card-header h5 m-0">
+      Độ phủ kiểm tra tháng — ${done}/${all} công nhân (${showFigure(share(done, all), 1)}%)
+    </h2>
     <div class="k-scroll">
       <table class="table table-hover k-table k-stack">
         <thead>
@@ -97,7 +104,7 @@ export function ktCover(sheets: readonly InspectionEntry[] = ofMonth()) {
                   ${team.left.length}
                 </td>
                 <td>
-                  ${fmt(team.percent, 1)}%
+                  ${showFigure(team.percent, 1)}%
                   <div class="progress">
                     <div class=${bar(team.percent)} style="width:${Math.min(100, team.percent)}%"></div>
                   </div>
@@ -105,10 +112,10 @@ export function ktCover(sheets: readonly InspectionEntry[] = ofMonth()) {
                 <td class="k-wrap">
                   ${
                     team.left.length
-                      ? firstOf(
+                      ? shortNameList(
                           team.left.map(({ ten_nhanvien, idnhanvien }) => ten_nhanvien || idnhanvien),
                           12,
-                        ) + (team.left.length > 12 && !paper.matches ? ` (+${team.left.length - 12})` : '')
+                        ) + (team.left.length > 12 && !onPaper.matches ? ` (+${team.left.length - 12})` : '')
                       : '✅ đã kiểm đủ'
                   }
                 </td>
@@ -138,12 +145,12 @@ const line = (sheet: InspectionEntry) =>
   html`<tr>
     <td>${showDay(sheet.ngay)}</td>
     <td>${sheet.doiTen || sheet.doiId}</td>
-    <td>${_dtn(sheet.toTen)}</td>
+    <td>${showPointName(sheet.toTen)}</td>
     <td><strong>${sheet.congNhan}</strong></td>
     <td>${[sheet.phanCao, sheet.lo].filter(Boolean).join(' / ')}</td>
     <td>${cutName(sheet.mieng)}</td>
     <td class="k-num fw-bold ${sheet.diemTru > 10 ? 'text-danger' : ''}" data-label="Điểm trừ">
-      ${fmt(sheet.diemTru, sheet.diemTru % 1 ? 1 : 0)}
+      ${showFigure(sheet.diemTru, sheet.diemTru % 1 ? 1 : 0)}
     </td>
     <td>${ktLoaiPill(sheet.xepLoai)}</td>
     <td class="k-wrap">${byCount(sheet.demLoi).slice(0, 3).map(times).join(', ') || '—'}</td>
@@ -151,8 +158,8 @@ const line = (sheet: InspectionEntry) =>
   </tr>`
 
 export async function ktExport() {
-  if (!_ktRows?.length) return toast('Chưa có phiếu kiểm tra để xuất', 'err')
-  const sheets = _ktRows
+  if (!inspectionRows?.length) return toast('Chưa có phiếu kiểm tra để xuất', 'err')
+  const sheets = inspectionRows
   await BaoCaoExcel.xuat({
     tenTep: `Kiemtra_kythuat_${today()}.xlsx`,
     sheet: 'KiemTraKyThuat',
@@ -184,7 +191,7 @@ export async function ktExport() {
       at + 1,
       showDay(sheet.ngay),
       sheet.doiTen || sheet.doiId,
-      _dtn(sheet.toTen),
+      showPointName(sheet.toTen),
       sheet.congNhanId,
       sheet.congNhan,
       sheet.phanCao,
@@ -230,8 +237,8 @@ const table = (sheets: readonly InspectionEntry[]) =>
   </div>`
 
 export const inspections = () =>
-  html`<div id="ktStats">${_ktRows ? statistics(ofMonth()) : nothing}</div>
-    <div id="ktCover">${_ktRows ? ktCover() : nothing}</div>
+  html`<div id="ktStats">${inspectionRows ? statistics(ofMonth()) : nothing}</div>
+    <div id="ktCover">${inspectionRows ? ktCover() : nothing}</div>
     <section class="card">
       <div class="card-header k-bar align-items-center">
         <h2 class="h5 m-0">Phiếu mới nhất</h2>
@@ -242,9 +249,9 @@ export const inspections = () =>
       <div id="ktList">
         ${state.error ? failure('Không tải được phiếu kiểm tra.', state.error, ktLoadList) : nothing}
         ${
-          _ktRows
-            ? _ktRows.length
-              ? table(_ktRows)
+          inspectionRows
+            ? inspectionRows.length
+              ? table(inspectionRows)
               : html`<p class="card-body m-0">Chưa có phiếu kiểm tra nào.</p>`
             : state.loading
               ? html`<p class="card-body m-0">Đang tải…</p>`

@@ -6,8 +6,8 @@ import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
 import { redraw } from '#components/screens'
 import { keptFinding } from '#giamsatmu/entries/kept-finding'
-import { addEntry, common, isMeant } from '#giamsatmu/entries/save'
-import { dates, fmt, kpi, kpis, saveFailed, toast } from '#giamsatmu/page'
+import { addEntry, findingBase, isDayMeant } from '#giamsatmu/entries/save'
+import { dates, showFigure, figureTile, figureTiles, saveFailed, toast } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
 import type { InspectedTree } from '#records/supervision-entries'
 import { today } from '#utils/dates'
@@ -26,7 +26,7 @@ import {
   RHYTHMS,
   shortLabel,
 } from './core/scale'
-import { byCount, isInspected, score } from './core/score'
+import { byCount, isInspected, scoreSheet } from './core/score'
 import { ktLoadList } from './list'
 
 interface Tree {
@@ -76,7 +76,7 @@ export function ktKhoaTheoMieng() {
 }
 
 /** Points, grade and counts of the sheet as it stands. */
-export const ktCalc = () => score(stored(), sheet.mieng, sheet.tuoi)
+export const ktCalc = () => scoreSheet(stored(), sheet.mieng, sheet.tuoi)
 
 /** For the next tapper of the same team: the settings of the cut stay. */
 export function ktReset() {
@@ -96,14 +96,14 @@ export async function ktSave() {
   const cay = stored()
   if (!isInspected(cay)) return toast('Chưa nhập số đo hay lỗi nào', 'err')
   if (dates.ktNgay > today()) return toast('Ngày kiểm tra chưa đến', 'err')
-  if (!(await isMeant(dates.ktNgay))) return
+  if (!(await isDayMeant(dates.ktNgay))) return
   const { phanCao, lo, ghiChu, mieng, tuoi, nhip, bang, bo2 } = sheet
   let sent
   saving = true
   redraw()
   try {
     sent = await addEntry({
-      ...common({ day: dates.ktNgay, team, point, worker }),
+      ...findingBase({ day: dates.ktNgay, team, point, worker }),
       loai: 'kiemtra',
       phanCao: phanCao.trim(),
       lo: lo.trim(),
@@ -126,7 +126,7 @@ export async function ktSave() {
     saving = false
     redraw()
   }
-  const result = `${grade} (${fmt(total, total % 1 ? 1 : 0)}đ trừ)`
+  const result = `${grade} (${showFigure(total, total % 1 ? 1 : 0)}đ trừ)`
   if (sent) toast(`Đã lưu phiếu — ${result}`, 'ok')
   else toast(`Chưa gửi được: phiếu ${result} đã giữ trên máy, sẽ tự gửi ${whenSent()}.`, 'info')
   ktReset()
@@ -176,7 +176,7 @@ const reading = (id: string, value: string, placeholder: string, most: 2 | 3, la
   />`
 
 const tickable = KT_LOI.filter(({ computed }) => !computed)
-const points = (value: number) => fmt(value, value % 1 ? 1 : 0)
+const points = (value: number) => showFigure(value, value % 1 ? 1 : 0)
 
 function tree({ depths, bark, faults }: Tree, at: number, scored: { points: number; faults: string[] }) {
   const number = at + 1
@@ -215,7 +215,7 @@ function tree({ depths, bark, faults }: Tree, at: number, scored: { points: numb
 
 // ---- the standard in force, and the result
 
-const one = (value: number) => fmt(value, 1)
+const one = (value: number) => showFigure(value, 1)
 
 function standard() {
   const { dungMin, dungMax, nheMin, nheMax } = KT_SAU[sheet.tuoi]
@@ -238,9 +238,14 @@ const gradeColours: Record<string, string> = { Kém: 'var(--k-bad)', 'Trung bìn
 
 function result({ total, grade, counts }: ReturnType<typeof ktCalc>) {
   const faults = byCount(counts).map(([code, count]) => `${shortLabel(code)} ×${count}`)
-  return kpis([
-    kpi(points(total), `Tổng điểm trừ (${KT_CAY} cây)`, 'var(--k-bad)', faults.join(' · ') || 'chưa ghi lỗi nào'),
-    kpi(
+  return figureTiles([
+    figureTile(
+      points(total),
+      `Tổng điểm trừ (${KT_CAY} cây)`,
+      'var(--k-bad)',
+      faults.join(' · ') || 'chưa ghi lỗi nào',
+    ),
+    figureTile(
       grade,
       'Xếp loại tay nghề',
       gradeColours[grade] ?? 'var(--k-ok)',

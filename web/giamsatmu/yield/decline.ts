@@ -3,12 +3,21 @@ import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { redraw } from '#components/screens'
 import { capped } from '#components/tables/unroll'
-import { _cnDaiDien, cnName, doiName, fmt, hasLeftByNow, kpi, kpis, reader } from '#giamsatmu/page'
+import {
+  standsForGroup,
+  cnName,
+  doiName,
+  showFigure,
+  hasLeftByNow,
+  figureTile,
+  figureTiles,
+  readerOf,
+} from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
 import { WORKER_DAYS, type WorkerDay } from '#records/yield-tables'
 import { showShortDay, today } from '#utils/dates'
-import { judged, type Trend, trends, windowOf } from './core/decline'
-import { ofDays } from './tables'
+import { judgeTrends, type Trend, trends, windowOf } from './core/decline'
+import { rowsOfDays } from './tables'
 
 interface Check {
   rows: Trend[]
@@ -21,7 +30,7 @@ interface Check {
 let kept: Check | undefined
 const state = { loading: false, error: '' }
 const units = unitChoice({ team: 'sgDoi' }, { first: 'Tất cả đội' })
-const read = reader(state)
+const read = readerOf(state)
 
 export async function ktSutGiam(force = false) {
   state.error = ''
@@ -29,11 +38,11 @@ export async function ktSutGiam(force = false) {
   await read(async () => {
     const to = today()
     const { from } = windowOf(to)
-    const found = await ofDays<WorkerDay>(WORKER_DAYS, from, to)
+    const found = await rowsOfDays<WorkerDay>(WORKER_DAYS, from, to)
     const rows = trends(
       found.map(({ data }) => data),
       to,
-      _cnDaiDien,
+      standsForGroup,
     )
     kept = { rows, doc: found.length, from, den: to, at: Date.now() }
   })
@@ -47,10 +56,10 @@ const line = ({ id, doiId, truoc, nay, delta, td, nd }: Trend) =>
     <td>${doiName[doiId] || doiId}</td>
     <td>${id}</td>
     <td><strong>${cnName(id)}</strong> ${hasLeftByNow(id) ? html`<span class="k-st">đã nghỉ việc</span>` : nothing}</td>
-    <td class="k-num" data-label="7 ngày trước">${fmt(truoc, 1)}</td>
-    <td class="k-num" data-label="7 ngày gần">${fmt(nay, 1)}</td>
+    <td class="k-num" data-label="7 ngày trước">${showFigure(truoc, 1)}</td>
+    <td class="k-num" data-label="7 ngày gần">${showFigure(nay, 1)}</td>
     <td class="k-num fw-bold ${delta < 0 ? 'text-danger' : 'text-success'}">
-      ${delta > 0 ? '+' : ''}${fmt(delta, 1)}%
+      ${delta > 0 ? '+' : ''}${showFigure(delta, 1)}%
     </td>
     <td class="text-center" data-label="Ngày cạo">${td} → ${nd}</td>
   </tr>`
@@ -80,17 +89,17 @@ const table = (title: string, colour: string, rows: Trend[]) =>
 
 function result({ rows, doc, from, den }: Check) {
   const mine = rows.filter(({ doiId }) => !units.team || doiId === units.team)
-  const { declines, stops, rises } = judged(mine)
-  return html`${kpis([
-      kpi(
-        fmt(mine.length),
+  const { declines, stops, rises } = judgeTrends(mine)
+  return html`${figureTiles([
+      figureTile(
+        showFigure(mine.length),
         'Công nhân so sánh được',
         'var(--k-info)',
-        `${fmt(doc)} dòng qui trả · ${showShortDay(from)} → ${showShortDay(den)}`,
+        `${showFigure(doc)} dòng qui trả · ${showShortDay(from)} → ${showShortDay(den)}`,
       ),
-      kpi(fmt(declines.length), 'Sụt giảm ≥25%', 'var(--k-bad)', 'so bình quân kg/ngày cạo'),
-      kpi(fmt(stops.length), 'Không có mủ 7 ngày gần', 'var(--k-warn)', 'kỳ trước vẫn có sản lượng'),
-      kpi(fmt(rises), 'Tăng ≥10%', 'var(--k-ok)'),
+      figureTile(showFigure(declines.length), 'Sụt giảm ≥25%', 'var(--k-bad)', 'so bình quân kg/ngày cạo'),
+      figureTile(showFigure(stops.length), 'Không có mủ 7 ngày gần', 'var(--k-warn)', 'kỳ trước vẫn có sản lượng'),
+      figureTile(showFigure(rises), 'Tăng ≥10%', 'var(--k-ok)'),
     ])}
     ${table('Ngừng có sản lượng 7 ngày gần nhất', 'var(--k-warn)', stops)}
     ${table('Sụt giảm sản lượng', 'var(--k-bad)', declines)}

@@ -5,7 +5,17 @@ import { dateRange, presets } from '#components/fields/date-range'
 import { busyButton } from '#components/busy-button'
 import { redraw } from '#components/screens'
 import { unroll } from '#components/tables/unroll'
-import { cutoff, dates, doiName, fmt, kpi, kpis, toast, toNameHT, reader } from '#giamsatmu/page'
+import {
+  cycleStart,
+  dates,
+  doiName,
+  showFigure,
+  figureTile,
+  figureTiles,
+  toast,
+  toNameHT,
+  readerOf,
+} from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
 import { POINT_DAYS, type PointDay } from '#records/yield-tables'
 import type { YieldByLot } from '#sanluong/yield/yield-server'
@@ -15,7 +25,7 @@ import { publish } from '#utils/modules'
 import { round } from '#utils/numbers'
 import { keepPresent } from '#utils/page/present'
 import { isLong, slipsOf, yieldMeasure } from './core/period'
-import { callYield, ofDays } from './tables'
+import { callYield, rowsOfDays } from './tables'
 
 const more = unroll()
 
@@ -34,7 +44,7 @@ const state = {
 /** A filter chooses among the lots that are there: nothing is computed anew. */
 const units = unitChoice({ team: 'yDoi', point: 'yTo2' }, { first: 'Tất cả đội', day: () => dates.yFrom })
 
-const read = reader(state)
+const read = readerOf(state)
 export const loadYield = () =>
   read(async () => {
     dates.yFrom ||= today()
@@ -42,7 +52,7 @@ export const loadYield = () =>
     const { yFrom: from, yTo: to } = dates
     const [answer, points] = await Promise.all([
       callYield(from, to),
-      ofDays<PointDay>(POINT_DAYS, from, to).catch((error) => {
+      rowsOfDays<PointDay>(POINT_DAYS, from, to).catch((error) => {
         console.warn('[bảng ngày]', error)
         return []
       }),
@@ -93,9 +103,9 @@ export function _kpiNangSuat(
       from: state.from,
       to: state.to,
     },
-    fmt,
+    showFigure,
   )
-  return kpi(value === undefined ? '—' : fmt(value, 1), label, '', note)
+  return figureTile(value === undefined ? '—' : showFigure(value, 1), label, '', note)
 }
 
 /** Each bar says its figure. */
@@ -109,7 +119,7 @@ const figures = {
     ctx.fillStyle = '#17221b'
     for (const [at, bar] of drawn.getDatasetMeta(0).data.entries()) {
       const value = data.datasets[0].data[at]
-      if (value) ctx.fillText(fmt(value), bar.x, bar.y - 5)
+      if (value) ctx.fillText(showFigure(value), bar.x, bar.y - 5)
     }
     ctx.restore()
   },
@@ -199,11 +209,13 @@ const line = (lot: Lot) =>
     <td>${toNameHT(lot.idbophan)}</td>
     <td data-label="Lô"><strong>${lot.ten_lo || lot.code}</strong></td>
     <td class="k-num" data-label=${lot.dienTich ? 'Diện tích (ha)' : nothing}>
-      ${lot.dienTich ? fmt(lot.dienTich, 1) : ''}
+      ${lot.dienTich ? showFigure(lot.dienTich, 1) : ''}
     </td>
-    <td class="k-num" data-label="Quy khô (kg)">${fmt(lot.qk)}</td>
-    <td class="k-num" data-label=${lot.soPhanCao ? 'Phần cạo' : nothing}>${lot.soPhanCao ? fmt(lot.soPhanCao) : ''}</td>
-    <td class="k-num" data-label=${measure()}>${fmt(_yNS(lot), 1)}</td>
+    <td class="k-num" data-label="Quy khô (kg)">${showFigure(lot.qk)}</td>
+    <td class="k-num" data-label=${lot.soPhanCao ? 'Phần cạo' : nothing}>
+      ${lot.soPhanCao ? showFigure(lot.soPhanCao) : ''}
+    </td>
+    <td class="k-num" data-label=${measure()}>${showFigure(_yNS(lot), 1)}</td>
   </tr>`
 
 const whole = (content: unknown) =>
@@ -220,15 +232,15 @@ export function renderYield() {
   const best = [...lots].sort((a, b) => _yNS(b) - _yNS(a)).slice(0, 15)
   return html`${
       answer
-        ? html`${kpis([
-            kpi(fmt(qk), 'Quy khô (kg)', '', `${showDay(state.from)} – ${showDay(state.to)}`),
-            kpi(fmt(lots.length), 'Số lô có mủ', '', `${fmt(hectares, 1)} ha`),
+        ? html`${figureTiles([
+            figureTile(showFigure(qk), 'Quy khô (kg)', '', `${showDay(state.from)} – ${showDay(state.to)}`),
+            figureTile(showFigure(lots.length), 'Số lô có mủ', '', `${showFigure(hectares, 1)} ha`),
             _kpiNangSuat(qk, hectares, answer.fieldByTo, units.team, units.point),
-            kpi(
-              fmt(slipsOf(answer.fieldByTo, units.team, units.point)),
+            figureTile(
+              showFigure(slipsOf(answer.fieldByTo, units.team, units.point)),
               'Phiếu cân',
               '',
-              answer.choTsc ? `${fmt(answer.choTsc)} kg QK của cả công ty chờ TSC` : '',
+              answer.choTsc ? `${showFigure(answer.choTsc)} kg QK của cả công ty chờ TSC` : '',
             ),
           ])}
           ${lots.length ? html`<div class="card card-body my-3">${drawYChart(best)}</div>` : ''}`
@@ -288,4 +300,4 @@ export const yieldView = () =>
       >
     </div>
     ${renderYield()}
-    <p class="form-text">Tính từ nghiệm thu của nhà máy và phiếu cân kể từ ngày ${showDay(cutoff)}.</p>`
+    <p class="form-text">Tính từ nghiệm thu của nhà máy và phiếu cân kể từ ngày ${showDay(cycleStart)}.</p>`

@@ -3,15 +3,15 @@ import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { doiName, fmt, kpi, kpis, reader } from '#giamsatmu/page'
+import { doiName, showFigure, figureTile, figureTiles, readerOf } from '#giamsatmu/page'
 import { showDay, showShortDay, today } from '#utils/dates'
-import { aggByDoi, completion, level, nearPlan, type Plans, type TeamYield } from './core/cumulative'
-import { callYield, countedFrom, type Cum, loadCum, loadPlans, noPlan } from './tables'
+import { aggByDoi, completion, planLevel, nearPlan, type Plans, type TeamYield } from './core/cumulative'
+import { callYield, countedFrom, type CumulativeTable, loadCum, loadPlans, noPlan } from './tables'
 
 const state = {
   loading: false,
   error: '',
-  cum: undefined as Cum | undefined,
+  cum: undefined as CumulativeTable | undefined,
   plans: {} as Plans,
   /** The provisional figure of today, as a text. */
   homNay: '' as unknown,
@@ -20,7 +20,7 @@ const state = {
 /** What stands below it would be pushed away before. */
 export const standsOverview = () => !!state.cum || !!state.error
 
-const read = reader(state)
+const read = readerOf(state)
 export const loadOverview = (force = false) =>
   read(async () => {
     const [cum, plans] = await Promise.all([loadCum(force), loadPlans()])
@@ -35,8 +35,8 @@ export async function loadHomNay() {
     const day = today()
     const { lots } = await callYield(day, day)
     const kg = lots.reduce((sum, { qk }) => sum + qk, 0)
-    state.homNay = html`Hôm nay ${showShortDay(day)}: <strong>${fmt(kg)} kg QK</strong> (${lots.length} lô) — số tạm,
-      chưa cân xong.`
+    state.homNay = html`Hôm nay ${showShortDay(day)}: <strong>${showFigure(kg)} kg QK</strong> (${lots.length} lô) — số
+      tạm, chưa cân xong.`
   } catch (error) {
     state.homNay = html`<span class="text-danger">Lỗi tính hôm nay: ${reasonOf(error)}</span>`
   }
@@ -44,7 +44,7 @@ export async function loadHomNay() {
 }
 
 /** Up to which day the figures count, and when they were computed. */
-export const _cumNote = ({ lots, ngayChot, chayLuc, dayNguon, noBase, chuaQuiTra }: Cum) =>
+export const _cumNote = ({ lots, ngayChot, chayLuc, dayNguon, noBase, chuaQuiTra }: CumulativeTable) =>
   html`<p class="form-text my-2">
     ${
       noBase
@@ -56,7 +56,7 @@ export const _cumNote = ({ lots, ngayChot, chayLuc, dayNguon, noBase, chuaQuiTra
             }.`
     }
     ${dayNguon ? `Sản lượng ngày lấy từ ${dayNguon}.` : ''}
-    ${chuaQuiTra >= 1 ? `Chưa gồm ${fmt(chuaQuiTra)} kg đã nghiệm thu mà chưa qui trả về lô.` : ''}
+    ${chuaQuiTra >= 1 ? `Chưa gồm ${showFigure(chuaQuiTra)} kg đã nghiệm thu mà chưa qui trả về lô.` : ''}
   </p>`
 
 const bars = { ok: 'progress-bar bg-success', warn: 'progress-bar bg-warning', bad: 'progress-bar bg-danger' }
@@ -64,55 +64,55 @@ const badges = { ok: 'k-st ok', warn: 'k-st warn', bad: 'k-st bad' }
 
 export const planBar = (percent: number, near: number) =>
   html`<div class="progress" role="progressbar" aria-label="Hoàn thành kế hoạch" aria-valuenow=${Math.round(percent)}>
-    <div class=${bars[level(percent, near)]} style="width:${Math.min(100, percent)}%"></div>
+    <div class=${bars[planLevel(percent, near)]} style="width:${Math.min(100, percent)}%"></div>
   </div>`
 
 function teamCard({ team, qk, dienTich, lots }: TeamYield, plans: Plans) {
   const plan = plans[team]
   const percent = completion(qk, plan)
-  const whole = `${fmt(percent)}%`
+  const whole = `${showFigure(percent)}%`
   return html`<div class="k-kpi" data-team=${team}>
     <span class="d-flex justify-content-between align-items-start gap-2"
       ><strong>${doiName[team] || team || 'Không rõ đội'}</strong>${
         percent === undefined
           ? nothing
-          : html`<span class=${badges[level(percent, nearPlan.overview)]}
+          : html`<span class=${badges[planLevel(percent, nearPlan.overview)]}
               >${percent >= 100 ? `Đạt ${whole}` : whole}</span
             >`
       }</span
     >
-    <span class="d-block">Quy khô: <strong>${fmt(qk)}</strong> kg</span>
-    <span class="d-block text-secondary">NS ${fmt(dienTich ? qk / dienTich : 0, 1)} kg/ha · ${lots} lô</span>
+    <span class="d-block">Quy khô: <strong>${showFigure(qk)}</strong> kg</span>
+    <span class="d-block text-secondary">NS ${showFigure(dienTich ? qk / dienTich : 0, 1)} kg/ha · ${lots} lô</span>
     ${
       percent === undefined
         ? nothing
         : html`<div class="my-1">${planBar(percent, nearPlan.overview)}</div>
-            <span class="text-secondary">KH năm ${fmt(plan)} kg</span>`
+            <span class="text-secondary">KH năm ${showFigure(plan)} kg</span>`
     }
   </div>`
 }
 
 export const NO_YIELD = 'Chưa có sản lượng nào trong kỳ.'
 
-const loaded = (cluster: Cum) => {
+const loaded = (cluster: CumulativeTable) => {
   const all = cluster.lots.reduce((sum, { qk }) => sum + qk, 0)
   const closed = showShortDay(cluster.ngayChot)
   const teams = aggByDoi(cluster.lots)
   const percent = completion(all, state.plans.Cty)
-  return html`${kpis([
+  return html`${figureTiles([
       cluster.dayNguon
-        ? kpi(fmt(cluster.dayTot), `Sản lượng ngày ${closed} (kg QK)`, '', 'đã chốt sẵn — không tính lại')
-        : kpi('—', `Sản lượng ngày ${closed} (kg QK)`, '', 'chưa đọc được số ngày này'),
-      kpi(
-        fmt(all),
+        ? figureTile(showFigure(cluster.dayTot), `Sản lượng ngày ${closed} (kg QK)`, '', 'đã chốt sẵn — không tính lại')
+        : figureTile('—', `Sản lượng ngày ${closed} (kg QK)`, '', 'chưa đọc được số ngày này'),
+      figureTile(
+        showFigure(all),
         `Lũy kế từ ${showShortDay(countedFrom(cluster))} (kg QK)`,
         '',
         `${cluster.lots.filter(({ qk }) => qk > 0).length} lô · đến hết ${closed}`,
       ),
       percent === undefined
-        ? kpi('—', 'Hoàn thành KH năm', '', noPlan())
-        : kpi(`${fmt(percent, 1)}%`, 'Hoàn thành KH năm', '', `KH ${fmt(state.plans.Cty)} kg`),
-      kpi(fmt(cluster.lots.reduce((sum, { n }) => sum + n, 0)), 'Phiếu nghiệm thu (kỳ)'),
+        ? figureTile('—', 'Hoàn thành KH năm', '', noPlan())
+        : figureTile(`${showFigure(percent, 1)}%`, 'Hoàn thành KH năm', '', `KH ${showFigure(state.plans.Cty)} kg`),
+      figureTile(showFigure(cluster.lots.reduce((sum, { n }) => sum + n, 0)), 'Phiếu nghiệm thu (kỳ)'),
     ])}
     ${_cumNote(cluster)}
     <p class="k-bar align-items-center mb-3">

@@ -1,13 +1,13 @@
 // The harvest year against its plan, for the company and each team.
 import { html, nothing } from 'lit-html'
-import { doiName, fmt, kpi, kpis, reader } from '#giamsatmu/page'
+import { doiName, showFigure, figureTile, figureTiles, readerOf } from '#giamsatmu/page'
 import { showDay } from '#utils/dates'
 import { aggByDoi, completion, nearPlan, type Plans } from './core/cumulative'
 import { _cumNote, NO_YIELD, planBar } from './overview'
-import { countedFrom, type Cum, loadCum, loadPlans, noPlan } from './tables'
+import { countedFrom, type CumulativeTable, loadCum, loadPlans, noPlan } from './tables'
 
-const state = { loading: false, error: '', cum: undefined as Cum | undefined, plans: {} as Plans }
-const read = reader(state)
+const state = { loading: false, error: '', cum: undefined as CumulativeTable | undefined, plans: {} as Plans }
+const read = readerOf(state)
 
 /** With `silent` nothing is drawn: the plans alone, in kg by team code, `Cty` for the company. */
 export async function loadPlan(silent = false): Promise<Plans> {
@@ -21,7 +21,7 @@ export async function loadPlan(silent = false): Promise<Plans> {
 
 export const khPlanByIdphongban = (team: string, plans: Plans = state.plans) => plans[team] ?? 0
 
-function loaded(cluster: Cum) {
+function loaded(cluster: CumulativeTable) {
   const { plans } = state
   const teams = aggByDoi(cluster.lots)
   const all = teams.reduce((sum, { qk }) => sum + qk, 0)
@@ -29,10 +29,10 @@ function loaded(cluster: Cum) {
   return html`<section class="card mb-3">
       <h2 class="card-header h5 m-0">Tiến độ toàn công ty (năm ${cluster.year})</h2>
       <div class="card-body">
-        ${kpis([
-          kpi(fmt(all), 'Lũy kế quy khô (kg)', '', `từ ${showDay(countedFrom(cluster))}`),
-          kpi(plans.Cty ? fmt(plans.Cty) : '—', 'Kế hoạch năm (kg)', '', plans.Cty ? '' : noPlan()),
-          kpi(percent === undefined ? '—' : `${fmt(percent, 1)}%`, 'Hoàn thành'),
+        ${figureTiles([
+          figureTile(showFigure(all), 'Lũy kế quy khô (kg)', '', `từ ${showDay(countedFrom(cluster))}`),
+          figureTile(plans.Cty ? showFigure(plans.Cty) : '—', 'Kế hoạch năm (kg)', '', plans.Cty ? '' : noPlan()),
+          figureTile(percent === undefined ? '—' : `${showFigure(percent, 1)}%`, 'Hoàn thành'),
         ])}
         ${percent === undefined ? nothing : html`<div class="mt-3">${planBar(percent, nearPlan.plan)}</div>`}
         ${_cumNote(cluster)}
@@ -63,9 +63,9 @@ function loaded(cluster: Cum) {
               const share = completion(qk, plans[team])
               return html`<tr>
                 <td><strong>${doiName[team] || team}</strong></td>
-                <td class="k-num" data-label="Lũy kế (kg)">${fmt(qk)}</td>
-                <td class="k-num" data-label="KH năm (kg)">${plans[team] ? fmt(plans[team]) : '–'}</td>
-                <td class="k-num" data-label="Hoàn thành">${share === undefined ? '–' : `${fmt(share, 1)}%`}</td>
+                <td class="k-num" data-label="Lũy kế (kg)">${showFigure(qk)}</td>
+                <td class="k-num" data-label="KH năm (kg)">${plans[team] ? showFigure(plans[team]) : '–'}</td>
+                <td class="k-num" data-label="Hoàn thành">${share === undefined ? '–' : `${showFigure(share, 1)}%`}</td>
                 <td class="align-middle flex-fill">
                   ${share === undefined ? nothing : html`<div class="w-100">${planBar(share, nearPlan.plan)}</div>`}
                 </td>

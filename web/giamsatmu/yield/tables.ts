@@ -1,5 +1,5 @@
 // The server's yield tables as this page reads them: kept for two minutes, the yearly plan until the page is reloaded.
-import { type YearPlan, PLANS } from '#records/plans'
+import { type YearPlan, YEAR_PLANS } from '#records/plans'
 import {
   LOT_YIELD,
   type LotYieldRecord,
@@ -10,22 +10,22 @@ import {
   YIELD_STATE,
   type YieldState,
 } from '#records/yield-tables'
-import { cutoff, doiId2ma } from '#giamsatmu/page'
+import { cycleStart, doiId2ma } from '#giamsatmu/page'
 import { yieldByLot } from '#sanluong/yield/yield-server'
 import { showDayTime, today } from '#utils/dates'
 import { collection, db, doc, getDoc } from '#utils/db'
 import { readMany } from '#utils/lists/whole-collection'
 import { cumulative, type Cumulative, type Plans, plansOf } from './core/cumulative'
 
-export interface Cum extends Cumulative {
+export interface CumulativeTable extends Cumulative {
   /** Dry rubber of the closing day, and the table that knows it; '' when that could not be read. */
   dayTot: number
   dayNguon: string
   at: number
 }
 
-let cum: Cum | undefined
-let reading: Promise<Cum> | undefined
+let cum: CumulativeTable | undefined
+let reading: Promise<CumulativeTable> | undefined
 /** As stored: the teams' codes may come later than the plan. */
 let yearPlan: { year: number; plan: YearPlan | undefined } | undefined
 
@@ -34,7 +34,7 @@ export function forgetYield() {
   cum = reading = yearPlan = undefined
 }
 
-export const ofDays = <Row>(table: string, from: string, to: string) =>
+export const rowsOfDays = <Row>(table: string, from: string, to: string) =>
   readMany<Row>(collection(db, table), [
     ['ngay', '>=', from],
     ['ngay', '<=', to],
@@ -49,13 +49,13 @@ export const reckonedAt = () =>
 
 async function dayTotal(day: string) {
   try {
-    const points = await ofDays<PointDay>(POINT_DAYS, day, day)
+    const points = await rowsOfDays<PointDay>(POINT_DAYS, day, day)
     if (points.length)
       return {
         dayTot: points.reduce((sum, { data }) => sum + (Number(data.qt_qk) || 0), 0),
         dayNguon: 'bảng ngày × điểm tiếp nhận',
       }
-    const workers = await ofDays<WorkerDay>(WORKER_DAYS, day, day)
+    const workers = await rowsOfDays<WorkerDay>(WORKER_DAYS, day, day)
     return {
       dayTot: workers.reduce((sum, { data }) => sum + (Number(data.qk) || 0), 0),
       dayNguon: 'bảng qui trả theo ngày',
@@ -66,7 +66,7 @@ async function dayTotal(day: string) {
   }
 }
 
-export async function loadCum(force = false): Promise<Cum> {
+export async function loadCum(force = false): Promise<CumulativeTable> {
   if (!force && cum && Date.now() - cum.at < 120_000) return cum
   if (!force && reading) return reading
   const mine = (reading = readCum())
@@ -79,7 +79,7 @@ export async function loadCum(force = false): Promise<Cum> {
   }
 }
 
-async function readCum(): Promise<Cum> {
+async function readCum(): Promise<CumulativeTable> {
   const [state, rows] = await Promise.all([
     getDoc(doc(db, YIELD_STATE)).then(
       (snapshot) => (snapshot.data() ?? {}) as Partial<YieldState>,
@@ -97,7 +97,7 @@ export async function loadPlans(): Promise<Plans> {
     const { year } = await loadCum()
     if (yearPlan?.year !== year) {
       yearPlan = undefined
-      yearPlan = { year, plan: (await getDoc(doc(db, PLANS, String(year)))).data() as YearPlan | undefined }
+      yearPlan = { year, plan: (await getDoc(doc(db, YEAR_PLANS, String(year)))).data() as YearPlan | undefined }
     }
     return plansOf(yearPlan.plan, doiId2ma)
   } catch (error) {
@@ -109,7 +109,7 @@ export async function loadPlans(): Promise<Plans> {
 export const noPlan = () => (yearPlan ? 'chưa có kế hoạch' : 'chưa đọc được kế hoạch')
 
 /** The first day that the year's figures count from. */
-export const countedFrom = ({ year }: Cum) => [cutoff, `${year}-01-01`].sort().at(-1)!
+export const countedFrom = ({ year }: CumulativeTable) => [cycleStart, `${year}-01-01`].sort().at(-1)!
 
 /** Computed now by the server, from the weighings. */
-export const callYield = (from: string, to: string) => yieldByLot(from, to, cutoff)
+export const callYield = (from: string, to: string) => yieldByLot(from, to, cycleStart)

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { StepFinding } from '#hosomuasam/core/checks'
 import { NHOM_TAB, oCuaLoi, tachTomTat } from '#hosomuasam/core/findings'
 import { TAB } from '#hosomuasam/editor/editor'
-import { nutDenO } from '#hosomuasam/editor/steps'
+import { goToButton } from '#hosomuasam/editor/steps'
 
 const SHORT_FORMS: Record<string, string> = {
   QCMS: 'Quy chế mua sắm',
@@ -31,7 +31,7 @@ function item(finding: StepFinding) {
       : html`<span class="k-st warn">Lưu ý</span>`
   return html`<li class="mb-2">
     ${tag} <b>${vietTat(summary)}</b>${explanation ? html` — ${vietTat(explanation)}` : nothing}
-    ${finding.chuaToi ? nothing : nutDenO(oCuaLoi(finding), 'Sửa ngay →')}
+    ${finding.chuaToi ? nothing : goToButton(oCuaLoi(finding), 'Sửa ngay →')}
   </li>`
 }
 

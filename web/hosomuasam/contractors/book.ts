@@ -3,24 +3,24 @@ import { ask } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { type BookEntry, maTrongDanhBa } from '#hosomuasam/core/contractors'
+import { type BookEntry, contractorId } from '#hosomuasam/core/contractors'
 import { tenThuong } from '#hosomuasam/core/names'
-import { laCungTen } from '#hosomuasam/core/paid-twice'
+import { isSameFirmName } from '#hosomuasam/core/paid-twice'
 import { on } from '#hosomuasam/events'
 import { toast } from '#hosomuasam/messages'
-import { S } from '#hosomuasam/page'
+import { page } from '#hosomuasam/page'
 import { C_NT } from '#records/procurement'
 import { answered, collection, db, doc, getDocs, runTransaction, serverTimestamp } from '#utils/db'
 import { byText } from '#utils/text'
 
 export async function taiNhaThau() {
   const found = answered(await getDocs(collection(db, C_NT)))
-  S.nhaThau = found.docs.map((one) => ({ ...(one.data() as BookEntry), id: one.id })).sort(byText(({ ten }) => ten))
+  page.nhaThau = found.docs.map((one) => ({ ...(one.data() as BookEntry), id: one.id })).sort(byText(({ ten }) => ten))
 }
 
 /** Keeps the open package's contractor. */
 export async function luuNhaThau() {
-  const ncc = S.goi?.ncc
+  const ncc = page.goi?.ncc
   if (!ncc?.ten.trim()) return toast('Chưa có tên nhà thầu', 'loi')
   const { uid = '' } = me.record ?? {}
   const record = {
@@ -30,11 +30,11 @@ export async function luuNhaThau() {
     sua_boi: uid,
   }
   const book = collection(db, C_NT)
-  const code = maTrongDanhBa(ncc.mst)
+  const code = contractorId(ncc.mst)
   const ref = code ? doc(book, code) : doc(book)
   // The name was typed over, and the tax code below is still the former firm's: everybody would get the one for the other.
-  const known = S.nhaThau.find(({ id }) => id === code)
-  if (known && !laCungTen(known.ten, ncc.ten)) {
+  const known = page.nhaThau.find(({ id }) => id === code)
+  if (known && !isSameFirmName(known.ten, ncc.ten)) {
     const text = `Danh bạ ghi mã số thuế này là của ${known.ten_thuong || known.ten}. Chỉ lưu nếu chính công ty đó đã đổi tên.`
     const isRenamed = await ask({
       title: `Mã số thuế ${code} là của ${ncc.ten_thuong || ncc.ten}?`,

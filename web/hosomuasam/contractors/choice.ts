@@ -1,26 +1,31 @@
 // Who gets the contract: one of the quoting firms, or somebody from the book.
 import { redraw } from '#components/screens'
-import { dongKhacGia, giaCuaNguoiKhac, nhaThauTuBaoGia, taiKhoanCanKiem } from '#hosomuasam/core/contractors'
-import { so } from '#hosomuasam/core/numbers'
+import {
+  countNegotiatedPrices,
+  firmOfPrices,
+  contractorFromQuotation,
+  accountsToCheck,
+} from '#hosomuasam/core/contractors'
+import { asNumber } from '#hosomuasam/core/numbers'
 import { goiMoi } from '#hosomuasam/core/package'
 import { on } from '#hosomuasam/events'
-import { hop, toast } from '#hosomuasam/messages'
-import { daChot, henLuu, S } from '#hosomuasam/page'
-import type { Contractor, Goi } from '#records/procurement'
+import { showDialog, toast } from '#hosomuasam/messages'
+import { isLocked, henLuu, page } from '#hosomuasam/page'
+import type { Contractor, ProcurementPackage } from '#records/procurement'
 import { me } from '#utils/me'
 
 /** Prices that were negotiated already are replaced only on demand. */
 export function chonNhaThauTuBaoGia(j: number) {
-  const pack = S.goi
+  const pack = page.goi
   const quotation = pack?.bao_gia[j]
   if (!pack || !quotation?.ten?.trim()) return
-  const { ncc, canKiem } = nhaThauTuBaoGia(quotation, S.nhaThau, me.id)
+  const { ncc, canKiem } = contractorFromQuotation(quotation, page.nhaThau, me.id)
   Object.assign(pack, { ncc, ncc_can_kiem: canKiem })
   henLuu()
   redraw()
-  const others = dongKhacGia(pack, j)
+  const others = countNegotiatedPrices(pack, j)
   if (!others) return finish(pack, j, true)
-  hop(
+  showDialog(
     'Ghi đè đơn giá nhà thầu?',
     `Cột “Đơn giá NT” đã có ${others} dòng khác giá báo giá ${j + 1} (có thể là giá sau thương thảo).`,
     [
@@ -30,9 +35,9 @@ export function chonNhaThauTuBaoGia(j: number) {
   )
 }
 
-function finish(pack: Goi, j: number, copies: boolean) {
-  if (S.goi !== pack) return // another one was opened meanwhile
-  if (copies) for (const line of pack.items) if (so(line.g?.[j]) > 0) line.dg = line.g[j]!
+function finish(pack: ProcurementPackage, j: number, copies: boolean) {
+  if (page.goi !== pack) return // another one was opened meanwhile
+  if (copies) for (const line of pack.items) if (asNumber(line.g?.[j]) > 0) line.dg = line.g[j]!
   henLuu()
   redraw()
   const { ncc } = pack
@@ -46,25 +51,25 @@ function finish(pack: Goi, j: number, copies: boolean) {
 }
 
 function takeFromBook(id: string) {
-  const entry = S.nhaThau.find((one) => one.id === id)
-  if (!S.goi || !entry) return
+  const entry = page.nhaThau.find((one) => one.id === id)
+  if (!page.goi || !entry) return
   const keys = Object.keys(goiMoi(undefined).ncc) as (keyof Contractor)[]
   const ncc = Object.fromEntries(keys.map((key) => [key, entry[key] ?? ''])) as unknown as Contractor
-  const toCheck = taiKhoanCanKiem(entry, S.goi.bao_gia, me.id)
-  Object.assign(S.goi, { ncc: { ...ncc, dd_xh: ncc.dd_xh || 'Ông' }, ncc_can_kiem: toCheck })
+  const toCheck = accountsToCheck(entry, page.goi.bao_gia, me.id)
+  Object.assign(page.goi, { ncc: { ...ncc, dd_xh: ncc.dd_xh || 'Ông' }, ncc_can_kiem: toCheck })
   henLuu()
   redraw()
-  const other = giaCuaNguoiKhac(S.goi, entry)
+  const other = firmOfPrices(page.goi, entry)
   if (other) toast(`Cột “Đơn giá NT” đang là giá của ${other}, không phải của ${entry.ten_thuong || entry.ten}.`, 'loi')
   if (!toCheck.length) return
-  const who = S.nhanSu.find(({ id }) => id === entry.sua_boi)?.ten ?? 'người khác'
+  const who = page.nhanSu.find(({ id }) => id === entry.sua_boi)?.ten ?? 'người khác'
   toast(`Số tài khoản này do ${who} lưu vào danh bạ — đối chiếu với báo giá có dấu trước khi dùng.`, 'vang')
 }
 
 on<HTMLSelectElement>('change', '#chonNhaThau', (select) => {
   const { value } = select
   select.value = '' // the fields show who was chosen
-  if (daChot() || !value) return
+  if (isLocked() || !value) return
   if (value.startsWith('bg:')) chonNhaThauTuBaoGia(Number(value.slice(3)))
   else takeFromBook(value)
 })

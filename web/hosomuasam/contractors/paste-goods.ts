@@ -1,13 +1,13 @@
 // Goods lines pasted from a spreadsheet or a Word table.
 import { html } from 'lit-html'
 import { redraw } from '#components/screens'
-import { docDongDan, soKhongDoc } from '#hosomuasam/core/contractors'
+import { readPastedGoods, unreadableNumbers } from '#hosomuasam/core/contractors'
 import { on } from '#hosomuasam/events'
-import { hop, toast } from '#hosomuasam/messages'
-import { henLuu, S } from '#hosomuasam/page'
+import { showDialog, toast } from '#hosomuasam/messages'
+import { henLuu, page } from '#hosomuasam/page'
 
 function moDanExcel() {
-  const pack = S.goi
+  const pack = page.goi
   if (!pack) return
   const body = html`<p class="mb-1">Chép các dòng hàng (không cần dòng tiêu đề) rồi dán vào ô dưới. Thứ tự cột:</p>
     <p class="mb-1">
@@ -28,24 +28,24 @@ function moDanExcel() {
     </div>`
   const add = (element: HTMLElement) => {
     const pasted = element.querySelector('textarea')!.value
-    const unread = soKhongDoc(pasted)
+    const unread = unreadableNumbers(pasted)
     if (unread.length) {
       toast(`Không đọc được số: ${unread.slice(0, 5).join('; ')}. Sửa trong ô dán, hoặc để trống.`, 'loi')
       return false
     }
-    const lines = docDongDan(pasted)
+    const lines = readPastedGoods(pasted)
     if (!lines.length) {
       toast('Không đọc được dòng nào — kiểm tra đã chép từ bảng (các cột cách nhau bằng Tab).', 'loi')
       return false
     }
-    if (S.goi !== pack) return toast('Đã chuyển sang gói khác — chưa thêm dòng nào', 'loi')
+    if (page.goi !== pack) return toast('Đã chuyển sang gói khác — chưa thêm dòng nào', 'loi')
     const replaces = element.querySelector<HTMLInputElement>('#danThayHet')!.checked
     pack.items = replaces ? lines : [...pack.items, ...lines]
     henLuu()
     redraw()
     return toast(`Đã thêm ${lines.length} dòng`)
   }
-  hop(
+  showDialog(
     'Dán bảng hàng hoá từ Excel / Word',
     body,
     [{ nhan: 'Thêm vào bảng', loai: 'chinh', xuLy: add }, { nhan: 'Huỷ' }],

@@ -56,7 +56,7 @@ QUY TẮC BẮT BUỘC:
 - Danh mục hàng chỉ để hiểu ngữ cảnh, không liệt kê lại.
 - Có yêu cầu chỉnh thì sửa đúng chỗ được yêu cầu, giữ nguyên phần còn lại của đoạn hiện tại.`
 
-export const LOI_DAN_BAN_KY = `Bạn đọc BẢN ĐÃ KÝ của một văn bản trong hồ sơ mua sắm của Công ty: PDF ký số, bản quét hoặc ảnh chụp, trang có thể bị xoay. Yêu cầu kèm theo cho biết người dùng tải lên văn bản nào và dữ liệu app đang có.
+export const SIGNED_COPY_PROMPT = `Bạn đọc BẢN ĐÃ KÝ của một văn bản trong hồ sơ mua sắm của Công ty: PDF ký số, bản quét hoặc ảnh chụp, trang có thể bị xoay. Yêu cầu kèm theo cho biết người dùng tải lên văn bản nào và dữ liệu app đang có.
 
 Trả về MỘT tài liệu JSON với các khoá:
 - "khop_loai": false nếu bản tải lên rõ ràng là loại văn bản khác với văn bản người dùng nêu, ngược lại true.

@@ -1,5 +1,5 @@
 // A package as the assistant wrote it down from a conversation: texts of any kind and length, taken with care.
-import type { GoodsLine, Goi } from '#records/procurement'
+import type { GoodsLine, ProcurementPackage } from '#records/procurement'
 import { readAmount } from '#utils/numbers'
 
 const text = (value: unknown, longest: number) =>
@@ -8,9 +8,9 @@ const text = (value: unknown, longest: number) =>
     .slice(0, longest)
 
 /** The members that a new package takes; those that are missing keep the package's defaults. */
-export function docNhap(draft: unknown): Partial<Goi> & { ten_goi: string } {
+export function readAssistantDraft(draft: unknown): Partial<ProcurementPackage> & { ten_goi: string } {
   const given = Object(draft) as Record<string, unknown>
-  const taken: Partial<Goi> & { ten_goi: string } = { ten_goi: text(given.ten_goi, 300) }
+  const taken: Partial<ProcurementPackage> & { ten_goi: string } = { ten_goi: text(given.ten_goi, 300) }
   const description = text(given.mo_ta, 2000)
   if (description) taken.mo_ta = description
   for (const field of ['du_an', 'nguon_von', 'dia_diem'] as const) {

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import type { Goi, GoodsLine } from '#records/procurement'
+import type { ProcurementPackage, GoodsLine } from '#records/procurement'
 import { kiemDinhKem, kiemNguoiKyHdkt, kiemTra } from './checks'
-import { hanTapDuot, duLieuTapDuot } from './practice'
+import { practiceDeadline, duLieuTapDuot } from './practice'
 import { buocCuaLoi, oCuaLoi } from './findings'
-import { duTruong, goiMoi } from './package'
+import { withAllFields, goiMoi } from './package'
 import { tienDoGoi } from './progress'
 import { buocHienTai, cacBuoc } from './steps'
 
@@ -18,14 +18,18 @@ const line = (more: Partial<GoodsLine> = {}): GoodsLine => ({
   vat: 8,
   ...more,
 })
-const goi = (more: Partial<Goi> = {}): Goi => ({ ...goiMoi(undefined, 'u', now), ten_goi: 'mua bàn', ...more })
-const check = (one: Goi) => kiemTra(one, { id: 'a', chiMuc: [], now })
+const goi = (more: Partial<ProcurementPackage> = {}): ProcurementPackage => ({
+  ...goiMoi(undefined, 'u', now),
+  ten_goi: 'mua bàn',
+  ...more,
+})
+const check = (one: ProcurementPackage) => kiemTra(one, { id: 'a', chiMuc: [], now })
 
 test('progress: the state follows the nearest deadline, the acceptance and the payment', () => {
   const tm = (han: string) => ({ ngay: { dn: '2026-10-01', tm: '2026-10-02' }, tm: { han } })
-  const signed = (days: Record<string, string>, more: Partial<Goi> = {}) => ({ ngay: days, ...more })
+  const signed = (days: Record<string, string>, more: Partial<ProcurementPackage> = {}) => ({ ngay: days, ...more })
   const { hd } = goi()
-  const cases: [string, Partial<Goi>, object][] = [
+  const cases: [string, Partial<ProcurementPackage>, object][] = [
     ['new', {}, { trangThai: 'moi', buoc: '', buocSau: 'Giấy đề nghị' }],
     [
       'letter',
@@ -81,15 +85,15 @@ test('steps: under 50 million there are three, and only what is mandatory holds 
   expect(check(short).filter(({ nhom }) => nhom === 'Nhà thầu')[0]).toMatchObject({ buoc: 3, chuaToi: true })
 
   const practice = { ...goi(), ...duLieuTapDuot(now) }
-  practice.tm = { ...practice.tm, han: hanTapDuot(now) }
+  practice.tm = { ...practice.tm, han: practiceDeadline(now) }
   const steps = cacBuoc(practice)
   expect([steps.length, buocHienTai(steps)]).toEqual([6, 2])
   expect(tienDoGoi(practice, now)).toMatchObject({ daXong: 2 })
 })
 
 test('an older package, in which parts of fields are missing, is checked like others', () => {
-  const older = { ten_goi: 'mua bàn', items: [{ dvt: 'cái' }], hd: { tg: 10 } } as unknown as Goi
-  expect(check(duTruong(older, goi())).map(({ noi }) => noi)).toContain('Mục 1: chưa có tên hàng.')
+  const older = { ten_goi: 'mua bàn', items: [{ dvt: 'cái' }], hd: { tg: 10 } } as unknown as ProcurementPackage
+  expect(check(withAllFields(older, goi())).map(({ noi }) => noi)).toContain('Mục 1: chưa có tên hàng.')
 })
 
 test('findings lead to their step and to the field that mends them', () => {
@@ -123,10 +127,10 @@ test('a package is checked for what its documents would print', () => {
   })
   good.tm.han = '2026-10-09'
   good.hinh_thuc = 'nho_le'
-  const reached = (one: Goi) => check(one).filter(({ chuaToi }) => !chuaToi).map(({ noi }) => noi) // prettier-ignore
+  const reached = (one: ProcurementPackage) => check(one).filter(({ chuaToi }) => !chuaToi).map(({ noi }) => noi) // prettier-ignore
   expect(reached(good).filter((text) => !text.includes('TRÙNG GIÁ'))).toEqual([])
   expect(check(good).some(({ chuaToi }) => chuaToi)).toBe(true)
-  const bank = (one: Goi) =>
+  const bank = (one: ProcurementPackage) =>
     reached(one).some((text) => text.includes('chưa có tên nhà thầu') || text.includes('nhà thầu'))
   expect([bank({ ...good, tep_bg: [] }), bank({ ...good, tep_bg: [], ngay: { ...good.ngay, hd: now } })]).toEqual([
     false,
@@ -168,7 +172,7 @@ test('a package is checked for what its documents would print', () => {
 })
 
 test('a purchase of January that still cites the plan of the year before says so, others do not', () => {
-  const cited = (more: Partial<Goi>) =>
+  const cited = (more: Partial<ProcurementPackage>) =>
     check(goi({ hinh_thuc: 'chi_dinh', kh_ms: { so: '1152', ngay: '2026-01-15', nam: '' }, ...more })).filter(
       ({ noi }) => noi.includes('kế hoạch mua sắm năm 2026'),
     )

@@ -1,20 +1,20 @@
 // Everything in a package that would make its printed documents contradict each other or the rules.
 import { CHO_KY, NHAN_NCC, TRINH_TU } from '#hosomuasam/constants'
-import type { Finding, Goi, IndexEntry } from '#records/procurement'
+import type { Finding, ProcurementPackage, IndexEntry } from '#records/procurement'
 import { sum } from '#utils/numbers'
-import { baoGiaCua, giaCuaNguoiKhac, tenKhacOBaoGia } from './contractors'
-import { ddmm, ngayCanDoi } from './dates'
-import { boVanBan, maNgayCuaBo, soDot, tongPhanTram, vanBanCuaGoi } from './document-sets'
+import { currentQuotation, firmOfPrices, otherNameInQuotation } from './contractors'
+import { dayFirst, ngayCanDoi } from './dates'
+import { boVanBan, dateCodes, countInstalments, totalPercent, vanBanCuaGoi } from './document-sets'
 import { buocCuaLoi } from './findings'
-import { kiemBaoGiaDocLap, kiemChiaNho, kiemHoaDon } from './independence'
+import { kiemBaoGiaDocLap, kiemChiaNho, checkInvoices } from './independence'
 import { gonDaySo } from './names'
-import { dinhDangSo, lamTron, so } from './numbers'
-import { duGiaNhaThau, giaTrungBinh, tinhDuToan, tinhHopDong } from './prices'
-import { ngayCuaGoi } from './package'
-import { kiemDongHang, lyDoPhatSinh, namKeHoach, quyTrinhGoi } from './procedure'
-import { hanHopDong } from './progress'
+import { dinhDangSo, lamTron, asNumber } from './numbers'
+import { hasContractPrices, giaTrungBinh, tinhDuToan, tinhHopDong } from './prices'
+import { packageDay } from './package'
+import { checkGoodsLine, lyDoPhatSinh, planYear, quyTrinhGoi } from './procedure'
+import { contractDeadline } from './progress'
 import { kiemYcKyThuat } from './requirement-wording'
-import { duToanDaKy } from './signed-status'
+import { approvedEstimate } from './signed-status'
 import { choKy, docCho } from './signers'
 import { buocHienTai, cacBuoc } from './steps'
 
@@ -29,9 +29,13 @@ const trimmed = (text: string | undefined) => (text ?? '').trim()
 const nameOf = (code: string) => TRINH_TU.find(([one]) => one === code)?.[1] ?? code
 
 /** A price without the file that proves it. */
-export function kiemDinhKem({ items, bao_gia, tep_bg = [] }: Pick<Goi, 'items' | 'bao_gia' | 'tep_bg'>): Finding[] {
+export function kiemDinhKem({
+  items,
+  bao_gia,
+  tep_bg = [],
+}: Pick<ProcurementPackage, 'items' | 'bao_gia' | 'tep_bg'>): Finding[] {
   return [0, 1, 2].flatMap((column): Finding[] => {
-    const priced = (items ?? []).some(({ g }) => so(g?.[column]) > 0)
+    const priced = (items ?? []).some(({ g }) => asNumber(g?.[column]) > 0)
     if (!priced || tep_bg.some(({ cot }) => cot.includes(String(column)))) return []
     const [j, name] = [column + 1, trimmed(bao_gia?.[column]?.ten)]
     const noi =
@@ -41,7 +45,7 @@ export function kiemDinhKem({ items, bao_gia, tep_bg = [] }: Pick<Goi, 'items' |
   })
 }
 
-export function kiemNguoiKyHdkt(g: Pick<Goi, 'pb' | 'nguoi_ky'>): Finding[] {
+export function kiemNguoiKyHdkt(g: Pick<ProcurementPackage, 'pb' | 'nguoi_ky'>): Finding[] {
   const where = 'chọn ở thẻ Thông tin chung, khối Thành phần thực hiện & ký.'
   const missing: string[] = []
   if (!trimmed(docCho(g, 'tgd').ten))
@@ -59,11 +63,11 @@ export function kiemNguoiKyHdkt(g: Pick<Goi, 'pb' | 'nguoi_ky'>): Finding[] {
 }
 
 /** A quotation that counts its goods otherwise than the package gives an estimate that nobody has offered. */
-function kiemTongBaoGia({ items, bao_gia }: Goi, add: Add) {
+function kiemTongBaoGia({ items, bao_gia }: ProcurementPackage, add: Add) {
   for (const [j, head] of (bao_gia ?? []).entries()) {
-    const { ten, tong = 0 } = baoGiaCua(head)
-    const own = sum(items.map(({ g, sl }) => lamTron(so(g?.[j]) * so(sl))))
-    const rounded = sum(items.map(({ sl }) => 1 + so(sl) / 2)) // a price has no parts of a dong
+    const { ten, tong = 0 } = currentQuotation(head)
+    const own = sum(items.map(({ g, sl }) => lamTron(asNumber(g?.[j]) * asNumber(sl))))
+    const rounded = sum(items.map(({ sl }) => 1 + asNumber(sl) / 2)) // a price has no parts of a dong
     if (!tong || !own || Math.abs(own - tong) <= rounded) continue
     const isFar = Math.max(own, tong) > 1.5 * Math.min(own, tong)
     add(
@@ -74,10 +78,10 @@ function kiemTongBaoGia({ items, bao_gia }: Goi, add: Add) {
   }
 }
 
-function kiemHangHoa(pack: Goi, findings: Finding[], add: Add) {
+function kiemHangHoa(pack: ProcurementPackage, findings: Finding[], add: Add) {
   if (!pack.items.length) add('loi', 'Hàng hoá', 'Chưa có mặt hàng nào — thêm dòng, dán từ Excel hoặc đọc báo giá.')
   const withoutVat: number[] = []
-  for (const [at, line] of pack.items.entries()) kiemDongHang(line, at, pack, findings, withoutVat)
+  for (const [at, line] of pack.items.entries()) checkGoodsLine(line, at, pack, findings, withoutVat)
   if (withoutVat.length)
     add(
       'luuy',
@@ -86,7 +90,7 @@ function kiemHangHoa(pack: Goi, findings: Finding[], add: Add) {
     )
 }
 
-function kiemHinhThuc(pack: Goi, add: Add) {
+function kiemHinhThuc(pack: ProcurementPackage, add: Add) {
   const { muc, ten, loiNgan } = quyTrinhGoi(pack)
   if (muc === 'loi' || muc === 'luuy') add(muc, 'Hình thức', `${ten}: ${loiNgan}.`)
   if (pack.hinh_thuc !== 'chi_dinh') return
@@ -97,7 +101,7 @@ function kiemHinhThuc(pack: Goi, add: Add) {
     add('loi', 'Hình thức', 'Chưa ghi số Quyết định duyệt kế hoạch mua sắm năm — tờ trình và quyết định dẫn số này.')
   else {
     // The settings hold last year's decision until somebody enters the new one.
-    const [plan, own] = [namKeHoach(pack), ngayCuaGoi(pack, '').slice(0, 4)]
+    const [plan, own] = [planYear(pack), packageDay(pack, '').slice(0, 4)]
     if (plan && plan < own)
       add(
         'luuy',
@@ -107,19 +111,19 @@ function kiemHinhThuc(pack: Goi, add: Add) {
   }
 }
 
-function kiemTien(pack: Goi, add: Add) {
+function kiemTien(pack: ProcurementPackage, add: Add) {
   const { items, vat_pct, ncc, ncc_can_kiem = [] } = pack
-  if (!items.some(({ dg }) => so(dg) > 0)) return
+  if (!items.some(({ dg }) => asNumber(dg) > 0)) return
   // Beside a name that was typed over another one the tax code is still the former firm's.
   const mst = ncc_can_kiem.includes('mst') ? '' : ncc.mst
-  const quoting = trimmed(ncc.ten) && giaCuaNguoiKhac(pack, { ten: ncc.ten, mst })
+  const quoting = trimmed(ncc.ten) && firmOfPrices(pack, { ten: ncc.ten, mst })
   if (quoting)
     add('luuy', 'Tiền', `Đơn giá nhà thầu đang là giá của ${quoting}, không phải của ${ncc.ten_thuong || ncc.ten}.`)
   for (const [at, { ten, dg, g }] of items.entries()) {
     const label = `Mục ${at + 1} (${trimmed(ten) || '…'})`
     const estimate = giaTrungBinh(g)
-    if (!(so(dg) > 0)) add('loi', 'Tiền', `${label}: chưa có đơn giá nhà thầu.`)
-    else if (estimate && so(dg) > estimate)
+    if (!(asNumber(dg) > 0)) add('loi', 'Tiền', `${label}: chưa có đơn giá nhà thầu.`)
+    else if (estimate && asNumber(dg) > estimate)
       add(
         'luuy',
         'Tiền',
@@ -128,8 +132,8 @@ function kiemTien(pack: Goi, add: Add) {
   }
   const [estimate, contract] = [tinhDuToan(items, vat_pct).tc, tinhHopDong(items, vat_pct).gia]
   // A quotation that is lowered after the approval lowers the estimate here, not what was approved.
-  const approved = duToanDaKy(pack)
-  if (duGiaNhaThau({ items }) && estimate && contract > Math.max(estimate, approved))
+  const approved = approvedEstimate(pack)
+  if (hasContractPrices({ items }) && estimate && contract > Math.max(estimate, approved))
     add(
       'loi',
       'Tiền',
@@ -137,15 +141,15 @@ function kiemTien(pack: Goi, add: Add) {
     )
 }
 
-function kiemThanhToan({ hd }: Goi, add: Add) {
-  const total = tongPhanTram(hd.dot)
+function kiemThanhToan({ hd }: ProcurementPackage, add: Add) {
+  const total = totalPercent(hd.dot)
   if (total !== 100)
     add(
       'loi',
       'Thanh toán',
       `Các đợt thanh toán cộng lại ${dinhDangSo(total)}%, không phải 100% — sửa ở điều khoản hợp đồng.`,
     )
-  if (soDot(hd) > 1 && hd.dot.some(({ dk }) => !trimmed(dk)))
+  if (countInstalments(hd) > 1 && hd.dot.some(({ dk }) => !trimmed(dk)))
     add('loi', 'Thanh toán', 'Có đợt thanh toán chưa ghi khi nào trả — hợp đồng sẽ trống điều kiện.')
   if (!hd.xac_nhan)
     add(
@@ -156,9 +160,9 @@ function kiemThanhToan({ hd }: Goi, add: Add) {
 }
 
 /** What a contract prints; the short path only pays. */
-function kiemNhaThau({ ncc, ncc_can_kiem = [], hinh_thuc, bao_gia }: Goi, add: Add) {
+function kiemNhaThau({ ncc, ncc_can_kiem = [], hinh_thuc, bao_gia }: ProcurementPackage, add: Add) {
   if (!trimmed(ncc.ten)) return add('loi', 'Nhà thầu', 'Chưa có tên nhà thầu — chọn từ báo giá hoặc danh bạ.')
-  const quoted = !ncc_can_kiem.includes('mst') && tenKhacOBaoGia({ ncc, bao_gia })
+  const quoted = !ncc_can_kiem.includes('mst') && otherNameInQuotation({ ncc, bao_gia })
   if (quoted)
     add(
       'luuy',
@@ -180,7 +184,7 @@ function kiemNhaThau({ ncc, ncc_can_kiem = [], hinh_thuc, bao_gia }: Goi, add: A
     add('luuy', 'Nhà thầu', 'Thông tin nhà thầu lấy từ báo giá chưa được đối chiếu — so với con dấu rồi xác nhận.')
 }
 
-function kiemSo(pack: Goi, add: Add) {
+function kiemSo(pack: ProcurementPackage, add: Add) {
   const seen = new Map<string, string>()
   for (const { ngay, so: code, duoi = '' } of vanBanCuaGoi(pack)) {
     if (!ngay || !code || !pack.ngay[ngay]) continue
@@ -201,26 +205,26 @@ function kiemSo(pack: Goi, add: Add) {
   }
 }
 
-function kiemNgay(pack: Goi, add: Add) {
+function kiemNgay(pack: ProcurementPackage, add: Add) {
   const { ngay, tm, yc_han } = pack
-  for (const { ten, cu, moi } of ngayCanDoi(pack, undefined, maNgayCuaBo(pack)))
-    add('loi', 'Ngày', `${ten} ghi ngày ${ddmm(cu)} — sớm nhất phải là ${ddmm(moi)} theo văn bản đứng trước.`)
+  for (const { ten, cu, moi } of ngayCanDoi(pack, undefined, dateCodes(pack)))
+    add('loi', 'Ngày', `${ten} ghi ngày ${dayFirst(cu)} — sớm nhất phải là ${dayFirst(moi)} theo văn bản đứng trước.`)
   if (ngay.tm && pack.hinh_thuc !== 'duoi_50') {
     if (!tm.han) add('loi', 'Ngày', 'Chưa ghi Hạn nhận báo giá — thư mời sẽ trống hạn chót.')
     else if (tm.han < ngay.tm)
-      add('loi', 'Ngày', `Hạn nhận báo giá ${ddmm(tm.han)} trước ngày thư mời ${ddmm(ngay.tm)}.`)
+      add('loi', 'Ngày', `Hạn nhận báo giá ${dayFirst(tm.han)} trước ngày thư mời ${dayFirst(ngay.tm)}.`)
   }
   if (ngay.yc && boVanBan(pack).some((paper) => paper.ngay === 'yc')) {
     if (!yc_han) add('loi', 'Ngày', 'Chưa ghi Hạn phản hồi của nhà thầu — bản yêu cầu sẽ trống hạn.')
     else if (yc_han < ngay.yc)
-      add('loi', 'Ngày', `Hạn phản hồi ${ddmm(yc_han)} trước ngày gửi yêu cầu ${ddmm(ngay.yc)}.`)
+      add('loi', 'Ngày', `Hạn phản hồi ${dayFirst(yc_han)} trước ngày gửi yêu cầu ${dayFirst(ngay.yc)}.`)
   }
-  const due = maNgayCuaBo(pack).includes('nt') && hanHopDong(pack) // the short path has no contract
+  const due = dateCodes(pack).includes('nt') && contractDeadline(pack) // the short path has no contract
   if (due && ngay.nt && ngay.nt > due.ngay)
     add(
       'luuy',
       'Ngày',
-      `${nameOf('nt')} ngày ${ddmm(ngay.nt)} sau hạn thực hiện ${ddmm(due.ngay)} — cần phụ lục gia hạn hoặc giải trình chậm.`,
+      `${nameOf('nt')} ngày ${dayFirst(ngay.nt)} sau hạn thực hiện ${dayFirst(due.ngay)} — cần phụ lục gia hạn hoặc giải trình chậm.`,
     )
 }
 
@@ -233,7 +237,7 @@ export interface CheckContext {
   them?: Finding[]
 }
 
-export function kiemTra(pack: Goi, { id, chiMuc, now, them = [] }: CheckContext): StepFinding[] {
+export function kiemTra(pack: ProcurementPackage, { id, chiMuc, now, them = [] }: CheckContext): StepFinding[] {
   const findings: Finding[] = []
   const add: Add = (muc, nhom, noi) => findings.push({ muc, nhom, noi })
   const isShort = pack.hinh_thuc === 'duoi_50'
@@ -242,7 +246,7 @@ export function kiemTra(pack: Goi, { id, chiMuc, now, them = [] }: CheckContext)
   kiemTongBaoGia(pack, add)
   findings.push(...kiemYcKyThuat(pack))
   kiemHinhThuc(pack, add)
-  if (!pack.tap) findings.push(...kiemChiaNho(pack, id, chiMuc, now), ...kiemHoaDon(pack, id, chiMuc))
+  if (!pack.tap) findings.push(...kiemChiaNho(pack, id, chiMuc, now), ...checkInvoices(pack, id, chiMuc))
   findings.push(...kiemBaoGiaDocLap(pack), ...kiemDinhKem(pack))
   if (!isShort) {
     kiemTien(pack, add)
@@ -256,7 +260,7 @@ export function kiemTra(pack: Goi, { id, chiMuc, now, them = [] }: CheckContext)
   const steps = cacBuoc(pack)
   // Whoever dates the contract has come to it, though a quotation's file is still missing; so has who takes prices in.
   const dated = steps.filter(({ vb }) => vb.some(({ ngay }) => ngay && trimmed(pack.ngay[ngay])))
-  const isQuoted = pack.items.some(({ g }) => (g ?? []).some((price) => so(price) > 0))
+  const isQuoted = pack.items.some(({ g }) => (g ?? []).some((price) => asNumber(price) > 0))
   const reached = Math.max(buocHienTai(steps), isQuoted ? 2 : 1, ...dated.map(({ so: step }) => step))
   return findings.map((finding) => {
     const buoc = Math.min(buocCuaLoi(finding), steps.length) // the short path has only three

@@ -1,12 +1,19 @@
 // Compares a signed copy with its package: what can be taken over into the package, and what somebody has to look at.
-import { MA_BH, MA_DANH_MUC, MA_DU_TOAN, MA_HOP_DONG, MA_TG, NHAN_NCC } from '#hosomuasam/constants'
-import type { Contractor, GoodsLine, Goi, PlanCell, SignedLine, SignedReading } from '#records/procurement'
-import { ddmm } from './dates'
+import { MA_BH, LISTS_GOODS, PRINTS_ESTIMATE, PRINTS_FINAL_PRICES, MA_TG, NHAN_NCC } from '#hosomuasam/constants'
+import type {
+  Contractor,
+  GoodsLine,
+  ProcurementPackage,
+  PlanCell,
+  SignedLine,
+  SignedReading,
+} from '#records/procurement'
+import { dayFirst } from './dates'
 import { type DocumentData, duLieuVanBan } from './document-data'
 import type { PackageDocument } from './document-sets'
 import { boDau } from './names'
-import { dinhDangSo, so } from './numbers'
-import { O_KHLCNT, O_NCC } from './signed-reading'
+import { dinhDangSo, asNumber } from './numbers'
+import { PLAN_FIELDS, CONTRACTOR_FIELDS } from './signed-reading'
 
 export interface Difference {
   /** "khac" can be applied to the package, "luuy" is for the person. */
@@ -27,7 +34,8 @@ type Line = Pick<GoodsLine, 'ten' | 'dvt' | 'sl'>
 
 /** For each signed line the index of its package line; -1 for none. */
 export function ghepDongKy(lines: Line[], signed: Pick<SignedLine, 'ten' | 'dvt' | 'sl'>[]): number[] {
-  const folded = (all: Line[]) => all.map(({ ten, dvt, sl }) => ({ words: wordsOf(ten), unit: boDau(dvt), sl: so(sl) }))
+  const folded = (all: Line[]) =>
+    all.map(({ ten, dvt, sl }) => ({ words: wordsOf(ten), unit: boDau(dvt), sl: asNumber(sl) }))
   const own = folded(lines)
   const pairs = folded(signed).flatMap((one, i) =>
     own.flatMap((line, j) => {
@@ -53,10 +61,10 @@ export function ghepDongKy(lines: Line[], signed: Pick<SignedLine, 'ten' | 'dvt'
 
 const GOODS = 'Hàng hoá'
 
-function goodsDifferences(pack: Goi, code: string, reading: SignedReading): Difference[] {
+function goodsDifferences(pack: ProcurementPackage, code: string, reading: SignedReading): Difference[] {
   const lines = pack.items ?? []
-  const priced = MA_HOP_DONG.has(code)
-  const complete = MA_DANH_MUC.has(code) && !reading.thieu_trang
+  const priced = PRINTS_FINAL_PRICES.has(code)
+  const complete = LISTS_GOODS.has(code) && !reading.thieu_trang
   const places = ghepDongKy(lines, reading.items)
   const found = reading.items.flatMap((signed, i) =>
     places[i]! < 0 ? added(signed) : changed(signed, lines[places[i]!]!, places[i]!),
@@ -81,7 +89,7 @@ function goodsDifferences(pack: Goi, code: string, reading: SignedReading): Diff
       const nhan = `Dòng “${ten}” có trong bản ký nhưng app không có — thêm tay ở thẻ Hàng hoá nếu đúng`
       return [{ muc: 'luuy', nhom: GOODS, nhan, app: '', ky }]
     }
-    const unpriced = MA_DU_TOAN.has(code) ? ' (chưa có giá 3 báo giá — nhập ở thẻ Hàng hoá)' : ''
+    const unpriced = PRINTS_ESTIMATE.has(code) ? ' (chưa có giá 3 báo giá — nhập ở thẻ Hàng hoá)' : ''
     const nhan = `Thêm dòng “${ten.slice(0, 60)}” có trong bản ký${unpriced}`
     const gt = { ten, dvt, sl, ...(priced && dg && dg > 0 ? { dg } : {}) }
     return [{ muc: 'khac', nhom: GOODS, nhan, app: '(không có)', ky, path: 'items+', gt }]
@@ -95,11 +103,17 @@ function goodsDifferences(pack: Goi, code: string, reading: SignedReading): Diff
     if (!boDau(line.ten).startsWith(boDau(signed.ten))) add('tên hàng', 'ten', line.ten, signed.ten, signed.ten)
     if (signed.dvt && boDau(signed.dvt) !== boDau(line.dvt))
       add('đơn vị tính', 'dvt', line.dvt || '(trống)', signed.dvt, signed.dvt)
-    if (signed.sl > 0 && Math.abs(signed.sl - so(line.sl)) > 1e-9)
+    if (signed.sl > 0 && Math.abs(signed.sl - asNumber(line.sl)) > 1e-9)
       add('số lượng', 'sl', dinhDangSo(line.sl), dinhDangSo(signed.sl), signed.sl)
     const { dg } = signed
-    if (priced && dg && dg > 0 && Math.abs(dg - so(line.dg)) > 0.5)
-      add('đơn giá nhà thầu (chưa VAT)', 'dg', so(line.dg) ? dinhDangSo(line.dg) : '(chưa có)', dinhDangSo(dg), dg)
+    if (priced && dg && dg > 0 && Math.abs(dg - asNumber(line.dg)) > 0.5)
+      add(
+        'đơn giá nhà thầu (chưa VAT)',
+        'dg',
+        asNumber(line.dg) ? dinhDangSo(line.dg) : '(chưa có)',
+        dinhDangSo(dg),
+        dg,
+      )
     return all
   }
 }
@@ -140,7 +154,7 @@ const PLAN: Record<PlanCell, [label: string, path: string, printed: keyof Docume
 }
 
 export function doiChieuDaKy(
-  pack: Goi,
+  pack: ProcurementPackage,
   paper: PackageDocument,
   reading: SignedReading,
   data: Partial<DocumentData> = duLieuVanBan(pack),
@@ -151,7 +165,7 @@ export function doiChieuDaKy(
     all.push({ muc: 'khac', nhom, nhan, app: app || '(trống)', ky: signed || '(trống)', path, gt })
   const note = (nhom: string, nhan: string, ky: string, app = '') => all.push({ muc: 'luuy', nhom, nhan, app, ky })
   const differentDay = (label: string, path: string, app: string | undefined, signed: string | null) => {
-    if (signed && signed !== app) differs('Ngày', label, path, ddmm(app), ddmm(signed), signed)
+    if (signed && signed !== app) differs('Ngày', label, path, dayFirst(app), dayFirst(signed), signed)
   }
 
   if (paper.so && /\d/.test(numberOf(reading.so)) && bareNumber(reading.so) !== bareNumber(pack.so[paper.so]))
@@ -165,18 +179,18 @@ export function doiChieuDaKy(
   if (code === 'yc') differentDay('Hạn chót nhận báo giá', 'yc_han', pack.yc_han, reading.han)
 
   all.push(...goodsDifferences(pack, code, reading))
-  const total = MA_DU_TOAN.has(code)
+  const total = PRINTS_ESTIMATE.has(code)
     ? data.dt_tc
-    : MA_HOP_DONG.has(code) || code === 'qdkq'
+    : PRINTS_FINAL_PRICES.has(code) || code === 'qdkq'
       ? data.hd_gia
       : code === 'tu'
         ? data.tu_tien
         : ''
-  if (total && reading.tong_tien && Math.abs(so(total) - reading.tong_tien) > 0.5)
+  if (total && reading.tong_tien && Math.abs(asNumber(total) - reading.tong_tien) > 0.5)
     note('Tiền', 'Tổng tiền trên bản ký khác số app tính', `${dinhDangSo(reading.tong_tien)} đ`, `${total} đ`)
 
-  if (!MA_DU_TOAN.has(code) && code !== 'dn' && code !== 'tm')
-    for (const key of O_NCC) {
+  if (!PRINTS_ESTIMATE.has(code) && code !== 'dn' && code !== 'tm')
+    for (const key of CONTRACTOR_FIELDS) {
       const [app, signed] = [String(pack.ncc[key] ?? '').trim(), reading.ncc?.[key] ?? '']
       if (!signed || sameDetail(key, app, signed)) continue
       const label = key === 'ten' ? 'Tên nhà thầu' : NHAN_NCC[key as keyof typeof NHAN_NCC]
@@ -185,12 +199,12 @@ export function doiChieuDaKy(
       differs('Nhà thầu', label, `ncc.${key}`, app, gt)
     }
   const term = (label: string, path: string, app: unknown, signed: number | null, unit: string) => {
-    if (signed && signed > 0 && signed !== so(app))
+    if (signed && signed > 0 && signed !== asNumber(app))
       differs(
         'Hợp đồng',
         label,
         path,
-        so(app) ? `${dinhDangSo(app)} ${unit}` : '',
+        asNumber(app) ? `${dinhDangSo(app)} ${unit}` : '',
         `${dinhDangSo(signed)} ${unit}`,
         signed,
       )
@@ -199,8 +213,8 @@ export function doiChieuDaKy(
   if (code === 'pl') term('Thời gian thực hiện sau gia hạn', 'pl.tg', pack.pl.tg, reading.tg, 'ngày')
   if (MA_BH.has(code)) term('Thời hạn bảo hành', 'hd.bh_thang', pack.hd.bh_thang, reading.bh, 'tháng')
 
-  if (reading.khlcnt && pack.hinh_thuc === 'chi_dinh' && MA_DU_TOAN.has(code))
-    for (const key of O_KHLCNT) {
+  if (reading.khlcnt && pack.hinh_thuc === 'chi_dinh' && PRINTS_ESTIMATE.has(code))
+    for (const key of PLAN_FIELDS) {
       const signed = reading.khlcnt[key]
       const [label, path, printed] = PLAN[key]
       const app = String(data[printed] ?? '')

@@ -1,8 +1,8 @@
 // The contractor of a package: taken from a quotation and from the book of contractors.
-import type { Contractor, GoodsLine, Goi, Quotation } from '#records/procurement'
-import { boDau, tenGon } from './names'
-import { so } from './numbers'
-import { laCungTen } from './paid-twice'
+import type { Contractor, GoodsLine, ProcurementPackage, Quotation } from '#records/procurement'
+import { boDau, tidyCompanyName } from './names'
+import { asNumber } from './numbers'
+import { isSameFirmName } from './paid-twice'
 import { copiedCells } from '#utils/page/clipboard'
 import { isTotal } from '#utils/papers/excel'
 import { readAmount, readNumber } from '#utils/numbers'
@@ -12,14 +12,14 @@ import { codeKey } from '#utils/text'
 export type BookEntry = Contractor & { id: string; sua_boi?: string }
 
 /** The document of a tax code in the book; '' for what cannot be one, so that typed text never becomes a path. */
-export const maTrongDanhBa = (mst: string | undefined) => {
+export const contractorId = (mst: string | undefined) => {
   const code = codeKey(mst)
   return /^\d[\d-]*$/.test(code) ? code : ''
 }
 
 /** As it is now: where the name of another firm was typed over it, the account and the papers are still the former one's. */
-export const baoGiaCua = (quotation: Quotation): Quotation =>
-  laCungTen(quotation.ncc?.ten ?? '', quotation.ten ?? '') ? quotation : { ten: quotation.ten }
+export const currentQuotation = (quotation: Quotation): Quotation =>
+  isSameFirmName(quotation.ncc?.ten ?? '', quotation.ten ?? '') ? quotation : { ten: quotation.ten }
 
 /** By its tax code; by its name alone where one of both has none, for firms of one name have an account each. */
 function known(quotation: Quotation, book: BookEntry[]) {
@@ -35,10 +35,10 @@ const account = (tk: string | undefined) => (tk ?? '').replace(/[^\da-z]/gi, '')
  * Money goes to this account, and anybody may have saved the entry: what neither the person himself has saved nor a
  * quotation of the package confirms is to be checked.
  */
-export function taiKhoanCanKiem(entry: BookEntry, quotations: readonly Quotation[], uid: string): string[] {
+export function accountsToCheck(entry: BookEntry, quotations: readonly Quotation[], uid: string): string[] {
   const own = account(entry.tk)
   const isConfirmed = quotations
-    .map(baoGiaCua)
+    .map(currentQuotation)
     .some(({ ncc }) => account(ncc?.tk) === own && codeKey(ncc?.mst) === codeKey(entry.mst))
   return !own || isConfirmed || entry.sua_boi === uid ? [] : entry.nh ? ['tk', 'nh'] : ['tk']
 }
@@ -47,22 +47,26 @@ export function taiKhoanCanKiem(entry: BookEntry, quotations: readonly Quotation
 const DETAILS = ['dc', 'mst', 'dt', 'dd', 'cv', 'tk', 'nh'] as const
 
 /** What stands beside the name of a firm that may be another one by now. */
-export const canKiemHet = (ncc: Contractor): string[] =>
+export const detailsToCheck = (ncc: Contractor): string[] =>
   (['dc', 'mst', 'dt', 'dd', 'tk', 'nh'] as const).filter((key) => ncc[key])
 
 /**
  * Names as the book has them, details as the quotation does. `canKiem`: what only the quotation says, an account on which
  * the two differ, and one that somebody else has put into the book.
  */
-export function nhaThauTuBaoGia(head: Quotation, book: BookEntry[], uid = ''): { ncc: Contractor; canKiem: string[] } {
-  const quotation = baoGiaCua(head)
+export function contractorFromQuotation(
+  head: Quotation,
+  book: BookEntry[],
+  uid = '',
+): { ncc: Contractor; canKiem: string[] } {
+  const quotation = currentQuotation(head)
   const entry = known(quotation, book)
-  const ofAccount = entry ? taiKhoanCanKiem(entry, [quotation], uid) : []
+  const ofAccount = entry ? accountsToCheck(entry, [quotation], uid) : []
   const read = (key: (typeof DETAILS)[number]) => quotation.ncc?.[key]?.trim() || entry?.[key] || ''
   return {
     ncc: {
       ten: (entry?.ten || quotation.ten.trim()).toLocaleUpperCase('vi'),
-      ten_thuong: entry?.ten_thuong || tenGon(quotation.ten),
+      ten_thuong: entry?.ten_thuong || tidyCompanyName(quotation.ten),
       dc: read('dc'),
       mst: read('mst'),
       dt: read('dt'),
@@ -77,23 +81,23 @@ export function nhaThauTuBaoGia(head: Quotation, book: BookEntry[], uid = ''): {
 }
 
 /** Lines whose negotiated price is another one than the quotation's. */
-export const dongKhacGia = ({ items }: Pick<Goi, 'items'>, j: number) =>
-  items.filter(({ dg, g }) => so(dg) > 0 && so(dg) !== so(g?.[j])).length
+export const countNegotiatedPrices = ({ items }: Pick<ProcurementPackage, 'items'>, j: number) =>
+  items.filter(({ dg, g }) => asNumber(dg) > 0 && asNumber(dg) !== asNumber(g?.[j])).length
 
 /**
  * The firm whose quoted prices stand as the contractor's, where that is another one. One that has taken a new name since is
  * known by its tax code.
  */
-export const giaCuaNguoiKhac = (
-  { items, bao_gia }: Pick<Goi, 'items' | 'bao_gia'>,
+export const firmOfPrices = (
+  { items, bao_gia }: Pick<ProcurementPackage, 'items' | 'bao_gia'>,
   contractor: Pick<Contractor, 'ten' | 'mst'>,
 ) => {
   const priced = bao_gia.filter(
-    (_, j) => items.length > 0 && !dongKhacGia({ items }, j) && items.some(({ dg }) => so(dg)),
+    (_, j) => items.length > 0 && !countNegotiatedPrices({ items }, j) && items.some(({ dg }) => asNumber(dg)),
   )
   const code = codeKey(contractor.mst)
   const isOwn = (quotation: Quotation) =>
-    laCungTen(quotation.ten, contractor.ten) || (!!code && codeKey(baoGiaCua(quotation).ncc?.mst) === code)
+    isSameFirmName(quotation.ten, contractor.ten) || (!!code && codeKey(currentQuotation(quotation).ncc?.mst) === code)
   return priced.some(isOwn) ? '' : (priced[0]?.ten?.trim() ?? '')
 }
 
@@ -101,10 +105,10 @@ export const giaCuaNguoiKhac = (
  * What the contractor's own quotation calls him, where that is another name: the book keeps the one that a firm had when somebody
  * saved it.
  */
-export const tenKhacOBaoGia = ({ ncc, bao_gia }: Pick<Goi, 'ncc' | 'bao_gia'>) => {
+export const otherNameInQuotation = ({ ncc, bao_gia }: Pick<ProcurementPackage, 'ncc' | 'bao_gia'>) => {
   const code = codeKey(ncc.mst)
-  const own = bao_gia.filter((quotation) => code && codeKey(baoGiaCua(quotation).ncc?.mst) === code)
-  return own.some(({ ten }) => laCungTen(ten, ncc.ten)) ? '' : (own[0]?.ten?.trim() ?? '')
+  const own = bao_gia.filter((quotation) => code && codeKey(currentQuotation(quotation).ncc?.mst) === code)
+  return own.some(({ ten }) => isSameFirmName(ten, ncc.ten)) ? '' : (own[0]?.ten?.trim() ?? '')
 }
 
 const NEGOTIATED = ['bbtt', 'ttkq', 'qdkq', 'hd']
@@ -112,11 +116,11 @@ const NEGOTIATED = ['bbtt', 'ttkq', 'qdkq', 'hd']
  * Whether the contractor's price of a line is the one that was copied from his quotation, and nothing was agreed since: then
  * it follows where that quotation is corrected. Else the payment request keeps the slip.
  */
-export const laGiaChep = ({ ncc, bao_gia, ngay }: Goi, { dg, g }: GoodsLine, j: number) =>
-  so(dg) > 0 &&
-  so(dg) === so(g?.[j]) &&
+export const isCopiedPrice = ({ ncc, bao_gia, ngay }: ProcurementPackage, { dg, g }: GoodsLine, j: number) =>
+  asNumber(dg) > 0 &&
+  asNumber(dg) === asNumber(g?.[j]) &&
   !!ncc.ten.trim() &&
-  laCungTen(ncc.ten, bao_gia[j]?.ten ?? '') &&
+  isSameFirmName(ncc.ten, bao_gia[j]?.ten ?? '') &&
   !NEGOTIATED.some((code) => ngay?.[code])
 
 // ---- rows pasted from a spreadsheet
@@ -148,23 +152,23 @@ const hasCommaGroups = (prices: string[]) =>
   prices.some((cell) => /^\d{1,3}(,\d{3})+(?!\d)/.test(cell)) && !prices.some((cell) => /\.\d{3}(?!\d)/.test(cell))
 
 /** Cells that should hold a number and do not: a price that is left out would make the package cheaper. */
-export const soKhongDoc = (text: string): string[] =>
+export const unreadableNumbers = (text: string): string[] =>
   goodsCells(text).flatMap(([name, , sl = '', g1 = '', g2 = '', g3 = '', place = '', , rate = '']) =>
     name ? [sl, g1, g2, g3, place, rate].filter((cell) => cell && !((priceIn(cell) ?? -1) >= 0)) : [],
   )
 
-export function docDongDan(text: string): GoodsLine[] {
+export function readPastedGoods(text: string): GoodsLine[] {
   const price = (cell = '') => priceIn(cell) || ''
   const rows = goodsCells(text)
   const groupsByComma = hasCommaGroups(rows.flatMap((cells) => cells.slice(3, 7)))
   const count = (cell: string) => {
-    if (!groupsByComma) return so(cell)
+    if (!groupsByComma) return asNumber(cell)
     return (/^\d+\.\d{3}$/.test(cell) ? readNumber(cell) : readAmount(cell)) ?? 0
   }
   return rows.flatMap((cells) => {
     const [ten, dvt = '', sl = '', g1, g2, g3, place, yc = '', rate = ''] = cells
     const vat = rate.replace('%', '').trim()
     const line = { dvt, sl: count(sl), g: [price(g1), price(g2), price(g3)], kt: ['', '', ''], dg: price(place), yc }
-    return ten ? [{ ten, ...line, vat: vat && so(vat) }] : []
+    return ten ? [{ ten, ...line, vat: vat && asNumber(vat) }] : []
   })
 }

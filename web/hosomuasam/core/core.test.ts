@@ -1,15 +1,15 @@
 import { expect, test } from 'vitest'
-import type { Goi, GoodsLine, IndexEntry } from '#records/procurement'
+import type { ProcurementPackage, GoodsLine, IndexEntry } from '#records/procurement'
 import { congNgay, docNgay, docNgayGanNhat, ngayCanDoi, ngayGoiY, tuDoiNgaySau } from './dates'
 import { vanBanCuaGoi } from './document-sets'
-import { cungLoai, kiemBaoGiaDocLap, kiemChiaNho, kiemHoaDon, tyLeDeu } from './independence'
+import { cungLoai, kiemBaoGiaDocLap, kiemChiaNho, checkInvoices, tyLeDeu } from './independence'
 import { docSo, doGiongTen, gonDaySo, tenThuong } from './names'
-import { dinhDangSo, so } from './numbers'
-import { cauTienDo, chiMucCuaGoi, dongTrong, goiMoi, lyDoMacDinh } from './package'
-import { tongPhanTram } from './document-sets'
+import { dinhDangSo, asNumber } from './numbers'
+import { cauTienDo, chiMucCuaGoi, emptyLine, goiMoi, lyDoMacDinh } from './package'
+import { totalPercent } from './document-sets'
 import { chiaDot, tinhDuToan, tinhHopDong } from './prices'
-import { kiemDongHang, lyDoPhatSinh, quyTrinhGoi } from './procedure'
-import { gopDongHang, gopO } from './together'
+import { checkGoodsLine, lyDoPhatSinh, quyTrinhGoi } from './procedure'
+import { mergeGoods, mergeField } from './together'
 
 const line = (more: Partial<GoodsLine> = {}): GoodsLine => ({
   ten: 'Máy in',
@@ -20,17 +20,17 @@ const line = (more: Partial<GoodsLine> = {}): GoodsLine => ({
   vat: 0,
   ...more,
 })
-const priced = (price: number, more: Partial<Goi> = {}): Goi => ({
+const priced = (price: number, more: Partial<ProcurementPackage> = {}): ProcurementPackage => ({
   ...goiMoi(undefined, 'u', '2026-10-01'),
   items: [line({ g: [price, price, price] })],
   ...more,
 })
 
 test('two clerks type the prices of two quotations into the same goods', () => {
-  const goods = (ten: string, g: GoodsLine['g'], more = {}) => ({ ...dongTrong(), ten, g, ...more })
+  const goods = (ten: string, g: GoodsLine['g'], more = {}) => ({ ...emptyLine(), ten, g, ...more })
   const shown = [goods('Máy in', ['', '', '']), goods('Mực', ['', '', ''])]
   const mine = [goods('Máy in', [5, '', '']), goods('Mực', [1, '', ''])]
-  expect(gopDongHang(shown, mine, [goods('Máy in', ['', 6, ''], { vat: 8 }), shown[1]!])).toEqual([
+  expect(mergeGoods(shown, mine, [goods('Máy in', ['', 6, ''], { vat: 8 }), shown[1]!])).toEqual([
     goods('Máy in', [5, 6, ''], { vat: 8 }),
     mine[1],
   ])
@@ -39,7 +39,7 @@ test('two clerks type the prices of two quotations into the same goods', () => {
     ['a line taken out, and another one behind it', [goods('Mực', ['', '', '']), goods('Giấy', ['', '', ''])]],
     ['a line more', [...shown, goods('Giấy', ['', '', ''])]],
   ]
-  for (const [what, stored] of others) expect(gopDongHang(shown, mine, stored), what).toBeUndefined()
+  for (const [what, stored] of others) expect(mergeGoods(shown, mine, stored), what).toBeUndefined()
 })
 
 test('two clerks store signed copies, days and files of different documents at one moment', () => {
@@ -52,7 +52,8 @@ test('two clerks store signed copies, days and files of different documents at o
     ['da_tai', undefined, { a: 1 }, { a: 2, b: 2 }, { a: 1, b: 2 }],
     ['ncc', { ten: 'A' }, { ten: 'A', tk: '1' }, { ten: 'B' }, undefined],
   ]
-  for (const [name, shown, mine, stored, both] of cases) expect(gopO(name, shown, mine, stored), name).toEqual(both)
+  for (const [name, shown, mine, stored, both] of cases)
+    expect(mergeField(name, shown, mine, stored), name).toEqual(both)
 })
 
 test('numbers are read as people here type them, and written so that they read back', () => {
@@ -67,7 +68,7 @@ test('numbers are read as people here type them, and written so that they read b
     [Infinity, 0],
     [null, 0],
   ]
-  for (const [typed, number] of cases) expect(so(typed), String(typed)).toBe(number)
+  for (const [typed, number] of cases) expect(asNumber(typed), String(typed)).toBe(number)
   expect([1234567, 2.5, 0.0125].map(dinhDangSo)).toEqual(['1.234.567', '2,5', '0,0125'])
 })
 
@@ -143,7 +144,7 @@ test('the estimate takes the mean of what was quoted and rounds the tax once for
   expect(tinhHopDong([alike, alike, alike], 8).vat).toBe(241)
   expect(chiaDot(10_000_999, [{ pct: 50 }, { pct: 50 }]).map(({ tien }) => tien)).toEqual([5_000_000, 5_000_999])
   expect(chiaDot(999, [{ pct: 50 }, { pct: 10 }], '').map(({ tien }) => tien)).toEqual([499, 500])
-  expect(tongPhanTram([{ pct: 28.4 }, { pct: '35,8' }, { pct: 35.8 }])).toBe(100)
+  expect(totalPercent([{ pct: 28.4 }, { pct: '35,8' }, { pct: 35.8 }])).toBe(100)
 })
 
 test('names', () => {
@@ -187,7 +188,7 @@ test('documents keep their order; what is signed stays', () => {
 })
 
 test('the estimate decides the procedure, at its exact limits', () => {
-  const cases: [number, Partial<Goi>, string, string][] = [
+  const cases: [number, Partial<ProcurementPackage>, string, string][] = [
     [0, {}, 'nho_le', 'chua_gia'],
     [49_999_999, {}, 'duoi_50', 'ok'],
     [50_000_000, { hinh_thuc: 'duoi_50' }, 'nho_le', 'loi'],
@@ -205,15 +206,15 @@ test('the estimate decides the procedure, at its exact limits', () => {
   expect(quyTrinhGoi(priced(215_430_000)).loiNgan).toBe(
     'giá 215,4 triệu vượt hạn mức nhỏ lẻ 200 triệu — phải chỉ định thầu rút gọn',
   )
-  const numbers = (more: Partial<Goi>) => vanBanCuaGoi(priced(1, more)).length
+  const numbers = (more: Partial<ProcurementPackage>) => vanBanCuaGoi(priced(1, more)).length
   const once = { ...priced(1).hd, dot: [{ pct: 100, dk: '' }] }
   expect([numbers({}), numbers({ hd: once }), numbers({ hinh_thuc: 'chi_dinh' })]).toEqual([13, 12, 14])
 })
 
 test('goods lines', () => {
-  const check = (more: Partial<GoodsLine>, pack: Partial<Goi> = {}) => {
-    const [findings, withoutVat]: [Parameters<typeof kiemDongHang>[3], number[]] = [[], []]
-    kiemDongHang(line(more), 0, priced(1, { ngay: { dn: '2026-10-02' }, ...pack }), findings, withoutVat)
+  const check = (more: Partial<GoodsLine>, pack: Partial<ProcurementPackage> = {}) => {
+    const [findings, withoutVat]: [Parameters<typeof checkGoodsLine>[3], number[]] = [[], []]
+    checkGoodsLine(line(more), 0, priced(1, { ngay: { dn: '2026-10-02' }, ...pack }), findings, withoutVat)
     return [...findings.map(({ noi }) => noi), ...withoutVat]
   }
   expect(check({ g: [100, 120, 150] })).toEqual([])
@@ -280,7 +281,7 @@ test('one need in several packages', () => {
   })
   const paidTwice = (one: object, other: object) => {
     const invoiced = { ...chiMucCuaGoi({ ...pack, ...other }, '2026-10-01'), id: 'other' }
-    return kiemHoaDon({ ...pack, ...one }, 'own', [invoiced, { ...invoiced, id: 'own' }]).map(({ noi }) => noi)
+    return checkInvoices({ ...pack, ...one }, 'own', [invoiced, { ...invoiced, id: 'own' }]).map(({ noi }) => noi)
   }
   const told = [expect.stringMatching(/đã có ở gói “mua máy in laser” —/)]
   expect(paidTwice(paidFor('123'), paidFor('0000123'))).toEqual(told)

@@ -1,22 +1,22 @@
 // Takes over into the package what a signed copy says otherwise, and takes it back.
-import type { AppliedChange, GoodsLine, Goi, SignedCopy, WordingRule } from '#records/procurement'
+import type { AppliedChange, GoodsLine, ProcurementPackage, SignedCopy, WordingRule } from '#records/procurement'
 import { today } from '#utils/dates'
 import { fieldAt } from '#utils/documents/field-at'
 import type { Difference } from './collation'
 import { duLieuVanBan } from './document-data'
 import { tenThuong } from './names'
-import { banSao, dongTrong, ghiVao } from './package'
+import { banSao, emptyLine, setAtPath } from './package'
 import { gopThayChu, mauTim, type TextCell, type WordingChange } from './wording'
 
 const copyOf = (value: unknown) => (value == null ? null : banSao(value))
 
-function write(pack: Goi, path: string, value: unknown) {
-  ghiVao(pack, path, value)
+function write(pack: ProcurementPackage, path: string, value: unknown) {
+  setAtPath(pack, path, value)
   if (path === 'ncc.ten') pack.ncc.ten_thuong = tenThuong(String(value ?? ''))
 }
 
 /** Indexes in paths are those of the lines as they were compared: lines go and come last. */
-export function apMucDaKy(pack: Goi, differences: Difference[]): AppliedChange[] {
+export function apMucDaKy(pack: ProcurementPackage, differences: Difference[]): AppliedChange[] {
   const done: AppliedChange[] = []
   for (const { path, nhan, app, ky, gt } of differences) {
     if (!path || path === 'items+' || path === 'items-') continue
@@ -25,7 +25,7 @@ export function apMucDaKy(pack: Goi, differences: Difference[]): AppliedChange[]
   }
   const added = differences
     .filter(({ path }) => path === 'items+')
-    .map(({ gt }) => ({ ...dongTrong(), ...banSao(gt as Partial<GoodsLine>) }))
+    .map(({ gt }) => ({ ...emptyLine(), ...banSao(gt as Partial<GoodsLine>) }))
   const dropped = new Set(differences.filter(({ path }) => path === 'items-').map(({ gt }) => gt as number))
   if (!added.length && !dropped.size) return done
   const cu = banSao(pack.items)
@@ -43,7 +43,7 @@ export function apMucDaKy(pack: Goi, differences: Difference[]): AppliedChange[]
 }
 
 /** Texts that documents print while their field is empty: a changed one is written into the field. */
-export function oAoCuaGoi(pack: Goi): TextCell[] {
+export function oAoCuaGoi(pack: ProcurementPackage): TextCell[] {
   const data = duLieuVanBan(pack)
   const isEmpty = (text: string | undefined) => !text?.trim()
   return [
@@ -58,7 +58,7 @@ export function oAoCuaGoi(pack: Goi): TextCell[] {
 
 const short = (text: string) => text.slice(0, 40)
 
-export function apCauChu(pack: Goi, changes: WordingChange[], khuon: string): AppliedChange[] {
+export function apCauChu(pack: ProcurementPackage, changes: WordingChange[], khuon: string): AppliedChange[] {
   const done: AppliedChange[] = []
   for (const { cach, cu, moi, o = [] } of changes) {
     if (cach !== 'o') continue
@@ -114,7 +114,7 @@ const sorted = (value: unknown): string =>
   )
 
 /** What somebody has changed since then stays; the answer names it. */
-export function hoanTacDaKy(pack: Goi, copy: SignedCopy): AppliedChange[] {
+export function undoApplied(pack: ProcurementPackage, copy: SignedCopy): AppliedChange[] {
   const kept: AppliedChange[] = []
   for (const change of [...(copy.ap_dung?.ds ?? [])].reverse()) {
     const { path, gt, cu } = change

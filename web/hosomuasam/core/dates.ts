@@ -1,8 +1,8 @@
 // Days of a package's documents: typed in short, kept in the order of the procedure, suggested where they are missing.
-import type { Goi, Lessons } from '#records/procurement'
+import type { ProcurementPackage, Lessons } from '#records/procurement'
 import { addDays, daysBetween, today } from '#utils/dates'
 import { NGAY_SAU_HAN, TRINH_TU } from '#hosomuasam/constants'
-import { coBanKy, maNgayCuaBo } from './document-sets'
+import { signedDateCodes, dateCodes } from './document-sets'
 import { isSettled } from './settled'
 
 const pad = (number: number, width = 2) => String(number).padStart(width, '0')
@@ -49,7 +49,7 @@ export function tachNgay(day: string | undefined) {
   return { ngay: yyyy && `${dd}/${mm}/${yyyy}`, dd, mm, yyyy }
 }
 /** "dd/mm/yyyy" */
-export const ddmm = (day: string | undefined) => tachNgay(day).ngay
+export const dayFirst = (day: string | undefined) => tachNgay(day).ngay
 
 /** Need the quotations: a day that was typed before their deadline moves behind it. */
 const NEED_QUOTATIONS = ['bb', 'ttdt', 'qddt']
@@ -63,7 +63,7 @@ export interface DateMove {
 
 /** Which days must move forward so that no document is older than the one before it. Changes nothing itself. */
 export function ngayCanDoi(
-  { ngay, tm }: Pick<Goi, 'ngay' | 'tm'>,
+  { ngay, tm }: Pick<ProcurementPackage, 'ngay' | 'tm'>,
   fixed: (ma: string) => boolean = () => false,
   codes?: string[],
 ): DateMove[] {
@@ -86,18 +86,18 @@ export function ngayCanDoi(
 }
 
 /** Moves them in the package; whoever calls it saves. Signed documents keep their days, `kept` its new one. */
-export function tuDoiNgaySau(pack: Goi | null | undefined, kept?: string): DateMove[] {
+export function tuDoiNgaySau(pack: ProcurementPackage | null | undefined, kept?: string): DateMove[] {
   if (!pack || pack.tap) return []
-  const signed = coBanKy(pack)
+  const signed = signedDateCodes(pack)
   const stays = (code: string) => code === kept || signed.has(code) || isSettled(pack, `ngay.${code}`)
-  const moves = ngayCanDoi(pack, stays, maNgayCuaBo(pack))
+  const moves = ngayCanDoi(pack, stays, dateCodes(pack))
   for (const { ma, moi } of moves) pack.ngay[ma] = moi
   return moves
 }
 
 /** A day for a document that has none: from the document before it, the deadline, and what earlier packages took. */
 export function ngayGoiY(
-  { ngay, tm }: Pick<Goi, 'ngay' | 'tm'>,
+  { ngay, tm }: Pick<ProcurementPackage, 'ngay' | 'tm'>,
   itsCode: string,
   lessons?: Pick<Lessons, 'khoang'>,
 ): string {

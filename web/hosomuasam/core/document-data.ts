@@ -2,24 +2,24 @@
 // A value that is missing prints "……"; an empty one prints nothing.
 import { CHO_KY, HAN_MUC_QUY_CHE, SO_TRONG } from '#hosomuasam/constants'
 import {
-  BEN_A,
-  CAN_CU_CHUNG,
-  CAN_CU_DAU_THAU,
-  CAN_CU_HOP_DONG,
-  NGAY_TRONG,
-  NOI_LAP,
-  QUY_CHE,
+  COMPANY_DETAILS,
+  GENERAL_BASES,
+  TENDER_BASES,
+  CONTRACT_BASES,
+  BLANK_DAY,
+  PLACE_OF_ISSUE,
+  PURCHASING_RULES,
 } from '#hosomuasam/document-constants'
-import type { Goi, WordingRule } from '#records/procurement'
+import type { ProcurementPackage, WordingRule } from '#records/procurement'
 import { today } from '#utils/dates'
 import { settings } from '#utils/settings'
-import { ddmm, tachNgay } from './dates'
+import { dayFirst, tachNgay } from './dates'
 import { VAN_BAN, VAN_BAN_CHI_DINH } from './document-sets'
-import { boDau, docSo, gonDaySo, tenGon, tenThuong, vietHoaDau } from './names'
-import { dinhDangSo, so } from './numbers'
+import { boDau, docSo, gonDaySo, tidyCompanyName, tenThuong, vietHoaDau } from './names'
+import { dinhDangSo, asNumber } from './numbers'
 import { cauTienDo, lyDoMacDinh } from './package'
-import { chiaDotHieuLuc, dotTamUng, duGiaNhaThau, tinhDuToan, tinhHopDong, type VatGroup } from './prices'
-import { lyDoPhatSinh, namKeHoach } from './procedure'
+import { chiaDotHieuLuc, advanceInstalment, hasContractPrices, tinhDuToan, tinhHopDong, type VatGroup } from './prices'
+import { lyDoPhatSinh, planYear } from './procedure'
 import { luaChonNhaThau, ycKyThuat } from './requirements'
 import { choKy, docCho, dsSuDung } from './signers'
 
@@ -27,7 +27,7 @@ const upper = (text: string) => text.toLocaleUpperCase('vi')
 export const trimmed = (value: unknown) => String(value ?? '').trim()
 /** Missing instead of empty, so that the document leaves room for it. */
 const orBlank = (value: unknown) => trimmed(value) || undefined
-const amount = (value: unknown) => (so(value) ? dinhDangSo(value) : undefined)
+const amount = (value: unknown) => (asNumber(value) ? dinhDangSo(value) : undefined)
 /** A sum that is not known yet is written by hand; nobody signs for 0 dong. */
 const total = (value: number) => (value ? dinhDangSo(value) : SO_TRONG)
 /** "Mười lăm nghìn đồng" */
@@ -63,7 +63,7 @@ function signatureRows(all: Signature[]): SignatureRow[] {
 
 const withTitle = (xh: string | undefined, name: string) => (name ? `${xh || 'Ông'} ${name}` : undefined)
 
-function signers(pack: Goi) {
+function signers(pack: ProcurementPackage) {
   const head = docCho(pack, 'pb')
   const pb_ma = trimmed(head.ma) || 'KHVT'
   const co_pb = pb_ma !== 'KHVT'
@@ -112,12 +112,12 @@ function signers(pack: Goi) {
 const everyDocument = [...VAN_BAN, ...VAN_BAN_CHI_DINH]
 
 /** Of each document: `hd_ngay` "05/10/2026", `hd_dd`, `hd_mm`, `hd_yyyy`, `hd_so`, and `hd_so_in` with room for a number. */
-export function datesAndNumbers({ ngay, so: numbers }: Pick<Goi, 'ngay' | 'so'>) {
+export function datesAndNumbers({ ngay, so: numbers }: Pick<ProcurementPackage, 'ngay' | 'so'>) {
   const values: Record<string, string> = {}
   for (const { ngay: code, so: number } of everyDocument) {
     if (code) {
       const day = tachNgay(ngay?.[code])
-      values[`${code}_ngay`] = day.ngay || NGAY_TRONG
+      values[`${code}_ngay`] = day.ngay || BLANK_DAY
       for (const part of ['dd', 'mm', 'yyyy'] as const) values[`${code}_${part}`] = day[part] || SO_TRONG
     }
     if (number) {
@@ -137,17 +137,17 @@ const taxLines = (groups: VatGroup[]) =>
     tien: dinhDangSo(tien),
   }))
 
-function goods(pack: Goi) {
+function goods(pack: ProcurementPackage) {
   const estimate = tinhDuToan(pack.items ?? [], pack.vat_pct)
   const contract = tinhHopDong(pack.items ?? [], pack.vat_pct)
-  const priced = duGiaNhaThau(pack)
+  const priced = hasContractPrices(pack)
   const price = priced ? contract.gia : 0
   const { yc } = ycKyThuat(pack)
   const items = estimate.dong.map((line, at) => ({
     stt: String(at + 1),
     ten: trimmed(line.ten),
     dvt: trimmed(line.dvt),
-    sl: so(line.sl) ? dinhDangSo(line.sl) : '',
+    sl: asNumber(line.sl) ? dinhDangSo(line.sl) : '',
     yc: yc[at] ?? '',
     ...Object.fromEntries([0, 1, 2].map((j) => [`g${j + 1}`, amount(line.g?.[j]) ?? ''])),
     gtb: amount(line.gtb) ?? '',
@@ -173,8 +173,8 @@ function goods(pack: Goi) {
 }
 
 /** Prices whose firm nobody has named yet stand on paper, too, with room for the name: else the table would be empty. */
-function quotations(pack: Goi) {
-  const isPriced = (at: number) => !!pack.items?.some(({ g }) => so(g?.[at]) > 0)
+function quotations(pack: ProcurementPackage) {
+  const isPriced = (at: number) => !!pack.items?.some(({ g }) => asNumber(g?.[at]) > 0)
   const heads = [0, 1, 2].map((at) => {
     const head = pack.bao_gia?.[at]
     return trimmed(head?.ten) || !isPriced(at) ? head! : { ...head, ten: SO_TRONG }
@@ -183,18 +183,18 @@ function quotations(pack: Goi) {
 }
 
 /** What the acceptance is about, as long as nobody has written it. */
-export const noiDungMacDinh = ({ ten_goi, dia_diem }: Pick<Goi, 'ten_goi' | 'dia_diem'>) =>
+export const defaultAcceptanceText = ({ ten_goi, dia_diem }: Pick<ProcurementPackage, 'ten_goi' | 'dia_diem'>) =>
   `Nghiệm thu khối lượng, chất lượng hàng hóa và công việc của gói thầu “${ten_goi || '…'}” tại ${dia_diem || '…'} theo hợp đồng đã ký.`
 
 // ---- the record
 
 export type DocumentData = ReturnType<typeof duLieuVanBan>
 
-export function duLieuVanBan(pack: Goi) {
+export function duLieuVanBan(pack: ProcurementPackage) {
   const { estimate, price, ...prices } = goods(pack)
   const { ncc, tm, hd, nt, pl } = pack
   const parts = chiaDotHieuLuc(price, hd)
-  const advance = dotTamUng(parts, pack)
+  const advance = advanceInstalment(parts, pack)
   const quoted = quotations(pack)
   const ncc_ten = upper(trimmed(ncc.ten))
   const base = {
@@ -206,16 +206,16 @@ export function duLieuVanBan(pack: Goi) {
     cty_dau: upper(settings.companyName.replace('Cổ phần', 'CP')),
     tap_doan_hoa: upper(settings.groupName),
     cty_dc: orBlank(pack.cty_dc),
-    cty_mst: BEN_A.mst,
-    cty_dt: BEN_A.dt,
-    cty_tk: BEN_A.tk,
-    cty_nh: BEN_A.nh,
-    noi_lap: NOI_LAP,
-    dieule_ngay: ddmm(pack.dieule_ngay) || NGAY_TRONG,
-    quy_che: QUY_CHE,
-    can_cu_chung: CAN_CU_CHUNG.map((cau) => ({ cau })),
-    can_cu_dau_thau: CAN_CU_DAU_THAU.map((cau) => ({ cau })),
-    can_cu_hop_dong: CAN_CU_HOP_DONG.map((cau) => ({ cau })),
+    cty_mst: COMPANY_DETAILS.mst,
+    cty_dt: COMPANY_DETAILS.dt,
+    cty_tk: COMPANY_DETAILS.tk,
+    cty_nh: COMPANY_DETAILS.nh,
+    noi_lap: PLACE_OF_ISSUE,
+    dieule_ngay: dayFirst(pack.dieule_ngay) || BLANK_DAY,
+    quy_che: PURCHASING_RULES,
+    can_cu_chung: GENERAL_BASES.map((cau) => ({ cau })),
+    can_cu_dau_thau: TENDER_BASES.map((cau) => ({ cau })),
+    can_cu_hop_dong: CONTRACT_BASES.map((cau) => ({ cau })),
 
     ten_goi: trimmed(pack.ten_goi) || '…',
     Ten_goi: vietHoaDau(trimmed(pack.ten_goi)) || '…',
@@ -226,17 +226,17 @@ export function duLieuVanBan(pack: Goi) {
     dia_diem: orBlank(pack.dia_diem),
     muc_dich: trimmed(pack.muc_dich) || 'Phục vụ sản xuất',
 
-    tm_han: ddmm(tm.han) || NGAY_TRONG,
+    tm_han: dayFirst(tm.han) || BLANK_DAY,
     tm_han_gio: orBlank(tm.han_gio),
     tm_hieuluc: orBlank(tm.hieuluc),
     tm_dt: orBlank(tm.dt),
     tm_email: orBlank(tm.email),
-    yc_han: ddmm(pack.yc_han) || NGAY_TRONG,
+    yc_han: dayFirst(pack.yc_han) || BLANK_DAY,
     bbtt_gio: orBlank(pack.bbtt.gio),
     bbtt_gio_kt: orBlank(pack.bbtt.gio_kt),
     bao_gia: quoted.map((one, at) => ({
       stt: String(at + 1),
-      ten: tenGon(one.ten),
+      ten: tidyCompanyName(one.ten),
       gia: one.gia === null ? '(chưa đủ các mục)' : dinhDangSo(one.gia),
       ghi_chu: one.thapNhat ? 'Giá thấp nhất' : '',
     })),
@@ -274,7 +274,7 @@ export function duLieuVanBan(pack: Goi) {
 
     nt_gio_bd: orBlank(nt.gio_bd),
     nt_gio_kt: orBlank(nt.gio_kt),
-    nt_noidung: trimmed(nt.noidung) || noiDungMacDinh(pack),
+    nt_noidung: trimmed(nt.noidung) || defaultAcceptanceText(pack),
     nt_chatluong: orBlank(nt.chatluong),
     nt_ykien: orBlank(nt.ykien),
     nt_ketluan: orBlank(nt.ketluan),
@@ -292,13 +292,13 @@ type Base = { pb_ma: string; pb_ten: string; pb_tp: string; tp_khvt: string; co_
 
 /** On which papers the acceptance rests: those that have a day. */
 export function canCuNghiemThu(
-  pack: Goi,
+  pack: ProcurementPackage,
   { pb_ma, pb_ten, ncc_ten_thuong }: Omit<Base, 'pb_tp' | 'tp_khvt' | 'co_pb'>,
 ) {
   const name = trimmed(pack.ten_goi) || '…'
   const G = `gói thầu “${name}”`
   const number = (code: string) => trimmed(pack.so?.[code]) || SO_TRONG
-  const day = (code: string) => ddmm(pack.ngay?.[code])
+  const day = (code: string) => dayFirst(pack.ngay?.[code])
   const direct = pack.hinh_thuc === 'chi_dinh'
   const by = direct ? '' : ` của phòng ${pb_ten} công ty`
   const plan = direct ? 'phê duyệt dự toán mua sắm và kế hoạch lựa chọn nhà thầu' : 'phê duyệt dự toán mua sắm nhỏ lẻ'
@@ -327,7 +327,12 @@ export function canCuNghiemThu(
 }
 
 /** What only direct appointments print: their plan, and why this form. */
-function duLieuChiDinh(pack: Goi, base: Base, { tc }: { tc: number }, hd: Partial<Goi['hd']> | undefined) {
+function duLieuChiDinh(
+  pack: ProcurementPackage,
+  base: Base,
+  { tc }: { tc: number },
+  hd: Partial<ProcurementPackage['hd']> | undefined,
+) {
   const { kh_ms, khlcnt: plan } = pack
   const outside = pack.kh_loai === 'phat_sinh'
   const reason = vietHoaDau(lyDoPhatSinh(pack)) || '……'
@@ -339,8 +344,8 @@ function duLieuChiDinh(pack: Goi, base: Base, { tc }: { tc: number }, hd: Partia
   const point = 'điểm a khoản 4 Điều 9 Quy định ban hành kèm'
   const why =
     tc > HAN_MUC_QUY_CHE.chi_dinh
-      ? `Gói thầu thuộc trường hợp được chỉ định thầu theo ${point} ${QUY_CHE} (nêu rõ trường hợp: …).`
-      : `Giá gói thầu ${total(tc)} đồng, không quá 500 triệu đồng, được áp dụng hình thức chỉ định thầu rút gọn theo ${point} ${QUY_CHE} và Điều 78 Nghị định số 214/2025/NĐ-CP ngày 04/8/2025.`
+      ? `Gói thầu thuộc trường hợp được chỉ định thầu theo ${point} ${PURCHASING_RULES} (nêu rõ trường hợp: …).`
+      : `Giá gói thầu ${total(tc)} đồng, không quá 500 triệu đồng, được áp dụng hình thức chỉ định thầu rút gọn theo ${point} ${PURCHASING_RULES} và Điều 78 Nghị định số 214/2025/NĐ-CP ngày 04/8/2025.`
   return {
     kh_trong: !outside,
     kh_ps: outside,
@@ -349,10 +354,10 @@ function duLieuChiDinh(pack: Goi, base: Base, { tc }: { tc: number }, hd: Partia
       trimmed(kh_ms?.so)
         .normalize('NFC')
         .replace(/(?<!\s)\s*\/\s*qđ-csdv$/iu, '') || SO_TRONG,
-    kh_ms_ngay: ddmm(kh_ms?.ngay) || NGAY_TRONG,
-    kh_ms_nam: namKeHoach(pack) || tachNgay(pack.ngay?.ttdt).yyyy || today().slice(0, 4),
+    kh_ms_ngay: dayFirst(kh_ms?.ngay) || BLANK_DAY,
+    kh_ms_nam: planYear(pack) || tachNgay(pack.ngay?.ttdt).yyyy || today().slice(0, 4),
     so_bg: String(names.length || 3).padStart(2, '0'),
-    bg_ds: names.map(tenGon).join(', ') || '…',
+    bg_ds: names.map(tidyCompanyName).join(', ') || '…',
     muc_dich: trimmed(pack.muc_dich) || 'Phục vụ sản xuất',
     Dt_chu: tc ? inWords(tc) : SO_TRONG,
     ht_giai_trinh: trimmed(plan.giai_trinh) || why,

@@ -1,7 +1,7 @@
 // Which documents a package needs, by its procedure.
-import type { Goi } from '#records/procurement'
+import type { ProcurementPackage } from '#records/procurement'
 import { round, sum } from '#utils/numbers'
-import { so } from './numbers'
+import { asNumber } from './numbers'
 
 export interface PackageDocument {
   /** Number in the dossier. */
@@ -89,7 +89,7 @@ export const VAN_BAN_CHI_DINH: PackageDocument[] = [
   ...contract(12),
 ]
 
-type Form = Pick<Goi, 'hinh_thuc'>
+type Form = Pick<ProcurementPackage, 'hinh_thuc'>
 
 /** Papers that name no procedure: all that there is for online ones, whose others the bidding network makes. */
 const plain = VAN_BAN.filter(({ khuon }) => VAN_BAN_CHI_DINH.some((one) => one.khuon === khuon))
@@ -102,19 +102,19 @@ export function boVanBan({ hinh_thuc }: Form): PackageDocument[] {
 }
 
 /** Those of all procedures, the package's own first: what was signed stays so when it takes another one. */
-export const moiVanBan = (pack: Form): PackageDocument[] => {
+export const everyDocument = (pack: Form): PackageDocument[] => {
   const all = [...boVanBan(pack), ...VAN_BAN, ...VAN_BAN_CHI_DINH]
   return all.filter(({ khuon }, at) => all.findIndex((one) => one.khuon === khuon) === at)
 }
 
 /** Percent that instalments have together: 28,4 + 35,8 + 35,8 is 100, not a hair less. */
-export const tongPhanTram = (parts: Pick<Goi['hd']['dot'][number], 'pct'>[]) =>
-  round(sum(parts.map(({ pct }) => so(pct))), 6)
+export const totalPercent = (parts: Pick<ProcurementPackage['hd']['dot'][number], 'pct'>[]) =>
+  round(sum(parts.map(({ pct }) => asNumber(pct))), 6)
 
 /** Instalments that get something: the last one takes what the others leave. */
-export function soDot(hd: Pick<Goi['hd'], 'dot'> | undefined): number {
-  const before = (hd?.dot ?? []).slice(0, -1).filter(({ pct }) => so(pct) > 0)
-  return before.length + (hd?.dot?.length && tongPhanTram(before) < 100 ? 1 : 0)
+export function countInstalments(hd: Pick<ProcurementPackage['hd'], 'dot'> | undefined): number {
+  const before = (hd?.dot ?? []).slice(0, -1).filter(({ pct }) => asNumber(pct) > 0)
+  return before.length + (hd?.dot?.length && totalPercent(before) < 100 ? 1 : 0)
 }
 
 /** Steps of the procedure, from the request to the acceptance. */
@@ -124,15 +124,15 @@ export const buocCuaVanBan = ({ ngay }: Pick<PackageDocument, 'ngay'>, { hinh_th
   hinh_thuc === 'duoi_50' ? 1 : (BUOC[ngay ?? ''] ?? 4)
 
 /** The documents that this package needs. */
-export const vanBanCuaGoi = (pack: Form & Pick<Goi, 'pl' | 'hd'>): PackageDocument[] =>
+export const vanBanCuaGoi = (pack: Form & Pick<ProcurementPackage, 'pl' | 'hd'>): PackageDocument[] =>
   boVanBan(pack).filter(({ tuyChon }) => {
     if (tuyChon === 'pl') return pack.pl?.co === true
-    return tuyChon !== 'tu' || soDot(pack.hd) > 1
+    return tuyChon !== 'tu' || countInstalments(pack.hd) > 1
   })
 
 /** Codes of the days that the set knows. */
-export const maNgayCuaBo = (pack: Form) => boVanBan(pack).flatMap(({ ngay }) => ngay ?? [])
+export const dateCodes = (pack: Form) => boVanBan(pack).flatMap(({ ngay }) => ngay ?? [])
 
 /** Codes of the days whose document was signed and uploaded; a mere mark as signed is no copy. */
-export const coBanKy = (pack: Form & Pick<Goi, 'da_ky'>) =>
+export const signedDateCodes = (pack: Form & Pick<ProcurementPackage, 'da_ky'>) =>
   new Set(boVanBan(pack).flatMap(({ khuon, ngay }) => (ngay && typeof pack.da_ky?.[khuon] === 'object' ? [ngay] : [])))

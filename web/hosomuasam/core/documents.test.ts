@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
-import type { Goi, GoodsLine } from '#records/procurement'
+import type { ProcurementPackage, GoodsLine } from '#records/procurement'
 import { canCuNghiemThu, duLieuVanBan } from './document-data'
 import { dongGiayThanhToan } from './payment-request'
 import { boVanBan, VAN_BAN_CHI_DINH, vanBanCuaGoi } from './document-sets'
 import { dauVanBan } from './fingerprint'
 import { goiMoi } from './package'
 import { luaChonNhaThau, ycKyThuat } from './requirements'
-import { boNguoiKy, gopThayChu, thayChuXml, xepSuaDoi } from './wording'
+import { withoutSigners, gopThayChu, thayChuXml, xepSuaDoi } from './wording'
 
 const line = (more: Partial<GoodsLine> = {}): GoodsLine => ({
   ten: 'Bàn',
@@ -17,7 +17,11 @@ const line = (more: Partial<GoodsLine> = {}): GoodsLine => ({
   vat: 0,
   ...more,
 })
-const goi = (more: Partial<Goi> = {}): Goi => ({ ...goiMoi(undefined, 'u', '2026-10-01'), ten_goi: 'mua bàn', ...more })
+const goi = (more: Partial<ProcurementPackage> = {}): ProcurementPackage => ({
+  ...goiMoi(undefined, 'u', '2026-10-01'),
+  ten_goi: 'mua bàn',
+  ...more,
+})
 const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`
 const paragraph = (...runs: string[]) =>
   `<w:p w:id="1"><w:pPr><w:tabs><w:tab w:val="left"/></w:tabs></w:pPr>${runs.join('')}</w:p>`
@@ -73,7 +77,7 @@ test('who stood in for the head signs one document, not all that come later', ()
     { cu: 'trình Tổng Giám đốc', moi: 'trình Ban Giám đốc' },
   ]
   const signers = [{ ten: 'Lý Thị Thanh Tâm', chuc_danh: 'Phó Tổng Giám đốc' }, { ten: 'Phan Quốc Trị' }]
-  expect(boNguoiKy(pairs, signers)).toEqual([pairs[3]])
+  expect(withoutSigners(pairs, signers)).toEqual([pairs[3]])
 })
 
 test('the set follows the form, the appendix and the advance', () => {
@@ -97,7 +101,7 @@ test('the acceptance names every dated paper of a direct appointment', () => {
 })
 
 test('printed values of direct appointments', () => {
-  const data = (more: Partial<Goi>) => duLieuVanBan(goi({ hinh_thuc: 'chi_dinh', ...more }))
+  const data = (more: Partial<ProcurementPackage>) => duLieuVanBan(goi({ hinh_thuc: 'chi_dinh', ...more }))
   const plan = (so: string) => data({ kh_ms: { so, ngay: '', nam: '' } }).kh_ms_so
   expect(['858 / qđ-csdv', '858', ''].map(plan)).toEqual(['858', '858', '……'])
   expect([
@@ -148,7 +152,7 @@ test('requirements come from the best quotation that has them', () => {
 test('a download is out of date when its own data change, not by later documents', () => {
   const before = goi({ ngay: { dn: '2026-10-01' }, items: [line()] })
   const set = boVanBan(before)
-  const marks = (one: Goi) => set.map((paper) => dauVanBan(one, paper, set))
+  const marks = (one: ProcurementPackage) => set.map((paper) => dauVanBan(one, paper, set))
   const [old, later, units, goods] = [
     before,
     { ...before, ngay: { hd: '2026-11-01', dn: '2026-10-01' } },

@@ -1,5 +1,5 @@
 // Tells whether a document that was downloaded still says what the package says now.
-import type { Goi } from '#records/procurement'
+import type { ProcurementPackage } from '#records/procurement'
 import { buocCuaVanBan, type PackageDocument } from './document-sets'
 import { dsSuDung } from './signers'
 
@@ -20,7 +20,7 @@ const textOf = (value: unknown) =>
   })
 
 /** Two 32-bit sums side by side: no secret, only a change must show. */
-export function bam(text: string): string {
+export function hashText(text: string): string {
   let [a, b] = [0xdeadbeef, 0x41c6ce57]
   for (let at = 0; at < text.length; at++) {
     const code = text.charCodeAt(at)
@@ -33,13 +33,13 @@ export function bam(text: string): string {
 }
 
 /** Days and numbers of later documents do not change an earlier one. */
-export function dauVanBan(pack: Goi, paper: PackageDocument, set: PackageDocument[]): string {
+export function dauVanBan(pack: ProcurementPackage, paper: PackageDocument, set: PackageDocument[]): string {
   const step = buocCuaVanBan(paper, pack)
   const before = set.filter((one) => buocCuaVanBan(one, pack) <= step)
   const taken = (codes: (string | null | undefined)[], values: Record<string, string> = {}) =>
     codes.flatMap((code) => (code && values[code] ? [[code, values[code]]] : []))
   const fields = Object.entries(pack).filter(([key, value]) => !BO_QUA.has(key) && value !== undefined)
-  return bam(
+  return hashText(
     textOf([
       Object.fromEntries([...fields, ['sd_ds', dsSuDung(pack)]]),
       taken(

@@ -1,14 +1,14 @@
 // Signs that quotations are not independent of each other, or that one need was split into several packages.
-import type { Finding, Goi, GoodsLine, IndexEntry } from '#records/procurement'
+import type { Finding, ProcurementPackage, GoodsLine, IndexEntry } from '#records/procurement'
 import { round, sum } from '#utils/numbers'
 import { byText, codeKey } from '#utils/text'
-import { CHU_CHUNG, HAN_MUC_QUY_CHE, HINH_THUC } from '#hosomuasam/constants'
-import { baoGiaCua } from './contractors'
-import { ddmm } from './dates'
+import { GENERIC_WORDS, HAN_MUC_QUY_CHE, HINH_THUC } from '#hosomuasam/constants'
+import { currentQuotation } from './contractors'
+import { dayFirst } from './dates'
 import { boDau, vietHoaDau } from './names'
-import { dinhDangSo, so } from './numbers'
-import { chiMucCuaGoi, maHoaDon } from './package'
-import { chungTu, hoSoCo, tenHoSo } from './paid-twice'
+import { dinhDangSo, asNumber } from './numbers'
+import { chiMucCuaGoi, invoiceKeys } from './package'
+import { indexedInvoices, entriesWithInvoices, entryName } from './paid-twice'
 
 /** One phone number written in several ways: "+84 912.345.678" is "0912345678". Of several numbers the first counts. */
 const soDT = (phone: unknown) =>
@@ -21,13 +21,13 @@ const SHORT_FORMS: [RegExp, string][] = [
   [/\bhcm\b/g, 'ho chi minh'],
 ]
 /** One address written in several ways. */
-export const chuan = (address: unknown) =>
+export const addressKey = (address: unknown) =>
   SHORT_FORMS.reduce((text, [form, full]) => text.replace(form, full), boDau(address)).replace(/\s+/g, '')
 
 /** Prices of one quotation that are always the same multiple of another's: 1 for equal ones, 0 for no such ratio. */
 export function tyLeDeu(items: Pick<GoodsLine, 'g'>[], a: number, b: number): number {
   const ratios = items
-    .map(({ g }) => [so(g?.[a]), so(g?.[b])] as const)
+    .map(({ g }) => [asNumber(g?.[a]), asNumber(g?.[b])] as const)
     .filter(([first, second]) => first > 0 && second > 0)
     .map(([first, second]) => second / first)
   if (ratios.length < 3) return 0
@@ -36,11 +36,11 @@ export function tyLeDeu(items: Pick<GoodsLine, 'g'>[], a: number, b: number): nu
   return Math.abs(mean - 1) <= 1e-9 ? 1 : mean
 }
 
-export function kiemBaoGiaDocLap(pack: Pick<Goi, 'bao_gia' | 'items' | 'ngay' | 'tm'>): Finding[] {
+export function kiemBaoGiaDocLap(pack: Pick<ProcurementPackage, 'bao_gia' | 'items' | 'ngay' | 'tm'>): Finding[] {
   const findings: Finding[] = []
   const add = (noi: string, muc: Finding['muc'] = 'luuy') => findings.push({ muc, nhom: 'Báo giá độc lập', noi })
   const kept = (pack.bao_gia ?? []).slice(0, 3).flatMap((head, j) => {
-    const quotation = baoGiaCua(head)
+    const quotation = currentQuotation(head)
     const name = (quotation.ten ?? '').trim()
     const label = `báo giá ${j + 1} (${name})`
     return name ? [{ j, label, Label: vietHoaDau(label), ngay: quotation.ngay ?? '', ncc: quotation.ncc ?? {} }] : []
@@ -55,8 +55,8 @@ export function kiemBaoGiaDocLap(pack: Pick<Goi, 'bao_gia' | 'items' | 'ngay' | 
       const shared: string[] = []
       const phone = soDT(a.ncc.dt)
       if (phone.length >= 9 && phone === soDT(b.ncc.dt)) shared.push(`số điện thoại ${a.ncc.dt}`)
-      const address = chuan(a.ncc.dc)
-      if (address.length >= 12 && address === chuan(b.ncc.dc)) shared.push(`địa chỉ “${a.ncc.dc}”`)
+      const address = addressKey(a.ncc.dc)
+      if (address.length >= 12 && address === addressKey(b.ncc.dc)) shared.push(`địa chỉ “${a.ncc.dc}”`)
       const person = boDau(a.ncc.dd)
       if (person.includes(' ') && person === boDau(b.ncc.dd)) shared.push(`người đại diện ${a.ncc.dd}`)
       if (shared.length)
@@ -75,8 +75,10 @@ export function kiemBaoGiaDocLap(pack: Pick<Goi, 'bao_gia' | 'items' | 'ngay' | 
   const [invited, deadline] = [pack.ngay?.tm, pack.tm?.han]
   for (const { Label, ngay } of kept) {
     if (!/^\d{4}-\d{2}-\d{2}$/.test(ngay)) continue
-    if (invited && ngay < invited) add(`${Label} ghi ngày ${ddmm(ngay)} — TRƯỚC thư mời báo giá (${ddmm(invited)}).`)
-    if (deadline && ngay > deadline) add(`${Label} ghi ngày ${ddmm(ngay)} — SAU hạn nhận báo giá (${ddmm(deadline)}).`)
+    if (invited && ngay < invited)
+      add(`${Label} ghi ngày ${dayFirst(ngay)} — TRƯỚC thư mời báo giá (${dayFirst(invited)}).`)
+    if (deadline && ngay > deadline)
+      add(`${Label} ghi ngày ${dayFirst(ngay)} — SAU hạn nhận báo giá (${dayFirst(deadline)}).`)
   }
   return findings
 }
@@ -88,7 +90,7 @@ const thingsOf = (text: string) => {
   const known = things.get(text)
   if (known) return known
   const words = boDau(text).split(' ')
-  const found = new Set(words.filter((word) => word.length > 1 && !/\d/.test(word) && !CHU_CHUNG.has(word)))
+  const found = new Set(words.filter((word) => word.length > 1 && !/\d/.test(word) && !GENERIC_WORDS.has(word)))
   if (things.size > MOST_NAMES) things.clear()
   things.set(text, found)
   return found
@@ -112,7 +114,7 @@ export function cungLoai(a: Bought, b: Bought): boolean {
 }
 
 /** Not one thing in common. Names that only say what is done ("Nhân công lắp đặt") tell nothing. */
-export function khacHetHang(own: string[], others: string[]): boolean {
+export function shareNoGoods(own: string[], others: string[]): boolean {
   const [left, right] = [own, others].map((names) => names.map(thingsOf).filter(({ size }) => size > 0)) as [
     Set<string>[],
     Set<string>[],
@@ -133,7 +135,7 @@ function thatBuyTheSame(own: Bought, others: IndexEntry[]) {
 }
 
 /** Other packages of the department and year that buy the same and with this one pass the procedure's ceiling. */
-export function kiemChiaNho(pack: Goi, id: string, index: IndexEntry[], now: string): Finding[] {
+export function kiemChiaNho(pack: ProcurementPackage, id: string, index: IndexEntry[], now: string): Finding[] {
   const own = chiMucCuaGoi(pack, now)
   const form = own.hinh_thuc
   if (!(own.gia > 0) || !own.nam || (form !== 'nho_le' && form !== 'chi_dinh' && form !== 'duoi_50')) return []
@@ -146,7 +148,7 @@ export function kiemChiaNho(pack: Goi, id: string, index: IndexEntry[], now: str
   if (!related.length || (form === 'duoi_50' ? total < limit : total <= limit)) return []
   const list = related.map(
     ({ ten_goi, gia, ngay, tao_boi_ten }) =>
-      `“${ten_goi}” ${dinhDangSo(gia)} đ (${ddmm(ngay)}${tao_boi_ten ? `, ${tao_boi_ten}` : ''})`,
+      `“${ten_goi}” ${dinhDangSo(gia)} đ (${dayFirst(ngay)}${tao_boi_ten ? `, ${tao_boi_ten}` : ''})`,
   )
   const noi =
     `Năm ${own.nam} Phòng ${own.pb_ma} có ${related.length} gói CÙNG LOẠI khác: ${list.join('; ')}. ` +
@@ -160,14 +162,20 @@ export function kiemChiaNho(pack: Goi, id: string, index: IndexEntry[], now: str
  * An invoice of another package or of a payment statement: paid for both, it would be paid twice. Small purchases need no
  * tax code: without one the seller's name counts.
  */
-export function kiemHoaDon(pack: Pick<Goi, 'ncc' | 'hoa_don'>, id: string, index: readonly IndexEntry[]): Finding[] {
-  const own = maHoaDon(pack)
+export function checkInvoices(
+  pack: Pick<ProcurementPackage, 'ncc' | 'hoa_don'>,
+  id: string,
+  index: readonly IndexEntry[],
+): Finding[] {
+  const own = invoiceKeys(pack)
   const packages = own.length
     ? index.filter(({ da_xoa, hoa_don }) => !da_xoa && !!hoa_don && hoa_don.split('|').some((one) => own.includes(one)))
     : []
-  const named = hoSoCo(chungTu(pack.hoa_don?.so, pack.ncc?.ten), index).filter(({ hoa_don }) => !own.length || !hoa_don)
+  const named = entriesWithInvoices(indexedInvoices(pack.hoa_don?.so, pack.ncc?.ten), index).filter(
+    ({ hoa_don }) => !own.length || !hoa_don,
+  )
   const others = [...packages, ...named].filter((one) => one.id !== id)
   if (!others.length) return []
-  const noi = `Hoá đơn số ${pack.hoa_don.so} của ${pack.ncc.ten || pack.ncc.mst} đã có ở ${others.map(tenHoSo).join(', ')} — kiểm tra để không thanh toán hai lần.`
+  const noi = `Hoá đơn số ${pack.hoa_don.so} của ${pack.ncc.ten || pack.ncc.mst} đã có ở ${others.map(entryName).join(', ')} — kiểm tra để không thanh toán hai lần.`
   return [{ muc: 'luuy', nhom: 'Hoá đơn', noi }]
 }

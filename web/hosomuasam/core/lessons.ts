@@ -1,6 +1,6 @@
 // What signed copies of many packages agree on: defaults for new packages, usual gaps between documents, frequent faults.
 import { BO_PATH, MA_BH, MA_TG, NGAY_SAU_HAN, TRINH_TU } from '#hosomuasam/constants'
-import type { Goi, LessonRecord, Lessons, SignedReading } from '#records/procurement'
+import type { ProcurementPackage, LessonRecord, Lessons, SignedReading } from '#records/procurement'
 import { daysBetween } from '#utils/dates'
 import { chuanGio, type Difference } from './collation'
 import type { PackageDocument } from './document-sets'
@@ -8,7 +8,7 @@ import type { PackageDocument } from './document-sets'
 const cut = (text: unknown, length = 120) => String(text ?? '').slice(0, length)
 
 export const banGhiKinhNghiem = (
-  { hinh_thuc }: Pick<Goi, 'hinh_thuc'>,
+  { hinh_thuc }: Pick<ProcurementPackage, 'hinh_thuc'>,
   { khuon, ngay, ten }: PackageDocument,
   reading: SignedReading,
   differences: Difference[],

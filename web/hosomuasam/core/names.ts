@@ -1,9 +1,9 @@
 // Names and amounts as procurement documents write them.
-import { foldWords } from '#utils/text'
+import { unaccentedWords } from '#utils/text'
 import { VIET_TAT } from '#hosomuasam/constants'
-import { lamTron, so } from './numbers'
+import { lamTron, asNumber } from './numbers'
 
-export { foldWords as boDau }
+export { unaccentedWords as boDau }
 
 const CHU_SO = ['không', 'một', 'hai', 'ba', 'bốn', 'năm', 'sáu', 'bảy', 'tám', 'chín']
 /** Of the groups of three digits, from the right. */
@@ -25,7 +25,7 @@ function docBaSo(n: number, full = false): string {
 
 /** "mười lăm nghìn đồng" */
 export function docSo(x: unknown, unit = 'đồng'): string {
-  const n = lamTron(so(x))
+  const n = lamTron(asNumber(x))
   if (n < 0) return `âm ${docSo(-n, unit)}`
   if (!n) return `không ${unit}`.trim()
   const words: string[] = []
@@ -52,10 +52,10 @@ export function tenThuong(name: string): string {
 }
 
 /** Only capitals need it: a firm that writes "Tin học" on its quotation is called so in the contract, too. */
-export const tenGon = (name: string) =>
+export const tidyCompanyName = (name: string) =>
   name === name.toLocaleUpperCase('vi') ? tenThuong(name) : name.trim().replace(/\s+/g, ' ')
 
-const wordsOf = (name: string) => new Set(foldWords(name).split(' ').filter(Boolean))
+const wordsOf = (name: string) => new Set(unaccentedWords(name).split(' ').filter(Boolean))
 
 /** 0 to 1: how much of the shorter name stands in the other one. */
 export function doGiongTen(a: string, b: string): number {

@@ -1,18 +1,18 @@
 // A new procurement package, what others may know of one, and the wordings that follow from it.
-import type { GoodsLine, Goi, IndexEntry, ProcurementSettings } from '#records/procurement'
+import type { GoodsLine, ProcurementPackage, IndexEntry, ProcurementSettings } from '#records/procurement'
 import { today } from '#utils/dates'
 import { codeKey } from '#utils/text'
-import { CAU_HINH_MAC_DINH, HAI_DOT, SO_TRONG } from '#hosomuasam/constants'
+import { CAU_HINH_MAC_DINH, TWO_INSTALMENTS, SO_TRONG } from '#hosomuasam/constants'
 import { docSo } from './names'
 import { dinhDangSo } from './numbers'
-import { chungTu, tachSo } from './paid-twice'
+import { indexedInvoices, splitInvoiceNumbers } from './paid-twice'
 import { tinhDuToan } from './prices'
 
 /** A copy of plain data down to its last part. */
 export const banSao = <Value>(value: Value): Value => JSON.parse(JSON.stringify(value)) as Value
 
 /** A goods line before anything is typed. */
-export const dongTrong = (): GoodsLine => ({
+export const emptyLine = (): GoodsLine => ({
   ten: '',
   dvt: '',
   sl: '',
@@ -24,7 +24,7 @@ export const dongTrong = (): GoodsLine => ({
 })
 
 /** Writes a value at a dotted path; steps that are missing are made on the way. */
-export function ghiVao(record: object, path: string, value: unknown) {
+export function setAtPath(record: object, path: string, value: unknown) {
   const steps = path.split('.')
   const last = steps.pop()!
   let at = record as Record<string, unknown>
@@ -41,8 +41,12 @@ function noHoles(list: unknown, index: string, filler: unknown) {
   if (Array.isArray(list)) while (list.length < Number(index)) list.push(banSao(filler))
 }
 
-/** Its defaults also lie under packages that were stored before a field existed (`duTruong`). */
-export function goiMoi(settings: Partial<ProcurementSettings> | undefined, creator = '', day = today()): Goi {
+/** Its defaults also lie under packages that were stored before a field existed (`withAllFields`). */
+export function goiMoi(
+  settings: Partial<ProcurementSettings> | undefined,
+  creator = '',
+  day = today(),
+): ProcurementPackage {
   // Copies: a later change of the settings changes no package.
   const all = banSao({ ...CAU_HINH_MAC_DINH, ...settings })
   const year = day.slice(0, 4)
@@ -71,7 +75,7 @@ export function goiMoi(settings: Partial<ProcurementSettings> | undefined, creat
     tm: { han_gio: '16 giờ 00', hieuluc: 15, dt: all.tm_dt, email: all.tm_email },
     yc_han: '',
     bbtt: { gio: '15 giờ 00 phút', gio_kt: '15 giờ 35 phút' },
-    hd: { hinhthuc: 'Trọn gói', tg: 15, tt_han: 15, bh_thang: 12, buoc_dot: 1000, dot: banSao(HAI_DOT) },
+    hd: { hinhthuc: 'Trọn gói', tg: 15, tt_han: 15, bh_thang: 12, buoc_dot: 1000, dot: banSao(TWO_INSTALMENTS) },
     pl: { co: false, tg: '', lydo: '' },
     nt: {
       gio_bd: '13 giờ 00 phút',
@@ -92,7 +96,10 @@ export function goiMoi(settings: Partial<ProcurementSettings> | undefined, creat
 }
 
 /** A stored package over a new one: older packages lack fields, and parts of fields, through which the pages walk. */
-export function duTruong<Stored extends Partial<Goi>>(stored: Stored, whole: Goi): Goi & Stored {
+export function withAllFields<Stored extends Partial<ProcurementPackage>>(
+  stored: Stored,
+  whole: ProcurementPackage,
+): ProcurementPackage & Stored {
   const pack = { ...whole, ...stored }
   return {
     ...pack,
@@ -102,7 +109,7 @@ export function duTruong<Stored extends Partial<Goi>>(stored: Stored, whole: Goi
 }
 
 /** The day that says to which year a package belongs. */
-export const ngayCuaGoi = ({ ngay, ngay_tao }: Pick<Goi, 'ngay' | 'ngay_tao'>, now: string) =>
+export const packageDay = ({ ngay, ngay_tao }: Pick<ProcurementPackage, 'ngay' | 'ngay_tao'>, now: string) =>
   ngay?.dn ||
   Object.values(ngay ?? {})
     .filter(Boolean)
@@ -111,20 +118,20 @@ export const ngayCuaGoi = ({ ngay, ngay_tao }: Pick<Goi, 'ngay' | 'ngay_tao'>, n
   now
 
 /** Its invoices, however they are spelt: numbers are each seller's own. None without a tax code. */
-export function maHoaDon({ ncc, hoa_don }: Pick<Goi, 'ncc' | 'hoa_don'>): string[] {
+export function invoiceKeys({ ncc, hoa_don }: Pick<ProcurementPackage, 'ncc' | 'hoa_don'>): string[] {
   const seller = codeKey(ncc?.mst)
-  const numbers = tachSo(hoa_don?.so).map((number) => codeKey(number).replace(/^0+(?=.)/, ''))
+  const numbers = splitInvoiceNumbers(hoa_don?.so).map((number) => codeKey(number).replace(/^0+(?=.)/, ''))
   return seller ? numbers.filter(Boolean).map((number) => [seller, codeKey(hoa_don.kyhieu), number].join(' ')) : []
 }
 
 /** As the index names them. */
-export const hoaDonCuaGoi = (pack: Pick<Goi, 'ncc' | 'hoa_don'>) => ({
-  hoa_don: maHoaDon(pack).join('|'),
-  chung_tu: chungTu(pack.hoa_don?.so, pack.ncc?.ten),
+export const invoiceIndex = (pack: Pick<ProcurementPackage, 'ncc' | 'hoa_don'>) => ({
+  hoa_don: invoiceKeys(pack).join('|'),
+  chung_tu: indexedInvoices(pack.hoa_don?.so, pack.ncc?.ten),
 })
 
-export function chiMucCuaGoi(pack: Goi, now: string): Omit<IndexEntry, 'id' | 'sua_luc' | 'tra_luc'> {
-  const ngay = ngayCuaGoi(pack, now)
+export function chiMucCuaGoi(pack: ProcurementPackage, now: string): Omit<IndexEntry, 'id' | 'sua_luc' | 'tra_luc'> {
+  const ngay = packageDay(pack, now)
   const names = (pack.items ?? []).map(({ ten }) => String(ten ?? '').trim()).filter(Boolean)
   return {
     ten_goi: (pack.ten_goi ?? '').slice(0, 300),
@@ -137,12 +144,17 @@ export function chiMucCuaGoi(pack: Goi, now: string): Omit<IndexEntry, 'id' | 's
     tao_boi: pack.tao_boi ?? '',
     tao_boi_ten: pack.tao_boi_ten ?? '',
     da_xoa: !!pack.da_xoa,
-    ...hoaDonCuaGoi(pack),
+    ...invoiceIndex(pack),
   }
 }
 
 /** Why the package is needed, as long as nobody has written it. */
-export function lyDoMacDinh({ pb, ten_goi, mo_ta, dia_diem }: Pick<Goi, 'pb' | 'ten_goi' | 'mo_ta' | 'dia_diem'>) {
+export function lyDoMacDinh({
+  pb,
+  ten_goi,
+  mo_ta,
+  dia_diem,
+}: Pick<ProcurementPackage, 'pb' | 'ten_goi' | 'mo_ta' | 'dia_diem'>) {
   const proposal = `Phòng ${pb.ten} đề xuất Ban Tổng Giám đốc xem xét việc ${ten_goi || '…'} với các nội dung cụ thể như sau:`
   const need = (mo_ta ?? '').trim().replace(/(?<![.;:,\s])[.;:,\s]+$/, '')
   return need

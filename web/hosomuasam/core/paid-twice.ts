@@ -3,14 +3,14 @@ import type { IndexedInvoice, IndexEntry } from '#records/procurement'
 import { boDau, doGiongTen } from './names'
 
 /** Goods that came in several deliveries have an invoice for each, all in one field: "0000123, 0000124". */
-export const tachSo = (numbers: unknown) => String(numbers ?? '').split(/[,;+&\n]|\svà\s/iu)
+export const splitInvoiceNumbers = (numbers: unknown) => String(numbers ?? '').split(/[,;+&\n]|\svà\s/iu)
 
 /** As an index entry names them: each number by its letters and digits alone. */
-export function chungTu(numbers: unknown, seller: unknown): IndexedInvoice[] {
+export function indexedInvoices(numbers: unknown, seller: unknown): IndexedInvoice[] {
   const ncc = String(seller ?? '')
     .trim()
     .slice(0, 100)
-  const found = tachSo(numbers).map((number) =>
+  const found = splitInvoiceNumbers(numbers).map((number) =>
     number
       .toUpperCase()
       .replace(/[^A-Z\d]/g, '')
@@ -26,13 +26,13 @@ const FORMS =
  * Sellers abroad have no tax code here, and the AI reads their names now longer, now shorter. 0: not a word in common;
  * 1 also where one of them is not named.
  */
-export function giongNguoiBan(a: string, b: string): number {
+export function sellerLikeness(a: string, b: string): number {
   const [one, other] = [a, b].map((name) => boDau(name).replace(FORMS, '')) as [string, string]
   return one.trim() && other.trim() ? doGiongTen(one, other) : 1
 }
-export const laMotNguoiBan = (a: string, b: string) => giongNguoiBan(a, b) >= 0.6
+export const isSameSeller = (a: string, b: string) => sellerLikeness(a, b) >= 0.6
 /** Where an account follows from it: "An Phát" is "CÔNG TY TNHH AN PHÁT", "Thiết bị Miền Nam" not "Thiết bị Miền Đông". */
-export const laCungTen = (a: string, b: string) => giongNguoiBan(a, b) === 1
+export const isSameFirmName = (a: string, b: string) => sellerLikeness(a, b) === 1
 
 type Found = { entry: IndexEntry; ncc: string }[]
 /** It is asked for each line at each key that somebody types. */
@@ -47,22 +47,22 @@ function byNumber(index: readonly IndexEntry[]) {
   return all
 }
 
-export const hoSoCo = (invoices: IndexedInvoice[], index: readonly IndexEntry[]): IndexEntry[] => [
+export const entriesWithInvoices = (invoices: IndexedInvoice[], index: readonly IndexEntry[]): IndexEntry[] => [
   ...new Set(
     invoices.flatMap((invoice) =>
       (byNumber(index).get(invoice.so) ?? []).flatMap(({ entry, ncc }) =>
-        laMotNguoiBan(ncc, invoice.ncc) ? entry : [],
+        isSameSeller(ncc, invoice.ncc) ? entry : [],
       ),
     ),
   ),
 ]
 
-export const laMotHoaDon = (some: IndexedInvoice[], others: IndexedInvoice[]) =>
-  some.some((one) => others.some(({ so, ncc }) => one.so === so && laMotNguoiBan(one.ncc, ncc)))
+export const shareInvoice = (some: IndexedInvoice[], others: IndexedInvoice[]) =>
+  some.some((one) => others.some(({ so, ncc }) => one.so === so && isSameSeller(one.ncc, ncc)))
 
 /** "gói “mua máy in” (An)" */
-export const tenHoSo = ({ la_bk, ten_goi, tao_boi_ten }: IndexEntry) =>
+export const entryName = ({ la_bk, ten_goi, tao_boi_ten }: IndexEntry) =>
   `${la_bk ? 'bảng kê' : 'gói'} “${ten_goi}”${tao_boi_ten ? ` (${tao_boi_ten})` : ''}`
 
 /** Where a payment statement stands in the index. */
-export const maChiMucBk = (id: string) => `${id}_bk`
+export const statementIndexId = (id: string) => `${id}_bk`

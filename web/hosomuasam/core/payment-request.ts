@@ -1,10 +1,10 @@
 // The accountants' form: what to write into the payment request, and into that of the advance before it.
-import type { Goi } from '#records/procurement'
-import { ddmm } from './dates'
+import type { ProcurementPackage } from '#records/procurement'
+import { dayFirst } from './dates'
 import { datesAndNumbers, inWords, trimmed } from './document-data'
 import { vietHoaDau } from './names'
-import { chiaDotHieuLuc, duGiaNhaThau, tinhDuToan, tinhHopDong } from './prices'
-import { tamUngDaKy } from './signed-status'
+import { chiaDotHieuLuc, hasContractPrices, tinhDuToan, tinhHopDong } from './prices'
+import { advanceAsSigned } from './signed-status'
 
 export interface PaymentPart {
   tieuDe: string
@@ -19,21 +19,21 @@ const part = (tieuDe: string, ...dong: PaymentPart['dong']): PaymentPart => {
 }
 
 /** What to write into the payment request. */
-export function dongGiayThanhToan(pack: Goi): { tamUng: PaymentPart | null; thanhToan: PaymentPart } {
+export function dongGiayThanhToan(pack: ProcurementPackage): { tamUng: PaymentPart | null; thanhToan: PaymentPart } {
   const data = datesAndNumbers(pack)
   const name = trimmed(pack.ten_goi) || '…'
   const { gia } = tinhHopDong(pack.items ?? [], pack.vat_pct)
   if (pack.hinh_thuc === 'duoi_50') {
     const { so: number, ngay } = pack.hoa_don ?? {}
     const invoice = trimmed(number)
-      ? ` theo hóa đơn số ${trimmed(number)}${ddmm(ngay) && ` ngày ${ddmm(ngay)}`}`
+      ? ` theo hóa đơn số ${trimmed(number)}${dayFirst(ngay) && ` ngày ${dayFirst(ngay)}`}`
       : ' (có hóa đơn)'
     const dien_giai = `Thanh toán tiền ${name}${invoice} — Giấy đề nghị ngày ${data.dn_ngay} đã được Ban Tổng Giám đốc duyệt`
-    const tien = duGiaNhaThau(pack) ? gia : tinhDuToan(pack.items ?? [], pack.vat_pct).tc
+    const tien = hasContractPrices(pack) ? gia : tinhDuToan(pack.items ?? [], pack.vat_pct).tc
     return { tamUng: null, thanhToan: part('Thanh toán (có hóa đơn)', { dien_giai, tien }) }
   }
   const parts = chiaDotHieuLuc(gia, pack.hd)
-  const advance = tamUngDaKy(parts, pack)
+  const advance = advanceAsSigned(parts, pack)
   const contract = `Hợp đồng số ${data.hd_so || '…'}/HĐ-CSDV ngày ${data.hd_dd} tháng ${data.hd_mm} năm ${data.hd_yyyy}`
   const whole = { dien_giai: `Thanh toán tiền ${name} (có hóa đơn) theo ${contract}`, tien: gia }
   const back = advance &&

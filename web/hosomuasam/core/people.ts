@@ -1,7 +1,7 @@
 // Who may sign for which department, from the personnel records.
 import type { Department } from '#records/departments'
 import { type EmployeePosition, isEmployed, type Personnel } from '#records/personnel'
-import { byText, documentId, fold } from '#utils/text'
+import { byText, documentId, unaccented } from '#utils/text'
 import { CD_THAP } from '#hosomuasam/constants'
 
 export interface DepartmentEntry {
@@ -30,7 +30,7 @@ type Row<Record> = Record & { id: string; active?: boolean }
 export const signersId = (code: string) => `tp_${documentId(code)}`
 
 /** Those that stand at the top and have a code: shifts and offices of a factory have none of their own here. */
-export const dsPhongBan = (rows: Row<Department>[]): DepartmentEntry[] =>
+export const departmentEntries = (rows: Row<Department>[]): DepartmentEntry[] =>
   rows
     .filter(({ active, type, parentId, code, name }) => active !== false && !type && !parentId && code?.trim() && name)
     .map(({ id, code, name = '', order }) => ({
@@ -69,7 +69,7 @@ export function dsNhanSu(people: Row<Personnel>[], further: EmployeePosition[]):
 }
 
 /** Names of those who have left, unless somebody who works here bears the same one. */
-export function tenDaNghi(people: Row<Personnel>[]): string[] {
+export function namesOfLeavers(people: Row<Personnel>[]): string[] {
   const nameOf = (person: Personnel) => (person.hoTen || person.name || '').trim()
   const here = new Set(people.filter(isEmployed).map(nameOf))
   return people.map(nameOf).filter((name) => name && !here.has(name))
@@ -78,7 +78,7 @@ export function tenDaNghi(people: Row<Personnel>[]): string[] {
 const RANKS = [/^tong giam doc/, /^pho tong giam doc/, /^(truong|giam doc|quan doc|ke toan truong|chanh)/, /phu trach/]
 /** Lower is higher. */
 export function hangCd(title: string): number {
-  const folded = fold(title)
+  const folded = unaccented(title)
   const rank = RANKS.findIndex((form) => form.test(folded))
   if (rank >= 0) return rank
   return folded.startsWith('pho ') ? RANKS.length : RANKS.length + 1
@@ -91,7 +91,7 @@ export const tenCd = ({ cv, phong }: HeldPosition) => (phong ? `${cv} – ${phon
 export const cvCua = ({ cv }: HeldPosition, code: string) => (/phòng$/iu.test(cv) && code ? `${cv} ${code}` : cv)
 
 export const thuocPhong = (position: HeldPosition, department: Pick<DepartmentEntry, 'id' | 'ten_day'>) =>
-  position.dept ? position.dept === department.id : fold(position.phong) === fold(department.ten_day)
+  position.dept ? position.dept === department.id : unaccented(position.phong) === unaccented(department.ten_day)
 
 /** Heads and deputies of a department, the highest first. The company's leaders approve, whatever their department. */
 export const nguoiCuaPhong = (people: PersonEntry[], department: Pick<DepartmentEntry, 'id' | 'ten_day'>) =>

@@ -44,4 +44,4 @@ export const duLieuTapDuot = (today: string) => ({
   ngay: { dn: congNgay(today, -10), tm: congNgay(today, -9) },
 })
 /** Of the practice package's quotations. */
-export const hanTapDuot = (today: string) => congNgay(today, -5)
+export const practiceDeadline = (today: string) => congNgay(today, -5)

@@ -1,8 +1,8 @@
 // Which procurement procedure an estimate allows, and what is wrong with a goods line.
-import type { Finding, GoodsLine, Goi, ProcedureForm } from '#records/procurement'
-import { CAM_CHI_DINH, HAN_MUC_QUY_CHE, HINH_THUC, THUE_SUAT } from '#hosomuasam/constants'
+import type { Finding, GoodsLine, ProcurementPackage, ProcedureForm } from '#records/procurement'
+import { CAM_CHI_DINH, HAN_MUC_QUY_CHE, HINH_THUC, VAT_RATES } from '#hosomuasam/constants'
 import { tachNgay } from './dates'
-import { dinhDangSo, lamTron, so } from './numbers'
+import { dinhDangSo, lamTron, asNumber } from './numbers'
 import { tinhDuToan, vatCua } from './prices'
 
 export function goiYHinhThuc(price: number, ceiling = HAN_MUC_QUY_CHE.nho_le): ProcedureForm {
@@ -23,10 +23,12 @@ export interface ProcedureCheck {
 
 const millions = (amount: number) => `${dinhDangSo(lamTron(amount / 100_000) / 10)} triệu`
 
-export function quyTrinhGoi(pack: Pick<Goi, 'hinh_thuc' | 'items' | 'vat_pct' | 'han_muc_nho_le'>): ProcedureCheck {
+export function quyTrinhGoi(
+  pack: Pick<ProcurementPackage, 'hinh_thuc' | 'items' | 'vat_pct' | 'han_muc_nho_le'>,
+): ProcedureCheck {
   const ht = pack.hinh_thuc || 'nho_le'
   const price = tinhDuToan(pack.items ?? [], pack.vat_pct).tc
-  const ceiling = so(pack.han_muc_nho_le) || HAN_MUC_QUY_CHE.nho_le
+  const ceiling = asNumber(pack.han_muc_nho_le) || HAN_MUC_QUY_CHE.nho_le
   const goiY = goiYHinhThuc(price, ceiling)
   const check = { ht, ten: HINH_THUC[ht] ?? ht, goiY, gia: price }
   const [muc, loiNgan] = judge()
@@ -57,7 +59,11 @@ const oneLine = (text: unknown) =>
     .trim()
 
 /** Why a package arose outside the annual plan. */
-export function lyDoPhatSinh({ ps_lydo, mo_ta, dn_lydo }: Pick<Goi, 'ps_lydo' | 'mo_ta' | 'dn_lydo'>): string {
+export function lyDoPhatSinh({
+  ps_lydo,
+  mo_ta,
+  dn_lydo,
+}: Pick<ProcurementPackage, 'ps_lydo' | 'mo_ta' | 'dn_lydo'>): string {
   const written = oneLine(ps_lydo) || oneLine(mo_ta)
   if (written) return written
   const letter = oneLine(dn_lydo).replace(/\s*với các nội dung (?:cụ thể )?như sau:?$/iu, '')
@@ -66,13 +72,14 @@ export function lyDoPhatSinh({ ps_lydo, mo_ta, dn_lydo }: Pick<Goi, 'ps_lydo' | 
 }
 
 /** The year of the purchase plan that the documents cite; '' where nobody has said it. */
-export const namKeHoach = ({ kh_ms }: Pick<Goi, 'kh_ms'>) => oneLine(kh_ms?.nam) || tachNgay(kh_ms?.ngay).yyyy
+export const planYear = ({ kh_ms }: Pick<ProcurementPackage, 'kh_ms'>) =>
+  oneLine(kh_ms?.nam) || tachNgay(kh_ms?.ngay).yyyy
 
 /** Adds what is wrong with one line; the numbers of lines without a VAT rate are gathered for one finding. */
-export function kiemDongHang(
+export function checkGoodsLine(
   line: GoodsLine,
   at: number,
-  pack: Pick<Goi, 'hinh_thuc' | 'vat_pct' | 'ngay'>,
+  pack: Pick<ProcurementPackage, 'hinh_thuc' | 'vat_pct' | 'ngay'>,
   findings: Finding[],
   withoutVat: number[],
 ) {
@@ -81,17 +88,17 @@ export function kiemDongHang(
   const name = oneLine(line.ten)
   if (!name) add('loi', 'Hàng hoá', `${item}: chưa có tên hàng.`)
   if (!oneLine(line.dvt)) add('loi', 'Hàng hoá', `${item}: chưa có đơn vị tính.`)
-  if (!(so(line.sl) > 0)) add('loi', 'Hàng hoá', `${item}: số lượng phải > 0.`)
+  if (!(asNumber(line.sl) > 0)) add('loi', 'Hàng hoá', `${item}: số lượng phải > 0.`)
   if (line.vat === '' || line.vat == null) withoutVat.push(at + 1)
   const rate = vatCua(line, pack.vat_pct)
-  if (!THUE_SUAT.includes(rate))
+  if (!VAT_RATES.includes(rate))
     add(
       'luuy',
       'Hàng hoá',
       `${item}: thuế suất VAT ${dinhDangSo(rate)}% không phải mức thông dụng (0, 5, 8, 10%) — xem lại.`,
     )
 
-  const prices = (line.g ?? []).map(so).filter((price) => price > 0)
+  const prices = (line.g ?? []).map(asNumber).filter((price) => price > 0)
   const needed = pack.hinh_thuc === 'duoi_50' ? 1 : 3
   const label = `${item} (${name || '…'})`
   if (prices.length < needed)

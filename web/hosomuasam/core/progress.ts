@@ -1,9 +1,9 @@
 // How far a package is: its documents, its open deadlines, and what comes next. Computed each time, never stored.
-import type { Goi } from '#records/procurement'
+import type { ProcurementPackage } from '#records/procurement'
 import { daysBetween } from '#utils/dates'
-import { congNgay, ddmm } from './dates'
+import { congNgay, dayFirst } from './dates'
 import { type PackageDocument, vanBanCuaGoi } from './document-sets'
-import { so } from './numbers'
+import { asNumber } from './numbers'
 
 export interface Deadline {
   loai: string
@@ -27,11 +27,15 @@ export interface Progress {
 }
 
 /** Until when the contract is to be fulfilled; an appendix gives its duration anew. */
-export function hanHopDong({ ngay, hd, pl }: Pick<Goi, 'ngay' | 'hd' | 'pl'>): Omit<Deadline, 'con'> | null {
-  if (!ngay.hd || !(so(hd.tg) > 0)) return null
-  return pl?.co && so(pl.tg) > 0
-    ? { loai: 'Hạn thực hiện HĐ (đã gia hạn)', ngay: congNgay(ngay.hd, so(pl.tg)) }
-    : { loai: 'Hạn giao hàng / thực hiện HĐ', ngay: congNgay(ngay.hd, so(hd.tg)) }
+export function contractDeadline({
+  ngay,
+  hd,
+  pl,
+}: Pick<ProcurementPackage, 'ngay' | 'hd' | 'pl'>): Omit<Deadline, 'con'> | null {
+  if (!ngay.hd || !(asNumber(hd.tg) > 0)) return null
+  return pl?.co && asNumber(pl.tg) > 0
+    ? { loai: 'Hạn thực hiện HĐ (đã gia hạn)', ngay: congNgay(ngay.hd, asNumber(pl.tg)) }
+    : { loai: 'Hạn giao hàng / thực hiện HĐ', ngay: congNgay(ngay.hd, asNumber(hd.tg)) }
 }
 
 /** Days before a deadline from which it is near. */
@@ -39,9 +43,9 @@ const NEAR = 3
 
 /** `signed`: the document's signed copy is there and valid. Practice packages go by the days alone. */
 export function tienDoGoi(
-  pack: Goi,
+  pack: ProcurementPackage,
   now: string,
-  signed: (goi: Goi, vb: PackageDocument) => boolean = () => false,
+  signed: (goi: ProcurementPackage, vb: PackageDocument) => boolean = () => false,
 ): Progress {
   const { tm, hd, thanh_toan } = pack
   const dates = pack.ngay ?? {} // older packages in the list
@@ -58,11 +62,11 @@ export function tienDoGoi(
   if (dates.yc && none('cg', 'bbtt'))
     add(pack.hinh_thuc === 'chi_dinh' ? 'Hạn nộp báo giá dự thầu' : 'Hạn phản hồi yêu cầu mua sắm', pack.yc_han)
   const accepted = dates.nt && dates.nt <= now ? dates.nt : '' // its minutes are often drawn up before the goods are there
-  const contract = accepted ? null : hanHopDong(pack)
+  const contract = accepted ? null : contractDeadline(pack)
   if (contract) add(contract.loai, contract.ngay)
   const isPaid = !!thanh_toan?.xong
   const waits = !isPaid && !!accepted
-  if (waits && so(hd?.tt_han) > 0) add('Hạn thanh toán theo HĐ', congNgay(accepted, so(hd.tt_han)))
+  if (waits && asNumber(hd?.tt_han) > 0) add('Hạn thanh toán theo HĐ', congNgay(accepted, asNumber(hd.tt_han)))
   deadlines.sort((a, b) => a.con - b.con)
 
   const nearest = deadlines[0] ?? null
@@ -86,9 +90,9 @@ export function tienDoGoi(
     return last >= 0 ? 'dang_lam' : 'moi'
   }
   function note() {
-    if (isPaid) return `Đã thanh toán ${ddmm(thanh_toan.ngay)}`.trim()
+    if (isPaid) return `Đã thanh toán ${dayFirst(thanh_toan.ngay)}`.trim()
     if (!waits) return ''
     const days = daysBetween(accepted, now)
-    return `Nghiệm thu ${ddmm(accepted)} — chưa thanh toán (${days} ngày)${isPast ? ' — QUÁ hạn thanh toán' : ''}`
+    return `Nghiệm thu ${dayFirst(accepted)} — chưa thanh toán (${days} ngày)${isPast ? ' — QUÁ hạn thanh toán' : ''}`
   }
 }

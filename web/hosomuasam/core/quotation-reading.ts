@@ -1,24 +1,24 @@
 // From quotation files to the package: which files are sent together, what the answer says, and how it is written into the
 // goods, the quotations and the contractor.
-import type { GoodsLine, Goi } from '#records/procurement'
-import { fold } from '#utils/text'
-import { canKiemHet, laGiaChep } from './contractors'
-import { boDau, tenGon } from './names'
-import { lamTron, so } from './numbers'
-import { laCungTen } from './paid-twice'
-import { chuanHoaBaoGia, ghepDong, kiemBaoGia, laGiamGia, type ReadQuotation } from './quotations'
+import type { GoodsLine, ProcurementPackage } from '#records/procurement'
+import { unaccented } from '#utils/text'
+import { detailsToCheck, isCopiedPrice } from './contractors'
+import { boDau, tidyCompanyName } from './names'
+import { lamTron, asNumber } from './numbers'
+import { isSameFirmName } from './paid-twice'
+import { chuanHoaBaoGia, ghepDong, kiemBaoGia, isDiscount, type ReadQuotation } from './quotations'
 
 export const MB = 1024 * 1024
 /** Of one request to the AI. */
-export const TOI_DA_MOT_LUOT = 18 * MB
+export const MOST_PER_REQUEST = 18 * MB
 const FILES_TOGETHER = 4
 
 /** Indexes of the files that go to the AI together. */
-export function chiaLuot(files: Pick<File, 'size'>[]): number[][] {
+export function batchFiles(files: Pick<File, 'size'>[]): number[][] {
   const batches: { files: number[]; size: number }[] = []
   for (const [at, { size }] of files.entries()) {
     const last = batches.at(-1)
-    if (last && last.files.length < FILES_TOGETHER && last.size + size <= TOI_DA_MOT_LUOT) {
+    if (last && last.files.length < FILES_TOGETHER && last.size + size <= MOST_PER_REQUEST) {
       last.files.push(at)
       last.size += size
     } else batches.push({ files: [at], size })
@@ -27,7 +27,8 @@ export function chiaLuot(files: Pick<File, 'size'>[]): number[][] {
 }
 
 /** Named like an invoice or a receipt: those belong to payment statements. */
-export const giongHoaDon = (name: string) => /invoice|receipt|hoa[\s_-]*don|bien[\s_-]*lai/.test(fold(name))
+export const isNamedLikeInvoice = (name: string) =>
+  /invoice|receipt|hoa[\s_-]*don|bien[\s_-]*lai/.test(unaccented(name))
 
 /** `tep`: indexes of the files that hold it. */
 export interface QuotationOfFiles extends ReadQuotation {
@@ -51,14 +52,14 @@ export function tachBaoGia(answer: unknown): QuotationOfFiles[] {
 }
 
 /** Its own files among all that were chosen; a single file of a batch holds everything that was read in it. */
-export const tepCuaLuot = ({ tep }: QuotationOfFiles, batch: number[]) =>
+export const filesOfQuotation = ({ tep }: QuotationOfFiles, batch: number[]) =>
   batch.length === 1 ? batch : tep.flatMap((at) => batch[at] ?? [])
 
 // ---- what is offered
 
 export const KHONG = ''
-export const BO_QUA_DONG = -2
-export const DONG_MOI = -1
+export const SKIP_ROW = -2
+export const AS_NEW_ITEM = -1
 
 /** How many of what. */
 export type Counted = Pick<GoodsLine, 'dvt' | 'sl'>
@@ -74,18 +75,19 @@ export interface QuotationChoice {
 }
 
 /** The goods that a target stands for, as they are before anything is taken over. */
-export const hangCua = (target: RowTarget, quotations: ReadQuotation[]) =>
+export const goodsOfTarget = (target: RowTarget, quotations: ReadQuotation[]) =>
   'item' in target ? target.item : quotations[target.bg]!.items[target.dong]!
 
 const unitOf = ({ dvt }: Counted) => boDau(dvt.normalize('NFKC')) // m² is m2, and no m
 /** The price of a metre is none of the whole lot. */
-export const khacCachTinh = (line: Counted, quoted: Counted) =>
-  (!!unitOf(quoted) && unitOf(quoted) !== unitOf(line)) || (so(quoted.sl) > 0 && so(quoted.sl) !== so(line.sl))
+export const isCountedOtherwise = (line: Counted, quoted: Counted) =>
+  (!!unitOf(quoted) && unitOf(quoted) !== unitOf(line)) ||
+  (asNumber(quoted.sl) > 0 && asNumber(quoted.sl) !== asNumber(line.sl))
 
-const priced = ({ items }: Goi, column: number) => items.some(({ g }) => so(g?.[column]) > 0)
+const priced = ({ items }: ProcurementPackage, column: number) => items.some(({ g }) => asNumber(g?.[column]) > 0)
 
 /** The supplier's own column, else one without prices, else the next one. */
-function columnsFor(pack: Goi, quotations: ReadQuotation[], wanted: string) {
+function columnsFor(pack: ProcurementPackage, quotations: ReadQuotation[], wanted: string) {
   if (wanted !== 'gop') return quotations.map((_, at) => (at ? KHONG : wanted))
   const free = new Set([0, 1, 2])
   const take = (column: number | undefined) =>
@@ -99,16 +101,16 @@ function columnsFor(pack: Goi, quotations: ReadQuotation[], wanted: string) {
 }
 
 /** How the quotations would be taken over as they are: rows of several ones that mean the same goods share an item. */
-export function deXuat(pack: Goi, quotations: QuotationOfFiles[], wanted = 'gop') {
+export function deXuat(pack: ProcurementPackage, quotations: QuotationOfFiles[], wanted = 'gop') {
   const targets: RowTarget[] = (pack.items ?? []).map((item) => ({ item }))
   const columns = columnsFor(pack, quotations, wanted)
   const choices = quotations.map((bg, at): QuotationChoice => {
     const matched = ghepDong(
-      targets.map((target) => hangCua(target, quotations)),
+      targets.map((target) => goodsOfTarget(target, quotations)),
       bg.items,
     )
     const placeOf = (target: number, dong: number) => {
-      if (laGiamGia(bg.items[dong]!)) return BO_QUA_DONG
+      if (isDiscount(bg.items[dong]!)) return SKIP_ROW
       return target < 0 ? targets.push({ bg: at, dong }) - 1 : target
     }
     return {
@@ -145,7 +147,7 @@ export interface Accepted {
 const blankItem = ({ ten, dvt, sl }: Pick<GoodsLine, 'ten' | 'dvt' | 'sl'>, vat: number | ''): GoodsLine => ({
   ten,
   dvt,
-  sl: so(sl) < 0 ? '' : sl,
+  sl: asNumber(sl) < 0 ? '' : sl,
   g: ['', '', ''],
   kt: ['', '', ''],
   dg: '',
@@ -155,7 +157,7 @@ const blankItem = ({ ten, dvt, sl }: Pick<GoodsLine, 'ten' | 'dvt' | 'sl'>, vat:
 const isBlank = (value: unknown) => value === '' || value == null
 
 /** Writes the accepted quotations into the package; whoever calls it saves. */
-export function apDungBaoGia(pack: Goi, targets: RowTarget[], choices: QuotationChoice[]): Accepted {
+export function applyQuotations(pack: ProcurementPackage, targets: RowTarget[], choices: QuotationChoice[]): Accepted {
   const done: Accepted = {
     o: 0,
     them: 0,
@@ -187,14 +189,14 @@ export function apDungBaoGia(pack: Goi, targets: RowTarget[], choices: Quotation
     // Its prices were converted by hand when it was read before.
     const known = cot === 'nt' ? pack.ncc.ten : pack.bao_gia?.[Number(cot)]?.ten
     const isConverted = !!bg.ngoaiTe && boDau(known) === boDau(bg.donVi)
-    const isOther = !laCungTen(known ?? '', bg.donVi)
+    const isOther = !isSameFirmName(known ?? '', bg.donVi)
     if (isOther && cot !== 'nt') {
       clearColumn(pack, Number(cot))
       if (known?.trim())
         done.tepCu.push(...(pack.tep_bg ?? []).filter((one) => one.cot.includes(cot)).map(({ ten }) => ten))
     } else if (isOther) {
       done.nguoiKhac = bg.donVi
-      pack.ncc_can_kiem = canKiemHet(pack.ncc)
+      pack.ncc_can_kiem = detailsToCheck(pack.ncc)
     }
     for (const file of bg.tep) done.cotCuaTep.set(file, [...(done.cotCuaTep.get(file) ?? []), cot])
 
@@ -212,10 +214,10 @@ export function apDungBaoGia(pack: Goi, targets: RowTarget[], choices: Quotation
 
     let offered = 0
     for (const [line, row] of bg.items.entries()) {
-      if (laGiamGia(row)) offered += lamTron(row.dg * row.sl)
-      if (dich[line] === BO_QUA_DONG) continue
+      if (isDiscount(row)) offered += lamTron(row.dg * row.sl)
+      if (dich[line] === SKIP_ROW) continue
       const typed = rates[line]!.replace('%', '').trim()
-      const vat = typed && so(typed)
+      const vat = typed && asNumber(typed)
       if (row.dgGom !== null && vat === '') {
         done.thieuVat++
         continue
@@ -226,20 +228,20 @@ export function apDungBaoGia(pack: Goi, targets: RowTarget[], choices: Quotation
       const item = Object.assign(itemFor(line, vat), targets[dich[line]!]?.theo)
       if (vat !== '') {
         if (isBlank(item.vat)) item.vat = vat
-        else if (so(item.vat) !== vat) done.khacVat++
+        else if (asNumber(item.vat) !== vat) done.khacVat++
       }
       // A price that could not be read leaves the cell empty: the one before it was another quotation's.
       const written = (before: GoodsLine['dg'] = '') => price || (isConverted ? before : '')
       if (cot === 'nt') item.dg = written(item.dg)
       else {
         const column = Number(cot)
-        if (price && laGiaChep(pack, item, column) && laCungTen(pack.ncc.ten, bg.donVi)) item.dg = price
+        if (price && isCopiedPrice(pack, item, column) && isSameFirmName(pack.ncc.ten, bg.donVi)) item.dg = price
         item.g = [0, 1, 2].map((one) => (one === column ? written(item.g?.[one]) : (item.g?.[one] ?? '')))
         if (row.kt) item.kt = [0, 1, 2].map((one) => (one === column ? row.kt : (item.kt?.[one] ?? '')))
       }
       if (price) done.o++
     }
-    const isWhole = bg.items.every((row, line) => dich[line] !== BO_QUA_DONG && !laGiamGia(row))
+    const isWhole = bg.items.every((row, line) => dich[line] !== SKIP_ROW && !isDiscount(row))
     const printed = isWhole && !bg.gomVat && bg.tienHang
     takeSupplier(pack, cot, bg, bg.ngoaiTe ? 0 : printed || offered)
   }
@@ -247,17 +249,22 @@ export function apDungBaoGia(pack: Goi, targets: RowTarget[], choices: Quotation
 }
 
 /** Another firm takes the place: what it doesn't offer would else keep the price of the one before it. */
-function clearColumn({ items }: Goi, column: number) {
+function clearColumn({ items }: ProcurementPackage, column: number) {
   for (const item of items) {
     item.g = [0, 1, 2].map((one) => (one === column ? '' : (item.g?.[one] ?? '')))
     item.kt = [0, 1, 2].map((one) => (one === column ? '' : (item.kt?.[one] ?? '')))
   }
 }
 
-function takeSupplier(pack: Goi, columnKey: string, { donVi, so: number, ngay, ncc }: ReadQuotation, tong: number) {
+function takeSupplier(
+  pack: ProcurementPackage,
+  columnKey: string,
+  { donVi, so: number, ngay, ncc }: ReadQuotation,
+  tong: number,
+) {
   if (columnKey === 'nt') {
     if (donVi && !pack.ncc.ten.trim())
-      Object.assign(pack.ncc, { ten: donVi.toLocaleUpperCase('vi'), ten_thuong: tenGon(donVi) })
+      Object.assign(pack.ncc, { ten: donVi.toLocaleUpperCase('vi'), ten_thuong: tidyCompanyName(donVi) })
     return
   }
   const heads = pack.bao_gia?.length ? pack.bao_gia : []

@@ -4,18 +4,18 @@ import { withBackend } from '#backend/testing'
 import { askAi, fileForAi, jsonOf } from '#utils/server/ai-gateway'
 import { LOI_DAN_AI } from './ai-instructions'
 import { kiemTra } from './checks'
-import { nhaThauTuBaoGia } from './contractors'
+import { contractorFromQuotation } from './contractors'
 import { goiMoi } from './package'
 import { tinhDuToan } from './prices'
 import {
-  apDungBaoGia,
-  chiaLuot,
+  applyQuotations,
+  batchFiles,
   deXuat,
-  giongHoaDon,
-  khacCachTinh,
+  isNamedLikeInvoice,
+  isCountedOtherwise,
   MB,
   tachBaoGia,
-  tepCuaLuot,
+  filesOfQuotation,
 } from './quotation-reading'
 import { chuanHoaBaoGia, ghepDong, kiemBaoGia, suyVatTheoNhom } from './quotations'
 import { chuanHoaLoiVan, thongTinChoAI } from './reason-wording'
@@ -50,12 +50,12 @@ test('three quotations as PDF files give a package its goods, prices, rates and 
     system: LOI_DAN_AI,
     files: await Promise.all(files.map(fileForAi)),
   })
-  const read = tachBaoGia(jsonOf(answer)).map((one) => ({ ...one, tep: tepCuaLuot(one, [0, 1]) }))
+  const read = tachBaoGia(jsonOf(answer)).map((one) => ({ ...one, tep: filesOfQuotation(one, [0, 1]) }))
   for (const one of read) expect(kiemBaoGia(one)).toMatchObject({ vat: [8, 10], canhBao: [] })
 
   const pack = goiMoi(undefined, 'u', '2026-10-01')
   const { targets, choices } = deXuat(pack, read)
-  expect(apDungBaoGia(pack, targets, choices)).toMatchObject({ o: 6, them: 2, khacVat: 0, cot: ['0', '1', '2'] })
+  expect(applyQuotations(pack, targets, choices)).toMatchObject({ o: 6, them: 2, khacVat: 0, cot: ['0', '1', '2'] })
   expect(pack.items).toMatchObject([
     { ten: 'Máy in laser khổ A4, in hai mặt', dvt: 'cái', sl: 4, vat: 8, g: [5_000_000, 5_200_000, 5_100_000] },
     { ten: 'Công lắp đặt', vat: 10, g: [500_000, 500_000, 500_000] },
@@ -76,12 +76,12 @@ test('a price in dollars is none in dong', () => {
   expect(read.map((one) => kiemBaoGia(one).canhBao.join())).toEqual([expect.stringContaining('USD'), ''])
   const pack = goiMoi(undefined, 'u', '2026-10-01')
   const { targets, choices } = deXuat(pack, read)
-  expect(apDungBaoGia(pack, targets, choices)).toMatchObject({ o: 1, ngoaiTe: [1] })
+  expect(applyQuotations(pack, targets, choices)).toMatchObject({ o: 1, ngoaiTe: [1] })
   expect(pack.items).toMatchObject([{ ten: 'Máy photocopy', g: ['', 2450, ''] }])
   expect(pack.bao_gia[0]!.ten).toBe('Hưng Vạn')
   pack.items[0]!.g[0] = 62_000_000 // converted by hand
   const again = deXuat(pack, read)
-  apDungBaoGia(pack, again.targets, again.choices)
+  applyQuotations(pack, again.targets, again.choices)
   expect(pack.items[0]!.g).toEqual([62_000_000, 2450, ''])
 })
 
@@ -90,7 +90,7 @@ test('another firm in the place of one that withdrew gets neither its prices nor
   const goods = (...all: string[]) => all.map((ten) => ({ ten, dvt: 'cái', sl: 1, don_gia: 100, vat_pct: 8 }))
   const take = (don_vi: string, so_tai_khoan: string, items: object[]) => {
     const { targets, choices } = deXuat(pack, tachBaoGia({ don_vi, so_tai_khoan, items }), '0')
-    apDungBaoGia(pack, targets, choices)
+    applyQuotations(pack, targets, choices)
   }
   take('CÔNG TY TNHH HÒA PHÚ', '111', goods('Băng tải', 'Công lắp đặt'))
   Object.assign(pack.ncc, { ten: 'CÔNG TY TNHH HÒA PHÚ' })
@@ -100,7 +100,7 @@ test('another firm in the place of one that withdrew gets neither its prices nor
   take('Công ty TNHH Hòa Phát', '222', goods('Băng tải'))
   expect(pack.items.map(({ g, dg }) => [g[0], dg])).toEqual([[100, 90], ['', '']]) // prettier-ignore
 
-  const account = () => nhaThauTuBaoGia(pack.bao_gia[0]!, []).ncc.tk
+  const account = () => contractorFromQuotation(pack.bao_gia[0]!, []).ncc.tk
   expect(account()).toBe('222')
   pack.bao_gia[0]!.ten = 'Công ty TNHH Hòa Bình'
   expect(account()).toBe('')
@@ -112,13 +112,13 @@ test('a price per metre is none of the whole lot', () => {
   const items = [{ ten: 'Sơn tường kho', dvt: 'm²', sl: 60, don_gia: 1_000_000, vat_pct: 8 }]
   const read = tachBaoGia({ bao_gia: [{ don_vi: 'An Phát', items }] })
   const { targets, choices } = deXuat(pack, read)
-  expect(khacCachTinh(pack.items[0]!, read[0]!.items[0]!)).toBe(true)
-  expect(khacCachTinh({ dvt: 'M2', sl: '60' }, read[0]!.items[0]!)).toBe(false)
+  expect(isCountedOtherwise(pack.items[0]!, read[0]!.items[0]!)).toBe(true)
+  expect(isCountedOtherwise({ dvt: 'M2', sl: '60' }, read[0]!.items[0]!)).toBe(false)
   const ofSums = () => kiemTra(pack, { id: 'a', chiMuc: [], now: '2026-10-01' }).filter(({ noi }) => noi.includes('cộng theo dòng hàng')) // prettier-ignore
-  apDungBaoGia(pack, targets, choices)
+  applyQuotations(pack, targets, choices)
   expect(ofSums()).toMatchObject([{ muc: 'loi', noi: expect.stringContaining('1.000.000 đ, báo giá ghi 60.000.000 đ') }]) // prettier-ignore
   targets[0]!.theo = { dvt: 'm²', sl: 60 }
-  apDungBaoGia(pack, targets, choices)
+  applyQuotations(pack, targets, choices)
   expect([pack.items[0], ofSums()]).toMatchObject([{ dvt: 'm²', sl: 60, g: [1_000_000, '', ''] }, []])
   // Another firm's price of the whole, divided by hand.
   Object.assign(pack.bao_gia![0]!, { tong: 61_000_000 })
@@ -184,7 +184,7 @@ test('prices are taken without tax; rates that a package has are kept, and one c
     tachBaoGia({ don_vi: 'Công ty An', gia_gom_vat: true, items: [{ ten: 'Máy in', sl: 1, don_gia, vat_pct }] })[0]!
   const take = (cot: string, ...read: ReturnType<typeof quotation>[]) => {
     const { targets, choices } = deXuat(pack, read)
-    return apDungBaoGia(pack, targets, choices.map((one) => ({ ...one, cot }))) // prettier-ignore
+    return applyQuotations(pack, targets, choices.map((one) => ({ ...one, cot }))) // prettier-ignore
   }
   expect(take('0', quotation(1_080_000, 8), quotation(5, 8))).toMatchObject({ o: 1, khacVat: 1, trungCot: [2] })
   expect(take('1', quotation(1_080_000, null))).toMatchObject({ o: 0, thieuVat: 1 })
@@ -208,10 +208,10 @@ test('prices are taken without tax; rates that a package has are kept, and one c
 
 test('files go to the AI in parts that it takes; invoices are noticed by their names', () => {
   const sizes = (count: number, size: number) => Array.from({ length: count }, () => ({ size: size * MB }))
-  expect(chiaLuot(sizes(6, 3)).map(({ length }) => length)).toEqual([4, 2])
-  expect(chiaLuot(sizes(5, 5)).map(({ length }) => length)).toEqual([3, 2])
+  expect(batchFiles(sizes(6, 3)).map(({ length }) => length)).toEqual([4, 2])
+  expect(batchFiles(sizes(5, 5)).map(({ length }) => length)).toEqual([3, 2])
   const names = ['Hoá_đơn 7.pdf', 'Biên lai.pdf', 'INVOICE-1.pdf', 'bao gia.pdf']
-  expect(names.map(giongHoaDon)).toEqual([true, true, true, false])
+  expect(names.map(isNamedLikeInvoice)).toEqual([true, true, true, false])
 })
 
 test('wordings of the AI are brought into form; what the person never gave is told', () => {

@@ -3,7 +3,7 @@ import type { Contractor, GoodsLine } from '#records/procurement'
 import { round, sum } from '#utils/numbers'
 import { codeKey, oneLine } from '#utils/text'
 import { boDau, doGiongTen } from './names'
-import { dinhDangSo, lamTron, pct, so } from './numbers'
+import { dinhDangSo, lamTron, percentOf, asNumber } from './numbers'
 
 export interface QuotedRow {
   ten: string
@@ -54,7 +54,7 @@ const foreign = (currency: string) => (/^(|VN[DĐ]|[Đ₫]|ĐỒNG)$/.test(curre
 
 export function chuanHoaBaoGia(raw: Raw): ReadQuotation {
   const includesTax = raw.gia_gom_vat === true
-  const amount = (value: unknown) => (value == null ? null : so(value))
+  const amount = (value: unknown) => (value == null ? null : asNumber(value))
   const code = (value: unknown) => codeKey(text(value))
   return {
     donVi: line(raw.don_vi),
@@ -64,24 +64,24 @@ export function chuanHoaBaoGia(raw: Raw): ReadQuotation {
     gomVat: includesTax,
     items: listOf(raw.items)
       .map((row) => {
-        const vat = pct(row.vat_pct)
-        const price = so(row.don_gia)
+        const vat = percentOf(row.vat_pct)
+        const price = asNumber(row.don_gia)
         return {
           ten: line(row.ten),
           dvt: line(row.dvt),
-          sl: so(row.sl),
+          sl: asNumber(row.sl),
           dg: includesTax && vat !== null ? lamTron(price / (1 + vat / 100)) : price,
           dgGom: includesTax ? price : null,
-          tt: so(row.thanh_tien),
+          tt: asNumber(row.thanh_tien),
           vat,
           kt: text(row.ky_thuat).replace(/[^\S\r\n]+/g, ' '),
         }
       })
       .filter(({ ten }) => ten),
     vatNhom: listOf(raw.vat_nhom).map((tax) => ({
-      pct: pct(tax.pct) ?? 0,
-      coSo: isBlank(tax.co_so) ? null : so(tax.co_so),
-      tien: so(tax.tien),
+      pct: percentOf(tax.pct) ?? 0,
+      coSo: isBlank(tax.co_so) ? null : asNumber(tax.co_so),
+      tien: asNumber(tax.tien),
     })),
     ncc: {
       dc: line(raw.dia_chi),
@@ -102,7 +102,7 @@ export function chuanHoaBaoGia(raw: Raw): ReadQuotation {
 
 const money = ({ dg, sl }: QuotedRow) => lamTron(dg * sl)
 /** A discount: it stands among the goods and is none. */
-export const laGiamGia = (row: QuotedRow) => money(row) < 0
+export const isDiscount = (row: QuotedRow) => money(row) < 0
 const MOST_ROWS = 24
 /** Of placements that are tried. Past it nobody can say that there is only one, and the page must not stand still. */
 const MOST_TRIES = 300_000
@@ -178,7 +178,7 @@ export function kiemBaoGia(bg: ReadQuotation): QuotationCheck {
   const taxOf = (base: number, rate: number) => lamTron((base * rate) / 100)
 
   for (const [at, row] of items.entries())
-    if (laGiamGia(row))
+    if (isDiscount(row))
       warnings.push(
         `Dòng ${at + 1} (${row.ten}) là khoản giảm ${show(-rows[at]!)} đ, không phải hàng hoá — trừ vào đơn giá các dòng được giảm.`,
       )
@@ -245,7 +245,7 @@ export function ghepDong(itemsCo: Named[], dongBg: Named[]): number[] {
     itemsCo.flatMap((one, item) => {
       const alike = doGiongTen(one.ten, line.ten)
       if (alike < 0.5) return []
-      const sameCount = so(one.sl) > 0 && Math.abs(so(one.sl) - so(line.sl)) < 1e-9
+      const sameCount = asNumber(one.sl) > 0 && Math.abs(asNumber(one.sl) - asNumber(line.sl)) < 1e-9
       const sameUnit = boDau(one.dvt) !== '' && boDau(one.dvt) === boDau(line.dvt)
       return { row, item, score: round(alike + (sameCount ? 0.3 : 0) + (sameUnit ? 0.1 : 0), 9) }
     }),

@@ -1,5 +1,5 @@
 // The reason in the request letter, worded by the AI: what it is told, and how its answer is taken.
-import type { Goi } from '#records/procurement'
+import type { ProcurementPackage } from '#records/procurement'
 
 /** Leads into the request letter's list. `lyDoPhatSinh` takes it off again. */
 const CUOI = 'với các nội dung cụ thể như sau:'
@@ -10,10 +10,11 @@ export interface WordingWish {
   /** What the person wants changed in it. */
   yeuCau?: string
 }
-type Worded = Pick<Goi, 'ten_goi' | 'mo_ta' | 'dia_diem' | 'items'>
+type Worded = Pick<ProcurementPackage, 'ten_goi' | 'mo_ta' | 'dia_diem' | 'items'>
 
 const oneLine = (value: unknown) => (typeof value === 'string' ? value.replace(/\s+/g, ' ').trim() : '')
-const namesOf = ({ items }: Pick<Goi, 'items'>) => (items ?? []).map(({ ten }) => (ten ?? '').trim()).filter(Boolean)
+const namesOf = ({ items }: Pick<ProcurementPackage, 'items'>) =>
+  (items ?? []).map(({ ten }) => (ten ?? '').trim()).filter(Boolean)
 const MOST_NAMES = 25
 
 export function thongTinChoAI(

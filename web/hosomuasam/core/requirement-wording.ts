@@ -1,10 +1,14 @@
 // The column "Yêu cầu kỹ thuật" of the invitation to quote: what the AI is asked, how its answer is taken, what is missing.
-import type { Finding, Goi } from '#records/procurement'
+import type { Finding, ProcurementPackage } from '#records/procurement'
 import { dinhDangSo } from './numbers'
 import { ycKyThuat } from './requirements'
 
 /** Names all goods with what the quotations say of them. */
-export function deBaiYcKt({ ten_goi, items, bao_gia }: Pick<Goi, 'ten_goi' | 'items' | 'bao_gia'>): string {
+export function deBaiYcKt({
+  ten_goi,
+  items,
+  bao_gia,
+}: Pick<ProcurementPackage, 'ten_goi' | 'items' | 'bao_gia'>): string {
   const blocks = items.map(({ ten, dvt, sl, kt }, at) => {
     const said = (kt ?? []).flatMap((text, j) =>
       text?.trim() ? `   · ${bao_gia?.[j]?.ten?.trim() || `Báo giá ${j + 1}`} ghi: ${text.trim()}` : [],
@@ -29,7 +33,7 @@ export function chuanHoaYcKt(raw: unknown, n: number): string[] {
   return found
 }
 
-export function kiemYcKyThuat(g: Goi): Finding[] {
+export function kiemYcKyThuat(g: ProcurementPackage): Finding[] {
   const items = (g.items ?? []).filter(({ ten }) => ten.trim())
   if (g.hinh_thuc === 'duoi_50' || !items.length) return []
   const { j, yc } = ycKyThuat({ ...g, items })

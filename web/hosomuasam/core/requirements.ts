@@ -1,6 +1,6 @@
 // Which quotation is the best one, and the technical requirements that quotations give for lines without their own.
-import type { Goi } from '#records/procurement'
-import { so } from './numbers'
+import type { ProcurementPackage } from '#records/procurement'
+import { asNumber } from './numbers'
 import { tinhHopDong } from './prices'
 
 export interface RankedQuotation {
@@ -15,13 +15,13 @@ export interface RankedQuotation {
   thapNhat: boolean
 }
 
-type Quoted = Pick<Goi, 'items' | 'bao_gia' | 'vat_pct'>
+type Quoted = Pick<ProcurementPackage, 'items' | 'bao_gia' | 'vat_pct'>
 
 export function luaChonNhaThau({ items, bao_gia, vat_pct }: Quoted): RankedQuotation[] {
   const all = bao_gia.flatMap((head, j) => {
     const ten = (head?.ten ?? '').trim()
     if (!ten) return []
-    const du = items.length > 0 && items.every(({ g }) => so(g?.[j]) > 0)
+    const du = items.length > 0 && items.every(({ g }) => asNumber(g?.[j]) > 0)
     const priced = () =>
       tinhHopDong(
         items.map((line) => ({ ...line, dg: line.g[j]! })),

@@ -1,17 +1,17 @@
 // The AI's reading of a signed copy: what it is told about the package, and its answer in the form that is stored.
 import { NHAN_NCC } from '#hosomuasam/constants'
-import type { Contractor, Goi, PlanCell, SignedReading } from '#records/procurement'
+import type { Contractor, ProcurementPackage, PlanCell, SignedReading } from '#records/procurement'
 import { isDay } from '#utils/dates'
 import { oneLine } from '#utils/text'
 import { duLieuVanBan } from './document-data'
 import type { PackageDocument } from './document-sets'
-import { dinhDangSo, so } from './numbers'
+import { dinhDangSo, asNumber } from './numbers'
 
 const LINES = 40
 const APP_TEXT = 60_000
 
 /** `appText`: the words of the document as the app prints it now, to compare the wording. */
-export function thongTinDaKy(pack: Goi, paper: PackageDocument, appText = ''): string {
+export function thongTinDaKy(pack: ProcurementPackage, paper: PackageDocument, appText = ''): string {
   const { ncc_ten_thuong, ncc_ten, dt_tc, hd_gia } = duLieuVanBan(pack)
   const goods = (pack.items ?? [])
     .slice(0, LINES)
@@ -43,18 +43,18 @@ const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []
 const recordsOf = (value: unknown) => listOf(value).filter(isRecord)
 const text = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '')
 const line = (value: unknown) => oneLine(text(value))
-const number = (value: unknown) => (text(value) ? so(value) : null)
+const number = (value: unknown) => (text(value) ? asNumber(value) : null)
 const day = (value: unknown) => (isDay(text(value)) ? text(value) : null)
 const texts = (value: unknown) => listOf(value).map(text).filter(Boolean)
 const pairs = (value: unknown) =>
   recordsOf(value).flatMap(({ cu, moi }) => (text(cu) ? [{ cu: text(cu), moi: text(moi) }] : []))
 
-export const O_NCC = ['ten', ...Object.keys(NHAN_NCC)] as (keyof Contractor)[]
-export const O_KHLCNT: PlanCell[] = ['ht', 'pt', 'tg_tc', 'bat_dau', 'loai_hd', 'tg_goi', 'tuy_chon']
+export const CONTRACTOR_FIELDS = ['ten', ...Object.keys(NHAN_NCC)] as (keyof Contractor)[]
+export const PLAN_FIELDS: PlanCell[] = ['ht', 'pt', 'tg_tc', 'bat_dau', 'loai_hd', 'tg_goi', 'tuy_chon']
 
 function contractor(value: unknown): SignedReading['ncc'] {
   if (!isRecord(value)) return null
-  const read = Object.fromEntries(O_NCC.map((key) => [key, line(value[key])]))
+  const read = Object.fromEntries(CONTRACTOR_FIELDS.map((key) => [key, line(value[key])]))
   return Object.values(read).some(Boolean) ? read : null
 }
 
@@ -77,7 +77,7 @@ export function chuanHoaDaKy(answer: unknown): SignedReading {
       .map((row) => ({
         ten: line(row.ten),
         dvt: line(row.dvt),
-        sl: so(row.sl),
+        sl: asNumber(row.sl),
         dg: number(row.don_gia),
         tt: number(row.thanh_tien),
       }))
@@ -86,7 +86,7 @@ export function chuanHoaDaKy(answer: unknown): SignedReading {
     tg: number(a.tg_thuc_hien_ngay),
     bh: number(a.bh_thang),
     khlcnt: isRecord(plan)
-      ? (Object.fromEntries(O_KHLCNT.map((key) => [key, plan[key] == null ? null : line(plan[key])])) as Record<
+      ? (Object.fromEntries(PLAN_FIELDS.map((key) => [key, plan[key] == null ? null : line(plan[key])])) as Record<
           PlanCell,
           string | null
         >)

@@ -1,30 +1,34 @@
 // Is a document validly signed? Told from its signed copy's reading and the package, each time anew.
 import { KY_THEO_VB, SO_TRONG } from '#hosomuasam/constants'
-import type { Finding, Goi, SignedCopy, SignedReading } from '#records/procurement'
+import type { Finding, ProcurementPackage, SignedCopy, SignedReading } from '#records/procurement'
 import { PAPER_DAY } from '#records/procurement-held'
 import { showDay } from '#utils/dates'
 import { faultOf } from '#utils/documents/declared'
 import { sum } from '#utils/numbers'
 import { bareNumber, cungNguoi, demDaKy, type Difference, doiChieuDaKy, ghepDongKy, tenChuan } from './collation'
-import { ddmm } from './dates'
+import { dayFirst } from './dates'
 import { type DocumentData, duLieuVanBan, type SignatureRow } from './document-data'
-import { moiVanBan, type PackageDocument, vanBanCuaGoi } from './document-sets'
-import { khacHetHang } from './independence'
+import { everyDocument, type PackageDocument, vanBanCuaGoi } from './document-sets'
+import { shareNoGoods } from './independence'
 import { boDau } from './names'
 import { dinhDangSo } from './numbers'
-import { chiaDotHieuLuc, dotTamUng, duGiaNhaThau, tinhDuToan, tinhHopDong } from './prices'
+import { chiaDotHieuLuc, advanceInstalment, hasContractPrices, tinhDuToan, tinhHopDong } from './prices'
 import { chuanHoaDaKy } from './signed-reading'
 
 /** Null for none, and for packages that were only marked as signed. */
-export function banKyCua({ da_ky }: Pick<Goi, 'da_ky'>, template: string): SignedCopy | null {
+export function signedCopyOf({ da_ky }: Pick<ProcurementPackage, 'da_ky'>, template: string): SignedCopy | null {
   const copy = da_ky?.[template]
   return copy && typeof copy === 'object' && copy.tep?.length ? copy : null
 }
 
 /** Readings of earlier versions lack fields. */
-export const docDuKy = (reading: Partial<SignedReading>): SignedReading => ({ ...chuanHoaDaKy({}), ...reading })
+export const wholeReading = (reading: Partial<SignedReading>): SignedReading => ({ ...chuanHoaDaKy({}), ...reading })
 
-export function nguoiPhaiKy(pack: Goi, paper: PackageDocument, data: DocumentData = duLieuVanBan(pack)): string[] {
+export function nguoiPhaiKy(
+  pack: ProcurementPackage,
+  paper: PackageDocument,
+  data: DocumentData = duLieuVanBan(pack),
+): string[] {
   const values = data as unknown as Record<string, unknown>
   const keys =
     paper.ngay === 'ttdt'
@@ -53,7 +57,7 @@ export const khopLoaiVb = ({ ngay }: PackageDocument, { khop_loai, loai }: Signe
   khop_loai || (ngay === 'dn' && /to trinh|de xuat|de nghi|chu truong/.test(boDau(loai)))
 
 /** The approval on the e-office that takes the place of the leadership's signature on the request letter; '' for none. */
-function duyetEoffice(pack: Goi, copy: SignedCopy | null): string {
+function duyetEoffice(pack: ProcurementPackage, copy: SignedCopy | null): string {
   const approved = copy?.duyet_eoffice
   if (approved) {
     const { vb, boi_ten, luc } = approved
@@ -64,8 +68,8 @@ function duyetEoffice(pack: Goi, copy: SignedCopy | null): string {
   }
   for (const paper of vanBanCuaGoi(pack)) {
     if (paper.ngay !== 'tm' && paper.ngay !== 'yc') continue
-    const reading = banKyCua(pack, paper.khuon)?.ai
-    if (!reading || !khopLoaiVb(paper, docDuKy(reading))) continue
+    const reading = signedCopyOf(pack, paper.khuon)?.ai
+    if (!reading || !khopLoaiVb(paper, wholeReading(reading))) continue
     const signer = reading.nguoi_ky?.find(({ chuc_danh }) => boDau(chuc_danh).includes('giam doc'))
     if (signer) return `Duyệt trên eOffice — căn cứ: “${paper.ten}” do ${signer.chuc_danh} ${signer.ten} ký`
   }
@@ -73,12 +77,16 @@ function duyetEoffice(pack: Goi, copy: SignedCopy | null): string {
 }
 
 /** The latest later document from which the package was corrected in all that differs. */
-function banSauDaDoi(pack: Goi, paper: PackageDocument, differences: Difference[]): PackageDocument | null {
+function banSauDaDoi(
+  pack: ProcurementPackage,
+  paper: PackageDocument,
+  differences: Difference[],
+): PackageDocument | null {
   const set = vanBanCuaGoi(pack)
   const later = set.slice(set.findIndex(({ khuon }) => khuon === paper.khuon) + 1).reverse()
   return (
     later.find(({ khuon }) => {
-      const applied = banKyCua(pack, khuon)?.ap_dung
+      const applied = signedCopyOf(pack, khuon)?.ap_dung
       if (!applied?.ds?.length || applied.hoan_tac) return false
       return differences.every(({ path }) => {
         const sought = path?.replace(/[+-]$/, '')
@@ -95,9 +103,9 @@ function isOddDay({ path, gt }: Difference) {
 }
 
 /** None of its goods are the package's: it would bring the goods, the contractor and the account of another one. */
-export const laCuaGoiKhac = ({ items }: Pick<Goi, 'items'>, reading: Pick<SignedReading, 'items'>) =>
+export const isOfOtherPackage = ({ items }: Pick<ProcurementPackage, 'items'>, reading: Pick<SignedReading, 'items'>) =>
   ghepDongKy(items, reading.items).every((place) => place < 0) &&
-  khacHetHang(
+  shareNoGoods(
     items.map(({ ten }) => ten),
     reading.items.map(({ ten }) => ten),
   )
@@ -106,16 +114,16 @@ export const laCuaGoiKhac = ({ items }: Pick<Goi, 'items'>, reading: Pick<Signed
  * Is it taken over unless somebody says otherwise? Not what a later signed copy has changed since; nor is a line dropped
  * with its prices.
  */
-export const isProposed = (pack: Goi, paper: PackageDocument, difference: Difference) =>
+export const isProposed = (pack: ProcurementPackage, paper: PackageDocument, difference: Difference) =>
   difference.path !== 'items-' &&
   !isOddDay(difference) &&
   !banSauDaDoi(pack, paper, [difference]) &&
-  !laCuaGoiKhac(pack, docDuKy(banKyCua(pack, paper.khuon)?.ai ?? {}))
+  !isOfOtherPackage(pack, wholeReading(signedCopyOf(pack, paper.khuon)?.ai ?? {}))
 
 const LEADERSHIP = 'lãnh đạo duyệt (TGĐ / Phó TGĐ) — hoặc xác nhận đã duyệt trên eOffice'
 
 /** Whose signature the copy lacks. */
-export const chuaKy = ({ nguoi_ky, o_ky_trong }: SignedReading, names: readonly string[]) =>
+export const missingSignatures = ({ nguoi_ky, o_ky_trong }: SignedReading, names: readonly string[]) =>
   names.filter(
     (name) =>
       !nguoi_ky.some(({ ten }) => cungNguoi(ten, name)) ||
@@ -123,11 +131,15 @@ export const chuaKy = ({ nguoi_ky, o_ky_trong }: SignedReading, names: readonly 
   )
 
 /** `printed`: the package's document data, for callers that ask for many documents. */
-export function trangThaiBanKy(pack: Goi, paper: PackageDocument, printed = () => duLieuVanBan(pack)): SignedStatus {
-  const copy = banKyCua(pack, paper.khuon)
+export function trangThaiBanKy(
+  pack: ProcurementPackage,
+  paper: PackageDocument,
+  printed = () => duLieuVanBan(pack),
+): SignedStatus {
+  const copy = signedCopyOf(pack, paper.khuon)
   if (!copy) return { ma: 'chua', nhan: 'Chưa tải bản đã ký' }
   if (!copy.ai) return { ma: 'cho_doc', nhan: 'Chờ AI đọc bản ký' }
-  const reading = docDuKy(copy.ai)
+  const reading = wholeReading(copy.ai)
   if (!khopLoaiVb(paper, reading)) return { ma: 'sai_loai', nhan: `Bản tải lên không phải “${paper.ten}”` }
   if (!reading.co_chu_ky) return { ma: 'thieu_ky', nhan: 'Không thấy chữ ký trên bản tải lên', thieu: [] }
 
@@ -142,8 +154,8 @@ export function trangThaiBanKy(pack: Goi, paper: PackageDocument, printed = () =
       if (!approval) missing.push(LEADERSHIP)
     }
   } else {
-    const wasComplete = !!copy.phai_ky?.length && !chuaKy(reading, copy.phai_ky).length
-    missing = wasComplete ? [] : chuaKy(reading, nguoiPhaiKy(pack, paper, data))
+    const wasComplete = !!copy.phai_ky?.length && !missingSignatures(reading, copy.phai_ky).length
+    missing = wasComplete ? [] : missingSignatures(reading, nguoiPhaiKy(pack, paper, data))
     if (paper.ngay === 'dn' && missing.includes(data.tgd)) {
       approval = duyetEoffice(pack, copy)
       if (approval) missing = missing.filter((name) => name !== data.tgd)
@@ -174,16 +186,19 @@ export function trangThaiBanKy(pack: Goi, paper: PackageDocument, printed = () =
 const PAYEE = ['ncc.ten', 'ncc.tk', 'ncc.nh']
 
 /** A signed document of the kind that it should be, as it was read. */
-function readSigned(pack: Goi, code: string) {
+function readSigned(pack: ProcurementPackage, code: string) {
   const paper = vanBanCuaGoi(pack).find(({ ngay }) => ngay === code)
-  const copy = paper && banKyCua(pack, paper.khuon)
-  const reading = copy?.ai && docDuKy(copy.ai)
+  const copy = paper && signedCopyOf(pack, paper.khuon)
+  const reading = copy?.ai && wholeReading(copy.ai)
   return reading && khopLoaiVb(paper!, reading) ? { paper: paper!, reading } : undefined
 }
 
 /** The advance as it was paid: by its signed request, whatever the contract's price became since. */
-export function tamUngDaKy<Part extends { so: number; tien: number }>(parts: readonly Part[], pack: Goi) {
-  const advance = dotTamUng(parts, pack)
+export function advanceAsSigned<Part extends { so: number; tien: number }>(
+  parts: readonly Part[],
+  pack: ProcurementPackage,
+) {
+  const advance = advanceInstalment(parts, pack)
   const signed = readSigned(pack, 'tu')?.reading.tong_tien
   if (!advance || !signed) return advance
   // The contract's price stands on the request, too: the AI may have read that.
@@ -195,23 +210,23 @@ export function tamUngDaKy<Part extends { so: number; tien: number }>(parts: rea
  * What is paid before the last instalment: the advance and the others, by the price of the signed contract where it was read.
  * Goods that went back lower the package's own price, not what was paid.
  */
-export function dotTraTruoc(pack: Goi) {
+export function earlierPayments(pack: ProcurementPackage) {
   const price = readSigned(pack, 'hd')?.reading.tong_tien || tinhHopDong(pack.items, pack.vat_pct).gia
   const all = chiaDotHieuLuc(price, pack.hd)
-  const tamUng = tamUngDaKy(all, pack)
+  const tamUng = advanceAsSigned(all, pack)
   return { tamUng, khac: all.slice(0, -1).filter((one) => one.so !== tamUng?.so) }
 }
 
 /** The estimate that was approved, in dong; 0 where no signed approval was read. */
-export const duToanDaKy = (pack: Goi): number => readSigned(pack, 'qddt')?.reading.tong_tien ?? 0
+export const approvedEstimate = (pack: ProcurementPackage): number => readSigned(pack, 'qddt')?.reading.tong_tien ?? 0
 
 /** Money goes by the signed contract: a sum, a name or an account that the package states otherwise by now. */
-export function kiemHopDongDaKy(pack: Goi): Finding[] {
+export function checkSignedContract(pack: ProcurementPackage): Finding[] {
   const signed = readSigned(pack, 'hd')
   if (!signed) return []
   const { paper, reading } = signed
   // It is asked at each key: all other printed values take longer than all checks together.
-  const hd_gia = duGiaNhaThau(pack) ? dinhDangSo(tinhHopDong(pack.items, pack.vat_pct).gia) : SO_TRONG
+  const hd_gia = hasContractPrices(pack) ? dinhDangSo(tinhHopDong(pack.items, pack.vat_pct).gia) : SO_TRONG
   const found = doiChieuDaKy(pack, paper, reading, { hd_gia })
   const changes = found.filter(({ muc }) => muc === 'khac')
   if (changes.length && banSauDaDoi(pack, paper, changes)) return []
@@ -225,9 +240,9 @@ export function kiemHopDongDaKy(pack: Goi): Finding[] {
 }
 
 /** What was approved is what was signed: quotations that are changed afterwards move the package's own estimate. */
-export function kiemDuToanDaKy(pack: Goi): Finding[] {
-  const approved = duToanDaKy(pack)
-  if (!approved || !duGiaNhaThau(pack)) return []
+export function checkSignedEstimate(pack: ProcurementPackage): Finding[] {
+  const approved = approvedEstimate(pack)
+  if (!approved || !hasContractPrices(pack)) return []
   const { gia } = tinhHopDong(pack.items, pack.vat_pct)
   // Above both, it is told by the package's own prices.
   if (gia <= approved + 0.5 || gia > tinhDuToan(pack.items, pack.vat_pct).tc) return []
@@ -236,9 +251,9 @@ export function kiemDuToanDaKy(pack: Goi): Finding[] {
 }
 
 /** A supplier may ask for more once he has been chosen: what the leadership approved is the price of its signed decision. */
-export function kiemKetQuaDaKy(pack: Goi): Finding[] {
+export function checkSignedResult(pack: ProcurementPackage): Finding[] {
   const approved = readSigned(pack, 'qdkq')?.reading.tong_tien
-  if (!approved || !duGiaNhaThau(pack)) return []
+  if (!approved || !hasContractPrices(pack)) return []
   // Where the package departs from a signed contract, that is told by itself.
   const gia = readSigned(pack, 'hd')?.reading.tong_tien || tinhHopDong(pack.items, pack.vat_pct).gia
   if (gia <= approved + 0.5) return []
@@ -247,14 +262,14 @@ export function kiemKetQuaDaKy(pack: Goi): Finding[] {
 }
 
 /** Under another procedure its papers are drawn up anew: they would bear the numbers of those that are signed already. */
-export function kiemSoDaKy(pack: Goi): Finding[] {
+export function checkSignedNumbers(pack: ProcurementPackage): Finding[] {
   const own = vanBanCuaGoi(pack)
-  const former = moiVanBan(pack).filter(({ khuon }) => !own.some((paper) => paper.khuon === khuon))
+  const former = everyDocument(pack).filter(({ khuon }) => !own.some((paper) => paper.khuon === khuon))
   return own.flatMap(({ khuon, ten, so: code, ngay }): Finding[] => {
-    const number = code && !banKyCua(pack, khuon) && bareNumber(pack.so[code])
+    const number = code && !signedCopyOf(pack, khuon) && bareNumber(pack.so[code])
     if (!number || !pack.ngay[ngay!]) return []
     const taken = former.find((paper) => {
-      const reading = paper.so === code && banKyCua(pack, paper.khuon)?.ai
+      const reading = paper.so === code && signedCopyOf(pack, paper.khuon)?.ai
       if (!reading || bareNumber(reading.so) !== number) return false
       return !reading.ngay || reading.ngay.slice(0, 4) === pack.ngay[ngay!]!.slice(0, 4)
     })
@@ -265,12 +280,12 @@ export function kiemSoDaKy(pack: Goi): Finding[] {
 }
 
 /** Deadlines that signed letters state otherwise than the package, and readings that are too old to tell. */
-export function kiemHanBanKy(pack: Goi): Finding[] {
+export function kiemHanBanKy(pack: ProcurementPackage): Finding[] {
   const findings: Finding[] = []
   const add = (muc: Finding['muc'], nhom: string, noi: string) => findings.push({ muc, nhom, noi })
   const again = 'bấm 🔍 ở cột Bản ký (thẻ Văn bản) → “🔄 Cho AI đọc lại”'
   for (const paper of vanBanCuaGoi(pack)) {
-    const reading = banKyCua(pack, paper.khuon)?.ai
+    const reading = signedCopyOf(pack, paper.khuon)?.ai
     if (!reading) continue
     if (paper.ngay === 'tm' || paper.ngay === 'yc') {
       const [name, own] = paper.ngay === 'tm' ? ['thư mời báo giá', pack.tm.han] : ['yêu cầu báo giá', pack.yc_han]
@@ -278,13 +293,13 @@ export function kiemHanBanKy(pack: Goi): Finding[] {
         add(
           'luuy',
           'Ngày',
-          `Bản ký ${name} được AI đọc trước khi app đọc HẠN CHÓT nhận báo giá — ${again} để đối chiếu hạn chót app đang ghi (${ddmm(own) || 'chưa ghi'}) với bản đã ký.`,
+          `Bản ký ${name} được AI đọc trước khi app đọc HẠN CHÓT nhận báo giá — ${again} để đối chiếu hạn chót app đang ghi (${dayFirst(own) || 'chưa ghi'}) với bản đã ký.`,
         )
       else if (reading.han && reading.han !== own)
         add(
           'loi',
           'Ngày',
-          `Hạn chót nhận báo giá trên bản ký ${name} là ${ddmm(reading.han)}${reading.han_gio ? `, ${reading.han_gio}` : ''} nhưng app ghi ${ddmm(own) || '(chưa ghi)'} — bấm 🔍 ở cột Bản ký rồi Áp dụng.`,
+          `Hạn chót nhận báo giá trên bản ký ${name} là ${dayFirst(reading.han)}${reading.han_gio ? `, ${reading.han_gio}` : ''} nhưng app ghi ${dayFirst(own) || '(chưa ghi)'} — bấm 🔍 ở cột Bản ký rồi Áp dụng.`,
         )
     }
     if (pack.hinh_thuc === 'chi_dinh' && paper.ngay === 'ttdt' && !('khlcnt' in reading))

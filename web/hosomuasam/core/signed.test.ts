@@ -1,8 +1,8 @@
 import { describe, expect, test } from 'vitest'
-import type { Goi, LessonRecord, SignedCopy, SignedReading } from '#records/procurement'
+import type { ProcurementPackage, LessonRecord, SignedCopy, SignedReading } from '#records/procurement'
 import { kiemTra } from './checks'
 import { chuanGio, cungNguoi, type Difference, doiChieuDaKy, ghepDongKy } from './collation'
-import { apCauChu, apMucDaKy, ghiApDung, hoanTacDaKy, oAoCuaGoi } from './corrections'
+import { apCauChu, apMucDaKy, ghiApDung, undoApplied, oAoCuaGoi } from './corrections'
 import { duLieuVanBan } from './document-data'
 import { boVanBan } from './document-sets'
 import { banGhiKinhNghiem, phoBien, tongHopKinhNghiem } from './lessons'
@@ -14,24 +14,24 @@ import { tinhHopDong } from './prices'
 import { chuanHoaDaKy, thongTinDaKy } from './signed-reading'
 import { oCuaLoi } from './findings'
 import {
-  dotTraTruoc,
+  earlierPayments,
   isProposed,
-  kiemDuToanDaKy,
+  checkSignedEstimate,
   kiemHanBanKy,
-  kiemHopDongDaKy,
-  kiemKetQuaDaKy,
-  kiemSoDaKy,
+  checkSignedContract,
+  checkSignedResult,
+  checkSignedNumbers,
   nguoiPhaiKy,
   trangThaiBanKy,
 } from './signed-status'
 import { xepSuaDoi } from './wording'
 
-const pack = (more: Partial<Goi> = {}): Goi => {
+const pack = (more: Partial<ProcurementPackage> = {}): ProcurementPackage => {
   const { items, ten_goi, ...sample } = duLieuTapDuot('2026-10-20')
   const lines = items.map((line) => ({ ...line, dg: line.g[0]! }))
   return { ...goiMoi(undefined, 'u', '2026-10-20'), ...sample, items: lines, ten_goi, tap: false, ...more }
 }
-const vb = (pack: Goi, code: string) => boVanBan(pack).find(({ ngay }) => ngay === code)!
+const vb = (pack: ProcurementPackage, code: string) => boVanBan(pack).find(({ ngay }) => ngay === code)!
 const signedBy = (...names: string[]) => names.map((ten) => ({ chuc_danh: 'Trưởng phòng', ten }))
 const read = (more: Partial<SignedReading> = {}) => ({ ...chuanHoaDaKy({}), ...more })
 const copy = (ai?: Partial<SignedReading>, more: Partial<SignedCopy> = {}): SignedCopy => ({
@@ -42,7 +42,12 @@ const copy = (ai?: Partial<SignedReading>, more: Partial<SignedCopy> = {}): Sign
   ...more,
 })
 /** The document signed by everybody, unless told otherwise. */
-function sign(pack: Goi, code: string, more: Partial<SignedReading> = {}, extra: Partial<SignedCopy> = {}) {
+function sign(
+  pack: ProcurementPackage,
+  code: string,
+  more: Partial<SignedReading> = {},
+  extra: Partial<SignedCopy> = {},
+) {
   const document = vb(pack, code)
   pack.da_ky[document.khuon] = copy(read({ nguoi_ky: signedBy(...nguoiPhaiKy(pack, document)), ...more }), extra)
   return trangThaiBanKy(pack, document)
@@ -159,14 +164,14 @@ test('what would be paid otherwise than the signed contract says is told', () =>
   const total = tinhHopDong(purchase.items, 8).gia
   const ncc = { ten: 'Công ty An Phát', tk: '00110022' } as SignedReading['ncc']
   sign(purchase, 'hd', { tong_tien: total, ncc })
-  expect(kiemHopDongDaKy(purchase)).toEqual([])
+  expect(checkSignedContract(purchase)).toEqual([])
   purchase.items[0]!.vat = 10 // neither a quantity nor a price
   purchase.ncc.tk = '0099'
-  const [found] = kiemHopDongDaKy(purchase)
+  const [found] = checkSignedContract(purchase)
   expect(found).toMatchObject({ muc: 'loi', noi: expect.stringContaining(dinhDangSo(total)) })
   expect(found!.noi).toContain('00110022, app ghi 0099')
   purchase.items[0]!.sl = 1 // the others went back, but half of the whole price was paid
-  expect(dotTraTruoc(purchase).tamUng!.tien).toBe(Math.round(total / 2000) * 1000)
+  expect(earlierPayments(purchase).tamUng!.tien).toBe(Math.round(total / 2000) * 1000)
   const paid = Math.round(total / 2000) * 1000 - 519_000 // the contract's quantity was corrected after the advance
   purchase.items[0]!.sl = 6
   expect(sign(purchase, 'tu', { tong_tien: paid })).toMatchObject({ ma: 'hop_le', luuy: 1 })
@@ -179,10 +184,12 @@ test('quotations changed after the approval do not raise what was approved', () 
   const purchase = pack({ vat_pct: 8 })
   const contract = tinhHopDong(purchase.items, 8).gia
   sign(purchase, 'qddt', { tong_tien: contract })
-  expect(kiemDuToanDaKy(purchase)).toEqual([])
+  expect(checkSignedEstimate(purchase)).toEqual([])
   for (const line of purchase.items) line.g = [9_000_000, 9_000_000, 9_000_000]
   purchase.items[0]!.dg = 2_000_000
-  expect(kiemDuToanDaKy(purchase)).toMatchObject([{ muc: 'loi', noi: expect.stringContaining(dinhDangSo(contract)) }])
+  expect(checkSignedEstimate(purchase)).toMatchObject([
+    { muc: 'loi', noi: expect.stringContaining(dinhDangSo(contract)) },
+  ])
   // Nor do they lower it.
   for (const line of purchase.items) line.g = [1, 1, 1]
   purchase.items[0]!.dg = 1
@@ -197,11 +204,13 @@ test('a supplier who asks for more after the decision is told, though the estima
   const purchase = pack({ vat_pct: 8 })
   const approved = tinhHopDong(purchase.items, 8).gia
   sign(purchase, 'qdkq', { tong_tien: approved })
-  expect(kiemKetQuaDaKy(purchase)).toEqual([])
+  expect(checkSignedResult(purchase)).toEqual([])
   purchase.items[0]!.dg = Number(purchase.items[0]!.dg) + 1000
-  expect(kiemKetQuaDaKy(purchase)).toMatchObject([{ muc: 'loi', noi: expect.stringContaining(dinhDangSo(approved)) }])
+  expect(checkSignedResult(purchase)).toMatchObject([
+    { muc: 'loi', noi: expect.stringContaining(dinhDangSo(approved)) },
+  ])
   sign(purchase, 'hd', { tong_tien: approved }) // from now on the signed contract counts
-  expect(kiemKetQuaDaKy(purchase)).toEqual([])
+  expect(checkSignedResult(purchase)).toEqual([])
 })
 
 test('the signed contract of another package is not taken over unless somebody ticks it', () => {
@@ -223,12 +232,12 @@ test('a package that takes another procedure does not print the number of a sign
   const purchase = pack({ so: { ttdt: '215' } })
   purchase.ngay.ttdt = '2026-10-20'
   sign(purchase, 'ttdt', { so: '0215/TTr-KHVT', ngay: '2026-10-20' })
-  expect(kiemSoDaKy(purchase)).toEqual([])
+  expect(checkSignedNumbers(purchase)).toEqual([])
   purchase.hinh_thuc = 'chi_dinh'
-  const [found] = kiemSoDaKy(purchase)
+  const [found] = checkSignedNumbers(purchase)
   expect(oCuaLoi(found!)).toEqual({ tab: 'vb', k: 'so.ttdt' })
   purchase.ngay.ttdt = '2027-01-05' // numbers begin anew
-  expect(kiemSoDaKy(purchase)).toEqual([])
+  expect(checkSignedNumbers(purchase)).toEqual([])
 })
 
 describe('collation', () => {
@@ -315,15 +324,15 @@ describe('corrections', () => {
     ghiApDung(signed, apMucDaKy(purchase, [difference('hd.tg', 25)]))
     expect(signed.ap_dung!.ds.map(({ path }) => path)).toEqual(['items.0.sl', 'ncc.ten', 'items', 'hd.tg'])
     const [later, typed] = [structuredClone(purchase), structuredClone(purchase)]
-    expect(hoanTacDaKy(purchase, signed)).toEqual([])
+    expect(undoApplied(purchase, signed)).toEqual([])
     expect(purchase).toEqual(before)
     later.hd.tg = 30
     const again = { ...signed, ap_dung: { ds: signed.ap_dung!.ds } }
     // Lines of a list that stays have other places now.
     typed.items[1]!.sl = 99
-    expect(hoanTacDaKy(typed, structuredClone(again)).map(({ path }) => path)).toEqual(['items', 'items.0.sl'])
+    expect(undoApplied(typed, structuredClone(again)).map(({ path }) => path)).toEqual(['items', 'items.0.sl'])
     expect(typed.items[0]!.sl).toBe(7)
-    expect(hoanTacDaKy(later, again).map(({ path }) => path)).toEqual(['hd.tg'])
+    expect(undoApplied(later, again).map(({ path }) => path)).toEqual(['hd.tg'])
     expect([later.hd.tg, later.items.length, later.items[0]!.sl]).toEqual([30, 4, 6])
   })
   test('wording goes into the fields, also two changes into one, or into a rule for all documents', () => {
@@ -337,7 +346,7 @@ describe('corrections', () => {
     expect(purchase.thay_chu).toMatchObject([{ cu: 'Kính đề nghị xem xét', khuon: '01-giay-de-nghi' }])
     const signed = copy()
     ghiApDung(signed, done)
-    expect(hoanTacDaKy(purchase, signed)).toEqual([])
+    expect(undoApplied(purchase, signed)).toEqual([])
     expect([purchase.dn_lydo, purchase.thay_chu]).toEqual(['', undefined])
   })
 })

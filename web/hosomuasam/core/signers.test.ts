@@ -1,17 +1,17 @@
 import { expect, test } from 'vitest'
-import type { Goi } from '#records/procurement'
+import type { ProcurementPackage } from '#records/procurement'
 import { goiMoi } from './package'
 import { dsNhanSu, type PersonEntry } from './people'
 import {
   choKy,
-  chonLanhDao,
-  chonNguoi,
+  withLeader,
+  withPerson,
   docCho,
-  doiPhong,
+  withDepartment,
   ghiCho,
   lanhDao,
-  kiemNguoiKyCu,
-  theoPhongChinh,
+  checkFormerSigners,
+  followMainDepartment,
 } from './signers'
 
 const person = (ten: string, ...held: [cv: string, dept: string][]): PersonEntry => ({
@@ -30,7 +30,7 @@ const records = {
     person('Đỗ Chi', ['Tổng Giám đốc', '']),
   ],
 }
-const goi = (more: Partial<Goi> = {}) => ({ ...goiMoi(undefined, 'u', '2026-10-01'), ...more })
+const goi = (more: Partial<ProcurementPackage> = {}) => ({ ...goiMoi(undefined, 'u', '2026-10-01'), ...more })
 
 test('signers of participating departments: other departments inherit nobody', () => {
   const { nguoi_ky } = goi()
@@ -61,17 +61,17 @@ test('people are addressed as their record says, else as their name does', () =>
 test('a slot is filled by a name, a department or a leader', () => {
   const slot = docCho(goi(), 'pb')
   // In the slot's department first, though she holds a higher position elsewhere.
-  expect(chonNguoi(slot, 'le an', records)).toMatchObject({ ten: 'Lê An', cv: 'Phó phòng KHVT', xh: 'Bà' })
-  expect(chonNguoi(slot, 'Lê A', records)).toBeNull()
-  expect(doiPhong(slot, records.phongBan[1]!, records)).toMatchObject({ ma: 'TCKT', cv: 'Trưởng phòng TCKT' })
-  expect(doiPhong(slot, records.phongBan[2]!, records)).toMatchObject({ ten: '', cd: '', cv: 'Trưởng phòng HC' })
-  const titles = lanhDao(records).map(({ id }) => chonLanhDao(docCho(goi(), 'tgd'), id, records).cv)
+  expect(withPerson(slot, 'le an', records)).toMatchObject({ ten: 'Lê An', cv: 'Phó phòng KHVT', xh: 'Bà' })
+  expect(withPerson(slot, 'Lê A', records)).toBeNull()
+  expect(withDepartment(slot, records.phongBan[1]!, records)).toMatchObject({ ma: 'TCKT', cv: 'Trưởng phòng TCKT' })
+  expect(withDepartment(slot, records.phongBan[2]!, records)).toMatchObject({ ten: '', cd: '', cv: 'Trưởng phòng HC' })
+  const titles = lanhDao(records).map(({ id }) => withLeader(docCho(goi(), 'tgd'), id, records).cv)
   expect(titles).toEqual(['Tổng Giám đốc', 'Phó Tổng giám đốc'])
 })
 
 test('e-mail and user units follow the main department unless they were set otherwise', () => {
   const unit = (ten: string) => ({ ten, xh: 'Ông', cv: '', dv: '' })
-  const cases: [before: Partial<Goi>, ma: string, email: string, units: (string | undefined)[]][] = [
+  const cases: [before: Partial<ProcurementPackage>, ma: string, email: string, units: (string | undefined)[]][] = [
     [{ tm: { email: 'old@x' }, sd_ds: [unit('Vu Dinh Phong')] }, 'HC', 'new@x', ['Lê An']],
     [{ tm: { email: '' }, sd_ds: [] }, 'HC', 'new@x', ['Lê An']],
     [{ tm: { email: 'own@x' }, sd_ds: [unit('Khác')] }, 'HC', 'own@x', ['Khác']],
@@ -83,7 +83,7 @@ test('e-mail and user units follow the main department unless they were set othe
     const old = { ...docCho(one, 'pb'), email: 'old@x' }
     const now = { ...old, ma, ten: 'Lê An', email: 'new@x' }
     ghiCho(one, 'pb', now)
-    theoPhongChinh(one, old, now)
+    followMainDepartment(one, old, now)
     expect([one.tm.email, one.sd_ds?.map(({ ten }) => ten)]).toEqual([email, units])
     expect(docCho(one, 'pb')).toEqual(now)
   }
@@ -91,7 +91,7 @@ test('e-mail and user units follow the main department unless they were set othe
   const typed = goi({ sd_ds: [] })
   let old = { ...docCho(typed, 'pb'), ma: 'HC', ten: 'Bo' }
   for (const ten of ['B', '', 'L', 'Lê An']) {
-    theoPhongChinh(typed, old, { ...old, ten })
+    followMainDepartment(typed, old, { ...old, ten })
     old = { ...old, ten }
   }
   expect(typed.sd_ds).toMatchObject([{ ten: 'Lê An' }])
@@ -100,8 +100,8 @@ test('e-mail and user units follow the main department unless they were set othe
 test('whoever no longer holds the position in which he signs is told, while papers are still to be drawn up', () => {
   const { nguoi_ky, pb } = goi()
   const [head, leader, other] = [nguoi_ky.tp_khvt.ten, nguoi_ky.tgd.ten, nguoi_ky.tp_tckt.ten]
-  const told = (more: Partial<Goi>, people: PersonEntry[], daNghi: string[] = []) =>
-    kiemNguoiKyCu(goi(more), { nhanSu: people, daNghi }).map(({ noi }) => noi.split(' theo ')[0])
+  const told = (more: Partial<ProcurementPackage>, people: PersonEntry[], daNghi: string[] = []) =>
+    checkFormerSigners(goi(more), { nhanSu: people, daNghi }).map(({ noi }) => noi.split(' theo ')[0])
   const now = [
     person(head, ['Trưởng phòng', 'ke-hoach']),
     person(leader, ['Tổng giám đốc', 'x']),

@@ -1,6 +1,13 @@
 // The people who sign a package's documents. Each has a slot, which is filled from the personnel records or by hand.
 import { CAU_HINH_MAC_DINH, CHO_KY } from '#hosomuasam/constants'
-import type { DepartmentSigner, Finding, Goi, MainDepartment, Signers, UserUnit } from '#records/procurement'
+import type {
+  DepartmentSigner,
+  Finding,
+  ProcurementPackage,
+  MainDepartment,
+  Signers,
+  UserUnit,
+} from '#records/procurement'
 import { vanBanCuaGoi } from './document-sets'
 import { boDau } from './names'
 import {
@@ -78,7 +85,8 @@ export const nguoiTheoTen = (people: PersonEntry[], typed: string) => {
 export const timPhong = (departments: DepartmentEntry[], { dept, ma }: Pick<SignSlot, 'dept' | 'ma'>) =>
   departments.find(({ id }) => id === dept) ?? departments.find((one) => one.ma === ma)
 
-export const caoNhat = (positions: HeldPosition[]) => [...positions].sort((a, b) => hangCd(a.cv) - hangCd(b.cv))[0]
+export const highestPosition = (positions: HeldPosition[]) =>
+  [...positions].sort((a, b) => hangCd(a.cv) - hangCd(b.cv))[0]
 
 interface Records {
   nhanSu: PersonEntry[]
@@ -93,7 +101,7 @@ function withPosition(slot: SignSlot, position: HeldPosition, { phongBan }: Reco
 }
 
 /** Its first candidate signs; without one the name is left for the person to type. */
-export function doiPhong(slot: SignSlot, department: DepartmentEntry, { nhanSu }: Records): SignSlot {
+export function withDepartment(slot: SignSlot, department: DepartmentEntry, { nhanSu }: Records): SignSlot {
   const first = nguoiCuaPhong(nhanSu, department)[0]
   const { ma, ten, id: dept } = department
   const at = { ...slot, ma, phong: ten, dept }
@@ -102,13 +110,13 @@ export function doiPhong(slot: SignSlot, department: DepartmentEntry, { nhanSu }
 }
 
 /** Null: no such person, the typed name stands. */
-export function chonNguoi(slot: SignSlot, typed: string, records: Records): SignSlot | null {
+export function withPerson(slot: SignSlot, typed: string, records: Records): SignSlot | null {
   const found = nguoiTheoTen(records.nhanSu, typed)
   const department = timPhong(records.phongBan, slot)
   const inside = (one: PersonEntry) =>
     department ? one.cds.filter((position) => thuocPhong(position, department)) : []
   const person = found.find((one) => inside(one).length) ?? found[0]
-  const position = person && (caoNhat(inside(person)) ?? caoNhat(person.cds))
+  const position = person && (highestPosition(inside(person)) ?? highestPosition(person.cds))
   return position ? withPosition({ ...slot, ten: person.ten, xh: person.xh }, position, records) : null
 }
 
@@ -116,7 +124,7 @@ export function chonNguoi(slot: SignSlot, typed: string, records: Records): Sign
 export const chucDanh = (slot: SignSlot, { nhanSu }: Records) =>
   nguoiTheoTen(nhanSu, slot.ten).flatMap(({ cds }) => cds)
 
-export function chonChucDanh(slot: SignSlot, label: string, records: Records): SignSlot {
+export function withTitle(slot: SignSlot, label: string, records: Records): SignSlot {
   const position = chucDanh(slot, records).find((one) => tenCd(one) === label)
   return position ? withPosition(slot, position, records) : slot
 }
@@ -128,7 +136,7 @@ export const lanhDao = ({ nhanSu }: Records) =>
     .filter(({ cd }) => hangCd(cd.cv) <= 1)
     .sort((a, b) => hangCd(a.cd.cv) - hangCd(b.cd.cv))
 
-export function chonLanhDao(slot: SignSlot, id: string, records: Records): SignSlot {
+export function withLeader(slot: SignSlot, id: string, records: Records): SignSlot {
   const found = lanhDao(records).find((one) => one.id === id)
   if (!found) return slot
   const { nguoi, cd } = found
@@ -141,7 +149,11 @@ export function chonLanhDao(slot: SignSlot, id: string, records: Records): SignS
 const isSame = (a: string, b: string) => boDau(a) === boDau(b)
 
 /** The address for quotations and the user units follow it, unless somebody has set them otherwise. */
-export function theoPhongChinh(pack: Pick<Goi, 'tm' | 'sd' | 'sd_ds'>, old: SignSlot, now: SignSlot) {
+export function followMainDepartment(
+  pack: Pick<ProcurementPackage, 'tm' | 'sd' | 'sd_ds'>,
+  old: SignSlot,
+  now: SignSlot,
+) {
   if (now.email && (!pack.tm.email || pack.tm.email === old.email)) pack.tm.email = now.email
   const [first, ...others] = dsSuDung(pack)
   // A name that is deleted letter by letter leaves none of them behind.
@@ -151,7 +163,7 @@ export function theoPhongChinh(pack: Pick<Goi, 'tm' | 'sd' | 'sd_ds'>, old: Sign
 }
 
 /** The units that use the goods and sign for them; older packages have a single one in `sd`. */
-export const dsSuDung = ({ sd_ds, sd }: Pick<Goi, 'sd' | 'sd_ds'>): UserUnit[] =>
+export const dsSuDung = ({ sd_ds, sd }: Pick<ProcurementPackage, 'sd' | 'sd_ds'>): UserUnit[] =>
   (sd_ds ?? [sd]).filter((unit) => [unit?.ten, unit?.cv, unit?.dv].some((text) => text?.trim()))
 
 const BARE =
@@ -174,8 +186,8 @@ const conGiu = ({ cd, dept }: SignSlot, positions: HeldPosition[]) =>
  * Heads change, mostly with the year, and packages go on: what is still to be drawn up would name the former one. It is
  * asked at each key that somebody types, so names are compared as the personnel records write them.
  */
-export function kiemNguoiKyCu(
-  pack: Goi,
+export function checkFormerSigners(
+  pack: ProcurementPackage,
   { nhanSu, daNghi }: Pick<Records, 'nhanSu'> & { daNghi: string[] },
 ): Finding[] {
   if (!vanBanCuaGoi(pack).some(({ ngay }) => ngay && !pack.ngay[ngay])) return []

@@ -1,16 +1,16 @@
 // The steps of a package and what is to be done in each: which tasks are done, and where the others are done.
-import type { Contractor, GoodsLine, Goi } from '#records/procurement'
-import { TEN_BUOC } from '#hosomuasam/constants'
+import type { Contractor, GoodsLine, ProcurementPackage } from '#records/procurement'
+import { STEP_NAMES } from '#hosomuasam/constants'
 import { boVanBan, buocCuaVanBan, type PackageDocument, vanBanCuaGoi } from './document-sets'
-import { so } from './numbers'
+import { asNumber } from './numbers'
 import { type ProcedureCheck, quyTrinhGoi } from './procedure'
 import { dsSuDung } from './signers'
 
 /** Of a purchase under 50 million. */
 const TEN_BUOC_DUOI_50 = ['Đề nghị & lãnh đạo duyệt', 'Báo giá & hoá đơn', 'Thanh toán']
 
-export const tenBuoc = ({ hinh_thuc }: Pick<Goi, 'hinh_thuc'>) =>
-  hinh_thuc === 'duoi_50' ? TEN_BUOC_DUOI_50 : TEN_BUOC
+export const stepNames = ({ hinh_thuc }: Pick<ProcurementPackage, 'hinh_thuc'>) =>
+  hinh_thuc === 'duoi_50' ? TEN_BUOC_DUOI_50 : STEP_NAMES
 
 /** Where something is filled in: a field by its path in the package (`k`), or an element by its id (`nut`). */
 export interface Target {
@@ -58,7 +58,7 @@ const step = (so: number, ten: string, tasks: Task[], vb: PackageDocument[], beg
 })
 
 /** A document is done here once it has its day and, where it bears one, its number. */
-function viecNgay(pack: Goi, paper: PackageDocument): Task[] {
+function viecNgay(pack: ProcurementPackage, paper: PackageDocument): Task[] {
   const { ngay, so: number, ten, tuyChon } = paper
   if (!ngay) return []
   const dated = filled(pack.ngay[ngay])
@@ -78,10 +78,11 @@ interface Context {
 }
 
 const every = (items: GoodsLine[], test: (line: GoodsLine) => boolean) => items.length > 0 && items.every(test)
-const isNamed = ({ ten, dvt, sl }: GoodsLine) => filled(ten) && filled(dvt) && so(sl) > 0
-const hasFile = ({ tep_bg = [] }: Pick<Goi, 'tep_bg'>, column: string) => tep_bg.some(({ cot }) => cot.includes(column))
+const isNamed = ({ ten, dvt, sl }: GoodsLine) => filled(ten) && filled(dvt) && asNumber(sl) > 0
+const hasFile = ({ tep_bg = [] }: Pick<ProcurementPackage, 'tep_bg'>, column: string) =>
+  tep_bg.some(({ cot }) => cot.includes(column))
 
-const beginning = ({ ten_goi, dia_diem, dn_lydo, items }: Goi) => [
+const beginning = ({ ten_goi, dia_diem, dn_lydo, items }: ProcurementPackage) => [
   task('Đặt tên gói', filled(ten_goi), 'chung', { k: 'ten_goi' }),
   task('Địa điểm lắp đặt / giao hàng', filled(dia_diem), 'chung', { k: 'dia_diem' }),
   task('Danh mục hàng: tên, ĐVT, số lượng', every(items, isNamed), 'hang', { nut: 'btnThemDong' }),
@@ -94,7 +95,10 @@ const beginning = ({ ten_goi, dia_diem, dn_lydo, items }: Goi) => [
   ),
 ]
 
-function cacBuocDuoi50(pack: Goi, { items, ncc, chung_tu, quyTrinh, viecNgay: dates, filled: has }: Context) {
+function cacBuocDuoi50(
+  pack: ProcurementPackage,
+  { items, ncc, chung_tu, quyTrinh, viecNgay: dates, filled: has }: Context,
+) {
   const [first, second, third] = TEN_BUOC_DUOI_50 as [string, string, string]
   const read = { nut: 'btnDocBaoGia' }
   return [
@@ -115,7 +119,7 @@ function cacBuocDuoi50(pack: Goi, { items, ncc, chung_tu, quyTrinh, viecNgay: da
       [
         task(
           'Báo giá của nhà cung cấp (🤖 Đọc báo giá → cột Báo giá 1)',
-          every(items, ({ g }) => so(g?.[0]) > 0),
+          every(items, ({ g }) => asNumber(g?.[0]) > 0),
           'hang',
           read,
         ),
@@ -145,11 +149,11 @@ function cacBuocDuoi50(pack: Goi, { items, ncc, chung_tu, quyTrinh, viecNgay: da
   ]
 }
 
-const paid = ({ thanh_toan }: Goi) =>
+const paid = ({ thanh_toan }: ProcurementPackage) =>
   task('Đánh dấu “Đã thanh toán xong”', !!thanh_toan?.xong, 'tt', { k: 'thanh_toan.xong' })
 
 /** The other procedures have six steps; documents stand in the step in which they are made. */
-export function cacBuoc(pack: Goi): Step[] {
+export function cacBuoc(pack: ProcurementPackage): Step[] {
   const { items, ncc, hd, bao_gia } = pack
   const procedure = quyTrinhGoi(pack)
   const documents = vanBanCuaGoi(pack)
@@ -176,7 +180,7 @@ export function cacBuoc(pack: Goi): Step[] {
     [
       task(
         'Giá của 3 báo giá cho mọi dòng hàng (🤖 Đọc báo giá)',
-        every(items, ({ g }) => [0, 1, 2].every((column) => so(g?.[column]) > 0)),
+        every(items, ({ g }) => [0, 1, 2].every((column) => asNumber(g?.[column]) > 0)),
         'hang',
         read,
       ),
@@ -198,7 +202,7 @@ export function cacBuoc(pack: Goi): Step[] {
       task('Đối chiếu thông tin nhà thầu lấy từ báo giá', filled(ncc.ten) && !pack.ncc_can_kiem?.length, 'hd', {
         nut: 'btnDaDoiChieu',
       }),
-      task('Đơn giá nhà thầu sau thương thảo', every(items, ({ dg }) => so(dg) > 0), 'hang', { k: 'items.0.dg' }), // prettier-ignore
+      task('Đơn giá nhà thầu sau thương thảo', every(items, ({ dg }) => asNumber(dg) > 0), 'hang', { k: 'items.0.dg' }), // prettier-ignore
       task('Chốt thời gian & cách thanh toán', !!hd.xac_nhan, 'hd', { nut: 'chonNhanhTT' }),
       ...(answers
         ? [
@@ -222,5 +226,5 @@ export function cacBuoc(pack: Goi): Step[] {
       paid(pack),
     ],
   ]
-  return tasks.map((tasks, at) => step(at + 1, TEN_BUOC[at]!, tasks, of(at + 1)))
+  return tasks.map((tasks, at) => step(at + 1, STEP_NAMES[at]!, tasks, of(at + 1)))
 }

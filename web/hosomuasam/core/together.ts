@@ -5,7 +5,7 @@ import { saySame } from '#utils/together/merge'
 const same = (one: unknown, other: unknown) => saySame({ one }, { one: other })
 
 /** The lines with what each of them has changed, cell by cell; undefined where they would not go together. */
-export function gopDongHang(shown: GoodsLine[], mine: GoodsLine[], stored: GoodsLine[]): GoodsLine[] | undefined {
+export function mergeGoods(shown: GoodsLine[], mine: GoodsLine[], stored: GoodsLine[]): GoodsLine[] | undefined {
   if (mine.length !== shown.length || stored.length !== shown.length) return undefined
   let together = true
   const cell = (was: unknown, own: unknown, theirs: unknown): unknown => {
@@ -36,7 +36,7 @@ export function gopDongHang(shown: GoodsLine[], mine: GoodsLine[], stored: Goods
 type ByDocument = Record<string, unknown>
 
 /** Days, numbers and signed copies by their documents; undefined where both have changed the same one. */
-export function gopTheoVanBan(shown: ByDocument = {}, mine: ByDocument = {}, stored: ByDocument = {}) {
+export function mergeByDocument(shown: ByDocument = {}, mine: ByDocument = {}, stored: ByDocument = {}) {
   const both: ByDocument = {}
   for (const key of Object.keys({ ...shown, ...mine, ...stored })) {
     const isMine = same(stored[key], shown[key]) || same(stored[key], mine[key])
@@ -50,13 +50,13 @@ export function gopTheoVanBan(shown: ByDocument = {}, mine: ByDocument = {}, sto
 const byPath = (files: StoredFile[] = []): ByDocument => Object.fromEntries(files.map((file) => [file.path, file]))
 
 /** Fields of a package that both have changed; undefined where that cannot go together. */
-export function gopO(name: string, shown: any, mine: any, stored: any): unknown {
-  if (name === 'items') return gopDongHang(shown ?? [], mine, stored)
+export function mergeField(name: string, shown: any, mine: any, stored: any): unknown {
+  if (name === 'items') return mergeGoods(shown ?? [], mine, stored)
   if (name === 'tep_bg') {
-    const files = gopTheoVanBan(byPath(shown), byPath(mine), byPath(stored))
+    const files = mergeByDocument(byPath(shown), byPath(mine), byPath(stored))
     return files && Object.values(files)
   }
   if (!['ngay', 'so', 'da_ky', 'da_tai'].includes(name)) return undefined
   // Of a download only its day is told.
-  return gopTheoVanBan(shown, mine, stored) ?? (name === 'da_tai' ? { ...stored, ...mine } : undefined)
+  return mergeByDocument(shown, mine, stored) ?? (name === 'da_tai' ? { ...stored, ...mine } : undefined)
 }

@@ -1,5 +1,5 @@
 // The words of a Word document's body: read, replaced, and how a signed copy's other wording is to be taken over.
-import type { Goi, WordingRule } from '#records/procurement'
+import type { ProcurementPackage, WordingRule } from '#records/procurement'
 import { boDau } from './names'
 
 /** A part of a paragraph's visible text; `a` and `b` are its place in the paragraph's XML. */
@@ -123,7 +123,7 @@ const KHONG_DO = new Set(
 )
 
 /** `more`: texts that documents print for empty fields. */
-export function oChuCuaGoi(pack: Goi, more: TextCell[] = []): TextCell[] {
+export function oChuCuaGoi(pack: ProcurementPackage, more: TextCell[] = []): TextCell[] {
   const cells: TextCell[] = []
   const walk = (value: unknown, path: string) => {
     if (typeof value === 'string') {
@@ -152,7 +152,7 @@ const THAY_MAT = /^(KT|TUQ|TL|TM|Q)\.\s/u
  * Without what tells who signed. It holds for this one document: taken over, whoever stood in for the head at New Year would
  * sign all that come later.
  */
-export function boNguoiKy(changes: Rule[], signers: { ten: string; chuc_danh?: string }[]): Rule[] {
+export function withoutSigners(changes: Rule[], signers: { ten: string; chuc_danh?: string }[]): Rule[] {
   const names = signers.map(({ ten }) => boDau(ten)).filter(Boolean)
   const titles = new Set(signers.map(({ chuc_danh = '' }) => boDau(chuc_danh)).filter(Boolean))
   return changes.filter((change) =>

@@ -3,15 +3,15 @@ import { expect, test } from 'vitest'
 import { duLieuVanBan } from '#hosomuasam/core/document-data'
 import { boVanBan, VAN_BAN, VAN_BAN_CHI_DINH } from '#hosomuasam/core/document-sets'
 import { goiMoi } from '#hosomuasam/core/package'
-import { duLieuTapDuot, hanTapDuot } from '#hosomuasam/core/practice'
+import { duLieuTapDuot, practiceDeadline } from '#hosomuasam/core/practice'
 import { templateFile, templateKeys } from '#hosomuasam/templates/index'
-import type { Goi } from '#records/procurement'
-import { chuVanBan, dienKhuon, oLa } from './fill'
+import type { ProcurementPackage } from '#records/procurement'
+import { chuVanBan, dienKhuon, unknownTags } from './fill'
 
 const day = '2026-10-20'
-const practice = (more: Partial<Goi> = {}): Goi => {
+const practice = (more: Partial<ProcurementPackage> = {}): ProcurementPackage => {
   const fresh = goiMoi(undefined, 'u', day)
-  return { ...fresh, ...duLieuTapDuot(day), tm: { ...fresh.tm, han: hanTapDuot(day) }, ...more }
+  return { ...fresh, ...duLieuTapDuot(day), tm: { ...fresh.tm, han: practiceDeadline(day) }, ...more }
 }
 const allWords = (key: string) => new PizZip(templateFile(key)).file('word/document.xml')!.asText()
 
@@ -68,6 +68,6 @@ test('a template with a broken tag says which one', () => {
   const broken = zip.generate({ type: 'uint8array' })
   expect(() => dienKhuon(broken, duLieuVanBan(practice()))).toThrow(/hỏng: .*dn_lydo/)
   zip.file('word/document.xml', body.replace('[[dia_diem]]', '[[dia_diêm]]').replace('[[dvt]]', '[[đvt]]'))
-  expect(oLa(zip.generate({ type: 'uint8array' }), duLieuVanBan(practice()))).toEqual(['đvt', 'dia_diêm'])
-  for (const key of templateKeys) expect(oLa(templateFile(key), duLieuVanBan(practice())), key).toEqual([])
+  expect(unknownTags(zip.generate({ type: 'uint8array' }), duLieuVanBan(practice()))).toEqual(['đvt', 'dia_diêm'])
+  for (const key of templateKeys) expect(unknownTags(templateFile(key), duLieuVanBan(practice())), key).toEqual([])
 })

@@ -10,13 +10,13 @@ import { dauVanBan } from '#hosomuasam/core/fingerprint'
 import { parts } from '#hosomuasam/editor/parts'
 import { on } from '#hosomuasam/events'
 import { toast } from '#hosomuasam/messages'
-import { goiMoiNhat } from '#hosomuasam/packages/open-package'
-import { henLuu, S } from '#hosomuasam/page'
-import type { Goi } from '#records/procurement'
+import { latestPackage } from '#hosomuasam/packages/open-package'
+import { henLuu, page } from '#hosomuasam/page'
+import type { ProcurementPackage } from '#records/procurement'
 import { today } from '#utils/dates'
 import { saveFile } from '#utils/papers/save-file'
 import { freeName } from '#utils/text'
-import { docKhuonRieng, layKhuon } from './templates'
+import { readOwnTemplates, layKhuon } from './templates'
 
 const DOCX = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document'
 
@@ -26,12 +26,12 @@ export interface ExtraFile {
   data: Uint8Array
 }
 /** What goes into the ZIP besides the documents. Each names what it could not fetch by itself. */
-export const tepKemBo: ((goi: Goi) => Promise<ExtraFile[]>)[] = []
+export const furtherFiles: ((goi: ProcurementPackage) => Promise<ExtraFile[]>)[] = []
 
 const plain = (name: string) => name.replace(/[\\/:*?"<>|]/g, '-')
 
 /** "03 - Tờ trình phê duyệt dự toán.docx"; alone, a document also names its package. */
-const tenFile = ({ ma, ten }: PackageDocument, pack?: Pick<Goi, 'ten_goi'>) =>
+const tenFile = ({ ma, ten }: PackageDocument, pack?: Pick<ProcurementPackage, 'ten_goi'>) =>
   `${[
     ma,
     plain(ten),
@@ -45,7 +45,7 @@ const tenFile = ({ ma, ten }: PackageDocument, pack?: Pick<Goi, 'ten_goi'>) =>
 /** What was signed holds. The Word file says what the package says today: another signer, other goods. */
 const SIGNED = 'Word cua van ban da ky/'
 
-async function xuatCaBo(pack: Goi, load: typeof layKhuon, extra: ExtraFile[] = []): Promise<Uint8Array> {
+async function xuatCaBo(pack: ProcurementPackage, load: typeof layKhuon, extra: ExtraFile[] = []): Promise<Uint8Array> {
   const [{ dienKhuon }, { zipSync }] = await Promise.all([import('./fill'), import('fflate')])
   const files: Record<string, Uint8Array> = {}
   for (const { ten, data } of extra) files[freeName(ten, (name) => name in files)] = data
@@ -58,20 +58,20 @@ async function xuatCaBo(pack: Goi, load: typeof layKhuon, extra: ExtraFile[] = [
 }
 
 /** In the package that they were made of, even if somebody has typed on since then. */
-function markDownloaded(pack: Goi, documents: PackageDocument[], marks: string[]) {
-  if (S.goi !== pack || !me.writes) return
+function markDownloaded(pack: ProcurementPackage, documents: PackageDocument[], marks: string[]) {
+  if (page.goi !== pack || !me.writes) return
   pack.da_tai ??= {}
   for (const [at, { khuon }] of documents.entries()) pack.da_tai[khuon] = { h: marks[at]!, luc: today() }
   henLuu()
   redraw()
 }
-const marksOf = (pack: Goi, documents: PackageDocument[]) =>
+const marksOf = (pack: ProcurementPackage, documents: PackageDocument[]) =>
   documents.map((paper) => dauVanBan(pack, paper, vanBanCuaGoi(pack)))
 
 async function taiMot(templateKey: string) {
-  if (!S.goi) return
+  if (!page.goi) return
   try {
-    const [pack] = await Promise.all([goiMoiNhat(), docKhuonRieng()])
+    const [pack] = await Promise.all([latestPackage(), readOwnTemplates()])
     const paper = boVanBan(pack).find((one) => one.khuon === templateKey)
     if (!paper) throw new Error('văn bản không thuộc hình thức của gói')
     const { dienKhuon } = await import('./fill')
@@ -87,15 +87,16 @@ async function taiMot(templateKey: string) {
 }
 
 /** As a download names it; a package without a name is "goi thau". */
-const tenZip = ({ ten_goi }: Pick<Goi, 'ten_goi'>) => `Ho so - ${plain(ten_goi.trim()).slice(0, 80) || 'goi thau'}.zip`
+const tenZip = ({ ten_goi }: Pick<ProcurementPackage, 'ten_goi'>) =>
+  `Ho so - ${plain(ten_goi.trim()).slice(0, 80) || 'goi thau'}.zip`
 
 async function taiBo() {
-  if (!S.goi) return
+  if (!page.goi) return
   toast('Đang tạo bộ hồ sơ…')
   try {
-    const [pack] = await Promise.all([goiMoiNhat(), docKhuonRieng()])
+    const [pack] = await Promise.all([latestPackage(), readOwnTemplates()])
     const taken = banSao(pack) // what is typed meanwhile is not in the documents
-    const extra = await Promise.all(tepKemBo.map((files) => files(taken)))
+    const extra = await Promise.all(furtherFiles.map((files) => files(taken)))
     const zip = await xuatCaBo(taken, layKhuon, extra.flat())
     saveFile(tenZip(taken), zip as Uint8Array<ArrayBuffer>, 'application/zip')
     markDownloaded(pack, vanBanCuaGoi(taken), marksOf(taken, vanBanCuaGoi(taken)))
@@ -108,14 +109,15 @@ async function taiBo() {
 
 /** After a download: the errors that it can show. An invitation goes out before there is a price. */
 function nhacLoi(step = Infinity) {
-  const errors = (S.goi && parts.kiemGoi?.(S.goi))?.filter((one) => one.muc === 'loi' && buocCuaLoi(one) <= step) ?? []
+  const errors =
+    (page.goi && parts.kiemGoi?.(page.goi))?.filter((one) => one.muc === 'loi' && buocCuaLoi(one) <= step) ?? []
   if (!errors.length) return
   const first = errors.slice(0, 2).map(({ noi }) => tachTomTat(noi)[0].replace(/[.\s]+$/, ''))
   const more = errors.length > 2 ? `; … (+${errors.length - 2})` : ''
   toast(
     `Văn bản đã tải còn ${errors.length} lỗi: ${first.join('; ')}${more}.`,
     'vang',
-    S.tab === 'kt' ? undefined : { nhan: 'Xem & sửa →', tab: 'kt' },
+    page.tab === 'kt' ? undefined : { nhan: 'Xem & sửa →', tab: 'kt' },
   )
 }
 

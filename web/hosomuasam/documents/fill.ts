@@ -58,7 +58,7 @@ export function dienKhuon(template: ArrayBuffer | Uint8Array, data: DocumentData
 /** The boxes for signatures: as many as a package has signers. */
 const BOX = /^ky\d$/
 /** Names that no package knows: typed wrong, they would be printed as "……" in every document. */
-export function oLa(template: ArrayBuffer | Uint8Array, data: DocumentData): string[] {
+export function unknownTags(template: ArrayBuffer | Uint8Array, data: DocumentData): string[] {
   const names = new Set<string>()
   filled(template, data, (name, scopes) => {
     if (!BOX.test(name) && !scopes.some((scope) => name in scope)) names.add(name)

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { ref, storage, uploadBytes } from '#utils/server/files'
-import { ghepPdf, nutBan } from './merge-pdf'
+import { ghepPdf, whileButtonBusy } from './merge-pdf'
 
 test('stored files become one PDF in their order; those that are missing are named', async () => {
   const low = { uid: 'an', role: 'user', department: 'kh' } as const
@@ -22,7 +22,7 @@ test('stored files become one PDF in their order; those that are missing are nam
   const said: string[] = []
   new MutationObserver(() => said.push(button.textContent)).observe(button, { childList: true })
   const file = (path: string) => ({ ten: path, path: `hsmsbk/b/${path}` })
-  const { ra, bo } = await nutBan(button, () => ghepPdf([file('gone.pdf'), file('1-a.pdf')], button))
+  const { ra, bo } = await whileButtonBusy(button, () => ghepPdf([file('gone.pdf'), file('1-a.pdf')], button))
   expect(ra.getPages().map((page) => page.getWidth())).toEqual([100, 200])
   expect(bo).toEqual(['gone.pdf'])
   expect([button.textContent, button.disabled, said]).toEqual(['Ghép', false, expect.arrayContaining(['⏳ Ghép 2/2…'])])

@@ -8,7 +8,7 @@ import { mergeFiles } from '#utils/papers/pdf-changing'
  * The pressed button takes no second press and may say how far the work is (`nut.textContent = …`); afterwards it reads
  * as before. Its own label must not change meanwhile.
  */
-export async function nutBan<Result>(button: HTMLButtonElement, work: () => Promise<Result>): Promise<Result> {
+export async function whileButtonBusy<Result>(button: HTMLButtonElement, work: () => Promise<Result>): Promise<Result> {
   const label = [...button.childNodes]
   button.disabled = true
   try {

@@ -2,12 +2,12 @@
 import { html, nothing } from 'lit-html'
 import { buocCuaVanBan, type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
 import { parts } from '#hosomuasam/editor/parts'
-import { S } from '#hosomuasam/page'
-import type { Goi } from '#records/procurement'
+import { page } from '#hosomuasam/page'
+import type { ProcurementPackage } from '#records/procurement'
 
 /** Nothing for a document that is signed as it should be. */
-export function canhBaoHoc(paper: PackageDocument, pack: Goi) {
-  const warnings = S.kinhNghiem.canhBao[paper.khuon] ?? []
+export function canhBaoHoc(paper: PackageDocument, pack: ProcurementPackage) {
+  const warnings = page.kinhNghiem.canhBao[paper.khuon] ?? []
   if (pack.tap || !paper.ngay || !warnings.length || parts.daKyHopLe?.(pack, paper)) return nothing
   return html`<details>
     <summary>⚠ Hồ sơ trước hay bị sửa ở bản ký (${warnings.length})</summary>
@@ -18,7 +18,7 @@ export function canhBaoHoc(paper: PackageDocument, pack: Goi) {
 }
 
 /** "1/2 văn bản đã ký hợp lệ · đang làm"; by their days in practice, and where nobody reads signed copies. */
-export function ttNhomVb(step: number, pack: Goi) {
+export function ttNhomVb(step: number, pack: ProcurementPackage) {
   const dated = vanBanCuaGoi(pack).filter((paper) => paper.ngay && buocCuaVanBan(paper, pack) === step)
   const signed = pack.tap ? undefined : parts.daKyHopLe
   const done = dated.filter((paper) => (signed ? signed(pack, paper) : pack.ngay[paper.ngay!])).length

@@ -6,10 +6,10 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { filterSelect } from '#components/fields/select-field'
 import { VAN_BAN, VAN_BAN_CHI_DINH } from '#hosomuasam/core/document-sets'
-import { ddmm } from '#hosomuasam/core/dates'
+import { dayFirst } from '#hosomuasam/core/dates'
 import { toast } from '#hosomuasam/messages'
 import { saveFile } from '#utils/papers/save-file'
-import { docKhuonRieng, layKhuon, type OwnTemplate, thayKhuon, traKhuon } from './templates'
+import { readOwnTemplates, layKhuon, type OwnTemplate, replaceTemplate, restoreTemplate } from './templates'
 
 const all = [...VAN_BAN, ...VAN_BAN_CHI_DINH.filter(({ khuon }) => khuon.startsWith('cd'))]
 const names = all.map(({ khuon, ten }) => ({
@@ -23,7 +23,7 @@ let own: Record<string, OwnTemplate> = {}
 async function told(work: () => Promise<unknown>, done: string) {
   try {
     await work()
-    own = await docKhuonRieng()
+    own = await readOwnTemplates()
     if (done) toast(done)
   } catch (error) {
     console.error(error)
@@ -32,7 +32,7 @@ async function told(work: () => Promise<unknown>, done: string) {
   redraw()
 }
 
-export const moKhuon = () => told(docKhuonRieng, '')
+export const loadTemplateSettings = () => told(readOwnTemplates, '')
 
 async function take(field: HTMLInputElement) {
   const file = field.files?.[0]
@@ -40,7 +40,7 @@ async function take(field: HTMLInputElement) {
   field.value = ''
   if (!file) return
   let unknown: string[] = []
-  await told(async () => (unknown = await thayKhuon(key, file)), `Từ nay văn bản này in theo file ${file.name}`)
+  await told(async () => (unknown = await replaceTemplate(key, file)), `Từ nay văn bản này in theo file ${file.name}`)
   if (unknown.length)
     toast(
       `Gói thầu không có ô ${unknown.map((name) => `[[${name}]]`).join(', ')}: in ra “……” — sửa tên ô trong file`,
@@ -50,7 +50,7 @@ async function take(field: HTMLInputElement) {
 
 const outline = 'btn btn-outline-secondary'
 
-export function veKhuon() {
+export function templateSettings() {
   const file = own[chosen]
   return html`<h3 class="h5 mt-4">Mẫu văn bản Word</h3>
     <p>
@@ -59,7 +59,7 @@ export function veKhuon() {
     </p>
     <div class="k-bar">
       ${filterSelect('', 'Mẫu văn bản', choices(names, chosen), (value) => (chosen = value))}
-      <span>${file ? `Đang dùng file ${file.ten} (${file.boi}, ${ddmm(file.luc)})` : 'Đang dùng mẫu có sẵn'}</span>
+      <span>${file ? `Đang dùng file ${file.ten} (${file.boi}, ${dayFirst(file.luc)})` : 'Đang dùng mẫu có sẵn'}</span>
     </div>
     <div class="k-bar mt-2">
       ${busyButton('⬇ Tải mẫu', async () => saveFile(`${chosen}.docx`, await layKhuon(chosen)), { look: outline, busy: 'Đang tải…' })}
@@ -72,7 +72,7 @@ export function veKhuon() {
       /></label>
       ${
         file
-          ? busyButton('Trả về mẫu có sẵn', () => told(() => traKhuon(chosen), 'Đã trả về mẫu có sẵn'), {
+          ? busyButton('Trả về mẫu có sẵn', () => told(() => restoreTemplate(chosen), 'Đã trả về mẫu có sẵn'), {
               look: outline,
             })
           : nothing

@@ -3,24 +3,24 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
-import { BUOC_DOT, HAI_DOT, MOT_DOT, NHAN_NCC } from '#hosomuasam/constants'
+import { INSTALMENT_STEPS, TWO_INSTALMENTS, ONE_PAYMENT, NHAN_NCC } from '#hosomuasam/constants'
 import '#hosomuasam/contractors/book'
 import '#hosomuasam/contractors/choice'
-import { canKiemHet } from '#hosomuasam/core/contractors'
-import { soDot, tongPhanTram } from '#hosomuasam/core/document-sets'
+import { detailsToCheck } from '#hosomuasam/core/contractors'
+import { countInstalments, totalPercent } from '#hosomuasam/core/document-sets'
 import { tenThuong } from '#hosomuasam/core/names'
-import { dinhDangSo, so } from '#hosomuasam/core/numbers'
+import { dinhDangSo, asNumber } from '#hosomuasam/core/numbers'
 import { banSao } from '#hosomuasam/core/package'
-import { laCungTen } from '#hosomuasam/core/paid-twice'
-import { chiaDotHieuLuc, duGiaNhaThau, tinhHopDong } from '#hosomuasam/core/prices'
+import { isSameFirmName } from '#hosomuasam/core/paid-twice'
+import { chiaDotHieuLuc, hasContractPrices, tinhHopDong } from '#hosomuasam/core/prices'
 import { luaChonNhaThau } from '#hosomuasam/core/requirements'
 import { on } from '#hosomuasam/events'
 import { toast } from '#hosomuasam/messages'
-import { daChot, henLuu, S } from '#hosomuasam/page'
-import type { Goi } from '#records/procurement'
-import { chonO, danhDauO, o } from './fields'
+import { isLocked, henLuu, page } from '#hosomuasam/page'
+import type { ProcurementPackage } from '#records/procurement'
+import { packageSelect, packageTick, packageField } from './fields'
 
-export const veTabHopDong = (pack: Goi) =>
+export const contractTab = (pack: ProcurementPackage) =>
   html`<div class="row g-4">
     <div class="col-lg-6">${contractor(pack)}</div>
     <div class="col-lg-6">${terms(pack)}</div>
@@ -31,24 +31,25 @@ let tenTruoc = ''
 /** As it was before somebody began to type another one. */
 let tenDaCo: string | undefined
 
-function contractor(pack: Goi) {
+function contractor(pack: ProcurementPackage) {
   tenTruoc = pack.ncc.ten
   const unchecked = (key: string) => !!pack.ncc_can_kiem?.includes(key)
   const field = (key: keyof typeof NHAN_NCC) =>
-    o(
+    packageField(
       `ncc.${key}`,
       html`${NHAN_NCC[key]} ${unchecked(key) ? html`<small class="text-warning-emphasis">— kiểm lại</small>` : nothing}`,
       'text',
       { unchecked: unchecked(key) },
     )
   return html`<h3 class="h5">Nhà thầu</h3>
-    ${daChot() ? nothing : choice(pack)} ${o('ncc.ten', 'Tên nhà thầu (viết hoa)', 'text', { required: true })}
-    ${o('ncc.ten_thuong', 'Tên trong câu văn (viết thường)')} ${field('dc')}
+    ${isLocked() ? nothing : choice(pack)}
+    ${packageField('ncc.ten', 'Tên nhà thầu (viết hoa)', 'text', { required: true })}
+    ${packageField('ncc.ten_thuong', 'Tên trong câu văn (viết thường)')} ${field('dc')}
     <div class="row gx-2">
       <div class="col-sm-6">${field('mst')}</div>
       <div class="col-sm-6">${field('dt')}</div>
       <div class="col-4 col-sm-3">
-        ${chonO(
+        ${packageSelect(
           'ncc.dd_xh',
           'Ông / Bà',
           ['Ông', 'Bà'].map((value) => ({ value, label: value })),
@@ -61,7 +62,7 @@ function contractor(pack: Goi) {
       <div class="col-sm-6">${field('nh')}</div>
     </div>
     ${
-      daChot()
+      isLocked()
         ? nothing
         : html`<div class="k-bar">
             ${
@@ -76,7 +77,7 @@ function contractor(pack: Goi) {
     }`
 }
 
-function choice(pack: Goi) {
+function choice(pack: ProcurementPackage) {
   const quoted = luaChonNhaThau(pack)
   return selectField(
     'chonNhaThau',
@@ -96,9 +97,9 @@ function choice(pack: Goi) {
           : nothing
       }
       ${
-        S.nhaThau.length
+        page.nhaThau.length
           ? html`<optgroup label="Danh bạ nhà thầu">
-              ${S.nhaThau.map(
+              ${page.nhaThau.map(
                 ({ id, ten, ten_thuong, mst }) =>
                   html`<option value=${id}>${ten_thuong || ten}${mst ? ` — MST ${mst}` : ''}</option>`,
               )}
@@ -110,18 +111,18 @@ function choice(pack: Goi) {
   )
 }
 
-function terms(pack: Goi) {
+function terms(pack: ProcurementPackage) {
   const { hd } = pack
   return html`<h3 class="h5">Điều khoản hợp đồng</h3>
-    ${o('hd.hinhthuc', 'Loại hợp đồng')}
+    ${packageField('hd.hinhthuc', 'Loại hợp đồng')}
     <div class="row gx-2 align-items-end">
-      <div class="col-sm">${o('hd.tg', 'Thời gian thực hiện (ngày)', 'so')}</div>
-      <div class="col-sm">${o('hd.tt_han', 'Thanh toán sau nghiệm thu (ngày)', 'so')}</div>
-      <div class="col-sm">${o('hd.bh_thang', 'Bảo hành (tháng)', 'so')}</div>
+      <div class="col-sm">${packageField('hd.tg', 'Thời gian thực hiện (ngày)', 'so')}</div>
+      <div class="col-sm">${packageField('hd.tt_han', 'Thanh toán sau nghiệm thu (ngày)', 'so')}</div>
+      <div class="col-sm">${packageField('hd.bh_thang', 'Bảo hành (tháng)', 'so')}</div>
     </div>
     <h4 class="h6 mt-2">Thanh toán ${hd.xac_nhan ? html`<span class="k-st ok">đã xác nhận</span>` : nothing}</h4>
     ${
-      daChot()
+      isLocked()
         ? nothing
         : html`<div class="k-bar mb-2" id="chonNhanhTT" role="group" aria-label="Chọn nhanh cách thanh toán">
             <button type="button" class="btn btn-outline-secondary" data-tt="mot">Một lần 100%</button>
@@ -137,35 +138,37 @@ function terms(pack: Goi) {
     }
     ${instalments(pack)}
     <h4 class="h6 mt-4">Phụ lục gia hạn</h4>
-    ${danhDauO('pl.co', 'Hợp đồng có phụ lục gia hạn')}
+    ${packageTick('pl.co', 'Hợp đồng có phụ lục gia hạn')}
     ${
       pack.pl.co
         ? html`<div class="row gx-2">
-            <div class="col-sm-4">${o('pl.tg', 'Gia hạn thành (ngày)', 'so')}</div>
-            <div class="col-sm-8">${o('pl.lydo', 'Lý do gia hạn')}</div>
+            <div class="col-sm-4">${packageField('pl.tg', 'Gia hạn thành (ngày)', 'so')}</div>
+            <div class="col-sm-8">${packageField('pl.lydo', 'Lý do gia hạn')}</div>
           </div>`
         : nothing
     }`
 }
 
-function instalments(pack: Goi) {
+function instalments(pack: ProcurementPackage) {
   const { hd } = pack
-  const price = duGiaNhaThau(pack) ? tinhHopDong(pack.items, pack.vat_pct).gia : 0
+  const price = hasContractPrices(pack) ? tinhHopDong(pack.items, pack.vat_pct).gia : 0
   const amounts = chiaDotHieuLuc(price, hd)
-  const before = tongPhanTram(hd.dot.slice(0, -1))
-  const total = tongPhanTram(hd.dot)
-  const count = soDot(hd)
+  const before = totalPercent(hd.dot.slice(0, -1))
+  const total = totalPercent(hd.dot)
+  const count = countInstalments(hd)
   return html`${repeat(
       hd.dot,
       (part) => part,
       (_, at) =>
         html`<div class="row gx-2 align-items-start mb-2">
-          <div class="col-3 col-sm-2">${o(`hd.dot.${at}.pct`, '', 'so', { name: `Phần trăm đợt ${at + 1}` })}</div>
+          <div class="col-3 col-sm-2">
+            ${packageField(`hd.dot.${at}.pct`, '', 'so', { name: `Phần trăm đợt ${at + 1}` })}
+          </div>
           <div class="col">
-            ${o(`hd.dot.${at}.dk`, '', 'text', { name: `Điều kiện đợt ${at + 1}`, placeholder: 'khi nào trả' })}
+            ${packageField(`hd.dot.${at}.dk`, '', 'text', { name: `Điều kiện đợt ${at + 1}`, placeholder: 'khi nào trả' })}
           </div>
           ${
-            daChot() || hd.dot.length < 2
+            isLocked() || hd.dot.length < 2
               ? nothing
               : html`<div class="col-auto">
                   <button
@@ -198,28 +201,28 @@ function instalments(pack: Goi) {
     }
     <div class="row gx-2 align-items-end">
       ${
-        daChot()
+        isLocked()
           ? nothing
           : html`<div class="col-auto mb-2">
               <button type="button" class="btn btn-outline-secondary" id="btnThemDot">＋ Thêm đợt</button>
             </div>`
       }
       <div class="col">
-        ${chonO(
+        ${packageSelect(
           'hd.buoc_dot',
           'Làm tròn số tiền đợt (đồng)',
-          [...new Set([...BUOC_DOT, so(hd.buoc_dot) || 1000])].map((step) => ({
+          [...new Set([...INSTALMENT_STEPS, asNumber(hd.buoc_dot) || 1000])].map((step) => ({
             value: String(step),
             label: dinhDangSo(step),
           })),
-          so(hd.buoc_dot) || 1000,
+          asNumber(hd.buoc_dot) || 1000,
           { number: true },
         )}
       </div>
       ${
         count > 1
           ? html`<div class="col">
-              ${chonO(
+              ${packageSelect(
                 'tu.dot',
                 'Đợt trả tạm ứng',
                 amounts.map((part) => ({ value: String(part.so), label: `Đợt ${part.so}` })),
@@ -234,10 +237,10 @@ function instalments(pack: Goi) {
 
 /** "mot", "hai", or anything else: as it is. */
 function chonNhanhThanhToan(kind: string) {
-  if (!S.goi || daChot()) return
-  const { hd } = S.goi
-  if (kind === 'mot') hd.dot = banSao(MOT_DOT)
-  if (kind === 'hai') hd.dot = banSao(HAI_DOT)
+  if (!page.goi || isLocked()) return
+  const { hd } = page.goi
+  if (kind === 'mot') hd.dot = banSao(ONE_PAYMENT)
+  if (kind === 'hai') hd.dot = banSao(TWO_INSTALMENTS)
   confirmTerms()
   toast(
     {
@@ -248,8 +251,8 @@ function chonNhanhThanhToan(kind: string) {
 }
 
 function confirmTerms() {
-  if (!S.goi || daChot()) return
-  S.goi.hd.xac_nhan = true
+  if (!page.goi || isLocked()) return
+  page.goi.hd.xac_nhan = true
   henLuu()
   redraw()
 }
@@ -257,27 +260,27 @@ function confirmTerms() {
 on('click', '[data-tt]', ({ dataset }) => chonNhanhThanhToan(dataset.tt!))
 on('input', '[data-k^="hd."]', confirmTerms)
 on('click', '#btnThemDot', () => {
-  S.goi?.hd.dot.push({ pct: '', dk: '' })
+  page.goi?.hd.dot.push({ pct: '', dk: '' })
   confirmTerms()
 })
 on('click', '[data-bo-dot]', ({ dataset }) => {
-  S.goi?.hd.dot.splice(Number(dataset.boDot), 1)
+  page.goi?.hd.dot.splice(Number(dataset.boDot), 1)
   confirmTerms()
 })
 
 // ---- the contractor's details
 
 const checked = (done: (key: string) => boolean) => {
-  if (!S.goi?.ncc_can_kiem?.length || daChot()) return
-  S.goi.ncc_can_kiem = S.goi.ncc_can_kiem.filter((key) => !done(key))
+  if (!page.goi?.ncc_can_kiem?.length || isLocked()) return
+  page.goi.ncc_can_kiem = page.goi.ncc_can_kiem.filter((key) => !done(key))
   henLuu()
   redraw()
 }
 on('input', '[data-k^="ncc."]', ({ dataset }) => checked((key) => dataset.k === `ncc.${key}`))
 // A name that is corrected is corrected in the documents' sentences, too, unless they have their own.
 on<HTMLInputElement>('input', '[data-k="ncc.ten"]', ({ value }) => {
-  if (!S.goi || daChot()) return
-  const { ncc } = S.goi
+  if (!page.goi || isLocked()) return
+  const { ncc } = page.goi
   tenDaCo ??= tenTruoc
   if (ncc.ten_thuong && tenThuong(ncc.ten_thuong) === tenThuong(tenTruoc)) ncc.ten_thuong = tenThuong(value)
   tenTruoc = value
@@ -286,13 +289,13 @@ on('click', '#btnDaDoiChieu', () => checked(() => true))
 on<HTMLInputElement>('change', '[data-k="ncc.ten"]', ({ value }) => {
   const before = tenDaCo ?? ''
   tenDaCo = undefined
-  if (!S.goi || daChot() || !value.trim()) return
-  const { ncc } = S.goi
-  const isOther = !laCungTen(before, value)
+  if (!page.goi || isLocked() || !value.trim()) return
+  const { ncc } = page.goi
+  const isOther = !isSameFirmName(before, value)
   if (!isOther && ncc.ten_thuong.trim()) return
   ncc.ten_thuong ||= tenThuong(value)
   // The account below is still that of the firm before.
-  if (isOther) S.goi.ncc_can_kiem = canKiemHet(ncc)
+  if (isOther) page.goi.ncc_can_kiem = detailsToCheck(ncc)
   henLuu()
   redraw()
 })

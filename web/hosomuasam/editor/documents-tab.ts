@@ -1,25 +1,25 @@
 // "Văn bản": every document of the package with its day, its number, and what only this document says.
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
-import { ddmm, ngayGoiY } from '#hosomuasam/core/dates'
-import { noiDungMacDinh } from '#hosomuasam/core/document-data'
+import { dayFirst, ngayGoiY } from '#hosomuasam/core/dates'
+import { defaultAcceptanceText } from '#hosomuasam/core/document-data'
 import { buocCuaVanBan, type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
-import { tenBuoc } from '#hosomuasam/core/steps'
+import { stepNames } from '#hosomuasam/core/steps'
 import { canhBaoHoc, ttNhomVb } from '#hosomuasam/documents/notes'
 import { on } from '#hosomuasam/events'
-import { S } from '#hosomuasam/page'
+import { page } from '#hosomuasam/page'
 import { veDonViSuDung } from '#hosomuasam/people/user-units'
-import type { Goi } from '#records/procurement'
+import type { ProcurementPackage } from '#records/procurement'
 import { me } from '#utils/me'
-import { datNgay, o } from './fields'
+import { setDay, packageField } from './fields'
 import { parts } from './parts'
-import { buocDangXem, nhanDaTai, nutTai } from './steps'
+import { shownStep, nhanDaTai, downloadButton } from './steps'
 
 /** Open groups: the person's, else the current step's; all as long as nobody knows the current step. */
-const isOpen = (pack: Goi, step: number) =>
-  S.moNhom ? S.moNhom.has(step) : !parts.cacBuoc || step === buocDangXem(pack)
+const isOpen = (pack: ProcurementPackage, step: number) =>
+  page.moNhom ? page.moNhom.has(step) : !parts.cacBuoc || step === shownStep(pack)
 
-export function veTabVanBan(pack: Goi) {
+export function documentsTab(pack: ProcurementPackage) {
   const documents = vanBanCuaGoi(pack)
   const steps = [...new Set(documents.map((paper) => buocCuaVanBan(paper, pack)))].sort((a, b) => a - b)
   return html`${parts.veBanKyChung?.()}
@@ -27,7 +27,7 @@ export function veTabVanBan(pack: Goi) {
       const own = documents.filter((paper) => buocCuaVanBan(paper, pack) === step)
       const open = isOpen(pack, step)
       // The day that completes a step must not close it under the hands of who goes on typing there.
-      return html`<section class="mb-3" @input=${() => (S.moNhom ??= new Set([step]))}>
+      return html`<section class="mb-3" @input=${() => (page.moNhom ??= new Set([step]))}>
         <h3 class="h6 border-bottom">
           <button
             type="button"
@@ -35,7 +35,7 @@ export function veTabVanBan(pack: Goi) {
             data-nhom=${step}
             aria-expanded=${open ? 'true' : 'false'}
           >
-            <span>${open ? '▾' : '▸'} Bước ${step} · ${tenBuoc(pack)[step - 1]}</span>
+            <span>${open ? '▾' : '▸'} Bước ${step} · ${stepNames(pack)[step - 1]}</span>
             <span class="text-secondary">${ttNhomVb(step, pack)}</span>
           </button>
         </h3>
@@ -45,17 +45,17 @@ export function veTabVanBan(pack: Goi) {
     <section>
       <h3 class="h6 border-bottom pb-2">In trong nhiều văn bản</h3>
       <div class="row gx-2">
-        <div class="col-sm-8">${o('cty_dc', 'Địa chỉ Công ty')}</div>
-        <div class="col-sm-4">${o('dieule_ngay', 'Ngày thông qua Điều lệ', 'date')}</div>
+        <div class="col-sm-8">${packageField('cty_dc', 'Địa chỉ Công ty')}</div>
+        <div class="col-sm-4">${packageField('dieule_ngay', 'Ngày thông qua Điều lệ', 'date')}</div>
       </div>
     </section>`
 }
 
 /** A department's own documents bear its code. */
-const ofDepartment = (pack: Goi, { pb }: PackageDocument, text = '') =>
+const ofDepartment = (pack: ProcurementPackage, { pb }: PackageDocument, text = '') =>
   pb && pack.pb.ma ? text.replace(/KHVT$/, pack.pb.ma) : text
 
-function row(pack: Goi, paper: PackageDocument) {
+function row(pack: ProcurementPackage, paper: PackageDocument) {
   const details = paper.ngay && DETAILS[paper.ngay]?.(pack)
   const number = paper.so
   return html`<div class="border-bottom py-2">
@@ -65,14 +65,14 @@ function row(pack: Goi, paper: PackageDocument) {
         ><span class="d-block text-secondary">${ofDepartment(pack, paper, paper.ben)}</span>
       </div>
       <div class="col-6 col-md-3 col-xl-2">
-        ${paper.ngay ? o(`ngay.${paper.ngay}`, '', 'date', { name: `Ngày ${paper.ten}` }) : nothing}
+        ${paper.ngay ? packageField(`ngay.${paper.ngay}`, '', 'date', { name: `Ngày ${paper.ten}` }) : nothing}
         ${nutNgayGoiY(pack, paper)}
       </div>
       <div class="col-6 col-md-4 col-xl-3">
         ${
           number
             ? html`<div class="input-group">
-                ${o(`so.${number}`, '', 'text', { name: `Số ${paper.ten}`, placeholder: 'Số' })}<span
+                ${packageField(`so.${number}`, '', 'text', { name: `Số ${paper.ten}`, placeholder: 'Số' })}<span
                   class="input-group-text px-1"
                   >${ofDepartment(pack, paper, paper.duoi)}</span
                 >
@@ -81,7 +81,7 @@ function row(pack: Goi, paper: PackageDocument) {
         }
       </div>
       <div class="col-12 col-md k-bar align-items-center">
-        ${nutTai(paper, 'Tải Word')} ${nhanDaTai(pack, paper)} ${paper.ngay ? parts.oBanKy?.(paper) : nothing}
+        ${downloadButton(paper, 'Tải Word')} ${nhanDaTai(pack, paper)} ${paper.ngay ? parts.oBanKy?.(paper) : nothing}
       </div>
     </div>
     ${canhBaoHoc(paper, pack)} ${details ? html`<div class="row gx-2 mt-2 ps-lg-4">${details}</div>` : nothing}
@@ -89,8 +89,8 @@ function row(pack: Goi, paper: PackageDocument) {
 }
 
 /** Tab passes it by: it goes as soon as a day is typed, and the number that is typed next would go nowhere. */
-function nutNgayGoiY(pack: Goi, { ngay }: PackageDocument) {
-  const day = ngay && me.writes ? ngayGoiY(pack, ngay, S.kinhNghiem) : ''
+function nutNgayGoiY(pack: ProcurementPackage, { ngay }: PackageDocument) {
+  const day = ngay && me.writes ? ngayGoiY(pack, ngay, page.kinhNghiem) : ''
   return day
     ? html`<button
         type="button"
@@ -100,7 +100,7 @@ function nutNgayGoiY(pack: Goi, { ngay }: PackageDocument) {
         data-ngay=${day}
         title="Gợi ý theo văn bản trước, hạn chót nhận báo giá và khoảng ngày ở các hồ sơ đã ký trước"
       >
-        ↳ gợi ý ${ddmm(day)}
+        ↳ gợi ý ${dayFirst(day)}
       </button>`
     : nothing
 }
@@ -109,36 +109,46 @@ const at = (width: string, field: unknown) => html`<div class=${width}>${field}<
 const narrow = 'col-6 col-md-3'
 
 /** What only one document says, by its date code. */
-const DETAILS: Record<string, (goi: Goi) => unknown> = {
+const DETAILS: Record<string, (goi: ProcurementPackage) => unknown> = {
   tm: () => [
-    at(narrow, o('tm.han', 'Hạn chót nhận báo giá', 'date')),
-    at(narrow, o('tm.han_gio', 'Giờ hạn chót')),
-    at(narrow, o('tm.hieuluc', 'Báo giá có hiệu lực (ngày)', 'so')),
-    at(narrow, o('tm.dt', 'Điện thoại nhận báo giá')),
-    at('col-12 col-md-6', o('tm.email', 'E-mail nhận báo giá')),
+    at(narrow, packageField('tm.han', 'Hạn chót nhận báo giá', 'date')),
+    at(narrow, packageField('tm.han_gio', 'Giờ hạn chót')),
+    at(narrow, packageField('tm.hieuluc', 'Báo giá có hiệu lực (ngày)', 'so')),
+    at(narrow, packageField('tm.dt', 'Điện thoại nhận báo giá')),
+    at('col-12 col-md-6', packageField('tm.email', 'E-mail nhận báo giá')),
   ],
   yc: ({ hinh_thuc }) =>
     at(
       'col-12 col-md-6',
-      o('yc_han', hinh_thuc === 'chi_dinh' ? 'Hạn nộp báo giá dự thầu' : 'Hạn phản hồi yêu cầu mua sắm', 'date'),
+      packageField(
+        'yc_han',
+        hinh_thuc === 'chi_dinh' ? 'Hạn nộp báo giá dự thầu' : 'Hạn phản hồi yêu cầu mua sắm',
+        'date',
+      ),
     ),
-  bbtt: () => [at(narrow, o('bbtt.gio', 'Bắt đầu lúc')), at(narrow, o('bbtt.gio_kt', 'Kết thúc lúc'))],
+  bbtt: () => [
+    at(narrow, packageField('bbtt.gio', 'Bắt đầu lúc')),
+    at(narrow, packageField('bbtt.gio_kt', 'Kết thúc lúc')),
+  ],
   nt: (pack) => [
-    at(narrow, o('nt.gio_bd', 'Bắt đầu lúc')),
-    at(narrow, o('nt.gio_kt', 'Kết thúc lúc')),
-    at('col-12', o('nt.noidung', 'Nội dung nghiệm thu', 'area', { rows: 2, placeholder: noiDungMacDinh(pack) })),
-    at('col-md-4', o('nt.chatluong', 'Chất lượng', 'area', { rows: 2 })),
-    at('col-md-4', o('nt.ykien', 'Ý kiến', 'area', { rows: 2 })),
-    at('col-md-4', o('nt.ketluan', 'Kết luận', 'area', { rows: 2 })),
+    at(narrow, packageField('nt.gio_bd', 'Bắt đầu lúc')),
+    at(narrow, packageField('nt.gio_kt', 'Kết thúc lúc')),
+    at(
+      'col-12',
+      packageField('nt.noidung', 'Nội dung nghiệm thu', 'area', { rows: 2, placeholder: defaultAcceptanceText(pack) }),
+    ),
+    at('col-md-4', packageField('nt.chatluong', 'Chất lượng', 'area', { rows: 2 })),
+    at('col-md-4', packageField('nt.ykien', 'Ý kiến', 'area', { rows: 2 })),
+    at('col-md-4', packageField('nt.ketluan', 'Kết luận', 'area', { rows: 2 })),
     at('col-12', veDonViSuDung(pack)),
   ],
 }
 
 on('click', '[data-goi-y]', ({ dataset }) => {
-  if (S.goi && me.writes) datNgay(`ngay.${dataset.goiY!}`, dataset.ngay!)
+  if (page.goi && me.writes) setDay(`ngay.${dataset.goiY!}`, dataset.ngay!)
 })
 on('click', '[data-nhom]', ({ dataset }) => {
-  const pack = S.goi!
+  const pack = page.goi!
   const step = Number(dataset.nhom)
   const open = new Set(
     vanBanCuaGoi(pack)
@@ -146,6 +156,6 @@ on('click', '[data-nhom]', ({ dataset }) => {
       .filter((one) => isOpen(pack, one)),
   )
   if (!open.delete(step)) open.add(step)
-  S.moNhom = open
+  page.moNhom = open
   redraw()
 })

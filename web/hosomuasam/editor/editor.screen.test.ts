@@ -4,16 +4,16 @@ import { drawNow, show } from '#components/screens'
 import { luuNhaThau, taiNhaThau } from '#hosomuasam/contractors/book'
 import { chonNhaThauTuBaoGia } from '#hosomuasam/contractors/choice'
 import { goiMoi } from '#hosomuasam/core/package'
-import { henLuu, luuGoi, openGoi, S } from '#hosomuasam/page'
+import { henLuu, luuGoi, packageDraft, page } from '#hosomuasam/page'
 import { moGoi } from '#hosomuasam/packages/open-package'
-import type { Goi } from '#records/procurement'
+import type { ProcurementPackage } from '#records/procurement'
 import { addDays, today } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { veGoi } from './editor'
+import { packageEditor } from './editor'
 import { denO } from './go-to'
 
 // What is still to be saved must not meet the records of other tests.
-afterAll(() => openGoi.close())
+afterAll(() => packageDraft.close())
 
 const low = { uid: 'an', role: 'user', department: 'kh' } as const
 const line = (ten: string, price: number, dg: number | string = '') => ({
@@ -26,7 +26,7 @@ const line = (ten: string, price: number, dg: number | string = '') => ({
 })
 const year = addDays(today(), -290).slice(0, 4) // with its October behind us
 
-async function begin(more: Partial<Goi> = {}) {
+async function begin(more: Partial<ProcurementPackage> = {}) {
   const pack = {
     ...goiMoi(undefined, 'an', `${year}-10-01`),
     _ver: 1,
@@ -42,7 +42,7 @@ async function begin(more: Partial<Goi> = {}) {
   )
   publish({ currentUser: { ...low, id: 'an', hoTen: 'An' } })
   document.body.innerHTML = '<div id="chinh"></div><div id="dialogs"></div><div id="toasts"></div>'
-  show('chinh', () => S.goi && veGoi())
+  show('chinh', () => page.goi && packageEditor())
   await moGoi('a')
   drawNow()
   await vi.waitFor(() => expect(document.querySelector('#thanTab [data-k]')).toBeTruthy())
@@ -72,16 +72,16 @@ test('days, numbers and terms go into the package as they are typed', async () =
   expect(type('ten_goi', 'mua máy in màu').isConnected).toBe(true) // the first letter leaves the cursor where it is
   denO('vb', 'ngay.dn')
   expect(type('ngay.dn', '31/02').classList).toContain('is-invalid')
-  expect(S.goi!.ngay.dn).toBe(`${year}-10-01`)
+  expect(page.goi!.ngay.dn).toBe(`${year}-10-01`)
   type('ngay.dn', `5/10/${year}`)
-  expect(S.goi!.ngay).toMatchObject({ dn: `${year}-10-05`, tm: `${year}-10-05`, hd: `${year}-10-20` })
+  expect(page.goi!.ngay).toMatchObject({ dn: `${year}-10-05`, tm: `${year}-10-05`, hd: `${year}-10-20` })
   expect(field('ngay.tm').value).toBe(`05/10/${year}`)
 
   denO('hang', 'items.0.dg') // shows the column of the contractor's prices
   expect(type('items.0.sl', '1500').value).toBe('1.500')
   expect(type('items.0.dg', '').value).toBe('')
   type('bao_gia.2.ten', 'Ba')
-  expect(S.goi!.items[0]).toMatchObject({ sl: 1500, dg: '' })
+  expect(page.goi!.items[0]).toMatchObject({ sl: 1500, dg: '' })
 
   denO('hd', 'hd.tg')
   expect(text()).toContain('thanh toán 2 đợt (có tạm ứng)')
@@ -90,7 +90,7 @@ test('days, numbers and terms go into the package as they are typed', async () =
   drawNow()
   expect(text()).toContain('thanh toán một lần')
   expect(await luuGoi()).toBe(true)
-  expect(documents.get<Goi>('hsms_goi/a')).toMatchObject({
+  expect(documents.get<ProcurementPackage>('hsms_goi/a')).toMatchObject({
     hd: { tg: 20, xac_nhan: true, dot: [{ pct: 100 }] },
     bao_gia: [{ ten: 'Công ty An Phát' }, {}, { ten: 'Ba' }],
   })
@@ -105,7 +105,7 @@ test('the day of payment and a late invoice are typed once the mark is set, and 
   }
   const stored = async (ngay: string) => {
     expect(await luuGoi()).toBe(true)
-    expect(documents.get<Goi>('hsms_goi/a')!.thanh_toan).toEqual({ xong: true, ngay })
+    expect(documents.get<ProcurementPackage>('hsms_goi/a')!.thanh_toan).toEqual({ xong: true, ngay })
   }
   mark()
   expect(await luuGoi()).toBe(true)
@@ -118,7 +118,7 @@ test('the day of payment and a late invoice are typed once the mark is set, and 
     expect(await luuGoi()).toBe(true)
   }
   type('hoa_don.so', '218')
-  expect(documents.get<Goi>('hsms_goi/a')!.hoa_don).toMatchObject({ so: '217', kyhieu: '1C26TSD' })
+  expect(documents.get<ProcurementPackage>('hsms_goi/a')!.hoa_don).toMatchObject({ so: '217', kyhieu: '1C26TSD' })
   mark()
   type('thanh_toan.ngay', `6/10/${year}`)
   expect(await luuGoi()).toBe(true)
@@ -131,8 +131,8 @@ test('a payment mark that only administrators may still take back returns, and t
   documents.set('hsms_chi_muc/a', { tra_luc: new Date(Date.now() - 5 * 864e5) })
   denO('tt')
   field('thanh_toan.xong').click()
-  expect(S.goi!.thanh_toan!.xong).toBe(false)
-  await vi.waitFor(() => expect(S.goi!.thanh_toan!.xong).toBe(true))
+  expect(page.goi!.thanh_toan!.xong).toBe(false)
+  await vi.waitFor(() => expect(page.goi!.thanh_toan!.xong).toBe(true))
   drawNow()
   expect(field('thanh_toan.xong').checked).toBe(true)
   denO('chung')
@@ -143,7 +143,7 @@ test('a payment mark that only administrators may still take back returns, and t
 
 test('a value that the server refuses keeps nothing else from being saved', async () => {
   const documents = await begin()
-  const pack = S.goi!
+  const pack = page.goi!
   const [ngay, ten_goi] = [pack.ngay, pack.ten_goi]
   pack.ngay = { ...ngay, dn: '1025-10-02' }
   henLuu()
@@ -152,7 +152,7 @@ test('a value that the server refuses keeps nothing else from being saved', asyn
   henLuu()
   expect(await luuGoi()).toBe(false)
   expect(documents.get('hsms_goi/a')).toMatchObject({ thoi_gian_th: 'Tháng 12', ngay, ten_goi, _ver: 2 })
-  expect(openGoi.unsaved).toBe(true)
+  expect(packageDraft.unsaved).toBe(true)
   pack.ngay = { ...ngay, dn: `${year}-10-02` }
   henLuu()
   expect(await luuGoi()).toBe(true)
@@ -160,7 +160,7 @@ test('a value that the server refuses keeps nothing else from being saved', asyn
 })
 
 test('in a long estimate, whose lines come little by little, a line that somebody is led to or adds stands at once', async () => {
-  S.tab = 'chung'
+  page.tab = 'chung'
   await begin({ items: Array.from({ length: 60 }, (_, at) => line(`Vật tư ${at}`, 100)) })
   denO('hang', 'items.40.sl')
   expect(field('items.40.sl').value).toBe('2')
@@ -172,30 +172,30 @@ test('in a long estimate, whose lines come little by little, a line that somebod
 test('a quotation becomes the contractor; negotiated prices and the entries of others stay', async () => {
   const documents = await begin()
   chonNhaThauTuBaoGia(0)
-  expect(S.goi!.ncc).toMatchObject({ ten: 'CÔNG TY AN PHÁT', mst: '3900' })
+  expect(page.goi!.ncc).toMatchObject({ ten: 'CÔNG TY AN PHÁT', mst: '3900' })
   await press('Giữ giá đang có')
-  expect(S.goi!.items.map(({ dg }) => dg)).toEqual([900, ''])
+  expect(page.goi!.items.map(({ dg }) => dg)).toEqual([900, ''])
   chonNhaThauTuBaoGia(0)
   await press('Chép giá báo giá 1')
-  expect(S.goi!.items.map(({ dg }) => dg)).toEqual([1000, 100])
+  expect(page.goi!.items.map(({ dg }) => dg)).toEqual([1000, 100])
   denO('hang', 'items.0.g.0')
   type('items.0.g.0', '1.050')
   type('items.1.dg', '95')
   type('items.1.g.0', '110')
   expect(
-    S.goi!.items.map(({ dg }) => dg),
+    page.goi!.items.map(({ dg }) => dg),
     'a corrected quotation, a negotiated price',
   ).toEqual([1050, 95])
 
   denO('hd', 'ncc.mst')
   type('ncc.ten', 'CÔNG TY AN PHÚ')
-  expect(S.goi!.ncc.ten_thuong).toBe('Công ty An Phú')
+  expect(page.goi!.ncc.ten_thuong).toBe('Công ty An Phú')
   type('ncc.ten_thuong', 'An Phú')
   type('ncc.ten', 'CÔNG TY AN PHÁT')
-  expect(S.goi!.ncc.ten_thuong).toBe('An Phú')
+  expect(page.goi!.ncc.ten_thuong).toBe('An Phú')
   expect(field('ncc.mst').className).toContain('warning')
   type('ncc.mst', '3901')
-  expect([S.goi!.ncc_can_kiem, field('ncc.mst').className.includes('warning')]).toEqual([[], false])
+  expect([page.goi!.ncc_can_kiem, field('ncc.mst').className.includes('warning')]).toEqual([[], false])
 
   documents.set('hsms_nha_thau/3901', { ten: 'CŨ', mst: '3901', tk: '77', tao_boi: 'binh' })
   await luuNhaThau()
@@ -204,14 +204,14 @@ test('a quotation becomes the contractor; negotiated prices and the entries of o
   documents.set('hsms_nha_thau/3901', { ten: 'CŨ', mst: '3901', tk: '77', tao_boi: 'an' })
   await luuNhaThau()
   expect(documents.get('hsms_nha_thau/3901')).toMatchObject({ ten: 'CÔNG TY AN PHÁT', tk: '77', tao_boi: 'an' })
-  S.goi!.ncc.mst = 'a/b'
+  page.goi!.ncc.mst = 'a/b'
   await luuNhaThau()
   await taiNhaThau()
-  expect(S.nhaThau.map(({ mst }) => mst).sort()).toEqual(['3901', 'a/b'])
+  expect(page.nhaThau.map(({ mst }) => mst).sort()).toEqual(['3901', 'a/b'])
 
   type('ncc.tk', '77')
   type('ncc.ten', 'CÔNG TY BÌNH MINH')
-  expect(S.goi!.ncc_can_kiem, 'the account is still the former firm’s').toEqual(['mst', 'tk'])
+  expect(page.goi!.ncc_can_kiem, 'the account is still the former firm’s').toEqual(['mst', 'tk'])
   type('ncc.mst', '3901')
   const saving = luuNhaThau()
   await press('Xem lại mã số thuế')

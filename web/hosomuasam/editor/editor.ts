@@ -1,26 +1,26 @@
 // The open package: its name and state, figures, steps, and the tabs with its content.
 import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
-import { behind } from '#components/tables/behind'
-import { inSight } from '#components/page/frame'
+import { drawLater } from '#components/tables/behind'
+import { keepInSight } from '#components/page/frame'
 import { partInAddress } from '#components/page/place'
 import { redraw } from '#components/screens'
 import { vietHoaDau } from '#hosomuasam/core/names'
 import { TAKEN_BACK_WITHIN } from '#hosomuasam/core/settled'
-import { coNguoiLo, on } from '#hosomuasam/events'
+import { hasHandler, on } from '#hosomuasam/events'
 import { saveStatus } from '#hosomuasam/packages/open-package'
-import { S } from '#hosomuasam/page'
-import type { Finding, Goi } from '#records/procurement'
+import { page } from '#hosomuasam/page'
+import type { Finding, ProcurementPackage } from '#records/procurement'
 import { me } from '#utils/me'
 import { later } from '#utils/modules'
-import { veTabHopDong } from './contract-tab'
-import { veTabVanBan } from './documents-tab'
+import { contractTab } from './contract-tab'
+import { documentsTab } from './documents-tab'
 import { veKpi, veNhanQuyTrinh } from './figures'
 import { veTabChung } from './general-tab'
 import './go-to'
-import { veTabHang } from './goods-tab'
+import { goodsTab } from './goods-tab'
 import { parts, tabViews } from './parts'
-import { veTabThanhToan } from './payment-tab'
+import { paymentTab } from './payment-tab'
 import { veBuoc, vePill, vePopBuoc } from './steps'
 
 export const TAB: [key: string, label: string][] = [
@@ -33,14 +33,14 @@ export const TAB: [key: string, label: string][] = [
 ]
 Object.assign(tabViews, {
   chung: veTabChung,
-  hang: veTabHang,
-  hd: veTabHopDong,
-  vb: veTabVanBan,
-  tt: veTabThanhToan,
+  hang: goodsTab,
+  hd: contractTab,
+  vb: documentsTab,
+  tt: paymentTab,
 })
 
-export function veGoi() {
-  const pack = S.goi!
+export function packageEditor() {
+  const pack = page.goi!
   const status = saveStatus()
   return keyed(
     pack, // another package, or the same read anew: new fields
@@ -59,7 +59,7 @@ export function veGoi() {
 }
 
 /** Figures, steps and tabs under the package's name. */
-function about(pack: Goi) {
+function about(pack: ProcurementPackage) {
   const findings = parts.kiemGoi?.(pack)
   return html`${parts.veCanhDinhKy?.()}
     ${
@@ -72,7 +72,7 @@ function about(pack: Goi) {
     }
     <div class="mb-3">${veKpi(pack, findings)}</div>
     ${veBuoc(pack)}
-    <nav class="k-tabs nav nav-pills rounded mb-2 align-items-center" aria-label="Các phần của gói" ${inSight()}>
+    <nav class="k-tabs nav nav-pills rounded mb-2 align-items-center" aria-label="Các phần của gói" ${keepInSight()}>
       ${vePill(pack)}
       ${TAB.filter(([key]) => tabViews[key]).map(
         ([key, label]) =>
@@ -90,26 +90,26 @@ function about(pack: Goi) {
     <section class="card card-body" id="thanTab">${inTurn(() => veTab(pack))}</section>`
 }
 
-const shownTab = () => (tabViews[S.tab] ? S.tab : 'chung')
+const shownTab = () => (tabViews[page.tab] ? page.tab : 'chung')
 function turnTo(tab: string) {
-  if (S.goi) Object.assign(S, { tab, xem: '' })
+  if (page.goi) Object.assign(page, { tab, xem: '' })
   redraw()
 }
 const linked = partInAddress({
   of: '',
   keys: TAB.map(([key]) => key),
-  read: () => (S.goi && !S.xem ? shownTab() : undefined),
+  read: () => (page.goi && !page.xem ? shownTab() : undefined),
   open: turnTo,
 })
-if (linked) S.tab = linked
+if (linked) page.tab = linked
 /** The package whose fields stand there. */
 let drawn = ''
-const veTab = (pack: Goi) => {
-  drawn = S.goiId
+const veTab = (pack: ProcurementPackage) => {
+  drawn = page.goiId
   return keyed(shownTab(), tabViews[shownTab()]!(pack))
 }
 /** A frame after what stands above it in a package that is opened; one that is read anew stays where it is. */
-const inTurn = (view: () => unknown) => behind(view, drawn === S.goiId, true)
+const inTurn = (view: () => unknown) => drawLater(view, drawn === page.goiId, true)
 
 const { giaoGoi } = later(() => import('#hosomuasam/packages/hand-over'), 'giaoGoi')
 
@@ -122,7 +122,7 @@ const copyButton = html`<button
   ⎘ Nhân bản
 </button>`
 const wholeSetButton = () =>
-  coNguoiLo('#btnTaiBo')
+  hasHandler('#btnTaiBo')
     ? html`<button type="button" class="btn btn-primary" id="btnTaiBo">⬇ Tải cả bộ (.zip)</button>`
     : nothing
 const handOverButton = () =>

@@ -1,7 +1,7 @@
 // In a long table with fields, those far from the screen are not laid out or painted: a browser goes through all that it shows
 // at every key, half a second for two hundred lines on a phone. Each row keeps its height, and its fields what they hold.
 import { afterFrame } from '#utils/page/idle'
-import { paper } from '#components/print/paper'
+import { onPaper } from '#components/print/paper'
 
 /** How far above and below the screen the fields stand. */
 const AROUND = '600px 0px'
@@ -42,7 +42,7 @@ export function farRows(near?: (row: HTMLElement) => void): (row: Element | unde
 }
 
 /** On paper all of them stand. */
-export const isFar = (row: Element) => !paper.matches && row.classList.contains(FAR)
+export const isFar = (row: Element) => !onPaper.matches && row.classList.contains(FAR)
 
 /** Before a field is scrolled to or given the focus. */
 export function standNear(field: Element) {

@@ -4,18 +4,18 @@ import { ref } from 'lit-html/directives/ref.js'
 import { type Choice, choices } from '#components/choices'
 import { askOnce } from '#components/dialog'
 import { redraw } from '#components/screens'
-import { takeBack } from '#components/toast'
+import { takeBackMessages } from '#components/toast'
 import { unlessTyped } from '#components/fields/unless-typed'
-import { laGiaChep } from '#hosomuasam/core/contractors'
-import { ddmm, docNgayGanNhat, tuDoiNgaySau } from '#hosomuasam/core/dates'
-import { dinhDangSo, so } from '#hosomuasam/core/numbers'
-import { ghiVao } from '#hosomuasam/core/package'
+import { isCopiedPrice } from '#hosomuasam/core/contractors'
+import { dayFirst, docNgayGanNhat, tuDoiNgaySau } from '#hosomuasam/core/dates'
+import { dinhDangSo, asNumber } from '#hosomuasam/core/numbers'
+import { setAtPath } from '#hosomuasam/core/package'
 import { isLate, isSettled } from '#hosomuasam/core/settled'
 import { on } from '#hosomuasam/events'
 import { amountSoFar, settleAmount } from '#hosomuasam/typed-amounts'
 import { toast } from '#hosomuasam/messages'
-import { henLuu, S } from '#hosomuasam/page'
-import type { Goi } from '#records/procurement'
+import { henLuu, page } from '#hosomuasam/page'
+import type { ProcurementPackage } from '#records/procurement'
 import { PAPER_DAY } from '#records/procurement-held'
 import { faultOf } from '#utils/documents/declared'
 import { fieldAt } from '#utils/documents/field-at'
@@ -41,17 +41,17 @@ export interface FieldOptions {
 
 export const fieldId = (path: string) => `f_${path.replace(/\W/g, '_')}`
 
-const stays = (path: string) => !me.writes || isSettled(S.goi, path)
+const stays = (path: string) => !me.writes || isSettled(page.goi, path)
 
 const shown = (path: string, kind: FieldKind) => {
-  const value = fieldAt(S.goi, path) ?? ''
+  const value = fieldAt(page.goi, path) ?? ''
   if (value === '') return ''
-  if (kind === 'date') return ddmm(String(value))
+  if (kind === 'date') return dayFirst(String(value))
   return kind === 'so' ? dinhDangSo(value) : String(value)
 }
 
 /** `o('tm.han', 'Hạn chót nhận báo giá', 'date')` */
-export function o(path: string, label: unknown, kind: FieldKind = 'text', options: FieldOptions = {}) {
+export function packageField(path: string, label: unknown, kind: FieldKind = 'text', options: FieldOptions = {}) {
   const id = fieldId(path)
   const value = unlessTyped(shown(path, kind))
   const { placeholder = kind === 'date' ? 'dd/mm/yyyy' : undefined, required, list, rows = 3, name, grows } = options
@@ -120,7 +120,7 @@ function fitAll() {
 }
 
 /** A selection bound to a path; `number`: it holds numbers. */
-export function chonO(
+export function packageSelect(
   path: string,
   label: unknown,
   items: Choice[],
@@ -138,7 +138,7 @@ export function chonO(
   )
 }
 
-export const danhDauO = (path: string, label: unknown) =>
+export const packageTick = (path: string, label: unknown) =>
   html`<div class="form-check mb-2">
     <input
       class="form-check-input"
@@ -146,13 +146,13 @@ export const danhDauO = (path: string, label: unknown) =>
       id=${fieldId(path)}
       data-k=${path}
       ?disabled=${stays(path)}
-      .checked=${unlessTyped(!!fieldAt(S.goi, path))}
+      .checked=${unlessTyped(!!fieldAt(page.goi, path))}
     />
     <label class="form-check-label" for=${fieldId(path)}>${label}</label>
   </div>`
 
 /** Writes a value into the open package; steps that are missing are made on the way. */
-const ghiO = (path: string, value: unknown) => ghiVao(S.goi!, path, value)
+const ghiO = (path: string, value: unknown) => setAtPath(page.goi!, path, value)
 
 type Field = HTMLInputElement | HTMLTextAreaElement
 
@@ -161,7 +161,7 @@ const copies = new WeakMap<Field, string>()
 function ghiGia(field: Field, path: string, value: unknown) {
   const [, line, j] = /^items\.(\d+)\.g\.(\d)$/.exec(path) ?? []
   if (line && !copies.has(field))
-    copies.set(field, laGiaChep(S.goi!, S.goi!.items[Number(line)]!, Number(j)) ? `items.${line}.dg` : '')
+    copies.set(field, isCopiedPrice(page.goi!, page.goi!.items[Number(line)]!, Number(j)) ? `items.${line}.dg` : '')
   ghiO(path, value)
   const copy = copies.get(field)
   if (copy) ghiO(copy, value)
@@ -169,27 +169,27 @@ function ghiGia(field: Field, path: string, value: unknown) {
 
 on<Field>('input', '[data-k]', (field) => {
   const { k, t } = field.dataset
-  if (!S.goi || stays(k!) || field.type === 'checkbox' || field instanceof HTMLSelectElement) return
+  if (!page.goi || stays(k!) || field.type === 'checkbox' || field instanceof HTMLSelectElement) return
   if (t === 'ngay') return field.classList.remove('is-invalid') // taken when the field is left
-  if (isLate(S.goi, k!)) return
-  ghiGia(field, k!, t === 'so' ? amountSoFar(field, fieldAt(S.goi, k!)) : field.value)
+  if (isLate(page.goi, k!)) return
+  ghiGia(field, k!, t === 'so' ? amountSoFar(field, fieldAt(page.goi, k!)) : field.value)
   henLuu()
   redraw() // what is computed from it
 })
 
 on<Field | HTMLSelectElement>('change', '[data-k]', (field) => {
   const { k, t } = field.dataset
-  if (!S.goi || stays(k!)) return
-  if (field instanceof HTMLSelectElement) ghiO(k!, t === 'so' ? so(field.value) : field.value)
+  if (!page.goi || stays(k!)) return
+  if (field instanceof HTMLSelectElement) ghiO(k!, t === 'so' ? asNumber(field.value) : field.value)
   else if (field.type === 'checkbox') ghiO(k!, (field as HTMLInputElement).checked)
   else if (t === 'ngay') return takeDay(field, k!)
-  else if (isLate(S.goi, k!)) ghiO(k!, field.value.trim())
+  else if (isLate(page.goi, k!)) ghiO(k!, field.value.trim())
   else {
-    const pack = S.goi
+    const pack = page.goi
     const copy = copies.get(field)
     copies.delete(field)
     const putBack = (stored: unknown) => {
-      if (S.goi !== pack) return
+      if (page.goi !== pack) return
       ghiO(k!, stored)
       if (copy) ghiO(copy, stored)
       field.value = shown(k!, 'so')
@@ -205,9 +205,9 @@ on<Field | HTMLSelectElement>('change', '[data-k]', (field) => {
 })
 
 /** What others ask for the same goods. */
-function pricesBeside({ items }: Goi, path: string) {
+function pricesBeside({ items }: ProcurementPackage, path: string) {
   const [, line, own] = /^items\.(\d+)\.g\.(\d)$/.exec(path) ?? []
-  return line ? items[Number(line)]!.g.map(so).filter((price, at) => price > 0 && at !== Number(own)) : []
+  return line ? items[Number(line)]!.g.map(asNumber).filter((price, at) => price > 0 && at !== Number(own)) : []
 }
 
 /** What was said of the day in a field, by its path: it goes with the next one that is typed there. */
@@ -215,11 +215,11 @@ const refusals = new Map<string, string>()
 
 async function takeDay(field: Field, path: string) {
   const said = refusals.get(path)
-  if (said) takeBack(said)
+  if (said) takeBackMessages(said)
   refusals.delete(path)
   const day = docNgayGanNhat(field.value)
   const fault = day === null ? undefined : faultOf(PAPER_DAY, 'day', day)
-  const pack = S.goi!
+  const pack = page.goi!
   if (day === null || (fault && !fault.unlikely)) {
     field.classList.add('is-invalid')
     const why = fault?.text ?? `“${field.value}” không phải ngày hợp lệ — gõ kiểu 05/10/2026 hoặc 5/10`
@@ -227,23 +227,23 @@ async function takeDay(field: Field, path: string) {
     return toast(why, 'loi')
   }
   const isMeant = !fault || (await askOnce([fault.text], pack))
-  if (S.goi !== pack) return
+  if (page.goi !== pack) return
   if (!isMeant) {
     field.value = shown(path, 'date')
     return field.focus()
   }
-  field.value = ddmm(day)
-  datNgay(path, day)
+  field.value = dayFirst(day)
+  setDay(path, day)
 }
 
 /** Takes a day as if it were typed: documents behind it move forward where their order asks for it. */
-export function datNgay(path: string, day: string) {
+export function setDay(path: string, day: string) {
   ghiO(path, day)
   const code = /^ngay\.(\w+)$/.exec(path)?.[1]
-  const moves = code || path === 'tm.han' ? tuDoiNgaySau(S.goi, code) : []
+  const moves = code || path === 'tm.han' ? tuDoiNgaySau(page.goi, code) : []
   henLuu()
   redraw()
   if (!moves.length) return
-  const list = moves.map(({ ten, moi }) => `${ten} → ${ddmm(moi)}`).join('; ')
+  const list = moves.map(({ ten, moi }) => `${ten} → ${dayFirst(moi)}`).join('; ')
   toast(`Đã tự dời ngày văn bản phía sau cho hợp lệ: ${list}. Sửa lại được nếu ngày ký thật khác.`)
 }

@@ -2,19 +2,19 @@
 import { html, nothing } from 'lit-html'
 import { tiles } from '#components/tables/tiles'
 import { HINH_THUC } from '#hosomuasam/constants'
-import { soDot, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
+import { countInstalments, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
 import { dinhDangSo } from '#hosomuasam/core/numbers'
-import { duGiaNhaThau, tinhDuToan, tinhHopDong } from '#hosomuasam/core/prices'
+import { hasContractPrices, tinhDuToan, tinhHopDong } from '#hosomuasam/core/prices'
 import { quyTrinhGoi } from '#hosomuasam/core/procedure'
 import { on } from '#hosomuasam/events'
 import { tienDo } from '#hosomuasam/packages/progress'
-import { daChot, henLuu, S } from '#hosomuasam/page'
+import { isLocked, henLuu, page } from '#hosomuasam/page'
 import { redraw } from '#components/screens'
-import type { Finding, Goi, ProcedureForm } from '#records/procurement'
+import type { Finding, ProcurementPackage, ProcedureForm } from '#records/procurement'
 
-export function veKpi(pack: Goi, findings: Finding[] = []) {
+export function veKpi(pack: ProcurementPackage, findings: Finding[] = []) {
   const estimate = tinhDuToan(pack.items, pack.vat_pct)
-  const contract = duGiaNhaThau(pack) ? tinhHopDong(pack.items, pack.vat_pct).gia : 0
+  const contract = hasContractPrices(pack) ? tinhHopDong(pack.items, pack.vat_pct).gia : 0
   const saved = estimate.tc - contract
   const rates = estimate.vats.map(({ pct }) => `${dinhDangSo(pct)}%`).join(' + ')
   const share = dinhDangSo(Math.round((saved / estimate.tc) * 1000) / 10)
@@ -49,9 +49,9 @@ export function veKpi(pack: Goi, findings: Finding[] = []) {
 
 const looks = { ok: 'k-st ok', chua_gia: 'k-st', loi: 'k-st bad', luuy: 'k-st warn' }
 
-export function veNhanQuyTrinh(pack: Goi) {
+export function veNhanQuyTrinh(pack: ProcurementPackage) {
   const check = quyTrinhGoi(pack)
-  const instalments = pack.hinh_thuc === 'duoi_50' ? 1 : soDot(pack.hd) // the short path has no contract
+  const instalments = pack.hinh_thuc === 'duoi_50' ? 1 : countInstalments(pack.hd) // the short path has no contract
   const other = check.muc === 'loi' && (check.goiY === 'nho_le' || check.goiY === 'chi_dinh') ? check.goiY : ''
   return html`<div id="nhanQT" class="k-bar align-items-center mt-1">
     <span
@@ -64,7 +64,7 @@ export function veNhanQuyTrinh(pack: Goi) {
         : nothing
     }
     ${
-      other && !daChot()
+      other && !isLocked()
         ? html`<button type="button" class="btn btn-primary btn-sm" data-doi-ht=${other}>
             Đổi sang ${HINH_THUC[other]}
           </button>`
@@ -82,8 +82,8 @@ export function veNhanQuyTrinh(pack: Goi) {
 }
 
 on('click', '[data-doi-ht]', ({ dataset }) => {
-  if (!S.goi || daChot()) return
-  S.goi.hinh_thuc = dataset.doiHt as ProcedureForm
+  if (!page.goi || isLocked()) return
+  page.goi.hinh_thuc = dataset.doiHt as ProcedureForm
   henLuu()
   redraw()
 })

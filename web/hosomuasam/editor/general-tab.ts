@@ -1,32 +1,37 @@
 // "Thông tin chung": who signs, what is bought by which procedure, and why.
 import { html, nothing } from 'lit-html'
 import { HAN_MUC_QUY_CHE, HINH_THUC } from '#hosomuasam/constants'
-import { dinhDangSo, so } from '#hosomuasam/core/numbers'
+import { dinhDangSo, asNumber } from '#hosomuasam/core/numbers'
 import { lyDoMacDinh } from '#hosomuasam/core/package'
 import { vietHoaDau } from '#hosomuasam/core/names'
 import { goiYHinhThuc, lyDoPhatSinh, quyTrinhGoi } from '#hosomuasam/core/procedure'
-import { coNguoiLo } from '#hosomuasam/events'
-import { S } from '#hosomuasam/page'
+import { hasHandler } from '#hosomuasam/events'
+import { page } from '#hosomuasam/page'
 import { veThanhPhan } from '#hosomuasam/people/signing'
-import { nutAi } from '#hosomuasam/wording/ai-button'
-import type { Goi, ProcedureForm } from '#records/procurement'
+import { aiButton } from '#hosomuasam/wording/ai-button'
+import type { ProcurementPackage, ProcedureForm } from '#records/procurement'
 import { me } from '#utils/me'
-import { chonO, o } from './fields'
+import { packageSelect, packageField } from './fields'
 
 const hint = (text: unknown) => html`<small class="fw-normal text-secondary">${text}</small>`
 
-export const veTabChung = (pack: Goi) =>
+export const veTabChung = (pack: ProcurementPackage) =>
   html`${veThanhPhan()}
     <div class="row g-4">
       <div class="col-lg-6">
         <h3 class="h5">Gói thầu</h3>
         ${veHinhThuc(pack)} ${veKhlcnt(pack)}
-        ${o('ten_goi', html`Tên gói thầu ${hint('(viết thường chữ đầu, như trong văn bản: “lắp đặt …”)')}`, 'text', {
-          required: true,
-        })}
-        ${o('du_an', 'Thuộc dự án')} ${o('nguon_von', 'Nguồn vốn')}
-        ${o('thoi_gian_th', 'Thời gian thực hiện', 'text', { placeholder: 'Tháng 10 năm 2026' })}
-        ${o('dia_diem', 'Địa điểm lắp đặt / giao hàng', 'text', {
+        ${packageField(
+          'ten_goi',
+          html`Tên gói thầu ${hint('(viết thường chữ đầu, như trong văn bản: “lắp đặt …”)')}`,
+          'text',
+          {
+            required: true,
+          },
+        )}
+        ${packageField('du_an', 'Thuộc dự án')} ${packageField('nguon_von', 'Nguồn vốn')}
+        ${packageField('thoi_gian_th', 'Thời gian thực hiện', 'text', { placeholder: 'Tháng 10 năm 2026' })}
+        ${packageField('dia_diem', 'Địa điểm lắp đặt / giao hàng', 'text', {
           required: true,
           placeholder: 'Nhà máy chế biến Veloa – Ly Tâm',
         })}
@@ -38,9 +43,9 @@ export const veTabChung = (pack: Goi) =>
       tới đúng ô.
     </p>`
 
-const reason = (pack: Goi) =>
+const reason = (pack: ProcurementPackage) =>
   html`<h3 class="h5">Lý do đề nghị ${hint('(đoạn mở đầu Giấy đề nghị)')}</h3>
-    ${o(
+    ${packageField(
       'mo_ta',
       html`Diễn giải sơ bộ
       ${hint(
@@ -49,11 +54,11 @@ const reason = (pack: Goi) =>
       'area',
     )}
     ${
-      coNguoiLo('#btnAiLyDo') && me.writes
+      hasHandler('#btnAiLyDo') && me.writes
         ? html`<div class="k-bar mb-2">
-            ${nutAi('btnAiLyDo', '✨ AI soạn lời văn', '⏳ AI đang soạn…', 'btn btn-primary')}
+            ${aiButton('btnAiLyDo', '✨ AI soạn lời văn', '⏳ AI đang soạn…', 'btn btn-primary')}
             ${
-              S.lyDoCu.length
+              page.lyDoCu.length
                 ? html`<button type="button" class="btn btn-outline-secondary" id="btnLyDoHoanTac">
                     ↶ Trả lại bản trước
                   </button>`
@@ -62,14 +67,19 @@ const reason = (pack: Goi) =>
           </div>`
         : nothing
     }
-    ${o('dn_lydo', html`Lời văn trong Giấy đề nghị ${hint('(sửa thẳng ở đây — in đúng như ô này)')}`, 'area', {
-      rows: 5,
-      grows: true,
-      placeholder: lyDoMacDinh(pack),
-      unchecked: S.lyDoTuAi,
-    })}
+    ${packageField(
+      'dn_lydo',
+      html`Lời văn trong Giấy đề nghị ${hint('(sửa thẳng ở đây — in đúng như ô này)')}`,
+      'area',
+      {
+        rows: 5,
+        grows: true,
+        placeholder: lyDoMacDinh(pack),
+        unchecked: page.lyDoTuAi,
+      },
+    )}
     ${
-      coNguoiLo('#btnAiLyDo') && me.writes
+      hasHandler('#btnAiLyDo') && me.writes
         ? html`${
               pack.dn_lydo
                 ? html`<div class="mb-2">
@@ -87,11 +97,11 @@ const reason = (pack: Goi) =>
         : html`<p class="text-secondary">Để trống = câu mặc định (hiện mờ).</p>`
     }`
 
-function veHinhThuc(pack: Goi) {
+function veHinhThuc(pack: ProcurementPackage) {
   const { ht, gia } = quyTrinhGoi(pack)
-  const suggested = goiYHinhThuc(gia, so(pack.han_muc_nho_le) || HAN_MUC_QUY_CHE.nho_le)
+  const suggested = goiYHinhThuc(gia, asNumber(pack.han_muc_nho_le) || HAN_MUC_QUY_CHE.nho_le)
   const forms = Object.entries(HINH_THUC) as [ProcedureForm, string][]
-  return html`${chonO(
+  return html`${packageSelect(
       'hinh_thuc',
       html`Hình thức lựa chọn nhà thầu ${hint('(QCMS, Điều 9)')}`,
       forms.map(([value, name]) => ({ value, label: value === suggested ? `${name} — gợi ý theo giá` : name })),
@@ -105,14 +115,14 @@ function veHinhThuc(pack: Goi) {
     </p>`
 }
 
-function veKhlcnt(pack: Goi) {
-  const purpose = (label: string) => o('muc_dich', label, 'text', { placeholder: 'Phục vụ sản xuất' })
+function veKhlcnt(pack: ProcurementPackage) {
+  const purpose = (label: string) => packageField('muc_dich', label, 'text', { placeholder: 'Phục vụ sản xuất' })
   if ((pack.hinh_thuc || 'nho_le') === 'nho_le') return purpose('Mục đích đầu tư (in ở tờ trình dự toán)')
   if (pack.hinh_thuc !== 'chi_dinh') return nothing
-  const cell = (path: string, label: string, placeholder: string) => o(path, label, 'text', { placeholder })
+  const cell = (path: string, label: string, placeholder: string) => packageField(path, label, 'text', { placeholder })
   return html`<fieldset class="border rounded p-3 mb-3">
     <h4 class="h6">Kế hoạch lựa chọn nhà thầu ${hint('(Mẫu 02 PL01 QCMS — in vào tờ trình và QĐ duyệt KHLCNT)')}</h4>
-    ${chonO(
+    ${packageSelect(
       'kh_loai',
       'Gói này',
       [
@@ -130,7 +140,7 @@ function veKhlcnt(pack: Goi) {
         ? outOfPlan(pack)
         : html`<div class="row g-2 align-items-end">
             <div class="col-sm">${cell('kh_ms.so', 'Số QĐ duyệt kế hoạch năm', '1152')}</div>
-            <div class="col-sm">${o('kh_ms.ngay', 'Ngày QĐ', 'date')}</div>
+            <div class="col-sm">${packageField('kh_ms.ngay', 'Ngày QĐ', 'date')}</div>
             <div class="col-sm">${cell('kh_ms.nam', 'Kế hoạch năm', '2026')}</div>
           </div>`
     }
@@ -143,18 +153,23 @@ function veKhlcnt(pack: Goi) {
       <div class="col">${cell('khlcnt.tuy_chon', 'Tùy chọn mua thêm', 'Không')}</div>
       <div class="col">${purpose('Mục đích đầu tư')}</div>
     </div>
-    ${o('khlcnt.giai_trinh', 'Giải trình hình thức (để trống = câu mặc định theo QCMS + NĐ 214 Điều 78)', 'area')}
+    ${packageField('khlcnt.giai_trinh', 'Giải trình hình thức (để trống = câu mặc định theo QCMS + NĐ 214 Điều 78)', 'area')}
   </fieldset>`
 }
 
-function outOfPlan(pack: Goi) {
+function outOfPlan(pack: ProcurementPackage) {
   const known = lyDoPhatSinh({ ...pack, ps_lydo: '' })
   const how = known
     ? 'để trống thì tờ trình dùng lý do trong Giấy đề nghị, hiện mờ bên dưới; chỉ ghi khi muốn viết khác'
     : 'chưa có lý do trong Giấy đề nghị: viết ở khung “Lý do đề nghị” bên phải, hoặc ghi riêng ở đây'
-  return html`${o('ps_lydo', html`Sự cần thiết, nguyên nhân phát sinh ${hint(`(KHÔNG bắt buộc — ${how})`)}`, 'area', {
-      placeholder: vietHoaDau(known) || 'vd: Máy … hư hỏng đột xuất ngày …, ảnh hưởng …',
-    })}
+  return html`${packageField(
+      'ps_lydo',
+      html`Sự cần thiết, nguyên nhân phát sinh ${hint(`(KHÔNG bắt buộc — ${how})`)}`,
+      'area',
+      {
+        placeholder: vietHoaDau(known) || 'vd: Máy … hư hỏng đột xuất ngày …, ảnh hưởng …',
+      },
+    )}
     <p class="text-secondary">
       Tờ trình và QĐ duyệt dự toán + KHLCNT sẽ ghi “Căn cứ Giấy đề nghị ngày … của Phòng … đã được Ban Tổng Giám đốc
       Công ty chấp thuận” thay cho câu căn cứ kế hoạch năm.

@@ -3,28 +3,28 @@ import { standNear } from './far-rows'
 import { drawNow, redraw } from '#components/screens'
 import { buocCuaVanBan, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
 import { on } from '#hosomuasam/events'
-import { S } from '#hosomuasam/page'
-import { canDong } from './goods-tab'
-import { buocDangXem } from './steps'
+import { page } from '#hosomuasam/page'
+import { rememberLine } from './goods-tab'
+import { shownStep } from './steps'
 
 /** The documents' step in which a path is filled in. */
 function stepOf(path: string) {
   const code =
     /^(?:ngay|so)\.(\w+)$/.exec(path)?.[1] ??
     { tm: 'tm', yc_han: 'yc', bbtt: 'bbtt', nt: 'nt', sd_ds: 'nt' }[path.split('.')[0]!]
-  const found = code && vanBanCuaGoi(S.goi!).find((paper) => paper.ngay === code || paper.so === code)
-  return found ? buocCuaVanBan(found, S.goi!) : undefined
+  const found = code && vanBanCuaGoi(page.goi!).find((paper) => paper.ngay === code || paper.so === code)
+  return found ? buocCuaVanBan(found, page.goi!) : undefined
 }
 
 export function denO(tab: string, k?: string, button?: string) {
-  if (!S.goi) return
-  Object.assign(S, { tab, xem: '' })
+  if (!page.goi) return
+  Object.assign(page, { tab, xem: '' })
   if (tab === 'vb') {
-    const step = (k && stepOf(k)) || buocDangXem(S.goi)
-    S.moNhom = new Set([...(S.moNhom ?? [buocDangXem(S.goi)]), step])
+    const step = (k && stepOf(k)) || shownStep(page.goi)
+    page.moNhom = new Set([...(page.moNhom ?? [shownStep(page.goi)]), step])
   }
-  if (k?.endsWith('.dg')) S.hienNT = true
-  canDong(S.goi.items[Number(/^items\.(\d+)/.exec(k ?? '')?.[1])])
+  if (k?.endsWith('.dg')) page.hienNT = true
+  rememberLine(page.goi.items[Number(/^items\.(\d+)/.exec(k ?? '')?.[1])])
   drawNow()
   const field = k ? document.querySelector<HTMLElement>(`#chinh [data-k="${CSS.escape(k)}"]`) : null
   const element = field ?? (button ? document.getElementById(button) : null)

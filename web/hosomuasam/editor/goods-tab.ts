@@ -8,41 +8,41 @@ import { farRows, isFar } from './far-rows'
 import { drawNow, empty, redraw } from '#components/screens'
 import { me } from '#utils/me'
 import '#hosomuasam/contractors/paste-goods'
-import { dinhDangSo, so } from '#hosomuasam/core/numbers'
+import { dinhDangSo, asNumber } from '#hosomuasam/core/numbers'
 import { gonDaySo } from '#hosomuasam/core/names'
-import { dongTrong } from '#hosomuasam/core/package'
+import { emptyLine } from '#hosomuasam/core/package'
 import { tinhDuToan, tinhHopDong } from '#hosomuasam/core/prices'
 import { luaChonNhaThau, type RankedQuotation, ycKyThuat } from '#hosomuasam/core/requirements'
-import { coNguoiLo, on } from '#hosomuasam/events'
+import { hasHandler, on } from '#hosomuasam/events'
 import { toast } from '#hosomuasam/messages'
-import { daChot, henLuu, S } from '#hosomuasam/page'
-import { nutAi } from '#hosomuasam/wording/ai-button'
-import type { GoodsLine, Goi } from '#records/procurement'
-import { type FieldKind, fieldId, fit, o } from './fields'
+import { isLocked, henLuu, page } from '#hosomuasam/page'
+import { aiButton } from '#hosomuasam/wording/ai-button'
+import type { GoodsLine, ProcurementPackage } from '#records/procurement'
+import { type FieldKind, fieldId, fit, packageField } from './fields'
 import { parts } from './parts'
 
 /** Lines that come in one frame: two hundred at once hold a phone up for seconds. */
 const AT_ONCE = 4
 /** Somebody is led to it: it stands at once, with those above it. */
 let meant: GoodsLine | undefined
-export const canDong = (line: GoodsLine | undefined) => void (meant = line)
+export const rememberLine = (line: GoodsLine | undefined) => void (meant = line)
 
-const showsContractor = ({ items }: Goi) => S.hienNT ?? items.some(({ dg }) => so(dg) > 0)
+const showsContractor = ({ items }: ProcurementPackage) => page.hienNT ?? items.some(({ dg }) => asNumber(dg) > 0)
 const button = (id: string, label: string, look = 'btn btn-outline-secondary') =>
   html`<button type="button" class=${look} id=${id}>${label}</button>`
-const served = (id: string, label: string, look?: string) => (coNguoiLo(`#${id}`) ? button(id, label, look) : nothing)
+const served = (id: string, label: string, look?: string) => (hasHandler(`#${id}`) ? button(id, label, look) : nothing)
 
-export function veTabHang(pack: Goi) {
+export function goodsTab(pack: ProcurementPackage) {
   const ranks = luaChonNhaThau(pack)
   const withNT = showsContractor(pack)
   const required = ycKyThuat(pack).yc
   return html`${
-      daChot()
+      isLocked()
         ? nothing
         : html`<div class="k-bar mb-2">
             ${button('btnThemDong', '＋ Thêm dòng')} ${button('btnDanExcel', '📋 Dán từ Excel / Word')}
             ${served('btnDocBaoGia', '🤖 Đọc báo giá', 'btn btn-primary')}
-            ${coNguoiLo('#btnLocYcKt') ? nutAi('btnLocYcKt', '✨ AI lọc yêu cầu kỹ thuật', '⏳ AI đang lọc…') : nothing}
+            ${hasHandler('#btnLocYcKt') ? aiButton('btnLocYcKt', '✨ AI lọc yêu cầu kỹ thuật', '⏳ AI đang lọc…') : nothing}
             <span class="k-push">${button('btnCotNT', withNT ? 'Ẩn cột Đơn giá NT' : 'Hiện cột Đơn giá NT')}</span>
           </div>`
     }
@@ -82,9 +82,9 @@ export function veTabHang(pack: Goi) {
         : empty('Chưa có hàng hoá.', 'Bấm ＋ Thêm dòng, hoặc dán bảng từ Excel / Word.', '📦')
     }
     <div class="row g-2 mt-2">
-      <div class="col-sm-4">${o('vat_pct', 'VAT % của dòng chưa ghi thuế suất', 'so')}</div>
+      <div class="col-sm-4">${packageField('vat_pct', 'VAT % của dòng chưa ghi thuế suất', 'so')}</div>
       <div class="col-sm-4">
-        ${o('han_muc_nho_le', 'Hạn mức nhỏ lẻ riêng của gói (đồng)', 'so', { placeholder: '200.000.000' })}
+        ${packageField('han_muc_nho_le', 'Hạn mức nhỏ lẻ riêng của gói (đồng)', 'so', { placeholder: '200.000.000' })}
       </div>
     </div>`
 }
@@ -97,7 +97,7 @@ const quotationHead = (j: number, ranks: RankedQuotation[]) =>
     <span class="d-flex justify-content-between align-items-center"
       >Báo giá
       ${j + 1}${
-        coNguoiLo('[data-them-bg]') && me.writes
+        hasHandler('[data-them-bg]') && me.writes
           ? html`<button
               type="button"
               class="btn btn-link btn-sm px-2 px-md-0 py-md-0"
@@ -110,7 +110,7 @@ const quotationHead = (j: number, ranks: RankedQuotation[]) =>
           : nothing
       }</span
     >
-    ${o(`bao_gia.${j}.ten`, '', 'text', { name: `Đơn vị báo giá ${j + 1}`, placeholder: 'Đơn vị báo giá', small: true })}
+    ${packageField(`bao_gia.${j}.ten`, '', 'text', { name: `Đơn vị báo giá ${j + 1}`, placeholder: 'Đơn vị báo giá', small: true })}
     ${ranks.find((one) => one.j === j)?.thapNhat ? html`<span class="k-st ok">thấp nhất</span>` : nothing}
     ${filesIn(String(j))}
   </th>`
@@ -128,7 +128,7 @@ function isAway(line: GoodsLine, at: number, withNT: boolean) {
 
 function row(line: GoodsLine, at: number, withNT: boolean, required = '') {
   const cell = (path: string, name: string, kind: FieldKind = 'so', more = {}) =>
-    o(`items.${at}.${path}`, '', kind, { name: `${name}, dòng ${at + 1}`, small: true, ...more })
+    packageField(`items.${at}.${path}`, '', kind, { name: `${name}, dòng ${at + 1}`, small: true, ...more })
   const noVat = line.vat === '' || line.vat == null
   return html`<tr .line=${line} .withNT=${withNT} ${ref(stands)}>
     <td class="k-num pt-2">${at + 1}</td>
@@ -145,7 +145,7 @@ function row(line: GoodsLine, at: number, withNT: boolean, required = '') {
     <td>${cell('vat', 'Thuế suất VAT', 'so', { unchecked: noVat, placeholder: noVat ? '?' : undefined })}</td>
     <td>
       ${
-        daChot()
+        isLocked()
           ? nothing
           : html`<button
               type="button"
@@ -161,7 +161,7 @@ function row(line: GoodsLine, at: number, withNT: boolean, required = '') {
   </tr>`
 }
 
-function totals(pack: Goi, ranks: RankedQuotation[], withNT: boolean) {
+function totals(pack: ProcurementPackage, ranks: RankedQuotation[], withNT: boolean) {
   const price = (amount: number | null | undefined) => html`<td class="k-num">${amount ? dinhDangSo(amount) : ''}</td>`
   return html`<tfoot>
     <tr class="fw-bold">
@@ -173,7 +173,7 @@ function totals(pack: Goi, ranks: RankedQuotation[], withNT: boolean) {
   </tfoot>`
 }
 
-function estimate(pack: Goi) {
+function estimate(pack: ProcurementPackage) {
   const { tong, vats, tc } = tinhDuToan(pack.items, pack.vat_pct)
   if (!tc) return nothing
   const taxes = vats.map(({ pct, tien, muc }) => `VAT ${dinhDangSo(pct)}% (mục ${gonDaySo(muc)}) ${dinhDangSo(tien)}`)
@@ -186,12 +186,12 @@ function estimate(pack: Goi) {
 // ---- lines
 
 on('click', '#btnThemDong', () => {
-  if (!S.goi || daChot()) return
-  S.goi.items.push(dongTrong())
-  canDong(S.goi.items.at(-1))
+  if (!page.goi || isLocked()) return
+  page.goi.items.push(emptyLine())
+  rememberLine(page.goi.items.at(-1))
   henLuu()
   drawNow()
-  document.getElementById(fieldId(`items.${S.goi.items.length - 1}.ten`))?.focus()
+  document.getElementById(fieldId(`items.${page.goi.items.length - 1}.ten`))?.focus()
 })
 /** Enter in the last field of all leads to the button for a further line. */
 function toNextLine(event: Event) {
@@ -201,18 +201,18 @@ function toNextLine(event: Event) {
   button.focus()
 }
 on('click', '#btnCotNT', () => {
-  S.hienNT = !showsContractor(S.goi!)
+  page.hienNT = !showsContractor(page.goi!)
   redraw()
 })
 on('click', '[data-bo-dong]', async ({ dataset }) => {
-  const pack = S.goi
+  const pack = page.goi
   const line = pack?.items[Number(dataset.boDong)]
-  if (!pack || !line || daChot()) return
+  if (!pack || !line || isLocked()) return
   const holds = [line.ten, line.yc, line.dg, ...line.g].some(Boolean)
   const text = `Bỏ dòng “${line.ten || '(chưa có tên)'}” cùng giá của nó?`
   if (holds && !(await ask({ title: 'Bỏ dòng hàng', text, yes: 'Bỏ dòng', no: 'Giữ lại', danger: true }))) return
   const at = pack.items.indexOf(line) // others may have gone meanwhile
-  if (S.goi !== pack || at < 0) return
+  if (page.goi !== pack || at < 0) return
   pack.items.splice(at, 1)
   henLuu()
   redraw()
@@ -221,7 +221,7 @@ on('click', '[data-bo-dong]', async ({ dataset }) => {
 // ---- files dropped on the tab
 
 const drags = (event: Event) => (event as DragEvent).dataTransfer?.types.includes('Files')
-const takesFiles = () => !!parts.moDocBaoGia && !!S.goi && !S.xem && S.tab === 'hang' && me.writes
+const takesFiles = () => !!parts.moDocBaoGia && !!page.goi && !page.xem && page.tab === 'hang' && me.writes
 const mark = (over: boolean) => document.getElementById('thanTab')?.classList.toggle('k-over-drop', over)
 
 on('dragover', 'body', (_, event) => {

@@ -3,18 +3,18 @@
 // `on('click', '#btnDocBaoGia', …)`.
 import type { PackageDocument } from '#hosomuasam/core/document-sets'
 import type { Step } from '#hosomuasam/core/steps'
-import type { Finding, Goi } from '#records/procurement'
+import type { Finding, ProcurementPackage } from '#records/procurement'
 
 export type { Step, Target, Task } from '#hosomuasam/core/steps'
 
 export interface Parts {
   /** Findings of the steps that the package has reached. */
-  kiemGoi: (goi: Goi) => Finding[]
-  cacBuoc: (goi: Goi) => Step[]
+  kiemGoi: (goi: ProcurementPackage) => Finding[]
+  cacBuoc: (goi: ProcurementPackage) => Step[]
   /** One past the last when all are done. */
   buocHienTai: (steps: Step[]) => number
   /** Its signed copy is there and valid. */
-  daKyHopLe: (goi: Goi, vb: PackageDocument) => boolean
+  daKyHopLe: (goi: ProcurementPackage, vb: PackageDocument) => boolean
   /** Its signed copy with the buttons for it. */
   oBanKy: (vb: PackageDocument) => unknown
   /** Above the documents: what concerns all signed copies. */
@@ -29,4 +29,4 @@ export interface Parts {
 export const parts: Partial<Parts> = {}
 
 /** Further tabs by their key, beside the editor's own. */
-export const tabViews: Record<string, (goi: Goi) => unknown> = {}
+export const tabViews: Record<string, (goi: ProcurementPackage) => unknown> = {}

@@ -2,44 +2,44 @@
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
 import { dongGiayThanhToan, type PaymentPart } from '#hosomuasam/core/payment-request'
-import { soDot } from '#hosomuasam/core/document-sets'
-import { kiemHoaDon } from '#hosomuasam/core/independence'
+import { countInstalments } from '#hosomuasam/core/document-sets'
+import { checkInvoices } from '#hosomuasam/core/independence'
 import { dinhDangSo } from '#hosomuasam/core/numbers'
-import { duGiaNhaThau } from '#hosomuasam/core/prices'
-import { dotTraTruoc } from '#hosomuasam/core/signed-status'
-import { coNguoiLo, on } from '#hosomuasam/events'
+import { hasContractPrices } from '#hosomuasam/core/prices'
+import { earlierPayments } from '#hosomuasam/core/signed-status'
+import { hasHandler, on } from '#hosomuasam/events'
 import { toast } from '#hosomuasam/messages'
-import { henLuu, luuGoi, openGoi, S } from '#hosomuasam/page'
+import { henLuu, luuGoi, packageDraft, page } from '#hosomuasam/page'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import type { Goi } from '#records/procurement'
-import { danhDauO, o } from './fields'
+import type { ProcurementPackage } from '#records/procurement'
+import { packageTick, packageField } from './fields'
 import { parts } from './parts'
 
-export function veTabThanhToan(pack: Goi) {
+export function paymentTab(pack: ProcurementPackage) {
   const request = dongGiayThanhToan(pack)
-  const advance = soDot(pack.hd) > 1 ? request.tamUng : null
+  const advance = countInstalments(pack.hd) > 1 ? request.tamUng : null
   // A sum of some lines is no contract price.
-  const isPriced = pack.hinh_thuc === 'duoi_50' ? request.thanhToan.cong > 0 : duGiaNhaThau(pack)
+  const isPriced = pack.hinh_thuc === 'duoi_50' ? request.thanhToan.cong > 0 : hasContractPrices(pack)
   return html`<div class="row g-4">
     <div class="col-lg-5">
       ${
         pack.hinh_thuc === 'duoi_50'
           ? html`<h3 class="h5">Chứng từ</h3>
-              ${danhDauO('chung_tu.dn_duyet', 'Giấy đề nghị đã được lãnh đạo Công ty duyệt (ký)')}
-              ${danhDauO('chung_tu.hoa_don', 'Đã nhận hoá đơn VAT hợp lệ của nhà cung cấp')}`
+              ${packageTick('chung_tu.dn_duyet', 'Giấy đề nghị đã được lãnh đạo Công ty duyệt (ký)')}
+              ${packageTick('chung_tu.hoa_don', 'Đã nhận hoá đơn VAT hợp lệ của nhà cung cấp')}`
           : nothing
       }
       <h3 class="h5">Hoá đơn</h3>
       <div class="row gx-2">
-        <div class="col-sm-4">${o('hoa_don.so', 'Số hoá đơn')}</div>
-        <div class="col-sm-4">${o('hoa_don.kyhieu', 'Ký hiệu')}</div>
-        <div class="col-sm-4">${o('hoa_don.ngay', 'Ngày hoá đơn', 'date')}</div>
+        <div class="col-sm-4">${packageField('hoa_don.so', 'Số hoá đơn')}</div>
+        <div class="col-sm-4">${packageField('hoa_don.kyhieu', 'Ký hiệu')}</div>
+        <div class="col-sm-4">${packageField('hoa_don.ngay', 'Ngày hoá đơn', 'date')}</div>
       </div>
-      ${pack.tap ? nothing : kiemHoaDon(pack, S.goiId, S.chiMuc).map(({ noi }) => html`<p class="text-danger" role="alert">${noi}</p>`)}
+      ${pack.tap ? nothing : checkInvoices(pack, page.goiId, page.chiMuc).map(({ noi }) => html`<p class="text-danger" role="alert">${noi}</p>`)}
       ${parts.dsTep?.('hd')}
       ${
-        coNguoiLo('#tepHoaDon') && me.writes
+        hasHandler('#tepHoaDon') && me.writes
           ? html`<button type="button" class="btn btn-outline-secondary" id="btnTepHoaDon">📎 Lưu file hoá đơn</button>
               <input
                 type="file"
@@ -52,8 +52,8 @@ export function veTabThanhToan(pack: Goi) {
           : nothing
       }
       <h3 class="h5 mt-4">Đã trả tiền?</h3>
-      ${danhDauO('thanh_toan.xong', 'Đã thanh toán xong')}
-      ${pack.thanh_toan?.xong || pack.thanh_toan?.ngay ? o('thanh_toan.ngay', 'Ngày thanh toán', 'date') : nothing}
+      ${packageTick('thanh_toan.xong', 'Đã thanh toán xong')}
+      ${pack.thanh_toan?.xong || pack.thanh_toan?.ngay ? packageField('thanh_toan.ngay', 'Ngày thanh toán', 'date') : nothing}
     </div>
     <div class="col-lg-7">
       <h3 class="h5">Dòng ghi vào Giấy thanh toán</h3>
@@ -66,15 +66,15 @@ export function veTabThanhToan(pack: Goi) {
 }
 
 /** Whoever copies the sums below must know that they are not those that were signed. */
-const againstContract = (pack: Goi) =>
+const againstContract = (pack: ProcurementPackage) =>
   parts
     .kiemGoi?.(pack)
     .filter(({ nhom }) => nhom === 'Bản ký')
     .map(({ noi }) => html`<p class="text-danger" role="alert">${noi}</p>`)
 
 /** The request gives back one advance alone, reckoned from today's price: what else was paid would be paid again. */
-function notDeducted(pack: Goi, { cong }: PaymentPart, advance: PaymentPart) {
-  const { tamUng, khac } = dotTraTruoc(pack)
+function notDeducted(pack: ProcurementPackage, { cong }: PaymentPart, advance: PaymentPart) {
+  const { tamUng, khac } = earlierPayments(pack)
   const paid = tamUng?.tien ?? 0
   const isOther = paid !== advance.cong
   if (!isOther && !khac.length) return nothing
@@ -116,10 +116,10 @@ on('click', '#btnTepHoaDon', () => document.getElementById('tepHoaDon')?.click()
 
 /** Only the server knows for how long the mark may be taken back. Refused, it would keep all else from being saved. */
 on<HTMLInputElement>('change', '[data-k="thanh_toan.xong"]', async ({ checked }) => {
-  const pack = S.goi
+  const pack = page.goi
   if (checked || !pack?.thanh_toan || !me.writes || (await luuGoi())) return
-  if (S.goi !== pack || openGoi.state !== 'failed') return
-  const why = reasonOf(openGoi.failure)
+  if (page.goi !== pack || packageDraft.state !== 'failed') return
+  const why = reasonOf(packageDraft.failure)
   pack.thanh_toan.xong = true
   henLuu()
   redraw()

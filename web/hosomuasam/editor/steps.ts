@@ -1,32 +1,32 @@
 // The step box: where the package stands and what is to be done next. The steps themselves come from `parts.cacBuoc`.
 import { html, nothing } from 'lit-html'
-import { inSight } from '#components/page/frame'
+import { keepInSight } from '#components/page/frame'
 import { redraw } from '#components/screens'
 import { type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
-import { ddmm } from '#hosomuasam/core/dates'
+import { dayFirst } from '#hosomuasam/core/dates'
 import { dauVanBan } from '#hosomuasam/core/fingerprint'
-import { coNguoiLo, on } from '#hosomuasam/events'
-import { S } from '#hosomuasam/page'
-import type { Goi } from '#records/procurement'
+import { hasHandler, on } from '#hosomuasam/events'
+import { page } from '#hosomuasam/page'
+import type { ProcurementPackage } from '#records/procurement'
 import { parts, type Step, type Target, type Task } from './parts'
 
-function stepsOf(pack: Goi) {
+function stepsOf(pack: ProcurementPackage) {
   const steps = parts.cacBuoc?.(pack) ?? []
   return { steps, current: parts.buocHienTai?.(steps) ?? 1 }
 }
 
 /** The number of the step that is shown: the chosen one, else the current one. */
-export function buocDangXem(pack: Goi) {
+export function shownStep(pack: ProcurementPackage) {
   const { steps, current } = stepsOf(pack)
-  return Math.min(S.buocXem ?? current, steps.length || 1)
+  return Math.min(page.buocXem ?? current, steps.length || 1)
 }
 
 /** Leads to the field or the button where something is done: `nutDenO({ tab: 'hd', k: 'ncc.mst' }, 'Sửa ngay →')` */
-export const nutDenO = ({ tab, k = '', nut = '' }: Target, label: unknown, look = 'btn btn-link px-0 py-md-0') =>
+export const goToButton = ({ tab, k = '', nut = '' }: Target, label: unknown, look = 'btn btn-link px-0 py-md-0') =>
   html`<button type="button" class=${look} data-den=${tab} data-den-k=${k} data-den-nut=${nut}>${label}</button>`
 
 export const veViec = (task: Task) =>
-  nutDenO(
+  goToButton(
     task,
     html`<span aria-label=${task.xong ? 'xong' : 'chưa xong'}>${task.xong ? '✓' : '○'}</span> ${task.ten}${
         task.bat || task.xong ? nothing : html` <span class="fw-normal">(không bắt buộc)</span>`
@@ -37,10 +37,10 @@ export const veViec = (task: Task) =>
   )
 
 /** Has the document been downloaded, and has its data changed since? */
-export function nhanDaTai(pack: Goi, paper: PackageDocument) {
+export function nhanDaTai(pack: ProcurementPackage, paper: PackageDocument) {
   const taken = pack.da_tai?.[paper.khuon]
   if (!taken || (!pack.tap && paper.ngay && parts.daKyHopLe?.(pack, paper))) return nothing
-  const day = ddmm(taken.luc)
+  const day = dayFirst(taken.luc)
   return taken.h === dauVanBan(pack, paper, vanBanCuaGoi(pack))
     ? html`<span class="k-st ok" title="Đã tải ${day} — dữ liệu chưa đổi">đã tải ${day.slice(0, 5)}</span>`
     : html`<span
@@ -51,8 +51,8 @@ export function nhanDaTai(pack: Goi, paper: PackageDocument) {
 }
 
 /** The button that downloads a document. */
-export const nutTai = (paper: PackageDocument, label: string, look = 'btn btn-outline-secondary btn-sm') =>
-  coNguoiLo('[data-tai]')
+export const downloadButton = (paper: PackageDocument, label: string, look = 'btn btn-outline-secondary btn-sm') =>
+  hasHandler('[data-tai]')
     ? html`<button type="button" class=${look} data-tai=${paper.khuon} title="Tải ${paper.ten}">⬇ ${label}</button>`
     : nothing
 
@@ -71,18 +71,18 @@ function chip(step: Step, current: number, shown: number) {
   </li>`
 }
 
-export function veBuoc(pack: Goi) {
+export function veBuoc(pack: ProcurementPackage) {
   const { steps, current } = stepsOf(pack)
-  const shown = steps[buocDangXem(pack) - 1]
+  const shown = steps[shownStep(pack) - 1]
   if (!shown) return nothing
   const chips = html`<ol
     class="k-tabs nav nav-pills list-unstyled border-0 p-0 mb-0"
     aria-label="Các bước"
-    ${inSight()}
+    ${keepInSight()}
   >
     ${steps.map((step) => chip(step, current, shown.so))}
   </ol>`
-  if (S.anBuoc)
+  if (page.anBuoc)
     return html`<section class="card card-body py-2 mb-3">
       ${chips}
       <div class="text-end">
@@ -122,8 +122,8 @@ export function veBuoc(pack: Goi) {
             ${shown.vb.map(
               (paper) =>
                 html`<div class="k-bar align-items-center mt-1">
-                  ${nutTai(paper, paper.ten)} ${coNguoiLo('[data-tai]') ? nothing : paper.ten} ${nhanDaTai(pack, paper)}
-                  ${paper.ngay ? parts.oBanKy?.(paper) : nothing}
+                  ${downloadButton(paper, paper.ten)} ${hasHandler('[data-tai]') ? nothing : paper.ten}
+                  ${nhanDaTai(pack, paper)} ${paper.ngay ? parts.oBanKy?.(paper) : nothing}
                 </div>`,
             )}
           </div>`
@@ -143,7 +143,7 @@ export function veBuoc(pack: Goi) {
 
 let popOpen = false
 
-export function vePill(pack: Goi) {
+export function vePill(pack: ProcurementPackage) {
   const { steps, current } = stepsOf(pack)
   if (!steps.length) return nothing
   const left = steps[current - 1]?.viec.filter(({ bat, xong }) => bat && !xong).length ?? 0
@@ -158,7 +158,7 @@ export function vePill(pack: Goi) {
   </button>`
 }
 
-export function vePopBuoc(pack: Goi) {
+export function vePopBuoc(pack: ProcurementPackage) {
   const { steps, current } = stepsOf(pack)
   const step = steps[current - 1]
   return step && popOpen
@@ -176,11 +176,11 @@ const turn = (change: () => void) => () => {
   change()
   redraw()
 }
-on('click', '#btnAnBuoc', turn(() => (S.anBuoc = true))) // prettier-ignore
-on('click', '#btnMoBuoc', turn(() => (S.anBuoc = false))) // prettier-ignore
+on('click', '#btnAnBuoc', turn(() => (page.anBuoc = true))) // prettier-ignore
+on('click', '#btnMoBuoc', turn(() => (page.anBuoc = false))) // prettier-ignore
 on('click', '#pillBuoc', turn(() => (popOpen = !popOpen))) // prettier-ignore
 on('click', '#btnDongPop', turn(() => (popOpen = false))) // prettier-ignore
 on('click', '[data-buoc]', ({ dataset }) => {
-  S.buocXem = Number(dataset.buoc)
+  page.buocXem = Number(dataset.buoc)
   redraw()
 })

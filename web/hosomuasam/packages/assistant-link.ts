@@ -1,10 +1,10 @@
 // A package that the assistant wrote down comes in the page's address; it is made once the person agrees.
 import { html } from 'lit-html'
 import { reasonOf } from '#utils/reason'
-import { docNhap } from '#hosomuasam/core/assistant-draft'
+import { readAssistantDraft } from '#hosomuasam/core/assistant-draft'
 import { dinhDangSo } from '#hosomuasam/core/numbers'
-import { hop, toast } from '#hosomuasam/messages'
-import { S } from '#hosomuasam/page'
+import { showDialog, toast } from '#hosomuasam/messages'
+import { page } from '#hosomuasam/page'
 import { fromLinkText } from '#utils/page/link-data'
 import { taoGoi } from './new-package'
 
@@ -14,7 +14,7 @@ let link = new URLSearchParams(location.search).get('nhap')
 export function nhanNhapTroLy() {
   if (link === null) return
   // First of all: a reload must not offer it again.
-  if (!S.goi) history.replaceState(history.state, '', location.pathname)
+  if (!page.goi) history.replaceState(history.state, '', location.pathname)
   let draft: unknown = null
   try {
     draft = fromLinkText(link)
@@ -23,12 +23,12 @@ export function nhanNhapTroLy() {
   }
   link = null
   if (draft === null) return toast('Liên kết gói nháp không đọc được.', 'loi')
-  const noiDung = docNhap(draft)
+  const noiDung = readAssistantDraft(draft)
   const { ten_goi, items = [] } = noiDung
   if (!ten_goi) return toast('Gói nháp chưa có tên gói.', 'loi')
   const make = () =>
     taoGoi({ noiDung, hoiPhong: true }).catch((error: unknown) => toast(`Chưa tạo được: ${reasonOf(error)}`, 'loi'))
-  hop(
+  showDialog(
     'Tạo gói nháp từ Trợ lý AI?',
     html`<p><b>Gói ${ten_goi}</b>${items.length ? ` · ${items.length} mặt hàng` : ''}</p>
       ${

@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { openDialog } from '#components/dialog'
 import { personPicker } from '#components/fields/person-picker'
 import { toast } from '#hosomuasam/messages'
-import { henLuu, luuGoi, S, xemHet } from '#hosomuasam/page'
+import { henLuu, luuGoi, page, seesAllPackages } from '#hosomuasam/page'
 import { canAct, type Personnel, PERSONNEL, roleOf } from '#records/personnel'
 import type { DepartmentAccess } from '#records/rights'
 import { userName } from '#utils/current-user'
@@ -11,7 +11,7 @@ import { db, doc, getDoc } from '#utils/db'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { reasonOf } from '#utils/reason'
 import { byText } from '#utils/text'
-import { dongGoi } from './open-package'
+import { closePackage } from './open-package'
 
 /** Whoever may open this page: clerks go on with it, not only those who sign. */
 async function colleagues(owner: string) {
@@ -34,7 +34,7 @@ async function colleagues(owner: string) {
 }
 
 export async function giaoGoi() {
-  const [pack, id] = [S.goi, S.goiId]
+  const [pack, id] = [page.goi, page.goiId]
   if (!pack) return
   const { tao_boi, tao_boi_ten } = pack
   let people: Awaited<ReturnType<typeof colleagues>>
@@ -49,7 +49,7 @@ export async function giaoGoi() {
     body: () =>
       html`<p>
           Gói “${pack.ten_goi}” đang của ${tao_boi_ten || 'người khác'}. Người nhận thấy gói và làm
-          tiếp${xemHet() ? '' : '; gói không còn trong danh sách của bạn'}.
+          tiếp${seesAllPackages() ? '' : '; gói không còn trong danh sách của bạn'}.
         </p>
         ${personPicker({ id: 'nguoiNhanGoi', label: 'Người nhận', people, chosen, choose: (uid) => (chosen = uid) })}`,
     save: {
@@ -64,9 +64,9 @@ export async function giaoGoi() {
           return false
         }
         toast(`Đã giao gói cho ${ten}`)
-        if (xemHet()) return
-        S.dsGoi = S.dsGoi.filter((one) => one.id !== id)
-        dongGoi()
+        if (seesAllPackages()) return
+        page.dsGoi = page.dsGoi.filter((one) => one.id !== id)
+        closePackage()
       },
     },
   })

@@ -1,21 +1,28 @@
 // What the page reads at its start: the newest packages and the settings, then all packages and their index.
 import { redraw } from '#components/screens'
 import { CAU_HINH_MAC_DINH } from '#hosomuasam/constants'
-import { duTruong, goiMoi } from '#hosomuasam/core/package'
-import { S, xemHet } from '#hosomuasam/page'
-import { C_CH, C_CM, C_GOI, type Goi, type IndexEntry, type ProcurementSettings } from '#records/procurement'
+import { withAllFields, goiMoi } from '#hosomuasam/core/package'
+import { page, seesAllPackages } from '#hosomuasam/page'
+import {
+  C_CH,
+  C_CM,
+  C_GOI,
+  type ProcurementPackage,
+  type IndexEntry,
+  type ProcurementSettings,
+} from '#records/procurement'
 import { collection, db, limit, onSnapshot, orderBy, query, where } from '#utils/db'
 import { instantOf } from '#utils/dates'
 import { whenIdle } from '#utils/page/idle'
 import { me } from '#utils/me'
 import { mapInSlices } from '#utils/page/slices'
-import { readInPieces, readMany, readWhole, type Where } from '#utils/lists/whole-collection'
+import { readInPieces, readMany, readWhole, type Conditions } from '#utils/lists/whole-collection'
 
 /** Straight from the server: a company has hundreds of packages. */
-const rowsOf = async <Row>(name: string, conditions?: Where) =>
+const rowsOf = async <Row>(name: string, conditions?: Conditions) =>
   (await readMany<Row>(collection(db, name), conditions)).map(({ id, data }) => ({ ...data, id }))
 
-type Row = (typeof S.dsGoi)[number]
+type Row = (typeof page.dsGoi)[number]
 /** Each time is read once: thousands of packages are compared with each other, at every opening of one. */
 const changed = new WeakMap<Row, number>()
 function changedAt(pack: Row) {
@@ -33,20 +40,20 @@ export const lastChangedFirst = (packs: readonly Row[]): Row[] =>
 const whole = new WeakSet<Row>()
 function completed(row: Row): Row {
   if (whole.has(row)) return row
-  const pack = duTruong(row, goiMoi(undefined))
+  const pack = withAllFields(row, goiMoi(undefined))
   whole.add(pack)
   return pack
 }
 const NEWEST = 60
 const PIECE = 500
-const seen = (): Where => (xemHet() ? [] : [['tao_boi', '==', me.id]])
+const seen = (): Conditions => (seesAllPackages() ? [] : [['tao_boi', '==', me.id]])
 
 /** Of each package its latest version: one may have been saved here while older answers were on their way. */
 function take(...answers: Row[][]) {
   const latest = new Map<string, Row>()
   for (const row of answers.flat())
     if (!latest.has(row.id) || (row._ver ?? 0) > (latest.get(row.id)!._ver ?? 0)) latest.set(row.id, row)
-  S.dsGoi = lastChangedFirst([...latest.values()].filter(({ da_xoa }) => !da_xoa).map(completed))
+  page.dsGoi = lastChangedFirst([...latest.values()].filter(({ da_xoa }) => !da_xoa).map(completed))
 }
 async function newest(): Promise<Row[]> {
   const order = { orderBy: [{ field: { fieldPath: 'sua_luc' }, direction: 'DESCENDING' }], limit: NEWEST }
@@ -56,16 +63,16 @@ async function newest(): Promise<Row[]> {
 }
 
 /** What was changed last, here or elsewhere. */
-export const taiGoiMoiSua = async () => take(await newest(), S.dsGoi)
+export const loadLatestChanges = async () => take(await newest(), page.dsGoi)
 
 /** What colleagues save or hand over while the page is open. */
-export const theoDoiGoi = () =>
+export const followPackages = () =>
   onSnapshot(
     query(collection(db, C_GOI), ...seen().map((one) => where(...one)), orderBy('sua_luc', 'desc'), limit(1)),
     ({ docs }) => {
       take(
         docs.map((one) => ({ ...one.data(), id: one.id }) as Row),
-        S.dsGoi,
+        page.dsGoi,
       )
       redraw()
     },
@@ -73,10 +80,10 @@ export const theoDoiGoi = () =>
   )
 
 export async function taiDsGoi() {
-  S.conLai = 'dang_tai'
+  page.conLai = 'dang_tai'
   try {
     const all: Row[] = []
-    await readInPieces<Goi>(collection(db, C_GOI), seen(), PIECE, async (piece) => {
+    await readInPieces<ProcurementPackage>(collection(db, C_GOI), seen(), PIECE, async (piece) => {
       await whenIdle(200)
       const found = await mapInSlices(piece, ({ id, data }) => {
         const pack = completed({ ...data, id })
@@ -85,16 +92,16 @@ export async function taiDsGoi() {
       })
       all.push(...found)
     })
-    const known = new Set(S.dsGoi)
+    const known = new Set(page.dsGoi)
     const changedMeanwhile = await newest()
     take(
       changedMeanwhile,
       all,
-      S.dsGoi.filter((row) => !known.has(row)),
+      page.dsGoi.filter((row) => !known.has(row)),
     )
-    S.conLai = ''
+    page.conLai = ''
   } catch (error) {
-    S.conLai = 'loi'
+    page.conLai = 'loi'
     throw error
   }
 }
@@ -105,7 +112,7 @@ let indexAt = 0
 const FRESH = 60_000
 
 /** The server keeps it with every save, of all departments. Without it nobody sees that a need is split. */
-export function coChiMuc(age = FRESH) {
+export function loadIndex(age = FRESH) {
   if (!index || Date.now() - indexAt >= age) {
     indexAt = Date.now()
     index = readIndex().catch((error: unknown) => {
@@ -117,19 +124,19 @@ export function coChiMuc(age = FRESH) {
 }
 
 async function readIndex() {
-  const latest = S.chiMuc.reduce((last, { sua_luc }) => Math.max(last, instantOf(sua_luc)?.getTime() ?? 0), 0)
+  const latest = page.chiMuc.reduce((last, { sua_luc }) => Math.max(last, instantOf(sua_luc)?.getTime() ?? 0), 0)
   const found = await rowsOf<IndexEntry>(C_CM, latest ? [['sua_luc', '>', new Date(latest)]] : [])
   const ids = new Set<string | undefined>(found.map(({ id }) => id))
-  S.chiMuc = [...found, ...S.chiMuc.filter(({ id }) => !ids.has(id))]
+  page.chiMuc = [...found, ...page.chiMuc.filter(({ id }) => !ids.has(id))]
 }
 
 /** The company's settings, and the signers that departments have saved as their own (`tp_CODE`). */
-export async function taiCauHinh() {
+export async function loadSettings() {
   const found = await rowsOf<object>(C_CH)
-  S.cauHinh = { ...CAU_HINH_MAC_DINH, ...(found.find(({ id }) => id === 'chung') as Partial<ProcurementSettings>) }
-  S.tpPhong = Object.fromEntries(
+  page.cauHinh = { ...CAU_HINH_MAC_DINH, ...(found.find(({ id }) => id === 'chung') as Partial<ProcurementSettings>) }
+  page.tpPhong = Object.fromEntries(
     found.flatMap(({ id, ...rest }) => {
-      const own = rest as (typeof S.tpPhong)[string]
+      const own = rest as (typeof page.tpPhong)[string]
       return id.startsWith('tp_') ? [[own.pb?.ma || id.slice(3), own]] : []
     }),
   )

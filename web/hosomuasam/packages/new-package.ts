@@ -7,18 +7,18 @@ import { redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import { cvCua, type DepartmentEntry, nguoiCuaPhong, tenCd } from '#hosomuasam/core/people'
 import { banSao, goiMoi } from '#hosomuasam/core/package'
-import { duLieuTapDuot, hanTapDuot } from '#hosomuasam/core/practice'
-import { coNguoiLo, on } from '#hosomuasam/events'
-import { hop, toast } from '#hosomuasam/messages'
-import { S } from '#hosomuasam/page'
+import { duLieuTapDuot, practiceDeadline } from '#hosomuasam/core/practice'
+import { hasHandler, on } from '#hosomuasam/events'
+import { showDialog, toast } from '#hosomuasam/messages'
+import { page } from '#hosomuasam/page'
 import { phongCuaToi, taiNhanSu } from '#hosomuasam/people/personnel'
-import { C_GOI, type Goi, type MainDepartment, type Signers } from '#records/procurement'
+import { C_GOI, type ProcurementPackage, type MainDepartment, type Signers } from '#records/procurement'
 import { today } from '#utils/dates'
 import { collection, db, doc, serverTimestamp } from '#utils/db'
 import { fieldAt } from '#utils/documents/field-at'
 import { saveVersion } from '#hosomuasam/versioned-save'
-import { taiCauHinh, taiGoiMoiSua } from './lists'
-import { moGoi, roiGoi } from './open-package'
+import { loadSettings, loadLatestChanges } from './lists'
+import { moGoi, leavePackage } from './open-package'
 
 /** Null: no department is known, the settings' signers apply. */
 async function chonPhongLap(): Promise<DepartmentEntry | null | 'huy'> {
@@ -29,16 +29,16 @@ async function chonPhongLap(): Promise<DepartmentEntry | null | 'huy'> {
     return null
   }
   const own = phongCuaToi()
-  if (me.isAdmin && S.phongBan.length) return chooseAny(own)
+  if (me.isAdmin && page.phongBan.length) return chooseAny(own)
   return own.length > 1 ? chooseOwn(own) : (own[0] ?? null)
 }
 
 const title = 'Lập hồ sơ cho phòng nào?'
 
 function chooseAny(own: DepartmentEntry[]) {
-  const all = [...own, ...S.phongBan.filter((one) => !own.includes(one))]
+  const all = [...own, ...page.phongBan.filter((one) => !own.includes(one))]
   return new Promise<DepartmentEntry | 'huy'>((answer) =>
-    hop(
+    showDialog(
       title,
       html`<p>
           Tài khoản quản trị lập hộ được cho mọi phòng. Hồ sơ mới lấy thành phần ký mặc định của phòng được chọn (sửa
@@ -52,7 +52,7 @@ function chooseAny(own: DepartmentEntry[]) {
               html`<option value=${one.id}>
                 ${one.ma} —
                 ${one.ten_day}${own.includes(one) ? ' (phòng của bạn)' : ''}${
-                  S.tpPhong[one.ma] ? '' : ' · chưa lưu mặc định'
+                  page.tpPhong[one.ma] ? '' : ' · chưa lưu mặc định'
                 }
               </option>`,
           ),
@@ -72,12 +72,12 @@ function chooseAny(own: DepartmentEntry[]) {
 
 function chooseOwn(own: DepartmentEntry[]) {
   return new Promise<DepartmentEntry | 'huy'>((answer) =>
-    hop(
+    showDialog(
       title,
       `Bạn thuộc ${own.length} phòng. Hồ sơ mới lấy thành phần ký mặc định của phòng được chọn (sửa riêng trong từng hồ sơ được).`,
       [
         ...own.map((one) => ({
-          nhan: `${one.ma} — ${one.ten}${S.tpPhong[one.ma] ? '' : ' (chưa lưu mặc định)'}`,
+          nhan: `${one.ma} — ${one.ten}${page.tpPhong[one.ma] ? '' : ' (chưa lưu mặc định)'}`,
           loai: 'chinh' as const,
           xuLy: () => answer(one),
         })),
@@ -90,12 +90,12 @@ function chooseOwn(own: DepartmentEntry[]) {
 
 /** A department's saved signers, else the settings' with the department's own head. */
 export function tpMacDinhPhong(department?: DepartmentEntry | null): { pb: MainDepartment; nguoi_ky: Signers } {
-  const saved = department && S.tpPhong[department.ma]
+  const saved = department && page.tpPhong[department.ma]
   if (saved) return banSao(saved)
-  const { pb, nguoi_ky } = goiMoi(S.cauHinh)
+  const { pb, nguoi_ky } = goiMoi(page.cauHinh)
   if (!department || department.ma === pb.ma) return { pb, nguoi_ky }
-  const listed = S.cauHinh.phong.find(({ ma }) => ma === department.ma)
-  const head = nguoiCuaPhong(S.nhanSu, department)[0]
+  const listed = page.cauHinh.phong.find(({ ma }) => ma === department.ma)
+  const head = nguoiCuaPhong(page.nhanSu, department)[0]
   return {
     nguoi_ky,
     pb: {
@@ -113,7 +113,7 @@ export function tpMacDinhPhong(department?: DepartmentEntry | null): { pb: MainD
 /** What a copy takes over; days, numbers, files and signatures are the new package's own. */
 const COPIED = 'ten_goi mo_ta du_an nguon_von dia_diem vat_pct items bao_gia ncc ncc_can_kiem pb hd sd tm nt'.split(
   ' ',
-) as (keyof Goi)[]
+) as (keyof ProcurementPackage)[]
 
 const LEARNED: [path: string, label: string, unit: string][] = [
   ['tm.han_gio', 'giờ hạn chót', ''],
@@ -122,12 +122,12 @@ const LEARNED: [path: string, label: string, unit: string][] = [
 ]
 
 /** Where signed packages agree on another value than the default one. */
-function takeLessons(pack: Goi) {
+function takeLessons(pack: ProcurementPackage) {
   const notes: string[] = []
   for (const [path, label, unit] of LEARNED) {
-    const learned = S.kinhNghiem.mac[path]
+    const learned = page.kinhNghiem.mac[path]
     if (!learned || String(learned.v) === String(fieldAt(pack, path) ?? '')) continue
-    const [part, field] = path.split('.') as [keyof Goi, string]
+    const [part, field] = path.split('.') as [keyof ProcurementPackage, string]
     Object.assign(pack[part] as object, { [field]: learned.v })
     notes.push(`${label} ${learned.v}${unit} (${learned.n} hồ sơ)`)
   }
@@ -136,9 +136,9 @@ function takeLessons(pack: Goi) {
 
 export interface NewPackage {
   /** A package to copy. */
-  nguon?: Goi | null
+  nguon?: ProcurementPackage | null
   /** Content to lay over the new package. */
-  noiDung?: Partial<Goi>
+  noiDung?: Partial<ProcurementPackage>
   /** Deadline for quotations. */
   han?: string
   /** Asks for the department also for a copy or given content. */
@@ -152,7 +152,7 @@ export async function taoGoi(wanted: NewPackage = {}) {
   if (making) return // a second press
   making = true
   try {
-    if (await roiGoi()) await make(wanted)
+    if (await leavePackage()) await make(wanted)
   } finally {
     making = false
   }
@@ -160,11 +160,11 @@ export async function taoGoi(wanted: NewPackage = {}) {
 
 async function make({ nguon, noiDung, han, hoiPhong }: NewPackage) {
   // A page stays open for days: the year's plan or the signers may be others by now.
-  await taiCauHinh().catch(console.warn)
+  await loadSettings().catch(console.warn)
   const department = (!nguon && !noiDung) || hoiPhong ? await chonPhongLap() : null
   if (department === 'huy') return
   const { uid = '' } = me.record ?? {}
-  const pack = goiMoi(S.cauHinh, uid)
+  const pack = goiMoi(page.cauHinh, uid)
   if (department) {
     Object.assign(pack, tpMacDinhPhong(department))
     if (pack.pb.email) pack.tm.email = pack.pb.email
@@ -172,7 +172,7 @@ async function make({ nguon, noiDung, han, hoiPhong }: NewPackage) {
   if (nguon) {
     // Project and budget as they are proposed name the year: last year's money buys nothing this year.
     const { du_an, nguon_von } = goiMoi(undefined, '', nguon.ngay_tao)
-    const isProposed = (field: keyof Goi) => [du_an, nguon_von].includes(nguon[field] as string)
+    const isProposed = (field: keyof ProcurementPackage) => [du_an, nguon_von].includes(nguon[field] as string)
     for (const field of COPIED)
       if (nguon[field] !== undefined && !isProposed(field)) Object.assign(pack, { [field]: banSao(nguon[field]) })
     delete pack.tm.han
@@ -187,8 +187,8 @@ async function make({ nguon, noiDung, han, hoiPhong }: NewPackage) {
   const stamps = { tao_luc: serverTimestamp(), sua_luc: serverTimestamp(), tao_boi_ten: name, sua_boi: uid }
   const ref = doc(collection(db, C_GOI))
   await saveVersion(ref, { ...pack, ...stamps, sua_boi_ten: name }, 0)
-  await taiGoiMoiSua().catch(console.error) // it is made all the same
-  S.tab = 'chung'
+  await loadLatestChanges().catch(console.error) // it is made all the same
+  page.tab = 'chung'
   await moGoi(ref.id)
   void beginWithName()
   if (notes.length) toast(`Theo kinh nghiệm các hồ sơ đã ký trước: ${notes.join(', ')} — sửa được nếu gói này khác.`)
@@ -211,8 +211,8 @@ const start = (wanted: () => NewPackage) => () =>
 const goiTrong = start(() => ({}))
 
 function chonLoaiHoSoMoi() {
-  if (!coNguoiLo('#btnBangKe')) return void goiTrong() // the statements are not there yet
-  hop(
+  if (!hasHandler('#btnBangKe')) return void goiTrong() // the statements are not there yet
+  showDialog(
     'Lập hồ sơ mới',
     html`<p>🛒 Mua sắm / sửa chữa — có báo giá, dự toán, hợp đồng (nhỏ lẻ, chỉ định thầu, dưới 50 triệu).</p>
       <p class="mb-0">
@@ -228,9 +228,9 @@ function chonLoaiHoSoMoi() {
 
 on('click', '#btnGoiMoi', chonLoaiHoSoMoi)
 on('click', '#btnGoiMoi2', goiTrong)
-on('click', '#btnNhanBan', start(() => ({ nguon: S.goi && { ...S.goi, id: S.goiId } }))) // prettier-ignore
+on('click', '#btnNhanBan', start(() => ({ nguon: page.goi && { ...page.goi, id: page.goiId } }))) // prettier-ignore
 on(
   'click',
   '#btnGoiTap, #btnGoiTap2',
-  start(() => ({ noiDung: duLieuTapDuot(today()), han: hanTapDuot(today()) })),
+  start(() => ({ noiDung: duLieuTapDuot(today()), han: practiceDeadline(today()) })),
 )

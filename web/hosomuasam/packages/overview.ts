@@ -1,13 +1,13 @@
 // All packages of the list at a glance, when none is open.
 import { dataTable } from '#components/tables/data-table'
-import { ddmm } from '#hosomuasam/core/dates'
+import { dayFirst } from '#hosomuasam/core/dates'
 import { vietHoaDau } from '#hosomuasam/core/names'
 import { quyTrinhGoi } from '#hosomuasam/core/procedure'
 import type { Progress } from '#hosomuasam/core/progress'
-import { S } from '#hosomuasam/page'
+import { page } from '#hosomuasam/page'
 import { today } from '#utils/dates'
 import { mapInSlices } from '#utils/page/slices'
-import { giaGoi } from './sidebar'
+import { packagePrice } from './sidebar'
 import { moGoi } from './open-package'
 import { tienDo } from './progress'
 
@@ -45,16 +45,16 @@ const table = dataTable<Row>({
 /** What is next: on the payment, else the nearest deadline and the document that comes. */
 function nextOf({ ghiChu, hanGan, buocSau }: Progress) {
   if (ghiChu) return ghiChu
-  const due = hanGan && `${hanGan.loai}: ${ddmm(hanGan.ngay)}`
+  const due = hanGan && `${hanGan.loai}: ${dayFirst(hanGan.ngay)}`
   return [due, buocSau && `tiếp: ${buocSau}`].filter(Boolean).join(' · ')
 }
 
-const rowOf = (pack: (typeof S.dsGoi)[number], progress = tienDo(pack)) => ({
+const rowOf = (pack: (typeof page.dsGoi)[number], progress = tienDo(pack)) => ({
   id: pack.id,
   ten: vietHoaDau(pack.ten_goi) || '(chưa đặt tên)',
   phong: pack.pb?.ma ?? '',
   hinhThuc: quyTrinhGoi(pack).ten,
-  gia: giaGoi(pack) || null,
+  gia: packagePrice(pack) || null,
   trangThai: progress.trangThai,
   viec: nextOf(progress),
   nguoi: pack.tao_boi_ten ?? '',
@@ -63,8 +63,8 @@ const rowOf = (pack: (typeof S.dsGoi)[number], progress = tienDo(pack)) => ({
 type Row = ReturnType<typeof rowOf>
 
 /** Packages of the list do not change: each save brings a new one. What is next changes with the day. */
-const known = new WeakMap<(typeof S.dsGoi)[number], { day: string; row: Row }>()
-function knownRow(pack: (typeof S.dsGoi)[number]) {
+const known = new WeakMap<(typeof page.dsGoi)[number], { day: string; row: Row }>()
+function knownRow(pack: (typeof page.dsGoi)[number]) {
   const [kept, day] = [known.get(pack), today()]
   if (kept?.day === day) return kept.row
   const row = rowOf(pack)
@@ -72,17 +72,17 @@ function knownRow(pack: (typeof S.dsGoi)[number]) {
   return row
 }
 
-let shown: typeof S.dsGoi | undefined
+let shown: typeof page.dsGoi | undefined
 /** So many at once; the rows of thousands come in slices, and those from before stand until then. */
 const AT_ONCE = 100
 
-async function fill(packs: typeof S.dsGoi) {
+async function fill(packs: typeof page.dsGoi) {
   const few = packs.filter((pack) => !known.has(pack)).length <= AT_ONCE
   const rows = few ? packs.map(knownRow) : await mapInSlices(packs, knownRow)
   if (shown === packs) table.setData(rows)
 }
 
-export function veTheoDoi() {
-  if (shown !== S.dsGoi) void fill((shown = S.dsGoi))
+export function packagesOverview() {
+  if (shown !== page.dsGoi) void fill((shown = page.dsGoi))
   return table.view()
 }

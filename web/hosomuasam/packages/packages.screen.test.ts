@@ -1,10 +1,10 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { goiMoi } from '#hosomuasam/core/package'
-import { kiemHoaDon } from '#hosomuasam/core/independence'
-import { docNhap } from '#hosomuasam/core/assistant-draft'
-import { henLuu, luuGoi, openGoi, S } from '#hosomuasam/page'
-import type { Goi } from '#records/procurement'
+import { checkInvoices } from '#hosomuasam/core/independence'
+import { readAssistantDraft } from '#hosomuasam/core/assistant-draft'
+import { henLuu, luuGoi, packageDraft, page } from '#hosomuasam/page'
+import type { ProcurementPackage } from '#records/procurement'
 import { today } from '#utils/dates'
 import { collection, db, doc, getDoc, getDocs, setDoc, updateDoc } from '#utils/db'
 import { ref, storage, uploadBytes } from '#utils/server/files'
@@ -12,9 +12,9 @@ import { fromLinkText, toLinkText } from '#utils/page/link-data'
 import { publish } from '#utils/modules'
 import { moGoi, xoaGoi } from './open-package'
 import { taoGoi } from './new-package'
-import { taiDsGoi, theoDoiGoi } from './lists'
+import { taiDsGoi, followPackages } from './lists'
 
-const stored = (more: Partial<Goi> = {}): Goi => ({
+const stored = (more: Partial<ProcurementPackage> = {}): ProcurementPackage => ({
   ...goiMoi(undefined, 'an', '2026-10-01'),
   _ver: 1,
   sua_boi: 'an',
@@ -23,11 +23,11 @@ const stored = (more: Partial<Goi> = {}): Goi => ({
 const low = { uid: 'an', role: 'user', department: 'kh' } as const
 const access = { 'appPermissions/hosomuasam_department_access': { departments: ['kh'] } }
 
-async function begin(packages: Record<string, Goi>) {
+async function begin(packages: Record<string, ProcurementPackage>) {
   const rows = Object.entries(packages).map(([id, pack]) => [`hsms_goi/${id}`, pack])
   const backend = await withBackend({ ...access, ...Object.fromEntries(rows) }, { as: low })
   publish({ currentUser: { ...low, id: 'an', hoTen: 'An' } })
-  openGoi.close()
+  packageDraft.close()
   return backend
 }
 const press = (label: string) =>
@@ -41,28 +41,28 @@ const text = () => document.body.textContent
 test('two people in one package: the later one is told, keeps what was typed, and may take the newer one', async () => {
   const { documents } = await begin({ a: stored({ ten_goi: 'mua bàn' }), b: stored() })
   await moGoi('a')
-  S.goi!.ten_goi = 'mua ghế'
+  page.goi!.ten_goi = 'mua ghế'
   henLuu()
   const saving = luuGoi()
-  S.goi!.dia_diem = 'kho' // typed while the first save is on its way
+  page.goi!.dia_diem = 'kho' // typed while the first save is on its way
   henLuu()
   expect(await saving).toBe(true)
   expect(documents.get('hsms_goi/a')).toMatchObject({ ten_goi: 'mua ghế', dia_diem: 'kho' })
   expect(documents.get('hsms_chi_muc/a')).toMatchObject({ ten_goi: 'mua ghế', nam: '2026' })
 
-  const colleague = (more: Partial<Goi>) => {
-    const now = documents.get<Goi>('hsms_goi/a')!
+  const colleague = (more: Partial<ProcurementPackage>) => {
+    const now = documents.get<ProcurementPackage>('hsms_goi/a')!
     documents.set('hsms_goi/a', { ...now, _ver: now._ver! + 1, sua_boi_ten: 'Bình', ...more })
   }
   const type = (place: string) => {
-    S.goi!.dia_diem = place
+    page.goi!.dia_diem = place
     henLuu()
     return luuGoi()
   }
   colleague({ du_an: 'mới' })
   expect(await type('xưởng')).toBe(true) // another field: both stay
   expect(documents.get('hsms_goi/a')).toMatchObject({ dia_diem: 'xưởng', du_an: 'mới' })
-  expect(S.goi!.du_an).toBe('mới')
+  expect(page.goi!.du_an).toBe('mới')
 
   colleague({ dia_diem: 'kho' })
   expect(await type('sân')).toBe(false)
@@ -71,34 +71,34 @@ test('two people in one package: the later one is told, keeps what was typed, an
   const leaving = moGoi('b')
   await press('Ở lại gói này')
   await leaving
-  expect([S.goiId, S.goi!.dia_diem, openGoi.unsaved]).toEqual(['a', 'sân', true])
+  expect([page.goiId, page.goi!.dia_diem, packageDraft.unsaved]).toEqual(['a', 'sân', true])
   await press('Tải lại bản mới')
-  await vi.waitFor(() => expect(S.goi).toMatchObject({ dia_diem: 'kho', du_an: 'mới' }))
+  await vi.waitFor(() => expect(page.goi).toMatchObject({ dia_diem: 'kho', du_an: 'mới' }))
 
   // Who was away for a while goes on in what a colleague has saved since.
   const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
   document.dispatchEvent(new Event('visibilitychange'))
-  const latest = documents.get<Goi>('hsms_goi/a')!
+  const latest = documents.get<ProcurementPackage>('hsms_goi/a')!
   documents.set('hsms_goi/a', { ...latest, _ver: latest._ver! + 1, du_an: 'mới hơn' })
   hidden.mockReturnValue(false)
   const later = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 120_000)
   document.dispatchEvent(new Event('visibilitychange'))
   later.mockRestore()
   hidden.mockRestore()
-  await vi.waitFor(() => expect(S.goi).toMatchObject({ du_an: 'mới hơn' }))
+  await vi.waitFor(() => expect(page.goi).toMatchObject({ du_an: 'mới hơn' }))
 
   xoaGoi()
   await press('Xoá')
-  await vi.waitFor(() => expect(S.goi).toBeNull())
+  await vi.waitFor(() => expect(page.goi).toBeNull())
   expect([documents.get('hsms_goi/a')?.da_xoa, documents.get('hsms_chi_muc/a')?.da_xoa]).toEqual([true, true])
 
   await moGoi('b')
-  documents.set('hsms_goi/b', { ...documents.get<Goi>('hsms_goi/b')!, _ver: 2, da_xoa: true })
-  S.goi!.dia_diem = 'kho'
+  documents.set('hsms_goi/b', { ...documents.get<ProcurementPackage>('hsms_goi/b')!, _ver: 2, da_xoa: true })
+  page.goi!.dia_diem = 'kho'
   henLuu()
   expect(await luuGoi()).toBe(false)
   await press('Đóng gói này') // nobody goes on in a package that is in no list
-  await vi.waitFor(() => expect(S.goi).toBeNull())
+  await vi.waitFor(() => expect(page.goi).toBeNull())
 })
 
 test('two people enter one invoice at the same time: the later one sees the package of the other', async () => {
@@ -107,14 +107,14 @@ test('two people enter one invoice at the same time: the later one sees the pack
   await moGoi('a')
   const hoa_don = { so: '0000777', kyhieu: '1C27TAA', ngay: '' }
   documents.set('hsms_goi/theirs', stored({ ten_goi: 'mua mực', tao_boi: 'binh', ncc: seller, hoa_don }))
-  S.goi!.hoa_don = { ...hoa_don, so: '777' }
+  page.goi!.hoa_don = { ...hoa_don, so: '777' }
   henLuu()
   await luuGoi()
-  await vi.waitFor(() => expect(kiemHoaDon(S.goi!, 'a', S.chiMuc)[0]?.noi).toContain('mua mực'))
+  await vi.waitFor(() => expect(checkInvoices(page.goi!, 'a', page.chiMuc)[0]?.noi).toContain('mua mực'))
 })
 
 test('a copy keeps goods and terms, whatever older ones hold, but neither days nor signatures', async () => {
-  const items = [{ ten: 'Máy in', dvt: null, sl: 2, g: [1, 2, 3], dg: '' }] as unknown as Goi['items']
+  const items = [{ ten: 'Máy in', dvt: null, sl: 2, g: [1, 2, 3], dg: '' }] as unknown as ProcurementPackage['items']
   const lastYears = { ngay_tao: '2025-10-01', du_an: 'Kế hoạch vốn giá thành năm 2025', nguon_von: 'Quỹ phúc lợi' }
   const { documents } = await begin({
     a: stored({
@@ -127,9 +127,9 @@ test('a copy keeps goods and terms, whatever older ones hold, but neither days n
       hinh_thuc: 'chi_dinh',
     }),
   })
-  await taoGoi({ nguon: { ...documents.get<Goi>('hsms_goi/a')!, id: 'a' } })
+  await taoGoi({ nguon: { ...documents.get<ProcurementPackage>('hsms_goi/a')!, id: 'a' } })
   const goods = [{ ten: 'Máy in', sl: 2, g: [1, 2, 3], dg: '' }]
-  expect(S.goi).toMatchObject({
+  expect(page.goi).toMatchObject({
     ten_goi: 'máy in (bản sao)',
     du_an: `Kế hoạch vốn giá thành năm ${today().slice(0, 4)}`,
     nguon_von: 'Quỹ phúc lợi',
@@ -140,23 +140,23 @@ test('a copy keeps goods and terms, whatever older ones hold, but neither days n
     hinh_thuc: 'nho_le',
     _ver: 1,
   })
-  expect(S.goi?.tm.han).toBeUndefined()
-  expect(S.goi?.tao_boi_ten).toBe('An')
+  expect(page.goi?.tm.han).toBeUndefined()
+  expect(page.goi?.tao_boi_ten).toBe('An')
 })
 
 test('a package that a colleague hands over is in the open list at once', async () => {
   const { documents } = await begin({ own: stored(), theirs: stored({ tao_boi: 'binh' }) })
   await taiDsGoi()
-  onTestFinished(theoDoiGoi())
+  onTestFinished(followPackages())
   documents.update('hsms_goi/theirs', { tao_boi: 'an', _ver: 2, sua_luc: new Date() })
-  await vi.waitFor(() => expect(S.dsGoi.map(({ id }) => id)).toEqual(['theirs', 'own']))
+  await vi.waitFor(() => expect(page.dsGoi.map(({ id }) => id)).toEqual(['theirs', 'own']))
 })
 
 test('nobody writes in the packages of others, nor past the version', async () => {
   const { documents } = await begin({ own: stored(), other: stored({ tao_boi: 'binh' }) })
   documents.set('hsms_kinh_nghiem/own_2_x', { goi_id: 'own_2' })
   await taiDsGoi()
-  expect(S.dsGoi.map(({ id }) => id)).toEqual(['own'])
+  expect(page.dsGoi.map(({ id }) => id)).toEqual(['own'])
   const refused = { code: 'permission-denied' }
   const at = (path: string) => doc(db, path)
   const file = (path: string) => uploadBytes(ref(storage, path), new Uint8Array([1]))
@@ -190,7 +190,8 @@ test('what has been paid stays until the mark is taken back, and no price is bel
   const tep_bg = [{ ten: 'a.pdf', path: 'hsms/a/1-a.pdf', co: 1, kieu: '', cot: ['hd'], luc: '', boi: '' }]
   const paid = stored({ items: [line], tep_bg, thanh_toan: { xong: true, ngay: '2026-10-05' } })
   const { documents } = await begin({ a: paid })
-  const change = (_ver: number, more: Partial<Goi>) => setDoc(doc(db, 'hsms_goi/a'), { ...paid, _ver, ...more })
+  const change = (_ver: number, more: Partial<ProcurementPackage>) =>
+    setDoc(doc(db, 'hsms_goi/a'), { ...paid, _ver, ...more })
   const dearer = [{ ...line, dg: 8000 }]
   for (const more of [{ items: dearer }, { thanh_toan: { xong: true, ngay: '2026-10-06' } }])
     await expect(change(2, more)).rejects.toThrow('đã thanh toán xong')
@@ -211,11 +212,11 @@ test('what the assistant wrote down arrives whole, and only as much as a package
   }
   const link = toLinkText({ ...draft, mo_ta: 'thay ghế gãy ở đội Ưu Việt ~~~???' })
   expect(link).toMatch(/^[\w-]+$/)
-  const taken = docNhap(fromLinkText(link))
+  const taken = readAssistantDraft(fromLinkText(link))
   expect(taken).toMatchObject({ ten_goi: 'mua ghế xoay', mo_ta: 'thay ghế gãy ở đội Ưu Việt ~~~???' })
   expect([taken.items?.length, 'du_an' in taken]).toEqual([99, false])
   expect(() => fromLinkText(link.slice(0, -9))).toThrow()
   const counts = ['abc', '0', undefined, '2.5'].map((sl) => ({ ten: 'a', sl }))
-  expect(docNhap({ items: counts }).items?.map(({ sl }) => sl)).toEqual(['', '', '', 2.5])
-  expect(docNhap('x')).toEqual({ ten_goi: '' })
+  expect(readAssistantDraft({ items: counts }).items?.map(({ sl }) => sl)).toEqual(['', '', '', 2.5])
+  expect(readAssistantDraft('x')).toEqual({ ten_goi: '' })
 })

@@ -4,21 +4,21 @@ import { failure, redraw } from '#components/screens'
 import { unroll } from '#components/tables/unroll'
 import { vietHoaDau } from '#hosomuasam/core/names'
 import { dinhDangSo } from '#hosomuasam/core/numbers'
-import { duGiaNhaThau, tinhDuToan, tinhHopDong } from '#hosomuasam/core/prices'
+import { hasContractPrices, tinhDuToan, tinhHopDong } from '#hosomuasam/core/prices'
 import { quyTrinhGoi } from '#hosomuasam/core/procedure'
 import { on } from '#hosomuasam/events'
-import { S, xemHet } from '#hosomuasam/page'
-import type { Goi } from '#records/procurement'
+import { page, seesAllPackages } from '#hosomuasam/page'
+import type { ProcurementPackage } from '#records/procurement'
 import { me } from '#utils/me'
 import { taiDsGoi } from './lists'
 import { tienDo } from './progress'
 
 /** The contract price once every line has one, else the estimate, VAT included. */
-export const giaGoi = (pack: Goi) =>
-  duGiaNhaThau(pack) ? tinhHopDong(pack.items, pack.vat_pct).gia : tinhDuToan(pack.items ?? [], pack.vat_pct).tc
+export const packagePrice = (pack: ProcurementPackage) =>
+  hasContractPrices(pack) ? tinhHopDong(pack.items, pack.vat_pct).gia : tinhDuToan(pack.items ?? [], pack.vat_pct).tc
 
 const more = unroll(30)
-type Row = (typeof S.dsGoi)[number]
+type Row = (typeof page.dsGoi)[number]
 /** Looked through at every letter. */
 const texts = new WeakMap<Row, string>()
 function textOf(pack: Row) {
@@ -30,9 +30,9 @@ function textOf(pack: Row) {
 }
 
 export function veBen() {
-  const sought = S.loc.trim().toLowerCase()
+  const sought = page.loc.trim().toLowerCase()
   // The open one as it is typed, not as it was stored.
-  const all = S.dsGoi.map((one) => (one.id === S.goiId && S.goi ? { ...S.goi, id: one.id } : one))
+  const all = page.dsGoi.map((one) => (one.id === page.goiId && page.goi ? { ...page.goi, id: one.id } : one))
   const found = sought ? all.filter((pack) => textOf(pack).includes(sought)) : all
   return html`${
       me.writes
@@ -46,7 +46,7 @@ export function veBen() {
         : nothing
     }
     ${
-      S.goi && S.xem !== 'theodoi'
+      page.goi && page.xem !== 'theodoi'
         ? html`<button type="button" class="btn btn-outline-secondary w-100 mb-2" id="btnTheoDoi">
             📋 Theo dõi các gói
           </button>`
@@ -60,7 +60,7 @@ export function veBen() {
       aria-label="Tìm gói, nhà thầu"
     />
     ${
-      S.conLai === 'loi'
+      page.conLai === 'loi'
         ? failure('Không tải được các gói cũ hơn.', 'Kiểm tra mạng rồi thử lại.', () =>
             taiDsGoi().catch(console.error).then(redraw),
           )
@@ -71,7 +71,7 @@ export function veBen() {
         ? html`<div class="list-group">${more(found, 0, card, 'gói')}</div>`
         : html`<p class="text-secondary">
             ${
-              S.conLai === 'dang_tai'
+              page.conLai === 'dang_tai'
                 ? 'Đang tải các gói cũ hơn…'
                 : all.length
                   ? 'Không gói nào khớp từ khoá.'
@@ -81,12 +81,12 @@ export function veBen() {
     }`
 }
 
-function card(pack: Goi & { id: string }) {
+function card(pack: ProcurementPackage & { id: string }) {
   const check = quyTrinhGoi(pack)
-  const price = giaGoi(pack)
+  const price = packagePrice(pack)
   const progress = tienDo(pack)
-  const isOpen = pack.id === S.goiId
-  const others = xemHet() && pack.tao_boi !== me.id
+  const isOpen = pack.id === page.goiId
+  const others = seesAllPackages() && pack.tao_boi !== me.id
   return html`<button
     type="button"
     class=${isOpen ? 'list-group-item list-group-item-action active' : 'list-group-item list-group-item-action'}
@@ -116,10 +116,10 @@ function card(pack: Goi & { id: string }) {
 }
 
 on('click', '#btnTheoDoi', () => {
-  S.xem = 'theodoi'
+  page.xem = 'theodoi'
   redraw()
 })
 on<HTMLInputElement>('input', '#locGoi', ({ value }) => {
-  S.loc = value
+  page.loc = value
   redraw()
 })

@@ -1,6 +1,6 @@
 // What somebody without packages sees: the way of a package in six steps.
 import { html, nothing } from 'lit-html'
-import { TEN_BUOC } from '#hosomuasam/constants'
+import { STEP_NAMES } from '#hosomuasam/constants'
 import { me } from '#utils/me'
 
 const lines = [
@@ -20,7 +20,7 @@ export const veChaoMung = () =>
       thanh toán và báo sai sót. Ở mỗi bước, khung “việc cần làm” chỉ đúng ô cần nhập.
     </p>
     <ol>
-      ${TEN_BUOC.map((title, at) => html`<li class="mb-2"><b>${title}</b><br />${lines[at]}</li>`)}
+      ${STEP_NAMES.map((title, at) => html`<li class="mb-2"><b>${title}</b><br />${lines[at]}</li>`)}
     </ol>
     ${
       me.writes

@@ -1,17 +1,26 @@
 // The layer over each page: annotations are placed, moved, resized and typed there.
 import { html, nothing, render, svg } from 'lit-html'
 import { ref } from 'lit-html/directives/ref.js'
-import { type Anh, type Chu, type ChuThich, banSaoChuThich, doiCho, doiCo, type Hop, type Ve } from './core/annotations'
-import { chuDangChon, chup, T, type Trang, trangBayGio } from './state'
+import {
+  type PictureNote,
+  type TextNote,
+  type Annotation,
+  copyAnnotation,
+  moveAnnotation,
+  resizeAnnotation,
+  type BoxNote,
+  type DrawnLine,
+} from './core/annotations'
+import { selectedAnnotation, keepForUndo, editor, type EditedPage, currentPages } from './state'
 
 /** The editor draws everything anew: set by the editor itself. */
 export const around = { redraw: () => {} }
 
-const layerOf = (k: number) => T.nen?.querySelector<HTMLElement>(`[data-lop="${k}"]`)
+const layerOf = (k: number) => editor.nen?.querySelector<HTMLElement>(`[data-lop="${k}"]`)
 
-export function veLop(k: number) {
+export function drawLayer(k: number) {
   const layer = layerOf(k)
-  const page = T.trang[k]
+  const page = editor.trang[k]
   if (layer && page)
     render(
       page.chu.map((one, i) => box(one, k, i)),
@@ -19,8 +28,8 @@ export function veLop(k: number) {
     )
 }
 
-const px = (points: number) => `${points * T.zoom}px`
-const classes: Record<ChuThich['loai'], string> = {
+const px = (points: number) => `${points * editor.zoom}px`
+const classes: Record<Annotation['loai'], string> = {
   chu: 'pdf-ct pdf-chu',
   anh: 'pdf-ct',
   ve: 'pdf-ct',
@@ -29,8 +38,8 @@ const classes: Record<ChuThich['loai'], string> = {
   khung: 'pdf-ct',
 }
 
-function box(one: ChuThich, k: number, i: number) {
-  const selected = T.chonCt?.k === k && T.chonCt.i === i
+function box(one: Annotation, k: number, i: number) {
+  const selected = editor.chonCt?.k === k && editor.chonCt.i === i
   const isTyped = typing?.one === one
   const place = boxStyle(one)
   const look = `${classes[one.loai]}${selected ? ' pdf-duoc-chon' : ''}`
@@ -49,7 +58,7 @@ function box(one: ChuThich, k: number, i: number) {
   </div>`
 }
 
-function boxStyle(one: ChuThich) {
+function boxStyle(one: Annotation) {
   if (one.loai === 've') {
     const { x, y, w, h } = around4(one)
     return `left:${px(x)};top:${px(y)};width:${px(w)};height:${px(h)}`
@@ -62,13 +71,13 @@ function boxStyle(one: ChuThich) {
 }
 
 /** The box around a stroke, its width on every side. */
-function around4({ diem, day }: Ve) {
+function around4({ diem, day }: DrawnLine) {
   const [xs, ys] = [diem.map(([x]) => x), diem.map(([, y]) => y)]
   const [x, y] = [Math.min(...xs) - day, Math.min(...ys) - day]
   return { x, y, w: Math.max(...xs) + day - x, h: Math.max(...ys) + day - y }
 }
 
-function content(one: ChuThich) {
+function content(one: Annotation) {
   if (one.loai === 'chu') return html`<span>${one.noi}</span>`
   if (one.loai === 'anh') return html`<img src=${one.src} alt="" draggable="false" />`
   if (one.loai !== 've') return nothing
@@ -81,17 +90,17 @@ function content(one: ChuThich) {
 
 // ---- typing
 
-let typing: { k: number; one: Chu; truoc: Trang[] } | undefined
+let typing: { k: number; one: TextNote; truoc: EditedPage[] } | undefined
 
-export const dangGo = () => !!typing
+export const isTyping = () => !!typing
 
 /** `truoc`: the pages before the text was made, when it is new. */
-function batDauGo(k: number, i: number, truoc = trangBayGio()) {
-  const one = T.trang[k]?.chu[i]
+function batDauGo(k: number, i: number, truoc = currentPages()) {
+  const one = editor.trang[k]?.chu[i]
   if (one?.loai !== 'chu') return
-  T.chonCt = { k, i }
+  editor.chonCt = { k, i }
   typing = { k, one, truoc }
-  veLop(k)
+  drawLayer(k)
 }
 
 function beginTyping(element?: Element) {
@@ -123,15 +132,15 @@ function endTyping(element: HTMLElement) {
   if (!typing) return
   const { k, one, truoc } = typing
   typing = undefined
-  const page = T.trang[k]
+  const page = editor.trang[k]
   const text = element.innerText.normalize('NFC').replace(/\r/g, '').replace(/\n$/, '')
   const before = one.noi
   if (text.trim()) one.noi = text
   else if (page?.chu.includes(one)) {
     page.chu.splice(page.chu.indexOf(one), 1)
-    T.chonCt = null
+    editor.chonCt = null
   }
-  if ((text.trim() ? text : '') !== before) chup(truoc)
+  if ((text.trim() ? text : '') !== before) keepForUndo(truoc)
   around.redraw()
 }
 
@@ -141,21 +150,21 @@ interface Gesture {
   /** "text": typing begins when the button is released, or the press would take the focus away again. */
   kind: 'new' | 'move' | 'size' | 'text'
   k: number
-  one: ChuThich
-  from: ChuThich
+  one: Annotation
+  from: Annotation
   x: number
   y: number
-  truoc: Trang[]
+  truoc: EditedPage[]
   changed: boolean
 }
 let gesture: Gesture | undefined
 
 function pointIn(k: number, event: PointerEvent): [number, number] {
   const { left, top } = layerOf(k)!.getBoundingClientRect()
-  return [(event.clientX - left) / T.zoom, (event.clientY - top) / T.zoom]
+  return [(event.clientX - left) / editor.zoom, (event.clientY - top) / editor.zoom]
 }
 
-export function nhanXuong(event: PointerEvent) {
+export function onPointerDown(event: PointerEvent) {
   let target = event.target as HTMLElement | null
   if (event.button !== 0 || !target?.closest('[data-lop]') || target.isContentEditable) return
   if (typing) {
@@ -165,78 +174,78 @@ export function nhanXuong(event: PointerEvent) {
   const layer = target?.closest<HTMLElement>('[data-lop]')
   if (!target || !layer) return
   const k = Number(layer.dataset.lop)
-  const texts = T.trang[k]!.chu
+  const texts = editor.trang[k]!.chu
   const i = Number(target.closest<HTMLElement>('[data-i]')?.dataset.i ?? -1)
   if (target.closest('[data-xoa]')) {
-    chup()
+    keepForUndo()
     texts.splice(i, 1)
-    T.chonCt = null
+    editor.chonCt = null
     return around.redraw()
   }
   const [x, y] = pointIn(k, event)
-  const truoc = trangBayGio()
-  const begin = (kind: Gesture['kind'], one: ChuThich) => {
-    gesture = { kind, k, one, from: banSaoChuThich(one), x, y, truoc, changed: false }
+  const truoc = currentPages()
+  const begin = (kind: Gesture['kind'], one: Annotation) => {
+    gesture = { kind, k, one, from: copyAnnotation(one), x, y, truoc, changed: false }
   }
-  if (T.cong === 'chon') {
-    T.chonCt = i < 0 ? null : { k, i }
+  if (editor.cong === 'chon') {
+    editor.chonCt = i < 0 ? null : { k, i }
     around.redraw()
     if (i < 0) return
     begin(target.closest('[data-goc]') ? 'size' : 'move', texts[i]!)
-  } else if (T.cong === 'chu') {
-    const mau = T.mau === '#ffffff' ? '#0f172a' : T.mau
-    const text: Chu = { loai: 'chu', x, y: y - 0.6 * T.co, co: T.co, mau, dam: T.dam, noi: '' }
+  } else if (editor.cong === 'chu') {
+    const mau = editor.mau === '#ffffff' ? '#0f172a' : editor.mau
+    const text: TextNote = { loai: 'chu', x, y: y - 0.6 * editor.co, co: editor.co, mau, dam: editor.dam, noi: '' }
     begin('text', texts[i]?.loai === 'chu' ? texts[i] : text)
   } else {
-    const look = { mau: T.mau, day: T.day }
-    const one: Ve | Hop =
-      T.cong === 've' ? { loai: 've', diem: [[x, y]], ...look } : { loai: T.cong, x, y, w: 0, h: 0, ...look }
+    const look = { mau: editor.mau, day: editor.day }
+    const one: DrawnLine | BoxNote =
+      editor.cong === 've' ? { loai: 've', diem: [[x, y]], ...look } : { loai: editor.cong, x, y, w: 0, h: 0, ...look }
     texts.push(one)
     begin('new', one)
   }
-  if (T.cong !== 'chu') event.preventDefault() // no text of the page is marked meanwhile
+  if (editor.cong !== 'chu') event.preventDefault() // no text of the page is marked meanwhile
 }
 
 const tenth = (value: number) => Math.round(value * 10) / 10
 
-export function nhanDi(event: PointerEvent) {
+export function onPointerMove(event: PointerEvent) {
   if (!gesture || gesture.kind === 'text') return
   const { kind, k, one, from, x, y } = gesture
   const at = pointIn(k, event)
   const [dx, dy] = [at[0] - x, at[1] - y]
   if (kind === 'move') {
     gesture.changed ||= Math.abs(dx) + Math.abs(dy) > 1
-    if (gesture.changed) doiCho(one, from, dx, dy)
+    if (gesture.changed) moveAnnotation(one, from, dx, dy)
   } else if (kind === 'size') {
     gesture.changed = true
-    doiCo(one as Anh | Hop, from as Anh | Hop, dx, dy)
+    resizeAnnotation(one as PictureNote | BoxNote, from as PictureNote | BoxNote, dx, dy)
   } else if (one.loai === 've') one.diem.push([tenth(at[0]), tenth(at[1])])
   else {
-    const made = one as Hop
+    const made = one as BoxNote
     ;[made.x, made.y, made.w, made.h] = [Math.min(x, at[0]), Math.min(y, at[1]), Math.abs(dx), Math.abs(dy)]
   }
-  veLop(k)
+  drawLayer(k)
 }
 
 /** The smallest box that is meant as one, in points. */
 const LEAST = 3
 
-export function nhanLen() {
+export function onPointerUp() {
   if (!gesture) return
   const { kind, k, one, truoc, changed } = gesture
   gesture = undefined
-  const { chu } = T.trang[k]!
+  const { chu } = editor.trang[k]!
   if (kind === 'text') {
     if (!chu.includes(one)) chu.push(one)
     return batDauGo(k, chu.indexOf(one), truoc)
   }
   const made = one.loai === 've' ? one.diem.length >= 2 : one.loai === 'chu' || (one.w >= LEAST && one.h >= LEAST)
-  if (kind !== 'new' ? changed : made) chup(truoc)
+  if (kind !== 'new' ? changed : made) keepForUndo(truoc)
   else if (kind === 'new') chu.pop()
   around.redraw()
 }
 
-export function nhanDup(event: MouseEvent) {
+export function onDoubleClick(event: MouseEvent) {
   const target = event.target as HTMLElement
   const at = target.closest<HTMLElement>('[data-i]')
   if (at && !target.isContentEditable)
@@ -244,12 +253,12 @@ export function nhanDup(event: MouseEvent) {
 }
 
 /** Colour, size, bold or width: of what comes next, and of the selected annotation where it has such a thing. */
-export function suaChuDangChon(settings: Partial<Pick<typeof T, 'mau' | 'co' | 'dam' | 'day'>>) {
-  Object.assign(T, settings)
-  const one = chuDangChon()
+export function suaChuDangChon(settings: Partial<Pick<typeof editor, 'mau' | 'co' | 'dam' | 'day'>>) {
+  Object.assign(editor, settings)
+  const one = selectedAnnotation()
   const own = Object.entries(settings).filter(([key]) => one && key in one)
   if (one && own.length) {
-    chup()
+    keepForUndo()
     Object.assign(one, Object.fromEntries(own))
   }
   around.redraw()

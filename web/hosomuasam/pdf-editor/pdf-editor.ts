@@ -5,70 +5,70 @@ import { reasonOf } from '#utils/reason'
 import { toast } from '#hosomuasam/messages'
 import { chooseFiles } from '#utils/offline/attachments'
 import { askBeforeLeaving } from '#utils/page/leaving'
-import { boNenTrang, xoayChuThich } from './core/annotations'
-import { around, dangGo, nhanDi, nhanDup, nhanLen, nhanXuong, suaChuDangChon } from './layer'
+import { clearPaper, xoayChuThich } from './core/annotations'
+import { around, isTyping, onPointerMove, onDoubleClick, onPointerUp, onPointerDown, suaChuDangChon } from './layer'
 import './pdf-editor.css'
-import { taiVe, taoPdf } from './save'
-import { taiThuVien, thanhPng, themFile, trangTrang } from './sources'
+import { taiVe, buildPdf } from './save'
+import { taiThuVien, toPng, themFile, trangTrang } from './sources'
 import {
-  banSaoTrang,
-  chuDangChon,
-  chup,
-  type CongCu,
-  hoanTac,
+  copyPage,
+  selectedAnnotation,
+  keepForUndo,
+  type Tool,
+  undo,
   idMoi,
-  khungNhin,
-  lamLai,
-  T,
-  trangBiTac,
-  type Trang,
+  displayedFrame,
+  redo,
+  editor,
+  affectedPages,
+  type EditedPage,
 } from './state'
-import { cuonToi, khoaTrang, quenAnh, thoiQuanSat, timTrangXem, ve } from './view'
+import { scrollToPage, lockPage, forgetPictures, stopWatching, findPageInView, drawEditor } from './view'
 
-around.redraw = ve
-askBeforeLeaving(() => T.chuaLuu)
+around.redraw = drawEditor
+askBeforeLeaving(() => editor.chuaLuu)
 
 /** Of the open editor: the phone's Back, and where the keyboard was before. */
 let release = () => {}
 let opener: Element | null = null
 
 export async function moSuaPdf(files: readonly File[] = []) {
-  if (T.nen) return
+  if (editor.nen) return
   const nen = document.createElement('div')
   nen.className = 'pdf-sua'
   nen.setAttribute('role', 'dialog')
   nen.setAttribute('aria-label', 'Sửa PDF')
-  Object.assign(T, { nen, cong: 'chon', dam: false, xem: 0 })
+  Object.assign(editor, { nen, cong: 'chon', dam: false, xem: 0 })
   opener = document.activeElement
   document.body.append(nen)
-  release = onBack(dong)
+  release = onBack(closeEditor)
   document.documentElement.style.overflow = 'hidden'
   listen(nen)
-  ve('Đang tải công cụ PDF…')
+  drawEditor('Đang tải công cụ PDF…')
   nen.querySelector('button')?.focus()
   try {
     await taiThuVien()
   } catch (error) {
     console.error(error)
-    if (T.nen === nen) ve(`⚠ ${(error as Error).message} — bấm ✕ để đóng`)
+    if (editor.nen === nen) drawEditor(`⚠ ${(error as Error).message} — bấm ✕ để đóng`)
     return
   }
-  if (T.nen !== nen) return
-  ve()
+  if (editor.nen !== nen) return
+  drawEditor()
   if (files.length) await moFile(files)
 }
 
 async function moFile(files: readonly File[]) {
-  ve('Đang mở file…')
+  drawEditor('Đang mở file…')
   await themFile(files)
-  ve()
+  drawEditor()
 }
 
-export async function dong() {
-  const nen = T.nen
+export async function closeEditor() {
+  const nen = editor.nen
   if (!nen) return
   const sure =
-    !T.chuaLuu ||
+    !editor.chuaLuu ||
     (await ask({
       title: 'Đóng công cụ Sửa PDF?',
       text: 'Thay đổi chưa lưu sẽ mất.',
@@ -76,21 +76,21 @@ export async function dong() {
       no: 'Ở lại',
       danger: true,
     }))
-  if (T.nen !== nen) return
-  if (!sure) return ve()
+  if (editor.nen !== nen) return
+  if (!sure) return drawEditor()
   release()
   document.removeEventListener('keydown', phimTat, true)
-  removeEventListener('pointermove', nhanDi)
-  removeEventListener('pointerup', nhanLen)
-  removeEventListener('pointercancel', nhanLen)
-  thoiQuanSat()
-  quenAnh()
-  for (const { js } of T.nguon) void js.destroy()
+  removeEventListener('pointermove', onPointerMove)
+  removeEventListener('pointerup', onPointerUp)
+  removeEventListener('pointercancel', onPointerUp)
+  stopWatching()
+  forgetPictures()
+  for (const { js } of editor.nguon) void js.destroy()
   nen.remove()
   document.documentElement.style.overflow = ''
-  khoaTrang(false)
+  lockPage(false)
   if (opener instanceof HTMLElement) opener.focus()
-  Object.assign(T, {
+  Object.assign(editor, {
     nen: null,
     nguon: [],
     trang: [],
@@ -104,42 +104,42 @@ export async function dong() {
 
 // ---- commands
 
-async function luu(pages: readonly Trang[] = T.trang, name = `${T.tenRa}-da-sua`) {
+async function luu(pages: readonly EditedPage[] = editor.trang, name = `${editor.tenRa}-da-sua`) {
   if (!pages.length) return
-  const whole = pages === T.trang
-  const state = T.lich.at(-1)
-  ve('Đang tạo file PDF…')
+  const whole = pages === editor.trang
+  const state = editor.lich.at(-1)
+  drawEditor('Đang tạo file PDF…')
   try {
-    const saved = await taiVe(await taoPdf(pages), `${name}.pdf`)
+    const saved = await taiVe(await buildPdf(pages), `${name}.pdf`)
     // What was changed while the person chose the place is not in the file.
-    if (whole && saved && T.trang === pages && T.lich.at(-1) === state) T.chuaLuu = false
+    if (whole && saved && editor.trang === pages && editor.lich.at(-1) === state) editor.chuaLuu = false
   } catch (error) {
     console.error(error)
     toast(`Không lưu được PDF: ${reasonOf(error)}`, 'loi')
   }
-  ve()
+  drawEditor()
 }
 
 /** On the page in view, in the middle of what is seen of it. */
 export async function chenAnh(file: Blob) {
-  if (!T.trang.length) return toast('Mở file PDF trước đã', 'vang')
+  if (!editor.trang.length) return toast('Mở file PDF trước đã', 'vang')
   const clear = await ask({
     title: 'Bỏ nền trắng của ảnh?',
     text: '(nên chọn OK với ảnh chụp chữ ký / con dấu trên giấy trắng)',
     yes: 'OK',
     no: 'Giữ nguyên ảnh',
   })
-  const { src, rong, cao } = await thanhPng(file, clear ? boNenTrang : undefined)
-  const k = T.xem
-  const page = T.trang[k]
+  const { src, rong, cao } = await toPng(file, clear ? clearPaper : undefined)
+  const k = editor.xem
+  const page = editor.trang[k]
   if (!page) return
-  const { width, height } = khungNhin(page)
+  const { width, height } = displayedFrame(page)
   const w = Math.min(160, 0.4 * width)
   const h = (w * cao) / rong
-  const view = T.nen!.querySelector('.pdf-xem')!.getBoundingClientRect()
-  const layer = T.nen!.querySelector(`[data-lop="${k}"]`)!.getBoundingClientRect()
-  const middle = ((view.top + view.bottom) / 2 - layer.top) / T.zoom
-  chup()
+  const view = editor.nen!.querySelector('.pdf-xem')!.getBoundingClientRect()
+  const layer = editor.nen!.querySelector(`[data-lop="${k}"]`)!.getBoundingClientRect()
+  const middle = ((view.top + view.bottom) / 2 - layer.top) / editor.zoom
+  keepForUndo()
   page.chu.push({
     loai: 'anh',
     x: (width - w) / 2,
@@ -148,30 +148,30 @@ export async function chenAnh(file: Blob) {
     h,
     src,
   })
-  T.cong = 'chon'
-  T.chonCt = { k, i: page.chu.length - 1 }
-  ve()
+  editor.cong = 'chon'
+  editor.chonCt = { k, i: page.chu.length - 1 }
+  drawEditor()
   toast('Kéo ảnh tới chỗ cần đặt, kéo ô xanh ở góc để đổi cỡ')
 }
 
 function xoay(clockwise: boolean) {
-  const pages = trangBiTac()
+  const pages = affectedPages()
   if (!pages.length) return
-  chup()
+  keepForUndo()
   for (const page of pages) {
-    const { width, height } = khungNhin(page)
+    const { width, height } = displayedFrame(page)
     xoayChuThich(page, clockwise, width, height)
     page.xoay = (page.xoay + (clockwise ? 90 : 270)) % 360
   }
-  ve()
-  cuonToi(T.trang.indexOf(pages[0]!))
+  drawEditor()
+  scrollToPage(editor.trang.indexOf(pages[0]!))
 }
 
 function phong(by: number) {
-  const { xem } = T
-  T.zoom = Math.round(Math.min(3, Math.max(0.5, T.zoom + by)) * 100) / 100
-  ve()
-  setTimeout(() => cuonToi(xem), 50)
+  const { xem } = editor
+  editor.zoom = Math.round(Math.min(3, Math.max(0.5, editor.zoom + by)) * 100) / 100
+  drawEditor()
+  setTimeout(() => scrollToPage(xem), 50)
 }
 
 const commands = {
@@ -180,63 +180,64 @@ const commands = {
     if (files.length) await moFile(files)
   },
   undo() {
-    hoanTac()
-    ve()
+    undo()
+    drawEditor()
   },
   redo() {
-    lamLai()
-    ve()
+    redo()
+    drawEditor()
   },
   luu: () => luu(),
   async anh() {
-    if (!T.trang.length) return toast('Mở file PDF trước đã', 'vang')
+    if (!editor.trang.length) return toast('Mở file PDF trước đã', 'vang')
     const [file] = await chooseFiles('image/*')
     if (file) await chenAnh(file)
   },
-  dam: () => suaChuDangChon({ dam: !T.dam }),
+  dam: () => suaChuDangChon({ dam: !editor.dam }),
   xoayT: () => xoay(false),
   xoayP: () => xoay(true),
   nhan() {
-    const pages = trangBiTac()
+    const pages = affectedPages()
     if (!pages.length) return
-    chup()
-    T.trang = T.trang.flatMap((page) =>
-      pages.includes(page) ? [page, { ...banSaoTrang(page), id: idMoi(), chon: false }] : [page],
+    keepForUndo()
+    editor.trang = editor.trang.flatMap((page) =>
+      pages.includes(page) ? [page, { ...copyPage(page), id: idMoi(), chon: false }] : [page],
     )
-    T.chonCt = null
-    ve()
+    editor.chonCt = null
+    drawEditor()
   },
   async trang() {
     const nguon = await trangTrang()
-    chup()
-    const at = T.trang.length ? T.xem + 1 : 0
-    T.trang.splice(at, 0, { id: idMoi(), nguon, so: 0, xoay: 0, chu: [], chon: false })
-    T.chonCt = null
-    ve()
-    cuonToi(at)
+    keepForUndo()
+    const at = editor.trang.length ? editor.xem + 1 : 0
+    editor.trang.splice(at, 0, { id: idMoi(), nguon, so: 0, xoay: 0, chu: [], chon: false })
+    editor.chonCt = null
+    drawEditor()
+    scrollToPage(at)
   },
   xoaTr() {
-    const pages = trangBiTac()
+    const pages = affectedPages()
     if (!pages.length) return
-    if (pages.length === T.trang.length) return toast('Không xoá hết mọi trang — dùng ✕ đóng nếu muốn bỏ file', 'vang')
-    chup()
-    T.trang = T.trang.filter((page) => !pages.includes(page))
-    T.xem = Math.min(T.xem, T.trang.length - 1)
-    T.chonCt = null
-    ve()
+    if (pages.length === editor.trang.length)
+      return toast('Không xoá hết mọi trang — dùng ✕ đóng nếu muốn bỏ file', 'vang')
+    keepForUndo()
+    editor.trang = editor.trang.filter((page) => !pages.includes(page))
+    editor.xem = Math.min(editor.xem, editor.trang.length - 1)
+    editor.chonCt = null
+    drawEditor()
     toast(`Đã xoá ${pages.length} trang (↶ để hoàn tác)`)
   },
   async tach() {
-    const pages = T.trang.filter(({ chon }) => chon)
+    const pages = editor.trang.filter(({ chon }) => chon)
     if (!pages.length) return toast('Tích ô ở các trang cần tách (cột trái) trước', 'vang')
-    await luu(pages, `${T.tenRa}-tach-${pages.length}-trang`)
+    await luu(pages, `${editor.tenRa}-tach-${pages.length}-trang`)
   },
   nho: () => phong(-0.25),
   to: () => phong(0.25),
-  dong,
+  dong: closeEditor,
 }
 
-export async function lenh(key: string) {
+export async function runCommand(key: string) {
   try {
     await commands[key as keyof typeof commands]?.()
   } catch (error) {
@@ -259,45 +260,46 @@ function dropPlace(event: DragEvent) {
   return { target, after, at: Number(target.dataset.nho) + Number(after) }
 }
 function clearMarks() {
-  for (const one of T.nen?.querySelectorAll('.pdf-truoc, .pdf-sau') ?? []) one.classList.remove('pdf-truoc', 'pdf-sau')
+  for (const one of editor.nen?.querySelectorAll('.pdf-truoc, .pdf-sau') ?? [])
+    one.classList.remove('pdf-truoc', 'pdf-sau')
 }
 
-export function doiThuTu(from: number, at: number) {
+export function reorderPages(from: number, at: number) {
   if (at === from || at === from + 1) return
-  chup()
-  const [page] = T.trang.splice(from, 1)
-  T.trang.splice(at > from ? at - 1 : at, 0, page!)
-  T.chonCt = null
-  ve()
+  keepForUndo()
+  const [page] = editor.trang.splice(from, 1)
+  editor.trang.splice(at > from ? at - 1 : at, 0, page!)
+  editor.chonCt = null
+  drawEditor()
 }
 
 function listen(nen: HTMLElement) {
   document.addEventListener('keydown', phimTat, true)
-  nen.addEventListener('pointerdown', nhanXuong)
-  nen.addEventListener('dblclick', nhanDup)
-  addEventListener('pointermove', nhanDi)
-  addEventListener('pointerup', nhanLen)
-  addEventListener('pointercancel', nhanLen)
-  nen.addEventListener('scroll', timTrangXem, { capture: true, passive: true })
+  nen.addEventListener('pointerdown', onPointerDown)
+  nen.addEventListener('dblclick', onDoubleClick)
+  addEventListener('pointermove', onPointerMove)
+  addEventListener('pointerup', onPointerUp)
+  addEventListener('pointercancel', onPointerUp)
+  nen.addEventListener('scroll', findPageInView, { capture: true, passive: true })
   nen.addEventListener('click', ({ target }) => {
     const element = target as HTMLElement
     const { lenh: key, cong, mau } = element.closest<HTMLElement>('[data-lenh], [data-cong], [data-mau]')?.dataset ?? {}
-    if (key) return void lenh(key)
+    if (key) return void runCommand(key)
     if (mau) return suaChuDangChon({ mau })
     if (cong) {
-      T.cong = cong as CongCu
-      return ve()
+      editor.cong = cong as Tool
+      return drawEditor()
     }
     const thumb = element.closest<HTMLElement>('[data-nho]')
-    if (thumb && !element.closest('label')) cuonToi(Number(thumb.dataset.nho))
+    if (thumb && !element.closest('label')) scrollToPage(Number(thumb.dataset.nho))
   })
   nen.addEventListener('change', ({ target }) => {
     const field = target as HTMLInputElement | HTMLSelectElement
     const { dat, chon } = field.dataset
     if (dat) suaChuDangChon({ [dat]: Number(field.value) })
     if (chon) {
-      T.trang[Number(chon)]!.chon = (field as HTMLInputElement).checked
-      ve()
+      editor.trang[Number(chon)]!.chon = (field as HTMLInputElement).checked
+      drawEditor()
     }
   })
   nen.addEventListener('dragstart', (event) => {
@@ -318,34 +320,34 @@ function listen(nen: HTMLElement) {
       if (kind === 'dragover') place?.target.classList.add(place.after ? 'pdf-sau' : 'pdf-truoc')
       if (kind !== 'drop') return
       const files = [...(event.dataTransfer?.files ?? [])]
-      if (place) doiThuTu(keo, place.at)
+      if (place) reorderPages(keo, place.at)
       else if (keo < 0 && files.length) void moFile(files)
     })
 }
 
 export function phimTat(event: KeyboardEvent) {
   const { target } = event
-  const typed = dangGo() || (target instanceof HTMLElement && target.matches('input, select, textarea'))
+  const typed = isTyping() || (target instanceof HTMLElement && target.matches('input, select, textarea'))
   if (typed || document.querySelector('#dialogs .modal')) return
   const key = event.key.toLowerCase()
   const command = event.ctrlKey || event.metaKey
   const run = (name: keyof typeof commands) => {
     event.preventDefault()
     event.stopPropagation()
-    void lenh(name)
+    void runCommand(name)
   }
   if (command && key === 'z') run(event.shiftKey ? 'redo' : 'undo')
   else if (command && key === 'y') run('redo')
   else if (command && key === 's') run('luu')
   else if (key === 'escape') {
-    if (!T.chonCt) return run('dong')
-    T.chonCt = null
-    ve()
-  } else if ((key === 'delete' || key === 'backspace') && chuDangChon()) {
+    if (!editor.chonCt) return run('dong')
+    editor.chonCt = null
+    drawEditor()
+  } else if ((key === 'delete' || key === 'backspace') && selectedAnnotation()) {
     event.preventDefault()
-    chup()
-    T.trang[T.chonCt!.k]!.chu.splice(T.chonCt!.i, 1)
-    T.chonCt = null
-    ve()
+    keepForUndo()
+    editor.trang[editor.chonCt!.k]!.chu.splice(editor.chonCt!.i, 1)
+    editor.chonCt = null
+    drawEditor()
   }
 }

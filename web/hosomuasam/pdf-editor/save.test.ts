@@ -5,8 +5,8 @@ import { savePdf } from '#utils/papers/pdf-changing'
 import { openPdf, pageTexts } from '#utils/papers/pdf-reading'
 import type { TextPiece } from '#utils/papers/pdf-text'
 import { xoayChuThich } from './core/annotations'
-import { taoPdf } from './save'
-import { T, type Trang } from './state'
+import { buildPdf } from './save'
+import { editor, type EditedPage } from './state'
 
 test('text typed on a turned page is written upright on the same spot, with composed letters', async () => {
   fontSource.read = (address) => readFile(`web/public${address}`)
@@ -16,14 +16,14 @@ test('text typed on a turned page is written upright on the same spot, with comp
   source.addPage([600, 800]).setRotation(degrees(90))
   const bytes = await savePdf(source)
   const js = await openPdf(bytes)
-  T.nguon = [{ ten: 'a.pdf', bytes, js, trang: [await js.getPage(1), await js.getPage(2)] }]
+  editor.nguon = [{ ten: 'a.pdf', bytes, js, trang: [await js.getPage(1), await js.getPage(2)] }]
   const wording = 'Đã ký'.normalize('NFD')
   const text = () => ({ loai: 'chu' as const, x: 50, y: 100, co: 20, mau: '#ff0000', dam: true, noi: `\n${wording}` })
-  const page = (so: number, xoay: number): Trang => ({ id: so, nguon: 0, so, xoay, chu: [text()], chon: false })
+  const page = (so: number, xoay: number): EditedPage => ({ id: so, nguon: 0, so, xoay, chu: [text()], chon: false })
   const turnedLater = page(0, 0)
   xoayChuThich(turnedLater, true, 600, 800)
   turnedLater.xoay = 90
-  const made = await openPdf(await taoPdf([page(0, 0), page(0, 90), page(1, 0), page(1, 270), turnedLater]))
+  const made = await openPdf(await buildPdf([page(0, 0), page(0, 90), page(1, 0), page(1, 270), turnedLater]))
 
   const seen = []
   for (let number = 1; number <= made.numPages; number++) {
@@ -56,8 +56,8 @@ test('pages of one document bring its pictures along once, and a page that comes
   const bytes = await savePdf(source)
   const js = await openPdf(bytes)
   const trang = await Promise.all([1, 2, 3, 4, 5].map((number) => js.getPage(number)))
-  T.nguon = [{ ten: 'a.pdf', bytes, js, trang }]
-  const page = (so: number, noi = ''): Trang => ({
+  editor.nguon = [{ ten: 'a.pdf', bytes, js, trang }]
+  const page = (so: number, noi = ''): EditedPage => ({
     id: so,
     nguon: 0,
     so,
@@ -65,8 +65,8 @@ test('pages of one document bring its pictures along once, and a page that comes
     chu: noi ? [{ loai: 'chu', x: 50, y: 100, co: 20, mau: '#ff0000', dam: false, noi }] : [],
     chon: false,
   })
-  expect((await taoPdf([4, 1, 2, 3, 0].map((number) => page(number)))).length).toBeLessThan(1.2 * bytes.length)
-  expect(await pageTexts(await taoPdf([page(1, 'Một'), page(0), page(1), page(1, 'Hai')]))).toEqual([
+  expect((await buildPdf([4, 1, 2, 3, 0].map((number) => page(number)))).length).toBeLessThan(1.2 * bytes.length)
+  expect(await pageTexts(await buildPdf([page(1, 'Một'), page(0), page(1), page(1, 'Hai')]))).toEqual([
     'Một',
     '',
     '',

@@ -4,18 +4,18 @@ import { toast } from '#hosomuasam/messages'
 import { embedSerif, savePdf } from '#utils/papers/pdf-changing'
 import { saveFile } from '#utils/papers/save-file'
 import { fileName } from '#utils/text'
-import { type ChuThich, diemXoay, DO_MO_TO_SANG, dongChu, MAU_TO_SANG } from './core/annotations'
-import { khungNhin, T, type Trang } from './state'
+import { type Annotation, turnedPoint, HIGHLIGHT_OPACITY, baselineOf, HIGHLIGHT_COLOUR } from './core/annotations'
+import { displayedFrame, editor, type EditedPage } from './state'
 
 /**
  * A copy of each page, by its place. Those of a document are copied together, or each would bring the document's fonts and
  * pictures along; only a page that comes again is copied by itself: what is drawn on one would stand on the other.
  */
-async function saoTrang(output: PDFDocument, pages: readonly Trang[]) {
+async function saoTrang(output: PDFDocument, pages: readonly EditedPage[]) {
   const { PDFDocument } = await import('@cantoo/pdf-lib')
   const copies: PDFPage[] = []
   for (const sourceNo of new Set(pages.map((page) => page.nguon))) {
-    const source = await PDFDocument.load(T.nguon[sourceNo]!.bytes, { updateMetadata: false })
+    const source = await PDFDocument.load(editor.nguon[sourceNo]!.bytes, { updateMetadata: false })
     let left = [...pages.keys()].filter((at) => pages[at]!.nguon === sourceNo)
     while (left.length) {
       const places = new Map(left.map((at) => [pages[at]!.so, at]))
@@ -27,7 +27,7 @@ async function saoTrang(output: PDFDocument, pages: readonly Trang[]) {
   return copies
 }
 
-export async function taoPdf(pages: readonly Trang[]): Promise<Uint8Array<ArrayBuffer>> {
+export async function buildPdf(pages: readonly EditedPage[]): Promise<Uint8Array<ArrayBuffer>> {
   const { degrees, LineCapStyle, PDFDocument, rgb } = await import('@cantoo/pdf-lib')
   const output = await PDFDocument.create()
   const color = (colour: string) => {
@@ -42,7 +42,7 @@ export async function taoPdf(pages: readonly Trang[]): Promise<Uint8Array<ArrayB
   for (const [n, page] of pages.entries()) {
     const copy = copies[n]!
     output.addPage(copy)
-    const view = khungNhin(page)
+    const view = displayedFrame(page)
     copy.setRotation(degrees(view.rotation))
     const at = (x: number, y: number) => {
       const [left, top] = view.convertToPdfPoint(x, y) as [number, number]
@@ -50,7 +50,7 @@ export async function taoPdf(pages: readonly Trang[]): Promise<Uint8Array<ArrayB
     }
     for (const one of page.chu) await draw(one)
 
-    async function draw(one: ChuThich) {
+    async function draw(one: Annotation) {
       if (one.loai === 've') {
         for (const [n, point] of one.diem.entries())
           if (n)
@@ -65,10 +65,10 @@ export async function taoPdf(pages: readonly Trang[]): Promise<Uint8Array<ArrayB
         const look = { size: one.co, font: fonts[one.dam ? 1 : 0]!, color: color(one.mau) }
         const rotate = degrees(view.rotation - (one.goc ?? 0))
         for (const [n, line] of one.noi.normalize('NFC').replaceAll('\t', '  ').split('\n').entries())
-          if (line) copy.drawText(line, { ...look, ...at(...diemXoay(one, 0, one.co * dongChu(n))), rotate })
+          if (line) copy.drawText(line, { ...look, ...at(...turnedPoint(one, 0, one.co * baselineOf(n))), rotate })
       } else if (one.loai === 'anh') {
         const rotate = degrees(view.rotation - (one.goc ?? 0))
-        const place = at(...diemXoay(one, 0, one.h))
+        const place = at(...turnedPoint(one, 0, one.h))
         const picture = pictures.get(one.src) ?? (await output.embedPng(one.src))
         pictures.set(one.src, picture)
         copy.drawImage(picture, { ...place, width: one.w, height: one.h, rotate })
@@ -82,7 +82,7 @@ export async function taoPdf(pages: readonly Trang[]): Promise<Uint8Array<ArrayB
         }
         if (one.loai === 'khung') copy.drawRectangle({ ...place, borderColor: color(one.mau), borderWidth: one.day })
         else if (one.loai === 'che') copy.drawRectangle({ ...place, color: rgb(1, 1, 1) })
-        else copy.drawRectangle({ ...place, color: color(MAU_TO_SANG), opacity: DO_MO_TO_SANG })
+        else copy.drawRectangle({ ...place, color: color(HIGHLIGHT_COLOUR), opacity: HIGHLIGHT_OPACITY })
       }
     }
   }

@@ -2,7 +2,7 @@
 import { toast } from '#hosomuasam/messages'
 import { editPdf, savePdf } from '#utils/papers/pdf-changing'
 import { openPdf } from '#utils/papers/pdf-reading'
-import { chup, idMoi, T } from './state'
+import { keepForUndo, idMoi, editor } from './state'
 
 /** PDF library and renderer; said in the person's words when one of them cannot be fetched. */
 export async function taiThuVien() {
@@ -16,12 +16,12 @@ export async function taiThuVien() {
 async function themNguon(ten: string, bytes: Uint8Array) {
   const js = await openPdf(bytes)
   const trang = await Promise.all(Array.from({ length: js.numPages }, (_, at) => js.getPage(at + 1)))
-  T.nguon.push({ ten, bytes, js, trang })
-  return T.nguon.length - 1
+  editor.nguon.push({ ten, bytes, js, trang })
+  return editor.nguon.length - 1
 }
 
 /** A picture as PNG at its own size; `change` may work on its points. */
-export async function thanhPng(picture: Blob, change?: (pixels: Uint8ClampedArray) => void) {
+export async function toPng(picture: Blob, change?: (pixels: Uint8ClampedArray) => void) {
   const address = URL.createObjectURL(picture)
   try {
     const image = new Image()
@@ -48,7 +48,7 @@ const EDGE = 48
 /** One A4 page that lies as the picture does. */
 async function anhThanhPdf(picture: Blob) {
   const { PDFDocument } = await import('@cantoo/pdf-lib')
-  const { src, rong, cao } = await thanhPng(picture)
+  const { src, rong, cao } = await toPng(picture)
   const pdf = await PDFDocument.create()
   const [width, height] = rong > cao ? [842, 595] : [595, 842]
   const scale = Math.min((width - EDGE) / rong, (height - EDGE) / cao, 1)
@@ -86,7 +86,7 @@ async function bytesOf(file: File) {
 
 /** Whoever calls it draws the editor anew. */
 export async function themFile(files: readonly File[]) {
-  const { nen } = T
+  const { nen } = editor
   let first = true
   for (const file of files) {
     if (!isPdf(file) && !file.type.startsWith('image/')) {
@@ -95,12 +95,12 @@ export async function themFile(files: readonly File[]) {
     }
     try {
       const source = await themNguon(file.name, await bytesOf(file))
-      if (T.nen !== nen) return void T.nguon.pop()?.js.destroy() // closed meanwhile
-      if (first) chup()
+      if (editor.nen !== nen) return void editor.nguon.pop()?.js.destroy() // closed meanwhile
+      if (first) keepForUndo()
       first = false
-      for (const so of T.nguon[source]!.trang.keys())
-        T.trang.push({ id: idMoi(), nguon: source, so, xoay: 0, chu: [], chon: false })
-      if (source === 0 || T.tenRa === 'tai-lieu') T.tenRa = file.name.replace(/\.[^.]*$/, '') || 'tai-lieu'
+      for (const so of editor.nguon[source]!.trang.keys())
+        editor.trang.push({ id: idMoi(), nguon: source, so, xoay: 0, chu: [], chon: false })
+      if (source === 0 || editor.tenRa === 'tai-lieu') editor.tenRa = file.name.replace(/\.[^.]*$/, '') || 'tai-lieu'
     } catch (error) {
       console.error(error)
       const why = /password/i.test(String(error)) ? 'file đặt mật khẩu mở' : (error as Error).message

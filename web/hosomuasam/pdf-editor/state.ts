@@ -1,8 +1,8 @@
 // The PDF editor's documents and pages, what is selected, and the way back.
 import type { PDFDocumentProxy, PDFPageProxy } from 'pdfjs-dist'
-import { banSaoChuThich, type ChuThich } from './core/annotations'
+import { copyAnnotation, type Annotation } from './core/annotations'
 
-export interface Nguon {
+export interface SourceFile {
   ten: string
   bytes: Uint8Array
   /** The document as the renderer has it open, and its pages. */
@@ -10,33 +10,33 @@ export interface Nguon {
   trang: PDFPageProxy[]
 }
 
-export interface Trang {
+export interface EditedPage {
   id: number
   /** Place of its document in `T.nguon`, and of the page in that; both from 0. */
   nguon: number
   so: number
   /** Clockwise, beside the page's own rotation: 0, 90, 180, 270. */
   xoay: number
-  chu: ChuThich[]
+  chu: Annotation[]
   /** Ticked in the side list. */
   chon: boolean
 }
 
-export type CongCu = 'chon' | 'chu' | 've' | 'che' | 'to' | 'khung'
+export type Tool = 'chon' | 'chu' | 've' | 'che' | 'to' | 'khung'
 
-export const T = {
-  nguon: [] as Nguon[],
-  trang: [] as Trang[],
+export const editor = {
+  nguon: [] as SourceFile[],
+  trang: [] as EditedPage[],
   zoom: 1,
-  cong: 'chon' as CongCu,
+  cong: 'chon' as Tool,
   mau: '#0f172a',
   co: 13,
   dam: false,
   day: 2,
   /** The selected annotation: its page and its place there. */
   chonCt: null as { k: number; i: number } | null,
-  lich: [] as Trang[][],
-  lui: [] as Trang[][],
+  lich: [] as EditedPage[][],
+  lui: [] as EditedPage[][],
   tenRa: 'tai-lieu',
   chuaLuu: false,
   /** The page in view. */
@@ -47,42 +47,43 @@ export const T = {
 let lastId = 0
 export const idMoi = () => ++lastId
 
-export const banSaoTrang = (page: Trang): Trang => ({ ...page, chu: page.chu.map(banSaoChuThich) })
-const whole = () => T.trang.map(banSaoTrang)
+export const copyPage = (page: EditedPage): EditedPage => ({ ...page, chu: page.chu.map(copyAnnotation) })
+const whole = () => editor.trang.map(copyPage)
 
 const DEEPEST = 60
 
 /** Before a change. `truoc`: the pages as they were when a gesture began that has now changed something. */
-export function chup(before: Trang[] = whole()) {
-  T.lich.push(before)
-  if (T.lich.length > DEEPEST) T.lich.shift()
-  T.lui = []
-  T.chuaLuu = true
+export function keepForUndo(before: EditedPage[] = whole()) {
+  editor.lich.push(before)
+  if (editor.lich.length > DEEPEST) editor.lich.shift()
+  editor.lui = []
+  editor.chuaLuu = true
 }
-export { whole as trangBayGio }
+export { whole as currentPages }
 
-function step(from: Trang[][], to: Trang[][]) {
+function step(from: EditedPage[][], to: EditedPage[][]) {
   const pages = from.pop()
   if (!pages) return
   to.push(whole())
-  T.trang = pages
-  T.chonCt = null
-  T.xem = Math.max(0, Math.min(T.xem, pages.length - 1))
-  T.chuaLuu = true
+  editor.trang = pages
+  editor.chonCt = null
+  editor.xem = Math.max(0, Math.min(editor.xem, pages.length - 1))
+  editor.chuaLuu = true
 }
-export const hoanTac = () => step(T.lich, T.lui)
-export const lamLai = () => step(T.lui, T.lich)
+export const undo = () => step(editor.lich, editor.lui)
+export const redo = () => step(editor.lui, editor.lich)
 
 /** The page as it is displayed, in points; `scale` for a picture of it. */
-export function khungNhin({ nguon, so, xoay }: Trang, scale = 1) {
-  const page = T.nguon[nguon]!.trang[so]!
+export function displayedFrame({ nguon, so, xoay }: EditedPage, scale = 1) {
+  const page = editor.nguon[nguon]!.trang[so]!
   return page.getViewport({ scale, rotation: (page.rotate + xoay) % 360 })
 }
 
-export const chuDangChon = () => (T.chonCt ? T.trang[T.chonCt.k]?.chu[T.chonCt.i] : undefined)
+export const selectedAnnotation = () =>
+  editor.chonCt ? editor.trang[editor.chonCt.k]?.chu[editor.chonCt.i] : undefined
 
 /** The ticked pages, else the one in view. */
-export function trangBiTac() {
-  const ticked = T.trang.filter(({ chon }) => chon)
-  return ticked.length ? ticked : T.trang.slice(T.xem, T.xem + 1)
+export function affectedPages() {
+  const ticked = editor.trang.filter(({ chon }) => chon)
+  return ticked.length ? ticked : editor.trang.slice(editor.xem, editor.xem + 1)
 }

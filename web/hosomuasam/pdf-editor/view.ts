@@ -2,11 +2,11 @@
 import { html, nothing, render } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
-import { veLenKhung } from './core/annotations'
-import { veLop } from './layer'
-import { type CongCu, khungNhin, T, type Trang } from './state'
+import { drawAnnotations } from './core/annotations'
+import { drawLayer } from './layer'
+import { type Tool, displayedFrame, editor, type EditedPage } from './state'
 
-const CONG: [CongCu, string, string][] = [
+const CONG: [Tool, string, string][] = [
   ['chon', '↖ Chọn', 'Chọn, kéo, đổi cỡ chú thích'],
   ['chu', '🔤 Chữ', 'Bấm vào trang để gõ chữ'],
   ['ve', '✏️ Ký / vẽ', 'Vẽ tay bằng chuột hoặc ngón tay'],
@@ -30,8 +30,8 @@ const bars = () =>
       <h2 class="k-title">
         📄 Sửa PDF<small
           >${
-            T.trang.length
-              ? `${T.tenRa}.pdf · ${T.trang.length} trang`
+            editor.trang.length
+              ? `${editor.tenRa}.pdf · ${editor.trang.length} trang`
               : 'Xử lý ngay trên máy — file không gửi lên máy chủ'
           }</small
         >
@@ -39,13 +39,25 @@ const bars = () =>
       <button type="button" class="btn btn-sm" data-lenh="mo" title="Mở / thêm file">
         📂 <span class="d-none d-lg-inline">Mở / thêm file</span>
       </button>
-      <button type="button" class="btn btn-sm" data-lenh="undo" title="Hoàn tác (Ctrl+Z)" ?disabled=${!T.lich.length}>
+      <button
+        type="button"
+        class="btn btn-sm"
+        data-lenh="undo"
+        title="Hoàn tác (Ctrl+Z)"
+        ?disabled=${!editor.lich.length}
+      >
         ↶
       </button>
-      <button type="button" class="btn btn-sm" data-lenh="redo" title="Làm lại (Ctrl+Y)" ?disabled=${!T.lui.length}>
+      <button
+        type="button"
+        class="btn btn-sm"
+        data-lenh="redo"
+        title="Làm lại (Ctrl+Y)"
+        ?disabled=${!editor.lui.length}
+      >
         ↷
       </button>
-      <button type="button" class="btn btn-sm" data-lenh="luu" title="Lưu (Ctrl+S)" ?disabled=${!T.trang.length}>
+      <button type="button" class="btn btn-sm" data-lenh="luu" title="Lưu (Ctrl+S)" ?disabled=${!editor.trang.length}>
         ⬇ <span class="d-none d-sm-inline">Lưu PDF</span>
       </button>
       <button type="button" class="btn btn-sm" data-lenh="dong" title="Đóng (Esc)" aria-label="Đóng">✕</button>
@@ -55,8 +67,8 @@ const bars = () =>
         ([key, label, title]) =>
           html`<button
             type="button"
-            class=${T.cong === key ? chosen : quiet}
-            aria-pressed=${T.cong === key}
+            class=${editor.cong === key ? chosen : quiet}
+            aria-pressed=${editor.cong === key}
             data-cong=${key}
             title=${title}
           >
@@ -69,19 +81,25 @@ const bars = () =>
           (colour) =>
             html`<button
               type="button"
-              class=${T.mau === colour ? 'pdf-mau pdf-mau-chon' : 'pdf-mau'}
+              class=${editor.mau === colour ? 'pdf-mau pdf-mau-chon' : 'pdf-mau'}
               style="background:${colour}"
               data-mau=${colour}
               title="Màu"
               aria-label="Màu ${colour}"
-              aria-pressed=${T.mau === colour}
+              aria-pressed=${editor.mau === colour}
             ></button>`,
         )}
       </span>
       <select class="form-select form-select-sm" data-dat="co" title="Cỡ chữ" aria-label="Cỡ chữ">
-        ${choices(CO.map(String), String(T.co))}
+        ${choices(CO.map(String), String(editor.co))}
       </select>
-      <button type="button" class=${T.dam ? chosen : quiet} data-lenh="dam" title="Chữ đậm" aria-pressed=${T.dam}>
+      <button
+        type="button"
+        class=${editor.dam ? chosen : quiet}
+        data-lenh="dam"
+        title="Chữ đậm"
+        aria-pressed=${editor.dam}
+      >
         <b>B</b>
       </button>
       <select
@@ -92,7 +110,7 @@ const bars = () =>
       >
         ${choices(
           DAY.map((day) => ({ value: String(day), label: `nét ${day}` })),
-          String(T.day),
+          String(editor.day),
         )}
       </select>
       <span class="pdf-nhom">
@@ -103,7 +121,7 @@ const bars = () =>
         ${command('tach', '✂ Tách trang chọn', 'Lưu riêng các trang đã tích thành file mới')}
       </span>
       <span class="pdf-nhom">
-        ${command('nho', '−', 'Thu nhỏ')} <b>${Math.round(T.zoom * 100)}%</b> ${command('to', '＋', 'Phóng to')}
+        ${command('nho', '−', 'Thu nhỏ')} <b>${Math.round(editor.zoom * 100)}%</b> ${command('to', '＋', 'Phóng to')}
       </span>
     </div>`
 
@@ -120,9 +138,9 @@ const welcome = html`<div class="pdf-moi">
   <p class="text-secondary">Mọi xử lý chạy trên máy này — file không tải lên máy chủ.</p>
 </div>`
 
-const thumb = (page: Trang, k: number) =>
+const thumb = (page: EditedPage, k: number) =>
   html`<div
-    class=${`pdf-nho${k === T.xem ? ' pdf-nho-xem' : ''}${page.chon ? ' pdf-nho-chon' : ''}`}
+    class=${`pdf-nho${k === editor.xem ? ' pdf-nho-xem' : ''}${page.chon ? ' pdf-nho-chon' : ''}`}
     data-nho=${k}
     draggable="true"
   >
@@ -132,46 +150,46 @@ const thumb = (page: Trang, k: number) =>
     </label>
   </div>`
 
-function sheet(page: Trang, k: number) {
-  const { width, height } = khungNhin(page, T.zoom)
+function sheet(page: EditedPage, k: number) {
+  const { width, height } = displayedFrame(page, editor.zoom)
   return html`<figure class="pdf-trang" data-trang=${k}>
     <figcaption>Trang ${k + 1}</figcaption>
     <div class="pdf-giay" style="width:${width}px;height:${height}px">
       <canvas></canvas>
-      <div class=${T.cong === 'chon' ? 'pdf-lop' : 'pdf-lop pdf-lop-ve'} data-lop=${k}></div>
+      <div class=${editor.cong === 'chon' ? 'pdf-lop' : 'pdf-lop pdf-lop-ve'} data-lop=${k}></div>
     </div>
   </figure>`
 }
 
-const key = ({ id }: Trang) => id
+const key = ({ id }: EditedPage) => id
 
 /** The keyboard does not reach the page behind the editor. */
-export function khoaTrang(locked: boolean) {
+export function lockPage(locked: boolean) {
   const page = document.getElementById('page')
   if (page) page.inert = locked
 }
 
 /** `ghiChu`: stands over the work while something goes on. */
-export function ve(note = '') {
-  if (!T.nen) return
-  khoaTrang(true) // a question that was answered has opened it
+export function drawEditor(note = '') {
+  if (!editor.nen) return
+  lockPage(true) // a question that was answered has opened it
   render(
     html`${bars()}
       <div class="pdf-than">
         <aside class="pdf-ben" aria-label="Các trang">
           ${
-            T.trang.length
+            editor.trang.length
               ? html`<p class="pdf-goi-y">Kéo thả để đổi thứ tự · tích ô để xoay / xoá / tách nhiều trang</p>
-                  ${repeat(T.trang, key, thumb)}`
+                  ${repeat(editor.trang, key, thumb)}`
               : 'Chưa có trang nào.'
           }
         </aside>
-        <div class="pdf-xem" tabindex="-1">${T.trang.length ? repeat(T.trang, key, sheet) : welcome}</div>
+        <div class="pdf-xem" tabindex="-1">${editor.trang.length ? repeat(editor.trang, key, sheet) : welcome}</div>
         ${note ? html`<div class="pdf-cho" role="status">${note}</div>` : nothing}
       </div>`,
-    T.nen,
+    editor.nen,
   )
-  for (const k of T.trang.keys()) veLop(k)
+  for (const k of editor.trang.keys()) drawLayer(k)
   watch()
 }
 
@@ -179,7 +197,7 @@ export function ve(note = '') {
 
 let watcher: IntersectionObserver | undefined
 
-export const thoiQuanSat = () => watcher?.disconnect()
+export const stopWatching = () => watcher?.disconnect()
 
 function watch() {
   watcher?.disconnect()
@@ -191,30 +209,32 @@ function watch() {
           void paint(target as HTMLElement)
         }
     },
-    { root: T.nen, rootMargin: '600px' },
+    { root: editor.nen, rootMargin: '600px' },
   )
-  for (const element of T.nen!.querySelectorAll('[data-trang], [data-nho]')) watcher.observe(element)
+  for (const element of editor.nen!.querySelectorAll('[data-trang], [data-nho]')) watcher.observe(element)
 }
 
 const LONGEST_THUMB = 240
 
 async function paint(element: HTMLElement) {
   const isThumb = 'nho' in element.dataset
-  const page = T.trang[Number(isThumb ? element.dataset.nho : element.dataset.trang)]
+  const page = editor.trang[Number(isThumb ? element.dataset.nho : element.dataset.trang)]
   if (!page) return
-  const { width, height } = khungNhin(page)
-  const scale = isThumb ? LONGEST_THUMB / Math.max(width, height) : T.zoom * Math.min(window.devicePixelRatio || 1, 2)
+  const { width, height } = displayedFrame(page)
+  const scale = isThumb
+    ? LONGEST_THUMB / Math.max(width, height)
+    : editor.zoom * Math.min(window.devicePixelRatio || 1, 2)
   const [canvas, over] = element.querySelectorAll('canvas')
   if (over) void paintOver(over, page, scale)
   const look = `${page.nguon} ${page.so} ${page.xoay} ${scale}`
   if (canvas!.dataset.ve === look || canvas!.dataset.dang === look) return
   canvas!.dataset.dang = look
-  const viewport = khungNhin(page, scale)
+  const viewport = displayedFrame(page, scale)
   const picture = document.createElement('canvas')
   picture.width = Math.ceil(viewport.width)
   picture.height = Math.ceil(viewport.height)
   try {
-    await T.nguon[page.nguon]!.trang[page.so]!.render({ canvas: picture, viewport }).promise
+    await editor.nguon[page.nguon]!.trang[page.so]!.render({ canvas: picture, viewport }).promise
   } catch (error) {
     delete canvas!.dataset.dang
     return console.warn('[pdf]', error)
@@ -229,7 +249,7 @@ async function paint(element: HTMLElement) {
 
 const decoded = new Map<string, HTMLImageElement>()
 
-async function paintOver(canvas: HTMLCanvasElement, page: Trang, scale: number) {
+async function paintOver(canvas: HTMLCanvasElement, page: EditedPage, scale: number) {
   for (const one of page.chu)
     if (one.loai === 'anh' && !decoded.has(one.src)) {
       const image = new Image()
@@ -237,31 +257,31 @@ async function paintOver(canvas: HTMLCanvasElement, page: Trang, scale: number) 
       await image.decode().catch(() => {})
       decoded.set(one.src, image)
     }
-  const { width, height } = khungNhin(page, scale)
+  const { width, height } = displayedFrame(page, scale)
   canvas.width = Math.ceil(width)
   canvas.height = Math.ceil(height)
-  if (page.chu.length) veLenKhung(canvas.getContext('2d')!, page.chu, scale, (src) => decoded.get(src))
+  if (page.chu.length) drawAnnotations(canvas.getContext('2d')!, page.chu, scale, (src) => decoded.get(src))
 }
 
-export const quenAnh = () => decoded.clear()
+export const forgetPictures = () => decoded.clear()
 
 // ---- which page is in view
 
-const sheetOf = (k: number) => T.nen?.querySelector<HTMLElement>(`[data-trang="${k}"]`)
+const sheetOf = (k: number) => editor.nen?.querySelector<HTMLElement>(`[data-trang="${k}"]`)
 
-export const cuonToi = (k: number) => sheetOf(k)?.scrollIntoView({ block: 'start' })
+export const scrollToPage = (k: number) => sheetOf(k)?.scrollIntoView({ block: 'start' })
 
 /** The first one that shows half of itself, or fills half of the view. */
-export function timTrangXem() {
-  const view = T.nen?.querySelector('.pdf-xem')?.getBoundingClientRect()
+export function findPageInView() {
+  const view = editor.nen?.querySelector('.pdf-xem')?.getBoundingClientRect()
   if (!view) return
-  const at = T.trang.findIndex((_, k) => {
+  const at = editor.trang.findIndex((_, k) => {
     const page = sheetOf(k)!.getBoundingClientRect()
     const visible = Math.min(page.bottom, view.bottom) - Math.max(page.top, view.top)
     return visible >= Math.min(page.height, view.height) / 2
   })
-  if (at < 0 || at === T.xem) return
-  T.xem = at
-  ve()
-  T.nen!.querySelector(`[data-nho="${at}"]`)?.scrollIntoView({ block: 'nearest' })
+  if (at < 0 || at === editor.xem) return
+  editor.xem = at
+  drawEditor()
+  editor.nen!.querySelector(`[data-nho="${at}"]`)?.scrollIntoView({ block: 'nearest' })
 }

@@ -1,8 +1,8 @@
 // The company's departments and people, read once for the life of the page.
 import { html, render } from 'lit-html'
 import { redraw } from '#components/screens'
-import { dsNhanSu, dsPhongBan, tenCd, tenDaNghi } from '#hosomuasam/core/people'
-import { S } from '#hosomuasam/page'
+import { dsNhanSu, departmentEntries, tenCd, namesOfLeavers } from '#hosomuasam/core/people'
+import { page } from '#hosomuasam/page'
 import { type Department, DEPARTMENTS } from '#records/departments'
 import { EMPLOYEE_POSITIONS, type EmployeePosition, type Personnel, PERSONNEL } from '#records/personnel'
 import { CatalogCache } from '#utils/lists/catalog-cache'
@@ -10,7 +10,7 @@ import { answered, collection, db, getDocs } from '#utils/db'
 import { me } from '#utils/me'
 import { breathe } from '#utils/page/slices'
 
-let reading: Promise<typeof S.nhanSu> | undefined
+let reading: Promise<typeof page.nhanSu> | undefined
 
 async function rowsOf<Row>(name: string) {
   const found = answered(await getDocs(collection(db, name)))
@@ -26,8 +26,8 @@ export function taiNhanSu() {
 
 let background = false
 /** For blocks that also work without suggestions: reads the lists once behind them. */
-export function nhanSuNgam() {
-  if (background || S.nhanSu.length) return
+export function loadPersonnelLater() {
+  if (background || page.nhanSu.length) return
   background = true
   taiNhanSu().then(redraw, (error: unknown) => console.error('[hosomuasam] danh sách nhân sự', error))
 }
@@ -39,14 +39,14 @@ async function read() {
     orNone(rowsOf<EmployeePosition>(EMPLOYEE_POSITIONS)),
     orNone(CatalogCache.list<Department>(db, DEPARTMENTS)),
   ])
-  S.phongBan = dsPhongBan(departments)
+  page.phongBan = departmentEntries(departments)
   await breathe() // a weak phone needs a while for each step
-  S.nhanSu = dsNhanSu(people, positions)
-  S.daNghi = tenDaNghi(people)
+  page.nhanSu = dsNhanSu(people, positions)
+  page.daNghi = namesOfLeavers(people)
   await breathe()
   suggest()
   await breathe()
-  return S.nhanSu
+  return page.nhanSu
 }
 
 /** Name fields offer them: `<input list="dsNhanSu">`. */
@@ -58,7 +58,7 @@ function suggest() {
     document.body.append(list)
   }
   render(
-    S.nhanSu.map(({ ten, cds }) => html`<option value=${ten} label=${cds.map(tenCd).join('; ')}></option>`),
+    page.nhanSu.map(({ ten, cds }) => html`<option value=${ten} label=${cds.map(tenCd).join('; ')}></option>`),
     list,
   )
 }
@@ -66,11 +66,11 @@ function suggest() {
 /** Departments of the signed-in person, the main one first. */
 export function phongCuaToi() {
   const user = me.record
-  const held = S.nhanSu.find(({ id }) => id === user?.uid)?.cds ?? []
+  const held = page.nhanSu.find(({ id }) => id === user?.uid)?.cds ?? []
   const ids = [
     user?.department,
     ...(user?.assignments ?? []).map((one) => one.departmentId),
     ...held.map((cd) => cd.dept),
   ]
-  return [...new Set(ids)].flatMap((id) => S.phongBan.find((one) => one.id === id) ?? [])
+  return [...new Set(ids)].flatMap((id) => page.phongBan.find((one) => one.id === id) ?? [])
 }

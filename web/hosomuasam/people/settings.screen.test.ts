@@ -1,14 +1,14 @@
 import { afterAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { S } from '#hosomuasam/page'
+import { page } from '#hosomuasam/page'
 import { ref, storage, uploadBytes } from '#utils/server/files'
 import { publish } from '#utils/modules'
 import { taiNhanSu } from './personnel'
 import { moCauHinh } from './settings'
 
 // The page reads them once; other tests may have done so.
-const before = { phongBan: S.phongBan, nhanSu: S.nhanSu, cauHinh: S.cauHinh }
-afterAll(() => Object.assign(S, before))
+const before = { phongBan: page.phongBan, nhanSu: page.nhanSu, cauHinh: page.cauHinh }
+afterAll(() => Object.assign(page, before))
 
 const records = {
   'appPermissions/hosomuasam_department_access': { departments: ['kh'] },
@@ -45,8 +45,8 @@ test('settings: an administrator writes what he changed; a department keeps only
   })
   publish({ currentUser: { id: 'admin', uid: 'admin', role: 'admin' } })
   await taiNhanSu()
-  Object.assign(S, people)
-  S.cauHinh = { ...S.cauHinh, ...documents.get<object>('hsms_cau_hinh/chung') }
+  Object.assign(page, people)
+  page.cauHinh = { ...page.cauHinh, ...documents.get<object>('hsms_cau_hinh/chung') }
   await moCauHinh()
   documents.set('hsms_cau_hinh/chung', { ...documents.get<object>('hsms_cau_hinh/chung'), tm_dt: '2' }) // a colleague
   await type('[data-ch=dieule_ngay]', '')

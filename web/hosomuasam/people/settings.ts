@@ -2,27 +2,27 @@
 import { html, nothing } from 'lit-html'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import { behind } from '#components/tables/behind'
+import { drawLater } from '#components/tables/behind'
 import { withProgress } from '#components/page/progress'
 import { type SaveForm, saveForm } from '#components/forms/save-form'
 import { redraw } from '#components/screens'
-import { ddmm, docNgay } from '#hosomuasam/core/dates'
-import { moKhuon, veKhuon } from '#hosomuasam/documents/template-settings'
-import { hop, toast } from '#hosomuasam/messages'
-import { taiCauHinh } from '#hosomuasam/packages/lists'
+import { dayFirst, docNgay } from '#hosomuasam/core/dates'
+import { loadTemplateSettings, templateSettings } from '#hosomuasam/documents/template-settings'
+import { showDialog, toast } from '#hosomuasam/messages'
+import { loadSettings } from '#hosomuasam/packages/lists'
 import { tpMacDinhPhong } from '#hosomuasam/packages/new-package'
-import { S } from '#hosomuasam/page'
+import { page } from '#hosomuasam/page'
 import { C_CH, type ProcurementSettings } from '#records/procurement'
 import { db, doc, serverTimestamp } from '#utils/db'
-import { fieldAt, put } from '#utils/documents/field-at'
-import { changes } from '#utils/together/merged-members'
+import { fieldAt, withFields } from '#utils/documents/field-at'
+import { changedFields } from '#utils/together/merged-members'
 import { phongCuaToi, taiNhanSu } from './personnel'
 import { veThanhPhan, working } from './signing'
 
 const days = new Set(['dieule_ngay', 'kh_ms.ngay'])
 const shown = (path: string) => {
-  const value = String(fieldAt(S.cauHinh, path) ?? '')
-  return days.has(path) ? ddmm(value) : value
+  const value = String(fieldAt(page.cauHinh, path) ?? '')
+  return days.has(path) ? dayFirst(value) : value
 }
 
 const idOf = (path: string) => `ch_${path.replace('.', '_')}`
@@ -66,14 +66,14 @@ const body = () =>
       định lưu <b>theo từng phòng</b> — người thuộc phòng nào sửa được mặc định của phòng
       đó.${me.isAdmin ? nothing : html` Các mục kế hoạch năm, công ty bên dưới <b>chỉ quản trị (CNTT) sửa được</b>.`}
     </p>
-    ${veThanhPhan(true)} ${behind(company)} ${me.isAdmin ? behind(veKhuon) : nothing}`
+    ${veThanhPhan(true)} ${drawLater(company)} ${me.isAdmin ? drawLater(templateSettings) : nothing}`
 
 export async function moCauHinh() {
   await taiNhanSu().catch((error: unknown) => console.error('[hosomuasam] danh sách nhân sự', error))
   working.composition = tpMacDinhPhong(phongCuaToi()[0])
-  if (me.isAdmin) void moKhuon()
-  const before = S.cauHinh
-  const dialog = hop(
+  if (me.isAdmin) void loadTemplateSettings()
+  const before = page.cauHinh
+  const dialog = showDialog(
     '⚙ Cấu hình',
     body,
     me.isAdmin
@@ -101,7 +101,7 @@ function typedIn(element: HTMLElement, before: Partial<ProcurementSettings>) {
     const path = dataset.ch!
     if (value === defaultValue) continue
     const text = days.has(path) ? docNgay(value) : value.trim()
-    if (path !== 'dieule_ngay' || text) found = put(found, { [path]: text ?? '' })
+    if (path !== 'dieule_ngay' || text) found = withFields(found, { [path]: text ?? '' })
   }
   return found
 }
@@ -119,7 +119,7 @@ async function save(element: HTMLElement, before: Partial<ProcurementSettings>) 
       at: doc(db, C_CH, 'chung'),
       settings: true,
       shown: before,
-      mine: changes(mine, before),
+      mine: changedFields(mine, before),
       stamps: { sua_luc: serverTimestamp(), sua_boi: me.id },
       idOf,
       done: 'Đã lưu cấu hình',
@@ -132,8 +132,8 @@ async function save(element: HTMLElement, before: Partial<ProcurementSettings>) 
   }
   const left = unread(element)
   if (left.length) toast(`Chưa lưu ngày ${left.join(', ')} — gõ đủ ngày, tháng, năm, như 05/10/2026`, 'loi')
-  S.cauHinh = { ...S.cauHinh, ...mine }
-  await taiCauHinh().catch(console.warn) // with what colleagues have changed since
+  page.cauHinh = { ...page.cauHinh, ...mine }
+  await loadSettings().catch(console.warn) // with what colleagues have changed since
   redraw()
   return true
 }

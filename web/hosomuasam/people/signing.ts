@@ -1,6 +1,6 @@
 // The block "Thành phần thực hiện & ký": who signs the open package, or the packages that a department will make.
 import { html, nothing } from 'lit-html'
-import { behind } from '#components/tables/behind'
+import { drawLater } from '#components/tables/behind'
 import { choices, longChoices } from '#components/choices'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
@@ -11,29 +11,29 @@ import { CHO_KY } from '#hosomuasam/constants'
 import { banSao } from '#hosomuasam/core/package'
 import { nguoiCuaPhong, signersId, tenCd } from '#hosomuasam/core/people'
 import {
-  chonChucDanh,
-  chonLanhDao,
-  chonNguoi,
+  withTitle,
+  withLeader,
+  withPerson,
   chucDanh,
   type Composition,
   docCho,
-  doiPhong,
+  withDepartment,
   ghiCho,
   lanhDao,
   type SignSlot,
   type SlotKey,
-  theoPhongChinh,
+  followMainDepartment,
   timPhong,
 } from '#hosomuasam/core/signers'
 import { on } from '#hosomuasam/events'
 import { toast } from '#hosomuasam/messages'
-import { taiCauHinh } from '#hosomuasam/packages/lists'
+import { loadSettings } from '#hosomuasam/packages/lists'
 import { tpMacDinhPhong } from '#hosomuasam/packages/new-package'
-import { henLuu, S } from '#hosomuasam/page'
+import { henLuu, page } from '#hosomuasam/page'
 import { C_CH } from '#records/procurement'
 import { db, doc, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
 import { merge } from '#utils/together/merge'
-import { nhanSuNgam, phongCuaToi } from './personnel'
+import { loadPersonnelLater, phongCuaToi } from './personnel'
 
 /** What the settings dialog works on; null while it is closed. */
 export const working = { composition: null as Composition | null }
@@ -71,10 +71,10 @@ function chosenField(
 function row(source: Partial<Composition>, settings: boolean, key: SlotKey, title: string) {
   const slot = docCho(source, key)
   const name = `${title}: người ký`
-  const positions = chucDanh(slot, S).map(tenCd)
-  const leaders = lanhDao(S)
-  const now = timPhong(S.phongBan, slot)
-  const departments = S.phongBan.map(({ id, ma, ten }) => ({ value: id, label: `${ma} — ${ten}` }))
+  const positions = chucDanh(slot, page).map(tenCd)
+  const leaders = lanhDao(page)
+  const now = timPhong(page.phongBan, slot)
+  const departments = page.phongBan.map(({ id, ma, ten }) => ({ value: id, label: `${ma} — ${ten}` }))
   return html`<div class="row g-2 mb-2 align-items-center" role="group" aria-label=${title}>
     <div class="col-lg-3">
       <b>${title}</b>${
@@ -143,14 +143,14 @@ const ownsDefaults = (code: string) => me.isAdmin || phongCuaToi().some((one) =>
 
 /** Of the open package, or of the settings dialog. */
 export function veThanhPhan(settings = false) {
-  const source = settings ? working.composition : S.goi
+  const source = settings ? working.composition : page.goi
   if (!source) return nothing
-  nhanSuNgam()
+  loadPersonnelLater()
   const { ma } = source.pb
   return html`<section class="mb-4" data-tp-nguon=${settings ? 'cauhinh' : 'goi'}>
     <h3 class="h5">Thành phần thực hiện & ký</h3>
     ${row(source, settings, 'tgd', 'Lãnh đạo phê duyệt')} ${row(source, settings, 'pb', 'Phòng thực hiện chính')}
-    ${behind(
+    ${drawLater(
       () =>
         html`${CHO_KY.map(({ k }, at) => row(source, settings, k, `Phòng tham gia ký ${at + 1}`))}
         ${
@@ -178,7 +178,7 @@ type Field = HTMLInputElement | HTMLSelectElement
 /** One edit in the block. */
 function suaTP(field: Field) {
   const settings = inSettings(field)
-  const source = settings ? working.composition : S.goi
+  const source = settings ? working.composition : page.goi
   if (!source || !me.writes) return
   const key = field.dataset.tp as SlotKey
   const what = field.dataset.tpF!
@@ -195,10 +195,10 @@ function suaTP(field: Field) {
 
 function edited(slot: SignSlot, key: SlotKey, what: string, field: Field, settings: boolean): SignSlot | null {
   const { value } = field
-  if (what === 'cd') return chonChucDanh(slot, value, S)
-  if (what === 'ld') return chonLanhDao(slot, value, S)
+  if (what === 'cd') return withTitle(slot, value, page)
+  if (what === 'ld') return withLeader(slot, value, page)
   if (what === 'ten') {
-    const found = chonNguoi(slot, value, S)
+    const found = withPerson(slot, value, page)
     if (found && found.ten !== value) {
       field.value = found.ten // as the records write it, the cursor behind it
       if (field instanceof HTMLInputElement) field.setSelectionRange(found.ten.length, found.ten.length)
@@ -207,46 +207,46 @@ function edited(slot: SignSlot, key: SlotKey, what: string, field: Field, settin
   }
   if (what !== 'phong') return { ...slot, [what]: value }
 
-  const department = S.phongBan.find(({ id }) => id === value)
+  const department = page.phongBan.find(({ id }) => id === value)
   if (!department) return null
   if (settings && key === 'pb') {
     working.composition = tpMacDinhPhong(department)
     redraw()
     return null
   }
-  if (!nguoiCuaPhong(S.nhanSu, department).length)
+  if (!nguoiCuaPhong(page.nhanSu, department).length)
     toast(`Phòng ${department.ma} chưa có trưởng phòng / phụ trách trong app Nhân sự — gõ tên người ký`, 'vang')
-  const email = S.cauHinh.phong.find(({ ma }) => ma === department.ma)?.email ?? ''
-  return { ...doiPhong(slot, department, S), email: key === 'pb' ? email : '' }
+  const email = page.cauHinh.phong.find(({ ma }) => ma === department.ma)?.email ?? ''
+  return { ...withDepartment(slot, department, page), email: key === 'pb' ? email : '' }
 }
 
 /** In the open package, after its main department or that one's head has changed. */
 function sauDoiPhongChinh(old: SignSlot, now: SignSlot) {
-  if (!S.goi) return
-  if (now.ma !== old.ma && S.tpPhong[now.ma])
+  if (!page.goi) return
+  if (now.ma !== old.ma && page.tpPhong[now.ma])
     toast(
       `Phòng ${now.ma} có thành phần ký mặc định riêng — bấm “↻ Lấy lại … của phòng ${now.ma}” nếu muốn dùng`,
       'vang',
     )
-  theoPhongChinh(S.goi, old, now)
+  followMainDepartment(page.goi, old, now)
 }
 
 /** Puts the department's signers of today back. */
 async function takeDefaults(button: HTMLElement) {
   const settings = inSettings(button)
-  const source = settings ? working.composition : S.goi
-  const department = source && timPhong(S.phongBan, docCho(source, 'pb'))
+  const source = settings ? working.composition : page.goi
+  const department = source && timPhong(page.phongBan, docCho(source, 'pb'))
   if (!source || !department) return toast('Chưa có danh sách phòng — tải lại trang rồi thử lại', 'loi')
   try {
-    await taiCauHinh()
+    await loadSettings()
   } catch (error) {
     return toast(`Không đọc được thành phần ký mặc định: ${reasonOf(error)}`, 'loi')
   }
-  if (source !== (settings ? working.composition : S.goi)) return // another one was opened meanwhile
+  if (source !== (settings ? working.composition : page.goi)) return // another one was opened meanwhile
   const old = docCho(source, 'pb')
   Object.assign(source, tpMacDinhPhong(department))
   if (!settings) {
-    theoPhongChinh(S.goi!, old, docCho(source, 'pb'))
+    followMainDepartment(page.goi!, old, docCho(source, 'pb'))
     henLuu()
   }
   redraw()
@@ -254,12 +254,12 @@ async function takeDefaults(button: HTMLElement) {
 }
 
 async function keepDefaults(button: HTMLElement) {
-  const source = inSettings(button) ? working.composition : S.goi
+  const source = inSettings(button) ? working.composition : page.goi
   if (!source) return
-  const mine = banSao({ pb: source.pb, nguoi_ky: source.nguoi_ky }) as (typeof S.tpPhong)[string]
+  const mine = banSao({ pb: source.pb, nguoi_ky: source.nguoi_ky }) as (typeof page.tpPhong)[string]
   const { pb } = mine
   const part = (record?: Partial<typeof mine>) => record && { pb: record.pb, nguoi_ky: record.nguoi_ky }
-  const shown = part(tpMacDinhPhong(timPhong(S.phongBan, docCho(source, 'pb'))))
+  const shown = part(tpMacDinhPhong(timPhong(page.phongBan, docCho(source, 'pb'))))
   let saved = mine
   try {
     const store = async (transaction: Transaction) => {
@@ -273,7 +273,7 @@ async function keepDefaults(button: HTMLElement) {
     console.error(error)
     return toast(`Không lưu được: ${reasonOf(error)}`, 'loi')
   }
-  S.tpPhong[pb.ma] = saved
+  page.tpPhong[pb.ma] = saved
   if (source === working.composition) Object.assign(source, banSao(saved)) // with what a colleague has changed since
   redraw()
   toast(`Đã lưu thành phần ký mặc định của phòng ${pb.ma}`)

@@ -4,18 +4,18 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/fields/unless-typed'
-import { caoNhat, cvDonVi, dsSuDung, nguoiTheoTen } from '#hosomuasam/core/signers'
+import { highestPosition, cvDonVi, dsSuDung, nguoiTheoTen } from '#hosomuasam/core/signers'
 import { fieldId } from '#hosomuasam/editor/fields'
 import { on } from '#hosomuasam/events'
-import { henLuu, S } from '#hosomuasam/page'
-import type { Goi, UserUnit } from '#records/procurement'
+import { henLuu, page } from '#hosomuasam/page'
+import type { ProcurementPackage, UserUnit } from '#records/procurement'
 import { me } from '#utils/me'
-import { nhanSuNgam } from './personnel'
+import { loadPersonnelLater } from './personnel'
 
 const blank = (): UserUnit => ({ ten: '', xh: 'Ông', cv: '', dv: '' })
 
 /** The open package's own list, never without a row. */
-function units(pack: Goi) {
+function units(pack: ProcurementPackage) {
   if (!pack.sd_ds?.length) {
     const older = dsSuDung(pack).map(({ ten, xh, cv, dv }) => ({ ten, xh: xh || 'Ông', cv, dv }))
     pack.sd_ds = older.length ? older : [blank()]
@@ -41,8 +41,8 @@ function typed(at: number, name: 'ten' | 'cv' | 'dv', value: string, label: stri
   </div>`
 }
 
-export function veDonViSuDung(pack: Goi) {
-  nhanSuNgam()
+export function veDonViSuDung(pack: ProcurementPackage) {
+  loadPersonnelLater()
   return html`<section class="mt-4">
     <h3 class="h5">Đơn vị sử dụng ký xác nhận</h3>
     <p class="text-secondary mb-2">(ngoài các phòng ở khối Thành phần thực hiện & ký)</p>
@@ -86,9 +86,9 @@ export function veDonViSuDung(pack: Goi) {
 
 /** A known name brings its title, and what was not typed of position and unit. */
 function dienDonViSuDung(field: HTMLInputElement) {
-  const unit = S.goi?.sd_ds?.[Number(field.dataset.sdTen)]
-  const person = nguoiTheoTen(S.nhanSu, field.value)[0]
-  const position = person && caoNhat(person.cds)
+  const unit = page.goi?.sd_ds?.[Number(field.dataset.sdTen)]
+  const person = nguoiTheoTen(page.nhanSu, field.value)[0]
+  const position = person && highestPosition(person.cds)
   if (!unit || !position || !me.writes) return
   Object.assign(unit, { ten: person.ten, xh: person.xh })
   unit.cv ||= cvDonVi(position)
@@ -100,12 +100,12 @@ function dienDonViSuDung(field: HTMLInputElement) {
 
 on<HTMLInputElement>('input', '[data-sd-ten]', dienDonViSuDung)
 on('click', '#btnThemDonVi', () => {
-  S.goi?.sd_ds?.push(blank())
+  page.goi?.sd_ds?.push(blank())
   henLuu()
   redraw()
 })
 on('click', '[data-sd-bo]', ({ dataset }) => {
-  S.goi?.sd_ds?.splice(Number(dataset.sdBo), 1)
+  page.goi?.sd_ds?.splice(Number(dataset.sdBo), 1)
   henLuu()
   redraw()
 })

@@ -5,33 +5,33 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { NHAN_COT_TEP } from '#hosomuasam/constants'
-import { ddmm } from '#hosomuasam/core/dates'
+import { dayFirst } from '#hosomuasam/core/dates'
 import { MB } from '#hosomuasam/core/quotation-reading'
-import { type ExtraFile, tepKemBo } from '#hosomuasam/documents/download'
+import { type ExtraFile, furtherFiles } from '#hosomuasam/documents/download'
 import { parts } from '#hosomuasam/editor/parts'
 import { on } from '#hosomuasam/events'
-import { hop, toast } from '#hosomuasam/messages'
-import { henLuu, luuGoi, S } from '#hosomuasam/page'
-import type { Goi, QuotationFile, StoredFile } from '#records/procurement'
+import { showDialog, toast } from '#hosomuasam/messages'
+import { henLuu, luuGoi, page } from '#hosomuasam/page'
+import type { ProcurementPackage, QuotationFile, StoredFile } from '#records/procurement'
 import { today } from '#utils/dates'
 
 export const LARGEST = 20 * MB
 const nhan = (column: string) => NHAN_COT_TEP[column] ?? column
 const labels = (column: string[], between = ', ') => column.map(nhan).join(between)
 
-export const laPdfHoacAnh = ({ type, name }: Pick<File, 'type' | 'name'>) =>
+export const isPdfOrPicture = ({ type, name }: Pick<File, 'type' | 'name'>) =>
   type === 'application/pdf' || type.startsWith('image/') || /\.pdf$/i.test(name)
 
 /** As a part of a path in the file store. */
-export const tenKho = (name: string) => name.replace(/[\\/#?[\]*\s]+/g, '_').slice(-100)
+export const storageName = (name: string) => name.replace(/[\\/#?[\]*\s]+/g, '_').slice(-100)
 
 /** `cot`: the columns that the files document, or what gives them for each file. */
 export async function dinhKemTep(files: File[], column: string[] | ((file: File, at: number) => string[])) {
-  const id = S.goiId
-  if (!S.goi || !me.writes) return
+  const id = page.goiId
+  if (!page.goi || !me.writes) return
   const kept = files
     .map((file, at) => ({ file, cot: typeof column === 'function' ? column(file, at) : column }))
-    .filter(({ file }) => laPdfHoacAnh(file) && file.size <= LARGEST)
+    .filter(({ file }) => isPdfOrPicture(file) && file.size <= LARGEST)
   const refused = files.length - kept.length
   if (refused) toast(`${refused} file bị bỏ: chỉ nhận PDF / ảnh, tối đa 20 MB mỗi file`, 'loi')
   if (!kept.length) return
@@ -40,7 +40,7 @@ export async function dinhKemTep(files: File[], column: string[] | ((file: File,
   const stored: QuotationFile[] = []
   for (const { file, cot: columns } of kept) {
     const kieu = file.type || 'application/pdf'
-    const path = `hsms/${id}/${Date.now()}-${tenKho(file.name)}`
+    const path = `hsms/${id}/${Date.now()}-${storageName(file.name)}`
     try {
       await uploadFile(path, file.type ? file : new Blob([file], { type: kieu }))
       stored.push({ ten: file.name, path, co: file.size, kieu, cot: columns, luc: today(), boi: me.name })
@@ -50,23 +50,23 @@ export async function dinhKemTep(files: File[], column: string[] | ((file: File,
     }
   }
   if (!stored.length) return
-  if (!S.goi || S.goiId !== id)
+  if (!page.goi || page.goiId !== id)
     return toast('Bạn đã chuyển sang gói khác trước khi lưu xong — mở lại gói trước và đính kèm lại file', 'loi')
-  S.goi.tep_bg = [...(S.goi.tep_bg ?? []), ...stored]
+  page.goi.tep_bg = [...(page.goi.tep_bg ?? []), ...stored]
   henLuu()
   redraw()
   toast(`Đã lưu ${stored.length} file vào gói (${labels([...new Set(stored.flatMap((one) => one.cot))])})`)
 }
 
 export function dsTep(column: string) {
-  return (S.goi?.tep_bg ?? []).flatMap((file, at) =>
+  return (page.goi?.tep_bg ?? []).flatMap((file, at) =>
     file.cot.includes(column)
       ? html`<div class="fw-normal d-flex align-items-center" style="max-width:20rem">
             <button
               type="button"
               class="btn btn-link btn-sm text-start text-truncate flex-fill m-0 px-0 py-md-0"
               data-mo-tep=${at}
-              title="${file.ten} — bấm để mở (${file.boi} ${ddmm(file.luc)})"
+              title="${file.ten} — bấm để mở (${file.boi} ${dayFirst(file.luc)})"
             >
               📄 ${file.ten}
             </button>
@@ -96,7 +96,7 @@ async function addressOf({ path }: Pick<StoredFile, 'path'>) {
 }
 
 /** In a tab of its own. */
-export async function moFile(file: Pick<StoredFile, 'path'>) {
+export async function openStoredFile(file: Pick<StoredFile, 'path'>) {
   const tab = window.open('', '_blank') // before anything is awaited: browsers refuse it later
   if (tab) tab.opener = null
   try {
@@ -110,7 +110,7 @@ export async function moFile(file: Pick<StoredFile, 'path'>) {
 }
 
 /** One that is gone already counts as deleted. */
-export async function xoaFile({ path }: Pick<StoredFile, 'path'>) {
+export async function deleteStoredFile({ path }: Pick<StoredFile, 'path'>) {
   const { deleteObject, ref, storage } = await import('#utils/server/files')
   await deleteObject(ref(storage, path)).catch((error: { code?: string }) => {
     if (error.code !== 'storage/object-not-found') throw error
@@ -118,12 +118,12 @@ export async function xoaFile({ path }: Pick<StoredFile, 'path'>) {
 }
 
 export async function moTep(i: number) {
-  const file = S.goi?.tep_bg?.[i]
-  if (file) await moFile(file)
+  const file = page.goi?.tep_bg?.[i]
+  if (file) await openStoredFile(file)
 }
 
 export function xoaTep(i: number, column?: string) {
-  const file = S.goi?.tep_bg?.[i]
+  const file = page.goi?.tep_bg?.[i]
   if (!file || !me.writes) return
   const others = file.cot.filter((one) => one !== column)
   if (column && others.length && others.length < file.cot.length) {
@@ -132,7 +132,7 @@ export function xoaTep(i: number, column?: string) {
     redraw()
     return toast(`Đã gỡ ${file.ten} khỏi ${nhan(column)} — file còn ở ${labels(others)}`)
   }
-  hop('Gỡ file báo giá', `Gỡ ${file.ten} khỏi gói? File bị xoá hẳn khỏi kho lưu trữ.`, [
+  showDialog('Gỡ file báo giá', `Gỡ ${file.ten} khỏi gói? File bị xoá hẳn khỏi kho lưu trữ.`, [
     { nhan: 'Gỡ file', loai: 'do', xuLy: () => void remove(file) },
     { nhan: 'Huỷ' },
   ])
@@ -140,20 +140,20 @@ export function xoaTep(i: number, column?: string) {
 
 /** The stored package never names a file that is gone: it lets go of it first. */
 async function remove({ path, ten }: QuotationFile) {
-  const id = S.goiId
-  const pack = S.goi
+  const id = page.goiId
+  const pack = page.goi
   const gone = (pack?.tep_bg ?? []).filter((one) => one.path === path)
   if (!pack || !gone.length) return
   const change = (files: QuotationFile[]) => {
-    if (!S.goi || S.goiId !== id) return
-    S.goi.tep_bg = [...(S.goi.tep_bg ?? []).filter((one) => one.path !== path), ...files]
+    if (!page.goi || page.goiId !== id) return
+    page.goi.tep_bg = [...(page.goi.tep_bg ?? []).filter((one) => one.path !== path), ...files]
     henLuu()
     redraw()
   }
   change([])
   if (!(await luuGoi())) return change(gone) // the save has said why
   try {
-    await xoaFile({ path })
+    await deleteStoredFile({ path })
     toast(`Đã gỡ ${ten} khỏi gói`)
   } catch (error) {
     change(gone)
@@ -162,7 +162,7 @@ async function remove({ path, ten }: QuotationFile) {
 }
 
 /** For the ZIP of the whole set. */
-export async function taiTepBaoGia({ tep_bg = [] }: Pick<Goi, 'tep_bg'>): Promise<ExtraFile[]> {
+export async function taiTepBaoGia({ tep_bg = [] }: Pick<ProcurementPackage, 'tep_bg'>): Promise<ExtraFile[]> {
   const failed: string[] = []
   const found: ExtraFile[] = []
   for (const file of tep_bg)
@@ -179,7 +179,7 @@ export async function taiTepBaoGia({ tep_bg = [] }: Pick<Goi, 'tep_bg'>): Promis
 }
 
 parts.dsTep = dsTep
-tepKemBo.push(taiTepBaoGia)
+furtherFiles.push(taiTepBaoGia)
 on('click', '[data-mo-tep]', ({ dataset }) => moTep(Number(dataset.moTep)))
 on('click', '[data-bo-tep]', ({ dataset }) => xoaTep(Number(dataset.boTep), dataset.cot))
 on<HTMLInputElement>('change', '#tepHoaDon', (field) => {

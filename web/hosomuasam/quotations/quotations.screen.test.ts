@@ -3,20 +3,20 @@ import { scriptAnswers } from '#backend/outside/ai'
 import { withBackend } from '#backend/testing'
 import { drawNow } from '#components/screens'
 import { goiMoi } from '#hosomuasam/core/package'
-import { luuGoi, openGoi, S } from '#hosomuasam/page'
+import { luuGoi, packageDraft, page } from '#hosomuasam/page'
 import { moGoi } from '#hosomuasam/packages/open-package'
-import type { Goi } from '#records/procurement'
+import type { ProcurementPackage } from '#records/procurement'
 import { publish } from '#utils/modules'
-import { aiSoanLyDo, lyDoHoanTac } from '#hosomuasam/wording/ai-wording'
+import { aiSoanLyDo, undoReason } from '#hosomuasam/wording/ai-wording'
 import { dinhKemTep, taiTepBaoGia, xoaTep } from './files'
 import { moDocBaoGia } from './read-dialog'
 
 // What is still to be saved must not meet the records of other tests.
-afterAll(() => openGoi.close())
+afterAll(() => packageDraft.close())
 
 const low = { uid: 'an', role: 'user', department: 'kh' } as const
 
-async function begin(more: Partial<Goi> = {}) {
+async function begin(more: Partial<ProcurementPackage> = {}) {
   const pack = { ...goiMoi(undefined, 'an', '2026-10-01'), _ver: 1, sua_boi: 'an', ten_goi: 'mua máy in', ...more }
   const backend = await withBackend(
     {
@@ -54,26 +54,26 @@ test('read quotations go into the package with their files, and files leave it a
   moDocBaoGia('gop', [file('bao gia #1 [final].pdf'), file('hai báo giá.pdf')])
   await press('Áp dụng')
   stop()
-  await vi.waitFor(() => expect(S.goi!.tep_bg).toHaveLength(2))
+  await vi.waitFor(() => expect(page.goi!.tep_bg).toHaveLength(2))
   expect(text()).toContain('Đã điền 3 ô giá, thêm 1 dòng hàng.')
-  expect(S.goi!.items).toMatchObject([{ ten: 'Máy in', sl: 4, vat: 8, g: [500, 520, 510] }])
-  expect(S.goi!.tep_bg!.map(({ cot }) => cot)).toEqual([['0'], ['1', '2']])
-  expect(S.goi!.tep_bg![0]!.path).toMatch(/^hsms\/a\/\d+-bao_gia_1_final_\.pdf$/)
+  expect(page.goi!.items).toMatchObject([{ ten: 'Máy in', sl: 4, vat: 8, g: [500, 520, 510] }])
+  expect(page.goi!.tep_bg!.map(({ cot }) => cot)).toEqual([['0'], ['1', '2']])
+  expect(page.goi!.tep_bg![0]!.path).toMatch(/^hsms\/a\/\d+-bao_gia_1_final_\.pdf$/)
   expect(await luuGoi()).toBe(true)
 
-  const zipped = await taiTepBaoGia(documents.get<Goi>('hsms_goi/a')!)
+  const zipped = await taiTepBaoGia(documents.get<ProcurementPackage>('hsms_goi/a')!)
   expect(zipped.map(({ ten }) => ten)).toEqual([
     'Bao gia/BG1 - bao gia #1 [final].pdf',
     'Bao gia/BG2+BG3 - hai báo giá.pdf',
   ])
-  const { path } = S.goi!.tep_bg![1]!
+  const { path } = page.goi!.tep_bg![1]!
   xoaTep(1, '1')
-  expect(S.goi!.tep_bg![1]!.cot).toEqual(['2'])
+  expect(page.goi!.tep_bg![1]!.cot).toEqual(['2'])
   xoaTep(1, '2')
   expect(files.find(path)).toBeTruthy()
   await press('Gỡ file')
   await vi.waitFor(() => expect(files.find(path)).toBeNull())
-  expect(documents.get<Goi>('hsms_goi/a')!.tep_bg).toHaveLength(1)
+  expect(documents.get<ProcurementPackage>('hsms_goi/a')!.tep_bg).toHaveLength(1)
 })
 
 test('a quotation without one thing of the package is told: its prices would go to other goods', async () => {
@@ -99,14 +99,14 @@ test('the AI words the reason; the earlier wording comes back, and another packa
   button.id = 'btnAiLyDo'
   await aiSoanLyDo(button)
   expect(asked).toContain('Tên gói thầu: mua máy in')
-  expect(S.goi).toMatchObject({ dn_lydo: 'Mới với các nội dung cụ thể như sau:', muc_dich: 'Phục vụ' })
-  S.goi!.muc_dich = 'Khác'
-  lyDoHoanTac()
-  expect([S.goi!.dn_lydo, S.goi!.muc_dich, S.lyDoCu]).toEqual(['Cũ', 'Khác', []])
+  expect(page.goi).toMatchObject({ dn_lydo: 'Mới với các nội dung cụ thể như sau:', muc_dich: 'Phục vụ' })
+  page.goi!.muc_dich = 'Khác'
+  undoReason()
+  expect([page.goi!.dn_lydo, page.goi!.muc_dich, page.lyDoCu]).toEqual(['Cũ', 'Khác', []])
   const run = aiSoanLyDo(button)
   await moGoi('b')
   await run
-  expect(S.goi!.dn_lydo).toBe('Cũ')
+  expect(page.goi!.dn_lydo).toBe('Cũ')
   stop()
 })
 
@@ -116,10 +116,10 @@ test('what does not belong into a package is refused', async () => {
   const photo = file('ảnh.jpg', 'image/jpeg')
   await dinhKemTep([large, file('a.txt', 'text/plain'), photo], (_, at) => [String(at)])
   expect(text()).toContain('2 file bị bỏ')
-  expect(S.goi!.tep_bg).toMatchObject([{ ten: 'ảnh.jpg', cot: ['2'] }])
+  expect(page.goi!.tep_bg).toMatchObject([{ ten: 'ảnh.jpg', cot: ['2'] }])
   const storing = dinhKemTep([photo], ['0'])
   await moGoi('b')
   await storing
-  expect([S.goiId, S.goi!.tep_bg]).toEqual(['b', undefined])
+  expect([page.goiId, page.goi!.tep_bg]).toEqual(['b', undefined])
   expect(text()).toContain('Bạn đã chuyển sang gói khác')
 })

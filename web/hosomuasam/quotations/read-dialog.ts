@@ -10,33 +10,33 @@ import { selectField } from '#components/fields/select-field'
 import { uploadZone } from '#components/fields/upload-zone'
 import { COT_BG } from '#hosomuasam/constants'
 import { LOI_DAN_AI } from '#hosomuasam/core/ai-instructions'
-import { so } from '#hosomuasam/core/numbers'
+import { asNumber } from '#hosomuasam/core/numbers'
 import {
-  chiaLuot,
-  giongHoaDon,
+  batchFiles,
+  isNamedLikeInvoice,
   type QuotationOfFiles,
   tachBaoGia,
-  tepCuaLuot,
-  TOI_DA_MOT_LUOT,
+  filesOfQuotation,
+  MOST_PER_REQUEST,
 } from '#hosomuasam/core/quotation-reading'
 import { toast } from '#hosomuasam/messages'
-import { daChot, S } from '#hosomuasam/page'
+import { isLocked, page } from '#hosomuasam/page'
 import { askAi, fileForAi, jsonOf } from '#utils/server/ai-gateway'
 import { showSize } from '#utils/offline/attachments'
 import { dinhKemTep } from './files'
 import { accept, offer, type Reader, veKetQuaBaoGia } from './read-review'
 
 const hasAllPrices = () =>
-  !!S.goi?.items.length && S.goi.items.every(({ g }) => [0, 1, 2].every((column) => so(g?.[column]) > 0))
+  !!page.goi?.items.length && page.goi.items.every(({ g }) => [0, 1, 2].every((column) => asNumber(g?.[column]) > 0))
 
 /** Those of a paid package stay: its files are kept as proofs, and not read. */
-const lacksPrices = () => !daChot() && !hasAllPrices()
+const lacksPrices = () => !isLocked() && !hasAllPrices()
 
 export function moDocBaoGia(chosenColumn = 'gop', given: File[] = []) {
-  if (!S.goi || !me.writes) return
+  if (!page.goi || !me.writes) return
   const reader: Reader = {
     dialog: undefined as never, // right below
-    goiId: S.goiId,
+    goiId: page.goiId,
     cot: chosenColumn,
     files: given,
     state: 'choosing',
@@ -65,7 +65,7 @@ const buttons = (reader: Reader) => {
     <button
       type="button"
       class=${read ? 'btn btn-outline-secondary' : 'btn btn-primary'}
-      ?hidden=${daChot()}
+      ?hidden=${isLocked()}
       ?disabled=${reading}
       @click=${() => docBaoGiaAI(reader)}
     >
@@ -79,7 +79,7 @@ const buttons = (reader: Reader) => {
 }
 
 function about() {
-  if (daChot()) return html`<p>Gói đã thanh toán xong: file được lưu làm chứng cứ, giá giữ nguyên.</p>`
+  if (isLocked()) return html`<p>Gói đã thanh toán xong: file được lưu làm chứng cứ, giá giữ nguyên.</p>`
   return html`<p>
       Chọn file báo giá (PDF, ảnh chụp — chọn bao nhiêu file cũng được, app đọc lần lượt).
       <b>Một file gộp cả 3 báo giá cũng được</b>: app tách từng báo giá và điền lần lượt cột 1, 2, 3. AI đọc tên hàng,
@@ -100,8 +100,8 @@ function body(reader: Reader) {
   const reading = reader.state === 'reading'
   const columns = COT_BG.map(([value, label]) => {
     if (value === 'nt') return { value, label }
-    const name = S.goi?.bao_gia?.[Number(value)]?.ten?.trim()
-    const priced = S.goi?.items.some(({ g }) => so(g?.[Number(value)]) > 0)
+    const name = page.goi?.bao_gia?.[Number(value)]?.ten?.trim()
+    const priced = page.goi?.items.some(({ g }) => asNumber(g?.[Number(value)]) > 0)
     return { value, label: `${label}${name ? ` — ${name}` : ''}${priced ? ' (đã có giá — sẽ ghi đè)' : ''}` }
   })
   const all = 'Cả 3 báo giá — 1 file gộp (đọc: tách ra cột 1, 2, 3 · lưu: gắn cho cả 3 báo giá)'
@@ -162,7 +162,7 @@ function keepOnly({ dialog, files, cot }: Reader) {
 }
 
 function confirmInvoices(files: File[]) {
-  const names = files.map(({ name }) => name).filter(giongHoaDon)
+  const names = files.map(({ name }) => name).filter(isNamedLikeInvoice)
   if (!names.length) return true
   const list = names.slice(0, 3).join(', ') + (names.length > 3 ? '…' : '')
   return ask({
@@ -179,10 +179,10 @@ export async function docBaoGiaAI(reader: Reader) {
   const { files, stop } = reader
   if (reader.state === 'reading') return
   if (!files.length) return toast('Chưa chọn file báo giá', 'loi')
-  const large = files.find(({ size }) => size > TOI_DA_MOT_LUOT)
+  const large = files.find(({ size }) => size > MOST_PER_REQUEST)
   if (large) return toast(`File ${large.name} quá 18 MB — chụp/quét nhẹ hơn hoặc tách trang`, 'loi')
   if (!(await confirmInvoices(files))) return
-  const batches = chiaLuot(files)
+  const batches = batchFiles(files)
   Object.assign(reader, { state: 'reading', batches: batches.length, choices: [] })
   redraw()
   try {
@@ -201,7 +201,7 @@ export async function docBaoGiaAI(reader: Reader) {
         },
         stop.signal,
       )
-      found.push(...tachBaoGia(jsonOf(answer)).map((one) => ({ ...one, tep: tepCuaLuot(one, batch) })))
+      found.push(...tachBaoGia(jsonOf(answer)).map((one) => ({ ...one, tep: filesOfQuotation(one, batch) })))
     }
     if (stop.signal.aborted) return
     offer(reader, found)

@@ -5,18 +5,18 @@ import type { Dialog } from '#components/dialog'
 import { unlessTyped } from '#components/fields/unless-typed'
 import { redraw } from '#components/screens'
 import { COT_BG } from '#hosomuasam/constants'
-import { ddmm } from '#hosomuasam/core/dates'
-import { khacHetHang } from '#hosomuasam/core/independence'
+import { dayFirst } from '#hosomuasam/core/dates'
+import { shareNoGoods } from '#hosomuasam/core/independence'
 import { gonDaySo } from '#hosomuasam/core/names'
-import { dinhDangSo, so } from '#hosomuasam/core/numbers'
+import { dinhDangSo, asNumber } from '#hosomuasam/core/numbers'
 import {
-  apDungBaoGia,
-  BO_QUA_DONG,
+  applyQuotations,
+  SKIP_ROW,
   type Counted,
   deXuat,
-  DONG_MOI,
-  hangCua,
-  khacCachTinh,
+  AS_NEW_ITEM,
+  goodsOfTarget,
+  isCountedOtherwise,
   KHONG,
   type QuotationChoice,
   type QuotationOfFiles,
@@ -24,7 +24,7 @@ import {
 } from '#hosomuasam/core/quotation-reading'
 import { kiemBaoGia } from '#hosomuasam/core/quotations'
 import { toast } from '#hosomuasam/messages'
-import { henLuu, S } from '#hosomuasam/page'
+import { henLuu, page } from '#hosomuasam/page'
 import { readShown } from '#utils/numbers'
 import { dinhKemTep } from './files'
 
@@ -44,7 +44,7 @@ export interface Reader {
 
 /** Proposes a column and a goods line for each price. */
 export function offer(reader: Reader, found: QuotationOfFiles[] = reader.choices.map(({ bg }) => bg)) {
-  if (S.goi) Object.assign(reader, deXuat(S.goi, found, reader.cot))
+  if (page.goi) Object.assign(reader, deXuat(page.goi, found, reader.cot))
 }
 
 export function veKetQuaBaoGia(reader: Reader) {
@@ -61,14 +61,14 @@ const change = (take: (value: string) => void) => (event: Event) => {
 /** The goods line that a row fills, counted as it will be; undefined for a row that fills none. */
 const countedAs = ({ targets, choices }: Reader, { dich }: QuotationChoice, line: number) => {
   const target = targets[dich[line]!]
-  const now = target && hangCua(target, choices.map(({ bg }) => bg)) // prettier-ignore
+  const now = target && goodsOfTarget(target, choices.map(({ bg }) => bg)) // prettier-ignore
   return now && { target, was: now, now: target.theo ?? now }
 }
 
 function ofOtherCount(reader: Reader, choice: QuotationChoice) {
   const rows = choice.bg.items.flatMap((row, line) => {
     const counted = countedAs(reader, choice, line)
-    return counted && khacCachTinh(counted.now, row) ? line + 1 : []
+    return counted && isCountedOtherwise(counted.now, row) ? line + 1 : []
   })
   return rows.length && choice.cot !== KHONG
     ? [`Dòng ${gonDaySo(rows)}: báo giá tính theo ĐVT hoặc số lượng khác dòng hàng của gói — xem ở dòng đó.`]
@@ -78,7 +78,7 @@ function ofOtherCount(reader: Reader, choice: QuotationChoice) {
 /** As many rows as the package has are paired with its goods all the same. */
 function ofOther({ items }: QuotationChoice['bg']) {
   const names = (lines: { ten: string }[]) => lines.map(({ ten }) => ten)
-  return khacHetHang(names(S.goi?.items ?? []), names(items))
+  return shareNoGoods(names(page.goi?.items ?? []), names(items))
     ? ['Không mặt hàng nào giống gói này — có thể là báo giá của gói khác.']
     : []
 }
@@ -88,7 +88,7 @@ function quotation(reader: Reader, choice: QuotationChoice, at: number) {
   const { canhBao, dat } = kiemBaoGia(bg)
   const facts = [
     bg.so && `số ${bg.so}`,
-    ddmm(bg.ngay) || bg.ngay,
+    dayFirst(bg.ngay) || bg.ngay,
     bg.ncc.mst && `MST ${bg.ncc.mst}`,
     bg.tep.map((file) => reader.files[file]?.name).join(', '),
   ]
@@ -126,7 +126,7 @@ function quotation(reader: Reader, choice: QuotationChoice, at: number) {
   </section>`
 }
 
-const amount = ({ dvt, sl }: Counted) => `${so(sl) ? dinhDangSo(sl) : ''} ${dvt}`.trim() || '(trống)'
+const amount = ({ dvt, sl }: Counted) => `${asNumber(sl) ? dinhDangSo(sl) : ''} ${dvt}`.trim() || '(trống)'
 
 /** The goods line can take unit and quantity of the quotation, and get its own back. */
 function countOf(reader: Reader, choice: QuotationChoice, line: number) {
@@ -134,7 +134,7 @@ function countOf(reader: Reader, choice: QuotationChoice, line: number) {
   if (!counted) return nothing
   const { target, was, now } = counted
   const quoted = choice.bg.items[line]!
-  const isOther = khacCachTinh(now, quoted)
+  const isOther = isCountedOtherwise(now, quoted)
   if (!isOther && !target.theo) return nothing
   const theo = isOther ? { dvt: quoted.dvt || now.dvt, sl: quoted.sl || now.sl } : undefined
   const take = () => {
@@ -159,8 +159,8 @@ function row(reader: Reader, choice: QuotationChoice, at: number, line: number) 
       : `＋ ${choices[target.bg]!.bg.items[target.dong]!.ten}`
   const places = [
     ...targets.map((target, place) => ({ value: String(place), label: nameOf(target, place) })),
-    { value: String(DONG_MOI), label: '＋ Thêm thành dòng riêng' },
-    { value: String(BO_QUA_DONG), label: 'Bỏ qua dòng này' },
+    { value: String(AS_NEW_ITEM), label: '＋ Thêm thành dòng riêng' },
+    { value: String(SKIP_ROW), label: 'Bỏ qua dòng này' },
   ]
   return html`<tr>
     <td class="k-wrap">
@@ -201,8 +201,8 @@ function isRate(text: string) {
 
 export function accept(reader: Reader) {
   const { dialog, files, choices, goiId } = reader
-  const pack = S.goi
-  if (!pack || S.goiId !== goiId) {
+  const pack = page.goi
+  if (!pack || page.goiId !== goiId) {
     dialog.close()
     return toast('Đã chuyển sang gói khác — bỏ kết quả AI vừa đọc', 'loi')
   }
@@ -213,13 +213,11 @@ export function accept(reader: Reader) {
   }
   const unread = choices.flatMap(({ cot, dich, vat }, at) =>
     vat.flatMap((rate, line) =>
-      cot === KHONG || dich[line] === BO_QUA_DONG || isRate(rate)
-        ? []
-        : `“${rate}” (báo giá ${at + 1}, dòng ${line + 1})`,
+      cot === KHONG || dich[line] === SKIP_ROW || isRate(rate) ? [] : `“${rate}” (báo giá ${at + 1}, dòng ${line + 1})`,
     ),
   )
   if (unread.length) return toast(`Thuế suất VAT phải từ 0 đến 100%: ${unread.join('; ')}`, 'loi')
-  const done = apDungBaoGia(pack, reader.targets, choices)
+  const done = applyQuotations(pack, reader.targets, choices)
   for (const number of done.trungCot) toast(`Hai báo giá cùng điền vào một cột — báo giá ${number} bị bỏ qua`, 'vang')
   henLuu()
   dialog.close()
@@ -229,7 +227,7 @@ export function accept(reader: Reader) {
     toast(`Cột vừa điền còn file của đơn vị trước: ${done.tepCu.join(', ')} — bấm ✕ cạnh tên file để gỡ.`, 'vang')
   if (done.nguoiKhac)
     toast(
-      `Đơn giá là của ${done.nguoiKhac}, còn nhà thầu của gói đang là ${S.goi!.ncc.ten} — chọn lại nhà thầu.`,
+      `Đơn giá là của ${done.nguoiKhac}, còn nhà thầu của gói đang là ${page.goi!.ncc.ten} — chọn lại nhà thầu.`,
       'loi',
       {
         nhan: 'Chọn nhà thầu',

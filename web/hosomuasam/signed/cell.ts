@@ -1,20 +1,20 @@
 // What stands beside each document: its signed copy with its state, and what is known of it on the e-office.
 import { html, nothing } from 'lit-html'
-import { ddmm } from '#hosomuasam/core/dates'
+import { dayFirst } from '#hosomuasam/core/dates'
 import { type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
-import { banKyCua } from '#hosomuasam/core/signed-status'
-import { S } from '#hosomuasam/page'
-import type { Goi, SignedCopy } from '#records/procurement'
+import { signedCopyOf } from '#hosomuasam/core/signed-status'
+import { page } from '#hosomuasam/page'
+import type { ProcurementPackage, SignedCopy } from '#records/procurement'
 import { me } from '#utils/me'
 import { htmlGoiYEo, napGoiYEo } from './eoffice'
-import { dangDoc, dangDocMoi } from './read'
-import { trangThaiDaBiet } from './status'
+import { isBeingRead, rereadProgress } from './read'
+import { knownStatus } from './status'
 
 const look = 'btn btn-outline-secondary btn-sm'
 
 function oDaKyGoc(paper: PackageDocument, stored: SignedCopy | true | undefined) {
-  const pack = S.goi!
-  const copy = banKyCua(pack, paper.khuon)
+  const pack = page.goi!
+  const copy = signedCopyOf(pack, paper.khuon)
   if (copy) return withCopy(pack, paper, copy)
   const marked = stored === true ? html`<span class="k-st ok">đã đánh dấu</span>` : nothing
   if (!me.writes) return marked
@@ -37,12 +37,12 @@ function oDaKyGoc(paper: PackageDocument, stored: SignedCopy | true | undefined)
     ${marked}`
 }
 
-function withCopy(pack: Goi, paper: PackageDocument, { tep, luc, boi }: SignedCopy) {
+function withCopy(pack: ProcurementPackage, paper: PackageDocument, { tep, luc, boi }: SignedCopy) {
   return html`<button
       type="button"
       class=${look}
       data-ky-mo=${paper.khuon}
-      title="Mở bản ký — tải lên ${ddmm(luc)} bởi ${boi}"
+      title="Mở bản ký — tải lên ${dayFirst(luc)} bởi ${boi}"
     >
       📄 ${tep.length > 1 ? `${tep.length} file` : 'Bản ký'}
     </button>
@@ -68,13 +68,13 @@ function withCopy(pack: Goi, paper: PackageDocument, { tep, luc, boi }: SignedCo
           </button>`
         : nothing
     }
-    ${chip(pack, paper, tep[0]?.path)}`
+    ${signedStatusChip(pack, paper, tep[0]?.path)}`
 }
 
 /** Its look brings the ✓. */
-export function chip(pack: Goi, paper: PackageDocument, path?: string) {
-  const { ma, nhan, ghi_chu, luuy } = trangThaiDaBiet(pack, paper)
-  if (dangDoc(path)) return html`<span class="k-st info">⏳ AI đang đọc bản ký…</span>`
+export function signedStatusChip(pack: ProcurementPackage, paper: PackageDocument, path?: string) {
+  const { ma, nhan, ghi_chu, luuy } = knownStatus(pack, paper)
+  if (isBeingRead(path)) return html`<span class="k-st info">⏳ AI đang đọc bản ký…</span>`
   if (ma !== 'hop_le')
     return html`<span class="k-st warn text-wrap" title="Chưa tính là đã có văn bản — bấm 🔍 để xem"
       >${ma === 'cho_doc' ? 'chờ AI đọc bản ký' : `⚠ ${nhan}`}</span
@@ -90,15 +90,15 @@ export function chip(pack: Goi, paper: PackageDocument, path?: string) {
     : html`<span class="k-st ok">đã ký hợp lệ</span>`
 }
 
-export const oBanKy = (paper: PackageDocument) =>
-  html`${oDaKyGoc(paper, S.goi!.da_ky[paper.khuon])} ${htmlGoiYEo(paper.khuon)}`
+export const signedCopyCell = (paper: PackageDocument) =>
+  html`${oDaKyGoc(paper, page.goi!.da_ky[paper.khuon])} ${htmlGoiYEo(paper.khuon)}`
 
 /** Above the documents. Whoever comes here has given the package its name: then the e-office is asked for it. */
-export function veBanKyChung() {
-  const pack = S.goi!
+export function signedCopiesHead() {
+  const pack = page.goi!
   void napGoiYEo()
-  const some = vanBanCuaGoi(pack).some(({ khuon }) => banKyCua(pack, khuon))
-  const progress = dangDocMoi()
+  const some = vanBanCuaGoi(pack).some(({ khuon }) => signedCopyOf(pack, khuon))
+  const progress = rereadProgress()
   return html`<div class="k-bar mb-3">
     <button type="button" class="btn btn-outline-secondary" id="btnGhepDaKy">📚 Ghép bộ hồ sơ đã ký (PDF)</button>
     ${

@@ -4,24 +4,31 @@ import { busyButton } from '#components/busy-button'
 import { type Dialog, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { type Difference, doiChieuDaKy } from '#hosomuasam/core/collation'
-import { apCauChu, apMucDaKy, ghiApDung, hoanTacDaKy, oAoCuaGoi } from '#hosomuasam/core/corrections'
-import { ddmm } from '#hosomuasam/core/dates'
+import { apCauChu, apMucDaKy, ghiApDung, undoApplied, oAoCuaGoi } from '#hosomuasam/core/corrections'
+import { dayFirst } from '#hosomuasam/core/dates'
 import { type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
 import { dauVanBan } from '#hosomuasam/core/fingerprint'
 import { dinhDangSo } from '#hosomuasam/core/numbers'
-import { DA_TRA, isSettled } from '#hosomuasam/core/settled'
-import { banKyCua, docDuKy, isProposed, khopLoaiVb, laCuaGoiKhac, trangThaiBanKy } from '#hosomuasam/core/signed-status'
+import { ALREADY_PAID, isSettled } from '#hosomuasam/core/settled'
+import {
+  signedCopyOf,
+  wholeReading,
+  isProposed,
+  khopLoaiVb,
+  isOfOtherPackage,
+  trangThaiBanKy,
+} from '#hosomuasam/core/signed-status'
 import { oChuCuaGoi, xepSuaDoi } from '#hosomuasam/core/wording'
 import { toast } from '#hosomuasam/messages'
-import { henLuu, S } from '#hosomuasam/page'
-import type { Goi, SignedCopy, SignedReading, WordingPair } from '#records/procurement'
+import { henLuu, page } from '#hosomuasam/page'
+import type { ProcurementPackage, SignedCopy, SignedReading, WordingPair } from '#records/procurement'
 import { me } from '#utils/me'
-import { chip } from './cell'
-import { xacNhanDuyet } from './eoffice'
-import { chuApp, dangDoc, phanTichDaKy } from './read'
+import { signedStatusChip } from './cell'
+import { confirmApproval } from './eoffice'
+import { printedWords, isBeingRead, phanTichDaKy } from './read'
 
 interface Collation {
-  goi: Goi
+  goi: ProcurementPackage
   vb: PackageDocument
   copy: SignedCopy
   reading: SignedReading
@@ -29,18 +36,18 @@ interface Collation {
 }
 
 function collate(template: string): Collation | null {
-  const pack = S.goi
+  const pack = page.goi
   const paper = pack && vanBanCuaGoi(pack).find((one) => one.khuon === template)
-  const copy = paper && banKyCua(pack, template)
+  const copy = paper && signedCopyOf(pack, template)
   if (!copy) return null
-  const reading = docDuKy(copy.ai ?? {})
+  const reading = wholeReading(copy.ai ?? {})
   const differences = copy.ai && khopLoaiVb(paper, reading) ? doiChieuDaKy(pack, paper, reading) : []
   return { goi: pack, vb: paper, copy, reading, differences }
 }
 
 const applicable = ({ differences }: Collation) => differences.filter(({ muc }) => muc === 'khac')
 /** Of a paid package: what it says stays, also where the signed copy says otherwise. */
-const stays = (pack: Goi, { path = '' }: { path?: string }) => isSettled(pack, path)
+const stays = (pack: ProcurementPackage, { path = '' }: { path?: string }) => isSettled(pack, path)
 const isTicked = ({ goi, vb }: Collation, ticks: Ticks, one: Difference) =>
   !stays(goi, one) && ticks.has(keyOf(one), isProposed(goi, vb, one))
 const keyOf = ({ path, gt, nhan }: Difference) => JSON.stringify([path, gt, nhan])
@@ -62,7 +69,7 @@ class Ticks {
 }
 const isClear = ({ ly }: WordingPair) => !ly
 
-export function moDoiChieu(template: string) {
+export function openCollation(template: string) {
   const start = collate(template)
   if (!start) return
   const ticks = new Ticks()
@@ -82,11 +89,11 @@ export function moDoiChieu(template: string) {
       return html`<button
           type="button"
           class="btn btn-outline-secondary"
-          ?disabled=${dangDoc(path)}
-          aria-busy=${dangDoc(path)}
+          ?disabled=${isBeingRead(path)}
+          aria-busy=${isBeingRead(path)}
           @click=${() => phanTichDaKy(template)}
         >
-          ${dangDoc(path) ? '⏳ AI đang đọc…' : '🔄 Cho AI đọc lại'}
+          ${isBeingRead(path) ? '⏳ AI đang đọc…' : '🔄 Cho AI đọc lại'}
         </button>
         ${
           pairs.length
@@ -127,7 +134,7 @@ function veDoiChieu(now: Collation, ticks: Ticks, dialog: Dialog) {
   const { ma, ghi_chu } = trangThaiBanKy(goi, vb)
   const notes = differences.filter(({ muc }) => muc === 'luuy')
   return html`<p class="d-flex flex-wrap align-items-center gap-2">
-      ${chip(goi, vb, copy.tep[0]?.path)} ${ghi_chu}
+      ${signedStatusChip(goi, vb, copy.tep[0]?.path)} ${ghi_chu}
       ${
         vb.ngay === 'dn' && ma === 'thieu_ky' && me.writes
           ? html`<button
@@ -135,7 +142,7 @@ function veDoiChieu(now: Collation, ticks: Ticks, dialog: Dialog) {
               class="btn btn-outline-secondary btn-sm"
               @click=${() => {
                 dialog.close()
-                xacNhanDuyet(vb.khuon)
+                confirmApproval(vb.khuon)
               }}
             >
               Lãnh đạo đã duyệt trên eOffice…
@@ -144,7 +151,7 @@ function veDoiChieu(now: Collation, ticks: Ticks, dialog: Dialog) {
       }
     </p>
     ${
-      laCuaGoiKhac(now.goi, reading)
+      isOfOtherPackage(now.goi, reading)
         ? html`<p class="alert alert-warning">
             Không mặt hàng nào trên bản ký giống gói này: có thể là bản ký của gói khác. Đúng là của gói này thì tích
             từng mục rồi áp dụng.
@@ -168,7 +175,7 @@ function veDoiChieu(now: Collation, ticks: Ticks, dialog: Dialog) {
 
 function facts({ loai, so, ngay, nguoi_ky, tong_tien, ghi_chu, o_ky_trong }: SignedReading) {
   const rows: [string, unknown][] = [
-    ['Văn bản', [loai, so && `số ${so}`, ngay && `ngày ${ddmm(ngay)}`].filter(Boolean).join(', ')],
+    ['Văn bản', [loai, so && `số ${so}`, ngay && `ngày ${dayFirst(ngay)}`].filter(Boolean).join(', ')],
     ['Người ký', nguoi_ky.map(({ chuc_danh, ten }) => [chuc_danh, ten].filter(Boolean).join(' ')).join('; ')],
     ['Chỗ ký để trống', o_ky_trong.join('; ')],
     ['Tổng tiền', tong_tien ? `${dinhDangSo(tong_tien)} đ` : ''],
@@ -213,7 +220,7 @@ const veKhac = (now: Collation, ticks: Ticks) =>
         )}
       </tbody>
     </table>
-    ${applicable(now).some((one) => stays(now.goi, one)) ? html`<p class="mt-2 mb-0">🔒 Giữ nguyên: ${DA_TRA}.</p>` : nothing}`
+    ${applicable(now).some((one) => stays(now.goi, one)) ? html`<p class="mt-2 mb-0">🔒 Giữ nguyên: ${ALREADY_PAID}.</p>` : nothing}`
 
 const veCauChu = (pairs: WordingPair[], ticks: Ticks) =>
   html`<h3 class="h6 mt-3">Câu chữ khác văn bản app xuất — tích chỗ muốn in theo bản ký từ nay</h3>
@@ -261,19 +268,19 @@ function veDaSua(template: string, { ap_dung }: SignedCopy) {
 
 // ---- what it does
 
-const hasDifferences = (pack: Goi, paper: PackageDocument, { ai }: SignedCopy) =>
-  doiChieuDaKy(pack, paper, docDuKy(ai!)).some(({ muc }) => muc === 'khac')
+const hasDifferences = (pack: ProcurementPackage, paper: PackageDocument, { ai }: SignedCopy) =>
+  doiChieuDaKy(pack, paper, wholeReading(ai!)).some(({ muc }) => muc === 'khac')
 
 /** Other documents whose copies were read. */
-const othersRead = (pack: Goi, template: string) =>
+const othersRead = (pack: ProcurementPackage, template: string) =>
   vanBanCuaGoi(pack).flatMap((paper) => {
-    const copy = paper.khuon === template ? null : banKyCua(pack, paper.khuon)
+    const copy = paper.khuon === template ? null : signedCopyOf(pack, paper.khuon)
     return copy?.ai ? [{ vb: paper, copy }] : []
   })
 
 export function apDungDaKy(template: string, ticked: Difference[]) {
-  const pack = S.goi
-  const copy = pack && banKyCua(pack, template)
+  const pack = page.goi
+  const copy = pack && signedCopyOf(pack, template)
   if (!copy || !me.writes) return
   if (!ticked.length) return toast('Chưa tích mục nào', 'loi')
   const agreed = othersRead(pack, template).filter((one) => !hasDifferences(pack, one.vb, one.copy))
@@ -284,7 +291,7 @@ export function apDungDaKy(template: string, ticked: Difference[]) {
   const stale = set.filter(
     (paper) =>
       paper.khuon !== template &&
-      !banKyCua(pack, paper.khuon) &&
+      !signedCopyOf(pack, paper.khuon) &&
       pack.da_tai?.[paper.khuon] &&
       pack.da_tai[paper.khuon]!.h !== dauVanBan(pack, paper, set),
   )
@@ -301,19 +308,19 @@ export function apDungDaKy(template: string, ticked: Difference[]) {
 }
 
 export async function apCauChuTay(template: string, ticked: WordingPair[]) {
-  const id = S.goiId
-  if (!S.goi || !me.writes) return
+  const id = page.goiId
+  if (!page.goi || !me.writes) return
   if (!ticked.length) return toast('Chưa tích mục nào', 'loi')
-  const words = await chuApp(template)
-  const pack = S.goiId === id ? S.goi : null
-  const copy = pack && banKyCua(pack, template)
+  const words = await printedWords(template)
+  const pack = page.goiId === id ? page.goi : null
+  const copy = pack && signedCopyOf(pack, template)
   if (!pack || !copy?.ai) return
   const text = words(pack)
   const all = xepSuaDoi(ticked, { chuTruoc: text, chuSau: text, oChu: oChuCuaGoi(pack, oAoCuaGoi(pack)) })
     .map((change) => (change.cach === 'xem' ? { ...change, cach: 'khuon' as const } : change)) // the person has looked
     .filter(({ cach }) => cach === 'o' || cach === 'khuon')
   const changes = all.filter(({ o = [] }) => !o.some((cell) => stays(pack, cell)))
-  if (changes.length < all.length) toast(`Giữ nguyên: ${DA_TRA}`, 'vang')
+  if (changes.length < all.length) toast(`Giữ nguyên: ${ALREADY_PAID}`, 'vang')
   else if (!changes.length) return toast('Đoạn cũ không còn trong văn bản app xuất — sửa tay ở các thẻ', 'loi')
   if (!changes.length) return
   ghiApDung(copy, apCauChu(pack, changes, template))
@@ -325,11 +332,11 @@ export async function apCauChuTay(template: string, ticked: WordingPair[]) {
 }
 
 function hoanTac(template: string) {
-  const pack = S.goi
-  const copy = pack && banKyCua(pack, template)
+  const pack = page.goi
+  const copy = pack && signedCopyOf(pack, template)
   if (!pack || !copy?.ap_dung || copy.ap_dung.hoan_tac || !me.writes) return
-  if (copy.ap_dung.ds.some((one) => stays(pack, one))) return toast(`Chưa hoàn tác được: ${DA_TRA}`, 'loi')
-  const kept = hoanTacDaKy(pack, copy)
+  if (copy.ap_dung.ds.some((one) => stays(pack, one))) return toast(`Chưa hoàn tác được: ${ALREADY_PAID}`, 'loi')
+  const kept = undoApplied(pack, copy)
   henLuu()
   redraw()
   if (kept.length)

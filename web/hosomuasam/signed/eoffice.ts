@@ -5,12 +5,12 @@ import { type Dialog, openDialog } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { TEN_EOFFICE } from '#hosomuasam/constants'
+import { EOFFICE_NAMES } from '#hosomuasam/constants'
 import { type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
 import { boDau, doGiongTen } from '#hosomuasam/core/names'
-import { banKyCua } from '#hosomuasam/core/signed-status'
+import { signedCopyOf } from '#hosomuasam/core/signed-status'
 import { toast } from '#hosomuasam/messages'
-import { henLuu, S } from '#hosomuasam/page'
+import { henLuu, page } from '#hosomuasam/page'
 import type { EOfficeDocument } from '#records/procurement'
 import { thisMoment } from '#utils/dates'
 import { fetchFunction } from '#utils/server/functions'
@@ -50,7 +50,7 @@ const dayKey = (one: EOfficeDocument) => dayOf(one).split('/').reverse().join('-
 
 /** Those that are signed first, the newest of them in front. */
 function khopVanBan({ ngay }: PackageDocument, packageName: string, all: EOfficeDocument[]) {
-  const kind = TEN_EOFFICE[ngay ?? '']
+  const kind = EOFFICE_NAMES[ngay ?? '']
   return all
     .filter(({ trich_yeu }) => kind?.test(boDau(trich_yeu)) && doGiongTen(packageName, trich_yeu) >= 0.7)
     .sort(
@@ -64,12 +64,12 @@ let eoGoiY = { goiId: '', ds: [] as EOfficeDocument[] }
 
 /** Once for each package that is opened, also when it fails. */
 export async function napGoiYEo() {
-  const [id, name] = [S.goiId, S.goi?.ten_goi.trim() ?? '']
-  if (!S.goi || name.length < 3 || eoGoiY.goiId === id) return
+  const [id, name] = [page.goiId, page.goi?.ten_goi.trim() ?? '']
+  if (!page.goi || name.length < 3 || eoGoiY.goiId === id) return
   eoGoiY = { goiId: id, ds: [] }
   try {
     const ds = await tim(name)
-    if (S.goiId !== id || !ds) return
+    if (page.goiId !== id || !ds) return
     eoGoiY = { goiId: id, ds }
     redraw()
   } catch (error) {
@@ -84,16 +84,16 @@ const lienKet = ({ link }: EOfficeDocument) =>
     : nothing
 
 export function htmlGoiYEo(template: string) {
-  const pack = S.goi
+  const pack = page.goi
   const paper = pack && vanBanCuaGoi(pack).find((one) => one.khuon === template)
   if (!paper) return nothing
-  const copy = banKyCua(pack, template)
+  const copy = signedCopyOf(pack, template)
   if (copy && !copy.eoffice) return nothing
   if (copy?.eoffice)
     return html`<div class="text-secondary">
       eOffice: lấy từ “${copy.eoffice.trich_yeu.slice(0, 50)}”${lienKet(copy.eoffice)}
     </div>`
-  const [first, ...others] = eoGoiY.goiId === S.goiId ? khopVanBan(paper, pack.ten_goi, eoGoiY.ds) : []
+  const [first, ...others] = eoGoiY.goiId === page.goiId ? khopVanBan(paper, pack.ten_goi, eoGoiY.ds) : []
   if (!first) return nothing
   const signed = daKyXong(first.trang_thai)
   return html`<div class="text-secondary">
@@ -201,8 +201,8 @@ function results({ state, found, problem }: Search, take: (one: EOfficeDocument)
   </ul>`
 }
 
-export function moEoffice(template: string, text = '') {
-  const pack = S.goi
+export function openEoffice(template: string, text = '') {
+  const pack = page.goi
   const paper = pack && vanBanCuaGoi(pack).find((one) => one.khuon === template)
   if (!paper || !me.writes) return
   openSearch(`Lấy bản ký từ eOffice — ${paper.ten}`, text || pack.ten_goi, {
@@ -234,12 +234,12 @@ async function fileOf({ id, trich_yeu }: EOfficeDocument) {
 }
 
 /** The leadership approved the request letter there instead of signing the copy. */
-export function xacNhanDuyet(template: string) {
-  const pack = S.goi
-  if (!pack || !banKyCua(pack, template) || !me.writes) return
-  const id = S.goiId
+export function confirmApproval(template: string) {
+  const pack = page.goi
+  if (!pack || !signedCopyOf(pack, template) || !me.writes) return
+  const id = page.goiId
   const confirm = (dialog: Dialog, one?: EOfficeDocument) => {
-    const copy = S.goiId === id && S.goi ? banKyCua(S.goi, template) : null
+    const copy = page.goiId === id && page.goi ? signedCopyOf(page.goi, template) : null
     dialog.close()
     if (!copy) return
     const vb = one && { trich_yeu: one.trich_yeu, trang_thai: one.trang_thai, ngay: dayOf(one) }

@@ -6,34 +6,34 @@ import { redraw } from '#components/screens'
 import { html } from 'lit-html'
 import { button } from '#components/button'
 import { TRINH_TU } from '#hosomuasam/constants'
-import { moiVanBan, type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
-import { banKyCua } from '#hosomuasam/core/signed-status'
+import { everyDocument, type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
+import { signedCopyOf } from '#hosomuasam/core/signed-status'
 import type { ExtraFile } from '#hosomuasam/documents/download'
-import { ghepPdf, nutBan } from '#hosomuasam/documents/merge-pdf'
-import { hop, toast } from '#hosomuasam/messages'
-import { goiMoiNhat } from '#hosomuasam/packages/open-package'
-import { henLuu, luuGoi, S } from '#hosomuasam/page'
-import { LARGEST, laPdfHoacAnh, moFile, tenKho, xoaFile } from '#hosomuasam/quotations/files'
-import type { EOfficeDocument, Goi, SignedCopy, StoredFile } from '#records/procurement'
+import { ghepPdf, whileButtonBusy } from '#hosomuasam/documents/merge-pdf'
+import { showDialog, toast } from '#hosomuasam/messages'
+import { latestPackage } from '#hosomuasam/packages/open-package'
+import { henLuu, luuGoi, page } from '#hosomuasam/page'
+import { LARGEST, isPdfOrPicture, openStoredFile, storageName, deleteStoredFile } from '#hosomuasam/quotations/files'
+import type { EOfficeDocument, ProcurementPackage, SignedCopy, StoredFile } from '#records/procurement'
 import { today } from '#utils/dates'
 import { saveFile } from '#utils/papers/save-file'
 import { phanTichDaKy } from './read'
 
-const documentOf = (template: string) => S.goi && vanBanCuaGoi(S.goi).find((paper) => paper.khuon === template)
+const documentOf = (template: string) => page.goi && vanBanCuaGoi(page.goi).find((paper) => paper.khuon === template)
 
 const forget = (files: StoredFile[]) =>
-  Promise.all(files.map((file) => xoaFile(file).catch((error: unknown) => console.error(file.path, error))))
+  Promise.all(files.map((file) => deleteStoredFile(file).catch((error: unknown) => console.error(file.path, error))))
 
 /** `eoffice`: the document there that the file came from. False when nothing was stored. */
 export async function taiBanKy(template: string, files: File[], eoffice?: EOfficeDocument): Promise<boolean> {
-  const id = S.goiId
+  const id = page.goiId
   const paper = documentOf(template)
-  if (!S.goi || !paper || !me.writes) return false
-  const kept = files.filter((file) => laPdfHoacAnh(file) && file.size <= LARGEST)
+  if (!page.goi || !paper || !me.writes) return false
+  const kept = files.filter((file) => isPdfOrPicture(file) && file.size <= LARGEST)
   const refused = files.length - kept.length
   if (refused) toast(`${refused} file bị bỏ: chỉ nhận PDF / ảnh, tối đa 20 MB mỗi file`, 'loi')
   if (!kept.length) return false
-  const before = banKyCua(S.goi, template)
+  const before = signedCopyOf(page.goi, template)
   if (before) {
     const names = before.tep.map(({ ten }) => ten).join(', ')
     const text = `“${paper.ten}” đã có bản ký (${names}). Thay bằng ${kept.length} file mới?`
@@ -45,7 +45,7 @@ export async function taiBanKy(template: string, files: File[], eoffice?: EOffic
   for (const [at, file] of kept.entries()) {
     const kieu = file.type || 'application/pdf'
     // Files of one name in one moment are still two.
-    const path = `hsms/${id}/ky-${template}-${Date.now() + at}-${tenKho(file.name).slice(-80)}`
+    const path = `hsms/${id}/ky-${template}-${Date.now() + at}-${storageName(file.name).slice(-80)}`
     try {
       await uploadFile(path, file.type ? file : new Blob([file], { type: kieu }))
       stored.push({ ten: file.name, path, co: file.size, kieu })
@@ -58,15 +58,15 @@ export async function taiBanKy(template: string, files: File[], eoffice?: EOffic
     await forget(stored)
     return false
   }
-  if (!S.goi || S.goiId !== id) {
+  if (!page.goi || page.goiId !== id) {
     toast('Bạn đã chuyển sang gói khác trước khi lưu xong — mở lại gói và tải bản ký lại', 'loi')
     await forget(stored)
     return false
   }
-  const replaced = banKyCua(S.goi, template)
+  const replaced = signedCopyOf(page.goi, template)
   const put = (copy: SignedCopy) => {
-    if (!S.goi || S.goiId !== id) return
-    S.goi.da_ky = { ...S.goi.da_ky, [template]: copy }
+    if (!page.goi || page.goiId !== id) return
+    page.goi.da_ky = { ...page.goi.da_ky, [template]: copy }
     henLuu()
     redraw()
   }
@@ -83,14 +83,16 @@ export async function taiBanKy(template: string, files: File[], eoffice?: EOffic
 }
 
 export function moBanKy(template: string) {
-  const [paper, copy] = [documentOf(template), S.goi && banKyCua(S.goi, template)]
+  const [paper, copy] = [documentOf(template), page.goi && signedCopyOf(page.goi, template)]
   if (!paper || !copy) return
-  if (copy.tep.length === 1) return moFile(copy.tep[0]!)
-  hop(
+  if (copy.tep.length === 1) return openStoredFile(copy.tep[0]!)
+  showDialog(
     `Bản ký — ${paper.ten}`,
     html`<div class="d-grid gap-2">
       ${copy.tep.map((file) =>
-        button(`📄 ${file.ten}`, () => moFile(file), { look: 'btn btn-outline-secondary text-start text-break' }),
+        button(`📄 ${file.ten}`, () => openStoredFile(file), {
+          look: 'btn btn-outline-secondary text-start text-break',
+        }),
       )}
     </div>`,
     [{ nhan: 'Đóng' }],
@@ -98,9 +100,9 @@ export function moBanKy(template: string) {
 }
 
 export function xoaBanKy(template: string) {
-  const [paper, copy] = [documentOf(template), S.goi && banKyCua(S.goi, template)]
+  const [paper, copy] = [documentOf(template), page.goi && signedCopyOf(page.goi, template)]
   if (!paper || !copy || !me.writes) return
-  hop(
+  showDialog(
     'Gỡ bản ký',
     `Gỡ bản ký ${paper.ma} ${paper.ten} (${copy.tep.length} file) khỏi bộ hồ sơ đã ký? File bị xoá hẳn khỏi kho lưu trữ; dữ liệu gói đã sửa theo bản ký giữ nguyên.`,
     [{ nhan: 'Gỡ bản ký', loai: 'do', xuLy: () => void remove(template, copy) }, { nhan: 'Huỷ' }],
@@ -109,18 +111,18 @@ export function xoaBanKy(template: string) {
 
 /** The stored package never names a file that is gone: it lets go of them first. */
 async function remove(template: string, copy: SignedCopy) {
-  const id = S.goiId
+  const id = page.goiId
   const put = (back?: SignedCopy) => {
-    if (!S.goi || S.goiId !== id) return
-    const { [template]: _, ...others } = S.goi.da_ky
-    S.goi.da_ky = back ? { ...others, [template]: back } : others
+    if (!page.goi || page.goiId !== id) return
+    const { [template]: _, ...others } = page.goi.da_ky
+    page.goi.da_ky = back ? { ...others, [template]: back } : others
     henLuu()
     redraw()
   }
   put()
   if (!(await luuGoi())) return put(copy) // the save has said why
   try {
-    for (const file of copy.tep) await xoaFile(file)
+    for (const file of copy.tep) await deleteStoredFile(file)
   } catch (error) {
     put(copy)
     toast(`Không xoá được file: ${reasonOf(error)}`, 'loi')
@@ -130,11 +132,11 @@ async function remove(template: string, copy: SignedCopy) {
 // ---- all signed copies together
 
 /** As the documents follow one another in the procedure. */
-function thuTuDaKy(pack: Goi): { vb: PackageDocument; tep: StoredFile[] }[] {
+function thuTuDaKy(pack: ProcurementPackage): { vb: PackageDocument; tep: StoredFile[] }[] {
   const place = ({ ngay }: PackageDocument) => TRINH_TU.findIndex(([code]) => code === ngay)
-  return moiVanBan(pack)
+  return everyDocument(pack)
     .flatMap((vb) => {
-      const copy = banKyCua(pack, vb.khuon)
+      const copy = signedCopyOf(pack, vb.khuon)
       return copy ? [{ vb, tep: copy.tep }] : []
     })
     .sort((a, b) => place(a.vb) - place(b.vb))
@@ -143,13 +145,13 @@ function thuTuDaKy(pack: Goi): { vb: PackageDocument; tep: StoredFile[] }[] {
 const plain = (name: string) => name.replace(/[\\/:*?"<>|]/g, '-')
 
 export async function xuatBoDaKy(button: HTMLButtonElement) {
-  if (!S.goi) return
-  if (!thuTuDaKy(S.goi).length) return toast('Chưa có bản ký nào — bấm 📎 Bản ký ở từng văn bản', 'loi')
+  if (!page.goi) return
+  if (!thuTuDaKy(page.goi).length) return toast('Chưa có bản ký nào — bấm 📎 Bản ký ở từng văn bản', 'loi')
   try {
-    await nutBan(button, async () => {
-      const pack = await goiMoiNhat()
+    await whileButtonBusy(button, async () => {
+      const pack = await latestPackage()
       const copies = thuTuDaKy(pack)
-      const missing = vanBanCuaGoi(pack).filter(({ ngay, khuon }) => ngay && !banKyCua(pack, khuon))
+      const missing = vanBanCuaGoi(pack).filter(({ ngay, khuon }) => ngay && !signedCopyOf(pack, khuon))
       const name = pack.ten_goi.trim()
       const { ra, bo } = await ghepPdf(
         copies.flatMap(({ tep }) => tep),
@@ -172,7 +174,7 @@ export async function xuatBoDaKy(button: HTMLButtonElement) {
 }
 
 /** For the ZIP of the whole set. */
-export async function taiTepDaKy(pack: Goi): Promise<ExtraFile[]> {
+export async function taiTepDaKy(pack: ProcurementPackage): Promise<ExtraFile[]> {
   const { getBytes, ref, storage } = await import('#utils/server/files')
   const failed: string[] = []
   const found: ExtraFile[] = []

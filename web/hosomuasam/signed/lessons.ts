@@ -1,7 +1,7 @@
 // Lessons from signed copies: the server keeps a record of each document read; here is what all of them agree on.
 import { redraw } from '#components/screens'
 import { tongHopKinhNghiem } from '#hosomuasam/core/lessons'
-import { S } from '#hosomuasam/page'
+import { page } from '#hosomuasam/page'
 import { C_KN, type LessonRecord } from '#records/procurement'
 import { answered, collection, db, getDocs, limit, orderBy, query } from '#utils/db'
 
@@ -13,7 +13,7 @@ export async function taiKinhNghiem() {
   try {
     const found = answered(await getDocs(query(collection(db, C_KN), orderBy('luc', 'desc'), limit(NEWEST))))
     // The oldest first: of equal counts the value that came first wins.
-    S.kinhNghiem = tongHopKinhNghiem(found.docs.map((one) => one.data() as LessonRecord).reverse())
+    page.kinhNghiem = tongHopKinhNghiem(found.docs.map((one) => one.data() as LessonRecord).reverse())
     redraw()
   } catch (error) {
     console.error('đọc kinh nghiệm', error)

@@ -3,37 +3,37 @@ import { ask } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { LOI_DAN_BAN_KY } from '#hosomuasam/core/ai-instructions'
+import { SIGNED_COPY_PROMPT } from '#hosomuasam/core/ai-instructions'
 import { type Difference, doiChieuDaKy } from '#hosomuasam/core/collation'
 import { apCauChu, apMucDaKy, ghiApDung, oAoCuaGoi } from '#hosomuasam/core/corrections'
 import { duLieuVanBan } from '#hosomuasam/core/document-data'
 import { type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
 import { banSao } from '#hosomuasam/core/package'
 import { isSettled } from '#hosomuasam/core/settled'
-import { TOI_DA_MOT_LUOT } from '#hosomuasam/core/quotation-reading'
+import { MOST_PER_REQUEST } from '#hosomuasam/core/quotation-reading'
 import { chuanHoaDaKy, thongTinDaKy } from '#hosomuasam/core/signed-reading'
 import {
-  banKyCua,
-  chuaKy,
+  signedCopyOf,
+  missingSignatures,
   isProposed,
   khopLoaiVb,
-  laCuaGoiKhac,
+  isOfOtherPackage,
   nguoiPhaiKy,
   trangThaiBanKy,
 } from '#hosomuasam/core/signed-status'
-import { boNguoiKy, oChuCuaGoi, xepSuaDoi } from '#hosomuasam/core/wording'
+import { withoutSigners, oChuCuaGoi, xepSuaDoi } from '#hosomuasam/core/wording'
 import { layKhuon } from '#hosomuasam/documents/templates'
 import { toast } from '#hosomuasam/messages'
-import { henLuu, luuGoi, S } from '#hosomuasam/page'
-import type { Goi, SignedReading, StoredFile } from '#records/procurement'
+import { henLuu, luuGoi, page } from '#hosomuasam/page'
+import type { ProcurementPackage, SignedReading, StoredFile } from '#records/procurement'
 import { askAi, fileForAi, jsonOf } from '#utils/server/ai-gateway'
 import { sum } from '#utils/numbers'
 import { taiKinhNghiem } from './lessons'
 
-type Words = (goi: Goi) => string
+type Words = (goi: ProcurementPackage) => string
 
 /** The document's words as the app prints them; without its template nothing is compared. */
-export async function chuApp(templateKey: string): Promise<Words> {
+export async function printedWords(templateKey: string): Promise<Words> {
   try {
     const [template, { chuVanBan }] = await Promise.all([layKhuon(templateKey), import('#hosomuasam/documents/fill')])
     return (pack) => chuVanBan(template, duLieuVanBan(pack))
@@ -50,26 +50,26 @@ async function stored({ path, kieu }: StoredFile) {
 
 /** Copies that are being read, by their first file. */
 const reading = new Set<string>()
-export const dangDoc = (path: string | undefined) => !!path && reading.has(path)
+export const isBeingRead = (path: string | undefined) => !!path && reading.has(path)
 
 /** `files`: just uploaded; else the stored ones are read. `auto` takes over at once what the copy says otherwise. */
 export async function phanTichDaKy(template: string, files: Blob[] = [], auto = false): Promise<boolean> {
-  const [pack, id] = [S.goi, S.goiId]
+  const [pack, id] = [page.goi, page.goiId]
   const paper = pack && vanBanCuaGoi(pack).find((one) => one.khuon === template)
-  const copy = paper && banKyCua(pack, template)
+  const copy = paper && signedCopyOf(pack, template)
   const path = copy?.tep[0]?.path
   if (!copy || !path || reading.has(path) || !me.writes) return false
   reading.add(path)
   redraw()
   try {
     const sent = files.length ? files : await Promise.all(copy.tep.map(stored))
-    if (sum(sent.map(({ size }) => size)) > TOI_DA_MOT_LUOT)
+    if (sum(sent.map(({ size }) => size)) > MOST_PER_REQUEST)
       throw new Error('file quá 18 MB — quét nhẹ hơn rồi tải lại bản ký')
-    const words = await chuApp(template)
+    const words = await printedWords(template)
     const printed = words(pack)
     const answer = await askAi({
       app: 'hosomuasam',
-      system: LOI_DAN_BAN_KY,
+      system: SIGNED_COPY_PROMPT,
       text: thongTinDaKy(pack, paper, printed),
       files: await Promise.all(sent.map(fileForAi)),
       json: true,
@@ -77,18 +77,18 @@ export async function phanTichDaKy(template: string, files: Blob[] = [], auto = 
       thinkingBudget: 1024,
     })
     const read = chuanHoaDaKy(jsonOf(answer))
-    if (!S.goi || S.goiId !== id) {
+    if (!page.goi || page.goiId !== id) {
       toast(
         `Đã chuyển sang gói khác khi AI chưa đọc xong bản ký “${paper.ten}” — mở lại gói “${pack.ten_goi}”, bấm 🔍 cạnh bản ký rồi “🔄 Cho AI đọc lại”.`,
         'vang',
       )
       return false
     }
-    if (banKyCua(S.goi, template)?.tep[0]?.path !== path) return false // another copy has taken its place
-    take(S.goi, paper, read, { printed, words, auto })
+    if (signedCopyOf(page.goi, template)?.tep[0]?.path !== path) return false // another copy has taken its place
+    take(page.goi, paper, read, { printed, words, auto })
     void luuGoi().then((saved) => (saved ? taiKinhNghiem() : undefined))
     if (!auto) {
-      const { ma, nhan } = trangThaiBanKy(S.goi, paper)
+      const { ma, nhan } = trangThaiBanKy(page.goi, paper)
       toast(`Đã đọc bản ký “${paper.ten}”: ${nhan}`, ma === 'hop_le' ? '' : 'vang')
     }
     return true
@@ -108,21 +108,26 @@ interface Comparison {
   auto: boolean
 }
 
-function take(pack: Goi, paper: PackageDocument, read: SignedReading, { printed, words, auto }: Comparison) {
-  const copy = banKyCua(pack, paper.khuon)!
+function take(
+  pack: ProcurementPackage,
+  paper: PackageDocument,
+  read: SignedReading,
+  { printed, words, auto }: Comparison,
+) {
+  const copy = signedCopyOf(pack, paper.khuon)!
   copy.ai = read
   // Read again, it stays signed by those who had to sign it then.
-  if (!copy.phai_ky?.length || chuaKy(read, copy.phai_ky).length) copy.phai_ky = nguoiPhaiKy(pack, paper)
+  if (!copy.phai_ky?.length || missingSignatures(read, copy.phai_ky).length) copy.phai_ky = nguoiPhaiKy(pack, paper)
   // A paper of another kind says nothing about this one.
   if (khopLoaiVb(paper, read)) {
     const differences = doiChieuDaKy(pack, paper, read).filter(({ muc }) => muc === 'khac')
-    const isOther = laCuaGoiKhac(pack, read)
+    const isOther = isOfOtherPackage(pack, read)
     const corrected = auto ? pack : banSao(pack)
     const isFree = ({ path = '' }: { path?: string }) => !isSettled(pack, path)
     const proposed = (one: Difference) => isFree(one) && isProposed(pack, paper, one)
     const applied = apMucDaKy(corrected, auto ? differences.filter(proposed) : differences)
     const signers = [...read.nguoi_ky, ...nguoiPhaiKy(pack, paper).map((ten) => ({ ten }))]
-    const wording = isOther ? [] : boNguoiKy(read.sua_doi ?? [], signers)
+    const wording = isOther ? [] : withoutSigners(read.sua_doi ?? [], signers)
     if (wording.length && printed) {
       const oChu = oChuCuaGoi(corrected, oAoCuaGoi(corrected))
       const changes = xepSuaDoi(wording, { chuTruoc: printed, chuSau: words(corrected), oChu })
@@ -141,11 +146,11 @@ function take(pack: Goi, paper: PackageDocument, read: SignedReading, { printed,
 // ---- all of them
 
 let progress = ''
-export const dangDocMoi = () => progress
+export const rereadProgress = () => progress
 
 export async function docLaiMoiBanKy() {
-  const [pack, id] = [S.goi, S.goiId]
-  const documents = pack ? vanBanCuaGoi(pack).filter(({ khuon }) => banKyCua(pack, khuon)) : []
+  const [pack, id] = [page.goi, page.goiId]
+  const documents = pack ? vanBanCuaGoi(pack).filter(({ khuon }) => signedCopyOf(pack, khuon)) : []
   const n = documents.length
   if (!n || progress || !me.writes) return
   const text =
@@ -155,7 +160,7 @@ export async function docLaiMoiBanKy() {
   let done = 0
   try {
     for (const [at, { ma, khuon }] of documents.entries()) {
-      if (S.goiId !== id) return toast('Đã chuyển gói — dừng đọc lại', 'vang')
+      if (page.goiId !== id) return toast('Đã chuyển gói — dừng đọc lại', 'vang')
       progress = `🔄 Đang đọc ${at + 1}/${n}: ${ma}…`
       redraw()
       if (await phanTichDaKy(khuon, [], true)) done++

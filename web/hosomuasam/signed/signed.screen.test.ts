@@ -6,12 +6,12 @@ import { goiMoi } from '#hosomuasam/core/package'
 import { trangThaiBanKy } from '#hosomuasam/core/signed-status'
 import { vanBanCuaGoi } from '#hosomuasam/core/document-sets'
 import { moGoi } from '#hosomuasam/packages/open-package'
-import { luuGoi, openGoi, S } from '#hosomuasam/page'
+import { luuGoi, packageDraft, page } from '#hosomuasam/page'
 import { templateFile } from '#hosomuasam/templates/index'
-import type { Goi, SignedCopy } from '#records/procurement'
+import type { ProcurementPackage, SignedCopy } from '#records/procurement'
 import { publish } from '#utils/modules'
-import { apDungDaKy, moDoiChieu } from './collation-dialog'
-import { htmlGoiYEo, moEoffice, napGoiYEo } from './eoffice'
+import { apDungDaKy, openCollation } from './collation-dialog'
+import { htmlGoiYEo, openEoffice, napGoiYEo } from './eoffice'
 import { moBanKy, taiBanKy, taiTepDaKy, xoaBanKy } from './files'
 import { phanTichDaKy } from './read'
 
@@ -28,7 +28,12 @@ let scripted: (() => void) | undefined
 afterAll(() => scripted?.())
 
 async function begin(more: Record<string, object> = {}) {
-  const pack: Goi = { ...goiMoi(undefined, 'an', '2026-10-01'), _ver: 1, sua_boi: 'an', ten_goi: 'mua máy in' }
+  const pack: ProcurementPackage = {
+    ...goiMoi(undefined, 'an', '2026-10-01'),
+    _ver: 1,
+    sua_boi: 'an',
+    ten_goi: 'mua máy in',
+  }
   const backend = await withBackend(
     {
       'appPermissions/hosomuasam_department_access': { departments: ['kh'] },
@@ -45,7 +50,7 @@ async function begin(more: Record<string, object> = {}) {
   return backend
 }
 afterEach(() => {
-  openGoi.close() // else the next test would be asked what to do with it
+  packageDraft.close() // else the next test would be asked what to do with it
 })
 
 const text = () => document.body.textContent!
@@ -57,11 +62,11 @@ const press = (label: string) =>
     button!.click()
   })
 const file = (name: string, type = 'application/pdf', size = 1) => new File([new Uint8Array(size)], name, { type })
-const copyOf = (template = tm) => S.goi!.da_ky[template] as SignedCopy
+const copyOf = (template = tm) => page.goi!.da_ky[template] as SignedCopy
 const status = () =>
   trangThaiBanKy(
-    S.goi!,
-    vanBanCuaGoi(S.goi!).find(({ khuon }) => khuon === tm)!,
+    page.goi!,
+    vanBanCuaGoi(page.goi!).find(({ khuon }) => khuon === tm)!,
   ).ma
 
 let answer: object = {}
@@ -81,26 +86,26 @@ test('a signed copy is stored, read, compared, applied, replaced and removed', a
     expect(documents.get(`hsms_kinh_nghiem/a_${tm}`)).toMatchObject({ ngay_ky: '2026-10-07', boi: 'an' }),
   )
 
-  moDoiChieu(tm)
+  openCollation(tm)
   await press('Áp dụng mục đã tích')
-  expect([S.goi!.ngay.tm, S.goi!.tm.han, status()]).toEqual(['2026-10-07', '2026-10-12', 'hop_le'])
+  expect([page.goi!.ngay.tm, page.goi!.tm.han, status()]).toEqual(['2026-10-07', '2026-10-12', 'hop_le'])
   expect(text()).toContain('Đã sửa 2 mục theo bản ký. Văn bản tiếp theo tải ra sẽ theo bản ký.')
   await press('↩ Hoàn tác')
-  expect([S.goi!.ngay.tm, status()]).toEqual([undefined, 'lech'])
+  expect([page.goi!.ngay.tm, status()]).toEqual([undefined, 'lech'])
   apDungDaKy(tm, [])
   expect(text()).toContain('Chưa tích mục nào')
   expect(await phanTichDaKy(tm, [], true)).toBe(true)
-  expect([S.goi!.ngay.tm, status()]).toEqual(['2026-10-07', 'hop_le'])
+  expect([page.goi!.ngay.tm, status()]).toEqual(['2026-10-07', 'hop_le'])
 
   // What a later signed copy has corrected since stays.
   const hd = '12-hop-dong'
   const change = { path: 'tm.han', nhan: '', app: '', ky: '', gt: '2026-10-20', cu: null }
-  S.goi!.da_ky[hd] = { ...copyOf(), ap_dung: { ds: [change] } }
-  S.goi!.tm.han = '2026-10-20'
-  S.goi!.nguoi_ky.tgd.ten = 'Lý Thị Thanh Tâm' // signs what follows
+  page.goi!.da_ky[hd] = { ...copyOf(), ap_dung: { ds: [change] } }
+  page.goi!.tm.han = '2026-10-20'
+  page.goi!.nguoi_ky.tgd.ten = 'Lý Thị Thanh Tâm' // signs what follows
   expect(await phanTichDaKy(tm, [], true)).toBe(true)
-  expect([S.goi!.tm.han, status()]).toEqual(['2026-10-20', 'hop_le'])
-  delete S.goi!.da_ky[hd]
+  expect([page.goi!.tm.han, status()]).toEqual(['2026-10-20', 'hop_le'])
+  delete page.goi!.da_ky[hd]
 
   // The old file stays as long as the stored package names it.
   const { path } = copyOf().tep[0]!
@@ -108,11 +113,11 @@ test('a signed copy is stored, read, compared, applied, replaced and removed', a
   await press('Thay bản ký')
   expect(await replacing).toBe(true)
   await vi.waitFor(() => expect(files.find(path)).toBeNull())
-  expect(documents.get<Goi>('hsms_goi/a')!.da_ky[tm]).toMatchObject({
+  expect(documents.get<ProcurementPackage>('hsms_goi/a')!.da_ky[tm]).toMatchObject({
     tep: [{ ten: 'mới.pdf' }, { ten: 'trang 2.jpg' }],
   })
   // Also once its procedure asks for no such paper any more.
-  expect((await taiTepDaKy({ ...S.goi!, hinh_thuc: 'duoi_50' })).map(({ ten }) => ten)).toEqual([
+  expect((await taiTepDaKy({ ...page.goi!, hinh_thuc: 'duoi_50' })).map(({ ten }) => ten)).toEqual([
     'Da ky/02 - Thư mời báo giá (1).pdf',
     'Da ky/02 - Thư mời báo giá (2).jpg',
   ])
@@ -124,7 +129,7 @@ test('a signed copy is stored, read, compared, applied, replaced and removed', a
   xoaBanKy(tm)
   await press('Gỡ bản ký')
   await vi.waitFor(() => expect(files.find(last!.path)).toBeNull())
-  expect(documents.get<Goi>('hsms_goi/a')!.da_ky).toEqual({})
+  expect(documents.get<ProcurementPackage>('hsms_goi/a')!.da_ky).toEqual({})
 })
 
 test('a paper of another kind corrects nothing; what comes for another package is dropped', async () => {
@@ -133,12 +138,12 @@ test('a paper of another kind corrects nothing; what comes for another package i
   await taiBanKy(tm, [file('a.pdf')])
   await vi.waitFor(() => expect(status()).toBe('sai_loai'))
   await phanTichDaKy(tm, [], true)
-  expect(S.goi!.ngay.tm).toBeUndefined()
+  expect(page.goi!.ngay.tm).toBeUndefined()
   await luuGoi()
   const storing = taiBanKy('01-giay-de-nghi', [file('a.pdf')])
   await moGoi('b')
   expect(await storing).toBe(false)
-  expect([S.goiId, S.goi!.da_ky]).toEqual(['b', {}])
+  expect([page.goiId, page.goi!.da_ky]).toEqual(['b', {}])
 })
 
 test('a signed copy that comes after the payment changes what is still open, and no more', async () => {
@@ -149,8 +154,8 @@ test('a signed copy that comes after the payment changes what is still open, and
   const change = { path: 'hd.tg', nhan: '', app: '', ky: '', gt: 15, cu: 20 }
   copyOf().ap_dung = { ds: [change] }
   copyOf().ai!.sua_doi_xem = [{ cu: 'mua máy in', moi: 'mua máy in màu' }]
-  S.goi!.thanh_toan = { xong: true }
-  moDoiChieu(tm)
+  page.goi!.thanh_toan = { xong: true }
+  openCollation(tm)
   await press('↩ Hoàn tác')
   await press('Sửa câu chữ đã tích')
   await vi.waitFor(() => expect(text()).toContain('Giữ nguyên: gói đã thanh toán xong'))
@@ -183,7 +188,7 @@ test('letters of the e-office: searched once, taken as signed copies, or away', 
   answer = signed
   await napGoiYEo()
   expect(JSON.stringify(htmlGoiYEo(tm))).toContain('Đã phát hành')
-  moEoffice(tm)
+  openEoffice(tm)
   await press('Lấy bản ký')
   await vi.waitFor(() =>
     expect(copyOf()).toMatchObject({ eoffice: { id: '1' }, tep: [{ ten: 'Thư mời báo giá mua máy in.pdf' }] }),

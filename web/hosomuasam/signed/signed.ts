@@ -1,28 +1,28 @@
 // Signed copies in the editor: their cells, their buttons, their part in checks, progress and downloads.
 import { redraw } from '#components/screens'
-import { kiemThem } from '#hosomuasam/checks/checks'
+import { furtherChecks } from '#hosomuasam/checks/checks'
 import {
-  kiemDuToanDaKy,
+  checkSignedEstimate,
   kiemHanBanKy,
-  kiemHopDongDaKy,
-  kiemKetQuaDaKy,
-  kiemSoDaKy,
+  checkSignedContract,
+  checkSignedResult,
+  checkSignedNumbers,
 } from '#hosomuasam/core/signed-status'
-import { tepKemBo } from '#hosomuasam/documents/download'
+import { furtherFiles } from '#hosomuasam/documents/download'
 import { parts } from '#hosomuasam/editor/parts'
 import { on } from '#hosomuasam/events'
-import { oBanKy, veBanKyChung } from './cell'
-import { moEoffice } from './eoffice'
+import { signedCopyCell, signedCopiesHead } from './cell'
+import { openEoffice } from './eoffice'
 import { moBanKy, taiBanKy, taiTepDaKy, xoaBanKy, xuatBoDaKy } from './files'
 import { taiKinhNghiem } from './lessons'
 import { docLaiMoiBanKy } from './read'
-import { trangThaiDaBiet } from './status'
+import { knownStatus } from './status'
 
-parts.daKyHopLe = (pack, paper) => trangThaiDaBiet(pack, paper).ma === 'hop_le'
-parts.oBanKy = oBanKy
-parts.veBanKyChung = veBanKyChung
-kiemThem.push(kiemHanBanKy, kiemSoDaKy, kiemDuToanDaKy, kiemKetQuaDaKy, kiemHopDongDaKy)
-tepKemBo.push(taiTepDaKy)
+parts.daKyHopLe = (pack, paper) => knownStatus(pack, paper).ma === 'hop_le'
+parts.oBanKy = signedCopyCell
+parts.veBanKyChung = signedCopiesHead
+furtherChecks.push(kiemHanBanKy, checkSignedNumbers, checkSignedEstimate, checkSignedResult, checkSignedContract)
+furtherFiles.push(taiTepDaKy)
 
 /** Of the document whose upload was asked for. */
 let kyKhuon = ''
@@ -45,10 +45,10 @@ on<HTMLInputElement>('change', '#tepDaKy', (field) => {
   field.value = '' // the same file can be chosen again
   void taiBanKy(kyKhuon, files)
 })
-on('click', '[data-ky-eoffice]', ({ dataset }) => moEoffice(dataset.kyEoffice!, dataset.tim))
+on('click', '[data-ky-eoffice]', ({ dataset }) => openEoffice(dataset.kyEoffice!, dataset.tim))
 on('click', '[data-ky-mo]', ({ dataset }) => moBanKy(dataset.kyMo!))
 on('click', '[data-ky-go]', ({ dataset }) => xoaBanKy(dataset.kyGo!))
-on('click', '[data-ky-xem]', async ({ dataset }) => (await import('./collation-dialog')).moDoiChieu(dataset.kyXem!))
+on('click', '[data-ky-xem]', async ({ dataset }) => (await import('./collation-dialog')).openCollation(dataset.kyXem!))
 on('click', '#btnDocLaiBanKy', docLaiMoiBanKy)
 on('click', '#btnGhepDaKy', xuatBoDaKy)
 

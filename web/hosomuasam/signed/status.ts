@@ -2,9 +2,9 @@
 import { type DocumentData, duLieuVanBan } from '#hosomuasam/core/document-data'
 import type { PackageDocument } from '#hosomuasam/core/document-sets'
 import { goiMoi } from '#hosomuasam/core/package'
-import { banKyCua, type SignedStatus, trangThaiBanKy } from '#hosomuasam/core/signed-status'
-import { S } from '#hosomuasam/page'
-import type { Goi } from '#records/procurement'
+import { signedCopyOf, type SignedStatus, trangThaiBanKy } from '#hosomuasam/core/signed-status'
+import { page } from '#hosomuasam/page'
+import type { ProcurementPackage } from '#records/procurement'
 
 type Known = WeakMap<object, { data?: DocumentData; status: Record<string, SignedStatus> }>
 /** Packages of the list do not change: each save brings a new one. */
@@ -12,8 +12,8 @@ const listed: Known = new WeakMap()
 /** The open one changes in place: known while one picture is drawn. */
 let drawn: Known | undefined
 
-function known({ da_ky }: Goi): Known {
-  if (da_ky !== S.goi?.da_ky) return listed
+function known({ da_ky }: ProcurementPackage): Known {
+  if (da_ky !== page.goi?.da_ky) return listed
   if (!drawn) {
     drawn = new WeakMap()
     queueMicrotask(() => (drawn = undefined))
@@ -21,12 +21,12 @@ function known({ da_ky }: Goi): Known {
   return drawn
 }
 
-export function trangThaiDaBiet(pack: Goi, paper: PackageDocument): SignedStatus {
-  if (!banKyCua(pack, paper.khuon)) return trangThaiBanKy(pack, paper)
+export function knownStatus(pack: ProcurementPackage, paper: PackageDocument): SignedStatus {
+  if (!signedCopyOf(pack, paper.khuon)) return trangThaiBanKy(pack, paper)
   const all = known(pack)
   const own = all.get(pack.da_ky) ?? { status: {} }
   all.set(pack.da_ky, own)
   // Packages of the list may have been stored before a field existed.
-  const whole = () => (all === listed ? { ...goiMoi(S.cauHinh), ...pack } : pack)
+  const whole = () => (all === listed ? { ...goiMoi(page.cauHinh), ...pack } : pack)
   return (own.status[paper.khuon] ??= trangThaiBanKy(whole(), paper, () => (own.data ??= duLieuVanBan(whole()))))
 }

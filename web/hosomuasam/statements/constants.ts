@@ -15,8 +15,8 @@ export const LOAI_TY_GIA: Record<RateKind, string> = {
   ban: 'Bán',
 }
 
-export const ghiChuTyGia = (kind: RateKind) =>
+export const rateNote = (kind: RateKind) =>
   `Tỷ giá USD - VND lấy từ giá ${kind === 'ban' ? 'bán' : 'mua'} USD của ngân hàng Vietcombank tại thời điểm thanh toán`
 
 /** Offered for a line; any other code can be typed. */
-export const TIEN_TE = ['USD', 'VND', 'EUR', 'SGD', 'GBP', 'JPY', 'AUD', 'THB', 'CNY']
+export const CURRENCIES = ['USD', 'VND', 'EUR', 'SGD', 'GBP', 'JPY', 'AUD', 'THB', 'CNY']

@@ -1,8 +1,8 @@
 // A statement on paper: the Excel sheet for signature, its vouchers as a ZIP, and as one PDF.
 import { reasonOf } from '#utils/reason'
-import { ddmm } from '#hosomuasam/core/dates'
-import { so } from '#hosomuasam/core/numbers'
-import { ghepPdf, nutBan } from '#hosomuasam/documents/merge-pdf'
+import { dayFirst } from '#hosomuasam/core/dates'
+import { asNumber } from '#hosomuasam/core/numbers'
+import { ghepPdf, whileButtonBusy } from '#hosomuasam/documents/merge-pdf'
 import { toast } from '#hosomuasam/messages'
 import type { Statement, StatementLine } from '#records/payment-statements'
 import { getBytes, ref, storage } from '#utils/server/files'
@@ -10,19 +10,19 @@ import { savePdf } from '#utils/papers/pdf-changing'
 import { saveFile } from '#utils/papers/save-file'
 import { fileName, freeName } from '#utils/text'
 import { settings } from '#utils/settings'
-import { tenBk, thuTuTepBk, tienTe, tinhBangKe } from './core/statement'
-import { bkMoiNhat } from './statements'
+import { tenBk, thuTuTepBk, currencyOf, tinhBangKe } from './core/statement'
+import { latestStatement } from './statements'
 
 const tenTepBk = (statement: Statement) => fileName(tenBk(statement))
 
 function trangBangKe(statement: Statement) {
   const { dong, tong } = tinhBangKe(statement)
-  const foreign = new Set(dong.map(tienTe).filter((code) => code !== 'VND'))
+  const foreign = new Set(dong.map(currencyOf).filter((code) => code !== 'VND'))
   const cur = foreign.size === 1 ? [...foreign][0] : 'ngoại tệ'
-  const charged = dong.some((line) => so(line.vnd_sao_ke) > 0)
-  const open = dong.filter((line) => so(line.so_tien) && !line.vnd).map(({ stt }) => stt)
+  const charged = dong.some((line) => asNumber(line.vnd_sao_ke) > 0)
+  const open = dong.filter((line) => asNumber(line.so_tien) && !line.vnd).map(({ stt }) => stt)
   const rateOf = (line: StatementLine) =>
-    tienTe(line) === 'VND' || so(line.vnd_sao_ke) > 0 ? '' : so(line.ty_gia) || ''
+    currencyOf(line) === 'VND' || asNumber(line.vnd_sao_ke) > 0 ? '' : asNumber(line.ty_gia) || ''
   // Rounded, 174,07 đ for a yen would no longer give the amount beside it.
   const exact = dong.some((line) => !Number.isInteger(Number(rateOf(line))))
   return {
@@ -41,8 +41,8 @@ function trangBangKe(statement: Statement) {
       { ten: 'VNĐ', rong: 14, kieu: 'so' },
     ],
     dong: dong.map((line) => {
-      const foreignAmount = tienTe(line) === 'VND' ? '' : so(line.so_tien) || ''
-      return [line.stt, line.nguoi || '', ddmm(line.ngay_tt), foreignAmount, rateOf(line), line.vnd || '']
+      const foreignAmount = currencyOf(line) === 'VND' ? '' : asNumber(line.so_tien) || ''
+      return [line.stt, line.nguoi || '', dayFirst(line.ngay_tt), foreignAmount, rateOf(line), line.vnd || '']
     }),
     tong: { nhan: 'Tổng', gia: ['', '', '', '', '', tong] },
     ghiChu: [
@@ -63,7 +63,7 @@ const failed = (what: string) => (error: unknown) => {
 
 export async function xuatExcelBk() {
   try {
-    const [statement, { BaoCaoExcel }] = await Promise.all([bkMoiNhat(), import('#utils/papers/excel-report')])
+    const [statement, { BaoCaoExcel }] = await Promise.all([latestStatement(), import('#utils/papers/excel-report')])
     await BaoCaoExcel.xuat({ tenTep: `Bang ke ${tenTepBk(statement)}.xlsx`, ...trangBangKe(statement) })
   } catch (error) {
     failed('Không xuất được Excel')(error)
@@ -72,7 +72,7 @@ export async function xuatExcelBk() {
 
 /** The statement as it is stored now; undefined, and said so, when it has no vouchers. */
 async function withVouchers() {
-  const statement = await bkMoiNhat()
+  const statement = await latestStatement()
   if (statement.tep.length) return statement
   toast('Bảng kê chưa có file chứng từ', 'loi')
   return undefined
@@ -103,7 +103,7 @@ export async function xuatZipBk() {
 }
 
 export const xuatPdfGopBk = (button: HTMLButtonElement) =>
-  nutBan(button, async () => {
+  whileButtonBusy(button, async () => {
     const statement = await withVouchers()
     if (!statement) return
     const { ra, bo } = await ghepPdf(thuTuTepBk(statement), button)

@@ -4,9 +4,9 @@ import { type Choice, choices } from '#components/choices'
 import { ask } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/fields/unless-typed'
-import { ddmm, docNgayGanNhat } from '#hosomuasam/core/dates'
+import { dayFirst, docNgayGanNhat } from '#hosomuasam/core/dates'
 import { dinhDangSo } from '#hosomuasam/core/numbers'
-import { ghiVao } from '#hosomuasam/core/package'
+import { setAtPath } from '#hosomuasam/core/package'
 import { amountSoFar, settleAmount } from '#hosomuasam/typed-amounts'
 import { on } from '#hosomuasam/events'
 import { toast } from '#hosomuasam/messages'
@@ -15,9 +15,9 @@ import { PAPER_DAY } from '#records/procurement-held'
 import { faultOf } from '#utils/documents/declared'
 import { fieldAt } from '#utils/documents/field-at'
 import { me } from '#utils/me'
-import { doiLoaiTyGia, doiNgayTien, tachDs } from './core/statement'
+import { changeRateKind, changeDayOrCurrency, splitList } from './core/statement'
 import { ganNguoiTheoThe } from './core/vouchers'
-import { B, henLuuBk } from './statements'
+import { statementPage, henLuuBk } from './statements'
 
 /** "ds": a list, shown with commas; "ma": a code in capitals; "nguoi": a payer's name, which lines point to. */
 type Kind = 'text' | 'so' | 'ngay' | 'ds' | 'ma' | 'nguoi'
@@ -33,10 +33,10 @@ interface Options {
 }
 
 function shown(path: string, kind: Kind) {
-  const value = fieldAt(B.bk, path) ?? ''
+  const value = fieldAt(statementPage.bk, path) ?? ''
   if (value === '') return ''
   if (kind === 'so') return dinhDangSo(value)
-  if (kind === 'ngay') return ddmm(String(value))
+  if (kind === 'ngay') return dayFirst(String(value))
   return Array.isArray(value) ? value.join(', ') : String(value)
 }
 
@@ -55,7 +55,7 @@ export const oBk = (path: string, kind: Kind = 'text', { name, id, placeholder, 
     .value=${unlessTyped(shown(path, kind))}
   />`
 
-export const chonBk = (path: string, items: Choice[], { name, id, small }: Options = {}) =>
+export const statementSelect = (path: string, items: Choice[], { name, id, small }: Options = {}) =>
   html`<select
     class=${small ? 'form-select form-select-sm' : 'form-select'}
     id=${id ?? nothing}
@@ -63,15 +63,15 @@ export const chonBk = (path: string, items: Choice[], { name, id, small }: Optio
     aria-label=${name ?? nothing}
     ?disabled=${!me.writes}
   >
-    ${choices(items, String(fieldAt(B.bk, path) ?? ''))}
+    ${choices(items, String(fieldAt(statementPage.bk, path) ?? ''))}
   </select>`
 
 function take(path: string, value: unknown) {
-  const statement = B.bk!
+  const statement = statementPage.bk!
   const line = statement.dong[Number(/^dong\.(\d+)\.(?:ngay_tt|tien_te)$/.exec(path)?.[1])]
-  const write = () => ghiVao(statement, path, value)
-  if (line) doiNgayTien(statement, line, write)
-  else if (path === 'loai_ty_gia') doiLoaiTyGia(statement, write)
+  const write = () => setAtPath(statement, path, value)
+  if (line) changeDayOrCurrency(statement, line, write)
+  else if (path === 'loai_ty_gia') changeRateKind(statement, write)
   else write()
   henLuuBk()
   redraw()
@@ -81,25 +81,25 @@ type Field = HTMLInputElement | HTMLSelectElement
 
 on<Field>('input', '[data-bk]', (field) => {
   const { bk: path, kieu } = field.dataset
-  if (!B.bk || !me.writes || field instanceof HTMLSelectElement || field.type === 'checkbox') return
+  if (!statementPage.bk || !me.writes || field instanceof HTMLSelectElement || field.type === 'checkbox') return
   if (kieu === 'ngay') return field.classList.remove('is-invalid') // taken when the field is left
   if (kieu === 'nguoi') return // the same
   const { value } = field
-  if (kieu === 'so') return take(path!, amountSoFar(field, fieldAt(B.bk, path!)))
-  if (kieu === 'ds') take(path!, tachDs(value, /,/))
+  if (kieu === 'so') return take(path!, amountSoFar(field, fieldAt(statementPage.bk, path!)))
+  if (kieu === 'ds') take(path!, splitList(value, /,/))
   else take(path!, kieu === 'ma' ? value.trim().toUpperCase() : value)
 })
 
 on<Field>('change', '[data-bk]', (field) => {
   const { bk: path, kieu } = field.dataset
-  if (!B.bk || !me.writes) return
+  if (!statementPage.bk || !me.writes) return
   if (field instanceof HTMLSelectElement) return take(path!, field.value)
   if (field.type === 'checkbox') return take(path!, field.checked)
   if (kieu === 'nguoi') return rename(field, path!, field.value.trim())
-  const statement = B.bk
+  const statement = statementPage.bk
   if (kieu === 'so')
     settleAmount(field, (stored) => {
-      if (B.bk !== statement) return
+      if (statementPage.bk !== statement) return
       take(path!, stored)
       field.value = shown(path!, 'so')
       field.focus()
@@ -113,20 +113,20 @@ on<Field>('change', '[data-bk]', (field) => {
     field.classList.add('is-invalid')
     return toast(fault?.text ?? `“${field.value}” không phải ngày hợp lệ — gõ kiểu 05/10/2026 hoặc 5/10`, 'loi')
   }
-  field.value = ddmm(day)
+  field.value = dayFirst(day)
   take(path!, day)
 })
 
 /** Lines that a payer's card has paid, and that have no payer yet. */
 function giveLines() {
-  if (!ganNguoiTheoThe(B.bk!)) return
+  if (!ganNguoiTheoThe(statementPage.bk!)) return
   henLuuBk()
   redraw()
 }
 
 /** The lines of a payer go with the name. Two of one name would be paid together, to the account of the first. */
 function rename(field: Field, path: string, name: string) {
-  const statement = B.bk!
+  const statement = statementPage.bk!
   const before = String(fieldAt(statement, path) ?? '')
   if (name && name !== before && statement.nguoi.some(({ ten }) => ten === name)) {
     field.value = before
@@ -144,29 +144,29 @@ function rename(field: Field, path: string, name: string) {
 }
 
 /** Changes the open statement by a button. */
-export const nutBk = (selector: string, change: (bk: Statement, at: number) => void) =>
+export const onStatementButton = (selector: string, change: (bk: Statement, at: number) => void) =>
   on('click', selector, ({ dataset }) => {
-    if (!B.bk || !me.writes) return
-    change(B.bk, Number(dataset.at))
+    if (!statementPage.bk || !me.writes) return
+    change(statementPage.bk, Number(dataset.at))
     henLuuBk()
     redraw()
   })
 
 /** Takes a row out of the open statement: one tap beside it would else lose what was typed there. `said`: what it holds. */
-export const boHangBk = <Row>(
+export const onRemoveRow = <Row>(
   selector: string,
   rowsOf: (bk: Statement) => Row[],
   said: (row: Row) => string,
   gone?: (bk: Statement, row: Row) => void,
 ) =>
   on('click', selector, async ({ dataset, title }) => {
-    const { bk } = B
+    const { bk } = statementPage
     const row = bk && rowsOf(bk)[Number(dataset.at)]
     if (!row || !me.writes) return
     const text = said(row)
     if (text && !(await ask({ title: `${title}?`, text, yes: title, no: 'Giữ lại', danger: true }))) return
     const at = rowsOf(bk).indexOf(row)
-    if (B.bk !== bk || at < 0) return
+    if (statementPage.bk !== bk || at < 0) return
     rowsOf(bk).splice(at, 1)
     gone?.(bk, row)
     henLuuBk()

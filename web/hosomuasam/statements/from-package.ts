@@ -3,12 +3,12 @@ import { html, nothing } from 'lit-html'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { nutBan } from '#hosomuasam/documents/merge-pdf'
+import { whileButtonBusy } from '#hosomuasam/documents/merge-pdf'
 import { on } from '#hosomuasam/events'
-import { hop, toast } from '#hosomuasam/messages'
-import { taiGoiMoiSua } from '#hosomuasam/packages/lists'
-import { dongGoi } from '#hosomuasam/packages/open-package'
-import { luuGoi, S } from '#hosomuasam/page'
+import { showDialog, toast } from '#hosomuasam/messages'
+import { loadLatestChanges } from '#hosomuasam/packages/lists'
+import { closePackage } from '#hosomuasam/packages/open-package'
+import { luuGoi, page } from '#hosomuasam/page'
 import { C_GOI } from '#records/procurement'
 import { today } from '#utils/dates'
 import { db, doc, increment, serverTimestamp, updateDoc } from '#utils/db'
@@ -16,10 +16,10 @@ import { getBytes, ref, storage } from '#utils/server/files'
 import { dauHieuDinhKy, thangCuaGoi } from './core/periodic'
 import { tenBk } from './core/statement'
 import { docChungTuBk } from './read-vouchers'
-import { B, taiDsBk, taoBangKe } from './statements'
+import { statementPage, taiDsBk, taoBangKe } from './statements'
 
 export function veCanhDinhKy() {
-  const signs = S.goi ? dauHieuDinhKy(S.goi) : []
+  const signs = page.goi ? dauHieuDinhKy(page.goi) : []
   if (!signs.length) return nothing
   return html`<div class="alert alert-warning" role="alert">
     <h3 class="h5">🧾 Hồ sơ này là THANH TOÁN CHI PHÍ ĐỊNH KỲ — không làm theo quy trình mua sắm</h3>
@@ -32,7 +32,7 @@ export function veCanhDinhKy() {
       me.writes
         ? html`<button type="button" class="btn btn-primary" id="btnSangBangKe">
               → Tạo bộ hồ sơ thanh toán định kỳ</button
-            >${S.goi!.tep_bg?.length ? ' (mang theo các file đã tải)' : ''}`
+            >${page.goi!.tep_bg?.length ? ' (mang theo các file đã tải)' : ''}`
         : nothing
     }
   </div>`
@@ -51,25 +51,25 @@ async function filesOf(stored: { ten: string; path: string; kieu?: string }[]) {
 }
 
 export const chuyenSangBangKe = (button: HTMLButtonElement) =>
-  nutBan(button, async () => {
-    const { goi, goiId: id } = S
+  whileButtonBusy(button, async () => {
+    const { goi, goiId: id } = page
     if (!goi || !me.writes) return
     if (!(await luuGoi())) throw new Error('gói còn thay đổi chưa lưu được')
     const ten = goi.ten_goi.trim()
     const all = goi.tep_bg ?? []
     const stored = all.filter((file, at) => all.findIndex((one) => one.ten === file.ten) === at)
     await taiDsBk()
-    const before = B.bk
+    const before = statementPage.bk
     await taoBangKe({ thang: thangCuaGoi(goi, today()), ten })
-    if (!B.bk || B.bk === before) return // the person stayed with an unsaved one
-    S.xem = 'bangke'
+    if (!statementPage.bk || statementPage.bk === before) return // the person stayed with an unsaved one
+    page.xem = 'bangke'
     redraw()
     scrollTo(0, 0)
-    const name = tenBk(B.bk)
+    const name = tenBk(statementPage.bk)
     const files = await filesOf(stored)
     if (files.length) await docChungTuBk(files)
-    const brought = B.bk.tep.length
-    hop(
+    const brought = statementPage.bk.tep.length
+    showDialog(
       'Đã chuyển sang Bảng kê',
       html`<p>
           Hồ sơ đang ở bộ 🧾 ${name}${brought ? ` — đã mang ${brought} file sang` : ''}. Kiểm người thanh toán, chủ
@@ -96,10 +96,10 @@ async function xoaGoiNham(id: string) {
       sua_boi: me.id,
       sua_boi_ten: me.name,
     })
-    const { xem } = S
-    if (S.goiId === id) dongGoi()
-    S.xem = xem
-    await taiGoiMoiSua().catch(console.error)
+    const { xem } = page
+    if (page.goiId === id) closePackage()
+    page.xem = xem
+    await loadLatestChanges().catch(console.error)
     redraw()
     toast('Đã xoá gói lập nhầm')
   } catch (error) {

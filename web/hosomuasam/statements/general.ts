@@ -8,9 +8,9 @@ import { LOAI_TY_GIA } from '#hosomuasam/statements/constants'
 import type { Statement } from '#records/payment-statements'
 import { newCode } from '#utils/codes'
 import { me } from '#utils/me'
-import { nguoiMoi } from './core/clean-up'
-import { boHangBk, chonBk, nutBk, oBk } from './fields'
-import { B, henLuuBk } from './statements'
+import { newPayer } from './core/clean-up'
+import { onRemoveRow, statementSelect, onStatementButton, oBk } from './fields'
+import { statementPage, henLuuBk } from './statements'
 
 const removes = (attribute: 'ct' | 'nguoi', at: number, name: string) =>
   me.writes
@@ -29,11 +29,11 @@ const removes = (attribute: 'ct' | 'nguoi', at: number, name: string) =>
       </td>`
     : nothing
 
-export function veChung(statement: Statement) {
+export function statementGeneral(statement: Statement) {
   const payers = statement.nguoi.map(({ ten }) => ten).filter(Boolean)
   const month = (chosen: string) => {
-    if (!chosen || !B.bk) return
-    B.bk.thang = chosen
+    if (!chosen || !statementPage.bk) return
+    statementPage.bk.thang = chosen
     henLuuBk()
     redraw()
   }
@@ -48,7 +48,7 @@ export function veChung(statement: Statement) {
       </div>
       <div class="col-6 col-md-2">
         <label class="form-label" for="bk_loai">Loại tỷ giá</label>
-        ${chonBk(
+        ${statementSelect(
           'loai_ty_gia',
           Object.entries(LOAI_TY_GIA).map(([value, label]) => ({ value, label })),
           { id: 'bk_loai' },
@@ -143,7 +143,7 @@ export function veChung(statement: Statement) {
           ${
             statement.gop_mot_nguoi
               ? html`<div class="flex-fill">
-                  ${chonBk('nguoi_nhan_gop', [{ value: '', label: '(chọn người nhận)' }, ...payers.map((value) => ({ value, label: value }))], { name: 'Người nhận' })}
+                  ${statementSelect('nguoi_nhan_gop', [{ value: '', label: '(chọn người nhận)' }, ...payers.map((value) => ({ value, label: value }))], { name: 'Người nhận' })}
                 </div>`
               : nothing
           }
@@ -158,14 +158,16 @@ const addButton = (id: string, label: string) =>
     ? html`<button type="button" class="btn btn-outline-secondary btn-sm mt-2" id=${id}>${label}</button>`
     : nothing
 
-nutBk('#btnBkCt', ({ chu_truong }) => chu_truong.push({ id: newCode(), ten: '', can_cu: '', ncc_khop: '', nguoi: [] }))
-nutBk('#btnBkNguoi', ({ nguoi }) => nguoi.push(nguoiMoi()))
-boHangBk(
+onStatementButton('#btnBkCt', ({ chu_truong }) =>
+  chu_truong.push({ id: newCode(), ten: '', can_cu: '', ncc_khop: '', nguoi: [] }),
+)
+onStatementButton('#btnBkNguoi', ({ nguoi }) => nguoi.push(newPayer()))
+onRemoveRow(
   '[data-bk-bo-ct]',
   ({ chu_truong }) => chu_truong,
   ({ ten, can_cu }) => [ten, can_cu].filter(Boolean).join(' · '),
 )
-boHangBk(
+onRemoveRow(
   '[data-bk-bo-nguoi]',
   ({ nguoi }) => nguoi,
   ({ ten, the4, tk, nh }) => [ten, the4, tk, nh].filter(Boolean).join(' · '),

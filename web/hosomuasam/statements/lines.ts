@@ -3,21 +3,21 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { suggestions } from '#components/choices'
 import { redraw } from '#components/screens'
-import { ddmm } from '#hosomuasam/core/dates'
-import { dinhDangSo, lamTron, so } from '#hosomuasam/core/numbers'
+import { dayFirst } from '#hosomuasam/core/dates'
+import { dinhDangSo, lamTron, asNumber } from '#hosomuasam/core/numbers'
 import { on } from '#hosomuasam/events'
-import { TIEN_TE } from '#hosomuasam/statements/constants'
+import { CURRENCIES } from '#hosomuasam/statements/constants'
 import type { Statement, StatementLine } from '#records/payment-statements'
 import { me } from '#utils/me'
-import { chuTruongCua, tienTe, tinhBangKe, tyGiaGoiY, vndDong } from './core/statement'
-import { chonBk, oBk } from './fields'
-import { B, henLuuBk } from './statements'
+import { chuTruongCua, currencyOf, tinhBangKe, tyGiaGoiY, vndDong } from './core/statement'
+import { statementSelect, oBk } from './fields'
+import { statementPage, henLuuBk } from './statements'
 
-export function veDong(statement: Statement) {
+export function statementLines(statement: Statement) {
   if (!statement.dong.length)
     return html`<p class="px-3">Chưa có dòng nào: đọc chứng từ ở trên, hoặc thêm dòng rồi tự gõ.</p>`
   const invented = Object.values(statement.vcb).some(({ mau }) => mau)
-  return html`<datalist id="bkTienTe">${suggestions(TIEN_TE)}</datalist>
+  return html`<datalist id="bkTienTe">${suggestions(CURRENCIES)}</datalist>
     <div class="k-scroll">
       <table class="table k-table k-edit k-stack">
         <thead>
@@ -96,12 +96,12 @@ function row(statement: Statement, line: StatementLine, at: number) {
     </td>
     <td class="k-num" data-label="VNĐ" id="bkVnd${at}">${vnd ? dinhDangSo(lamTron(vnd)) : '—'}</td>
     <td data-label="Người thanh toán, chủ trương" style="min-width:12rem">
-      ${chonBk(
+      ${statementSelect(
         `dong.${at}.nguoi`,
         [{ value: '', label: '(chưa chọn người)' }, ...[...names].map((value) => ({ value, label: value }))],
         { name: `Người thanh toán, dòng ${at + 1}`, small },
       )}
-      ${chonBk(`dong.${at}.ct`, policies, { name: `Chủ trương, dòng ${at + 1}`, small })}
+      ${statementSelect(`dong.${at}.ct`, policies, { name: `Chủ trương, dòng ${at + 1}`, small })}
     </td>
     ${
       me.writes
@@ -124,15 +124,15 @@ function row(statement: Statement, line: StatementLine, at: number) {
 
 /** Beside the typed rate: does it agree with the bank's? */
 function rate(statement: Statement, line: StatementLine, at: number) {
-  if (tienTe(line) === 'VND') return nothing
+  if (currencyOf(line) === 'VND') return nothing
   const suggested = tyGiaGoiY(statement, line)
   if (!suggested) return line.ngay_tt ? html`<div class="small text-secondary">chưa tra VCB</div>` : nothing
-  if (so(line.ty_gia) === suggested) return html`<div class="small text-success">✓ khớp VCB</div>`
+  if (asNumber(line.ty_gia) === suggested) return html`<div class="small text-success">✓ khớp VCB</div>`
   return html`<button
     type="button"
     class="btn btn-link btn-sm p-0 m-0 d-block"
     data-bk-ap-tg=${at}
-    title="Điền tỷ giá Vietcombank ngày ${ddmm(line.ngay_tt)}"
+    title="Điền tỷ giá Vietcombank ngày ${dayFirst(line.ngay_tt)}"
     ?disabled=${!me.writes}
   >
     VCB: ${dinhDangSo(suggested)} ↵
@@ -140,9 +140,9 @@ function rate(statement: Statement, line: StatementLine, at: number) {
 }
 
 on('click', '[data-bk-ap-tg]', ({ dataset }) => {
-  const line = B.bk?.dong[Number(dataset.bkApTg)]
+  const line = statementPage.bk?.dong[Number(dataset.bkApTg)]
   if (!line || !me.writes) return
-  line.ty_gia = tyGiaGoiY(B.bk!, line)
+  line.ty_gia = tyGiaGoiY(statementPage.bk!, line)
   henLuuBk()
   redraw()
 })

@@ -8,17 +8,17 @@ import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { lamTron } from '#hosomuasam/core/numbers'
 import { on } from '#hosomuasam/events'
-import { hop, toast } from '#hosomuasam/messages'
-import { S } from '#hosomuasam/page'
+import { showDialog, toast } from '#hosomuasam/messages'
+import { page } from '#hosomuasam/page'
 import type { Statement } from '#records/payment-statements'
 import { thisMonth } from '#utils/dates'
 import { tenBk, tinhBangKe } from './core/statement'
-import { B, dongBangKe, moBangKe, roiBk, taiDsBk, taoBangKe } from './statements'
+import { statementPage, closeStatement, moBangKe, leaveStatement, taiDsBk, taoBangKe } from './statements'
 
 let problem = ''
 let reading = false
 
-export async function taiDs() {
+export async function loadStatementList() {
   if (reading) return
   reading = true
   problem = ''
@@ -33,11 +33,11 @@ export async function taiDs() {
 }
 
 /** The pane comes to the front; the list is read anew, the rows of before stay meanwhile. */
-export function xemBangKe() {
-  S.xem = 'bangke'
+export function showStatements() {
+  page.xem = 'bangke'
   redraw()
   scrollTo(0, 0)
-  return taiDs()
+  return loadStatementList()
 }
 
 const table = dataTable<ReturnType<typeof rowOf>>({
@@ -62,12 +62,12 @@ const rowOf = (statement: Statement & { id: string }) => ({
   nguoi: statement.tao_boi_ten ?? '',
   sua: statement.sua_luc,
 })
-let shown: typeof B.dsBk | undefined
+let shown: typeof statementPage.dsBk | undefined
 
 export function veDs() {
-  if (shown !== B.dsBk && B.dsBk) {
-    shown = B.dsBk
-    table.setData(B.dsBk.map(rowOf))
+  if (shown !== statementPage.dsBk && statementPage.dsBk) {
+    shown = statementPage.dsBk
+    table.setData(statementPage.dsBk.map(rowOf))
   }
   return html`<div class="k-bar mb-3">
       <h2 class="h4 mb-0">🧾 Thanh toán chi phí định kỳ</h2>
@@ -78,10 +78,10 @@ export function veDs() {
     </div>
     ${
       problem
-        ? failure('Không tải được danh sách bảng kê.', problem, taiDs)
-        : !B.dsBk
+        ? failure('Không tải được danh sách bảng kê.', problem, loadStatementList)
+        : !statementPage.dsBk
           ? skeleton()
-          : B.dsBk.length
+          : statementPage.dsBk.length
             ? table.view()
             : empty(
                 'Chưa có bộ hồ sơ thanh toán nào.',
@@ -93,7 +93,7 @@ export function veDs() {
 
 function chonThang(title: string, month: string, truoc?: Statement) {
   let name = ''
-  hop(
+  showDialog(
     title,
     html`<div class="mb-2">
         <label class="form-label" for="bkThangMoi">Tháng</label>
@@ -125,15 +125,15 @@ function chonThang(title: string, month: string, truoc?: Statement) {
 
 on('click', '#btnBkMoi', () => chonThang('Bộ hồ sơ thanh toán mới', thisMonth()))
 on('click', '#btnBkNhanBan', async () => {
-  if (B.bk && (await roiBk())) chonThang('Nhân bản bộ hồ sơ', thisMonth(), B.bk)
+  if (statementPage.bk && (await leaveStatement())) chonThang('Nhân bản bộ hồ sơ', thisMonth(), statementPage.bk)
 })
 on('click', '#btnBkDs', async () => {
-  if (!(await roiBk())) return
-  dongBangKe()
-  void taiDs()
+  if (!(await leaveStatement())) return
+  closeStatement()
+  void loadStatementList()
 })
 on('click', '#btnRoiBk', () => {
-  S.xem = ''
+  page.xem = ''
   redraw()
 })
 
@@ -143,18 +143,18 @@ const LIST = 'ds'
 /** On its way: the list that stands there meanwhile is no step of its own. */
 let coming = ''
 async function goTo(place: string) {
-  if (!(await roiBk())) return
+  if (!(await leaveStatement())) return
   coming = place
-  dongBangKe()
-  if (place) await xemBangKe()
-  else S.xem = ''
+  closeStatement()
+  if (place) await showStatements()
+  else page.xem = ''
   if (place && place !== LIST) await moBangKe(place)
   coming = ''
   redraw()
 }
 const linked = inAddress('bangke', {
   step: 'record',
-  read: () => (S.xem === 'bangke' ? B.bkId || coming || LIST : ''),
+  read: () => (page.xem === 'bangke' ? statementPage.bkId || coming || LIST : ''),
   take: goTo,
 })
 if (linked) void goTo(linked)

@@ -1,12 +1,12 @@
 // The bank's exchange rates of the payment days, looked up at the server and filled into the lines.
 import { reasonOf } from '#utils/reason'
-import { ddmm } from '#hosomuasam/core/dates'
+import { dayFirst } from '#hosomuasam/core/dates'
 import { toast } from '#hosomuasam/messages'
 import { LOAI_TY_GIA } from '#hosomuasam/statements/constants'
 import type { RateRecord } from '#records/payment-statements'
 import { postFunction } from '#utils/server/functions'
-import { dienTyGia, khoaTyGia, tienTe } from './core/statement'
-import { B, suaBk } from './statements'
+import { fillRates, rateKey, currencyOf } from './core/statement'
+import { statementPage, changeStatement } from './statements'
 
 interface RateAnswer {
   success?: boolean
@@ -17,11 +17,11 @@ interface RateAnswer {
 
 /** `ghiDe`: also lines that have a rate. */
 export async function traTyGiaBk(overwrite = false) {
-  const { bk, bkId: id } = B
+  const { bk, bkId: id } = statementPage
   if (!bk) return
   const days = new Map<string, Set<string>>()
   for (const line of bk.dong) {
-    const currency = tienTe(line)
+    const currency = currencyOf(line)
     if (currency === 'VND' || !line.ngay_tt) continue
     days.set(currency, (days.get(currency) ?? new Set()).add(line.ngay_tt))
   }
@@ -32,18 +32,18 @@ export async function traTyGiaBk(overwrite = false) {
     for (const [tien_te, date] of days) {
       const answer = await postFunction<RateAnswer>('tyGia', { ngay: [...date], tien_te })
       if (!answer.success) throw new Error(answer.error || 'máy chủ không trả lời đúng dạng')
-      for (const [day, rate] of Object.entries(answer.ty_gia ?? {})) found[khoaTyGia(day, tien_te)] = rate
+      for (const [day, rate] of Object.entries(answer.ty_gia ?? {})) found[rateKey(day, tien_te)] = rate
       for (const [day, why] of Object.entries(answer.loi ?? {}))
-        toast(`Tỷ giá ${tien_te} ngày ${ddmm(day)}: ${why}`, 'loi')
+        toast(`Tỷ giá ${tien_te} ngày ${dayFirst(day)}: ${why}`, 'loi')
     }
   } catch (error) {
     console.error(error)
     failed = reasonOf(error)
   }
   let filled = 0
-  const saved = await suaBk(id, (now) => {
+  const saved = await changeStatement(id, (now) => {
     now.vcb = { ...now.vcb, ...found }
-    if (!failed) filled = dienTyGia(now, overwrite)
+    if (!failed) filled = fillRates(now, overwrite)
   })
   if (failed) return toast(`Không tra được tỷ giá: ${failed}`, 'loi')
   if (!saved) return

@@ -1,18 +1,18 @@
 // The AI reads invoices and receipts into lines of the open statement; the files are kept with it.
 import { ask } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
-import { so } from '#hosomuasam/core/numbers'
+import { asNumber } from '#hosomuasam/core/numbers'
 import { toast } from '#hosomuasam/messages'
-import { laPdfHoacAnh, tenKho } from '#hosomuasam/quotations/files'
+import { isPdfOrPicture, storageName } from '#hosomuasam/quotations/files'
 import type { StatementLine, Voucher } from '#records/payment-statements'
 import { askAi, fileForAi, jsonOf } from '#utils/server/ai-gateway'
 import { uploadFile } from '#utils/offline/attachments'
 import { today } from '#utils/dates'
 import { getBytes, ref, storage } from '#utils/server/files'
-import { gonSo, tienTe, tyGiaGoiY } from './core/statement'
-import { dongTuChungTu, gopCapTach, laHaiKhoan, LOI_DAN_CHUNG_TU } from './core/vouchers'
+import { voucherKey, currencyOf, tyGiaGoiY } from './core/statement'
+import { dongTuChungTu, gopCapTach, areTwoPayments, LOI_DAN_CHUNG_TU } from './core/vouchers'
 import { traTyGiaBk } from './rates'
-import { B, suaBk } from './statements'
+import { statementPage, changeStatement } from './statements'
 
 const LARGEST = 18 * 1024 * 1024
 /** Files of one request. */
@@ -62,9 +62,9 @@ async function readAll(files: readonly File[]) {
 }
 
 export async function docChungTuBk(chosen: readonly File[]) {
-  const { bk, bkId: id } = B
+  const { bk, bkId: id } = statementPage
   if (!bk) return
-  const taken = chosen.filter((file) => laPdfHoacAnh(file) && file.size <= LARGEST)
+  const taken = chosen.filter((file) => isPdfOrPicture(file) && file.size <= LARGEST)
   if (!taken.length) return toast('Chỉ nhận PDF / ảnh, tối đa 18 MB mỗi file', 'loi')
   const files = await chuaCo(taken, bk.tep)
   const known = taken.length - files.length
@@ -84,27 +84,28 @@ export async function docChungTuBk(chosen: readonly File[]) {
     })
     if (!keeps) return
   }
-  if (B.bkId !== id) return toast('Đã chuyển bảng kê khác — bỏ kết quả đọc', 'loi')
+  if (statementPage.bkId !== id) return toast('Đã chuyển bảng kê khác — bỏ kết quả đọc', 'loi')
 
   let kept: StatementLine[] = []
   let pairs = 0
   // From here on the lines are saved, whatever is opened while the files go up.
-  const saving = suaBk(id, (now) => {
+  const saving = changeStatement(id, (now) => {
     const numberOf = (line: StatementLine, field: 'so_hd' | 'so_bn') => String(line[field] ?? '').trim()
     const has = (read: StatementLine, field: 'so_hd' | 'so_bn') =>
       !!numberOf(read, field) &&
-      now.dong.some((line) => numberOf(line, field) === numberOf(read, field) && !laHaiKhoan(line, read))
+      now.dong.some((line) => numberOf(line, field) === numberOf(read, field) && !areTwoPayments(line, read))
     // A receipt that names an invoice still without one brings its day and its card.
     const completes = (read: StatementLine) =>
       !!read.so_bn.trim() &&
       now.dong.some(
-        (line) => gonSo(line.so_hd) === gonSo(read.so_hd) && !numberOf(line, 'so_bn') && !laHaiKhoan(line, read),
+        (line) =>
+          voucherKey(line.so_hd) === voucherKey(read.so_hd) && !numberOf(line, 'so_bn') && !areTwoPayments(line, read),
       )
     kept = lines.filter((line) => !has(line, 'so_bn') && (!has(line, 'so_hd') || completes(line)))
     const ofBank = new Map(
       now.dong.flatMap((line) => {
         const rate = tyGiaGoiY(now, line)
-        return rate && rate === so(line.ty_gia) ? [[line.so_hd, line.ngay_tt]] : []
+        return rate && rate === asNumber(line.ty_gia) ? [[line.so_hd, line.ngay_tt]] : []
       }),
     )
     const merged = gopCapTach([...now.dong, ...kept])
@@ -115,7 +116,7 @@ export async function docChungTuBk(chosen: readonly File[]) {
   })
   const stored = await luuTep(id, files)
   const withLines = await saving
-  const saved = stored.length ? await suaBk(id, (now) => void now.tep.push(...stored)) : withLines
+  const saved = stored.length ? await changeStatement(id, (now) => void now.tep.push(...stored)) : withLines
   if (!saved) return // it was said why
   if (!lines.length) return toast(`Đã lưu ${stored.length} file chứng từ — bấm ＋ Thêm dòng để tự gõ`)
   const dropped = lines.length - kept.length
@@ -127,13 +128,13 @@ export async function docChungTuBk(chosen: readonly File[]) {
       ' — kiểm người thanh toán, chủ trương từng dòng',
     ].join(''),
   )
-  if (B.bkId === id && kept.some((line) => tienTe(line) !== 'VND')) await traTyGiaBk(false)
+  if (statementPage.bkId === id && kept.some((line) => currencyOf(line) !== 'VND')) await traTyGiaBk(false)
 }
 
 async function luuTep(id: string, files: readonly File[]) {
   const stored: Voucher[] = []
   for (const file of files) {
-    const path = `hsmsbk/${id}/${Date.now()}-${tenKho(file.name)}`
+    const path = `hsmsbk/${id}/${Date.now()}-${storageName(file.name)}`
     try {
       await uploadFile(path, file.type ? file : new Blob([file], { type: 'application/pdf' }))
       stored.push({ ten: file.name, path, co: file.size, luc: today() })

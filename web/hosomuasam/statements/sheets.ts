@@ -3,25 +3,27 @@ import { html } from 'lit-html'
 import { tachTomTat } from '#hosomuasam/core/findings'
 import { docSo } from '#hosomuasam/core/names'
 import { dinhDangSo, lamTron } from '#hosomuasam/core/numbers'
-import { maChiMucBk } from '#hosomuasam/core/paid-twice'
+import { statementIndexId } from '#hosomuasam/core/paid-twice'
 import { on } from '#hosomuasam/events'
 import { toast } from '#hosomuasam/messages'
-import { S } from '#hosomuasam/page'
-import { boKhac, kiemBangKe } from './core/clean-up'
+import { page } from '#hosomuasam/page'
+import { otherStatements, kiemBangKe } from './core/clean-up'
 import { dienGiaiNguoi, tenBk, tinhBangKe } from './core/statement'
-import { B } from './statements'
+import { statementPage } from './statements'
 
 /** The same list as long as nothing in it has changed: it is looked through by number. */
-let others: { from?: typeof S.chiMuc; id?: string; list: typeof S.chiMuc } = { list: [] }
+let others: { from?: typeof page.chiMuc; id?: string; list: typeof page.chiMuc } = { list: [] }
 function chiMucKhac() {
-  const id = maChiMucBk(B.bkId)
-  if (others.from !== S.chiMuc || others.id !== id)
-    others = { from: S.chiMuc, id, list: S.chiMuc.filter((one) => one.id !== id) }
+  const id = statementIndexId(statementPage.bkId)
+  if (others.from !== page.chiMuc || others.id !== id)
+    others = { from: page.chiMuc, id, list: page.chiMuc.filter((one) => one.id !== id) }
   return others.list
 }
 
 export function veKiemBk() {
-  const findings = B.bk ? kiemBangKe(B.bk, boKhac(B.dsBk ?? [], B.bkId, tenBk), chiMucKhac()) : []
+  const findings = statementPage.bk
+    ? kiemBangKe(statementPage.bk, otherStatements(statementPage.dsBk ?? [], statementPage.bkId, tenBk), chiMucKhac())
+    : []
   if (!findings.length) return html`<p class="mb-0">✅ Không phát hiện sai sót.</p>`
   return html`<ul class="list-unstyled mb-0">
     ${findings.map(({ muc, noi }) => {
@@ -35,7 +37,7 @@ export function veKiemBk() {
 }
 
 export function veGiayBk() {
-  const { bk } = B
+  const { bk } = statementPage
   if (!bk?.dong.length) return html`<p class="mb-0">Chưa có dòng nào.</p>`
   const copy = (text: string, title: string) =>
     html`<button type="button" class="btn btn-link" data-bk-chep=${text} title=${title} aria-label=${title}>📋</button>`

@@ -3,33 +3,33 @@ import { printedVoucher } from '#backend/hosomuasam/functions/printed-vouchers'
 import { scriptAnswers } from '#backend/outside/ai'
 import { withBackend } from '#backend/testing'
 import { drawNow, show } from '#components/screens'
-import { kiemHoaDon } from '#hosomuasam/core/independence'
+import { checkInvoices } from '#hosomuasam/core/independence'
 import { goiMoi } from '#hosomuasam/core/package'
-import { coChiMuc } from '#hosomuasam/packages/lists'
+import { loadIndex } from '#hosomuasam/packages/lists'
 import { moGoi } from '#hosomuasam/packages/open-package'
-import { openGoi, S } from '#hosomuasam/page'
+import { packageDraft, page } from '#hosomuasam/page'
 import type { Statement } from '#records/payment-statements'
 import { addDays, today, weekdayNumber } from '#utils/dates'
 import { ref, storage, uploadBytes } from '#utils/server/files'
 import { callFunction } from '#utils/server/functions'
 import { publish } from '#utils/modules'
 import { bangKeMoi } from './core/statement'
-import { dongMoi } from './core/vouchers'
+import { newStatementLine } from './core/vouchers'
 import { chuyenSangBangKe } from './from-package'
-import { taiDs } from './list'
+import { loadStatementList } from './list'
 import { docChungTuBk } from './read-vouchers'
-import { B, henLuuBk, luuBk, moBangKe, openBk } from './statements'
-import { veBangKe } from './view'
+import { statementPage, henLuuBk, luuBk, moBangKe, statementDraft } from './statements'
+import { statementsPane } from './view'
 
 // What is still to be saved must not meet the records of other tests.
 afterAll(() => {
-  openGoi.close()
-  openBk.close()
-  S.nhanSu = people
+  packageDraft.close()
+  statementDraft.close()
+  page.nhanSu = people
 })
 // Else they are read behind the screen, and arrive while another test has its own.
-const people = S.nhanSu
-S.nhanSu = [{ id: 'an', ten: 'Lê Thị An', xh: 'Bà', cds: [] }]
+const people = page.nhanSu
+page.nhanSu = [{ id: 'an', ten: 'Lê Thị An', xh: 'Bà', cds: [] }]
 
 const low = { uid: 'an', role: 'user', department: 'kh' } as const
 const owner = { tao_boi: 'an', sua_boi: 'an', _ver: 1 }
@@ -55,7 +55,7 @@ async function begin(statements: Record<string, Partial<Statement>>, more = {}) 
 
 beforeEach(() => {
   document.body.innerHTML = '<div id="chinh"></div><div id="dialogs"></div><div id="toasts"></div>'
-  show('chinh', veBangKe)
+  show('chinh', statementsPane)
   vi.spyOn(console, 'error').mockImplementation(() => {})
 })
 
@@ -94,16 +94,19 @@ test('vouchers become lines with the bank’s rate; a receipt joins its invoice,
   const named = ['Invoice number: INV-8', 'Total: 500.000 VND']
   await docChungTuBk([voucher('8.pdf', named)])
   await docChungTuBk([voucher('9.pdf', [...named, 'Receipt number: 100', `Date paid: ${paid}`])])
-  expect(B.bk!.dong).toMatchObject([{ so_hd: 'INV-7' }, { so_hd: 'INV-8', so_bn: '100', ngay_tt: workday() }])
+  expect(statementPage.bk!.dong).toMatchObject([
+    { so_hd: 'INV-7' },
+    { so_hd: 'INV-8', so_bn: '100', ngay_tt: workday() },
+  ])
   // A scan that the AI cannot read is filed all the same.
   const filed = docChungTuBk([voucher('scan.pdf', ['▒▒▒'])])
   await press('📁 Chỉ lưu file')
   await filed
-  expect([B.bk!.dong.length, B.bk!.tep.at(-1)?.ten]).toEqual([2, 'scan.pdf'])
+  expect([statementPage.bk!.dong.length, statementPage.bk!.tep.at(-1)?.ten]).toEqual([2, 'scan.pdf'])
 })
 
 test('opened: repeated lines and files go, equal names with other content stay', async () => {
-  const line = { ...dongMoi(), so_hd: 'A1', so_tien: 5 }
+  const line = { ...newStatementLine(), so_hd: 'A1', so_tien: 5 }
   const file = (path: string) => ({ ten: 'receipt.pdf', co: 3, luc: '', path: `hsmsbk/a/${path}` })
   const documents = await begin({ a: { dong: [line, line], tep: ['1', '2', '3'].map(file) } })
   for (const [path, content] of Object.entries({ 1: 'abc', 2: 'xyz', 3: 'abc' }))
@@ -118,34 +121,38 @@ test('two people in one statement: the later one is told and stays with what was
   const documents = await begin({ a: {}, b: {} })
   await moBangKe('a')
   documents.set('hsms_bang_ke/a', { ...documents.get('hsms_bang_ke/a')!, _ver: 2, ten: 'mới' })
-  B.bk!.ten = 'của tôi'
+  statementPage.bk!.ten = 'của tôi'
   henLuuBk()
   expect(await luuBk()).toBe(false)
   expect(text()).toContain('Không lưu được bảng kê: Bảng kê vừa được sửa ở nơi khác — tải lại trang')
   const leaving = moBangKe('b')
   await press('Ở lại bảng kê này')
   await leaving
-  expect([B.bkId, B.bk!.ten, documents.get('hsms_bang_ke/a')?.ten]).toEqual(['a', 'của tôi', 'mới'])
+  expect([statementPage.bkId, statementPage.bk!.ten, documents.get('hsms_bang_ke/a')?.ten]).toEqual([
+    'a',
+    'của tôi',
+    'mới',
+  ])
   drawNow()
   await press('↻ Tải lại bản mới')
   await press('Tải lại')
-  await vi.waitFor(() => expect(B.bk!.ten).toBe('mới'))
+  await vi.waitFor(() => expect(statementPage.bk!.ten).toBe('mới'))
 })
 
 test('who went on with a statement on the telephone goes on at the desk where he left off there', async () => {
   const documents = await begin({ a: { ten: 'Tháng 12' } })
   await moBangKe('a')
   await luuBk()
-  documents.update('hsms_bang_ke/a', { ten: 'Tháng 12, sửa trên điện thoại', _ver: openBk.version + 1 })
+  documents.update('hsms_bang_ke/a', { ten: 'Tháng 12, sửa trên điện thoại', _ver: statementDraft.version + 1 })
   document.dispatchEvent(new Event('visibilitychange'))
-  await vi.waitFor(() => expect(B.bk!.ten).toBe('Tháng 12, sửa trên điện thoại'))
-  B.bk!.ten = 'Tháng 12/2026'
+  await vi.waitFor(() => expect(statementPage.bk!.ten).toBe('Tháng 12, sửa trên điện thoại'))
+  statementPage.bk!.ten = 'Tháng 12/2026'
   henLuuBk()
   expect(await luuBk()).toBe(true)
 })
 
 test('a payer named like another one by a slip does not get his lines paid to that one’s account', async () => {
-  const line = { ...dongMoi(), so_tien: 5, tien_te: 'VND' }
+  const line = { ...newStatementLine(), so_tien: 5, tien_te: 'VND' }
   const nguoi = [payer, { ...payer, ten: 'Lê Thị Ân', the4: '2222', tk: '2' }]
   await begin({ a: { nguoi, dong: nguoi.map(({ ten }, at) => ({ ...line, ncc: `${at}`, nguoi: ten })) } })
   await moBangKe('a')
@@ -154,24 +161,26 @@ test('a payer named like another one by a slip does not get his lines paid to th
   field.value = payer.ten
   field.dispatchEvent(new Event('change', { bubbles: true }))
   expect(field.value).toBe('Lê Thị Ân')
-  expect(B.bk!.dong.map((one) => one.nguoi)).toEqual([payer.ten, 'Lê Thị Ân'])
+  expect(statementPage.bk!.dong.map((one) => one.nguoi)).toEqual([payer.ten, 'Lê Thị Ân'])
 })
 
 test('an invoice that a colleague pays, too, is told to both, whether with a statement or a package', async () => {
-  const line = { ...dongMoi(), so_tien: 5, tien_te: 'VND', nguoi: payer.ten }
+  const line = { ...newStatementLine(), so_tien: 5, tien_te: 'VND', nguoi: payer.ten }
   const documents = await begin({
     a: { ten: 'Của An', dong: [{ ...line, ncc: 'Google Cloud EMEA', so_hd: 'GC-1001' }] },
   })
   const theirs = { ...bangKeMoi('2026-08'), ten: 'Của Bình', tao_boi: 'binh', tao_boi_ten: 'Bình' }
   documents.set('hsms_bang_ke/b', { ...theirs, dong: [{ ...line, ncc: 'Google Cloud', so_hd: 'gc1001' }] })
   await moBangKe('a')
-  await coChiMuc(0)
+  await loadIndex(0)
   drawNow()
   expect(text()).toContain('hoá đơn GC-1001 đã có ở bảng kê “Của Bình” (Bình)')
   const { ncc } = goiMoi(undefined)
   const bought = (ten: string) => ({ ncc: { ...ncc, ten }, hoa_don: { so: 'GC1001', kyhieu: '', ngay: '' } })
-  expect(kiemHoaDon(bought('CÔNG TY TNHH GOOGLE CLOUD'), 'x', S.chiMuc)[0]?.noi).toContain('bảng kê “Của Bình” (Bình)')
-  expect(kiemHoaDon(bought('CÔNG TY TNHH BƠM VIỆT'), 'x', S.chiMuc)).toEqual([])
+  expect(checkInvoices(bought('CÔNG TY TNHH GOOGLE CLOUD'), 'x', page.chiMuc)[0]?.noi).toContain(
+    'bảng kê “Của Bình” (Bình)',
+  )
+  expect(checkInvoices(bought('CÔNG TY TNHH BƠM VIỆT'), 'x', page.chiMuc)).toEqual([])
 })
 
 test('a periodic payment that began as a package takes its files along, and the package goes', async () => {
@@ -187,23 +196,27 @@ test('a periodic payment that began as a package takes its files along, and the 
   await uploadBytes(ref(storage, 'hsms/g/x'), await paper.arrayBuffer())
   await moGoi('g')
   await chuyenSangBangKe(document.createElement('button'))
-  expect(B.bk).toMatchObject({ thang: '2026-08', ten: pack.ten_goi, dong: [{ so_hd: 'INV-1', so_tien: 500_000 }] })
-  expect(documents.get<Statement>(`hsms_bang_ke/${B.bkId}`)?.tep).toHaveLength(1)
+  expect(statementPage.bk).toMatchObject({
+    thang: '2026-08',
+    ten: pack.ten_goi,
+    dong: [{ so_hd: 'INV-1', so_tien: 500_000 }],
+  })
+  expect(documents.get<Statement>(`hsms_bang_ke/${statementPage.bkId}`)?.tep).toHaveLength(1)
   await press('Xoá gói lập nhầm')
   await vi.waitFor(() => expect(documents.get('hsms_goi/g')).toMatchObject({ da_xoa: true, _ver: 2 }))
-  await vi.waitFor(() => expect([S.goi, S.xem]).toEqual([null, 'bangke']))
+  await vi.waitFor(() => expect([page.goi, page.xem]).toEqual([null, 'bangke']))
 })
 
 test('only one’s own statements are listed, and a failed list is no empty one', async () => {
-  openBk.close()
+  statementDraft.close()
   const older = { thang: '2025-08', tao_boi: 'an' } // stored before statements had names and lines
   await begin({ a: {}, b: { tao_boi: 'binh' } }, { 'hsms_bang_ke/c': older })
-  await taiDs()
+  await loadStatementList()
   drawNow()
-  expect(B.dsBk?.map(({ id }) => id)).toEqual(['a', 'c'])
+  expect(statementPage.dsBk?.map(({ id }) => id)).toEqual(['a', 'c'])
   expect(text()).toContain('Bảng kê tháng 08/2025')
   await withBackend({}, { as: { uid: 'an', role: 'user' } }) // no right any more
-  await taiDs()
+  await loadStatementList()
   expect(text()).not.toContain('Chưa có bộ hồ sơ')
   await expect(callFunction('tyGia', { ngay: ['2026-08-05'], tien_te: 'USD' })).rejects.toThrow()
 })

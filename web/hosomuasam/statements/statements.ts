@@ -3,82 +3,83 @@ import { ask } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { takeBack } from '#components/toast'
-import { hop, toast } from '#hosomuasam/messages'
-import { coChiMuc } from '#hosomuasam/packages/lists'
-import { xemHet } from '#hosomuasam/page'
+import { takeBackMessages } from '#components/toast'
+import { showDialog, toast } from '#hosomuasam/messages'
+import { loadIndex } from '#hosomuasam/packages/lists'
+import { seesAllPackages } from '#hosomuasam/page'
 import type { Statement, Voucher } from '#records/payment-statements'
 import { C_BK } from '#records/procurement'
 import { removeFile } from '#utils/offline/attachments'
-import { whenBack } from '#utils/lists/coming-back'
+import { whenPageReturns } from '#utils/lists/coming-back'
 import { instantOf, thisMoment } from '#utils/dates'
 import { answered, collection, db, doc, getDocFromServer, getDocs, query, serverTimestamp, where } from '#utils/db'
 import { getMetadata, ref, storage } from '#utils/server/files'
 import { saveBeforeLeaving, VersionedDraft } from '#hosomuasam/versioned-draft'
 import { NewerVersion, saveVersion } from '#hosomuasam/versioned-save'
-import { boDongTrung, boNguoiThua, laTenNguoi, nguoiGoiY, nguoiMoi } from './core/clean-up'
-import { bangKeMoi, duTruongBk, soHoaDonCua, tenBk } from './core/statement'
+import { withoutDuplicates, withoutEmptyPayers, laTenNguoi, nguoiGoiY, newPayer } from './core/clean-up'
+import { bangKeMoi, wholeStatement, soHoaDonCua, tenBk } from './core/statement'
 import { ganNguoiTheoThe } from './core/vouchers'
 
-export const openBk = new VersionedDraft<Statement>(C_BK)
-saveBeforeLeaving(openBk)
+export const statementDraft = new VersionedDraft<Statement>(C_BK)
+saveBeforeLeaving(statementDraft)
 /** Say it after every change of the open statement. */
-export const henLuuBk = () => openBk.changed()
-export const luuBk = () => openBk.save()
+export const henLuuBk = () => statementDraft.changed()
+export const luuBk = () => statementDraft.save()
 
-export const B = {
+export const statementPage = {
   /** Newest first; null until it has been read. */
   dsBk: null as (Statement & { id: string })[] | null,
   get bk() {
-    return openBk.doc
+    return statementDraft.doc
   },
   get bkId() {
-    return openBk.id
+    return statementDraft.id
   },
 }
 
 const stamps = () => ({ sua_luc: serverTimestamp(), sua_boi: me.id, sua_boi_ten: me.name })
 
-openBk.events = {
+statementDraft.events = {
   stamps,
   state: redraw,
   saved: keepRow,
   failed(error, id, rest) {
     const why = error instanceof NewerVersion ? 'Bảng kê vừa được sửa ở nơi khác — tải lại trang' : reasonOf(error)
-    const what = `${rest ? 'một phần ' : ''}bảng kê${id === openBk.id ? '' : ' trước'}`
+    const what = `${rest ? 'một phần ' : ''}bảng kê${id === statementDraft.id ? '' : ' trước'}`
     toast(`Không lưu được ${what}: ${why}`, 'loi')
   },
 }
 
 function keepRow(id: string, stored: Statement) {
-  if (id === openBk.id) for (const part of ['', 'một phần ']) takeBack(`Không lưu được ${part}bảng kê:`)
-  const rows = B.dsBk ?? []
+  if (id === statementDraft.id) for (const part of ['', 'một phần ']) takeBackMessages(`Không lưu được ${part}bảng kê:`)
+  const rows = statementPage.dsBk ?? []
   const before = rows.find((one) => one.id === id)
   const row = { ...stored, id, tao_luc: before?.tao_luc ?? stored.tao_luc, sua_luc: thisMoment() }
-  if (B.dsBk) B.dsBk = rows.flatMap((one) => (one.id === id ? (row.da_xoa ? [] : [row]) : [one]))
+  if (statementPage.dsBk)
+    statementPage.dsBk = rows.flatMap((one) => (one.id === id ? (row.da_xoa ? [] : [row]) : [one]))
   redraw()
   // A colleague may be about to pay the same invoice.
-  if (soHoaDonCua(row).length) coChiMuc(0).then(redraw, console.error)
+  if (soHoaDonCua(row).length) loadIndex(0).then(redraw, console.error)
 }
 
 const made = ({ tao_luc }: Statement) => Math.floor((instantOf(tao_luc)?.getTime() ?? 0) / 1000)
 
 export async function taiDsBk() {
   const all = collection(db, C_BK)
-  const found = answered(await getDocs(xemHet() ? all : query(all, where('tao_boi', '==', me.id))))
-  B.dsBk = found.docs
-    .map((one) => ({ ...duTruongBk(one.data() as Partial<Statement>), id: one.id }))
+  const found = answered(await getDocs(seesAllPackages() ? all : query(all, where('tao_boi', '==', me.id))))
+  statementPage.dsBk = found.docs
+    .map((one) => ({ ...wholeStatement(one.data() as Partial<Statement>), id: one.id }))
     .filter(({ da_xoa }) => !da_xoa)
     .sort((a, b) => made(b) - made(a) || (b.thang ?? '').localeCompare(a.thang ?? ''))
 }
 
 /** False when the person wants to stay with what could not be saved. */
-export async function roiBk() {
+export async function leaveStatement() {
   return (
     (await luuBk()) ||
     ask({
       title: 'Bảng kê đang mở chưa lưu được',
-      text: `Phần vừa sửa ở “${tenBk(B.bk!)}” chưa lưu. Rời bảng kê này thì phần đó mất.`,
+      text: `Phần vừa sửa ở “${tenBk(statementPage.bk!)}” chưa lưu. Rời bảng kê này thì phần đó mất.`,
       yes: 'Bỏ phần chưa lưu',
       no: 'Ở lại bảng kê này',
       danger: true,
@@ -93,7 +94,7 @@ let asked = 0
 /** `anew`: the stored statement takes the place of what was typed here. */
 export async function moBangKe(id: string, anew = false) {
   const request = ++asked
-  if (!anew && !(await roiBk())) return
+  if (!anew && !(await leaveStatement())) return
   let stored
   try {
     stored = await read(id)
@@ -103,36 +104,36 @@ export async function moBangKe(id: string, anew = false) {
   }
   if (request !== asked) return // another one was chosen meanwhile
   if (!stored || stored.da_xoa) return toast('Không tìm thấy bảng kê', 'loi')
-  if (!anew && openBk.unsaved && !(await roiBk())) return // somebody typed on while it was read
-  openBk.open(id, duTruongBk(stored), stored._ver ?? 0)
+  if (!anew && statementDraft.unsaved && !(await leaveStatement())) return // somebody typed on while it was read
+  statementDraft.open(id, wholeStatement(stored), stored._ver ?? 0)
   redraw()
   scrollTo(0, 0)
-  coChiMuc().then(redraw, console.error)
+  loadIndex().then(redraw, console.error)
   // Whoever only looks at the statement of somebody else writes nothing into it.
-  if (me.writes && stored.tao_boi === me.id) await donDep(openBk.doc!)
+  if (me.writes && stored.tao_boi === me.id) await donDep(statementDraft.doc!)
 }
 
-export function dongBangKe() {
+export function closeStatement() {
   asked++
-  openBk.close()
+  statementDraft.close()
   redraw()
 }
 
 /** Before something is printed of it: the open statement as it is stored now, with what was typed here. */
-export async function bkMoiNhat(): Promise<Statement> {
+export async function latestStatement(): Promise<Statement> {
   if (me.writes) await luuBk()
-  if (openBk.state === 'conflict') throw new Error('bảng kê vừa được sửa ở nơi khác — tải lại bản mới trước')
-  const { id } = openBk
+  if (statementDraft.state === 'conflict') throw new Error('bảng kê vừa được sửa ở nơi khác — tải lại bản mới trước')
+  const { id } = statementDraft
   const stored = await read(id)
-  if (stored && id === openBk.id && !openBk.unsaved && (stored._ver ?? 0) > openBk.version) {
-    openBk.open(id, duTruongBk(stored), stored._ver)
+  if (stored && id === statementDraft.id && !statementDraft.unsaved && (stored._ver ?? 0) > statementDraft.version) {
+    statementDraft.open(id, wholeStatement(stored), stored._ver)
     redraw()
   }
-  return openBk.doc!
+  return statementDraft.doc!
 }
 
 // Gone on with on the telephone meanwhile: what is typed into an older version could not be stored.
-whenBack(() => openBk.id && bkMoiNhat().catch(console.error))
+whenPageReturns(() => statementDraft.id && latestStatement().catch(console.error))
 
 /**
  * Files that were stored more than once. Name and size only hint at it (a supplier's "receipt.pdf" of two months may
@@ -157,15 +158,15 @@ async function tachTepTrung(files: readonly Voucher[]): Promise<{ giu: Voucher[]
 async function donDep(statement: Statement) {
   const before = JSON.stringify(statement)
   const { bo } = await tachTepTrung(statement.tep)
-  if (openBk.doc !== statement) return
+  if (statementDraft.doc !== statement) return
   statement.tep = statement.tep.filter((file) => !bo.includes(file))
-  const lines = boDongTrung(statement.dong)
+  const lines = withoutDuplicates(statement.dong)
   const repeated = statement.dong.length - lines.length
   if (repeated) statement.dong = lines
-  statement.nguoi = boNguoiThua(statement)
+  statement.nguoi = withoutEmptyPayers(statement)
   if (!statement.nguoi.some(({ ten }) => ten === statement.nguoi_nhan_gop)) statement.nguoi_nhan_gop = ''
   const maker = me.name
-  if (!statement.nguoi.length) statement.nguoi = nguoiGoiY(statement, maker).map(nguoiMoi)
+  if (!statement.nguoi.length) statement.nguoi = nguoiGoiY(statement, maker).map(newPayer)
   const isPayer = laTenNguoi(maker) && statement.nguoi.some(({ ten }) => ten === maker)
   if (statement.gop_mot_nguoi && !statement.nguoi_nhan_gop && isPayer) statement.nguoi_nhan_gop = maker
   ganNguoiTheoThe(statement)
@@ -174,17 +175,17 @@ async function donDep(statement: Statement) {
   redraw()
   const parts = [bo.length && `${bo.length} file trùng`, repeated && `${repeated} dòng trùng`].filter(Boolean)
   if (parts.length) setTimeout(() => toast(`Đã dọn ${parts.join(', ')} do đọc lại nhiều lần`), 300)
-  if (bo.length && (await luuBk())) await xoaTepKho(bo, statement.tep)
+  if (bo.length && (await luuBk())) await deleteVoucherFiles(bo, statement.tep)
 }
 
 /** Out of the file store, once no stored record names them any more. */
-export const xoaTepKho = (files: readonly Voucher[], kept: readonly Voucher[]) =>
+export const deleteVoucherFiles = (files: readonly Voucher[], kept: readonly Voucher[]) =>
   Promise.all(files.filter(({ path }) => !kept.some((one) => one.path === path)).map(({ path }) => removeFile(path)))
 
 let making = false
 
 export async function taoBangKe({ thang, ten = '', truoc }: { thang: string; ten?: string; truoc?: Statement }) {
-  if (making || !(await roiBk())) return
+  if (making || !(await leaveStatement())) return
   making = true
   try {
     const place = doc(collection(db, C_BK))
@@ -206,9 +207,9 @@ export async function taoBangKe({ thang, ten = '', truoc }: { thang: string; ten
  * Changes the statement that a long work began with, also when another one is open by now: then as it is stored. Answers
  * whether it was saved.
  */
-export async function suaBk(id: string, change: (bk: Statement) => void): Promise<boolean> {
-  if (openBk.id === id) {
-    change(openBk.doc!)
+export async function changeStatement(id: string, change: (bk: Statement) => void): Promise<boolean> {
+  if (statementDraft.id === id) {
+    change(statementDraft.doc!)
     henLuuBk()
     redraw()
     return luuBk()
@@ -217,23 +218,23 @@ export async function suaBk(id: string, change: (bk: Statement) => void): Promis
     try {
       const stored = await read(id)
       if (!stored) throw new Error('không tìm thấy bảng kê')
-      const statement = duTruongBk(stored)
+      const statement = wholeStatement(stored)
       change(statement)
       const version = await saveVersion(doc(db, C_BK, id), { ...statement, ...stamps() }, stored._ver ?? 0)
       keepRow(id, { ...statement, _ver: version })
       return true
     } catch (error) {
       if (error instanceof NewerVersion && attempt < 5) continue
-      openBk.events?.failed(error, id)
+      statementDraft.events?.failed(error, id)
       return false
     }
   }
 }
 
-export function xoaBangKe() {
-  const statement = B.bk
+export function deleteStatement() {
+  const statement = statementPage.bk
   if (!statement) return
-  hop(
+  showDialog(
     'Xoá bộ hồ sơ thanh toán?',
     `Bộ “${tenBk(statement)}” sẽ bị ẩn khỏi danh sách. Dữ liệu vẫn giữ trong hệ thống (khôi phục được khi cần).`,
     [{ nhan: 'Xoá', loai: 'do', xuLy: () => void hide(statement) }, { nhan: 'Huỷ' }],
@@ -247,5 +248,5 @@ async function hide(statement: Statement) {
     delete statement.da_xoa // else the next change would delete it after all
     return
   }
-  if (B.bk === statement) dongBangKe()
+  if (statementPage.bk === statement) closeStatement()
 }

@@ -6,23 +6,31 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { uploadZone } from '#components/fields/upload-zone'
-import { ddmm } from '#hosomuasam/core/dates'
+import { dayFirst } from '#hosomuasam/core/dates'
 import { dinhDangSo, lamTron } from '#hosomuasam/core/numbers'
 import { on } from '#hosomuasam/events'
 import { toast } from '#hosomuasam/messages'
-import { nhanSuNgam } from '#hosomuasam/people/personnel'
+import { loadPersonnelLater } from '#hosomuasam/people/personnel'
 import type { Statement, Voucher } from '#records/payment-statements'
 import { tenBk, tinhBangKe } from './core/statement'
-import { dongMoi } from './core/vouchers'
+import { newStatementLine } from './core/vouchers'
 import { xuatExcelBk, xuatPdfGopBk, xuatZipBk } from './exports'
-import { boHangBk, nutBk } from './fields'
-import { veChung } from './general'
-import { veDong } from './lines'
+import { onRemoveRow, onStatementButton } from './fields'
+import { statementGeneral } from './general'
+import { statementLines } from './lines'
 import { veDs } from './list'
 import { traTyGiaBk } from './rates'
 import { docChungTuBk } from './read-vouchers'
 import { veGiayBk, veKiemBk } from './sheets'
-import { B, henLuuBk, luuBk, moBangKe, openBk, xoaBangKe, xoaTepKho } from './statements'
+import {
+  statementPage,
+  henLuuBk,
+  luuBk,
+  moBangKe,
+  statementDraft,
+  deleteStatement,
+  deleteVoucherFiles,
+} from './statements'
 
 const states = {
   saved: ['✓ Đã lưu', 'text-success'],
@@ -32,11 +40,11 @@ const states = {
   failed: ['⚠ Lỗi lưu', 'text-danger'],
 } as const
 
-export function veBangKe() {
-  const { bk } = B
+export function statementsPane() {
+  const { bk } = statementPage
   if (!bk) return veDs()
-  nhanSuNgam()
-  const [state, look] = states[openBk.state]
+  loadPersonnelLater()
+  const [state, look] = states[statementDraft.state]
   const { tong } = tinhBangKe(bk)
   return keyed(
     bk, // another one, or the same read anew: new fields
@@ -45,7 +53,7 @@ export function veBangKe() {
           <h2 class="h4 mb-1">${tenBk(bk)}</h2>
           Tổng <b>${dinhDangSo(lamTron(tong))} đ</b> · <b id="ttLuuBk" class=${look} role="status">${state}</b>
           ${
-            openBk.state === 'conflict'
+            statementDraft.state === 'conflict'
               ? html`<button type="button" class="btn btn-link p-0" id="btnBkTaiLai">↻ Tải lại bản mới</button>`
               : nothing
           }
@@ -58,13 +66,13 @@ export function veBangKe() {
           ${me.writes ? ownButtons : nothing}
         </div>
       </div>
-      ${veChung(bk)}
+      ${statementGeneral(bk)}
       <section class="card mb-3">
         <div class="card-body k-bar">
           <h3 class="h5 mb-0">Chứng từ và các dòng thanh toán</h3>
           ${me.writes ? lineButtons : nothing}
         </div>
-        ${me.writes ? html`<div class="px-3 pb-3">${dropVouchers}</div>` : nothing} ${veTep(bk)} ${veDong(bk)}
+        ${me.writes ? html`<div class="px-3 pb-3">${dropVouchers}</div>` : nothing} ${veTep(bk)} ${statementLines(bk)}
       </section>
       <div class="row g-3">
         <section class="col-lg-5">
@@ -116,13 +124,13 @@ on<HTMLButtonElement>('click', '#btnBkPdf', xuatPdfGopBk)
 on('click', '#btnBkTyGia', () => traTyGiaBk(false))
 on('click', '#btnBkTyGiaDe', () => traTyGiaBk(true))
 
-nutBk('#btnBkDong', ({ dong }) => dong.push(dongMoi()))
-boHangBk(
+onStatementButton('#btnBkDong', ({ dong }) => dong.push(newStatementLine()))
+onRemoveRow(
   '[data-bk-bo-dong]',
   ({ dong }) => dong,
   (line) => [line.ncc, line.so_hd || line.so_bn, line.so_tien && dinhDangSo(line.so_tien)].filter(Boolean).join(' · '),
 )
-on('click', '#btnBkXoa', xoaBangKe)
+on('click', '#btnBkXoa', deleteStatement)
 on('click', '#btnBkTaiLai', async () => {
   const sure = await ask({
     title: 'Tải lại bản mới?',
@@ -131,7 +139,7 @@ on('click', '#btnBkTaiLai', async () => {
     no: 'Để sau',
     danger: true,
   })
-  if (sure) await moBangKe(B.bkId, true)
+  if (sure) await moBangKe(statementPage.bkId, true)
 })
 
 // ---- voucher files
@@ -146,7 +154,7 @@ const veTep = ({ tep }: Statement) =>
                 type="button"
                 class="btn btn-link btn-sm p-0 text-break"
                 data-bk-mo-tep=${at}
-                title="Thêm ngày ${ddmm(luc)}"
+                title="Thêm ngày ${dayFirst(luc)}"
               >
                 📄 ${ten}</button
               >${
@@ -168,7 +176,7 @@ const veTep = ({ tep }: Statement) =>
     : nothing
 
 on('click', '[data-bk-mo-tep]', async ({ dataset }) => {
-  const file = B.bk?.tep[Number(dataset.bkMoTep)]
+  const file = statementPage.bk?.tep[Number(dataset.bkMoTep)]
   if (!file) return
   const tab = window.open('', '_blank') // before anything is awaited: browsers refuse it later
   if (tab) tab.opener = null
@@ -183,13 +191,13 @@ on('click', '[data-bk-mo-tep]', async ({ dataset }) => {
   }
 })
 on('click', '[data-bk-bo-tep]', async ({ dataset }) => {
-  const { bk } = B
+  const { bk } = statementPage
   const file: Voucher | undefined = bk?.tep[Number(dataset.bkBoTep)]
   if (!bk || !file || !me.writes) return
   const sure = await ask({ title: `Gỡ file ${file.ten}?`, text: 'Các dòng đã đọc từ file vẫn giữ.', yes: 'Gỡ file', no: 'Giữ lại', danger: true }) // prettier-ignore
-  if (!sure || B.bk !== bk) return
+  if (!sure || statementPage.bk !== bk) return
   bk.tep = bk.tep.filter((one) => one !== file)
   henLuuBk()
   redraw()
-  if (await luuBk()) await xoaTepKho([file], bk.tep)
+  if (await luuBk()) await deleteVoucherFiles([file], bk.tep)
 })

@@ -1,21 +1,21 @@
 // Submissions to the general director, and his decisions.
 import {
-  bases,
-  basis,
+  legalBases,
+  legalBasis,
   contractSums,
   estimateSums,
   experts,
   facts,
-  goods,
+  goodsTable,
   heading,
   letterhead,
   quotations,
   signedBy,
   submitted,
   title,
-  to,
+  addressees,
 } from './parts.ts'
-import { center, each, table, text, type Cell } from './word.ts'
+import { center, each, table, bodyText, type Cell } from './word.ts'
 
 const direct = 'phê duyệt dự toán và kế hoạch lựa chọn nhà thầu'
 const about = '\ngói thầu: [[ten_goi]]'
@@ -28,11 +28,11 @@ const approved = `${request} đã được Ban Tổng Giám đốc Công ty ch�
 const planBasis = [
   each(
     'kh_trong',
-    basis(
+    legalBasis(
       'Căn cứ Quyết định số [[kh_ms_so]]/QĐ-CSDV ngày [[kh_ms_ngay]] của Hội đồng quản trị Công ty về việc phê duyệt kế hoạch mua sắm năm [[kh_ms_nam]];',
     ),
   ),
-  each('kh_ps', basis(`${approved};`)),
+  each('kh_ps', legalBasis(`${approved};`)),
 ]
 
 const subject = facts(
@@ -44,26 +44,26 @@ const subject = facts(
   ['Thời gian thực hiện', '[[thoi_gian_th]]'],
 )
 const estimate = [
-  text(
+  bodyText(
     'Phòng [[pb_ten]] đã gửi thư mời báo giá ngày [[tm_ngay]] và nhận được [[so_bg]] báo giá của: [[bg_ds]]. Đơn giá dự toán là trung bình cộng của các báo giá (đồng, chưa gồm thuế GTGT):',
   ),
-  goods(['stt', 'ten', 'dvt', 'sl', 'g1', 'g2', 'g3', 'gtb', 'ttdt'], estimateSums),
-  text('Giá dự toán: **[[dt_tc]] đồng** ~~(bằng chữ: [[Dt_chu]])~~.', { before: 4 }),
+  goodsTable(['stt', 'ten', 'dvt', 'sl', 'g1', 'g2', 'g3', 'gtb', 'ttdt'], estimateSums),
+  bodyText('Giá dự toán: **[[dt_tc]] đồng** ~~(bằng chữ: [[Dt_chu]])~~.', { before: 4 }),
 ]
 
 export const estimateSubmission = [
   letterhead('ttdt', { so: '[[ttdt_so_in]]/TTr-[[pb_ma]]', phong: true }),
   title('TỜ TRÌNH', `Về việc phê duyệt dự toán mua sắm nhỏ lẻ,${about}`),
-  to('Tổng Giám đốc [[cty_ten]]'),
-  bases('can_cu_chung'),
-  basis(`${request};`),
-  text('Các phòng chuyên môn kính trình Tổng Giám đốc xem xét, phê duyệt dự toán với các nội dung sau:'),
+  addressees('Tổng Giám đốc [[cty_ten]]'),
+  legalBases('can_cu_chung'),
+  legalBasis(`${request};`),
+  bodyText('Các phòng chuyên môn kính trình Tổng Giám đốc xem xét, phê duyệt dự toán với các nội dung sau:'),
   heading('1. Nội dung mua sắm'),
   subject,
   heading('2. Dự toán'),
   ...estimate,
   heading('3. Kiến nghị'),
-  text(
+  bodyText(
     'Kính đề nghị Tổng Giám đốc phê duyệt dự toán nêu trên để triển khai các bước tiếp theo theo quy chế mua sắm./.',
   ),
   experts(),
@@ -92,23 +92,23 @@ const plan = () => {
 export const planSubmission = [
   letterhead('ttdt', { so: '[[ttdt_so_in]]/TTr-[[pb_ma]]', phong: true }),
   title('TỜ TRÌNH', `Về việc ${direct},${about}`),
-  to('Tổng Giám đốc [[cty_ten]]'),
-  bases('can_cu_dau_thau'),
-  bases('can_cu_chung'),
+  addressees('Tổng Giám đốc [[cty_ten]]'),
+  legalBases('can_cu_dau_thau'),
+  legalBases('can_cu_chung'),
   ...planBasis,
-  text(
+  bodyText(
     'Các phòng chuyên môn kính trình Tổng Giám đốc xem xét, phê duyệt dự toán và kế hoạch lựa chọn nhà thầu với các nội dung sau:',
   ),
   heading('1. Nội dung mua sắm'),
   subject,
-  each('kh_ps', text('- Sự cần thiết, nguyên nhân phát sinh ngoài kế hoạch: [[ps_lydo]]', { after: 3 })),
+  each('kh_ps', bodyText('- Sự cần thiết, nguyên nhân phát sinh ngoài kế hoạch: [[ps_lydo]]', { after: 3 })),
   heading('2. Dự toán'),
   ...estimate,
   heading('3. Kế hoạch lựa chọn nhà thầu'),
   plan(),
-  text('Giải trình hình thức lựa chọn nhà thầu: [[ht_giai_trinh]]', { before: 4 }),
+  bodyText('Giải trình hình thức lựa chọn nhà thầu: [[ht_giai_trinh]]', { before: 4 }),
   heading('4. Kiến nghị'),
-  text('Kính đề nghị Tổng Giám đốc phê duyệt dự toán và kế hoạch lựa chọn nhà thầu nêu trên./.'),
+  bodyText('Kính đề nghị Tổng Giám đốc phê duyệt dự toán và kế hoạch lựa chọn nhà thầu nêu trên./.'),
   experts(),
 ].join('')
 
@@ -119,29 +119,31 @@ function decision(code: string, about_: string, grounds: string[], articles: str
     letterhead(code, { so: `[[${code}_so_in]]/QĐ-CSDV` }),
     title('QUYẾT ĐỊNH', `Về việc ${about_},${about}`),
     center('TỔNG GIÁM ĐỐC [[cty_hoa]]', { bold: true, after: 8 }),
-    basis('Căn cứ Điều lệ tổ chức và hoạt động của Công ty được Đại hội đồng cổ đông thông qua ngày [[dieule_ngay]];'),
+    legalBasis(
+      'Căn cứ Điều lệ tổ chức và hoạt động của Công ty được Đại hội đồng cổ đông thông qua ngày [[dieule_ngay]];',
+    ),
     ...grounds,
     center('QUYẾT ĐỊNH:', { bold: true, before: 6, keep: true }),
     ...articles,
-    text(
+    bodyText(
       `**Điều 3.** Phòng [[pb_ten]], các phòng chuyên môn và các đơn vị có liên quan chịu trách nhiệm thi hành Quyết định này. Quyết định có hiệu lực kể từ ngày ký./.`,
     ),
     signedBy('[[tgd_ky]]', '[[tgd]]', 'Như Điều 3;', 'Ban Tổng Giám đốc;'),
   ].join('')
 }
 const proposed = (code: string) =>
-  basis(`Xét Tờ trình số [[${code}_so_in]]/TTr-[[pb_ma]] ngày [[${code}_ngay]] của Phòng [[pb_ten]].`)
+  legalBasis(`Xét Tờ trình số [[${code}_so_in]]/TTr-[[pb_ma]] ngày [[${code}_ngay]] của Phòng [[pb_ten]].`)
 
 export const estimateDecision = decision(
   'qddt',
   'phê duyệt dự toán mua sắm nhỏ lẻ',
-  [bases('can_cu_chung'), proposed('ttdt')],
+  [legalBases('can_cu_chung'), proposed('ttdt')],
   [
-    text('**Điều 1.** Phê duyệt dự toán mua sắm với các nội dung sau:', { keep: true }),
+    bodyText('**Điều 1.** Phê duyệt dự toán mua sắm với các nội dung sau:', { keep: true }),
     subject,
-    goods(['stt', 'ten', 'dvt', 'sl', 'gtb', 'ttdt'], estimateSums),
-    text('Giá dự toán: **[[dt_tc]] đồng** ~~(bằng chữ: [[Dt_chu]])~~.', { before: 4 }),
-    text(
+    goodsTable(['stt', 'ten', 'dvt', 'sl', 'gtb', 'ttdt'], estimateSums),
+    bodyText('Giá dự toán: **[[dt_tc]] đồng** ~~(bằng chữ: [[Dt_chu]])~~.', { before: 4 }),
+    bodyText(
       '**Điều 2.** Hình thức thực hiện: mua sắm nhỏ lẻ theo quy chế mua sắm hiện hành. Giao Phòng [[pb_ten]] tổ chức lựa chọn nhà cung cấp, trình Tổng Giám đốc phê duyệt kết quả.',
     ),
   ],
@@ -150,15 +152,15 @@ export const estimateDecision = decision(
 export const planDecision = decision(
   'qddt',
   direct,
-  [bases('can_cu_dau_thau'), bases('can_cu_chung'), ...planBasis, proposed('ttdt')],
+  [legalBases('can_cu_dau_thau'), legalBases('can_cu_chung'), ...planBasis, proposed('ttdt')],
   [
-    text('**Điều 1.** Phê duyệt dự toán gói thầu “[[ten_goi]]”:', { keep: true }),
-    goods(['stt', 'ten', 'dvt', 'sl', 'gtb', 'ttdt'], estimateSums),
-    text('Giá dự toán: **[[dt_tc]] đồng** ~~(bằng chữ: [[Dt_chu]])~~.', { before: 4 }),
-    each('kh_ps', text('Lý do thực hiện ngoài kế hoạch: [[ps_lydo]]')),
-    text('**Điều 2.** Phê duyệt kế hoạch lựa chọn nhà thầu với các nội dung sau:', { keep: true }),
+    bodyText('**Điều 1.** Phê duyệt dự toán gói thầu “[[ten_goi]]”:', { keep: true }),
+    goodsTable(['stt', 'ten', 'dvt', 'sl', 'gtb', 'ttdt'], estimateSums),
+    bodyText('Giá dự toán: **[[dt_tc]] đồng** ~~(bằng chữ: [[Dt_chu]])~~.', { before: 4 }),
+    each('kh_ps', bodyText('Lý do thực hiện ngoài kế hoạch: [[ps_lydo]]')),
+    bodyText('**Điều 2.** Phê duyệt kế hoạch lựa chọn nhà thầu với các nội dung sau:', { keep: true }),
     plan(),
-    text('[[ht_giai_trinh]]', { before: 4 }),
+    bodyText('[[ht_giai_trinh]]', { before: 4 }),
   ],
 )
 
@@ -174,46 +176,52 @@ const result = (what: string) => [
     ['Loại hợp đồng', '[[hd_hinhthuc]]'],
     ['Thời gian thực hiện hợp đồng', '[[hd_tg]] ngày'],
   ),
-  goods(['stt', 'ten', 'dvt', 'sl', 'dg', 'tt'], contractSums),
+  goodsTable(['stt', 'ten', 'dvt', 'sl', 'dg', 'tt'], contractSums),
 ]
 
 export const resultSubmission = [
   letterhead('ttkq', { so: '[[ttkq_so_in]]/TTr-[[pb_ma]]', phong: true }),
   title('TỜ TRÌNH', `Về việc phê duyệt kết quả mua sắm nhỏ lẻ,${about}`),
-  to('Tổng Giám đốc [[cty_ten]]'),
-  bases('can_cu_chung'),
-  basis('Căn cứ Quyết định số [[qddt_so_in]]/QĐ-CSDV ngày [[qddt_ngay]] về việc phê duyệt dự toán mua sắm nhỏ lẻ;'),
-  basis('Căn cứ đơn chào giá ngày [[cg_ngay]] và biên bản thương thảo, hoàn thiện hợp đồng ngày [[bbtt_ngay]].'),
+  addressees('Tổng Giám đốc [[cty_ten]]'),
+  legalBases('can_cu_chung'),
+  legalBasis(
+    'Căn cứ Quyết định số [[qddt_so_in]]/QĐ-CSDV ngày [[qddt_ngay]] về việc phê duyệt dự toán mua sắm nhỏ lẻ;',
+  ),
+  legalBasis('Căn cứ đơn chào giá ngày [[cg_ngay]] và biên bản thương thảo, hoàn thiện hợp đồng ngày [[bbtt_ngay]].'),
   heading('1. Các báo giá đã nhận'),
   quotations(),
   heading('2. Kết quả lựa chọn'),
   ...result('Nhà cung cấp'),
   heading('3. Kiến nghị'),
-  text('Phòng [[pb_ten]] kính đề nghị Tổng Giám đốc phê duyệt kết quả nêu trên để ký kết hợp đồng./.'),
+  bodyText('Phòng [[pb_ten]] kính đề nghị Tổng Giám đốc phê duyệt kết quả nêu trên để ký kết hợp đồng./.'),
   submitted(),
 ].join('')
 
 export const directResultSubmission = [
   letterhead('ttkq', { so: '[[ttkq_so_in]]/TTr-[[pb_ma]]', phong: true }),
   title('TỜ TRÌNH', `Về việc phê duyệt kết quả lựa chọn nhà thầu,${about}`),
-  to('Tổng Giám đốc [[cty_ten]]'),
-  bases('can_cu_dau_thau'),
-  bases('can_cu_chung'),
-  basis(`Căn cứ Quyết định số [[qddt_so_in]]/QĐ-CSDV ngày [[qddt_ngay]] về việc ${direct};`),
-  basis('Căn cứ báo giá dự thầu ngày [[cg_ngay]] và biên bản thương thảo, hoàn thiện hợp đồng ngày [[bbtt_ngay]].'),
+  addressees('Tổng Giám đốc [[cty_ten]]'),
+  legalBases('can_cu_dau_thau'),
+  legalBases('can_cu_chung'),
+  legalBasis(`Căn cứ Quyết định số [[qddt_so_in]]/QĐ-CSDV ngày [[qddt_ngay]] về việc ${direct};`),
+  legalBasis(
+    'Căn cứ báo giá dự thầu ngày [[cg_ngay]] và biên bản thương thảo, hoàn thiện hợp đồng ngày [[bbtt_ngay]].',
+  ),
   heading('1. Quá trình tổ chức lựa chọn nhà thầu'),
-  text(
+  bodyText(
     'Bên mời thầu đã gửi yêu cầu báo giá dự thầu số [[yc_so_in]]/CSDV-[[pb_ma]] ngày [[yc_ngay]] đến [[ncc_ten_thuong]] theo hình thức [[kl_ht]]; nhà thầu đã nộp báo giá đúng hạn và hai bên đã thương thảo, hoàn thiện hợp đồng.',
   ),
   heading('2. Kết quả lựa chọn nhà thầu'),
   ...result('Nhà thầu'),
   heading('3. Kiến nghị'),
-  text('Bên mời thầu kính đề nghị Tổng Giám đốc phê duyệt kết quả lựa chọn nhà thầu nêu trên để ký kết hợp đồng./.'),
+  bodyText(
+    'Bên mời thầu kính đề nghị Tổng Giám đốc phê duyệt kết quả lựa chọn nhà thầu nêu trên để ký kết hợp đồng./.',
+  ),
   submitted(),
 ].join('')
 
 const resultArticles = (what: string, name: string) => [
-  text(`**Điều 1.** Phê duyệt kết quả ${what} gói thầu “[[ten_goi]]” với các nội dung sau:`, { keep: true }),
+  bodyText(`**Điều 1.** Phê duyệt kết quả ${what} gói thầu “[[ten_goi]]” với các nội dung sau:`, { keep: true }),
   facts(
     [name, '**[[ncc_ten_thuong]]**'],
     ['Địa chỉ', '[[ncc_dc]]'],
@@ -222,7 +230,7 @@ const resultArticles = (what: string, name: string) => [
     ['Thời gian thực hiện hợp đồng', '[[hd_tg]] ngày'],
     ['Nguồn vốn', '[[nguon_von]]'],
   ),
-  text(
+  bodyText(
     '**Điều 2.** Giao Phòng [[pb_ten]] thông báo kết quả, hoàn thiện hợp đồng để trình ký và theo dõi việc thực hiện theo đúng quy định.',
   ),
 ]
@@ -231,8 +239,10 @@ export const resultDecision = decision(
   'qdkq',
   'phê duyệt kết quả mua sắm nhỏ lẻ',
   [
-    bases('can_cu_chung'),
-    basis('Căn cứ Quyết định số [[qddt_so_in]]/QĐ-CSDV ngày [[qddt_ngay]] về việc phê duyệt dự toán mua sắm nhỏ lẻ;'),
+    legalBases('can_cu_chung'),
+    legalBasis(
+      'Căn cứ Quyết định số [[qddt_so_in]]/QĐ-CSDV ngày [[qddt_ngay]] về việc phê duyệt dự toán mua sắm nhỏ lẻ;',
+    ),
     proposed('ttkq'),
   ],
   resultArticles('mua sắm nhỏ lẻ', 'Nhà cung cấp'),
@@ -242,9 +252,9 @@ export const directResultDecision = decision(
   'qdkq',
   'phê duyệt kết quả lựa chọn nhà thầu',
   [
-    bases('can_cu_dau_thau'),
-    bases('can_cu_chung'),
-    basis(`Căn cứ Quyết định số [[qddt_so_in]]/QĐ-CSDV ngày [[qddt_ngay]] về việc ${direct};`),
+    legalBases('can_cu_dau_thau'),
+    legalBases('can_cu_chung'),
+    legalBasis(`Căn cứ Quyết định số [[qddt_so_in]]/QĐ-CSDV ngày [[qddt_ngay]] về việc ${direct};`),
     proposed('ttkq'),
   ],
   resultArticles('lựa chọn nhà thầu', 'Nhà thầu trúng thầu'),

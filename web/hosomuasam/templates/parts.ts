@@ -1,8 +1,8 @@
 // What many documents have in common: heads, bases, lists of goods, parties, signatures.
-import { center, each, gap, p, table, text, type Cell, unless } from './word.ts'
+import { center, each, gap, paragraph, table, bodyText, type Cell, unless } from './word.ts'
 
 const small = { align: 'center', after: 0 } as const
-const rule = (sides: number) => p('', { sides, rule: true, size: 2, after: 4 })
+const rule = (sides: number) => paragraph('', { sides, rule: true, size: 2, after: 4 })
 const motto =
   center('CỘNG HÒA XÃ HỘI CHỦ NGHĨA VIỆT NAM', { bold: true, size: 12, after: 0 }) +
   center('Độc lập - Tự do - Hạnh phúc', { bold: true, size: 13, after: 0 })
@@ -24,24 +24,24 @@ export function letterhead(date: string, { so, phong, about }: { so?: string; ph
 
 /** Of papers that both parties write, or the contractor. */
 export const nationalHead = (day?: string) =>
-  motto + rule(57) + (day ? p(day, { align: 'right', italic: true, before: 4 }) : gap(6))
+  motto + rule(57) + (day ? paragraph(day, { align: 'right', italic: true, before: 4 }) : gap(6))
 
 export const title = (name: string, about?: string) =>
   center(name, { bold: true, size: 15, before: 6, after: about ? 0 : 8, keep: true }) +
   (about ? center(about, { bold: true, after: 10, keep: true }) : '')
 
-export const heading = (words: string) => p(words, { bold: true, before: 6, after: 4, keep: true })
-export const to = (...whom: string[]) =>
+export const heading = (words: string) => paragraph(words, { bold: true, before: 6, after: 4, keep: true })
+export const addressees = (...whom: string[]) =>
   whom.length === 1
     ? center(`Kính gửi: ${whom[0]}`, { after: 10 })
-    : p('Kính gửi:', { left: 30, after: 0 }) +
-      whom.map((one) => p(`- ${one}`, { left: 40, after: 2 })).join('') +
+    : paragraph('Kính gửi:', { left: 30, after: 0 }) +
+      whom.map((one) => paragraph(`- ${one}`, { left: 40, after: 2 })).join('') +
       gap(8)
 
-export const bases = (list: string) => each(list, text('Căn cứ [[cau]];', { italic: true, after: 3 }))
-export const basis = (words: string) => text(words, { italic: true, after: 3 })
+export const legalBases = (list: string) => each(list, bodyText('Căn cứ [[cau]];', { italic: true, after: 3 }))
+export const legalBasis = (words: string) => bodyText(words, { italic: true, after: 3 })
 export const facts = (...rows: [label: string, value: string][]) =>
-  rows.map(([label, value]) => text(`- ${label}: ${value}`, { after: 3 })).join('')
+  rows.map(([label, value]) => bodyText(`- ${label}: ${value}`, { after: 3 })).join('')
 
 // ---- goods
 
@@ -71,7 +71,7 @@ interface Sums {
   gross: string
 }
 
-export function goods(names: (keyof typeof columns)[], sums?: Sums) {
+export function goodsTable(names: (keyof typeof columns)[], sums?: Sums) {
   const wide = names.length > 7
   const shares: Partial<Record<string, number>> = wide ? { stt: 6, ten: 21, gtb: 14, ttdt: 16 } : {}
   const shown = names.map((name) => columns[name] as Column)
@@ -154,7 +154,7 @@ interface Box {
   name: string
   note: string
 }
-export const box = (head: string, name: string, note = ''): Box => ({ head, name, note })
+export const signatureBox = (head: string, name: string, note = ''): Box => ({ head, name, note })
 
 /** Names stand on one line, however long the heads are. */
 const boxRows = (boxes: Box[], span = 1): Cell[][] => [
@@ -176,13 +176,15 @@ export const signatures = (...boxes: Box[]) =>
 /** Where the paper goes, and the one signature of a decision or a letter. */
 export const signedBy = (head: string, name: string, ...copies: string[]) => {
   const list =
-    p('Nơi nhận:', { bold: true, italic: true, size: 12, after: 0 }) +
-    [...copies, 'Lưu: VT, P.[[pb_ma]].'].map((one) => p(`- ${one}`, { align: 'left', size: 11, after: 0 })).join('')
+    paragraph('Nơi nhận:', { bold: true, italic: true, size: 12, after: 0 }) +
+    [...copies, 'Lưu: VT, P.[[pb_ma]].']
+      .map((one) => paragraph(`- ${one}`, { align: 'left', size: 11, after: 0 }))
+      .join('')
   const sign = center(head, { bold: true, after: 0, size: 12 }) + center(`\n\n\n\n${name}`, { bold: true, after: 0 })
   return gap(10, true) + table([45, 55], [[{ of: list }, { of: sign }]])
 }
 
-const inRow = (at: number) => box(`[[c${at}_dv]]`, `[[c${at}_ten]]`, '[[c'+at+'_cv]]') // prettier-ignore
+const inRow = (at: number) => signatureBox(`[[c${at}_dv]]`, `[[c${at}_ten]]`, '[[c'+at+'_cv]]') // prettier-ignore
 /** Rows of boxes, as many as there are people, on one page. */
 export const signatureRows = (list: string) =>
   each(
@@ -192,12 +194,14 @@ export const signatureRows = (list: string) =>
     ),
   )
 
-const approves = box('PHÊ DUYỆT\n[[tgd_ky]]', '[[tgd]]')
+const approves = signatureBox('PHÊ DUYỆT\n[[tgd_ky]]', '[[tgd]]')
 
 /** The professional departments answer for an estimate together; the general director approves below. */
 export function experts() {
   const signed = (count: number) => {
-    const columns = Array.from({ length: count }, (_, at) => box(`[[hdkt${at + 1}_dv]]`, `[[hdkt${at + 1}_ten]]`))
+    const columns = Array.from({ length: count }, (_, at) =>
+      signatureBox(`[[hdkt${at + 1}_dv]]`, `[[hdkt${at + 1}_ten]]`),
+    )
     const rows = [...boxRows(columns), [{ of: gap(10, true), span: count }], ...boxRows([approves], count)]
     return (
       gap(10, true) +
@@ -212,5 +216,7 @@ export function experts() {
 
 /** The main department submits; the planning department signs beside it when that is another one. */
 export const submitted = () =>
-  each('co_pb', signatures(approves, box('[[khvt_cot]]', '[[khvt_cot_tp]]'), box('[[pb_cot]]', '[[pb_cot_tp]]'))) +
-  unless('co_pb', signatures(approves, box('[[pb_cv_hoa]]', '[[pb_tp]]')))
+  each(
+    'co_pb',
+    signatures(approves, signatureBox('[[khvt_cot]]', '[[khvt_cot_tp]]'), signatureBox('[[pb_cot]]', '[[pb_cot_tp]]')),
+  ) + unless('co_pb', signatures(approves, signatureBox('[[pb_cv_hoa]]', '[[pb_tp]]')))

@@ -37,7 +37,7 @@ function run(text: string, { bold, italic, size = 13 }: Look) {
   return `<w:r><w:rPr>${look}</w:rPr>${content.join('')}</w:r>`
 }
 
-export function p(text: string, look: Look = {}): string {
+export function paragraph(text: string, look: Look = {}): string {
   const { align = 'both', before = 0, after = 6, first, sides, left = sides, rule } = look
   // The last sentence, which ends with "./.", stays with the signatures.
   const keep = look.keep ?? text.endsWith('./.')
@@ -64,10 +64,10 @@ export function p(text: string, look: Look = {}): string {
 }
 
 /** Running text. */
-export const text = (words: string, look: Look = {}) => p(words, { first: true, ...look })
-export const center = (words: string, look: Look = {}) => p(words, { align: 'center', ...look })
+export const bodyText = (words: string, look: Look = {}) => paragraph(words, { first: true, ...look })
+export const center = (words: string, look: Look = {}) => paragraph(words, { align: 'center', ...look })
 /** A tag that opens or closes a part of the document; its paragraph is gone afterwards. */
-export const tag = (name: string) => p(`[[${name}]]`, { after: 0 })
+export const tag = (name: string) => paragraph(`[[${name}]]`, { after: 0 })
 /** The part once for each entry of a list, or once if the value holds. */
 export const each = (name: string, ...parts: string[]) => [tag(`#${name}`), ...parts, tag(`/${name}`)].join('')
 export const unless = (name: string, ...parts: string[]) => [tag(`^${name}`), ...parts, tag(`/${name}`)].join('')
@@ -111,7 +111,13 @@ export function table(
       column += span
       const body = content.startsWith('<w:p>')
         ? content
-        : p(content, { align: 'left', size: grid ? 12 : 13, before: grid ? 2 : 0, after: grid ? 2 : 0, ...look })
+        : paragraph(content, {
+            align: 'left',
+            size: grid ? 12 : 13,
+            before: grid ? 2 : 0,
+            after: grid ? 2 : 0,
+            ...look,
+          })
       return `<w:tc><w:tcPr><w:tcW w:w="${width}" w:type="dxa"/>${
         span > 1 ? `<w:gridSpan w:val="${span}"/>` : ''
       }${grid ? '<w:vAlign w:val="center"/>' : ''}</w:tcPr>${body}</w:tc>`
@@ -126,7 +132,7 @@ export function table(
 }
 
 /** After a table, so that two of them do not grow together. */
-export const gap = (points = 4, keep = false) => p('', { size: points, after: 0, keep })
+export const gap = (points = 4, keep = false) => paragraph('', { size: points, after: 0, keep })
 
 // ---- the file
 

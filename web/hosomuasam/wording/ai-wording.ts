@@ -8,15 +8,15 @@ import { chuanHoaLoiVan, thongTinChoAI } from '#hosomuasam/core/reason-wording'
 import { chuanHoaYcKt, deBaiYcKt } from '#hosomuasam/core/requirement-wording'
 import { on } from '#hosomuasam/events'
 import { toast } from '#hosomuasam/messages'
-import { henLuu, type LoiVanCu, S } from '#hosomuasam/page'
+import { henLuu, type FormerWording, page } from '#hosomuasam/page'
 import { askAi, jsonOf } from '#utils/server/ai-gateway'
-import { khiAiLam } from './ai-button'
+import { whileAiWorks } from './ai-button'
 
 const request = { app: 'hosomuasam', json: true, maxOutputTokens: 8192 }
 const isEmpty = (text: string | null | undefined) => !text?.trim()
 
 async function aiLocYcKt(button: HTMLElement) {
-  const [pack, id] = [S.goi, S.goiId]
+  const [pack, id] = [page.goi, page.goiId]
   if (!pack || !me.writes) return
   if (!pack.items.some(({ ten }) => ten.trim()))
     return toast('Chưa có hàng hoá — đọc báo giá hoặc thêm dòng trước', 'loi')
@@ -27,12 +27,12 @@ async function aiLocYcKt(button: HTMLElement) {
     wanted = wanted.map(() => true)
   }
   const sent = pack.items.map(({ ten, yc }) => ({ ten, yc: yc ?? '' }))
-  await khiAiLam(button, async () => {
+  await whileAiWorks(button, async () => {
     try {
       const answer = await askAi({ ...request, system: LOI_DAN_YC_KT, text: deBaiYcKt(pack) })
       const found = chuanHoaYcKt(jsonOf(answer), sent.length)
-      if (!S.goi || S.goiId !== id) return toast('Đã chuyển sang gói khác — bỏ kết quả AI vừa lọc', 'loi')
-      const left = [...S.goi.items]
+      if (!page.goi || page.goiId !== id) return toast('Đã chuyển sang gói khác — bỏ kết quả AI vừa lọc', 'loi')
+      const left = [...page.goi.items]
       let [written, missing] = [0, 0]
       for (const [at, line] of sent.entries()) {
         // Lines may have moved meanwhile, and what somebody typed into one stays.
@@ -61,18 +61,18 @@ async function aiLocYcKt(button: HTMLElement) {
 const KEPT = 10
 
 export async function aiSoanLyDo(button: HTMLElement) {
-  const [pack, id] = [S.goi, S.goiId]
+  const [pack, id] = [page.goi, page.goiId]
   if (!pack || !me.writes) return
   if (isEmpty(pack.ten_goi)) return toast('Nhập tên gói thầu trước', 'loi')
   const yeuCau = (document.getElementById('aiYeuCau') as HTMLInputElement | null)?.value ?? ''
   const wish = { banCu: pack.dn_lydo, yeuCau }
-  await khiAiLam(button, async () => {
+  await whileAiWorks(button, async () => {
     try {
       const answer = await askAi({ ...request, system: LOI_DAN_LY_DO, text: thongTinChoAI(pack, pack.pb, wish) })
       if (answer.finishReason === 'MAX_TOKENS') throw new Error('AI trả lời bị cắt giữa chừng — bấm soạn lại')
       const worded = chuanHoaLoiVan(jsonOf(answer), pack, wish)
       if (!worded.ly_do) throw new Error(worded.canhBao.join(' '))
-      if (!S.goi || S.goiId !== id)
+      if (!page.goi || page.goiId !== id)
         return toast('Đã chuyển sang gói khác — bỏ lời văn AI vừa soạn cho gói trước', 'loi')
       takeWording(worded)
       for (const warning of worded.canhBao) toast(warning, 'loi')
@@ -85,8 +85,8 @@ export async function aiSoanLyDo(button: HTMLElement) {
 }
 
 function takeWording({ ly_do, muc_dich, tom_tat }: Record<'ly_do' | 'muc_dich' | 'tom_tat', string>) {
-  const pack = S.goi!
-  const before: LoiVanCu = { dn_lydo: pack.dn_lydo }
+  const pack = page.goi!
+  const before: FormerWording = { dn_lydo: pack.dn_lydo }
   pack.dn_lydo = ly_do
   if (muc_dich && isEmpty(pack.muc_dich)) {
     Object.assign(before, { muc_dich: pack.muc_dich ?? '', muc_dich_ai: muc_dich })
@@ -96,8 +96,8 @@ function takeWording({ ly_do, muc_dich, tom_tat }: Record<'ly_do' | 'muc_dich' |
     Object.assign(before, { tom_tat: pack.khlcnt.tom_tat ?? '', tom_tat_ai: tom_tat })
     pack.khlcnt.tom_tat = tom_tat
   }
-  S.lyDoCu = [...S.lyDoCu, before].slice(-KEPT)
-  S.lyDoTuAi = true
+  page.lyDoCu = [...page.lyDoCu, before].slice(-KEPT)
+  page.lyDoTuAi = true
   const wish = document.getElementById('aiYeuCau') as HTMLInputElement | null
   if (wish) wish.value = '' // it is done
   henLuu()
@@ -105,22 +105,22 @@ function takeWording({ ly_do, muc_dich, tom_tat }: Record<'ly_do' | 'muc_dich' |
 }
 
 /** Purpose and summary go back too, unless somebody has changed what the AI wrote there. */
-export function lyDoHoanTac() {
-  const pack = S.goi
-  const before = S.lyDoCu.at(-1)
+export function undoReason() {
+  const pack = page.goi
+  const before = page.lyDoCu.at(-1)
   if (!pack || !before || !me.writes) return
-  S.lyDoCu = S.lyDoCu.slice(0, -1)
+  page.lyDoCu = page.lyDoCu.slice(0, -1)
   pack.dn_lydo = before.dn_lydo
   if (before.muc_dich_ai && pack.muc_dich === before.muc_dich_ai) pack.muc_dich = before.muc_dich
   if (before.tom_tat_ai && pack.khlcnt.tom_tat === before.tom_tat_ai) pack.khlcnt.tom_tat = before.tom_tat
-  S.lyDoTuAi = false
+  page.lyDoTuAi = false
   henLuu()
   redraw()
 }
 
 on('click', '#btnLocYcKt', aiLocYcKt)
 on('click', '#btnAiLyDo', aiSoanLyDo)
-on('click', '#btnLyDoHoanTac', lyDoHoanTac)
+on('click', '#btnLyDoHoanTac', undoReason)
 on('input', '[data-k="dn_lydo"]', () => {
-  S.lyDoTuAi = false
+  page.lyDoTuAi = false
 })

@@ -1,6 +1,6 @@
 // The administration of the management system: roles, signing, repairs, the log of everything, backup and restore.
 import { html, nothing } from 'lit-html'
-import { behind } from '#components/tables/behind'
+import { drawLater } from '#components/tables/behind'
 import { busyButton } from '#components/busy-button'
 import { failure, redraw } from '#components/screens'
 import { loadPersonnel } from '#iso/mirrors'
@@ -81,7 +81,7 @@ export function view() {
     )}
     ${
       writes
-        ? card('🧰 Dữ liệu', html`<div class="card-body" id="admDataTools">${behind(renderAdminDataTools)}</div>`)
+        ? card('🧰 Dữ liệu', html`<div class="card-body" id="admDataTools">${drawLater(renderAdminDataTools)}</div>`)
         : nothing
     }
     ${card(

@@ -9,8 +9,8 @@ import { filterSearch } from '#components/fields/search-field'
 import { searchSelect } from '#components/fields/select'
 import { filterSelect } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
-import { _enrichAuditEntry } from '#iso/documents/history'
-import { _canReassignDoc } from '#iso/documents/reassign'
+import { completeHistoryEntry } from '#iso/documents/history'
+import { mayReassign } from '#iso/documents/reassign'
 import { getDeptName, getPersonName, hasOwner } from '#iso/names'
 import { allDocs, allRecords, isKnown } from '#iso/page'
 import { departmentItems, personItemsOf } from '#iso/pickers/people'
@@ -20,7 +20,7 @@ import { inTransactionsThatGo } from '#utils/documents/batches'
 import { collection, db, doc, serverTimestamp } from '#utils/db'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 
 /** Each document takes two writes. */
 const PART = 200
@@ -29,14 +29,14 @@ const byDept = { code: '', free: true, to: '' }
 const byOwner = { code: '', free: true, department: '', to: '' }
 
 const living = () => allDocs.filter(({ status }) => status !== 'merged')
-const holds = ({ docCode }: IsoDocument, code: string) => fold(docCode).includes(fold(code))
+const holds = ({ docCode }: IsoDocument, code: string) => unaccented(docCode).includes(unaccented(code))
 
 const _bulkDeptMatches = () =>
-  fold(byDept.code) ? living().filter((one) => holds(one, byDept.code) && !(byDept.free && one.department)) : []
+  unaccented(byDept.code) ? living().filter((one) => holds(one, byDept.code) && !(byDept.free && one.department)) : []
 /** Never the whole system at one stroke. */
 function _bulkOwnerMatches() {
   const { code, free, department } = byOwner
-  return fold(code) || department
+  return unaccented(code) || department
     ? living().filter(
         (one) => (!department || one.department === department) && holds(one, code) && !(free && hasOwner(one)),
       )
@@ -50,7 +50,7 @@ const codes = (matches: readonly IsoDocument[]) =>
     .join(', ') + (matches.length > 5 ? '…' : '')
 function _bulkDeptPreview() {
   const matches = _bulkDeptMatches()
-  if (!fold(byDept.code)) return ''
+  if (!unaccented(byDept.code)) return ''
   return `${matches.length} tài liệu khớp${matches.length ? `: ${codes(matches)}` : ''}`
 }
 const CHOOSE = 'Chọn phòng ban hoặc gõ mã để chọn tài liệu'
@@ -79,7 +79,10 @@ async function assign(matches: readonly IsoDocument[], field: 'department' | 'ow
     (batch, { one, place }) => {
       const comment = `Gán ${what} hàng loạt: ${nameOf(one[field]) || '—'} → ${nameOf(to)}`
       batch.update(doc(db, ISO_DOCUMENTS, one.id), { [field]: to, updatedAt: serverTimestamp(), updatedBy: me.id })
-      batch.set(place, _enrichAuditEntry({ documentId: one.id, step, toUid: field === 'owner' ? to : null, comment }))
+      batch.set(
+        place,
+        completeHistoryEntry({ documentId: one.id, step, toUid: field === 'owner' ? to : null, comment }),
+      )
     },
     { size: PART },
   )
@@ -88,7 +91,7 @@ async function assign(matches: readonly IsoDocument[], field: 'department' | 'ow
 }
 
 export async function applyBulkDept() {
-  if (!_canReassignDoc()) return
+  if (!mayReassign()) return
   const matches = _bulkDeptMatches()
   const { to } = byDept
   if (!matches.length) return showToast('Nhập mã để chọn tài liệu', 'error')
@@ -98,7 +101,7 @@ export async function applyBulkDept() {
 }
 
 async function applyBulkOwner() {
-  if (!_canReassignDoc()) return
+  if (!mayReassign()) return
   const matches = _bulkOwnerMatches()
   const { to } = byOwner
   if (!matches.length) return showToast(CHOOSE, 'error')
@@ -156,7 +159,7 @@ const departmentField = (value: string, first: string, choose: (value: string) =
   )
 
 function _renderBulkDeptTool() {
-  if (!_canReassignDoc()) return nothing
+  if (!mayReassign()) return nothing
   const without = living().filter(({ department }) => !department).length
   return note(
     'Gán phòng ban hàng loạt',
@@ -176,7 +179,7 @@ function _renderBulkDeptTool() {
 }
 
 function _renderBulkOwnerTool() {
-  if (!_canReassignDoc()) return nothing
+  if (!mayReassign()) return nothing
   const without = living().filter(({ owner }) => !owner).length
   const left = living().filter((one) => one.owner && !hasOwner(one)).length
   return note(

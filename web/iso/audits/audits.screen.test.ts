@@ -6,7 +6,7 @@ import { allNCRs } from '#iso/page'
 import { STEPS } from '#iso/nonconformities/core/register'
 import type { AuditPlan, Nonconformity } from '#records/iso-audits'
 import { corrections } from '#chatluong/assurance/assurance-books'
-import { lookUp, timHDKP } from '#chatluong/registers/complaints/complaint-actions'
+import { lookUpActions, timHDKP } from '#chatluong/registers/complaints/complaint-actions'
 import { today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { answersOf } from './answers'
@@ -91,7 +91,7 @@ test('a finding becomes one entry, which is corrected, checked, sent back and cl
   await expect(take('effective')).rejects.toThrow('Phiếu đã đóng')
 
   // The laboratory finds the entry by its number, and lists its own.
-  await lookUp([{ maHDKP: `NCR-${year}-008` }])
+  await lookUpActions([{ maHDKP: `NCR-${year}-008` }])
   expect(timHDKP(`NCR-${year}-008`)).toMatchObject({ id: 'p_0', status: 'closed' })
   await corrections.load()
   expect(corrections.rows.map(({ id }) => id)).toEqual(['lab'])

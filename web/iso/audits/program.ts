@@ -1,7 +1,7 @@
 // The year's audit programme: the departments against the months, and as a report.
 import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
-import { upright } from '#components/page/narrow'
+import { uprightScreen } from '#components/page/narrow'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { reasonOf } from '#utils/reason'
@@ -14,7 +14,7 @@ import { BaoCaoExcel } from '#utils/papers/excel-report'
 import { publish } from '#utils/modules'
 import { keepPresent } from '#utils/page/present'
 import { byText } from '#utils/text'
-import { _apPlanStyle, countsOf } from './core/audits'
+import { planStyle, countsOf } from './core/audits'
 import { openAuditPlanModal } from './plan-dialog'
 import { openAuditChecklistEditor } from './question-editor'
 import { openAuditExecute } from './run-dialog'
@@ -72,7 +72,7 @@ async function exportAuditProgram() {
           plan.name ?? '',
           getPersonName(plan.auditorUid),
           plan.scope ?? '',
-          _apPlanStyle(plan, day).label,
+          planStyle(plan, day).label,
           items.length ? `${passed}/${items.length}` : '',
           findings,
           plan.conclusion ?? '',
@@ -98,7 +98,7 @@ export function renderAuditProgram() {
     redraw()
   }
   const chip = (plan: AuditPlan) => {
-    const { bg, color, label } = _apPlanStyle(plan, day)
+    const { bg, color, label } = planStyle(plan, day)
     return html`<button
       type="button"
       class="btn btn-sm text-start text-wrap"
@@ -165,7 +165,7 @@ export function renderAuditProgram() {
         ${admin ? button('📝 Bộ câu hỏi', openAuditChecklistEditor) : nothing}
       </div>
     </div>
-    <div class="card">${upright.matches ? cards() : grid()}</div>`
+    <div class="card">${uprightScreen.matches ? cards() : grid()}</div>`
 }
 
 publish({ openAuditPlanFor, exportAuditProgram })

@@ -74,7 +74,7 @@ function body(run: Run, dialog: Dialog) {
         ><b>${STANDARD_LABELS[plan.standard ?? ''] ?? plan.standard}</b> · ${getDeptName(plan.department)} · Người đánh
         giá: ${getPersonName(plan.auditorUid) || '—'} · Ngày: ${showDay(plan.plannedDate)}</span
       >
-      <b role="status">${progress(items)}</b>
+      <b role="status">${auditProgress(items)}</b>
     </div>
     ${edits ? nothing : late(run, plan)}
     ${items.length ? items.map((item, at) => block(run, plan, item, at, edits)) : html`<p>Kế hoạch này chưa có câu hỏi</p>`}
@@ -93,7 +93,7 @@ function body(run: Run, dialog: Dialog) {
 }
 
 /** "Đã trả lời 3/10 · 1 phát hiện" */
-export function progress(items: readonly AuditItem[]) {
+export function auditProgress(items: readonly AuditItem[]) {
   const { answered, findings } = countsOf(items)
   return `Đã trả lời ${answered}/${items.length}${findings ? ` · ${findings} phát hiện` : ''}`
 }

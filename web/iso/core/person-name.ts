@@ -2,7 +2,7 @@
 import type { Personnel } from '#records/personnel'
 
 /** Older lists carry the employee number or a remark behind the name: "Nguyễn Văn A (NV0012)", "A - NV0012". */
-export const _cleanPersonName = (raw: unknown) =>
+export const cleanPersonName = (raw: unknown) =>
   String(raw ?? '')
     .replace(/\s+/g, ' ')
     .trim()
@@ -11,4 +11,4 @@ export const _cleanPersonName = (raw: unknown) =>
 
 type Named = Pick<Personnel, 'hoTen' | 'name' | 'username' | 'email'> & { id?: string }
 export const personLabel = (person: Named) =>
-  _cleanPersonName(person.hoTen || person.name) || person.username || person.email || person.id || ''
+  cleanPersonName(person.hoTen || person.name) || person.username || person.email || person.id || ''

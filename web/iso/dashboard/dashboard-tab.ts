@@ -1,11 +1,11 @@
 // The state of the management system at a glance, and its reports.
-import { goTo } from '#components/page/frame'
+import { goToTab } from '#components/page/frame'
 import { openLabStatus } from '#iso/laboratory/status-dialog'
 import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
-import { behind } from '#components/tables/behind'
+import { drawLater } from '#components/tables/behind'
 import { busyButton } from '#components/busy-button'
-import { paper } from '#components/print/paper'
+import { onPaper } from '#components/print/paper'
 import { table } from '#components/tables/plain-table'
 import { drawNow, empty, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -16,12 +16,12 @@ import { openNcrs } from '#iso/nonconformities/core/register'
 import { openDocDetail } from '#iso/operations'
 import { allDocs, allNCRs, allRecords, docOf, failed, isOwner, loaded } from '#iso/page'
 import { lostLists } from '#iso/lost-lists'
-import { _statusBadge } from '#iso/records/badge'
+import { recordStatusBadge } from '#iso/records/badge'
 import type { IsoDocument } from '#records/iso-documents'
 import type { IsoRecord } from '#records/iso-records'
 import { instantOf, showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { reckoned } from '#utils/lists/reckoned'
+import { cachedResult } from '#utils/lists/reckoned'
 import { coverage, type CoverageRow } from './core/coverage'
 import { heatmap, shadeOf, SHADES } from './core/heatmap'
 import { exportComplianceReport, exportCoverageMatrix, exportDispositionSchedule } from './exports'
@@ -32,7 +32,7 @@ const NEWEST = 10
 
 /** Opens the documents in force, of one standard. */
 export async function filterByStandardFromDashboard(code: string) {
-  await goTo('active')
+  await goToTab('active')
   drawNow()
   const select = document.querySelector<HTMLSelectElement>('#filterStdScope')
   if (!select) return showToast('Đã chuyển sang Tài liệu hiệu lực', 'info')
@@ -40,9 +40,9 @@ export async function filterByStandardFromDashboard(code: string) {
   select.dispatchEvent(new Event('change', { bubbles: true }))
 }
 
-const go = (tab: string) => () => void goTo(tab)
+const go = (tab: string) => () => void goToTab(tab)
 
-const counted = reckoned(
+const counted = cachedResult(
   [allDocs],
   () => [],
   () => {
@@ -96,7 +96,7 @@ const documentLink = ({ id, docCode, title }: IsoDocument) =>
   </button>`
 
 function documentLinks({ clause, docs }: CoverageRow) {
-  const rest = paper.matches || unfolded.has(clause) ? 0 : docs.length - FIRST_LINKS
+  const rest = onPaper.matches || unfolded.has(clause) ? 0 : docs.length - FIRST_LINKS
   if (rest <= 1) return docs.map(documentLink)
   const unfold = () => {
     unfolded.add(clause)
@@ -107,7 +107,7 @@ function documentLinks({ clause, docs }: CoverageRow) {
   })}`
 }
 
-const covering = reckoned(
+const covering = cachedResult(
   [allDocs],
   () => [],
   () => coverage(getActiveDocs()),
@@ -161,7 +161,7 @@ const WEEKDAYS = ['T2', 'T3', 'T4', 'T5', 'T6', 'T7', 'CN']
 const square = (colour: string) =>
   html`<i class="d-inline-block rounded-1 border" style="width:14px;height:14px;background:${colour}"></i>`
 
-const heat = reckoned(
+const heat = cachedResult(
   [allRecords],
   () => [today()],
   () => heatmap(allRecords),
@@ -196,7 +196,7 @@ function renderRecordsHeatmap() {
 
 function recordRow(record: IsoRecord) {
   const parent = docOf(record.documentId)
-  const open = () => (parent ? openDocDetail(parent.id) : goTo('records'))
+  const open = () => (parent ? openDocDetail(parent.id) : goToTab('records'))
   return html`<tr style="cursor:pointer" @click=${open}>
     <td><button type="button" class="btn btn-link p-0 fw-bold">${record.recordCode || record.id}</button></td>
     <td class="k-wrap">${record.title}</td>
@@ -204,14 +204,14 @@ function recordRow(record: IsoRecord) {
       ${parent ? `${parent.docCode} — ${(parent.title ?? '').slice(0, 40)}` : html`<span class="text-secondary">—</span>`}
     </td>
     <td>${getDeptName(record.department) || '—'}</td>
-    <td>${_statusBadge(record)}</td>
+    <td>${recordStatusBadge(record)}</td>
     <td>${getPersonName(record.createdBy) || '—'}</td>
     <td>${showDay(record.createdAt)}</td>
     <td>${showDay(record.expiryDate) || html`<span class="text-secondary">—</span>`}</td>
   </tr>`
 }
 
-const newest = reckoned(
+const newest = cachedResult(
   [allRecords],
   () => [],
   () =>
@@ -256,9 +256,9 @@ export function view() {
   if (failed.has('docs') && !allDocs.length) return lostLists()
   if (!loaded.has('docs') && !allDocs.length) return skeleton()
   return html`<div class="d-grid gap-3">
-    ${lostLists()} ${counters()} ${behind(newestCard)}
-    ${behind(() => card('📅 Hồ sơ lập trong 12 tuần', nothing, renderRecordsHeatmap(), 'recordsHeatmap'))}
-    ${behind(renderMgmtReviewPanel)} ${behind(clauses)}
+    ${lostLists()} ${counters()} ${drawLater(newestCard)}
+    ${drawLater(() => card('📅 Hồ sơ lập trong 12 tuần', nothing, renderRecordsHeatmap(), 'recordsHeatmap'))}
+    ${drawLater(renderMgmtReviewPanel)} ${drawLater(clauses)}
   </div>`
 }
 const newestCard = () =>

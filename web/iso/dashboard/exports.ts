@@ -5,7 +5,7 @@ import { TYPE_LABELS } from '#iso/constants'
 import { allShares } from '#iso/documents/reading'
 import { getActiveDocs, getDeptName, getDocAttachments, getDocLevel, getPersonName } from '#iso/names'
 import { allRecords, docOf, isKnown, readAcks } from '#iso/page'
-import { _recordStatus, keptUntil } from '#iso/records/core/retention'
+import { recordStatus, keptUntil } from '#iso/records/core/retention'
 import { daysBetween, isDay, today } from '#utils/dates'
 import { type PlainSheet, saveSheets } from '#utils/papers/excel'
 
@@ -91,7 +91,7 @@ function dispositionRows(day = today()) {
       'Tháng hết hạn': end.slice(0, 7),
       'Ngày hết hạn': end,
       'Còn (ngày)': left,
-      'Trạng thái': _recordStatus(record),
+      'Trạng thái': recordStatus(record),
       'Mã hồ sơ': record.recordCode,
       Tên: record.title,
       'Tài liệu chủ': docOf(record.documentId)?.docCode ?? '',

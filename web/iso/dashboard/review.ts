@@ -7,7 +7,7 @@ import { RESULTS } from '#iso/audits/core/audits'
 import { STANDARD_LABELS, STATUS_LABELS, TYPE_LABELS } from '#iso/constants'
 import { allShares } from '#iso/documents/reading'
 import { lab17025SheetRows } from '#iso/laboratory/status-dialog'
-import { _labStatus } from '#iso/laboratory/status'
+import { labStatus } from '#iso/laboratory/status'
 import { getActiveDocs, getDeptName, getDocLevel, getDocStandards, getPersonName, hasOwner } from '#iso/names'
 import { deadlineOf, isLaboratory, statusOf } from '#iso/nonconformities/core/register'
 import { EFFECTIVENESS, NCR_SEVERITY, NCR_STATUS_LABELS } from '#iso/nonconformities/labels'
@@ -24,16 +24,16 @@ import {
   readAcks,
   seesAllRecords,
 } from '#iso/page'
-import { _recordStatus } from '#iso/records/core/retention'
+import { recordStatus } from '#iso/records/core/retention'
 import type { AuditPlan } from '#records/iso-audits'
 import { showDay, today } from '#utils/dates'
 import type { PlainSheet } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
 import { keepPresent } from '#utils/page/present'
-import { reckonedInTurns } from '#utils/lists/reckoned'
+import { cachedResultInTurns } from '#utils/lists/reckoned'
 import { byText } from '#utils/text'
 import {
-  _mrRows,
+  reviewRows,
   countReview,
   type FigureGroup,
   GROUPS,
@@ -111,7 +111,7 @@ function groupView(group: FigureGroup, figures?: ReviewFigures) {
   </div>`
 }
 
-const ofYear = reckonedInTurns(
+const ofYear = cachedResultInTurns(
   [allDocs, allAuditPlans, allNCRs, allRecords, allReadAcks, allPersonnel],
   () => [shown.year, today(), readAcks.full],
   () => countReview(shown.year, sources(), today()),
@@ -149,7 +149,7 @@ export function renderMgmtReviewPanel() {
 // ---- workbooks
 
 const LISTS = ['docs', 'people', 'acks', 'plans', 'ncrs', 'records'] as const
-const summary = () => _mrRows(computeMgmtReviewStats(shown.year))
+const summary = () => reviewRows(computeMgmtReviewStats(shown.year))
 
 async function exportMgmtReview() {
   if (!mayReport(...LISTS)) return
@@ -265,11 +265,11 @@ function certificationSheets(): PlainSheet[] {
         'Người lập': getPersonName(record.filledBy || record.createdBy),
         'Ngày lập': showDay(record.createdAt),
         'Lưu đến': showDay(record.expiryDate),
-        'Trạng thái': recordStates[_recordStatus(record)],
+        'Trạng thái': recordStates[recordStatus(record)],
       })),
     },
     { name: 'Phu dieu khoan 17025', rows: coverage },
-    { name: 'Tinh trang PTN', rows: _labStatus() ? status : unread },
+    { name: 'Tinh trang PTN', rows: labStatus() ? status : unread },
   ]
   return sheets.map((sheet) => (sheet.rows.length ? sheet : { ...sheet, rows: [['Chưa có dữ liệu']] }))
 }

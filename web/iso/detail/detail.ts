@@ -13,15 +13,15 @@ import { reviewDaysLeft } from '#iso/documents/core/review-day'
 import { mayDelete, mayEdit } from '#iso/documents/core/workflow'
 import { openAttachmentsEditor, openEditDoc } from '#iso/editor/editor'
 import { ackReadDocument, isUnread } from '#iso/documents/reading'
-import { _canReassignDoc, openReassignDoc } from '#iso/documents/reassign'
+import { mayReassign, openReassignDoc } from '#iso/documents/reassign'
 import {
-  _canStartRevision,
+  mayStartRevision,
   canAddHistory,
   deleteDocument,
   markExpired,
   openHistoricalVersionModal,
   openNewVersionModal,
-  _pendingRevisionOf,
+  pendingRevisionOf,
 } from '#iso/documents/revisions'
 import { renderWorkflowActions, renderWorkflowRoles } from '#iso/documents/step-actions'
 import { getDeptName, getDocLevel, getDocStandards, getPersonName, isForAll } from '#iso/names'
@@ -34,7 +34,7 @@ import { publish } from '#utils/modules'
 import { openVersionCompare } from './compare'
 import { downloadDocFile, downloadDocPdfWithWatermark, isOpenStatus } from './downloads'
 import { annexFrame, historyFrame, qrFrame, readerFrame, recordFrame, versionFrame } from './frames'
-import { _docStatusNote } from './status-note'
+import { documentStatusNote } from './status-note'
 
 const groups = [
   { key: 'dtMain', label: '📄 Tài liệu' },
@@ -64,7 +64,7 @@ function standardsOf(doc: IsoDocument) {
 }
 function side(doc: IsoDocument) {
   const related = (doc.relatedDocs ?? []).map(docOf).filter((one) => one !== undefined)
-  return html`${_docStatusNote(doc)}
+  return html`${documentStatusNote(doc)}
     <dl class="k-facts">
       ${fact('Loại', TYPE_LABELS[doc.type ?? ''] ?? doc.type)} ${fact('Chủ tài liệu', getPersonName(doc.owner))}
       ${fact('Điều khoản', (doc.isoClauses ?? []).join(', '))} ${fact('Mô tả', doc.description)}
@@ -146,9 +146,9 @@ function content(doc: IsoDocument, group: string) {
   </div>`
 }
 
-const mayRevise = (doc: IsoDocument) => doc.status === 'active' && me.writes && _canStartRevision(doc)
+const mayRevise = (doc: IsoDocument) => doc.status === 'active' && me.writes && mayStartRevision(doc)
 /** Its owner was sent here to look it through again. */
-const isDue = (doc: IsoDocument) => (reviewDaysLeft(doc) ?? Infinity) <= 30 && !_pendingRevisionOf(doc.id)
+const isDue = (doc: IsoDocument) => (reviewDaysLeft(doc) ?? Infinity) <= 30 && !pendingRevisionOf(doc.id)
 
 /** What is done seldom. */
 function further(doc: IsoDocument, dialog: Dialog) {
@@ -160,7 +160,7 @@ function further(doc: IsoDocument, dialog: Dialog) {
   return [
     !!doc.softUrl && { label: '📝 Tải file Word/Excel', run: () => downloadDocFile(doc.id, 'soft') },
     mayRevise(doc) && !isDue(doc) && { label: '🔁 Soát xét mới', run: () => openNewVersionModal(doc.id) },
-    writes && _canReassignDoc() && { label: '🏢 Đổi phòng ban / chủ tài liệu', run: () => openReassignDoc(doc.id) },
+    writes && mayReassign() && { label: '🏢 Đổi phòng ban / chủ tài liệu', run: () => openReassignDoc(doc.id) },
     writes &&
       actor.isAdmin &&
       doc.status === 'active' && { label: '📛 Đánh dấu hết hiệu lực', run: leave(markExpired), apart: true },

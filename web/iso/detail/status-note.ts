@@ -2,11 +2,11 @@
 import { html, nothing } from 'lit-html'
 import { STATUS_LABELS } from '#iso/constants'
 import { reviewDaysLeft } from '#iso/documents/core/review-day'
-import { _pendingRevisionOf } from '#iso/documents/revisions'
+import { pendingRevisionOf } from '#iso/documents/revisions'
 import { getPersonName } from '#iso/names'
 import { allPersonnel } from '#iso/page'
 import type { IsoDocument } from '#records/iso-documents'
-import { inVain } from '#records/personnel'
+import { cannotActNote } from '#records/personnel'
 import { showDay } from '#utils/dates'
 import { me } from '#utils/me'
 
@@ -20,7 +20,7 @@ const looks: Record<Tone, string> = {
 
 function inForce(doc: IsoDocument): [Tone, string, unknown] {
   const days = reviewDaysLeft(doc)
-  const revision = _pendingRevisionOf(doc.id)
+  const revision = pendingRevisionOf(doc.id)
   const late = days !== undefined && days < 0
   const soon = days !== undefined && days >= 0 && days <= 30
   return [
@@ -41,7 +41,7 @@ function inForce(doc: IsoDocument): [Tone, string, unknown] {
 function statusNote(doc: IsoDocument): [tone: Tone, title: string, body: unknown] {
   const mine = !!doc.pendingFor && doc.pendingFor === me.id
   const name = html`<b>${getPersonName(doc.pendingFor)}</b
-    >${inVain(allPersonnel.find(({ id }) => id === doc.pendingFor))}`
+    >${cannotActNote(allPersonnel.find(({ id }) => id === doc.pendingFor))}`
   switch (doc.status) {
     case 'draft':
       return ['', 'Bản nháp', html`Chưa gửi xem xét. Soạn xong bấm <b>Gửi xem xét</b> và chọn người xem xét.`]
@@ -71,7 +71,7 @@ function statusNote(doc: IsoDocument): [tone: Tone, title: string, body: unknown
   }
 }
 
-export function _docStatusNote(doc: IsoDocument) {
+export function documentStatusNote(doc: IsoDocument) {
   const [tone, title, body] = statusNote(doc)
   return html`<div class="${looks[tone]} py-2"><strong>${title}</strong><br />${body}</div>`
 }

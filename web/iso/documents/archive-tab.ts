@@ -1,7 +1,7 @@
 // Withdrawn documents, and the versions that others have replaced.
 import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
-import { behind } from '#components/tables/behind'
+import { drawLater } from '#components/tables/behind'
 import { choices } from '#components/choices'
 import { empty, typed } from '#components/screens'
 import { filterSearch } from '#components/fields/search-field'
@@ -16,7 +16,7 @@ import { missingDocs, unknownDocs, unknownVersions } from '#iso/unknown'
 import type { IsoDocument, IsoVersion } from '#records/iso-documents'
 import { showDay } from '#utils/dates'
 import { safeUrl } from '#utils/html'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 
 const more = unroll()
 const moreDocs = unroll()
@@ -25,7 +25,7 @@ const copyButton = (download: () => unknown) =>
   button('📄', download, { look: 'btn btn-link', title: 'Tải bản sao có dấu' })
 
 const fits = (doc: IsoDocument | IsoVersion, search: string, standard: string) =>
-  (!search || fold([doc.docCode, doc.title, doc.changeNote].join(' ')).includes(search)) &&
+  (!search || unaccented([doc.docCode, doc.title, doc.changeNote].join(' ')).includes(search)) &&
   (!standard || getDocStandards(doc).includes(standard))
 
 const table = (title: string, heads: string[], rows: unknown) =>
@@ -93,7 +93,7 @@ function earlier(versions: IsoVersion[]) {
 }
 
 function lists() {
-  const search = fold(typed('searchArchive'))
+  const search = unaccented(typed('searchArchive'))
   const standard = typed('filterArchiveStd')
   const docs = allDocs.filter(
     (doc) => ['expired', 'obsolete'].includes(doc.status ?? '') && fits(doc, search, standard),
@@ -122,5 +122,5 @@ export function view() {
         ),
       )}
     </div>
-    ${unknownVersions()} ${behind(lists)}`
+    ${unknownVersions()} ${drawLater(lists)}`
 }

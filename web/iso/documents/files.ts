@@ -31,7 +31,7 @@ const listed = (allowed: readonly string[]) =>
   kinds.filter(([some]) => some.some((kind) => allowed.includes(kind))).map(([, text]) => text)
 
 /** Says why a file is not taken, and how older office files can be. `what`: "Phụ lục chỉ chấp nhận:" */
-export function isTaken(file: Pick<File, 'name' | 'size'>, allowed: readonly string[], what: string): boolean {
+export function isAccepted(file: Pick<File, 'name' | 'size'>, allowed: readonly string[], what: string): boolean {
   const kind = extensionOf(file.name)
   if (!allowed.includes(kind)) {
     const older =
@@ -44,7 +44,7 @@ export function isTaken(file: Pick<File, 'name' | 'size'>, allowed: readonly str
   if (file.size > MOST_BYTES) showToast('File quá 20MB', 'error')
   return file.size <= MOST_BYTES
 }
-export const _validateSoftFile = (file: File) => isTaken(file, SOFT_KINDS, 'Chỉ chấp nhận định dạng:')
+export const isSoftFileAccepted = (file: File) => isAccepted(file, SOFT_KINDS, 'Chỉ chấp nhận định dạng:')
 
 export function isPdf(file: File): boolean {
   if (!/\.pdf$/i.test(file.name)) void showAlert(`❌ Chỉ chấp nhận file .pdf\nFile bạn chọn: ${file.name}`)

@@ -3,7 +3,7 @@ import { ISO_STEPS, ISO_VERSIONS, type IsoDocument, type IsoStep, type IsoVersio
 import { addDoc, collection, db, doc, serverTimestamp, type DocumentReference } from '#utils/db'
 import { dayOf, today } from '#utils/dates'
 import { me } from '#utils/me'
-import { _cleanPersonName, getDeptName, getDocAttachments, getDocStandards } from '#iso/names'
+import { cleanPersonName, getDeptName, getDocAttachments, getDocStandards } from '#iso/names'
 
 interface ArchiveOptions {
   isSignatureBackup?: boolean
@@ -44,14 +44,14 @@ export async function archiveCurrentVersion(document?: IsoDocument, changeNote =
 }
 
 /** Completes an entry of the history with who acts, and when. */
-export function _enrichAuditEntry(entry: Omit<IsoStep, 'timestamp'> & { timestamp?: unknown }) {
+export function completeHistoryEntry(entry: Omit<IsoStep, 'timestamp'> & { timestamp?: unknown }) {
   const { hoTen, name, department, email } = me.record ?? {}
   const fromDept = entry.fromDept ?? getDeptName(department)
   const fromEmail = entry.fromEmail ?? email
   return {
     ...entry,
     fromUid: entry.fromUid ?? me.id,
-    fromName: entry.fromName ?? _cleanPersonName(hoTen || name),
+    fromName: entry.fromName ?? cleanPersonName(hoTen || name),
     ...(fromDept && { fromDept }),
     ...(fromEmail && { fromEmail }),
     timestamp: entry.timestamp ?? serverTimestamp(),
@@ -62,4 +62,4 @@ export function _enrichAuditEntry(entry: Omit<IsoStep, 'timestamp'> & { timestam
 export const noteStep = (
   batch: { set: (place: DocumentReference, entry: object) => unknown },
   entry: Omit<IsoStep, 'timestamp'>,
-) => void batch.set(doc(collection(db, ISO_STEPS)), _enrichAuditEntry(entry))
+) => void batch.set(doc(collection(db, ISO_STEPS)), completeHistoryEntry(entry))

@@ -11,7 +11,7 @@ import { inBatches } from '#utils/documents/batches'
 import { db, doc, serverTimestamp } from '#utils/db'
 import { lineIsAway } from '#utils/line'
 import { publish } from '#utils/modules'
-import { reckoned } from '#utils/lists/reckoned'
+import { cachedResult } from '#utils/lists/reckoned'
 import { ackId, hasRead, mustRead, readShare, revisionRead } from './core/reading'
 
 const _userNeedsToRead = (document: IsoDocument | undefined, _uid: string, department: string | undefined) =>
@@ -27,7 +27,7 @@ export const isUnread = (document: IsoDocument) =>
   mustRead(document, unitsOf(me.record?.department)) &&
   !_hasUserRead(document.id, me.id, revisionRead(document))
 /** Over all documents and everybody's confirmations: once for the bell, the tabs and what they show. */
-export const unreadDocs = reckoned(
+export const unreadDocs = cachedResult(
   [allDocs, allReadAcks, allDepartments],
   () => [me.id, me.record?.department, !me.writes, knowsOwn()],
   () => {

@@ -13,11 +13,11 @@ import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { noteStep } from './history'
 
-export const _canReassignDoc = () => isIsoAdmin()
+export const mayReassign = () => isIsoAdmin()
 
 export function openReassignDoc(id: string) {
   const document = docOf(id)
-  if (!_canReassignDoc()) return showToast('Cần quyền quản trị ISO', 'error')
+  if (!mayReassign()) return showToast('Cần quyền quản trị ISO', 'error')
   if (!document) return showToast('Không tìm thấy tài liệu', 'error')
   const before = { department: document.department ?? '', owner: document.owner ?? '' }
   const next = { ...before }

@@ -31,16 +31,16 @@ import { deleteObject } from '#utils/server/files'
 import { publish } from '#utils/modules'
 import { documentId } from '#utils/text'
 import { readWhole } from '#utils/lists/whole-collection'
-import { _suggestNextVersion, revisionInProgress, revisionOf } from './core/revision'
+import { nextVersion, revisionInProgress, revisionOf } from './core/revision'
 import { mayAddHistory, mayDelete, mayRevise } from './core/workflow'
-import { _validateSoftFile, extensionOf, formatFileSize, isPdf, storeFile, uploadProgress } from './files'
+import { isSoftFileAccepted, extensionOf, formatFileSize, isPdf, storeFile, uploadProgress } from './files'
 import { archivedVersion, noteStep } from './history'
 
 const actor = () => ({ uid: me.id, isAdmin: isIsoAdmin() })
-export const _canStartRevision = (document: IsoDocument) => mayRevise(document, actor(), hasIsoRole('iso_owner'))
+export const mayStartRevision = (document: IsoDocument) => mayRevise(document, actor(), hasIsoRole('iso_owner'))
 export const canAddHistory = (document: IsoDocument) =>
   mayAddHistory(document, actor(), hasIsoRole('iso_owner'), me.record?.department)
-export const _pendingRevisionOf = (id: string) => revisionInProgress(allDocs, id)
+export const pendingRevisionOf = (id: string) => revisionInProgress(allDocs, id)
 
 interface VersionForm {
   version: string
@@ -108,7 +108,7 @@ function fields(form: VersionForm, past: boolean) {
       ></textarea>
     </label>
     ${pick('pdf', 'Tệp PDF', 'PDF, tối đa 20 MB', isPdf)}
-    ${pick('soft', 'File Word/Excel', '.docx, .xlsx', _validateSoftFile)}
+    ${pick('soft', 'File Word/Excel', '.docx, .xlsx', isSoftFileAccepted)}
   </div>`
 }
 
@@ -121,9 +121,9 @@ const busy = {
 export async function openNewVersionModal(id: string) {
   const document = docOf(id)
   if (!document) return showToast('Không tìm thấy tài liệu', 'error')
-  if (!_canStartRevision(document))
+  if (!mayStartRevision(document))
     return showToast('Chỉ quản trị ISO hoặc chủ tài liệu mới khởi tạo soát xét được', 'error')
-  const pending = _pendingRevisionOf(id)
+  const pending = pendingRevisionOf(id)
   if (pending) {
     const { currentVersion = '', status } = pending
     showToast(
@@ -136,7 +136,7 @@ export async function openNewVersionModal(id: string) {
   const text = `${citing.map(({ docCode, title }) => `• ${docCode} — ${title}`).join('\n')}\n\nKhi soát xét, nội dung mới có thể ảnh hưởng tới các tài liệu trên. Vui lòng review chúng sau khi ban hành.\n\nTiếp tục soát xét?`
   const title = `⚠️ Tài liệu này đang được trích dẫn bởi ${citing.length} tài liệu khác:`
   if (citing.length && !(await ask({ title, text }))) return
-  const form: VersionForm = { version: _suggestNextVersion(document.currentVersion), note: '', from: today(), to: '' }
+  const form: VersionForm = { version: nextVersion(document.currentVersion), note: '', from: today(), to: '' }
   openDialog({
     id: 'modalNewVersion',
     title: `🔁 Soát xét ${document.docCode}`,
@@ -284,7 +284,7 @@ export async function deleteDocument(id: string) {
     return false
   }
   const { docCode = '', title: name = '', status = 'draft' } = document
-  const revision = _pendingRevisionOf(id)
+  const revision = pendingRevisionOf(id)
   const text = [
     `• Status: ${status}`,
     '• PDF + Soft + Phụ lục trong Storage cũng sẽ bị xóa',
@@ -319,4 +319,10 @@ export async function deleteDocument(id: string) {
   }
 }
 
-publish({ openNewVersionModal, openHistoricalVersionModal, markExpired, deleteDocument, _pendingRevisionOf })
+publish({
+  openNewVersionModal,
+  openHistoricalVersionModal,
+  markExpired,
+  deleteDocument,
+  _pendingRevisionOf: pendingRevisionOf,
+})

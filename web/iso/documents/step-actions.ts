@@ -10,10 +10,10 @@ import { openSignDocument } from '#iso/operations'
 import { docOf, personOf, isIsoAdmin } from '#iso/page'
 import { approverItemsOf, lastPerson, personItemsOf, rememberPerson } from '#iso/pickers/people'
 import type { IsoDocument } from '#records/iso-documents'
-import { inVain } from '#records/personnel'
+import { cannotActNote } from '#records/personnel'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
-import { _canRevokeRoles, _signedStepsAfter, type Signer } from './core/signatures'
+import { revocableRoles, signedAfter, type Signer } from './core/signatures'
 import { drafterOf, mayTake, type Step, turnOf } from './core/workflow'
 import { revived, revokeSignature, signerOf, takeStep } from './steps'
 
@@ -102,7 +102,7 @@ export function openWfActionModal(id: string, step: Step) {
         await takeStep(id, step, { to, comment, shown: document })
         if (next && step !== 'hand_over') rememberPerson(next.kind, document.department, to)
         const writer = drafterOf(document)
-        if (form.reason && !next && inVain(personOf(writer)))
+        if (form.reason && !next && cannotActNote(personOf(writer)))
           return showToast(
             `${form.done}, nhưng ${getPersonName(writer)} đã nghỉ: quản trị ISO sẽ xử lý tiếp`,
             'warning',
@@ -116,7 +116,7 @@ export function openWfActionModal(id: string, step: Step) {
 const revokeLabels: Record<Signer, string> = { drafter: 'người soạn', reviewer: 'xem xét', approver: 'phê duyệt' }
 
 async function revoke(document: IsoDocument, role: Signer) {
-  const later = _signedStepsAfter(document, role).length
+  const later = signedAfter(document, role).length
   const text = [
     later && `${later} chữ ký theo sau cũng bị thu hồi.`,
     document.status === 'active'
@@ -153,7 +153,7 @@ export function renderWorkflowActions(
   if (!me.writes) return none
   const actor = { uid: me.id, isAdmin: isIsoAdmin() }
   const steps = buttons.filter(([step]) => mayTake(step, document, actor))
-  const roles = _canRevokeRoles(document, actor)
+  const roles = revocableRoles(document, actor)
   if (!steps.length && !roles.length) return none
   return html`${steps.map(
     ([step, label, main]) =>
@@ -166,7 +166,7 @@ export function renderWorkflowActions(
       </button> `,
   )}
   ${roles.map((role) => {
-    const later = _signedStepsAfter(document, role).length
+    const later = signedAfter(document, role).length
     const label = `🔄 Thu hồi chữ ký ${revokeLabels[role]}${later ? ` (cascade ${later})` : ''}`
     return busyButton(label, () => revoke(document, role), { look: 'btn btn-outline-secondary' })
   })}`

@@ -7,7 +7,7 @@ import type { IsoDocument } from '#records/iso-documents'
 import { db, doc as place, serverTimestamp, updateDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { readShare } from './core/reading'
-import { _canRevokeRoles, _signedStepsAfter } from './core/signatures'
+import { revocableRoles, signedAfter } from './core/signatures'
 import { ackReadDocument } from './reading'
 import { startRevision } from './revisions'
 import { finalizeRevisionApproval, revokeSignature, takeStep } from './steps'
@@ -158,9 +158,9 @@ test('a signature is withdrawn until the next step, and the file from before it 
     'isoDocuments/a': signed,
     'isoDocumentVersions/v': { ...backup, pdfPath: null, pdfFileName: null },
   })
-  expect(_canRevokeRoles(signed, { uid: 'binh' })).toEqual([])
-  expect(_canRevokeRoles(signed, { uid: 'x', isAdmin: true })).toEqual(['drafter', 'reviewer'])
-  expect(_signedStepsAfter(signed, 'drafter')).toEqual(['reviewer'])
+  expect(revocableRoles(signed, { uid: 'binh' })).toEqual([])
+  expect(revocableRoles(signed, { uid: 'x', isAdmin: true })).toEqual(['drafter', 'reviewer'])
+  expect(signedAfter(signed, 'drafter')).toEqual(['reviewer'])
   await revokeSignature('a', 'reviewer')
   expect(doc('a')).toMatchObject({ status: 'review', pendingFor: 'an', pdfUrl: '/before.pdf', drafterSignedBy: 'binh' })
   expect(doc('a').digitalSignatureReviewer).toBeUndefined()

@@ -30,8 +30,8 @@ import {
   signatureOf,
   SIGNERS,
   withdrawn,
-  _canRevokeRoles,
-  _signedStepsAfter,
+  revocableRoles,
+  signedAfter,
 } from './core/signatures'
 import { mayApproveFor, mayTake, REVISION_MERGE_FIELDS, type Step } from './core/workflow'
 import { archivedVersion, noteStep } from './history'
@@ -271,7 +271,7 @@ export async function revokeSignature(id: string, role: Signer) {
   const files = await unsignedFiles(id)
   await runTransaction(db, async (transaction) => {
     const now = await stored(transaction, id)
-    if (!_canRevokeRoles(now, actor()).includes(role)) throw new Error('Chữ ký này không thu hồi được nữa')
+    if (!revocableRoles(now, actor()).includes(role)) throw new Error('Chữ ký này không thu hồi được nữa')
     // People have worked by it: the signed file stays among the earlier versions.
     if (now.status === 'active')
       transaction.set(doc(collection(db, ISO_VERSIONS)), archivedVersion(now, `Thu hồi chữ ký ${roleNames[role]}`))
@@ -282,7 +282,7 @@ export async function revokeSignature(id: string, role: Signer) {
       toUid: null,
       comment: `Thu hồi chữ ký: ${roleNames[role]}`,
     })
-    for (const later of _signedStepsAfter(now, role))
+    for (const later of signedAfter(now, role))
       noteStep(transaction, {
         documentId: id,
         step: 'cascade_revoke',

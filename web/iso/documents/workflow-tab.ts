@@ -1,7 +1,7 @@
 // Documents on their way to being issued, with bulk review and approval.
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { behind } from '#components/tables/behind'
+import { drawLater } from '#components/tables/behind'
 import { tabBar } from '#components/page/frame'
 import { ask } from '#components/dialog'
 import { partInAddress } from '#components/page/place'
@@ -17,7 +17,7 @@ import { approverItemsOf } from '#iso/pickers/people'
 import { missingDocs, noDocs, unknownDocs } from '#iso/unknown'
 import type { IsoDocument } from '#records/iso-documents'
 import { me } from '#utils/me'
-import { byText, matches } from '#utils/text'
+import { byText, matchesQuery } from '#utils/text'
 import { getAllInWorkflow, getMyProcessed, waitingFor } from './core/queues'
 import { isAsShown } from './core/signatures'
 import { mayTake } from './core/workflow'
@@ -51,7 +51,7 @@ const bulkOf = (doc: IsoDocument): Bulk | undefined =>
 const ticked = () => [..._wfSel.keys()].map(docOf).filter((doc): doc is IsoDocument => !!doc && isTicked(doc))
 const rows = () => {
   const search = typed('searchWorkflow')
-  return views[shown]().filter(({ docCode, title }) => matches(search, docCode, title))
+  return views[shown]().filter(({ docCode, title }) => matchesQuery(search, docCode, title))
 }
 
 /** One after the other; what fails is counted, and the others go on. */
@@ -199,5 +199,5 @@ export function view() {
           : nothing
       }
     </div>
-    ${bulkBar()} ${behind(list)}`
+    ${bulkBar()} ${drawLater(list)}`
 }

@@ -11,11 +11,11 @@ import { redraw, valueOf } from '#components/screens'
 import { showToast } from '#components/toast'
 import { ATTACHMENT_TYPES } from '#iso/constants'
 import { newAnnex, setCycle, type WorkingAnnex } from '#iso/documents/core/annexes'
-import { ANNEX_KINDS, extensionOf, formatFileSize, isTaken } from '#iso/documents/files'
-import { _isoExtScreen, ISO_EXTERNAL_SCREENS } from '#iso/external-screens'
+import { ANNEX_KINDS, extensionOf, formatFileSize, isAccepted } from '#iso/documents/files'
+import { externalScreen, ISO_EXTERNAL_SCREENS } from '#iso/external-screens'
 import { allRecords } from '#iso/page'
 import { RECORD_CYCLES } from '#iso/records/core/cycles'
-import { _aiSchemaToFields, type FormProposal } from '#iso/records/core/field-keys'
+import { fieldsOfProposal, type FormProposal } from '#iso/records/core/field-keys'
 import { openSchemaDesigner } from '#iso/records/schema/designer'
 import type { FormSchemaField } from '#records/iso-documents'
 import { callFunction } from '#utils/server/functions'
@@ -25,7 +25,7 @@ function pickFile(annex: WorkingAnnex, event: Event) {
   const field = event.target as HTMLInputElement
   const file = field.files?.[0]
   field.value = ''
-  if (!file || !isTaken(file, ANNEX_KINDS, 'Phụ lục chỉ chấp nhận:')) return
+  if (!file || !isAccepted(file, ANNEX_KINDS, 'Phụ lục chỉ chấp nhận:')) return
   annex.file = file
   annex.name ||= file.name.replace(/\.[^.]*$/, '').replace(/[_-]/g, ' ')
   redraw()
@@ -46,7 +46,7 @@ async function remove({ annexes }: DocForm, annex: WorkingAnnex) {
 
 /** Figures exist once: an annex is filled in here or elsewhere. */
 async function mark(annex: WorkingAnnex, id: string) {
-  const screen = _isoExtScreen(id)
+  const screen = externalScreen(id)
   if (screen && annex.formSchema?.length) {
     const text = `Phụ lục này đang có mẫu điền trực tuyến trong app ISO.\n\nĐánh dấu nhập ở "${screen.app}" sẽ XOÁ mẫu điền đó để tránh hai nơi cùng nhập.\n\nTiếp tục?`
     if (!(await ask({ title: 'Nhập ở app khác', text }))) return redraw()
@@ -88,7 +88,7 @@ async function propose(form: DocForm, annex: WorkingAnnex) {
       docId: form.id,
       attId: annex.id,
     })
-    const fields = _aiSchemaToFields(schema ?? {})
+    const fields = fieldsOfProposal(schema ?? {})
     if (!fields.length) return showToast('AI không tìm thấy ô điền nào trong file mẫu', 'warning')
     design(annex, fields, true)
     showToast(`AI đề xuất ${fields.length} mục — kiểm lại rồi bấm Lưu mẫu`, 'success')

@@ -8,9 +8,9 @@ import { parseIsoClauses } from '#iso/core/standards'
 import { offerCited, readCited } from '#iso/pickers/cited'
 import { relatedDocuments } from '#iso/pickers/related-documents'
 import type { DocForm } from './form'
-import { field, text } from './fields'
+import { labelledField, textInput } from './fields'
 
-export function citing(form: DocForm, analyse: () => Promise<unknown>) {
+export function citingStep(form: DocForm, analyse: () => Promise<unknown>) {
   return html`<div class="row g-3">
     <div class="col-12">
       ${busyButton('🔍 Phân tích PDF', analyse, { look: 'btn btn-outline-secondary', busy: 'Đang đọc PDF…' })}
@@ -20,9 +20,9 @@ export function citing(form: DocForm, analyse: () => Promise<unknown>) {
     <div class="col-12">
       <span class="form-label">Tài liệu liên quan</span>${relatedDocuments(form.relatedDocs, form.id, () => {})}
     </div>
-    ${field(
+    ${labelledField(
       'Điều khoản ISO áp dụng',
-      text(form, 'clauses', 'docIsoClauses'),
+      textInput(form, 'clauses', 'docIsoClauses'),
       'col-12',
       false,
       html`<div class="form-text">Cách nhau bằng dấu phẩy: 7.5.1, 9.2</div>`,

@@ -13,13 +13,13 @@ import { lineIsAway } from '#utils/line'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { codeKey } from '#utils/text'
-import { analysePdf, citing } from './citing-step'
+import { analysePdf, citingStep } from './citing-step'
 import { keepDraft } from './draft-entry'
-import { files } from './files-step'
+import { filesStep } from './files-step'
 import { type DocForm, formOf, hasPdf, isIssued, newForm } from './form'
-import { general } from './general-step'
+import { generalStep } from './general-step'
 import { saveDocument } from './save'
-import { summary } from './sending-step'
+import { sendingSummary } from './sending-step'
 
 const steps = ['Thông tin chung', 'Tệp & phụ lục', 'Trích dẫn', 'Tóm tắt & gửi']
 const LAST = steps.length
@@ -87,12 +87,12 @@ function open(form: DocForm) {
       </nav>
       ${
         form.step === 1
-          ? general(form)
+          ? generalStep(form)
           : form.step === 2
-            ? files(form, analyse)
+            ? filesStep(form, analyse)
             : form.step === 3
-              ? citing(form, () => analyse(false))
-              : summary(form)
+              ? citingStep(form, () => analyse(false))
+              : sendingSummary(form)
       }`
   }
   const dialog = openFieldForm(typedIn(form), {

@@ -11,7 +11,7 @@ export const setText = (form: DocForm, name: Texts) => (event: Event) => {
   form.wrong.delete(name)
   redraw()
 }
-export const field = (
+export const labelledField = (
   label: string,
   input: unknown,
   look = 'col-12 col-md-6',
@@ -22,7 +22,7 @@ export const field = (
     <label class="w-100"><span class=${required ? 'form-label k-req' : 'form-label'}>${label}</span>${input}</label
     >${below}
   </div>`
-export const text = (form: DocForm, name: Texts, id: string, type = 'text') =>
+export const textInput = (form: DocForm, name: Texts, id: string, type = 'text') =>
   html`<input
     class=${form.wrong.has(name) ? 'form-control is-invalid' : 'form-control'}
     id=${id}
@@ -32,7 +32,7 @@ export const text = (form: DocForm, name: Texts, id: string, type = 'text') =>
     @input=${setText(form, name)}
   />`
 
-export const ticks = (values: readonly { value: string; text: string }[], chosen: string[], look: string) =>
+export const tickBoxes = (values: readonly { value: string; text: string }[], chosen: string[], look: string) =>
   values.map(
     ({ value, text: label }) =>
       html`<label class="form-check form-check-inline">
@@ -51,7 +51,7 @@ export const ticks = (values: readonly { value: string; text: string }[], chosen
       </label>`,
   )
 
-export const radio = (name: string, value: string, label: string, chosen: boolean, choose: () => void) =>
+export const radioButton = (name: string, value: string, label: string, chosen: boolean, choose: () => void) =>
   html`<label class="form-check form-check-inline">
     <input
       class="form-check-input"

@@ -3,11 +3,11 @@ import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { uploadZone } from '#components/fields/upload-zone'
-import { _validateSoftFile, formatFileSize, isPdf } from '#iso/documents/files'
+import { isSoftFileAccepted, formatFileSize, isPdf } from '#iso/documents/files'
 import { annexList } from './annex-list'
 import type { DocForm } from './form'
 
-export function files(form: DocForm, analyse: (silent: boolean) => unknown) {
+export function filesStep(form: DocForm, analyse: (silent: boolean) => unknown) {
   const info = (sign: string, file: File | undefined, stored: string | null | undefined) =>
     file
       ? html`<div class="mt-1">📎 ${file.name} <small>(${formatFileSize(file.size)})</small></div>`
@@ -36,7 +36,7 @@ export function files(form: DocForm, analyse: (silent: boolean) => unknown) {
         id: 'inputSoft',
         note: '.docx, .xlsx, tối đa 20 MB',
         pick: ([file]) => {
-          if (_validateSoftFile(file!)) form.soft = file
+          if (isSoftFileAccepted(file!)) form.soft = file
           redraw()
         },
       })}

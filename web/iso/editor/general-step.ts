@@ -20,7 +20,7 @@ import { DOCUMENT_HELD } from '#records/iso-documents'
 import { showDay } from '#utils/dates'
 import { me } from '#utils/me'
 import type { DocForm } from './form'
-import { field, radio, setText, text, ticks } from './fields'
+import { labelledField, radioButton, setText, textInput, tickBoxes } from './fields'
 import { presetReviewer } from './sending-step'
 
 async function suggest(form: DocForm) {
@@ -67,13 +67,13 @@ function departmentField(form: DocForm) {
   </select>`
 }
 
-export function general(form: DocForm) {
+export function generalStep(form: DocForm) {
   const next = calcNextReview(form.effectiveDate, form.reviewCycleMonths)
   return html`<div class="row g-3">
-    ${field(
+    ${labelledField(
       'Mã tài liệu',
       html`<span class="input-group"
-        >${text(form, 'docCode', 'docCode')}${button('Đề xuất mã', () => suggest(form), {
+        >${textInput(form, 'docCode', 'docCode')}${button('Đề xuất mã', () => suggest(form), {
           disabled: !!form.shown?.revisionOfDocId,
         })}</span
       >`,
@@ -83,8 +83,8 @@ export function general(form: DocForm) {
         ? html`<div class=${form.codeWarns ? 'form-text text-danger' : 'form-text'}>${form.codeHint}</div>`
         : nothing,
     )}
-    ${field('Số lần soát xét', text(form, 'currentVersion', 'docVersion'), 'col-6 col-md-3', true)}
-    ${field(
+    ${labelledField('Số lần soát xét', textInput(form, 'currentVersion', 'docVersion'), 'col-6 col-md-3', true)}
+    ${labelledField(
       'Ngày ban hành',
       dateField({
         id: 'docEffectiveDate',
@@ -100,8 +100,8 @@ export function general(form: DocForm) {
       'col-6 col-md-3',
       true,
     )}
-    ${field('Tên tài liệu', text(form, 'title', 'docTitle'), 'col-12', true)}
-    ${field(
+    ${labelledField('Tên tài liệu', textInput(form, 'title', 'docTitle'), 'col-12', true)}
+    ${labelledField(
       'Loại tài liệu',
       html`<select
         class="form-select"
@@ -129,7 +129,7 @@ export function general(form: DocForm) {
         disabled: isRevision(form),
       })}
     </div>
-    ${field(
+    ${labelledField(
       'Rà lại sau (tháng)',
       numberField({
         id: 'docReviewCycle',
@@ -149,13 +149,13 @@ export function general(form: DocForm) {
     )}
     <fieldset class="col-12">
       <legend class="form-label fs-6">Tiêu chuẩn áp dụng</legend>
-      ${ticks(
+      ${tickBoxes(
         STANDARDS.map((value) => ({ value, text: STANDARD_LABELS[value]! })),
         form.standards,
         'docStandard',
       )}
     </fieldset>
-    ${field(
+    ${labelledField(
       'Mô tả',
       html`<textarea
         class="form-control"
@@ -172,7 +172,7 @@ export function general(form: DocForm) {
       ${
         form.distributionMode === 'departments'
           ? html`<div class="border rounded p-2 mt-1" id="distDeptsBox">
-              ${inParts(departmentItems(), (some) => ticks(some, form.distributionDepts, 'distDeptCheck'), AT_ONCE)}
+              ${inParts(departmentItems(), (some) => tickBoxes(some, form.distributionDepts, 'distDeptCheck'), AT_ONCE)}
               <div class="form-text">Gồm cả các ca, tổ thuộc đơn vị đã chọn.</div>
             </div>`
           : nothing
@@ -183,7 +183,7 @@ export function general(form: DocForm) {
 
 function distribution(form: DocForm) {
   const one = (value: DocForm['distributionMode'], label: string) =>
-    radio('distributionMode', value, label, form.distributionMode === value, () => {
+    radioButton('distributionMode', value, label, form.distributionMode === value, () => {
       form.distributionMode = value
       redraw()
     })

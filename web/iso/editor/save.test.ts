@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { citable } from '#iso/documents/core/revision'
+import { citableDocuments } from '#iso/documents/core/revision'
 import { allDocs } from '#iso/page'
 import type { Annex, IsoDocument } from '#records/iso-documents'
 import { callFunction } from '#utils/server/functions'
@@ -115,7 +115,7 @@ test('an imported document goes to the level of the kind that it is corrected to
 
 test('a revision cites neither its own document, whose code its file bears, nor another revision', () => {
   const docs = [{ id: 'd' }, { id: 'd_01', revisionOfDocId: 'd' }, { id: 'e' }, { id: 'e_01', revisionOfDocId: 'e' }]
-  expect(citable(docs as IsoDocument[], 'd_01')).toEqual([{ id: 'e' }])
+  expect(citableDocuments(docs as IsoDocument[], 'd_01')).toEqual([{ id: 'e' }])
 })
 
 test('the fields of a form are read from the file of an annex', async () => {

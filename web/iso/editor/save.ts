@@ -20,7 +20,7 @@ import { collection, db, doc, getDocsFromServer, query, runTransaction, serverTi
 import { me } from '#utils/me'
 import { mergedChanges, tellOfBoth } from '#utils/together/merged-members'
 import { type DocForm, formOf, hasPdf, isIssued } from './form'
-import { merge, same } from '#utils/together/merge'
+import { merge, isEqual } from '#utils/together/merge'
 
 /** What was typed, under the names in which it is stored. */
 const fieldsOf = (form: DocForm) => ({
@@ -146,7 +146,7 @@ export async function saveDocument(form: DocForm): Promise<string> {
       const old = shown.attachments ?? []
       const mine = annexes.map((annex, at) => {
         const was = old.find((one) => one.id === annex.id)
-        return was && !annex.file && same(cleanAnnex(annex), cleanAnnex(was)) ? was : stored[at]!
+        return was && !annex.file && isEqual(cleanAnnex(annex), cleanAnnex(was)) ? was : stored[at]!
       })
       if (now.status === 'active' && Object.keys(files).length)
         transaction.set(doc(collection(db, ISO_VERSIONS)), archivedVersion({ ...now, id }, 'Thay tệp khi sửa tài liệu'))
@@ -154,7 +154,9 @@ export async function saveDocument(form: DocForm): Promise<string> {
         ...changes,
         // Imports store the level, too: it goes with the kind.
         ...('type' in changes && now.level && { level: TYPE_LEVEL[typed.type] }),
-        ...(!same(old, mine) && { attachments: stamped(merge({ shown: old, mine, stored: now.attachments ?? [] })) }),
+        ...(!isEqual(old, mine) && {
+          attachments: stamped(merge({ shown: old, mine, stored: now.attachments ?? [] })),
+        }),
       }
       transaction.update(place, { ...corrected, ...files, ...(!isIssued(form) && placed(form, now)), ...by })
       const taken = revision && corrections(revision, now, { ...now, ...corrected })

@@ -9,7 +9,7 @@ import { lastPerson, personItemsOf } from '#iso/pickers/people'
 import { isIsoAdmin } from '#iso/page'
 import { showDay } from '#utils/dates'
 import { type DocForm, isIssued, type Mode } from './form'
-import { radio } from './fields'
+import { radioButton } from './fields'
 
 export function presetReviewer(form: DocForm) {
   form.reviewer ||= lastPerson('reviewer', form.department)
@@ -21,7 +21,7 @@ const modeLabels: Record<Mode, string> = {
   direct: 'Ban hành ngay (quản trị ISO)',
 }
 
-export function summary(form: DocForm) {
+export function sendingSummary(form: DocForm) {
   const { shown, pdf, soft, distributionMode, distributionDepts } = form
   const file = (sign: string, chosen: File | undefined, stored: string | null | undefined, none: unknown) =>
     chosen ? `${sign} ${chosen.name}` : stored ? `${sign} ${stored} (giữ nguyên)` : none
@@ -62,7 +62,7 @@ export function summary(form: DocForm) {
 
 function sending(form: DocForm) {
   const one = (mode: Mode) =>
-    radio('workflowMode', mode, modeLabels[mode], form.mode === mode, () => {
+    radioButton('workflowMode', mode, modeLabels[mode], form.mode === mode, () => {
       form.mode = mode
       if (mode === 'submit') presetReviewer(form)
       redraw()

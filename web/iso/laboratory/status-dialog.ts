@@ -2,24 +2,24 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { type Dialog, openDialog } from '#components/dialog'
-import { goTo } from '#components/page/frame'
+import { goToTab } from '#components/page/frame'
 import { table } from '#components/tables/plain-table'
 import { empty, failure, skeleton } from '#components/screens'
 import { today } from '#utils/dates'
-import { type Rows, saveSheets } from '#utils/papers/excel'
+import { type SheetRows, saveSheets } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
-import { _LAB_LEVEL, addressOf, lab17025CoverageRows, type Place } from './core/coverage'
-import { _labStatus, isLoading, loadLab17025Status } from './status'
+import { COVERAGE_LEVELS, addressOf, lab17025CoverageRows, type Place } from './core/coverage'
+import { labStatus, isLoading, loadLab17025Status } from './status'
 
 /** For spreadsheets. */
 export function lab17025SheetRows() {
   const coverage = lab17025CoverageRows().map(({ clause, title, level, where }) => ({
     'Điều khoản': clause,
     'Yêu cầu': title,
-    'Mức phủ': _LAB_LEVEL[level].label,
+    'Mức phủ': COVERAGE_LEVELS[level].label,
     'Nơi quản lý': where.map(({ label, app }) => `${label} (app ${app})`).join('; '),
   }))
-  const status = (_labStatus()?.items ?? []).map(({ label, n, sub = '', list = [] }) => ({
+  const status = (labStatus()?.items ?? []).map(({ label, n, sub = '', list = [] }) => ({
     Mục: label,
     'Số lượng': n,
     'Chi tiết': sub,
@@ -30,14 +30,14 @@ export function lab17025SheetRows() {
 
 export function exportLab17025Coverage() {
   const { coverage, status } = lab17025SheetRows()
-  const sheets: { name: string; rows: Rows }[] = [{ name: 'Phu dieu khoan 17025', rows: coverage }]
+  const sheets: { name: string; rows: SheetRows }[] = [{ name: 'Phu dieu khoan 17025', rows: coverage }]
   if (status.length) sheets.push({ name: 'Tinh trang PTN', rows: status })
   return saveSheets(sheets, `Phu-dieu-khoan-ISO17025-${today()}.xlsx`)
 }
 
 /** High enough for a finger on phones. */
 const LINK = 'btn btn-link m-0 px-0 py-md-0 align-baseline text-start text-wrap'
-export const _labWhereHtml = (place: Place, dialog?: Dialog) =>
+export const placeLink = (place: Place, dialog?: Dialog) =>
   place.app === 'Chất lượng'
     ? html`<a class=${LINK} href=${addressOf(place)}>${place.label} ↗</a>
         <small class="text-secondary">(app Chất lượng)</small>`
@@ -46,14 +46,14 @@ export const _labWhereHtml = (place: Place, dialog?: Dialog) =>
         class=${LINK}
         @click=${() => {
           dialog?.close()
-          void goTo(place.go!)
+          void goToTab(place.go!)
         }}
       >
         ${place.label}
       </button>`
 
 function state() {
-  const status = _labStatus()
+  const status = labStatus()
   if (!status)
     return isLoading()
       ? skeleton()
@@ -100,11 +100,12 @@ export function openLabStatus() {
             { label: 'Yêu cầu', show: ({ title }) => title, long: true },
             {
               label: 'Mức phủ',
-              show: ({ level }) => html`<span class=${_LAB_LEVEL[level].look}>${_LAB_LEVEL[level].label}</span>`,
+              show: ({ level }) =>
+                html`<span class=${COVERAGE_LEVELS[level].look}>${COVERAGE_LEVELS[level].label}</span>`,
             },
             {
               label: 'Nơi quản lý',
-              show: ({ where }) => where.map((place) => html`<div>${_labWhereHtml(place, dialog)}</div>`),
+              show: ({ where }) => where.map((place) => html`<div>${placeLink(place, dialog)}</div>`),
               long: true,
             },
           ],

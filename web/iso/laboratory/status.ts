@@ -9,7 +9,7 @@ import { ISO_NCRS, OLDER_CORRECTIONS, OLDER_NONCONFORMING } from '#records/share
 import { collection, db } from '#utils/db'
 import { addDays, today } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { readMany, type Where } from '#utils/lists/whole-collection'
+import { readMany, type Conditions } from '#utils/lists/whole-collection'
 import { type LabRegisters, SOON, type StatusItem, statusItems } from './core/status-items'
 
 export interface LabStatus {
@@ -25,10 +25,10 @@ let status: LabStatus | undefined
 let _labLoadedAt = 0
 let failedAt = 0
 let _labLoading: Promise<LabStatus | undefined> | undefined
-export const _labStatus = () => status
+export const labStatus = () => status
 export const isLoading = () => !!_labLoading
 
-type Read = [source: string, key: keyof LabRegisters, collection: string, ...narrowed: Where]
+type Read = [source: string, key: keyof LabRegisters, collection: string, ...narrowed: Conditions]
 function reads(day: string): Read[] {
   const now = +day.slice(0, 4)
   const year = ['nam', 'in', [now, String(now)]] as const // registers hold the year as a number or a text

@@ -1,12 +1,12 @@
 // Everything that waits for the signed-in person, from the page's lists.
-import { goTo } from '#components/page/frame'
+import { goToTab } from '#components/page/frame'
 import { redraw } from '#components/screens'
 import { unsentKey } from '#iso/audits/core/audits'
 import { calcNextReview } from '#iso/documents/core/review-day'
 import { isDrafter, turnOf } from '#iso/documents/core/workflow'
 import { unreadDocs } from '#iso/documents/reading'
 import { inRevision } from '#iso/documents/core/revision'
-import { _labStatus } from '#iso/laboratory/status'
+import { labStatus } from '#iso/laboratory/status'
 import { getDeptName, getPersonName } from '#iso/names'
 import { AFTER, BEFORE } from '#iso/notifications'
 import { deadlineOf, isLaboratory, statusOf, turnOfNcr } from '#iso/nonconformities/core/register'
@@ -27,12 +27,12 @@ import {
 import { STANDARD_LABELS } from '#iso/constants'
 import { keptUntil } from '#iso/records/core/retention'
 import type { IsoDocument } from '#records/iso-documents'
-import { inVain } from '#records/personnel'
+import { cannotActNote } from '#records/personnel'
 import { addDays, showDay, today } from '#utils/dates'
 import { deviceText } from '#utils/device-store'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
-import { reckonedInTurns } from '#utils/lists/reckoned'
+import { cachedResultInTurns } from '#utils/lists/reckoned'
 import { daysTo, type DueTag, dueTag } from './core/due'
 
 export interface WorkItem {
@@ -77,7 +77,7 @@ function reviewOf(document: IsoDocument) {
 }
 
 /** Nobody else would hear of it: the person has left, or has no account. */
-const waitsInVain = (uid: string | undefined) => isIsoAdmin() && !!uid && !!inVain(personOf(uid))
+const waitsInVain = (uid: string | undefined) => isIsoAdmin() && !!uid && !!cannotActNote(personOf(uid))
 const IN_VAIN = { icon: '🙋', color: WARN, label: 'Chờ người không còn xử lý được', btn: 'Mở' }
 
 function ofDocument(
@@ -179,7 +179,7 @@ function* ofRecords({ rec, admin }: Work, day: string) {
       due: dueTag(days, 'Hết hạn lưu'),
       days,
       btn: 'Xem',
-      run: () => goTo('records'),
+      run: () => goToTab('records'),
     })
   }
 }
@@ -221,7 +221,7 @@ function ofAudits({ audit, admin }: Work, day: string) {
         ...IN_VAIN,
         title: name,
         meta: [getPersonName(auditorUid), `Ngày ${showDay(plannedDate)}`],
-        run: () => goTo('audit'),
+        run: () => goToTab('audit'),
       })
   for (const plan of myAudits()) {
     const { id, name, status, plannedDate, standard = '', department } = plan
@@ -278,7 +278,7 @@ function* gather(day: string): Generator<void, Work> {
   ofNonconformities(work, day)
   ofAudits(work, day)
   if (isOwner())
-    work.lab = (_labStatus()?.items ?? []).map(({ label, n, sub, list = [] }) => ({
+    work.lab = (labStatus()?.items ?? []).map(({ label, n, sub, list = [] }) => ({
       icon: '🔬',
       color: WARN,
       label,
@@ -301,11 +301,11 @@ export function gatherMyWork(day = today()): Work {
 }
 
 /** The same, reckoned once for the screen and the figure on its tab. Unknown while thousands of rows are still looked through. */
-export const myWork = reckonedInTurns(
+export const myWork = cachedResultInTurns(
   [allDocs, allReadAcks, allRecords, allNCRs, allAuditPlans, allPersonnel, allDepartments],
   () => {
     const who = [me.record, isIsoAdmin(), isOwner(), !me.writes]
-    return [today(), ...who, loaded.size, _labStatus(), ...myAudits().map(holdsAnswers)]
+    return [today(), ...who, loaded.size, labStatus(), ...myAudits().map(holdsAnswers)]
   },
   () => gather(today()),
   redraw,

@@ -2,12 +2,12 @@
 import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
 import { busyButton } from '#components/busy-button'
-import { goTo } from '#components/page/frame'
+import { goToTab } from '#components/page/frame'
 import { empty, redraw, skeleton } from '#components/screens'
 import { tiles } from '#components/tables/tiles'
 import { ackReadAll } from '#iso/documents/reading'
 import { loadOnce } from '#iso/laboratory/status'
-import { _cleanPersonName } from '#iso/names'
+import { cleanPersonName } from '#iso/names'
 import { GATHERED, lostLists } from '#iso/lost-lists'
 import { openCreateDocModal, openLabStatus, openRecordModal } from '#iso/operations'
 import { allDocs, failed, isKnown, isOwner, loaded, isIsoAdmin } from '#iso/page'
@@ -132,7 +132,7 @@ export function view() {
   const total = countOf(work)
   const known = !!work && isKnown(...GATHERED)
   const { hoTen, name } = me.record ?? {}
-  const person = _cleanPersonName(hoTen || name)
+  const person = cleanPersonName(hoTen || name)
   const offered = sections.filter((one) => !one.for || one.for())
   return html`<div id="myWorkContainer" class="d-grid gap-3">
     <div class="k-bar align-items-center">
@@ -160,7 +160,7 @@ export function view() {
                 </button>`
             : nothing
         }
-        <button type="button" class="btn btn-outline-secondary" @click=${() => goTo('active')}>
+        <button type="button" class="btn btn-outline-secondary" @click=${() => goToTab('active')}>
           📚 Tra cứu tài liệu
         </button>
         ${isOwner() ? button('🔬 Phòng thí nghiệm 17025', () => openLabStatus()) : nothing}

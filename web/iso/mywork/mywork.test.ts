@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { statusItems } from '#iso/laboratory/core/status-items'
-import { _labStatus, loadLab17025Status } from '#iso/laboratory/status'
+import { labStatus, loadLab17025Status } from '#iso/laboratory/status'
 import { allAuditPlans, allDocs, allNCRs, allPersonnel, allReadAcks, allRecords, loaded } from '#iso/page'
 import { addDays, today } from '#utils/dates'
 import { publish } from '#utils/modules'
@@ -132,7 +132,7 @@ test('one reading for all who ask; a lasting failure leaves what was known', asy
   await withBackend({}, { as: null }) // every register is closed
   const warn = vi.spyOn(console, 'warn').mockReturnValue()
   expect(await loadLab17025Status(true)).toBe(one)
-  expect(_labStatus()).toBe(one)
+  expect(labStatus()).toBe(one)
   expect(warn).toHaveBeenCalledOnce()
   warn.mockRestore()
 })

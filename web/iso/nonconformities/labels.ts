@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import type { Nonconformity } from '#records/iso-audits'
 import { type SharedStatus, SHARED_STATUSES } from '#records/shared-register'
-import { _ncrStageIdx } from './core/register'
+import { ncrStageIndex } from './core/register'
 
 export const NCR_STATUS_LABELS = SHARED_STATUSES
 
@@ -23,7 +23,7 @@ export const NCR_ACTION_LABELS: Record<string, string> = {
   not_effective: '❌ Kết luận chưa hiệu lực, khắc phục lại',
 }
 
-export const stageText = (status: SharedStatus) => `${_ncrStageIdx(status) + 1}/4 · ${NCR_STATUS_LABELS[status]}`
+export const stageText = (status: SharedStatus) => `${ncrStageIndex(status) + 1}/4 · ${NCR_STATUS_LABELS[status]}`
 
 export const labChip = html`<span
   class="badge text-bg-light border"

@@ -10,7 +10,7 @@ import { subscribeNCRs } from '#iso/mirrors'
 import type { Nonconformity } from '#records/iso-audits'
 import { showDay, today } from '#utils/dates'
 import { me } from '#utils/me'
-import { _ncrOverdue, chosenNcrs, deadlineOf, isLaboratory, type NcrFilter, openNcrs, statusOf } from './core/register'
+import { isNcrOverdue, chosenNcrs, deadlineOf, isLaboratory, type NcrFilter, openNcrs, statusOf } from './core/register'
 import { labChip, NCR_STATUS_LABELS, severityChip, stageText } from './labels'
 import { openNCRModal } from './ncr-dialog'
 
@@ -132,7 +132,7 @@ function row(ncr: Nonconformity, day: string) {
     </td>
     <td class="text-nowrap">
       ${showDay(deadlineOf(ncr)) || '—'}
-      ${_ncrOverdue(ncr, day) ? html`<span class="k-st bad">quá hạn</span>` : nothing}
+      ${isNcrOverdue(ncr, day) ? html`<span class="k-st bad">quá hạn</span>` : nothing}
     </td>
     <td class="text-nowrap">${stageText(statusOf(ncr))}</td>
   </tr>`

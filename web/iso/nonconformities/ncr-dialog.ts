@@ -21,7 +21,7 @@ import { collection, db, doc } from '#utils/db'
 import { addDays, dayOf, showDay, showDayTime, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import {
-  _ncrStageIdx,
+  ncrStageIndex,
   FIELD_LABELS,
   isLaboratory,
   mayChange,
@@ -32,7 +32,7 @@ import {
 } from './core/register'
 import { EFFECTIVENESS, labChip, NCR_ACTION_LABELS, NCR_SEVERITY, NCR_STATUS_LABELS } from './labels'
 import { addNcr, changeNcr, type Field, removeNcr, type Source, type Values, valuesOf } from './store'
-import { same } from '#utils/together/merge'
+import { isEqual } from '#utils/together/merge'
 
 interface Form {
   id: string
@@ -55,8 +55,8 @@ const screens: Record<string, string> = {
   nonconforming: 'app-chatluong?tab=5&kt=6',
 }
 
-export function _renderNcrStage(status: ReturnType<typeof statusOf>) {
-  const now = _ncrStageIdx(status)
+export function ncrStages(status: ReturnType<typeof statusOf>) {
+  const now = ncrStageIndex(status)
   return html`<ol class="list-unstyled d-flex flex-wrap gap-2 mb-3" aria-label="Các bước">
     ${Object.values(NCR_STATUS_LABELS).map(
       (label, at) =>
@@ -70,7 +70,7 @@ export function _renderNcrStage(status: ReturnType<typeof statusOf>) {
   </ol>`
 }
 
-export function _renderNcrHistory({ history = [] }: Nonconformity) {
+export function ncrHistory({ history = [] }: Nonconformity) {
   if (!history.length) return nothing
   return html`<h3 class="h6 mt-4">Lịch sử</h3>
     <ul class="list-unstyled mb-0">
@@ -151,7 +151,7 @@ function about({ ncr, source }: Form) {
       ? html`<p class="text-secondary">Phát hiện của buổi đánh giá, câu ${source.sourceItemIdx + 1}.</p>`
       : nothing
   const { createdBy, createdAt, labKind = '' } = ncr
-  return html`${_renderNcrStage(statusOf(ncr))}
+  return html`${ncrStages(statusOf(ncr))}
     <p class="text-secondary">
       ${createdAt ? `Ghi nhận ${showDay(dayOf(createdAt))}` : nothing}${createdBy ? ` · ${getPersonName(createdBy)}` : nothing}
     </p>
@@ -189,11 +189,11 @@ function conclusion({ ncr }: Form) {
 }
 
 function body(form: Form, dialog: Dialog) {
-  dialog.changed = !same(form.values, form.shown)
+  dialog.changed = !isEqual(form.values, form.shown)
   const half = 'col-12 col-md-6'
   const third = 'col-12 col-md-4'
   const checks =
-    form.ncr && (_ncrStageIdx(statusOf(form.ncr)) >= 2 || !!form.ncr.verifiedBy || !!form.values.verifyNote)
+    form.ncr && (ncrStageIndex(statusOf(form.ncr)) >= 2 || !!form.ncr.verifiedBy || !!form.values.verifyNote)
   return html`${about(form)}
     <div class="row g-3">
       ${field(form, 'description')} ${field(form, 'severity', third)} ${field(form, 'clause', third)}
@@ -223,7 +223,7 @@ function body(form: Form, dialog: Dialog) {
           </div>`
         : nothing
     }
-    ${form.ncr ? _renderNcrHistory(form.ncr) : nothing}`
+    ${form.ncr ? ncrHistory(form.ncr) : nothing}`
 }
 
 async function save(form: Form) {

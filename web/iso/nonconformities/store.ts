@@ -20,12 +20,14 @@ import { me } from '#utils/me'
 import { FIELD_LABELS, keptIn, mayChange, nextNcrCode, statusOf, type Step } from './core/register'
 
 export type Field = keyof typeof FIELD_LABELS
-export const fields = Object.keys(FIELD_LABELS) as Field[]
+export const ncrFields = Object.keys(FIELD_LABELS) as Field[]
 export type Values = Record<Field, string>
 /** Older entries hold some days as times, some clauses as numbers. */
 const textOf = (value: unknown) => (typeof value === 'object' ? dayOf(value as StoredDate) : String(value))
 export const valuesOf = (ncr: Partial<Nonconformity>) =>
-  Object.fromEntries(fields.map((name) => [name, textOf(ncr[name] ?? (name === 'severity' ? 'minor' : ''))])) as Values
+  Object.fromEntries(
+    ncrFields.map((name) => [name, textOf(ncr[name] ?? (name === 'severity' ? 'minor' : ''))]),
+  ) as Values
 
 /** What was found in an audit, by its question. */
 export interface Source {
@@ -108,7 +110,7 @@ export async function changeNcr(id: string, values: Values, shown: Values, step?
     if (!mayChange(now, me.id, isOwner())) throw new Error('Phiếu đã đóng, hoặc bạn không phụ trách phiếu này.')
     if (step && statusOf(now) !== step.from) throw new Error('Phiếu vừa được chuyển bước ở nơi khác.')
     const stored = valuesOf(now)
-    const changed = fields.filter((name) => values[name] !== shown[name])
+    const changed = ncrFields.filter((name) => values[name] !== shown[name])
     const clashes = changed.filter((name) => stored[name] !== shown[name] && stored[name] !== values[name])
     for (const name of clashes) shown[name] = stored[name]
     if (clashes.length) {
@@ -117,7 +119,7 @@ export async function changeNcr(id: string, values: Values, shown: Values, step?
     }
     // Whether a correction has worked is concluded from what it says now.
     const isUnread = (name: Field) => !changed.includes(name) && stored[name] !== shown[name]
-    const unread = step?.from === 'verifying' ? fields.filter(isUnread) : []
+    const unread = step?.from === 'verifying' ? ncrFields.filter(isUnread) : []
     for (const name of unread) values[name] = shown[name] = stored[name]
     if (unread.length)
       throw new Error(

@@ -4,7 +4,7 @@ import { button } from '#components/button'
 import { openDialog } from '#components/dialog'
 import { showToast } from '#components/toast'
 import { citedIn, type Cited } from '#iso/core/standards'
-import { citable } from '#iso/documents/core/revision'
+import { citableDocuments } from '#iso/documents/core/revision'
 import { quickAddExternalStandard } from '#iso/operations'
 import { allExternalStandards, allDocs, docOf, isOwner } from '#iso/page'
 import { pageTexts } from '#utils/papers/pdf-reading'
@@ -16,7 +16,7 @@ export interface Citing {
 
 /** What the PDF cites beyond what the form holds; outside standards only for who can enter them into their register. */
 export async function readCited(pdf: Blob, own: string, { relatedDocs, clauses }: Citing): Promise<Cited> {
-  const others = citable(allDocs, own).filter(({ status }) => status === 'active')
+  const others = citableDocuments(allDocs, own).filter(({ status }) => status === 'active')
   const found = citedIn((await pageTexts(pdf)).join('\n'), others)
   const known = new Set(allExternalStandards.map(({ code }) => code))
   return {

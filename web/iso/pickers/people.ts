@@ -1,10 +1,10 @@
 // People and departments as the forms of the management system offer them.
-import type { Item } from '#components/fields/select'
+import type { SelectItem } from '#components/fields/select'
 import { drafterOf, mayApproveFor } from '#iso/documents/core/workflow'
 import { getDeptName, personLabel } from '#iso/names'
 import { allDepartments, allPersonnel, hasIsoRole, isIsoAdmin } from '#iso/page'
 import type { IsoDocument } from '#records/iso-documents'
-import { canAct, inVain } from '#records/personnel'
+import { canAct, cannotActNote } from '#records/personnel'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { me } from '#utils/me'
 import { toldApart } from '#utils/lists/namesakes'
@@ -14,9 +14,9 @@ import { byText } from '#utils/text'
 export const choosesDepartment = () => isIsoAdmin() || hasIsoRole('iso_owner')
 
 /** A view asks at every redraw; the same list again is not folded anew for the search. */
-const kept = new Map<string, Item[]>()
+const kept = new Map<string, SelectItem[]>()
 let size = ''
-function once(key: string, make: () => Item[]) {
+function once(key: string, make: () => SelectItem[]) {
   const now = `${allPersonnel.length}/${allDepartments.length}`
   if (size !== now) kept.clear()
   size = now
@@ -37,11 +37,11 @@ export const departmentItems = () =>
 export const personItemsOf = (department = '', keep = '') =>
   once(`${department}|${keep}`, () => makePeople(department, keep))
 
-function makePeople(department: string, keep: string): Item[] {
+function makePeople(department: string, keep: string): SelectItem[] {
   const shown = toldApart(allPersonnel, (one) => ({ name: personLabel(one), code: one.employeeCode || one.code }))
-  const item = (person: (typeof allPersonnel)[number]): Item => ({
+  const item = (person: (typeof allPersonnel)[number]): SelectItem => ({
     value: person.id,
-    text: `${shown(person)}${person.id === me.id ? ' [chính tôi]' : ''}${inVain(person)}`,
+    text: `${shown(person)}${person.id === me.id ? ' [chính tôi]' : ''}${cannotActNote(person)}`,
     subtitle: person.department ? getDeptName(person.department) : '',
   })
   const offered = allPersonnel.filter((one) => canAct(one) && (!department || one.department === department))

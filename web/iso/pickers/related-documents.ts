@@ -2,16 +2,16 @@
 import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { redraw } from '#components/screens'
-import { searchSelect, type Item } from '#components/fields/select'
+import { searchSelect, type SelectItem } from '#components/fields/select'
 import { showToast } from '#components/toast'
-import { citable } from '#iso/documents/core/revision'
+import { citableDocuments } from '#iso/documents/core/revision'
 import { allDocs, docOf } from '#iso/page'
 import { byText } from '#utils/text'
 
 const offered = new Set(['active', 'review', 'approved', 'draft'])
 const nameOf = ({ docCode = '', title = '' }) => `${docCode} — ${title}`
 
-let kept: { key: string; items: Item[] } | undefined
+let kept: { key: string; items: SelectItem[] } | undefined
 /** The same list again while nothing has changed: a new one is folded anew for the search. */
 function items(chosen: readonly string[], own: string) {
   const key = [own, allDocs.length, ...chosen].join()
@@ -19,8 +19,8 @@ function items(chosen: readonly string[], own: string) {
   return kept.items
 }
 
-function relatedItems(chosen: readonly string[], own: string): Item[] {
-  return citable(allDocs, own)
+function relatedItems(chosen: readonly string[], own: string): SelectItem[] {
+  return citableDocuments(allDocs, own)
     .filter(({ id, status = '' }) => !chosen.includes(id) && offered.has(status))
     .sort(byText(({ docCode = '' }) => docCode))
     .map((doc) => ({ value: doc.id, text: nameOf(doc) }))

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { IsoRecord } from '#records/iso-records'
 import { publish } from '#utils/modules'
-import { _recordStatus, isUndeclared } from './core/retention'
+import { recordStatus, isUndeclared } from './core/retention'
 
 const badges = {
   disposed: ['🔴 Đã thanh lý', 'bg-secondary-subtle text-secondary-emphasis', 'Đã thanh lý — file đã xoá'],
@@ -17,10 +17,10 @@ const undeclared = [
   'Chưa khai thời hạn lưu — không theo dõi được lúc nào hết hạn',
 ] as const
 
-export function _statusBadge(record: Partial<IsoRecord>) {
-  const status = _recordStatus(record)
+export function recordStatusBadge(record: Partial<IsoRecord>) {
+  const status = recordStatus(record)
   const [text, look, hint] = status === 'active' && isUndeclared(record) ? undeclared : badges[status]
   return html`<span class="badge fw-semibold ${look}" title=${hint || nothing}>${text}</span>`
 }
 
-publish({ _statusBadge })
+publish({ _statusBadge: recordStatusBadge })

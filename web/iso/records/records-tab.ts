@@ -1,6 +1,6 @@
 // The records that the person may read: which periods lack one, the filters, and the list as a table or a tree.
 import { html, nothing } from 'lit-html'
-import { behind } from '#components/tables/behind'
+import { drawLater } from '#components/tables/behind'
 import { openMenu } from '#components/page/menu'
 import { empty, failure, redraw, skeleton, typed } from '#components/screens'
 import { viewSwitch } from '#components/tables/view-switch'
@@ -12,15 +12,15 @@ import { instantOf } from '#utils/dates'
 import { whenIdle } from '#utils/page/idle'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
-import { reckonedInTurns } from '#utils/lists/reckoned'
-import { sorting } from '#utils/page/slices'
+import { cachedResultInTurns } from '#utils/lists/reckoned'
+import { sortInTurns } from '#utils/page/slices'
 import { recordTexts } from './core/filter'
 import { cyclePanel } from './list/cycle-panel'
 import { bulkExportSelected, exportRecordsExcel } from './list/exports'
-import { _filterRecords, mainFilters, moreFilters } from './list/filters'
+import { shownRecords, mainFilters, moreFilters } from './list/filters'
 import { bulkRequestDisposition, clearRecordsSelection, selectedRecordIds } from './list/selection'
-import { _renderRecordsTable } from './list/table'
-import { _renderRecordsTree, recordsTreeCollapseAll, recordsTreeExpandAll } from './list/tree'
+import { recordsTable } from './list/table'
+import { recordsTree, recordsTreeCollapseAll, recordsTreeExpandAll } from './list/tree'
 
 let currentRecordsViewMode = 'table'
 function setRecordsViewMode(mode: string) {
@@ -71,7 +71,7 @@ const bulkBar = () =>
 /** One that the server has not dated goes last. */
 const madeAt = ({ createdAt }: IsoRecord) =>
   typeof createdAt === 'string' ? 0 : (instantOf(createdAt)?.getTime() ?? 0)
-const newestFirst = reckonedInTurns(
+const newestFirst = cachedResultInTurns(
   [allRecords],
   () => [],
   function* () {
@@ -81,7 +81,7 @@ const newestFirst = reckonedInTurns(
       made.set(record, madeAt(record))
       yield
     }
-    return (yield* sorting([...made], ([, a], [, b]) => b - a)).map(([record]) => record)
+    return (yield* sortInTurns([...made], ([, a], [, b]) => b - a)).map(([record]) => record)
   },
   redraw,
 )
@@ -106,7 +106,7 @@ function list() {
     return html`<div class="card">${skeleton('Đang tìm…')}</div>`
   const inOrder = newestFirst()
   if (!inOrder) return html`<div class="card">${skeleton()}</div>`
-  const records = _filterRecords(inOrder)
+  const records = shownRecords(inOrder)
   if (!records.length)
     return html`<div class="card">
       ${
@@ -126,10 +126,10 @@ function list() {
   return html`<p class="mb-2">Tổng: <b>${records.length}</b> hồ sơ / ${allRecords.length} (đã lọc)</p>
     ${bulkBar()}
     <div class="card">
-      ${currentRecordsViewMode === 'tree' ? html`<div class="p-2">${_renderRecordsTree(records)}</div>` : _renderRecordsTable(records)}
+      ${currentRecordsViewMode === 'tree' ? html`<div class="p-2">${recordsTree(records)}</div>` : recordsTable(records)}
     </div>`
 }
 
-export const view = () => [cyclePanel(), bar(), lost(), behind(list)]
+export const view = () => [cyclePanel(), bar(), lost(), drawLater(list)]
 
 publish({ renderRecordsList: redraw })

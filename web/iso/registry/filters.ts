@@ -4,11 +4,11 @@ import { docsByCode, getDocAttachments, getDocLevel, getDocStandards, isForAll }
 import type { IsoDocument } from '#records/iso-documents'
 import { publish } from '#utils/modules'
 import { ofEach } from '#iso/of-each'
-import { fold, foldAll } from '#utils/text'
+import { unaccented, unaccentedTexts } from '#utils/text'
 
 /** What the search looks in. */
 export const docTexts = ofEach((doc: IsoDocument) =>
-  foldAll([
+  unaccentedTexts([
     doc.docCode,
     doc.title,
     doc.description,
@@ -19,7 +19,7 @@ export const docTexts = ofEach((doc: IsoDocument) =>
 )
 
 export const chosen = () => ({
-  search: fold(typed('searchActive')),
+  search: unaccented(typed('searchActive')),
   standard: typed('filterStdScope'),
   department: typed('filterDept'),
   level: typed('filterLevel'),

@@ -17,8 +17,8 @@ import { collection, db, doc, getDocsFromServer, query, runTransaction, serverTi
 import { showDay } from '#utils/dates'
 import { readSheets, saveSheet, sheetWith } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
-import { documentId, foldWords } from '#utils/text'
-import { dayIn, documentIn, isKnownType, problemsOf, type Row, rowsOf, text, withKeys } from './core/import'
+import { documentId, unaccentedWords } from '#utils/text'
+import { dayIn, documentIn, isKnownType, problemsOf, type Row, rowsOf, cellText, withKeys } from './core/import'
 
 const PREVIEW = 100
 
@@ -135,7 +135,7 @@ const preview = (rows: readonly Row[], done?: number) =>
         </thead>
         <tbody>
           ${rows.slice(0, PREVIEW).map((row) => {
-            const type = text(row.Loai)
+            const type = cellText(row.Loai)
             return html`<tr>
               <td>${row['#']}</td>
               <td>
@@ -144,7 +144,7 @@ const preview = (rows: readonly Row[], done?: number) =>
               <td><b>${row.Ma}</b></td>
               <td class="k-wrap">${row.Ten}</td>
               <td>${TYPE_LABELS[type] ?? type}</td>
-              <td>${text(row.PhienBan) || '0'}</td>
+              <td>${cellText(row.PhienBan) || '0'}</td>
               <td>${showDay(dayIn(row)) || dayIn(row)}</td>
             </tr>`
           })}
@@ -160,7 +160,7 @@ export function openImportExcelModal() {
   const pick = async ([picked]: File[]) => {
     try {
       const { rows = [] } = sheetWith(await readSheets(picked!, { merged: true }), 'mã', 'tên') ?? {}
-      const departments = new Map(allDepartments.map(({ id }) => [foldWords(getDeptName(id)), id]))
+      const departments = new Map(allDepartments.map(({ id }) => [unaccentedWords(getDeptName(id)), id]))
       importParsedRows = rowsOf(rows).map((row) => withKeys(row, departments))
       file = picked
     } catch (error) {

@@ -1,7 +1,7 @@
 // The documents in force, as everybody looks them up: a table by groups, or a tree with the departments' folders.
 import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
-import { behind } from '#components/tables/behind'
+import { drawLater } from '#components/tables/behind'
 import { choices } from '#components/choices'
 import { openMenu } from '#components/page/menu'
 import { empty, redraw, skeleton, typed } from '#components/screens'
@@ -128,6 +128,6 @@ function list() {
 }
 
 /** Without the list nothing can be found, nor a code proposed for a new document. */
-export const view = () => unknownDocs() ?? [missingDocs(), bar(), withoutFiles(), behind(list)]
+export const view = () => unknownDocs() ?? [missingDocs(), bar(), withoutFiles(), drawLater(list)]
 
 publish({ renderActiveList: redraw, renderActiveTree: () => turnTo('tree') })

@@ -13,7 +13,7 @@ import { docTexts, isShown } from './filters'
 import { addFolder, deleteFolder, fileByPrefix, fileDocument, folderOf, moveFolder, nameFolder } from './folders'
 import { importRows } from './import-dialog'
 import { openBranch } from './open-nodes'
-import { _docGroupLabel } from './table'
+import { documentGroupLabel } from './table'
 import { treeView } from './tree'
 
 const low = { uid: 'an', role: 'user', department: 'kt', hoTen: 'Nguyễn Văn An' } as const
@@ -127,7 +127,7 @@ test('the registry is searched without accents, also by annexes, and exported wh
   expect(shown('', 'ims')).toEqual(['1', '3'])
   expect(shown('', '17025')).toEqual(['1', '3'])
   expect(docTexts.of({ ...docs[0]!, title: 'Khác', attachments: [] })).toContain('khac')
-  expect(docs.map((doc) => _docGroupLabel(doc).label)).toEqual(['Kế hoạch', 'Khác', 'Kế hoạch'])
+  expect(docs.map((doc) => documentGroupLabel(doc).label)).toEqual(['Kế hoạch', 'Khác', 'Kế hoạch'])
   expect(sheetOf(docs.slice(1, 2), activeColumns)[1]).toEqual([
     'Cấp 3',
     '9001',

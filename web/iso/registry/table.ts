@@ -16,7 +16,7 @@ import { folderOf, pathOf } from './folders'
 
 const more = unroll()
 
-export function _docGroupLabel({ folderId, docCode }: IsoDocument) {
+export function documentGroupLabel({ folderId, docCode }: IsoDocument) {
   const folder = folderOf(folderId)
   if (folder) return { key: `f:${folder.id}`, label: pathOf(folder.id), icon: '📂' }
   const prefix = codePrefix(docCode)
@@ -24,12 +24,12 @@ export function _docGroupLabel({ folderId, docCode }: IsoDocument) {
   return { key: 'x', label: 'Khác', icon: '📄' }
 }
 
-type Group = ReturnType<typeof _docGroupLabel> & { docs: IsoDocument[] }
+type Group = ReturnType<typeof documentGroupLabel> & { docs: IsoDocument[] }
 /** Of documents in the order of their codes. Folders first, then the letters of the codes, what has neither last. */
 export function grouped(docs: readonly IsoDocument[]): Group[] {
   const groups = new Map<string, Group>()
   for (const doc of docs) {
-    const group = _docGroupLabel(doc)
+    const group = documentGroupLabel(doc)
     const known = groups.get(group.key)
     if (known) known.docs.push(doc)
     else groups.set(group.key, { ...group, docs: [doc] })

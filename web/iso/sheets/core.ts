@@ -2,7 +2,7 @@
 import type { Cell, CellValue } from 'exceljs'
 import { dayOf, isDay } from '#utils/dates'
 import { readShown } from '#utils/numbers'
-import { dateOf, isDated, serialOf } from '#utils/papers/cell-format'
+import { dateOf, isDated, serialOfDate } from '#utils/papers/cell-format'
 import { DAY_FORMAT } from '#utils/papers/excel'
 
 /** What is worked out, and the rest of a merged area, is not typed over. */
@@ -21,7 +21,7 @@ export function typedCell(text: string, before: CellValue, format = ''): CellVal
   const [date = '', time] = typed.split(/\s+/)
   const day = /^\d{1,2}\/\d{1,2}\/\d{4}$/.test(date) ? dayOf(date) : ''
   const since = time ? partOfDay(time) : 0
-  if (isDay(day) && since !== null) return dateOf(serialOf(new Date(day)) + since)
+  if (isDay(day) && since !== null) return dateOf(serialOfDate(new Date(day)) + since)
   if (typeof before === 'string' && before.trim()) return text
   const part = partOfDay(typed)
   if (part !== null) return part

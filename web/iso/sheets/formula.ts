@@ -1,12 +1,12 @@
 // The formulas of a spreadsheet, as spreadsheet programs work them out: what forms of the management system use of them.
 import { today } from '#utils/dates'
-import { dateOf, serialOf, shownAs } from '#utils/papers/cell-format'
+import { dateOf, serialOfDate, shownAs } from '#utils/papers/cell-format'
 
 /** An error in a cell disturbs only what uses that cell. */
-export type One = number | string | boolean | null | SheetError
+export type CellValue = number | string | boolean | null | SheetError
 /** Rows of cells. */
-type Area = One[][]
-type Value = One | Area
+type Area = CellValue[][]
+type Value = CellValue | Area
 
 /** "#DIV/0!": stands in the cell, and IFERROR catches it. */
 export class SheetError extends Error {}
@@ -66,7 +66,7 @@ export function referencesOf(formula: string): Reference[] | undefined {
 }
 
 const isArea = (value: Value): value is Area => Array.isArray(value)
-function one(value: Value): Exclude<One, SheetError> {
+function one(value: Value): Exclude<CellValue, SheetError> {
   const plain = !isArea(value) ? value : value.length === 1 && value[0]!.length === 1 ? value[0]![0]! : undefined
   if (plain instanceof SheetError) throw plain
   return plain === undefined ? fail('#VALUE!') : plain
@@ -99,7 +99,7 @@ function truth(value: Value): boolean {
     : !!plain
 }
 
-const cellsIn = (values: Value[]): One[] => values.flatMap((value) => (isArea(value) ? value.flat() : [value]))
+const cellsIn = (values: Value[]): CellValue[] => values.flatMap((value) => (isArea(value) ? value.flat() : [value]))
 const sound = (area: Area) =>
   area.flat().map((cell) => {
     if (cell instanceof SheetError) throw cell
@@ -119,10 +119,10 @@ const truths = (values: Value[]): boolean[] =>
   )
 
 /** Numbers before texts before truths; letter case does not matter, and an empty cell is 0 or no text. */
-function order(a: One, b: One): number {
-  const blank = (other: One) => (typeof other === 'string' ? '' : typeof other === 'boolean' ? false : 0)
+function order(a: CellValue, b: CellValue): number {
+  const blank = (other: CellValue) => (typeof other === 'string' ? '' : typeof other === 'boolean' ? false : 0)
   const [left, right] = [a ?? blank(b), b ?? blank(a)]
-  const rank = (value: One) => ['number', 'string', 'boolean'].indexOf(typeof value)
+  const rank = (value: CellValue) => ['number', 'string', 'boolean'].indexOf(typeof value)
   if (rank(left) !== rank(right)) return rank(left) - rank(right)
   const [x, y] = [left, right].map((value) => {
     if (typeof value === 'number') return Number(value.toPrecision(15)) // 0.1 + 0.2 is 0.3
@@ -141,7 +141,7 @@ const relations: Record<string, (order: number) => boolean> = {
 }
 
 /** What COUNTIF and its like look for: ">=27", "Đạt", "SVR*". */
-function criterion(wanted: Value): (cell: One) => boolean {
+function criterion(wanted: Value): (cell: CellValue) => boolean {
   const plain = one(wanted)
   const [, sign = '=', rest = ''] = /^(<>|<=|>=|=|<|>)?(.*)$/s.exec(text(plain))!
   const goal = Number.isFinite(readText(rest)) ? readText(rest) : rest
@@ -181,7 +181,7 @@ function rounded(x: number, places: number, way: (x: number) => number = Math.ro
   return (Math.sign(x) * way(Number((size * scale).toPrecision(15)))) / scale
 }
 
-function found(wanted: Value, cells: One[], nearest: boolean) {
+function found(wanted: Value, cells: CellValue[], nearest: boolean) {
   const goal = one(wanted)
   if (!nearest) return cells.findIndex((cell) => cell !== null && order(cell, goal) === 0)
   const fits = cells.map((cell) => cell !== null && typeof cell === typeof goal && order(cell, goal) <= 0)
@@ -271,11 +271,11 @@ const functions: Record<string, (...values: Value[]) => Value> = {
   CONCATENATE: (...all) => all.map(text).join(''),
   VALUE: (value) => number(value!),
   TEXT: (value, format) => (typeof one(value!) === 'string' ? text(value!) : formatted(number(value!), text(format!))),
-  DATE: (year, month, day) => serialOf(new Date(Date.UTC(number(year!), number(month!) - 1, number(day!)))),
+  DATE: (year, month, day) => serialOfDate(new Date(Date.UTC(number(year!), number(month!) - 1, number(day!)))),
   YEAR: (day) => dateOf(number(day!)).getUTCFullYear(),
   MONTH: (day) => dateOf(number(day!)).getUTCMonth() + 1,
   DAY: (day) => dateOf(number(day!)).getUTCDate(),
-  TODAY: () => serialOf(new Date(`${today()}T00:00:00Z`)),
+  TODAY: () => serialOfDate(new Date(`${today()}T00:00:00Z`)),
 }
 const same: Record<string, string> = { 'STDEV.S': 'STDEV', 'STDEV.P': 'STDEVP', 'VAR.S': 'VAR', CONCAT: 'CONCATENATE' }
 
@@ -306,7 +306,7 @@ function caught(value: Read, instead: (code: string) => Value): Value {
 
 /** From the loosest to the tightest. */
 const LEVELS = [['=', '<>', '<', '>', '<=', '>='], ['&'], ['+', '-'], ['*', '/'], ['^']]
-function joined(sign: string, a: Value, b: Value): One {
+function joined(sign: string, a: Value, b: Value): CellValue {
   if (sign === '&') return text(a) + text(b)
   if (relations[sign]) return relations[sign](order(one(a), one(b)))
   const [x, y] = [number(a), number(b)]
@@ -318,7 +318,7 @@ function joined(sign: string, a: Value, b: Value): One {
 }
 
 /** Throws a `SheetError` for what stands in the cell as an error, and another one for what it does not know. */
-export function evaluate(formula: string, cells: (reference: Reference) => One[][]): One {
+export function evaluate(formula: string, cells: (reference: Reference) => CellValue[][]): CellValue {
   const tokens = tokensOf(formula)
   let at = 0
   const take = (...signs: string[]) => {

@@ -1,17 +1,17 @@
 // The formulas of a workbook, worked out anew after a change.
 import type { Cell, CellErrorValue, Workbook, Worksheet } from 'exceljs'
-import { dateOf, isDated, serialOf } from '#utils/papers/cell-format'
-import { evaluate, type One, type Reference, referencesOf, SheetError } from './formula'
+import { dateOf, isDated, serialOfDate } from '#utils/papers/cell-format'
+import { evaluate, type CellValue, type Reference, referencesOf, SheetError } from './formula'
 
 const MOST = 20_000
 
-type Result = One | Date | CellErrorValue | undefined
+type Result = CellValue | Date | CellErrorValue | undefined
 
 /** Days are numbers to a formula; what stands in a cell in several colours is its text. */
-function plain(value: unknown): One {
+function plain(value: unknown): CellValue {
   if (value === undefined || value === null) return null
-  if (value instanceof Date) return serialOf(value)
-  if (typeof value !== 'object') return value as One
+  if (value instanceof Date) return serialOfDate(value)
+  if (typeof value !== 'object') return value as CellValue
   if ('error' in value) return new SheetError(String(value.error))
   if ('richText' in value) return (value.richText as { text: string }[]).map(({ text }) => text).join('')
   if ('text' in value) return String(value.text)
@@ -70,8 +70,8 @@ export function recalculate(book: Workbook, changed?: Cell) {
   }
 
   /** Tables that many formulas look into are read once. */
-  const read = new Map<string, One[][]>()
-  function valuesOf(own: Worksheet, reference: Reference): One[][] {
+  const read = new Map<string, CellValue[][]>()
+  function valuesOf(own: Worksheet, reference: Reference): CellValue[][] {
     const area = areaOf(own, reference)
     if (!area) throw new SheetError('#REF!')
     const { page, top, left, bottom, right } = area
@@ -85,7 +85,7 @@ export function recalculate(book: Workbook, changed?: Cell) {
     read.set(key, values)
     return values
   }
-  function valueOf(cell: Cell): One {
+  function valueOf(cell: Cell): CellValue {
     if (!cell.formula) return cell.isMerged && cell.master !== cell ? null : plain(cell.value)
     const result = resultOf(cell)
     if (result === undefined) throw new Error(`${cell.address} is not known`)

@@ -43,7 +43,7 @@ export async function renderSignPage(number: number) {
   }
 }
 
-export function _onSignCanvasClick(event: MouseEvent) {
+export function placeBoxAtClick(event: MouseEvent) {
   const context = modules.signCtx
   const page = context && pageOf(context, context.currentPage)
   if (!isPlacing(context) || !page) return
@@ -98,7 +98,7 @@ function release() {
 }
 
 let bound = false
-export function _bindSignDragHandlersOnce() {
+export function listenForDrags() {
   if (bound) return
   bound = true
   document.addEventListener('mousemove', drag)
@@ -157,4 +157,9 @@ export function redrawSignOverlay() {
   render(context.signatures.filter(({ pageNumber }) => pageNumber === context.currentPage).map(one), layer)
 }
 
-publish({ renderSignPage, _onSignCanvasClick, _bindSignDragHandlersOnce, redrawSignOverlay })
+publish({
+  renderSignPage,
+  _onSignCanvasClick: placeBoxAtClick,
+  _bindSignDragHandlersOnce: listenForDrags,
+  redrawSignOverlay,
+})

@@ -22,7 +22,7 @@ import { rememberPerson } from '#iso/pickers/people'
 import { thisMoment } from '#utils/dates'
 import { SignTimer } from './sign-timer'
 import { signatureImages } from './turned-pages'
-import { editSignerIdentity, forgetIdentity, identity, openUserSignatureModal } from './signature'
+import { editSignerIdentity, forgetIdentity, signerIdentity, openUserSignatureModal } from './signature'
 
 export const START = '✍️ Bắt đầu ký'
 
@@ -45,11 +45,11 @@ async function signFile(context: SignContext): Promise<SignedFile> {
   if (!config?.clientUsername) throw new Error('Chưa có cấu hình ký số. Báo quản trị ISO.')
   if (!signatures.length) throw new Error('Bấm đúp vào trang PDF để đặt ô ký trước.')
   const imageBase64 = await ownSignature()
-  const isKnown = () => !!(identity().phone && identity().email)
+  const isKnown = () => !!(signerIdentity().phone && signerIdentity().email)
   // The page's start may have failed to read it: nobody types anew what he has registered.
   if (!isKnown()) publish({ signerIdentity: (await getDocFromServer(doc(db, SIGNER_IDENTITY, me.id))).data() ?? {} })
   if (!isKnown() && !(await editSignerIdentity())) throw new Error('Cần số điện thoại và email đã đăng ký ký số.')
-  const { phone, email } = identity()
+  const { phone, email } = signerIdentity()
   const now = (await getDocFromServer(doc(db, ISO_DOCUMENTS, shown.id))).data() as IsoDocument | undefined
   if (!now || !isAsShown(shown, now)) throw new Error('Tài liệu đã thay đổi. Đóng và mở lại để ký bản mới nhất.')
 

@@ -17,7 +17,7 @@ import { db, doc, getDocFromServer } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { openPdf } from '#utils/papers/pdf-reading'
 import { isPlacing, type SignContext } from './context'
-import { _bindSignDragHandlersOnce, _onSignCanvasClick, redrawSignOverlay, renderSignPage } from './pages'
+import { listenForDrags, placeBoxAtClick, redrawSignOverlay, renderSignPage } from './pages'
 import { openUserSignatureModal, signaturePicture } from './signature'
 import { SignTimer } from './sign-timer'
 import { executeSignDocument, finalizeDrafterSubmit, finalizeReviewerSubmit, START } from './run'
@@ -93,7 +93,7 @@ function show(context: SignContext) {
       publish({ signCtx: null })
     },
   })
-  _bindSignDragHandlersOnce()
+  listenForDrags()
   requestAnimationFrame(() => void renderSignPage(1))
 }
 
@@ -160,12 +160,7 @@ function view(context: SignContext, dialog: Dialog) {
     </div>
     <div class="k-scroll border bg-body-secondary" style="height:60vh">
       <div class="position-relative mx-auto" style="width:max-content">
-        <canvas
-          id="signCanvas"
-          class="d-block"
-          style="touch-action:manipulation"
-          @dblclick=${_onSignCanvasClick}
-        ></canvas>
+        <canvas id="signCanvas" class="d-block" style="touch-action:manipulation" @dblclick=${placeBoxAtClick}></canvas>
         <div id="signOverlay" class="position-absolute top-0 start-0" style="pointer-events:none"></div>
       </div>
     </div>`

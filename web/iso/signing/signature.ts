@@ -21,13 +21,13 @@ const phoneKey = () => `iso_signing_phone_${me.id}`
 const emailKey = () => `iso_signing_email_${me.id}`
 
 /** Devices remember it from before there was a record. */
-export const identity = () => ({
+export const signerIdentity = () => ({
   phone: modules.signerIdentity?.phone || deviceText(phoneKey()) || '',
   email: modules.signerIdentity?.email || deviceText(emailKey()) || '',
 })
 
 export function renderSignerIdentity() {
-  const { phone, email } = identity()
+  const { phone, email } = signerIdentity()
   return phone || email
     ? html`SĐT: <b>${phone || '—'}</b> · Email: <b>${email || '—'}</b>`
     : 'Chưa khai — lần ký đầu tiên hệ thống sẽ hỏi'

@@ -8,7 +8,7 @@ import { subscribeExternalStandards } from '#iso/mirrors'
 import { allExternalStandards, failed, loaded, isIsoAdmin } from '#iso/page'
 import { safeUrl } from '#utils/html'
 import { publish } from '#utils/modules'
-import { matches } from '#utils/text'
+import { matchesQuery } from '#utils/text'
 import { deleteExternalStandard, mayKeepStandards, openExternalStandardForm } from './form'
 
 let q = ''
@@ -28,7 +28,7 @@ function renderExternalStandardsList() {
       '📖',
     )
   const admin = isIsoAdmin()
-  const rows = allExternalStandards.filter(({ code, title, org }) => matches(q, code, title, org))
+  const rows = allExternalStandards.filter(({ code, title, org }) => matchesQuery(q, code, title, org))
   if (!rows.length) return empty('Không có tiêu chuẩn nào khớp', nothing, '🔍')
   return table({
     columns: [

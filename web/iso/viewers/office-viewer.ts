@@ -16,7 +16,7 @@ import { saveFile } from '#utils/papers/save-file'
 import { fetchStored, type StoredAt } from './stored-file'
 
 const _isExcelFile = (name: string) => ['xlsx', 'xls'].includes(extensionOf(name))
-export const _isOfficeFile = (name: string) => ['docx', 'xlsx', 'xls', 'doc', 'pptx', 'ppt'].includes(extensionOf(name))
+export const isOfficeFile = (name: string) => ['docx', 'xlsx', 'xls', 'doc', 'pptx', 'ppt'].includes(extensionOf(name))
 
 /** Rows and columns that are drawn; the download has all. */
 const ROWS = 500
@@ -133,7 +133,7 @@ export function openOfficeViewer(place: StoredAt | string, name = '', confidenti
 
 /** A stored file as its kind is best seen: PDFs and pictures in a tab of their own, office files in the viewer. */
 export function openStoredFile(place: StoredAt, name: string, confidential = false) {
-  if (!_isOfficeFile(name)) return void window.open(safeUrl(place.url), '_blank', 'noopener')
+  if (!isOfficeFile(name)) return void window.open(safeUrl(place.url), '_blank', 'noopener')
   openOfficeViewer(place, name, confidential)
 }
 

@@ -5,11 +5,11 @@ import { departmentGroups, matchByName } from './departments'
 import { figures } from './figures'
 import { byAge, byConfig, deptOptions, jump, NO_FILTERS, shownDevices, UNMAPPED } from './filters'
 import { aggregate, byMove, isLinuxCandidate, linuxRow, softwareRows } from './fleet'
-import { _cpuTier, biosYearOf, configInfo, cpuYear, machineAgeInfo, osSupport } from './hardware'
-import { _parsePatchDate, judgedFields, watched } from './inventory'
-import { _classifyLic, _licChannel, itamCrackSignals, windowsEdition } from './licences'
+import { cpuFamily, biosYearOf, configInfo, cpuYear, machineAgeInfo, osSupport } from './hardware'
+import { patchTime, judgedFields, watched } from './inventory'
+import { classifyLicences, licenceChannel, itamCrackSignals, windowsEdition } from './licences'
 import { layOut } from './paper'
-import { _userApps, isSysApp } from './software'
+import { installedApps, isSysApp } from './software'
 import { activationOf, itamCrackVerdict } from './verdict'
 import { keywordLines } from './watchlist'
 import { merge } from '#utils/together/merge'
@@ -28,7 +28,7 @@ test.each([
   ['Intel(R) Celeron(R) N4020', 0, 0, undefined],
   ['Intel(R) Core(TM)2 Duo CPU E7500', 0, 0, undefined],
 ])('%s is of family %i, generation %i, year %s', (cpu, fam, gen, year) => {
-  expect(_cpuTier(cpu)).toEqual({ fam, gen })
+  expect(cpuFamily(cpu)).toEqual({ fam, gen })
   expect(cpuYear(cpu)).toBe(year)
 })
 
@@ -56,7 +56,7 @@ test('age, years and dates', () => {
   )
   expect(years).toEqual([0, 2027, 0, 2019, 0])
   const march = instantOf('2024-03-07')!.getTime()
-  expect(['3/7/2024', ' 20240307 ', 'soon', '', '13/45/2024'].map(_parsePatchDate)).toEqual([march, march, 0, 0, 0])
+  expect(['3/7/2024', ' 20240307 ', 'soon', '', '13/45/2024'].map(patchTime)).toEqual([march, march, 0, 0, 0])
   vi.useRealTimers()
 })
 
@@ -80,11 +80,11 @@ const licence = (productKeyChannel: string, status = '1', name = 'Office 16'): L
 
 test('licence channels and what they say together', () => {
   const channels = ['Volume:GVLK', 'Volume:MAK', 'Retail', 'OEM:DM', 'Subscription', 'Timebased'].map((one) =>
-    _licChannel(licence(one)),
+    licenceChannel(licence(one)),
   )
   expect(channels).toEqual(['kms', 'mak', 'retail', 'oem', 'subscription', 'unknown'])
-  expect([_licChannel({}), _licChannel(licence('Retail', '1', 'OneNoteFreeR'))]).toEqual(['', ''])
-  const judge = (license: LicenceGroup) => _classifyLic(license)
+  expect([licenceChannel({}), licenceChannel(licence('Retail', '1', 'OneNoteFreeR'))]).toEqual(['', ''])
+  const judge = (license: LicenceGroup) => classifyLicences(license)
   const kms = licence('Volume:GVLK')
   expect(judge({ office: [kms] })).toMatchObject({ officeSuspect: true, officeLicenseType: 'kms' })
   expect(judge({ office: [kms, licence('Retail', '5')] })).toMatchObject({
@@ -137,7 +137,7 @@ test('programs that people installed, each once', () => {
     { name: 'osquery' },
     { name: 'Audio', publisher: 'Realtek Semiconductor Corp.' },
   ]
-  expect(_userApps({ software: { programs } }).map(({ name }) => name)).toEqual([
+  expect(installedApps({ software: { programs } }).map(({ name }) => name)).toEqual([
     '7-Zip (x64)',
     'Microsoft Office Home 2019',
     'Python 3.12.4 (64-bit)',

@@ -1,7 +1,7 @@
 // Departments as the console offers them, and which one a computer belongs to by the name that its agent was told.
 import { type Department } from '#records/departments'
 import type { ItDevice } from '#records/it-assets'
-import { byText, compareText, fold } from '#utils/text'
+import { byText, compareText, unaccented } from '#utils/text'
 
 type Named = Department & { id: string }
 
@@ -20,7 +20,7 @@ export function departmentGroups(departments: readonly Named[], factoryName: (co
 }
 
 /** Case, accents and blanks do not matter. */
-const norm = fold
+const norm = unaccented
 
 export interface Match {
   id: string

@@ -1,6 +1,6 @@
 // Which computers the list shows: search, choices, and what the executive panel leads to.
 import type { ItDevice } from '#records/it-assets'
-import { byText, matches } from '#utils/text'
+import { byText, matchesQuery } from '#utils/text'
 import { configInfo, machineAge, osNameOf, type Tier } from './hardware'
 import {
   hasIssue,
@@ -91,7 +91,7 @@ export const shownDevices = <Device extends ItDevice>(
         (!age || age.test(machineAge(device))) &&
         (!cfg || configInfo(device).tier === cfg.tier) &&
         (!q.trim() || // the names of all departments are looked up only for a search
-          matches(
+          matchesQuery(
             q,
             displayName,
             windowsHostname,

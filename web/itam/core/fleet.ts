@@ -56,10 +56,10 @@ export const isLinuxCandidate = (device: ItDevice, volume: boolean) =>
 const WINDOWS_ONLY =
   /\bmisa\b|\bhtkk\b|itax|\bbravo\b|\bfast (?:accounting|business)\b|\bkế toán\b|\bautocad\b|microstation|mapinfo|arcgis|corel|photoshop|illustrator|\bvisio\b|microsoft project|ký số|\bvnpt-ca\b|\bviettel-ca\b|token manager|\bscada\b|simatic|wincc|labsolutions/i
 
-export const _linuxBlockers = (apps: readonly Program[]) =>
+export const linuxBlockers = (apps: readonly Program[]) =>
   apps.map(({ name }) => String(name ?? '')).filter((name) => WINDOWS_ONLY.test(name))
 
-export function _winLicReason(device: ItDevice) {
+export function windowsLicenceReason(device: ItDevice) {
   const age = machineAge(device)
   const unlicensed =
     device.summary?.windowsActivated === false ? 'Windows chưa kích hoạt' : 'Windows kích hoạt bằng KMS'
@@ -77,14 +77,14 @@ export interface LinuxRow<Device extends ItDevice = ItDevice> {
 }
 
 export function linuxRow<Device extends ItDevice>(device: Device, apps: Program[] | undefined): LinuxRow<Device> {
-  const blockers = _linuxBlockers(apps ?? [])
+  const blockers = linuxBlockers(apps ?? [])
   return {
     device,
     blockers,
     canMove: !blockers.length,
     knownApps: !!apps,
     ci: configInfo(device),
-    reason: _winLicReason(device),
+    reason: windowsLicenceReason(device),
   }
 }
 

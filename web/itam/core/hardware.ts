@@ -53,7 +53,7 @@ export function machineAgeInfo({ summary = {} }: ItDevice): MachineAge {
 export const machineAge = (device: ItDevice) => machineAgeInfo(device).age
 
 /** Family 0 is entry-level, 3 to 9 the maker's own number; generations of all makers are counted as Intel's. */
-export function _cpuTier(cpu = ''): { fam: number; gen: number } | undefined {
+export function cpuFamily(cpu = ''): { fam: number; gen: number } | undefined {
   const name = cpu.toLowerCase()
   if (!name.trim()) return undefined
   if (/celeron|pentium|atom|core(?:\(tm\))? ?(?:2|duo)/.test(name)) return { fam: 0, gen: 0 }
@@ -69,7 +69,7 @@ export function _cpuTier(cpu = ''): { fam: number; gen: number } | undefined {
 
 /** 0 to 3. */
 function _cpuScore(cpu?: string): number | undefined {
-  const tier = _cpuTier(cpu)
+  const tier = cpuFamily(cpu)
   if (!tier) return undefined
   if (/core(?:\(tm\))? (?:ultra|[3579] \d{3})/i.test(cpu!)) return 3 // their names no longer count generations
   const { fam, gen } = tier
@@ -103,7 +103,7 @@ export function configInfo({ summary = {} }: ItDevice): ConfigInfo {
   if (ram !== undefined && ram < 4) notes.push(`RAM ${ram < 1 ? '<1GB' : `${Math.round(ram)}GB`} (thấp)`)
   else if (memory !== undefined && memory <= 1 && memory <= (processor ?? 3)) notes.push(`RAM ${Math.round(ram!)}GB`)
   if (processor !== undefined && processor <= 1 && processor <= (memory ?? 3))
-    notes.push(_cpuTier(summary.cpu)!.fam === 0 ? 'CPU dòng phổ thông' : 'CPU đời cũ')
+    notes.push(cpuFamily(summary.cpu)!.fam === 0 ? 'CPU dòng phổ thông' : 'CPU đời cũ')
   const look = score >= 2 ? tiers.good : score === 1 ? tiers.ok : tiers.old
   return { ...look, score, ram, note: notes.join(' · ') || '—' }
 }

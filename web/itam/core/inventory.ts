@@ -3,13 +3,13 @@ import type { DeviceSummary, InventoryGroups, Program, Threat } from '#records/i
 import { instantOf } from '#utils/dates'
 import { rightNow } from '#utils/server/server-clock'
 import { biosYearOf } from './hardware'
-import { _classifyLic, itamCrackSignals } from './licences'
+import { classifyLicences, itamCrackSignals } from './licences'
 
 const MOST_SIGNALS = 12
 const MOST_HITS = 30
 
 /** Windows names the month first. Milliseconds; 0 for what is no date. */
-export function _parsePatchDate(typed: unknown): number {
+export function patchTime(typed: unknown): number {
   const text = String(typed ?? '').trim()
   const [, month, day, year] = /^(\d{1,2})\/(\d{1,2})\/(\d{4})$/.exec(text) ?? []
   const [, y = year, m = month, d = day] = /^(\d{4})(\d\d)(\d\d)$/.exec(text) ?? []
@@ -20,7 +20,7 @@ export function _parsePatchDate(typed: unknown): number {
 /** A clock that ran ahead once would count as patched for ever. */
 function lastPatch(patches: { installed_on?: string }[]) {
   const tomorrow = rightNow() + 86_400_000
-  const times = patches.map(({ installed_on }) => _parsePatchDate(installed_on))
+  const times = patches.map(({ installed_on }) => patchTime(installed_on))
   return times.reduce((last, time) => (time > last && time < tomorrow ? time : last), 0)
 }
 
@@ -41,12 +41,12 @@ export function watched(programs: readonly Program[], watchlist: readonly string
 
 /** Defender's states of a threat: cleaned, quarantined, removed, blocked. What somebody allowed (5) still runs. */
 const HANDLED = [2, 3, 4, 6]
-export const _threatHandled = ({ statusId }: Threat) => HANDLED.includes(Number(statusId))
+export const isThreatHandled = ({ statusId }: Threat) => HANDLED.includes(Number(statusId))
 
 /** The summary's fields that the console owns. Without a watch list its two fields stay as they are. */
 export function judgedFields(groups: InventoryGroups, watchlist?: readonly string[]): DeviceSummary {
   const { programs = [], patches = [] } = groups.software ?? {}
-  const licences = _classifyLic(groups.license)
+  const licences = classifyLicences(groups.license)
   const fields: DeviceSummary = {
     ...(groups.license && licences),
     lastPatchTs: lastPatch(patches),

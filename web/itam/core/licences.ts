@@ -4,7 +4,7 @@ import { itamCrackVerdict, kmsSignals, type Suspects } from './verdict'
 
 export type Channel = '' | 'kms' | 'mak' | 'subscription' | 'retail' | 'oem' | 'unknown'
 
-export function _licChannel({ name = '', description = '', productKeyChannel = '' }: Licence): Channel {
+export function licenceChannel({ name = '', description = '', productKeyChannel = '' }: Licence): Channel {
   const text = [name, description, productKeyChannel].join(' ').toLowerCase()
   if (!text.trim()) return ''
   if (/kms_?client|gvlk|proplusvl|standardvl/.test(text)) return 'kms'
@@ -25,25 +25,25 @@ export function officeInUse({ office = [] }: LicenceGroup) {
   const used = office.filter((one) => statusOf(one) !== '0')
   return {
     used,
-    lawful: used.filter((one) => legitimate.includes(_licChannel(one))),
-    kms: used.filter((one) => _licChannel(one) === 'kms'),
+    lawful: used.filter((one) => legitimate.includes(licenceChannel(one))),
+    kms: used.filter((one) => licenceChannel(one) === 'kms'),
   }
 }
 
 export const windowsOnKms = ({ windows }: LicenceGroup) =>
-  !!windows && _licChannel(windows) === 'kms' && statusOf(windows) !== '0'
+  !!windows && licenceChannel(windows) === 'kms' && statusOf(windows) !== '0'
 
-export function _classifyLic(license: LicenceGroup = {}) {
+export function classifyLicences(license: LicenceGroup = {}) {
   const { office = [], windows } = license
   const { lawful, kms } = officeInUse(license)
   const officeSuspect = kms.length > 0 && !lawful.length
   const paid = office.filter((one) => !isFree(one))
   const main = paid.find((one) => statusOf(one) === '1') ?? paid[0] ?? office[0]
-  const channels = lawful.map(_licChannel)
+  const channels = lawful.map(licenceChannel)
   return {
     officeLicenseType: officeSuspect ? 'kms' : (legitimate.find((one) => channels.includes(one)) ?? ''),
     officeSuspect,
-    windowsLicenseType: windows ? _licChannel(windows) : '',
+    windowsLicenseType: windows ? licenceChannel(windows) : '',
     windowsSuspect: windowsOnKms(license),
     windowsKey: windows?.partialKey ?? '',
     officeKey: main?.partialKey ?? '',

@@ -41,7 +41,7 @@ function known(name: string) {
 }
 
 /** What people installed, each once, by name. */
-export function _userApps(groups: InventoryGroups | undefined): Program[] {
+export function installedApps(groups: InventoryGroups | undefined): Program[] {
   const apps = new Map<string, Program>()
   for (const program of groups?.software?.programs ?? []) {
     if (isSysApp(program)) continue

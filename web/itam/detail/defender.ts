@@ -1,12 +1,12 @@
 // What Windows Defender says about a computer, and how the computer is used.
 import { html, nothing } from 'lit-html'
-import { _threatHandled } from '#itam/core/inventory'
+import { isThreatHandled } from '#itam/core/inventory'
 import { configInfo, machineAgeInfo } from '#itam/core/hardware'
 import { isOnline } from '#itam/core/state'
-import { configLabel, grey } from '#itam/devices/cells'
+import { configLabel, greyBadge } from '#itam/devices/cells'
 import type { InventoryGroups, ItDevice, Threat } from '#records/it-assets'
 import { showDayTime } from '#utils/dates'
-import { fmtDuration, fmtTime, pairs, tbl } from './pieces'
+import { fmtDuration, fmtTime, labelledFacts, rowsTable } from './pieces'
 
 const severities: Record<number, string> = { 1: 'Thấp', 2: 'Trung bình', 4: 'Cao', 5: 'Nghiêm trọng' }
 const _sevTxt = (code: unknown) => severities[Number(code)] ?? 'Chưa rõ'
@@ -43,11 +43,11 @@ const onOff = (value: boolean | undefined) =>
 const isAge = (days: number | undefined): days is number => typeof days === 'number' && days >= 0
 
 const threatTable = (threats: readonly Threat[]) =>
-  tbl(
+  rowsTable(
     threats.map((one) => ({
       name: one.name,
       level: _sevTxt(one.severityId),
-      state: html`<span class=${_threatHandled(one) ? 'text-success' : 'text-danger'}
+      state: html`<span class=${isThreatHandled(one) ? 'text-success' : 'text-danger'}
         >${_threatStatusTxt(one.statusId)}</span
       >`,
       at: _cimDate(one.detectedAt),
@@ -61,8 +61,8 @@ export function defenderSect({ defender }: InventoryGroups) {
   if (!status)
     return 'Không có dữ liệu Defender (máy dùng AV bên thứ 3, Defender tắt, hoặc agent chưa cập nhật bản mới).'
   const { antivirusSignatureAge: age, quickScanAge: scan } = status
-  const open = threats.filter((one) => !_threatHandled(one)).length
-  return html`${pairs([
+  const open = threats.filter((one) => !isThreatHandled(one)).length
+  return html`${labelledFacts([
     ['Bảo vệ real-time', onOff(status.realTimeProtectionEnabled)],
     ['Dịch vụ chống virus', onOff(status.antivirusEnabled)],
     ['Giám sát hành vi', onOff(status.behaviorMonitorEnabled)],
@@ -97,7 +97,7 @@ export function usageSect(device: ItDevice) {
   const { uptimeSeconds, loggedInUsers = [], lastLoginTs = 0 } = device.summary ?? {}
   const { note } = configInfo(device)
   const { age, src } = machineAgeInfo(device)
-  return html`${pairs([
+  return html`${labelledFacts([
       [
         'Trạng thái',
         html`<span class=${isOnline(device) ? 'k-st ok' : 'k-st'}>${isOnline(device) ? 'Online' : 'Offline'}</span>`,
@@ -112,7 +112,7 @@ export function usageSect(device: ItDevice) {
       [
         'Người đăng nhập',
         loggedInUsers.length
-          ? loggedInUsers.map((one) => html`${grey(`👤 ${one}`)} `)
+          ? loggedInUsers.map((one) => html`${greyBadge(`👤 ${one}`)} `)
           : 'Không có ai đăng nhập (lúc thu thập)',
       ],
       ['Đăng nhập gần nhất', lastLoginTs > 0 ? fmtTime(lastLoginTs * 1000) : '—'],

@@ -4,7 +4,7 @@ import { openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { tabBar } from '#components/page/frame'
 import { failure, redraw } from '#components/screens'
-import { _userApps, isSysApp } from '#itam/core/software'
+import { installedApps, isSysApp } from '#itam/core/software'
 import { fmtBytes } from '#itam/devices/cells'
 import { type Device, deviceById, deviceName, devDeptLabel } from '#itam/page'
 import {
@@ -20,7 +20,7 @@ import { showDayTime } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { defenderSect, usageSect } from './defender'
 import { crackSect, licHtml, statusBadge } from './licences'
-import { fmtDuration, fmtTime, kvObj, sect, tbl } from './pieces'
+import { fmtDuration, fmtTime, kvObj, section, rowsTable } from './pieces'
 
 const MOST_CHANGES = 50
 const MOST_REPORTS = 30
@@ -53,58 +53,63 @@ const tabs: [label: string, view: (now: Shown) => unknown][] = [
     ({ device }) => {
       const { watchCount = 0, watchHits } = device.summary ?? {}
       return [
-        watchCount ? sect(`⚠ Phần mềm cần kiểm soát (${watchCount})`, watchListHtml(watchHits)) : nothing,
-        sect('📊 Tín hiệu sử dụng', usageSect(device)),
+        watchCount ? section(`⚠ Phần mềm cần kiểm soát (${watchCount})`, watchListHtml(watchHits)) : nothing,
+        section('📊 Tín hiệu sử dụng', usageSect(device)),
       ]
     },
   ],
   [
     '🖥 Phần cứng',
     ({ groups: { hardware, os } }) => [
-      sect(
+      section(
         '🖥 Phần cứng',
         kvObj(hardware?.system_info),
-        tbl(hardware?.disks, ['device_id', 'file_system', 'size', 'free_space'], ['Ổ', 'FS', 'Dung lượng', 'Trống'], {
-          size: fmtBytes,
-          free_space: fmtBytes,
-        }),
-        tbl(hardware?.network, ['interface', 'mac'], ['Card', 'MAC']),
+        rowsTable(
+          hardware?.disks,
+          ['device_id', 'file_system', 'size', 'free_space'],
+          ['Ổ', 'FS', 'Dung lượng', 'Trống'],
+          {
+            size: fmtBytes,
+            free_space: fmtBytes,
+          },
+        ),
+        rowsTable(hardware?.network, ['interface', 'mac'], ['Card', 'MAC']),
       ),
-      sect('🪟 Hệ điều hành', kvObj(os?.os_version)),
+      section('🪟 Hệ điều hành', kvObj(os?.os_version)),
     ],
   ],
   [
     '🔑 Bản quyền',
     ({ device, groups }) => [
-      sect('🔑 Kích hoạt', licHtml(groups.license)),
-      sect('🕵 Dấu vết bẻ khóa (crack)', crackSect(device)),
+      section('🔑 Kích hoạt', licHtml(groups.license)),
+      section('🕵 Dấu vết bẻ khóa (crack)', crackSect(device)),
     ],
   ],
   [
     '🛡 An ninh',
     ({ groups }) => [
-      sect(
+      section(
         '🛡 Bảo mật',
         kvObj(groups.security?.security_center),
-        tbl(groups.security?.security_products, ['type', 'name', 'state'], ['Loại', 'Sản phẩm', 'Trạng thái']),
+        rowsTable(groups.security?.security_products, ['type', 'name', 'state'], ['Loại', 'Sản phẩm', 'Trạng thái']),
       ),
-      sect('🦠 Defender & Mối đe dọa', defenderSect(groups)),
+      section('🦠 Defender & Mối đe dọa', defenderSect(groups)),
     ],
   ],
   [
     '💿 Phần mềm',
     ({ groups, changes }) => {
-      const apps = _userApps(groups)
+      const apps = installedApps(groups)
       return [
-        sect(
+        section(
           `💿 Phần mềm cài thêm (${apps.length})`,
-          tbl(apps, ['name', 'version', 'publisher'], ['Tên', 'Phiên bản', 'Nhà phát hành']),
+          rowsTable(apps, ['name', 'version', 'publisher'], ['Tên', 'Phiên bản', 'Nhà phát hành']),
         ),
-        sect('📦 Thay đổi phần mềm', html`<div id="swChangeBox">${changes}</div>`),
+        section('📦 Thay đổi phần mềm', html`<div id="swChangeBox">${changes}</div>`),
       ]
     },
   ],
-  ['📈 Lịch sử', ({ history }) => sect('📈 Lịch sử', html`<div id="histBox">${history}</div>`)],
+  ['📈 Lịch sử', ({ history }) => section('📈 Lịch sử', html`<div id="histBox">${history}</div>`)],
 ]
 
 /** The tab's button is marked from the state. */
@@ -223,7 +228,7 @@ export const loadHistory = (id: string) =>
     async () => {
       const all = await newest<ReportedState>(id, 'history', MOST_REPORTS)
       if (!all.length) return 'Chưa có lịch sử (chờ các lần gửi sau).'
-      return tbl(
+      return rowsTable(
         all.map(({ ts, summary = {} }) => ({
           at: fmtTime(ts),
           ram: fmtBytes(summary.ramBytes),
@@ -250,5 +255,5 @@ publish({
   defenderSect,
   usageSect,
   fmtDuration,
-  tbl,
+  tbl: rowsTable,
 })

@@ -1,22 +1,22 @@
 // What a computer's licences amount to, in one conclusion, and the licences behind it.
 import { html, nothing } from 'lit-html'
-import { amber, green, grey, licTypeLabel, red } from '#itam/devices/cells'
-import { _licChannel, type Channel, officeInUse, statusOf, windowsOnKms } from '#itam/core/licences'
+import { amberBadge, greenBadge, greyBadge, licTypeLabel, redBadge } from '#itam/devices/cells'
+import { licenceChannel, type Channel, officeInUse, statusOf, windowsOnKms } from '#itam/core/licences'
 import { crackEval, page } from '#itam/page'
 import type { ItDevice, Licence, LicenceGroup } from '#records/it-assets'
 
 export function statusBadge(record: Licence, channel: Channel) {
   const status = statusOf(record)
-  if (status === '1') return green('✓ Đã kích hoạt')
-  if (channel === 'subscription' && status !== '0') return green('✓ Đang hoạt động')
-  return status === '0' ? red('✗ Chưa kích hoạt') : amber(record.statusText || '?')
+  if (status === '1') return greenBadge('✓ Đã kích hoạt')
+  if (channel === 'subscription' && status !== '0') return greenBadge('✓ Đang hoạt động')
+  return status === '0' ? redBadge('✗ Chưa kích hoạt') : amberBadge(record.statusText || '?')
 }
 
-const channelBadge = (channel: Channel) => (channel ? grey(licTypeLabel(channel)) : nothing)
+const channelBadge = (channel: Channel) => (channel ? greyBadge(licTypeLabel(channel)) : nothing)
 const keyTag = ({ partialKey }: Licence) => (partialKey ? html`<code>…${partialKey}</code>` : nothing)
 
 const line = (record: Licence) => {
-  const channel = _licChannel(record)
+  const channel = licenceChannel(record)
   return html`${statusBadge(record, channel)} ${channelBadge(channel)} ${keyTag(record)}
     <small class="text-secondary">${record.name}</small>`
 }
@@ -48,7 +48,7 @@ const banners: Record<Conclusion, [look: string, text: string]> = {
 export function officeShown(license: LicenceGroup) {
   const { used, lawful, kms } = officeInUse(license)
   if (lawful.length) return lawful
-  return kms.length ? kms : used.filter((one) => _licChannel(one) !== '')
+  return kms.length ? kms : used.filter((one) => licenceChannel(one) !== '')
 }
 
 export function licHtml(license: LicenceGroup = {}) {
@@ -57,7 +57,7 @@ export function licHtml(license: LicenceGroup = {}) {
   const shown = officeShown(license)
   const hidden = office.length - shown.length
   const [look, text] = banners[conclusionOf(license, page.volume)]
-  const grace = shown.some((one) => _licChannel(one) === 'subscription' && statusOf(one) !== '1')
+  const grace = shown.some((one) => licenceChannel(one) === 'subscription' && statusOf(one) !== '1')
   return html`<div class="${look} m-0">${text}</div>
     ${windows && html`<div><strong>Windows:</strong> ${line(windows)}</div>`}
     ${
@@ -97,7 +97,7 @@ export function crackSect(device: ItDevice) {
   const { signals } = crackEval(device)
   return signals.length
     ? html`<ul class="m-0">
-        ${signals.map(({ s, t }) => html`<li>${s === 'high' ? red('Nặng') : amber('Vừa')} ${t}</li>`)}
+        ${signals.map(({ s, t }) => html`<li>${s === 'high' ? redBadge('Nặng') : amberBadge('Vừa')} ${t}</li>`)}
       </ul>`
     : '✓ Không có dấu vết bẻ khóa.'
 }

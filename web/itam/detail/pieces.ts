@@ -8,7 +8,7 @@ const MOST_ROWS = 500
 type Format = (value: unknown) => unknown
 
 /** The first 500 rows; nothing for none. */
-export function tbl<Row extends object>(
+export function rowsTable<Row extends object>(
   rows: readonly Row[] | undefined,
   keys: (keyof Row & string)[],
   heads: string[],
@@ -38,7 +38,7 @@ export function tbl<Row extends object>(
 const shown = (value: unknown) =>
   value && typeof value === 'object' && !('_$litType$' in value) ? JSON.stringify(value) : (value ?? '')
 
-export const pairs = (all: [label: unknown, value: unknown][]) =>
+export const labelledFacts = (all: [label: unknown, value: unknown][]) =>
   html`<dl class="k-facts">
     ${all.map(
       ([label, value]) =>
@@ -71,11 +71,13 @@ const factOf = (key: string, value: unknown) =>
 export function kvObj(facts: Record<string, unknown> | undefined) {
   const all = Object.entries(facts ?? {})
   return all.length
-    ? pairs(all.sort(([a], [b]) => (a < b ? -1 : 1)).map(([key, value]) => [FACTS[key] ?? key, factOf(key, value)]))
+    ? labelledFacts(
+        all.sort(([a], [b]) => (a < b ? -1 : 1)).map(([key, value]) => [FACTS[key] ?? key, factOf(key, value)]),
+      )
     : nothing
 }
 
-export const sect = (title: string, ...content: unknown[]) =>
+export const section = (title: string, ...content: unknown[]) =>
   html`<section class="card mb-3">
     <h3 class="card-header h6 m-0">${title}</h3>
     <div class="card-body d-grid gap-2">${content.some((one) => one !== nothing && one !== '') ? content : '—'}</div>

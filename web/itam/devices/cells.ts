@@ -6,22 +6,22 @@ import { crackEval, deptFactory, deptName, facName } from '#itam/page'
 import type { DeviceSummary, ItDevice } from '#records/it-assets'
 import { showNumber } from '#utils/numbers'
 
-export const red = (text: unknown, title?: string) =>
+export const redBadge = (text: unknown, title?: string) =>
   html`<span class="badge text-bg-danger text-wrap text-start lh-sm" title=${title ?? nothing}>${text}</span>`
-export const amber = (text: unknown, title?: string) =>
+export const amberBadge = (text: unknown, title?: string) =>
   html`<span class="badge text-bg-warning" title=${title ?? nothing}>${text}</span>`
-export const green = (text: unknown) => html`<span class="badge text-bg-success">${text}</span>`
-export const grey = (text: unknown) => html`<span class="badge text-bg-light border">${text}</span>`
+export const greenBadge = (text: unknown) => html`<span class="badge text-bg-success">${text}</span>`
+export const greyBadge = (text: unknown) => html`<span class="badge text-bg-light border">${text}</span>`
 
 const types: Record<string, [icon: string, label: string]> = { laptop: ['💻', 'Laptop'], pc: ['🖥️', 'PC'] }
 export const typeIcon = ({ machineType = '' }: ItDevice) => types[machineType]?.[0] ?? '❔'
 export const typeLabel = ({ machineType = '' }: ItDevice) => types[machineType]?.[1] ?? 'Chưa rõ'
 const owners: Record<string, string> = { company: 'Công ty', personal: 'Cá nhân' }
 export const ownLabel = ({ ownership = '' }: ItDevice) => owners[ownership] ?? 'Chưa rõ'
-export const ownBadge = (device: ItDevice) => (device.ownership ? grey(ownLabel(device)) : nothing)
+export const ownBadge = (device: ItDevice) => (device.ownership ? greyBadge(ownLabel(device)) : nothing)
 
 export function deptCell({ departmentId, department }: ItDevice) {
-  if (!departmentId) return department ? html`${department} ${amber('chưa gán')}` : '—'
+  if (!departmentId) return department ? html`${department} ${amberBadge('chưa gán')}` : '—'
   const factory = deptFactory(departmentId)
   return html`${deptName(departmentId)}${factory && html`<small class="d-block text-secondary">${facName(factory)}</small>`}`
 }
@@ -30,14 +30,14 @@ export function swBadge(device: ItDevice) {
   if (!recentSwChange(device)) return ''
   const { installed, removed, updated } = device.swChange ?? {}
   const parts = [installed && `+${installed}`, removed && `−${removed}`, updated && `↻${updated}`].filter(Boolean)
-  return red(`PM ${parts.join(' ')}`, 'Phần mềm vừa thay đổi (7 ngày)')
+  return redBadge(`PM ${parts.join(' ')}`, 'Phần mềm vừa thay đổi (7 ngày)')
 }
 
 export function crackBadge(summary: DeviceSummary | undefined) {
   const { verdict, signals } = crackEval({ summary })
   const title = signals.map(({ t }) => `• ${t}`).join('\n')
-  if (verdict === 'crack') return red(`🚫 Crack bản quyền (${signals.length} dấu vết)`, title)
-  return verdict === 'suspect' ? amber('⚠ Nghi vấn bản quyền', title) : ''
+  if (verdict === 'crack') return redBadge(`🚫 Crack bản quyền (${signals.length} dấu vết)`, title)
+  return verdict === 'suspect' ? amberBadge('⚠ Nghi vấn bản quyền', title) : ''
 }
 
 const tones: Record<Tier, string> = {
@@ -56,8 +56,8 @@ export const actBadge = ({ summary }: ItDevice) =>
   summary?.windowsActivated === undefined
     ? nothing
     : summary.windowsActivated
-      ? green('✓ Win')
-      : red('✗ Win', 'Windows chưa kích hoạt')
+      ? greenBadge('✓ Win')
+      : redBadge('✗ Win', 'Windows chưa kích hoạt')
 
 const channels: Record<string, string> = {
   kms: 'KMS',
@@ -73,8 +73,8 @@ export const officeBadge = ({ summary: { officeLicenseType } = {} }: ItDevice) =
   officeLicenseType === undefined
     ? nothing
     : officeLicenseType
-      ? grey(`Office ${licTypeLabel(officeLicenseType)}`)
-      : amber('✗ Office', 'Office chưa có bản quyền')
+      ? greyBadge(`Office ${licTypeLabel(officeLicenseType)}`)
+      : amberBadge('✗ Office', 'Office chưa có bản quyền')
 
 const states: Record<string, string> = {
   Good: 'Tốt',
@@ -83,23 +83,23 @@ const states: Record<string, string> = {
   'Not monitored': 'Không giám sát',
 }
 export const avText = ({ summary: { antivirus = '' } = {} }: ItDevice) =>
-  antivirus === 'Good' ? green('✓ Tốt') : antivirus ? red(`⚠ ${states[antivirus] ?? antivirus}`) : '—'
+  antivirus === 'Good' ? greenBadge('✓ Tốt') : antivirus ? redBadge(`⚠ ${states[antivirus] ?? antivirus}`) : '—'
 
 export function osEolBadge({ summary }: ItDevice) {
   const { eol, label } = osSupport(summary)
-  return eol ? red('Hết hỗ trợ', label) : nothing
+  return eol ? redBadge('Hết hỗ trợ', label) : nothing
 }
 
 export function patchBadge(device: ItDevice) {
   if (!isUnpatched(device)) return nothing
   const days = patchAgeDays(device)
-  return amber(days === undefined ? 'Chưa vá lần nào' : `Chưa vá ${days} ngày`)
+  return amberBadge(days === undefined ? 'Chưa vá lần nào' : `Chưa vá ${days} ngày`)
 }
 
 export const watchBadge = ({ summary: { watchCount = 0, watchHits = [] } = {} }: ItDevice) =>
-  watchCount ? amber(`Kiểm soát: ${watchCount}`, watchHits.join('\n')) : nothing
+  watchCount ? amberBadge(`Kiểm soát: ${watchCount}`, watchHits.join('\n')) : nothing
 export const threatBadge = ({ summary: { openThreats = 0 } = {} }: ItDevice) =>
-  openThreats ? red(`🦠 ${openThreats}`, 'Mối đe dọa chưa xử lý dứt điểm') : nothing
+  openThreats ? redBadge(`🦠 ${openThreats}`, 'Mối đe dọa chưa xử lý dứt điểm') : nothing
 
 /** Share of the disk that is in use. */
 export function diskPct({ summary: { diskTotalBytes = 0, diskFreeBytes = 0 } = {} }: ItDevice) {

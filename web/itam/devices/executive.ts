@@ -69,7 +69,13 @@ const advice: [severity: Severity, key: string, title: string, description: stri
 const palette = ['--k-c1', '--k-c2', '--k-c3', '--k-c4', '--k-c5', '--k-c6']
 
 /** In the place of the chart that was on this canvas. */
-export function _mkChart(id: string, type: ChartType, labels: string[], values: number[], extra: ChartOptions = {}) {
+export function replaceChart(
+  id: string,
+  type: ChartType,
+  labels: string[],
+  values: number[],
+  extra: ChartOptions = {},
+) {
   const look = getComputedStyle(document.body)
   const backgroundColor = labels.map((_, at) => look.getPropertyValue(palette[at % palette.length]!).trim())
   const legend = { display: type !== 'bar', position: 'bottom', labels: { boxWidth: 12, font: { size: 13 } } }
@@ -84,19 +90,19 @@ type Share = (counts: [string, number][]) => [labels: string[], values: number[]
 const split: Share = (counts) => [counts.map(([label]) => label), counts.map(([, value]) => value)]
 
 const charts: [id: string, title: string, draw: (now: Figures) => Promise<unknown>][] = [
-  ['chFactory', 'Hệ điều hành', ({ systems }) => _mkChart('chFactory', 'doughnut', ...split(systems))],
-  ['chOwn', 'Sở hữu', (now) => _mkChart('chOwn', 'doughnut', ...split(now.owners))],
-  ['chType', 'Loại máy', (now) => _mkChart('chType', 'doughnut', ...split(now.types))],
+  ['chFactory', 'Hệ điều hành', ({ systems }) => replaceChart('chFactory', 'doughnut', ...split(systems))],
+  ['chOwn', 'Sở hữu', (now) => replaceChart('chOwn', 'doughnut', ...split(now.owners))],
+  ['chType', 'Loại máy', (now) => replaceChart('chType', 'doughnut', ...split(now.types))],
   [
     'chDept',
     'Đơn vị có nhiều máy nhất',
     (now) =>
-      _mkChart('chDept', 'bar', ...split(now.departments), {
+      replaceChart('chDept', 'bar', ...split(now.departments), {
         indexAxis: 'y',
         scales: { x: { ticks: { precision: 0 } }, y: { ticks: { autoSkip: false } } },
       } as ChartOptions),
   ],
-  ['chHealth', 'Tình trạng', (now) => _mkChart('chHealth', 'bar', ...split(now.health))],
+  ['chHealth', 'Tình trạng', (now) => replaceChart('chHealth', 'bar', ...split(now.health))],
 ]
 
 /** Key figures and charts of the devices as they are now. */
@@ -187,4 +193,13 @@ export function executivePanel() {
     </div>`
 }
 
-publish({ setAgeFilter, setCfgFilter, execJump, toggleExec, actionRow, _mkChart, renderReport, renderExec })
+publish({
+  setAgeFilter,
+  setCfgFilter,
+  execJump,
+  toggleExec,
+  actionRow,
+  _mkChart: replaceChart,
+  renderReport,
+  renderExec,
+})

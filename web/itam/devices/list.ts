@@ -126,7 +126,7 @@ export const filterBar = () => {
   </div>`
 }
 
-export const stat = (shown: readonly Device[]) => {
+export const statusTiles = (shown: readonly Device[]) => {
   const count = (test: (device: Device) => boolean) => shown.filter(test).length
   return tiles(
     [
@@ -224,7 +224,7 @@ function body(shown: readonly Device[]) {
 export function deviceTable() {
   const shown = rows()
   return html`<section id="devices" class="d-grid gap-2">
-    ${stat(shown)} ${filterBar()}
+    ${statusTiles(shown)} ${filterBar()}
     <div class="card">
       <div class="k-scroll">
         <table class="table table-hover k-table k-stack">

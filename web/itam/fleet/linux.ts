@@ -2,9 +2,16 @@
 import { html, nothing } from 'lit-html'
 import { drawNow, failure, redraw, show } from '#components/screens'
 import { showToast } from '#components/toast'
-import { _linuxBlockers, _winLicReason, byMove, isLinuxCandidate, type LinuxRow, linuxRow } from '#itam/core/fleet'
-import { _userApps } from '#itam/core/software'
-import { amber, configLabel, green, red } from '#itam/devices/cells'
+import {
+  linuxBlockers,
+  windowsLicenceReason,
+  byMove,
+  isLinuxCandidate,
+  type LinuxRow,
+  linuxRow,
+} from '#itam/core/fleet'
+import { installedApps } from '#itam/core/software'
+import { amberBadge, configLabel, greenBadge, redBadge } from '#itam/devices/cells'
 import { exCard } from '#itam/devices/executive'
 import { type Device, deviceName, devDeptLabel, page } from '#itam/page'
 import { IT_INVENTORY, type Inventory, type ItDevice } from '#records/it-assets'
@@ -18,11 +25,11 @@ let rows: LinuxRow<Device>[] = []
 const state = { at: '', text: '', failed: false }
 let run = 0
 
-export const _isLinuxCandidate = (device: ItDevice) => isLinuxCandidate(device, page.volume)
+export const couldRunLinux = (device: ItDevice) => isLinuxCandidate(device, page.volume)
 
 export async function renderLinux() {
   const mine = ++run
-  const candidates = page.devices.filter(_isLinuxCandidate)
+  const candidates = page.devices.filter(couldRunLinux)
   rows = []
   Object.assign(state, {
     at: showDayTime(thisMoment()),
@@ -37,7 +44,7 @@ export async function renderLinux() {
     for (const device of candidates) {
       const inventory = (await getDoc(doc(db, IT_INVENTORY, device.id))).data() as Inventory | undefined
       if (mine !== run) return
-      found.push(linuxRow(device, inventory && _userApps(inventory.groups)))
+      found.push(linuxRow(device, inventory && installedApps(inventory.groups)))
     }
   } catch (error) {
     console.error('[ITAM]', error)
@@ -69,7 +76,7 @@ function figures() {
 const blockersOf = ({ blockers, knownApps }: LinuxRow) => {
   if (!knownApps) return html`<span class="text-secondary">chưa có inventory</span>`
   return blockers.length
-    ? blockers.map((name) => html`${red(name)} `)
+    ? blockers.map((name) => html`${redBadge(name)} `)
     : html`<span class="text-secondary">— không có —</span>`
 }
 
@@ -80,7 +87,7 @@ const line = (row: LinuxRow<Device>) =>
     <td data-label="Cấu hình">${configLabel(row.device)}</td>
     <td><small>${row.reason}</small></td>
     <td class="text-wrap" data-label="Phần mềm cản trở">${blockersOf(row)}</td>
-    <td>${row.canMove ? green('🐧 Chuyển được') : amber('⊠ Giữ Windows')}</td>
+    <td>${row.canMove ? greenBadge('🐧 Chuyển được') : amberBadge('⊠ Giữ Windows')}</td>
   </tr>`
 
 const view = () =>
@@ -140,4 +147,11 @@ export async function exportLinux() {
   await saveSheets([{ name: 'Ung vien Linux', rows: sheet }], `ITAM_UngVienLinux_${today()}.xlsx`)
 }
 
-publish({ toggleLinux, renderLinux, exportLinux, _isLinuxCandidate, _linuxBlockers, _winLicReason })
+publish({
+  toggleLinux,
+  renderLinux,
+  exportLinux,
+  _isLinuxCandidate: couldRunLinux,
+  _linuxBlockers: linuxBlockers,
+  _winLicReason: windowsLicenceReason,
+})

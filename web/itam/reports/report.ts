@@ -15,7 +15,7 @@ const LOOK = "font-family:'Times New Roman',serif;font-size:15px;line-height:1.4
 const PALETTE = ['#0f766e', '#2563eb', '#d97706', '#dc2626', '#7c3aed', '#64748b']
 
 /** Covers the page until the caller removes it. */
-export function _reportLoader(text: string) {
+export function showReportVeil(text: string) {
   const veil = document.createElement('div')
   veil.setAttribute('role', 'status')
   veil.style.cssText =
@@ -39,7 +39,7 @@ function holder() {
   return made
 }
 
-export async function _chartImg(
+export async function chartImage(
   type: 'doughnut' | 'pie' | 'bar',
   labels: string[],
   values: number[],
@@ -108,7 +108,7 @@ async function _exportPdf({ blocks, footer, month }: Content) {
   saveFile(`${fileOf(month)}.pdf`, pdf.output('blob'))
 }
 
-export function _exportWord(blocks: readonly string[], footer: string, month: string) {
+export function saveWordReport(blocks: readonly string[], footer: string, month: string) {
   const body = blocks.map((block) => `<div style="margin-bottom:12px">${block}</div>`).join('')
   const markup = `<html xmlns:o="urn:schemas-microsoft-com:office:office" xmlns:w="urn:schemas-microsoft-com:office:word" xmlns="http://www.w3.org/TR/REC-html40"><head><meta charset="utf-8"><title>Báo cáo ITAM Tháng ${month}</title><!--[if gte mso 9]><xml><w:WordDocument><w:View>Print</w:View><w:Zoom>100</w:Zoom></w:WordDocument></xml><![endif]--><style>@page{size:21cm 29.7cm;margin:1.4cm}body{font-family:'Times New Roman',serif}table{border-collapse:collapse}img{max-width:100%}</style></head><body><div style="${LOOK}">${body}<div style="margin-top:14px">${footer}</div></div></body></html>`
   saveFile(`${fileOf(month)}.doc`, `\ufeff${markup}`, 'application/msword')
@@ -118,10 +118,10 @@ type Mode = 'pdf' | 'word'
 const names = { pdf: 'PDF', word: 'Word' }
 const loaders = { pdf: '📄 Đang tạo báo cáo PDF…', word: '📝 Đang tạo báo cáo Word…' }
 
-export async function _doGenerateReport(mode: Mode) {
-  const draw: Draw = (type, labels, values) => _chartImg(type, labels, values)
+export async function makeReport(mode: Mode) {
+  const draw: Draw = (type, labels, values) => chartImage(type, labels, values)
   const content = await reportContent(page.devices, page.volume, draw, ItamAccess.allowedDepartments()?.map(deptName))
-  if (mode === 'word') _exportWord(content.blocks, content.footer, content.month)
+  if (mode === 'word') saveWordReport(content.blocks, content.footer, content.month)
   else await _exportPdf(content)
 }
 
@@ -136,9 +136,9 @@ async function generate(mode: Mode) {
   if (mode === 'pdf' && !(await loads(Promise.all([import('jspdf'), import('html2canvas-pro')]))))
     return showToast('Thư viện PDF đang tải, thử lại sau giây lát.', 'warning')
   if (!(await loads(loadCharts()))) return showToast('Thư viện biểu đồ đang tải, thử lại sau giây lát.', 'warning')
-  const veil = _reportLoader(loaders[mode])
+  const veil = showReportVeil(loaders[mode])
   try {
-    await _doGenerateReport(mode)
+    await makeReport(mode)
   } catch (error) {
     console.error('[ITAM]', error)
     showToast(`Lỗi tạo ${names[mode]}: ${reasonOf(error)}`, 'error')

@@ -2,7 +2,7 @@
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { html, nothing } from 'lit-html'
-import { goTo } from '#components/page/frame'
+import { goToTab } from '#components/page/frame'
 import { withProgress } from '#components/page/progress'
 import { redraw, show } from '#components/screens'
 import { callAI } from '#kiemsoatvanban/ai'
@@ -106,7 +106,7 @@ export async function runAIAnalysis() {
       : undefined
     displayResults(analysis, { ...selection, _analysisBatchFail })
     showToast(`Phân tích hoàn tất! Điểm: ${analysis.overallScore ?? 'chưa đánh giá'}`, 'success')
-    await goTo('results')
+    await goToTab('results')
   } catch (error) {
     console.error('[phan-tich]', error)
     showToast(`Phân tích không thành công: ${reasonOf(error)}`, 'error')
@@ -142,7 +142,7 @@ export async function runOCRAndAnalysis() {
     })
     displayResults(analysis)
     showToast(`Phân tích hoàn tất! Điểm: ${analysis.overallScore ?? 'chưa đánh giá'}`, 'success')
-    await goTo('results')
+    await goToTab('results')
   } catch (error) {
     console.error('[phan-tich]', error)
     showToast(`Lỗi: ${reasonOf(error)}`, 'error')

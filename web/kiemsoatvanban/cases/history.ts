@@ -6,7 +6,7 @@ import { busyButton } from '#components/busy-button'
 import { type Dialog, openDialog } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import { goTo } from '#components/page/frame'
+import { goToTab } from '#components/page/frame'
 import { failure, redraw, skeleton } from '#components/screens'
 import { page } from '#kiemsoatvanban/page'
 import { displayResults } from '#kiemsoatvanban/results/display'
@@ -245,7 +245,7 @@ async function bringBack(stored: Pick<StoredAnalysis, 'aiAnalysis' | 'fileName' 
   page.analysedDocument = { fileName: stored.fileName, text: stored.extractedText ?? '' }
   displayResults(stored.aiAnalysis)
   opened?.dialog.close()
-  await goTo('results')
+  await goToTab('results')
 }
 
 const failed = (what: string) => (error: unknown) => {

@@ -1,5 +1,5 @@
 // Numbers of legal documents, 214/2025/NĐ-CP: how they are found in a text, and when two of them name the same document.
-import { codeKey, fold } from '#utils/text'
+import { codeKey, unaccented } from '#utils/text'
 
 /** How far the code behind the year reaches depends on where the number stands. */
 const codes = {
@@ -39,7 +39,7 @@ export function numberKey(number: string | null | undefined) {
 }
 
 /** As it is where somebody typed "214/2025/ND-CP": for questions, and where no number has the key itself. */
-export const plainKey = (number: string | null | undefined) => fold(numberKey(number))
+export const plainKey = (number: string | null | undefined) => unaccented(numberKey(number))
 
 /** The leading digits, the slash and the year of a number; '' where it has no year. */
 export const shortKey = (number: string | null | undefined) => /^\d+\/\d{4}/.exec(numberKey(number))?.[0] ?? ''

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { percentDone, showElapsed } from '#kiemsoatvanban/analysis-progress'
-import { _vnDate, convertDatesInText, escapeAttr, escapeHtml, formatDateVN, formatFileSize } from './format'
+import { vietnamDay, convertDatesInText, escapeAttr, escapeHtml, formatDateVN, formatFileSize } from './format'
 
 test.each([
   [formatFileSize(1023), '1023 B'],
@@ -10,7 +10,7 @@ test.each([
   [formatDateVN('2024-3'), '2024-3'],
   [formatDateVN('2024-03-15'), '15/03/2024'],
   [convertDatesInText('từ 2024-01-05 đến 2024-12-31'), 'từ 05/01/2024 đến 31/12/2024'],
-  [_vnDate('2025-12-31T18:30:00Z'), '2026-01-01'],
+  [vietnamDay('2025-12-31T18:30:00Z'), '2026-01-01'],
   [escapeHtml(`<a b="'">\n&`), `&lt;a b=&quot;'&quot;&gt;<br>&amp;`],
   [escapeAttr(undefined), ''],
   [percentDone([{ status: 'done' }, { status: 'active' }, { status: 'pending' }, { status: 'error' }]), 38],

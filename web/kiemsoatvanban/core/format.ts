@@ -26,7 +26,7 @@ export function formatDateVN(date: string | null | undefined) {
 export const convertDatesInText = (text: string) => text && text.replace(/(\d{4})-(\d{2})-(\d{2})/g, '$3/$2/$1')
 
 /** The calendar day in Vietnam. */
-export const _vnDate = (instant: Date | number | string) => today(new Date(instant))
+export const vietnamDay = (instant: Date | number | string) => today(new Date(instant))
 
 /** The outside library's search for a document. */
 export const buildSearchUrl = (text: string) =>

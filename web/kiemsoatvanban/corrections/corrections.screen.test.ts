@@ -2,12 +2,12 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { scriptAnswers } from '#backend/outside/ai'
 import { withBackend } from '#backend/testing'
 import { page } from '#kiemsoatvanban/page'
-import { _bsLay } from '#kiemsoatvanban/revisions/read'
+import { readRevision } from '#kiemsoatvanban/revisions/read'
 import { luuBanSuaTuChinh } from '#kiemsoatvanban/revisions/save'
 import type { DocumentRevision } from '#records/document-revisions'
 import { setCurrentUser } from '#utils/current-user'
 import { TU_CHINH_PROMPT } from './core/prompt'
-import { _tenWord } from './core/notes'
+import { wordFileName } from './core/notes'
 import { chonSuaTuChinh, chonTatCaTuChinh, closeTuChinh, openTuChinh, xuatWordTuChinh } from './screen'
 import { corrections } from './state'
 
@@ -84,7 +84,7 @@ test('corrections are composed once, chosen, exported and stored', async () => {
     originalPath: `kiemsoatvanban/ban-sua/${revId}/goc.docx`,
     luuXong: true,
   } satisfies Partial<Record<keyof DocumentRevision, unknown>>)
-  expect((await _bsLay(revId))._nd.revisedText).toBe('Mua ba mươi máy in.\nĐiều 2.')
+  expect((await readRevision(revId))._nd.revisedText).toBe('Mua ba mươi máy in.\nĐiều 2.')
 
   await luuBanSuaTuChinh()
   expect(said()).toContain('Bản chỉnh sửa này đã lưu trong Lịch sử')
@@ -103,11 +103,11 @@ test('corrections are composed once, chosen, exported and stored', async () => {
   expect(backend.documents.get(`document_revisions/${long}`)!.textPath).toBe(
     `kiemsoatvanban/ban-sua/${long}/toan-van.json`,
   )
-  expect((await _bsLay(long))._nd.revisedText).toMatch(/^ba mươix/)
+  expect((await readRevision(long))._nd.revisedText).toMatch(/^ba mươix/)
 })
 
 test('names of exported files', () => {
-  expect([_tenWord('a.b.pdf', true), _tenWord('unknown', false), _tenWord('', false)]).toEqual([
+  expect([wordFileName('a.b.pdf', true), wordFileName('unknown', false), wordFileName('', false)]).toEqual([
     'a.b_danh-dau-sua.docx',
     'VanBan_ban-sach.docx',
     'VanBan_ban-sach.docx',

@@ -2,10 +2,10 @@ import { expect, test, vi } from 'vitest'
 import { askAi } from '#backend/outside/ai'
 import '#backend/kiemsoatvanban/functions/document-corrections'
 import type { Edit } from '#records/document-revisions'
-import { _votMang, docKetQuaTuChinh } from './core/answer'
+import { wholeObjectsOf, docKetQuaTuChinh } from './core/answer'
 import { apDungSua } from './core/apply'
 import { chiaLoTuChinh, chonDiemCanSua, dungDanhSachTuChinh } from './core/findings'
-import { _phanChung, timViTri } from './core/locate'
+import { sharedEnds, timViTri } from './core/locate'
 import { vanBanSauSua } from './core/segments'
 import { composeEdits } from './run'
 
@@ -51,7 +51,7 @@ test('only the words that differ are replaced', () => {
     ['hạn 30 ngày.', 'hạn 15 ngày.', 3, 6],
     ['abc', 'abc def', 3, 0],
   ] as const)
-    expect(_phanChung(before, after), after).toEqual({ dau, cuoi })
+    expect(sharedEnds(before, after), after).toEqual({ dau, cuoi })
 })
 
 test('edits are placed, or say why not', () => {
@@ -96,7 +96,10 @@ test('an answer is read from its fence, with loose values, and as far as it came
     notDone: [],
     biCat: true,
   })
-  expect(_votMang('{"edits": [{"a":1},{oops},{"b":"\\"}"}], "x":[{"c":1}]', 'edits')).toEqual([{ a: 1 }, { b: '"}' }])
+  expect(wholeObjectsOf('{"edits": [{"a":1},{oops},{"b":"\\"}"}], "x":[{"c":1}]', 'edits')).toEqual([
+    { a: 1 },
+    { b: '"}' },
+  ])
   expect(() => docKetQuaTuChinh('Xin lỗi')).toThrow('AI không trả về JSON')
   expect(() => docKetQuaTuChinh('{"edits":[')).toThrow('cụt')
 })

@@ -13,10 +13,10 @@ import type { Edit } from '#records/document-revisions'
 import { apDungSua } from './core/apply'
 import type { Verdict } from './core/edits'
 import { chonDiemCanSua, type NumberedFinding } from './core/findings'
-import { _tcNhanDiem, _tenWord, type FindingLookup } from './core/notes'
+import { findingLabel, wordFileName, type FindingLookup } from './core/notes'
 import { composeEdits } from './run'
 import { type Correction, corrections } from './state'
-import { _taiXuong, _tcTaoWord, WORD_TYPE } from './word-file'
+import { download, makeWordFile, WORD_TYPE } from './word-file'
 
 let dialog: Dialog | undefined
 
@@ -31,7 +31,7 @@ export async function openTuChinh() {
   if (known?.analysis === analysis && known.vanBan === text && (known.edits || known.dangChay)) return showDialog()
   if (isAnotherDocument(text) && !(await isWanted())) return
   showDialog()
-  await _tcChay(findings)
+  await startCorrection(findings)
 }
 
 /** The results may be those of another document, or of an earlier state of this one. */
@@ -68,7 +68,7 @@ function showDialog() {
 /** A running correction goes on. */
 export const closeTuChinh = () => dialog?.close()
 
-export async function _tcChay(diem: NumberedFinding[]) {
+export async function startCorrection(diem: NumberedFinding[]) {
   const tepGoc = page.currentFile
   const state: Correction = {
     analysis: page.currentAnalysis!,
@@ -111,7 +111,7 @@ export async function _tcChay(diem: NumberedFinding[]) {
 export async function soanLaiTuChinh() {
   const { _tuChinh: state } = corrections
   if (!state || state.dangChay) return
-  if (state.analysis === page.currentAnalysis && state.vanBan === page.extractedText) await _tcChay(state.diem)
+  if (state.analysis === page.currentAnalysis && state.vanBan === page.extractedText) await startCorrection(state.diem)
   else await openTuChinh()
 }
 
@@ -148,12 +148,12 @@ export async function xuatWordTuChinh(danhDau: boolean) {
     showToast('Đang tạo file Word…', 'info')
     const { vanBan: text, edits, chon, tepGoc, laDocx } = state
     const original = laDocx && tepGoc ? new Uint8Array(await tepGoc.arrayBuffer()) : undefined
-    const result = await _tcTaoWord({ text, edits, chon, danhDau, original, find: findingsOf(state) })
+    const result = await makeWordFile({ text, edits, chon, danhDau, original, find: findingsOf(state) })
     state.ketQuaWord = result
     if (!result.daAp.length)
       return showToast('Không có chỗ sửa nào áp được vào văn bản — xem lý do trong cửa sổ', 'warning')
-    const name = _tenWord(tepGoc?.name ?? '', danhDau)
-    _taiXuong(result.u8, name, WORD_TYPE)
+    const name = wordFileName(tepGoc?.name ?? '', danhDau)
+    download(result.u8, name, WORD_TYPE)
     const kept = result.tuGoc ? ' (giữ định dạng gốc)' : ''
     const left = result.loi.length ? ` — ${result.loi.length} chỗ không áp được, xem trong cửa sổ` : ''
     showToast(`Đã xuất ${name}${kept}${left}`, 'success')
@@ -206,7 +206,8 @@ function _tcVe() {
             <h3 class="h6">Điểm chưa sửa được (${notDone.length})</h3>
             <ul class="m-0">
               ${notDone.map(
-                ({ item, why }) => html`<li>${item ? `${_tcNhanDiem(item, findingsOf(state))}: ` : nothing}${why}</li>`,
+                ({ item, why }) =>
+                  html`<li>${item ? `${findingLabel(item, findingsOf(state))}: ` : nothing}${why}</li>`,
               )}
             </ul>
           </section>`
@@ -244,7 +245,7 @@ function card(state: Correction, { kind, items, find, replace, reason }: Edit, i
   const refused = said(state.applied?.loi)
   const warned = said(state.applied?.canhBao)
   const edge = !ticked ? 'secondary' : refused.length ? 'danger' : warned.length ? 'warning' : 'success'
-  const labels = items.map((number) => _tcNhanDiem(number, findingsOf(state))).join(', ')
+  const labels = items.map((number) => findingLabel(number, findingsOf(state))).join(', ')
   const behind = find.length > 160 ? `…${find.slice(-160)}` : find
   return html`<label
     class="card d-block p-2 border-${edge} ${ticked ? '' : 'opacity-50'}"

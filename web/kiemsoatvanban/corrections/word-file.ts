@@ -7,7 +7,7 @@ import { me } from '#utils/me'
 import { saveFile } from '#utils/papers/save-file'
 import { apDungSua } from './core/apply'
 import type { Verdict } from './core/edits'
-import { _tcChuThich, _tcTacGia, type FindingLookup } from './core/notes'
+import { editNotes, editAuthor, type FindingLookup } from './core/notes'
 
 export const WORD_TYPE = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document'
 
@@ -32,8 +32,8 @@ export interface WordResult {
   tuGoc: boolean
 }
 
-export async function _tcTaoWord({ text, edits, chon, danhDau, original, find }: WordRequest): Promise<WordResult> {
-  const options = { danhDau, chuThich: _tcChuThich(edits, find), tacGia: _tcTacGia(me.name) }
+export async function makeWordFile({ text, edits, chon, danhDau, original, find }: WordRequest): Promise<WordResult> {
+  const options = { danhDau, chuThich: editNotes(edits, find), tacGia: editAuthor(me.name) }
   if (original) {
     try {
       return { ...(await suaDocxGoc(original, edits, chon, options)), danhDau, tuGoc: true }
@@ -47,5 +47,5 @@ export async function _tcTaoWord({ text, edits, chon, danhDau, original, find }:
   return { u8: taoDocx(doan, options), ...verdicts, danhDau, tuGoc: false }
 }
 
-export const _taiXuong = (content: Uint8Array | Blob | string, name: string, type: string) =>
+export const download = (content: Uint8Array | Blob | string, name: string, type: string) =>
   saveFile(name, content as BlobPart, type)

@@ -1,7 +1,7 @@
 // A new Word file from corrected text, with tracked changes and comments or as a clean copy.
 import type { Segment } from '#kiemsoatvanban/corrections/core/segments'
 import { compressed, dongZip } from './container'
-import { AUTHOR, CT_COMMENTS, escapeXml, KHAI_BAO, markTime, REL_COMMENTS, W } from './xml'
+import { AUTHOR, CT_COMMENTS, escapeXml, KHAI_BAO, markTime, REL_COMMENTS, WORD_NAMESPACE } from './xml'
 
 export interface WordOptions {
   /** Tracked changes, unless exactly false: then a clean copy, also without comments. */
@@ -20,7 +20,7 @@ const PAGE =
   '<w:sectPr><w:pgSz w:w="11906" w:h="16838"/>' +
   '<w:pgMar w:top="1134" w:right="1134" w:bottom="1134" w:left="1701" w:header="567" w:footer="567" w:gutter="0"/></w:sectPr>'
 
-const STYLES = `${KHAI_BAO}<w:styles xmlns:w="${W}"><w:docDefaults><w:rPrDefault><w:rPr>\
+const STYLES = `${KHAI_BAO}<w:styles xmlns:w="${WORD_NAMESPACE}"><w:docDefaults><w:rPrDefault><w:rPr>\
 <w:rFonts w:ascii="Times New Roman" w:hAnsi="Times New Roman" w:eastAsia="Times New Roman" w:cs="Times New Roman"/>\
 <w:sz w:val="28"/><w:szCs w:val="28"/><w:lang w:val="vi-VN"/></w:rPr></w:rPrDefault>\
 <w:pPrDefault><w:pPr><w:spacing w:after="120"/></w:pPr></w:pPrDefault></w:docDefaults>\
@@ -38,14 +38,15 @@ function _runs(text: string, deleted: boolean): string {
 }
 
 /** One comment: a paragraph for each line. */
-export function _xmlComment({ id, text }: { id: number; text: string }, author: string, date: string): string {
+export function commentXml({ id, text }: { id: number; text: string }, author: string, date: string): string {
   const lines = text
     .split('\n')
     .map((line) => `<w:p>${line && `<w:r><w:t xml:space="preserve">${escapeXml(line)}</w:t></w:r>`}</w:p>`)
   return `<w:comment w:id="${id}" w:author="${escapeXml(author)}" w:date="${escapeXml(date)}" w:initials="AI">${lines.join('')}</w:comment>`
 }
 
-export const commentsPart = (comments: string) => `${KHAI_BAO}<w:comments xmlns:w="${W}">${comments}</w:comments>`
+export const commentsPart = (comments: string) =>
+  `${KHAI_BAO}<w:comments xmlns:w="${WORD_NAMESPACE}">${comments}</w:comments>`
 
 /** The document's paragraphs, and the comments on them. */
 function write(segments: Segment[], { danhDau, chuThich = {}, tacGia }: WordOptions) {
@@ -75,7 +76,7 @@ function write(segments: Segment[], { danhDau, chuThich = {}, tacGia }: WordOpti
     if (!tracked && loai === 'xoa') return
     const note = tracked && sua >= 0 ? chuThich[sua] : undefined
     if (note && segments[at - 1]?.sua !== sua) {
-      comments.push(_xmlComment({ id: ++id, text: note }, author, date))
+      comments.push(commentXml({ id: ++id, text: note }, author, date))
       content += `<w:commentRangeStart w:id="${id}"/>`
       open = id
     }
@@ -114,7 +115,7 @@ export function taoDocx(segments: Segment[], options: WordOptions = {}): Uint8Ar
       (comments && override('comments', CT_COMMENTS)) +
       '</Types>',
     '_rels/.rels': relationships(relationship(1, `${RELATIONSHIP}/officeDocument`, 'word/document.xml')),
-    'word/document.xml': `${KHAI_BAO}<w:document xmlns:w="${W}"><w:body>${body}${PAGE}</w:body></w:document>`,
+    'word/document.xml': `${KHAI_BAO}<w:document xmlns:w="${WORD_NAMESPACE}"><w:body>${body}${PAGE}</w:body></w:document>`,
     'word/styles.xml': STYLES,
     'word/_rels/document.xml.rels': relationships(
       relationship(1, `${RELATIONSHIP}/styles`, 'styles.xml') +

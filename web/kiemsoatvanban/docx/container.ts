@@ -1,7 +1,7 @@
 // The ZIP container of a Word file: an archive into its parts, and back. People are told why one cannot be read, which
 // `fflate`'s own reader does not tell apart.
 import { deflateSync, inflateSync } from 'fflate'
-import { _crc32 } from './crc'
+import { crc32 } from './crc'
 
 export interface PackagePart {
   /** The path inside the package, without a leading slash: `word/document.xml`. */
@@ -88,7 +88,7 @@ export function dongZip(parts: PackagePart[]): Uint8Array {
       [at + 2, 2, UTF8_NAME],
       [at + 4, 2, nen ? 8 : 0],
       [at + 8, 2, FIRST_OF_1980],
-      [at + 10, 4, _crc32(du)],
+      [at + 10, 4, crc32(du)],
       [at + 14, 4, data.length],
       [at + 18, 4, du.length],
       [at + 22, 2, name.length],

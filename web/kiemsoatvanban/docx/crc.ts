@@ -10,7 +10,7 @@ function makeTable() {
   })
 }
 
-export function _crc32(bytes: Uint8Array): number {
+export function crc32(bytes: Uint8Array): number {
   table ??= makeTable()
   let crc = 0xffffffff
   for (const byte of bytes) crc = (crc >>> 8) ^ table[(crc ^ byte) & 0xff]!

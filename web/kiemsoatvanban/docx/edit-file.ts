@@ -1,9 +1,9 @@
 // Writes edits into an uploaded Word file, with their comments; its formatting stays as it was.
 import type { Choices } from '#kiemsoatvanban/corrections/core/edits'
 import type { Edit } from '#records/document-revisions'
-import { _xmlComment, commentsPart } from './build'
+import { commentXml, commentsPart } from './build'
 import { docZip, ghiZip, type PackagePart } from './container'
-import { _phanChinh } from './model'
+import { mainPart } from './model'
 import { suaDocumentXml, type TrackOptions } from './track'
 import { AUTHOR, CT_COMMENTS, escapeXml, KHAI_BAO, markTime, REL_COMMENTS } from './xml'
 
@@ -91,7 +91,7 @@ export async function suaDocxGoc(
   options: Omit<TrackOptions, 'idBatDau'> = {},
 ) {
   const texts = new Texts(await docZip(bytes))
-  const { ten: main } = _phanChinh(texts.parts, new TextDecoder())
+  const { ten: main } = mainPart(texts.parts, new TextDecoder())
   const author = authorOf(options.tacGia || AUTHOR, texts.get(main)!)
   const date = options.ngay || markTime()
   const { xml, comments, daAp, loi, canhBao } = suaDocumentXml(texts.get(main)!, edits, choices, {
@@ -101,6 +101,6 @@ export async function suaDocxGoc(
     idBatDau: largestId(texts.parts) + 1,
   })
   texts.set(main, xml)
-  if (comments.length) addComments(texts, main, comments.map((comment) => _xmlComment(comment, author, date)).join(''))
+  if (comments.length) addComments(texts, main, comments.map((comment) => commentXml(comment, author, date)).join(''))
   return { u8: await ghiZip(texts.parts), daAp, loi, canhBao }
 }

@@ -1,7 +1,7 @@
 // Fields of a Word file: cross-references, dates and links, which write their result into the text anew when they are brought up
 // to date.
 import { type Atom, contentOf, setText } from './model'
-import { elements, isWord, W } from './xml'
+import { elements, isWord, WORD_NAMESPACE } from './xml'
 
 interface Field {
   code: string
@@ -32,12 +32,12 @@ function fieldsOf(atoms: Atom[]): Field[] {
 export function spellOut(field: Element) {
   const doc = field.ownerDocument
   const add = (name: string, fill: (node: Element) => void) => {
-    const run = field.parentNode!.insertBefore(doc.createElementNS(W, 'w:r'), field)
-    fill(run.appendChild(doc.createElementNS(W, name)))
+    const run = field.parentNode!.insertBefore(doc.createElementNS(WORD_NAMESPACE, 'w:r'), field)
+    fill(run.appendChild(doc.createElementNS(WORD_NAMESPACE, name)))
   }
-  const sign = (type: string) => add('w:fldChar', (node) => node.setAttributeNS(W, 'w:fldCharType', type))
+  const sign = (type: string) => add('w:fldChar', (node) => node.setAttributeNS(WORD_NAMESPACE, 'w:fldCharType', type))
   sign('begin')
-  add('w:instrText', (node) => setText(node, field.getAttributeNS(W, 'instr') ?? ''))
+  add('w:instrText', (node) => setText(node, field.getAttributeNS(WORD_NAMESPACE, 'instr') ?? ''))
   sign('separate')
   for (const node of elements(field)) if (!isWord(node, 'fldData')) field.parentNode!.insertBefore(node, field)
   sign('end')
@@ -65,7 +65,7 @@ export function resultCut(atoms: Atom[], from: number, to: number) {
 
 export const fieldSign = ({ r }: Atom) => {
   const [content] = contentOf(r)
-  return content && isWord(content, 'fldChar') ? content.getAttributeNS(W, 'fldCharType') : ''
+  return content && isWord(content, 'fldChar') ? content.getAttributeNS(WORD_NAMESPACE, 'fldCharType') : ''
 }
 
 /** Do these runs end inside a field? */

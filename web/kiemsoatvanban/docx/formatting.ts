@@ -1,7 +1,7 @@
 // How new text looks in an existing Word file: like the run or the paragraph that it joins.
 import type { Paragraph, WordModel } from './model'
 import { setText } from './model'
-import { childOf, elements, isWord, W, xmlText } from './xml'
+import { childOf, elements, isWord, WORD_NAMESPACE, xmlText } from './xml'
 
 /** "Điều 5. Phạm vi", "CHƯƠNG II", or a short line in capitals. */
 const NUMBERED = /^\s*(?:phần|chương|mục|tiểu mục|điều|phụ lục)\s+(?:\d+|[ivxlc]+)\p{L}?\s*(?:[.:–-]|$)/iu
@@ -16,7 +16,7 @@ const _laDanhSach = (p: Element) => {
 }
 
 /** The paragraph like which a new one is set: the nearest of its kind. */
-export function _mau({ paras }: WordModel, i: number, text: string, inList: boolean): Paragraph {
+export function paragraphToFollow({ paras }: WordModel, i: number, text: string, inList: boolean): Paragraph {
   const heading = LA_TIEU_DE(text)
   const near = [paras[i]!]
   for (let far = 1; far < paras.length; far++)
@@ -38,13 +38,15 @@ function without(parent: Element, ...names: string[]) {
 const _rPrSach = (format: Element) => without(format.cloneNode(true) as Element, ...CHANGES)
 
 /** A new run; `text` may hold tabs and line breaks. */
-export function _runMoi(doc: Document, format: Element | null | undefined, text: string): Element {
-  const run = doc.createElementNS(W, 'w:r')
+export function newRun(doc: Document, format: Element | null | undefined, text: string): Element {
+  const run = doc.createElementNS(WORD_NAMESPACE, 'w:r')
   const clean = format && _rPrSach(format)
   if (clean) run.appendChild(clean)
   for (const piece of xmlText(text).split(/([\t\n])/)) {
     if (!piece) continue
-    const element = run.appendChild(doc.createElementNS(W, piece === '\t' ? 'w:tab' : piece === '\n' ? 'w:br' : 'w:t'))
+    const element = run.appendChild(
+      doc.createElementNS(WORD_NAMESPACE, piece === '\t' ? 'w:tab' : piece === '\n' ? 'w:br' : 'w:t'),
+    )
     if (element.localName === 't') setText(element, piece)
   }
   return run
@@ -61,7 +63,7 @@ export function mainFormat({ atoms }: Paragraph) {
 /** An empty paragraph that is set like another one. Section and page breaks stay where they are. */
 export function paragraphLike(p: Element, ...leaveOut: string[]): Element {
   const doc = p.ownerDocument
-  const fresh = doc.createElementNS(W, 'w:p')
+  const fresh = doc.createElementNS(WORD_NAMESPACE, 'w:p')
   const properties = childOf(p, 'pPr')?.cloneNode(true) as Element | undefined
   if (!properties) return fresh
   const mark = childOf(properties, 'rPr')

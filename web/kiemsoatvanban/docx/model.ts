@@ -1,7 +1,7 @@
 // The text of a Word file as paragraphs and runs, with their places: what is read, checked and corrected is this one text.
 import { plainText } from '#kiemsoatvanban/core/plain-text'
 import { docZip, type PackagePart } from './container'
-import { childOf, elements, isWord, parseXml, W, type XmlTools } from './xml'
+import { childOf, elements, isWord, parseXml, WORD_NAMESPACE, type XmlTools } from './xml'
 
 export interface Atom {
   r: Element
@@ -32,7 +32,7 @@ const MAIN_TYPES = [
 ]
 
 /** The part with the document's text; its name stands in the table of contents. */
-export function _phanChinh(parts: PackagePart[], decoder: { decode(bytes: Uint8Array): string }): PackagePart {
+export function mainPart(parts: PackagePart[], decoder: { decode(bytes: Uint8Array): string }): PackagePart {
   const types = parts.find(({ ten }) => ten === '[Content_Types].xml')
   const overrides = types
     ? decoder.decode(types.du).matchAll(/<(?:\w+:)?Override\b[^>]*?\sPartName="\/([^"]+)"\s+ContentType="([^"]+)"/g)
@@ -44,10 +44,10 @@ export function _phanChinh(parts: PackagePart[], decoder: { decode(bytes: Uint8A
 }
 
 /** The paragraph's runs, without what is deleted or moved away. */
-export const _cacRun = (p: Element): Element[] => elements(p).flatMap(runsIn)
+export const runsOf = (p: Element): Element[] => elements(p).flatMap(runsIn)
 
 export const runsIn = (node: Element): Element[] =>
-  isWord(node, 'r') ? [node] : isWord(node, 'del', 'moveFrom', 'pPr') ? [] : _cacRun(node)
+  isWord(node, 'r') ? [node] : isWord(node, 'del', 'moveFrom', 'pPr') ? [] : runsOf(node)
 
 export const contentOf = (run: Element) => elements(run).filter((node) => !isWord(node, 'rPr'))
 
@@ -68,9 +68,10 @@ function _bungRun(run: Element) {
 /** What a reader sees of a run. */
 function textOf(run: Element): string {
   const [piece] = contentOf(run)
-  if (!piece || piece.namespaceURI !== W) return ''
+  if (!piece || piece.namespaceURI !== WORD_NAMESPACE) return ''
   if (piece.localName === 't') return plainText(piece.textContent ?? '')
-  if (piece.localName === 'br') return /^(page|column)$/.test(piece.getAttributeNS(W, 'type') ?? '') ? '' : '\n'
+  if (piece.localName === 'br')
+    return /^(page|column)$/.test(piece.getAttributeNS(WORD_NAMESPACE, 'type') ?? '') ? '' : '\n'
   return { tab: '\t', cr: '\n', noBreakHyphen: '-' }[piece.localName] ?? ''
 }
 
@@ -81,15 +82,15 @@ function isSpare(p: Element): boolean {
   return false
 }
 
-export function _moHinh(doc: Document): WordModel {
+export function wordModel(doc: Document): WordModel {
   const paras: Paragraph[] = []
   let full = ''
-  for (const p of Array.from(doc.getElementsByTagNameNS(W, 'p'))) {
+  for (const p of Array.from(doc.getElementsByTagNameNS(WORD_NAMESPACE, 'p'))) {
     if (isSpare(p)) continue
     if (paras.length) full += '\n\n'
-    _cacRun(p).forEach(_bungRun)
+    runsOf(p).forEach(_bungRun)
     let text = ''
-    const atoms = _cacRun(p).map((r): Atom => {
+    const atoms = runsOf(p).map((r): Atom => {
       const t = textOf(r)
       text += t
       return { r, s: text.length - t.length, e: text.length, t }
@@ -101,7 +102,7 @@ export function _moHinh(doc: Document): WordModel {
 }
 
 /** The paragraph of an offset. On the empty line between two, a start belongs to the next and an end to the one before. */
-export function _viTri({ paras }: WordModel, offset: number, isStart: boolean): { i: number; o: number } {
+export function paragraphAt({ paras }: WordModel, offset: number, isStart: boolean): { i: number; o: number } {
   const i = paras.findIndex(({ bd, text }) => offset <= bd + text.length)
   if (i < 0) return { i: paras.length - 1, o: paras.at(-1)?.text.length ?? 0 }
   const o = offset - paras[i]!.bd
@@ -115,7 +116,7 @@ export function setText(element: Element, text: string) {
 }
 
 /** Splits the run under the offset, so that a correction covers whole runs. */
-export function _cat(para: Paragraph, offset: number) {
+export function splitRunAt(para: Paragraph, offset: number) {
   const at = para.atoms.findIndex(({ s, e }) => s < offset && offset < e)
   const atom = para.atoms[at]
   const words = atom && childOf(atom.r, 't')
@@ -146,7 +147,7 @@ export function readMainPart(xml: string, tools: XmlTools): Document {
  */
 export async function wordText(bytes: Uint8Array, tools: XmlTools = {}): Promise<string> {
   const decoder = new TextDecoder()
-  return _moHinh(readMainPart(decoder.decode(_phanChinh(await docZip(bytes), decoder).du), tools)).full
+  return wordModel(readMainPart(decoder.decode(mainPart(await docZip(bytes), decoder).du), tools)).full
 }
 
 /** How many footnotes and endnotes a Word file has: they stand outside its text, and those without a type are people's own. */

@@ -3,9 +3,9 @@ import { strToU8, unzipSync, zipSync } from 'fflate'
 import { expect, test } from 'vitest'
 import { taoDocx } from './build'
 import { docZip, dongZip, ghiZip } from './container'
-import { _crc32 } from './crc'
-import { _cat, _moHinh, _phanChinh, wordText } from './model'
-import { parseXml, W } from './xml'
+import { crc32 } from './crc'
+import { splitRunAt, wordModel, mainPart, wordText } from './model'
+import { parseXml, WORD_NAMESPACE } from './xml'
 
 const tools = { DOMParser: XmlParser as unknown as typeof DOMParser }
 const words = (bytes: Uint8Array) => new TextDecoder().decode(bytes)
@@ -16,7 +16,7 @@ const parts = [
 ]
 
 test('what is written is a ZIP for others too, and is read again in its order', async () => {
-  expect(_crc32(strToU8('123456789'))).toBe(0xcbf43926)
+  expect(crc32(strToU8('123456789'))).toBe(0xcbf43926)
   for (const archive of [dongZip(parts), await ghiZip(parts)]) {
     expect((await docZip(archive)).map(({ ten, du }) => [ten, words(du)])).toEqual(
       parts.map(({ ten, du }) => [ten, words(du)]),
@@ -60,12 +60,13 @@ test('archives that cannot be read say why', async () => {
 })
 
 const TYPE = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml'
-const model = (body: string) => _moHinh(parseXml(`<w:document xmlns:w="${W}">${body}</w:document>`, tools)!)
+const model = (body: string) =>
+  wordModel(parseXml(`<w:document xmlns:w="${WORD_NAMESPACE}">${body}</w:document>`, tools)!)
 
 test('the main part is the one that the contents name', () => {
   const decoder = new TextDecoder()
   const find = (override: string) =>
-    _phanChinh(
+    mainPart(
       [
         { ten: '[Content_Types].xml', du: strToU8(`<Types><Override ${override}/></Types>`) },
         { ten: 'word/document2.xml', du: new Uint8Array() },
@@ -89,14 +90,14 @@ test('the model reads what a person sees, run by run', () => {
   expect(full).toBe('Số 1\tNĐ-CP mới nối\n\n\n\nô số 5/QĐ-HC\n\nneo\n\nkhung')
   const [first] = paras
   expect(first!.atoms.map(({ t }) => t)).toEqual(['Số 1', '\t', 'NĐ', '-', 'CP', ' mới', ' nối'])
-  _cat(first!, 3)
-  _cat(first!, 4)
+  splitRunAt(first!, 3)
+  splitRunAt(first!, 4)
   expect(first!.atoms.slice(0, 3).map(({ r, s, e }) => [String(r.textContent), s, e])).toEqual([
     ['Số ', 0, 3],
     ['1', 3, 4],
     ['', 4, 5],
   ])
-  expect(first!.p.getElementsByTagNameNS(W, 'b')).toHaveLength(6)
+  expect(first!.p.getElementsByTagNameNS(WORD_NAMESPACE, 'b')).toHaveLength(6)
 })
 
 test('a new file holds the changes and their comments, the clean copy only the new text', async () => {

@@ -7,9 +7,9 @@ import type { Edit } from '#records/document-revisions'
 import { taoDocx } from './build'
 import { docZip, dongZip } from './container'
 import { suaDocxGoc } from './edit-file'
-import { _moHinh, type WordModel, wordText } from './model'
+import { wordModel, type WordModel, wordText } from './model'
 import { suaDocumentXml } from './track'
-import { childOf, elements, isWord, parseXml, W } from './xml'
+import { childOf, elements, isWord, parseXml, WORD_NAMESPACE } from './xml'
 
 const tools = {
   DOMParser: XmlParser as unknown as typeof DOMParser,
@@ -17,7 +17,8 @@ const tools = {
 }
 const ME = 'Máy'
 const read = (xml: string) => parseXml(xml, tools)!
-const wrap = (body: string) => `<w:document xmlns:w="${W}"><w:body>${body}<w:sectPr/></w:body></w:document>`
+const wrap = (body: string) =>
+  `<w:document xmlns:w="${WORD_NAMESPACE}"><w:body>${body}<w:sectPr/></w:body></w:document>`
 const edit = (find: string, replace: string, kind = 'replace'): Edit => ({
   items: [1],
   kind,
@@ -31,15 +32,15 @@ function settle(xml: string, accept: boolean) {
   const doc = read(xml.replaceAll('w:delText', 'w:t'))
   const [stays, goes] = accept ? ['ins', 'del'] : ['del', 'ins']
   const ends: Element[] = []
-  for (const mark of ['ins', 'del'].flatMap((name) => Array.from(doc.getElementsByTagNameNS(W, name)))) {
+  for (const mark of ['ins', 'del'].flatMap((name) => Array.from(doc.getElementsByTagNameNS(WORD_NAMESPACE, name)))) {
     const parent = mark.parentNode as Element
-    if (mark.getAttributeNS(W, 'author') !== ME) continue
+    if (mark.getAttributeNS(WORD_NAMESPACE, 'author') !== ME) continue
     if (isWord(parent, 'rPr')) {
       if (mark.localName === goes) ends.push(parent.parentNode!.parentNode as Element)
     } else if (mark.localName === stays) while (mark.firstChild) parent.insertBefore(mark.firstChild, mark)
     parent.removeChild(mark)
   }
-  for (const change of Array.from(doc.getElementsByTagNameNS(W, 'pPrChange'))) {
+  for (const change of Array.from(doc.getElementsByTagNameNS(WORD_NAMESPACE, 'pPrChange'))) {
     const properties = change.parentNode as Element
     if (!accept) {
       for (const node of elements(properties)) if (!isWord(node, 'rPr', 'sectPr')) properties.removeChild(node)
@@ -55,7 +56,7 @@ function settle(xml: string, accept: boolean) {
     for (const node of rest) next!.insertBefore(node, first)
     p.parentNode!.removeChild(p)
   }
-  return _moHinh(doc)
+  return wordModel(doc)
 }
 
 /** Text and look of every paragraph, however its runs are cut. */
@@ -63,7 +64,7 @@ const looks = ({ paras }: WordModel) =>
   paras.map(({ p, atoms }) => {
     const properties = childOf(p, 'pPr')
     const letters = atoms.flatMap(({ r, t }) => t.split('').map((sign) => (childOf(r, 'rPr') ? `*${sign}` : sign)))
-    return `${properties && childOf(properties, 'pStyle')?.getAttributeNS(W, 'val')}|${letters.join('')}`
+    return `${properties && childOf(properties, 'pStyle')?.getAttributeNS(WORD_NAMESPACE, 'val')}|${letters.join('')}`
   })
 const lines = (text: string) => text.split(/\n+/).filter(Boolean)
 
@@ -103,7 +104,7 @@ function makeDocument(roll: (sides: number) => number) {
   const some = () => Array.from({ length: 1 + roll(4) }, paragraph).join('')
   const table = () => `<w:tbl><w:tr><w:tc>${some()}</w:tc><w:tc>${some()}</w:tc></w:tr></w:tbl>`
   const xml = wrap(some() + (roll(4) ? '' : table()) + some())
-  const model = _moHinh(read(xml))
+  const model = wordModel(read(xml))
   const text = model.full
   const edits = Array.from({ length: 1 + roll(5) }, () => {
     const start = roll(text.length)
@@ -128,7 +129,7 @@ test('refusing all changes gives the old document, accepting them the corrected 
     const tracked = suaDocumentXml(xml, edits, undefined, { ...tools, tacGia: ME, chuThich, idBatDau: 10 })
     expect(tracked.daAp, about).toEqual(daAp)
     expect(tracked.comments, about).toHaveLength(daAp.length)
-    const inserted = Array.from(read(tracked.xml).getElementsByTagNameNS(W, 'ins'))
+    const inserted = Array.from(read(tracked.xml).getElementsByTagNameNS(WORD_NAMESPACE, 'ins'))
     expect(
       inserted.filter((one) => isWord(one.parentNode as Element, 'ins')),
       about,
@@ -144,7 +145,7 @@ test('refusing all changes gives the old document, accepting them the corrected 
     if (seed % 5) continue
     const clean = suaDocumentXml(xml, edits, undefined, { ...tools, tacGia: ME, danhDau: false })
     expect(clean.xml, about).not.toContain(ME)
-    expect(compared(_moHinh(read(clean.xml)).full), about).toEqual(compared(corrected))
+    expect(compared(wordModel(read(clean.xml)).full), about).toEqual(compared(corrected))
   }
   expect(applied).toBeGreaterThan(1500)
 })
@@ -204,7 +205,7 @@ test('a clause behind a bold heading is set like the text, not like the heading'
   const heading = '<w:p><w:r><w:rPr><w:b/></w:rPr><w:t>Điều 2. Trách nhiệm</w:t></w:r></w:p>'
   const added = edit('Điều 2. Trách nhiệm', '\nTrưởng đơn vị thi hành.', 'insert_after')
   const { xml } = suaDocumentXml(wrap(heading + P('Đơn vị nộp hồ sơ.')), [added], [], { ...tools, danhDau: false })
-  expect(looks(_moHinh(read(xml)))[1]).toBe('undefined|Trưởng đơn vị thi hành.')
+  expect(looks(wordModel(read(xml)))[1]).toBe('undefined|Trưởng đơn vị thi hành.')
 })
 
 test('a footnote stays with its sentence when text is put behind it', () => {
@@ -223,7 +224,7 @@ test('a cross-reference that is corrected becomes text: brought up to date, it w
   for (const field of [long, `<w:fldSimple w:instr="REF a">${result}</w:fldSimple>`]) {
     const xml = wrap(`<w:p><w:r><w:t>Theo </w:t></w:r>${field}</w:p>`)
     const clean = suaDocumentXml(xml, [edit('Điều 5', 'Điều 6')], [], { ...tools, danhDau: false }).xml
-    expect([_moHinh(read(clean)).full, clean.includes('REF')]).toEqual(['Theo Điều 6', false])
+    expect([wordModel(read(clean)).full, clean.includes('REF')]).toEqual(['Theo Điều 6', false])
   }
 })
 
@@ -231,7 +232,7 @@ test('in a clean copy corrected words stay when a colleague’s insertion beside
   const run = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`
   const xml = wrap(`<w:p>${run('Đơn vị nộp ')}<w:ins w:id="1" w:author="Văn">${run('ba bộ')}</w:ins></w:p>`)
   const clean = suaDocumentXml(xml, [edit('nộp ba', 'gửi hai')], [], { ...tools, danhDau: false }).xml
-  expect(_moHinh(read(clean.replace(/<w:ins .*<\/w:ins>/, ''))).full).toBe('Đơn vị gửi hai')
+  expect(wordModel(read(clean.replace(/<w:ins .*<\/w:ins>/, ''))).full).toBe('Đơn vị gửi hai')
 })
 
 const TYPES = 'http://schemas.openxmlformats.org/package/2006/content-types'
@@ -268,7 +269,7 @@ test('an uploaded file gets its comments, beside those that it has', async () =>
 
   const present = {
     'word/_rels/document.xml.rels': fresh['word/_rels/document.xml.rels']!.replace('comments.xml', '/word/notes.xml'),
-    'word/notes.xml': `<w:comments xmlns:w="${W}"><w:comment w:id="50"/></w:comments>`,
+    'word/notes.xml': `<w:comments xmlns:w="${WORD_NAMESPACE}"><w:comment w:id="50"/></w:comments>`,
   }
   const joined = await write(original(present))
   expect(joined['word/notes.xml']).toMatch(/<w:comment w:id="50"\/><w:comment w:id="53" .*<\/w:comments>$/)

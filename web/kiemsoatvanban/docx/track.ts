@@ -1,16 +1,16 @@
 // Writes edits into the text of a Word file as tracked changes: refused, the old text stands there again, accepted, the new one.
 import { chotSua, type PlacedEdit } from '#kiemsoatvanban/corrections/core/apply'
 import type { Choices } from '#kiemsoatvanban/corrections/core/edits'
-import { _phanChung } from '#kiemsoatvanban/corrections/core/locate'
+import { sharedEnds } from '#kiemsoatvanban/corrections/core/locate'
 import type { Edit } from '#records/document-revisions'
 import type { WordOptions } from './build'
 import { fieldSign, inField, resultCut, spellOut, withFields } from './fields'
-import { _mau, _runMoi, continuesList, formatOf, mainFormat, paragraphLike } from './formatting'
+import { paragraphToFollow, newRun, continuesList, formatOf, mainFormat, paragraphLike } from './formatting'
 import {
-  _cacRun,
-  _cat,
-  _moHinh,
-  _viTri,
+  runsOf,
+  splitRunAt,
+  wordModel,
+  paragraphAt,
   type Atom,
   contentOf,
   type Paragraph,
@@ -18,7 +18,7 @@ import {
   runsIn,
   type WordModel,
 } from './model'
-import { AUTHOR, childOf, elements, isWord, KHAI_BAO, markTime, W, type XmlTools } from './xml'
+import { AUTHOR, childOf, elements, isWord, KHAI_BAO, markTime, WORD_NAMESPACE, type XmlTools } from './xml'
 
 export interface TrackOptions extends WordOptions, XmlTools {
   /** The time that marks and comments carry. */
@@ -58,9 +58,11 @@ const markHome = (p: Element) => {
 function danhDauDoan(p: Element, mark: Element) {
   const doc = p.ownerDocument
   const properties =
-    childOf(p, 'pPr') ?? (p.insertBefore(doc.createElementNS(W, 'w:pPr'), p.firstChild) as unknown as Element)
+    childOf(p, 'pPr') ??
+    (p.insertBefore(doc.createElementNS(WORD_NAMESPACE, 'w:pPr'), p.firstChild) as unknown as Element)
   const behind = childOf(properties, 'sectPr') ?? childOf(properties, 'pPrChange') ?? null
-  const home = childOf(properties, 'rPr') ?? properties.insertBefore(doc.createElementNS(W, 'w:rPr'), behind)
+  const home =
+    childOf(properties, 'rPr') ?? properties.insertBefore(doc.createElementNS(WORD_NAMESPACE, 'w:rPr'), behind)
   // An insertion that somebody else has tracked stands first.
   const inserted = mark.localName === 'del' && childOf(home, 'ins')
   home.insertBefore(mark, inserted ? inserted.nextSibling : home.firstChild)
@@ -94,8 +96,9 @@ class Tracker {
   ) {}
 
   private element(name: string, attributes: Record<string, string | number> = {}) {
-    const element = this.doc.createElementNS(W, `w:${name}`)
-    for (const [key, value] of Object.entries(attributes)) element.setAttributeNS(W, `w:${key}`, String(value))
+    const element = this.doc.createElementNS(WORD_NAMESPACE, `w:${name}`)
+    for (const [key, value] of Object.entries(attributes))
+      element.setAttributeNS(WORD_NAMESPACE, `w:${key}`, String(value))
     return element
   }
 
@@ -106,7 +109,7 @@ class Tracker {
     return mark
   }
 
-  private inserted = (text: string, format?: Element | null) => this.mark('ins', _runMoi(this.doc, format, text))
+  private inserted = (text: string, format?: Element | null) => this.mark('ins', newRun(this.doc, format, text))
 
   /** This pass's own mark on the end of a paragraph. */
   private ownEnd(p: Element, kind: 'ins' | 'del') {
@@ -168,8 +171,8 @@ class Tracker {
   /** Replaces a span of one paragraph; each further text begins a paragraph. Gives the marks in their order. */
   private change(i: number, from: number, to: number, texts: string[]): Element[] {
     const para = this.model.paras[i]!
-    _cat(para, from)
-    _cat(para, to)
+    splitRunAt(para, from)
+    splitRunAt(para, to)
     const beside = para.atoms.filter(({ e, t }) => t && e <= to).at(-1) ?? para.atoms[0]
     const format = formatOf(beside?.r)
     const marks = this.remove(para, from, to)
@@ -193,7 +196,7 @@ class Tracker {
       this.put(home, behind, mark)
       marks.push(mark)
     }
-    const kin = (text: string) => _mau(this.model, i, text, continuesList(para, text))
+    const kin = (text: string) => paragraphToFollow(this.model, i, text, continuesList(para, text))
     const paragraph = (text: string) => {
       const like = kin(text)
       const fresh = paragraphLike(like.p, 'pageBreakBefore')
@@ -236,7 +239,7 @@ class Tracker {
 
   /** Does text that stays follow in the paragraph? */
   private followed(p: Element, anchor: Element | null) {
-    if (!anchor) return _cacRun(p).some(isLive)
+    if (!anchor) return runsOf(p).some(isLive)
     for (let node: Node = anchor; node !== p; node = node.parentNode!)
       for (let next = node.nextSibling; next; next = next.nextSibling)
         if (next.nodeType === 1 && runsIn(next as Element).some(isLive)) return true
@@ -255,7 +258,7 @@ class Tracker {
     const box = last.parentNode as Element
     if (last.nextSibling) {
       const rest = box.cloneNode(false) as Element
-      if (isWord(box, 'ins')) rest.setAttributeNS(W, 'w:id', String(this.nextId++))
+      if (isWord(box, 'ins')) rest.setAttributeNS(WORD_NAMESPACE, 'w:id', String(this.nextId++))
       while (last.nextSibling) rest.appendChild(last.nextSibling)
       after(box, rest)
     }
@@ -278,8 +281,8 @@ class Tracker {
   /** `free`: the text between the corrections before and behind it. */
   write({ a, b, e }: PlacedEdit, free: { from: number; to: number }, note?: string) {
     const { paras } = this.model
-    const to = _viTri(this.model, b, false)
-    let from = _viTri(this.model, a, true)
+    const to = paragraphAt(this.model, b, false)
+    let from = paragraphAt(this.model, a, true)
     // Text between the two line feeds that part two paragraphs is one of its own.
     const between = from.i > to.i
     if (between) from = to
@@ -289,7 +292,7 @@ class Tracker {
       const [text = ''] = pieces
       const { text: whole, atoms, bd } = paras[i]!
       const old = whole.slice(start, end)
-      const { dau, cuoi } = pieces.length === 1 && old ? _phanChung(old, text) : { dau: 0, cuoi: 0 }
+      const { dau, cuoi } = pieces.length === 1 && old ? sharedEnds(old, text) : { dau: 0, cuoi: 0 }
       const fresh = pieces.length === 1 ? [text.slice(dau, text.length - cuoi)] : [...pieces]
       let [first, last] = [start + dau, end - cuoi]
       for (let cut; (cut = resultCut(atoms, first, last));) {
@@ -345,11 +348,12 @@ class Tracker {
         if (!joined && !elements(p).some((node) => !isWord(node, 'pPr'))) p.parentNode!.removeChild(p)
         continue
       }
-      if (joined || !Array.from(p.getElementsByTagNameNS(W, 'del')).some((node) => this.marks.has(node))) continue
+      if (joined || !Array.from(p.getElementsByTagNameNS(WORD_NAMESPACE, 'del')).some((node) => this.marks.has(node)))
+        continue
       const chain = [p]
       while (this.ownEnd(chain.at(-1)!, 'del')) chain.push(neighbour(chain.at(-1)!)!)
       const end = chain.at(-1)!
-      const live = chain.filter((each) => _cacRun(each).some(isLive))
+      const live = chain.filter((each) => runsOf(each).some(isLive))
       if (live.length > 1 || this.ownEnd(end, 'ins') || !joinsNext(end)) continue
       for (const each of chain) {
         const mark = this.ownEnd(each, 'del')
@@ -389,8 +393,8 @@ const isLive = (run: Element) =>
 export function suaDocumentXml(xml: string, edits: readonly Edit[], choices: Choices, options: TrackOptions = {}) {
   const { danhDau, chuThich = {}, tacGia, ngay, idBatDau = 900_000 } = options
   const doc = readMainPart(xml, options)
-  Array.from(doc.getElementsByTagNameNS(W, 'fldSimple')).forEach(spellOut)
-  const model = _moHinh(doc)
+  Array.from(doc.getElementsByTagNameNS(WORD_NAMESPACE, 'fldSimple')).forEach(spellOut)
+  const model = wordModel(doc)
   const { chot, loi, canhBao } = chotSua(model.full, edits, choices)
   const tracked = danhDau !== false
   const tracker = new Tracker(doc, model, tacGia || AUTHOR, ngay || markTime(), idBatDau, tracked)

@@ -2,7 +2,7 @@
 import { thisMoment } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
 
-export const W = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main'
+export const WORD_NAMESPACE = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main'
 export const REL_COMMENTS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/comments'
 export const CT_COMMENTS = 'application/vnd.openxmlformats-officedocument.wordprocessingml.comments+xml'
 export const KHAI_BAO = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
@@ -41,6 +41,7 @@ export function parseXml(text: string, { DOMParser: Parser = DOMParser }: XmlToo
 export const elements = (parent: Node) =>
   Array.from(parent.childNodes).filter((node): node is Element => node.nodeType === 1)
 
-export const isWord = (node: Element, ...names: string[]) => node.namespaceURI === W && names.includes(node.localName)
+export const isWord = (node: Element, ...names: string[]) =>
+  node.namespaceURI === WORD_NAMESPACE && names.includes(node.localName)
 
 export const childOf = (parent: Node, name: string) => elements(parent).find((node) => isWord(node, name))

@@ -8,7 +8,7 @@ import { redraw } from '#components/screens'
 import { bounds } from '#components/forms/stands'
 import { typeChoices } from '#kiemsoatvanban/document-types/labels'
 import { fileText, scansIn } from '#kiemsoatvanban/file-text'
-import { day, field, named, readFields, select, text } from '#kiemsoatvanban/form-fields'
+import { dayField, fieldById, choicesOf, readFields, choiceField, textField } from '#kiemsoatvanban/form-fields'
 import { fullTextField } from '#kiemsoatvanban/full-text-field'
 import { page } from '#kiemsoatvanban/page'
 import { mergeRelated } from '#kiemsoatvanban/register/core/edit'
@@ -105,19 +105,19 @@ export const closeInternalDocModal = () => dialog?.close()
 
 const form = () =>
   html`<div class="row g-3">
-      ${select('intType', 'Loại văn bản', shown.type || 'quydinh', typeChoices('internal'))}
-      ${text('intNumber', 'Số hiệu', shown.number, { required: true })}
-      ${text('intTitle', 'Tên văn bản', shown.title, { wide: true, required: true })}
-      ${text('intDepartment', 'Đơn vị', shown.department)}
-      ${select('intScope', 'Phạm vi áp dụng', shown.scope || 'company', named(SCOPES))}
-      ${text('intIssuedBy', 'Người ban hành', shown.issuedBy)}
-      ${text('intApprovedBy', 'Người phê duyệt', shown.approvedBy)}
-      ${day('intIssuedDate', 'Ngày ban hành', shown.issuedDate, bounds(INTERNAL_HELD, 'issuedDate'))}
-      ${day('intEffectiveDate', 'Ngày hiệu lực', shown.effectiveDate, bounds(INTERNAL_HELD, 'effectiveDate'))}
-      ${day('intExpiryDate', 'Ngày hết hiệu lực', shown.expiryDate, bounds(INTERNAL_HELD, 'expiryDate'))}
-      ${text('intVersion', 'Phiên bản', shown.version)}
-      ${select('intStatus', 'Tình trạng', shown.status || 'active', named(STATES))}
-      ${text('intKeywords', 'Từ khóa', shown.keywords)}
+      ${choiceField('intType', 'Loại văn bản', shown.type || 'quydinh', typeChoices('internal'))}
+      ${textField('intNumber', 'Số hiệu', shown.number, { required: true })}
+      ${textField('intTitle', 'Tên văn bản', shown.title, { wide: true, required: true })}
+      ${textField('intDepartment', 'Đơn vị', shown.department)}
+      ${choiceField('intScope', 'Phạm vi áp dụng', shown.scope || 'company', choicesOf(SCOPES))}
+      ${textField('intIssuedBy', 'Người ban hành', shown.issuedBy)}
+      ${textField('intApprovedBy', 'Người phê duyệt', shown.approvedBy)}
+      ${dayField('intIssuedDate', 'Ngày ban hành', shown.issuedDate, bounds(INTERNAL_HELD, 'issuedDate'))}
+      ${dayField('intEffectiveDate', 'Ngày hiệu lực', shown.effectiveDate, bounds(INTERNAL_HELD, 'effectiveDate'))}
+      ${dayField('intExpiryDate', 'Ngày hết hiệu lực', shown.expiryDate, bounds(INTERNAL_HELD, 'expiryDate'))}
+      ${textField('intVersion', 'Phiên bản', shown.version)}
+      ${choiceField('intStatus', 'Tình trạng', shown.status || 'active', choicesOf(STATES))}
+      ${textField('intKeywords', 'Từ khóa', shown.keywords)}
       <div class="col-12">
         <label class="form-label" for="intSummary">Tóm tắt</label>
         <textarea class="form-control" id="intSummary" rows="2" .defaultValue=${shown.summary ?? ''}></textarea>
@@ -245,7 +245,7 @@ export function searchRefLaws(query: string) {
 export function selectRefLaw(_id: string, number: string, title: string) {
   editingRefLaws.push({ number, title })
   offered = undefined
-  const search = field('intRefSearch')
+  const search = fieldById('intRefSearch')
   if (search) search.value = ''
   changed()
 }
@@ -256,7 +256,7 @@ export function removeRefLaw(at: number) {
 }
 
 export function addRelInternalDoc() {
-  const boxes = [field('intRelNumber')!, field('intRelTitle')!]
+  const boxes = [fieldById('intRelNumber')!, fieldById('intRelTitle')!]
   const [number = '', title = ''] = boxes.map(({ value }) => value.trim())
   if (!number && !title) return
   editingRelInternalDocs.push({ number, title })
@@ -284,7 +284,7 @@ export async function extractInternalFileText(input: HTMLInputElement) {
     const found = await fileText(file, { scans })
     if (dialog !== mine) return
     if (!found.trim()) return say('⚠️ Không trích xuất được text. Hãy paste thủ công.')
-    field('intFullText')!.value = found
+    fieldById('intFullText')!.value = found
     changed()
     say(`✓ Đã trích xuất ${found.length.toLocaleString()} ký tự${scansIn(scans)}`)
   } catch (error) {

@@ -1,5 +1,5 @@
 // Leads from a finding to its passage in the document, or to where the document cites the finding's regulation.
-import { goTo } from '#components/page/frame'
+import { goToTab } from '#components/page/frame'
 import { switchViewerTab } from '#kiemsoatvanban/intake/pdf-view'
 import { removeMarks, showBackToResultsBtn, SINGLE_MARKS } from '#kiemsoatvanban/marks'
 import { page } from '#kiemsoatvanban/page'
@@ -9,7 +9,7 @@ import { markPassage, readView } from './view-marks'
 
 /** The text view of the document, in front; undefined, and said so, where there is none. */
 export async function openDocumentText() {
-  await goTo('document')
+  await goToTab('document')
   showBackToResultsBtn()
   const view = document.getElementById('documentViewer')
   if (!view || !page.extractedText) {

@@ -20,11 +20,11 @@ interface Missing {
 
 const AT_ONCE = 10
 
-export let _missingReferencedVbs: readonly Missing[] = []
+export let missingLaws: readonly Missing[] = []
 let added = 0
 
-export function setMissingReferencedVbs(laws: readonly Missing[]) {
-  _missingReferencedVbs = laws
+export function setMissingLaws(laws: readonly Missing[]) {
+  missingLaws = laws
   added = 0
   redraw()
 }
@@ -36,7 +36,7 @@ export function missingVbSection() {
     return html`<div class="alert alert-success m-0">
       ✅ Đã bổ sung ${added} VB vào CSDL. Hãy bổ sung nội dung cho từng VB ở tab CSDL.
     </div>`
-  const count = _missingReferencedVbs.length
+  const count = missingLaws.length
   if (!count) return nothing
   return html`<div class="k-bar align-items-center" id="missingVbSection">
     <span>${count} văn bản được viện dẫn chưa có trong CSDL.</span>
@@ -55,8 +55,8 @@ async function lookUp(wanted: readonly Missing[]) {
 }
 
 export async function addAllMissingReferencedVbs() {
-  if (!me.writes || !_missingReferencedVbs.length) return
-  const found = await lookUp(_missingReferencedVbs)
+  if (!me.writes || !missingLaws.length) return
+  const found = await lookUp(missingLaws)
   if (!found.length) return showToast('Không tra cứu được thông tin', 'warning')
   const sure = await showCustomConfirm({
     title: `Thêm ${found.length} văn bản vào CSDL?`,
@@ -91,7 +91,7 @@ export async function addAllMissingReferencedVbs() {
   if (saved) showToast(`Đã thêm ${saved} VB! Cần bổ sung nội dung (fullText) cho từng VB.`, 'success')
   else showToast('Không thêm được VB nào (có thể đã tồn tại)', 'warning')
   // Those that a colleague has added meanwhile are missing no longer.
-  _missingReferencedVbs = _missingReferencedVbs.filter(({ number }) => failed.has(numberKey(number)))
+  missingLaws = missingLaws.filter(({ number }) => failed.has(numberKey(number)))
   added = saved
   redraw()
   await loadLegalDocs(true)

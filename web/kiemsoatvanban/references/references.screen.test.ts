@@ -7,7 +7,7 @@ import { setCurrentUser } from '#utils/current-user'
 import { LOOKUP_PROMPT } from './core/lookup'
 import { detectLegalReferences } from './detect'
 import { highlightIssueInDoc, highlightRegulationInDoc } from './highlight'
-import { _missingReferencedVbs, addAllMissingReferencedVbs, setMissingReferencedVbs } from './missing'
+import { missingLaws, addAllMissingReferencedVbs, setMissingLaws } from './missing'
 import { showComplianceOverlay } from './overlay'
 import { addRefToCSDL, showRefPopup } from './popup'
 
@@ -114,7 +114,7 @@ test('missing laws are looked up, shown, and saved after a yes', async () => {
   const stop = scriptAnswers('kiemsoatvanban', ({ system }) =>
     system === LOOKUP_PROMPT ? JSON.stringify({ laws: [...found, found[0]] }) : undefined,
   )
-  setMissingReferencedVbs([
+  setMissingLaws([
     { number: '1/2020/QH14', title: 'Luật' },
     { number: '9/2020/NĐ-CP', title: '' },
   ])
@@ -124,6 +124,6 @@ test('missing laws are looked up, shown, and saved after a yes', async () => {
   await run
   stop()
   expect(said()).toContain('Đã thêm 1 VB!')
-  expect(_missingReferencedVbs).toEqual([])
+  expect(missingLaws).toEqual([])
   expect(backend.documents.get('legal_documents/1-2020-qh14')).toMatchObject({ title: 'Luật Mới', hasFullText: false })
 })

@@ -4,7 +4,7 @@ import { choices } from '#components/choices'
 import { type Dialog, openDialog } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import { goTo } from '#components/page/frame'
+import { goToTab } from '#components/page/frame'
 import { withProgress } from '#components/page/progress'
 import { redraw, typed } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
@@ -12,7 +12,7 @@ import { bounds } from '#components/forms/stands'
 import { unlessTyped } from '#components/fields/unless-typed'
 import { typeChoices } from '#kiemsoatvanban/document-types/labels'
 import { numberKey, plainKey } from '#kiemsoatvanban/core/document-number'
-import { day, field, named, readFields, select, text } from '#kiemsoatvanban/form-fields'
+import { dayField, fieldById, choicesOf, readFields, choiceField, textField } from '#kiemsoatvanban/form-fields'
 import { fullTextField } from '#kiemsoatvanban/full-text-field'
 import { extensionOf, fileText, scansIn } from '#kiemsoatvanban/file-text'
 import { openTVPL } from '#kiemsoatvanban/library'
@@ -108,7 +108,7 @@ export const closeLegalDocModal = () => dialog?.close()
 
 /** A law that the register lacks: the form with its number, above the register. */
 export async function addMissingVbToCsdl(number: string) {
-  await goTo('database', 'external')
+  await goToTab('database', 'external')
   await openLegalDocModal(undefined, { number, type: typeByNumber(number) })
 }
 
@@ -116,18 +116,18 @@ export async function addMissingVbToCsdl(number: string) {
 
 const form = () =>
   html`<div class="row g-3">
-      ${select('ldType', 'Loại văn bản', shown.type || 'luat', typeChoices('external'))}
-      ${text('ldNumber', 'Số hiệu', shown.number, { required: true })}
-      ${text('ldTitle', 'Tên văn bản', shown.title, { wide: true, required: true })}
-      ${text('ldIssuedBy', 'Cơ quan ban hành', shown.issuedBy)}
-      ${select('ldStatus', 'Tình trạng', shown.status || 'active', named(STATUS_NAMES))}
-      ${day('ldIssuedDate', 'Ngày ban hành', shown.issuedDate, bounds(LAW_HELD, 'issuedDate'))}
-      ${day('ldEffectiveDate', 'Ngày hiệu lực', shown.effectiveDate, bounds(LAW_HELD, 'effectiveDate'))}
+      ${choiceField('ldType', 'Loại văn bản', shown.type || 'luat', typeChoices('external'))}
+      ${textField('ldNumber', 'Số hiệu', shown.number, { required: true })}
+      ${textField('ldTitle', 'Tên văn bản', shown.title, { wide: true, required: true })}
+      ${textField('ldIssuedBy', 'Cơ quan ban hành', shown.issuedBy)}
+      ${choiceField('ldStatus', 'Tình trạng', shown.status || 'active', choicesOf(STATUS_NAMES))}
+      ${dayField('ldIssuedDate', 'Ngày ban hành', shown.issuedDate, bounds(LAW_HELD, 'issuedDate'))}
+      ${dayField('ldEffectiveDate', 'Ngày hiệu lực', shown.effectiveDate, bounds(LAW_HELD, 'effectiveDate'))}
       <div class="col-12">
         <label class="form-label" for="ldSummary">Tóm tắt</label>
         <textarea class="form-control" id="ldSummary" rows="2" .defaultValue=${shown.summary ?? ''}></textarea>
       </div>
-      ${text('ldKeywords', 'Từ khóa', shown.keywords, { wide: true })}
+      ${textField('ldKeywords', 'Từ khóa', shown.keywords, { wide: true })}
       <div class="col-12">
         <label class="form-label" for="ldUrl">Địa chỉ trên thư viện pháp luật</label>
         <div class="d-flex gap-2">
@@ -160,7 +160,7 @@ const fullTextPart = () =>
   })
 
 /** They read on to the number beside them: “được thay thế bởi” 214/2025/NĐ-CP. */
-const relations = named(RELATION_NAMES).map(({ value, label }) => ({
+const relations = choicesOf(RELATION_NAMES).map(({ value, label }) => ({
   value,
   label: `được ${label.toLowerCase()} bởi`,
 }))
@@ -229,7 +229,7 @@ export const updateCharCount = () => redraw()
 export const renderRelatedDocsList = () => redraw()
 
 export function addRelatedDoc() {
-  const [relation, ...boxes] = ['ldRelRelation', 'ldRelNumber', 'ldRelTitle', 'ldRelNote'].map((id) => field(id)!)
+  const [relation, ...boxes] = ['ldRelRelation', 'ldRelNumber', 'ldRelTitle', 'ldRelNote'].map((id) => fieldById(id)!)
   const [number = '', title = '', note = ''] = boxes.map(({ value }) => value.trim())
   if (!number && !title) return showToast('Vui lòng nhập số hiệu hoặc tên văn bản', 'warning')
   editingRelatedDocs.push({ relation: relation!.value as Relation, number, title, note })
@@ -258,7 +258,7 @@ export async function extractLegalFileText(input: HTMLInputElement) {
     const found = await fileText(file, { betweenPages: '\n\n', scans })
     if (dialog !== mine) return
     if (!found.trim()) return say('⚠️ Không trích xuất được text. Hãy paste thủ công.')
-    field('ldFullText')!.value = found
+    fieldById('ldFullText')!.value = found
     changed()
     say(`✅ Trích xuất thành công (${found.length.toLocaleString('vi-VN')} ký tự)${scansIn(scans)}`)
   } catch (error) {
@@ -280,7 +280,7 @@ export async function pasteFromClipboard(targetId: string) {
     return showToast('Không đọc được clipboard. Hãy dán thủ công (Ctrl+V) vào ô nội dung.', 'error')
   }
   if (!pasted) return showToast('Clipboard trống. Hãy copy nội dung trước.', 'error')
-  const target = field(targetId)
+  const target = fieldById(targetId)
   if (!target) return
   target.value = pasted
   changed()
@@ -288,7 +288,7 @@ export async function pasteFromClipboard(targetId: string) {
 }
 
 export function openUrlAndCopy() {
-  const address = field('ldUrl')!.value.trim()
+  const address = fieldById('ldUrl')!.value.trim()
   if (!address) return showToast('Vui lòng nhập URL trước', 'error')
   openTVPL(address)
   showToast(

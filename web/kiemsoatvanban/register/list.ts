@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
-import { goTo } from '#components/page/frame'
+import { goToTab } from '#components/page/frame'
 import { openMenu } from '#components/page/menu'
 import { drawNow, empty, failure, redraw, skeleton } from '#components/screens'
 import { unroll } from '#components/tables/unroll'
@@ -214,7 +214,7 @@ function card(law: LegalEntry) {
 export async function navigateToDoc(number: string) {
   dbNavHistory.push(filter)
   updates.shown = false
-  await goTo('database', 'external')
+  await goToTab('database', 'external')
   await loadLegalDocs()
   const law = lawByNumber(number)
   if (law) {

@@ -1,7 +1,7 @@
 // What the results tab shows: an analysis, and what its run found out about the laws.
 import { redraw } from '#components/screens'
 import type { Selection } from '#kiemsoatvanban/analysis/core/select'
-import { setMissingReferencedVbs } from '#kiemsoatvanban/references/missing'
+import { setMissingLaws } from '#kiemsoatvanban/references/missing'
 import type { Analysis } from '#records/assessments'
 
 export interface Sources extends Pick<Selection, 'expired' | 'expiring' | 'used' | 'noContent'> {
@@ -14,6 +14,6 @@ export const shown: { analysis: Analysis | null; sources: Sources | null } = { a
 export function displayResults(analysis: Analysis, sources: Sources | null = null) {
   shown.analysis = { ...analysis, items: analysis.items ?? [] } // older ones may have none
   shown.sources = sources
-  setMissingReferencedVbs((sources?.noContent ?? []).filter(({ id }) => !id))
+  setMissingLaws((sources?.noContent ?? []).filter(({ id }) => !id))
   redraw()
 }

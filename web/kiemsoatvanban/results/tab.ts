@@ -1,7 +1,7 @@
 // The tab of results: scores, laws, findings, and what can be done with them.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
-import { goTo } from '#components/page/frame'
+import { goToTab } from '#components/page/frame'
 import { empty } from '#components/screens'
 import { tiles } from '#components/tables/tiles'
 import { comparisonBanner } from '#kiemsoatvanban/cases/banner'
@@ -75,10 +75,10 @@ export function view() {
       ${empty(
         'Chưa có kết quả phân tích',
         html`<div class="k-bar justify-content-center mt-2">
-          <button type="button" class="btn btn-primary" @click=${() => goTo('document')}>
+          <button type="button" class="btn btn-primary" @click=${() => goToTab('document')}>
             📄 Mở văn bản để phân tích
           </button>
-          <button type="button" class=${secondary} @click=${() => goTo('history')}>🕘 Xem kết quả đã lưu</button>
+          <button type="button" class=${secondary} @click=${() => goToTab('history')}>🕘 Xem kết quả đã lưu</button>
         </div>`,
         '📋',
       )}

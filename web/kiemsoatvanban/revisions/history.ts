@@ -6,15 +6,15 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { failure, redraw, show, skeleton } from '#components/screens'
 import { apDungSua } from '#kiemsoatvanban/corrections/core/apply'
-import { _tenWord, baseName } from '#kiemsoatvanban/corrections/core/notes'
+import { wordFileName, baseName } from '#kiemsoatvanban/corrections/core/notes'
 import type { Segment } from '#kiemsoatvanban/corrections/core/segments'
-import { _taiXuong, _tcTaoWord, WORD_TYPE } from '#kiemsoatvanban/corrections/word-file'
+import { download, makeWordFile, WORD_TYPE } from '#kiemsoatvanban/corrections/word-file'
 import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'
 import { DOCUMENT_REVISIONS, REVISION_CONTENT } from '#records/document-revisions'
 import { showDayTime } from '#utils/dates'
 import { db, doc, writeBatch } from '#utils/db'
 import { fileAt, getBytes } from '#utils/server/files'
-import { _bsCache, _bsLay, MOST_SHOWN, readRevisions, type Revision } from './read'
+import { revisionCache, readRevision, MOST_SHOWN, readRevisions, type Revision } from './read'
 
 let revisions: Revision[] | undefined
 let problem = ''
@@ -104,7 +104,7 @@ export async function xemBanSua(id: string) {
   })
   viewer = mine
   try {
-    const revision = await _bsLay(id)
+    const revision = await readRevision(id)
     const { doan, daAp } = apDungSua(revision._nd.originalText, revision.edits, revision.chon)
     body = markedUp(revision, doan, daAp.length)
   } catch (error) {
@@ -126,10 +126,10 @@ const markedUp = (revision: Revision, segments: Segment[], count: number) => {
       class="border rounded p-3 overflow-auto"
       style="max-height:60vh;white-space:pre-wrap;overflow-wrap:anywhere;font:inherit;font-family:'Times New Roman',serif"
     >
-${_htmlDoan(segments)}</pre>`
+${segmentsView(segments)}</pre>`
 }
 
-export const _htmlDoan = (segments: readonly Segment[]) =>
+export const segmentsView = (segments: readonly Segment[]) =>
   segments.map(({ loai, text }) =>
     loai === 'xoa'
       ? html`<del class="text-danger">${text}</del>`
@@ -141,7 +141,7 @@ export const _htmlDoan = (segments: readonly Segment[]) =>
 export async function wordBanSua(id: string, danhDau: boolean) {
   showToast('Đang tạo file Word…', 'info')
   try {
-    const { _nd, edits, chon, kieuGoc, originalPath, fileName, diemRef } = await _bsLay(id)
+    const { _nd, edits, chon, kieuGoc, originalPath, fileName, diemRef } = await readRevision(id)
     let original: Uint8Array | undefined
     if (kieuGoc === 'docx' && originalPath) {
       try {
@@ -152,10 +152,10 @@ export async function wordBanSua(id: string, danhDau: boolean) {
       }
     }
     const find = (number: number) => diemRef?.[number]
-    const { u8, daAp, loi } = await _tcTaoWord({ text: _nd.originalText, edits, chon, danhDau, original, find })
+    const { u8, daAp, loi } = await makeWordFile({ text: _nd.originalText, edits, chon, danhDau, original, find })
     if (!daAp.length) return showToast('Không có chỗ sửa nào áp được', 'warning')
-    const name = _tenWord(fileName, danhDau)
-    _taiXuong(u8, name, WORD_TYPE)
+    const name = wordFileName(fileName, danhDau)
+    download(u8, name, WORD_TYPE)
     showToast(`Đã xuất ${name}${loi.length ? ` — ${loi.length} chỗ không áp được` : ''}`, 'success')
   } catch (error) {
     console.error('[ban-sua]', error)
@@ -165,8 +165,8 @@ export async function wordBanSua(id: string, danhDau: boolean) {
 
 export async function txtBanSua(id: string) {
   try {
-    const { _nd, fileName } = await _bsLay(id)
-    _taiXuong(`\uFEFF${_nd.revisedText}`, `${baseName(fileName)}_sau-sua.txt`, 'text/plain;charset=utf-8')
+    const { _nd, fileName } = await readRevision(id)
+    download(`\uFEFF${_nd.revisedText}`, `${baseName(fileName)}_sau-sua.txt`, 'text/plain;charset=utf-8')
   } catch (error) {
     console.error('[ban-sua]', error)
     showToast(`Lỗi: ${reasonOf(error)}`, 'error')
@@ -177,7 +177,7 @@ export async function xoaBanSua(id: string) {
   const sure = await showCustomConfirm({
     title: 'Xoá bản chỉnh sửa',
     icon: '🗑',
-    message: `Xoá bản chỉnh sửa "${_bsCache.get(id)?.fileName ?? ''}" khỏi Lịch sử?\nTệp gốc đã lưu trên máy chủ vẫn được giữ lại.`,
+    message: `Xoá bản chỉnh sửa "${revisionCache.get(id)?.fileName ?? ''}" khỏi Lịch sử?\nTệp gốc đã lưu trên máy chủ vẫn được giữ lại.`,
     confirmText: 'Xoá',
     cancelText: 'Huỷ',
     danger: true,

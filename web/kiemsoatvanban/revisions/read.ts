@@ -18,7 +18,7 @@ export interface Revision extends DocumentRevision {
 export const MOST_SHOWN = 30
 
 /** Those of the list; read anew with it. */
-export const _bsCache = new Map<string, Revision>()
+export const revisionCache = new Map<string, Revision>()
 
 /** Older ones may lack members of their edits. */
 function revisionOf(id: string, stored: object): Revision {
@@ -38,19 +38,19 @@ function revisionOf(id: string, stored: object): Revision {
 export async function readRevisions() {
   const newest = query(collection(db, DOCUMENT_REVISIONS), orderBy('createdAt', 'desc'), limit(MOST_SHOWN))
   const found = (await getDocsFromServer(newest)).docs.map((one) => revisionOf(one.id, one.data()))
-  _bsCache.clear()
-  for (const one of found) _bsCache.set(one.id, one)
+  revisionCache.clear()
+  for (const one of found) revisionCache.set(one.id, one)
   return found
 }
 
-export async function _bsLay(id: string): Promise<Revision & { _nd: RevisionTexts }> {
+export async function readRevision(id: string): Promise<Revision & { _nd: RevisionTexts }> {
   const ref = doc(db, DOCUMENT_REVISIONS, id)
-  let revision = _bsCache.get(id)
+  let revision = revisionCache.get(id)
   if (!revision) {
     const stored = await getDocFromServer(ref)
     if (!stored.exists()) throw new Error('Bản chỉnh sửa không còn')
     revision = revisionOf(id, stored.data())
-    _bsCache.set(id, revision)
+    revisionCache.set(id, revision)
   }
   revision._nd ??= await readTexts(revision)
   return revision as Revision & { _nd: RevisionTexts }

@@ -18,7 +18,7 @@ import { CLEARED, LEGAL_DOCUMENTS, type LegalDocument, type LegalStatus } from '
 import { db, deleteField, doc, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
 import { today } from '#utils/dates'
 import { documentId } from '#utils/text'
-import { _replacementResults, updates } from './state'
+import { replacementResults, updates } from './state'
 
 /** What the AI found to replace another law. */
 export interface Replacement {
@@ -180,7 +180,7 @@ export const saveAndAddReplacement = (docId: string, given: Replacement | string
   })
 
 export async function saveAllReplacements() {
-  const results = [..._replacementResults]
+  const results = [...replacementResults]
   if (!results.length || !me.writes) return
   const message = `Lưu thông tin VB thay thế cho ${results.length} văn bản?`
   if (!(await showCustomConfirm({ message, icon: '💾', confirmText: 'Lưu tất cả' }))) return

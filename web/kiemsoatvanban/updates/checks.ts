@@ -1,5 +1,5 @@
 // Runs the checks of the register: its own data first, then the AI with its web search, one group after another.
-import { goTo } from '#components/page/frame'
+import { goToTab } from '#components/page/frame'
 import { redraw } from '#components/screens'
 import { callAI } from '#kiemsoatvanban/ai'
 import { type LegalEntry, page } from '#kiemsoatvanban/page'
@@ -19,7 +19,7 @@ import {
   readReverse,
   REPLACEMENT_PROMPT,
 } from './core/findings'
-import { _replacementResults, type Progress, updates } from './state'
+import { replacementResults, type Progress, updates } from './state'
 
 /** Undefined when the AI or its answer failed: the other groups go on. */
 async function ask(prompt: string, list: string, failed: string): Promise<Given[] | undefined> {
@@ -38,7 +38,7 @@ function say(step: Progress['step'], group: number, groups: number, before: numb
 
 /** With the register as it is stored now. */
 async function begin(run: (laws: readonly LegalEntry[]) => Promise<void>) {
-  await goTo('database', 'external')
+  await goToTab('database', 'external')
   updates.shown = true
   if (updates.running) return redraw()
   updates.running = true
@@ -83,7 +83,7 @@ export const checkLegalUpdates = () =>
 /** For laws that are out of force and name no successor. */
 export const findReplacementDocs = () =>
   begin(async (laws) => {
-    _replacementResults.length = 0
+    replacementResults.length = 0
     updates.searched = true
     const groups = groupsOf(laws.filter((law) => isOut(law) && !effectiveReplacement(law)))
     let failed = 0
@@ -91,7 +91,7 @@ export const findReplacementDocs = () =>
       say(3, at + 1, groups.length, 0, groups.length, group)
       const list = await ask(REPLACEMENT_PROMPT, listText(group, laws), `Replacement search batch ${at + 1} failed:`)
       if (!list) failed++
-      _replacementResults.push(...readReplacements(list ?? [], group))
+      replacementResults.push(...readReplacements(list ?? [], group))
     }
     if (failed) showToast(`${failed}/${groups.length} nhóm không tra cứu được. Hãy thử lại sau.`, 'warning')
   })

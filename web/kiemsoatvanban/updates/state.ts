@@ -34,4 +34,4 @@ export const updates = {
 }
 
 /** Of the last search; `saveAllReplacements` writes them. */
-export const _replacementResults: ReplacementResult[] = []
+export const replacementResults: ReplacementResult[] = []

@@ -26,7 +26,7 @@ import { checkLegalUpdates, filterUpdateResults, findReplacementDocs } from './c
 import { type Alert, ALERTS, type AlertType } from './core/alerts'
 import type { Finding, NewLaw, ReplacementResult, ReverseFinding } from './core/findings'
 import { quickAddDoc } from './quick-add'
-import { _replacementResults, updates } from './state'
+import { replacementResults, updates } from './state'
 
 const LINE = 'btn btn-sm btn-outline-secondary'
 
@@ -340,7 +340,7 @@ const unansweredPart = () =>
 
 function replacementPart() {
   if (!updates.searched) return nothing
-  const count = _replacementResults.length
+  const count = replacementResults.length
   if (!count)
     return updates.running
       ? nothing
@@ -357,7 +357,7 @@ function replacementPart() {
               </button>`
         }
       </div>
-      ${_replacementResults.map(replacementCard)}
+      ${replacementResults.map(replacementCard)}
     </div>
   </section>`
 }

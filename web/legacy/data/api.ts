@@ -7,7 +7,7 @@ import { modules } from '#utils/modules'
 import { whenSaved } from '#utils/documents/when-saved'
 import { backEnd } from './back-end'
 import { ErrorHandler } from './error-handler'
-import { asked, opened, type QueryOptions, readRows, type Row, rowOf } from './read'
+import { queryOf, openedClient, type QueryOptions, readRows, type Row, rowOf } from './read'
 
 const DEFAULT_TIMEOUT = 30_000
 const MAX_RETRIES = 3
@@ -104,7 +104,7 @@ export const API = {
 
   async getDoc(collection: string, id: string): Promise<Row | null> {
     try {
-      const { db, doc, getDoc } = opened()
+      const { db, doc, getDoc } = openedClient()
       const found = await getDoc(doc(db, collection, id))
       return found.exists() ? rowOf(found) : null
     } catch (error) {
@@ -127,7 +127,7 @@ export const API = {
     written(
       `API.createDoc:${collection}`,
       () => {
-        const { db, doc, collection: all, serverTimestamp, setDoc } = opened()
+        const { db, doc, collection: all, serverTimestamp, setDoc } = openedClient()
         const ref = id ? doc(db, collection, id) : doc(all(db, collection))
         const at = serverTimestamp()
         return [setDoc.later(ref, { ...clean(data), createdAt: at, updatedAt: at }), ref.id]
@@ -137,20 +137,20 @@ export const API = {
 
   updateDoc: (collection: string, id: string, data: object) =>
     written(`API.updateDoc:${collection}/${id}`, () => {
-      const { db, doc, serverTimestamp, updateDoc } = opened()
+      const { db, doc, serverTimestamp, updateDoc } = openedClient()
       return [updateDoc(doc(db, collection, id), { ...clean(data), updatedAt: serverTimestamp() })]
     }),
 
   deleteDoc: (collection: string, id: string) =>
     written(`API.deleteDoc:${collection}/${id}`, () => {
-      const { db, deleteDoc, doc } = opened()
+      const { db, deleteDoc, doc } = openedClient()
       return [deleteDoc(doc(db, collection, id))]
     }),
 
   /** All or nothing; the caller keeps within what one batch may hold. */
   batchWrite: (operations: readonly BatchOperation[]) =>
     written('API.batchWrite', () => {
-      const { db, doc, serverTimestamp, writeBatch } = opened()
+      const { db, doc, serverTimestamp, writeBatch } = openedClient()
       const batch = writeBatch(db)
       for (const { type, collection, docId, data = {} } of operations) {
         const ref = () => doc(db, collection, docId)
@@ -164,15 +164,15 @@ export const API = {
 
   subscribeDoc: (collection: string, id: string, callback: (row: Row | null) => void) =>
     listening(`API.subscribeDoc:${collection}/${id}`, (failed) => {
-      const { db, doc, onSnapshot } = opened()
+      const { db, doc, onSnapshot } = openedClient()
       return onSnapshot(doc(db, collection, id), (found) => callback(found.exists() ? rowOf(found) : null), failed)
     }),
 
   subscribeCollection: (collection: string, options: QueryOptions, callback: (rows: Row[]) => void) =>
     listening(`API.subscribeCollection:${collection}`, (failed) => {
-      const client = opened()
+      const client = openedClient()
       const { where, orderBy, limit } = options ?? {}
-      const from = asked(client, collection, { where, orderBy, limit })
+      const from = queryOf(client, collection, { where, orderBy, limit })
       return client.onSnapshot(from, ({ docs }) => callback(docs.map(rowOf)), failed)
     }),
 
@@ -190,7 +190,7 @@ export const API = {
 
   generateId: () => Date.now().toString(36) + Math.random().toString(36).slice(2),
   getFirestore: () => backEnd()?.db ?? null,
-  getFunctions: () => backEnd()?.functions ?? null,
+  getFunctions: () => backEnd()?.serverFunctions ?? null,
 }
 
 export function personnelQuery({

@@ -8,12 +8,12 @@ export { auth } from '#utils/server/backend'
 export * from '#utils/db'
 export { narrowed } from '#utils/documents/firestore-service'
 
-export const functions = {
+export const serverFunctions = {
   region: Config.API.region,
   /** Fails with the bare code of the refusal, such as `unavailable`. */
   async call(name: string, data: unknown, timeout: number): Promise<unknown> {
     try {
-      return await callFunction(name, data, functions.region || undefined, timeout)
+      return await callFunction(name, data, serverFunctions.region || undefined, timeout)
     } catch (error) {
       const { code } = error as { code?: unknown }
       throw typeof code === 'string' ? Object.assign(error as Error, { code: code.replace(/^functions\//, '') }) : error

@@ -1,5 +1,5 @@
 // `Config`: the environment of the page and the addresses of its back end, for pages and modules that ask by name.
-import { app } from '#utils/server/backend'
+import { backendApp } from '#utils/server/backend'
 import { functionsAddress } from '#utils/server/functions'
 import { publish } from '#utils/modules'
 import { settings } from '#utils/settings'
@@ -38,7 +38,7 @@ export const Config = {
     },
     region: settings.callableRegion as string,
   },
-  FIREBASE: { ...app.options },
+  FIREBASE: { ...backendApp.options },
   detectEnvironment,
   isProduction: () => detectEnvironment() === ENV.PRODUCTION,
   /** No later script changes the addresses that calls and tokens go to. */

@@ -120,7 +120,7 @@ test('a call is tried again while the server is busy, and passwords go out as th
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   const busy = Object.assign(new Error('busy'), { code: 'unavailable' })
   const refused = Object.assign(new Error('no'), { code: 'permission-denied' })
-  const call = vi.spyOn(backEnd()!.functions, 'call')
+  const call = vi.spyOn(backEnd()!.serverFunctions, 'call')
   for (let i = 0; i < 3; i++) call.mockRejectedValueOnce(busy)
   call.mockResolvedValueOnce({ id: 'lan' })
   const answer = API.createPersonnel({ hoTen: 'Lan <b>', password: ' a&"<b>  c' })

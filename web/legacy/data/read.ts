@@ -23,7 +23,7 @@ export const rowOf = (snapshot: { id: string; data: () => object | undefined }):
   ...snapshot.data(),
 })
 
-export function opened(): Client {
+export function openedClient(): Client {
   const client = backEnd()
   if (!client) throw new Error('Firestore not initialized')
   return client
@@ -32,7 +32,7 @@ export function opened(): Client {
 const orderOf = ({ orderBy }: QueryOptions) =>
   typeof orderBy === 'string' ? ([orderBy, 'asc'] as const) : ([orderBy?.[0], orderBy?.[1] ?? 'asc'] as const)
 
-export function asked(client: Client, name: string, options: QueryOptions) {
+export function queryOf(client: Client, name: string, options: QueryOptions) {
   const { collection, db, limit, orderBy, query, startAfter, where } = client
   const [field, direction] = orderOf(options)
   return query(
@@ -46,10 +46,10 @@ export function asked(client: Client, name: string, options: QueryOptions) {
 
 /** A partner's accounts may ask for their own records only, by that one condition; the rest is done here. */
 export async function readRows(name: string, options: QueryOptions = {}): Promise<Row[]> {
-  const client = opened()
+  const client = openedClient()
   const scoped = !!modules.eudrIsPartner && PARTNER_SCOPED.includes(name)
   const own: QueryOptions = { where: [['tollPartnerId', '==', modules.eudrPartnerId || NO_PARTNER]] }
-  const from = asked(client, name, scoped ? own : options)
+  const from = queryOf(client, name, scoped ? own : options)
   const { docs } =
     options.source === 'server'
       ? await client.getDocsFromServer(from)

@@ -1,5 +1,5 @@
 // A person's record changed by what the form changed in it, with the places that other pages read beside it.
-import { opened } from '#legacy/data/read'
+import { openedClient } from '#legacy/data/read'
 import { asTyped, Validation } from '#legacy/utilities/validation'
 import { assignmentsOf } from '#nhansu/core/people'
 import { type Personnel, PERSONNEL } from '#records/personnel'
@@ -14,7 +14,7 @@ export async function changePerson(
   names: Names,
   shown: Record<string, unknown> = {},
 ) {
-  const { db, doc, runTransaction, serverTimestamp } = opened()
+  const { db, doc, runTransaction, serverTimestamp } = openedClient()
   const ref = doc(db, PERSONNEL, id)
   const clean = Validation.sanitizeObject({ ...changes })
   await runTransaction(db, async (transaction) => {

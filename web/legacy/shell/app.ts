@@ -10,7 +10,7 @@ import { Auth, type Profile } from '#legacy/sign-in/auth'
 import { Helpers } from '#legacy/utilities/helpers'
 import { asTyped } from '#legacy/utilities/validation'
 import { isEmployed, type Personnel as Person } from '#records/personnel'
-import { VISITS } from '#records/sessions'
+import { PAGE_VISITS } from '#records/sessions'
 import { Toast } from '#components/toast'
 import { deviceText } from '#utils/device-store'
 import { LEFT_DOCUMENTS, leaveDocuments } from '#utils/account/sign-out'
@@ -197,7 +197,7 @@ async function trackAppUsage(app: string) {
     const { addDoc, collection, db, serverTimestamp } = client
     const username = Auth.userProfile?.username ?? ''
     const visit = { userId, username, app, timestamp: serverTimestamp(), device: Auth.getDeviceInfo() }
-    await addDoc.later(collection(db, VISITS), visit)
+    await addDoc.later(collection(db, PAGE_VISITS), visit)
   } catch (error) {
     console.warn('[App] user_visits', error)
   }

@@ -25,7 +25,7 @@ const MOST_OPEN = 1000
 let run = 0
 
 /** Set by the summary, which follows fresh alerts. */
-export const after = { load: () => {} }
+export const afterAlerts = { load: () => {} }
 
 /** Reads the newest alerts, and all that are open. When that fails, list and counts stay as they were, and the page says so. */
 export async function loadAlerts() {
@@ -44,7 +44,7 @@ export async function loadAlerts() {
     if (mine === run) page.alertsFailed = true
   }
   redraw()
-  after.load()
+  afterAlerts.load()
 }
 
 export async function ackAlert(id: string) {

@@ -15,7 +15,7 @@ import { compareText } from '#utils/text'
 import { alSetKind, alToggle, curKind, curStation, isOpen } from './filters'
 import { foldedCard, KINDS, remedy } from './kinds'
 import { badge } from './register'
-import { after } from './store'
+import { afterAlerts } from './store'
 
 /** Days that the window may show. */
 export const WINDOWS = [1, 3, 7, 14, 30]
@@ -54,7 +54,7 @@ export async function renderExceedSummary(force = false) {
 }
 
 // The readings of many days are read only for those who look at them.
-after.load = () => {
+afterAlerts.load = () => {
   stale = true
   if (currentTab() === 'alerts') void renderExceedSummary(true)
 }

@@ -85,7 +85,7 @@ function cell(tag: string, cam: StationCamera, at: number, { pictures }: Strip) 
   </button>`
 }
 
-export const camStrip = (tag: string) => {
+export const cameraStrip = (tag: string) => {
   const strip = strips.get(tag)
   const { cams = [], problem = '' } = strip ?? {}
   return html`<div class="cam-strip" data-tag=${tag} ?hidden=${!cams.length && !problem}>

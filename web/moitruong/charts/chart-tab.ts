@@ -2,12 +2,12 @@
 import '#components/pictures/chart-fullscreen'
 import type { ChartOptions } from 'chart.js'
 import { html } from 'lit-html'
-import { behind } from '#components/tables/behind'
+import { drawLater } from '#components/tables/behind'
 import { chart, type ChartConfig } from '#components/pictures/chart'
 import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
-import { goTo } from '#components/page/frame'
-import { phone } from '#components/page/phone'
+import { goToTab } from '#components/page/frame'
+import { phoneScreen } from '#components/page/phone'
 import { empty, redraw, skeleton } from '#components/screens'
 import { flattenInTurns, PARAMS } from '#moitruong/core/limits'
 import { chartSeries, rebuildCategoryAxis } from '#moitruong/core/series'
@@ -46,7 +46,7 @@ export async function loadChart() {
     state.config = null
     toast('Không có dữ liệu trong khoảng đã chọn', 'error')
   } else {
-    state.config = drawing(chartSeries(byTag, wanted, page.judge, stName, phone.matches ? ON_PHONES : undefined))
+    state.config = drawing(chartSeries(byTag, wanted, page.judge, stName, phoneScreen.matches ? ON_PHONES : undefined))
     Object.assign(state, { words: periodWords(period), judge: page.judge })
   }
   redraw()
@@ -96,7 +96,7 @@ export async function alChart(tag: string, p: ParamKey, from: string, to: string
   ticked.clear()
   ticked.add(p)
   const wasDrawn = isDrawn()
-  await goTo('chart')
+  await goToTab('chart')
   if (wasDrawn) await loadChart()
 }
 
@@ -146,4 +146,4 @@ const below = () =>
 
 export const view = () =>
   html`<div class="k-bar">${periodFields('chart')} ${busyButton('📈 Vẽ biểu đồ', loadChart, { busy: 'Đang vẽ…' })}</div>
-    ${behind(below)}`
+    ${drawLater(below)}`

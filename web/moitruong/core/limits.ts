@@ -11,7 +11,7 @@ import {
 import { dayOf, timeOf } from '#utils/dates'
 import { readNumber, round, showNumber } from '#utils/numbers'
 import { rightNow } from '#utils/server/server-clock'
-import { inTurns } from '#utils/page/slices'
+import { slicePause } from '#utils/page/slices'
 
 export interface Param {
   label: string
@@ -199,7 +199,7 @@ export function flatten(docs: readonly ReadingDay[]): ByStation {
 /** The same in slices: a week holds tens of thousands. */
 export async function flattenInTurns(docs: readonly ReadingDay[]): Promise<ByStation> {
   const all: ByStation = new Map()
-  const pause = inTurns()
+  const pause = slicePause()
   for (const day of docs) {
     take(all, day)
     await pause()

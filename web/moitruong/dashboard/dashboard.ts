@@ -1,7 +1,7 @@
 // The stations as they stand now: latest values against their limits, the last 24 hours, and when a limit will be reached.
 import { html, nothing, svg } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { behind } from '#components/tables/behind'
+import { drawLater } from '#components/tables/behind'
 import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { failure, redraw, skeleton } from '#components/screens'
@@ -12,7 +12,7 @@ import { rightNow } from '#utils/server/server-clock'
 import { mapInSlices } from '#utils/page/slices'
 import { byText } from '#utils/text'
 import { showNumber } from '#utils/numbers'
-import { camStrip, loadCamStrips } from '#moitruong/cameras/cameras'
+import { cameraStrip, loadCamStrips } from '#moitruong/cameras/cameras'
 import { stations } from '#moitruong/constants'
 import { compliance, forecastETA, since, sparkPoints, type StationStatus, stStatus } from '#moitruong/core/analytics'
 import { durText, flattenInTurns, PARAMS, plausible, thText } from '#moitruong/core/limits'
@@ -73,7 +73,7 @@ export async function loadDashboard() {
 }
 
 /** Set by the page: the alerts follow fresh readings. */
-export const after = { sync: () => Promise.resolve() as Promise<unknown> }
+export const afterRefresh = { sync: () => Promise.resolve() as Promise<unknown> }
 
 export async function forceRefresh() {
   try {
@@ -83,7 +83,7 @@ export async function forceRefresh() {
     return toast(`Lỗi đồng bộ: ${reasonOf(error)}`, 'error')
   }
   await loadDashboard()
-  await after.sync()
+  await afterRefresh.sync()
 }
 
 /** A whole number of days that the server takes; 7 for an empty field. */
@@ -187,7 +187,7 @@ function card(summary: Summary) {
           <span class=${day.exceed ? 'text-danger' : ''}>Số lần vượt <b>${showNumber(day.exceed, 0)}</b></span>
         </div>`
       }
-      ${camStrip(tag)}
+      ${cameraStrip(tag)}
     </section>
   </div>`
 }
@@ -245,7 +245,7 @@ export const view = () => {
               ${repeat(
                 state.summaries,
                 ({ tag }) => tag,
-                (summary) => behind(() => card(summary)),
+                (summary) => drawLater(() => card(summary)),
               )}
             </div>`
         : state.problem

@@ -2,7 +2,7 @@
 import type { CircleMarker } from 'leaflet'
 import { html } from 'lit-html'
 import { currentTab } from '#components/page/frame'
-import { drawn, type MapHolder, openMap } from '#components/pictures/map'
+import { elementOf, type MapHolder, openMap } from '#components/pictures/map'
 import { mount } from '#components/page/mount'
 import { failure, redraw } from '#components/screens'
 import { OVERLAYS } from '#moitruong/constants'
@@ -11,7 +11,7 @@ import { statusOf, statusWords } from '#moitruong/dashboard/dashboard'
 import { page, stCoord, stName } from '#moitruong/page'
 import { showDayTime } from '#utils/dates'
 import { onChanged } from '#utils/news'
-import { breathe, inTurns } from '#utils/page/slices'
+import { breathe, slicePause } from '#utils/page/slices'
 
 const colours: Record<StationStatus, string> = { ok: '#16a34a', danger: '#dc2626', off: '#6b7280' }
 const markers = new Map<string, CircleMarker>()
@@ -42,14 +42,14 @@ async function createMap(place: HTMLElement) {
 export async function refreshMapMarkers() {
   if (!holder) return
   const { L, map } = holder
-  const pause = inTurns()
+  const pause = slicePause()
   for (const { tag } of page.STATIONS) {
     await pause()
     const place = stCoord(tag)
     if (!place) continue
     const status = statusOf(tag)
     const last = page.lastByTag[tag]
-    const popup = drawn(
+    const popup = elementOf(
       html`<b>${stName(tag)}</b><br />${statusWords[status]}<br /><small class="text-secondary"
           >${last ? showDayTime(last.ts) : 'Chưa có số liệu'}</small
         >`,
@@ -61,11 +61,11 @@ export async function refreshMapMarkers() {
         .setLatLng(place)
         .setStyle(look)
         .setPopupContent(popup)
-        .setTooltipContent(drawn(stName(tag)))
+        .setTooltipContent(elementOf(stName(tag)))
       continue
     }
     const made = L.circleMarker(place, { ...look, radius: 11, weight: 2, fillOpacity: 0.75 })
-    made.bindPopup(popup).bindTooltip(drawn(stName(tag)), { permanent: true, direction: 'right', offset: [10, 0] })
+    made.bindPopup(popup).bindTooltip(elementOf(stName(tag)), { permanent: true, direction: 'right', offset: [10, 0] })
     markers.set(tag, made.addTo(map))
   }
 }

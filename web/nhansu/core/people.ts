@@ -2,7 +2,7 @@
 import type { Department, FactoryRecord, Position, Team } from '#records/departments'
 import type { Assignment, EmployeePosition, Personnel, PersonnelPrivate } from '#records/personnel'
 import { dayOf, type StoredDate, thisMoment, today } from '#utils/dates'
-import { compareText, matches } from '#utils/text'
+import { compareText, matchesQuery } from '#utils/text'
 
 export type Row<Fields> = Fields & { id: string }
 export type DepartmentRow = Row<Department>
@@ -69,7 +69,7 @@ export function ageFrom(born: StoredDate, now = thisMoment()): number | undefine
 
 /** Older records carry the identity card in the main document. */
 export const isFound = (person: Employee & { cccd?: string }, search: string) =>
-  matches(
+  matchesQuery(
     search,
     person.hoTen,
     person.name,

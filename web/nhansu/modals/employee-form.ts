@@ -14,7 +14,7 @@ import {
   type GlobalRole,
   isEmployed,
   isPhone,
-  PEOPLE,
+  PERSONNEL_HELD,
   type Personnel,
   type PersonnelPrivate,
   roleOf,
@@ -22,7 +22,7 @@ import {
 import { dayOf, instantOf, isDay, showDay } from '#utils/dates'
 import { mineStays } from '#utils/together/both-told'
 import { codeIn, faultsOf } from '#utils/documents/declared'
-import { changes } from '#utils/together/merged-members'
+import { changedFields } from '#utils/together/merged-members'
 import { accountProblem } from '#utils/account/new-account'
 import { settings } from '#utils/settings'
 import {
@@ -246,7 +246,8 @@ async function save(
     return wrong(form!, 'phone', 'Số điện thoại chỉ gồm chữ số')
   if (values.accountNo !== shown.accountNo && /[^\d\s.-]/.test(values.accountNo ?? ''))
     return wrong(form!, 'accountNo', 'Số tài khoản chỉ gồm chữ số')
-  const code = values.employeeCode !== shown.employeeCode && codeIn(PEOPLE, 'employeeCode', values.employeeCode ?? '')
+  const code =
+    values.employeeCode !== shown.employeeCode && codeIn(PERSONNEL_HELD, 'employeeCode', values.employeeCode ?? '')
   const same = NhansuState.allPersonnel.find(
     (one) => code && one.id !== person?.id && !isOut(one) && one.employeeCode.toUpperCase() === code,
   )
@@ -259,8 +260,8 @@ async function save(
     )
     if (other) return wrong(form!, 'cccd', `Số CCCD này đã là của ${other.hoTen} (${other.employeeCode})`)
   }
-  const changed = changes(values, shown) as Record<string, string>
-  const wrongly = faultsOf(PEOPLE, changed, undefined, values).find(({ unlikely }) => !unlikely)
+  const changed = changedFields(values, shown) as Record<string, string>
+  const wrongly = faultsOf(PERSONNEL_HELD, changed, undefined, values).find(({ unlikely }) => !unlikely)
   if (wrongly) return wrong(form!, wrongly.field, wrongly.text)
   const doubt = code ? await othersNumber(code, values.hoTen) : ''
   const lost =

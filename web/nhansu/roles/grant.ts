@@ -8,7 +8,7 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { showDay, today } from '#utils/dates'
 import { postFunction } from '#utils/server/functions'
-import { matches } from '#utils/text'
+import { matchesQuery } from '#utils/text'
 import {
   appChoices,
   appName,
@@ -111,7 +111,7 @@ export function openAssign(userId?: string, appOf = '') {
   const people = () => {
     const found = page.users.filter((user) =>
       state.search
-        ? matches(state.search, user.hoTen, user.employeeCode, user.username, user.email)
+        ? matchesQuery(state.search, user.hoTen, user.employeeCode, user.username, user.email)
         : chosen.has(user.id),
     )
     return html`<fieldset>

@@ -7,7 +7,7 @@ import { empty, redraw, typed } from '#components/screens'
 import { filterSearch } from '#components/fields/search-field'
 import { filterSelect } from '#components/fields/select-field'
 import { capped } from '#components/tables/unroll'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 import { changeLog, loadChangeLog } from './change-log'
 import { permissionName } from './constants'
 import { type Status, statusOf } from './core/rights-map'
@@ -74,11 +74,11 @@ function renderMatrix() {
   if (!permissions.length)
     return html`${legend}
       <p>App này chưa có quyền nào (định nghĩa ở tab Vai trò).</p>`
-  const search = fold(typed(SEARCH))
+  const search = unaccented(typed(SEARCH))
   const users = page.users.filter(
     (user) =>
       (user.role === 'admin' || !!page.rights.get(user.id)?.[id]) &&
-      (!search || fold(`${userName(user)} ${user.username ?? ''}`).includes(search)),
+      (!search || unaccented(`${userName(user)} ${user.username ?? ''}`).includes(search)),
   )
   if (!users.length) return html`${legend} ${empty('Không có người dùng nào có quyền ở app này.')}`
   return html`${legend}

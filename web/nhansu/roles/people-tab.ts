@@ -12,7 +12,7 @@ import { peopleIn, type Unit, unitTree, WHOLE, withChildren, WITHOUT_TEAM } from
 import { builtInFactories } from '#nhansu/constants'
 import { nodeOf } from '#nhansu/unit-node'
 import { me } from '#utils/me'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 import type { Entry } from './core/rights-map'
 import { openAssign } from './grant'
 import { appChoices, appIcon, appName, deptCanUseApp, deptName, page, posName, roleName, userName } from './page'
@@ -40,7 +40,7 @@ function people(search: string) {
   return from.filter(
     (user) =>
       (!appId || user.role === 'admin' || !!page.rights.get(user.id)?.[appId]) &&
-      (!search || fold(`${user.hoTen} ${user.username ?? ''} ${user.email ?? ''}`).includes(search)),
+      (!search || unaccented(`${user.hoTen} ${user.username ?? ''} ${user.email ?? ''}`).includes(search)),
   )
 }
 
@@ -105,7 +105,7 @@ function organisation() {
 }
 
 export function peopleTab() {
-  const search = fold(typed(SEARCH))
+  const search = unaccented(typed(SEARCH))
   const found = people(search)
   return html`<div class="row g-3">
     <aside class="col-12 col-lg-3">${organisation()}</aside>

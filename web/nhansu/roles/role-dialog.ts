@@ -8,14 +8,14 @@ import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/fields/unless-typed'
 import type { RoleDefinition } from '#records/rights'
 import { db, doc } from '#utils/db'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 import { known, knownRoles } from './constants'
 import { appName, heirsOf, logAudit, refresh, rolesOf } from './page'
-import { same } from '#utils/together/merge'
+import { isEqual } from '#utils/together/merge'
 
 /** "Thủ kho" becomes "thu_kho". */
 const idOf = (name: string) =>
-  fold(name)
+  unaccented(name)
     .replace(/[^a-z0-9]+/g, '_')
     .replace(/^_|_$/g, '')
 
@@ -81,7 +81,7 @@ export function openRoleModal(appId: string, id?: string) {
       done: 'Đã lưu vai trò',
       // Rights are given by whoever sees all of them.
       allow({ permissions = [] }) {
-        if (same(permissions, shown!.permissions)) return
+        if (isEqual(permissions, shown!.permissions)) return
         void refresh() // else the form would open with the old ones again
         throw new Error('Người khác vừa sửa quyền của vai trò này. Đóng rồi mở lại để xem bản mới.')
       },

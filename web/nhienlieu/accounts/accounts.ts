@@ -11,9 +11,9 @@ import { tiles } from '#components/tables/tiles'
 import { unroll } from '#components/tables/unroll'
 import { hanMucVi } from '#records/fuel'
 import { showNumber } from '#utils/numbers'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 import { fmtL } from '#nhienlieu/core/format'
-import { isOverdrawn, loaiTrongVi, tongHopVi, tongLoai, trangThaiVi, vuot } from '#nhienlieu/core/wallets'
+import { isOverdrawn, loaiTrongVi, tongHopVi, totalOfType, walletState, isBeyondLimit } from '#nhienlieu/core/wallets'
 import { page, tenLoaiTheoId, toast, type Wallet } from '#nhienlieu/page'
 import { areWalletsUnread, walletTrouble } from '#nhienlieu/wallets/load'
 import { soDu } from '#nhienlieu/wallets/marks'
@@ -49,11 +49,12 @@ async function xuatExcelVi() {
 }
 
 function chosen() {
-  const words = fold(typed('timTK'))
+  const words = unaccented(typed('timTK'))
   return page.dsVi.filter(
     (wallet) =>
       (!filter || filters[filter]![1](wallet)) &&
-      (!words || fold([wallet.hoTen, wallet.maNV, wallet.phongTen, ...(wallet.the ?? [])].join(' ')).includes(words)),
+      (!words ||
+        unaccented([wallet.hoTen, wallet.maNV, wallet.phongTen, ...(wallet.the ?? [])].join(' ')).includes(words)),
   )
 }
 
@@ -76,7 +77,7 @@ function veBangTK() {
   const types = loaiTrongVi(dsVi)
   const row = (wallet: Wallet) => {
     const { id, hoTen, maNV, phongTen, the = [], hanMucUng } = wallet
-    const { text, look } = trangThaiVi(wallet)
+    const { text, look } = walletState(wallet)
     return html`<tr style="cursor:pointer" @click=${() => moXemVi(id)}>
       <td>
         <button type="button" class="btn btn-link p-0 text-start text-wrap fw-bold">${hoTen}</button>
@@ -96,7 +97,7 @@ function veBangTK() {
           ${
             balance === undefined
               ? html`<span class="text-secondary">–</span>`
-              : html`<b>${soDu(balance, vuot(balance, wallet, cfgVi))}</b>`
+              : html`<b>${soDu(balance, isBeyondLimit(balance, wallet, cfgVi))}</b>`
           }
         </td>`
       })}
@@ -152,7 +153,7 @@ export function view() {
   const { dsVi, cfgVi } = page
   const { tong, ung, nUng, nVuot, coThe } = tongHopVi(dsVi)
   const without = dsVi.length - coThe
-  const byType = loaiTrongVi(dsVi).map((typeId) => `${nameOf(typeId)}: ${showNumber(tongLoai(dsVi, typeId), 0)}`)
+  const byType = loaiTrongVi(dsVi).map((typeId) => `${nameOf(typeId)}: ${showNumber(totalOfType(dsVi, typeId), 0)}`)
   const litres = { decimals: 0, unit: 'lít' }
   return html`${walletTrouble('dsVi')}
     ${tiles(

@@ -3,12 +3,12 @@ import { hanMucVi } from '#records/fuel'
 import { showDayTime, thisMoment, today } from '#utils/dates'
 import { BaoCaoExcel } from '#utils/papers/excel-report'
 import { round } from '#utils/numbers'
-import { loaiTrongVi, tongLoai, trangThaiVi } from '#nhienlieu/core/wallets'
+import { loaiTrongVi, totalOfType, walletState } from '#nhienlieu/core/wallets'
 import { page, tenLoaiTheoId } from '#nhienlieu/page'
-import { docDsVi } from '#nhienlieu/wallets/load'
+import { readWallets } from '#nhienlieu/wallets/load'
 
 export async function xuatExcelVi() {
-  await docDsVi() // balances as they are now, not as the page first saw them
+  await readWallets() // balances as they are now, not as the page first saw them
   const { dsVi, cfgVi } = page
   const types = loaiTrongVi(dsVi)
   const now = thisMoment()
@@ -35,11 +35,11 @@ export async function xuatExcelVi() {
           const { hoTen = '', maNV = '', phongTen = '', the = [], soDu = {} } = wallet
           const balances = types.map((id) => (soDu[id] === undefined ? null : round(soDu[id], 1)))
           const about = [at + 1, hoTen, maNV, phongTen, the.join(', ')]
-          return [...about, ...balances, hanMucVi(wallet, cfgVi), trangThaiVi(wallet).text]
+          return [...about, ...balances, hanMucVi(wallet, cfgVi), walletState(wallet).text]
         }),
         tong: {
           nhan: 'TỔNG CỘNG',
-          gia: [null, null, null, null, null, ...types.map((id) => round(tongLoai(dsVi, id), 1)), null, null],
+          gia: [null, null, null, null, null, ...types.map((id) => round(totalOfType(dsVi, id), 1)), null, null],
         },
         ghiChu: ['Số dư = tổng cấp − tổng đổ ± điều chỉnh; số dư cuối tháng chuyển sang tháng sau.'],
         ngay: now,

@@ -10,19 +10,19 @@ import { numberField } from '#components/fields/number-field'
 import { withProgress } from '#components/page/progress'
 import { redraw, typed } from '#components/screens'
 import { bounds } from '#components/forms/stands'
-import { FUEL_CATALOGS, WALLET_SETTINGS, type WalletSettings } from '#records/fuel'
+import { FUEL_CATALOGS, WALLET_SETTINGS_HELD, type WalletSettings } from '#records/fuel'
 import { askBeforeLeaving } from '#utils/page/leaving'
 import { tellOfBoth } from '#utils/together/merged-members'
 import { toldApart } from '#utils/lists/namesakes'
 import { today } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
 import { readAmount, round } from '#utils/numbers'
-import { ddmmyy } from '#nhienlieu/core/format'
+import { shortYearDay } from '#nhienlieu/core/format'
 import { firstStart } from '#nhienlieu/core/wallets'
 import { page, toast } from '#nhienlieu/page'
 import { type Colleague, dsNhanSu, loadPeople } from '#nhienlieu/people'
-import { chonNguoi } from '#nhienlieu/person-finder'
-import { merge, same } from '#utils/together/merge'
+import { personFinder } from '#nhienlieu/person-finder'
+import { merge, isEqual } from '#utils/together/merge'
 
 const place = () => doc(db, FUEL_CATALOGS, 'vi')
 type List = 'quanLy' | 'xem'
@@ -54,7 +54,7 @@ askBeforeLeaving(() => {
   if (!before || !document.getElementById('tlHanMuc')) return false
   const { quanLy, xem, ngayBatDau, hanMuc } = before
   const now = [lists, typed('tlNgayBatDau'), readAmount(typed('tlHanMuc')) ?? 0]
-  return !same(now, [{ quanLy, xem }, ngayBatDau, hanMuc ?? 0])
+  return !isEqual(now, [{ quanLy, xem }, ngayBatDau, hanMuc ?? 0])
 })
 
 export async function open() {
@@ -74,11 +74,11 @@ async function startAgreed(start: string, stored: string) {
   }
   if (stored && start > stored)
     return agreed(
-      `Dời ngày trừ ví sang ${ddmmyy(start)}?`,
+      `Dời ngày trừ ví sang ${shortYearDay(start)}?`,
       'Lượt đổ trước ngày này mà chưa đồng bộ về sẽ không trừ ví nữa. Nên dời sau khi các lượt đó đã về: không lùi lại quá hai ngày được.',
     )
   return agreed(
-    `Bật trừ ví tự động từ ngày ${ddmmyy(start)}?`,
+    `Bật trừ ví tự động từ ngày ${shortYearDay(start)}?`,
     'Mọi lượt đổ từ ngày này sẽ trừ vào ví của chủ thẻ ở lần đồng bộ kế tiếp (mỗi giờ 5–22h). Thẻ chưa gắn ví sẽ vào danh sách "chờ gán".\n\nNên phát thẻ và nạp số dư đầu kỳ trước khi bật.',
   )
 }
@@ -130,7 +130,7 @@ function people(list: List, id: string, label: string, hint: string) {
   }
   return html`<div>
     <label class="form-label" for=${id}>${label}</label>
-    ${chonNguoi({ id, nguon: () => dsNhanSu, chon })}
+    ${personFinder({ id, nguon: () => dsNhanSu, chon })}
     <div class="form-text">${hint}</div>
     <div class="d-flex flex-wrap gap-2 mt-2">
       ${repeat(
@@ -174,12 +174,12 @@ const form = ({ ngayBatDau, hanMuc }: Form) =>
       <div class="row g-3">
         <div class="col-12 col-sm-6">
           <label class="form-label" for="tlNgayBatDau">Trừ ví tự động từ ngày</label>
-          ${dateField({ id: 'tlNgayBatDau', value: ngayBatDau, min: firstStart(ngayBatDau, today()), ...bounds(WALLET_SETTINGS, 'ngayBatDau') })}
+          ${dateField({ id: 'tlNgayBatDau', value: ngayBatDau, min: firstStart(ngayBatDau, today()), ...bounds(WALLET_SETTINGS_HELD, 'ngayBatDau') })}
           <div class="form-text">Để trống = chưa trừ ví.</div>
         </div>
         <div class="col-12 col-sm-6">
           <label class="form-label" for="tlHanMuc">Hạn mức ứng trước mặc định</label>
-          ${numberField({ id: 'tlHanMuc', value: hanMuc, unit: 'L', amount: true, ...bounds(WALLET_SETTINGS, 'hanMucUngMacDinh') })}
+          ${numberField({ id: 'tlHanMuc', value: hanMuc, unit: 'L', amount: true, ...bounds(WALLET_SETTINGS_HELD, 'hanMucUngMacDinh') })}
         </div>
       </div>
       <div class="k-bar">${busyButton('💾 Lưu thiết lập', luuThietLap, { id: 'btLuuTL' })}</div>

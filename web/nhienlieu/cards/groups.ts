@@ -10,15 +10,15 @@ import { type PlainColumn, table } from '#components/tables/plain-table'
 import { NO_CARD } from '#records/fuel'
 import { me } from '#utils/me'
 import { showNumber, sum } from '#utils/numbers'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 import {
   type CardRow,
-  gomNhom,
+  groupByCustomer,
   gomTheoThe,
   type GroupRow,
-  KHONG_THE,
+  WITHOUT_CARD,
   type TeamSum,
-  xepThe,
+  orderCards,
 } from '#nhienlieu/core/fills'
 import { catalogueTrouble } from '#nhienlieu/catalogue/load'
 import { dsTheDayDu } from '#nhienlieu/catalogue/cards'
@@ -39,7 +39,7 @@ const litresOf = (rows: readonly { lit: number }[]) => sum(rows.map(({ lit }) =>
 const mostOf = (rows: readonly { lit: number }[]) => Math.max(...rows.map(({ lit }) => lit), 1)
 
 function underName({ soThe, id, lamSau, coCauHinh }: GroupRow) {
-  if (soThe || id === KHONG_THE.nhomId) return nothing
+  if (soThe || id === WITHOUT_CARD.nhomId) return nothing
   if (lamSau) return html`<small class="d-block">Làm sau — chờ KHVT, TCKT thống nhất</small>`
   return coCauHinh
     ? html`<small class="d-block" style="color:var(--k-warn)">Chưa có thẻ trên trạm bơm</small>`
@@ -55,7 +55,7 @@ const groupColumns = (total: number, most: number): PlainColumn<GroupRow>[] => [
     show: (group) => html`<b>${group.ten}</b>${underName(group)}${bar(group.lit, most)}`,
   },
   { label: 'Kiểu thẻ', phone: 'bare', show: ({ kieuThe }) => kieuThe || '—' },
-  { label: 'Số thẻ', number: true, show: ({ id, soThe }) => (id === KHONG_THE.nhomId ? '—' : soThe) },
+  { label: 'Số thẻ', number: true, show: ({ id, soThe }) => (id === WITHOUT_CARD.nhomId ? '—' : soThe) },
   { label: 'Số lít', number: true, phone: 'first', show: ({ lit }) => (lit ? `${figure(lit, 1)} L` : '–') },
   {
     label: 'Tỷ trọng',
@@ -123,17 +123,17 @@ function cardTable(all: readonly CardRow[], group: string) {
       'Danh mục tự cập nhật ở lần đồng bộ kế tiếp (mỗi giờ 5–22h).',
       '🪪',
     )
-  const words = fold(typed('timThe'))
+  const words = unaccented(typed('timThe'))
   const rows = all.filter(
     ({ nhomId, bienSo, taiXe, soNB, to, nhomTen }) =>
-      (!group || nhomId === group) && fold([bienSo, taiXe, soNB, to, nhomTen].join(' ')).includes(words),
+      (!group || nhomId === group) && unaccented([bienSo, taiXe, soNB, to, nhomTen].join(' ')).includes(words),
   )
   if (!rows.length) return empty('Không có thẻ nào khớp bộ lọc.', nothing, '🔎')
   const most = mostOf(rows)
   const idle = rows.filter(({ rfid, lit }) => rfid !== NO_CARD && !lit).length
   return html`${table({
       columns: cardColumns(most),
-      rows: xepThe(rows, !!group),
+      rows: orderCards(rows, !!group),
       more,
       rest: 'thẻ',
       rowClass: (row) => (isCard(row) ? quiet(row) : 'table-light fw-bold'),
@@ -172,6 +172,6 @@ export function view() {
   const days = page.chiTiet?.ngay
   if (!days) return detail.loading ? html`<section class="card">${skeleton()}</section>` : nothing
   const cards = gomTheoThe(days, dsTheDayDu())
-  const groups = gomNhom(cards, page.boSung.nhom ?? [])
+  const groups = groupByCustomer(cards, page.boSung.nhom ?? [])
   return html`${catalogueTrouble()} ${veNhomKH(groups)} ${veBangThe(cards, groups)}`
 }

@@ -1,6 +1,6 @@
 // The station's cards with what the company knows of their vehicles: team, seats, note and customer group.
 import type { CatalogAdditions, StationCard } from '#records/fuel'
-import { fold, normCode } from '#utils/text'
+import { unaccented, normCode } from '#utils/text'
 import type { FullCard } from '#nhienlieu/core/fills'
 import { page } from '#nhienlieu/page'
 
@@ -8,10 +8,10 @@ import { page } from '#nhienlieu/page'
 export const khoaBS = normCode
 
 export function fullCards(cards: readonly StationCard[], { nhom = [], xe = {} }: CatalogAdditions): FullCard[] {
-  const groups = new Map(nhom.flatMap((group) => (group.khop ?? []).map((name) => [fold(name), group] as const)))
+  const groups = new Map(nhom.flatMap((group) => (group.khop ?? []).map((name) => [unaccented(name), group] as const)))
   return cards.map(({ rfid, bienSo = '', taiXe = '', soNB = '', nhom: customer = '' }) => {
     const { to = '', soCho = '', ghiChu = '' } = xe[khoaBS(bienSo)] ?? {}
-    const name = fold(customer)
+    const name = unaccented(customer)
     const group = name ? groups.get(name) : undefined
     // A customer of the station that belongs to no group yet stands for itself.
     const { id, ten } = group ?? { id: `_tram-${name}`, ten: customer || 'Chưa xếp nhóm' }

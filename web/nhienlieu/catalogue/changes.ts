@@ -1,7 +1,7 @@
 // What somebody changed in the catalogue form, put on top of what is stored at that moment.
 import type { CatalogAdditions, CustomerGroup } from '#records/fuel'
-import { merge, type Versions, same } from '#utils/together/merge'
-import { fold } from '#utils/text'
+import { merge, type Versions, isEqual } from '#utils/together/merge'
+import { unaccented } from '#utils/text'
 
 export type Vehicles = NonNullable<CatalogAdditions['xe']>
 type Vehicle = Vehicles[string]
@@ -16,8 +16,8 @@ const vehicleOf = ({ to = '', soCho = '', ghiChu = '' }: Vehicle = {}) => {
 /** A customer of the station that stands in two groups: all litres would go to one of them. */
 export const customerOfTwo = (groups: readonly CustomerGroup[] = []) =>
   groups
-    .flatMap(({ khop = [] }) => [...new Map(khop.map((name) => [fold(name), name])).values()])
-    .find((name, at, all) => all.findIndex((one) => fold(one) === fold(name)) < at)
+    .flatMap(({ khop = [] }) => [...new Map(khop.map((name) => [unaccented(name), name])).values()])
+    .find((name, at, all) => all.findIndex((one) => unaccented(one) === unaccented(name)) < at)
 
 interface CatalogueVersions extends Omit<Versions<CatalogAdditions>, 'mine'> {
   /** Vehicles by the key of the plate. */
@@ -33,7 +33,7 @@ export function mergedCatalogue({
   const kept = form.nhom.map(groupOf).flatMap((group) => {
     const [was, current] = [shown.get(group.id), now.get(group.id)]
     if (was && current) return merge({ shown: was, mine: group, stored: current })
-    return same(group, was) ? [] : group // a colleague took it out, and nothing was typed in it
+    return isEqual(group, was) ? [] : group // a colleague took it out, and nothing was typed in it
   })
   const added = [...now.values()].filter(({ id }) => !shown.has(id))
   const vehicles = { ...stored.xe }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { type FuelDay, holderFinder } from '#records/fuel'
 import { fullCards } from '#nhienlieu/catalogue/cards'
 import { mergedCatalogue } from '#nhienlieu/catalogue/changes'
-import { gomLuot, gomNhom, gomTheoThe, isLive, ngayThieuLuot, xepThe } from './fills'
+import { gomLuot, groupByCustomer, gomTheoThe, isLive, daysWithoutFills, orderCards } from './fills'
 
 const nhom = [
   { id: 'xe', ten: 'Đội xe', khop: ['ĐỘI XE'] },
@@ -33,7 +33,7 @@ const days: FuelDay[] = [
 
 test('cards by group and team; lost cards and fills without a card come last', () => {
   const rows = gomTheoThe(days, cards)
-  const groups = gomNhom(rows, nhom).map(({ id, ten, soThe, lit }) => [id, ten, soThe, lit])
+  const groups = groupByCustomer(rows, nhom).map(({ id, ten, soThe, lit }) => [id, ten, soThe, lit])
   expect(groups).toEqual([
     ['xe', 'Đội xe', 3, 8],
     ['sau', 'Máy phát', 0, 0],
@@ -41,7 +41,7 @@ test('cards by group and team; lost cards and fills without a card come last', (
     ['_khac', 'Thẻ không còn trong danh mục', 1, 1],
     ['_khongthe', 'Không quẹt thẻ', 0, 7],
   ])
-  const inGroup = xepThe(
+  const inGroup = orderCards(
     rows.filter(({ nhomId }) => nhomId === 'xe'),
     true,
   )
@@ -53,7 +53,7 @@ test('cards by group and team; lost cards and fills without a card come last', (
     'A',
     'Tổ 2: 1 xe, 5',
   ])
-  expect(xepThe(rows, false)[0]).toMatchObject({ rfid: '0', bienSo: '(không quẹt thẻ)' })
+  expect(orderCards(rows, false)[0]).toMatchObject({ rfid: '0', bienSo: '(không quẹt thẻ)' })
 })
 
 test('fills one by one, the newest first', () => {
@@ -72,7 +72,7 @@ test('fills one by one, the newest first', () => {
     ['23:50:00', 'Xăng', 1.5, 'Ca', 'Thẻ Z', '_khac'],
     ['05:10:00', 'DO', 7, '', '(không quẹt thẻ)', '_khongthe'],
   ])
-  expect(ngayThieuLuot(days)).toBe(1)
+  expect(daysWithoutFills(days)).toBe(1)
   const now = new Date('2026-01-01T00:10:00Z')
   expect(['2026-01-01T00:00:00Z', '2026-01-01T00:00:01Z'].map((at) => isLive(new Date(at), now))).toEqual([false, true])
 })

@@ -12,7 +12,7 @@ export interface FullCard extends Required<Pick<StationCard, 'rfid' | 'bienSo' |
   nhomTen: string
 }
 
-export const KHONG_THE = { nhomId: '_khongthe', nhomTen: 'Không quẹt thẻ' }
+export const WITHOUT_CARD = { nhomId: '_khongthe', nhomTen: 'Không quẹt thẻ' }
 export const KHAC = { nhomId: '_khac', nhomTen: 'Thẻ không còn trong danh mục' }
 const KHONG_QUET = '(không quẹt thẻ)'
 
@@ -36,7 +36,7 @@ export function gomTheoThe(days: readonly FuelDay[], cards: readonly FullCard[])
     ...cards.map((card) => ({ ...card, ...of(card.rfid) })),
     ...others.map(({ k, ten }) => {
       const isNone = k === NO_CARD
-      return { rfid: k, bienSo: isNone ? KHONG_QUET : ten, ...blank, ...(isNone ? KHONG_THE : KHAC), ...of(k) }
+      return { rfid: k, bienSo: isNone ? KHONG_QUET : ten, ...blank, ...(isNone ? WITHOUT_CARD : KHAC), ...of(k) }
     }),
   ]
 }
@@ -52,7 +52,7 @@ export interface GroupRow extends Sums {
 }
 
 /** The company's groups in their order, then others as they are met; lost cards and fills without a card last. */
-export function gomNhom(rows: readonly CardRow[], configured: readonly CustomerGroup[]): GroupRow[] {
+export function groupByCustomer(rows: readonly CardRow[], configured: readonly CustomerGroup[]): GroupRow[] {
   const zero = { soThe: 0, lit: 0, tien: 0, luot: 0 }
   const groups = new Map(
     configured.map(({ id, ten, kieuThe = '', lamSau = false }): [string, GroupRow] => [
@@ -75,7 +75,7 @@ export function gomNhom(rows: readonly CardRow[], configured: readonly CustomerG
     group.luot += luot
     groups.set(nhomId, group)
   }
-  const place = ({ id }: GroupRow) => [KHAC.nhomId, KHONG_THE.nhomId].indexOf(id)
+  const place = ({ id }: GroupRow) => [KHAC.nhomId, WITHOUT_CARD.nhomId].indexOf(id)
   return [...groups.values()]
     .filter(({ coCauHinh, lit, soThe }) => coCauHinh || lit || soThe)
     .sort((a, b) => place(a) - place(b))
@@ -91,7 +91,7 @@ export interface TeamSum extends Sums {
 }
 
 /** The rows in their order; within a group that has teams a subtotal follows each team. */
-export function xepThe(rows: readonly CardRow[], inGroup: boolean): (CardRow | TeamSum)[] {
+export function orderCards(rows: readonly CardRow[], inGroup: boolean): (CardRow | TeamSum)[] {
   const byTeam = inGroup && rows.some(({ to }) => to)
   const key = ({ to }: CardRow) => to || NO_TEAM
   const sorted = [...rows].sort(
@@ -139,7 +139,7 @@ export function gomLuot(days: readonly FuelDay[], { cards, holderThen, typeName,
     gd.map(({ g, cot, loai, lit, the }): FillRow => {
       const card = known.get(the)
       const isNone = the === NO_CARD
-      const { nhomId, nhomTen } = isNone ? KHONG_THE : (card ?? KHAC)
+      const { nhomId, nhomTen } = isNone ? WITHOUT_CARD : (card ?? KHAC)
       return {
         ngay: date,
         gio: g || '',
@@ -160,7 +160,8 @@ export function gomLuot(days: readonly FuelDay[], { cards, holderThen, typeName,
 }
 
 /** Days from before fills were kept one by one. */
-export const ngayThieuLuot = (days: readonly FuelDay[]) => days.filter(({ soLuot = 0, gd }) => soLuot > 0 && !gd).length
+export const daysWithoutFills = (days: readonly FuelDay[]) =>
+  days.filter(({ soLuot = 0, gd }) => soLuot > 0 && !gd).length
 
 /** A unit that has reported within ten minutes is live. */
 export const isLive = (last: Date | undefined, now: Date) => !!last && now.getTime() - last.getTime() < 600_000

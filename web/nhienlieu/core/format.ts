@@ -12,7 +12,7 @@ export function coDau(value: number, decimals?: number) {
 }
 
 /** `DD/MM/YY` */
-export const ddmmyy = (day: StoredDate) => showDay(day).replace(/\d\d(\d\d)$/, '$1')
+export const shortYearDay = (day: StoredDate) => showDay(day).replace(/\d\d(\d\d)$/, '$1')
 
 /** `HH:MM DD/MM` */
 export const gioPhutNgay = (at: StoredDate) => `${timeOf(at)} ${showShortDay(at)}`.trim()

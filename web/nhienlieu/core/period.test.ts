@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { FuelDay } from '#records/fuel'
-import { chuoiDu, delta, gomChieu, periodBefore, periodLook, shiftsOf, tinhPreset, tongKhoang } from './period'
+import { chuoiDu, changeBetween, gomChieu, periodBefore, periodLook, shiftsOf, tinhPreset, tongKhoang } from './period'
 
 test('presets follow the calendar', () => {
   const cases = [
@@ -31,10 +31,10 @@ test('days without a row count as nothing, and a change is told only where there
   ]
   expect(tongKhoang(series, '2026-03-01', '2026-03-03')).toEqual({ lit: 5, tien: 10, luot: 1, ngayCo: 1 })
   expect(chuoiDu(series, '2026-03-01', '2026-03-04').map(({ lit }) => lit)).toEqual([5, 0, 0, 7])
-  expect(delta(0, 0)).toBe(null)
-  expect(delta(5, 0)?.text).toBe('Kỳ trước chưa có số')
-  expect(delta(1000.4, 1000)?.text).toBe('= kỳ trước')
-  expect(delta(90, 100)).toEqual({ text: '10,0%', look: 'down' })
+  expect(changeBetween(0, 0)).toBe(null)
+  expect(changeBetween(5, 0)?.text).toBe('Kỳ trước chưa có số')
+  expect(changeBetween(1000.4, 1000)?.text).toBe('= kỳ trước')
+  expect(changeBetween(90, 100)).toEqual({ text: '10,0%', look: 'down' })
 })
 
 test('dimensions are summed by key; of two equal shifts the first that was met is the busiest', () => {

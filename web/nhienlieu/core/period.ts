@@ -89,7 +89,7 @@ export interface Change {
 }
 
 /** How a figure compares with that of the period before; null: nothing to say. */
-export function delta(now: number, before: number): Change | null {
+export function changeBetween(now: number, before: number): Change | null {
   if (!before) return now ? { text: 'Kỳ trước chưa có số', look: '' } : null
   const percent = ((now - before) / before) * 100
   if (Math.abs(percent) < 0.05) return { text: '= kỳ trước', look: '' }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { FuelWallet, LedgerEntry } from '#records/fuel'
-import { doiChieu, firstStart, gomChoGan, saoKeThang, tongHopVi, tongSoCai, trangThaiVi } from './wallets'
+import { doiChieu, firstStart, groupPending, monthStatement, tongHopVi, ledgerTotals, walletState } from './wallets'
 import { merge } from '#utils/together/merge'
 
 test('an earlier month is computed back from today’s balance', () => {
@@ -13,11 +13,11 @@ test('an earlier month is computed back from today’s balance', () => {
     },
   }
   const quiet = { cap: 0, do: 0, dc: 0 }
-  expect(saoKeThang(wallet, '2026-01')).toEqual([
+  expect(monthStatement(wallet, '2026-01')).toEqual([
     { loaiId: '1', dau: 0.1, cap: 90, do: -10.1, dc: 0, cuoi: 80 },
     { loaiId: '2', dau: 12, ...quiet, cuoi: 12 },
   ])
-  expect(saoKeThang(wallet, '2025-11').map(({ loaiId }) => loaiId)).toEqual(['2'])
+  expect(monthStatement(wallet, '2025-11').map(({ loaiId }) => loaiId)).toEqual(['2'])
 })
 
 test('totals and states of wallets', () => {
@@ -28,7 +28,7 @@ test('totals and states of wallets', () => {
     {},
   ]
   expect(tongHopVi(wallets)).toEqual({ tong: 19.9, ung: -80.2, nUng: 2, nVuot: 2, coThe: 1 })
-  expect(wallets.map((one) => trangThaiVi(one).text)).toEqual(['Ứng trước', 'Vượt hạn mức', 'Khoá', 'Bình thường'])
+  expect(wallets.map((one) => walletState(one).text)).toEqual(['Ứng trước', 'Vượt hạn mức', 'Khoá', 'Bình thường'])
 })
 
 test('what the pumps gave is what was charged and what waits, from the start date on', () => {
@@ -36,7 +36,7 @@ test('what the pumps gave is what was charged and what waits, from the start dat
   const ledger = entries.flatMap(([kieu, amounts]) =>
     amounts.map((lit) => ({ kieu, lit, ngay: '2026-01-05' }) as LedgerEntry),
   )
-  const { cap, tru } = tongSoCai(ledger)
+  const { cap, tru } = ledgerTotals(ledger)
   expect([cap, tru]).toEqual([20, 40.1])
   const waits = (ngay: string, lit: number) => ({
     the: 'X',
@@ -64,7 +64,7 @@ test('what the pumps gave is what was charged and what waits, from the start dat
   expect(check(49.94)).toMatchObject({ lech: -0.06, khop: false })
   expect(check(50, null)).toMatchObject({ lech: null })
   expect(doiChieu({ ...period, batDau: '2025-12-01', days: null })).toMatchObject({ lech: null, cho: 108.9 })
-  expect(gomChoGan([...pending, { ...pending[0]!, the: '', lit: 200 }], () => 'DO')).toMatchObject([
+  expect(groupPending([...pending, { ...pending[0]!, the: '', lit: 200 }], () => 'DO')).toMatchObject([
     { the: '0', luot: 1 },
     { the: 'X', luot: 2, lit: 108.9, tu: '2026-01-04 08:00:00', den: '2026-01-05 08:00:00', loai: new Set(['DO']) },
   ])

@@ -8,7 +8,7 @@ import {
   type MonthTotals,
   NO_CARD,
   type PendingFill,
-  TINY,
+  BALANCE_TOLERANCE,
   type WalletSettings,
 } from '#records/fuel'
 import { addDays, instantOf } from '#utils/dates'
@@ -43,14 +43,14 @@ export function tongHopVi(wallets: readonly FuelWallet[]) {
 export const loaiTrongVi = (wallets: readonly FuelWallet[]) =>
   [...new Set(wallets.flatMap(({ soDu = {} }) => Object.keys(soDu)))].sort((a, b) => Number(a) - Number(b))
 
-export const tongLoai = (wallets: readonly FuelWallet[], typeId: string) =>
+export const totalOfType = (wallets: readonly FuelWallet[], typeId: string) =>
   exact(sum(wallets.map(({ soDu = {} }) => soDu[typeId])))
 
 /** Is this balance below what may be drawn ahead? */
-export const vuot = (balance: number, wallet: FuelWallet | null | undefined, settings: WalletSettings) =>
-  balance < -hanMucVi(wallet, settings) - TINY
+export const isBeyondLimit = (balance: number, wallet: FuelWallet | null | undefined, settings: WalletSettings) =>
+  balance < -hanMucVi(wallet, settings) - BALANCE_TOLERANCE
 
-export function trangThaiVi(wallet: FuelWallet) {
+export function walletState(wallet: FuelWallet) {
   if (wallet.khoa) return { text: 'Khoá', look: 'k-st bad' }
   if (wallet.vuotHanMuc) return { text: 'Vượt hạn mức', look: 'k-st bad' }
   return isOverdrawn(wallet) ? { text: 'Ứng trước', look: 'k-st warn' } : { text: 'Bình thường', look: 'k-st ok' }
@@ -59,7 +59,7 @@ export function trangThaiVi(wallet: FuelWallet) {
 const moved = ({ cap = 0, do: drawn = 0, dc = 0 }: MonthTotals = {}) => cap + drawn + dc
 
 /** Each fuel type's month, computed back from today's balance. */
-export function saoKeThang({ soDu = {}, ky = {} }: FuelWallet, monthKey: string) {
+export function monthStatement({ soDu = {}, ky = {} }: FuelWallet, monthKey: string) {
   const later = Object.keys(ky).filter((month) => month > monthKey)
   const types = new Set([...Object.keys(soDu), ...Object.keys(ky[monthKey] ?? {})])
   return [...types]
@@ -81,7 +81,7 @@ export const newestFirst = <Entry extends LedgerEntry & { id: string }>(entries:
   return entries.sort((a, b) => times.get(b)! - times.get(a)! || (a.id < b.id ? 1 : -1))
 }
 
-export function tongSoCai(entries: readonly LedgerEntry[]) {
+export function ledgerTotals(entries: readonly LedgerEntry[]) {
   const of = (...kinds: EntryKind[]) => entries.filter(({ kieu }) => kinds.includes(kieu))
   const litres = (...kinds: EntryKind[]) => exact(sum(of(...kinds).map(({ lit }) => lit)))
   return {
@@ -111,14 +111,14 @@ export function doiChieu({ tu, den, batDau, days, entries, pending }: Checked) {
   if (!batDau || !days) return { from, cho, tram: 0, lech: null, khop: false }
   const tram = exact(sum(days.filter(({ date }) => date >= from && date <= den).map(({ tongLit }) => tongLit)))
   // Where the start was moved to a later day, what was charged before it has no fills to stand against.
-  const { tru } = tongSoCai(entries.filter(({ ngay }) => ngay >= from))
+  const { tru } = ledgerTotals(entries.filter(({ ngay }) => ngay >= from))
   const lech = exact(tram - tru - cho)
   return { from, cho, tram, lech, khop: Math.abs(lech) <= 0.05 }
 }
 
 // ---- fills that wait
 
-export function gomChoGan(fills: readonly PendingFill[], typeName: (id: string) => string) {
+export function groupPending(fills: readonly PendingFill[], typeName: (id: string) => string) {
   const cards = new Map<
     string,
     { the: string; lit: number; luot: number; tu: string; den: string; loai: Set<string> }

@@ -9,13 +9,13 @@ import { unroll } from '#components/tables/unroll'
 import { type FuelDay, holderFinder } from '#records/fuel'
 import { me } from '#utils/me'
 import { showNumber, sum } from '#utils/numbers'
-import { compareText, fold } from '#utils/text'
+import { compareText, unaccented } from '#utils/text'
 import { dsTheDayDu } from '#nhienlieu/catalogue/cards'
-import { ddmmyy } from '#nhienlieu/core/format'
-import { type FillRow, gomLuot, ngayThieuLuot } from '#nhienlieu/core/fills'
+import { shortYearDay } from '#nhienlieu/core/format'
+import { type FillRow, gomLuot, daysWithoutFills } from '#nhienlieu/core/fills'
 import { toldHolders } from '#nhienlieu/core/wallets'
 import { page, tenLoaiTheoId } from '#nhienlieu/page'
-import { loaiTheoCot, trongKy } from '#nhienlieu/station/charts'
+import { loaiTheoCot, nothingInPeriod } from '#nhienlieu/station/charts'
 import { detail } from '#nhienlieu/station/load'
 
 const MOST = 500
@@ -36,7 +36,7 @@ function fillsOf(days: readonly FuelDay[]) {
   }
   const rows = gomLuot(days, known).map((row) => ({
     ...row,
-    words: fold([row.nguoi, row.bienSo, row.taiXe, row.soNB, row.the].join(' ')),
+    words: unaccented([row.nguoi, row.bienSo, row.taiXe, row.soNB, row.the].join(' ')),
   }))
   return (made = { of, rows, columns })
 }
@@ -59,7 +59,7 @@ export function view() {
   const days = page.chiTiet?.ngay
   if (!days) return detail.loading ? html`<section class="card">${skeleton()}</section>` : nothing
   const { rows, columns } = fillsOf(days)
-  const without = ngayThieuLuot(days)
+  const without = daysWithoutFills(days)
   if (!rows.length)
     return html`<section class="card" id="bangLuot">
       ${
@@ -69,7 +69,7 @@ export function view() {
               'Chi tiết được ghi từ lần đồng bộ sau khi nâng cấp.',
               '🧾',
             )
-          : trongKy('🧾')
+          : nothingInPeriod('🧾')
       }
     </section>`
 
@@ -84,7 +84,7 @@ export function view() {
   }
   const fits = (row: FillRow, field: keyof typeof chosen) =>
     !offered[field].has(chosen[field]) || row[field] === chosen[field]
-  const words = fold(typed('timLuot'))
+  const words = unaccented(typed('timLuot'))
   const shown = rows.filter(
     (row) => fits(row, 'cot') && fits(row, 'loai') && fits(row, 'nhomId') && row.words.includes(words),
   )
@@ -104,7 +104,7 @@ export function view() {
         shown.length
           ? html`${table({
                 columns: [
-                  { label: 'Ngày', phone: 'bare', show: (row) => ddmmyy(row.ngay) },
+                  { label: 'Ngày', phone: 'bare', show: (row) => shortYearDay(row.ngay) },
                   { label: 'Giờ', phone: 'bare', show: (row) => row.gio.slice(0, 5) },
                   { label: 'Cột', show: (row) => row.cot },
                   { label: 'Loại NL', phone: 'bare', show: (row) => row.loai },

@@ -7,7 +7,7 @@ import { empty, skeleton } from '#components/screens'
 import type { FuelDay } from '#records/fuel'
 import { showShortDay, today } from '#utils/dates'
 import { round, showNumber } from '#utils/numbers'
-import { ddmmyy, fmtLit, fmtTien } from '#nhienlieu/core/format'
+import { shortYearDay, fmtLit, fmtTien } from '#nhienlieu/core/format'
 import { chuoiDu, type DimensionRow, gomChieu, periodLook, shiftsOf } from '#nhienlieu/core/period'
 import { isStationUnread, page, tenLoaiTheoId } from '#nhienlieu/page'
 import { nhanDonut, nhanSo } from './chart-marks'
@@ -15,7 +15,7 @@ import { detail } from './load'
 
 /** What a detail shows for a period without fills. */
 const TRONG_KY = html`<strong>Không có lượt cấp nào trong kỳ này.</strong><span>Chọn khoảng ngày khác.</span>`
-export const trongKy = (icon = '⛽') =>
+export const nothingInPeriod = (icon = '⛽') =>
   html`<div class="k-state"><span class="k-icon" aria-hidden="true">${icon}</span>${TRONG_KY}</div>`
 
 const colour = (name: string) => getComputedStyle(document.body).getPropertyValue(name).trim()
@@ -130,7 +130,7 @@ export function chartNgay() {
             const { lit, tien, luot } = rows[at]!
             return lit ? [`Cấp phát: ${fmtLit(lit)}`, `Giá trị: ${fmtTien(tien)}`, `Số lượt: ${luot}`] : ['Không cấp']
           },
-          (at) => ddmmyy(rows[at]!.d),
+          (at) => shortYearDay(rows[at]!.d),
         ),
       },
     } as ChartOptions,
@@ -141,7 +141,7 @@ export function chartNgay() {
 
 function chartLoai(days: FuelDay[]) {
   const rows = gomChieu(days, 'theoLoai', tenLoaiTheoId).filter(({ lit }) => lit > 0)
-  if (!rows.length) return trongKy()
+  if (!rows.length) return nothingInPeriod()
   const total = rows.reduce((sum, { lit }) => sum + lit, 0)
   const share = (lit: number) => showNumber((lit / total) * 100, 0)
   const config = {
@@ -175,7 +175,7 @@ export function loaiTheoCot(days: readonly FuelDay[]) {
 function chartCot(days: FuelDay[]) {
   const rows = gomChieu(days, 'theoCot')
   const total = rows.reduce((sum, { lit }) => sum + lit, 0)
-  if (!total) return trongKy()
+  if (!total) return nothingInPeriod()
   const types = loaiTheoCot(days)
   const names = rows.map(({ k }) => (types.get(k) ? [`Cột ${k}`, types.get(k)!] : `Cột ${k}`))
   return bars('chartCot', 'Số lít theo cột bơm', rows, names, 0, (at) => {
@@ -187,7 +187,7 @@ function chartCot(days: FuelDay[]) {
 function chartCa(days: FuelDay[]) {
   const { rows, busiest } = shiftsOf(days)
   const total = rows.reduce((sum, { lit }) => sum + lit, 0)
-  if (!total) return trongKy()
+  if (!total) return nothingInPeriod()
   const names = rows.map(({ k }) => `Ca ${k}`)
   const most = rows.findIndex(({ k }) => k === busiest)
   return bars('chartCa', 'Số lít theo ca', rows, names, most, (at) => {

@@ -9,8 +9,8 @@ import { readMany } from '#utils/lists/whole-collection'
 import { dayRecords, page, type Period, tenLoaiTheoId, toast } from '#nhienlieu/page'
 import { chuoiDu, tongKhoang } from '#nhienlieu/core/period'
 import { toldHolders } from '#nhienlieu/core/wallets'
-import { docDsVi } from '#nhienlieu/wallets/load'
-import { _soKho } from './stock'
+import { readWallets } from '#nhienlieu/wallets/load'
+import { stockVouchers } from './stock'
 
 /** Whose wallet paid each fill: its card may have another holder by now. None before wallets were charged. */
 async function payersOf({ tu, den }: Period) {
@@ -27,7 +27,7 @@ export async function xuatExcel() {
   const days = dayRecords()
   if (!days) return toast('Chi tiết của kỳ này chưa tải xong — thử lại sau giây lát.', true)
   const xemTatCa = me.sees('fuel.see')
-  if (xemTatCa && !page.dsVi.length) await docDsVi() // unread, every card would be nobody's
+  if (xemTatCa && !page.dsVi.length) await readWallets() // unread, every card would be nobody's
   const { tu, den } = page.khoang
   const phuDe = `Từ ngày ${showDay(tu)} đến ngày ${showDay(den)}`
   const cards = new Map((page.tomTat.dsThe ?? []).map((card) => [card.rfid, card]))
@@ -92,7 +92,7 @@ export async function xuatExcel() {
       { ten: 'Số lít', rong: 12, kieu: 'so1' },
       { ten: 'Ghi chú', rong: 30, kieu: 'chu', xuong: true },
     ],
-    dong: _soKho().map(({ ngay, laNhap, ten = '', lit = 0, ghiChu = '' }, at) => {
+    dong: stockVouchers().map(({ ngay, laNhap, ten = '', lit = 0, ghiChu = '' }, at) => {
       return [at + 1, showDay(ngay), laNhap ? 'Nhập kho' : 'Xuất kho', ten, lit, ghiChu]
     }),
     ky: [],

@@ -6,7 +6,15 @@ import type { DayTotals } from '#records/fuel'
 import { addDays, showShortDay, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { fmtTienGon } from '#nhienlieu/core/format'
-import { type Change, chuoiDu, delta, periodBefore, periodLook, soNgayGiua, tongKhoang } from '#nhienlieu/core/period'
+import {
+  type Change,
+  chuoiDu,
+  changeBetween,
+  periodBefore,
+  periodLook,
+  soNgayGiua,
+  tongKhoang,
+} from '#nhienlieu/core/period'
 import { isStationUnread, page } from '#nhienlieu/page'
 
 function sparkline(id: string, label: string, values: number[], line: boolean) {
@@ -73,7 +81,7 @@ export function veKPI() {
       decimals: 0,
       unit: 'lít',
       note: note(
-        badge(delta(sum.lit, last.lit)),
+        badge(changeBetween(sum.lit, last.lit)),
         sparkline(
           'spLit',
           'Số lít theo ngày',
@@ -87,7 +95,7 @@ export function veKPI() {
       value: fmtTienGon(sum.tien),
       unit: 'đ',
       note: note(
-        badge(delta(sum.tien, last.tien)),
+        badge(changeBetween(sum.tien, last.tien)),
         sparkline(
           'spTien',
           'Giá trị theo ngày',

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { dayRecords, page } from '#nhienlieu/page'
-import { hook } from '#utils/db'
+import { addHook } from '#utils/db'
 import { detail, veTheoKhoang } from './load'
 
 test('of two periods the newest is shown, whichever answers first; after a failure the old days are not taken for its own', async () => {
@@ -14,7 +14,7 @@ test('of two periods the newest is shown, whichever answers first; after a failu
   }
   let answer = () => {}
   const held = new Promise<void>((done) => (answer = done))
-  const stop = hook({
+  const stop = addHook({
     around: (_, next) => (page.khoang.tu === '2026-03-01' ? held.then(next) : next()),
   })
   const first = show('2026-03-01')
@@ -25,7 +25,7 @@ test('of two periods the newest is shown, whichever answers first; after a failu
   expect(dayRecords()?.map(({ date }) => date)).toEqual(['2026-03-02'])
 
   vi.spyOn(console, 'warn').mockReturnValue()
-  const broken = hook({ around: () => Promise.reject(new Error('mất mạng')) })
+  const broken = addHook({ around: () => Promise.reject(new Error('mất mạng')) })
   await show('2026-03-01')
   broken()
   expect([dayRecords(), page.chiTiet?.tu, detail.failed]).toEqual([null, '2026-03-02', true])

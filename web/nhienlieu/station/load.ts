@@ -1,5 +1,5 @@
 // What the station told, read for the page: the summary at the start, the day records whenever the period changes.
-import { currentTab, goTo } from '#components/page/frame'
+import { currentTab, goToTab } from '#components/page/frame'
 import { redraw } from '#components/screens'
 import { FUEL_DAYS, FUEL_STATUS, FUEL_TYPES, type FuelDay, type StationSummary } from '#records/fuel'
 import { answered, collection, db, doc, getDoc, getDocs, orderBy, query, where } from '#utils/db'
@@ -45,7 +45,7 @@ export async function veTheoKhoang() {
   }
   detail.loading = false
   redraw()
-  if (currentTab() === 'socai') await goTo('socai')
+  if (currentTab() === 'socai') await goToTab('socai')
 }
 
 export function datKhoang(khoang: Period) {

@@ -6,7 +6,7 @@ import { busyButton } from '#components/busy-button'
 import { failure, redraw, typed } from '#components/screens'
 import { isDay, showShortDay } from '#utils/dates'
 import { PRESETS, soNgayGiua, tinhPreset } from '#nhienlieu/core/period'
-import { ddmmyy } from '#nhienlieu/core/format'
+import { shortYearDay } from '#nhienlieu/core/format'
 import { page } from '#nhienlieu/page'
 import { me } from '#utils/me'
 import { datKhoang, detail, napTomTat, veTheoKhoang } from './load'
@@ -16,7 +16,7 @@ let preset = '30'
 let backwards = false
 
 /** The period in front as of today: a preset moves on over midnight. */
-export const khoangNay = () => (preset ? tinhPreset(preset) : page.khoang)
+export const periodToday = () => (preset ? tinhPreset(preset) : page.khoang)
 
 function choose(key: string) {
   preset = key
@@ -85,8 +85,8 @@ export function periodBar() {
         ${dateField({ id: 'denNgay', value: den, change: dated, label: 'Đến ngày' })}
       </div>
       <span class="text-secondary align-self-center" role="status"
-        >${backwards ? html`<b class="text-danger">Ngày cuối trước ngày đầu.</b> Đang xem ` : nothing}${ddmmyy(tu)} –
-        ${ddmmyy(den)} · ${detail.loading ? 'đang tải' : `${soNgayGiua(tu, den)} ngày`}</span
+        >${backwards ? html`<b class="text-danger">Ngày cuối trước ngày đầu.</b> Đang xem ` : nothing}${shortYearDay(tu)}
+        – ${shortYearDay(den)} · ${detail.loading ? 'đang tải' : `${soNgayGiua(tu, den)} ngày`}</span
       >
       ${
         me.sees('fuel.see.station')

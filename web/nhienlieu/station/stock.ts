@@ -6,7 +6,7 @@ import { tiles } from '#components/tables/tiles'
 import type { StationSummary, StockVoucher } from '#records/fuel'
 import { showShortDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
-import { ddmmyy } from '#nhienlieu/core/format'
+import { shortYearDay } from '#nhienlieu/core/format'
 import { isStationUnread, page, tenLoaiTheoId } from '#nhienlieu/page'
 
 /** Litres below which a fuel type is running out. */
@@ -77,7 +77,7 @@ export function veBangKho() {
 }
 
 /** The vouchers of the period, the newest first. */
-export const _soKho = (): StockVoucher[] => {
+export const stockVouchers = (): StockVoucher[] => {
   const { tu, den } = page.khoang
   return (page.tomTat.kho?.ledger ?? []).filter(({ ngay = '' }) => ngay >= tu && ngay <= den)
 }
@@ -94,15 +94,15 @@ function vouchers() {
       'Phiếu nhập hàng ghi trên SmartGas sẽ tự đồng bộ về đây mỗi giờ.',
       '📒',
     )
-  const rows = _soKho()
+  const rows = stockVouchers()
   if (!rows.length) {
     const { laNhap, lit, ten, ngay } = newest
-    const last = `${laNhap ? 'nhập' : 'xuất'} ${showNumber(lit ?? 0, 0)} L ${ten ?? ''} ngày ${ddmmyy(ngay) || '—'}`
+    const last = `${laNhap ? 'nhập' : 'xuất'} ${showNumber(lit ?? 0, 0)} L ${ten ?? ''} ngày ${shortYearDay(ngay) || '—'}`
     return empty('Không có phiếu nhập / xuất trong kỳ này.', `Phiếu gần nhất: ${last}.`, '📒')
   }
   return html`${table({
       columns: [
-        { label: 'Ngày', show: ({ ngay }) => ddmmyy(ngay) },
+        { label: 'Ngày', show: ({ ngay }) => shortYearDay(ngay) },
         {
           label: 'Loại phiếu',
           phone: 'bare',

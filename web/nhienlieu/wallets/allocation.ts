@@ -18,12 +18,12 @@ import { round, showNumber } from '#utils/numbers'
 import { newCode } from '#utils/codes'
 import { byText, codeKey } from '#utils/text'
 import { coDau, fmtL } from '#nhienlieu/core/format'
-import { newestFirst, vuot } from '#nhienlieu/core/wallets'
+import { newestFirst, isBeyondLimit } from '#nhienlieu/core/wallets'
 import { goiCF, page, tenLoaiTheoId, toast } from '#nhienlieu/page'
 import { type Colleague, dsNhanSu, loadPeople } from '#nhienlieu/people'
-import { chonNguoi } from '#nhienlieu/person-finder'
+import { personFinder } from '#nhienlieu/person-finder'
 import { bangButToan, type Entry } from './entries'
-import { docVi, lamMoiVi, walletTrouble } from './load'
+import { readWallet, lamMoiVi, walletTrouble } from './load'
 import { soDu } from './marks'
 
 /** Litres above which the person is asked once more. */
@@ -90,7 +90,7 @@ function soDuNguoi({ id }: Colleague) {
 function choosePerson(person: Colleague, input: HTMLInputElement) {
   nguoi = person
   input.value = [person.hoTen, person.maNV].filter(Boolean).join(' · ')
-  docVi(person.id).then(redraw, (error: unknown) => console.error('số dư', error))
+  readWallet(person.id).then(redraw, (error: unknown) => console.error('số dư', error))
   document.getElementById('capLit')?.focus()
 }
 
@@ -109,7 +109,7 @@ function veXemTruocCap() {
   const before = wallet?.soDu?.[loaiId] ?? 0
   const change = litres()
   const after = change > 0 ? round(before + (kind === 'giam' ? -change : change), 3) : null
-  const beyond = after !== null && vuot(after, wallet, page.cfgVi)
+  const beyond = after !== null && isBeyondLimit(after, wallet, page.cfgVi)
   return html`<div>
       <b>${nguoi.hoTen}</b>${nguoi.phong ? ` · ${nguoi.phong}` : nothing}${
         wallet ? nothing : html` — <b>chưa có ví</b>, hệ thống tự mở ví khi cấp`
@@ -249,7 +249,7 @@ export function view() {
             ${tabBar(kinds, kind, chooseKind, 'Loại phiếu')}
             <div>
               <label class="form-label k-req" for="capNguoi">Người nhận</label>
-              ${chonNguoi({
+              ${personFinder({
                 id: 'capNguoi',
                 nguon: nguonNguoiCap,
                 chon: choosePerson,

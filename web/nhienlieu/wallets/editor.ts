@@ -17,7 +17,7 @@ import { toldHolders } from '#nhienlieu/core/wallets'
 import { forgetMessages } from '#components/toast'
 import { goiCF, page, toast } from '#nhienlieu/page'
 import { type Colleague, dsNhanSu, loadPeople } from '#nhienlieu/people'
-import { chonNguoi } from '#nhienlieu/person-finder'
+import { personFinder } from '#nhienlieu/person-finder'
 import { lamMoiVi, MOST_PENDING, walletTrouble } from './load'
 
 const AMOUNT = { amount: true, ...bounds(WALLET_HOLDS, 'hanMucUng') }
@@ -207,7 +207,7 @@ export function moSuaVi(id?: string, cards: readonly string[] = []) {
           ${
             wallet
               ? nothing
-              : html`<label class="form-label k-req" for="suaNguoi">Người dùng</label> ${chonNguoi({
+              : html`<label class="form-label k-req" for="suaNguoi">Người dùng</label> ${personFinder({
                     id: 'suaNguoi',
                     nguon: () => dsNhanSu,
                     chon: (person, input) => choosePerson(dialog, person, input),

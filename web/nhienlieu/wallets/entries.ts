@@ -11,7 +11,7 @@ import { soDu, thayDoi } from './marks'
 
 export type Entry = LedgerEntry & { id: string }
 
-export const tenKieu = ({ kieu }: LedgerEntry) => TEN_KIEU[kieu] ?? kieu
+export const entryKindName = ({ kieu }: LedgerEntry) => TEN_KIEU[kieu] ?? kieu
 export const tenLoai = ({ loaiTen, loaiId }: LedgerEntry) => loaiTen || tenLoaiTheoId(loaiId)
 const more = unroll()
 
@@ -80,7 +80,7 @@ export function bangButToan(entries: readonly Entry[], options: TableOptions = {
                   <b>${names.get(one.uid) ?? one.hoTen}</b>
                   <small class="d-block text-secondary">${dots(tenLoai(one), one.canCu, one.ghiChu)}</small>
                 </td>
-                <td>${tenKieu(one)} ${one.daHoan ? undone('đã huỷ') : nothing}</td>
+                <td>${entryKindName(one)} ${one.daHoan ? undone('đã huỷ') : nothing}</td>
                 <td class="k-num" data-label="Số lít">${thayDoi(one.lit)}</td>
                 <td>${cancelButton(one, huy)}</td>
               </tr>`,
@@ -117,7 +117,7 @@ export function bangButToan(entries: readonly Entry[], options: TableOptions = {
                     ? nothing
                     : html`<td><b>${one.hoTen}</b><small class="d-block text-secondary">${one.maNV}</small></td>`
                 }
-                <td>${tenKieu(one)} ${reversed(one)}</td>
+                <td>${entryKindName(one)} ${reversed(one)}</td>
                 <td>${tenLoai(one)}</td>
                 <td class="k-num" data-label="Số lít">${thayDoi(one.lit)}</td>
                 <td class="k-num" data-label="Số dư sau">${soDu(one.soDuSau, one.vuotHanMuc)}</td>

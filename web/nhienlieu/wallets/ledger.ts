@@ -9,10 +9,10 @@ import { type Tile, tiles } from '#components/tables/tiles'
 import { FUEL_LEDGER, FUEL_PENDING, type FuelDay, type LedgerEntry, type PendingFill } from '#records/fuel'
 import { collection, db } from '#utils/db'
 import { showNumber } from '#utils/numbers'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 import { readMany } from '#utils/lists/whole-collection'
-import { coDau, ddmmyy } from '#nhienlieu/core/format'
-import { doiChieu, newestFirst, TEN_KIEU, tongSoCai } from '#nhienlieu/core/wallets'
+import { coDau, shortYearDay } from '#nhienlieu/core/format'
+import { doiChieu, newestFirst, TEN_KIEU, ledgerTotals } from '#nhienlieu/core/wallets'
 import { page, type Period } from '#nhienlieu/page'
 import { napChiTiet } from '#nhienlieu/station/load'
 import { bangButToan, type Entry } from './entries'
@@ -66,13 +66,13 @@ function check(read: Read): Tile {
     value: khop ? 'Khớp' : coDau(lech),
     unit: khop ? '' : 'lít',
     colour: khop ? undefined : 'var(--k-bad)',
-    note: `Trạm ${showNumber(tram, 1)} L = trừ ví + chờ gán · từ ${ddmmyy(from)}`,
+    note: `Trạm ${showNumber(tram, 1)} L = trừ ví + chờ gán · từ ${shortYearDay(from)}`,
     title: HINT,
   }
 }
 
 function figures(read: Read) {
-  const { cap, tru, dieuChinh, soCap, soDo } = tongSoCai(read.entries)
+  const { cap, tru, dieuChinh, soCap, soDo } = ledgerTotals(read.entries)
   const { cho } = doiChieu({ ...read, batDau: page.cfgVi.ngayBatDau })
   const litres = { decimals: 1, unit: 'lít' }
   return tiles(
@@ -98,12 +98,12 @@ function figures(read: Read) {
 }
 
 function chosen(entries: readonly Entry[]) {
-  const words = fold(typed('timSC'))
+  const words = unaccented(typed('timSC'))
   return entries.filter(
     (one) =>
       (!kieu || one.kieu === kieu) &&
       (!words ||
-        fold(
+        unaccented(
           [one.hoTen, one.maNV, one.ghiChu, one.nguoiLap, one.canCu, one.the].map((text) => text ?? '').join(' '),
         ).includes(words)),
   )

@@ -2,7 +2,7 @@
 import { nothing } from 'lit-html'
 import { failure, redraw } from '#components/screens'
 import { FUEL_PENDING, FUEL_WALLETS, type FuelWallet, type PendingFill, WALLET_HOLDS } from '#records/fuel'
-import { complete } from '#utils/documents/complete'
+import { completeRecord } from '#utils/documents/complete'
 import { collection, db, doc, type DocumentSnapshot, getDoc, getDocsFromServer, limit, query } from '#utils/db'
 import { whenLineReturns } from '#utils/line'
 import { me } from '#utils/me'
@@ -12,28 +12,31 @@ import { page } from '#nhienlieu/page'
 export const MOST_PENDING = 1000
 
 /** What could not be read: lists without an answer are not empty ones. */
-export const hong = { dsVi: false, viToi: false, choGan: false }
+export const failedReads = { dsVi: false, viToi: false, choGan: false }
 
-async function attempt(name: keyof typeof hong, label: string, read: () => Promise<void>) {
+async function attempt(name: keyof typeof failedReads, label: string, read: () => Promise<void>) {
   try {
     await read()
-    hong[name] = false
+    failedReads[name] = false
   } catch (error) {
     console.error(label, error)
-    hong[name] = true
+    failedReads[name] = true
   }
 }
 
-const walletIn = (found: DocumentSnapshot) => ({ ...complete<FuelWallet>(WALLET_HOLDS, found.data()!), id: found.id })
+const walletIn = (found: DocumentSnapshot) => ({
+  ...completeRecord<FuelWallet>(WALLET_HOLDS, found.data()!),
+  id: found.id,
+})
 
 /** All wallets by their holders' names. Balances and what waits come from the server: the device's may be long spent. */
-export async function docDsVi() {
+export async function readWallets() {
   const found = await getDocsFromServer(collection(db, FUEL_WALLETS))
   page.dsVi = found.docs.map(walletIn).sort(byText(({ hoTen }) => hoTen))
 }
 
 const napDsVi = async () => {
-  if (me.sees('fuel.see')) await attempt('dsVi', 'ds ví', docDsVi)
+  if (me.sees('fuel.see')) await attempt('dsVi', 'ds ví', readWallets)
 }
 
 const napViToi = () =>
@@ -51,7 +54,7 @@ const napChoGan = async () => {
 }
 
 /** One wallet as it stands now: fills and colleagues move it while a page is open. */
-export async function docVi(uid: string) {
+export async function readWallet(uid: string) {
   const stored = await getDoc(doc(db, FUEL_WALLETS, uid))
   const wallet = stored.exists() ? walletIn(stored) : null
   if (uid === me.id) page.viToi = wallet
@@ -66,13 +69,13 @@ export async function lamMoiVi() {
 }
 
 /** The tabs count what waits, also those that show no wallets and offer no other try. */
-whenLineReturns(() => Object.values(hong).some(Boolean) && lamMoiVi())
+whenLineReturns(() => Object.values(failedReads).some(Boolean) && lamMoiVi())
 
 /** Before they have been read, nobody has none. */
-export const areWalletsUnread = () => hong.dsVi && !page.dsVi.length
+export const areWalletsUnread = () => failedReads.dsVi && !page.dsVi.length
 
 /** Said wherever wallets are shown or chosen. */
-export const walletTrouble = (...names: (keyof typeof hong)[]) =>
-  names.some((name) => hong[name])
+export const walletTrouble = (...names: (keyof typeof failedReads)[]) =>
+  names.some((name) => failedReads[name])
     ? failure('Không tải được ví nhiên liệu.', 'Số đang hiển thị có thể thiếu hoặc cũ.', lamMoiVi)
     : nothing

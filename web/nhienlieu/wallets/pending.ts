@@ -6,7 +6,7 @@ import { showShortDay } from '#utils/dates'
 import { me } from '#utils/me'
 import { showNumber, sum } from '#utils/numbers'
 import { fmtL } from '#nhienlieu/core/format'
-import { gomChoGan } from '#nhienlieu/core/wallets'
+import { groupPending } from '#nhienlieu/core/wallets'
 import { dsTheDayDu } from '#nhienlieu/catalogue/cards'
 import { page, tenLoaiTheoId } from '#nhienlieu/page'
 import { walletTrouble } from './load'
@@ -54,7 +54,7 @@ export function veChoGan() {
                   </button>`,
           },
         ],
-        rows: gomChoGan(choGan, tenLoaiTheoId),
+        rows: groupPending(choGan, tenLoaiTheoId),
       })}
       <p class="card-body text-secondary m-0">
         Lượt "không quẹt thẻ" không gán được cho ai — quản lý trạm lập điều chỉnh giảm cho đúng người nếu biết ai đổ.

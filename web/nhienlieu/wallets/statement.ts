@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/fields/date-field'
 import { openDialog } from '#components/dialog'
-import { goTo } from '#components/page/frame'
+import { goToTab } from '#components/page/frame'
 import { reading } from '#components/tables/reading'
 import { empty, redraw } from '#components/screens'
 import { type Tile, tiles } from '#components/tables/tiles'
@@ -10,22 +10,22 @@ import { FUEL_LEDGER, hanMucVi, type LedgerEntry } from '#records/fuel'
 import { showDayTime, showMonth, thisMonth } from '#utils/dates'
 import { answered, collection, db, getDocs, query, where } from '#utils/db'
 import { coDau, fmtL } from '#nhienlieu/core/format'
-import { newestFirst, saoKeThang, trangThaiVi, vuot } from '#nhienlieu/core/wallets'
+import { newestFirst, monthStatement, walletState, isBeyondLimit } from '#nhienlieu/core/wallets'
 import { page, tenLoaiTheoId, type Wallet } from '#nhienlieu/page'
 import { me } from '#utils/me'
-import { chiTietBT, type Entry, reversed, tenKieu, tenLoai } from './entries'
-import { docVi } from './load'
+import { chiTietBT, type Entry, reversed, entryKindName, tenLoai } from './entries'
+import { readWallet } from './load'
 import { soDu, thayDoi } from './marks'
 
 const nameOf = (typeId: string) => tenLoaiTheoId(typeId) || `NL ${typeId}`
 
 /** The months of one wallet; each place that shows a wallet has its own. */
-export function saoKe(uid: string) {
+export function walletStatement(uid: string) {
   let monthKey = thisMonth()
   const entries = reading('Không tải được sao kê:', async () => {
     const month = query(collection(db, FUEL_LEDGER), where('uid', '==', uid), where('thang', '==', monthKey))
     // Balances and entries are of one moment: older ones would not agree.
-    const [found] = await Promise.all([getDocs(month).then(answered), docVi(uid)])
+    const [found] = await Promise.all([getDocs(month).then(answered), readWallet(uid)])
     return newestFirst(found.docs.map((one): Entry => ({ ...(one.data() as LedgerEntry), id: one.id })))
   })
 
@@ -50,7 +50,7 @@ export function saoKe(uid: string) {
   }
 
   function summary(wallet: Wallet) {
-    const rows = saoKeThang(wallet, monthKey)
+    const rows = monthStatement(wallet, monthKey)
     if (!rows.length) return nothing
     const adjusted = rows.some(({ dc }) => dc)
     const movement = (label: string, litres: number) =>
@@ -101,7 +101,7 @@ export function saoKe(uid: string) {
               html`<tr class=${one.daHoan ? 'text-decoration-line-through text-secondary' : ''}>
                 <td>${showDayTime(one.luc)}</td>
                 <td class="k-wrap">
-                  ${tenKieu(one)} ${tenLoai(one)} ${one.daHoan ? html`(${reversed(one)})` : nothing}
+                  ${entryKindName(one)} ${tenLoai(one)} ${one.daHoan ? html`(${reversed(one)})` : nothing}
                   <small class="d-block text-secondary"
                     >${chiTietBT(one)}${one.ghiChu ? html` · ${one.ghiChu}` : nothing}</small
                   >
@@ -130,13 +130,13 @@ export function saoKe(uid: string) {
   }
 }
 
-type Statement = ReturnType<typeof saoKe>
+type Statement = ReturnType<typeof walletStatement>
 
 export function veViChiTiet(wallet: Wallet, statement: Statement, isOwn = false) {
   const { cfgVi } = page
-  const { text, look } = trangThaiVi(wallet)
+  const { text, look } = walletState(wallet)
   const balances = Object.entries(wallet.soDu ?? {}).map(([typeId, balance]): Tile => {
-    const beyond = vuot(balance, wallet, cfgVi)
+    const beyond = isBeyondLimit(balance, wallet, cfgVi)
     return {
       label: nameOf(typeId),
       value: fmtL(balance),
@@ -173,7 +173,7 @@ export function veViChiTiet(wallet: Wallet, statement: Statement, isOwn = false)
 export function moXemVi(id: string) {
   const find = () => page.dsVi.find((one) => one.id === id)
   if (!find()) return
-  const statement = saoKe(id)
+  const statement = walletStatement(id)
   void statement.read()
   openDialog({
     title: 'Ví nhiên liệu',
@@ -193,7 +193,7 @@ export function moXemVi(id: string) {
               @click=${() => {
                 dialog.close()
                 const { hoTen = '', maNV = '', phongTen = '' } = find() ?? {}
-                void goTo('cap', { id, hoTen, maNV, phong: phongTen })
+                void goToTab('cap', { id, hoTen, maNV, phong: phongTen })
               }}
             >
               ➕ Cấp nhiên liệu

@@ -1,6 +1,6 @@
 // The wallets on the overview: what they hold, who draws ahead, and what waits for a holder.
 import { html, nothing } from 'lit-html'
-import { goTo } from '#components/page/frame'
+import { goToTab } from '#components/page/frame'
 import { tiles } from '#components/tables/tiles'
 import { me } from '#utils/me'
 import { sum } from '#utils/numbers'
@@ -29,7 +29,7 @@ export function veTomTatVi() {
   if (!me.sees('fuel.see')) return nothing
   const { dsVi, choGan } = page
   const { tong, ung, nUng, nVuot, coThe } = tongHopVi(dsVi)
-  const open = (key: string, filter?: string) => () => void goTo(key, filter)
+  const open = (key: string, filter?: string) => () => void goToTab(key, filter)
   return html`${walletTrouble('dsVi', 'choGan')} ${startBand()}
   ${tiles(
     [

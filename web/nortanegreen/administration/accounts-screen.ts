@@ -5,14 +5,14 @@ import { button } from '#components/button'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { SHORTEST_PASSWORD } from '#nhansu/constants'
-import { api } from '#nortanegreen/api/api'
+import { carbonApi } from '#nortanegreen/api/api'
 import type { CarbonAccount, SignInState } from '#nortanegreen/api/contract'
-import { type CarbonRole, NHAN_QUYEN, NHAN_VAI_TRO, RIGHTS_OF } from '#nortanegreen/rights'
-import { BM, type Truong } from '#nortanegreen/ui/form-kit'
-import { type Loai, TP } from '#nortanegreen/ui/parts'
-import { addToModule, type ManHinh, type NguCanh } from '#nortanegreen/ui/screen'
-import { DN } from '#nortanegreen/ui/sign-in'
-import { TI } from '#nortanegreen/ui/tools'
+import { type CarbonRole, RIGHT_LABELS, NHAN_VAI_TRO, RIGHTS_OF } from '#nortanegreen/rights'
+import { forms, type FormField } from '#nortanegreen/ui/form-kit'
+import { type Loai, parts } from '#nortanegreen/ui/parts'
+import { addToModule, type Screen, type ScreenContext } from '#nortanegreen/ui/screen'
+import { signIn } from '#nortanegreen/ui/sign-in'
+import { tools } from '#nortanegreen/ui/tools'
 
 const MO_TA_VAI_TRO: Record<CarbonRole, string> = {
   QUAN_TRI: 'Toàn quyền, gồm quản lý tài khoản và doanh nghiệp',
@@ -20,10 +20,10 @@ const MO_TA_VAI_TRO: Record<CarbonRole, string> = {
   XEM: 'Chỉ xem kết quả và xuất hồ sơ',
 }
 const TONES: Record<CarbonRole, Loai> = { QUAN_TRI: 'tin', NHAP_LIEU: 'dat', XEM: 'mo' }
-const nhanVaiTro = (role: CarbonRole) => TP.nhan(NHAN_VAI_TRO[role] ?? role, TONES[role] ?? 'dat')
+const nhanVaiTro = (role: CarbonRole) => parts.nhan(NHAN_VAI_TRO[role] ?? role, TONES[role] ?? 'dat')
 
 /** Only the suite's administrators set the password of somebody else. */
-const truongMatKhau: Truong[] = [
+const truongMatKhau: FormField[] = [
   {
     ma: 'mat_khau',
     nhan: 'Mật khẩu mới (để trống nếu giữ nguyên)',
@@ -42,10 +42,10 @@ const truongMatKhau: Truong[] = [
   },
 ]
 
-export async function moFormNguoiDung(ctx: NguCanh, id: string | null) {
+export async function moFormNguoiDung(ctx: ScreenContext, id: string | null) {
   const record = ctx.nguoiDungDS?.find((one) => one.id === id)
   if (id !== null && !record) return
-  const saved = await BM.moForm({
+  const saved = await forms.moForm({
     tieuDe: record ? 'Sửa tài khoản' : 'Thêm tài khoản',
     phu: record?.ten_dang_nhap,
     rong: true,
@@ -99,9 +99,9 @@ export async function moFormNguoiDung(ctx: NguCanh, id: string | null) {
     luu({ ten_dang_nhap, vai_tro, mat_khau, kich_hoat }) {
       const password = mat_khau ? { mat_khau: String(mat_khau) } : {}
       const role = vai_tro as CarbonRole
-      if (!record) return api.nguoiDung.them({ ten_dang_nhap: String(ten_dang_nhap), vai_tro: role, ...password })
+      if (!record) return carbonApi.nguoiDung.them({ ten_dang_nhap: String(ten_dang_nhap), vai_tro: role, ...password })
       const active = kich_hoat === '1'
-      return api.nguoiDung.sua(record.id, {
+      return carbonApi.nguoiDung.sua(record.id, {
         ...password,
         ...(role !== record.vai_tro && { vai_tro: role }),
         ...(active !== record.kich_hoat && { kich_hoat: active }),
@@ -111,17 +111,17 @@ export async function moFormNguoiDung(ctx: NguCanh, id: string | null) {
   if (saved) await ctx.veLai()
 }
 
-export async function xoaNguoiDung(ctx: NguCanh, id: string) {
+export async function xoaNguoiDung(ctx: ScreenContext, id: string) {
   const record = ctx.nguoiDungDS?.find((one) => one.id === id)
   if (!record) return
-  const sure = await BM.xacNhan(
+  const sure = await forms.xacNhan(
     'Xóa tài khoản',
     `Xóa tài khoản ${record.ten_dang_nhap} (${record.ten_hien_thi})? Các mục nhật ký do tài khoản này tạo vẫn được giữ nguyên để không mất vết truy xuất.`,
     { nhanDongY: 'Xóa tài khoản', nguyHiem: true },
   )
   if (!sure) return
   try {
-    await api.nguoiDung.xoa(id)
+    await carbonApi.nguoiDung.xoa(id)
   } catch (error) {
     showToast(`Không xóa được: ${reasonOf(error)}`, 'error')
     return
@@ -129,11 +129,11 @@ export async function xoaNguoiDung(ctx: NguCanh, id: string) {
   await ctx.veLai()
 }
 
-async function doiMatKhau(ctx: NguCanh) {
-  if (await DN.moDoiMatKhau()) await ctx.veLai()
+async function doiMatKhau(ctx: ScreenContext) {
+  if (await signIn.moDoiMatKhau()) await ctx.veLai()
 }
 
-export function thongTinToi({ nguoi_dung: me, quyen }: SignInState, ctx: NguCanh) {
+export function thongTinToi({ nguoi_dung: me, quyen }: SignInState, ctx: ScreenContext) {
   if (!me)
     return html`<span class="text-secondary">Đang chạy ở chế độ không đăng nhập; nhật ký ghi tên <b>app</b>.</span>`
   return html`<dl class="k-facts mb-3">
@@ -146,9 +146,9 @@ export function thongTinToi({ nguoi_dung: me, quyen }: SignInState, ctx: NguCanh
       <dt>Vai trò</dt>
       <dd>${nhanVaiTro(me.vai_tro)}</dd>
       <dt>Quyền</dt>
-      <dd>${quyen.map((right) => html`${TP.nhan(NHAN_QUYEN[right], 'mo')} `)}</dd>
+      <dd>${quyen.map((right) => html`${parts.nhan(RIGHT_LABELS[right], 'mo')} `)}</dd>
       <dt>Đăng nhập cuối</dt>
-      <dd>${TI.ngay(me.dang_nhap_cuoi) || '—'}</dd>
+      <dd>${tools.ngay(me.dang_nhap_cuoi) || '—'}</dd>
     </dl>
     <button type="button" class="btn btn-outline-secondary" id="doi-mk" @click=${() => void doiMatKhau(ctx)}>
       Đổi mật khẩu
@@ -156,40 +156,40 @@ export function thongTinToi({ nguoi_dung: me, quyen }: SignInState, ctx: NguCanh
 }
 
 /** The web names its first administrator before any screen opens. */
-const chuaBat = (ctx: NguCanh, session: SignInState) =>
-  html`${TP.ghiChu(
+const chuaBat = (ctx: ScreenContext, session: SignInState) =>
+  html`${parts.ghiChu(
     html`Cơ sở dữ liệu này chưa bật quản lý tài khoản. Mọi thao tác ghi đang được nhật ký với tên chung <b>app</b>.`,
   )}
-  ${TP.the(
+  ${parts.the(
     'Bật quản lý tài khoản',
     html`<p>
         Hồ sơ thẩm tra ISO 14067 cần trả lời được “ai đổi số nào, lúc nào”. Tạo tài khoản quản trị đầu tiên để mọi thay
         đổi từ đây về sau được ghi kèm tên người thực hiện.
       </p>
       <p class="text-secondary">Nhật ký cũ vẫn giữ nguyên, không bị viết lại.</p>
-      ${button('Tạo tài khoản quản trị', () => void DN.taoQuanTriDauTien(session, () => ctx.napLaiPhien()), {
+      ${button('Tạo tài khoản quản trị', () => void signIn.taoQuanTriDauTien(session, () => ctx.napLaiPhien()), {
         look: 'btn btn-primary',
         id: 'tao-quan-tri',
       })}`,
   )}`
 
-function danhSach(ctx: NguCanh, me: CarbonAccount | null) {
+function danhSach(ctx: ScreenContext, me: CarbonAccount | null) {
   const all = ctx.nguoiDungDS ?? []
   const administrators = all.filter((one) => one.vai_tro === 'QUAN_TRI' && one.kich_hoat)
-  return html`${TP.ghiChu(
+  return html`${parts.ghiChu(
     html`<b>Quản trị</b> có toàn quyền kể cả quản lý tài khoản. <b>Nhập liệu</b> sửa dữ liệu và tính toán nhưng không
       đụng tới tài khoản hay doanh nghiệp. <b>Chỉ xem</b> xem kết quả và xuất hồ sơ. Phân quyền được kiểm ở tiến trình
       chính, không chỉ ẩn nút trên giao diện.`,
   )}
-  ${TP.the(
+  ${parts.the(
     'Danh sách tài khoản',
-    TP.bang(
+    parts.bang(
       [
         {
           nhan: 'Tên đăng nhập',
           lay: (one) =>
             html`<span class="font-monospace">${one.ten_dang_nhap}</span>
-              ${one.id === me?.id ? TP.nhan('bạn', 'dat') : nothing}`,
+              ${one.id === me?.id ? parts.nhan('bạn', 'dat') : nothing}`,
         },
         { nhan: 'Họ tên', lay: (one) => html`<b>${one.ten_hien_thi}</b>` },
         {
@@ -202,10 +202,10 @@ function danhSach(ctx: NguCanh, me: CarbonAccount | null) {
         { nhan: 'Vai trò', lay: (one) => nhanVaiTro(one.vai_tro) },
         {
           nhan: 'Trạng thái',
-          lay: (one) => (one.kich_hoat ? TP.nhan('Hoạt động', 'dat') : TP.nhan('Đã khóa', 'loi')),
+          lay: (one) => (one.kich_hoat ? parts.nhan('Hoạt động', 'dat') : parts.nhan('Đã khóa', 'loi')),
         },
-        { nhan: 'Đăng nhập cuối', lay: (one) => html`<small>${TI.ngay(one.dang_nhap_cuoi) || '—'}</small>` },
-        TP.cotSuaXoa(ctx, moFormNguoiDung, xoaNguoiDung, (id) =>
+        { nhan: 'Đăng nhập cuối', lay: (one) => html`<small>${tools.ngay(one.dang_nhap_cuoi) || '—'}</small>` },
+        parts.cotSuaXoa(ctx, moFormNguoiDung, xoaNguoiDung, (id) =>
           id === me?.id ? 'Không thể xóa tài khoản đang dùng' : '',
         ),
       ],
@@ -223,20 +223,21 @@ function danhSach(ctx: NguCanh, me: CarbonAccount | null) {
   )}`
 }
 
-export const taiKhoan: ManHinh = {
+export const taiKhoan: Screen = {
   async nap(ctx) {
-    const session = await api.phien.trangThai()
-    const nguoiDungDS = session.co_tai_khoan && session.quyen.includes('quan_tri') ? await api.nguoiDung.danhSach() : []
+    const session = await carbonApi.phien.trangThai()
+    const nguoiDungDS =
+      session.co_tai_khoan && session.quyen.includes('quan_tri') ? await carbonApi.nguoiDung.danhSach() : []
     Object.assign(ctx, { phien: session, nguoiDungDS })
   },
   ve(ctx) {
     const session = ctx.phien!
     if (!session.co_tai_khoan) return chuaBat(ctx, session)
-    return html`${TP.the('Tài khoản của tôi', thongTinToi(session, ctx))}
+    return html`${parts.the('Tài khoản của tôi', thongTinToi(session, ctx))}
     ${
       session.quyen.includes('quan_tri')
         ? danhSach(ctx, session.nguoi_dung)
-        : TP.ghiChu('Chỉ tài khoản quản trị mới xem và sửa được danh sách người dùng.')
+        : parts.ghiChu('Chỉ tài khoản quản trị mới xem và sửa được danh sách người dùng.')
     }`
   },
 }

@@ -1,21 +1,26 @@
 import { expect, test, vi } from 'vitest'
 import { drawNow, show } from '#components/screens'
-import { api } from '#nortanegreen/api/api'
-import { lech, soSanh } from '#nortanegreen/results/comparison-screen'
-import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
-import { doanKyMoi, doanMaKyMoi, doanTenKyMoi } from './period-forms'
+import { carbonApi } from '#nortanegreen/api/api'
+import { changeText, soSanh } from '#nortanegreen/results/comparison-screen'
+import type { Screen, ScreenContext } from '#nortanegreen/ui/screen'
+import { doanKyMoi, doanMaKyMoi, nextPeriodName } from './period-forms'
 import { dongBo } from './sync-screen'
 
 const text = (selector: string) => document.querySelector(selector)?.textContent.replace(/\s+/g, ' ').trim()
 const click = (selector: string) => document.querySelector<HTMLElement>(selector)!.click()
 
 /** A page with only this screen. */
-function pageWith(screen: ManHinh) {
+function pageWith(screen: Screen) {
   const veLai = async () => {
     await screen.nap?.(ctx)
     drawNow()
   }
-  const ctx = { duAnId: 2025, veLai, tinhLai: vi.fn(veLai), cho: (work: () => unknown) => work() } as unknown as NguCanh
+  const ctx = {
+    duAnId: 2025,
+    veLai,
+    tinhLai: vi.fn(veLai),
+    cho: (work: () => unknown) => work(),
+  } as unknown as ScreenContext
   document.body.innerHTML = '<main id="noi-dung"></main>'
   show('noi-dung', () => screen.ve(ctx))
   return ctx
@@ -31,13 +36,13 @@ test('a new period is proposed from the old one', () => {
     expect(doanKyMoi(old)).toBe(next)
   expect([doanMaKyMoi('CFP-2025'), doanMaKyMoi('K1')]).toEqual(['CFP-2026', 'K1-2'])
   const named = { ten: 'Cao su 2024–2025 theo ISO 14067:2018, so với 2020', ky_du_lieu: '07/2024 – 06/2025' }
-  expect(doanTenKyMoi(named)).toBe('Cao su 2025–2026 theo ISO 14067:2018, so với 2020')
+  expect(nextPeriodName(named)).toBe('Cao su 2025–2026 theo ISO 14067:2018, so với 2020')
 })
 
 test('the newest run is compared with the one before; a run with itself is refused', async () => {
   const run = (id: number) => ({ id, du_an_ma: `K${id}`, tinh_luc: '', cfp_binh_quan: 1 })
   const compare = vi.fn()
-  Object.assign(api, { tinh: { danhSach: async () => [run(3), run(2), run(1)], soSanh: compare } })
+  Object.assign(carbonApi, { tinh: { danhSach: async () => [run(3), run(2), run(1)], soSanh: compare } })
   await pageWith(soSanh).veLai()
   const select = (id: string) => document.querySelector<HTMLSelectElement>(id)!
   expect([select('#ky-a').value, select('#ky-b').value]).toEqual(['2', '3'])
@@ -48,7 +53,7 @@ test('the newest run is compared with the one before; a run with itself is refus
   drawNow()
   expect(text('#kq-so-sanh')).toBe('Hãy chọn hai mốc khác nhau.')
   expect(compare).not.toHaveBeenCalled()
-  expect([lech(null), lech(5e-13), lech(-5e-13)]).toEqual(['—', 'không đổi', 'không đổi'])
+  expect([changeText(null), changeText(5e-13), changeText(-5e-13)]).toEqual(['—', 'không đổi', 'không đổi'])
 })
 
 test('a changed shared copy is overwritten only when somebody says so', async () => {
@@ -58,7 +63,7 @@ test('a changed shared copy is overwritten only when somebody says so', async ()
   const dayLen = vi.fn(async (_: number, { ep }: { ep: boolean }) =>
     ep ? { da_day: true, so_ban_ghi: 1234 } : conflict,
   )
-  Object.assign(api, {
+  Object.assign(carbonApi, {
     dongBo: { trangThai: async () => state, soLech, dayLen, keoVe: async () => ({ so_ban_ghi: 7 }) },
   })
   const ctx = pageWith(dongBo)

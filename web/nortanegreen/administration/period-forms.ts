@@ -1,14 +1,14 @@
 // The forms of an enterprise and of a reporting period: what they ask, and what is proposed for the next period.
 import { askOnce } from '#components/dialog'
-import { api } from '#nortanegreen/api/api'
-import { isLocked, NHAN_TRANG_THAI } from '#nortanegreen/rights'
+import { carbonApi } from '#nortanegreen/api/api'
+import { isLocked, PERIOD_STATES } from '#nortanegreen/rights'
 import { luaChon } from '#nortanegreen/ui/choices'
-import { BM, type BanGhi, type NhomTruong, type Truong } from '#nortanegreen/ui/form-kit'
-import type { NguCanh } from '#nortanegreen/ui/screen'
+import { forms, type FormValues, type FieldGroup, type FormField } from '#nortanegreen/ui/form-kit'
+import type { ScreenContext } from '#nortanegreen/ui/screen'
 import type { CarbonEnterprise, CarbonPeriod } from '#records/carbon'
 import { round, showNumber } from '#utils/numbers'
 
-const TRUONG_DN: Truong[] = [
+const TRUONG_DN: FormField[] = [
   { ma: 'ma', nhan: 'Mã doanh nghiệp', batBuoc: true },
   { ma: 'ten', nhan: 'Tên doanh nghiệp', batBuoc: true },
   { ma: 'ma_so_thue', nhan: 'Mã số thuế' },
@@ -19,28 +19,30 @@ const TRUONG_DN: Truong[] = [
   },
 ]
 
-export const moFormDoanhNghiep = (record?: CarbonEnterprise) =>
-  BM.moForm({
+export const openEnterpriseForm = (record?: CarbonEnterprise) =>
+  forms.moForm({
     tieuDe: record ? 'Sửa doanh nghiệp' : 'Thêm doanh nghiệp',
     phu: record?.ma,
     truong: TRUONG_DN.map((field) => ({ ...field, giaTri: record?.[field.ma as keyof CarbonEnterprise] })),
     luu: (values) =>
-      record ? api.ghi.sua('doanh_nghiep', record.id, values, { goc: record }) : api.ghi.them('doanh_nghiep', values),
+      record
+        ? carbonApi.ghi.sua('doanh_nghiep', record.id, values, { goc: record })
+        : carbonApi.ghi.them('doanh_nghiep', values),
   })
 
 /** As the engine takes it: over the whole period where nobody ever chose. */
-export const phamViChongTrung = ({ pham_vi_chong_trung: scope }: Partial<CarbonPeriod>) =>
+export const doubleCountingScope = ({ pham_vi_chong_trung: scope }: Partial<CarbonPeriod>) =>
   scope === undefined ? 'DU_AN' : scope || 'DIA_DIEM'
 
 /** A period with what the form shows where nothing is stored: only a choice of this person counts as a change. */
 const nhuHien = (record: Partial<CarbonPeriod>) => ({
   ...record,
   trang_thai: record.trang_thai || 'DANG_LAM',
-  pham_vi_chong_trung: phamViChongTrung(record),
+  pham_vi_chong_trung: doubleCountingScope(record),
   dluc_da_danh_gia: !!record.dluc_da_danh_gia,
 })
 
-export const PHAM_VI_CHONG_TRUNG: Record<string, string> = {
+export const DOUBLE_COUNTING_SCOPES: Record<string, string> = {
   DU_AN: 'Xét trên toàn kỳ',
   DIA_DIEM: 'Xét trong từng địa điểm',
 }
@@ -49,7 +51,7 @@ const percent = (share: number | null | undefined) => (share == null ? null : ro
 const share = (value: unknown) => (typeof value === 'number' ? value / 100 : null)
 const notNegative = (value: string | number) => Number(value) < 0 && 'Không được âm'
 
-function truongDuAn(record: ReturnType<typeof nhuHien>): NhomTruong[] {
+function truongDuAn(record: ReturnType<typeof nhuHien>): FieldGroup[] {
   return [
     {
       tieuDe: 'Nhận diện',
@@ -63,7 +65,7 @@ function truongDuAn(record: ReturnType<typeof nhuHien>): NhomTruong[] {
           kieu: 'select',
           rongHet: true,
           giaTri: record.trang_thai,
-          chon: luaChon(NHAN_TRANG_THAI, record.trang_thai),
+          chon: luaChon(PERIOD_STATES, record.trang_thai),
           goiY: 'Khóa số liệu hoặc đã thẩm tra: không ai sửa được số liệu của kỳ; chỉ quản trị mở lại được, và kỳ mở lại thì tính theo hệ số hiện hành trong thư viện',
         },
       ],
@@ -94,7 +96,7 @@ function truongDuAn(record: ReturnType<typeof nhuHien>): NhomTruong[] {
           nhan: 'Chống trùng số liệu',
           kieu: 'select',
           giaTri: record.pham_vi_chong_trung,
-          chon: luaChon(PHAM_VI_CHONG_TRUNG, record.pham_vi_chong_trung),
+          chon: luaChon(DOUBLE_COUNTING_SCOPES, record.pham_vi_chong_trung),
         },
       ],
     },
@@ -147,7 +149,7 @@ function truongDuAn(record: ReturnType<typeof nhuHien>): NhomTruong[] {
   ]
 }
 
-const tuForm = (values: BanGhi) => ({
+const tuForm = (values: FormValues) => ({
   ...values,
   nguong_bat_dinh: share(values.nguong_bat_dinh),
   bien_dong_do_nhay: share(values.bien_dong_do_nhay),
@@ -157,7 +159,7 @@ const tuForm = (values: BanGhi) => ({
 /** A closed year goes by the factors of its time, and by today's once it is open again: also its published figures change. */
 async function hoiTruocKhiMo(period: CarbonPeriod, { trang_thai }: Pick<CarbonPeriod, 'trang_thai'>, form: object) {
   if (!isLocked(period) || isLocked({ trang_thai })) return
-  const changed = await api.danhMuc.heSoDaDoi(period.id)
+  const changed = await carbonApi.danhMuc.heSoDaDoi(period.id)
   if (!changed.length) return
   const some = changed
     .slice(0, 5)
@@ -170,9 +172,12 @@ async function hoiTruocKhiMo(period: CarbonPeriod, { trang_thai }: Pick<CarbonPe
 /** Nobody saves a run of a closed year, and opened again for that it may go by other factors. */
 async function hoiTruocKhiKhoa(period: CarbonPeriod, { trang_thai }: Pick<CarbonPeriod, 'trang_thai'>, form: object) {
   if (isLocked(period) || !isLocked({ trang_thai })) return
-  const open = await api.duAn.lay().catch(() => null)
+  const open = await carbonApi.duAn.lay().catch(() => null)
   if (open?.id !== period.id) return // only the open one can be reckoned
-  const [{ tong_hop: now }, [saved]] = await Promise.all([api.tinh.chay(period.id), api.danhMuc.lanTinh(period.id)])
+  const [{ tong_hop: now }, [saved]] = await Promise.all([
+    carbonApi.tinh.chay(period.id),
+    carbonApi.danhMuc.lanTinh(period.id),
+  ])
   const [is, was] = [now, saved].map((run) => run && showNumber(run.cfp_binh_quan, 6))
   if (is === was) return
   const last = was
@@ -183,18 +188,18 @@ async function hoiTruocKhiKhoa(period: CarbonPeriod, { trang_thai }: Pick<Carbon
 }
 
 /** Changes a period, or adds one to an enterprise. */
-export function moFormKy(period: CarbonPeriod | null, doanh_nghiep_id?: number) {
+export function openPeriodForm(period: CarbonPeriod | null, doanh_nghiep_id?: number) {
   const goc = nhuHien(period ?? {})
-  return BM.moForm({
+  return forms.moForm({
     tieuDe: period ? 'Sửa kỳ báo cáo' : 'Thêm kỳ báo cáo',
     phu: period?.ma,
     rong: true,
     nhomTruong: truongDuAn(goc),
     async luu(values) {
-      if (!period) return api.ghi.them('du_an', tuForm(values), { doanh_nghiep_id })
+      if (!period) return carbonApi.ghi.them('du_an', tuForm(values), { doanh_nghiep_id })
       await hoiTruocKhiMo(period, values, goc)
       await hoiTruocKhiKhoa(period, values, goc)
-      return api.ghi.sua('du_an', period.id, tuForm(values), { du_an_id: period.id, goc })
+      return carbonApi.ghi.sua('du_an', period.id, tuForm(values), { du_an_id: period.id, goc })
     },
   })
 }
@@ -207,17 +212,17 @@ export function doanMaKyMoi(code: string) {
   return next === code ? `${code}-2` : next
 }
 /** Reports bear the name: the years of its data go on with them, that of a standard ("ISO 14067:2018") stays. */
-export const doanTenKyMoi = ({ ten, ky_du_lieu }: Pick<CarbonPeriod, 'ten' | 'ky_du_lieu'>) =>
+export const nextPeriodName = ({ ten, ky_du_lieu }: Pick<CarbonPeriod, 'ten' | 'ky_du_lieu'>) =>
   ten.replace(/(?<![\d:])\d{4}(?!\d)/g, (year) => (ky_du_lieu?.includes(year) ? doanKyMoi(year) : year))
 
-export const moFormNhanBan = (source: CarbonPeriod) =>
-  BM.moForm({
+export const openCopyForm = (source: CarbonPeriod) =>
+  forms.moForm({
     tieuDe: 'Nhân bản kỳ báo cáo',
     phu: `từ ${source.ma}`,
     nhanLuu: 'Nhân bản',
     truong: [
       { ma: 'ma', nhan: 'Mã kỳ mới', batBuoc: true, giaTri: doanMaKyMoi(source.ma) },
-      { ma: 'ten', nhan: 'Tên nghiên cứu', batBuoc: true, giaTri: doanTenKyMoi(source) },
+      { ma: 'ten', nhan: 'Tên nghiên cứu', batBuoc: true, giaTri: nextPeriodName(source) },
       { ma: 'ky_du_lieu', nhan: 'Kỳ dữ liệu', giaTri: doanKyMoi(source.ky_du_lieu) },
       {
         ma: 'giu_so_luong',
@@ -233,7 +238,7 @@ export const moFormNhanBan = (source: CarbonPeriod) =>
       },
     ],
     luu: ({ ma, ten, ky_du_lieu, giu_so_luong }) =>
-      api.duAn.nhanBan(
+      carbonApi.duAn.nhanBan(
         source.id,
         { ma: String(ma), ten: String(ten), ky_du_lieu: ky_du_lieu as string | null },
         { giu_so_luong: giu_so_luong === '1' },
@@ -241,6 +246,6 @@ export const moFormNhanBan = (source: CarbonPeriod) =>
   })
 
 /** The open period as it stands now, not as a list showed it earlier. */
-export async function suaKyHienTai(ctx: NguCanh) {
-  if (await moFormKy(await api.duAn.lay(ctx.duAnId))) await ctx.napLaiDuAnHienTai()
+export async function suaKyHienTai(ctx: ScreenContext) {
+  if (await openPeriodForm(await carbonApi.duAn.lay(ctx.duAnId))) await ctx.napLaiDuAnHienTai()
 }

@@ -2,39 +2,39 @@
 import { html } from 'lit-html'
 import { button, type ButtonOptions } from '#components/button'
 import type { CarbonEnterprise, CarbonPeriod } from '#records/carbon'
-import { api } from '#nortanegreen/api/api'
-import { xoaBanGhi } from '#nortanegreen/inventory/records'
-import { NHAN_TRANG_THAI, REFUSALS } from '#nortanegreen/rights'
-import { TP } from '#nortanegreen/ui/parts'
-import { addToModule, type ManHinh, type NguCanh } from '#nortanegreen/ui/screen'
-import { TI } from '#nortanegreen/ui/tools'
-import { moFormDoanhNghiep, moFormKy, moFormNhanBan, suaKyHienTai } from './period-forms'
+import { carbonApi } from '#nortanegreen/api/api'
+import { deleteRecord } from '#nortanegreen/inventory/records'
+import { PERIOD_STATES, REFUSALS } from '#nortanegreen/rights'
+import { parts } from '#nortanegreen/ui/parts'
+import { addToModule, type Screen, type ScreenContext } from '#nortanegreen/ui/screen'
+import { tools } from '#nortanegreen/ui/tools'
+import { openEnterpriseForm, openPeriodForm, openCopyForm, suaKyHienTai } from './period-forms'
 
-async function suaDoanhNghiep(ctx: NguCanh, record?: CarbonEnterprise) {
-  if (await moFormDoanhNghiep(record)) await ctx.napLaiDuAn(false)
+async function suaDoanhNghiep(ctx: ScreenContext, record?: CarbonEnterprise) {
+  if (await openEnterpriseForm(record)) await ctx.napLaiDuAn(false)
 }
 
 /** The open period is computed anew: its settings may have changed. */
-async function suaKy(ctx: NguCanh, period: CarbonPeriod) {
+async function suaKy(ctx: ScreenContext, period: CarbonPeriod) {
   if (period.id === ctx.duAnId) await suaKyHienTai(ctx)
-  else if (await moFormKy(period)) await ctx.napLaiDuAn(false)
+  else if (await openPeriodForm(period)) await ctx.napLaiDuAn(false)
 }
-async function themKy(ctx: NguCanh, enterprise: number) {
-  if (await moFormKy(null, enterprise)) await ctx.napLaiDuAn(false)
+async function themKy(ctx: ScreenContext, enterprise: number) {
+  if (await openPeriodForm(null, enterprise)) await ctx.napLaiDuAn(false)
 }
-async function nhanBanKy(ctx: NguCanh, period: CarbonPeriod) {
-  if (await moFormNhanBan(period)) await ctx.napLaiDuAn(false)
+async function nhanBanKy(ctx: ScreenContext, period: CarbonPeriod) {
+  if (await openCopyForm(period)) await ctx.napLaiDuAn(false)
 }
 
-const xoaKy = (ctx: NguCanh, { id, ma }: CarbonPeriod) =>
-  xoaBanGhi(
+const xoaKy = (ctx: ScreenContext, { id, ma }: CarbonPeriod) =>
+  deleteRecord(
     ctx,
     'du_an',
     id,
     async () => ({
       tieuDe: 'Xóa kỳ báo cáo',
-      noiDung: html`Xóa vĩnh viễn kỳ <b>${ma}</b> cùng ${TI.so((await api.danhMuc.lci(id)).length)} dòng LCI, danh mục
-        sản phẩm, địa điểm, bằng chứng và toàn bộ lịch sử tính của kỳ này? Thao tác không hoàn tác được.`,
+      noiDung: html`Xóa vĩnh viễn kỳ <b>${ma}</b> cùng ${tools.so((await carbonApi.danhMuc.lci(id)).length)} dòng LCI,
+        danh mục sản phẩm, địa điểm, bằng chứng và toàn bộ lịch sử tính của kỳ này? Thao tác không hoàn tác được.`,
       nhanDongY: 'Xóa vĩnh viễn',
     }),
     () => ctx.napLaiDuAn(id === ctx.duAnId),
@@ -42,9 +42,9 @@ const xoaKy = (ctx: NguCanh, { id, ma }: CarbonPeriod) =>
 
 const STATES = { DA_THAM_TRA: 'dat', KHOA: 'tin' } as const
 
-export const quanTri: ManHinh = {
+export const quanTri: Screen = {
   async nap(ctx) {
-    const [dsDoanhNghiep, dsDuAn] = await Promise.all([api.doanhNghiep.danhSach(), api.duAn.danhSach()])
+    const [dsDoanhNghiep, dsDuAn] = await Promise.all([carbonApi.doanhNghiep.danhSach(), carbonApi.duAn.danhSach()])
     Object.assign(ctx, { dsDoanhNghiep, dsDuAn })
   },
   ve(ctx) {
@@ -53,18 +53,18 @@ export const quanTri: ManHinh = {
       const disabled = !!how.quanTri && !ctx.coQuyen('quan_tri')
       return button(label, press, { look: 'btn btn-link', disabled, title: disabled ? REFUSALS.quan_tri : '', ...how })
     }
-    return html`${TP.ghiChu(
+    return html`${parts.ghiChu(
       'Một doanh nghiệp có nhiều kỳ báo cáo. Thư viện hệ số phát thải dùng chung ở mức doanh nghiệp nên tái sử dụng được giữa các kỳ; dữ liệu LCI, sản phẩm và địa điểm thì tách riêng theo từng kỳ.',
     )}
-    ${TP.the(
+    ${parts.the(
       'Doanh nghiệp',
-      TP.bang(
+      parts.bang(
         [
           { nhan: 'Mã', lay: (one) => html`<b>${one.ma}</b>` },
           { nhan: 'Tên doanh nghiệp', lay: (one) => one.ten },
           { nhan: 'Mã số thuế', lay: (one) => one.ma_so_thue || '—' },
           { nhan: 'Người liên hệ', lay: (one) => one.nguoi_lien_he || '—' },
-          { nhan: 'Số kỳ', so: true, lay: (one) => TI.so(one.so_du_an) },
+          { nhan: 'Số kỳ', so: true, lay: (one) => tools.so(one.so_du_an) },
           {
             nhan: '',
             cuoi: true,
@@ -88,13 +88,13 @@ export const quanTri: ManHinh = {
         }),
       },
     )}
-    ${TP.the(
+    ${parts.the(
       'Kỳ báo cáo',
-      TP.bang(
+      parts.bang(
         [
           {
             nhan: 'Mã kỳ',
-            lay: (one) => html`<b>${one.ma}</b> ${one.id === ctx.duAnId ? TP.nhan('đang mở', 'dat') : ''}`,
+            lay: (one) => html`<b>${one.ma}</b> ${one.id === ctx.duAnId ? parts.nhan('đang mở', 'dat') : ''}`,
           },
           {
             nhan: 'Doanh nghiệp',
@@ -107,10 +107,10 @@ export const quanTri: ManHinh = {
             nhan: 'Trạng thái',
             lay: ({ trang_thai }) =>
               trang_thai
-                ? TP.nhan(NHAN_TRANG_THAI[trang_thai] ?? trang_thai, STATES[trang_thai as keyof typeof STATES] ?? 'mo')
+                ? parts.nhan(PERIOD_STATES[trang_thai] ?? trang_thai, STATES[trang_thai as keyof typeof STATES] ?? 'mo')
                 : '—',
           },
-          { nhan: 'Tạo lúc', nho: true, lay: (one) => TI.ngay(one.tao_luc) },
+          { nhan: 'Tạo lúc', nho: true, lay: (one) => tools.ngay(one.tao_luc) },
           {
             nhan: '',
             cuoi: true,

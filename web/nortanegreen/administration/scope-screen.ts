@@ -3,25 +3,30 @@ import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
-import { api } from '#nortanegreen/api/api'
+import { carbonApi } from '#nortanegreen/api/api'
 import { tuyChonEngine } from '#nortanegreen/engine-input'
 import { SCREENS } from '#nortanegreen/screen-titles'
-import { BM } from '#nortanegreen/ui/form-kit'
-import { TP } from '#nortanegreen/ui/parts'
-import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
-import { TI } from '#nortanegreen/ui/tools'
+import { forms } from '#nortanegreen/ui/form-kit'
+import { parts } from '#nortanegreen/ui/parts'
+import type { Screen, ScreenContext } from '#nortanegreen/ui/screen'
+import { tools } from '#nortanegreen/ui/tools'
 import { modules } from '#utils/modules'
-import { PHAM_VI_CHONG_TRUNG, phamViChongTrung } from './period-forms'
+import { DOUBLE_COUNTING_SCOPES, doubleCountingScope } from './period-forms'
 
-async function luu(ctx: NguCanh, table: 'mo_dun' | 'cong_doan', record: { id: number } | undefined, fields: object) {
+async function luu(
+  ctx: ScreenContext,
+  table: 'mo_dun' | 'cong_doan',
+  record: { id: number } | undefined,
+  fields: object,
+) {
   const owner = { du_an_id: ctx.duAnId }
-  if (record) await api.ghi.sua(table, record.id, fields, { ...owner, goc: record })
-  else await api.ghi.them(table, fields, owner)
+  if (record) await carbonApi.ghi.sua(table, record.id, fields, { ...owner, goc: record })
+  else await carbonApi.ghi.them(table, fields, owner)
 }
 
-async function moFormMoDun(ctx: NguCanh, id?: number) {
+async function moFormMoDun(ctx: ScreenContext, id?: number) {
   const record = ctx.moDun?.find((one) => one.id === id)
-  const saved = await BM.moForm({
+  const saved = await forms.moForm({
     tieuDe: record ? 'Sửa mô-đun ranh giới' : 'Thêm mô-đun ranh giới',
     phu: record?.ma,
     truong: [
@@ -57,9 +62,9 @@ async function moFormMoDun(ctx: NguCanh, id?: number) {
   if (saved) await ctx.veLai()
 }
 
-async function moFormCongDoan(ctx: NguCanh, id?: number) {
+async function moFormCongDoan(ctx: ScreenContext, id?: number) {
   const record = ctx.congDoan?.find((one) => one.id === id)
-  const saved = await BM.moForm({
+  const saved = await forms.moForm({
     tieuDe: record ? 'Sửa công đoạn' : 'Thêm công đoạn',
     phu: record?.ten,
     rong: true,
@@ -88,15 +93,15 @@ async function moFormCongDoan(ctx: NguCanh, id?: number) {
   if (saved) await ctx.veLai()
 }
 
-async function xoaMuc(ctx: NguCanh, table: 'mo_dun' | 'cong_doan', id: number, label: string) {
-  const sure = await BM.xacNhan(
+async function xoaMuc(ctx: ScreenContext, table: 'mo_dun' | 'cong_doan', id: number, label: string) {
+  const sure = await forms.xacNhan(
     `Xóa ${label}`,
     `Xóa ${label} này khỏi hồ sơ mục tiêu và phạm vi? Nội dung vẫn được lưu trong nhật ký nên dựng lại được nếu cần.`,
     { nhanDongY: 'Xóa', nguyHiem: true },
   )
   if (!sure) return
   try {
-    await api.ghi.xoa(table, id, { du_an_id: ctx.duAnId })
+    await carbonApi.ghi.xoa(table, id, { du_an_id: ctx.duAnId })
     await ctx.veLai()
   } catch (error) {
     showToast(reasonOf(error), 'error')
@@ -104,7 +109,7 @@ async function xoaMuc(ctx: NguCanh, table: 'mo_dun' | 'cong_doan', id: number, l
 }
 
 /** The form belongs to the screen of enterprises and periods. */
-const suaKy = (ctx: NguCanh, id: string, label: string) =>
+const suaKy = (ctx: ScreenContext, id: string, label: string) =>
   modules.MH_QT
     ? button(label, () => void modules.MH_QT?.suaKyHienTai(ctx), { look: 'btn btn-sm btn-outline-secondary', id })
     : nothing
@@ -113,11 +118,11 @@ const value = (name: string, shown: unknown) =>
   html`<dt>${name}</dt>
     <dd>${shown || '—'}</dd>`
 
-function thongTinKy(ctx: NguCanh) {
+function thongTinKy(ctx: ScreenContext) {
   const { duAn, ketQua } = ctx
   if (!duAn) return nothing
   const { bat_dinh, do_nhay } = tuyChonEngine(duAn)
-  return html`${TP.the(
+  return html`${parts.the(
     'Mục tiêu và ranh giới',
     html`<dl class="k-facts">
       ${value('Kỳ báo cáo', `${duAn.ma} – ${duAn.ten}`)} ${value('Kỳ dữ liệu', duAn.ky_du_lieu)}
@@ -126,16 +131,16 @@ function thongTinKy(ctx: NguCanh) {
     </dl>`,
     { hanhDong: suaKy(ctx, 'sua-du-an', 'Sửa kỳ báo cáo') },
   )}
-  ${TP.the(
+  ${parts.the(
     'Tham số tính toán',
     html`<dl class="k-facts">
-      ${value('Chống trùng số liệu', PHAM_VI_CHONG_TRUNG[phamViChongTrung(duAn)] ?? PHAM_VI_CHONG_TRUNG.DIA_DIEM)}
-      ${value('Ngưỡng độ không đảm bảo', TI.pct(bat_dinh?.nguong, 0))}
-      ${value('Bất định mặc định của hệ số', `${TI.so(bat_dinh?.mac_dinh_pct)}%`)}
-      ${value('Biến động khi phân tích độ nhạy', `±${TI.pct(do_nhay?.bien_dong, 0)}`)}
+      ${value('Chống trùng số liệu', DOUBLE_COUNTING_SCOPES[doubleCountingScope(duAn)] ?? DOUBLE_COUNTING_SCOPES.DIA_DIEM)}
+      ${value('Ngưỡng độ không đảm bảo', tools.pct(bat_dinh?.nguong, 0))}
+      ${value('Bất định mặc định của hệ số', `${tools.so(bat_dinh?.mac_dinh_pct)}%`)}
+      ${value('Biến động khi phân tích độ nhạy', `±${tools.pct(do_nhay?.bien_dong, 0)}`)}
       ${value(
         'Chuyển đổi sử dụng đất trực tiếp',
-        duAn.dluc_da_danh_gia ? `${TI.so(duAn.dluc_kgco2e ?? 0)} kgCO₂e` : 'Chưa đánh giá',
+        duAn.dluc_da_danh_gia ? `${tools.so(duAn.dluc_kgco2e ?? 0)} kgCO₂e` : 'Chưa đánh giá',
       )}
     </dl>`,
     { hanhDong: suaKy(ctx, 'sua-tham-so', 'Sửa tham số') },
@@ -164,30 +169,30 @@ const hanhDong = (kind: 'md' | 'cd', id: number, edit: () => unknown, remove: ()
 const them = (id: string, label: string, press: () => unknown) =>
   html`<button type="button" class="btn btn-sm btn-outline-secondary" id=${id} @click=${press}>${label}</button>`
 
-export const mucTieu: ManHinh = {
+export const mucTieu: Screen = {
   async nap(ctx) {
     const [moDun, congDoan] = await Promise.all([
-      api.danhMuc.moDun(ctx.duAnId!),
-      api.danhMuc.congDoan(ctx.duAnId!),
+      carbonApi.danhMuc.moDun(ctx.duAnId!),
+      carbonApi.danhMuc.congDoan(ctx.duAnId!),
       ctx.taiManHinh(SCREENS.quanTri),
     ])
     Object.assign(ctx, { moDun, congDoan })
   },
   ve: (ctx) =>
     html`${thongTinKy(ctx)}
-    ${TP.the(
+    ${parts.the(
       'Mô-đun ranh giới',
-      TP.bang(
+      parts.bang(
         [
           { nhan: 'Mã', lay: (one) => html`<b>${one.ma}</b>` },
           {
             nhan: 'Trong ranh giới',
-            lay: (one) => (one.bao_gom === 0 ? TP.nhan('Loại trừ', 'canh-bao') : TP.nhan('Bao gồm', 'dat')),
+            lay: (one) => (one.bao_gom === 0 ? parts.nhan('Loại trừ', 'canh-bao') : parts.nhan('Bao gồm', 'dat')),
           },
           {
             nhan: 'Mô tả, lý do loại trừ',
             nho: true,
-            lay: (one) => one.mo_ta || (one.bao_gom === 0 ? TP.nhan('Chưa nêu lý do', 'loi') : ''),
+            lay: (one) => one.mo_ta || (one.bao_gom === 0 ? parts.nhan('Chưa nêu lý do', 'loi') : ''),
           },
           { nhan: 'Áp dụng cho', nho: true, lay: (one) => one.ap_dung },
           {
@@ -211,9 +216,9 @@ export const mucTieu: ManHinh = {
         ${them('them-md', 'Thêm mô-đun', () => void moFormMoDun(ctx))}`,
       },
     )}
-    ${TP.the(
+    ${parts.the(
       'Bản đồ quá trình',
-      TP.bang(
+      parts.bang(
         [
           { nhan: 'Bước', so: true, lay: (one) => one.buoc },
           { nhan: 'Công đoạn', lay: (one) => html`<b>${one.ten}</b>` },

@@ -4,13 +4,13 @@ import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
 import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
-import { api } from '#nortanegreen/api/api'
+import { carbonApi } from '#nortanegreen/api/api'
 import type { SyncDifference } from '#nortanegreen/api/contract'
 import { NHAN_BANG } from '#nortanegreen/store/entries'
-import { BM } from '#nortanegreen/ui/form-kit'
-import { TP } from '#nortanegreen/ui/parts'
-import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
-import { TI } from '#nortanegreen/ui/tools'
+import { forms } from '#nortanegreen/ui/form-kit'
+import { parts } from '#nortanegreen/ui/parts'
+import type { Screen, ScreenContext } from '#nortanegreen/ui/screen'
+import { tools } from '#nortanegreen/ui/tools'
 import { publish } from '#utils/modules'
 
 /** What the last push, pull or sign-in came to. */
@@ -21,19 +21,20 @@ function baoKetQua(content: unknown) {
 }
 const that = (what: string, error: unknown) => {
   console.error(error)
-  baoKetQua(TP.ghiChu(html`<b>${what}</b> ${reasonOf(error)}`, 'loi'))
+  baoKetQua(parts.ghiChu(html`<b>${what}</b> ${reasonOf(error)}`, 'loi'))
 }
 const dat = (content: unknown) => html`<div class="alert alert-success">${content}</div>`
-const demLech = ({ them, sua, xoa }: SyncDifference) => `${TI.so(them)} thêm, ${TI.so(sua)} sửa, ${TI.so(xoa)} xóa`
+const demLech = ({ them, sua, xoa }: SyncDifference) =>
+  `${tools.so(them)} thêm, ${tools.so(sua)} sửa, ${tools.so(xoa)} xóa`
 
-async function dangNhap(ctx: NguCanh) {
+async function dangNhap(ctx: ScreenContext) {
   const [email, password] = [typed('db-email'), document.querySelector<HTMLInputElement>('#db-mk')?.value ?? '']
   bao.loi = email && password ? '' : 'Nhập đủ email và mật khẩu'
   if (bao.loi || bao.dangVao) return redraw()
   bao.dangVao = true
   redraw()
   try {
-    await api.dongBo!.dangNhap(email, password)
+    await carbonApi.dongBo!.dangNhap(email, password)
     await ctx.veLai()
   } catch (error) {
     bao.loi = reasonOf(error)
@@ -42,11 +43,11 @@ async function dangNhap(ctx: NguCanh) {
   redraw()
 }
 
-async function dayLen(ctx: NguCanh, ep = false): Promise<void> {
+async function dayLen(ctx: ScreenContext, ep = false): Promise<void> {
   const lech = ctx.dongBoLech
   if (!ep && lech?.co_lech) {
     const person = lech.nguoi_sua_cuoi ? html` (người sửa cuối: <b>${lech.nguoi_sua_cuoi}</b>)` : nothing
-    ep = await BM.xacNhan(
+    ep = await forms.xacNhan(
       'Đẩy lên NortaneGreen',
       html`Bản trên NortaneGreen đang khác bản trên máy này: <b>${demLech(lech)}</b>${person}.<br /><br />Đẩy lên sẽ
         <b>ghi đè</b> những thay đổi đó. Nếu chưa xem qua thì nên Kéo về trước để đối chiếu.`,
@@ -55,10 +56,10 @@ async function dayLen(ctx: NguCanh, ep = false): Promise<void> {
     if (!ep) return
   }
   try {
-    const { da_day, so_ban_ghi, xung_dot } = await ctx.cho(() => api.dongBo!.dayLen(ctx.duAnId!, { ep }))
+    const { da_day, so_ban_ghi, xung_dot } = await ctx.cho(() => carbonApi.dongBo!.dayLen(ctx.duAnId!, { ep }))
     if (!da_day)
       return baoKetQua(
-        TP.ghiChu(
+        parts.ghiChu(
           html`<b>Chưa đẩy lên.</b> ${xung_dot?.ly_do}<br />${xung_dot?.huong_dan}
             <button type="button" class="btn btn-sm btn-outline-danger" @click=${() => void dayLen(ctx, true)}>
               Vẫn đẩy lên và ghi đè
@@ -68,16 +69,16 @@ async function dayLen(ctx: NguCanh, ep = false): Promise<void> {
       )
     await ctx.veLai()
     baoKetQua(
-      dat(html`<b>Đã đẩy lên NortaneGreen</b> ${TI.so(so_ban_ghi)} bản ghi. Cả đội mở NortaneGreen là thấy ngay.`),
+      dat(html`<b>Đã đẩy lên NortaneGreen</b> ${tools.so(so_ban_ghi)} bản ghi. Cả đội mở NortaneGreen là thấy ngay.`),
     )
   } catch (error) {
     that('Đẩy lên thất bại:', error)
   }
 }
 
-async function keoVe(ctx: NguCanh) {
+async function keoVe(ctx: ScreenContext) {
   const lech = ctx.dongBoLech
-  const sure = await BM.xacNhan(
+  const sure = await forms.xacNhan(
     'Kéo về máy này',
     html`Số liệu kỳ này trên máy sẽ bị ${lech?.co_lech ? html`<b>thay hết</b>` : 'thay hết'} bằng bản trên
       NortaneGreen${lech?.co_lech ? `: ${demLech(lech)}` : ''}.<br /><br />Thay đổi chưa đẩy lên của bạn sẽ mất.`,
@@ -85,11 +86,11 @@ async function keoVe(ctx: NguCanh) {
   )
   if (!sure) return
   try {
-    const { so_ban_ghi } = await ctx.cho(() => api.dongBo!.keoVe(ctx.duAnId!))
+    const { so_ban_ghi } = await ctx.cho(() => carbonApi.dongBo!.keoVe(ctx.duAnId!))
     await ctx.tinhLai(false) // draws the screen, too
     baoKetQua(
       dat(
-        html`<b>Đã kéo về</b> ${TI.so(so_ban_ghi)} bản ghi từ NortaneGreen. Kết quả CFP đã tính lại theo số liệu mới.`,
+        html`<b>Đã kéo về</b> ${tools.so(so_ban_ghi)} bản ghi từ NortaneGreen. Kết quả CFP đã tính lại theo số liệu mới.`,
       ),
     )
   } catch (error) {
@@ -97,9 +98,9 @@ async function keoVe(ctx: NguCanh) {
   }
 }
 
-async function dangXuat(ctx: NguCanh) {
+async function dangXuat(ctx: ScreenContext) {
   try {
-    await api.dongBo!.dangXuat()
+    await carbonApi.dongBo!.dangXuat()
     await ctx.veLai()
   } catch (error) {
     that('Đăng xuất thất bại:', error)
@@ -108,11 +109,11 @@ async function dangXuat(ctx: NguCanh) {
 
 const moWeb = (address: string) => (event: Event) => {
   event.preventDefault()
-  api.tep.moThuMuc(address).catch((error: unknown) => that('Không mở được:', error))
+  carbonApi.tep.moThuMuc(address).catch((error: unknown) => that('Không mở được:', error))
 }
 
-const cuaVao = (ctx: NguCanh) =>
-  TP.the(
+const cuaVao = (ctx: ScreenContext) =>
+  parts.the(
     'Đăng nhập NortaneGreen',
     html`<div class="row g-3">
       <label class="col-md-6"
@@ -139,13 +140,13 @@ const cuaVao = (ctx: NguCanh) =>
     </div>`,
   )
 
-function trao(ctx: NguCanh) {
+function trao(ctx: ScreenContext) {
   const { dongBoLech: lech, dongBoLoi: loi, dongBoTrangThai: state } = ctx
-  return TP.the(
+  return parts.the(
     'Kỳ báo cáo đang mở',
     html`${
         loi
-          ? TP.ghiChu(html`<b>Chưa so sánh được hai bản:</b> ${loi}`, 'loi')
+          ? parts.ghiChu(html`<b>Chưa so sánh được hai bản:</b> ${loi}`, 'loi')
           : html`<p>
               ${
                 lech?.co_lech
@@ -172,14 +173,14 @@ function trao(ctx: NguCanh) {
   )
 }
 
-export const dongBo: ManHinh = {
+export const dongBo: Screen = {
   async nap(ctx) {
-    const state = await api.dongBo!.trangThai(ctx.duAnId!)
+    const state = await carbonApi.dongBo!.trangThai(ctx.duAnId!)
     Object.assign(ctx, { dongBoTrangThai: state, dongBoLech: null, dongBoLoi: null })
     Object.assign(bao, { ketQua: null, loi: '' })
     if (!state.da_dang_nhap) return
     try {
-      ctx.dongBoLech = await api.dongBo!.soLech(ctx.duAnId!)
+      ctx.dongBoLech = await carbonApi.dongBo!.soLech(ctx.duAnId!)
     } catch (error) {
       ctx.dongBoLoi = reasonOf(error)
     }

@@ -6,7 +6,7 @@ import { tuyChonEngine } from '#nortanegreen/engine-input'
 import type { CarbonRole } from '#nortanegreen/rights'
 import { db } from '#utils/db'
 import { publish } from '#utils/modules'
-import { api, khoiTaoApiNortaneGreen } from './api'
+import { carbonApi, khoiTaoApiNortaneGreen } from './api'
 import { analyse } from './import'
 
 const PERIOD = 'cfpDuAn/2025'
@@ -33,7 +33,7 @@ async function start(role: CarbonRole | 'suite', documents: object = { ...compan
     capRieng: grant,
     uid: 'an',
   }))
-  if (backend.documents.get(PERIOD)) await api.duAn.lay(2025)
+  if (backend.documents.get(PERIOD)) await carbonApi.duAn.lay(2025)
   return { ...backend, documents: backend.documents, files: backend.files, store }
 }
 
@@ -46,18 +46,18 @@ afterEach(() => {
 test('who may only look computes and saves nothing; the open period is not opened again', async () => {
   const { store, documents } = await start('XEM')
   const open = vi.spyOn(store, 'moKy')
-  expect(await api.duAn.lay(2025)).toMatchObject({ id: 2025 })
+  expect(await carbonApi.duAn.lay(2025)).toMatchObject({ id: 2025 })
   expect(open).not.toHaveBeenCalled()
-  expect((await api.tinh.chay(2025)).vet_kiem_toan).toHaveLength(1292)
+  expect((await carbonApi.tinh.chay(2025)).vet_kiem_toan).toHaveLength(1292)
   const refused = 'Tài khoản chỉ có quyền xem'
   for (const write of [
-    () => api.tinh.chay(2025, true),
-    () => api.ghi.them('dong_lci', {}, { du_an_id: 2025 }),
-    () => api.bieuMau.ghi(1, []),
-    () => api.duAn.nhanBan(2025, { ma: 'a', ten: 'b' }, { giu_so_luong: true }),
+    () => carbonApi.tinh.chay(2025, true),
+    () => carbonApi.ghi.them('dong_lci', {}, { du_an_id: 2025 }),
+    () => carbonApi.bieuMau.ghi(1, []),
+    () => carbonApi.duAn.nhanBan(2025, { ma: 'a', ten: 'b' }, { giu_so_luong: true }),
   ])
     await expect(write()).rejects.toThrow(refused)
-  await expect(api.nguoiDung.danhSach()).rejects.toThrow('quản trị')
+  await expect(carbonApi.nguoiDung.danhSach()).rejects.toThrow('quản trị')
   expect(documents.count(`${PERIOD}/nhat_ky`)).toBe(0)
   expect(tuyChonEngine({ id: 1, ma: '', ten: '', nguong_bat_dinh: 0 }).bat_dinh).toMatchObject({
     nguong: 0,
@@ -67,27 +67,27 @@ test('who may only look computes and saves nothing; the open period is not opene
 
 test('a template is written whole or not at all, and only where a value is new', async () => {
   const { documents } = await start('NHAP_LIEU')
-  const [empty, fertiliser] = await api.bieuMau.danhSach(2025)
+  const [empty, fertiliser] = await carbonApi.bieuMau.danhSach(2025)
   expect([empty?.so_dong, empty?.ty_le_hoan_thanh, fertiliser?.so_dong]).toEqual([0, 1, 36])
-  const lines = await api.bieuMau.dong(1)
+  const lines = await carbonApi.bieuMau.dong(1)
   const [first, second] = lines as [(typeof lines)[0], (typeof lines)[0]]
   const count = () => documents.count(`${PERIOD}/nhat_ky`)
   await expect(
-    api.bieuMau.ghi(1, [
+    carbonApi.bieuMau.ghi(1, [
       { id: first.id, so_luong: 1 },
       { id: second.id, so_luong: 'ba' },
     ]),
   ).rejects.toThrow(`Giá trị không phải số ở dòng "${second.ten_vat_tu}"`)
-  await expect(api.bieuMau.ghi(1, [{ id: 371, so_luong: 1 }])).rejects.toThrow(
+  await expect(carbonApi.bieuMau.ghi(1, [{ id: 371, so_luong: 1 }])).rejects.toThrow(
     'Dòng 371 không thuộc phạm vi biểu mẫu BM-1',
   )
-  expect(await api.bieuMau.ghi(1, [{ id: first.id, so_luong: String(first.so_luong) }])).toMatchObject({
+  expect(await carbonApi.bieuMau.ghi(1, [{ id: first.id, so_luong: String(first.so_luong) }])).toMatchObject({
     da_ghi: 0,
     bo_qua: 1,
   })
   expect(count()).toBe(0)
   expect(
-    await api.bieuMau.ghi(
+    await carbonApi.bieuMau.ghi(
       1,
       [
         { id: first.id, so_luong: '' },
@@ -104,18 +104,20 @@ test('a template is written whole or not at all, and only where a value is new',
   // Somebody else wrote after this person had looked.
   documents.update(`${PERIOD}/dong_lci/${second.id}`, { so_luong: 8 })
   expect(
-    await api.bieuMau.ghi(1, [
+    await carbonApi.bieuMau.ghi(1, [
       { id: first.id, so_luong: 5, cu: null },
       { id: second.id, so_luong: 9, cu: 7 },
     ]),
   ).toMatchObject({ da_ghi: 1, xung_dot: [second.id] })
-  expect((await api.bieuMau.dong(1)).find(({ id }) => id === first.id)).toMatchObject({ so_luong: 5 })
+  expect((await carbonApi.bieuMau.dong(1)).find(({ id }) => id === first.id)).toMatchObject({ so_luong: 5 })
   expect(documents.get(`${PERIOD}/dong_lci/${second.id}`)).toMatchObject({ so_luong: 8 })
   documents.update(`${PERIOD}/dong_lci/${second.id}`, { don_vi: 'tấn' })
-  expect(await api.bieuMau.ghi(1, [{ id: second.id, so_luong: 9, cu: 8, don_vi: 'kg' }])).toMatchObject({ da_ghi: 0 })
-  expect(await api.bieuMau.napChuan(2025)).toEqual({ da_them: 10 })
-  expect(await api.bieuMau.napChuan(2025)).toEqual({ da_them: 0 })
-  const covered = (await api.bieuMau.danhSach(2025)).filter(({ ma }) => ma.startsWith('BM-CFP'))
+  expect(await carbonApi.bieuMau.ghi(1, [{ id: second.id, so_luong: 9, cu: 8, don_vi: 'kg' }])).toMatchObject({
+    da_ghi: 0,
+  })
+  expect(await carbonApi.bieuMau.napChuan(2025)).toEqual({ da_them: 10 })
+  expect(await carbonApi.bieuMau.napChuan(2025)).toEqual({ da_them: 0 })
+  const covered = (await carbonApi.bieuMau.danhSach(2025)).filter(({ ma }) => ma.startsWith('BM-CFP'))
   expect(covered.reduce((sum, { so_dong }) => sum + so_dong, 0)).toBe(371)
 })
 
@@ -123,30 +125,30 @@ test('a form that shows an old record overwrites nothing of others; one score fo
   const { documents } = await start('NHAP_LIEU')
   const goc = { ten: 'SVR 3L', san_luong: 3200, mo_ta: null }
   documents.update(`${PERIOD}/san_pham/1`, { san_luong: 9 })
-  await api.ghi.sua('san_pham', 1, { ...goc, ten: 'Mới' }, { du_an_id: 2025, goc })
+  await carbonApi.ghi.sua('san_pham', 1, { ...goc, ten: 'Mới' }, { du_an_id: 2025, goc })
   expect(documents.get(`${PERIOD}/san_pham/1`)).toMatchObject({ ten: 'Mới', san_luong: 9 })
   const told = vi.fn()
   publish({ showToast: told }, 'instead')
-  await api.ghi.sua('san_pham', 1, { ...goc, san_luong: 7 }, { du_an_id: 2025, goc })
+  await carbonApi.ghi.sua('san_pham', 1, { ...goc, san_luong: 7 }, { du_an_id: 2025, goc })
   expect(documents.get(`${PERIOD}/san_pham/1`)).toMatchObject({ ten: 'Mới', san_luong: 7 })
   await vi.waitFor(() => expect(told.mock.lastCall?.[0]).toContain('9 (bạn nhập 7)'))
   // An amount stands with the unit in which it was typed.
   const inKilos = { ...goc, san_luong: 7, don_vi_san_luong: 'kg' }
   documents.update(`${PERIOD}/san_pham/1`, { don_vi_san_luong: 'tấn' })
-  await api.ghi.sua('san_pham', 1, { ...inKilos, san_luong: 8 }, { du_an_id: 2025, goc: inKilos })
+  await carbonApi.ghi.sua('san_pham', 1, { ...inKilos, san_luong: 8 }, { du_an_id: 2025, goc: inKilos })
   expect(documents.get(`${PERIOD}/san_pham/1`)).toMatchObject({ san_luong: 8, don_vi_san_luong: 'kg' })
   await vi.waitFor(() => expect(told.mock.lastCall?.[0]).toContain(': “tấn” (bạn nhập “kg”).'))
-  await expect(api.ghi.sua('san_pham', 1, {}, { du_an_id: 2024 })).rejects.toThrow('không còn mở')
+  await expect(carbonApi.ghi.sua('san_pham', 1, {}, { du_an_id: 2024 })).rejects.toThrow('không còn mở')
   // A list that the desktop edition stored as text is still the one that the form showed.
-  const shown = (await api.bieuMau.danhSach(2025)).find(({ id }) => id === 1)!
-  await api.bieuMau.sua(1, { lop: ['NM_NGUON'] }, { du_an_id: 2025, goc: shown })
+  const shown = (await carbonApi.bieuMau.danhSach(2025)).find(({ id }) => id === 1)!
+  await carbonApi.bieuMau.sua(1, { lop: ['NM_NGUON'] }, { du_an_id: 2025, goc: shown })
   expect(documents.get(`${PERIOD}/bieu_mau/1`)).toMatchObject({ lop: ['NM_NGUON'] })
-  await api.ghi.chamChatLuong(2025, { bo_du_lieu: 'Phân bón', tin_cay: 2 })
-  await api.ghi.chamChatLuong(2025, { bo_du_lieu: 'Phân bón', tin_cay: 4 })
-  expect(await api.danhMuc.chamChatLuong(2025)).toMatchObject([{ bo_du_lieu: 'Phân bón', tin_cay: 4 }])
+  await carbonApi.ghi.chamChatLuong(2025, { bo_du_lieu: 'Phân bón', tin_cay: 2 })
+  await carbonApi.ghi.chamChatLuong(2025, { bo_du_lieu: 'Phân bón', tin_cay: 4 })
+  expect(await carbonApi.danhMuc.chamChatLuong(2025)).toMatchObject([{ bo_du_lieu: 'Phân bón', tin_cay: 4 }])
   const mine = { bo_du_lieu: 'Phân bón', tin_cay: 5 }
-  await api.ghi.chamChatLuong(2025, mine, { ...mine, tin_cay: 2 })
-  expect(await api.danhMuc.chamChatLuong(2025)).toMatchObject([{ tin_cay: 5 }])
+  await carbonApi.ghi.chamChatLuong(2025, mine, { ...mine, tin_cay: 2 })
+  expect(await carbonApi.danhMuc.chamChatLuong(2025)).toMatchObject([{ tin_cay: 5 }])
 })
 
 test('an import replaces what the same source brought before; sites are made, unknown products named', async () => {
@@ -184,7 +186,7 @@ test('an import replaces what the same source brought before; sites are made, un
   ])
 
   const { documents } = await start('NHAP_LIEU')
-  const write = () => api.nhap.ghi(2025, found.dong, { nguon_import: 'a.xlsx', thay_the: true })
+  const write = () => carbonApi.nhap.ghi(2025, found.dong, { nguon_import: 'a.xlsx', thay_the: true })
   expect(await write()).toMatchObject({ da_them: 2, dia_diem_moi: ['Nhà máy mới'], san_pham_thieu: ['X9'] })
   expect(await write()).toMatchObject({ da_them: 2, dia_diem_moi: [] })
   const where: [string, '==', string][] = [['nguon_import', '==', 'a.xlsx']]
@@ -202,7 +204,7 @@ test('a corrected workbook brings the amounts that it corrects; what people chan
     const lines = rows.map(([ten_vat_tu, so_luong, ef_code = null], at) => {
       return { ...shared, dong_nguon: at + 2, ten_vat_tu, so_luong, don_vi: 'kg', ef_code, canh_bao: [], khac: {} }
     })
-    return (await api.nhap.ghi(period, lines, { nguon_import: 'b.xlsx', thay_the: true })).giu_sua_tay
+    return (await carbonApi.nhap.ghi(period, lines, { nguon_import: 'b.xlsx', thay_the: true })).giu_sua_tay
   }
   const stored = () =>
     documents
@@ -210,8 +212,8 @@ test('a corrected workbook brings the amounts that it corrects; what people chan
       .map(({ id, data }) => ({ ...data, id: Number(id) }))
   await write(['Màng PE', 10], ['Màng PE', 20], ['Keo', 5, 'EF-OLD'])
   const [first, , glue] = stored()
-  await api.ghi.sua('dong_lci', first!.id, { ef_code: 'EF-FILM', vai_tro: 'DU_LIEU', so_luong: 11 })
-  await api.ghi.sua('dong_lci', glue!.id, { ef_code: 'EF-GLUE' })
+  await carbonApi.ghi.sua('dong_lci', first!.id, { ef_code: 'EF-FILM', vai_tro: 'DU_LIEU', so_luong: 11 })
+  await carbonApi.ghi.sua('dong_lci', glue!.id, { ef_code: 'EF-GLUE' })
   expect(await write(['Màng PE', 30], ['Màng PE', 10], ['Keo', 6, 'EF-NEW'])).toBe(1)
   expect(stored()).toMatchObject([{ so_luong: 30 }, { so_luong: 11 }, { so_luong: 6 }])
   expect(await write(['Màng PE', 30], ['Màng PE', 12], ['Keo', 6, 'EF-NEW'])).toBe(1)
@@ -229,29 +231,29 @@ test('a corrected workbook brings the amounts that it corrects; what people chan
 
   // The next year's workbook bears the same name.
   const next = { ma: 'K26', ten: 'Mới', ky_du_lieu: '2026' }
-  period = (await api.duAn.nhanBan(2025, next, { giu_so_luong: false })).du_an_id
-  await api.duAn.lay(period)
+  period = (await carbonApi.duAn.nhanBan(2025, next, { giu_so_luong: false })).du_an_id
+  await carbonApi.duAn.lay(period)
   expect(await write(['Màng PE', 31], ['Màng PE', 13], ['Keo', 7])).toBe(2)
   expect(stored()).toMatchObject([{ ef_code: null }, { so_luong: 13, ef_code: 'EF-FILM' }, { ef_code: 'EF-NEW' }])
 })
 
 test('a period is copied with its structure, and deleted with everything in it', async () => {
   const { documents } = await start('QUAN_TRI')
-  const { du_an_id } = await api.duAn.nhanBan(
+  const { du_an_id } = await carbonApi.duAn.nhanBan(
     2025,
     { ma: 'K26', ten: 'Mới', ky_du_lieu: '2026' },
     { giu_so_luong: false },
   )
-  expect((await api.duAn.danhSach()).map(({ ma }) => ma)).toEqual(['K26', 'CFP-2025'])
-  const [lines, old] = [await api.danhMuc.lci(du_an_id), await api.danhMuc.lci(2025)]
+  expect((await carbonApi.duAn.danhSach()).map(({ ma }) => ma)).toEqual(['K26', 'CFP-2025'])
+  const [lines, old] = [await carbonApi.danhMuc.lci(du_an_id), await carbonApi.danhMuc.lci(2025)]
   const named = (all: typeof lines) =>
     all.map((line) => [line.dia_diem_ten, line.san_pham_ma, line.ten_vat_tu].join()).sort()
   expect(named(lines)).toEqual(named(old))
   expect(lines.filter((line) => line.so_luong !== null)).toEqual([])
-  expect((await api.danhMuc.bangChung(du_an_id)).filter(({ chung_tu }) => chung_tu)).toEqual([])
-  await api.ghi.sua('du_an', 2025, { trang_thai: 'KHOA' })
-  await expect(api.ghi.xoa('du_an', 2025)).rejects.toThrow('đang khóa')
-  await api.ghi.xoa('du_an', du_an_id)
+  expect((await carbonApi.danhMuc.bangChung(du_an_id)).filter(({ chung_tu }) => chung_tu)).toEqual([])
+  await carbonApi.ghi.sua('du_an', 2025, { trang_thai: 'KHOA' })
+  await expect(carbonApi.ghi.xoa('du_an', 2025)).rejects.toThrow('đang khóa')
+  await carbonApi.ghi.xoa('du_an', du_an_id)
   expect(documents.list('dong_lci', { group: true })).toHaveLength(371)
   const entries = documents.list<CarbonLogEntry>(`${PERIOD}/nhat_ky`).map(({ data }) => [data.bang, data.hanh_dong])
   expect(entries).toContainEqual(['du_an', 'XOA'])
@@ -260,39 +262,43 @@ test('a period is copied with its structure, and deleted with everything in it',
 test('an empty database gets its first enterprise and period', async () => {
   const { store } = await start('QUAN_TRI', {})
   store.dongKy()
-  const doanh_nghiep_id = await api.ghi.them('doanh_nghiep', { ma: 'A', ten: 'A' })
-  const id = await api.ghi.them('du_an', { ma: 'K1', ten: 'K1' }, { doanh_nghiep_id })
-  expect(await api.duAn.danhSach()).toMatchObject([{ id, doanh_nghiep_id, trang_thai: 'DANG_LAM' }])
-  expect(await api.doanhNghiep.danhSach()).toMatchObject([{ ma: 'A', so_du_an: 1 }])
+  const doanh_nghiep_id = await carbonApi.ghi.them('doanh_nghiep', { ma: 'A', ten: 'A' })
+  const id = await carbonApi.ghi.them('du_an', { ma: 'K1', ten: 'K1' }, { doanh_nghiep_id })
+  expect(await carbonApi.duAn.danhSach()).toMatchObject([{ id, doanh_nghiep_id, trang_thai: 'DANG_LAM' }])
+  expect(await carbonApi.doanhNghiep.danhSach()).toMatchObject([{ ma: 'A', so_du_an: 1 }])
 
   // The sample fills what is missing; a factor that people corrected outlived its periods.
   const { documents } = await start('QUAN_TRI', { 'cfpHeSo/1': { ma: 'EF-FERT-UREA', gia_tri: 7 } })
-  await api.seed.dorvan()
+  await carbonApi.seed.dorvan()
   expect([documents.get('cfpHeSo/1'), documents.count('cfpHeSo')]).toMatchObject([{ gia_tri: 7 }, 89])
 })
 
 test('evidence files keep their digest, are shared by content, and go with their last record', async () => {
   const { files, settled } = await start('NHAP_LIEU')
   const file = () => new File(['hóa đơn'], 'hd.txt', { type: 'text/plain' })
-  const [one] = await api.dinhKem.them(2025, 1, [file()])
-  const [other] = await api.dinhKem.them(2025, 2, [file()])
-  expect(await api.dinhKem.dem(2025)).toEqual({
+  const [one] = await carbonApi.dinhKem.them(2025, 1, [file()])
+  const [other] = await carbonApi.dinhKem.them(2025, 2, [file()])
+  expect(await carbonApi.dinhKem.dem(2025)).toEqual({
     1: { so_tep: 1, tong_kich_thuoc: 10 },
     2: { so_tep: 1, tong_kich_thuoc: 10 },
   })
-  expect(await api.dinhKem.xemTruoc(one!.id)).toMatchObject({ xem_duoc: true, noi_dung: 'hóa đơn', nguyen_ven: true })
+  expect(await carbonApi.dinhKem.xemTruoc(one!.id)).toMatchObject({
+    xem_duoc: true,
+    noi_dung: 'hóa đơn',
+    nguyen_ven: true,
+  })
   await files.put(one!.duong_dan, 'khác', 'text/plain')
-  expect(await api.dinhKem.kiemTra(2025)).toMatchObject({
+  expect(await carbonApi.dinhKem.kiemTra(2025)).toMatchObject({
     tong: 2,
     mat_tep: [],
     sai_bam: [{ id: one!.id }, { id: other!.id }],
   })
-  expect(await api.dinhKem.xemTruoc(one!.id)).toMatchObject({ nguyen_ven: false })
-  await expect(api.dinhKem.them(2025, 3, [file()])).rejects.toThrow('đã bị thay đổi')
-  await api.dinhKem.go(one!.id)
+  expect(await carbonApi.dinhKem.xemTruoc(one!.id)).toMatchObject({ nguyen_ven: false })
+  await expect(carbonApi.dinhKem.them(2025, 3, [file()])).rejects.toThrow('đã bị thay đổi')
+  await carbonApi.dinhKem.go(one!.id)
   await settled()
   expect(files.find(one!.duong_dan)).not.toBeNull()
-  await api.dinhKem.go(other!.id)
+  await carbonApi.dinhKem.go(other!.id)
   await settled()
   expect(files.find(one!.duong_dan)).toBeNull()
 })
@@ -301,48 +307,48 @@ test('accounts: the first administrator is named by the suite’s, and one alway
   const binh = { username: 'binh', hoTen: 'Bình', role: 'user', status: 'active' }
   const people = { 'categoryPersonnel/binh': binh }
   await start('QUAN_TRI', people) // by a copied record, without a grant
-  expect(await api.phien.trangThai()).toMatchObject({ co_tai_khoan: false, duoc_tao_quan_tri: false })
-  await expect(api.nguoiDung.them({ ten_dang_nhap: 'binh', vai_tro: 'QUAN_TRI' })).rejects.toThrow('đầu tiên')
+  expect(await carbonApi.phien.trangThai()).toMatchObject({ co_tai_khoan: false, duoc_tao_quan_tri: false })
+  await expect(carbonApi.nguoiDung.them({ ten_dang_nhap: 'binh', vai_tro: 'QUAN_TRI' })).rejects.toThrow('đầu tiên')
 
   const { documents } = await start('suite', people)
-  expect(await api.phien.trangThai()).toMatchObject({ co_tai_khoan: false, duoc_tao_quan_tri: true })
-  await expect(api.nguoiDung.them({ ten_dang_nhap: 'ai', vai_tro: 'QUAN_TRI' })).rejects.toThrow('Nhân sự')
-  await api.nguoiDung.them({ ten_dang_nhap: 'Binh', vai_tro: 'QUAN_TRI' })
-  expect(await api.phien.trangThai()).toMatchObject({
+  expect(await carbonApi.phien.trangThai()).toMatchObject({ co_tai_khoan: false, duoc_tao_quan_tri: true })
+  await expect(carbonApi.nguoiDung.them({ ten_dang_nhap: 'ai', vai_tro: 'QUAN_TRI' })).rejects.toThrow('Nhân sự')
+  await carbonApi.nguoiDung.them({ ten_dang_nhap: 'Binh', vai_tro: 'QUAN_TRI' })
+  expect(await carbonApi.phien.trangThai()).toMatchObject({
     co_tai_khoan: true,
     nguoi_dung: { id: 'an', vai_tro: 'QUAN_TRI' },
   })
   documents.update('categoryPersonnel/binh', { status: 'resigned' })
-  expect(await api.phien.trangThai()).toMatchObject({ co_tai_khoan: true }) // nobody else is locked out
+  expect(await carbonApi.phien.trangThai()).toMatchObject({ co_tai_khoan: true }) // nobody else is locked out
   documents.update('categoryPersonnel/binh', { status: 'active' })
   for (const work of [
-    () => api.nguoiDung.sua('binh', { kich_hoat: false }),
-    () => api.nguoiDung.sua('binh', { vai_tro: 'XEM' }),
-    () => api.nguoiDung.xoa('binh'),
+    () => carbonApi.nguoiDung.sua('binh', { kich_hoat: false }),
+    () => carbonApi.nguoiDung.sua('binh', { vai_tro: 'XEM' }),
+    () => carbonApi.nguoiDung.xoa('binh'),
   ])
     await expect(work()).rejects.toThrow('ít nhất một tài khoản quản trị')
-  await api.nguoiDung.them({ ten_dang_nhap: 'an', vai_tro: 'QUAN_TRI' })
-  await expect(api.nguoiDung.xoa('an')).rejects.toThrow('đang dùng')
-  await api.nguoiDung.sua('binh', { kich_hoat: false })
-  expect(await api.nguoiDung.danhSach()).toMatchObject([
+  await carbonApi.nguoiDung.them({ ten_dang_nhap: 'an', vai_tro: 'QUAN_TRI' })
+  await expect(carbonApi.nguoiDung.xoa('an')).rejects.toThrow('đang dùng')
+  await carbonApi.nguoiDung.sua('binh', { kich_hoat: false })
+  expect(await carbonApi.nguoiDung.danhSach()).toMatchObject([
     { id: 'an' },
     { id: 'binh', vai_tro: 'QUAN_TRI', kich_hoat: false },
   ])
-  await api.nguoiDung.xoa('binh')
-  expect(await api.nguoiDung.danhSach()).toHaveLength(1)
+  await carbonApi.nguoiDung.xoa('binh')
+  expect(await carbonApi.nguoiDung.danhSach()).toHaveLength(1)
   expect(documents.count('permissionAuditLogs')).toBe(3)
 })
 
 test('the footprint of a closed year stays when the library of factors goes on', async () => {
   const { documents } = await start('QUAN_TRI')
-  const footprint = async () => (await api.tinh.chay(2025)).tong_hop.cfp_binh_quan
+  const footprint = async () => (await carbonApi.tinh.chay(2025)).tong_hop.cfp_binh_quan
   const before = await footprint()
-  await api.ghi.sua('du_an', 2025, { trang_thai: 'KHOA' })
-  await vi.waitFor(async () => expect(await api.danhMuc.heSo(2025)).toHaveLength(89))
+  await carbonApi.ghi.sua('du_an', 2025, { trang_thai: 'KHOA' })
+  await vi.waitFor(async () => expect(await carbonApi.danhMuc.heSo(2025)).toHaveLength(89))
   documents.update('cfpHeSo/1', { gia_tri: 50 })
   await vi.waitFor(() => expect(opened!.lay('he_so_phat_thai', 1)).toMatchObject({ gia_tri: 50 }))
   expect(await footprint()).toBe(before)
-  expect(await api.danhMuc.heSoDaDoi(2025)).toMatchObject([{ cu: 1.9, moi: 50 }]) // told before it is opened again
-  await api.ghi.sua('du_an', 2025, { trang_thai: 'DANG_LAM' })
+  expect(await carbonApi.danhMuc.heSoDaDoi(2025)).toMatchObject([{ cu: 1.9, moi: 50 }]) // told before it is opened again
+  await carbonApi.ghi.sua('du_an', 2025, { trang_thai: 'DANG_LAM' })
   await vi.waitFor(async () => expect(await footprint()).toBeGreaterThan(before))
 })

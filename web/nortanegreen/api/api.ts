@@ -9,7 +9,7 @@ import {
   stageList,
   tuyChonEngine,
 } from '#nortanegreen/engine-input'
-import { chayTungBuoc, PHIEN_BAN_ENGINE } from '#nortanegreen/engine/run'
+import { runEngineInSteps, PHIEN_BAN_ENGINE } from '#nortanegreen/engine/run'
 import '#nortanegreen/modules'
 import { napModun } from '#nortanegreen/registry'
 import { type CarbonRight, isLocked, LOCKED, quyenCua, REFUSALS } from '#nortanegreen/rights'
@@ -30,7 +30,7 @@ import { standardTemplates } from './standard-templates'
 import { nhomCoSan, quantityChanges, sortedLines, tomTatBieuMau } from './templates'
 
 /** Filled by `khoiTaoApiNortaneGreen`, which the page calls after the sign-in. */
-export const api = { LA_WEB: true } as CarbonApi
+export const carbonApi = { LA_WEB: true } as CarbonApi
 
 const SIGN_OF_LIFE = 20_000
 const list = (json: unknown): never[] => {
@@ -99,7 +99,7 @@ export function khoiTaoApiNortaneGreen(options: ApiOptions) {
     async (period: number) =>
       choose(await store.duLieu(period))
 
-  Object.assign(api, {
+  Object.assign(carbonApi, {
     LA_WEB: true,
 
     heThong: {
@@ -209,7 +209,7 @@ export function khoiTaoApiNortaneGreen(options: ApiOptions) {
       async chay(period, save = false) {
         mustBeOpen(period)
         const input = store.duLieuChoEngine()
-        const result = await chayTungBuoc(input, tuyChonEngine(store.layDuAn()))
+        const result = await runEngineInSteps(input, tuyChonEngine(store.layDuAn()))
         if (!save) return result
         doiQuyen('sua_du_lieu')
         return { ...result, lan_tinh_id: await store.luuLanTinh(period, result) }
@@ -239,7 +239,7 @@ export function khoiTaoApiNortaneGreen(options: ApiOptions) {
         const written = chi_tiet.filter(({ id }) => !xung_dot.includes(id))
         return { da_ghi: written.length, bo_qua, chi_tiet: written, xung_dot }
       },
-      nhomCoSan: async (period) => nhomCoSan(await api.danhMuc.lci(period)),
+      nhomCoSan: async (period) => nhomCoSan(await carbonApi.danhMuc.lci(period)),
       async them(period, fields) {
         mustEdit(period)
         return store.them('bieu_mau', fields)
@@ -331,4 +331,4 @@ export function khoiTaoApiNortaneGreen(options: ApiOptions) {
   return store
 }
 
-publish({ api, khoiTaoApiNortaneGreen })
+publish({ api: carbonApi, khoiTaoApiNortaneGreen })

@@ -1,5 +1,5 @@
 // Inventory lines from a spreadsheet: its structure with a suggested mapping, and what each row would become.
-import { LY_DO_EF, ThuVienEF } from '#nortanegreen/engine/emission-factors'
+import { FACTOR_PROBLEMS, ThuVienEF } from '#nortanegreen/engine/emission-factors'
 import { siteKey } from '#nortanegreen/store/entries'
 import { dayOf } from '#utils/dates'
 import { belowHeading, isFailed, isTotal, readTable, readSheets, type ReadSheet } from '#utils/papers/excel'
@@ -88,7 +88,7 @@ export function analyse(rows: readonly (readonly unknown[])[], request: ImportRe
   /** Megawatt hours with a factor for kilowatt hours, or a mistyped code: the line would count for nothing. */
   function factorFault(code: string | null, unit: string | null) {
     const { ly_do, so_khop } = (code && factors?.tra(code, unit)) || { ly_do: null, so_khop: '' }
-    return ly_do && ly_do !== LY_DO_EF.DONG_GHI_NHAN && `${code}: ${so_khop}, dòng sẽ không vào CFP`
+    return ly_do && ly_do !== FACTOR_PROBLEMS.DONG_GHI_NHAN && `${code}: ${so_khop}, dòng sẽ không vào CFP`
   }
   const problems: ImportAnalysis['loi'] = []
   const lines: ImportLine[] = []

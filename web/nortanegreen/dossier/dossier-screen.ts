@@ -3,18 +3,18 @@ import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
 import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
-import { api } from '#nortanegreen/api/api'
+import { carbonApi } from '#nortanegreen/api/api'
 import type { ListedProduct } from '#nortanegreen/api/contract'
-import { TP } from '#nortanegreen/ui/parts'
-import { addToModule, type ManHinh, type NguCanh } from '#nortanegreen/ui/screen'
-import { TI } from '#nortanegreen/ui/tools'
+import { parts } from '#nortanegreen/ui/parts'
+import { addToModule, type Screen, type ScreenContext } from '#nortanegreen/ui/screen'
+import { tools } from '#nortanegreen/ui/tools'
 
 /** What the last export came to, and of which period. */
 const bao = { ketQua: null as unknown, ky: null as number | null }
-const baoLoi = (content: unknown) => (bao.ketQua = TP.ghiChu(content, 'loi'))
+const baoLoi = (content: unknown) => (bao.ketQua = parts.ghiChu(content, 'loi'))
 
 function moTep(file: string) {
-  api.tep
+  carbonApi.tep
     .moThuMuc(file)
     .catch((error: unknown) => baoLoi(reasonOf(error)))
     .finally(redraw)
@@ -25,7 +25,7 @@ const baoDat = (content: unknown, file?: string) =>
     <span class="text-break" style="flex:1 1 16rem">${content}</span>
     ${
       file
-        ? button(api.LA_WEB ? 'Tải kết quả về' : 'Mở thư mục', () => moTep(file), {
+        ? button(carbonApi.LA_WEB ? 'Tải kết quả về' : 'Mở thư mục', () => moTep(file), {
             look: 'btn btn-sm btn-outline-secondary',
             id: 'nut-mo-tm',
           })
@@ -34,11 +34,11 @@ const baoDat = (content: unknown, file?: string) =>
   </div>`)
 
 const tep = (name: string) => html`<span class="font-monospace">${name}</span>`
-const nguoiLap = (ctx: NguCanh) => ({ nguoi_lap: ctx.doanhNghiep?.nguoi_lien_he ?? '' })
+const nguoiLap = (ctx: ScreenContext) => ({ nguoi_lap: ctx.doanhNghiep?.nguoi_lien_he ?? '' })
 
 /** Asks where to, holds the page, and says what came of it. */
-async function xuat(ctx: NguCanh, work: (period: number, target: string) => Promise<unknown>) {
-  const target = await api.tep.chonThuMucXuat()
+async function xuat(ctx: ScreenContext, work: (period: number, target: string) => Promise<unknown>) {
+  const target = await carbonApi.tep.chonThuMucXuat()
   if (!target) return
   bao.ketQua = null
   try {
@@ -50,38 +50,38 @@ async function xuat(ctx: NguCanh, work: (period: number, target: string) => Prom
   redraw()
 }
 
-const xuatWorkbook = (ctx: NguCanh) =>
+const xuatWorkbook = (ctx: ScreenContext) =>
   xuat(ctx, async (period, target) => {
-    const file = await api.xuat.workbook(period, target)
+    const file = await carbonApi.xuat.workbook(period, target)
     baoDat(html`Đã xuất workbook: ${tep(file)}`, file)
   })
-const xuatBaoCao = (ctx: NguCanh) =>
+const xuatBaoCao = (ctx: ScreenContext) =>
   xuat(ctx, async (period, target) => {
-    const files = await api.xuat.baoCao(period, target, typed('chon-sp-bc') || null, nguoiLap(ctx))
+    const files = await carbonApi.xuat.baoCao(period, target, typed('chon-sp-bc') || null, nguoiLap(ctx))
     baoDat(`Đã xuất ${files.length} báo cáo Word vào ${target}`, files[0])
   })
-const xuatPdf = (ctx: NguCanh) =>
+const xuatPdf = (ctx: ScreenContext) =>
   xuat(ctx, async (period, target) => {
-    const files = await api.xuat.pdf!(period, target, typed('chon-sp-pdf') || null, nguoiLap(ctx))
+    const files = await carbonApi.xuat.pdf!(period, target, typed('chon-sp-pdf') || null, nguoiLap(ctx))
     baoDat(`Đã xuất ${files.length} báo cáo PDF vào ${target}`, files[0])
   })
-const xuatNhatKy = (ctx: NguCanh) =>
+const xuatNhatKy = (ctx: ScreenContext) =>
   xuat(ctx, async (period, target) => {
-    const { so_muc, tep: file } = await api.xuat.nhatKy(period, target)
-    baoDat(html`Đã xuất nhật ký ${TI.so(so_muc)} mục vào ${tep(file)}`, file)
+    const { so_muc, tep: file } = await carbonApi.xuat.nhatKy(period, target)
+    baoDat(html`Đã xuất nhật ký ${tools.so(so_muc)} mục vào ${tep(file)}`, file)
   })
-const coPdf = (ctx: NguCanh) => !!ctx.heThong?.kha_nang.xuat_pdf && !!api.xuat.pdf
+const coPdf = (ctx: ScreenContext) => !!ctx.heThong?.kha_nang.xuat_pdf && !!carbonApi.xuat.pdf
 
-const xuatTatCa = (ctx: NguCanh) =>
+const xuatTatCa = (ctx: ScreenContext) =>
   xuat(ctx, async (period, target) => {
-    const workbook = await api.xuat.workbook(period, target)
-    const word = await api.xuat.baoCao(period, target, null, nguoiLap(ctx))
-    const pdf = coPdf(ctx) ? await api.xuat.pdf!(period, target, null, nguoiLap(ctx)) : null
-    const { so_muc } = await api.xuat.nhatKy(period, target)
+    const workbook = await carbonApi.xuat.workbook(period, target)
+    const word = await carbonApi.xuat.baoCao(period, target, null, nguoiLap(ctx))
+    const pdf = coPdf(ctx) ? await carbonApi.xuat.pdf!(period, target, null, nguoiLap(ctx)) : null
+    const { so_muc } = await carbonApi.xuat.nhatKy(period, target)
     baoDat(
       `Đã xuất bộ hồ sơ đầy đủ: 1 workbook thẩm tra, ${word.length} báo cáo Word${
         pdf ? `, ${pdf.length} báo cáo PDF` : ''
-      } và nhật ký ${TI.so(so_muc)} mục.`,
+      } và nhật ký ${tools.so(so_muc)} mục.`,
       workbook,
     )
   })
@@ -98,16 +98,16 @@ const chonSanPham = (id: string, products: readonly ListedProduct[]) =>
     </select></label
   >`
 
-const muc = (title: string, body: unknown) => html`<div class="col-md-6">${TP.the(title, body)}</div>`
+const muc = (title: string, body: unknown) => html`<div class="col-md-6">${parts.the(title, body)}</div>`
 
-export const xuatHoSo: ManHinh = {
+export const xuatHoSo: Screen = {
   async nap(ctx) {
-    ctx.sanPhamDS = await api.danhMuc.sanPham(ctx.duAnId!)
+    ctx.sanPhamDS = await carbonApi.danhMuc.sanPham(ctx.duAnId!)
     if (bao.ky !== ctx.duAnId) Object.assign(bao, { ketQua: null, ky: ctx.duAnId })
   },
   ve(ctx) {
     const products = ctx.sanPhamDS ?? []
-    return html`${TP.the(
+    return html`${parts.the(
         'Bộ hồ sơ thẩm tra',
         html`<p>
             Workbook thẩm tra, báo cáo Word của từng sản phẩm và nhật ký thay đổi, tính lại từ số liệu đang có của kỳ.

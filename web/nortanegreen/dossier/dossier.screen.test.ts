@@ -1,15 +1,15 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { drawNow, show } from '#components/screens'
-import { api } from '#nortanegreen/api/api'
-import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
+import { carbonApi } from '#nortanegreen/api/api'
+import type { Screen, ScreenContext } from '#nortanegreen/ui/screen'
 import { xuatHoSo } from './dossier-screen'
 import { coTep, sangBlob } from './evidence-files'
 import { bangChung } from './evidence-screen'
 
 const text = (selector: string) => document.querySelector(selector)?.textContent.replace(/\s+/g, ' ').trim()
 const context = (fields: object) =>
-  ({ duAnId: 2025, lciDS: [], cho: (work: () => unknown) => work(), ...fields }) as unknown as NguCanh
-function pageWith(screen: ManHinh, ctx: NguCanh) {
+  ({ duAnId: 2025, lciDS: [], cho: (work: () => unknown) => work(), ...fields }) as unknown as ScreenContext
+function pageWith(screen: Screen, ctx: ScreenContext) {
   show('noi-dung', () => screen.ve(ctx))
 }
 beforeEach(() => {
@@ -60,7 +60,7 @@ test('the whole dossier without PDF; the first failure ends it; who names no tar
     nhatKy: vi.fn(async () => ({ so_muc: 1234, tep: 'n.xlsx' })),
   }
   const chonThuMucXuat = vi.fn(async () => 'máy')
-  Object.assign(api, { xuat, tep: { chonThuMucXuat } })
+  Object.assign(carbonApi, { xuat, tep: { chonThuMucXuat } })
   pageWith(xuatHoSo, context({ doanhNghiep: { nguoi_lien_he: 'An' }, heThong: { kha_nang: { xuat_pdf: false } } }))
   const press = async (id: string, told: string) => {
     document.getElementById(id)!.click()

@@ -4,12 +4,12 @@ import { button } from '#components/button'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { api } from '#nortanegreen/api/api'
+import { carbonApi } from '#nortanegreen/api/api'
 import type { AttachedFile, FilePreview } from '#nortanegreen/api/contract'
-import { BM } from '#nortanegreen/ui/form-kit'
-import { TP } from '#nortanegreen/ui/parts'
-import type { NguCanh } from '#nortanegreen/ui/screen'
-import { TI } from '#nortanegreen/ui/tools'
+import { forms } from '#nortanegreen/ui/form-kit'
+import { parts } from '#nortanegreen/ui/parts'
+import type { ScreenContext } from '#nortanegreen/ui/screen'
+import { tools } from '#nortanegreen/ui/tools'
 
 const KB = 1024
 
@@ -22,21 +22,21 @@ export function coTep(bytes: number | null | undefined) {
 
 const baoLoi = (error: unknown) => {
   console.error(error)
-  if (BM.dangMo) BM.thongBao(reasonOf(error), 'loi')
+  if (forms.dangMo) forms.thongBao(reasonOf(error), 'loi')
   else showToast(reasonOf(error), 'error')
 }
 
-const taiVe = (id: number) => void api.dinhKem.mo(id).catch(baoLoi)
+const taiVe = (id: number) => void carbonApi.dinhKem.mo(id).catch(baoLoi)
 
-function motTep(ctx: NguCanh, file: AttachedFile, detach: (file: AttachedFile) => unknown) {
+function motTep(ctx: ScreenContext, file: AttachedFile, detach: (file: AttachedFile) => unknown) {
   const reason = ctx.duocSua() ? undefined : 'Không sửa được lúc này'
   return html`<li class="list-group-item">
     <div class="d-flex flex-wrap justify-content-between gap-2">
       <span style="min-width:0;flex:1 1 16rem">
-        <b class="text-break">${file.ten_goc}</b> ${file.con_tep ? nothing : TP.nhan('mất tệp', 'loi')}
+        <b class="text-break">${file.ten_goc}</b> ${file.con_tep ? nothing : parts.nhan('mất tệp', 'loi')}
         <span class="d-block text-secondary"
           >${coTep(file.kich_thuoc)} ·
-          ${TI.ngay(file.tao_luc)}${file.nguoi_dinh_kem ? ` · ${file.nguoi_dinh_kem}` : nothing}</span
+          ${tools.ngay(file.tao_luc)}${file.nguoi_dinh_kem ? ` · ${file.nguoi_dinh_kem}` : nothing}</span
         >
         ${file.mo_ta ? html`<span class="d-block">${file.mo_ta}</span>` : nothing}
         <span class="d-block font-monospace text-secondary" title="Mã băm SHA-256 lúc đính kèm"
@@ -59,13 +59,13 @@ function motTep(ctx: NguCanh, file: AttachedFile, detach: (file: AttachedFile) =
   </li>`
 }
 
-export async function moQuanLyTep(ctx: NguCanh, id: number) {
+export async function moQuanLyTep(ctx: ScreenContext, id: number) {
   const record = ctx.bangChungDS?.find((one) => one.id === id)
   const period = ctx.duAnId!
   if (!record) return
   let files: AttachedFile[]
   try {
-    files = await ctx.cho(() => api.dinhKem.danhSach(period, id))
+    files = await ctx.cho(() => carbonApi.dinhKem.danhSach(period, id))
   } catch (error) {
     return baoLoi(error)
   }
@@ -74,14 +74,14 @@ export async function moQuanLyTep(ctx: NguCanh, id: number) {
     const button = target as HTMLButtonElement
     button.disabled = true
     const readAgain = async () => {
-      files = await api.dinhKem.danhSach(period, id)
+      files = await carbonApi.dinhKem.danhSach(period, id)
       redraw()
     }
     try {
-      const added = await api.dinhKem.them(period, id, null)
+      const added = await carbonApi.dinhKem.them(period, id, null)
       if (added.length) {
         await readAgain()
-        BM.thongBao(`Đã đính kèm ${added.length} tệp`)
+        forms.thongBao(`Đã đính kèm ${added.length} tệp`)
       }
     } catch (error) {
       baoLoi(error)
@@ -91,21 +91,21 @@ export async function moQuanLyTep(ctx: NguCanh, id: number) {
   }
 
   async function detach(file: AttachedFile) {
-    BM.dong()
-    const sure = await BM.xacNhan(
+    forms.dong()
+    const sure = await forms.xacNhan(
       'Gỡ chứng từ',
       `Gỡ ${file.ten_goc} khỏi mã bằng chứng ${record!.ma}? Tệp trong kho sẽ bị xóa nếu không bản ghi nào khác dùng đến.`,
       { nhanDongY: 'Gỡ chứng từ', nguyHiem: true },
     )
     try {
-      if (sure) await api.dinhKem.go(file.id)
+      if (sure) await carbonApi.dinhKem.go(file.id)
     } catch (error) {
       return baoLoi(error)
     }
     await ctx.veLai()
   }
 
-  const dialog = BM.mo({
+  const dialog = forms.mo({
     tieuDe: 'Chứng từ đính kèm',
     phu: record.chung_tu ? `${record.ma} · ${record.chung_tu}` : record.ma,
     rong: true,
@@ -114,7 +114,7 @@ export async function moQuanLyTep(ctx: NguCanh, id: number) {
         ? html`<ul class="list-group">
             ${files.map((file) => motTep(ctx, file, (one) => void detach(one)))}
           </ul>`
-        : TP.trong(
+        : parts.trong(
             'Chưa có chứng từ nào',
             'Bấm "Đính kèm tệp" để thêm hóa đơn, phiếu xuất kho, COA/SDS hoặc ảnh chụp.',
           ),
@@ -149,23 +149,23 @@ ${noi_dung}</pre>`
 const DA_SUA = html`<b>Nội dung tệp khác với lúc đính kèm.</b> Mã băm SHA-256 không còn khớp, nghĩa là tệp trong kho đã
   bị thay đổi. Đính kèm lại bản đúng trước khi nộp hồ sơ.`
 
-async function xemTruocTep(ctx: NguCanh, id: number) {
+async function xemTruocTep(ctx: ScreenContext, id: number) {
   let found: FilePreview
   try {
-    found = await ctx.cho(() => api.dinhKem.xemTruoc(id))
+    found = await ctx.cho(() => carbonApi.dinhKem.xemTruoc(id))
   } catch (error) {
     return baoLoi(error)
   }
   const { xem_duoc, kieu, nguyen_ven, ten_goc, ly_do } = found
   // Viewers do not show PDF files from data URLs.
   const address = xem_duoc && kieu === 'pdf' ? URL.createObjectURL(sangBlob(found.noi_dung)) : ''
-  BM.mo({
+  forms.mo({
     tieuDe: ten_goc,
     phu: nguyen_ven ? 'Mã băm khớp bản đã đính kèm' : '',
     rong: true,
     than: xem_duoc
-      ? html`${nguyen_ven ? nothing : TP.ghiChu(DA_SUA, 'loi')}${noiDung(found, address)}`
-      : TP.ghiChu(html`${ly_do} Bấm <b>Tải chứng từ về</b> rồi mở bằng ứng dụng trên máy bạn.`, 'canh-bao'),
+      ? html`${nguyen_ven ? nothing : parts.ghiChu(DA_SUA, 'loi')}${noiDung(found, address)}`
+      : parts.ghiChu(html`${ly_do} Bấm <b>Tải chứng từ về</b> rồi mở bằng ứng dụng trên máy bạn.`, 'canh-bao'),
     nut: [
       { nhan: 'Tải chứng từ về', id: 'xt-tai' },
       { nhan: 'Đóng', id: 'ht-dong' },

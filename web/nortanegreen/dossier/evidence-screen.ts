@@ -2,19 +2,19 @@
 import { html } from 'lit-html'
 import { button } from '#components/button'
 import { askOnce } from '#components/dialog'
-import { api } from '#nortanegreen/api/api'
-import { BM } from '#nortanegreen/ui/form-kit'
-import { TP } from '#nortanegreen/ui/parts'
-import { addToModule, type ManHinh, type NguCanh } from '#nortanegreen/ui/screen'
-import { TI } from '#nortanegreen/ui/tools'
+import { carbonApi } from '#nortanegreen/api/api'
+import { forms } from '#nortanegreen/ui/form-kit'
+import { parts } from '#nortanegreen/ui/parts'
+import { addToModule, type Screen, type ScreenContext } from '#nortanegreen/ui/screen'
+import { tools } from '#nortanegreen/ui/tools'
 import { coTep, moQuanLyTep } from './evidence-files'
 
 const LOAI = ['Hóa đơn', 'Phiếu xuất kho', 'Sổ vận hành', 'COA', 'SDS', 'Báo cáo kỹ thuật', 'Hợp đồng', 'Biên bản']
 
-export async function moFormBangChung(ctx: NguCanh, id: number | null) {
+export async function moFormBangChung(ctx: ScreenContext, id: number | null) {
   const record = ctx.bangChungDS?.find((one) => one.id === id)
   const owner = { du_an_id: ctx.duAnId }
-  const saved = await BM.moForm({
+  const saved = await forms.moForm({
     tieuDe: record ? 'Sửa bằng chứng' : 'Thêm bằng chứng',
     phu: record?.ma,
     truong: [
@@ -33,13 +33,15 @@ export async function moFormBangChung(ctx: NguCanh, id: number | null) {
       { ma: 'ghi_chu', nhan: 'Ghi chú', kieu: 'textarea', rongHet: true, giaTri: record?.ghi_chu },
     ],
     async luu(values) {
-      if (!record) return api.ghi.them('bang_chung', values, owner)
+      if (!record) return carbonApi.ghi.them('bang_chung', values, owner)
       // Lines name their evidence by its code, and keep the former one.
       const isLast = values.ma !== record.ma && ctx.bangChungDS?.filter(({ ma }) => ma === record.ma).length === 1
-      const left = isLast ? (await api.danhMuc.lci(ctx.duAnId!)).filter((one) => one.evidence_id === record.ma) : []
+      const left = isLast
+        ? (await carbonApi.danhMuc.lci(ctx.duAnId!)).filter((one) => one.evidence_id === record.ma)
+        : []
       const lost = `${left.length} dòng LCI vẫn ghi mã ${record.ma} và sẽ không còn bằng chứng trong sổ`
       if (left.length && !(await askOnce([lost], owner))) throw new Error('Xem lại mã bằng chứng.')
-      return api.ghi.sua('bang_chung', record.id, values, { ...owner, goc: record })
+      return carbonApi.ghi.sua('bang_chung', record.id, values, { ...owner, goc: record })
     },
   })
   if (saved) await ctx.veLai()
@@ -51,12 +53,12 @@ const cacTen = (files: readonly { ten_goc: string }[]) =>
     .map(({ ten_goc }) => ten_goc)
     .join(', ')}${files.length > 3 ? '…' : ''}`
 
-function canhBao({ mat_tep, sai_bam }: NonNullable<NguCanh['toanVen']>) {
+function canhBao({ mat_tep, sai_bam }: NonNullable<ScreenContext['toanVen']>) {
   const told = [
     mat_tep.length && `${mat_tep.length} tệp không còn trong kho (${cacTen(mat_tep)}). `,
     sai_bam.length && `${sai_bam.length} tệp có nội dung khác với lúc đính kèm (${cacTen(sai_bam)}). `,
   ]
-  return TP.ghiChu(
+  return parts.ghiChu(
     html`<b>Phát hiện ${mat_tep.length + sai_bam.length} tệp có vấn đề.</b> ${told.filter(Boolean)}Đính kèm lại bản đúng
       trước khi nộp hồ sơ thẩm tra.`,
     'loi',
@@ -77,14 +79,14 @@ function theoMa<Item>(
   return sums
 }
 
-export const bangChung: ManHinh = {
+export const bangChung: Screen = {
   async nap(ctx) {
     const id = ctx.duAnId!
     const [bangChungDS, demTep, toanVen, lciDS] = await Promise.all([
-      api.danhMuc.bangChung(id),
-      api.dinhKem.dem(id),
-      api.dinhKem.kiemTra(id),
-      ctx.lciDS.length ? ctx.lciDS : api.danhMuc.lci(id),
+      carbonApi.danhMuc.bangChung(id),
+      carbonApi.dinhKem.dem(id),
+      carbonApi.dinhKem.kiemTra(id),
+      ctx.lciDS.length ? ctx.lciDS : carbonApi.danhMuc.lci(id),
     ])
     Object.assign(ctx, { bangChungDS, demTep, toanVen, lciDS })
   },
@@ -101,28 +103,28 @@ export const bangChung: ManHinh = {
       (entry) => entry.phat_thai,
     )
     const problems = toanVen.mat_tep.length + toanVen.sai_bam.length
-    return html`${TP.ghiChu(
+    return html`${parts.ghiChu(
       html`Mỗi mã bằng chứng phải truy về được chứng từ gốc: hóa đơn, phiếu xuất kho, sổ vận hành, COA/SDS hoặc báo cáo
         kỹ thuật. Tệp đính kèm được <b>sao chép</b> vào kho cạnh cơ sở dữ liệu và lưu mã băm SHA-256, nên hồ sơ tự chứa
         và chứng minh được chứng từ không bị thay đổi sau khi đính kèm.`,
     )}
     ${problems ? canhBao(toanVen) : ''}
-    ${TP.hangSo(
-      TP.oSo('Mã bằng chứng', bangChungDS.length, { chuThich: 'Mỗi mã truy về một bộ chứng từ gốc' }),
-      TP.oSo('Đã đính kèm tệp', `${Object.keys(demTep).length}/${bangChungDS.length}`, {
+    ${parts.hangSo(
+      parts.oSo('Mã bằng chứng', bangChungDS.length, { chuThich: 'Mỗi mã truy về một bộ chứng từ gốc' }),
+      parts.oSo('Đã đính kèm tệp', `${Object.keys(demTep).length}/${bangChungDS.length}`, {
         chuThich: 'Phần còn lại chỉ có mô tả nguồn',
       }),
-      TP.oSo('Tổng số tệp', toanVen.tong, { chuThich: 'Lưu trong kho cạnh tệp cơ sở dữ liệu' }),
+      parts.oSo('Tổng số tệp', toanVen.tong, { chuThich: 'Lưu trong kho cạnh tệp cơ sở dữ liệu' }),
       problems
-        ? TP.oSo('Toàn vẹn', `${problems} vấn đề`, {
+        ? parts.oSo('Toàn vẹn', `${problems} vấn đề`, {
             mau: 'loi',
             chuThich: `${toanVen.mat_tep.length} tệp mất, ${toanVen.sai_bam.length} tệp bị sửa`,
           })
-        : TP.oSo('Toàn vẹn', 'Nguyên vẹn', { mau: 'dat', chuThich: 'Mã băm khớp toàn bộ' }),
+        : parts.oSo('Toàn vẹn', 'Nguyên vẹn', { mau: 'dat', chuThich: 'Mã băm khớp toàn bộ' }),
     )}
-    ${TP.the(
+    ${parts.the(
       'Ma trận bằng chứng',
-      TP.bang(
+      parts.bang(
         [
           { nhan: 'Mã bằng chứng', ma: true, lay: (one) => one.ma },
           { nhan: 'Chứng từ / nguồn', nho: true, lay: (one) => one.chung_tu || '—' },
@@ -133,18 +135,18 @@ export const bangChung: ManHinh = {
                 ? html`<small class="d-block text-truncate" style="max-width:12rem" title=${owner}>${owner}</small>`
                 : '—',
           },
-          { nhan: 'Dòng LCI', so: true, lay: (one) => TI.so(lines.get(one.ma) ?? 0) },
+          { nhan: 'Dòng LCI', so: true, lay: (one) => tools.so(lines.get(one.ma) ?? 0) },
           {
             nhan: 'Phát thải liên quan',
             so: true,
-            lay: (one) => (emissions.has(one.ma) ? TI.so(emissions.get(one.ma)) : '—'),
+            lay: (one) => (emissions.has(one.ma) ? tools.so(emissions.get(one.ma)) : '—'),
           },
           {
             nhan: 'Tệp đính kèm',
             lay({ id }) {
               const files = demTep[id]
               return files
-                ? TP.nhan(`${files.so_tep} tệp · ${coTep(files.tong_kich_thuoc)}`, 'dat')
+                ? parts.nhan(`${files.so_tep} tệp · ${coTep(files.tong_kich_thuoc)}`, 'dat')
                 : html`<span class="text-secondary">chưa có</span>`
             },
           },

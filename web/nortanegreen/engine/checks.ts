@@ -6,18 +6,18 @@ import { NGUONG, TRANG_THAI } from './constants'
 import { type CutOff, tyLeCatBo } from './cut-off'
 import type { QualityResult } from './data-quality'
 import { laNongTruong, LY_DO_MO_COI, VAI_TRO } from './double-counting'
-import { chuanHoaMa, LY_DO_EF } from './emission-factors'
-import { type FootprintResult, KHONG_CO_SAN_PHAM, tenDong, type TrailEntry } from './footprint'
-import { khoaRaSoat, type ReviewResult } from './hotspots'
+import { chuanHoaMa, FACTOR_PROBLEMS } from './emission-factors'
+import { type FootprintResult, NO_RECEIVING_PRODUCT, lineName, type TrailEntry } from './footprint'
+import { hotspotKey, type ReviewResult } from './hotspots'
 import type { EngineInput } from './input'
 import type { SensitivityResult } from './sensitivity'
 import type { UncertaintyResult } from './uncertainty'
 
 export const DAT = 'ĐẠT'
-export const CANH_BAO = 'CẢNH BÁO'
-export const CHUA_DAT = 'CHƯA ĐẠT'
+export const WARNING = 'CẢNH BÁO'
+export const FAILED = 'CHƯA ĐẠT'
 
-type State = typeof DAT | typeof CANH_BAO | typeof CHUA_DAT
+type State = typeof DAT | typeof WARNING | typeof FAILED
 
 export interface Check extends CheckText {
   ma: string
@@ -71,7 +71,7 @@ const noneExcluded =
   (state: State, advice: string, ...reasons: string[]) =>
   ({ result }: Findings): Measured => {
     const found = excludedFor(result, ...reasons)
-    return found.length ? [lines(found.length), state, `${advice}: ${listed(found.map(tenDong))}.`] : [lines(0), DAT]
+    return found.length ? [lines(found.length), state, `${advice}: ${listed(found.map(lineName))}.`] : [lines(0), DAT]
   }
 
 /**
@@ -103,19 +103,15 @@ const MEASURES: Record<keyof typeof CHECKS, (findings: Findings) => Measured> = 
   'QA-01'({ input: { san_pham } }) {
     const codes = san_pham.map(({ ma }) => ma)
     const wrong = san_pham.filter(({ ma, san_luong_kg }, at) => codes.indexOf(ma) !== at || !((san_luong_kg ?? 0) > 0))
-    if (!san_pham.length) return ['0 sản phẩm', CHUA_DAT, 'Thêm sản phẩm và sản lượng của kỳ.']
+    if (!san_pham.length) return ['0 sản phẩm', FAILED, 'Thêm sản phẩm và sản lượng của kỳ.']
     if (!wrong.length) return [`${san_pham.length} sản phẩm`, DAT]
-    return [
-      `${wrong.length} sản phẩm sai`,
-      CHUA_DAT,
-      `Sửa sản lượng hoặc mã của: ${listed(wrong.map(({ ma }) => ma))}.`,
-    ]
+    return [`${wrong.length} sản phẩm sai`, FAILED, `Sửa sản lượng hoặc mã của: ${listed(wrong.map(({ ma }) => ma))}.`]
   },
 
   'QA-02'({ result: { phan_bo } }) {
     const right = Math.abs(phan_bo.tong_ty_le - 1) <= NGUONG.SAI_LECH_TUYET_DOI
     const value = percent(phan_bo.tong_ty_le)
-    return right ? [value, DAT] : [value, CHUA_DAT, 'Kiểm tra sản lượng và mã sản phẩm.']
+    return right ? [value, DAT] : [value, FAILED, 'Kiểm tra sản lượng và mã sản phẩm.']
   },
 
   'QA-03'({ result }) {
@@ -132,7 +128,7 @@ const MEASURES: Record<keyof typeof CHECKS, (findings: Findings) => Measured> = 
       return Math.abs(quantity - source) > Math.abs(source) * NGUONG.SAI_LECH_TUONG_DOI
     })
     if (!lost.length) return [lines(0), DAT]
-    return [lines(lost.length), CHUA_DAT, `Phân bổ lại: ${listed(lost.map(({ entry }) => tenDong(entry)))}.`]
+    return [lines(lost.length), FAILED, `Phân bổ lại: ${listed(lost.map(({ entry }) => lineName(entry)))}.`]
   },
 
   'QA-04'({ result }) {
@@ -141,38 +137,43 @@ const MEASURES: Record<keyof typeof CHECKS, (findings: Findings) => Measured> = 
     const emission = outside.reduce((sum, entry) => sum + Math.abs(entry.phat_thai), 0)
     const value = `${showNumber(emission, 2)} kgCO₂e`
     if (emission <= NGUONG.SAI_LECH_TUYET_DOI) return [value, DAT]
-    return [value, CHUA_DAT, `Gắn lại sản phẩm cho: ${listed(outside.map(tenDong))}.`]
+    return [value, FAILED, `Gắn lại sản phẩm cho: ${listed(outside.map(lineName))}.`]
   },
 
-  'QA-05': noneExcluded(CHUA_DAT, 'Bổ sung hệ số cho', LY_DO_EF.THIEU_EF, LY_DO_EF.EF_CHUA_CO_GIA_TRI),
+  'QA-05': noneExcluded(FAILED, 'Bổ sung hệ số cho', FACTOR_PROBLEMS.THIEU_EF, FACTOR_PROBLEMS.EF_CHUA_CO_GIA_TRI),
 
-  'QA-06': noneExcluded(CHUA_DAT, 'Sửa đơn vị hoặc mã EF của', LY_DO_EF.LECH_DON_VI, LY_DO_EF.TRUNG_MA_EF_DON_VI),
+  'QA-06': noneExcluded(
+    FAILED,
+    'Sửa đơn vị hoặc mã EF của',
+    FACTOR_PROBLEMS.LECH_DON_VI,
+    FACTOR_PROBLEMS.TRUNG_MA_EF_DON_VI,
+  ),
 
-  'QA-07': noneExcluded(CANH_BAO, 'Thu thập hệ số cho', TRANG_THAI.CHO_EF),
+  'QA-07': noneExcluded(WARNING, 'Thu thập hệ số cho', TRANG_THAI.CHO_EF),
 
-  'QA-08': noneExcluded(CHUA_DAT, 'Chọn sản phẩm cho', KHONG_CO_SAN_PHAM),
+  'QA-08': noneExcluded(FAILED, 'Chọn sản phẩm cho', NO_RECEIVING_PRODUCT),
 
   'QA-09'({ result }) {
     const orphans = result.chong_trung.filter((warning) => warning.ly_do === LY_DO_MO_COI)
     if (!orphans.length) return [lines(0), DAT]
-    return [lines(orphans.length), CANH_BAO, `Gắn sản phẩm cho: ${listed(orphans.map(tenDong))}.`]
+    return [lines(orphans.length), WARNING, `Gắn sản phẩm cho: ${listed(orphans.map(lineName))}.`]
   },
 
   'QA-10'({ result }) {
     const empty = result.vet_kiem_toan.filter((entry) => entry.duoc_tinh && !Number.isFinite(entry.so_luong_nguon))
     const count = new Set(empty.map((entry) => entry.id_dong_nguon ?? entry.audit_id)).size
-    return count ? [lines(count), CANH_BAO, `Nhập số lượng cho: ${listed(empty.map(tenDong))}.`] : [lines(0), DAT]
+    return count ? [lines(count), WARNING, `Nhập số lượng cho: ${listed(empty.map(lineName))}.`] : [lines(0), DAT]
   },
 
   'QA-11': ({ cutOff }) =>
     cutOff.cat_bo <= NGUONG.LOAI_TRU_TOI_DA
       ? [percent(cutOff.cat_bo), DAT]
-      : [percent(cutOff.cat_bo), CHUA_DAT, 'Đưa các dòng cắt bỏ lớn nhất trở lại CFP.'],
+      : [percent(cutOff.cat_bo), FAILED, 'Đưa các dòng cắt bỏ lớn nhất trở lại CFP.'],
 
   'QA-12'({ cutOff: { can_ra_soat, top_can_ra_soat } }) {
     if (!(can_ra_soat > 0)) return [percent(0), DAT]
     const largest = top_can_ra_soat.map(({ ten, ty_le }) => `${ten} ${percent(ty_le)}`).join(', ')
-    const state = can_ra_soat > NGUONG.LOAI_TRU_TOI_DA ? CHUA_DAT : CANH_BAO
+    const state = can_ra_soat > NGUONG.LOAI_TRU_TOI_DA ? FAILED : WARNING
     return [percent(can_ra_soat), state, `Rà soát trước: ${largest}.`]
   },
 
@@ -180,7 +181,7 @@ const MEASURES: Record<keyof typeof CHECKS, (findings: Findings) => Measured> = 
     const value = `${percent(bat_dinh.bat_dinh_doc_lap)} / ${percent(bat_dinh.nguong)}`
     if (bat_dinh.dat) return [value, DAT]
     const [largest] = [...bat_dinh.nhom].sort((one, other) => other.sai_so - one.sai_so)
-    return [value, CHUA_DAT, `Giảm độ không đảm bảo, trước hết của ${largest?.khoa ?? 'các hệ số lớn'}.`]
+    return [value, FAILED, `Giảm độ không đảm bảo, trước hết của ${largest?.khoa ?? 'các hệ số lớn'}.`]
   },
 
   'QA-14'({ chat_luong }) {
@@ -188,7 +189,7 @@ const MEASURES: Record<keyof typeof CHECKS, (findings: Findings) => Measured> = 
     if (chat_luong.diem_trung_binh >= GOOD_ENOUGH) return [value, DAT]
     const weak = chat_luong.bo_du_lieu.filter((set) => set.diem_trung_binh < GOOD_ENOUGH)
     const advice = weak.length ? `Cải thiện: ${listed(weak.map((set) => set.bo_du_lieu))}.` : 'Chưa có dữ liệu để chấm.'
-    return [value, CANH_BAO, advice]
+    return [value, WARNING, advice]
   },
 
   'QA-15'({ do_nhay, chat_luong }) {
@@ -198,18 +199,18 @@ const MEASURES: Record<keyof typeof CHECKS, (findings: Findings) => Measured> = 
     const found = [...new Set(do_nhay.kich_ban.filter(({ nhan }) => nhan === 'CAO').map(({ tac_nhan }) => tac_nhan))]
     const names = found.filter((name) => weak.has(name))
     return names.length
-      ? [`${names.length} nhóm`, CANH_BAO, `Nâng chất lượng dữ liệu của: ${listed(names)}.`]
+      ? [`${names.length} nhóm`, WARNING, `Nâng chất lượng dữ liệu của: ${listed(names)}.`]
       : ['0 nhóm', DAT]
   },
 
   'QA-16'({ ra_soat, input }) {
-    const judged = new Set((input.ra_soat ?? []).map((record) => khoaRaSoat(record.ma_san_pham, record.tieu_de)))
+    const judged = new Set((input.ra_soat ?? []).map((record) => hotspotKey(record.ma_san_pham, record.tieu_de)))
     const open = ra_soat.hotspot.filter(
-      ({ muc, ma_san_pham, tieu_de }) => muc === 'DO' && !judged.has(khoaRaSoat(ma_san_pham, tieu_de)),
+      ({ muc, ma_san_pham, tieu_de }) => muc === 'DO' && !judged.has(hotspotKey(ma_san_pham, tieu_de)),
     )
     if (!open.length) return [lines(0), DAT]
     const names = open.map(({ ma_san_pham, tieu_de }) => `${ma_san_pham}: ${tieu_de}`)
-    return [lines(open.length), CANH_BAO, `Xác minh: ${listed(names)}.`]
+    return [lines(open.length), WARNING, `Xác minh: ${listed(names)}.`]
   },
 
   'QA-17'({ result, input }) {
@@ -223,27 +224,27 @@ const MEASURES: Record<keyof typeof CHECKS, (findings: Findings) => Measured> = 
       .sort((one, other) => other.phat_thai - one.phat_thai)
     const share = counted.length ? 1 - emission(bare) / emission(counted) : 1
     if (share >= WITH_EVIDENCE) return [percent(share), DAT]
-    return [percent(share), CANH_BAO, `Bổ sung bằng chứng cho: ${listed(bare.map(tenDong))}.`]
+    return [percent(share), WARNING, `Bổ sung bằng chứng cho: ${listed(bare.map(lineName))}.`]
   },
 
   'QA-18'({ input }) {
     const unexplained = (input.mo_dun_ranh_gioi ?? []).filter(({ bao_gom, mo_ta }) => bao_gom === 0 && !mo_ta?.trim())
-    if (!input.du_an?.ranh_gioi?.trim()) return ['Chưa khai báo', CANH_BAO, 'Ghi ranh giới hệ thống của kỳ báo cáo.']
+    if (!input.du_an?.ranh_gioi?.trim()) return ['Chưa khai báo', WARNING, 'Ghi ranh giới hệ thống của kỳ báo cáo.']
     if (!unexplained.length) return ['Đã khai báo', DAT]
-    return [`${unexplained.length} mô-đun`, CANH_BAO, `Ghi lý do loại trừ: ${listed(unexplained.map(({ ma }) => ma))}.`]
+    return [`${unexplained.length} mô-đun`, WARNING, `Ghi lý do loại trừ: ${listed(unexplained.map(({ ma }) => ma))}.`]
   },
 
   'QA-19'({ result }) {
     const { dluc_da_danh_gia, bien_doi_dat } = result.tong_hop.theo_nguon
-    if (!dluc_da_danh_gia) return ['Chưa đánh giá', CANH_BAO, 'Đánh giá thay đổi sử dụng đất của các vườn trong kỳ.']
-    if (bien_doi_dat === null) return ['Thiếu số liệu', CANH_BAO, 'Ghi lượng phát thải, hoặc 0 khi không phát sinh.']
+    if (!dluc_da_danh_gia) return ['Chưa đánh giá', WARNING, 'Đánh giá thay đổi sử dụng đất của các vườn trong kỳ.']
+    if (bien_doi_dat === null) return ['Thiếu số liệu', WARNING, 'Ghi lượng phát thải, hoặc 0 khi không phát sinh.']
     return [`${showNumber(bien_doi_dat, 0)} kgCO₂e`, DAT]
   },
 
   'QA-20'({ result, input }) {
     const twice = enteredTwice(result, input)
     return twice.length
-      ? [lines(twice.length), CANH_BAO, `Đối chiếu chứng từ, bỏ bản thừa của: ${listed(twice.map(tenDong))}.`]
+      ? [lines(twice.length), WARNING, `Đối chiếu chứng từ, bỏ bản thừa của: ${listed(twice.map(lineName))}.`]
       : [lines(0), DAT]
   },
 }
@@ -255,8 +256,8 @@ export function chayKiemTra(result: FootprintResult, data: EngineInput, analyses
     return { ma: code, ...CHECKS[code], gia_tri, trang_thai, khac_phuc }
   })
   const count = (state: State) => danh_sach.filter((check) => check.trang_thai === state).length
-  const canh_bao = count(CANH_BAO)
-  const khong_dat = count(CHUA_DAT)
-  const ket_luan = khong_dat ? CHUA_DAT : canh_bao ? 'ĐẠT CÓ CẢNH BÁO' : DAT
+  const canh_bao = count(WARNING)
+  const khong_dat = count(FAILED)
+  const ket_luan = khong_dat ? FAILED : canh_bao ? 'ĐẠT CÓ CẢNH BÁO' : DAT
   return { tom_tat: { ket_luan, tong_so: danh_sach.length, dat: count(DAT), canh_bao, khong_dat }, danh_sach }
 }

@@ -1,8 +1,8 @@
 // What the excluded lines would have emitted: those cut off after an assessment, and those still to be reviewed.
 import { TRANG_THAI } from './constants'
 import { LY_DO, LY_DO_MO_COI } from './double-counting'
-import { LY_DO_EF } from './emission-factors'
-import { DONG_THAM_CHIEU, nhomCua, tenDong, type TrailEntry } from './footprint'
+import { FACTOR_PROBLEMS } from './emission-factors'
+import { DONG_THAM_CHIEU, groupOf, lineName, type TrailEntry } from './footprint'
 
 export interface CutOff {
   /** Fractions of the total emission. */
@@ -15,17 +15,21 @@ const NOT_ESTIMATED = new Set<string | null>([
   TRANG_THAI.KHONG_CONG,
   LY_DO,
   LY_DO_MO_COI,
-  LY_DO_EF.DONG_GHI_NHAN,
+  FACTOR_PROBLEMS.DONG_GHI_NHAN,
   DONG_THAM_CHIEU,
 ])
-const TO_REVIEW = new Set<string | null>([TRANG_THAI.KIEM_TRA, LY_DO_EF.LECH_DON_VI, LY_DO_EF.TRUNG_MA_EF_DON_VI])
+const TO_REVIEW = new Set<string | null>([
+  TRANG_THAI.KIEM_TRA,
+  FACTOR_PROBLEMS.LECH_DON_VI,
+  FACTOR_PROBLEMS.TRUNG_MA_EF_DON_VI,
+])
 
 /** What the excluded lines would have emitted, at the mean intensity of counted ones of their group and unit. */
 export function tyLeCatBo(result: {
   vet_kiem_toan: readonly TrailEntry[]
   tong_hop: { tong_phat_thai: number }
 }): CutOff {
-  const keyOf = (entry: TrailEntry) => `${nhomCua(entry)}|${entry.don_vi ?? ''}`
+  const keyOf = (entry: TrailEntry) => `${groupOf(entry)}|${entry.don_vi ?? ''}`
   const known = new Map<string, { emission: number; quantity: number }>()
   const shared = result.vet_kiem_toan.filter((entry) => entry.so_luong_phan_bo > 0)
   for (const entry of shared) {
@@ -45,7 +49,7 @@ export function tyLeCatBo(result: {
     const estimate = (entry.so_luong_phan_bo * sums.emission) / sums.quantity
     if (TO_REVIEW.has(entry.ly_do_loai)) {
       review += estimate
-      const name = tenDong(entry)
+      const name = lineName(entry)
       materials.set(name, (materials.get(name) ?? 0) + estimate)
     } else cut += estimate
   }

@@ -1,7 +1,7 @@
 // Scores of the data behind the footprint, from 1 to 5: given by people, otherwise derived from the factors' sources.
 import type { EmissionFactor, QualityCriterion, QualityScore } from '#records/carbon'
 import { ThuVienEF } from './emission-factors'
-import { type FootprintResult, nhomCua, type TrailEntry } from './footprint'
+import { type FootprintResult, groupOf, type TrailEntry } from './footprint'
 
 export const TIEU_CHI: { ma: QualityCriterion; nhan: string }[] = [
   { ma: 'thoi_gian', nhan: 'Thời gian' },
@@ -27,7 +27,7 @@ const tierScore = (tier: string | null | undefined) => {
 
 /** What makes a data set: lines of one group, one layer or one site. */
 const SETS = {
-  nhom: nhomCua,
+  nhom: groupOf,
   lop: (entry: TrailEntry) => entry.ten_lop,
   dia_diem: (entry: TrailEntry) => entry.dia_diem || 'Khác',
 }

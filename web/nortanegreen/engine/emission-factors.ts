@@ -3,7 +3,7 @@ import type { EmissionFactor } from '#records/carbon'
 import { DANH_MUC_KHONG_PHAT_THAI, NGUONG, PHAM_VI } from './constants'
 
 /** Why a line has no usable factor. */
-export const LY_DO_EF = {
+export const FACTOR_PROBLEMS = {
   LECH_DON_VI: 'LECH_DON_VI',
   TRUNG_MA_EF_DON_VI: 'TRUNG_MA_EF_DON_VI',
   DONG_GHI_NHAN: 'DONG_GHI_NHAN',
@@ -16,7 +16,7 @@ export interface FactorMatch {
   /** kgCO2e per unit of the line; a number wherever `ly_do` is null. */
   gia_tri: number | null
   so_khop: string
-  ly_do: keyof typeof LY_DO_EF | null
+  ly_do: keyof typeof FACTOR_PROBLEMS | null
 }
 
 /** Under this form codes are the same: typed in small letters, with blanks, or with the dash that office programs put. */
@@ -70,7 +70,11 @@ export class ThuVienEF {
   }
 
   tra(code: unknown, unit: unknown): FactorMatch {
-    const none = (ly_do: keyof typeof LY_DO_EF, so_khop: string): FactorMatch => ({ gia_tri: null, so_khop, ly_do })
+    const none = (ly_do: keyof typeof FACTOR_PROBLEMS, so_khop: string): FactorMatch => ({
+      gia_tri: null,
+      so_khop,
+      ly_do,
+    })
     if (!chuanHoaMa(code)) return none('THIEU_EF', 'Dòng chưa có mã EF')
     const known = this.byCode.get(chuanHoaMa(code))
     if (!known) return none('THIEU_EF', 'Mã EF không có trong thư viện')

@@ -91,14 +91,14 @@ export interface FootprintResult {
   }
 }
 
-export const KHONG_CO_SAN_PHAM = 'KHONG_CO_SAN_PHAM_NHAN_PHAN_BO'
+export const NO_RECEIVING_PRODUCT = 'KHONG_CO_SAN_PHAM_NHAN_PHAN_BO'
 export const DONG_THAM_CHIEU = 'DONG_THAM_CHIEU'
 
 /** How texts name a line's material: "Urê (kg)". */
-export const tenDong = (line: Pick<LineInput, 'ten_vat_tu' | 'don_vi'>) =>
+export const lineName = (line: Pick<LineInput, 'ten_vat_tu' | 'don_vi'>) =>
   `${line.ten_vat_tu ?? ''} (${line.don_vi ?? ''})`
 
-export const nhomCua = (entry: Pick<TrailEntry, 'nhom'>) => entry.nhom || 'Khác'
+export const groupOf = (entry: Pick<TrailEntry, 'nhom'>) => entry.nhom || 'Khác'
 
 export function tinhCFP(data: EngineInput): FootprintResult {
   const period = data.du_an
@@ -128,7 +128,7 @@ export function tinhCFP(data: EngineInput): FootprintResult {
     tong_hop: { ...totals, theo_nguon: theoNguon(totals, { dluc_da_danh_gia: assessed, dluc_kgco2e: landUse }) },
     diem_nong: {
       theo_lop: ranking(trail, (entry) => entry.ten_lop),
-      theo_nhom: ranking(trail, nhomCua),
+      theo_nhom: ranking(trail, groupOf),
       theo_ef: ranking(trail, (entry) => entry.ef_code ?? ''),
     },
     dong_bi_loai: excluded(trail),
@@ -178,7 +178,7 @@ function auditTrail(lines: readonly LineInput[], library: ThuVienEF, allocator: 
         trang_thai: state,
         nhan_trang_thai: NHAN[state] ?? state,
         duoc_tinh: counted,
-        ly_do_loai: reason ?? (share ? null : KHONG_CO_SAN_PHAM),
+        ly_do_loai: reason ?? (share ? null : NO_RECEIVING_PRODUCT),
         phat_thai: counted ? share.so_luong * factor.gia_tri! : 0,
         evidence_id: line.evidence_id ?? null,
         chung_tu: line.chung_tu ?? null,
@@ -230,7 +230,7 @@ function productSums(trail: readonly TrailEntry[], products: readonly ProductInp
     sum.tong_phat_thai += entry.phat_thai
     sum[scopeField(entry.pham_vi)] += entry.phat_thai
     addTo(sum.layers, entry.ten_lop, entry.phat_thai)
-    addTo(sum.groups, nhomCua(entry), entry.phat_thai)
+    addTo(sum.groups, groupOf(entry), entry.phat_thai)
   }
   return sums.map(
     ({ layers, groups, so_dong_tinh, so_dong_loai, ma, ten, nhan, san_luong_kg, dia_diem_nguon, ...sum }) => {

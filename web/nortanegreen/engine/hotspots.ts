@@ -1,7 +1,7 @@
 // Which materials drive a product's footprint, and whether it uses more of them than the company's other products.
 import { round } from '#utils/numbers'
 import { laNongTruong } from './double-counting'
-import { type FootprintResult, nhomCua, type TrailEntry } from './footprint'
+import { type FootprintResult, groupOf, type TrailEntry } from './footprint'
 
 export const NGUONG = {
   /** Smallest share of a product's emission. */
@@ -71,7 +71,7 @@ const khoaVatTu = (entry: Pick<TrailEntry, 'ten_vat_tu' | 'don_vi'>) =>
 const chia = (a: number, b: number) => (b > 0 ? a / b : 0)
 
 /** Ties a record of the review register to a hotspot. */
-export const khoaRaSoat = (product: string | null | undefined, title: string | null | undefined) =>
+export const hotspotKey = (product: string | null | undefined, title: string | null | undefined) =>
   `${product ?? ''}||${fold(title)}`
 
 /** With a point: texts of the review are compared between editions. */
@@ -178,7 +178,7 @@ function usedMaterials(trail: readonly TrailEntry[], products: ReadonlyMap<strin
       tieu_de: `${ten_vat_tu} (${don_vi}) – ${farm ? 'nông trường' : 'nhà máy'}`,
       ten_vat_tu,
       don_vi,
-      nhom: nhomCua(entry),
+      nhom: groupOf(entry),
       nong_truong: farm,
       so_dong: 0,
       so_luong: 0,

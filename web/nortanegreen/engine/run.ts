@@ -61,7 +61,7 @@ export function chayToanBo(data: EngineInput, tuyChon: RunOptions = {}): RunResu
 }
 
 /** The same on a page, which answers the person's hand between the steps. */
-export async function chayTungBuoc(data: EngineInput, tuyChon: RunOptions = {}): Promise<RunResult> {
+export async function runEngineInSteps(data: EngineInput, tuyChon: RunOptions = {}): Promise<RunResult> {
   const run = steps(data, tuyChon)
   for (;;) {
     await breathe()

@@ -4,18 +4,27 @@ import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { TemplatePresence } from '#records/carbon'
-import { api } from '#nortanegreen/api/api'
+import { carbonApi } from '#nortanegreen/api/api'
 import type { ListedLine, TemplateSummary } from '#nortanegreen/api/contract'
 import { askBeforeLeaving } from '#utils/page/leaving'
-import { BM } from '#nortanegreen/ui/form-kit'
-import { TP } from '#nortanegreen/ui/parts'
-import type { NguCanh } from '#nortanegreen/ui/screen'
-import { TI } from '#nortanegreen/ui/tools'
-import { daDoi, dan, dongBo, go, laySoCuaHo, type LuoiNhap, moLuoi, thayDoi } from './grid-rules'
+import { forms } from '#nortanegreen/ui/form-kit'
+import { parts } from '#nortanegreen/ui/parts'
+import type { ScreenContext } from '#nortanegreen/ui/screen'
+import { tools } from '#nortanegreen/ui/tools'
+import {
+  isChanged,
+  pasteIntoGrid,
+  dongBo,
+  typeIntoGrid,
+  takeTheirValues,
+  type EntryGrid,
+  openGrid,
+  thayDoi,
+} from './grid-rules'
 
 /** Grids that were closed with entries in them, by template: nothing that somebody typed is lost. */
-const boDo = new Map<number, LuoiNhap>()
-let dangNhap: LuoiNhap | undefined
+const boDo = new Map<number, EntryGrid>()
+let dangNhap: EntryGrid | undefined
 askBeforeLeaving(() => !!(boDo.size || (dangNhap && thayDoi(dangNhap).length)))
 
 /** Changes of a hundred lines come one by one. */
@@ -23,16 +32,16 @@ const TOGETHER = 150
 
 /** How an entry differs from the quantity that stands there. */
 function mucDoi(reference: unknown, entered: unknown) {
-  const [before, after] = [TI.docSo(reference), TI.docSo(entered)]
+  const [before, after] = [tools.docSo(reference), tools.docSo(entered)]
   if (before === null && after === null) return nothing
   if (before === null) return html`<span class="text-success">mới</span>`
   if (after === null) return html`<span class="text-danger">xóa</span>`
-  if (Number.isNaN(after)) return TP.nhan('không phải số', 'loi')
+  if (Number.isNaN(after)) return parts.nhan('không phải số', 'loi')
   const difference = after - before
   if (!difference) return nothing
   return difference > 0
-    ? html`<span class="text-success">+${TI.soLuong(difference)}</span>`
-    : html`<span class="text-danger">−${TI.soLuong(-difference)}</span>`
+    ? html`<span class="text-success">+${tools.soLuong(difference)}</span>`
+    : html`<span class="text-danger">−${tools.soLuong(-difference)}</span>`
 }
 
 /** A digit too many, a comma too few, a column pasted one line too low: among forty lines nobody sees them. */
@@ -43,12 +52,14 @@ function lechNhieu(changes: readonly { line: ListedLine; moi: number | null }[])
     return times > 0 && Number.isFinite(times) && (times >= TIMES || times <= 1 / TIMES)
   })
   if (!far.length) return nothing
-  const shown = far.slice(0, 5).map(({ line, moi }) => `${line.ten_vat_tu} (${soHienTai(line)} → ${TI.soLuong(moi)})`)
+  const shown = far
+    .slice(0, 5)
+    .map(({ line, moi }) => `${line.ten_vat_tu} (${soHienTai(line)} → ${tools.soLuong(moi)})`)
   const more = far.length > shown.length ? ` và ${far.length - shown.length} dòng khác` : ''
-  return TP.ghiChu(`Xem lại ${far.length} dòng lệch khoảng mười lần trở lên: ${shown.join(', ')}${more}.`, 'loi')
+  return parts.ghiChu(`Xem lại ${far.length} dòng lệch khoảng mười lần trở lên: ${shown.join(', ')}${more}.`, 'loi')
 }
 
-const soHienTai = (line: ListedLine) => (line.so_luong == null ? '—' : TI.soLuong(line.so_luong))
+const soHienTai = (line: ListedLine) => (line.so_luong == null ? '—' : tools.soLuong(line.so_luong))
 
 /** Enter and the arrows go from cell to cell, as in a spreadsheet. */
 function diChuyen(event: KeyboardEvent) {
@@ -61,7 +72,7 @@ function diChuyen(event: KeyboardEvent) {
   next?.select()
 }
 
-const veBang = (grid: LuoiNhap) =>
+const veBang = (grid: EntryGrid) =>
   html`<div class="k-scroll" id="bm-bang">
     <table class="table table-sm k-table k-edit k-stack">
       <thead>
@@ -80,7 +91,7 @@ const veBang = (grid: LuoiNhap) =>
         ${grid.dong.map((line, at) => {
           const { id, ef_code } = line
           const conflict = grid.xungDot.get(id)
-          const changed = daDoi(grid, line)
+          const changed = isChanged(grid, line)
           return html`<tr
             class=${conflict ? 'dong-doi dong-xung-dot table-danger' : changed ? 'dong-doi table-warning' : nothing}
           >
@@ -97,8 +108,8 @@ const veBang = (grid: LuoiNhap) =>
                 ef_code
                   ? html`<span class="font-monospace">${ef_code}</span>`
                   : line.loai_dong === 'THAM_CHIEU'
-                    ? TP.nhan('tham chiếu', 'mo')
-                    : TP.nhan('thiếu EF', 'canh-bao')
+                    ? parts.nhan('tham chiếu', 'mo')
+                    : parts.nhan('thiếu EF', 'canh-bao')
               }
             </td>
             <td class="k-num" data-label="Số hiện tại">${soHienTai(line)}</td>
@@ -113,15 +124,15 @@ const veBang = (grid: LuoiNhap) =>
                 .value=${grid.nhap.get(id) ?? ''}
                 @keydown=${diChuyen}
                 @input=${({ target }: Event) => {
-                  go(grid, id, (target as HTMLInputElement).value)
+                  typeIntoGrid(grid, id, (target as HTMLInputElement).value)
                   redraw()
                 }}
                 @paste=${(event: ClipboardEvent) => {
-                  const done = dan(grid, at, event.clipboardData?.getData('text') ?? '')
+                  const done = pasteIntoGrid(grid, at, event.clipboardData?.getData('text') ?? '')
                   if (!done) return
                   event.preventDefault()
                   const beyond = done.vuot ? ` · ${done.vuot} dòng vượt quá bảng nên bỏ qua` : ''
-                  BM.thongBao(`Đã dán ${done.dan} dòng${beyond}`)
+                  forms.thongBao(`Đã dán ${done.dan} dòng${beyond}`)
                 }}
               />
             </td>
@@ -138,7 +149,7 @@ const veBang = (grid: LuoiNhap) =>
                       type="button"
                       class="btn btn-link btn-sm"
                       @click=${() => {
-                        laySoCuaHo(grid, [id])
+                        takeTheirValues(grid, [id])
                         redraw()
                       }}
                     >
@@ -155,16 +166,16 @@ const veBang = (grid: LuoiNhap) =>
 
 const ten = ({ ten, uid }: TemplatePresence) => ten || uid
 
-export async function moNhapSoLieu(ctx: NguCanh, id: number) {
+export async function moNhapSoLieu(ctx: ScreenContext, id: number) {
   const template = ctx.bieuMauDS?.find((one) => one.id === id)
   if (!template) return
   let lines: ListedLine[]
   try {
-    lines = await ctx.cho(() => api.bieuMau.dong(id))
+    lines = await ctx.cho(() => carbonApi.bieuMau.dong(id))
   } catch (error) {
     return showToast(reasonOf(error), 'error')
   }
-  const grid = moLuoi(lines, boDo.get(id))
+  const grid = openGrid(lines, boDo.get(id))
   let restored = grid.daGo.size
   let others: TemplatePresence[] = []
   /** Lines that followed the server since the notes were last answered. */
@@ -176,7 +187,7 @@ export async function moNhapSoLieu(ctx: NguCanh, id: number) {
     planned = undefined
     changedBelow = true
     try {
-      for (const line of dongBo(grid, await api.bieuMau.dong(id))) followed.add(line)
+      for (const line of dongBo(grid, await carbonApi.bieuMau.dong(id))) followed.add(line)
     } catch {
       return // the next change tries again
     }
@@ -186,14 +197,14 @@ export async function moNhapSoLieu(ctx: NguCanh, id: number) {
   const veCanhBao = () => html`
     ${
       restored
-        ? TP.ghiChu(
+        ? parts.ghiChu(
             html`${restored} ô bạn nhập lần trước nhưng chưa ghi vẫn còn trong bảng.
               <button
                 type="button"
                 class="btn btn-link p-0 align-baseline"
                 id="bm-bo-nhap-do"
                 @click=${() => {
-                  Object.assign(grid, moLuoi(grid.dong))
+                  Object.assign(grid, openGrid(grid.dong))
                   restored = 0
                   redraw()
                 }}
@@ -205,7 +216,7 @@ export async function moNhapSoLieu(ctx: NguCanh, id: number) {
     }
     ${
       grid.xungDot.size
-        ? TP.ghiChu(
+        ? parts.ghiChu(
             html`${grid.xungDot.size} ô bạn đang sửa vừa bị người khác đổi. Số của bạn vẫn được giữ nguyên. Dòng tô đỏ ở
               bảng dưới là những ô đó — đối chiếu rồi bấm Lấy số của họ nếu số kia mới đúng.
               <button
@@ -213,7 +224,7 @@ export async function moNhapSoLieu(ctx: NguCanh, id: number) {
                 class="btn btn-sm btn-outline-danger"
                 id="bm-lay-tat-ca"
                 @click=${() => {
-                  laySoCuaHo(grid)
+                  takeTheirValues(grid)
                   followed.clear()
                   redraw()
                 }}
@@ -226,7 +237,7 @@ export async function moNhapSoLieu(ctx: NguCanh, id: number) {
     }
     ${
       followed.size
-        ? TP.ghiChu(
+        ? parts.ghiChu(
             `${followed.size} dòng vừa được người khác cập nhật và đã tự đồng bộ vào bảng (bạn chưa sửa những dòng đó).`,
           )
         : nothing
@@ -241,7 +252,7 @@ export async function moNhapSoLieu(ctx: NguCanh, id: number) {
 
   let stopPresence = () => {}
   dangNhap = grid
-  BM.mo({
+  forms.mo({
     tieuDe: template.ten,
     phu: template.ma,
     rong: true,
@@ -250,7 +261,10 @@ export async function moNhapSoLieu(ctx: NguCanh, id: number) {
         ${
           grid.dong.length
             ? veBang(grid)
-            : TP.trong('Biểu mẫu chưa có dòng nào', 'Kỳ báo cáo không có dòng LCI thuộc lớp và nhóm của biểu mẫu này.')
+            : parts.trong(
+                'Biểu mẫu chưa có dòng nào',
+                'Kỳ báo cáo không có dòng LCI thuộc lớp và nhóm của biểu mẫu này.',
+              )
         }
         <label class="d-block mt-3"
           ><span class="form-label">Ghi chú cho lần nhập này</span
@@ -268,7 +282,7 @@ export async function moNhapSoLieu(ctx: NguCanh, id: number) {
     sauKhiMo(dialog) {
       dialog.querySelector('#bm-ghi')!.addEventListener('click', () => xemTruocVaGhi(ctx, template, grid))
       ctx.dangSua = () => void (planned ??= setTimeout(() => void kiemTraDoiNgoai(), TOGETHER))
-      stopPresence = api.bieuMau.coMat(id, (present) => {
+      stopPresence = carbonApi.bieuMau.coMat(id, (present) => {
         others = present
         redraw()
       })
@@ -285,28 +299,28 @@ export async function moNhapSoLieu(ctx: NguCanh, id: number) {
   })
 }
 
-function xemTruocVaGhi(ctx: NguCanh, template: TemplateSummary, grid: LuoiNhap) {
-  const changes = thayDoi(grid).map((line) => ({ line, moi: TI.docSo(grid.nhap.get(line.id)) }))
+function xemTruocVaGhi(ctx: ScreenContext, template: TemplateSummary, grid: EntryGrid) {
+  const changes = thayDoi(grid).map((line) => ({ line, moi: tools.docSo(grid.nhap.get(line.id)) }))
   if (!changes.length) return
   const wrong = changes.filter(({ moi }) => Number.isNaN(moi))
   if (wrong.length) {
     const names = wrong.slice(0, 3).map(({ line }) => line.ten_vat_tu)
-    return BM.thongBao(`${wrong.length} ô không phải số: ${names.join(', ')}`, 'loi')
+    return forms.thongBao(`${wrong.length} ô không phải số: ${names.join(', ')}`, 'loi')
   }
   const below = changes.filter(({ moi }) => moi !== null && moi < 0)
   if (below.length) {
     const names = below.slice(0, 3).map(({ line }) => line.ten_vat_tu)
-    return BM.thongBao(`${below.length} số lượng âm: ${names.join(', ')}`, 'loi')
+    return forms.thongBao(`${below.length} số lượng âm: ${names.join(', ')}`, 'loi')
   }
   const note = typed('bm-ghi-chu') || null
-  BM.dong()
+  forms.dong()
 
   async function write(button: HTMLButtonElement) {
-    const mine = BM.dangMo
+    const mine = forms.dangMo
     button.disabled = true
-    BM.thongBao('Đang ghi…')
+    forms.thongBao('Đang ghi…')
     try {
-      const report = await api.bieuMau.ghi(
+      const report = await carbonApi.bieuMau.ghi(
         template.id,
         changes.map(({ line, moi }) => ({
           id: line.id,
@@ -319,7 +333,7 @@ function xemTruocVaGhi(ctx: NguCanh, template: TemplateSummary, grid: LuoiNhap) 
       const left = new Set(report.xung_dot)
       for (const { line } of changes) if (!left.has(line.id)) grid.daGo.delete(line.id)
       if (!left.size) boDo.delete(template.id)
-      if (BM.dangMo === mine) BM.dong()
+      if (forms.dangMo === mine) forms.dong()
       const before = ctx.ketQua
       await ctx.tinhLai(false)
       const skipped = report.bo_qua ? `, bỏ qua ${report.bo_qua} dòng không đổi giá trị` : ''
@@ -330,39 +344,39 @@ function xemTruocVaGhi(ctx: NguCanh, template: TemplateSummary, grid: LuoiNhap) 
         ? `${kept.length} dòng vừa bị người khác đổi nên chưa ghi: ${kept.join(', ')}. Số của bạn vẫn còn: mở lại biểu mẫu để đối chiếu.`
         : ''
       // Over a slow line somebody types into the next form by now, which this answer must not push away.
-      if (BM.dangMo) return showToast(`${said} ${refused}`.trim(), refused ? 'warning' : 'success')
-      BM.mo({
+      if (forms.dangMo) return showToast(`${said} ${refused}`.trim(), refused ? 'warning' : 'success')
+      forms.mo({
         tieuDe: 'Đã chốt số liệu',
         phu: template.ma,
         than: html`<p>${said}</p>
-          ${refused ? TP.ghiChu(refused, 'canh-bao') : nothing}
+          ${refused ? parts.ghiChu(refused, 'canh-bao') : nothing}
           <p class="text-secondary m-0">Xem lại chi tiết tại màn hình Lịch sử &amp; nhật ký.</p>`,
       })
     } catch (error) {
       console.error(error)
       button.disabled = false
-      if (BM.dangMo === mine) BM.thongBao(reasonOf(error), 'loi')
+      if (forms.dangMo === mine) forms.thongBao(reasonOf(error), 'loi')
       else showToast(reasonOf(error), 'error')
     }
   }
 
-  BM.mo({
+  forms.mo({
     tieuDe: 'Xác nhận chốt số liệu',
     phu: `${template.ma} · ${changes.length} dòng thay đổi`,
     rong: true,
-    than: html`${TP.ghiChu(
+    than: html`${parts.ghiChu(
         `Sau khi ghi, kết quả CFP sẽ được tính lại. Mọi dòng dưới đây được ghi vào nhật ký kèm giá trị cũ và mới, mã biểu mẫu ${template.ma}${note ? ` và ghi chú "${note}"` : ''}.`,
         'canh-bao',
       )}
       ${lechNhieu(changes)}
       <div style="max-height:46vh;overflow:auto">
-        ${TP.bang(
+        ${parts.bang(
           [
             { nhan: 'Địa điểm', lay: ({ line }) => line.dia_diem_ten || '—' },
             { nhan: 'Vật tư', lay: ({ line }) => html`<b>${line.ten_vat_tu}</b>` },
             { nhan: 'ĐVT', lay: ({ line }) => line.don_vi },
             { nhan: 'Cũ', so: true, lay: ({ line }) => soHienTai(line) },
-            { nhan: 'Mới', so: true, lay: ({ moi }) => (moi === null ? '—' : html`<b>${TI.soLuong(moi)}</b>`) },
+            { nhan: 'Mới', so: true, lay: ({ moi }) => (moi === null ? '—' : html`<b>${tools.soLuong(moi)}</b>`) },
             { nhan: 'Chênh', so: true, lay: ({ line, moi }) => mucDoi(line.so_luong, moi) },
           ],
           changes,

@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { drawNow, show } from '#components/screens'
-import { api } from '#nortanegreen/api/api'
+import { carbonApi } from '#nortanegreen/api/api'
 import type { ListedLine } from '#nortanegreen/api/contract'
-import type { NguCanh } from '#nortanegreen/ui/screen'
+import type { ScreenContext } from '#nortanegreen/ui/screen'
 import { moNhapSoLieu } from './entry-grid'
 import { nhapExcel } from './import-screen'
 
@@ -15,13 +15,13 @@ const ctx = (more: object) =>
     veLai: vi.fn(),
     tinhLai: vi.fn(async () => {}),
     ...more,
-  }) as unknown as NguCanh
+  }) as unknown as ScreenContext
 
 test('a template is written from its preview; what somebody else changed meanwhile waits in the grid', async () => {
   const lines = [1, 2].map((id) => ({ id, ten_vat_tu: `V${id}`, so_luong: id }) as ListedLine)
   const ghi = vi.fn(async () => ({ da_ghi: 1, bo_qua: 0, chi_tiet: [], xung_dot: [2] }))
   const left = vi.fn()
-  Object.assign(api, { bieuMau: { dong: async () => lines, ghi, coMat: () => left } })
+  Object.assign(carbonApi, { bieuMau: { dong: async () => lines, ghi, coMat: () => left } })
   const page = ctx({ bieuMauDS: [{ id: 5, ma: 'BM-5', ten: 'Phân bón' }] })
   const type = (id: number, value: string) => {
     const cell = element<HTMLInputElement>(`[data-dong="${id}"]`)
@@ -96,7 +96,7 @@ test('an import maps each sheet for itself, draws 500 rows and writes all of the
   const tom_tat = { so_dong_hop_le: 1200, so_dong_loi: 0, so_canh_bao: 0, thieu_ef: 0 }
   const write = vi.fn(async () => ({ da_them: 1200, dia_diem_moi: [], san_pham_thieu: ['X9'] }))
   const analyse = vi.fn(async () => ({ tom_tat, loi: [], dong }))
-  Object.assign(api, {
+  Object.assign(carbonApi, {
     danhMuc: {
       sanPham: async () => [{ ma: 'SVR3L' }],
       lci: async () => [{ nguon_import: 'a.xlsx' }, { nguon_import: 'a (1).xlsx', ten_vat_tu: 'V', so_luong: 7 }],
@@ -148,14 +148,14 @@ test('an import maps each sheet for itself, draws 500 rows and writes all of the
   expect(closed()).toBe(false)
 
   // Each sheet is a source of its own: the next one does not replace it.
-  Object.assign(api.danhMuc, { lci: async () => [] })
+  Object.assign(carbonApi.danhMuc, { lci: async () => [] })
   document.body.innerHTML = '<main id="noi-dung"></main>'
   await open()
   expect(element<HTMLInputElement>('#nguon-import').value).toBe('a.xlsx · Một')
 
   // The corrected workbook, downloaded again, takes the place of the first one.
-  Object.assign(api.danhMuc, { lci: async () => [{ nguon_import: 'a.xlsx' }] })
-  Object.assign(api.tep, { chonTepNhap: async () => ({ toString: (): string => 'a (2).xlsx' }) })
+  Object.assign(carbonApi.danhMuc, { lci: async () => [{ nguon_import: 'a.xlsx' }] })
+  Object.assign(carbonApi.tep, { chonTepNhap: async () => ({ toString: (): string => 'a (2).xlsx' }) })
   await open()
   element('#nut-chon-tep').click()
   await vi.waitFor(() => expect(text('#noi-dung')).toContain('a (2).xlsx'))

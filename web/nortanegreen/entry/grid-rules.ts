@@ -1,12 +1,12 @@
 // The entry grid of a template: what was typed, what others changed meanwhile, and where the two disagree.
 import type { ListedLine } from '#nortanegreen/api/contract'
-import { TI } from '#nortanegreen/ui/tools'
+import { tools } from '#nortanegreen/ui/tools'
 import { copiedCells } from '#utils/page/clipboard'
 import { pastedAmounts } from '#utils/numbers'
 
 type Amount = number | null
 
-export interface LuoiNhap {
+export interface EntryGrid {
   /** `so_luong` is what entries are compared with; it follows the server. */
   dong: ListedLine[]
   /** What stands in each line's cell; null for an empty one. */
@@ -28,18 +28,18 @@ const lech = (old: ListedLine, now: ListedLine) => ({
 
 /** "1.234,5" and 1234.5 are equal; what is no number is equal to its own text alone. */
 export function bangNhau(one: unknown, other: unknown) {
-  const [a, b] = [TI.docSo(one), TI.docSo(other)]
+  const [a, b] = [tools.docSo(one), tools.docSo(other)]
   if (a === null || b === null) return a === b
   return Number.isNaN(a) || Number.isNaN(b) ? String(one) === String(other) : a === b
 }
 
 const reference = (line: ListedLine) => line.so_luong ?? null
-const asText = (amount: Amount) => (amount === null ? null : TI.chuSo(amount))
+const asText = (amount: Amount) => (amount === null ? null : tools.chuSo(amount))
 
 /** `before`: the grid as it was left without writing. What was typed stands in it again, and is compared anew. */
-export function moLuoi(lines: readonly ListedLine[], before?: LuoiNhap): LuoiNhap {
+export function openGrid(lines: readonly ListedLine[], before?: EntryGrid): EntryGrid {
   const rows = lines.map((line) => ({ ...line }))
-  const grid: LuoiNhap = {
+  const grid: EntryGrid = {
     dong: rows,
     nhap: new Map(rows.map((line) => [line.id, asText(reference(line))])),
     daGo: new Set(),
@@ -58,21 +58,21 @@ export function moLuoi(lines: readonly ListedLine[], before?: LuoiNhap): LuoiNha
   return grid
 }
 
-export const daDoi = (grid: LuoiNhap, line: ListedLine) => !bangNhau(line.so_luong, grid.nhap.get(line.id))
-export const thayDoi = (grid: LuoiNhap) => grid.dong.filter((line) => daDoi(grid, line))
+export const isChanged = (grid: EntryGrid, line: ListedLine) => !bangNhau(line.so_luong, grid.nhap.get(line.id))
+export const thayDoi = (grid: EntryGrid) => grid.dong.filter((line) => isChanged(grid, line))
 
-function dat({ nhap, daGo }: LuoiNhap, id: number, typed: string) {
+function dat({ nhap, daGo }: EntryGrid, id: number, typed: string) {
   nhap.set(id, typed.trim() || null)
   daGo.add(id)
 }
 
-export function go(grid: LuoiNhap, id: number, typed: string) {
+export function typeIntoGrid(grid: EntryGrid, id: number, typed: string) {
   dat(grid, id, typed)
   grid.xungDot.delete(id)
 }
 
 /** A block copied from a spreadsheet, from the row `from` on; null when it is a single cell's text. */
-export function dan(grid: LuoiNhap, from: number, block: string) {
+export function pasteIntoGrid(grid: EntryGrid, from: number, block: string) {
   if (!/[\n\t]/.test(block)) return null
   const rows = copiedCells(block)
   const column = pastedAmounts(rows.map(([first = '']) => first))
@@ -82,7 +82,7 @@ export function dan(grid: LuoiNhap, from: number, block: string) {
 }
 
 /** Takes over what stands on the server now; answers the lines that followed it because nobody here had typed there. */
-export function dongBo(grid: LuoiNhap, lines: readonly ListedLine[]) {
+export function dongBo(grid: EntryGrid, lines: readonly ListedLine[]) {
   const now = new Map(lines.map((line) => [line.id, line]))
   const followed: number[] = []
   for (const line of grid.dong) {
@@ -102,7 +102,7 @@ export function dongBo(grid: LuoiNhap, lines: readonly ListedLine[]) {
 }
 
 /** The server's values in place of this person's, in the cells that disagree. */
-export function laySoCuaHo(grid: LuoiNhap, ids: readonly number[] = [...grid.xungDot.keys()]) {
+export function takeTheirValues(grid: EntryGrid, ids: readonly number[] = [...grid.xungDot.keys()]) {
   for (const id of ids) {
     const conflict = grid.xungDot.get(id)
     if (!conflict) continue

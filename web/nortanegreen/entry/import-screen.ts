@@ -5,13 +5,13 @@ import { keyed } from 'lit-html/directives/keyed.js'
 import { choices } from '#components/choices'
 import { reasonOf } from '#utils/reason'
 import { drawNow, redraw, typed } from '#components/screens'
-import { api } from '#nortanegreen/api/api'
+import { carbonApi } from '#nortanegreen/api/api'
 import type { ImportAnalysis, ImportField, ImportFile, ImportSheet } from '#nortanegreen/api/contract'
-import { TP } from '#nortanegreen/ui/parts'
-import { addToModule, type ManHinh, type NguCanh } from '#nortanegreen/ui/screen'
-import { TI } from '#nortanegreen/ui/tools'
+import { parts } from '#nortanegreen/ui/parts'
+import { addToModule, type Screen, type ScreenContext } from '#nortanegreen/ui/screen'
+import { tools } from '#nortanegreen/ui/tools'
 import { showNumber } from '#utils/numbers'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 
 interface NhapExcel {
   tep: ImportFile
@@ -26,7 +26,7 @@ interface NhapExcel {
 }
 
 declare module '#nortanegreen/ui/screen' {
-  interface NguCanh {
+  interface ScreenContext {
     nhap?: NhapExcel
     truongDich?: ImportField[]
     maSanPham?: string[]
@@ -54,7 +54,7 @@ const tenTep = (path: unknown) => String(path).split(/[\\/]/).at(-1)!
  * A sheet replaces what it brought itself, not what came from the sheet before. Older imports bear the file's name alone, and
  * "LCI (1).xlsx" is "LCI.xlsx" downloaded again, often with corrections.
  */
-function tenNguon(ctx: NguCanh, { tep, cauTruc }: NhapExcel, sheet: ImportSheet) {
+function tenNguon(ctx: ScreenContext, { tep, cauTruc }: NhapExcel, sheet: ImportSheet) {
   const name = tenTep(tep).normalize('NFC')
   const first = name.replace(/ ?\(\d+\)(?=\.\w+$)/, '')
   const ofSheet = (file: string) => `${file} · ${sheet.ten}`.normalize('NFC')
@@ -67,12 +67,12 @@ const loi = { doc: '', phanTich: '' }
 /** `ky`: the period into which it went. */
 let ketQuaGhi: { ky: unknown; noiDung: string; kieu: 'loi' | 'canh-bao' | ''; xong: boolean } | null = null
 
-async function chonTep(ctx: NguCanh) {
-  const file = await api.tep.chonTepNhap()
+async function chonTep(ctx: ScreenContext) {
+  const file = await carbonApi.tep.chonTepNhap()
   if (!file) return
   loi.doc = ''
   try {
-    const cauTruc = await ctx.cho(() => api.nhap.docCauTruc(file))
+    const cauTruc = await ctx.cho(() => carbonApi.nhap.docCauTruc(file))
     ctx.nhap = { tep: file, cauTruc, sheetChon: cauTruc.sheet[0]?.ten, phanTich: null }
     loi.phanTich = ''
     ketQuaGhi = null
@@ -82,12 +82,12 @@ async function chonTep(ctx: NguCanh) {
   redraw()
 }
 
-async function phanTich(ctx: NguCanh, imported: NhapExcel, sheet: ImportSheet) {
+async function phanTich(ctx: ScreenContext, imported: NhapExcel, sheet: ImportSheet) {
   const lop = (imported.lop = typed('chon-lop'))
   imported.nguonImport = (typed('nguon-import') || tenNguon(ctx, imported, sheet)).normalize('NFC')
   try {
     imported.phanTich = await ctx.cho(() =>
-      api.nhap.phanTich(imported.tep, {
+      carbonApi.nhap.phanTich(imported.tep, {
         sheet: sheet.ten,
         dong_tieu_de: sheet.dong_tieu_de,
         anh_xa: imported.anhXa!,
@@ -107,7 +107,7 @@ async function phanTich(ctx: NguCanh, imported: NhapExcel, sheet: ImportSheet) {
   document.getElementById('khu-buoc3')?.scrollIntoView({ behavior: 'smooth', block: 'start' })
 }
 
-const keptAmounts = (kept: NonNullable<Awaited<ReturnType<typeof api.nhap.ghi>>['giu_so_luong']>) =>
+const keptAmounts = (kept: NonNullable<Awaited<ReturnType<typeof carbonApi.nhap.ghi>>['giu_so_luong']>) =>
   kept
     .map(
       ({ ten_vat_tu, so_luong, theo_tep }) =>
@@ -115,12 +115,12 @@ const keptAmounts = (kept: NonNullable<Awaited<ReturnType<typeof api.nhap.ghi>>[
     )
     .join('; ')
 
-async function ghi(ctx: NguCanh, { phanTich, nguonImport }: NhapExcel) {
+async function ghi(ctx: ScreenContext, { phanTich, nguonImport }: NhapExcel) {
   const thay_the = (document.getElementById('thay-the') as HTMLInputElement).checked
   const ky = ctx.duAnId
   try {
     const report = await ctx.cho(() =>
-      api.nhap.ghi(ky!, phanTich!.dong, { nguon_import: nguonImport!, thay_the, nguoi: 'app' }),
+      carbonApi.nhap.ghi(ky!, phanTich!.dong, { nguon_import: nguonImport!, thay_the, nguoi: 'app' }),
     )
     const { dia_diem_moi: sites, san_pham_thieu: missing } = report
     const parts = [
@@ -140,10 +140,10 @@ async function ghi(ctx: NguCanh, { phanTich, nguonImport }: NhapExcel) {
   redraw()
 }
 
-function veBuoc2(ctx: NguCanh, imported: NhapExcel) {
+function veBuoc2(ctx: ScreenContext, imported: NhapExcel) {
   const { sheet: sheets } = imported.cauTruc
   const sheet = sheets.find(({ ten }) => ten === imported.sheetChon) ?? sheets[0]
-  if (!sheet) return TP.ghiChu('Tệp không có sheet nào đọc được.', 'canh-bao')
+  if (!sheet) return parts.ghiChu('Tệp không có sheet nào đọc được.', 'canh-bao')
   if (imported.anhXaCua !== sheet.ten) Object.assign(imported, { anhXa: { ...sheet.goi_y }, anhXaCua: sheet.ten })
   const anhXa = imported.anhXa!
   const columns = sheet.cot.map(({ chi_so, chu_cai, tieu_de }) => ({
@@ -152,7 +152,7 @@ function veBuoc2(ctx: NguCanh, imported: NhapExcel) {
   }))
   return keyed(
     sheet, // another sheet or file begins with its own suggestions
-    TP.the(
+    parts.the(
       'Bước 2 — Ánh xạ cột',
       html`<label class="d-block mb-3"
           ><span class="form-label">Sheet nguồn</span
@@ -175,7 +175,7 @@ function veBuoc2(ctx: NguCanh, imported: NhapExcel) {
             )}
           </select></label
         >
-        ${TP.ghiChu(
+        ${parts.ghiChu(
           `Sheet ${sheet.ten}: ${sheet.so_dong} dòng, dòng tiêu đề nhận được là dòng ${sheet.dong_tieu_de ?? '?'}. Hệ thống đã gợi ý sẵn ánh xạ theo tên cột; hãy kiểm tra lại trước khi phân tích.`,
         )}
         <div class="row g-3">
@@ -191,7 +191,7 @@ function veBuoc2(ctx: NguCanh, imported: NhapExcel) {
                 ${ctx.truongDich?.map(
                   ({ ma, nhan, bat_buoc }) =>
                     html`<tr>
-                      <td>${nhan} ${bat_buoc ? TP.nhan('bắt buộc', 'loi') : nothing}</td>
+                      <td>${nhan} ${bat_buoc ? parts.nhan('bắt buộc', 'loi') : nothing}</td>
                       <td>
                         <select
                           class="form-select form-select-sm chon-cot"
@@ -240,7 +240,7 @@ function veBuoc2(ctx: NguCanh, imported: NhapExcel) {
           </div>
         </div>
         <h3 class="h6 mt-3">Xem trước dữ liệu</h3>
-        ${TP.bang(
+        ${parts.bang(
           sheet.cot.map(({ chu_cai, tieu_de }) => ({
             nhan: `${chu_cai} · ${tieu_de}`,
             lay: (row: Record<string, unknown>) => String(row[chu_cai] ?? '').slice(0, 40),
@@ -252,43 +252,43 @@ function veBuoc2(ctx: NguCanh, imported: NhapExcel) {
   )
 }
 
-const dauDong = (...what: unknown[]) => what.map(fold).join('|')
+const dauDong = (...what: unknown[]) => what.map(unaccented).join('|')
 
 /** The same workbook downloaded again is called "LCI (1).xlsx": as a source of its own it would count everything twice. */
-function daCoNguonKhac(ctx: NguCanh, { nguonImport }: NhapExcel, lines: ImportAnalysis['dong']) {
+function daCoNguonKhac(ctx: ScreenContext, { nguonImport }: NhapExcel, lines: ImportAnalysis['dong']) {
   const found = lines.flatMap((line) => {
     const { dia_diem, ma_san_pham, ten_vat_tu, don_vi, so_luong } = line
     const sources = so_luong && ctx.dongDaCo?.get(dauDong(dia_diem, ma_san_pham, ten_vat_tu, don_vi, so_luong))
     return sources && !sources.has(nguonImport ?? '') ? [[...sources][0]!] : []
   })
   return found.length
-    ? TP.ghiChu(
+    ? parts.ghiChu(
         `${found.length} dòng giống hệt dòng đã có trong kỳ (${found[0] ? `nguồn “${found[0]}”` : 'nhập tay'}): ghi nữa là tính hai lần. Nếu đây là bản mới của cùng một tệp, ghi đúng tên nguồn cũ ở bước 2 rồi phân tích lại.`,
         'loi',
       )
     : nothing
 }
 
-function veBuoc3(ctx: NguCanh, imported: NhapExcel, { tom_tat, loi, dong }: ImportAnalysis) {
+function veBuoc3(ctx: ScreenContext, imported: NhapExcel, { tom_tat, loi, dong }: ImportAnalysis) {
   // Another sheet of the same workbook comes under the same name.
   const replaced = ketQuaGhi?.xong ? 0 : (ctx.daNhap?.get(imported.nguonImport ?? '') ?? 0)
-  return TP.the(
+  return parts.the(
     'Bước 3 — Kết quả phân tích',
-    html`${TP.hangSo(
-        TP.oSo('Dòng hợp lệ', TI.so(tom_tat.so_dong_hop_le), { mau: 'dat' }),
-        TP.oSo('Dòng lỗi', TI.so(tom_tat.so_dong_loi), { mau: tom_tat.so_dong_loi ? 'loi' : '' }),
-        TP.oSo('Cảnh báo', TI.so(tom_tat.so_canh_bao), { mau: tom_tat.so_canh_bao ? 'canh-bao' : '' }),
-        TP.oSo('Thiếu mã EF', TI.so(tom_tat.thieu_ef), {
+    html`${parts.hangSo(
+        parts.oSo('Dòng hợp lệ', tools.so(tom_tat.so_dong_hop_le), { mau: 'dat' }),
+        parts.oSo('Dòng lỗi', tools.so(tom_tat.so_dong_loi), { mau: tom_tat.so_dong_loi ? 'loi' : '' }),
+        parts.oSo('Cảnh báo', tools.so(tom_tat.so_canh_bao), { mau: tom_tat.so_canh_bao ? 'canh-bao' : '' }),
+        parts.oSo('Thiếu mã EF', tools.so(tom_tat.thieu_ef), {
           mau: tom_tat.thieu_ef ? 'canh-bao' : '',
           chuThich: 'Dòng thiếu EF sẽ không vào CFP',
         }),
       )}
       ${
         loi.length
-          ? html`${TP.ghiChu(
+          ? html`${parts.ghiChu(
               `${loi.length} dòng bị loại vì lỗi dữ liệu. Các dòng này sẽ không được ghi. Sửa trong tệp nguồn rồi nhập lại nếu chúng trọng yếu.`,
               'canh-bao',
-            )}${TP.bang(
+            )}${parts.bang(
               [
                 { nhan: 'Dòng', so: true, lay: (one) => one.dong },
                 { nhan: 'Vật tư', lay: (one) => one.ten_vat_tu || '—' },
@@ -301,19 +301,19 @@ function veBuoc3(ctx: NguCanh, imported: NhapExcel, { tom_tat, loi, dong }: Impo
       }
       ${ketQuaGhi?.xong ? nothing : daCoNguonKhac(ctx, imported, dong)}
       <h3 class="h6 mt-3">Dòng sẽ được ghi (${dong.length})</h3>
-      ${TP.bang(
+      ${parts.bang(
         [
           { nhan: 'Dòng', so: true, lay: (one) => one.dong_nguon },
           { nhan: 'Địa điểm', lay: (one) => one.dia_diem || '—' },
           { nhan: 'Nhóm', lay: (one) => one.nhom || '—' },
           { nhan: 'Vật tư', lay: (one) => html`<b>${one.ten_vat_tu}</b>` },
-          { nhan: 'Số lượng', so: true, lay: (one) => TI.soLuong(one.so_luong) },
+          { nhan: 'Số lượng', so: true, lay: (one) => tools.soLuong(one.so_luong) },
           { nhan: 'ĐVT', lay: (one) => one.don_vi },
           { nhan: 'Mã EF', ma: true, lay: (one) => one.ef_code || '—' },
           { nhan: 'Sản phẩm', lay: (one) => one.ma_san_pham || 'dùng chung' },
           {
             nhan: 'Cảnh báo',
-            lay: (one) => (one.canh_bao.length ? TP.nhan(one.canh_bao.join('; '), 'canh-bao') : ''),
+            lay: (one) => (one.canh_bao.length ? parts.nhan(one.canh_bao.join('; '), 'canh-bao') : ''),
           },
         ],
         dong.slice(0, MOST),
@@ -322,7 +322,7 @@ function veBuoc3(ctx: NguCanh, imported: NhapExcel, { tom_tat, loi, dong }: Impo
       <label class="form-check my-3"
         ><input class="form-check-input" type="checkbox" id="thay-the" checked /> Xóa dữ liệu đã nhập trước đó từ cùng
         nguồn
-        ${replaced ? html`<b class="d-block">Kỳ này đang có ${TI.so(replaced)} dòng từ nguồn “${imported.nguonImport}”.</b>` : nothing}</label
+        ${replaced ? html`<b class="d-block">Kỳ này đang có ${tools.so(replaced)} dòng từ nguồn “${imported.nguonImport}”.</b>` : nothing}</label
       >
       ${button(`Ghi ${dong.length} dòng vào kỳ báo cáo`, () => void ghi(ctx, imported), {
         look: 'btn btn-primary',
@@ -331,12 +331,12 @@ function veBuoc3(ctx: NguCanh, imported: NhapExcel, { tom_tat, loi, dong }: Impo
       })}
       <span class="ms-2">${ctx.duAn?.ma}${ctx.duAn?.ky_du_lieu ? ` — ${ctx.duAn.ky_du_lieu}` : ''}</span>
       <div id="ket-qua-ghi" class="mt-3" role="status">
-        ${ketQuaGhi ? TP.ghiChu(ketQuaGhi.noiDung, ketQuaGhi.kieu) : nothing}
+        ${ketQuaGhi ? parts.ghiChu(ketQuaGhi.noiDung, ketQuaGhi.kieu) : nothing}
       </div>`,
   )
 }
 
-export const nhapExcel: ManHinh = {
+export const nhapExcel: Screen = {
   async nap(ctx) {
     if (!document.getElementById('nut-chon-tep')) {
       Object.assign(loi, { doc: '', phanTich: '' })
@@ -345,9 +345,9 @@ export const nhapExcel: ManHinh = {
     const id = ctx.duAnId!
     if (ketQuaGhi?.ky !== id) ketQuaGhi = null // another year has been chosen since
     const [fields, products, lines] = await Promise.all([
-      api.nhap.truongDich(),
-      api.danhMuc.sanPham(id),
-      api.danhMuc.lci(id),
+      carbonApi.nhap.truongDich(),
+      carbonApi.danhMuc.sanPham(id),
+      carbonApi.danhMuc.lci(id),
     ])
     ctx.daNhap = new Map()
     ctx.dongDaCo = new Map()
@@ -362,10 +362,10 @@ export const nhapExcel: ManHinh = {
   },
   ve(ctx) {
     const { nhap } = ctx
-    return html`${TP.ghiChu(
+    return html`${parts.ghiChu(
         'Quy trình ba bước: chọn tệp → ánh xạ cột → xem kết quả phân tích rồi mới ghi. Hệ thống không bao giờ ghi thẳng vào cơ sở dữ liệu trước khi bạn nhìn thấy số dòng hợp lệ, dòng lỗi và cảnh báo.',
       )}
-      ${TP.the(
+      ${parts.the(
         'Bước 1 — Chọn tệp nguồn',
         html`<div class="k-bar align-items-center">
           <button type="button" class="btn btn-primary" id="nut-chon-tep" @click=${() => void chonTep(ctx)}>
@@ -374,11 +374,13 @@ export const nhapExcel: ManHinh = {
           <span id="ten-tep" class="text-break">${nhap ? String(nhap.tep) : 'chưa chọn tệp'}</span>
         </div>`,
       )}
-      <div id="khu-buoc2">${loi.doc ? TP.ghiChu(loi.doc, 'loi') : nothing}${nhap ? veBuoc2(ctx, nhap) : nothing}</div>
+      <div id="khu-buoc2">
+        ${loi.doc ? parts.ghiChu(loi.doc, 'loi') : nothing}${nhap ? veBuoc2(ctx, nhap) : nothing}
+      </div>
       <div id="khu-buoc3">
         ${
           loi.phanTich
-            ? TP.ghiChu(loi.phanTich, 'loi')
+            ? parts.ghiChu(loi.phanTich, 'loi')
             : nhap?.phanTich
               ? keyed(nhap.phanTich, veBuoc3(ctx, nhap, nhap.phanTich))
               : nothing

@@ -4,30 +4,30 @@ import { button } from '#components/button'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import type { EntryTemplate } from '#records/carbon'
-import { api } from '#nortanegreen/api/api'
+import { carbonApi } from '#nortanegreen/api/api'
 import type { TemplateSummary } from '#nortanegreen/api/contract'
 import { NHAN_LOP } from '#nortanegreen/inventory/layer-labels'
 import { luaChon } from '#nortanegreen/ui/choices'
-import { BM } from '#nortanegreen/ui/form-kit'
-import { TP } from '#nortanegreen/ui/parts'
-import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
-import { TI } from '#nortanegreen/ui/tools'
+import { forms } from '#nortanegreen/ui/form-kit'
+import { parts } from '#nortanegreen/ui/parts'
+import type { Screen, ScreenContext } from '#nortanegreen/ui/screen'
+import { tools } from '#nortanegreen/ui/tools'
 import { publish } from '#utils/modules'
 import { moNhapSoLieu } from './entry-grid'
 
 const NHAN_TAN_SUAT: Record<string, string> = { THANG: 'Tháng', QUY: 'Quý', NAM: 'Năm' }
 
-export async function moFormBieuMau(ctx: NguCanh, id?: number) {
+export async function moFormBieuMau(ctx: ScreenContext, id?: number) {
   const template = ctx.bieuMauDS?.find((one) => one.id === id)
   const period = ctx.duAnId!
   let groups: string[]
   try {
-    groups = [...new Set(Object.values(await api.bieuMau.nhomCoSan(period)).flat())].sort()
+    groups = [...new Set(Object.values(await carbonApi.bieuMau.nhomCoSan(period)).flat())].sort()
   } catch (error) {
     return showToast(reasonOf(error), 'error')
   }
   const shownGroups = template?.nhom.join(', ') || null
-  const saved = await BM.moForm({
+  const saved = await forms.moForm({
     tieuDe: template ? 'Sửa biểu mẫu' : 'Thêm biểu mẫu thu thập',
     phu: template?.ma,
     rong: true,
@@ -100,16 +100,16 @@ export async function moFormBieuMau(ctx: NguCanh, id?: number) {
                 .map((name) => name.trim())
                 .filter(Boolean),
       } as Partial<EntryTemplate>
-      if (template) await api.bieuMau.sua(template.id, fields, { du_an_id: period, goc: template })
-      else await api.bieuMau.them(period, fields)
+      if (template) await carbonApi.bieuMau.sua(template.id, fields, { du_an_id: period, goc: template })
+      else await carbonApi.bieuMau.them(period, fields)
     },
   })
   if (saved) await ctx.veLai()
 }
 
-async function napChuan(ctx: NguCanh) {
+async function napChuan(ctx: ScreenContext) {
   try {
-    const { da_them } = await ctx.cho(() => api.bieuMau.napChuan(ctx.duAnId!))
+    const { da_them } = await ctx.cho(() => carbonApi.bieuMau.napChuan(ctx.duAnId!))
     showToast(da_them ? `Đã thêm ${da_them} biểu mẫu.` : 'Kỳ này đã có đủ bộ biểu mẫu chuẩn.')
   } catch (error) {
     showToast(reasonOf(error), 'error')
@@ -118,20 +118,20 @@ async function napChuan(ctx: NguCanh) {
 }
 
 const tienDo = (one: TemplateSummary) =>
-  html`<span class="text-nowrap">${one.so_dong_da_nhap}/${one.so_dong} · ${TI.pct(one.ty_le_hoan_thanh, 0)}</span>
+  html`<span class="text-nowrap">${one.so_dong_da_nhap}/${one.so_dong} · ${tools.pct(one.ty_le_hoan_thanh, 0)}</span>
     <div class="progress" style="height:.4rem;min-width:6rem" aria-hidden="true">
       <div class="progress-bar" style="width:${one.ty_le_hoan_thanh * 100}%"></div>
     </div>`
 
-export const bieuMau: ManHinh = {
+export const bieuMau: Screen = {
   async nap(ctx) {
-    ctx.bieuMauDS = await api.bieuMau.danhSach(ctx.duAnId!)
+    ctx.bieuMauDS = await carbonApi.bieuMau.danhSach(ctx.duAnId!)
   },
   ve(ctx) {
     const templates = ctx.bieuMauDS ?? []
-    return TP.the(
+    return parts.the(
       'Biểu mẫu thu thập số liệu',
-      TP.bang(
+      parts.bang(
         [
           { nhan: 'Mã', lay: (one) => html`<b class="text-nowrap">${one.ma}</b>` },
           { nhan: 'Nội dung thu thập', lay: (one) => one.ten },
@@ -139,7 +139,7 @@ export const bieuMau: ManHinh = {
           {
             nhan: 'Thiếu EF',
             so: true,
-            lay: (one) => (one.so_dong_thieu_ef ? TP.nhan(one.so_dong_thieu_ef, 'canh-bao') : 0),
+            lay: (one) => (one.so_dong_thieu_ef ? parts.nhan(one.so_dong_thieu_ef, 'canh-bao') : 0),
           },
           {
             nhan: 'Lớp dữ liệu',

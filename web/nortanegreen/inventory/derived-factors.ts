@@ -4,50 +4,54 @@ import { html } from 'lit-html'
 import { button } from '#components/button'
 import { redraw, typed } from '#components/screens'
 import type { FactorComponent, UnitConversion } from '#records/carbon'
-import { api } from '#nortanegreen/api/api'
+import { carbonApi } from '#nortanegreen/api/api'
 import {
   type Component,
-  factor,
-  named,
-  PHUONG_PHAP,
-  tenPhuongPhap,
-  text,
+  weightOf,
+  hasNameOrCode,
+  MEAN_METHODS,
+  meanMethodName,
+  trimmedText,
   tinhEFDanXuat,
   type Typed,
 } from '#nortanegreen/engine/component-mean'
-import { BM } from '#nortanegreen/ui/form-kit'
-import { TP } from '#nortanegreen/ui/parts'
-import type { NguCanh } from '#nortanegreen/ui/screen'
-import { TI } from '#nortanegreen/ui/tools'
-import { xoaBanGhi } from './records'
+import { forms } from '#nortanegreen/ui/form-kit'
+import { parts } from '#nortanegreen/ui/parts'
+import type { ScreenContext } from '#nortanegreen/ui/screen'
+import { tools } from '#nortanegreen/ui/tools'
+import { deleteRecord } from './records'
 import { merge } from '#utils/together/merge'
 
 type Conversion = Typed<UnitConversion>
 
 const giaTriTinh = (components: readonly Component[], method: unknown) => {
   const value = tinhEFDanXuat(components, method)
-  return Number.isFinite(value) ? TI.so(value, 6) : '—'
+  return Number.isFinite(value) ? tools.so(value, 6) : '—'
 }
 
 const components = (rows: readonly Component[]): FactorComponent[] =>
-  rows.filter(named).map((one) => ({
-    ten: text(one.ten),
-    ef_code: text(one.ef_code),
-    gia_tri: Number(text(one.gia_tri)),
-    trong_so: factor(one.trong_so),
-    nam: text(one.nam),
-    nguon: text(one.nguon),
+  rows.filter(hasNameOrCode).map((one) => ({
+    ten: trimmedText(one.ten),
+    ef_code: trimmedText(one.ef_code),
+    gia_tri: Number(trimmedText(one.gia_tri)),
+    trong_so: weightOf(one.trong_so),
+    nam: trimmedText(one.nam),
+    nguon: trimmedText(one.nguon),
   }))
 const conversions = (rows: readonly Conversion[]): UnitConversion[] =>
   rows
-    .filter((one) => text(one.kich_ban))
-    .map((one) => ({ kich_ban: text(one.kich_ban), he_so: factor(one.he_so), y_nghia: text(one.y_nghia) }))
+    .filter((one) => trimmedText(one.kich_ban))
+    .map((one) => ({
+      kich_ban: trimmedText(one.kich_ban),
+      he_so: weightOf(one.he_so),
+      y_nghia: trimmedText(one.y_nghia),
+    }))
 
-export function kiemTraThanhPhan(rows: readonly Component[]) {
-  const used = rows.filter(named)
+export function componentProblem(rows: readonly Component[]) {
+  const used = rows.filter(hasNameOrCode)
   if (!used.length) return 'Phải khai ít nhất một EF thành phần'
-  const wrong = used.find((one) => !Number.isFinite(Number(text(one.gia_tri))))
-  return wrong && `Giá trị EF của "${text(wrong.ten) || text(wrong.ef_code)}" không phải số`
+  const wrong = used.find((one) => !Number.isFinite(Number(trimmedText(one.gia_tri))))
+  return wrong && `Giá trị EF của "${trimmedText(wrong.ten) || trimmedText(wrong.ef_code)}" không phải số`
 }
 
 /** Inputs over the rows of a list: what is typed goes into the row. */
@@ -122,14 +126,14 @@ const add = <Row>(rows: Row[], row: Row, label: string) =>
     ${label}
   </button>`
 
-export async function moFormDanXuat(ctx: NguCanh, id: number | null) {
+export async function moFormDanXuat(ctx: ScreenContext, id: number | null) {
   const record = ctx.heSoDanXuatDS?.find((one) => one.id === id)
   if (id !== null && !record) return
   const owner = { du_an_id: ctx.duAnId }
   const parts: Component[] = (record?.thanh_phan ?? []).map((one) => ({ ...one }))
   const scenarios: Conversion[] = (record?.quy_doi ?? []).map((one) => ({ ...one }))
 
-  const saved = await BM.moForm({
+  const saved = await forms.moForm({
     tieuDe: record ? 'Sửa hệ số dẫn xuất' : 'Thêm hệ số dẫn xuất',
     phu: record?.ef_code,
     rong: true,
@@ -141,7 +145,7 @@ export async function moFormDanXuat(ctx: NguCanh, id: number | null) {
         nhan: 'Phương pháp',
         kieu: 'select',
         giaTri: record && record.phuong_phap !== 'TRONG_SO' ? 'TRUNG_BINH' : 'TRONG_SO',
-        chon: Object.entries(PHUONG_PHAP).map(([gt, nhan]) => ({ gt, nhan })),
+        chon: Object.entries(MEAN_METHODS).map(([gt, nhan]) => ({ gt, nhan })),
       },
       { ma: 'diem_dqi', nhan: 'Điểm chất lượng (DQI)', kieu: 'number', giaTri: record?.diem_dqi },
       { ma: 'don_vi_goc', nhan: 'Đơn vị gốc', giaTri: record?.don_vi_goc },
@@ -189,10 +193,10 @@ export async function moFormDanXuat(ctx: NguCanh, id: number | null) {
       dialog.querySelector('#f-phuong_phap')!.addEventListener('change', redraw)
       redraw() // the method stands in the form by now
     },
-    kiemTra: () => kiemTraThanhPhan(parts),
+    kiemTra: () => componentProblem(parts),
     async luu(values) {
       // Others may have changed the rows since the form was opened.
-      const now = record && (await api.danhMuc.heSoDanXuat(owner.du_an_id!)).find((one) => one.id === record.id)
+      const now = record && (await carbonApi.danhMuc.heSoDanXuat(owner.du_an_id!)).find((one) => one.id === record.id)
       const fields = {
         ...values,
         thanh_phan_json: JSON.stringify(
@@ -212,14 +216,14 @@ export async function moFormDanXuat(ctx: NguCanh, id: number | null) {
       }
       if (record) {
         const merged = { thanh_phan_json: now?.thanh_phan_json, quy_doi_json: now?.quy_doi_json }
-        await api.ghi.sua('he_so_dan_xuat', record.id, fields, { ...owner, goc: Object.assign(record, merged) })
-      } else await api.ghi.them('he_so_dan_xuat', fields, owner)
+        await carbonApi.ghi.sua('he_so_dan_xuat', record.id, fields, { ...owner, goc: Object.assign(record, merged) })
+      } else await carbonApi.ghi.them('he_so_dan_xuat', fields, owner)
     },
   })
   if (saved) await ctx.veLai()
 }
 
-async function xoaDanXuat(ctx: NguCanh, id: number) {
+async function xoaDanXuat(ctx: ScreenContext, id: number) {
   const record = ctx.heSoDanXuatDS?.find((one) => one.id === id)
   if (!record) return
   const question = {
@@ -227,7 +231,7 @@ async function xoaDanXuat(ctx: NguCanh, id: number) {
     noiDung: `Xóa hồ sơ của ${record.ef_code}? Sheet 18 sẽ không còn phần này. Bản ghi hệ số trong thư viện EF không bị ảnh hưởng.`,
     nhanDongY: 'Xóa',
   }
-  await xoaBanGhi(
+  await deleteRecord(
     ctx,
     'he_so_dan_xuat',
     id,
@@ -236,9 +240,9 @@ async function xoaDanXuat(ctx: NguCanh, id: number) {
   )
 }
 
-export function veHeSoDanXuat(ctx: NguCanh) {
+export function veHeSoDanXuat(ctx: ScreenContext) {
   const records = ctx.heSoDanXuatDS ?? []
-  return TP.the(
+  return parts.the(
     'Hệ số dẫn xuất',
     html`<p class="text-secondary px-3 pt-2 mb-2">
         EF không lấy thẳng từ một nguồn mà nội suy từ nhiều EF thành phần (ví dụ EF chất bám dính = trung bình của các
@@ -247,25 +251,26 @@ export function veHeSoDanXuat(ctx: NguCanh) {
       </p>
       ${
         records.length
-          ? TP.bang(
+          ? parts.bang(
               [
                 { nhan: 'Mã EF kết quả', ma: true, lay: (one) => one.ef_code },
                 { nhan: 'Tên', lay: (one) => one.ten },
                 { nhan: 'Thành phần', so: true, lay: (one) => one.thanh_phan.length },
-                { nhan: 'Phương pháp', lay: (one) => tenPhuongPhap(one.phuong_phap) },
+                { nhan: 'Phương pháp', lay: (one) => meanMethodName(one.phuong_phap) },
                 { nhan: 'EF tính được', so: true, lay: (one) => giaTriTinh(one.thanh_phan, one.phuong_phap) },
                 { nhan: 'Đơn vị', lay: (one) => one.don_vi_dung || one.don_vi_goc || '—' },
                 {
                   nhan: 'DQI',
                   so: true,
-                  lay: (one) => (one.diem_dqi ? TI.so(one.diem_dqi, 1) : html`<span class="text-secondary">—</span>`),
+                  lay: (one) =>
+                    one.diem_dqi ? tools.so(one.diem_dqi, 1) : html`<span class="text-secondary">—</span>`,
                 },
-                TP.cotSuaXoa(ctx, moFormDanXuat, xoaDanXuat),
+                parts.cotSuaXoa(ctx, moFormDanXuat, xoaDanXuat),
               ],
               records,
               { cuon: false },
             )
-          : TP.trong('Chưa khai báo hệ số dẫn xuất nào', 'Mọi EF của kỳ này đều lấy trực tiếp từ nguồn công bố.')
+          : parts.trong('Chưa khai báo hệ số dẫn xuất nào', 'Mọi EF của kỳ này đều lấy trực tiếp từ nguồn công bố.')
       }`,
     {
       phu: `${records.length} hồ sơ`,

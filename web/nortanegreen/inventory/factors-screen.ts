@@ -5,17 +5,17 @@ import { askOnce } from '#components/dialog'
 import { redraw, typed } from '#components/screens'
 import { filterSearch } from '#components/fields/search-field'
 import { unroll } from '#components/tables/unroll'
-import { api } from '#nortanegreen/api/api'
+import { carbonApi } from '#nortanegreen/api/api'
 import { meansSame } from '#nortanegreen/engine/emission-factors'
-import type { NhomTruong } from '#nortanegreen/ui/form-kit'
-import { BM } from '#nortanegreen/ui/form-kit'
-import { type Cot, TP } from '#nortanegreen/ui/parts'
-import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
-import { type CsvColumn, TI } from '#nortanegreen/ui/tools'
+import type { FieldGroup } from '#nortanegreen/ui/form-kit'
+import { forms } from '#nortanegreen/ui/form-kit'
+import { type TableColumn, parts } from '#nortanegreen/ui/parts'
+import type { Screen, ScreenContext } from '#nortanegreen/ui/screen'
+import { type CsvColumn, tools } from '#nortanegreen/ui/tools'
 import { veHeSoDanXuat } from './derived-factors'
-import { hoiNeuLech, xoaBanGhi } from './records'
+import { askIfFarOff, deleteRecord } from './records'
 
-type Factor = Awaited<ReturnType<typeof api.danhMuc.heSo>>[number]
+type Factor = Awaited<ReturnType<typeof carbonApi.danhMuc.heSo>>[number]
 
 const CAP_DQI = [
   'A1 – cơ quan có thẩm quyền',
@@ -24,7 +24,7 @@ const CAP_DQI = [
   'C – hồ sơ nội bộ',
 ]
 
-const groups = (library: readonly Factor[], factor?: Factor): NhomTruong[] => [
+const groups = (library: readonly Factor[], factor?: Factor): FieldGroup[] => [
   {
     tieuDe: 'Nhận dạng',
     truong: [
@@ -107,7 +107,7 @@ const groups = (library: readonly Factor[], factor?: Factor): NhomTruong[] => [
   },
 ]
 
-export async function moFormEF(ctx: NguCanh, id: number | null) {
+export async function moFormEF(ctx: ScreenContext, id: number | null) {
   const factor = ctx.heSoDS?.find((one) => one.id === id)
   if (id !== null && !factor) return
   const enterprise = ctx.duAn?.doanh_nghiep_id
@@ -123,12 +123,12 @@ export async function moFormEF(ctx: NguCanh, id: number | null) {
   async function askForLines(values: Record<string, unknown>) {
     if (!factor || meansSame(factor, values)) return
     if (ctx.heSoDS?.some((one) => one.id !== id && one.gia_tri != null && meansSame(one, factor))) return
-    const lines = await api.danhMuc.lci(ctx.duAnId!)
+    const lines = await carbonApi.danhMuc.lci(ctx.duAnId!)
     const count = lines.filter(({ ef_code, don_vi }) => meansSame({ ma: ef_code, don_vi }, factor)).length
     const lost = `${count} dòng LCI trong kỳ này dùng ${factor.ma} theo ${factor.don_vi} và sẽ bị loại khỏi CFP`
     if (count && !(await askOnce([lost], form))) throw new Error('Xem lại mã và đơn vị của hệ số.')
   }
-  const saved = await BM.moForm({
+  const saved = await forms.moForm({
     tieuDe: factor ? 'Sửa hệ số phát thải' : 'Thêm hệ số phát thải',
     phu: factor?.ma,
     rong: true,
@@ -139,20 +139,20 @@ export async function moFormEF(ctx: NguCanh, id: number | null) {
     async luu(values) {
       await askForLines(values)
       if (factor && factor.don_vi === values.don_vi)
-        await hoiNeuLech('Giá trị hệ số', factor.gia_tri, values.gia_tri, `kgCO₂e/${factor.don_vi}`, form)
-      if (factor) await api.ghi.sua('he_so_phat_thai', factor.id, values, { goc: factor })
-      else await api.ghi.them('he_so_phat_thai', values, { doanh_nghiep_id: enterprise })
+        await askIfFarOff('Giá trị hệ số', factor.gia_tri, values.gia_tri, `kgCO₂e/${factor.don_vi}`, form)
+      if (factor) await carbonApi.ghi.sua('he_so_phat_thai', factor.id, values, { goc: factor })
+      else await carbonApi.ghi.them('he_so_phat_thai', values, { doanh_nghiep_id: enterprise })
     },
   })
   if (saved) await ctx.tinhLai(false)
 }
 
-export async function xoaEF(ctx: NguCanh, id: number) {
+export async function xoaEF(ctx: ScreenContext, id: number) {
   const factor = ctx.heSoDS?.find((one) => one.id === id)
   if (!factor) return
-  await xoaBanGhi(ctx, 'he_so_phat_thai', id, async () => {
+  await deleteRecord(ctx, 'he_so_phat_thai', id, async () => {
     const left = ctx.heSoDS?.some((one) => one.id !== id && one.gia_tri != null && meansSame(one, factor))
-    const count = (await api.danhMuc.lci(ctx.duAnId!)).filter(({ ef_code }) => ef_code === factor.ma).length
+    const count = (await carbonApi.danhMuc.lci(ctx.duAnId!)).filter(({ ef_code }) => ef_code === factor.ma).length
     const used = left
       ? ` ${count} dòng LCI trong kỳ này dùng mã đó và sẽ tính theo hệ số cùng mã, cùng đơn vị còn lại.`
       : count
@@ -167,7 +167,7 @@ export async function xoaEF(ctx: NguCanh, id: number) {
 }
 
 /** What passed through each factor in the last result, in kgCO2e. */
-function phatThaiTheoMa({ ketQua }: NguCanh) {
+function phatThaiTheoMa({ ketQua }: ScreenContext) {
   const sums = new Map<string, number>()
   for (const { duoc_tinh, ef_code, phat_thai } of ketQua?.vet_kiem_toan ?? [])
     if (duoc_tinh && ef_code) sums.set(ef_code, (sums.get(ef_code) ?? 0) + phat_thai)
@@ -183,7 +183,7 @@ function nguon({ nguon_url, phien_ban }: Factor) {
     : html`<span class="text-secondary">${phien_ban || 'chưa ghi nguồn'}</span>`
 }
 
-const columns = (ctx: NguCanh, usage: Map<string, number>): Cot<Factor>[] => [
+const columns = (ctx: ScreenContext, usage: Map<string, number>): TableColumn<Factor>[] => [
   { nhan: 'Mã EF', ma: true, lay: (one) => one.ma },
   { nhan: 'Nguồn phát thải', lay: (one) => one.nguon_phat_thai || '—' },
   { nhan: 'Danh mục', nho: true, lay: (one) => one.danh_muc || '—' },
@@ -191,22 +191,23 @@ const columns = (ctx: NguCanh, usage: Map<string, number>): Cot<Factor>[] => [
   {
     nhan: 'Giá trị',
     so: true,
-    lay: (one) => (one.gia_tri == null ? TP.nhan('chưa có', 'canh-bao') : TI.so(one.gia_tri, 6)),
+    lay: (one) => (one.gia_tri == null ? parts.nhan('chưa có', 'canh-bao') : tools.so(one.gia_tri, 6)),
   },
   { nhan: 'GWP', nho: true, lay: (one) => one.gwp || '—' },
   {
     nhan: 'Bất định',
     so: true,
-    lay: (one) => (one.bat_dinh_pct == null ? '—' : `${TI.so(one.bat_dinh_pct, 2)}%`),
+    lay: (one) => (one.bat_dinh_pct == null ? '—' : `${tools.so(one.bat_dinh_pct, 2)}%`),
   },
   { nhan: 'Cấp DQI', nho: true, lay: (one) => one.cap_dqi || '—' },
   { nhan: 'Nguồn', lay: nguon },
   {
     nhan: 'Phát thải trong kỳ',
     so: true,
-    lay: (one) => (usage.has(one.ma) ? TI.so(usage.get(one.ma)) : html`<span class="text-secondary">không dùng</span>`),
+    lay: (one) =>
+      usage.has(one.ma) ? tools.so(usage.get(one.ma)) : html`<span class="text-secondary">không dùng</span>`,
   },
-  TP.cotSuaXoa(ctx, moFormEF, xoaEF),
+  parts.cotSuaXoa(ctx, moFormEF, xoaEF),
 ]
 
 const file: CsvColumn<Factor>[] = [
@@ -232,31 +233,34 @@ const tick = (id: string, label: string) =>
 
 const dan = unroll()
 
-export const heSo: ManHinh = {
+export const heSo: Screen = {
   async nap(ctx) {
     const id = ctx.duAnId!
-    ;[ctx.heSoDS, ctx.heSoDanXuatDS] = await Promise.all([api.danhMuc.heSo(id), api.danhMuc.heSoDanXuat(id)])
+    ;[ctx.heSoDS, ctx.heSoDanXuatDS] = await Promise.all([
+      carbonApi.danhMuc.heSo(id),
+      carbonApi.danhMuc.heSoDanXuat(id),
+    ])
   },
   ve(ctx) {
     const all = ctx.heSoDS ?? []
     const usage = phatThaiTheoMa(ctx)
     const [used, without] = [ticked('chi-dang-dung'), ticked('chi-thieu-gia-tri')]
-    const found = TI.loc(all, typed('tim-ef'), ['ma', 'nguon_phat_thai', 'danh_muc', 'don_vi']).filter(
-      (one) => (!used || usage.has(one.ma)) && (!without || one.gia_tri == null),
-    )
-    return html`${TP.the(
+    const found = tools
+      .loc(all, typed('tim-ef'), ['ma', 'nguon_phat_thai', 'danh_muc', 'don_vi'])
+      .filter((one) => (!used || usage.has(one.ma)) && (!without || one.gia_tri == null))
+    return html`${parts.the(
       'Thư viện hệ số phát thải',
       html`<div class="k-bar align-items-center p-3">
           ${filterSearch('tim-ef', 'Tìm hệ số', 'Tìm mã, nguồn, danh mục, đơn vị…', undefined, undefined, 'flex-grow-1')}
           ${tick('chi-dang-dung', 'Chỉ hệ số đang dùng')} ${tick('chi-thieu-gia-tri', 'Chỉ hệ số chưa có giá trị')}
           <span class="text-secondary" id="dem-ef">${found.length}/${all.length} hệ số</span>
-          ${button('Xuất CSV', () => TI.taiXuong('he-so-phat-thai.csv', TI.sangCSV(all, file)), {
+          ${button('Xuất CSV', () => tools.taiXuong('he-so-phat-thai.csv', tools.sangCSV(all, file)), {
             look: 'btn btn-outline-secondary k-push',
             id: 'xuat-ef',
           })}
         </div>
         <div id="bang-ef">
-          ${TP.bang(columns(ctx, usage), found, {
+          ${parts.bang(columns(ctx, usage), found, {
             thap: true,
             dan,
             trongText: all.length ? 'Không có hệ số nào khớp bộ lọc.' : 'Thư viện chưa có hệ số nào.',

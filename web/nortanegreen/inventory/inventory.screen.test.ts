@@ -1,11 +1,11 @@
 import { expect, test, vi } from 'vitest'
 import { drawNow, show } from '#components/screens'
-import { api } from '#nortanegreen/api/api'
+import { carbonApi } from '#nortanegreen/api/api'
 import { tinhEFDanXuat } from '#nortanegreen/engine/component-mean'
-import type { NguCanh } from '#nortanegreen/ui/screen'
-import { kiemTraThanhPhan, moFormDanXuat } from './derived-factors'
+import type { ScreenContext } from '#nortanegreen/ui/screen'
+import { componentProblem, moFormDanXuat } from './derived-factors'
 import { heSo, moFormEF } from './factors-screen'
-import { dongTuForm, moFormLCI } from './line-form'
+import { lineFromForm, moFormLCI } from './line-form'
 import { moFormSanPham, xoaSanPham } from './products-screen'
 import { merge } from '#utils/together/merge'
 
@@ -15,7 +15,7 @@ const lines = [
 ]
 const ghi = { them: vi.fn(async () => 9), sua: vi.fn(async () => ({ da_doi: 1 })), xoa: vi.fn(async () => 1) }
 let derived: object[] = []
-Object.assign(api, {
+Object.assign(carbonApi, {
   ghi,
   danhMuc: {
     lci: async () => lines,
@@ -32,7 +32,7 @@ const ctx = {
   tinhLai: vi.fn(async () => {}),
   veLai: vi.fn(async () => {}),
   cho: (work: () => unknown) => work(),
-} as unknown as NguCanh
+} as unknown as ScreenContext
 const text = (selector: string) => document.querySelector(selector)?.textContent.replace(/\s+/g, ' ').trim()
 const click = (selector: string) => document.querySelector<HTMLElement>(selector)!.click()
 /** Of a question above the form. */
@@ -41,13 +41,13 @@ const YES = '[role=alertdialog] .btn-primary'
 test('a line belongs to a product only by a direct rule; no site is null; a state is stored in words', () => {
   const form = { san_pham_id: '7', dia_diem_id: null, trang_thai: 'KHONG_CONG', ngay_cap_nhat: '31/12/2025' }
   const stored = { dia_diem_id: null, trang_thai: 'Không cộng – tránh trùng', ngay_cap_nhat: '2025-12-31' }
-  expect(dongTuForm({ ...form, quy_tac_phan_bo: 'KHOI_LUONG' })).toMatchObject({ ...stored, san_pham_id: null })
-  expect(dongTuForm({ ...form, quy_tac_phan_bo: 'TRUC_TIEP' })).toMatchObject({ ...stored, san_pham_id: 7 })
-  expect(dongTuForm({ ngay_cap_nhat: 'quý 4' })).toMatchObject({ ngay_cap_nhat: 'quý 4' })
+  expect(lineFromForm({ ...form, quy_tac_phan_bo: 'KHOI_LUONG' })).toMatchObject({ ...stored, san_pham_id: null })
+  expect(lineFromForm({ ...form, quy_tac_phan_bo: 'TRUC_TIEP' })).toMatchObject({ ...stored, san_pham_id: 7 })
+  expect(lineFromForm({ ngay_cap_nhat: 'quý 4' })).toMatchObject({ ngay_cap_nhat: 'quý 4' })
 })
 
 test('a copied line equals its source but for the name', async () => {
-  void moFormLCI({ ...ctx, lciDS: lines } as unknown as NguCanh, 2, true)
+  void moFormLCI({ ...ctx, lciDS: lines } as unknown as ScreenContext, 2, true)
   await vi.waitFor(() => click('#bm-luu'))
   await vi.waitFor(() => expect(ghi.them).toHaveBeenCalled())
   expect(ghi.them.mock.calls[0]).toMatchObject([
@@ -59,7 +59,7 @@ test('a copied line equals its source but for the name', async () => {
 
 test('a line that goes to one product says to which: without it the line would count for nothing', async () => {
   ghi.sua.mockClear()
-  void moFormLCI({ ...ctx, lciDS: lines } as unknown as NguCanh, 2)
+  void moFormLCI({ ...ctx, lciDS: lines } as unknown as ScreenContext, 2)
   const chosen = (name: string) => document.querySelector<HTMLSelectElement>(`#f-${name}`)!
   await vi.waitFor(() => (chosen('quy_tac_phan_bo').value = 'TRUC_TIEP'))
   chosen('san_pham_id').value = ''
@@ -72,7 +72,7 @@ test('a line that goes to one product says to which: without it the line would c
 test('a unit that is changed alone is asked about: tonnes would count as kilograms', async () => {
   ghi.sua.mockClear()
   const line = { ...lines[0]!, id: 5, so_luong: 3.25, don_vi: 'tấn' }
-  const saved = moFormLCI({ ...ctx, lciDS: [line] } as unknown as NguCanh, 5)
+  const saved = moFormLCI({ ...ctx, lciDS: [line] } as unknown as ScreenContext, 5)
   await vi.waitFor(() => (document.querySelector<HTMLInputElement>('#f-don_vi')!.value = 'kg'))
   click('#bm-luu')
   await vi.waitFor(() => expect(text('#dialogs')).toContain('Đơn vị từ tấn thành kg, số lượng vẫn là 3,25'))
@@ -84,7 +84,7 @@ test('a unit that is changed alone is asked about: tonnes would count as kilogra
 })
 
 test('a quantity far from what stood there is asked about before it counts', async () => {
-  const saved = moFormLCI({ ...ctx, lciDS: lines } as unknown as NguCanh, 1)
+  const saved = moFormLCI({ ...ctx, lciDS: lines } as unknown as ScreenContext, 1)
   await vi.waitFor(() => (document.querySelector<HTMLInputElement>('#f-so_luong')!.value = '123.450'))
   click('#bm-luu')
   await vi.waitFor(() => expect(text('#dialogs')).toContain('Số lượng từ 1.234,5 thành 123.450'))
@@ -103,7 +103,7 @@ test('what is doubtful in an older record does not keep the rest of it from bein
     lciDS: [{ ...lines[0], ngay_cap_nhat: '12/31/2025' }],
     sanPhamDS: [product, { ...product, id: 8 }],
     heSoDS: [factor, { ...factor, id: 8, gia_tri: 2 }],
-  } as unknown as NguCanh
+  } as unknown as ScreenContext
   const forms = [
     [moFormLCI, 1, 'ghi_chu'],
     [moFormSanPham, 7, 'ghi_chu'],
@@ -123,8 +123,10 @@ test('what is doubtful in an older record does not keep the rest of it from bein
 test('a factor that changes its unit says how many lines it would leave without one', async () => {
   ghi.sua.mockClear()
   const factor = { id: 5, ma: 'EF-ENE', don_vi: 'kWh', gia_tri: 0.6, nguon_phat_thai: 'Điện' }
-  const used = vi.spyOn(api.danhMuc, 'lci').mockResolvedValue([{ id: 1, ef_code: 'EF-ENE', don_vi: 'kwh' }] as never)
-  void moFormEF({ ...ctx, heSoDS: [factor] } as unknown as NguCanh, 5)
+  const used = vi
+    .spyOn(carbonApi.danhMuc, 'lci')
+    .mockResolvedValue([{ id: 1, ef_code: 'EF-ENE', don_vi: 'kwh' }] as never)
+  void moFormEF({ ...ctx, heSoDS: [factor] } as unknown as ScreenContext, 5)
   await vi.waitFor(() => (document.querySelector<HTMLInputElement>('#f-don_vi')!.value = 'MWh'))
   click('#bm-luu')
   await vi.waitFor(() => expect(text('#dialogs')).toContain('1 dòng LCI trong kỳ này dùng EF-ENE theo kWh'))
@@ -150,7 +152,7 @@ test('a factor of 0 is a value; without a result none is used', () => {
     { id: 1, ma: 'EF-0', gia_tri: 0 },
     { id: 2, ma: 'EF-1', gia_tri: null },
   ]
-  show('noi-dung', () => heSo.ve({ ...ctx, heSoDS: factors } as unknown as NguCanh))
+  show('noi-dung', () => heSo.ve({ ...ctx, heSoDS: factors } as unknown as ScreenContext))
   expect(text('#bang-ef')).toContain('0,000000')
   const tick = (id: string) => {
     click(id)
@@ -171,7 +173,7 @@ test('components of a derived factor: what counts, and what blocks saving', () =
     [[], null, 'Phải khai ít nhất một EF thành phần'],
   ] as const
   for (const [rows, value, problem] of cases)
-    expect([tinhEFDanXuat(rows), kiemTraThanhPhan(rows)]).toEqual([value, problem])
+    expect([tinhEFDanXuat(rows), componentProblem(rows)]).toEqual([value, problem])
   expect(tinhEFDanXuat(cases[0][0], 'TRUNG_BINH')).toBe(4.5)
 })
 
@@ -186,7 +188,7 @@ test('two people in one list of components: both changes stand', async () => {
   const part = (ten: string) => ({ ten, ef_code: '', gia_tri: 1, trong_so: 1, nam: '', nguon: '' })
   const record = { id: 3, ef_code: 'E', ten: 'T', thanh_phan: [part('A')], quy_doi: [] }
   derived = [{ ...record, thanh_phan: [part('A'), part('của người khác')] }]
-  void moFormDanXuat({ ...ctx, heSoDanXuatDS: [record] } as unknown as NguCanh, 3)
+  void moFormDanXuat({ ...ctx, heSoDanXuatDS: [record] } as unknown as ScreenContext, 3)
   click('#bm-luu')
   await vi.waitFor(() => expect(ghi.sua).toHaveBeenCalled())
   const [, , fields] = ghi.sua.mock.calls[0] as unknown as [string, number, { thanh_phan_json: string }]

@@ -3,18 +3,18 @@ import { html, nothing } from 'lit-html'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import type { InventoryLine } from '#records/carbon'
-import { api } from '#nortanegreen/api/api'
+import { carbonApi } from '#nortanegreen/api/api'
 import type { ListedLine } from '#nortanegreen/api/contract'
 import { LOAI_DONG, PHAM_VI, QUY_TAC_PHAN_BO } from '#nortanegreen/engine/constants'
 import { noiNhan } from '#nortanegreen/engine-input'
 import { NHAN } from '#nortanegreen/engine/line-states'
 import { luaChon } from '#nortanegreen/ui/choices'
-import { type BanGhi, BM, type NhomTruong } from '#nortanegreen/ui/form-kit'
-import type { NguCanh } from '#nortanegreen/ui/screen'
+import { type FormValues, forms, type FieldGroup } from '#nortanegreen/ui/form-kit'
+import type { ScreenContext } from '#nortanegreen/ui/screen'
 import { dayOf, showDay, today } from '#utils/dates'
 import { compareText } from '#utils/text'
 import { NHAN_LOP } from './layer-labels'
-import { chonDiaDiem, hoiNeuChiDoiDonVi, hoiNeuLech, idDaChon } from './records'
+import { siteChoices, askIfOnlyUnitChanged, askIfFarOff, chosenId } from './records'
 
 const LOAI = { PHAT_THAI: 'Phát thải', THAM_CHIEU: 'Tham chiếu – không cộng, không cần hệ số' }
 const QUY_TAC = {
@@ -35,7 +35,7 @@ interface GoiY {
   bangChung: string[]
 }
 
-function truongLCI(ctx: NguCanh, line: Partial<ListedLine>, suggest: GoiY): NhomTruong[] {
+function truongLCI(ctx: ScreenContext, line: Partial<ListedLine>, suggest: GoiY): FieldGroup[] {
   const updated = showDay(line.ngay_cap_nhat) || line.ngay_cap_nhat
   return [
     {
@@ -105,7 +105,7 @@ function truongLCI(ctx: NguCanh, line: Partial<ListedLine>, suggest: GoiY): Nhom
           nhan: 'Địa điểm',
           kieu: 'select',
           giaTri: line.dia_diem_id,
-          chon: chonDiaDiem(ctx),
+          chon: siteChoices(ctx),
         },
         {
           ma: 'quy_tac_phan_bo',
@@ -166,24 +166,27 @@ function truongLCI(ctx: NguCanh, line: Partial<ListedLine>, suggest: GoiY): Nhom
 }
 
 /** The form's values as a line stores them. */
-export function dongTuForm(values: BanGhi): Partial<InventoryLine> {
+export function lineFromForm(values: FormValues): Partial<InventoryLine> {
   const { trang_thai, ngay_cap_nhat } = values as Record<string, string | null>
   return {
     ...(values as Partial<InventoryLine>),
-    dia_diem_id: idDaChon(values.dia_diem_id),
-    san_pham_id: values.quy_tac_phan_bo === 'TRUC_TIEP' ? idDaChon(values.san_pham_id) : null,
+    dia_diem_id: chosenId(values.dia_diem_id),
+    san_pham_id: values.quy_tac_phan_bo === 'TRUC_TIEP' ? chosenId(values.san_pham_id) : null,
     trang_thai: trang_thai && ((LOI_TRANG_THAI as Record<string, string>)[trang_thai] ?? trang_thai),
     ngay_cap_nhat: dayOf(ngay_cap_nhat) || ngay_cap_nhat,
   }
 }
 
-export async function moFormLCI(ctx: NguCanh, id: number | null, nhanBan = false) {
+export async function moFormLCI(ctx: ScreenContext, id: number | null, nhanBan = false) {
   const line = id === null ? undefined : ctx.lciDS.find((one) => one.id === id)
   if (id !== null && !line) return
   const owner = { du_an_id: ctx.duAnId }
   let suggest: GoiY
   try {
-    const [factors, evidence] = await Promise.all([api.danhMuc.heSo(ctx.duAnId!), api.danhMuc.bangChung(ctx.duAnId!)])
+    const [factors, evidence] = await Promise.all([
+      carbonApi.danhMuc.heSo(ctx.duAnId!),
+      carbonApi.danhMuc.bangChung(ctx.duAnId!),
+    ])
     suggest = { ef: distinct(factors.map(({ ma }) => ma)), bangChung: distinct(evidence.map(({ ma }) => ma)) }
   } catch (error) {
     return showToast(reasonOf(error), 'error')
@@ -195,7 +198,7 @@ export async function moFormLCI(ctx: NguCanh, id: number | null, nhanBan = false
     line && nhanBan ? { ...line, ten_vat_tu: `${line.ten_vat_tu ?? ''} (bản sao)` } : (line ?? {})
   const edited = nhanBan ? undefined : line
 
-  const saved = await BM.moForm({
+  const saved = await forms.moForm({
     tieuDe: nhanBan ? 'Chép dòng LCI' : line ? 'Sửa dòng LCI' : 'Thêm dòng LCI',
     phu: edited?.ten_vat_tu,
     rong: true,
@@ -231,15 +234,15 @@ export async function moFormLCI(ctx: NguCanh, id: number | null, nhanBan = false
       (first.quy_tac_phan_bo !== rule || !!first.san_pham_id) &&
       'Phân bổ trực tiếp: hãy chọn sản phẩm nhận toàn bộ dòng.',
     async luu(values) {
-      const fields = dongTuForm(values)
+      const fields = lineFromForm(values)
       if ((edited?.don_vi || null) === fields.don_vi)
-        await hoiNeuLech('Số lượng', edited?.so_luong, fields.so_luong, fields.don_vi, receiving)
-      else await hoiNeuChiDoiDonVi(edited, fields, receiving)
+        await askIfFarOff('Số lượng', edited?.so_luong, fields.so_luong, fields.don_vi, receiving)
+      else await askIfOnlyUnitChanged(edited, fields, receiving)
       const sites = names.filter((name) => receiving.has(name))
       if (!edited || sites.join('\n') !== names.filter((name) => shown.includes(name)).join('\n'))
         Object.assign(fields, { dia_diem_nhan_phan_bo: sites.length ? sites : null, dia_diem_phan_bo: null })
-      if (edited) await api.ghi.sua('dong_lci', edited.id, fields, { ...owner, goc: edited })
-      else await api.ghi.them('dong_lci', fields, owner)
+      if (edited) await carbonApi.ghi.sua('dong_lci', edited.id, fields, { ...owner, goc: edited })
+      else await carbonApi.ghi.them('dong_lci', fields, owner)
     },
   })
   if (saved) await ctx.tinhLai(false)

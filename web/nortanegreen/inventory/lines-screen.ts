@@ -10,27 +10,27 @@ import type { ListedLine } from '#nortanegreen/api/contract'
 import type { TrailEntry } from '#nortanegreen/engine/footprint'
 import { chuanHoaTrangThai, duocTinh } from '#nortanegreen/engine/line-states'
 import { nhanLyDo } from '#nortanegreen/results/exclusion-labels'
-import { type Cot, TP } from '#nortanegreen/ui/parts'
-import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
-import { type CsvColumn, TI } from '#nortanegreen/ui/tools'
+import { type TableColumn, parts } from '#nortanegreen/ui/parts'
+import type { Screen, ScreenContext } from '#nortanegreen/ui/screen'
+import { type CsvColumn, tools } from '#nortanegreen/ui/tools'
 import { NHAN_LOP } from './layer-labels'
 import { moFormLCI } from './line-form'
-import { napDanhMuc, xoaBanGhi } from './records'
+import { loadInventory, deleteRecord } from './records'
 
 /** More rows make old computers slow. */
 const MOST = 3000
 const dan = unroll()
 
-export async function xoaDong(ctx: NguCanh, id: number) {
+export async function xoaDong(ctx: ScreenContext, id: number) {
   const line = ctx.lciDS.find((one) => one.id === id)
   if (!line) return
-  await xoaBanGhi(ctx, 'dong_lci', id, () => ({
+  await deleteRecord(ctx, 'dong_lci', id, () => ({
     tieuDe: 'Xóa dòng LCI',
     // Line breaks of the template would show.
     noiDung: [
       'Xóa dòng ',
       html`<b>${line.ten_vat_tu}</b>`,
-      ` (${[TI.soLuong(line.so_luong), line.don_vi].filter(Boolean).join(' ')}) khỏi kỳ báo cáo? `,
+      ` (${[tools.soLuong(line.so_luong), line.don_vi].filter(Boolean).join(' ')}) khỏi kỳ báo cáo? `,
       'Nội dung dòng vẫn được lưu trong nhật ký nên có thể dựng lại nếu cần.',
     ],
     nhanDongY: 'Xóa dòng',
@@ -38,7 +38,7 @@ export async function xoaDong(ctx: NguCanh, id: number) {
 }
 
 /** Each line's fate in the last result: counted where a part of it was. */
-function ketQuaDong({ ketQua }: NguCanh) {
+function ketQuaDong({ ketQua }: ScreenContext) {
   const found = new Map<string, TrailEntry>()
   for (const entry of ketQua?.vet_kiem_toan ?? []) {
     const id = String(entry.id_dong_nguon)
@@ -56,38 +56,40 @@ function ketQuaDong({ ketQua }: NguCanh) {
 }
 type Fate = ReturnType<typeof ketQuaDong>
 
-export function locDong(
+export function filterLines(
   lines: readonly ListedLine[],
   by: { text: string; layer: string; site: string; state: string },
   fate: Fate,
 ) {
-  return TI.loc(lines, by.text, ['ten_vat_tu', 'dia_diem_ten', 'ef_code', 'nhom']).filter(
-    (line) =>
-      (!by.layer || line.lop === by.layer) &&
-      (!by.site || line.dia_diem_ten === by.site) &&
-      (by.state !== 'OK' || fate(line).tinh) &&
-      (by.state !== '!OK' || !fate(line).tinh) &&
-      (by.state !== '!EF' || !line.ef_code),
-  )
+  return tools
+    .loc(lines, by.text, ['ten_vat_tu', 'dia_diem_ten', 'ef_code', 'nhom'])
+    .filter(
+      (line) =>
+        (!by.layer || line.lop === by.layer) &&
+        (!by.site || line.dia_diem_ten === by.site) &&
+        (by.state !== 'OK' || fate(line).tinh) &&
+        (by.state !== '!OK' || !fate(line).tinh) &&
+        (by.state !== '!EF' || !line.ef_code),
+    )
 }
 
-const columns = (ctx: NguCanh, fate: Fate): Cot<ListedLine>[] => [
+const columns = (ctx: ScreenContext, fate: Fate): TableColumn<ListedLine>[] => [
   { nhan: 'Vật tư / hoạt động', lay: (one) => html`<b>${one.ten_vat_tu}</b>` },
   { nhan: 'Địa điểm', lay: (one) => one.dia_diem_ten || '—' },
-  { nhan: 'Số lượng', so: true, lay: (one) => TI.soLuong(one.so_luong) },
+  { nhan: 'Số lượng', so: true, lay: (one) => tools.soLuong(one.so_luong) },
   { nhan: 'ĐVT', lay: (one) => one.don_vi },
   {
     nhan: 'Mã EF',
     ma: true,
     nho: true,
-    lay: (one) => one.ef_code || (one.loai_dong === 'THAM_CHIEU' ? '—' : TP.nhan('thiếu EF', 'canh-bao')),
+    lay: (one) => one.ef_code || (one.loai_dong === 'THAM_CHIEU' ? '—' : parts.nhan('thiếu EF', 'canh-bao')),
   },
   {
     nhan: 'Vào CFP',
     lay(one) {
       const { tinh, lyDo, moi } = fate(one)
-      if (moi) return TP.nhan('Chưa tính lại', 'canh-bao')
-      return tinh ? TP.nhan('TÍNH', 'dat') : TP.nhan(lyDo ? nhanLyDo(lyDo) : 'Bị loại', 'mo')
+      if (moi) return parts.nhan('Chưa tính lại', 'canh-bao')
+      return tinh ? parts.nhan('TÍNH', 'dat') : parts.nhan(lyDo ? nhanLyDo(lyDo) : 'Bị loại', 'mo')
     },
   },
   { nhan: 'Sản phẩm', lay: (one) => one.san_pham_ma ?? 'dùng chung' },
@@ -124,8 +126,8 @@ const file: CsvColumn<ListedLine>[] = [
   { nhan: 'Ghi chú', lay: (one) => one.ghi_chu },
 ]
 
-export const duLieuLCI: ManHinh = {
-  nap: napDanhMuc,
+export const duLieuLCI: Screen = {
+  nap: loadInventory,
   ve(ctx) {
     const lines = ctx.lciDS
     const fate = ketQuaDong(ctx)
@@ -135,12 +137,12 @@ export const duLieuLCI: ManHinh = {
       site: typed('loc-dia-diem'),
       state: typed('loc-trang-thai'),
     }
-    const found = locDong(lines, by, fate)
+    const found = filterLines(lines, by, fate)
     const layers = [...new Set(lines.map(({ lop }) => lop ?? ''))].filter(Boolean)
-    return html`${TP.ghiChu(
+    return html`${parts.ghiChu(
       html`Sửa số lượng hoặc trạng thái ở đây rồi bấm <b>Tính lại</b> để cập nhật CFP. Mọi thay đổi được ghi nhật ký kèm
         giá trị trước và sau, phục vụ truy vết khi thẩm tra.`,
-    )}${TP.the(
+    )}${parts.the(
       'Kiểm kê vòng đời – dòng dữ liệu nguồn',
       html`<div class="k-bar align-items-center p-3">
           ${filterSearch('tim-lci', 'Tìm dòng LCI', 'Tìm vật tư, địa điểm, mã EF…', undefined, undefined, 'flex-grow-1')}
@@ -171,13 +173,13 @@ export const duLieuLCI: ManHinh = {
           <span class="text-secondary" id="dem-lci"
             >${found.length}/${lines.length} dòng${found.length > MOST ? ' (hiển thị 3.000 dòng đầu)' : nothing}</span
           >
-          ${button('Xuất CSV', () => TI.taiXuong('du-lieu-lci.csv', TI.sangCSV(found, file)), {
+          ${button('Xuất CSV', () => tools.taiXuong('du-lieu-lci.csv', tools.sangCSV(found, file)), {
             look: 'btn btn-outline-secondary k-push',
             id: 'xuat-lci',
           })}
         </div>
         <div id="bang-lci">
-          ${TP.bang(columns(ctx, fate), found.slice(0, MOST), {
+          ${parts.bang(columns(ctx, fate), found.slice(0, MOST), {
             thap: true,
             dan,
             trongText: lines.length ? 'Không có dòng nào khớp bộ lọc.' : 'Kỳ báo cáo chưa có dòng nào.',

@@ -2,16 +2,16 @@
 import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
 import type { CarbonSite } from '#records/carbon'
-import { api } from '#nortanegreen/api/api'
+import { carbonApi } from '#nortanegreen/api/api'
 import { noiNhan } from '#nortanegreen/engine-input'
 import { same } from '#nortanegreen/store/entries'
 import { luaChon } from '#nortanegreen/ui/choices'
-import { BM } from '#nortanegreen/ui/form-kit'
-import { TP } from '#nortanegreen/ui/parts'
-import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
-import { TI } from '#nortanegreen/ui/tools'
+import { forms } from '#nortanegreen/ui/form-kit'
+import { parts } from '#nortanegreen/ui/parts'
+import type { Screen, ScreenContext } from '#nortanegreen/ui/screen'
+import { tools } from '#nortanegreen/ui/tools'
 import { codeKey } from '#utils/text'
-import { chonDiaDiem, hoiNeuLech, idDaChon, napDanhMuc, xoaBanGhi } from './records'
+import { siteChoices, askIfFarOff, chosenId, loadInventory, deleteRecord } from './records'
 
 const LOAI_DIA_DIEM: Record<string, string> = {
   NHA_MAY: 'Nhà máy',
@@ -22,28 +22,28 @@ const LOAI_DIA_DIEM: Record<string, string> = {
 }
 
 async function luu(
-  ctx: NguCanh,
+  ctx: ScreenContext,
   table: 'san_pham' | 'dia_diem',
   record: { id: number } | undefined,
   fields: object,
   owner: { du_an_id: number | null },
 ) {
-  if (record) await api.ghi.sua(table, record.id, fields, { ...owner, goc: record })
-  else await api.ghi.them(table, fields, owner)
+  if (record) await carbonApi.ghi.sua(table, record.id, fields, { ...owner, goc: record })
+  else await carbonApi.ghi.them(table, fields, owner)
 }
 
 /** Judgements name their product by its code: under the old one its hotspots would stand there as never reviewed. */
 async function doiMaDaRaSoat(period: number, old: string, next: string) {
-  for (const { id, ma_san_pham } of await api.danhMuc.raSoat(period))
-    if (ma_san_pham === old) await api.ghi.sua('ra_soat', id!, { ma_san_pham: next }, { du_an_id: period })
+  for (const { id, ma_san_pham } of await carbonApi.danhMuc.raSoat(period))
+    if (ma_san_pham === old) await carbonApi.ghi.sua('ra_soat', id!, { ma_san_pham: next }, { du_an_id: period })
 }
 
-export async function moFormSanPham(ctx: NguCanh, id: number | null) {
+export async function moFormSanPham(ctx: ScreenContext, id: number | null) {
   const product = ctx.sanPhamDS?.find((one) => one.id === id)
   if (id !== null && !product) return
   const owner = { du_an_id: ctx.duAnId }
   const kg = (one: Record<string, unknown> | undefined) => Number(one?.san_luong) * Number(one?.he_so_quy_doi_kg)
-  const saved = await BM.moForm({
+  const saved = await forms.moForm({
     tieuDe: product ? 'Sửa sản phẩm' : 'Thêm sản phẩm',
     phu: product?.ma,
     truong: [
@@ -65,7 +65,7 @@ export async function moFormSanPham(ctx: NguCanh, id: number | null) {
         nhan: 'Địa điểm sản xuất',
         kieu: 'select',
         giaTri: product?.dia_diem_id,
-        chon: chonDiaDiem(ctx),
+        chon: siteChoices(ctx),
         goiY: 'Quyết định sản phẩm nhận phân bổ nào khi vật tư dùng chung theo địa điểm',
       },
       { ma: 'ky_du_lieu', nhan: 'Kỳ dữ liệu', giaTri: product?.ky_du_lieu },
@@ -112,8 +112,8 @@ export async function moFormSanPham(ctx: NguCanh, id: number | null) {
       return ''
     },
     async luu(values) {
-      await hoiNeuLech('Sản lượng', kg(product && { ...product }), kg(values), 'kg', owner)
-      await luu(ctx, 'san_pham', product, { ...values, dia_diem_id: idDaChon(values.dia_diem_id) }, owner)
+      await askIfFarOff('Sản lượng', kg(product && { ...product }), kg(values), 'kg', owner)
+      await luu(ctx, 'san_pham', product, { ...values, dia_diem_id: chosenId(values.dia_diem_id) }, owner)
       if (product && product.ma !== values.ma) await doiMaDaRaSoat(owner.du_an_id!, product.ma, String(values.ma))
     },
   })
@@ -122,19 +122,24 @@ export async function moFormSanPham(ctx: NguCanh, id: number | null) {
 
 /** Lines name the sites that share them: under the old name nobody would receive a part any more. */
 async function doiTenNoiNhan(period: number, old: string, next: string) {
-  for (const line of await api.danhMuc.lci(period)) {
+  for (const line of await carbonApi.danhMuc.lci(period)) {
     const sites = noiNhan(line)
     if (!sites.includes(old)) continue
     const dia_diem_nhan_phan_bo = sites.map((name) => (name === old ? next : name))
-    await api.ghi.sua('dong_lci', line.id, { dia_diem_nhan_phan_bo, dia_diem_phan_bo: null }, { du_an_id: period })
+    await carbonApi.ghi.sua(
+      'dong_lci',
+      line.id,
+      { dia_diem_nhan_phan_bo, dia_diem_phan_bo: null },
+      { du_an_id: period },
+    )
   }
 }
 
-export async function moFormDiaDiem(ctx: NguCanh, id: number | null) {
+export async function moFormDiaDiem(ctx: ScreenContext, id: number | null) {
   const site = ctx.diaDiemDS?.find((one) => one.id === id)
   if (id !== null && !site) return
   const owner = { du_an_id: ctx.duAnId }
-  const saved = await BM.moForm({
+  const saved = await forms.moForm({
     tieuDe: site ? 'Sửa địa điểm' : 'Thêm địa điểm',
     truong: [
       { ma: 'ten', nhan: 'Tên địa điểm', batBuoc: true, giaTri: site?.ten },
@@ -160,13 +165,13 @@ export async function moFormDiaDiem(ctx: NguCanh, id: number | null) {
 }
 
 /** Others may have linked lines since the screen was drawn. */
-const soDongGan = async (ctx: NguCanh, field: 'san_pham_id' | 'dia_diem_id', id: number) =>
-  (await api.danhMuc.lci(ctx.duAnId!)).filter((line) => String(line[field]) === String(id)).length
+const soDongGan = async (ctx: ScreenContext, field: 'san_pham_id' | 'dia_diem_id', id: number) =>
+  (await carbonApi.danhMuc.lci(ctx.duAnId!)).filter((line) => String(line[field]) === String(id)).length
 
-export async function xoaSanPham(ctx: NguCanh, id: number) {
+export async function xoaSanPham(ctx: ScreenContext, id: number) {
   const product = ctx.sanPhamDS?.find((one) => one.id === id)
   if (!product) return
-  await xoaBanGhi(ctx, 'san_pham', id, async () => {
+  await deleteRecord(ctx, 'san_pham', id, async () => {
     const count = await soDongGan(ctx, 'san_pham_id', id)
     const linked = count
       ? ` ${count} dòng LCI đang gắn trực tiếp sản phẩm này sẽ mất liên kết và không còn được tính vào CFP.`
@@ -179,10 +184,10 @@ export async function xoaSanPham(ctx: NguCanh, id: number) {
   })
 }
 
-export async function xoaDiaDiem(ctx: NguCanh, id: number) {
+export async function xoaDiaDiem(ctx: ScreenContext, id: number) {
   const site = ctx.diaDiemDS?.find((one) => one.id === id)
   if (!site) return
-  await xoaBanGhi(ctx, 'dia_diem', id, async () => {
+  await deleteRecord(ctx, 'dia_diem', id, async () => {
     const count = await soDongGan(ctx, 'dia_diem_id', id)
     const made = (ctx.sanPhamDS ?? []).filter((one) => String(one.dia_diem_id) === String(id))
     const linked = [
@@ -196,38 +201,38 @@ export async function xoaDiaDiem(ctx: NguCanh, id: number) {
   })
 }
 
-const nhanLoaiDD = (site: CarbonSite) => TP.nhan(LOAI_DIA_DIEM[site.loai ?? 'NHA_MAY'] ?? site.loai, 'mo')
+const nhanLoaiDD = (site: CarbonSite) => parts.nhan(LOAI_DIA_DIEM[site.loai ?? 'NHA_MAY'] ?? site.loai, 'mo')
 
-function bangSanPham(ctx: NguCanh) {
+function bangSanPham(ctx: ScreenContext) {
   const products = ctx.sanPhamDS ?? []
   const total = products.reduce((sum, { san_luong_kg }) => sum + san_luong_kg, 0)
   return html`${
     Math.abs(total) < 1e-9
-      ? TP.ghiChu('Chưa sản phẩm nào có sản lượng nên chưa tính được tỷ lệ phân bổ.', 'canh-bao')
+      ? parts.ghiChu('Chưa sản phẩm nào có sản lượng nên chưa tính được tỷ lệ phân bổ.', 'canh-bao')
       : nothing
-  }${TP.the(
+  }${parts.the(
     'Dòng sản phẩm và cơ sở phân bổ theo khối lượng',
-    TP.bang(
+    parts.bang(
       [
         { nhan: 'Mã', lay: (one) => html`<b>${one.ma}</b>` },
         { nhan: 'Tên sản phẩm', lay: (one) => one.ten },
         { nhan: 'Địa điểm sản xuất', lay: (one) => one.dia_diem_ten ?? '—' },
-        { nhan: 'Sản lượng', so: true, chinh: true, lay: (one) => TI.soLuong(one.san_luong) },
+        { nhan: 'Sản lượng', so: true, chinh: true, lay: (one) => tools.soLuong(one.san_luong) },
         { nhan: 'Đơn vị', lay: (one) => one.don_vi_san_luong },
-        { nhan: 'Hệ số quy đổi', so: true, lay: (one) => TI.soLuong(one.he_so_quy_doi_kg, 4) },
-        { nhan: 'Quy đổi (kg khô)', so: true, lay: (one) => TI.so(one.san_luong_kg) },
+        { nhan: 'Hệ số quy đổi', so: true, lay: (one) => tools.soLuong(one.he_so_quy_doi_kg, 4) },
+        { nhan: 'Quy đổi (kg khô)', so: true, lay: (one) => tools.so(one.san_luong_kg) },
         {
           nhan: 'Tỷ lệ phân bổ',
           so: true,
-          lay: (one) => html`<b>${TI.pct(total > 0 ? one.san_luong_kg / total : 0, 3)}</b>`,
+          lay: (one) => html`<b>${tools.pct(total > 0 ? one.san_luong_kg / total : 0, 3)}</b>`,
         },
-        TP.cotSuaXoa(ctx, moFormSanPham, xoaSanPham),
+        parts.cotSuaXoa(ctx, moFormSanPham, xoaSanPham),
       ],
       products,
       { cuon: false, trongText: 'Kỳ báo cáo chưa có sản phẩm.' },
     ),
     {
-      phu: `Tổng ${TI.so(total)} kg`,
+      phu: `Tổng ${tools.so(total)} kg`,
       khit: true,
       hanhDong: button('Thêm sản phẩm', () => void moFormSanPham(ctx, null), {
         look: 'btn btn-sm btn-primary',
@@ -237,12 +242,12 @@ function bangSanPham(ctx: NguCanh) {
   )}`
 }
 
-function bangDiaDiem(ctx: NguCanh) {
+function bangDiaDiem(ctx: ScreenContext) {
   const lines = new Map<string, number>()
   for (const { dia_diem_id } of ctx.lciDS) lines.set(String(dia_diem_id), (lines.get(String(dia_diem_id)) ?? 0) + 1)
-  return TP.the(
+  return parts.the(
     'Địa điểm trong phạm vi',
-    TP.bang(
+    parts.bang(
       [
         { nhan: 'Mã', lay: (one) => one.ma || '—' },
         { nhan: 'Tên địa điểm', lay: (one) => html`<b>${one.ten}</b>` },
@@ -250,7 +255,7 @@ function bangDiaDiem(ctx: NguCanh) {
         { nhan: 'Địa bàn', nho: true, lay: (one) => one.dia_ban || '—' },
         { nhan: 'Số dòng LCI', so: true, lay: (one) => lines.get(String(one.id)) ?? 0 },
         { nhan: 'Ghi chú', nho: true, lay: (one) => one.co_cau || one.ghi_chu },
-        TP.cotSuaXoa(ctx, moFormDiaDiem, xoaDiaDiem),
+        parts.cotSuaXoa(ctx, moFormDiaDiem, xoaDiaDiem),
       ],
       ctx.diaDiemDS,
       { cuon: false, trongText: 'Kỳ báo cáo chưa có địa điểm.' },
@@ -265,7 +270,7 @@ function bangDiaDiem(ctx: NguCanh) {
   )
 }
 
-export const sanPham: ManHinh = {
-  nap: napDanhMuc,
+export const sanPham: Screen = {
+  nap: loadInventory,
   ve: (ctx) => html`${bangSanPham(ctx)}${bangDiaDiem(ctx)}`,
 }

@@ -7,32 +7,34 @@ import { filterSearch } from '#components/fields/search-field'
 import { filterSelect } from '#components/fields/select-field'
 import { unroll } from '#components/tables/unroll'
 import type { TrailEntry } from '#nortanegreen/engine/footprint'
-import { type Cot, TP } from '#nortanegreen/ui/parts'
-import type { ManHinh } from '#nortanegreen/ui/screen'
-import { type CsvColumn, TI } from '#nortanegreen/ui/tools'
+import { type TableColumn, parts } from '#nortanegreen/ui/parts'
+import type { Screen } from '#nortanegreen/ui/screen'
+import { type CsvColumn, tools } from '#nortanegreen/ui/tools'
 import { nhanLyDo } from './exclusion-labels'
 
 /** More rows make old computers slow. */
 const MOST = 3000
 const dan = unroll()
 
-const columns: Cot<TrailEntry>[] = [
+const columns: TableColumn<TrailEntry>[] = [
   { nhan: 'Mã', ma: true, nho: true, lay: (one) => one.audit_id },
   { nhan: 'Sản phẩm', lay: (one) => one.ma_san_pham ?? '—' },
   { nhan: 'Lớp nguồn', nho: true, lay: (one) => one.ten_lop },
   { nhan: 'Địa điểm', nho: true, lay: (one) => one.dia_diem || '—' },
   { nhan: 'Vật tư', lay: (one) => one.ten_vat_tu },
-  { nhan: 'SL nguồn', so: true, lay: (one) => TI.soLuong(one.so_luong_nguon, 2) },
-  { nhan: 'Tỷ lệ', so: true, lay: (one) => TI.pct(one.ty_le_phan_bo, 3) },
-  { nhan: 'SL phân bổ', so: true, lay: (one) => TI.soLuong(one.so_luong_phan_bo) },
+  { nhan: 'SL nguồn', so: true, lay: (one) => tools.soLuong(one.so_luong_nguon, 2) },
+  { nhan: 'Tỷ lệ', so: true, lay: (one) => tools.pct(one.ty_le_phan_bo, 3) },
+  { nhan: 'SL phân bổ', so: true, lay: (one) => tools.soLuong(one.so_luong_phan_bo) },
   { nhan: 'ĐVT', lay: (one) => one.don_vi },
-  { nhan: 'EF', so: true, lay: (one) => (one.ef === null ? '—' : TI.so(one.ef, 6)) },
-  { nhan: 'Phát thải', so: true, lay: (one) => (one.duoc_tinh ? html`<b>${TI.so(one.phat_thai, 2)}</b>` : '—') },
+  { nhan: 'EF', so: true, lay: (one) => (one.ef === null ? '—' : tools.so(one.ef, 6)) },
+  { nhan: 'Phát thải', so: true, lay: (one) => (one.duoc_tinh ? html`<b>${tools.so(one.phat_thai, 2)}</b>` : '—') },
   { nhan: 'Phạm vi', nho: true, lay: (one) => one.pham_vi },
   {
     nhan: 'Kết quả',
     lay: (one) =>
-      one.duoc_tinh ? TP.nhan('TÍNH', 'dat') : TP.nhan(nhanLyDo(one.ly_do_loai), 'mo', one.ly_do_loai ?? undefined),
+      one.duoc_tinh
+        ? parts.nhan('TÍNH', 'dat')
+        : parts.nhan(nhanLyDo(one.ly_do_loai), 'mo', one.ly_do_loai ?? undefined),
   },
 ]
 
@@ -56,17 +58,20 @@ const file: CsvColumn<TrailEntry>[] = [
   { nhan: 'Evidence ID', lay: (one) => one.evidence_id },
 ]
 
-export function locVet(trail: readonly TrailEntry[], by: { text: string; product: string; counted: string }) {
-  return TI.loc(trail, by.text, ['ten_vat_tu', 'dia_diem', 'ef_code', 'audit_id']).filter(
-    (one) => (!by.product || one.ma_san_pham === by.product) && (!by.counted || one.duoc_tinh === (by.counted === '1')),
-  )
+export function filterTrail(trail: readonly TrailEntry[], by: { text: string; product: string; counted: string }) {
+  return tools
+    .loc(trail, by.text, ['ten_vat_tu', 'dia_diem', 'ef_code', 'audit_id'])
+    .filter(
+      (one) =>
+        (!by.product || one.ma_san_pham === by.product) && (!by.counted || one.duoc_tinh === (by.counted === '1')),
+    )
 }
 
-export const vetKiemToan: ManHinh = {
+export const vetKiemToan: Screen = {
   ve({ ketQua }) {
-    if (!ketQua) return TP.trong('Chưa có kết quả')
+    if (!ketQua) return parts.trong('Chưa có kết quả')
     const { vet_kiem_toan: trail, san_pham } = ketQua
-    const found = locVet(trail, { text: typed('tim-vet'), product: typed('loc-sp'), counted: typed('loc-tinh') })
+    const found = filterTrail(trail, { text: typed('tim-vet'), product: typed('loc-sp'), counted: typed('loc-tinh') })
     return html`<div class="k-bar align-items-center mb-3">
         ${filterSearch('tim-vet', 'Tìm trong vết kiểm toán', 'Tìm vật tư, địa điểm, mã EF…', undefined, undefined, 'flex-grow-1')}
         ${filterSelect(
@@ -90,13 +95,13 @@ export const vetKiemToan: ManHinh = {
         <span class="text-secondary" id="dem-vet"
           >${found.length}/${trail.length} dòng${found.length > MOST ? ' (hiển thị 3.000 dòng đầu)' : nothing}</span
         >
-        ${button('Xuất CSV', () => TI.taiXuong('vet-kiem-toan.csv', TI.sangCSV(trail, file)), {
+        ${button('Xuất CSV', () => tools.taiXuong('vet-kiem-toan.csv', tools.sangCSV(trail, file)), {
           look: 'btn btn-outline-secondary k-push',
           id: 'xuat-vet',
         })}
       </div>
       <div class="card" id="bang-vet">
-        ${TP.bang(columns, found.slice(0, MOST), { thap: true, dan, trongText: 'Không có dòng nào khớp bộ lọc.' })}
+        ${parts.bang(columns, found.slice(0, MOST), { thap: true, dan, trongText: 'Không có dòng nào khớp bộ lọc.' })}
       </div>`
   },
 }

@@ -1,19 +1,19 @@
 // The automatic checks of the last run, each with its diagnosis and the way to the screen where it is mended.
 import { html } from 'lit-html'
-import { CANH_BAO, type Check, CHUA_DAT, DAT } from '#nortanegreen/engine/checks'
-import { BM, type Nut } from '#nortanegreen/ui/form-kit'
-import { type Loai, TP } from '#nortanegreen/ui/parts'
-import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
+import { WARNING, type Check, FAILED, DAT } from '#nortanegreen/engine/checks'
+import { forms, type FormButton } from '#nortanegreen/ui/form-kit'
+import { type Loai, parts } from '#nortanegreen/ui/parts'
+import type { Screen, ScreenContext } from '#nortanegreen/ui/screen'
 
-const KINDS: Record<string, Loai> = { [DAT]: 'dat', [CANH_BAO]: 'canh-bao', [CHUA_DAT]: 'loi' }
+const KINDS: Record<string, Loai> = { [DAT]: 'dat', [WARNING]: 'canh-bao', [FAILED]: 'loi' }
 /** A check's state, or the conclusion over all. */
-export const nhanQA = (state: string) =>
-  TP.nhan(state, KINDS[state] ?? (state.includes(CHUA_DAT) ? 'loi' : state.includes(CANH_BAO) ? 'canh-bao' : 'dat'))
+export const checkBadge = (state: string) =>
+  parts.nhan(state, KINDS[state] ?? (state.includes(FAILED) ? 'loi' : state.includes(WARNING) ? 'canh-bao' : 'dat'))
 
-export function moChanDoanQA(ctx: NguCanh, check: Check) {
+export function moChanDoanQA(ctx: ScreenContext, check: Check) {
   const { nguyen_nhan, cach_lam, man_hinh } = check.chan_doan
-  const close: Nut = { nhan: 'Đóng', id: 'ht-dong' }
-  const dialog = BM.mo({
+  const close: FormButton = { nhan: 'Đóng', id: 'ht-dong' }
+  const dialog = forms.mo({
     tieuDe: check.noi_dung,
     phu: check.ma,
     rong: true,
@@ -25,14 +25,14 @@ export function moChanDoanQA(ctx: NguCanh, check: Check) {
         <dt>Giá trị đo được</dt>
         <dd class="font-monospace">${check.gia_tri}</dd>
         <dt>Trạng thái</dt>
-        <dd>${nhanQA(check.trang_thai)}</dd>
+        <dd>${checkBadge(check.trang_thai)}</dd>
         <dt>Bộ phận phụ trách</dt>
         <dd>${check.phu_trach}</dd>
       </dl>
       <h3 class="h6">Nguyên nhân</h3>
       <p>${nguyen_nhan || 'Chưa có phân tích nguyên nhân cho mục kiểm tra này.'}</p>
       <h3 class="h6">Áp dụng cho kỳ này</h3>
-      ${TP.ghiChu(check.khac_phuc, check.trang_thai === CHUA_DAT ? 'loi' : 'canh-bao')}
+      ${parts.ghiChu(check.khac_phuc, check.trang_thai === FAILED ? 'loi' : 'canh-bao')}
       <h3 class="h6">Các bước khắc phục</h3>
       ${
         cach_lam.length
@@ -44,34 +44,34 @@ export function moChanDoanQA(ctx: NguCanh, check: Check) {
     nut: man_hinh ? [{ nhan: `Mở ${man_hinh}`, kieu: 'chinh', id: 'qa-di-toi' }, close] : [close],
   })
   dialog.querySelector('#qa-di-toi')?.addEventListener('click', () => {
-    if (ctx.moManHinhTheoTen(man_hinh!)) BM.dong()
-    else BM.thongBao(`Không tìm thấy màn hình "${man_hinh}".`, 'loi')
+    if (ctx.moManHinhTheoTen(man_hinh!)) forms.dong()
+    else forms.thongBao(`Không tìm thấy màn hình "${man_hinh}".`, 'loi')
   })
 }
 
-export const kiemTraQA: ManHinh = {
+export const kiemTraQA: Screen = {
   ve(ctx) {
-    if (!ctx.ketQua) return TP.trong('Chưa có kết quả')
+    if (!ctx.ketQua) return parts.trong('Chưa có kết quả')
     const { tom_tat, danh_sach } = ctx.ketQua.qa
     const open = danh_sach.filter(({ trang_thai }) => trang_thai !== DAT).length
     return html`${
       open
-        ? TP.ghiChu(
+        ? parts.ghiChu(
             html`Có <b>${open}</b> mục cần xử lý. Bấm vào ô trạng thái <b>CẢNH BÁO</b> hoặc <b>CHƯA ĐẠT</b> để xem
               nguyên nhân, các bước khắc phục và mở thẳng màn hình xử lý.`,
             'canh-bao',
           )
-        : TP.ghiChu('Không còn mục nào phải xử lý.')
+        : parts.ghiChu('Không còn mục nào phải xử lý.')
     }
-    ${TP.hangSo(
-      TP.oSo('Kết luận', nhanQA(tom_tat.ket_luan)),
-      TP.oSo('Đạt', `${tom_tat.dat}/${tom_tat.tong_so}`, { mau: 'dat' }),
-      TP.oSo('Cảnh báo', tom_tat.canh_bao, { mau: 'canh-bao' }),
-      TP.oSo('Chưa đạt', tom_tat.khong_dat, { mau: tom_tat.khong_dat > 0 ? 'loi' : '' }),
+    ${parts.hangSo(
+      parts.oSo('Kết luận', checkBadge(tom_tat.ket_luan)),
+      parts.oSo('Đạt', `${tom_tat.dat}/${tom_tat.tong_so}`, { mau: 'dat' }),
+      parts.oSo('Cảnh báo', tom_tat.canh_bao, { mau: 'canh-bao' }),
+      parts.oSo('Chưa đạt', tom_tat.khong_dat, { mau: tom_tat.khong_dat > 0 ? 'loi' : '' }),
     )}
-    ${TP.the(
+    ${parts.the(
       'Danh mục kiểm tra tự động',
-      TP.bang(
+      parts.bang(
         [
           { nhan: 'Mã', ma: true, lay: (one) => one.ma },
           { nhan: 'Nội dung kiểm tra', lay: (one) => html`<b>${one.noi_dung}</b>` },
@@ -81,7 +81,7 @@ export const kiemTraQA: ManHinh = {
             nhan: 'Trạng thái',
             lay: (one) =>
               one.trang_thai === DAT
-                ? nhanQA(one.trang_thai)
+                ? checkBadge(one.trang_thai)
                 : html`<button
                     type="button"
                     class="btn btn-link"
@@ -89,7 +89,7 @@ export const kiemTraQA: ManHinh = {
                     title="Xem nguyên nhân và cách khắc phục"
                     @click=${() => moChanDoanQA(ctx, one)}
                   >
-                    ${nhanQA(one.trang_thai)}
+                    ${checkBadge(one.trang_thai)}
                   </button>`,
           },
           { nhan: 'Hành động khắc phục', nho: true, lay: (one) => one.khac_phuc },

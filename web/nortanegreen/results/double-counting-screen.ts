@@ -1,29 +1,29 @@
 // The summary lines that stay out of the footprint, because detail lines already hold their quantity.
 import { html } from 'lit-html'
 import { LY_DO } from '#nortanegreen/engine/double-counting'
-import { TP } from '#nortanegreen/ui/parts'
-import type { ManHinh } from '#nortanegreen/ui/screen'
-import { TI } from '#nortanegreen/ui/tools'
+import { parts } from '#nortanegreen/ui/parts'
+import type { Screen } from '#nortanegreen/ui/screen'
+import { tools } from '#nortanegreen/ui/tools'
 
-export const chongTrung: ManHinh = {
+export const chongTrung: Screen = {
   ve({ ketQua }) {
-    if (!ketQua) return TP.trong('Chưa có kết quả')
+    if (!ketQua) return parts.trong('Chưa có kết quả')
     const warnings = ketQua.chong_trung
-    return html`${TP.ghiChu(
+    return html`${parts.ghiChu(
       'Sổ vật tư thường có cả dòng tổng theo chứng từ và các dòng chi tiết đã gắn với sản phẩm; cộng cả hai là tính hai lần. Hệ thống nhận ra việc này và chuyển dòng tổng sang vai trò đối chiếu: số liệu vẫn nằm trong hồ sơ để đối chiếu với sổ sách, nhưng không cộng vào CFP.',
     )}
-    ${TP.the(
+    ${parts.the(
       'Dòng đã chuyển sang vai trò đối chiếu',
-      TP.bang(
+      parts.bang(
         [
           { nhan: 'Địa điểm', lay: (one) => one.dia_diem },
           { nhan: 'Vật tư', lay: (one) => html`<b>${one.ten_vat_tu}</b>` },
-          { nhan: 'Số lượng', so: true, lay: (one) => TI.soLuong(one.so_luong) },
+          { nhan: 'Số lượng', so: true, lay: (one) => tools.soLuong(one.so_luong) },
           { nhan: 'ĐVT', lay: (one) => one.don_vi },
           { nhan: 'Mã EF', ma: true, nho: true, lay: (one) => one.ef_code },
           {
             nhan: 'Lý do',
-            lay: (one) => TP.nhan(one.ly_do === LY_DO ? 'Trùng dòng chi tiết' : 'Tổng mồ côi', 'canh-bao'),
+            lay: (one) => parts.nhan(one.ly_do === LY_DO ? 'Trùng dòng chi tiết' : 'Tổng mồ côi', 'canh-bao'),
           },
           { nhan: 'Diễn giải', nho: true, lay: (one) => one.dien_giai },
         ],

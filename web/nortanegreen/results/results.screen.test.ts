@@ -4,14 +4,14 @@ import { tuyChonEngine } from '#nortanegreen/engine-input'
 import type { Check } from '#nortanegreen/engine/checks'
 import type { TrailEntry } from '#nortanegreen/engine/footprint'
 import { chayToanBo } from '#nortanegreen/engine/run'
-import type { NguCanh } from '#nortanegreen/ui/screen'
-import { TI } from '#nortanegreen/ui/tools'
+import type { ScreenContext } from '#nortanegreen/ui/screen'
+import { tools } from '#nortanegreen/ui/tools'
 import { vetKiemToan } from './audit-trail-screen'
 import { kiemTraQA, moChanDoanQA } from './checks-screen'
 import { chatLuong } from './data-quality-screen'
 import { chongTrung } from './double-counting-screen'
 import { diemNong } from './hotspots-screen'
-import { doNhay, loaiTacDong } from './sensitivity-screen'
+import { doNhay, impactTone } from './sensitivity-screen'
 import { batDinh } from './uncertainty-screen'
 
 const result = chayToanBo(
@@ -26,8 +26,8 @@ test('a long trail is drawn in part and exported whole', () => {
     const known = { audit_id: `AUD-${at}`, ten_vat_tu: 'Urê', ma_san_pham: at < 10 ? 'A' : null, ly_do_loai: null }
     return { ...known, duoc_tinh: at % 2 === 0, ef: null, phat_thai: 1, so_luong_nguon: 1 } as TrailEntry
   })
-  const save = vi.spyOn(TI, 'taiXuong').mockReturnValue()
-  show('noi-dung', () => vetKiemToan.ve({ ketQua: { ...result, vet_kiem_toan: trail } } as NguCanh))
+  const save = vi.spyOn(tools, 'taiXuong').mockReturnValue()
+  show('noi-dung', () => vetKiemToan.ve({ ketQua: { ...result, vet_kiem_toan: trail } } as ScreenContext))
   expect(text('#dem-vet')).toBe('5000/5000 dòng (hiển thị 3.000 dòng đầu)')
   expect(document.querySelectorAll('#bang-vet tbody tr')).toHaveLength(16)
   expect(text('#bang-vet tbody tr:last-child')).toBe('… và 2985 dòng nữa') // they follow as somebody scrolls
@@ -42,12 +42,12 @@ test('a long trail is drawn in part and exported whole', () => {
 
 test('every screen of the result bears a period without lines, and none at all', () => {
   for (const screen of [vetKiemToan, chongTrung, kiemTraQA, doNhay, batDinh, chatLuong, diemNong]) {
-    show('noi-dung', () => screen.ve({ ketQua: result } as NguCanh))
+    show('noi-dung', () => screen.ve({ ketQua: result } as ScreenContext))
     expect(text('#noi-dung')).not.toMatch(/NaN|undefined|^$/)
-    show('noi-dung', () => screen.ve({ ketQua: null } as NguCanh))
+    show('noi-dung', () => screen.ve({ ketQua: null } as ScreenContext))
     expect(text('#noi-dung')).toContain('Chưa có kết quả')
   }
-  expect(['THẤP – CAO', 'CAO', 'TRUNG BÌNH'].map(loaiTacDong)).toEqual(['dat', 'loi', 'canh-bao'])
+  expect(['THẤP – CAO', 'CAO', 'TRUNG BÌNH'].map(impactTone)).toEqual(['dat', 'loi', 'canh-bao'])
 })
 
 test('a diagnosis leads to the screen of its title, and says when there is none', () => {
@@ -56,7 +56,7 @@ test('a diagnosis leads to the screen of its title, and says when there is none'
     ...result.qa.danh_sach[0]!,
     chan_doan: { nguyen_nhan: '', cach_lam: [], man_hinh: 'Sản phẩm' },
   } as Check
-  moChanDoanQA({ moManHinhTheoTen } as unknown as NguCanh, check)
+  moChanDoanQA({ moManHinhTheoTen } as unknown as ScreenContext, check)
   const go = document.querySelector<HTMLElement>('#qa-di-toi')!
   go.click()
   expect(text('.k-problem')).toBe('✕ Không tìm thấy màn hình "Sản phẩm".')

@@ -3,19 +3,19 @@ import { html, nothing } from 'lit-html'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import type { ReviewRecord } from '#records/carbon'
-import { api } from '#nortanegreen/api/api'
-import { type Hotspot, khoaRaSoat } from '#nortanegreen/engine/hotspots'
-import { BM, type Truong } from '#nortanegreen/ui/form-kit'
-import { TP } from '#nortanegreen/ui/parts'
-import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
-import { TI } from '#nortanegreen/ui/tools'
+import { carbonApi } from '#nortanegreen/api/api'
+import { type Hotspot, hotspotKey } from '#nortanegreen/engine/hotspots'
+import { forms, type FormField } from '#nortanegreen/ui/form-kit'
+import { parts } from '#nortanegreen/ui/parts'
+import type { Screen, ScreenContext } from '#nortanegreen/ui/screen'
+import { tools } from '#nortanegreen/ui/tools'
 import { dayOf, showDay } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { type Kind, NHAN_LOAI, NHAN_MUC, NHAN_TINH_TRANG } from './review-labels'
 
 const trangThaiMuc = (level: ReviewRecord['muc']) => {
   const known = level && NHAN_MUC[level]
-  return level ? TP.nhan(known?.nhan ?? level, known?.loai, known?.moTa) : nothing
+  return level ? parts.nhan(known?.nhan ?? level, known?.loai, known?.moTa) : nothing
 }
 
 /** Other editions take words, too: "trước kỳ thẩm tra". */
@@ -23,7 +23,7 @@ const han = ({ han_xu_ly: due }: Partial<ReviewRecord>) => showDay(due as string
 
 const pick = (labels: Record<string, string>) => Object.entries(labels).map(([gt, nhan]) => ({ gt, nhan }))
 
-function truongRaSoat(ctx: NguCanh, record: Partial<ReviewRecord>): Truong[] {
+function truongRaSoat(ctx: ScreenContext, record: Partial<ReviewRecord>): FormField[] {
   const products = ctx.ketQua?.san_pham ?? []
   const code = record.ma_san_pham
   const gone = code && !products.some(({ ma }) => ma === code) ? [{ gt: code, nhan: code }] : []
@@ -76,23 +76,23 @@ function truongRaSoat(ctx: NguCanh, record: Partial<ReviewRecord>): Truong[] {
 }
 
 const keyOf = ({ ma_san_pham, tieu_de }: Pick<Partial<ReviewRecord>, 'ma_san_pham' | 'tieu_de'>) =>
-  khoaRaSoat(ma_san_pham, tieu_de)
+  hotspotKey(ma_san_pham, tieu_de)
 
-async function moForm(ctx: NguCanh, record: Partial<ReviewRecord>) {
+async function moForm(ctx: ScreenContext, record: Partial<ReviewRecord>) {
   const owner = { du_an_id: ctx.duAnId }
-  const saved = await BM.moForm({
+  const saved = await forms.moForm({
     tieuDe: record.id ? 'Sửa ghi nhận rà soát' : 'Thêm ghi nhận rà soát',
     phu: record.id ? record.tieu_de : undefined,
     rong: true,
     truong: truongRaSoat(ctx, record),
     async luu(values) {
       const fields = { ...values, han_xu_ly: dayOf(values.han_xu_ly) || values.han_xu_ly }
-      if (record.id) return api.ghi.sua('ra_soat', record.id, fields, { ...owner, goc: record })
+      if (record.id) return carbonApi.ghi.sua('ra_soat', record.id, fields, { ...owner, goc: record })
       const key = keyOf(record)
       // A colleague may have judged the same hotspot since this form was opened.
-      const twin = record.tieu_de && (await api.danhMuc.raSoat(ctx.duAnId!)).find((one) => keyOf(one) === key)
+      const twin = record.tieu_de && (await carbonApi.danhMuc.raSoat(ctx.duAnId!)).find((one) => keyOf(one) === key)
       if (twin) throw new Error('Người khác vừa ghi nhận mục này: đóng biểu mẫu rồi sửa ghi nhận đã có trong sổ.')
-      return api.ghi.them('ra_soat', fields, owner)
+      return carbonApi.ghi.them('ra_soat', fields, owner)
     },
   })
   if (saved) await ctx.veLai()
@@ -106,17 +106,17 @@ const tuHotspot = ({ ma_san_pham, tieu_de, muc, ly_do_muc }: Hotspot): Partial<R
   nhan_dinh: ly_do_muc,
 })
 
-async function xoa(ctx: NguCanh, id: number) {
+async function xoa(ctx: ScreenContext, id: number) {
   const record = ctx.raSoatDS?.find((one) => one.id === id)
   if (!record) return
-  const sure = await BM.xacNhan(
+  const sure = await forms.xacNhan(
     'Xóa ghi nhận rà soát',
     html`Xóa "<b>${record.tieu_de}</b>" khỏi sổ rà soát? Nội dung này sẽ không còn trong workbook thẩm tra xuất ra.`,
     { nhanDongY: 'Xóa', nguyHiem: true },
   )
   if (!sure) return
   try {
-    await api.ghi.xoa('ra_soat', id, { du_an_id: ctx.duAnId })
+    await carbonApi.ghi.xoa('ra_soat', id, { du_an_id: ctx.duAnId })
   } catch (error) {
     showToast(`Không xóa được: ${reasonOf(error)}`, 'error')
     return
@@ -124,18 +124,18 @@ async function xoa(ctx: NguCanh, id: number) {
   await ctx.veLai()
 }
 
-function dongHotspot(ctx: NguCanh) {
+function dongHotspot(ctx: ScreenContext) {
   const hotspots = ctx.ketQua?.phan_tich_ra_soat.hotspot ?? []
   const judged = (ctx.raSoatDS ?? []).map((record) => ({ record, key: keyOf(record) }))
-  return TP.the(
+  return parts.the(
     'Hotspot của lần tính này',
-    TP.bang(
+    parts.bang(
       [
         { nhan: 'Mức đề xuất', lay: (one) => trangThaiMuc(one.muc) },
         { nhan: 'Sản phẩm', lay: (one) => one.ten_san_pham },
         { nhan: 'Vật tư', lay: (one) => html`<b>${one.tieu_de}</b>` },
-        { nhan: 'Tỷ trọng', so: true, lay: (one) => TI.pct(one.ty_trong) },
-        { nhan: 'Phát thải', so: true, lay: (one) => TI.so(one.phat_thai) },
+        { nhan: 'Tỷ trọng', so: true, lay: (one) => tools.pct(one.ty_trong) },
+        { nhan: 'Phát thải', so: true, lay: (one) => tools.so(one.phat_thai) },
         { nhan: 'Lý do', nho: true, lay: (one) => one.ly_do_muc },
         {
           nhan: 'Đã ghi nhận',
@@ -162,14 +162,14 @@ function dongHotspot(ctx: NguCanh) {
   )
 }
 
-function nhomGhiNhan(ctx: NguCanh, kind: Kind) {
+function nhomGhiNhan(ctx: ScreenContext, kind: Kind) {
   const { nhan, moTa } = NHAN_LOAI[kind]
   const names = new Map(ctx.ketQua?.san_pham.map((one) => [one.ma, one.nhan]))
   const records = (ctx.raSoatDS ?? []).filter(({ loai }) => (loai ?? 'HOTSPOT') === kind)
-  return TP.the(
+  return parts.the(
     nhan,
     html`<p class="text-secondary px-3 pt-2 mb-2">${moTa}</p>
-      ${TP.bang(
+      ${parts.bang(
         [
           { nhan: 'Mức', lay: (one) => trangThaiMuc(one.muc) },
           { nhan: 'Nội dung', lay: (one) => html`<b>${one.tieu_de}</b>` },
@@ -220,9 +220,9 @@ function nhomGhiNhan(ctx: NguCanh, kind: Kind) {
   )
 }
 
-export const soRaSoat: ManHinh = {
+export const soRaSoat: Screen = {
   async nap(ctx) {
-    ctx.raSoatDS = await api.danhMuc.raSoat(ctx.duAnId!)
+    ctx.raSoatDS = await carbonApi.danhMuc.raSoat(ctx.duAnId!)
   },
   ve: (ctx) => html`${dongHotspot(ctx)}${(Object.keys(NHAN_LOAI) as Kind[]).map((kind) => nhomGhiNhan(ctx, kind))}`,
 }

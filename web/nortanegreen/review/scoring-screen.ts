@@ -2,12 +2,12 @@
 import { html, nothing } from 'lit-html'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
-import { api } from '#nortanegreen/api/api'
+import { carbonApi } from '#nortanegreen/api/api'
 import { TIEU_CHI } from '#nortanegreen/engine/data-quality'
-import { BM } from '#nortanegreen/ui/form-kit'
-import { TP } from '#nortanegreen/ui/parts'
-import { addToModule, type ManHinh, type NguCanh } from '#nortanegreen/ui/screen'
-import { TI } from '#nortanegreen/ui/tools'
+import { forms } from '#nortanegreen/ui/form-kit'
+import { parts } from '#nortanegreen/ui/parts'
+import { addToModule, type Screen, type ScreenContext } from '#nortanegreen/ui/screen'
+import { tools } from '#nortanegreen/ui/tools'
 import type { QualityCriterion, QualityScore } from '#records/carbon'
 
 const GOI_Y: Record<QualityCriterion, string> = {
@@ -20,7 +20,7 @@ const GOI_Y: Record<QualityCriterion, string> = {
 
 const usual = 3
 
-export async function moChamDiem(ctx: NguCanh, name: string) {
+export async function moChamDiem(ctx: ScreenContext, name: string) {
   const owner = ctx.duAnId!
   const record = ctx.chamDS?.find((one) => one.bo_du_lieu === name)
   const set = ctx.ketQua?.chat_luong.bo_du_lieu.find((one) => one.bo_du_lieu === name)
@@ -29,9 +29,9 @@ export async function moChamDiem(ctx: NguCanh, name: string) {
     nhan_xet: record?.nhan_xet ?? null,
     ...Object.fromEntries(TIEU_CHI.map(({ ma }) => [ma, record?.[ma] ?? set?.[ma] ?? usual])),
   } as QualityScore
-  const saved = await BM.moForm({
+  const saved = await forms.moForm({
     tieuDe: 'Chấm chất lượng dữ liệu',
-    phu: set ? `${name} · ${TI.pct(set.ty_trong)} tổng phát thải` : name,
+    phu: set ? `${name} · ${tools.pct(set.ty_trong)} tổng phát thải` : name,
     truong: [
       ...TIEU_CHI.map(({ ma, nhan }) => ({
         ma,
@@ -49,20 +49,20 @@ export async function moChamDiem(ctx: NguCanh, name: string) {
         goiY: 'Ghi rõ căn cứ: nguồn dữ liệu, chứng từ, mức độ đo đếm — đây là nội dung tổ chức thẩm tra sẽ hỏi',
       },
     ],
-    luu: (values) => api.ghi.chamChatLuong(owner, { ...values, bo_du_lieu: name }, original),
+    luu: (values) => carbonApi.ghi.chamChatLuong(owner, { ...values, bo_du_lieu: name }, original),
   })
   if (saved) await ctx.tinhLai(false)
 }
 
-async function boCham(ctx: NguCanh, id: number) {
-  const sure = await BM.xacNhan(
+async function boCham(ctx: ScreenContext, id: number) {
+  const sure = await forms.xacNhan(
     'Bỏ chấm thủ công',
     'Điểm của bộ dữ liệu này sẽ quay về giá trị suy từ cấp DQI của hệ số phát thải.',
     { nhanDongY: 'Bỏ chấm' },
   )
   if (!sure) return
   try {
-    await api.ghi.xoaChamChatLuong(ctx.duAnId!, id)
+    await carbonApi.ghi.xoaChamChatLuong(ctx.duAnId!, id)
   } catch (error) {
     showToast(reasonOf(error), 'error')
     return
@@ -70,52 +70,53 @@ async function boCham(ctx: NguCanh, id: number) {
   await ctx.tinhLai(false)
 }
 
-export const chamChatLuong: ManHinh = {
+export const chamChatLuong: Screen = {
   async nap(ctx) {
-    ctx.chamDS = await api.danhMuc.chamChatLuong(ctx.duAnId!)
+    ctx.chamDS = await carbonApi.danhMuc.chamChatLuong(ctx.duAnId!)
   },
   ve(ctx) {
-    if (!ctx.ketQua) return TP.trong('Chưa có kết quả', 'Bấm "Tính lại" trước.')
+    if (!ctx.ketQua) return parts.trong('Chưa có kết quả', 'Bấm "Tính lại" trước.')
     const { chat_luong } = ctx.ketQua
     const scores = new Map(ctx.chamDS?.map((score) => [score.bo_du_lieu, score]))
-    return html`${TP.hangSo(
-      TP.oSo('Điểm gia quyền theo phát thải', TI.so(chat_luong.diem_trung_binh, 2), {
+    return html`${parts.hangSo(
+      parts.oSo('Điểm gia quyền theo phát thải', tools.so(chat_luong.diem_trung_binh, 2), {
         donVi: '/5',
         chuThich: chat_luong.ket_luan,
         mau: chat_luong.diem_trung_binh >= 4 ? 'dat' : 'canh-bao',
       }),
-      TP.oSo('Bộ dữ liệu đã chấm thủ công', `${scores.size}/${chat_luong.bo_du_lieu.length}`, {
+      parts.oSo('Bộ dữ liệu đã chấm thủ công', `${scores.size}/${chat_luong.bo_du_lieu.length}`, {
         chuThich: 'Phần còn lại suy từ cấp DQI của hệ số phát thải',
       }),
-      TP.oSo('Tỷ lệ đạt', TI.pct(chat_luong.ty_le_dat), { chuThich: 'So với thang điểm tối đa' }),
+      parts.oSo('Tỷ lệ đạt', tools.pct(chat_luong.ty_le_dat), { chuThich: 'So với thang điểm tối đa' }),
     )}
-    ${TP.ghiChu(
+    ${parts.ghiChu(
       html`Chấm theo thang 1–5 cho 5 tiêu chí pedigree. Khi chưa chấm thủ công, điểm suy từ cấp DQI của hệ số phát thải
         và lấy mức <b>thấp nhất</b> trong nhóm để bảo thủ. Ưu tiên chấm những bộ có tỷ trọng phát thải cao trước — chúng
         chi phối điểm toàn hệ.`,
     )}
-    ${TP.the(
+    ${parts.the(
       'Điểm theo từng tiêu chí',
-      TP.cotNgang(
+      parts.cotNgang(
         chat_luong.theo_tieu_chi.map(({ nhan, diem }) => ({ ten: nhan, gia_tri: diem })),
-        { dinhDang: (score) => `${TI.so(score, 2)}/5`, day: 5 },
+        { dinhDang: (score) => `${tools.so(score, 2)}/5`, day: 5 },
       ),
     )}
-    ${TP.the(
+    ${parts.the(
       'Chấm điểm theo bộ dữ liệu',
-      TP.bang(
+      parts.bang(
         [
           { nhan: 'Bộ dữ liệu', lay: (one) => html`<b>${one.bo_du_lieu}</b>` },
-          { nhan: 'Tỷ trọng phát thải', so: true, lay: (one) => TI.pct(one.ty_trong) },
+          { nhan: 'Tỷ trọng phát thải', so: true, lay: (one) => tools.pct(one.ty_trong) },
           ...TIEU_CHI.map(({ ma, nhan }) => ({
             nhan,
             so: true,
             lay: (one: (typeof chat_luong.bo_du_lieu)[number]) => one[ma],
           })),
-          { nhan: 'Điểm TB', so: true, lay: (one) => html`<b>${TI.so(one.diem_trung_binh, 2)}</b>` },
+          { nhan: 'Điểm TB', so: true, lay: (one) => html`<b>${tools.so(one.diem_trung_binh, 2)}</b>` },
           {
             nhan: 'Nguồn chấm',
-            lay: (one) => (one.nguon_cham === 'Thủ công' ? TP.nhan('Thủ công', 'dat') : TP.nhan('Suy từ DQI', 'mo')),
+            lay: (one) =>
+              one.nguon_cham === 'Thủ công' ? parts.nhan('Thủ công', 'dat') : parts.nhan('Suy từ DQI', 'mo'),
           },
           { nhan: 'Nhận xét', nho: true, lay: (one) => one.nhan_xet?.slice(0, 70) },
           {

@@ -17,7 +17,7 @@ import { same } from './entries'
 export type StoredRecord = Record<string, unknown> & { id: string }
 
 /** A document that is written with another one, or not at all: the log's entry of a change. */
-export type Cung = [path: string, id: string, fields: object] | null
+export type AlsoWritten = [path: string, id: string, fields: object] | null
 
 /** `seen`: what the person saw in these fields. */
 export interface SeenChange {
@@ -25,12 +25,12 @@ export interface SeenChange {
   fields: Record<string, unknown>
   seen: Record<string, unknown>
   /** The log's entry, by what stands there. */
-  cung: (stored: Record<string, unknown>) => Cung
+  cung: (stored: Record<string, unknown>) => AlsoWritten
 }
 
 export function taoCauNoiCompat(firestore: Firestore) {
   const at = (path: string, id: string) => doc(firestore, `${path}/${id}`)
-  const add = (to: { set: (...args: any[]) => unknown }, cung?: Cung) => {
+  const add = (to: { set: (...args: any[]) => unknown }, cung?: AlsoWritten) => {
     if (cung) to.set(at(cung[0], cung[1]), cung[2])
   }
   return {
@@ -74,7 +74,7 @@ export function taoCauNoiCompat(firestore: Firestore) {
     },
 
     /** False when the id is taken. */
-    taoDoc: (path: string, id: string, fields: object, cung?: Cung) =>
+    taoDoc: (path: string, id: string, fields: object, cung?: AlsoWritten) =>
       runTransaction(firestore, async (transaction) => {
         if ((await transaction.get(at(path, id))).exists()) return false
         transaction.set(at(path, id), fields)
@@ -83,7 +83,7 @@ export function taoCauNoiCompat(firestore: Firestore) {
       }),
     /** For what is the person's own. */
     ghiDoc: (path: string, id: string, fields: object) => setDoc.later(at(path, id), fields),
-    capNhatDoc(path: string, id: string, fields: Record<string, unknown>, cung?: Cung) {
+    capNhatDoc(path: string, id: string, fields: Record<string, unknown>, cung?: AlsoWritten) {
       const batch = writeBatch(firestore).update(at(path, id), fields as object)
       add(batch, cung)
       return batch.commit()
@@ -111,7 +111,7 @@ export function taoCauNoiCompat(firestore: Firestore) {
         })
         return conflicts
       }),
-    xoaDoc(path: string, id: string, cung?: Cung) {
+    xoaDoc(path: string, id: string, cung?: AlsoWritten) {
       const batch = writeBatch(firestore).delete(at(path, id))
       add(batch, cung)
       return batch.commit()

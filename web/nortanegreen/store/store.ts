@@ -13,7 +13,7 @@ import { engineInput, factorsOf, lineList, type PeriodData, productList } from '
 import { isLocked, LOCKED } from '#nortanegreen/rights'
 import { rightNow } from '#utils/server/server-clock'
 import { compareText } from '#utils/text'
-import type { Bridge, Cung, StoredRecord } from './bridge'
+import type { Bridge, AlsoWritten, StoredRecord } from './bridge'
 import { logEntry, maMoi, numbered, same, timeText } from './entries'
 import { savedRuns } from './saved-runs'
 
@@ -160,14 +160,14 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
     new Error(`Không tìm thấy bản ghi ${table} id=${id}: có thể vừa bị xóa ở nơi khác.`)
 
   /** A new record under an id that nobody has; it does not wait for the log. */
-  async function create(table: string, record: object, cung: (id: number) => Cung = () => null) {
+  async function create(table: string, record: object, cung: (id: number) => AlsoWritten = () => null) {
     let id = maMoi()
     while (!(await bridge.taoDoc(pathOf(table), String(id), record, cung(id)))) id = maMoi()
     return id
   }
 
   /** The entry of a change, to be written with it. Who reopened a verified period stands in its own log, whichever is open. */
-  function entryOf(change: Parameters<typeof logEntry>[0], { nguoi: person }: Extras): Cung {
+  function entryOf(change: Parameters<typeof logEntry>[0], { nguoi: person }: Extras): AlsoWritten {
     const period = change.bang === 'du_an' && change.hanh_dong === 'SUA' ? String(change.id) : (open?.id ?? null)
     if (period === null) return null
     const [id, fields] = logEntry({ ...change, nguoi: person || nguoi() })

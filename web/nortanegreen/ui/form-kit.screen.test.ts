@@ -1,7 +1,7 @@
 import { html } from 'lit-html'
 import { expect, test, vi } from 'vitest'
-import { type BanGhi, BM, type Truong } from './form-kit'
-import { TI } from './tools'
+import { type FormValues, forms, type FormField } from './form-kit'
+import { tools } from './tools'
 
 const $ = <Found extends HTMLElement = HTMLInputElement>(selector: string) => document.querySelector<Found>(selector)!
 const enter = (selector: string) =>
@@ -12,7 +12,7 @@ async function saveInVain(why: string) {
   await vi.waitFor(() => expect([message(), $('#bm-luu').disabled]).toEqual([`✕ ${why}`, false]))
 }
 
-const fields: Truong[] = [
+const fields: FormField[] = [
   { ma: 'ma', nhan: 'Mã', batBuoc: true, kiemTra: (value) => value === 'A' && 'Đã có' },
   { ma: 'sl', nhan: 'Sản lượng', kieu: 'number', batBuoc: true, kiemTra: (value) => +value < 0 && 'Không âm' },
   { ma: 'diem', nhan: 'Điểm', kieu: 'cham', batBuoc: true },
@@ -30,8 +30,8 @@ const fields: Truong[] = [
 ]
 
 test('a form asks for required values first, then numbers, then its own checks, and keeps what a failed save held', async () => {
-  const luu = vi.fn<(values: BanGhi) => Promise<void>>().mockRejectedValueOnce(new Error('Mất mạng'))
-  const saved = BM.moForm({
+  const luu = vi.fn<(values: FormValues) => Promise<void>>().mockRejectedValueOnce(new Error('Mất mạng'))
+  const saved = forms.moForm({
     tieuDe: 'Sản phẩm',
     truong: fields,
     duoiForm: html`<table>
@@ -74,25 +74,25 @@ test('a form asks for required values first, then numbers, then its own checks, 
 test('Esc does not agree, and frees what a dialog holds', async () => {
   const khiDong = vi.fn()
   const escape = () => document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))
-  const left = BM.xacNhan('Xóa', 'Xóa thật?')
+  const left = forms.xacNhan('Xóa', 'Xóa thật?')
   escape()
   expect(await left).toBe(false)
-  BM.mo({ tieuDe: 'Tệp', than: '<b>a</b>', khiDong })
+  forms.mo({ tieuDe: 'Tệp', than: '<b>a</b>', khiDong })
   expect($('.modal-body').textContent.trim()).toBe('<b>a</b>')
   escape()
   escape()
   expect(khiDong).toHaveBeenCalledOnce()
-  const sure = BM.xacNhan('Xóa', 'Xóa thật?')
+  const sure = forms.xacNhan('Xóa', 'Xóa thật?')
   $('#xn-ok').click()
   expect(await sure).toBe(true)
 })
 
 test('quantities are read as people and spreadsheets write them, and written so that they are read again', () => {
-  const read = ['1.234,5', '1,234.5', '1.234', '0,125', ' ', null, 'mười'].map(TI.docSo)
+  const read = ['1.234,5', '1,234.5', '1.234', '0,125', ' ', null, 'mười'].map(tools.docSo)
   expect(read).toEqual([1234.5, 1234.5, 1234, 0.125, null, null, NaN])
-  for (const value of [0, 12, 1234, 1.234, 0.125, 1234.567]) expect(TI.docSo(TI.chuSo(value))).toBe(value)
-  expect(TI.ngay('2025-12-31 22:50:00')).toBe('01/01/2026 05:50')
-  const csv = TI.sangCSV(
+  for (const value of [0, 12, 1234, 1.234, 0.125, 1234.567]) expect(tools.docSo(tools.chuSo(value))).toBe(value)
+  expect(tools.ngay('2025-12-31 22:50:00')).toBe('01/01/2026 05:50')
+  const csv = tools.sangCSV(
     [{ a: 'Mủ "tạp"', b: 1.5 }],
     [
       { nhan: 'A', lay: ({ a }) => a },

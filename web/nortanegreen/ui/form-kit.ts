@@ -3,23 +3,23 @@ import { html, nothing } from 'lit-html'
 import { type Dialog, type DialogOptions, openDialog } from '#components/dialog'
 import { markField, nameOf } from '#components/fields/field-marks'
 import { readTyped, settleNumber, slipFrom, typedNumber } from '#components/fields/number-field'
-import { stoodIn } from '#components/fields/retype'
+import { valueOnEntry } from '#components/fields/retype'
 import { drawNow } from '#components/screens'
 import { publish } from '#utils/modules'
-import { TI } from './tools'
+import { tools } from './tools'
 
-export interface Nut {
+export interface FormButton {
   nhan: string
   /** `chinh`: the main button; `nguy-hiem`: what it does cannot be taken back. */
   kieu?: 'chinh' | 'nguy-hiem' | ''
   id: string
 }
-export interface HopThoai {
+export interface FormDialog {
   tieuDe: unknown
   phu?: unknown
   /** A template; a function is drawn again at every `redraw()`. */
   than?: unknown
-  nut?: Nut[]
+  nut?: FormButton[]
   /** In the footer, before what the dialog says; drawn again like `than`. */
   chan?: () => unknown
   rong?: boolean
@@ -30,11 +30,11 @@ export interface HopThoai {
   khiDong?: () => void
 }
 
-export type GiaTri = string | number | null
+export type FieldValue = string | number | null
 /** Values by field name; a field that the form does not show is absent. */
-export type BanGhi = Record<string, GiaTri>
+export type FormValues = Record<string, FieldValue>
 
-export interface Truong {
+export interface FormField {
   ma: string
   nhan: string
   /** `luong`: a quantity, where "1.500" is over a thousand; a `number` reads it as one and a half. */
@@ -55,24 +55,24 @@ export interface Truong {
   /** A text field that shows dots. */
   matKhau?: boolean
   /** What is wrong with a value, in words. */
-  kiemTra?: (value: string | number, all: BanGhi) => string | null | undefined | false
+  kiemTra?: (value: string | number, all: FormValues) => string | null | undefined | false
 }
-export interface NhomTruong {
+export interface FieldGroup {
   tieuDe: string
-  truong: Truong[]
+  truong: FormField[]
 }
 
-export interface BieuMau extends Omit<HopThoai, 'nut' | 'luuForm' | 'khiDong'> {
-  truong?: Truong[]
-  nhomTruong?: NhomTruong[]
+export interface FormDescription extends Omit<FormDialog, 'nut' | 'luuForm' | 'khiDong'> {
+  truong?: FormField[]
+  nhomTruong?: FieldGroup[]
   /** After the fields: sub-tables. Enter moves inside them and does not save. */
   duoiForm?: unknown
-  kiemTra?: (values: BanGhi) => string | null | undefined | false
-  luu: (values: BanGhi) => unknown
+  kiemTra?: (values: FormValues) => string | null | undefined | false
+  luu: (values: FormValues) => unknown
   nhanLuu?: string
 }
 
-let dangMo: HopThoai | null = null
+let dangMo: FormDialog | null = null
 let opened: Dialog | undefined
 /** What the open dialog says beside its buttons. What is wrong stands where all dialogs say it. */
 let message = ''
@@ -81,7 +81,7 @@ const looks = { chinh: 'btn btn-primary', 'nguy-hiem': 'btn btn-danger', '': 'bt
 /** These leave the dialog. */
 const LEAVING = ['ht-dong', 'bm-huy', 'xn-huy']
 
-const button = ({ nhan, kieu = '', id }: Nut) =>
+const button = ({ nhan, kieu = '', id }: FormButton) =>
   html`<button
     type="button"
     class=${looks[kieu]}
@@ -100,12 +100,12 @@ const wrapper = (root: ParentNode, code: string) =>
 
 /** When the field is left the person sees what was understood. */
 function settleAmount(field: HTMLInputElement) {
-  const amount = TI.docSo(field.value)
-  if (!Number.isNaN(amount)) field.value = TI.chuSo(amount)
-  markField(field, slipFrom(stoodIn(field) ?? '', field.value, { amount: true }, nameOf(field)))
+  const amount = tools.docSo(field.value)
+  if (!Number.isNaN(amount)) field.value = tools.chuSo(amount)
+  markField(field, slipFrom(valueOnEntry(field) ?? '', field.value, { amount: true }, nameOf(field)))
 }
 
-function input(field: Truong) {
+function input(field: FormField) {
   const { ma, kieu = 'text', giaTri, batBuoc = false, chon = [] } = field
   const id = fieldId(ma)
   if (kieu === 'select') {
@@ -151,7 +151,7 @@ function input(field: Truong) {
       step=${field.buoc ?? 'any'}
       min=${field.min ?? nothing}
       ?required=${batBuoc}
-      .defaultValue=${kieu === 'luong' ? TI.chuSo(giaTri as number | null) : typedNumber(giaTri)}
+      .defaultValue=${kieu === 'luong' ? tools.chuSo(giaTri as number | null) : typedNumber(giaTri)}
       @change=${({ target }: Event) => (kieu === 'luong' ? settleAmount : settleNumber)(target as HTMLInputElement)}
     />`
   return html`<input
@@ -166,7 +166,7 @@ function input(field: Truong) {
   />`
 }
 
-function valueOf(root: ParentNode, { ma, kieu, matKhau }: Truong): GiaTri | undefined {
+function valueOf(root: ParentNode, { ma, kieu, matKhau }: FormField): FieldValue | undefined {
   if (kieu === 'cham') {
     const chosen = root.querySelector<HTMLInputElement>(`input[type="radio"][name="${CSS.escape(ma)}"]:checked`)
     return chosen ? Number(chosen.value) : null
@@ -175,11 +175,11 @@ function valueOf(root: ParentNode, { ma, kieu, matKhau }: Truong): GiaTri | unde
   if (!element) return undefined
   const text = matKhau ? element.value : element.value.trim()
   if (!text) return null
-  if (kieu === 'luong') return TI.docSo(text)
+  if (kieu === 'luong') return tools.docSo(text)
   return kieu === 'number' ? (readTyped(text) ?? NaN) : text
 }
 
-function mark(root: ParentNode, { ma }: Truong, problem: string) {
+function mark(root: ParentNode, { ma }: FormField, problem: string) {
   const place = wrapper(root, ma)
   const line = document.createElement('span')
   line.className = 'loi-truong d-block text-danger'
@@ -189,19 +189,19 @@ function mark(root: ParentNode, { ma }: Truong, problem: string) {
   place?.append(line)
 }
 
-function problemOf({ kieu, batBuoc, kiemTra }: Truong, value: GiaTri, all: BanGhi) {
+function problemOf({ kieu, batBuoc, kiemTra }: FormField, value: FieldValue, all: FormValues) {
   if (value === null || value === '') return batBuoc ? 'Bắt buộc nhập' : ''
   if ((kieu === 'number' || kieu === 'luong') && !Number.isFinite(value)) return 'Phải là số'
   return kiemTra?.(value, all) || ''
 }
 
-export const BM = {
+export const forms = {
   get dangMo() {
     return dangMo
   },
 
   /** In place of the open one, whose `khiDong` does not run: `dong` first where it holds something. */
-  mo(dialog: HopThoai) {
+  mo(dialog: FormDialog) {
     const { tieuDe, phu, than, nut = [{ nhan: 'Đóng', id: 'ht-dong' }], chan, rong, luuForm } = dialog
     dangMo = dialog
     message = ''
@@ -244,7 +244,7 @@ export const BM = {
   xacNhan: (title: unknown, content: unknown, how: { nhanDongY?: string; nguyHiem?: boolean } = {}) =>
     new Promise<boolean>((answer) => {
       let sure = false
-      const dialog = BM.mo({
+      const dialog = forms.mo({
         tieuDe: title,
         than: html`<p class="k-lines m-0">${content}</p>`,
         nut: [
@@ -255,11 +255,11 @@ export const BM = {
       })
       dialog.querySelector('#xn-ok')!.addEventListener('click', () => {
         sure = true
-        BM.dong()
+        forms.dong()
       })
     }),
 
-  truong(field: Truong) {
+  truong(field: FormField) {
     const { ma, nhan, kieu, batBuoc, goiY, rongHet, danhSach } = field
     const look = rongHet ? 'col-12' : 'col-12 col-md-6'
     const name = html`<span class="form-label d-block"
@@ -275,15 +275,16 @@ export const BM = {
       ? html`<div class=${look} data-truong=${ma} role="radiogroup" aria-label=${nhan}>${name}${rest}</div>`
       : html`<label class=${look} data-truong=${ma}>${name}${rest}</label>`
   },
-  luoiForm: (fields: readonly Truong[]) => html`<div class="row g-3">${fields.map((field) => BM.truong(field))}</div>`,
-  nhomTruong: (title: string, fields: readonly Truong[]) =>
+  luoiForm: (fields: readonly FormField[]) =>
+    html`<div class="row g-3">${fields.map((field) => forms.truong(field))}</div>`,
+  nhomTruong: (title: string, fields: readonly FormField[]) =>
     html`<fieldset class="border rounded p-3 mb-3">
       <legend class="float-none w-auto px-2 fs-6 fw-semibold mb-0">${title}</legend>
-      ${BM.luoiForm(fields)}
+      ${forms.luoiForm(fields)}
     </fieldset>`,
 
-  docForm(root: ParentNode, fields: readonly Truong[]) {
-    const values: BanGhi = {}
+  docForm(root: ParentNode, fields: readonly FormField[]) {
+    const values: FormValues = {}
     for (const field of fields) {
       const value = valueOf(root, field)
       if (value !== undefined) values[field.ma] = value
@@ -292,7 +293,7 @@ export const BM = {
   },
 
   /** One line for each field that is wrong; each is marked, too. */
-  kiemTraForm(root: ParentNode, fields: readonly Truong[], values: BanGhi) {
+  kiemTraForm(root: ParentNode, fields: readonly FormField[], values: FormValues) {
     for (const old of root.querySelectorAll('.loi-truong')) old.remove()
     for (const marked of root.querySelectorAll('[data-truong].loi')) {
       marked.classList.remove('loi')
@@ -307,23 +308,23 @@ export const BM = {
   },
 
   /** True once it was saved. What fails is said in the form, which keeps everything typed. */
-  moForm: (form: BieuMau) =>
+  moForm: (form: FormDescription) =>
     new Promise<boolean>((answer) => {
       const { nhomTruong: groups, truong = [], than, duoiForm, sauKhiMo, kiemTra, luu, nhanLuu = 'Lưu', ...rest } = form
       const fields = groups?.flatMap((group) => group.truong) ?? truong
-      const body = groups ? groups.map((group) => BM.nhomTruong(group.tieuDe, group.truong)) : BM.luoiForm(truong)
+      const body = groups ? groups.map((group) => forms.nhomTruong(group.tieuDe, group.truong)) : forms.luoiForm(truong)
       let saved = false
 
       async function save({ element }: Dialog) {
-        const values = BM.docForm(element, fields)
-        const wrong = BM.kiemTraForm(element, fields, values)
+        const values = forms.docForm(element, fields)
+        const wrong = forms.kiemTraForm(element, fields, values)
         const problem = wrong.length ? `Còn ${wrong.length} trường chưa hợp lệ` : kiemTra?.(values)
         if (problem) throw new Error(problem)
         await luu(values)
         saved = true
       }
 
-      BM.mo({
+      forms.mo({
         ...rest,
         than: () => html`${drawn(than)}${body}${drawn(duoiForm)}`,
         nut: [{ nhan: 'Hủy', id: 'bm-huy' }],
@@ -338,4 +339,4 @@ export const BM = {
       })
     }),
 }
-publish({ BM })
+publish({ BM: forms })

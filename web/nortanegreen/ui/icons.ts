@@ -26,7 +26,7 @@ const PICTURES: Record<string, string> = {
   'tai-khoan': '👤',
 }
 
-export const BT = {
+export const icons = {
   ve: (key: string) => html`<span aria-hidden="true">${PICTURES[key] ?? '🌱'}</span>`,
 }
-publish({ BT })
+publish({ BT: icons })

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { empty } from '#components/screens'
 import type { Unrolled } from '#components/tables/unroll'
-import { tight } from '#components/tables/plain-table'
+import { tightClass } from '#components/tables/plain-table'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 
@@ -35,7 +35,7 @@ const EDGES = {
   '': '--k-green',
 }
 
-export interface Cot<Row> {
+export interface TableColumn<Row> {
   nhan: unknown
   /** Numbers stand on the right. */
   so?: boolean
@@ -55,14 +55,14 @@ interface How {
   trongText?: string
   dan?: Unrolled
 }
-export interface Thanh {
+export interface Bar {
   ten: unknown
   gia_tri: number
   /** A fraction. */
   ty_trong?: number
 }
 
-const cell = ({ so, nho, ma, cuoi, chinh }: Cot<never>) =>
+const cell = ({ so, nho, ma, cuoi, chinh }: TableColumn<never>) =>
   [
     chinh && 'k-lead',
     so && 'k-num',
@@ -74,7 +74,7 @@ const cell = ({ so, nho, ma, cuoi, chinh }: Cot<never>) =>
     .filter(Boolean)
     .join(' ')
 
-export const TP = {
+export const parts = {
   the: (title: unknown, body: unknown, how: { phu?: unknown; hanhDong?: unknown; khit?: boolean } = {}) =>
     html`<section class="card mb-3">
       <div class="card-header k-bar align-items-center">
@@ -87,11 +87,11 @@ export const TP = {
 
   /** `cuon`: scrolls by itself under its heads. `dan`: a long one is drawn as far as somebody scrolls. */
   bang<Row>(
-    columns: readonly Cot<Row>[],
+    columns: readonly TableColumn<Row>[],
     rows: readonly Row[] | null | undefined,
     { cuon = true, thap = false, trongText = 'Chưa có dữ liệu.', dan }: How = {},
   ) {
-    const looks = columns.map((column) => cell(column as Cot<never>))
+    const looks = columns.map((column) => cell(column as TableColumn<never>))
     const line = (row: Row, at: number) =>
       html`<tr>
         ${columns.map(({ lay, nhan, cuoi, chinh }, place) => {
@@ -101,7 +101,7 @@ export const TP = {
       </tr>`
     return html`<div class="k-scroll" style=${cuon ? 'max-height:70vh' : nothing}>
       <table
-        class="table table-hover k-table ${thap ? 'table-sm' : ''} ${tight(columns)} ${columns.some(({ chinh }) => chinh) ? 'k-stack k-led' : 'k-stack'}"
+        class="table table-hover k-table ${thap ? 'table-sm' : ''} ${tightClass(columns)} ${columns.some(({ chinh }) => chinh) ? 'k-stack k-led' : 'k-stack'}"
       >
         <thead>
           <tr>
@@ -137,7 +137,7 @@ export const TP = {
     edit: (ctx: Ctx, id: Id) => unknown,
     remove: (ctx: Ctx, id: Id) => unknown,
     locked = (_: Id) => '',
-  ): Cot<{ id: Id }> => ({
+  ): TableColumn<{ id: Id }> => ({
     nhan: '',
     cuoi: true,
     lay: ({ id }) =>
@@ -161,7 +161,7 @@ export const TP = {
 
   /** A list of bars; `day` fills the whole width, else the longest does. */
   cotNgang(
-    items: readonly Thanh[],
+    items: readonly Bar[],
     how: { dinhDang?: (value: number) => string; donVi?: string; trongText?: string; day?: number } = {},
   ) {
     const { dinhDang = (value) => showNumber(value, 0), donVi } = how
@@ -189,4 +189,4 @@ export const TP = {
     </div>`
   },
 }
-publish({ TP })
+publish({ TP: parts })

@@ -5,7 +5,7 @@ import type { RunResult } from '#nortanegreen/engine/run'
 import type { CarbonRight } from '#nortanegreen/rights'
 import { modules, publish } from '#utils/modules'
 
-export interface NguCanh extends DaNap {
+export interface ScreenContext extends DaNap {
   /** The open period; null when there is none. */
   duAnId: number | null
   duAn: CarbonPeriod | null
@@ -73,13 +73,13 @@ interface DaNap {
 }
 
 /** What the file of a screen exports, under the screen's key. Title, icon and group stand in the page's list. */
-export interface ManHinh {
+export interface Screen {
   /** Reads what the screen shows onto the context. */
-  nap?: (ctx: NguCanh) => unknown
+  nap?: (ctx: ScreenContext) => unknown
   /** A lit template, drawn again at every `redraw()`; what somebody types stays. Handlers belong into it (`@click`). */
-  ve: (ctx: NguCanh) => unknown
+  ve: (ctx: ScreenContext) => unknown
   /** After the screen was loaded and drawn: again after each `veLai`, on the same elements. */
-  sauKhiVe?: (ctx: NguCanh) => void
+  sauKhiVe?: (ctx: ScreenContext) => void
 }
 
 /** For page-wide modules whose screens come in several files, each when it is opened: adds what this one has. */

@@ -3,16 +3,16 @@ import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { show } from '#components/screens'
 import { openPassword } from '#profile/password-dialog'
-import { api } from '#nortanegreen/api/api'
+import { carbonApi } from '#nortanegreen/api/api'
 import type { SignInState } from '#nortanegreen/api/contract'
 import { auth } from '#utils/server/backend'
 import { db } from '#utils/db'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
-import { BM } from './form-kit'
+import { forms } from './form-kit'
 
 const taoQuanTriDauTien = (session: SignInState, done: () => unknown) =>
-  BM.moForm({
+  forms.moForm({
     tieuDe: 'Tạo tài khoản quản trị đầu tiên',
     truong: [
       {
@@ -26,10 +26,10 @@ const taoQuanTriDauTien = (session: SignInState, done: () => unknown) =>
     ],
     nhanLuu: 'Tạo tài khoản',
     luu: ({ ten_dang_nhap }) =>
-      api.nguoiDung.them({ ten_dang_nhap: String(ten_dang_nhap), vai_tro: 'QUAN_TRI' }).then(done),
+      carbonApi.nguoiDung.them({ ten_dang_nhap: String(ten_dang_nhap), vai_tro: 'QUAN_TRI' }).then(done),
   })
 
-export const DN = {
+export const signIn = {
   taoQuanTriDauTien,
 
   /** Stands in place of the screens until somebody may come in; then the page starts again. */
@@ -61,7 +61,7 @@ export const DN = {
                   : nothing
               }
               <button type="button" class="btn btn-outline-secondary" @click=${() => done()}>↻ Thử lại</button>
-              ${busyButton('Đăng xuất', () => api.phien.dangXuat(), { look: 'btn btn-outline-secondary', busy: 'Đang thoát…' })}
+              ${busyButton('Đăng xuất', () => carbonApi.phien.dangXuat(), { look: 'btn btn-outline-secondary', busy: 'Đang thoát…' })}
             </span>
           </div>`,
       )
@@ -70,4 +70,4 @@ export const DN = {
   /** The password of the suite. True when it was changed. */
   moDoiMatKhau: () => openPassword({ auth, db, getCurrentUser: () => me.record ?? null }),
 }
-publish({ DN })
+publish({ DN: signIn })

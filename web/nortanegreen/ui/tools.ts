@@ -4,7 +4,7 @@ import { escapeHtml } from '#utils/html'
 import { publish } from '#utils/modules'
 import { readAmount, showNumber } from '#utils/numbers'
 import { saveFile } from '#utils/papers/save-file'
-import { csvCell, fold } from '#utils/text'
+import { csvCell, unaccented } from '#utils/text'
 import { maId } from '#nortanegreen/store/entries'
 
 export interface CsvColumn<Row> {
@@ -12,7 +12,7 @@ export interface CsvColumn<Row> {
   lay: (row: Row) => unknown
 }
 
-export const TI = {
+export const tools = {
   /** For markup that is built as text. Templates escape by themselves: there it would show "&amp;". */
   e: escapeHtml,
   $: (selector: string) => document.querySelector<HTMLElement>(selector),
@@ -56,8 +56,8 @@ export const TI = {
   },
   /** The rows of which one of the fields holds the text; accents and case do not matter. */
   loc: <Row extends object>(rows: readonly Row[], text: string, fields: readonly (keyof Row & string)[]) => {
-    const wanted = fold(text).trim()
-    return wanted ? rows.filter((row) => fields.some((field) => fold(row[field]).includes(wanted))) : [...rows]
+    const wanted = unaccented(text).trim()
+    return wanted ? rows.filter((row) => fields.some((field) => unaccented(row[field]).includes(wanted))) : [...rows]
   },
 
   /** Numbers stay as they are; the mark in front lets spreadsheets read Vietnamese. */
@@ -68,4 +68,4 @@ export const TI = {
   taiXuong: (name: string, text: string) => saveFile(name, text, 'text/csv;charset=utf-8'),
 }
 
-publish({ TI })
+publish({ TI: tools })

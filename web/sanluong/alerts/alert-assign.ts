@@ -6,41 +6,44 @@ import { openDialog } from '#components/dialog'
 import { typed } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import { type Alert, SanluongAlerts } from './alerts'
-import { inChargeOf } from './core/alert-rules'
-import { inVain } from '#records/personnel'
+import { alertHolder } from './core/alert-rules'
+import { cannotActNote } from '#records/personnel'
 import { doiName, toName } from '#sanluong/core/names'
 import { DOIS, TOS } from '#sanluong/page'
 import {
-  _permDept,
-  _permName,
-  chosenName,
-  _permPos,
-  _permUsers,
-  canHandle,
-  departmentOf,
-  levelOf,
+  departmentName,
+  personName,
+  distinctName,
+  positionName,
+  allPeople,
+  canHandleAlerts,
+  departmentId,
+  positionLevel,
   loadPermMeta,
-  loadPermUsers,
-  type PermUser,
+  loadPeople,
+  type AccountHolder,
 } from '#sanluong/people'
 import { byText } from '#utils/text'
 
 const HEAD_LEVEL = 3
 const STAFF_LEVELS = [5, 6]
 
-const named = (user: PermUser) => `${chosenName(user)} — ${_permPos(user) || 'chưa rõ chức vụ'}`
-const people = (test: (user: PermUser) => boolean) =>
-  _permUsers.filter((user) => canHandle(user) && test(user)).sort(byText(_permName))
+const named = (user: AccountHolder) => `${distinctName(user)} — ${positionName(user) || 'chưa rõ chức vụ'}`
+const people = (test: (user: AccountHolder) => boolean) =>
+  allPeople.filter((user) => canHandleAlerts(user) && test(user)).sort(byText(personName))
 const head = (id: string) => {
-  const user = _permUsers.find((one) => one.id === id)
-  return user && { toId: id, name: _permName(user) }
+  const user = allPeople.find((one) => one.id === id)
+  return user && { toId: id, name: personName(user) }
 }
 
 /** Who has the alert already stays in the list. */
 const withStored = (offered: Choice[], id: string, name = '') =>
   !id || offered.some(({ value }) => value === id)
     ? offered
-    : [...offered, { value: id, label: `${name}${inVain(_permUsers.find((one) => one.id === id)) || ' (đã giao)'}` }]
+    : [
+        ...offered,
+        { value: id, label: `${name}${cannotActNote(allPeople.find((one) => one.id === id)) || ' (đã giao)'}` },
+      ]
 
 /** Teams by name, then reception points: what is stored is the name. */
 const _alTeamOptions = () => [
@@ -54,10 +57,10 @@ const _alTeamOptions = () => [
 
 /** Staff of the primary head's department. */
 function _alRefreshExec(primaryId: string, chosen: string, chosenName: string) {
-  const primary = _permUsers.find(({ id }) => id === primaryId)
+  const primary = allPeople.find(({ id }) => id === primaryId)
   if (!primary) return [{ value: '-', label: '(Chọn trưởng phòng chính để lọc nhân viên cùng phòng)', disabled: true }]
-  const department = departmentOf(primary)
-  const staff = people((user) => departmentOf(user) === department && STAFF_LEVELS.includes(levelOf(user) ?? 0))
+  const department = departmentId(primary)
+  const staff = people((user) => departmentId(user) === department && STAFF_LEVELS.includes(positionLevel(user) ?? 0))
   const options: Choice[] = staff.map((user) => ({
     value: user.id,
     label: named(user),
@@ -70,14 +73,14 @@ function _alRefreshExec(primaryId: string, chosen: string, chosenName: string) {
 /** `done`: once it is given. */
 export async function openAssign(alert: Alert, mode: 'tp' | 'exec', done: () => unknown) {
   await loadPermMeta()
-  await loadPermUsers({ again: false })
+  await loadPeople({ again: false })
   const { primaryAssignment, executor, cooperations = [] } = alert
   let primary = primaryAssignment?.assignedToId ?? ''
   let exec = executor?.assignedToId ?? ''
   let team = alert.assignedTeam ?? ''
   let due = alert.dueDate ?? ''
   const coops = new Set(cooperations.map(({ assignedToId }) => assignedToId))
-  const heads = people((user) => levelOf(user) === HEAD_LEVEL)
+  const heads = people((user) => positionLevel(user) === HEAD_LEVEL)
 
   async function doAssignAlert() {
     const note = typed('alAsgNote')
@@ -113,7 +116,7 @@ export async function openAssign(alert: Alert, mode: 'tp' | 'exec', done: () => 
         'Trưởng phòng xử lý chính',
         choices(
           withStored(
-            heads.map((user) => ({ value: user.id, label: `${named(user)}, ${_permDept(user)}` })),
+            heads.map((user) => ({ value: user.id, label: `${named(user)}, ${departmentName(user)}` })),
             primaryAssignment?.assignedToId ?? '',
             primaryAssignment?.assignedToName,
           ),
@@ -137,7 +140,7 @@ export async function openAssign(alert: Alert, mode: 'tp' | 'exec', done: () => 
                     @change=${({ target }: Event) =>
                       (target as HTMLInputElement).checked ? coops.add(user.id) : coops.delete(user.id)}
                   />
-                  ${named(user)}, ${_permDept(user)}
+                  ${named(user)}, ${departmentName(user)}
                 </label>`,
           )}
         </div>
@@ -155,7 +158,7 @@ export async function openAssign(alert: Alert, mode: 'tp' | 'exec', done: () => 
           <input
             class="form-control"
             id="alAsgName"
-            value=${primaryAssignment ? '' : inChargeOf(alert).assignedToName}
+            value=${primaryAssignment ? '' : alertHolder(alert).assignedToName}
             autocomplete="off"
           />
         </div>

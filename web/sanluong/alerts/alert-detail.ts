@@ -8,17 +8,17 @@ import { reasonOf } from '#utils/reason'
 import { failure, redraw, typed } from '#components/screens'
 import { showToast } from '#components/toast'
 import { openLoDossier } from '#sanluong/dossier-opening'
-import { type Alert, may, SanluongAlerts } from './alerts'
+import { type Alert, mayTakeNow, SanluongAlerts } from './alerts'
 import { type AlertEntry, ALERTS, type Assignee, type GardenAlert } from '#records/alerts'
-import { inVain } from '#records/personnel'
-import { _permUsers, loadPermUsers } from '#sanluong/people'
+import { cannotActNote } from '#records/personnel'
+import { allPeople, loadPeople } from '#sanluong/people'
 import { db, doc, getDoc } from '#utils/db'
 import { showDay, showDayTime } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { openAssign } from './alert-assign'
-import { inChargeOf } from './core/alert-rules'
+import { alertHolder } from './core/alert-rules'
 import { onAlertChange } from './alert-badges'
-import { _alProgress, _alStatusBadge, photoIn, thumbnail } from './alert-parts'
+import { alertProgress, alertStatusBadge, chosenPhoto, thumbnail } from './alert-parts'
 
 let shown: { alert: Alert; comments?: AlertEntry[]; unread?: boolean; dialog?: Dialog } | undefined
 
@@ -48,7 +48,7 @@ async function addAlertComment() {
   if (!shown) return
   const { id } = shown.alert
   const text = typed('alCmtText')
-  const file = photoIn('alCmtImg')
+  const file = chosenPhoto('alCmtImg')
   if (!text && !file) return showToast('Nhập bình luận hoặc chọn ảnh.', 'warning')
   try {
     await SanluongAlerts.addComment(id, { text, file })
@@ -91,7 +91,7 @@ async function submitAlert(id: string) {
   if (note === null) return
   written = { id, text: note }
   await step(async () => {
-    await SanluongAlerts.submitReview(id, { note, file: photoIn('alCmtImg') })
+    await SanluongAlerts.submitReview(id, { note, file: chosenPhoto('alCmtImg') })
     clear('alCmtImg')
   })
 }
@@ -111,8 +111,8 @@ const fact = (name: string, value: unknown) =>
 
 /** Whom it waits for, until the result is reported. */
 function handler({ status }: Alert, { assignedToId, assignedToName }: Partial<Assignee> = {}) {
-  const person = _permUsers.find(({ id }) => id === assignedToId)
-  return assignedToName && assignedToName + (status === 'pending' || status === 'resolved' ? '' : inVain(person))
+  const person = allPeople.find(({ id }) => id === assignedToId)
+  return assignedToName && assignedToName + (status === 'pending' || status === 'resolved' ? '' : cannotActNote(person))
 }
 
 /** The dossier lies under the dialogs: this one goes first, unless somebody wants to keep the comment in it. */
@@ -129,7 +129,7 @@ function body() {
   const quiet = 'btn btn-outline-secondary'
   return html`<div class="d-grid gap-3">
     <div class="d-flex flex-wrap gap-2 align-items-center">
-      <b>${i} ${n}</b> ${_alStatusBadge(alert)} <span class="ms-auto">${_alProgress(alert)}</span>
+      <b>${i} ${n}</b> ${alertStatusBadge(alert)} <span class="ms-auto">${alertProgress(alert)}</span>
     </div>
     <div class="d-flex gap-3">
       ${thumbnail(alert.imageUrl)}
@@ -143,7 +143,7 @@ function body() {
           >${alert.team ? ` · ${alert.team}` : ''}`,
       )}
       ${fact('Người báo', `${alert.createdByName ?? ''} · ${showDayTime(alert.createdAt)}`)}
-      ${fact('Phụ trách', [handler(alert, inChargeOf(alert)), alert.assignedTeam].filter(Boolean).join(' · '))}
+      ${fact('Phụ trách', [handler(alert, alertHolder(alert)), alert.assignedTeam].filter(Boolean).join(' · '))}
       ${fact('Phối hợp', (alert.cooperations ?? []).map(({ assignedToName }) => assignedToName).join(', '))}
       ${fact('Thực hiện', handler(alert, alert.executor))} ${fact('Hạn', showDay(alert.dueDate))}
       ${fact('Ghi chú giao', [alert.assignNote, alert.execNote].filter(Boolean).join(' · '))}
@@ -153,26 +153,26 @@ function body() {
     ${thumbnail(alert.handleImageUrl)}
     <div class="k-bar" id="alSteps">
       ${
-        may('assign', alert)
+        mayTakeNow('assign', alert)
           ? html`<button type="button" class=${quiet} @click=${() => openAssign(alert, 'tp', () => refresh(id))}>
               📌 Giao xử lý
             </button>`
           : nothing
       }
       ${
-        may('assign_exec', alert)
+        mayTakeNow('assign_exec', alert)
           ? html`<button type="button" class=${quiet} @click=${() => openAssign(alert, 'exec', () => refresh(id))}>
               👷 Giao nhân viên
             </button>`
           : nothing
       }
       ${
-        may('submit', alert)
+        mayTakeNow('submit', alert)
           ? html`<button type="button" class=${quiet} @click=${() => submitAlert(id)}>📨 Báo hoàn tất</button>`
           : nothing
       }
       ${
-        may('approve', alert)
+        mayTakeNow('approve', alert)
           ? html`${busyButton('✅ Duyệt hoàn thành', () => step(() => SanluongAlerts.approve(id, alert)))}
               <button type="button" class=${quiet} @click=${() => reject(id)}>↩ Từ chối</button>`
           : nothing
@@ -235,7 +235,7 @@ export async function openAlertDetail(id: string) {
     },
   })
   shown.dialog = dialog
-  void loadPermUsers({ again: false }).then(redraw, console.warn)
+  void loadPeople({ again: false }).then(redraw, console.warn)
   await Promise.all([_loadAlComments(id), listed && refresh(id)])
 }
 

@@ -5,7 +5,7 @@ import { canAct, type Personnel, PERSONNEL } from '#records/personnel'
 import { collection, db, doc, getDoc, runTransaction, serverTimestamp } from '#utils/db'
 import { entryOf } from '#utils/offline/outbox'
 
-export type Report = Required<
+export type AlertReport = Required<
   Pick<
     GardenAlert,
     'lotId' | 'lotName' | 'team' | 'doiId' | 'toId' | 'alertType' | 'note' | 'createdBy' | 'createdByName'
@@ -22,7 +22,7 @@ const ROUTING_KEPT = 60_000
 let routing: { map: NonNullable<AlertRouting['map']>; at: number } | undefined
 
 /** A saved routing holds at once on this page. */
-export function forgetRouting() {
+export function forgetAlertRouting() {
   routing = undefined
 }
 
@@ -39,9 +39,9 @@ async function routeOf(kind: string) {
   return route && (route.team || route.name || route.toId) ? route : undefined
 }
 
-export const optional = (before: string, value: string | undefined, after = '') => (value ? before + value + after : '')
+export const ifGiven = (before: string, value: string | undefined, after = '') => (value ? before + value + after : '')
 
-async function store({ id, at: _reported, photos = [], ...report }: Report) {
+async function store({ id, at: _reported, photos = [], ...report }: AlertReport) {
   const route = await routeOf(report.alertType)
   await runTransaction(db, async (transaction) => {
     const place = doc(db, ALERTS, id)
@@ -66,7 +66,7 @@ async function store({ id, at: _reported, photos = [], ...report }: Report) {
       }),
     })
     if (!route) return
-    const text = `Tự giao theo cấu hình${optional(' cho ', route.name)}${optional(' (', route.team, ')')}`
+    const text = `Tự giao theo cấu hình${ifGiven(' cho ', route.name)}${ifGiven(' (', route.team, ')')}`
     const { createdBy: by, createdByName: byName } = report
     const entry = { kind: 'assign', text, imageUrl: '', by, byName, at: now } satisfies Record<
       keyof AlertEntry,
@@ -76,4 +76,4 @@ async function store({ id, at: _reported, photos = [], ...report }: Report) {
   })
 }
 
-export const alertEntry = entryOf<Report>('canhbao', store)
+export const alertEntry = entryOf<AlertReport>('canhbao', store)

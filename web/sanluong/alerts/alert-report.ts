@@ -4,7 +4,7 @@ import { openFieldForm } from '#components/forms/field-form'
 import { redraw } from '#components/screens'
 import { searchSelect } from '#components/fields/select'
 import { alertPhoto, SanluongAlerts } from './alerts'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyOf } from '#sanluong/core/lot-key'
 import { doiName, doiPrefix } from '#sanluong/core/names'
 import { plantingYear } from '#sanluong/lots/core/lot-entries'
 import { LOS } from '#sanluong/page'
@@ -17,8 +17,8 @@ import { switchTab } from '#sanluong/frame'
 const codeOf = ({ idvc_danhmuc_lo, id }: (typeof LOS)[number]) => idvc_danhmuc_lo || id
 
 export function openAlertForm(lotCode = '') {
-  const key = _loKeyOf(lotCode)
-  const found = key ? LOS.find((lot) => _loKeyOf(codeOf(lot)) === key) : undefined
+  const key = lotKeyOf(lotCode)
+  const found = key ? LOS.find((lot) => lotKeyOf(codeOf(lot)) === key) : undefined
   const form = { lot: found ? codeOf(found) : '', type: '', note: '', photo: undefined as Picture | undefined }
   /** A picture is made small before it is kept. */
   let shrinking: Promise<unknown> | undefined

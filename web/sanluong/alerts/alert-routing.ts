@@ -6,29 +6,37 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { type AlertRouting, COL } from '#records/garden'
-import { inVain } from '#records/personnel'
+import { cannotActNote } from '#records/personnel'
 import { SanluongAlerts } from './alerts'
-import { chosenName, _permName, _permPos, _permUsers, canHandle, loadPermMeta, loadPermUsers } from '#sanluong/people'
+import {
+  distinctName,
+  personName,
+  positionName,
+  allPeople,
+  canHandleAlerts,
+  loadPermMeta,
+  loadPeople,
+} from '#sanluong/people'
 import { thisMoment } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction } from '#utils/db'
 import { publish } from '#utils/modules'
-import { byText, fold } from '#utils/text'
+import { byText, unaccented } from '#utils/text'
 
 type Routes = NonNullable<AlertRouting['map']>
 
-const isDirector = (position: string) => /giam doc|hoi dong quan tri/.test(fold(position))
+const isDirector = (position: string) => /giam doc|hoi dong quan tri/.test(unaccented(position))
 
 /** Board members, or everybody while the catalog has none; whoever was saved stays in the list. */
 function _alPersonOptions(savedId = '', savedName = '') {
-  const active = _permUsers.filter(canHandle)
-  const board = active.filter((user) => isDirector(_permPos(user)))
-  const people = (board.length ? board : active).sort(byText(_permName))
-  const options = people.map((user) => ({ value: user.id, label: `${chosenName(user)} — ${_permPos(user)}` }))
-  const chosen = savedId || (people.find((user) => _permName(user) === savedName)?.id ?? '')
+  const active = allPeople.filter(canHandleAlerts)
+  const board = active.filter((user) => isDirector(positionName(user)))
+  const people = (board.length ? board : active).sort(byText(personName))
+  const options = people.map((user) => ({ value: user.id, label: `${distinctName(user)} — ${positionName(user)}` }))
+  const chosen = savedId || (people.find((user) => personName(user) === savedName)?.id ?? '')
   if ((savedId || savedName) && !people.some(({ id }) => id === chosen))
     options.push({
       value: savedId || `ten:${savedName}`,
-      label: `${savedName || savedId}${inVain(_permUsers.find(({ id }) => id === savedId)) || ' (đã lưu)'}`,
+      label: `${savedName || savedId}${cannotActNote(allPeople.find(({ id }) => id === savedId)) || ' (đã lưu)'}`,
     })
   return { options, chosen: chosen || (savedName && `ten:${savedName}`) }
 }
@@ -43,7 +51,7 @@ export async function openAlRoute() {
     const [found] = await Promise.all([
       getDocFromServer(place),
       loadPermMeta(),
-      loadPermUsers({ again: false }).catch(console.warn),
+      loadPeople({ again: false }).catch(console.warn),
     ])
     stored = (found.data() as AlertRouting | undefined)?.map ?? {}
   } catch (error) {
@@ -87,9 +95,9 @@ export async function openAlRoute() {
                 data-type=${k}
                 @change=${({ target }: Event) => {
                   const { value } = target as HTMLSelectElement
-                  const user = _permUsers.find(({ id }) => id === value)
+                  const user = allPeople.find(({ id }) => id === value)
                   const kept = value === before && value ? stored[k] : undefined // also who is no longer in the list
-                  chosen.set(k, kept ?? (user && { name: _permName(user), toId: user.id }))
+                  chosen.set(k, kept ?? (user && { name: personName(user), toId: user.id }))
                 }}
               >
                 ${choices(options, now, '— Không chỉ định —')}

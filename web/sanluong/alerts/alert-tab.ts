@@ -8,11 +8,11 @@ import { unroll } from '#components/tables/unroll'
 import type { AlertStatus } from '#records/alerts'
 import { me } from '#utils/me'
 import { type Alert, SanluongAlerts } from './alerts'
-import { inChargeOf } from './core/alert-rules'
-import { _hasTeamScope, inScope } from '#sanluong/rights'
+import { alertHolder } from './core/alert-rules'
+import { seesOnlyOwnTeams, isInScope } from '#sanluong/rights'
 import { onAlertChange } from './alert-badges'
 import { openAlertDetail } from './alert-detail'
-import { _alAssignedToMe, _alProgress, _alStatusBadge, thumbnail } from './alert-parts'
+import { isAssignedToMe, alertProgress, alertStatusBadge, thumbnail } from './alert-parts'
 import { openAlertForm } from './alert-report'
 import { openAlRoute } from './alert-routing'
 import { showDay, showDayTime } from '#utils/dates'
@@ -39,9 +39,9 @@ const statuses = [
 
 /** Mine to handle, reported by me, or in the gardens in my charge. */
 const isMine = (alert: Alert) =>
-  _alAssignedToMe(alert) ||
+  isAssignedToMe(alert) ||
   alert.createdBy === me.id ||
-  (_hasTeamScope() && inScope({ idphongban: alert.doiId, idbophan: alert.toId }))
+  (seesOnlyOwnTeams() && isInScope({ idphongban: alert.doiId, idbophan: alert.toId }))
 
 const wantsResolved = () => filter.status === '' || filter.status === 'resolved'
 
@@ -84,7 +84,7 @@ const change = (name: 'status' | 'type') => (value: string) => {
 
 function inCharge(alert: Alert) {
   const { assignedTeam, cooperations = [], dueDate } = alert
-  const { assignedToName } = inChargeOf(alert)
+  const { assignedToName } = alertHolder(alert)
   if (!assignedToName && !assignedTeam) return nothing
   const parts = [
     assignedToName && `👤 ${assignedToName}`,
@@ -117,9 +117,9 @@ function card(alert: Alert) {
         >
           ${n} · Lô ${alert.lotName || alert.lotId}
         </button>
-        ${_alStatusBadge(alert)} ${alert.note ? html`<div class="k-lines">${alert.note}</div>` : nothing}
+        ${alertStatusBadge(alert)} ${alert.note ? html`<div class="k-lines">${alert.note}</div>` : nothing}
         ${inCharge(alert)}
-        <div class="mt-1">${_alProgress(alert)}</div>
+        <div class="mt-1">${alertProgress(alert)}</div>
         <small class="text-secondary">${alert.createdByName} · ${showDayTime(alert.createdAt)}</small>
       </div>
       ${thumbnail(alert.imageUrl)}<span class="text-secondary fs-4" aria-hidden="true">›</span>

@@ -1,6 +1,6 @@
 // Garden alerts: reporting, giving them to somebody, the report of the result, its approval.
 import { ALERTS, type AlertEntry, type Assignee, type GardenAlert, OPEN_STATUSES } from '#records/alerts'
-import { _findDoiId } from '#sanluong/core/names'
+import { unitIdByName } from '#sanluong/core/names'
 import {
   answered,
   collection,
@@ -25,9 +25,18 @@ import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { notify } from '#utils/notify'
 import { isWaiting, type Picture } from '#utils/offline/outbox'
-import { alertEntry, forgetRouting, optional, type Report } from './alert-entry'
-import { AUTO_KINDS, inChargeOf, isLate, kindOf, KINDS, mayTake, STATUSES, type Step } from './core/alert-rules'
-import { _myDois, _myTos } from '#sanluong/rights'
+import { alertEntry, forgetAlertRouting, ifGiven, type AlertReport } from './alert-entry'
+import {
+  AUTOMATIC_ALERT_KINDS,
+  alertHolder,
+  isAlertLate,
+  alertKind,
+  ALERT_KINDS,
+  mayTakeStep,
+  ALERT_STATUSES,
+  type AlertStep,
+} from './core/alert-rules'
+import { myTeams, myPoints } from '#sanluong/rights'
 import { rightNow } from '#utils/server/server-clock'
 
 export type Alert = GardenAlert & { id: string }
@@ -100,7 +109,11 @@ async function photo(file: File | null | undefined, key: string, prefix = '') {
 const activity = ({ updatedAt, createdAt }: Alert) => instantOf(updatedAt ?? createdAt)?.getTime() ?? rightNow()
 
 /** Reported here, and not sent yet. */
-const asAlert = ({ photos: _photos, at, ...report }: Report): Alert => ({ ...report, status: 'active', createdAt: at })
+const asAlert = ({ photos: _photos, at, ...report }: AlertReport): Alert => ({
+  ...report,
+  status: 'active',
+  createdAt: at,
+})
 
 let stored: Alert[] = []
 async function load(): Promise<Alert[]> {
@@ -157,8 +170,8 @@ async function create({ lotId, lotName, team = '', doiId = '', toId = '', type, 
   if (!type) throw new Error('Chọn loại cảnh báo')
   const { id: createdBy, name: createdByName } = author()
   const place = { lotId, lotName: lotName || lotId, team, doiId, toId }
-  const report: Report = { id: newCode(), at: now(), ...place, alertType: type, note, createdBy, createdByName }
-  const title = `Cảnh báo ${kindOf(type).n.toLowerCase()} · lô ${lotId}`
+  const report: AlertReport = { id: newCode(), at: now(), ...place, alertType: type, note, createdBy, createdByName }
+  const title = `Cảnh báo ${alertKind(type).n.toLowerCase()} · lô ${lotId}`
   const arrived = await alertEntry
     .save(report, { title, says: [note], photos: photo ? [photo] : [] })
     .catch((error: unknown) => {
@@ -182,7 +195,7 @@ async function create({ lotId, lotName, team = '', doiId = '', toId = '', type, 
 /** Reads the alert again, asks whether the step is still to be taken, and writes it with its log entry. */
 async function take(
   id: string,
-  step: Step,
+  step: AlertStep,
   text: string,
   fields: object | ((alert: GardenAlert) => object),
   imageUrl = '',
@@ -190,7 +203,7 @@ async function take(
   await runTransaction(db, async (transaction) => {
     const alert = (await transaction.get(alertRef(id))).data() as GardenAlert | undefined
     if (!alert) throw new Error('Không tìm thấy cảnh báo')
-    if (!may(step, alert))
+    if (!mayTakeNow(step, alert))
       throw new Error(
         alert.status === 'resolved'
           ? 'Cảnh báo đã hoàn thành'
@@ -206,10 +219,10 @@ async function take(
 }
 
 /** May the signed-in person take this step now? */
-export function may(step: Step, alert: GardenAlert) {
+export function mayTakeNow(step: AlertStep, alert: GardenAlert) {
   const inCharge =
-    _myDois().includes(alert.doiId || _findDoiId(alert.team ?? '')) || _myTos().includes(alert.toId ?? '')
-  return me.writes && mayTake(step, alert, { id: author().id, person: me.record, inCharge })
+    myTeams().includes(alert.doiId || unitIdByName(alert.team ?? '')) || myPoints().includes(alert.toId ?? '')
+  return me.writes && mayTakeStep(step, alert, { id: author().id, person: me.record, inCharge })
 }
 
 const now = () => thisMoment().toISOString()
@@ -223,27 +236,22 @@ const assignment = ({ toId, name }: Head) => ({
 async function assign(id: string, choice: AssignChoice) {
   const { mode, team = '', assigneeName = '', toId = '', primary, coops = [], executor, due, note = '' } = choice
   if (mode === 'exec')
-    return take(
-      id,
-      'assign_exec',
-      `Giao nhân viên thực hiện${optional(': ', executor?.name)}${optional(' — ', note)}`,
-      {
-        executor: executor ? assignment(executor) : deleteField(),
-        ...(due !== undefined && { dueDate: due }),
-        ...(note && { execNote: note }),
-      },
-    )
+    return take(id, 'assign_exec', `Giao nhân viên thực hiện${ifGiven(': ', executor?.name)}${ifGiven(' — ', note)}`, {
+      executor: executor ? assignment(executor) : deleteField(),
+      ...(due !== undefined && { dueDate: due }),
+      ...(note && { execNote: note }),
+    })
   const heads = coops.filter((head) => head.toId)
   const text = [
     'Giao việc',
-    optional(' cho ', primary?.name || assigneeName),
-    optional(' (', team, ')'),
-    optional(' · hạn ', due && showDay(due)),
-    optional(' · phối hợp: ', heads.map(({ name }) => name).join(', ')),
+    ifGiven(' cho ', primary?.name || assigneeName),
+    ifGiven(' (', team, ')'),
+    ifGiven(' · hạn ', due && showDay(due)),
+    ifGiven(' · phối hợp: ', heads.map(({ name }) => name).join(', ')),
   ].join('')
   const { id: assignedBy, name: assignedByName } = author()
   return take(id, 'assign', text, (alert) => {
-    const before = inChargeOf(alert)
+    const before = alertHolder(alert)
     // A name that was left as it stood is the same person.
     const same = assigneeName === before.assignedToName ? before.assignedToId : ''
     const next = primary ?? { toId: toId || same, name: assigneeName }
@@ -287,16 +295,17 @@ export const SanluongAlerts = {
   isLoaded: () => loaded,
   countOf: (lot: string) => byLot[lot] ?? 0,
   loadResolved,
-  types: () => KINDS,
-  autoTypes: () => AUTO_KINDS,
-  typeOf: kindOf,
-  statusOf: (status: string | undefined) => STATUSES[status as keyof typeof STATUSES] ?? STATUSES.active,
-  isOverdue: (alert: Pick<GardenAlert, 'status' | 'dueDate'>) => isLate(alert, today()),
+  types: () => ALERT_KINDS,
+  autoTypes: () => AUTOMATIC_ALERT_KINDS,
+  typeOf: alertKind,
+  statusOf: (status: string | undefined) =>
+    ALERT_STATUSES[status as keyof typeof ALERT_STATUSES] ?? ALERT_STATUSES.active,
+  isOverdue: (alert: Pick<GardenAlert, 'status' | 'dueDate'>) => isAlertLate(alert, today()),
   create,
   assign,
   async submitReview(id: string, { note = '', file }: { note?: string; file?: File | null }) {
     const handleImageUrl = await photo(file, id, 'xl_')
-    const text = `Báo hoàn tất xử lý, chờ duyệt${optional(': ', note)}`
+    const text = `Báo hoàn tất xử lý, chờ duyệt${ifGiven(': ', note)}`
     const fields = {
       status: 'pending',
       handleNote: note,
@@ -313,7 +322,7 @@ export const SanluongAlerts = {
       return { status: 'resolved', ...stamp('approved'), ...stamp('resolved') }
     }),
   reject: (id: string, reason = '') =>
-    take(id, 'reject', `TỪ CHỐI, làm lại${optional(': ', reason)}`, {
+    take(id, 'reject', `TỪ CHỐI, làm lại${ifGiven(': ', reason)}`, {
       status: 'inprogress',
       rejectReason: reason,
       ...stamp('rejected'),
@@ -333,7 +342,7 @@ export const SanluongAlerts = {
     const { docs } = answered(await getDocs(query(entries(id), orderBy('at'))))
     return docs.map((one) => ({ ...(one.data({ serverTimestamps: 'estimate' }) as AlertEntry), id: one.id }))
   },
-  forgetRouting,
+  forgetRouting: forgetAlertRouting,
 }
 
 publish({ SanluongAlerts })

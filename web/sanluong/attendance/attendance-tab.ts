@@ -4,9 +4,9 @@ import { busyButton } from '#components/busy-button'
 import { partInAddress } from '#components/page/place'
 import { empty } from '#components/screens'
 import { viewSwitch } from '#components/tables/view-switch'
-import { _canViewScope, noScope, unreadManagers } from '#sanluong/rights'
+import { hasScope, noScopeNotice, unreadManagers } from '#sanluong/rights'
 import { me } from '#utils/me'
-import { ccRecompute, ccSetMode, initChamCong, type Mode, NO_SCOPE, tab } from './attendance'
+import { ccRecompute, ccSetMode, initChamCong, type Mode, NO_SCOPE, attendanceTab } from './attendance'
 import { dayView } from './day-view'
 import { monthView } from './month-view'
 import { planView } from './plan-view'
@@ -19,13 +19,17 @@ const MODES: readonly (readonly [Mode, string, () => unknown])[] = [
   ['year', '📆 Theo năm', yearView],
 ]
 
-tab.mode =
-  partInAddress({ of: 'hr-chamcong', keys: MODES.map(([key]) => key), read: () => tab.mode, open: ccSetMode }) ??
-  tab.mode
+attendanceTab.mode =
+  partInAddress({
+    of: 'hr-chamcong',
+    keys: MODES.map(([key]) => key),
+    read: () => attendanceTab.mode,
+    open: ccSetMode,
+  }) ?? attendanceTab.mode
 
 export const view = () =>
   html`<div class="k-bar align-items-center">
-      ${viewSwitch('Cách xem', MODES, tab.mode, ccSetMode)}
+      ${viewSwitch('Cách xem', MODES, attendanceTab.mode, ccSetMode)}
       ${
         me.may('garden.manage')
           ? html`<div class="k-push">
@@ -35,9 +39,9 @@ export const view = () =>
       }
     </div>
     ${
-      _canViewScope()
-        ? MODES.find(([mode]) => mode === tab.mode)![2]()
-        : html`<section class="card">${empty(unreadManagers.size ? noScope() : NO_SCOPE, nothing, '')}</section>`
+      hasScope()
+        ? MODES.find(([mode]) => mode === attendanceTab.mode)![2]()
+        : html`<section class="card">${empty(unreadManagers.size ? noScopeNotice() : NO_SCOPE, nothing, '')}</section>`
     }`
 
 export { prepare } from './day-view'

@@ -3,9 +3,9 @@ import type { Panel } from '#records/panels'
 import type { TappingPlan } from '#records/tapping-plans'
 import type { Weighing } from '#records/weighings'
 import { daySummary } from './core/day'
-import { lacksFrom, liveMonth, monthTable } from './core/month'
+import { incompleteFrom, liveMonth, monthTable } from './core/month'
 import { leavers, panelPeriods } from './core/placement'
-import { notesOf, planCheck, statusName, substitutesOf, substitutionTexts } from './core/plan-check'
+import { notesOf, planCheck, planStatusName, substitutesOf, substitutionTexts } from './core/plan-check'
 
 const day = '2026-12-10'
 const panel = (idvc_phancao: string, idbophan: string, ngay_hieuluc: string, ngay_hethieuluc?: string, more = {}) =>
@@ -73,7 +73,7 @@ test.each([
   ['after it', '2026-12-31T17:00:00Z', '2027-01-02', ''],
   ['today', '2026-12-10T01:00:00Z', '2026-12-10', ''],
 ])('days that a month lacks that was computed %s', (_, made, now, from) =>
-  expect(lacksFrom('2026-12', made, now)).toBe(from),
+  expect(incompleteFrom('2026-12', made, now)).toBe(from),
 )
 
 test.each([
@@ -127,7 +127,10 @@ test('plan beside weighings: who was there, who tapped for whom, what nobody tap
     'Dũng (P4) *',
   ])
   expect([found.bo, check(day).bo]).toEqual([[{ pc: 'P2', ten: 'Bình' }], []])
-  expect([statusName('chuacan', day, day), statusName('chuacan', day, '2026-12-11')]).toEqual(['Chưa cân', 'Không cân'])
+  expect([planStatusName('chuacan', day, day), planStatusName('chuacan', day, '2026-12-11')]).toEqual([
+    'Chưa cân',
+    'Không cân',
+  ])
 })
 
 test('who is on leave was not at work because a colleague tapped for him; the colleague was', () => {

@@ -6,30 +6,30 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { doiName, toName } from '#sanluong/core/names'
 import { panelPlaces } from '#sanluong/catalogs'
-import { generation, PCS, PCS_ARCHIVED, PCS_ENDED, WORKERS } from '#sanluong/page'
-import { _canViewScope, scopeTest } from '#sanluong/rights'
+import { catalogVersion, PCS, TRASHED_PANELS, ENDED_PANELS, WORKERS } from '#sanluong/page'
+import { hasScope, scopeTest } from '#sanluong/rights'
 import { thisMonth, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
 import { fetchFunction } from '#utils/server/functions'
-import { lastRead, type Reading } from '#utils/lists/last-read'
+import { lastRead, type ScreenReading } from '#utils/lists/last-read'
 import { publish } from '#utils/modules'
 import { keepPresent } from '#utils/page/present'
-import { isRefused, readMany, type Where } from '#utils/lists/whole-collection'
+import { isRefused, readMany, type Conditions } from '#utils/lists/whole-collection'
 import type { Attending } from './core/day'
 import { leavers, panelPeriods, type Place } from './core/placement'
 
 export type Mode = 'day' | 'kh' | 'month' | 'year'
-export const tab = { mode: 'day' as Mode, day: '', month: '', year: 0 }
+export const attendanceTab = { mode: 'day' as Mode, day: '', month: '', year: 0 }
 
 /** Below figures of the device. */
-export const NEWER = 'Có mạng sẽ tự tải số mới.'
+export const NEWER_WHEN_ONLINE = 'Có mạng sẽ tự tải số mới.'
 export const NO_SCOPE = '🔒 Bạn chưa được phân đội/điểm tiếp nhận.'
 
 /**
  * What a view has read. Of several questions the last one counts. In each `place` the device keeps the latest answer, for
  * who looks without a line: `of` says for which question.
  */
-export function found<Found>() {
+export function viewData<Found>() {
   let asked = 0
   const state = {
     data: undefined as Found | undefined,
@@ -39,10 +39,10 @@ export function found<Found>() {
     asOf: undefined as number | undefined,
     async load(place: string, of: string, read: () => Promise<Found>) {
       const mine = ++asked
-      if (!_canViewScope()) return redraw()
+      if (!hasScope()) return redraw()
       Object.assign(state, { data: undefined, loading: true, problem: '', asOf: undefined })
       redraw()
-      const answer = (): Promise<Reading & { data?: Found }> =>
+      const answer = (): Promise<ScreenReading & { data?: Found }> =>
         read().then(
           (data) => ({ data, problem: '' }),
           (error: unknown) => ({ problem: `Lỗi tải: ${reasonOf(error)}`, refused: isRefused(error) }),
@@ -62,11 +62,11 @@ export function found<Found>() {
   return state
 }
 
-export const rowsOf = async <Row>(name: string, where: Where) =>
+export const recordsWhere = async <Row>(name: string, where: Conditions) =>
   (await readMany<Row>(collection(db, name), where)).map(({ data }) => data)
 
 /** Is somebody of this place this person's? */
-export function inOwnScope() {
+export function placeScopeTest() {
   const mine = scopeTest()
   return ({ doi, to }: Place) => mine({ idphongban: doi, idbophan: to })
 }
@@ -75,12 +75,12 @@ let state = 0
 let periods: Attending['periods'] = new Map()
 /** How people are placed on a day, and who of them this person may see. */
 export async function attending(): Promise<Attending & { panels: readonly PanelPlace[] }> {
-  const panels = (await panelPlaces()) ?? [...PCS, ...PCS_ENDED, ...PCS_ARCHIVED]
-  if (state !== generation) {
-    state = generation
+  const panels = (await panelPlaces()) ?? [...PCS, ...ENDED_PANELS, ...TRASHED_PANELS]
+  if (state !== catalogVersion) {
+    state = catalogVersion
     periods = panelPeriods(panels)
   }
-  return { panels, periods, resigned: leavers(WORKERS), inScope: inOwnScope(), doiName, toName }
+  return { panels, periods, resigned: leavers(WORKERS), inScope: placeScopeTest(), doiName, toName }
 }
 
 type Loader = () => unknown
@@ -89,7 +89,7 @@ export const firstLoads: Partial<Record<Mode, Loader>> = {}
 const begun = new Set<Mode>()
 
 export function ccSetMode(mode: Mode) {
-  tab.mode = mode
+  attendanceTab.mode = mode
   redraw()
   if (begun.has(mode)) return
   begun.add(mode)
@@ -98,17 +98,17 @@ export function ccSetMode(mode: Mode) {
 
 const thisYear = () => Number(thisMonth().slice(0, 4))
 const again = (mode: Mode) => ({ read: () => begun.has(mode) && firstLoads[mode]?.() })
-keepPresent(tab, 'day', today, again('day'))
-keepPresent(tab, 'month', thisMonth, again('month'))
-keepPresent(tab, 'year', thisYear, again('year'))
+keepPresent(attendanceTab, 'day', today, again('day'))
+keepPresent(attendanceTab, 'month', thisMonth, again('month'))
+keepPresent(attendanceTab, 'year', thisYear, again('year'))
 
 /** At each opening of the tab; later visits find it as it was left. */
 export function initChamCong() {
   if (begun.size) return redraw()
-  tab.day ||= today()
-  tab.month ||= thisMonth()
-  tab.year ||= thisYear()
-  return ccSetMode(tab.mode)
+  attendanceTab.day ||= today()
+  attendanceTab.month ||= thisMonth()
+  attendanceTab.year ||= thisYear()
+  return ccSetMode(attendanceTab.mode)
 }
 
 // ---- the server's table
@@ -125,8 +125,8 @@ interface Answer {
 
 export async function ccRecompute() {
   if (!me.may('garden.manage')) return showAlert('Chỉ admin được tính sẵn chấm công.')
-  const isYear = tab.mode === 'year'
-  const period = isYear ? tab.year && String(tab.year) : tab.month
+  const isYear = attendanceTab.mode === 'year'
+  const period = isYear ? attendanceTab.year && String(attendanceTab.year) : attendanceTab.month
   if (!period) return showAlert(`Chọn ${isYear ? 'năm' : 'tháng'} trước.`)
   const question = `Tính sẵn chấm công trên máy chủ cho ${isYear ? 'NĂM' : 'tháng'} ${period}?\n(Có thể mất ~1-2 phút.)`
   if (!(await showConfirm(question))) return

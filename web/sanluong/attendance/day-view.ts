@@ -1,20 +1,20 @@
 // One day: from the company down to a reception point, who is at work and who on leave.
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/fields/date-field'
-import { fromDevice } from '#components/page/offline-bar'
-import { kept } from '#components/page/place'
+import { fromDeviceNote } from '#components/page/offline-bar'
+import { keptOverReload } from '#components/page/place'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { tiles } from '#components/tables/tiles'
 import { TAPPING_PLANS, type TappingPlan } from '#records/tapping-plans'
-import { _canViewScope, _hasTeamScope } from '#sanluong/rights'
+import { hasScope, seesOnlyOwnTeams } from '#sanluong/rights'
 import { showDay, today, weekdayNumber } from '#utils/dates'
-import { hasRead, TODAYS } from '#utils/lists/last-read'
+import { hasKeptReading, HALF_DAY } from '#utils/lists/last-read'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { attending, firstLoads, found, NEWER, rowsOf, tab } from './attendance'
-import { type Counters, type DayPoint, type DaySummary, daySummary, type DayTeam, percent } from './core/day'
+import { attending, firstLoads, viewData, NEWER_WHEN_ONLINE, recordsWhere, attendanceTab } from './attendance'
+import { type Counters, type DayPoint, type DaySummary, daySummary, type DayTeam, percentAtWork } from './core/day'
 
-const day = found<DaySummary>()
+const day = viewData<DaySummary>()
 /** The open team and point. */
 const open = { doi: '', to: '' }
 const go = (doi: string, to = '') => {
@@ -28,12 +28,12 @@ const ccDayBack = () => go(open.to ? open.doi : '')
 /** A week of days stays on the device. */
 const keptAt = (day: string) => `chamcong/ngay/${weekdayNumber(day)}`
 function loadCcDay() {
-  const { day: ngay } = tab
+  const { day: ngay } = attendanceTab
   if (!ngay) return
   Object.assign(open, { doi: '', to: '' })
   return day.load(keptAt(ngay), ngay, async () => {
     const [plans, context] = await Promise.all([
-      rowsOf<TappingPlan>(TAPPING_PLANS, [['ngay', '==', ngay]]),
+      recordsWhere<TappingPlan>(TAPPING_PLANS, [['ngay', '==', ngay]]),
       attending(),
     ])
     return daySummary(plans, context)
@@ -44,9 +44,9 @@ firstLoads.day = loadCcDay
 /** Leaders look in the garden, too, who is there today. */
 export async function prepare() {
   const now = today()
-  if (!_hasTeamScope() || !_canViewScope() || (await hasRead(keptAt(now), TODAYS))) return
-  tab.day ||= now
-  if (tab.day === now && !day.loading) await loadCcDay()
+  if (!seesOnlyOwnTeams() || !hasScope() || (await hasKeptReading(keptAt(now), HALF_DAY))) return
+  attendanceTab.day ||= now
+  if (attendanceTab.day === now && !day.loading) await loadCcDay()
 }
 
 export function dayView() {
@@ -55,11 +55,11 @@ export function dayView() {
       <div>
         <label class="form-label" for="ccDay">Ngày</label>
         ${dateField(
-          kept({
+          keptOverReload({
             id: 'ccDay',
-            value: tab.day,
+            value: attendanceTab.day,
             change(chosen) {
-              tab.day = chosen
+              attendanceTab.day = chosen
               void loadCcDay()
             },
           }),
@@ -67,10 +67,10 @@ export function dayView() {
       </div>
       <button type="button" class="btn btn-outline-secondary" @click=${loadCcDay}>🔄 Tải</button>
       <span class="pb-2" id="ccDayInfo" role="status"
-        >${data ? `Ngày ${showDay(tab.day)}${data.total ? '' : ' — chưa có kế hoạch cạo'}` : nothing}</span
+        >${data ? `Ngày ${showDay(attendanceTab.day)}${data.total ? '' : ' — chưa có kế hoạch cạo'}` : nothing}</span
       >
     </div>
-    ${problem ? failure(problem, '', () => void loadCcDay()) : nothing} ${fromDevice(asOf, NEWER)}
+    ${problem ? failure(problem, '', () => void loadCcDay()) : nothing} ${fromDeviceNote(asOf, NEWER_WHEN_ONLINE)}
     ${loading ? html`<section class="card">${skeleton()}</section>` : data ? level(data) : nothing}`
 }
 
@@ -133,7 +133,7 @@ const pointLevel = (team: DayTeam, point: DayPoint) =>
 const kpis = (one: Counters) =>
   tiles([
     { label: 'Tổng CN', value: one.total, decimals: 0 },
-    { label: 'Đi làm', value: `${showNumber(one.dilam, 0)} (${percent(one)}%)` },
+    { label: 'Đi làm', value: `${showNumber(one.dilam, 0)} (${percentAtWork(one)}%)` },
     { label: 'Nghỉ', value: one.nghi, decimals: 0, colour: one.nghi ? '#a61b14' : undefined },
   ])
 
@@ -145,7 +145,7 @@ const cards = (content: unknown) =>
   </div>`
 
 function drill(one: Counters & { ten: string }, press: () => void) {
-  const share = percent(one)
+  const share = percentAtWork(one)
   return html`<button
     type="button"
     class="card card-body flex-row align-items-center justify-content-between gap-3 text-start"

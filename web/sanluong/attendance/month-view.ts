@@ -7,8 +7,8 @@ import { ATTENDANCE_MONTHS, type AttendanceMonth } from '#records/attendance-mon
 import { TAPPING_PLANS, type TappingPlan } from '#records/tapping-plans'
 import { showDay, showDayTime, today } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { attending, firstLoads, found, inOwnScope, reloads, rowsOf, tab } from './attendance'
-import { daysOf, lacksFrom, liveMonth, MANY, type MonthWorker } from './core/month'
+import { attending, firstLoads, viewData, placeScopeTest, reloads, recordsWhere, attendanceTab } from './attendance'
+import { daysInMonth, incompleteFrom, liveMonth, MANY_LEAVE_DAYS, type MonthWorker } from './core/month'
 import { inPaperOrder, peopleTable, pointName, sheetFilters, sheetPage } from './sheet-parts'
 
 export interface MonthSheet {
@@ -19,45 +19,47 @@ export interface MonthSheet {
   live: boolean
   computedAt?: AttendanceMonth['tinhLuc']
 }
-export const month = found<MonthSheet>()
+export const monthData = viewData<MonthSheet>()
 const filters = sheetFilters('ccMonth')
-const _ccMonthFiltered = () => filters.chosen(month.data?.workers ?? [])
+const _ccMonthFiltered = () => filters.chosen(monthData.data?.workers ?? [])
 export const monthOnPaper = () => inPaperOrder(_ccMonthFiltered())
 
 async function read(month: string): Promise<MonthSheet> {
-  const stored = await rowsOf<Partial<AttendanceMonth>>(ATTENDANCE_MONTHS, [['thang', '==', month]])
+  const stored = await recordsWhere<Partial<AttendanceMonth>>(ATTENDANCE_MONTHS, [['thang', '==', month]])
   const [first] = stored
   if (!first) {
-    const plans = await rowsOf<TappingPlan>(TAPPING_PLANS, [
+    const plans = await recordsWhere<TappingPlan>(TAPPING_PLANS, [
       ['ngay', '>=', `${month}-01`],
       ['ngay', '<=', `${month}-31`],
     ])
-    return { thang: month, dim: daysOf(month), workers: liveMonth(plans, await attending()), live: true }
+    return { thang: month, dim: daysInMonth(month), workers: liveMonth(plans, await attending()), live: true }
   }
-  const inScope = inOwnScope()
+  const inScope = placeScopeTest()
   const workers = stored.flatMap((one): MonthWorker[] => {
     const { idnhanvien: id = '', ten, doiId: doi = '', toId: to = '', cells = {}, cong = 0, nghi = 0 } = one
-    return inScope({ doi, to }) ? [{ id, ten: ten || id, doi, to, cells, cong, nghi, canhBao: nghi >= MANY }] : []
+    return inScope({ doi, to })
+      ? [{ id, ten: ten || id, doi, to, cells, cong, nghi, canhBao: nghi >= MANY_LEAVE_DAYS }]
+      : []
   })
-  return { thang: month, dim: first.dim || daysOf(month), workers, live: false, computedAt: first.tinhLuc }
+  return { thang: month, dim: first.dim || daysInMonth(month), workers, live: false, computedAt: first.tinhLuc }
 }
 
 function loadCcMonth() {
-  const { month: thang } = tab
-  if (thang) return month.load(`chamcong/thang/${Number(thang.slice(5)) % 2}`, thang, () => read(thang)) // and the month before
+  const { month: thang } = attendanceTab
+  if (thang) return monthData.load(`chamcong/thang/${Number(thang.slice(5)) % 2}`, thang, () => read(thang)) // and the month before
 }
 firstLoads.month = reloads.month = loadCcMonth
 
 /** Who prints or pays a month by a table that was made in the middle of it takes the other days for days off. */
-export function lacking({ thang, live, computedAt }: MonthSheet) {
-  const from = live ? '' : lacksFrom(thang, computedAt, today())
+export function incompleteText({ thang, live, computedAt }: MonthSheet) {
+  const from = live ? '' : incompleteFrom(thang, computedAt, today())
   return from
     ? `Tính sẵn khi tháng chưa hết: chưa đủ công từ ngày ${showDay(from)}. Nhờ quản trị bấm “♻️ Tính sẵn”.`
     : ''
 }
 
 /** "12/2026" */
-export const shownMonth = (month: string) => `${Number(month.slice(5))}/${month.slice(0, 4)}`
+export const monthText = (month: string) => `${Number(month.slice(5))}/${month.slice(0, 4)}`
 
 export const monthView = () =>
   sheetPage({
@@ -66,15 +68,15 @@ export const monthView = () =>
       ${dateField({
         id: 'ccMonth',
         month: true,
-        value: tab.month,
+        value: attendanceTab.month,
         change(chosen) {
-          tab.month = chosen
+          attendanceTab.month = chosen
           void loadCcMonth() // else the print names one month and shows another
         },
       })}
     </div>`,
     filters,
-    found: month,
+    found: monthData,
     load: loadCcMonth,
     save: async () => (await import('./sheet-export')).ccExportMonth(),
     sheet,
@@ -96,11 +98,11 @@ function sheet(data: MonthSheet) {
       { label: 'Tổng nghỉ (N)', value: sum(rows, 'nghi'), decimals: 0 },
       { label: 'CN nghỉ ≥4', value: rows.filter(({ canhBao }) => canhBao).length, decimals: 0, colour: '#c77700' },
     ])}
-    ${lacking(data) ? html`<div class="alert alert-warning py-2 mb-0" role="status">${lacking(data)}</div>` : nothing}
+    ${incompleteText(data) ? html`<div class="alert alert-warning py-2 mb-0" role="status">${incompleteText(data)}</div>` : nothing}
     <section class="card">
       <div class="card-header" role="status">
         ${rows.length} CN · tháng
-        ${shownMonth(thang)}${live || computedAt ? html` <span class="text-secondary">· ${state}</span>` : nothing}
+        ${monthText(thang)}${live || computedAt ? html` <span class="text-secondary">· ${state}</span>` : nothing}
       </div>
       ${
         rows.length

@@ -1,23 +1,23 @@
 // The comparison of plan and weighings as a paper form.
 import { showAlert } from '#components/dialog'
 import { doiName } from '#sanluong/core/names'
-import { _canBaoCaoExcel } from '#sanluong/rights'
+import { mayExportReports } from '#sanluong/rights'
 import { showDay, today } from '#utils/dates'
 import { BaoCaoExcel } from '#utils/papers/excel-report'
 import { publish } from '#utils/modules'
-import { notesOf, notYet, type Status, statusName } from './core/plan-check'
-import { check, pointName, shownRows, textsOf, units } from './plan-state'
+import { notesOf, notYetText, type PlanStatus, planStatusName } from './core/plan-check'
+import { planCheckData, pointName, shownRows, substitutionsOf, planUnits } from './plan-state'
 import { planOrder } from './plan-view'
 
 export async function ccExportKh() {
-  const { data } = check
+  const { data } = planCheckData
   const rows = shownRows().sort(planOrder)
   if (!data || !rows.length) return showAlert('Không có dữ liệu.')
-  if (!_canBaoCaoExcel()) return
+  if (!mayExportReports()) return
   const { ngay, choang, bo } = data
-  const { team } = units
+  const { team } = planUnits
   const now = today()
-  const count = (status: Status) => rows.filter(({ tt }) => tt === status).length
+  const count = (status: PlanStatus) => rows.filter(({ tt }) => tt === status).length
   const sum = (name: 'phieu' | 'nuoc' | 'tap') => rows.reduce((total, row) => total + row[name], 0)
   const substitutes = { nhom: 'CẠO CHOÀNG', kieu: 'chu', xuong: true } as const
   const weighed = { nhom: 'ĐÃ CÂN' } as const
@@ -30,7 +30,7 @@ export async function ccExportKh() {
       team ? doiName(team) || team : 'Mọi đội',
       `${rows.length} công nhân`,
       `đã cân ${count('dacan')}`,
-      `${notYet(ngay, now).toLowerCase()} cân ${count('chuacan')}`,
+      `${notYetText(ngay, now).toLowerCase()} cân ${count('chuacan')}`,
       `nghỉ ${count('nghi')}`,
       `ngoài KH ${count('ngoaikh')}`,
       `cạo choàng ${choang.length} cặp`,
@@ -51,14 +51,14 @@ export async function ccExportKh() {
       { ten: 'Ghi chú', rong: 24, kieu: 'chu', xuong: true },
     ],
     dong: rows.map((row, at) => {
-      const { cho, boi } = textsOf(row)
+      const { cho, boi } = substitutionsOf(row)
       return [
         at + 1,
         row.id,
         row.ten,
         pointName(row.to),
         row.pcs.map(({ ma, phien }) => (phien ? `${ma} (${phien})` : ma)).join(', '),
-        statusName(row.tt, ngay, now),
+        planStatusName(row.tt, ngay, now),
         cho.join('; '),
         boi.join('; '),
         row.phieu,

@@ -5,27 +5,27 @@ import { WEIGHINGS, type Weighing } from '#records/weighings'
 import { toName, workerName } from '#sanluong/core/names'
 import { DOIS } from '#sanluong/page'
 import { panelKey } from '#sanluong/panels/core/panel-code'
-import { _hasTeamScope, _scopeDoiIds } from '#sanluong/rights'
+import { seesOnlyOwnTeams, teamsInScope } from '#sanluong/rights'
 import { pastUnitFilters } from '#sanluong/unit-filters'
 import { today, weekdayNumber } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { keepPresent } from '#utils/page/present'
 import { byText } from '#utils/text'
-import { attending, firstLoads, found, rowsOf } from './attendance'
+import { attending, firstLoads, viewData, recordsWhere } from './attendance'
 import { type PlanCheck, planCheck, type PlanRow, substitutionTexts } from './core/plan-check'
 
-export const check = found<PlanCheck>()
-export const chosen = { day: '', status: '', search: '' }
-export const units = pastUnitFilters((_, level) => {
+export const planCheckData = viewData<PlanCheck>()
+export const planFilter = { day: '', status: '', search: '' }
+export const planUnits = pastUnitFilters((_, level) => {
   // The records are read by team.
   if (level === 'team') void loadCcKh()
 })
 
 /** The name of a worker that only the plan may know. */
-export const nameOf = (id: string) => workerName(id) || check.data?.rows.find((row) => row.id === id)?.ten || id
+export const nameOf = (id: string) => workerName(id) || planCheckData.data?.rows.find((row) => row.id === id)?.ten || id
 export const pointName = (code: string) => toName(code) || code
 /** Who sees every team may look at them together. */
-export const mayAll = () => !_hasTeamScope() && DOIS.length > 1
+export const mayShowAllTeams = () => !seesOnlyOwnTeams() && DOIS.length > 1
 
 /** Values that one membership filter takes. */
 const MOST = 30
@@ -36,7 +36,7 @@ async function weighedElsewhere(plans: readonly TappingPlan[], own: readonly Wei
     ...new Set(plans.flatMap(({ idnhanvien }) => (idnhanvien && !known.has(idnhanvien) ? idnhanvien : []))),
   ]
   const parts = Array.from({ length: Math.ceil(missing.length / MOST) }, (_, at) =>
-    rowsOf<Weighing>(WEIGHINGS, [
+    recordsWhere<Weighing>(WEIGHINGS, [
       ['ngay', '==', day],
       ['idnhanvien', 'in', missing.slice(at * MOST, (at + 1) * MOST)],
     ]),
@@ -45,14 +45,14 @@ async function weighedElsewhere(plans: readonly TappingPlan[], own: readonly Wei
 }
 
 export function loadCcKh() {
-  const { day } = chosen
+  const { day } = planFilter
   if (!day) return
-  const { team } = units
-  return check.load(`chamcong/phieu/${weekdayNumber(day)}`, `${day} ${team}`, async () => {
+  const { team } = planUnits
+  return planCheckData.load(`chamcong/phieu/${weekdayNumber(day)}`, `${day} ${team}`, async () => {
     const where = [['ngay', '==', day], ...(team ? [['idphongban', '==', team] as const] : [])] as const
     const [plans, own, context] = await Promise.all([
-      rowsOf<TappingPlan>(TAPPING_PLANS, where),
-      rowsOf<Weighing>(WEIGHINGS, where),
+      recordsWhere<TappingPlan>(TAPPING_PLANS, where),
+      recordsWhere<Weighing>(WEIGHINGS, where),
       attending(),
     ])
     const weighings = team && own.length ? [...own, ...(await weighedElsewhere(plans, own, day))] : own
@@ -65,23 +65,23 @@ export function loadCcKh() {
 }
 
 function initCcKh() {
-  chosen.day ||= today()
-  const mine = _scopeDoiIds()
+  planFilter.day ||= today()
+  const mine = teamsInScope()
   const [first] = DOIS.filter(({ idphongban }) => !mine || mine.includes(idphongban)).sort(
     byText(({ ten_doi }) => ten_doi),
   )
-  if (first) units.set({ team: first.idphongban })
+  if (first) planUnits.set({ team: first.idphongban })
   return loadCcKh()
 }
 firstLoads.kh = initCcKh
-keepPresent(chosen, 'day', today, { read: loadCcKh })
+keepPresent(planFilter, 'day', today, { read: loadCcKh })
 
 /** The rows that point, status and search leave. */
-export function shownRows(status = chosen.status): PlanRow[] {
-  const { data } = check
+export function shownRows(status = planFilter.status): PlanRow[] {
+  const { data } = planCheckData
   if (!data) return []
-  const { point } = units
-  const search = chosen.search.trim().toLowerCase()
+  const { point } = planUnits
+  const search = planFilter.search.trim().toLowerCase()
   return data.rows.filter((row) => {
     const { to, tt, choangCho, choangBoi, ten, id, pcs, pcCan } = row
     if (point && to !== point) return false
@@ -91,6 +91,6 @@ export function shownRows(status = chosen.status): PlanRow[] {
   })
 }
 
-export const textsOf = (row: PlanRow) => substitutionTexts(row, check.data!, nameOf)
+export const substitutionsOf = (row: PlanRow) => substitutionTexts(row, planCheckData.data!, nameOf)
 
 publish({ initCcKh, loadCcKh, renderCcKh: redraw, fillCcKhDoi: redraw, onCcKhDoi: redraw })

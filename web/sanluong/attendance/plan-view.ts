@@ -3,8 +3,8 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
-import { fromDevice } from '#components/page/offline-bar'
-import { kept } from '#components/page/place'
+import { fromDeviceNote } from '#components/page/offline-bar'
+import { keptOverReload } from '#components/page/place'
 import { empty, failure, skeleton } from '#components/screens'
 import { searchField } from '#components/fields/search-field'
 import { selectField } from '#components/fields/select-field'
@@ -14,57 +14,73 @@ import { unroll } from '#components/tables/unroll'
 import { today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { compareText } from '#utils/text'
-import { notesOf, type PlanCheck, type PlanRow, type Status, STATUSES, statusName } from './core/plan-check'
-import { NEWER } from './attendance'
-import { check, chosen, loadCcKh, mayAll, pointName, shownRows, textsOf, units } from './plan-state'
+import {
+  notesOf,
+  type PlanCheck,
+  type PlanRow,
+  type PlanStatus,
+  PLAN_STATUSES,
+  planStatusName,
+} from './core/plan-check'
+import { NEWER_WHEN_ONLINE } from './attendance'
+import {
+  planCheckData,
+  planFilter,
+  loadCcKh,
+  mayShowAllTeams,
+  pointName,
+  shownRows,
+  substitutionsOf,
+  planUnits,
+} from './plan-state'
 
 const more = unroll()
 const outline = 'btn btn-outline-secondary'
 
 export const planOrder = (one: PlanRow, other: PlanRow) =>
   compareText(pointName(one.to), pointName(other.to)) ||
-  STATUSES.indexOf(one.tt) - STATUSES.indexOf(other.tt) ||
+  PLAN_STATUSES.indexOf(one.tt) - PLAN_STATUSES.indexOf(other.tt) ||
   compareText(one.ten, other.ten)
 
 export function planView() {
-  const { data, loading, problem, asOf } = check
+  const { data, loading, problem, asOf } = planCheckData
   return html`<div class="k-bar align-items-end" role="search">
       <div>
         <label class="form-label" for="ccKhDay">Ngày</label>
         ${dateField(
-          kept({
+          keptOverReload({
             id: 'ccKhDay',
-            value: chosen.day,
+            value: planFilter.day,
             change(day) {
-              chosen.day = day
+              planFilter.day = day
               void loadCcKh()
             },
           }),
         )}
       </div>
-      ${units.select('team', { id: 'ccKhDoi', first: mayAll() ? 'Mọi đội' : false })}
-      ${units.select('point', { id: 'ccKhTo' })}
+      ${planUnits.select('team', { id: 'ccKhDoi', first: mayShowAllTeams() ? 'Mọi đội' : false })}
+      ${planUnits.select('point', { id: 'ccKhTo' })}
       ${selectField(
         'ccKhTt',
         'Trạng thái',
         choices(
           [
-            ...STATUSES.map((value) => ({ value, label: statusName(value, chosen.day, today()) })),
+            ...PLAN_STATUSES.map((value) => ({ value, label: planStatusName(value, planFilter.day, today()) })),
             { value: 'choang', label: 'Cạo choàng' },
           ],
-          chosen.status,
+          planFilter.status,
           'Mọi trạng thái',
         ),
-        (value) => (chosen.status = value),
+        (value) => (planFilter.status = value),
       )}
-      ${searchField('ccKhSearch', '🔍 Tên, mã, phần cạo…', chosen.search, (text) => (chosen.search = text), 'Tìm kiếm')}
+      ${searchField('ccKhSearch', '🔍 Tên, mã, phần cạo…', planFilter.search, (text) => (planFilter.search = text), 'Tìm kiếm')}
       <button type="button" class=${outline} @click=${loadCcKh}>🔄 Tải</button>
       ${busyButton('📥 Xuất Excel', async () => (await import('./plan-export')).ccExportKh(), {
         look: outline,
         busy: 'Đang xuất…',
       })}
     </div>
-    ${problem ? failure(problem, '', () => void loadCcKh()) : nothing} ${fromDevice(asOf, NEWER)}
+    ${problem ? failure(problem, '', () => void loadCcKh()) : nothing} ${fromDeviceNote(asOf, NEWER_WHEN_ONLINE)}
     ${
       loading
         ? html`<section class="card">${skeleton('Đang tải kế hoạch cạo và phiếu cân…')}</section>`
@@ -77,9 +93,9 @@ export function planView() {
 function result(data: PlanCheck) {
   const rows = shownRows().sort(planOrder)
   const all = shownRows('')
-  const count = (status: Status) => all.filter(({ tt }) => tt === status).length
-  const tile = (status: Status, colour?: string) => ({
-    label: statusName(status, data.ngay, today()),
+  const count = (status: PlanStatus) => all.filter(({ tt }) => tt === status).length
+  const tile = (status: PlanStatus, colour?: string) => ({
+    label: planStatusName(status, data.ngay, today()),
     value: count(status),
     decimals: 0,
     colour,
@@ -115,7 +131,12 @@ function result(data: PlanCheck) {
     </section>`
 }
 
-const looks: Record<Status, string> = { dacan: 'k-st ok', chuacan: 'k-st warn', nghi: 'k-st bad', ngoaikh: 'k-st info' }
+const looks: Record<PlanStatus, string> = {
+  dacan: 'k-st ok',
+  chuacan: 'k-st warn',
+  nghi: 'k-st bad',
+  ngoaikh: 'k-st info',
+}
 const lines = (all: readonly string[]) => (all.length ? all.map((one) => html`<div>${one}</div>`) : '')
 const tsc = ({ nuoc, nt }: PlanRow) => (nt ? showNumber(nt / nuoc, 1) : '')
 
@@ -131,10 +152,10 @@ const columns = (data: PlanCheck): PlainColumn<PlanRow>[] => [
   {
     label: 'Trạng thái',
     phone: 'first',
-    show: ({ tt }) => html`<span class=${looks[tt]}>${statusName(tt, data.ngay, today())}</span>`,
+    show: ({ tt }) => html`<span class=${looks[tt]}>${planStatusName(tt, data.ngay, today())}</span>`,
   },
-  { label: 'Cạo thay cho', long: true, show: (row) => lines(textsOf(row).cho) },
-  { label: 'Được cạo thay bởi', long: true, show: (row) => lines(textsOf(row).boi) },
+  { label: 'Cạo thay cho', long: true, show: (row) => lines(substitutionsOf(row).cho) },
+  { label: 'Được cạo thay bởi', long: true, show: (row) => lines(substitutionsOf(row).boi) },
   { label: 'Số phiếu', number: true, phone: 'none', show: ({ phieu }) => showNumber(phieu || null, 0) },
   { label: 'Nước (kg)', number: true, show: ({ nuoc }) => showNumber(nuoc || null, 1) },
   { label: 'TSC %', number: true, show: tsc },

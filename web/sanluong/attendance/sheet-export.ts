@@ -1,14 +1,14 @@
 // The attendance sheets of a month and a year as paper forms, with every row that the filters leave.
 import { showAlert } from '#components/dialog'
-import { _canBaoCaoExcel } from '#sanluong/rights'
+import { mayExportReports } from '#sanluong/rights'
 import type { Cell } from '#utils/papers/excel'
 import { BaoCaoExcel, type ReportColumn } from '#utils/papers/excel-report'
 import { showDayTime } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { yearSum } from './core/year'
-import { lacking, month, monthOnPaper, shownMonth } from './month-view'
+import { incompleteText, monthData, monthOnPaper, monthText } from './month-view'
 import { pointName } from './sheet-parts'
-import { missingText, MONTHS, year, yearOnPaper } from './year-view'
+import { missingText, MONTHS, yearData, yearOnPaper } from './year-view'
 
 const people = (number: number, codeWidth: number, name: number): ReportColumn[] => [
   { ten: 'STT', rong: number, kieu: 'stt' },
@@ -26,10 +26,10 @@ const LIVE_NOTE =
   'Ký hiệu: X = có kế hoạch cạo, không báo nghỉ · N = điểm tiếp nhận đánh nghỉ trên kế hoạch cạo · để trống = không có lịch cạo. Tháng này chưa tính sẵn nên chưa đối chiếu với phiếu cân.'
 
 export async function ccExportMonth() {
-  const { data } = month
+  const { data } = monthData
   const rows = monthOnPaper()
   if (!data || !rows.length) return showAlert('Không có dữ liệu.')
-  if (!_canBaoCaoExcel()) return
+  if (!mayExportReports()) return
   const { thang, dim, live, computedAt } = data
   const made = !live && computedAt ? [`Số liệu tính lúc ${showDayTime(computedAt)}.`] : []
   const days = Array.from({ length: dim }, (_, at) => String(at + 1))
@@ -38,7 +38,7 @@ export async function ccExportMonth() {
     tenTep: `Cham_cong_${thang}.xlsx`,
     sheet: `ChamCong_${thang}`,
     huong: 'ngang',
-    tieuDe: `BẢNG CHẤM CÔNG CÔNG NHÂN KHAI THÁC — THÁNG ${shownMonth(thang)}`,
+    tieuDe: `BẢNG CHẤM CÔNG CÔNG NHÂN KHAI THÁC — THÁNG ${monthText(thang)}`,
     phuDe: `Theo kế hoạch cạo${live ? '' : ' + phiếu cân'} · ${rows.length} công nhân`,
     caoTieuDe2: 18,
     cot: [
@@ -60,16 +60,16 @@ export async function ccExportMonth() {
       nhan: `TỔNG CỘNG (${rows.length} công nhân)`,
       gia: [...blank, total(rows.map(({ cong }) => cong)), total(rows.map(({ nghi }) => nghi))],
     },
-    ghiChu: [live ? LIVE_NOTE : NOTE, ...made, ...(lacking(data) ? [lacking(data)] : [])],
+    ghiChu: [live ? LIVE_NOTE : NOTE, ...made, ...(incompleteText(data) ? [incompleteText(data)] : [])],
     ky,
   })
 }
 
 export async function ccExportYear() {
-  const { data } = year
+  const { data } = yearData
   const rows = yearOnPaper()
   if (!data || !rows.length) return showAlert('Không có dữ liệu.')
-  if (!_canBaoCaoExcel()) return
+  if (!mayExportReports()) return
   const missing = missingText(data)
   const figures = rows.map(({ cong, nghi }) => [...MONTHS.map((one) => cong[one] ?? 0), yearSum(cong), yearSum(nghi)])
   await BaoCaoExcel.xuat({

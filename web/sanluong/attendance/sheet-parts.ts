@@ -2,14 +2,14 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { empty, failure, skeleton } from '#components/screens'
-import { fromDevice } from '#components/page/offline-bar'
+import { fromDeviceNote } from '#components/page/offline-bar'
 import { searchField } from '#components/fields/search-field'
 import { capped } from '#components/tables/unroll'
-import { paper } from '#components/print/paper'
+import { onPaper } from '#components/print/paper'
 import { toName } from '#sanluong/core/names'
 import { pastUnitFilters } from '#sanluong/unit-filters'
-import { byText, compareText, fold } from '#utils/text'
-import { NEWER } from './attendance'
+import { byText, compareText, unaccented } from '#utils/text'
+import { NEWER_WHEN_ONLINE } from './attendance'
 
 const MAX_ROWS = 300
 const moreRows = (rest: number) => `… và ${rest} CN nữa — lọc đội/điểm tiếp nhận để xem.`
@@ -33,13 +33,13 @@ export function sheetFilters(id: 'ccMonth' | 'ccYear') {
     /** By reception point and name. */
     chosen<Row extends Listed>(rows: readonly Row[]): Row[] {
       const { team, point } = units
-      const search = fold(wanted)
+      const search = unaccented(wanted)
       return rows
         .filter(
           (row) =>
             (!team || row.doi === team) &&
             (!point || row.to === point) &&
-            (fold(row.ten).includes(search) || row.id.toLowerCase().includes(search)),
+            (unaccented(row.ten).includes(search) || row.id.toLowerCase().includes(search)),
         )
         .sort((one, other) => compareText(pointName(one.to), pointName(other.to)) || compareText(one.ten, other.ten))
     },
@@ -71,7 +71,7 @@ export const sheetPage = <Sheet>({ period, filters, found, load, save, sheet, hi
       <button type="button" class="btn btn-primary" @click=${load}>🔄 Tải</button>
       ${filters.view()} ${busyButton('📥 Xuất Excel', save, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}
     </div>
-    ${problem ? failure(problem, '', () => void load()) : nothing} ${fromDevice(asOf, NEWER)}
+    ${problem ? failure(problem, '', () => void load()) : nothing} ${fromDeviceNote(asOf, NEWER_WHEN_ONLINE)}
     ${
       loading
         ? html`<section class="card">${skeleton()}</section>`
@@ -102,7 +102,7 @@ export const peopleTable = <Row extends Listed>(
         </tr>
       </thead>
       <tbody>
-        ${capped(rows, paper.matches ? Infinity : MAX_ROWS, columns + 3, line, moreRows)}
+        ${capped(rows, onPaper.matches ? Infinity : MAX_ROWS, columns + 3, line, moreRows)}
       </tbody>
     </table>
   </div>`

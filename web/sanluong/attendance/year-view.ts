@@ -6,8 +6,8 @@ import { unlessTyped } from '#components/fields/unless-typed'
 import { ATTENDANCE_MONTHS, type AttendanceMonth } from '#records/attendance-months'
 import { showShortDay, thisMonth, today } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { firstLoads, found, inOwnScope, reloads, rowsOf, tab } from './attendance'
-import { lacksFrom } from './core/month'
+import { firstLoads, viewData, placeScopeTest, reloads, recordsWhere, attendanceTab } from './attendance'
+import { incompleteFrom } from './core/month'
 import { yearSheet, yearSum, type YearWorker } from './core/year'
 import { inPaperOrder, peopleTable, pointName, sheetFilters, sheetPage } from './sheet-parts'
 
@@ -19,26 +19,26 @@ interface YearSheet {
   /** Months that were computed before they had ended, and the first day that each lacks. */
   partly?: [month: number, from: string][]
 }
-export const year = found<YearSheet>()
+export const yearData = viewData<YearSheet>()
 const filters = sheetFilters('ccYear')
-const _ccYearFiltered = () => filters.chosen(year.data?.workers ?? [])
+const _ccYearFiltered = () => filters.chosen(yearData.data?.workers ?? [])
 export const yearOnPaper = () => inPaperOrder(_ccYearFiltered())
 
 function loadCcYear() {
-  const { year: nam } = tab
+  const { year: nam } = attendanceTab
   if (!nam) return
-  return year.load('chamcong/nam', String(nam), async () => {
-    const months = await rowsOf<Partial<AttendanceMonth>>(ATTENDANCE_MONTHS, [['nam', '==', nam]])
+  return yearData.load('chamcong/nam', String(nam), async () => {
+    const months = await recordsWhere<Partial<AttendanceMonth>>(ATTENDANCE_MONTHS, [['nam', '==', nam]])
     const computed = new Map(months.map(({ thang = '', tinhLuc }) => [thang, tinhLuc]))
     const missing = MONTHS.filter((one) => {
       const month = `${nam}-${String(one).padStart(2, '0')}`
       return month <= thisMonth() && !computed.has(month)
     })
     const partly = [...computed].flatMap(([month, madeAt]): [number, string][] => {
-      const from = lacksFrom(month, madeAt, today())
+      const from = incompleteFrom(month, madeAt, today())
       return from ? [[Number(month.slice(5)), from]] : []
     })
-    return { nam, workers: yearSheet(months, inOwnScope()), missing, partly }
+    return { nam, workers: yearSheet(months, placeScopeTest()), missing, partly }
   })
 }
 firstLoads.year = reloads.year = loadCcYear
@@ -56,13 +56,13 @@ export const yearView = () =>
         min="2000"
         max="2100"
         style="width:7rem"
-        .value=${unlessTyped(String(tab.year || ''))}
-        @input=${({ target }: Event) => (tab.year = Number((target as HTMLInputElement).value))}
+        .value=${unlessTyped(String(attendanceTab.year || ''))}
+        @input=${({ target }: Event) => (attendanceTab.year = Number((target as HTMLInputElement).value))}
         @change=${loadCcYear}
       />
     </div>`,
     filters,
-    found: year,
+    found: yearData,
     load: loadCcYear,
     save: async () => (await import('./sheet-export')).ccExportYear(),
     sheet,

@@ -7,7 +7,13 @@ import { redraw } from '#components/screens'
 import { type Camera, type CameraDevice, CAMERAS } from '#records/cameras'
 import { freeDevices } from '#sanluong/cameras/core/camera-places'
 import { SanluongMap } from '#sanluong/map/lot-map'
-import { docToaDo, type Note, pairOf, QUIET, UNREADABLE } from '#sanluong/reception-places/core/place-rules'
+import {
+  docToaDo,
+  type PlaceNote,
+  coordinateText,
+  NO_NOTE,
+  UNREADABLE_PLACE,
+} from '#sanluong/reception-places/core/place-rules'
 import { collection, db, deleteDoc, doc, setDoc } from '#utils/db'
 import type { Point } from '#utils/map/geo'
 import { changed } from '#utils/news'
@@ -16,15 +22,15 @@ import { byText } from '#utils/text'
 import {
   cameraOf,
   cameras,
-  load,
+  loadCameras,
   loadDevices,
-  lotAt,
-  mayEdit,
-  type Placed,
+  lotAtPlace,
+  mayEditCameras,
+  type PlacedCamera,
   placing,
   positionNow,
-  rough,
-  stamps,
+  isRough,
+  authorStamps,
   tellFailure,
 } from './camera-store'
 
@@ -33,7 +39,7 @@ interface Form {
   /** Undefined: a new camera. */
   id?: string
   /** The camera as the form first showed it. */
-  before?: Placed
+  before?: PlacedCamera
   ten: string
   serial: string
   kenh: string
@@ -43,7 +49,7 @@ interface Form {
   at?: Point
   loCode: string
   loName: string
-  note: Note
+  note: PlaceNote
   gps: string
   locating: boolean
   devices?: CameraDevice[]
@@ -52,16 +58,16 @@ interface Form {
 let form: Form | undefined
 
 const accuracy = (metres: number) =>
-  rough(metres)
+  isRough(metres)
     ? `⚠ Sai số ±${metres} m — ra chỗ thoáng, chờ thêm rồi lấy lại để chính xác hơn`
     : `✓ Sai số ±${metres} m`
 
 export function moForm(id?: string, place?: Point & { acc?: number }) {
-  if (!mayEdit('sửa camera') || form) return
+  if (!mayEditCameras('sửa camera') || form) return
   const camera = id ? cameraOf(id) : undefined
   if (id && !camera) return
   const at = camera ? (camera.lat ? { lat: camera.lat, lng: camera.lng } : undefined) : place
-  const { ten = '', serial = '', kenh, ghiChu = '', loCode = '', loName = '' } = camera ?? ({} as Partial<Placed>)
+  const { ten = '', serial = '', kenh, ghiChu = '', loCode = '', loName = '' } = camera ?? ({} as Partial<PlacedCamera>)
   const mine: Form = {
     id,
     before: camera && { ...camera },
@@ -69,10 +75,10 @@ export function moForm(id?: string, place?: Point & { acc?: number }) {
     serial,
     kenh: kenh || '0',
     ghiChu,
-    toado: at ? pairOf(at) : '',
+    toado: at ? coordinateText(at) : '',
     at,
-    ...(camera || !at ? { loCode, loName } : lotAt(at)),
-    note: QUIET,
+    ...(camera || !at ? { loCode, loName } : lotAtPlace(at)),
+    note: NO_NOTE,
     gps: place?.acc === undefined ? '' : accuracy(place.acc),
     locating: false,
     trouble: '',
@@ -101,11 +107,11 @@ export function moForm(id?: string, place?: Point & { acc?: number }) {
 
 function readPlace(mine: Form) {
   const read = docToaDo(mine.toado)
-  if (!mine.toado.trim()) mine.note = QUIET
-  else if (!read || read.loi !== undefined) mine.note = { tone: 'bad', text: `⚠ ${read?.loi ?? UNREADABLE}` }
+  if (!mine.toado.trim()) mine.note = NO_NOTE
+  else if (!read || read.loi !== undefined) mine.note = { tone: 'bad', text: `⚠ ${read?.loi ?? UNREADABLE_PLACE}` }
   else {
     mine.at = { lat: read.lat, lng: read.lng }
-    Object.assign(mine, lotAt(read))
+    Object.assign(mine, lotAtPlace(read))
     mine.note = mine.loName
       ? { tone: 'ok', text: `✓ trong lô ${mine.loName}` }
       : { tone: 'warn', text: '⚠ ngoài mọi lô' }
@@ -127,7 +133,7 @@ export async function layGPS() {
   const found = await positionNow()
   Object.assign(mine, { locating: false, gps: found ? accuracy(found.acc) : '' })
   if (found) {
-    mine.toado = pairOf(found)
+    mine.toado = coordinateText(found)
     if (mine.dialog) mine.dialog.changed = true
     readPlace(mine)
   }
@@ -250,7 +256,7 @@ async function save(mine: Form) {
     notify(text, 'error')
     return false
   }
-  if (!mayEdit('lưu camera')) return false
+  if (!mayEditCameras('lưu camera')) return false
   const name = mine.ten.trim()
   if (!name) return stop('Đặt tên cho camera (vd: Cổng lô 10, Chốt đội 3)')
   if (mine.toado.trim()) {
@@ -268,7 +274,7 @@ async function save(mine: Form) {
     loCode: mine.loCode,
     loName: mine.loName,
     ghiChu: mine.ghiChu.trim(),
-    ...stamps(),
+    ...authorStamps(),
   }
   const ref = mine.id ? doc(db, CAMERAS, mine.id) : doc(collection(db, CAMERAS))
   const changes = changesOf(mine, record)
@@ -281,7 +287,7 @@ async function save(mine: Form) {
     return stop(`Số sê-ri ${record.serial} đã có trên bản đồ (${same.ten}): sửa hoặc gỡ camera đó trước`)
   try {
     const idOf = (name: string) => `cam_${name.toLowerCase()}`
-    if (mine.id) await saveForm<Camera>({ at: ref, shown: mine.before, mine: changes, stamps: stamps(), idOf })
+    if (mine.id) await saveForm<Camera>({ at: ref, shown: mine.before, mine: changes, stamps: authorStamps(), idOf })
     else await setDoc(ref, { ...record, createdAt: record.updatedAt, createdBy: record.updatedBy })
   } catch (error) {
     tellFailure(error)
@@ -292,16 +298,16 @@ async function save(mine: Form) {
   if (known) Object.assign(known, changes)
   else cameras.push({ ...record, id: ref.id })
   cameras.sort(byText((camera) => camera.ten))
-  void reload()
+  void reloadDevices()
 }
 
-export async function reload() {
-  await load(true)
+export async function reloadDevices() {
+  await loadCameras(true)
   changed('cameras', 'placed')
 }
 
-export async function xoa(id: string) {
-  if (!mayEdit('xoá camera')) return
+export async function deleteCamera(id: string) {
+  if (!mayEditCameras('xoá camera')) return
   const camera = cameraOf(id)
   if (!camera) return
   const title = `Xoá camera "${camera.ten}" khỏi bản đồ?`
@@ -313,7 +319,7 @@ export async function xoa(id: string) {
   try {
     await deleteDoc(doc(db, CAMERAS, id))
     drop()
-    await load(true)
+    await loadCameras(true)
     drop() // a copy that was read in this very moment may still hold it
     changed('cameras', 'removed')
     notify(`Đã xoá camera ${camera.ten}`, 'success')
@@ -323,13 +329,13 @@ export async function xoa(id: string) {
 }
 
 export function datCamera() {
-  if (!mayEdit('đặt camera lên bản đồ')) return
+  if (!mayEditCameras('đặt camera lên bản đồ')) return
   placing.turn++
   moForm()
 }
 
 export async function datTaiCho() {
-  if (!mayEdit('đặt camera lên bản đồ')) return
+  if (!mayEditCameras('đặt camera lên bản đồ')) return
   const turn = ++placing.turn
   notify('Đang lấy vị trí GPS…', 'info')
   const found = await positionNow()
@@ -339,8 +345,8 @@ export async function datTaiCho() {
   map?.setView([found.lat, found.lng], Math.max(17, map.getZoom()))
 }
 
-export const dongForm = () => form?.dialog?.close()
-export const luu = () => form?.dialog?.save()
+export const closeCameraForm = () => form?.dialog?.close()
+export const saveCamera = () => form?.dialog?.save()
 
 declare module '#utils/news' {
   interface News {

@@ -2,7 +2,7 @@
 import type * as Leaflet from 'leaflet'
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { drawn } from '#components/pictures/map'
+import { elementOf } from '#components/pictures/map'
 import { redraw } from '#components/screens'
 import type { Plot } from '#records/plots'
 import { shortName } from '#sanluong/cameras/core/camera-places'
@@ -13,9 +13,9 @@ import { deviceText, keepOnDevice } from '#utils/device-store'
 import { me } from '#utils/me'
 import { onChanged } from '#utils/news'
 import { notify } from '#utils/notify'
-import { datCamera, datTaiCho, moForm, xoa } from './camera-form'
+import { datCamera, datTaiCho, moForm, deleteCamera } from './camera-form'
 import { chepSN, chupAnh } from './camera-snapshot'
-import { cameras, load, type Placed, placing } from './camera-store'
+import { cameras, loadCameras, type PlacedCamera, placing } from './camera-store'
 import { moBangTD } from './camera-table'
 
 const KEPT = 'sl_map_camera'
@@ -28,16 +28,16 @@ let layer: Leaflet.LayerGroup | undefined
 let size = 0
 const markers = new Map<string, Leaflet.Marker>()
 
-export const isShown = () => shown
+export const areCamerasShown = () => shown
 const mapNow = SanluongMap.getMap
 const sizeAt = (zoom: number) => (zoom < 13 ? 12 : zoom < 15 ? 16 : zoom < 17 ? 22 : 28)
 
-export async function ve() {
+export async function drawCameras() {
   const { L, map } = await mapReady
   if (!layer) {
     layer = L.layerGroup()
     map.on('zoomend', () => {
-      if (shown && size !== sizeAt(map.getZoom())) void ve()
+      if (shown && size !== sizeAt(map.getZoom())) void drawCameras()
     })
   }
   size = sizeAt(map.getZoom())
@@ -49,7 +49,7 @@ export async function ve() {
     const colour = serial ? READY : NO_SERIAL
     const tag = size >= 14 ? shortName(ten) : ''
     const border = Math.max(1.5, Math.round(size / 13))
-    const sign = drawn(
+    const sign = elementOf(
       html`<span
           class="sl-cam-sign"
           style="width:${size}px;height:${size}px;font-size:${size / 2}px;background:${colour};border-width:${border}px"
@@ -64,7 +64,7 @@ export async function ve() {
       popupAnchor: [0, -Math.round(size / 2) - 2],
     })
     const marker = L.marker([lat, lng], { icon, title: ten, riseOnHover: true })
-    marker.bindPopup(() => drawn(popup(camera)), { className: 'sl-pop' }).addTo(layer)
+    marker.bindPopup(() => elementOf(popup(camera)), { className: 'sl-pop' }).addTo(layer)
     markers.set(id, marker)
   }
   if (shown) layer.addTo(map)
@@ -76,12 +76,12 @@ export async function ve() {
 async function show(visible: boolean) {
   shown = visible
   redraw()
-  if (mapNow()) await ve()
+  if (mapNow()) await drawCameras()
 }
 
-onChanged('cameras', (what) => (what === 'placed' ? show(true) : ve()))
+onChanged('cameras', (what) => (what === 'placed' ? show(true) : drawCameras()))
 
-export async function toggle() {
+export async function toggleCameras() {
   if (!mapNow()) return notify('Bản đồ chưa sẵn sàng', 'error')
   keepOnDevice(KEPT, shown ? '0' : '1')
   if (shown) {
@@ -90,8 +90,8 @@ export async function toggle() {
   }
   shown = true
   redraw()
-  await load(true)
-  await ve()
+  await loadCameras(true)
+  await drawCameras()
   if (cameras.length || !shown) return
   notify(
     me.isAdmin
@@ -101,7 +101,7 @@ export async function toggle() {
   )
 }
 
-export async function bay(id: string) {
+export async function flyToCamera(id: string) {
   const map = mapNow()
   const camera = cameras.find((one) => one.id === id)
   if (!map || !camera?.lat) return
@@ -111,12 +111,12 @@ export async function bay(id: string) {
   map.setView([camera.lat, camera.lng], Math.max(17, map.getZoom()), { animate: true })
 }
 
-const lotOf = ({ loName, loCode }: Placed) => loName || loCode
+const lotOf = ({ loName, loCode }: PlacedCamera) => loName || loCode
 
 const action = (label: string, press: () => unknown, look = 'btn btn-sm btn-outline-secondary') =>
   html`<button type="button" class=${look} @click=${press}>${label}</button>`
 
-function popup(camera: Placed) {
+function popup(camera: PlacedCamera) {
   const { id, ten, serial, ghiChu } = camera
   const lot = lotOf(camera)
   return html`<div class="sl-popup">
@@ -133,32 +133,32 @@ function popup(camera: Placed) {
             ]
           : nothing
       }
-      ${me.isAdmin ? [action('✏ Sửa', () => moForm(id)), action('🗑 Xoá', () => xoa(id))] : nothing}
+      ${me.isAdmin ? [action('✏ Sửa', () => moForm(id)), action('🗑 Xoá', () => deleteCamera(id))] : nothing}
     </div>
   </div>`
 }
 
 /** The cameras of a lot, in its popup. */
-export function inLot({ loCode, code }: Plot) {
+export function camerasInLot({ loCode, code }: Plot) {
   const key = lotKeyNow(loCode || code)
   const own = key ? cameras.filter((camera) => lotKeyNow(camera.loCode) === key) : []
   return own.length
     ? html`<div class="sl-pop-sl">
         📷
-        ${own.map(({ id, ten }) => html`<button type="button" class="btn btn-link p-0 me-2" @click=${() => bay(id)}>${ten}</button>`)}
+        ${own.map(({ id, ten }) => html`<button type="button" class="btn btn-link p-0 me-2" @click=${() => flyToCamera(id)}>${ten}</button>`)}
       </div>`
     : nothing
 }
 
 // ---- the tool bar
 
-export const button = () =>
+export const cameraButton = () =>
   html`<button
     type="button"
     id="mlCamera"
     class=${shown ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
     aria-pressed=${shown}
-    @click=${toggle}
+    @click=${toggleCameras}
   >
     ${cameras.length ? `📷 Camera (${cameras.length})` : '📷 Camera'}
   </button>`
@@ -178,7 +178,7 @@ const listButton = () =>
     📋 Danh sách
   </button>`
 
-export function bar() {
+export function cameraBar() {
   if (!shown) return nothing
   return html`${
       me.isAdmin
@@ -212,7 +212,11 @@ function list() {
         cameras,
         ({ id }) => id,
         (camera) =>
-          html`<button type="button" class="btn btn-outline-secondary text-start" @click=${() => bay(camera.id)}>
+          html`<button
+            type="button"
+            class="btn btn-outline-secondary text-start"
+            @click=${() => flyToCamera(camera.id)}
+          >
             <b>📷 ${camera.ten || '(chưa đặt tên)'}</b><br />
             <small
               >${lotOf(camera) ? `Lô ${lotOf(camera)}` : html`<i>ngoài mọi lô</i>`} ·

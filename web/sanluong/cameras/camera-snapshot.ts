@@ -12,14 +12,14 @@ import { safeUrl } from '#utils/html'
 import { notify } from '#utils/notify'
 import { settings } from '#utils/settings'
 import { reasonOf } from '#utils/reason'
-import { cameraOf, type Placed } from './camera-store'
+import { cameraOf, type PlacedCamera } from './camera-store'
 
 /** The maker's storage gives a picture out some seconds after it was taken. */
 const AGAIN = { times: 5, ms: 3000 }
 
 interface Shot {
   dialog?: Dialog
-  camera: Placed
+  camera: PlacedCamera
   started: number
   picture?: CameraPicture
   attempt: number
@@ -131,7 +131,7 @@ function view() {
   }`
 }
 
-export const dongAnh = () => shot?.dialog?.close()
+export const closeSnapshot = () => shot?.dialog?.close()
 
 /** For the maker's phone application, which shows the live picture. */
 export async function chepSN(id: string) {

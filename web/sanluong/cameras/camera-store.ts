@@ -12,25 +12,25 @@ import { settings } from '#utils/settings'
 import { byText } from '#utils/text'
 import { reasonOf } from '#utils/reason'
 
-export type Placed = Camera & { id: string }
+export type PlacedCamera = Camera & { id: string }
 
-export const cameras: Placed[] = []
+export const cameras: PlacedCamera[] = []
 let loaded = false
 
 export const cameraOf = (id: string | undefined) => cameras.find((camera) => camera.id === id)
-export const isRefusal = (error: unknown) => !!(error as { code?: string }).code?.endsWith('permission-denied')
-export const mayEdit = (what: string) => {
+export const isRefused = (error: unknown) => !!(error as { code?: string }).code?.endsWith('permission-denied')
+export const mayEditCameras = (what: string) => {
   if (!me.isAdmin) notify(`Chỉ admin được ${what}.`, 'error')
   return me.isAdmin
 }
 
 /** Also those that other devices have added or deleted meanwhile; without a network what this device knows. */
-export async function load(force = false) {
+export async function loadCameras(force = false) {
   if (loaded && !force) return
   const all = collection(db, CAMERAS)
   try {
     const found = await getDocsFromServer(all).catch((error: unknown) => {
-      if (isRefusal(error)) throw error
+      if (isRefused(error)) throw error
       return getDocsFromCache(all)
     })
     if (found.empty && found.metadata.fromCache) return
@@ -39,14 +39,14 @@ export async function load(force = false) {
         const stored = one.data() as Partial<Camera>
         // Older ones hold their place as texts, or their channel as a number.
         const [lat, lng] = [Number(stored.lat), Number(stored.lng)]
-        return { ten: '', serial: '', ...stored, kenh: `${stored.kenh ?? ''}`, lat, lng, id: one.id } as Placed
+        return { ten: '', serial: '', ...stored, kenh: `${stored.kenh ?? ''}`, lat, lng, id: one.id } as PlacedCamera
       })
       .filter((one) => !one.deletedAt)
     cameras.splice(0, cameras.length, ...next.sort(byText(({ ten }) => ten)))
     loaded = true
   } catch (error) {
     console.warn('[Camera]', error)
-    if (isRefusal(error))
+    if (isRefused(error))
       notify(`Chưa mở quyền đọc cho danh sách camera — cần deploy firestore.rules (match /${CAMERAS})`, 'error')
   }
 }
@@ -68,12 +68,12 @@ export function loadDevices() {
 }
 
 /** The lot at a place, as a camera keeps it. */
-export function lotAt({ lat, lng }: Point): Pick<Camera, 'loCode' | 'loName'> {
+export function lotAtPlace({ lat, lng }: Point): Pick<Camera, 'loCode' | 'loName'> {
   const plot = SanluongMap.loTaiDiem(lat, lng)
   return { loCode: plot?.loCode || plot?.code || '', loName: plot?.name || plot?.code || '' }
 }
 
-export function stamps() {
+export function authorStamps() {
   const user = me.record
   return {
     updatedAt: thisMoment().toISOString(),
@@ -86,7 +86,7 @@ export function stamps() {
 export function tellFailure(error: unknown, what = 'Lưu') {
   console.error('[Camera]', error)
   notify(
-    isRefusal(error)
+    isRefused(error)
       ? `Máy chủ từ chối ghi — chưa deploy firestore.rules cho ${CAMERAS}`
       : `${what} hỏng: ${reasonOf(error)}`,
     'error',
@@ -109,4 +109,4 @@ export async function positionNow() {
     return undefined
   }
 }
-export const rough = (metres: number) => metres > 30
+export const isRough = (metres: number) => metres > 30

@@ -5,22 +5,38 @@ import { ask, type Dialog, openDialog } from '#components/dialog'
 import { placeField } from '#components/fields/place-field'
 import { redraw, typed } from '#components/screens'
 import { type Camera, CAMERAS } from '#records/cameras'
-import { type CameraRow, freeDevices, readLine } from '#sanluong/cameras/core/camera-places'
+import { type CameraRow, freeDevices, readCameraLine } from '#sanluong/cameras/core/camera-places'
 import { SanluongMap } from '#sanluong/map/lot-map'
-import { docToaDo, type Note, pairOf, QUIET, UNREADABLE } from '#sanluong/reception-places/core/place-rules'
+import {
+  docToaDo,
+  type PlaceNote,
+  coordinateText,
+  NO_NOTE,
+  UNREADABLE_PLACE,
+} from '#sanluong/reception-places/core/place-rules'
 import { collection, db, doc, writeBatch } from '#utils/db'
 import { notify } from '#utils/notify'
 import { byText } from '#utils/text'
 import { reasonOf } from '#utils/reason'
-import { reload } from './camera-form'
-import { cameras, load, loadDevices, lotAt, mayEdit, positionNow, rough, stamps, tellFailure } from './camera-store'
+import { reloadDevices } from './camera-form'
+import {
+  cameras,
+  loadCameras,
+  loadDevices,
+  lotAtPlace,
+  mayEditCameras,
+  positionNow,
+  isRough,
+  authorStamps,
+  tellFailure,
+} from './camera-store'
 
 interface Row extends CameraRow {
   /** Undefined: a device that is not on the map yet. */
   placed?: Camera & { id: string }
   kenh: string
   text: string
-  note: Note
+  note: PlaceNote
   locating: boolean
   /** Filled from the pasted lines. */
   filled?: boolean
@@ -36,20 +52,20 @@ let table: Table | undefined
 
 const hadPlace = ({ placed }: Row) => !!placed?.lat
 
-function noteOf(row: Row): Note {
+function noteOf(row: Row): PlaceNote {
   if (!row.text.trim())
-    return hadPlace(row) ? { tone: 'warn', text: 'Ô trống ⇒ khi lưu, camera này bị gỡ khỏi bản đồ' } : QUIET
+    return hadPlace(row) ? { tone: 'warn', text: 'Ô trống ⇒ khi lưu, camera này bị gỡ khỏi bản đồ' } : NO_NOTE
   const read = docToaDo(row.text)
-  if (!read || read.loi !== undefined) return { tone: 'bad', text: `⚠ ${read?.loi ?? UNREADABLE}` }
-  const { loCode, loName } = lotAt(read)
+  if (!read || read.loi !== undefined) return { tone: 'bad', text: `⚠ ${read?.loi ?? UNREADABLE_PLACE}` }
+  const { loCode, loName } = lotAtPlace(read)
   const { placed } = row
   const moved =
     placed && loCode !== (placed.loCode || '') ? ` — ĐỔI từ lô ${placed.loName || placed.loCode || '(ngoài lô)'}` : ''
   return loCode
-    ? { tone: moved ? 'warn' : 'ok', text: `✓ ${pairOf(read)} · trong lô ${loName}${moved}` }
+    ? { tone: moved ? 'warn' : 'ok', text: `✓ ${coordinateText(read)} · trong lô ${loName}${moved}` }
     : {
         tone: 'warn',
-        text: `⚠ ${pairOf(read)} · ngoài mọi lô (vẫn lưu được, nhưng bấm vào lô sẽ không thấy camera này)${moved}`,
+        text: `⚠ ${coordinateText(read)} · ngoài mọi lô (vẫn lưu được, nhưng bấm vào lô sẽ không thấy camera này)${moved}`,
       }
 }
 
@@ -76,10 +92,10 @@ export async function gpsTD(button: Row | Element) {
   const found = await positionNow()
   row.locating = false
   if (found) {
-    row.text = pairOf(found)
+    row.text = coordinateText(found)
     if (table?.dialog) table.dialog.changed = true
     kiemTD(row)
-    if (rough(found.acc)) notify(`GPS sai số ~${found.acc} m — ra chỗ thoáng chờ thêm rồi bấm lại`, 'info')
+    if (isRough(found.acc)) notify(`GPS sai số ~${found.acc} m — ra chỗ thoáng chờ thêm rồi bấm lại`, 'info')
   }
   redraw()
 }
@@ -89,13 +105,13 @@ export function apDanTD() {
   const faults: string[] = []
   let filled = 0
   for (const line of typed('camTdDan').split(/\r?\n/)) {
-    const read = line.trim() ? readLine(line, table.rows) : null
+    const read = line.trim() ? readCameraLine(line, table.rows) : null
     if (!read) continue
     if (read.fault !== undefined) {
       faults.push(`• ${read.fault}`)
       continue
     }
-    Object.assign(read.row, { text: pairOf(read.at), filled: true })
+    Object.assign(read.row, { text: coordinateText(read.at), filled: true })
     kiemTD(read.row)
     if (table.dialog) table.dialog.changed = true
     filled++
@@ -117,7 +133,7 @@ const some = (rows: readonly Row[], most: number) =>
     .join(', ') + (rows.length > most ? '…' : '')
 
 async function save({ rows }: Table) {
-  if (!mayEdit('lưu camera')) return false
+  if (!mayEditCameras('lưu camera')) return false
   const gone = rows.filter((row) => !row.text.trim() && hadPlace(row))
   const read = rows.filter(({ text }) => text.trim()).map((row) => ({ row, at: docToaDo(row.text) }))
   const wrong = read.filter(({ at }) => !at || at.loi !== undefined).map(({ row }) => row)
@@ -128,7 +144,7 @@ async function save({ rows }: Table) {
   }
   const changed = read.flatMap(({ row, at }) => {
     const same = !at || at.loi !== undefined || (at.lat === row.placed?.lat && at.lng === row.placed.lng)
-    return same ? [] : [{ row, place: { lat: at.lat, lng: at.lng, ...lotAt(at) } }]
+    return same ? [] : [{ row, place: { lat: at.lat, lng: at.lng, ...lotAtPlace(at) } }]
   })
   if (!changed.length && !gone.length) {
     notify('Không có gì thay đổi', 'info')
@@ -139,7 +155,7 @@ async function save({ rows }: Table) {
 
   const all = collection(db, CAMERAS)
   const batch = writeBatch(db)
-  const stamp = stamps()
+  const stamp = authorStamps()
   const added: (Camera & { id: string })[] = []
   for (const { row, place } of changed)
     if (row.placed) batch.update(doc(all, row.placed.id), { ...place, ...stamp })
@@ -177,7 +193,7 @@ async function save({ rows }: Table) {
   ]
   const text = `Đã lưu: ${parts.filter(Boolean).join(', ')} camera`
   notify(text, 'success')
-  void reload()
+  void reloadDevices()
 }
 
 // ---- the dialog
@@ -236,10 +252,10 @@ function body({ rows, news, pasted }: Table) {
 /** The work still to be done comes first. */
 const sorted = (rows: Row[]) => rows.sort((a, b) => Number(!!a.placed) - Number(!!b.placed) || byName(a, b))
 const byName = byText<Row>(({ ten }) => ten)
-const blank = { note: QUIET, locating: false }
+const blank = { note: NO_NOTE, locating: false }
 
 export async function moBangTD() {
-  if (!mayEdit('đặt camera lên bản đồ') || table) return
+  if (!mayEditCameras('đặt camera lên bản đồ') || table) return
   SanluongMap.getMap()?.closePopup()
   const mine: Table = { rows: [], news: '⏳ đang tải danh sách camera đã chia sẻ trên Imou…', pasted: [] }
   table = mine
@@ -252,11 +268,11 @@ export async function moBangTD() {
     save: { label: '💾 Lưu', id: 'camTdLuu', run: () => save(mine) },
     closed: () => (table = undefined),
   })
-  await load(true)
+  await loadCameras(true)
   mine.rows = sorted(
     cameras.map((placed) => {
       const { id, ten, serial, kenh, lat } = placed
-      return { ...blank, key: `id:${id}`, placed, ten, serial, kenh, text: lat ? pairOf(placed) : '' }
+      return { ...blank, key: `id:${id}`, placed, ten, serial, kenh, text: lat ? coordinateText(placed) : '' }
     }),
   )
   redraw()
@@ -271,5 +287,5 @@ export async function moBangTD() {
   redraw()
 }
 
-export const dongBangTD = () => table?.dialog?.close()
+export const closeCameraTable = () => table?.dialog?.close()
 export const luuBangTD = () => table?.dialog?.save()

@@ -2,28 +2,46 @@
 import '#sanluong/map/signs.css'
 import { redraw } from '#components/screens'
 import { publish } from '#utils/modules'
-import { chonImou, datCamera, datTaiCho, dongForm, kiemToaDo, layGPS, luu, moForm, xoa } from './camera-form'
-import { bar, bay, button, inLot, isShown, toggle, ve } from './camera-layer'
-import { chepSN, chupAnh, dongAnh } from './camera-snapshot'
-import { load } from './camera-store'
-import { apDanTD, dongBangTD, gpsTD, kiemTD, luuBangTD, moBangTD } from './camera-table'
+import {
+  chonImou,
+  datCamera,
+  datTaiCho,
+  closeCameraForm,
+  kiemToaDo,
+  layGPS,
+  saveCamera,
+  moForm,
+  deleteCamera,
+} from './camera-form'
+import {
+  cameraBar,
+  flyToCamera,
+  cameraButton,
+  camerasInLot,
+  areCamerasShown,
+  toggleCameras,
+  drawCameras,
+} from './camera-layer'
+import { chepSN, chupAnh, closeSnapshot } from './camera-snapshot'
+import { loadCameras } from './camera-store'
+import { apDanTD, closeCameraTable, gpsTD, kiemTD, luuBangTD, moBangTD } from './camera-table'
 import { mapParts, popupParts } from '#sanluong/map/map-layers'
 
 export const SanluongCameras = {
   async init() {
-    await load()
+    await loadCameras()
     redraw()
-    if (isShown()) void ve() // as soon as the map is there
+    if (areCamerasShown()) void drawCameras() // as soon as the map is there
   },
-  toggle,
+  toggle: toggleCameras,
   datCamera,
   datTaiCho,
   moForm,
   kiemToaDo,
   layGPS,
   chonImou,
-  luu,
-  xoa,
+  luu: saveCamera,
+  xoa: deleteCamera,
   moBangTD,
   kiemTD,
   gpsTD,
@@ -32,16 +50,16 @@ export const SanluongCameras = {
   chupAnh,
   chepSN,
   /** Flies to a camera. */
-  bay,
-  dongForm,
-  dongBangTD,
-  dongAnh,
+  bay: flyToCamera,
+  dongForm: closeCameraForm,
+  dongBangTD: closeCameraTable,
+  dongAnh: closeSnapshot,
   /** The cameras of a lot, for its popup. */
-  trongLo: inLot,
+  trongLo: camerasInLot,
 }
 
-mapParts.cameras = button
-mapParts.belowBar = bar
-popupParts.push(inLot)
+mapParts.cameras = cameraButton
+mapParts.belowBar = cameraBar
+popupParts.push(camerasInLot)
 
 publish({ SanluongCameras })

@@ -7,8 +7,8 @@ import { empty, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { LotCondition } from '#records/lot-conditions'
 import { conditionValue as valueOf } from './condition-values'
-import { type Period, PeriodExists, SanluongCondition } from './conditions'
-import { densityFault, type FieldChange, TREES } from '#sanluong/conditions/core/condition-rules'
+import { type ConditionPeriod, PeriodExists, SanluongCondition } from './conditions'
+import { treeDensityFault, type FieldChange, TREE_COUNTS } from '#sanluong/conditions/core/condition-rules'
 import { type DossierContext, type DossierRecord, SanluongDossier } from '#sanluong/dossier'
 import { type Draft, draftField, isTyped } from '#sanluong/dossier/draft'
 import { showDay, today } from '#utils/dates'
@@ -16,13 +16,13 @@ import { askBeforeLeaving } from '#utils/page/leaving'
 import { publish } from '#utils/modules'
 import { readNumber, showNumber } from '#utils/numbers'
 
-const FIELDS = [...TREES, 'dienTich', 'kcTrong', 'hangDat', 'namCao', 'ghiChu'] as const
+const FIELDS = [...TREE_COUNTS, 'dienTich', 'kcTrong', 'hangDat', 'namCao', 'ghiChu'] as const
 
 interface State {
   mode: 'view' | 'edit' | 'diff'
   /** The day for which the form was opened, what it showed of a stored period, and where other figures came from. */
   asOf: string
-  shown?: Period
+  shown?: ConditionPeriod
   from: string
   draft: Draft
 }
@@ -136,7 +136,7 @@ function doubtsOf(typed: Record<string, string>, { lo }: DossierRecord) {
   const isOther = area && known && Math.abs(area - known) > known * 0.1
   return [
     ...(isOther ? [`Diện tích ${showNumber(area, 2)} ha, danh mục lô ghi ${showNumber(known, 2)} ha`] : []),
-    ...[densityFault(typed, known)].flatMap((fault) => fault?.text ?? []),
+    ...[treeDensityFault(typed, known)].flatMap((fault) => fault?.text ?? []),
   ]
 }
 
@@ -156,7 +156,7 @@ export async function render(lot: DossierRecord, { canEditLo }: Partial<DossierC
 
 const quiet = 'btn btn-outline-secondary'
 
-function list(periods: readonly Period[], mayEdit: boolean) {
+function list(periods: readonly ConditionPeriod[], mayEdit: boolean) {
   const add = mayEdit ? busyButton('＋ Nhập kỳ kiểm kê', () => SlHienTrang.add(), { busy: 'Đang mở…' }) : nothing
   if (!periods.length) return empty('Lô này chưa có kỳ kiểm kê nào.', add, '🌿')
   return html`<div class="k-bar mb-3">
@@ -166,7 +166,7 @@ function list(periods: readonly Period[], mayEdit: boolean) {
     <div class="d-grid gap-3">${periods.map((period) => card(period, mayEdit))}</div>`
 }
 
-function card(period: Period, mayEdit: boolean) {
+function card(period: ConditionPeriod, mayEdit: boolean) {
   const { asOf, nguon, ghiChu, updatedByName } = period
   const shown = SanluongCondition.WATCH.filter(
     ({ k }) => period[k] !== undefined && period[k] !== null && period[k] !== '',
@@ -206,9 +206,9 @@ function card(period: Period, mayEdit: boolean) {
 
 function form(state: State) {
   const { draft, from, shown } = state
-  const trees = Object.fromEntries(TREES.map((name) => [name, draft[`ht_${name}`]]))
+  const trees = Object.fromEntries(TREE_COUNTS.map((name) => [name, draft[`ht_${name}`]]))
   const { ok, tong, lech } = SanluongCondition.check(trees)
-  const counted = TREES.some((name) => trees[name]?.trim())
+  const counted = TREE_COUNTS.some((name) => trees[name]?.trim())
   const tree = (id: string, label: string) =>
     draftField(draft, { id: `ht_${id}`, label, type: 'count', changed: () => SlHienTrang.sum() })
   const why = 'Tổng 4 nhóm phải bằng cây kiểm kê mới lưu được'
@@ -249,7 +249,7 @@ function form(state: State) {
     </div>`
 }
 
-function changes(periods: readonly Period[]) {
+function changes(periods: readonly ConditionPeriod[]) {
   const found = SanluongCondition.changes(periods)
   return html`<button type="button" class=${quiet} @click=${() => SlHienTrang.back()}>← Về danh sách kỳ</button>
     ${

@@ -1,5 +1,5 @@
 // `SanluongCondition`: the condition of garden lots at each inventory. A new one never replaces an older one.
-import { CONDITIONS, INVENTORY, type LotCondition } from '#records/lot-conditions'
+import { LOT_CONDITIONS, LOT_CONDITION_HELD, type LotCondition } from '#records/lot-conditions'
 import { db, deleteDoc, deleteField, doc, runTransaction } from '#utils/db'
 import { faultsOf } from '#utils/documents/declared'
 import { isDay, showDay, thisMoment, today } from '#utils/dates'
@@ -8,28 +8,28 @@ import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import {
-  changes,
-  check,
+  changesByPeriod,
+  checkTreeSum,
   type ConditionEntries,
   diffRec,
-  fieldsOf,
+  conditionFields,
   hasCount,
   mapFigures,
-  sumFault,
+  treeSumFault,
   WATCH,
 } from './core/condition-rules'
-import { _hid, _loKeyOf } from '#sanluong/core/lot-key'
+import { conditionId, lotKeyOf } from '#sanluong/core/lot-key'
 import { keptByLot } from '#sanluong/kept-by-lot'
-import type { Row } from '#sanluong/page'
+import type { WithId } from '#sanluong/page'
 
-export type Period = Row<LotCondition>
+export type ConditionPeriod = WithId<LotCondition>
 
 /** The periods of each lot that were read, by its key. */
-const kept = keptByLot<LotCondition>(CONDITIONS, 'asOf')
+const kept = keptByLot<LotCondition>(LOT_CONDITIONS, 'asOf')
 
 /** Older periods lie under ids of their own. */
 const idOf = (code: string, asOf: string) =>
-  kept.loaded(_loKeyOf(code))?.find((one) => one.asOf === asOf)?.id ?? _hid(code, asOf)
+  kept.loaded(lotKeyOf(code))?.find((one) => one.asOf === asOf)?.id ?? conditionId(code, asOf)
 
 /** Somebody has made this period meanwhile. */
 export class PeriodExists extends Error {}
@@ -46,12 +46,12 @@ export const SanluongCondition = {
   /** A name that others call; nothing is left to set up. */
   init: () => SanluongCondition,
   /** The periods of a lot, the newest first. Fails where they cannot be read. */
-  load: (code: string, force?: boolean): Promise<Period[]> => kept.load(_loKeyOf(code), force),
+  load: (code: string, force?: boolean): Promise<ConditionPeriod[]> => kept.load(lotKeyOf(code), force),
   /** What `load` has read. */
-  loaded: (code: string) => kept.loaded(_loKeyOf(code)),
-  ofDate: (periods: readonly Period[], asOf: string) => periods.find((one) => one.asOf === asOf),
-  previous: (periods: readonly Period[], asOf: string) =>
-    periods.reduce<Period | undefined>(
+  loaded: (code: string) => kept.loaded(lotKeyOf(code)),
+  ofDate: (periods: readonly ConditionPeriod[], asOf: string) => periods.find((one) => one.asOf === asOf),
+  previous: (periods: readonly ConditionPeriod[], asOf: string) =>
+    periods.reduce<ConditionPeriod | undefined>(
       (latest, one) => (one.asOf < asOf && (!latest || one.asOf > latest.asOf) ? one : latest),
       undefined,
     ),
@@ -64,11 +64,11 @@ export const SanluongCondition = {
       return null
     }
   },
-  check,
+  check: checkTreeSum,
   hasCount,
   diffRec,
   /** Real changes between the periods of the last years. */
-  changes: (periods: readonly Period[], years = 5) => changes(periods, years, today()),
+  changes: (periods: readonly ConditionPeriod[], years = 5) => changesByPeriod(periods, years, today()),
 
   /** Answers the id of the period's document. */
   async save(entries: ConditionEntries, { shown, onlyNew }: SaveOptions = {}): Promise<string> {
@@ -76,16 +76,18 @@ export const SanluongCondition = {
     const asOf = String(entries.asOf ?? '').slice(0, 10)
     if (!loCode) throw new Error('Thiếu mã lô')
     if (!isDay(asOf)) throw new Error('Chọn ngày chốt kiểm kê')
-    const fault = sumFault(entries)
+    const fault = treeSumFault(entries)
     if (fault) throw new Error(fault)
-    const fields = fieldsOf(entries)
-    const before = shown && fieldsOf(shown)
+    const fields = conditionFields(entries)
+    const before = shown && conditionFields(shown)
     const written = Object.entries(fields).filter(([name, value]) => value !== before?.[name as keyof typeof fields])
-    const impossible = faultsOf(INVENTORY, { asOf, ...Object.fromEntries(written) }).find(({ unlikely }) => !unlikely)
+    const impossible = faultsOf(LOT_CONDITION_HELD, { asOf, ...Object.fromEntries(written) }).find(
+      ({ unlikely }) => !unlikely,
+    )
     if (impossible) throw new Error(impossible.text)
 
     const id = idOf(loCode, asOf)
-    const at = doc(db, CONDITIONS, id)
+    const at = doc(db, LOT_CONDITIONS, id)
     const [now, user, name] = [thisMoment().toISOString(), me.id, me.name]
     await runTransaction(db, async (transaction) => {
       const stored = (await transaction.get(at)).data() as LotCondition | undefined
@@ -94,7 +96,7 @@ export const SanluongCondition = {
           `Lô này đã có kỳ kiểm kê ngày ${showDay(asOf)}${stored.updatedByName ? `, do ${stored.updatedByName} ghi` : ''}.`,
         )
       const merged = { ...stored, ...Object.fromEntries(written) }
-      const clash = sumFault(merged)
+      const clash = treeSumFault(merged)
       if (clash) throw new Error(`Người khác vừa sửa kỳ này. ${clash}`)
       transaction.set(
         at,
@@ -104,7 +106,7 @@ export const SanluongCondition = {
             written.map(([field, value]) => [field, value === null && field !== 'namCao' ? deleteField() : value]),
           ),
           loCode,
-          loKey: _loKeyOf(loCode),
+          loKey: lotKeyOf(loCode),
           asOf,
           nam: Number(asOf.slice(0, 4)),
           updatedAt: now,
@@ -116,13 +118,13 @@ export const SanluongCondition = {
         { merge: true },
       )
     })
-    kept.forget(_loKeyOf(loCode))
+    kept.forget(lotKeyOf(loCode))
     changed('lotRecords')
     return id
   },
   async remove(code: string, asOf: string) {
-    await deleteDoc(doc(db, CONDITIONS, idOf(code, asOf)))
-    kept.forget(_loKeyOf(code))
+    await deleteDoc(doc(db, LOT_CONDITIONS, idOf(code, asOf)))
+    kept.forget(lotKeyOf(code))
     changed('lotRecords')
   },
   /** After an import: all periods are read again. */

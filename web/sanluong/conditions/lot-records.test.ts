@@ -1,9 +1,9 @@
 // What people write down about a lot, through the module objects and past the server's rights.
 import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { CONDITIONS } from '#records/lot-conditions'
+import { LOT_CONDITIONS } from '#records/lot-conditions'
 import { LOT_DOCUMENTS } from '#records/lot-documents'
-import { VISITS } from '#records/lot-visits'
+import { GARDEN_VISITS } from '#records/lot-visits'
 import { db, deleteDoc, disableNetwork, doc, enableNetwork, setDoc, updateDoc } from '#utils/db'
 import { setCurrentUser } from '#utils/current-user'
 import { addDays, today } from '#utils/dates'
@@ -18,7 +18,7 @@ const lots = {
   'cansanluong_lo/QB1': { idvc_danhmuc_lo: 'QB1', idphongban: 'QB' },
   // Of before: another id, and spelt otherwise than in the inventory's workbook.
   'cansanluong_lo/old': { idvc_danhmuc_lo: 'VA-2_1-2004', idphongban: 'VA' },
-  [`${CONDITIONS}/old`]: { loCode: 'VA2.12004', loKey: 'VA2.12004', asOf: '2025-01-01' },
+  [`${LOT_CONDITIONS}/old`]: { loCode: 'VA2.12004', loKey: 'VA2.12004', asOf: '2025-01-01' },
   'cansanluong_config/doi_managers': { map: { head: ['VA'] } },
 }
 const head = { uid: 'head', role: 'user' } as const
@@ -34,10 +34,10 @@ test('two people in one inventory keep what each wrote, and neither changes one 
   expect(shown).toMatchObject({ caykk: 100, dienTich: 9.9, loKey: 'VA1', nam: 2026 })
 
   documents.commit([
-    { set: `${CONDITIONS}/${id}`, data: { hangDat: 'II', nguon: 'kkvc', createdBy: 'first' }, merge: true },
+    { set: `${LOT_CONDITIONS}/${id}`, data: { hangDat: 'II', nguon: 'kkvc', createdBy: 'first' }, merge: true },
   ])
   await SanluongCondition.save({ ...entries, dienTich: '9,9', ghiChu: 'mới' }, { shown })
-  expect(documents.get(`${CONDITIONS}/${id}`)).toMatchObject({
+  expect(documents.get(`${LOT_CONDITIONS}/${id}`)).toMatchObject({
     hangDat: 'II',
     ghiChu: 'mới',
     nguon: 'kkvc',
@@ -50,7 +50,7 @@ test('two people in one inventory keep what each wrote, and neither changes one 
 
 test('the head of a team writes about its lots alone, also past the page', async () => {
   const theirs = { loCode: 'VA1', loKey: 'VA1', ngay: '2026-12-01', createdBy: 'other' }
-  const { documents } = await withBackend({ ...lots, [`${VISITS}/theirs`]: theirs }, { as: head })
+  const { documents } = await withBackend({ ...lots, [`${GARDEN_VISITS}/theirs`]: theirs }, { as: head })
   setCurrentUser('head', { role: 'user', name: 'Đội' } as never)
   SanluongCondition.clearCache()
   SanluongMonitoring.clearCache()
@@ -58,7 +58,7 @@ test('the head of a team writes about its lots alone, also past the page', async
   await SanluongCondition.load('VA-2_1-2004')
   expect(await SanluongCondition.save({ loCode: 'VA-2_1-2004', asOf: '2025-01-01', ...trees })).toBe('old')
   const id = await SanluongMonitoring.create({ loCode: 'VA1', noiDung: ' Cỏ cao ', ketLuan: 'xyz' })
-  expect(documents.get(`${VISITS}/${id}`)).toMatchObject({
+  expect(documents.get(`${GARDEN_VISITS}/${id}`)).toMatchObject({
     noiDung: 'Cỏ cao',
     ketLuan: 'dat',
     topics: [],
@@ -74,13 +74,13 @@ test('the head of a team writes about its lots alone, also past the page', async
     () => SanluongCondition.save({ loCode: 'QB1', asOf: '2026-01-01', ...trees }),
     () => SanluongMonitoring.create({ loCode: 'QB1', noiDung: 'x' }),
     () => SanluongMonitoring.remove('theirs', 'VA1'),
-    () => updateDoc(doc(db, VISITS, 'theirs'), { createdBy: 'head' }),
-    () => setDoc(doc(db, VISITS, 'forged'), { ...visit, loKey: 'QB1' }), // would show in the lot of others
+    () => updateDoc(doc(db, GARDEN_VISITS, 'theirs'), { createdBy: 'head' }),
+    () => setDoc(doc(db, GARDEN_VISITS, 'forged'), { ...visit, loKey: 'QB1' }), // would show in the lot of others
     () => setDoc(doc(db, LOT_DOCUMENTS, 'forged'), { ...visit, loCode: 'QB1', loKey: 'QB1' }),
-    () => setDoc(doc(db, CONDITIONS, 'QB1_2026-01-01'), { loCode: 'VA1', loKey: 'VA1', asOf: '2026-01-01' }),
+    () => setDoc(doc(db, LOT_CONDITIONS, 'QB1_2026-01-01'), { loCode: 'VA1', loKey: 'VA1', asOf: '2026-01-01' }),
   ]
   for (const write of refused) await expect(write()).rejects.toMatchObject({ code: 'permission-denied' })
-  await deleteDoc(doc(db, VISITS, id))
+  await deleteDoc(doc(db, GARDEN_VISITS, id))
 })
 
 test('files of a lot are kept by who has it in charge; garden photos are neither replaced nor removed', async () => {
@@ -100,7 +100,10 @@ test('files of a lot are kept by who has it in charge; garden photos are neither
 })
 
 test('a visit that waits on the device does not pass for the only one of its lot', async () => {
-  await withBackend({ ...lots, [`${VISITS}/theirs`]: { loKey: 'VA1', loCode: 'VA1', ngay: '2026-01-05', topics: [] } })
+  await withBackend({
+    ...lots,
+    [`${GARDEN_VISITS}/theirs`]: { loKey: 'VA1', loCode: 'VA1', ngay: '2026-01-05', topics: [] },
+  })
   SanluongMonitoring.clearCache()
   const waiting = vi.spyOn(visitEntry, 'waiting').mockResolvedValue([{ id: 'mine', loKey: 'VA1' } as never])
   await disableNetwork(db)

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { ALLDOIS, refill, TOS } from '#sanluong/page'
-import { _loKeyOf } from './lot-key'
-import { _findDoiId, _findToId, doiName, toName } from './names'
+import { lotKeyOf } from './lot-key'
+import { unitIdByName, pointIdByName, doiName, toName } from './names'
 
 beforeEach(() => {
   refill(ALLDOIS, [{ id: 'J', idphongban: 'J', ten_doi: 'Đội sản xuất Jalvo' }])
@@ -16,15 +16,15 @@ beforeEach(() => {
 })
 
 test.each(['VA-10.1-2022', 'va10_12022', ' VA 10.1 2022 '])('the lot key of %s', (code) => {
-  expect(_loKeyOf(code)).toBe('VA10.12022')
+  expect(lotKeyOf(code)).toBe('VA10.12022')
 })
 
 test('a written name finds its reception point, and a number only an equal one', () => {
-  expect(_findToId('to sx 2_jalvo')).toBe('J.2')
-  expect(_findToId('Điểm tiếp nhận 2_Jalvo', 'J')).toBe('J.2')
-  expect(_findToId('Tổ SX 1')).toBe('J.1')
-  expect([_findToId('Tổ SX 3'), _findToId(''), _findToId('Tổ SX 1', 'K')]).toEqual(['', '', ''])
-  expect(_findDoiId('Jalvo')).toBe('J')
+  expect(pointIdByName('to sx 2_jalvo')).toBe('J.2')
+  expect(pointIdByName('Điểm tiếp nhận 2_Jalvo', 'J')).toBe('J.2')
+  expect(pointIdByName('Tổ SX 1')).toBe('J.1')
+  expect([pointIdByName('Tổ SX 3'), pointIdByName(''), pointIdByName('Tổ SX 1', 'K')]).toEqual(['', '', ''])
+  expect(unitIdByName('Jalvo')).toBe('J')
 })
 
 test('names follow the lists', () => {

@@ -1,17 +1,17 @@
 // Names of units, reception points and workers, and the way back from a written name to its code.
-import { ALLDOIS, DOIS_ENDED, generation, TOS, TOS_ENDED, WORKERS } from '#sanluong/page'
+import { ALLDOIS, ENDED_TEAMS, catalogVersion, TOS, ENDED_POINTS, WORKERS } from '#sanluong/page'
 import { isProductionTeam } from '#records/units'
 import { teams, type TeamPrefix } from '#records/teams'
 import type { Worker } from '#records/workers'
 import { tenDiemTN } from '#utils/map/reception-points'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 
 /** Finds the rows of a list by their code, quickly also for thousands of calls. */
 function byCode<Item>(list: Item[], codeOf: (item: Item) => string) {
   const known = new Map<string, Item>()
   let state = ''
   return (code: string | null | undefined) => {
-    const now = `${generation}/${list.length}`
+    const now = `${catalogVersion}/${list.length}`
     if (now !== state) {
       state = now
       known.clear()
@@ -22,9 +22,9 @@ function byCode<Item>(list: Item[], codeOf: (item: Item) => string) {
 }
 
 export const unitOf = byCode(ALLDOIS, (unit) => unit.idphongban)
-const formerUnitOf = byCode(DOIS_ENDED, (unit) => unit.idphongban)
+const formerUnitOf = byCode(ENDED_TEAMS, (unit) => unit.idphongban)
 export const receptionPointOf = byCode(TOS, (point) => point.idbophan)
-const formerPointOf = byCode(TOS_ENDED, (point) => point.idbophan)
+const formerPointOf = byCode(ENDED_POINTS, (point) => point.idbophan)
 export const workerOf = byCode(WORKERS, (worker) => worker.idnhanvien)
 
 /** '' for an unknown code: who needs a label falls back to the code. */
@@ -43,29 +43,29 @@ export const doiPrefix = (team?: string | null) => {
   return (unit?.prefix ?? unit?.maLoPrefix ?? '').toUpperCase()
 }
 
-export const _isSXDoi = isProductionTeam
+export const isProductionUnit = isProductionTeam
 
 /** Does the worker stand for a group? Works from the code alone, too. */
-export const _isDaidien = (worker: Pick<Worker, 'idnhanvien' | 'la_daidien'>) =>
+export const isGroupWorker = (worker: Pick<Worker, 'idnhanvien' | 'la_daidien'>) =>
   !!(worker.la_daidien ?? workerOf(worker.idnhanvien)?.la_daidien)
 
 const numbers = (text: string) => (text.match(/\d+/g) ?? []).map(Number).join()
 
 /** The same name, or one inside the other; "Tổ 1" is never "Tổ 10". */
 function nameMatch<Item>(items: Item[], wanted: string, namesOf: (item: Item) => string[]) {
-  const name = fold(wanted)
+  const name = unaccented(wanted)
   if (!name) return undefined
-  const named = items.map((item) => ({ item, names: namesOf(item).map(fold).filter(Boolean) }))
+  const named = items.map((item) => ({ item, names: namesOf(item).map(unaccented).filter(Boolean) }))
   const inside = (one: string) =>
     (one.includes(name) || name.includes(one)) && (!numbers(name) || numbers(name) === numbers(one))
   return (named.find(({ names }) => names.includes(name)) ?? named.find(({ names }) => names.some(inside)))?.item
 }
 
 /** Code of the unit with this name; '' when none matches. */
-export const _findDoiId = (name: string) => nameMatch(ALLDOIS, name, (unit) => [unit.ten_doi ?? ''])?.idphongban ?? ''
+export const unitIdByName = (name: string) => nameMatch(ALLDOIS, name, (unit) => [unit.ten_doi ?? ''])?.idphongban ?? ''
 
 /** Code of the reception point with this stored or shown name, of this team when one is given; '' when none matches. */
-export const _findToId = (name: string, team?: string) =>
+export const pointIdByName = (name: string, team?: string) =>
   nameMatch(team ? TOS.filter((point) => point.idphongban === team) : TOS, name, ({ ten_to = '' }) => [
     ten_to,
     tenDiemTN(ten_to),
@@ -74,9 +74,9 @@ export const _findToId = (name: string, team?: string) =>
 const firstNumber = (name = '') => Number(/\d+/.exec(name)?.[0] ?? NaN)
 
 /** The team's reception point that the garden map calls by this name, "Tổ 05": a number decides alone. */
-export function _toIdFromGeoTo(name: string, team: string): string {
+export function pointIdByMapName(name: string, team: string): string {
   if (!name.trim() || !team) return ''
   const number = firstNumber(name)
-  if (Number.isNaN(number)) return _findToId(name, team)
+  if (Number.isNaN(number)) return pointIdByName(name, team)
   return TOS.find((point) => point.idphongban === team && firstNumber(point.ten_to) === number)?.idbophan ?? ''
 }

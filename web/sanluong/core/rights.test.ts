@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { AppRights } from '#records/personnel'
-import { holds } from '#utils/account/rights'
+import { hasRight } from '#utils/account/rights'
 import { mayEditCatalogs, maySeeAllTeams, maySeeRoutes, maySupervise, ownTeams, seesPay } from './rights'
 
 const with_ = (sanluong: AppRights, more = {}) => ({ role: 'user' as const, appRolesCache: { sanluong }, ...more })
@@ -30,7 +30,7 @@ test.each([
   ['who has a reception point', ['garden.to:K1'], [true, false, true]],
   ['a laboratory technician', ['staff', 'laboratory.work', 'open.sanluong'], [false, false, false]],
 ])('pay of anybody, of team J, of point K1: %s', (_, rights, sees) => {
-  const may = (right: string) => holds(new Set(rights), right, true)
+  const may = (right: string) => hasRight(new Set(rights), right, true)
   const [ofJ, ofK1] = ['J', 'K'].map((team) => ({ idphongban: team, idbophan: `${team}1` }))
   expect([seesPay(may), seesPay(may, ofJ), seesPay(may, ofK1)]).toEqual(sees)
 })

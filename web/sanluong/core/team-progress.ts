@@ -19,7 +19,7 @@ export interface TeamProgress {
 }
 
 /** What each team has brought in on the day of these weighings; teams without any stand there too. */
-export function progress(weighings: Weighing[], teams: Unit[], points: ReceptionPoint[]): TeamProgress[] {
+export function teamProgress(weighings: Weighing[], teams: Unit[], points: ReceptionPoint[]): TeamProgress[] {
   const kg = (value: unknown) => readNumber(value) ?? 0
   return [...teams].sort(byText((team) => team.ten_doi)).map(({ idphongban, ten_doi }) => {
     const own = weighings.filter((one) => one.idphongban === idphongban && !one.deleted)

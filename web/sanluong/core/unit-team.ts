@@ -47,10 +47,10 @@ export const formerTeams = ({ map = {} }: FormerUnits = {}): (Unit & { deletedAt
   Object.entries(map).map(([idphongban, unit]) => ({ ...unit, idphongban }))
 
 /** Behind the teams of today those that were deleted: their latex stays theirs. */
-export const withFormer = <Team extends { idphongban?: string }>(live: readonly Team[], former: readonly Team[]) => [
-  ...live,
-  ...former.filter(({ idphongban }) => !live.some((one) => one.idphongban === idphongban)),
-]
+export const withFormerTeams = <Team extends { idphongban?: string }>(
+  live: readonly Team[],
+  former: readonly Team[],
+) => [...live, ...former.filter(({ idphongban }) => !live.some((one) => one.idphongban === idphongban))]
 
 /** The teams that there were on a day or later: also those that were deleted since. */
 export const teamsSince = <Team extends { idphongban?: string }>(
@@ -58,7 +58,7 @@ export const teamsSince = <Team extends { idphongban?: string }>(
   live: readonly Team[],
   former: readonly (Team & { deletedAt: string })[],
 ) =>
-  withFormer<Team>(
+  withFormerTeams<Team>(
     live,
     former.filter(({ deletedAt }) => dayOf(deletedAt) >= day),
   )

@@ -6,14 +6,14 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { onBack } from '#components/page/back-button'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import { inSight } from '#components/page/frame'
+import { keepInSight } from '#components/page/frame'
 import { placeBeside } from '#components/page/mount'
 import { drawNow, failure, forget, redraw, show, skeleton } from '#components/screens'
 import { plantingYear } from '#sanluong/lots/core/lot-entries'
 import { today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { type DossierRecord, visiblePanels } from './record'
-import { askAgain, drawer, type DossierTab, visibleTabs } from './state'
+import { reloadTab, drawer, type DossierTab, visibleTabs } from './state'
 
 type Perform = (action: string, argument: string) => unknown
 
@@ -67,7 +67,7 @@ export function openTab(id?: string) {
   if (!drawer.lot) return
   const before = drawer.tab
   drawer.tab = id || visibleTabs()[0]?.id || ''
-  askAgain()
+  reloadTab()
   if (before !== drawer.tab) scrollUp()
 }
 
@@ -83,7 +83,7 @@ const view = () => {
         <div class="sld-acts" id="sldActs">${buttons(lot)}</div>
       </header>
       <dl class="sld-chips" id="sldChips">${chips(lot)}</dl>
-      <nav class="k-groups nav" id="sldTabs" aria-label="Mục của hồ sơ" ${inSight()}>
+      <nav class="k-groups nav" id="sldTabs" aria-label="Mục của hồ sơ" ${keepInSight()}>
         ${repeat(
           tabs,
           ({ id }) => id,
@@ -170,7 +170,7 @@ function tabButton(tab: DossierTab, isCurrent: boolean, lot: DossierRecord) {
 
 function body(tab: DossierTab | undefined, lot: DossierRecord): unknown {
   if (!tab) return 'Chưa có nội dung.'
-  const trouble = (what: string, error: unknown) => failure(`${what}${reasonOf(error)}`, '', askAgain)
+  const trouble = (what: string, error: unknown) => failure(`${what}${reasonOf(error)}`, '', reloadTab)
   try {
     if (!drawer.answer) {
       const content = tab.render(lot, drawer.context)

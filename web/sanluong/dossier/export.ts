@@ -1,6 +1,6 @@
 // The dossier of a lot as a workbook: its record, its panels, its open alerts.
 import { SanluongAlerts } from '#sanluong/alerts/alerts'
-import { inChargeOf } from '#sanluong/alerts/core/alert-rules'
+import { alertHolder } from '#sanluong/alerts/core/alert-rules'
 import { plantingYear } from '#sanluong/lots/core/lot-entries'
 import { SchemaRender } from '#sanluong/lots/lot-schema'
 import { dayOf, showDay } from '#utils/dates'
@@ -60,7 +60,7 @@ export function dossierSheets(lot: DossierRecord, context: Partial<DossierContex
           alert.note,
           showDay(alert.createdAt),
           alert.dueDate,
-          inChargeOf(alert).assignedToName,
+          alertHolder(alert).assignedToName,
         ]),
       ] as Cell[][],
     },

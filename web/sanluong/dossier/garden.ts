@@ -3,23 +3,23 @@ import { showToast } from '#components/toast'
 import type { Lot } from '#records/lots'
 import { doiName, toName, workerName } from '#sanluong/core/names'
 import { callTab, switchTab } from '#sanluong/frame'
-import { goneLot } from '#sanluong/lots/former-places'
+import { readGoneLot } from '#sanluong/lots/former-places'
 import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { plotAlerts } from '#sanluong/map/plot-alerts'
 import { getPlots, LOS, PCS } from '#sanluong/page'
-import { _permUsers, loadPermUsers } from '#sanluong/people'
-import { _canViewScope, _coPhanDoi, _isAdminRole, _myDois, _myTos, inScope } from '#sanluong/rights'
+import { allPeople, loadPeople } from '#sanluong/people'
+import { hasScope, isInCharge, hasAdminRole, myTeams, myPoints, isInScope } from '#sanluong/rights'
 import { goLoMap, openAlert, openCatalogLot, openLotPanels, openNewAlert } from '#sanluong/ways'
-import { loadLoYield, lotYield } from '#sanluong/yield/lot-yield'
+import { loadLoYield, lotYields } from '#sanluong/yield/lot-yield'
 import { me } from '#utils/me'
 import type { DossierActions, DossierContext } from './record'
-import { askAgain } from './state'
+import { reloadTab } from './state'
 
 /** May the person record a lot's condition or an inspection there? */
 function canEditLo(lot: { doiId?: string; toId?: string } | null | undefined) {
   if (!me.writes) return false
   if (me.may('garden.edit')) return true
-  return _coPhanDoi() && (_myDois().includes(lot?.doiId || '\0') || _myTos().includes(lot?.toId || '\0'))
+  return isInCharge() && (myTeams().includes(lot?.doiId || '\0') || myPoints().includes(lot?.toId || '\0'))
 }
 
 let people: Promise<unknown> | undefined
@@ -27,13 +27,13 @@ function userName(uid?: string) {
   const user = me.record
   if (!uid) return ''
   if (uid === user?.id) return user.name || user.hoTen || user.username || ''
-  if (!_permUsers.length) people ??= loadPermUsers().then(askAgain, () => (people = undefined))
-  const other = _permUsers.find(({ id }) => id === uid)
+  if (!allPeople.length) people ??= loadPeople().then(reloadTab, () => (people = undefined))
+  const other = allPeople.find(({ id }) => id === uid)
   return other?.name || other?.hoTen || other?.username || ''
 }
 
 function yieldOf(code: string, key: string) {
-  const { table, loaded, asOf } = lotYield
+  const { table, loaded, asOf } = lotYields
   if (!loaded) {
     void loadLoYield()
     return { loading: true, asOf }
@@ -58,13 +58,13 @@ const actions: DossierActions = {
 
 const gone = new Map<string, Lot>()
 /** Answers whether it has left the catalog. */
-export async function readGone(code: string) {
-  const lot = await goneLot(code)
+export async function takeGoneLot(code: string) {
+  const lot = await readGoneLot(code)
   if (lot) gone.set(lotKeyNow(code), lot)
   return !!lot
 }
 
-export const garden: DossierContext = {
+export const gardenContext: DossierContext = {
   getPlots,
   getLos: () => LOS,
   getGone: () => gone,
@@ -75,11 +75,11 @@ export const garden: DossierContext = {
   workerName,
   userName,
   yieldOf,
-  yieldAll: () => lotYield.table,
+  yieldAll: () => lotYields.table,
   alertsOf: plotAlerts,
-  canViewPc: _canViewScope,
-  pcInScope: inScope,
+  canViewPc: hasScope,
+  pcInScope: isInScope,
   canEditLo,
-  isAdmin: _isAdminRole,
+  isAdmin: hasAdminRole,
   actions,
 }

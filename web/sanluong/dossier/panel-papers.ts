@@ -1,13 +1,13 @@
 // Who taps which panel of a lot, on paper and as a sheet: to be taken along on an inspection, which notes faults by name.
 import { showAlert } from '#components/dialog'
-import { openPage } from '#components/print/print-window'
+import { openPrintPage } from '#components/print/print-window'
 import { showDay, today } from '#utils/dates'
 import { type Cell, saveSheets } from '#utils/papers/excel'
 import { escapeHtml as esc } from '#utils/html'
 import { showNumber } from '#utils/numbers'
-import { PRINTED } from '#utils/papers/printed-sheets'
+import { PRINT_STYLES } from '#utils/papers/printed-sheets'
 import { workbookName } from './export'
-import { bySession, inOrder, panelRow, type PanelRow } from './panel-rows'
+import { groupBySession, inWalkingOrder, panelRow, type PanelRow } from './panel-rows'
 import { type DossierContext, type DossierRecord, visiblePanels } from './record'
 
 type Context = Partial<DossierContext>
@@ -20,7 +20,7 @@ const nothingToShow = () => showAlert('Lô này chưa có phần cạo trong ph�
 export async function printPanels(lot: DossierRecord, context: Context) {
   const rows = rowsOf(lot, context)
   if (!rows.length) return nothingToShow()
-  if (!openPage(panelPage(lot, rows, context)))
+  if (!openPrintPage(panelPage(lot, rows, context)))
     await showAlert('Trình duyệt chặn cửa sổ in — cho phép bật cửa sổ mới rồi bấm lại.')
 }
 
@@ -30,7 +30,7 @@ export function panelPage(lot: DossierRecord, rows: readonly PanelRow[], { doiNa
     `<tr><td class="c">${++count}</td><td class="c"><b>${number ?? ''}</b></td>
     <td>${esc(code)}${kind === 'Phụ' ? ' <i>(phụ)</i>' : ''}</td><td>${worker ? esc(worker) : '<i>— trống —</i>'}</td>
     <td>${esc(workerCode)}</td><td class="r">${showNumber(area, 2)}</td><td></td></tr>`
-  const sessions = bySession(rows).map(
+  const sessions = groupBySession(rows).map(
     ([session, panels]) =>
       `<tr><th colspan="7" class="s">Phiên ${esc(session || '(chưa ghi)')}</th></tr>${panels.map(line).join('')}`,
   )
@@ -40,7 +40,7 @@ export function panelPage(lot: DossierRecord, rows: readonly PanelRow[], { doiNa
   return `<!doctype html><html lang="vi"><head><meta charset="utf-8">
 <title>DS cong nhan theo phan cay - ${esc(lot.code)}</title>
 <style>
-  @page { size: A4; margin: 14mm 12mm } ${PRINTED}
+  @page { size: A4; margin: 14mm 12mm } ${PRINT_STYLES}
   body { font: 13px/1.35 'Times New Roman', serif; color: #000; margin: 0 auto; max-width: 190mm }
   h1 { font-size: 17px; text-align: center; margin: 0 0 4px } p { text-align: center; margin: 2px 0 }
   table { width: 100%; border-collapse: collapse; margin-top: 10px }
@@ -62,7 +62,7 @@ export function panelPage(lot: DossierRecord, rows: readonly PanelRow[], { doiNa
 }
 
 export const panelSheet = (code: string, rows: readonly PanelRow[]) =>
-  inOrder(rows).map((row): Record<string, Cell> => ({
+  inWalkingOrder(rows).map((row): Record<string, Cell> => ({
     Lô: code,
     Phiên: row.session,
     'Phần số': row.number ?? '',

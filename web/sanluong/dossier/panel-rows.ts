@@ -1,7 +1,7 @@
 // The panels of a lot in the order in which somebody walks through the garden, with who taps each.
 import type { Panel } from '#records/panels'
-import { _pcLoai, sessionOf } from '#sanluong/panels/core/panel-code'
-import type { Row } from '#sanluong/page'
+import { panelKindOf, sessionOf } from '#sanluong/panels/core/panel-code'
+import type { WithId } from '#sanluong/page'
 import { dayOf } from '#utils/dates'
 import { compareText } from '#utils/text'
 import { type DossierContext, panelCode } from './record'
@@ -21,20 +21,20 @@ export interface PanelRow {
 }
 
 /** "VA92024_PA12": session A, panel 12. Nothing for codes that are built otherwise. */
-export function partsOfCode(code: string | undefined) {
+export function panelCodeParts(code: string | undefined) {
   const [, session = '', number] = /^.+?[_-]P?([A-Z]*)(\d{1,3})$/i.exec(code ?? '') ?? []
   return { session: session.toUpperCase(), number: number ? Number(number) : null }
 }
 
 const kinds = { phu: 'Phụ', chinh: 'Chính' }
 
-export function panelRow(panel: Row<Panel>, { workerName, toName }: Partial<DossierContext>): PanelRow {
+export function panelRow(panel: WithId<Panel>, { workerName, toName }: Partial<DossierContext>): PanelRow {
   const code = panelCode(panel)
-  const kind = _pcLoai(panel)
+  const kind = panelKindOf(panel)
   return {
     code,
-    number: partsOfCode(code).number,
-    session: sessionOf(panel) || partsOfCode(panel.idvc_phancao).session,
+    number: panelCodeParts(code).number,
+    session: sessionOf(panel) || panelCodeParts(panel.idvc_phancao).session,
     kind: kind ? kinds[kind] : panel.nhom || '—',
     worker: panel.ten_congnhan || workerName?.(panel.idnhanvien) || '',
     workerCode: panel.idnhanvien ?? '',
@@ -45,7 +45,7 @@ export function panelRow(panel: Row<Panel>, { workerName, toName }: Partial<Doss
 }
 
 /** By session, those without one first; main panels before secondary ones; 2, 3, 10. */
-export const inOrder = (rows: readonly PanelRow[]) =>
+export const inWalkingOrder = (rows: readonly PanelRow[]) =>
   [...rows].sort(
     (one, other) =>
       compareText(one.session || '~', other.session || '~') ||
@@ -54,8 +54,8 @@ export const inOrder = (rows: readonly PanelRow[]) =>
       compareText(one.code, other.code),
   )
 
-export function bySession(rows: readonly PanelRow[]) {
+export function groupBySession(rows: readonly PanelRow[]) {
   const sessions = new Map<string, PanelRow[]>()
-  for (const row of inOrder(rows)) sessions.set(row.session, [...(sessions.get(row.session) ?? []), row])
+  for (const row of inWalkingOrder(rows)) sessions.set(row.session, [...(sessions.get(row.session) ?? []), row])
   return [...sessions]
 }

@@ -5,9 +5,9 @@ import type { Plot } from '#records/plots'
 import type { LotYieldRecord } from '#records/yield-tables'
 import type { Alert } from '#sanluong/alerts/alerts'
 import { centroidOf, SLArea } from '#sanluong/lots/core/lot-area'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyOf } from '#sanluong/core/lot-key'
 import { periodsOn } from '#sanluong/panels/core/panel-code'
-import { generation, type Row } from '#sanluong/page'
+import { catalogVersion, type WithId } from '#sanluong/page'
 import { today } from '#utils/dates'
 import { byText } from '#utils/text'
 
@@ -24,10 +24,10 @@ export interface LotYieldSummary extends Partial<LotYieldRecord> {
 /** What the page hands to `init`. Any member may be missing: names then show as codes, and nothing is hidden. */
 export interface DossierContext {
   getPlots: () => readonly Plot[]
-  getLos: () => readonly Row<Lot>[]
+  getLos: () => readonly WithId<Lot>[]
   /** By lot key: felled lots that have left the catalog, as they were. */
   getGone: () => ReadonlyMap<string, Lot>
-  getPcs: () => readonly Row<Panel>[]
+  getPcs: () => readonly WithId<Panel>[]
   loKey: (code: unknown) => string
   doiName: (id?: string | null) => string
   toName: (id?: string | null) => string
@@ -38,7 +38,7 @@ export interface DossierContext {
   alertsOf: (lot: { loCode: string; code: string; id: string }) => Alert[]
   /** False: the person may see no panel at all. */
   canViewPc: () => boolean
-  pcInScope: (panel: Row<Panel>) => boolean
+  pcInScope: (panel: WithId<Panel>) => boolean
   /** May the person enter conditions and inspections of the lot? */
   canEditLo: (lot: Pick<DossierRecord, 'doiId' | 'toId'>) => boolean
   isAdmin: () => boolean
@@ -62,7 +62,7 @@ export interface DossierRecord {
   code: string
   name: string
   /** Empty for a lot that only the map has. */
-  lo: Partial<Row<Lot>>
+  lo: Partial<WithId<Lot>>
   /** Empty for what the catalog does not have, or no longer. */
   loDocId: string
   /** Its pieces on the map. */
@@ -71,7 +71,7 @@ export interface DossierRecord {
   mapArea: number
   center: { lat: number; lng: number } | null
   /** All periods of all its panels: what a person may see of them tells `visiblePanels`. */
-  pcs: Row<Panel>[]
+  pcs: WithId<Panel>[]
   alerts: Alert[]
   yield: LotYieldSummary
   doiId: string
@@ -83,7 +83,7 @@ function byLot<Item>(codeOf: (item: Item) => unknown) {
   let [from, state] = [undefined as readonly Item[] | undefined, '']
   const found = new Map<string, Item[]>()
   return (list: readonly Item[], keyOf: (code: unknown) => string, key: string) => {
-    const now = `${generation}/${list.length}`
+    const now = `${catalogVersion}/${list.length}`
     if (from !== list || state !== now) {
       ;[from, state] = [list, now]
       found.clear()
@@ -98,18 +98,18 @@ function byLot<Item>(codeOf: (item: Item) => unknown) {
   }
 }
 const plotsOf = byLot<Plot>(({ loCode, code }) => loCode || code)
-const losOf = byLot<Row<Lot>>(({ idvc_danhmuc_lo, id }) => idvc_danhmuc_lo || id)
-const panelsOf = byLot<Row<Panel>>(({ idvc_danhmuc_lo }) => idvc_danhmuc_lo)
+const losOf = byLot<WithId<Lot>>(({ idvc_danhmuc_lo, id }) => idvc_danhmuc_lo || id)
+const panelsOf = byLot<WithId<Panel>>(({ idvc_danhmuc_lo }) => idvc_danhmuc_lo)
 
 /** The dossier of a lot, by its code or a piece of the map. `code` is empty when there is nothing to go by. */
 export function resolveLot(lot: string | Plot, context: Partial<DossierContext>): DossierRecord {
-  const { loKey = _loKeyOf, getPlots, getLos, getPcs, yieldOf, alertsOf } = context
+  const { loKey = lotKeyOf, getPlots, getLos, getPcs, yieldOf, alertsOf } = context
   const asked = typeof lot === 'string' ? lot : lot.loCode || lot.code || lot.id
   const key = loKey(asked)
   const plots = plotsOf(getPlots?.() ?? [], loKey, key).filter(({ geometry }) => geometry)
   const [piece] = plots
   const [listed] = losOf(getLos?.() ?? [], loKey, key)
-  const garden: Partial<Row<Lot>> | undefined = listed ?? context.getGone?.().get(key)
+  const garden: Partial<WithId<Lot>> | undefined = listed ?? context.getGone?.().get(key)
   const code = garden ? garden.idvc_danhmuc_lo || garden.id || '' : piece?.loCode || piece?.code || asked || ''
   return {
     key,
@@ -128,14 +128,14 @@ export function resolveLot(lot: string | Plot, context: Partial<DossierContext>)
   }
 }
 
-export const panelCode = ({ idvc_phancao, id }: Row<Panel>) => idvc_phancao || id
+export const panelCode = ({ idvc_phancao, id }: WithId<Panel>) => idvc_phancao || id
 
 /** Each panel as it is tapped today, in the order of their codes: 1, 2, 10. */
-export const uniqPc = (panels: readonly Row<Panel>[]): Row<Panel>[] =>
+export const uniqPc = (panels: readonly WithId<Panel>[]): WithId<Panel>[] =>
   periodsOn(panels, today()).sort(byText(panelCode))
 
 export interface VisiblePanels {
-  list: Row<Panel>[]
+  list: WithId<Panel>[]
   /** How many the person may not see. */
   hidden: number
   /** The person may see none of any lot. */

@@ -53,7 +53,7 @@ export const drawer = {
   before: undefined as { of: string; content: unknown } | undefined,
 }
 
-export function addTab(tab: DossierTab) {
+export function addDossierTab(tab: DossierTab) {
   if (!tab.id) return
   const others = drawer.tabs.filter(({ id }) => id !== tab.id)
   drawer.tabs = [...others, tab].sort((one, other) => (one.order || 99) - (other.order || 99))
@@ -78,7 +78,7 @@ export async function readAhead(lot: DossierRecord) {
 }
 
 /** The tab is asked again for what it shows. */
-export function askAgain() {
+export function reloadTab() {
   drawer.before = drawer.answer ?? drawer.before
   drawer.answer = undefined
   redraw()

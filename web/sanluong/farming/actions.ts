@@ -6,38 +6,41 @@ import { whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
 import { openFieldForm } from '#components/forms/field-form'
 import { readTyped, typedNumber } from '#components/fields/number-field'
-import { _loKeyOf } from '#sanluong/core/lot-key'
-import { keyNow } from '#sanluong/lots/lot-codes'
+import { lotKeyOf } from '#sanluong/core/lot-key'
+import { currentLotKey } from '#sanluong/lots/lot-codes'
 import { LOS } from '#sanluong/page'
 import { showDay, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { notify } from '#utils/notify'
-import { held, mayReport, report, stamp, templateOf } from './calendar'
-import { MINUTES } from './constants'
-import { faultOfReport, isByArea } from './core/tasks'
-import { type Said, saidAt } from './task-entry'
+import { farmingYear, mayReportTask, reportTask, authorStamp, templateOf } from './calendar'
+import { MINUTES_NAMES } from './constants'
+import { reportFault, isByArea } from './core/tasks'
+import { type TeamAnswer, answeredAt } from './task-entry'
 
 /** The task, for those who have its lot in charge. */
 function assigned(planId: string, code: string, lan: number) {
-  const plan = held.plans.find(({ id }) => id === planId)
+  const plan = farmingYear.plans.find(({ id }) => id === planId)
   const task = plan?.viec.find((one) => one.ma === code && one.lan === lan)
   if (!plan || !task) return undefined
-  if (mayReport(plan)) return { plan, task, template: templateOf(code) }
+  if (mayReportTask(plan)) return { plan, task, template: templateOf(code) }
   void showAlert('Bạn không được giao đội/điểm tiếp nhận của lô này.')
   return undefined
 }
 
 const said = () => {
-  const { updatedAt: at, updatedBy: by, updatedByName: byName } = stamp()
+  const { updatedAt: at, updatedBy: by, updatedByName: byName } = authorStamp()
   return { by, byName, at }
 }
 
 /** Says it as the page shows the task: what a colleague has said of it meanwhile is seen first. */
-async function change({ plan, task, template }: NonNullable<ReturnType<typeof assigned>>, next: Said) {
+async function change({ plan, task, template }: NonNullable<ReturnType<typeof assigned>>, next: TeamAnswer) {
   const { ma, lan, tu } = task
   const title = `${template?.ten ?? ma} · lô ${plan.loCode}`
   try {
-    const arrived = await report({ planId: plan.id, ma, lan, tu, seen: saidAt(task), now: stamp(), ...next }, title)
+    const arrived = await reportTask(
+      { planId: plan.id, ma, lan, tu, seen: answeredAt(task), now: authorStamp(), ...next },
+      title,
+    )
     if (arrived) notify(`Đã lưu: ${title}.`, 'success')
     else notify(`Đã lưu trên máy, sẽ gửi ${whenSent()}.`, 'info')
   } catch (error) {
@@ -54,7 +57,7 @@ export async function baoXong(planId: string, code: string, lan: number) {
   const { plan, task, template } = found
   /** Trees and metres: "1.500" is 1500. */
   const isArea = isByArea(template)
-  const lot = LOS.find((one) => _loKeyOf(one.idvc_danhmuc_lo || one.id) === keyNow(plan.loKey))
+  const lot = LOS.find((one) => lotKeyOf(one.idvc_danhmuc_lo || one.id) === currentLotKey(plan.loKey))
   const form = { ngay: today(), kl: task.kl ? typedNumber(task.kl, { amount: !isArea }) : '', ghiChu: '' }
   const unit = template?.dvt ?? ''
   const planned = task.kl ? ` · ${[showNumber(task.kl, 2), unit].filter(Boolean).join(' ')}` : ''
@@ -71,7 +74,7 @@ export async function baoXong(planId: string, code: string, lan: number) {
           ${showDay(task.den)}${planned}.${
             template?.loaiBB
               ? html` Việc chỉ thành <b>Đã nghiệm thu</b> khi tổ giám sát lập biên bản
-                  "${MINUTES[template.loaiBB] ?? template.loaiBB}" ở app Giám sát.`
+                  "${MINUTES_NAMES[template.loaiBB] ?? template.loaiBB}" ở app Giám sát.`
               : ''
           }
         </p>
@@ -103,12 +106,12 @@ export async function baoXong(planId: string, code: string, lan: number) {
         const { ngay, kl, ghiChu } = form
         const amount = readTyped(kl, { amount: !isArea })
         if (kl.trim() && amount === null) throw new Error('Khối lượng phải là số ≥ 0.')
-        const fault = faultOfReport({ ngay, kl: amount }, today(), isArea && lot?.dienTich)
+        const fault = reportFault({ ngay, kl: amount }, today(), isArea && lot?.dienTich)
         if (fault) throw new Error(fault)
         const isMore = !!task.kl && !!amount && amount > task.kl * MORE
         const doubts = [
           isMore && `Khối lượng ${showNumber(amount, 2)} ${unit} lớn hơn kế hoạch ${showNumber(task.kl, 2)} ${unit}.`,
-          !ngay.startsWith(String(held.nam)) && `Ngày ${showDay(ngay)} không thuộc năm ${held.nam}.`,
+          !ngay.startsWith(String(farmingYear.nam)) && `Ngày ${showDay(ngay)} không thuộc năm ${farmingYear.nam}.`,
         ]
         if (
           !(await askOnce(

@@ -6,28 +6,28 @@ import { redraw } from '#components/screens'
 import { type DiaryRow, FERTILISER_DIARY } from '#records/fertiliser'
 import { FARMING_PLANS, FARMING_TEMPLATES, type FarmingPlan, type FarmingTemplate } from '#records/farming-calendar'
 import type { FertiliserMinutes, WorkMinutes } from '#records/field-minutes'
-import { VISITS } from '#records/lot-visits'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { GARDEN_VISITS } from '#records/lot-visits'
+import { lotKeyOf } from '#sanluong/core/lot-key'
 import { doiName, toName } from '#sanluong/core/names'
-import { keyNow, keysOfLot } from '#sanluong/lots/lot-codes'
-import { _myDois, _myTos } from '#sanluong/rights'
+import { currentLotKey, keysOfLot } from '#sanluong/lots/lot-codes'
+import { myTeams, myPoints } from '#sanluong/rights'
 import { userName } from '#utils/current-user'
 import { showDay, thisMoment, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { collection, db } from '#utils/db'
-import { hasRead, lastRead, readNextYear, TODAYS } from '#utils/lists/last-read'
+import { hasKeptReading, lastRead, readNextYear, HALF_DAY } from '#utils/lists/last-read'
 import { fieldFile, later, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { keepPresent } from '#utils/page/present'
 import { mapInSlices } from '#utils/page/slices'
 import { compareText } from '#utils/text'
-import { readMany, type Where } from '#utils/lists/whole-collection'
-import { codeOf, rowsOf, type TaskRow, type TaskStatus, type Templates } from './core/tasks'
-import { say, taskEntry, type TaskReport } from './task-entry'
+import { readMany, type Conditions } from '#utils/lists/whole-collection'
+import { templateCode, taskRowsOf, type TaskRow, type TaskStatus, type Templates } from './core/tasks'
+import { putAnswer, taskEntry, type TaskReport } from './task-entry'
 
 export const thisYear = () => Number(today().slice(0, 4))
 
-export const held = {
+export const farmingYear = {
   nam: thisYear(),
   templates: [] as FarmingTemplate[],
   plans: [] as FarmingPlan[],
@@ -40,13 +40,13 @@ export const held = {
   /** ms; the device's last reading of that time, for the server did not answer. */
   asOf: undefined as number | undefined,
 }
-export type ViewKey = 'lich' | 'viec' | 'mau'
-export const shown = { view: 'lich' as ViewKey, doi: '', to: '' }
+export type CalendarView = 'lich' | 'viec' | 'mau'
+export const calendarView = { view: 'lich' as CalendarView, doi: '', to: '' }
 /** Of the tasks by lot. */
-export const filter = { ma: '', month: '', status: '' as TaskStatus | 'canlam' | '', text: '' }
+export const taskFilter = { ma: '', month: '', status: '' as TaskStatus | 'canlam' | '', text: '' }
 /** The address names a view. */
 let isPlaced = false
-export const place = (view: ViewKey) => ((isPlaced = true), (shown.view = view))
+export const chooseView = (view: CalendarView) => ((isPlaced = true), (calendarView.view = view))
 
 // ---- reading
 
@@ -61,9 +61,9 @@ const changed = () => {
 async function readYear(year: number, lotKey?: string) {
   const missing = missingParts()
   let refused = false
-  const ofLot: Where = lotKey ? [['loKey', 'in', keysOfLot(lotKey)]] : []
-  const inYear: Where = [['ngay', '>=', `${year}-01-01`], ['ngay', '<=', `${year}-12-31`], ...ofLot]
-  const read = async <Row extends { id: string }>(name: string, label: string, conditions: Where = []) => {
+  const ofLot: Conditions = lotKey ? [['loKey', 'in', keysOfLot(lotKey)]] : []
+  const inYear: Conditions = [['ngay', '>=', `${year}-01-01`], ['ngay', '<=', `${year}-12-31`], ...ofLot]
+  const read = async <Row extends { id: string }>(name: string, label: string, conditions: Conditions = []) => {
     try {
       const found = await readMany<Omit<Row, 'id'>>(collection(db, name), conditions)
       return found.map(({ id, data }) => ({ ...data, id }) as Row)
@@ -77,13 +77,13 @@ async function readYear(year: number, lotKey?: string) {
   const [templates, plans, work, fertiliser, diary] = await Promise.all([
     read<FarmingTemplate>(FARMING_TEMPLATES, 'danh mục việc'),
     read<FarmingPlan>(FARMING_PLANS, 'kế hoạch', [['nam', '==', year], ...ofLot]),
-    read<WorkMinutes>(VISITS, 'biên bản giám sát', [['loai', '==', 'nongvu'], ...inYear]),
-    read<FertiliserMinutes>(VISITS, 'biên bản giám sát', [['loai', '==', 'bonphan'], ...inYear]),
+    read<WorkMinutes>(GARDEN_VISITS, 'biên bản giám sát', [['loai', '==', 'nongvu'], ...inYear]),
+    read<FertiliserMinutes>(GARDEN_VISITS, 'biên bản giám sát', [['loai', '==', 'bonphan'], ...inYear]),
     read<DiaryRow>(FERTILISER_DIARY, 'nhật ký bón phân', [['nam', '==', year], ...ofLot]),
   ])
   return {
     templates: templates.sort(
-      (a, b) => (Number(a.thuTu) || 0) - (Number(b.thuTu) || 0) || (codeOf(a) < codeOf(b) ? -1 : 1),
+      (a, b) => (Number(a.thuTu) || 0) - (Number(b.thuTu) || 0) || (templateCode(a) < templateCode(b) ? -1 : 1),
     ),
     plans: plans.map((plan) => ({ ...plan, viec: plan.viec ?? [] })),
     minutes: [...work, ...fertiliser],
@@ -94,10 +94,10 @@ async function readYear(year: number, lotKey?: string) {
 }
 
 /** True when what was read is what is shown: the year may have changed meanwhile. */
-export async function load(inYear = held.nam): Promise<boolean> {
+export async function loadFarmingYear(inYear = farmingYear.nam): Promise<boolean> {
   const mine = ++asked
-  if (inYear !== held.nam || held.problem) held.loaded = false // what was missing is not "none"
-  Object.assign(held, { nam: inYear, loading: true, problem: '' })
+  if (inYear !== farmingYear.nam || farmingYear.problem) farmingYear.loaded = false // what was missing is not "none"
+  Object.assign(farmingYear, { nam: inYear, loading: true, problem: '' })
   redraw()
   const waiting = await taskEntry.waiting()
   await lastRead(
@@ -110,33 +110,33 @@ export async function load(inYear = held.nam): Promise<boolean> {
       const { templates, rowsOfPlan } = reckoner(year, day)
       const rows = (await mapInSlices(year.plans, rowsOfPlan)).flat() // some twenty thousand tasks
       if (mine !== asked) return
-      Object.assign(held, { ...year, asOf, loaded: true, loading: false })
+      Object.assign(farmingYear, { ...year, asOf, loaded: true, loading: false })
       kept = { version: ++version, day, templates, rows }
       redraw()
     },
   )
   return mine === asked
 }
-keepPresent(held, 'nam', thisYear, {
+keepPresent(farmingYear, 'nam', thisYear, {
   read() {
-    const isOpen = held.loaded || held.loading
-    held.loaded = false
-    return isOpen && load()
+    const isOpen = farmingYear.loaded || farmingYear.loading
+    farmingYear.loaded = false
+    return isOpen && loadFarmingYear()
   },
 })
 /** For who works in the garden: the year lies on the device before the line is gone. */
 export async function prepare() {
-  if (me.may('garden.edit') || !(_myDois().length || _myTos().length)) return
-  if (!(await hasRead(`nongvu/${thisYear()}`, TODAYS))) await load(thisYear())
+  if (me.may('garden.edit') || !(myTeams().length || myPoints().length)) return
+  if (!(await hasKeptReading(`nongvu/${thisYear()}`, HALF_DAY))) await loadFarmingYear(thisYear())
   await readNextYear('nongvu', readYear)
 }
-onChanged('outbox', ({ refused }) => refused && held.loaded && load())
+onChanged('outbox', ({ refused }) => refused && farmingYear.loaded && loadFarmingYear())
 /** For the map, which takes what is there, unless some of it is missing. */
-export const loadOnce = async () => (held.loaded && !held.problem) || (await load())
+export const loadFarmingOnce = async () => (farmingYear.loaded && !farmingYear.problem) || (await loadFarmingYear())
 
 // ---- the rows of the year
 
-const keyOf = ({ loKey, loCode }: { loKey?: string; loCode: string }) => keyNow(loKey || _loKeyOf(loCode))
+const keyOf = ({ loKey, loCode }: { loKey?: string; loCode: string }) => currentLotKey(loKey || lotKeyOf(loCode))
 function byLot<Row extends { loKey?: string; loCode: string }>(rows: readonly Row[]) {
   const lots = new Map<string, Row[]>()
   for (const row of rows) {
@@ -147,12 +147,12 @@ function byLot<Row extends { loKey?: string; loCode: string }>(rows: readonly Ro
   return lots
 }
 
-type Year = Pick<typeof held, 'templates' | 'plans' | 'minutes' | 'diary'>
+type Year = Pick<typeof farmingYear, 'templates' | 'plans' | 'minutes' | 'diary'>
 function reckoner(year: Year, day: string) {
-  const templates: Templates = new Map(year.templates.map((template) => [codeOf(template), template]))
+  const templates: Templates = new Map(year.templates.map((template) => [templateCode(template), template]))
   const [minutes, diary] = [byLot<FertiliserMinutes | WorkMinutes>(year.minutes), byLot(year.diary)]
   const rowsOfPlan = (plan: FarmingPlan) =>
-    rowsOf(plan, templates, minutes.get(keyOf(plan)) ?? [], diary.get(keyOf(plan)) ?? [], day)
+    taskRowsOf(plan, templates, minutes.get(keyOf(plan)) ?? [], diary.get(keyOf(plan)) ?? [], day)
   return { templates, rowsOfPlan }
 }
 
@@ -160,8 +160,8 @@ let kept: { version: number; day: string; rows: TaskRow[]; templates: Templates 
 function reckoned() {
   const day = today()
   if (kept?.version === version && kept.day === day) return kept
-  const { templates, rowsOfPlan } = reckoner(held, day)
-  return (kept = { version, day, templates, rows: held.plans.flatMap(rowsOfPlan) })
+  const { templates, rowsOfPlan } = reckoner(farmingYear, day)
+  return (kept = { version, day, templates, rows: farmingYear.plans.flatMap(rowsOfPlan) })
 }
 export const templateOf = (code: string) => reckoned().templates.get(code)
 
@@ -174,15 +174,16 @@ interface LotYear {
  * A lot's tasks and minutes for its dossier, which does not wait for those of all lots. Fails where they are not read.
  * `afresh`: as the server has them now.
  */
-export async function yearOfLot(ofKey: string, afresh = false): Promise<LotYear> {
-  const lotKey = keyNow(ofKey)
-  const { nam } = held
-  const isHeld = held.loaded && !held.problem && !afresh
-  const year = isHeld ? held : await readYear(nam, lotKey)
+export async function readLotYear(ofKey: string, afresh = false): Promise<LotYear> {
+  const lotKey = currentLotKey(ofKey)
+  const { nam } = farmingYear
+  const isHeld = farmingYear.loaded && !farmingYear.problem && !afresh
+  const year = isHeld ? farmingYear : await readYear(nam, lotKey)
   // Without a line the device may still have the whole year.
-  if (year.problem && !afresh && !isHeld && (await load()) && !held.problem) return yearOfLot(lotKey)
+  if (year.problem && !afresh && !isHeld && (await loadFarmingYear()) && !farmingYear.problem)
+    return readLotYear(lotKey)
   if (year.problem) throw new Error(year.problem)
-  const all = isHeld ? rows(false) : year.plans.flatMap(reckoner(year, today()).rowsOfPlan)
+  const all = isHeld ? taskRows(false) : year.plans.flatMap(reckoner(year, today()).rowsOfPlan)
   return {
     nam,
     tasks: all.filter(({ plan }) => keyOf(plan) === lotKey).sort((a, b) => compareText(a.task.tu, b.task.tu)),
@@ -191,9 +192,12 @@ export async function yearOfLot(ofKey: string, afresh = false): Promise<LotYear>
 }
 
 /** Every task of every lot; `here`: of the chosen team and point. */
-export const rows = (here = true) =>
+export const taskRows = (here = true) =>
   reckoned().rows.filter(
-    ({ plan }) => !here || ((!shown.doi || plan.idphongban === shown.doi) && (!shown.to || plan.idbophan === shown.to)),
+    ({ plan }) =>
+      !here ||
+      ((!calendarView.doi || plan.idphongban === calendarView.doi) &&
+        (!calendarView.to || plan.idbophan === calendarView.to)),
   )
 
 export const nameOf = ({ template, task }: Pick<TaskRow, 'template' | 'task'>) => template?.ten || task.ma
@@ -202,25 +206,26 @@ export const pointName = (id: string) => toName(id) || id
 
 // ---- rights and writing
 
-export const mayReport = ({ idphongban, idbophan }: FarmingPlan) =>
-  me.writes && (me.may('garden.edit') || _myDois().includes(idphongban) || (!!idbophan && _myTos().includes(idbophan)))
+export const mayReportTask = ({ idphongban, idbophan }: FarmingPlan) =>
+  me.writes &&
+  (me.may('garden.edit') || myTeams().includes(idphongban) || (!!idbophan && myPoints().includes(idbophan)))
 
-export function stamp() {
+export function authorStamp() {
   const user = me.record
   return { updatedAt: thisMoment().toISOString(), updatedBy: user?.id ?? null, updatedByName: userName(user) }
 }
 
 /** Shows what was said here, also while it waits. */
-function showSaid(reports: readonly TaskReport[], plans = held.plans) {
+function showSaid(reports: readonly TaskReport[], plans = farmingYear.plans) {
   for (const { planId, ma, lan, tu, ...said } of reports) {
     const task = plans
       .find(({ id }) => id === planId)
       ?.viec.find((one) => one.ma === ma && one.lan === lan && (!tu || one.tu === tu))
-    if (task) say(task, said)
+    if (task) putAnswer(task, said)
   }
 }
 /** False: it waits on the device. */
-export async function report(report: TaskReport, title: string) {
+export async function reportTask(report: TaskReport, title: string) {
   const { baoXong, hoan } = report
   const done = baoXong && [showDay(baoXong.ngay), baoXong.kl === null ? '' : showNumber(baoXong.kl, 2), baoXong.ghiChu]
   const arrived = await taskEntry.save(report, { title, says: hoan ? [hoan.lyDo] : done })
@@ -234,42 +239,42 @@ let isChosen = false
 function chooseOwnWork() {
   if (isChosen || me.may('garden.edit')) return
   isChosen = true
-  const [team, ...others] = _myDois()
-  if (!team || others.length || shown.doi) return
-  shown.doi = team
-  filter.status = 'canlam'
-  if (!isPlaced) shown.view = 'viec'
+  const [team, ...others] = myTeams()
+  if (!team || others.length || calendarView.doi) return
+  calendarView.doi = team
+  taskFilter.status = 'canlam'
+  if (!isPlaced) calendarView.view = 'viec'
 }
 
 // ---- the module object
 
-export const base = {
+export const calendarBase = {
   /** A name that others call; nothing is left to set up. */
   init: () => {},
   async open() {
     chooseOwnWork()
-    await load()
+    await loadFarmingYear()
   },
   async doiNam(year: number | string) {
-    await load(Number(year))
+    await loadFarmingYear(Number(year))
   },
   _locDoi(team: string) {
-    Object.assign(shown, { doi: team, to: '' })
+    Object.assign(calendarView, { doi: team, to: '' })
     redraw()
   },
   _locTo(point: string) {
-    shown.to = point
+    calendarView.to = point
     redraw()
   },
-  taiLai: () => load(),
-  xem(view: ViewKey) {
-    shown.view = view
+  taiLai: () => loadFarmingYear(),
+  xem(view: CalendarView) {
+    calendarView.view = view
     redraw()
   },
   /** The tasks of one template, by lot. */
   moViec(ma: string) {
-    Object.assign(filter, { ma, month: '', status: '', text: '' })
-    base.xem('viec')
+    Object.assign(taskFilter, { ma, month: '', status: '', text: '' })
+    calendarBase.xem('viec')
   },
 }
 
@@ -290,5 +295,5 @@ const outputs = later(() => import('./outputs'), 'banDo', 'inHoSo', 'xuatExcel')
   xuatExcel: () => Promise<void>
 }
 
-export const SanluongNongVu = { ...base, ...actions, ...catalog, ...outputs }
+export const SanluongNongVu = { ...calendarBase, ...actions, ...catalog, ...outputs }
 publish({ SanluongNongVu, _nvEnsureInit: SanluongNongVu.init })

@@ -8,7 +8,7 @@ import { loadLo } from '#sanluong/catalogs'
 import { LOS, refill } from '#sanluong/page'
 import { today } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { load } from './calendar'
+import { loadFarmingYear } from './calendar'
 import { sinhKeHoach } from './catalog'
 
 beforeEach(() => {
@@ -26,7 +26,7 @@ test('a lot whose code was corrected keeps its plan, and what was reported in it
   })
   const lot: Partial<Lot> = { idvc_danhmuc_lo: 'VA9', maCu: ['VA1'], idphongban: 'V', loaiVuon: 'KTCB', dienTich: 1 }
   refill(LOS, [{ ...(lot as Lot), id: 'VA9' }])
-  await load(2026)
+  await loadFarmingYear(2026)
   await sinhKeHoach()
   const plans = documents.list<FarmingPlan>(FARMING_PLANS)
   expect(plans.map(({ id, data }) => [id, data.viec.map(({ baoXong }) => !!baoXong)])).toEqual([
@@ -50,7 +50,7 @@ test('a felled lot that has left the catalog has no work any more, but what was 
   })
   await loadLo()
   refill(LOS, [{ ...(lot as Lot), id: 'VA9' }]) // the page has not heard of VA2 yet
-  await load(nam)
+  await loadFarmingYear(nam)
   await sinhKeHoach()
   const tasksOf = (code: string) => documents.get<FarmingPlan>(`${FARMING_PLANS}/${nam}__${code}`)!.viec
   expect(['VA1', 'VA2', 'VA9'].map((code) => tasksOf(code).map(({ lan }) => lan))).toEqual([[1], [1, 2], [1, 2]])
@@ -67,7 +67,7 @@ test('plans of a past year, made again, leave a lot with the team and the garden
   })
   const lot: Partial<Lot> = { idvc_danhmuc_lo: 'VA1', idphongban: 'S', idbophan: 'S1', loaiVuon: 'KD' }
   refill(LOS, [{ ...(lot as Lot), id: 'VA1' }])
-  await load(nam)
+  await loadFarmingYear(nam)
   await sinhKeHoach()
   expect(documents.get(`${FARMING_PLANS}/${nam}__VA1`)).toEqual(plan)
   refill(LOS, [])

@@ -13,21 +13,21 @@ import {
   type FarmingPlan,
   type FarmingTemplate,
 } from '#records/farming-calendar'
-import { _loKeyOf } from '#sanluong/core/lot-key'
-import { keyNow } from '#sanluong/lots/lot-codes'
+import { lotKeyOf } from '#sanluong/core/lot-key'
+import { currentLotKey } from '#sanluong/lots/lot-codes'
 import { selectField, textField } from '#sanluong/minutes/form-parts'
 import { loadLo, readNow } from '#sanluong/catalogs'
-import { LOS, unread } from '#sanluong/page'
+import { LOS, unreadCatalogs } from '#sanluong/page'
 import { today } from '#utils/dates'
 import { db, doc, runTransaction } from '#utils/db'
 import { faultOf } from '#utils/documents/declared'
 import { readNumber, showNumber } from '#utils/numbers'
 import { documentId } from '#utils/text'
-import { base, held, load, stamp, templateOf, thisYear } from './calendar'
-import { GARDENS, GROUP_COLOURS, MINUTES, PROPOSALS, TRIGGERS } from './constants'
+import { calendarBase, farmingYear, loadFarmingYear, authorStamp, templateOf, thisYear } from './calendar'
+import { GARDEN_KINDS, GROUP_COLOURS, MINUTES_NAMES, PROPOSALS, TASK_TRIGGERS } from './constants'
 import { readMonths, showMonths } from './core/months'
-import { codeOf, gardenOf, merged, tasksOf } from './core/tasks'
-import { merge, same } from '#utils/together/merge'
+import { templateCode, gardenKind, mergeTasks, tasksOf } from './core/tasks'
+import { merge, isEqual } from '#utils/together/merge'
 
 // ---- plans from templates
 
@@ -36,35 +36,36 @@ const TOGETHER = 40
 
 /** Plans with work on lots that have left the catalog: nobody can do it where the trees were felled. Past years stay as they were. */
 function plansOfNoLot() {
-  if (held.nam < thisYear() || unread.has('lo')) return []
-  const lots = new Set(LOS.map((lot) => _loKeyOf(lot.idvc_danhmuc_lo || lot.id)))
-  return held.plans.filter(({ loKey, viec }) => viec.length && !lots.has(keyNow(loKey)))
+  if (farmingYear.nam < thisYear() || unreadCatalogs.has('lo')) return []
+  const lots = new Set(LOS.map((lot) => lotKeyOf(lot.idvc_danhmuc_lo || lot.id)))
+  return farmingYear.plans.filter(({ loKey, viec }) => viec.length && !lots.has(currentLotKey(loKey)))
 }
 
 export async function sinhKeHoach() {
-  const { nam } = held
+  const { nam } = farmingYear
   if (!me.may('garden.manage')) return
   if (!LOS.length) return showAlert('Danh mục lô chưa tải xong — chờ rồi thử lại.')
   // What the templates say now, not what this page read this morning.
-  if (!(await load(nam))) return
-  if (held.problem) return showAlert(`Không tải đủ dữ liệu (${held.problem}) nên chưa sinh kế hoạch được.`)
-  if (!held.templates.length) return showAlert('Danh mục việc đang trống — nạp bộ mẫu đề xuất trước.')
+  if (!(await loadFarmingYear(nam))) return
+  if (farmingYear.problem)
+    return showAlert(`Không tải đủ dữ liệu (${farmingYear.problem}) nên chưa sinh kế hoạch được.`)
+  if (!farmingYear.templates.length) return showAlert('Danh mục việc đang trống — nạp bộ mẫu đề xuất trước.')
   if (plansOfNoLot().length) await readNow(loadLo) // others may have entered lots since this page was opened
-  const question = `Sinh kế hoạch nông vụ ${nam} cho ${showNumber(LOS.length)} lô từ ${held.templates.length} việc của danh mục?\n\nViệc đội đã báo được giữ.`
+  const question = `Sinh kế hoạch nông vụ ${nam} cho ${showNumber(LOS.length)} lô từ ${farmingYear.templates.length} việc của danh mục?\n\nViệc đội đã báo được giữ.`
   if (!(await showConfirm(question))) return
   // A lot whose code was corrected keeps its plan, and the work reported in it, under the former one.
-  const planned = new Map(held.plans.map((plan) => [keyNow(plan.loKey), plan]))
+  const planned = new Map(farmingYear.plans.map((plan) => [currentLotKey(plan.loKey), plan]))
   const work = LOS.flatMap((lot) => {
     const loCode = String(lot.idvc_danhmuc_lo || lot.id)
-    const lotKey = _loKeyOf(loCode)
+    const lotKey = lotKeyOf(loCode)
     const known = planned.get(lotKey)
     // A lot that has gone to another team, or was opened for tapping since, stays in a past year what it was then.
     const then = nam < thisYear() ? known : undefined
     const garden = then ? { ...lot, loaiVuon: then.vc } : lot
-    const fresh = held.templates.flatMap((template) => tasksOf(template, garden, nam))
+    const fresh = farmingYear.templates.flatMap((template) => tasksOf(template, garden, nam))
     const { idphongban = '', idbophan = '' } = then ?? lot
     const named = known ?? { loCode, loKey: lotKey }
-    const head = { nam, loCode: named.loCode, loKey: named.loKey, idphongban, idbophan, vc: gardenOf(garden) }
+    const head = { nam, loCode: named.loCode, loKey: named.loKey, idphongban, idbophan, vc: gardenKind(garden) }
     return lotKey && (fresh.length || planned.has(lotKey)) ? [{ head, fresh }] : []
   })
   for (const { loCode, loKey, idphongban, idbophan, vc } of plansOfNoLot())
@@ -79,10 +80,10 @@ export async function sinhKeHoach() {
         const stored = await Promise.all(places.map((place) => transaction.get(place)))
         return part.map(({ head, fresh }, row) => {
           const old = stored[row]!.data() as FarmingPlan | undefined
-          const result = merged(old?.viec ?? [], fresh, today())
+          const result = mergeTasks(old?.viec ?? [], fresh, today())
           const next = { ...head, vc: head.vc || old?.vc || 'KD', viec: result.viec }
-          const stays = Object.entries(next).every(([name, value]) => same(value, old?.[name as keyof FarmingPlan]))
-          if (!stays) transaction.set(places[row]!, { ...next, ...stamp() })
+          const stays = Object.entries(next).every(([name, value]) => isEqual(value, old?.[name as keyof FarmingPlan]))
+          if (!stays) transaction.set(places[row]!, { ...next, ...authorStamp() })
           return result
         })
       })
@@ -101,10 +102,10 @@ export async function sinhKeHoach() {
     await showAlert(
       `Lỗi: ${reasonOf(error)}\n\nĐã xong ${sum.lots}/${work.length} lô. Bấm lại để làm tiếp, việc đã có không bị nhân đôi.`,
     )
-    await load(nam)
+    await loadFarmingYear(nam)
     return
   }
-  await load(nam)
+  await loadFarmingYear(nam)
   const kept = sum.giu ? `, giữ ${showNumber(sum.giu)} việc đã báo không còn trong danh mục` : ''
   showToast(
     `✅ Đã sinh kế hoạch ${nam} cho ${showNumber(sum.lots)} lô: thêm ${showNumber(sum.them)} việc, bỏ ${showNumber(sum.bo)} việc${kept}.`,
@@ -116,7 +117,7 @@ export async function sinhKeHoach() {
 
 export async function napMau() {
   if (!me.may('garden.manage')) return
-  const known = new Set(held.templates.map(codeOf))
+  const known = new Set(farmingYear.templates.map(templateCode))
   const missing = PROPOSALS.filter(({ ma }) => !known.has(ma))
   if (!missing.length)
     return showAlert(`Danh mục đã có đủ ${PROPOSALS.length} việc của bộ đề xuất (không ghi đè việc đã sửa).`)
@@ -134,16 +135,16 @@ export async function napMau() {
       const open = missing.flatMap((one, at) => (stored[at]!.exists() ? [] : [{ one, place: places[at]! }]))
       for (const { one, place } of open) {
         const { id: _id, ...record } = one
-        transaction.set(place, { ...record, ...stamp() })
+        transaction.set(place, { ...record, ...authorStamp() })
       }
       return open.length
     })
   } catch (error) {
     return showAlert(`Lỗi: ${reasonOf(error)}`)
   }
-  await load()
-  base.xem('mau')
-  showToast(`✅ Đã nạp ${written} việc. Bước tiếp: ⚙ Sinh kế hoạch ${held.nam}.`, 'success')
+  await loadFarmingYear()
+  calendarBase.xem('mau')
+  showToast(`✅ Đã nạp ${written} việc. Bước tiếp: ⚙ Sinh kế hoạch ${farmingYear.nam}.`, 'success')
 }
 
 // ---- one template
@@ -217,10 +218,10 @@ const options = (all: Record<string, string>) => Object.entries(all).map(([value
 export async function suaMau(code = '') {
   if (!me.may('garden.manage')) return
   const first = code ? templateOf(code) : undefined
-  const last = held.templates[held.templates.length - 1]
+  const last = farmingYear.templates[farmingYear.templates.length - 1]
   const number = (value: number | null | undefined) => (value ? String(value) : '')
   const form: Form = {
-    ma: first ? codeOf(first) : '',
+    ma: first ? templateCode(first) : '',
     ten: first?.ten ?? '',
     nhom: first?.nhom ?? '',
     apDung: first?.apDung || 'TAT_CA',
@@ -264,16 +265,16 @@ export async function suaMau(code = '') {
         ${text('ten', 'Tên công việc', { required: true, look: 'col-12 col-lg-8' })}
         ${first ? '' : text('ma', 'Mã việc', { required: true, hint: 'vd cs_tia' })}
         ${text('nhom', 'Nhóm', { suggested: Object.keys(GROUP_COLOURS) })}
-        ${select('apDung', 'Áp dụng cho vườn', GARDENS)}
+        ${select('apDung', 'Áp dụng cho vườn', GARDEN_KINDS)}
         ${text('thang', 'Thời gian (tháng)', { required: true, hint: '3-4; 9-10 hoặc *' })}
         ${text('lap', 'Số lần mỗi đợt', { whole: true, look: 'col-6 col-lg-3' })}
         ${text('tuoiTu', 'Từ năm tuổi', { whole: true, look: 'col-6 col-lg-3' })}
         ${text('tuoiDen', 'Đến năm tuổi', { whole: true, look: 'col-6 col-lg-3' })}
         ${text('thuTu', 'Thứ tự', { whole: true, look: 'col-6 col-lg-3' })} ${text('dvt', 'Đơn vị tính')}
         ${select('klTheo', 'Khối lượng kế hoạch', { dt: 'Theo diện tích lô' }, 'Không có')}
-        ${select('kichHoat', 'Kích hoạt', Object.fromEntries(Object.entries(TRIGGERS).map(([key, { i, n }]) => [key, `${i} ${n}`])))}
+        ${select('kichHoat', 'Kích hoạt', Object.fromEntries(Object.entries(TASK_TRIGGERS).map(([key, { i, n }]) => [key, `${i} ${n}`])))}
         ${text('suKien', 'Dấu hiệu, sự kiện')}
-        ${select('loaiBB', 'Biên bản nghiệm thu', MINUTES, 'Không cần, đội báo là xong')}
+        ${select('loaiBB', 'Biên bản nghiệm thu', MINUTES_NAMES, 'Không cần, đội báo là xong')}
         ${form.loaiBB === 'benh' ? text('bbBenh', 'Tên bệnh trong biên bản') : ''}
         ${text('tieuChi', 'Tiêu chí nghiệm thu', { look: 'col-12' })} ${text('canCu', 'Căn cứ', { look: 'col-12' })}
         ${tick('moc', 'Chỉ là mốc tham khảo, không giao theo lô')} ${tick('an', 'Ẩn khỏi lịch')}
@@ -293,10 +294,10 @@ export async function suaMau(code = '') {
           const old = stored.data() as typeof now | undefined
           transaction.set(place, {
             ...(shownFirst && old ? merge({ shown: shownFirst, mine: now, stored: old }) : now),
-            ...stamp(),
+            ...authorStamp(),
           })
         })
-        await load()
+        await loadFarmingYear()
         redraw()
       },
     },

@@ -1,12 +1,12 @@
 // What the farming calendar presumes, for the technical department to confirm: its proposal of works, and the words and
 // colours for groups, triggers and states.
 import type { FarmingTemplate } from '#records/farming-calendar'
-import { KINDS } from '#sanluong/minutes/core/work-kinds'
+import { WORK_KINDS } from '#sanluong/minutes/core/work-kinds'
 import type { LotState, TaskStatus } from './core/tasks'
 
 /** Marks templates that nobody has edited yet. */
-export const PROPOSED = 'Đề xuất ban đầu'
-const basis = `${PROPOSED} (khung tháng Đông Nam Bộ)`
+export const PROPOSED_MARK = 'Đề xuất ban đầu'
+const basis = `${PROPOSED_MARK} (khung tháng Đông Nam Bộ)`
 
 type Proposal = Omit<FarmingTemplate, 'id' | 'thuTu' | 'canCu'> & { ma: string }
 const proposals: readonly Proposal[] = [
@@ -237,22 +237,22 @@ export const GROUP_COLOURS: Record<string, string> = {
   'Kiểm kê': 'var(--k-c3)',
   'Phòng chống cháy': 'var(--k-bad)',
 }
-export const NO_GROUP = '#64748b'
+export const NO_GROUP_COLOUR = '#64748b'
 
-export const TRIGGERS: Record<string, { i: string; n: string }> = {
+export const TASK_TRIGGERS: Record<string, { i: string; n: string }> = {
   thang: { i: '📅', n: 'theo tháng' },
   thoitiet: { i: '🌦️', n: 'theo thời tiết' },
   sukien: { i: '⚡', n: 'theo sự kiện' },
 }
-export const GARDENS = { KD: 'Kinh doanh', KTCB: 'Kiến thiết cơ bản', TAT_CA: 'KD + KTCB' } as const
+export const GARDEN_KINDS = { KD: 'Kinh doanh', KTCB: 'Kiến thiết cơ bản', TAT_CA: 'KD + KTCB' } as const
 
 /** What accepts a work. */
-export const MINUTES: Record<string, string> = {
+export const MINUTES_NAMES: Record<string, string> = {
   bonphan: 'Giám sát bón phân',
-  ...Object.fromEntries(KINDS.map(({ k, n }) => [k, n])),
+  ...Object.fromEntries(WORK_KINDS.map(({ k, n }) => [k, n])),
 }
 
-export const STATUSES: Record<TaskStatus, { n: string; look: string }> = {
+export const TASK_STATUSES: Record<TaskStatus, { n: string; look: string }> = {
   quahan: { n: 'Quá hạn', look: 'k-st bad' },
   denhan: { n: 'Đến hạn', look: 'k-st warn' },
   xong: { n: 'Đội báo xong', look: 'k-st info' },

@@ -8,12 +8,21 @@ import {
   type FarmingTask,
   type FarmingTemplate,
 } from '#records/farming-calendar'
-import { VISITS } from '#records/lot-visits'
+import { GARDEN_VISITS } from '#records/lot-visits'
 import { db, doc, setDoc, updateDoc } from '#utils/db'
-import { held, load, report, rows, stamp, yearOfLot } from './calendar'
+import { farmingYear, loadFarmingYear, reportTask, taskRows, authorStamp, readLotYear } from './calendar'
 import { riskDays } from './core/mildew'
 import { readMonths } from './core/months'
-import { acceptance, type AcceptedBy, doneByDiary, lotState, merged, statusOf, tasksOf, whyNot } from './core/tasks'
+import {
+  matchAcceptances,
+  type AcceptedBy,
+  doneByDiary,
+  lotState,
+  mergeTasks,
+  statusOf,
+  tasksOf,
+  whyNoTasks,
+} from './core/tasks'
 
 const template = (more: Partial<FarmingTemplate> = {}): FarmingTemplate => ({
   id: 'cs_co',
@@ -36,10 +45,10 @@ test('windows, times in each, and gardens that a work is not for', () => {
     [4, '2026-09-01', '2026-10-31', 4.46],
   ])
   expect(tasksOf(template({ hangThang: true, dot: [], lap: 1 }), lot, 2026)).toHaveLength(12)
-  expect(whyNot(template({ tuoiTu: 2 }), lot, 2026)).toBe('chưa tới tuổi')
-  expect(whyNot(template({ tuoiDen: 3 }), lot, 2029)).toBe('quá tuổi')
-  expect(whyNot(template({ tuoiTu: 1 }), { ...lot, namTrong: null }, 2026)).toBe('thiếu năm trồng')
-  expect(whyNot(template(), { ...lot, loaiVuon: 'TL' }, 2026)).toContain('loại vườn')
+  expect(whyNoTasks(template({ tuoiTu: 2 }), lot, 2026)).toBe('chưa tới tuổi')
+  expect(whyNoTasks(template({ tuoiDen: 3 }), lot, 2029)).toBe('quá tuổi')
+  expect(whyNoTasks(template({ tuoiTu: 1 }), { ...lot, namTrong: null }, 2026)).toBe('thiếu năm trồng')
+  expect(whyNoTasks(template(), { ...lot, loaiVuon: 'TL' }, 2026)).toContain('loại vườn')
 })
 
 const task = (more: Partial<FarmingTask> = {}): FarmingTask => ({
@@ -55,7 +64,7 @@ const baoXong = { ngay: '2026-04-02', kl: 1, by: 'u', byName: 'U', at: '' }
 test('a plan that is made again keeps what teams said, and moves its days', () => {
   const old = [task({ baoXong }), task({ ma: 'gone' }), task({ ma: 'kept', baoXong })]
   const fresh = [task({ tu: '2026-05-01', den: '2026-05-31' }), task({ lan: 2, ma: 'a', den: '2026-01-31' })]
-  const { viec, ...counts } = merged(old, fresh, '2026-06-01')
+  const { viec, ...counts } = mergeTasks(old, fresh, '2026-06-01')
   expect(counts).toEqual({ them: 1, bo: 1, giu: 1 })
   expect(viec.map(({ ma, tu, truocLap, baoXong: done }) => [ma, tu, !!truocLap, !!done])).toEqual([
     ['a', '2026-03-01', true, false],
@@ -72,7 +81,7 @@ test('a report stays with the months of its work when a template gets an earlier
     { ...window(2, '10', '11'), ...report('2026-11-30') },
   ]
   const days = (fresh: FarmingTask[]) =>
-    merged(old, fresh, '2026-12-24').viec.map(({ lan, tu, baoXong: done }) => [lan, tu.slice(5, 7), done?.ngay])
+    mergeTasks(old, fresh, '2026-12-24').viec.map(({ lan, tu, baoXong: done }) => [lan, tu.slice(5, 7), done?.ngay])
   const [may, november] = ['2026-06-17', '2026-11-30']
   expect(days([window(1, '02', '02'), window(2, '05', '06'), window(3, '10', '11')])).toEqual([
     [1, '02', undefined],
@@ -94,7 +103,7 @@ test('each minutes record accepts one task: its kind, its disease, up to 15 days
   const minutes = (ngay: string, benh = 'Phấn trắng') =>
     ({ loai: 'nongvu', loaiNV: 'benh', ngay, so: { benh } }) as unknown as AcceptedBy
   const of = (tasks: FarmingTask[], found: AcceptedBy[]) =>
-    [...acceptance(tasks, found, templates).keys()].map(({ lan }) => lan)
+    [...matchAcceptances(tasks, found, templates).keys()].map(({ lan }) => lan)
   const two = [task({ lan: 2 }), task()]
   expect(of(two, [minutes('2026-05-15')])).toEqual([1])
   expect(of(two, [minutes('2026-05-15', 'phấn trắng ')])).toEqual([1]) // as a phone types it
@@ -160,28 +169,28 @@ const plan = { nam: 2026, loCode: 'VA1', loKey: 'VA1', idphongban: 'DV.VA', idbo
 
 test('a dossier reads the year of its lot alone, and has what the calendar of all lots has', async () => {
   const [own, other] = [
-    { ...plan, nam: held.nam },
-    { ...plan, nam: held.nam, loCode: 'VA2', loKey: 'VA2' },
+    { ...plan, nam: farmingYear.nam },
+    { ...plan, nam: farmingYear.nam, loCode: 'VA2', loKey: 'VA2' },
   ]
-  const minutes = { loCode: 'VA1', loKey: 'VA1', loai: 'nongvu', loaiNV: 'khac', ngay: `${held.nam}-03-01` }
+  const minutes = { loCode: 'VA1', loKey: 'VA1', loai: 'nongvu', loaiNV: 'khac', ngay: `${farmingYear.nam}-03-01` }
   await withBackend({
     [`${FARMING_PLANS}/a`]: { ...own, viec: [task({ lan: 2 }), task()] },
     [`${FARMING_PLANS}/b`]: { ...other, viec: [task()] },
-    [`${VISITS}/m`]: minutes,
-    [`${VISITS}/n`]: { ...minutes, loCode: 'VA2', loKey: 'VA2' },
+    [`${GARDEN_VISITS}/m`]: minutes,
+    [`${GARDEN_VISITS}/n`]: { ...minutes, loCode: 'VA2', loKey: 'VA2' },
   })
-  const alone = await yearOfLot('VA1')
-  expect([held.loaded, alone.tasks.length, alone.minutes.map(({ id }) => id)]).toEqual([false, 2, ['m']])
-  await load()
-  expect(await yearOfLot('VA1')).toEqual(alone)
+  const alone = await readLotYear('VA1')
+  expect([farmingYear.loaded, alone.tasks.length, alone.minutes.map(({ id }) => id)]).toEqual([false, 2, ['m']])
+  await loadFarmingYear()
+  expect(await readLotYear('VA1')).toEqual(alone)
 })
 
 test('a year that could not be read is not shown as an empty one while it is read again', async () => {
   await withBackend({}, { as: { uid: 'u', role: 'user', status: 'inactive' } })
-  await load(2026)
-  expect(held.problem).toContain('kế hoạch')
-  const again = load()
-  expect(held.loaded).toBe(false)
+  await loadFarmingYear(2026)
+  expect(farmingYear.problem).toContain('kế hoạch')
+  const again = loadFarmingYear()
+  expect(farmingYear.loaded).toBe(false)
   await again
 })
 
@@ -198,14 +207,14 @@ test('two people report different tasks of one lot; teams change nothing else of
     },
     { as: { uid: 'u', ...person } },
   )
-  await load(2026)
+  await loadFarmingYear(2026)
   documents.set(`${FARMING_PLANS}/a`, { ...plan, viec: [task(), task({ lan: 2, baoXong })] })
   const say = (planId: string, lan: number, more = {}, seen = ',') =>
-    report({ planId, ma: 'cs_co', lan, seen, now: stamp(), baoXong: { ...baoXong, at: 'now', ...more } }, '')
+    reportTask({ planId, ma: 'cs_co', lan, seen, now: authorStamp(), baoXong: { ...baoXong, at: 'now', ...more } }, '')
   await say('a', 1)
   const stored = () => (documents.get(`${FARMING_PLANS}/a`) as unknown as FarmingPlan).viec
   expect(stored().map((one) => !!one.baoXong)).toEqual([true, true])
-  expect(rows().filter(({ report }) => report)).toHaveLength(1) // what was said here is shown at once
+  expect(taskRows().filter(({ report }) => report)).toHaveLength(1) // what was said here is shown at once
   await expect(say('a', 9)).rejects.toThrow('có thể vừa sinh lại')
   await expect(say('x', 1)).rejects.toThrow('không còn trên máy chủ')
   await expect(say('b', 1)).rejects.toThrow()
@@ -215,5 +224,5 @@ test('two people report different tasks of one lot; teams change nothing else of
   await expect(change({ viec: [task({ den: '2027-01-31' }), task({ lan: 2 })] })).rejects.toThrow()
   await expect(change({ idphongban: 'DV.SV' })).rejects.toThrow()
   await expect(setDoc(doc(db, 'sanluong_nongvu_mau', 'x'), { ten: 'x' })).rejects.toThrow()
-  expect(held.problem).toBe('')
+  expect(farmingYear.problem).toBe('')
 })

@@ -5,15 +5,16 @@ import { lbOpen } from '#components/pictures/lightbox'
 import { table } from '#components/tables/plain-table'
 import { showDay, showShortDay } from '#utils/dates'
 import { SanluongDossier } from '#sanluong/dossier'
-import { nameOf, SanluongNongVu, thisYear, yearOfLot } from './calendar'
-import { MINUTES, STATUSES } from './constants'
+import { nameOf, SanluongNongVu, thisYear, readLotYear } from './calendar'
+import { MINUTES_NAMES, TASK_STATUSES } from './constants'
 import type { AcceptedBy } from './core/tasks'
-import { said } from './task-view'
+import { answerParts } from './task-view'
 
 const card = (one: AcceptedBy) =>
   html`<div class="card card-body py-2 mb-2">
     <div>
-      <b>${showDay(one.ngay)} · ${MINUTES[one.loai === 'bonphan' ? 'bonphan' : one.loaiNV]}</b> — ${one.createdByName}
+      <b>${showDay(one.ngay)} · ${MINUTES_NAMES[one.loai === 'bonphan' ? 'bonphan' : one.loaiNV]}</b> —
+      ${one.createdByName}
     </div>
     <div>${one.noiDung}</div>
     ${
@@ -52,7 +53,7 @@ function otherYear(nam: number) {
 
 /** Fails where the year cannot be read. */
 export async function lotYear(lotKey: string) {
-  const { nam, tasks, minutes } = await yearOfLot(lotKey)
+  const { nam, tasks, minutes } = await readLotYear(lotKey)
   return html`<div class="k-bar align-items-center mb-2">
       <b>🌱 Nông vụ năm ${nam}</b> ${otherYear(nam)}
       ${button('🖨 In hồ sơ nông vụ năm', () => void SanluongNongVu.inHoSo(lotKey), {
@@ -81,10 +82,11 @@ export async function lotYear(lotKey: string) {
                 },
                 {
                   label: 'Trạng thái',
-                  show: (row) => html`<span class=${STATUSES[row.status].look}>${STATUSES[row.status].n}</span>`,
+                  show: (row) =>
+                    html`<span class=${TASK_STATUSES[row.status].look}>${TASK_STATUSES[row.status].n}</span>`,
                   phone: 'first',
                 },
-                { label: 'Chi tiết', show: (row) => said(row), long: true, phone: 'bare' },
+                { label: 'Chi tiết', show: (row) => answerParts(row), long: true, phone: 'bare' },
               ],
               rows: tasks,
             })}

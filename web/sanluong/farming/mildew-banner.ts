@@ -5,9 +5,9 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showShortDay, today } from '#utils/dates'
 import { settings } from '#utils/settings'
-import { held, rows, SanluongNongVu, shown, teamName, thisYear } from './calendar'
+import { farmingYear, taskRows, SanluongNongVu, calendarView, teamName, thisYear } from './calendar'
 import { type HourlyForecast, type RiskDay, riskDays } from './core/mildew'
-import { codeOf, windowsOf } from './core/tasks'
+import { templateCode, monthWindows } from './core/tasks'
 
 const DISEASE = 'Phấn trắng'
 const MOST_PLOTS = 400
@@ -30,7 +30,7 @@ function centre(): string {
     sum.count++
   }
   getPlots()
-    .filter(({ geometry, idphongban }) => geometry && (!shown.doi || idphongban === shown.doi))
+    .filter(({ geometry, idphongban }) => geometry && (!calendarView.doi || idphongban === calendarView.doi))
     .slice(0, MOST_PLOTS)
     .forEach(({ geometry }) => add(geometry!.coordinates))
   const { lat, lng } = sum.count ? { lat: sum.lat / sum.count, lng: sum.lng / sum.count } : settings.centre
@@ -61,15 +61,15 @@ function ask(key: string) {
     })
 }
 
-export function weather() {
+export function mildewBanner() {
   const month = Number(today().slice(5, 7))
-  const sprays = held.templates.filter(
+  const sprays = farmingYear.templates.filter(
     (template) =>
       !template.an &&
       template.bbBenh === DISEASE &&
-      windowsOf(template).some(({ tu, den }) => tu <= month && month <= den),
+      monthWindows(template).some(({ tu, den }) => tu <= month && month <= den),
   )
-  if (held.nam !== thisYear() || !sprays.length) return nothing
+  if (farmingYear.nam !== thisYear() || !sprays.length) return nothing
   const key = centre()
   ask(key)
   if (last.problem)
@@ -77,13 +77,13 @@ export function weather() {
       ⚡ Không lấy được dự báo thời tiết để xét nguy cơ phấn trắng (${last.problem}).
     </p>`
   if (!last.days || last.key !== key) return nothing
-  const codes = new Set(sprays.map(codeOf))
-  const sprayings = rows().filter(({ task }) => codes.has(task.ma))
+  const codes = new Set(sprays.map(templateCode))
+  const sprayings = taskRows().filter(({ task }) => codes.has(task.ma))
   const open = new Set(
     sprayings.filter(({ status }) => ['denhan', 'quahan', 'chuaden'].includes(status)).map(({ plan }) => plan.loKey),
   ).size
   // Before the year's plan is made, or where it could not be read, nobody knows that.
-  const done = sprayings.length && !held.problem ? ' Các lô đã phun xong.' : nothing
+  const done = sprayings.length && !farmingYear.problem ? ' Các lô đã phun xong.' : nothing
   if (!last.days.length)
     return html`<p class="text-secondary">
       ⚡ 3 ngày tới chưa có buổi sáng nào thuận lợi cho bệnh phấn trắng (quy tắc app Thời
@@ -94,14 +94,14 @@ export function weather() {
   return html`<button
     type="button"
     class="alert ${alarm ? 'alert-danger' : 'alert-warning'} d-block w-100 text-start"
-    @click=${() => SanluongNongVu.moViec(codeOf(sprays[0]!))}
+    @click=${() => SanluongNongVu.moViec(templateCode(sprays[0]!))}
   >
     ⚡ <b>Thời tiết thuận lợi cho bệnh phấn trắng</b> các sáng ${days} — nhiệt 20–28 °C, ẩm ≥ 80% trước 9 giờ (cùng quy
     tắc app Thời
     tiết).${
       open
-        ? html` <b>${open} lô</b>${shown.doi && ` của ${teamName(shown.doi)}`} còn việc phun phấn trắng chưa xong — bấm
-            để xem.`
+        ? html` <b>${open} lô</b>${calendarView.doi && ` của ${teamName(calendarView.doi)}`} còn việc phun phấn trắng
+            chưa xong — bấm để xem.`
         : done
     }
   </button>`

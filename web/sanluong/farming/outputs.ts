@@ -3,16 +3,27 @@ import { showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { printInFrame } from '#components/print/print-frame'
 import { showToast } from '#components/toast'
-import { _loKeyOf } from '#sanluong/core/lot-key'
-import { keyNow } from '#sanluong/lots/lot-codes'
+import { lotKeyOf } from '#sanluong/core/lot-key'
+import { currentLotKey } from '#sanluong/lots/lot-codes'
 import { SanluongMap } from '#sanluong/map/lot-map'
 import { showDay, showShortDay, thisMoment, today } from '#utils/dates'
 import { escapeHtml as esc } from '#utils/html'
-import { PRINTED } from '#utils/papers/printed-sheets'
+import { PRINT_STYLES } from '#utils/papers/printed-sheets'
 import { settings } from '#utils/settings'
 import { compareText } from '#utils/text'
-import { filter, held, loadOnce, nameOf, pointName, rows, shown, teamName, templateOf, yearOfLot } from './calendar'
-import { LOT_STATES, STATUSES } from './constants'
+import {
+  taskFilter,
+  farmingYear,
+  loadFarmingOnce,
+  nameOf,
+  pointName,
+  taskRows,
+  calendarView,
+  teamName,
+  templateOf,
+  readLotYear,
+} from './calendar'
+import { LOT_STATES, TASK_STATUSES } from './constants'
 import { lotState, type TaskRow } from './core/tasks'
 import { taskList } from './task-list'
 
@@ -21,13 +32,17 @@ import { taskList } from './task-list'
 const LINES = 5
 
 export async function banDo() {
-  await loadOnce()
-  if (held.problem) showToast(`Lịch nông vụ trên bản đồ có thể thiếu: ${held.problem}`, 'warning')
-  const lots = new Map<string, TaskRow[]>(held.plans.map(({ loKey }) => [keyNow(loKey), []]))
-  for (const row of rows(false))
-    if (row.status !== 'truoclap' && row.status !== 'hoan') lots.get(keyNow(row.plan.loKey))?.push(row)
-  const of = ({ loCode, code }: { loCode?: string; code?: string }) => lots.get(_loKeyOf(loCode || code))
-  SanluongMap.setTheme(`🌱 Nông vụ ${held.nam}`, (plot) => lotState(of(plot)?.map(({ status }) => status)), LOT_STATES)
+  await loadFarmingOnce()
+  if (farmingYear.problem) showToast(`Lịch nông vụ trên bản đồ có thể thiếu: ${farmingYear.problem}`, 'warning')
+  const lots = new Map<string, TaskRow[]>(farmingYear.plans.map(({ loKey }) => [currentLotKey(loKey), []]))
+  for (const row of taskRows(false))
+    if (row.status !== 'truoclap' && row.status !== 'hoan') lots.get(currentLotKey(row.plan.loKey))?.push(row)
+  const of = ({ loCode, code }: { loCode?: string; code?: string }) => lots.get(lotKeyOf(loCode || code))
+  SanluongMap.setTheme(
+    `🌱 Nông vụ ${farmingYear.nam}`,
+    (plot) => lotState(of(plot)?.map(({ status }) => status)),
+    LOT_STATES,
+  )
   SanluongMap.setPopupExtra((plot) => {
     const own = of(plot)
     if (!own?.length) return ''
@@ -37,7 +52,7 @@ export async function banDo() {
       .slice(0, LINES)
       .map((row) => `${row.status === 'quahan' ? '🔴' : '🟠'} ${esc(nameOf(row))} (đến ${showShortDay(row.task.den)})`)
     return [
-      `<b>🌱 Nông vụ ${held.nam}:</b> ${done}/${own.length} việc xong`,
+      `<b>🌱 Nông vụ ${farmingYear.nam}:</b> ${done}/${own.length} việc xong`,
       ...lines,
       ...(open.length > LINES ? ['…'] : []),
     ].join('<br>')
@@ -46,13 +61,13 @@ export async function banDo() {
 
 // ---- a lot's year on paper
 
-export const details = ({ minutes, report, task }: TaskRow) => [
+export const taskDetails = ({ minutes, report, task }: TaskRow) => [
   ...(minutes ? [`📋 ${showDay(minutes.ngay)} · ${minutes.createdByName}`] : []),
   ...(report ? [`✓ ${showDay(report.ngay)} · ${report.byName ?? ''}`] : []),
   ...(task.hoan ? [`⏸ ${task.hoan.lyDo}`] : []),
 ]
 export async function inHoSo(lotKey: string) {
-  const year = await yearOfLot(lotKey, true).catch((error: unknown) => reasonOf(error))
+  const year = await readLotYear(lotKey, true).catch((error: unknown) => reasonOf(error))
   if (typeof year === 'string') return showAlert(`Không tải được: ${year}`)
   const { nam, tasks } = year
   const minutes = year.minutes.reverse()
@@ -65,7 +80,7 @@ export async function inHoSo(lotKey: string) {
     'nvPrint',
     `<!doctype html><html lang="vi"><head><meta charset="utf-8"><title>${esc(`Hồ sơ nông vụ ${nam} lô ${head.loCode}`)}</title>
 <style>
-@page { size: A4; margin: 15mm } ${PRINTED}
+@page { size: A4; margin: 15mm } ${PRINT_STYLES}
 body { margin: 0; font: 12pt/1.4 'Times New Roman', serif; color: #000 } h1 { margin: 12pt 0 0; font-size: 15pt; text-align: center }
 p { margin: 4pt 0 10pt; text-align: center } h2 { margin: 14pt 0 4pt; font-size: 13pt }
 table { width: 100%; border-collapse: collapse; font-size: 11pt } th, td { padding: 3pt 5pt; border: 1px solid #000; text-align: left; vertical-align: top }
@@ -78,8 +93,8 @@ table { width: 100%; border-collapse: collapse; font-size: 11pt } th, td { paddi
           nameOf(row),
           row.task.lan,
           `${showShortDay(row.task.tu)} – ${showShortDay(row.task.den)}`,
-          STATUSES[row.status].n,
-          details(row).join('; '),
+          TASK_STATUSES[row.status].n,
+          taskDetails(row).join('; '),
         ]),
       )
       .join('')}</tbody></table>
@@ -95,8 +110,8 @@ table { width: 100%; border-collapse: collapse; font-size: 11pt } th, td { paddi
 export async function xuatExcel() {
   const report = await import('#utils/papers/excel-report').catch(() => undefined)
   if (!report) return showAlert('Chưa tải xong bộ xuất Excel — chờ vài giây rồi thử lại.')
-  if (!(await loadOnce())) return // another year was chosen meanwhile
-  if (held.problem) return showAlert(`Không tải đủ dữ liệu (${held.problem}) nên chưa xuất được.`)
+  if (!(await loadFarmingOnce())) return // another year was chosen meanwhile
+  if (farmingYear.problem) return showAlert(`Không tải đủ dữ liệu (${farmingYear.problem}) nên chưa xuất được.`)
   const list = taskList().sort(
     (a, b) =>
       compareText(teamName(a.plan.idphongban), teamName(b.plan.idphongban)) ||
@@ -104,18 +119,18 @@ export async function xuatExcel() {
       compareText(a.task.tu, b.task.tu),
   )
   if (!list.length) return showAlert('Không có việc nào để xuất (theo bộ lọc đang chọn).')
-  const { nam } = held
-  const place = shown.doi
-    ? `Đội ${teamName(shown.doi).replace(/^đội\s+/i, '')}${shown.to && ` · ${pointName(shown.to)}`}`
+  const { nam } = farmingYear
+  const place = calendarView.doi
+    ? `Đội ${teamName(calendarView.doi).replace(/^đội\s+/i, '')}${calendarView.to && ` · ${pointName(calendarView.to)}`}`
     : 'Toàn công ty'
   const narrowed = [
-    filter.ma && (templateOf(filter.ma)?.ten ?? filter.ma),
-    filter.month && `tháng ${filter.month}`,
-    filter.status && (filter.status === 'canlam' ? 'cần làm' : STATUSES[filter.status].n),
-    filter.text.trim() && `tìm "${filter.text.trim()}"`,
+    taskFilter.ma && (templateOf(taskFilter.ma)?.ten ?? taskFilter.ma),
+    taskFilter.month && `tháng ${taskFilter.month}`,
+    taskFilter.status && (taskFilter.status === 'canlam' ? 'cần làm' : TASK_STATUSES[taskFilter.status].n),
+    taskFilter.text.trim() && `tìm "${taskFilter.text.trim()}"`,
   ].filter(Boolean)
   await report.BaoCaoExcel.xuat({
-    tenTep: `Lich_nong_vu_${nam}${shown.doi && `_${shown.doi}`}.xlsx`,
+    tenTep: `Lich_nong_vu_${nam}${calendarView.doi && `_${calendarView.doi}`}.xlsx`,
     sheet: `NongVu_${nam}`,
     huong: 'ngang',
     tieuDe: `TIẾN ĐỘ THỰC HIỆN LỊCH NÔNG VỤ NĂM ${nam}`,
@@ -155,7 +170,7 @@ export async function xuatExcel() {
         showDay(task.den),
         task.kl || '',
         template?.dvt ?? '',
-        STATUSES[status].n,
+        TASK_STATUSES[status].n,
         done ? showDay(done.ngay) : '',
         done?.kl || '',
         minutes ? `${showDay(minutes.ngay)} · ${minutes.createdByName}` : '',

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { FARMING_PLANS, type FarmingPlan, type FarmingTask } from '#records/farming-calendar'
-import { saidAt, taskEntry, type TaskReport } from './task-entry'
+import { answeredAt, taskEntry, type TaskReport } from './task-entry'
 
 const task = { ma: 'cs_co', lan: 1, tu: '2026-03-01', den: '2026-04-30', kl: 1 }
 const done = (byName: string, at: string) => ({ ngay: '2026-04-02', kl: 1, by: 'u', byName, at })
@@ -14,7 +14,7 @@ test('a report that is sent twice is stored once; one on what a colleague has sa
     planId: '2026__VA1',
     ma: 'cs_co',
     lan: 1,
-    seen: saidAt(task as FarmingTask),
+    seen: answeredAt(task as FarmingTask),
     now: { updatedByName: 'An' },
     baoXong: done('An', '1'),
   }
@@ -22,7 +22,7 @@ test('a report that is sent twice is stored once; one on what a colleague has sa
   expect(await taskEntry.save(report, { title })).toBe(true)
   expect(stored().baoXong?.byName).toBe('An')
   await expect(taskEntry.save({ ...report, baoXong: done('Bình', '2') }, { title })).rejects.toThrow('An vừa báo')
-  await taskEntry.save({ ...report, seen: saidAt(stored()), baoXong: undefined }, { title })
+  await taskEntry.save({ ...report, seen: answeredAt(stored()), baoXong: undefined }, { title })
   expect(stored()).toEqual(task)
 })
 
@@ -34,7 +34,7 @@ test('a report from a day without a line finds its task, whose months the office
   const backend = await withBackend({
     [`${FARMING_PLANS}/2026__VA1`]: { nam: 2026, loCode: 'VA1', viec: [early, late] },
   })
-  const waiting = { planId: '2026__VA1', ma: 'cs_co', lan: 1, tu: task.tu, seen: saidAt({}), now: {} }
+  const waiting = { planId: '2026__VA1', ma: 'cs_co', lan: 1, tu: task.tu, seen: answeredAt({}), now: {} }
   await taskEntry.save({ ...waiting, baoXong: done('An', '1') }, { title })
   const { viec } = backend.documents.get(`${FARMING_PLANS}/2026__VA1`) as unknown as FarmingPlan
   expect(viec.map(({ baoXong }) => baoXong?.byName)).toEqual([undefined, 'An'])

@@ -20,8 +20,8 @@ function seenTask(tasks: readonly FarmingTask[], { ma, lan, tu, ngay }: SeenTask
 type SeenTask = Pick<FarmingTask, 'ma' | 'lan'> & { tu?: string; ngay?: string }
 
 /** Done, put off, or neither. */
-export type Said = Pick<FarmingTask, 'baoXong' | 'hoan'>
-export interface TaskReport extends Said {
+export type TeamAnswer = Pick<FarmingTask, 'baoXong' | 'hoan'>
+export interface TaskReport extends TeamAnswer {
   planId: string
   ma: string
   lan: number
@@ -33,9 +33,9 @@ export interface TaskReport extends Said {
 }
 
 /** What is said of a task gets a new time with every change. */
-export const saidAt = ({ baoXong, hoan }: Said) => [baoXong?.at, hoan?.at].join()
+export const answeredAt = ({ baoXong, hoan }: TeamAnswer) => [baoXong?.at, hoan?.at].join()
 
-export function say(task: FarmingTask, { baoXong, hoan }: Said) {
+export function putAnswer(task: FarmingTask, { baoXong, hoan }: TeamAnswer) {
   delete task.baoXong
   delete task.hoan
   Object.assign(task, baoXong && { baoXong }, hoan && { hoan })
@@ -50,10 +50,10 @@ export const taskEntry = entryOf<TaskReport>('nongvu', ({ planId, ma, lan, tu, s
     const viec = ((found.data() as FarmingPlan).viec ?? []).map((task) => ({ ...task }))
     const task = seenTask(viec, { ma, lan, tu, ngay: said.baoXong?.ngay })
     if (!task) throw new Error('Không thấy việc này trong kế hoạch — có thể vừa sinh lại, bấm ↻.')
-    if (saidAt(task) === saidAt(said)) return // an earlier try has arrived
+    if (answeredAt(task) === answeredAt(said)) return // an earlier try has arrived
     const { byName = 'Người khác' } = task.baoXong ?? task.hoan ?? {}
-    if (saidAt(task) !== seen) throw new Error(`${byName} vừa báo việc này — bấm ↻ để xem.`)
-    say(task, said)
+    if (answeredAt(task) !== seen) throw new Error(`${byName} vừa báo việc này — bấm ↻ để xem.`)
+    putAnswer(task, said)
     transaction.update(place, { viec, ...now })
   }),
 )

@@ -1,21 +1,22 @@
 // The farming tasks that the filters leave.
-import { filter, nameOf, rows } from './calendar'
+import { taskFilter, nameOf, taskRows } from './calendar'
 import type { TaskRow } from './core/tasks'
 
 const inMonth = ({ task }: TaskRow) =>
-  !filter.month || (Number(task.tu.slice(5, 7)) <= +filter.month && +filter.month <= Number(task.den.slice(5, 7)))
+  !taskFilter.month ||
+  (Number(task.tu.slice(5, 7)) <= +taskFilter.month && +taskFilter.month <= Number(task.den.slice(5, 7)))
 
 /** The tasks that the frame's and the list's own filters leave. */
 export function taskList(): TaskRow[] {
-  const text = filter.text.trim().toUpperCase()
-  return rows().filter(
+  const text = taskFilter.text.trim().toUpperCase()
+  return taskRows().filter(
     (row) =>
-      (!filter.ma || row.task.ma === filter.ma) &&
+      (!taskFilter.ma || row.task.ma === taskFilter.ma) &&
       inMonth(row) &&
-      (!filter.status ||
-        row.status === filter.status ||
-        (filter.status === 'canlam' && (row.status === 'denhan' || row.status === 'quahan')) ||
-        (filter.status === 'nt' && row.status === 'hoanthanh')) &&
+      (!taskFilter.status ||
+        row.status === taskFilter.status ||
+        (taskFilter.status === 'canlam' && (row.status === 'denhan' || row.status === 'quahan')) ||
+        (taskFilter.status === 'nt' && row.status === 'hoanthanh')) &&
       (!text || `${row.plan.loCode} ${nameOf(row)}`.toUpperCase().includes(text)),
   )
 }

@@ -8,31 +8,41 @@ import { filterSelect } from '#components/fields/select-field'
 import { capped } from '#components/tables/unroll'
 import { showDay, showShortDay, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
-import { filter, held, mayReport, nameOf, pointName, rows, SanluongNongVu, teamName, thisYear } from './calendar'
-import { STATUSES } from './constants'
-import { codeOf, isMilestone, type TaskRow } from './core/tasks'
+import {
+  taskFilter,
+  farmingYear,
+  mayReportTask,
+  nameOf,
+  pointName,
+  taskRows,
+  SanluongNongVu,
+  teamName,
+  thisYear,
+} from './calendar'
+import { TASK_STATUSES } from './constants'
+import { templateCode, isMilestone, type TaskRow } from './core/tasks'
 import { taskList } from './task-list'
 
 type Key = 'ma' | 'month' | 'status'
 const select = (key: Key, label: string, options: Parameters<typeof choices>[0], none: string) =>
-  filterSelect(`nvLoc_${key}`, label, choices(options, filter[key], none), (value) =>
-    Object.assign(filter, { [key]: value }),
+  filterSelect(`nvLoc_${key}`, label, choices(options, taskFilter[key], none), (value) =>
+    Object.assign(taskFilter, { [key]: value }),
   )
 
 /** In January the work at hand is still that of the old plan, also where the new one is there. */
-const isJanuary = () => today().startsWith(`${held.nam}-01`)
+const isJanuary = () => today().startsWith(`${farmingYear.nam}-01`)
 const lastYear = () =>
-  html`<button type="button" class="btn btn-link" @click=${() => SanluongNongVu.doiNam(held.nam - 1)}>
-    Xem việc năm ${held.nam - 1}
+  html`<button type="button" class="btn btn-link" @click=${() => SanluongNongVu.doiNam(farmingYear.nam - 1)}>
+    Xem việc năm ${farmingYear.nam - 1}
   </button>`
 
 const filters = () =>
   html`${select(
     'ma',
     'Công việc',
-    held.templates
+    farmingYear.templates
       .filter((template) => !template.an && !isMilestone(template))
-      .map((template) => ({ value: codeOf(template), label: template.ten })),
+      .map((template) => ({ value: templateCode(template), label: template.ten })),
     'Mọi công việc',
   )}
   ${select(
@@ -46,16 +56,16 @@ const filters = () =>
     'Trạng thái',
     [
       { value: 'canlam', label: 'Cần làm (đến hạn, quá hạn)' },
-      ...Object.entries(STATUSES)
+      ...Object.entries(TASK_STATUSES)
         .filter(([key]) => key !== 'hoanthanh')
         .map(([value, { n }]) => ({ value, label: value === 'nt' ? 'Đã nghiệm thu / hoàn thành' : n })),
     ],
     'Mọi trạng thái',
   )}
-  ${filterSearch('', 'Tìm lô', '🔍 Tìm mã lô…', filter.text, (value) => (filter.text = value))}`
+  ${filterSearch('', 'Tìm lô', '🔍 Tìm mã lô…', taskFilter.text, (value) => (taskFilter.text = value))}`
 
 /** What was said of a task: minutes, report, reason. */
-export const said = ({ minutes, report, task }: TaskRow) => [
+export const answerParts = ({ minutes, report, task }: TaskRow) => [
   minutes ? html`<div>📋 ${showDay(minutes.ngay)} · ${minutes.createdByName}</div>` : nothing,
   report
     ? html`<div>✓ ${showDay(report.ngay)} · ${report.byName}${report.ghiChu ? ` — ${report.ghiChu}` : ''}</div>`
@@ -64,7 +74,7 @@ export const said = ({ minutes, report, task }: TaskRow) => [
 ]
 
 function actions({ plan, task, status }: TaskRow) {
-  if (!mayReport(plan) || status === 'nt') return nothing
+  if (!mayReportTask(plan) || status === 'nt') return nothing
   const button = (label: string, run: typeof SanluongNongVu.baoXong) =>
     html`<button type="button" class="btn btn-link" @click=${() => void run(plan.id, task.ma, task.lan)}>
       ${label}
@@ -80,7 +90,7 @@ function actions({ plan, task, status }: TaskRow) {
 
 const line = (row: TaskRow) => {
   const { plan, task, template, status } = row
-  const { look, n } = STATUSES[status]
+  const { look, n } = TASK_STATUSES[status]
   return html`<tr>
     <td>
       <b>${plan.loCode}</b>
@@ -92,7 +102,7 @@ const line = (row: TaskRow) => {
     <td data-label="Thời gian">${showShortDay(task.tu)} – ${showShortDay(task.den)}</td>
     <td class="k-num">${task.kl ? `${showNumber(task.kl, 2)} ${template?.dvt ?? ''}` : ''}</td>
     <td><span class=${look}>${n}</span></td>
-    <td class="k-wrap">${said(row)}</td>
+    <td class="k-wrap">${answerParts(row)}</td>
     <td>${actions(row)}</td>
   </tr>`
 }
@@ -100,7 +110,7 @@ const line = (row: TaskRow) => {
 const MOST = 300
 export function taskView() {
   const tasks = taskList()
-  const isPlanned = rows().length > 0
+  const isPlanned = taskRows().length > 0
   return html`<div class="k-bar mb-2">
       ${filters()}
       <span class="k-push"
@@ -133,10 +143,13 @@ export function taskView() {
               </table>
             </div>
           </div>`
-        : held.problem && !held.plans.length
+        : farmingYear.problem && !farmingYear.plans.length
           ? nothing
           : isPlanned
             ? empty('Không có việc nào khớp bộ lọc')
-            : empty(`Chưa có kế hoạch theo lô năm ${held.nam}`, held.nam === thisYear() ? lastYear() : nothing)
+            : empty(
+                `Chưa có kế hoạch theo lô năm ${farmingYear.nam}`,
+                farmingYear.nam === thisYear() ? lastYear() : nothing,
+              )
     }`
 }

@@ -3,28 +3,28 @@ import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import type { FarmingTemplate } from '#records/farming-calendar'
 import { me } from '#utils/me'
-import { held, SanluongNongVu } from './calendar'
-import { GARDENS, MINUTES } from './constants'
+import { farmingYear, SanluongNongVu } from './calendar'
+import { GARDEN_KINDS, MINUTES_NAMES } from './constants'
 import { showMonths } from './core/months'
-import { codeOf, isMilestone } from './core/tasks'
-import { ages, noTemplates, trigger } from './year-view'
+import { templateCode, isMilestone } from './core/tasks'
+import { ageRange, noTemplates, triggerText } from './year-view'
 
 const under = (text: string | undefined) => (text ? html`<div class="small text-secondary">${text}</div>` : nothing)
 const minutesText = (template: FarmingTemplate) => {
   const { loaiBB, bbBenh } = template
   if (isMilestone(template)) return '— (mốc, không giao)'
-  return loaiBB ? `${MINUTES[loaiBB] ?? loaiBB}${bbBenh ? ` · ${bbBenh}` : ''}` : ''
+  return loaiBB ? `${MINUTES_NAMES[loaiBB] ?? loaiBB}${bbBenh ? ` · ${bbBenh}` : ''}` : ''
 }
 
 const line = (template: FarmingTemplate) =>
   html`<tr style=${template.an ? 'opacity:.55' : ''}>
     <td class="k-wrap">
       <b>${template.ten}</b> ${isMilestone(template) ? html`<span class="badge text-bg-secondary">mốc</span>` : nothing}
-      ${template.an ? html`<span class="badge text-bg-secondary">ẩn</span>` : nothing}${under(codeOf(template))}
+      ${template.an ? html`<span class="badge text-bg-secondary">ẩn</span>` : nothing}${under(templateCode(template))}
     </td>
     <td>${template.nhom}</td>
-    <td>${GARDENS[template.apDung || 'TAT_CA']}${under(ages(template))}</td>
-    <td>${trigger(template)}${under(template.suKien)}</td>
+    <td>${GARDEN_KINDS[template.apDung || 'TAT_CA']}${under(ageRange(template))}</td>
+    <td>${triggerText(template)}${under(template.suKien)}</td>
     <td data-label="Tháng">${showMonths(template)}</td>
     <td data-label="Lần/đợt">${template.lap || 1}</td>
     <td>${template.dvt}</td>
@@ -38,7 +38,7 @@ const line = (template: FarmingTemplate) =>
               class="btn btn-link"
               title="Sửa"
               aria-label="Sửa việc ${template.ten}"
-              @click=${() => void SanluongNongVu.suaMau(codeOf(template))}
+              @click=${() => void SanluongNongVu.suaMau(templateCode(template))}
             >
               ✎
             </button>
@@ -65,7 +65,7 @@ export const templateView = () =>
       }
     </div>
     ${
-      held.templates.length
+      farmingYear.templates.length
         ? html`<div class="card">
             <div class="k-scroll">
               <table class="table table-hover k-table k-stack mb-0">
@@ -84,12 +84,12 @@ export const templateView = () =>
                   </tr>
                 </thead>
                 <tbody>
-                  ${held.templates.map(line)}
+                  ${farmingYear.templates.map(line)}
                 </tbody>
               </table>
             </div>
           </div>`
-        : held.problem
+        : farmingYear.problem
           ? nothing
           : noTemplates()
     }`

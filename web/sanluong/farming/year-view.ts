@@ -4,12 +4,12 @@ import type { FarmingTemplate } from '#records/farming-calendar'
 import { today } from '#utils/dates'
 import { me } from '#utils/me'
 import { showNumber } from '#utils/numbers'
-import { behind } from '#components/tables/behind'
+import { drawLater } from '#components/tables/behind'
 import { empty } from '#components/screens'
-import { held, pointName, rows, SanluongNongVu, shown, teamName, thisYear } from './calendar'
-import { GROUP_COLOURS, MINUTES, NO_GROUP, TRIGGERS } from './constants'
+import { farmingYear, pointName, taskRows, SanluongNongVu, calendarView, teamName, thisYear } from './calendar'
+import { GROUP_COLOURS, MINUTES_NAMES, NO_GROUP_COLOUR, TASK_TRIGGERS } from './constants'
 import { showMonths } from './core/months'
-import { codeOf, isMilestone, type TaskRow, windowsOf } from './core/tasks'
+import { templateCode, isMilestone, type TaskRow, monthWindows } from './core/tasks'
 
 const MONTHS = Array.from({ length: 12 }, (_, at) => at + 1)
 
@@ -23,19 +23,19 @@ export const noTemplates = () =>
       : 'Admin / phòng KTNN nạp danh mục việc trước.',
     '🌱',
   )
-export const ages = ({ tuoiTu, tuoiDen }: FarmingTemplate) =>
+export const ageRange = ({ tuoiTu, tuoiDen }: FarmingTemplate) =>
   tuoiTu || tuoiDen ? `năm ${tuoiTu || 1}–${tuoiDen || '…'}` : ''
-export const trigger = ({ kichHoat }: FarmingTemplate) => {
-  const { i, n } = TRIGGERS[kichHoat || 'thang'] ?? { i: '📌', n: kichHoat }
+export const triggerText = ({ kichHoat }: FarmingTemplate) => {
+  const { i, n } = TASK_TRIGGERS[kichHoat || 'thang'] ?? { i: '📌', n: kichHoat }
   return `${i} ${n}`
 }
 
 function cells(template: FarmingTemplate) {
-  const colour = GROUP_COLOURS[template.nhom ?? ''] ?? NO_GROUP
+  const colour = GROUP_COLOURS[template.nhom ?? ''] ?? NO_GROUP_COLOUR
   const striped = `repeating-linear-gradient(135deg, ${colour} 0 5px, transparent 5px 10px)`
-  const now = held.nam === thisYear() ? Number(today().slice(5, 7)) : 0
+  const now = farmingYear.nam === thisYear() ? Number(today().slice(5, 7)) : 0
   return MONTHS.map((month) => {
-    const window = windowsOf(template)
+    const window = monthWindows(template)
       .filter(({ tu, den }) => tu <= month && month <= den)
       .pop()
     const [left, right] = [window?.tu === month ? '.5rem' : '0', window?.den === month ? '.5rem' : '0']
@@ -59,7 +59,7 @@ function progress(template: FarmingTemplate, own: readonly TaskRow[]) {
   if (isMilestone(template)) return html`<small class="text-secondary">mốc tham khảo</small>`
   if (!own.length)
     return html`<small class="text-secondary"
-      >${held.plans.length ? 'không lô nào áp dụng' : 'chưa sinh kế hoạch'}</small
+      >${farmingYear.plans.length ? 'không lô nào áp dụng' : 'chưa sinh kế hoạch'}</small
     >`
   const count = (...keys: string[]) => own.filter(({ status }) => keys.includes(status)).length
   const [accepted, reported, late] = [count('nt', 'hoanthanh'), count('xong'), count('quahan')]
@@ -77,20 +77,22 @@ function progress(template: FarmingTemplate, own: readonly TaskRow[]) {
 }
 
 export function yearView() {
-  if (!held.templates.length) return held.problem ? nothing : noTemplates()
+  if (!farmingYear.templates.length) return farmingYear.problem ? nothing : noTemplates()
   const tasks = new Map<string, TaskRow[]>()
-  for (const row of rows()) {
+  for (const row of taskRows()) {
     const own = tasks.get(row.task.ma)
     if (own) own.push(row)
     else tasks.set(row.task.ma, [row])
   }
-  const place = shown.doi ? `của ${teamName(shown.doi)}${shown.to && ` · ${pointName(shown.to)}`}` : 'toàn công ty'
+  const place = calendarView.doi
+    ? `của ${teamName(calendarView.doi)}${calendarView.to && ` · ${pointName(calendarView.to)}`}`
+    : 'toàn công ty'
   const groups = [
     ['Vườn kinh doanh', 'KD'],
     ['Vườn kiến thiết cơ bản', 'KTCB'],
     ['Chung KD + KTCB', 'TAT_CA'],
   ] as const
-  const now = held.nam === thisYear() ? Number(today().slice(5, 7)) : 0
+  const now = farmingYear.nam === thisYear() ? Number(today().slice(5, 7)) : 0
   return html`<p class="text-secondary">
       Mỗi thanh là một đợt việc; số trên thanh = số lần trong đợt. Thanh sọc = mốc tham khảo (không giao theo lô). Cột
       phải = tiến độ ${place} (xanh lá: đã nghiệm thu/hoàn thành · xanh dương: đội báo xong · đỏ: quá hạn). Bấm một dòng
@@ -116,15 +118,15 @@ export function yearView() {
           </thead>
           <tbody>
             ${groups.map(([title, key]) =>
-              behind(() => {
-                const own = held.templates.filter(({ an, apDung }) => !an && (apDung || 'TAT_CA') === key)
+              drawLater(() => {
+                const own = farmingYear.templates.filter(({ an, apDung }) => !an && (apDung || 'TAT_CA') === key)
                 return own.length
                   ? html`<tr class="table-light">
                         <th colspan="14" class="w-100">${title}</th>
                       </tr>
                       ${own.map(
                         (template) =>
-                          html`<tr style="cursor:pointer" @click=${() => SanluongNongVu.moViec(codeOf(template))}>
+                          html`<tr style="cursor:pointer" @click=${() => SanluongNongVu.moViec(templateCode(template))}>
                             <td class="k-wrap">
                               <button type="button" class="btn btn-link fw-bold text-start text-wrap p-0">
                                 ${template.ten}
@@ -134,9 +136,9 @@ export function yearView() {
                                   >${template.hangThang ? '' : 'Tháng '}${showMonths(template)} ·
                                 </b>
                                 ${[
-                                  trigger(template),
-                                  ages(template),
-                                  template.loaiBB && `📋 ${MINUTES[template.loaiBB] ?? template.loaiBB}`,
+                                  triggerText(template),
+                                  ageRange(template),
+                                  template.loaiBB && `📋 ${MINUTES_NAMES[template.loaiBB] ?? template.loaiBB}`,
                                 ]
                                   .filter(Boolean)
                                   .join(' · ')}${template.suKien ? html`<br />${template.suKien}` : nothing}
@@ -144,7 +146,7 @@ export function yearView() {
                             </td>
                             ${cells(template)}
                             <td style="min-width:14rem">
-                              <div class="w-100">${progress(template, tasks.get(codeOf(template)) ?? [])}</div>
+                              <div class="w-100">${progress(template, tasks.get(templateCode(template)) ?? [])}</div>
                             </td>
                           </tr>`,
                       )}`
@@ -156,13 +158,13 @@ export function yearView() {
       </div>
     </div>
     ${
-      held.plans.length || held.problem
+      farmingYear.plans.length || farmingYear.problem
         ? nothing
         : html`<div class="alert alert-warning mt-3">
-            Chưa có kế hoạch theo lô năm ${held.nam}.
+            Chưa có kế hoạch theo lô năm ${farmingYear.nam}.
             ${
               me.may('garden.manage')
-                ? html`Bấm <b>⚙ Sinh kế hoạch ${held.nam}</b> để app tạo việc cho từng lô từ danh mục.`
+                ? html`Bấm <b>⚙ Sinh kế hoạch ${farmingYear.nam}</b> để app tạo việc cho từng lô từ danh mục.`
                 : 'Admin / phòng KTNN bấm "Sinh kế hoạch" để tạo.'
             }
           </div>`

@@ -29,26 +29,26 @@ import {
   runTransaction,
   where,
 } from '#utils/db'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyOf } from '#sanluong/core/lot-key'
 import { showDay, thisMoment } from '#utils/dates'
 import { saySame } from '#utils/together/merge'
-import { canDoi, dlRow, dtBon, duyetDT, isFertilised, khacDanhMuc, some } from './calculations'
-import { GROUP_NAMES, TEN, TRANG_THAI } from './constants'
+import { canDoi, dlRow, dtBon, duyetDT, isFertilised, catalogExcess, hasAmount } from './calculations'
+import { GARDEN_GROUP_NAMES, TEN, TRANG_THAI } from './constants'
 import {
-  _chanGhi,
-  _ls,
-  catalog,
-  idOf,
-  ownTeam,
+  isWriteBlocked,
+  addHistory,
+  catalogLots,
+  teamIdOf,
+  mayWriteTeam,
   SanluongBonPhan,
-  shown,
+  screenState,
   stamp,
-  stateOf,
+  approvalStateOf,
   teamName,
   undisturbed,
-  year,
+  programme,
 } from './programme'
-import { _htmlLs, ha, kilos, mustReason } from './texts'
+import { historyTable, showHectares, showKilos, requireReason } from './texts'
 
 // ---- what a team's plan still lacks
 
@@ -58,7 +58,11 @@ const few = (lots: readonly LotPlan[]) =>
     .map(({ loCode }) => loCode)
     .join(', ')}${lots.length > 5 ? '…' : ''}`
 
-export function _kiemGui(team: string, plans: readonly LotPlan[] = year.plans, config: YearConfig | null = year.cfg) {
+export function handInFaults(
+  team: string,
+  plans: readonly LotPlan[] = programme.plans,
+  config: YearConfig | null = programme.cfg,
+) {
   const own = plans.filter(({ doi }) => doi === team)
   // Approved like this, it would be locked before the first lot is in it.
   if (!own.length) return ['Kế hoạch chưa có lô nào — bấm "+ Thêm lô từ danh mục" trước']
@@ -67,23 +71,25 @@ export function _kiemGui(team: string, plans: readonly LotPlan[] = year.plans, c
   for (const group of ['KD', 'KTCB'] as const) {
     const area = areas[group]
     if (area?.vuot)
-      found.push(`Vườn ${GROUP_NAMES[group]}: chọn bón ${ha(area.chon)} ha > được bón ${ha(area.duocBon)} ha`)
+      found.push(
+        `Vườn ${GARDEN_GROUP_NAMES[group]}: chọn bón ${showHectares(area.chon)} ha > được bón ${showHectares(area.duocBon)} ha`,
+      )
   }
   for (const { pp, cty, doi } of canDoi(config, plans, team)) {
-    if (!some(cty)) continue
+    if (!hasAmount(cty)) continue
     for (const [kind, name] of TEN.entries())
       if (cty[kind] !== doi[kind])
         found.push(
-          `Phân bổ ${pp.toLowerCase()} ${name}: công ty ${kilos(cty[kind]!)} kg ≠ đội xếp ${kilos(doi[kind]!)} kg`,
+          `Phân bổ ${pp.toLowerCase()} ${name}: công ty ${showKilos(cty[kind]!)} kg ≠ đội xếp ${showKilos(doi[kind]!)} kg`,
         )
   }
   const undosed = own.filter((plan) => isFertilised(plan) && !dlRow(config, plan))
   if (undosed.length) found.push(`${undosed.length} lô có cơ cấu nhưng thiếu dòng định lượng (${few(undosed)})`)
   const unsaid = own.filter((plan) => dtBon(plan) > 0 && !plan.pp)
   if (unsaid.length) found.push(`${unsaid.length} lô bón mà chưa chọn PP bón (${few(unsaid)})`)
-  const lots = catalog()
+  const lots = catalogLots()
   const beyond = own.flatMap((plan) => {
-    const why = lots.size ? khacDanhMuc(plan, lots.get(plan.loKey)) : ''
+    const why = lots.size ? catalogExcess(plan, lots.get(plan.loKey)) : ''
     return why ? `${plan.loCode}: ${why}` : []
   })
   if (beyond.length)
@@ -105,7 +111,7 @@ async function _datTT(
   /** The submission that was looked at: what was handed in anew since then is not what the person decided on. */
   handedIn?: string,
 ): Promise<void> {
-  const id = `${year.nam}__${team}`
+  const id = `${programme.nam}__${team}`
   const place = doc(db, FERTILISER_APPROVALS, id)
   const { updatedAt, updatedBy } = stamp()
   let next: Omit<TeamApproval, 'id'> | undefined
@@ -117,14 +123,14 @@ async function _datTT(
       trangThai: state,
       ...stored,
       ...fields,
-      nam: year.nam,
+      nam: programme.nam,
       doi: team,
-      idphongban: idOf(team),
+      idphongban: teamIdOf(team),
       updatedAt,
       updatedBy,
     }
     transaction.set(place, next)
-    _ls(transaction, {
+    addHistory(transaction, {
       loai: 'tt',
       hanhDong,
       doi: team,
@@ -132,7 +138,7 @@ async function _datTT(
       thayDoi: [{ k: 'trangThai', tu: TRANG_THAI[state].label, den: TRANG_THAI[next.trangThai].label }],
     })
   })
-  year.states[team] = { ...next!, id }
+  programme.states[team] = { ...next!, id }
   redraw()
 }
 
@@ -147,9 +153,9 @@ const who = () => {
 const written = { deXuat: '', lyDoDx: '' }
 
 function guiDuyet(team: string) {
-  if (!ownTeam(team)) return
-  Object.assign(written, { deXuat: year.states[team]?.deXuat ?? '', lyDoDx: '' })
-  const found = _kiemGui(team)
+  if (!mayWriteTeam(team)) return
+  Object.assign(written, { deXuat: programme.states[team]?.deXuat ?? '', lyDoDx: '' })
+  const found = handInFaults(team)
   const field = (name: keyof typeof written, label: string) =>
     html`<label class="form-label d-block"
       >${label}
@@ -161,7 +167,7 @@ function guiDuyet(team: string) {
       ></textarea>
     </label>`
   openDialog({
-    title: `📨 Gửi duyệt kế hoạch bón phân ${year.nam} — đội ${team}`,
+    title: `📨 Gửi duyệt kế hoạch bón phân ${programme.nam} — đội ${team}`,
     body: () =>
       html`${
         found.length
@@ -179,16 +185,16 @@ function guiDuyet(team: string) {
 }
 
 async function _guiDuyetOk(team: string) {
-  if (_chanGhi() || !ownTeam(team)) return false
+  if (isWriteBlocked() || !mayWriteTeam(team)) return false
   const [guiBy, guiByName] = who()
   const lyDoDx = written.lyDoDx.trim()
   const fields = { trangThai: 'cho', deXuat: written.deXuat.trim(), lyDoDx, guiAt: now(), guiBy, guiByName } as const
   await _datTT(team, 'lap', fields, 'Gửi duyệt kế hoạch', lyDoDx)
 }
 
-type Shown = Pick<typeof year, 'plans' | 'cfg'>
+type Shown = Pick<typeof programme, 'plans' | 'cfg'>
 /** What the plan of a team says otherwise than the page showed it; '' for nothing. */
-export function newsOf(team: string, read: Shown, { plans, cfg }: Shown = year) {
+export function planChangesSince(team: string, read: Shown, { plans, cfg }: Shown = programme) {
   const own = (all: readonly LotPlan[]) =>
     new Map(all.flatMap((plan) => (plan.doi === team ? [[plan.id, plan] as const] : [])))
   const [before, now] = [own(read.plans), own(plans)]
@@ -206,27 +212,27 @@ export function newsOf(team: string, read: Shown, { plans, cfg }: Shown = year) 
 }
 
 async function duyetKH(team: string) {
-  if (!me.may('garden.manage') || _chanGhi()) return
+  if (!me.may('garden.manage') || isWriteBlocked()) return
   // Approved is what is stored, not what this page read in the morning.
-  const ofYear = query(collection(db, FERTILISER_PLANS), where('nam', '==', year.nam))
+  const ofYear = query(collection(db, FERTILISER_PLANS), where('nam', '==', programme.nam))
   let found: string[]
   let submitted: TeamApproval | undefined
-  const read = { plans: year.plans, cfg: year.cfg }
+  const read = { plans: programme.plans, cfg: programme.cfg }
   try {
     const [plans, config] = await undisturbed(async () => {
       // Before the plans: they are locked from then on.
-      const state = await getDocFromServer(doc(db, FERTILISER_APPROVALS, `${year.nam}__${team}`))
+      const state = await getDocFromServer(doc(db, FERTILISER_APPROVALS, `${programme.nam}__${team}`))
       submitted = state.data() as TeamApproval | undefined
       return Promise.all([
         getDocsFromServer(ofYear),
-        getDocFromServer(doc(db, FERTILISER_CONFIG, String(year.nam))),
+        getDocFromServer(doc(db, FERTILISER_CONFIG, String(programme.nam))),
         readNow(loadLo), // plans are held against it
       ])
     })
-    year.plans = plans.docs.map((one) => ({ ...one.data(), id: one.id }) as LotPlan)
-    for (const plan of year.plans) plan.loKey ||= _loKeyOf(plan.loCode)
-    year.cfg = config.exists() ? (config.data() as YearConfig) : null
-    found = _kiemGui(team)
+    programme.plans = plans.docs.map((one) => ({ ...one.data(), id: one.id }) as LotPlan)
+    for (const plan of programme.plans) plan.loKey ||= lotKeyOf(plan.loCode)
+    programme.cfg = config.exists() ? (config.data() as YearConfig) : null
+    found = handInFaults(team)
     redraw()
   } catch (error) {
     return showAlert(`Lỗi: ${reasonOf(error)}`)
@@ -235,12 +241,12 @@ async function duyetKH(team: string) {
     return showAlert(
       `Kế hoạch đội ${team} còn lỗi, chưa duyệt được:\n\n${found.map((one) => `• ${one}`).join('\n')}\n\nBấm ↩ Trả lại để đội sửa.`,
     )
-  const news = newsOf(team, read)
+  const news = planChangesSince(team, read)
   if (news)
     return showAlert(`Kế hoạch đội ${team} vừa thay đổi từ lúc bạn mở: ${news}. Bảng đã có số mới, xem lại rồi duyệt.`)
   const { deXuat, lyDoDx, guiAt: handedIn } = submitted ?? {}
   const question = [
-    `Duyệt và KHOÁ kế hoạch bón phân ${year.nam} của đội ${team}?`,
+    `Duyệt và KHOÁ kế hoạch bón phân ${programme.nam} của đội ${team}?`,
     ...(deXuat || lyDoDx ? [''] : []),
     ...(deXuat ? [`Đội đề xuất: ${deXuat}`] : []),
     ...(lyDoDx ? [`Lý do: ${lyDoDx}`] : []),
@@ -253,8 +259,8 @@ async function duyetKH(team: string) {
 
 async function traLai(team: string) {
   const admin = me.may('garden.manage')
-  if ((!admin && !ownTeam(team)) || _chanGhi()) return
-  const reason = await mustReason(
+  if ((!admin && !mayWriteTeam(team)) || isWriteBlocked()) return
+  const reason = await requireReason(
     admin ? `Lý do trả lại kế hoạch đội ${team} (đội sẽ thấy):` : `Rút kế hoạch đội ${team} về để sửa — ghi lý do:`,
   )
   if (!reason) return
@@ -264,8 +270,8 @@ async function traLai(team: string) {
 }
 
 async function xinDieuChinh(team: string) {
-  if (!ownTeam(team) || _chanGhi()) return
-  const reason = await mustReason(
+  if (!mayWriteTeam(team) || isWriteBlocked()) return
+  const reason = await requireReason(
     `Kế hoạch đội ${team} đã duyệt. Ghi LÝ DO điều chỉnh (vd "đổi lô 32 bằng lô 17, giữ nguyên lượng phân").\nKế hoạch sẽ mở lại để sửa, sửa xong phải gửi duyệt lại:`,
     'Phải ghi lý do điều chỉnh.',
   )
@@ -277,7 +283,7 @@ async function xinDieuChinh(team: string) {
 // ---- the panel
 
 function milestone(team: string) {
-  const { trangThai, duyetAt = '', duyetByName, guiAt = '', guiByName, ghiChuTT } = year.states[team] ?? {}
+  const { trangThai, duyetAt = '', duyetByName, guiAt = '', guiByName, ghiChuTT } = programme.states[team] ?? {}
   const said = (word: string, at: string, name?: string) => `${word} ${showDay(at)}${name ? ` · ${name}` : ''}`
   if (trangThai === 'duyet') return said('Duyệt', duyetAt, duyetByName)
   if (trangThai === 'cho') return said('Gửi', guiAt, guiByName)
@@ -287,18 +293,18 @@ function milestone(team: string) {
 function buttons(team: string) {
   const button = (label: string, press: (team: string) => unknown, look = 'btn btn-sm btn-outline-secondary') =>
     html`<button type="button" class=${look} @click=${() => void press(team)}>${label}</button>`
-  const state = stateOf(team)
-  if (state === 'lap') return ownTeam(team) ? button('📨 Gửi duyệt', guiDuyet) : nothing
-  if (state === 'duyet') return ownTeam(team) ? button('✋ Xin điều chỉnh', xinDieuChinh) : nothing
+  const state = approvalStateOf(team)
+  if (state === 'lap') return mayWriteTeam(team) ? button('📨 Gửi duyệt', guiDuyet) : nothing
+  if (state === 'duyet') return mayWriteTeam(team) ? button('✋ Xin điều chỉnh', xinDieuChinh) : nothing
   if (me.may('garden.manage'))
     return html`${button('✅ Duyệt & khoá', duyetKH, 'btn btn-sm btn-primary')} ${button('↩ Trả lại', traLai)}`
-  return ownTeam(team) ? button('↩ Rút lại để sửa', traLai) : nothing
+  return mayWriteTeam(team) ? button('↩ Rút lại để sửa', traLai) : nothing
 }
 
-export const _htmlDuyet = (teams: readonly string[]) =>
+export const approvalCard = (teams: readonly string[]) =>
   teams.length
     ? html`<details class="card" open>
-        <summary class="card-header fw-bold">🔏 Duyệt kế hoạch năm ${year.nam}</summary>
+        <summary class="card-header fw-bold">🔏 Duyệt kế hoạch năm ${programme.nam}</summary>
         <div class="k-scroll">
           <table class="table k-table k-stack k-led mb-0">
             <thead>
@@ -311,7 +317,7 @@ export const _htmlDuyet = (teams: readonly string[]) =>
             </thead>
             <tbody>
               ${teams.map((team) => {
-                const { label, look } = TRANG_THAI[stateOf(team)]
+                const { label, look } = TRANG_THAI[approvalStateOf(team)]
                 return html`<tr>
                   <td><b>${team}</b> ${teamName(team)}</td>
                   <td class="k-lead"><span class=${look}>${label}</span></td>
@@ -340,13 +346,13 @@ async function _taiLs(field: 'nam' | 'loKey', value: number | string): Promise<H
 }
 
 export function moLichSu() {
-  const team = shown.doi
+  const team = screenState.doi
   let entries: HistoryEntry[] | undefined
   let problem = ''
   const read = async () => {
     problem = ''
     try {
-      entries = (await _taiLs('nam', year.nam)).filter(({ doi }) => !team || doi === team)
+      entries = (await _taiLs('nam', programme.nam)).filter(({ doi }) => !team || doi === team)
     } catch (error) {
       console.warn('[bón phân] lịch sử:', error)
       problem = reasonOf(error)
@@ -354,11 +360,15 @@ export function moLichSu() {
     redraw()
   }
   openDialog({
-    title: `🕘 Lịch sử điều chỉnh kế hoạch bón phân ${year.nam}${team ? ` — đội ${team}` : ''}`,
+    title: `🕘 Lịch sử điều chỉnh kế hoạch bón phân ${programme.nam}${team ? ` — đội ${team}` : ''}`,
     size: 'xl',
     guard: false,
     body: () =>
-      problem ? failure('Chưa đọc được lịch sử.', problem, () => void read()) : entries ? _htmlLs(entries) : skeleton(),
+      problem
+        ? failure('Chưa đọc được lịch sử.', problem, () => void read())
+        : entries
+          ? historyTable(entries)
+          : skeleton(),
   })
   void read()
 }

@@ -3,7 +3,7 @@
 import {
   type DiaryRow,
   type DoseRow,
-  type Four,
+  type FertiliserAmounts,
   type GardenClass,
   type GardenGroup,
   type HistoryChange,
@@ -13,35 +13,37 @@ import {
   type YearConfig,
 } from '#records/fertiliser'
 import type { Lot } from '#records/lots'
-import { _loKeyOf, lotMeant } from '#sanluong/core/lot-key'
+import { lotKeyOf, lotMeant } from '#sanluong/core/lot-key'
 import { round, showNumber } from '#utils/numbers'
 import { documentId } from '#utils/text'
-import { BAO, DON_GIA_MD, HANG_MUC, KHONG_BON, TEN, TY_LE_MD } from './constants'
+import { BAG_KG, DON_GIA_MD, WORK_ITEMS, KHONG_BON, TEN, DEFAULT_SHARE } from './constants'
 
 const KINDS = [0, 1, 2, 3] as const
 
 /** Exactly four numbers, whatever is stored. */
-export const _arr4 = (list: unknown): number[] =>
+export const amountsByKind = (list: unknown): number[] =>
   KINDS.map((kind) => {
     const value = Array.isArray(list) ? Number(list[kind]) : 0
     return Number.isFinite(value) ? value : 0
   })
 /** What was typed over what the form first showed, on top of what is stored by now. */
-export const merged4 = (shown: unknown, typed: unknown, stored: unknown) => {
-  const [old, mine, now] = [_arr4(shown), _arr4(typed), _arr4(stored)]
+export const mergedAmounts = (shown: unknown, typed: unknown, stored: unknown) => {
+  const [old, mine, now] = [amountsByKind(shown), amountsByKind(typed), amountsByKind(stored)]
   return KINDS.map((kind) => (mine[kind] === old[kind] ? now[kind]! : mine[kind]!))
 }
-export const plus = (one: Four, other: Four) => KINDS.map((kind) => one[kind]! + other[kind]!)
-export const times = (list: Four, factor: number) => KINDS.map((kind) => list[kind]! * factor)
-export const some = (list: Four, kinds: readonly number[] = KINDS) => kinds.some((kind) => list[kind]! > 0)
-const NONE: Four = [0, 0, 0, 0]
+export const addAmounts = (one: FertiliserAmounts, other: FertiliserAmounts) =>
+  KINDS.map((kind) => one[kind]! + other[kind]!)
+export const scaleAmounts = (list: FertiliserAmounts, factor: number) => KINDS.map((kind) => list[kind]! * factor)
+export const hasAmount = (list: FertiliserAmounts, kinds: readonly number[] = KINDS) =>
+  kinds.some((kind) => list[kind]! > 0)
+const NONE: FertiliserAmounts = [0, 0, 0, 0]
 
-export const groupOf = ({ vc }: Pick<LotPlan, 'vc'>): GardenGroup => (vc === 'KD' ? 'KD' : 'KTCB')
+export const gardenGroupOf = ({ vc }: Pick<LotPlan, 'vc'>): GardenGroup => (vc === 'KD' ? 'KD' : 'KTCB')
 /** Any number but 2 is the first application. */
-export const lanOf = (lan: unknown): 1 | 2 => (Number(lan) === 2 ? 2 : 1)
+export const applicationNumber = (lan: unknown): 1 | 2 => (Number(lan) === 2 ? 2 : 1)
 
 /** Methods are many, but balances know work by hand and by machine. */
-export function _ppGon(method: string | undefined): string {
+export function mainMethod(method: string | undefined): string {
   const text = (method ?? '').trim()
   if (/^thủ công/i.test(text)) return 'Thủ công'
   return /^cơ giới/i.test(text) ? 'Cơ giới' : text
@@ -74,7 +76,8 @@ export function thamKhao(config: YearConfig | null | undefined, plan: LotPlan): 
   const row = dlRow(config, plan)
   const area = dtBon(plan)
   if (!row || !area) return { l1: [...NONE], l2: [...NONE] } // most lots, and all of them are added up at each drawing
-  const bags = (dose: Four | undefined) => times(_arr4(dose), area).map((kg) => Math.round(round(kg / BAO, 6)) * BAO)
+  const bags = (dose: FertiliserAmounts | undefined) =>
+    scaleAmounts(amountsByKind(dose), area).map((kg) => Math.round(round(kg / BAG_KG, 6)) * BAG_KG)
   return { l1: bags(row.l1), l2: bags(row.l2) }
 }
 
@@ -87,28 +90,29 @@ export interface Official extends Applications {
 /** What all totals, balances and documents rest on: the doses with the team's adjustments. Never less than nothing. */
 export function chinhThuc(config: YearConfig | null | undefined, plan: LotPlan): Official {
   const tk = thamKhao(config, plan)
-  const adjusted = (kg: Four, bags: unknown) => plus(kg, times(_arr4(bags), BAO)).map((one) => Math.max(0, one))
+  const adjusted = (kg: FertiliserAmounts, bags: unknown) =>
+    addAmounts(kg, scaleAmounts(amountsByKind(bags), BAG_KG)).map((one) => Math.max(0, one))
   const [l1, l2] = [adjusted(tk.l1, plan.cd1), adjusted(tk.l2, plan.cd2)]
-  return { l1, l2, t: plus(l1, l2), tk }
+  return { l1, l2, t: addAmounts(l1, l2), tk }
 }
 
 export const hangMuc = ({ l1, l2, t }: Pick<Official, 'l1' | 'l2' | 't'>): WorkItem[] =>
-  HANG_MUC.filter(({ key, kinds }) => some({ vc1: l1, vc2: l2, hcvs: t }[key], kinds)).map(({ key }) => key)
+  WORK_ITEMS.filter(({ key, kinds }) => hasAmount({ vc1: l1, vc2: l2, hcvs: t }[key], kinds)).map(({ key }) => key)
 
-export const _donGia = (config: YearConfig | null | undefined): Four =>
-  config?.donGia?.length ? _arr4(config.donGia) : DON_GIA_MD
+export const fertiliserPrices = (config: YearConfig | null | undefined): FertiliserAmounts =>
+  config?.donGia?.length ? amountsByKind(config.donGia) : DON_GIA_MD
 
 /** Đồng. */
-export const chiPhi = (kg: Four, prices: Four = DON_GIA_MD) =>
+export const chiPhi = (kg: FertiliserAmounts, prices: FertiliserAmounts = DON_GIA_MD) =>
   KINDS.reduce<number>((sum, kind) => sum + kg[kind]! * prices[kind]!, 0)
 
 // ---- what the lot catalogue says of it
 
 /** Of the year and the lot. */
-export const planId = (year: number, lotKey: string) => `${year}__${documentId(lotKey, '_')}`
+export const fertiliserPlanId = (year: number, lotKey: string) => `${year}__${documentId(lotKey, '_')}`
 
 /** The structure that the company plans for a lot, as the next year's plan takes it over. */
-export const cocauCongTy = (plan: Pick<LotPlan, 'cocau' | 'cocauKH'> | null | undefined) =>
+export const companyStructure = (plan: Pick<LotPlan, 'cocau' | 'cocauKH'> | null | undefined) =>
   plan?.cocauKH || plan?.cocau || ''
 
 /**
@@ -135,12 +139,12 @@ const ROUNDED = 0.01
  * Where a plan goes beyond the catalogue: what a team may fertilise is a share of its lots' areas, by garden group. '' :
  * nowhere. A smaller area is the team's own loss.
  */
-export function khacDanhMuc({ dt, vc }: Pick<LotPlan, 'dt' | 'vc'>, lot: Lot | null | undefined): string {
+export function catalogExcess({ dt, vc }: Pick<LotPlan, 'dt' | 'vc'>, lot: Lot | null | undefined): string {
   const area = Number(lot?.dienTich) || 0
   if (area > 0 && dt > area + ROUNDED)
     return `DT lô ${showNumber(dt, 2)} ha lớn hơn ${showNumber(area, 2)} ha trong danh mục lô`
   const group = lot && groupInCatalog(lot)
-  return group && group !== groupOf({ vc }) ? `Vườn cây ${vc} khác danh mục lô (${lot.loaiVuon})` : ''
+  return group && group !== gardenGroupOf({ vc }) ? `Vườn cây ${vc} khác danh mục lô (${lot.loaiVuon})` : ''
 }
 
 // ---- what was applied
@@ -156,11 +160,11 @@ export interface Applied extends Applications {
 
 /** What is said to be spread, and lies there no more; '' if so much can be. */
 export function overdose({ bao, dtBon }: Pick<DiaryRow, 'bao' | 'dtBon'>): string {
-  const most = Math.round((MOST_PER_HECTARE * (Number(dtBon) || 0)) / BAO)
-  const kind = _arr4(bao).findIndex((bags) => bags > most)
+  const most = Math.round((MOST_PER_HECTARE * (Number(dtBon) || 0)) / BAG_KG)
+  const kind = amountsByKind(bao).findIndex((bags) => bags > most)
   return kind < 0
     ? ''
-    : `${TEN[kind]}: ${showNumber(_arr4(bao)[kind]!)} bao cho ${showNumber(Number(dtBon) || 0, 2)} ha, nhiều nhất ${showNumber(most)} bao.`
+    : `${TEN[kind]}: ${showNumber(amountsByKind(bao)[kind]!)} bao cho ${showNumber(Number(dtBon) || 0, 2)} ha, nhiều nhất ${showNumber(most)} bao.`
 }
 
 /** By lot key, up to a day. */
@@ -168,7 +172,7 @@ export function thucHien(rows: readonly DiaryRow[], until = ''): Record<string, 
   const lots: Record<string, Applied> = {}
   for (const row of rows) {
     if (until && row.ngay > until) continue
-    const key = row.loKey || _loKeyOf(row.loCode)
+    const key = row.loKey || lotKeyOf(row.loCode)
     const lot = (lots[key] ??= {
       l1: [...NONE],
       l2: [...NONE],
@@ -177,16 +181,16 @@ export function thucHien(rows: readonly DiaryRow[], until = ''): Record<string, 
       n: 0,
       cuoi: '',
     })
-    const bags = _arr4(row.bao)
-    const kg = times(bags, BAO)
-    const second = lanOf(row.lan) === 2
-    if (second) lot.l2 = plus(lot.l2, kg)
-    else lot.l1 = plus(lot.l1, kg)
-    lot.t = plus(lot.t, kg)
+    const bags = amountsByKind(row.bao)
+    const kg = scaleAmounts(bags, BAG_KG)
+    const second = applicationNumber(row.lan) === 2
+    if (second) lot.l2 = addAmounts(lot.l2, kg)
+    else lot.l1 = addAmounts(lot.l1, kg)
+    lot.t = addAmounts(lot.t, kg)
     const area = Number(row.dtBon) || 0
     const add = (item: WorkItem) => (lot.ha[item] = round(lot.ha[item] + area, 4))
-    if (some(bags, [0, 1, 2])) add(second ? 'vc2' : 'vc1')
-    if (some(bags, [3])) add('hcvs')
+    if (hasAmount(bags, [0, 1, 2])) add(second ? 'vc2' : 'vc1')
+    if (hasAmount(bags, [3])) add('hcvs')
     lot.n++
     if (row.ngay > lot.cuoi) lot.cuoi = row.ngay
   }
@@ -197,7 +201,7 @@ export function thucHien(rows: readonly DiaryRow[], until = ''): Record<string, 
 
 /** Percent of a team's area that may be fertilised. */
 export const tyLeDuyet = (config: YearConfig | null | undefined, team: string, group: GardenGroup) =>
-  config?.duyet?.[team]?.[group] ?? TY_LE_MD
+  config?.duyet?.[team]?.[group] ?? DEFAULT_SHARE
 
 export interface ApprovedArea {
   tongDt: number
@@ -224,7 +228,7 @@ export function duyetDT(
   for (const stored of plans) {
     const plan = instead && stored.id === instead.id ? instead.p : stored
     const team = plan.doi || '—'
-    const group = groupOf(plan)
+    const group = gardenGroupOf(plan)
     const area = ((teams[team] ??= {})[group] ??= {
       tongDt: 0,
       chon: 0,
@@ -279,24 +283,28 @@ export const canDoi = (
   ).map(([key, pp]) => ({
     key,
     pp,
-    cty: _arr4(config?.phanBo?.[team]?.[key]),
+    cty: amountsByKind(config?.phanBo?.[team]?.[key]),
     doi: plans
-      .filter((plan) => plan.doi === team && _ppGon(plan.pp) === pp)
-      .reduce((sum, plan) => plus(sum, chinhThuc(config, plan).t), [...NONE]),
+      .filter((plan) => plan.doi === team && mainMethod(plan.pp) === pp)
+      .reduce((sum, plan) => addAmounts(sum, chinhThuc(config, plan).t), [...NONE]),
   }))
 
 // ---- the history
 
 /** How a value reads in the history, and by which quantities are compared. */
-export const _gt = (value: unknown): string =>
+export const historyText = (value: unknown): string =>
   Array.isArray(value) ? value.join('/') : value === null || value === undefined ? '' : String(value as string)
 
-export const _diff = (fields: readonly string[], old: object | null | undefined, now: object): HistoryChange[] =>
+export const historyChanges = (
+  fields: readonly string[],
+  old: object | null | undefined,
+  now: object,
+): HistoryChange[] =>
   fields.flatMap((k) => {
     const text = (record: object | null | undefined) => {
       const value = (record as Record<string, unknown> | null | undefined)?.[k]
       // Plans of before the adjustments have none: the same as zeros.
-      return /^cd[12]$/.test(k) ? _gt(_arr4(value)) : _gt(value)
+      return /^cd[12]$/.test(k) ? historyText(amountsByKind(value)) : historyText(value)
     }
     const [tu, den] = [text(old), text(now)]
     return tu === den ? [] : [{ k, tu, den }]
@@ -308,8 +316,8 @@ export function plannedLot(
   plans: readonly Pick<LotPlan, 'loCode' | 'loKey'>[],
   lots: ReadonlyMap<string, Pick<Lot, 'idvc_danhmuc_lo'>>,
 ): string {
-  const of = (codes: ReadonlyMap<string, string>) => codes.get(_loKeyOf(lotMeant(typed, [...codes.keys()])))
-  const then = new Map(plans.map(({ loCode }) => [_loKeyOf(loCode), loCode]))
-  const now = () => new Map(plans.map(({ loCode, loKey }) => [_loKeyOf(lots.get(loKey)?.idvc_danhmuc_lo), loCode]))
+  const of = (codes: ReadonlyMap<string, string>) => codes.get(lotKeyOf(lotMeant(typed, [...codes.keys()])))
+  const then = new Map(plans.map(({ loCode }) => [lotKeyOf(loCode), loCode]))
+  const now = () => new Map(plans.map(({ loCode, loKey }) => [lotKeyOf(lots.get(loKey)?.idvc_danhmuc_lo), loCode]))
   return of(then) ?? of(now()) ?? typed.trim().toUpperCase()
 }

@@ -6,22 +6,31 @@ import { redraw } from '#components/screens'
 import { FERTILISER_CONFIG, type YearConfig } from '#records/fertiliser'
 import { db, doc, getDoc, runTransaction, type Transaction } from '#utils/db'
 import { showNumber } from '#utils/numbers'
-import { _donGia, chinhThuc, plus } from './calculations'
+import { fertiliserPrices, chinhThuc, addAmounts } from './calculations'
 import {
-  _diffCfg,
-  allLines,
-  checked,
+  configChanges,
+  linesWithGaps,
+  checkedConfig,
   emptyConfig,
   estimateText,
   filledLines,
   mergedConfig,
-  methodsOf,
+  readMethods,
   readEstimates,
 } from './config'
-import { HE_SO_MD, PP_MD, TEN_NGAN } from './constants'
-import { _chanGhi, _ls, SanluongBonPhan, stamp, teamCodes, typing, undisturbed, year } from './programme'
+import { HE_SO_MD, PP_MD, FERTILISER_LETTERS } from './constants'
+import {
+  isWriteBlocked,
+  addHistory,
+  SanluongBonPhan,
+  stamp,
+  teamCodes,
+  typingChecks,
+  undisturbed,
+  programme,
+} from './programme'
 
-export interface Copy {
+export interface ConfigCopy {
   nam: number
   /** What the screen began with. */
   from: YearConfig | null
@@ -34,15 +43,15 @@ export interface Copy {
   touched?: boolean
 }
 /** By year: who types next year's doses looks at this year's in between. */
-const copies = new Map<number, Copy>()
+const copies = new Map<number, ConfigCopy>()
 const clone = <Value>(value: Value) => JSON.parse(JSON.stringify(value)) as Value
 
-function begin(from: YearConfig | null, config: YearConfig, more: Partial<Copy> = {}): Copy {
+function begin(from: YearConfig | null, config: YearConfig, more: Partial<ConfigCopy> = {}): ConfigCopy {
   const { vanBan = {}, ppList = PP_MD, duToanHa } = config
   return {
-    nam: year.nam,
+    nam: programme.nam,
     from: from && clone(from),
-    config: { ...emptyConfig(year.nam), ...clone(config), nam: year.nam },
+    config: { ...emptyConfig(programme.nam), ...clone(config), nam: programme.nam },
     texts: {
       estimates: estimateText(duToanHa),
       canCu: (vanBan.canCu ?? []).join('\n'),
@@ -50,21 +59,21 @@ function begin(from: YearConfig | null, config: YearConfig, more: Partial<Copy> 
       ky: (vanBan.ky ?? []).join('\n'),
       methods: ppList.join('; '),
     },
-    read: year.cfg,
+    read: programme.cfg,
     ...more,
   }
 }
-typing.push(() => [...copies.values()].some(({ touched }) => touched))
+typingChecks.push(() => [...copies.values()].some(({ touched }) => touched))
 /** Follows the year that is shown, but not over what somebody types. */
-export function working(): Copy {
-  const known = copies.get(year.nam)
-  if (known && (known.touched || known.read === year.cfg)) return known
-  const copy = begin(year.cfg, year.cfg ?? emptyConfig(year.nam))
-  copies.set(year.nam, copy)
+export function workingCopy(): ConfigCopy {
+  const known = copies.get(programme.nam)
+  if (known && (known.touched || known.read === programme.cfg)) return known
+  const copy = begin(programme.cfg, programme.cfg ?? emptyConfig(programme.nam))
+  copies.set(programme.nam, copy)
   return copy
 }
-export function edit(change: (config: YearConfig) => unknown) {
-  const copy = working()
+export function editConfig(change: (config: YearConfig) => unknown) {
+  const copy = workingCopy()
   change(copy.config)
   copy.touched = true
   redraw()
@@ -73,17 +82,17 @@ export function edit(change: (config: YearConfig) => unknown) {
 // ---- saving
 
 /** What is stored of a copy. Throws what people read. */
-const written = ({ config, texts }: Copy): YearConfig => ({
-  ...checked(config, teamCodes()),
+const written = ({ config, texts }: ConfigCopy): YearConfig => ({
+  ...checkedConfig(config, teamCodes()),
   duToanHa: readEstimates(texts.estimates),
-  vanBan: { canCu: filledLines(texts.canCu), noiNhan: filledLines(texts.noiNhan), ky: allLines(texts.ky) },
-  ppList: methodsOf(texts.methods),
-  donGia: [..._donGia(config)],
+  vanBan: { canCu: filledLines(texts.canCu), noiNhan: filledLines(texts.noiNhan), ky: linesWithGaps(texts.ky) },
+  ppList: readMethods(texts.methods),
+  donGia: [...fertiliserPrices(config)],
 })
 /** The same of what the screen began with: a default that nobody touched goes over nothing that others have stored. */
 function untouched(from: YearConfig | null) {
   try {
-    return written(begin(from, from ?? emptyConfig(year.nam)))
+    return written(begin(from, from ?? emptyConfig(programme.nam)))
   } catch {
     return from
   }
@@ -91,13 +100,13 @@ function untouched(from: YearConfig | null) {
 
 /** Handed-in and approved plans of which new doses change the quantities: their teams count on these. */
 const changedPlans = (old: YearConfig | null, now: YearConfig) =>
-  Object.values(year.states).flatMap(({ doi, trangThai }) => {
-    const own = trangThai === 'lap' ? [] : year.plans.filter((plan) => plan.doi === doi)
+  Object.values(programme.states).flatMap(({ doi, trangThai }) => {
+    const own = trangThai === 'lap' ? [] : programme.plans.filter((plan) => plan.doi === doi)
     const kg = (config: YearConfig | null) =>
-      own.reduce((sum, plan) => plus(sum, chinhThuc(config, plan).t), [0, 0, 0, 0] as readonly number[])
+      own.reduce((sum, plan) => addAmounts(sum, chinhThuc(config, plan).t), [0, 0, 0, 0] as readonly number[])
     const [before, after] = [kg(old), kg(now)]
     const [tu, den] = [before, after].map((all) =>
-      TEN_NGAN.flatMap((name, kind) =>
+      FERTILISER_LETTERS.flatMap((name, kind) =>
         before[kind] === after[kind] ? [] : `${name} ${showNumber(all[kind]!, 0)}`,
       ).join(' · '),
     ) as [string, string]
@@ -105,16 +114,16 @@ const changedPlans = (old: YearConfig | null, now: YearConfig) =>
   })
 
 export async function luuDL() {
-  if (_chanGhi() || !me.may('garden.manage')) return
+  if (isWriteBlocked() || !me.may('garden.manage')) return
   let mine: YearConfig
   try {
-    mine = written(working())
+    mine = written(workingCopy())
   } catch (error) {
     return showAlert(reasonOf(error))
   }
-  const { from, _chuaLuu } = working()
+  const { from, _chuaLuu } = workingCopy()
   const before = untouched(from)
-  const moved = changedPlans(year.cfg, mine)
+  const moved = changedPlans(programme.cfg, mine)
   if (
     moved.length &&
     !(await showConfirm(
@@ -122,7 +131,7 @@ export async function luuDL() {
     ))
   )
     return
-  const place = doc(db, FERTILISER_CONFIG, String(year.nam))
+  const place = doc(db, FERTILISER_CONFIG, String(programme.nam))
   try {
     let saved = mine
     const store = async (transaction: Transaction) => {
@@ -134,13 +143,13 @@ export async function luuDL() {
       }
       saved = merged
       transaction.set(place, merged)
-      _ls(transaction, {
+      addHistory(transaction, {
         loai: 'cfg',
         hanhDong: 'Lưu định lượng, % DT được bón, phân bổ, đơn giá',
-        thayDoi: _diffCfg(stored, merged),
+        thayDoi: configChanges(stored, merged),
       })
       for (const { doi, ...change } of changedPlans(stored, merged))
-        _ls(transaction, {
+        addHistory(transaction, {
           loai: 'cfg',
           doi,
           hanhDong: 'Định lượng mới làm đổi lượng phân của kế hoạch đã gửi / đã duyệt',
@@ -148,10 +157,10 @@ export async function luuDL() {
         })
     }
     await undisturbed(() => runTransaction(db, store))
-    year.cfg = saved
-    copies.delete(year.nam)
+    programme.cfg = saved
+    copies.delete(programme.nam)
     redraw()
-    await showAlert(`✅ Đã lưu định lượng & phân bổ năm ${year.nam}.`)
+    await showAlert(`✅ Đã lưu định lượng & phân bổ năm ${programme.nam}.`)
   } catch (error) {
     await showAlert(`Lỗi lưu: ${reasonOf(error)}`)
   }
@@ -159,13 +168,13 @@ export async function luuDL() {
 
 export async function chepNamTruoc() {
   if (!me.may('garden.manage')) return
-  const before = year.nam - 1
+  const before = programme.nam - 1
   try {
     const found = await undisturbed(() => getDoc(doc(db, FERTILISER_CONFIG, String(before))))
     if (!found.exists()) return await showAlert(`Năm ${before} cũng chưa có định lượng.`)
     const { dinhLuong, duyet, heSoHanMuc = HE_SO_MD, ppList = [...PP_MD] } = found.data() as YearConfig
-    const taken = { ...emptyConfig(year.nam), dinhLuong, duyet, heSoHanMuc, ppList }
-    copies.set(year.nam, begin(taken, taken, { _chuaLuu: true, touched: true }))
+    const taken = { ...emptyConfig(programme.nam), dinhLuong, duyet, heSoHanMuc, ppList }
+    copies.set(programme.nam, begin(taken, taken, { _chuaLuu: true, touched: true }))
     redraw()
     await showAlert(
       `Đã chép định lượng và % DT được bón của năm ${before} vào bảng (lượng phân bổ để trống). Kiểm lại rồi bấm 💾 Lưu.`,

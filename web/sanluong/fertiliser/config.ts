@@ -1,9 +1,9 @@
 // The year's configuration as the screen edits it: a working copy, its checks, and how it is put together with what others
 // have stored meanwhile.
-import type { DoseRow, Four, GardenGroup, HistoryChange, YearConfig } from '#records/fertiliser'
+import type { DoseRow, FertiliserAmounts, GardenGroup, HistoryChange, YearConfig } from '#records/fertiliser'
 import { merge } from '#utils/together/merge'
 import { round } from '#utils/numbers'
-import { _arr4, _gt, tyLeDuyet } from './calculations'
+import { amountsByKind, historyText, tyLeDuyet } from './calculations'
 import { HE_SO_MD, PP_MD, QTKT_MD } from './constants'
 
 export const emptyConfig = (nam: number): YearConfig => ({
@@ -24,8 +24,8 @@ export const emptyConfig = (nam: number): YearConfig => ({
 const lines = (text: string) => text.split('\n').map((line) => line.trim())
 export const filledLines = (text: string) => lines(text).filter(Boolean)
 /** The places of empty lines matter to the signature block. */
-export const allLines = (text: string) => (text ? lines(text) : [])
-export const methodsOf = (text: string) => {
+export const linesWithGaps = (text: string) => (text ? lines(text) : [])
+export const readMethods = (text: string) => {
   const found = text
     .split(';')
     .map((one) => one.trim())
@@ -55,7 +55,7 @@ export function readEstimates(text: string): Record<string, number> {
 // ---- checks
 
 /** What is stored of the working copy. `teams`: the rows of the table, in its order. Throws what people read. */
-export function checked(copy: YearConfig, teams: readonly string[]): YearConfig {
+export function checkedConfig(copy: YearConfig, teams: readonly string[]): YearConfig {
   const doses = copy.dinhLuong.filter(({ cocau, namTrong }) => cocau || namTrong)
   if (doses.some(({ vc, cocau, namTrong }) => (vc === 'KD' ? !cocau : !namTrong)))
     throw new Error('Dòng KD cần cơ cấu; dòng KTCB/TM-TC cần năm trồng.')
@@ -67,8 +67,8 @@ export function checked(copy: YearConfig, teams: readonly string[]): YearConfig 
       vc: row.vc,
       namTrong: String(row.namTrong ?? ''),
       cocau: row.cocau ?? '',
-      l1: _arr4(row.l1),
-      l2: _arr4(row.l2),
+      l1: amountsByKind(row.l1),
+      l2: amountsByKind(row.l2),
     })),
     dieuChuyenDT: copy.dieuChuyenDT
       .filter(({ tu, den, ha }) => tu && den && tu !== den && Number(ha) > 0)
@@ -141,12 +141,12 @@ const doses = (config: YearConfig | null) =>
       vc,
       namTrong ?? '',
       cocau ?? '',
-      _arr4(l1),
-      _arr4(l2),
+      amountsByKind(l1),
+      amountsByKind(l2),
     ]),
   )
 
-export function _diffCfg(old: YearConfig | null, now: YearConfig): HistoryChange[] {
+export function configChanges(old: YearConfig | null, now: YearConfig): HistoryChange[] {
   const changes: HistoryChange[] = []
   const note = (k: string, tu: string, den: string) => tu !== den && changes.push({ k, tu, den })
   const teamsOf = (field: 'duyet' | 'phanBo') => [
@@ -160,10 +160,10 @@ export function _diffCfg(old: YearConfig | null, now: YearConfig): HistoryChange
       ['thucong', 'thủ công'],
       ['cogioi', 'cơ giới'],
     ] as const) {
-      const text = (config: YearConfig | null) => _gt(_arr4(config?.phanBo?.[team]?.[key]))
+      const text = (config: YearConfig | null) => historyText(amountsByKind(config?.phanBo?.[team]?.[key]))
       note(`Phân bổ ${name} ${team} (U/L/K/H kg)`, text(old), text(now))
     }
-  note('Đơn giá (đ/kg U/L/K/H)', _gt(old?.donGia), _gt(now.donGia))
+  note('Đơn giá (đ/kg U/L/K/H)', historyText(old?.donGia), historyText(now.donGia))
   note('Điều chuyển hạn mức DT', transfers(old), transfers(now))
   if (doses(old) !== doses(now))
     changes.push({
@@ -174,5 +174,5 @@ export function _diffCfg(old: YearConfig | null, now: YearConfig): HistoryChange
   return changes
 }
 
-export const total = ({ l1, l2 }: { l1: Four; l2: Four }) =>
-  Math.round([..._arr4(l1), ..._arr4(l2)].reduce((sum, kg) => sum + kg, 0))
+export const totalKg = ({ l1, l2 }: { l1: FertiliserAmounts; l2: FertiliserAmounts }) =>
+  Math.round([...amountsByKind(l1), ...amountsByKind(l2)].reduce((sum, kg) => sum + kg, 0))

@@ -3,16 +3,16 @@ import type { ApprovalState, GardenClass, WorkItem } from '#records/fertiliser'
 
 /** The four kinds, as records hold them. */
 export const TEN = ['Urê (U)', 'Lân (L)', 'Kali (K)', 'Hữu cơ vi sinh (HCVS)'] as const
-export const TEN_NGAN = ['U', 'L', 'K', 'H'] as const
+export const FERTILISER_LETTERS = ['U', 'L', 'K', 'H'] as const
 /** Kilograms in a bag. */
-export const BAO = 50
-export const CLASSES: readonly GardenClass[] = ['KD', 'KTCB', 'TM-TC']
-export const GROUP_NAMES = { KD: 'KD', KTCB: 'KTCB / TM-TC' } as const
+export const BAG_KG = 50
+export const GARDEN_CLASSES: readonly GardenClass[] = ['KD', 'KTCB', 'TM-TC']
+export const GARDEN_GROUP_NAMES = { KD: 'KD', KTCB: 'KTCB / TM-TC' } as const
 
 /** A structure that says: not fertilised this year. */
 export const KHONG_BON = 'Không bón'
 
-export const HANG_MUC: readonly { key: WorkItem; label: string; kinds: readonly number[] }[] = [
+export const WORK_ITEMS: readonly { key: WorkItem; label: string; kinds: readonly number[] }[] = [
   { key: 'vc1', label: 'Vô cơ lần 1', kinds: [0, 1, 2] },
   { key: 'vc2', label: 'Vô cơ lần 2', kinds: [0, 1, 2] },
   { key: 'hcvs', label: 'HCVS cả năm', kinds: [3] },
@@ -33,4 +33,4 @@ export const DON_GIA_MD: readonly number[] = [11500, 4200, 12500, 5800]
 export const HE_SO_MD = 1
 export const PP_MD: readonly string[] = ['Thủ công', 'Cơ giới']
 /** Percent of its area that a team may fertilise where nobody has said it. */
-export const TY_LE_MD = 100
+export const DEFAULT_SHARE = 100

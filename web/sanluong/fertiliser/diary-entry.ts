@@ -3,7 +3,7 @@ import { type DiaryRow, FERTILISER_DIARY } from '#records/fertiliser'
 import { showDay } from '#utils/dates'
 import { collection, db } from '#utils/db'
 import { notify } from '#utils/notify'
-import { create, entryOf } from '#utils/offline/outbox'
+import { createOnce, entryOf } from '#utils/offline/outbox'
 import { readMany } from '#utils/lists/whole-collection'
 
 /** `unseen`: made while nobody could tell what colleagues have written of the lot. */
@@ -23,6 +23,6 @@ async function tellOfTwin(id: string, { nam, loKey, loCode, ngay, lan, createdBy
 }
 
 export const diaryEntry = entryOf<NewRow>('bonphan', async ({ id, unseen, ...row }) => {
-  await create(FERTILISER_DIARY, id, row)
+  await createOnce(FERTILISER_DIARY, id, row)
   if (unseen) void tellOfTwin(id, row).catch((error: unknown) => console.warn('[diary]', error))
 })

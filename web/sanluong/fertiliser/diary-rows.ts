@@ -4,11 +4,11 @@ import type { DiaryRow } from '#records/fertiliser'
 import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { getPlots } from '#sanluong/page'
 import { whenSent } from '#utils/line'
-import { contains, nearestEdge, type Point } from '#utils/map/geo'
+import { containsPoint, nearestEdge, type Point } from '#utils/map/geo'
 import { showNumber } from '#utils/numbers'
 import { isWaiting } from '#utils/offline/outbox'
-import { lanOf } from './calculations'
-import { mayWriteLot, search, shown, year } from './programme'
+import { applicationNumber } from './calculations'
+import { mayWriteLot, searchText, screenState, programme } from './programme'
 
 /** Metres: the phone's error, and who stands at the lot's edge. */
 const AT_LOT = 50
@@ -22,25 +22,25 @@ export function viTriSoVoiLo(lotKey: string, position: Point | null | undefined)
   // Before the map has come nobody knows: that is not a lot without a boundary.
   if (!position || !getPlots().length) return undefined
   const plots = getPlots().filter((plot) => plot.geometry && lotKeyNow(plot.loCode || plot.code) === lotKey)
-  if (plots.some(({ geometry }) => contains(geometry, position))) return { kq: 'trong', m: 0 }
+  if (plots.some(({ geometry }) => containsPoint(geometry, position))) return { kq: 'trong', m: 0 }
   const distances = plots.flatMap(({ geometry }) => nearestEdge(geometry, position)?.distance ?? [])
   if (!distances.length) return { kq: 'khongranh', m: 0 }
   const nearest = Math.min(...distances)
   return { kq: nearest <= AT_LOT ? 'trong' : 'ngoai', m: Math.round(nearest) }
 }
 
-export const filter = { from: '', to: '', lan: '' as '' | '1' | '2' }
+export const diaryFilter = { from: '', to: '', lan: '' as '' | '1' | '2' }
 
-export function _nkLoc(): DiaryRow[] {
-  const text = search()
-  return year.diary
+export function filteredDiary(): DiaryRow[] {
+  const text = searchText()
+  return programme.diary
     .filter(
       (row) =>
-        (!shown.doi || row.doi === shown.doi) &&
-        (!shown.to || row.idbophan === shown.to) &&
-        (!filter.from || row.ngay >= filter.from) &&
-        (!filter.to || row.ngay <= filter.to) &&
-        (!filter.lan || String(lanOf(row.lan)) === filter.lan) &&
+        (!screenState.doi || row.doi === screenState.doi) &&
+        (!screenState.to || row.idbophan === screenState.to) &&
+        (!diaryFilter.from || row.ngay >= diaryFilter.from) &&
+        (!diaryFilter.to || row.ngay <= diaryFilter.to) &&
+        (!diaryFilter.lan || String(applicationNumber(row.lan)) === diaryFilter.lan) &&
         (!text || `${row.loCode} ${row.createdByName ?? ''}`.toUpperCase().includes(text)),
     )
     .sort((a, b) => {
@@ -51,7 +51,7 @@ export function _nkLoc(): DiaryRow[] {
 
 const mark = (text: string, title: string, look: string) => html`<span class=${look} title=${title}>${text}</span>`
 
-export function _bcNhan({ id, source, photos = [], gps, gpsKQ, gpsCachM }: DiaryRow) {
+export function evidenceLabel({ id, source, photos = [], gps, gpsKQ, gpsCachM }: DiaryRow) {
   if (isWaiting(id)) return mark('Chờ gửi', `Đang ở trên máy này, sẽ tự gửi ${whenSent()}`, 'k-st warn')
   if (source === 'excel-form') return mark('Form', 'Nạp từ Google Form — không có ảnh/toạ độ', 'text-secondary')
   const amber = 'text-warning-emphasis'

@@ -11,35 +11,44 @@ import { settleNumber, typedNumber } from '#components/fields/number-field'
 import { redraw } from '#components/screens'
 import { bounds } from '#components/forms/stands'
 import { DIARY_HELD, type DiaryRow, FERTILISER_DIARY, type LotPlan } from '#records/fertiliser'
-import { _loKeyOf } from '#sanluong/core/lot-key'
-import { beyondLot } from '#sanluong/lots/core/worked-area'
-import { placeThen } from '#sanluong/lots/former-places'
+import { lotKeyOf } from '#sanluong/core/lot-key'
+import { beyondLotArea } from '#sanluong/lots/core/worked-area'
+import { readLotPlace } from '#sanluong/lots/former-places'
 import { newCode } from '#utils/codes'
 import { collection, db, doc, runTransaction } from '#utils/db'
 import { isDay, showDay, today } from '#utils/dates'
-import { evidenceForm, type Held } from '#sanluong/evidence-form'
+import { evidenceForm, type HeldEvidence } from '#sanluong/evidence-form'
 import { readAmount, readNumber, round, showNumber } from '#utils/numbers'
 import { lineIsAway, whenSent } from '#utils/line'
 import { notify } from '#utils/notify'
 import { readMany } from '#utils/lists/whole-collection'
 import {
-  _arr4,
-  _diff,
+  amountsByKind,
+  historyChanges,
   chinhThuc,
   dtBon,
   hangMuc,
   isFertilised,
-  lanOf,
-  merged4,
+  applicationNumber,
+  mergedAmounts,
   overdose,
   plannedLot,
   thucHien,
 } from './calculations'
-import { BAO, PP_MD, TEN, TEN_NGAN } from './constants'
-import { _chanGhi, _ls, catalog, codeOf, mayWriteLot, SanluongBonPhan, stamp, year } from './programme'
+import { BAG_KG, PP_MD, TEN, FERTILISER_LETTERS } from './constants'
+import {
+  isWriteBlocked,
+  addHistory,
+  catalogLots,
+  teamCodeOf,
+  mayWriteLot,
+  SanluongBonPhan,
+  stamp,
+  programme,
+} from './programme'
 import { diaryEntry } from './diary-entry'
-import { filter, mayEditRow, type PlaceVerdict, viTriSoVoiLo } from './diary-rows'
-import { bags, ha, kindsText, mustReason } from './texts'
+import { diaryFilter, mayEditRow, type PlaceVerdict, viTriSoVoiLo } from './diary-rows'
+import { showBags, showHectares, kindsText, requireReason } from './texts'
 import { merge } from '#utils/together/merge'
 
 // ---- the open form
@@ -60,12 +69,12 @@ interface Form {
 }
 let form: Form
 const planHere = (): LotPlan | undefined => {
-  const key = _loKeyOf(form.loCode)
-  return key ? year.plans.find((plan) => plan.loKey === key) : undefined
+  const key = lotKeyOf(form.loCode)
+  return key ? programme.plans.find((plan) => plan.loKey === key) : undefined
 }
 /** What the diary has of the lot, without the row that is being edited. */
 const appliedHere = (plan: LotPlan) =>
-  thucHien(year.diary.filter((row) => row.loKey === plan.loKey && row.id !== form.row?.id))[plan.loKey] ?? {
+  thucHien(programme.diary.filter((row) => row.loKey === plan.loKey && row.id !== form.row?.id))[plan.loKey] ?? {
     l1: [0, 0, 0, 0],
     l2: [0, 0, 0, 0],
     t: [0, 0, 0, 0],
@@ -85,9 +94,9 @@ const ofKind = (amounts: { l1: readonly number[]; l2: readonly number[]; t: read
 function _nkCheck(): string[] {
   const plan = planHere()
   if (!plan) return []
-  const [official, applied, bags, area] = [chinhThuc(year.cfg, plan), appliedHere(plan), typedBags(), typedArea()]
+  const [official, applied, bags, area] = [chinhThuc(programme.cfg, plan), appliedHere(plan), typedBags(), typedArea()]
   const found = TEN.flatMap((name, kind) => {
-    const left = (ofKind(official, kind) - ofKind(applied, kind)) / BAO
+    const left = (ofKind(official, kind) - ofKind(applied, kind)) / BAG_KG
     if (!(bags[kind]! > 0) || bags[kind]! <= left) return []
     const when = kind === 3 ? 'cả năm' : `lần ${form.lan}`
     return [`${name}: ghi ${showNumber(bags[kind]!)} bao, kế hoạch ${when} còn ${showNumber(Math.max(0, left))} bao`]
@@ -95,7 +104,7 @@ function _nkCheck(): string[] {
   const item = bags[3]! > 0 && !bags.slice(0, 3).some((count) => count > 0) ? 'hcvs' : form.lan === 2 ? 'vc2' : 'vc1'
   const sum = round(applied.ha[item] + area, 4)
   if (area > 0 && sum > dtBon(plan) + 0.005)
-    found.push(`DT bón cộng dồn ${ha(sum)} ha > DT bón kế hoạch ${ha(dtBon(plan))} ha`)
+    found.push(`DT bón cộng dồn ${showHectares(sum)} ha > DT bón kế hoạch ${showHectares(dtBon(plan))} ha`)
   return found
 }
 
@@ -106,7 +115,7 @@ function _nkLo(otherApplication = false, first = false) {
   const plan = planHere()
   if (plan && !first) {
     if (!form.row && !otherApplication) {
-      const items = hangMuc(chinhThuc(year.cfg, plan))
+      const items = hangMuc(chinhThuc(programme.cfg, plan))
       const firstOpen = items.includes('vc1') && appliedHere(plan).ha.vc1 < dtBon(plan) - 0.005
       const onlyOrganic = !items.includes('vc1') && !items.includes('vc2') && items.includes('hcvs')
       form.lan = !onlyOrganic && (firstOpen || !items.includes('vc2')) ? 1 : 2
@@ -137,23 +146,23 @@ function planBox() {
   if (!plan)
     return form.loCode.trim()
       ? html`<p class="text-warning-emphasis">
-          ⚠ Lô này không có trong kế hoạch ${year.nam} (hoặc không thuộc đội/điểm tiếp nhận của bạn).
+          ⚠ Lô này không có trong kế hoạch ${programme.nam} (hoặc không thuộc đội/điểm tiếp nhận của bạn).
         </p>`
       : nothing
-  const [official, applied] = [chinhThuc(year.cfg, plan), appliedHere(plan)]
+  const [official, applied] = [chinhThuc(programme.cfg, plan), appliedHere(plan)]
   const line = (label: string, amount: (kind: number) => number, warn = false) =>
     html`<tr>
       <td>${label}</td>
-      ${TEN_NGAN.map((name, kind) => {
+      ${FERTILISER_LETTERS.map((name, kind) => {
         const kg = amount(kind)
         const look = warn && kg < 0 ? 'k-num text-danger' : 'k-num'
-        return html`<td class=${look} data-label=${kind === 3 ? `${name} cả năm` : name}>${bags(kg)} bao</td>`
+        return html`<td class=${look} data-label=${kind === 3 ? `${name} cả năm` : name}>${showBags(kg)} bao</td>`
       })}
     </tr>`
   return html`<div class="card mb-3">
     <div class="card-body py-2">
       <b>${plan.loCode}</b> · đội ${plan.doi} · ${plan.vc} · ${isFertilised(plan) ? plan.cocau : 'không bón'} · DT bón
-      <b>${ha(dtBon(plan))} ha</b>
+      <b>${showHectares(dtBon(plan))} ha</b>
     </div>
     <div class="k-scroll">
       <table class="table k-table k-stack mb-0">
@@ -174,8 +183,8 @@ function planBox() {
 
 /** Said before the rest is typed: in January the page shows the new year. */
 const otherYear = () =>
-  isDay(form.ngay) && !form.ngay.startsWith(String(year.nam))
-    ? `Ngày bón ${showDay(form.ngay)} không thuộc năm kế hoạch ${year.nam}. Đổi năm ở ô "Năm" nếu ghi cho năm khác.`
+  isDay(form.ngay) && !form.ngay.startsWith(String(programme.nam))
+    ? `Ngày bón ${showDay(form.ngay)} không thuộc năm kế hoạch ${programme.nam}. Đổi năm ở ô "Năm" nếu ghi cho năm khác.`
     : ''
 
 const field = (label: string, input: unknown, look = 'form-label col-6 col-md-4') =>
@@ -196,7 +205,7 @@ function body() {
       }}
     />`
   const warnings = _nkCheck()
-  const plans = year.plans.filter(mayWriteLot)
+  const plans = programme.plans.filter(mayWriteLot)
   const lots = plans.map(({ loCode }) => loCode)
   return html`<div class="row g-2">
       ${field(
@@ -207,7 +216,7 @@ function body() {
             autocomplete="off"
             .value=${form.loCode}
             @change=${({ target }: Event) => {
-              form.loCode = plannedLot((target as HTMLInputElement).value, plans, catalog())
+              form.loCode = plannedLot((target as HTMLInputElement).value, plans, catalogLots())
               _nkLo()
             }}
           />
@@ -229,7 +238,7 @@ function body() {
         html`<select
           class="form-select"
           @change=${({ target }: Event) => {
-            form.lan = lanOf((target as HTMLSelectElement).value)
+            form.lan = applicationNumber((target as HTMLSelectElement).value)
             _nkLo(true)
           }}
         >
@@ -267,7 +276,7 @@ function body() {
           class="form-select"
           @change=${({ target }: Event) => (form.pp = (target as HTMLSelectElement).value)}
         >
-          ${choices([...new Set([...(year.cfg?.ppList ?? PP_MD), form.pp])].filter(Boolean), form.pp, '—')}
+          ${choices([...new Set([...(programme.cfg?.ppList ?? PP_MD), form.pp])].filter(Boolean), form.pp, '—')}
         </select>`,
       )}
       ${field('Ghi chú', input('ghiChu'), 'form-label col-12 col-md-4')}
@@ -283,13 +292,13 @@ function body() {
 }
 
 export function moNK(id?: string) {
-  const row = id ? year.diary.find((one) => one.id === id) : undefined
+  const row = id ? programme.diary.find((one) => one.id === id) : undefined
   form = {
     row,
     loCode: row?.loCode ?? '',
     ngay: row?.ngay ?? today(),
-    lan: row ? lanOf(row.lan) : filter.lan === '2' ? 2 : 1,
-    bao: row ? _arr4(row.bao).map((count) => (count ? String(count) : '')) : ['', '', '', ''],
+    lan: row ? applicationNumber(row.lan) : diaryFilter.lan === '2' ? 2 : 1,
+    bao: row ? amountsByKind(row.bao).map((count) => (count ? String(count) : '')) : ['', '', '', ''],
     dtBon: row ? typedNumber(row.dtBon) : '',
     filled: '',
     pp: row?.pp ?? '',
@@ -306,7 +315,7 @@ export function moNK(id?: string) {
     name: `bonphan/${id ?? ''}`,
     // The row comes back, too, as it was shown: what colleagues corrected meanwhile was not changed here.
     read: () => ({ form, proof: proof.held }),
-    restore(state: { form: Form; proof: Held }) {
+    restore(state: { form: Form; proof: HeldEvidence }) {
       Object.assign(form, state.form, { row: state.form.row ?? row })
       proof.begin(state.proof)
     },
@@ -330,16 +339,16 @@ const PATIENCE = 3000
 /** The same application may have been written by a colleague since this page read the year. False: nobody knows. */
 async function readLotAnew(lotKey: string) {
   if (lineIsAway()) return false
-  const { nam } = year
+  const { nam } = programme
   const ofLot = readMany<Omit<DiaryRow, 'id'>>(collection(db, FERTILISER_DIARY), [
     ['nam', '==', nam],
     ['loKey', '==', lotKey],
   ])
   const late = new Promise<undefined>((done) => setTimeout(done, PATIENCE))
   const found = await Promise.race([ofLot.catch(() => undefined), late])
-  if (!found || year.nam !== nam) return false
-  const known = new Set(year.diary.map(({ id }) => id))
-  year.diary.push(...found.filter(({ id }) => !known.has(id)).map(({ id, data }) => ({ ...data, id })))
+  if (!found || programme.nam !== nam) return false
+  const known = new Set(programme.diary.map(({ id }) => id))
+  programme.diary.push(...found.filter(({ id }) => !known.has(id)).map(({ id, data }) => ({ ...data, id })))
   return true
 }
 
@@ -349,24 +358,25 @@ const placeOf = ({ doi, idphongban = '', idbophan = '' }: LotPlan | DiaryRow) =>
  * has gone to another one already. Undefined: it is not for this person.
  */
 export async function placeFor(plan: LotPlan, day: string) {
-  const lot = catalog().get(plan.loKey)
-  const then = lot && isDay(day) && day < today() ? await placeThen(lot, day) : undefined
+  const lot = catalogLots().get(plan.loKey)
+  const then = lot && isDay(day) && day < today() ? await readLotPlace(lot, day) : undefined
   const isOwn = mayWriteLot(plan)
   const isOfThen = !!then && (isOwn ? me.may('garden.edit') : mayWriteLot(then))
   if (!isOwn && !isOfThen && !me.may('garden.manage')) return undefined
   const { idphongban, idbophan } = (isOfThen ? then : lot) ?? {}
-  const doi = codeOf(idphongban)
+  const doi = teamCodeOf(idphongban)
   return placeOf(doi ? { ...plan, doi, idphongban, idbophan } : plan)
 }
 
 /** False: the form stays open. */
 async function luuNK(): Promise<boolean> {
-  if (_chanGhi()) return false
+  if (isWriteBlocked()) return false
   const { row } = form
   const lotCode = form.loCode.trim()
   if (!lotCode) throw new Error('Chọn lô.')
   const plan = planHere()
-  if (!plan) throw new Error(`Lô ${lotCode} không có trong kế hoạch bón phân ${year.nam} của đội/điểm tiếp nhận bạn.`)
+  if (!plan)
+    throw new Error(`Lô ${lotCode} không có trong kế hoạch bón phân ${programme.nam} của đội/điểm tiếp nhận bạn.`)
   const { ngay, lan } = form
   const team = row?.loKey === plan.loKey && mayWriteLot(row) ? placeOf(row) : await placeFor(plan, ngay)
   if (!team) throw new Error('Lô này không thuộc đội/điểm tiếp nhận bạn được giao.')
@@ -378,20 +388,21 @@ async function luuNK(): Promise<boolean> {
   if (!bags.some((count) => count > 0)) throw new Error('Nhập số bao phân đã bón.')
   const area = typedArea()
   if (!(area > 0)) throw new Error('Nhập diện tích đã bón (ha).')
-  const beyond = beyondLot(area, catalog().get(plan.loKey)?.dienTich)
+  const beyond = beyondLotArea(area, catalogLots().get(plan.loKey)?.dienTich)
   if (beyond?.impossible) throw new Error(beyond.text)
   const tooMuch = overdose({ bao: bags, dtBon: area })
   if (tooMuch) throw new Error(tooMuch)
 
   const isSeen = await readLotAnew(plan.loKey)
-  const twin = year.diary.find(
-    (one) => one.id !== row?.id && one.loKey === plan.loKey && one.ngay === ngay && lanOf(one.lan) === lan,
+  const twin = programme.diary.find(
+    (one) => one.id !== row?.id && one.loKey === plan.loKey && one.ngay === ngay && applicationNumber(one.lan) === lan,
   )
   const warnings = _nkCheck()
   const verdict = viTriSoVoiLo(plan.loKey, proof.gps)
   const isOtherPlace = row?.loKey !== plan.loKey || proof.gps !== row.gps
   const doubts = [
-    twin && `Lô ${plan.loCode} đã có một dòng bón lần ${lan} ngày ${showDay(ngay)} (${kindsText(_arr4(twin.bao))}).`,
+    twin &&
+      `Lô ${plan.loCode} đã có một dòng bón lần ${lan} ngày ${showDay(ngay)} (${kindsText(amountsByKind(twin.bao))}).`,
     warnings.length && `Lần bón này VƯỢT kế hoạch:${warnings.map((one) => `\n• ${one}`).join('')}`,
     verdict?.kq === 'ngoai' &&
       isOtherPlace &&
@@ -404,13 +415,13 @@ async function luuNK(): Promise<boolean> {
     ))
   )
     return false
-  const lyDo = row ? await mustReason('Sửa dòng nhật ký đã ghi — ghi lý do sửa:', 'Phải ghi lý do sửa.') : ''
+  const lyDo = row ? await requireReason('Sửa dòng nhật ký đã ghi — ghi lý do sửa:', 'Phải ghi lý do sửa.') : ''
   if (lyDo === null) return false
 
   if (row) await proof.sendWaiting()
   const { updatedAt, updatedBy, updatedByName } = stamp()
   const record: Omit<DiaryRow, 'id'> = {
-    nam: year.nam,
+    nam: programme.nam,
     loCode: plan.loCode,
     loKey: plan.loKey,
     ...team,
@@ -431,14 +442,14 @@ async function luuNK(): Promise<boolean> {
     const more = { createdAt: updatedAt, createdBy: updatedBy, createdByName: updatedByName, source: 'app-sanluong' }
     const made = { ...record, ...more, id: newCode() }
     const title = `Bón phân lô ${plan.loCode} · ${showDay(ngay)}`
-    const says = [`Lần ${lan}`, kindsText(bags), `${ha(area)} ha`, made.ghiChu]
+    const says = [`Lần ${lan}`, kindsText(bags), `${showHectares(area)} ha`, made.ghiChu]
     const arrived = await diaryEntry.save(
       { ...made, ...(!isSeen && { unseen: true }) },
       { title, says, photos: [...proof.pictures] },
     )
     if (arrived) notify(`Đã lưu nhật ký bón lô ${plan.loCode}.`, 'success')
     else notify(`Đã lưu trên máy, sẽ gửi ${whenSent()}.`, 'info')
-    year.diary.push(made)
+    programme.diary.push(made)
   } else {
     const place = doc(db, FERTILISER_DIARY, row.id)
     let merged: DiaryRow | undefined
@@ -447,18 +458,26 @@ async function luuNK(): Promise<boolean> {
       if (!found.exists()) throw new Error('Dòng này vừa bị xoá trên máy khác. Bấm ↻ để tải lại.')
       const stored = { ...(found.data() as DiaryRow), id: row.id }
       const { id, ...next } = merge<DiaryRow>({ shown: row, mine: { ...row, ...record }, stored })
-      next.bao = merged4(row.bao, bags, stored.bao)
+      next.bao = mergedAmounts(row.bao, bags, stored.bao)
       const [before, mine] = [row.photos ?? [], record.photos ?? []]
       const kept = (stored.photos ?? []).filter((photo) => !before.includes(photo) || mine.includes(photo))
       // An earlier press may have stored them already.
       next.photos = [...new Set([...kept, ...mine.filter((photo) => !before.includes(photo))])]
       merged = { ...next, id }
       transaction.set(place, next)
-      const thayDoi = _diff(['loCode', 'ngay', 'lan', 'bao', 'dtBon', 'pp'], stored, next)
+      const thayDoi = historyChanges(['loCode', 'ngay', 'lan', 'bao', 'dtBon', 'pp'], stored, next)
       const hanhDong = `Sửa nhật ký bón ${showDay(row.ngay)}`
-      _ls(transaction, { loai: 'nk', hanhDong, loCode: plan.loCode, loKey: plan.loKey, doi: plan.doi, lyDo, thayDoi })
+      addHistory(transaction, {
+        loai: 'nk',
+        hanhDong,
+        loCode: plan.loCode,
+        loKey: plan.loKey,
+        doi: plan.doi,
+        lyDo,
+        thayDoi,
+      })
     })
-    year.diary = year.diary.map((one) => (one.id === row.id ? merged! : one))
+    programme.diary = programme.diary.map((one) => (one.id === row.id ? merged! : one))
   }
   redraw()
   return true
@@ -467,10 +486,10 @@ async function luuNK(): Promise<boolean> {
 /** True when the row is gone. */
 async function xoaNK(): Promise<boolean> {
   const { row } = form
-  if (!row || _chanGhi()) return false
+  if (!row || isWriteBlocked()) return false
   const { id, loCode, loKey, doi, ngay, bao } = row
-  const lyDo = await mustReason(
-    `Xoá dòng bón phân lô ${loCode} ngày ${showDay(ngay)} (${kindsText(_arr4(bao))}). Ghi lý do xoá:`,
+  const lyDo = await requireReason(
+    `Xoá dòng bón phân lô ${loCode} ngày ${showDay(ngay)} (${kindsText(amountsByKind(bao))}). Ghi lý do xoá:`,
   )
   if (!lyDo) return false
   try {
@@ -479,11 +498,11 @@ async function xoaNK(): Promise<boolean> {
       const found = await transaction.get(place)
       if (!found.exists()) return // somebody else was faster
       transaction.delete(place)
-      const thayDoi = [{ k: 'bao', tu: _arr4((found.data() as DiaryRow).bao).join('/'), den: '(xoá)' }]
+      const thayDoi = [{ k: 'bao', tu: amountsByKind((found.data() as DiaryRow).bao).join('/'), den: '(xoá)' }]
       const hanhDong = `Xoá nhật ký bón ${showDay(ngay)}`
-      _ls(transaction, { loai: 'nk', hanhDong, loCode, loKey, doi, lyDo, xoaNkId: id, thayDoi })
+      addHistory(transaction, { loai: 'nk', hanhDong, loCode, loKey, doi, lyDo, xoaNkId: id, thayDoi })
     })
-    year.diary = year.diary.filter((one) => one.id !== id)
+    programme.diary = programme.diary.filter((one) => one.id !== id)
     redraw()
     return true
   } catch (error) {

@@ -10,20 +10,20 @@ import { saveFile } from '#utils/papers/save-file'
 import { compareText } from '#utils/text'
 import { settings } from '#utils/settings'
 import {
-  _arr4,
-  _donGia,
+  amountsByKind,
+  fertiliserPrices,
   chinhThuc,
   chiPhi,
   classInCatalog,
   dtBon,
   isFertilised,
-  plus,
-  some,
+  addAmounts,
+  hasAmount,
   tappedStructure,
-  times,
+  scaleAmounts,
 } from './calculations'
-import { BAO, TEN } from './constants'
-import { catalog, codeOf, load, SanluongBonPhan, shown, teamName, year } from './programme'
+import { BAG_KG, TEN } from './constants'
+import { catalogLots, teamCodeOf, loadYear, SanluongBonPhan, screenState, teamName, programme } from './programme'
 
 // ---- the company's plan
 
@@ -51,9 +51,9 @@ export function khCongTy(config: YearConfig | null, plans: readonly LotPlan[]): 
     .map(([key, area]) => {
       const [doi = '', cocau = ''] = key.split('|')
       const row = doseOf(config, cocau)
-      const dose = plus(_arr4(row?.l1), _arr4(row?.l2))
-      const bags = times(dose, area).map((kg) => Math.round(round(kg / BAO, 6)) * BAO)
-      const kg = plus(bags, _arr4(config?.tronKH?.[key]))
+      const dose = addAmounts(amountsByKind(row?.l1), amountsByKind(row?.l2))
+      const bags = scaleAmounts(dose, area).map((kg) => Math.round(round(kg / BAG_KG, 6)) * BAG_KG)
+      const kg = addAmounts(bags, amountsByKind(config?.tronKH?.[key]))
       return { doi, cocau, dt: round(area, 4), kg, ghiChu: config?.ghiChuKH?.[key] ?? '' }
     })
 }
@@ -93,13 +93,13 @@ function _vbCfg(config: YearConfig | null) {
 }
 
 function _vbKH(): string {
-  const { cfg, nam, plans } = year
+  const { cfg, nam, plans } = programme
   const rows = khCongTy(cfg, plans)
   const { canCu, noiNhan, ky } = _vbCfg(cfg)
-  const prices = _donGia(cfg)
+  const prices = fertiliserPrices(cfg)
   const sumOf = (list: readonly CompanyRow[]) => ({
     dt: list.reduce((sum, row) => sum + row.dt, 0),
-    kg: list.reduce((sum, row) => plus(sum, row.kg), [0, 0, 0, 0]),
+    kg: list.reduce((sum, row) => addAmounts(sum, row.kg), [0, 0, 0, 0]),
   })
   const totalRow = (label: string, list: readonly CompanyRow[]) => {
     const { dt, kg } = sumOf(list)
@@ -120,13 +120,15 @@ function _vbKH(): string {
   const notes = (cfg?.dinhLuong ?? [])
     .filter((row) => row.vc === 'KD' && rows.some(({ cocau }) => cocau === row.cocau))
     .map(({ cocau = '', l1, l2 }) => {
-      const [first, second] = [_arr4(l1), _arr4(l2)].map((list) => (some(list) ? doseText(list) : ''))
+      const [first, second] = [amountsByKind(l1), amountsByKind(l2)].map((list) =>
+        hasAmount(list) ? doseText(list) : '',
+      )
       const doses = first && second ? `lần 1: ${first}; lần 2: ${second}` : first || second
       return `- Định lượng ${text(cocau)} (kg/ha): ${text(doses)}.`
     })
   // Whoever signs the sum must know what it lacks.
   const tapped = new Set(
-    [...catalog().values()].flatMap((lot) => (classInCatalog(lot) === 'KD' ? codeOf(lot.idphongban) : [])),
+    [...catalogLots().values()].flatMap((lot) => (classInCatalog(lot) === 'KD' ? teamCodeOf(lot.idphongban) : [])),
   )
   const lacking = [...tapped].filter((team) => team && !rows.some(({ doi }) => doi === team)).sort()
   if (lacking.length)
@@ -155,7 +157,7 @@ function _vbKH(): string {
 // ---- a team's report
 
 function _vbBC(team: string): string {
-  const { cfg, nam, plans, states } = year
+  const { cfg, nam, plans, states } = programme
   const name = teamName(team).replace(/^đội(\s+sản\s+xuất)?\s+/i, '')
   const groups = new Map<string, { garden: string; method: string; structure: string; area: number }>()
   for (const plan of plans) {
@@ -163,7 +165,7 @@ function _vbBC(team: string): string {
     if (plan.doi !== team || !area) continue
     const garden = plan.vc === 'KD' ? 'Kinh doanh' : `${plan.vc === 'TM-TC' ? 'TM-TC' : 'KTCB'} ${plan.namTrong ?? ''}`
     const { t } = chinhThuc(cfg, plan)
-    const structure = t[3]! > 0 ? (some(t, [0, 1, 2]) ? 'Vô cơ + HCVS' : 'HCVS') : 'Vô cơ'
+    const structure = t[3]! > 0 ? (hasAmount(t, [0, 1, 2]) ? 'Vô cơ + HCVS' : 'HCVS') : 'Vô cơ'
     const method = plan.pp || '—'
     const key = [garden, method, structure].join('|')
     const group = groups.get(key) ?? { garden, method, structure, area: 0 }
@@ -239,16 +241,16 @@ function _xemVanBan(title: string, markup: string) {
 
 export async function vanBan(kind: string) {
   // Paper leaves the house: it says what is stored now, not what this page read in the morning.
-  await load(year.nam, true)
-  const { nam, plans, problem } = year
+  await loadYear(programme.nam, true)
+  const { nam, plans, problem } = programme
   if (problem) return showAlert(`⛔ Không tải đủ dữ liệu (${problem}) nên chưa lập được văn bản. Bấm ↻ để tải lại.`)
   if (!plans.length) return showAlert(`Chưa có kế hoạch năm ${nam}.`)
   if (kind === 'kh') {
     if (me.may('garden.manage')) _xemVanBan(`Kế hoạch phân bón vườn cây Kinh doanh năm ${nam}`, _vbKH())
     return
   }
-  if (!shown.doi) return showAlert('Chọn một đội ở ô "Mọi đội" trước khi in báo cáo phương pháp bón.')
-  _xemVanBan(`Báo cáo DT và PP bón phân ${nam} — đội ${shown.doi}`, _vbBC(shown.doi))
+  if (!screenState.doi) return showAlert('Chọn một đội ở ô "Mọi đội" trước khi in báo cáo phương pháp bón.')
+  _xemVanBan(`Báo cáo DT và PP bón phân ${nam} — đội ${screenState.doi}`, _vbBC(screenState.doi))
 }
 
 Object.assign(SanluongBonPhan, { vanBan, _inVb, _wordVb })

@@ -15,25 +15,25 @@ import {
 } from '#records/fertiliser'
 import type { Plot } from '#records/plots'
 import { DOIS, LOS, refill } from '#sanluong/page'
-import { _doiManagers } from '#sanluong/rights'
+import { teamManagers } from '#sanluong/rights'
 import { addDays, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { Permissions } from '#utils/account/permissions'
 import { collection, db, deleteDoc, doc, setDoc, writeBatch } from '#utils/db'
 import { BaoCaoExcel } from '#utils/papers/excel-report'
-import { _kiemGui, newsOf } from './approval'
-import { chinhThuc, dtBon, duyetDT, merged4, plannedLot, thamKhao, thucHien } from './calculations'
-import { _diffCfg, checked, emptyConfig, mergedConfig, readEstimates } from './config'
+import { handInFaults, planChangesSince } from './approval'
+import { chinhThuc, dtBon, duyetDT, mergedAmounts, plannedLot, thamKhao, thucHien } from './calculations'
+import { configChanges, checkedConfig, emptyConfig, mergedConfig, readEstimates } from './config'
 import { tienDo, tienDoTheoNgay } from './progress'
 import { xuatExcel } from './progress-report'
 import { placeFor } from './diary'
 import { viTriSoVoiLo } from './diary-rows'
-import { planOf } from './plan-lots'
-import { load, year } from './programme'
+import { newPlanFor } from './plan-lots'
+import { loadYear, programme } from './programme'
 import { khCongTy } from './documents'
 import { chiTietBon, codeOfGroup, machineSettings, moiThau, renameCode } from './mechanised'
 import { twinOf } from './receipt-entry'
-import { kho } from './receipts'
+import { teamStock } from './receipts'
 import { tinhPA } from './scenarios'
 import { trangThaiLo } from './status'
 
@@ -73,7 +73,7 @@ test('quantities of a lot: doses in whole bags, adjustments, and lots that get n
 })
 
 test('of two people who correct the bags of one record, each changes the kinds that he typed', () => {
-  expect(merged4([1, 2, 0, 0], [5, 2, 0, 0], [1, 2, 7])).toEqual([5, 2, 7, 0])
+  expect(mergedAmounts([1, 2, 0, 0], [5, 2, 0, 0], [1, 2, 7])).toEqual([5, 2, 7, 0])
 })
 
 test('the area of an application counts for its inorganic kinds and for the organic one', () => {
@@ -103,8 +103,8 @@ test('fertiliser that one team hands to another counts on both sides', () => {
     { doi: 'SV', tuDoi: 'VA', loai: 'dieuchuyen', kg: [400, 0, 0, 0] },
   ] as unknown as FertiliserReceipt[]
   const diary = [{ doi: 'VA', bao: [0, 0, 0, 12] }] as unknown as DiaryRow[]
-  expect(kho(config, [], diary, receipts, 'VA').ton).toEqual([600, 0, 0, -100])
-  expect(kho(config, [], diary, receipts, 'SV').nhan).toEqual([400, 0, 0, 0])
+  expect(teamStock(config, [], diary, receipts, 'VA').ton).toEqual([600, 0, 0, -100])
+  expect(teamStock(config, [], diary, receipts, 'SV').nhan).toEqual([400, 0, 0, 0])
 })
 
 test('a voucher that two people enter is known by its number, or by day and weights', () => {
@@ -185,7 +185,7 @@ test('areas that may be fertilised, with what teams hand to each other', () => {
 test('who approves a team’s plan hears what is new in it, and nothing of other teams', () => {
   const read = { plans: [plan(), plan({ id: 'r', doi: 'SV' })], cfg: config }
   const [own, other] = read.plans as [LotPlan, LotPlan]
-  const news = (more: Partial<typeof read>) => newsOf('VA', read, { ...read, ...more })
+  const news = (more: Partial<typeof read>) => planChangesSince('VA', read, { ...read, ...more })
   expect(
     news({
       plans: [
@@ -200,9 +200,9 @@ test('who approves a team’s plan hears what is new in it, and nothing of other
 
 test('the configuration: what is refused, and two administrators at once', () => {
   const dose = (more: object) => ({ ...config, dinhLuong: [{ vc: 'KD' as const, l1: [], l2: [], ...more }] })
-  expect(() => checked(dose({ namTrong: '2020' }), [])).toThrow('Dòng KD cần cơ cấu')
-  expect(checked(dose({}), []).dinhLuong).toEqual([])
-  expect(() => checked({ ...config, duyet: { VA: { KD: 100.5 } } }, ['SV', 'VA'])).toThrow('(đội VA)')
+  expect(() => checkedConfig(dose({ namTrong: '2020' }), [])).toThrow('Dòng KD cần cơ cấu')
+  expect(checkedConfig(dose({}), []).dinhLuong).toEqual([])
+  expect(() => checkedConfig({ ...config, duyet: { VA: { KD: 100.5 } } }, ['SV', 'VA'])).toThrow('(đội VA)')
   expect(readEstimates('2024 = 3.369.752\n2023: 1.234,5')).toEqual({ 2023: 1234.5, 2024: 3369752 })
   expect(() => readEstimates('2024 3369752')).toThrow('"2024 3369752"')
 
@@ -210,7 +210,7 @@ test('the configuration: what is refused, and two administrators at once', () =>
   const stored = { ...config, duyet: { ...config.duyet, SV: { KD: 90 } }, moiThau: { da: 'ghi' } }
   const merged = mergedConfig(config, mine, stored)
   expect(merged).toMatchObject({ duyet: { VA: { KD: 60 }, SV: { KD: 90 } }, moiThau: { da: 'ghi' } })
-  expect(_diffCfg(stored, merged)).toEqual([{ k: '% DT được bón VA KD', tu: '50%', den: '60%' }])
+  expect(configChanges(stored, merged)).toEqual([{ k: '% DT được bón VA KD', tu: '50%', den: '60%' }])
 })
 
 test("two people who began with last year's doses keep what each has corrected", () => {
@@ -238,15 +238,19 @@ test('where a record was made: at the lot, beside it, or unknown while the map h
 
 test('of two years asked for in a row the last one is shown', async () => {
   await withBackend({ [`${FERTILISER_PLANS}/a`]: { ...plan(), loKey: '' }, [`${FERTILISER_CONFIG}/2026`]: config })
-  await Promise.all([load(2025), load(2026)]) // the person went on at once
-  expect([year.nam, year.plans.map(({ loKey }) => loKey), year.problem]).toEqual([2026, ['VA1.2010'], ''])
+  await Promise.all([loadYear(2025), loadYear(2026)]) // the person went on at once
+  expect([programme.nam, programme.plans.map(({ loKey }) => loKey), programme.problem]).toEqual([
+    2026,
+    ['VA1.2010'],
+    '',
+  ])
 })
 
 test('a workbook asked for while the year is still on its way waits for it', async () => {
   await withBackend({ [`${FERTILISER_PLANS}/p`]: plan(), [`${FERTILISER_CONFIG}/2026`]: config })
   const save = vi.spyOn(BaoCaoExcel, 'xuatNhieu').mockResolvedValue({} as never)
-  Object.assign(year, { plans: [], loaded: 0 })
-  void load(2026)
+  Object.assign(programme, { plans: [], loaded: 0 })
+  void loadYear(2026)
   await xuatExcel('td')
   const [file] = save.mock.lastCall!
   save.mockRestore()
@@ -292,7 +296,7 @@ test('the last bags of a lot that has gone to another team come out of the stock
   const teamOf = async (leads: string, day: string) => {
     Permissions.take([])
     modules.currentUser = { id: 'u', uid: 'u' }
-    _doiManagers.u = [leads]
+    teamManagers.u = [leads]
     return (await placeFor(plan(), day))?.doi
   }
   expect([await teamOf('DV.VA', first), await teamOf('DV.VA', today()), await teamOf('DV.SV', today())]).toEqual([
@@ -300,7 +304,7 @@ test('the last bags of a lot that has gone to another team come out of the stock
     undefined,
     'SV',
   ])
-  delete _doiManagers.u
+  delete teamManagers.u
 })
 
 test('a team hands in, withdraws, and opens its approved plan for adjustment; approving is not its own', async () => {
@@ -357,18 +361,18 @@ test('the approval of one year is not stored as that of another', async () => {
 })
 
 test('a plan without lots cannot be approved: it would be locked, and the lots shut out', () => {
-  expect(_kiemGui('SV', [plan()], config)[0]).toContain('chưa có lô nào')
-  expect(_kiemGui('VA', [plan()], config).join()).not.toContain('chưa có lô nào')
+  expect(handInFaults('SV', [plan()], config)[0]).toContain('chưa có lô nào')
+  expect(handInFaults('VA', [plan()], config).join()).not.toContain('chưa có lô nào')
 })
 
 test("a lot that was opened for tapping stands in the company's plan as its team has chosen", () => {
   const lot = { id: 'VA1.2010', idvc_danhmuc_lo: 'VA1.2010', loaiVuon: 'KD', dienTich: 4 }
-  const made = planOf(lot, plan({ vc: 'KTCB', cocau: 'KTCB', cocauKH: 'KTCB' }))
+  const made = newPlanFor(lot, plan({ vc: 'KTCB', cocau: 'KTCB', cocauKH: 'KTCB' }))
   const opened = { cocau: 'VC', cocauKH: 'KTCB' } // after the plan was made
   for (const one of [
     { ...made, cocau: 'VC' },
     { ...made, ...opened },
   ])
     expect(khCongTy(config, [one]).map(({ cocau, dt }) => [cocau, dt])).toEqual([['VC', 4]])
-  expect(planOf(lot, plan({ cocauKH: 'VC+HCVS' })).cocauKH).toBe('VC+HCVS')
+  expect(newPlanFor(lot, plan({ cocauKH: 'VC+HCVS' })).cocauKH).toBe('VC+HCVS')
 })

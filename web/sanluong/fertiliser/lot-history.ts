@@ -3,11 +3,20 @@ import { html, nothing } from 'lit-html'
 import { lbOpen } from '#components/pictures/lightbox'
 import { table } from '#components/tables/plain-table'
 import { showDay } from '#utils/dates'
-import { _arr4, _donGia, chinhThuc, chiPhi, dtBon, isFertilised, lanOf, thucHien } from './calculations'
+import {
+  amountsByKind,
+  fertiliserPrices,
+  chinhThuc,
+  chiPhi,
+  dtBon,
+  isFertilised,
+  applicationNumber,
+  thucHien,
+} from './calculations'
 import { TEN } from './constants'
-import { _bcNhan } from './diary-rows'
+import { evidenceLabel } from './diary-rows'
 import { type LotHistory, MAP_SET, trangThaiLo } from './status'
-import { ha, kilos, millions } from './texts'
+import { showHectares, showKilos, showMillions } from './texts'
 
 function yearsOf({ kh, nk, cfgs, nams }: LotHistory) {
   return nams.map((year) => {
@@ -18,7 +27,7 @@ function yearsOf({ kh, nk, cfgs, nams }: LotHistory) {
   })
 }
 
-export function _htmlHoSo(history: LotHistory) {
+export function lotHistoryView(history: LotHistory) {
   const { nk, nams } = history
   if (!nams.length) return html`<p class="text-secondary">Lô này chưa có kế hoạch hay nhật ký bón phân nào.</p>`
   return html`${table({
@@ -26,16 +35,16 @@ export function _htmlHoSo(history: LotHistory) {
       { label: 'Năm', show: ({ year }) => html`<b>${year}</b>` },
       { label: 'Cơ cấu', show: ({ plan }) => (plan ? (isFertilised(plan) ? plan.cocau : 'không bón') : '—') },
       { label: 'PP bón', show: ({ plan }) => plan?.pp },
-      { label: 'DT bón (ha)', show: ({ plan }) => (plan ? ha(dtBon(plan)) : '-'), number: true },
+      { label: 'DT bón (ha)', show: ({ plan }) => (plan ? showHectares(dtBon(plan)) : '-'), number: true },
       ...TEN.map((name, kind) => ({
         label: `${name} KH/đã bón (kg)`,
         show: ({ planned, done }: ReturnType<typeof yearsOf>[number]) =>
-          `${kilos(planned[kind]!)} / ${kilos(done?.t[kind] ?? 0)}`,
+          `${showKilos(planned[kind]!)} / ${showKilos(done?.t[kind] ?? 0)}`,
         number: true,
       })),
       {
         label: 'Chi phí KH (tr.đ)',
-        show: ({ planned, config }) => millions(chiPhi(planned, _donGia(config))),
+        show: ({ planned, config }) => showMillions(chiPhi(planned, fertiliserPrices(config))),
         number: true,
       },
       {
@@ -52,13 +61,13 @@ export function _htmlHoSo(history: LotHistory) {
           ${table({
             columns: [
               { label: 'Ngày', show: ({ ngay }) => showDay(ngay) },
-              { label: 'Lần', show: ({ lan }) => lanOf(lan) },
+              { label: 'Lần', show: ({ lan }) => applicationNumber(lan) },
               ...TEN.map((name, kind) => ({
                 label: `${name} (bao)`,
-                show: ({ bao }: (typeof nk)[number]) => _arr4(bao)[kind] || '-',
+                show: ({ bao }: (typeof nk)[number]) => amountsByKind(bao)[kind] || '-',
                 number: true,
               })),
-              { label: 'DT (ha)', show: ({ dtBon: area }) => ha(area), number: true, phone: 'first' },
+              { label: 'DT (ha)', show: ({ dtBon: area }) => showHectares(area), number: true, phone: 'first' },
               { label: 'PP bón', show: ({ pp }) => pp, phone: 'bare' },
               { label: 'Bằng chứng', show: proofOf, phone: 'bare' },
               { label: 'Người ghi', show: ({ createdByName }) => createdByName, phone: 'bare' },
@@ -70,7 +79,7 @@ export function _htmlHoSo(history: LotHistory) {
 }
 
 const proofOf = (row: LotHistory['nk'][number]) =>
-  html`${_bcNhan(row)}
+  html`${evidenceLabel(row)}
   ${(row.photos ?? []).slice(0, 3).map(
     (photo) =>
       html`<button type="button" class="btn p-0" aria-label="Xem ảnh" @click=${() => lbOpen(photo)}>

@@ -2,7 +2,7 @@
 // what the work costs by the price codes of the year.
 import type { DiaryRow, GardenClass, LotPlan, YearConfig } from '#records/fertiliser'
 import { round } from '#utils/numbers'
-import { _ppGon, dtBon, thucHien } from './calculations'
+import { mainMethod, dtBon, thucHien } from './calculations'
 
 export interface PriceCode {
   ten: string
@@ -95,7 +95,7 @@ export function moiThau(
   const { ktcb } = settings
   const applied = thucHien(diary)
   // What a team spread by hand is no machine's work, whatever was planned.
-  const byMachine = thucHien(diary.filter(({ pp }) => _ppGon(pp) !== 'Thủ công'))
+  const byMachine = thucHien(diary.filter(({ pp }) => mainMethod(pp) !== 'Thủ công'))
   const worked = (lots: typeof applied, key: string) => {
     const { vc1 = 0, vc2 = 0, hcvs = 0 } = lots[key]?.ha ?? {}
     return Math.max(vc1, vc2, hcvs)
@@ -104,7 +104,7 @@ export function moiThau(
   for (const plan of plans) {
     const area = dtBon(plan)
     if (!area) continue
-    const [tk, cocau, machine] = [plan.tkHang ?? '', plan.cocau ?? '', _ppGon(plan.pp) === 'Cơ giới']
+    const [tk, cocau, machine] = [plan.tkHang ?? '', plan.cocau ?? '', mainMethod(plan.pp) === 'Cơ giới']
     const key = [plan.vc, tk, cocau].join('|')
     let row = rows.get(`${key}|${machine}`)
     if (!row) {

@@ -3,10 +3,10 @@
 import { html, nothing } from 'lit-html'
 import { inParts } from '#components/tables/behind'
 import type { ApprovedArea } from './calculations'
-import { _donGia, canDoi, chinhThuc, chiPhi, dtBon, duyetDT, groupOf, some } from './calculations'
+import { fertiliserPrices, canDoi, chinhThuc, chiPhi, dtBon, duyetDT, gardenGroupOf, hasAmount } from './calculations'
 import { TEN } from './constants'
-import { year } from './programme'
-import { fold, ha, kilos, millions, percent, signed } from './texts'
+import { programme } from './programme'
+import { foldingCard, showHectares, showKilos, showMillions, showPercent, withSign } from './texts'
 import { round, showNumber } from '#utils/numbers'
 
 type Sum = Pick<ApprovedArea, 'tongDt' | 'chon' | 'duocBon'> & { cost: number }
@@ -21,8 +21,8 @@ const addTo = (sum: Sum, { tongDt, chon, duocBon, cost }: Sum) => {
 function left({ chon, duocBon }: Sum) {
   const over = round(chon - duocBon, 2)
   return over > 0.005
-    ? html`<b class="text-danger">⛔ vượt ${ha(over)}</b>`
-    : html`<b class="text-success">${ha(round(duocBon - chon, 2))}</b>`
+    ? html`<b class="text-danger">⛔ vượt ${showHectares(over)}</b>`
+    : html`<b class="text-success">${showHectares(round(duocBon - chon, 2))}</b>`
 }
 
 const moved = (area: number) =>
@@ -30,30 +30,30 @@ const moved = (area: number) =>
     ? html`<br /><small
           class=${area > 0 ? 'text-success' : 'text-warning-emphasis'}
           title="Điều chuyển hạn mức giữa đội (⚙ Định lượng & phân bổ)"
-          >${area > 0 ? `nhận +${ha(area)}` : `nhường ${ha(area)}`}</small
+          >${area > 0 ? `nhận +${showHectares(area)}` : `nhường ${showHectares(area)}`}</small
         >`
     : nothing
 
 const row = (label: unknown, sum: Sum, approved: unknown, transfer = 0, look = '') =>
   html`<tr class=${look}>
     <td>${label}</td>
-    <td class="k-num" data-label="Tổng DT lô">${ha(sum.tongDt)}</td>
+    <td class="k-num" data-label="Tổng DT lô">${showHectares(sum.tongDt)}</td>
     <td class="k-num" data-label="Duyệt">${approved}</td>
-    <td class="k-num" data-label="Được bón"><b>${ha(sum.duocBon)}</b>${moved(transfer)}</td>
-    <td class="k-num" data-label="Đã chọn">${ha(sum.chon)}</td>
+    <td class="k-num" data-label="Được bón"><b>${showHectares(sum.duocBon)}</b>${moved(transfer)}</td>
+    <td class="k-num" data-label="Đã chọn">${showHectares(sum.chon)}</td>
     <td class="k-num k-lead" data-label="ha còn chọn">${left(sum)}</td>
-    <td class="k-num" data-label="Chi phí (tr.đ)">${millions(sum.cost)}</td>
+    <td class="k-num" data-label="Chi phí (tr.đ)">${showMillions(sum.cost)}</td>
     <td class="k-num" data-label="đ/ha">${sum.chon > 0 ? showNumber(sum.cost / sum.chon, 0) : '-'}</td>
   </tr>`
-const share = ({ duocBon, tongDt }: Sum) => (tongDt > 0 ? percent((duocBon / tongDt) * 100) : '')
+const share = ({ duocBon, tongDt }: Sum) => (tongDt > 0 ? showPercent((duocBon / tongDt) * 100) : '')
 
-export function _htmlTongThe(teams: readonly string[]) {
-  const areas = duyetDT(year.cfg, year.plans)
-  const prices = _donGia(year.cfg)
+export function areasAndCosts(teams: readonly string[]) {
+  const areas = duyetDT(programme.cfg, programme.plans)
+  const prices = fertiliserPrices(programme.cfg)
   const costs = new Map<string, number>()
-  for (const plan of year.plans) {
-    const key = `${plan.doi || '—'}|${groupOf(plan)}`
-    costs.set(key, (costs.get(key) ?? 0) + chiPhi(chinhThuc(year.cfg, plan).t, prices))
+  for (const plan of programme.plans) {
+    const key = `${plan.doi || '—'}|${gardenGroupOf(plan)}`
+    costs.set(key, (costs.get(key) ?? 0) + chiPhi(chinhThuc(programme.cfg, plan).t, prices))
   }
   const company = nothingYet()
   const rows = teams.flatMap((team) => {
@@ -65,15 +65,15 @@ export function _htmlTongThe(teams: readonly string[]) {
       addTo(sum, own)
       addTo(company, own)
       const label = html`<b>${team}</b> · ${group === 'KD' ? 'Kinh doanh' : 'KTCB / TM-TC'}`
-      return [row(label, own, percent(area.tyLe), area.dieuChuyen)]
+      return [row(label, own, showPercent(area.tyLe), area.dieuChuyen)]
     })
     return groups.length > 1 ? [...groups, row(`Cộng đội ${team}`, sum, share(sum), 0, 'table-light fw-bold')] : groups
   })
   if (!rows.length) return nothing
   if (teams.length > 1) rows.push(row('TOÀN CÔNG TY', company, share(company), 0, 'table-warning fw-bold'))
   const priceList = TEN.map((name, kind) => `${name} ${showNumber(prices[kind]!)} đ/kg`).join(' · ')
-  return fold(
-    `📐 Kế hoạch tổng thể — diện tích được bón năm ${year.nam}`,
+  return foldingCard(
+    `📐 Kế hoạch tổng thể — diện tích được bón năm ${programme.nam}`,
     html`<div class="k-scroll">
         <table class="table k-table k-stack k-led mb-0">
           <thead>
@@ -103,17 +103,17 @@ export function _htmlTongThe(teams: readonly string[]) {
 }
 
 function _htmlDuToan(teams: readonly string[]) {
-  const budgets = year.cfg?.duToanHa ?? {}
+  const budgets = programme.cfg?.duToanHa ?? {}
   if (!Object.values(budgets).some((one) => one > 0)) return nothing
-  const prices = _donGia(year.cfg)
+  const prices = fertiliserPrices(programme.cfg)
   const years = new Map<string, { area: number; cost: number }>()
-  for (const plan of year.plans) {
+  for (const plan of programme.plans) {
     const area = dtBon(plan)
-    if (groupOf(plan) !== 'KTCB' || !teams.includes(plan.doi) || !area) continue
+    if (gardenGroupOf(plan) !== 'KTCB' || !teams.includes(plan.doi) || !area) continue
     const found = years.get(plan.namTrong || '?') ?? { area: 0, cost: 0 }
     years.set(plan.namTrong || '?', found)
     found.area += area
-    found.cost += chiPhi(chinhThuc(year.cfg, plan).t, prices)
+    found.cost += chiPhi(chinhThuc(programme.cfg, plan).t, prices)
   }
   if (!years.size) return nothing
   return html`<div class="k-scroll border-top">
@@ -137,19 +137,21 @@ function _htmlDuToan(teams: readonly string[]) {
             const rest = budget === undefined ? 0 : Math.round(budget - cost / area)
             return html`<tr>
               <td>${planted}</td>
-              <td class="k-num" data-label="DT bón (ha)">${ha(area)}</td>
-              <td class="k-num" data-label="Chi phí (tr.đ)">${millions(cost)}</td>
-              <td class="k-num" data-label="Chi phí/ha (đ)">${kilos(cost / area)}</td>
-              <td class="k-num" data-label="Dự toán/ha (đ)">${budget === undefined ? 'chưa khai' : kilos(budget)}</td>
+              <td class="k-num" data-label="DT bón (ha)">${showHectares(area)}</td>
+              <td class="k-num" data-label="Chi phí (tr.đ)">${showMillions(cost)}</td>
+              <td class="k-num" data-label="Chi phí/ha (đ)">${showKilos(cost / area)}</td>
+              <td class="k-num" data-label="Dự toán/ha (đ)">
+                ${budget === undefined ? 'chưa khai' : showKilos(budget)}
+              </td>
               <td class=${budget === undefined ? 'k-num k-off' : 'k-num k-lead'} data-label="đ/ha chênh">
                 ${
                   budget === undefined
                     ? ''
-                    : html`<b class=${rest < 0 ? 'text-danger' : 'text-success'}>${signed(rest, kilos(rest))}</b>`
+                    : html`<b class=${rest < 0 ? 'text-danger' : 'text-success'}>${withSign(rest, showKilos(rest))}</b>`
                 }
               </td>
               <td class=${budget === undefined ? 'k-num k-off' : 'k-num'} data-label="Theo dự toán (tr.đ)">
-                ${budget === undefined ? '' : millions(budget * area)}
+                ${budget === undefined ? '' : showMillions(budget * area)}
               </td>
             </tr>`
           })}
@@ -158,25 +160,27 @@ function _htmlDuToan(teams: readonly string[]) {
   </div>`
 }
 
-export function _htmlCanDoi(teams: readonly string[]) {
+export function allocationTable(teams: readonly string[]) {
   const rows = teams.flatMap((team) =>
-    canDoi(year.cfg, year.plans, team)
-      .filter(({ cty, doi }) => some(cty) || some(doi))
+    canDoi(programme.cfg, programme.plans, team)
+      .filter(({ cty, doi }) => hasAmount(cty) || hasAmount(doi))
       .map(({ pp, cty, doi }) => {
-        const given = some(cty)
+        const given = hasAmount(cty)
         return html`<tr>
           <td><b>${team}</b></td>
           <td>${pp}</td>
           ${TEN.map((name, kind) => {
             const gap = cty[kind]! - doi[kind]!
-            return html`<td class="k-num" data-label="${name}: công ty">${given ? kilos(cty[kind]!) : 'chưa có'}</td>
-              <td class="k-num" data-label="đội">${kilos(doi[kind]!)}</td>
+            return html`<td class="k-num" data-label="${name}: công ty">
+                ${given ? showKilos(cty[kind]!) : 'chưa có'}
+              </td>
+              <td class="k-num" data-label="đội">${showKilos(doi[kind]!)}</td>
               <td class=${given ? 'k-num' : 'k-num table-light k-off'} data-label=${given && gap ? 'chênh' : nothing}>
                 ${
                   !given
                     ? nothing
                     : gap
-                      ? html`<b class="text-danger">${signed(gap, kilos(gap))}</b>`
+                      ? html`<b class="text-danger">${withSign(gap, showKilos(gap))}</b>`
                       : html`<span class="text-success">✓</span>`
                 }
               </td>`
@@ -185,12 +189,12 @@ export function _htmlCanDoi(teams: readonly string[]) {
       }),
   )
   if (!rows.length) return nothing
-  const declared = Object.values(year.cfg?.phanBo ?? {}).some(
-    ({ thucong = [], cogioi = [] }) => some(thucong) || some(cogioi),
+  const declared = Object.values(programme.cfg?.phanBo ?? {}).some(
+    ({ thucong = [], cogioi = [] }) => hasAmount(thucong) || hasAmount(cogioi),
   )
-  return fold(
+  return foldingCard(
     html`⚖ Cân đối với lượng công ty phân bổ
-    ${declared ? nothing : html`<span class="text-secondary fw-normal"> — chưa khai phân bổ năm ${year.nam}</span>`}`,
+    ${declared ? nothing : html`<span class="text-secondary fw-normal"> — chưa khai phân bổ năm ${programme.nam}</span>`}`,
     html`<div class="k-scroll">
         <table class="table k-table k-stack mb-0">
           <thead>

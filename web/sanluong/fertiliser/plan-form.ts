@@ -23,21 +23,31 @@ import { faultOf } from '#utils/documents/declared'
 import { tellOfBoth } from '#utils/together/merged-members'
 import { round, showNumber } from '#utils/numbers'
 import {
-  _arr4,
-  _diff,
+  amountsByKind,
+  historyChanges,
   chinhThuc,
   dlRow,
   dtBon,
   duyetDT,
-  groupOf,
+  gardenGroupOf,
   isFertilised,
-  khacDanhMuc,
-  merged4,
-  some,
+  catalogExcess,
+  mergedAmounts,
+  hasAmount,
 } from './calculations'
-import { BAO, CLASSES, KHONG_BON, PP_MD, TEN, TEN_NGAN } from './constants'
-import { _canLyDo, _chanGhi, _khoa, _ls, catalog, mayWriteLot, SanluongBonPhan, stamp, year } from './programme'
-import { ha, kilos, mustReason } from './texts'
+import { BAG_KG, GARDEN_CLASSES, KHONG_BON, PP_MD, TEN, FERTILISER_LETTERS } from './constants'
+import {
+  wasApproved,
+  isWriteBlocked,
+  isTeamLocked,
+  addHistory,
+  catalogLots,
+  mayWriteLot,
+  SanluongBonPhan,
+  stamp,
+  programme,
+} from './programme'
+import { showHectares, showKilos, requireReason } from './texts'
 
 const KEYS = [
   'vc',
@@ -54,28 +64,28 @@ const KEYS = [
   'cd2',
 ] as const
 
-export const mayEditPlan = (plan: LotPlan) => me.may('garden.manage') || (mayWriteLot(plan) && !_khoa(plan.doi))
+export const mayEditPlan = (plan: LotPlan) => me.may('garden.manage') || (mayWriteLot(plan) && !isTeamLocked(plan.doi))
 
 // ---- the area limit
 
 /** Why the plan cannot be saved, as it would be; '' when it can. */
 function _khVuot(plan: LotPlan): string {
-  const group = groupOf(plan)
-  const after = duyetDT(year.cfg, year.plans, { id: plan.id, p: plan })[plan.doi]?.[group]
+  const group = gardenGroupOf(plan)
+  const after = duyetDT(programme.cfg, programme.plans, { id: plan.id, p: plan })[plan.doi]?.[group]
   if (!after?.vuot) return ''
   // Who is already over it, after an import, may still go down.
-  const before = duyetDT(year.cfg, year.plans)[plan.doi]?.[group]
+  const before = duyetDT(programme.cfg, programme.plans)[plan.doi]?.[group]
   if (before && after.chon <= before.chon + 0.0001) return ''
   const { duocBon, tyLe, tongDt, chon } = after
-  return `đội ${plan.doi} (vườn ${group === 'KD' ? 'KD' : 'KTCB/TM-TC'}) được bón ${ha(duocBon)} ha (${showNumber(tyLe, 1)}% × ${ha(tongDt)} ha), lưu lô này thì tổng chọn bón thành ${ha(chon)} ha — vượt ${ha(round(chon - duocBon, 2))} ha. Bỏ bớt lô khác hoặc giảm DT bón.`
+  return `đội ${plan.doi} (vườn ${group === 'KD' ? 'KD' : 'KTCB/TM-TC'}) được bón ${showHectares(duocBon)} ha (${showNumber(tyLe, 1)}% × ${showHectares(tongDt)} ha), lưu lô này thì tổng chọn bón thành ${showHectares(chon)} ha — vượt ${showHectares(round(chon - duocBon, 2))} ha. Bỏ bớt lô khác hoặc giảm DT bón.`
 }
 
 // ---- the form
 
 function doseLine(plan: LotPlan) {
   if (!isFertilised(plan)) return 'Lô không bón năm nay (để trống cơ cấu).'
-  if (!year.cfg) return `⚠ Chưa có định lượng năm ${year.nam} — lượng tham khảo = 0.`
-  const row = dlRow(year.cfg, plan)
+  if (!programme.cfg) return `⚠ Chưa có định lượng năm ${programme.nam} — lượng tham khảo = 0.`
+  const row = dlRow(programme.cfg, plan)
   if (!row) {
     const what =
       plan.vc === 'KD'
@@ -84,18 +94,18 @@ function doseLine(plan: LotPlan) {
     return `⚠ Không tìm thấy dòng định lượng: ${what}. Lượng tham khảo = 0.`
   }
   const doses = (list: readonly number[]) => TEN.map((name, kind) => `${name} ${showNumber(list[kind]!)}`).join(' · ')
-  const second = _arr4(row.l2)
-  return `DT bón ${ha(dtBon(plan))} ha × định lượng (kg/ha) lần 1: ${doses(_arr4(row.l1))}${some(second) ? ` — lần 2: ${doses(second)}` : ''}`
+  const second = amountsByKind(row.l2)
+  return `DT bón ${showHectares(dtBon(plan))} ha × định lượng (kg/ha) lần 1: ${doses(amountsByKind(row.l1))}${hasAmount(second) ? ` — lần 2: ${doses(second)}` : ''}`
 }
 
 function limitLine(plan: LotPlan, refusal: string) {
   if (refusal) return html`<p class="text-danger mb-0">⛔ ${refusal}</p>`
-  const group = groupOf(plan)
-  const area = duyetDT(year.cfg, year.plans, { id: plan.id, p: plan })[plan.doi]?.[group]
+  const group = gardenGroupOf(plan)
+  const area = duyetDT(programme.cfg, programme.plans, { id: plan.id, p: plan })[plan.doi]?.[group]
   return area
     ? html`<p class="mb-0">
-        📐 Đội ${plan.doi} (${group === 'KD' ? 'KD' : 'KTCB/TM-TC'}): được bón ${ha(area.duocBon)} ha · đã chọn
-        ${ha(area.chon)} ha (tính cả lô này) · còn ${ha(area.conLai)} ha
+        📐 Đội ${plan.doi} (${group === 'KD' ? 'KD' : 'KTCB/TM-TC'}): được bón ${showHectares(area.duocBon)} ha · đã
+        chọn ${showHectares(area.chon)} ha (tính cả lô này) · còn ${showHectares(area.conLai)} ha
       </p>`
     : nothing
 }
@@ -104,7 +114,7 @@ function limitLine(plan: LotPlan, refusal: string) {
 const structures = ({ vc }: LotPlan) => [
   ...new Set(
     vc === 'KD'
-      ? (year.cfg?.dinhLuong ?? []).filter((row) => row.vc === 'KD').map(({ cocau = '' }) => cocau)
+      ? (programme.cfg?.dinhLuong ?? []).filter((row) => row.vc === 'KD').map(({ cocau = '' }) => cocau)
       : ['KTCB'],
   ),
   KHONG_BON,
@@ -118,10 +128,10 @@ function objectionTo(name: 'dt' | 'dtGiam', value: number, lot: Lot | undefined)
   const known = Number(lot?.dienTich) || 0
   const fault = faultOf(PLANS_HELD, name, value)
   if (fault || name === 'dtGiam' || !known) return fault
-  const text = khacDanhMuc({ dt: value, vc: 'KD' }, { ...lot!, loaiVuon: '' })
+  const text = catalogExcess({ dt: value, vc: 'KD' }, { ...lot!, loaiVuon: '' })
   if (text) return { text }
   return value < known * 0.9
-    ? { text: `DT lô ${ha(value)} ha, danh mục lô ghi ${ha(known)} ha`, unlikely: true as const }
+    ? { text: `DT lô ${showHectares(value)} ha, danh mục lô ghi ${showHectares(known)} ha`, unlikely: true as const }
     : undefined
 }
 
@@ -132,19 +142,19 @@ const beyondDose = (bags: number, dose: number) =>
     : undefined
 
 /** What is typed here must fit the catalogue; what an import brought stays until somebody corrects it. */
-const beyondCatalog = (first: LotPlan, plan: LotPlan, lot = catalog().get(plan.loKey)) =>
-  plan.dt === first.dt && plan.vc === first.vc ? '' : khacDanhMuc(plan, lot)
+const beyondCatalog = (first: LotPlan, plan: LotPlan, lot = catalogLots().get(plan.loKey)) =>
+  plan.dt === first.dt && plan.vc === first.vc ? '' : catalogExcess(plan, lot)
 
 export function moKH(id: string) {
-  const stored = year.plans.find((one) => one.id === id)
+  const stored = programme.plans.find((one) => one.id === id)
   if (!stored) return
-  const shownFirst: LotPlan = { ...stored, cd1: _arr4(stored.cd1), cd2: _arr4(stored.cd2) }
+  const shownFirst: LotPlan = { ...stored, cd1: amountsByKind(stored.cd1), cd2: amountsByKind(stored.cd2) }
   const plan: LotPlan = { ...shownFirst }
   let reason = ''
   const may = mayEditPlan(stored)
-  const lot = catalog().get(stored.loKey)
+  const lot = catalogLots().get(stored.loKey)
   const refusalOf = () => beyondCatalog(shownFirst, plan, lot) || _khVuot(plan)
-  const needsReason = () => _khoa(stored.doi) || _canLyDo(stored.doi)
+  const needsReason = () => isTeamLocked(stored.doi) || wasApproved(stored.doi)
 
   const set = (change: Partial<LotPlan>) => {
     Object.assign(plan, change)
@@ -191,7 +201,7 @@ export function moKH(id: string) {
       />
     </label>`
   const reference = (name: 'cd1' | 'cd2', kind: number) =>
-    round(chinhThuc(year.cfg, plan).tk[name === 'cd1' ? 'l1' : 'l2'][kind]! / BAO, 1)
+    round(chinhThuc(programme.cfg, plan).tk[name === 'cd1' ? 'l1' : 'l2'][kind]! / BAG_KG, 1)
   const adjust = (name: 'cd1' | 'cd2', kind: number) =>
     html`<input
       class="form-control form-control-sm text-end"
@@ -216,16 +226,16 @@ export function moKH(id: string) {
     title: html`✎ Kế hoạch lô ${stored.loCode} · đội ${stored.doi}`,
     size: 'lg',
     body: () => {
-      const official = chinhThuc(year.cfg, plan)
+      const official = chinhThuc(programme.cfg, plan)
       return html`<div class="row g-2">
-          ${select('vc', 'Vườn cây', CLASSES)} ${text('namTrong', 'Năm trồng')} ${text('bienThe', 'Biến thể')}
+          ${select('vc', 'Vườn cây', GARDEN_CLASSES)} ${text('namTrong', 'Năm trồng')} ${text('bienThe', 'Biến thể')}
           ${select('cocau', 'Cơ cấu bón', structures(plan), '— không bón —')}
           ${
             me.may('garden.manage') && plan.vc === 'KD'
               ? select('cocauKH', 'Cơ cấu KH công ty', structures(plan), '— như đội chọn —')
               : nothing
           }
-          ${select('pp', 'PP bón', year.cfg?.ppList ?? PP_MD, '— chưa chọn —')}
+          ${select('pp', 'PP bón', programme.cfg?.ppList ?? PP_MD, '— chưa chọn —')}
           ${select('tkHang', 'Thiết kế hàng', ['Hàng đơn', 'Dãn hàng', 'Hàng kép'], '—')} ${area('dt', 'DT lô (ha)')}
           ${area('dtGiam', 'DT không bón (ha)')}
         </div>
@@ -234,7 +244,7 @@ export function moKH(id: string) {
             <thead>
               <tr>
                 <th></th>
-                ${TEN_NGAN.map((name, kind) => html`<th class="k-num" title=${TEN[kind]!}>${name}</th>`)}
+                ${FERTILISER_LETTERS.map((name, kind) => html`<th class="k-num" title=${TEN[kind]!}>${name}</th>`)}
               </tr>
             </thead>
             <tbody>
@@ -242,15 +252,15 @@ export function moKH(id: string) {
                 (lan) =>
                   html`<tr>
                       <td>Lần ${lan}: tham khảo (kg)</td>
-                      ${official.tk[`l${lan}`].map((kg, kind) => html`<td class="k-num" data-label=${TEN_NGAN[kind]!}>${kilos(kg)}</td>`)}
+                      ${official.tk[`l${lan}`].map((kg, kind) => html`<td class="k-num" data-label=${FERTILISER_LETTERS[kind]!}>${showKilos(kg)}</td>`)}
                     </tr>
                     <tr>
                       <td>Thêm / bớt (bao)</td>
-                      ${TEN_NGAN.map((name, kind) => html`<td data-label=${name}>${adjust(`cd${lan}`, kind)}</td>`)}
+                      ${FERTILISER_LETTERS.map((name, kind) => html`<td data-label=${name}>${adjust(`cd${lan}`, kind)}</td>`)}
                     </tr>
                     <tr class="table-light">
                       <td><b>Lần ${lan}: chính thức (kg)</b></td>
-                      ${official[`l${lan}`].map((kg, kind) => html`<td class="k-num" data-label=${TEN_NGAN[kind]!}><b>${kilos(kg)}</b></td>`)}
+                      ${official[`l${lan}`].map((kg, kind) => html`<td class="k-num" data-label=${FERTILISER_LETTERS[kind]!}><b>${showKilos(kg)}</b></td>`)}
                     </tr>`,
               )}
             </tbody>
@@ -273,7 +283,7 @@ export function moKH(id: string) {
               : nothing
           }
         </div>
-        ${may ? nothing : html`<p class="text-secondary mb-0">${_khoa(stored.doi) ? 'Kế hoạch đội đang khóa: chỉ quản trị sửa được.' : 'Bạn không được giao lô này.'}</p>`}`
+        ${may ? nothing : html`<p class="text-secondary mb-0">${isTeamLocked(stored.doi) ? 'Kế hoạch đội đang khóa: chỉ quản trị sửa được.' : 'Bạn không được giao lô này.'}</p>`}`
     },
     buttons: (dialog) =>
       me.may('garden.manage')
@@ -293,17 +303,17 @@ export function moKH(id: string) {
 
 /** What changed since the form showed the plan goes over the stored one. False: the form stays open. */
 async function luuKH(first: LotPlan, plan: LotPlan, lyDo = ''): Promise<boolean> {
-  if (_chanGhi()) return false
+  if (isWriteBlocked()) return false
   if (!plan.vc) throw new Error('Chọn vườn cây (KD/KTCB).')
   if (isFertilised(plan) && !(plan.dt > 0)) throw new Error('Nhập diện tích lô.')
   if ((plan.dtGiam ?? 0) > plan.dt) throw new Error('DT không bón lớn hơn diện tích lô.')
   const refusal = beyondCatalog(first, plan) || _khVuot(plan)
   if (refusal) throw new Error(`⛔ Không lưu được: ${refusal}`)
-  const typed = _diff(KEYS, first, plan)
+  const typed = historyChanges(KEYS, first, plan)
   if (!typed.length) return true
   const { id, doi, loCode, loKey } = plan
   const place = doc(db, FERTILISER_PLANS, id)
-  const approval = doc(db, FERTILISER_APPROVALS, `${year.nam}__${doi}`)
+  const approval = doc(db, FERTILISER_APPROVALS, `${programme.nam}__${doi}`)
   const changed = Object.fromEntries(typed.map(({ k }) => [k, plan[k as keyof LotPlan] ?? '']))
   let now: LotPlan | undefined
   await runTransaction(db, async (transaction) => {
@@ -311,7 +321,7 @@ async function luuKH(first: LotPlan, plan: LotPlan, lyDo = ''): Promise<boolean>
     if (!found.exists()) throw new Error('Lô này vừa bị bỏ khỏi kế hoạch trên máy khác. Bấm ↻ để tải lại.')
     const { trangThai = 'lap', daDuyet } = (state.data() ?? {}) as Partial<TeamApproval>
     // The form asks for the reason when the team's plan was approved on another device meanwhile.
-    if (state.exists()) year.states[doi] = { ...(state.data() as TeamApproval), id: state.id }
+    if (state.exists()) programme.states[doi] = { ...(state.data() as TeamApproval), id: state.id }
     if (trangThai !== 'lap' && !me.may('garden.manage'))
       throw new Error('Kế hoạch đội đã gửi duyệt nên đang khóa. Rút lại hoặc xin điều chỉnh rồi sửa.')
     if ((trangThai !== 'lap' || daDuyet) && !lyDo) {
@@ -322,37 +332,44 @@ async function luuKH(first: LotPlan, plan: LotPlan, lyDo = ''): Promise<boolean>
     const { cd1: _1, cd2: _2, ...single } = changed // of the bags both people's changes count
     tellOfBoth({ shown: first, mine: single, stored })
     const next: Partial<LotPlan> = { ...changed, ...stamp() }
-    for (const key of ['cd1', 'cd2'] as const) if (next[key]) next[key] = merged4(first[key], plan[key], stored[key])
+    for (const key of ['cd1', 'cd2'] as const)
+      if (next[key]) next[key] = mergedAmounts(first[key], plan[key], stored[key])
     now = { ...stored, ...next, id }
     if ((now.dtGiam ?? 0) > now.dt) throw new Error('DT không bón lớn hơn diện tích lô.')
     transaction.update(place, next)
-    const thayDoi = _diff(KEYS, stored, now)
-    _ls(transaction, { loai: 'kh', hanhDong: 'Sửa kế hoạch lô', loCode, loKey, doi, thayDoi, lyDo })
+    const thayDoi = historyChanges(KEYS, stored, now)
+    addHistory(transaction, { loai: 'kh', hanhDong: 'Sửa kế hoạch lô', loCode, loKey, doi, thayDoi, lyDo })
   })
-  Object.assign(year.plans.find((one) => one.id === id) ?? {}, now)
+  Object.assign(programme.plans.find((one) => one.id === id) ?? {}, now)
   redraw()
   return true
 }
 
 /** True when the lot has left the plan. */
 async function xoaKH(id: string): Promise<boolean> {
-  const plan = year.plans.find((one) => one.id === id)
-  if (!plan || !me.may('garden.manage') || _chanGhi()) return false
+  const plan = programme.plans.find((one) => one.id === id)
+  if (!plan || !me.may('garden.manage') || isWriteBlocked()) return false
   const { loCode, loKey, doi, cocau = '' } = plan
-  let isApplied = year.diary.some((row) => row.loKey === loKey)
+  let isApplied = programme.diary.some((row) => row.loKey === loKey)
   try {
     // The field may have written since this page was loaded.
-    const ofLot = query(collection(db, FERTILISER_DIARY), where('nam', '==', year.nam), where('loKey', '==', loKey))
+    const ofLot = query(
+      collection(db, FERTILISER_DIARY),
+      where('nam', '==', programme.nam),
+      where('loKey', '==', loKey),
+    )
     isApplied ||= !(await getDocsFromServer(ofLot)).empty
   } catch (error) {
     await showAlert(`Lỗi xoá: ${reasonOf(error)}`)
     return false
   }
   if (isApplied) {
-    await showAlert(`Lô ${loCode} đã có nhật ký bón năm ${year.nam} — xoá nhật ký trước rồi mới bỏ lô khỏi kế hoạch.`)
+    await showAlert(
+      `Lô ${loCode} đã có nhật ký bón năm ${programme.nam} — xoá nhật ký trước rồi mới bỏ lô khỏi kế hoạch.`,
+    )
     return false
   }
-  const lyDo = await mustReason(`Bỏ lô ${loCode} khỏi kế hoạch bón phân ${year.nam}. Ghi lý do:`)
+  const lyDo = await requireReason(`Bỏ lô ${loCode} khỏi kế hoạch bón phân ${programme.nam}. Ghi lý do:`)
   if (!lyDo) return false
   try {
     const place = doc(db, FERTILISER_PLANS, id)
@@ -360,9 +377,18 @@ async function xoaKH(id: string): Promise<boolean> {
       if (!(await transaction.get(place)).exists()) return // somebody else was faster
       transaction.delete(place)
       const thayDoi = [{ k: 'cocau', tu: cocau, den: '(bỏ khỏi kế hoạch)' }]
-      _ls(transaction, { loai: 'kh', hanhDong: 'Bỏ lô khỏi kế hoạch', loCode, loKey, doi, lyDo, xoaKhId: id, thayDoi })
+      addHistory(transaction, {
+        loai: 'kh',
+        hanhDong: 'Bỏ lô khỏi kế hoạch',
+        loCode,
+        loKey,
+        doi,
+        lyDo,
+        xoaKhId: id,
+        thayDoi,
+      })
     })
-    year.plans = year.plans.filter((one) => one.id !== id)
+    programme.plans = programme.plans.filter((one) => one.id !== id)
     redraw()
     return true
   } catch (error) {

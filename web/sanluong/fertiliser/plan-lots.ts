@@ -3,47 +3,47 @@ import { showAlert, showConfirm } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { FERTILISER_PLANS, type LotPlan } from '#records/fertiliser'
 import type { Lot } from '#records/lots'
-import { _loKeyOf } from '#sanluong/core/lot-key'
-import { keyNow } from '#sanluong/lots/lot-codes'
+import { lotKeyOf } from '#sanluong/core/lot-key'
+import { currentLotKey } from '#sanluong/lots/lot-codes'
 import { LOS } from '#sanluong/page'
 import { collection, db, getDocsFromServer, query, where, writeBatch } from '#utils/db'
 import { me } from '#utils/me'
 import { notify } from '#utils/notify'
 import { round } from '#utils/numbers'
 import { reasonOf } from '#utils/reason'
-import { classInCatalog, cocauCongTy, khacDanhMuc, planId } from './calculations'
+import { classInCatalog, companyStructure, catalogExcess, fertiliserPlanId } from './calculations'
 import {
-  _chanGhi,
-  _ghiLo,
-  _khoa,
-  _ls,
-  codeOf,
+  isWriteBlocked,
+  createMissing,
+  isTeamLocked,
+  addHistory,
+  teamCodeOf,
   mayWriteLot,
-  mayWriteSome,
+  mayWriteSomeLot,
   SanluongBonPhan,
-  shown,
+  screenState,
   stamp,
   undisturbed,
-  year,
+  programme,
 } from './programme'
 
 const lotCodeOf = ({ idvc_danhmuc_lo, id }: Lot & { id: string }) => String(idvc_danhmuc_lo || id)
 
 /** The plan of the shown year for a lot, from its last one. */
-export function planOf(lot: Lot & { id: string }, last: LotPlan | undefined): LotPlan {
+export function newPlanFor(lot: Lot & { id: string }, last: LotPlan | undefined): LotPlan {
   const loCode = lotCodeOf(lot)
-  const loKey = _loKeyOf(loCode)
+  const loKey = lotKeyOf(loCode)
   const own = classInCatalog(lot)
   // A garden that was opened for tapping since is no longer what last year's plan says.
-  const isStill = !!last?.vc && !khacDanhMuc({ dt: 0, vc: last.vc }, lot)
+  const isStill = !!last?.vc && !catalogExcess({ dt: 0, vc: last.vc }, lot)
   const { updatedAt, updatedBy } = stamp()
   return {
-    id: planId(year.nam, loKey),
-    nam: year.nam,
+    id: fertiliserPlanId(programme.nam, loKey),
+    nam: programme.nam,
     loCode,
     loKey,
     tenLo: lot.ten_lo ?? '',
-    doi: codeOf(lot.idphongban),
+    doi: teamCodeOf(lot.idphongban),
     idphongban: lot.idphongban ?? '',
     idbophan: lot.idbophan ?? '',
     namTrong: String(lot.namTrong ?? lot.nam_trong ?? ''),
@@ -52,7 +52,7 @@ export function planOf(lot: Lot & { id: string }, last: LotPlan | undefined): Lo
     vc: isStill ? last.vc : own,
     bienThe: last?.bienThe ?? '',
     cocau: last?.cocau ?? '',
-    cocauKH: isStill ? cocauCongTy(last) : '', // a young garden's would stay in the company's plan, whatever the team chooses
+    cocauKH: isStill ? companyStructure(last) : '', // a young garden's would stay in the company's plan, whatever the team chooses
     pp: last?.pp ?? '',
     tkHang: last?.tkHang ?? '', // rows do not move
     ghiChu: '',
@@ -68,24 +68,24 @@ export function planOf(lot: Lot & { id: string }, last: LotPlan | undefined): Lo
 
 /** Lots of the catalog that the year's plan lacks, with last year's choices. */
 export async function taoTuDanhMuc() {
-  if (_chanGhi() || !mayWriteSome()) return
-  const { nam } = year
-  const ofTeam = shown.doi ? ` của đội ${shown.doi}` : ''
-  const known = new Set(year.plans.map(({ loKey }) => keyNow(loKey)))
+  if (isWriteBlocked() || !mayWriteSomeLot()) return
+  const { nam } = programme
+  const ofTeam = screenState.doi ? ` của đội ${screenState.doi}` : ''
+  const known = new Set(programme.plans.map(({ loKey }) => currentLotKey(loKey)))
   const lots = new Map(
     LOS.filter((lot) => {
-      const team = codeOf(lot.idphongban)
+      const team = teamCodeOf(lot.idphongban)
       return (
         team &&
-        (!shown.doi || team === shown.doi) &&
+        (!screenState.doi || team === screenState.doi) &&
         mayWriteLot({ doi: team, idphongban: lot.idphongban, idbophan: lot.idbophan }) &&
-        (me.may('garden.manage') || !_khoa(team))
+        (me.may('garden.manage') || !isTeamLocked(team))
       )
     })
-      .map((lot) => [_loKeyOf(lotCodeOf(lot)), lot] as const)
+      .map((lot) => [lotKeyOf(lotCodeOf(lot)), lot] as const)
       .filter(([key]) => key && !known.has(key)),
   )
-  if (!lots.size && !me.may('garden.manage') && _khoa(shown.doi))
+  if (!lots.size && !me.may('garden.manage') && isTeamLocked(screenState.doi))
     return showAlert(`Kế hoạch${ofTeam} đã gửi duyệt nên đang khóa. Rút lại hoặc xin điều chỉnh rồi thêm lô.`)
   if (!lots.size)
     return showAlert(`Mọi lô trong danh mục${ofTeam} (thuộc phạm vi của bạn) đã có trong kế hoạch ${nam}.`)
@@ -98,7 +98,7 @@ Lô có kế hoạch năm ${nam - 1} sẽ chép cơ cấu, PP bón, nhóm vườ
     return new Map(
       docs.map((found) => {
         const plan = found.data() as LotPlan
-        return [keyNow(plan.loKey || _loKeyOf(plan.loCode)), plan] as const
+        return [currentLotKey(plan.loKey || lotKeyOf(plan.loCode)), plan] as const
       }),
     )
   }
@@ -118,20 +118,20 @@ Lô có kế hoạch năm ${nam - 1} sẽ chép cơ cấu, PP bón, nhóm vườ
   if (!lots.size) return showAlert(taken)
   try {
     const plans = await undisturbed(async () => {
-      const added = await _ghiLo(
+      const added = await createMissing(
         FERTILISER_PLANS,
-        [...lots].map(([key, lot]) => planOf(lot, last.get(key))),
+        [...lots].map(([key, lot]) => newPlanFor(lot, last.get(key))),
       )
       const batch = writeBatch(db)
       for (const doi of new Set(added.map((plan) => plan.doi))) {
         const count = added.filter((plan) => plan.doi === doi).length
-        _ls(batch, { loai: 'kh', hanhDong: `Thêm ${count} lô từ danh mục vào kế hoạch`, doi })
+        addHistory(batch, { loai: 'kh', hanhDong: `Thêm ${count} lô từ danh mục vào kế hoạch`, doi })
       }
       if (added.length) await batch.commit()
       return added
     })
     if (!plans.length) return await showAlert(taken)
-    year.plans.push(...plans)
+    programme.plans.push(...plans)
     redraw()
     notify(
       `✅ Đã thêm ${plans.length} lô vào kế hoạch ${nam}. Bấm ✎ ở từng lô để chọn cơ cấu, PP bón và cân đối.`,

@@ -20,11 +20,11 @@ import {
   type YearConfig,
 } from '#records/fertiliser'
 import type { Lot } from '#records/lots'
-import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
+import { lotKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import { doiName } from '#sanluong/core/names'
-import { DOIS, generation, LOS } from '#sanluong/page'
-import { _myDois, _myTos } from '#sanluong/rights'
-import { joined } from '#sanluong/visits/visit-entry'
+import { DOIS, catalogVersion, LOS } from '#sanluong/page'
+import { myTeams, myPoints } from '#sanluong/rights'
+import { joinWaiting } from '#sanluong/visits/visit-entry'
 import { collection, db, doc, type DocumentReference, getDocsFromServer, query, runTransaction, where } from '#utils/db'
 import { userName } from '#utils/current-user'
 import { thisMoment, today } from '#utils/dates'
@@ -37,10 +37,10 @@ import { keepPresent } from '#utils/page/present'
 import { missingParts } from '#utils/reason'
 import { compareText } from '#utils/text'
 import * as calculations from './calculations'
-import { hasRead, lastRead, readNextYear, TODAYS } from '#utils/lists/last-read'
+import { hasKeptReading, lastRead, readNextYear, HALF_DAY } from '#utils/lists/last-read'
 import { allSent, readMany } from '#utils/lists/whole-collection'
 import { rightNow } from '#utils/server/server-clock'
-import { CLASSES } from './constants'
+import { GARDEN_CLASSES } from './constants'
 import { diaryEntry } from './diary-entry'
 import { receiptEntry } from './receipt-entry'
 
@@ -49,7 +49,7 @@ export type ViewKey = 'kh' | 'nk' | 'td' | 'bd' | 'nhap' | 'mt' | 'gs' | 'dl'
 const thisYear = () => Number(today().slice(0, 4))
 
 /** The year that is shown. Lists change in memory right after their own writes; other devices' changes come with a reload. */
-export const year = {
+export const programme = {
   nam: thisYear(),
   cfg: null as YearConfig | null,
   plans: [] as LotPlan[],
@@ -65,7 +65,7 @@ export const year = {
   reads: 0,
   loading: false,
 }
-export const shown = { view: 'kh' as ViewKey, doi: '', to: '', openings: 0 }
+export const screenState = { view: 'kh' as ViewKey, doi: '', to: '', openings: 0 }
 
 // ---- reading
 
@@ -137,16 +137,16 @@ function take(
   asOf?: number,
 ) {
   const { id: _id, ...cfg } = configs?.find(({ id }) => id === String(inYear)) ?? {}
-  for (const row of [...(plans ?? []), ...(diary ?? [])]) row.loKey ||= _loKeyOf(row.loCode)
+  for (const row of [...(plans ?? []), ...(diary ?? [])]) row.loKey ||= lotKeyOf(row.loCode)
   const withWaiting = <Row extends { id: string; nam: number }>(rows: Row[] | undefined, unsent: readonly Row[]) =>
     rows &&
-    joined(
+    joinWaiting(
       rows,
       unsent.filter(({ nam }) => nam === inYear),
     )
   // What was there before stays in sight when the same year cannot be read anew.
-  const old = year.loaded === inYear ? year : undefined
-  Object.assign(year, {
+  const old = programme.loaded === inYear ? programme : undefined
+  Object.assign(programme, {
     nam: inYear,
     cfg: configs ? ('nam' in cfg ? cfg : null) : (old?.cfg ?? null),
     plans: plans ?? old?.plans ?? [],
@@ -158,21 +158,21 @@ function take(
     problem,
     asOf,
     loaded: inYear,
-    reads: year.reads + 1,
+    reads: programme.reads + 1,
   })
   redraw()
 }
 
 /** One year at a time; the same year asked twice is read once. */
-export async function load(inYear?: number | string, force = false): Promise<void> {
-  const wanted = Number(inYear) || year.nam
+export async function loadYear(inYear?: number | string, force = false): Promise<void> {
+  const wanted = Number(inYear) || programme.nam
   if (!force) {
     if (running) {
       if (running.nam === wanted) return running.done
-    } else if (year.loaded === wanted) return
+    } else if (programme.loaded === wanted) return
   }
-  year.nam = wanted
-  year.loading = true
+  programme.nam = wanted
+  programme.loading = true
   redraw()
   const mine: NonNullable<typeof running> = { nam: wanted, done: read(wanted) }
   running = mine
@@ -181,78 +181,80 @@ export async function load(inYear?: number | string, force = false): Promise<voi
   } finally {
     if (running === mine) {
       running = undefined
-      year.loading = false
+      programme.loading = false
     }
     redraw()
   }
 }
 
 /** Before figures of the whole year leave the screen. False, and said, where some of it is missing: it would count as none. */
-export async function loadWhole() {
-  await load(undefined, !!year.problem)
-  if (year.problem) notify(`Không tải đủ dữ liệu bón phân (${year.problem}). Thử lại sau.`, 'error')
-  return !year.problem
+export async function loadWholeYear() {
+  await loadYear(undefined, !!programme.problem)
+  if (programme.problem) notify(`Không tải đủ dữ liệu bón phân (${programme.problem}). Thử lại sau.`, 'error')
+  return !programme.problem
 }
 
 /** For who works in the garden: the year lies on the device before the line is gone. */
 export async function prepare() {
-  if (me.may('garden.edit') || !mayWriteSome()) return
-  if (!(await hasRead(`bonphan/${thisYear()}`, TODAYS))) await load(thisYear())
+  if (me.may('garden.edit') || !mayWriteSomeLot()) return
+  if (!(await hasKeptReading(`bonphan/${thisYear()}`, HALF_DAY))) await loadYear(thisYear())
   await readNextYear('bonphan', readYear)
 }
 
-onChanged('outbox', ({ refused }) => refused && year.loaded && load(year.nam, true))
+onChanged('outbox', ({ refused }) => refused && programme.loaded && loadYear(programme.nam, true))
 
 /** Whether a view holds typed settings of the year that is shown. */
-export const typing: (() => boolean)[] = []
-const isTyped = () => typing.some((isTyping) => isTyping())
+export const typingChecks: (() => boolean)[] = []
+const isTyped = () => typingChecks.some((isTyping) => isTyping())
 askBeforeLeaving(isTyped)
-keepPresent(year, 'nam', thisYear, {
+keepPresent(programme, 'nam', thisYear, {
   unless: isTyped,
-  read: () => (year.loaded || year.loading) && load(),
+  read: () => (programme.loaded || programme.loading) && loadYear(),
 })
 
 // ---- teams and lots
 
 /** Code of a team by its id: the beginning of its lot codes. '' : the team takes no part. */
-export const codeOf = (teamId: string | undefined) => {
+export const teamCodeOf = (teamId: string | undefined) => {
   const team = DOIS.find((one) => one.idphongban === teamId)
   return (team?.prefix ?? team?.maLoPrefix ?? '').toUpperCase()
 }
-export const idOf = (code: string) =>
-  DOIS.find(({ idphongban }) => codeOf(idphongban) === code)?.idphongban ??
-  year.plans.find(({ doi }) => doi === code)?.idphongban ??
+export const teamIdOf = (code: string) =>
+  DOIS.find(({ idphongban }) => teamCodeOf(idphongban) === code)?.idphongban ??
+  programme.plans.find(({ doi }) => doi === code)?.idphongban ??
   ''
-export const teamName = (code: string) => doiName(idOf(code)) || code
+export const teamName = (code: string) => doiName(teamIdOf(code)) || code
 
 /** Codes of the catalog's teams, and those that only plans know. */
 export const teamCodes = () =>
-  [...new Set([...DOIS.map(({ idphongban }) => codeOf(idphongban)), ...year.plans.map(({ doi }) => doi)])]
+  [...new Set([...DOIS.map(({ idphongban }) => teamCodeOf(idphongban)), ...programme.plans.map(({ doi }) => doi)])]
     .filter(Boolean)
     .sort()
 
-export const search = () => typed('bpSearch').trim().toUpperCase()
+export const searchText = () => typed('bpSearch').trim().toUpperCase()
 
 /** Plans of the chosen team and point that the search finds, in the order of all lists. */
-export function _plansLoc(): LotPlan[] {
-  const text = search()
-  return year.plans
+export function filteredPlans(): LotPlan[] {
+  const text = searchText()
+  return programme.plans
     .filter(
       (plan) =>
-        (!shown.doi || plan.doi === shown.doi) &&
-        (!shown.to || plan.idbophan === shown.to) &&
+        (!screenState.doi || plan.doi === screenState.doi) &&
+        (!screenState.to || plan.idbophan === screenState.to) &&
         (!text || plan.loCode.toUpperCase().includes(text) || (plan.tenLo ?? '').toUpperCase().includes(text)),
     )
     .sort(
       (a, b) =>
-        compareText(a.doi, b.doi) || CLASSES.indexOf(a.vc) - CLASSES.indexOf(b.vc) || compareText(a.loCode, b.loCode),
+        compareText(a.doi, b.doi) ||
+        GARDEN_CLASSES.indexOf(a.vc) - GARDEN_CLASSES.indexOf(b.vc) ||
+        compareText(a.loCode, b.loCode),
     )
 }
 
 let known: { of: number; lots: Map<string, Lot> } | undefined
 /** The catalogue's lots by their keys, and by those that they had before. */
-export function catalog() {
-  if (known?.of !== generation) known = { of: generation, lots: lotsByKey(LOS) }
+export function catalogLots() {
+  if (known?.of !== catalogVersion) known = { of: catalogVersion, lots: lotsByKey(LOS) }
   return known.lots
 }
 
@@ -260,24 +262,25 @@ export function catalog() {
 
 export type Place = { doi?: string; idphongban?: string; idbophan?: string; loKey?: string }
 
-export const ownTeam = (code: string) => me.may('garden.edit') || (me.writes && _myDois().includes(idOf(code)))
+export const mayWriteTeam = (code: string) => me.may('garden.edit') || (me.writes && myTeams().includes(teamIdOf(code)))
 /** It may have gone to another team or point since the record was made. */
 export function mayWriteLot(record: Place) {
-  const lot = catalog().get(record.loKey ?? '')
+  const lot = catalogLots().get(record.loKey ?? '')
   const { doi = '', idphongban, idbophan }: Place = lot?.idphongban ? lot : record
   return (
     me.may('garden.edit') ||
-    (me.writes && (_myDois().includes(idphongban || idOf(doi)) || (!!idbophan && _myTos().includes(idbophan))))
+    (me.writes && (myTeams().includes(idphongban || teamIdOf(doi)) || (!!idbophan && myPoints().includes(idbophan))))
   )
 }
 /** Some lot. */
-export const mayWriteSome = () => me.may('garden.edit') || (me.writes && (_myDois().length > 0 || _myTos().length > 0))
+export const mayWriteSomeLot = () =>
+  me.may('garden.edit') || (me.writes && (myTeams().length > 0 || myPoints().length > 0))
 
-export const stateOf = (code: string): ApprovalState => year.states[code]?.trangThai ?? 'lap'
+export const approvalStateOf = (code: string): ApprovalState => programme.states[code]?.trangThai ?? 'lap'
 /** Handed in or approved: only administrators change the team's plans. */
-export const _khoa = (code: string) => stateOf(code) !== 'lap'
+export const isTeamLocked = (code: string) => approvalStateOf(code) !== 'lap'
 /** Approved once: every change of the team's plans needs a reason. */
-export const _canLyDo = (code: string) => !!year.states[code]?.daDuyet
+export const wasApproved = (code: string) => !!programme.states[code]?.daDuyet
 
 // ---- writing
 
@@ -288,13 +291,13 @@ export const _canLyDo = (code: string) => !!year.states[code]?.daDuyet
 export const undisturbed = <T>(work: () => Promise<T>) => withProgress('Đang xử lý…', work)
 
 /** Every write asks it first, and stops at true. */
-export function _chanGhi(): boolean {
-  if (year.loading) {
+export function isWriteBlocked(): boolean {
+  if (programme.loading) {
     void showAlert('Đang tải dữ liệu của năm. Chờ tải xong rồi làm lại.')
     return true
   }
-  if (!year.problem) return false
-  void showAlert(`⛔ Không tải đủ dữ liệu (${year.problem}) nên chưa ghi được. Bấm ↻ để tải lại.`)
+  if (!programme.problem) return false
+  void showAlert(`⛔ Không tải đủ dữ liệu (${programme.problem}) nên chưa ghi được. Bấm ↻ để tải lại.`)
   return true
 }
 
@@ -314,16 +317,16 @@ export function historyLine(entry: Change) {
   const { updatedBy: by, updatedByName: byName } = stamp()
   const at = new Date(rightNow()).toISOString()
   const known = Object.fromEntries(Object.entries(entry).filter(([, value]) => value !== undefined))
-  return { nam: year.nam, at, by, byName, ...known }
+  return { nam: programme.nam, at, by, byName, ...known }
 }
 /** The line of the history that goes into the same batch, or transaction, as the change. */
-export const _ls = (to: Writer, entry: Change) =>
+export const addHistory = (to: Writer, entry: Change) =>
   void to.set(doc(collection(db, FERTILISER_HISTORY)), historyLine(entry))
 
 /** Documents of one transaction. */
 const AT_ONCE = 100
 /** Whole documents under their ids, but only those that nobody has made meanwhile. Answers them. */
-export async function _ghiLo<Row extends { id: string }>(
+export async function createMissing<Row extends { id: string }>(
   name: string,
   rows: readonly Row[],
   progress?: (done: number, total: number) => void,
@@ -347,34 +350,50 @@ export async function _ghiLo<Row extends { id: string }>(
 
 /** For the console, where other files add what they do, and their pure calculations to `_calc`; code imports these. */
 export const SanluongBonPhan = {
-  _calc: { ...calculations },
+  _calc: {
+    ...calculations,
+    _ppGon: calculations.mainMethod,
+    khacDanhMuc: calculations.catalogExcess,
+    _arr4: calculations.amountsByKind,
+    merged4: calculations.mergedAmounts,
+    plus: calculations.addAmounts,
+    times: calculations.scaleAmounts,
+    some: calculations.hasAmount,
+    groupOf: calculations.gardenGroupOf,
+    lanOf: calculations.applicationNumber,
+    _donGia: calculations.fertiliserPrices,
+    planId: calculations.fertiliserPlanId,
+    cocauCongTy: calculations.companyStructure,
+    _gt: calculations.historyText,
+    _diff: calculations.historyChanges,
+  },
   /** A name that others call; nothing is left to set up. */
   init: () => {},
   async open(force = false) {
-    shown.openings++
-    await load(year.nam, force)
+    screenState.openings++
+    await loadYear(programme.nam, force)
     chooseOwnTeam()
   },
-  load,
+  load: loadYear,
   render: redraw,
   setView(view: ViewKey) {
-    shown.view = view
+    screenState.view = view
     redraw()
   },
   async setNam(year: number | string) {
-    await load(year)
+    await loadYear(year)
   },
   onDoi(code: string) {
-    shown.doi = code
-    shown.to = ''
+    screenState.doi = code
+    screenState.to = ''
     redraw()
   },
 }
 
 /** Who works for one team begins with it. */
 function chooseOwnTeam() {
-  if (shown.doi || me.sees('garden.manage') || me.may('garden.edit')) return
-  const own = [...new Set(_myDois().map(codeOf))].filter((code) => teamCodes().includes(code))
+  if (screenState.doi || me.sees('garden.manage') || me.may('garden.edit')) return
+  const own = [...new Set(myTeams().map(teamCodeOf))].filter((code) => teamCodes().includes(code))
   if (own.length === 1) SanluongBonPhan.onDoi(own[0]!)
 }
 

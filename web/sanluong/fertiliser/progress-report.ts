@@ -3,25 +3,25 @@ import { notify } from '#utils/notify'
 import { BaoCaoExcel, type ReportSheet } from '#utils/papers/excel-report'
 import { showDay, thisMoment, today } from '#utils/dates'
 import { TEN } from './constants'
-import { isDone, tienDo, totalOf } from './progress'
-import { loadWhole, SanluongBonPhan, shown, teamName, year } from './programme'
+import { isDone, tienDo, totalProgress } from './progress'
+import { loadWholeYear, SanluongBonPhan, screenState, teamName, programme } from './programme'
 
 const SHEETS = { vc1: 'VoCo_L1', vc2: 'VoCo_L2', hcvs: 'HCVS' } as const
 
 /** Up to this day; the progress view sets it. */
-export const until = { day: '' }
+export const progressUntil = { day: '' }
 
 function progressSheets(day: string, team: string): ReportSheet[] {
   const scope = team ? `Đội ${team} - ${teamName(team)}` : 'Toàn công ty'
-  return tienDo(year.cfg, year.plans, year.diary, day, team).hang.map(({ k, ten, loai, rows }) => {
+  return tienDo(programme.cfg, programme.plans, programme.diary, day, team).hang.map(({ k, ten, loai, rows }) => {
     const rate = ({ khHa, thHa }: { khHa: number; thHa: number }) => (khHa > 0 ? (thHa / khHa) * 100 : 0)
     const kilos = ({ khKg, thKg }: { khKg: number[]; thKg: number[] }) =>
       loai.flatMap((kind) => [khKg[kind]!, thKg[kind]!])
-    const total = totalOf(rows)
+    const total = totalProgress(rows)
     return {
       sheet: SHEETS[k],
       huong: 'ngang',
-      tieuDe: `THEO DÕI TIẾN ĐỘ BÓN PHÂN NĂM ${year.nam}`,
+      tieuDe: `THEO DÕI TIẾN ĐỘ BÓN PHÂN NĂM ${programme.nam}`,
       phuDe: `${ten} — đến ngày ${showDay(day)} · ${scope}`,
       donVi: 'Đơn vị tính: ha, kg',
       cot: [
@@ -56,9 +56,9 @@ function progressSheets(day: string, team: string): ReportSheet[] {
 }
 
 export async function xuatExcel(kind: string) {
-  if (kind !== 'td' || !(await loadWhole())) return
-  const trang = progressSheets(until.day || today(), shown.doi)
-  const name = ['TienDoBonPhan', year.nam, shown.doi].filter(Boolean).join('_')
+  if (kind !== 'td' || !(await loadWholeYear())) return
+  const trang = progressSheets(progressUntil.day || today(), screenState.doi)
+  const name = ['TienDoBonPhan', programme.nam, screenState.doi].filter(Boolean).join('_')
   if (await BaoCaoExcel.xuatNhieu({ tenTep: `${name}.xlsx`, trang })) notify('Đã xuất Excel!', 'success')
 }
 

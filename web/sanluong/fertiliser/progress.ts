@@ -1,11 +1,22 @@
 // How far the year's applications are: area and kilograms planned against the diary, by work item, and day by day.
 import type { DiaryRow, LotPlan, WorkItem, YearConfig } from '#records/fertiliser'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyOf } from '#sanluong/core/lot-key'
 import { daysFrom, isDay, weekStart } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { compareText } from '#utils/text'
-import { _arr4, _ppGon, type Applied, chinhThuc, dtBon, hangMuc, lanOf, plus, some, thucHien } from './calculations'
-import { CLASSES, HANG_MUC } from './constants'
+import {
+  amountsByKind,
+  mainMethod,
+  type Applied,
+  chinhThuc,
+  dtBon,
+  hangMuc,
+  applicationNumber,
+  addAmounts,
+  hasAmount,
+  thucHien,
+} from './calculations'
+import { GARDEN_CLASSES, WORK_ITEMS } from './constants'
 
 export interface ProgressRow {
   vc: string
@@ -34,7 +45,7 @@ const SAME_AREA = 0.005
 const ofItem = <Amounts extends { l1: number[]; l2: number[]; t: number[] }>(amounts: Amounts, item: WorkItem) =>
   ({ vc1: amounts.l1, vc2: amounts.l2, hcvs: amounts.t })[item]
 const onlyKinds = (kg: number[], kinds: readonly number[]) => kg.map((one, kind) => (kinds.includes(kind) ? one : 0))
-export const emptyRow = (vc = '', doi = '', pp = ''): ProgressRow => ({
+export const emptyProgressRow = (vc = '', doi = '', pp = ''): ProgressRow => ({
   vc,
   doi,
   pp,
@@ -57,7 +68,7 @@ export function tienDo(
   const applied = thucHien(diary, until)
   const rows = new Map<string, ProgressRow>()
   const outside: Progress['ngoai'] = []
-  const lines = HANG_MUC.map(({ key, label, kinds }): ProgressItem => ({ k: key, ten: label, loai: kinds, rows: [] }))
+  const lines = WORK_ITEMS.map(({ key, label, kinds }): ProgressItem => ({ k: key, ten: label, loai: kinds, rows: [] }))
   const planned = new Set(plans.map(({ loKey }) => loKey))
   for (const plan of plans) {
     if (team && plan.doi !== team) continue
@@ -71,38 +82,38 @@ export function tienDo(
         if (done && done.ha[k] > 0) outside.push({ loKey: plan.loKey, ly: `${ten} — kế hoạch không có`, t: done })
         continue
       }
-      const [vc, team, pp] = [plan.vc || '—', plan.doi || '—', _ppGon(plan.pp)]
+      const [vc, team, pp] = [plan.vc || '—', plan.doi || '—', mainMethod(plan.pp)]
       const key = [k, vc, team, pp].join('|')
       let row = rows.get(key)
       if (!row) {
-        rows.set(key, (row = emptyRow(vc, team, pp)))
+        rows.set(key, (row = emptyProgressRow(vc, team, pp)))
         item.rows.push(row)
       }
       row.khHa = round(row.khHa + area, 4)
       row.nLo++
-      row.khKg = plus(row.khKg, onlyKinds(ofItem(official, k), loai))
+      row.khKg = addAmounts(row.khKg, onlyKinds(ofItem(official, k), loai))
       if (!done) continue
       row.thHa = round(row.thHa + done.ha[k], 4)
-      row.thKg = plus(row.thKg, onlyKinds(ofItem(done, k), loai))
+      row.thKg = addAmounts(row.thKg, onlyKinds(ofItem(done, k), loai))
       if (area > 0 && done.ha[k] >= area - SAME_AREA) row.nXong++
     }
   }
   for (const [loKey, t] of Object.entries(applied))
     if (!planned.has(loKey)) outside.unshift({ loKey, ly: 'Lô không có trong kế hoạch năm', t })
-  const place = (vc: string) => CLASSES.indexOf(vc as never) + 1 || CLASSES.length + 1
+  const place = (vc: string) => GARDEN_CLASSES.indexOf(vc as never) + 1 || GARDEN_CLASSES.length + 1
   for (const { rows: own } of lines)
     own.sort((a, b) => place(a.vc) - place(b.vc) || compareText(a.pp, b.pp) || compareText(a.doi, b.doi))
   return { hang: lines, ngoai: outside }
 }
 
 /** All rows in one. */
-export function totalOf(rows: readonly ProgressRow[]): ProgressRow {
-  const total = emptyRow('Cộng')
+export function totalProgress(rows: readonly ProgressRow[]): ProgressRow {
+  const total = emptyProgressRow('Cộng')
   for (const row of rows) {
     total.khHa = round(total.khHa + row.khHa, 4)
     total.thHa = round(total.thHa + row.thHa, 4)
-    total.khKg = plus(total.khKg, row.khKg)
-    total.thKg = plus(total.thKg, row.thKg)
+    total.khKg = addAmounts(total.khKg, row.khKg)
+    total.thKg = addAmounts(total.thKg, row.thKg)
     total.nLo += row.nLo
     total.nXong += row.nXong
   }
@@ -132,7 +143,7 @@ export function tienDoTheoNgay(
     items.set(plan.loKey, own)
     for (const item of own) kh[item] = round(kh[item] + dtBon(plan), 4)
   }
-  const keyOf = (row: DiaryRow) => row.loKey || _loKeyOf(row.loCode)
+  const keyOf = (row: DiaryRow) => row.loKey || lotKeyOf(row.loCode)
   const rows = diary
     .filter((row) => isDay(row.ngay) && items.has(keyOf(row)))
     .sort((a, b) => (a.ngay < b.ngay ? -1 : a.ngay > b.ngay ? 1 : 0))
@@ -143,16 +154,16 @@ export function tienDoTheoNgay(
   for (const day of daysFrom(rows[0]!.ngay, rows.at(-1)!.ngay)) {
     for (; rows[at]?.ngay === day; at++) {
       const row = rows[at]!
-      const [bags, area, own] = [_arr4(row.bao), Number(row.dtBon) || 0, items.get(keyOf(row))!]
-      const inorganic: WorkItem = lanOf(row.lan) === 2 ? 'vc2' : 'vc1'
-      if (some(bags, [0, 1, 2]) && own.includes(inorganic)) sums[inorganic] += area
-      if (some(bags, [3]) && own.includes('hcvs')) sums.hcvs += area
+      const [bags, area, own] = [amountsByKind(row.bao), Number(row.dtBon) || 0, items.get(keyOf(row))!]
+      const inorganic: WorkItem = applicationNumber(row.lan) === 2 ? 'vc2' : 'vc1'
+      if (hasAmount(bags, [0, 1, 2]) && own.includes(inorganic)) sums[inorganic] += area
+      if (hasAmount(bags, [3]) && own.includes('hcvs')) sums.hcvs += area
     }
     result.ngay.push(day)
-    for (const { key } of HANG_MUC) result.s[key].push(kh[key] > 0 ? round((sums[key] / kh[key]) * 100, 1) : null)
+    for (const { key } of WORK_ITEMS) result.s[key].push(kh[key] > 0 ? round((sums[key] / kh[key]) * 100, 1) : null)
   }
   return result
 }
 
 /** The Monday of the day's week. */
-export const _tuanDau = weekStart
+export const mondayOf = weekStart

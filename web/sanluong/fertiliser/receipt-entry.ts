@@ -4,9 +4,9 @@ import { showDay } from '#utils/dates'
 import { collection, db, doc, runTransaction } from '#utils/db'
 import { notify } from '#utils/notify'
 import { entryOf } from '#utils/offline/outbox'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 import { readRows } from '#utils/lists/whole-collection'
-import { _arr4 } from './calculations'
+import { amountsByKind } from './calculations'
 
 type Voucher = Pick<FertiliserReceipt, 'doi' | 'tuDoi' | 'ngay' | 'soPhieu'> & { kg: readonly number[] }
 /**
@@ -16,8 +16,10 @@ type Voucher = Pick<FertiliserReceipt, 'doi' | 'tuDoi' | 'ngay' | 'soPhieu'> & {
 export const twinOf = <Known extends Voucher>(typed: Voucher, receipts: readonly Known[]) =>
   receipts.find((one) => {
     if (one.doi !== typed.doi || (one.tuDoi ?? '') !== (typed.tuDoi ?? '')) return false
-    const [known, number] = [one, typed].map(({ soPhieu = '' }) => fold(soPhieu).trim())
-    return known && number ? known === number : one.ngay === typed.ngay && _arr4(one.kg).join() === typed.kg.join()
+    const [known, number] = [one, typed].map(({ soPhieu = '' }) => unaccented(soPhieu).trim())
+    return known && number
+      ? known === number
+      : one.ngay === typed.ngay && amountsByKind(one.kg).join() === typed.kg.join()
   })
 
 /** `unseen`: made while nobody could tell what colleagues have entered. */

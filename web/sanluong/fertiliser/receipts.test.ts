@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { FERTILISER_HISTORY, FERTILISER_RECEIPTS } from '#records/fertiliser'
 import { publish } from '#utils/modules'
-import { load, year } from './programme'
+import { loadYear, programme } from './programme'
 import { receiptEntry } from './receipt-entry'
 
 test('a voucher that waits for a line stays in the balance of its year, and arrives once with its line in the history', async () => {
@@ -11,15 +11,15 @@ test('a voucher that waits for a line stays in the balance of its year, and arri
   const voucher = { nam: 2027, loai: 'nhap' as const, doi: 'VA', ngay: '2026-12-30', kg: [5000, 0, 0, 0], ...by }
   const line = { nam: 2027, loai: 'nhap', doi: 'VA', by: 'tester', byName: 'An' }
   const waits = vi.spyOn(receiptEntry, 'waiting').mockResolvedValue([{ ...voucher, id: 'a', line }])
-  await load(2027, true)
-  expect(year.receipts).toMatchObject([{ id: 'a', kg: [5000, 0, 0, 0] }])
-  await load(2026, true)
-  expect(year.receipts).toEqual([])
+  await loadYear(2027, true)
+  expect(programme.receipts).toMatchObject([{ id: 'a', kg: [5000, 0, 0, 0] }])
+  await loadYear(2026, true)
+  expect(programme.receipts).toEqual([])
 
   // The answer of the first one got lost.
   for (const _ of [1, 2]) await receiptEntry.save({ ...voucher, id: 'a', line }, { title: 'Phiếu' })
-  await load(2027, true)
-  expect(year.receipts).toHaveLength(1)
+  await loadYear(2027, true)
+  expect(programme.receipts).toHaveLength(1)
   waits.mockRestore()
   expect(documents.list(FERTILISER_RECEIPTS)).toMatchObject([{ data: voucher }])
   expect(documents.list(FERTILISER_HISTORY)).toHaveLength(1)

@@ -16,33 +16,33 @@ import {
   RECEIPTS_HELD,
   type YearConfig,
 } from '#records/fertiliser'
-import { joined } from '#sanluong/visits/visit-entry'
+import { joinWaiting } from '#sanluong/visits/visit-entry'
 import { newCode } from '#utils/codes'
 import { collection, db, doc, runTransaction, type Transaction } from '#utils/db'
 import { isDay, showDay, today } from '#utils/dates'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
 import { readRows } from '#utils/lists/whole-collection'
-import { _arr4, _gt, chinhThuc, plus, times } from './calculations'
-import { BAO, TEN } from './constants'
+import { amountsByKind, historyText, chinhThuc, addAmounts, scaleAmounts } from './calculations'
+import { BAG_KG, TEN } from './constants'
 import {
-  _chanGhi,
-  _ls,
+  isWriteBlocked,
+  addHistory,
   historyLine,
-  idOf,
+  teamIdOf,
   mayWriteLot,
-  mayWriteSome,
-  ownTeam,
+  mayWriteSomeLot,
+  mayWriteTeam,
   SanluongBonPhan,
-  shown,
+  screenState,
   stamp,
   teamCodes,
   teamName,
   undisturbed,
-  year,
+  programme,
 } from './programme'
 import { receiptEntry, twinOf } from './receipt-entry'
-import { mustReason } from './texts'
+import { requireReason } from './texts'
 
 export interface TeamStock {
   nhuCau: number[]
@@ -54,7 +54,7 @@ export interface TeamStock {
 }
 
 /** Kilograms. */
-export function kho(
+export function teamStock(
   config: YearConfig | null,
   plans: readonly LotPlan[],
   diary: readonly DiaryRow[],
@@ -62,22 +62,22 @@ export function kho(
   team: string,
 ): TeamStock {
   const add = <Row>(rows: readonly Row[], kg: (row: Row) => readonly number[]) =>
-    rows.reduce((sum, row) => plus(sum, kg(row)), [0, 0, 0, 0])
+    rows.reduce((sum, row) => addAmounts(sum, kg(row)), [0, 0, 0, 0])
   const ofTeam = ({ doi }: { doi: string }) => doi === team
   const nhuCau = add(plans.filter(ofTeam), (plan) => chinhThuc(config, plan).t)
   const given = receipts.filter(({ loai, tuDoi }) => loai === 'dieuchuyen' && tuDoi === team)
-  const received = plus(
-    add(receipts.filter(ofTeam), ({ kg }) => _arr4(kg)),
-    times(
-      add(given, ({ kg }) => _arr4(kg)),
+  const received = addAmounts(
+    add(receipts.filter(ofTeam), ({ kg }) => amountsByKind(kg)),
+    scaleAmounts(
+      add(given, ({ kg }) => amountsByKind(kg)),
       -1,
     ),
   )
-  const bon = add(diary.filter(ofTeam), ({ bao }) => times(_arr4(bao), BAO))
-  const less = (one: number[], other: number[]) => plus(one, times(other, -1))
+  const bon = add(diary.filter(ofTeam), ({ bao }) => scaleAmounts(amountsByKind(bao), BAG_KG))
+  const less = (one: number[], other: number[]) => addAmounts(one, scaleAmounts(other, -1))
   return {
     nhuCau,
-    pbMua: _arr4(config?.phanBoMua?.[team]),
+    pbMua: amountsByKind(config?.phanBoMua?.[team]),
     nhan: received,
     bon,
     ton: less(received, bon),
@@ -90,12 +90,12 @@ const kilosText = (kg: readonly number[]) =>
 
 /** Teams for which the person may enter what came. */
 function ownTeams() {
-  const own = teamCodes().filter(ownTeam)
+  const own = teamCodes().filter(mayWriteTeam)
   return own.length
     ? own
-    : teamCodes().filter((team) => year.plans.some((plan) => plan.doi === team && mayWriteLot(plan)))
+    : teamCodes().filter((team) => programme.plans.some((plan) => plan.doi === team && mayWriteLot(plan)))
 }
-export const mayEnter = () => mayWriteSome() && ownTeams().length > 0
+export const mayEnterReceipts = () => mayWriteSomeLot() && ownTeams().length > 0
 
 const empty = () => ({
   loai: 'nhap' as 'nhap' | 'dieuchuyen',
@@ -112,7 +112,7 @@ let form = empty()
 export function moNhap() {
   const teams = ownTeams()
   if (!teams.length) return
-  form = { ...empty(), doi: teams.includes(shown.doi) ? shown.doi : teams[0]! }
+  form = { ...empty(), doi: teams.includes(screenState.doi) ? screenState.doi : teams[0]! }
   const named = (codes: readonly string[]) =>
     codes.map((code) => ({ value: code, label: `${code} · ${teamName(code)}` }))
   const field = (label: string, input: unknown, look = 'form-label col-6') =>
@@ -180,10 +180,10 @@ export function moNhap() {
         )}
         ${field('Ghi chú', text('ghiChu'), 'form-label col-12')}
         ${
-          isDay(form.ngay) && !form.ngay.startsWith(String(year.nam))
+          isDay(form.ngay) && !form.ngay.startsWith(String(programme.nam))
             ? html`<p class="text-warning-emphasis mb-0">
-                Phiếu ngày ${showDay(form.ngay)} tính vào kho phân năm <b>${year.nam}</b>. Thuộc năm khác thì chọn lại
-                năm ở đầu trang trước.
+                Phiếu ngày ${showDay(form.ngay)} tính vào kho phân năm <b>${programme.nam}</b>. Thuộc năm khác thì chọn
+                lại năm ở đầu trang trước.
               </p>`
             : ''
         }
@@ -199,7 +199,7 @@ export function moNhap() {
  */
 async function ofOtherYear(ngay: string, doi: string) {
   const written = Number(ngay.slice(0, 4))
-  const other = year.nam === written ? written + 1 : written
+  const other = programme.nam === written ? written + 1 : written
   if (other > written && !ngay.startsWith(`${written}-12`)) return []
   return readRows<FertiliserReceipt>(collection(db, FERTILISER_RECEIPTS), [
     ['nam', '==', other],
@@ -209,7 +209,7 @@ async function ofOtherYear(ngay: string, doi: string) {
 
 /** False: the form stays open. */
 async function luuNhap(): Promise<boolean> {
-  if (_chanGhi()) return false
+  if (isWriteBlocked()) return false
   const { loai, doi, ngay } = form
   const fromTeam = loai === 'dieuchuyen' ? form.tuDoi : ''
   if (!doi) throw new Error('Chọn đội nhận.')
@@ -219,14 +219,14 @@ async function luuNhap(): Promise<boolean> {
     throw new Error('Nhập số kg phân (≥ 0, ít nhất một loại).')
   if (ngay > today()) throw new Error('Ngày không được sau hôm nay.')
   // What comes in December is for the next year; anything else is the wrong year, in the field or above the list.
-  const isOfYear = ngay.startsWith(String(year.nam)) || ngay.startsWith(`${year.nam - 1}-12`)
+  const isOfYear = ngay.startsWith(String(programme.nam)) || ngay.startsWith(`${programme.nam - 1}-12`)
   const typed = { ...form, tuDoi: fromTeam }
-  const twin = twinOf(typed, year.receipts) ?? twinOf(typed, await ofOtherYear(ngay, doi))
-  const where = twin && twin.nam !== year.nam ? ` ở kho phân năm ${twin.nam}` : ''
+  const twin = twinOf(typed, programme.receipts) ?? twinOf(typed, await ofOtherYear(ngay, doi))
+  const where = twin && twin.nam !== programme.nam ? ` ở kho phân năm ${twin.nam}` : ''
   const by = where + (twin?.createdByName ? ` (${twin.createdByName} nhập)` : '')
   const known = twin && `phiếu ${twin.soPhieu ?? ''} ngày ${showDay(twin.ngay)}`.replace('  ', ' ')
   const doubts = [
-    !isOfYear && `Phiếu ngày ${showDay(ngay)} sẽ tính vào kho phân năm ${year.nam}.`,
+    !isOfYear && `Phiếu ngày ${showDay(ngay)} sẽ tính vào kho phân năm ${programme.nam}.`,
     twin && `Đã có ${known}${by}: ${kilosText(twin.kg)}.`,
   ]
   if (
@@ -238,10 +238,10 @@ async function luuNhap(): Promise<boolean> {
     return false
   const { updatedAt, updatedBy, updatedByName } = stamp()
   const receipt = {
-    nam: year.nam,
+    nam: programme.nam,
     loai,
     doi,
-    idphongban: idOf(doi),
+    idphongban: teamIdOf(doi),
     tuDoi: fromTeam,
     ngay,
     kg: [...form.kg],
@@ -262,28 +262,28 @@ async function luuNhap(): Promise<boolean> {
   const says = [receipt.soPhieu, entered, receipt.nguon, receipt.ghiChu]
   if (!(await receiptEntry.save({ ...made, line, ...(lineIsAway() && { unseen: true }) }, { title: hanhDong, says })))
     notify(`Đã lưu trên máy, sẽ gửi ${whenSent()}.`, 'info')
-  year.receipts = joined(year.receipts, [made]) // it may have been read meanwhile
+  programme.receipts = joinWaiting(programme.receipts, [made]) // it may have been read meanwhile
   redraw()
   return true
 }
 
 export async function xoaNhap(id: string) {
-  if (_chanGhi()) return
-  const receipt = year.receipts.find((one) => one.id === id)
-  if (!receipt || !ownTeam(receipt.doi)) return
+  if (isWriteBlocked()) return
+  const receipt = programme.receipts.find((one) => one.id === id)
+  if (!receipt || !mayWriteTeam(receipt.doi)) return
   const { soPhieu = '', ngay, doi, kg } = receipt
-  const lyDo = await mustReason(`Xoá phiếu ${soPhieu} ngày ${showDay(ngay)} — ghi lý do:`)
+  const lyDo = await requireReason(`Xoá phiếu ${soPhieu} ngày ${showDay(ngay)} — ghi lý do:`)
   if (!lyDo) return
   try {
     const place = doc(db, FERTILISER_RECEIPTS, id)
     const remove = async (transaction: Transaction) => {
       if (!(await transaction.get(place)).exists()) return // somebody else was faster
       transaction.delete(place)
-      const thayDoi = [{ k: 'bao', tu: _gt(_arr4(kg)), den: '(xoá)' }]
-      _ls(transaction, { loai: 'nhap', hanhDong: `Xoá phiếu phân ${showDay(ngay)}`, doi, lyDo, thayDoi })
+      const thayDoi = [{ k: 'bao', tu: historyText(amountsByKind(kg)), den: '(xoá)' }]
+      addHistory(transaction, { loai: 'nhap', hanhDong: `Xoá phiếu phân ${showDay(ngay)}`, doi, lyDo, thayDoi })
     }
     await undisturbed(() => runTransaction(db, remove))
-    year.receipts = year.receipts.filter((one) => one.id !== id)
+    programme.receipts = programme.receipts.filter((one) => one.id !== id)
     redraw()
   } catch (error) {
     await showAlert(`Lỗi xoá: ${reasonOf(error)}`)
@@ -291,4 +291,4 @@ export async function xoaNhap(id: string) {
 }
 
 Object.assign(SanluongBonPhan, { moNhap, luuNhap, xoaNhap })
-Object.assign(SanluongBonPhan._calc, { kho })
+Object.assign(SanluongBonPhan._calc, { kho: teamStock })

@@ -5,9 +5,17 @@ import { showAlert, showConfirm } from '#components/dialog'
 import { settleNumber, typedNumber } from '#components/fields/number-field'
 import type { LotPlan, YearConfig } from '#records/fertiliser'
 import { round, showNumber } from '#utils/numbers'
-import { _arr4, _donGia, chiPhi, isFertilised, plus, tappedStructure, times } from './calculations'
-import { QTKT_MD, TEN_NGAN } from './constants'
-import { SanluongBonPhan, teamCodes, year } from './programme'
+import {
+  amountsByKind,
+  fertiliserPrices,
+  chiPhi,
+  isFertilised,
+  addAmounts,
+  tappedStructure,
+  scaleAmounts,
+} from './calculations'
+import { QTKT_MD, FERTILISER_LETTERS } from './constants'
+import { SanluongBonPhan, teamCodes, programme } from './programme'
 
 export interface Scenario {
   ten: string
@@ -39,12 +47,15 @@ export function tinhPA(config: YearConfig | null, plans: readonly LotPlan[], sce
     else if (cocau.toLowerCase().includes('thí nghiệm')) {
       dtTN += area
       const row = config?.dinhLuong?.find((one) => one.vc === 'KD' && one.cocau === cocau)
-      if (row) trial = plus(trial, times(plus(_arr4(row.l1), _arr4(row.l2)), area))
+      if (row) trial = addAmounts(trial, scaleAmounts(addAmounts(amountsByKind(row.l1), amountsByKind(row.l2)), area))
     }
   }
   const vcDt = Math.max(0, round((scenario.pctDT / 100) * dtKD - dtHC - dtTN, 4))
-  const inorganic = _arr4(scenario.vc)
-  const kg = plus(plus(times(inorganic, vcDt), times(_arr4(scenario.hc), dtHC)), trial)
+  const inorganic = amountsByKind(scenario.vc)
+  const kg = addAmounts(
+    addAmounts(scaleAmounts(inorganic, vcDt), scaleAmounts(amountsByKind(scenario.hc), dtHC)),
+    trial,
+  )
   const reference = config?.qtkt?.length === 3 ? config.qtkt : QTKT_MD
   return {
     dtKD: round(dtKD, 4),
@@ -52,7 +63,7 @@ export function tinhPA(config: YearConfig | null, plans: readonly LotPlan[], sce
     dtTN: round(dtTN, 4),
     vcDt,
     kg: kg.map((one) => Math.round(one)),
-    chiPhi: chiPhi(kg, _donGia(config)),
+    chiPhi: chiPhi(kg, fertiliserPrices(config)),
     pctQT: reference.map((one, kind) => (one ? (inorganic[kind]! / one) * 100 : 0)),
   }
 }
@@ -81,7 +92,7 @@ async function _paApDung(at: number) {
   const scenario = here && listOf(here.config)[at]
   if (!here || !scenario) return
   const { ten, pctDT } = scenario
-  const [vc, hc] = [_arr4(scenario.vc), _arr4(scenario.hc)]
+  const [vc, hc] = [amountsByKind(scenario.vc), amountsByKind(scenario.hc)]
   const question = `Áp dụng ${ten} vào bảng định lượng?
 
 • Vô cơ (VC) KD: ${vc.slice(0, 3).join(' / ')} kg/ha
@@ -131,18 +142,22 @@ export function scenarioCard(config: YearConfig, edit: Edit) {
   here = { config, edit }
   const list = listOf(config)
   const results = list.map((one) =>
-    tinhPA({ ...(year.cfg ?? config), qtkt: config.qtkt, donGia: config.donGia ?? year.cfg?.donGia }, year.plans, one),
+    tinhPA(
+      { ...(programme.cfg ?? config), qtkt: config.qtkt, donGia: config.donGia ?? programme.cfg?.donGia },
+      programme.plans,
+      one,
+    ),
   )
   const cheapest = results.reduce((best, { chiPhi: cost }, at) => (cost < results[best]!.chiPhi ? at : best), 0)
   const doses = (scenario: Scenario, name: 'vc' | 'hc', count: number) =>
     Array.from(
       { length: count },
       (_, kind) =>
-        html`<td data-label=${`${DOSES[name]} ${TEN_NGAN[kind]!}`}>
+        html`<td data-label=${`${DOSES[name]} ${FERTILISER_LETTERS[kind]!}`}>
           ${field(
             scenario[name][kind],
-            (value) => (scenario[name] = _arr4(scenario[name]).map((old, at) => (at === kind ? value : old))),
-            `${DOSES[name]} ${TEN_NGAN[kind]!}`,
+            (value) => (scenario[name] = amountsByKind(scenario[name]).map((old, at) => (at === kind ? value : old))),
+            `${DOSES[name]} ${FERTILISER_LETTERS[kind]!}`,
           )}
         </td>`,
     )

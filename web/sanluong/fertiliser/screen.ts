@@ -7,7 +7,7 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
-import { fromDevice } from '#components/page/offline-bar'
+import { fromDeviceNote } from '#components/page/offline-bar'
 import { partInAddress } from '#components/page/place'
 import { empty, failure, redraw, skeleton, type View } from '#components/screens'
 import { filterSelect } from '#components/fields/select-field'
@@ -16,7 +16,7 @@ import { doiName, toName } from '#sanluong/core/names'
 import { TOS } from '#sanluong/page'
 import { yearsBack } from '#utils/dates'
 import { fieldFile } from '#utils/modules'
-import { load, SanluongBonPhan, shown, teamCodes, teamName, type ViewKey, year } from './programme'
+import { loadYear, SanluongBonPhan, screenState, teamCodes, teamName, type ViewKey, programme } from './programme'
 
 interface ViewFile {
   view: View
@@ -36,13 +36,13 @@ const VIEWS: readonly (readonly [ViewKey, string])[] = [
   ['dl', '⚙ Định lượng & phân bổ'],
 ]
 
-shown.view =
+screenState.view =
   partInAddress({
     of: 'bonphan',
     keys: VIEWS.map(([key]) => key),
-    read: () => shown.view,
+    read: () => screenState.view,
     open: (key) => SanluongBonPhan.setView(key),
-  }) ?? shown.view
+  }) ?? screenState.view
 
 const files = import.meta.glob<ViewFile>(['./views/*.ts', '!**/*.test.ts'])
 const placeOf = (key: ViewKey) => `./views/${key}.ts`
@@ -64,22 +64,22 @@ function fileOf(key: ViewKey): ViewFile | Error | undefined {
 const offered = () => VIEWS.filter(([key]) => placeOf(key) in files)
 
 function pointSelect() {
-  if (!shown.doi) return nothing
+  if (!screenState.doi) return nothing
   const points = TOS.filter(
-    ({ idbophan, idphongban }) => idbophan && teamCodes().includes(shown.doi) && sameTeam(idphongban),
+    ({ idbophan, idphongban }) => idbophan && teamCodes().includes(screenState.doi) && sameTeam(idphongban),
   )
   return filterSelect(
     'bpTo',
     'Điểm tiếp nhận',
     choices(
       points.map(({ idbophan }) => ({ value: idbophan, label: toName(idbophan) || idbophan })),
-      shown.to,
+      screenState.to,
       'Mọi điểm tiếp nhận',
     ),
-    (value) => (shown.to = value),
+    (value) => (screenState.to = value),
   )
 }
-const sameTeam = (teamId: string | undefined) => doiName(teamId) === teamName(shown.doi)
+const sameTeam = (teamId: string | undefined) => doiName(teamId) === teamName(screenState.doi)
 
 function filterBar(file: ViewFile | undefined) {
   const has = (name: 'doi' | 'to' | 'search') => file?.shared?.[name] !== false
@@ -91,7 +91,7 @@ function filterBar(file: ViewFile | undefined) {
         id="bpNam"
         @change=${({ target }: Event) => void SanluongBonPhan.setNam((target as HTMLSelectElement).value)}
       >
-        ${choices(yearsBack({ ahead: 1, shown: year.nam }), String(year.nam))}
+        ${choices(yearsBack({ ahead: 1, shown: programme.nam }), String(programme.nam))}
       </select>
     </label>
     ${
@@ -101,7 +101,7 @@ function filterBar(file: ViewFile | undefined) {
             'Đội',
             choices(
               teamCodes().map((code) => ({ value: code, label: `${code} · ${teamName(code)}` })),
-              shown.doi,
+              screenState.doi,
               'Mọi đội',
             ),
             (value) => SanluongBonPhan.onDoi(value),
@@ -114,13 +114,13 @@ function filterBar(file: ViewFile | undefined) {
       type="search"
       id="bpSearch"
       ?hidden=${!has('search')}
-      placeholder=${shown.view === 'nk' ? '🔍 Tìm mã lô / người ghi…' : '🔍 Tìm mã lô…'}
+      placeholder=${screenState.view === 'nk' ? '🔍 Tìm mã lô / người ghi…' : '🔍 Tìm mã lô…'}
       aria-label="Tìm lô"
       @input=${redraw}
     />
     ${file?.filters?.() ?? nothing}
     <span class="k-push"
-      >${busyButton('↻', () => load(year.nam, true), {
+      >${busyButton('↻', () => loadYear(programme.nam, true), {
         look: 'btn btn-outline-secondary',
         busy: 'Đang tải…',
         title: 'Tải lại dữ liệu của năm',
@@ -130,37 +130,39 @@ function filterBar(file: ViewFile | undefined) {
 }
 
 const strip = () =>
-  viewSwitch('Phần của chương trình bón phân', offered(), shown.view, (key) => SanluongBonPhan.setView(key))
+  viewSwitch('Phần của chương trình bón phân', offered(), screenState.view, (key) => SanluongBonPhan.setView(key))
 
 let told: unknown
 /** Told of each opening and each reading once. */
 function opened({ open }: ViewFile) {
-  const now = `${shown.view} ${shown.openings} ${year.reads}`
+  const now = `${screenState.view} ${screenState.openings} ${programme.reads}`
   if (told !== now) queueMicrotask(() => void open?.())
   told = now
 }
 
 export function view() {
-  if (!shown.openings) return html`<div class="card">${skeleton()}</div>`
-  if (!offered().some(([key]) => key === shown.view) && offered().length) shown.view = offered()[0]![0]
-  const file = fileOf(shown.view)
+  if (!screenState.openings) return html`<div class="card">${skeleton()}</div>`
+  if (!offered().some(([key]) => key === screenState.view) && offered().length) screenState.view = offered()[0]![0]
+  const file = fileOf(screenState.view)
   const body = () => {
-    if (file instanceof Error) return failure('Chưa tải được phần này.', file.message, () => loaded.delete(shown.view))
-    if (!file || (year.loading && year.loaded !== year.nam)) return html`<div class="card">${skeleton()}</div>`
-    if (!year.loaded) return empty('Chưa có dữ liệu của năm.')
+    if (file instanceof Error)
+      return failure('Chưa tải được phần này.', file.message, () => loaded.delete(screenState.view))
+    if (!file || (programme.loading && programme.loaded !== programme.nam))
+      return html`<div class="card">${skeleton()}</div>`
+    if (!programme.loaded) return empty('Chưa có dữ liệu của năm.')
     opened(file)
     return file.view()
   }
   return html`${strip()} ${filterBar(file instanceof Error ? undefined : file)}
   ${
-    year.problem && !year.loading
+    programme.problem && !programme.loading
       ? failure(
-          `Không tải đủ dữ liệu (${year.problem}).`,
+          `Không tải đủ dữ liệu (${programme.problem}).`,
           'Số liệu dưới đây có thể THIẾU — app tạm chặn mọi thao tác ghi.',
-          () => void load(year.nam, true),
+          () => void loadYear(programme.nam, true),
           'Tải lại',
         )
       : nothing
   }
-  ${fromDevice(year.asOf)} ${body()}`
+  ${fromDeviceNote(programme.asOf)} ${body()}`
 }

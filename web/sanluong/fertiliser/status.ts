@@ -3,7 +3,7 @@ import { SanluongMap } from '#sanluong/map/lot-map'
 import type { Applied } from './calculations'
 import { chinhThuc, dtBon, hangMuc, isFertilised, thucHien } from './calculations'
 import { TEN } from './constants'
-import { loadWhole, SanluongBonPhan, year } from './programme'
+import { loadWholeYear, SanluongBonPhan, programme } from './programme'
 import {
   type DiaryRow,
   FERTILISER_CONFIG,
@@ -13,8 +13,8 @@ import {
   type YearConfig,
 } from '#records/fertiliser'
 import { answered, collection, db, doc, getDoc, getDocs, query, where } from '#utils/db'
-import { _loKeyOf } from '#sanluong/core/lot-key'
-import { keyNow, keysOfLot } from '#sanluong/lots/lot-codes'
+import { lotKeyOf } from '#sanluong/core/lot-key'
+import { currentLotKey, keysOfLot } from '#sanluong/lots/lot-codes'
 import { showDay } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
 import { showNumber } from '#utils/numbers'
@@ -52,25 +52,25 @@ const kilos = (kg: readonly number[]) =>
 
 /** The year's statuses on the garden map, with a block below each lot's popup. */
 export async function banDo() {
-  if (!(await loadWhole())) return
+  if (!(await loadWholeYear())) return
   // A former year's records keep the code that their lot had.
-  const plans = new Map(year.plans.map((plan) => [keyNow(plan.loKey), plan]))
-  const applied = thucHien(year.diary.map((row) => ({ ...row, loKey: keyNow(row.loKey) })))
-  const keyOf = ({ loCode, code }: { loCode?: string; code?: string }) => _loKeyOf(loCode || code)
+  const plans = new Map(programme.plans.map((plan) => [currentLotKey(plan.loKey), plan]))
+  const applied = thucHien(programme.diary.map((row) => ({ ...row, loKey: currentLotKey(row.loKey) })))
+  const keyOf = ({ loCode, code }: { loCode?: string; code?: string }) => lotKeyOf(loCode || code)
   SanluongMap.setTheme(
-    `🧪 Bón phân ${year.nam}`,
-    (plot) => trangThaiLo(year.cfg, plans.get(keyOf(plot)), applied[keyOf(plot)]),
+    `🧪 Bón phân ${programme.nam}`,
+    (plot) => trangThaiLo(programme.cfg, plans.get(keyOf(plot)), applied[keyOf(plot)]),
     MAP_SET,
   )
   SanluongMap.setPopupExtra((plot) => {
     const [plan, done] = [plans.get(keyOf(plot)), applied[keyOf(plot)]]
     if (!plan && !done) return ''
-    const lines = [`<b>🧪 Bón phân ${year.nam}:</b> ${MAP_SET[trangThaiLo(year.cfg, plan, done)].label}`]
+    const lines = [`<b>🧪 Bón phân ${programme.nam}:</b> ${MAP_SET[trangThaiLo(programme.cfg, plan, done)].label}`]
     if (plan) {
       lines.push(
         `${escapeHtml(isFertilised(plan) ? plan.cocau : 'không bón')} · DT bón ${showNumber(dtBon(plan), 2)} ha`,
       )
-      lines.push(`KH: ${kilos(chinhThuc(year.cfg, plan).t)} kg`)
+      lines.push(`KH: ${kilos(chinhThuc(programme.cfg, plan).t)} kg`)
     }
     if (done) lines.push(`Đã bón: ${kilos(done.t)} kg (lần cuối ${showDay(done.cuoi)})`)
     return lines.join('<br>')
@@ -88,7 +88,7 @@ export interface LotHistory {
 
 /** Fails when the lot's records cannot be read: none is not the same. */
 export async function lichSuLo(code: string): Promise<LotHistory> {
-  const key = _loKeyOf(code)
+  const key = lotKeyOf(code)
   const read = async <Row>(name: string) => {
     const { docs } = answered(await getDocs(query(collection(db, name), where('loKey', 'in', keysOfLot(key)))))
     return docs.map((one) => ({ ...one.data(), id: one.id }) as Row)

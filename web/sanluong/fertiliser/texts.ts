@@ -2,24 +2,24 @@
 import { html } from 'lit-html'
 import { askReason, showAlert } from '#components/dialog'
 import { table } from '#components/tables/plain-table'
-import type { Four, HistoryEntry } from '#records/fertiliser'
+import type { FertiliserAmounts, HistoryEntry } from '#records/fertiliser'
 import { showDay, showDayTime } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
-import { BAO, TEN } from './constants'
+import { BAG_KG, TEN } from './constants'
 
-export const ha = (area: number) => showNumber(area, 2)
-export const kilos = (kg: number) => showNumber(kg, 0)
-export const bags = (kg: number) => showNumber(kg / BAO, Number.isInteger(kg / BAO) ? 0 : 1)
-export const percent = (share: number) => `${showNumber(share, 1)}%`
+export const showHectares = (area: number) => showNumber(area, 2)
+export const showKilos = (kg: number) => showNumber(kg, 0)
+export const showBags = (kg: number) => showNumber(kg / BAG_KG, Number.isInteger(kg / BAG_KG) ? 0 : 1)
+export const showPercent = (share: number) => `${showNumber(share, 1)}%`
 /** Millions of đồng. */
-export const millions = (amount: number) => showNumber(amount / 1e6, 1)
-export const signed = (value: number, text: string) => (value > 0 ? `+${text}` : text)
+export const showMillions = (amount: number) => showNumber(amount / 1e6, 1)
+export const withSign = (value: number, text: string) => (value > 0 ? `+${text}` : text)
 /** "Urê (U) 3 bao, Kali (K) 1 bao" */
-export const kindsText = (bags: Four) =>
+export const kindsText = (bags: FertiliserAmounts) =>
   TEN.flatMap((name, kind) => (bags[kind] ? [`${name} ${showNumber(bags[kind])} bao`] : [])).join(', ')
 
 /** The question for a reason that must not be empty; null when the person leaves. */
-export async function mustReason(title: string, missing = 'Phải ghi lý do.') {
+export async function requireReason(title: string, missing = 'Phải ghi lý do.') {
   const reason = await askReason('Ghi lý do', { text: title, optional: true })
   if (reason === null) return null
   if (reason.trim()) return reason.trim()
@@ -28,7 +28,7 @@ export async function mustReason(title: string, missing = 'Phải ghi lý do.') 
 }
 
 /** A part of a view that folds. */
-export const fold = (title: unknown, body: unknown, open = false) =>
+export const foldingCard = (title: unknown, body: unknown, open = false) =>
   html`<details class="card" ?open=${open}>
     <summary class="card-header fw-bold">${title}</summary>
     ${body}
@@ -56,7 +56,7 @@ export const FIELDS: Record<string, string> = {
 }
 
 /** `place`: with the column that names the lot or team. */
-export function _htmlLs(entries: readonly HistoryEntry[], place = true) {
+export function historyTable(entries: readonly HistoryEntry[], place = true) {
   if (!entries.length) return html`<p class="text-secondary m-0">Chưa có điều chỉnh nào.</p>`
   return table({
     columns: [

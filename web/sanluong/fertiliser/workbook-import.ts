@@ -16,21 +16,32 @@ import {
   type LotPlan,
   type YearConfig,
 } from '#records/fertiliser'
-import { placesThen } from '#sanluong/lots/former-places'
+import { readLotPlaces } from '#sanluong/lots/former-places'
 import { collection, db, doc, runTransaction } from '#utils/db'
 import { showDay } from '#utils/dates'
 import { readSheets } from '#utils/papers/excel'
 import { showNumber } from '#utils/numbers'
 import { readRows } from '#utils/lists/whole-collection'
-import { _arr4 } from './calculations'
-import { _diffCfg, emptyConfig } from './config'
-import { _chanGhi, _ghiLo, _ls, catalog, codeOf, idOf, load, SanluongBonPhan, stamp, year } from './programme'
-import { fold, ha, kindsText } from './texts'
+import { amountsByKind } from './calculations'
+import { configChanges, emptyConfig } from './config'
+import {
+  isWriteBlocked,
+  createMissing,
+  addHistory,
+  catalogLots,
+  teamCodeOf,
+  teamIdOf,
+  loadYear,
+  SanluongBonPhan,
+  stamp,
+  programme,
+} from './programme'
+import { foldingCard, showHectares, kindsText } from './texts'
 import { type Comparison, type Deleted, docWorkbook, giuCfg, type ParsedWorkbook, soSanhBoSung } from './workbook'
-import { taiMau } from './workbook-template'
+import { downloadTemplate } from './workbook-template'
 
 /** What was deleted here never comes back; undefined: nobody knows, since the history cannot be read. */
-export async function _daXoa(year: number): Promise<Deleted | undefined> {
+export async function readDeleted(year: number): Promise<Deleted | undefined> {
   try {
     const entries = await readRows<HistoryEntry>(collection(db, FERTILISER_HISTORY), [['nam', '==', year]])
     const ids = (key: 'xoaNkId' | 'xoaKhId') => new Set(entries.flatMap((one) => one[key] ?? []))
@@ -51,41 +62,41 @@ let pending: Pending | undefined
 
 /** The file beside what the server has now. Throws what people read. */
 async function compare(res: ParsedWorkbook): Promise<Comparison> {
-  await load(res.nam, true)
-  if (year.problem) throw new Error(`Không tải đủ dữ liệu của năm (${year.problem}). Thử lại sau.`)
-  const deleted = await _daXoa(res.nam)
+  await loadYear(res.nam, true)
+  if (programme.problem) throw new Error(`Không tải đủ dữ liệu của năm (${programme.problem}). Thử lại sau.`)
+  const deleted = await readDeleted(res.nam)
   if (!deleted) throw new Error('Không đọc được lịch sử xoá, nên chưa biết dòng nào đã bị xoá trong app. Thử lại sau.')
-  return soSanhBoSung(res, year.plans, year.diary, deleted)
+  return soSanhBoSung(res, programme.plans, programme.diary, deleted)
 }
 
 /** Doses that were entered for the year stay, unless somebody asks for those of the file: it may be last year's, copied. */
-export const offered = (
+export const importChoices = (
   { nkMoi, loMoi }: Pick<Comparison, 'nkMoi' | 'loMoi'>,
   { cfg }: Pick<ParsedWorkbook, 'cfg'>,
   full: boolean,
-) => ({ nk: nkMoi.length > 0, lo: loMoi.length > 0, cfg: full && !year.cfg && Object.keys(cfg).length > 0 })
+) => ({ nk: nkMoi.length > 0, lo: loMoi.length > 0, cfg: full && !programme.cfg && Object.keys(cfg).length > 0 })
 
 async function choose(files: File[], full: boolean, dialog: Dialog) {
   const [file] = files
   if (!file) return
   try {
-    const res = docWorkbook(await readSheets(file, { merged: true }), catalog())
-    if (res.nam !== year.nam)
-      throw new Error(`File là của năm ${res.nam}, màn hình đang xem năm ${year.nam}. Đổi năm rồi nạp lại.`)
+    const res = docWorkbook(await readSheets(file, { merged: true }), catalogLots())
+    if (res.nam !== programme.nam)
+      throw new Error(`File là của năm ${res.nam}, màn hình đang xem năm ${programme.nam}. Đổi năm rồi nạp lại.`)
     const ss = await compare(res)
     // In January December's bags come out of the stock of the team that had the lot then.
-    const then = await placesThen()
+    const then = await readLotPlaces()
     for (const row of res.nk) {
-      const lot = catalog().get(row.loKey)
+      const lot = catalogLots().get(row.loKey)
       const { idphongban, idbophan } = (lot && then(lot, row.ngay)) ?? row
       Object.assign(row, { idphongban, idbophan })
     }
     // The catalog knows whose lot it is; rights go by the team's id, balances by its code.
     for (const row of [...res.plans, ...res.nk]) {
-      row.doi = codeOf(row.idphongban) || row.doi
-      row.idphongban ||= idOf(row.doi)
+      row.doi = teamCodeOf(row.idphongban) || row.doi
+      row.idphongban ||= teamIdOf(row.doi)
     }
-    pending = { ss, res, file: file.name, take: offered(ss, res, full) }
+    pending = { ss, res, file: file.name, take: importChoices(ss, res, full) }
     dialog.close()
     preview()
   } catch (error) {
@@ -102,9 +113,9 @@ function chooser(full: boolean) {
       html`<p>
           ${
             full
-              ? year.cfg
-                ? `Năm ${year.nam} chưa có kế hoạch lô: file sẽ nạp kế hoạch lô và nhật ký. Định lượng đã nhập trong app giữ nguyên, trừ khi bạn chọn lấy theo file.`
-                : `Năm ${year.nam} chưa có dữ liệu: file sẽ nạp cả kế hoạch lô, nhật ký và định lượng.`
+              ? programme.cfg
+                ? `Năm ${programme.nam} chưa có kế hoạch lô: file sẽ nạp kế hoạch lô và nhật ký. Định lượng đã nhập trong app giữ nguyên, trừ khi bạn chọn lấy theo file.`
+                : `Năm ${programme.nam} chưa có dữ liệu: file sẽ nạp cả kế hoạch lô, nhật ký và định lượng.`
               : 'Chỉ thêm những gì app chưa có: dòng nhật ký mới, lô mới. Kế hoạch và nhật ký đã có trong app giữ nguyên; dòng đã xoá trong app không trở lại.'
           }
         </p>
@@ -114,22 +125,22 @@ function chooser(full: boolean) {
           pick: (files) => void choose(files, full, dialog),
         })}
         <div class="mt-3">
-          ${busyButton('⬇ Tải file mẫu của năm', taiMau, { look: 'btn btn-outline-secondary', busy: 'Đang tạo file…' })}
+          ${busyButton('⬇ Tải file mẫu của năm', downloadTemplate, { look: 'btn btn-outline-secondary', busy: 'Đang tạo file…' })}
         </div>`,
   })
 }
 
 /** A whole year, where there is none yet. */
 export async function napExcel() {
-  if (_chanGhi() || !me.may('garden.manage')) return
-  if (year.plans.length || year.diary.length)
+  if (isWriteBlocked() || !me.may('garden.manage')) return
+  if (programme.plans.length || programme.diary.length)
     return showAlert(
-      `Năm ${year.nam} đã có kế hoạch hoặc nhật ký trong app — dùng "Nạp bổ sung" để thêm phần còn thiếu.`,
+      `Năm ${programme.nam} đã có kế hoạch hoặc nhật ký trong app — dùng "Nạp bổ sung" để thêm phần còn thiếu.`,
     )
   chooser(true)
 }
 export function napBoSung() {
-  if (!_chanGhi() && me.may('garden.manage')) chooser(false)
+  if (!isWriteBlocked() && me.may('garden.manage')) chooser(false)
 }
 
 // ---- the preview
@@ -137,7 +148,7 @@ export function napBoSung() {
 const MOST = 50
 const list = <Row>(title: string, rows: readonly Row[], line: (row: Row) => unknown) =>
   rows.length
-    ? fold(
+    ? foldingCard(
         `${title} (${showNumber(rows.length)})`,
         html`<ul class="m-0 py-2">
           ${rows.slice(0, MOST).map((row) => html`<li>${line(row)}</li>`)}
@@ -147,8 +158,8 @@ const list = <Row>(title: string, rows: readonly Row[], line: (row: Row) => unkn
     : nothing
 
 const ofDiary = ({ loCode, ngay, lan, bao }: DiaryRow) =>
-  `${loCode} · ${showDay(ngay)} · lần ${lan} · ${kindsText(_arr4(bao))}`
-const ofPlan = ({ loCode, cocau, dt }: LotPlan) => `${loCode} · ${cocau || 'không bón'} · ${ha(dt)} ha`
+  `${loCode} · ${showDay(ngay)} · lần ${lan} · ${kindsText(amountsByKind(bao))}`
+const ofPlan = ({ loCode, cocau, dt }: LotPlan) => `${loCode} · ${cocau || 'không bón'} · ${showHectares(dt)} ha`
 
 function preview() {
   const { ss, res, file, take } = pending!
@@ -172,7 +183,7 @@ function preview() {
         ${tick('lo', `Thêm ${ss.loMoi.length} lô mới vào kế hoạch`, ss.loMoi.length > 0)}
         ${tick(
           'cfg',
-          `Cập nhật định lượng, phân bổ, đơn giá theo file${year.cfg ? ' (thay số đang có trong app)' : ''}`,
+          `Cập nhật định lượng, phân bổ, đơn giá theo file${programme.cfg ? ' (thay số đang có trong app)' : ''}`,
           Object.keys(res.cfg).length > 0,
         )}
         <p class="text-secondary">
@@ -184,7 +195,8 @@ function preview() {
           ${list(
             'Nhật ký khác giữa file và app — app giữ nguyên, file đúng thì sửa trong app',
             ss.nkKhac,
-            ({ r, app }) => `${ofDiary(r)} (app: ${showDay(app.ngay)} · lần ${app.lan} · ${kindsText(_arr4(app.bao))})`,
+            ({ r, app }) =>
+              `${ofDiary(r)} (app: ${showDay(app.ngay)} · lần ${app.lan} · ${kindsText(amountsByKind(app.bao))})`,
           )}
           ${list(
             'Lô khác giữa file và app — app giữ nguyên',
@@ -203,7 +215,7 @@ function preview() {
 
 /** False: the preview stays open. */
 async function _napBoSungOk(): Promise<boolean> {
-  if (!pending || !me.may('garden.manage') || _chanGhi()) return false
+  if (!pending || !me.may('garden.manage') || isWriteBlocked()) return false
   const { res, file, take } = pending
   if (!take.nk && !take.lo && !take.cfg) throw new Error('Chưa chọn mục nào để nạp.')
   const { nam } = res
@@ -227,8 +239,8 @@ async function _napBoSungOk(): Promise<boolean> {
       ...by,
     }))
     done = {
-      nk: take.nk ? (await _ghiLo(FERTILISER_DIARY, diary)).length : 0,
-      lo: take.lo ? (await _ghiLo(FERTILISER_PLANS, plans)).length : 0,
+      nk: take.nk ? (await createMissing(FERTILISER_DIARY, diary)).length : 0,
+      lo: take.lo ? (await createMissing(FERTILISER_PLANS, plans)).length : 0,
     }
     await runTransaction(db, async (transaction) => {
       const place = doc(db, FERTILISER_CONFIG, String(nam))
@@ -237,11 +249,11 @@ async function _napBoSungOk(): Promise<boolean> {
         const cfg = { ...giuCfg(stored ?? emptyConfig(nam), res.cfg), nam }
         const hanhDong = `Nạp bổ sung: cập nhật định lượng/phân bổ/đơn giá từ ${file}`
         transaction.set(place, { ...cfg, updatedAt, updatedBy, updatedByName, source: 'excel-bosung' })
-        _ls(transaction, { nam, loai: 'cfg', hanhDong, thayDoi: _diffCfg(stored ?? null, cfg) })
+        addHistory(transaction, { nam, loai: 'cfg', hanhDong, thayDoi: configChanges(stored ?? null, cfg) })
       }
       const skipped = ss.nkTrung.length ? ` (bỏ qua ${ss.nkTrung.length} dòng trùng app)` : ''
       const hanhDong = `Nạp bổ sung ${file}: ${done.nk} dòng nhật ký, ${done.lo} lô mới${skipped}`
-      _ls(transaction, { nam, loai: 'nk', hanhDong })
+      addHistory(transaction, { nam, loai: 'nk', hanhDong })
     })
   } catch (error) {
     throw new Error(
@@ -249,7 +261,7 @@ async function _napBoSungOk(): Promise<boolean> {
       { cause: error },
     )
   }
-  await load(nam, true)
+  await loadYear(nam, true)
   const config = take.cfg ? ', cập nhật định lượng/phân bổ' : ''
   const differ = ss.loKhac.length
     ? `\n\n${ss.loKhac.length} lô khác giữa file và app — app giữ nguyên, xem lại ở bảng lúc nạp.`

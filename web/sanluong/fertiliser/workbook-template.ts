@@ -1,28 +1,28 @@
 // The workbook as a template: the year as it stands here, for the technical department to go on with.
 import type { YearConfig } from '#records/fertiliser'
 import { type Cell, type PlainSheet, saveSheets } from '#utils/papers/excel'
-import { _arr4, _donGia } from './calculations'
-import { PP_MD, TEN_NGAN } from './constants'
-import { year } from './programme'
-import { COLUMNS, SHEETS, WAYS } from './workbook'
+import { amountsByKind, fertiliserPrices } from './calculations'
+import { PP_MD, FERTILISER_LETTERS } from './constants'
+import { programme } from './programme'
+import { COLUMNS, SHEETS, ALLOCATION_ROWS } from './workbook'
 
 const heads = (columns: Record<string, readonly string[]>) => Object.values(columns).map(([name]) => name!)
-const bags = (list: unknown) => (_arr4(list).some(Boolean) ? _arr4(list).join('/') : '')
+const bags = (list: unknown) => (amountsByKind(list).some(Boolean) ? amountsByKind(list).join('/') : '')
 
 /** Rows of the configuration by team, and of its manual rounding. */
 function allocations({ phanBo = {}, phanBoMua = {} }: Partial<YearConfig>): Cell[][] {
   const teams = [...new Set([...Object.keys(phanBo), ...Object.keys(phanBoMua)])].sort()
   return teams.flatMap((team) =>
-    (Object.keys(WAYS) as (keyof typeof WAYS)[]).map((way) => [
+    (Object.keys(ALLOCATION_ROWS) as (keyof typeof ALLOCATION_ROWS)[]).map((way) => [
       team,
-      WAYS[way],
-      ..._arr4(way === 'mua' ? phanBoMua[team] : phanBo[team]?.[way]),
+      ALLOCATION_ROWS[way],
+      ...amountsByKind(way === 'mua' ? phanBoMua[team] : phanBo[team]?.[way]),
     ]),
   )
 }
 
 export function templateSheets(): PlainSheet[] {
-  const { nam, plans, cfg } = year
+  const { nam, plans, cfg } = programme
   const rounding = Object.keys({ ...cfg?.tronKH, ...cfg?.ghiChuKH })
   return [
     {
@@ -30,7 +30,7 @@ export function templateSheets(): PlainSheet[] {
       rows: [
         ['Mục', 'Giá trị'],
         ['Năm', nam],
-        ...TEN_NGAN.map((name, kind) => [`Đơn giá ${name} (đ/kg)`, _donGia(cfg)[kind]]),
+        ...FERTILISER_LETTERS.map((name, kind) => [`Đơn giá ${name} (đ/kg)`, fertiliserPrices(cfg)[kind]]),
         ['PP bón', (cfg?.ppList ?? PP_MD).join('; ')],
       ],
     },
@@ -62,7 +62,13 @@ export function templateSheets(): PlainSheet[] {
       name: SHEETS.doses,
       rows: [
         heads(COLUMNS.doses),
-        ...(cfg?.dinhLuong ?? []).map((row) => [row.vc, row.namTrong, row.cocau, ..._arr4(row.l1), ..._arr4(row.l2)]),
+        ...(cfg?.dinhLuong ?? []).map((row) => [
+          row.vc,
+          row.namTrong,
+          row.cocau,
+          ...amountsByKind(row.l1),
+          ...amountsByKind(row.l2),
+        ]),
       ],
     },
     { name: SHEETS.allocation, rows: [heads(COLUMNS.allocation), ...allocations(cfg ?? {})] },
@@ -70,10 +76,10 @@ export function templateSheets(): PlainSheet[] {
       name: SHEETS.rounding,
       rows: [
         heads(COLUMNS.rounding),
-        ...rounding.map((key) => [...key.split('|'), ..._arr4(cfg?.tronKH?.[key]), cfg?.ghiChuKH?.[key]]),
+        ...rounding.map((key) => [...key.split('|'), ...amountsByKind(cfg?.tronKH?.[key]), cfg?.ghiChuKH?.[key]]),
       ],
     },
   ]
 }
 
-export const taiMau = () => saveSheets(templateSheets(), `Theo_doi_bon_phan_${year.nam}.xlsx`)
+export const downloadTemplate = () => saveSheets(templateSheets(), `Theo_doi_bon_phan_${programme.nam}.xlsx`)

@@ -3,9 +3,9 @@ import { withBackend } from '#backend/testing'
 import { type DiaryRow, FERTILISER_HISTORY, FERTILISER_PLANS, type LotPlan, type YearConfig } from '#records/fertiliser'
 import { addSheet, newWorkbook, readSheets, workbookBytes } from '#utils/papers/excel'
 import { emptyConfig } from './config'
-import { load, year } from './programme'
+import { loadYear, programme } from './programme'
 import { COLUMNS, docWorkbook, giuCfg, SHEETS, soSanhBoSung } from './workbook'
-import { _daXoa, offered } from './workbook-import'
+import { readDeleted, importChoices } from './workbook-import'
 import { templateSheets } from './workbook-template'
 
 const plan = { nam: 2026, loCode: 'VA1.2010', loKey: 'VA1.2010', doi: 'VA', vc: 'KD', cocau: 'VC', dt: 4.31 }
@@ -30,7 +30,7 @@ test('the year as a workbook and back: nothing new but the applications that a f
       tronKH: { 'VA|VC': [50, 0, 0, 0] },
     },
   })
-  await load(2026, true)
+  await loadYear(2026, true)
   const line = (lot: string, day: unknown, bags: unknown, at: unknown = '') => [
     at,
     'An',
@@ -53,12 +53,12 @@ test('the year as a workbook and back: nothing new but the applications that a f
   ]
   const read = await workbook(rows)
   expect(read.cfg).toMatchObject({
-    dinhLuong: year.cfg!.dinhLuong,
+    dinhLuong: programme.cfg!.dinhLuong,
     phanBo: { VA: { cogioi: [1, 2, 3, 4] } },
     tronKH: { 'VA|VC': [50, 0, 0, 0] },
   })
   expect(read.boQua).toHaveLength(2)
-  const first = soSanhBoSung(read, year.plans, year.diary, await _daXoa(2026))
+  const first = soSanhBoSung(read, programme.plans, programme.diary, await readDeleted(2026))
   expect(first).toMatchObject({ nkDaXoa: 1, nkDaCo: 0, loMoi: [], loKhac: [] })
   expect(first.nkMoi.map(({ loKey, ngay }) => [loKey, ngay])).toEqual([
     ['VA1.2010', '2026-05-03'],
@@ -67,7 +67,7 @@ test('the year as a workbook and back: nothing new but the applications that a f
   ])
   // Sorted anew, and one corrected: still the same lines, and the corrected one is named.
   const again = await workbook([rows[2]!, rows[1]!, line('VA1.2010', '4/5/2026', 9, sent)])
-  expect(soSanhBoSung(again, year.plans, first.nkMoi)).toMatchObject({
+  expect(soSanhBoSung(again, programme.plans, first.nkMoi)).toMatchObject({
     nkMoi: [],
     nkDaCo: 3,
     nkKhac: [{ r: { loKey: 'VA1.2010', ngay: '2026-05-04' }, app: { ngay: '2026-05-03' } }],
@@ -169,11 +169,11 @@ test('the configuration of a file: decisions made here stay, and so does what th
 })
 
 test('a workbook with the lots of a new year leaves the doses that were entered for it', () => {
-  const before = year.cfg
+  const before = programme.cfg
   const config = (cfg: YearConfig | null) => {
-    year.cfg = cfg
-    return offered({ nkMoi: [], loMoi: [] }, { cfg: { donGia: [1, 1, 1, 1] } }, true).cfg
+    programme.cfg = cfg
+    return importChoices({ nkMoi: [], loMoi: [] }, { cfg: { donGia: [1, 1, 1, 1] } }, true).cfg
   }
   expect([config(null), config(emptyConfig(2027))]).toEqual([true, false])
-  year.cfg = before
+  programme.cfg = before
 })

@@ -10,15 +10,15 @@ import {
   type YearConfig,
 } from '#records/fertiliser'
 import type { Lot } from '#records/lots'
-import { _loKeyOf } from '#sanluong/core/lot-key'
-import { beyondLot } from '#sanluong/lots/core/worked-area'
+import { lotKeyOf } from '#sanluong/core/lot-key'
+import { beyondLotArea } from '#sanluong/lots/core/worked-area'
 import { dayOf, instantOf, today } from '#utils/dates'
 import { faultsOf } from '#utils/documents/declared'
 import { isFailed, type ReadSheet, readTable } from '#utils/papers/excel'
 import { readAmount, readNumber, round, showNumber } from '#utils/numbers'
-import { documentId, fold } from '#utils/text'
-import { _arr4, _diff, lanOf, planId } from './calculations'
-import { BAO, CLASSES, TEN, TEN_NGAN, USUAL_DOSES } from './constants'
+import { documentId, unaccented } from '#utils/text'
+import { amountsByKind, historyChanges, applicationNumber, fertiliserPlanId } from './calculations'
+import { BAG_KG, GARDEN_CLASSES, TEN, FERTILISER_LETTERS, USUAL_DOSES } from './constants'
 
 /** By these a sheet and its columns are found, and the template is written. */
 export const SHEETS = {
@@ -30,7 +30,7 @@ export const SHEETS = {
   rounding: 'Làm tròn KH',
 } as const
 
-const kinds = (prefix = '') => TEN_NGAN.map((name) => `${prefix}${name}`)
+const kinds = (prefix = '') => FERTILISER_LETTERS.map((name) => `${prefix}${name}`)
 export const COLUMNS = {
   plans: {
     loCode: ['Mã lô'],
@@ -83,7 +83,7 @@ export const COLUMNS = {
 } as const satisfies Record<string, Record<string, readonly string[]>>
 
 /** Rows of the allocation: by hand, by machine, and what the company buys. */
-export const WAYS = { thucong: 'Thủ công', cogioi: 'Cơ giới', mua: 'Công ty mua' } as const
+export const ALLOCATION_ROWS = { thucong: 'Thủ công', cogioi: 'Cơ giới', mua: 'Công ty mua' } as const
 
 export interface ParsedWorkbook {
   nam: number
@@ -102,7 +102,7 @@ const number = (cell: unknown) => (text(cell) ? readNumber(cell) : 0)
 /** "1/0/-2/0"; null for what is none. */
 const four = (cell: unknown) => {
   const parts = text(cell).split('/')
-  return parts.every((part) => /^\s*[-+]?\d*\s*$/.test(part)) ? _arr4(parts) : null
+  return parts.every((part) => /^\s*[-+]?\d*\s*$/.test(part)) ? amountsByKind(parts) : null
 }
 
 type Lots = ReadonlyMap<string, Lot>
@@ -111,9 +111,9 @@ type Lots = ReadonlyMap<string, Lot>
 export function docWorkbook(sheets: readonly ReadSheet[], lots: Lots): ParsedWorkbook {
   const skipped: string[] = []
   const doubted: string[] = []
-  const isUnknown = (code: string) => lots.size > 0 && !lots.has(_loKeyOf(code))
+  const isUnknown = (code: string) => lots.size > 0 && !lots.has(lotKeyOf(code))
   const rowsOf = (key: keyof typeof SHEETS) =>
-    sheets.find(({ name }) => fold(name) === fold(SHEETS[key]))?.rows ?? undefined
+    sheets.find(({ name }) => unaccented(name) === unaccented(SHEETS[key]))?.rows ?? undefined
   const table = <Key extends string>(
     key: keyof typeof SHEETS,
     columns: Record<Key, readonly string[]>,
@@ -125,15 +125,15 @@ export function docWorkbook(sheets: readonly ReadSheet[], lots: Lots): ParsedWor
       skipped.push(`${SHEETS[key]}: không thấy cột ${needed.map((name) => `"${columns[name][0]}"`).join(', ')}`)
     return found?.records
   }
-  const general = new Map((rowsOf('chung') ?? []).map((row) => [fold(row[0]), row[1]]))
-  const year = Number(general.get(fold('Năm')))
+  const general = new Map((rowsOf('chung') ?? []).map((row) => [unaccented(row[0]), row[1]]))
+  const year = Number(general.get(unaccented('Năm')))
   if (!(year >= 2000 && year <= 2100))
     throw new Error(`Không thấy năm ở trang "${SHEETS.chung}" — dùng file mẫu của chương trình bón phân.`)
   const place = (written: string, typed: unknown = '') => {
-    const lot = lots.get(_loKeyOf(written))
+    const lot = lots.get(lotKeyOf(written))
     // The file may have the lot under its former code.
-    const loCode = lot?.maCu?.some((code) => _loKeyOf(code) === _loKeyOf(written)) ? lot.idvc_danhmuc_lo : written
-    const lotKey = _loKeyOf(loCode)
+    const loCode = lot?.maCu?.some((code) => lotKeyOf(code) === lotKeyOf(written)) ? lot.idvc_danhmuc_lo : written
+    const lotKey = lotKeyOf(loCode)
     const doi = text(typed).toUpperCase() || /^[A-Z]+/.exec(lotKey)?.[0] || ''
     return { loCode, loKey: lotKey, doi, idphongban: lot?.idphongban ?? '', idbophan: lot?.idbophan ?? '' }
   }
@@ -158,7 +158,7 @@ export function docWorkbook(sheets: readonly ReadSheet[], lots: Lots): ParsedWor
               ? `diện tích lô ${code} không phải là số`
               : reduced > area
                 ? `DT không bón của lô ${code} lớn hơn diện tích lô`
-                : !CLASSES.includes(vc)
+                : !GARDEN_CLASSES.includes(vc)
                   ? `vườn cây "${text(row.vc)}" của lô ${code}`
                   : !cd1 || !cd2
                     ? `số bao thêm/bớt của lô ${code} không đọc được`
@@ -166,7 +166,7 @@ export function docWorkbook(sheets: readonly ReadSheet[], lots: Lots): ParsedWor
     if (wrong) skipped.push(`${SHEETS.plans}, dòng ${row.line}: ${wrong}`)
     else
       planned.set(where.loKey, {
-        id: planId(year, where.loKey),
+        id: fertiliserPlanId(year, where.loKey),
         nam: year,
         ...where,
         tenLo: text(row.tenLo),
@@ -206,14 +206,14 @@ export function docWorkbook(sheets: readonly ReadSheet[], lots: Lots): ParsedWor
     // "Lần 2" in some files.
     const application = /^\D*(\d*)\D*$/.exec(text(row.lan))?.[1] ?? ''
     if (!['', '1', '2'].includes(application)) return skip(`lần bón "${text(row.lan)}" phải là 1 hoặc 2`)
-    const lan = lanOf(application)
+    const lan = applicationNumber(application)
     if (isUnknown(code)) return skip(`lô ${code} không có trong danh mục lô`)
-    const beyond = beyondLot(area, lots.get(_loKeyOf(code))?.dienTich)
+    const beyond = beyondLotArea(area, lots.get(lotKeyOf(code))?.dienTich)
     const faults = faultsOf(DIARY_HELD, { bao: bags, dtBon: area })
     const fault = beyond?.impossible ? beyond : faults.find(({ unlikely }) => !unlikely)
     if (fault) return skip(`lô ${code}: ${fault.text}`)
     const much = TEN.flatMap((name, kind) => {
-      const dose = area > 0 ? (bags[kind]! * BAO) / area : 0
+      const dose = area > 0 ? (bags[kind]! * BAG_KG) / area : 0
       return dose > USUAL_DOSES[kind]!
         ? { text: `${name} ${showNumber(bags[kind]!)} bao cho ${showNumber(area, 2)} ha` }
         : []
@@ -228,7 +228,7 @@ export function docWorkbook(sheets: readonly ReadSheet[], lots: Lots): ParsedWor
     const where = { ...named, doi: planned.get(named.loKey)?.doi ?? named.doi }
     const formAt = instantOf(row.formAt as string | number)?.toISOString()
     // The same line is known again when its bags were corrected or the sheet was sorted.
-    const key = [year, _loKeyOf(code), formAt ?? `${day}_${lan}`].join('__')
+    const key = [year, lotKeyOf(code), formAt ?? `${day}_${lan}`].join('__')
     const times = (seen.get(key) ?? 0) + 1
     seen.set(key, times)
     return [
@@ -288,7 +288,7 @@ function configIn(table: Tables, general: ReadonlyMap<string, unknown>, skipped:
     'doses',
     ['vc'],
     (row) =>
-      CLASSES.includes(classOf(row)) &&
+      GARDEN_CLASSES.includes(classOf(row)) &&
       text(classOf(row) === 'KD' ? row.cocau : row.namTrong) &&
       areNumbers([...amounts(row, 'L1 '), ...amounts(row, 'L2 ')]),
   )
@@ -301,7 +301,7 @@ function configIn(table: Tables, general: ReadonlyMap<string, unknown>, skipped:
       l2: amounts(row, 'L2 '),
     }))
   const wayOf = (row: Record<string, unknown>) =>
-    Object.entries(WAYS).find(([, name]) => fold(name) === fold(row.cach))?.[0]
+    Object.entries(ALLOCATION_ROWS).find(([, name]) => unaccented(name) === unaccented(row.cach))?.[0]
   const allocation = rowsOf(
     'allocation',
     ['doi', 'cach'],
@@ -327,10 +327,10 @@ function configIn(table: Tables, general: ReadonlyMap<string, unknown>, skipped:
     cfg.tronKH = Object.fromEntries(rows.map(([key, row]) => [key, amounts(row)]))
     cfg.ghiChuKH = Object.fromEntries(rows.flatMap(([key, row]) => (text(row.ghiChu) ? [[key, text(row.ghiChu)]] : [])))
   }
-  const prices = TEN_NGAN.map((name) => number(general.get(fold(`Đơn giá ${name} (đ/kg)`))) ?? 0)
+  const prices = FERTILISER_LETTERS.map((name) => number(general.get(unaccented(`Đơn giá ${name} (đ/kg)`))) ?? 0)
   if (prices.every((price) => price > 0)) cfg.donGia = prices
   else if (prices.some(Boolean)) skipped.push(`${SHEETS.chung}: thiếu đơn giá — không nạp đơn giá`)
-  const methods = text(general.get(fold('PP bón')))
+  const methods = text(general.get(unaccented('PP bón')))
   if (methods)
     cfg.ppList = methods
       .split(';')
@@ -367,9 +367,11 @@ const comparable = (plan: LotPlan) => ({
   dt: round(Number(plan.dt) || 0, 4),
   dtGiam: round(Number(plan.dtGiam) || 0, 4),
 })
-const signature = ({ loKey, ngay, lan, bao }: DiaryRow) => [loKey, ngay, lanOf(lan), _arr4(bao).join('/')].join('|')
+const signature = ({ loKey, ngay, lan, bao }: DiaryRow) =>
+  [loKey, ngay, applicationNumber(lan), amountsByKind(bao).join('/')].join('|')
 
-const amountOf = ({ loKey, bao, dtBon }: DiaryRow) => [loKey, _arr4(bao).join('/'), Number(dtBon) || 0].join('|')
+const amountOf = ({ loKey, bao, dtBon }: DiaryRow) =>
+  [loKey, amountsByKind(bao).join('/'), Number(dtBon) || 0].join('|')
 
 export function soSanhBoSung(
   { nk, plans }: Pick<ParsedWorkbook, 'nk' | 'plans'>,
@@ -420,7 +422,7 @@ export function soSanhBoSung(
       else found.loMoi.push(p)
       continue
     }
-    const thay = _diff(KHOA_SO_KH, comparable(app), comparable(p))
+    const thay = historyChanges(KHOA_SO_KH, comparable(app), comparable(p))
     if (thay.length) found.loKhac.push({ p, app, thay })
   }
   return found

@@ -4,16 +4,16 @@ import { showAlert } from '#components/dialog'
 import { NAM_DAU } from '#sanluong/tracking/constants'
 import { saveSheets } from '#utils/papers/excel'
 import { round } from '#utils/numbers'
-import type { Loss } from './core/forecast'
-import { links, SanluongDuBao } from './forecast'
+import type { PlanningLoss } from './core/forecast'
+import { planningLinks, SanluongDuBao } from './forecast'
 
-export const share = (part: number, whole: number) => (whole ? (part / whole) * 100 : 0)
+export const percentOf = (part: number, whole: number) => (whole ? (part / whole) * 100 : 0)
 
 export async function exportForecast() {
-  if (!links().length) return showAlert('Chưa có dữ liệu quy hoạch để dự báo.')
+  if (!planningLinks().length) return showAlert('Chưa có dữ liệu quy hoạch để dự báo.')
   const { rows, goc } = SanluongDuBao.duBao()
   const { nam, doi } = SanluongDuBao.tacDong()
-  const figures = ({ ha, kg, cay }: Loss) => ({
+  const figures = ({ ha, kg, cay }: PlanningLoss) => ({
     'Diện tích (ha)': round(ha, 2),
     'Sản lượng mất (tấn/năm)': Math.round(kg / 1000),
     'Số cây cạo': cay,
@@ -25,9 +25,9 @@ export async function exportForecast() {
         rows: rows.map((row) => ({
           Năm: row.nam,
           'DT khai thác (ha)': round(row.ha, 2),
-          [`% so ${NAM_DAU} (DT)`]: round(share(row.ha, goc.ha), 1),
+          [`% so ${NAM_DAU} (DT)`]: round(percentOf(row.ha, goc.ha), 1),
           'Sản lượng (tấn)': Math.round(row.kg / 1000),
-          [`% so ${NAM_DAU} (SL)`]: round(share(row.kg, goc.kg), 1),
+          [`% so ${NAM_DAU} (SL)`]: round(percentOf(row.kg, goc.kg), 1),
           'NS b/q (kg/ha)': Math.round(row.ns),
         })),
       },

@@ -7,25 +7,25 @@ import { empty, skeleton } from '#components/screens'
 import { viewSwitch } from '#components/tables/view-switch'
 import { SanluongQuyHoach } from '#sanluong/planning/planning'
 import { NAM_CUOI, NAM_DAU } from '#sanluong/tracking/constants'
-import { isComing, thisYear } from '#sanluong/tracking/tracking'
+import { isYearComing, thisYear } from '#sanluong/tracking/tracking'
 import { showNumber, sum } from '#utils/numbers'
-import type { Anchor, Forecast, Loss } from './core/forecast'
+import type { Anchor, Forecast, PlanningLoss } from './core/forecast'
 import { forecastCharts, impactChart } from './forecast-charts'
-import { type ForecastView, links, SanluongDuBao, shown } from './forecast'
-import { share } from './forecast-export'
+import { type ForecastView, planningLinks, SanluongDuBao, forecastChoice } from './forecast'
+import { percentOf } from './forecast-export'
 
 const VIEWS: [ForecastView, string][] = [
   ['dubao', '📉 Dự báo sản lượng'],
   ['tacdong', '⚡ Tác động của quy hoạch'],
 ]
 
-shown.view =
+forecastChoice.view =
   partInAddress({
     of: 'dubao',
     keys: VIEWS.map(([key]) => key),
-    read: () => shown.view,
+    read: () => forecastChoice.view,
     open: (key) => SanluongDuBao.setView(key),
-  }) ?? shown.view
+  }) ?? forecastChoice.view
 
 const whole = (value: number) => showNumber(value, 0)
 const tonnes = (kg: number) => showNumber(kg / 1000, 0)
@@ -39,7 +39,7 @@ function confidence({ co, nam, thuc, pct, uoc, nguon }: Anchor) {
       dạng đường cong năng suất${SanluongDuBao.coDuongThuc() ? ' thực tế (nhập từ file Kỹ thuật)' : ' định mức'}. Đường
       cong chỉ quyết định HÌNH DẠNG; mức tuyệt đối do số thật quyết định.
     </div>`
-  if (isComing(thisYear()) || isComing(thisYear() - 1))
+  if (isYearComing(thisYear()) || isYearComing(thisYear() - 1))
     return html`<div class="alert alert-info mb-0" role="status">Đang tải số nghiệm thu của năm để neo dự báo…</div>`
   return html`<div class="alert alert-warning mb-0">
       <b
@@ -58,11 +58,11 @@ function confidence({ co, nam, thuc, pct, uoc, nguon }: Anchor) {
         step="0.001"
         min="0.01"
         max="99"
-        .value=${String(shown.heSo)}
+        .value=${String(forecastChoice.heSo)}
         @change=${({ target }: Event) => {
           const field = target as HTMLInputElement
           SanluongDuBao.setHeSo(field.value)
-          field.value = String(shown.heSo)
+          field.value = String(forecastChoice.heSo)
         }}
       />
       <span class="text-secondary">Chỉ dùng khi chưa neo được vào số thật</span>
@@ -116,23 +116,23 @@ function forecast(found: Forecast) {
       rows.map(({ nam, ha, kg, ns }) => [
         nam,
         showNumber(ha, 2),
-        one(share(ha, goc.ha)),
+        one(percentOf(ha, goc.ha)),
         [tonnes(kg), 'fw-bold'],
-        [one(share(kg, goc.kg)), level(share(kg, goc.kg))],
+        [one(percentOf(kg, goc.kg)), level(percentOf(kg, goc.kg))],
         whole(ns),
       ]),
     )}
     <p class="alert alert-danger mb-0">
       📉 Từ ${NAM_DAU} đến ${NAM_CUOI}: diện tích khai thác ${whole(goc.ha)} → ${whole(last.ha)} ha
-      (${one(share(last.ha, goc.ha))}), sản lượng ${tonnes(goc.kg)} → ${tonnes(last.kg)} tấn
-      (${one(share(last.kg, goc.kg))}). Mức giảm tương đối này không đổi theo hệ số hiệu chỉnh.
+      (${one(percentOf(last.ha, goc.ha))}), sản lượng ${tonnes(goc.kg)} → ${tonnes(last.kg)} tấn
+      (${one(percentOf(last.kg, goc.kg))}). Mức giảm tương đối này không đổi theo hệ số hiệu chỉnh.
     </p>`
 }
 
 function impact() {
   const { nam, doi, coPc } = SanluongDuBao.tacDong()
   const people = (workers: Set<string>) => workers.size || '—'
-  const row = (first: string | number, { lo, ha, kg, cay, cn }: Loss): Cell[] => [
+  const row = (first: string | number, { lo, ha, kg, cay, cn }: PlanningLoss): Cell[] => [
     first,
     lo.size,
     [showNumber(ha, 2), 'text-danger'],
@@ -183,16 +183,16 @@ function impact() {
 }
 
 function body() {
-  if (!links().length)
+  if (!planningLinks().length)
     return !SanluongQuyHoach.isLoaded()
       ? html`<div class="card">${skeleton()}</div>`
       : empty('Chưa có dữ liệu quy hoạch. Vào tab 📐 Quy hoạch SDĐ nhập lộ trình trước.', nothing, '📐')
-  return shown.view === 'tacdong' ? impact() : forecast(SanluongDuBao.duBao())
+  return forecastChoice.view === 'tacdong' ? impact() : forecast(SanluongDuBao.duBao())
 }
 
 export const view = () =>
   html`<div class="k-bar mb-2">
-      ${viewSwitch('Phần dự báo', VIEWS, shown.view, (key) => SanluongDuBao.setView(key))}
+      ${viewSwitch('Phần dự báo', VIEWS, forecastChoice.view, (key) => SanluongDuBao.setView(key))}
       <span class="k-push"
         >${busyButton('📊 Xuất Excel', () => SanluongDuBao.exportXlsx(), { look: 'btn btn-outline-secondary' })}</span
       >

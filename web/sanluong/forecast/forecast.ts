@@ -11,9 +11,9 @@ import { readNumber } from '#utils/numbers'
 import { anchorOf, forecastOf, lossesOf, yieldTable } from './core/forecast'
 
 export type ForecastView = 'dubao' | 'tacdong'
-export const shown = { view: 'dubao' as ForecastView, heSo: 1 }
+export const forecastChoice = { view: 'dubao' as ForecastView, heSo: 1 }
 
-export const links = () => SanluongQuyHoach.getLinks()
+export const planningLinks = () => SanluongQuyHoach.getLinks()
 const anchorIn = (year: number) =>
   anchorOf({
     actuals: SanluongTheoDoi.thuc(year),
@@ -53,18 +53,18 @@ export const SanluongDuBao = {
     redraw()
   },
   render: redraw,
-  duBao: () => forecastOf(links(), table(), anchor(), shown.heSo),
-  tacDong: () => lossesOf(links(), panelsOn(), lotKeyNow, table(), SanluongDuBao.duBao().hs),
+  duBao: () => forecastOf(planningLinks(), table(), anchor(), forecastChoice.heSo),
+  tacDong: () => lossesOf(planningLinks(), panelsOn(), lotKeyNow, table(), SanluongDuBao.duBao().hs),
   /** True while the real yield of the technical department shapes the forecast. */
   coDuongThuc: () => table().real,
   setHeSo(typed: unknown) {
     const factor = readNumber(typed)
     if (factor === null || factor < 0.01 || factor > 99) notify('Hệ số hiệu chỉnh phải từ 0,01 đến 99.', 'warning')
-    else shown.heSo = factor
+    else forecastChoice.heSo = factor
     redraw()
   },
   setView(view: ForecastView) {
-    shown.view = view
+    forecastChoice.view = view
     redraw()
   },
   exportXlsx: async () => (await import('./forecast-export')).exportForecast(),

@@ -1,6 +1,6 @@
 // How the driver's answer to a hand-over reads: in the table, on a phone, in the Excel file.
 import { LOAI, shortLatexNames } from '#records/weighings'
-import { stateOf, type HandoverRow } from '#sanluong/handovers/core/handover-day'
+import { answerState, type HandoverRow } from '#sanluong/handovers/core/handover-day'
 import { showDayTime, timeOf } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { companyTag } from '#utils/settings'
@@ -15,14 +15,14 @@ const driverOf = ({ driverName, driverEmail }: Answer) => driverName || driverEm
 const signed = (answer: Answer) =>
   [driverOf(answer), timeOf(answer.kyLuc), answer.gps && 'có GPS'].filter(Boolean).join(' · ')
 
-export interface Shown {
+export interface ShownAnswer {
   text: string
   /** Says the rest: a hint in the table, a line of its own on a phone. */
   hint: string
   look: 'quiet' | 'ok' | 'warn' | 'bad'
 }
 
-export function shownAnswer(row: HandoverRow, unread: boolean): Shown {
+export function shownAnswer(row: HandoverRow, unread: boolean): ShownAnswer {
   if (unread) return { text: '?', hint: 'Không tra được chữ ký tài xế', look: 'quiet' }
   const { answer } = row
   if (!answer)
@@ -31,7 +31,7 @@ export function shownAnswer(row: HandoverRow, unread: boolean): Shown {
       hint: 'Tài xế chưa ký nhận (hoặc xe chưa gắn tài khoản tài xế trong Danh mục xe)',
       look: 'quiet',
     }
-  const state = stateOf(row)
+  const state = answerState(row)
   if (state === 'again')
     return {
       text: '✎ ký lại',
@@ -49,7 +49,7 @@ export function shownAnswer(row: HandoverRow, unread: boolean): Shown {
 
 /** Confirmed as handed over, and with a difference. */
 export function answerCounts(rows: readonly HandoverRow[]) {
-  const count = (wanted: string) => rows.filter((row) => stateOf(row) === wanted).length
+  const count = (wanted: string) => rows.filter((row) => answerState(row) === wanted).length
   return { received: count('nhan'), different: count('lech') }
 }
 
@@ -58,7 +58,7 @@ export function answerCells(row: HandoverRow, unread: boolean): [string, string,
   if (unread) return ['Chưa tra được', '', '', '']
   const { answer } = row
   if (!answer) return ['Chờ', '', '', '']
-  const state = stateOf(row)
+  const state = answerState(row)
   const status = {
     again: 'Điểm tiếp nhận sửa sau khi ký — chờ ký lại',
     lech: 'Báo lệch',

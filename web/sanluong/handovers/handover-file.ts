@@ -6,7 +6,7 @@ import { saveSheet } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
 import { round } from '#utils/numbers'
 import { answerCells } from './handover-answers'
-import { shownRows, tab } from './handover-state'
+import { shownRows, handoverTab } from './handover-state'
 
 const HEAD =
   'Ngày|Ký hiệu|Biển số|Đội|Điểm tiếp nhận|Chuyến|Nước|Chén|Đông|Dây|TSC nước|Amoniac|Nước PEFC|Nước CS|Chén PEFC|Chén CS|Đông PEFC|Đông CS|Dây PEFC|Dây CS|Chứng chỉ|Khớp WEX|Tài xế nhận|Tài xế|Giờ ký|Thực nhận / lý do'
@@ -14,7 +14,7 @@ const HEAD =
 export async function giaoxeExport() {
   const rows = shownRows()
   if (!rows.length) return showAlert('Không có dữ liệu để xuất.')
-  const { day, unanswered } = tab
+  const { day, unanswered } = handoverTab
   const cells = rows.map((row) => [
     day,
     row.code,

@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { hook } from '#utils/db'
+import { addHook } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { Permissions } from '#utils/account/permissions'
-import { loadDay, shownRows, tab } from './handover-state'
+import { loadDay, shownRows, handoverTab } from './handover-state'
 
 const { currentUser, CAN_EDIT } = modules
 beforeAll(() =>
@@ -11,7 +11,7 @@ beforeAll(() =>
 )
 afterAll(() => {
   publish({ currentUser, CAN_EDIT })
-  Object.assign(tab, { day: '', rows: undefined, problem: '' })
+  Object.assign(handoverTab, { day: '', rows: undefined, problem: '' })
 })
 
 test('answers that cannot be read leave the rows; hand-overs that cannot be read are no empty day', async () => {
@@ -25,22 +25,22 @@ test('answers that cannot be read leave the rows; hand-overs that cannot be read
   })
   Permissions.take([])
   let broken = 'cansanluong_kynhan'
-  const undo = hook({
+  const undo = addHook({
     around: (call, next) =>
       JSON.stringify((call.target as unknown as { _query?: unknown })?._query ?? '').includes(broken)
         ? Promise.reject(new Error('mất mạng'))
         : next(),
   })
   await loadDay(ngay)
-  expect([shownRows().map(({ id }) => id), tab.unanswered, tab.problem]).toEqual([['a'], true, ''])
+  expect([shownRows().map(({ id }) => id), handoverTab.unanswered, handoverTab.problem]).toEqual([['a'], true, ''])
   broken = 'cansanluong_deliveries'
   await loadDay()
-  expect([shownRows().length, tab.problem]).toEqual([1, 'Không tải được phiếu giao xe: mất mạng'])
+  expect([shownRows().length, handoverTab.problem]).toEqual([1, 'Không tải được phiếu giao xe: mất mạng'])
   await loadDay('2026-10-02')
-  expect([tab.rows, tab.problem]).toEqual([undefined, 'Không tải được phiếu giao xe: mất mạng'])
+  expect([handoverTab.rows, handoverTab.problem]).toEqual([undefined, 'Không tải được phiếu giao xe: mất mạng'])
   undo()
   await loadDay(ngay)
-  expect([tab.unanswered, tab.problem, !!tab.rows![0]!.answer]).toEqual([false, '', true])
+  expect([handoverTab.unanswered, handoverTab.problem, !!handoverTab.rows![0]!.answer]).toEqual([false, '', true])
 })
 
 test('a hand-over that was corrected in its truck and its kilograms stands once', async () => {

@@ -4,7 +4,7 @@ import { redraw, typed } from '#components/screens'
 import { DRIVER_CONFIRMATIONS, HANDOVERS, type DriverConfirmation, type Handover } from '#records/handovers'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { handoverRows, type HandoverRow } from '#sanluong/handovers/core/handover-day'
-import { _myDois, _myTos, scopeTest } from '#sanluong/rights'
+import { myTeams, myPoints, scopeTest } from '#sanluong/rights'
 import { pastUnitFilters } from '#sanluong/unit-filters'
 import { addDays, today, weekdayNumber } from '#utils/dates'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
@@ -14,9 +14,9 @@ import { keepPresent } from '#utils/page/present'
 import { compareText } from '#utils/text'
 import { openScoped } from '#sanluong/scoped'
 import { withOwnDays } from '#sanluong/yield/core/night-trucks'
-import { weighedAt } from './weighed'
+import { readWeighingsFor } from './weighed'
 
-export const tab = {
+export const handoverTab = {
   day: '',
   /** Undefined until the day has been read. */
   rows: undefined as HandoverRow[] | undefined,
@@ -27,7 +27,7 @@ export const tab = {
   /** The rows are those that the device read then. */
   asOf: undefined as number | undefined,
 }
-export const units = pastUnitFilters()
+export const unitFilter = pastUnitFilters()
 
 async function ofDay<Data>(name: string, field: string, day: string) {
   const { docs } = await getDocsFromServer(query(collection(db, name), where(field, '==', day)))
@@ -45,7 +45,7 @@ async function readDay(day: string) {
       ofDay<HarvestRecord>(HARVEST, 'importDate', day),
       answers,
     ])
-    const weighings = await weighedAt(handovers)
+    const weighings = await readWeighingsFor(handovers)
     const rowsWith = (accepted: HarvestRecord[]) =>
       handoverRows({ handovers, harvest: accepted, confirmations: confirmations ?? [], weighings })
     let rows = rowsWith(harvest)
@@ -70,9 +70,9 @@ const NOT_READ = 'Không tải được phiếu giao xe: '
 
 let reading = 0
 
-export async function loadDay(day = tab.day) {
-  if (day !== tab.day) Object.assign(tab, { day, rows: undefined, asOf: undefined })
-  Object.assign(tab, { loading: true, problem: '' })
+export async function loadDay(day = handoverTab.day) {
+  if (day !== handoverTab.day) Object.assign(handoverTab, { day, rows: undefined, asOf: undefined })
+  Object.assign(handoverTab, { loading: true, problem: '' })
   redraw()
   const mine = ++reading
   // A week of days stays on the device.
@@ -81,7 +81,7 @@ export async function loadDay(day = tab.day) {
     () => readDay(day),
     ({ refused: _refused, ...found }, asOf) => {
       if (mine !== reading) return
-      Object.assign(tab, found, { asOf, loading: false })
+      Object.assign(handoverTab, found, { asOf, loading: false })
       redraw()
     },
     day,
@@ -90,27 +90,30 @@ export async function loadDay(day = tab.day) {
 
 /** For who works in the garden: the morning's trucks lie on the device before the line is gone. */
 export const prepare = () =>
-  (_myDois().length > 0 || _myTos().length > 0) && !tab.rows && !tab.loading && loadDay(tab.day || today())
+  (myTeams().length > 0 || myPoints().length > 0) &&
+  !handoverTab.rows &&
+  !handoverTab.loading &&
+  loadDay(handoverTab.day || today())
 
-keepPresent(tab, 'day', today, {
+keepPresent(handoverTab, 'day', today, {
   read() {
-    tab.rows = undefined
+    handoverTab.rows = undefined
     return loadDay()
   },
 })
 
 /** Each opening reads the day again: hand-overs and answers come in all morning. */
 export function initGiaoxe() {
-  tab.day ||= today()
+  handoverTab.day ||= today()
   return openScoped(() => loadDay())
 }
 
 /** The rows within the person's scope, the chosen units and the search. */
 export function shownRows() {
   const inScope = scopeTest()
-  const { team, point } = units
+  const { team, point } = unitFilter
   const search = typed('gxSearch').trim().toLowerCase()
-  return (tab.rows ?? []).filter(
+  return (handoverTab.rows ?? []).filter(
     (row) =>
       inScope(row) &&
       (!team || row.idphongban === team) &&

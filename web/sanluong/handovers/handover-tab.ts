@@ -1,23 +1,23 @@
 // "Giao xe": what the reception points handed to vehicles on a day. Team leaders read it on their phones, as cards.
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/fields/date-field'
-import { behind } from '#components/tables/behind'
+import { drawLater } from '#components/tables/behind'
 import { busyButton } from '#components/busy-button'
-import { upright } from '#components/page/narrow'
-import { fromDevice } from '#components/page/offline-bar'
+import { uprightScreen } from '#components/page/narrow'
+import { fromDeviceNote } from '#components/page/offline-bar'
 import { dayInAddress } from '#components/page/place'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { unroll } from '#components/tables/unroll'
 import { LOAI, latexNames, shortLatexNames } from '#records/weighings'
 import type { HandoverRow } from '#sanluong/handovers/core/handover-day'
 import { doiName, toName } from '#sanluong/core/names'
-import { _canViewScope } from '#sanluong/rights'
-import { answerCounts, shownAnswer, type Shown } from './handover-answers'
+import { hasScope } from '#sanluong/rights'
+import { answerCounts, shownAnswer, type ShownAnswer } from './handover-answers'
 import { giaoxeExport } from './handover-file'
-import { initGiaoxe, loadDay, shownRows, tab, units } from './handover-state'
-import { updating } from '#sanluong/scoped'
+import { initGiaoxe, loadDay, shownRows, handoverTab, unitFilter } from './handover-state'
+import { updatingNotice } from '#sanluong/scoped'
 import { safeUrl } from '#utils/html'
-import { inColumn, round, showNumber } from '#utils/numbers'
+import { columnFormat, round, showNumber } from '#utils/numbers'
 import { companyTag } from '#utils/settings'
 
 const kg = (value: number) => showNumber(round(value, 2) || null)
@@ -40,7 +40,7 @@ const match = ({ matched }: HandoverRow) =>
     ? html`<span class="text-success text-nowrap">✓ khớp</span>`
     : html`<span class="text-danger text-nowrap" title=${NO_MATCH}>✗ chưa</span>`
 
-const looks: Record<Shown['look'], string> = {
+const looks: Record<ShownAnswer['look'], string> = {
   quiet: 'text-secondary',
   ok: 'text-success',
   warn: 'k-st warn',
@@ -49,7 +49,7 @@ const looks: Record<Shown['look'], string> = {
 
 /** Behind a valid answer: late, how it was signed, and photos of a difference. */
 function marks({ answer }: HandoverRow) {
-  if (!answer || tab.unanswered || answer.hieuLuc === false) return nothing
+  if (!answer || handoverTab.unanswered || answer.hieuLuc === false) return nothing
   const { kySo, kyMuon, ketQua, anh = [] } = answer
   const hint = `Đã ký số${companyTag} — phiếu ${kySo?.maPhieu} (bấm để xem PDF đã ký)`
   return html`${kyMuon ? html` <small title="Tài xế ký sau khi nhà máy đã cân xe">muộn</small>` : nothing}
@@ -69,14 +69,14 @@ function marks({ answer }: HandoverRow) {
 }
 
 function answer(row: HandoverRow) {
-  const { text, hint, look } = shownAnswer(row, tab.unanswered)
+  const { text, hint, look } = shownAnswer(row, handoverTab.unanswered)
   return html`<span class=${looks[look]} title=${hint}>${text}</span> ${marks(row)}`
 }
 
 // ---- totals
 
 function summary(rows: readonly HandoverRow[]) {
-  if (tab.unanswered) return nothing
+  if (handoverTab.unanswered) return nothing
   const { received, different } = answerCounts(rows)
   return html`nhận
   ${received}/${rows.length}${different ? html` · <span class="text-danger">lệch ${different}</span>` : nothing}`
@@ -91,8 +91,8 @@ const total = (rows: readonly HandoverRow[], kind: (typeof LOAI)[number]) =>
 type Column = (typeof LOAI)[number] | 'tsc'
 const columns = (rows: readonly HandoverRow[]) =>
   Object.fromEntries([
-    ...LOAI.map((kind) => [kind, inColumn(rows.map((row) => round(row.kg[kind], 2)))]),
-    ['tsc', inColumn(rows.map(({ tsc }) => tsc))],
+    ...LOAI.map((kind) => [kind, columnFormat(rows.map((row) => round(row.kg[kind], 2)))]),
+    ['tsc', columnFormat(rows.map(({ tsc }) => tsc))],
   ]) as Record<Column, (value: unknown) => string>
 
 const line = (row: HandoverRow, at: number, shown: ReturnType<typeof columns>) =>
@@ -154,7 +154,7 @@ const weights = (of: (kind: (typeof LOAI)[number]) => string) =>
   )
 
 const card = (row: HandoverRow) => {
-  const { text, hint, look } = shownAnswer(row, tab.unanswered)
+  const { text, hint, look } = shownAnswer(row, handoverTab.unanswered)
   return html`<article class="card">
     <div class="card-body d-grid gap-1 p-3">
       <div class="d-flex justify-content-between gap-2">
@@ -194,10 +194,10 @@ function count(rows: readonly HandoverRow[]) {
 
 const bar = (rows: readonly HandoverRow[]) =>
   html`<div class="k-bar" role="search">
-      ${units.select('team', { id: 'gxDoi' })} ${units.select('point', { id: 'gxDiem' })}
+      ${unitFilter.select('team', { id: 'gxDoi' })} ${unitFilter.select('point', { id: 'gxDiem' })}
       <div>
         <label class="form-label" for="gxNgay">Ngày</label>
-        ${dateField({ id: 'gxNgay', value: tab.day, change: (day) => day && void loadDay(day) })}
+        ${dateField({ id: 'gxNgay', value: handoverTab.day, change: (day) => day && void loadDay(day) })}
       </div>
       <div>
         <label class="form-label" for="gxSearch">Tìm</label>
@@ -208,23 +208,23 @@ const bar = (rows: readonly HandoverRow[]) =>
     <div id="gxCount" role="status">${count(rows)}</div>`
 
 function list(rows: readonly HandoverRow[]) {
-  const { problem, loading, rows: read } = tab
+  const { problem, loading, rows: read } = handoverTab
   if (problem && !read) return failure(problem, '', () => void loadDay())
   if (!read) return html`<div class="card">${skeleton()}</div>`
   return html`${problem ? failure(problem, 'Số liệu bên dưới là của lần tải trước.', () => void loadDay()) : nothing}
-  ${loading ? updating : nothing} ${fromDevice(tab.asOf, 'Có mạng sẽ tự tải số mới.')}
-  ${rows.length ? (upright.matches ? cards(rows) : table(rows)) : empty('Chưa giao xe nào ngày này.', nothing, '🚛')}`
+  ${loading ? updatingNotice : nothing} ${fromDeviceNote(handoverTab.asOf, 'Có mạng sẽ tự tải số mới.')}
+  ${rows.length ? (uprightScreen.matches ? cards(rows) : table(rows)) : empty('Chưa giao xe nào ngày này.', nothing, '🚛')}`
 }
 
 export function view() {
-  if (!_canViewScope())
+  if (!hasScope())
     return empty('🔒 Bạn chưa được phân đội/điểm tiếp nhận. Liên hệ admin để được cấp quyền.', nothing, '')
   const rows = shownRows()
-  return html`${bar(rows)} ${behind(() => list(rows))}`
+  return html`${bar(rows)} ${drawLater(() => list(rows))}`
 }
 
 export { prepare } from './handover-state'
 
-tab.day = dayInAddress('giaoxe', () => tab.day, loadDay) || tab.day
+handoverTab.day = dayInAddress('giaoxe', () => handoverTab.day, loadDay) || handoverTab.day
 
 export const open = initGiaoxe

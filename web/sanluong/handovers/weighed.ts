@@ -8,7 +8,7 @@ import { newestHandovers, perhapsCorrected } from './core/newest-handovers'
 const MOST = 30
 
 /** For `newestHandovers`; where it cannot be read, none: then both hand-overs stand. */
-export async function weighedAt(handovers: readonly Handover[]): Promise<Weighing[]> {
+export async function readWeighingsFor(handovers: readonly Handover[]): Promise<Weighing[]> {
   const days = new Map<string, Set<string>>()
   for (const [one] of perhapsCorrected(newestHandovers(handovers)).values())
     if (one?.idbophan) days.set(one.ngay, (days.get(one.ngay) ?? new Set()).add(one.idbophan))

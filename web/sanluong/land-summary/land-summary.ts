@@ -2,24 +2,24 @@
 import { getPlots } from '#sanluong/page'
 import { showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
-import { CONDITIONS, type LotCondition } from '#records/lot-conditions'
-import { type LotVisit, VISITS } from '#records/lot-visits'
+import { LOT_CONDITIONS, type LotCondition } from '#records/lot-conditions'
+import { type LotVisit, GARDEN_VISITS } from '#records/lot-visits'
 import { doiName, toName } from '#sanluong/core/names'
 import { SanluongSoDat } from '#sanluong/land-titles/land-titles'
 import { keptLots } from '#sanluong/lots/kept-lots'
 import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { wholeInventories } from '#sanluong/overview/core/overview-rows'
-import { loadLoYield, lotYield } from '#sanluong/yield/lot-yield'
+import { loadLoYield, lotYields } from '#sanluong/yield/lot-yield'
 import { addDays, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
 import { BaoCaoExcel } from '#utils/papers/excel-report'
 import { publish } from '#utils/modules'
-import { readMany, type Where } from '#utils/lists/whole-collection'
+import { readMany, type Conditions } from '#utils/lists/whole-collection'
 import { type MissingBoundary, missingBoundaries, requirement } from './core/missing-boundaries'
 
 export const lotsNow = keptLots((lots) => lots)
 
-export const state = {
+export const summaryState = {
   loaded: false,
   loading: false,
   /** Visits of the last 30 days; undefined when they could not be read. */
@@ -33,16 +33,16 @@ const failed = (error: unknown) => console.warn('[DashDatDai]', error)
 
 /** After a failure the next call reads again. Only the newest inventory of the garden is shown: as a rule it is no older. */
 async function readConditions(force: boolean) {
-  if (state.conditions && !force) return
-  const read = async (...since: Where) =>
-    (await readMany<LotCondition>(collection(db, CONDITIONS), since)).map(({ data }) => data)
+  if (summaryState.conditions && !force) return
+  const read = async (...since: Conditions) =>
+    (await readMany<LotCondition>(collection(db, LOT_CONDITIONS), since)).map(({ data }) => data)
   const latest = await read(['asOf', '>=', addDays(today(), -800)])
-  state.conditions = wholeInventories(latest, lotsNow().size).length ? latest : await read()
+  summaryState.conditions = wholeInventories(latest, lotsNow().size).length ? latest : await read()
 }
 
 /** Undefined while there is no yield table, or no map: without it every lot would lack its boundary. */
-export function missingNow(): MissingBoundary[] | undefined {
-  const { table } = lotYield
+export function missingBoundariesNow(): MissingBoundary[] | undefined {
+  const { table } = lotYields
   return Object.keys(table).length && getPlots().length
     ? missingBoundaries(lotsNow(), table, { doiName, toName, keyOf: lotKeyNow })
     : undefined
@@ -52,30 +52,30 @@ export const SanluongDashDatDai = {
   /** A name that others call; nothing is left to set up. */
   init: () => SanluongDashDatDai,
   async open(force = false) {
-    if (!Object.keys(lotYield.table).length) loadLoYield().then(redraw, failed)
-    if (state.loaded && !force) {
+    if (!Object.keys(lotYields.table).length) loadLoYield().then(redraw, failed)
+    if (summaryState.loaded && !force) {
       // A title was changed since, and its list could not be read again.
       if (!SanluongSoDat.isLoaded()) SanluongSoDat.load().then(redraw, failed)
       return redraw()
     }
-    state.loading = true
+    summaryState.loading = true
     redraw()
-    const visits = readMany<LotVisit>(collection(db, VISITS), [['ngay', '>=', visitsSince()]])
+    const visits = readMany<LotVisit>(collection(db, GARDEN_VISITS), [['ngay', '>=', visitsSince()]])
     await Promise.all([
       SanluongSoDat.load(force).catch(failed),
       readConditions(force).catch(failed),
-      visits.then((found) => (state.visits = found.map(({ data }) => data)), failed),
+      visits.then((found) => (summaryState.visits = found.map(({ data }) => data)), failed),
     ])
-    Object.assign(state, { loaded: true, loading: false })
+    Object.assign(summaryState, { loaded: true, loading: false })
     redraw()
   },
   render: redraw,
 
   async xuatThieuRanh() {
-    const rows = missingNow()
+    const rows = missingBoundariesNow()
     if (!rows?.length) return showAlert('Không có lô nào có sản lượng mà chưa có ranh.')
     const sum = (name: 'dt' | 'qk') => rows.reduce((total, row) => total + row[name], 0)
-    const { asOf } = lotYield
+    const { asOf } = lotYields
     await BaoCaoExcel.xuat({
       tenTep: 'Lo_co_san_luong_chua_co_ranh.xlsx',
       sheet: 'LoChuaCoRanh',

@@ -2,25 +2,25 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { goLoMap } from '#sanluong/ways'
-import { lotYield } from '#sanluong/yield/lot-yield'
+import { lotYields } from '#sanluong/yield/lot-yield'
 import { showNumber } from '#utils/numbers'
 import { companyYield, type MissingBoundary, needsBoundary, requirement } from './core/missing-boundaries'
-import { missingNow, SanluongDashDatDai } from './land-summary'
+import { missingBoundariesNow, SanluongDashDatDai } from './land-summary'
 
 /** So many rows are shown without being asked for. */
 const FEW = 8
 
 export function missingSection() {
-  const rows = missingNow()
+  const rows = missingBoundariesNow()
   if (!rows) return nothing
   if (!rows.length)
     return html`<p class="alert alert-success m-0">
       ✅ Mọi lô có sản lượng năm nay đều đã có ranh trên bản đồ — truy xuất EUDR đủ vị trí.
     </p>`
-  const company = companyYield(lotYield.table)
+  const company = companyYield(lotYields.table)
   const share = (qk: number) => (company ? `${showNumber((qk / company) * 100, 2)}%` : '')
   const dry = rows.reduce((sum, { qk }) => sum + qk, 0)
-  const { asOf } = lotYield
+  const { asOf } = lotYields
   return html`<section class="card border-danger">
     <div class="card-body">
       <div class="k-bar align-items-center">

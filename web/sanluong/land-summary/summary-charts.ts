@@ -4,8 +4,8 @@ import { button } from '#components/button'
 import { chart, type ChartConfig } from '#components/pictures/chart'
 import '#components/pictures/chart-fullscreen'
 import { narrow } from '#components/page/narrow'
-import { CONTRASTS } from '#sanluong/core/chart-colours'
-import { type Group, groupsOf } from '#sanluong/lot-query/core/lot-query'
+import { CONTRAST_COLOURS } from '#sanluong/core/chart-colours'
+import { type LotGroup, groupLots } from '#sanluong/lot-query/core/lot-query'
 import { queryLots } from '#sanluong/lot-query/lot-query'
 import type { MergedLot } from '#sanluong/lots/core/merged-lots'
 import { round, showNumber } from '#utils/numbers'
@@ -14,11 +14,11 @@ const MOST = 12
 
 /** The largest by area; lots without a value compete like any other group. */
 const largestGroups = (lots: readonly MergedLot[], key: string) =>
-  groupsOf(lots, key)
+  groupLots(lots, key)
     .sort((one, other) => other.ha - one.ha)
     .slice(0, MOST)
 
-const size = ({ ha, n }: Group) => `${showNumber(ha, 2)} ha · ${n} lô`
+const size = ({ ha, n }: LotGroup) => `${showNumber(ha, 2)} ha · ${n} lô`
 const short = (label: string) => (label.length > 22 ? `${label.slice(0, 21)}…` : label)
 
 const box = (title: string, key: string, content: unknown) =>
@@ -44,7 +44,11 @@ export function doughnut(lots: readonly MergedLot[], id: string, key: string, ti
     data: {
       labels: groups.map(({ label }) => label),
       datasets: [
-        { data: groups.map(({ ha }) => round(ha, 2)), backgroundColor: CONTRASTS.slice(0, MOST), borderColor: '#fff' },
+        {
+          data: groups.map(({ ha }) => round(ha, 2)),
+          backgroundColor: CONTRAST_COLOURS.slice(0, MOST),
+          borderColor: '#fff',
+        },
       ],
     },
     options: {
@@ -68,7 +72,7 @@ export function bars(lots: readonly MergedLot[], id: string, key: string, title:
     type: 'bar',
     data: {
       labels: groups.map(({ label }) => short(label)),
-      datasets: [{ data: groups.map(({ ha }) => round(ha, 2)), backgroundColor: CONTRASTS[0] }],
+      datasets: [{ data: groups.map(({ ha }) => round(ha, 2)), backgroundColor: CONTRAST_COLOURS[0] }],
     },
     options: {
       scales: { y: { beginAtZero: true } },

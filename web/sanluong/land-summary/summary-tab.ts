@@ -1,7 +1,7 @@
 // "Tổng hợp đất đai": figures of the whole company, each with a way to its details.
 import { getPlots } from '#sanluong/page'
 import { html, nothing } from 'lit-html'
-import { behind } from '#components/tables/behind'
+import { drawLater } from '#components/tables/behind'
 import { busyButton } from '#components/busy-button'
 import { skeleton } from '#components/screens'
 import { type Tile, tiles } from '#components/tables/tiles'
@@ -10,18 +10,19 @@ import { hasCount } from '#sanluong/conditions/core/condition-rules'
 import { switchTab } from '#sanluong/frame'
 import { SanluongSoDat } from '#sanluong/land-titles/land-titles'
 import { queryLots } from '#sanluong/lot-query/lot-query'
-import { areaOf, type MergedLot } from '#sanluong/lots/core/merged-lots'
+import { countedArea, type MergedLot } from '#sanluong/lots/core/merged-lots'
 import { conditionsAt, inventoriesOf } from '#sanluong/overview/core/overview-rows'
 import { showConditions, showVisits } from '#sanluong/overview/overview'
-import { lotYield } from '#sanluong/yield/lot-yield'
+import { lotYields } from '#sanluong/yield/lot-yield'
 import { showDay } from '#utils/dates'
 import { readNumber, showNumber } from '#utils/numbers'
 import { companyYield } from './core/missing-boundaries'
-import { lotsNow, SanluongDashDatDai, state, visitsSince } from './land-summary'
+import { lotsNow, SanluongDashDatDai, summaryState, visitsSince } from './land-summary'
 import { missingSection } from './missing-section'
 import { bars, doughnut } from './summary-charts'
 
-export const view = () => html`<div id="ddBody" class="d-grid gap-3">${state.loaded ? summary() : waiting()}</div>`
+export const view = () =>
+  html`<div id="ddBody" class="d-grid gap-3">${summaryState.loaded ? summary() : waiting()}</div>`
 
 const waiting = () => html`<section class="card">${skeleton('Đang tổng hợp…')}</section>`
 
@@ -29,7 +30,7 @@ function summary() {
   const lots = [...lotsNow().values()]
   return html`<div class="k-bar align-items-center">
       <h2 class="h5 m-0">📊 Tổng hợp đất đai và vườn cây</h2>
-      <span class="text-secondary" role="status">${state.loading ? 'Đang cập nhật…' : nothing}</span>
+      <span class="text-secondary" role="status">${summaryState.loading ? 'Đang cập nhật…' : nothing}</span>
       <div class="k-push">
         ${busyButton('↻ Tải lại', () => SanluongDashDatDai.open(true), {
           look: 'btn btn-outline-secondary',
@@ -37,9 +38,9 @@ function summary() {
         })}
       </div>
     </div>
-    ${tiles([...landTiles(lots), ...gardenTiles(), ...workTiles()])} ${behind(missingSection)}
+    ${tiles([...landTiles(lots), ...gardenTiles(), ...workTiles()])} ${drawLater(missingSection)}
     <div class="row g-3">
-      ${behind(() => [
+      ${drawLater(() => [
         doughnut(lots, 'ddLoaiVuon', 'loaiVuon', 'Diện tích theo loại vườn'),
         doughnut(lots, 'ddDoi', 'idphongban', 'Diện tích theo đội'),
         bars(lots, 'ddNamTrong', 'namTrong', 'Diện tích theo năm trồng (ha)'),
@@ -51,7 +52,7 @@ function summary() {
 const [LAND, GARDEN, WORK, BAD] = ['#1b7f49', '#2f6fb7', '#c77700', '#a61b14']
 const details = 'Bấm để xem chi tiết'
 const tile = (one: Omit<Tile, 'title'>): Tile => ({ ...one, ...(one.onClick && { title: details }) })
-const hectares = (lots: readonly MergedLot[]) => lots.reduce((sum, lot) => sum + areaOf(lot), 0)
+const hectares = (lots: readonly MergedLot[]) => lots.reduce((sum, lot) => sum + countedArea(lot), 0)
 
 function landTiles(lots: readonly MergedLot[]): Tile[] {
   const kind = (wanted: string, label: string) => {
@@ -112,7 +113,7 @@ function titleTile() {
 
 function gardenTiles(): Tile[] {
   const found: Tile[] = []
-  const { conditions = [] } = state
+  const { conditions = [] } = summaryState
   const [period] = inventoriesOf(conditions, lotsNow().size)
   if (period) {
     const all = [...conditionsAt(conditions, period).values()]
@@ -129,7 +130,7 @@ function gardenTiles(): Tile[] {
       }),
     )
   }
-  const { table, asOf } = lotYield
+  const { table, asOf } = lotYields
   const dry = companyYield(table)
   if (dry) {
     found.push(
@@ -148,7 +149,7 @@ function gardenTiles(): Tile[] {
 }
 
 function workTiles(): Tile[] {
-  const { visits } = state
+  const { visits } = summaryState
   const alerts = SanluongAlerts.isLoaded() ? SanluongAlerts.getActive() : undefined
   const late = alerts?.filter((alert) => SanluongAlerts.isOverdue(alert)).length
   const broken = visits?.filter(({ ketLuan }) => ketLuan === 'viham').length

@@ -1,7 +1,7 @@
 // Land titles through the module object, read by the stand-in from a scan, and past the page.
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { scan } from '#backend/seed/papers'
+import { scannedPage } from '#backend/seed/papers'
 import { LAND_TITLES } from '#records/land-titles'
 import { SanluongDossier } from '#sanluong/dossier'
 import { db, deleteDoc, doc, setDoc } from '#utils/db'
@@ -10,7 +10,7 @@ import { callFunction } from '#utils/server/functions'
 import { setCurrentUser } from '#utils/current-user'
 import { addDays, today } from '#utils/dates'
 import { settings } from '#utils/settings'
-import { expiringOf, lotsUnder } from './core/title-rules'
+import { expiringTitles, lotsUnder } from './core/title-rules'
 import { deviation, fieldsRead, hectaresOf, notesOf, type TitleReading } from './core/title-reading'
 import { VN2000 } from './core/vn2000'
 import { SanluongSoDat } from './land-titles'
@@ -80,7 +80,7 @@ test('the stand-in reads a printed title; a head of a team neither reads with it
   ]
   const corners = ['Kinh tuyến trục: 106 độ 15 phút', '1 1238500.25 585200.10', '2 1238600 585200', '3 1238600 585300']
   const backend = await withBackend({ [`${LAND_TITLES}/old`]: title }, { as: { uid: 'head', role: 'user' } })
-  await backend.files.put('sanluong/sodat/moi/1_a.pdf', await scan([...lines, ...corners]), 'application/pdf')
+  await backend.files.put('sanluong/sodat/moi/1_a.pdf', await scannedPage([...lines, ...corners]), 'application/pdf')
   const imageUrl = backend.files.url('sanluong/sodat/moi/1_a.pdf')
   const ask = () => callFunction<{ data: TitleReading }>('extractSoDatFromImage', { imageUrl }, settings.plainRegion)
   await expect(ask()).rejects.toThrow('không có quyền')
@@ -127,8 +127,12 @@ test('a boundary whose columns were exchanged is asked about before it is stored
 test('terms end after their last day; a boundary finds the lots that it touches', () => {
   const day = today()
   const titles = [-1, 0, 90, 91].map((days) => ({ thoiHan: addDays(day, days) }))
-  expect(expiringOf([...titles, { thoiHan: '' }], 90, day).map(({ _hetHan }) => _hetHan)).toEqual([true, false, false])
-  expect(expiringOf(titles, 0, day)).toHaveLength(2)
+  expect(expiringTitles([...titles, { thoiHan: '' }], 90, day).map(({ _hetHan }) => _hetHan)).toEqual([
+    true,
+    false,
+    false,
+  ])
+  expect(expiringTitles(titles, 0, day)).toHaveLength(2)
 
   const square = (west: number, south: number) => [
     [west, south],

@@ -1,33 +1,33 @@
 // `SanluongSoDat`: the company's land titles, read whole once; every question is answered from memory after that.
-import { LAND_TITLES, type LandTitle, TITLE_SCANS, type TitleFile, TITLES } from '#records/land-titles'
+import { LAND_TITLES, type LandTitle, TITLE_SCANS, type TitleFile, LAND_TITLE_HELD } from '#records/land-titles'
 import { pathPart, removeFile, uploadFile } from '#utils/offline/attachments'
-import { complete } from '#utils/documents/complete'
+import { completeRecord } from '#utils/documents/complete'
 import { collection, db, doc, runTransaction } from '#utils/db'
 import { userName } from '#utils/current-user'
 import { faultsOf } from '#utils/documents/declared'
 import { thisMoment, today } from '#utils/dates'
 import { me } from '#utils/me'
-import { changes } from '#utils/together/merged-members'
+import { changedFields } from '#utils/together/merged-members'
 import { publish } from '#utils/modules'
 import { readNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
 import { readMany } from '#utils/lists/whole-collection'
-import { _loKeyOf } from '#sanluong/core/lot-key'
-import { keyNow, keysOfLot, lotKeyNow } from '#sanluong/lots/lot-codes'
+import { lotKeyOf } from '#sanluong/core/lot-key'
+import { currentLotKey, keysOfLot, lotKeyNow } from '#sanluong/lots/lot-codes'
 import { doiName } from '#sanluong/core/names'
-import { getPlots, LOS, type Row } from '#sanluong/page'
+import { getPlots, LOS, type WithId } from '#sanluong/page'
 import {
-  drawable,
-  expiringOf,
-  faultOf,
-  fieldsOf,
-  kindOf,
-  KINDS,
+  drawableRing,
+  expiringTitles,
+  titleFault,
+  titleFields,
+  titleKind,
+  TITLE_KINDS,
   mergedTitle,
   type TitleInput,
 } from './core/title-rules'
 
-export type StoredTitle = Row<LandTitle>
+export type StoredTitle = WithId<LandTitle>
 
 let titles: StoredTitle[] | undefined
 let coming: Promise<StoredTitle[]> | undefined
@@ -36,13 +36,13 @@ let reading = 0
 
 /** Older titles name their lots once, by code or by key, and may have corners without the boundary that they make. */
 function whole(stored: LandTitle): LandTitle {
-  const title = complete(TITLES, stored)
+  const title = completeRecord(LAND_TITLE_HELD, stored)
   const { ranh, loCodes, loKeys } = title
   return {
     ...title,
     dienTich: readNumber(title.dienTich),
     loCodes: loCodes.length ? loCodes : loKeys,
-    loKeys: loKeys.length ? loKeys : loCodes.map(_loKeyOf),
+    loKeys: loKeys.length ? loKeys : loCodes.map(lotKeyOf),
     ranh: ranh ? { ...ranh, pts: ranh.pts ?? [], ring: ranh.ring ?? [] } : null,
   }
 }
@@ -70,12 +70,12 @@ function stamps() {
 }
 
 /** The lots that a title may cover: all of the catalog, and those that only the map has. */
-export function _soDatLots() {
+export function lotsForTitles() {
   const lots = new Map<string, { code: string; ten: string; doiName: string }>()
   for (const { idvc_danhmuc_lo: code, ten_lo: ten = '', idphongban } of LOS)
-    lots.set(_loKeyOf(code), { code, ten, doiName: doiName(idphongban) })
+    lots.set(lotKeyOf(code), { code, ten, doiName: doiName(idphongban) })
   for (const { geometry, loCode, code, name, team } of getPlots()) {
-    const key = _loKeyOf(loCode || code)
+    const key = lotKeyOf(loCode || code)
     if (geometry && key && !lots.has(key)) lots.set(key, { code: loCode || code, ten: name ?? '', doiName: team ?? '' })
   }
   return [...lots.values()].sort(byText((lot) => lot.code))
@@ -97,8 +97,8 @@ export const SanluongSoDat = {
   /** What `load` has read. */
   all: () => titles ?? [],
   isLoaded: () => !!titles,
-  loaiList: () => KINDS.map((one) => ({ ...one })),
-  loaiOf: kindOf,
+  loaiList: () => TITLE_KINDS.map((one) => ({ ...one })),
+  loaiOf: titleKind,
   forLot: (code: string) => [...new Set(keysOfLot(lotKeyNow(code)).flatMap((key) => byLot.get(key) ?? []))],
   hasSo: (code: string) => keysOfLot(lotKeyNow(code)).some((key) => byLot.has(key)),
   /** What the map draws of each title: its legal boundary, or else its lots together. */
@@ -109,13 +109,13 @@ export const SanluongSoDat = {
         id,
         label: soHieu || '(chưa số)',
         loai,
-        keys: [...new Set(loKeys.map(keyNow))],
-        ring: drawable(ranh),
+        keys: [...new Set(loKeys.map(currentLotKey))],
+        ring: drawableRing(ranh),
       })),
   /** How many lots these titles cover. */
-  covered: (some: readonly StoredTitle[]) => new Set(some.flatMap(({ loKeys }) => loKeys.map(keyNow))).size,
+  covered: (some: readonly StoredTitle[]) => new Set(some.flatMap(({ loKeys }) => loKeys.map(currentLotKey))).size,
   /** Titles whose term ends within so many days, and those that have expired (`_hetHan`). */
-  expiring: (days = 90) => expiringOf(SanluongSoDat.all(), days, today()),
+  expiring: (days = 90) => expiringTitles(SanluongSoDat.all(), days, today()),
 
   async uploadFile(id: string | null | undefined, file: File, progress?: (part: number) => void): Promise<TitleFile> {
     const name = file.name.replace(/[^A-Za-z0-9_\-. ]/g, '_')
@@ -128,10 +128,10 @@ export const SanluongSoDat = {
    * what somebody else did meanwhile stays.
    */
   async save(input: TitleInput, shown?: TitleInput): Promise<string> {
-    const fields = fieldsOf(input, _loKeyOf)
-    const typed = shown ? changes(fields, fieldsOf(shown, _loKeyOf)) : fields
-    const impossible = faultsOf(TITLES, typed, undefined, fields).find(({ unlikely }) => !unlikely)
-    const fault = faultOf(fields) || impossible?.text
+    const fields = titleFields(input, lotKeyOf)
+    const typed = shown ? changedFields(fields, titleFields(shown, lotKeyOf)) : fields
+    const impossible = faultsOf(LAND_TITLE_HELD, typed, undefined, fields).find(({ unlikely }) => !unlikely)
+    const fault = titleFault(fields) || impossible?.text
     if (fault) throw new Error(fault)
     const { at, by, byName } = stamps()
     const update = { updatedAt: at, updatedBy: by, updatedByName: byName, source: 'app-sanluong' as const }
@@ -149,9 +149,9 @@ export const SanluongSoDat = {
       const stored = (await transaction.get(place)).data() as LandTitle | undefined
       if (!stored) throw new Error('Sổ này vừa bị người khác xoá.')
       const merged = shown
-        ? mergedTitle(fieldsOf(shown, _loKeyOf), fields, fieldsOf(whole(stored), _loKeyOf), _loKeyOf)
+        ? mergedTitle(titleFields(shown, lotKeyOf), fields, titleFields(whole(stored), lotKeyOf), lotKeyOf)
         : fields
-      const clash = faultOf(merged)
+      const clash = titleFault(merged)
       if (clash) throw new Error(`Người khác vừa sửa sổ này. ${clash}`)
       transaction.update(place, { ...merged, ...update })
     })
@@ -177,4 +177,4 @@ export const SanluongSoDat = {
   },
 }
 
-publish({ _soDatLots, SanluongSoDat })
+publish({ _soDatLots: lotsForTitles, SanluongSoDat })

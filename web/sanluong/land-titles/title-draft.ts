@@ -8,9 +8,9 @@ import type { Point, Position } from '#utils/map/geo'
 import { readNumber, showNumber, sum } from '#utils/numbers'
 import { codeKey } from '#utils/text'
 import { typedNumber } from '#components/fields/number-field'
-import { KINDS } from './core/title-rules'
+import { TITLE_KINDS } from './core/title-rules'
 import { VN2000 } from './core/vn2000'
-import { _soDatLots, SanluongSoDat, type StoredTitle } from './land-titles'
+import { lotsForTitles, SanluongSoDat, type StoredTitle } from './land-titles'
 
 export interface TitleLot {
   code: string
@@ -63,7 +63,7 @@ export interface TitleDraft {
 }
 
 /** The form that is open, or was last. */
-export let draft: TitleDraft | undefined
+export let titleDraft: TitleDraft | undefined
 
 export const MERIDIAN = '105.75' // Bình Dương
 
@@ -74,7 +74,7 @@ export function newDraft(record?: StoredTitle, lot?: string) {
   const codes = record ? record.loCodes : lot ? [lot] : []
   const texts: Record<TextField, string> = {
     soHieu: record?.soHieu ?? '',
-    loai: record ? record.loai : KINDS[0]!.k,
+    loai: record ? record.loai : TITLE_KINDS[0]!.k,
     ngayCap: record?.ngayCap ?? '',
     coQuanCap: record?.coQuanCap ?? '',
     dienTich: typedNumber(record?.dienTich),
@@ -85,13 +85,13 @@ export function newDraft(record?: StoredTitle, lot?: string) {
     mui: String(ranh?.mui || 3),
     swap: '0',
   }
-  draft = {
+  titleDraft = {
     record,
     texts,
     start: { ...texts },
     chosen: new Map(codes.map((code) => [lotKeyNow(code), code])),
     lotSearch: '',
-    lots: _soDatLots(),
+    lots: lotsForTitles(),
     pending: [],
     uploaded: [],
     entries: [],
@@ -99,15 +99,15 @@ export function newDraft(record?: StoredTitle, lot?: string) {
     hints: [],
     busy: '',
   }
-  return draft
+  return titleDraft
 }
 
 /** Typed by the person: a value that a machine has read counts as looked at from then on. */
-export function type(field: TextField, value: string) {
-  if (!draft) return
-  draft.texts[field] = value
-  if (/^(toado|ktt|mui|swap)$/.test(field)) draft.suggestion = undefined
-  if (draft.marked.delete(field)) draft.hints = []
+export function typeField(field: TextField, value: string) {
+  if (!titleDraft) return
+  titleDraft.texts[field] = value
+  if (/^(toado|ktt|mui|swap)$/.test(field)) titleDraft.suggestion = undefined
+  if (titleDraft.marked.delete(field)) titleDraft.hints = []
   redraw()
 }
 

@@ -11,12 +11,12 @@ import { numberField } from '#components/fields/number-field'
 import { redraw, valueOf } from '#components/screens'
 import { bounds } from '#components/forms/stands'
 import { showToast } from '#components/toast'
-import { TITLES } from '#records/land-titles'
+import { LAND_TITLE_HELD } from '#records/land-titles'
 import { guardEdit } from '#sanluong/rights'
 import { chooseFiles } from '#utils/offline/attachments'
 import { safeUrl } from '#utils/html'
 import { readNumber } from '#utils/numbers'
-import { KINDS } from './core/title-rules'
+import { TITLE_KINDS } from './core/title-rules'
 import { VN2000 } from './core/vn2000'
 import { SanluongSoDat, type StoredTitle } from './land-titles'
 import {
@@ -28,11 +28,11 @@ import {
   scansOf,
   type TextField,
   type TitleDraft,
-  type,
+  typeField,
   uploadNext,
 } from './title-draft'
-import { bold, goiYLo, hint, lots } from './title-lots'
-import { readWithAi, report } from './title-reading'
+import { bold, goiYLo, hint, lotPicker } from './title-lots'
+import { readWithAi, readingReport } from './title-reading'
 
 export function openTitleForm(record: StoredTitle | undefined, lot: string | undefined, saved: () => Promise<unknown>) {
   const form = newDraft(record, lot)
@@ -139,7 +139,7 @@ const text = (form: TitleDraft, field: TextField, id: string) =>
     id=${id}
     autocomplete="off"
     .value=${live(form.texts[field])}
-    @input=${(event: Event) => type(field, valueOf(event))}
+    @input=${(event: Event) => typeField(field, valueOf(event))}
   />`
 const area = (form: TitleDraft, field: TextField, id: string, rows: number) =>
   html`<textarea
@@ -148,12 +148,17 @@ const area = (form: TitleDraft, field: TextField, id: string, rows: number) =>
     rows=${rows}
     spellcheck="false"
     .value=${live(form.texts[field])}
-    @input=${(event: Event) => type(field, valueOf(event))}
+    @input=${(event: Event) => typeField(field, valueOf(event))}
   ></textarea>`
 const day = (form: TitleDraft, field: 'ngayCap' | 'thoiHan', id: string) =>
-  dateField({ id, value: form.texts[field], change: (chosen) => type(field, chosen), ...bounds(TITLES, field) })
+  dateField({
+    id,
+    value: form.texts[field],
+    change: (chosen) => typeField(field, chosen),
+    ...bounds(LAND_TITLE_HELD, field),
+  })
 const select = (form: TitleDraft, field: TextField, id: string, options: [value: string, label: string][]) =>
-  html`<select class="form-select" id=${id} @change=${(event: Event) => type(field, valueOf(event))}>
+  html`<select class="form-select" id=${id} @change=${(event: Event) => typeField(field, valueOf(event))}>
     ${choices(
       options.map(([key, label]) => ({ value: key, label })),
       form.texts[field],
@@ -170,7 +175,7 @@ function boundary(form: TitleDraft) {
         'sd_ktt',
         'Tỉnh — kinh tuyến trục',
         'col-12 col-sm-5',
-        html`<select class="form-select" id="sd_ktt" @change=${(event: Event) => type('ktt', valueOf(event))}>
+        html`<select class="form-select" id="sd_ktt" @change=${(event: Event) => typeField('ktt', valueOf(event))}>
           ${provinces(form)}
         </select>`,
       )}
@@ -241,7 +246,7 @@ const scans = (form: TitleDraft) =>
         }
       </span>
     </div>
-    <div id="sd_aiInfo" aria-live="polite">${report(form)}</div>
+    <div id="sd_aiInfo" aria-live="polite">${readingReport(form)}</div>
   </div>`
 
 const body = (form: TitleDraft) =>
@@ -257,10 +262,10 @@ const body = (form: TitleDraft) =>
             'Loại giấy tờ',
             'col-12 col-sm-6',
             select(form, 'loai', 'sd_loai', [
-              ...(KINDS.some(({ k }) => k === form.texts.loai)
+              ...(TITLE_KINDS.some(({ k }) => k === form.texts.loai)
                 ? []
                 : [[form.texts.loai, '— Chọn loại giấy tờ —'] as [string, string]]),
-              ...KINDS.map(({ k, i, n }): [string, string] => [k, `${i} ${n}`]),
+              ...TITLE_KINDS.map(({ k, i, n }): [string, string] => [k, `${i} ${n}`]),
             ]),
             true,
           )}
@@ -273,13 +278,13 @@ const body = (form: TitleDraft) =>
             'sd_dienTich',
             'Diện tích trên sổ',
             'col-12 col-sm-6',
-            html`<div @input=${() => form.marked.has('dienTich') && type('dienTich', form.texts.dienTich)}>
+            html`<div @input=${() => form.marked.has('dienTich') && typeField('dienTich', form.texts.dienTich)}>
               ${numberField({
                 id: 'sd_dienTich',
                 unit: 'ha',
                 value: readNumber(form.texts.dienTich),
-                ...bounds(TITLES, 'dienTich'),
-                change: (number) => type('dienTich', number === null ? '' : String(number)),
+                ...bounds(LAND_TITLE_HELD, 'dienTich'),
+                change: (number) => typeField('dienTich', number === null ? '' : String(number)),
               })}
             </div>`,
           )}
@@ -287,5 +292,5 @@ const body = (form: TitleDraft) =>
         </div>
         ${boundary(form)}
       </div>
-      <div class="col-12 col-lg-6">${lots(form)}</div>
+      <div class="col-12 col-lg-6">${lotPicker(form)}</div>
     </div>`

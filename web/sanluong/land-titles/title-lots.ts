@@ -18,7 +18,7 @@ const matching = ({ lots, lotSearch }: TitleDraft) => {
     : lots
 }
 
-export function pick(form: TitleDraft, code: string) {
+export function pickLot(form: TitleDraft, code: string) {
   const key = lotKeyNow(code)
   if (!form.chosen.delete(key)) form.chosen.set(key, code)
   if (form.dialog) form.dialog.changed = true
@@ -75,13 +75,13 @@ function chip(form: TitleDraft, { code, ten }: TitleLot) {
     type="button"
     class=${on ? 'btn btn-sm btn-primary' : 'btn btn-sm btn-outline-secondary'}
     aria-pressed=${on}
-    @click=${() => pick(form, code)}
+    @click=${() => pickLot(form, code)}
   >
     ${on ? '✓ ' : ''}${code}${ten ? ` (${ten})` : ''}
   </button>`
 }
 
-export function lots(form: TitleDraft) {
+export function lotPicker(form: TitleDraft) {
   const { chosen } = form
   const isChosen = ({ code }: TitleLot) => chosen.has(lotKeyNow(code))
   const others = matching(form).filter((lot) => !isChosen(lot))

@@ -107,7 +107,7 @@ function sure(certainty: number | null | undefined) {
 }
 
 /** What the last reading has filled in. */
-export function report({ hints, entries, marked }: TitleDraft) {
+export function readingReport({ hints, entries, marked }: TitleDraft) {
   if (!entries.length) return hints
   return html`${hints}
     <div class="alert alert-warning p-2 mb-0">

@@ -15,10 +15,10 @@ import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { showNumber } from '#utils/numbers'
 import { isExpired } from './core/title-rules'
-import { _soDatLots, SanluongSoDat, type StoredTitle } from './land-titles'
-import { draft } from './title-draft'
+import { lotsForTitles, SanluongSoDat, type StoredTitle } from './land-titles'
+import { titleDraft } from './title-draft'
 import { openTitleForm } from './title-form'
-import { goiYLo, pick, pickAllFiltered } from './title-lots'
+import { goiYLo, pickLot, pickAllFiltered } from './title-lots'
 import { readWithAi } from './title-reading'
 
 const chosen = { search: '', kind: '' }
@@ -57,7 +57,7 @@ export const SanluongSoDatTab = {
   },
   /** The lots of the map may have come meanwhile. */
   render() {
-    if (draft) draft.lots = _soDatLots()
+    if (titleDraft) titleDraft.lots = lotsForTitles()
     redraw()
   },
   /** For the title with this id, or a new one, of this lot when one is given. */
@@ -66,13 +66,13 @@ export const SanluongSoDatTab = {
     const title = id ? SanluongSoDat.all().find((one) => one.id === id) : undefined
     if (!id || title) openTitleForm(title, lot ?? undefined, again)
   },
-  pick: (code: string) => draft && pick(draft, code),
+  pick: (code: string) => titleDraft && pickLot(titleDraft, code),
   renderLoPicker: redraw,
-  pickAllFiltered: () => draft && pickAllFiltered(draft),
+  pickAllFiltered: () => titleDraft && pickAllFiltered(titleDraft),
   previewRanh: redraw,
-  goiYLo: () => draft && goiYLo(draft),
-  readWithAi: () => draft && readWithAi(draft),
-  save: () => draft?.dialog?.save(),
+  goiYLo: () => titleDraft && goiYLo(titleDraft),
+  readWithAi: () => titleDraft && readWithAi(titleDraft),
+  save: () => titleDraft?.dialog?.save(),
   async del(id: string) {
     const title = SanluongSoDat.all().find((one) => one.id === id)
     if (!title || !guardEdit()) return

@@ -5,11 +5,11 @@ import { collection, db, deleteDoc, doc, setDoc } from '#utils/db'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { whenSaved } from '#utils/documents/when-saved'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyOf } from '#sanluong/core/lot-key'
 import { keptByLot } from '#sanluong/kept-by-lot'
-import type { Row } from '#sanluong/page'
+import type { WithId } from '#sanluong/page'
 
-export type StoredDocument = Row<LotDocument>
+export type StoredDocument = WithId<LotDocument>
 
 const kept = keptByLot<LotDocument>(LOT_DOCUMENTS, 'ngay')
 
@@ -28,9 +28,9 @@ export const SanluongLoDocs = {
   kinds: () => KINDS,
   kindOf: (key: string) => KINDS.find(({ k }) => k === key) ?? KINDS.at(-1)!,
   /** The newest first. Fails where they cannot be read. */
-  load: (code: string, force?: boolean): Promise<StoredDocument[]> => kept.load(_loKeyOf(code), force),
+  load: (code: string, force?: boolean): Promise<StoredDocument[]> => kept.load(lotKeyOf(code), force),
   /** What `load` has read. */
-  loaded: (code: string) => kept.loaded(_loKeyOf(code)),
+  loaded: (code: string) => kept.loaded(lotKeyOf(code)),
   async upload(code: string, file: File, { loai = 'khac' } = {}) {
     if (!code) throw new Error('Thiếu mã lô')
     const { id = '', name, hoTen, username } = me.record ?? {}
@@ -38,7 +38,7 @@ export const SanluongLoDocs = {
     const record: LotDocument = {
       ...attachment,
       loCode: code,
-      loKey: _loKeyOf(code),
+      loKey: lotKeyOf(code),
       loai: SanluongLoDocs.kindOf(loai).k,
       createdBy: id,
       nguoi: name || hoTen || username || '',

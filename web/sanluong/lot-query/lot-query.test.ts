@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Plot } from '#records/plots'
 import { mergedLots } from '#sanluong/lots/core/merged-lots'
-import { type Criterion, groupingField, groupsOf, isGroupable, lotsOf } from './core/lot-query'
+import { type Criterion, groupingField, groupLots, isGroupable, matchingLots } from './core/lot-query'
 
 const lot = (idvc_danhmuc_lo: string, more = {}) => ({ idvc_danhmuc_lo, idphongban: 'V', ...more })
 const catalog = [
@@ -14,7 +14,7 @@ const piece = (code: string, area: number) =>
   ({ code, loCode: '', name: '9', idphongban: 'Q', area, year: 2001, geometry: {} }) as Plot
 const lots = mergedLots(catalog, [piece('VA-3', 4), piece('QB9', 2), piece('QB9', 2)])
 const codes = (...criteria: [string, string, string?][]) =>
-  lotsOf(lots, { team: '', point: '', criteria: criteria.map(([f, o, v = '']): Criterion => ({ f, o, v })) }).map(
+  matchingLots(lots, { team: '', point: '', criteria: criteria.map(([f, o, v = '']): Criterion => ({ f, o, v })) }).map(
     ({ _code }) => _code,
   )
 
@@ -39,7 +39,7 @@ test.each<[string, [string, string, string?][], string[]]>([
 test('lots are counted by a field that groups them, in hectares of the inventory or else of the map', () => {
   expect([isGroupable(lots.values(), 'ten_lo'), isGroupable(lots.values(), 'idphongban')]).toEqual([false, true])
   expect(groupingField(lots, [{ f: 'ten_lo', o: 'chua', v: '' }])?.k).toBe('idphongban')
-  expect(groupsOf(lots.values(), 'giong').map(({ label, n, ha }) => [label, n, ha])).toEqual([
+  expect(groupLots(lots.values(), 'giong').map(({ label, n, ha }) => [label, n, ha])).toEqual([
     ['GT 1', 2, 11.5],
     ['PB 255', 1, 4],
     ['Không có dữ liệu', 1, 2],

@@ -1,7 +1,7 @@
 // `SanluongTraCuu`: lots of catalog and map by what people ask for; found ones are marked on the garden map.
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyOf } from '#sanluong/core/lot-key'
 import { doiName, toName } from '#sanluong/core/names'
 import { openLoDossier } from '#sanluong/dossier-opening'
 import type { MergedLot } from '#sanluong/lots/core/merged-lots'
@@ -11,13 +11,21 @@ import { SanluongMap } from '#sanluong/map/lot-map'
 import { mapParts, mapReady } from '#sanluong/map/map-layers'
 import { publish } from '#utils/modules'
 import { compareText } from '#utils/text'
-import { type Criterion, fieldOf, groupsOf, inForce, lotsOf, NEW, operatorsOf } from './core/lot-query'
+import {
+  type Criterion,
+  schemaField,
+  groupLots,
+  isInForce,
+  matchingLots,
+  NEW_CRITERION,
+  operatorsOf,
+} from './core/lot-query'
 
 export const lotsNow = keptLots((lots) => lots)
 
 export const MOST_CRITERIA = 5
-export const tab = {
-  criteria: [{ ...NEW }] as Criterion[],
+export const queryTab = {
+  criteria: [{ ...NEW_CRITERION }] as Criterion[],
   team: '',
   point: '',
   area: undefined as { keys: ReadonlySet<string>; hectares: number; count: number } | undefined,
@@ -36,7 +44,7 @@ export const pointName = (code?: string) => toName(code) || (code ?? '')
 export function pointChoices() {
   const codes = new Set<string>()
   for (const { idphongban, idbophan } of lotsNow().values())
-    if (idbophan && (!tab.team || idphongban === tab.team)) codes.add(idbophan)
+    if (idbophan && (!queryTab.team || idphongban === queryTab.team)) codes.add(idbophan)
   return [...codes]
     .map((value) => ({ value, label: pointName(value) }))
     .sort((one, other) => compareText(one.label, other.label))
@@ -48,66 +56,66 @@ export const SanluongTraCuu = {
   open: redraw,
   renderCriteria: redraw,
   addCrit() {
-    if (tab.criteria.length < MOST_CRITERIA) tab.criteria.push({ ...NEW })
+    if (queryTab.criteria.length < MOST_CRITERIA) queryTab.criteria.push({ ...NEW_CRITERION })
     redraw()
   },
   delCrit(row: number) {
-    if (tab.criteria.length < 2) return
-    const [gone] = tab.criteria.splice(row, 1)
+    if (queryTab.criteria.length < 2) return
+    const [gone] = queryTab.criteria.splice(row, 1)
     // The list shows what is asked for.
-    if (gone && inForce(gone) && tab.found) SanluongTraCuu.run()
+    if (gone && isInForce(gone) && queryTab.found) SanluongTraCuu.run()
     redraw()
   },
   /** The field of a row was chosen: its operators are others, and its value too unless it is kept. */
   onFieldChange(row: number, keepValue = false) {
-    const criterion = tab.criteria[row]
+    const criterion = queryTab.criteria[row]
     if (!criterion) return
-    const operators = operatorsOf(fieldOf(criterion.f))
+    const operators = operatorsOf(schemaField(criterion.f))
     if (!operators.some(([code]) => code === criterion.o)) criterion.o = operators[0]![0]
     if (keepValue) return redraw()
     criterion.v = ''
     SanluongTraCuu.run()
   },
   run() {
-    const { criteria, team, point, area } = tab
-    tab.found = lotsOf(lotsNow(), { team, point, criteria, area: area?.keys })
-    tab.asked = criteria.filter(inForce).length
-    SanluongMap.highlightLots(tab.found.map(({ _code }) => _code))
+    const { criteria, team, point, area } = queryTab
+    queryTab.found = matchingLots(lotsNow(), { team, point, criteria, area: area?.keys })
+    queryTab.asked = criteria.filter(isInForce).length
+    SanluongMap.highlightLots(queryTab.found.map(({ _code }) => _code))
     redraw()
   },
   reset() {
-    Object.assign(tab, { criteria: [{ ...NEW }], team: '', point: '', area: undefined, drawing: false })
-    Object.assign(tab, { found: undefined, asked: 0 })
+    Object.assign(queryTab, { criteria: [{ ...NEW_CRITERION }], team: '', point: '', area: undefined, drawing: false })
+    Object.assign(queryTab, { found: undefined, asked: 0 })
     SanluongMap.clearDraw()
     SanluongMap.highlightLots(null)
     redraw()
   },
   /** Another team has other reception points. */
   fillTo() {
-    if (!pointChoices().some(({ value }) => value === tab.point)) tab.point = ''
+    if (!pointChoices().some(({ value }) => value === queryTab.point)) queryTab.point = ''
     redraw()
   },
 
   async drawArea() {
-    tab.drawing = true
+    queryTab.drawing = true
     redraw()
     await switchTab('map')
     await mapReady
     SanluongMap.startDraw((codes, hectares) => {
-      tab.area = { keys: new Set(codes.map(_loKeyOf)), hectares, count: codes.length }
-      tab.drawing = false
+      queryTab.area = { keys: new Set(codes.map(lotKeyOf)), hectares, count: codes.length }
+      queryTab.drawing = false
       void switchTab('tracuu').then(() => SanluongTraCuu.run())
     })
   },
   clearArea() {
-    Object.assign(tab, { area: undefined, drawing: false })
+    Object.assign(queryTab, { area: undefined, drawing: false })
     SanluongMap.clearDraw()
     SanluongTraCuu.run()
   },
 
-  stats: (key: string) => groupsOf(tab.found ?? [], key),
+  stats: (key: string) => groupLots(queryTab.found ?? [], key),
   setView(view: string) {
-    tab.statistics = view === 'stats'
+    queryTab.statistics = view === 'stats'
     redraw()
   },
   goLo: (code: string) => openLoDossier(code),
@@ -118,19 +126,19 @@ export const SanluongTraCuu = {
 export async function queryLots(criterion: Criterion, statistics = false) {
   if (!(await switchTab('tracuu'))) return
   SanluongTraCuu.reset()
-  Object.assign(tab, { criteria: [criterion], statistics })
+  Object.assign(queryTab, { criteria: [criterion], statistics })
   SanluongTraCuu.run()
 }
 
-export const DRAWING = '✏️ Bấm từng đỉnh trên bản đồ, bấm đúp để khép vùng…'
+export const DRAWING_HINT = '✏️ Bấm từng đỉnh trên bản đồ, bấm đúp để khép vùng…'
 async function stopDrawing() {
   SanluongTraCuu.clearArea()
   await switchTab('tracuu')
 }
 mapParts.drawing = () =>
-  tab.drawing
+  queryTab.drawing
     ? html`<p class="alert alert-info rounded-0 m-0 py-2 k-bar align-items-center" role="status">
-        ${DRAWING}
+        ${DRAWING_HINT}
         <button type="button" class="btn btn-outline-secondary btn-sm" @click=${stopDrawing}>✕ Thôi vẽ</button>
       </p>`
     : nothing

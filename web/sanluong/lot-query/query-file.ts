@@ -1,26 +1,26 @@
 // The result of a query as a workbook: what the statistics show, and always every lot.
 import { showAlert } from '#components/dialog'
-import { excelReady } from '#sanluong/excel-ready'
+import { isExcelReady } from '#sanluong/excel-ready'
 import { SchemaRender } from '#sanluong/lots/lot-schema'
 import { type PlainSheet, saveSheets } from '#utils/papers/excel'
 import { readNumber, round } from '#utils/numbers'
-import { groupingField, groupsOf } from './core/lot-query'
-import { lotsNow, tab } from './lot-query'
-import { columns, fieldValue } from './query-list'
+import { groupingField, groupLots } from './core/lot-query'
+import { lotsNow, queryTab } from './lot-query'
+import { lotColumns, fieldValue } from './query-list'
 
 export async function exportXlsx() {
-  if (!(await excelReady('Chưa tải xong thư viện Excel.'))) return
-  const { found } = tab
+  if (!(await isExcelReady('Chưa tải xong thư viện Excel.'))) return
+  const { found } = queryTab
   if (!found?.length) return showAlert('Chưa có kết quả để xuất.')
   const sheets: PlainSheet[] = []
-  const field = tab.statistics && groupingField(lotsNow(), tab.criteria)
+  const field = queryTab.statistics && groupingField(lotsNow(), queryTab.criteria)
   if (field) {
-    const groups = groupsOf(found, field.k).map(({ label, n, ha }) => [label, n, round(ha, 2)])
+    const groups = groupLots(found, field.k).map(({ label, n, ha }) => [label, n, round(ha, 2)])
     sheets.push({ name: 'ThongKe', rows: [[field.n, 'Số lô', 'Diện tích (ha)'], ...groups] })
   }
-  const head = [...columns.map(({ n }) => n), 'DT sổ kiểm kê (ha)', 'DT bản đồ (ha)']
+  const head = [...lotColumns.map(({ n }) => n), 'DT sổ kiểm kê (ha)', 'DT bản đồ (ha)']
   const lots = found.map((lot) => [
-    ...columns.map((one) => {
+    ...lotColumns.map((one) => {
       const value = fieldValue(lot, one.k)
       return one.t === 'num' || one.t === 'year' ? readNumber(value) : SchemaRender.fmt(one, value)
     }),

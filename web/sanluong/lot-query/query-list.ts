@@ -1,6 +1,6 @@
 // The lots that were found, with the area of the inventory beside that of the map.
 import { html, nothing } from 'lit-html'
-import { paper } from '#components/print/paper'
+import { onPaper } from '#components/print/paper'
 import { type PlainColumn, table } from '#components/tables/plain-table'
 import { unroll } from '#components/tables/unroll'
 import type { MergedLot } from '#sanluong/lots/core/merged-lots'
@@ -9,7 +9,7 @@ import { readNumber, showNumber } from '#utils/numbers'
 import { SanluongTraCuu } from './lot-query'
 
 const MOST = 600
-export const columns = SchemaRender.cols('lo')
+export const lotColumns = SchemaRender.cols('lo')
 export const fieldValue = (lot: MergedLot, key: string) => (lot as unknown as Record<string, unknown>)[key]
 
 export function lotList(lots: readonly MergedLot[]) {
@@ -25,14 +25,14 @@ export function lotList(lots: readonly MergedLot[]) {
   }
   ${table({
     columns: shown,
-    rows: paper.matches ? lots : lots.slice(0, MOST),
+    rows: onPaper.matches ? lots : lots.slice(0, MOST),
     more,
     rest: 'lô',
     height: '70vh',
     press: ({ _code }) => SanluongTraCuu.goLo(_code),
   })}
   ${
-    lots.length > MOST && !paper.matches
+    lots.length > MOST && !onPaper.matches
       ? html`<p class="card-footer text-secondary m-0">Hiển thị 600/${lots.length} dòng — xuất Excel để xem hết.</p>`
       : nothing
   }`
@@ -47,7 +47,7 @@ const nameCell = (text: unknown, { _code }: MergedLot) =>
   </button>`
 
 const shown: PlainColumn<MergedLot>[] = [
-  ...columns.map((field, at): PlainColumn<MergedLot> => {
+  ...lotColumns.map((field, at): PlainColumn<MergedLot> => {
     const number = field.t === 'num'
     return {
       label: field.n,

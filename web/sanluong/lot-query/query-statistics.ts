@@ -2,21 +2,21 @@
 import { html, nothing } from 'lit-html'
 import { chart, type ChartConfig } from '#components/pictures/chart'
 import '#components/pictures/chart-fullscreen'
-import { CONTRASTS } from '#sanluong/core/chart-colours'
+import { CONTRAST_COLOURS } from '#sanluong/core/chart-colours'
 import type { MergedLot } from '#sanluong/lots/core/merged-lots'
 import type { SchemaField } from '#sanluong/lots/lot-schema'
 import { round, showNumber } from '#utils/numbers'
 import { MauDoi } from '#utils/map/team-colours'
-import { fieldOf, type Group, groupingField, groupsOf } from './core/lot-query'
-import { lotsNow, tab } from './lot-query'
+import { schemaField, type LotGroup, groupingField, groupLots } from './core/lot-query'
+import { lotsNow, queryTab } from './lot-query'
 
 const BARS = 18
 
 /** Nothing when no field groups the lots. */
 export function statistics(found: readonly MergedLot[]) {
-  const field = groupingField(lotsNow(), tab.criteria)
+  const field = groupingField(lotsNow(), queryTab.criteria)
   if (!field) return undefined
-  const groups = groupsOf(found, field.k)
+  const groups = groupLots(found, field.k)
   return html`${note(field)}
     <div class="row g-0">
       <div class="col-12 col-lg-6">${table(field, groups)}</div>
@@ -25,7 +25,7 @@ export function statistics(found: readonly MergedLot[]) {
 }
 
 function note(field: SchemaField) {
-  const first = fieldOf(tab.criteria[0]!.f)
+  const first = schemaField(queryTab.criteria[0]!.f)
   if (first === field) return nothing
   return html`<p class="text-secondary m-0 p-3 pb-0">
     ${
@@ -39,7 +39,7 @@ function note(field: SchemaField) {
 
 const share = (part: number, whole: number) => (whole ? `${showNumber((part / whole) * 100, 1)}%` : '0%')
 
-function table({ n: name }: SchemaField, groups: readonly Group[]) {
+function table({ n: name }: SchemaField, groups: readonly LotGroup[]) {
   const lots = groups.reduce((sum, { n }) => sum + n, 0)
   const hectares = groups.reduce((sum, { ha }) => sum + ha, 0)
   return html`<div class="k-scroll">
@@ -80,7 +80,7 @@ function table({ n: name }: SchemaField, groups: readonly Group[]) {
 
 const short = (label: string) => (label.length > 34 ? `${label.slice(0, 33)}…` : label)
 
-function bars({ k, n: name }: SchemaField, groups: readonly Group[]) {
+function bars({ k, n: name }: SchemaField, groups: readonly LotGroup[]) {
   const title = `Diện tích theo ${name} (ha)`
   const teamColour = k === 'idphongban' ? MauDoi : undefined
   const config = {
@@ -90,7 +90,7 @@ function bars({ k, n: name }: SchemaField, groups: readonly Group[]) {
       datasets: [
         {
           data: groups.map(({ ha }) => round(ha, 2)),
-          backgroundColor: groups.map(({ label }, at) => teamColour?.of(label) ?? CONTRASTS[at % BARS]),
+          backgroundColor: groups.map(({ label }, at) => teamColour?.of(label) ?? CONTRAST_COLOURS[at % BARS]),
         },
       ],
     },

@@ -6,12 +6,21 @@ import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { empty } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
-import { areaOf } from '#sanluong/lots/core/merged-lots'
+import { countedArea } from '#sanluong/lots/core/merged-lots'
 import { SL_SCHEMA } from '#sanluong/lots/lot-schema'
 import { showNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
-import { type Criterion, fieldOf, isNumeric, needsValue, operatorsOf, valuesOf } from './core/lot-query'
-import { DRAWING, lotsNow, MOST_CRITERIA, pointChoices, pointName, SanluongTraCuu, tab, teamName } from './lot-query'
+import { type Criterion, schemaField, isNumeric, needsValue, operatorsOf, fieldValues } from './core/lot-query'
+import {
+  DRAWING_HINT,
+  lotsNow,
+  MOST_CRITERIA,
+  pointChoices,
+  pointName,
+  SanluongTraCuu,
+  queryTab,
+  teamName,
+} from './lot-query'
 import { lotList } from './query-list'
 import { statistics } from './query-statistics'
 
@@ -24,7 +33,7 @@ export const view = () =>
           ${unitSelect('tcDoi', 'Đội', 'team', teamChoices(), 'Mọi đội')}
           ${unitSelect('tcTo', 'Điểm tiếp nhận', 'point', pointChoices(), 'Mọi điểm tiếp nhận')}
         </div>
-        <div class="d-grid gap-2" id="tcCrit">${tab.criteria.map(criterionRow)}</div>
+        <div class="d-grid gap-2" id="tcCrit">${queryTab.criteria.map(criterionRow)}</div>
         <div class="k-bar align-items-center">
           <button type="button" class="btn btn-primary" @click=${() => SanluongTraCuu.run()}>🔎 Tra cứu</button>
           ${busyButton('📐 Vẽ vùng trên bản đồ', () => SanluongTraCuu.drawArea(), { look: quiet, busy: 'Đang mở bản đồ…' })}
@@ -34,7 +43,7 @@ export const view = () =>
       </div>
     </section>
     <section class="card">
-      ${tab.found ? head() : html`<span id="tcCount"></span>`}
+      ${queryTab.found ? head() : html`<span id="tcCount"></span>`}
       <div id="tcBody">${result()}</div>
     </section>`
 
@@ -51,16 +60,16 @@ const unitSelect = (
   items: ReturnType<typeof teamChoices>,
   first: string,
 ) =>
-  selectField(id, label, choices(items, tab[name], first), (value) => {
-    tab[name] = value
+  selectField(id, label, choices(items, queryTab[name], first), (value) => {
+    queryTab[name] = value
     if (name === 'team') SanluongTraCuu.fillTo()
     SanluongTraCuu.run()
   })
 
 function areaTag() {
   const drop = html`<button type="button" class="btn btn-link" @click=${() => SanluongTraCuu.clearArea()}>✕ bỏ</button>`
-  if (tab.drawing) return html`${DRAWING} ${drop}`
-  const { area } = tab
+  if (queryTab.drawing) return html`${DRAWING_HINT} ${drop}`
+  const { area } = queryTab
   return area ? html`📐 Vùng vẽ: ${showNumber(area.hectares, 2)} ha · ${area.count} lô giao với vùng ${drop}` : nothing
 }
 
@@ -77,7 +86,7 @@ function criterionRow(criterion: Criterion, row: number) {
     criterion[name] = (event.target as HTMLSelectElement).value
     then()
   }
-  const operators = operatorsOf(fieldOf(f)).map(([value, label]) => ({ value, label }))
+  const operators = operatorsOf(schemaField(f)).map(([value, label]) => ({ value, label }))
   return html`<div class="k-bar">
     <div>
       <select
@@ -101,12 +110,12 @@ function criterionRow(criterion: Criterion, row: number) {
     </div>
     <div id="tcVwrap${row}" style="width:16rem" ?hidden=${!needsValue(o)}>${valueControl(criterion, row)}</div>
     ${
-      tab.criteria.length > 1
+      queryTab.criteria.length > 1
         ? button('✕', () => SanluongTraCuu.delCrit(row), { look: quiet, title: 'Bỏ tiêu chí' })
         : nothing
     }
     ${
-      row === tab.criteria.length - 1 && tab.criteria.length < MOST_CRITERIA
+      row === queryTab.criteria.length - 1 && queryTab.criteria.length < MOST_CRITERIA
         ? button('＋', () => SanluongTraCuu.addCrit(), { look: quiet, title: 'Thêm tiêu chí (tối đa 5)' })
         : nothing
     }
@@ -117,8 +126,8 @@ function criterionRow(criterion: Criterion, row: number) {
 const MOST_VALUES = 60
 
 function valueControl(criterion: Criterion, row: number) {
-  const field = fieldOf(criterion.f)
-  const values = field && !isNumeric(field) ? valuesOf(lotsNow().values(), criterion.f) : []
+  const field = schemaField(criterion.f)
+  const values = field && !isNumeric(field) ? fieldValues(lotsNow().values(), criterion.f) : []
   if (values.length && values.length <= MOST_VALUES)
     return html`<select
       class="form-select"
@@ -150,8 +159,8 @@ function valueControl(criterion: Criterion, row: number) {
 // ---- the result
 
 function head() {
-  const { found = [], team, point, asked, area, statistics: counted } = tab
-  const hectares = found.reduce((sum, lot) => sum + areaOf(lot), 0)
+  const { found = [], team, point, asked, area, statistics: counted } = queryTab
+  const hectares = found.reduce((sum, lot) => sum + countedArea(lot), 0)
   const rest = [
     hectares && `${showNumber(hectares, 2)} ha`,
     teamName(team),
@@ -180,11 +189,11 @@ function head() {
 }
 
 function result() {
-  const { found } = tab
+  const { found } = queryTab
   if (!found)
     return html`<p class="k-state">
       <span>Chọn tiêu chí rồi bấm <b>Tra cứu</b>, hoặc vẽ một vùng trên bản đồ.</span>
     </p>`
   if (!found.length) return empty('Không lô nào khớp. Nới bớt tiêu chí rồi thử lại.', nothing, '🔎')
-  return (tab.statistics && statistics(found)) || lotList(found)
+  return (queryTab.statistics && statistics(found)) || lotList(found)
 }

@@ -4,7 +4,7 @@ import { busyButton } from '#components/busy-button'
 import { ask, openDialog, showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw, skeleton } from '#components/screens'
-import { CONDITIONS, type LotCondition } from '#records/lot-conditions'
+import { LOT_CONDITIONS, type LotCondition } from '#records/lot-conditions'
 import { slAudit } from '#sanluong/audit'
 import { SanluongCondition } from '#sanluong/conditions/conditions'
 import { guardEdit } from '#sanluong/rights'
@@ -26,7 +26,7 @@ interface Period {
 
 async function readPeriods(): Promise<Period[]> {
   const periods = new Map<string, Period & { at: string }>()
-  for (const { data } of await readMany<LotCondition>(collection(db, CONDITIONS))) {
+  for (const { data } of await readMany<LotCondition>(collection(db, LOT_CONDITIONS))) {
     const { asOf, nguon, updatedByName = '', updatedAt = '' } = data
     const period = periods.get(asOf) ?? { asOf, lots: 0, by: '', byHand: 0, at: '' }
     period.lots += 1
@@ -39,8 +39,8 @@ async function readPeriods(): Promise<Period[]> {
 
 /** Answers how many records went. */
 export async function removePeriod(asOf: string) {
-  const { docs } = await getDocsFromServer(query(collection(db, CONDITIONS), where('asOf', '==', asOf)))
-  await inBatches(db, docs, (batch, { id }) => batch.delete(doc(db, CONDITIONS, id)))
+  const { docs } = await getDocsFromServer(query(collection(db, LOT_CONDITIONS), where('asOf', '==', asOf)))
+  await inBatches(db, docs, (batch, { id }) => batch.delete(doc(db, LOT_CONDITIONS, id)))
   SanluongCondition.clearCache()
   changed('lotRecords')
   await slAudit('kiemke_xoa_ky', { asOf, count: docs.length })

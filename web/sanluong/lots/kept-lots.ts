@@ -1,6 +1,6 @@
 import '#eudr/plots/plots' // the page's `getPlots` asks it by name
-import { _loKeyOf } from '#sanluong/core/lot-key'
-import { getPlots, generation, LOS } from '#sanluong/page'
+import { lotKeyOf } from '#sanluong/core/lot-key'
+import { getPlots, catalogVersion, LOS } from '#sanluong/page'
 import { onChanged } from '#utils/news'
 import { type MergedLot, mergedLots } from './core/merged-lots'
 
@@ -12,10 +12,10 @@ let merged: ReadonlyMap<string, MergedLot>
 /** One for all tabs: putting it together holds up a phone. */
 function lotsNow() {
   const plots = getPlots()
-  const now = [generation, mapChanges, LOS.length, plots.length].join('/')
+  const now = [catalogVersion, mapChanges, LOS.length, plots.length].join('/')
   if (now !== state) {
     state = now
-    merged = mergedLots(LOS, plots, _loKeyOf)
+    merged = mergedLots(LOS, plots, lotKeyOf)
   }
   return merged
 }

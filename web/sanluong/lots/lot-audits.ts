@@ -2,12 +2,12 @@
 import { ask, showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { EudrPlots } from '#eudr/plots/plots'
-import { _buildLoEntries, type LotEntry } from '#sanluong/lots/core/lot-entries'
-import { _loCodeYear, _loKeyOf } from '#sanluong/core/lot-key'
-import { _toIdFromGeoTo, doiName, receptionPointOf, toName } from '#sanluong/core/names'
+import { mergeLotEntries, type LotEntry } from '#sanluong/lots/core/lot-entries'
+import { plantingYearOf, lotKeyOf } from '#sanluong/core/lot-key'
+import { pointIdByMapName, doiName, receptionPointOf, toName } from '#sanluong/core/names'
 import { loadLo, loadMaster, readNow } from '#sanluong/catalogs'
-import { LOS, unread } from '#sanluong/page'
-import { movePcWithLots } from '#sanluong/panels/panel-life-cycle'
+import { LOS, unreadCatalogs } from '#sanluong/page'
+import { movePanelsWithLots } from '#sanluong/panels/panel-life-cycle'
 import { guardEdit } from '#sanluong/rights'
 import { COL } from '#records/garden'
 import type { Plot } from '#records/plots'
@@ -15,13 +15,13 @@ import { inTransactions } from '#utils/documents/batches'
 import { db, doc } from '#utils/db'
 import { saveSheet } from '#utils/papers/excel'
 import { byText, compareText } from '#utils/text'
-import { reloadLots, stamp } from './lot-store'
+import { reloadLots, changeStamp } from './lot-store'
 
 const lines = (...all: (string | false)[]) => all.filter((line) => line !== false).join('\n')
 
 /** False, after a message, while a list is missing: everything would look as if it were not there. */
 export async function knowsCatalogs() {
-  if (!(['doi', 'to', 'lo'] as const).some((one) => unread.has(one))) return true
+  if (!(['doi', 'to', 'lo'] as const).some((one) => unreadCatalogs.has(one))) return true
   await showAlert('Chưa tải được đủ danh mục vườn cây. Bấm “↻ Thử lại” ở đầu trang rồi làm lại.')
   return false
 }
@@ -38,8 +38,8 @@ const fromMap = (lot: LotEntry) => (lot.editId ? 'danh mục+bản đồ' : 'ch�
 
 export const auditLoYear = () =>
   withMap(async (plots) => {
-    const wrong = _buildLoEntries(LOS, plots)
-      .map((lot) => ({ lot, year: _loCodeYear(lot.code) }))
+    const wrong = mergeLotEntries(LOS, plots)
+      .map((lot) => ({ lot, year: plantingYearOf(lot.code) }))
       .filter(({ lot, year }) => year && /^\d{4}$/.test(lot.namTrong) && year !== lot.namTrong)
       .sort(byText(({ lot }) => lot.code))
     if (!wrong.length) return showAlert('🎉 Không có lô nào lệch năm (mã ≠ năm trồng).')
@@ -70,10 +70,10 @@ export const auditLoYear = () =>
 function pieces(plots: readonly Plot[]) {
   const first = new Map<string, Plot>()
   for (const plot of plots) {
-    const key = _loKeyOf(plot.loCode || plot.code)
+    const key = lotKeyOf(plot.loCode || plot.code)
     if (!first.has(key)) first.set(key, plot)
   }
-  return (code: string) => first.get(_loKeyOf(code))
+  return (code: string) => first.get(lotKeyOf(code))
 }
 
 const ASSIGNABLE = 'Gán được từ bản đồ'
@@ -86,14 +86,14 @@ function pointIssue(lot: LotEntry, onMap: string) {
   if (known) return undefined
   if (lot.toId) return { issue: 'Điểm tiếp nhận không tồn tại', group: 'Điểm tiếp nhận sai (không tồn tại)' }
   const issue = 'Chưa gán điểm tiếp nhận'
-  if (_toIdFromGeoTo(onMap, lot.doiId)) return { issue, group: ASSIGNABLE }
+  if (pointIdByMapName(onMap, lot.doiId)) return { issue, group: ASSIGNABLE }
   const auxiliary = /[a-z]{2}$/i.test(lot.code) || !(lot.dienTich! > 0)
   return { issue, group: auxiliary ? 'Lô phụ / chưa phân (HK·SOI·0 dt)' : 'Bản đồ không có điểm tiếp nhận' }
 }
 
 export const auditLoTo = () =>
   withMap(async (plots) => {
-    const lots = _buildLoEntries(LOS, plots).filter((lot) => lot.editId)
+    const lots = mergeLotEntries(LOS, plots).filter((lot) => lot.editId)
     if (!lots.length)
       return showAlert('Danh mục lô (cansanluong_lo) đang rỗng — chưa có lô để kiểm tra. Import lô trước.')
     const pieceOf = pieces(plots)
@@ -146,7 +146,7 @@ export async function assignToFromMap() {
     const changes = LOS.filter((lot) => !lot.idbophan).flatMap((lot) => {
       const { id, idvc_danhmuc_lo: code, idphongban: team = '' } = lot
       const name = pieceOf(code)?.to.trim() ?? ''
-      const point = _toIdFromGeoTo(name, team)
+      const point = pointIdByMapName(name, team)
       if (point) return [{ id, code, name, point, team: teamOf(team) }]
       if (!team) unmatched.push(`${code} (lô chưa có đội)`)
       else if (!name) unnamed++
@@ -181,7 +181,7 @@ export async function assignToFromMap() {
     const vacant = new Set(LOS.flatMap((lot) => (lot.idbophan ? [] : lot.id)))
     const written = changes.filter(({ id }) => vacant.has(id))
     try {
-      const signed = { ...stamp(), source: 'gan-to-tu-ban-do' }
+      const signed = { ...changeStamp(), source: 'gan-to-tu-ban-do' }
       await inTransactions(db, written, (batch, { id, point }) =>
         batch.update(doc(db, COL.lo, id), { idbophan: point, ...signed }),
       )
@@ -197,6 +197,6 @@ export async function assignToFromMap() {
         `Còn ${unnamed} lô bản đồ không có điểm tiếp nhận + ${unmatched.length} lô không khớp — cần sửa tay.`,
       ),
     )
-    await movePcWithLots(written.map(({ code }) => code))
+    await movePanelsWithLots(written.map(({ code }) => code))
   })
 }

@@ -7,23 +7,23 @@ import { reasonOf } from '#utils/reason'
 import { numberField, readTyped, settleNumber } from '#components/fields/number-field'
 import { saveForm } from '#components/forms/save-form'
 import { redraw, typed } from '#components/screens'
-import { bounds, stands } from '#components/forms/stands'
+import { bounds, passesDeclaration } from '#components/forms/stands'
 import { unlessTyped } from '#components/fields/unless-typed'
 import { EudrPlots } from '#eudr/plots/plots'
 import { centroidOf } from '#sanluong/lots/core/lot-area'
 import { plantingYear } from '#sanluong/lots/core/lot-entries'
 import { loadPc, readNow } from '#sanluong/catalogs'
-import { _loKeyOf, genMaLo, lotId } from '#sanluong/core/lot-key'
+import { lotKeyOf, genMaLo, lotId } from '#sanluong/core/lot-key'
 import { doiPrefix } from '#sanluong/core/names'
-import { DOIS, LOS, TOS, type Row } from '#sanluong/page'
-import { movePcWithLots } from '#sanluong/panels/panel-life-cycle'
+import { DOIS, LOS, TOS, type WithId } from '#sanluong/page'
+import { movePanelsWithLots } from '#sanluong/panels/panel-life-cycle'
 import { guardEdit } from '#sanluong/rights'
-import { type Lot, LOTS } from '#records/lots'
-import { changes as changesOf } from '#utils/together/merged-members'
+import { type Lot, LOT_HELD } from '#records/lots'
+import { changedFields as changesOf } from '#utils/together/merged-members'
 import { readNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/map/reception-points'
 import { byText, compareText, isDocumentId, plainCode } from '#utils/text'
-import { _loActivePcCount, hasWeighings, lotAt, reloadLots, stamp, storeLot } from './lot-store'
+import { livePanelCount, hasWeighings, lotDocument, reloadLots, changeStamp, storeLot } from './lot-store'
 
 type Key = keyof Lot
 interface Field {
@@ -72,7 +72,7 @@ function valueOf(lot: Lot | undefined, { key, number: isNumber }: Field) {
 }
 
 /** What the open form holds beside its plain fields. */
-const form = { lot: undefined as Row<Lot> | undefined, team: '', point: '', code: '', touched: false, hint: '' }
+const form = { lot: undefined as WithId<Lot> | undefined, team: '', point: '', code: '', touched: false, hint: '' }
 
 export function openLoForm(id?: string) {
   if (!guardEdit()) return
@@ -192,7 +192,7 @@ function labelled(one: Field, known: readonly string[] = []) {
   const value = valueOf(form.lot, one)
   return html`<label class="form-label" for=${id}>${label}</label> ${
       one.number
-        ? numberField({ id, value, unit, ...bounds(LOTS, one.key) })
+        ? numberField({ id, value, unit, ...bounds(LOT_HELD, one.key) })
         : html`<input
               class="form-control"
               id=${id}
@@ -248,10 +248,10 @@ async function centreOf(code: string) {
     return `Chưa nạp được bản đồ: ${reasonOf(error)}`
   }
   const ofLot = (key: string) =>
-    EudrPlots.getPlots().filter((plot) => plot.geometry && _loKeyOf(plot.loCode || plot.code) === key)
-  const named = ofLot(_loKeyOf(code))
+    EudrPlots.getPlots().filter((plot) => plot.geometry && lotKeyOf(plot.loCode || plot.code) === key)
+  const named = ofLot(lotKeyOf(code))
   // The map knows a code that is just being corrected only after it has been saved.
-  const pieces = named.length || !form.lot ? named : ofLot(_loKeyOf(form.lot.idvc_danhmuc_lo))
+  const pieces = named.length || !form.lot ? named : ofLot(lotKeyOf(form.lot.idvc_danhmuc_lo))
   if (!pieces.length) return `Lô "${code}" chưa có ranh trên bản đồ — phải nhập tay.`
   const point = centroidOf(pieces)
   if (!point) return 'Không tính được tâm lô.'
@@ -266,9 +266,9 @@ async function centreOf(code: string) {
 }
 
 /** What would belong to somebody else, or to nobody, once this is stored. */
-async function doubtsOf(lot: Row<Lot> | undefined, code: string, year: number, point: string) {
+async function doubtsOf(lot: WithId<Lot> | undefined, code: string, year: number, point: string) {
   const doubts: string[] = []
-  const isSame = (one: string) => _loKeyOf(one) === _loKeyOf(code)
+  const isSame = (one: string) => lotKeyOf(one) === lotKeyOf(code)
   const heir = LOS.find((one) => one.id !== lot?.id && one.maCu?.some(isSame))
   if (heir && !(lot && isSame(lot.idvc_danhmuc_lo)))
     doubts.push(
@@ -283,7 +283,7 @@ async function doubtsOf(lot: Row<Lot> | undefined, code: string, year: number, p
   // Another team has other points: the old one is gone from the form, and nobody would notice.
   if (lot.idbophan && !point) {
     await readNow(loadPc)
-    const panels = _loActivePcCount(lot.idvc_danhmuc_lo || lot.id)
+    const panels = livePanelCount(lot.idvc_danhmuc_lo || lot.id)
     if (panels)
       doubts.push(
         `Lô chưa có điểm tiếp nhận: ${panels} phần cạo của lô vẫn thuộc đội và điểm tiếp nhận cũ cho tới khi chọn điểm mới.`,
@@ -305,7 +305,7 @@ async function saveLo(dialog: Dialog) {
   if (!name) return refuse('f_tenlo', 'Nhập Tên lô')
   if (!code) return refuse('f_malo', 'Mã lô trống — nhập tên lô + năm trồng để tự sinh, hoặc nhập tay')
   // "jv1.12022" and "JV-1.1-2022" are JV1.12022 everywhere else.
-  const isSame = (one: string) => _loKeyOf(one) === _loKeyOf(code)
+  const isSame = (one: string) => lotKeyOf(one) === lotKeyOf(code)
   const twin = LOS.find((one) => one.id !== lot?.id && isSame(one.idvc_danhmuc_lo))
   if (twin && !(lot && isSame(lot.idvc_danhmuc_lo)))
     return refuse('f_malo', `Mã lô "${twin.idvc_danhmuc_lo}" đã tồn tại`)
@@ -333,16 +333,16 @@ async function saveLo(dialog: Dialog) {
   }
   const shown = lot && Object.fromEntries(Object.keys(values).map((key) => [key, before(key)]))
   const idOf = (key: string) => plain.find((one) => one.key === key)?.id
-  const stamps = { ...stamp(), source: 'app-sanluong' }
+  const stamps = { ...changeStamp(), source: 'app-sanluong' }
   try {
     if (lot && lot.id === lotId(code)) {
       const mine = { ...values, idvc_danhmuc_lo: code }
       const was = { ...shown, idvc_danhmuc_lo: lot.idvc_danhmuc_lo }
-      const save = { dialog, holds: LOTS, at: lotAt(lot.id), shown: was, mine, idOf, stamps, waits: true }
+      const save = { dialog, holds: LOT_HELD, at: lotDocument(lot.id), shown: was, mine, idOf, stamps, waits: true }
       if (!(await saveForm(save))) return false
     } else {
       const changes = shown ? changesOf(values, shown) : values
-      if (!(await stands(dialog, LOTS, changes, idOf))) return false
+      if (!(await passesDeclaration(dialog, LOT_HELD, changes, idOf))) return false
       const created = !lot && { createdAt: stamps.updatedAt, createdBy: stamps.updatedBy }
       await storeLot({ ...changes, idvc_danhmuc_lo: code, ...stamps, ...created }, lot)
     }
@@ -351,5 +351,5 @@ async function saveLo(dialog: Dialog) {
     return false
   }
   await reloadLots()
-  if (lot && point && point !== lot.idbophan) void movePcWithLots([code])
+  if (lot && point && point !== lot.idbophan) void movePanelsWithLots([code])
 }

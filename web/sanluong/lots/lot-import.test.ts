@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { newWorkbook, workbookBytes, addSheet, type Cell } from '#utils/papers/excel'
-import { _asOfFrom, _mapHeader, readInventory } from './core/lot-inventory'
-import { _hid } from '#sanluong/core/lot-key'
+import { closingDayIn, mapHeadings, readInventory } from './core/lot-inventory'
+import { conditionId } from '#sanluong/core/lot-key'
 import { removePeriod } from './inventory-periods'
 import { SanluongLoImport } from './lot-import'
 import { SchemaRender } from './lot-schema'
@@ -13,10 +13,10 @@ test.each([
   [['Đt (ha)', 'DT chốt 1.8.2026'], '2026-08-01'],
   [['DT 2026'], '2026-01-01'],
   [['Ngày 01/01/2026', 'Diện tích 2026'], ''],
-])('closing day from %j', (headings, day) => expect(_asOfFrom(headings)).toBe(day))
+])('closing day from %j', (headings, day) => expect(closingDayIn(headings)).toBe(day))
 
 test('headings: dots are blanks, and a column that nothing takes is named', () => {
-  const { idx, missing, la } = _mapHeader(['STT', 'QH.BC', 'Chi tiết - QHBC', 'ĐTN', 'DT 01/01/2026', 'Cây gãy đổ'])
+  const { idx, missing, la } = mapHeadings(['STT', 'QH.BC', 'Chi tiết - QHBC', 'ĐTN', 'DT 01/01/2026', 'Cây gãy đổ'])
   expect(idx).toEqual({ qhbc: 1, qhbcChiTiet: 2, idbophan: 3, dienTich: 4 })
   expect([missing, la]).toEqual([['ma lo'], ['Cây gãy đổ']])
 })
@@ -62,10 +62,10 @@ test('an inventory changes what it names and leaves the rest; a replaced period 
     'cansanluong_to/V.5': { idbophan: 'V.5' },
     'cansanluong_lo/VA1': { idvc_danhmuc_lo: 'VA1', dienTich: 5, ghiChu: 'ven suối' },
     'cansanluong_lo/old-2': { idvc_danhmuc_lo: 'VA2', dienTich: 7 },
-    [`sanluong_lo_hientrang/${_hid('VA1', day)}`]: { asOf: day, slk1: 9 },
-    [`sanluong_lo_hientrang/${_hid('VA9', day)}`]: { asOf: day },
+    [`sanluong_lo_hientrang/${conditionId('VA1', day)}`]: { asOf: day, slk1: 9 },
+    [`sanluong_lo_hientrang/${conditionId('VA9', day)}`]: { asOf: day },
     'sanluong_lo_hientrang/old': { asOf: day, loKey: 'VA3', slk2: 4 },
-    [`sanluong_lo_hientrang/${_hid('VA9', '2025-01-01')}`]: { asOf: '2025-01-01' },
+    [`sanluong_lo_hientrang/${conditionId('VA9', '2025-01-01')}`]: { asOf: '2025-01-01' },
   })
   const stored = (path: string) => backend.documents.get(path)
   const file = await workbook(
@@ -86,9 +86,13 @@ test('an inventory changes what it names and leaves the rest; a replaced period 
   })
   expect(stored('cansanluong_lo/VA3')).toMatchObject({ idvc_danhmuc_lo: 'VA3', idphongban: 'V' })
   expect(stored('cansanluong_lo/old-2')).not.toHaveProperty('updatedAt')
-  expect(stored(`sanluong_lo_hientrang/${_hid('VA1', day)}`)).toMatchObject({ slk1: 9, caykk: 1200, nguon: 'kkvc' })
+  expect(stored(`sanluong_lo_hientrang/${conditionId('VA1', day)}`)).toMatchObject({
+    slk1: 9,
+    caykk: 1200,
+    nguon: 'kkvc',
+  })
   expect(stored('sanluong_lo_hientrang/old')).toMatchObject({ slk2: 4, dienTich: 3, nguon: 'kkvc' })
-  expect(stored(`sanluong_lo_hientrang/${_hid('VA3', day)}`)).toBeNull()
+  expect(stored(`sanluong_lo_hientrang/${conditionId('VA3', day)}`)).toBeNull()
 
   // A heading of another century makes no period; one that an older version wrote goes whole.
   expect(SanluongLoImport.setAsOf('2062-12-01')).toMatchObject({ asOf: '' })
@@ -100,9 +104,9 @@ test('an inventory changes what it names and leaves the rest; a replaced period 
   await SanluongLoImport.scanPeriod()
   expect(SanluongLoImport.setAsOf(day)).toMatchObject({ kyDaCo: null })
   expect(await SanluongLoImport.commit(undefined, { replace: true })).toMatchObject({ hienTrang: 3, xoa: 1 })
-  expect(stored(`sanluong_lo_hientrang/${_hid('VA1', day)}`)).not.toHaveProperty('slk1')
-  expect(stored(`sanluong_lo_hientrang/${_hid('VA9', day)}`)).toBeNull()
-  expect(stored(`sanluong_lo_hientrang/${_hid('VA9', '2025-01-01')}`)).not.toBeNull()
+  expect(stored(`sanluong_lo_hientrang/${conditionId('VA1', day)}`)).not.toHaveProperty('slk1')
+  expect(stored(`sanluong_lo_hientrang/${conditionId('VA9', day)}`)).toBeNull()
+  expect(stored(`sanluong_lo_hientrang/${conditionId('VA9', '2025-01-01')}`)).not.toBeNull()
 })
 
 test('the exported list of lots, whose codes have names, changes nothing when it comes back', () => {
@@ -145,7 +149,7 @@ test('a lot that goes to another team leaves the reception point of its former o
 
 test('a lot that got another code since the inventory has one record in it, not two', async () => {
   refill(LOS, [{ id: 'VA7', idvc_danhmuc_lo: 'VA7', idphongban: 'V', maCu: ['VA6'] }])
-  const former = `sanluong_lo_hientrang/${_hid('VA6', '2026-01-01')}`
+  const former = `sanluong_lo_hientrang/${conditionId('VA6', '2026-01-01')}`
   const backend = await withBackend({
     'cansanluong_doi/V': { idphongban: 'V' },
     'cansanluong_lo/VA7': { idvc_danhmuc_lo: 'VA7', maCu: ['VA6'] },

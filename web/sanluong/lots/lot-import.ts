@@ -1,6 +1,6 @@
 // Imports a garden inventory: the lot catalog, and the condition of each lot at the closing day.
 import { COL } from '#records/garden'
-import { CONDITIONS, INVENTORY, type LotCondition } from '#records/lot-conditions'
+import { LOT_CONDITIONS, LOT_CONDITION_HELD, type LotCondition } from '#records/lot-conditions'
 import { inTransactions } from '#utils/documents/batches'
 import { faultsOf } from '#utils/documents/declared'
 import { collection, db, doc, getDocsFromServer, orderBy, query, where } from '#utils/db'
@@ -8,8 +8,8 @@ import { isDay, thisMoment, today } from '#utils/dates'
 import { readSheets } from '#utils/papers/excel'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
-import { type InventoryFile, isSame, readInventory } from './core/lot-inventory'
-import { _hid, _loKeyOf, lotId } from '#sanluong/core/lot-key'
+import { type InventoryFile, isSameValue, readInventory } from './core/lot-inventory'
+import { conditionId, lotKeyOf, lotId } from '#sanluong/core/lot-key'
 import { LOS } from '#sanluong/page'
 import { lotKeyNow } from './lot-codes'
 
@@ -52,7 +52,7 @@ function compare() {
 /** Another closing day: many files are copied from the last inventory, with its heading. */
 function setAsOf(day: string) {
   if (!file) return null
-  file.asOf = isDay(day) && !faultsOf(INVENTORY, { asOf: day }).length ? day : '' // nobody has counted yet
+  file.asOf = isDay(day) && !faultsOf(LOT_CONDITION_HELD, { asOf: day }).length ? day : '' // nobody has counted yet
   file.nam = file.asOf ? Number(file.asOf.slice(0, 4)) : null
   file.asOfSua = !!file.asOf && file.asOf !== file.asOfFile
   file.stat.hienTrangSe = file.asOf ? file.rows.length : 0
@@ -68,14 +68,14 @@ async function scanPeriod() {
   mine.kyDaCo = null
   if (!asOf) return null
   try {
-    const all = collection(db, CONDITIONS)
+    const all = collection(db, LOT_CONDITIONS)
     const since = query(all, where('asOf', '>', asOf), where('asOf', '<=', today()), orderBy('asOf'))
     const [{ docs }, newer] = await Promise.all([
       getDocsFromServer(query(all, where('asOf', '==', asOf))),
       getDocsFromServer(since),
     ])
     const there = new Set(docs.map(({ id }) => id))
-    const lots = new Map(mine.rows.map((row) => [_loKeyOf(row.ma), _hid(row.ma, asOf)]))
+    const lots = new Map(mine.rows.map((row) => [lotKeyOf(row.ma), conditionId(row.ma, asOf)]))
     const ids = new Map<string, string>()
     for (const one of docs) {
       const key = lotKeyNow(String(one.get('loKey')))
@@ -85,9 +85,9 @@ async function scanPeriod() {
     const thua = docs.map(({ id }) => id).filter((id) => !written.has(id))
     const stored = new Map(docs.map((one) => [one.id, one.data()]))
     const khac = mine.rows.flatMap(({ ma, condition }) => {
-      const key = _loKeyOf(ma)
+      const key = lotKeyOf(ma)
       const held = stored.get(ids.get(key) ?? lots.get(key)!)
-      return held && Object.entries(condition).some(([field, value]) => !isSame(value, held[field])) ? [ma] : []
+      return held && Object.entries(condition).some(([field, value]) => !isSameValue(value, held[field])) ? [ma] : []
     })
     if (mine.asOf === asOf) {
       const sau = new Map(newer.docs.map((one) => [lotKeyNow(String(one.get('loKey'))), String(one.get('asOf'))]))
@@ -134,7 +134,7 @@ async function commit(progress?: (done: number, total: number) => void, { force,
         const data: LotCondition = {
           ...condition,
           loCode: ma,
-          loKey: _loKeyOf(ma),
+          loKey: lotKeyOf(ma),
           asOf,
           nam: nam!,
           nguon: 'kkvc',
@@ -142,10 +142,18 @@ async function commit(progress?: (done: number, total: number) => void, { force,
           updatedBy,
           updatedByName: me.name,
         }
-        return { at: doc(db, CONDITIONS, held?.ids.get(data.loKey) ?? _hid(ma, asOf)), merge: !replace, data }
+        return {
+          at: doc(db, LOT_CONDITIONS, held?.ids.get(data.loKey) ?? conditionId(ma, asOf)),
+          merge: !replace,
+          data,
+        }
       })
     : []
-  const gone = ((replace && held?.thua) || []).map((id) => ({ at: doc(db, CONDITIONS, id), merge: false, data: null }))
+  const gone = ((replace && held?.thua) || []).map((id) => ({
+    at: doc(db, LOT_CONDITIONS, id),
+    merge: false,
+    data: null,
+  }))
 
   const writes = [...lots, ...conditions, ...gone]
   progress?.(0, writes.length)

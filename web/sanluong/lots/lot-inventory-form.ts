@@ -8,9 +8,9 @@ import { redraw } from '#components/screens'
 import { loadLo, readNow } from '#sanluong/catalogs'
 import { SanluongCondition } from '#sanluong/conditions/conditions'
 import { changed } from '#utils/news'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyOf } from '#sanluong/core/lot-key'
 import { doiName, toName } from '#sanluong/core/names'
-import { movePcWithLots } from '#sanluong/panels/panel-life-cycle'
+import { movePanelsWithLots } from '#sanluong/panels/panel-life-cycle'
 import { guardEdit } from '#sanluong/rights'
 import type { InventoryRow } from './core/lot-inventory'
 import { type Inventory, SanluongLoImport } from './lot-import'
@@ -155,7 +155,7 @@ function asOfNote({ asOf, asOfSua, asOfFile }: Inventory) {
 const countedSince = ({ rows, kyDaCo }: Inventory) =>
   rows
     .filter(({ lotId, changes }) => lotId && (choice.force || Object.keys(changes).length))
-    .flatMap(({ ma }) => kyDaCo?.sau.get(_loKeyOf(ma)) ?? [])
+    .flatMap(({ ma }) => kyDaCo?.sau.get(lotKeyOf(ma)) ?? [])
 
 function olderNote(parsed: Inventory) {
   const days = countedSince(parsed)
@@ -282,5 +282,5 @@ async function commitLoImport(dialog: Dialog) {
           ]
         : ['• Không sinh kỳ kiểm kê (thiếu ngày chốt ở tiêu đề cột diện tích).']),
     ),
-  ).then(() => (codes.length ? movePcWithLots(codes) : undefined))
+  ).then(() => (codes.length ? movePanelsWithLots(codes) : undefined))
 }

@@ -5,7 +5,7 @@ import { type StoredDate, showDayTime } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
 import { publish } from '#utils/modules'
 import { readNumber } from '#utils/numbers'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 import { doiName, toName } from '#sanluong/core/names'
 
 /** What the code of a reference names. */
@@ -138,7 +138,10 @@ export const SchemaRender = {
   /** What `fmt` makes a name of, from that name or one half of it ("Kinh doanh"); any other text is itself. */
   codeOf(entity: string, key: string, text: string): string {
     const names = Object.entries(SL_SCHEMA.field(entity, key)?.codes ?? {})
-    return names.find(([, name]) => [name, ...name.split(' — ')].some((one) => fold(one) === fold(text)))?.[0] ?? text
+    return (
+      names.find(([, name]) => [name, ...name.split(' — ')].some((one) => unaccented(one) === unaccented(text)))?.[0] ??
+      text
+    )
   },
   /** The fields of a record that hold something, by their headings. */
   groups(entity: string, record: object): { name: string; fields: { field: SchemaField; text: string }[] }[] {

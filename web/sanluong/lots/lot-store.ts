@@ -4,19 +4,19 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { EudrPlots } from '#eudr/plots/plots'
-import { _loKeyOf, lotId, withFormer } from '#sanluong/core/lot-key'
+import { lotKeyOf, lotId, withFormerCodes } from '#sanluong/core/lot-key'
 import { loadLo, loadPc, readNow } from '#sanluong/catalogs'
 import { countPanels } from '#sanluong/panels/core/panel-code'
-import { LOS, PCS, unread, type Row } from '#sanluong/page'
+import { LOS, PCS, unreadCatalogs, type WithId } from '#sanluong/page'
 import { lotKeyNow } from './lot-codes'
 import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
 import { thisMoment } from '#utils/dates'
 import { collection, db, deleteDoc, doc, getDocsFromServer, limit, query, runTransaction, where } from '#utils/db'
 
-export const lotAt = (id: string) => doc(db, COL.lo, id)
+export const lotDocument = (id: string) => doc(db, COL.lo, id)
 
-export const stamp = () => ({ updatedAt: thisMoment().toISOString(), updatedBy: me.id })
+export const changeStamp = () => ({ updatedAt: thisMoment().toISOString(), updatedBy: me.id })
 
 /** After a write: the catalog, and the pieces of the map, which are matched to it. */
 export async function reloadLots() {
@@ -25,23 +25,23 @@ export async function reloadLots() {
 }
 
 /** A new lot, or one that gets another code: that is another document, to which the whole record moves. */
-export async function storeLot(changes: Partial<Lot> & Pick<Lot, 'idvc_danhmuc_lo'>, old?: Row<Lot>) {
+export async function storeLot(changes: Partial<Lot> & Pick<Lot, 'idvc_danhmuc_lo'>, old?: WithId<Lot>) {
   const code = changes.idvc_danhmuc_lo
   const id = lotId(code)
   await runTransaction(db, async (transaction) => {
-    const there = await transaction.get(lotAt(id))
+    const there = await transaction.get(lotDocument(id))
     if (there.exists()) throw new Error(`Mã lô "${code}" đã tồn tại`)
-    const stored = old && (await transaction.get(lotAt(old.id)))
+    const stored = old && (await transaction.get(lotDocument(old.id)))
     if (stored && !stored.exists()) throw new Error('Lô này vừa bị xóa hoặc đổi mã ở máy khác.')
     const was = stored?.data() as Lot | undefined
-    transaction.set(lotAt(id), { ...was, ...changes, ...(old && withFormer({ ...was, id: old.id }, code)) })
-    if (old) transaction.delete(lotAt(old.id))
+    transaction.set(lotDocument(id), { ...was, ...changes, ...(old && withFormerCodes({ ...was, id: old.id }, code)) })
+    if (old) transaction.delete(lotDocument(old.id))
   })
 }
 
 /** Live panels of a lot. */
-export function _loActivePcCount(code: string) {
-  const key = _loKeyOf(code)
+export function livePanelCount(code: string) {
+  const key = lotKeyOf(code)
   return countPanels(PCS.filter((panel) => lotKeyNow(panel.idvc_danhmuc_lo) === key))
 }
 
@@ -67,8 +67,9 @@ export async function delLo(id: string) {
     )
   try {
     await readNow(loadPc) // somebody may have made panels on it since the page was opened
-    if (unread.has('phancao')) throw new Error('chưa tải được danh mục phần cạo, chưa biết lô có phần cạo hay không.')
-    const panels = _loActivePcCount(code)
+    if (unreadCatalogs.has('phancao'))
+      throw new Error('chưa tải được danh mục phần cạo, chưa biết lô có phần cạo hay không.')
+    const panels = livePanelCount(code)
     if (panels)
       return await showAlert(
         `⛔ Không xóa được lô "${code}": đang có ${panels} phần cạo.\n\nXóa lô sẽ làm phần cạo mồ côi + app cân lệch. Chuyển/xóa phần cạo trước, hoặc giữ nguyên lô.`,
@@ -85,7 +86,7 @@ export async function delLo(id: string) {
       danger: true,
     })
     if (!sure) return
-    await deleteDoc(lotAt(id))
+    await deleteDoc(lotDocument(id))
     await reloadLots()
   } catch (error) {
     await showAlert(`Lỗi xóa: ${reasonOf(error)}`)

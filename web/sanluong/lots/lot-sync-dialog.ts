@@ -4,11 +4,11 @@ import { ask, type Dialog, openDialog, showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { capped } from '#components/tables/unroll'
 import { EudrPlots } from '#eudr/plots/plots'
-import { _loKeyOf } from '#sanluong/core/lot-key'
-import { _buildSyncLo, type SyncLot, syncOrphans, syncWrites } from '#sanluong/lots/core/lot-sync'
+import { lotKeyOf } from '#sanluong/core/lot-key'
+import { lotsFromMap, type SyncLot, syncOrphans, syncWrites } from '#sanluong/lots/core/lot-sync'
 import { doiName } from '#sanluong/core/names'
 import { loadLo, loadPc, readNow } from '#sanluong/catalogs'
-import { LOS, PCS, type Row, unread } from '#sanluong/page'
+import { LOS, PCS, type WithId, unreadCatalogs } from '#sanluong/page'
 import { guardEdit } from '#sanluong/rights'
 import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
@@ -19,18 +19,18 @@ import { type Cell, saveSheet } from '#utils/papers/excel'
 import { showNumber } from '#utils/numbers'
 import { knowsCatalogs } from './lot-audits'
 import { lotKeyNow } from './lot-codes'
-import { hasWeighings, reloadLots, stamp } from './lot-store'
+import { hasWeighings, reloadLots, changeStamp } from './lot-store'
 
 /** What the last preview showed. */
 let _syncLo: SyncLot[] = []
-let _syncOrphans: Row<Lot>[] = []
+let _syncOrphans: WithId<Lot>[] = []
 
 export async function openSyncLo() {
   if (!guardEdit()) return
   await readNow(loadLo, loadPc)
   if (!(await knowsCatalogs())) return
   const plots = await EudrPlots.ensureLoaded().catch(() => [])
-  _syncLo = _buildSyncLo(LOS, plots)
+  _syncLo = lotsFromMap(LOS, plots)
   if (!_syncLo.length) return showAlert('Chưa nạp được lô bản đồ (mở tab Bản đồ vườn cây trước).')
   _syncOrphans = syncOrphans(LOS, _syncLo)
   openDialog({
@@ -109,10 +109,10 @@ const row = (lot: SyncLot) =>
   </tr>`
 
 /** How many of these lots have panels or weighings that would refer to nothing. */
-async function countReferred(lots: readonly Row<Lot>[]) {
-  if (unread.has('phancao')) throw new Error('chưa tải được danh mục phần cạo.')
+async function countReferred(lots: readonly WithId<Lot>[]) {
+  if (unreadCatalogs.has('phancao')) throw new Error('chưa tải được danh mục phần cạo.')
   const tapped = new Set(PCS.map((panel) => lotKeyNow(panel.idvc_danhmuc_lo)))
-  const others = lots.filter((lot) => !tapped.has(_loKeyOf(lot.idvc_danhmuc_lo)))
+  const others = lots.filter((lot) => !tapped.has(lotKeyOf(lot.idvc_danhmuc_lo)))
   const weighed = await Promise.all(others.map((lot) => hasWeighings(lot)))
   return lots.length - others.length + weighed.filter(Boolean).length
 }
@@ -129,7 +129,7 @@ async function commitSyncLo(dialog: Dialog) {
       '• Đổi mã cũ → mã chuẩn (giữ điểm tiếp nhận).',
     ]
     // The map may be older than the code: a lot that was planted anew would get its former trees back.
-    const former = _syncLo.filter((lot) => renamed(lot) && _loKeyOf(lot.oldCode) !== lot.ma)
+    const former = _syncLo.filter((lot) => renamed(lot) && lotKeyOf(lot.oldCode) !== lot.ma)
     if (former.length) {
       const some = former.slice(0, 5).map(({ oldCode, ma }) => `${oldCode} → ${ma}`)
       text.push(
@@ -154,7 +154,7 @@ async function commitSyncLo(dialog: Dialog) {
     const { docs } = await getDocsFromServer(collection(db, COL.lo))
     const stored = docs.map((one) => ({ ...(one.data() as Lot), id: one.id }))
     await _exportLoBackup(stored)
-    const writes = syncWrites(_syncLo, _syncOrphans, stored, stamp())
+    const writes = syncWrites(_syncLo, _syncOrphans, stored, changeStamp())
     writing = true
     const at = (id: string) => doc(db, COL.lo, id)
     await inTransactions(db, writes, (batch, { id, data, whole, remove }) => {
@@ -176,7 +176,7 @@ async function commitSyncLo(dialog: Dialog) {
 const BACKUP = 'idvc_danhmuc_lo ten_lo idphongban idbophan namTrong dienTich giong chung_chi'.split(' ')
 
 /** Every field of every lot: deleted ones can be entered again from it. */
-async function _exportLoBackup(lots: readonly Row<Lot>[]) {
+async function _exportLoBackup(lots: readonly WithId<Lot>[]) {
   if (!lots.length) return
   const others = new Set(lots.flatMap((lot) => Object.keys(lot)))
   for (const known of ['id', 'nam_trong', ...BACKUP]) others.delete(known)

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
 import { choices } from '#components/choices'
-import { behind } from '#components/tables/behind'
+import { drawLater } from '#components/tables/behind'
 import { busyButton } from '#components/busy-button'
 import { type PlainColumn, table } from '#components/tables/plain-table'
 import { redraw, skeleton, typed } from '#components/screens'
@@ -11,11 +11,11 @@ import { unroll } from '#components/tables/unroll'
 import { EudrPlots } from '#eudr/plots/plots'
 import { me } from '#utils/me'
 import { onChanged } from '#utils/news'
-import { _buildLoEntries, type LotEntry } from '#sanluong/lots/core/lot-entries'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { mergeLotEntries, type LotEntry } from '#sanluong/lots/core/lot-entries'
+import { lotKeyOf } from '#sanluong/core/lot-key'
 import { doiName, toName } from '#sanluong/core/names'
-import { generation, isUnread, LOS } from '#sanluong/page'
-import { _canViewScope, noScope, scopeTest } from '#sanluong/rights'
+import { catalogVersion, isUnread, LOS } from '#sanluong/page'
+import { hasScope, noScopeNotice, scopeTest } from '#sanluong/rights'
 import { unitFilters } from '#sanluong/unit-filters'
 import { frame } from '#sanluong/frame'
 import { lotButton } from './lot-button'
@@ -23,7 +23,7 @@ import { lotKeyNow } from './lot-codes'
 import { whileIdle } from '#utils/page/idle'
 import { fieldFile, later, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { matches } from '#utils/text'
+import { matchesQuery } from '#utils/text'
 
 // On a slow line the list does not wait for what its buttons open.
 const form = fieldFile(() => import('./lot-form'))
@@ -48,10 +48,10 @@ let state = ''
 let entries: LotEntry[] = []
 /** Catalog and map, merged anew when one of them has changed. */
 export function lotEntries() {
-  const now = `${generation}/${list.plots}`
+  const now = `${catalogVersion}/${list.plots}`
   if (now !== state) {
     state = now
-    entries = _buildLoEntries(LOS, EudrPlots.getPlots())
+    entries = mergeLotEntries(LOS, EudrPlots.getPlots())
   }
   return entries
 }
@@ -61,7 +61,7 @@ const isYear = (text: string) => /^\d{4}$/.test(text)
 function chosen(years: readonly string[]) {
   const { team, point } = filters
   const search = typed('loSearch')
-  const key = _loKeyOf(search)
+  const key = lotKeyOf(search)
   const bearer = lotKeyNow(search) // of a code from before a correction
   const year = years.includes(list.year) ? list.year : ''
   const mine = scopeTest()
@@ -72,8 +72,8 @@ function chosen(years: readonly string[]) {
       (!point || lot.toId === point) &&
       (!year || lot.namTrong === year) &&
       (!search ||
-        matches(search, lot.code, lot.ten_lo) ||
-        (!!key && (_loKeyOf(lot.code).includes(key) || _loKeyOf(lot.code) === bearer))),
+        matchesQuery(search, lot.code, lot.ten_lo) ||
+        (!!key && (lotKeyOf(lot.code).includes(key) || lotKeyOf(lot.code) === bearer))),
   )
 }
 
@@ -112,7 +112,7 @@ export const view = () => {
           : nothing
       }
     </div>
-    ${behind(() => register(chosen(years)))}`
+    ${drawLater(() => register(chosen(years)))}`
 }
 
 function register(lots: readonly LotEntry[]) {
@@ -126,7 +126,7 @@ function register(lots: readonly LotEntry[]) {
     </div>
     ${table({
       columns,
-      rows: _canViewScope() ? lots : [],
+      rows: hasScope() ? lots : [],
       more,
       rest: 'lô',
       key: (lot) => lot.editId ?? `map ${lot.code}`,
@@ -135,9 +135,9 @@ function register(lots: readonly LotEntry[]) {
         ? frame.dataReady
           ? 'Chưa tải được danh mục lô.'
           : skeleton()
-        : _canViewScope()
+        : hasScope()
           ? 'Không có lô nào khớp bộ lọc.'
-          : noScope(),
+          : noScopeNotice(),
     })}
   </section>`
 }

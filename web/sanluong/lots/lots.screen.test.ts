@@ -1,11 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { CONDITIONS } from '#records/lot-conditions'
+import { LOT_CONDITIONS } from '#records/lot-conditions'
 import { SanluongCondition } from '#sanluong/conditions/conditions'
 import { drawNow } from '#components/screens'
 import { loadLo } from '#sanluong/catalogs'
-import { _buildLoEntries } from '#sanluong/lots/core/lot-entries'
-import { ALLDOIS, DOIS, LOS, refill, TOS, unread } from '#sanluong/page'
+import { mergeLotEntries } from '#sanluong/lots/core/lot-entries'
+import { ALLDOIS, DOIS, LOS, refill, TOS, unreadCatalogs } from '#sanluong/page'
 import type { Plot } from '#records/plots'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { publish } from '#utils/modules'
@@ -56,7 +56,7 @@ beforeEach(async () => {
 
 test('a new code moves the lot with all that the form does not show, and writes nothing of the page’s old copy', async () => {
   const condition = { loCode: 'VA1.12020', loKey: 'VA1.12020', asOf: '2025-01-01' }
-  const backend = await withBackend({ ...lots, [`${CONDITIONS}/old`]: condition })
+  const backend = await withBackend({ ...lots, [`${LOT_CONDITIONS}/old`]: condition })
   await loadLo()
   backend.documents.commit([
     { set: 'cansanluong_lo/VA1.12020', data: { ...lots['cansanluong_lo/VA1.12020'], giong: 'PB 255' } },
@@ -195,9 +195,9 @@ test('a lot is deleted only when nothing refers to it', async () => {
 
 test('an inventory does not overwrite unasked what a team has counted since its workbook was opened', async () => {
   const later = { loCode: 'VA2', loKey: 'VA2', asOf: '2026-02-01', caykk: 800 }
-  const backend = await withBackend({ ...lots, [`${CONDITIONS}/VA2_2026-02-01`]: later })
+  const backend = await withBackend({ ...lots, [`${LOT_CONDITIONS}/VA2_2026-02-01`]: later })
   await loadLo()
-  for (const one of ['doi', 'to'] as const) unread.delete(one)
+  for (const one of ['doi', 'to'] as const) unreadCatalogs.delete(one)
   const book = await newWorkbook()
   const rows = [
     ['Mã lô', 'DT 01/01/2026', 'CâyKK'],
@@ -210,12 +210,12 @@ test('an inventory does not overwrite unasked what a team has counted since its 
   await expect.poll(() => SanluongLoImport.parsed()?.kyDaCo?.tong).toBe(0)
   await expect.poll(said).toContain('mới hơn, ngày 01/02/2026: 1 lô trong danh mục')
   const count = { loCode: 'VA2', loKey: 'VA2', asOf: '2026-01-01', caykk: 900 }
-  backend.documents.set(`${CONDITIONS}/VA2_2026-01-01`, count)
+  backend.documents.set(`${LOT_CONDITIONS}/VA2_2026-01-01`, count)
   press('Ghi vào danh mục')
   await expect.poll(said).toContain('Kỳ 01/01/2026 đang có 1 bản kiểm kê khác với file (VA2)')
   press('Xem lại')
   await expect.poll(() => dialogs().length).toBe(1)
-  expect(backend.documents.get(`${CONDITIONS}/VA2_2026-01-01`)).toMatchObject({ caykk: 900 })
+  expect(backend.documents.get(`${LOT_CONDITIONS}/VA2_2026-01-01`)).toMatchObject({ caykk: 900 })
   press('Hủy')
 })
 
@@ -236,7 +236,7 @@ test('catalog and map as one list: the map fills gaps and adds its own lots', ()
     ...more,
   })
   const lot = (code: string, more = {}) => ({ id: code, idvc_danhmuc_lo: code, ...more })
-  const entries = _buildLoEntries(
+  const entries = mergeLotEntries(
     [lot('VA1', { dienTich: 0, giong: 'GT 1' }), lot('VA2')],
     [
       plot('va-1', { giong: 'PB 255' }),

@@ -1,25 +1,25 @@
 // Neighbouring lots as one area, across the roads between them. The geometry library is loaded when a map opens.
 import type * as Clipper from 'clipper2-ts'
-import { type Outline, partsOf, type Position, type Ring } from '#utils/map/geo'
+import { type Outline, outlineParts, type Position, type Ring } from '#utils/map/geo'
 
 /** Lots with at most so many metres between them lie together. */
 const ROAD = 40
 
 let library: typeof Clipper | undefined
 
-export const JOINER = 'clipper2'
-export const joinerReady = () => !!library
+export const JOINER_LIBRARY = 'clipper2'
+export const isJoinerReady = () => !!library
 export const loadJoiner = async () => (library ??= await import('clipper2-ts'))
 
-export interface Joined {
+export interface JoinedOutlines {
   /** Borders and holes, closed. */
   rings: Ring[]
   /** The connected areas, each as the places of its outlines in the list. */
   blocks: number[][]
 }
 
-export function joinOutlines(outlines: readonly (Outline | null | undefined)[]): Joined {
-  const start = outlines.flatMap(partsOf).flat(2)[0]
+export function joinOutlines(outlines: readonly (Outline | null | undefined)[]): JoinedOutlines {
+  const start = outlines.flatMap(outlineParts).flat(2)[0]
   if (!library || !start) return { rings: [], blocks: [] }
   const { inflatePaths, area, pointInPolygon, JoinType, EndType, PointInPolygonResult } = library
   // The library counts in whole numbers: centimetres from the first corner.
@@ -36,7 +36,7 @@ export function joinOutlines(outlines: readonly (Outline | null | undefined)[]):
   const corners: (Clipper.Point64 | undefined)[] = []
   for (const outline of outlines) {
     let corner: Clipper.Point64 | undefined
-    for (const rings of partsOf(outline))
+    for (const rings of outlineParts(outline))
       for (const [index, ring] of rings.entries()) {
         const path = ring.map(point).filter(({ x, y }) => Number.isFinite(x + y))
         if (path.length < 3) continue

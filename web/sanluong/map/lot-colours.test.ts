@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
-import type { Categories } from './map-layers'
+import type { MapCategories } from './map-layers'
 import type { Plot } from '#records/plots'
-import { countLots, legendRows, lookOf, SCHEMES, styleOf, type LotState } from './lot-colours'
+import { countLots, legendRows, pathLook, COLOUR_SCHEMES, lotStyle, type LotState } from './lot-colours'
 
-const theme = (categories: Categories) => ({ title: 'Giống', rest: '—', categories })
-const labels = (categories: Categories, counts: Record<string, number>) =>
+const theme = (categories: MapCategories) => ({ title: 'Giống', rest: '—', categories })
+const labels = (categories: MapCategories, counts: Record<string, number>) =>
   legendRows(theme(categories), new Map(Object.entries(counts))).map(({ label, count }) => `${label} ${count}`)
 
 test('legend: categories of one label are one row, empty ones drop, what says little comes last', () => {
@@ -34,7 +34,7 @@ test('legend: categories of one label are one row, empty ones drop, what says li
     'không rõ 99',
     'Không có dữ liệu 1',
   ])
-  const tiers = legendRows(SCHEMES.nangsuat, new Map([['low', 2]]))
+  const tiers = legendRows(COLOUR_SCHEMES.nangsuat, new Map([['low', 2]]))
   expect(tiers.map(({ count }) => count)).toEqual([0, 0, 2, 0])
 })
 
@@ -48,14 +48,14 @@ test('a lot of several pieces counts once, pieces without any code each for them
 })
 
 test('answers without a category', () => {
-  expect(styleOf(SCHEMES.alert, 'constructor').key).toBe('none')
-  expect(styleOf(theme({}), '2031')).toMatchObject({ key: '2031', color: '#cbd5e1', label: 'Không có dữ liệu' })
+  expect(lotStyle(COLOUR_SCHEMES.alert, 'constructor').key).toBe('none')
+  expect(lotStyle(theme({}), '2031')).toMatchObject({ key: '2031', color: '#cbd5e1', label: 'Không có dữ liệu' })
 })
 
 test('look of a lot: a found lot stands out over its alert, an alert over the choice', () => {
-  const plain = styleOf(SCHEMES.status, 'active')
+  const plain = lotStyle(COLOUR_SCHEMES.status, 'active')
   const look = (state: Partial<LotState>, style = plain) =>
-    lookOf(style, { selected: false, alerted: false, highlighted: undefined, ...state })
+    pathLook(style, { selected: false, alerted: false, highlighted: undefined, ...state })
   expect(look({ alerted: true, highlighted: true })).toMatchObject({ color: '#1d4ed8', weight: 3.5, dashArray: '5 4' })
   expect(look({ alerted: true, selected: true })).toMatchObject({ color: '#dc2626', weight: 3 })
   expect(look({ highlighted: false, selected: true }).fillOpacity).toBe(0.08)

@@ -1,12 +1,12 @@
 // The colours of the lots: categories by colour mode, the look of a lot, the rows of the legend.
 import type { PathOptions } from 'leaflet'
-import { _loKeyOf } from '#sanluong/core/lot-key'
-import type { Categories, Category } from './map-layers'
+import { lotKeyOf } from '#sanluong/core/lot-key'
+import type { MapCategories, MapCategory } from './map-layers'
 import type { Plot } from '#records/plots'
 
-export interface Scheme {
+export interface ColourScheme {
   title: string
-  categories: Categories
+  categories: MapCategories
   /** The category of lots without a value. */
   rest: string
   /** Legend rows in their order, shown also without lots. Without them the legend follows the lots. */
@@ -19,7 +19,7 @@ const red = { color: '#e03131', b: '#7f1d1d' }
 const purple = { color: '#9c5fd6', b: '#5b21b6' }
 const pale = { color: '#d5c6ea', b: '#7c5fa8' }
 
-export const SCHEMES = {
+export const COLOUR_SCHEMES = {
   status: {
     title: 'Trạng thái lô',
     rest: 'unknown',
@@ -53,20 +53,20 @@ export const SCHEMES = {
       none: { ...green, label: 'Không có cảnh báo' },
     },
   },
-} satisfies Record<string, Scheme>
+} satisfies Record<string, ColourScheme>
 
 const NO_DATA = { color: '#cbd5e1', label: 'Không có dữ liệu' }
 
-export interface LotStyle extends Category {
+export interface LotStyle extends MapCategory {
   key: string
   b: string
 }
 
 /** A theme counts a lot under its own key, also when that has no category. */
-export function styleOf({ categories, rest, rows }: Scheme, answer: string | undefined): LotStyle {
+export function lotStyle({ categories, rest, rows }: ColourScheme, answer: string | undefined): LotStyle {
   const known = answer && Object.hasOwn(categories, answer)
   const key = answer && (known || !rows) ? answer : rest
-  const category: Category = categories[known ? answer : rest] ?? NO_DATA
+  const category: MapCategory = categories[known ? answer : rest] ?? NO_DATA
   return { ...category, key, b: category.b ?? (category.mo ? 'rgba(255,255,255,0.16)' : '#ffffff') }
 }
 
@@ -77,13 +77,13 @@ export interface LotState {
   highlighted: boolean | undefined
 }
 
-export const SELECTED = { color: '#2563eb', weight: 4, fillOpacity: 0.82 }
-export const HOVERED = { weight: 3, fillOpacity: 0.78 }
+export const SELECTED_LOOK = { color: '#2563eb', weight: 4, fillOpacity: 0.82 }
+export const HOVERED_LOOK = { weight: 3, fillOpacity: 0.78 }
 
-export function lookOf({ color, b, w, mo, op }: LotStyle, { selected, alerted, highlighted }: LotState): PathOptions {
+export function pathLook({ color, b, w, mo, op }: LotStyle, { selected, alerted, highlighted }: LotState): PathOptions {
   return {
-    color: highlighted ? '#1d4ed8' : alerted ? '#dc2626' : selected ? SELECTED.color : b,
-    weight: highlighted ? 3.5 : alerted ? 3 : selected ? SELECTED.weight : (w ?? (mo ? 0.8 : 1.6)),
+    color: highlighted ? '#1d4ed8' : alerted ? '#dc2626' : selected ? SELECTED_LOOK.color : b,
+    weight: highlighted ? 3.5 : alerted ? 3 : selected ? SELECTED_LOOK.weight : (w ?? (mo ? 0.8 : 1.6)),
     dashArray: alerted ? '5 4' : '',
     fillColor: color,
     fillOpacity:
@@ -92,7 +92,7 @@ export function lookOf({ color, b, w, mo, op }: LotStyle, { selected, alerted, h
           ? 0.85
           : 0.08
         : selected
-          ? SELECTED.fillOpacity
+          ? SELECTED_LOOK.fillOpacity
           : (op ?? (mo ? 0.08 : 0.62)),
   }
 }
@@ -102,7 +102,7 @@ export function countLots(pieces: Iterable<readonly [Plot, key: string]>) {
   const counts = new Map<string, number>()
   const seen = new Set<string>()
   for (const [{ loCode, code }, key] of pieces) {
-    const lot = _loKeyOf(loCode || code)
+    const lot = lotKeyOf(loCode || code)
     if (lot && seen.has(lot)) continue
     seen.add(lot)
     counts.set(key, (counts.get(key) ?? 0) + 1)
@@ -117,7 +117,7 @@ export interface LegendRow {
   count: number
 }
 
-export function legendRows({ categories, rows }: Scheme, counts: ReadonlyMap<string, number>): LegendRow[] {
+export function legendRows({ categories, rows }: ColourScheme, counts: ReadonlyMap<string, number>): LegendRow[] {
   if (rows)
     return rows.map((key) => {
       const { color, label, b = '#ffffff' } = categories[key]!

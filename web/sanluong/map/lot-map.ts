@@ -17,10 +17,10 @@ import {
 import { dinhVi } from './map-position'
 import { setRanhDuAn } from './map-projects'
 
-export { following } from './map-position'
-export { clustersOutlined, teamsOutlined } from './map-outlines'
-export const mapTrouble = () => lots.trouble
-export const baseShown = () => lots.theMap()?.base ?? 'satellite'
+export { isFollowing } from './map-position'
+export { areClustersOutlined, areTeamsOutlined } from './map-outlines'
+export const mapTrouble = () => lots.lotsTrouble
+export const shownBaseLayer = () => lots.theMap()?.base ?? 'satellite'
 
 const invalidate = () => lots.theMap()?.measure()
 let begun: Promise<void> | undefined
@@ -28,7 +28,7 @@ let begun: Promise<void> | undefined
 export const SanluongMap: LotMap = {
   init(callbacks: MapCallbacks) {
     for (const [name, callback] of Object.entries(callbacks))
-      if (callback) Object.assign(lots.page, { [name]: callback })
+      if (callback) Object.assign(lots.pageAnswers, { [name]: callback })
     if (lots.theMap()) setTimeout(invalidate, 60)
     else begun ??= lots.render().finally(() => (begun = undefined))
   },

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
 import { me } from '#utils/me'
-import { type LotYield, type Markup, popupParts } from './map-layers'
+import { type MapYield, type Markup, popupParts } from './map-layers'
 import type { Plot } from '#records/plots'
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
@@ -11,12 +11,12 @@ import { tenDiemTN } from '#utils/map/reception-points'
 import type { LotStyle } from './lot-colours'
 
 /** Text is taken as finished markup: who hands it over has escaped its values. */
-export const markup = (content: Markup) => (typeof content === 'string' ? unsafeHTML(content) : content)
+export const asMarkup = (content: Markup) => (typeof content === 'string' ? unsafeHTML(content) : content)
 
 const cell = (name: string, value: unknown) =>
   html`<div class="sl-pop-c"><span>${name}</span><b>${value || '—'}</b></div>`
 
-function yieldLine(figures: LotYield | undefined) {
+function yieldLine(figures: MapYield | undefined) {
   if (!figures) return nothing
   if (figures.loading) return html`<div class="sl-pop-sl sl-pop-wait">⏳ Đang tải năng suất…</div>`
   const { qk = 0, ns = 0, asOf, qhbc, qhbcChiTiet } = figures
@@ -31,7 +31,7 @@ export interface PopupContent {
   plot: Plot
   style: LotStyle
   alerted: boolean
-  figures: LotYield | undefined
+  figures: MapYield | undefined
   extra: Markup
   act: (action: string) => void
 }
@@ -52,7 +52,7 @@ export function lotPopup({ plot, style, alerted, figures, extra, act }: PopupCon
     </div>
     ${yieldLine(figures)} ${loCode ? nothing : html`<div class="sl-pop-warn">⚠️ Lô chưa khớp danh mục lô.</div>`}
     ${alerted ? html`<div class="sl-pop-warn">⚠️ Lô đang có cảnh báo chưa xử lý xong.</div>` : nothing}
-    ${popupParts.map((part) => part(plot))} ${extra ? markup(extra) : nothing}
+    ${popupParts.map((part) => part(plot))} ${extra ? asMarkup(extra) : nothing}
     <div class="sl-popup-act">
       ${action('detail', '📋 Hồ sơ lô', true)} ${action('catalog', '🗂️ Danh mục lô')}
       ${action('cn', '👥 Ai cạo lô này')} ${action('pc', '✂️ Phần cạo')}

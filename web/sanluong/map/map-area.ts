@@ -1,10 +1,10 @@
 // An area that somebody draws to choose the lots in it.
 import type * as Leaflet from 'leaflet'
 import type { Plot } from '#records/plots'
-import { area, boundingBox, meets, type Polygon, type Position } from '#utils/map/geo'
+import { outlineArea, boundingBox, outlinesMeet, type Polygon, type Position } from '#utils/map/geo'
 import { notify } from '#utils/notify'
 import { round } from '#utils/numbers'
-import { drawnLots, marking, putAbove, takeOff, theMap } from './map-lots'
+import { drawnLots, placeMarking, putAbove, takeOff, theMap } from './map-lots'
 
 const line = { color: '#2563eb', weight: 2.5, dashArray: '6 4', interactive: false }
 
@@ -17,7 +17,7 @@ export function lotsIn(drawnArea: Polygon, plots: readonly Plot[]): string[] {
     const box = boundingBox(geometry)
     if (!name || codes.has(name) || !box) continue
     if (box[0] > east || box[2] < west || box[1] > north || box[3] < south) continue
-    if (meets(drawnArea, geometry)) codes.add(name)
+    if (outlinesMeet(drawnArea, geometry)) codes.add(name)
   }
   return [...codes]
 }
@@ -32,7 +32,7 @@ export function startDraw(callback: (codes: string[], hectares: number) => void)
   if (!here) return false
   clearDraw()
   done = callback
-  marking.on = true
+  placeMarking.on = true
   here.map.closePopup()
   here.map.getContainer().classList.add('sl-marking')
   here.map.doubleClickZoom.disable()
@@ -48,8 +48,8 @@ export function clearDraw() {
 
 function stop() {
   const map = theMap()?.map
-  if (!map || !marking.on) return
-  marking.on = false
+  if (!map || !placeMarking.on) return
+  placeMarking.on = false
   map.off('click', addPoint).off('dblclick', close)
   map.getContainer().classList.remove('sl-marking')
   map.doubleClickZoom.enable()
@@ -77,7 +77,7 @@ function close() {
   if (points.length < 3) return notify('Cần ít nhất 3 điểm để khép vùng.', 'warning')
   const ring = [...points, points[0]!].map(({ lng, lat }): Position => [lng, lat])
   const drawnArea: Polygon = { type: 'Polygon', coordinates: [ring] }
-  const hectares = round(area(drawnArea) / 10_000, 2)
+  const hectares = round(outlineArea(drawnArea) / 10_000, 2)
   if (!hectares) return notify('Vùng vẽ không hợp lệ.', 'error')
   const corners = points
   stop()

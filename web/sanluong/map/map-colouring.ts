@@ -12,10 +12,10 @@ export interface Colouring {
 
 let now: Colouring = { name: 'status', draw: () => SanluongMap.setColorMode('status') }
 
-export const colouring = () => now
+export const currentColouring = () => now
 
 /** Takes the place of what coloured the lots before. */
-export function colour(next: Colouring) {
+export function colourLots(next: Colouring) {
   now.end?.()
   now = next
   SanluongMap.setPopupExtra(null)

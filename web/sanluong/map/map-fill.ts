@@ -3,7 +3,7 @@ import { getPlots } from '#sanluong/page'
 import { redraw } from '#components/screens'
 import { SanluongAlerts } from '#sanluong/alerts/alerts'
 import { lotKeyNow } from '#sanluong/lots/lot-codes'
-import { loadLoYield, lotYield } from '#sanluong/yield/lot-yield'
+import { loadLoYield, lotYields } from '#sanluong/yield/lot-yield'
 import { SanluongMap } from './lot-map'
 import { mapParts } from './map-layers'
 import type { Plot } from '#records/plots'
@@ -11,10 +11,10 @@ import type { LotYieldRecord } from '#records/yield-tables'
 import { deviceText } from '#utils/device-store'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { codeOf } from './map-plots'
+import { plotCode } from './map-plots'
 import { plotAlerts } from './plot-alerts'
 import { barButton } from './map-button'
-import { type Colouring, colour, colouring } from './map-colouring'
+import { type Colouring, colourLots, currentColouring } from './map-colouring'
 
 type Tier = 'high' | 'mid' | 'low'
 /** Lots at each end of the ranking. */
@@ -43,13 +43,13 @@ async function ensureNsLayer() {
   redraw()
   await loadLoYield()
   loading = false
-  tiers = yieldTiers(lotYield.table)
-  if (!lotYield.loaded) notify('Không tải được năng suất các lô. Kiểm tra mạng rồi bấm lại.', 'error')
+  tiers = yieldTiers(lotYields.table)
+  if (!lotYields.loaded) notify('Không tải được năng suất các lô. Kiểm tra mạng rồi bấm lại.', 'error')
   if (deviceText('debug') === '1') console.log('[map] lots with a yield:', tiers.size)
   redraw()
 }
 
-const slNsTier = (plot: Plot) => tiers.get(lotKeyNow(codeOf(plot))) ?? 'none'
+const slNsTier = (plot: Plot) => tiers.get(lotKeyNow(plotCode(plot))) ?? 'none'
 
 function slAlertTier(plot: Plot) {
   const alerts = plotAlerts(plot)
@@ -70,10 +70,10 @@ export async function setMapLayer(name: FillLayer) {
     name,
     async draw() {
       if (name === 'nangsuat') await ensureNsLayer()
-      if (colouring() === own) SanluongMap.setColorMode(name, name === 'alert' ? slAlertTier : slNsTier)
+      if (currentColouring() === own) SanluongMap.setColorMode(name, name === 'alert' ? slAlertTier : slNsTier)
     },
   }
-  await colour(own)
+  await colourLots(own)
 }
 
 mapParts.fill = () =>
@@ -81,7 +81,7 @@ mapParts.fill = () =>
     barButton({
       id: layers[name].id,
       label: name === 'nangsuat' && loading ? '⏳ Đang tải…' : layers[name].label,
-      on: colouring().name === name,
+      on: currentColouring().name === name,
       press: () => setMapLayer(name),
     }),
   )
@@ -95,8 +95,8 @@ function dbgTier(keyword: string) {
   const lines = plots
     .filter(({ code, loCode, name, id }) => [code, loCode, name, id].some((one) => one?.toUpperCase().includes(wanted)))
     .map((plot) => {
-      const nk = lotKeyNow(codeOf(plot))
-      const row = Object.entries(lotYield.table).find(([code]) => lotKeyNow(code) === nk)?.[1]
+      const nk = lotKeyNow(plotCode(plot))
+      const row = Object.entries(lotYields.table).find(([code]) => lotKeyNow(code) === nk)?.[1]
       const { name, code, loCode, area } = plot
       const tierKhoa = tiers.get(nk) ?? 'none'
       const facts = { name, code, loCode, area, nk, qk: row?.qk ?? 'KHÔNG-CÓ', tier: slNsTier(plot), tierKhoa }

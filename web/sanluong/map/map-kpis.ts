@@ -1,6 +1,6 @@
 // The key figures above the garden map, and the list of map lots that match no lot of the catalog.
 import { html } from 'lit-html'
-import { behind } from '#components/tables/behind'
+import { drawLater } from '#components/tables/behind'
 import { openDialog } from '#components/dialog'
 import { table } from '#components/tables/plain-table'
 import { redraw, show } from '#components/screens'
@@ -9,12 +9,12 @@ import { showToast } from '#components/toast'
 import { SLArea } from '#sanluong/lots/core/lot-area'
 import { panelsOn } from '#sanluong/catalogs'
 import { doiName } from '#sanluong/core/names'
-import { getPlots, generation, isUnread, LOS, PCS } from '#sanluong/page'
+import { getPlots, catalogVersion, isUnread, LOS, PCS } from '#sanluong/page'
 import type { Plot } from '#records/plots'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { lotKeyNow } from '#sanluong/lots/lot-codes'
-import { codeOf, lotsOnMap, slStatusKey, unmatchedPlots } from './map-plots'
+import { plotCode, lotsOnMap, slStatusKey, unmatchedPlots } from './map-plots'
 
 interface Figures {
   lots: number
@@ -24,7 +24,7 @@ interface Figures {
   unknown: number
 }
 
-export function figures(plots: Plot[]): Figures {
+export function kpiFigures(plots: Plot[]): Figures {
   const onMap = lotsOnMap(plots)
   if (!onMap.length) {
     const tapped = new Set(PCS.map((panel) => lotKeyNow(panel.idvc_danhmuc_lo)))
@@ -43,10 +43,10 @@ let now: Figures
 
 function view() {
   const plots = getPlots()
-  const next = `${generation}/${plots.length}/${LOS.length}/${PCS.length}`
+  const next = `${catalogVersion}/${plots.length}/${LOS.length}/${PCS.length}`
   if (next !== state) {
     state = next
-    now = figures(plots)
+    now = kpiFigures(plots)
   }
   const share = (part: number) => `${now.lots ? Math.round((part * 100) / now.lots) : 0}%`
   // The panels come last: until then nobody may read 0.
@@ -77,7 +77,7 @@ function view() {
     { line: true },
   )
 }
-show('mapKpis', () => html`${behind(view)}`)
+show('mapKpis', () => html`${drawLater(view)}`)
 
 let plots: 'none' | 'loading' | 'loaded' = 'none'
 
@@ -98,7 +98,7 @@ export function renderMapKpis() {
 }
 
 /** Brings the lot into view, once the map is there. */
-export const goTo = async (code: string) => (await import('#sanluong/ways')).goLoMap(code)
+export const goToLot = async (code: string) => (await import('#sanluong/ways')).goLoMap(code)
 const teamOf = (plot: Plot) => doiName(plot.idphongban) || plot.team
 
 function showUnmatchedLots() {
@@ -107,7 +107,7 @@ function showUnmatchedLots() {
     title: '⚪ Lô chưa khớp danh mục',
     size: 'lg',
     guard: false,
-    body: () => html`<div id="unmatchedBody">${unmatchedTable((code) => (dialog.close(), void goTo(code)))}</div>`,
+    body: () => html`<div id="unmatchedBody">${unmatchedTable((code) => (dialog.close(), void goToLot(code)))}</div>`,
     buttons: () =>
       html`<button type="button" class="btn btn-outline-secondary" @click=${exportUnmatched}>📥 Xuất Excel</button>`,
   })
@@ -118,14 +118,14 @@ function unmatchedTable(look: (code: string) => void) {
   if (!lots.length) return '🎉 Không có lô chưa khớp danh mục.'
   return html`${table({
       columns: [
-        { label: 'Mã lô (bản đồ)', show: (plot) => html`<b>${codeOf(plot)}</b>` },
+        { label: 'Mã lô (bản đồ)', show: (plot) => html`<b>${plotCode(plot)}</b>` },
         { label: 'Tên lô', show: (plot) => plot.name },
         { label: 'Đội (bản đồ)', show: (plot) => teamOf(plot) },
         { label: 'Diện tích', show: (plot) => (plot.area ? showNumber(plot.area, 2) : '—'), number: true },
         {
           label: '',
           show: (plot) =>
-            html`<button type="button" class="btn btn-link" @click=${() => look(codeOf(plot))}>🗺 Xem</button>`,
+            html`<button type="button" class="btn btn-link" @click=${() => look(plotCode(plot))}>🗺 Xem</button>`,
         },
       ],
       rows: lots,
@@ -143,7 +143,7 @@ async function exportUnmatched() {
   if (!lots.length) return showToast('Không có lô chưa khớp.', 'info')
   const { saveSheet } = await import('#utils/papers/excel')
   const head = ['Mã lô (bản đồ)', 'Tên lô', 'Đội (bản đồ)', 'Diện tích (ha)', 'Năm trồng']
-  const rows = lots.map((plot) => [codeOf(plot), plot.name, teamOf(plot), plot.area || null, plot.year])
+  const rows = lots.map((plot) => [plotCode(plot), plot.name, teamOf(plot), plot.area || null, plot.year])
   await saveSheet([head, ...rows], 'LoChuaKhop', 'Lo_ChuaKhopDanhMuc.xlsx')
 }
 

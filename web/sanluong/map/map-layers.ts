@@ -9,7 +9,7 @@ import type { Outline, Ring } from '#utils/map/geo'
 /** A lit template, or markup as text in which every value is escaped. */
 export type Markup = unknown
 
-export interface LotYield {
+export interface MapYield {
   loading?: boolean
   /** Dry rubber, kg; and kg per hectare. */
   qk?: number
@@ -29,14 +29,14 @@ export interface MapCallbacks {
   /** An action of the lot's popup: "detail", "cn", "pc", "alert", "handle" … */
   onOpen?: (plot: Plot, action: string) => unknown
   hasAlert?: (plot: Plot) => boolean
-  yieldOf?: (plot: Plot) => LotYield | undefined
+  yieldOf?: (plot: Plot) => MapYield | undefined
   onClick?: (plot: Plot) => unknown
 }
 
 /** What a tier function answers: "high", "mid", "low", "none" of a yield; "overdue", "inprogress", "new", "none" of alerts. */
-export type KeyOf = (plot: Plot) => string | undefined
+export type CategoryOf = (plot: Plot) => string | undefined
 
-export interface Category {
+export interface MapCategory {
   color: string
   /** Categories of one label share a row of the legend. */
   label: string
@@ -51,10 +51,10 @@ export interface Category {
   w?: number
 }
 /** By key; "—" stands for lots without a value. */
-export type Categories = Record<string, Category>
+export type MapCategories = Record<string, MapCategory>
 
 /** One connected area of a group. */
-export interface Block {
+export interface ConnectedArea {
   /** The largest one of its group. */
   chinh: boolean
   ha: number
@@ -66,11 +66,11 @@ export interface Clustering {
   khoa: (plot: Plot) => string | null | undefined
   mau: (group: string) => string
   /** A bold first line, and below it the figures in the class `sl-cum-d2`. */
-  nhan: (group: string, block: Block) => Markup
+  nhan: (group: string, block: ConnectedArea) => Markup
 }
 
 /** The lots of one land-title book. */
-export interface Parcel {
+export interface TitledArea {
   id: string
   label: string
   loai?: string
@@ -105,9 +105,9 @@ export interface LotMap {
   /** Draws the open popup again, with the data of now. */
   refreshPopup: () => void
   /** "nangsuat" and "alert" colour by the tiers of the function; anything else by the lots' status. */
-  setColorMode: (mode: string, keyOf?: KeyOf) => void
+  setColorMode: (mode: string, keyOf?: CategoryOf) => void
   /** Colours the lots by categories of one's own. */
-  setTheme: (title: string, keyOf: KeyOf, categories: Categories) => void
+  setTheme: (title: string, keyOf: CategoryOf, categories: MapCategories) => void
   /** A block below every lot popup. */
   setPopupExtra: (extra: ((plot: Plot) => Markup) | null) => void
   /** A short text above the lots' names. */
@@ -124,7 +124,7 @@ export interface LotMap {
   setDoiOutlines: (on: boolean) => boolean
   setCumOutlines: (clustering: Clustering | null) => boolean
   setRanhDuAn: (boundaries: ProjectBoundaries | null) => boolean
-  setThuaOutlines: (on: boolean, parcels?: readonly Parcel[]) => boolean
+  setThuaOutlines: (on: boolean, parcels?: readonly TitledArea[]) => boolean
   hasThuaOutlines: () => boolean
   /** After a change of the land-title books. */
   resetThuaOutlines: () => void
@@ -143,11 +143,11 @@ export const mapArrived = (holder: MapHolder) => arrived(holder)
  * drawn in this order whoever came first; say `redraw()` after a change.
  */
 export const mapParts: Partial<
-  Record<(typeof inBar)[number] | 'search' | 'belowBar' | 'drawing' | 'overMap' | 'routePanel' | 'scenes', View>
+  Record<(typeof toolBarOrder)[number] | 'search' | 'belowBar' | 'drawing' | 'overMap' | 'routePanel' | 'scenes', View>
 > = {}
 
 /** The layer buttons, in the order of the tool bar. `search` stands before them and stays when they are folded away. */
-export const inBar = [
+export const toolBarOrder = [
   'base',
   'fill',
   'weather',

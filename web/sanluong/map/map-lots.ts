@@ -2,16 +2,25 @@
 import type * as Leaflet from 'leaflet'
 import { html, render as draw } from 'lit-html'
 import { type LotLayer, type LotLook, type MapHolder, openMap } from '#components/pictures/map'
-import { drawNow, inPieces, redraw } from '#components/screens'
+import { drawNow, redrawInPieces, redraw } from '#components/screens'
 import { EudrPlots } from '#eudr/plots/plots'
 import { onChanged } from '#utils/news'
-import { _loKeyOf } from '#sanluong/core/lot-key'
-import { type Categories, type KeyOf, type MapCallbacks, mapArrived, type Markup } from './map-layers'
+import { lotKeyOf } from '#sanluong/core/lot-key'
+import { type MapCategories, type CategoryOf, type MapCallbacks, mapArrived, type Markup } from './map-layers'
 import type { Plot } from '#records/plots'
-import { contains } from '#utils/map/geo'
+import { containsPoint } from '#utils/map/geo'
 import { afterFrame } from '#utils/page/idle'
 import { loadJoiner } from './joined-outlines'
-import { countLots, HOVERED, legendRows, lookOf, type Scheme, SCHEMES, SELECTED, styleOf } from './lot-colours'
+import {
+  countLots,
+  HOVERED_LOOK,
+  legendRows,
+  pathLook,
+  type ColourScheme,
+  COLOUR_SCHEMES,
+  SELECTED_LOOK,
+  lotStyle,
+} from './lot-colours'
 import { loadLoYield, slYieldOf } from '#sanluong/yield/lot-yield'
 import { slStatusKey } from './map-plots'
 import { slHasAlert } from './plot-alerts'
@@ -22,7 +31,7 @@ const BOX = 'slMap'
 const CENTRE = { lat: 11.75, lng: 106.88 }
 
 /** What the page answers for a plot; other answers may take their place. */
-export const page: MapCallbacks = {
+export const pageAnswers: MapCallbacks = {
   statusKey: slStatusKey,
   hasAlert: slHasAlert,
   yieldOf: slYieldOf,
@@ -40,7 +49,7 @@ const told: (() => void)[] = []
 export const whenDrawn = (tell: () => void) => void told.push(tell)
 
 /** What keeps the map from being whole, in words. */
-export let trouble = ''
+export let lotsTrouble = ''
 
 /** The map with its library; nothing before the first drawing. */
 export const theMap = () => holder
@@ -49,7 +58,7 @@ export const drawnLots = () => [...(layer?.paths.keys() ?? [])]
 // ---- the map
 
 async function create() {
-  await inPieces()
+  await redrawInPieces()
   drawNow() // the tab may have been opened in this very moment
   const box = document.getElementById(BOX)
   if (!box) throw new Error('The map has no place on this page.')
@@ -91,22 +100,22 @@ export function takeOff(group: Leaflet.FeatureGroup | undefined) {
 
 // ---- colours
 
-type Mode = keyof typeof SCHEMES | 'theme'
+type Mode = keyof typeof COLOUR_SCHEMES | 'theme'
 let mode: Mode = 'status'
-const keyOf: Partial<Record<Mode, KeyOf>> = { status: (plot) => page.statusKey?.(plot) }
-let theme: Scheme = { title: '', categories: {}, rest: '—' }
+const keyOf: Partial<Record<Mode, CategoryOf>> = { status: (plot) => pageAnswers.statusKey?.(plot) }
+let theme: ColourScheme = { title: '', categories: {}, rest: '—' }
 let highlight: Set<string> | undefined
 let selected: string | undefined
 
-const scheme = (): Scheme => (mode === 'theme' ? theme : SCHEMES[mode])
-const styleNow = (plot: Plot) => styleOf(scheme(), keyOf[mode]?.(plot))
-const alerted = (plot: Plot) => !!page.hasAlert?.(plot)
+const scheme = (): ColourScheme => (mode === 'theme' ? theme : COLOUR_SCHEMES[mode])
+const styleNow = (plot: Plot) => lotStyle(scheme(), keyOf[mode]?.(plot))
+const alerted = (plot: Plot) => !!pageAnswers.hasAlert?.(plot)
 
 const look = (plot: Plot) =>
-  lookOf(styleNow(plot), {
+  pathLook(styleNow(plot), {
     selected: plot.id === selected,
     alerted: mode !== 'alert' && alerted(plot),
-    highlighted: highlight && highlight.has(_loKeyOf(plot.loCode || plot.code)),
+    highlighted: highlight && highlight.has(lotKeyOf(plot.loCode || plot.code)),
   })
 
 function countAnew() {
@@ -120,21 +129,21 @@ function recolour() {
   countAnew()
 }
 
-export function setColorMode(wanted: string, answer?: KeyOf) {
+export function setColorMode(wanted: string, answer?: CategoryOf) {
   mode = wanted === 'nangsuat' || wanted === 'alert' || wanted === 'theme' ? wanted : 'status'
   if (answer && mode !== 'status') keyOf[mode] = answer
   recolour()
   redrawPopup(true)
 }
 
-export function setTheme(title: string, answer: KeyOf, categories: Categories) {
+export function setTheme(title: string, answer: CategoryOf, categories: MapCategories) {
   theme = { title, categories, rest: '—' }
   setColorMode('theme', answer)
 }
 
 /** Catalogs and map write a lot's code in different ways: compared by its key. */
 export function highlightLots(codes: readonly string[] | null) {
-  highlight = codes ? new Set(codes.map(_loKeyOf)) : undefined
+  highlight = codes ? new Set(codes.map(lotKeyOf)) : undefined
   recolour()
 }
 
@@ -162,8 +171,8 @@ let popup: { plot: Plot; box: HTMLElement; shown: Leaflet.Popup } | undefined
 function drawPopup() {
   if (!popup) return
   const { plot, box } = popup
-  const act = (action: string) => void page.onOpen?.(plot, action)
-  const content = { plot, style: styleNow(plot), alerted: alerted(plot), figures: page.yieldOf?.(plot), act }
+  const act = (action: string) => void pageAnswers.onOpen?.(plot, action)
+  const content = { plot, style: styleNow(plot), alerted: alerted(plot), figures: pageAnswers.yieldOf?.(plot), act }
   draw(lotPopup({ ...content, extra: extra?.(plot) }), box)
 }
 
@@ -186,14 +195,14 @@ export function setPopupExtra(answer: typeof extra | null) {
 }
 
 /** Popups of the lots stay closed while somebody marks places on the map. */
-export const marking = { on: false }
+export const placeMarking = { on: false }
 
 function select(plot: Plot, at: Leaflet.LatLngExpression) {
   const { L, map } = holder!
   selected = plot.id
   for (const [other, path] of layer!.paths) {
     path.setStyle(look(other))
-    if (other.id === selected) path.setStyle(SELECTED).bringToFront()
+    if (other.id === selected) path.setStyle(SELECTED_LOOK).bringToFront()
   }
   for (const group of above) group.bringToFront()
   const box = document.createElement('div')
@@ -225,7 +234,7 @@ export function focusPlot(code: string) {
 }
 
 export function loTaiDiem(lat: number, lng: number) {
-  return drawnLots().find(({ geometry }) => contains(geometry, { lat, lng })) ?? null
+  return drawnLots().find(({ geometry }) => containsPoint(geometry, { lat, lng })) ?? null
 }
 
 // ---- view
@@ -267,9 +276,9 @@ const lotLook: LotLook<Plot> = {
   labelClass: 'sl-plot-label',
   labelFrom: () => (labelText ? 14 : 15),
   onClick(plot, at) {
-    if (marking.on || !layer?.paths.has(plot)) return // others are still being drawn
+    if (placeMarking.on || !layer?.paths.has(plot)) return // others are still being drawn
     select(plot, at)
-    page.onClick?.(plot)
+    pageAnswers.onClick?.(plot)
   },
 }
 
@@ -287,7 +296,7 @@ function take(made: LotLayer<Plot>) {
   layer?.remove()
   layer = made
   for (const [plot, path] of made.paths) {
-    path.on('mouseover', () => plot.id !== selected && path.setStyle(HOVERED))
+    path.on('mouseover', () => plot.id !== selected && path.setStyle(HOVERED_LOOK))
     path.on('mouseout', () => path.setStyle(look(plot)))
   }
   for (const group of above) group.bringToFront()
@@ -314,10 +323,10 @@ async function drawAll(here: MapHolder) {
 
 /** Creates the map where that is still to be done, and draws all lots anew. */
 export async function render() {
-  trouble = ''
+  lotsTrouble = ''
   try {
     const made = await (opening ??= create())
-    trouble = await EudrPlots.ensureLoaded().then(
+    lotsTrouble = await EudrPlots.ensureLoaded().then(
       () => '',
       (error: unknown) => {
         console.warn('[map] plots:', error)
@@ -329,7 +338,7 @@ export async function render() {
     if (layer?.paths.size) fitSoon(size)
   } catch (error) {
     opening = undefined
-    trouble = 'Không mở được bản đồ.'
+    lotsTrouble = 'Không mở được bản đồ.'
     console.error('[map]', error)
   }
   redraw()

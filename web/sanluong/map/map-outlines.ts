@@ -1,26 +1,26 @@
 // Outlines above the lots: teams, groups of lots with their labels, land-title books.
 import type * as Leaflet from 'leaflet'
 import { html } from 'lit-html'
-import { drawn } from '#components/pictures/map'
+import { elementOf } from '#components/pictures/map'
 import { redraw } from '#components/screens'
 import { EudrPlots } from '#eudr/plots/plots'
 import { lotKeyNow } from '#sanluong/lots/lot-codes'
-import type { Clustering, Parcel } from './map-layers'
+import type { Clustering, TitledArea } from './map-layers'
 import type { Plot } from '#records/plots'
-import { centroid, distance, hectares, type Outline, partsOf, type Ring } from '#utils/map/geo'
-import { JOINER, type Joined, joinerReady, joinOutlines, loadJoiner } from './joined-outlines'
+import { centroid, metresBetween, hectares, type Outline, outlineParts, type Ring } from '#utils/map/geo'
+import { JOINER_LIBRARY, type JoinedOutlines, isJoinerReady, joinOutlines, loadJoiner } from './joined-outlines'
 import { onChanged } from '#utils/news'
 import { notify } from '#utils/notify'
 import { compareText } from '#utils/text'
 import { MauDoi } from '#utils/map/team-colours'
 import { drawing, drawnLots, putAbove, takeOff, theMap, whenDrawn } from './map-lots'
-import { markup } from './lot-popup'
-import { type Box, type Label, tidy } from './tidy-labels'
+import { asMarkup } from './lot-popup'
+import { type LabelBox, type GroupLabel, fitLabels } from './tidy-labels'
 
 /** Without the geometry library nothing can be joined: says so, and asks for it once more. */
 function ready() {
-  if (joinerReady()) return true
-  notify(`Chưa tải thư viện bản đồ (${JOINER})`, 'error')
+  if (isJoinerReady()) return true
+  notify(`Chưa tải thư viện bản đồ (${JOINER_LIBRARY})`, 'error')
   loadJoiner().then(clustersAgain, (error: unknown) => console.warn('[map]', error))
   return false
 }
@@ -46,13 +46,13 @@ const SIGNS = 'signs'
 function sign(at: Leaflet.LatLngExpression, content: unknown) {
   const { L, map } = theMap()!
   if (!map.getPane(SIGNS)) map.createPane(SIGNS).style.zIndex = '660' // above the lots' names, below popups
-  const icon = L.divIcon({ className: 'sl-doi-tag', html: drawn(content) })
+  const icon = L.divIcon({ className: 'sl-doi-tag', html: elementOf(content) })
   return L.marker(at, { icon, pane: SIGNS, interactive: false, keyboard: false })
 }
 const pill = (colour: string, text: string) => html`<span class="sl-tag" style="background:${colour}">${text}</span>`
 
 const centreOf = (outlines: readonly Outline[]) =>
-  centroid({ type: 'MultiPolygon', coordinates: outlines.flatMap(partsOf) })
+  centroid({ type: 'MultiPolygon', coordinates: outlines.flatMap(outlineParts) })
 
 function grouped(plots: readonly Plot[], keyOf: (plot: Plot) => string | null | undefined) {
   const groups = new Map<string, Plot[]>()
@@ -72,7 +72,7 @@ let teams: Leaflet.FeatureGroup | undefined
 /** Whose each lot was when they were outlined. */
 let teamsOf = ''
 let teamsShown = false
-export const teamsOutlined = () => teamsShown
+export const areTeamsOutlined = () => teamsShown
 
 const teamOf = ({ team, idphongban }: Plot) => team || idphongban || '—'
 
@@ -121,7 +121,7 @@ let clusters: Leaflet.FeatureGroup | undefined
 let clusterLabels: Cluster[] = []
 let clustersOf = ''
 let asked: Clustering | null = null
-export const clustersOutlined = () => !!clusters
+export const areClustersOutlined = () => !!clusters
 
 /** They may have been asked for before the lots or the library were there. */
 function clustersAgain() {
@@ -150,7 +150,7 @@ export function setCumOutlines(clustering: Clustering | null) {
     const colour = clustering.mau(key)
     lines.push({ rings, colour })
     for (const [order, { at, ha }] of sized(outlines, blocks).entries()) {
-      const text = markup(clustering.nhan(key, { chinh: !order, ha }))
+      const text = asMarkup(clustering.nhan(key, { chinh: !order, ha }))
       const marker = sign(at, html`<span class="sl-cum-tag" style="border-left-color:${colour}">${text}</span>`)
       clusterLabels.push({ k: key, w: ha, marker: marker.addTo(clusters) })
     }
@@ -163,7 +163,7 @@ export function setCumOutlines(clustering: Clustering | null) {
 }
 
 /** The blocks of a group, largest first, with a place for the label: the lot nearest to the middle. */
-function sized(outlines: readonly Outline[], blocks: Joined['blocks']) {
+function sized(outlines: readonly Outline[], blocks: JoinedOutlines['blocks']) {
   return blocks
     .flatMap((members) => {
       const own = members.map((index) => outlines[index]!)
@@ -171,7 +171,7 @@ function sized(outlines: readonly Outline[], blocks: Joined['blocks']) {
       if (!middle) return []
       const [at] = own
         .flatMap((outline) => centroid(outline) ?? [])
-        .map((place) => ({ place, away: distance(place, middle) }))
+        .map((place) => ({ place, away: metresBetween(place, middle) }))
         .sort((a, b) => a.away - b.away)
       return { at: at!.place, ha: own.reduce((sum, outline) => sum + hectares(outline), 0) }
     })
@@ -179,7 +179,7 @@ function sized(outlines: readonly Outline[], blocks: Joined['blocks']) {
 }
 
 /** Where the signs of offices and factories stand, with their names. */
-function siteSigns(container: HTMLElement): Box[] {
+function siteSigns(container: HTMLElement): LabelBox[] {
   const { left: x, top: y } = container.getBoundingClientRect()
   return [...container.querySelectorAll('.k-site *')].flatMap((part) => {
     const { left, right, top, bottom, width } = part.getBoundingClientRect()
@@ -205,11 +205,11 @@ export function tidyLabels() {
   }
   const short = map.getZoom() < 13 && inView.length > 14
   for (const { element } of inView) element.querySelector('.sl-cum-tag')?.classList.toggle('gon', short)
-  const labels = inView.map(({ element, x, y, k, w }): Label & { element: HTMLElement } => {
+  const labels = inView.map(({ element, x, y, k, w }): GroupLabel & { element: HTMLElement } => {
     const { offsetWidth, offsetHeight } = element
     return { element, x, y, width: offsetWidth || 120, height: offsetHeight || 26, group: k, weight: w }
   })
-  const shown = tidy(labels, size.y, siteSigns(map.getContainer()))
+  const shown = fitLabels(labels, size.y, siteSigns(map.getContainer()))
   for (const label of labels) {
     label.element.classList.toggle('an', !shown.has(label))
     const shift = shown.get(label)
@@ -230,7 +230,7 @@ export function resetThuaOutlines() {
   parcelsShown = false
 }
 
-export function setThuaOutlines(on: boolean, books: readonly Parcel[] = []) {
+export function setThuaOutlines(on: boolean, books: readonly TitledArea[] = []) {
   parcelsShown = false
   if (!theMap()) return false
   if (!on) {

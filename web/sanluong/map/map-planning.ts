@@ -10,29 +10,29 @@ import {
   purposeColour,
 } from '#sanluong/map/core/map-colours'
 import {
-  KEPT,
+  KEPT_GROUP,
   largestFirst,
   laterStages,
   planKey,
   type PlanKind,
   type PlanningAreas,
   planningAreas,
-  years,
+  yearsOfLot,
 } from '#sanluong/map/core/planning-areas'
 import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { SanluongQuyHoach } from '#sanluong/planning/planning'
 import { SanluongMap } from './lot-map'
-import type { Block, Categories } from './map-layers'
+import type { ConnectedArea, MapCategories } from './map-layers'
 import type { Plot } from '#records/plots'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
-import { codeOf } from './map-plots'
-import { type Colouring, colour, colouring } from './map-colouring'
+import { plotCode } from './map-plots'
+import { type Colouring, colourLots, currentColouring } from './map-colouring'
 
 const ha = (value = 0) => `${showNumber(value, 1)} ha`
-const lotOf = (areas: PlanningAreas, plot: Plot) => areas.lots.get(lotKeyNow(codeOf(plot)))
+const lotOf = (areas: PlanningAreas, plot: Plot) => areas.lots.get(lotKeyNow(plotCode(plot)))
 
 const themes = {
   __qh: { kind: 'nam', title: 'Quy hoạch — năm bàn giao' },
@@ -40,11 +40,11 @@ const themes = {
   __qhmd: { kind: 'nhom', title: 'Quy hoạch — mục đích sử dụng' },
 } as const
 export type PlanningTheme = keyof typeof themes
-export const isPlanning = (theme: string): theme is PlanningTheme => Object.hasOwn(themes, theme)
+export const isPlanningTheme = (theme: string): theme is PlanningTheme => Object.hasOwn(themes, theme)
 
 /** Colours and places in the legend, for the lots and for the areas' outlines. */
 function groupsOf({ totals }: PlanningAreas, kind: PlanKind) {
-  const groups: Categories = {}
+  const groups: MapCategories = {}
   if (kind === 'nam')
     for (const year of [...new Set([...Object.keys(HANDOVER_COLOURS), ...totals.nam.keys()])].sort()) {
       const area = totals.nam.get(year)
@@ -56,7 +56,7 @@ function groupsOf({ totals }: PlanningAreas, kind: PlanKind) {
       const color = kind === 'duan' ? categoryColour(rank) : purposeColour(name, rank)
       groups[name] = { color, label: `${name} — ${ha(totals[kind].get(name))}`, ord: rank }
     }
-  groups[KEPT] = { color: KEPT_COLOUR, label: '🌳 Cao su giữ lại', ord: 9998 }
+  groups[KEPT_GROUP] = { color: KEPT_COLOUR, label: '🌳 Cao su giữ lại', ord: 9998 }
   groups['—'] = { color: '#e2e8f0', label: 'Không có trong lộ trình', ord: 9999 }
   return groups
 }
@@ -66,12 +66,12 @@ function sign(
   { totals, first, purpose, kept }: PlanningAreas,
   kind: PlanKind,
   group: string,
-  { chinh, ha: own }: Block,
+  { chinh, ha: own }: ConnectedArea,
 ) {
-  const total = group === KEPT ? kept : totals[kind].get(group)
+  const total = group === KEPT_GROUP ? kept : totals[kind].get(group)
   const figures = chinh ? ha(total) : `${ha(own)} / ${ha(total)}`
   const two = (name: string, more = '') => html`<b>${name}</b><span class="sl-cum-d2">${figures}${more}</span>`
-  if (group === KEPT) return two('🌳 Cao su giữ lại')
+  if (group === KEPT_GROUP) return two('🌳 Cao su giữ lại')
   if (kind === 'nam') return two(`Bàn giao ${group}`)
   const year = first[kind].get(group)
   if (kind === 'nhom') return two(group, year ? ` · từ ${year}` : '')
@@ -100,7 +100,7 @@ function toggleCumQH(kind?: PlanKind | '') {
 /** The first year of a lot, "…" when others follow. */
 function yearOn(plot: Plot) {
   const lot = lotOf(areas, plot)
-  const [first, second] = lot ? years(lot) : []
+  const [first, second] = lot ? yearsOfLot(lot) : []
   return first ? first + (second ? '…' : '') : lot?.giu ? 'giữ' : ''
 }
 
@@ -122,27 +122,27 @@ function draw(theme: PlanningTheme) {
 }
 
 /** The map keeps its colours while there is no roadmap to show. */
-export async function _themeQuyHoach(theme: PlanningTheme) {
-  const before = colouring()
+export async function showPlanningTheme(theme: PlanningTheme) {
+  const before = currentColouring()
   const planning = SanluongQuyHoach
   if (!planning.isLoaded()) await planning.load().catch((error: unknown) => console.warn('[map] planning:', error))
-  if (colouring() !== before) return // another layer was chosen meanwhile
+  if (currentColouring() !== before) return // another layer was chosen meanwhile
   if (!planning.isLoaded()) return showAlert('Không tải được lộ trình quy hoạch. Kiểm tra mạng rồi chọn lại.')
   if (!planning.getLinks().length)
     return showAlert('Chưa có dữ liệu quy hoạch.\n\nVào tab 📐 Quy hoạch SDĐ để nhập lộ trình từ Excel trước.')
   const own: Colouring = { name: theme, draw: () => draw(theme), end: () => toggleCumQH() }
-  await colour(own)
+  await colourLots(own)
   if (theme === '__qh') tellOfStages()
 }
 
 /** A corrected workbook was imported: the map that shows the roadmap still has the colours of the former one. */
 onChanged('roadmap', async () => {
-  const shown = colouring()
-  if (!isPlanning(shown.name)) return
+  const shown = currentColouring()
+  if (!isPlanningTheme(shown.name)) return
   await SanluongQuyHoach.load(true)
-  if (colouring() !== shown) return
+  if (currentColouring() !== shown) return
   shown.end?.()
   shown.draw()
 })
 
-publish({ _themeQuyHoach, toggleCumQH })
+publish({ _themeQuyHoach: showPlanningTheme, toggleCumQH })

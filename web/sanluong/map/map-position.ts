@@ -16,7 +16,7 @@ let watch: number | undefined
 let dot: Leaflet.Marker | undefined
 let range: Leaflet.Circle | undefined
 
-export const following = () => watch !== undefined
+export const isFollowing = () => watch !== undefined
 
 function tatDinhVi() {
   if (watch !== undefined) navigator.geolocation.clearWatch(watch)
@@ -29,7 +29,7 @@ function tatDinhVi() {
 
 export function dinhVi() {
   if (!theMap()) return false
-  if (following()) {
+  if (isFollowing()) {
     tatDinhVi()
     return false
   }

@@ -1,10 +1,10 @@
 // Boundaries of planning projects, taken from CAD drawings, with how well each matches the planning file.
 import type * as Leaflet from 'leaflet'
 import { html, nothing } from 'lit-html'
-import { drawn } from '#components/pictures/map'
+import { elementOf } from '#components/pictures/map'
 import type { ProjectBoundaries } from './map-layers'
 import { showNumber } from '#utils/numbers'
-import { marking, putAbove, takeOff, theMap } from './map-lots'
+import { placeMarking, putAbove, takeOff, theMap } from './map-lots'
 
 /** How sure the boundary is. */
 const levels = {
@@ -76,10 +76,10 @@ export function setRanhDuAn(boundaries: ProjectBoundaries | null) {
     try {
       L.geoJSON(geometry ?? undefined, { style: { ...style, lineJoin: 'round' } })
         .on('click', ({ latlng }) => {
-          if (marking.on) return
+          if (placeMarking.on) return
           L.popup({ className: 'sl-pop', maxWidth: 300 })
             .setLatLng(latlng)
-            .setContent(drawn(popup(project)))
+            .setContent(elementOf(popup(project)))
             .openOn(map)
         })
         .addTo(shown)

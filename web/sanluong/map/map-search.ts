@@ -2,27 +2,27 @@
 import { html, nothing } from 'lit-html'
 import { redraw, typed } from '#components/screens'
 import { showToast } from '#components/toast'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyOf } from '#sanluong/core/lot-key'
 import { doiName, toName } from '#sanluong/core/names'
 import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { loadLoYield } from '#sanluong/yield/lot-yield'
 import { SanluongMap } from './lot-map'
 import { mapParts } from './map-layers'
 import { getPlots, LOS } from '#sanluong/page'
-import { _myDois } from '#sanluong/rights'
+import { myTeams } from '#sanluong/rights'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { readNumber, showNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/map/reception-points'
-import { compareText, fold } from '#utils/text'
+import { compareText, unaccented } from '#utils/text'
 import { openLoDossier } from '#sanluong/dossier-opening'
-import { goTo } from './map-kpis'
-import { codeOf, lotsOnMap } from './map-plots'
+import { goToLot } from './map-kpis'
+import { plotCode, lotsOnMap } from './map-plots'
 
 const BOX = 'slMapSearch'
 const MOST = 12
 
-export interface Found {
+export interface FoundLot {
   code: string
   ten: string
   doi: string
@@ -36,11 +36,11 @@ export interface Found {
 
 /** Every lot once, as the map has it where it does. */
 function pool() {
-  const lots = new Map<string, Found>()
-  const mine = _myDois()
+  const lots = new Map<string, FoundLot>()
+  const mine = myTeams()
   for (const plot of lotsOnMap())
-    lots.set(_loKeyOf(codeOf(plot)), {
-      code: codeOf(plot),
+    lots.set(lotKeyOf(plotCode(plot)), {
+      code: plotCode(plot),
       ten: plot.name,
       doi: plot.team || doiName(plot.idphongban),
       to: tenDiemTN(plot.to),
@@ -50,7 +50,7 @@ function pool() {
     })
   for (const { id, idvc_danhmuc_lo, ten_lo = '', idphongban, idbophan, dienTich } of LOS) {
     const code = idvc_danhmuc_lo || id
-    const key = _loKeyOf(code)
+    const key = lotKeyOf(code)
     if (lots.has(key)) continue
     const [doi, to] = [doiName(idphongban), toName(idbophan)]
     lots.set(key, {
@@ -66,17 +66,17 @@ function pool() {
   return lots
 }
 
-export function findLots(search: string, lots = pool()): Found[] {
-  const text = fold(search)
+export function findLots(search: string, lots = pool()): FoundLot[] {
+  const text = unaccented(search)
   if (!text) return []
   // Typed like any code: "va-10_1" is "va10.1".
-  const code = _loKeyOf(text)
+  const code = lotKeyOf(text)
     .toLowerCase()
     .replace(/[^a-z0-9.]/g, '')
   const bearer = lotKeyNow(text) // the whole code from before a correction
   return [...lots]
     .map(([key, lot]) => ({ lot, at: key === bearer ? 0 : code ? key.toLowerCase().indexOf(code) : -1 }))
-    .filter(({ lot, at }) => at >= 0 || fold(lot.ten).includes(text) || fold(lot.doi).includes(text))
+    .filter(({ lot, at }) => at >= 0 || unaccented(lot.ten).includes(text) || unaccented(lot.doi).includes(text))
     .sort(
       (a, b) =>
         Number(b.at === 0) - Number(a.at === 0) ||
@@ -88,7 +88,7 @@ export function findLots(search: string, lots = pool()): Found[] {
     .map(({ lot }) => lot)
 }
 
-let hits: Found[] = []
+let hits: FoundLot[] = []
 let open = false
 /** The hit under the arrow keys; −1: none. */
 let cursor = -1
@@ -129,7 +129,7 @@ function slSearchPick(index: number) {
     field.blur() // on phones the keyboard covers the map
   }
   close()
-  if (!onMap && !getPlots().length) return void goTo(code) // waits for the map
+  if (!onMap && !getPlots().length) return void goToLot(code) // waits for the map
   if (!onMap) {
     showToast(`Lô "${code}" chưa có ranh trên bản đồ — mở hồ sơ lô thay thế.`, 'info')
     return openLoDossier(code)
@@ -149,7 +149,7 @@ function slSearchKey(event: KeyboardEvent) {
   redraw()
 }
 
-const row = ({ code, ten, doi, to, area, onMap }: Found, index: number) =>
+const row = ({ code, ten, doi, to, area, onMap }: FoundLot, index: number) =>
   html`<div
     id="slHit${index}"
     role="option"

@@ -4,12 +4,12 @@ import { classMap } from 'lit-html/directives/class-map.js'
 import { narrow } from '#components/page/narrow'
 import { failure, redraw } from '#components/screens'
 import { me } from '#utils/me'
-import { baseShown, clustersOutlined, following, mapTrouble, SanluongMap, teamsOutlined } from './lot-map'
-import { inBar, mapParts } from './map-layers'
+import { shownBaseLayer, areClustersOutlined, isFollowing, mapTrouble, SanluongMap, areTeamsOutlined } from './lot-map'
+import { toolBarOrder, mapParts } from './map-layers'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
 import { barButton } from './map-button'
-import { weatherShown } from './map-tools'
+import { isWeatherShown } from './map-tools'
 
 const KEPT = 'sl_map_gon'
 
@@ -32,8 +32,8 @@ function showMap({ type, target }: Event) {
 const base = (layer: 'satellite' | 'osm', label: string, owner: string) =>
   html`<button
     type="button"
-    class=${classMap({ btn: true, 'btn-outline-secondary': true, 'map-layer-btn': true, active: baseShown() === layer })}
-    aria-pressed=${baseShown() === layer}
+    class=${classMap({ btn: true, 'btn-outline-secondary': true, 'map-layer-btn': true, active: shownBaseLayer() === layer })}
+    aria-pressed=${shownBaseLayer() === layer}
     data-layer=${layer}
     title="Hình nền: ${owner}"
     @click=${() => SanluongMap.toggleLayer(layer)}
@@ -46,7 +46,7 @@ function toggleDinhVi() {
   redraw()
 }
 function toggleDoiOutline() {
-  SanluongMap.setDoiOutlines(!teamsOutlined())
+  SanluongMap.setDoiOutlines(!areTeamsOutlined())
   redraw()
 }
 
@@ -55,7 +55,7 @@ mapParts.base = () =>
     ${base('osm', '🗺️ Bản đồ', '© OpenStreetMap')} ${base('satellite', '🛰️ Vệ tinh', '© Esri')}
   </div>`
 mapParts.teams = () =>
-  barButton({ id: 'mlDoiOutline', label: '▢ Viền đội', on: teamsOutlined(), press: toggleDoiOutline })
+  barButton({ id: 'mlDoiOutline', label: '▢ Viền đội', on: areTeamsOutlined(), press: toggleDoiOutline })
 
 const onMap = (id: string, icon: string, name: string, press: () => unknown, on = false) =>
   html`<button
@@ -76,7 +76,7 @@ export const view = () =>
         ${mapParts.search?.()}
         ${barButton({ id: 'slMapGon', label: folded ? '🧰 Công cụ ▾' : '🧰 Thu gọn ▴', press: () => slMapGon() })}
         <div class="k-bar sl-map-layers" @click=${showMap} @change=${showMap}>
-          ${inBar.map((part) => mapParts[part]?.())}
+          ${toolBarOrder.map((part) => mapParts[part]?.())}
         </div>
       </div>
       <div class="sl-map-below">${mapParts.belowBar?.()}</div>
@@ -85,7 +85,7 @@ export const view = () =>
         <div id="slMap"></div>
         ${mapParts.overMap?.()} ${mapParts.routePanel?.()} ${mapParts.scenes?.()}
         <div class="btn-group-vertical sl-map-buttons">
-          ${onMap('mlDinhVi', '📍', 'Vị trí của tôi', toggleDinhVi, following())}
+          ${onMap('mlDinhVi', '📍', 'Vị trí của tôi', toggleDinhVi, isFollowing())}
           ${onMap('mlToanBo', '🎯', 'Xem toàn bộ lô', SanluongMap.fitBounds)}
           ${onMap('mlToanManHinh', '⛶', 'Toàn màn hình', SanluongMap.toggleFullscreen)}
         </div>
@@ -93,7 +93,7 @@ export const view = () =>
           class="k-over"
           id="slMapLegend"
           style=${me.writes ? nothing : 'bottom:2.6rem'}
-          ?hidden=${clustersOutlined() || weatherShown()}
+          ?hidden=${areClustersOutlined() || isWeatherShown()}
         ></div>
         <div class="k-over" id="slMapCoords"></div>
       </div>

@@ -10,16 +10,16 @@ import { categoryColour, orderedColour } from '#sanluong/map/core/map-colours'
 import { SanluongVeTinh } from '#sanluong/satellite/satellite'
 import { SanluongMap } from './lot-map'
 import { SchemaRender, SL_SCHEMA, type SchemaField } from '#sanluong/lots/lot-schema'
-import { type Categories, mapParts } from './map-layers'
+import { type MapCategories, mapParts } from './map-layers'
 import type { Plot } from '#records/plots'
 import { modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { notify } from '#utils/notify'
 import { MauDoi } from '#utils/map/team-colours'
 import { catalogLot, lotsOnMap } from './map-plots'
-import { type Colouring, colour, colouring, giveBack } from './map-colouring'
+import { type Colouring, colourLots, currentColouring, giveBack } from './map-colouring'
 import { setMapLayer } from './map-fill'
-import { _themeQuyHoach, isPlanning } from './map-planning'
+import { showPlanningTheme, isPlanningTheme } from './map-planning'
 
 /** A value of fewer lots, and those after the most frequent ones, share a colour. */
 const FEWEST = 3
@@ -38,7 +38,7 @@ const inFront = [
   { value: '__vetinh', label: '🛰 Vệ tinh — tán vườn cây' },
 ]
 const offered = [...inFront, ...SchemaRender.themes('lo').map(({ k, n }) => ({ value: k, label: n }))]
-const mayShow = (theme: string) => !isPlanning(theme) || modules.CAN_QUYHOACH !== false
+const mayShow = (theme: string) => !isPlanningTheme(theme) || modules.CAN_QUYHOACH !== false
 const present = () => offered.filter(({ value }) => mayShow(value))
 
 // ---- a field of the lots
@@ -57,7 +57,7 @@ export function fieldCategories(
   { k, t }: Pick<SchemaField, 'k' | 't'>,
   values: readonly string[],
   label: (value: string) => string,
-): Categories {
+): MapCategories {
   const counts = new Map<string, number>()
   for (const value of values) if (value) counts.set(value, (counts.get(value) ?? 0) + 1)
   const main = [...counts]
@@ -67,7 +67,7 @@ export function fieldCategories(
     .map(([value]) => value)
   const numeric = t === 'year' || t === 'num'
   if (numeric) main.sort((a, b) => Number(a) - Number(b))
-  const categories: Categories = {}
+  const categories: MapCategories = {}
   for (const [rank, value] of main.entries()) {
     const name = label(value)
     const number = Number(value)
@@ -81,13 +81,13 @@ export function fieldCategories(
 }
 
 async function showField(field: SchemaField) {
-  const before = colouring()
+  const before = currentColouring()
   try {
     await EudrPlots.ensureLoaded()
   } catch {
     return notify('Không tải được ranh các lô. Kiểm tra mạng rồi chọn lại.', 'error')
   }
-  if (colouring() !== before) return // another layer was chosen meanwhile
+  if (currentColouring() !== before) return // another layer was chosen meanwhile
   const valueOf = (plot: Plot) => _cdValue(plot, field.k)
   const label = (value: string) => SchemaRender.fmt(field, value) || value
   const draw = () => {
@@ -104,12 +104,12 @@ async function showField(field: SchemaField) {
     })
   }
   fieldShown = { name: field.k, draw }
-  return colour(fieldShown)
+  return colourLots(fieldShown)
 }
 let fieldShown: Colouring | undefined
 /** Values that were corrected, and teams that have another name now, have no colour of their own yet. */
 onChanged('plots', () => {
-  if (fieldShown && colouring() === fieldShown) fieldShown.draw()
+  if (fieldShown && currentColouring() === fieldShown) fieldShown.draw()
 })
 
 // ---- the choice
@@ -129,11 +129,11 @@ export async function setThemeLayer(theme: string) {
   coming = theme
   redraw()
   try {
-    if (isPlanning(theme)) return await _themeQuyHoach(theme)
+    if (isPlanningTheme(theme)) return await showPlanningTheme(theme)
     const guest = guests[theme]
     if (guest) {
       const own: Colouring = { name: theme, draw: guest }
-      await colour(own)
+      await colourLots(own)
       return giveBack(own)
     }
     const field = SL_SCHEMA.field('lo', theme)
@@ -144,7 +144,8 @@ export async function setThemeLayer(theme: string) {
   }
 }
 
-const chosen = () => coming || (offered.some(({ value }) => value === colouring().name) ? colouring().name : '')
+const chosen = () =>
+  coming || (offered.some(({ value }) => value === currentColouring().name) ? currentColouring().name : '')
 
 mapParts.theme = () =>
   html`<select

@@ -8,9 +8,9 @@ import { refill, TOS } from '#sanluong/page'
 import type { Plot } from '#records/plots'
 import { modules, publish } from '#utils/modules'
 import { changed } from '#utils/news'
-import { colouring } from './map-colouring'
+import { currentColouring } from './map-colouring'
 import { setMapLayer, yieldTiers } from './map-fill'
-import { findLots, type Found } from './map-search'
+import { findLots, type FoundLot } from './map-search'
 import { fieldCategories, setThemeLayer } from './map-themes'
 import { setWeatherLayer } from './map-weather'
 import './weather-panel'
@@ -62,7 +62,7 @@ test('yield tiers: the fifty best and the fifty weakest of the year', () => {
 })
 
 test('search: codes that begin so, then lots on the map, then by code', () => {
-  const lot = (code: string, onMap = true, doi = ''): [string, Found] => [
+  const lot = (code: string, onMap = true, doi = ''): [string, FoundLot] => [
     code,
     { code, ten: '', doi, to: '', onMap, area: 0 },
   ]
@@ -94,7 +94,7 @@ test('a roadmap that cannot be read is no empty one, and the map keeps its layer
   await vi.waitFor(() => expect(document.body.textContent).toContain('Không tải được lộ trình quy hoạch'))
   document.querySelector<HTMLButtonElement>('[role=alertdialog] button, .modal button')!.click()
   await done
-  expect(colouring().name).toBe('alert')
+  expect(currentColouring().name).toBe('alert')
 })
 
 test('a value that is corrected while the map shows its field gets a colour of its own', async () => {

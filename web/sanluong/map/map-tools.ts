@@ -5,4 +5,4 @@ import './map-search'
 import './map-themes'
 import './weather-panel'
 
-export { weatherShown } from './map-weather'
+export { isWeatherShown } from './map-weather'

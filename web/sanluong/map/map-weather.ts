@@ -5,7 +5,7 @@ import { showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { doiName, receptionPointOf, toName } from '#sanluong/core/names'
 import { SanluongMap } from './lot-map'
-import { type Block, type Categories, mapParts } from './map-layers'
+import { type ConnectedArea, type MapCategories, mapParts } from './map-layers'
 import type { Plot } from '#records/plots'
 import {
   SEVERE_IMPACTS,
@@ -21,11 +21,12 @@ import { publish } from '#utils/modules'
 import { NHAN_DTN } from '#utils/map/reception-points'
 import { lotsOnMap } from './map-plots'
 import { barButton } from './map-button'
-import { type Colouring, colour, colouring } from './map-colouring'
+import { type Colouring, colourLots, currentColouring } from './map-colouring'
 
-export const kinds: Record<string, WeatherKind> = WEATHER_KINDS
-export const kindOf = (key = ''): WeatherKind | undefined => (Object.hasOwn(kinds, key) ? kinds[key] : undefined)
-export const impactOf = ({ anh_huong = '', pct_anh_huong }: WeatherDeclaration) =>
+export const weatherKinds: Record<string, WeatherKind> = WEATHER_KINDS
+export const weatherKind = (key = ''): WeatherKind | undefined =>
+  Object.hasOwn(weatherKinds, key) ? weatherKinds[key] : undefined
+export const weatherImpact = ({ anh_huong = '', pct_anh_huong }: WeatherDeclaration) =>
   anh_huong && anh_huong !== 'khong'
     ? {
         label: WEATHER_IMPACTS[anh_huong] ?? anh_huong,
@@ -37,7 +38,7 @@ export const impactOf = ({ anh_huong = '', pct_anh_huong }: WeatherDeclaration) 
 const NO_POINT = '__noto'
 const EVERY_MINUTE = 60_000
 
-export const weather = {
+export const weatherLayer = {
   day: '',
   /** The day shown was today when it was chosen: it moves on at midnight. */
   followsToday: true,
@@ -52,8 +53,12 @@ export const weather = {
 let close: (() => void) | undefined
 let clock: ReturnType<typeof setInterval> | undefined
 
-const layer: Colouring = { name: 'weather', draw: () => weather.toldOf === weather.day && paint(), end: _wxOff }
-export const weatherShown = () => colouring() === layer
+const layer: Colouring = {
+  name: 'weather',
+  draw: () => weatherLayer.toldOf === weatherLayer.day && paint(),
+  end: _wxOff,
+}
+export const isWeatherShown = () => currentColouring() === layer
 
 function _wxOff() {
   close?.()
@@ -65,27 +70,27 @@ function _wxOff() {
 
 export function setWeatherLayer(day?: string) {
   const now = today()
-  weather.day = day || (weather.followsToday ? now : weather.day)
-  weather.followsToday = weather.day === now
-  weather.trouble = ''
-  if (!weatherShown()) weather.toldOf = ''
-  if (!weatherShown()) void colour(layer)
+  weatherLayer.day = day || (weatherLayer.followsToday ? now : weatherLayer.day)
+  weatherLayer.followsToday = weatherLayer.day === now
+  weatherLayer.trouble = ''
+  if (!isWeatherShown()) weatherLayer.toldOf = ''
+  if (!isWeatherShown()) void colourLots(layer)
   clock ??= setInterval(() => {
-    if (weather.followsToday && today() !== weather.day) setWeatherLayer(today())
+    if (weatherLayer.followsToday && today() !== weatherLayer.day) setWeatherLayer(today())
   }, EVERY_MINUTE)
-  listen(weather.day)
+  listen(weatherLayer.day)
   redraw()
 }
 
 function listen(day: string) {
   close?.()
-  const current = () => weatherShown() && weather.day === day
+  const current = () => isWeatherShown() && weatherLayer.day === day
   close = onSnapshot(
     query(collection(db, WEATHER), where('ngay', '==', day)),
     { includeMetadataChanges: true }, // else nobody says that an empty answer has been confirmed
     ({ docs, metadata: { fromCache } }) => {
       if (!current() || (fromCache && !docs.length)) return
-      weather.at = fromCache ? '' : timeNow()
+      weatherLayer.at = fromCache ? '' : timeNow()
       _wxVe(
         day,
         docs.map((one) => one.data() as WeatherDeclaration),
@@ -93,7 +98,7 @@ function listen(day: string) {
     },
     (error) => {
       if (!current()) return
-      weather.trouble = error.message
+      weatherLayer.trouble = error.message
       redraw()
     },
   )
@@ -107,17 +112,19 @@ let signature = ''
 function _wxVe(day: string, declarations: WeatherDeclaration[]) {
   const said = declarations.map(({ idbophan, tinh_trang, updatedAt }) => `${idbophan}:${tinh_trang}:${updatedAt ?? ''}`)
   signature = `wx|${day}|${said.sort().join('|')}`
-  weather.told = new Map(declarations.filter((one) => kindOf(one.tinh_trang)).map((one) => [one.idbophan, one]))
-  weather.toldOf = day
+  weatherLayer.told = new Map(
+    declarations.filter((one) => weatherKind(one.tinh_trang)).map((one) => [one.idbophan, one]),
+  )
+  weatherLayer.toldOf = day
   paint()
   redraw()
 }
 
-const toldOf = ({ idbophan }: Plot) => weather.told.get(idbophan)
+const toldOf = ({ idbophan }: Plot) => weatherLayer.told.get(idbophan)
 
-const categories: Categories = {
+const categories: MapCategories = {
   ...Object.fromEntries(
-    Object.entries(kinds).map(([key, { label, ico, color, ord }]) => [
+    Object.entries(weatherKinds).map(([key, { label, ico, color, ord }]) => [
       key,
       { color, label: `${ico} ${label}`, ord, op: 0.62 },
     ]),
@@ -136,29 +143,29 @@ function paint() {
   SanluongMap.setCumOutlines({
     kieu: signature,
     khoa: (plot) => (toldOf(plot) ? plot.idbophan : null),
-    mau: (point) => kindOf(weather.told.get(point)?.tinh_trang)?.color ?? '#ffffff',
+    mau: (point) => weatherKind(weatherLayer.told.get(point)?.tinh_trang)?.color ?? '#ffffff',
     nhan: sign,
   })
 }
 
-export const teamOf = (point: string) => doiName(receptionPointOf(point)?.idphongban)
+export const teamOfPoint = (point: string) => doiName(receptionPointOf(point)?.idphongban)
 export const pointName = (point: string) => toName(point) || point
 
-function sign(point: string, { chinh }: Block) {
-  const { tinh_trang, thoi_gian } = weather.told.get(point)!
-  const { ico, label } = kindOf(tinh_trang)!
+function sign(point: string, { chinh }: ConnectedArea) {
+  const { tinh_trang, thoi_gian } = weatherLayer.told.get(point)!
+  const { ico, label } = weatherKind(tinh_trang)!
   // What `sl-cum-far` holds is left out where many labels stand close together.
   const [, kind, own] = new RegExp(`^(${NHAN_DTN.don} )?(.*)`).exec(pointName(point))!
   const name = html`<b>${ico} ${kind ? html`<span class="sl-cum-far">${kind}</span>` : nothing}${own}</b>`
   if (!chinh) return name
-  const team = teamOf(point)
+  const team = teamOfPoint(point)
   return html`${name}${team ? html`<span class="sl-cum-far"> · ${team}</span>` : nothing}<span class="sl-cum-d2"
       >${label}${thoi_gian ? ` · ${thoi_gian}` : nothing}</span
     >`
 }
 
 function _wxPopup(plot: Plot) {
-  if (weather.toldOf !== weather.day) return nothing
+  if (weatherLayer.toldOf !== weatherLayer.day) return nothing
   const { idbophan } = plot
   const told = toldOf(plot)
   if (!told)
@@ -166,10 +173,11 @@ function _wxPopup(plot: Plot) {
       <b>Thời tiết</b>
       ${idbophan ? `${pointName(idbophan)} chưa khai báo ngày này` : 'lô chưa gán điểm SX trong danh mục lô'}
     </div>`
-  const { ico, label, color } = kindOf(told.tinh_trang)!
-  const impact = impactOf(told)
+  const { ico, label, color } = weatherKind(told.tinh_trang)!
+  const impact = weatherImpact(told)
   const spells = (told.dot_mua ?? []).map(
-    ({ tinh_trang, tu, den }) => `${kindOf(tinh_trang)?.ico ?? '🌧️'} ${tu ?? ''}${den ? `–${den}` : ' (chưa tạnh)'}`,
+    ({ tinh_trang, tu, den }) =>
+      `${weatherKind(tinh_trang)?.ico ?? '🌧️'} ${tu ?? ''}${den ? `–${den}` : ' (chưa tạnh)'}`,
   )
   return html`<div class="sl-wx-pop">
     <div>
@@ -199,7 +207,7 @@ export function pointsOnMap() {
 export const wxBayToi = (point: string) => SanluongMap.fitPlots(({ idbophan }) => idbophan === point)
 
 export async function wxNgayGanNhat() {
-  const { day } = weather
+  const { day } = weatherLayer
   try {
     const before = query(collection(db, WEATHER), where('ngay', '<', day), orderBy('ngay', 'desc'), limit(1))
     const { docs, metadata } = await getDocs(before)
@@ -216,14 +224,14 @@ mapParts.weather = () =>
   html`${barButton({
     id: 'mlThoiTiet',
     label: '🌦️ Thời tiết',
-    on: weatherShown(),
+    on: isWeatherShown(),
     press: () => setWeatherLayer(),
     title: 'Tô lô theo thời tiết ĐIỂM SX đã khai báo ở Nhật ký vườn cây (zid Oze)',
   })}
   ${
-    weatherShown()
+    isWeatherShown()
       ? html`<span class="sl-wx-day"
-          >${dateField({ id: 'mlWxNgay', label: 'Ngày xem thời tiết', value: weather.day, change: (day) => setWeatherLayer(day || today()) })}</span
+          >${dateField({ id: 'mlWxNgay', label: 'Ngày xem thời tiết', value: weatherLayer.day, change: (day) => setWeatherLayer(day || today()) })}</span
         >`
       : nothing
   }`

@@ -1,13 +1,13 @@
 // The open alerts of a piece of the garden map.
 import { type Alert, SanluongAlerts } from '#sanluong/alerts/alerts'
 import { lotKeyNow } from '#sanluong/lots/lot-codes'
-import { generation } from '#sanluong/page'
+import { catalogVersion } from '#sanluong/page'
 import type { Plot } from '#records/plots'
 
 /** By lot key: the map asks for each of a thousand lots. */
 let known: { of: readonly Alert[]; generation: number; lots: Map<string, Alert[]> } | undefined
 function byLot(alerts: readonly Alert[]) {
-  if (known?.of !== alerts || known.generation !== generation) {
+  if (known?.of !== alerts || known.generation !== catalogVersion) {
     const lots = new Map<string, Alert[]>()
     for (const alert of alerts) {
       const key = lotKeyNow(alert.lotId)
@@ -15,7 +15,7 @@ function byLot(alerts: readonly Alert[]) {
       if (own) own.push(alert)
       else lots.set(key, [alert])
     }
-    known = { of: alerts, generation, lots }
+    known = { of: alerts, generation: catalogVersion, lots }
   }
   return known.lots
 }

@@ -1,6 +1,6 @@
 // Labels of groups that must not lie on each other: large areas first, but no group in view stays without its name.
 
-export interface Label {
+export interface GroupLabel {
   /** Centre and size on the screen, in pixels. */
   x: number
   y: number
@@ -10,7 +10,7 @@ export interface Label {
   /** Hectares of the area that it names. */
   weight: number
 }
-export interface Box {
+export interface LabelBox {
   left: number
   right: number
   top: number
@@ -19,17 +19,17 @@ export interface Box {
 
 const SHIFTS = [0, 18, -18, 36, -36, 54, -54, 74, -74]
 
-const collide = (a: Box, b: Box) =>
+const collide = (a: LabelBox, b: LabelBox) =>
   a.left < b.right + 4 && a.right > b.left - 4 && a.top < b.bottom + 3 && a.bottom > b.top - 3
 
 /** The labels that are shown, each with its shift downwards. `height` is the map's; `taken`: signs that stay readable. */
-export function tidy<One extends Label>(
+export function fitLabels<One extends GroupLabel>(
   labels: readonly One[],
   height: number,
-  taken: readonly Box[] = [],
+  taken: readonly LabelBox[] = [],
 ): Map<One, number> {
   const shown = new Map<One, number>()
-  const placed: Box[] = [...taken]
+  const placed: LabelBox[] = [...taken]
   const groups = new Set<string>()
   const fits = ({ x, y, width, height: tall }: One, shift: number) => {
     const top = y - tall / 2 + shift

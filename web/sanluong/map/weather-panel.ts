@@ -7,15 +7,15 @@ import { showDay } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { compareText } from '#utils/text'
 import {
-  impactOf,
-  kindOf,
-  kinds,
+  weatherImpact,
+  weatherKind,
+  weatherKinds,
   pointName,
   pointsOnMap,
   setWeatherLayer,
-  teamOf,
-  weather,
-  weatherShown,
+  teamOfPoint,
+  weatherLayer,
+  isWeatherShown,
   wxBayToi,
   wxNgayGanNhat,
 } from './map-weather'
@@ -40,9 +40,9 @@ const header = (title: string, below: unknown = nothing) =>
   </button>`
 
 function strip(points: readonly string[]) {
-  const count = (key: string) => points.filter((point) => weather.told.get(point)?.tinh_trang === key).length
+  const count = (key: string) => points.filter((point) => weatherLayer.told.get(point)?.tinh_trang === key).length
   return html`<div class="sl-wx-strip">
-      ${Object.entries(kinds).map(([key, { label, ico, color }]) => {
+      ${Object.entries(weatherKinds).map(([key, { label, ico, color }]) => {
         const many = count(key)
         return html`<div class=${many ? '' : 'sl-wx-none'} title="${label}: ${many} điểm SX">
           <i style="background:${color}"></i><span aria-hidden="true">${ico}</span><small>${label}</small
@@ -54,9 +54,9 @@ function strip(points: readonly string[]) {
 }
 
 function row(point: string) {
-  const told = weather.told.get(point) as WeatherDeclaration
-  const { ico, label, color } = kindOf(told.tinh_trang)!
-  const impact = impactOf(told)
+  const told = weatherLayer.told.get(point) as WeatherDeclaration
+  const { ico, label, color } = weatherKind(told.tinh_trang)!
+  const impact = weatherImpact(told)
   return html`<button
     type="button"
     class="sl-wx-row"
@@ -64,7 +64,7 @@ function row(point: string) {
     title="Bấm để bay tới vùng của điểm SX"
     @click=${() => fly(point)}
   >
-    <span><span aria-hidden="true">${ico}</span> <b>${pointName(point)}</b> <small>${teamOf(point)}</small></span>
+    <span><span aria-hidden="true">${ico}</span> <b>${pointName(point)}</b> <small>${teamOfPoint(point)}</small></span>
     <span>${label}</span>
     ${
       told.thoi_gian || impact
@@ -85,7 +85,7 @@ function silent(points: readonly string[]) {
   if (!points.length) return nothing
   const teams = new Map<string, string[]>()
   for (const point of points) {
-    const team = teamOf(point) || '—'
+    const team = teamOfPoint(point) || '—'
     teams.set(team, [...(teams.get(team) ?? []), pointName(point)])
   }
   return html`<details>
@@ -97,7 +97,7 @@ function silent(points: readonly string[]) {
 }
 
 function summary() {
-  const { day, told, toldOf, at, trouble } = weather
+  const { day, told, toldOf, at, trouble } = weatherLayer
   if (trouble)
     return html`${header('⚠ Không đọc được thời tiết')}
       <p class="m-2">
@@ -110,10 +110,13 @@ function summary() {
     return html`${header('🌦️ Đang đọc thời tiết…')}
     ${navigator.onLine ? nothing : html`<p class="m-2">Máy đang mất mạng. Thời tiết hiện ra khi có mạng lại.</p>`}`
   const { points, without } = pointsOnMap()
-  const order = (point: string) => kindOf(told.get(point)?.tinh_trang)?.ord ?? 0
+  const order = (point: string) => weatherKind(told.get(point)?.tinh_trang)?.ord ?? 0
   const declared = points
     .filter((point) => told.has(point))
-    .sort((a, b) => order(b) - order(a) || compareText(teamOf(a), teamOf(b)) || compareText(pointName(a), pointName(b)))
+    .sort(
+      (a, b) =>
+        order(b) - order(a) || compareText(teamOfPoint(a), teamOfPoint(b)) || compareText(pointName(a), pointName(b)),
+    )
   const count = `${declared.length}/${points.length} điểm SX đã khai báo`
   const head = header(
     `🌦️ Thời tiết ${showDay(day)}`,
@@ -145,7 +148,7 @@ function summary() {
 }
 
 mapParts.overMap = () =>
-  weatherShown()
+  isWeatherShown()
     ? html`<section class="k-over" id="slWxPanel" aria-label="Thời tiết của các điểm sản xuất">${summary()}</section>`
     : nothing
 

@@ -4,22 +4,31 @@ import { busyButton } from '#components/busy-button'
 import { showAlert, showConfirm } from '#components/dialog'
 import { whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
-import { keptForm, takenBack } from '#components/forms/field-form'
+import { keptForm, takenBackNote } from '#components/forms/field-form'
 import { readTyped, typedNumber } from '#components/fields/number-field'
 import { drawNow, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { FertiliserMinutes } from '#records/field-minutes'
-import { evidenceForm, type Held } from '#sanluong/evidence-form'
-import { _arr4, dtBon, lanOf } from '#sanluong/fertiliser/calculations'
+import { evidenceForm, type HeldEvidence } from '#sanluong/evidence-form'
+import { amountsByKind, dtBon, applicationNumber } from '#sanluong/fertiliser/calculations'
 import { TEN } from '#sanluong/fertiliser/constants'
 import { showDay, thisMoment, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { byText, compareText } from '#utils/text'
-import { bagsOf, refusal, summary, VERDICTS, words } from './core/fertiliser-form'
-import { filter, held, load, reconciled, thisYear } from './fertiliser-state'
+import { bagsOf, minutesFault, minutesSummary, DIARY_VERDICTS, withoutSign } from './core/fertiliser-form'
+import { fertiliserFilter, fertiliserYear, loadFertiliserYear, reconciliationOf, thisYear } from './fertiliser-state'
 import { doubtOfDay } from '#sanluong/core/old-year'
-import { closingFields, dayField, dayIn, holdDay, mayGiveWay, selectField, STILL_SAVING, textField } from './form-parts'
-import { host, isOwnWork, mayChange, ownWorkNote, pointName, store, teamName } from './host'
+import {
+  closingFields,
+  dayField,
+  dayOfWork,
+  keepDay,
+  mayReplaceForm,
+  selectField,
+  STILL_SAVING,
+  textField,
+} from './form-parts'
+import { hostPage, isOwnWork, mayChangeMinutes, ownWorkNote, pointName, storeMinutes, teamName } from './host'
 
 const blank = () => ({
   /** As the form first showed them; none: new minutes. */
@@ -46,7 +55,7 @@ const proof = evidenceForm({
   folder: 'sanluong/giamsat',
   prefix: 'bp_',
   lot: () => chosenPlan()?.loCode,
-  ready: () => !!host.storage,
+  ready: () => !!hostPage.storage,
   keeps: true,
   ids: ['bpgsAnh', 'bpgsGpsT'],
 })
@@ -56,7 +65,7 @@ export const { _anh, _gps, _boAnh } = proof
 const kept = keptForm({
   name: 'giamsat/bonphan',
   read: () => ({ form, proof: proof.held }),
-  restore(state: { form: typeof form; proof: Held }) {
+  restore(state: { form: typeof form; proof: HeldEvidence }) {
     form = { ...blank(), ...state.form }
     proof.begin(state.proof)
   },
@@ -68,18 +77,18 @@ export async function takeBack() {
 }
 
 /** In January the last days of December are still written down and corrected: lots, diary and list are of the day's year. */
-export const yearOfDay = () => thisYear() - (dayIn(form).startsWith(String(thisYear() - 1)) ? 1 : 0)
-const followDay = () => (yearOfDay() === held.nam ? redraw() : load(yearOfDay()))
+export const yearOfDay = () => thisYear() - (dayOfWork(form).startsWith(String(thisYear() - 1)) ? 1 : 0)
+const followDay = () => (yearOfDay() === fertiliserYear.nam ? redraw() : loadFertiliserYear(yearOfDay()))
 
 // ---- what can be chosen
 
-const teamPlans = () => held.plans.filter(({ idphongban }) => idphongban === form.team)
+const teamPlans = () => fertiliserYear.plans.filter(({ idphongban }) => idphongban === form.team)
 const offered = () => teamPlans().filter(({ idbophan }) => !form.point || idbophan === form.point)
 const chosenPlan = () => offered().find(({ loKey }) => loKey === form.lot)
 
 const teams = () => {
-  const planned = new Set(held.plans.map(({ idphongban }) => idphongban))
-  return host
+  const planned = new Set(fertiliserYear.plans.map(({ idphongban }) => idphongban))
+  return hostPage
     .getDois()
     .filter(({ idphongban }) => planned.has(idphongban) && !isOwnWork(idphongban))
     .map(({ idphongban = '', ten_doi = '' }) => ({ value: idphongban, label: ten_doi || idphongban }))
@@ -87,7 +96,7 @@ const teams = () => {
 }
 const points = () => {
   const planned = new Set(teamPlans().map(({ idbophan }) => idbophan))
-  return host
+  return hostPage
     .getTos()
     .filter(({ idbophan, idphongban }) => form.team && idphongban === form.team && planned.has(idbophan))
     .map(({ idbophan = '' }) => ({ value: idbophan, label: pointName(idbophan) }))
@@ -104,17 +113,17 @@ const lots = () =>
 
 function comparison() {
   const plan = chosenPlan()
-  if (held.loaded && !held.plans.length && !held.problem)
+  if (fertiliserYear.loaded && !fertiliserYear.plans.length && !fertiliserYear.problem)
     return html`<p class="text-warning-emphasis m-0">
-      ⚠ Chưa có kế hoạch bón phân năm ${held.nam} — chưa có lô để giám sát.
+      ⚠ Chưa có kế hoạch bón phân năm ${fertiliserYear.nam} — chưa có lô để giám sát.
     </p>`
   if (!plan) return nothing
   if (!form.lan) return 'Chọn lần bón để đối chiếu với nhật ký đội.'
   const bags = bagsOf(form.bao).map((count) => count || 0)
-  const against = held.noDiary
+  const against = fertiliserYear.noDiary
     ? undefined
-    : reconciled({ loKey: plan.loKey, lan: lanOf(form.lan), ngay: dayIn(form), bao: bags })
-  const verdict = against && VERDICTS[against.kq]
+    : reconciliationOf({ loKey: plan.loKey, lan: applicationNumber(form.lan), ngay: dayOfWork(form), bao: bags })
+  const verdict = against && DIARY_VERDICTS[against.kq]
   const byTeam = () => (against?.kq === 'khacngay' ? `Đội ghi (${showDay(against.ngayDoi)})` : 'Đội ghi cùng ngày')
   const facts = [teamName(form.team), plan.cocau, plan.pp].filter(Boolean).join(' · ')
   return html`<p class="mb-2"><b>${plan.loCode}</b> · ${facts} · <b>DT bón KH ${showNumber(dtBon(plan), 2)} ha</b></p>
@@ -149,7 +158,7 @@ function comparison() {
     </div>
     ${
       verdict
-        ? html`<span class=${verdict.look}>${words(verdict.label)}</span> ${
+        ? html`<span class=${verdict.look}>${withoutSign(verdict.label)}</span> ${
               against.kq === 'chuaghi' ? `Đội chưa ghi nhật ký lần ${form.lan} cho lô này.` : nothing
             }
             ${against.kq === 'lech' ? html`<span class="text-danger">${against.lech?.join(' · ')}</span>` : nothing}`
@@ -159,17 +168,18 @@ function comparison() {
 
 // ---- sending
 
-export async function gui(): Promise<void> {
+export async function sendFertiliserMinutes(): Promise<void> {
   const mine = form
-  const ngay = dayIn(mine)
-  const refused = refusal({ ...mine, ngay, lot: chosenPlan()?.loKey ?? '' }, held.nam, today())
+  const ngay = dayOfWork(mine)
+  const refused = minutesFault({ ...mine, ngay, lot: chosenPlan()?.loKey ?? '' }, fertiliserYear.nam, today())
   if (refused) return showAlert(refused)
   const plan = chosenPlan()!
-  const [lan, bao] = [lanOf(mine.lan), bagsOf(mine.bao)]
+  const [lan, bao] = [applicationNumber(mine.lan), bagsOf(mine.bao)]
   const { loKey, loCode } = plan
-  const against = held.noDiary ? undefined : reconciled({ loKey, lan, ngay, bao })
-  const twin = held.minutes.find(
-    (one) => one.id !== mine.first?.id && one.loKey === loKey && lanOf(one.lan) === lan && one.ngay === ngay,
+  const against = fertiliserYear.noDiary ? undefined : reconciliationOf({ loKey, lan, ngay, bao })
+  const twin = fertiliserYear.minutes.find(
+    (one) =>
+      one.id !== mine.first?.id && one.loKey === loKey && applicationNumber(one.lan) === lan && one.ngay === ngay,
   )
   const doubts = [
     !mine.first && doubtOfDay(ngay),
@@ -185,7 +195,7 @@ export async function gui(): Promise<void> {
   const entries = {
     loai: 'bonphan' as const,
     topics: ['phanbon'],
-    nam: held.nam,
+    nam: fertiliserYear.nam,
     loCode,
     loKey,
     idphongban: plan.idphongban ?? '',
@@ -200,7 +210,7 @@ export async function gui(): Promise<void> {
     thanhVien: mine.thanhVien.trim(),
     ketLuan: mine.ketLuan || 'dat',
     ghiChu,
-    noiDung: summary(lan, bao, ghiChu),
+    noiDung: minutesSummary(lan, bao, ghiChu),
     deXuat: '',
     ...(against && { doiChieu: against.kq }),
     source: 'giamsat-bonphan',
@@ -212,13 +222,13 @@ export async function gui(): Promise<void> {
   try {
     if (mine.first) await proof.sendWaiting()
     const record = { ...entries, ...(await proof.taken()) }
-    sent = await store<FertiliserMinutes>(
-      held,
+    sent = await storeMinutes<FertiliserMinutes>(
+      fertiliserYear,
       mine.first,
       record,
       (merged) => ({
-        noiDung: summary(merged.lan, merged.bao, merged.ghiChu),
-        ...(!held.noDiary && { doiChieu: reconciled(merged).kq }),
+        noiDung: minutesSummary(merged.lan, merged.bao, merged.ghiChu),
+        ...(!fertiliserYear.noDiary && { doiChieu: reconciliationOf(merged).kq }),
       }),
       {
         title: `Giám sát bón phân lô ${loCode} · ${showDay(ngay)}`,
@@ -239,7 +249,7 @@ export async function gui(): Promise<void> {
   proof.begin()
   kept.drop()
   redraw()
-  const label = against ? ` — ${VERDICTS[against.kq].label}` : ''
+  const label = against ? ` — ${DIARY_VERDICTS[against.kq].label}` : ''
   if (sent) showToast(`✅ Đã gửi biên bản giám sát lô ${loCode}${label}.`, 'success')
   else showToast(`Biên bản đang ở trên máy, sẽ tự gửi ${whenSent()}.`, 'warning')
 }
@@ -254,21 +264,21 @@ export function xoaForm(keep = false) {
 }
 export const isOpen = (id: string) => form.first?.id === id
 
-export async function sua(id: string) {
-  const one = held.minutes.find((minutes) => minutes.id === id)
+export async function editFertiliserMinutes(id: string) {
+  const one = fertiliserYear.minutes.find((minutes) => minutes.id === id)
   if (!one) return
-  if (!mayChange(one)) return showAlert('Chỉ người lập hoặc admin mới sửa được biên bản này.')
+  if (!mayChangeMinutes(one)) return showAlert('Chỉ người lập hoặc admin mới sửa được biên bản này.')
   if (sending) return showAlert(STILL_SAVING)
-  if (!form.first && !(await mayGiveWay(typed()))) return
+  if (!form.first && !(await mayReplaceForm(typed()))) return
   form = {
     first: one,
     team: one.idphongban,
     point: '',
     lot: one.loKey,
-    lan: lanOf(one.lan) === 2 ? '2' : '1',
+    lan: applicationNumber(one.lan) === 2 ? '2' : '1',
     ngay: one.ngay,
     begun: undefined,
-    bao: _arr4(one.bao).map(String),
+    bao: amountsByKind(one.bao).map(String),
     dt: one.dtBon ? typedNumber(one.dtBon, { decimals: 2 }) : '',
     ketLuan: one.ketLuan || 'dat',
     thanhVien: one.thanhVien ?? '',
@@ -280,8 +290,8 @@ export async function sua(id: string) {
 }
 
 /** The list shows what is known of the form's lot. */
-export function tim() {
-  Object.assign(filter, { text: chosenPlan()?.loCode ?? '', team: form.team })
+export function searchFormLot() {
+  Object.assign(fertiliserFilter, { text: chosenPlan()?.loCode ?? '', team: form.team })
   drawNow()
   document.getElementById('bpgsDs')?.scrollIntoView({ behavior: 'smooth', block: 'start' })
 }
@@ -289,7 +299,7 @@ export function tim() {
 // ---- the form
 
 export function formCard() {
-  holdDay(form, typed())
+  keepDay(form, typed())
   if (isBegun()) kept.keepSoon()
   else since = ''
   const plan = chosenPlan()
@@ -311,7 +321,7 @@ export function formCard() {
       ${form.first ? `✎ Sửa biên bản lô ${form.first.loCode} · ${showDay(form.first.ngay)}` : '📝 Lập biên bản giám sát bón phân'}
     </h2>
     <fieldset class="card-body" ?disabled=${sending}>
-      ${takenBack(since)} ${ownWorkNote()}
+      ${takenBackNote(since)} ${ownWorkNote()}
       <div class="row g-2 mb-3">
         ${first}
         ${selectField('bpgsLan', 'Lần bón', [applications, form.lan, '--Chọn lần--'], (lan) => (form.lan = lan as typeof form.lan))}
@@ -338,9 +348,9 @@ export function formCard() {
       <div id="bpgsKiem" class="mb-3">${comparison()}</div>
       ${closingFields('bpgs', form, 'Nhận xét')} ${proof.view()}
       <div class="k-bar mt-3">
-        ${busyButton(form.first ? 'Lưu sửa' : 'Gửi', gui, { id: 'bpgsGui', busy: 'Đang gửi…' })}
+        ${busyButton(form.first ? 'Lưu sửa' : 'Gửi', sendFertiliserMinutes, { id: 'bpgsGui', busy: 'Đang gửi…' })}
         <button type="button" class="btn btn-outline-secondary" @click=${() => xoaForm()}>Xoá trắng</button>
-        <button type="button" class="btn btn-outline-secondary" @click=${tim}>🔍 Tìm biên bản của lô</button>
+        <button type="button" class="btn btn-outline-secondary" @click=${searchFormLot}>🔍 Tìm biên bản của lô</button>
       </div>
     </fieldset>
   </section>`

@@ -8,33 +8,42 @@ import { redraw } from '#components/screens'
 import { filterSelect } from '#components/fields/select-field'
 import { tiles } from '#components/tables/tiles'
 import { unroll } from '#components/tables/unroll'
-import { VISITS } from '#records/lot-visits'
-import { _arr4, lanOf } from '#sanluong/fertiliser/calculations'
-import { TEN, TEN_NGAN } from '#sanluong/fertiliser/constants'
+import { GARDEN_VISITS } from '#records/lot-visits'
+import { amountsByKind, applicationNumber } from '#sanluong/fertiliser/calculations'
+import { TEN, FERTILISER_LETTERS } from '#sanluong/fertiliser/constants'
 import { resultOf } from '#sanluong/visits/core/results'
 import { showDay, thisMoment } from '#utils/dates'
 import { deleteDoc, doc } from '#utils/db'
 import { showNumber } from '#utils/numbers'
-import { VERDICTS, words } from './core/fertiliser-form'
+import { DIARY_VERDICTS, withoutSign } from './core/fertiliser-form'
 import { doPhu } from './core/reconciliation'
-import { isOpen, sua, xoaForm } from './fertiliser-form'
-import { filter, held, type Listed, listed, load, reconciled, teamDiary, teamMinutes } from './fertiliser-state'
-import { host, mayChange, pointName, teamName } from './host'
+import { isOpen, editFertiliserMinutes, xoaForm } from './fertiliser-form'
+import {
+  fertiliserFilter,
+  fertiliserYear,
+  type ListedMinutes,
+  listedMinutes,
+  loadFertiliserYear,
+  reconciliationOf,
+  teamDiary,
+  teamMinutes,
+} from './fertiliser-state'
+import { hostPage, mayChangeMinutes, pointName, teamName } from './host'
 import { changeButtons, conclusion, proofOf, searchField, teamFilter } from './list-parts'
 
 const more = unroll()
 
-export async function xoa(id: string): Promise<void> {
-  const one = held.minutes.find((minutes) => minutes.id === id)
+export async function deleteFertiliserMinutes(id: string): Promise<void> {
+  const one = fertiliserYear.minutes.find((minutes) => minutes.id === id)
   if (!one) return
-  if (!mayChange(one)) return showAlert('Chỉ người lập hoặc admin mới xoá được.')
+  if (!mayChangeMinutes(one)) return showAlert('Chỉ người lập hoặc admin mới xoá được.')
   if (!(await showConfirm(`Xoá biên bản giám sát lô ${one.loCode} ngày ${showDay(one.ngay)}?`))) return
   try {
-    await deleteDoc(doc(host.db, VISITS, id))
+    await deleteDoc(doc(hostPage.db, GARDEN_VISITS, id))
   } catch (error) {
     return showAlert(`Lỗi xoá: ${reasonOf(error)}`)
   }
-  held.minutes = held.minutes.filter((minutes) => minutes.id !== id)
+  fertiliserYear.minutes = fertiliserYear.minutes.filter((minutes) => minutes.id !== id)
   if (isOpen(id)) xoaForm(true)
   redraw()
 }
@@ -42,15 +51,15 @@ export async function xoa(id: string): Promise<void> {
 export async function xuatExcel(): Promise<void> {
   const report = await import('#utils/papers/excel-report').catch(() => undefined)
   if (!report) return showAlert('Chưa tải xong bộ xuất Excel — chờ vài giây rồi thử lại.')
-  const { nam } = held
-  await load(nam) // people sign it: with what others have corrected meanwhile
-  const kinds = (nhom: string) => TEN_NGAN.map((ten) => ({ ten, rong: 7, kieu: 'so' as const, nhom }))
+  const { nam } = fertiliserYear
+  await loadFertiliserYear(nam) // people sign it: with what others have corrected meanwhile
+  const kinds = (nhom: string) => FERTILISER_LETTERS.map((ten) => ({ ten, rong: 7, kieu: 'so' as const, nhom }))
   await report.BaoCaoExcel.xuat({
     tenTep: `Giam_sat_bon_phan_${nam}.xlsx`,
     sheet: `GiamSat_${nam}`,
     huong: 'ngang',
     tieuDe: `TỔNG HỢP BIÊN BẢN GIÁM SÁT BÓN PHÂN HIỆN TRƯỜNG NĂM ${nam}`,
-    phuDe: teamName(filter.team) || 'Toàn công ty',
+    phuDe: teamName(fertiliserFilter.team) || 'Toàn công ty',
     donVi: 'Đơn vị tính: bao (50 kg), ha',
     ky: ['NGƯỜI DUYỆT', 'NGƯỜI LẬP BIỂU'],
     ngay: thisMoment(),
@@ -68,7 +77,7 @@ export async function xuatExcel(): Promise<void> {
       { ten: 'Người giám sát', rong: 20, kieu: 'chu' },
       { ten: 'Nhận xét', rong: 26, kieu: 'chu', xuong: true },
     ],
-    dong: listed()
+    dong: listedMinutes()
       .reverse()
       .map(({ one, against }, at) => [
         at + 1,
@@ -76,10 +85,10 @@ export async function xuatExcel(): Promise<void> {
         one.doi ?? '',
         pointName(one.idbophan),
         one.loCode,
-        lanOf(one.lan),
-        ..._arr4(one.bao),
-        ...(against?.doi ?? TEN_NGAN.map(() => '')),
-        against ? words(VERDICTS[against.kq].label) : '',
+        applicationNumber(one.lan),
+        ...amountsByKind(one.bao),
+        ...(against?.doi ?? FERTILISER_LETTERS.map(() => '')),
+        against ? withoutSign(DIARY_VERDICTS[against.kq].label) : '',
         resultOf(one.ketLuan).n,
         [one.createdByName, one.thanhVien].filter(Boolean).join(', '),
         one.ghiChu ?? '',
@@ -91,8 +100,9 @@ const one = (value: number) => showNumber(value, 1)
 
 function figures() {
   const minutes = teamMinutes()
-  const verdicts = held.noDiary ? [] : minutes.map((record) => reconciled(record).kq)
-  const count = (...keys: string[]) => (held.noDiary ? '–' : verdicts.filter((key) => keys.includes(key)).length)
+  const verdicts = fertiliserYear.noDiary ? [] : minutes.map((record) => reconciliationOf(record).kq)
+  const count = (...keys: string[]) =>
+    fertiliserYear.noDiary ? '–' : verdicts.filter((key) => keys.includes(key)).length
   const { tong, gs, pt } = doPhu(minutes, teamDiary())
   return tiles(
     [
@@ -102,24 +112,24 @@ function figures() {
       { label: 'đội chưa ghi nhật ký', value: count('chuaghi') },
       {
         label: `độ phủ: ${gs}/${tong} lần bón đội ghi có giám sát`,
-        value: held.noDiary ? '–' : `${one(pt)}%`,
+        value: fertiliserYear.noDiary ? '–' : `${one(pt)}%`,
       },
     ],
     'Giám sát bón phân',
-    { read: !held.problem || held.minutes.length > 0 },
+    { read: !fertiliserYear.problem || fertiliserYear.minutes.length > 0 },
   )
 }
 
-function row({ one: minutes, against }: Listed, readOnly: boolean) {
-  const counted = _arr4(minutes.bao)
-  const verdict = against && VERDICTS[against.kq]
+function row({ one: minutes, against }: ListedMinutes, readOnly: boolean) {
+  const counted = amountsByKind(minutes.bao)
+  const verdict = against && DIARY_VERDICTS[against.kq]
   return html`<tr>
     <td><span class="d-lg-none no-print fw-bold">${minutes.loCode} · </span>${showDay(minutes.ngay)}</td>
     <td data-label="Đội">${minutes.doi || teamName(minutes.idphongban)}</td>
     <td>${pointName(minutes.idbophan)}</td>
     <td class="k-off"><b>${minutes.loCode}</b></td>
-    <td data-label="Lần">${lanOf(minutes.lan)}</td>
-    ${TEN_NGAN.map((name, kind) => {
+    <td data-label="Lần">${applicationNumber(minutes.lan)}</td>
+    ${FERTILISER_LETTERS.map((name, kind) => {
       const theirs = against?.doi?.[kind]
       const wrong = theirs !== undefined && theirs !== counted[kind]
       return html`<td class=${wrong ? 'k-num text-danger fw-bold' : 'k-num'} data-label=${name}>
@@ -129,7 +139,7 @@ function row({ one: minutes, against }: Listed, readOnly: boolean) {
     <td>
       ${
         verdict &&
-        html`<span class=${verdict.look}>${words(verdict.label)}</span> ${
+        html`<span class=${verdict.look}>${withoutSign(verdict.label)}</span> ${
             against.kq === 'khacngay' ? showDay(against.ngayDoi) : nothing
           }`
       }
@@ -137,38 +147,38 @@ function row({ one: minutes, against }: Listed, readOnly: boolean) {
     <td>${conclusion(minutes.ketLuan)}</td>
     <td>${proofOf(minutes)}</td>
     <td>${minutes.createdByName}${minutes.thanhVien ? html`<br /><small>${minutes.thanhVien}</small>` : nothing}</td>
-    ${readOnly ? nothing : html`<td class="k-end">${changeButtons(minutes, sua, xoa)}</td>`}
+    ${readOnly ? nothing : html`<td class="k-end">${changeButtons(minutes, editFertiliserMinutes, deleteFertiliserMinutes)}</td>`}
   </tr>`
 }
 
-export function list(readOnly: boolean) {
-  if (!held.minutes.length && !held.problem)
+export function fertiliserList(readOnly: boolean) {
+  if (!fertiliserYear.minutes.length && !fertiliserYear.problem)
     return html`<div id="bpgsDs">
       ${figures()}
       <p class="mt-3">
         Chưa có biên bản giám sát bón phân nào năm
-        ${held.nam}.${
+        ${fertiliserYear.nam}.${
           readOnly ? ' Tổ giám sát lập biên bản ở app Giám sát khai thác mủ → tab 🧪 Giám sát bón phân.' : nothing
         }
       </p>
     </div>`
-  const rows = listed()
+  const rows = listedMinutes()
   return html`<div id="bpgsDs">
     ${figures()}
     <section class="card mt-3">
       <div class="card-header k-bar align-items-center">
-        ${teamFilter('bpgsLDoi', filter)}
+        ${teamFilter('bpgsLDoi', fertiliserFilter)}
         ${filterSelect(
           'bpgsLKq',
           'Lọc theo kết quả đối chiếu',
           choices(
-            Object.entries(VERDICTS).map(([value, { label }]) => ({ value, label: words(label) })),
-            filter.result,
+            Object.entries(DIARY_VERDICTS).map(([value, { label }]) => ({ value, label: withoutSign(label) })),
+            fertiliserFilter.result,
             'Mọi kết quả đối chiếu',
           ),
-          (value) => (filter.result = value as typeof filter.result),
+          (value) => (fertiliserFilter.result = value as typeof fertiliserFilter.result),
         )}
-        ${searchField('bpgsTim', filter)}
+        ${searchField('bpgsTim', fertiliserFilter)}
         <span class="k-push"
           >${busyButton('📥 Xuất Excel', xuatExcel, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}</span
         >
@@ -182,7 +192,7 @@ export function list(readOnly: boolean) {
               <th>Điểm tiếp nhận</th>
               <th>Lô</th>
               <th>Lần</th>
-              ${TEN_NGAN.map((name, kind) => html`<th class="k-num" title=${TEN[kind]!}>${name} GS / đội</th>`)}
+              ${FERTILISER_LETTERS.map((name, kind) => html`<th class="k-num" title=${TEN[kind]!}>${name} GS / đội</th>`)}
               <th>Đối chiếu</th>
               <th>Kết luận</th>
               <th>Bằng chứng</th>
@@ -196,7 +206,7 @@ export function list(readOnly: boolean) {
                 ? more(rows, 14, (listedRow) => row(listedRow, readOnly), 'biên bản')
                 : html`<tr>
                     <td colspan="14">
-                      ${held.problem && !held.minutes.length ? 'Chưa đọc được biên bản.' : 'Không có biên bản nào khớp bộ lọc.'}
+                      ${fertiliserYear.problem && !fertiliserYear.minutes.length ? 'Chưa đọc được biên bản.' : 'Không có biên bản nào khớp bộ lọc.'}
                     </td>
                   </tr>`
             }

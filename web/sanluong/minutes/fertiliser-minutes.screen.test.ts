@@ -2,9 +2,9 @@ import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { drawNow } from '#components/screens'
 import { FERTILISER_PLANS } from '#records/fertiliser'
-import { VISITS } from '#records/lot-visits'
+import { GARDEN_VISITS } from '#records/lot-visits'
 import { SanluongBpGS } from './fertiliser-minutes'
-import { dayIn, type DayOfWork, holdDay } from './form-parts'
+import { dayOfWork, type DayOfWork, keepDay } from './form-parts'
 
 const field = (id: string) => document.getElementById(id) as HTMLInputElement
 function choose(id: string, value: string) {
@@ -16,19 +16,19 @@ function choose(id: string, value: string) {
 test('minutes that were begun in the evening are of that day on the next morning, the next ones of the new day', () => {
   vi.setSystemTime('2026-12-26T11:00:00Z')
   const form: DayOfWork = {}
-  holdDay(form, ['', '12'])
+  keepDay(form, ['', '12'])
   vi.setSystemTime('2026-12-27T01:00:00Z')
-  holdDay(form, ['5', '12'])
-  expect(dayIn(form)).toBe('2026-12-26')
-  holdDay(form, [' '])
-  expect(dayIn(form)).toBe('2026-12-27')
+  keepDay(form, ['5', '12'])
+  expect(dayOfWork(form)).toBe('2026-12-26')
+  keepDay(form, [' '])
+  expect(dayOfWork(form)).toBe('2026-12-27')
 })
 
 test('in January minutes of December are written and corrected beside the plan of their year', async () => {
   vi.setSystemTime('2027-01-01T23:00:00Z')
   const minutes = { loai: 'bonphan', nam: 2026, loCode: 'VA1.12010', idphongban: 'DV.VA', ngay: '2026-12-29', lan: 1 }
   await withBackend({
-    [`${VISITS}/a`]: { ...minutes, bao: [5, 0, 0, 0], createdBy: 'tester', createdByName: 'An' },
+    [`${GARDEN_VISITS}/a`]: { ...minutes, bao: [5, 0, 0, 0], createdBy: 'tester', createdByName: 'An' },
     [`${FERTILISER_PLANS}/p`]: { nam: 2026, loCode: 'VA1.12010', idphongban: 'DV.VA', cocau: 'VC', dt: 4 },
   })
   document.body.innerHTML = '<div id="bpgsBody"></div>'

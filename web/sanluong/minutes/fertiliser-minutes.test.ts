@@ -2,16 +2,16 @@ import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { FERTILISER_DIARY, FERTILISER_PLANS } from '#records/fertiliser'
 import type { FertiliserMinutes, WorkMinutes } from '#records/field-minutes'
-import { VISITS } from '#records/lot-visits'
+import { GARDEN_VISITS } from '#records/lot-visits'
 import { visitEntry } from '#sanluong/visits/visit-entry'
 import { db, doc, setDoc, updateDoc } from '#utils/db'
-import { refusal } from './core/fertiliser-form'
-import { doiChieu, doPhu, type Entered } from './core/reconciliation'
-import { correct, join } from './host'
-import { held, load, reconciled } from './fertiliser-state'
+import { minutesFault } from './core/fertiliser-form'
+import { doiChieu, doPhu, type DiaryEntry } from './core/reconciliation'
+import { storeCorrection, joinHost } from './host'
+import { fertiliserYear, loadFertiliserYear, reconciliationOf } from './fertiliser-state'
 
 const row = (ngay: string, bao: number[], more: object = {}) =>
-  ({ loCode: 'VA-1_1-2010', ngay, bao, lan: 1, ...more }) as Entered
+  ({ loCode: 'VA-1_1-2010', ngay, bao, lan: 1, ...more }) as DiaryEntry
 const counted = { loKey: 'VA1.12010', lan: 1 as const, ngay: '2026-05-10', bao: [5, 0, 0, 0] }
 
 test.each([
@@ -35,7 +35,7 @@ test('coverage counts each application once, and minutes of its own day only', (
 
 test('what the form asks first', () => {
   const entries = { team: 'VA', lot: 'A', lan: '1' as const, ngay: '2026-05-10', bao: ['2', '', '', ''] }
-  const said = (more: object) => refusal({ ...entries, ...more }, 2026, '2026-06-01')
+  const said = (more: object) => minutesFault({ ...entries, ...more }, 2026, '2026-06-01')
   expect(said({})).toBe('')
   expect(said({ lot: '', lan: '' })).toBe('Chọn tên lô.')
   expect(said({ ngay: '2027-01-01' })).toBe('Ngày bón không được sau hôm nay.')
@@ -56,18 +56,18 @@ const stored = {
 
 test('two people correct the same minutes; only lots with something to fertilise are offered', async () => {
   const { documents } = await withBackend({
-    [`${VISITS}/a`]: stored,
+    [`${GARDEN_VISITS}/a`]: stored,
     [`${FERTILISER_DIARY}/d`]: { ...row('2026-05-10', [5]), nam: 2026 },
     [`${FERTILISER_PLANS}/p`]: { nam: 2026, loCode: 'VA1.12010', cocau: 'VC', dt: 4 },
     [`${FERTILISER_PLANS}/q`]: { nam: 2026, loCode: 'VA2.12010', cocau: '', dt: 4 },
   })
-  join({ db })
-  await load(2026)
-  expect([held.plans.map(({ loKey }) => loKey), held.problem]).toEqual([['VA1.12010'], ''])
-  const first = held.minutes[0]!
-  expect(reconciled(first).kq).toBe('khop')
-  documents.set(`${VISITS}/a`, { ...stored, thanhVien: 'An, Bình' })
-  const now = await correct<FertiliserMinutes>(first, { ghiChu: 'b' }, ({ ghiChu }) => ({ noiDung: ghiChu }))
+  joinHost({ db })
+  await loadFertiliserYear(2026)
+  expect([fertiliserYear.plans.map(({ loKey }) => loKey), fertiliserYear.problem]).toEqual([['VA1.12010'], ''])
+  const first = fertiliserYear.minutes[0]!
+  expect(reconciliationOf(first).kq).toBe('khop')
+  documents.set(`${GARDEN_VISITS}/a`, { ...stored, thanhVien: 'An, Bình' })
+  const now = await storeCorrection<FertiliserMinutes>(first, { ghiChu: 'b' }, ({ ghiChu }) => ({ noiDung: ghiChu }))
   expect(now).toMatchObject({ id: 'a', ghiChu: 'b', noiDung: 'b', thanhVien: 'An, Bình' })
 
   // The lot's code is corrected: its plan and diary take the new one, the minutes keep theirs.
@@ -76,13 +76,13 @@ test('two people correct the same minutes; only lots with something to fertilise
   documents.set('cansanluong_lo/VA1.1A2010', lot)
   documents.update(`${FERTILISER_DIARY}/d`, byNow)
   documents.update(`${FERTILISER_PLANS}/p`, byNow)
-  await load(2026)
-  expect(reconciled(held.minutes[0]!).kq).toBe('khop')
-  await correct<FertiliserMinutes>(held.minutes[0]!, { ...byNow, ghiChu: 'd' }, () => ({}))
-  expect(documents.get(`${VISITS}/a`)).toMatchObject({ loCode: first.loCode, ghiChu: 'd' })
+  await loadFertiliserYear(2026)
+  expect(reconciliationOf(fertiliserYear.minutes[0]!).kq).toBe('khop')
+  await storeCorrection<FertiliserMinutes>(fertiliserYear.minutes[0]!, { ...byNow, ghiChu: 'd' }, () => ({}))
+  expect(documents.get(`${GARDEN_VISITS}/a`)).toMatchObject({ loCode: first.loCode, ghiChu: 'd' })
 
-  documents.commit([{ delete: `${VISITS}/a` }])
-  await expect(correct<FertiliserMinutes>(first, { ghiChu: 'c' }, () => ({}))).rejects.toThrow('vừa bị xoá')
+  documents.commit([{ delete: `${GARDEN_VISITS}/a` }])
+  await expect(storeCorrection<FertiliserMinutes>(first, { ghiChu: 'c' }, () => ({}))).rejects.toThrow('vừa bị xoá')
 })
 
 test('minutes belong to the supervision, and to who wrote them', async () => {
@@ -93,15 +93,15 @@ test('minutes belong to the supervision, and to who wrote them', async () => {
       'cansanluong_config/doi_managers': { map: { u: ['DV.VA'] } },
       'cansanluong_lo/VA1.12010': { idvc_danhmuc_lo: 'VA1.12010', idphongban: 'DV.VA' },
       'appPermissions/giamsatmu_department_access': { allowAll: false, departments: ['ky-thuat'] },
-      [`${VISITS}/visit`]: { loCode: 'VA1.12010', loKey: 'VA1.12010', createdBy: 'u' },
-      [`${VISITS}/other`]: { ...stored, createdBy: 'somebody' },
+      [`${GARDEN_VISITS}/visit`]: { loCode: 'VA1.12010', loKey: 'VA1.12010', createdBy: 'u' },
+      [`${GARDEN_VISITS}/other`]: { ...stored, createdBy: 'somebody' },
     },
     { as: { uid: 'u', ...person } },
   )
-  await expect(setDoc(doc(db, VISITS, 'new'), stored)).rejects.toThrow() // a team would accept its own work
-  await expect(updateDoc(doc(db, VISITS, 'visit'), { loai: 'bonphan' })).rejects.toThrow()
-  await expect(updateDoc(doc(db, VISITS, 'other'), { ghiChu: 'x' })).rejects.toThrow()
-  await updateDoc(doc(db, VISITS, 'visit'), { noiDung: 'x' })
+  await expect(setDoc(doc(db, GARDEN_VISITS, 'new'), stored)).rejects.toThrow() // a team would accept its own work
+  await expect(updateDoc(doc(db, GARDEN_VISITS, 'visit'), { loai: 'bonphan' })).rejects.toThrow()
+  await expect(updateDoc(doc(db, GARDEN_VISITS, 'other'), { ghiChu: 'x' })).rejects.toThrow()
+  await updateDoc(doc(db, GARDEN_VISITS, 'visit'), { noiDung: 'x' })
 })
 
 test('minutes that waited on a device have the area that their lot has by now', async () => {
@@ -110,11 +110,11 @@ test('minutes that waited on a device have the area that their lot has by now', 
   const work = { loai: 'nongvu', loaiNV: 'co', so: { hinhThuc: 'Vun gốc', dt: 4 }, dtLo: 10, createdBy: 'tester' }
   const made = { ...stored, ...work, id: 'new' } as unknown as WorkMinutes
   await visitEntry.save(made, { title: 'Biên bản' })
-  expect(documents.get(`${VISITS}/new`)).toMatchObject({ dtLo: 9.5, so: { dt: 4 } })
+  expect(documents.get(`${GARDEN_VISITS}/new`)).toMatchObject({ dtLo: 9.5, so: { dt: 4 } })
 
   // The lot was divided meanwhile, and got another code.
   const part = { ...lot, idvc_danhmuc_lo: 'VA1.1A2010', maCu: ['VA1.12010'], dienTich: 6 }
   documents.commit([{ delete: 'cansanluong_lo/old-1' }, { set: 'cansanluong_lo/VA1.1A2010', data: part }])
   await visitEntry.save({ ...made, id: 'late', ngay: '2026-10-02' }, { title: 'Biên bản' })
-  expect(documents.get(`${VISITS}/late`)).toMatchObject({ dtLo: 6, so: { dt: 4 } })
+  expect(documents.get(`${GARDEN_VISITS}/late`)).toMatchObject({ dtLo: 6, so: { dt: 4 } })
 })

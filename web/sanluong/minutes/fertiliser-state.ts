@@ -5,23 +5,23 @@ import { type DiaryRow, FERTILISER_DIARY, FERTILISER_PLANS, type LotPlan } from 
 import type { Declaration } from '#records/declaration'
 import type { DiaryVerdict, FertiliserMinutes } from '#records/field-minutes'
 import { COL } from '#records/garden'
-import { LOT_VISITS, VISITS } from '#records/lot-visits'
+import { LOT_VISIT_HELD, GARDEN_VISITS } from '#records/lot-visits'
 import type { Lot } from '#records/lots'
-import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
+import { lotKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import { dtBon } from '#sanluong/fertiliser/calculations'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { today } from '#utils/dates'
 import { collection } from '#utils/db'
-import { complete } from '#utils/documents/complete'
-import { hasRead, lastRead, readNextYear, TODAYS } from '#utils/lists/last-read'
-import { readMany, type Where } from '#utils/lists/whole-collection'
-import { joined, visitEntry } from '#sanluong/visits/visit-entry'
-import { doiChieu, type Reconciliation, type Witnessed } from './core/reconciliation'
-import { host } from './host'
+import { completeRecord } from '#utils/documents/complete'
+import { hasKeptReading, lastRead, readNextYear, HALF_DAY } from '#utils/lists/last-read'
+import { readMany, type Conditions } from '#utils/lists/whole-collection'
+import { joinWaiting, visitEntry } from '#sanluong/visits/visit-entry'
+import { doiChieu, type Reconciliation, type CountedBags } from './core/reconciliation'
+import { hostPage } from './host'
 
 export const thisYear = () => Number(today().slice(0, 4))
 
-export const held = {
+export const fertiliserYear = {
   nam: thisYear(),
   /** Those that fertilise something. */
   plans: [] as LotPlan[],
@@ -36,25 +36,25 @@ export const held = {
   loading: false,
   loaded: false,
 }
-export const filter = { team: '', result: '' as DiaryVerdict | '', text: '' }
+export const fertiliserFilter = { team: '', result: '' as DiaryVerdict | '', text: '' }
 
 let byLot = new Map<string, DiaryRow[]>()
 /** As the lot is called today: with a corrected code the year's plan and diary go on under it, and minutes do not. */
 const named =
   (lots: ReadonlyMap<string, Lot>) =>
   <Row extends { loCode: string; loKey: string }>(row: Row): Row => {
-    const loKey = row.loKey || _loKeyOf(row.loCode)
+    const loKey = row.loKey || lotKeyOf(row.loCode)
     const code = lots.get(loKey)?.idvc_danhmuc_lo
-    return code && _loKeyOf(code) !== loKey ? { ...row, loCode: code, loKey: _loKeyOf(code) } : { ...row, loKey }
+    return code && lotKeyOf(code) !== loKey ? { ...row, loCode: code, loKey: lotKeyOf(code) } : { ...row, loKey }
   }
 
 /** `problem` says what could not be read. */
 async function readYear(year: number) {
   const missing = missingParts()
   let refused = false
-  const rows = async <Row extends { id: string }>(name: string, label: string, conditions: Where) => {
+  const rows = async <Row extends { id: string }>(name: string, label: string, conditions: Conditions) => {
     try {
-      const found = await readMany<Omit<Row, 'id'>>(collection(host.db, name), conditions)
+      const found = await readMany<Omit<Row, 'id'>>(collection(hostPage.db, name), conditions)
       return found.map(({ id, data }) => ({ ...data, id }) as Row)
     } catch (error) {
       console.warn(`[giám sát bón phân] ${label}:`, error)
@@ -66,19 +66,19 @@ async function readYear(year: number) {
   const [plans, diary, minutes] = await Promise.all([
     rows<LotPlan>(FERTILISER_PLANS, 'kế hoạch', [['nam', '==', year]]),
     rows<DiaryRow>(FERTILISER_DIARY, 'nhật ký đội', [['nam', '==', year]]),
-    rows<FertiliserMinutes>(VISITS, 'biên bản', [['loai', '==', 'bonphan']]),
+    rows<FertiliserMinutes>(GARDEN_VISITS, 'biên bản', [['loai', '==', 'bonphan']]),
   ])
   return { plans, diary, minutes, problem: missing.text(), refused }
 }
 
 let asked = 0
-export async function load(year = thisYear()) {
+export async function loadFertiliserYear(year = thisYear()) {
   const mine = ++asked
-  if (year !== held.nam) held.loaded = false
-  Object.assign(held, { nam: year, loading: true })
+  if (year !== fertiliserYear.nam) fertiliserYear.loaded = false
+  Object.assign(fertiliserYear, { nam: year, loading: true })
   redraw()
   // Of the device's own copy.
-  const catalog = CatalogCache.list<Lot & { id: string }>(host.db, COL.lo).catch((error: unknown) => {
+  const catalog = CatalogCache.list<Lot & { id: string }>(hostPage.db, COL.lo).catch((error: unknown) => {
     console.warn('[giám sát bón phân] danh mục lô:', error)
     return []
   })
@@ -95,7 +95,7 @@ export async function load(year = thisYear()) {
 
 /** For a day without a line, where nobody has opened the tab. */
 export async function prepare() {
-  if (!held.loaded && !(await hasRead(`giamsatbp/${thisYear()}`, TODAYS))) await load()
+  if (!fertiliserYear.loaded && !(await hasKeptReading(`giamsatbp/${thisYear()}`, HALF_DAY))) await loadFertiliserYear()
   await readNextYear('giamsatbp', readYear)
 }
 
@@ -108,14 +108,14 @@ function take(
 ) {
   const withKey = named(lots)
   // What cannot be read again stays as it was: the party goes on from lot to lot without a network.
-  const before = held.loaded ? held : undefined
-  Object.assign(held, {
+  const before = fertiliserYear.loaded ? fertiliserYear : undefined
+  Object.assign(fertiliserYear, {
     plans: plans?.map(withKey).filter((plan) => dtBon(plan) > 0) ?? before?.plans ?? [],
     diary: diary?.map(withKey) ?? before?.diary ?? [],
     minutes:
-      (minutes && joined(minutes, waiting))
+      (minutes && joinWaiting(minutes, waiting))
         ?.filter((one) => Number(one.nam) === year || String(one.ngay).startsWith(String(year)))
-        .map((one) => withKey(complete<FertiliserMinutes>(LOT_VISITS as Declaration, one))) ??
+        .map((one) => withKey(completeRecord<FertiliserMinutes>(LOT_VISIT_HELD as Declaration, one))) ??
       before?.minutes ??
       [],
     problem,
@@ -125,7 +125,7 @@ function take(
     loaded: true,
   })
   byLot = new Map()
-  for (const row of held.diary) {
+  for (const row of fertiliserYear.diary) {
     const rowsOfLot = byLot.get(row.loKey)
     if (rowsOfLot) rowsOfLot.push(row)
     else byLot.set(row.loKey, [row])
@@ -133,28 +133,30 @@ function take(
   redraw()
 }
 
-export const reconciled = (minutes: Witnessed): Reconciliation => doiChieu(minutes, byLot.get(minutes.loKey) ?? [])
+export const reconciliationOf = (minutes: CountedBags): Reconciliation =>
+  doiChieu(minutes, byLot.get(minutes.loKey) ?? [])
 
-export interface Listed {
+export interface ListedMinutes {
   one: FertiliserMinutes
   /** None while the diary could not be read. */
   against?: Reconciliation
 }
 
-const ofTeam = ({ idphongban = '' }: { idphongban?: string }) => !filter.team || idphongban === filter.team
-export const teamMinutes = () => held.minutes.filter(ofTeam)
-export const teamDiary = () => held.diary.filter(ofTeam)
+const ofTeam = ({ idphongban = '' }: { idphongban?: string }) =>
+  !fertiliserFilter.team || idphongban === fertiliserFilter.team
+export const teamMinutes = () => fertiliserYear.minutes.filter(ofTeam)
+export const teamDiary = () => fertiliserYear.diary.filter(ofTeam)
 
 /** The minutes that the filters leave, the newest first. */
-export function listed(): Listed[] {
-  const text = filter.text.trim().toUpperCase()
-  const order = ({ one }: Listed) => `${one.ngay} ${one.createdAt}`
+export function listedMinutes(): ListedMinutes[] {
+  const text = fertiliserFilter.text.trim().toUpperCase()
+  const order = ({ one }: ListedMinutes) => `${one.ngay} ${one.createdAt}`
   return teamMinutes()
     .filter(
       ({ loCode, createdByName, thanhVien }) =>
         !text || `${loCode} ${createdByName} ${thanhVien}`.toUpperCase().includes(text),
     )
-    .map((one) => ({ one, against: held.noDiary ? undefined : reconciled(one) }))
-    .filter(({ against }) => !filter.result || against?.kq === filter.result)
+    .map((one) => ({ one, against: fertiliserYear.noDiary ? undefined : reconciliationOf(one) }))
+    .filter(({ against }) => !fertiliserFilter.result || against?.kq === fertiliserFilter.result)
     .sort((a, b) => (order(a) < order(b) ? 1 : order(a) > order(b) ? -1 : 0))
 }

@@ -7,14 +7,14 @@ import { showConfirm } from '#components/dialog'
 import { type NumberForm, settleNumber } from '#components/fields/number-field'
 import { redraw } from '#components/screens'
 import { selectField as labelledSelect } from '#components/fields/select-field'
-import { RESULTS } from '#sanluong/visits/core/results'
+import { VISIT_RESULTS } from '#sanluong/visits/core/results'
 import { today } from '#utils/dates'
 
 /** Opened now, other minutes would lend the ones on their way their photos and place. */
 export const STILL_SAVING = 'Biên bản trước đang được lưu. Chờ lưu xong rồi mở.'
 
 /** Whether other minutes may take the form's place, in which new ones may be half written. */
-export const mayGiveWay = async (typed: readonly string[]) =>
+export const mayReplaceForm = async (typed: readonly string[]) =>
   !typed.some((text) => text.trim()) || showConfirm('Biên bản đang nhập chưa lưu. Bỏ để mở biên bản này?')
 
 const LOOK = 'col-12 col-sm-6 col-lg-4'
@@ -71,7 +71,7 @@ interface Closing {
   thanhVien: string
   ghiChu: string
 }
-const results = Object.entries(RESULTS).map(([value, { n }]) => ({ value, label: n }))
+const results = Object.entries(VISIT_RESULTS).map(([value, { n }]) => ({ value, label: n }))
 
 /** What the party concludes, who was there, and its remarks; `prefix` begins the ids of the fields. */
 export const closingFields = (prefix: string, form: Closing, remarks: string) =>
@@ -98,8 +98,8 @@ export interface DayOfWork {
   /** On which somebody began to type: the next morning the minutes are still of that day. */
   begun?: string
 }
-export const dayIn = ({ ngay, begun }: DayOfWork) => ngay ?? begun ?? today()
-export function holdDay(form: DayOfWork, typed: readonly string[]) {
+export const dayOfWork = ({ ngay, begun }: DayOfWork) => ngay ?? begun ?? today()
+export function keepDay(form: DayOfWork, typed: readonly string[]) {
   form.begun = typed.some((text) => text.trim()) ? (form.begun ?? today()) : undefined
 }
 
@@ -109,7 +109,7 @@ export const dayField = (id: string, label: string, form: DayOfWork, look = LOOK
     <label class="form-label" for=${id}>${label}</label>
     ${dateField({
       id,
-      value: dayIn(form),
+      value: dayOfWork(form),
       max: today(),
       change(day) {
         form.ngay = day === today() ? undefined : day

@@ -1,7 +1,7 @@
 // What a page hands to the modules of field minutes, and what they have in common: names, rights, the way to store.
 import { html, nothing } from 'lit-html'
 import type { FertiliserMinutes, WorkMinutes } from '#records/field-minutes'
-import { VISITS } from '#records/lot-visits'
+import { GARDEN_VISITS } from '#records/lot-visits'
 import { visitEntry } from '#sanluong/visits/visit-entry'
 import { newCode } from '#utils/codes'
 import { type CurrentUser, userName } from '#utils/current-user'
@@ -23,7 +23,7 @@ export interface MinutesHost {
   isAdmin: () => boolean
 }
 
-export const host: Omit<MinutesHost, 'el'> = {
+export const hostPage: Omit<MinutesHost, 'el'> = {
   db,
   getCurrentUser: () => me.record ?? null,
   getDois: () => [],
@@ -31,31 +31,31 @@ export const host: Omit<MinutesHost, 'el'> = {
   isAdmin: () => false,
 }
 /** Members that are missing stay as they were. */
-export const join = (context: Partial<MinutesHost>) =>
-  Object.assign(host, Object.fromEntries(Object.entries(context).filter(([, value]) => value !== undefined)))
+export const joinHost = (context: Partial<MinutesHost>) =>
+  Object.assign(hostPage, Object.fromEntries(Object.entries(context).filter(([, value]) => value !== undefined)))
 
 export const teamName = (id: string | undefined) =>
-  host.getDois().find(({ idphongban }) => idphongban === id)?.ten_doi ?? ''
+  hostPage.getDois().find(({ idphongban }) => idphongban === id)?.ten_doi ?? ''
 /** Behind the words "Đội sản xuất", which many names begin with. */
 export const bareTeam = (name: string) => name.replace(/^đội\s+(sản\s+xuất|sx)\s+/i, '')
 export const pointName = (id: string | undefined) =>
-  id ? tenDiemTN(host.getTos().find(({ idbophan }) => idbophan === id)?.ten_to || id) : ''
+  id ? tenDiemTN(hostPage.getTos().find(({ idbophan }) => idbophan === id)?.ten_to || id) : ''
 
 /** Who wrote minutes, and administrators. */
-export const mayChange = ({ createdBy }: { createdBy?: string }) =>
-  host.isAdmin() || (!!createdBy && createdBy === host.getCurrentUser()?.id)
+export const mayChangeMinutes = ({ createdBy }: { createdBy?: string }) =>
+  hostPage.isAdmin() || (!!createdBy && createdBy === hostPage.getCurrentUser()?.id)
 /** The server asks the same: a form that is filled in a garden without a line must not be refused in the evening. */
-export const mayWrite = () => me.writes && (host.isAdmin() || me.may('open.giamsatmu'))
+export const mayWriteMinutes = () => me.writes && (hostPage.isAdmin() || me.may('open.giamsatmu'))
 /** In the place of the form. */
 export const whyReadOnly = () =>
-  mayWrite() || !me.writes
+  mayWriteMinutes() || !me.writes
     ? nothing
     : html`<p class="alert alert-light border" role="status">
         Bạn chỉ xem được: phòng ban của bạn chưa được mở ứng dụng Giám sát thu hoạch mủ.
       </p>`
 
 const authored = (createdAt: string) => {
-  const user = host.getCurrentUser()
+  const user = hostPage.getCurrentUser()
   return { createdAt, createdBy: user?.id ?? '', createdByName: userName(user) }
 }
 
@@ -65,13 +65,13 @@ type AnyMinutes = FertiliserMinutes | WorkMinutes
  * Stores a correction: what the form changed since it showed the minutes, on top of what stands there now. `derive`
  * makes the fields that follow from others. Answers the minutes as they are then.
  */
-export async function correct<Kind extends AnyMinutes>(
+export async function storeCorrection<Kind extends AnyMinutes>(
   first: Kind,
   now: Partial<Kind>,
   derive: (merged: Kind, stored: Kind) => Partial<Kind>,
 ): Promise<Kind> {
-  const place = doc(host.db, VISITS, first.id)
-  return runTransaction(host.db, async (transaction) => {
+  const place = doc(hostPage.db, GARDEN_VISITS, first.id)
+  return runTransaction(hostPage.db, async (transaction) => {
     const found = await transaction.get(place)
     if (!found.exists()) throw new Error('Biên bản này vừa bị xoá trên máy khác.')
     const stored = found.data() as Kind
@@ -91,15 +91,15 @@ export async function correct<Kind extends AnyMinutes>(
  * Stores minutes in the page's list too, new or corrected. New ones wait on the device with their photos until the server
  * has them: false.
  */
-export async function store<Kind extends AnyMinutes>(
+export async function storeMinutes<Kind extends AnyMinutes>(
   held: { minutes: Kind[] },
   first: Kind | undefined,
   record: Omit<Kind, 'id' | keyof ReturnType<typeof authored>>,
-  derive: Parameters<typeof correct<Kind>>[2],
+  derive: Parameters<typeof storeCorrection<Kind>>[2],
   how: Parameters<typeof visitEntry.save>[1],
 ): Promise<boolean> {
   if (first) {
-    const stored = await correct<Kind>(first, record as Partial<Kind>, derive)
+    const stored = await storeCorrection<Kind>(first, record as Partial<Kind>, derive)
     held.minutes = held.minutes.map((one) => (one.id === stored.id ? stored : one))
     return true
   }
@@ -111,9 +111,9 @@ export async function store<Kind extends AnyMinutes>(
 
 /** Whoever leads a team does not accept its work; the server asks the same, also of those who belong to it. */
 export const isOwnWork = (team: string | undefined, point?: string) =>
-  !host.isAdmin() && ((!!team && me.sees(`garden.doi:${team}`)) || (!!point && me.sees(`garden.to:${point}`)))
+  !hostPage.isAdmin() && ((!!team && me.sees(`garden.doi:${team}`)) || (!!point && me.sees(`garden.to:${point}`)))
 export const ownWorkNote = () =>
-  host.getDois().some(({ idphongban }) => isOwnWork(idphongban))
+  hostPage.getDois().some(({ idphongban }) => isOwnWork(idphongban))
     ? html`<p class="text-secondary">
         Việc của đội bạn do tổ giám sát nghiệm thu, nên đội bạn không có trong danh sách.
       </p>`

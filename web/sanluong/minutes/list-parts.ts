@@ -8,7 +8,7 @@ import type { FertiliserMinutes, WorkMinutes } from '#records/field-minutes'
 import { resultOf } from '#sanluong/visits/core/results'
 import { byText } from '#utils/text'
 import { isWaiting } from '#utils/offline/outbox'
-import { host, mayChange, mayWrite } from './host'
+import { hostPage, mayChangeMinutes, mayWriteMinutes } from './host'
 
 type Minutes = FertiliserMinutes | WorkMinutes
 
@@ -23,7 +23,7 @@ export const proofOf = ({ photos, gps }: Minutes) =>
 export const changeButtons = (one: Minutes, edit: (id: string) => unknown, remove: (id: string) => unknown) =>
   isWaiting(one.id)
     ? html`<span class="k-st warn">Chờ gửi</span>`
-    : mayWrite() && mayChange(one)
+    : mayWriteMinutes() && mayChangeMinutes(one)
       ? html`<button
             type="button"
             class="btn btn-link"
@@ -45,7 +45,7 @@ export const teamFilter = (id: string, filter: { team: string }) =>
     id,
     'Lọc theo đội',
     choices(
-      host
+      hostPage
         .getDois()
         .map(({ idphongban = '', ten_doi = '' }) => ({ value: idphongban, label: ten_doi || idphongban }))
         .sort(byText(({ label }) => label)),

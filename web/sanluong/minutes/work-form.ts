@@ -4,23 +4,32 @@ import { busyButton } from '#components/busy-button'
 import { showAlert, showConfirm } from '#components/dialog'
 import { whenSent } from '#utils/line'
 import { reasonOf } from '#utils/reason'
-import { keptForm, takenBack } from '#components/forms/field-form'
+import { keptForm, takenBackNote } from '#components/forms/field-form'
 import { typedNumber } from '#components/fields/number-field'
 import { drawNow, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { WorkKind, WorkMinutes, WorkValues } from '#records/field-minutes'
-import { VISITS } from '#records/lot-visits'
-import { evidenceForm, type Held } from '#sanluong/evidence-form'
+import { GARDEN_VISITS } from '#records/lot-visits'
+import { evidenceForm, type HeldEvidence } from '#sanluong/evidence-form'
 import { isDay, showDay, thisMoment, today } from '#utils/dates'
 import { deleteDoc, doc } from '#utils/db'
 import { readAmount, readNumber, showNumber } from '#utils/numbers'
-import { byText, fold } from '#utils/text'
-import { _loai, beyondMonth, isAmount, kiem, moTa, tinh } from './core/work-kinds'
+import { byText, unaccented } from '#utils/text'
+import { kindOfWork, beyondLotInMonth, isWholeAmount, checkWork, moTa, withRates } from './core/work-kinds'
 import { doubtOfDay } from '#sanluong/core/old-year'
-import { closingFields, dayField, dayIn, holdDay, mayGiveWay, selectField, STILL_SAVING, textField } from './form-parts'
-import { host, isOwnWork, mayChange, ownWorkNote, pointName, store, teamName } from './host'
+import {
+  closingFields,
+  dayField,
+  dayOfWork,
+  keepDay,
+  mayReplaceForm,
+  selectField,
+  STILL_SAVING,
+  textField,
+} from './form-parts'
+import { hostPage, isOwnWork, mayChangeMinutes, ownWorkNote, pointName, storeMinutes, teamName } from './host'
 import { lockedMonths } from './locked-months'
-import { filter, held, type WorkLot } from './work-state'
+import { workFilter, workData, type WorkLot } from './work-state'
 import { merge } from '#utils/together/merge'
 
 const blank = () => ({
@@ -41,19 +50,19 @@ let form = blank()
 let saving = false
 
 const offered = () =>
-  held.lots
+  workData.lots
     .filter(
       ({ idphongban, idbophan }) => form.team && idphongban === form.team && (!form.point || idbophan === form.point),
     )
     .sort(byText(({ loCode }) => loCode))
 const chosenLot = () => offered().find(({ loKey }) => loKey === form.lot)
-const kindName = () => _loai(filter.kind).n.toLowerCase()
+const kindName = () => kindOfWork(workFilter.kind).n.toLowerCase()
 
 const proof = evidenceForm({
   folder: 'sanluong/giamsat',
   prefix: 'nv_',
   lot: () => chosenLot()?.loCode,
-  ready: () => !!host.storage,
+  ready: () => !!hostPage.storage,
   keeps: true,
   ids: ['nvgsAnh', 'nvgsGpsT'],
 })
@@ -62,9 +71,9 @@ export const { _anh, _gps, _boAnh } = proof
 /** Android drops the page while the camera is open. */
 const kept = keptForm({
   name: 'giamsat/nongvu',
-  read: () => ({ kind: filter.kind, form, proof: proof.held }),
-  restore(state: { kind: WorkKind; form: typeof form; proof: Held }) {
-    filter.kind = state.kind
+  read: () => ({ kind: workFilter.kind, form, proof: proof.held }),
+  restore(state: { kind: WorkKind; form: typeof form; proof: HeldEvidence }) {
+    workFilter.kind = state.kind
     form = { ...blank(), ...state.form }
     proof.begin(state.proof)
   },
@@ -77,9 +86,9 @@ export const takeBack = async () => (since = await kept.takeBack(isBegun))
 
 /** Another kind has other fields; lot, day and people stay. */
 export function chonLoai(kind: WorkKind) {
-  if (filter.kind === kind) return
+  if (workFilter.kind === kind) return
   if (saving) return void showAlert(STILL_SAVING)
-  filter.kind = _loai(kind).k
+  workFilter.kind = kindOfWork(kind).k
   if (form.first) return xoaForm(true) // its photos and remarks belong to the minutes that were open
   form.so = {}
   redraw()
@@ -91,16 +100,18 @@ const lines = (all: readonly string[]) => all.map((one) => `• ${one}`).join('\
 
 const storedValues = (): WorkValues =>
   Object.fromEntries(
-    _loai(filter.kind).f.flatMap((field) => {
+    kindOfWork(workFilter.kind).f.flatMap((field) => {
       const { k, kieu, tinh: reckoned } = field
       const text = (form.so[k] ?? '').trim()
-      return reckoned || !text ? [] : [[k, kieu === 'chu' ? text : (isAmount(field) ? readAmount : readNumber)(text)!]]
+      return reckoned || !text
+        ? []
+        : [[k, kieu === 'chu' ? text : (isWholeAmount(field) ? readAmount : readNumber)(text)!]]
     }),
   )
 
 const withRemarks = (kind: string, values: WorkValues, note: string) => `${moTa(kind, values)}${note && `. ${note}`}`
 
-export async function gui(): Promise<void> {
+export async function sendWorkMinutes(): Promise<void> {
   saving = true
   redraw()
   try {
@@ -114,7 +125,7 @@ export async function gui(): Promise<void> {
 async function save(): Promise<void> {
   const mine = form
   const lot = chosenLot()
-  const day = dayIn(mine)
+  const day = dayOfWork(mine)
   if (!mine.team) return showAlert('Chọn đội sản xuất.')
   if (!lot) return showAlert('Chọn lô.')
   if (!isDay(day)) return showAlert('Nhập ngày.')
@@ -123,23 +134,23 @@ async function save(): Promise<void> {
     return showAlert(
       `${teamName(lot.idphongban)} có lô ${lot.loCode} đến hết ${showDay(lot.den)}. Sau ngày đó hãy chọn đội hiện nay.`,
     )
-  const kind = filter.kind
+  const kind = workFilter.kind
   const figures = storedValues()
   const keys = [lot.loKey, ...(lot.formerKeys ?? [])]
-  const others = held.minutes.filter((one) => one.id !== mine.first?.id && keys.includes(one.loKey))
+  const others = workData.minutes.filter((one) => one.id !== mine.first?.id && keys.includes(one.loKey))
   const twin = others.find(
     (one) =>
       one.loaiNV === kind &&
       one.ngay === day &&
-      (kind !== 'benh' || (fold(one.so.benh) === fold(figures.benh) && one.so.lan === figures.lan)),
+      (kind !== 'benh' || (unaccented(one.so.benh) === unaccented(figures.benh) && one.so.lan === figures.lan)),
   )
-  const { loi, canh } = kiem(kind, mine.so, lot.dienTich)
-  const beyond = beyondMonth({ loaiNV: kind, ngay: day, so: figures }, others, lot.dienTich)
+  const { loi, canh } = checkWork(kind, mine.so, lot.dienTich)
+  const beyond = beyondLotInMonth({ loaiNV: kind, ngay: day, so: figures }, others, lot.dienTich)
   if (beyond?.impossible) loi.push(beyond.text)
   else if (beyond) canh.push(beyond.text)
   if (loi.length) return showAlert(`Chưa lưu được:\n\n${lines(loi)}`)
   if (!mine.first && doubtOfDay(day)) canh.push(doubtOfDay(day))
-  const before = held.lots.find(({ loKey, den }) => !lot.den && loKey === lot.loKey && den && day <= den)
+  const before = workData.lots.find(({ loKey, den }) => !lot.den && loKey === lot.loKey && den && day <= den)
   if (before && !mine.first)
     canh.push(
       `Đến ${showDay(before.den)} lô ${lot.loCode} còn ở ${teamName(before.idphongban)}, biên bản này sẽ tính cho ${teamName(lot.idphongban)}.`,
@@ -155,7 +166,7 @@ async function save(): Promise<void> {
   const entries = {
     loai: 'nongvu' as const,
     loaiNV: kind,
-    topics: [_loai(kind).tp],
+    topics: [kindOfWork(kind).tp],
     nam: Number(day.slice(0, 4)),
     thang: day.slice(0, 7),
     ngay: day,
@@ -183,8 +194,8 @@ async function save(): Promise<void> {
     const { first } = mine
     if (first) await proof.sendWaiting()
     const record = { ...entries, ...(await proof.taken()) }
-    sent = await store<WorkMinutes>(
-      held,
+    sent = await storeMinutes<WorkMinutes>(
+      workData,
       first,
       record,
       (merged, stored) => {
@@ -202,7 +213,7 @@ async function save(): Promise<void> {
     return showAlert(`Lỗi lưu: ${reasonOf(error)}`)
   }
   xoaForm(true)
-  filter.month = day.slice(0, 7) // minutes of an earlier month show at once
+  workFilter.month = day.slice(0, 7) // minutes of an earlier month show at once
   redraw()
   if (sent) showToast(`✅ Đã ${mine.first ? 'lưu sửa' : 'lưu'} biên bản ${kindName()} lô ${loCode}.`, 'success')
   else showToast(`Biên bản đang ở trên máy, sẽ tự gửi ${whenSent()}.`, 'warning')
@@ -217,20 +228,22 @@ export function xoaForm(keep = false) {
   redraw()
 }
 
-export async function sua(id: string): Promise<void> {
-  const one = held.minutes.find((minutes) => minutes.id === id)
+export async function editWorkMinutes(id: string): Promise<void> {
+  const one = workData.minutes.find((minutes) => minutes.id === id)
   if (!one) return
-  if (!mayChange(one)) return showAlert('Chỉ người lập hoặc admin mới sửa được biên bản này.')
+  if (!mayChangeMinutes(one)) return showAlert('Chỉ người lập hoặc admin mới sửa được biên bản này.')
   if (saving) return showAlert(STILL_SAVING)
-  if (!form.first && !(await mayGiveWay(typed()))) return
-  filter.kind = _loai(one.loaiNV).k
-  const amounts = new Set(_loai(one.loaiNV).f.flatMap((field) => (isAmount(field) ? field.k : [])))
+  if (!form.first && !(await mayReplaceForm(typed()))) return
+  workFilter.kind = kindOfWork(one.loaiNV).k
+  const amounts = new Set(kindOfWork(one.loaiNV).f.flatMap((field) => (isWholeAmount(field) ? field.k : [])))
   const { loKey, loCode, idphongban, idbophan } = one
   if (
-    !held.lots.some((lot) => lot.loKey === loKey && lot.idphongban === idphongban && !(lot.den && lot.den < one.ngay))
+    !workData.lots.some(
+      (lot) => lot.loKey === loKey && lot.idphongban === idphongban && !(lot.den && lot.den < one.ngay),
+    )
   ) {
     const { tenLo: ten_lo, dtLo: dienTich, namTrong, giong, loaiVuon } = one
-    held.lots.push({ loKey, loCode, ten_lo, idphongban, idbophan, dienTich, namTrong, giong, loaiVuon, gone: true })
+    workData.lots.push({ loKey, loCode, ten_lo, idphongban, idbophan, dienTich, namTrong, giong, loaiVuon, gone: true })
   }
   form = {
     first: one,
@@ -254,19 +267,19 @@ export async function sua(id: string): Promise<void> {
   document.getElementById('nvgsForm')?.scrollIntoView({ behavior: 'smooth', block: 'start' })
 }
 
-export async function xoa(id: string): Promise<void> {
-  const one = held.minutes.find((minutes) => minutes.id === id)
+export async function deleteWorkMinutes(id: string): Promise<void> {
+  const one = workData.minutes.find((minutes) => minutes.id === id)
   if (!one) return
-  if (!mayChange(one)) return showAlert('Chỉ người lập hoặc admin mới xoá được.')
-  const name = _loai(one.loaiNV).n.toLowerCase()
+  if (!mayChangeMinutes(one)) return showAlert('Chỉ người lập hoặc admin mới xoá được.')
+  const name = kindOfWork(one.loaiNV).n.toLowerCase()
   const locked = (await lockedMonths([one])).map((text) => `\n\n⚠ ${text}`).join('')
   if (!(await showConfirm(`Xoá biên bản ${name} lô ${one.loCode} ngày ${showDay(one.ngay)}?${locked}`))) return
   try {
-    await deleteDoc(doc(host.db, VISITS, id))
+    await deleteDoc(doc(hostPage.db, GARDEN_VISITS, id))
   } catch (error) {
     return showAlert(`Lỗi xoá: ${reasonOf(error)}`)
   }
-  held.minutes = held.minutes.filter((minutes) => minutes.id !== id)
+  workData.minutes = workData.minutes.filter((minutes) => minutes.id !== id)
   if (form.first?.id === id) xoaForm(true)
   redraw()
 }
@@ -294,14 +307,14 @@ function lotFacts({ loCode, idphongban, idbophan, dienTich, namTrong, giong, loa
 
 function check(lot: WorkLot | undefined) {
   if (!Object.values(form.so).some((text) => text.trim())) return nothing
-  const { loi, canh } = kiem(filter.kind, form.so, lot?.dienTich ?? 0)
+  const { loi, canh } = checkWork(workFilter.kind, form.so, lot?.dienTich ?? 0)
   return html`${loi.map((one) => html`<div class="text-danger">${one}</div>`)}
   ${canh.map((one) => html`<div class="text-warning-emphasis">⚠ ${one}</div>`)}`
 }
 
 function kindFields() {
-  const values = tinh(filter.kind, form.so)
-  return _loai(filter.kind).f.map((field) => {
+  const values = withRates(workFilter.kind, form.so)
+  return kindOfWork(workFilter.kind).f.map((field) => {
     const id = `nvgsF_${field.k}`
     if (field.tinh)
       return html`<div class="col-6 col-lg-3">
@@ -323,17 +336,17 @@ function kindFields() {
 }
 
 export function formCard() {
-  holdDay(form, typed())
+  keepDay(form, typed())
   if (isBegun()) kept.keepSoon()
   else since = ''
   const lots = offered()
   const lot = chosenLot()
-  const teams = host
+  const teams = hostPage
     .getDois()
     .filter(({ idphongban }) => !isOwnWork(idphongban))
     .map(({ idphongban = '', ten_doi = '' }) => ({ value: idphongban, label: ten_doi || idphongban }))
     .sort(byText(({ label }) => label))
-  const points = host
+  const points = hostPage
     .getTos()
     .filter(({ idphongban }) => form.team && idphongban === form.team)
     .map(({ idbophan = '' }) => ({ value: idbophan, label: pointName(idbophan) }))
@@ -341,7 +354,7 @@ export function formCard() {
     ? '--Chọn đội trước--'
     : lots.length
       ? '--Chọn lô--'
-      : held.noLots
+      : workData.noLots
         ? '(chưa đọc được danh mục lô — bấm ↻)'
         : '(đội/điểm tiếp nhận này chưa có lô trong danh mục)'
   return html`<section class="card mb-3" id="nvgsForm" data-entry-form>
@@ -349,7 +362,7 @@ export function formCard() {
       ${form.first ? `✎ Sửa biên bản ${kindName()} lô ${form.first.loCode} · ${showDay(form.first.ngay)}` : `📝 Lập biên bản ${kindName()}`}
     </h2>
     <fieldset class="card-body" ?disabled=${saving}>
-      ${takenBack(since)} ${ownWorkNote()}
+      ${takenBackNote(since)} ${ownWorkNote()}
       <div class="row g-2 mb-2">
         ${selectField('nvgsDoi', 'Đội sản xuất', [teams, form.team, '--Chọn đội--'], (team) => Object.assign(form, { team, point: '' }))}
         ${selectField('nvgsTo', 'Điểm tiếp nhận', [points, form.point, '--Mọi điểm tiếp nhận--'], (point) => (form.point = point))}
@@ -365,7 +378,7 @@ export function formCard() {
       <div id="nvgsKiem" class="mb-2" role="status">${check(lot)}</div>
       ${closingFields('nvgs', form, 'Nhận xét, kiến nghị')} ${proof.view()}
       <div class="k-bar mt-3">
-        ${busyButton(form.first ? 'Lưu sửa' : 'Lưu biên bản', gui, { id: 'nvgsGui', busy: 'Đang lưu…' })}
+        ${busyButton(form.first ? 'Lưu sửa' : 'Lưu biên bản', sendWorkMinutes, { id: 'nvgsGui', busy: 'Đang lưu…' })}
         <button type="button" class="btn btn-outline-secondary" @click=${() => xoaForm()}>Xoá trắng</button>
       </div>
     </fieldset>

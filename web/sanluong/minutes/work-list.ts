@@ -10,12 +10,30 @@ import { resultOf } from '#sanluong/visits/core/results'
 import { showDay, thisMoment } from '#utils/dates'
 import { readNumber, showNumber } from '#utils/numbers'
 import { settings } from '#utils/settings'
-import { _loai, hienThi, KINDS, oExcel, tinh, tong, type WorkField } from './core/work-kinds'
+import {
+  kindOfWork,
+  shownAmount,
+  WORK_KINDS,
+  excelKind,
+  withRates,
+  workTotals,
+  type WorkField,
+} from './core/work-kinds'
 import { workPaper } from './core/work-paper'
-import { bareTeam, mayWrite, pointName, teamName } from './host'
+import { bareTeam, mayWriteMinutes, pointName, teamName } from './host'
 import { changeButtons, conclusion, proofOf, searchField, teamFilter } from './list-parts'
-import { chonLoai, sua, xoa } from './work-form'
-import { areaOf, asStored, countOf, filter, held, listed, load, lotsOf, shownMonth } from './work-state'
+import { chonLoai, editWorkMinutes, deleteWorkMinutes } from './work-form'
+import {
+  workedArea,
+  asStored,
+  countOfKind,
+  workFilter,
+  workData,
+  listedWork,
+  loadWorkMinutes,
+  distinctLots,
+  shownMonth,
+} from './work-state'
 
 const nameOfTeam = ({ doi, idphongban }: WorkMinutes) => doi || teamName(idphongban)
 const monthText = () => shownMonth().split('-').reverse().join('/')
@@ -23,7 +41,7 @@ const hasArea = (fields: readonly WorkField[]) => fields.some(({ k }) => k === '
 
 /** Both sides sign it: it says what is stored, not what this page read in the morning. */
 export async function inBB(id: string) {
-  const known = held.minutes.find((one) => one.id === id)
+  const known = workData.minutes.find((one) => one.id === id)
   if (!known) return undefined
   const minutes = await asStored(known)
   if (!minutes) return showAlert(`Biên bản lô ${known.loCode} vừa được xoá trên máy khác, nên không in nữa.`)
@@ -38,23 +56,23 @@ export async function inBB(id: string) {
 export async function xuatExcel(): Promise<void> {
   const report = await import('#utils/papers/excel-report').catch(() => undefined)
   if (!report) return showAlert('Chưa tải xong bộ xuất Excel — chờ vài giây rồi thử lại.')
-  await load() // people sign it: with what others have corrected meanwhile
-  const minutes = listed()
+  await loadWorkMinutes() // people sign it: with what others have corrected meanwhile
+  const minutes = listedWork()
   if (!minutes.length) return showAlert('Không có biên bản nào để xuất (theo tháng / đội / ô tìm đang chọn).')
-  const { k, tieuDe, f } = _loai(filter.kind)
+  const { k, tieuDe, f } = kindOfWork(workFilter.kind)
   const month = shownMonth()
   const ownArea = !hasArea(f)
   const rates = f.some((field) => field.tinh)
   const value = (field: WorkField, values: Record<string, unknown>) =>
-    field.kieu === 'chu' ? hienThi(field, values[field.k]) : (readNumber(values[field.k]) ?? '')
-  const sums = tong(k, minutes)
-  const place = filter.team ? `Đội sản xuất ${bareTeam(teamName(filter.team))}` : 'Toàn công ty'
+    field.kieu === 'chu' ? shownAmount(field, values[field.k]) : (readNumber(values[field.k]) ?? '')
+  const sums = workTotals(k, minutes)
+  const place = workFilter.team ? `Đội sản xuất ${bareTeam(teamName(workFilter.team))}` : 'Toàn công ty'
   await report.BaoCaoExcel.xuat({
-    tenTep: `Nong_vu_${k}_${month}${filter.team && `_${filter.team}`}.xlsx`,
+    tenTep: `Nong_vu_${k}_${month}${workFilter.team && `_${workFilter.team}`}.xlsx`,
     sheet: `${k}_${month.replace('-', '')}`,
     huong: 'ngang',
     tieuDe: `BẢNG TỔNG HỢP ${tieuDe} THÁNG ${monthText()}`,
-    phuDe: `${place} · ${minutes.length} biên bản · ${lotsOf(minutes).length} lô`,
+    phuDe: `${place} · ${minutes.length} biên bản · ${distinctLots(minutes).length} lô`,
     donVi: '',
     ky: ['ĐẠI DIỆN ĐỘI SẢN XUẤT', 'TỔ GIÁM SÁT', 'NGƯỜI LẬP BIỂU'],
     ngay: thisMoment(),
@@ -71,14 +89,14 @@ export async function xuatExcel(): Promise<void> {
       ...f.map((field) => ({
         ten: field.n,
         rong: field.kieu === 'chu' ? 16 : 9,
-        kieu: oExcel(field),
+        kieu: excelKind(field),
         ...(field.nhom && { nhom: field.nhom }),
       })),
       { ten: 'Kết luận', rong: 9, kieu: 'ma' },
       { ten: 'Nhận xét', rong: 26, kieu: 'chu', xuong: true },
     ],
     dong: minutes.map((one, at) => {
-      const values = tinh(k, one.so)
+      const values = withRates(k, one.so)
       return [
         at + 1,
         showDay(one.ngay),
@@ -97,7 +115,7 @@ export async function xuatExcel(): Promise<void> {
       nhan: 'TỔNG CỘNG',
       gia: [
         ...Array.from({ length: 7 }, () => ''),
-        ...(ownArea ? [areaOf(minutes)] : []),
+        ...(ownArea ? [workedArea(minutes)] : []),
         ...f.map((field) => (field.cong || field.tinh ? value(field, sums) : '')),
         '',
         '',
@@ -106,14 +124,14 @@ export async function xuatExcel(): Promise<void> {
   })
 }
 
-export const chips = () =>
+export const kindChips = () =>
   html`<div id="nvgsChips" class="k-strip mb-3" role="group" aria-label="Loại công việc">
-    ${KINDS.map(({ k, i, n }) => {
-      const count = countOf(k)
+    ${WORK_KINDS.map(({ k, i, n }) => {
+      const count = countOfKind(k)
       return html`<button
         type="button"
-        class=${k === filter.kind ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
-        aria-pressed=${k === filter.kind}
+        class=${k === workFilter.kind ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
+        aria-pressed=${k === workFilter.kind}
         @click=${() => chonLoai(k)}
       >
         ${i} ${n} ${count ? html`<span class="badge text-bg-secondary">${count}</span>` : nothing}
@@ -122,7 +140,7 @@ export const chips = () =>
   </div>`
 
 function row(minutes: WorkMinutes, fields: readonly WorkField[]) {
-  const values = tinh(minutes.loaiNV, minutes.so)
+  const values = withRates(minutes.loaiNV, minutes.so)
   return html`<tr>
     <td><span class="d-lg-none no-print fw-bold">${minutes.loCode} · </span>${showDay(minutes.ngay)}</td>
     <td>${nameOfTeam(minutes)}</td>
@@ -134,7 +152,7 @@ function row(minutes: WorkMinutes, fields: readonly WorkField[]) {
     ${fields.map(
       (field) =>
         html`<td class=${field.kieu === 'chu' ? '' : 'k-num'} data-label=${field.n}>
-          ${hienThi(field, values[field.k])}
+          ${shownAmount(field, values[field.k])}
         </td>`,
     )}
     <td>${conclusion(minutes.ketLuan)}</td>
@@ -149,18 +167,18 @@ function row(minutes: WorkMinutes, fields: readonly WorkField[]) {
         @click=${() => inBB(minutes.id)}
       >
         🖨</button
-      >${changeButtons(minutes, sua, xoa)}
+      >${changeButtons(minutes, editWorkMinutes, deleteWorkMinutes)}
     </td>
   </tr>`
 }
 
 function totals(minutes: readonly WorkMinutes[], fields: readonly WorkField[]) {
-  const sums = tong(filter.kind, minutes)
+  const sums = workTotals(workFilter.kind, minutes)
   return html`<tr class="fw-bold">
-    <td colspan="6">TỔNG CỘNG (${lotsOf(minutes).length} lô)</td>
-    ${hasArea(fields) ? nothing : html`<td class="k-num" data-label="DT lô">${showNumber(areaOf(minutes), 2)}</td>`}
+    <td colspan="6">TỔNG CỘNG (${distinctLots(minutes).length} lô)</td>
+    ${hasArea(fields) ? nothing : html`<td class="k-num" data-label="DT lô">${showNumber(workedArea(minutes), 2)}</td>`}
     ${fields.map((field) => {
-      const text = (field.cong || field.tinh) && sums[field.k] ? hienThi(field, sums[field.k]) : ''
+      const text = (field.cong || field.tinh) && sums[field.k] ? shownAmount(field, sums[field.k]) : ''
       return html`<td class="k-num" data-label=${text ? field.n : nothing}>${text}</td>`
     })}
     <td colspan="3"></td>
@@ -169,7 +187,7 @@ function totals(minutes: readonly WorkMinutes[], fields: readonly WorkField[]) {
 }
 
 function table(minutes: readonly WorkMinutes[]) {
-  const { f } = _loai(filter.kind)
+  const { f } = kindOfWork(workFilter.kind)
   const conclusions = minutes.map(({ ketLuan }) => resultOf(ketLuan).n)
   const count = (key: string) => conclusions.filter((name) => name === resultOf(key).n).length
   return html`<p class="card-body py-2 m-0">
@@ -201,12 +219,12 @@ function table(minutes: readonly WorkMinutes[]) {
     </div>`
 }
 
-export function list(reload: () => unknown) {
-  const minutes = listed()
-  const { i, n } = _loai(filter.kind)
-  const team = filter.team && ` của ${teamName(filter.team)}`
-  const searched = filter.text.trim() && ' khớp ô tìm'
-  const first = mayWrite() ? ' Lập biên bản ở form phía trên.' : ''
+export function workList(reload: () => unknown) {
+  const minutes = listedWork()
+  const { i, n } = kindOfWork(workFilter.kind)
+  const team = workFilter.team && ` của ${teamName(workFilter.team)}`
+  const searched = workFilter.text.trim() && ' khớp ô tìm'
+  const first = mayWriteMinutes() ? ' Lập biên bản ở form phía trên.' : ''
   return html`<section class="card">
     <div class="card-header k-bar align-items-center">
       <h2 class="h5 m-0" id="nvgsDsTit">${i} ${n} — tháng ${monthText()} (${minutes.length} biên bản)</h2>
@@ -221,14 +239,14 @@ export function list(reload: () => unknown) {
           id: 'nvgsThang',
           month: true,
           label: 'Tháng',
-          value: filter.month,
+          value: workFilter.month,
           change(month) {
-            filter.month = month
+            workFilter.month = month
             redraw()
           },
         })}
       </div>
-      ${teamFilter('nvgsLDoi', filter)} ${searchField('nvgsTim', filter)}
+      ${teamFilter('nvgsLDoi', workFilter)} ${searchField('nvgsTim', workFilter)}
     </div>
     <div id="nvgsDs">
       ${

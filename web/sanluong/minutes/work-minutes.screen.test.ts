@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { drawNow } from '#components/screens'
-import { VISITS } from '#records/lot-visits'
+import { GARDEN_VISITS } from '#records/lot-visits'
 import { SanluongNVGS } from './work-minutes'
-import { load } from './work-state'
+import { loadWorkMinutes } from './work-state'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { addDays, today } from '#utils/dates'
 import { Permissions } from '#utils/account/permissions'
@@ -20,7 +20,7 @@ test('minutes of a lot that left the catalog are corrected: what is emptied goes
   const so = { hinhThuc: 'Vun gốc', dt: 4, cong: 3 }
   const stored = { ...lot, loai: 'nongvu', loaiNV: 'co', ngay: '2026-05-03', so, createdBy: 'tester', photos: [] }
   const other = { ...stored, loCode: 'VA2', loKey: 'VA2', gps: { lat: 11, lng: 106, acc: 5, at: '' } }
-  const { documents } = await withBackend({ [`${VISITS}/a`]: stored, [`${VISITS}/b`]: other })
+  const { documents } = await withBackend({ [`${GARDEN_VISITS}/a`]: stored, [`${GARDEN_VISITS}/b`]: other })
   document.body.innerHTML = '<div id="nvgsBody"></div>'
   const getDois = () => [{ idphongban: 'DV.VA', ten_doi: 'Veloa' }]
   vi.spyOn(Permissions, 'may').mockReturnValue(false)
@@ -29,13 +29,13 @@ test('minutes of a lot that left the catalog are corrected: what is emptied goes
   await SanluongNVGS.open({ el: 'nvgsBody', getDois, isAdmin: () => true })
   await SanluongNVGS.sua('a')
   await vi.waitFor(() => expect(field('nvgsLo').textContent).toContain('(không còn trong danh mục)'))
-  documents.set(`${VISITS}/a`, { ...stored, so: { ...so, hinhThuc: 'Làm cỏ hàng' } })
+  documents.set(`${GARDEN_VISITS}/a`, { ...stored, so: { ...so, hinhThuc: 'Làm cỏ hàng' } })
   type('nvgsF_cong', '')
   type('nvgsF_dt', '4,5')
   const saved = SanluongNVGS.gui()
   void SanluongNVGS.sua('b') // does not lend them its place
   await saved
-  const now = documents.get(`${VISITS}/a`) as Record<string, unknown>
+  const now = documents.get(`${GARDEN_VISITS}/a`) as Record<string, unknown>
   expect(now).toMatchObject({ so: { hinhThuc: 'Làm cỏ hàng', dt: 4.5 }, dtLo: 10, createdBy: 'tester' })
   expect(now.so).not.toHaveProperty('cong')
   expect(now).not.toHaveProperty('gps')
@@ -43,13 +43,13 @@ test('minutes of a lot that left the catalog are corrected: what is emptied goes
 
   // A colleague corrects them, and deletes them, while this page stays open: both sides sign what is printed here.
   const made = { createdAt: '2026-05-03T02:00:00.000Z', updatedAt: '2026-05-04T03:10:00.000Z' }
-  documents.set(`${VISITS}/a`, { ...stored, ...made, so: { ...so, dt: 3.25 } })
+  documents.set(`${GARDEN_VISITS}/a`, { ...stored, ...made, so: { ...so, dt: 3.25 } })
   await SanluongNVGS.inBB('a')
   const paper = document.querySelector<HTMLIFrameElement>('#nvgsPrint')!.srcdoc
   expect(paper).toContain('3,25')
   expect(paper).toContain('lập lúc 09:00, sửa lúc 10:10 ngày 04/05/2026')
   document.querySelector('#nvgsPrint')!.remove()
-  documents.delete(`${VISITS}/a`)
+  documents.delete(`${GARDEN_VISITS}/a`)
   void SanluongNVGS.inBB('a')
   await vi.waitFor(() => expect(document.body.textContent).toContain('vừa được xoá'))
   expect(document.querySelector('#nvgsPrint')).toBeNull()
@@ -72,7 +72,7 @@ test('the last work on a lot counts for the team that had it then, also when the
   ]
   const getCurrentUser = () => ({ id: 'tester', uid: 'tester', name: 'tester' })
   await SanluongNVGS.open({ el: 'nvgsBody', getDois, getCurrentUser, isAdmin: () => true })
-  await load()
+  await loadWorkMinutes()
   SanluongNVGS.xoaForm()
   SanluongNVGS.chonLoai('co')
   drawNow()
@@ -89,7 +89,7 @@ test('the last work on a lot counts for the team that had it then, also when the
   await vi.waitFor(() => expect(document.body.textContent).toContain('Veloa có lô VA1.12010 đến hết'))
   choose('nvgsNgay', addDays(today(), -3))
   await SanluongNVGS.gui()
-  expect(documents.list(VISITS).map(({ data }) => data)).toMatchObject([
+  expect(documents.list(GARDEN_VISITS).map(({ data }) => data)).toMatchObject([
     { idphongban: 'DV.VA', idbophan: 'P1', doi: 'Veloa' },
   ])
 
@@ -97,7 +97,7 @@ test('the last work on a lot counts for the team that had it then, also when the
   const corrected = { idvc_danhmuc_lo: 'VA1.12011', maCu: ['VA1.12010'], idphongban: 'DV.SV', dienTich: 10 }
   documents.commit([{ delete: 'cansanluong_lo/VA1.12010' }, { set: 'cansanluong_lo/VA1.12011', data: corrected }])
   await CatalogCache.forget('cansanluong_lo')
-  await load()
+  await loadWorkMinutes()
   SanluongNVGS.xoaForm()
   choose('nvgsDoi', 'DV.VA')
   choose('nvgsLo', 'VA1.12011')
@@ -114,7 +114,7 @@ test('the last work on a lot counts for the team that had it then, also when the
   documents.delete('cansanluong_lo/VA1.12110')
   await settled()
   await CatalogCache.forget('cansanluong_lo')
-  await load()
+  await loadWorkMinutes()
   SanluongNVGS.xoaForm()
   choose('nvgsDoi', 'DV.SV')
   expect(field('nvgsLo').textContent).toContain('VA1.12011 · 10,00 ha · đã ra khỏi danh mục')

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { WorkMinutes } from '#records/field-minutes'
-import { kiem, moTa, tinh, tong } from './core/work-kinds'
+import { checkWork, moTa, withRates, workTotals } from './core/work-kinds'
 import { workPaper } from './core/work-paper'
 import { withBackend } from '#backend/testing'
 import { TEAM_MONTHS } from '#records/team-months'
@@ -20,14 +20,14 @@ test.each([
   ['a limit of nothing', 'mcm', { cayKT: '0', cayDat: '6' }, [], 0],
   ['no amount at all', 'ganmcm', { ngua: '0' }, ['Nhập ít nhất một số lượng.'], 0],
 ])('check: %s', (_, kind, values, errors, warnings) => {
-  const { loi, canh } = kiem(kind, values, 10)
+  const { loi, canh } = checkWork(kind, values, 10)
   expect([loi, canh.length]).toEqual([errors, warnings])
 })
 
 test('rates of a sum come from the sums; kinds that nobody knows are other work', () => {
   const minutes = [{ so: { cayKT: 10, cayDat: 10 } }, { so: { cayKT: 50, cayDat: 35 } }]
-  expect(tong('mcm', minutes)).toEqual({ cayKT: 60, cayDat: 45, tyLe: 75 })
-  expect(tinh('mcm', {}).tyLe).toBe('')
+  expect(workTotals('mcm', minutes)).toEqual({ cayKT: 60, cayDat: 45, tyLe: 75 })
+  expect(withRates('mcm', {}).tyLe).toBe('')
   expect(moTa('khác', { tenViec: 'Sửa đường', dvt: 'm', kl: 12.5 })).toBe(
     'Công việc khác: Sửa đường, m, Khối lượng 12,50',
   )

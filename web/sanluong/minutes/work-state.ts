@@ -4,22 +4,22 @@ import { redraw } from '#components/screens'
 import type { Declaration } from '#records/declaration'
 import type { WorkKind, WorkMinutes } from '#records/field-minutes'
 import { COL } from '#records/garden'
-import { LOT_VISITS, VISITS } from '#records/lot-visits'
-import { FORMER_PLACES, type FormerPlaces, LATE, type Lot } from '#records/lots'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { LOT_VISIT_HELD, GARDEN_VISITS } from '#records/lot-visits'
+import { FORMER_PLACES, type FormerPlaces, LATE_DAYS, type Lot } from '#records/lots'
+import { lotKeyOf } from '#sanluong/core/lot-key'
 import { goneLots } from '#sanluong/lots/core/gone-lots'
 import { formerPlaces } from '#sanluong/lots/core/place-on'
 import { CatalogCache } from '#utils/lists/catalog-cache'
-import { complete } from '#utils/documents/complete'
+import { completeRecord } from '#utils/documents/complete'
 import { addDays, dayOf, thisMonth, today } from '#utils/dates'
 import { collection, doc, getDocFromServer } from '#utils/db'
-import { hasRead, lastRead, TODAYS } from '#utils/lists/last-read'
+import { hasKeptReading, lastRead, HALF_DAY } from '#utils/lists/last-read'
 import { keepPresent } from '#utils/page/present'
 import { mapInSlices } from '#utils/page/slices'
 import { byText, compareText } from '#utils/text'
 import { readMany } from '#utils/lists/whole-collection'
-import { joined, visitEntry } from '#sanluong/visits/visit-entry'
-import { host, pointName } from './host'
+import { joinWaiting, visitEntry } from '#sanluong/visits/visit-entry'
+import { hostPage, pointName } from './host'
 
 export interface WorkLot {
   loCode: string
@@ -41,7 +41,7 @@ export interface WorkLot {
   left?: true
 }
 
-export const held = {
+export const workData = {
   lots: [] as WorkLot[],
   minutes: [] as WorkMinutes[],
   loaded: false,
@@ -52,15 +52,15 @@ export const held = {
   /** ms; the device's last reading of that time, for the server did not answer. */
   asOf: undefined as number | undefined,
 }
-export const filter = { kind: 'benh' as WorkKind, month: thisMonth(), team: '', text: '' }
-keepPresent(filter, 'month', thisMonth, { read: redraw })
+export const workFilter = { kind: 'benh' as WorkKind, month: thisMonth(), team: '', text: '' }
+keepPresent(workFilter, 'month', thisMonth, { read: redraw })
 
 const lotOf = ({ id, ...lot }: Lot & { id: string }): WorkLot => {
   const loCode = String(lot.idvc_danhmuc_lo || id)
   return {
     loCode,
-    loKey: _loKeyOf(loCode),
-    formerKeys: lot.maCu?.map(_loKeyOf),
+    loKey: lotKeyOf(loCode),
+    formerKeys: lot.maCu?.map(lotKeyOf),
     ten_lo: lot.ten_lo ?? '',
     dienTich: Number(lot.dienTich) || 0,
     namTrong: String(lot.namTrong ?? ''),
@@ -78,7 +78,7 @@ type Former = FormerPlaces & { id: string }
  */
 function withFormer(lots: readonly Lot[], former: readonly Former[]) {
   const placesOf = new Map(former.map(({ id, noi }) => [id, noi]))
-  const first = addDays(today(), -LATE)
+  const first = addDays(today(), -LATE_DAYS)
   const gone = goneLots(lots as (Lot & { id: string })[], former).flatMap((lot): WorkLot[] => {
     const { den = '' } = placesOf.get(lot.id)?.at(-1) ?? {}
     // Deleted on its first day it was never a lot, but a slip of the hand.
@@ -96,15 +96,15 @@ function withFormer(lots: readonly Lot[], former: readonly Former[]) {
 }
 
 const wholeOf = (one: WorkMinutes): WorkMinutes => {
-  const whole = complete<WorkMinutes>(LOT_VISITS as Declaration, one)
-  return { ...whole, loKey: whole.loKey || _loKeyOf(whole.loCode) }
+  const whole = completeRecord<WorkMinutes>(LOT_VISIT_HELD as Declaration, one)
+  return { ...whole, loKey: whole.loKey || lotKeyOf(whole.loCode) }
 }
 
 async function readMinutes() {
   try {
     const [found, places] = await Promise.all([
-      readMany<Omit<WorkMinutes, 'id'>>(collection(host.db, VISITS), [['loai', '==', 'nongvu']]),
-      readMany<FormerPlaces>(collection(host.db, FORMER_PLACES)),
+      readMany<Omit<WorkMinutes, 'id'>>(collection(hostPage.db, GARDEN_VISITS), [['loai', '==', 'nongvu']]),
+      readMany<FormerPlaces>(collection(hostPage.db, FORMER_PLACES)),
     ])
     const minutes = await mapInSlices(found, ({ id, data }) => ({ ...data, id }) as WorkMinutes)
     return { minutes, former: places.map(({ id, data }): Former => ({ ...data, id })), problem: '' }
@@ -115,11 +115,11 @@ async function readMinutes() {
   }
 }
 
-export async function load() {
-  Object.assign(held, { loading: true, problem: undefined })
+export async function loadWorkMinutes() {
+  Object.assign(workData, { loading: true, problem: undefined })
   redraw()
   // The catalogue has a copy of its own on the device.
-  const catalog = CatalogCache.list<Lot>(host.db, COL.lo).catch((error: unknown) => {
+  const catalog = CatalogCache.list<Lot>(hostPage.db, COL.lo).catch((error: unknown) => {
     console.warn('[nông vụ] danh mục lô:', error)
     return undefined
   })
@@ -128,16 +128,16 @@ export async function load() {
   await lastRead('giamsatnv', readMinutes, async ({ minutes, former = [], problem }, asOf) => {
     places = former
     if (minutes) {
-      held.minutes = await mapInSlices(joined(minutes, waiting), wholeOf)
-      held.loaded = true
+      workData.minutes = await mapInSlices(joinWaiting(minutes, waiting), wholeOf)
+      workData.loaded = true
     }
-    Object.assign(held, { asOf, problem: problem || undefined })
+    Object.assign(workData, { asOf, problem: problem || undefined })
     redraw()
   })
   const lots = await catalog
-  held.noLots = !lots && !held.lots.length
-  if (lots) held.lots = withFormer(lots, places)
-  held.loading = false
+  workData.noLots = !lots && !workData.lots.length
+  if (lots) workData.lots = withFormer(lots, places)
+  workData.loading = false
   redraw()
 }
 
@@ -145,31 +145,31 @@ export async function load() {
 export async function asStored(known: WorkMinutes): Promise<WorkMinutes | undefined> {
   const { id } = known
   if ((await visitEntry.waiting()).some((one) => one.id === id)) return known
-  const found = await getDocFromServer(doc(host.db, VISITS, id)).catch((error: unknown) =>
+  const found = await getDocFromServer(doc(hostPage.db, GARDEN_VISITS, id)).catch((error: unknown) =>
     console.warn('[nông vụ]', error),
   )
   if (!found) return known
   const now = found.exists() ? wholeOf({ ...(found.data() as WorkMinutes), id }) : undefined
-  held.minutes = held.minutes.flatMap((one) => (one.id === id ? (now ?? []) : one))
+  workData.minutes = workData.minutes.flatMap((one) => (one.id === id ? (now ?? []) : one))
   redraw()
   return now
 }
 
 /** For a day without a line, where nobody has opened the tab. */
-export const prepare = async () => held.loaded || (await hasRead('giamsatnv', TODAYS)) || load()
+export const prepare = async () => workData.loaded || (await hasKeptReading('giamsatnv', HALF_DAY)) || loadWorkMinutes()
 
-export const shownMonth = () => filter.month || thisMonth()
-export const countOf = (kind: WorkKind) =>
-  held.minutes.filter(({ loaiNV, ngay }) => loaiNV === kind && ngay.startsWith(shownMonth())).length
+export const shownMonth = () => workFilter.month || thisMonth()
+export const countOfKind = (kind: WorkKind) =>
+  workData.minutes.filter(({ loaiNV, ngay }) => loaiNV === kind && ngay.startsWith(shownMonth())).length
 
-export function listed(): WorkMinutes[] {
-  const text = filter.text.trim().toUpperCase()
-  return held.minutes
+export function listedWork(): WorkMinutes[] {
+  const text = workFilter.text.trim().toUpperCase()
+  return workData.minutes
     .filter(
       ({ loaiNV, ngay, idphongban, loCode, tenLo, createdByName, thanhVien }) =>
-        loaiNV === filter.kind &&
-        ngay.startsWith(filter.month) &&
-        (!filter.team || idphongban === filter.team) &&
+        loaiNV === workFilter.kind &&
+        ngay.startsWith(workFilter.month) &&
+        (!workFilter.team || idphongban === workFilter.team) &&
         (!text || [loCode, tenLo, createdByName, thanhVien].join(' ').toUpperCase().includes(text)),
     )
     .sort(
@@ -182,6 +182,8 @@ export function listed(): WorkMinutes[] {
 }
 
 /** Each lot once, however many minutes it has. */
-export const lotsOf = (minutes: readonly WorkMinutes[]) => [...new Map(minutes.map((one) => [one.loKey, one])).values()]
-export const areaOf = (minutes: readonly WorkMinutes[]) =>
-  lotsOf(minutes).reduce((sum, { dtLo }) => sum + (Number(dtLo) || 0), 0)
+export const distinctLots = (minutes: readonly WorkMinutes[]) => [
+  ...new Map(minutes.map((one) => [one.loKey, one])).values(),
+]
+export const workedArea = (minutes: readonly WorkMinutes[]) =>
+  distinctLots(minutes).reduce((sum, { dtLo }) => sum + (Number(dtLo) || 0), 0)

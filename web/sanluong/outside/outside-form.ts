@@ -17,8 +17,8 @@ import {
   furtherCodes,
   gardenProblem,
   HELD_UNTIL,
-  holderOf,
-  inUse,
+  gardenHolding,
+  isInUse,
   pastedLots,
   standardCode,
   type RegisteredGarden,
@@ -29,8 +29,8 @@ import { showDay, thisMoment, today } from '#utils/dates'
 import { db, doc, runTransaction } from '#utils/db'
 import { round, showNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/map/reception-points'
-import { byText, fold } from '#utils/text'
-import { gardenOf, mayAdd, mayEditTeam, nap, pointName, register } from './outside-state'
+import { byText, unaccented } from '#utils/text'
+import { gardenByCode, mayAddGarden, mayEditGardensOf, loadRegister, pointName, gardenRegister } from './outside-state'
 
 const form = {
   dialog: undefined as Dialog | undefined,
@@ -53,9 +53,9 @@ const areaOf = (lots: readonly Lot[]) =>
   )
 
 export function moSua(code: string | null): Dialog | undefined {
-  const garden = code === null ? undefined : gardenOf(code)
+  const garden = code === null ? undefined : gardenByCode(code)
   if (code !== null && !garden) return undefined
-  if (garden ? !mayEditTeam(garden.idphongban) : !mayAdd()) return undefined
+  if (garden ? !mayEditGardensOf(garden.idphongban) : !mayAddGarden()) return undefined
   const offered = teams()
   Object.assign(form, {
     garden,
@@ -72,12 +72,12 @@ export function moSua(code: string | null): Dialog | undefined {
     body,
     buttons: () =>
       garden
-        ? busyButton(inUse(garden) ? '⏸ Ngừng dùng' : '▶ Dùng lại', () => doiTrangThai(), {
+        ? busyButton(isInUse(garden) ? '⏸ Ngừng dùng' : '▶ Dùng lại', () => doiTrangThai(), {
             look: 'btn btn-outline-secondary',
             busy: 'Đang lưu…',
           })
         : nothing,
-    save: { id: 'vnLuu', label: '💾 Lưu vườn ngoài', busy: 'Đang lưu…', run: luu },
+    save: { id: 'vnLuu', label: '💾 Lưu vườn ngoài', busy: 'Đang lưu…', run: saveOutsideGarden },
   })
   return form.dialog
 }
@@ -86,12 +86,12 @@ export function moSua(code: string | null): Dialog | undefined {
 
 /** Teams that the person may edit. */
 const teams = () =>
-  DOIS.filter(({ idphongban }) => mayEditTeam(idphongban))
+  DOIS.filter(({ idphongban }) => mayEditGardensOf(idphongban))
     .map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi || idphongban }))
     .sort(byText(({ label }) => label))
 
 /** Another team: its points, and none of the former team's lots. */
-export function _doiDoi(team: string) {
+export function changeGardenTeam(team: string) {
   form.team = team
   form.point = ''
   form.pasted = ''
@@ -100,13 +100,13 @@ export function _doiDoi(team: string) {
   redraw()
 }
 
-export function _tick(lot: string, on: boolean) {
+export function tickLot(lot: string, on: boolean) {
   if (on) form.ticked.add(lot)
   else form.ticked.delete(lot)
   redraw()
 }
 
-export function _dan() {
+export function pickPastedLots() {
   if (!form.team) form.pasted = 'Chọn đội trước.'
   else {
     const { found, missing, double } = pastedLots(typed('vnDan'), teamLots())
@@ -126,13 +126,13 @@ export function _dan() {
 
 function lotRow(lot: Lot) {
   const { idvc_danhmuc_lo: id, ten_lo, dienTich, loaiVuon } = lot
-  const holder = holderOf(id, form.garden?.ma ?? '', register.gardens ?? [])
+  const holder = gardenHolding(id, form.garden?.ma ?? '', gardenRegister.gardens ?? [])
   return html`<label class="form-check m-0">
     <input
       class="form-check-input"
       type="checkbox"
       .checked=${live(form.ticked.has(id))}
-      @change=${({ target }: Event) => _tick(id, (target as HTMLInputElement).checked)}
+      @change=${({ target }: Event) => tickLot(id, (target as HTMLInputElement).checked)}
     />
     <span class="form-check-label"
       ><strong>${ten_lo || id}</strong>
@@ -147,7 +147,7 @@ function lotRow(lot: Lot) {
   </label>`
 }
 
-export function _veLo() {
+export function drawLotChoice() {
   if (!form.team) return html`<p class="m-0 text-secondary">Chọn đội trước để hiện các lô của đội.</p>`
   const lots = teamLots()
   if (!lots.length)
@@ -210,7 +210,7 @@ function body() {
       ${field({ id: 'vnTen', label: 'Tên vườn', value: garden?.ten, required: true })}
       <div class="col">
         <label class="form-label k-req" for="vnDoi">Đội</label>
-        <select class="form-select" id="vnDoi" @change=${(event: Event) => _doiDoi(select(event))}>
+        <select class="form-select" id="vnDoi" @change=${(event: Event) => changeGardenTeam(select(event))}>
           ${choices(teams(), team, '— chọn đội —')}
         </select>
       </div>
@@ -238,13 +238,13 @@ function body() {
           >Đã tick <strong>${lots.length}</strong> lô · ${showNumber(areaOf(lots))} ha</span
         >
       </div>
-      <div id="vnLo" style="max-height:16rem;overflow:auto">${_veLo()}</div>
+      <div id="vnLo" style="max-height:16rem;overflow:auto">${drawLotChoice()}</div>
       <div class="k-bar mt-2">
         <div class="flex-fill">
           <label class="form-label" for="vnDan">Dán danh sách tên lô</label>
           <textarea class="form-control" id="vnDan" rows="2" placeholder="12.1, 12.2, lô 13"></textarea>
         </div>
-        <button type="button" class="btn btn-outline-secondary" @click=${_dan}>Tick các lô này</button>
+        <button type="button" class="btn btn-outline-secondary" @click=${pickPastedLots}>Tick các lô này</button>
       </div>
       <div class="form-text" id="vnDanKq" role="status">${form.pasted}</div>
     </section>
@@ -324,7 +324,7 @@ const isHandedOn = (former: string, next: string) =>
     })
   })
 
-export async function luu(dialog: Dialog) {
+export async function saveOutsideGarden(dialog: Dialog) {
   const refuse = (problem: string) => {
     dialog.problem = problem
     return false
@@ -334,8 +334,8 @@ export async function luu(dialog: Dialog) {
   let lots = tickedLots()
   try {
     // Somebody else may have taken a lot or the code meanwhile, or changed this garden.
-    const gardens = await nap()
-    const now = garden && gardenOf(code)
+    const gardens = await loadRegister()
+    const now = garden && gardenByCode(code)
     if (now && now.idphongban !== garden.idphongban)
       return refuse('Người khác vừa chuyển vườn này sang đội khác — đóng và mở lại để sửa.')
     if (now && idphongban === garden.idphongban) lots = teamLots().filter(isOfGarden(garden, now))
@@ -364,11 +364,11 @@ export async function luu(dialog: Dialog) {
     const problem = gardenProblem(
       { ...record, active: now?.active, isNew: !garden, lots, lotsGone },
       gardens,
-      mayEditTeam,
+      mayEditGardensOf,
     )
     if (problem) return refuse(problem)
     const former = now?.nguoiNhanKhoan
-    if (former && fold(former) !== fold(record.nguoiNhanKhoan)) {
+    if (former && unaccented(former) !== unaccented(record.nguoiNhanKhoan)) {
       const handedOn = await isHandedOn(former, record.nguoiNhanKhoan)
       if (handedOn === undefined) return false
       if (handedOn)
@@ -388,16 +388,16 @@ export async function luu(dialog: Dialog) {
     return refuse(`Lỗi lưu: ${reasonOf(error)}`)
   }
   showToast(`Đã lưu vườn ngoài ${code} (${lots.length} lô)`)
-  void nap().catch(() => redraw())
+  void loadRegister().catch(() => redraw())
 }
 
 export async function doiTrangThai() {
   const { garden, dialog } = form
   if (!garden) return
   const { ma } = garden
-  if (!mayEditTeam(garden.idphongban))
+  if (!mayEditGardensOf(garden.idphongban))
     return showToast('Chỉ đội trưởng đội này hoặc quản trị được đổi tình trạng.', 'error')
-  const stop = inUse(garden)
+  const stop = isInUse(garden)
   const question = stop
     ? `Ngừng dùng vườn ${ma}? Zid Oze sẽ không cho nhập mủ vườn này nữa (phiếu cũ giữ nguyên).`
     : `Dùng lại vườn ${ma}?`
@@ -415,5 +415,5 @@ export async function doiTrangThai() {
   showToast(stop ? `Đã ngừng dùng ${ma}` : `Đã dùng lại ${ma}`)
   dialog?.close()
   drawNow()
-  void nap().catch(() => redraw())
+  void loadRegister().catch(() => redraw())
 }

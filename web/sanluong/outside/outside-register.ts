@@ -3,13 +3,21 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, show, skeleton } from '#components/screens'
-import { formerHolders, inUse, type RegisteredGarden } from '#sanluong/outside/core/outside-codes'
+import { formerHolders, isInUse, type RegisteredGarden } from '#sanluong/outside/core/outside-codes'
 import { LOS } from '#sanluong/page'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { _dan, _doiDoi, _tick, _veLo, doiTrangThai, luu, moSua } from './outside-form'
+import {
+  pickPastedLots,
+  changeGardenTeam,
+  tickLot,
+  drawLotChoice,
+  doiTrangThai,
+  saveOutsideGarden,
+  moSua,
+} from './outside-form'
 import { reportFrame, xemBaoCao, xuatExcel } from './outside-report'
-import { mayAdd, mayEditTeam, nap, pointName, register, teamName } from './outside-state'
+import { mayAddGarden, mayEditGardensOf, loadRegister, pointName, gardenRegister, teamName } from './outside-state'
 
 let problem = ''
 
@@ -24,7 +32,7 @@ function status({ active, lo, idbophan }: RegisteredGarden, known: ReadonlySet<s
 }
 
 const row = (garden: RegisteredGarden, known: ReadonlySet<string>) =>
-  html`<tr style=${inUse(garden) ? nothing : 'opacity:.6'}>
+  html`<tr style=${isInUse(garden) ? nothing : 'opacity:.6'}>
     <td>
       <strong>${garden.ma}</strong>${
         garden.maWexKhac?.length
@@ -45,7 +53,7 @@ const row = (garden: RegisteredGarden, known: ReadonlySet<string>) =>
     <td>${status(garden, known)}</td>
     <td class="text-end">
       ${
-        mayEditTeam(garden.idphongban)
+        mayEditGardensOf(garden.idphongban)
           ? html`<button type="button" class="btn btn-link" @click=${() => moSua(garden.ma)}>✎ Sửa</button>`
           : nothing
       }
@@ -56,7 +64,7 @@ const noGardens = () =>
   empty(
     'Chưa khai vườn ngoài nào. ',
     `${
-      mayAdd()
+      mayAddGarden()
         ? 'Bấm ➕ Thêm vườn ngoài: nhập mã (trùng đuôi WEX), đội, điểm tiếp nhận nhận mủ và các lô của vườn.'
         : 'Quản lý danh mục sản xuất khai ở đây.'
     } Chưa khai thì Zid Oze chưa nhập được mủ vườn ngoài và tài xế chưa ký nhận được phần mủ này.`,
@@ -95,14 +103,14 @@ function table(gardens: readonly RegisteredGarden[]) {
 }
 
 function registerView() {
-  const { gardens } = register
+  const { gardens } = gardenRegister
   if (!gardens)
     return problem
       ? failure(`Không tải được danh mục vườn ngoài: ${problem}`, '', () => void load())
       : html`<div class="card">${skeleton('Đang tải danh mục vườn ngoài…')}</div>`
   return html`<div class="k-bar align-items-center mb-2">
       ${
-        mayAdd()
+        mayAddGarden()
           ? html`<button type="button" class="btn btn-primary" @click=${() => moSua(null)}>➕ Thêm vườn ngoài</button>`
           : nothing
       }
@@ -118,7 +126,7 @@ async function load() {
   problem = ''
   redraw()
   try {
-    await nap()
+    await loadRegister()
   } catch (error) {
     problem = reasonOf(error)
     redraw()
@@ -137,21 +145,21 @@ async function render(id = 'vnBang') {
   }
   show(id, registerView)
   show('vnBaoCao', reportFrame)
-  if (!register.gardens) await load()
+  if (!gardenRegister.gardens) await load()
 }
 
 export const SanluongVuonNgoai = {
   /** A name that others call; nothing is left to set up. */
   init: () => {},
   render,
-  nap,
+  nap: loadRegister,
   moSua,
-  luu,
+  luu: saveOutsideGarden,
   doiTrangThai,
-  _tick,
-  _doiDoi,
-  _veLo,
-  _dan,
+  _tick: tickLot,
+  _doiDoi: changeGardenTeam,
+  _veLo: drawLotChoice,
+  _dan: pickPastedLots,
   xemBaoCao,
   xuatExcel,
 }

@@ -10,10 +10,10 @@ import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { WEIGHINGS, type Weighing } from '#records/weighings'
 import {
   daysUntil,
-  difference,
+  weightDifference,
   gardenMonths,
-  judged,
-  totalOf,
+  judgeDifference,
+  totalGardenKg,
   type DayRecords,
   type GardenDay,
   type GardenKg,
@@ -26,7 +26,7 @@ import { BaoCaoExcel } from '#utils/papers/excel-report'
 import { round, showNumber } from '#utils/numbers'
 import { normCode } from '#utils/text'
 import { readMany } from '#utils/lists/whole-collection'
-import { nap, register } from './outside-state'
+import { loadRegister, gardenRegister } from './outside-state'
 
 interface MonthData {
   month: string
@@ -106,7 +106,7 @@ export async function xemBaoCao() {
   Object.assign(state, { month, reading: true, data: undefined, problem: '' })
   redraw()
   try {
-    state.data = await _taiThang(month, register.gardens ?? (await nap()))
+    state.data = await _taiThang(month, gardenRegister.gardens ?? (await loadRegister()))
   } catch (error) {
     const text = `${(error as { code?: string }).code ?? ''} ${(error as Error).message}`
     const refused = /permission|insufficient/i.test(text)
@@ -125,9 +125,9 @@ const kg = (value: number) => (round(value, 1) ? showNumber(value, 1) : '–')
 const looks = { good: 'text-success', doubtful: '', bad: 'text-danger' }
 
 function differenceCell(line: GardenKg) {
-  const percent = difference(line)
+  const percent = weightDifference(line)
   if (percent === null) return html`<td class="k-num">–</td>`
-  const judgement = judged(percent)
+  const judgement = judgeDifference(percent)
   return html`<td class="k-num ${looks[judgement]}" style=${judgement === 'doubtful' ? 'color:var(--k-warn)' : nothing}>
     ${percent < 0 ? '' : '+'}${showNumber(percent, 1)}%
   </td>`
@@ -199,7 +199,7 @@ function _bangBaoCao({ month, days, records, groups, declared }: MonthData) {
         <tfoot>
           <tr>
             <td>TỔNG THÁNG</td>
-            ${figures(totalOf(groups))}
+            ${figures(totalGardenKg(groups))}
             <td></td>
           </tr>
         </tfoot>
@@ -275,7 +275,7 @@ export async function xuatExcel() {
   const { month, groups } = data
   if (!groups.length) return showToast('Tháng này không có số liệu vườn ngoài để xuất.', 'error')
   const cells = (line: GardenKg) => {
-    const percent = difference(line)
+    const percent = weightDifference(line)
     const [vuon, giao, tuoi, kho] = [line.vuon, line.giao, line.tuoi, line.kho].map((value) => round(value, 1))
     return [vuon, giao, tuoi, percent === null ? null : round(percent, 1), kho]
   }
@@ -304,11 +304,11 @@ export async function xuatExcel() {
       ...garden.days.map((day) => [++number, showDay(day.ngay), ...cells(day), day.xe.join(', ')]),
       { cong: `Cộng ${garden.ma}`, gia: sum(garden) },
     ]),
-    tong: { nhan: `TỔNG THÁNG ${nameOfMonth(month)}`, gia: sum(totalOf(groups)) },
+    tong: { nhan: `TỔNG THÁNG ${nameOfMonth(month)}`, gia: sum(totalGardenKg(groups)) },
     ghiChu: [
       'Tiền người nhận khoán tính theo cột Quy khô nhà máy. Lệch = (kg tươi nhà máy − kg giao xe) ÷ kg giao xe.',
       ...groups.flatMap(({ ma }) => {
-        const garden = register.gardens?.find((one) => one.ma === ma)
+        const garden = gardenRegister.gardens?.find((one) => one.ma === ma)
         return garden ? formerHolders(garden).map((former) => `${ma}: ${former}.`) : []
       }),
     ],

@@ -2,15 +2,15 @@ import { afterAll, expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { drawNow } from '#components/screens'
 import { DOIS, LOS, refill, TOS } from '#sanluong/page'
-import { _doiManagers } from '#sanluong/rights'
+import { teamManagers } from '#sanluong/rights'
 import { showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { SanluongVuonNgoai } from './outside-register'
-import { register } from './outside-state'
+import { gardenRegister } from './outside-state'
 
 afterAll(() => {
-  register.gardens = undefined
-  delete _doiManagers.leader
+  gardenRegister.gardens = undefined
+  delete teamManagers.leader
   publish({ currentUser: null })
   for (const list of [DOIS, TOS, LOS]) refill<unknown>(list, [])
   document.body.replaceChildren()
@@ -41,7 +41,7 @@ test('a team leader registers a garden; a code or lot that somebody took meanwhi
   )
   document.body.innerHTML = '<div id="page"></div><div id="dialogs"></div><div id="vnBang"></div>'
   publish({ currentUser: { uid: 'leader', id: 'leader', hoTen: 'Lê An' }, CAN_EDIT: false })
-  _doiManagers.leader = ['J']
+  teamManagers.leader = ['J']
   refill(DOIS, [
     { id: 'J', idphongban: 'J' },
     { id: 'K', idphongban: 'K' },

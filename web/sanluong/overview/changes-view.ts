@@ -1,8 +1,8 @@
 // From one inventory to another: lot by lot, or as charts by production team.
 import { html, nothing } from 'lit-html'
 import { empty } from '#components/screens'
-import { upright } from '#components/page/narrow'
-import { paper } from '#components/print/paper'
+import { uprightScreen } from '#components/page/narrow'
+import { onPaper } from '#components/print/paper'
 import { table } from '#components/tables/plain-table'
 import { conditionValue } from '#sanluong/conditions/condition-values'
 import type { FieldChange } from '#sanluong/conditions/core/condition-rules'
@@ -10,7 +10,7 @@ import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { changeCharts } from './change-chart'
 import type { ChangedLot, Comparison, ListedLot } from './core/overview-rows'
-import { lotList, SanluongVcTong, shownChanges, tab, teamName } from './overview'
+import { overviewLots, SanluongVcTong, shownChanges, overviewTab, teamName } from './overview'
 import { cardHead, codeButton } from './overview-parts'
 
 const MOST = 600
@@ -27,10 +27,10 @@ export function changesView() {
     ${
       !found
         ? empty(
-            tab.change.from ? 'Hai kỳ đang chọn là một.' : 'Chưa có hai kỳ kiểm kê để so sánh.',
-            tab.change.from ? 'Chọn hai kỳ kiểm kê khác nhau để xem biến động.' : nothing,
+            overviewTab.change.from ? 'Hai kỳ đang chọn là một.' : 'Chưa có hai kỳ kiểm kê để so sánh.',
+            overviewTab.change.from ? 'Chọn hai kỳ kiểm kê khác nhau để xem biến động.' : nothing,
           )
-        : tab.chart
+        : overviewTab.chart
           ? html`<div class="card-body">${charts(found)}</div>`
           : groups(found)
     }
@@ -38,7 +38,7 @@ export function changesView() {
 }
 
 const mode = (key: 'bang' | 'chart', label: string) => {
-  const on = tab.chart === (key === 'chart')
+  const on = overviewTab.chart === (key === 'chart')
   return html`<button
     type="button"
     class=${on ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
@@ -55,8 +55,8 @@ const counter = ({ tu, den, rows, moi, mat, moiDo }: Comparison) =>
 
 /** The charts follow the chosen team. */
 function charts(found: Comparison) {
-  const { team } = tab.change
-  const lots = team ? new Map([...lotList()].filter(([, { doi }]) => doi === team)) : lotList()
+  const { team } = overviewTab.change
+  const lots = team ? new Map([...overviewLots()].filter(([, { doi }]) => doi === team)) : overviewLots()
   return changeCharts(found, lots, { doiName: teamName })
 }
 
@@ -77,7 +77,7 @@ const changed = (title: string, lots: readonly ChangedLot[], from: string, to: s
     ? html`${heading(title, lots.length)}
       ${table<Line>({
         columns: [
-          { label: 'Mã lô', show: ({ lot, at }) => (at && !upright.matches ? '' : codeButton(lot.code)) },
+          { label: 'Mã lô', show: ({ lot, at }) => (at && !uprightScreen.matches ? '' : codeButton(lot.code)) },
           { label: 'Tên lô', phone: 'none', show: ({ lot, at }) => (at ? '' : lot.ten) },
           { label: 'Đội', phone: 'bare', show: ({ lot, at }) => (at ? '' : teamName(lot.doi)) },
           { label: 'Trường thay đổi', phone: 'bare', show: ({ change }) => change.n },
@@ -87,7 +87,7 @@ const changed = (title: string, lots: readonly ChangedLot[], from: string, to: s
         ],
         rows: lots.flatMap((lot) => lot.thayDoi.map((change, at) => ({ lot, change, at }))),
         key: ({ lot, change }) => `${lot.code} ${change.k}`,
-        most: paper.matches ? undefined : MOST,
+        most: onPaper.matches ? undefined : MOST,
         rest: (rest) => `… và ${rest} dòng nữa — xuất Excel để xem hết.`,
         press: ({ lot }) => SanluongVcTong.goLo(lot.code, 'hientrang'),
       })}`
@@ -113,7 +113,7 @@ const listed = (title: string, note: string, lots: readonly ListedLot[]) =>
           { label: 'Đội', show: ({ doi }) => teamName(doi) },
         ],
         rows: lots,
-        most: paper.matches ? undefined : MOST,
+        most: onPaper.matches ? undefined : MOST,
         rest: 'lô',
         press: ({ code }) => SanluongVcTong.goLo(code, 'hientrang'),
       })}`

@@ -1,13 +1,13 @@
 // The garden at one inventory: what was counted, and the lots that wait for it.
 import { html, nothing } from 'lit-html'
 import { empty } from '#components/screens'
-import { paper } from '#components/print/paper'
+import { onPaper } from '#components/print/paper'
 import { unroll } from '#components/tables/unroll'
 import { hasCount } from '#sanluong/conditions/core/condition-rules'
 import { showDay } from '#utils/dates'
 import { readNumber, showNumber } from '#utils/numbers'
 import type { ConditionRow } from './core/overview-rows'
-import { pointName, shownConditions, sourceName, tab, teamName } from './overview'
+import { pointName, shownConditions, sourceName, overviewTab, teamName } from './overview'
 import { cardHead, lotRow } from './overview-parts'
 
 const MOST = 600
@@ -22,7 +22,7 @@ const TREES = {
 const [NONE, UNCOUNTED] = ['--bs-table-bg:#ffe9d6', '--bs-table-bg:#fff9d6']
 
 export function conditionsView() {
-  const { period } = tab.condition
+  const { period } = overviewTab.condition
   if (!period)
     return html`<section class="card">
       <span id="vcCount"></span>
@@ -73,7 +73,7 @@ const table = (rows: readonly ConditionRow[], period: string) =>
         </thead>
         <tbody>
           ${more(
-            paper.matches ? rows : rows.slice(0, MOST),
+            onPaper.matches ? rows : rows.slice(0, MOST),
             11,
             (row) =>
               lotRow(
@@ -94,7 +94,7 @@ const table = (rows: readonly ConditionRow[], period: string) =>
       </table>
     </div>
     ${
-      rows.length > MOST && !paper.matches
+      rows.length > MOST && !onPaper.matches
         ? html`<p class="card-footer text-secondary m-0">Hiển thị 600/${rows.length} dòng — xuất Excel để xem hết.</p>`
         : nothing
     }`

@@ -3,21 +3,21 @@ import { showAlert } from '#components/dialog'
 import type { LotCondition } from '#records/lot-conditions'
 import { conditionValue } from '#sanluong/conditions/condition-values'
 import { hasCount } from '#sanluong/conditions/core/condition-rules'
-import { excelReady } from '#sanluong/excel-ready'
+import { isExcelReady } from '#sanluong/excel-ready'
 import { SanluongMonitoring } from '#sanluong/visits/visits'
 import { showDay } from '#utils/dates'
 import { saveSheet } from '#utils/papers/excel'
 import { readNumber, round } from '#utils/numbers'
-import { pointName, shownChanges, shownConditions, shownVisits, sourceName, tab, teamName } from './overview'
+import { pointName, shownChanges, shownConditions, shownVisits, sourceName, overviewTab, teamName } from './overview'
 
-const ready = () => excelReady('Chưa tải xong thư viện Excel — thử lại sau vài giây.')
+const ready = () => isExcelReady('Chưa tải xong thư viện Excel — thử lại sau vài giây.')
 const noRows = () => showAlert('Không có dòng nào để xuất.')
 const compact = (day: string) => day.replaceAll('-', '')
 
 export async function exportXlsx() {
   if (!(await ready())) return
-  if (tab.shown === 'biendong') return exportBienDong()
-  return tab.shown === 'hientrang' ? exportConditions() : exportVisits()
+  if (overviewTab.shown === 'biendong') return exportBienDong()
+  return overviewTab.shown === 'hientrang' ? exportConditions() : exportVisits()
 }
 
 async function exportVisits() {
@@ -38,7 +38,7 @@ async function exportVisits() {
     photos.length,
     gps ? `${gps.lat}, ${gps.lng}` : '',
   ])
-  const { from, to } = tab.visit
+  const { from, to } = overviewTab.visit
   await saveSheet([head.split('|'), ...cells], 'GiamSatDiLo', `GiamSatDiLo_${from || 'tatca'}_${to}.xlsx`)
 }
 
@@ -60,7 +60,7 @@ async function exportConditions() {
     state(condition),
     condition ? sourceName(condition) : '',
   ])
-  const period = compact(tab.condition.period) || 'chua-co'
+  const period = compact(overviewTab.condition.period) || 'chua-co'
   await saveSheet([head.split('|'), ...cells], `HienTrang_${period}`, `HienTrangVuonCay_ky_${period}.xlsx`)
 }
 

@@ -1,13 +1,13 @@
 // "Giám sát & Hiện trạng": three views of all lots, each with its filters. A press on a row opens the lot's dossier.
-import { behind } from '#components/tables/behind'
-import { inSight } from '#components/page/frame'
+import { drawLater } from '#components/tables/behind'
+import { keepInSight } from '#components/page/frame'
 import { html, nothing } from 'lit-html'
 import { type Choice, choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { partInAddress } from '#components/page/place'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
-import { paper } from '#components/print/paper'
+import { onPaper } from '#components/print/paper'
 import { type PlainColumn, table } from '#components/tables/plain-table'
 import { unroll } from '#components/tables/unroll'
 import { TOS } from '#sanluong/page'
@@ -15,35 +15,44 @@ import { SanluongMonitoring } from '#sanluong/visits/visits'
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
-import { updating } from '#sanluong/scoped'
+import { updatingNotice } from '#sanluong/scoped'
 import { changesView } from './changes-view'
 import { conditionsView } from './conditions-view'
 import { periodsOf } from './core/overview-rows'
-import { lotList, pointName, SanluongVcTong, type Shown, shownList, shownVisits, tab, teamName } from './overview'
+import {
+  overviewLots,
+  pointName,
+  SanluongVcTong,
+  type OverviewView,
+  shownList,
+  shownVisits,
+  overviewTab,
+  teamName,
+} from './overview'
 import { cardHead, codeButton } from './overview-parts'
 
-const VIEWS: readonly (readonly [Shown, string])[] = [
+const VIEWS: readonly (readonly [OverviewView, string])[] = [
   ['giamsat', '🥾 Giám sát đi lô'],
   ['hientrang', '🌿 Hiện trạng vườn cây'],
   ['biendong', '🔀 Biến động giữa 2 kỳ'],
 ]
 
-tab.shown =
+overviewTab.shown =
   partInAddress({
     of: 'vctong',
     keys: VIEWS.map(([key]) => key),
-    read: () => tab.shown,
+    read: () => overviewTab.shown,
     open: (key) => SanluongVcTong.setView(key),
-  }) ?? tab.shown
+  }) ?? overviewTab.shown
 
 export const view = () =>
-  html`<nav class="k-tabs nav nav-pills" id="vcTongViews" aria-label="Giám sát & Hiện trạng" ${inSight()}>
+  html`<nav class="k-tabs nav nav-pills" id="vcTongViews" aria-label="Giám sát & Hiện trạng" ${keepInSight()}>
       ${VIEWS.map(
         ([key, label]) =>
           html`<button
             type="button"
-            class=${key === tab.shown ? 'nav-link active' : 'nav-link'}
-            aria-current=${key === tab.shown ? 'page' : nothing}
+            class=${key === overviewTab.shown ? 'nav-link active' : 'nav-link'}
+            aria-current=${key === overviewTab.shown ? 'page' : nothing}
             data-view=${key}
             @click=${() => SanluongVcTong.setView(key)}
           >
@@ -51,17 +60,17 @@ export const view = () =>
           </button>`,
       )}
     </nav>
-    ${behind(joined)} ${behind(visitFilters)} ${behind(conditionFilters, tab.shown === 'hientrang')}
-    ${behind(changeFilters, tab.shown === 'biendong')}
-    ${behind(() => [tab.loading && tab[shownList()] ? updating : nothing, content()])}`
+    ${drawLater(joined)} ${drawLater(visitFilters)} ${drawLater(conditionFilters, overviewTab.shown === 'hientrang')}
+    ${drawLater(changeFilters, overviewTab.shown === 'biendong')}
+    ${drawLater(() => [overviewTab.loading && overviewTab[shownList()] ? updatingNotice : nothing, content()])}`
 
 function content() {
-  if (!tab[shownList()])
-    return tab.problem && !tab.loading
-      ? failure(tab.problem, 'Kiểm tra mạng rồi thử lại.', () => void SanluongVcTong.render())
+  if (!overviewTab[shownList()])
+    return overviewTab.problem && !overviewTab.loading
+      ? failure(overviewTab.problem, 'Kiểm tra mạng rồi thử lại.', () => void SanluongVcTong.render())
       : html`<section class="card">${skeleton()}</section>`
-  if (tab.shown === 'hientrang') return conditionsView()
-  return tab.shown === 'biendong' ? changesView() : visitsView()
+  if (overviewTab.shown === 'hientrang') return conditionsView()
+  return overviewTab.shown === 'biendong' ? changesView() : visitsView()
 }
 
 // ---- filters
@@ -92,22 +101,22 @@ function select<Name extends string>(
 
 /** All lots with the map: a phone has a frame for that before the filters stand. */
 function joined() {
-  lotList()
+  overviewLots()
   return nothing
 }
 
 const teams = () =>
-  [...new Set([...lotList().values()].map(({ doi }) => doi))]
+  [...new Set([...overviewLots().values()].map(({ doi }) => doi))]
     .filter(Boolean)
     .map((value) => ({ value, label: teamName(value) }))
     .sort(byText(({ label }) => label))
 const points = () =>
-  TOS.filter(({ idphongban }) => !tab.visit.team || idphongban === tab.visit.team)
+  TOS.filter(({ idphongban }) => !overviewTab.visit.team || idphongban === overviewTab.visit.team)
     .sort(byText(({ ten_to }) => ten_to))
     .map(({ idbophan }) => ({ value: idbophan, label: pointName(idbophan) }))
 
 function visitFilters() {
-  const { visit } = tab
+  const { visit } = overviewTab
   const day = (name: 'from' | 'to', id: string, label: string) =>
     html`<div>
       <label class="form-label" for=${id}>${label}</label>
@@ -120,15 +129,15 @@ function visitFilters() {
         },
       })}
     </div>`
-  return html`<div class="k-bar" role="search" id="vcFltGiamsat" ?hidden=${tab.shown !== 'giamsat'}>
+  return html`<div class="k-bar" role="search" id="vcFltGiamsat" ?hidden=${overviewTab.shown !== 'giamsat'}>
     ${day('from', 'vcTu', 'Từ')} ${day('to', 'vcDen', 'Đến')}
     ${select(visit, 'team', { id: 'vcDoi', label: 'Đội', items: teams(), first: 'Mọi đội', changed: () => SanluongVcTong.onDoiChange() })}
-    ${behind(moreVisitFilters)}
+    ${drawLater(moreVisitFilters)}
   </div>`
 }
 
 function moreVisitFilters() {
-  const { visit } = tab
+  const { visit } = overviewTab
   const results = Object.entries(SanluongMonitoring.results()).map(([value, { i, n }]) => ({
     value,
     label: `${i} ${n}`,
@@ -150,13 +159,13 @@ function moreVisitFilters() {
 }
 
 function periodChoices(): { items: Choice[]; first?: string } {
-  const items = periodsOf(tab.conditions ?? []).map((value) => ({ value, label: showDay(value) }))
-  return items.length || !tab.conditions ? { items } : { items, first: '(chưa có kỳ kiểm kê nào)' }
+  const items = periodsOf(overviewTab.conditions ?? []).map((value) => ({ value, label: showDay(value) }))
+  return items.length || !overviewTab.conditions ? { items } : { items, first: '(chưa có kỳ kiểm kê nào)' }
 }
 
 function conditionFilters() {
-  const { condition } = tab
-  return html`<div class="k-bar" role="search" id="vcFltHientrang" ?hidden=${tab.shown !== 'hientrang'}>
+  const { condition } = overviewTab
+  return html`<div class="k-bar" role="search" id="vcFltHientrang" ?hidden=${overviewTab.shown !== 'hientrang'}>
     ${select(condition, 'period', { id: 'vcNam', label: 'Kỳ kiểm kê', ...periodChoices() })}
     ${select(condition, 'team', { id: 'vcDoi2', label: 'Đội', items: teams(), first: 'Mọi đội' })}
     <label class="form-check align-self-end mb-2">
@@ -182,8 +191,8 @@ const CHANGES: readonly Choice[] = [
 ]
 
 function changeFilters() {
-  const { change } = tab
-  return html`<div class="k-bar" role="search" id="vcFltBienDong" ?hidden=${tab.shown !== 'biendong'}>
+  const { change } = overviewTab
+  return html`<div class="k-bar" role="search" id="vcFltBienDong" ?hidden=${overviewTab.shown !== 'biendong'}>
     ${select(change, 'from', { id: 'bdTu', label: 'Kỳ trước', ...periodChoices() })}
     ${select(change, 'to', { id: 'bdDen', label: 'Kỳ sau', ...periodChoices() })}
     ${select(change, 'team', { id: 'bdDoi', label: 'Đội', items: teams(), first: 'Mọi đội' })}
@@ -231,7 +240,7 @@ const columns: PlainColumn<ReturnType<typeof shownVisits>[number]>[] = [
     phone: 'bare',
     show: ({ topics }) => topics.map((key) => SanluongMonitoring.topicOf(key).n).join(', '),
   },
-  { label: 'Ghi nhận', long: true, phone: 'bare', show: ({ noiDung }) => (paper.matches ? noiDung : short(noiDung)) },
+  { label: 'Ghi nhận', long: true, phone: 'bare', show: ({ noiDung }) => (onPaper.matches ? noiDung : short(noiDung)) },
   { label: 'Người ghi', phone: 'bare', show: ({ createdByName }) => createdByName },
   {
     label: html`<span class="visually-hidden">Ảnh, toạ độ</span>`,
@@ -244,13 +253,13 @@ const more = unroll()
 const visitTable = (rows: ReturnType<typeof shownVisits>) =>
   html`${table({
     columns,
-    rows: paper.matches ? rows : rows.slice(0, MOST),
+    rows: onPaper.matches ? rows : rows.slice(0, MOST),
     more,
     rest: 'biên bản',
     press: ({ loCode }) => SanluongVcTong.goLo(loCode, 'giamsat'),
   })}
   ${
-    rows.length > MOST && !paper.matches
+    rows.length > MOST && !onPaper.matches
       ? html`<p class="card-footer text-secondary m-0">
           Hiển thị 500/${rows.length} dòng — lọc hẹp lại để xem hết, hoặc xuất Excel.
         </p>`

@@ -1,14 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { EudrPlots } from '#eudr/plots/plots'
-import { CONDITIONS, type LotCondition } from '#records/lot-conditions'
-import { VISITS } from '#records/lot-visits'
+import { LOT_CONDITIONS, type LotCondition } from '#records/lot-conditions'
+import { GARDEN_VISITS } from '#records/lot-visits'
 import type { Plot } from '#records/plots'
 import { LOS, refill } from '#sanluong/page'
-import { hook } from '#utils/db'
+import { addHook } from '#utils/db'
 import { compareInventories, conditionsAt, inventoriesOf, listedLots, teamTotals } from './core/overview-rows'
 import { mergedLots } from '#sanluong/lots/core/merged-lots'
-import { lotList, SanluongVcTong, shownConditions, shownVisits, tab } from './overview'
+import { overviewLots, SanluongVcTong, shownConditions, shownVisits, overviewTab } from './overview'
 
 const lot = (idvc_danhmuc_lo: string, more = {}) => ({ id: idvc_danhmuc_lo, idvc_danhmuc_lo, idphongban: 'V', ...more })
 const catalog = [lot('VA1'), lot('VA2'), lot('VA3'), lot('VA10'), lot('QB1', { idphongban: '' })]
@@ -68,9 +68,9 @@ afterEach(() => refill(LOS, []))
 test('what a dossier saves shows at the next look; a failed reading leaves what was there', async () => {
   const visit = (ngay: string) => ({ ngay, loCode: 'va-1', ketLuan: 'dat', noiDung: 'Cỏ', createdByName: 'Ân' })
   const { documents } = await withBackend({
-    [`${VISITS}/a`]: visit('2026-02-01'),
-    [`${VISITS}/b`]: visit('2026-03-01'),
-    ...Object.fromEntries(conditions.map((one, at) => [`${CONDITIONS}/${at}`, one])),
+    [`${GARDEN_VISITS}/a`]: visit('2026-02-01'),
+    [`${GARDEN_VISITS}/b`]: visit('2026-03-01'),
+    ...Object.fromEntries(conditions.map((one, at) => [`${LOT_CONDITIONS}/${at}`, one])),
   })
   vi.spyOn(EudrPlots, 'getPlots').mockReturnValue([onMap])
   await SanluongVcTong.open()
@@ -79,7 +79,12 @@ test('what a dossier saves shows at the next look; a failed reading leaves what 
     ['a', 'VA1'],
   ])
   await SanluongVcTong.setView('hientrang')
-  expect([tab.condition.period, tab.change.from, tab.change.to, lotList().size]).toEqual([B, A, B, 6])
+  expect([overviewTab.condition.period, overviewTab.change.from, overviewTab.change.to, overviewLots().size]).toEqual([
+    B,
+    A,
+    B,
+    6,
+  ])
   expect(shownConditions().map(({ code, condition }) => [code, !!condition])).toEqual([
     ['QB1', true],
     ['VA1', true],
@@ -90,15 +95,15 @@ test('what a dossier saves shows at the next look; a failed reading leaves what 
   ])
 
   await SanluongVcTong.setView('giamsat')
-  documents.commit([{ set: `${VISITS}/c`, data: visit('2026-01-01') }])
+  documents.commit([{ set: `${GARDEN_VISITS}/c`, data: visit('2026-01-01') }])
   await SanluongVcTong.open()
   expect(shownVisits()).toHaveLength(2)
-  const undo = hook({ around: () => Promise.reject(new Error('mất mạng')) })
+  const undo = addHook({ around: () => Promise.reject(new Error('mất mạng')) })
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   SanluongVcTong.invalidate()
   await SanluongVcTong.open()
   undo()
-  expect([shownVisits().length, tab.problem]).toEqual([2, 'Không tải được dữ liệu tổng hợp: mất mạng'])
+  expect([shownVisits().length, overviewTab.problem]).toEqual([2, 'Không tải được dữ liệu tổng hợp: mất mạng'])
   await SanluongVcTong.open()
-  expect([shownVisits().length, tab.problem]).toEqual([3, ''])
+  expect([shownVisits().length, overviewTab.problem]).toEqual([3, ''])
 })

@@ -2,16 +2,16 @@
 import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { showToast } from '#components/toast'
-import { CONDITIONS, type LotCondition } from '#records/lot-conditions'
+import { LOT_CONDITIONS, type LotCondition } from '#records/lot-conditions'
 import type { Declaration } from '#records/declaration'
-import { LOT_VISITS, type LotVisit, VISITS } from '#records/lot-visits'
+import { LOT_VISIT_HELD, type LotVisit, GARDEN_VISITS } from '#records/lot-visits'
 import { doiName, toName } from '#sanluong/core/names'
 import { openLoDossier } from '#sanluong/dossier-opening'
 import { frame, switchTab } from '#sanluong/frame'
 import { keptLots } from '#sanluong/lots/kept-lots'
 import { TOS } from '#sanluong/page'
 import type { Visit } from '#sanluong/visits/visits'
-import { complete } from '#utils/documents/complete'
+import { completeRecord } from '#utils/documents/complete'
 import { collection, db } from '#utils/db'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
@@ -26,9 +26,9 @@ import {
   visitRows,
 } from './core/overview-rows'
 
-export type Shown = 'giamsat' | 'hientrang' | 'biendong'
-export const tab = {
-  shown: 'giamsat' as Shown,
+export type OverviewView = 'giamsat' | 'hientrang' | 'biendong'
+export const overviewTab = {
+  shown: 'giamsat' as OverviewView,
   chart: false,
   /** Undefined until they have been read: each by the first view that shows it. */
   visits: undefined as Visit[] | undefined,
@@ -44,40 +44,40 @@ export const tab = {
 
 const lists = {
   async visits() {
-    const found = await readMany<Visit>(collection(db, VISITS))
+    const found = await readMany<Visit>(collection(db, GARDEN_VISITS))
     const visits = await mapInSlices(found, ({ id, data }) => ({
-      ...complete<LotVisit>(LOT_VISITS as Declaration, data),
+      ...completeRecord<LotVisit>(LOT_VISIT_HELD as Declaration, data),
       id,
     }))
-    tab.visits = visits.sort((one, other) => (one.ngay === other.ngay ? 0 : one.ngay < other.ngay ? 1 : -1))
+    overviewTab.visits = visits.sort((one, other) => (one.ngay === other.ngay ? 0 : one.ngay < other.ngay ? 1 : -1))
     await breathe()
     shownVisits() // joined with their lots before the tab is drawn, not in the same go
   },
   async conditions() {
-    tab.conditions = (await readMany<LotCondition>(collection(db, CONDITIONS))).map(({ data }) => data)
+    overviewTab.conditions = (await readMany<LotCondition>(collection(db, LOT_CONDITIONS))).map(({ data }) => data)
     choosePeriods()
   },
 }
 type List = keyof typeof lists
 /** Inventories of ten years are many megabytes: who looks at visits does not wait for them. */
-export const shownList = (): List => (tab.shown === 'giamsat' ? 'visits' : 'conditions')
+export const shownList = (): List => (overviewTab.shown === 'giamsat' ? 'visits' : 'conditions')
 
 const stale = new Set<List>(['visits', 'conditions'])
 let reading: Promise<void> | undefined
 
 async function read(list: List, quiet: boolean) {
   stale.delete(list)
-  Object.assign(tab, { loading: true, problem: '' })
+  Object.assign(overviewTab, { loading: true, problem: '' })
   redraw()
   try {
     await lists[list]()
   } catch (error) {
     stale.add(list)
     console.warn('[vctong]', error)
-    tab.problem = `Không tải được dữ liệu tổng hợp: ${reasonOf(error)}`
-    if (!quiet) showToast(tab.problem, 'error')
+    overviewTab.problem = `Không tải được dữ liệu tổng hợp: ${reasonOf(error)}`
+    if (!quiet) showToast(overviewTab.problem, 'error')
   }
-  tab.loading = false
+  overviewTab.loading = false
   redraw()
 }
 
@@ -87,14 +87,14 @@ async function load(quiet = false) {
   await reading
   reading = undefined
   // Somebody saved or chose another view meanwhile; after a failure the next opening tries again.
-  if (!tab.problem) await load(quiet)
+  if (!overviewTab.problem) await load(quiet)
 }
 
 /** The newest inventory of the garden, and the one before it; a choice stays as long as its period is there. */
 function choosePeriods() {
-  const periods = periodsOf(tab.conditions!)
-  const [newest = '', before = newest] = inventoriesOf(tab.conditions!, lotList().size)
-  const { condition, change } = tab
+  const periods = periodsOf(overviewTab.conditions!)
+  const [newest = '', before = newest] = inventoriesOf(overviewTab.conditions!, overviewLots().size)
+  const { condition, change } = overviewTab
   if (!periods.includes(condition.period)) condition.period = newest
   if (!periods.includes(change.from)) change.from = before
   if (!periods.includes(change.to)) change.to = newest
@@ -102,11 +102,12 @@ function choosePeriods() {
 
 // ---- what is shown
 
-export const lotList = keptLots(listedLots)
+export const overviewLots = keptLots(listedLots)
 
-export const shownVisits = () => visitRows(tab.visits ?? [], lotList(), { ...tab.visit, search: typed('vcTim') })
-export const shownConditions = () => conditionRows(lotList(), tab.conditions ?? [], tab.condition)
-export const shownChanges = () => compareInventories(lotList(), tab.conditions ?? [], tab.change)
+export const shownVisits = () =>
+  visitRows(overviewTab.visits ?? [], overviewLots(), { ...overviewTab.visit, search: typed('vcTim') })
+export const shownConditions = () => conditionRows(overviewLots(), overviewTab.conditions ?? [], overviewTab.condition)
+export const shownChanges = () => compareInventories(overviewLots(), overviewTab.conditions ?? [], overviewTab.change)
 
 export const teamName = (code?: string) => doiName(code) || (code ?? '')
 export const pointName = (code?: string) => toName(code) || (code ?? '')
@@ -121,18 +122,18 @@ export const SanluongVcTong = {
     return load()
   },
   setView(view: string) {
-    tab.shown = view === 'hientrang' || view === 'biendong' ? view : 'giamsat'
+    overviewTab.shown = view === 'hientrang' || view === 'biendong' ? view : 'giamsat'
     return SanluongVcTong.render()
   },
   /** A reception point of another team is chosen no longer. */
   onDoiChange() {
-    const { visit } = tab
+    const { visit } = overviewTab
     const point = TOS.find(({ idbophan }) => idbophan === visit.point)
     if (visit.team && point?.idphongban !== visit.team) visit.point = ''
     return SanluongVcTong.render()
   },
   setBdKieu(mode: string) {
-    tab.chart = mode === 'chart'
+    overviewTab.chart = mode === 'chart'
     redraw()
   },
   goLo: (code: string, dossierTab: string) => openLoDossier(code, dossierTab),
@@ -148,11 +149,11 @@ export const SanluongVcTong = {
 
 /** From another tab: the visits since a day. */
 export async function showVisits(from: string, result = '') {
-  Object.assign(tab.visit, { from, to: '', team: '', point: '', result, topic: '' })
+  Object.assign(overviewTab.visit, { from, to: '', team: '', point: '', result, topic: '' })
   if (await switchTab('vctong')) await SanluongVcTong.setView('giamsat')
 }
 export async function showConditions(period: string) {
-  Object.assign(tab.condition, { period, team: '', onlyMissing: false })
+  Object.assign(overviewTab.condition, { period, team: '', onlyMissing: false })
   if (await switchTab('vctong')) await SanluongVcTong.setView('hientrang')
 }
 

@@ -10,7 +10,18 @@ import { collection, db, deleteField, getDocsFromServer, limit, query, writeBatc
 import { publish } from '#utils/modules'
 import { byText } from '#utils/text'
 import { isUsedOn, joinedId, lineId } from './core/former-line'
-import { allLines, close, history, type Line, lineRef, linesOf, linesOfMany, now, open, remember } from './ledger'
+import {
+  wholeLedger,
+  closeLines,
+  ledgerHistory,
+  type LedgerLine,
+  lineRef,
+  linesOf,
+  linesOfMany,
+  timestamp,
+  openLine,
+  keepFormerLine,
+} from './ledger'
 import { workerMoves } from './worker-moves'
 
 export interface NewAssignment {
@@ -37,7 +48,7 @@ export interface NewAssignment {
 }
 
 /** What one assignment writes, when these are the lines of its panel. */
-function prepared(entry: NewAssignment, known: Line[]) {
+function prepared(entry: NewAssignment, known: LedgerLine[]) {
   const { phanCaoId, phien = '', idnhanvien, toId = '', tuNgay = today(), denNgay, source } = entry
   const holder = entry.before?.idnhanvien ?? idnhanvien
   const lines = known.filter((line) => {
@@ -52,8 +63,8 @@ function prepared(entry: NewAssignment, known: Line[]) {
   const ended = lines.filter((line) => !idnhanvien || !kept.includes(line))
   return (to: WriteBatch) => {
     const [end, reason] = [addDays(tuNgay, -1), entry.lyDoCu || 'taiphancong']
-    close(to, ended, end, reason, source)
-    if (entry.before) remember(to, entry.before, known, end, reason)
+    closeLines(to, ended, end, reason, source)
+    if (entry.before) keepFormerLine(to, entry.before, known, end, reason)
     if (!idnhanvien) return null
     if (kept.length) return kept.at(-1)!.id
     const id = lineId(known, phanCaoId, phien, idnhanvien, tuNgay)
@@ -70,7 +81,7 @@ function prepared(entry: NewAssignment, known: Line[]) {
       source: source || 'manual',
       createdBy: entry.by ?? '',
     }
-    open(to, id, line, entry)
+    openLine(to, id, line, entry)
     return id
   }
 }
@@ -95,7 +106,7 @@ export const SanluongAssign = {
 
   /** The same for many panels, with few questions to the server; no panel and session twice. */
   async prepareAssignments(entries: readonly NewAssignment[]) {
-    const known = new Map<string, Line[]>()
+    const known = new Map<string, LedgerLine[]>()
     for (const line of await linesOfMany(
       'phanCaoId',
       entries.map(({ phanCaoId }) => phanCaoId),
@@ -120,15 +131,15 @@ export const SanluongAssign = {
         `${former.tenNhanVien || former.idnhanvien} nhận phần cạo này từ ${showDay(former.tuNgay)}: chọn ngày sau đó.`,
       )
     return (to: WriteBatch) => {
-      if (current) to.update(lineRef(current.id), { tuNgay: day, updatedAt: now() })
-      if (former) to.update(lineRef(former.id), { denNgay: addDays(day, -1), updatedAt: now() })
+      if (current) to.update(lineRef(current.id), { tuNgay: day, updatedAt: timestamp() })
+      if (former) to.update(lineRef(former.id), { denNgay: addDays(day, -1), updatedAt: timestamp() })
     }
   },
 
   /** Begins the ledger from the panel catalog. What the ledger already knows about a panel stays as it is. */
   async seedCurrent({ defaultStart = `${today().slice(0, 4)}-01-01`, by = '' } = {}) {
-    const [panels, lines] = await Promise.all([CatalogCache.list<Panel>(db, COL.phancao), allLines()])
-    const known = new Map<string, Line[]>()
+    const [panels, lines] = await Promise.all([CatalogCache.list<Panel>(db, COL.phancao), wholeLedger()])
+    const known = new Map<string, LedgerLine[]>()
     for (const line of lines) {
       const key = joinedId(line.phanCaoId, line.phien?.toUpperCase())
       known.set(key, [...(known.get(key) ?? []), line])
@@ -166,7 +177,7 @@ export const SanluongAssign = {
       return { id, panel, tuNgay }
     })
     return inTransactions(db, wanted, (batch, { id, panel, tuNgay }) =>
-      open(batch, id, {
+      openLine(batch, id, {
         phanCaoId: panel.idvc_phancao,
         phien: panel.idphiencao?.toUpperCase() ?? '',
         idnhanvien: panel.idnhanvien!,
@@ -206,27 +217,27 @@ export const SanluongAssign = {
    */
   async undoSource(source: string, kept: ReadonlySet<string> = new Set()) {
     if (!source) return { removed: 0, reopened: 0 }
-    const panels = new Map<string, Line[]>()
-    for (const line of await allLines())
+    const panels = new Map<string, LedgerLine[]>()
+    for (const line of await wholeLedger())
       if (!kept.has(line.phanCaoId)) panels.set(line.phanCaoId, [...(panels.get(line.phanCaoId) ?? []), line])
-    const removed: Line[] = []
-    const reopened: Line[] = []
+    const removed: LedgerLine[] = []
+    const reopened: LedgerLine[] = []
     for (const lines of panels.values()) {
       const staying = lines.filter((line) => line.source !== source)
-      const follows = (line: Line) => (other: Line) =>
+      const follows = (line: LedgerLine) => (other: LedgerLine) =>
         other !== line && other.phien === line.phien && (other.trangThai === 'active' || other.tuNgay > line.tuNgay)
       removed.push(...lines.filter((line) => line.source === source))
       reopened.push(...staying.filter((line) => line.closedSrc === source && !staying.some(follows(line))))
     }
-    const again = { trangThai: 'active', denNgay: null, closedSrc: deleteField(), updatedAt: now() }
+    const again = { trangThai: 'active', denNgay: null, closedSrc: deleteField(), updatedAt: timestamp() }
     await inTransactions(db, [...removed, ...reopened], (batch, line) =>
       line.source === source ? batch.delete(lineRef(line.id)) : batch.update(lineRef(line.id), again),
     )
     return { removed: removed.length, reopened: reopened.length }
   },
 
-  historyByWorker: (worker: string) => history('idnhanvien', worker),
-  historyByPhanCao: (panel: string) => history('phanCaoId', panel),
+  historyByWorker: (worker: string) => ledgerHistory('idnhanvien', worker),
+  historyByPhanCao: (panel: string) => ledgerHistory('phanCaoId', panel),
 
   async countAll() {
     const [phancong, luanchuyen] = await Promise.all(

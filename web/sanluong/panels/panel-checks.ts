@@ -4,11 +4,11 @@ import { ask, openDialog, showAlert } from '#components/dialog'
 import { type PlainColumn, table } from '#components/tables/plain-table'
 import { redraw } from '#components/screens'
 import { doiName, toName, workerName } from '#sanluong/core/names'
-import { _pcDateStr, codeFaults, doublePeriods, sessionOf } from '#sanluong/panels/core/panel-code'
+import { storedDay, panelCodeFaults, doublePeriods, sessionOf } from '#sanluong/panels/core/panel-code'
 import { PCS } from '#sanluong/page'
 import { me } from '#utils/me'
 import { archiveDouble } from './panels'
-import { _canEditPc } from '#sanluong/rights'
+import { mayEditPanel } from '#sanluong/rights'
 import { showDay } from '#utils/dates'
 import { saveSheet } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
@@ -22,7 +22,7 @@ const notLoaded = () => showAlert('Chưa nạp được phần cạo (mở tab P
 /** Live panels with faults in their code, in the catalog's order. */
 export const checkPhanCaoRules = () =>
   PCS.flatMap((panel) => {
-    const faults = panel.idvc_phancao ? codeFaults(panel) : []
+    const faults = panel.idvc_phancao ? panelCodeFaults(panel) : []
     if (!faults.length) return []
     return {
       ma: panel.idvc_phancao,
@@ -31,7 +31,7 @@ export const checkPhanCaoRules = () =>
       to: toName(panel.idbophan),
       nhom: panel.nhom ?? '',
       phien: sessionOf(panel),
-      ngay: _pcDateStr(panel.ngay_hieuluc),
+      ngay: storedDay(panel.ngay_hieuluc),
       faults,
       loi: faults.join('; '),
     }
@@ -203,7 +203,7 @@ async function pcTrungResolve(id: string) {
   const panel = PCS.find((one) => one.id === id)
   const row = doubles.find((one) => one.id === id)
   if (!panel || !row) return showAlert('Không tìm thấy bản ghi (có thể đã xử lý). Bấm lại 🔁 Phiên cạo trùng.')
-  if (!_canEditPc(panel)) return showAlert('Bạn không có quyền xử lý phần cạo của điểm tiếp nhận này.')
+  if (!mayEditPanel(panel)) return showAlert('Bạn không có quyền xử lý phần cạo của điểm tiếp nhận này.')
   const text = `Lưu trữ bản ghi TRÙNG này (xóa mềm)?\n\nMã: ${panel.idvc_phancao}\nCông nhân: ${panel.ten_congnhan || panel.idnhanvien || '(trống)'}\nNgày HL: ${row.ngay}\n\nBản ghi CÒN LẠI cùng mã sẽ là bản chính thức. Khôi phục được trong 🗑 Thùng rác.`
   if (!(await ask({ title: 'Bỏ bản ghi trùng', text, yes: 'Lưu trữ', no: 'Giữ lại' }))) return
   const twins = doubles.filter((one) => one.key === row.key && one.id !== id).map((one) => one.id)

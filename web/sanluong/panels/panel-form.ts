@@ -6,21 +6,21 @@ import { ask, openDialog, showAlert, type Dialog } from '#components/dialog'
 import { numberField } from '#components/fields/number-field'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
-import { bounds, stands } from '#components/forms/stands'
+import { bounds, passesDeclaration } from '#components/forms/stands'
 import { showToast } from '#components/toast'
 import { loadPc } from '#sanluong/catalogs'
-import { _pcLoai, genMaPhanCao, isVacant, sessionOf } from '#sanluong/panels/core/panel-code'
+import { panelKindOf, genMaPhanCao, isVacant, sessionOf } from '#sanluong/panels/core/panel-code'
 import { DOIS, LOS, PCS, PHIEN_SET, TOS } from '#sanluong/page'
-import { type Panel, PANELS } from '#records/panels'
+import { type Panel, PANEL_HELD } from '#records/panels'
 import { me } from '#utils/me'
-import { changePanel, createPanels, type PanelEntry, shownOf } from './panels'
-import { _canEditPc, _scopeToIdsSua, guardEdit } from '#sanluong/rights'
+import { changePanel, createPanels, type PanelEntry, panelFormValues } from './panels'
+import { mayEditPanel, editablePoints, guardEdit } from '#sanluong/rights'
 import { showDay, today } from '#utils/dates'
 import { faultOf } from '#utils/documents/declared'
 import { publish } from '#utils/modules'
 import { tenDiemTN } from '#utils/map/reception-points'
-import { byText, fold } from '#utils/text'
-import { _pcCnScoped, workerPicker } from './worker-picker'
+import { byText, unaccented } from '#utils/text'
+import { tappersFor, workerPicker } from './worker-picker'
 import { handOverFault, heldSince } from './core/hand-over-day'
 import { refreshAssignNote } from './panel-ledger'
 
@@ -39,10 +39,10 @@ interface Form extends PanelEntry {
   dated?: true
 }
 
-export function openPcForm(id = '') {
+export function openPanelForm(id = '') {
   const panel = PCS.find((one) => one.id === id)
   if (id && !panel) return showAlert('Phần cạo này không còn hiệu lực. Tải lại trang rồi thử lại.')
-  if (panel ? !_canEditPc(panel) : !guardEdit())
+  if (panel ? !mayEditPanel(panel) : !guardEdit())
     return panel && showAlert('Bạn chỉ sửa được phần cạo thuộc điểm tiếp nhận/đội được giao.')
   const form: Form = {
     first: panel,
@@ -53,7 +53,7 @@ export function openPcForm(id = '') {
     lot: panel?.idvc_danhmuc_lo ?? '',
     lotSearch: '',
     worker: panel && !isVacant(panel) ? panel.idnhanvien! : '',
-    kind: panel && _pcLoai(panel) === 'phu' ? 'phu' : 'chinh',
+    kind: panel && panelKindOf(panel) === 'phu' ? 'phu' : 'chinh',
     ordinal: 1,
     number: '1',
     sessions: panel ? [sessionOf(panel)] : [],
@@ -73,7 +73,7 @@ export function openPcForm(id = '') {
 
 /** Somebody else gets the panel, or it goes to another point. */
 const changesHands = ({ first, worker, team, point }: Form) => {
-  const known = first && shownOf(first)
+  const known = first && panelFormValues(first)
   return !!known && (worker !== known.worker || team !== known.team || point !== known.point)
 }
 
@@ -86,7 +86,7 @@ function proposeDay(form: Form) {
 // ---- what the selects offer
 
 const points = ({ team }: Form) => {
-  const mine = _scopeToIdsSua()
+  const mine = editablePoints()
   return TOS.filter((point) => !!team && point.idphongban === team && (!mine || mine.includes(point.idbophan))).map(
     (point) => ({ value: point.idbophan, label: tenDiemTN(point.ten_to) || point.idbophan }),
   )
@@ -97,10 +97,10 @@ function fillPcLos({ team, point, lotSearch }: Pick<Form, 'team' | 'point' | 'lo
   if (!point) return []
   const ofPoint = LOS.filter((lot) => lot.idbophan === point)
   const lots = ofPoint.length ? ofPoint : LOS.filter((lot) => lot.idphongban === team && !lot.idbophan)
-  const search = fold(lotSearch)
+  const search = unaccented(lotSearch)
   return lots
     .map((lot) => ({ value: lot.idvc_danhmuc_lo || lot.id, name: lot.ten_lo ?? '' }))
-    .filter(({ value, name }) => fold(value).includes(search) || fold(name).includes(search))
+    .filter(({ value, name }) => unaccented(value).includes(search) || unaccented(name).includes(search))
     .sort(byText(({ value }) => value))
     .map(({ value, name }) => ({ value, label: `${value} — ${name}` }))
 }
@@ -165,7 +165,7 @@ function view(form: Form) {
       <label class="form-label" for="f_pc_cn_disp">Công nhân phụ trách</label>
       ${workerPicker(
         form.worker,
-        () => _pcCnScoped(form.team, form.point),
+        () => tappersFor(form.team, form.point),
         (worker) => {
           form.worker = worker
           proposeDay(form)
@@ -180,13 +180,13 @@ function view(form: Form) {
       ${dateField({
         id: 'f_pc_ngay',
         value: form.from,
-        judge: (day) => (changesHands(form) ? handOverFault(day) : faultOf(PANELS, 'ngay_hieuluc', day)),
+        judge: (day) => (changesHands(form) ? handOverFault(day) : faultOf(PANEL_HELD, 'ngay_hieuluc', day)),
         change: (day) => Object.assign(form, { from: day, dated: true }),
       })}
     </div>
     <div class="col-md-4">
       <label class="form-label" for="f_pc_dt">Diện tích</label>
-      ${numberField({ id: 'f_pc_dt', value: form.hectares, unit: 'ha', ...bounds(PANELS, 'dien_tich'), change: (value) => (form.hectares = value) })}
+      ${numberField({ id: 'f_pc_dt', value: form.hectares, unit: 'ha', ...bounds(PANEL_HELD, 'dien_tich'), change: (value) => (form.hectares = value) })}
     </div>
     <div class="col-md-4">
       <label class="form-label" for="f_pc_socay">Số cây cạo</label>
@@ -195,7 +195,7 @@ function view(form: Form) {
         value: form.trees,
         decimals: 0,
         unit: 'cây',
-        ...bounds(PANELS, 'so_cay_cao'),
+        ...bounds(PANEL_HELD, 'so_cay_cao'),
         change: (value) => (form.trees = value),
       })}
     </div>
@@ -315,7 +315,7 @@ async function save(form: Form, dialog: Dialog) {
     ...(ngay_hieuluc !== form.since && { ngay_hieuluc }),
   }
   const places = { dien_tich: 'f_pc_dt', so_cay_cao: 'f_pc_socay', ngay_hieuluc: 'f_pc_ngay' }
-  if (!(await stands(dialog, PANELS, typed, (name) => places[name as keyof typeof places]))) return false
+  if (!(await passesDeclaration(dialog, PANEL_HELD, typed, (name) => places[name as keyof typeof places]))) return false
   if (form.id) {
     const { team, point, kind, worker, from, hectares, trees, sessions } = form
     const isOtherDay = from !== form.since && !changesHands(form)
@@ -333,4 +333,4 @@ async function save(form: Form, dialog: Dialog) {
   void refreshAssignNote()
 }
 
-publish({ openPcForm })
+publish({ openPcForm: openPanelForm })

@@ -5,12 +5,12 @@ import { reasonOf } from '#utils/reason'
 import { table } from '#components/tables/plain-table'
 import { failure, redraw, skeleton } from '#components/screens'
 import { SanluongAssign } from './assign'
-import { _pcAllPeriods } from '#sanluong/catalogs'
-import { _kyTrangThai, holdings, type Holding } from '#sanluong/panels/core/holding'
+import { allPanelPeriods } from '#sanluong/catalogs'
+import { holdingOf, holdings, type Holding } from '#sanluong/panels/core/holding'
 import { toName, workerName } from '#sanluong/core/names'
 import { panelKey } from '#sanluong/panels/core/panel-code'
 import { workerPanelKey } from '#sanluong/yield/core/yield-allocate'
-import { _wpForKey, type PairYield } from '#sanluong/yield/pair-yield'
+import { readPairYield, type PairYield } from '#sanluong/yield/pair-yield'
 import type { AssignmentLine } from '#records/assignments'
 import type { Panel } from '#records/panels'
 import { showDay, today } from '#utils/dates'
@@ -46,7 +46,7 @@ function open(
       history.rows = holdings(panels(), await ledger()).map((holding) => {
         const { idnhanvien = '', idvc_phancao, ten_congnhan } = holding[0]!
         return {
-          ..._kyTrangThai(holding, day)!,
+          ...holdingOf(holding, day)!,
           panel: idvc_phancao,
           worker: idnhanvien,
           name: workerName(idnhanvien) || ten_congnhan || '',
@@ -127,17 +127,17 @@ const note = ({ ready, asOf }: PairYield) =>
 export const openWorkerHistory = (code: string) =>
   open(
     `📜 ${workerName(code) || code} (${code})`,
-    () => _pcAllPeriods().filter((panel) => panel.idnhanvien === code),
+    () => allPanelPeriods().filter((panel) => panel.idnhanvien === code),
     () => SanluongAssign.historyByWorker(code),
-    () => _wpForKey('idnhanvien', code),
+    () => readPairYield('idnhanvien', code),
   )
 
 export const openPanelHistory = (code: string) =>
   open(
     `📜 Phần cạo ${code}`,
-    () => _pcAllPeriods().filter((panel) => panelKey(panel.idvc_phancao) === panelKey(code)),
+    () => allPanelPeriods().filter((panel) => panelKey(panel.idvc_phancao) === panelKey(code)),
     () => SanluongAssign.historyByPhanCao(code),
-    () => _wpForKey('phanCaoId', code),
+    () => readPairYield('phanCaoId', code),
   )
 
 publish({ openWorkerHistory, openPanelHistory })

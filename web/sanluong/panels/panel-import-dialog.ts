@@ -10,17 +10,24 @@ import { redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import type { Panel } from '#records/panels'
 import { loadDoiManagers, loadLo, loadMaster, loadPc, loadToManagers, readNow } from '#sanluong/catalogs'
-import { _pcDateStr } from '#sanluong/panels/core/panel-code'
-import { _pciPlan, heldStops, PLAN_KINDS, writesOf, type Plan, type PlanKind } from '#sanluong/panels/core/panel-plan'
+import { storedDay } from '#sanluong/panels/core/panel-code'
+import {
+  planImport,
+  heldStops,
+  PLAN_KINDS,
+  countWrites,
+  type ImportPlan,
+  type PlanKind,
+} from '#sanluong/panels/core/panel-plan'
 import { NO_POINT, readPanelSheet, type ImportRow } from '#sanluong/panels/core/panel-sheet'
-import { LOS, unread } from '#sanluong/page'
+import { LOS, unreadCatalogs } from '#sanluong/page'
 import { prepareImport, readPanels, runImport, type PanelCatalog } from './panel-import'
-import { _canEditPc, _myTos } from '#sanluong/rights'
+import { mayEditPanel, myPoints } from '#sanluong/rights'
 import { showDay, today } from '#utils/dates'
 import { hiddenRows, readSheets, saveSheet, sheetWith } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
 import { byText } from '#utils/text'
-import { checkTable, kindOf, kinds, planView } from './panel-import-tables'
+import { checkTable, rowKindName, planKinds, planView } from './panel-import-tables'
 import { refreshAssignNote } from './panel-ledger'
 
 const ALL = '*ALL*'
@@ -43,7 +50,7 @@ interface Import {
   toList: Point[]
   sel: string
   catalog: PanelCatalog
-  plan: Plan | null
+  plan: ImportPlan | null
   /** The risky kinds that were agreed to. */
   agreed: Set<PlanKind>
 }
@@ -85,10 +92,10 @@ export async function onPcImportFile(input: HTMLInputElement) {
 async function read(chosen: File): Promise<string | undefined> {
   // Somebody may have added a lot or a worker since the page was opened.
   await readNow(loadMaster, loadLo, loadDoiManagers, loadToManagers).catch(console.warn)
-  if (!me.may('garden.edit') && !_myTos().length)
+  if (!me.may('garden.edit') && !myPoints().length)
     return 'Bạn chưa được phân quyền điểm tiếp nhận nào. Liên hệ admin để được gán điểm tiếp nhận.'
   if (!LOS.length) return 'Chưa nạp danh mục lô — mở tab Danh mục lô trước.'
-  if ((['doi', 'to', 'workers', 'lo'] as const).some((name) => unread.has(name)))
+  if ((['doi', 'to', 'workers', 'lo'] as const).some((name) => unreadCatalogs.has(name)))
     return 'Không tải được danh mục đội, lô hoặc công nhân. Kiểm tra mạng rồi thử lại.'
   let found: ReturnType<typeof readPanelSheet>
   let notes: string[]
@@ -123,7 +130,7 @@ function pointsOf(rows: readonly ImportRow[]): Point[] {
   const points = new Map<string, Point>()
   for (const row of rows) {
     const id = pointOf(row)
-    if (row.toId && !_canEditPc({ idphongban: row.doiId, idbophan: row.toId })) continue
+    if (row.toId && !mayEditPanel({ idphongban: row.doiId, idbophan: row.toId })) continue
     const known = points.get(id) ?? { id, nm: row.toNm, doi: row.toId && row.doiNm, n: 0 }
     points.set(id, { ...known, n: known.n + 1 })
   }
@@ -148,7 +155,9 @@ function choose(sel: string) {
 
 function planOf(state: Import, { periods }: PanelCatalog) {
   const { points, shown, bad } = scope(state)
-  return shown.length && !bad && state.sel !== NO_POINT ? _pciPlan(shown, points, { file: state.rows, periods }) : null
+  return shown.length && !bad && state.sel !== NO_POINT
+    ? planImport(shown, points, { file: state.rows, periods })
+    : null
 }
 
 // ---- what is shown
@@ -203,7 +212,7 @@ function body() {
 
 const RISKY = ['ngung', 'chuyento'] as const
 
-function agreements(plan: Plan) {
+function agreements(plan: ImportPlan) {
   const { by, Dstop } = plan
   const held = heldStops(plan)
   const texts = {
@@ -238,7 +247,7 @@ function readiness(): { ready?: boolean; hint: string } {
     if (sel === NO_POINT) return { hint: 'Lô chưa gán điểm tiếp nhận — gán điểm tiếp nhận cho lô trước.' }
     return { hint: bad ? `Còn ${bad} dòng lỗi — sửa file rồi nhập lại.` : '' }
   }
-  const writes = writesOf(plan)
+  const writes = countWrites(plan)
   if (plan.errs.length) return { hint: `Còn ${plan.errs.length} dòng nhập lùi ngày — chưa ghi được.` }
   if (!writes) return { hint: 'Danh mục đã khớp file — không có gì để ghi.' }
   if (RISKY.some((kind) => plan.by[kind].length && !agreed.has(kind)))
@@ -255,7 +264,7 @@ function exportPcImpErrors() {
     'Lô (mã)': row.loCode,
     Đội: row.doiNm,
     'Điểm tiếp nhận': row.toNm,
-    Loại: kindOf(row),
+    Loại: rowKindName(row),
     Phiên: row.phien,
     STT: row.stt,
     'Mã CN': row.cn,
@@ -289,14 +298,14 @@ async function _exportPcBackup(panels: readonly (Panel & { id: string })[], labe
   ] as const
   const rows = panels.map((panel) => ({
     ...Object.fromEntries(fields.map((field) => [field, panel[field]])),
-    ngay_hieuluc: _pcDateStr(panel.ngay_hieuluc),
+    ngay_hieuluc: storedDay(panel.ngay_hieuluc),
     docId: panel.id,
   }))
   const name = label.replace(/\W+/g, '_').slice(0, 80)
   await saveSheet(rows, 'PhanCaoCu', `Backup_PhanCao_${name}_${today()}.xlsx`)
 }
 
-const outline = ({ items }: Plan) =>
+const outline = ({ items }: ImportPlan) =>
   JSON.stringify(items.map(({ kind, D, cur, diff, err }) => [kind, D, cur?.id, diff, err]))
 
 async function commitPcImport(dialog: Dialog) {
@@ -308,11 +317,11 @@ async function commitPcImport(dialog: Dialog) {
   const { plan, fileName, toList, sel } = file
   const count = (kind: PlanKind) => plan.by[kind].length && `• ${PLAN_KINDS[kind].label}: ${plan.by[kind].length}`
   const text = [
-    ...kinds.filter((kind) => kind !== 'giu').map(count),
+    ...planKinds.filter((kind) => kind !== 'giu').map(count),
     '',
     'Trước khi ghi, bản cũ của các phần cạo này được tải về máy.',
   ]
-  const yes = `Ghi ${writesOf(plan)} thay đổi`
+  const yes = `Ghi ${countWrites(plan)} thay đổi`
   if (!(await ask({ title: 'Nhập phần cạo theo file', text: text.filter((line) => line !== 0).join('\n'), yes })))
     return false
 
@@ -364,7 +373,7 @@ async function commitPcImport(dialog: Dialog) {
             `• Đóng ${of((panel) => panel.closedByImport === importId)} kỳ cũ`,
             `• Đưa ${of((panel) => panel.archivedByImport === importId)} kỳ chưa bắt đầu vào Thùng rác`,
             !!passed.length &&
-              `⚠ ${passed.length} phần cạo vừa được người khác sửa nên chưa ghi, nhập lại file để xem: ${some(passed)}`,
+              `⚠ ${passed.length} phần cạo vừa được người khác sửa nên chưa ghi, nhập lại file để xem: ${firstCodes(passed)}`,
           ),
     )
     return true
@@ -372,6 +381,6 @@ async function commitPcImport(dialog: Dialog) {
 }
 
 /** The first six of a list of codes. */
-export const some = (codes: readonly string[]) => codes.slice(0, 6).join(', ') + (codes.length > 6 ? '…' : '')
+export const firstCodes = (codes: readonly string[]) => codes.slice(0, 6).join(', ') + (codes.length > 6 ? '…' : '')
 
 publish({ onPcImportFile, exportPcImpErrors, commitPcImport })

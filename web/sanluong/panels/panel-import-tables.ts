@@ -5,10 +5,10 @@ import type { Panel } from '#records/panels'
 import { toName, workerName } from '#sanluong/core/names'
 import {
   dayBefore,
-  doubtsOf,
+  oldDayDoubts,
   PLAN_KINDS,
   showValue,
-  type Plan,
+  type ImportPlan,
   type PlanItem,
   type PlanKind,
 } from '#sanluong/panels/core/panel-plan'
@@ -33,7 +33,7 @@ export const checkTable = (rows: readonly ImportRow[]) =>
     </table>
   </div>`
 
-export const kindOf = ({ isPhu }: ImportRow) => (isPhu ? 'Phụ' : 'Chính')
+export const rowKindName = ({ isPhu }: ImportRow) => (isPhu ? 'Phụ' : 'Chính')
 
 function checkRow(row: ImportRow) {
   const { errs, warns } = row
@@ -44,7 +44,7 @@ function checkRow(row: ImportRow) {
     <td>${row.loCode}</td>
     <td>${row.doiNm}</td>
     <td>${row.toNm}</td>
-    <td>${kindOf(row)}</td>
+    <td>${rowKindName(row)}</td>
     <td>${row.phien}</td>
     <td>${row.stt}</td>
     <td>${row.cn}</td>
@@ -57,15 +57,15 @@ function checkRow(row: ImportRow) {
   </tr>`
 }
 
-export const kinds = Object.keys(PLAN_KINDS) as PlanKind[]
+export const planKinds = Object.keys(PLAN_KINDS) as PlanKind[]
 
-export const planView = (plan: Plan) => {
+export const planView = (plan: ImportPlan) => {
   const { by, errs } = plan
   return html`<div class="alert alert-info">
       <b>Cập nhật theo kỳ hiệu lực — KHÔNG xoá phần cạo nào.</b> Kỳ cũ được đóng lại (giữ làm lịch sử), kỳ mới mở từ
       ngày hiệu lực trong file. Sản lượng đã cân giữ nguyên. Ghi xong vẫn hoàn tác được.
       <div class="d-flex flex-wrap gap-2 mt-2">
-        ${kinds.map(
+        ${planKinds.map(
           (kind) => html`<span class=${PLAN_KINDS[kind].look}>${by[kind].length} ${PLAN_KINDS[kind].label}</span>`,
         )}
       </div>
@@ -78,8 +78,8 @@ export const planView = (plan: Plan) => {
           </p>`
         : nothing
     }
-    ${doubtsOf(plan).map((doubt) => html`<p class="text-danger fw-bold">⚠ ${doubt}</p>`)}
-    ${kinds.map((kind) => (by[kind].length ? group(kind, by[kind]) : nothing))}`
+    ${oldDayDoubts(plan).map((doubt) => html`<p class="text-danger fw-bold">⚠ ${doubt}</p>`)}
+    ${planKinds.map((kind) => (by[kind].length ? group(kind, by[kind]) : nothing))}`
 }
 
 function group(kind: PlanKind, items: readonly PlanItem[]) {

@@ -8,7 +8,7 @@ import { loadPc } from '#sanluong/catalogs'
 import { pastImports, planUndo, runUndo, type PastImport } from './panel-import'
 import { showDayTime } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { some } from './panel-import-dialog'
+import { firstCodes } from './panel-import-dialog'
 import { refreshAssignNote } from './panel-ledger'
 
 const refused = () => !me.may('garden.manage')
@@ -69,7 +69,7 @@ async function undoPcImport(detail: PanelImport) {
             `• Mở lại ${counts.closed} kỳ bị đóng`,
             `• Lấy ${counts.archived} bản ra khỏi Thùng rác`,
             ...(skip.length
-              ? ['', `⚠ ${skip.length} bản đã bị sửa SAU lần nhập → giữ nguyên, cần xem tay: ${some(skip)}`]
+              ? ['', `⚠ ${skip.length} bản đã bị sửa SAU lần nhập → giữ nguyên, cần xem tay: ${firstCodes(skip)}`]
               : []),
             '',
             'Tiếp tục?',

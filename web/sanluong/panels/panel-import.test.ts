@@ -6,11 +6,11 @@ import { newWorkbook, addSheet, readSheets, workbookBytes, type Cell } from '#ut
 import { publish } from '#utils/modules'
 import { addDays, showDay, today } from '#utils/dates'
 import { genMaPhanCao } from './core/panel-code'
-import { _pciPlan, doubtsOf } from './core/panel-plan'
-import { _pcImpCol, readPanelSheet } from './core/panel-sheet'
+import { planImport, oldDayDoubts } from './core/panel-plan'
+import { findColumns, readPanelSheet } from './core/panel-sheet'
 import { SanluongAssign } from './assign'
 import { ALLDOIS, LOS, PCS, refill, TOS, WORKERS } from '#sanluong/page'
-import { chosenPanels, units } from './panel-list'
+import { chosenPanels, panelUnits } from './panel-list'
 import { createPanels } from './panels'
 import { pastImports, planUndo, prepareImport, readPanels, runImport, runUndo } from './panel-import'
 
@@ -110,7 +110,7 @@ async function plan(lines: Cell[][]) {
   const { rows } = readPanelSheet([HEADS, ...lines])
   expect(rows.flatMap(({ idx, errs }) => errs.map((problem) => `${idx}: ${problem}`))).toEqual([])
   const catalog = await readPanels()
-  return { plan: _pciPlan(rows, points, { file: rows, periods: catalog.periods }), catalog }
+  return { plan: planImport(rows, points, { file: rows, periods: catalog.periods }), catalog }
 }
 async function bring(lines: Cell[][]) {
   const prepared = prepareImport({ ...(await plan(lines)), fileName: 'ke-hoach.xlsx', toNames: 'Điểm tiếp nhận 1' })
@@ -118,7 +118,7 @@ async function bring(lines: Cell[][]) {
 }
 
 test('headings are found in any wording, and each column once', () => {
-  expect(_pcImpCol(HEADS)).toEqual({
+  expect(findColumns(HEADS)).toEqual({
     doi: 1,
     to: 2,
     lo: 3,
@@ -133,7 +133,7 @@ test('headings are found in any wording, and each column once', () => {
     dt: 12,
     socay: 13,
   })
-  expect(_pcImpCol(['STT', 'MãLô', 'MãCN', 'Loại (chính/phụ)', 'Tổng'])).toEqual({ stt: 0, lo: 1, cn: 2, loai: 3 })
+  expect(findColumns(['STT', 'MãLô', 'MãCN', 'Loại (chính/phụ)', 'Tổng'])).toEqual({ stt: 0, lo: 1, cn: 2, loai: 3 })
 })
 
 test('rows: lots by code or name, repeats dropped, and every mistake named', () => {
@@ -196,7 +196,7 @@ test('each row becomes one kind of change; a row dated back is refused', async (
     line({ lo: 'VA1', stt: 2 }),
   ]).rows
   const { periods } = await readPanels()
-  const { items, errs, Dstop } = _pciPlan(rows.slice(0, 7), points, { file: rows, periods })
+  const { items, errs, Dstop } = planImport(rows.slice(0, 7), points, { file: rows, periods })
   expect(Dstop).toBe(next)
   const told = items.map(({ ma, kind, sameDay, huy }) => [ma, kind, sameDay && 'tại chỗ', huy && 'huỷ'])
   expect(told.map((words) => words.filter(Boolean).join(' '))).toEqual([
@@ -214,17 +214,17 @@ test('each row becomes one kind of change; a row dated back is refused', async (
   expect(errs.map(({ ma }) => ma)).toEqual(['JA1_A05', 'JA1_A06'])
   // Handed over since, a panel is nobody else's on the days before.
   const taken = periods.map((one) => (one.id === 'worker' ? { ...one, assignedAt: addDays(next, 1) } : one))
-  const early = _pciPlan(rows.slice(0, 2), points, { file: rows, periods: taken })
+  const early = planImport(rows.slice(0, 2), points, { file: rows, periods: taken })
   expect(early.errs.map(({ ma, err }) => [ma, err])).toEqual([
     ['JA1_A02', `Công nhân 1 nhận phần cạo này từ ${showDay(addDays(next, 1))} — không nhập lùi được`],
   ])
   // A file dated back stops what is tapped today, and leaves its history.
-  const old = _pciPlan([{ ...rows[0]!, ngay: start }], points, { file: rows.slice(0, 1), periods })
+  const old = planImport([{ ...rows[0]!, ngay: start }], points, { file: rows.slice(0, 1), periods })
   expect(old.items.find(({ ma }) => ma === 'JA1_A08')).toMatchObject({ D: now, huy: false })
   // Last year's number typed in January would take a year from who tapped the panel.
   const ngay = addDays(now, -150)
-  const lastYear = _pciPlan([{ ...rows[1]!, ngay }], points, { file: rows, periods })
-  expect([doubtsOf(old), doubtsOf(lastYear)]).toEqual([[], [expect.stringContaining(showDay(ngay))]])
+  const lastYear = planImport([{ ...rows[1]!, ngay }], points, { file: rows, periods })
+  expect([oldDayDoubts(old), oldDayDoubts(lastYear)]).toEqual([[], [expect.stringContaining(showDay(ngay))]])
 })
 
 test('a lot whose code was corrected keeps its panels, in the next file too', async () => {
@@ -238,7 +238,7 @@ test('a lot whose code was corrected keeps its panels, in the next file too', as
   const twice = createPanels({ ...again, from: now, hectares: 1, trees: 100 })
   await expect(twice, 'the same trees once more').rejects.toThrow('"JA1_A01" đã tồn tại')
   publish({ CAN_VIEW_ALL: true })
-  units.set({ lot: 'JA9' })
+  panelUnits.set({ lot: 'JA9' })
   expect(chosenPanels(), 'on the list of its lot').toHaveLength(1)
   publish({ CAN_VIEW_ALL: undefined })
   refill(PCS, [])

@@ -11,8 +11,15 @@ import { readWhole } from '#utils/lists/whole-collection'
 import { SanluongAssign } from './assign'
 import { auditEntry, slAudit } from '#sanluong/audit'
 import { thisMoment } from '#utils/dates'
-import { importSteps, type Mark, sourceOf, type Step, type Undo, undoSteps } from './core/panel-import-changes'
-import type { Period, Plan } from './core/panel-plan'
+import {
+  importSteps,
+  type ImportMark,
+  importSource,
+  type Step,
+  type UndoPlan,
+  undoSteps,
+} from './core/panel-import-changes'
+import type { Period, ImportPlan } from './core/panel-plan'
 
 export type Progress = (done: number, total: number) => void
 
@@ -76,7 +83,7 @@ async function write(steps: readonly Step[], progress?: Progress) {
 }
 
 export interface ImportOf {
-  plan: Plan
+  plan: ImportPlan
   catalog: PanelCatalog
   fileName: string
   toNames: string
@@ -84,14 +91,14 @@ export interface ImportOf {
 
 /** What an import will write, under a new id. */
 export function prepareImport({ plan, catalog, fileName, toNames }: ImportOf) {
-  const mark: Mark = {
+  const mark: ImportMark = {
     importId: newCode('pc').slice(0, 12),
     importAt: thisMoment().toISOString(),
     by: me.id,
   }
   const { importId, importAt } = mark
   const summary = Object.fromEntries(Object.entries(plan.by).map(([kind, items]) => [kind, items.length]))
-  const detail: PanelImport = { importId, importAt, fileName, toNames, summary, src: sourceOf(importId) }
+  const detail: PanelImport = { importId, importAt, fileName, toNames, summary, src: importSource(importId) }
   return { steps: importSteps(plan, catalog, mark), detail }
 }
 
@@ -142,7 +149,7 @@ export const planUndo = async (detail: PanelImport) =>
   undoSteps((await readPanels()).stored, detail, (json) => parseStored<Panel>(db, json))
 
 /** Does it. Doing it again is safe: it only finds what still bears the import's id. */
-export async function runUndo({ importId, src }: PanelImport, { steps, skip, kept }: Undo, progress?: Progress) {
+export async function runUndo({ importId, src }: PanelImport, { steps, skip, kept }: UndoPlan, progress?: Progress) {
   const passed = new Set(await write(steps, progress))
   const left = [...skip]
   let ops = 0
@@ -150,7 +157,7 @@ export async function runUndo({ importId, src }: PanelImport, { steps, skip, kep
     if (passed.has(ma)) left.push(...changes.map(({ id }) => id))
     else ops += changes.length
   }
-  const ledger = await SanluongAssign.undoSource(src || sourceOf(importId), new Set([...kept, ...passed]))
+  const ledger = await SanluongAssign.undoSource(src || importSource(importId), new Set([...kept, ...passed]))
   await whenSaved(slAudit('pc_import_undo', { importId, ops, skip: left, ledger } satisfies PanelImportUndo))
   return { ops, skip: left, ledger }
 }

@@ -1,5 +1,5 @@
 // What a row of the panel table offers: into the trash and back, reopening an ended period, deleting for good.
-import { logged } from '#components/page/at-work'
+import { logError } from '#components/page/at-work'
 import { ask, askReason, showAlert } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
@@ -8,11 +8,11 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { loadPc, readNow } from '#sanluong/catalogs'
 import { toName, workerName } from '#sanluong/core/names'
-import { LOS, PCS, PCS_ARCHIVED, PCS_ENDED } from '#sanluong/page'
+import { LOS, PCS, TRASHED_PANELS, ENDED_PANELS } from '#sanluong/page'
 import { countPanels } from './core/panel-code'
 import { strayPanels } from './core/reconcile'
 import {
-  _pcCanReopen,
+  isReopenable,
   archivePanel,
   hasLostTapper,
   isHeld,
@@ -23,10 +23,10 @@ import {
   restorePanel,
   wasWeighed,
 } from './panels'
-import { _canEditPc } from '#sanluong/rights'
+import { mayEditPanel } from '#sanluong/rights'
 import type { Panel } from '#records/panels'
 import { showDay } from '#utils/dates'
-import { list } from './panel-list'
+import { panelFilter } from './panel-list'
 import { refreshAssignNote } from './panel-ledger'
 
 /** Writes, reads the catalog again and says so; a failure leaves everything as it was. */
@@ -34,7 +34,7 @@ export async function carryOut(write: () => Promise<unknown>, failed: string, do
   try {
     await write()
   } catch (error) {
-    logged(error)
+    logError(error)
     await showAlert(`${failed}: ${reasonOf(error)}`)
     return false
   }
@@ -79,25 +79,25 @@ export async function delPc(id: string) {
   if (reason === null) return
   const done = `🗄 Đã lưu trữ phần cạo "${code}". Vào "🗄 Thùng rác" để khôi phục.`
   if (!(await carryOut(() => archivePanel(id, reason), 'Lỗi lưu trữ', done))) return
-  list.shown = 'trash'
+  panelFilter.shown = 'trash'
   redraw()
 }
 
 export async function restorePc(id: string) {
-  const panel = PCS_ARCHIVED.find((one) => one.id === id)
+  const panel = TRASHED_PANELS.find((one) => one.id === id)
   if (!panel) return
-  if (!_canEditPc(panel)) return showAlert('Bạn chỉ khôi phục được phần cạo thuộc điểm tiếp nhận/đội được giao.')
+  if (!mayEditPanel(panel)) return showAlert('Bạn chỉ khôi phục được phần cạo thuộc điểm tiếp nhận/đội được giao.')
   const text = `Khôi phục phần cạo "${panel.idvc_phancao}" về danh sách hoạt động?`
   if (await ask({ title: 'Khôi phục phần cạo', text, yes: 'Khôi phục' }))
     await carryOut(() => restorePanel(panel), 'Lỗi khôi phục')
 }
 
 export async function reopenPc(id: string) {
-  const panel = PCS_ENDED.find((one) => one.id === id)
+  const panel = ENDED_PANELS.find((one) => one.id === id)
   if (!panel) return
   const { idvc_phancao: code, idvc_danhmuc_lo: lot, idphiencao: session, ngay_hieuluc: from } = panel
-  if (!_canEditPc(panel)) return showAlert('Bạn chỉ mở lại được phần cạo thuộc điểm tiếp nhận/đội được giao.')
-  if (!_pcCanReopen(panel))
+  if (!mayEditPanel(panel)) return showAlert('Bạn chỉ mở lại được phần cạo thuộc điểm tiếp nhận/đội được giao.')
+  if (!isReopenable(panel))
     return showAlert(`⛔ Không mở lại được: phần cạo "${code}" đã có kỳ mới hơn hoặc đang có người giữ.`)
   const name = panel.ten_congnhan || workerName(panel.idnhanvien) || '(chưa gán)'
   const other = mainPanelBeside(panel)
@@ -111,7 +111,7 @@ export async function reopenPc(id: string) {
 }
 
 export async function purgePc(id: string) {
-  const code = PCS_ARCHIVED.find((one) => one.id === id)?.idvc_phancao
+  const code = TRASHED_PANELS.find((one) => one.id === id)?.idvc_phancao
   if (!code) return
   if (!me.may('garden')) return showAlert('⛔ Chỉ ADMIN TỔNG được xóa vĩnh viễn phần cạo.')
   const text = `XÓA VĨNH VIỄN phần cạo "${code}"?\n\n⚠ KHÔNG HOÀN TÁC. Các phiếu cân cũ gắn phần cạo này sẽ không tra ngược được mã.`
@@ -120,7 +120,7 @@ export async function purgePc(id: string) {
 }
 
 /** Lots got another reception point: do their panels go with them? */
-export async function movePcWithLots(codes: readonly string[]) {
+export async function movePanelsWithLots(codes: readonly string[]) {
   await readNow(loadPc)
   const stray = strayPanels(LOS, PCS).filter(({ lot }) => codes.includes(lot.idvc_danhmuc_lo || lot.id))
   if (!stray.length) return

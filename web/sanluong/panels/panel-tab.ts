@@ -1,22 +1,22 @@
 // Tapping panels: the list with its filters, and the ways into form, checks and workbooks.
 import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
-import { behind } from '#components/tables/behind'
+import { drawLater } from '#components/tables/behind'
 import { choices } from '#components/choices'
 import { dataTable, type Action, type Column } from '#components/tables/data-table'
 import { busyButton } from '#components/busy-button'
 import { empty, redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import { doiName, toName, workerName } from '#sanluong/core/names'
-import { _pcLoai, isVacant, kindNames, sessionOf, type PanelKind } from '#sanluong/panels/core/panel-code'
-import { generation, PCS, PCS_ARCHIVED, PCS_ENDED, PHIEN_SET, type Row } from '#sanluong/page'
-import { _canEditPc, _canViewScope, noScope, scopeTest } from '#sanluong/rights'
+import { panelKindOf, isVacant, panelKindNames, sessionOf, type PanelKind } from '#sanluong/panels/core/panel-code'
+import { catalogVersion, PCS, TRASHED_PANELS, ENDED_PANELS, PHIEN_SET, type WithId } from '#sanluong/page'
+import { mayEditPanel, hasScope, noScopeNotice, scopeTest } from '#sanluong/rights'
 import type { Panel } from '#records/panels'
 import { showDay } from '#utils/dates'
 import { me } from '#utils/me'
 import { showNumber } from '#utils/numbers'
 import { openPcCheck, openPcTrung } from './panel-checks'
-import { openPcForm } from './panel-form'
+import { openPanelForm } from './panel-form'
 import { delPc, purgePc, reopenPc, restorePc } from './panel-life-cycle'
 import { onPcImportFile } from './panel-import-dialog'
 import { openPcImpUndo } from './panel-import-undo'
@@ -25,18 +25,18 @@ import { ledgerNote, refreshAssignNote } from './panel-ledger'
 import { openDoiSoat } from './panel-reconcile'
 import { openTrongList } from './vacant-panels'
 import './worker-transfer' // offered by name
-import { chosenPanels, list, units, type PanelList } from './panel-list'
+import { chosenPanels, panelFilter, panelUnits, type PanelList } from './panel-list'
 import { exportPcTemplate } from './panel-template'
 
 const nameOf = (panel: Panel) => panel.ten_congnhan || workerName(panel.idnhanvien)
 
 /** What the table shows of a panel. */
-const rowOf = (panel: Row<Panel>) => ({
+const rowOf = (panel: WithId<Panel>) => ({
   ...panel,
   doi: doiName(panel.idphongban),
   to: toName(panel.idbophan),
   phien: sessionOf(panel),
-  loai: kindNames[_pcLoai(panel)],
+  loai: panelKindNames[panelKindOf(panel)],
   /** Searched and sorted by. */
   cn: isVacant(panel) ? '' : `${nameOf(panel)} ${panel.idnhanvien}`,
   panel,
@@ -49,7 +49,7 @@ const tapper = (_: string, { panel }: Shown) =>
     : html`${nameOf(panel)} <span class="text-secondary">${panel.idnhanvien}</span>`
 
 const days = (_: unknown, { panel }: Shown) =>
-  list.shown === 'live' && panel.ngay_hethieuluc
+  panelFilter.shown === 'live' && panel.ngay_hethieuluc
     ? `${showDay(panel.ngay_hieuluc)} – ${showDay(panel.ngay_hethieuluc)}`
     : showDay(panel.ngay_hieuluc)
 
@@ -61,13 +61,19 @@ const history: Action<Shown> = {
 
 const actions: Record<PanelList, Action<Shown>[]> = {
   live: [
-    { icon: '✎', cls: 'edit', title: 'Sửa, đổi công nhân', onClick: ({ id }) => openPcForm(id), visible: _canEditPc },
+    {
+      icon: '✎',
+      cls: 'edit',
+      title: 'Sửa, đổi công nhân',
+      onClick: ({ id }) => openPanelForm(id),
+      visible: mayEditPanel,
+    },
     history,
     { icon: '🗑', cls: 'delete', title: 'Lưu trữ', onClick: ({ id }) => delPc(id), visible: () => me.may('garden') },
   ],
-  ended: [{ icon: '↩ Mở lại', cls: 'edit', onClick: ({ id }) => reopenPc(id), visible: _canEditPc }, history],
+  ended: [{ icon: '↩ Mở lại', cls: 'edit', onClick: ({ id }) => reopenPc(id), visible: mayEditPanel }, history],
   trash: [
-    { icon: '♻ Khôi phục', cls: 'edit', onClick: ({ id }) => restorePc(id), visible: _canEditPc },
+    { icon: '♻ Khôi phục', cls: 'edit', onClick: ({ id }) => restorePc(id), visible: mayEditPanel },
     {
       icon: '🗑',
       cls: 'delete',
@@ -121,22 +127,24 @@ let columnsOf: PanelList = 'live'
 const counts: Record<PanelList, number> = { live: 0, ended: 0, trash: 0 }
 
 function refresh() {
-  const now = [generation, units.team, units.point, units.lot, ...Object.values(list)].join('|')
+  const now = [catalogVersion, panelUnits.team, panelUnits.point, panelUnits.lot, ...Object.values(panelFilter)].join(
+    '|',
+  )
   if (now === drawn) return
   drawn = now
   isOld = true
   const mine = scopeTest()
   Object.assign(counts, {
     live: PCS.filter(mine).length,
-    ended: PCS_ENDED.filter(mine).length,
-    trash: PCS_ARCHIVED.filter(mine).length,
+    ended: ENDED_PANELS.filter(mine).length,
+    trash: TRASHED_PANELS.filter(mine).length,
   })
 }
 
 function panels() {
   if (isOld) {
     isOld = false
-    if (columnsOf !== list.shown) table.updateColumns(columns((columnsOf = list.shown)))
+    if (columnsOf !== panelFilter.shown) table.updateColumns(columns((columnsOf = panelFilter.shown)))
     table.setData(chosenPanels().map(rowOf))
   }
   return table.view()
@@ -148,9 +156,9 @@ const box = (id: string, shown: PanelList, label: string) =>
       class="form-check-input"
       type="checkbox"
       id=${id}
-      .checked=${list.shown === shown}
+      .checked=${panelFilter.shown === shown}
       @change=${({ target }: Event) => {
-        list.shown = (target as HTMLInputElement).checked ? shown : 'live'
+        panelFilter.shown = (target as HTMLInputElement).checked ? shown : 'live'
         redraw()
       }}
     />
@@ -175,27 +183,27 @@ const importButtons = html`${button(
   })}`
 
 export function view() {
-  if (!_canViewScope()) return empty(noScope(), nothing, '🔒')
+  if (!hasScope()) return empty(noScopeNotice(), nothing, '🔒')
   refresh()
-  const kinds = (['chinh', 'phu'] as const).map((value) => ({ value, label: kindNames[value] }))
+  const kinds = (['chinh', 'phu'] as const).map((value) => ({ value, label: panelKindNames[value] }))
   return html`<div class="k-bar align-items-end mb-2">
-      ${units.select('team', { id: 'pcFilterDoi' })} ${units.select('point', { id: 'pcFilterTo' })}
-      ${units.select('lot', { id: 'pcFilterLo' })}
+      ${panelUnits.select('team', { id: 'pcFilterDoi' })} ${panelUnits.select('point', { id: 'pcFilterTo' })}
+      ${panelUnits.select('lot', { id: 'pcFilterLo' })}
       ${selectField(
         'pcFilterPhien',
         'Phiên',
-        choices(PHIEN_SET, list.session, 'Mọi phiên'),
-        (session) => (list.session = session),
+        choices(PHIEN_SET, panelFilter.session, 'Mọi phiên'),
+        (session) => (panelFilter.session = session),
       )}
       ${selectField(
         'pcFilterLoai',
         'Loại',
-        choices(kinds, list.kind, 'Chính và phụ'),
-        (kind) => (list.kind = kind as PanelKind),
+        choices(kinds, panelFilter.kind, 'Chính và phụ'),
+        (kind) => (panelFilter.kind = kind as PanelKind),
       )}
       ${
         me.may('garden.edit')
-          ? html`<button type="button" class="btn btn-primary k-push" id="pcAddBtn" @click=${() => openPcForm()}>
+          ? html`<button type="button" class="btn btn-primary k-push" id="pcAddBtn" @click=${() => openPanelForm()}>
               + Thêm phần cạo
             </button>`
           : nothing
@@ -213,7 +221,7 @@ export function view() {
         ${me.may('garden.edit') ? importButtons : nothing}
       </span>
     </div>
-    ${behind(panels)} ${ledgerNote()}`
+    ${drawLater(panels)} ${ledgerNote()}`
 }
 
 export const open = () => void refreshAssignNote()

@@ -1,6 +1,6 @@
 // The workbook in which a team's panels are filled in for the import, with the lots and workers to choose from.
 import { doiName, toName } from '#sanluong/core/names'
-import { genMaPhanCao, groupNames } from '#sanluong/panels/core/panel-code'
+import { genMaPhanCao, panelGroupNames } from '#sanluong/panels/core/panel-code'
 import { LOS, WORKERS } from '#sanluong/page'
 import { today } from '#utils/dates'
 import { saveSheets, type PlainSheet } from '#utils/papers/excel'
@@ -40,7 +40,7 @@ export function templateSheets(): PlainSheet[] {
     1,
     '',
     '',
-    groupNames.chinh,
+    panelGroupNames.chinh,
     'D',
     today(),
     ...Array.from({ length: 7 }, () => ''),

@@ -4,7 +4,7 @@ import type { Panel } from '#records/panels'
 import { addDays, today } from '#utils/dates'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { loadMaster, loadPc } from '#sanluong/catalogs'
-import { PCS, PCS_ARCHIVED, PCS_ENDED } from '#sanluong/page'
+import { PCS, TRASHED_PANELS, ENDED_PANELS } from '#sanluong/page'
 import { SanluongAssign } from './assign'
 import {
   archivePanel,
@@ -15,7 +15,7 @@ import {
   purgePanel,
   reopenPanel,
   restorePanel,
-  shownOf,
+  panelFormValues,
   wasWeighed,
 } from './panels'
 
@@ -37,7 +37,7 @@ const change = { ...entry, session: 'A', from: '2026-05-01' }
 async function correctDay(id: string, from: string, also = {}) {
   await loadPc()
   const panel = PCS.find((one) => one.id === id)!
-  const shown = shownOf(panel) as Parameters<typeof changePanel>[1]
+  const shown = panelFormValues(panel) as Parameters<typeof changePanel>[1]
   await changePanel(id, { ...shown, ...also, from, isOtherDay: true }, panel)
 }
 
@@ -211,18 +211,18 @@ test('trash and ended periods come back only where no other period of the panel 
     'cansanluong_weighings/w': { idvc_phancao: 'VA1_A09', ngay: '2019-01-01' },
   })
   await loadMaster()
-  await expect(restorePanel(PCS_ARCHIVED[0]!)).rejects.toThrow('đang có kỳ từ 01/04/2026 của (chưa gán)')
+  await expect(restorePanel(TRASHED_PANELS[0]!)).rejects.toThrow('đang có kỳ từ 01/04/2026 của (chưa gán)')
   await archivePanel('live', 'nháp')
-  await restorePanel(PCS_ARCHIVED[0]!)
+  await restorePanel(TRASHED_PANELS[0]!)
   expect([panel('trash')?.la_archived, panel('live')?.la_archived]).toEqual([false, true])
   await expect(archivePanel('trash', '')).rejects.toThrow('vừa được giao')
 
-  expect(mainPanelBeside(PCS_ENDED[0]!)).toBeUndefined()
-  await reopenPanel(PCS_ENDED[0]!)
+  expect(mainPanelBeside(ENDED_PANELS[0]!)).toBeUndefined()
+  await reopenPanel(ENDED_PANELS[0]!)
   expect(panel('ended')).toMatchObject({ ngay_hethieuluc: null, reopenedFromHet: '2026-02-28' })
   expect(PCS.length).toBeGreaterThan(0)
   expect(ledger('VA1_A02'), 'goes on').toEqual(['CN1  2026-01-01–2026-02-28', 'CN1  2026-03-01–'])
-  await reopenPanel(PCS_ENDED.find(({ id }) => id === 'left')!)
+  await reopenPanel(ENDED_PANELS.find(({ id }) => id === 'left')!)
   expect(panel('left'), 'its tapper is gone').toMatchObject({
     idnhanvien: '',
     trongChoPhan: true,

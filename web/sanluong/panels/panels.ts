@@ -23,27 +23,27 @@ import { lineIsAway } from '#utils/line'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { SanluongAssign } from './assign'
-import { _pcAllPeriods, loadPc, readNow } from '#sanluong/catalogs'
-import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
+import { allPanelPeriods, loadPc, readNow } from '#sanluong/catalogs'
+import { lotKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import { workerName, workerOf } from '#sanluong/core/names'
 import {
-  _pcDateStr,
-  _pcLoai,
-  codeFaults,
+  storedDay,
+  panelKindOf,
+  panelCodeFaults,
   findPcConflict,
   genMaPhanCao,
-  groupNames,
+  panelGroupNames,
   isVacant,
   panelKey,
-  periodId,
+  panelPeriodId,
   sessionOf,
   type PanelKind,
 } from './core/panel-code'
 import { handOverFault, heldSince, takenLater } from './core/hand-over-day'
-import { sourceOf } from './core/panel-import-changes'
-import { LOS, PCS, unread, type Row } from '#sanluong/page'
+import { importSource } from './core/panel-import-changes'
+import { LOS, PCS, unreadCatalogs, type WithId } from '#sanluong/page'
 
-type Period = Row<Panel>
+type Period = WithId<Panel>
 
 const refuse = (reason: string): never => {
   throw new Error(reason)
@@ -56,7 +56,7 @@ const refOf = (id: string) => doc(db, COL.phancao, id)
 /** Before anything is decided by the catalog: a page may have been open since the morning. */
 async function readAnew() {
   await readNow(loadPc)
-  if (unread.has('phancao')) refuse('Không tải được danh mục phần cạo. Kiểm tra mạng rồi thử lại.')
+  if (unreadCatalogs.has('phancao')) refuse('Không tải được danh mục phần cạo. Kiểm tra mạng rồi thử lại.')
 }
 
 /** The record as it is stored now; somebody else may have changed it since the page read it. */
@@ -65,8 +65,8 @@ async function stored(transaction: Transaction, id: string) {
   return found ?? refuse('Phần cạo này không còn trong danh mục. Tải lại trang rồi thử lại.')
 }
 
-const firstDay = (panel: Panel) => _pcDateStr(panel.ngay_hieuluc)
-const lastDay = (panel: Panel) => _pcDateStr(panel.ngay_hethieuluc) || '9999-12-31'
+const firstDay = (panel: Panel) => storedDay(panel.ngay_hieuluc)
+const lastDay = (panel: Panel) => storedDay(panel.ngay_hethieuluc) || '9999-12-31'
 const sameCode = (one: Panel, other: Panel) => panelKey(one.idvc_phancao) === panelKey(other.idvc_phancao)
 const meet = (one: Panel, other: Panel) => firstDay(one) <= lastDay(other) && firstDay(other) <= lastDay(one)
 
@@ -100,8 +100,8 @@ const ledgerLine = (panel: Panel, tuNgay: string, before?: Panel) =>
     doiId: panel.idphongban,
     toId: panel.idbophan,
     tuNgay,
-    denNgay: _pcDateStr(panel.ngay_hethieuluc),
-    closedSrc: panel.closedByImport && sourceOf(panel.closedByImport),
+    denNgay: storedDay(panel.ngay_hethieuluc),
+    closedSrc: panel.closedByImport && importSource(panel.closedByImport),
     by: me.id,
     before,
   })
@@ -130,7 +130,7 @@ const newPeriod = (panel: Panel, from: string): Panel => ({
 
 /** A period that was put into the trash keeps its document: it must not be written over. */
 async function mustBeFree(transaction: Transaction, code: string, day: string) {
-  if ((await transaction.get(refOf(periodId(code, day)))).exists())
+  if ((await transaction.get(refOf(panelPeriodId(code, day)))).exists())
     refuse(`Mã "${code}" đã có bản ghi từ ngày ${showDay(day)} — xem 🗄 Thùng rác để khôi phục, hoặc chọn ngày khác.`)
 }
 
@@ -146,7 +146,7 @@ export async function createPanels(entry: PanelEntry) {
         idphongban: entry.team,
         idbophan: entry.point,
         idphiencao: session,
-        nhom: groupNames[kind],
+        nhom: panelGroupNames[kind],
         stt_phancao: ordinal,
         ...tapper(worker),
         dien_tich: entry.hectares,
@@ -156,17 +156,17 @@ export async function createPanels(entry: PanelEntry) {
     ),
   )
   // Panels keep the code that their lot had when they were made.
-  const names = [lot, ...(lotsByKey(LOS).get(_loKeyOf(lot))?.maCu ?? [])]
+  const names = [lot, ...(lotsByKey(LOS).get(lotKeyOf(lot))?.maCu ?? [])]
   for (const { idphiencao: phien = '', nhom = '' } of panels)
     for (const malo of names) {
       const ma = genMaPhanCao(malo, kind === 'phu', phien, ordinal)
-      const conflict = findPcConflict({ ma, malo, phien, nhom, worker, ngayHL: from }, _pcAllPeriods(), workerName)
+      const conflict = findPcConflict({ ma, malo, phien, nhom, worker, ngayHL: from }, allPanelPeriods(), workerName)
       if (conflict) refuse(conflict)
     }
   const lines = worker ? await Promise.all(panels.map((panel) => ledgerLine(panel, from))) : []
   await runTransaction(db, async (transaction) => {
     for (const panel of panels) await mustBeFree(transaction, panel.idvc_phancao, from)
-    for (const panel of panels) transaction.set(refOf(periodId(panel.idvc_phancao, from)), panel)
+    for (const panel of panels) transaction.set(refOf(panelPeriodId(panel.idvc_phancao, from)), panel)
     for (const write of lines) write(transaction as unknown as WriteBatch) // the same writes
   })
   return panels.map(({ idvc_phancao }) => idvc_phancao)
@@ -175,10 +175,10 @@ export async function createPanels(entry: PanelEntry) {
 export type PanelChange = Omit<PanelEntry, 'lot' | 'ordinal' | 'sessions' | 'from'> & { session: string }
 
 /** What a form shows of a panel, and what may be changed there. */
-export const shownOf = (panel: Panel): Omit<PanelChange, 'kind'> & { kind: PanelKind } => ({
+export const panelFormValues = (panel: Panel): Omit<PanelChange, 'kind'> & { kind: PanelKind } => ({
   team: panel.idphongban ?? '',
   point: panel.idbophan ?? '',
-  kind: _pcLoai(panel),
+  kind: panelKindOf(panel),
   session: sessionOf(panel),
   worker: isVacant(panel) ? '' : panel.idnhanvien!,
   hectares: panel.dien_tich ?? null,
@@ -191,8 +191,8 @@ export const shownOf = (panel: Panel): Omit<PanelChange, 'kind'> & { kind: Panel
  */
 function merged(
   change: PanelChange,
-  shown: ReturnType<typeof shownOf>,
-  now: ReturnType<typeof shownOf>,
+  shown: ReturnType<typeof panelFormValues>,
+  now: ReturnType<typeof panelFormValues>,
   isThatDay: boolean,
 ) {
   const isOwn = (name: keyof PanelChange) => change[name] !== shown[name]
@@ -219,7 +219,7 @@ async function otherDay(panel: Period, day: string) {
   if (day > lastDay(panel)) refuse(`Kỳ này của phần cạo hết hiệu lực ngày ${showDay(lastDay(panel))}.`)
   const isStart = since === start
   if (!isStart && day < start) refuse(`Kỳ này của phần cạo bắt đầu ngày ${showDay(start)}: chọn ngày sau đó.`)
-  const others = isStart ? _pcAllPeriods().filter((one) => one.id !== id && sameCode(one, panel)) : []
+  const others = isStart ? allPanelPeriods().filter((one) => one.id !== id && sameCode(one, panel)) : []
   // The period before ended because this one began, at another reception point.
   const before = others.find((one) => one.ketThucLyDo === 'chuyen_to' && lastDay(one) === addDays(start, -1))
   const inTheWay = others.find((one) =>
@@ -254,12 +254,12 @@ export async function changePanel(
     PCS.find((one) => first && sameCode(one, first) && firstDay(one) <= today()) ??
     refuse('Phần cạo này không còn hiệu lực. Tải lại trang rồi thử lại.')
   const { id } = panel
-  const before = shownOf(panel)
+  const before = panelFormValues(panel)
   const since = heldSince(panel)
   if (isOtherDay && first && since !== heldSince(first) && since !== day) refuse(CHANGED)
   const { kind, session, worker, team, point, hectares, trees } = merged(
     change,
-    first ? shownOf(first) : before,
+    first ? panelFormValues(first) : before,
     before,
     since === day,
   )
@@ -269,15 +269,15 @@ export async function changePanel(
   const corrected = session !== before.session
   const fields = {
     ...(corrected && { idphiencao: session }),
-    ...(kind && kind !== before.kind && { nhom: groupNames[kind] }),
+    ...(kind && kind !== before.kind && { nhom: panelGroupNames[kind] }),
     ...(moved && { idphongban: team, idbophan: point }),
     ...(handedOver && tapper(worker)),
     ...(hectares !== before.hectares && { dien_tich: hectares }),
     ...(trees !== before.trees && { so_cay_cao: trees }),
   }
   const next: Period = { ...panel, ...fields }
-  const known = codeFaults(panel)
-  const faults = codeFaults(next).filter((fault) => !known.includes(fault))
+  const known = panelCodeFaults(panel)
+  const faults = panelCodeFaults(next).filter((fault) => !known.includes(fault))
   if (faults.length) refuse(`Mã phần cạo "${code}" không đổi được, phiên và loại phải theo mã: ${faults.join('; ')}.`)
 
   const start = firstDay(panel)
@@ -305,7 +305,7 @@ export async function changePanel(
         phanCaoId: code,
         phien: sessionOf(panel),
         tuNgay: day,
-        denNgay: _pcDateStr(panel.ngay_hethieuluc),
+        denNgay: storedDay(panel.ngay_hethieuluc),
       }),
     (handedOver || ((moved || corrected) && !!worker)) && ledgerLine(next, day, handedOver ? panel : undefined),
   ])
@@ -315,7 +315,7 @@ export async function changePanel(
       refuse(CHANGED)
     if (moved && start && day > start) {
       await mustBeFree(transaction, code, day)
-      transaction.set(refOf(periodId(code, day)), {
+      transaction.set(refOf(panelPeriodId(code, day)), {
         ...newPeriod(next, day),
         ngay_hethieuluc: panel.ngay_hethieuluc ?? null,
       })
@@ -344,7 +344,7 @@ export async function moveToLots(stray: readonly { panel: Period; lot: Lot }[]) 
   const move = async ({ panel, lot }: (typeof stray)[number]) => {
     const { idphongban: team = '', idbophan: point = '' } = lot
     const [since, now] = [heldSince(panel), today()]
-    const change = { ...shownOf(panel), team, point, from: since > now ? since : now }
+    const change = { ...panelFormValues(panel), team, point, from: since > now ? since : now }
     try {
       if (lineIsAway()) refuse('Mất mạng.') // each would wait for the server in vain
       await changePanel(panel.id, change as PanelChange & { from: string })
@@ -397,7 +397,7 @@ export const archiveDouble = (id: string, twins: readonly string[]) =>
 
 /** Whose it was has left since, or is in the register no more: a panel that comes back waits for somebody else. */
 export function hasLostTapper({ idnhanvien }: Panel) {
-  if (!idnhanvien || unread.has('workers')) return false
+  if (!idnhanvien || unreadCatalogs.has('workers')) return false
   const worker = workerOf(idnhanvien)
   return !worker || hasLeft(worker, today())
 }
@@ -405,7 +405,7 @@ export function hasLostTapper({ idnhanvien }: Panel) {
 /** Refused when another period of the panel runs in the same days. */
 export async function restorePanel(panel: Period) {
   await readAnew()
-  const other = _pcAllPeriods().find((one) => one.id !== panel.id && sameCode(one, panel) && meet(one, panel))
+  const other = allPanelPeriods().find((one) => one.id !== panel.id && sameCode(one, panel) && meet(one, panel))
   if (other) {
     const name = isVacant(other) ? '(chưa gán)' : other.ten_congnhan || workerName(other.idnhanvien) || other.idnhanvien
     refuse(
@@ -421,16 +421,16 @@ export async function restorePanel(panel: Period) {
 }
 
 /** A later period, or one that runs now, has taken the place of the ended one. */
-export const _pcCanReopen = (ended: Period) =>
+export const isReopenable = (ended: Period) =>
   !PCS.some((live) => sameCode(live, ended)) &&
-  !_pcAllPeriods().some((one) => one.id !== ended.id && sameCode(one, ended) && firstDay(one) > firstDay(ended))
+  !allPanelPeriods().some((one) => one.id !== ended.id && sameCode(one, ended) && firstDay(one) > firstDay(ended))
 
 /** The live main panel that the worker of an ended one already has on the lot in this session. */
 export const mainPanelBeside = (ended: Period) =>
-  _pcLoai(ended) === 'chinh' && ended.idnhanvien
+  panelKindOf(ended) === 'chinh' && ended.idnhanvien
     ? PCS.find(
         (live) =>
-          _pcLoai(live) === 'chinh' &&
+          panelKindOf(live) === 'chinh' &&
           live.idnhanvien === ended.idnhanvien &&
           live.idvc_danhmuc_lo === ended.idvc_danhmuc_lo &&
           sessionOf(live) === sessionOf(ended),
@@ -439,7 +439,7 @@ export const mainPanelBeside = (ended: Period) =>
 
 export async function reopenPanel(panel: Period) {
   await readAnew()
-  if (!_pcCanReopen(panel) || mainPanelBeside(panel)) refuse('phần cạo hoặc công nhân vừa có kỳ khác.')
+  if (!isReopenable(panel) || mainPanelBeside(panel)) refuse('phần cạo hoặc công nhân vừa có kỳ khác.')
   const freedAt = addDays(lastDay(panel), 1)
   const isVacated = hasLostTapper(panel)
   const next: Panel = { ...panel, ...(isVacated && tapper('')), ngay_hethieuluc: null }
@@ -452,7 +452,7 @@ export async function reopenPanel(panel: Period) {
       ngay_hethieuluc: null,
       ketThucLyDo: deleteField(),
       ngung_lydo: deleteField(),
-      reopenedFromHet: _pcDateStr(ngay_hethieuluc),
+      reopenedFromHet: storedDay(ngay_hethieuluc),
       reopenedAt: now(),
       reopenedBy: me.id,
       ...stamps(),

@@ -7,14 +7,14 @@ import { redraw } from '#components/screens'
 import { filterSelect } from '#components/fields/select-field'
 import { doiName, toName } from '#sanluong/core/names'
 import {
-  _pcLoai,
+  panelKindOf,
   currentPeriods,
   isVacant,
-  kindNames,
+  panelKindNames,
   sessionOf,
   type PanelKind,
 } from '#sanluong/panels/core/panel-code'
-import { PCS, unread } from '#sanluong/page'
+import { PCS, unreadCatalogs } from '#sanluong/page'
 import { showDay } from '#utils/dates'
 import { saveSheet } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
@@ -22,10 +22,10 @@ import { showNumber } from '#utils/numbers'
 import { byText, compareText } from '#utils/text'
 
 /** The current period of each panel code. */
-export const _pcCurrentByMa = () => [...currentPeriods(PCS).values()]
+export const currentPanels = () => [...currentPeriods(PCS).values()]
 
 const vacantPanels = () =>
-  _pcCurrentByMa()
+  currentPanels()
     .filter(isVacant)
     .map((panel) => ({
       id: panel.id,
@@ -35,7 +35,7 @@ const vacantPanels = () =>
       doi: doiName(panel.idphongban) || (panel.idphongban ?? ''),
       to: toName(panel.idbophan),
       phien: sessionOf(panel),
-      loai: _pcLoai(panel),
+      loai: panelKindOf(panel),
       tu: showDay(panel.freedAt || panel.ngay_hieuluc),
     }))
     .sort(
@@ -47,7 +47,7 @@ const MOST = 800
 const state = { all: [] as VacantPanel[], team: '', onlyMain: false }
 
 export function openTrongList() {
-  if (!PCS.length && unread.has('phancao'))
+  if (!PCS.length && unreadCatalogs.has('phancao'))
     return showAlert('Chưa tải được danh mục phần cạo. Kiểm tra mạng rồi thử lại.')
   Object.assign(state, { all: vacantPanels(), team: '', onlyMain: false })
   const teams = [...new Map(state.all.map(({ doiId, doi }) => [doiId, doi]))]
@@ -113,7 +113,7 @@ function rows() {
       { label: 'Đội', phone: 'none', show: ({ doi }) => doi },
       { label: 'Điểm tiếp nhận', phone: 'bare', show: ({ to }) => to },
       { label: 'Phiên', phone: 'none', show: ({ phien }) => phien },
-      { label: 'Loại', phone: 'first', show: ({ loai }) => kindNames[loai] },
+      { label: 'Loại', phone: 'first', show: ({ loai }) => panelKindNames[loai] },
       { label: 'Trống từ', show: ({ tu }) => tu },
     ],
     rows: shown,
@@ -134,7 +134,7 @@ function exportTrong() {
     Đội: panel.doi,
     'Điểm tiếp nhận': panel.to,
     Phiên: panel.phien,
-    Loại: kindNames[panel.loai],
+    Loại: panelKindNames[panel.loai],
     'Trống từ': panel.tu,
   }))
   return saveSheet(sheet, 'PhanCaoTrong', 'PhanCao_ChuaPhanCong.xlsx')

@@ -7,21 +7,21 @@ import type { Worker } from '#records/workers'
 import { addDays, dayOf, today } from '#utils/dates'
 import { db, deleteField, doc, runTransaction, writeBatch, type WriteBatch } from '#utils/db'
 import { holdsOn, isUsedOn, joinedId, lineId } from './core/former-line'
-import { mustBeNear, takenAfter } from './core/hand-over-day'
+import { refuseFarDay, takenAfter } from './core/hand-over-day'
 import { isVacant, sessionOf } from './core/panel-code'
 import {
-  close,
-  find,
-  history,
-  type Line,
+  closeLines,
+  findOnServer,
+  ledgerHistory,
+  type LedgerLine,
   lineRef,
   linesOf,
   linesOfMany,
-  now,
-  open,
+  timestamp,
+  openLine,
   panelRef,
-  panelsOf,
-  remember,
+  panelsOfWorker,
+  keepFormerLine,
 } from './ledger'
 
 interface Move {
@@ -42,7 +42,7 @@ export interface Transfer extends Move {
   ghiChu?: string
   /** False: the worker's panels stay with the worker. */
   freePhanCao?: boolean
-  /** The worker gets back what `leftAt` finds at the new point. */
+  /** The worker gets back what `panelsLeftAt` finds at the new point. */
   takeBack?: boolean
 }
 export interface PairedTransfer extends Move {
@@ -60,12 +60,12 @@ export interface PairedTransfer extends Move {
 }
 
 /** Panels that went to the new reception point before their tapper, with their lot: they remain his. */
-export const alreadyAt = (panels: readonly Pick<Panel, 'idvc_phancao' | 'idbophan'>[], point = '') =>
+export const panelsAlreadyAt = (panels: readonly Pick<Panel, 'idvc_phancao' | 'idbophan'>[], point = '') =>
   new Set(panels.flatMap(({ idvc_phancao, idbophan }) => (point && idbophan === point ? idvc_phancao : [])))
 
 function free(to: WriteBatch, panel: string, freedAt: string, freedReason?: string) {
   const nobody = { idnhanvien: deleteField(), ten_congnhan: deleteField(), trongChoPhan: true }
-  to.update(panelRef(panel), { ...nobody, freedAt, updatedAt: now(), ...(freedReason && { freedReason }) })
+  to.update(panelRef(panel), { ...nobody, freedAt, updatedAt: timestamp(), ...(freedReason && { freedReason }) })
 }
 
 const wasFreed = (panel: Panel | undefined, day: string) =>
@@ -79,30 +79,30 @@ function log(to: WriteBatch, record: Omit<TransferRecord, 'createdAt'>, known: r
   )
   const from = first && { tuDoi: first.tuDoi, tuTo: first.tuTo }
   const place = doc(db, TRANSFERS, joinedId(idnhanvien, ngayHieuLuc, loai))
-  to.set(place, { ...record, ...from, createdAt: now() }, { merge: true })
+  to.set(place, { ...record, ...from, createdAt: timestamp() }, { merge: true })
 }
-const movesOf = (worker: string) => find<TransferRecord>(TRANSFERS, 'idnhanvien', worker)
+const movesOf = (worker: string) => findOnServer<TransferRecord>(TRANSFERS, 'idnhanvien', worker)
 
 const tapperOf = ({ idnhanvien, tenNhanVien = '' }: Move, day: string) => ({
   idnhanvien,
   ten_congnhan: tenNhanVien,
   trongChoPhan: deleteField(),
   assignedAt: day,
-  updatedAt: now(),
+  updatedAt: timestamp(),
 })
 
 /** What the worker's transfers emptied, with the day since when. */
-export async function leftBy(worker: string): Promise<ReadonlyMap<string, string>> {
-  const lines = await history('idnhanvien', worker)
+export async function panelsLeftBy(worker: string): Promise<ReadonlyMap<string, string>> {
+  const lines = await ledgerHistory('idnhanvien', worker)
   const moved = lines.filter(({ lyDo, denNgay }) => !!denNgay && lyDo.startsWith('luanchuyen'))
   return new Map(moved.map(({ phanCaoId, denNgay }) => [phanCaoId, addDays(denNgay!, 1)]))
 }
 
 /** Panels at a reception point that the worker's transfers emptied, and nobody has got since. */
-export async function leftAt(worker: string, point: string) {
-  const left = await leftBy(worker)
+export async function panelsLeftAt(worker: string, point: string) {
+  const left = await panelsLeftBy(worker)
   const codes = [...left.keys()].slice(-30) // as many as one question may name
-  const panels = codes.length && point ? await find<Panel>(COL.phancao, 'idvc_phancao', codes) : []
+  const panels = codes.length && point ? await findOnServer<Panel>(COL.phancao, 'idvc_phancao', codes) : []
   const isLeft = (panel: Panel) => !!panel.freedAt && left.get(panel.idvc_phancao) === panel.freedAt
   return panels.filter((panel) => panel.idbophan === point && !panel.la_archived && isVacant(panel) && isLeft(panel))
 }
@@ -111,7 +111,7 @@ export const workerMoves = {
   async closeForWorker(worker: string, until = today(), reason = 'luanchuyen') {
     const lines = (await linesOf('idnhanvien', worker)).filter(({ trangThai }) => trangThai === 'active')
     const batch = writeBatch(db)
-    close(batch, lines, until, reason)
+    closeLines(batch, lines, until, reason)
     if (lines.length) await batch.commit()
     return lines.length
   },
@@ -119,25 +119,25 @@ export const workerMoves = {
   /** The worker's panels stay behind, vacant, for the former team to give to somebody else. */
   async transferWorker(move: Transfer) {
     const { idnhanvien, loai, denDoi, denTo, ngayHieuLuc = today(), freePhanCao = true } = move
-    mustBeNear(ngayHieuLuc)
+    refuseFarDay(ngayHieuLuc)
     const [ledger, held, moves] = await Promise.all([
       linesOf('idnhanvien', idnhanvien),
-      freePhanCao ? panelsOf(idnhanvien, ngayHieuLuc) : [],
+      freePhanCao ? panelsOfWorker(idnhanvien, ngayHieuLuc) : [],
       movesOf(idnhanvien),
     ])
-    const own = move.takeBack ? await leftAt(idnhanvien, denTo ?? '') : []
-    const kept = alreadyAt(held, denTo)
+    const own = move.takeBack ? await panelsLeftAt(idnhanvien, denTo ?? '') : []
+    const kept = panelsAlreadyAt(held, denTo)
     const panels = held.filter(({ idvc_phancao }) => !kept.has(idvc_phancao))
     const known = ledger.filter(({ phanCaoId }) => !kept.has(phanCaoId))
     const lines = known.filter(holdsOn(ngayHieuLuc, panels))
     const batch = writeBatch(db)
     const [end, reason] = [addDays(ngayHieuLuc, -1), loai === 'doi' ? 'luanchuyen_doi' : 'luanchuyen_to']
-    close(batch, lines, end, reason)
+    closeLines(batch, lines, end, reason)
     let closedCount = lines.length
-    for (const panel of panels) closedCount += remember(batch, panel, known, end, reason)
+    for (const panel of panels) closedCount += keepFormerLine(batch, panel, known, end, reason)
     const place = { ...(denDoi != null && { idphongban: denDoi }), ...(denTo != null && { idbophan: denTo }) }
     const worker = doc(db, COL.workers, move.workerDocId || idnhanvien)
-    batch.set(worker, { ...place, updatedAt: now(), updatedBy: move.by ?? '' }, { merge: true })
+    batch.set(worker, { ...place, updatedAt: timestamp(), updatedBy: move.by ?? '' }, { merge: true })
     const record = {
       idnhanvien,
       tenNhanVien: move.tenNhanVien ?? '',
@@ -159,7 +159,7 @@ export const workerMoves = {
     for (const panel of own) batch.update(panelRef(panel.id), tapperOf(move, since(panel)))
     for (const panel of new Map(own.map((one) => [one.idvc_phancao, one])).values()) {
       const [phanCaoId, phien, tuNgay] = [panel.idvc_phancao, sessionOf(panel), since(panel)]
-      open(batch, lineId(ledger, phanCaoId, phien, idnhanvien, tuNgay), {
+      openLine(batch, lineId(ledger, phanCaoId, phien, idnhanvien, tuNgay), {
         phanCaoId,
         phien,
         idnhanvien,
@@ -178,7 +178,7 @@ export const workerMoves = {
   },
 
   /** Everybody's moves of today. */
-  movesToday: () => find<TransferRecord>(TRANSFERS, 'ngayHieuLuc', today()),
+  movesToday: () => findOnServer<TransferRecord>(TRANSFERS, 'ngayHieuLuc', today()),
 
   /**
    * Into your own batch, which moves the worker today; panels and their lines stay his until they are given to others.
@@ -194,13 +194,13 @@ export const workerMoves = {
   /** To another reception point of the same team, with vacant panels there for those given up. */
   async transferWorkerPaired(move: PairedTransfer) {
     const { idnhanvien, tenNhanVien = '', doiId, denTo = '', ngayHieuLuc = today(), by = '' } = move
-    mustBeNear(ngayHieuLuc)
+    refuseFarDay(ngayHieuLuc)
     const pairs = move.pairs.flatMap((pair) => (pair.destDocId ? { ...pair, docId: pair.destDocId } : []))
     const chosen = new Set([...move.srcs, ...pairs].map(({ docId }) => docId))
     // A panel has two periods where the next year's are known already.
     const [all, beside, ledger, there, moves] = await Promise.all([
-      panelsOf(idnhanvien, ngayHieuLuc),
-      Promise.all(pairs.map(({ destPhanCaoId }) => find<Panel>(COL.phancao, 'idvc_phancao', destPhanCaoId))),
+      panelsOfWorker(idnhanvien, ngayHieuLuc),
+      Promise.all(pairs.map(({ destPhanCaoId }) => findOnServer<Panel>(COL.phancao, 'idvc_phancao', destPhanCaoId))),
       linesOf('idnhanvien', idnhanvien),
       linesOfMany(
         'phanCaoId',
@@ -208,7 +208,7 @@ export const workerMoves = {
       ),
       movesOf(idnhanvien),
     ])
-    const kept = alreadyAt(all, denTo)
+    const kept = panelsAlreadyAt(all, denTo)
     const held = all.filter(({ idvc_phancao }) => !kept.has(idvc_phancao))
     const known = ledger.filter(({ phanCaoId }) => !kept.has(phanCaoId))
     const isOther = ({ id, la_archived }: Panel & { id: string }) => !chosen.has(id) && !la_archived
@@ -240,15 +240,15 @@ export const workerMoves = {
 
       const change = transaction as unknown as WriteBatch // the same writes
       const end = addDays(ngayHieuLuc, -1)
-      close(change, [...lines, ...left], end, 'luanchuyen_to')
+      closeLines(change, [...lines, ...left], end, 'luanchuyen_to')
       let closedCount = lines.length
       for (const panel of given!)
-        if (panel && !isOthers(panel)) closedCount += remember(change, panel, known, end, 'luanchuyen_to')
+        if (panel && !isOthers(panel)) closedCount += keepFormerLine(change, panel, known, end, 'luanchuyen_to')
       for (const { docId } of own) free(change, docId, ngayHieuLuc)
       for (const id of [...pairs.map(({ docId }) => docId), ...taking.map(({ id }) => id)])
         change.update(panelRef(id), tapperOf(move, ngayHieuLuc))
       for (const { destPhanCaoId, destPhien = '', destLoId = '', srcPhanCaoId } of pairs)
-        open(change, lineId(there, destPhanCaoId, destPhien, idnhanvien, ngayHieuLuc), {
+        openLine(change, lineId(there, destPhanCaoId, destPhien, idnhanvien, ngayHieuLuc), {
           phanCaoId: destPhanCaoId,
           phien: destPhien,
           idnhanvien,
@@ -262,7 +262,7 @@ export const workerMoves = {
           source: 'transfer',
           createdBy: by,
         })
-      change.set(worker, { idbophan: denTo, updatedAt: now(), updatedBy: by }, { merge: true })
+      change.set(worker, { idbophan: denTo, updatedAt: timestamp(), updatedBy: by }, { merge: true })
       const record = {
         idnhanvien,
         tenNhanVien,
@@ -301,15 +301,15 @@ export const workerMoves = {
     const day = leavingDay || today()
     const [known, panels, [worker]] = await Promise.all([
       linesOf('idnhanvien', workerId),
-      panelsOf(workerId, addDays(day, 1)), // what ends with him was his to the end
-      find<Worker>(COL.workers, 'idnhanvien', workerId),
+      panelsOfWorker(workerId, addDays(day, 1)), // what ends with him was his to the end
+      findOnServer<Worker>(COL.workers, 'idnhanvien', workerId),
     ])
     const lines = known.filter(holdsOn(day, panels))
     const batch = writeBatch(db)
-    close(batch, lines, day, 'nghi_viec')
+    closeLines(batch, lines, day, 'nghi_viec')
     let closedCount = lines.length
-    for (const panel of panels) closedCount += remember(batch, panel, known, day, 'nghi_viec')
-    const left = { ngay_nghi_viec: day, updatedAt: now(), updatedBy: by }
+    for (const panel of panels) closedCount += keepFormerLine(batch, panel, known, day, 'nghi_viec')
+    const left = { ngay_nghi_viec: day, updatedAt: timestamp(), updatedBy: by }
     batch.set(doc(db, COL.workers, worker?.id ?? workerId), left, { merge: true })
     for (const { id } of panels) free(batch, id, day, 'nghi_viec')
     await batch.commit()
@@ -318,12 +318,12 @@ export const workerMoves = {
 
   /** Panels that stand empty because the worker was said to leave on that day, with his lines on them. */
   async leftEmpty(workerId: string, leavingDay: string) {
-    const isEnded = ({ lyDo, denNgay }: Line) => lyDo === 'nghi_viec' && denNgay === leavingDay
+    const isEnded = ({ lyDo, denNgay }: LedgerLine) => lyDo === 'nghi_viec' && denNgay === leavingDay
     const lines = (await linesOf('idnhanvien', workerId)).filter(isEnded)
     const codes = [...new Set(lines.map(({ phanCaoId }) => phanCaoId))]
-    const panels = await Promise.all(codes.map((code) => find<Panel>(COL.phancao, 'idvc_phancao', code)))
+    const panels = await Promise.all(codes.map((code) => findOnServer<Panel>(COL.phancao, 'idvc_phancao', code)))
     return panels.flat().flatMap((panel) => {
-      const isHis = ({ phanCaoId, tuNgay }: Line) =>
+      const isHis = ({ phanCaoId, tuNgay }: LedgerLine) =>
         phanCaoId === panel.idvc_phancao && dayOf(panel.ngay_hieuluc) <= tuNgay && isUsedOn(tuNgay)(panel)
       const line = wasFreed(panel, leavingDay) && lines.find(isHis)
       return line ? [{ panel, line }] : []
@@ -335,8 +335,8 @@ export const workerMoves = {
     const empty = await workerMoves.leftEmpty(workerId, wasSaid)
     const batch = writeBatch(db)
     for (const { panel, line } of empty) {
-      batch.update(lineRef(line.id), { denNgay: leavingDay, updatedAt: now() })
-      batch.update(panelRef(panel.id), { freedAt: leavingDay, updatedAt: now() })
+      batch.update(lineRef(line.id), { denNgay: leavingDay, updatedAt: timestamp() })
+      batch.update(panelRef(panel.id), { freedAt: leavingDay, updatedAt: timestamp() })
     }
     if (empty.length) await batch.commit()
     return empty.length
@@ -350,7 +350,7 @@ export const workerMoves = {
       const still = empty.filter((_, at) => wasFreed(stored[at]!.data() as Panel | undefined, leavingDay))
       for (const { panel, line } of still) {
         const end = dayOf(panel.ngay_hethieuluc) || null
-        const again = { denNgay: end, trangThai: end ? 'closed' : 'active', lyDo: 'phancong', updatedAt: now() }
+        const again = { denNgay: end, trangThai: end ? 'closed' : 'active', lyDo: 'phancong', updatedAt: timestamp() }
         transaction.update(lineRef(line.id), again)
         transaction.update(panelRef(panel.id), {
           idnhanvien: workerId,
@@ -358,7 +358,7 @@ export const workerMoves = {
           trongChoPhan: deleteField(),
           freedAt: deleteField(),
           freedReason: deleteField(),
-          updatedAt: now(),
+          updatedAt: timestamp(),
         })
       }
       return still.length

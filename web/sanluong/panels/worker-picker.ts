@@ -5,15 +5,15 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { markField } from '#components/fields/field-marks'
 import { drawNow, redraw } from '#components/screens'
 import { workerName } from '#sanluong/core/names'
-import { WORKERS, type Row } from '#sanluong/page'
+import { WORKERS, type WithId } from '#sanluong/page'
 import { hasLeft, type Worker } from '#records/workers'
 import { today } from '#utils/dates'
-import { byText, fold } from '#utils/text'
+import { byText, unaccented } from '#utils/text'
 
 const MOST = 60
 
 /** Workers of the point, else of the team, else all; nobody who has left. */
-export function _pcCnScoped(team: string, point: string): Row<Worker>[] {
+export function tappersFor(team: string, point: string): WithId<Worker>[] {
   const day = today()
   const all = WORKERS.filter((worker) => !hasLeft(worker, day))
   const ofPoint = point ? all.filter(({ idbophan }) => idbophan === point) : []
@@ -21,11 +21,12 @@ export function _pcCnScoped(team: string, point: string): Row<Worker>[] {
   return [ofPoint, ofTeam, all].find((some) => some.length)?.sort(byText((worker) => worker.ten_nhanvien)) ?? []
 }
 
-function pcCnFilter(workers: readonly Row<Worker>[], typed: string) {
-  const name = fold(typed)
+function pcCnFilter(workers: readonly WithId<Worker>[], typed: string) {
+  const name = unaccented(typed)
   const code = typed.trim().toLowerCase()
   return workers.filter(
-    ({ ten_nhanvien, idnhanvien }) => fold(ten_nhanvien).includes(name) || idnhanvien.toLowerCase().includes(code),
+    ({ ten_nhanvien, idnhanvien }) =>
+      unaccented(ten_nhanvien).includes(name) || idnhanvien.toLowerCase().includes(code),
   )
 }
 
@@ -38,7 +39,7 @@ const shown = (code: string) => (code ? `${workerName(code) || '?'} (${code})` :
 
 export function workerPicker(
   chosen: string,
-  offered: () => Row<Worker>[],
+  offered: () => WithId<Worker>[],
   choose: (worker: string) => void,
   first: boolean,
 ) {
@@ -109,7 +110,7 @@ export function workerPicker(
   </div>`
 }
 
-function options(offered: readonly Row<Worker>[], typed: string, pick: (event: Event, worker: string) => void) {
+function options(offered: readonly WithId<Worker>[], typed: string, pick: (event: Event, worker: string) => void) {
   const found = pcCnFilter(offered, typed)
   const option = (code: string, label: unknown) =>
     html`<button

@@ -1,14 +1,14 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { drawNow } from '#components/screens'
-import { _doiManagers } from '#sanluong/rights'
+import { teamManagers } from '#sanluong/rights'
 import { publish } from '#utils/modules'
 import { openXfer } from './worker-transfer'
 
 test('who was moved to another point by mistake gets his panels back with the way back', async () => {
   document.body.innerHTML = '<div id="page"></div>'
   publish({ CAN_EDIT: true, currentUser: { id: 'tester', role: 'admin' } })
-  _doiManagers['tester'] = ['J']
+  teamManagers['tester'] = ['J']
   const panel = { idvc_phancao: 'VA1_A01', idphiencao: 'A', nhom: 'Phần chính', idphongban: 'J', idbophan: 'J.1' }
   const { documents } = await withBackend({
     'cansanluong_doi/J': { ten_doi: 'Jalvo' },

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
-import { logged } from '#components/page/at-work'
+import { logError } from '#components/page/at-work'
 import { busyButton } from '#components/busy-button'
 import { ask, openDialog, showAlert, type Dialog } from '#components/dialog'
 import { me } from '#utils/me'
@@ -13,24 +13,24 @@ import { redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
 import { SanluongAssign } from './assign'
-import { alreadyAt, leftBy } from './worker-moves'
+import { panelsAlreadyAt, panelsLeftBy } from './worker-moves'
 import { loadMaster, loadPc, readNow } from '#sanluong/catalogs'
 import { toName, workerOf } from '#sanluong/core/names'
-import { _pcLoai, isVacant, kindNames, sessionOf } from '#sanluong/panels/core/panel-code'
-import { refill, TOS, unread, WORKERS, type Row } from '#sanluong/page'
-import { _canManageDoi } from '#sanluong/rights'
+import { panelKindOf, isVacant, panelKindNames, sessionOf } from '#sanluong/panels/core/panel-code'
+import { refill, TOS, unreadCatalogs, WORKERS, type WithId } from '#sanluong/page'
+import { mayManageTeam } from '#sanluong/rights'
 import type { Worker } from '#records/workers'
 import { showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { tenDiemTN } from '#utils/map/reception-points'
 import { byText } from '#utils/text'
-import { _pcCurrentByMa } from './vacant-panels'
+import { currentPanels } from './vacant-panels'
 import { refreshAssignNote } from './panel-ledger'
 
-type CurrentPanel = ReturnType<typeof _pcCurrentByMa>[number]
+type CurrentPanel = ReturnType<typeof currentPanels>[number]
 
 interface Transfer {
-  worker: Row<Worker>
+  worker: WithId<Worker>
   team: string
   /** Reception point that the worker leaves, and the new one. */
   from: string
@@ -56,7 +56,7 @@ const isLeft = (panel: CurrentPanel, left: Transfer['left']) =>
 
 /** Sorted: what was changed last stands at the end of the catalog, and sessions would be paired crosswise. */
 const panelsWhere = (isMeant: (panel: CurrentPanel) => boolean) =>
-  _pcCurrentByMa()
+  currentPanels()
     .filter(isMeant)
     .sort(byText(({ idvc_phancao }) => idvc_phancao))
 
@@ -66,15 +66,15 @@ const _xferTrongDest = (point: string) => panelsWhere((panel) => panel.idbophan 
 export async function openXfer(code: string) {
   // A panel that the page does not know of would stay with a worker who has left the point.
   await readNow(loadPc, loadMaster)
-  if (unread.has('phancao') || unread.has('workers'))
+  if (unreadCatalogs.has('phancao') || unreadCatalogs.has('workers'))
     return showAlert('Chưa tải được danh mục phần cạo và công nhân. Kiểm tra mạng rồi thử lại.')
   const worker = workerOf(code)
   if (!worker) return showAlert('Không tìm thấy công nhân')
   const { idphongban: team = '', idbophan: from = '' } = worker
-  if (!_canManageDoi(team))
+  if (!mayManageTeam(team))
     return showAlert('Bạn không có quyền chuyển điểm tiếp nhận cho đội này. Liên hệ admin để được gán đội.')
   const held = panelsWhere((panel) => panel.idnhanvien === code)
-  const left = await leftBy(code).catch(() => undefined)
+  const left = await panelsLeftBy(code).catch(() => undefined)
   if (!left) return showAlert('Chưa tải được sổ phân công. Kiểm tra mạng rồi thử lại.')
   const move: Transfer = {
     worker,
@@ -111,7 +111,7 @@ export async function openXfer(code: string) {
             (value) => {
               move.to = value
               move.free = move.to ? _xferTrongDest(move.to) : []
-              const kept = alreadyAt(held, move.to)
+              const kept = panelsAlreadyAt(held, move.to)
               move.sources = held.filter(({ idvc_phancao }) => !kept.has(idvc_phancao))
               move.pairs.clear()
             },
@@ -138,7 +138,7 @@ function hint({ to, free, held, sources }: Transfer) {
   const kept = held.length - sources.length
   const remain = kept && html`${kept} phần cạo đã thuộc điểm tiếp nhận đến: vẫn do người này cạo. `
   if (kept && !sources.length) return html`<p class="mt-3" id="xferHint">${remain}</p>`
-  const count = (kind: string) => free.filter((panel) => _pcLoai(panel) === kind).length
+  const count = (kind: string) => free.filter((panel) => panelKindOf(panel) === kind).length
   const [main, second] = [count('chinh'), count('phu')]
   if (to && !main && !second)
     return html`<div class="alert alert-warning mt-3" id="xferHint">
@@ -181,7 +181,7 @@ const panels = (move: Transfer) =>
       { label: 'Mã phần cạo', show: ({ idvc_phancao }) => html`<b>${idvc_phancao}</b>` },
       { label: 'Lô', phone: 'none', show: ({ idvc_danhmuc_lo }) => idvc_danhmuc_lo },
       { label: 'Phiên', phone: 'none', show: sessionOf },
-      { label: 'Loại', phone: 'first', show: (panel) => kindNames[_pcLoai(panel)] },
+      { label: 'Loại', phone: 'first', show: (panel) => panelKindNames[panelKindOf(panel)] },
       {
         label: 'Nhận ở điểm tiếp nhận đến',
         show: (panel, place) =>
@@ -199,7 +199,7 @@ const panels = (move: Transfer) =>
   })
 
 function destination({ free, pairs }: Transfer, source: CurrentPanel, place: number) {
-  const same = free.filter((panel) => _pcLoai(panel) === _pcLoai(source))
+  const same = free.filter((panel) => panelKindOf(panel) === panelKindOf(source))
   const label = (panel: CurrentPanel) =>
     `${panel.idvc_phancao} — lô ${panel.idvc_danhmuc_lo ?? ''}, phiên ${sessionOf(panel)}`
   return html`<select
@@ -245,7 +245,7 @@ const pairOf = (taken: CurrentPanel, srcPhanCaoId = '') => ({
 async function saveXfer(move: Transfer, dialog: Dialog) {
   const { worker, team, from, to, sources, free, pairs } = move
   const own = ownAgain(move)
-  if (!_canManageDoi(team)) return showAlert('Bạn không có quyền chuyển điểm tiếp nhận cho đội này.')
+  if (!mayManageTeam(team)) return showAlert('Bạn không có quyền chuyển điểm tiếp nhận cho đội này.')
   if (!to) return showAlert('Chọn điểm tiếp nhận đến')
   if (hasDouble(move)) return showAlert('Phần cạo đến bị trùng')
   const day = move.day || today()
@@ -280,7 +280,7 @@ async function saveXfer(move: Transfer, dialog: Dialog) {
       `Đã chuyển điểm tiếp nhận. Giải phóng ${freed} phần cạo, nhận ${acquired}, đóng ${closedCount} phân công cũ.`,
     )
   } catch (error) {
-    logged(error)
+    logError(error)
     await showAlert(`Lỗi chuyển: ${reasonOf(error)}`)
   }
 }

@@ -13,7 +13,7 @@ import { empty, failure, redraw, skeleton } from '#components/screens'
 import { tiles } from '#components/tables/tiles'
 import { viewSwitch } from '#components/tables/view-switch'
 import { bounds } from '#components/forms/stands'
-import { ALL_TEAMS, type KindPrices, PAY_PRICES } from '#records/pay-prices'
+import { ALL_TEAMS, type KindPrices, PAY_PRICES_HELD } from '#records/pay-prices'
 import type { Unit } from '#records/units'
 import { latexNames, LOAI } from '#records/weighings'
 import { doiName, toName } from '#sanluong/core/names'
@@ -21,7 +21,7 @@ import { seesPay } from '#sanluong/core/rights'
 import { DOIS } from '#sanluong/page'
 import { pastTeams } from '#sanluong/unit-filters'
 import { NGUON_LABEL, NGUON_QUY } from '#sanluong/workers/core/latex-sources'
-import { hiddenDays } from '#sanluong/yield/cycle-start'
+import { hiddenDaysNotice } from '#sanluong/yield/cycle-start'
 import { addMonths, showDay, showMonth, showShortDay, thisMonth } from '#utils/dates'
 import { askBeforeLeaving } from '#utils/page/leaving'
 import { me } from '#utils/me'
@@ -31,7 +31,7 @@ import { byText } from '#utils/text'
 import {
   calcLuong,
   calcQuy,
-  exportLuong,
+  exportPay,
   exportQuy,
   loadPrices,
   type Mode,
@@ -42,7 +42,7 @@ import {
   shownFundPrices,
   shownFunds,
   shownPrices,
-  tab,
+  payTab,
 } from './pay'
 import type { TypedPrices } from './core/dated-prices'
 
@@ -51,10 +51,11 @@ const MODES: [Mode, string][] = [
   ['pay', '💰 Bảng lương'],
   ['funds', '🏦 Quỹ theo nguồn mủ'],
 ]
-tab.mode =
-  partInAddress({ of: 'hr-luong', keys: MODES.map(([key]) => key), read: () => tab.mode, open: turnTo }) ?? tab.mode
+payTab.mode =
+  partInAddress({ of: 'hr-luong', keys: MODES.map(([key]) => key), read: () => payTab.mode, open: turnTo }) ??
+  payTab.mode
 function turnTo(mode: Mode) {
-  tab.mode = mode
+  payTab.mode = mode
   redraw()
 }
 const whole = (value: number) => showNumber(value, 0)
@@ -62,7 +63,7 @@ const whole = (value: number) => showNumber(value, 0)
 const NAMED = 5
 /** Tappers who get nothing for a day would be the first to notice. */
 function missed() {
-  const { kg, points, unweighed, unlike } = tab.missed
+  const { kg, points, unweighed, unlike } = payTab.missed
   const foreign = unweighed
     .slice(0, NAMED)
     .map(({ ngay, idbophan, vehicleNo }) => `${showShortDay(ngay)} ${toName(idbophan)} (xe ${vehicleNo})`)
@@ -117,7 +118,7 @@ const teamChoices = (teams: readonly Unit[] = pastTeams()) =>
 /** What is typed over the stored prices, by the entry that it belongs to. */
 const typing = new Map<string, TypedPrices>()
 askBeforeLeaving(() => typing.size > 0)
-keepPresent(tab, 'month', thisMonth, { unless: () => typing.size > 0, read: redraw })
+keepPresent(payTab, 'month', thisMonth, { unless: () => typing.size > 0, read: redraw })
 
 const MONTHS_BACK = 12
 const monthField = (of: string) =>
@@ -129,13 +130,13 @@ const monthField = (of: string) =>
         const month = addMonths(thisMonth(), -back)
         return { value: month, label: showMonth(month) }
       }),
-      tab.month,
+      payTab.month,
     ),
-    (month) => (tab.month = month),
+    (month) => (payTab.month = month),
   )
 
 function priceFields(of: string, stored: KindPrices, mayEdit: boolean, save: (typed: TypedPrices) => Promise<boolean>) {
-  const entry = `${of}~${tab.month}`
+  const entry = `${of}~${payTab.month}`
   const shown = { ...stored, ...typing.get(entry) }
   const fields = html`${LOAI.map(
     (kind) =>
@@ -146,7 +147,7 @@ function priceFields(of: string, stored: KindPrices, mayEdit: boolean, save: (ty
           value: shown[kind] || (of === 'pay' ? null : shown[kind]),
           decimals: 0,
           unit: 'đ/kg',
-          ...bounds(PAY_PRICES, kind),
+          ...bounds(PAY_PRICES_HELD, kind),
           readonly: !mayEdit,
           change: (value) => {
             typing.set(entry, { ...typing.get(entry), [kind]: value })
@@ -166,9 +167,9 @@ function priceFields(of: string, stored: KindPrices, mayEdit: boolean, save: (ty
   }`
   return html`${monthField(of)} ${keyed(entry, fields)}
   ${
-    tab.month < thisMonth()
+    payTab.month < thisMonth()
       ? html`<p class="w-100 m-0 text-warning-emphasis">
-          Tiền từ ${showMonth(tab.month).toLowerCase()} đến lần đổi giá sau đó sẽ tính lại theo đơn giá này.
+          Tiền từ ${showMonth(payTab.month).toLowerCase()} đến lần đổi giá sau đó sẽ tính lại theo đơn giá này.
         </p>`
       : nothing
   }`
@@ -180,9 +181,9 @@ const priceCard = (title: string, body: unknown) =>
     <div class="card-header">${title}</div>
     <div class="card-body">
       ${
-        tab.priceProblem
-          ? failure('Chưa đọc được đơn giá.', tab.priceProblem, () => void loadPrices())
-          : tab.prices && tab.funds
+        payTab.priceProblem
+          ? failure('Chưa đọc được đơn giá.', payTab.priceProblem, () => void loadPrices())
+          : payTab.prices && payTab.funds
             ? body
             : skeleton('Đang đọc đơn giá…')
       }
@@ -195,7 +196,7 @@ const kinds = LOAI.map((kind) => ({
   show: ({ byLoai }: { byLoai: Record<typeof kind, number> }) => whole(byLoai[kind]),
 }))
 
-const periodText = ({ from, to }: typeof tab.listOf) => `Kỳ ${showDay(from)} – ${showDay(to)}`
+const periodText = ({ from, to }: typeof payTab.listOf) => `Kỳ ${showDay(from)} – ${showDay(to)}`
 
 // ---- the pay list
 
@@ -211,57 +212,57 @@ function payView() {
       ${dateRange({
         kept: true,
         apart: true,
-        from: tab.from,
-        to: tab.to,
+        from: payTab.from,
+        to: payTab.to,
         fromId: 'lgFrom',
         toId: 'lgTo',
         label: 'Kỳ lương',
         presets: [presets.month, presets.lastMonth],
         change: (range) => {
-          Object.assign(tab, range)
+          Object.assign(payTab, range)
           redraw()
         },
       })}
       ${busyButton('🧮 Tính lương', () => calcLuong(), { busy: 'Đang tính…', id: 'lgCalc' })}
-      ${selectField('lgDoi', 'Đội', choices(teamChoices(), tab.team, 'Mọi đội'), (team) => (tab.team = team))}
-      ${searchField('lgSearch', '🔍 Tên hoặc mã NV', tab.search, (text) => (tab.search = text))}
+      ${selectField('lgDoi', 'Đội', choices(teamChoices(), payTab.team, 'Mọi đội'), (team) => (payTab.team = team))}
+      ${searchField('lgSearch', '🔍 Tên hoặc mã NV', payTab.search, (text) => (payTab.search = text))}
       ${
-        tab.list
+        payTab.list
           ? html`<div class="k-push">
-              ${busyButton('⬇ Xuất Excel', exportLuong, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…', disabled: tab.working })}
+              ${busyButton('⬇ Xuất Excel', exportPay, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…', disabled: payTab.working })}
             </div>`
           : nothing
       }
     </div>
-    ${tab.problem ? failure(tab.problem, '', () => void calcLuong()) : nothing}
-    ${tab.list ? hiddenDays(tab.listOf.from) : nothing}
+    ${payTab.problem ? failure(payTab.problem, '', () => void calcLuong()) : nothing}
+    ${payTab.list ? hiddenDaysNotice(payTab.listOf.from) : nothing}
     ${
-      tab.list && tab.waiting.trucks
+      payTab.list && payTab.waiting.trucks
         ? html`<div class="alert alert-warning py-2 mb-0" role="status">
-            Chưa tính lương cho ${tab.waiting.trucks} chuyến xe chờ TSC của điểm tiếp nhận (${whole(tab.waiting.kg)} kg
-            quy khô, toàn công ty). Ghi TSC ở phiếu cân rồi tính lại.
+            Chưa tính lương cho ${payTab.waiting.trucks} chuyến xe chờ TSC của điểm tiếp nhận
+            (${whole(payTab.waiting.kg)} kg quy khô, toàn công ty). Ghi TSC ở phiếu cân rồi tính lại.
           </div>`
         : nothing
     }
-    ${tab.list ? missed() : nothing}
+    ${payTab.list ? missed() : nothing}
     ${
-      tab.list
+      payTab.list
         ? tiles([
             { label: 'Công nhân', value: rows.length },
             { label: 'Tổng quy khô', value: whole(sum(({ qk }) => qk)), unit: 'kg' },
-            { label: 'Tổng lương (đồng)', value: tab.prices && whole(sum(({ _luong }) => _luong)) },
+            { label: 'Tổng lương (đồng)', value: payTab.prices && whole(sum(({ _luong }) => _luong)) },
           ])
         : nothing
     }
     <section class="card">
       <div class="card-header d-flex justify-content-between gap-2">
-        <span>${tab.list ? periodText(tab.listOf) : 'Bảng lương'}</span>
+        <span>${payTab.list ? periodText(payTab.listOf) : 'Bảng lương'}</span>
         <span id="lgInfo" role="status">
-          ${tab.working ? 'Đang tính…' : tab.list ? `${whole(rows.length)} CN` : nothing}
+          ${payTab.working ? 'Đang tính…' : payTab.list ? `${whole(rows.length)} CN` : nothing}
         </span>
       </div>
       ${
-        tab.working && !tab.list
+        payTab.working && !payTab.list
           ? skeleton('Đang tính (qui trả nghiệm thu về công nhân)…')
           : table({
               columns: [
@@ -276,13 +277,17 @@ function payView() {
                   label: 'Lương (đồng)',
                   number: true,
                   phone: 'first',
-                  show: (row) => html`<b>${tab.prices ? whole(row._luong) : '–'}</b>`,
+                  show: (row) => html`<b>${payTab.prices ? whole(row._luong) : '–'}</b>`,
                 },
               ],
               rows,
               most: MOST,
               rest: (rest) => `… và ${rest} nữa — lọc để xem hết.`,
-              none: empty(tab.list ? 'Không có CN khớp lọc.' : 'Bấm “🧮 Tính lương”.', nothing, tab.list ? '📭' : '🧮'),
+              none: empty(
+                payTab.list ? 'Không có CN khớp lọc.' : 'Bấm “🧮 Tính lương”.',
+                nothing,
+                payTab.list ? '📭' : '🧮',
+              ),
             })
       }
     </section>`
@@ -298,12 +303,12 @@ function fundsView() {
   return html`${priceCard(
       'Đơn giá quỹ theo nguồn mủ và đội (đồng/kg quy khô)',
       html`<div class="k-bar">
-          ${selectField('dgnNguon', 'Nguồn', choices(sources, tab.source), (source) => (tab.source = source))}
-          ${selectField('dgnDoi', 'Áp dụng cho', choices(whose, tab.fundTeam), (team) => (tab.fundTeam = team))}
-          ${priceFields(`${tab.source}~${tab.fundTeam}`, shownFundPrices(), me.may('garden.manage'), saveDgNguon)}
+          ${selectField('dgnNguon', 'Nguồn', choices(sources, payTab.source), (source) => (payTab.source = source))}
+          ${selectField('dgnDoi', 'Áp dụng cho', choices(whose, payTab.fundTeam), (team) => (payTab.fundTeam = team))}
+          ${priceFields(`${payTab.source}~${payTab.fundTeam}`, shownFundPrices(), me.may('garden.manage'), saveDgNguon)}
         </div>
         ${
-          tab.fundTeam === ALL_TEAMS
+          payTab.fundTeam === ALL_TEAMS
             ? nothing
             : html`<div class="form-text">Ô để trống dùng đơn giá chung của mọi đội.</div>`
         }`,
@@ -312,26 +317,26 @@ function fundsView() {
       ${dateRange({
         kept: true,
         apart: true,
-        from: tab.fundFrom,
-        to: tab.fundTo,
+        from: payTab.fundFrom,
+        to: payTab.fundTo,
         fromId: 'quyFrom',
         toId: 'quyTo',
         label: 'Kỳ tính quỹ',
         presets: [presets.month, presets.lastMonth],
         change: ({ from, to }) => {
-          Object.assign(tab, { fundFrom: from, fundTo: to })
+          Object.assign(payTab, { fundFrom: from, fundTo: to })
           redraw()
         },
       })}
       ${busyButton('🧮 Tính quỹ', calcQuy, { busy: 'Đang tính…', id: 'quyCalc' })}
-      ${selectField('quyDoi', 'Đội', choices(teamChoices(), tab.fundFilter, 'Mọi đội'), (team) => (tab.fundFilter = team))}
+      ${selectField('quyDoi', 'Đội', choices(teamChoices(), payTab.fundFilter, 'Mọi đội'), (team) => (payTab.fundFilter = team))}
       <div class="k-push">
-        ${busyButton('⬇ Xuất Excel', exportQuy, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…', disabled: tab.fundWorking })}
+        ${busyButton('⬇ Xuất Excel', exportQuy, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…', disabled: payTab.fundWorking })}
       </div>
     </div>
-    ${tab.fundRows ? hiddenDays(tab.fundsOf.from) : nothing}
+    ${payTab.fundRows ? hiddenDaysNotice(payTab.fundsOf.from) : nothing}
     ${
-      tab.fundRows
+      payTab.fundRows
         ? tiles([
             { label: 'Dòng quỹ', value: rows.length },
             { label: 'Tổng QK quỹ', value: whole(sum(({ qk }) => qk)), unit: 'kg' },
@@ -340,11 +345,11 @@ function fundsView() {
         : nothing
     }
     <section class="card">
-      ${tab.fundRows ? html`<div class="card-header">${periodText(tab.fundsOf)}</div>` : nothing}
+      ${payTab.fundRows ? html`<div class="card-header">${periodText(payTab.fundsOf)}</div>` : nothing}
       ${
-        tab.fundProblem
-          ? failure(tab.fundProblem, '', () => void calcQuy())
-          : tab.fundWorking && !tab.fundRows
+        payTab.fundProblem
+          ? failure(payTab.fundProblem, '', () => void calcQuy())
+          : payTab.fundWorking && !payTab.fundRows
             ? skeleton('Đang tính…')
             : table({
                 columns: [
@@ -368,11 +373,11 @@ function fundsView() {
                 ],
                 rows,
                 none: empty(
-                  tab.fundRows
+                  payTab.fundRows
                     ? 'Không có mủ nguồn khác "Thường" trong kỳ (phiếu cân chưa gắn nguồn ở zid Oze).'
                     : 'Bấm “🧮 Tính quỹ”.',
                   nothing,
-                  tab.fundRows ? '📭' : '🧮',
+                  payTab.fundRows ? '📭' : '🧮',
                 ),
               })
       }
@@ -380,7 +385,7 @@ function fundsView() {
 }
 
 export const view = () =>
-  html`<div class="k-bar">${viewSwitch('Nội dung', MODES, tab.mode, turnTo)}</div>
-    ${tab.mode === 'pay' ? payView() : fundsView()}`
+  html`<div class="k-bar">${viewSwitch('Nội dung', MODES, payTab.mode, turnTo)}</div>
+    ${payTab.mode === 'pay' ? payView() : fundsView()}`
 
 export const open = openPay

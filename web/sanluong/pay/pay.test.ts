@@ -7,10 +7,10 @@ import { SanluongYield } from '#sanluong/yield/yield'
 import { setCurrentUser } from '#utils/current-user'
 import { addDays, today } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { db, doc, getDocFromServer, hook, setDoc } from '#utils/db'
+import { db, doc, getDocFromServer, addHook, setDoc } from '#utils/db'
 import * as excel from '#utils/papers/excel'
-import { pricesIn, stretches, withPrices } from './core/dated-prices'
-import { fundAmount, fundRows, joined, luongOf, withBucketShares } from './core/pay'
+import { pricesIn, pricePeriods, withPrices } from './core/dated-prices'
+import { fundAmount, fundRows, joinedPay, luongOf, withBucketShares } from './core/pay'
 import {
   calcLuong,
   calcQuy,
@@ -21,7 +21,7 @@ import {
   saveDongia,
   shownFunds,
   shownPrices,
-  tab,
+  payTab,
 } from './pay'
 
 const noKg = { nuoc: 0, chen: 0, dong: 0, day: 0 }
@@ -63,7 +63,7 @@ test('what is rinsed from the buckets of a point belongs to its tappers, by what
   ]
   const paid = withBucketShares(earned, weighings, rules)
   expect(paid.map(({ _qkTT }) => _qkTT)).toEqual([30, 10, 0, 4])
-  const [first] = joined([{ month: '2026-11', rows: paid }])
+  const [first] = joinedPay([{ month: '2026-11', rows: paid }])
   expect(luongOf(first!, { nuoc: 10_000.4 })).toBe(3_300_132)
   // Who went on to another point takes nothing from his new colleagues for what he had brought before.
   const moved = { ...one('e', 'V1', 400), byPoint: { V2: 300, V1: 100 } }
@@ -85,14 +85,14 @@ test('a new price holds from its month on; earlier months keep theirs, and can b
     { nuoc: 11_000, chen: 8_000 },
     { nuoc: 14_000, chen: 8_000 },
   ])
-  expect(stretches(right, '2026-09-16', '2026-12-15')).toEqual([
+  expect(pricePeriods(right, '2026-09-16', '2026-12-15')).toEqual([
     { from: '2026-09-16', to: '2026-10-31', month: '2026-09' },
     { from: '2026-11-01', to: '2026-11-30', month: '2026-11' },
     { from: '2026-12-01', to: '2026-12-15', month: '2026-12' },
   ])
   const halves = ['2026-11', '2026-12'].map((month) => ({ month, rows: [{ ...one('a', 'V1', 100), _qkTT: 0 }] }))
-  expect(joined(halves)).toMatchObject([{ qk: 200, byLoai: { nuoc: 200 } }])
-  expect(luongOf(joined(halves)[0]!, right)).toBe(2_500_000)
+  expect(joinedPay(halves)).toMatchObject([{ qk: 200, byLoai: { nuoc: 200 } }])
+  expect(luongOf(joinedPay(halves)[0]!, right)).toBe(2_500_000)
 
   // The very first price also pays what was tapped before it; a team's first own one leaves it the price of all.
   const first = withPrices(undefined, '2026-12', { nuoc: 9_000 })
@@ -146,13 +146,13 @@ test('the page pays what the server reckons; representative accounts are no tapp
     day: 5_000,
   })
   await loadPrices()
-  Object.assign(tab, { from, to, fundFrom: from, fundTo: to })
+  Object.assign(payTab, { from, to, fundFrom: from, fundTo: to })
   SanluongYield.setCutoff('')
   await calcLuong()
   // The point corrects a digit too many, and the office computes again.
   backend.documents.update('cansanluong_weighings/rinse', { nuoc: 40 })
   await calcLuong()
-  expect(tab.problem).toBe('')
+  expect(payTab.problem).toBe('')
 
   const engine = yieldEngine(backend, '')
   const teams = backend.documents
@@ -164,9 +164,9 @@ test('the page pays what the server reckons; representative accounts are no tapp
   expect(await engine.allocateForWorker(from, to, renamed, new Set(['DD1']))).toEqual(earned)
   const { period, rules: factors } = await engine.fetchPeriod(from, to)
   const rows = withBucketShares(earned, period.weighings, factors)
-  const expected = joined([{ month: from.slice(0, 7), rows }]).map((worker) => [
+  const expected = joinedPay([{ month: from.slice(0, 7), rows }]).map((worker) => [
     worker.idnhanvien,
-    luongOf(worker, tab.prices!),
+    luongOf(worker, payTab.prices!),
   ])
   const paid = payRows()
   expect(paid.length).toBeGreaterThan(10)
@@ -177,7 +177,7 @@ test('the page pays what the server reckons; representative accounts are no tapp
   expect(paid.filter(({ _qkTT }) => _qkTT).every(({ idbophan }) => idbophan === 'DV.PB.V.BP.1')).toBe(true)
   expect(paid.reduce((sum, { _qkTT }) => sum + _qkTT, 0)).toBeCloseTo(40 * 0.2 * 0.9)
 
-  Object.assign(tab, { source: 'trangthung', fundTeam: 'DV.PB.V' })
+  Object.assign(payTab, { source: 'trangthung', fundTeam: 'DV.PB.V' })
   expect(await saveDgNguon({ nuoc: 8_000 })).toBe(true)
   backend.documents.update('cansanluong_config/luong_dongia_nguon', {
     dongia: { trangthung: { 'DV.PB.V': { nuoc: 8_000, day: 4_000 } } },
@@ -189,7 +189,7 @@ test('the page pays what the server reckons; representative accounts are no tapp
   await calcQuy()
   expect(shownFunds()).toMatchObject([{ fund: 'Quỹ tráng thùng', team: 'DV.PB.V', amount: expect.closeTo(64_800) }])
   // Other dates are chosen, and nobody has computed them yet.
-  Object.assign(tab, { fundFrom: '2020-01-01', fundTo: '2020-01-31' })
+  Object.assign(payTab, { fundFrom: '2020-01-01', fundTo: '2020-01-31' })
   const save = vi.spyOn(excel, 'saveSheet').mockResolvedValue()
   await exportQuy()
   expect(save.mock.calls[0]![2]).toBe(`Quy_theo_nguon_${from}_${to}.xlsx`)
@@ -199,11 +199,11 @@ test('what was read before a price was saved does not come back over it', async 
   await withBackend({ 'cansanluong_config/luong_dongia': { nuoc: 10_000 } })
   setCurrentUser('tester', { role: 'admin' })
   publish({ showToast: vi.fn() })
-  tab.list = undefined
+  payTab.list = undefined
   await loadPrices()
   let answer = () => {}
   const held = new Promise<void>((done) => (answer = done))
-  const unhook = hook({
+  const unhook = addHook({
     async around({ name }, next) {
       const found = await next()
       if (name === 'getDocFromServer') await held
@@ -233,7 +233,7 @@ test('prices are set by who keeps the catalogs, those of funds by administrators
   expect(await Promise.all(write)).toEqual(['ok', 'permission-denied'])
 
   const rows = ['V', 'S'].map((team) => ({ ...one(team, `${team}1`, 100), idphongban: team, _qkTT: 0 }))
-  Object.assign(tab, { list: joined([{ month: '2026-11', rows }]), team: '', search: '' })
+  Object.assign(payTab, { list: joinedPay([{ month: '2026-11', rows }]), team: '', search: '' })
   await withBackend({ 'cansanluong_config/doi_managers': { map: { e: ['V'] } } }, { as })
   expect([await read(), payRows().map(({ idphongban }) => idphongban)]).toEqual([['ok', 'ok'], ['V']])
   await withBackend({}, { as })

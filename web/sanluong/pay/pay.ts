@@ -14,10 +14,10 @@ import {
   type UnitPrices,
 } from '#records/pay-prices'
 import { type Loai } from '#records/weighings'
-import { _isDaidien, doiName, toName, workerName } from '#sanluong/core/names'
+import { isGroupWorker, doiName, toName, workerName } from '#sanluong/core/names'
 import { seesPay } from '#sanluong/core/rights'
-import { DOIS, unread, WORKERS } from '#sanluong/page'
-import { _canBaoCaoExcel, guardEdit } from '#sanluong/rights'
+import { DOIS, unreadCatalogs, WORKERS } from '#sanluong/page'
+import { mayExportReports, guardEdit } from '#sanluong/rights'
 import { NGUON_LABEL, NGUON_QUY, QUY_LABEL } from '#sanluong/workers/core/latex-sources'
 import { type MissedPoint, missedPay, type UnlikeLoad, waitingTotal } from '#sanluong/yield/core/yield-allocate'
 import { SanluongYield } from '#sanluong/yield/yield'
@@ -27,13 +27,13 @@ import { saveSheet } from '#utils/papers/excel'
 import { tellOfBoth } from '#utils/together/merged-members'
 import { publish } from '#utils/modules'
 import { round } from '#utils/numbers'
-import { compareText, fold } from '#utils/text'
-import { pricesIn, stretches, type TypedPrices, withPrices } from './core/dated-prices'
-import { fundAmount, type FundRow, fundRows, joined, luongOf, type PaidPieces, withBucketShares } from './core/pay'
+import { compareText, unaccented } from '#utils/text'
+import { pricesIn, pricePeriods, type TypedPrices, withPrices } from './core/dated-prices'
+import { fundAmount, type FundRow, fundRows, joinedPay, luongOf, type PaidPieces, withBucketShares } from './core/pay'
 
 export type Mode = 'pay' | 'funds'
 
-export const tab = {
+export const payTab = {
   mode: 'pay' as Mode,
   /** Undefined until they have been read: saving would write zeros over them. */
   prices: undefined as DatedPrices | undefined,
@@ -87,33 +87,33 @@ async function storedPrices(name: string): Promise<object | undefined> {
 }
 
 async function loadDongia() {
-  tab.prices = ((await storedPrices(UNIT_PRICES)) as UnitPrices | undefined) ?? {}
+  payTab.prices = ((await storedPrices(UNIT_PRICES)) as UnitPrices | undefined) ?? {}
 }
 async function loadDgNguon() {
-  tab.funds = ((await storedPrices(FUND_PRICES)) as FundPrices | undefined)?.dongia ?? {}
+  payTab.funds = ((await storedPrices(FUND_PRICES)) as FundPrices | undefined)?.dongia ?? {}
 }
 
 /** Both, anew at each opening; what is known stays when they cannot be read. */
 export async function loadPrices() {
-  tab.priceProblem = ''
+  payTab.priceProblem = ''
   try {
     await Promise.all([loadDongia(), loadDgNguon()])
   } catch (error) {
-    tab.priceProblem = reasonOf(error)
+    payTab.priceProblem = reasonOf(error)
   }
   redraw()
 }
 
-export const shownPrices = () => pricesIn(tab.prices, tab.month)
+export const shownPrices = () => pricesIn(payTab.prices, payTab.month)
 
 /** More than one, each with prices of its own. */
-const hasMonths = ({ from, to }: typeof tab.listOf) => from.slice(0, 7) !== to.slice(0, 7)
+const hasMonths = ({ from, to }: typeof payTab.listOf) => from.slice(0, 7) !== to.slice(0, 7)
 
 /** `typed`: the prices that were typed, and no others: somebody else may be changing those. */
 export async function saveDongia(typed: TypedPrices) {
-  if (!guardEdit() || !tab.prices) return false
-  const { month } = tab
-  const known = pricesIn(tab.prices, month)
+  if (!guardEdit() || !payTab.prices) return false
+  const { month } = payTab
+  const known = pricesIn(payTab.prices, month)
   const change = Object.fromEntries(Object.entries(typed).map(([kind, price]) => [kind, price ?? 0]))
   try {
     const stamps = { updatedAt: thisMoment().toISOString(), updatedBy: me.id }
@@ -124,18 +124,18 @@ export async function saveDongia(typed: TypedPrices) {
       prices = { ...withPrices(stored, month, change), ...stamps }
       transaction.set(priceRef(UNIT_PRICES), prices)
     })
-    tab.prices = prices
+    payTab.prices = prices
     showToast('✅ Đã lưu đơn giá')
   } catch (error) {
     await showAlert(`Lỗi lưu đơn giá: ${reasonOf(error)}`)
     return false
   }
   // Its pieces end where prices changed before this.
-  if (tab.list && hasMonths(tab.listOf)) void calcLuong(tab.listOf)
+  if (payTab.list && hasMonths(payTab.listOf)) void calcLuong(payTab.listOf)
   return true
 }
 
-export const shownFundPrices = () => pricesIn(tab.funds?.[tab.source]?.[tab.fundTeam], tab.month)
+export const shownFundPrices = () => pricesIn(payTab.funds?.[payTab.source]?.[payTab.fundTeam], payTab.month)
 
 /** An empty field of a team leaves its kind to the price for all teams. */
 export async function saveDgNguon(typed: TypedPrices) {
@@ -143,11 +143,11 @@ export async function saveDgNguon(typed: TypedPrices) {
     await showAlert('Chỉ admin được sửa đơn giá.')
     return false
   }
-  const { source, fundTeam: team, month } = tab
+  const { source, fundTeam: team, month } = payTab
   const shown = shownFundPrices()
-  if (!tab.funds) return false
+  if (!payTab.funds) return false
   try {
-    let funds = tab.funds
+    let funds = payTab.funds
     if (Object.keys(typed).length)
       await save(async (transaction) => {
         const stored = (await transaction.get(priceRef(FUND_PRICES))).data() as FundPrices | undefined
@@ -157,7 +157,7 @@ export async function saveDgNguon(typed: TypedPrices) {
         funds = { ...dongia, [source]: { ...dongia[source], [team]: prices } }
         transaction.set(priceRef(FUND_PRICES), { ...stored, dongia: funds, updatedAt: thisMoment().toISOString() })
       })
-    tab.funds = funds
+    payTab.funds = funds
     const whose = team === ALL_TEAMS ? 'Chung' : doiName(team) || team
     showToast(`✅ Đã lưu đơn giá ${NGUON_LABEL[source] ?? source} · ${whose}.`)
   } catch (error) {
@@ -170,7 +170,7 @@ export async function saveDgNguon(typed: TypedPrices) {
 // ---- the pay list
 
 function lgDefaultDates() {
-  if (!tab.from || !tab.to) Object.assign(tab, monthRange(thisMonth()))
+  if (!payTab.from || !payTab.to) Object.assign(payTab, monthRange(thisMonth()))
 }
 
 const teams = () => DOIS.map(({ idphongban, ten_doi, tenCu, tenTu }) => ({ idphongban, ten_doi, tenCu, tenTu }))
@@ -179,24 +179,25 @@ const isBackwards = (from: string, to: string) =>
   from > to ? `Kỳ kết thúc (${showDay(to)}) trước khi bắt đầu (${showDay(from)}).` : ''
 
 export async function calcLuong(period?: { from: string; to: string }) {
-  if (tab.working) return
+  if (payTab.working) return
   lgDefaultDates()
-  const { from, to } = period?.from ? period : tab
+  const { from, to } = period?.from ? period : payTab
   if (isBackwards(from, to)) return showAlert(isBackwards(from, to))
-  Object.assign(tab, { working: true, problem: '' })
+  Object.assign(payTab, { working: true, problem: '' })
   redraw()
   let isOld = false
   try {
     // By an empty catalog nobody would be a representative account, and no truck would belong to a team.
-    if (unread.has('workers') || unread.has('doi')) throw new Error('Chưa tải được danh mục công nhân và đội.')
-    const groups = new Set(WORKERS.filter(_isDaidien).map(({ idnhanvien }) => String(idnhanvien)))
+    if (unreadCatalogs.has('workers') || unreadCatalogs.has('doi'))
+      throw new Error('Chưa tải được danh mục công nhân và đội.')
+    const groups = new Set(WORKERS.filter(isGroupWorker).map(({ idnhanvien }) => String(idnhanvien)))
     await loadDongia()
     SanluongYield.forget() // a weight or TSC may just have been corrected
     const waiting = { trucks: 0, kg: 0 }
     const missed = { kg: 0, points: [] as MissedPoint[], unweighed: [] as MissedPoint[], unlike: [] as UnlikeLoad[] }
-    const lists: Parameters<typeof joined>[0][number][] = []
-    const { prices } = tab
-    for (const piece of stretches(prices, from, to)) {
+    const lists: Parameters<typeof joinedPay>[0][number][] = []
+    const { prices } = payTab
+    for (const piece of pricePeriods(prices, from, to)) {
       const earned = await SanluongYield.allocateForWorker(piece.from, piece.to, teams(), groups)
       const { period, rules } = await SanluongYield.fetchPeriod(piece.from, piece.to)
       waiting.trucks += period.trucks.filter((truck) => truck.waiting).length
@@ -208,23 +209,23 @@ export async function calcLuong(period?: { from: string; to: string }) {
       missed.unlike.push(...unlike.filter(({ ngay }) => ngay < today()))
       lists.push({ month: piece.month, rows: withBucketShares(earned, period.weighings, rules) })
     }
-    Object.assign(tab, { list: joined(lists), listOf: { from, to }, waiting, missed })
-    isOld = tab.prices !== prices && hasMonths(tab.listOf)
+    Object.assign(payTab, { list: joinedPay(lists), listOf: { from, to }, waiting, missed })
+    isOld = payTab.prices !== prices && hasMonths(payTab.listOf)
   } catch (error) {
-    tab.problem = `Lỗi tính lương: ${reasonOf(error)}`
+    payTab.problem = `Lỗi tính lương: ${reasonOf(error)}`
   }
-  tab.working = false
+  payTab.working = false
   redraw()
   if (isOld) await calcLuong({ from, to })
 }
 
 /** The list as rights and filters leave it, the highest pay first. */
 export function payRows() {
-  const search = fold(tab.search)
-  return (tab.list ?? [])
-    .filter((one) => !_isDaidien(one) && (!tab.team || one.idphongban === tab.team) && seesPay(me.sees, one))
-    .map((one) => ({ ...one, ten: one.ten || workerName(one.idnhanvien), _luong: luongOf(one, tab.prices ?? {}) }))
-    .filter(({ ten, idnhanvien }) => fold(ten).includes(search) || fold(idnhanvien).includes(search))
+  const search = unaccented(payTab.search)
+  return (payTab.list ?? [])
+    .filter((one) => !isGroupWorker(one) && (!payTab.team || one.idphongban === payTab.team) && seesPay(me.sees, one))
+    .map((one) => ({ ...one, ten: one.ten || workerName(one.idnhanvien), _luong: luongOf(one, payTab.prices ?? {}) }))
+    .filter(({ ten, idnhanvien }) => unaccented(ten).includes(search) || unaccented(idnhanvien).includes(search))
     .sort((one, other) => other._luong - one._luong)
 }
 
@@ -232,9 +233,9 @@ const whole = (value: number) => Math.round(value)
 /** As exact as the amounts that are reckoned from it: whole kilograms of a thousand tappers add up to others. */
 const exact = (value: number) => round(value, 2)
 
-export async function exportLuong() {
-  if (!_canBaoCaoExcel()) return
-  if (!tab.prices) return showAlert('Chưa đọc được đơn giá nên chưa có tiền lương.')
+export async function exportPay() {
+  if (!mayExportReports()) return
+  if (!payTab.prices) return showAlert('Chưa đọc được đơn giá nên chưa có tiền lương.')
   const rows = payRows().map((one) => ({
     'Mã NV': one.idnhanvien,
     'Họ tên': one.ten,
@@ -249,27 +250,27 @@ export async function exportLuong() {
     'Lương (đồng)': one._luong,
   }))
   if (!rows.length) return showAlert('Không có CN khớp lọc.')
-  const { from, to } = tab.listOf
+  const { from, to } = payTab.listOf
   await saveSheet(rows, 'Luong', `Luong_${from}_${to}.xlsx`)
 }
 
 // ---- the funds
 
 export async function calcQuy() {
-  const { fundFrom: from, fundTo: to } = tab
+  const { fundFrom: from, fundTo: to } = payTab
   if (!from || !to) return showAlert('Chọn kỳ từ/đến')
   if (isBackwards(from, to)) return showAlert(isBackwards(from, to))
-  if (tab.fundWorking) return
-  Object.assign(tab, { fundWorking: true, fundProblem: '' })
+  if (payTab.fundWorking) return
+  Object.assign(payTab, { fundWorking: true, fundProblem: '' })
   redraw()
   try {
     SanluongYield.forget()
     const [{ period, rules }] = await Promise.all([SanluongYield.fetchPeriod(from, to), loadDgNguon()])
-    Object.assign(tab, { fundRows: fundRows(period.weighings, rules), fundsOf: { from, to } })
+    Object.assign(payTab, { fundRows: fundRows(period.weighings, rules), fundsOf: { from, to } })
   } catch (error) {
-    tab.fundProblem = `Lỗi: ${reasonOf(error)}`
+    payTab.fundProblem = `Lỗi: ${reasonOf(error)}`
   }
-  tab.fundWorking = false
+  payTab.fundWorking = false
   redraw()
 }
 
@@ -277,14 +278,14 @@ const teamName = (team: string) => doiName(team) || team || '—'
 
 /** The rows of the chosen team, as they were added up. */
 const funds = () =>
-  (tab.fundRows ?? [])
-    .filter(({ team }) => (!tab.fundFilter || team === tab.fundFilter) && seesPay(me.sees, { idphongban: team }))
+  (payTab.fundRows ?? [])
+    .filter(({ team }) => (!payTab.fundFilter || team === payTab.fundFilter) && seesPay(me.sees, { idphongban: team }))
     .map((row) => ({
       ...row,
       label: NGUON_LABEL[row.source] ?? row.source,
       fund: QUY_LABEL[row.source] ?? row.source,
       teamName: teamName(row.team),
-      ...fundAmount(row, tab.funds),
+      ...fundAmount(row, payTab.funds),
     }))
 
 export const shownFunds = () =>
@@ -298,7 +299,7 @@ const quantities: [string, Loai][] = [
 ]
 
 export async function exportQuy() {
-  if (!tab.fundRows) return showAlert('Bấm 🧮 Tính quỹ trước.')
+  if (!payTab.fundRows) return showAlert('Bấm 🧮 Tính quỹ trước.')
   const rows = funds().map((row) => ({
     Nguồn: row.label,
     Quỹ: row.fund,
@@ -308,15 +309,15 @@ export async function exportQuy() {
     'Thành tiền (đồng)': whole(row.amount),
   }))
   if (!rows.length) return showAlert('Không có dữ liệu quỹ.')
-  const { from, to } = tab.fundsOf
+  const { from, to } = payTab.fundsOf
   await saveSheet(rows, 'QuyTheoNguon', `Quy_theo_nguon_${from}_${to}.xlsx`)
 }
 
 /** At each opening of the tab. */
 export async function openPay() {
-  if (!tab.fundFrom) {
+  if (!payTab.fundFrom) {
     lgDefaultDates()
-    Object.assign(tab, { fundFrom: tab.from, fundTo: tab.to })
+    Object.assign(payTab, { fundFrom: payTab.from, fundTo: payTab.to })
   }
   await loadPrices()
 }

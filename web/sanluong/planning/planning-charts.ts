@@ -7,7 +7,7 @@ import '#components/pictures/chart-fullscreen'
 import type { PlanningLink } from '#records/planning'
 import { handoverColour, KEPT_COLOUR } from '#sanluong/map/core/map-colours'
 import { round, showNumber } from '#utils/numbers'
-import { _byDoi, _byDuAn, _byNam, lotOf } from './core/planning-groups'
+import { groupByTeam, groupByProject, groupByYear, lotOfLink } from './core/planning-groups'
 
 const UNDATED = '#64748b'
 export const yearColour = (year: number) => (year ? handoverColour(year) : UNDATED)
@@ -45,7 +45,7 @@ const drawn = (id: string, label: string, height: number, data: object, options:
 const projectHeight = (count: number) => Math.max(200, count > 40 ? count * 20 + 80 : count * 26 + 80)
 
 export function projectChart(rows: readonly PlanningLink[]) {
-  const projects = _byDuAn(rows)
+  const projects = groupByProject(rows)
     .filter(({ kept }) => !kept)
     .sort((a, b) => b.dt - a.dt)
   const count = projects.length
@@ -100,7 +100,7 @@ export function projectChart(rows: readonly PlanningLink[]) {
 }
 
 export function yearCharts(rows: readonly PlanningLink[]) {
-  const { years } = _byNam(rows)
+  const { years } = groupByYear(rows)
   if (!years.length) return nothing
   const labels = years.map(({ nam }) => (nam ? String(nam) : 'chưa rõ'))
   const [gone, left] = ['Thu hồi trong năm (ha)', 'Cao su còn lại (ha)']
@@ -164,7 +164,7 @@ export function yearCharts(rows: readonly PlanningLink[]) {
 }
 
 export function teamChart(rows: readonly PlanningLink[]) {
-  const { groups, years } = _byDoi(rows)
+  const { groups, years } = groupByTeam(rows)
   if (!groups.length) return nothing
   const title = 'Mỗi đội mất bao nhiêu, năm nào — và giữ lại bao nhiêu (ha)'
   const segment = { borderColor: '#fff', borderWidth: { left: 1, right: 1 }, borderSkipped: false }
@@ -216,7 +216,7 @@ export function plantingChart(rows: readonly PlanningLink[]) {
     const year = years.get(planted) ?? { dt: 0, lots: new Set() }
     years.set(planted, year)
     year.dt += Number(row.dienTich) || 0
-    year.lots.add(lotOf(row))
+    year.lots.add(lotOfLink(row))
   }
   if (!years.size) return nothing
   const all = [...years].sort(([a], [b]) => a - b)

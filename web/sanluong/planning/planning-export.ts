@@ -2,11 +2,11 @@
 import { showAlert } from '#components/dialog'
 import { saveSheets } from '#utils/papers/excel'
 import { round } from '#utils/numbers'
-import { _byDuAn, filtered } from './core/planning-groups'
-import { SanluongQuyHoach, shown } from './planning'
+import { groupByProject, filterLinks } from './core/planning-groups'
+import { SanluongQuyHoach, planningChoice } from './planning'
 
 export async function exportPlanning() {
-  const rows = filtered(SanluongQuyHoach.getLinks(), shown.filter)
+  const rows = filterLinks(SanluongQuyHoach.getLinks(), planningChoice.filter)
   if (!rows.length) return showAlert('Bộ lọc đang chọn không có phần lô nào để xuất.')
   const parts = rows.map((row) => ({
     'Mã lô': row.maLo,
@@ -24,7 +24,7 @@ export async function exportPlanning() {
     Huyện: row.huyen,
     'Xã mới': row.xaMoi,
   }))
-  const projects = _byDuAn(rows).map(({ duAn, nhom, kept, nam, soLo, dt }) => ({
+  const projects = groupByProject(rows).map(({ duAn, nhom, kept, nam, soLo, dt }) => ({
     'Dự án': duAn,
     Nhóm: nhom,
     'Năm bàn giao': kept ? '' : nam || '',

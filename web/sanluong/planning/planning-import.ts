@@ -1,6 +1,6 @@
 // `SanluongQhImport`: the roadmap workbook of the technical department takes the place of the one before.
 import { PLANNING_LINKS, PLANNING_PROJECTS } from '#records/planning'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyOf } from '#sanluong/core/lot-key'
 import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { LOS } from '#sanluong/page'
 import { inTransactions } from '#utils/documents/batches'
@@ -11,20 +11,20 @@ import { publish } from '#utils/modules'
 import { rightNow } from '#utils/server/server-clock'
 import { readMany } from '#utils/lists/whole-collection'
 import {
-  byYear,
+  leavingByYear,
   CON_LAI,
   linkId,
   nhomOf,
   type ParsedPlanning,
   readPlanning,
-  SHEET,
+  PLANNING_SHEET,
   sheetRows,
 } from './core/planning-sheet'
 import { reviewOf } from './core/planning-groups'
 import { SanluongQuyHoach } from './planning'
 
 /** The tag by which an import finds the records of the one before. */
-export const SOURCE = 'lotrinh-2026'
+export const IMPORT_TAG = 'lotrinh-2026'
 
 let parsed: ParsedPlanning | undefined
 
@@ -42,28 +42,28 @@ export const SanluongQhImport = {
   init: () => SanluongQhImport,
   async parse(file: Blob) {
     parsed = undefined
-    const known = new Set(LOS.map(({ idvc_danhmuc_lo, id }) => _loKeyOf(idvc_danhmuc_lo || id)))
+    const known = new Set(LOS.map(({ idvc_danhmuc_lo, id }) => lotKeyOf(idvc_danhmuc_lo || id)))
     return (parsed = readPlanning(await readSheets(file, { merged: true }), lotKeyNow, known))
   },
   parsed: () => parsed,
-  theoNam: () => byYear(parsed?.links ?? []),
+  theoNam: () => leavingByYear(parsed?.links ?? []),
   /** Lots of which the workbook hands over and keeps clearly more than they have, the worst first. */
   tooLarge() {
-    const catalog = new Map(LOS.map((lot) => [_loKeyOf(lot.idvc_danhmuc_lo || lot.id), lot]))
+    const catalog = new Map(LOS.map((lot) => [lotKeyOf(lot.idvc_danhmuc_lo || lot.id), lot]))
     const links = parsed?.links ?? []
     return reviewOf(links, links, catalog).apart.filter(({ lech, so }) => lech > so * 0.1)
   },
   /** Lots of the roadmap that is shown which the workbook lacks, as that of a single team does: they go with the old one. */
   lost() {
     const named = new Set(parsed?.links.map(({ loKey }) => loKey))
-    const old = SanluongQuyHoach.getLinks().filter(({ nguon, loKey }) => nguon === SOURCE && !named.has(loKey))
+    const old = SanluongQuyHoach.getLinks().filter(({ nguon, loKey }) => nguon === IMPORT_TAG && !named.has(loKey))
     return [...new Map(old.map(({ loKey, maLo }) => [loKey, maLo])).values()]
   },
 
   /** The new roadmap is written first; what only the old one had goes afterwards. `progress` hears of the lots' parts. */
   async commit(
     progress?: (done: number, total: number) => void,
-    { replace = true, nguon = SOURCE }: { replace?: boolean; nguon?: string } = {},
+    { replace = true, nguon = IMPORT_TAG }: { replace?: boolean; nguon?: string } = {},
   ) {
     if (!parsed) throw new Error('Chưa đọc file.')
     const { duAn, links } = parsed
@@ -107,7 +107,7 @@ export const SanluongQhImport = {
           giong: lot.giong,
           hangDat: lot.hangDat,
         }))
-    await saveSheets([{ name: SHEET, rows: sheetRows(rows) }], 'lo-trinh-quy-hoach.xlsx')
+    await saveSheets([{ name: PLANNING_SHEET, rows: sheetRows(rows) }], 'lo-trinh-quy-hoach.xlsx')
   },
 }
 

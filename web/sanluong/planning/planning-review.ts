@@ -3,14 +3,14 @@ import { html, nothing } from 'lit-html'
 import { empty } from '#components/screens'
 import { type PlainColumn, table } from '#components/tables/plain-table'
 import type { PlanningLink } from '#records/planning'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyOf } from '#sanluong/core/lot-key'
 import { lotKeyNow } from '#sanluong/lots/lot-codes'
-import { nap, register } from '#sanluong/outside/outside-state'
+import { loadRegister, gardenRegister } from '#sanluong/outside/outside-state'
 import { LOS } from '#sanluong/page'
 import { showNumber, sum } from '#utils/numbers'
-import { lotOf, type PlanningReview, reviewOf } from './core/planning-groups'
+import { lotOfLink, type PlanningReview, reviewOf } from './core/planning-groups'
 import { SanluongQuyHoach } from './planning'
-import { lotButton } from './planning-tables'
+import { dossierButton } from './planning-tables'
 
 interface Warning {
   /** How bad: red, orange, blue; grey is no fault, only a thing to know. */
@@ -49,7 +49,7 @@ const goLo = ({ ma }: { ma: string }) => SanluongQuyHoach.goLo(ma)
 const _bangLech = (rows: PlanningReview['apart']) =>
   list(
     [
-      { label: 'Mã lô', show: ({ ma }) => lotButton(ma) },
+      { label: 'Mã lô', show: ({ ma }) => dossierButton(ma) },
       { label: 'Tổng các phần (ha)', number: true, show: ({ parts }) => two(parts) },
       { label: 'Sổ kiểm kê (ha)', number: true, show: ({ so }) => two(so) },
       {
@@ -68,7 +68,7 @@ const missing = (rows: PlanningReview['missing']) =>
     [
       { label: 'Mã trong lộ trình', show: ({ ma }) => html`<b>${ma}</b>` },
       { label: 'Diện tích (ha)', number: true, phone: 'first', show: ({ dt }) => two(dt) },
-      { label: 'Có lẽ là lô', show: ({ goiY }) => (goiY ? lotButton(goiY.ma) : 'không đủ căn cứ để gợi ý') },
+      { label: 'Có lẽ là lô', show: ({ goiY }) => (goiY ? dossierButton(goiY.ma) : 'không đủ căn cứ để gợi ý') },
       { label: 'Diện tích lô (ha)', number: true, show: ({ goiY }) => goiY && two(goiY.dt) },
       { label: 'Năm trồng', show: ({ goiY }) => (goiY?.datTrong ? 'đất trống' : goiY?.namTrong) },
       { label: 'Căn cứ', show: ({ goiY }) => goiY && (goiY.khopDT ? 'khớp diện tích' : 'lô duy nhất có mã này') },
@@ -83,33 +83,33 @@ const area = {
   show: ({ dt }: { dt: number }) => two(dt),
 } as const
 const plain = (rows: readonly { ma: string; dt: number }[]) =>
-  list([{ label: 'Mã lô', show: ({ ma }) => lotButton(ma) }, area], rows, goLo)
+  list([{ label: 'Mã lô', show: ({ ma }) => dossierButton(ma) }, area], rows, goLo)
 
 /** Gardens in the hands of outsiders: read once, when the review is first looked at. */
 let asked = false
 function households(rows: readonly PlanningLink[]) {
-  if (!register.gardens && !asked) {
+  if (!gardenRegister.gardens && !asked) {
     asked = true
-    nap().catch((error: unknown) => {
+    loadRegister().catch((error: unknown) => {
       console.warn('[QuyHoach] vườn nhận khoán:', error)
       setTimeout(() => (asked = false), 30_000)
     })
   }
   const lots = new Set(
-    (register.gardens ?? []).flatMap(({ lo, active }) => (active === false ? [] : lo.map(lotKeyNow))),
+    (gardenRegister.gardens ?? []).flatMap(({ lo, active }) => (active === false ? [] : lo.map(lotKeyNow))),
   )
   const found = new Map<string, { ma: string; dt: number }>()
   for (const row of rows) {
-    if (!lots.has(lotOf(row)) || row.laConLai) continue
-    const lot = found.get(lotOf(row)) ?? { ma: row.maLo, dt: 0 }
+    if (!lots.has(lotOfLink(row)) || row.laConLai) continue
+    const lot = found.get(lotOfLink(row)) ?? { ma: row.maLo, dt: 0 }
     lot.dt += Number(row.dienTich) || 0
-    found.set(lotOf(row), lot)
+    found.set(lotOfLink(row), lot)
   }
   return [...found.values()]
 }
 
-export function review(rows: readonly PlanningLink[]) {
-  const catalog = new Map(LOS.map((lot) => [_loKeyOf(lot.idvc_danhmuc_lo || lot.id), lot]))
+export function reviewCards(rows: readonly PlanningLink[]) {
+  const catalog = new Map(LOS.map((lot) => [lotKeyOf(lot.idvc_danhmuc_lo || lot.id), lot]))
   if (!catalog.size) return empty('Danh mục lô chưa tải xong, chưa rà soát được.', nothing, '⏳')
   const found = reviewOf(rows, SanluongQuyHoach.getLinks(), catalog)
   const hectares = (some: readonly { dt: number }[]) => `${two(sum(some.map(({ dt }) => dt)))} ha`

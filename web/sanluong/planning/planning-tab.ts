@@ -14,34 +14,39 @@ import { onQhImportFile } from '#sanluong/tracking-workbooks'
 import { me } from '#utils/me'
 import { showNumber, sum } from '#utils/numbers'
 import { compareText } from '#utils/text'
-import { filtered, KEPT_ONLY, lotOf, type PlanningFilter } from './core/planning-groups'
-import { type PlanningView, roadmap, SanluongQuyHoach, shown } from './planning'
+import { filterLinks, KEPT_ONLY, lotOfLink, type PlanningFilter } from './core/planning-groups'
+import { type PlanningView, roadmap, SanluongQuyHoach, planningChoice } from './planning'
 import { teamName } from './planning-charts'
-import { review } from './planning-review'
-import { byLot, byProject, byTeam, byYearTable } from './planning-tables'
+import { reviewCards } from './planning-review'
+import { byLot, projectTable, teamTable, yearTable } from './planning-tables'
 import { SanluongQhImport } from './planning-import'
 
 const VIEWS: readonly (readonly [PlanningView, string, (rows: readonly PlanningLink[]) => unknown])[] = [
-  ['duan', '🏗️ Theo dự án', byProject],
-  ['nam', '📅 Theo năm bàn giao', byYearTable],
-  ['doi', '👥 Theo đội', byTeam],
+  ['duan', '🏗️ Theo dự án', projectTable],
+  ['nam', '📅 Theo năm bàn giao', yearTable],
+  ['doi', '👥 Theo đội', teamTable],
   ['lo', '🌳 Theo lô', byLot],
-  ['rasoat', '🔎 Rà soát', review],
+  ['rasoat', '🔎 Rà soát', reviewCards],
 ]
 
-shown.view =
+planningChoice.view =
   partInAddress({
     of: 'quyhoach',
     keys: VIEWS.map(([key]) => key),
-    read: () => shown.view,
+    read: () => planningChoice.view,
     open: (key) => SanluongQuyHoach.setView(key),
-  }) ?? shown.view
+  }) ?? planningChoice.view
 
 const found = (valueOf: (link: PlanningLink) => string | undefined) =>
   [...new Set(roadmap.links.map(valueOf))].filter((one): one is string => !!one)
 
 function select(id: string, field: keyof PlanningFilter, label: string, options: Parameters<typeof choices>[0]) {
-  return filterSelect(id, label, choices(options, shown.filter[field], label), (value) => (shown.filter[field] = value))
+  return filterSelect(
+    id,
+    label,
+    choices(options, planningChoice.filter[field], label),
+    (value) => (planningChoice.filter[field] = value),
+  )
 }
 
 function filters() {
@@ -59,7 +64,7 @@ function filters() {
       .sort()
       .map((code) => ({ value: code, label: teamName(code) })),
   )}
-  ${filterSearch('qhTim', 'Tìm lô hoặc dự án', '🔍 Mã lô, dự án…', undefined, (value) => (shown.filter.tim = value))}`
+  ${filterSearch('qhTim', 'Tìm lô hoặc dự án', '🔍 Mã lô, dự án…', undefined, (value) => (planningChoice.filter.tim = value))}`
 }
 
 const area = (rows: readonly PlanningLink[]) => sum(rows.map(({ dienTich }) => Number(dienTich) || 0))
@@ -67,7 +72,8 @@ const area = (rows: readonly PlanningLink[]) => sum(rows.map(({ dienTich }) => N
 function count(rows: readonly PlanningLink[]) {
   const taken = area(rows.filter(({ laConLai }) => !laConLai))
   const kept = area(rows.filter(({ laConLai }) => laConLai))
-  return html`<b>${showNumber(new Set(rows.map(lotOf)).size, 0)}</b> lô · <b>${showNumber(rows.length, 0)}</b> phần${
+  return html`<b>${showNumber(new Set(rows.map(lotOfLink)).size, 0)}</b> lô ·
+    <b>${showNumber(rows.length, 0)}</b> phần${
       taken ? html` · <span class="text-danger">thu hồi ${showNumber(taken, 2)} ha</span>` : nothing
     }${kept ? html` · <span class="text-success">giữ lại ${showNumber(kept, 2)} ha</span>` : nothing}`
 }
@@ -103,13 +109,13 @@ function body(rows: readonly PlanningLink[]) {
       html`<span>Bấm <b>📥 Nhập lộ trình từ Excel</b> để nạp file lộ trình của phòng Kỹ thuật.</span>`,
       '📐',
     )
-  return VIEWS.find(([key]) => key === shown.view)![2](rows)
+  return VIEWS.find(([key]) => key === planningChoice.view)![2](rows)
 }
 
 export function view() {
-  const rows = filtered(SanluongQuyHoach.getLinks(), shown.filter)
+  const rows = filterLinks(SanluongQuyHoach.getLinks(), planningChoice.filter)
   return html`<div class="k-bar mb-2">
-      ${viewSwitch('Cách xem lộ trình', VIEWS, shown.view, (key) => SanluongQuyHoach.setView(key))}
+      ${viewSwitch('Cách xem lộ trình', VIEWS, planningChoice.view, (key) => SanluongQuyHoach.setView(key))}
       <span class="k-push d-flex flex-wrap gap-2">
         ${
           roadmap.links.length

@@ -1,11 +1,11 @@
 // The roadmap in tables below its charts: by project, handover year, team and lot.
 import { html, nothing, type TemplateResult } from 'lit-html'
-import { paper } from '#components/print/paper'
+import { onPaper } from '#components/print/paper'
 import { type PlainColumn, table } from '#components/tables/plain-table'
 import { unroll } from '#components/tables/unroll'
 import type { PlanningLink } from '#records/planning'
 import { showNumber, sum } from '#utils/numbers'
-import { _byDoi, _byDuAn, _byNam, inOrder } from './core/planning-groups'
+import { groupByTeam, groupByProject, groupByYear, inHandoverOrder } from './core/planning-groups'
 import { SanluongQuyHoach } from './planning'
 import { plantingChart, projectChart, teamChart, teamName, yearCharts, yearColour, yearName } from './planning-charts'
 
@@ -50,15 +50,15 @@ const projects: PlainColumn<ProjectGroup>[] = [
   { label: 'Diện tích (ha)', number: true, phone: 'first', show: ({ dt }) => two(dt) },
   { label: 'Đội', phone: 'bare', show: ({ doi }) => [...doi].sort().join(', ') },
 ]
-type ProjectGroup = ReturnType<typeof _byDuAn>[number]
+type ProjectGroup = ReturnType<typeof groupByProject>[number]
 
-export const byProject = (rows: readonly PlanningLink[]) =>
+export const projectTable = (rows: readonly PlanningLink[]) =>
   charted(
     projectChart(rows),
     html`<div class="card">
       ${table({
         columns: projects,
-        rows: _byDuAn(rows),
+        rows: groupByProject(rows),
         rowClass: (group) => (group.kept ? 'table-success' : ''),
         height: '52vh',
       })}
@@ -69,7 +69,7 @@ const ROWS = 800
 const more = unroll()
 
 const lots: PlainColumn<PlanningLink>[] = [
-  { label: 'Mã lô', show: ({ maLo }) => lotButton(maLo) },
+  { label: 'Mã lô', show: ({ maLo }) => dossierButton(maLo) },
   { label: 'Tên lô', phone: 'none', show: ({ tenLo }) => tenLo },
   { label: 'Đội', phone: 'bare', show: ({ doi }) => doi },
   { label: 'Dự án', long: true, phone: 'bare', show: ({ laConLai, duAn }) => (laConLai ? kept : duAn) },
@@ -98,13 +98,13 @@ const lots: PlainColumn<PlanningLink>[] = [
 ]
 
 export function byLot(rows: readonly PlanningLink[]) {
-  const all = inOrder(rows)
+  const all = inHandoverOrder(rows)
   return charted(
     plantingChart(rows),
     html`<div class="card">
         ${table({
           columns: lots,
-          rows: paper.matches ? all : all.slice(0, ROWS),
+          rows: onPaper.matches ? all : all.slice(0, ROWS),
           more,
           rest: 'lô',
           rowClass: ({ laConLai }) => (laConLai ? 'table-success' : ''),
@@ -113,7 +113,7 @@ export function byLot(rows: readonly PlanningLink[]) {
         })}
       </div>
       ${
-        all.length > ROWS && !paper.matches
+        all.length > ROWS && !onPaper.matches
           ? html`<p class="form-text">Hiển thị ${ROWS}/${all.length} dòng — xuất Excel để xem hết.</p>`
           : nothing
       }`,
@@ -121,7 +121,7 @@ export function byLot(rows: readonly PlanningLink[]) {
 }
 
 /** The row opens the dossier too, for the pointer. */
-export const lotButton = (code: string) =>
+export const dossierButton = (code: string) =>
   html`<button
     type="button"
     class="btn btn-link p-0"
@@ -133,8 +133,8 @@ export const lotButton = (code: string) =>
     <b>${code}</b>
   </button>`
 
-export function byTeam(rows: readonly PlanningLink[]) {
-  const { groups, years } = _byDoi(rows)
+export function teamTable(rows: readonly PlanningLink[]) {
+  const { groups, years } = groupByTeam(rows)
   const cell = (value: number, at: number) =>
     value
       ? html`<td class="k-num text-danger" data-label=${yearName(years[at]!)}>${two(value)}</td>`
@@ -188,8 +188,8 @@ export function byTeam(rows: readonly PlanningLink[]) {
   )
 }
 
-export function byYearTable(rows: readonly PlanningLink[]) {
-  const { total, kept: left, years } = _byNam(rows)
+export function yearTable(rows: readonly PlanningLink[]) {
+  const { total, kept: left, years } = groupByYear(rows)
   if (!years.length) return html`<p class="k-state">Không có dự án nào trong bộ lọc đang chọn.</p>`
   const charts = yearCharts(rows)
   return html`<div class="qh-charts mb-2">

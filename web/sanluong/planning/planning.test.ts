@@ -3,12 +3,21 @@ import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { PLANNING_LINKS, PLANNING_PROJECTS, type PlanningLink } from '#records/planning'
 import type { Lot } from '#records/lots'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyOf } from '#sanluong/core/lot-key'
 import { LOS, refill } from '#sanluong/page'
 import { collection, db, doc, getDocsFromServer, setDoc } from '#utils/db'
 import { addSheet, newWorkbook, workbookBytes } from '#utils/papers/excel'
-import { _byDoi, _byDuAn, _byNam, _goiYLo, filtered, reviewOf } from './core/planning-groups'
-import { CON_LAI, handoverYear, linkId, nhomOf, projectId, readPlanning, SHEET, sheetRows } from './core/planning-sheet'
+import { groupByTeam, groupByProject, groupByYear, suggestLot, filterLinks, reviewOf } from './core/planning-groups'
+import {
+  CON_LAI,
+  handoverYear,
+  linkId,
+  nhomOf,
+  projectId,
+  readPlanning,
+  PLANNING_SHEET,
+  sheetRows,
+} from './core/planning-sheet'
 import { SanluongQuyHoach } from './planning'
 import { SanluongQhImport } from './planning-import'
 
@@ -37,7 +46,7 @@ const rows = [
 const read = (some = rows) =>
   readPlanning(
     [{ name: ' lo  TRINH', rows: [['LỘ TRÌNH 2026'], [], ...sheetRows(some), ['Cộng', '', '', '', '', 99]] }],
-    _loKeyOf,
+    lotKeyOf,
     new Set(catalog.map(({ id }) => id)),
   )
 
@@ -68,7 +77,7 @@ test('the workbook: pieces add up, the newest areas count, and nothing is droppe
     ['Mã lô', 'Dự án', 'DT 2024', 'DT 2026'],
     ['VA1', 'A', 9, '12,5'],
   ]
-  expect(readPlanning([{ name: 'x', rows: two }], _loKeyOf, new Set()).links[0]!.dienTich).toBe(12.5)
+  expect(readPlanning([{ name: 'x', rows: two }], lotKeyOf, new Set()).links[0]!.dienTich).toBe(12.5)
   expect(read(links)).toEqual({ ...read(), issues: { ...issues, gop: [] } }) // the form with what is stored
   const alike = ['một', 'hai'].map((end) => row('VA1', `${'Khu dự trữ đô thị '.repeat(5)}${end}`, '', 1))
   expect(read(alike).links).toHaveLength(2)
@@ -77,31 +86,31 @@ test('the workbook: pieces add up, the newest areas count, and nothing is droppe
   expect(() => read([row('VA12007', '', '', 1)])).toThrow('Dòng 4: thiếu tên dự án')
   for (const slip of ['4O', '1O,5', '-3'])
     expect(() => read([{ ...rows[0]!, dienTich: slip as unknown as number }])).toThrow('không đọc được diện tích')
-  expect(() => readPlanning([{ name: 'x', rows: [['a']] }], _loKeyOf, new Set())).toThrow('Không thấy bảng lộ trình')
+  expect(() => readPlanning([{ name: 'x', rows: [['a']] }], lotKeyOf, new Set())).toThrow('Không thấy bảng lộ trình')
 })
 
 test('groups, filters, what is left each year, and lots that are nearly in the catalog', () => {
   const { links } = read()
-  expect(_byDuAn(links).map(({ duAn, nam }) => [duAn, nam])).toEqual([
+  expect(groupByProject(links).map(({ duAn, nam }) => [duAn, nam])).toEqual([
     ['Đường số 7', 2027],
     ['KCN Nam', 2032],
     [CON_LAI, 0],
     ['Hồ nước', 0],
   ])
-  expect(_byNam(links).years.map(({ nam, conLai }) => [nam, conLai])).toEqual([
+  expect(groupByYear(links).years.map(({ nam, conLai }) => [nam, conLai])).toEqual([
     [0, 14.5],
     [2027, 9.5],
     [2032, 6],
   ])
-  expect(_byDoi(links).years).toEqual([0, 2027, 2032])
-  const by = (some: object) => filtered(links, { nam: '', nhom: '', doi: '', tim: '', ...some }).length
+  expect(groupByTeam(links).years).toEqual([0, 2027, 2032])
+  const by = (some: object) => filterLinks(links, { nam: '', nhom: '', doi: '', tim: '', ...some }).length
   expect([by({ nam: '_conlai' }), by({ nam: '2027' }), by({ tim: 'kcn' }), by({ doi: 'VA' })]).toEqual([1, 1, 1, 2])
 
   const lots = new Map(catalog.map((one) => [one.id, one]))
-  expect(_goiYLo('SV99', 5, lots)).toMatchObject({ ma: 'SV992019', khopDT: true, datTrong: false })
-  expect(_goiYLo('SV99', 6, lots)).toBeUndefined() // two lots, and no area that fits
-  expect(_goiYLo('QB1', 9, lots)).toMatchObject({ ma: 'QB10', khopDT: false, datTrong: true })
-  const review = reviewOf(filtered(links, { nam: '2032', nhom: '', doi: '', tim: '' }), links, lots)
+  expect(suggestLot('SV99', 5, lots)).toMatchObject({ ma: 'SV992019', khopDT: true, datTrong: false })
+  expect(suggestLot('SV99', 6, lots)).toBeUndefined() // two lots, and no area that fits
+  expect(suggestLot('QB1', 9, lots)).toMatchObject({ ma: 'QB10', khopDT: false, datTrong: true })
+  const review = reviewOf(filterLinks(links, { nam: '2032', nhom: '', doi: '', tim: '' }), links, lots)
   expect(review.apart).toEqual([{ ma: 'VA-12007', parts: 9.5, so: 10, lech: -0.5 }])
   expect(reviewOf(links, links, lots)).toMatchObject({
     missing: [{ ma: 'SV99', goiY: { ma: 'SV992019' } }],
@@ -115,7 +124,7 @@ test('a second import changes nothing, a new roadmap takes the place of the old 
   })
   const fileOf = async (some: PlanningLink[]) => {
     const book = await newWorkbook()
-    addSheet(book, { name: SHEET, rows: sheetRows(some) })
+    addSheet(book, { name: PLANNING_SHEET, rows: sheetRows(some) })
     return new Blob([await workbookBytes(book)])
   }
   const ids = () => backend.documents.list(PLANNING_LINKS).map(({ id }) => id)

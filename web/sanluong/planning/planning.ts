@@ -5,7 +5,7 @@ import { redraw } from '#components/screens'
 import { doiTenTat } from '#sanluong/core/names'
 import { openLoDossier } from '#sanluong/dossier-opening'
 import { lotKeyNow } from '#sanluong/lots/lot-codes'
-import { generation, type Row } from '#sanluong/page'
+import { catalogVersion, type WithId } from '#sanluong/page'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { collection, db } from '#utils/db'
 import { publish } from '#utils/modules'
@@ -14,11 +14,14 @@ import { readMany } from '#utils/lists/whole-collection'
 import type { PlanningFilter } from './core/planning-groups'
 
 export type PlanningView = 'duan' | 'nam' | 'doi' | 'lo' | 'rasoat'
-export const shown = { view: 'duan' as PlanningView, filter: { nam: '', nhom: '', doi: '', tim: '' } as PlanningFilter }
+export const planningChoice = {
+  view: 'duan' as PlanningView,
+  filter: { nam: '', nhom: '', doi: '', tim: '' } as PlanningFilter,
+}
 
 export const roadmap = {
-  projects: [] as Row<PlanningProject>[],
-  links: [] as Row<PlanningLink>[],
+  projects: [] as WithId<PlanningProject>[],
+  links: [] as WithId<PlanningLink>[],
   loaded: false,
   /** Why the last reading failed. */
   problem: '',
@@ -26,11 +29,11 @@ export const roadmap = {
 let coming: Promise<void> | undefined
 
 /** Each part with the key that its lot has today: the workbook keeps the code from before a correction. */
-let current: { of: unknown; generation: number; links: Row<PlanningLink>[] } | undefined
+let current: { of: unknown; generation: number; links: WithId<PlanningLink>[] } | undefined
 function linksNow() {
-  if (current?.of !== roadmap.links || current.generation !== generation) {
+  if (current?.of !== roadmap.links || current.generation !== catalogVersion) {
     const links = roadmap.links.map((link) => ({ ...link, loKey: lotKeyNow(link.loKey || link.maLo) }))
-    current = { of: roadmap.links, generation, links }
+    current = { of: roadmap.links, generation: catalogVersion, links }
   }
   return current.links
 }
@@ -79,7 +82,7 @@ export const SanluongQuyHoach = {
   getLinks: linksNow,
   goLo: (code: string) => openLoDossier(code),
   setView(view: PlanningView) {
-    shown.view = view
+    planningChoice.view = view
     redraw()
   },
   exportXlsx: async () => (await import('./planning-export')).exportPlanning(),

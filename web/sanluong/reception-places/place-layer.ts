@@ -1,17 +1,17 @@
 // The reception points on the map.
 import type * as Leaflet from 'leaflet'
 import { html, nothing } from 'lit-html'
-import { drawn } from '#components/pictures/map'
+import { elementOf } from '#components/pictures/map'
 import { redraw } from '#components/screens'
 import { doiName } from '#sanluong/core/names'
 import { SanluongMap } from '#sanluong/map/lot-map'
-import { fullLabelOfPoint, labelOfPoint, pairOf } from '#sanluong/reception-places/core/place-rules'
+import { fullLabelOfPoint, labelOfPoint, coordinateText } from '#sanluong/reception-places/core/place-rules'
 import { mapReady } from '#sanluong/map/map-layers'
 import { me } from '#utils/me'
 import { notify } from '#utils/notify'
 import { tenDiemTN } from '#utils/map/reception-points'
 import { MauDoi } from '#utils/map/team-colours'
-import { type KnownPoint, napDs, points } from './place-store'
+import { type KnownPoint, napDs, knownPoints } from './place-store'
 
 /** From these zooms on a sign has its label, and the label says the team, too: further out the colour must do. */
 const LABEL_FROM = 13
@@ -25,7 +25,7 @@ const markers = new Map<string, Leaflet.Marker>()
 
 const formAt = (zoom: number) => Number(zoom >= LABEL_FROM) + Number(zoom >= FULL_FROM)
 
-export const isShown = () => shown
+export const arePlacesShown = () => shown
 const mapNow = SanluongMap.getMap
 /** The table lies above: it shows places on the map. */
 const openTable = async (id?: string) => (await import('./place-table')).moBang(id)
@@ -35,24 +35,24 @@ const labelOf = ({ ten, diem }: KnownPoint, at: number, label: string) => {
   return [label || ten, own].filter(Boolean).join(' · ')
 }
 
-export async function ve() {
+export async function drawPlaces() {
   const { L, map } = await mapReady
   if (!layer) {
     layer = L.layerGroup()
     map.on('zoomend', () => {
-      if (shown && form !== formAt(map.getZoom())) void ve()
+      if (shown && form !== formAt(map.getZoom())) void drawPlaces()
     })
   }
   form = formAt(map.getZoom())
   const open = [...markers].find(([, marker]) => marker.isPopupOpen())?.[0]
   layer.clearLayers()
   markers.clear()
-  for (const point of points.values()) {
+  for (const point of knownPoints.values()) {
     const team = doiName(point.idphongban)
     const colour = MauDoi.of(team)
     const long = fullLabelOfPoint(point.ten, team)
     for (const [at, { lat, lng }] of point.diem.entries()) {
-      const sign = drawn(
+      const sign = elementOf(
         html`<span class="sl-dtn-sign" style="background:${colour}">⛟</span> ${
             form
               ? html`<span class="sl-dtn-name" style="border-color:${colour}">
@@ -74,7 +74,7 @@ export async function ve() {
         zIndexOffset: 500,
         riseOnHover: true,
       })
-      marker.bindPopup(() => drawn(popup(point, at)), { className: 'sl-pop' }).addTo(layer)
+      marker.bindPopup(() => elementOf(popup(point, at)), { className: 'sl-pop' }).addTo(layer)
       markers.set(`${point.idbophan}#${at}`, marker)
     }
   }
@@ -92,7 +92,7 @@ function popup({ idbophan, idphongban, ten, diem }: KnownPoint, at: number) {
     index === at
       ? []
       : [
-          html`<button type="button" class="btn btn-link p-0 me-2" @click=${() => bay(idbophan, index)}>
+          html`<button type="button" class="btn btn-link p-0 me-2" @click=${() => flyToPlace(idbophan, index)}>
             ${other.ten || `điểm ${index + 1}`}
           </button>`,
         ],
@@ -108,7 +108,7 @@ function popup({ idbophan, idphongban, ten, diem }: KnownPoint, at: number) {
         class="btn btn-sm btn-primary"
         target="_blank"
         rel="noopener"
-        href="https://www.google.com/maps/dir/?api=1&destination=${pairOf(place).replace(' ', '')}"
+        href="https://www.google.com/maps/dir/?api=1&destination=${coordinateText(place).replace(' ', '')}"
         >🧭 Chỉ đường</a
       >
       ${
@@ -125,23 +125,23 @@ function popup({ idbophan, idphongban, ten, diem }: KnownPoint, at: number) {
 export async function show(visible: boolean) {
   shown = visible
   redraw()
-  if (mapNow()) await ve()
+  if (mapNow()) await drawPlaces()
 }
 
-export async function toggle() {
+export async function togglePlaces() {
   if (!mapNow()) return notify('Bản đồ chưa sẵn sàng', 'error')
   if (shown) return show(false)
   shown = true
   await napDs()
-  await ve()
-  if (points.size || !shown) return
+  await drawPlaces()
+  if (knownPoints.size || !shown) return
   if (!me.may('garden.edit')) return notify('Chưa có điểm tiếp nhận nào được nhập toạ độ.', 'info')
   notify('Chưa có điểm tiếp nhận nào — mở bảng để dán toạ độ Google Maps.', 'info')
   await openTable()
 }
 
-export async function bay(id: string, at = 0) {
-  const place = points.get(id)?.diem[at]
+export async function flyToPlace(id: string, at = 0) {
+  const place = knownPoints.get(id)?.diem[at]
   const map = mapNow()
   if (!place || !map) return
   if (!shown) await show(true)

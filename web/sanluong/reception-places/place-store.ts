@@ -7,10 +7,10 @@ import { notify } from '#utils/notify'
 export type KnownPoint = Pick<ReceptionPlace, 'idbophan' | 'idphongban' | 'ten' | 'diem'>
 
 /** By reception point. */
-export const points = new Map<string, KnownPoint>()
+export const knownPoints = new Map<string, KnownPoint>()
 let loaded = false
 
-export const known = (id: string, stored: Partial<ReceptionPlace>, diem: Place[]): KnownPoint => ({
+export const knownPoint = (id: string, stored: Partial<ReceptionPlace>, diem: Place[]): KnownPoint => ({
   idbophan: id,
   idphongban: stored.idphongban ?? '',
   ten: stored.ten ?? '',
@@ -20,25 +20,25 @@ export const known = (id: string, stored: Partial<ReceptionPlace>, diem: Place[]
 /** Reads them anew; fails without the server when `fresh`: what is saved over them must rest on what is stored. */
 export async function readPoints(fresh: boolean) {
   const found = answered(await (fresh ? getDocsFromServer : getDocs)(collection(db, RECEPTION_PLACES)))
-  points.clear()
+  knownPoints.clear()
   for (const one of found.docs) {
     const stored = one.data() as Partial<ReceptionPlace>
     const places = placesOf(stored)
-    if (places.length) points.set(one.id, known(one.id, stored, places))
+    if (places.length) knownPoints.set(one.id, knownPoint(one.id, stored, places))
   }
   loaded = true
 }
 
 export async function napDs(force = false) {
-  if (loaded && !force) return points
+  if (loaded && !force) return knownPoints
   try {
     await readPoints(false)
   } catch (error) {
     console.warn('[DiemTN]', error)
-    if (isRefusal(error))
+    if (isRefused(error))
       notify(`Chưa mở quyền đọc điểm tiếp nhận — cần deploy firestore.rules (match /${RECEPTION_PLACES})`, 'error')
   }
-  return points
+  return knownPoints
 }
 
-export const isRefusal = (error: unknown) => !!(error as { code?: string }).code?.endsWith('permission-denied')
+export const isRefused = (error: unknown) => !!(error as { code?: string }).code?.endsWith('permission-denied')

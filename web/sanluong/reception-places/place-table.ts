@@ -14,14 +14,14 @@ import { TOS } from '#sanluong/page'
 import {
   checkPlace,
   docToaDo,
-  isPoint,
-  isTeam,
-  type Note,
-  pairOf,
+  namesPoint,
+  namesTeam,
+  type PlaceNote,
+  coordinateText,
   pastedPlaces,
   placesOf,
-  QUIET,
-  UNREADABLE,
+  NO_NOTE,
+  UNREADABLE_PLACE,
 } from '#sanluong/reception-places/core/place-rules'
 import { thisMoment } from '#utils/dates'
 import { db, doc, runTransaction } from '#utils/db'
@@ -31,14 +31,14 @@ import { notify } from '#utils/notify'
 import { tenDiemTN } from '#utils/map/reception-points'
 import { MauDoi } from '#utils/map/team-colours'
 import { compareText } from '#utils/text'
-import { bay, show } from './place-layer'
-import { isRefusal, known, points, readPoints } from './place-store'
+import { flyToPlace, show } from './place-layer'
+import { isRefused, knownPoint, knownPoints, readPoints } from './place-store'
 
 interface Row {
   id: string
   text: string
   ten: string
-  note: Note
+  note: PlaceNote
   locating: boolean
 }
 interface Block {
@@ -71,7 +71,7 @@ let table: Table | undefined
 let count = 0
 
 const canonical = (places: readonly Place[]) => JSON.stringify(places.map(({ lat, lng, ten }) => ({ lat, lng, ten })))
-const newRow = (text = '', ten = ''): Row => ({ id: `dtn-${++count}`, text, ten, note: QUIET, locating: false })
+const newRow = (text = '', ten = ''): Row => ({ id: `dtn-${++count}`, text, ten, note: NO_NOTE, locating: false })
 
 function blocksNow(): Block[] {
   const listed = TOS.filter(({ idbophan }) => idbophan)
@@ -83,7 +83,7 @@ function blocksNow(): Block[] {
       name: ten_to,
       label: tenDiemTN(ten_to) || idbophan,
     })),
-    ...[...points.values()]
+    ...[...knownPoints.values()]
       .filter(({ idbophan }) => !ids.has(idbophan))
       .map(({ idbophan, idphongban, ten }) => ({
         id: idbophan,
@@ -94,8 +94,8 @@ function blocksNow(): Block[] {
   ]
   return all
     .map((one): Block => {
-      const places = points.get(one.id)?.diem ?? []
-      const rows = places.length ? places.map((place) => newRow(pairOf(place), place.ten)) : [newRow()]
+      const places = knownPoints.get(one.id)?.diem ?? []
+      const rows = places.length ? places.map((place) => newRow(coordinateText(place), place.ten)) : [newRow()]
       return { ...one, teamName: doiName(one.team) || one.team, saved: canonical(places), rows }
     })
     .sort((a, b) => compareText(a.teamName, b.teamName) || compareText(a.name, b.name))
@@ -123,11 +123,11 @@ export function themDiem(at: Block | Element, text = '', name = '') {
   return row
 }
 
-function noteOf({ text }: Row, { saved, team }: Block): Note {
+function noteOf({ text }: Row, { saved, team }: Block): PlaceNote {
   if (!text.trim())
-    return saved === NONE ? QUIET : { tone: 'warn', text: 'Ô trống ⇒ khi lưu, điểm này bị bỏ khỏi bản đồ' }
+    return saved === NONE ? NO_NOTE : { tone: 'warn', text: 'Ô trống ⇒ khi lưu, điểm này bị bỏ khỏi bản đồ' }
   const read = docToaDo(text)
-  if (!read || read.loi !== undefined) return { tone: 'bad', text: `⚠ ${read?.loi ?? UNREADABLE}` }
+  if (!read || read.loi !== undefined) return { tone: 'bad', text: `⚠ ${read?.loi ?? UNREADABLE_PLACE}` }
   const inside = SanluongMap.loTaiDiem(read.lat, read.lng)
   const nameOf = (id: string) => doiName(id) || id
   return checkPlace(read, team, inside, modules.EudrPlots?.getPlots() ?? [], nameOf)
@@ -141,7 +141,7 @@ export function kiemO(cell: Row | HTMLInputElement) {
   redraw()
 }
 
-export async function gps(button: Row | Element) {
+export async function takePlacePosition(button: Row | Element) {
   const [row] = rowAt(button) ?? []
   if (!row) return
   row.locating = true
@@ -170,11 +170,11 @@ function paste() {
     const miss = (why: string) => missed.push(`• ${row} — ${why}`)
     const read = docToaDo(place)
     const here = table.blocks.filter(
-      ({ id, teamName, team: code }) => receptionPointOf(id) && isTeam(team, teamName, code),
+      ({ id, teamName, team: code }) => receptionPointOf(id) && namesTeam(team, teamName, code),
     )
     // After a point was closed the numbers of names and codes part company.
-    const named = here.filter(({ name }) => isPoint(point, name, ''))
-    const found = named.length ? named : here.filter(({ id }) => isPoint(point, '', id))
+    const named = here.filter(({ name }) => namesPoint(point, name, ''))
+    const found = named.length ? named : here.filter(({ id }) => namesPoint(point, '', id))
     if (found.length !== 1)
       miss(found.length ? `khớp ${found.length} điểm tiếp nhận` : 'không thấy điểm tiếp nhận nào khớp')
     else if (!read) miss('không thấy toạ độ')
@@ -185,7 +185,7 @@ function paste() {
       if (same) same.ten = ten || same.ten
       else {
         if (block.saved === NONE) block.rows = block.rows.filter(({ text }) => text.trim())
-        themDiem(block, pairOf(read), ten)
+        themDiem(block, coordinateText(read), ten)
       }
       placed++
     }
@@ -243,7 +243,7 @@ async function save({ blocks }: Table) {
   }
   const catalog = new Map(TOS.map((point) => [point.idbophan, point]))
   const records = changes.map(({ block, diem }) => {
-    const before = points.get(block.id)
+    const before = knownPoints.get(block.id)
     const listed = catalog.get(block.id)
     const record: ReceptionPlace = {
       idbophan: block.id,
@@ -261,7 +261,7 @@ async function save({ blocks }: Table) {
     notify(
       error instanceof ChangedMeanwhile
         ? error.message
-        : isRefusal(error)
+        : isRefused(error)
           ? `Máy chủ từ chối ghi — tài khoản không có quyền danh mục sản xuất, hoặc chưa deploy firestore.rules cho ${RECEPTION_PLACES}`
           : `Lưu hỏng: ${reasonOf(error)}`,
       'error',
@@ -269,8 +269,8 @@ async function save({ blocks }: Table) {
     return false
   }
   for (const { record } of records) {
-    if (record.diem.length) points.set(record.idbophan, known(record.idbophan, record, record.diem))
-    else points.delete(record.idbophan)
+    if (record.diem.length) knownPoints.set(record.idbophan, knownPoint(record.idbophan, record, record.diem))
+    else knownPoints.delete(record.idbophan)
   }
   const written = records.filter(({ record }) => record.diem.length)
   const places = written.reduce((total, { record }) => total + record.diem.length, 0)
@@ -319,7 +319,7 @@ const rowView = (row: Row, { label }: Block) =>
           row.text = text
           kiemO(row)
         },
-        locate: () => void gps(row),
+        locate: () => void takePlacePosition(row),
       })}
     </div>
     <div class="col-sm-4">
@@ -338,7 +338,7 @@ function blockView(block: Block) {
   const { id, label, saved, rows } = block
   const look = () => {
     table?.dialog.leave().then(
-      () => table || void bay(id, 0),
+      () => table || void flyToPlace(id, 0),
       () => {},
     )
   }
@@ -445,4 +445,4 @@ export function moBang(wanted?: string) {
   void load()
 }
 export const dongBang = () => table?.dialog.close()
-export const luu = () => table?.dialog.save()
+export const savePlaceTable = () => table?.dialog.save()

@@ -6,25 +6,25 @@ import { redraw } from '#components/screens'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { mapParts } from '#sanluong/map/map-layers'
-import { bay, isShown, toggle, ve } from './place-layer'
+import { flyToPlace, arePlacesShown, togglePlaces, drawPlaces } from './place-layer'
 import { napDs } from './place-store'
-import { dongBang, gps, kiemO, luu, moBang, themDiem } from './place-table'
+import { dongBang, takePlacePosition, kiemO, savePlaceTable, moBang, themDiem } from './place-table'
 
 export const SanluongDiemTN = {
   async init() {
     redraw()
     await napDs()
-    if (isShown()) void ve() // as soon as the map is there
+    if (arePlacesShown()) void drawPlaces() // as soon as the map is there
   },
-  toggle,
+  toggle: togglePlaces,
   moBang,
   dongBang,
   /** Flies to a place of a reception point. */
-  bay,
+  bay: flyToPlace,
   themDiem,
   kiemO,
-  gps,
-  luu,
+  gps: takePlacePosition,
+  luu: savePlaceTable,
 }
 
 mapParts.points = () =>
@@ -32,8 +32,8 @@ mapParts.points = () =>
     <button
       type="button"
       id="mlDiemTN"
-      class=${isShown() ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
-      aria-pressed=${isShown()}
+      class=${arePlacesShown() ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
+      aria-pressed=${arePlacesShown()}
       @click=${() => SanluongDiemTN.toggle()}
     >
       ⛟ Điểm tiếp nhận

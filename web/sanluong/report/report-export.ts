@@ -1,16 +1,16 @@
 // The company's yield report as an Excel file like the paper form.
 import { showAlert } from '#components/dialog'
-import { type ReportRow, share, totals } from '#sanluong/report/core/company-report'
-import { _canBaoCaoExcel } from '#sanluong/rights'
+import { type ReportRow, percentOfPlan, totalRows } from '#sanluong/report/core/company-report'
+import { mayExportReports } from '#sanluong/rights'
 import { showDay } from '#utils/dates'
 import type { Cell } from '#utils/papers/excel'
 import { BaoCaoExcel, type ReportColumn } from '#utils/papers/excel-report'
 import { publish } from '#utils/modules'
 import { round } from '#utils/numbers'
-import { figures, report } from './report-state'
+import { reportFigures, reportTab } from './report-state'
 
 /** The thirteen figures of a line, in the order of the table. */
-export const valuesOf = (row: ReportRow) => [
+export const rowFigures = (row: ReportRow) => [
   row.mn,
   row.drcM,
   row.qkn,
@@ -22,10 +22,10 @@ export const valuesOf = (row: ReportRow) => [
   row.dongQ,
   row.tongM,
   row.lkNam,
-  share(row.tongM, row.khNam),
-  share(row.lkNam, row.khNam),
+  percentOfPlan(row.tongM, row.khNam),
+  percentOfPlan(row.lkNam, row.khNam),
 ]
-const cells = (row: ReportRow): Cell[] => valuesOf(row).map((value) => value && round(value, 2))
+const cells = (row: ReportRow): Cell[] => rowFigures(row).map((value) => value && round(value, 2))
 
 const pair = (nhom: string, rong: number): ReportColumn[] =>
   ['Tươi', 'Q.Khô'].map((ten) => ({ nhom, ten, rong, kieu: 'so' }))
@@ -45,14 +45,14 @@ const columns = (period: string): ReportColumn[] => [
 ]
 
 export async function exportBaocao() {
-  const found = figures()
-  const { shown, withPurchases } = report
+  const found = reportFigures()
+  const { shown, withPurchases } = reportTab
   const hasRows = !!found?.rows.length || (withPurchases && !!found?.purchases.lkNam)
   if (!shown || !found || !hasRows) return showAlert('Chưa có dữ liệu để xuất.')
-  if (!_canBaoCaoExcel()) return
+  if (!mayExportReports()) return
   const { mode, from, to } = shown
   const [year, month] = to.split('-')
-  const { units, bought, all } = totals(found, withPurchases)
+  const { units, bought, all } = totalRows(found, withPurchases)
   const count = `(${found.rows.length} đơn vị)`
   const isMonth = mode === 'month'
   const days = isMonth ? `THÁNG ${Number(month)}/${year}` : `TỪ ${showDay(from)} ĐẾN ${showDay(to)}`

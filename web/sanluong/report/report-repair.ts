@@ -6,17 +6,17 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
-import { duplicates, monthPieces } from '#sanluong/yield/core/harvest-repair'
+import { duplicateRecords, cutByMonth } from '#sanluong/yield/core/harvest-repair'
 import { importHarvest } from '#sanluong/yield/yield-server'
 import { inBatches } from '#utils/documents/batches'
 import { isDay, today } from '#utils/dates'
 import { collection, db, doc, getDocsFromServer, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
-import { bcDefaultMonth, loadBaocao, report } from './report-state'
+import { bcDefaultMonth, loadBaocao, reportTab } from './report-state'
 
 function say(note: string) {
-  report.note = note
+  reportTab.note = note
   redraw()
 }
 
@@ -29,7 +29,7 @@ function readAnew() {
 export async function bcDedupHarvest() {
   if (!me.may('garden.manage')) return showAlert('Chỉ admin/quản lý.')
   bcDefaultMonth()
-  const year = report.month.slice(0, 4)
+  const year = reportTab.month.slice(0, 4)
   const question = `Quét & xóa bản ghi KHAI THÁC (WEX) bị TRÙNG trong năm ${year}?
 Giữ 1 bản mỗi chứng từ/ngày/đội. KHÔNG đụng Thu mua (WEX_PURCHASE) và Nhập tay (Excel).
 KHÔNG hoàn tác.`
@@ -46,7 +46,7 @@ KHÔNG hoàn tác.`
     const records = answers.flatMap(({ docs }) =>
       docs.map((one) => ({ id: one.id, data: one.data() as HarvestRecord })),
     )
-    const { scanned, again } = duplicates(records)
+    const { scanned, again } = duplicateRecords(records)
     say('')
     if (!again.length) return await showAlert(`Không có bản ghi trùng (đã quét ${scanned} bản ghi WEX năm ${year}).`)
     if (!(await showConfirm(`Tìm thấy ${again.length} bản ghi TRÙNG (trong ${scanned} bản ghi WEX). Xóa hết?`))) return
@@ -96,8 +96,8 @@ function askDays(from: string, to: string) {
 export async function bcResyncRange() {
   if (!me.may('garden.manage')) return showAlert('Chỉ admin/quản lý.')
   bcDefaultMonth()
-  const range = report.mode === 'range' ? report : { from: '', to: '' }
-  const days = await askDays(range.from || `${report.month}-01`, range.to || today())
+  const range = reportTab.mode === 'range' ? reportTab : { from: '', to: '' }
+  const days = await askDays(range.from || `${reportTab.month}-01`, range.to || today())
   if (!days) return
   const { from, to } = days
   const question = `Đồng bộ lại (clear + tải mới từ WEX) từ ${from} đến ${to}?
@@ -105,7 +105,7 @@ export async function bcResyncRange() {
 Khai thác + thu mua các ngày này sẽ khớp HIỆN TRẠNG WEX (gồm cả phiếu đã xóa/sửa). Chia theo tháng — có thể vài phút. Không đụng dữ liệu nhập tay (Excel).`
   if (!(await showConfirm(question))) return
 
-  const pieces = monthPieces(from, to)
+  const pieces = cutByMonth(from, to)
   const sums = { harvest: 0, purchases: 0, kept: 0 }
   let done = 0
   try {

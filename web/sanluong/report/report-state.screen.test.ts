@@ -3,7 +3,7 @@ import { makeSeason, seasonDocuments } from '#backend/sanluong/seed/season'
 import { withBackend } from '#backend/testing'
 import { DOIS, refill } from '#sanluong/page'
 import { publish } from '#utils/modules'
-import { figures, initBaocao, loadBaocao, report } from './report-state'
+import { reportFigures, initBaocao, loadBaocao, reportTab } from './report-state'
 
 afterAll(() => void vi.useRealTimers())
 
@@ -20,8 +20,8 @@ test('the report is the same from the server and from the records; a failure kee
   refill(DOIS, [team])
   publish({ _bcLienKet: { tu: '2026-10-01', den: '2026-10-05' } })
   await initBaocao()
-  expect(report).toMatchObject({ mode: 'range', from: '2026-10-01', to: '2026-10-05', problem: '' })
-  const fromServer = figures()!
+  expect(reportTab).toMatchObject({ mode: 'range', from: '2026-10-01', to: '2026-10-05', problem: '' })
+  const fromServer = reportFigures()!
   expect(fromServer.rows).toMatchObject([{ idphongban: 'J', qtNam: 12, khNam: 1000 }])
   expect(fromServer.rows[0]!.lkNam).toBeGreaterThan(fromServer.rows[0]!.tongM)
 
@@ -33,13 +33,13 @@ test('the report is the same from the server and from the records; a failure kee
     String(input).includes(down) ? Promise.resolve(new Response('', { status: 500 })) : send(input, init),
   )
   await loadBaocao(true)
-  expect(figures()).not.toBe(fromServer)
-  expect(figures()).toEqual(fromServer)
+  expect(reportFigures()).not.toBe(fromServer)
+  expect(reportFigures()).toEqual(fromServer)
 
   await withBackend({}, { as: null })
   down = 'nothing'
   await loadBaocao(true)
-  expect(report.problem).toContain('quyền')
-  expect(figures()).toEqual(fromServer)
+  expect(reportTab.problem).toContain('quyền')
+  expect(reportFigures()).toEqual(fromServer)
   refill(DOIS, [])
 })

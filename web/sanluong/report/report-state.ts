@@ -1,7 +1,7 @@
 // What the company's yield report shows: a month or any days, read from the server and kept while the page lives.
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { PLANS, RETURNED, type ReturnedRubber, type YearPlan } from '#records/plans'
+import { YEAR_PLANS, RUBBER_RETURNS, type ReturnedRubber, type YearPlan } from '#records/plans'
 import { COL } from '#records/garden'
 import { FORMER_UNITS, type FormerUnits } from '#records/units'
 import { formerTeams } from '#sanluong/core/unit-team'
@@ -10,7 +10,7 @@ import type { HarvestDays } from '#sanluong/yield/core/harvest-days'
 import { baseTable } from '#sanluong/yield/core/lot-table'
 import { lotIndexOf } from '#sanluong/yield/core/yield-tables'
 import { readYieldTable } from '#sanluong/yield/lot-yield'
-import { DOIS, generation, LOS } from '#sanluong/page'
+import { DOIS, catalogVersion, LOS } from '#sanluong/page'
 import { harvestYear } from '#sanluong/yield/harvest-summary'
 import { addMonths, monthRange, showDay, showMonth, thisMonth, today } from '#utils/dates'
 import { collection, db, doc, getDocFromServer, getDocsFromServer, query, where } from '#utils/db'
@@ -25,7 +25,7 @@ interface Period {
 }
 const yearOf = (day: string) => Number(day.slice(0, 4))
 
-export const report = {
+export const reportTab = {
   /** What the controls say: the next reading goes by them. */
   mode: 'month' as Period['mode'],
   month: '',
@@ -42,17 +42,17 @@ export const report = {
 // ---- the period
 
 /** This year's, and last December: its report is made in January. */
-export const months = () => {
+export const reportMonths = () => {
   const last = `${today().slice(0, 4)}-12`
   return Array.from({ length: 13 }, (_, back) => addMonths(last, -back))
 }
 export function bcDefaultMonth() {
-  report.month ||= thisMonth()
+  reportTab.month ||= thisMonth()
 }
 function bcDefaultRange() {
-  if (!report.from || !report.to) Object.assign(report, { from: `${thisMonth()}-01`, to: today() })
+  if (!reportTab.from || !reportTab.to) Object.assign(reportTab, { from: `${thisMonth()}-01`, to: today() })
 }
-const chosen = ({ mode, month, from, to }: typeof report): Period => ({
+const chosen = ({ mode, month, from, to }: typeof reportTab): Period => ({
   mode,
   ...(mode === 'month' ? monthRange(month) : { from, to }),
 })
@@ -66,8 +66,8 @@ async function read({ from, to }: Period, force: boolean): Promise<ReportSource>
   const years = Array.from({ length: year - yearOf(from) + 1 }, (_, back) => year - back)
   const [harvest, plan, returned, lots, gone] = await Promise.all([
     Promise.all(years.map((one) => harvestYear(one, one === year ? Number(to.slice(5, 7)) : 12, force))),
-    getDocFromServer(doc(db, PLANS, String(year))),
-    Promise.all(years.map((one) => getDocsFromServer(query(collection(db, RETURNED), where('year', '==', one))))),
+    getDocFromServer(doc(db, YEAR_PLANS, String(year))),
+    Promise.all(years.map((one) => getDocsFromServer(query(collection(db, RUBBER_RETURNS), where('year', '==', one))))),
     readYieldTable(),
     getDocFromServer(doc(db, COL.config, FORMER_UNITS)),
   ])
@@ -90,43 +90,43 @@ let reading = 0
 export async function loadBaocao(force = false) {
   bcDefaultMonth()
   bcDefaultRange()
-  const period = chosen(report)
+  const period = chosen(reportTab)
   const mine = ++reading
-  Object.assign(report, { working: true, problem: '' })
+  Object.assign(reportTab, { working: true, problem: '' })
   redraw()
   try {
     const source = await read(period, force)
-    if (mine === reading) report.shown = { ...period, source }
+    if (mine === reading) reportTab.shown = { ...period, source }
   } catch (error) {
     console.error('[báo cáo sản lượng]', error)
-    if (mine === reading) report.problem = reasonOf(error)
+    if (mine === reading) reportTab.problem = reasonOf(error)
   }
   if (mine !== reading) return
-  report.working = false
+  reportTab.working = false
   redraw()
 }
 
 let made: { from: unknown; generation: number; result: CompanyReport } | undefined
 
 /** The report on screen; added up again when the catalogs have changed. */
-export function figures(): CompanyReport | undefined {
-  const { shown } = report
+export function reportFigures(): CompanyReport | undefined {
+  const { shown } = reportTab
   if (!shown) return undefined
-  if (made?.from !== shown || made.generation !== generation) {
-    made = { from: shown, generation, result: companyReport(shown.source, DOIS) }
+  if (made?.from !== shown || made.generation !== catalogVersion) {
+    made = { from: shown, generation: catalogVersion, result: companyReport(shown.source, DOIS) }
     publish({ _bcDrcData: made.result.drc })
   }
   return made.result
 }
 
-keepPresent(report, 'month', thisMonth, { read: () => report.mode === 'month' && loadBaocao() })
+keepPresent(reportTab, 'month', thisMonth, { read: () => reportTab.mode === 'month' && loadBaocao() })
 
 /** Runs at every opening of the tab; a link may have named the days. */
 export function initBaocao() {
   const link = modules._bcLienKet
   if (link) {
     const [from, to] = [link.tu, link.den].sort()
-    Object.assign(report, { mode: 'range', from, to })
+    Object.assign(reportTab, { mode: 'range', from, to })
     publish({ _bcLienKet: undefined })
   }
   return loadBaocao()

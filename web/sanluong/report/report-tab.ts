@@ -1,6 +1,6 @@
 // "Báo cáo sản lượng toàn công ty": what the factories accepted from every unit, beside the plans.
 import { html, nothing } from 'lit-html'
-import { behind } from '#components/tables/behind'
+import { drawLater } from '#components/tables/behind'
 import { chart, type ChartConfig } from '#components/pictures/chart'
 import '#components/pictures/chart-fullscreen'
 import { choices } from '#components/choices'
@@ -12,9 +12,9 @@ import { selectField } from '#components/fields/select-field'
 import { tiles, type Tile } from '#components/tables/tiles'
 import {
   compareYields,
-  share,
-  total,
-  totals,
+  percentOfPlan,
+  totalRow,
+  totalRows,
   type CompanyReport,
   type ReportRow,
 } from '#sanluong/report/core/company-report'
@@ -24,18 +24,18 @@ import { publish } from '#utils/modules'
 import { round, showNumber, sum } from '#utils/numbers'
 import { MauDoi } from '#utils/map/team-colours'
 import { drcCard } from './report-drc'
-import { exportBaocao, valuesOf } from './report-export'
+import { exportBaocao, rowFigures } from './report-export'
 import { bcDedupHarvest, bcResyncRange } from './report-repair'
-import { figures, initBaocao, loadBaocao, months, periodLabel, report } from './report-state'
+import { reportFigures, initBaocao, loadBaocao, reportMonths, periodLabel, reportTab } from './report-state'
 
 const outline = 'btn btn-outline-secondary'
 
 // A link's days are taken by `initBaocao`.
 const day = (name: 'from' | 'to') => ({
   of: 'baocao',
-  read: () => (report.mode === 'range' ? report[name] : ''),
+  read: () => (reportTab.mode === 'range' ? reportTab[name] : ''),
   take(text: string) {
-    Object.assign(report, isDay(text) ? { mode: 'range', [name]: text } : { mode: 'month' })
+    Object.assign(reportTab, isDay(text) ? { mode: 'range', [name]: text } : { mode: 'month' })
     return loadBaocao()
   },
 })
@@ -43,28 +43,28 @@ inAddress('tu', day('from'))
 inAddress('den', day('to'))
 const month = inAddress('thang', {
   of: 'baocao',
-  read: () => (report.mode === 'month' && report.month !== thisMonth() ? report.month : ''),
+  read: () => (reportTab.mode === 'month' && reportTab.month !== thisMonth() ? reportTab.month : ''),
   take(text) {
-    report.month = months().includes(text) ? text : thisMonth()
-    return report.mode === 'month' && loadBaocao()
+    reportTab.month = reportMonths().includes(text) ? text : thisMonth()
+    return reportTab.mode === 'month' && loadBaocao()
   },
 })
-if (months().includes(month)) report.month = month
+if (reportMonths().includes(month)) reportTab.month = month
 
 // ---- the bar
 
-export function _bcSetModeUI(mode: typeof report.mode) {
-  report.mode = mode
+export function setReportMode(mode: typeof reportTab.mode) {
+  reportTab.mode = mode
   redraw()
 }
-const modeButton = (mode: typeof report.mode, label: string) =>
+const modeButton = (mode: typeof reportTab.mode, label: string) =>
   html`<button
     type="button"
-    class=${report.mode === mode ? 'btn btn-primary' : outline}
-    aria-pressed=${report.mode === mode}
+    class=${reportTab.mode === mode ? 'btn btn-primary' : outline}
+    aria-pressed=${reportTab.mode === mode}
     @click=${() => {
-      if (report.mode === mode) return
-      _bcSetModeUI(mode)
+      if (reportTab.mode === mode) return
+      setReportMode(mode)
       void loadBaocao()
     }}
   >
@@ -77,27 +77,30 @@ const bar = () =>
       ${modeButton('month', 'Theo tháng')} ${modeButton('range', 'Khoảng ngày')}
     </div>
     ${
-      report.mode === 'month'
+      reportTab.mode === 'month'
         ? selectField(
             'bcThang',
             'Tháng',
             choices(
-              [...new Set([...months(), report.month])].map((month) => ({ value: month, label: showMonth(month) })),
-              report.month,
+              [...new Set([...reportMonths(), reportTab.month])].map((month) => ({
+                value: month,
+                label: showMonth(month),
+              })),
+              reportTab.month,
             ),
             (value) => {
-              report.month = value
+              reportTab.month = value
               void loadBaocao()
             },
           )
         : dateRange({
-            from: report.from,
-            to: report.to,
+            from: reportTab.from,
+            to: reportTab.to,
             fromId: 'bcTu',
             toId: 'bcDen',
             presets: [presets.week, presets.month, presets.lastMonth],
             change: (range) => {
-              Object.assign(report, range)
+              Object.assign(reportTab, range)
               if (range.from && range.to) void loadBaocao()
               else redraw()
             },
@@ -108,9 +111,9 @@ const bar = () =>
         class="form-check-input"
         type="checkbox"
         id="bcThuMua"
-        .checked=${report.withPurchases}
+        .checked=${reportTab.withPurchases}
         @change=${({ target }: Event) => {
-          report.withPurchases = (target as HTMLInputElement).checked
+          reportTab.withPurchases = (target as HTMLInputElement).checked
           redraw()
         }}
       />
@@ -133,9 +136,9 @@ const kg = (value: number) => showNumber(value, 2)
 const tonnes = (plan: number) => `KH TĐ: ${showNumber(plan)} tấn`
 
 function cards({ rows, khTapDoan }: CompanyReport) {
-  const { mode, from, to } = report.shown!
-  const { tongM, lkNam } = total(rows, '')
-  const ofPlan = (value: number) => share(value, khTapDoan * 1000)
+  const { mode, from, to } = reportTab.shown!
+  const { tongM, lkNam } = totalRow(rows, '')
+  const ofPlan = (value: number) => percentOfPlan(value, khTapDoan * 1000)
   const all: Tile[] = []
   if (mode === 'month') {
     all.push({ label: 'Đơn vị', value: rows.length })
@@ -152,7 +155,7 @@ function cards({ rows, khTapDoan }: CompanyReport) {
     const days = daysBetween(from, to) + 1
     const active = rows.filter((row) => row.tongM > 0 || row.mn > 0)
     all.push({ label: 'Đơn vị có số liệu trong kỳ', value: active.length })
-    all.push({ label: 'Tổng Q.Khô kỳ (kg)', value: kg(tongM), note: periodLabel(report.shown!) })
+    all.push({ label: 'Tổng Q.Khô kỳ (kg)', value: kg(tongM), note: periodLabel(reportTab.shown!) })
     all.push({ label: 'Bình quân/ngày trong kỳ (kg)', value: kg(tongM / days), note: `${days} ngày` })
     if (khTapDoan)
       all.push({
@@ -168,7 +171,11 @@ function cards({ rows, khTapDoan }: CompanyReport) {
 
 function info({ rows }: CompanyReport) {
   const returned = sum(rows.map(({ qtNam }) => qtNam))
-  const parts = [`${rows.length} đơn vị`, periodLabel(report.shown!), `LK từ 01/01/${report.shown!.to.slice(0, 4)}`]
+  const parts = [
+    `${rows.length} đơn vị`,
+    periodLabel(reportTab.shown!),
+    `LK từ 01/01/${reportTab.shown!.to.slice(0, 4)}`,
+  ]
   if (rows.some(({ qtNam }) => qtNam))
     parts.push(`đã áp qui trả (net ${returned >= 0 ? '+' : ''}${showNumber(returned, 0)} kg)`)
   return parts.join(' · ')
@@ -196,7 +203,7 @@ const phoneLabels: Record<number, string> = { 2: 'Nước', 4: 'Chén', 6: 'Dây
 const PERIOD = 9
 
 function line(row: ReportRow, number: unknown, name = row.ten) {
-  const values = valuesOf(row)
+  const values = rowFigures(row)
   const figure = (value: number | null | undefined, at: number) =>
     html`<td
       class="k-num ${at === PERIOD ? 'k-lead' : phoneLabels[at] && value ? '' : 'k-off'}"
@@ -211,8 +218,8 @@ function line(row: ReportRow, number: unknown, name = row.ten) {
 
 function table(found: CompanyReport) {
   const { rows } = found
-  const { units, bought, all } = totals(found, report.withPurchases)
-  const period = report.shown!.mode === 'month' ? 'Tháng' : 'Trong kỳ'
+  const { units, bought, all } = totalRows(found, reportTab.withPurchases)
+  const period = reportTab.shown!.mode === 'month' ? 'Tháng' : 'Trong kỳ'
   const pair = html`<th class="k-num">Tươi</th>
     <th class="k-num">Q.Khô</th>`
   return html`<div class="k-scroll">
@@ -276,7 +283,7 @@ function table(found: CompanyReport) {
 const shortName = ({ ten }: ReportRow) => ten.replace(/^Đội sản xuất /, '')
 
 /** One bar for each unit, in its team's colour. */
-export const _bcMakeBar = (rows: readonly ReportRow[], label: string, values: number[]): ChartConfig => ({
+export const unitBarChart = (rows: readonly ReportRow[], label: string, values: number[]): ChartConfig => ({
   type: 'bar',
   data: {
     labels: rows.map(shortName),
@@ -308,7 +315,7 @@ const barCard = (title: string, id: string, config: ChartConfig) =>
   </section>`
 
 function charts(rows: readonly ReportRow[]) {
-  const isMonth = report.shown!.mode === 'month'
+  const isMonth = reportTab.shown!.mode === 'month'
   const dry = isMonth ? 'LK Năm (kg)' : 'Q.Khô kỳ (kg)'
   return html`<div class="row g-3">
     ${
@@ -316,7 +323,7 @@ function charts(rows: readonly ReportRow[]) {
         ? barCard(
             '🌳 Năng suất theo Đội (kg/ha)',
             'bcNangSuatChart',
-            _bcMakeBar(
+            unitBarChart(
               rows,
               'Năng suất (kg/ha)',
               rows.map(({ nangsuat }) => round(nangsuat, 1)),
@@ -327,7 +334,7 @@ function charts(rows: readonly ReportRow[]) {
     ${barCard(
       isMonth ? '💧 Sản lượng quy khô LK năm theo Đội (kg)' : '💧 Sản lượng quy khô trong kỳ theo Đội (kg)',
       'bcSanLuongChart',
-      _bcMakeBar(
+      unitBarChart(
         rows,
         dry,
         rows.map(({ tongM, lkNam }) => round(isMonth ? lkNam : tongM)),
@@ -336,7 +343,7 @@ function charts(rows: readonly ReportRow[]) {
   </div>`
 }
 
-export function _bcRenderAi(rows: readonly ReportRow[]) {
+export function quickAnalysis(rows: readonly ReportRow[]) {
   const found = compareYields(rows)
   const yieldOf = ({ ten, nangsuat }: ReportRow) => `${ten} (${showNumber(nangsuat, 1)} kg/ha)`
   return html`<section class="card">
@@ -376,16 +383,17 @@ const content = (found: CompanyReport) =>
   html`${cards(found)}
     <section class="card">
       <p class="card-header m-0" id="bcInfo" role="status">
-        ${info(found)}${report.working ? ' · Đang cập nhật…' : nothing}
+        ${info(found)}${reportTab.working ? ' · Đang cập nhật…' : nothing}
       </p>
-      ${behind(() => table(found))}
+      ${drawLater(() => table(found))}
     </section>
-    ${strangers(found)} ${behind(() => [found.rows.length ? charts(found.rows) : nothing, _bcRenderAi(found.rows)])}
-    ${behind(() => drcCard(found.drc))}`
+    ${strangers(found)}
+    ${drawLater(() => [found.rows.length ? charts(found.rows) : nothing, quickAnalysis(found.rows)])}
+    ${drawLater(() => drcCard(found.drc))}`
 
 export const view = () => {
-  const found = figures()
-  const { note, problem, working } = report
+  const found = reportFigures()
+  const { note, problem, working } = reportTab
   return html`${bar()} ${note ? html`<p class="m-0" role="status">${note}</p>` : nothing}
   ${problem ? failure('Không tải được báo cáo.', problem, () => void loadBaocao()) : nothing}
   ${found ? content(found) : working ? html`<div class="card">${skeleton()}</div>` : nothing}`
@@ -393,4 +401,4 @@ export const view = () => {
 
 export const open = () => initBaocao()
 
-publish({ _bcSetModeUI, renderBaocaoTable: redraw })
+publish({ _bcSetModeUI: setReportMode, renderBaocaoTable: redraw })

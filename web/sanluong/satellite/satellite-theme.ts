@@ -2,7 +2,7 @@
 import type { LotMap } from '#sanluong/map/map-layers'
 
 /** Once for each map: the map's own operations get ears. */
-export function ownTheme(map: LotMap) {
+export function endingTheme(map: LotMap) {
   const { setTheme, setColorMode } = map
   const own = {
     /** Ours is the theme that the map shows. */

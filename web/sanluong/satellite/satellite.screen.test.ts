@@ -4,7 +4,7 @@ import type { Plot } from '#records/plots'
 import { SanluongMap } from '#sanluong/map/lot-map'
 import type { LotMap } from '#sanluong/map/map-layers'
 import { SanluongVeTinh } from './satellite'
-import { ownTheme } from './satellite-theme'
+import { endingTheme } from './satellite-theme'
 
 test('lots by their canopy', async () => {
   await withBackend({
@@ -23,7 +23,7 @@ test('lots by their canopy', async () => {
 test('the theme ends when another layer colours the lots', () => {
   const [setTheme, setColorMode] = [vi.fn(), vi.fn()]
   const map = { setTheme, setColorMode } as Partial<LotMap> as LotMap
-  const own = ownTheme(map)
+  const own = endingTheme(map)
   const endedBy = (other: () => void) => {
     own.apply('tán', () => '—', {})
     const before = own.active

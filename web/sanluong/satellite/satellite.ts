@@ -10,10 +10,10 @@ import { showDay } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { readWhole } from '#utils/lists/whole-collection'
-import { BARE, chartPoints, chartSize, FILLED, heightOf, OUTLINED } from './core/canopy'
+import { BARE_LIMIT, chartPoints, chartSize, FILLED_CATEGORIES, chartHeight, OUTLINED_CATEGORIES } from './core/canopy'
 import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { openScenes, pictureShown } from './satellite-scenes'
-import { ownTheme } from './satellite-theme'
+import { endingTheme } from './satellite-theme'
 
 const FRESH = 30 * 60_000
 
@@ -48,7 +48,7 @@ const recordOf = ({ loCode, code }: Plot) => held?.lots.get(lotKeyNow(loCode || 
 
 // ---- the theme
 
-let theme: ReturnType<typeof ownTheme> | undefined
+let theme: ReturnType<typeof endingTheme> | undefined
 
 function _apTheme() {
   const until = held?.state?.denNgay
@@ -57,7 +57,7 @@ function _apTheme() {
     return record ? record.trangThai || 'chua_du' : '—'
   }
   const title = `🛰 Vệ tinh — tán vườn cây${until ? ` (ảnh đến ${showDay(until)})` : ''}`
-  theme?.apply(title, keyOf, pictureShown() ? OUTLINED : FILLED)
+  theme?.apply(title, keyOf, pictureShown() ? OUTLINED_CATEGORIES : FILLED_CATEGORIES)
 }
 
 async function banDo() {
@@ -66,7 +66,7 @@ async function banDo() {
   } catch (error) {
     return showAlert(`Không đọc được số liệu vệ tinh: ${(error as Error).message}`)
   }
-  theme ??= ownTheme(SanluongMap)
+  theme ??= endingTheme(SanluongMap)
   _apTheme()
   SanluongMap.setPopupExtra(popup)
   void openScenes(() => theme?.active && _apTheme())
@@ -80,7 +80,7 @@ function popup(plot: Plot) {
   const record = recordOf(plot)
   if (!record) return html`<div class="sl-pop-sl">🛰 Chưa có số liệu vệ tinh cho lô này.</div>`
   const { trangThai = '', hienTai, anhMoiNhat, moc, soHienTrang = '', xacMinh } = record
-  const { label, color } = FILLED[trangThai || 'chua_du'] ?? FILLED['—']!
+  const { label, color } = FILLED_CATEGORIES[trangThai || 'chua_du'] ?? FILLED_CATEGORIES['—']!
   const felled = (trangThai === 'mat_tan' || trangThai === 'trong') && soHienTrang.startsWith('KD')
   return html`<div class="sl-pop-sl">
     🛰 Vệ tinh: <b class="sl-ve-chip" style="border-color:${color}">${label}</b>
@@ -109,7 +109,7 @@ function chart({ obs }: LotCanopy) {
   const points = chartPoints(obs)
   if (!points) return nothing
   const { width, height } = chartSize
-  const limit = heightOf(BARE)
+  const limit = chartHeight(BARE_LIMIT)
   return html`<svg
       class="sl-ve-chart"
       viewBox="0 0 ${width} ${height}"
@@ -120,7 +120,7 @@ function chart({ obs }: LotCanopy) {
       <polyline points=${points.map(({ x, y }) => `${x},${y}`).join(' ')} fill="none" stroke="#9ca3af" />
       ${points.map(
         ({ d, v, x, y }) =>
-          svg`<circle cx=${x} cy=${y} r="1.8" fill=${v < BARE ? '#dc2626' : '#16a34a'}>
+          svg`<circle cx=${x} cy=${y} r="1.8" fill=${v < BARE_LIMIT ? '#dc2626' : '#16a34a'}>
             <title>${showDay(d)}: ${index(v)}</title>
           </circle>`,
       )}

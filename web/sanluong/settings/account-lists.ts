@@ -6,7 +6,7 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { filterSearch } from '#components/fields/search-field'
-import type { Flag, PurchaseAccount, StationAccount } from '#records/stations'
+import type { StoredFlag, PurchaseAccount, StationAccount } from '#records/stations'
 import { thisMoment } from '#utils/dates'
 import { db, doc, runTransaction, setDoc } from '#utils/db'
 import { tellOfBoth } from '#utils/together/merged-members'
@@ -14,7 +14,7 @@ import { notify } from '#utils/notify'
 import { byText } from '#utils/text'
 
 type Account = StationAccount | PurchaseAccount
-export type Stored<One extends Account> = One & { docId: string }
+export type StoredAccount<One extends Account> = One & { docId: string }
 
 export const isActive = ({ active }: Account) => active !== 0
 
@@ -26,16 +26,16 @@ interface AccountList<One extends Account> {
   /** What the stations do with a deleted account. */
   deletion: string
   columns: string[]
-  cells: (account: Stored<One>) => TemplateResult
+  cells: (account: StoredAccount<One>) => TemplateResult
   /** Everything that the list shows; deleted accounts are left out here. */
-  read: () => Promise<Stored<One>[]>
+  read: () => Promise<StoredAccount<One>[]>
   open: (docId?: string) => unknown
 }
 
 export function accountList<One extends Account>(list: AccountList<One>) {
   const { ids, collection, columns } = list
   const width = columns.length + 2
-  let accounts: Stored<One>[] = []
+  let accounts: StoredAccount<One>[] = []
   let note = 'Đang tải…'
 
   async function load() {
@@ -51,7 +51,7 @@ export function accountList<One extends Account>(list: AccountList<One>) {
     redraw()
   }
 
-  async function change(docId: string, fields: { active: Flag; deleted?: Flag }) {
+  async function change(docId: string, fields: { active: StoredFlag; deleted?: StoredFlag }) {
     try {
       const updatedAt = thisMoment().toISOString()
       await setDoc(doc(db, collection, docId), { ...fields, updatedAt }, { merge: true })
@@ -76,7 +76,7 @@ export function accountList<One extends Account>(list: AccountList<One>) {
       await change(docId, { deleted: 1, active: 0 })
   }
 
-  const row = (account: Stored<One>) => {
+  const row = (account: StoredAccount<One>) => {
     const { docId, username } = account
     const button = (label: string, run: (docId: string) => unknown, look = 'btn btn-link') =>
       html`<button type="button" class=${look} aria-label="${label} ${username}" @click=${() => run(docId)}>
@@ -192,14 +192,14 @@ export async function saveAccount(
   })
 }
 
-export const textField = (id: string, label: string, input: unknown, note: unknown = nothing) =>
+export const labelledField = (id: string, label: string, input: unknown, note: unknown = nothing) =>
   html`<div class="col-12 col-md-6">
     <label class="form-label" for=${id}>${label}</label>
     ${input} ${note}
   </div>`
 
 export const passwordField = (id: string, isNew: boolean) =>
-  textField(
+  labelledField(
     id,
     'Mật khẩu',
     html`<input class="form-control" type="password" id=${id} autocomplete="new-password" />`,

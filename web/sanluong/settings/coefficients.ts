@@ -11,7 +11,7 @@ import { numberField } from '#components/fields/number-field'
 import { redraw } from '#components/screens'
 import { bounds } from '#components/forms/stands'
 import { AUDIT_LOG } from '#records/audit-log'
-import { DRC_FACTORS, type DrcFactor } from '#records/coefficients'
+import { DRC_FACTOR_HELD, type DrcFactor } from '#records/coefficients'
 import { COL } from '#records/garden'
 import { latexNames } from '#records/weighings'
 import { auditEntry } from '#sanluong/audit'
@@ -29,7 +29,7 @@ import {
 } from '#sanluong/settings/core/drc-periods'
 import { doiName } from '#sanluong/core/names'
 import { DOIS } from '#sanluong/page'
-import { _permName, _permUsers, loadPermUsers } from '#sanluong/people'
+import { personName, allPeople, loadPeople } from '#sanluong/people'
 import { showDay, showDayTime, thisMoment, today } from '#utils/dates'
 import { collection, db, doc, getDocsFromServer, runTransaction, writeBatch } from '#utils/db'
 import { faultsOf } from '#utils/documents/declared'
@@ -124,7 +124,7 @@ export async function saveHsDrc() {
   const changes = typedChanges()
   if (!changes.length) return notify('Không có thay đổi nào.', 'info')
   const fault = changes
-    .flatMap(({ value }) => faultsOf(DRC_FACTORS, { heso_drc: value, ngay_hieuluc: from }))
+    .flatMap(({ value }) => faultsOf(DRC_FACTOR_HELD, { heso_drc: value, ngay_hieuluc: from }))
     .find(({ unlikely }) => !unlikely)
   if (fault) return notify(fault.text, 'warning')
   const [day, closing] = [showDay(from), showDay(closingDayOf(from))]
@@ -187,7 +187,7 @@ function teamRow({ idphongban: team, ten_doi }: (typeof DOIS)[number], may: bool
           ${numberField({
             value: fields?.[kind],
             label: `DRC ${latexNames[kind].toLowerCase()} của ${name}`,
-            ...bounds(DRC_FACTORS, 'heso_drc'),
+            ...bounds(DRC_FACTOR_HELD, 'heso_drc'),
             disabled: !may,
             change(value) {
               page.typed.set(team, { chen: null, dong: null, day: null, ...page.typed.get(team), [kind]: value })
@@ -255,7 +255,7 @@ const drcCard = (may: boolean) =>
     <div class="card-footer bg-white k-bar" ?hidden=${!may}>
       <div>
         <label class="form-label" for="hsNgay">Ngày hiệu lực của hệ số mới</label>
-        ${dateField({ id: 'hsNgay', value: page.from, disabled: !may, ...bounds(DRC_FACTORS, 'ngay_hieuluc'), change: (day) => (page.from = day) })}
+        ${dateField({ id: 'hsNgay', value: page.from, disabled: !may, ...bounds(DRC_FACTOR_HELD, 'ngay_hieuluc'), change: (day) => (page.from = day) })}
       </div>
       ${busyButton('💾 Lưu hệ số DRC', saveHsDrc)}
     </div>
@@ -272,8 +272,8 @@ const states = {
 
 function editorOf({ updatedBy, source = '' }: DrcFactor) {
   if (!updatedBy) return source.startsWith('machine_') ? 'Zid Oze (máy trạm)' : source || '—'
-  const user = _permUsers.find(({ id }) => id === updatedBy)
-  return user ? _permName(user) : updatedBy
+  const user = allPeople.find(({ id }) => id === updatedBy)
+  return user ? personName(user) : updatedBy
 }
 
 /** For a slip, such as a day in another century: nothing is deleted, and the log says who did it. */
@@ -378,7 +378,7 @@ export function showHsHistory(team: string) {
     size: 'lg',
     body: () => html`<div id="hsLsBody">${ready ? FACTOR_KINDS.map(section) : 'Đang tải…'}</div>`,
   })
-  void loadPermUsers({ again: false })
+  void loadPeople({ again: false })
     .catch((error: unknown) => console.warn('[personnel]', error)) // then the accounts' ids are shown
     .then(() => {
       ready = true

@@ -15,14 +15,14 @@ import { thisMoment } from '#utils/dates'
 import { db, doc, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { prefixOf, unitFault } from './core/unit-rules'
+import { unitPrefix, unitFault } from './core/unit-rules'
 
 /** `field`: where it was typed; it shows the stored letters again when they stay. */
 export async function savePrefix(id: string, typed: string, field?: HTMLInputElement) {
   if (!guardEdit()) return
   const team = DOIS.find((one) => one.id === id)
   const change = { prefix: typed.trim().toUpperCase(), updatedAt: thisMoment().toISOString() }
-  const [before, name] = [prefixOf(team ?? {}), team?.ten_doi || team?.idphongban || id]
+  const [before, name] = [unitPrefix(team ?? {}), team?.ten_doi || team?.idphongban || id]
   if (change.prefix === before) return
   const fault = unitFault(
     { prefix: change.prefix },

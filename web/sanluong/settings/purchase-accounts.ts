@@ -18,7 +18,7 @@ import {
 } from '#records/stations'
 import {
   DEPUTY,
-  isCustom,
+  hasOwnPermissions,
   isGoodPassword,
   ownPermissions,
   type Permissions,
@@ -30,7 +30,7 @@ import { ThuMuaConfig } from '#thumua/config'
 import { collection, db, deleteField, getDocsFromServer } from '#utils/db'
 import { publish } from '#utils/modules'
 import { byText } from '#utils/text'
-import { ownPart } from './own-part'
+import { changedPart } from './own-part'
 import {
   accountList,
   mayOpenForm,
@@ -38,8 +38,8 @@ import {
   passwordIn,
   loginProblem,
   saveAccount,
-  textField,
-  type Stored,
+  labelledField,
+  type StoredAccount,
 } from './account-lists'
 
 const WEIGHER = 'tm_weigher'
@@ -52,7 +52,7 @@ let stations: PurchaseStation[] = []
 
 const inUse = ({ code, active }: PurchaseFactory | PurchaseStation) => !!code && active !== 0 && active !== false
 
-async function read(): Promise<Stored<PurchaseAccount>[]> {
+async function read(): Promise<StoredAccount<PurchaseAccount>[]> {
   const [accounts, ofFactories, ofStations] = await Promise.all(
     [PURCHASE_ACCOUNTS, PURCHASE_FACTORIES, PURCHASE_STATIONS].map((name) => getDocsFromServer(collection(db, name))),
   )
@@ -68,7 +68,7 @@ async function read(): Promise<Stored<PurchaseAccount>[]> {
 
 function mayDo(account: PurchaseAccount) {
   if (account.role === DEPUTY) return html`<span class="text-danger">★ Tất cả</span>`
-  if (!isCustom(account)) return 'Theo vai trò'
+  if (!hasOwnPermissions(account)) return 'Theo vai trò'
   return html`<b>Tùy chỉnh</b> ${account.permissions!.length}${permissions ? `/${permissions.all.length}` : nothing}`
 }
 
@@ -97,7 +97,7 @@ export const { load: open, view } = list
 // ---- the form
 
 interface Form {
-  account?: Stored<PurchaseAccount>
+  account?: StoredAccount<PurchaseAccount>
   role: string
   factory: string
   station: string
@@ -188,7 +188,7 @@ export async function openTkTmForm(docId?: string) {
     role,
     factory: account?.factoryCode ?? '',
     station: account?.stationCode ?? '',
-    ticked: new Set(account && isCustom(account) ? account.permissions : preset(role)),
+    ticked: new Set(account && hasOwnPermissions(account) ? account.permissions : preset(role)),
   }
   const input = (id: string, value: string | undefined, readonly = false) =>
     html`<input class="form-control" id=${id} autocomplete="off" ?readonly=${readonly} .value=${unlessTyped(value)} />`
@@ -202,16 +202,17 @@ export async function openTkTmForm(docId?: string) {
     body: () =>
       html`<input type="hidden" id="tkTmDocId" value=${docId ?? ''} />
         <div class="row g-3">
-          ${textField('tkTmUser', 'Tên tài khoản', input('tkTmUser', account?.username, !!account))}
-          ${textField('tkTmName', 'Họ tên', input('tkTmName', account?.fullName))} ${passwordField('tkTmPw', !account)}
-          ${textField(
+          ${labelledField('tkTmUser', 'Tên tài khoản', input('tkTmUser', account?.username, !!account))}
+          ${labelledField('tkTmName', 'Họ tên', input('tkTmName', account?.fullName))}
+          ${passwordField('tkTmPw', !account)}
+          ${labelledField(
             'tkTmRole',
             'Vai trò',
             html`<select class="form-select" id="tkTmRole" @change=${chooseRole}>
               ${choices(roleChoices, form.role)}
             </select>`,
           )}
-          ${textField(
+          ${labelledField(
             'tkTmFactory',
             'Nhà máy',
             html`<select
@@ -233,7 +234,7 @@ export async function openTkTmForm(docId?: string) {
               )}
             </select>`,
           )}
-          ${textField(
+          ${labelledField(
             'tkTmStation',
             'Trạm',
             html`<select
@@ -272,8 +273,8 @@ async function save(dialog: Dialog) {
     (own ? sameKeys(own, account.permissions ?? []) : !account.permissions)
   const fields = {
     username,
-    ...ownPart({ fullName: typed('tkTmName') }, account),
-    ...ownPart({ factoryCode: factory, stationCode: station }, account),
+    ...changedPart({ fullName: typed('tkTmName') }, account),
+    ...changedPart({ factoryCode: factory, stationCode: station }, account),
     ...(!account && { purchasePoint: '' }),
     ...(!sameRights && { role, quyenTheoVaiTro: own ? 0 : 1, permissions: own ?? deleteField() }),
     nguon: 'web',

@@ -1,5 +1,5 @@
 // The general settings: a bar of screens, each loaded at its first opening and read anew at every one.
-import { inSight } from '#components/page/frame'
+import { keepInSight } from '#components/page/frame'
 import { html } from 'lit-html'
 import { partInAddress } from '#components/page/place'
 import { drawNow } from '#components/screens'
@@ -31,7 +31,7 @@ export async function switchMasterTab(wanted: string) {
 export const open = () => switchMasterTab(chosen)
 
 export const view = () =>
-  html`<nav class="k-tabs nav nav-pills" aria-label="Thiết lập chung" ${inSight()}>
+  html`<nav class="k-tabs nav nav-pills" aria-label="Thiết lập chung" ${keepInSight()}>
       ${keys.map(
         (key) =>
           html`<button

@@ -7,8 +7,8 @@ import { RECEPTION_PLACES } from '#records/reception-places'
 import { STATION_ACCOUNTS, type StationAccount } from '#records/stations'
 import { FORMER_UNITS, type Unit } from '#records/units'
 import { loadLo, loadMaster, loadPc, readNow } from '#sanluong/catalogs'
-import { _isSXDoi, receptionPointOf, unitOf } from '#sanluong/core/names'
-import { ALLDOIS, DOIS_ENDED, LOS, PCS, refill, TOS, TOS_ENDED, unread, WORKERS } from '#sanluong/page'
+import { isProductionUnit, receptionPointOf, unitOf } from '#sanluong/core/names'
+import { ALLDOIS, ENDED_TEAMS, LOS, PCS, refill, TOS, ENDED_POINTS, unreadCatalogs, WORKERS } from '#sanluong/page'
 import { countPanels } from '#sanluong/panels/core/panel-code'
 import { guardEdit } from '#sanluong/rights'
 import { thisMoment } from '#utils/dates'
@@ -28,12 +28,12 @@ import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/map/reception-points'
 
-import { changed, slipsOf } from './unit-forms'
+import { unitsChanged, countSlipsOf } from './unit-forms'
 
 /** Reads who still belongs there; what could not be read must not pass for empty. */
 async function knowsWhoIsThere() {
   await readNow(loadMaster, loadPc, loadLo)
-  if (!(['doi', 'to', 'workers', 'phancao', 'lo'] as const).some((catalog) => unread.has(catalog))) return true
+  if (!(['doi', 'to', 'workers', 'phancao', 'lo'] as const).some((catalog) => unreadCatalogs.has(catalog))) return true
   await showAlert('Chưa đọc được đủ danh mục công nhân và phần cạo nên chưa xóa. Kiểm tra mạng rồi thử lại.')
   return false
 }
@@ -61,7 +61,7 @@ const sure = (name: string, what: string, left = '') =>
 /** Lots and weighings that name the unit or point: they stay, and name nobody afterwards. */
 async function leftBehind(field: 'idphongban' | 'idbophan', code: string) {
   const lots = LOS.filter((lot) => lot[field] === code).length
-  const count = await slipsOf(field, code)
+  const count = await countSlipsOf(field, code)
   const found = [lots && `${showNumber(lots)} lô`, count && `${showNumber(count)} phiếu cân`]
     .filter(Boolean)
     .join(' và ')
@@ -92,7 +92,7 @@ export async function deleteDoi(code: string) {
     return showAlert(
       `Không xóa được "${name}": còn ${workers} công nhân gán đơn vị này (kể cả lưu trữ). Chuyển họ sang đơn vị khác trước.`,
     )
-  const panels = _isSXDoi(gone) ? countPanels(PCS.filter(({ idphongban }) => idphongban === code)) : 0
+  const panels = isProductionUnit(gone) ? countPanels(PCS.filter(({ idphongban }) => idphongban === code)) : 0
   if (panels) return showAlert(`Không xóa được đội: còn ${panels} phần cạo. Xử lý phần cạo trước.`)
   const [left, ...placed] = await Promise.all([
     leftBehind('idphongban', code),
@@ -104,21 +104,21 @@ export async function deleteDoi(code: string) {
   if (!(await sure(`đơn vị "${name}"`, 'đơn vị', notes.filter(Boolean).join('\n')))) return
   try {
     const all = [...points.map(({ id }) => doc(db, COL.to, id)), doc(db, COL.doi, gone.id)]
-    await deleteAll(all, _isSXDoi(gone) ? gone : undefined)
+    await deleteAll(all, isProductionUnit(gone) ? gone : undefined)
   } catch (error) {
     return notify(`Lỗi xóa đơn vị: ${reasonOf(error)}`, 'error')
   }
-  refill(TOS_ENDED, [...TOS_ENDED.filter(({ idbophan }) => !codes.has(idbophan)), ...points])
+  refill(ENDED_POINTS, [...ENDED_POINTS.filter(({ idbophan }) => !codes.has(idbophan)), ...points])
   refill(
     TOS,
     TOS.filter(({ idbophan }) => !codes.has(idbophan)),
   )
-  if (_isSXDoi(gone)) refill(DOIS_ENDED, [...DOIS_ENDED, gone])
+  if (isProductionUnit(gone)) refill(ENDED_TEAMS, [...ENDED_TEAMS, gone])
   refill(
     ALLDOIS,
     ALLDOIS.filter(({ id }) => id !== gone.id),
   )
-  changed()
+  unitsChanged()
   notify(`Đã xóa đơn vị "${name}".`, 'success')
 }
 
@@ -146,12 +146,12 @@ export async function deleteTo(code: string) {
   } catch (error) {
     return notify(`Lỗi xóa điểm tiếp nhận: ${reasonOf(error)}`, 'error')
   }
-  refill(TOS_ENDED, [...TOS_ENDED.filter(({ idbophan }) => idbophan !== code), gone])
+  refill(ENDED_POINTS, [...ENDED_POINTS.filter(({ idbophan }) => idbophan !== code), gone])
   refill(
     TOS,
     TOS.filter(({ id }) => id !== gone.id),
   )
-  changed()
+  unitsChanged()
   notify(`Đã xóa "${name}".`, 'success')
 }
 

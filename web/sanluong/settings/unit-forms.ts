@@ -9,14 +9,14 @@ import { unlessTyped } from '#components/fields/unless-typed'
 import { COL } from '#records/garden'
 import { type ReceptionPoint, type Unit } from '#records/units'
 import { WEIGHINGS } from '#records/weighings'
-import { loadLo, loadPc, readNow, takeUnits } from '#sanluong/catalogs'
-import { _isSXDoi, doiPrefix, receptionPointOf, unitOf } from '#sanluong/core/names'
-import { ALLDOIS, LOS, PCS, TOS, TOS_ENDED, unread, WORKERS } from '#sanluong/page'
+import { loadLo, loadPc, readNow, refillTeams } from '#sanluong/catalogs'
+import { isProductionUnit, doiPrefix, receptionPointOf, unitOf } from '#sanluong/core/names'
+import { ALLDOIS, LOS, PCS, TOS, ENDED_POINTS, unreadCatalogs, WORKERS } from '#sanluong/page'
 import { countPanels } from '#sanluong/panels/core/panel-code'
 import { guardEdit } from '#sanluong/rights'
 import { thisMoment, today } from '#utils/dates'
-import { formerlyNamed, takenCode, unitFault } from './core/unit-rules'
-import { ownPart } from './own-part'
+import { formerlyNamed, takenPointCode, unitFault } from './core/unit-rules'
+import { changedPart } from './own-part'
 import { arrayUnion, collection, db, doc, getCountFromServer, query, setDoc, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -33,8 +33,8 @@ let point: (typeof TOS)[number] | undefined
 let shown: Partial<Unit & ReceptionPoint> | undefined
 
 /** Everything that lists units is drawn anew; the lots of the map bear their names. */
-export function changed() {
-  takeUnits()
+export function unitsChanged() {
+  refillTeams()
   redraw()
   const { EudrPlots } = modules
   if (EudrPlots?.getPlots().length)
@@ -69,7 +69,7 @@ const textField = (id: string, label: string, value: string | undefined, hint = 
 
 /** Codes are proposed, and twins found, by the lists: without them a new record would be stored over another one. */
 function knowsUnits() {
-  if (!unread.has('doi') && !unread.has('to')) return true
+  if (!unreadCatalogs.has('doi') && !unreadCatalogs.has('to')) return true
   notify('Chưa tải được danh mục đơn vị và điểm tiếp nhận. Bấm “↻ Thử lại” ở đầu trang rồi mới thêm.', 'warning')
   return false
 }
@@ -83,7 +83,7 @@ export function openDoiForm(code?: string, preset?: Kind) {
   unit = unitOf(code)
   if (code && !unit) return
   const title = unit ? '✎ Sửa đơn vị' : preset ? titles[preset] : '➕ Thêm đơn vị'
-  const kind = unit ? (_isSXDoi(unit) ? 'sanxuat' : 'phongban') : (preset ?? 'sanxuat')
+  const kind = unit ? (isProductionUnit(unit) ? 'sanxuat' : 'phongban') : (preset ?? 'sanxuat')
   shown = unit && { ten_doi: unit.ten_doi ?? '', loai_donvi: kind, prefix: doiPrefix(code) }
   const kinds = [
     { value: 'sanxuat', label: 'Đội sản xuất' },
@@ -142,8 +142,8 @@ async function saveDoi(dialog: Dialog) {
   if (taking && !(await ask(taking))) return false
   const record = {
     idphongban: teamId,
-    ...ownPart({ ten_doi }, shown),
-    ...ownPart({ loai_donvi, prefix }, shown),
+    ...changedPart({ ten_doi }, shown),
+    ...changedPart({ loai_donvi, prefix }, shown),
     updatedAt: thisMoment().toISOString(),
   }
   try {
@@ -158,14 +158,14 @@ async function saveDoi(dialog: Dialog) {
   const known = unitOf(teamId)
   if (known) Object.assign(known, record)
   else ALLDOIS.push({ id: teamId, ...record })
-  changed()
+  unitsChanged()
 }
 
 // ---- reception points
 
 /** The next free code of a unit's points: "DV.PB.J.BP.4" after "DV.PB.J.BP.3" and "DV.PB.J.BP.3.1". */
-export function _genToCode(team: string) {
-  const numbers = [...TOS, ...TOS_ENDED]
+export function nextPointCode(team: string) {
+  const numbers = [...TOS, ...ENDED_POINTS]
     .filter(({ idphongban }) => idphongban === team)
     .map(({ idbophan }) => Number(/(\d+)(?:\.\d+)?$/.exec(idbophan)?.[1] ?? 0))
   return `${team}.BP.${Math.max(0, ...numbers) + 1}`
@@ -188,7 +188,7 @@ export function openToForm(code?: string) {
     const field = document.getElementById('to_ma') as HTMLInputElement
     if (point || field.value.trim() !== proposed) return
     const team = typed('to_doi')
-    field.value = proposed = team && _genToCode(team)
+    field.value = proposed = team && nextPointCode(team)
   }
   openDialog({
     id: 'toOv',
@@ -199,10 +199,10 @@ export function openToForm(code?: string) {
           <label class="form-label k-req" for="to_doi">Đơn vị</label>
           <select class="form-select" id="to_doi" .value=${unlessTyped(point?.idphongban)} @change=${propose}>
             <option value="">— Chọn đơn vị —</option>
-            ${group('— Đội sản xuất —', units.filter(_isSXDoi))}
+            ${group('— Đội sản xuất —', units.filter(isProductionUnit))}
             ${group(
               '— Phòng ban —',
-              units.filter((one) => !_isSXDoi(one)),
+              units.filter((one) => !isProductionUnit(one)),
             )}
           </select>
         </div>
@@ -239,14 +239,14 @@ async function movesAlone(pointId: string, team: string) {
   })
 }
 
-export async function slipsOf(field: 'idphongban' | 'idbophan', code: string) {
+export async function countSlipsOf(field: 'idphongban' | 'idbophan', code: string) {
   const slips = await getCountFromServer(query(collection(db, WEIGHINGS), where(field, '==', code)))
   return slips.data().count
 }
 
 /** A station may have weighed for the point before it was entered here; or the code was that of one deleted long ago. */
 async function takesOver(pointId: string) {
-  const slips = await slipsOf('idbophan', pointId).catch(() => 0) // without a line the save itself says so
+  const slips = await countSlipsOf('idbophan', pointId).catch(() => 0) // without a line the save itself says so
   if (!slips) return true
   return ask({
     title: `Đã có ${showNumber(slips)} phiếu cân mang mã ${pointId}`,
@@ -267,8 +267,8 @@ async function saveTo(dialog: Dialog) {
   if (!pointId) return refuse('Nhập mã điểm tiếp nhận')
   if (!point && receptionPointOf(pointId)) return refuse(`Mã điểm tiếp nhận ${pointId} đã tồn tại.`)
   if (!point && problemOfCode(pointId)) return refuse(problemOfCode(pointId))
-  const former = TOS_ENDED.find(({ idbophan }) => idbophan === pointId)
-  const taken = !point && former && takenCode({ idbophan: pointId, idphongban, ten_to }, former)
+  const former = ENDED_POINTS.find(({ idbophan }) => idbophan === pointId)
+  const taken = !point && former && takenPointCode({ idbophan: pointId, idphongban, ten_to }, former)
   if (taken) return refuse(taken)
   const fold = (text = '') => text.toLowerCase().replace(/\s+/g, '')
   const twin = TOS.find(
@@ -282,8 +282,8 @@ async function saveTo(dialog: Dialog) {
   if (point && point.idphongban !== idphongban && !(await movesAlone(pointId, point.idphongban))) return false
   const record = {
     idbophan: pointId,
-    ...ownPart({ idphongban }, shown),
-    ...ownPart({ ten_to }, shown),
+    ...changedPart({ idphongban }, shown),
+    ...changedPart({ ten_to }, shown),
     updatedAt: thisMoment().toISOString(),
   }
   try {
@@ -295,7 +295,7 @@ async function saveTo(dialog: Dialog) {
   const known = receptionPointOf(pointId)
   if (known) Object.assign(known, record)
   else TOS.push({ id: pointId, idphongban, ...record })
-  changed()
+  unitsChanged()
 }
 
-publish({ openDoiForm, openToForm, _genToCode })
+publish({ openDoiForm, openToForm, _genToCode: nextPointCode })

@@ -3,8 +3,8 @@ import { withBackend } from '#backend/testing'
 import { drawNow, show } from '#components/screens'
 import { loadMaster, loadPc } from '#sanluong/catalogs'
 import { doiName, toName } from '#sanluong/core/names'
-import { ALLDOIS, PCS, refill, TOS, TOS_ENDED, unread, WORKERS } from '#sanluong/page'
-import { _doiManagers } from '#sanluong/rights'
+import { ALLDOIS, PCS, refill, TOS, ENDED_POINTS, unreadCatalogs, WORKERS } from '#sanluong/page'
+import { teamManagers } from '#sanluong/rights'
 import { toggleDoiPerm } from '#sanluong/workers/managers'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { db, doc, setDoc } from '#utils/db'
@@ -14,7 +14,7 @@ import { ALL } from '#utils/account/rights'
 import { pastTeams } from '#sanluong/unit-filters'
 import { savePrefix } from './lot-prefixes'
 import { deleteDoi, deleteTo } from './unit-deleting'
-import { _genToCode, openDoiForm, openToForm } from './unit-forms'
+import { nextPointCode, openDoiForm, openToForm } from './unit-forms'
 import { view } from './units'
 
 const fill = (fields: Record<string, string>) => {
@@ -37,7 +37,7 @@ beforeEach(() => {
   document.body.innerHTML = '<div id="page"><div id="list"></div></div>'
   publish({ CAN_EDIT: true, currentUser: { id: 'tester', role: 'admin' } })
   return async () => {
-    for (const list of [ALLDOIS, TOS, TOS_ENDED, WORKERS, PCS]) refill(list as unknown[], [])
+    for (const list of [ALLDOIS, TOS, ENDED_POINTS, WORKERS, PCS]) refill(list as unknown[], [])
     publish({ CAN_EDIT: undefined, currentUser: undefined })
     await forget()
   }
@@ -55,13 +55,13 @@ test('units and points: new ones, taken codes, and deletions that would leave pe
     'sanluong_diemtiepnhan/J.BP.3': { idbophan: 'J.BP.3', diem: [{ lat: 11.2, lng: 106.7, ten: '' }] },
   })
   await Promise.all([loadMaster(), loadPc()])
-  expect(_genToCode('J')).toBe('J.BP.8')
-  expect(_genToCode('K')).toBe('K.BP.1')
+  expect(nextPointCode('J')).toBe('J.BP.8')
+  expect(nextPointCode('K')).toBe('K.BP.1')
 
-  unread.add('to') // the proposed code would be that of a point that is only not known here
+  unreadCatalogs.add('to') // the proposed code would be that of a point that is only not known here
   openToForm()
   expect(document.getElementById('toOv')).toBeNull()
-  unread.delete('to')
+  unreadCatalogs.delete('to')
 
   show('list', view)
   drawNow()
@@ -161,7 +161,7 @@ test('a closed point keeps its code and name: what was weighed there never becom
   await done
   for (const read of [settled, () => forget().then(loadMaster)]) {
     await read() // on this device at once, elsewhere when it is read
-    await expect.poll(() => [toName('J.BP.3'), _genToCode('J')]).toEqual(['Điểm tiếp nhận 3_Jalvo', 'J.BP.4'])
+    await expect.poll(() => [toName('J.BP.3'), nextPointCode('J')]).toEqual(['Điểm tiếp nhận 3_Jalvo', 'J.BP.4'])
   }
   openToForm()
   fill({ to_doi: 'J', to_ten: 'Tổ SX 9_Jalvo', to_ma: 'J.BP.3' })
@@ -194,7 +194,7 @@ test('a grant changes one code of one person, and a refused one does not stay ti
   const { documents } = await withBackend({
     'cansanluong_config/doi_managers': { map: { 'a.b': ['J', 'K'], other: ['J'] } },
   })
-  _doiManagers['a.b'] = ['J'] // somebody else gave K meanwhile
+  teamManagers['a.b'] = ['J'] // somebody else gave K meanwhile
   await toggleDoiPerm('a.b', 'V', true)
   await toggleDoiPerm('a.b', 'J', false)
   expect(documents.get('cansanluong_config/doi_managers')).toMatchObject({ map: { 'a.b': ['K', 'V'], other: ['J'] } })
@@ -205,6 +205,6 @@ test('a grant changes one code of one person, and a refused one does not stay ti
   await expect.poll(() => document.getElementById('dialogs')?.textContent).toContain('Lỗi lưu phân quyền')
   await press('Đóng')
   await refused
-  expect(_doiManagers['a.b']).toEqual(['V'])
-  delete _doiManagers['a.b']
+  expect(teamManagers['a.b']).toEqual(['V'])
+  delete teamManagers['a.b']
 })

@@ -5,7 +5,7 @@ import { openDialog, type Dialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { unlessTyped } from '#components/fields/unless-typed'
-import { type Flag, STATION_ACCOUNTS, type StationAccount } from '#records/stations'
+import { type StoredFlag, STATION_ACCOUNTS, type StationAccount } from '#records/stations'
 import { doiName, receptionPointOf, toName } from '#sanluong/core/names'
 import { stationAccountId } from '#sanluong/settings/core/station-accounts'
 import { DOIS, TOS } from '#sanluong/page'
@@ -13,7 +13,7 @@ import { collection, db, getDocsFromServer } from '#utils/db'
 import { publish } from '#utils/modules'
 import { tenDiemTN } from '#utils/map/reception-points'
 import { byText } from '#utils/text'
-import { ownPart } from './own-part'
+import { changedPart } from './own-part'
 import {
   accountList,
   mayOpenForm,
@@ -21,8 +21,8 @@ import {
   passwordIn,
   loginProblem,
   saveAccount,
-  textField,
-  type Stored,
+  labelledField,
+  type StoredAccount,
 } from './account-lists'
 
 const roles = { user: 'Nhân viên cân', admin: 'Quản trị đội' }
@@ -86,23 +86,23 @@ export async function openTkForm(docId?: string) {
     body: () =>
       html`<input type="hidden" id="tkDocId" value=${docId ?? ''} />
         <div class="row g-3">
-          ${textField('tkUser', 'Tên tài khoản', input('tkUser', account?.username, !!account))}
-          ${textField('tkName', 'Họ tên', input('tkName', account?.fullName))} ${passwordField('tkPw', !account)}
-          ${textField(
+          ${labelledField('tkUser', 'Tên tài khoản', input('tkUser', account?.username, !!account))}
+          ${labelledField('tkName', 'Họ tên', input('tkName', account?.fullName))} ${passwordField('tkPw', !account)}
+          ${labelledField(
             'tkRole',
             'Vai trò',
             html`<select class="form-select" id="tkRole" .value=${unlessTyped(account?.role || 'user')}>
               ${choices(Object.entries(roles).map(([value, label]) => ({ value, label })))}
             </select>`,
           )}
-          ${textField(
+          ${labelledField(
             'tkDoi',
             'Đội mặc định',
             html`<select class="form-select" id="tkDoi" @change=${choose('team')}>
               ${choices(teams(), chosen.team, '— Đội —')}
             </select>`,
           )}
-          ${textField(
+          ${labelledField(
             'tkTo',
             'Điểm tiếp nhận mặc định',
             html`<select class="form-select" id="tkTo" @change=${choose('point')}>
@@ -125,7 +125,7 @@ export async function openTkForm(docId?: string) {
 
 async function save(
   dialog: Dialog,
-  account: Stored<StationAccount> | undefined,
+  account: StoredAccount<StationAccount> | undefined,
   { team, point }: { team: string; point: string },
 ) {
   const refuse = (problem: string) => {
@@ -135,15 +135,15 @@ async function save(
   const [username, password] = [typed('tkUser'), passwordIn('tkPw')]
   const wrong = loginProblem(list.all(), account, username, password)
   if (wrong) return refuse(wrong)
-  const ticked = (id: string): Flag => ((document.getElementById(id) as HTMLInputElement).checked ? 1 : 0)
+  const ticked = (id: string): StoredFlag => ((document.getElementById(id) as HTMLInputElement).checked ? 1 : 0)
   const fields = {
     username,
-    ...ownPart({ fullName: typed('tkName') }, account),
-    ...ownPart({ role: typed('tkRole') || 'user' }, account),
-    ...ownPart({ defaultDoi: team, defaultTo: point }, account),
-    ...ownPart({ allowManualInput: ticked('tkManual') }, account),
-    ...ownPart({ allowEdit: ticked('tkEdit') }, account),
-    ...ownPart({ allowHaoHut: ticked('tkHaoHut') }, account),
+    ...changedPart({ fullName: typed('tkName') }, account),
+    ...changedPart({ role: typed('tkRole') || 'user' }, account),
+    ...changedPart({ defaultDoi: team, defaultTo: point }, account),
+    ...changedPart({ allowManualInput: ticked('tkManual') }, account),
+    ...changedPart({ allowEdit: ticked('tkEdit') }, account),
+    ...changedPart({ allowHaoHut: ticked('tkHaoHut') }, account),
   }
   try {
     const docId = account?.docId ?? stationAccountId(username)

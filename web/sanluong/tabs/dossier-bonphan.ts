@@ -8,7 +8,10 @@ SanluongDossier.register({
   label: 'Bón phân',
   order: 12,
   render: async ({ code }) => {
-    const [{ _htmlHoSo }, history] = await Promise.all([import('#sanluong/fertiliser/lot-history'), lichSuLo(code)])
-    return () => _htmlHoSo(history)
+    const [{ lotHistoryView }, history] = await Promise.all([
+      import('#sanluong/fertiliser/lot-history'),
+      lichSuLo(code),
+    ])
+    return () => lotHistoryView(history)
   },
 })

@@ -6,46 +6,57 @@ import { reasonOf } from '#utils/reason'
 import { printInFrame } from '#components/print/print-frame'
 import { drawNow, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { bareTeam, host, pointName } from '#sanluong/minutes/host'
+import { bareTeam, hostPage, pointName } from '#sanluong/minutes/host'
 import { lastDay, showDay, showShortDay, thisMoment, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/map/reception-points'
 import { settings } from '#utils/settings'
 import { byText, normCode } from '#utils/text'
 import { SIGNER } from './constants'
-import { faultsOf, newsIn, reportRows, suggestionsFor } from './core/sheet'
+import { entryFaults, newsIn, reportRows, suggestionsFor } from './core/sheet'
 import { teamMonthPaper } from './paper'
-import { choose, inForce, isChanged, isLocked, load, mayEdit, sheet, store, teamName, tidied } from './state'
+import {
+  chooseMonth,
+  figuresInForce,
+  isMonthChanged,
+  isMonthLocked,
+  loadMonth,
+  mayEditMonth,
+  monthSheet,
+  storeMonth,
+  teamName,
+  withoutEmptyRows,
+} from './state'
 
 /** More days or lines than these are only counted. */
 const NAMED_DAYS = 5
 export const NAMED_LINES = 8
 
-const monthText = () => sheet.month.split('-').reverse().join('/')
-const named = () => `${monthText()} — ${teamName(sheet.team)}`
+const monthText = () => monthSheet.month.split('-').reverse().join('/')
+const named = () => `${monthText()} — ${teamName(monthSheet.team)}`
 
-export async function doi(month?: string, team?: string) {
-  if (isChanged() && !(await showConfirm('Có thay đổi chưa lưu — bỏ để chuyển?'))) {
+export async function changeMonth(month?: string, team?: string) {
+  if (isMonthChanged() && !(await showConfirm('Có thay đổi chưa lưu — bỏ để chuyển?'))) {
     // The controls go back to what is shown.
     const field = document.getElementById('klThang') as HTMLInputElement | null
-    if (field) field.value = sheet.month
+    if (field) field.value = monthSheet.month
     redraw()
     return
   }
-  choose({ month: month || sheet.month, team: team ?? sheet.team })
-  if (sheet.team) await load()
+  chooseMonth({ month: month || monthSheet.month, team: team ?? monthSheet.team })
+  if (monthSheet.team) await loadMonth()
 }
 
 /** False: nothing was stored. */
-export async function luu(silent = false): Promise<boolean> {
-  if (!sheet.team || !mayEdit()) return false
-  const faults = faultsOf(tidied(sheet.entries))
+export async function saveMonth(silent = false): Promise<boolean> {
+  if (!monthSheet.team || !mayEditMonth()) return false
+  const faults = entryFaults(withoutEmptyRows(monthSheet.entries))
   if (faults.length) {
     await showAlert(`Chưa lưu được:\n\n${faults.map((one) => `• ${one}`).join('\n')}`)
     return false
   }
   try {
-    await store()
+    await storeMonth()
   } catch (error) {
     await showAlert(`Lỗi lưu: ${reasonOf(error)}`)
     return false
@@ -54,28 +65,30 @@ export async function luu(silent = false): Promise<boolean> {
   return true
 }
 
-export async function chot(lock: boolean): Promise<void> {
-  if (!sheet.team || !mayEdit()) return
+export async function lockMonth(lock: boolean): Promise<void> {
+  if (!monthSheet.team || !mayEditMonth()) return
   if (!lock) {
-    if (!host.isAdmin() || !(await showConfirm('Mở chốt? Số tự lấy sẽ cập nhật theo dữ liệu mới nhất.'))) return
+    if (!hostPage.isAdmin() || !(await showConfirm('Mở chốt? Số tự lấy sẽ cập nhật theo dữ liệu mới nhất.'))) return
     try {
-      await store('mo')
+      await storeMonth('mo')
     } catch (error) {
       return showAlert(`Lỗi: ${reasonOf(error)}`)
     }
-    return void load()
+    return void loadMonth()
   }
   // The figures that are frozen are those of now, and none is missing. What is new in them he reads first.
   const read = readNow()
-  if (!(await load(true))) return
-  if (isLocked()) return showAlert('Báo cáo này vừa được chốt trên máy khác.')
-  if (sheet.problems.length)
-    return showAlert(`Chưa chốt được vì không tải đủ số liệu (${sheet.problems.join('; ')}). Tải lại rồi chốt sau.`)
+  if (!(await loadMonth(true))) return
+  if (isMonthLocked()) return showAlert('Báo cáo này vừa được chốt trên máy khác.')
+  if (monthSheet.problems.length)
+    return showAlert(
+      `Chưa chốt được vì không tải đủ số liệu (${monthSheet.problems.join('; ')}). Tải lại rồi chốt sau.`,
+    )
   const early =
-    lastDay(sheet.month) >= today()
+    lastDay(monthSheet.month) >= today()
       ? '⚠ Tháng chưa hết: mủ và công việc các ngày còn lại sẽ KHÔNG vào báo cáo.\n\n'
       : ''
-  const days = sheet.figures?.unaccepted ?? []
+  const days = monthSheet.figures?.unaccepted ?? []
   const which = days.slice(0, NAMED_DAYS).map(showShortDay).join(', ')
   const missing = days.length
     ? `⚠ Đội đã giao mủ ngày ${which}${days.length > NAMED_DAYS ? `… (${days.length} ngày)` : ''} nhưng chưa có số nghiệm thu: chốt bây giờ thì mủ đó KHÔNG vào báo cáo.\n\n`
@@ -85,7 +98,7 @@ export async function chot(lock: boolean): Promise<void> {
   const changed = news.length
     ? `⚠ Báo cáo vừa thay đổi từ lúc bạn mở:\n${news.slice(0, NAMED_LINES).join('\n')}${more}\n\n`
     : ''
-  const old = suggestionsFor(sheet.entries, sheet.figures!).filter(({ isOld }) => isOld)
+  const old = suggestionsFor(monthSheet.entries, monthSheet.figures!).filter(({ isOld }) => isOld)
   const remarks = old.length
     ? `⚠ Nhận xét ${old.map(({ key, at }) => `${key === 'p3' ? 'PL3' : 'PL4'} mục ${at + 1}`).join(', ')} còn theo số cũ: Hủy, rồi bấm 💡 để lấy lại gợi ý.\n\n`
     : ''
@@ -95,10 +108,10 @@ export async function chot(lock: boolean): Promise<void> {
     ))
   )
     return
-  const faults = faultsOf(tidied(sheet.entries))
+  const faults = entryFaults(withoutEmptyRows(monthSheet.entries))
   if (faults.length) return showAlert(`Chưa lưu được:\n\n${faults.map((one) => `• ${one}`).join('\n')}`)
   try {
-    await store('chot')
+    await storeMonth('chot')
   } catch (error) {
     return showAlert(`Lỗi chốt: ${reasonOf(error)}`)
   }
@@ -107,10 +120,10 @@ export async function chot(lock: boolean): Promise<void> {
 
 /** Suggested remarks into the boxes that are empty, or still hold the suggestion of earlier figures. */
 export async function dienGoiY(): Promise<void> {
-  const figures = inForce()
-  if (!figures || !mayEdit()) return
-  const suggested = suggestionsFor(sheet.entries, figures)
-  for (const { key, at, text } of suggested) Object.assign(sheet.entries.cd[key][at]!, { nx: text, goiY: text })
+  const figures = figuresInForce()
+  if (!figures || !mayEditMonth()) return
+  const suggested = suggestionsFor(monthSheet.entries, figures)
+  for (const { key, at, text } of suggested) Object.assign(monthSheet.entries.cd[key][at]!, { nx: text, goiY: text })
   drawNow()
   if (!suggested.length) await showAlert('Các ô nhận xét đã có nội dung (hoặc chưa có số liệu để gợi ý).')
 }
@@ -131,9 +144,9 @@ const details = (heads: readonly string[], rows: readonly (readonly unknown[])[]
 const kg = (value: number) => showNumber(value, 2)
 
 export function chiTiet(key: string) {
-  const figures = inForce()
+  const figures = figuresInForce()
   if (!figures) return
-  const now = isLocked() ? undefined : sheet.figures
+  const now = isMonthLocked() ? undefined : monthSheet.figures
   const say = (title: string, body: unknown) => openDialog({ title, size: 'lg', body: () => body })
   if (key === 'sl') {
     const { sl, nguon } = figures
@@ -142,7 +155,7 @@ export function chiTiet(key: string) {
         ? 'đọc thẳng harvestData (hàm máy chủ lỗi)'
         : 'hàm gộp sanluongHarvestSummary (cùng báo cáo toàn công ty app Sản lượng)'
     say(
-      `Sản lượng nghiệm thu WEX — ${teamName(sheet.team)} tháng ${monthText()}`,
+      `Sản lượng nghiệm thu WEX — ${teamName(monthSheet.team)} tháng ${monthText()}`,
       html`<p class="text-secondary">Nguồn: ${source} · đơn vị WEX khớp: ${sl.donVi.join(', ') || '—'}</p>
         ${details(
           ['Loại', 'Tươi (kg)', 'Quy khô (kg)'],
@@ -197,30 +210,30 @@ export function chiTiet(key: string) {
 // ---- paper and Excel
 
 const rows = () => {
-  const figures = inForce()
-  return figures && reportRows(figures, tidied(sheet.entries), sheet.month)
+  const figures = figuresInForce()
+  return figures && reportRows(figures, withoutEmptyRows(monthSheet.entries), monthSheet.month)
 }
 const readNow = () => {
   const all = rows()
-  return all && { rows: all, cd: tidied(sheet.entries).cd }
+  return all && { rows: all, cd: withoutEmptyRows(monthSheet.entries).cd }
 }
 
 /** Paper and workbook go to the board: with the records of now, and never with a part missing that nobody knows of. */
 async function isComplete() {
-  if (!(await load())) return false
+  if (!(await loadMonth())) return false
   return (
-    isLocked() ||
-    !sheet.problems.length ||
-    showConfirm(`Không tải đủ số liệu (${sheet.problems.join('; ')}), nên báo cáo có thể THIẾU.\n\nVẫn xuất?`)
+    isMonthLocked() ||
+    !monthSheet.problems.length ||
+    showConfirm(`Không tải đủ số liệu (${monthSheet.problems.join('; ')}), nên báo cáo có thể THIẾU.\n\nVẫn xuất?`)
   )
 }
 
-export async function inBC(): Promise<void> {
+export async function printTeamMonth(): Promise<void> {
   if (!(await isComplete())) return
   const all = rows()
   if (!all) return
-  const heading = { company: settings.companyName, team: teamName(sheet.team), month: sheet.month }
-  printInFrame('klPrint', teamMonthPaper(all, tidied(sheet.entries), heading))
+  const heading = { company: settings.companyName, team: teamName(monthSheet.team), month: monthSheet.month }
+  printInFrame('klPrint', teamMonthPaper(all, withoutEmptyRows(monthSheet.entries), heading))
 }
 
 export async function xuatExcel(): Promise<void> {
@@ -229,17 +242,17 @@ export async function xuatExcel(): Promise<void> {
   if (!(await isComplete())) return
   const all = rows()
   if (!all) return
-  const [year, month] = sheet.month.split('-')
-  const team = teamName(sheet.team)
+  const [year, month] = monthSheet.month.split('-')
+  const team = teamName(monthSheet.team)
   await report.BaoCaoExcel.xuat({
-    tenTep: `KLNT_${sheet.month}_${normCode(team)}.xlsx`,
+    tenTep: `KLNT_${monthSheet.month}_${normCode(team)}.xlsx`,
     sheet: `KLNT_${year}${month}`,
     huong: 'doc',
     tieuDe: `BÁO CÁO KẾT QUẢ SẢN XUẤT THÁNG ${month} NĂM ${year}`,
     phuDe: `Đội sản xuất ${bareTeam(team)}`,
     donVi: '',
     ngay: thisMoment(),
-    ky: ['', sheet.entries.kyCd || SIGNER],
+    ky: ['', monthSheet.entries.kyCd || SIGNER],
     ghiChu: [
       'Kính đề nghị Hội đồng nghiệm thu Công ty nghiệm thu khối lượng công việc như trên. Các hạng mục công việc khối lượng trên đều có chi tiết kèm theo.',
     ],

@@ -1,17 +1,17 @@
 // What the monthly sheet of a team presumes, for the company to confirm: further items, and what is scored by which points.
 
 /** What a team does in a month, at most; beyond it somebody is asked. Tonnes of a month and a year, man-days or samples, metres. */
-export const USUAL = { month: 400, year: 4000, count: 2000, metres: 20_000 }
+export const USUAL_MOST = { month: 400, year: 4000, count: 2000, metres: 20_000 }
 
 /** Of section II. */
-export const ITEMS = [
+export const FURTHER_ITEMS = [
   { k: 'baoVe', n: 'Bảo vệ vườn cây', dvt: 'Công' },
   { k: 'duong', n: 'Tu sửa đường lô', dvt: 'm' },
   { k: 'diemTN', n: 'Vệ sinh điểm tiếp nhận mủ', dvt: 'Công' },
   { k: 'vatTu', n: 'Thu gom vật tư, rác thải trên lô', dvt: 'Công' },
 ] as const
 
-export interface Scored {
+export interface ScoredItem {
   n: string
   max: number
 }
@@ -33,8 +33,8 @@ export const APPENDICES = {
       { n: 'Vệ sinh vườn cây', max: 30 },
     ],
   },
-} as const satisfies Record<'p3' | 'p4', { ten: string; muc: readonly Scored[] }>
+} as const satisfies Record<'p3' | 'p4', { ten: string; muc: readonly ScoredItem[] }>
 
 /** From the best; the last one is listed only where somebody has it. */
-export const GRADES = ['Xuất sắc', 'Giỏi', 'Khá', 'Trung bình', 'Kém'] as const
+export const TAPPER_GRADES = ['Xuất sắc', 'Giỏi', 'Khá', 'Trung bình', 'Kém'] as const
 export const SIGNER = 'ĐỘI TRƯỞNG'

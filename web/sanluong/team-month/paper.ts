@@ -3,7 +3,7 @@ import type { TeamEntries } from '#records/team-months'
 import { showDay, showMonth } from '#utils/dates'
 import { escapeHtml as esc } from '#utils/html'
 import { showNumber } from '#utils/numbers'
-import { PRINTED } from '#utils/papers/printed-sheets'
+import { PRINT_STYLES } from '#utils/papers/printed-sheets'
 import { APPENDICES, SIGNER } from './constants'
 import { amountText, type ReportRow } from './core/sheet'
 
@@ -46,7 +46,7 @@ export function teamMonthPaper(rows: readonly ReportRow[], entries: TeamEntries,
   const title = `BÁO CÁO KẾT QUẢ SẢN XUẤT ${showMonth(month).toUpperCase()}`
   return `<!doctype html><html lang="vi"><head><meta charset="utf-8"><title>${esc(`KLNT ${month} ${team}`)}</title>
 <style>
-@page { size: A4; margin: 12mm 14mm } ${PRINTED}
+@page { size: A4; margin: 12mm 14mm } ${PRINT_STYLES}
 body { margin: 0; font: 11.5pt/1.3 'Times New Roman', serif; color: #000 } h1 { margin: 12pt 0 6pt; font-size: 14pt; text-align: center } h2 { margin: 12pt 0 4pt; font-size: 12pt }
 table { width: 100%; border-collapse: collapse } td, th { padding: 1pt 5pt; border: 1px solid #000; vertical-align: top }
 .head td, .signs td { width: 50%; padding-inline: 0; border: 0; text-align: center } .head { font-size: 11pt } .signs { margin-top: 12pt } .signs td { height: 90pt; font-weight: bold }

@@ -6,7 +6,7 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
 import { settleNumber, typedNumber } from '#components/fields/number-field'
-import { kept } from '#components/page/place'
+import { keptOverReload } from '#components/page/place'
 import { drawNow, failure, redraw, skeleton } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import { unlessTyped } from '#components/fields/unless-typed'
@@ -14,10 +14,19 @@ import type { ExtraRow, TeamEntries } from '#records/team-months'
 import { whyReadOnly } from '#sanluong/minutes/host'
 import { showDayTime } from '#utils/dates'
 import { byText } from '#utils/text'
-import { chiTiet, chot, dienGoiY, doi, inBC, luu, NAMED_LINES, xuatExcel } from './actions'
-import { APPENDICES, SIGNER, USUAL } from './constants'
+import { chiTiet, lockMonth, dienGoiY, changeMonth, printTeamMonth, saveMonth, NAMED_LINES, xuatExcel } from './actions'
+import { APPENDICES, SIGNER, USUAL_MOST } from './constants'
 import { amountText, newsSince, reportRows, type ReportRow } from './core/sheet'
-import { inForce, isChanged, isLocked, isOwnMonth, load, mayEdit, sheet, teamsThen } from './state'
+import {
+  figuresInForce,
+  isMonthChanged,
+  isMonthLocked,
+  isOwnMonth,
+  loadMonth,
+  mayEditMonth,
+  monthSheet,
+  teamsThen,
+} from './state'
 
 // ---- fields
 
@@ -36,7 +45,7 @@ const number = (value: number | null, set: (value: number | null) => void, { id,
     autocomplete="off"
     id=${id ?? nothing}
     aria-label=${label}
-    ?disabled=${!mayEdit()}
+    ?disabled=${!mayEditMonth()}
     .value=${unlessTyped(typedNumber(value, { amount: true }))}
     @change=${({ target }: Event) => {
       const field = target as HTMLInputElement
@@ -53,7 +62,7 @@ const text = (value: string, set: (value: string) => void, { id, label }: Field)
     id=${id ?? nothing}
     aria-label=${label}
     placeholder=${id ? nothing : label}
-    ?disabled=${!mayEdit()}
+    ?disabled=${!mayEditMonth()}
     .value=${unlessTyped(value)}
     @change=${({ target }: Event) => {
       set((target as HTMLInputElement).value)
@@ -67,7 +76,7 @@ const area = (value: string, set: (value: string) => void, { id, label }: Field)
     rows="2"
     id=${id ?? nothing}
     aria-label=${label}
-    ?disabled=${!mayEdit()}
+    ?disabled=${!mayEditMonth()}
     .value=${unlessTyped(value)}
     @change=${({ target }: Event) => {
       set((target as HTMLTextAreaElement).value)
@@ -80,7 +89,7 @@ const area = (value: string, set: (value: string) => void, { id, label }: Field)
 const looks = { nhom: 'table-active fw-bold', tong: 'fw-bold', dam: 'fw-bold', '': '' }
 
 function extraRow(list: 'slRieng' | 'cvRieng', id: string, { stt }: ReportRow) {
-  const own = sheet.entries[list].find((one) => one.id === id)!
+  const own = monthSheet.entries[list].find((one) => one.id === id)!
   const put = (key: 'nd' | 'dvt' | 'gc') => (value: string) => (own[key] = value)
   return html`<tr data-row=${id}>
     <td class="text-center k-off">${stt}</td>
@@ -93,10 +102,10 @@ function extraRow(list: 'slRieng' | 'cvRieng', id: string, { stt }: ReportRow) {
         <button
           type="button"
           class="btn btn-link text-danger"
-          ?hidden=${!mayEdit()}
+          ?hidden=${!mayEditMonth()}
           aria-label="Bỏ dòng ${own.nd}"
           @click=${() => {
-            sheet.entries[list] = sheet.entries[list].filter((one) => one.id !== id)
+            monthSheet.entries[list] = monthSheet.entries[list].filter((one) => one.id !== id)
             redraw()
           }}
         >
@@ -111,16 +120,20 @@ function line(row: ReportRow) {
   const { stt, nd, dvt, kl, gc, look, ct, o = '' } = row
   const [list, id = ''] = o.split('.') as [string, string?]
   if (list === 'slRieng' || list === 'cvRieng') return extraRow(list, id, row)
-  const { cong, iii, iiiGc } = sheet.entries
+  const { cong, iii, iiiGc } = monthSheet.entries
   const amount = () => {
     if (list === 'doMu' || list === 'tsc')
-      return number(cong[list], (value) => (cong[list] = value), { label: nd, id: `kl_${list}`, most: USUAL.count })
-    const most = dvt === 'm' ? USUAL.metres : USUAL.count
+      return number(cong[list], (value) => (cong[list] = value), {
+        label: nd,
+        id: `kl_${list}`,
+        most: USUAL_MOST.count,
+      })
+    const most = dvt === 'm' ? USUAL_MOST.metres : USUAL_MOST.count
     if (list === 'iii')
       return number(iii[id] ?? null, (value) => (iii[id] = value), { label: nd, id: `kl_${id}`, most })
     return amountText(kl)
   }
-  const { soChuyen = 0 } = inForce() ?? {}
+  const { soChuyen = 0 } = figuresInForce() ?? {}
   return html`<tr class=${looks[look]}>
     <td class="text-center k-off">${stt}</td>
     <td class="k-wrap w-100">
@@ -147,7 +160,7 @@ const add = (list: 'slRieng' | 'cvRieng', label: string) =>
     @click=${() => {
       const id = Math.random().toString(36).slice(2, 10)
       const row: ExtraRow = { id, nd: '', dvt: list === 'slRieng' ? 'Kg' : '', kl: null, gc: '' }
-      sheet.entries[list] = [...sheet.entries[list], row]
+      monthSheet.entries[list] = [...monthSheet.entries[list], row]
       drawNow()
       document.querySelector<HTMLElement>(`[data-row="${id}"] input`)?.focus() // far above the button
     }}
@@ -156,7 +169,7 @@ const add = (list: 'slRieng' | 'cvRieng', label: string) =>
   </button>`
 
 function rows() {
-  const all = reportRows(inForce()!, sheet.entries, sheet.month)
+  const all = reportRows(figuresInForce()!, monthSheet.entries, monthSheet.month)
   return html`<section class="card mb-3">
     <div class="k-scroll">
       <table class="table table-hover k-table k-stack">
@@ -175,7 +188,7 @@ function rows() {
       </table>
     </div>
     ${
-      mayEdit()
+      mayEditMonth()
         ? html`<div class="card-body k-bar">
             ${add('slRieng', '＋ Thêm dòng sản lượng')} ${add('cvRieng', '＋ Thêm dòng công việc')}
           </div>`
@@ -190,7 +203,7 @@ function appendix(key: 'p3' | 'p4') {
   const { ten, muc } = APPENDICES[key]
   return html`<h3 class="h6 mt-3">${ten}</h3>
     ${muc.map(({ n, max }, at) => {
-      const score = sheet.entries.cd[key][at]!
+      const score = monthSheet.entries.cd[key][at]!
       return html`<div class="row g-2 mb-2 align-items-center">
         <div class="col-8 col-lg-3">${at + 1}. ${n} <span class="text-secondary">(tối đa ${max})</span></div>
         <div class="col-4 col-lg-1">
@@ -205,7 +218,7 @@ function appendix(key: 'p3' | 'p4') {
 
 type CdText = 'tgs' | 'daiDien' | 'canCu' | 'danhGia' | 'tonTai' | 'kienNghi'
 function scoring() {
-  const { cd } = sheet.entries
+  const { cd } = monthSheet.entries
   const labelled = (label: string, id: string, field: unknown, look = 'col-12 col-sm-6 col-lg-3') =>
     html`<div class=${look}><label class="form-label" for=${id}>${label}</label>${field}</div>`
   const words = (key: CdText, label: string, long = false) => {
@@ -215,14 +228,15 @@ function scoring() {
     return labelled(label, id, field, long ? 'col-12 col-lg-4' : undefined)
   }
   const signer = (key: 'kyCd' | 'kyTen', label: string) => {
-    const set = (value: string) => void Object.assign(sheet.entries, { [key]: value } satisfies Partial<TeamEntries>)
-    return labelled(label, `kl_${key}`, text(sheet.entries[key], set, { id: `kl_${key}`, label }))
+    const set = (value: string) =>
+      void Object.assign(monthSheet.entries, { [key]: value } satisfies Partial<TeamEntries>)
+    return labelled(label, `kl_${key}`, text(monthSheet.entries[key], set, { id: `kl_${key}`, label }))
   }
   return html`<section class="card">
     <div class="card-header k-bar align-items-center">
       <h2 class="h5 m-0">Chấm điểm và nhận xét</h2>
       ${
-        mayEdit()
+        mayEditMonth()
           ? html`<button type="button" class="btn btn-outline-secondary k-push" @click=${dienGoiY}>
               💡 Điền gợi ý nhận xét
             </button>`
@@ -237,9 +251,9 @@ function scoring() {
           dateField({
             id: 'klcd_ngay',
             value: cd.ngay,
-            min: `${sheet.month}-01`,
+            min: `${monthSheet.month}-01`,
             past: true,
-            disabled: !mayEdit(),
+            disabled: !mayEditMonth(),
             change(day) {
               cd.ngay = day
               redraw()
@@ -252,7 +266,7 @@ function scoring() {
           number(cd.khNam, (value) => (cd.khNam = value), {
             id: 'klcd_khNam',
             label: 'Kế hoạch năm',
-            most: USUAL.year,
+            most: USUAL_MOST.year,
           }),
         )}
         ${words('tgs', 'Tổ giám sát')} ${words('daiDien', 'Đại diện đội')} ${words('canCu', 'Căn cứ')}
@@ -274,38 +288,46 @@ function bar() {
     .map(({ idphongban = '', ten_doi = '' }) => ({ value: idphongban, label: ten_doi || idphongban }))
     .sort(byText(({ label }) => label))
   const quiet = { look: 'btn btn-outline-secondary' }
-  const ready = !!sheet.team && !!inForce()
+  const ready = !!monthSheet.team && !!figuresInForce()
   return html`<div class="k-bar align-items-end mb-3">
     <div>
       <label class="form-label" for="klThang">Tháng</label>
       ${keyed(
-        sheet.month,
+        monthSheet.month,
         dateField(
-          kept({ id: 'klThang', month: true, value: sheet.month, change: (month) => void doi(month, undefined) }),
+          keptOverReload({
+            id: 'klThang',
+            month: true,
+            value: monthSheet.month,
+            change: (month) => void changeMonth(month, undefined),
+          }),
         ),
       )}
     </div>
-    ${selectField('klDoi', 'Đội sản xuất', choices(teams, sheet.team, '— Chọn đội —'), (value) =>
-      doi(undefined, value),
+    ${selectField('klDoi', 'Đội sản xuất', choices(teams, monthSheet.team, '— Chọn đội —'), (value) =>
+      changeMonth(undefined, value),
     )}
     ${
       ready
         ? html`<div>
               <label class="form-label" for="kl_khThang">Kế hoạch tháng (tấn)</label>
-              ${number(sheet.entries.kh.thang, (value) => (sheet.entries.kh.thang = value), { id: 'kl_khThang', label: 'Kế hoạch tháng', most: USUAL.month })}
+              ${number(monthSheet.entries.kh.thang, (value) => (monthSheet.entries.kh.thang = value), { id: 'kl_khThang', label: 'Kế hoạch tháng', most: USUAL_MOST.month })}
             </div>
             <span class="k-push d-flex flex-wrap gap-2">
-              ${busyButton('↻', () => load(true), { ...quiet, busy: '', title: 'Tải lại số tự lấy' })}
-              ${busyButton('🖨 In', inBC, { ...quiet, busy: 'Đang lập…' })}
+              ${busyButton('↻', () => loadMonth(true), { ...quiet, busy: '', title: 'Tải lại số tự lấy' })}
+              ${busyButton('🖨 In', printTeamMonth, { ...quiet, busy: 'Đang lập…' })}
               ${busyButton('📥 Xuất Excel', xuatExcel, { ...quiet, busy: 'Đang xuất…' })}
               ${
-                mayEdit()
+                mayEditMonth()
                   ? html`${
-                      isLocked()
-                        ? busyButton('🔓 Mở chốt', () => chot(false), quiet)
-                        : busyButton('🔒 Chốt số liệu', () => chot(true), { ...quiet, busy: 'Đang tải số mới nhất…' })
+                      isMonthLocked()
+                        ? busyButton('🔓 Mở chốt', () => lockMonth(false), quiet)
+                        : busyButton('🔒 Chốt số liệu', () => lockMonth(true), {
+                            ...quiet,
+                            busy: 'Đang tải số mới nhất…',
+                          })
                     }
-                    ${busyButton('💾 Lưu', () => luu())}`
+                    ${busyButton('💾 Lưu', () => saveMonth())}`
                   : nothing
               }
             </span>`
@@ -315,15 +337,17 @@ function bar() {
 }
 
 function state() {
-  const { stored, problems, figures, entries, month } = sheet
+  const { stored, problems, figures, entries, month } = monthSheet
   const late =
-    isLocked() && stored?.soLieu && figures && !problems.length ? newsSince(stored.soLieu, figures, entries, month) : []
+    isMonthLocked() && stored?.soLieu && figures && !problems.length
+      ? newsSince(stored.soLieu, figures, entries, month)
+      : []
   return html`${
     problems.length
       ? failure(
           `Không tải được: ${problems.join('; ')}.`,
           'Số liệu bên dưới có thể thiếu; chưa chốt được.',
-          () => void load(true),
+          () => void loadMonth(true),
         )
       : nothing
   }
@@ -334,7 +358,7 @@ function state() {
   }
   ${isOwnMonth() ? nothing : whyReadOnly()}
   ${
-    isLocked()
+    isMonthLocked()
       ? html`<div class="alert alert-light border" role="status">
           🔒 Đã chốt ${showDayTime(stored?.chotAt)} · ${stored?.chotByName}. Số tự lấy giữ như lúc chốt; chỉ admin sửa
           được.
@@ -353,13 +377,13 @@ function state() {
         </div>`
       : nothing
   }
-  ${isChanged() ? html`<p class="text-warning-emphasis" role="status">▲ Có thay đổi chưa lưu.</p>` : nothing}`
+  ${isMonthChanged() ? html`<p class="text-warning-emphasis" role="status">▲ Có thay đổi chưa lưu.</p>` : nothing}`
 }
 
 export function view() {
-  if (!sheet.team)
+  if (!monthSheet.team)
     return html`${bar()}
       <p>Chọn đội sản xuất để lập báo cáo khối lượng nghiệm thu của tháng.</p>`
-  if (!inForce()) return html`${bar()}${sheet.loading ? skeleton('Đang tải số liệu của tháng…') : nothing}`
-  return html`${bar()} ${state()} ${keyed(`${sheet.month}|${sheet.team}`, html`${rows()} ${scoring()}`)}`
+  if (!figuresInForce()) return html`${bar()}${monthSheet.loading ? skeleton('Đang tải số liệu của tháng…') : nothing}`
+  return html`${bar()} ${state()} ${keyed(`${monthSheet.month}|${monthSheet.team}`, html`${rows()} ${scoring()}`)}`
 }

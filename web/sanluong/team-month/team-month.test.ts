@@ -3,24 +3,24 @@ import { withBackend } from '#backend/testing'
 import type { WorkMinutes } from '#records/field-minutes'
 import type { InspectionEntry } from '#records/supervision-entries'
 import { TEAM_MONTHS, type TeamFigures, type TeamMonth } from '#records/team-months'
-import { join } from '#sanluong/minutes/host'
+import { joinHost } from '#sanluong/minutes/host'
 import type { HarvestDays } from '#sanluong/yield/core/harvest-days'
 import { db, doc, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { figuresOf, gradesOf, outputOf, workLines } from './core/figures'
 import {
-  entriesOf,
-  faultsOf,
+  completeEntries,
+  entryFaults,
   mergedEntries,
   newsIn,
   newsSince,
   planBasis,
   proposedMonth,
-  remarks,
+  remarksFor,
   reportRows,
   suggestionsFor,
 } from './core/sheet'
-import { choose, load, sheet, store, teamsThen } from './state'
+import { chooseMonth, loadMonth, monthSheet, storeMonth, teamsThen } from './state'
 
 const teams = [
   { idphongban: 'DV.VA', ten_doi: 'Đội Vé Loa' },
@@ -131,21 +131,21 @@ const figures: TeamFigures = {
 test('what has come since a month was locked is named', () => {
   const line = { nd: 'Gãy đổ', dvt: 'Cây', kl: 3, gc: '' }
   const near = { ...figures, sl: { ...figures.sl, tong: figures.sl.tong + 0.01 } } // added up in another order
-  const since = (now: TeamFigures) => newsSince(figures, now, entriesOf(), '2026-11')
+  const since = (now: TeamFigures) => newsSince(figures, now, completeEntries(), '2026-11')
   expect(since(near)).toEqual([])
   expect(since({ ...figures, cv: [line] })).toEqual(['Gãy đổ: trống → 3'])
 })
 
 test('rows, remarks, and what is refused', () => {
-  const entries = entriesOf({ kh: { thang: 50 } })
+  const entries = completeEntries({ kh: { thang: 50 } })
   const rows = reportRows(figures, entries, '2026-11')
   expect(rows.find(({ nd }) => nd.endsWith('giao tháng 11'))).toMatchObject({
     stt: 4,
     gc: 'KH 50,000 tấn · đạt 104,00%',
   })
   expect(rows.map(({ nd }) => nd)).toEqual(expect.not.arrayContaining(['Loại Kém:', 'Qui trả bổ sung / chuyển']))
-  expect(remarks(figures).p3[0]).toBe('Phúc tra tay nghề công nhân: 3 CN; giỏi: 1 chiếm 33,3%; khá: 2 chiếm 66,7%.')
-  const later = entriesOf({ kh: { thang: 50 }, cong: { doMu: 45, tsc: null } })
+  expect(remarksFor(figures).p3[0]).toBe('Phúc tra tay nghề công nhân: 3 CN; giỏi: 1 chiếm 33,3%; khá: 2 chiếm 66,7%.')
+  const later = completeEntries({ kh: { thang: 50 }, cong: { doMu: 45, tsc: null } })
   later.cd.p3[0] = { diem: 35, nx: 'đều' }
   later.cd.tonTai = 'cỏ'
   const more = { ...figures, tn: { tong: 4, loai: figures.tn.loai } }
@@ -159,7 +159,7 @@ test('rows, remarks, and what is refused', () => {
   entries.cong.doMu = NaN
   entries.kh.thang = 200_000 // kg, where tonnes are asked
   entries.slRieng = [{ id: 'x', nd: '', dvt: '', kl: -1, gc: '' }]
-  expect(faultsOf(entries)).toEqual([
+  expect(entryFaults(entries)).toEqual([
     '"Kế hoạch tháng" không quá 5.000.',
     '"Công đổ mủ" phải là số.',
     '"dòng thêm" không được âm.',
@@ -172,21 +172,21 @@ test('rows, remarks, and what is refused', () => {
 })
 
 test('a suggested remark follows the figures until somebody writes his own', () => {
-  const text = remarks(figures).p3[0]!
-  const entries = entriesOf({ cd: { ...entriesOf().cd, p3: [{ diem: 35, nx: text, goiY: text }] } })
+  const text = remarksFor(figures).p3[0]!
+  const entries = completeEntries({ cd: { ...completeEntries().cd, p3: [{ diem: 35, nx: text, goiY: text }] } })
   const later = { ...figures, tn: { tong: 4, loai: figures.tn.loai } }
   const first = (now: TeamFigures) => suggestionsFor(entries, now).find(({ key, at }) => key === 'p3' && at === 0)
   expect(first(figures)).toBeUndefined()
-  expect(first(later)).toMatchObject({ text: remarks(later).p3[0], isOld: true })
+  expect(first(later)).toMatchObject({ text: remarksFor(later).p3[0], isOld: true })
   entries.cd.p3[0]!.nx = 'Tay nghề đều'
   expect(first(later)).toBeUndefined()
 })
 
 test('two people in one sheet keep what each wrote, row by row', () => {
   const row = (id: string, kl: number) => ({ id, nd: id, dvt: '', kl, gc: '' })
-  const before = entriesOf({ slRieng: [row('a', 1), row('b', 1), row('c', 1)] })
-  const mine = entriesOf({ ...before, kyTen: 'An', slRieng: [row('a', 2), row('c', 1), row('new', 5)] })
-  const stored = entriesOf({ ...before, kh: { thang: 7 }, slRieng: [row('a', 1), row('b', 1), row('theirs', 1)] })
+  const before = completeEntries({ slRieng: [row('a', 1), row('b', 1), row('c', 1)] })
+  const mine = completeEntries({ ...before, kyTen: 'An', slRieng: [row('a', 2), row('c', 1), row('new', 5)] })
+  const stored = completeEntries({ ...before, kh: { thang: 7 }, slRieng: [row('a', 1), row('b', 1), row('theirs', 1)] })
   stored.cd.p3[2]!.nx = 'x'
   mine.cd.p3[0]!.diem = 8
   const merged = mergedEntries(before, mine, stored)
@@ -210,26 +210,26 @@ test('a sheet that was locked meanwhile is no longer changed, on the page and pa
     { as: { uid: 'u', ...person } },
   )
   publish({ currentUser: { id: 'u', name: 'u' } })
-  join({ db, getDois: () => teams, isAdmin: () => false })
-  choose({ month: '2026-11', team: 'DV.VA' })
-  await load()
-  expect(sheet.problems).toEqual([])
+  joinHost({ db, getDois: () => teams, isAdmin: () => false })
+  chooseMonth({ month: '2026-11', team: 'DV.VA' })
+  await loadMonth()
+  expect(monthSheet.problems).toEqual([])
   const path = `${TEAM_MONTHS}/2026-11__DV.VA`
-  const theirs = entriesOf()
+  const theirs = completeEntries()
   theirs.cd.canCu = 'Công văn 12'
   documents.set(path, { ...theirs, thang: '2026-11', doiId: 'DV.VA', chot: false })
-  sheet.entries.cong.doMu = 12
-  await store()
-  expect(sheet.entries.cd.canCu).toBe('Công văn 12') // not the suggestion of the empty sheet
+  monthSheet.entries.cong.doMu = 12
+  await storeMonth()
+  expect(monthSheet.entries.cd.canCu).toBe('Công văn 12') // not the suggestion of the empty sheet
   const stored = () => documents.get(path) as unknown as TeamMonth
   expect(stored()).toMatchObject({ chot: false, cong: { doMu: 12 }, doiTen: 'Đội Vé Loa' })
   documents.update(path, { kyTen: 'Bình' })
-  await expect(store('chot'), 'what nobody has read').rejects.toThrow('Xem lại')
-  await load()
-  await store('chot')
+  await expect(storeMonth('chot'), 'what nobody has read').rejects.toThrow('Xem lại')
+  await loadMonth()
+  await storeMonth('chot')
   expect(stored()).toMatchObject({ chot: true, kyTen: 'Bình', soLieu: { quiTra: 0 } })
-  sheet.entries.cong.doMu = 13
-  await expect(store()).rejects.toThrow('đã chốt')
+  monthSheet.entries.cong.doMu = 13
+  await expect(storeMonth()).rejects.toThrow('đã chốt')
   await expect(setDoc(doc(db, path), { chot: false }, { merge: true })).rejects.toThrow()
 })
 
@@ -254,14 +254,14 @@ test('the last months of a team that was deleted are still accepted, on the page
     { as: { uid: 'u', role: 'user', status: 'active', department: 'ky-thuat' } },
   )
   publish({ currentUser: { id: 'u', name: 'u' } })
-  join({ db, getDois: () => [teams[1]!], isAdmin: () => false })
-  choose({ month: '2026-11', team: 'DV.VA' })
-  await load(true)
-  expect(sheet).toMatchObject({ problems: [], figures: { sl: { tong: 900 } } })
-  await store('chot')
+  joinHost({ db, getDois: () => [teams[1]!], isAdmin: () => false })
+  chooseMonth({ month: '2026-11', team: 'DV.VA' })
+  await loadMonth(true)
+  expect(monthSheet).toMatchObject({ problems: [], figures: { sl: { tong: 900 } } })
+  await storeMonth('chot')
   expect(documents.get(`${TEAM_MONTHS}/2026-11__DV.VA`)).toMatchObject({ chot: true, doiTen: 'Đội Vé Loa' })
   const offered = (month: string) => {
-    choose({ month, team: '' })
+    chooseMonth({ month, team: '' })
     return teamsThen().map(({ idphongban }) => idphongban)
   }
   expect([offered('2026-12'), offered('2027-01')]).toEqual([['DV.SV', 'DV.VA'], ['DV.SV']])

@@ -1,23 +1,23 @@
 // `SanluongKLNT`: the sheet by which the company accepts a team's work of a month.
 import { show } from '#components/screens'
-import { join, type MinutesHost } from '#sanluong/minutes/host'
+import { joinHost, type MinutesHost } from '#sanluong/minutes/host'
 import { addMonths, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import * as actions from './actions'
 import { proposedMonth } from './core/sheet'
 import { view } from './screen'
-import { choose, load, readFormer, sheet } from './state'
+import { chooseMonth, loadMonth, readFormerTeams, monthSheet } from './state'
 
 export const SanluongKLNT = {
   ...actions,
   /** Reads at every opening; what was typed stays. */
   async open({ el, ...context }: Partial<MinutesHost>) {
-    join(context)
+    joinHost(context)
     if (!el || !document.getElementById(el)) return
-    if (!sheet.month) choose({ month: proposedMonth(today(), (month) => addMonths(month, -1)) })
+    if (!monthSheet.month) chooseMonth({ month: proposedMonth(today(), (month) => addMonths(month, -1)) })
     show(el, view)
-    if (sheet.team) await load()
-    else await readFormer().catch((error: unknown) => console.warn('[KLNT] đội đã xóa:', error))
+    if (monthSheet.team) await loadMonth()
+    else await readFormerTeams().catch((error: unknown) => console.warn('[KLNT] đội đã xóa:', error))
   },
 }
 publish({ SanluongKLNT })

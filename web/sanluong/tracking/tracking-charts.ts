@@ -4,7 +4,7 @@ import { chart, type ChartConfig } from '#components/pictures/chart'
 import '#components/pictures/chart-fullscreen'
 import { showShortDay } from '#utils/dates'
 import { round, showNumber } from '#utils/numbers'
-import { type Series, THANG, type Track } from './core/series'
+import { type YieldSeries, THANG, type Track } from './core/series'
 
 const tonnes = (kg: number | null) => (kg === null ? null : round(kg / 1000, 1))
 const title = (text: string) => ({ display: true, text, font: { size: 13, weight: 600 } })
@@ -17,7 +17,7 @@ const tooltip = {
   },
 }
 
-export function trackCharts({ nhan, donVi, ten }: Series, { target, actual, standard, byMonth }: Track) {
+export function trackCharts({ nhan, donVi, ten }: YieldSeries, { target, actual, standard, byMonth }: Track) {
   const daily = donVi === 'ngày'
   const totals = `${ten} — luỹ kế thực tế so với đường chuẩn (tấn)`
   const months = 'Từng tháng: thực hiện so với chuẩn (tấn)'

@@ -1,6 +1,6 @@
 // `SanluongTdImport`: the technical department's yield-tracking workbook becomes the year's document.
-import { type StoredTracking, TRACKING } from '#records/yield-tracking'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { type StoredTracking, YIELD_TRACKING } from '#records/yield-tracking'
+import { lotKeyOf } from '#sanluong/core/lot-key'
 import { lotKeyNow } from '#sanluong/lots/lot-codes'
 import { LOS } from '#sanluong/page'
 import { thisMoment } from '#utils/dates'
@@ -17,13 +17,13 @@ let parsed: ParsedTracking | undefined
 const LARGEST = 1_000_000
 
 export const SanluongTdImport = {
-  COL: TRACKING,
+  COL: YIELD_TRACKING,
   DOI,
   /** A name that others call; nothing is left to set up. */
   init: () => SanluongTdImport,
   async parse(file: Blob) {
     parsed = undefined
-    const known = new Set(LOS.map(({ idvc_danhmuc_lo, id }) => _loKeyOf(idvc_danhmuc_lo || id)))
+    const known = new Set(LOS.map(({ idvc_danhmuc_lo, id }) => lotKeyOf(idvc_danhmuc_lo || id)))
     return (parsed = readTracking(await readSheets(file, { merged: true }), lotKeyNow, known))
   },
   parsed: () => parsed,
@@ -53,7 +53,7 @@ export const SanluongTdImport = {
     if (JSON.stringify(record).length > LARGEST) throw new Error('File có quá nhiều lô để lưu trong một năm.')
     // Without a network it fails at once, instead of waiting for one.
     await runTransaction(db, async (transaction) => {
-      transaction.set(doc(db, TRACKING, String(nam)), record, { merge: true })
+      transaction.set(doc(db, YIELD_TRACKING, String(nam)), record, { merge: true })
     })
     return { nam, soNgay: ngay.length, soLo: lo.length }
   },

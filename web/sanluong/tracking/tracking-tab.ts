@@ -12,13 +12,13 @@ import { me } from '#utils/me'
 import { showNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
 import { runningSum, type Standard, standardPercents } from './core/season'
-import { DOI, type Level, type Series, teamName, trackOf } from './core/series'
-import { isComing, SanluongTheoDoi, shown, shownYear, tappedIn, yearOf } from './tracking'
+import { DOI, type UnitLevel, type YieldSeries, teamName, trackOf } from './core/series'
+import { isYearComing, SanluongTheoDoi, trackingChoice, shownYear, tappedIn, trackedYear } from './tracking'
 import { trackCharts } from './tracking-charts'
 import './tracking-import'
 import { saveTrackingTemplate } from './tracking-template'
 
-const LEVELS: { value: Level; label: string }[] = [
+const LEVELS: { value: UnitLevel; label: string }[] = [
   { value: 'cty', label: 'Toàn công ty' },
   { value: 'doi', label: 'Đội sản xuất' },
   { value: 'to', label: 'Điểm tiếp nhận' },
@@ -33,14 +33,14 @@ const STANDARDS: { value: Standard; label: string }[] = [
 /** The units of a level. They are many, and asked for at each drawing: kept while what they are made of is the same. */
 let kept = { of: [] as unknown[], units: [] as { value: string; label: string }[] }
 function units() {
-  const { record } = yearOf(shownYear())
-  const of = [shown.level, record, tappedIn(shownYear())]
-  if (of.some((one, at) => one !== kept.of[at])) kept = { of, units: listUnits(shown.level) }
+  const { record } = trackedYear(shownYear())
+  const of = [trackingChoice.level, record, tappedIn(shownYear())]
+  if (of.some((one, at) => one !== kept.of[at])) kept = { of, units: listUnits(trackingChoice.level) }
   return kept.units
 }
 
-function listUnits(level: Level) {
-  const lots = yearOf(shownYear()).record?.lo ?? []
+function listUnits(level: UnitLevel) {
+  const lots = trackedYear(shownYear()).record?.lo ?? []
   if (level === 'doi') return DOI.map((code) => ({ value: code, label: teamName(code) }))
   if (level === 'to')
     return [...new Set(lots.flatMap(({ doi, to }) => (doi && to ? `${doi}|${to}` : [])))].sort().map((value) => {
@@ -75,15 +75,15 @@ function controls() {
   const years = yearsBack({ ahead: 1, shown: shownYear() })
   const all = units()
   // The first one stands for the level until somebody chooses.
-  if (!all.some(({ value }) => value === shown.unit)) shown.unit = all[0]?.value ?? ''
+  if (!all.some(({ value }) => value === trackingChoice.unit)) trackingChoice.unit = all[0]?.value ?? ''
   return html`<div class="k-bar mb-2">
     ${select('tdNam', 'Năm', years, String(shownYear()), (year) => SanluongTheoDoi.show(Number(year)))}
-    ${select('tdCap', 'Mức theo dõi', LEVELS, shown.level, (level) => {
-      shown.level = level as Level
-      shown.unit = ''
+    ${select('tdCap', 'Mức theo dõi', LEVELS, trackingChoice.level, (level) => {
+      trackingChoice.level = level as UnitLevel
+      trackingChoice.unit = ''
     })}
-    ${all.length ? select('tdDonVi', 'Đơn vị', all, shown.unit, (unit) => (shown.unit = unit)) : nothing}
-    ${select('tdChuan', 'Đường chuẩn', STANDARDS, shown.standard, (one) => (shown.standard = one as Standard))}
+    ${all.length ? select('tdDonVi', 'Đơn vị', all, trackingChoice.unit, (unit) => (trackingChoice.unit = unit)) : nothing}
+    ${select('tdChuan', 'Đường chuẩn', STANDARDS, trackingChoice.standard, (one) => (trackingChoice.standard = one as Standard))}
     ${busyButton('↻', () => SanluongTheoDoi.open(true), {
       look: 'btn btn-outline-secondary',
       busy: 'Đang tải…',
@@ -109,8 +109,8 @@ function controls() {
   </div>`
 }
 
-function track(series: Series) {
-  const { record } = yearOf(shownYear())
+function track(series: YieldSeries) {
+  const { record } = trackedYear(shownYear())
   const shares = SanluongTheoDoi.muaChuan()
   const percents = series.donVi === 'ngày' ? standardPercents(series.nhan, record?.hsLn, shares) : runningSum(shares)
   const found = trackOf(series, percents, shares)
@@ -156,7 +156,7 @@ function track(series: Series) {
 }
 
 function body() {
-  const { failed, actuals, record } = yearOf(shownYear())
+  const { failed, actuals, record } = trackedYear(shownYear())
   const series = SanluongTheoDoi.chuoi()
   const again = () => void SanluongTheoDoi.open(true)
   const problem = failed.size
@@ -168,7 +168,7 @@ function body() {
         again,
       )
     : nothing
-  if (isComing(shownYear())) return html`<div class="card">${skeleton('Đang tải số nghiệm thu…')}</div>`
+  if (isYearComing(shownYear())) return html`<div class="card">${skeleton('Đang tải số nghiệm thu…')}</div>`
   if (series?.thieuFile && failed.has('record')) return problem
   if (series?.thieuFile)
     return html`${problem}${empty(

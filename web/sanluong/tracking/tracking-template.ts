@@ -2,24 +2,24 @@
 // the plan and the lots of the catalog.
 import { showAlert } from '#components/dialog'
 import { LOS } from '#sanluong/page'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyOf } from '#sanluong/core/lot-key'
 import { receptionPointOf } from '#sanluong/core/names'
 import type { LotRow, YieldTracking } from '#records/yield-tracking'
 import { saveSheets } from '#utils/papers/excel'
 import { readNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
 import { daysOfYear } from './core/season'
-import { COMPANY, DOI, THANG } from './core/series'
+import { COMPANY_CODE, DOI, THANG } from './core/series'
 import { trackingSheets } from './core/tracking-sheet'
-import { SEASON } from './constants'
-import { SanluongTheoDoi, shownYear, yearOf } from './tracking'
+import { SEASON_SHARES } from './constants'
+import { SanluongTheoDoi, shownYear, trackedYear } from './tracking'
 
 const pointNumber = (code: string | undefined) => /\d+/.exec(receptionPointOf(code)?.ten_to ?? '')?.[0] ?? ''
 
 function blank(year: number): YieldTracking {
-  const { actuals, plan = {} } = yearOf(year)
+  const { actuals, plan = {} } = trackedYear(year)
   const lo = LOS.flatMap((lot): LotRow[] => {
-    const loKey = _loKeyOf(lot.idvc_danhmuc_lo)
+    const loKey = lotKeyOf(lot.idvc_danhmuc_lo)
     const doi = DOI.find((code) => loKey.startsWith(code))
     const begun = Number(lot.namCaoThucTe) || 0
     if (!doi || !begun || begun > year) return []
@@ -41,13 +41,13 @@ function blank(year: number): YieldTracking {
     hsNam: null,
     kh: plan,
     uoc: {},
-    mua: { [year]: Object.fromEntries(SEASON.map((share, at) => [at + 1, share])) },
+    mua: { [year]: Object.fromEntries(SEASON_SHARES.map((share, at) => [at + 1, share])) },
     curve: [],
     hsLn: null,
     mhThamSo: {},
     ngay: daysOfYear(year).map((d) => ({
       d,
-      ...Object.fromEntries([COMPANY, ...DOI].map((column) => [column, actuals?.ngay[d]?.[column] ?? 0])),
+      ...Object.fromEntries([COMPANY_CODE, ...DOI].map((column) => [column, actuals?.ngay[d]?.[column] ?? 0])),
     })),
     lo,
   }
@@ -57,7 +57,7 @@ export async function saveTrackingTemplate() {
   const year = shownYear()
   // What is missing here would come back as zeros with the filled-in workbook.
   await Promise.all([SanluongTheoDoi.taiThuc(year), SanluongTheoDoi.taiKH(year), SanluongTheoDoi.load(year)])
-  if (yearOf(year).failed.size)
+  if (trackedYear(year).failed.size)
     return showAlert(`Chưa tải đủ số liệu năm ${year} nên chưa tạo được file mẫu. Bấm ↻ rồi thử lại.`)
-  return saveSheets(trackingSheets(yearOf(year).record ?? blank(year)), `theo-doi-san-luong-${year}.xlsx`)
+  return saveSheets(trackingSheets(trackedYear(year).record ?? blank(year)), `theo-doi-san-luong-${year}.xlsx`)
 }

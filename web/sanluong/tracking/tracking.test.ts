@@ -2,27 +2,27 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { HARVEST } from '#records/harvest'
-import { PLANS } from '#records/plans'
-import { TRACKING, type YieldTracking } from '#records/yield-tracking'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { YEAR_PLANS } from '#records/plans'
+import { YIELD_TRACKING, type YieldTracking } from '#records/yield-tracking'
+import { lotKeyOf } from '#sanluong/core/lot-key'
 import { db, doc, setDoc } from '#utils/db'
 import { addSheet, newWorkbook, workbookBytes } from '#utils/papers/excel'
-import { SEASON } from './constants'
-import { daysOfYear, monthShares, passed, standardPercents } from './core/season'
-import { actualsOf, planOf, seriesOf, type Sources, trackOf } from './core/series'
-import { _ngay, _so, curveOf, readTracking, trackingSheets } from './core/tracking-sheet'
-import { SanluongTheoDoi, shown } from './tracking'
+import { SEASON_SHARES } from './constants'
+import { daysOfYear, monthShares, seasonPassed, standardPercents } from './core/season'
+import { actualsOf, yearPlanKg, seriesOf, type Sources, trackOf } from './core/series'
+import { dayInCell, numberInCell, curveOf, readTracking, trackingSheets } from './core/tracking-sheet'
+import { SanluongTheoDoi, trackingChoice } from './tracking'
 import { SanluongTdImport } from './tracking-import'
 
-const even = Object.fromEntries(SEASON.map((_, at) => [at + 1, at ? 8 : 12]))
+const even = Object.fromEntries(SEASON_SHARES.map((_, at) => [at + 1, at ? 8 : 12]))
 const lot = (code: string, first: number, to = '1') => ({
-  loKey: _loKeyOf(code),
+  loKey: lotKeyOf(code),
   ma: code,
   doi: code.slice(0, 2),
   to,
   dienTich: 10,
   tuoi: 5,
-  thang: SEASON.map((_, at) => (at ? 0 : first)),
+  thang: SEASON_SHARES.map((_, at) => (at ? 0 : first)),
 })
 const record: YieldTracking = {
   nam: 2026,
@@ -37,7 +37,7 @@ const record: YieldTracking = {
   ngay: [{ d: '2026-01-31', Cty: 30, VA: 10, QB: 20, SV: 0, TR: 0, UB: 0, JV: 0 }],
   lo: [lot('VA-1', 1001), lot('QB2', 800)],
 }
-const sources = (more: Partial<Sources> = {}): Sources => ({ nam: 2026, record, panels: [], keyOf: _loKeyOf, ...more })
+const sources = (more: Partial<Sources> = {}): Sources => ({ nam: 2026, record, panels: [], keyOf: lotKeyOf, ...more })
 
 test.each([
   [45292, '2024-01-01'],
@@ -45,21 +45,21 @@ test.each([
   ['ngày 2024-03-05, thứ ba', '2024-03-05'],
   [15000, ''],
   [80000, ''],
-])('the day in %s', (cell, day) => expect(_ngay(cell)).toBe(day))
+])('the day in %s', (cell, day) => expect(dayInCell(cell)).toBe(day))
 
 test('the season: this year, earlier years, the usual one; a model only where it is one of a year', () => {
-  expect(_so('1 234,5')).toBe(1234.5)
+  expect(numberInCell('1 234,5')).toBe(1234.5)
   expect(monthShares({ 2025: even }, 2026, 'kh')[0]).toBe(12)
   expect(monthShares({ 2024: even, 2025: { 1: 6 } }, 2026, 'bq').slice(0, 2)).toEqual([9, 4])
-  expect(monthShares({}, 2026, 'kh')).toBe(SEASON)
-  expect(passed([6, ...SEASON.slice(1)], '2026-01-10')).toBeCloseTo(1.94, 2)
+  expect(monthShares({}, 2026, 'kh')).toBe(SEASON_SHARES)
+  expect(seasonPassed([6, ...SEASON_SHARES.slice(1)], '2026-01-10')).toBeCloseTo(1.94, 2)
   const days = daysOfYear(2028)
   expect(days).toHaveLength(366)
   const model = days.map((d, at) => ({ d, v: at < 183 ? 1 : 0 }))
-  expect(standardPercents(days, model, SEASON)[182]).toBe(100)
-  expect(standardPercents(days, model.slice(0, 300), SEASON).at(-1)).toBeCloseTo(100)
+  expect(standardPercents(days, model, SEASON_SHARES)[182]).toBe(100)
+  expect(standardPercents(days, model.slice(0, 300), SEASON_SHARES).at(-1)).toBeCloseTo(100)
   const none = model.map(({ d }) => ({ d, v: 0 }))
-  expect(standardPercents(days, none, SEASON)[30]).toBeCloseTo(SEASON[0]!)
+  expect(standardPercents(days, none, SEASON_SHARES)[30]).toBeCloseTo(SEASON_SHARES[0]!)
 })
 
 test('actuals by team, plans in kg and tonnes, and each level of the series', () => {
@@ -71,8 +71,8 @@ test('actuals by team, plans in kg and tonnes, and each level of the series', ()
   expect(actuals).toEqual({ nam: 2026, ngay: { '2026-01-02': { Cty: 157, VA: 100, QB: 50 } }, ngayCuoi: '2026-01-02' })
   const doi = { v: { khNam: 3_000_000 }, x: { khNam: 1_000_000 } }
   const prefix = (team: string) => (team === 'v' ? 'VA' : '')
-  expect(planOf({ doi, khTapDoan: 15_000 }, prefix)).toEqual({ VA: 3_000_000, Cty: 15_000_000 })
-  expect(planOf({ doi }, prefix)).toEqual({ VA: 3_000_000, Cty: 4_000_000 })
+  expect(yearPlanKg({ doi, khTapDoan: 15_000 }, prefix)).toEqual({ VA: 3_000_000, Cty: 15_000_000 })
+  expect(yearPlanKg({ doi }, prefix)).toEqual({ VA: 3_000_000, Cty: 4_000_000 })
 
   expect(seriesOf(sources({ actuals, plan: { VA: 9 } }), 'doi', 'VA')).toMatchObject({
     tong: 100,
@@ -85,7 +85,7 @@ test('actuals by team, plans in kg and tonnes, and each level of the series', ()
   expect(seriesOf(sources(), 'lo', 'none')).toBeUndefined()
   const panels = ['a', 'b'].map((idnhanvien) => ({ idvc_danhmuc_lo: 'VA1', idnhanvien, dien_tich: 2 }))
   expect(seriesOf(sources({ panels }), 'cn', 'a')).toMatchObject({
-    thuc: [501, ...SEASON.slice(1).map(() => 0)],
+    thuc: [501, ...SEASON_SHARES.slice(1).map(() => 0)],
     tong: 501,
   })
 
@@ -104,7 +104,7 @@ test('the workbook gives back what it was made of; totals among the lots are tol
     rows: [...rows] as unknown[][],
   }))
   sheets[2]!.rows.push(['CỘNG VA', '', '', 20, '', 1001], ['SV9', 'SV', '2', 4, 6, 400])
-  const read = readTracking(sheets, _loKeyOf, new Set(['VA1']))
+  const read = readTracking(sheets, lotKeyOf, new Set(['VA1']))
   expect(read).toMatchObject({ nam: 2026, ngayCuoi: '2026-01-31', kh: record.kh, uoc: record.uoc, mua: record.mua })
   expect(read).toMatchObject({ ngay: record.ngay, mhThamSo: { a: 1.5 }, hsLn: null, boQua: 1, lechMa: ['QB2', 'SV9'] })
   expect(read.lo.slice(0, 2)).toEqual(record.lo)
@@ -115,9 +115,9 @@ test('the workbook gives back what it was made of; totals among the lots are tol
   expect(curveOf(record.lo, 0.01)).toEqual([])
   const parts = trackingSheets({
     ...record,
-    mua: { 2025: Object.fromEntries(SEASON.map((one, at) => [at + 1, one / 100])) },
+    mua: { 2025: Object.fromEntries(SEASON_SHARES.map((one, at) => [at + 1, one / 100])) },
   })
-  expect(readTracking(parts as never, _loKeyOf, new Set()).mua[2025]![1]).toBe(SEASON[0])
+  expect(readTracking(parts as never, lotKeyOf, new Set()).mua[2025]![1]).toBe(SEASON_SHARES[0])
   const office = [
     ['Đơn vị', 'Kế hoạch năm (tấn)', 'Ước cả năm (kg)'],
     ['Công ty', '15.000', ''],
@@ -125,40 +125,40 @@ test('the workbook gives back what it was made of; totals among the lots are tol
   ]
   const named = sheets.map((sheet) => (/KH/.test(sheet.name) ? { ...sheet, rows: office } : sheet))
   const plans = { kh: { Cty: 15_000_000, VA: 2_500_500 }, uoc: { VA: 2_400_000 } }
-  expect(readTracking(named, _loKeyOf, new Set())).toMatchObject(plans)
+  expect(readTracking(named, lotKeyOf, new Set())).toMatchObject(plans)
   const days = (...rows: unknown[][]) => [{ name: 'Ngày', rows: [['Ngày', 'VA'], ...rows] }, ...sheets.slice(1)]
-  const kept = readTracking(days(['Tháng 1', 9], ['05/01/2026', '1.234 kg']), _loKeyOf, new Set()).ngay
+  const kept = readTracking(days(['Tháng 1', 9], ['05/01/2026', '1.234 kg']), lotKeyOf, new Set()).ngay
   expect(kept).toMatchObject([{ d: '2026-01-05', VA: 1234 }])
   for (const row of [
     ['12/25/2026', 5],
     ['05/01/2026', '1.2.3'],
   ])
-    expect(() => readTracking(days(row), _loKeyOf, new Set())).toThrow('Sheet "Ngày", dòng 2')
-  expect(() => readTracking(sheets.slice(1), _loKeyOf, new Set())).toThrow('Không thấy sheet "Ngày"')
+    expect(() => readTracking(days(row), lotKeyOf, new Set())).toThrow('Sheet "Ngày", dòng 2')
+  expect(() => readTracking(sheets.slice(1), lotKeyOf, new Set())).toThrow('Không thấy sheet "Ngày"')
   sheets[2]!.rows.push(['SV9', 'SV', '2', 4, 6, 400]) // would count twice
-  expect(() => readTracking(sheets, _loKeyOf, new Set())).toThrow('lô SV9 có hai dòng')
+  expect(() => readTracking(sheets, lotKeyOf, new Set())).toThrow('lô SV9 có hai dòng')
 })
 
 test('imported twice, the year is the same; years are kept apart, and a failed reading is no empty one', async () => {
   const { documents } = await withBackend({
     [`${HARVEST}/a`]: { importDate: '2026-02-03', donVi: 'NT Veloa', tongQKho: 40 },
-    [`${PLANS}/2026`]: { year: 2026, khTapDoan: 2 },
+    [`${YEAR_PLANS}/2026`]: { year: 2026, khTapDoan: 2 },
   })
   await expect(SanluongTdImport.commit()).rejects.toThrow('Chưa đọc file.')
   const book = await newWorkbook()
   for (const sheet of trackingSheets(record)) addSheet(book, sheet)
   await SanluongTdImport.parse(new Blob([await workbookBytes(book)]))
   await SanluongTdImport.commit()
-  const { updatedAt: _first, ...first } = documents.get(`${TRACKING}/2026`)!
-  documents.commit([{ set: `${TRACKING}/2026`, data: { mua: { 2019: even } }, merge: true }])
+  const { updatedAt: _first, ...first } = documents.get(`${YIELD_TRACKING}/2026`)!
+  documents.commit([{ set: `${YIELD_TRACKING}/2026`, data: { mua: { 2019: even } }, merge: true }])
   await SanluongTdImport.commit()
-  const { updatedAt: _second, ...second } = documents.get(`${TRACKING}/2026`)!
+  const { updatedAt: _second, ...second } = documents.get(`${YIELD_TRACKING}/2026`)!
   expect(second).toEqual({ ...first, mua: { 2019: even, 2025: even } })
 
   await SanluongTheoDoi.show(2026, true)
   expect(SanluongTheoDoi.chuoi()).toMatchObject({ tong: 40, kh: 2000 })
   await SanluongTheoDoi.load(2025)
-  expect(shown.nam).toBe(2026)
+  expect(trackingChoice.nam).toBe(2026)
   expect(SanluongTheoDoi.uocNam()).toBe(480_000)
 
   vi.spyOn(console, 'warn').mockReturnValue()
@@ -166,6 +166,6 @@ test('imported twice, the year is the same; years are kept apart, and a failed r
   await SanluongTheoDoi.load(2026, true)
   expect(SanluongTheoDoi.uocNam()).toBe(480_000) // what was there stays
   await withBackend({}, { as: { uid: 'head', role: 'user' } })
-  const forged = setDoc(doc(db, TRACKING, '2026'), { nam: 2026 })
+  const forged = setDoc(doc(db, YIELD_TRACKING, '2026'), { nam: 2026 })
   await expect(forged).rejects.toMatchObject({ code: 'permission-denied' })
 })

@@ -1,14 +1,14 @@
 // `SanluongTheoDoi`: a year's accepted harvest, its plan, and what the tracking workbook says of it, each read once. Years
 // are kept apart: the forecast asks for the present one while somebody looks at another.
 import { redraw } from '#components/screens'
-import { PLANS, type YearPlan } from '#records/plans'
+import { YEAR_PLANS, type YearPlan } from '#records/plans'
 import {
   type DayRow,
   type DayWeight,
   type Kilograms,
   type LotRow,
   type StoredTracking,
-  TRACKING,
+  YIELD_TRACKING,
   type YieldTracking,
 } from '#records/yield-tracking'
 import { lotKeyNow } from '#sanluong/lots/lot-codes'
@@ -20,14 +20,14 @@ import { db, doc, getDocFromServer } from '#utils/db'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { keepPresent } from '#utils/page/present'
-import { hasModel, monthShares, type Standard } from './core/season'
-import { type Actuals, actualsOf, COMPANY, type Level, planOf, seriesOf } from './core/series'
+import { hasDailyModel, monthShares, type Standard } from './core/season'
+import { type Actuals, actualsOf, COMPANY_CODE, type UnitLevel, yearPlanKg, seriesOf } from './core/series'
 
 export const thisYear = () => Number(today().slice(0, 4))
 
-export const shown = { nam: 0, level: 'cty' as Level, unit: '', standard: 'kh' as Standard }
+export const trackingChoice = { nam: 0, level: 'cty' as UnitLevel, unit: '', standard: 'kh' as Standard }
 /** The year that the tracking tab shows. */
-export const shownYear = () => shown.nam || thisYear()
+export const shownYear = () => trackingChoice.nam || thisYear()
 
 // ---- what was read of each year
 
@@ -40,7 +40,7 @@ interface Year {
   failed: Set<keyof typeof warnings>
 }
 const years = new Map<number, Year>()
-export function yearOf(inYear: number) {
+export function trackedYear(inYear: number) {
   const year = years.get(inYear) ?? { failed: new Set() }
   years.set(inYear, year)
   return year
@@ -58,7 +58,8 @@ function listOf<Item>(text: string | null | undefined): Item[] | null {
 const coming = new Map<string, Promise<unknown>>()
 const read = new Set<string>()
 /** Is something of the year on its way that nobody has seen yet? */
-export const isComing = (year: number) => [...coming.keys()].some((key) => key.endsWith(` ${year}`) && !read.has(key))
+export const isYearComing = (year: number) =>
+  [...coming.keys()].some((key) => key.endsWith(` ${year}`) && !read.has(key))
 
 /** A failure is told on the tab, keeps what was there, and the next call tries again. */
 async function keep<Part extends keyof typeof warnings>(
@@ -68,7 +69,7 @@ async function keep<Part extends keyof typeof warnings>(
   ask: () => Promise<Year[Part]>,
 ): Promise<Year[Part]> {
   const key = `${part} ${inYear}`
-  const year = yearOf(inYear)
+  const year = trackedYear(inYear)
   if (read.has(key) && !force) return year[part]
   let mine = force ? undefined : (coming.get(key) as Promise<Year[Part]> | undefined)
   if (!mine) {
@@ -98,8 +99,8 @@ export const SanluongTheoDoi = {
   /** A name that others call; nothing is left to set up. */
   init: () => SanluongTheoDoi,
   async open(force = false) {
-    shown.nam = shownYear()
-    const { nam } = shown
+    trackingChoice.nam = shownYear()
+    const { nam } = trackingChoice
     redraw()
     await Promise.all([
       SanluongTheoDoi.taiThuc(nam, force),
@@ -110,14 +111,16 @@ export const SanluongTheoDoi = {
   },
   /** Another year on the tracking tab. */
   show(year: number, force = false) {
-    shown.nam = year
+    trackingChoice.nam = year
     return SanluongTheoDoi.open(force)
   },
   render: redraw,
   /** What the workbook of the year says; undefined where there is none. */
   load: (year = shownYear(), force = false) =>
     keep('record', year, force, async () => {
-      const stored = (await getDocFromServer(doc(db, TRACKING, String(year)))).data() as StoredTracking | undefined
+      const stored = (await getDocFromServer(doc(db, YIELD_TRACKING, String(year)))).data() as
+        | StoredTracking
+        | undefined
       return (
         stored && {
           ...stored,
@@ -137,34 +140,34 @@ export const SanluongTheoDoi = {
   /** The plan of the year in kg by team. */
   taiKH: (year: number, force = false) =>
     keep('plan', year, force, async () => {
-      const plan = (await getDocFromServer(doc(db, PLANS, String(year)))).data() as YearPlan | undefined
-      return plan && planOf(plan, doiPrefix)
+      const plan = (await getDocFromServer(doc(db, YEAR_PLANS, String(year)))).data() as YearPlan | undefined
+      return plan && yearPlanKg(plan, doiPrefix)
     }),
 
   chuoi() {
-    const { actuals, plan, record } = yearOf(shownYear())
+    const { actuals, plan, record } = trackedYear(shownYear())
     const sources = { nam: shownYear(), actuals, plan, record, panels: tappedIn(shownYear()), keyOf: lotKeyNow }
-    return seriesOf(sources, shown.level, shown.unit)
+    return seriesOf(sources, trackingChoice.level, trackingChoice.unit)
   },
   /** Where the standard comes from. */
   nguonChuan(year = shownYear()) {
-    const { record } = yearOf(year)
-    if (hasModel(record)) return 'mô hình dự báo của công ty (sheet Model)'
+    const { record } = trackedYear(year)
+    if (hasDailyModel(record)) return 'mô hình dự báo của công ty (sheet Model)'
     if (record?.mua[year]) return 'phân bổ sản lượng theo tháng trong file'
     return 'phân bổ mùa vụ bình quân 2023-2025 (mặc định của app)'
   },
 
   // What the forecast asks of a year.
-  thuc: (year = shownYear()) => yearOf(year).actuals,
-  khApp: (column = COMPANY, year = shownYear()) => yearOf(year).plan?.[column] ?? 0,
-  uocNam: (column = COMPANY, year = shownYear()) => yearOf(year).record?.uoc[column],
+  thuc: (year = shownYear()) => trackedYear(year).actuals,
+  khApp: (column = COMPANY_CODE, year = shownYear()) => trackedYear(year).plan?.[column] ?? 0,
+  uocNam: (column = COMPANY_CODE, year = shownYear()) => trackedYear(year).record?.uoc[column],
   /** Percent by month, January first. */
-  muaChuan: (year = shownYear()) => monthShares(yearOf(year).record?.mua, year, shown.standard),
-  curve: (year = shownYear()) => yearOf(year).record?.curve ?? [],
+  muaChuan: (year = shownYear()) => monthShares(trackedYear(year).record?.mua, year, trackingChoice.standard),
+  curve: (year = shownYear()) => trackedYear(year).record?.curve ?? [],
 }
 
 onChanged('trackedYear', (year) => SanluongTheoDoi.show(year, true))
 
-keepPresent(shown, 'nam', thisYear, { read: () => SanluongTheoDoi.open() })
+keepPresent(trackingChoice, 'nam', thisYear, { read: () => SanluongTheoDoi.open() })
 
 publish({ SanluongTheoDoi })

@@ -2,18 +2,18 @@
 import { areas } from '#records/factories'
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { behind } from '#components/tables/behind'
+import { drawLater } from '#components/tables/behind'
 import { busyButton } from '#components/busy-button'
 import { redraw, skeleton } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import {
-  addUp,
-  type Carried,
+  addUpKg,
+  type CarriedKg,
   type TeamVehicles,
   type Vehicle,
   type VehicleDay,
 } from '#sanluong/transport/core/transport-rules'
-import { SanluongVanChuyen, state } from './transport'
+import { SanluongVanChuyen, transportTab } from './transport'
 import { showShortDay } from '#utils/dates'
 import { round, showNumber } from '#utils/numbers'
 
@@ -22,7 +22,7 @@ const kg = (value: number) => showNumber(round(value) || null, 0)
 // ---- columns
 
 interface Place {
-  key: keyof Carried
+  key: keyof CarriedKg
   label: string
 }
 const LATEX: Place[] = [
@@ -35,12 +35,12 @@ const MIXED: Place[] = [
   { key: 'bMt', label: areas.A01 },
   { key: 'pMt', label: areas.A02 },
 ]
-const latexPlaces = () => (state.summary?.hasUnallocated ? [...LATEX, IN_NO_TANK] : LATEX)
+const latexPlaces = () => (transportTab.summary?.hasUnallocated ? [...LATEX, IN_NO_TANK] : LATEX)
 const columns = () => latexPlaces().length + MIXED.length + 4
 
-const total = (carried: Carried, places: readonly Place[]) => places.reduce((sum, { key }) => sum + carried[key], 0)
+const total = (carried: CarriedKg, places: readonly Place[]) => places.reduce((sum, { key }) => sum + carried[key], 0)
 
-function cells(carried: Carried) {
+function cells(carried: CarriedKg) {
   const [latex, mixed] = [total(carried, [...LATEX, IN_NO_TANK]), total(carried, MIXED)]
   return html`${latexPlaces().map(
       ({ key }) =>
@@ -79,9 +79,9 @@ const dayRow = (day: VehicleDay) =>
   </tr>`
 
 function vehicleRow(vehicle: Vehicle, key: string, label: unknown = vehicle.plate) {
-  const open = state.open.has(key)
+  const open = transportTab.open.has(key)
   const turn = () => {
-    if (!state.open.delete(key)) state.open.add(key)
+    if (!transportTab.open.delete(key)) transportTab.open.add(key)
     redraw()
   }
   return html`<tr>
@@ -99,11 +99,11 @@ function vehicleRow(vehicle: Vehicle, key: string, label: unknown = vehicle.plat
 const groupRows = ({ key, name, vehicles }: TeamVehicles) =>
   html`<tr class="table-active">
       <td><strong>${name}</strong></td>
-      ${cells(addUp(vehicles))}
+      ${cells(addUpKg(vehicles))}
     </tr>
     ${vehicles.map((vehicle) => vehicleRow(vehicle, `${key}|${vehicle.plate}`))}`
 
-const table = (body: unknown, sum: Carried | undefined, id: string) =>
+const table = (body: unknown, sum: CarriedKg | undefined, id: string) =>
   html`<div class="card">
     <div class="k-scroll">
       <table class="table table-hover k-table k-stack k-led" id=${id}>
@@ -128,7 +128,7 @@ const table = (body: unknown, sum: Carried | undefined, id: string) =>
 // ---- what the figures leave open
 
 function notes() {
-  const { lostKg, lostCount, noPlate, noArea, unallocated } = state.summary!
+  const { lostKg, lostCount, noPlate, noArea, unallocated } = transportTab.summary!
   const days = Object.entries(unallocated).sort(([a], [b]) => (a < b ? -1 : 1))
   const lines = [
     lostCount &&
@@ -147,7 +147,7 @@ function notes() {
 }
 
 function content() {
-  const { summary, problem, title } = state
+  const { summary, problem, title } = transportTab
   if (problem) return html`<div class="alert alert-danger m-0" role="alert">${problem}</div>`
   if (!summary) return html`<div class="card">${skeleton()}</div>`
   const { groups, others } = summary
@@ -157,7 +157,7 @@ function content() {
   return html`<h2 class="h5 m-0 text-center" id="vcxeTieuDe">${title}</h2>
     ${table(
       groups.length ? groups.map(groupRows) : none,
-      groups.length ? addUp(groups.flatMap(({ vehicles }) => vehicles)) : undefined,
+      groups.length ? addUpKg(groups.flatMap(({ vehicles }) => vehicles)) : undefined,
       'vcxeBang',
     )}
     ${notes()}
@@ -168,7 +168,7 @@ function content() {
               others.map((vehicle) =>
                 vehicleRow(vehicle, `+${vehicle.team}|${vehicle.plate}`, `${vehicle.plate} · ${vehicle.team}`),
               ),
-              addUp(others),
+              addUpKg(others),
               'vcxeKhac',
             )}`
         : nothing
@@ -177,11 +177,16 @@ function content() {
 
 export const view = () =>
   html`<div class="k-bar align-items-end">
-      ${selectField('vcxeThang', 'Tháng', choices(SanluongVanChuyen.monthOptions().options, state.month), (value) => {
-        state.month = value
-        void SanluongVanChuyen.load()
-      })}
+      ${selectField(
+        'vcxeThang',
+        'Tháng',
+        choices(SanluongVanChuyen.monthOptions().options, transportTab.month),
+        (value) => {
+          transportTab.month = value
+          void SanluongVanChuyen.load()
+        },
+      )}
       ${busyButton('🔄 Tải lại', () => SanluongVanChuyen.load(true), { look: 'btn btn-outline-secondary', busy: 'Đang tải…' })}
-      <span class="pb-2 text-secondary" role="status" id="vcxeInfo">${state.info}</span>
+      <span class="pb-2 text-secondary" role="status" id="vcxeInfo">${transportTab.info}</span>
     </div>
-    ${behind(content)}`
+    ${drawLater(content)}`

@@ -25,7 +25,7 @@ const MONTHS = 18
 
 const kept = new Map<string, { at: number; source: MonthSource }>()
 
-export const state = {
+export const transportTab = {
   month: '',
   /** What is being done, or what the table is about. */
   info: '',
@@ -74,14 +74,14 @@ async function fetchMonth(month: string, force = false): Promise<MonthSource> {
 let reading = 0
 
 async function load(force = false) {
-  const { month } = state
+  const { month } = transportTab
   if (!month) return
   const mine = ++reading
   const [year, number] = month.split('-') as [string, string]
-  state.info = `Đang tải phiếu cân WEX + hồ phối liệu tháng ${number}/${year}…`
-  state.problem = ''
+  transportTab.info = `Đang tải phiếu cân WEX + hồ phối liệu tháng ${number}/${year}…`
+  transportTab.problem = ''
   redraw()
-  let found: Partial<typeof state>
+  let found: Partial<typeof transportTab>
   try {
     const summary = SanluongVanChuyen.build(await SanluongVanChuyen.fetchMonth(month, force))
     const { lines, a1, a2, intakeDays } = summary.counts
@@ -96,14 +96,14 @@ async function load(force = false) {
     found = { summary: undefined, title: '', info: '', problem }
   }
   if (mine !== reading) return
-  Object.assign(state, found, { open: new Set() })
+  Object.assign(transportTab, found, { open: new Set() })
   redraw()
 }
 
 export const SanluongVanChuyen = {
   /** At each opening of the tab. */
   init() {
-    state.month ||= monthOptions().chosen
+    transportTab.month ||= monthOptions().chosen
     return load()
   },
   monthOptions,

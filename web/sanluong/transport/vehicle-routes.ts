@@ -7,7 +7,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { dateField } from '#components/fields/date-field'
 import { redraw } from '#components/screens'
 import type { VehicleRoute } from '#records/vehicle-routes'
-import { _coQuyenLoTrinhXe } from '#sanluong/rights'
+import { maySeeVehicleRoutes } from '#sanluong/rights'
 import { auth } from '#utils/server/backend'
 import { showDay, timeOf, today } from '#utils/dates'
 import { callFunction } from '#utils/server/functions'
@@ -15,7 +15,7 @@ import { escapeHtml } from '#utils/html'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
-import { kilometres, type Playback, STEP, step } from './core/playback'
+import { routeKilometres, type Playback, STEP_MS, stepPlayback } from './core/playback'
 import { mapParts, mapReady } from '#sanluong/map/map-layers'
 
 const REFUSED = 'Bạn chưa được cấp quyền xem lộ trình xe.'
@@ -164,10 +164,10 @@ function turnPlay() {
   play.clock = undefined
   void moveTo(play.at)
   timer = setInterval(() => {
-    const goesOn = step(play, speed)
+    const goesOn = stepPlayback(play, speed)
     void moveTo(play.at)
     if (!goesOn) stop()
-  }, STEP)
+  }, STEP_MS)
 }
 
 function slide(event: Event) {
@@ -178,7 +178,7 @@ function slide(event: Event) {
 // ---- the panel
 
 function toggle() {
-  if (!_coQuyenLoTrinhXe()) return notify(REFUSED, 'error')
+  if (!maySeeVehicleRoutes()) return notify(REFUSED, 'error')
   const map = SanluongMap.getMap()
   if (!map) return notify('Bản đồ chưa sẵn sàng', 'error')
   shown = !shown
@@ -219,7 +219,7 @@ const drivers = () =>
             >
               <b><i class="sl-lt-dot" style="background:${colourOf(route)}"></i> ${route.ten || '(không tên)'}</b>
               <small class="d-block">
-                ${timeOf(route.dau)} → ${timeOf(route.cuoi)} · ${showNumber(kilometres(route.diem), 1)} km ·
+                ${timeOf(route.dau)} → ${timeOf(route.cuoi)} · ${showNumber(routeKilometres(route.diem), 1)} km ·
                 ${route.soDiem} điểm
               </small>
             </button>`,
@@ -293,7 +293,7 @@ mapParts.routePanel = () =>
     : nothing
 
 mapParts.routes = () =>
-  _coQuyenLoTrinhXe()
+  maySeeVehicleRoutes()
     ? html`<button
         type="button"
         id="mlLoTrinhXe"

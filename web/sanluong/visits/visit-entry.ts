@@ -1,10 +1,10 @@
 // How a new visit to a lot, or minutes of one, is stored: from its form, or later, also from the portal.
 import type { FertiliserMinutes, WorkMinutes } from '#records/field-minutes'
 import { COL } from '#records/garden'
-import { type LotVisit, VISITS } from '#records/lot-visits'
+import { type LotVisit, GARDEN_VISITS } from '#records/lot-visits'
 import type { Lot } from '#records/lots'
 import { collection, db, getDocsFromServer, limit, query, where } from '#utils/db'
-import { create, entryOf } from '#utils/offline/outbox'
+import { createOnce, entryOf } from '#utils/offline/outbox'
 
 type Stored = (LotVisit & { id: string }) | FertiliserMinutes | WorkMinutes
 
@@ -21,11 +21,11 @@ async function withAreaOfNow<Visit extends object>(visit: Visit): Promise<Visit>
 }
 
 export const visitEntry = entryOf<Stored>('giamsatlo', async ({ id, ...visit }) =>
-  create(VISITS, id, await withAreaOfNow(visit)),
+  createOnce(GARDEN_VISITS, id, await withAreaOfNow(visit)),
 )
 
 /** What the server has, and what of the same still waits here. */
-export function joined<Row extends { id: string }>(rows: readonly Row[], waiting: readonly Row[]) {
+export function joinWaiting<Row extends { id: string }>(rows: readonly Row[], waiting: readonly Row[]) {
   const known = new Set(rows.map(({ id }) => id))
   return [...rows, ...waiting.filter(({ id }) => !known.has(id))]
 }

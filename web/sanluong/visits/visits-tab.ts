@@ -7,16 +7,16 @@ import { whenSent } from '#utils/line'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { lbOpen } from '#components/pictures/lightbox'
-import { keptForm, takenBack } from '#components/forms/field-form'
+import { keptForm, takenBackNote } from '#components/forms/field-form'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
-import { LOT_VISITS, type LotVisit } from '#records/lot-visits'
+import { LOT_VISIT_HELD, type LotVisit } from '#records/lot-visits'
 import { type DossierContext, type DossierRecord, SanluongDossier } from '#sanluong/dossier'
-import { leaveOut, takenPhotos } from '#sanluong/evidence-form'
+import { leaveOutPhoto, takenPhotos } from '#sanluong/evidence-form'
 import { type Draft, draftField, isTyped } from '#sanluong/dossier/draft'
 import { isWaiting, type Picture } from '#utils/offline/outbox'
-import { hadUntil } from '#sanluong/lots/former-places'
+import { hadLotUntil } from '#sanluong/lots/former-places'
 import { SanluongMonitoring, storeVisit, type Visit } from './visits'
 import { uploadOnce } from '#utils/offline/attachments'
 import { showDay } from '#utils/dates'
@@ -166,7 +166,7 @@ export const SlGiamSat = {
     if (!now) return
     const { lot, state } = now
     const { draft, topics, photos, gps } = state
-    const doubt = faultOf(LOT_VISITS, 'ngay', draft.gs_ngay)
+    const doubt = faultOf(LOT_VISIT_HELD, 'ngay', draft.gs_ngay)
     if (doubt?.unlikely && !(await askOnce([doubt.text], state))) return
     let sent
     try {
@@ -210,7 +210,7 @@ export async function render(lot: DossierRecord, { canEditLo, isAdmin }: Partial
   // Whoever had the lot before still writes down what he saw then.
   const until =
     !isOwn && me.writes
-      ? await hadUntil({ idvc_danhmuc_lo: lot.code, ...lot.lo }, ({ idphongban: doiId, idbophan: toId }) =>
+      ? await hadLotUntil({ idvc_danhmuc_lo: lot.code, ...lot.lo }, ({ idphongban: doiId, idbophan: toId }) =>
           canEditLo!({ doiId, toId }),
         )
       : ''
@@ -307,7 +307,7 @@ function form(lot: DossierRecord, state: State, until: string) {
   const quiet = 'btn btn-outline-secondary'
   const changed = () => keptOf(lot.key).keepSoon()
   return html`<h3 class="h5">📝 Biên bản đi lô</h3>
-    ${takenBack(state.since)}
+    ${takenBackNote(state.since)}
     <div class="row g-3">
       ${draftField(draft, { id: 'gs_ngay', label: 'Ngày kiểm tra', type: 'date', max: until || undefined, changed })}
       ${selectField(
@@ -361,7 +361,7 @@ function form(lot: DossierRecord, state: State, until: string) {
           <span id="gs_gps" role="status">${place}</span>
         </div>
         <div class="d-flex flex-wrap align-items-center gap-2 mt-2" id="gs_thumbs">
-          ${takenPhotos(photos, unsent, (at) => leaveOut({ photos, pictures: unsent }, at))}
+          ${takenPhotos(photos, unsent, (at) => leaveOutPhoto({ photos, pictures: unsent }, at))}
           ${uploading ? 'đang tải ảnh…' : nothing}
           ${
             unsent.length && !uploading

@@ -1,8 +1,8 @@
 // `SanluongMonitoring`: visits to garden lots, with what was looked at, found and photographed.
 import type { Declaration } from '#records/declaration'
-import { LOT_VISITS, type LotVisit, VISITS } from '#records/lot-visits'
+import { LOT_VISIT_HELD, type LotVisit, GARDEN_VISITS } from '#records/lot-visits'
 import { newCode } from '#utils/codes'
-import { complete } from '#utils/documents/complete'
+import { completeRecord } from '#utils/documents/complete'
 import { userName } from '#utils/current-user'
 import { showDay, thisMoment, today } from '#utils/dates'
 import { db, deleteDoc, doc } from '#utils/db'
@@ -12,18 +12,20 @@ import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
 import type { Picture } from '#utils/offline/outbox'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyOf } from '#sanluong/core/lot-key'
 import { keptByLot } from '#sanluong/kept-by-lot'
 import { lotKeyNow } from '#sanluong/lots/lot-codes'
-import type { Row } from '#sanluong/page'
-import { joined, visitEntry } from './visit-entry'
-import { isResult, type Result, RESULTS, resultOf } from './core/results'
+import type { WithId } from '#sanluong/page'
+import { joinWaiting, visitEntry } from './visit-entry'
+import { isVisitResult, type VisitResult, VISIT_RESULTS, resultOf } from './core/results'
 
-export type { Result }
+export type { VisitResult }
 
-export type Visit = Row<LotVisit>
+export type Visit = WithId<LotVisit>
 
-const kept = keptByLot<LotVisit>(VISITS, 'ngay', (stored) => complete<LotVisit>(LOT_VISITS as Declaration, stored))
+const kept = keptByLot<LotVisit>(GARDEN_VISITS, 'ngay', (stored) =>
+  completeRecord<LotVisit>(LOT_VISIT_HELD as Declaration, stored),
+)
 
 const TOPICS = [
   { k: 'kythuatcao', n: 'Kỹ thuật cạo', i: '🔧' },
@@ -49,18 +51,18 @@ export async function storeVisit(
   if (!loCode) throw new Error('Thiếu mã lô')
   if (!noiDung) throw new Error('Nhập nội dung kiểm tra')
   // Without a line the server would say so hours later, when nobody has the form any more.
-  const wrongDay = faultOf(LOT_VISITS, 'ngay', ngay)
+  const wrongDay = faultOf(LOT_VISIT_HELD, 'ngay', ngay)
   if (wrongDay && !wrongDay.unlikely) throw new Error(wrongDay.text)
   const user = me.record
   const createdAt = thisMoment().toISOString()
   const visit: Visit = {
     id: newCode(),
     loCode,
-    loKey: _loKeyOf(loCode),
+    loKey: lotKeyOf(loCode),
     ngay: ngay || today(),
     topics,
     noiDung,
-    ketLuan: isResult(ketLuan) ? ketLuan : 'dat',
+    ketLuan: isVisitResult(ketLuan) ? ketLuan : 'dat',
     deXuat: (entries.deXuat ?? '').trim(),
     gps,
     photos,
@@ -82,7 +84,7 @@ export const SanluongMonitoring = {
   init: () => SanluongMonitoring,
   topics: () => TOPICS,
   topicOf: (key: string) => TOPICS.find(({ k }) => k === key) ?? { k: key, n: key || 'Khác', i: '📌' },
-  results: () => RESULTS,
+  results: () => VISIT_RESULTS,
   resultOf,
   today,
   /** Null when the device does not say where it is. */
@@ -103,7 +105,7 @@ export const SanluongMonitoring = {
   /** All records of a lot, also checks of fertiliser and farm work, the newest first. Fails where they cannot be read. */
   async load(code: string, force?: boolean): Promise<Visit[]> {
     const waiting = await SanluongMonitoring.waiting(code) // first: one that leaves meanwhile is among the others
-    return joined<Visit>(await kept.load(_loKeyOf(code), force), waiting).sort((one, other) =>
+    return joinWaiting<Visit>(await kept.load(lotKeyOf(code), force), waiting).sort((one, other) =>
       one.ngay < other.ngay ? 1 : one.ngay > other.ngay ? -1 : 0,
     )
   },
@@ -113,16 +115,16 @@ export const SanluongMonitoring = {
     return (await visitEntry.waiting()).filter(({ loKey }) => lotKeyNow(loKey) === key)
   },
   /** What `load` has read. */
-  loaded: (code: string) => kept.loaded(_loKeyOf(code)),
+  loaded: (code: string) => kept.loaded(lotKeyOf(code)),
   create: async (entries: VisitEntries) => (await storeVisit(entries)).id,
   async remove(id: string, code?: string) {
-    await deleteDoc(doc(db, VISITS, id))
-    if (code) kept.forget(_loKeyOf(code))
+    await deleteDoc(doc(db, GARDEN_VISITS, id))
+    if (code) kept.forget(lotKeyOf(code))
     changed('lotRecords')
   },
   canModify: ({ createdBy }: Pick<LotVisit, 'createdBy'>, isAdmin: boolean) =>
     isAdmin || (!!createdBy && createdBy === me.id),
-  clearCache: (code?: string) => kept.forget(code && _loKeyOf(code)),
+  clearCache: (code?: string) => kept.forget(code && lotKeyOf(code)),
 }
 
 onChanged('outbox', ({ arrived, refused }) => {

@@ -14,11 +14,11 @@ import { saveSheet } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
 import { keepPresent } from '#utils/page/present'
 import { round } from '#utils/numbers'
-import { matches } from '#utils/text'
+import { matchesQuery } from '#utils/text'
 import { openScoped } from '#sanluong/scoped'
 import { panelPlace, pointName, teamName } from './worker-parts'
 
-export const tab = {
+export const expectedTab = {
   day: '',
   /** Undefined until the day has been read. */
   lines: undefined as ExpectedLine[] | undefined,
@@ -27,16 +27,16 @@ export const tab = {
   loading: false,
   problem: '',
 }
-export const units = pastUnitFilters()
+export const expectedUnits = pastUnitFilters()
 let reading = 0
 
-export async function loadQkdk(day = tab.day) {
+export async function loadQkdk(day = expectedTab.day) {
   if (!day) return
-  if (day !== tab.day) Object.assign(tab, { day, lines: undefined })
-  Object.assign(tab, { loading: true, problem: '' })
+  if (day !== expectedTab.day) Object.assign(expectedTab, { day, lines: undefined })
+  Object.assign(expectedTab, { loading: true, problem: '' })
   redraw()
   const mine = ++reading
-  let found: Partial<typeof tab>
+  let found: Partial<typeof expectedTab>
   try {
     SanluongYield.forget(day, day) // whoever opens the tab looks for what was just corrected
     // Not the engine's own period: the yield tab shows that one.
@@ -47,26 +47,26 @@ export async function loadQkdk(day = tab.day) {
     found = { problem: `Lỗi tải: ${reasonOf(error)}` }
   }
   if (mine !== reading) return
-  Object.assign(tab, found, { loading: false })
+  Object.assign(expectedTab, found, { loading: false })
   redraw()
 }
 
-keepPresent(tab, 'day', today, {
+keepPresent(expectedTab, 'day', today, {
   read() {
-    tab.lines = undefined
+    expectedTab.lines = undefined
     return loadQkdk()
   },
 })
 
 export function initQkdk() {
-  tab.day ||= today()
+  expectedTab.day ||= today()
   return openScoped(() => loadQkdk())
 }
 
-export function _qkdkFilter(): ExpectedLine[] {
+export function expectedLines(): ExpectedLine[] {
   const inScope = scopeTest()
-  const { team, point } = units
-  const { session, source, lines = [] } = tab
+  const { team, point } = expectedUnits
+  const { session, source, lines = [] } = expectedTab
   const search = typed('qkdkSearch')
   return lines.filter(
     (line) =>
@@ -75,7 +75,7 @@ export function _qkdkFilter(): ExpectedLine[] {
       (!point || line.toId === point) &&
       (!session || line.phien === session) &&
       (!source || line.nguon === source) &&
-      matches(search, line.ten, line.idnhanvien),
+      matchesQuery(search, line.ten, line.idnhanvien),
   )
 }
 
@@ -84,10 +84,10 @@ const HEAD =
 const ORDER = ['nuoc', 'chen', 'day', 'dong'] as const satisfies readonly (typeof LOAI)[number][]
 
 export async function qkdkExport() {
-  const lines = _qkdkFilter()
+  const lines = expectedLines()
   if (!lines.length) return showAlert('Không có dữ liệu để xuất.')
   const rows = lines.map((line) => [
-    tab.day,
+    expectedTab.day,
     teamName(line.doiId),
     pointName(line.toId),
     NGUON_LABEL[line.nguon] ?? line.nguon,
@@ -104,7 +104,7 @@ export async function qkdkExport() {
     round(line.qk, 2),
     showDayTime(line.time),
   ])
-  await saveSheet([HEAD.split('|'), ...rows], 'QK_DuKien_CN', `QK_du_kien_CN_${tab.day}.xlsx`)
+  await saveSheet([HEAD.split('|'), ...rows], 'QK_DuKien_CN', `QK_du_kien_CN_${expectedTab.day}.xlsx`)
 }
 
-publish({ initQkdk, loadQkdk, qkdkExport, _qkdkFilter, renderQkdk: redraw, onQkdkDoiChange: redraw })
+publish({ initQkdk, loadQkdk, qkdkExport, _qkdkFilter: expectedLines, renderQkdk: redraw, onQkdkDoiChange: redraw })

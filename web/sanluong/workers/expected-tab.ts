@@ -11,12 +11,21 @@ import { tiles } from '#components/tables/tiles'
 import { NGUON_LABEL } from '#sanluong/workers/core/latex-sources'
 import type { ExpectedLine } from '#sanluong/workers/core/worker-lines'
 import { sumKinds } from '#sanluong/yield/core/yield-factors'
-import { _canViewScope } from '#sanluong/rights'
+import { hasScope } from '#sanluong/rights'
 import { cycleStart } from '#sanluong/yield/cycle-start'
 import { SanluongYield } from '#sanluong/yield/yield'
-import { _qkdkFilter, initQkdk, loadQkdk, qkdkExport, tab, units } from './expected-latex'
-import { follow, kiloColumn, kilos, LOCKED, person, searchField, sessionSelect, unitLine } from './worker-parts'
-import { updating } from '#sanluong/scoped'
+import { expectedLines, initQkdk, loadQkdk, qkdkExport, expectedTab, expectedUnits } from './expected-latex'
+import {
+  tableRefresher,
+  kiloColumn,
+  showKilos,
+  NO_SCOPE_TEXT,
+  nameAndCode,
+  searchField,
+  sessionSelect,
+  unitLine,
+} from './worker-parts'
+import { updatingNotice } from '#sanluong/scoped'
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 
@@ -39,7 +48,7 @@ const wide: Column<ExpectedLine>[] = [
     key: 'ten',
     header: 'Công nhân',
     sortable: true,
-    format: (_, line) => html`${person(line.idnhanvien, line.ten)}${marks(line)}`,
+    format: (_, line) => html`${nameAndCode(line.idnhanvien, line.ten)}${marks(line)}`,
   },
   { key: 'toId', header: 'Đội · điểm tiếp nhận', sortable: true, format: (_, line) => unitLine(line.doiId, line.toId) },
   { key: 'pc', header: 'Phần cạo', sortable: true, format: (pc, { lo }) => pc || lo },
@@ -63,9 +72,9 @@ const phone: Column<ExpectedLine>[] = [
     sortable: true,
     style: 'white-space:normal',
     format: (_, line) =>
-      html`${person(line.idnhanvien, line.ten)}${marks(line)}<br /><small>${line.pc || line.lo}</small>`,
+      html`${nameAndCode(line.idnhanvien, line.ten)}${marks(line)}<br /><small>${line.pc || line.lo}</small>`,
   },
-  { key: 'kg', header: 'Tươi (kg)', type: 'number', format: (kg: ExpectedLine['kg']) => kilos(sumKinds(kg)) },
+  { key: 'kg', header: 'Tươi (kg)', type: 'number', format: (kg: ExpectedLine['kg']) => showKilos(sumKinds(kg)) },
   kiloColumn('qk', 'QK (kg)', true),
 ]
 const table = dataTable<ExpectedLine>({
@@ -75,28 +84,28 @@ const table = dataTable<ExpectedLine>({
   emptyIcon: '⚖️',
   columns: wide,
 })
-const refresh = follow(table, { wide, phone })
+const refresh = tableRefresher(table, { wide, phone })
 
 function bar() {
-  const sources = [...new Set((tab.lines ?? []).map(({ nguon }) => nguon))]
+  const sources = [...new Set((expectedTab.lines ?? []).map(({ nguon }) => nguon))]
   return html`<div class="k-bar" role="search">
-    ${units.select('team', { id: 'qkdkDoi' })} ${units.select('point', { id: 'qkdkTo' })}
+    ${expectedUnits.select('team', { id: 'qkdkDoi' })} ${expectedUnits.select('point', { id: 'qkdkTo' })}
     <div>
       <label class="form-label" for="qkdkNgay">Ngày</label>
-      ${dateField({ id: 'qkdkNgay', value: tab.day, change: (day) => void loadQkdk(day) })}
+      ${dateField({ id: 'qkdkNgay', value: expectedTab.day, change: (day) => void loadQkdk(day) })}
     </div>
-    ${sessionSelect('qkdkPhien', tab)}
+    ${sessionSelect('qkdkPhien', expectedTab)}
     ${
-      sources.length > 1 || tab.source
+      sources.length > 1 || expectedTab.source
         ? selectField(
             'qkdkNguon',
             'Nguồn',
             choices(
               sources.map((value) => ({ value, label: NGUON_LABEL[value] ?? value })),
-              tab.source,
+              expectedTab.source,
               'Mọi nguồn',
             ),
-            (value) => (tab.source = value),
+            (value) => (expectedTab.source = value),
           )
         : nothing
     }
@@ -129,21 +138,21 @@ function figures(lines: readonly ExpectedLine[]) {
 }
 
 function nothingThatDay() {
-  return tab.day < cycleStart
+  return expectedTab.day < cycleStart
     ? empty('Ngày này trước chu kỳ sản lượng.', `Chu kỳ đang tính từ ${showDay(cycleStart)}.`, '📅')
     : empty('Chưa có phiếu cân nào ngày này.', nothing, '⚖️')
 }
 
 export function view() {
-  if (!_canViewScope()) return empty(LOCKED, nothing, '')
-  const { lines, problem, loading, day, session, source } = tab
-  const { team, point } = units
-  if (lines) refresh(_qkdkFilter, lines, team, point, session, source, typed('qkdkSearch'))
+  if (!hasScope()) return empty(NO_SCOPE_TEXT, nothing, '')
+  const { lines, problem, loading, day, session, source } = expectedTab
+  const { team, point } = expectedUnits
+  if (lines) refresh(expectedLines, lines, team, point, session, source, typed('qkdkSearch'))
   return html`${bar()} ${problem ? failure(problem, '', () => void loadQkdk(day)) : nothing}
   ${
     lines
       ? lines.length
-        ? html`${loading ? updating : nothing} ${figures(table.filtered)} ${table.view()}`
+        ? html`${loading ? updatingNotice : nothing} ${figures(table.filtered)} ${table.view()}`
         : nothingThatDay()
       : problem
         ? nothing
@@ -151,6 +160,6 @@ export function view() {
   }`
 }
 
-tab.day = dayInAddress('qkdk', () => tab.day, loadQkdk) || tab.day
+expectedTab.day = dayInAddress('qkdk', () => expectedTab.day, loadQkdk) || expectedTab.day
 
 export const open = initQkdk

@@ -8,11 +8,11 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { COL } from '#records/garden'
 import { loadDoiManagers, loadToManagers } from '#sanluong/catalogs'
-import { _isSXDoi } from '#sanluong/core/names'
-import { about, grantees, openGrants } from '#sanluong/grant-dialog'
+import { isProductionUnit } from '#sanluong/core/names'
+import { positionAndDepartment, grantees, openGrants } from '#sanluong/grant-dialog'
 import { ALLDOIS, TOS } from '#sanluong/page'
-import { chosenName } from '#sanluong/people'
-import { _doiManagers, _toManagers } from '#sanluong/rights'
+import { distinctName } from '#sanluong/people'
+import { teamManagers, pointManagers } from '#sanluong/rights'
 import { thisMoment } from '#utils/dates'
 import { arrayRemove, arrayUnion, db, doc, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
@@ -25,7 +25,7 @@ interface Grants {
   title: string
   /** Document of the configuration, and what the page knows of it. */
   stored: 'doi_managers' | 'to_managers'
-  map: typeof _doiManagers
+  map: typeof teamManagers
   load: () => Promise<unknown>
   /** Search results. */
   most: number
@@ -41,7 +41,7 @@ const teams: Grants = {
   id: 'doiPerm',
   title: '⚙ Người phụ trách đội',
   stored: 'doi_managers',
-  map: _doiManagers,
+  map: teamManagers,
   load: loadDoiManagers,
   most: 50,
   what: 'đội',
@@ -49,10 +49,10 @@ const teams: Grants = {
   lines: () => {
     const box = (unit: (typeof ALLDOIS)[number]) => ({
       code: unit.idphongban,
-      label: `${unit.ten_doi || unit.idphongban}${_isSXDoi(unit) ? '' : ' (PB)'}`,
+      label: `${unit.ten_doi || unit.idphongban}${isProductionUnit(unit) ? '' : ' (PB)'}`,
     })
-    const departments = ALLDOIS.filter((unit) => !_isSXDoi(unit))
-    return [{ boxes: [...ALLDOIS.filter(_isSXDoi).sort(byName), ...departments.sort(byName)].map(box) }]
+    const departments = ALLDOIS.filter((unit) => !isProductionUnit(unit))
+    return [{ boxes: [...ALLDOIS.filter(isProductionUnit).sort(byName), ...departments.sort(byName)].map(box) }]
   },
 }
 
@@ -60,7 +60,7 @@ const points: Grants = {
   id: 'toPerm',
   title: '⚙ Người phụ trách điểm tiếp nhận',
   stored: 'to_managers',
-  map: _toManagers,
+  map: pointManagers,
   load: loadToManagers,
   most: 30,
   what: 'điểm tiếp nhận',
@@ -113,7 +113,9 @@ function list(grants: Grants) {
     (user) => user.id,
     (user) =>
       html`<fieldset class="border-top pt-2 mb-3">
-        <legend class="fs-6 mb-1"><b>${chosenName(user)}</b> <span class="text-secondary">${about(user)}</span></legend>
+        <legend class="fs-6 mb-1">
+          <b>${distinctName(user)}</b> <span class="text-secondary">${positionAndDepartment(user)}</span>
+        </legend>
         ${offered.map(
           ({ label, boxes }) =>
             html`<div class="d-flex flex-wrap column-gap-3">

@@ -9,7 +9,7 @@ import { modules, publish } from '#utils/modules'
 import { Permissions } from '#utils/account/permissions'
 import { changed } from '#utils/news'
 import { showNumber } from '#utils/numbers'
-import { _qttraFilter, _qttraNgayChot, initQttra, loadQttra, loadQttraFromBase, tab } from './returned-latex'
+import { returnedLines, lastSettledDay, initQttra, loadQttra, loadQttraFromBase, returnedTab } from './returned-latex'
 import { view } from './returned-tab'
 
 const before = modules.currentUser
@@ -17,7 +17,7 @@ afterAll(() => {
   vi.useRealTimers()
   publish({ currentUser: before })
   for (const list of [DOIS, TOS, WORKERS]) refill(list as object[], [])
-  tab.lines = undefined
+  returnedTab.lines = undefined
   changed('yield')
 })
 
@@ -46,14 +46,14 @@ test('what workers got back is the same from the server, from its days and from 
   changed('yield')
 
   await initQttra()
-  expect([tab.from, tab.to, tab.problem]).toEqual(['2026-10-01', '2026-10-09', ''])
+  expect([returnedTab.from, returnedTab.to, returnedTab.problem]).toEqual(['2026-10-01', '2026-10-09', ''])
   // Another month in the fields is not yet the month of the figures.
-  const told = () => markupOf(notYetRead(tab, tab.days)).includes('Bấm 🔎 Xem')
+  const told = () => markupOf(notYetRead(returnedTab, returnedTab.days)).includes('Bấm 🔎 Xem')
   expect(told()).toBe(false)
-  Object.assign(tab, { from: '2026-09-01', to: '2026-09-30' })
+  Object.assign(returnedTab, { from: '2026-09-01', to: '2026-09-30' })
   expect(told()).toBe(true)
-  Object.assign(tab, tab.days)
-  const sorted = () => _qttraFilter().sort((a, b) => (a.pc < b.pc ? -1 : 1))
+  Object.assign(returnedTab, returnedTab.days)
+  const sorted = () => returnedLines().sort((a, b) => (a.pc < b.pc ? -1 : 1))
   const whole = sorted()
   const kg = whole.reduce((total, { qk }) => total + qk, 0)
   expect(markupOf(view())).toMatch(new RegExp(`>${showNumber(kg, 0)}<`)) // at the first drawing of new rows, not the next one
@@ -76,7 +76,7 @@ test('what workers got back is the same from the server, from its days and from 
     }))
   expect(near(sorted())).toEqual(near(whole))
   await loadQttraFromBase()
-  expect([tab.from, tab.to, tab.problem]).toEqual(['2026-01-01', '2026-10-09', ''])
+  expect([returnedTab.from, returnedTab.to, returnedTab.problem]).toEqual(['2026-01-01', '2026-10-09', ''])
   expect(near(sorted())).toEqual(near(whole))
   // On New Year's Day the server's table still holds the old year.
   for (const { path } of backend.documents.list(WORKER_YIELD)) backend.documents.update(path, { year: 2025 })
@@ -89,7 +89,7 @@ test('what workers got back is the same from the server, from its days and from 
   publish({
     currentUser: { id: 'x', appRolesCache: { sanluong: { scopes: { teams: ['V'] } } } },
   })
-  expect(new Set(_qttraFilter().map(({ doiId }) => doiId))).toEqual(new Set(['V']))
+  expect(new Set(returnedLines().map(({ doiId }) => doiId))).toEqual(new Set(['V']))
 })
 
 test.each([
@@ -99,5 +99,5 @@ test.each([
   vi.setSystemTime('2026-10-15T03:00:00Z')
   await withBackend({ 'sanluong_lo_yield_meta/current': meta })
   changed('yield')
-  expect(await _qttraNgayChot()).toBe(day)
+  expect(await lastSettledDay()).toBe(day)
 })

@@ -4,11 +4,11 @@ import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { WORKER_DAYS, WORKER_YIELD, type WorkerDay, type WorkerYear, type YieldState } from '#records/yield-tables'
 import { closingDay, tableYear } from '#sanluong/yield/core/closing-day'
-import { _isDaidien, workerName } from '#sanluong/core/names'
+import { isGroupWorker, workerName } from '#sanluong/core/names'
 import { byWorker, returnedLine, sumPairs, type ReturnedLine } from '#sanluong/workers/core/worker-lines'
-import { _wpMeta, ofOneRun } from '#sanluong/yield/lot-yield'
-import { _slMemo, MINUTES_5 } from '#sanluong/memo'
-import { _canViewScope, scopeTest } from '#sanluong/rights'
+import { yieldTableState, readOfOneRun } from '#sanluong/yield/lot-yield'
+import { recentAnswer, FIVE_MINUTES } from '#sanluong/memo'
+import { hasScope, scopeTest } from '#sanluong/rights'
 import { pastUnitFilters } from '#sanluong/unit-filters'
 import { returnedByWorker } from '#sanluong/yield/yield-server'
 import { addDays, showDayTime, today } from '#utils/dates'
@@ -17,13 +17,13 @@ import { saveSheet } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { round } from '#utils/numbers'
-import { byText, matches } from '#utils/text'
+import { byText, matchesQuery } from '#utils/text'
 import { readMany } from '#utils/lists/whole-collection'
 import { frame } from '#sanluong/frame'
 import { openScoped } from '#sanluong/scoped'
 import { panelPlace, pointName, teamName } from './worker-parts'
 
-export const tab = {
+export const returnedTab = {
   from: '',
   to: '',
   /** Undefined until something has been read. */
@@ -42,14 +42,14 @@ export const tab = {
   problem: '',
   retry: () => {},
 }
-export const units = pastUnitFilters()
-const _qttraView = () => tab.view
+export const returnedUnits = pastUnitFilters()
+const _qttraView = () => returnedTab.view
 
 /** The last settled day; yesterday where nothing is known. */
-export async function _qttraNgayChot(): Promise<string> {
+export async function lastSettledDay(): Promise<string> {
   const yesterday = addDays(today(), -1)
   try {
-    const { wpAsOf, asOf, computedAt } = await _wpMeta()
+    const { wpAsOf, asOf, computedAt } = await yieldTableState()
     return closingDay(wpAsOf || asOf, computedAt) || yesterday
   } catch {
     return yesterday
@@ -57,19 +57,19 @@ export async function _qttraNgayChot(): Promise<string> {
 }
 
 async function _qttraDefaultDates() {
-  if (tab.from && tab.to) return
-  const to = await _qttraNgayChot()
-  Object.assign(tab, { from: `${to.slice(0, 7)}-01`, to })
+  if (returnedTab.from && returnedTab.to) return
+  const to = await lastSettledDay()
+  Object.assign(returnedTab, { from: `${to.slice(0, 7)}-01`, to })
 }
 
 // ---- reading
 
 /** Who stands for a group is no worker. */
 const linesOf = (pairs: Omit<WorkerDay, 'ngay'>[]) =>
-  pairs.filter((pair) => !_isDaidien(pair)).map((pair) => returnedLine(pair, workerName, panelPlace))
+  pairs.filter((pair) => !isGroupWorker(pair)).map((pair) => returnedLine(pair, workerName, panelPlace))
 
 async function fromServer(from: string, to: string) {
-  const { rows } = await _slMemo(`qtcf|${from}|${to}`, MINUTES_5, () => returnedByWorker(from, to))
+  const { rows } = await recentAnswer(`qtcf|${from}|${to}`, FIVE_MINUTES, () => returnedByWorker(from, to))
   return rows.map(([idnhanvien, phanCaoId, doiId, toId, n, qkNuoc, qkChen, qkDong, qkDay, qk]) => ({
     idnhanvien,
     phanCaoId,
@@ -85,7 +85,7 @@ async function fromServer(from: string, to: string) {
 }
 
 const fromDays = (from: string, to: string) =>
-  _slMemo(`wpd|${from}|${to}`, MINUTES_5, async () => {
+  recentAnswer(`wpd|${from}|${to}`, FIVE_MINUTES, async () => {
     const days = await readMany<WorkerDay>(collection(db, WORKER_DAYS), [
       ['ngay', '>=', from],
       ['ngay', '<=', to],
@@ -95,27 +95,27 @@ const fromDays = (from: string, to: string) =>
 
 let reading = 0
 function begin(working: string) {
-  Object.assign(tab, { working, problem: '' })
+  Object.assign(returnedTab, { working, problem: '' })
   redraw()
   return ++reading
 }
-function end(mine: number, change: Partial<typeof tab>) {
+function end(mine: number, change: Partial<typeof returnedTab>) {
   if (mine !== reading) return
-  Object.assign(tab, { working: '' }, change)
+  Object.assign(returnedTab, { working: '' }, change)
   redraw()
 }
 
 export async function loadQttra() {
-  const { from, to } = tab
+  const { from, to } = returnedTab
   if (!from || !to) return
   const mine = begin('Đang tải…')
   try {
-    const settled = await _qttraNgayChot()
+    const settled = await lastSettledDay()
     const pairs = await fromServer(from, to).catch((error: unknown) => {
       console.warn('[sanluongQuiTraCN]', error)
       return fromDays(from, to)
     })
-    const chayLuc = await _wpMeta().then(
+    const chayLuc = await yieldTableState().then(
       ({ computedAt }) => showDayTime(computedAt),
       () => '',
     )
@@ -127,15 +127,15 @@ export async function loadQttra() {
 
 /** The whole year as the server keeps it. */
 export async function loadQttraFromBase() {
-  if (!_canViewScope()) return
+  if (!hasScope()) return
   const mine = begin('Đang đọc bảng qui trả đã chốt…')
   try {
-    const { state: meta, rows } = await _slMemo('wpy', MINUTES_5, () => {
+    const { state: meta, rows } = await recentAnswer('wpy', FIVE_MINUTES, () => {
       const read = () => readMany<WorkerYear>(collection(db, WORKER_YIELD))
-      return ofOneRun(read).catch(async () => ({ state: {} as Partial<YieldState>, rows: await read() }))
+      return readOfOneRun(read).catch(async () => ({ state: {} as Partial<YieldState>, rows: await read() }))
     })
     const settled = closingDay(meta.wpAsOf || meta.asOf, meta.computedAt)
-    const days = { from: meta.from || tab.from, to: settled || tab.to }
+    const days = { from: meta.from || returnedTab.from, to: settled || returnedTab.to }
     const year = tableYear(meta)
     const ofYear = rows.map(({ data }) => data).filter((row) => !row.year || row.year === year)
     const chayLuc = showDayTime(meta.computedAt)
@@ -149,23 +149,23 @@ export async function loadQttraFromBase() {
 export const initQttra = () =>
   openScoped(async () => {
     await _qttraDefaultDates()
-    if (!tab.lines) await loadQttra()
+    if (!returnedTab.lines) await loadQttra()
   })
 
 /** A new computation: what stands here is old, and is read again now or at the next opening. */
 onChanged('yield', () => {
-  if (!tab.lines) return
-  const again = tab.base ? loadQttraFromBase : loadQttra
-  tab.lines = undefined
+  if (!returnedTab.lines) return
+  const again = returnedTab.base ? loadQttraFromBase : loadQttra
+  returnedTab.lines = undefined
   if (frame.tab === 'qttra') void again()
 })
 
 // ---- what is shown of it
 
-export function _qttraFilter(): ReturnedLine[] {
+export function returnedLines(): ReturnedLine[] {
   const inScope = scopeTest()
-  const { team, point } = units
-  const { session, lines = [] } = tab
+  const { team, point } = returnedUnits
+  const { session, lines = [] } = returnedTab
   const search = typed('qttraSearch')
   return lines.filter(
     (line) =>
@@ -173,19 +173,19 @@ export function _qttraFilter(): ReturnedLine[] {
       (!team || line.doiId === team) &&
       (!point || line.toId === point) &&
       (!session || line.phien === session) &&
-      matches(search, line.ten, line.idnhanvien, line.pc),
+      matchesQuery(search, line.ten, line.idnhanvien, line.pc),
   )
 }
-export const _qttraGomCN = byWorker
+export const totalsByWorker = byWorker
 
 const KG = ['QK nước', 'QK chén', 'QK đông', 'QK dây', 'QK tổng (kg)']
 /** Nothing in the sheets says which days were added up. */
-const fileOf = (name: string) => `${name}_${tab.days.from}_${tab.days.to}.xlsx`
+const fileOf = (name: string) => `${name}_${returnedTab.days.from}_${returnedTab.days.to}.xlsx`
 const kgCells = (line: { qkN: number; qkC: number; qkD: number; qkY: number; qk: number }) =>
   [line.qkN, line.qkC, line.qkD, line.qkY, line.qk].map((kg) => round(kg, 2))
 
 export async function qttraExport() {
-  const lines = _qttraFilter().sort(byText(({ idnhanvien, pc }) => `${idnhanvien}\n${pc}`))
+  const lines = returnedLines().sort(byText(({ idnhanvien, pc }) => `${idnhanvien}\n${pc}`))
   if (!lines.length) return showAlert('Không có dữ liệu.')
   if (_qttraView() === 'cn') return _qttraExportCN(lines)
   const head = ['Mã CN', 'Công nhân', 'Đội', 'Điểm tiếp nhận', 'Lô', 'Phần cạo', 'Phiên', 'Số lần cân', ...KG]
@@ -222,10 +222,10 @@ const names = { initQttra, loadQttra, loadQttraFromBase, qttraExport, renderQttr
 publish({
   ...names,
   _qttraTuMayChu: returnedByWorker,
-  _qttraFilter,
-  _qttraGomCN,
+  _qttraFilter: returnedLines,
+  _qttraGomCN: totalsByWorker,
   _qttraView,
-  _qttraNgayChot,
+  _qttraNgayChot: lastSettledDay,
   _qttraDefaultDates,
   _qttraExportCN,
 })

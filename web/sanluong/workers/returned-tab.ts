@@ -8,19 +8,28 @@ import { empty, failure, redraw, skeleton, typed } from '#components/screens'
 import { filterSearch } from '#components/fields/search-field'
 import { tiles } from '#components/tables/tiles'
 import type { ReturnedLine, WorkerTotal } from '#sanluong/workers/core/worker-lines'
-import { RECOMPUTE, RECOMPUTING, recalcServerYield } from '#sanluong/yield/lot-yield'
-import { _canViewScope } from '#sanluong/rights'
+import { RECOMPUTE_LABEL, RECOMPUTING_LABEL, recalcServerYield } from '#sanluong/yield/lot-yield'
+import { hasScope } from '#sanluong/rights'
 import { me } from '#utils/me'
-import { follow, kiloColumn, LOCKED, person, pointName, sessionSelect, teamName, unitLine } from './worker-parts'
 import {
-  _qttraFilter,
-  _qttraGomCN,
+  tableRefresher,
+  kiloColumn,
+  NO_SCOPE_TEXT,
+  nameAndCode,
+  pointName,
+  sessionSelect,
+  teamName,
+  unitLine,
+} from './worker-parts'
+import {
+  returnedLines,
+  totalsByWorker,
   initQttra,
   loadQttra,
   loadQttraFromBase,
   qttraExport,
-  tab,
-  units,
+  returnedTab,
+  returnedUnits,
 } from './returned-latex'
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
@@ -41,7 +50,7 @@ const worker = <Row extends ReturnedLine | WorkerTotal>(below?: (row: Row) => un
   sortable: true,
   ...(below && { style: 'white-space:normal' }),
   format: (_, row) =>
-    html`${person(row.idnhanvien, row.ten)}${below ? html`<br /><small>${below(row)}</small>` : nothing}`,
+    html`${nameAndCode(row.idnhanvien, row.ten)}${below ? html`<br /><small>${below(row)}</small>` : nothing}`,
 })
 
 // ---- by panel
@@ -53,7 +62,7 @@ const panels = dataTable<ReturnedLine>({
   emptyIcon: '📥',
   columns: [],
 })
-const followPanels = follow(panels, {
+const followPanels = tableRefresher(panels, {
   wide: [
     worker(),
     { key: 'toId', header: 'Đội · điểm tiếp nhận', sortable: true, format: (_, row) => unitLine(row.doiId, row.toId) },
@@ -76,7 +85,7 @@ const workers = dataTable<WorkerTotal>({
   columns: [],
 })
 const names = (ids: Set<string>, name: (id: string) => string) => [...ids].map(name).join(', ')
-const followWorkers = follow(workers, {
+const followWorkers = tableRefresher(workers, {
   wide: [
     worker(),
     { key: 'dois', header: 'Đội', format: (ids: Set<string>) => names(ids, teamName).replaceAll('Đội sản xuất ', '') },
@@ -90,13 +99,13 @@ const followWorkers = follow(workers, {
 
 // ---- the tab
 
-const viewButton = (view: typeof tab.view, label: string) =>
+const viewButton = (view: typeof returnedTab.view, label: string) =>
   html`<button
     type="button"
-    class=${tab.view === view ? `${outline} active` : outline}
-    aria-pressed=${tab.view === view}
+    class=${returnedTab.view === view ? `${outline} active` : outline}
+    aria-pressed=${returnedTab.view === view}
     @click=${() => {
-      tab.view = view
+      returnedTab.view = view
       redraw()
     }}
   >
@@ -105,24 +114,25 @@ const viewButton = (view: typeof tab.view, label: string) =>
 
 const bar = () =>
   html`<div class="k-bar" role="search">
-    ${units.select('team', { id: 'qttraDoi' })} ${units.select('point', { id: 'qttraTo' })}
+    ${returnedUnits.select('team', { id: 'qttraDoi' })} ${returnedUnits.select('point', { id: 'qttraTo' })}
     ${dateRange({
-      from: tab.from,
-      to: tab.to,
+      from: returnedTab.from,
+      to: returnedTab.to,
       fromId: 'qttraTu',
       toId: 'qttraDen',
       presets: [presets.yesterday, presets.month, presets.lastMonth],
       change: (range) => {
-        Object.assign(tab, range)
+        Object.assign(returnedTab, range)
         redraw()
       },
     })}
-    ${busyButton('🔎 Xem', loadQttra, { busy: 'Đang tải…', id: 'qttraXem' })} ${sessionSelect('qttraPhien', tab)}
-    ${tab.lines && !tab.working ? notYetRead(tab, tab.days) : nothing}
+    ${busyButton('🔎 Xem', loadQttra, { busy: 'Đang tải…', id: 'qttraXem' })}
+    ${sessionSelect('qttraPhien', returnedTab)}
+    ${returnedTab.lines && !returnedTab.working ? notYetRead(returnedTab, returnedTab.days) : nothing}
   </div>`
 
 function days() {
-  const { days, settled, chayLuc, lines } = tab
+  const { days, settled, chayLuc, lines } = returnedTab
   if (!lines) return nothing
   const late = settled && days.to > settled
   return html`<span>
@@ -144,7 +154,11 @@ const tools = () =>
       ${busyButton('📥 Xuất Excel', qttraExport, { look: outline, busy: 'Đang xuất…' })}
       ${
         me.isAdmin
-          ? busyButton(RECOMPUTE, recalcServerYield, { look: outline, busy: RECOMPUTING, id: 'qttraTinhLai' })
+          ? busyButton(RECOMPUTE_LABEL, recalcServerYield, {
+              look: outline,
+              busy: RECOMPUTING_LABEL,
+              id: 'qttraTinhLai',
+            })
           : nothing
       }
     </span>
@@ -167,21 +181,21 @@ function figures() {
 }
 
 /** On a phone the sums come before the tools, else nothing of them is in sight. */
-const sums = () => (tab.lines && !tab.problem ? figures() : nothing)
+const sums = () => (returnedTab.lines && !returnedTab.problem ? figures() : nothing)
 
 function rows() {
-  const { lines, working, problem, session } = tab
-  if (problem) return failure(problem, '', tab.retry)
+  const { lines, working, problem, session } = returnedTab
+  if (problem) return failure(problem, '', returnedTab.retry)
   if (!lines) return html`<div class="card">${skeleton(working || undefined)}</div>`
-  const state = [lines, units.team, units.point, session, typed('qttraSearch')]
-  followPanels(_qttraFilter, ...state)
-  if (tab.view === 'cn') followWorkers(() => _qttraGomCN(_qttraFilter()), ...state)
+  const state = [lines, returnedUnits.team, returnedUnits.point, session, typed('qttraSearch')]
+  followPanels(returnedLines, ...state)
+  if (returnedTab.view === 'cn') followWorkers(() => totalsByWorker(returnedLines()), ...state)
   return html`${working ? html`<p class="m-0 text-secondary" role="status">${working}</p>` : nothing}
-  ${tab.view === 'cn' ? workers.view() : panels.view()}`
+  ${returnedTab.view === 'cn' ? workers.view() : panels.view()}`
 }
 
 export const view = () => {
-  if (!_canViewScope()) return empty(LOCKED, nothing, '')
+  if (!hasScope()) return empty(NO_SCOPE_TEXT, nothing, '')
   const found = rows() // the sums are those of the rows that it finds
   return html`${bar()} ${narrow.matches ? [sums(), tools()] : [tools(), sums()]} ${found}`
 }

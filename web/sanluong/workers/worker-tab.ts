@@ -1,15 +1,15 @@
 // The workers within the person's scope, with the ways to their transfer and their history.
 import { html, nothing } from 'lit-html'
-import { behind } from '#components/tables/behind'
+import { drawLater } from '#components/tables/behind'
 import { busyButton } from '#components/busy-button'
 import { openMenu } from '#components/page/menu'
 import { redraw, typed } from '#components/screens'
 import { unroll } from '#components/tables/unroll'
 import { type PlainColumn, table } from '#components/tables/plain-table'
 import { loadDoiManagers, loadToManagers } from '#sanluong/catalogs'
-import { _isDaidien, doiName, toName } from '#sanluong/core/names'
+import { isGroupWorker, doiName, toName } from '#sanluong/core/names'
 import { isUnread, WORKERS } from '#sanluong/page'
-import { _canManageDoi, _canViewScope, noScope, scopeTest } from '#sanluong/rights'
+import { mayManageTeam, hasScope, noScopeNotice, scopeTest } from '#sanluong/rights'
 import { unitFilters } from '#sanluong/unit-filters'
 import { callTab } from '#sanluong/frame'
 import { me } from '#utils/me'
@@ -18,7 +18,7 @@ import { hasLeft } from '#records/workers'
 import { showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { byText, matches } from '#utils/text'
+import { byText, matchesQuery } from '#utils/text'
 
 const more = unroll()
 const filters = unitFilters()
@@ -37,8 +37,8 @@ function shownWorkers() {
       (!point || worker.idbophan === point) &&
       !(stay && hasLeft(worker, today())) &&
       inScope(worker) &&
-      !_isDaidien(worker) &&
-      matches(search, worker.ten_nhanvien, worker.idnhanvien),
+      !isGroupWorker(worker) &&
+      matchesQuery(search, worker.ten_nhanvien, worker.idnhanvien),
   )
     .map((worker) => {
       const [team, point] = [doiName(worker.idphongban), toName(worker.idbophan)]
@@ -60,7 +60,7 @@ const columns: PlainColumn<Shown>[] = [
     label: '',
     end: true,
     show: (worker) => [
-      _canManageDoi(worker.idphongban!) && !hasLeft(worker, today())
+      mayManageTeam(worker.idphongban!) && !hasLeft(worker, today())
         ? button('🔄', 'Chuyển điểm tiếp nhận (ghép phần cạo)', 'openXfer', worker)
         : nothing,
       button('📜', 'Sản lượng & lịch sử phần cạo', 'openWorkerHistory', worker),
@@ -79,7 +79,7 @@ const columns: PlainColumn<Shown>[] = [
 type Shown = ReturnType<typeof shownWorkers>[number]
 
 export function view() {
-  const may = _canViewScope()
+  const may = hasScope()
   const workers = may ? shownWorkers() : []
   return html`<div class="k-bar">
       ${filters.select('team', { id: 'cnFilterDoi' })} ${filters.select('point', { id: 'cnFilterTo' })}
@@ -115,14 +115,14 @@ export function view() {
       </button>
     </div>
     <div class="card">
-      ${behind(() =>
+      ${drawLater(() =>
         table({
           columns,
           rows: workers,
           more,
           rest: 'công nhân',
           none: !may
-            ? noScope()
+            ? noScopeNotice()
             : isUnread('workers', WORKERS)
               ? 'Chưa tải được danh mục công nhân.'
               : WORKERS.length

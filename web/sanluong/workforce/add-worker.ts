@@ -7,18 +7,18 @@ import { type Dialog, openDialog, showAlert } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { bounds, stands } from '#components/forms/stands'
-import { type Worker, WORKER_DAYS } from '#records/workers'
-import { refill, type Row, unread, WORKERS } from '#sanluong/page'
+import { bounds, passesDeclaration } from '#components/forms/stands'
+import { type Worker, WORKER_DAYS_HELD } from '#records/workers'
+import { refill, type WithId, unreadCatalogs, WORKERS } from '#sanluong/page'
 import { thisMoment, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { tenDiemTN } from '#utils/map/reception-points'
 import { isDocumentId } from '#utils/text'
-import { _CN_DAIDIEN, isKind, KINDS } from './core/worker-codes'
-import { _canManageWorkerDoi, _canManageWorkers, _hrInScope, _isHrAdmin } from './hr-access'
-import { _genMaCN, _genMaCNUnique, CodeTaken, createWorkers } from './new-codes'
-import { _doiOptGroups, _hosoBoPhan, OF_FILE, pointChoices } from './register'
+import { GROUP_KINDS, isWorkerKind, WORKER_KINDS } from './core/worker-codes'
+import { mayEditWorkersOf, mayEditWorkers, isInHrScope, hasHrGrant } from './hr-access'
+import { nextWorkerCode, freeWorkerCode, CodeTaken, createWorkers } from './new-codes'
+import { unitChoices, fileSections, FILE_UNIT_PREFIX, pointChoices } from './register'
 
 interface Form {
   kind: string
@@ -34,14 +34,14 @@ interface Form {
 /** The kind whose first day is one from which it holds, and which leaves on a day that is known. */
 const isForATime = ({ kind }: Form) => kind === 'tm'
 
-export const kindChoices = () =>
-  Object.entries(KINDS).map(([value, { name, prefix }]) => ({ value, label: `${name} (${prefix})` }))
+export const workerKindChoices = () =>
+  Object.entries(WORKER_KINDS).map(([value, { name, prefix }]) => ({ value, label: `${name} (${prefix})` }))
 
 /** Units within the person's scope, with the departments of the files. */
 const units = () =>
-  _doiOptGroups(
-    me.may('garden.edit') ? undefined : ({ idphongban }) => _hrInScope(idphongban),
-    me.may('garden.edit') || _isHrAdmin(),
+  unitChoices(
+    me.may('garden.edit') ? undefined : ({ idphongban }) => isInHrScope(idphongban),
+    me.may('garden.edit') || hasHrGrant(),
   )
 
 export const unitOptions = (groups: ReturnType<typeof units>, chosen: string, first: string) =>
@@ -49,22 +49,24 @@ export const unitOptions = (groups: ReturnType<typeof units>, chosen: string, fi
     ${groups.map(({ group, items }) => choiceGroup(group, items, chosen))}`
 
 function pointsOf({ unit, point }: Form) {
-  if (!unit.startsWith(OF_FILE)) return choices(unit ? pointChoices(unit) : [], point, '— Chọn điểm tiếp nhận —')
-  const sections = _hosoBoPhan(unit.slice(OF_FILE.length))
-  const options = sections.map((name) => ({ value: OF_FILE + name, label: tenDiemTN(name) }))
+  if (!unit.startsWith(FILE_UNIT_PREFIX))
+    return choices(unit ? pointChoices(unit) : [], point, '— Chọn điểm tiếp nhận —')
+  const sections = fileSections(unit.slice(FILE_UNIT_PREFIX.length))
+  const options = sections.map((name) => ({ value: FILE_UNIT_PREFIX + name, label: tenDiemTN(name) }))
   return choices(options, point, '— Chọn phòng / bộ phận —')
 }
 
 /** At a unit, and a reception point of it; at a department of the files by the value of its option. */
 export function openAddWorker(preset?: string, unit = '', point = '') {
-  if (!_canManageWorkers()) return void showAlert('Bạn không có quyền thêm công nhân.')
+  if (!mayEditWorkers()) return void showAlert('Bạn không có quyền thêm công nhân.')
   // The next code follows from them.
-  if (unread.has('workers')) return void showAlert('Chưa tải được danh sách công nhân. Kiểm tra mạng rồi thêm sau.')
-  const kind = isKind(preset) ? preset : 'ns'
+  if (unreadCatalogs.has('workers'))
+    return void showAlert('Chưa tải được danh sách công nhân. Kiểm tra mạng rồi thêm sau.')
+  const kind = isWorkerKind(preset) ? preset : 'ns'
   const isOffered = units().some(({ items }) => items.some(({ value }) => value === unit))
   const form: Form = {
     kind,
-    code: _genMaCN(kind),
+    code: nextWorkerCode(kind),
     name: '',
     unit: isOffered ? unit : '',
     point: isOffered ? point : '',
@@ -76,7 +78,7 @@ export function openAddWorker(preset?: string, unit = '', point = '') {
     (key: keyof Form) =>
     ({ target }: Event) => {
       form[key] = (target as HTMLInputElement).value
-      if (key === 'kind') form.code = _genMaCN(form.kind)
+      if (key === 'kind') form.code = nextWorkerCode(form.kind)
       if (key === 'unit') form.point = ''
       redraw()
     }
@@ -95,10 +97,10 @@ export function openAddWorker(preset?: string, unit = '', point = '') {
           'Loại',
           true,
           html`<select class="form-select" id="aw_loai" @change=${take('kind')}>
-              ${choices(kindChoices(), form.kind)}
+              ${choices(workerKindChoices(), form.kind)}
             </select>
             ${
-              _CN_DAIDIEN.has(form.kind)
+              GROUP_KINDS.has(form.kind)
                 ? html`<div class="form-text">Tài khoản đại diện cho cả nhóm, không tính lương cho một người.</div>`
                 : nothing
             }`,
@@ -139,7 +141,7 @@ export function openAddWorker(preset?: string, unit = '', point = '') {
         )}
         ${field(
           'aw_to',
-          form.unit.startsWith(OF_FILE) ? 'Phòng / bộ phận' : 'Điểm tiếp nhận',
+          form.unit.startsWith(FILE_UNIT_PREFIX) ? 'Phòng / bộ phận' : 'Điểm tiếp nhận',
           false,
           html`<select class="form-select" id="aw_to" @change=${take('point')}>
             ${pointsOf(form)}
@@ -152,7 +154,7 @@ export function openAddWorker(preset?: string, unit = '', point = '') {
           dateField({
             id: 'aw_vao',
             value: form.from,
-            ...bounds(WORKER_DAYS, 'ngay_vao_lam'),
+            ...bounds(WORKER_DAYS_HELD, 'ngay_vao_lam'),
             change: (day) => (form.from = day),
           }),
         )}
@@ -165,7 +167,7 @@ export function openAddWorker(preset?: string, unit = '', point = '') {
                 dateField({
                   id: 'aw_nghi',
                   value: form.until,
-                  ...bounds(WORKER_DAYS, 'ngay_nghi_viec'),
+                  ...bounds(WORKER_DAYS_HELD, 'ngay_nghi_viec'),
                   change: (day) => (form.until = day),
                 }),
               )
@@ -187,35 +189,37 @@ async function saveNewWorker(dialog: Dialog, form: Form) {
     dialog.problem = `✕ ${problem}`
     return false
   }
-  if (!_canManageWorkers()) return refuse('Bạn không có quyền thêm công nhân.')
+  if (!mayEditWorkers()) return refuse('Bạn không có quyền thêm công nhân.')
   const name = form.name.trim()
   if (!name) return refuse('Nhập họ tên')
   if (!form.unit) return refuse('Chọn đơn vị')
-  const ofFile = form.unit.startsWith(OF_FILE)
-  if (ofFile && !me.may('garden.edit') && !_isHrAdmin()) return refuse('Chỉ admin/HR được thêm nhân sự vào phòng ban.')
-  if (!ofFile && !_canManageWorkerDoi(form.unit))
-    return refuse('Bạn chỉ được thêm công nhân vào đội được phân quyền HR.')
+  const ofFile = form.unit.startsWith(FILE_UNIT_PREFIX)
+  if (ofFile && !me.may('garden.edit') && !hasHrGrant()) return refuse('Chỉ admin/HR được thêm nhân sự vào phòng ban.')
+  if (!ofFile && !mayEditWorkersOf(form.unit)) return refuse('Bạn chỉ được thêm công nhân vào đội được phân quyền HR.')
   const days = { ngay_vao_lam: form.from, ngay_nghi_viec: isForATime(form) ? form.until : '' }
-  if (!(await stands(dialog, WORKER_DAYS, days, (key) => (key === 'ngay_vao_lam' ? 'aw_vao' : 'aw_nghi')))) return false
+  if (
+    !(await passesDeclaration(dialog, WORKER_DAYS_HELD, days, (key) => (key === 'ngay_vao_lam' ? 'aw_vao' : 'aw_nghi')))
+  )
+    return false
   const busy = (text: string) => {
     form.busy = text
     redraw()
   }
   const at = thisMoment().toISOString()
-  const section = form.point.startsWith(OF_FILE) ? form.point.slice(OF_FILE.length) : ''
+  const section = form.point.startsWith(FILE_UNIT_PREFIX) ? form.point.slice(FILE_UNIT_PREFIX.length) : ''
   const worker: Worker = {
     idnhanvien: form.code.trim().toUpperCase(),
     ten_nhanvien: name,
     idphongban: ofFile ? '' : form.unit,
     idbophan: ofFile ? '' : form.point,
     loai_cn: form.kind,
-    la_daidien: _CN_DAIDIEN.has(form.kind),
+    la_daidien: GROUP_KINDS.has(form.kind),
     ...days,
     createdAt: at,
     createdBy: me.id,
     updatedAt: at,
     source: 'them-tay',
-    ...(ofFile && { phongBanHS: form.unit.slice(OF_FILE.length) }),
+    ...(ofFile && { phongBanHS: form.unit.slice(FILE_UNIT_PREFIX.length) }),
     ...(section && { boPhanHS: section }),
   }
   if (worker.idnhanvien && !isDocumentId(worker.idnhanvien))
@@ -224,7 +228,7 @@ async function saveNewWorker(dialog: Dialog, form: Form) {
     busy('Đang kiểm tra mã…')
     const code = worker.idnhanvien
     try {
-      const free = await _genMaCNUnique(form.kind, code)
+      const free = await freeWorkerCode(form.kind, code)
       if (!free) return refuse(`Mã ${code} đã tồn tại và không sinh được mã thay thế (lỗi mạng?). Thử lại.`)
       form.code = worker.idnhanvien = free
     } catch (error) {
@@ -247,13 +251,13 @@ async function saveNewWorker(dialog: Dialog, form: Form) {
 
 /** New workers appear wherever the page lists them. */
 export function addToRegister(workers: readonly Worker[]) {
-  const fresh = workers.map((worker): Row<Worker> => ({ ...worker, id: worker.idnhanvien }))
+  const fresh = workers.map((worker): WithId<Worker> => ({ ...worker, id: worker.idnhanvien }))
   refill(WORKERS, [...WORKERS, ...fresh])
   redraw()
 }
 
-export const _wkAddWorkerAt = (unit: string, point = '') => openAddWorker(undefined, unit, point)
-export const _wkAddWorkerAtHosoTo = (department: string, section = '') =>
-  openAddWorker(undefined, OF_FILE + department, section && OF_FILE + section)
+export const addWorkerAt = (unit: string, point = '') => openAddWorker(undefined, unit, point)
+export const addWorkerToDepartment = (department: string, section = '') =>
+  openAddWorker(undefined, FILE_UNIT_PREFIX + department, section && FILE_UNIT_PREFIX + section)
 
 publish({ openAddWorker })

@@ -6,7 +6,7 @@ import { COL } from '#records/garden'
 import type { Worker } from '#records/workers'
 import { loadPc, readNow } from '#sanluong/catalogs'
 import { countPanels } from '#sanluong/panels/core/panel-code'
-import { PCS, refill, type Row, unread, WORKERS } from '#sanluong/page'
+import { PCS, refill, type WithId, unreadCatalogs, WORKERS } from '#sanluong/page'
 import { guardEdit } from '#sanluong/rights'
 import { db, deleteDoc, doc, updateDoc } from '#utils/db'
 import { publish } from '#utils/modules'
@@ -19,17 +19,17 @@ const FACE_GOES = 'Riêng ảnh và dữ liệu khuôn mặt đã đăng ký b�
 
 const named = ({ idnhanvien, ten_nhanvien = '' }: Worker) => `${idnhanvien} — ${ten_nhanvien}`
 
-export const NO_PANELS = 'Chưa tải được danh mục phần cạo. Kiểm tra mạng rồi thử lại.'
+export const PANELS_UNREAD = 'Chưa tải được danh mục phần cạo. Kiểm tra mạng rồi thử lại.'
 
 /** Live panels in the worker's charge. */
-export const _workerActivePcCount = (code: string) => countPanels(PCS.filter(({ idnhanvien }) => idnhanvien === code))
+export const countPanelsOf = (code: string) => countPanels(PCS.filter(({ idnhanvien }) => idnhanvien === code))
 
 export async function deleteWorker(id: string) {
   const worker = workerById(id)
   if (!worker || !guardEdit()) return
   await readNow(loadPc) // somebody may have been given a panel meanwhile
-  if (unread.has('phancao')) return showAlert(NO_PANELS)
-  const panels = _workerActivePcCount(worker.idnhanvien)
+  if (unreadCatalogs.has('phancao')) return showAlert(PANELS_UNREAD)
+  const panels = countPanelsOf(worker.idnhanvien)
   if (panels)
     return showAlert(
       `⛔ Không lưu trữ được: "${named(worker)}" đang phụ trách ${panels} phần cạo.
@@ -63,7 +63,7 @@ ${FACE_GOES}`,
   if (reason !== null) await archiveWorker(worker, reason)
 }
 
-async function archiveWorker(worker: Row<Worker>, archiveReason: string) {
+async function archiveWorker(worker: WithId<Worker>, archiveReason: string) {
   const change = { la_archived: true, archivedAt: thisMoment().toISOString(), archivedBy: me.id, archiveReason }
   try {
     await updateDoc(doc(db, COL.workers, worker.id), change)
@@ -101,8 +101,8 @@ export async function purgeWorker(id: string) {
   if (!worker) return
   if (!me.may('garden')) return showAlert('⛔ Chỉ ADMIN TỔNG được xóa vĩnh viễn công nhân.')
   await loadPc()
-  if (unread.has('phancao')) return showAlert(NO_PANELS)
-  const panels = _workerActivePcCount(worker.idnhanvien)
+  if (unreadCatalogs.has('phancao')) return showAlert(PANELS_UNREAD)
+  const panels = countPanelsOf(worker.idnhanvien)
   if (panels)
     return showAlert(
       `⛔ Không xóa được: "${named(worker)}" đang phụ trách ${panels} phần cạo. Đổi công nhân của các phần cạo đó trước.`,

@@ -10,9 +10,9 @@ import { WORKERS } from '#sanluong/page'
 import { collection, db, getCountFromServer } from '#utils/db'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
-import { _canGrantHr, _hrCanPii, _hrInScope, _isHrAdmin, _myGrant } from './hr-access'
+import { mayGrantHr, maySeePersonalData, isInHrScope, hasHrGrant, myHrGrant } from './hr-access'
 import { openHrAudit } from './hr-audit'
-import { _hrCanImport, importHoso, importOrg, importState } from './hr-import'
+import { mayImportFiles, importHoso, importOrg, importState } from './hr-import'
 import { openHrPerm } from './hr-permissions'
 
 const CLOSED =
@@ -24,7 +24,7 @@ let problem = ''
 const count = async (name: keyof typeof COL_HR) => (await getCountFromServer(collection(db, COL_HR[name]))).data().count
 
 async function loadHrDataCounts() {
-  const grant = _myGrant()
+  const grant = myHrGrant()
   if (!grant) return
   problem = ''
   redraw()
@@ -41,10 +41,10 @@ async function loadHrDataCounts() {
       ...(scope === '*'
         ? [{ label: 'Hồ sơ nhân sự', value: files }]
         : [
-            { label: 'CN trong phạm vi', value: WORKERS.filter(({ idphongban }) => _hrInScope(idphongban)).length },
+            { label: 'CN trong phạm vi', value: WORKERS.filter(({ idphongban }) => isInHrScope(idphongban)).length },
             { label: 'Đơn vị được cấp', value: scope.map(doiName).filter(Boolean).join(', ') || '—' },
           ]),
-      ...(_hrCanPii() ? [{ label: 'Có quyền xem PII', value: '🔒' }] : []),
+      ...(maySeePersonalData() ? [{ label: 'Có quyền xem PII', value: '🔒' }] : []),
     ]
   } catch (error) {
     problem = `Lỗi đếm: ${reasonOf(error)}`
@@ -53,14 +53,14 @@ async function loadHrDataCounts() {
 }
 
 function counters() {
-  if (!_isHrAdmin()) return html`<section class="card">${empty(CLOSED, nothing, '🔒')}</section>`
+  if (!hasHrGrant()) return html`<section class="card">${empty(CLOSED, nothing, '🔒')}</section>`
   if (problem) return failure(problem, '', () => void loadHrDataCounts())
   return counts ? tiles(counts, 'Dữ liệu nhân sự') : skeleton('Đang đếm…')
 }
 
 export const view = () =>
   html`${
-    _canGrantHr()
+    mayGrantHr()
       ? html`<div class="k-bar">
           <button type="button" class="btn btn-outline-secondary" id="hrPermBtn" @click=${openHrPerm}>
             🔐 Phân quyền HR
@@ -71,7 +71,7 @@ export const view = () =>
         </div>`
       : nothing
   }
-  ${counters()} ${_hrCanImport() ? tools() : nothing}`
+  ${counters()} ${mayImportFiles() ? tools() : nothing}`
 
 const zone = (id: string, text: string, note: string, pick: (file: File) => unknown) =>
   html`<div class="col-12 col-lg-4">

@@ -5,34 +5,34 @@ import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { getDataSoon } from '#utils/lists/read-soon'
 import { changed } from '#utils/news'
-import { unread } from '#sanluong/page'
-import { covers, grantOf, type Grants, grantsOf, isHrMaster } from './core/hr-grants'
+import { unreadCatalogs } from '#sanluong/page'
+import { grantCovers, grantOf, type Grants, grantsByAccount, isHrMaster } from './core/hr-grants'
 
-export const accessRef = () => doc(db, COL.rights, 'hr_access')
+export const hrAccessRef = () => doc(db, COL.rights, 'hr_access')
 
 /** By account. Nothing while they are not read: nobody but an administrator has any rights then. */
-export let _hrGrants: Grants = {}
+export let hrGrants: Grants = {}
 
 function take(access: HrAccess | undefined) {
-  _hrGrants = grantsOf(access)
-  unread.delete('access')
+  hrGrants = grantsByAccount(access)
+  unreadCatalogs.delete('access')
   changed('hrAccess')
 }
-export const loadHrAccess = async () => take(await getDataSoon<HrAccess>(accessRef()))
+export const loadHrAccess = async () => take(await getDataSoon<HrAccess>(hrAccessRef()))
 
 /** As they are stored now. Rejects without a network. */
-export const rereadHrAccess = async () => take((await getDocFromServer(accessRef())).data() as HrAccess | undefined)
+export const rereadHrAccess = async () => take((await getDocFromServer(hrAccessRef())).data() as HrAccess | undefined)
 
 /** May grant, and read the audit log. */
-export const _canGrantHr = () => isHrMaster(me.record) && me.writes
-export const _myGrant = () => grantOf(me.record, me.record?.id ?? '', _hrGrants)
-export const _isHrAdmin = () => !!_myGrant()
-export const _hrCanPii = () => !!_myGrant()?.pii
-export const _hrFullScope = () => _myGrant()?.scope === '*'
-export const _hrInScope = (unit: string | null | undefined) => covers(_myGrant(), unit)
-export const _canManageWorkers = () => me.writes && (me.may('garden.edit') || _isHrAdmin())
-export const _canManageWorkerDoi = (unit: string | null | undefined) =>
-  me.writes && (me.may('garden.edit') || _hrInScope(unit))
+export const mayGrantHr = () => isHrMaster(me.record) && me.writes
+export const myHrGrant = () => grantOf(me.record, me.record?.id ?? '', hrGrants)
+export const hasHrGrant = () => !!myHrGrant()
+export const maySeePersonalData = () => !!myHrGrant()?.pii
+export const hasFullHrScope = () => myHrGrant()?.scope === '*'
+export const isInHrScope = (unit: string | null | undefined) => grantCovers(myHrGrant(), unit)
+export const mayEditWorkers = () => me.writes && (me.may('garden.edit') || hasHrGrant())
+export const mayEditWorkersOf = (unit: string | null | undefined) =>
+  me.writes && (me.may('garden.edit') || isInHrScope(unit))
 
 publish({ loadHrAccess })
 declare module '#utils/news' {

@@ -5,11 +5,11 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { AUDIT_LOG, type AuditEntry } from '#records/audit-log'
 import type { HrGrant } from '#records/garden'
-import { _permName, _permUsers, loadPermUsers } from '#sanluong/people'
+import { personName, allPeople, loadPeople } from '#sanluong/people'
 import { showDayTime } from '#utils/dates'
 import { collection, db, getDocsFromServer, limit, orderBy, query } from '#utils/db'
 import { publish } from '#utils/modules'
-import { _canGrantHr } from './hr-access'
+import { mayGrantHr } from './hr-access'
 
 const LATEST = 200
 
@@ -31,9 +31,9 @@ type Detail = { target?: string; grant?: HrGrant | null; maNV?: string; count?: 
 /** Whom or what an event was about. */
 function objectOf({ target, grant, maNV, count }: Detail) {
   if (target) {
-    const user = _permUsers.find(({ id }) => id === target)
+    const user = allPeople.find(({ id }) => id === target)
     const extent = grant && (grant.scope === '*' ? 'toàn bộ' : `${grant.scope.length} đội`)
-    return `${user ? _permName(user) : target}${extent ? ` · ${extent}${grant.pii ? ' +PII' : ''}` : ''}`
+    return `${user ? personName(user) : target}${extent ? ` · ${extent}${grant.pii ? ' +PII' : ''}` : ''}`
   }
   return maNV || (count === undefined ? '' : `${count} hồ sơ`)
 }
@@ -51,14 +51,14 @@ const log = (entries: AuditEntry[]) =>
   })
 
 export async function openHrAudit() {
-  if (!_canGrantHr()) return showAlert('Chỉ admin.')
+  if (!mayGrantHr()) return showAlert('Chỉ admin.')
   let content: unknown = 'Đang tải…'
   openDialog({ id: 'hrAuditOv', title: '📜 Nhật ký nhân sự', size: 'xl', guard: false, body: () => content })
   try {
     const latest = query(collection(db, AUDIT_LOG), orderBy('at', 'desc'), limit(LATEST))
     const [{ docs }] = await Promise.all([
       getDocsFromServer(latest),
-      loadPermUsers({ again: false }).catch((error: unknown) => console.warn('[people]', error)),
+      loadPeople({ again: false }).catch((error: unknown) => console.warn('[people]', error)),
     ])
     content = docs.length ? log(docs.map((entry) => entry.data() as AuditEntry)) : 'Chưa có sự kiện.'
   } catch (error) {

@@ -9,25 +9,33 @@ import { COL_HR, PII_DOC, PII_SUB, type PersonnelFile } from '#records/personnel
 import { FORMER_CODES, type FormerCode, type Worker } from '#records/workers'
 import { slAudit } from '#sanluong/audit'
 import { loadMaster } from '#sanluong/catalogs'
-import { _findDoiId, _findToId, doiName } from '#sanluong/core/names'
-import { DOIS_ENDED, unread, WORKERS } from '#sanluong/page'
+import { unitIdByName, pointIdByName, doiName } from '#sanluong/core/names'
+import { ENDED_TEAMS, unreadCatalogs, WORKERS } from '#sanluong/page'
 import { SanluongAssign } from '#sanluong/panels/assign'
-import { inTransactions, inTransactionsThatGo, TOGETHER } from '#utils/documents/batches'
+import { inTransactions, inTransactionsThatGo, BATCH_SIZE } from '#utils/documents/batches'
 import { dayOf, isDay, thisMoment, today } from '#utils/dates'
 import { collection, db, deleteField, doc, type WriteBatch } from '#utils/db'
 import { hiddenRows, readSheets } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
-import { codeKey, fold } from '#utils/text'
+import { codeKey, unaccented } from '#utils/text'
 import { readMany } from '#utils/lists/whole-collection'
-import { _HOSO_LABEL, _splitPii, HOSO_FIELDS, isPersonal, NEVER_IN_FILE } from './core/file-fields'
-import { type Catalog, type FileRecord, inRegister, newsIn, placeIn, readFiles, readUnits } from './core/file-sheet'
-import { fileId } from './core/worker-codes'
-import { alreadyHere, impossibleDays, someOf, unlikelyDays } from './core/incoming-workers'
-import { _workerActivePcCount } from './archive-worker'
-import { _hrCanPii, _hrFullScope } from './hr-access'
-import { openAccounts } from './open-accounts'
-import { _ensureWkRoster, forgetRoster } from './register'
+import { FILE_LABELS, splitPersonalData, HOSO_FIELDS, isPersonalField, NEVER_IN_FILE } from './core/file-fields'
+import {
+  type Catalog,
+  type FileRecord,
+  registerFieldsOf,
+  newsIn,
+  placeIn,
+  readFileRecords,
+  readUnits,
+} from './core/file-sheet'
+import { personnelFileId } from './core/worker-codes'
+import { alreadyHere, impossibleDays, firstLines, unlikelyDays } from './core/incoming-workers'
+import { countPanelsOf } from './archive-worker'
+import { maySeePersonalData, hasFullHrScope } from './hr-access'
+import { stillOpenAccounts } from './open-accounts'
+import { ensureRoster, forgetRoster } from './register'
 
 /** How far an import is. */
 export let importState = ''
@@ -36,7 +44,7 @@ const say = (text: string) => {
   redraw()
 }
 
-export const _hrCanImport = () => _hrFullScope() && me.writes
+export const mayImportFiles = () => hasFullHrScope() && me.writes
 
 /** The first sheet with such a table: before it may stand a cover. Of further ones the person hears. */
 async function firstOf<Found>(file: File, read: (rows: unknown[][], notes: string[]) => Found[] | undefined) {
@@ -52,17 +60,17 @@ async function firstOf<Found>(file: File, read: (rows: unknown[][], notes: strin
 export const noPrivateFields = () => Object.fromEntries(NEVER_IN_FILE.map((key) => [key, deleteField()]))
 
 async function writeAll<Row>(rows: readonly Row[], what: string, write: (batch: WriteBatch, row: Row) => void) {
-  for (let at = 0; at < rows.length; at += TOGETHER) {
-    await inTransactions(db, rows.slice(at, at + TOGETHER), write)
-    say(`${what} ${Math.min(at + TOGETHER, rows.length)}/${rows.length}…`)
+  for (let at = 0; at < rows.length; at += BATCH_SIZE) {
+    await inTransactions(db, rows.slice(at, at + BATCH_SIZE), write)
+    say(`${what} ${Math.min(at + BATCH_SIZE, rows.length)}/${rows.length}…`)
   }
 }
 
 const _batchWrite = <Row extends object>(name: string, rows: readonly Row[], codeOf: (row: Row) => string) =>
   writeAll(
-    rows.filter((row) => fileId(codeOf(row))),
+    rows.filter((row) => personnelFileId(codeOf(row))),
     'Đã ghi',
-    (batch, row) => void batch.set(doc(db, name, fileId(codeOf(row))), row, { merge: true }),
+    (batch, row) => void batch.set(doc(db, name, personnelFileId(codeOf(row))), row, { merge: true }),
   )
 /**
  * Into the private parts. Who was not given personal data brings what is missing there, and changes nothing: answers how
@@ -70,8 +78,8 @@ const _batchWrite = <Row extends object>(name: string, rows: readonly Row[], cod
  */
 async function _batchWritePii(rows: readonly { maNV: string }[]): Promise<number> {
   const write = (batch: WriteBatch, row: { maNV: string }) =>
-    void batch.set(doc(db, COL_HR.nhansu, fileId(row.maNV), PII_SUB, PII_DOC), row, { merge: true })
-  if (_hrCanPii()) {
+    void batch.set(doc(db, COL_HR.nhansu, personnelFileId(row.maNV), PII_SUB, PII_DOC), row, { merge: true })
+  if (maySeePersonalData()) {
     await writeAll(rows, 'Đang ghi PII', write)
     return 0
   }
@@ -83,7 +91,7 @@ async function _batchWritePii(rows: readonly { maNV: string }[]): Promise<number
 }
 
 export async function importOrg(catalog: Catalog, file: File) {
-  if (!_hrCanImport()) return showAlert('Chỉ admin/HR (phạm vi toàn đơn vị) được import danh mục.')
+  if (!mayImportFiles()) return showAlert('Chỉ admin/HR (phạm vi toàn đơn vị) được import danh mục.')
   try {
     const { found: units, notes = [] } =
       (await firstOf(file, (rows, told) => readUnits(rows, catalog, thisMoment().toISOString(), told))) ?? {}
@@ -99,7 +107,7 @@ export async function importOrg(catalog: Catalog, file: File) {
   }
 }
 
-const finder = { unit: _findDoiId, point: _findToId }
+const finder = { unit: unitIdByName, point: pointIdByName }
 
 /** People by their code in any case, as the register has them. */
 function known() {
@@ -136,7 +144,7 @@ async function compared(read: readonly FileRecord[]) {
   return read.map((record) => {
     const worker = workerOf(record.maNV)
     const maNV = worker?.idnhanvien ?? record.maNV
-    const file = files.get(fileId(maNV))
+    const file = files.get(personnelFileId(maNV))
     const news = newsIn({ ...record, maNV }, file, worker)
     return { record: { ...record, maNV } as FileRecord, worker, file, news, place: placeIn(news, finder, worker) }
   })
@@ -144,22 +152,24 @@ async function compared(read: readonly FileRecord[]) {
 
 /** What the file alone holds, not the register of workers. */
 const OWN_FIELDS = HOSO_FIELDS.map(([, key]) => key).filter(
-  (key) => !isPersonal(key) && !/^(maNV|hoTen|phongBan|boPhan|chucVu|tvTu|ngayChinhThuc|ngayNghi)$/.test(key),
+  (key) => !isPersonalField(key) && !/^(maNV|hoTen|phongBan|boPhan|chucVu|tvTu|ngayChinhThuc|ngayNghi)$/.test(key),
 )
 
 /** Personal data are not read for an import: of these only the empty cells are known. */
 function emptied(read: readonly FileRecord[]) {
-  const parts = read.map((record) => _splitPii<string>(record).pii).filter((pii) => Object.values(pii).some(Boolean))
+  const parts = read
+    .map((record) => splitPersonalData<string>(record).pii)
+    .filter((pii) => Object.values(pii).some(Boolean))
   return HOSO_FIELDS.flatMap(([, key]) => {
     const count = parts.filter((pii) => pii[key] === '').length
-    return count ? [`${_HOSO_LABEL[key]}: ${count} ô trống, số đang lưu của những người này sẽ bị xoá`] : []
+    return count ? [`${FILE_LABELS[key]}: ${count} ô trống, số đang lưu của những người này sẽ bị xoá`] : []
   })
 }
 
 /** Workbooks go on naming a team that was deleted or merged: where its people are now, the register knows. */
 function passOverFormerTeams(read: readonly FileRecord[], notes: string[]) {
-  const gone = DOIS_ENDED.flatMap(({ ten_doi }) => (ten_doi && !_findDoiId(ten_doi) ? fold(ten_doi) : []))
-  const theirs = read.filter(({ phongBan }) => phongBan && gone.includes(fold(phongBan)))
+  const gone = ENDED_TEAMS.flatMap(({ ten_doi }) => (ten_doi && !unitIdByName(ten_doi) ? unaccented(ten_doi) : []))
+  const theirs = read.filter(({ phongBan }) => phongBan && gone.includes(unaccented(phongBan)))
   if (!theirs.length) return
   notes.unshift(`${theirs.length} người còn ghi ở đội đã xóa (${theirs[0]!.phongBan}): giữ nơi làm việc đang lưu`)
   for (const record of theirs) {
@@ -169,12 +179,12 @@ function passOverFormerTeams(read: readonly FileRecord[], notes: string[]) {
 }
 
 export async function importHoso(file: File) {
-  if (!_hrCanImport()) return showAlert('Chỉ admin/HR (phạm vi toàn đơn vị) được import hồ sơ.')
+  if (!mayImportFiles()) return showAlert('Chỉ admin/HR (phạm vi toàn đơn vị) được import hồ sơ.')
   // By an empty register everybody would be new.
-  if (unread.has('workers') || unread.has('doi') || unread.has('to'))
+  if (unreadCatalogs.has('workers') || unreadCatalogs.has('doi') || unreadCatalogs.has('to'))
     return showAlert('Chưa tải được danh mục công nhân và đơn vị. Kiểm tra mạng rồi thử lại.')
   try {
-    const { found, notes = [] } = (await firstOf(file, readFiles)) ?? {}
+    const { found, notes = [] } = (await firstOf(file, readFileRecords)) ?? {}
     if (!found) return await showAlert('Không thấy cột "Mã NV"')
     const read = await underPresentCodes(found, notes)
     passOverFormerTeams(read, notes)
@@ -182,12 +192,12 @@ export async function importHoso(file: File) {
     // A file whose codes have slipped by a row would give everybody another one's data.
     const others = read.flatMap(({ maNV, hoTen }) => {
       const before = workerOf(maNV)?.ten_nhanvien
-      return hoTen && before && fold(before) !== fold(hoTen) ? [`${maNV}: ${before} → ${hoTen}`] : []
+      return hoTen && before && unaccented(before) !== unaccented(hoTen) ? [`${maNV}: ${before} → ${hoTen}`] : []
     })
     // Empty cells empty what is stored: right for who has left production, wrong for a column that nobody filled.
     const people = await compared(read)
     const lost = people.flatMap(({ record, worker, file: stored, news, place: { idphongban } }) => {
-      const { ngay_vao_lam: begins, ngay_nghi_viec: ends, chuc_vu: position } = inRegister(news)
+      const { ngay_vao_lam: begins, ngay_nghi_viec: ends, chuc_vu: position } = registerFieldsOf(news)
       return [
         ...(worker?.idphongban && idphongban === ''
           ? [`${record.maNV}: không còn thuộc ${doiName(worker.idphongban)}`]
@@ -196,14 +206,13 @@ export async function importHoso(file: File) {
         ...(worker?.ngay_nghi_viec && ends === '' ? [`${record.maNV}: mất ngày nghỉ việc`] : []),
         ...(worker?.chuc_vu && position === '' ? [`${record.maNV}: mất chức vụ`] : []),
         ...OWN_FIELDS.filter((key) => record[key] === '' && (stored as Partial<FileRecord> | undefined)?.[key]).map(
-          (key) => `${record.maNV}: mất ${_HOSO_LABEL[key]!.toLowerCase()}`,
+          (key) => `${record.maNV}: mất ${FILE_LABELS[key]!.toLowerCase()}`,
         ),
       ]
     })
     // Whoever moves by the worker's own form gives them up; a file may be wrong for hundreds, and would free them for good.
     const holders = people.flatMap(({ record: { maNV }, worker, place: { idphongban: next } }) => {
-      const panels =
-        worker?.idphongban && next !== undefined && next !== worker.idphongban && _workerActivePcCount(maNV)
+      const panels = worker?.idphongban && next !== undefined && next !== worker.idphongban && countPanelsOf(maNV)
       return panels ? [`${maNV}: ${doiName(worker.idphongban)} → ${doiName(next) || '—'}, ${panels} phần cạo`] : []
     })
     if (holders.length)
@@ -234,12 +243,12 @@ export async function importHoso(file: File) {
         `${twice.length} mã mới trùng họ tên, ngày sinh với người đang làm dưới mã khác, kiểm lại kẻo một người có hai mã:`,
         ...twice.slice(0, 3).map(({ maNV, ten }) => `${maNV}: ${ten}`),
       )
-    if (_hrCanPii()) notes.unshift(...emptied(read))
+    if (maySeePersonalData()) notes.unshift(...emptied(read))
     if (others.length) notes.unshift('Mã đang có tên khác, kiểm lại:', ...others.slice(0, 5))
-    const text = `${notes.length ? `⚠ ${someOf(notes)}\n` : ''}• Roster (sanluong_nhansu) + PII tách riêng (CCCD/ngân hàng/bảo hiểm → subcollection bảo mật)
+    const text = `${notes.length ? `⚠ ${firstLines(notes)}\n` : ''}• Roster (sanluong_nhansu) + PII tách riêng (CCCD/ngân hàng/bảo hiểm → subcollection bảo mật)
 • Danh sách công nhân (cansanluong_workers: đội từ Phòng ban, điểm tiếp nhận từ Bộ phận) — dùng chung cho phần cạo + zid Oze.`
     if (!(await ask({ title: `Import ${read.length} nhân sự?`, text, yes: '📥 Import hồ sơ' }))) return
-    await storeFiles(read)
+    await storePersonnelFiles(read)
   } catch (error) {
     say('')
     await showAlert(`Lỗi import hồ sơ: ${reasonOf(error)}`)
@@ -261,11 +270,11 @@ function logMove(
   SanluongAssign.logMove(batch, { idnhanvien, tenNhanVien, ...places, capThucHien: 'tochuc', by }, known)
 }
 
-export async function storeFiles(read: readonly FileRecord[]) {
+export async function storePersonnelFiles(read: readonly FileRecord[]) {
   const updatedAt = thisMoment().toISOString()
   const people = await compared(read)
   const files = people.map(({ record, worker, file, place }) => {
-    const { base, pii } = _splitPii<string>(record)
+    const { base, pii } = splitPersonalData<string>(record)
     const { idphongban = '', idbophan = '' } = worker ?? {}
     const lies = { ...(!file && { idphongban, idbophan }), ...place } // who may see it depends on the unit
     return { maNV: record.maNV, base: { ...base, ...lies, source: 'import', updatedAt }, pii }
@@ -275,7 +284,7 @@ export async function storeFiles(read: readonly FileRecord[]) {
     .map(({ maNV, pii }) => ({ ...pii, maNV }))
 
   const incoming = people.map(({ record, news, worker }, at) => ({
-    now: { ...inRegister(news), ngay_sinh: read[at]!.ngaySinh || worker?.ngay_sinh, idnhanvien: record.maNV },
+    now: { ...registerFieldsOf(news), ngay_sinh: read[at]!.ngaySinh || worker?.ngay_sinh, idnhanvien: record.maNV },
     known: worker,
   }))
   const faults = impossibleDays(incoming)
@@ -292,13 +301,13 @@ export async function storeFiles(read: readonly FileRecord[]) {
   await writeAll(people, 'Đã ghi', (batch, { record, news, worker, place }) => {
     const change: Partial<Worker> = {
       ...(!worker && { ten_nhanvien: '', idphongban: '', idbophan: '', ngay_vao_lam: '', ngay_nghi_viec: '' }),
-      ...inRegister(news),
+      ...registerFieldsOf(news),
       ...place,
       idnhanvien: record.maNV,
       updatedAt,
       source: 'import-nhansu',
     }
-    batch.set(doc(db, COL.workers, worker?.id ?? fileId(record.maNV)), change, { merge: true })
+    batch.set(doc(db, COL.workers, worker?.id ?? personnelFileId(record.maNV)), change, { merge: true })
     if (worker) logMove(batch, worker, place, moves)
   })
   say(`Đang ghi ${files.length} hồ sơ…`)
@@ -312,11 +321,11 @@ export async function storeFiles(read: readonly FileRecord[]) {
   const placed = people.filter(({ worker, place }) => place.idphongban ?? worker?.idphongban).length
   await loadMaster()
   forgetRoster()
-  void _ensureWkRoster()
+  void ensureRoster()
   void slAudit('hoso_import', { count: people.length, pii: personal.length - kept })
   say('')
   changed('personnelFiles')
-  const open = await openAccounts(leavers.map(({ idnhanvien }) => idnhanvien))
+  const open = await stillOpenAccounts(leavers.map(({ idnhanvien }) => idnhanvien))
   void showAlert(`✅ Import ${people.length} nhân sự → roster + ${personal.length - kept} hồ sơ PII (tách riêng) + danh sách công nhân.
 Gán được đội/điểm tiếp nhận cho ${placed} người (số còn lại không thuộc đội sản xuất → không có đội/điểm tiếp nhận).${
     kept

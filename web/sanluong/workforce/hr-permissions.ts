@@ -9,15 +9,15 @@ import { redraw } from '#components/screens'
 import { AUDIT_LOG } from '#records/audit-log'
 import type { HrAccess, HrGrant } from '#records/garden'
 import { auditEntry } from '#sanluong/audit'
-import { about, grantees, openGrants } from '#sanluong/grant-dialog'
+import { positionAndDepartment, grantees, openGrants } from '#sanluong/grant-dialog'
 import { DOIS } from '#sanluong/page'
-import { chosenName, type PermUser } from '#sanluong/people'
+import { distinctName, type AccountHolder } from '#sanluong/people'
 import { thisMoment } from '#utils/dates'
 import { arrayRemove, collection, db, deleteField, doc, runTransaction } from '#utils/db'
 import { publish } from '#utils/modules'
 import { byText } from '#utils/text'
-import { grantsOf } from './core/hr-grants'
-import { _canGrantHr, _hrGrants, accessRef, rereadHrAccess } from './hr-access'
+import { grantsByAccount } from './core/hr-grants'
+import { mayGrantHr, hrGrants, hrAccessRef, rereadHrAccess } from './hr-access'
 
 const MOST = 50
 
@@ -26,24 +26,24 @@ type Change = (grant: HrGrant | undefined) => HrGrant | undefined
 /** Changes the grant as it is stored by now, with its entry in the log. */
 async function _persistHrGrant(uid: string, action: string, change: Change) {
   const put = (grant: HrGrant | undefined) => {
-    if (grant) _hrGrants[uid] = grant
-    else delete _hrGrants[uid]
+    if (grant) hrGrants[uid] = grant
+    else delete hrGrants[uid]
     redraw()
   }
-  if (!_canGrantHr()) {
+  if (!mayGrantHr()) {
     redraw()
     return showAlert('Chỉ admin cấp được quyền HR.')
   }
-  const before = _hrGrants[uid]
+  const before = hrGrants[uid]
   put(change(before))
   try {
     const stored = await runTransaction(db, async (transaction) => {
-      const access = (await transaction.get(accessRef())).data() as HrAccess | undefined
-      const next = change(grantsOf(access)[uid])
+      const access = (await transaction.get(hrAccessRef())).data() as HrAccess | undefined
+      const next = change(grantsByAccount(access)[uid])
       // The older list grants everything: whoever is taken out must not stay in it.
       const older = access?.uids?.includes(uid) && { uids: arrayRemove(uid) }
       const entry = { grants: { [uid]: next ?? deleteField() }, updatedAt: thisMoment().toISOString(), ...older }
-      transaction.set(accessRef(), entry, { merge: true })
+      transaction.set(hrAccessRef(), entry, { merge: true })
       transaction.set(doc(collection(db, AUDIT_LOG)), auditEntry(action, { target: uid, grant: next ?? null }))
       return next
     })
@@ -129,25 +129,25 @@ function controls(uid: string, grant: HrGrant) {
   </div>`
 }
 
-function person(user: PermUser) {
-  const name = html`<b>${chosenName(user)}</b> <span class="text-secondary">${about(user)}</span>`
+function person(user: AccountHolder) {
+  const name = html`<b>${distinctName(user)}</b> <span class="text-secondary">${positionAndDepartment(user)}</span>`
   if (user.role?.toLowerCase() === 'admin')
     return html`<div class="border-top py-2">${name} <span class="k-st ok">· luôn full quyền (admin)</span></div>`
-  const grant = _hrGrants[user.id]
+  const grant = hrGrants[user.id]
   return html`<div class="border-top py-2">
     ${box(name, !!grant, (on) => toggleHrGrant(user.id, on))} ${grant ? controls(user.id, grant) : nothing}
   </div>`
 }
 
 function _renderHrPerm() {
-  const { search, users } = grantees('hrPerm', MOST, ({ id }) => !!_hrGrants[id])
+  const { search, users } = grantees('hrPerm', MOST, ({ id }) => !!hrGrants[id])
   if (!users.length)
     return search ? 'Không tìm thấy người dùng.' : 'Chưa cấp cho ai. Gõ tên/mã người dùng để tìm và cấp quyền.'
   return repeat(users, ({ id }) => id, person)
 }
 
 export async function openHrPerm() {
-  if (!_canGrantHr()) return showAlert('Chỉ admin cấp được quyền HR.')
+  if (!mayGrantHr()) return showAlert('Chỉ admin cấp được quyền HR.')
   await openGrants({
     id: 'hrPerm',
     title: '🔐 Phân quyền nhân sự (HR)',

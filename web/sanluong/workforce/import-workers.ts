@@ -10,25 +10,25 @@ import { selectField } from '#components/fields/select-field'
 import { uploadZone } from '#components/fields/upload-zone'
 import { COL } from '#records/garden'
 import type { Worker } from '#records/workers'
-import { _findDoiId, _findToId, doiName, toName } from '#sanluong/core/names'
-import { unread, WORKERS } from '#sanluong/page'
+import { unitIdByName, pointIdByName, doiName, toName } from '#sanluong/core/names'
+import { unreadCatalogs, WORKERS } from '#sanluong/page'
 import { loadMaster, loadPc, readNow } from '#sanluong/catalogs'
 import { guardEdit } from '#sanluong/rights'
-import { TOGETHER } from '#utils/documents/batches'
+import { BATCH_SIZE } from '#utils/documents/batches'
 import { showDay, thisMoment, today } from '#utils/dates'
 import { db, deleteDoc, doc } from '#utils/db'
 import { hiddenRows, readSheets } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/map/reception-points'
-import { addToRegister, kindChoices, unitOptions } from './add-worker'
-import { _workerActivePcCount, dropFromRegister, NO_PANELS } from './archive-worker'
-import { alreadyHere, impossibleDays, someOf, unlikelyDays } from './core/incoming-workers'
+import { addToRegister, workerKindChoices, unitOptions } from './add-worker'
+import { countPanelsOf, dropFromRegister, PANELS_UNREAD } from './archive-worker'
+import { alreadyHere, impossibleDays, firstLines, unlikelyDays } from './core/incoming-workers'
 import { type ImportRow, readWorkers } from './core/worker-sheet'
-import { _guessLoaiFromMa } from './core/worker-codes'
-import { _genMaBatch, CodeTaken, createWorkers, freeCodes, hasWeighings } from './new-codes'
-import { _doiOptGroups, pointChoices } from './register'
-import { recordsOf } from './worker-history'
+import { workerKindOf } from './core/worker-codes'
+import { nextWorkerCodes, CodeTaken, createWorkers, freeWorkerCodes, hasWeighings } from './new-codes'
+import { unitChoices, pointChoices } from './register'
+import { countWorkerRecords } from './worker-history'
 
 const MOST = 200
 const NAMESAKE = 'Là người khác cùng tên thì ghi ngày sinh vào file, hoặc thêm từng người.'
@@ -87,12 +87,12 @@ export function openImportWorkers() {
         ${state.hint === nothing ? nothing : html`<p class="alert alert-info my-3">${state.hint}</p>`}
         ${
           state.notes.length
-            ? html`<p class="alert alert-warning my-3 k-lines" id="impWkNotes">⚠ ${someOf(state.notes)}</p>`
+            ? html`<p class="alert alert-warning my-3 k-lines" id="impWkNotes">⚠ ${firstLines(state.notes)}</p>`
             : nothing
         }
         <div class="row g-3 my-1">
-          ${select('imp_loai', 'Loại', choices(kindChoices(), state.kind), 'kind')}
-          ${select('imp_doi', 'Đơn vị', unitOptions(_doiOptGroups(), state.unit, '— Chọn đơn vị —'), 'unit')}
+          ${select('imp_loai', 'Loại', choices(workerKindChoices(), state.kind), 'kind')}
+          ${select('imp_doi', 'Đơn vị', unitOptions(unitChoices(), state.unit, '— Chọn đơn vị —'), 'unit')}
           ${select(
             'imp_to',
             'Điểm tiếp nhận',
@@ -113,7 +113,7 @@ export function openImportWorkers() {
 async function askCodes(state: Import) {
   const { kind, rows } = state
   if (!rows.length) return
-  const free = await freeCodes(kind, rows.length).catch(() => [])
+  const free = await freeWorkerCodes(kind, rows.length).catch(() => [])
   if (kind === state.kind && rows === state.rows) state.free = free
   redraw()
 }
@@ -144,11 +144,11 @@ async function onImpFile(dialog: Dialog, state: Import, file: File) {
 
 /** The unit and the reception point that bear the names in the workbook. */
 function suggest(state: Import, department: string, section: string) {
-  const unit = department && _findDoiId(department)
+  const unit = department && unitIdByName(department)
   let outcome =
     '⚠ Không khớp đội — hãy chọn đội/điểm tiếp nhận thủ công, hoặc tạo đội/điểm tiếp nhận ở Danh mục vườn cây → Thiết lập chung → Đơn vị & điểm tiếp nhận'
   if (unit) {
-    const point = section && _findToId(section, unit)
+    const point = section && pointIdByName(section, unit)
     Object.assign(state, { unit, point })
     outcome = `Đã tự chọn đội${point ? ' + điểm tiếp nhận' : ' (chọn điểm tiếp nhận thủ công)'}`
   }
@@ -157,7 +157,7 @@ function suggest(state: Import, department: string, section: string) {
 
 /** Until the server has answered, those behind the register's. */
 const codesOf = ({ rows, kind, free }: Import) =>
-  free.length === rows.length && _guessLoaiFromMa(free[0]!) === kind ? free : _genMaBatch(kind, rows.length)
+  free.length === rows.length && workerKindOf(free[0]!) === kind ? free : nextWorkerCodes(kind, rows.length)
 
 function renderImpPreview(state: Import) {
   const { rows, read } = state
@@ -197,13 +197,13 @@ async function saveImportWorkers(dialog: Dialog, state: Import) {
   if (!state.point) return refuse('Chọn điểm tiếp nhận.')
   await readNow(loadMaster) // a colleague may have imported the same file since this page was opened
   // By an empty register everybody would be new.
-  if (unread.has('workers')) return refuse('Chưa tải được danh sách công nhân. Kiểm tra mạng rồi nhập sau.')
+  if (unreadCatalogs.has('workers')) return refuse('Chưa tải được danh sách công nhân. Kiểm tra mạng rồi nhập sau.')
   const here = new Set(alreadyHere(state.rows, state.unit, WORKERS, today()))
   if (here.size === state.rows.length)
     return refuse(`Mọi người trong file đã có trong danh sách công nhân. ${NAMESAKE}`)
   if (here.size) {
     const title = `${here.size} người trong file đã có trong danh sách công nhân`
-    const names = someOf([...here].map(({ ten, ngaySinh }) => [ten, showDay(ngaySinh)].filter(Boolean).join(' · ')))
+    const names = firstLines([...here].map(({ ten, ngaySinh }) => [ten, showDay(ngaySinh)].filter(Boolean).join(' · ')))
     if (
       !(await ask({
         title,
@@ -216,7 +216,7 @@ async function saveImportWorkers(dialog: Dialog, state: Import) {
   }
   let written: Worker[] = []
   try {
-    const codes = await freeCodes(state.kind, state.rows.length)
+    const codes = await freeWorkerCodes(state.kind, state.rows.length)
     if (!codes.length) return refuse('Không tìm được mã trống. Thử lại.')
     state.free = codes
     const at = thisMoment().toISOString()
@@ -241,8 +241,8 @@ async function saveImportWorkers(dialog: Dialog, state: Import) {
     const faults = impossibleDays(incoming)
     if (faults) return refuse(faults)
     if (!(await askOnce(unlikelyDays(incoming), state))) return false
-    for (let first = 0; first < workers.length; first += TOGETHER) {
-      const part = workers.slice(first, first + TOGETHER)
+    for (let first = 0; first < workers.length; first += BATCH_SIZE) {
+      const part = workers.slice(first, first + BATCH_SIZE)
       await createWorkers(part)
       written = [...written, ...part]
     }
@@ -272,7 +272,7 @@ Mã ${codes[0]} → ${codes.at(-1)}.
   return true
 }
 
-const isNamed = async (code: string) => Object.values(await recordsOf(code)).some((count) => count > 0)
+const isNamed = async (code: string) => Object.values(await countWorkerRecords(code)).some((count) => count > 0)
 
 /** Workers who have been weighed, given a panel or written up stay; so do those of whom nobody can tell. */
 export async function undoLastImport() {
@@ -282,14 +282,14 @@ export async function undoLastImport() {
   const title = `Hoàn tác đợt nhập vừa rồi: xóa ${codes.length} công nhân (chỉ những người CHƯA có sản lượng)?`
   if (!(await ask({ title, yes: 'Xóa đợt nhập', no: 'Giữ lại', danger: true }))) return
   await readNow(loadPc) // the teams may have given them panels since
-  if (unread.has('phancao')) return showAlert(NO_PANELS)
+  if (unreadCatalogs.has('phancao')) return showAlert(PANELS_UNREAD)
   const deleted: string[] = []
   const failed: string[] = []
   let weighed = 0
   for (const code of codes)
     try {
       if (await hasWeighings(code)) weighed++
-      else if (_workerActivePcCount(code) || (await isNamed(code))) failed.push(code)
+      else if (countPanelsOf(code) || (await isNamed(code))) failed.push(code)
       else {
         await deleteDoc(doc(db, COL.workers, code))
         deleted.push(code)

@@ -11,21 +11,21 @@ import { COL } from '#records/garden'
 import type { Worker } from '#records/workers'
 import { loadPc } from '#sanluong/catalogs'
 import { doiName, toName } from '#sanluong/core/names'
-import { refill, type Row, WORKERS } from '#sanluong/page'
+import { refill, type WithId, WORKERS } from '#sanluong/page'
 import { SanluongAssign } from '#sanluong/panels/assign'
-import { leftAt } from '#sanluong/panels/worker-moves'
+import { panelsLeftAt } from '#sanluong/panels/worker-moves'
 import { handOverFault } from '#sanluong/panels/core/hand-over-day'
 import { dayOf, showDay, thisMoment, today } from '#utils/dates'
 import { db, doc, getDocFromServer, updateDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { unitOptions } from './add-worker'
-import { _canManageWorkerDoi } from './hr-access'
-import { _doiOptGroups, pointChoices } from './register'
+import { mayEditWorkersOf } from './hr-access'
+import { unitChoices, pointChoices } from './register'
 
 export const workerById = (id: string) => WORKERS.find((worker) => worker.id === id)
 
 /** What was stored, in the page's register: readers of the list see it at once. */
-export function changeInRegister(worker: Row<Worker>, change: Partial<Worker>) {
+export function changeInRegister(worker: WithId<Worker>, change: Partial<Worker>) {
   const now = workerById(worker.id)
   if (now) Object.assign(now, change)
   refill(WORKERS, WORKERS) // names and places are kept by the list's generation
@@ -35,11 +35,11 @@ export function changeInRegister(worker: Row<Worker>, change: Partial<Worker>) {
 export function openWorkerForm(id: string) {
   const worker = workerById(id)
   if (!worker) return
-  if (!_canManageWorkerDoi(worker.idphongban))
+  if (!mayEditWorkersOf(worker.idphongban))
     return void showAlert('Bạn không có quyền sửa công nhân của đội này (ngoài phạm vi được cấp).')
   const { idphongban: unit = '', idbophan: point = '' } = worker
   const form: Form = { unit, point, day: today(), from: { unit, point } }
-  const units = _doiOptGroups(({ idphongban }) => _canManageWorkerDoi(idphongban))
+  const units = unitChoices(({ idphongban }) => mayEditWorkersOf(idphongban))
   const left = dayOf(worker.ngay_nghi_viec)
   openDialog({
     id: 'wkOv',
@@ -85,7 +85,7 @@ interface Form {
   from: { unit: string; point: string }
 }
 
-async function saveWorker(dialog: Dialog, opened: Row<Worker>, form: Form) {
+async function saveWorker(dialog: Dialog, opened: WithId<Worker>, form: Form) {
   const refuse = (problem: string) => {
     dialog.problem = `✕ ${problem}`
     return false
@@ -94,7 +94,7 @@ async function saveWorker(dialog: Dialog, opened: Row<Worker>, form: Form) {
   const worker = workerById(opened.id) ?? opened
   const { idnhanvien, ten_nhanvien } = worker
   const { unit: oldUnit, point: oldPoint } = form.from
-  if (!_canManageWorkerDoi(oldUnit) || !_canManageWorkerDoi(form.unit))
+  if (!mayEditWorkersOf(oldUnit) || !mayEditWorkersOf(form.unit))
     return refuse('Bạn không có quyền sửa/chuyển đội công nhân này (ngoài phạm vi được cấp).')
   const stored = (await getDocFromServer(doc(db, COL.workers, worker.id))).data() as Worker | undefined
   if (!stored) return refuse('Công nhân này vừa bị xóa ở máy khác.')
@@ -114,7 +114,7 @@ async function saveWorker(dialog: Dialog, opened: Row<Worker>, form: Form) {
       changeInRegister(worker, change)
       return true
     }
-    const own = [...new Set((await leftAt(idnhanvien, form.point)).map(({ idvc_phancao }) => idvc_phancao))]
+    const own = [...new Set((await panelsLeftAt(idnhanvien, form.point)).map(({ idvc_phancao }) => idvc_phancao))]
     const title = `Nhận lại ${own.length} phần cạo cũ còn trống?`
     const text = `${ten_nhanvien || idnhanvien} từng cạo ${own.join(', ')}, chưa ai nhận từ ngày chuyển đi.`
     const takeBack = !!own.length && (await ask({ title, text, yes: 'Nhận lại', no: 'Để trống' }))

@@ -5,13 +5,13 @@ import { WORKERS } from '#sanluong/page'
 import { collection, db, doc, getDocsFromServer, limit, query, runTransaction, where } from '#utils/db'
 import { callFunction } from '#utils/server/functions'
 import { lostRows } from '#utils/documents/lost-numbers'
-import { _guessLoaiFromMa, codesAfter } from './core/worker-codes'
+import { workerKindOf, codesAfter } from './core/worker-codes'
 
 const lost = lostRows<Worker>(COL.workers)
 const codes = () => [...WORKERS, ...lost].map(({ idnhanvien }) => idnhanvien)
 
-export const _genMaCN = (kind: string) => _genMaBatch(kind, 1)[0]!
-export const _genMaBatch = (kind: string, count: number) => codesAfter(codes(), kind, count)
+export const nextWorkerCode = (kind: string) => nextWorkerCodes(kind, 1)[0]!
+export const nextWorkerCodes = (kind: string, count: number) => codesAfter(codes(), kind, count)
 
 /** Has the worker any weighing? Rejects when nobody can tell: "none" would let a record be deleted. */
 export const hasWeighings = async (code: string) =>
@@ -21,18 +21,18 @@ export const hasWeighings = async (code: string) =>
  * So many codes in a row that nobody has or had, and of which nothing is left; the wanted one itself, when it is such. The server
  * knows: the code of somebody who is gone would bring his weighings and his bank account to the new worker.
  */
-export const freeCodes = (kind: string, count: number, wanted = '') =>
+export const freeWorkerCodes = (kind: string, count: number, wanted = '') =>
   callFunction<string[]>('freeWorkerCodes', { kind, count, wanted })
 
 /** Nothing when there is none among the next ones. */
-export const _genMaCNUnique = async (kind: string, wanted?: string) => (await freeCodes(kind, 1, wanted))[0]
+export const freeWorkerCode = async (kind: string, wanted?: string) => (await freeWorkerCodes(kind, 1, wanted))[0]
 
 /** The code of this kind that the worker had before somebody changed it: his papers and buckets may still bear it. */
 export async function ownFormerCode(now: string, kind: string) {
   const found = await getDocsFromServer(query(collection(db, FORMER_CODES), where('maMoi', '==', now)))
   const former = found.docs.map((one) => (one.data() as FormerCode).idnhanvien)
   const taken = new Set(codes())
-  return former.find((code) => _guessLoaiFromMa(code) === kind && !taken.has(code))
+  return former.find((code) => workerKindOf(code) === kind && !taken.has(code))
 }
 
 /** Somebody else got one of the codes meanwhile. */

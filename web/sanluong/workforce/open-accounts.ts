@@ -8,7 +8,7 @@ import { codeKey } from '#utils/text'
 const NAMED = 5
 
 /** In words; '' for most, and where the accounts cannot be read. */
-export async function openAccounts(codes: readonly string[]): Promise<string> {
+export async function stillOpenAccounts(codes: readonly string[]): Promise<string> {
   if (!codes.length) return ''
   const wanted = new Set(codes.map(codeKey))
   const people = await CatalogCache.list<Personnel>(db, PERSONNEL).catch(() => [])

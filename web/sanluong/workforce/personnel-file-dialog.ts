@@ -8,26 +8,26 @@ import { busyButton } from '#components/busy-button'
 import { ask, type Dialog, openDialog, showAlert } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
-import { openPrintSheet, paper, paperHead, signs } from '#components/print/print-sheet'
+import { openPrintSheet, paperSheet, paperHead, signatureRow } from '#components/print/print-sheet'
 import { redraw, skeleton } from '#components/screens'
 import { bounds } from '#components/forms/stands'
-import { FILE_DAYS, type WorkPeriod } from '#records/personnel-files'
+import { FILE_DAYS_HELD, type WorkPeriod } from '#records/personnel-files'
 import { chooseFiles } from '#utils/offline/attachments'
 import { isDay, showDay } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { settings } from '#utils/settings'
 import { HOSO_DLIST, HOSO_OPT } from './constants'
-import { _HOSO_LABEL, type FileField } from './core/file-fields'
+import { FILE_LABELS, type FileField } from './core/file-fields'
 import { workerById } from './move-worker'
 import {
-  _collectHoso,
+  editedFile,
   fieldsOf,
-  followFile,
+  settleLeaving,
   maySeeFile,
   type OpenFile,
-  readFile,
+  readPersonnelFile,
   removeHosoPhoto,
-  saveFile,
+  savePersonnelFile,
   uploadHosoPhoto,
 } from './personnel-file'
 
@@ -44,7 +44,7 @@ function _hsInput(key: string, type: 'date' | 'text', value: string, take: (valu
     </select>`
   }
   if (type === 'date')
-    return dateField({ id: idOf(key), value, change: take, disabled: !me.writes, ...bounds(FILE_DAYS, key) })
+    return dateField({ id: idOf(key), value, change: take, disabled: !me.writes, ...bounds(FILE_DAYS_HELD, key) })
   const list = HOSO_DLIST[key]
   return html`<input
       class="form-control"
@@ -62,7 +62,7 @@ const fields = (file: OpenFile, list: readonly FileField[]) =>
     ${list.map(
       ([, key, isDate]) =>
         html`<div class="col-12 col-sm-6 col-lg-4">
-          <label class="form-label" for=${idOf(key)}>${_HOSO_LABEL[key] ?? key}</label>
+          <label class="form-label" for=${idOf(key)}>${FILE_LABELS[key] ?? key}</label>
           ${_hsInput(key, isDate ? 'date' : 'text', file.values[key] ?? '', (value) => (file.values[key] = value))}
         </div>`,
     )}
@@ -187,13 +187,13 @@ function photoBox(file: OpenFile, said: { photo: string }) {
 // ---- on paper
 
 function printFile(file: OpenFile) {
-  const all = _collectHoso(file) as Record<string, unknown> & { workHistory: WorkPeriod[] }
+  const all = editedFile(file) as Record<string, unknown> & { workHistory: WorkPeriod[] }
   const shown = [...fieldsOf(false), ...(file.canPii ? fieldsOf(true) : [])]
   const textOf = (value: unknown) => (isDay(value) ? showDay(value) : String(value ?? ''))
   const lines = shown.map(
     ([, key]) =>
       html`<tr>
-        <th style="width:38%;text-align:left">${_HOSO_LABEL[key] ?? key}</th>
+        <th style="width:38%;text-align:left">${FILE_LABELS[key] ?? key}</th>
         <td>${textOf(all[key])}</td>
       </tr>`,
   )
@@ -215,7 +215,7 @@ function printFile(file: OpenFile) {
     </table>`
   openPrintSheet({
     label: 'In hồ sơ',
-    sheets: paper(
+    sheets: paperSheet(
       html`${paperHead([settings.companyName])}
         <h1>HỒ SƠ NHÂN SỰ</h1>
         <div class="d-flex justify-content-between align-items-end mb-2">
@@ -224,14 +224,14 @@ function printFile(file: OpenFile) {
         <table class="k-grid">
           ${lines}
         </table>
-        ${all.workHistory.length ? history : nothing} ${signs([['NGƯỜI LẬP'], ['NGƯỜI LAO ĐỘNG']])}`,
+        ${all.workHistory.length ? history : nothing} ${signatureRow([['NGƯỜI LẬP'], ['NGƯỜI LAO ĐỘNG']])}`,
     ),
   })
 }
 
 // ---- the dialog
 
-export async function openHoso(id: string) {
+export async function openPersonnelFile(id: string) {
   const worker = workerById(id)
   if (!worker) return
   if (!maySeeFile(worker)) return showAlert('Bạn không có quyền xem hồ sơ của công nhân này (ngoài phạm vi được cấp).')
@@ -267,22 +267,22 @@ export async function openHoso(id: string) {
           disabled: () => !file,
           async run(opened) {
             try {
-              if (!(await saveFile(file!))) return false
+              if (!(await savePersonnelFile(file!))) return false
             } catch (error) {
               opened.problem = `✕ Lỗi lưu hồ sơ: ${reasonOf(error)}`
               return false
             }
-            void followFile(file!)
+            void settleLeaving(file!)
           },
         }
       : undefined,
   })
   try {
-    file = await readFile(worker)
+    file = await readPersonnelFile(worker)
   } catch (error) {
     dialog.problem = `✕ Không đọc được hồ sơ: ${reasonOf(error)}`
   }
   redraw()
 }
 
-publish({ openHoso })
+publish({ openHoso: openPersonnelFile })

@@ -10,7 +10,7 @@ import { hasLeft, type Worker } from '#records/workers'
 import { auditEntry, slAudit } from '#sanluong/audit'
 import { loadPc } from '#sanluong/catalogs'
 import { doiName, toNameGoc } from '#sanluong/core/names'
-import { PCS, type Row } from '#sanluong/page'
+import { PCS, type WithId } from '#sanluong/page'
 import { SanluongAssign } from '#sanluong/panels/assign'
 import { countPanels } from '#sanluong/panels/core/panel-code'
 import { uploadFile } from '#utils/offline/attachments'
@@ -28,17 +28,17 @@ import {
   setDoc,
   where,
 } from '#utils/db'
-import { _splitPii, HOSO_FIELDS, isPersonal } from './core/file-fields'
-import { fileId } from './core/worker-codes'
-import { _hrCanPii, _hrInScope, _isHrAdmin } from './hr-access'
+import { splitPersonalData, HOSO_FIELDS, isPersonalField } from './core/file-fields'
+import { personnelFileId } from './core/worker-codes'
+import { maySeePersonalData, isInHrScope, hasHrGrant } from './hr-access'
 import { noPrivateFields } from './hr-import'
 import { changeInRegister } from './move-worker'
-import { openAccounts } from './open-accounts'
-import { merge, same } from '#utils/together/merge'
+import { stillOpenAccounts } from './open-accounts'
+import { merge, isEqual } from '#utils/together/merge'
 import { tellOfBoth } from '#utils/together/merged-members'
 
 export interface OpenFile {
-  worker: Row<Worker>
+  worker: WithId<Worker>
   /** What was stored when it was opened, with the personal data where they may be seen. */
   stored: Record<string, unknown>
   /** The leaving day that the form first showed. */
@@ -50,8 +50,8 @@ export interface OpenFile {
   canPii: boolean
 }
 
-const refOf = ({ idnhanvien }: Worker) => doc(db, COL_HR.nhansu, fileId(idnhanvien))
-const partOf = ({ idnhanvien }: Worker) => doc(db, COL_HR.nhansu, fileId(idnhanvien), PII_SUB, PII_DOC)
+const refOf = ({ idnhanvien }: Worker) => doc(db, COL_HR.nhansu, personnelFileId(idnhanvien))
+const partOf = ({ idnhanvien }: Worker) => doc(db, COL_HR.nhansu, personnelFileId(idnhanvien), PII_SUB, PII_DOC)
 const textOf = (value: unknown) => (typeof value === 'string' ? value : String(value ?? ''))
 
 /** What the register knows goes into a file that does not have it yet. */
@@ -68,10 +68,10 @@ const fromRegister = (worker: Worker): Record<string, string | undefined> => ({
   ngayNghi: dayOf(worker.ngay_nghi_viec),
 })
 
-export const maySeeFile = ({ idphongban }: Worker) => _isHrAdmin() && _hrInScope(idphongban)
+export const maySeeFile = ({ idphongban }: Worker) => hasHrGrant() && isInHrScope(idphongban)
 
-export async function readFile(worker: Row<Worker>): Promise<OpenFile> {
-  const canPii = _hrCanPii()
+export async function readPersonnelFile(worker: WithId<Worker>): Promise<OpenFile> {
+  const canPii = maySeePersonalData()
   const [file, part] = await Promise.all([
     getDocFromServer(refOf(worker)),
     canPii ? getDocFromServer(partOf(worker)) : undefined,
@@ -98,7 +98,7 @@ const filled = (rows: readonly WorkPeriod[]) =>
     .filter(({ tu, den, nd }) => tu || den || nd)
 
 /** The file as it stands on the screen. */
-export const _collectHoso = ({ stored, values, history, photoUrl }: OpenFile) => ({
+export const editedFile = ({ stored, values, history, photoUrl }: OpenFile) => ({
   ...stored,
   ...values,
   photoUrl,
@@ -147,12 +147,12 @@ async function isBack({ worker, stored, values, leftBefore }: OpenFile) {
  * Writes what was changed, the personal data into their own part, with an entry in the log; leaving day and name go on into the
  * register. False: somebody thought better of it.
  */
-export async function saveFile(file: OpenFile) {
+export async function savePersonnelFile(file: OpenFile) {
   const { worker, stored, values, canPii } = file
   if (!maySeeFile(worker) || !me.writes) throw new Error('Bạn không có quyền sửa hồ sơ của người này.')
   if (!(await isBack(file))) return false
   const trimmed = Object.entries(values).map(([key, value]) => [key, value.trim()] as const)
-  const { base, pii } = _splitPii(
+  const { base, pii } = splitPersonalData(
     Object.fromEntries(trimmed.filter(([key, value]) => key !== 'maNV' && value !== textOf(stored[key]))),
   )
   if (isDay(base.ngayNghi) && !(await stayedUntil(worker, base.ngayNghi))) return false
@@ -168,7 +168,7 @@ export async function saveFile(file: OpenFile) {
     tellOfBoth({ shown: stored, mine: { ...base, ...(part && pii) }, stored: { ...part, ...now } })
     const change = {
       ...base,
-      ...(!same(before, mine) && {
+      ...(!isEqual(before, mine) && {
         workHistory: mergedHistory(before, mine, now?.workHistory ?? []),
       }),
       ...noPrivateFields(),
@@ -235,7 +235,7 @@ async function giveBack({ idnhanvien: code, ten_nhanvien: name = '' }: Worker, l
 }
 
 /** Who leaves may leave panels behind. */
-export async function followFile({ worker, values, leftBefore }: OpenFile) {
+export async function settleLeaving({ worker, values, leftBefore }: OpenFile) {
   const { idnhanvien: code } = worker
   const left = values.ngayNghi!
   if (left === leftBefore) return
@@ -245,7 +245,7 @@ export async function followFile({ worker, values, leftBefore }: OpenFile) {
     if (await movePanels(worker, leftBefore, left)) return
   } else if (isMistaken && (!left || left > leftBefore)) return giveBack(worker, leftBefore)
   if (!left) return
-  const open = await openAccounts([code])
+  const open = await stillOpenAccounts([code])
   if (open) await showAlert(open)
   try {
     await loadPc()
@@ -288,7 +288,7 @@ async function storePhoto({ worker, stored }: OpenFile, photoUrl: unknown) {
 export async function uploadHosoPhoto(file: OpenFile, photo: File) {
   if (!maySeeFile(file.worker)) throw new Error('Bạn không có quyền sửa hồ sơ của người này.')
   const picture = photo.type ? photo : new Blob([photo], { type: 'image/jpeg' })
-  const path = `nhansu_photos/${fileId(file.worker.idnhanvien)}/photo.${extensionOf(photo.name)}`
+  const path = `nhansu_photos/${personnelFileId(file.worker.idnhanvien)}/photo.${extensionOf(photo.name)}`
   const url = await uploadFile(path, picture)
   await storePhoto(file, url)
   file.photoUrl = url
@@ -299,4 +299,4 @@ export async function removeHosoPhoto(file: OpenFile) {
   file.photoUrl = ''
 }
 
-export const fieldsOf = (personal: boolean) => HOSO_FIELDS.filter(([, key]) => isPersonal(key) === personal)
+export const fieldsOf = (personal: boolean) => HOSO_FIELDS.filter(([, key]) => isPersonalField(key) === personal)

@@ -9,12 +9,19 @@ import { setCurrentUser } from '#utils/current-user'
 import { today } from '#utils/dates'
 import * as excel from '#utils/papers/excel'
 import { publish } from '#utils/modules'
-import { readFiles, readUnits } from './core/file-sheet'
+import { readFileRecords, readUnits } from './core/file-sheet'
 import { rereadHrAccess } from './hr-access'
-import { importHoso, storeFiles } from './hr-import'
+import { importHoso, storePersonnelFiles } from './hr-import'
 import { openImportWorkers, undoLastImport } from './import-workers'
 import { workerById } from './move-worker'
-import { extensionOf, followFile, mergedHistory, readFile, saveFile, uploadHosoPhoto } from './personnel-file'
+import {
+  extensionOf,
+  settleLeaving,
+  mergedHistory,
+  readPersonnelFile,
+  savePersonnelFile,
+  uploadHosoPhoto,
+} from './personnel-file'
 import { exportWorkersHR, exportWorkersPII } from './worker-exports'
 import { mergeWorkerStart } from './worker-history'
 
@@ -49,13 +56,13 @@ afterEach(() => void (document.body.innerHTML = ''))
 test('a workbook changes only what it has a column for, and keeps personal data apart', async () => {
   const saved = vi.spyOn(excel, 'saveSheet').mockResolvedValue()
   const { get, backend } = await start()
-  const read = readFiles([
+  const read = readFileRecords([
     ['STT', 'Mã NV', 'Họ và tên nhân viên', 'Số CCCD'],
     [1, 'cn1', 'Trần An', '001'],
     [2, 'NS/9', 'Võ Chi', ''],
     [3, ' ', 'Không mã', '003'],
   ])!
-  await storeFiles(read)
+  await storePersonnelFiles(read)
   expect(get('cansanluong_workers/CN1')).toMatchObject({
     ten_nhanvien: 'Trần An',
     idphongban: 'V',
@@ -70,8 +77,8 @@ test('a workbook changes only what it has a column for, and keeps personal data 
     { maNV: 'CN1', cccd: '001' },
   ])
   expect(get('sanluong_nhansu/NS_9/private/info')).toBeNull()
-  await storeFiles(
-    readFiles([
+  await storePersonnelFiles(
+    readFileRecords([
       ['Mã NV', 'Phòng ban', 'Bộ phận'],
       ['CN2', 'Đội Veloa', 'Điểm tiếp nhận 1_Veloa'],
       ['CN1', 'Phòng ma', ''],
@@ -92,13 +99,13 @@ test('a workbook changes only what it has a column for, and keeps personal data 
   const [heads, ...rows] = saved.mock.calls[0]![0] as string[][]
   const before = backend.documents.list('cansanluong_workers')
   for (const row of rows) row[heads!.indexOf('Điện thoại')] = '0900'
-  await storeFiles(readFiles([heads!, ...rows])!)
+  await storePersonnelFiles(readFileRecords([heads!, ...rows])!)
   expect(get('sanluong_nhansu/CN2')).toMatchObject({ dienThoai: '0900', phongBan: 'Đội Veloa', idphongban: 'S' })
   const stamps = { updatedAt: expect.anything() }
   expect(backend.documents.list('cansanluong_workers')).toMatchObject(
     before.map(({ id, data }) => ({ id, data: { ...data, ...stamps } })),
   )
-  expect(readFiles([['Tên']])).toBeUndefined()
+  expect(readFileRecords([['Tên']])).toBeUndefined()
   expect(
     readUnits(
       [
@@ -186,8 +193,8 @@ test('a workbook that still names a deleted team takes nobody out of the present
 test('people move in the register before their files say so: a broken import is made again', async () => {
   await start()
   const fetched = vi.spyOn(globalThis, 'fetch')
-  await storeFiles(
-    readFiles([
+  await storePersonnelFiles(
+    readFileRecords([
       ['Mã NV', 'Phòng ban'],
       ['CN2', 'Đội Veloa'],
     ])!,
@@ -221,7 +228,7 @@ test('whoever notes that somebody leaves the gardens hears that his account is s
   const { backend } = await start()
   backend.documents.set('categoryPersonnel/binh', { hoTen: 'Bình', username: 'binh', employeeCode: 'cn2' })
   await CatalogCache.forget('categoryPersonnel')
-  await storeFiles([{ maNV: 'CN2', ngayNghi: today() }])
+  await storePersonnelFiles([{ maNV: 'CN2', ngayNghi: today() }])
   await vi.waitFor(() => expect(document.body.textContent).toContain('Tài khoản của Bình (cn2) vẫn đăng nhập được'))
   press('Đóng')
 })
@@ -246,13 +253,13 @@ test('before two of one name become one, the office reads what speaks for two pe
 
 test('a file keeps what others changed meanwhile, and the register follows name and leaving day', async () => {
   const { backend, get } = await start()
-  const file = await readFile(workerById('CN1')!)
+  const file = await readPersonnelFile(workerById('CN1')!)
   expect(file.values).toMatchObject({ hoTen: 'An', ngayNghi: '2026-03-01', phongBan: 'Đội Veloa' })
   backend.documents.set('sanluong_nhansu/CN1', { maNV: 'CN1', idphongban: 'V', dienThoai: '0900' })
   Object.assign(file.values, { hoTen: 'Lê An', diaChi: 'Thôn 1 ', cccd: '009' })
   file.history.push({ tu: '01/2020', den: 'nay', nd: 'Cạo mủ' }, { tu: ' ', den: '', nd: '' })
-  await saveFile(file)
-  await followFile(file)
+  await savePersonnelFile(file)
+  await settleLeaving(file)
   expect(get('sanluong_nhansu/CN1')).toMatchObject({
     dienThoai: '0900',
     hoTen: 'Lê An',
@@ -264,26 +271,26 @@ test('a file keeps what others changed meanwhile, and the register follows name 
   expect(get('sanluong_nhansu/CN1/private/info')).toMatchObject({ cccd: '009' })
   expect(get('cansanluong_workers/CN1')).toMatchObject({ ten_nhanvien: 'Lê An', ngay_nghi_viec: '2026-03-01' })
   // Whoever only corrects a telephone number does not take back what a colleague recorded meanwhile.
-  const older = await readFile(workerById('CN1')!)
+  const older = await readPersonnelFile(workerById('CN1')!)
   backend.documents.update('sanluong_nhansu/CN1', { ngayNghi: '2026-04-30' })
   Object.assign(workerById('CN1')!, { ngay_nghi_viec: '2026-04-30' })
   older.values.dienThoai = '0911'
-  await saveFile(older)
-  await followFile(older)
+  await savePersonnelFile(older)
+  await settleLeaving(older)
   expect(workerById('CN1')).toMatchObject({ ngay_nghi_viec: '2026-04-30' })
 
   // She comes back, and the office enters her new first day alone.
-  const back = await readFile(workerById('CN1')!)
+  const back = await readPersonnelFile(workerById('CN1')!)
   back.values.ngayChinhThuc = '2026-05-04'
-  const saving = saveFile(back)
+  const saving = savePersonnelFile(back)
   await vi.waitFor(() => expect(document.body.textContent).toContain('Quay lại làm việc từ 04/05/2026?'))
   press('Đúng, làm lại')
   await saving
-  await followFile(back)
+  await settleLeaving(back)
   expect(get('sanluong_nhansu/CN1')).toMatchObject({ ngayChinhThuc: '2026-05-04', ngayNghi: '' })
   expect(get('cansanluong_workers/CN1')).not.toHaveProperty('ngay_nghi_viec')
   back.values.ngayNghi = '2026-05-03'
-  await expect(saveFile(back)).rejects.toThrow('trước ngày làm việc chính thức')
+  await expect(savePersonnelFile(back)).rejects.toThrow('trước ngày làm việc chính thức')
 
   const row = (nd: string) => ({ tu: '', den: '', nd })
   expect(mergedHistory([row('a'), row('b')], [row('b'), row('mine')], [row('a'), row('b'), row('theirs')])).toEqual(
@@ -297,7 +304,7 @@ test('a photo and an export stay within the grant; no export without its entry i
   const hr = { uid: 'hr', role: 'user' }
   const { backend } = await start(hr, { hr: { scope: ['V'], pii: true } })
   const photo = new File(['x'], 'a.png', { type: 'image/png' })
-  const file = await readFile(workerById('CN1')!)
+  const file = await readPersonnelFile(workerById('CN1')!)
   await uploadHosoPhoto(file, photo)
   expect(backend.documents.get('sanluong_nhansu/CN1')).toMatchObject({ photoUrl: file.photoUrl, idphongban: 'V' })
   for (const path of ['nhansu_photos/CN2/photo.png', 'nhansu_photos/CN9/photo.png'])
@@ -306,7 +313,7 @@ test('a photo and an export stay within the grant; no export without its entry i
   // Older workers do not lie under their codes.
   const old = { id: 'w5', idnhanvien: 'CN5', ten_nhanvien: 'Cũ', idphongban: 'V' }
   backend.documents.set('cansanluong_workers/w5', old)
-  await saveFile(await readFile(old))
+  await savePersonnelFile(await readPersonnelFile(old))
   expect(backend.documents.get('sanluong_nhansu/CN5')).toMatchObject({ hoTen: 'Cũ', idphongban: 'V' })
 
   const work = exportWorkersPII()

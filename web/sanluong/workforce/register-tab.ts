@@ -12,33 +12,33 @@ import { type PlainColumn, table } from '#components/tables/plain-table'
 import { unroll } from '#components/tables/unroll'
 import type { Worker } from '#records/workers'
 import { doiName, toName } from '#sanluong/core/names'
-import { type Row, unread } from '#sanluong/page'
+import { type WithId, unreadCatalogs } from '#sanluong/page'
 import { showDay } from '#utils/dates'
 import { me } from '#utils/me'
 import { showNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/map/reception-points'
-import { _wkAddWorkerAt, _wkAddWorkerAtHosoTo, openAddWorker } from './add-worker'
+import { addWorkerAt, addWorkerToDepartment, openAddWorker } from './add-worker'
 import { deleteWorker, purgeWorker, restoreWorker } from './archive-worker'
-import { kindName } from './core/worker-codes'
-import { NO_POINT, NO_UNIT, NONE, type UnitNode } from './core/unit-tree'
-import { _canManageWorkerDoi, _canManageWorkers, _hrCanPii, _isHrAdmin } from './hr-access'
+import { workerKindName } from './core/worker-codes'
+import { NO_POINT, NO_UNIT, UNASSIGNED, type UnitNode } from './core/unit-tree'
+import { mayEditWorkersOf, mayEditWorkers, maySeePersonalData, hasHrGrant } from './hr-access'
 import { canUndoImport, openImportWorkers, undoLastImport } from './import-workers'
 import { openWorkerForm } from './move-worker'
 import { maySeeFile } from './personnel-file'
-import { openHoso } from './personnel-file-dialog'
+import { openPersonnelFile } from './personnel-file-dialog'
 import {
-  _doiOptGroups,
-  _ensureWkRoster,
-  _filteredWorkers,
-  _wkBoPhan,
-  _wkPhongBan,
-  filterPlace,
-  headChoices,
+  unitChoices,
+  ensureRoster,
+  filteredWorkers,
+  workerSection,
+  workerDepartment,
+  choosePlace,
+  codeStartChoices,
   openRegister,
   pointChoices,
   register,
   rosterMissing,
-  wkNodes,
+  registerNodes,
   wkTreeClick,
 } from './register'
 import { exporting, exportWorkersHR, exportWorkersPII } from './worker-exports'
@@ -50,8 +50,8 @@ const more = unroll()
 
 /** Adds a worker at the chosen node, where there can be one. */
 function addHere({ doi, to, department, section, label }: UnitNode) {
-  if (doi ? !_canManageWorkerDoi(doi) : !department || !_canManageWorkers()) return nothing
-  const add = () => (doi ? _wkAddWorkerAt(doi, to) : _wkAddWorkerAtHosoTo(department!, section))
+  if (doi ? !mayEditWorkersOf(doi) : !department || !mayEditWorkers()) return nothing
+  const add = () => (doi ? addWorkerAt(doi, to) : addWorkerToDepartment(department!, section))
   return html`<button
     type="button"
     class="btn btn-link btn-sm"
@@ -64,7 +64,7 @@ function addHere({ doi, to, department, section, label }: UnitNode) {
 }
 
 function treePane() {
-  const nodes = wkNodes()
+  const nodes = registerNodes()
   const byId = new Map(nodes.flatMap((node) => [node, ...(node.children ?? [])]).map((node) => [node.id, node]))
   const drawn = (node: UnitNode): TreeNode => ({
     id: node.id,
@@ -85,7 +85,7 @@ function treePane() {
     })}
     ${
       rosterMissing
-        ? failure('Chưa đọc được hồ sơ nhân sự.', 'Phòng ban theo hồ sơ chưa hiện.', () => void _ensureWkRoster())
+        ? failure('Chưa đọc được hồ sơ nhân sự.', 'Phòng ban theo hồ sơ chưa hiện.', () => void ensureRoster())
         : nothing
     }
   </div>`
@@ -110,9 +110,9 @@ const option = (label: string, key: 'hideNghi' | 'trash', id: string) =>
 
 function filters() {
   const { filter } = register
-  const units = _doiOptGroups()
-  const heads = headChoices()
-  const points = [...pointChoices(filter.doi === NONE ? '' : filter.doi), { value: NONE, label: NO_POINT }]
+  const units = unitChoices()
+  const heads = codeStartChoices()
+  const points = [...pointChoices(filter.doi === UNASSIGNED ? '' : filter.doi), { value: UNASSIGNED, label: NO_POINT }]
   return html`<div class="k-bar">
     ${searchField('wkSearch', '🔍 Tên hoặc mã công nhân', filter.search, (text) => (filter.search = text))}
     ${selectField(
@@ -120,11 +120,11 @@ function filters() {
       'Đơn vị',
       html`<option value="" .selected=${live(!filter.doi)}>Mọi đơn vị</option>
         ${units.map(({ group, items }) => choiceGroup(group, items, filter.doi))}
-        <option value=${NONE} .selected=${live(filter.doi === NONE)}>${NO_UNIT}</option>`,
-      (team) => filterPlace(team, ''),
+        <option value=${UNASSIGNED} .selected=${live(filter.doi === UNASSIGNED)}>${NO_UNIT}</option>`,
+      (team) => choosePlace(team, ''),
     )}
     ${selectField('wkFilterTo', 'Điểm tiếp nhận', choices(points, filter.to, 'Mọi điểm tiếp nhận'), (to) =>
-      filterPlace(filter.doi, to),
+      choosePlace(filter.doi, to),
     )}
     ${selectField(
       'wkFilterPrefix',
@@ -153,15 +153,15 @@ const action = (label: unknown, title: string, worker: Worker, run: (event: Even
     ${label}
   </button>`
 
-function actions(worker: Row<Worker>) {
+function actions(worker: WithId<Worker>) {
   const { id } = worker
   const mayEdit = me.may('garden.edit')
   if (worker.la_archived)
     return html`${mayEdit ? action('↩', 'Khôi phục', worker, () => restoreWorker(id)) : nothing}${
       me.may('garden') ? action('✕', 'Xóa vĩnh viễn', worker, () => purgeWorker(id)) : nothing
     }`
-  const file = maySeeFile(worker) ? action('📁', 'Hồ sơ nhân sự', worker, () => openHoso(id)) : nothing
-  if (!_canManageWorkerDoi(worker.idphongban)) return file
+  const file = maySeeFile(worker) ? action('📁', 'Hồ sơ nhân sự', worker, () => openPersonnelFile(id)) : nothing
+  if (!mayEditWorkersOf(worker.idphongban)) return file
   const more = (event: Event) =>
     openMenu(event, [
       file !== nothing && { label: '✎ Chuyển đơn vị, điểm tiếp nhận', run: () => openWorkerForm(id) },
@@ -178,7 +178,7 @@ const exportButton = (id: string, label: string, run: () => unknown) =>
 const buttons = () =>
   html`<span class="k-push d-flex flex-wrap gap-2">
     ${
-      _canManageWorkers()
+      mayEditWorkers()
         ? html`<button type="button" class="btn btn-primary" id="wkAddBtn" @click=${() => openAddWorker()}>
             ➕ Thêm công nhân
           </button>`
@@ -200,11 +200,11 @@ const buttons = () =>
             </button>`
         : nothing
     }
-    ${_isHrAdmin() ? exportButton('wkExportBtn', exporting.files || '📤 Xuất nhân sự', exportWorkersHR) : nothing}
-    ${_hrCanPii() ? exportButton('wkExportPiiBtn', exporting.personal || '🔒 Xuất PII', exportWorkersPII) : nothing}
+    ${hasHrGrant() ? exportButton('wkExportBtn', exporting.files || '📤 Xuất nhân sự', exportWorkersHR) : nothing}
+    ${maySeePersonalData() ? exportButton('wkExportPiiBtn', exporting.personal || '🔒 Xuất PII', exportWorkersPII) : nothing}
   </span>`
 
-const columns: PlainColumn<Row<Worker>>[] = [
+const columns: PlainColumn<WithId<Worker>>[] = [
   { label: '', end: true, show: actions },
   { label: 'Mã NV', phone: 'first', show: ({ idnhanvien }) => html`<b>${idnhanvien}</b>` },
   {
@@ -216,30 +216,30 @@ const columns: PlainColumn<Row<Worker>>[] = [
   {
     label: 'Đơn vị',
     phone: 'bare',
-    show: (worker) => (worker.idphongban ? doiName(worker.idphongban) || worker.idphongban : _wkPhongBan(worker)),
+    show: (worker) => (worker.idphongban ? doiName(worker.idphongban) || worker.idphongban : workerDepartment(worker)),
   },
   {
     label: 'Điểm tiếp nhận',
     phone: 'bare',
-    show: (worker) => (worker.idbophan ? toName(worker.idbophan) || worker.idbophan : tenDiemTN(_wkBoPhan(worker))),
+    show: (worker) => (worker.idbophan ? toName(worker.idbophan) || worker.idbophan : tenDiemTN(workerSection(worker))),
   },
-  { label: 'Loại', phone: 'bare', show: kindName },
+  { label: 'Loại', phone: 'bare', show: workerKindName },
   { label: 'Vào làm', show: ({ ngay_vao_lam }) => showDay(ngay_vao_lam) },
   {
     label: 'Nghỉ việc',
     show: ({ ngay_nghi_viec: day }) => (day ? html`<span class="text-danger">${showDay(day)}</span>` : ''),
   },
 ]
-const reason: PlainColumn<Row<Worker>> = {
+const reason: PlainColumn<WithId<Worker>> = {
   label: 'Lý do lưu trữ',
   long: true,
   show: ({ archiveReason }) => archiveReason,
 }
 
 function list() {
-  const workers = _filteredWorkers()
+  const workers = filteredWorkers()
   if (!workers.length)
-    return unread.has('workers')
+    return unreadCatalogs.has('workers')
       ? skeleton('Đang tải danh sách công nhân…')
       : empty(register.filter.trash ? 'Thùng rác trống.' : 'Không có công nhân khớp lọc.')
   return table({
@@ -258,7 +258,7 @@ export const view = () =>
       <section class="card" aria-label="Công nhân">
         <div class="card-header d-flex justify-content-between gap-2">
           <span id="wkCrumb">${register.crumb}</span>
-          <span id="wkCount" role="status">${showNumber(_filteredWorkers().length)} công nhân</span>
+          <span id="wkCount" role="status">${showNumber(filteredWorkers().length)} công nhân</span>
         </div>
         ${list()}
       </section>

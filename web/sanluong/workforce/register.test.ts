@@ -4,9 +4,17 @@ import { loadMaster } from '#sanluong/catalogs'
 import { setCurrentUser } from '#utils/current-user'
 import { Permissions } from '#utils/account/permissions'
 import { collection, db, doc, getDoc, getDocs, query, setDoc, where } from '#utils/db'
-import { _canManageWorkerDoi, _hrCanPii, _isHrAdmin, rereadHrAccess } from './hr-access'
+import { mayEditWorkersOf, maySeePersonalData, hasHrGrant, rereadHrAccess } from './hr-access'
 import { setHrScope, toggleHrDoi, toggleHrGrant } from './hr-permissions'
-import { _ensureWkRoster, _filteredWorkers, _hosoDepts, forgetRoster, register, wkNodes, wkTreeClick } from './register'
+import {
+  ensureRoster,
+  filteredWorkers,
+  fileDepartments,
+  forgetRoster,
+  register,
+  registerNodes,
+  wkTreeClick,
+} from './register'
 
 const worker = (code: string, ten_nhanvien: string, more: object = {}) => ({
   [`cansanluong_workers/${code}`]: { idnhanvien: code, ten_nhanvien, ...more },
@@ -35,21 +43,21 @@ beforeEach(() => {
 test('each node of the tree counts the workers that it lists', async () => {
   await withBackend(company)
   setCurrentUser('tester', { role: 'admin' })
-  await Promise.all([loadMaster(), _ensureWkRoster()])
+  await Promise.all([loadMaster(), ensureRoster()])
   for (const [trash, hideNghi, expected] of [
     [false, false, { __all: 7, __dup: 3, doi_V: 3, to_V1: 1, noto_V: 2, 'vto_S||Tổ 9': 1, __nodoi: 1 }],
     [false, true, { __all: 6, doi_V: 2, noto_V: 1 }],
     [true, true, { __all: 1, doi_V: 0, __nodoi: 1 }],
   ] as const) {
     Object.assign(register.filter, { trash, hideNghi })
-    const nodes = wkNodes().flatMap((node) => [node, ...(node.children ?? [])])
+    const nodes = registerNodes().flatMap((node) => [node, ...(node.children ?? [])])
     expect(Object.fromEntries(nodes.map(({ id, count }) => [id, count]))).toMatchObject(expected)
     for (const node of nodes) {
       wkTreeClick(node)
-      expect([node.id, _filteredWorkers().length]).toEqual([node.id, node.count])
+      expect([node.id, filteredWorkers().length]).toEqual([node.id, node.count])
     }
   }
-  expect(_hosoDepts()).toEqual(['Phòng Kỹ thuật'])
+  expect(fileDepartments()).toEqual(['Phòng Kỹ thuật'])
 })
 
 const outcome = (work: Promise<unknown>) =>
@@ -100,7 +108,7 @@ test('a grant opens the files of its teams and, apart from that, personal data; 
   setCurrentUser('hr', { role: 'user' })
   Permissions.take([])
   await rereadHrAccess()
-  expect([_isHrAdmin(), _hrCanPii(), _canManageWorkerDoi('V'), _canManageWorkerDoi('S')]).toEqual([
+  expect([hasHrGrant(), maySeePersonalData(), mayEditWorkersOf('V'), mayEditWorkersOf('S')]).toEqual([
     true,
     true,
     true,

@@ -10,22 +10,22 @@ import { collection, db } from '#utils/db'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { tenDiemTN } from '#utils/map/reception-points'
-import { byText, compareText, fold } from '#utils/text'
+import { byText, compareText, unaccented } from '#utils/text'
 import { readMany } from '#utils/lists/whole-collection'
 import {
-  _wkPrefix4,
+  codeStartOf,
   countWorkers,
   filterWorkers,
-  isLookedAt,
+  isListed,
   NO_POINT,
   NO_UNIT,
-  placesOf,
+  filterOfNode,
   type RegisterFilter,
   type UnitNode,
   unitNodes,
 } from './core/unit-tree'
-import { fileId } from './core/worker-codes'
-import { _myGrant } from './hr-access'
+import { personnelFileId } from './core/worker-codes'
+import { myHrGrant } from './hr-access'
 
 const nowhere = { doi: '', to: '', department: '', section: '', dup: false }
 
@@ -46,8 +46,8 @@ let loading: Promise<void> | undefined
 export let rosterMissing = false
 
 /** The files within the person's grant, once; after a failure the next opening tries again. */
-export function _ensureWkRoster() {
-  const grant = _myGrant()
+export function ensureRoster() {
+  const grant = myHrGrant()
   if (_wkRoster || !grant) return
   const files = collection(db, COL_HR.nhansu)
   loading ??= (async () => {
@@ -72,25 +72,25 @@ export function forgetRoster() {
   _wkRoster = undefined
 }
 
-const inFile = (worker: Worker) => _wkRoster?.get(fileId(worker.idnhanvien))
-export const _wkPhongBan = (worker: Worker) => worker.phongBanHS || inFile(worker)?.phongBan || ''
-export const _wkBoPhan = (worker: Worker) => worker.boPhanHS || inFile(worker)?.boPhan || ''
-const place = { department: _wkPhongBan, section: _wkBoPhan }
+const inFile = (worker: Worker) => _wkRoster?.get(personnelFileId(worker.idnhanvien))
+export const workerDepartment = (worker: Worker) => worker.phongBanHS || inFile(worker)?.phongBan || ''
+export const workerSection = (worker: Worker) => worker.boPhanHS || inFile(worker)?.boPhan || ''
+const place = { department: workerDepartment, section: workerSection }
 
 const distinct = (names: (string | undefined)[]) =>
   [...new Set(names.filter((name): name is string => !!name))].sort(compareText)
 
 /** Departments of the personnel files that are no unit of the catalog. */
-export function _hosoDepts() {
-  const units = new Set(ALLDOIS.map(({ ten_doi }) => fold(ten_doi)))
+export function fileDepartments() {
+  const units = new Set(ALLDOIS.map(({ ten_doi }) => unaccented(ten_doi)))
   const named = [
     ...[...(_wkRoster?.values() ?? [])].map(({ phongBan }) => phongBan),
     ...WORKERS.map((one) => one.phongBanHS),
   ]
-  return distinct(named).filter((name) => !units.has(fold(name)))
+  return distinct(named).filter((name) => !units.has(unaccented(name)))
 }
 /** Sections of such a department. */
-export const _hosoBoPhan = (department: string) =>
+export const fileSections = (department: string) =>
   distinct([
     ...[...(_wkRoster?.values() ?? [])].flatMap(({ phongBan, boPhan }) => (phongBan === department ? boPhan : [])),
     ...WORKERS.flatMap(({ phongBanHS, boPhanHS }) => (phongBanHS === department ? boPhanHS : [])),
@@ -99,13 +99,13 @@ export const _hosoBoPhan = (department: string) =>
 // ---- selects of units
 
 /** A department of the personnel files as the value of a select. */
-export const OF_FILE = 'hs::'
+export const FILE_UNIT_PREFIX = 'hs::'
 
 /** Production teams and other units as two groups, within a scope; with `files` the departments of the files too. */
-export function _doiOptGroups(inScope: (unit: Unit) => boolean = () => true, files = false) {
+export function unitChoices(inScope: (unit: Unit) => boolean = () => true, files = false) {
   const units = [...ALLDOIS].filter(inScope).sort(byText(({ ten_doi }) => ten_doi))
   const option = ({ idphongban, ten_doi }: Unit) => ({ value: idphongban, label: ten_doi || idphongban })
-  const ofFiles = files ? _hosoDepts().map((name) => ({ value: OF_FILE + name, label: name })) : []
+  const ofFiles = files ? fileDepartments().map((name) => ({ value: FILE_UNIT_PREFIX + name, label: name })) : []
   return [
     { group: '— Đội sản xuất —', items: units.filter(isProductionTeam).map(option) },
     { group: '— Phòng ban —', items: [...units.filter((unit) => !isProductionTeam(unit)).map(option), ...ofFiles] },
@@ -121,16 +121,16 @@ export const pointChoices = (unit: string) =>
 // ---- tree and list
 
 const _wkCounts = () => countWorkers(WORKERS, register.filter, place)
-export const wkNodes = () => unitNodes(_wkCounts(), { units: ALLDOIS, points: TOS, pointName: tenDiemTN })
-export const _filteredWorkers = () => filterWorkers(WORKERS, register.filter, place)
+export const registerNodes = () => unitNodes(_wkCounts(), { units: ALLDOIS, points: TOS, pointName: tenDiemTN })
+export const filteredWorkers = () => filterWorkers(WORKERS, register.filter, place)
 
 /** Beginnings of codes with their numbers; a choice whose last worker has gone is dropped. */
-export function headChoices() {
+export function codeStartChoices() {
   const { filter } = register
   const heads: Record<string, number> = {}
   for (const worker of WORKERS)
-    if (isLookedAt(worker, { ...filter, hideNghi: false })) {
-      const head = _wkPrefix4(worker)
+    if (isListed(worker, { ...filter, hideNghi: false })) {
+      const head = codeStartOf(worker)
       heads[head] = (heads[head] ?? 0) + 1
     }
   if (!heads[filter.head]) filter.head = ''
@@ -155,19 +155,19 @@ function crumbOf({ type, icon, label, doi, to, section, department }: UnitNode) 
 export function wkTreeClick(node: UnitNode) {
   register.chosen = node.id
   register.crumb = crumbOf(node)
-  Object.assign(register.filter, placesOf(node))
+  Object.assign(register.filter, filterOfNode(node))
   if (node.children?.length) register.open.add(node.id)
   redraw()
 }
 
 /** The filters of unit and point go their own way: the tree then has no chosen node. */
-export function filterPlace(doi: string, to: string) {
+export function choosePlace(doi: string, to: string) {
   Object.assign(register.filter, nowhere, { doi, to })
   const { filter } = register
-  const at = wkNodes()
+  const at = registerNodes()
     .flatMap((node) => [node, ...(node.children ?? [])])
     .find((node) => {
-      const places = placesOf(node)
+      const places = filterOfNode(node)
       return (
         places.doi === filter.doi && places.to === filter.to && !places.department && !places.section && !places.dup
       )
@@ -179,14 +179,14 @@ export function filterPlace(doi: string, to: string) {
 
 /** At each opening of the tab: the whole company again; search, code and options stay. */
 export function openRegister() {
-  void _ensureWkRoster()
+  void ensureRoster()
   register.chosen = '__all'
   register.crumb = '🏛️ Toàn công ty'
   Object.assign(register.filter, nowhere)
   redraw()
 }
 
-onChanged('hrAccess', () => void _ensureWkRoster())
+onChanged('hrAccess', () => void ensureRoster())
 
 // Tree, filters and list are views: one drawing shows all of them anew.
 publish({ buildWkTree: redraw, fillWkDropdowns: redraw, renderWorkers: redraw })

@@ -7,7 +7,7 @@ import { COL_HR, PII_DOC, PII_KEYS, PII_SUB, type PersonnelFile, type PrivatePar
 import type { Worker } from '#records/workers'
 import { auditEntry } from '#sanluong/audit'
 import { doiName, toName } from '#sanluong/core/names'
-import { unread, WORKERS } from '#sanluong/page'
+import { unreadCatalogs, WORKERS } from '#sanluong/page'
 import { today } from '#utils/dates'
 import { collection, db, doc, runTransaction } from '#utils/db'
 import { saveSheet } from '#utils/papers/excel'
@@ -15,9 +15,9 @@ import { publish } from '#utils/modules'
 import { saveFile } from '#utils/papers/save-file'
 import { compareText } from '#utils/text'
 import { readDocuments, readMany } from '#utils/lists/whole-collection'
-import { _HOSO_LABEL, HOSO_FIELDS, isPersonal } from './core/file-fields'
-import { fileId } from './core/worker-codes'
-import { _hrCanPii, _hrInScope, _isHrAdmin, _myGrant } from './hr-access'
+import { FILE_LABELS, HOSO_FIELDS, isPersonalField } from './core/file-fields'
+import { personnelFileId } from './core/worker-codes'
+import { maySeePersonalData, isInHrScope, hasHrGrant, myHrGrant } from './hr-access'
 
 /** Private parts that are read at once. */
 const TOGETHER = 20
@@ -30,8 +30,8 @@ const say = (which: keyof typeof exporting, text: string) => {
 }
 
 function _wkExportList() {
-  const isFull = _myGrant()?.scope === '*'
-  const ws = WORKERS.filter((worker) => !worker.la_archived && (isFull || _hrInScope(worker.idphongban)))
+  const isFull = myHrGrant()?.scope === '*'
+  const ws = WORKERS.filter((worker) => !worker.la_archived && (isFull || isInHrScope(worker.idphongban)))
     .map((worker) => ({ worker, order: [doiName(worker.idphongban), toName(worker.idbophan), worker.ten_nhanvien] }))
     .sort((one, other) => one.order.map((text, at) => compareText(text, other.order[at])).find(Boolean) ?? 0)
     .map(({ worker }) => worker)
@@ -42,7 +42,7 @@ type File = PersonnelFile & Record<string, unknown>
 
 /** The files within the grant, by their id. */
 async function _loadRosterMap() {
-  const scope = _myGrant()?.scope ?? []
+  const scope = myHrGrant()?.scope ?? []
   const files = collection(db, COL_HR.nhansu)
   const parts =
     scope === '*'
@@ -61,26 +61,26 @@ const common = ({ idphongban, idbophan, idnhanvien, ten_nhanvien }: Worker, file
 ]
 
 const NOBODY = 'Không có công nhân trong phạm vi.'
-const isReady = () => !unread.has('workers')
+const isReady = () => !unreadCatalogs.has('workers')
 const UNREAD = 'Chưa tải được danh sách công nhân. Kiểm tra mạng rồi thử lại.'
 
 export async function exportWorkersHR() {
-  if (!_isHrAdmin()) return showAlert('Chỉ admin/HR được xuất danh sách nhân sự.')
+  if (!hasHrGrant()) return showAlert('Chỉ admin/HR được xuất danh sách nhân sự.')
   if (!isReady()) return showAlert(UNREAD)
   const { ws } = _wkExportList()
   if (!ws.length) return showAlert(NOBODY)
   const keys = HOSO_FIELDS.map(([, key]) => key).filter(
-    (key) => !isPersonal(key) && !['maNV', 'hoTen', 'ngayNghi'].includes(key),
+    (key) => !isPersonalField(key) && !['maNV', 'hoTen', 'ngayNghi'].includes(key),
   )
   say('files', '⏳ Đang xuất…')
   try {
     const files = await _loadRosterMap()
     const rows = ws.map((worker) => {
-      const file = files.get(fileId(worker.idnhanvien))
+      const file = files.get(personnelFileId(worker.idnhanvien))
       const days = [textOf(worker.ngay_vao_lam), textOf(worker.ngay_nghi_viec)]
       return [...common(worker, file), ...days, ...keys.map((key) => textOf(file?.[key]))]
     })
-    const head = [...heads, 'Ngày vào', 'Ngày nghỉ', ...keys.map((key) => _HOSO_LABEL[key] ?? key)]
+    const head = [...heads, 'Ngày vào', 'Ngày nghỉ', ...keys.map((key) => FILE_LABELS[key] ?? key)]
     await saveSheet([head, ...rows], 'Nhan su', `Nhan_su_cong_nhan_${today()}.xlsx`)
   } catch (error) {
     await showAlert(`Lỗi xuất: ${reasonOf(error)}`)
@@ -90,7 +90,7 @@ export async function exportWorkersHR() {
 }
 
 export async function exportWorkersPII() {
-  if (!_hrCanPii())
+  if (!maySeePersonalData())
     return showAlert('Bạn KHÔNG có quyền xem dữ liệu PII (CCCD/ngân hàng/bảo hiểm). Liên hệ admin để được cấp.')
   if (!isReady()) return showAlert(UNREAD)
   const { ws } = _wkExportList()
@@ -104,7 +104,7 @@ Tiếp tục?`
   say('personal', '⏳ Đang đọc PII…')
   try {
     const files = await _loadRosterMap()
-    const ids = ws.map(({ idnhanvien }) => fileId(idnhanvien)).filter((id) => files.has(id))
+    const ids = ws.map(({ idnhanvien }) => personnelFileId(idnhanvien)).filter((id) => files.has(id))
     const parts = new Map<string, PrivatePart>()
     // A part that cannot be read ends the export: its cells would say that there is nothing.
     for (let at = 0; at < ids.length; at += TOGETHER) {
@@ -117,10 +117,10 @@ Tiếp tục?`
     const entry = auditEntry('pii_view', { export: true, count: ws.length, withPii: ids.length })
     await runTransaction(db, async (transaction) => void transaction.set(doc(collection(db, AUDIT_LOG)), entry))
     const rows = ws.map((worker) => {
-      const id = fileId(worker.idnhanvien)
+      const id = personnelFileId(worker.idnhanvien)
       return [...common(worker, files.get(id)), ...PII_KEYS.map((key) => textOf(parts.get(id)?.[key]))]
     })
-    const head = [...heads, ...PII_KEYS.map((key) => _HOSO_LABEL[key] ?? key)]
+    const head = [...heads, ...PII_KEYS.map((key) => FILE_LABELS[key] ?? key)]
     await saveSheet([head, ...rows], 'PII', `PII_cong_nhan_${today()}.xlsx`)
   } catch (error) {
     await showAlert(`Lỗi xuất PII: ${reasonOf(error)}`)

@@ -10,7 +10,7 @@ import type { Weighing } from '#records/weighings'
 import type { Worker } from '#records/workers'
 import { loadMaster, loadPc } from '#sanluong/catalogs'
 import { doiName, toName } from '#sanluong/core/names'
-import { type Row, WORKERS } from '#sanluong/page'
+import { type WithId, WORKERS } from '#sanluong/page'
 import { guardEdit } from '#sanluong/rights'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { addDays, dayOf, showDay, today } from '#utils/dates'
@@ -18,20 +18,20 @@ import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { callFunction } from '#utils/server/functions'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { fold } from '#utils/text'
-import { kindChoices } from './add-worker'
-import { _guessLoaiFromMa, isKind } from './core/worker-codes'
-import { _canManageWorkerDoi } from './hr-access'
+import { unaccented } from '#utils/text'
+import { workerKindChoices } from './add-worker'
+import { workerKindOf, isWorkerKind } from './core/worker-codes'
+import { mayEditWorkersOf } from './hr-access'
 import { workerById } from './move-worker'
-import { _genMaCNUnique, ownFormerCode } from './new-codes'
+import { freeWorkerCode, ownFormerCode } from './new-codes'
 
 /** Records that name a worker's code, by what they are. */
-export type Named = Record<'weighings' | 'plans' | 'panels' | 'assignments' | 'others', number>
+export type WorkerRecordCounts = Record<'weighings' | 'plans' | 'panels' | 'assignments' | 'others', number>
 
-const told = ({ weighings, plans, panels, assignments, others }: Named) =>
+const told = ({ weighings, plans, panels, assignments, others }: WorkerRecordCounts) =>
   `${showNumber(weighings)} phiếu cân, ${showNumber(plans)} dòng kế hoạch cạo, ${showNumber(panels)} phần cạo, ${showNumber(assignments)} dòng phân công, ${showNumber(others)} bản ghi khác`
 
-export const recordsOf = (code: string) => callFunction<Named>('workerRecords', { code })
+export const countWorkerRecords = (code: string) => callFunction<WorkerRecordCounts>('workerRecords', { code })
 
 /** The server changed records past this page. */
 async function reload() {
@@ -44,12 +44,12 @@ async function reload() {
 export function openRecodeWorker(id: string) {
   const worker = workerById(id)
   if (!worker) return
-  if (!_canManageWorkerDoi(worker.idphongban))
+  if (!mayEditWorkersOf(worker.idphongban))
     return void showAlert('Bạn không có quyền đổi mã công nhân của đội này (ngoài phạm vi được cấp).')
   if (worker.la_archived) return void showAlert('Công nhân đã lưu trữ — không đổi mã.')
   const stored = worker.loai_cn?.toLowerCase()
   const old = worker.idnhanvien
-  const state = { kind: isKind(stored) ? stored : (_guessLoaiFromMa(old) ?? 'ns'), code: '', counts: '' }
+  const state = { kind: isWorkerKind(stored) ? stored : (workerKindOf(old) ?? 'ns'), code: '', counts: '' }
   let asked = 0
 
   async function onRecodePreview() {
@@ -60,8 +60,8 @@ export function openRecodeWorker(id: string) {
     try {
       const { kind } = state
       const [code, counts] = await Promise.all([
-        ownFormerCode(old, kind).then((former) => former ?? _genMaCNUnique(kind)),
-        recordsOf(old),
+        ownFormerCode(old, kind).then((former) => former ?? freeWorkerCode(kind)),
+        countWorkerRecords(old),
       ])
       next = code
         ? { code, counts: `Sẽ chuyển sang mã mới: ${told(counts)}.` }
@@ -85,7 +85,7 @@ export function openRecodeWorker(id: string) {
         ${selectField(
           'rc_loai',
           'Loại mới',
-          choices(kindChoices(), state.kind),
+          choices(workerKindChoices(), state.kind),
           (value) => {
             state.kind = value
             void onRecodePreview()
@@ -105,7 +105,7 @@ export function openRecodeWorker(id: string) {
       disabled: () => !state.code,
       async run() {
         const { code } = state
-        const moved = await callFunction<Named>('recodeWorker', { id: worker.id, code, kind: state.kind })
+        const moved = await callFunction<WorkerRecordCounts>('recodeWorker', { id: worker.id, code, kind: state.kind })
         await reload()
         void showAlert(`✅ Đã đổi mã ${old} → ${code}.\nĐã chuyển ${told(moved)}.`)
       },
@@ -119,8 +119,10 @@ export function openRecodeWorker(id: string) {
 export async function mergeWorkerStart(id: string) {
   const drop = workerById(id)
   if (!drop || !guardEdit()) return
-  const name = fold(drop.ten_nhanvien)
-  const found = WORKERS.filter((one) => one.id !== id && !one.la_archived && name && fold(one.ten_nhanvien) === name)
+  const name = unaccented(drop.ten_nhanvien)
+  const found = WORKERS.filter(
+    (one) => one.id !== id && !one.la_archived && name && unaccented(one.ten_nhanvien) === name,
+  )
   if (!found.length) return showAlert(`Không tìm thấy công nhân khác trùng tên "${drop.ten_nhanvien ?? ''}" để gộp.`)
   const isNear = ({ idbophan }: Worker) => Number(!!idbophan && idbophan === drop.idbophan)
   found.sort((one, other) => isNear(other) - isNear(one))
@@ -164,9 +166,9 @@ async function differences(keep: Worker, drop: Worker): Promise<string[]> {
   ].filter(Boolean)
 }
 
-async function mergeWorkersExec(keep: Row<Worker>, drop: Row<Worker>) {
+async function mergeWorkersExec(keep: WithId<Worker>, drop: WithId<Worker>) {
   try {
-    const [counts, doubts] = await Promise.all([recordsOf(drop.idnhanvien), differences(keep, drop)])
+    const [counts, doubts] = await Promise.all([countWorkerRecords(drop.idnhanvien), differences(keep, drop)])
     const sure = doubts.length
       ? `⚠ Có thể là HAI NGƯỜI KHÁC NHAU cùng tên. Gộp thì lương của người này tính cho người kia.\n${doubts.join('\n')}\n\n`
       : ''
@@ -179,7 +181,7 @@ Mã ${drop.idnhanvien} được đưa vào Thùng rác. Lịch sử đã gộp k
       danger: true,
     })
     if (!yes) return
-    const moved = await callFunction<Named>('mergeWorkers', { keep: keep.id, drop: drop.id })
+    const moved = await callFunction<WorkerRecordCounts>('mergeWorkers', { keep: keep.id, drop: drop.id })
     await reload()
     await showAlert(`✅ Đã gộp ${drop.idnhanvien} vào ${keep.idnhanvien}.\nĐã chuyển ${told(moved)}.`)
   } catch (error) {

@@ -7,10 +7,10 @@ import { setCurrentUser } from '#utils/current-user'
 import { db, deleteDoc, doc, setDoc, updateDoc } from '#utils/db'
 import { callFunction } from '#utils/server/functions'
 import { codesAfter } from './core/worker-codes'
-import { readFiles } from './core/file-sheet'
+import { readFileRecords } from './core/file-sheet'
 import { alreadyHere } from './core/incoming-workers'
-import { _xlSerialToDate, readWorkers } from './core/worker-sheet'
-import { _genMaCN, _genMaCNUnique, createWorkers, freeCodes, ownFormerCode } from './new-codes'
+import { dayOfCell, readWorkers } from './core/worker-sheet'
+import { nextWorkerCode, freeWorkerCode, createWorkers, freeWorkerCodes, ownFormerCode } from './new-codes'
 
 const company = {
   'cansanluong_doi/V': { ten_doi: 'Đội Veloa' },
@@ -60,7 +60,7 @@ const no = 'permission-denied'
 test('codes go on behind the highest of their kind, and workbooks are read as people write them', () => {
   expect(codesAfter(['NS00007', ' ns00012', 'NS3', 'CN00099', 'NS1X'], 'ns', 2)).toEqual(['NS00013', 'NS00014'])
   expect(codesAfter(['NS99999'], 'unknown', 1)).toEqual(['NS100000'])
-  const days = [45_000, '7/3/2021', '07-3/2021', '2021-03-07 08:00', 12, 'chưa rõ', ''].map(_xlSerialToDate)
+  const days = [45_000, '7/3/2021', '07-3/2021', '2021-03-07 08:00', 12, 'chưa rõ', ''].map(dayOfCell)
   expect(days).toEqual(['2023-03-15', '2021-03-07', '2021-03-07', '2021-03-07', '', '', ''])
   const table = readWorkers([
     ['DANH SÁCH CÔNG NHÂN MỚI'],
@@ -112,7 +112,7 @@ test('lists of people are read as offices make them, and what could not be read 
     ['Nam', days[0]],
     ['Nữ', days[1]],
   ])
-  expect(readFiles(bySex)).toMatchObject([
+  expect(readFileRecords(bySex)).toMatchObject([
     { gioiTinh: 'Nam', ngaySinh: days[0] },
     { gioiTinh: 'Nữ', ngaySinh: days[1] },
   ])
@@ -124,13 +124,13 @@ test('lists of people are read as offices make them, and what could not be read 
   expect(alreadyHere([ofOther], 'V', [there], '2026-03-01')).toEqual([ofOther])
 
   const unread: string[] = []
-  const files = readFiles(rows, unread)!
+  const files = readFileRecords(rows, unread)!
   expect(files).toMatchObject([{ hoTen: 'Tống Văn An', cccd: '001234567890' }, { cccd: '123456789' }])
   expect(files[1]).not.toHaveProperty('ngaySinh') // what is stored stays
   expect(unread.map((note) => /\d+/.exec(note)?.[0])).toEqual(['6', '8', '9'])
-  expect(() => readFiles([...rows, [4, 'Võ', 'Chi', '', 'cn1', '']])).toThrow('Dòng 5 và 10')
-  expect(readFiles([...rows, ['', '', '', '', 'CN3', '']], unread)!.at(-1)).not.toHaveProperty('hoTen')
-  const card = (cell: string) => readFiles([...rows, [4, 'Võ', 'Chi', '', 'CN3', cell]])!.at(-1)!.cccd
+  expect(() => readFileRecords([...rows, [4, 'Võ', 'Chi', '', 'cn1', '']])).toThrow('Dòng 5 và 10')
+  expect(readFileRecords([...rows, ['', '', '', '', 'CN3', '']], unread)!.at(-1)).not.toHaveProperty('hoTen')
+  const card = (cell: string) => readFileRecords([...rows, [4, 'Võ', 'Chi', '', 'CN3', cell]])!.at(-1)!.cccd
   expect(['#N/A', '7,9087E+10', '79087001234'].map(card)).toEqual([undefined, undefined, '079087001234'])
 })
 
@@ -144,20 +144,20 @@ test('a new worker never lands on somebody, nor on what is left of somebody who 
   })
   for (const code of ['CN00010', 'CN00011']) await deleteDoc(doc(db, 'cansanluong_workers', code))
   await loadMaster()
-  expect([_genMaCN('cn'), await _genMaCNUnique('cn'), await _genMaCNUnique('cn', 'cn00012')]).toEqual([
+  expect([nextWorkerCode('cn'), await freeWorkerCode('cn'), await freeWorkerCode('cn', 'cn00012')]).toEqual([
     'CN00003',
     'CN00003',
     'CN00012',
   ])
   for (const taken of ['CN00001', 'CN00009', 'CN00010', 'CN00011'])
-    expect(await _genMaCNUnique('cn', taken), taken).toBe('CN00003')
-  expect(await freeCodes('cn', 7)).toEqual(codesAfter(['CN00011'], 'cn', 7))
-  await expect(freeCodes('cn', 1e9), 'it would hold everybody up').rejects.toThrow('5000')
+    expect(await freeWorkerCode('cn', taken), taken).toBe('CN00003')
+  expect(await freeWorkerCodes('cn', 7)).toEqual(codesAfter(['CN00011'], 'cn', 7))
+  await expect(freeWorkerCodes('cn', 1e9), 'it would hold everybody up').rejects.toThrow('5000')
   await expect.poll(() => backend.documents.get('diemdanh_employees/nv_CN00011')?.status).toBe('deleted')
   refill(WORKERS, []) // a page that does not know of others
   const mine = { idnhanvien: 'CN00002', ten_nhanvien: 'Somebody else' }
   await expect(createWorkers([{ idnhanvien: 'CN00003' }, mine])).rejects.toThrow('CN00002')
-  expect(await _genMaCNUnique('cn')).toBe('CN00003')
+  expect(await freeWorkerCode('cn')).toBe('CN00003')
 })
 
 test('whoever keeps the workers of a team adds and moves them there, and nowhere else', async () => {

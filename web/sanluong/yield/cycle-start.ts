@@ -50,7 +50,7 @@ export async function loadCycleStart() {
 }
 
 /** For tables whose period begins on this day: half a month must not pass for a whole one. */
-export const hiddenDays = (from: string) =>
+export const hiddenDaysNotice = (from: string) =>
   from < cycleStart
     ? html`<div class="alert alert-warning py-2 mb-0" role="status">
         Chu kỳ sản lượng đang tính từ ${showDay(cycleStart)}: mủ cân trước ngày đó không có trong bảng này.

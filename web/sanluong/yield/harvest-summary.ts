@@ -1,7 +1,7 @@
 // Accepted harvest of a year's first months, by day and unit: from the server's summary, or added up here from the records
 // when the server's function fails. Kept for some minutes.
 import { HARVEST, type HarvestRecord } from '#records/harvest'
-import { _slMemo, MINUTES_5 } from '#sanluong/memo'
+import { recentAnswer, FIVE_MINUTES } from '#sanluong/memo'
 import { lastDay } from '#utils/dates'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { harvestDays, type HarvestDays } from './core/harvest-days'
@@ -21,7 +21,7 @@ async function addedUp(year: number, months: number): Promise<HarvestYear> {
 
 /** `force`: the server adds up anew. */
 export const harvestYear = (year: number, months: number, force = false): Promise<HarvestYear> =>
-  _slMemo(`hsum|${year}|${months}`, force ? 0 : MINUTES_5, async () => {
+  recentAnswer(`hsum|${year}|${months}`, force ? 0 : FIVE_MINUTES, async () => {
     try {
       const { days } = await harvestSummary(year, months, force)
       if (days) return { days, source: 'server' }

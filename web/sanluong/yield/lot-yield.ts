@@ -7,31 +7,37 @@ import type { Plot } from '#records/plots'
 import { LOT_YIELD, YIELD_STATE, type LotYieldRecord, type YieldState } from '#records/yield-tables'
 import { instantOf, showDay } from '#utils/dates'
 import { collection, db, doc, getDoc } from '#utils/db'
-import { lastRead, type Reading } from '#utils/lists/last-read'
+import { lastRead, type ScreenReading } from '#utils/lists/last-read'
 import { publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
 import { readMany } from '#utils/lists/whole-collection'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyOf } from '#sanluong/core/lot-key'
 import { keysOfLot } from '#sanluong/lots/lot-codes'
-import type { LotYield } from '#sanluong/map/map-layers'
-import { _slMemo, MINUTES_5 } from '#sanluong/memo'
+import type { MapYield } from '#sanluong/map/map-layers'
+import { recentAnswer, FIVE_MINUTES } from '#sanluong/memo'
 import { LOS } from '#sanluong/page'
 import { recomputeYield } from './yield-server'
 
 const stateOf = (lifetime: number) =>
-  _slMemo('wpMeta', lifetime, async () => ((await getDoc(doc(db, YIELD_STATE))).data() ?? {}) as Partial<YieldState>)
+  recentAnswer(
+    'wpMeta',
+    lifetime,
+    async () => ((await getDoc(doc(db, YIELD_STATE))).data() ?? {}) as Partial<YieldState>,
+  )
 
 const runOf = ({ computedAt }: Partial<YieldState>) => instantOf(computedAt)?.getTime()
 
 /** What the server's tables hold; empty before the first computation. */
-export const _wpMeta = () => stateOf(MINUTES_5)
+export const yieldTableState = () => stateOf(FIVE_MINUTES)
 
 /**
  * Rows of the server's tables, with the state that belongs to them: a day that the one knows and the other does not
  * would count twice, or never. The server changes both at once each night, also under a page that stayed open.
  */
-export async function ofOneRun<Rows>(read: () => Promise<Rows>): Promise<{ state: Partial<YieldState>; rows: Rows }> {
-  let state = await _wpMeta()
+export async function readOfOneRun<Rows>(
+  read: () => Promise<Rows>,
+): Promise<{ state: Partial<YieldState>; rows: Rows }> {
+  let state = await yieldTableState()
   for (;;) {
     const rows = await read()
     const now = await stateOf(0)
@@ -46,10 +52,10 @@ interface YieldTable {
   rows: { id: string; data: Partial<LotYieldRecord> }[]
 }
 
-async function fromServer(): Promise<YieldTable & Reading> {
+async function fromServer(): Promise<YieldTable & ScreenReading> {
   const read = () => readMany<Partial<LotYieldRecord>>(collection(db, LOT_YIELD))
   try {
-    return { ...(await ofOneRun(read).catch(async () => ({ state: {}, rows: await read() }))), problem: '' }
+    return { ...(await readOfOneRun(read).catch(async () => ({ state: {}, rows: await read() }))), problem: '' }
   } catch (error) {
     const refused = (error as { code?: string }).code === 'permission-denied'
     return { state: {}, rows: [], problem: reasonOf(error) || 'Lỗi tải', refused }
@@ -61,8 +67,8 @@ async function fromServer(): Promise<YieldTable & Reading> {
  * the SDK would store each row, all in one go, which a phone feels.
  */
 export const readYieldTable = () =>
-  _slMemo('lotYield', MINUTES_5, async () => {
-    let table: (YieldTable & Reading) | undefined
+  recentAnswer('lotYield', FIVE_MINUTES, async () => {
+    let table: (YieldTable & ScreenReading) | undefined
     await lastRead('lotYield', fromServer, (found) => {
       if (!table) table = found
       else if (!found.problem) take(Object.assign(table, found)) // the server was late
@@ -73,7 +79,7 @@ export const readYieldTable = () =>
 
 // ---- what the map and the dossier show
 
-export const lotYield = {
+export const lotYields = {
   /** By lot code. */
   table: {} as Record<string, Partial<LotYieldRecord>>,
   loaded: false,
@@ -84,13 +90,13 @@ let byKey = new Map<string, Partial<LotYieldRecord>>()
 let loading: Promise<void> | undefined
 
 function offer() {
-  const { table, loaded, asOf } = lotYield
+  const { table, loaded, asOf } = lotYields
   publish({ _loYield: table, _loYieldLoaded: loaded, _loYieldAsOf: asOf })
 }
 
 /** Reads the table once per page; a failure leaves it unread, for the next call. */
 export function loadLoYield(): Promise<void> {
-  if (lotYield.loaded) return Promise.resolve()
+  if (lotYields.loaded) return Promise.resolve()
   loading ??= read().finally(() => (loading = undefined))
   return loading
 }
@@ -103,9 +109,9 @@ function ofItsYear(rows: readonly { id: string; data: Partial<LotYieldRecord> }[
 
 function take({ state, rows }: YieldTable) {
   const table = Object.fromEntries(ofItsYear(rows, state).map(({ id, data }) => [data.code || id, data]))
-  byKey = new Map(Object.entries(table).map(([code, row]) => [_loKeyOf(code), row]))
-  const asOf = showDay(state.asOf) || lotYield.asOf
-  Object.assign(lotYield, { table, asOf, loaded: true })
+  byKey = new Map(Object.entries(table).map(([code, row]) => [lotKeyOf(code), row]))
+  const asOf = showDay(state.asOf) || lotYields.asOf
+  Object.assign(lotYields, { table, asOf, loaded: true })
   offer()
   changed('lotYield')
   redraw()
@@ -119,18 +125,18 @@ async function read() {
   }
 }
 onChanged('yield', () => {
-  lotYield.loaded = false
+  lotYields.loaded = false
   offer()
 })
 
 /** The figures of a lot on the map. */
-export function slYieldOf({ loCode, code }: Pick<Plot, 'loCode' | 'code'>): LotYield {
-  const { table, loaded, asOf } = lotYield
+export function slYieldOf({ loCode, code }: Pick<Plot, 'loCode' | 'code'>): MapYield {
+  const { table, loaded, asOf } = lotYields
   if (!loaded) return { loading: true, asOf }
-  const key = _loKeyOf(loCode || code)
+  const key = lotKeyOf(loCode || code)
   // Until the table is computed again it has a lot under its former code.
   const row = table[loCode] ?? table[code] ?? byKey.get(keysOfLot(key).find((one) => byKey.has(one)) ?? '')
-  const lot = LOS.find((one) => _loKeyOf(one.idvc_danhmuc_lo) === key)
+  const lot = LOS.find((one) => lotKeyOf(one.idvc_danhmuc_lo) === key)
   return {
     qk: row?.qk ?? 0,
     ns: row?.nangsuat ?? 0,
@@ -143,9 +149,9 @@ export function slYieldOf({ loCode, code }: Pick<Plot, 'loCode' | 'code'>): LotY
 
 // ---- a new computation
 
-/** For a `busyButton`, which reads `RECOMPUTING` meanwhile. */
-export const RECOMPUTE = '♻️ Tính lại SL/lô'
-export const RECOMPUTING = '⏳ Đang tính…'
+/** For a `busyButton`, which reads `RECOMPUTING_LABEL` meanwhile. */
+export const RECOMPUTE_LABEL = '♻️ Tính lại SL/lô'
+export const RECOMPUTING_LABEL = '⏳ Đang tính…'
 
 /** True when the tables are new; whoever shows them listens to `yield`. */
 export async function recalcServerYield(): Promise<boolean> {
@@ -177,7 +183,7 @@ export async function recalcServerYield(): Promise<boolean> {
 }
 
 offer()
-publish({ loadLoYield, slYieldOf, recalcServerYield, _wpMeta })
+publish({ loadLoYield, slYieldOf, recalcServerYield, _wpMeta: yieldTableState })
 declare module '#utils/news' {
   interface News {
     /** The lots' yield has been read: `lotYield` holds it. */

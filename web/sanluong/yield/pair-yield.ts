@@ -3,11 +3,11 @@ import { WORKER_YIELD, type WorkerYear, type YieldState } from '#records/yield-t
 import { today } from '#utils/dates'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
-import { _slMemo, MINUTES_5 } from '#sanluong/memo'
+import { recentAnswer, FIVE_MINUTES } from '#sanluong/memo'
 import { closingDay } from './core/closing-day'
 import { laterDays } from './core/lot-table'
 import { workerPanelKey } from './core/yield-allocate'
-import { _wpMeta, ofOneRun } from './lot-yield'
+import { yieldTableState, readOfOneRun } from './lot-yield'
 import { DOIS } from '#sanluong/page'
 import { SanluongYield } from './yield'
 
@@ -16,10 +16,12 @@ const tableDay = ({ wpAsOf, asOf, computedAt }: Partial<YieldState>) => closingD
 
 /** Kilograms by worker and panel after the table's last day, up to today. */
 async function _wpDelta(state?: Partial<YieldState>): Promise<Record<string, number>> {
-  const days = laterDays({ ngayChot: tableDay(state ?? (await _wpMeta())) }, today())
+  const days = laterDays({ ngayChot: tableDay(state ?? (await yieldTableState())) }, today())
   if (!days) return {}
   const { from, to } = days
-  return _slMemo(`wpDelta|${from}|${to}`, MINUTES_5, () => SanluongYield.allocateByWorkerPhanCao(from, to, DOIS))
+  return recentAnswer(`wpDelta|${from}|${to}`, FIVE_MINUTES, () =>
+    SanluongYield.allocateByWorkerPhanCao(from, to, DOIS),
+  )
 }
 
 export interface PairYield {
@@ -31,9 +33,9 @@ export interface PairYield {
 }
 
 /** This year's yield of a worker on each panel, or of a panel by each worker. */
-export async function _wpForKey(field: 'idnhanvien' | 'phanCaoId', value: string): Promise<PairYield> {
+export async function readPairYield(field: 'idnhanvien' | 'phanCaoId', value: string): Promise<PairYield> {
   const found = query(collection(db, WORKER_YIELD), where(field, '==', value))
-  const { state, rows } = await ofOneRun(() => getDocsFromServer(found))
+  const { state, rows } = await readOfOneRun(() => getDocsFromServer(found))
   const [later, asOf] = [await _wpDelta(state), tableDay(state)]
   const year = Number(today().slice(0, 4))
   const map: Record<string, number> = {}
@@ -48,4 +50,4 @@ export async function _wpForKey(field: 'idnhanvien' | 'phanCaoId', value: string
   return { map, ready: !!asOf, asOf }
 }
 
-publish({ _wpDelta, _wpForKey })
+publish({ _wpDelta, _wpForKey: readPairYield })

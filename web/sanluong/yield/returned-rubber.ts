@@ -11,7 +11,7 @@ import { table } from '#components/tables/plain-table'
 import { redraw, show } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import { bounds } from '#components/forms/stands'
-import { RETURNED, RETURNED_RUBBER, type ReturnedRubber } from '#records/plans'
+import { RUBBER_RETURNS, RETURNED_RUBBER_HELD, type ReturnedRubber } from '#records/plans'
 import { addDoc, collection, db, deleteDoc, doc, getDocsFromServer, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -21,10 +21,20 @@ import { byText } from '#utils/text'
 import { doiName } from '#sanluong/core/names'
 import { DOIS } from '#sanluong/page'
 import { showMonth, thisMoment, thisMonth } from '#utils/dates'
-import { body, card, head, load, mayNot, monthNow, months, yearNow, yearSelect } from './year-card'
+import {
+  yearCardBody,
+  yearCard,
+  yearCardHead,
+  loadYearCard,
+  refuseNonAdmin,
+  monthNow,
+  MONTHS,
+  yearNow,
+  yearSelect,
+} from './year-card'
 
 type Returned = ReturnedRubber & { id: string }
-const returned = card({
+const returned = yearCard({
   rows: [] as Returned[],
   amount: null as number | null,
   note: '',
@@ -34,18 +44,18 @@ const returned = card({
   entered: 0,
 })
 
-export const loadQuiTraList = () =>
-  load(
+export const loadReturnedRubber = () =>
+  loadYearCard(
     returned,
-    async (year) => (await getDocsFromServer(query(collection(db, RETURNED), where('year', '==', year)))).docs,
+    async (year) => (await getDocsFromServer(query(collection(db, RUBBER_RETURNS), where('year', '==', year)))).docs,
     (docs) => {
       const rows = docs.map((found) => ({ ...(found.data() as ReturnedRubber), id: found.id }))
       returned.rows = rows.sort(byText((row) => `${row.month} ${row.tenDoi}`))
     },
   )
 
-export async function addQuiTra() {
-  if (mayNot()) return
+export async function addReturnedRubber() {
+  if (refuseNonAdmin()) return
   const { year, month, team, amount, note } = returned
   if (!team) return notify('Chọn đội.', 'warning')
   if (!amount) return notify('Nhập số lượng (kg).', 'warning')
@@ -68,24 +78,24 @@ export async function addQuiTra() {
     createdBy: me.id,
   }
   try {
-    await addDoc(collection(db, RETURNED), entry)
+    await addDoc(collection(db, RUBBER_RETURNS), entry)
   } catch (error) {
     return notify(`Lỗi lưu qui trả: ${reasonOf(error)}`, 'error')
   }
   returned.amount = null
   returned.note = ''
   returned.entered++
-  await loadQuiTraList()
+  await loadReturnedRubber()
 }
 
-export async function delQuiTra(id: string) {
-  if (mayNot() || !(await showConfirm('Xóa dòng qui trả này?'))) return
+export async function deleteReturnedRubber(id: string) {
+  if (refuseNonAdmin() || !(await showConfirm('Xóa dòng qui trả này?'))) return
   try {
-    await deleteDoc(doc(db, RETURNED, id))
+    await deleteDoc(doc(db, RUBBER_RETURNS, id))
   } catch (error) {
     return notify(`Lỗi xóa: ${reasonOf(error)}`, 'error')
   }
-  await loadQuiTraList()
+  await loadReturnedRubber()
 }
 
 const returnedRows = () =>
@@ -99,7 +109,9 @@ const returnedRows = () =>
         label: '',
         show: ({ id }) =>
           me.writes
-            ? html`<button type="button" class="btn btn-link text-danger" @click=${() => delQuiTra(id)}>Xóa</button>`
+            ? html`<button type="button" class="btn btn-link text-danger" @click=${() => deleteReturnedRubber(id)}>
+                Xóa
+              </button>`
             : nothing,
       },
     ],
@@ -114,7 +126,7 @@ const returnedForm = () =>
       'qtThang',
       'Tháng',
       choices(
-        months.map((month) => ({ value: month.padStart(2, '0'), label: `Tháng ${month}` })),
+        MONTHS.map((month) => ({ value: month.padStart(2, '0'), label: `Tháng ${month}` })),
         returned.month,
       ),
       (value) => (returned.month = value),
@@ -138,7 +150,7 @@ const returnedForm = () =>
         numberField({
           amount: true,
           decimals: 2,
-          ...bounds(RETURNED_RUBBER, 'amount'),
+          ...bounds(RETURNED_RUBBER_HELD, 'amount'),
           id: 'qtKg',
           value: returned.amount,
           unit: 'kg',
@@ -158,14 +170,14 @@ const returnedForm = () =>
         />`,
       )}
     </div>
-    ${busyButton('➕ Thêm qui trả', addQuiTra)}
+    ${busyButton('➕ Thêm qui trả', addReturnedRubber)}
   </div>`
 
 /** The month goes with its year: December of the old one is not that of the new one. */
 const isEntering = () => returned.amount !== null
 keepPresent(returned, 'year', yearNow, {
   unless: () => isEntering() || !['', '12'].includes(returned.month),
-  read: loadQuiTraList,
+  read: loadReturnedRubber,
 })
 keepPresent(returned, 'month', monthNow, { unless: isEntering, read: redraw })
 
@@ -174,10 +186,15 @@ export function initQuiTra() {
   show(
     'qtSlCard',
     () =>
-      html`${head('➕ Qui trả quy khô bổ sung', yearSelect(returned, 'qtNam', loadQuiTraList))}
-      ${me.writes ? returnedForm() : nothing} ${body(returned, loadQuiTraList, returnedRows)}`,
+      html`${yearCardHead('➕ Qui trả quy khô bổ sung', yearSelect(returned, 'qtNam', loadReturnedRubber))}
+      ${me.writes ? returnedForm() : nothing} ${yearCardBody(returned, loadReturnedRubber, returnedRows)}`,
   )
-  return loadQuiTraList()
+  return loadReturnedRubber()
 }
 
-publish({ initQuiTra, loadQuiTraList, addQuiTra, delQuiTra })
+publish({
+  initQuiTra,
+  loadQuiTraList: loadReturnedRubber,
+  addQuiTra: addReturnedRubber,
+  delQuiTra: deleteReturnedRubber,
+})

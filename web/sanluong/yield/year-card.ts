@@ -9,7 +9,7 @@ import { askBeforeLeaving } from '#utils/page/leaving'
 import { me } from '#utils/me'
 import { notify } from '#utils/notify'
 
-export const months = Array.from({ length: 12 }, (_, at) => String(at + 1))
+export const MONTHS = Array.from({ length: 12 }, (_, at) => String(at + 1))
 
 /** A card's year, and how far its data are. What could not be read is neither shown as empty nor saved over. */
 interface Card {
@@ -22,7 +22,7 @@ export const yearNow = () => Number(today().slice(0, 4))
 export const monthNow = () => today().slice(5, 7)
 const cards: Card[] = []
 /** With what the card holds besides: of a copy nobody would know that something was typed. */
-export function card<More extends object>(more: More): Card & More {
+export function yearCard<More extends object>(more: More): Card & More {
   const one = { year: yearNow(), state: 'loading' as const, changed: false, ...more }
   cards.push(one)
   return one
@@ -30,7 +30,7 @@ export function card<More extends object>(more: More): Card & More {
 askBeforeLeaving(() => cards.some(({ changed }) => changed))
 
 /** Reads for the card's year; an answer for a year that was left meanwhile is dropped. */
-export async function load<Data>(of: Card, read: (year: number) => Promise<Data>, take: (data: Data) => void) {
+export async function loadYearCard<Data>(of: Card, read: (year: number) => Promise<Data>, take: (data: Data) => void) {
   const { year } = of
   of.state = 'loading'
   redraw()
@@ -47,15 +47,15 @@ export async function load<Data>(of: Card, read: (year: number) => Promise<Data>
   redraw()
 }
 
-export function mayNot() {
+export function refuseNonAdmin() {
   if (me.sees('garden.manage')) return false
   notify('Chỉ admin.', 'warning')
   return true
 }
 
 /** An auditor reads the cards and gets no buttons that write. */
-export const writes = (label: string, run: () => unknown) => (me.writes ? busyButton(label, run) : nothing)
-export const fields = (content: TemplateResult) => html`<fieldset ?disabled=${!me.writes}>${content}</fieldset>`
+export const writeButton = (label: string, run: () => unknown) => (me.writes ? busyButton(label, run) : nothing)
+export const writableFields = (content: TemplateResult) => html`<fieldset ?disabled=${!me.writes}>${content}</fieldset>`
 
 export const yearSelect = (of: Card, id: string, again: () => unknown) =>
   html`<select
@@ -79,7 +79,7 @@ export const yearSelect = (of: Card, id: string, again: () => unknown) =>
     )}
   </select>`
 
-export function body(of: Card, again: () => unknown, content: () => unknown) {
+export function yearCardBody(of: Card, again: () => unknown, content: () => unknown) {
   if (of.state === 'ready') return content()
   return of.state === 'loading'
     ? skeleton()
@@ -88,7 +88,7 @@ export function body(of: Card, again: () => unknown, content: () => unknown) {
       </div>`
 }
 
-export const head = (title: string, select: TemplateResult, below = false) =>
+export const yearCardHead = (title: string, select: TemplateResult, below = false) =>
   html`<div class=${below ? 'card-header k-bar align-items-center border-top' : 'card-header k-bar align-items-center'}>
     <h2 class="h5 m-0">${title}</h2>
     <span class="k-push">${select}</span>

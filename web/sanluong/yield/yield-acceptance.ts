@@ -25,7 +25,7 @@ import { collection, db, doc, getDocsFromServer, query, serverTimestamp, where, 
 import { hiddenRows, readSheets, sheetWith } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
 import { showNumber, sum } from '#utils/numbers'
-import { loadYield, tab, ylDefaultDates } from './yield-state'
+import { loadYield, yieldTab, ylDefaultDates } from './yield-state'
 
 const outline = 'btn btn-outline-secondary btn-sm'
 const AREAS = [
@@ -44,7 +44,7 @@ function readAnew() {
 async function wexSync() {
   if (!me.isAdmin) return showAlert('Chỉ admin được lấy lại dữ liệu WEX.')
   ylDefaultDates()
-  const { from, to } = tab
+  const { from, to } = yieldTab
   if (!from || !to) return showAlert('Chọn khoảng ngày')
   let answer
   try {
@@ -64,7 +64,7 @@ async function wexSync() {
 /** The day that the sheet is of; nothing when the person leaves. */
 function askDay() {
   return new Promise<string | undefined>((answer) => {
-    let day = tab.to || today()
+    let day = yieldTab.to || today()
     let sure = false
     openDialog({
       title: '📄 Nhập nghiệm thu từ Excel',

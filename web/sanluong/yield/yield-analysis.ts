@@ -4,17 +4,17 @@ import { chart, type ChartConfig } from '#components/pictures/chart'
 import '#components/pictures/chart-fullscreen'
 import { busyButton } from '#components/busy-button'
 import { table } from '#components/tables/plain-table'
-import { bands, type Band, type Judged } from '#sanluong/yield/core/collection'
+import { BAND_LIMITS, type Band, type Judged } from '#sanluong/yield/core/collection'
 import { doiName } from '#sanluong/core/names'
 import { showNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
 import { gsExport, teamName } from './yield-files'
-import { judgedLots, tab, toSupervise } from './yield-state'
+import { judgedLots, yieldTab, lotsToSupervise } from './yield-state'
 
 const looks: Record<Band, [label: string, colour: string]> = {
-  red: [`Dưới ${bands.red}% chuẩn: cần giám sát`, '#a61b14'],
-  yellow: [`${bands.red}–${bands.yellow}%: theo dõi`, '#e0a100'],
-  green: [`Từ ${bands.yellow}%: đạt`, '#1b7f49'],
+  red: [`Dưới ${BAND_LIMITS.red}% chuẩn: cần giám sát`, '#a61b14'],
+  yellow: [`${BAND_LIMITS.red}–${BAND_LIMITS.yellow}%: theo dõi`, '#e0a100'],
+  green: [`Từ ${BAND_LIMITS.yellow}%: đạt`, '#1b7f49'],
 }
 
 function config(lots: Judged[]): ChartConfig {
@@ -57,10 +57,10 @@ function config(lots: Judged[]): ChartConfig {
 }
 
 export function analysis() {
-  if (!tab.base) return nothing
+  if (!yieldTab.base) return nothing
   const lots = judgedLots()
   if (!lots.length) return nothing
-  const red = toSupervise()
+  const red = lotsToSupervise()
   return html`<section class="card">
     <div class="card-header k-bar align-items-center">
       <h2 class="h5 m-0">🌳 Thu mủ trên cây cạo</h2>
@@ -72,7 +72,8 @@ export function analysis() {
     <div class="card-body">
       ${chart(config(lots), { label: 'Diện tích theo mức thu mủ của từng đội', id: 'gsChart' })}
       <p class="form-text mb-0">
-        Chuẩn của nhóm vườn là mức kg quy khô trên cây cạo ở giữa nhóm. Lô dưới ${bands.red}% chuẩn cần được giám sát.
+        Chuẩn của nhóm vườn là mức kg quy khô trên cây cạo ở giữa nhóm. Lô dưới ${BAND_LIMITS.red}% chuẩn cần được giám
+        sát.
       </p>
     </div>
     ${table({

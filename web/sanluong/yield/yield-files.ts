@@ -7,10 +7,10 @@ import { saveSheet, type Cell } from '#utils/papers/excel'
 import { today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { round } from '#utils/numbers'
-import { leftOver, shownLots, tab, toSupervise } from './yield-state'
+import { unallocatedRubber, shownLots, yieldTab, lotsToSupervise } from './yield-state'
 
-export const KINDS: Record<Loai, string> = { nuoc: 'Mủ nước', chen: 'Mủ chén', dong: 'Mủ đông', day: 'Mủ dây' }
-export const kindName = (kind: Loai | '') => (kind && KINDS[kind]) || kind
+export const KIND_NAMES: Record<Loai, string> = { nuoc: 'Mủ nước', chen: 'Mủ chén', dong: 'Mủ đông', day: 'Mủ dây' }
+export const kindName = (kind: Loai | '') => (kind && KIND_NAMES[kind]) || kind
 export const teamName = (id: string) => doiName(id) || id
 
 async function save(head: string[], rows: Cell[][], sheet: string, file: string) {
@@ -19,10 +19,10 @@ async function save(head: string[], rows: Cell[][], sheet: string, file: string)
 }
 
 export async function exportYield() {
-  if (!tab.lots.length) return showAlert('Chưa có dữ liệu — bấm Xem trước')
+  if (!yieldTab.lots.length) return showAlert('Chưa có dữ liệu — bấm Xem trước')
   const head = ['Mã lô', 'Tên lô', 'Đội', 'Điểm tiếp nhận', 'Diện tích (ha)', 'QK nước', 'QK chén', 'QK đông', 'QK dây']
   head.push('Quy khô nghiệm thu (kg)', 'Năng suất (kg/ha)', 'Số phiếu')
-  if (tab.search) head.push('Công nhân có phần cạo (theo bộ lọc)')
+  if (yieldTab.search) head.push('Công nhân có phần cạo (theo bộ lọc)')
   const rows = shownLots().lots.map(
     ({ code, ten_lo, idphongban, idbophan, dienTich, byLoai, qk, nangsuat, n, _cn = '' }): Cell[] => [
       code,
@@ -33,14 +33,14 @@ export async function exportYield() {
       ...[byLoai.nuoc, byLoai.chen, byLoai.dong, byLoai.day, qk].map((kg) => round(kg)),
       round(nangsuat, 1),
       n,
-      ...(tab.search ? [_cn] : []),
+      ...(yieldTab.search ? [_cn] : []),
     ],
   )
-  return save(head, rows, 'NangSuatLo', `NangSuatTheoLo_${tab.days.from}_${tab.days.to}.xlsx`)
+  return save(head, rows, 'NangSuatLo', `NangSuatTheoLo_${yieldTab.days.from}_${yieldTab.days.to}.xlsx`)
 }
 
 export async function exportUnalloc() {
-  const rows = leftOver()
+  const rows = unallocatedRubber()
   if (!rows.length) return showAlert('Không có dữ liệu.')
   return save(
     ['Ngày', 'Đội', 'Điểm tiếp nhận', 'Loại mủ', 'Biển số', 'Lý do', 'KG chưa qui trả'],
@@ -59,7 +59,7 @@ export async function exportUnalloc() {
 }
 
 export async function gsExport() {
-  const lots = toSupervise()
+  const lots = lotsToSupervise()
   if (!lots.length) return showAlert('Chưa có lô nào trong danh sách.')
   const head = ['Mã lô', 'Tên lô', 'Đội', 'Nhóm vườn', 'Năm trồng', 'Diện tích (ha)', 'Số cây cạo']
   head.push('Quy khô cả kỳ (kg)', 'kg/cây', 'Chuẩn nhóm (kg/cây)', '% đạt chuẩn', 'kg/ha (tham khảo)')

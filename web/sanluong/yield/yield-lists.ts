@@ -7,7 +7,7 @@ import { type PlainColumn, table } from '#components/tables/plain-table'
 import { empty, redraw } from '#components/screens'
 import { unroll } from '#components/tables/unroll'
 import { toName } from '#sanluong/core/names'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyOf } from '#sanluong/core/lot-key'
 import type { ShownLot } from '#sanluong/yield/core/lot-table'
 import { LOS } from '#sanluong/page'
 import { showDay } from '#utils/dates'
@@ -17,7 +17,7 @@ import { showNumber } from '#utils/numbers'
 import { callTab } from '#sanluong/frame'
 import { goLoMap } from '#sanluong/ways'
 import { exportUnalloc, kindName, teamName } from './yield-files'
-import { leftOver, shownLots, tab, waitingKg } from './yield-state'
+import { unallocatedRubber, shownLots, yieldTab, waitingKg } from './yield-state'
 
 const more = unroll()
 
@@ -26,7 +26,7 @@ const pointName = (id: string) => toName(id) || id
 // ---- accepted, but no lot's
 
 export function showUnallocList() {
-  const rows = [...leftOver()].sort((a, b) => a.ngay.localeCompare(b.ngay) || a.doi.localeCompare(b.doi))
+  const rows = [...unallocatedRubber()].sort((a, b) => a.ngay.localeCompare(b.ngay) || a.doi.localeCompare(b.doi))
   const total = rows.reduce((sum, { kg }) => sum + kg, 0)
   const waiting = waitingKg()
   const later = waiting
@@ -60,7 +60,7 @@ export function showUnallocList() {
               most: 500,
               height: '60vh',
             })}`
-        : tab.base
+        : yieldTab.base
           ? empty('Bảng lũy kế năm không kèm danh sách này.', 'Chọn khoảng ngày rồi bấm Xem.')
           : empty('🎉 Không còn nghiệm thu chưa qui trả (trong phạm vi lọc).', later, ''),
   })
@@ -88,8 +88,8 @@ const noAreaColumns: PlainColumn<ShownLot>[] = [
 ]
 
 function noAreaWays({ code, ten_lo }: ShownLot) {
-  const key = _loKeyOf(code)
-  const lot = LOS.find((one) => _loKeyOf(one.idvc_danhmuc_lo || one.id) === key)
+  const key = lotKeyOf(code)
+  const lot = LOS.find((one) => lotKeyOf(one.idvc_danhmuc_lo || one.id) === key)
   return html`${
       lot
         ? me.may('garden.edit')
@@ -111,7 +111,7 @@ function noAreaWays({ code, ten_lo }: ShownLot) {
     </button>`
 }
 
-export function noAreaList() {
+export function lotsWithoutAreaList() {
   if (!open) return nothing
   const lots = lotsWithoutArea(shownLots().lots)
   return html`<section class="card" id="ylNoArea">

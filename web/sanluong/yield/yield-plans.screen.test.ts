@@ -3,8 +3,8 @@ import { withBackend } from '#backend/testing'
 import { drawNow } from '#components/screens'
 import { publish } from '#utils/modules'
 import { thisMonth } from '#utils/dates'
-import { DOIS, DOIS_ENDED, refill } from '#sanluong/page'
-import { initKhSl, initKhTm, khTmChiaDeu, saveKhSl, saveKhTm, splitEvenly } from './yield-plans'
+import { DOIS, ENDED_TEAMS, refill } from '#sanluong/page'
+import { initKhSl, initKhTm, splitPurchasePlan, saveYieldPlan, savePurchasePlan, splitEvenly } from './yield-plans'
 
 test('a plan of a year takes what was changed in the form, and leaves the other plan and other people’s figures alone', async () => {
   const year = thisMonth().slice(0, 4)
@@ -16,7 +16,7 @@ test('a plan of a year takes what was changed in the form, and leaves the other 
   })
   publish({ currentUser: { id: 'tester', role: 'admin' } })
   refill(DOIS, [{ id: 'J', idphongban: 'J', ten_doi: 'Jalvo' }])
-  refill(DOIS_ENDED, [{ idphongban: 'K', ten_doi: 'Kirva' }])
+  refill(ENDED_TEAMS, [{ idphongban: 'K', ten_doi: 'Kirva' }])
   document.body.innerHTML = '<div id="khSlCard"></div>'
   await Promise.all([initKhSl(), initKhTm()])
   drawNow()
@@ -38,10 +38,10 @@ test('a plan of a year takes what was changed in the form, and leaves the other 
   documents.commit([
     { set: `sanluong_kehoach_sl/${year}`, data: { khTapDoan: 9, doi: { K: { khNam: 7500 } } }, merge: true },
   ])
-  await saveKhSl()
+  await saveYieldPlan()
   type('#khTmNam', '100')
-  khTmChiaDeu()
-  await saveKhTm()
+  splitPurchasePlan()
+  await savePurchasePlan()
   const saved = documents.get<{ thuMua: object }>(`sanluong_kehoach_sl/${year}`)
   expect(saved).toMatchObject({
     year: +year,
@@ -54,11 +54,11 @@ test('a plan of a year takes what was changed in the form, and leaves the other 
   drawNow()
   type('[aria-label="Kế hoạch năm của Kirva (đã xóa)"]', '')
   type('[aria-label="Kế hoạch tháng của Kirva (đã xóa)"]', '')
-  await saveKhSl()
+  await saveYieldPlan()
   expect(documents.get(`sanluong_kehoach_sl/${year}`)).toHaveProperty('doi', {})
 
   await settled()
   refill(DOIS, [])
-  refill(DOIS_ENDED, [])
+  refill(ENDED_TEAMS, [])
   publish({ currentUser: undefined })
 })

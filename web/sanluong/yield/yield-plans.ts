@@ -8,7 +8,7 @@ import { askOnce } from '#components/dialog'
 import { withProgress } from '#components/page/progress'
 import { redraw, show } from '#components/screens'
 import { bounds } from '#components/forms/stands'
-import { PLAN_FIGURES, PLANS, type PurchasePlan, type YearPlan } from '#records/plans'
+import { PLAN_FIGURES_HELD, YEAR_PLANS, type PurchasePlan, type YearPlan } from '#records/plans'
 import { showDayTime, thisMoment } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction, type Transaction } from '#utils/db'
 import { publish } from '#utils/modules'
@@ -18,7 +18,18 @@ import { keepPresent } from '#utils/page/present'
 import { byText } from '#utils/text'
 import { doiName } from '#sanluong/core/names'
 import { DOIS } from '#sanluong/page'
-import { body, card, fields, head, load, mayNot, months, writes, yearNow, yearSelect } from './year-card'
+import {
+  yearCardBody,
+  yearCard,
+  writableFields,
+  yearCardHead,
+  loadYearCard,
+  refuseNonAdmin,
+  MONTHS,
+  writeButton,
+  yearNow,
+  yearSelect,
+} from './year-card'
 import { merge, type Versions } from '#utils/together/merge'
 
 const kilograms = { amount: true, decimals: 0 }
@@ -26,7 +37,7 @@ const tonnes = { amount: true, decimals: 2 }
 const stamps = () => ({ updatedAt: thisMoment().toISOString(), updatedBy: me.id })
 
 const planOf = async (year: number) =>
-  ((await getDocFromServer(doc(db, PLANS, String(year)))).data() ?? {}) as Partial<YearPlan>
+  ((await getDocFromServer(doc(db, YEAR_PLANS, String(year)))).data() ?? {}) as Partial<YearPlan>
 
 const inKg = (value: number | null) => (value && value > 0 ? `= ${showNumber(value * 1000)} kg` : nothing)
 
@@ -43,7 +54,7 @@ function merged({ shown = {}, mine = {}, stored = {} }: Partial<Versions<Figures
  * meanwhile would be gone.
  */
 async function savePlan(year: number, make: (stored: Partial<YearPlan>) => Partial<YearPlan>) {
-  const place = doc(db, PLANS, String(year))
+  const place = doc(db, YEAR_PLANS, String(year))
   const store = async (transaction: Transaction) => {
     const plan = { year, ...make(((await transaction.get(place)).data() ?? {}) as Partial<YearPlan>) }
     transaction.set(place, plan, { mergeFields: Object.keys(plan) })
@@ -54,23 +65,23 @@ async function savePlan(year: number, make: (stored: Partial<YearPlan>) => Parti
 // ---- yield plan
 
 type TeamPlan = { khNam?: number | null; khThang?: number | null }
-const yieldPlan = card({
+const yieldPlan = yearCard({
   group: null as number | null,
   teams: {} as Record<string, TeamPlan>,
   /** As it was read. */
   shown: {} as Partial<YearPlan>,
 })
 
-export const loadKhSl = () =>
-  load(yieldPlan, planOf, (plan) => {
+export const loadYieldPlan = () =>
+  loadYearCard(yieldPlan, planOf, (plan) => {
     const { doi = {}, khTapDoan = null } = plan
     yieldPlan.shown = plan
     yieldPlan.group = khTapDoan
     yieldPlan.teams = Object.fromEntries(Object.entries(doi).map(([team, figures]) => [team, { ...figures }]))
   })
 
-export async function saveKhSl() {
-  if (mayNot()) return
+export async function saveYieldPlan() {
+  if (refuseNonAdmin()) return
   const { year, group, teams, shown } = yieldPlan
   try {
     await savePlan(year, (stored) => {
@@ -90,7 +101,7 @@ export async function saveKhSl() {
     return notify(`Lỗi lưu: ${reasonOf(error)}`, 'error')
   }
   notify(`✅ Đã lưu kế hoạch sản lượng năm ${year}.`, 'success')
-  await loadKhSl()
+  await loadYieldPlan()
 }
 
 /** A team that was closed since keeps its row: its plan goes on counting for the company until somebody takes it out. */
@@ -106,7 +117,7 @@ function yieldForm() {
   const field = (team: string, name: string | undefined, key: 'khNam' | 'khThang', what: string) =>
     numberField({
       ...kilograms,
-      ...bounds(PLAN_FIGURES, key),
+      ...bounds(PLAN_FIGURES_HELD, key),
       value: teams[team]?.[key],
       label: `${what} của ${name ?? team}`,
       change: (value) => {
@@ -119,7 +130,7 @@ function yieldForm() {
         <label class="form-label" for="khTapDoan">Kế hoạch Tập đoàn giao cả năm</label>
         ${numberField({
           ...tonnes,
-          ...bounds(PLAN_FIGURES, 'khTapDoan'),
+          ...bounds(PLAN_FIGURES_HELD, 'khTapDoan'),
           id: 'khTapDoan',
           value: group,
           unit: 'tấn',
@@ -161,12 +172,12 @@ function yieldForm() {
             Chưa có đội. Thêm ở Danh mục vườn cây → Thiết lập chung → Đơn vị & điểm tiếp nhận.
           </p>`
     }
-    <div class="card-footer bg-white">${writes(`💾 Lưu kế hoạch sản lượng ${year}`, saveKhSl)}</div>`
+    <div class="card-footer bg-white">${writeButton(`💾 Lưu kế hoạch sản lượng ${year}`, saveYieldPlan)}</div>`
 }
 
 // ---- purchase plan
 
-const purchase = card({
+const purchase = yearCard({
   total: null as number | null,
   byMonth: {} as Record<string, number | null>,
   savedAt: '',
@@ -174,8 +185,8 @@ const purchase = card({
   shown: {} as PurchasePlan,
 })
 
-export const loadKhTm = () =>
-  load(purchase, planOf, ({ thuMua = {} }) => {
+export const loadPurchasePlan = () =>
+  loadYearCard(purchase, planOf, ({ thuMua = {} }) => {
     purchase.shown = thuMua
     purchase.total = thuMua.khNamTan ?? null
     purchase.byMonth = { ...thuMua.khThangTan }
@@ -185,22 +196,22 @@ export const loadKhTm = () =>
 /** Twelve amounts with two decimals that add up to the total; the last takes the rest. */
 export function splitEvenly(total: number): number[] {
   const part = Math.floor(round((total / 12) * 100, 6)) / 100
-  return months.map((_, at) => (at < 11 ? part : round(total - 11 * part, 2)))
+  return MONTHS.map((_, at) => (at < 11 ? part : round(total - 11 * part, 2)))
 }
 
-export function khTmChiaDeu() {
+export function splitPurchasePlan() {
   const { total } = purchase
   if (!total || total <= 0) return notify('Nhập KH thu mua NĂM trước.', 'warning')
-  splitEvenly(total).forEach((part, at) => (purchase.byMonth[months[at]!] = part))
+  splitEvenly(total).forEach((part, at) => (purchase.byMonth[MONTHS[at]!] = part))
   purchase.changed = true
   redraw()
 }
 
-export async function saveKhTm() {
-  if (mayNot()) return
+export async function savePurchasePlan() {
+  if (refuseNonAdmin()) return
   const { year, total, byMonth } = purchase
   if ((total ?? 0) < 0) return notify('KH không được âm.', 'warning')
-  if (months.some((month) => (byMonth[month] ?? 0) < 0)) return notify('KH tháng không được âm.', 'warning')
+  if (MONTHS.some((month) => (byMonth[month] ?? 0) < 0)) return notify('KH tháng không được âm.', 'warning')
   const off = offPlan()
   if (off && !(await askOnce([off], purchase))) return
   const { shown } = purchase
@@ -215,7 +226,7 @@ export async function saveKhTm() {
       return { thuMua: { khNamTan, khThangTan, ...stamps() } }
     })
     notify(`✅ Đã lưu kế hoạch thu mua năm ${year}.`, 'success')
-    await loadKhTm()
+    await loadPurchasePlan()
   } catch (error) {
     notify(`Lỗi lưu: ${reasonOf(error)}`, 'error')
   }
@@ -223,7 +234,7 @@ export async function saveKhTm() {
 
 function yearOfMonths() {
   const { total, byMonth } = purchase
-  const given = months.map((month) => byMonth[month]).filter((value) => value != null)
+  const given = MONTHS.map((month) => byMonth[month]).filter((value) => value != null)
   const all = sum(given)
   const off = total && total > 0 ? round(all - total, 2) : 0
   const tail = off ? ` — ${off > 0 ? 'vượt' : 'thiếu'} ${tonnesText(Math.abs(off))} tấn so với KH năm` : ''
@@ -234,7 +245,7 @@ function yearOfMonths() {
 function offPlan() {
   const { count, off, text } = yearOfMonths()
   const isFar = Math.abs(off) > (purchase.total ?? 0) / 10
-  return isFar && (off > 0 || count === months.length) ? text : ''
+  return isFar && (off > 0 || count === MONTHS.length) ? text : ''
 }
 
 function monthSum() {
@@ -252,7 +263,7 @@ const purchaseForm = () =>
           <label class="form-label" for="khTmNam">Kế hoạch thu mua cả năm</label>
           ${numberField({
             ...tonnes,
-            ...bounds(PLAN_FIGURES, 'khNamTan'),
+            ...bounds(PLAN_FIGURES_HELD, 'khNamTan'),
             id: 'khTmNam',
             value: purchase.total,
             unit: 'tấn',
@@ -266,7 +277,7 @@ const purchaseForm = () =>
         <span class="text-secondary pb-2">${inKg(purchase.total)}</span>
         ${
           me.writes
-            ? html`<button type="button" class="btn btn-outline-secondary" @click=${khTmChiaDeu}>
+            ? html`<button type="button" class="btn btn-outline-secondary" @click=${splitPurchasePlan}>
                 ➗ Chia đều 12 tháng
               </button>`
             : nothing
@@ -274,7 +285,7 @@ const purchaseForm = () =>
       </div>
       <div class="row row-cols-2 row-cols-sm-3 row-cols-lg-6 g-2">
         ${repeat(
-          months,
+          MONTHS,
           (month) => `${purchase.year} ${month}`,
           (month) =>
             html`<div class="col">
@@ -295,7 +306,7 @@ const purchaseForm = () =>
       <p class="mt-2 mb-0" role="status">${monthSum()}</p>
     </div>
     <div class="card-footer bg-white k-bar align-items-center">
-      ${writes(`💾 Lưu kế hoạch thu mua ${purchase.year}`, saveKhTm)}
+      ${writeButton(`💾 Lưu kế hoạch thu mua ${purchase.year}`, savePurchasePlan)}
       <span class="text-secondary"
         >${
           purchase.savedAt
@@ -308,22 +319,28 @@ const purchaseForm = () =>
 // ---- the cards
 
 const planCard = () =>
-  html`${head('🎯 Kế hoạch sản lượng', yearSelect(yieldPlan, 'khSlNam', loadKhSl))}
-    <div id="khSlForm">${body(yieldPlan, loadKhSl, () => fields(yieldForm()))}</div>
-    ${head('🛒 Kế hoạch thu mua mủ', yearSelect(purchase, 'khTmYear', loadKhTm), true)}
-    <div id="khTmForm">${body(purchase, loadKhTm, () => fields(purchaseForm()))}</div>`
+  html`${yearCardHead('🎯 Kế hoạch sản lượng', yearSelect(yieldPlan, 'khSlNam', loadYieldPlan))}
+    <div id="khSlForm">${yearCardBody(yieldPlan, loadYieldPlan, () => writableFields(yieldForm()))}</div>
+    ${yearCardHead('🛒 Kế hoạch thu mua mủ', yearSelect(purchase, 'khTmYear', loadPurchasePlan), true)}
+    <div id="khTmForm">${yearCardBody(purchase, loadPurchasePlan, () => writableFields(purchaseForm()))}</div>`
 
-keepPresent(yieldPlan, 'year', yearNow, { unless: () => yieldPlan.changed, read: loadKhSl })
-keepPresent(purchase, 'year', yearNow, { unless: () => purchase.changed, read: loadKhTm })
+keepPresent(yieldPlan, 'year', yearNow, { unless: () => yieldPlan.changed, read: loadYieldPlan })
+keepPresent(purchase, 'year', yearNow, { unless: () => purchase.changed, read: loadPurchasePlan })
 export async function initKhSl() {
   show('khSlCard', planCard)
-  return yieldPlan.changed ? undefined : loadKhSl()
+  return yieldPlan.changed ? undefined : loadYieldPlan()
 }
 
 export async function initKhTm() {
   show('khSlCard', planCard)
-  return purchase.changed ? undefined : loadKhTm()
+  return purchase.changed ? undefined : loadPurchasePlan()
 }
 
-publish({ initKhSl, loadKhSl, renderKhSlForm: redraw, saveKhSl })
-publish({ initKhTm, loadKhTm, khTmCapNhatTong: redraw, khTmChiaDeu, saveKhTm })
+publish({ initKhSl, loadKhSl: loadYieldPlan, renderKhSlForm: redraw, saveKhSl: saveYieldPlan })
+publish({
+  initKhTm,
+  loadKhTm: loadPurchasePlan,
+  khTmCapNhatTong: redraw,
+  khTmChiaDeu: splitPurchasePlan,
+  saveKhTm: savePurchasePlan,
+})

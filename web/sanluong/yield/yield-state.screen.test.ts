@@ -9,7 +9,7 @@ import { DOIS, LOS, refill } from '#sanluong/page'
 import { SanluongYield } from './yield'
 import { db, disableNetwork, enableNetwork } from '#utils/db'
 import { publish } from '#utils/modules'
-import { leftOver, loadYield, loadYieldFromBase, tab, ylThemNgayLe } from './yield-state'
+import { unallocatedRubber, loadYield, loadYieldFromBase, yieldTab, ylThemNgayLe } from './yield-state'
 
 afterAll(() => void vi.useRealTimers())
 
@@ -22,7 +22,7 @@ const panels = Array.from({ length: 12 }, (_, i) => ({
   idbophan: `J.${(i >> 2) % 2}`,
   idnhanvien: `CN${i >> 2}`,
 }))
-const total = () => Math.round(tab.lots.reduce((sum, { qk }) => sum + qk, 0))
+const total = () => Math.round(yieldTab.lots.reduce((sum, { qk }) => sum + qk, 0))
 
 test('the year from its table, later days once, any days from the server or from the device', async () => {
   vi.setSystemTime('2026-10-10T03:00:00Z')
@@ -38,12 +38,12 @@ test('the year from its table, later days once, any days from the server or from
   publish({ _cycleStart: '' })
 
   await loadYieldFromBase()
-  expect(tab.noTable).toBe(true)
+  expect(yieldTab.noTable).toBe(true)
   expect(slYieldOf({ loCode: 'JV1', code: '' })).toMatchObject({ loading: true })
   await backend.runJob('yield')
   changed('yield')
   await Promise.all([loadYieldFromBase(), loadLoYield()])
-  expect(tab).toMatchObject({
+  expect(yieldTab).toMatchObject({
     noTable: false,
     days: { from: '2026-01-01', to: '2026-10-09' },
     base: { ngayChot: '2026-10-09' },
@@ -51,7 +51,7 @@ test('the year from its table, later days once, any days from the server or from
   expect(slYieldOf({ loCode: 'JV-1', code: '' })).toMatchObject({
     asOf: '09/10/2026',
     dienTich: 2,
-    qk: tab.lots[0]!.qk,
+    qk: yieldTab.lots[0]!.qk,
   })
   const untilYesterday = total()
 
@@ -60,12 +60,12 @@ test('the year from its table, later days once, any days from the server or from
   expect(withToday).toBeGreaterThan(untilYesterday)
   await ylThemNgayLe()
   expect(total()).toBe(withToday)
-  expect(tab.base).toMatchObject({ themTu: '2026-10-10', themDen: '2026-10-10' })
+  expect(yieldTab.base).toMatchObject({ themTu: '2026-10-10', themDen: '2026-10-10' })
 
-  Object.assign(tab, { from: '2026-10-01', to: '2026-10-10' })
+  Object.assign(yieldTab, { from: '2026-10-01', to: '2026-10-10' })
   await loadYield()
-  expect([total(), tab.onDevice, tab.base]).toEqual([withToday, false, undefined])
-  const fromServer = [tab.lots, tab.totals, leftOver()]
+  expect([total(), yieldTab.onDevice, yieldTab.base]).toEqual([withToday, false, undefined])
+  const fromServer = [yieldTab.lots, yieldTab.totals, unallocatedRubber()]
 
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   changed('yield') // forgets the server's answer
@@ -76,8 +76,8 @@ test('the year from its table, later days once, any days from the server or from
       : send(input, init),
   )
   await loadYield()
-  expect(tab.onDevice).toBe(true)
-  expect([tab.lots, tab.totals, leftOver()]).toEqual(fromServer)
+  expect(yieldTab.onDevice).toBe(true)
+  expect([yieldTab.lots, yieldTab.totals, unallocatedRubber()]).toEqual(fromServer)
   refill(DOIS, [])
   refill(LOS, [])
 })
@@ -91,7 +91,7 @@ test('on 1 January the new year’s latex is not added to the table of the old o
   changed('yield')
   await loadYieldFromBase()
   await ylThemNgayLe()
-  expect(tab).toMatchObject({ later: expect.stringContaining('năm 2026'), days: { to: '2026-12-31' } })
+  expect(yieldTab).toMatchObject({ later: expect.stringContaining('năm 2026'), days: { to: '2026-12-31' } })
 })
 
 test('in January a lot that nobody has tapped yet has no yield, and not that of the old year', async () => {

@@ -3,8 +3,8 @@ import { showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { unitSelects } from '#components/fields/unit-selects'
-import { _pcAllPeriods, panelsOn } from '#sanluong/catalogs'
-import { collected, judged, type Judged } from '#sanluong/yield/core/collection'
+import { allPanelPeriods, panelsOn } from '#sanluong/catalogs'
+import { collectedPerTree, judgeByGroup, type Judged } from '#sanluong/yield/core/collection'
 import { baseTable, findLots, laterDays, withDays, type BaseState, type ShownLot } from '#sanluong/yield/core/lot-table'
 import { tableYear } from '#sanluong/yield/core/closing-day'
 import { workerName } from '#sanluong/core/names'
@@ -13,8 +13,8 @@ import { lotIndexOf } from '#sanluong/yield/core/yield-tables'
 import { onChanged } from '#utils/news'
 import { cycleStart } from './cycle-start'
 import { readYieldTable } from './lot-yield'
-import { _slMemo, MINUTES_5 } from '#sanluong/memo'
-import { DOIS, generation, LOS, TOS } from '#sanluong/page'
+import { recentAnswer, FIVE_MINUTES } from '#sanluong/memo'
+import { DOIS, catalogVersion, LOS, TOS } from '#sanluong/page'
 import { SanluongYield } from './yield'
 import { yieldByLot } from './yield-server'
 import { today } from '#utils/dates'
@@ -32,7 +32,7 @@ export interface Totals {
 /** The year's table on screen; `themTu` and `themDen`: the days that were added to it. */
 export type Base = BaseState & { themTu?: string; themDen?: string }
 
-export const tab = {
+export const yieldTab = {
   lots: [] as ShownLot[],
   totals: undefined as Totals | undefined,
   base: undefined as Base | undefined,
@@ -55,7 +55,7 @@ export const tab = {
   later: '',
 }
 
-export const units = unitSelects({
+export const unitFilter = unitSelects({
   catalogs: { teams: () => DOIS, points: () => TOS, pointName: ({ ten_to }) => tenDiemTN(ten_to) },
 })
 
@@ -64,13 +64,13 @@ let stored: { lots: ShownLot[]; totals: Totals } | undefined
 let reading = 0
 
 function begin(working: string) {
-  Object.assign(tab, { working, problem: '', later: '', noTable: false })
+  Object.assign(yieldTab, { working, problem: '', later: '', noTable: false })
   redraw()
   return ++reading
 }
-function end(mine: number, change: Partial<typeof tab>) {
+function end(mine: number, change: Partial<typeof yieldTab>) {
   if (mine !== reading) return
-  Object.assign(tab, { working: '' }, change)
+  Object.assign(yieldTab, { working: '' }, change)
   redraw()
 }
 const lotIndex = () => lotIndexOf(LOS)
@@ -84,7 +84,7 @@ export async function loadYieldFromBase() {
     if (!lots.length && !base.asOf) return end(mine, { noTable: true, lots: [], base: undefined })
     const { weighings = 0, harvest = 0 } = state
     stored = { lots, totals: { weighings, harvest } }
-    const days = { from: base.from || tab.from, to: base.ngayChot || tab.to }
+    const days = { from: base.from || yieldTab.from, to: base.ngayChot || yieldTab.to }
     const hesoTsc = SanluongYield.getHesoTsc()
     end(mine, { ...stored, base, left: undefined, onDevice: false, hesoTsc, days, ...days })
   } catch (error) {
@@ -94,14 +94,14 @@ export async function loadYieldFromBase() {
 
 /** Adds the days after the table's last one; once more brings today's figures up to date. */
 export async function ylThemNgayLe() {
-  const { base } = tab
+  const { base } = yieldTab
   if (!base || !stored) return
   // On 1 January the table is still that of the old year: the new one's latex has no place in it.
   const year = tableYear(base)
   const last = [today(), `${year}-12-31`].sort()[0]!
   const days = laterDays(base, last)
   const say = (later: string) => {
-    tab.later = later
+    yieldTab.later = later
     redraw()
   }
   if (!base.ngayChot) return say('Chưa rõ bảng chốt đến ngày nào.')
@@ -110,33 +110,33 @@ export async function ylThemNgayLe() {
   say(`⏳ đang tính ${days.from} → ${days.to}…`)
   try {
     const { lots, dem } = await yieldByLot(days.from, days.to, cycleStart)
-    if (tab.base !== base) return // meanwhile something else is shown
+    if (yieldTab.base !== base) return // meanwhile something else is shown
     const { weighings, harvest } = stored.totals
-    Object.assign(tab, {
+    Object.assign(yieldTab, {
       lots: withDays(stored.lots, lots),
       totals: { weighings: weighings + dem.weighings, harvest: harvest + dem.harvest },
       base: { ...base, themTu: days.from, themDen: days.to },
       // Of New Year's first days the table holds nothing yet.
-      days: { from: stored.lots.length ? tab.days.from : days.from, to: days.to },
+      days: { from: stored.lots.length ? yieldTab.days.from : days.from, to: days.to },
       to: days.to,
     })
     say('')
   } catch (error) {
-    if (tab.base === base) say(`Lỗi tính bù: ${reasonOf(error)}`)
+    if (yieldTab.base === base) say(`Lỗi tính bù: ${reasonOf(error)}`)
   }
 }
 
 // ---- any days
 
 export function ylDefaultDates() {
-  if (!tab.from || !tab.to) Object.assign(tab, { from: today(), to: today() })
+  if (!yieldTab.from || !yieldTab.to) Object.assign(yieldTab, { from: today(), to: today() })
 }
 
 /** Answers nothing when the server cannot do it: then the device computes. */
-async function onServer(from: string, to: string): Promise<Partial<typeof tab> | undefined> {
+async function onServer(from: string, to: string): Promise<Partial<typeof yieldTab> | undefined> {
   const cutoff = cycleStart
   try {
-    const answer = await _slMemo(`ylsrv|${from}|${to}|${cutoff}`, MINUTES_5, () => yieldByLot(from, to, cutoff))
+    const answer = await recentAnswer(`ylsrv|${from}|${to}|${cutoff}`, FIVE_MINUTES, () => yieldByLot(from, to, cutoff))
     const { lots, unallocList, hesoTsc, dem, official, unalloc } = answer
     return { lots, left: unallocList, hesoTsc, totals: { ...dem, official, unalloc }, onDevice: false }
   } catch (error) {
@@ -145,7 +145,7 @@ async function onServer(from: string, to: string): Promise<Partial<typeof tab> |
   }
 }
 
-async function onDevice(from: string, to: string): Promise<Partial<typeof tab>> {
+async function onDevice(from: string, to: string): Promise<Partial<typeof yieldTab>> {
   const counts = await SanluongYield.load(from, to)
   const lots = SanluongYield.allocateByLot(lotIndex(), DOIS)
   const totals = { ...counts, official: SanluongYield.totalOfficial(), unalloc: SanluongYield.unallocated() }
@@ -154,14 +154,14 @@ async function onDevice(from: string, to: string): Promise<Partial<typeof tab>> 
 
 export async function loadYield() {
   ylDefaultDates()
-  const { from, to } = tab
-  Object.assign(tab, { lots: [], totals: undefined, base: undefined })
+  const { from, to } = yieldTab
+  Object.assign(yieldTab, { lots: [], totals: undefined, base: undefined })
   const mine = begin('Đang tính trên máy chủ…')
   let found = await onServer(from, to)
   if (mine !== reading) return
   try {
     if (!found) {
-      tab.working = 'Máy chủ không trả lời — đang tải toàn bộ phiếu cân về máy để tính (chậm)…'
+      yieldTab.working = 'Máy chủ không trả lời — đang tải toàn bộ phiếu cân về máy để tính (chậm)…'
       redraw()
       found = await onDevice(from, to)
     }
@@ -178,22 +178,22 @@ export async function loadYield() {
 
 /** The lots within team, point and search, highest yield first, and whom the search found. */
 export function shownLots() {
-  const { lots, search: text, days } = tab
-  const { team, point } = units
-  const found = findLots(lots, { text, team, point, ...days }, _pcAllPeriods(), workerName)
+  const { lots, search: text, days } = yieldTab
+  const { team, point } = unitFilter
+  const found = findLots(lots, { text, team, point, ...days }, allPanelPeriods(), workerName)
   return { ...found, lots: found.lots.sort((a, b) => b.nangsuat - a.nangsuat) }
 }
 
 /** Accepted dry kg of the whole company on trucks that wait for a TSC. */
 export function waitingKg() {
-  const { official, unalloc = 0 } = tab.totals ?? {}
-  const kg = official === undefined ? 0 : official - unalloc - sum(tab.lots.map(({ qk }) => qk))
+  const { official, unalloc = 0 } = yieldTab.totals ?? {}
+  const kg = official === undefined ? 0 : official - unalloc - sum(yieldTab.lots.map(({ qk }) => qk))
   return kg >= 0.5 ? kg : 0
 }
 
-export function leftOver() {
-  const { team, point } = units
-  return (tab.left ?? SanluongYield.unallocList()).filter(
+export function unallocatedRubber() {
+  const { team, point } = unitFilter
+  return (yieldTab.left ?? SanluongYield.unallocList()).filter(
     ({ doi, to }) => (!team || doi === team) && (!point || to === point),
   )
 }
@@ -203,19 +203,19 @@ export function leftOver() {
 let known: { lots: unknown; generation: number; judged: Judged[] } | undefined
 
 /** All lots of the tab that can be judged, whatever its filters show. */
-const gsThuThap = () => collected(tab.lots, LOS, panelsOn())
+const gsThuThap = () => collectedPerTree(yieldTab.lots, LOS, panelsOn())
 
 export function judgedLots() {
-  if (known?.lots !== tab.lots || known.generation !== generation)
-    known = { lots: tab.lots, generation, judged: judged(gsThuThap()) }
+  if (known?.lots !== yieldTab.lots || known.generation !== catalogVersion)
+    known = { lots: yieldTab.lots, generation: catalogVersion, judged: judgeByGroup(gsThuThap()) }
   return known.judged
 }
-export const toSupervise = () => judgedLots().filter(({ band }) => band === 'red')
+export const lotsToSupervise = () => judgedLots().filter(({ band }) => band === 'red')
 
 /** The table that stood here is old. */
 onChanged('yield', () => {
-  const wasOpen = !!tab.base
-  tab.base = stored = undefined
+  const wasOpen = !!yieldTab.base
+  yieldTab.base = stored = undefined
   if (wasOpen) void loadYieldFromBase()
 })
 

@@ -1,7 +1,7 @@
 // "Năng suất theo lô": the year's yield of every lot, any other days, and what no lot got.
 import { html, nothing } from 'lit-html'
 import { guard } from 'lit-html/directives/guard.js'
-import { behind, inParts } from '#components/tables/behind'
+import { drawLater, inParts } from '#components/tables/behind'
 import { dataTable } from '#components/tables/data-table'
 import { dateRange, notYetRead, presets } from '#components/fields/date-range'
 import { busyButton } from '#components/busy-button'
@@ -12,9 +12,9 @@ import { unlessTyped } from '#components/fields/unless-typed'
 import type { FoundLots, ShownLot } from '#sanluong/yield/core/lot-table'
 import { toName, workerName } from '#sanluong/core/names'
 import { me } from '#utils/me'
-import { hiddenDays } from './cycle-start'
-import { RECOMPUTE, RECOMPUTING, recalcServerYield } from './lot-yield'
-import { generation, isUnread, PCS } from '#sanluong/page'
+import { hiddenDaysNotice } from './cycle-start'
+import { RECOMPUTE_LABEL, RECOMPUTING_LABEL, recalcServerYield } from './lot-yield'
+import { catalogVersion, isUnread, PCS } from '#sanluong/page'
 import { showDay, showShortDay } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
@@ -22,8 +22,17 @@ import { analysis } from './yield-analysis'
 import { acceptanceTools } from './yield-acceptance'
 import { lotButton } from '#sanluong/lots/lot-button'
 import { exportYield, teamName } from './yield-files'
-import { lotsWithoutArea, noAreaList, showUnallocList, toggleNoArea } from './yield-lists'
-import { judgedLots, loadYield, loadYieldFromBase, shownLots, tab, units, waitingKg, ylThemNgayLe } from './yield-state'
+import { lotsWithoutArea, lotsWithoutAreaList, showUnallocList, toggleNoArea } from './yield-lists'
+import {
+  judgedLots,
+  loadYield,
+  loadYieldFromBase,
+  shownLots,
+  yieldTab,
+  unitFilter,
+  waitingKg,
+  ylThemNgayLe,
+} from './yield-state'
 
 const outline = 'btn btn-outline-secondary btn-sm'
 
@@ -91,8 +100,8 @@ let shown = ''
 
 /** Lots are looked for again only when something that they depend on has changed. */
 function refresh() {
-  const { search, days } = tab
-  const state = [search, days.from, days.to, units.team, units.point, generation, listNumber()].join('|')
+  const { search, days } = yieldTab
+  const state = [search, days.from, days.to, unitFilter.team, unitFilter.point, catalogVersion, listNumber()].join('|')
   if (state === shown) return
   shown = state
   found = shownLots()
@@ -101,8 +110,8 @@ function refresh() {
 let lastList: unknown
 let lists = 0
 function listNumber() {
-  if (lastList !== tab.lots) {
-    lastList = tab.lots
+  if (lastList !== yieldTab.lots) {
+    lastList = yieldTab.lots
     lists++
   }
   return lists
@@ -116,7 +125,7 @@ export function renderYield() {
 // ---- the bar
 
 function search({ target }: Event) {
-  tab.search = (target as HTMLInputElement).value.trim()
+  yieldTab.search = (target as HTMLInputElement).value.trim()
   redraw()
 }
 
@@ -131,15 +140,15 @@ function suggest() {
 const MOST = 3000
 /** Lots and workers of the chosen team and point. */
 const suggestions = () =>
-  guard([units.team, units.point, tab.lots, generation], () => {
-    const { team, point } = units
+  guard([unitFilter.team, unitFilter.point, yieldTab.lots, catalogVersion], () => {
+    const { team, point } = unitFilter
     const inPlace = (one: { idphongban?: string; idbophan?: string }) =>
       (!team || one.idphongban === team) && (!point || one.idbophan === point)
     const workers = new Map(
       PCS.filter((panel) => panel.idnhanvien && inPlace(panel)).map((panel) => [panel.idnhanvien!, panel]),
     )
     const all = [
-      ...tab.lots.filter(inPlace).map(({ code, ten_lo }) => [code, `Lô ${ten_lo}`] as const),
+      ...yieldTab.lots.filter(inPlace).map(({ code, ten_lo }) => [code, `Lô ${ten_lo}`] as const),
       ...[...workers].map(
         ([id, { ten_congnhan, idbophan }]) =>
           [ten_congnhan || workerName(id) || id, `CN ${id} · ${toName(idbophan)}`] as const,
@@ -152,20 +161,20 @@ const suggestions = () =>
 
 const bar = () =>
   html`<div class="k-bar" role="search">
-    ${units.select('team', { id: 'ylDoi' })} ${units.select('point', { id: 'ylDiem' })}
+    ${unitFilter.select('team', { id: 'ylDoi' })} ${unitFilter.select('point', { id: 'ylDiem' })}
     ${dateRange({
-      from: tab.from,
-      to: tab.to,
+      from: yieldTab.from,
+      to: yieldTab.to,
       fromId: 'ylTu',
       toId: 'ylDen',
       presets: [presets.yesterday, presets.month],
       change: (range) => {
-        Object.assign(tab, range)
+        Object.assign(yieldTab, range)
         redraw()
       },
     })}
     ${busyButton('🔎 Xem', loadYield, { busy: 'Đang tính…', id: 'ylXem' })}
-    ${tab.totals && !tab.working ? notYetRead(tab, tab.days) : nothing}
+    ${yieldTab.totals && !yieldTab.working ? notYetRead(yieldTab, yieldTab.days) : nothing}
     <div class="flex-fill">
       <label class="form-label" for="ylTim">Tìm lô hoặc công nhân</label>
       <input
@@ -174,7 +183,7 @@ const bar = () =>
         id="ylTim"
         list="ylGoiY"
         placeholder="Mã, tên lô; tên, mã công nhân"
-        .value=${unlessTyped(tab.search)}
+        .value=${unlessTyped(yieldTab.search)}
         @focus=${suggest}
         @input=${search}
       />
@@ -183,7 +192,7 @@ const bar = () =>
   </div>`
 
 function info() {
-  const { base, later, hesoTsc, onDevice, days, totals } = tab
+  const { base, later, hesoTsc, onDevice, days, totals } = yieldTab
   if (!totals) return nothing
   const factor = hesoTsc ? html` · TSC → DRC ${showNumber(hesoTsc)}` : nothing
   const button = (label: string, run: () => unknown) => busyButton(label, run, { look: outline, busy: 'Đang tính…' })
@@ -207,7 +216,7 @@ function info() {
 // ---- figures
 
 function figures() {
-  const { totals } = tab
+  const { totals } = yieldTab
   const { lots } = found
   const sum = (of: (lot: ShownLot) => number) => lots.reduce((total, lot) => total + of(lot), 0)
   const qk = sum((lot) => lot.qk)
@@ -242,7 +251,7 @@ function figures() {
 /** Whom the search found, beside lots by their name. */
 function searchNote() {
   const { workers, workerLots, lots } = found
-  if (tab.search && isUnread('phancao', PCS))
+  if (yieldTab.search && isUnread('phancao', PCS))
     return html`<p class="m-0" role="status">Danh mục phần cạo chưa có: mới tìm được theo lô, chưa theo công nhân.</p>`
   if (!workers.length) return nothing
   const names =
@@ -273,7 +282,7 @@ const tools = () => {
       ${busyButton('📥 Xuất Excel', exportYield, { look: outline, busy: 'Đang xuất…' })}
       ${
         me.isAdmin
-          ? busyButton(RECOMPUTE, recalcServerYield, { look: outline, busy: RECOMPUTING, id: 'ylTinhLai' })
+          ? busyButton(RECOMPUTE_LABEL, recalcServerYield, { look: outline, busy: RECOMPUTING_LABEL, id: 'ylTinhLai' })
           : nothing
       }
     </span>
@@ -282,10 +291,10 @@ const tools = () => {
 
 /** What stands in the place of the rows, or above the old ones. */
 function state() {
-  const { working, problem, noTable, lots } = tab
-  if (problem) return failure(problem, '', tab.retry)
+  const { working, problem, noTable, lots } = yieldTab
+  if (problem) return failure(problem, '', yieldTab.retry)
   if (noTable)
-    return empty(`Chưa có bảng qui trả dựng sẵn trên máy chủ. Bấm "${RECOMPUTE}" một lần để tạo.`, nothing, '🧮')
+    return empty(`Chưa có bảng qui trả dựng sẵn trên máy chủ. Bấm "${RECOMPUTE_LABEL}" một lần để tạo.`, nothing, '🧮')
   if (working && !lots.length) return html`<div class="card">${skeleton(working)}</div>`
   return html`${working ? html`<p class="m-0 text-secondary" role="status">${working}</p>` : nothing} ${table.view()}`
 }
@@ -293,15 +302,15 @@ function state() {
 /** The lots are judged in one frame and drawn in the next: together a phone halts for both. */
 function judgedThenShown() {
   judgedLots()
-  return behind(analysis)
+  return drawLater(analysis)
 }
 
 export const view = () => {
   refresh()
-  const sums = behind(() => (tab.lots.length ? figures() : nothing))
-  return html`${bar()} ${narrow.matches ? [sums, behind(tools)] : [behind(tools), sums]} ${searchNote()}
-  ${tab.totals && !tab.base ? hiddenDays(tab.days.from) : nothing} ${state()} ${noAreaList()}
-  ${isUnread('phancao', PCS) ? nothing : unsearched(() => behind(judgedThenShown))}`
+  const sums = drawLater(() => (yieldTab.lots.length ? figures() : nothing))
+  return html`${bar()} ${narrow.matches ? [sums, drawLater(tools)] : [drawLater(tools), sums]} ${searchNote()}
+  ${yieldTab.totals && !yieldTab.base ? hiddenDaysNotice(yieldTab.days.from) : nothing} ${state()}
+  ${lotsWithoutAreaList()} ${isUnread('phancao', PCS) ? nothing : unsearched(() => drawLater(judgedThenShown))}`
 }
 
 let read = false

@@ -6,12 +6,12 @@ import { collection, db, doc, getDoc, type Firestore } from '#utils/db'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { readMany } from '#utils/lists/whole-collection'
-import { createYieldEngine, type Condition, type YieldSource } from './core/yield-engine'
+import { createYieldEngine, type QueryCondition, type YieldSource } from './core/yield-engine'
 
 const isCatalog = (name: string): name is CatalogName => (catalogNames as readonly string[]).includes(name)
 
 const sourceOf = (store: Firestore): YieldSource => ({
-  async list<T>(name: string, conditions: Condition[] = []) {
+  async list<T>(name: string, conditions: QueryCondition[] = []) {
     if (!isCatalog(name) || conditions.length) return readMany<T>(collection(store, name), conditions)
     const { docs } = await CatalogCache.get<T>(store, name)
     return docs.map((found) => ({ id: found.id, data: found.data() as T }))

@@ -11,17 +11,17 @@ import * as organisation from '#sanxuat/organisation'
 import { SanxuatFactories } from '#sanxuat/page'
 import { modules } from '#utils/modules'
 import {
-  _guardAdmin,
+  requireAdmin,
   addButton,
-  discard,
-  keep,
+  askAndDelete,
+  storeFields,
   deleteButton,
   editButton,
-  failed,
-  list,
-  type Reading,
+  tellFailed,
+  numberedList,
+  type ReadingState,
   rowActions,
-  wrong,
+  tellWrong,
 } from './shared'
 import { changed } from '#utils/news'
 
@@ -32,7 +32,7 @@ const typeChoices = [
   { value: 'quan_ly', label: 'Bộ phận quản lý' },
 ]
 
-let state: Reading = 'quiet'
+let state: ReadingState = 'quiet'
 
 export async function loadDepartments() {
   state = 'loading'
@@ -68,7 +68,7 @@ export const departmentOf = (stored: string | undefined): DepartmentRow | undefi
   return stored ? own.find(({ id, name }) => id === stored || name === stored) : undefined
 }
 
-export const _getDepartmentName = (stored: string | undefined): string =>
+export const departmentName = (stored: string | undefined): string =>
   departmentOf(stored)?.name ?? organisation.allDepartments.find(({ id }) => id === stored)?.name ?? stored ?? ''
 
 let form: Form | undefined
@@ -93,11 +93,11 @@ export function openDepartmentModal(id?: string) {
 export const saveDepartment = () => form?.save()
 
 async function store(typed: Record<string, any>, department?: DepartmentRow) {
-  if (!_guardAdmin('Chỉ admin được sửa bộ phận')) return false
+  if (!requireAdmin('Chỉ admin được sửa bộ phận')) return false
   try {
     await organisation.departmentsReady() // else it would belong to no parent
   } catch (error) {
-    return failed('Lỗi tải bộ phận: ', error)
+    return tellFailed('Lỗi tải bộ phận: ', error)
   }
   const fields = {
     name: String(typed.name).trim(),
@@ -107,17 +107,17 @@ async function store(typed: Record<string, any>, department?: DepartmentRow) {
     factory: here(),
     parentId: organisation.scope.parent?.id ?? null,
   }
-  if (!fields.name) return wrong(form!, 'name', 'Vui lòng nhập tên bộ phận')
+  if (!fields.name) return tellWrong(form!, 'name', 'Vui lòng nhập tên bộ phận')
   const others = organisation.scope.children.map(({ name }) => name)
   if (!(await mayBeNamed(fields.name, others, form!, department?.name))) return false
   if (!(await askOnce(recodedShift(department, fields.code), form!))) return false
-  if (!(await keep(DEPARTMENTS, fields, department, 'bộ phận'))) return false
+  if (!(await storeFields(DEPARTMENTS, fields, department, 'bộ phận'))) return false
   void written()
   return true
 }
 
 export async function deleteDepartment(id: string) {
-  if (await discard(DEPARTMENTS, id, 'bộ phận')) await written()
+  if (await askAndDelete(DEPARTMENTS, id, 'bộ phận')) await written()
 }
 
 export const departmentsView = () =>
@@ -125,7 +125,7 @@ export const departmentsView = () =>
       ${addButton('+ Thêm bộ phận', () => openDepartmentModal())}
       <span>Phòng ban cha: <b>${scopeName()}</b></span>
     </div>
-    ${list({
+    ${numberedList({
       heads: ['STT', 'Tên bộ phận', 'Loại', 'Mã', 'Thao tác'],
       rows: organisation.scope.children,
       state,

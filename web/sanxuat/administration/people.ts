@@ -12,29 +12,39 @@ import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import * as organisation from '#sanxuat/organisation'
 import { collection, db, doc, getDocs, limit, query, serverTimestamp, setDoc } from '#utils/db'
 import { updateDoc, where } from '#utils/db'
-import { changes } from '#utils/together/merged-members'
+import { changedFields } from '#utils/together/merged-members'
 import { modules } from '#utils/modules'
 import { accountProblem, createAccount } from '#utils/account/new-account'
 import { notify } from '#utils/notify'
 import { settings } from '#utils/settings'
 import { compareText } from '#utils/text'
 import { readRows } from '#utils/lists/whole-collection'
-import { _getDepartmentName, departmentOf } from './departments'
+import { departmentName, departmentOf } from './departments'
 import { loadPositions, positionName, positions } from './positions'
-import { _guardAdmin, addButton, editButton, failed, list, type Reading, rowActions, saved, wrong } from './shared'
+import {
+  requireAdmin,
+  addButton,
+  editButton,
+  tellFailed,
+  numberedList,
+  type ReadingState,
+  rowActions,
+  tellSaved,
+  tellWrong,
+} from './shared'
 
 type Person = Personnel & { id: string }
 
 const SEARCH = 'adminPersonnelSearch'
 const SHORTEST = 6
 
-const people = { rows: [] as Person[], factory: '', state: 'quiet' as Reading }
+const people = { rows: [] as Person[], factory: '', state: 'quiet' as ReadingState }
 
 const nameOf = ({ hoTen, name }: Personnel) => hoTen || name || ''
 const here = () => modules.currentFactory ?? ''
 
 /** Of the main assignment, as the rights read it. */
-const names = { department: _getDepartmentName, position: positionName }
+const names = { department: departmentName, position: positionName }
 
 const catalogs = () =>
   Promise.all([organisation.departmentsReady(), positions.rows.length ? undefined : loadPositions()])
@@ -83,7 +93,7 @@ export async function openPersonnelModal(id?: string) {
   try {
     await catalogs()
   } catch (error) {
-    return void failed('Lỗi tải bộ phận: ', error)
+    return void tellFailed('Lỗi tải bộ phận: ', error)
   }
   const person = people.rows.find((one) => one.id === id)
   const shown = person && {
@@ -122,7 +132,7 @@ export async function openPersonnelModal(id?: string) {
         label: 'Bộ phận',
         type: 'select',
         placeholder: '-- Chọn --',
-        options: withStored(departmentChoices(), shown?.department, _getDepartmentName),
+        options: withStored(departmentChoices(), shown?.department, departmentName),
       },
       {
         key: 'position',
@@ -141,10 +151,10 @@ export async function openPersonnelModal(id?: string) {
 export const savePersonnel = () => form?.save()
 
 async function store(typed: Record<string, any>, person?: Person) {
-  if (!_guardAdmin('Chỉ admin được thêm/sửa nhân sự')) return false
+  if (!requireAdmin('Chỉ admin được thêm/sửa nhân sự')) return false
   const text = (key: string) => String(typed[key] ?? '').trim()
   const name = text('hoTen')
-  if (!name) return wrong(form!, 'hoTen', 'Vui lòng nhập họ tên')
+  if (!name) return tellWrong(form!, 'hoTen', 'Vui lòng nhập họ tên')
   const fields = {
     hoTen: name,
     name,
@@ -155,7 +165,7 @@ async function store(typed: Record<string, any>, person?: Person) {
   }
   try {
     if (person) {
-      const changed = changes(fields, person)
+      const changed = changedFields(fields, person)
       const moved = 'department' in changed || 'position' in changed
       await saveForm<Personnel>({
         at: doc(db, PERSONNEL, person.id),
@@ -169,7 +179,7 @@ async function store(typed: Record<string, any>, person?: Person) {
     } else if (!(await add(fields, text('username'), String(typed.password ?? '')))) return false
   } catch (error) {
     const problem = accountProblem(error)
-    return problem ? wrong(form!, problem.field, `Lỗi: ${problem.text}`) : failed('Lỗi: ', error)
+    return problem ? tellWrong(form!, problem.field, `Lỗi: ${problem.text}`) : tellFailed('Lỗi: ', error)
   }
   void loadPersonnel()
   return true
@@ -195,11 +205,11 @@ async function tellWhatStays(person: Person, department?: string) {
 }
 
 async function add(fields: Personnel, username: string, password: string) {
-  if (!username) return wrong(form!, 'username', 'Vui lòng nhập tên đăng nhập')
-  if (password.length < SHORTEST) return wrong(form!, 'password', 'Mật khẩu phải có ít nhất 6 ký tự')
+  if (!username) return tellWrong(form!, 'username', 'Vui lòng nhập tên đăng nhập')
+  if (password.length < SHORTEST) return tellWrong(form!, 'password', 'Mật khẩu phải có ít nhất 6 ký tự')
   const same = query(collection(db, PERSONNEL), where('username', '==', username), limit(1))
   const taken = await getDocs(same).catch((error: unknown) => console.warn('[people]', error)) // the account tells
-  if (taken?.size) return wrong(form!, 'username', 'Username đã tồn tại!')
+  if (taken?.size) return tellWrong(form!, 'username', 'Username đã tồn tại!')
   const email = `${username}@${settings.mailDomain}`
   const at = serverTimestamp()
   const record = {
@@ -220,13 +230,13 @@ async function add(fields: Personnel, username: string, password: string) {
 
 /** The person is out at once, on every page and on the server. */
 export async function togglePersonnelStatus(id: string) {
-  if (!_guardAdmin('Chỉ admin được đổi trạng thái nhân sự')) return
+  if (!requireAdmin('Chỉ admin được đổi trạng thái nhân sự')) return
   if (!(await showConfirm('Bạn có chắc muốn vô hiệu hóa nhân sự này?'))) return
   const gone = { status: 'inactive', disabled: true, updatedAt: serverTimestamp() }
   try {
-    await saved(updateDoc(doc(db, PERSONNEL, id), gone), 'Đã vô hiệu hóa')
+    await tellSaved(updateDoc(doc(db, PERSONNEL, id), gone), 'Đã vô hiệu hóa')
   } catch (error) {
-    return void failed('Lỗi: ', error)
+    return void tellFailed('Lỗi: ', error)
   }
   const person = people.rows.find((one) => one.id === id)
   if (person) void tellWhatStays(person)
@@ -243,7 +253,7 @@ export const filterPersonnel = redraw
 export function peopleView() {
   const search = textIn(SEARCH).toLowerCase()
   const found = people.rows.filter((person) =>
-    [nameOf(person), person.phone, _getDepartmentName(person.department), positionName(person.position)].some((text) =>
+    [nameOf(person), person.phone, departmentName(person.department), positionName(person.position)].some((text) =>
       (text ?? '').toLowerCase().includes(search),
     ),
   )
@@ -260,7 +270,7 @@ export function peopleView() {
         />
       </div>
     </div>
-    ${list({
+    ${numberedList({
       heads: ['STT', 'Họ và Tên', 'Nhà máy', 'Chức vụ', 'Bộ phận', 'SĐT', 'Thao tác'],
       rows: found,
       state: people.state,
@@ -271,7 +281,7 @@ export function peopleView() {
           <td class="k-called"><b>${nameOf(person)}</b></td>
           <td>${factoryName(person.factory)}</td>
           <td>${positionName(person.position)}</td>
-          <td data-label="Bộ phận">${_getDepartmentName(person.department)}</td>
+          <td data-label="Bộ phận">${departmentName(person.department)}</td>
           <td data-label="SĐT">${person.phone}</td>
           ${rowActions(
             editButton(() => openPersonnelModal(person.id)),

@@ -7,21 +7,21 @@ import { type Position, POSITIONS } from '#records/departments'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { db } from '#utils/db'
 import {
-  _guardAdmin,
+  requireAdmin,
   addButton,
-  discard,
-  keep,
+  askAndDelete,
+  storeFields,
   deleteButton,
   editButton,
-  list,
-  type Reading,
+  numberedList,
+  type ReadingState,
   rowActions,
-  wrong,
+  tellWrong,
 } from './shared'
 
 type PositionRow = Position & { id: string }
 
-export const positions = { rows: [] as PositionRow[], state: 'quiet' as Reading }
+export const positions = { rows: [] as PositionRow[], state: 'quiet' as ReadingState }
 
 /** Without a level a position stands behind all others. */
 const place = ({ level }: Position) => level || 99
@@ -63,28 +63,28 @@ export function openPositionModal(id?: string) {
 export const savePosition = () => form?.save()
 
 async function store(typed: Record<string, any>, position?: PositionRow) {
-  if (!_guardAdmin('Chỉ admin được sửa chức vụ')) return false
+  if (!requireAdmin('Chỉ admin được sửa chức vụ')) return false
   const fields = {
     name: String(typed.name).trim(),
     code: String(typed.code).trim(),
     level: Math.trunc(typed.level ?? 0) || null,
     description: String(typed.description).trim(),
   }
-  if (!fields.name) return wrong(form!, 'name', 'Vui lòng nhập tên chức vụ')
+  if (!fields.name) return tellWrong(form!, 'name', 'Vui lòng nhập tên chức vụ')
   const others = positions.rows.map(({ name }) => name)
   if (!(await mayBeNamed(fields.name, others, form!, position?.name))) return false
-  if (!(await keep(POSITIONS, fields, position, 'chức vụ'))) return false
+  if (!(await storeFields(POSITIONS, fields, position, 'chức vụ'))) return false
   void loadPositions()
   return true
 }
 
 export async function deletePosition(id: string) {
-  if (await discard(POSITIONS, id, 'chức vụ')) await loadPositions()
+  if (await askAndDelete(POSITIONS, id, 'chức vụ')) await loadPositions()
 }
 
 export const positionsView = () =>
   html`<div class="k-bar mb-2">${addButton('+ Thêm chức vụ', () => openPositionModal())}</div>
-    ${list({
+    ${numberedList({
       heads: ['STT', 'Tên chức vụ', 'Mã', 'Cấp bậc', 'Thao tác'],
       rows: positions.rows,
       state: positions.state,

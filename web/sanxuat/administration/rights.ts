@@ -12,12 +12,12 @@ import { failure, redraw, typed } from '#components/screens'
 import { filterSelect } from '#components/fields/select-field'
 import { tickMatrix } from '#components/fields/tick-matrix'
 import { factories, isCentrifuge } from '#records/factories'
-import type { FactoryRights, Flag } from '#records/factory-rights'
+import type { FactoryRights, RightFlag } from '#records/factory-rights'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { STAGES } from '#records/production-stages'
 import { FACTORY_MANAGERS, FACTORY_SETTINGS } from '#records/shift-schedules'
-import { bookLabels, presets, presetTabs, stagesOf, tabKeys, tabLabels } from '#sanxuat/core/rights'
-import { pruned, type RightsScope, ticked, withFactory } from '#sanxuat/core/rights-editing'
+import { bookLabels, presets, presetTabs, stageRights, tabKeys, tabLabels } from '#sanxuat/core/rights'
+import { withoutEmptyRights, type RightsScope, withTick, withFactory } from '#sanxuat/core/rights-editing'
 import { stageLabels } from '#sanxuat/core/stages'
 import * as organisation from '#sanxuat/organisation'
 import { SxPerm } from '#sanxuat/perm'
@@ -26,8 +26,8 @@ import { thisMoment } from '#utils/dates'
 import { db, doc, setDoc } from '#utils/db'
 import { askBeforeLeaving } from '#utils/page/leaving'
 import { notify } from '#utils/notify'
-import { matches } from '#utils/text'
-import { _guardAdmin, _isSxAdmin, failed, mayAdminister } from './shared'
+import { matchesQuery } from '#utils/text'
+import { requireAdmin, isFactoryAdmin, tellFailed, mayAdminister } from './shared'
 
 type Person = Personnel & { id: string }
 
@@ -45,7 +45,7 @@ askBeforeLeaving(() => work.size > 0)
 const open = new Set<string>()
 
 export async function renderFactoryPerm() {
-  if (!_isSxAdmin()) return redraw()
+  if (!isFactoryAdmin()) return redraw()
   state = 'loading'
   redraw()
   try {
@@ -69,7 +69,7 @@ export async function renderFactoryPerm() {
 
 function copyOf(id: string): FactoryRights {
   const rights = work.get(id) ?? SxPerm.getUser(id) ?? {}
-  return { ...rights, stages: stagesOf(rights) }
+  return { ...rights, stages: stageRights(rights) }
 }
 function change(id: string, rights: FactoryRights) {
   if (!work.has(id)) begun.set(id, SxPerm.getUser(id) ?? {})
@@ -83,8 +83,8 @@ export function openPermEditor(id: string) {
 }
 
 /** `scope`: "stage", else a tab. */
-export const permToggle = (id: string, scope: string, key: string, action: Flag, on: boolean) =>
-  change(id, ticked(copyOf(id), scope === 'stage' ? 'stages' : 'tabs', key, action, on))
+export const permToggle = (id: string, scope: string, key: string, action: RightFlag, on: boolean) =>
+  change(id, withTick(copyOf(id), scope === 'stage' ? 'stages' : 'tabs', key, action, on))
 
 export const permToggleFactory = (id: string, code: string, on: boolean) =>
   change(id, withFactory(copyOf(id), code, on))
@@ -102,33 +102,33 @@ function settled(id: string, message: string) {
 }
 
 export async function savePerm(id: string) {
-  if (!_guardAdmin('Chỉ admin được cấp quyền')) return
+  if (!requireAdmin('Chỉ admin được cấp quyền')) return
   try {
     // What is ticked meanwhile would go with the copy that is saved.
-    await withProgress('Đang lưu…', () => SxPerm.saveUser(id, pruned(copyOf(id)), begun.get(id)))
+    await withProgress('Đang lưu…', () => SxPerm.saveUser(id, withoutEmptyRights(copyOf(id)), begun.get(id)))
     const hasFactory = SxPerm.getUser(id)?.factories?.length || organisation.managers[id]?.length
     settled(id, 'Đã lưu phân quyền.')
     if (!hasFactory) notify('Người này chưa được tích nhà máy nào. Bấm ⚙ Cấu hình để tích.', 'warning')
   } catch (error) {
-    failed('Lỗi lưu phân quyền: ', error)
+    tellFailed('Lỗi lưu phân quyền: ', error)
   }
 }
 
 export async function removePerm(id: string) {
-  if (!_guardAdmin('Chỉ admin được gỡ quyền')) return
+  if (!requireAdmin('Chỉ admin được gỡ quyền')) return
   const question = 'Gỡ toàn bộ phân quyền của người dùng này? Họ sẽ trở về mặc định (theo nhà máy được gán).'
   if (!(await showConfirm(question))) return
   try {
     await withProgress('Đang gỡ…', () => SxPerm.saveUser(id, null))
     settled(id, 'Đã gỡ phân quyền.')
   } catch (error) {
-    failed('Lỗi gỡ quyền: ', error)
+    tellFailed('Lỗi gỡ quyền: ', error)
   }
 }
 
 /** One factory for an account that has no rights of its own. */
 export async function toggleFactoryPerm(id: string, code: string, on: boolean) {
-  if (!_guardAdmin('Chỉ admin được cấp quyền nhà máy')) return
+  if (!requireAdmin('Chỉ admin được cấp quyền nhà máy')) return
   const own = (organisation.managers[id] ?? []).filter((one) => one !== code)
   const map = { [id]: on ? [...own, code] : own }
   Object.assign(organisation.managers, map)
@@ -136,7 +136,7 @@ export async function toggleFactoryPerm(id: string, code: string, on: boolean) {
   try {
     await setDoc(doc(db, FACTORY_SETTINGS, FACTORY_MANAGERS), entry, { merge: true })
   } catch (error) {
-    failed('Lỗi lưu phân quyền: ', error)
+    tellFailed('Lỗi lưu phân quyền: ', error)
   }
 }
 
@@ -144,7 +144,7 @@ export async function toggleFactoryPerm(id: string, code: string, on: boolean) {
 
 const nameOf = ({ hoTen, name, username, id }: Person) => hoTen || name || username || id
 
-export const _permBadge = (person: Person) => {
+export const rightsBadge = (person: Person) => {
   if (SxPerm.isSuperAdminUser(person)) return html`<span class="k-st ok">★ Admin toàn quyền</span>`
   const rights = SxPerm.getUser(person.id)
   if (!rights) return html`<span class="k-st">Chưa cấu hình (mặc định theo NM)</span>`
@@ -154,7 +154,7 @@ export const _permBadge = (person: Person) => {
 
 function found(): Person[] {
   const search = typed(SEARCH)
-  if (search) return users.filter((one) => matches(search, nameOf(one), one.email, one.id)).slice(0, MOST)
+  if (search) return users.filter((one) => matchesQuery(search, nameOf(one), one.email, one.id)).slice(0, MOST)
   return users.filter(
     (one) => SxPerm.getUser(one.id) || organisation.managers[one.id]?.length || SxPerm.isSuperAdminUser(one),
   )
@@ -168,8 +168,8 @@ const matrix = (id: string, scope: RightsScope, corner: string, keys: readonly (
     columns: actions,
     rows: keys.map(([key, label]) => ({ id: key, label })),
     disabled: !mayAdminister(),
-    has: (key, flag) => !!copyOf(id)[scope]?.[key]?.[flag as Flag],
-    tick: (key, flag, on) => permToggle(id, scope === 'stages' ? 'stage' : 'tab', key, flag as Flag, on),
+    has: (key, flag) => !!copyOf(id)[scope]?.[key]?.[flag as RightFlag],
+    tick: (key, flag, on) => permToggle(id, scope === 'stages' ? 'stage' : 'tab', key, flag as RightFlag, on),
   })
 
 const tabRows = tabKeys.map((key) => [key, tabLabels[key]] as const)
@@ -233,7 +233,7 @@ const line = (person: Person) => {
   return html`<li class="list-group-item" data-user=${id}>
     <div class="k-bar align-items-center">
       <span><b>${nameOf(person)}</b>${email ? html` <span class="text-secondary">(${email})</span>` : nothing}</span>
-      ${_permBadge(person)}
+      ${rightsBadge(person)}
       ${
         SxPerm.isSuperAdminUser(person)
           ? nothing
@@ -274,7 +274,7 @@ function body() {
 }
 
 export function rightsView() {
-  if (!_isSxAdmin())
+  if (!isFactoryAdmin())
     return html`<div class="card" id="factoryPermBody">
       <div class="k-state">🔒 Chỉ admin được xem & cấp phân quyền.</div>
     </div>`

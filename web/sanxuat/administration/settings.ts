@@ -17,10 +17,10 @@ import {
   HIGHEST_LOSS,
   TSC_FACTORS,
 } from '#records/shift-schedules'
-import { _audit } from '#sanxuat/audit'
+import { logChange } from '#sanxuat/audit'
 import { loadSources, loadTscDrcFactors } from '#sanxuat/batches/material-sources'
-import { type TscFactors, USUAL_FACTOR } from '#sanxuat/batches/core/batch-tanks'
-import { onEudrBinsRendered, _invalidateNganBal } from '#sanxuat/compartments/compartment-balance'
+import { type TscFactors, USUAL_TSC_FACTOR } from '#sanxuat/batches/core/batch-tanks'
+import { onEudrBinsRendered, forgetCompartmentBalances } from '#sanxuat/compartments/compartment-balance'
 import { takeCrews } from '#sanxuat/shifts/shift-plans'
 import { db, doc, getDoc, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
 import { me } from '#utils/me'
@@ -29,7 +29,7 @@ import { mergedRows } from '#utils/together/merged-members'
 import { notify } from '#utils/notify'
 import { readNumber, showNumber } from '#utils/numbers'
 import { QCache } from '#sanxuat/qcache'
-import { _guardAdmin, failed, mayAdminister } from './shared'
+import { requireAdmin, tellFailed, mayAdminister } from './shared'
 import { loadWarehouses, warehousesView } from './warehouses'
 
 const refusal = 'Chỉ admin được sửa cấu hình'
@@ -67,7 +67,7 @@ function factorsOf(stored: TscFactors | undefined): Settings['factors'] {
     const factor = positive(value)
     return factor ? [[id, factor] as const] : []
   })
-  return { default: positive(stored?.default) ?? USUAL_FACTOR, bySource: Object.fromEntries(bySource) }
+  return { default: positive(stored?.default) ?? USUAL_TSC_FACTOR, bySource: Object.fromEntries(bySource) }
 }
 
 const rowsOf = (names: readonly string[]) => (names.length ? names : ['']).map((name) => ({ id: ++lastRow, name }))
@@ -108,7 +108,7 @@ const card = (title: string, body: unknown) =>
 // ---- what a compartment may lose
 
 export async function saveNganCfg() {
-  if (!_guardAdmin(refusal)) return
+  if (!requireAdmin(refusal)) return
   const haoHutMax = readTyped(textOf('nganHaoHutMax'))
   if (haoHutMax === null || haoHutMax < 0) return notify('Nhập định mức hao hụt hợp lệ (%)', 'error')
   try {
@@ -122,12 +122,12 @@ export async function saveNganCfg() {
       done: `Đã lưu định mức hao hụt ${showNumber(haoHutMax)}%`,
     })
   } catch (error) {
-    return void failed('Lỗi lưu: ', error)
+    return void tellFailed('Lỗi lưu: ', error)
   }
   QCache.drop('sx:nganBalance')
   settings!.loss = haoHutMax
-  void _audit('update', FACTORY_SETTINGS, COMPARTMENT_LOSS, null, { haoHutMax })
-  _invalidateNganBal()
+  void logChange('update', FACTORY_SETTINGS, COMPARTMENT_LOSS, null, { haoHutMax })
+  forgetCompartmentBalances()
   void onEudrBinsRendered()
   redraw()
 }
@@ -154,7 +154,7 @@ const _nganCfgCardHtml = () =>
 const factorId = (source: string) => `tscDrc-${source}`
 
 export async function saveTscDrcCfg() {
-  if (!_guardAdmin(refusal)) return
+  if (!requireAdmin(refusal)) return
   const usual = readTyped(textOf('tscDrcDefault'))
   const wrong = factorProblem(usual, 'Nhập hệ số mặc định hợp lệ (> 0)')
   if (wrong) return notify(wrong, 'error')
@@ -182,10 +182,10 @@ export async function saveTscDrcCfg() {
     })
     notify('Đã lưu hệ số quy đổi TSC → DRC', 'success')
   } catch (error) {
-    return void failed('Lỗi lưu: ', error)
+    return void tellFailed('Lỗi lưu: ', error)
   }
   settings!.factors = next
-  void _audit('update', FACTORY_SETTINGS, TSC_FACTORS, null, next)
+  void logChange('update', FACTORY_SETTINGS, TSC_FACTORS, null, next)
   void loadTscDrcFactors()
   redraw()
 }
@@ -263,7 +263,7 @@ export function removeCrewRow(row: number) {
 }
 
 export async function saveCrews() {
-  if (!_guardAdmin(refusal)) return
+  if (!requireAdmin(refusal)) return
   const typed = [...new Set(crewRows.map(({ id }) => textOf(crewId(id))).filter(Boolean))]
   let crews: string[]
   try {
@@ -278,12 +278,12 @@ export async function saveCrews() {
     crews = await withProgress('Đang lưu…', () => runTransaction(db, store))
     notify(`Đã lưu danh mục Ca sản xuất (${crews.length} ca)`, 'success')
   } catch (error) {
-    return void failed('Lỗi lưu: ', error)
+    return void tellFailed('Lỗi lưu: ', error)
   }
   crewsShown = crews
   takeCrews(crews)
   crewRows = rowsOf(crews)
-  void _audit('update', FACTORY_SETTINGS, CREWS, null, { crews })
+  void logChange('update', FACTORY_SETTINGS, CREWS, null, { crews })
   redraw()
 }
 

@@ -12,38 +12,38 @@ import { collection, db, deleteDoc, doc, serverTimestamp } from '#utils/db'
 import { notify } from '#utils/notify'
 
 /** Auditors see what administrators see. */
-export const _isSxAdmin = () => SxPerm.isAdmin()
-export const mayAdminister = () => _isSxAdmin() && me.writes
+export const isFactoryAdmin = () => SxPerm.isAdmin()
+export const mayAdminister = () => isFactoryAdmin() && me.writes
 
 /** Before every write; the access rules ask again. */
-export function _guardAdmin(refusal: string): boolean {
+export function requireAdmin(refusal: string): boolean {
   if (mayAdminister()) return true
   notify(refusal, 'error')
   return false
 }
 
 /** Waits for a write and says what became of it; a refusal is thrown. */
-export async function saved(write: Promise<unknown>, message: string) {
+export async function tellSaved(write: Promise<unknown>, message: string) {
   await write
   notify(message, 'success')
 }
 
 /** `what` begins the message: "Lỗi lưu kho: ". */
-export function failed(what: string, error: unknown): false {
+export function tellFailed(what: string, error: unknown): false {
   console.error('[administration]', error)
   notify(`${what}${reasonOf(error)}`, 'error')
   return false
 }
 
 /** Says at the field and in a toast what is wrong there. */
-export function wrong(form: Form, key: string, message: string): false {
+export function tellWrong(form: Form, key: string, message: string): false {
   form.setFieldError(key, message)
   notify(message, 'error')
   return false
 }
 
 /** Stores what the form holds, of a known record only what was changed. `noun` ends the messages: "chức vụ". */
-export async function keep(name: string, fields: object, before: { id: string } | undefined, noun: string) {
+export async function storeFields(name: string, fields: object, before: { id: string } | undefined, noun: string) {
   const updatedAt = serverTimestamp()
   try {
     return await saveForm({
@@ -55,25 +55,25 @@ export async function keep(name: string, fields: object, before: { id: string } 
       done: before ? `Cập nhật ${noun} thành công` : `Thêm ${noun} thành công`,
     })
   } catch (error) {
-    return failed(`Lỗi lưu ${noun}: `, error)
+    return tellFailed(`Lỗi lưu ${noun}: `, error)
   }
 }
 
 /** Asks first. False when it is still there. */
-export async function discard(name: string, id: string, noun: string) {
-  if (!_guardAdmin(`Chỉ admin được xóa ${noun}`)) return false
+export async function askAndDelete(name: string, id: string, noun: string) {
+  if (!requireAdmin(`Chỉ admin được xóa ${noun}`)) return false
   if (!(await showConfirm(`Bạn có chắc muốn xóa ${noun} này?`))) return false
   try {
-    await saved(deleteDoc(doc(db, name, id)), `Đã xóa ${noun}`)
+    await tellSaved(deleteDoc(doc(db, name, id)), `Đã xóa ${noun}`)
   } catch (error) {
-    return failed('Lỗi xóa: ', error)
+    return tellFailed('Lỗi xóa: ', error)
   }
   return true
 }
 
 // ---- lists
 
-export type Reading = 'quiet' | 'loading' | 'ready' | 'failed'
+export type ReadingState = 'quiet' | 'loading' | 'ready' | 'failed'
 
 export interface ListOptions<Row> {
   /** Heads of the columns. */
@@ -81,12 +81,19 @@ export interface ListOptions<Row> {
   rows: readonly Row[]
   cells: (row: Row, number: number) => unknown
   empty: unknown
-  state?: Reading
+  state?: ReadingState
   again?: () => unknown
 }
 
 /** A numbered list in a card; earlier rows stay when a reading fails. The cells say what they are on a phone. */
-export const list = <Row extends { id: string }>({ heads, rows, cells, empty, state, again }: ListOptions<Row>) =>
+export const numberedList = <Row extends { id: string }>({
+  heads,
+  rows,
+  cells,
+  empty,
+  state,
+  again,
+}: ListOptions<Row>) =>
   html`<div class="card">
     ${
       state === 'failed'

@@ -16,7 +16,7 @@ import { answered, collection, db, deleteDoc, doc, getDocs, runTransaction, serv
 import { me } from '#utils/me'
 import { merge } from '#utils/together/merge'
 import { notify } from '#utils/notify'
-import { _guardAdmin, failed, mayAdminister, saved } from './shared'
+import { requireAdmin, tellFailed, mayAdminister, tellSaved } from './shared'
 
 const standards: Record<StandardCode, string> = {
   '101': 'TCCS 101 (SVR 3L, SVR 5, RSS)',
@@ -74,7 +74,7 @@ const changedBound = ({ stage, parameter }: Line, bound: Bound) => overrides[cod
 const fieldId = ({ stage, parameter }: Line, bound: Bound) => `tccs-${code}-${stage}-${parameter}-${bound}`
 
 export async function saveTCCSOverride() {
-  if (!_guardAdmin('Chỉ admin được sửa thông số TCCS')) return
+  if (!requireAdmin('Chỉ admin được sửa thông số TCCS')) return
   const standard = code
   const typed = linesOf(standard).flatMap((line) =>
     (['min', 'max'] as const).map((bound) => {
@@ -118,16 +118,16 @@ export async function saveTCCSOverride() {
     notify(`Đã lưu thay đổi TCCS ${standard}`, 'success')
     redraw()
   } catch (error) {
-    failed('Lỗi lưu TCCS: ', error)
+    tellFailed('Lỗi lưu TCCS: ', error)
   }
 }
 
 export async function resetTCCSToDefault() {
-  if (!_guardAdmin('Chỉ admin được khôi phục TCCS')) return
+  if (!requireAdmin('Chỉ admin được khôi phục TCCS')) return
   const standard = code
   if (!(await showConfirm(`Khôi phục TCCS ${standard} về mặc định? Tất cả tùy chỉnh sẽ bị xóa.`))) return
   try {
-    await saved(deleteDoc(doc(db, TCCS_OVERRIDES, standard)), `Đã khôi phục mặc định TCCS ${standard}`)
+    await tellSaved(deleteDoc(doc(db, TCCS_OVERRIDES, standard)), `Đã khôi phục mặc định TCCS ${standard}`)
     const { [standard]: _gone, ...others } = overrides
     overrides = others
     apply()
@@ -138,7 +138,7 @@ export async function resetTCCSToDefault() {
       }
     redraw()
   } catch (error) {
-    failed('Lỗi: ', error)
+    tellFailed('Lỗi: ', error)
   }
 }
 

@@ -9,7 +9,7 @@ import { PACKAGES } from '#records/packages'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import type { StoredDate } from '#records/values'
 import { WAREHOUSES } from '#records/warehouses'
-import { _audit } from '#sanxuat/audit'
+import { logChange } from '#sanxuat/audit'
 import { intoChannel } from '#sanxuat/batches/core/batch-params'
 import { accumulate } from '#sanxuat/batches/froth'
 import { lotCode } from '#sanxuat/lots/core/finished-lots'
@@ -32,7 +32,7 @@ import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { QCache } from '#sanxuat/qcache'
-import { _guardAdmin, failed, list, mayAdminister, type Reading, rowActions } from './shared'
+import { requireAdmin, tellFailed, numberedList, mayAdminister, type ReadingState, rowActions } from './shared'
 import { changed } from '#utils/news'
 import { EudrBales } from '#eudr/lots/bales'
 
@@ -60,7 +60,7 @@ const shared = [PRODUCTION_BATCHES, WAREHOUSES]
 const _trashCode = (col: string, data: Deleted) => String(kinds[col]?.code(data) || '')
 
 const here = () => modules.currentFactory ?? ''
-const trash = { items: [] as TrashItem[], factory: '', state: 'quiet' as Reading, missing: [] as string[] }
+const trash = { items: [] as TrashItem[], factory: '', state: 'quiet' as ReadingState, missing: [] as string[] }
 
 const time = ({ data }: TrashItem) => instantOf(data.deletedAt)?.getTime() ?? 0
 
@@ -131,7 +131,7 @@ async function sameStore({ code, factory }: Deleted) {
 }
 
 export async function restoreSxItem(col: string, docId: string) {
-  if (!_guardAdmin('Chỉ admin được khôi phục dữ liệu đã xóa')) return
+  if (!requireAdmin('Chỉ admin được khôi phục dữ liệu đã xóa')) return
   const item = itemOf(col, docId)
   const twin = col === WAREHOUSES && item ? await sameStore(item.data).catch(() => '') : ''
   if (!(await showConfirm(`Khôi phục mục này về danh sách?${twin}`))) return
@@ -146,11 +146,11 @@ export async function restoreSxItem(col: string, docId: string) {
     } else {
       await unbin(col, docId)
     }
-    void _audit('update', col, docId, item?.data, { note: 'Khôi phục từ Thùng rác' })
+    void logChange('update', col, docId, item?.data, { note: 'Khôi phục từ Thùng rác' })
     forget(col)
     notify('Đã khôi phục', 'success')
   } catch (error) {
-    return void failed('Lỗi khôi phục: ', error)
+    return void tellFailed('Lỗi khôi phục: ', error)
   }
   await reloadSxTrash()
 }
@@ -172,21 +172,21 @@ async function _hardDelete(col: string, docId: string) {
 const forGood = '\n⚠️ KHÔNG thể khôi phục lại!'
 
 export async function purgeSxItem(col: string, docId: string) {
-  if (!_guardAdmin('Chỉ admin được xóa vĩnh viễn')) return
+  if (!requireAdmin('Chỉ admin được xóa vĩnh viễn')) return
   if (!(await showConfirm(`XÓA VĨNH VIỄN mục này?${forGood}`))) return
   const item = itemOf(col, docId)
   try {
     await _hardDelete(col, docId)
-    void _audit('delete', col, docId, item?.data, { note: 'XÓA VĨNH VIỄN (purge từ Thùng rác)' })
+    void logChange('delete', col, docId, item?.data, { note: 'XÓA VĨNH VIỄN (purge từ Thùng rác)' })
     notify('Đã xóa vĩnh viễn', 'success')
   } catch (error) {
-    failed('Lỗi xóa vĩnh viễn: ', error)
+    tellFailed('Lỗi xóa vĩnh viễn: ', error)
   }
   await reloadSxTrash()
 }
 
 export async function purgeAllSxTrash() {
-  if (!_guardAdmin('Chỉ admin được xóa vĩnh viễn')) return
+  if (!requireAdmin('Chỉ admin được xóa vĩnh viễn')) return
   const items = [...trash.items]
   if (!items.length) return notify('Thùng rác trống', 'info')
   if (!(await showConfirm(`XÓA VĨNH VIỄN toàn bộ ${items.length} mục trong thùng rác?${forGood}`))) return
@@ -194,7 +194,7 @@ export async function purgeAllSxTrash() {
   for (const { col, docId, data } of items)
     try {
       await _hardDelete(col, docId)
-      void _audit('delete', col, docId, data, { note: 'XÓA VĨNH VIỄN (dọn sạch thùng rác)' })
+      void logChange('delete', col, docId, data, { note: 'XÓA VĨNH VIỄN (dọn sạch thùng rác)' })
       gone++
     } catch (error) {
       console.error('[trash]', col, docId, error)
@@ -224,7 +224,7 @@ export const trashView = () =>
         ? html`<p class="alert alert-warning py-2">Chưa đọc được: ${trash.missing.join(', ')}. Bấm 🔄 Tải lại.</p>`
         : nothing
     }
-    ${list({
+    ${numberedList({
       heads: ['Loại', 'Mã / Tên', 'Ngày xóa', 'Thao tác'],
       rows: trash.items,
       state: trash.state,

@@ -6,7 +6,7 @@ import { saveForm } from '#components/forms/save-form'
 import { mayBeNamed } from '#components/forms/same-name'
 import { redraw } from '#components/screens'
 import { type Warehouse, WAREHOUSES } from '#records/warehouses'
-import { _audit } from '#sanxuat/audit'
+import { logChange } from '#sanxuat/audit'
 import { SanxuatFactories } from '#sanxuat/page'
 import { answered, collection, db, doc, getDocs, serverTimestamp, updateDoc } from '#utils/db'
 import { me } from '#utils/me'
@@ -14,22 +14,22 @@ import { modules } from '#utils/modules'
 import { QCache } from '#sanxuat/qcache'
 import { compareText } from '#utils/text'
 import {
-  _guardAdmin,
+  requireAdmin,
   addButton,
   deleteButton,
   editButton,
-  failed,
-  list,
-  type Reading,
+  tellFailed,
+  numberedList,
+  type ReadingState,
   rowActions,
-  saved,
-  wrong,
+  tellSaved,
+  tellWrong,
 } from './shared'
 
 const types = { thanh_pham: 'Thành phẩm', nguyen_lieu: 'Nguyên liệu', trung_gian: 'Trung gian' } as const
 
 const here = () => modules.currentFactory ?? ''
-const stores = { rows: [] as Warehouse[], factory: '', state: 'quiet' as Reading }
+const stores = { rows: [] as Warehouse[], factory: '', state: 'quiet' as ReadingState }
 
 export async function loadWarehouses(): Promise<readonly Warehouse[]> {
   const factory = here()
@@ -84,7 +84,7 @@ export function openWarehouseModal(id?: string) {
 export const saveWarehouse = () => form?.save()
 
 async function keep(typed: Record<string, any>, store?: Warehouse) {
-  if (!_guardAdmin('Chỉ admin được sửa kho')) return false
+  if (!requireAdmin('Chỉ admin được sửa kho')) return false
   const fields = {
     code: String(typed.code).trim(),
     name: String(typed.name).trim(),
@@ -94,7 +94,7 @@ async function keep(typed: Record<string, any>, store?: Warehouse) {
     ...(!store || store.factory ? { factory: here() } : {}),
     status: 'active' as const,
   }
-  if (!fields.code || !fields.name) return wrong(form!, fields.code ? 'name' : 'code', 'Nhập Mã kho và Tên kho')
+  if (!fields.code || !fields.name) return tellWrong(form!, fields.code ? 'name' : 'code', 'Nhập Mã kho và Tên kho')
   const codes = stores.rows.map(({ code }) => code)
   if (!(await mayBeNamed(fields.code, codes, form!, store?.code))) return false
   const updatedAt = serverTimestamp()
@@ -107,27 +107,27 @@ async function keep(typed: Record<string, any>, store?: Warehouse) {
       stamps: store ? { updatedAt } : { createdAt: updatedAt, updatedAt },
       done: store ? 'Cập nhật kho thành công' : 'Thêm kho thành công',
     })
-    void _audit(store ? 'update' : 'create', WAREHOUSES, at.id, store ?? null, fields)
+    void logChange(store ? 'update' : 'create', WAREHOUSES, at.id, store ?? null, fields)
   } catch (error) {
-    return failed('Lỗi lưu kho: ', error)
+    return tellFailed('Lỗi lưu kho: ', error)
   }
   void changed()
   return true
 }
 
 export async function deleteWarehouse(id: string) {
-  if (!_guardAdmin('Chỉ admin được xóa kho')) return
+  if (!requireAdmin('Chỉ admin được xóa kho')) return
   const store = stores.rows.find((one) => one.id === id)
   const shared = store && !store.factory ? '\nKho dùng chung: các nhà máy khác cũng không còn kho này.' : ''
   if (!(await showConfirm(`Xóa kho này?${shared}`))) return
   try {
-    await saved(
+    await tellSaved(
       updateDoc(doc(db, WAREHOUSES, id), { deletedAt: serverTimestamp(), deletedBy: me.id || null }),
       'Đã xóa kho (khôi phục được ở Thùng rác)',
     )
-    void _audit('delete', WAREHOUSES, id, store)
+    void logChange('delete', WAREHOUSES, id, store)
   } catch (error) {
-    return void failed('Lỗi xóa: ', error)
+    return void tellFailed('Lỗi xóa: ', error)
   }
   await changed()
 }
@@ -137,7 +137,7 @@ export const warehousesView = () =>
       ${addButton('+ Thêm kho', () => openWarehouseModal())}
       <span>Kho của NM: <b>${SanxuatFactories.getName(here()) || here()}</b></span>
     </div>
-    ${list({
+    ${numberedList({
       heads: ['STT', 'Mã kho', 'Tên kho', 'Loại', 'Ghi chú', 'Thao tác'],
       rows: stores.rows,
       state: stores.state,

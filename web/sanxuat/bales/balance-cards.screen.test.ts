@@ -5,9 +5,9 @@ import type { LineRecord } from '#records/line-records'
 import type { ProductionBatch } from '#records/production-batches'
 import '#sanxuat/page'
 import { loadPackaging } from '#sanxuat/lots/lot-book'
-import { mes } from '#sanxuat/processing/processing-state'
+import { processing } from '#sanxuat/processing/processing-state'
 import { TabMES } from '#sanxuat/processing/processing'
-import { lists } from '#sanxuat/processing/processing-state'
+import { liveLists } from '#sanxuat/processing/processing-state'
 import { viewHeld } from '#sanxuat/view-held'
 import { modules, publish } from '#utils/modules'
 import { QCache } from '#sanxuat/qcache'
@@ -62,9 +62,9 @@ beforeEach(() => {
   QCache.drop()
 })
 afterAll(() => {
-  for (const list of Object.values(lists)) list?.stop()
+  for (const list of Object.values(liveLists)) list?.stop()
   forget('cards')
-  mes.date = ''
+  processing.date = ''
   QCache.drop()
   publish(before)
 })
@@ -88,7 +88,7 @@ test('each shift counts its own bales of a tank, beside what other machines writ
   const stored = () => documents.get<ProductionBatch>('productionBatches/h')!
   modules._invalidateSchedDoc?.()
   document.body.innerHTML = '<div id="cards"></div>'
-  mes.date = day
+  processing.date = day
   await Promise.all([TabMES.loadBatches(), TabMES.loadLineRecords(), loadPackaging()])
   show('cards', view)
   await open()

@@ -28,17 +28,17 @@ import { plansFailed, readPlansAgain } from '#sanxuat/shifts/shift-plans'
 import { openSheets, sheetsProblem, sheetsRead, takeOthers } from '#sanxuat/processing/day-sheets'
 import { shiftInfo } from '#sanxuat/processing/shift-windows'
 import { productLabel } from '#sanxuat/lots/factory-lots'
-import { mes } from '#sanxuat/processing/processing-state'
-import { lists } from '#sanxuat/processing/processing-state'
+import { processing } from '#sanxuat/processing/processing-state'
+import { liveLists } from '#sanxuat/processing/processing-state'
 import { mayAt } from '#sanxuat/processing/card-items'
 import { lineName } from '#sanxuat/drying/drying-cross'
 import { addDays, showDay, showShortDay } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { expectedShifts, shiftOfDay } from './trolley-exits'
-import { countField, openCount, refusedCounts, select } from './bale-fields'
+import { countField, openCount, refusedCounts, selectField } from './bale-fields'
 import {
-  _hoClearManualBanh,
+  clearTypedTotal,
   addHoExtra,
   delHoExtra,
   type ExtraField,
@@ -49,20 +49,20 @@ import {
   saveHoExtra,
 } from './balance-save'
 import {
-  _defaultBT,
-  _hoBalCfg,
-  _hoGoToDay,
-  _hoQuyKhoInfo,
-  _loadHoBalCfg,
+  defaultBaleType,
+  balanceSettings,
+  goToDay,
+  dryShareOfTank,
+  loadBalanceSettings,
   pressedWeight,
-  groupsOf,
+  shiftGroupsOf,
   tankName,
   tankOf,
   tanksFailed,
   tanksOfWeek,
   tanksRead,
 } from './day-tanks'
-import { _hoBalLoadWide, weekFailed } from './week-sheets'
+import { loadWeekSheets, weekFailed } from './week-sheets'
 
 const BOX = 'hoBalanceCards'
 const mayCount = () => mayAt('epbanh')('edit')
@@ -80,9 +80,9 @@ function cardsOfDay(): Card[] {
     .flatMap(([id, tank]): Card[] => {
       const batch = tankOf(id)
       if (!batch) return []
-      const shifts = groupsOf(tank)
+      const shifts = shiftGroupsOf(tank)
       const about = { coagulated: batchDay(batch), groups: shifts.groups, counts: batch.soBanhByCa }
-      if (!concernsDay(tank, about, mes.date)) return []
+      if (!concernsDay(tank, about, processing.date)) return []
       const days = [...new Set(shifts.groups.map(({ day }) => day))].sort()
       return [{ batch, tank, line: homeLine(tank), days, ...shifts }]
     })
@@ -119,12 +119,12 @@ function trolleyChip(card: Card, trolley: TankTrolley) {
   const ring = mark ? `;box-shadow:0 0 0 2px var(${taken ? '--k-c4' : '--k-c2'})` : ''
   const say = (label: string, style: string) =>
     chip(`${mark}${trolleyNo}`, `Thùng ${trolleyNo} — ${label}${tail}`, style + ring)
-  if (hasLeft(trolley, mes.date)) {
+  if (hasLeft(trolley, processing.date)) {
     const left = `ra lò ${showShortDay(dateOut)}${raLoCa ? ` · ${raLoCa}` : ''} lúc ${timeOut}`
     return say(left, `color:#fff;background:${colour};border-color:${colour}!important`)
   }
   if (!raLo) return say('đang sấy — đã vào lò, CHƯA ra lò', 'background:var(--k-warn-soft);color:var(--k-warn)')
-  if (dateOut > mes.date)
+  if (dateOut > processing.date)
     return say(
       `nằm lại lò — RA NGÀY SAU (tính tới ngày xem chưa ra) — giờ ra thật lúc ${timeOut}`,
       dashed('var(--k-c4)'),
@@ -159,7 +159,7 @@ function cellView(card: Card, { key, day, code, group, bales }: BaleCell) {
   const { batch, line } = card
   const shift = shiftOfDay(group?.line || line, day, code)
   const who = group?.crew || shift?.crew || shiftInfo(code).name || code
-  const elsewhere = !!day && day !== mes.date
+  const elsewhere = !!day && day !== processing.date
   const short = showShortDay(day)
   const times = shift && `${shift.startTime}–${shift.openEnded ? 'hết mủ' : (shift.endTime ?? '')}`
   const colour = colourOf(card, day, code)
@@ -177,7 +177,7 @@ function cellView(card: Card, { key, day, code, group, bales }: BaleCell) {
               class="btn btn-link btn-sm px-0 py-md-0"
               title="Ca này thuộc ngày ${short} — bấm để mở đúng ngày đó rồi nhập bành"
               aria-label="Mở ngày ${short}"
-              @click=${() => _hoGoToDay(day)}
+              @click=${() => goToDay(day)}
             >
               🔒
             </button>`
@@ -206,7 +206,7 @@ function shiftChoices({ groups, batch, line }: Card, chosen: string): Choice[] {
     const { day, code } = splitKey(key)
     if (day) add(key, `${showShortDay(day)} · ${name(code)}`)
   }
-  for (const day of [addDays(mes.date, -1), mes.date])
+  for (const day of [addDays(processing.date, -1), processing.date])
     for (const { code, crew, startTime, endTime, openEnded } of expectedShifts(line, day))
       add(
         `${day}|${code}`,
@@ -217,7 +217,7 @@ function shiftChoices({ groups, batch, line }: Card, chosen: string): Choice[] {
 
 function extraLines(card: Card) {
   const { batch } = card
-  const { baleTypes, grades } = _hoBalCfg
+  const { baleTypes, grades } = balanceSettings
   if (!baleTypes.length) return nothing
   const closed = !!batch.hoChot || !mayCount()
   const lines = batch.hoBanhExtra ?? []
@@ -226,10 +226,10 @@ function extraLines(card: Card) {
     ${lines.map(({ key, grade, baleTypeId, count }, at) => {
       const save = (field: ExtraField) => (value: string) => saveHoExtra(batch.id, at, field, value)
       return html`<div class="d-flex flex-wrap gap-1 align-items-center">
-        ${select('Ngày · ca ép ra số bành này', choices(shiftChoices(card, key), key, '-- ngày · ca --'), save('key'), closed, !key)}
+        ${selectField('Ngày · ca ép ra số bành này', choices(shiftChoices(card, key), key, '-- ngày · ca --'), save('key'), closed, !key)}
         ${
           grades.length
-            ? select(
+            ? selectField(
                 'Cấp hạng',
                 choices(
                   grades.map(({ code, name }) => ({ value: code, label: name })),
@@ -241,7 +241,7 @@ function extraLines(card: Card) {
               )
             : nothing
         }
-        ${select('Loại bành (KL)', catalogOptions(baleTypes, '-- loại --', baleTypeId), save('baleTypeId'), closed)}
+        ${selectField('Loại bành (KL)', catalogOptions(baleTypes, '-- loại --', baleTypeId), save('baleTypeId'), closed)}
         ${countField({ value: count, label: 'Số bành cấp hạng khác', disabled: closed, save: async (typed) => (await save('count')(typed)) || (key ? false : null) })}
         bành
         ${
@@ -276,13 +276,13 @@ function extraLines(card: Card) {
 // ---- dry rubber
 
 function weights({ batch, tank, groups }: Card) {
-  const { troughs: done, batch: counted } = weighedOn(mes.date, batch, tank, groups)
+  const { troughs: done, batch: counted } = weighedOn(processing.date, batch, tank, groups)
   const chosen = Object.fromEntries(done.map((trough) => [trough, true]))
-  const { A, missing, warn, dev, hoDry } = _hoQuyKhoInfo(batch, chosen)
+  const { A, missing, warn, dev, hoDry } = dryShareOfTank(batch, chosen)
   const pressed = pressedWeight(counted)
   if (!A || !pressed) return nothing
   const [kg, percent] = [pressed - A, ((pressed - A) / A) * 100]
-  const within = Math.abs(percent) <= _hoBalCfg.haoHutMax
+  const within = Math.abs(percent) <= balanceSettings.haoHutMax
   const part = missing.length
   return html`<div>
     📐 Quy khô
@@ -311,11 +311,11 @@ function weights({ batch, tank, groups }: Card) {
 function cardView(card: Card) {
   const { batch, tank, groups, unplaced, pending } = card
   const { id, product, hoChot, baleTypeId, soBanhThucTe } = batch
-  const isOut = (trolley: TankTrolley) => hasLeft(trolley, mes.date)
+  const isOut = (trolley: TankTrolley) => hasLeft(trolley, processing.date)
   const rows = troughRows(batch, tank, isOut)
   const out = Object.values(tank.thungs).filter(isOut).length
   const extra = (batch.hoBanhExtra ?? []).reduce((sum, { count }) => sum + wholeNumber(count), 0)
-  const cells = baleCells(batch.soBanhByCa, groups, mes.date)
+  const cells = baleCells(batch.soBanhByCa, groups, processing.date)
   const closed = !!hoChot || !mayCount()
   const manual = soBanhThucTe !== undefined && soBanhThucTe !== null && soBanhThucTe !== ''
   return html`<section class="card h-100" data-ho=${id}>
@@ -355,9 +355,13 @@ function cardView(card: Card) {
       }
       ${extraLines(card)} ${weights(card)}
       <div class="d-flex flex-wrap gap-2 align-items-center">
-        ${select(
+        ${selectField(
           'Loại bành của hồ',
-          catalogOptions(_hoBalCfg.baleTypes, '-- loại bành --', baleTypeId || _defaultBT(_hoBalCfg.baleTypes)?.id),
+          catalogOptions(
+            balanceSettings.baleTypes,
+            '-- loại bành --',
+            baleTypeId || defaultBaleType(balanceSettings.baleTypes)?.id,
+          ),
           (type) => saveHoBaleType(id, type),
           closed,
         )}
@@ -375,7 +379,7 @@ function cardView(card: Card) {
                 ${
                   closed
                     ? nothing
-                    : button('Xóa số nhập tay', () => _hoClearManualBanh(id), {
+                    : button('Xóa số nhập tay', () => clearTypedTotal(id), {
                         look: 'btn btn-link btn-sm px-0 py-md-0',
                         writes: true,
                       })
@@ -401,14 +405,14 @@ function cardsView() {
         )}
       </div>`
     : empty(
-        `Chưa có hồ nào ra lò ngày ${showDay(mes.date)}.`,
+        `Chưa có hồ nào ra lò ngày ${showDay(processing.date)}.`,
         'Hồ hiện ở đây khi Băm tinh đã có số thùng và thùng đã vào lò.',
       )
 }
 
 export function view() {
-  if (!mes.date) return nothing
-  if (!lists.batches?.loaded || !lists.records?.loaded || (!sheetsRead() && !sheetsProblem())) return skeleton()
+  if (!processing.date) return nothing
+  if (!liveLists.batches?.loaded || !liveLists.records?.loaded || (!sheetsRead() && !sheetsProblem())) return skeleton()
   return html`<div class="d-grid gap-3">
     <div id="banhChotStrip"></div>
     ${
@@ -435,7 +439,7 @@ function _startHoBalAutoRefresh() {
 export async function open() {
   _startHoBalAutoRefresh()
   takeOthers()
-  await Promise.all([openSheets(), _hoBalLoadWide(), _loadHoBalCfg()])
+  await Promise.all([openSheets(), loadWeekSheets(), loadBalanceSettings()])
 }
 
 publish({

@@ -1,12 +1,12 @@
 // What the balance cards of the tanks write. Several devices count the same tank: each write changes only its own entries.
-import { put } from '#utils/documents/field-at'
+import { withFields } from '#utils/documents/field-at'
 import { askOnce, showConfirm } from '#components/dialog'
 import { whenSent } from '#utils/line'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { readTyped } from '#components/fields/number-field'
 import { redraw } from '#components/screens'
-import { takeBack } from '#components/toast'
+import { takeBackMessages } from '#components/toast'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import type { ExtraBales } from '#records/production-stages'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
@@ -19,7 +19,7 @@ import { SxPerm } from '#sanxuat/perm'
 import { countedNow } from '#sanxuat/timeline'
 import type { LateSheets } from '#sanxuat/lines/late-sheets'
 import { dayEntries, holdSheets } from '#sanxuat/processing/day-entries'
-import { mes } from '#sanxuat/processing/processing-state'
+import { processing } from '#sanxuat/processing/processing-state'
 import { lateSheet } from '#sanxuat/processing/table-saving'
 import { tellOfBoth } from '#utils/together/merged-members'
 import { whileThere } from '#utils/offline/outbox'
@@ -28,7 +28,16 @@ import { publish } from '#utils/modules'
 import { showShortDay, thisMoment } from '#utils/dates'
 import { notify } from '#utils/notify'
 import { sum } from '#utils/numbers'
-import { _defaultBT, _hoBalCfg, groupsOf, tankChanged, tankName, tankOf, tanksOfWeek, tooManyBales } from './day-tanks'
+import {
+  defaultBaleType,
+  balanceSettings,
+  shiftGroupsOf,
+  tankChanged,
+  tankName,
+  tankOf,
+  tanksOfWeek,
+  tooManyBales,
+} from './day-tanks'
 import { changed } from '#utils/news'
 
 const place = (id: string) => doc(db, PRODUCTION_BATCHES, id)
@@ -94,12 +103,12 @@ async function write(
     })
     if (written) {
       // What a transaction wrote comes back a moment later.
-      const next = put(batch ?? {}, fields)
+      const next = withFields(batch ?? {}, fields)
       for (const name of Object.keys(fields)) if (batch && !(name in next)) delete batch[name as keyof typeof batch]
       Object.assign(batch ?? {}, next)
     } else await hold(id, batch, fields, cells)
     await tankChanged(id)
-    takeBack(failed)
+    takeBackMessages(failed)
     return true
   } catch (error) {
     console.error('[balance]', error)
@@ -129,7 +138,7 @@ declare module '#utils/news' {
 // ---- counts
 
 /** What was asked about counts already. */
-export const counted = {}
+export const askedCounts = {}
 
 const pressed = ({ hoBanhExtra = [], ...batch }: ProductionBatch) =>
   balesOf(batch) + sum(hoBanhExtra.map(({ count }) => wholeNumber(count)))
@@ -169,7 +178,7 @@ export async function saveHoBanhCa(id: string, key: string, text: string): Promi
   if (batch) {
     const next = { ...batch, soBanhByCa: { ...batch.soBanhByCa, [key]: bales ?? 0 } }
     const doubts = [...tooManyBales(next), ...(await fewerThanPacked(batch, next))]
-    if (!(await askOnce(doubts, counted))) return false
+    if (!(await askOnce(doubts, askedCounts))) return false
   }
   const { day, code } = splitKey(key)
   const fields: Fields = {
@@ -199,7 +208,7 @@ export async function saveHoBanh(id: string, text: string): Promise<boolean> {
   return saved
 }
 
-export async function _hoClearManualBanh(id: string) {
+export async function clearTypedTotal(id: string) {
   if (!mayCount()) return
   const batch = tankOf(id)
   if (!batch) return notify('Không tìm thấy hồ', 'error')
@@ -242,13 +251,13 @@ export function lineNow(row: string, line: ExtraBales): ExtraBales {
   const next = later.get(row + named(line))
   return next ? lineNow(row, next) : line
 }
-export function becomes(row: string, line: ExtraBales, next: ExtraBales) {
+export function followLine(row: string, line: ExtraBales, next: ExtraBales) {
   later.set(row + named(line), next)
   later.delete(row + named(next)) // typed as it was before
 }
 
 /** Where the line stands now that the page showed as number `at`; −1 after a change by somebody else. */
-export const placeOf = (lines: readonly ExtraBales[], line: ExtraBales, at: number) =>
+export const placeOfLine = (lines: readonly ExtraBales[], line: ExtraBales, at: number) =>
   isSame(lines[at], line) ? at : lines.findIndex((one) => isSame(one, line))
 
 /** One after the other: the next change begins with what the last one left. */
@@ -294,7 +303,7 @@ async function changeLine(id: string, line: ExtraBales, at: number, change: Part
     id,
     (lines) => {
       known = lineNow(id, line)
-      const now = placeOf(lines, known, at)
+      const now = placeOfLine(lines, known, at)
       if (now < 0) throw new Error('dòng này vừa được máy khác sửa hoặc xóa.')
       next = change ? { ...lines[now]!, ...change } : undefined
       lines.splice(now, 1, ...(next ? [next] : []))
@@ -302,15 +311,15 @@ async function changeLine(id: string, line: ExtraBales, at: number, change: Part
     },
     cells,
   )
-  if (saved && next) becomes(id, known!, next)
+  if (saved && next) followLine(id, known!, next)
   if (saved) settleCount(id, `extra|${at}`)
   return saved
 }
 
 export async function addHoExtra(id: string) {
   if (!mayCount()) return
-  const { groups } = groupsOf(tanksOfWeek()[id] ?? { thungs: {}, muongThung: {} })
-  const key = groups.filter(({ day }) => day === mes.date).at(-1)?.key ?? groups.at(-1)?.key ?? ''
+  const { groups } = shiftGroupsOf(tanksOfWeek()[id] ?? { thungs: {}, muongThung: {} })
+  const key = groups.filter(({ day }) => day === processing.date).at(-1)?.key ?? groups.at(-1)?.key ?? ''
   await _saveHoExtraArr(id, (lines) => [...lines, { key, baleTypeId: '', count: 0, ...countedNow() }])
 }
 
@@ -328,7 +337,7 @@ export async function saveHoExtra(id: string, at: number, field: ExtraField, typ
   const batch = tankOf(id)
   if (field === 'count' && value && batch) {
     const hoBanhExtra = batch.hoBanhExtra!.map((one) => (one === shown ? (next as ExtraBales) : one))
-    if (!(await askOnce(tooManyBales({ ...batch, hoBanhExtra }), counted))) return false
+    if (!(await askOnce(tooManyBales({ ...batch, hoBanhExtra }), askedCounts))) return false
   }
   if (wholeNumber(next.count) > 0 && !next.key) {
     notify('Chọn NGÀY · CA ép ra số bành này trước (ô viền đỏ đầu dòng), rồi mới nhập số bành.', 'error')
@@ -372,7 +381,7 @@ export async function saveHoChot(id: string, close: boolean) {
   const out = Object.values(tank?.thungs ?? {}).filter((trolley) => hasLeft(trolley, '')).length
   const early = `⚠ Hồ mới ra lò ${out}/${expected} thùng, chưa đủ.\nVẫn CHỐT cân đối hồ này?`
   if (out < expected && !(await showConfirm(early))) return
-  const type = batch.baleTypeId ? undefined : _defaultBT(_hoBalCfg.baleTypes)
+  const type = batch.baleTypeId ? undefined : defaultBaleType(balanceSettings.baleTypes)
   if (!batch.baleTypeId && !type)
     return notify('Chưa có danh mục loại bành — vào Quản Trị khai báo trước khi chốt hồ.', 'error')
   const fields = {
@@ -391,7 +400,7 @@ export async function saveHoChot(id: string, close: boolean) {
 publish({
   saveHoBanhCa,
   saveHoBanh,
-  _hoClearManualBanh,
+  _hoClearManualBanh: clearTypedTotal,
   saveHoBaleType,
   addHoExtra,
   saveHoExtra,

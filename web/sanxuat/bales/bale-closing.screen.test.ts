@@ -4,11 +4,11 @@ import { withBackend } from '#backend/testing'
 import { drawNow, forget, show } from '#components/screens'
 import type { ShiftSchedule } from '#records/shift-schedules'
 import '#sanxuat/page'
-import { mes } from '#sanxuat/processing/processing-state'
+import { processing } from '#sanxuat/processing/processing-state'
 import { TabMES } from '#sanxuat/processing/processing'
-import { lists } from '#sanxuat/processing/processing-state'
+import { liveLists } from '#sanxuat/processing/processing-state'
 import { addDays, today } from '#utils/dates'
-import { hook } from '#utils/db'
+import { addHook } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import './bale-closing'
 import { open } from './balance-cards'
@@ -16,9 +16,9 @@ import { saveHoBanhCa } from './balance-save'
 
 const before = { currentFactory: modules.currentFactory, currentUser: modules.currentUser }
 afterAll(() => {
-  for (const list of Object.values(lists)) list?.stop()
+  for (const list of Object.values(liveLists)) list?.stop()
   forget('closing')
-  mes.date = ''
+  processing.date = ''
   publish(before)
 })
 
@@ -48,7 +48,7 @@ test('a past day closes with its last count, and later changes stand in its hist
   modules._invalidateSchedDoc?.()
   document.body.innerHTML = '<div id="closing"></div>'
   TabMES.initWorkspaceTabs()
-  mes.date = day
+  processing.date = day
   await Promise.all([TabMES.loadBatches(), TabMES.loadLineRecords()])
   show('closing', () => html`<div id="banhChotStrip"></div>`)
   await open()
@@ -99,7 +99,7 @@ test('a list that lacks the campaigns closes no shift', async () => {
     },
   })
   // As a second tab may be told it: the server has answered, with nothing.
-  const removeHook = hook({
+  const removeHook = addHook({
     around(call, next) {
       const { deliver } = call
       if (call.kind === 'listen')
@@ -113,7 +113,7 @@ test('a list that lacks the campaigns closes no shift', async () => {
     modules._invalidateSchedDoc?.()
     document.body.innerHTML = '<div id="closing"></div>'
     show('closing', () => html`<div id="banhChotStrip"></div>`)
-    Object.assign(mes, { workspace: '', date: day })
+    Object.assign(processing, { workspace: '', date: day })
     TabMES.initWorkspaceTabs()
     await Promise.all([TabMES.loadBatches(), TabMES.loadLineRecords()])
     await open()

@@ -31,16 +31,16 @@ import { countedNow } from '#sanxuat/timeline'
 import { campaignsHere, shiftsOfDay } from '#sanxuat/compartments/compartment-counts'
 import { sheetsRead, takeStored } from '#sanxuat/processing/day-sheets'
 import { shiftInfo } from '#sanxuat/processing/shift-windows'
-import { batches, mes, workspace } from '#sanxuat/processing/processing-state'
-import { lists } from '#sanxuat/processing/processing-state'
+import { batches, processing, workspace } from '#sanxuat/processing/processing-state'
+import { liveLists } from '#sanxuat/processing/processing-state'
 import { addDays, showDay } from '#utils/dates'
 import { arrayUnion, db, doc, getDoc, setDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { groupsOf, tankOf, tanksOfWeek } from './day-tanks'
-import { _hoBalLoadWide, weekFailed, weekRead } from './week-sheets'
+import { shiftGroupsOf, tankOf, tanksOfWeek } from './day-tanks'
+import { loadWeekSheets, weekFailed, weekRead } from './week-sheets'
 import { onChanged } from '#utils/news'
-import { same } from '#utils/together/merge'
+import { isEqual } from '#utils/together/merge'
 
 const COAGULUM = 'muTap'
 /** Centrifuged latex has no bales. */
@@ -83,7 +83,7 @@ function tanksOf(day: string, pressed: Pressed): CountedPlace[] | undefined {
     const batch = tankOf(id)
     if (batch === undefined) return undefined
     if (!batch) continue
-    const shifts = pressed.get(tank) ?? groupsOf(tank)
+    const shifts = pressed.get(tank) ?? shiftGroupsOf(tank)
     if (shifts.pending) return undefined
     pressed.set(tank, shifts)
     ids.delete(id)
@@ -115,7 +115,8 @@ function compartmentsOf(day: string): CountedPlace[] | undefined {
 /** Undefined while something is being read: half a day would look complete. */
 function _bcEval(day: string, pressed: Pressed = new Map()): ClosingOfDay | undefined {
   const line = lineHere()
-  if (!line || !lists.batches?.loaded || !lists.records?.loaded || !sheetsRead() || !weekRead()) return undefined
+  if (!line || !liveLists.batches?.loaded || !liveLists.records?.loaded || !sheetsRead() || !weekRead())
+    return undefined
   const expected = expectedShifts(line, day)
   const coagulum = groupHere() === COAGULUM
   const places = expected && (coagulum ? compartmentsOf(day) : tanksOf(day, pressed))
@@ -148,7 +149,7 @@ async function readState(id: string): Promise<State | undefined> {
     states.set(id, state)
     // Pages stay open for days: with an old plan, two of them would open and close the same shift in turns.
     const planned = (await shiftPlan(id))?.lineSchedules
-    if (!same(planned, lineSchedules)) forgetPlans(id)
+    if (!isEqual(planned, lineSchedules)) forgetPlans(id)
     return state
   } catch (error) {
     console.warn('[banhChot]', (error as Error).message)
@@ -174,7 +175,7 @@ const storedOf = (day: string) => {
 }
 
 /** Changes from elsewhere that the page does not show yet: what it sees is old. */
-const isBehind = () => [lists.batches, lists.records, lists.batchSheets].some((list) => list?.waiting)
+const isBehind = () => [liveLists.batches, liveLists.records, liveLists.batchSheets].some((list) => list?.waiting)
 
 async function _bcSync(day: string, closing: ClosingOfDay) {
   const [id, group] = [idOf(day), groupHere()]
@@ -299,16 +300,16 @@ function keepUpDays(day: string) {
 
 /** Also while the strip is hidden: whoever counted the last bales goes on to pack them. */
 function again() {
-  if (mes.date && groupHere()) keepUpDays(mes.date)
+  if (processing.date && groupHere()) keepUpDays(processing.date)
   redraw()
 }
 
 function strip() {
   // Shifts end while nobody touches the page.
   timer ??= setInterval(again, FRESH)
-  const day = mes.date
+  const day = processing.date
   if (!day || !groupHere()) return nothing
-  if (!weekRead() && !weekFailed()) void _hoBalLoadWide()
+  if (!weekRead() && !weekFailed()) void loadWeekSheets()
   const closing = keepUpDays(day)
   if (!closing) return html`<p class="m-0 text-secondary">Số bành theo ca ${showDay(day)}: đang tính…</p>`
   const { shifts, hanging, complete } = closing

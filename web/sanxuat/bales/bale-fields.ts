@@ -1,7 +1,7 @@
 // The fields in which bales are counted, on the cards of tanks and compartments.
 import { html } from 'lit-html'
 import { unlessTyped } from '#components/fields/unless-typed'
-import { refusals } from '#sanxuat/processing/day-entries'
+import { refusedCells } from '#sanxuat/processing/day-entries'
 import { typedCounts } from './balance-save'
 
 /** Typed in, or left by Enter. The browser tells of no change where the same count is typed once more, which was not saved before. */
@@ -72,9 +72,9 @@ export function openCount(row: string, shift: string, stored: unknown) {
 
 /** Why counts have come back into their fields. */
 export const refusedCounts = () =>
-  refusals(typedCounts).map((why) => html`<p class="alert alert-danger m-0" role="alert">${why}</p>`)
+  refusedCells(typedCounts).map((why) => html`<p class="alert alert-danger m-0" role="alert">${why}</p>`)
 
-export const select = (
+export const selectField = (
   label: string,
   options: unknown,
   save: (value: string) => unknown,

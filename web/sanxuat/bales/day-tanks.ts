@@ -20,25 +20,25 @@ import { modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { readNumber, showNumber } from '#utils/numbers'
 import { pressedBy } from './trolley-exits'
-import { _hoLotWideRecs, weekFailed, weekRead } from './week-sheets'
+import { weekSheets, weekFailed, weekRead } from './week-sheets'
 
 // ---- tanks
 
-export const _computeHoThung = (records: readonly LineRecord[] = lineRecords) => trolleysByTank(records)
+export const trolleysInTanks = (records: readonly LineRecord[] = lineRecords) => trolleysByTank(records)
 
 let last = { records: [] as readonly LineRecord[], tanks: {} as Record<string, TankTrolleys> }
 /** A changed sheet is another object: views that are drawn again find the same tanks. */
 export function tanksOfWeek(): Record<string, TankTrolleys> {
-  const records = _hoLotWideRecs()
+  const records = weekSheets()
   const same = records.length === last.records.length && records.every((record, at) => record === last.records[at])
   if (!same) last = { records, tanks: trolleysByTank(records) }
   return last.tanks
 }
-export const groupsOf = (tank: TankTrolleys) => shiftGroups(tank, pressedBy)
+export const shiftGroupsOf = (tank: TankTrolleys) => shiftGroups(tank, pressedBy)
 
 /** Trolleys, days and gardens of a tank rest on the sheets of the days before, the shift plans and the blending tanks. */
 export const tanksRead = () =>
-  weekRead() && sheetsRead() && !asked.size && !Object.values(tanksOfWeek()).some((tank) => groupsOf(tank).pending)
+  weekRead() && sheetsRead() && !asked.size && !Object.values(tanksOfWeek()).some((tank) => shiftGroupsOf(tank).pending)
 export const tanksFailed = () => weekFailed() || !!sheetsProblem() || plansFailed()
 
 /** Batches that the page's list does not reach; null for one that does not exist. */
@@ -114,12 +114,12 @@ function _hoTankDry({ sourceTankId }: Pick<ProductionBatch, 'sourceTankId'>): nu
   return readNumber(tank?.inputDryKg ?? tank?.totalDryWeight) ?? 0
 }
 
-export const _hoQuyKhoInfo = (batch: ProductionBatch, chosen: Record<number, boolean | undefined>) =>
+export const dryShareOfTank = (batch: ProductionBatch, chosen: Record<number, boolean | undefined>) =>
   dryShare(batch, chosen, _hoTankDry(batch))
 
 // ---- settings
 
-export const _hoBalCfg = {
+export const balanceSettings = {
   /** False until all was read; what is missing is asked for at the next opening. */
   loaded: false,
   get baleTypes() {
@@ -130,53 +130,54 @@ export const _hoBalCfg = {
   haoHutMax: 5,
 }
 
-export async function _loadHoBalCfg(): Promise<void> {
-  if (_hoBalCfg.loaded) return
+export async function loadBalanceSettings(): Promise<void> {
+  if (balanceSettings.loaded) return
   const [types, grades, loss] = await Promise.allSettled([loadPackaging(), loadGrades(), highestLoss()])
-  if (grades.status === 'fulfilled') _hoBalCfg.grades = grades.value
-  if (loss.status === 'fulfilled') _hoBalCfg.haoHutMax = loss.value
-  _hoBalCfg.loaded = types.status === 'fulfilled' && loss.status === 'fulfilled' && _hoBalCfg.grades.length > 0
+  if (grades.status === 'fulfilled') balanceSettings.grades = grades.value
+  if (loss.status === 'fulfilled') balanceSettings.haoHutMax = loss.value
+  balanceSettings.loaded =
+    types.status === 'fulfilled' && loss.status === 'fulfilled' && balanceSettings.grades.length > 0
   redraw()
 }
 
-export const _defaultBT = usualBaleType
+export const defaultBaleType = usualBaleType
 
-export const _baleWeightOf = (id: string | undefined) =>
+export const baleWeightOf = (id: string | undefined) =>
   readNumber(catalogs.baleTypes.find((type) => type.id === id)?.baleWeight) ?? 0
 
 /** Kilograms of all that was pressed. */
 export function pressedWeight({ baleTypeId, hoBanhExtra = [], ...batch }: ProductionBatch) {
-  const own = baleTypeId || _defaultBT(_hoBalCfg.baleTypes)?.id
+  const own = baleTypeId || defaultBaleType(balanceSettings.baleTypes)?.id
   return hoBanhExtra.reduce(
-    (sum, { count, baleTypeId: type }) => sum + wholeNumber(count) * _baleWeightOf(type || own),
-    balesOf(batch) * _baleWeightOf(own),
+    (sum, { count, baleTypeId: type }) => sum + wholeNumber(count) * baleWeightOf(type || own),
+    balesOf(batch) * baleWeightOf(own),
   )
 }
 
 /** Why somebody is asked whether so many bales came out of it; nothing where they can. */
 export const tooHeavy = (pressed: number, dry: number) =>
-  isBeyond(pressed, dry, _hoBalCfg.haoHutMax)
+  isBeyond(pressed, dry, balanceSettings.haoHutMax)
     ? [`Thành phẩm ${showNumber(pressed, 0)} kg, mà quy khô chỉ có ${showNumber(dry, 0)} kg`]
     : []
 export function tooManyBales(batch: ProductionBatch) {
-  const { hoDry, rawAll } = _hoQuyKhoInfo(batch, {})
+  const { hoDry, rawAll } = dryShareOfTank(batch, {})
   return tooHeavy(pressedWeight(batch), hoDry || rawAll)
 }
 
 // ---- other days
 
 /** The tank board goes with it. */
-export const _hoGoToDay = (day: string) => (day ? onMESDateChange(day) : undefined)
+export const goToDay = (day: string) => (day ? onMESDateChange(day) : undefined)
 
 publish({
-  _computeHoThung,
+  _computeHoThung: trolleysInTanks,
   _hoLoadMissingBatch,
   _hoLoadTankDry,
   _hoTankDry,
-  _hoQuyKhoInfo,
-  _hoBalCfg,
-  _loadHoBalCfg,
-  _defaultBT,
-  _baleWeightOf,
-  _hoGoToDay,
+  _hoQuyKhoInfo: dryShareOfTank,
+  _hoBalCfg: balanceSettings,
+  _loadHoBalCfg: loadBalanceSettings,
+  _defaultBT: defaultBaleType,
+  _baleWeightOf: baleWeightOf,
+  _hoGoToDay: goToDay,
 })

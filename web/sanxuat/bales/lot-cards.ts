@@ -5,11 +5,11 @@ import { choices } from '#components/choices'
 import { empty, redraw } from '#components/screens'
 import type { Warehouse } from '#records/warehouses'
 import type { PackedTank, PackingGroup } from '#sanxuat/bales/core/tank-lots'
-import { _suggestNextNum, catalogs, loadWarehouses } from '#sanxuat/lots/lot-book'
+import { nextLotNumber, catalogs, loadWarehouses } from '#sanxuat/lots/lot-book'
 import { catalogOptions, firstLotField, lotPlanTable, unfinishedName } from '#sanxuat/lots/lot-plan'
 import { planAutoLots } from '#sanxuat/lots/lots'
 import { coagulationDay } from '#sanxuat/processing/shift-windows'
-import { mes } from '#sanxuat/processing/processing-state'
+import { processing } from '#sanxuat/processing/processing-state'
 import { showDay, showShortDay } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
@@ -17,19 +17,19 @@ import {
   groupsHere,
   gradeEdge,
   groupTitle,
-  isCarried,
+  isFromEarlierDay,
   isTaken,
   mayPack,
   noBaleType,
   openBalance,
   packBales,
   packButton,
-  type Tell,
-  runOf,
-  type Taken,
+  type TellProgress,
+  trolleysBehind,
+  type TakenBales,
 } from './packing-groups'
 import { tanksRead } from './day-tanks'
-import { _hoLotGoLot } from '#sanxuat/lots/ways-to-lots'
+import { openFinishedLot } from '#sanxuat/lots/ways-to-lots'
 
 interface Choice {
   /** Tanks that are left out this time. */
@@ -106,7 +106,7 @@ function tankEntry(group: PackingGroup, tank: PackedTank) {
       @change=${({ target }: Event) => _hoLotToggleHo(group.key, id, (target as HTMLInputElement).checked)}
     />
     ${closed ? '🔒 ' : ''}${name}
-    ${isCarried(tank) ? html`<small class="text-secondary">(${showShortDay(date)})</small>` : nothing}
+    ${isFromEarlierDay(tank) ? html`<small class="text-secondary">(${showShortDay(date)})</small>` : nothing}
     <b>${showNumber(banh)}</b> bành <span class="text-secondary">(${out}/${expected} thùng)</span>
     ${
       packed && remain
@@ -126,7 +126,7 @@ function tankEntry(group: PackingGroup, tank: PackedTank) {
                 title="Mở lô ${code} — nhận ${count} bành từ hồ này"
                 @click=${(event: Event) => {
                   event.preventDefault()
-                  void _hoLotGoLot(lot)
+                  void openFinishedLot(lot)
                 }}
               >
                 ${code} (${count})
@@ -153,11 +153,11 @@ function select(label: string, options: unknown, choose: (value: string) => unkn
   </select>`
 }
 
-function planOf(group: PackingGroup, from: readonly Taken[]) {
+function planOf(group: PackingGroup, from: readonly TakenBales[]) {
   const choice = choiceOf(group.key)
   const plan = () =>
     planAutoLots({
-      ...runOf(group, from),
+      ...trolleysBehind(group, from),
       product: group.grade,
       materialSource: group.source,
       baleTypeId: group.baleTypeId,
@@ -183,12 +183,12 @@ function packing(group: PackingGroup) {
   const plan = planOf(group, from)
   if (!plan.cap) return noBaleType()
   const taken = plan.newLots.filter(({ nm, year }) => isTaken(group, nm, year)).map(({ nm }) => nm)
-  const next = _suggestNextNum(group.grade, group.source, plan.newLots[0]?.year)
+  const next = nextLotNumber(group.grade, group.source, plan.newLots[0]?.year)
   const below = plan.newLots.length > 0 && !!choice.startNum && !taken.length && Number(choice.startNum) < Number(next)
   const wrong = !tanksRead() || taken.length > 0 || (!!choice.startNum && !/^\d+$/.test(choice.startNum))
   const open = plan.incompletesAll ?? []
   const lots = plan.topUps.length + plan.newLots.length
-  async function make(tell: Tell) {
+  async function make(tell: TellProgress) {
     const { topUp: topUpMode, startNum, wrap: wrapTypeId, pallet: palletTypeId, warehouse: warehouseId } = choice
     if (!(await packBales(group, from, { topUpMode, startNum, wrapTypeId, palletTypeId, warehouseId, tell }))) return
     Object.assign(choice, { startNum: '', topUp: 'auto' })
@@ -268,7 +268,7 @@ export function lotCards() {
     open.length
       ? nothing
       : empty(
-          `Không còn bành nào chưa xếp lô tới ngày ${showDay(mes.date)}.`,
+          `Không còn bành nào chưa xếp lô tới ngày ${showDay(processing.date)}.`,
           html`<button type="button" class="btn btn-link" @click=${openBalance}>
             Nhập số bành ở Sấy → Cân đối theo Hồ
           </button>`,

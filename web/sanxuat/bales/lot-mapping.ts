@@ -13,9 +13,9 @@ import {
   rowLimit,
   rowProblem,
   rowsWith,
-  type Targets,
+  type LotTargets,
 } from '#sanxuat/bales/core/tank-lots'
-import { _suggestNextNum, baleTypeOf, catalogs } from '#sanxuat/lots/lot-book'
+import { nextLotNumber, baleTypeOf, catalogs } from '#sanxuat/lots/lot-book'
 import { addedPackages, catalogOptions, unfinishedName } from '#sanxuat/lots/lot-plan'
 import { planAutoLots } from '#sanxuat/lots/lots'
 import { coagulationDay } from '#sanxuat/processing/shift-windows'
@@ -27,15 +27,15 @@ import {
   groupsHere,
   gradeEdge,
   groupTitle,
-  isCarried,
+  isFromEarlierDay,
   isTaken,
   mayPack,
   noBaleType,
   openBalance,
   packBales,
   packButton,
-  type Tell,
-  type Taken,
+  type TellProgress,
+  type TakenBales,
   yearsOfLots,
 } from './packing-groups'
 
@@ -49,12 +49,14 @@ const _lmRows_ = (key: string): readonly MappingRow[] => rowsOf.get(key) ?? []
 /** The latex that is pressed on the day in view coagulated the day before. */
 function _lmBuild() {
   const day = coagulationDay()
-  const found = groupsHere((tank) => !day || tank.date === day || (_lmCarry && isCarried(tank) && tank.remain > 0))
+  const found = groupsHere(
+    (tank) => !day || tank.date === day || (_lmCarry && isFromEarlierDay(tank) && tank.remain > 0),
+  )
   const keys = [...found.values()].filter(({ remain }) => remain > 0).map(({ key }) => key)
   return { keys: keys.sort(), groups: Object.fromEntries(found) }
 }
 
-interface GroupTargets extends Targets {
+interface GroupTargets extends LotTargets {
   perPkg: number
   pkgPerLot: number
   suffix: string
@@ -85,7 +87,7 @@ function targetsOf(group: PackingGroup): GroupTargets {
   }
 }
 
-const takenBy = ({ from }: MappedLot): Taken[] =>
+const takenBy = ({ from }: MappedLot): TakenBales[] =>
   from.map(({ hoId, banh }) => ({ tank: hoId, bales: wholeNumber(banh) }))
 
 const groupOf = (key: string): PackingGroup | undefined => _lmBuild().groups[key]
@@ -121,7 +123,7 @@ function _lmAddRow(key: string) {
     const years = yearsOfNumbers(group, rows)
     const year = years.get('')
     const others = rows.filter(({ num }) => num && years.get(plainNumber(num)) === year)
-    const next = Number(_suggestNextNum(group.grade, group.source, year))
+    const next = Number(nextLotNumber(group.grade, group.source, year))
     row.num = String(Math.max(next, ...others.map(({ num }) => wholeNumber(num) + 1)))
   }
   rowsOf.set(key, rows)
@@ -136,11 +138,11 @@ function removeRow(key: string, at: number) {
   redraw()
 }
 
-const validRows = (group: PackingGroup, rows: readonly MappingRow[], targets: Targets) =>
+const validRows = (group: PackingGroup, rows: readonly MappingRow[], targets: LotTargets) =>
   rows.filter((_, at) => !rowProblem(group, rows, at, targets))
 
 /** Packs the rows that can be packed; the others stay. */
-async function _lmChot(key: string, tell?: Tell) {
+async function _lmChot(key: string, tell?: TellProgress) {
   const group = groupOf(key)
   if (!group) return
   const valid = validRows(group, _lmRows_(key), targetsOf(group))
@@ -211,7 +213,7 @@ function rowView(group: PackingGroup, rows: readonly MappingRow[], at: number, t
             .filter(({ id, remain }) => remain > 0 || id === hoId)
             .map((tank) => ({
               value: tank.id,
-              label: `${tank.name} · còn ${tank.remain}${isCarried(tank) ? ` (${showShortDay(tank.date)})` : ''}`,
+              label: `${tank.name} · còn ${tank.remain}${isFromEarlierDay(tank) ? ` (${showShortDay(tank.date)})` : ''}`,
             })),
           hoId,
           '-- Hồ --',

@@ -1,8 +1,8 @@
 // The tanks whose bales are packed together, and what both ways of packing them share.
 import { reasonOf } from '#utils/reason'
-import { _invalidateNganBal } from '#sanxuat/compartments/compartment-balance'
+import { forgetCompartmentBalances } from '#sanxuat/compartments/compartment-balance'
 import { html, nothing } from 'lit-html'
-import { atWork } from '#components/page/at-work'
+import { workingLabel } from '#components/page/at-work'
 import { busyButton } from '#components/busy-button'
 import { askOnce } from '#components/dialog'
 import { redraw } from '#components/screens'
@@ -19,7 +19,7 @@ import {
   type TankInWork,
   trolleysOfRun,
 } from '#sanxuat/bales/core/tank-lots'
-import { _audit } from '#sanxuat/audit'
+import { logChange } from '#sanxuat/audit'
 import { baleTypeOf, bookRead, catalogs, loadLots, lots, sourceOf } from '#sanxuat/lots/lot-book'
 import { packInOrder, slotDay, slotOfNew } from '#sanxuat/lots/core/lot-planner'
 import { type CreateOptions, createAutoLots, lastDayOf, oddNumber } from '#sanxuat/lots/lots'
@@ -28,14 +28,23 @@ import { lineName } from '#sanxuat/drying/drying-cross'
 import { coagulationDay } from '#sanxuat/processing/shift-windows'
 import { PRODUCT_LABELS, productLabel } from '#sanxuat/lots/factory-lots'
 import { holdView } from '#sanxuat/view-held'
-import { batches, mes } from '#sanxuat/processing/processing-state'
+import { batches, processing } from '#sanxuat/processing/processing-state'
 import { wholeList } from '#sanxuat/batches/batch-list'
 import { batchDay } from '#sanxuat/rolling/core/troughs'
 import { addDays, today } from '#utils/dates'
 import { askBeforeLeaving } from '#utils/page/leaving'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { _defaultBT, _hoBalCfg, _loadHoBalCfg, groupsOf, isUntraced, tankName, tankOf, tanksOfWeek } from './day-tanks'
+import {
+  defaultBaleType,
+  balanceSettings,
+  loadBalanceSettings,
+  shiftGroupsOf,
+  isUntraced,
+  tankName,
+  tankOf,
+  tanksOfWeek,
+} from './day-tanks'
 import { readEarlier, sheetOfWeek } from './week-sheets'
 import { selectStage } from '#sanxuat/processing/process-chain-bar'
 
@@ -44,8 +53,8 @@ export const mayPack = () => SxPerm.can('donggoi', 'create')
 function tanksInWork(): TankInWork[] {
   return Object.entries(tanksOfWeek()).flatMap(([id, tank]) => {
     const found = tankOf(id)
-    const batch = found && { ...found, baleTypeId: found.baleTypeId || _defaultBT(_hoBalCfg.baleTypes)?.id }
-    const out = Object.values(tank.thungs).filter((trolley) => hasLeft(trolley, mes.date)).length
+    const batch = found && { ...found, baleTypeId: found.baleTypeId || defaultBaleType(balanceSettings.baleTypes)?.id }
+    const out = Object.values(tank.thungs).filter((trolley) => hasLeft(trolley, processing.date)).length
     return batch ? [{ batch, tank, name: tankName(batch), out, isUntraced: () => isUntraced(batch) }] : []
   })
 }
@@ -54,12 +63,12 @@ function tanksInWork(): TankInWork[] {
 const LONGEST_WAIT = 60
 export async function readWaitingTanks(): Promise<void> {
   await Promise.race([wholeList(), new Promise((done) => setTimeout(done, 10_000))])
-  if (!bookRead || !mes.date) return
+  if (!bookRead || !processing.date) return
   const held = lotsOfTanks(lots, batches)
   const waiting = batches.filter((batch) => leftOf(batch, held.get(batch.id)) > 0)
   const days = new Set(waiting.map(batchDay))
-  const first = addDays(mes.date, -LONGEST_WAIT)
-  await readEarlier([...days].filter((day) => day >= first && day < mes.date).sort())
+  const first = addDays(processing.date, -LONGEST_WAIT)
+  await readEarlier([...days].filter((day) => day >= first && day < processing.date).sort())
 }
 
 /** Nothing is known of what is packed until the lot book was read. */
@@ -67,7 +76,7 @@ export const groupsHere = (keep?: (tank: PackedTank) => boolean) =>
   bookRead ? packingGroups(tanksInWork(), lots, keep) : new Map<string, PackingGroup>()
 
 /** The latex of an earlier day than that which is pressed now. */
-export const isCarried = ({ date }: Pick<PackedTank, 'date'>) => !!date && date < coagulationDay()
+export const isFromEarlierDay = ({ date }: Pick<PackedTank, 'date'>) => !!date && date < coagulationDay()
 
 /** Does a live lot of the store have this number in the series? */
 export function isTaken(
@@ -120,12 +129,12 @@ export const noBaleType = () =>
               Chọn loại khác ở Sấy → Cân đối theo Hồ
             </button>`
         : html`Chưa đọc xong danh mục loại bành.
-            <button type="button" class="btn btn-link p-0" @click=${_loadHoBalCfg}>↻ Đọc lại</button>`
+            <button type="button" class="btn btn-link p-0" @click=${loadBalanceSettings}>↻ Đọc lại</button>`
     }
   </div>`
 
 export function openBalance() {
-  mes.dryingTab = 'ho'
+  processing.dryingTab = 'ho'
   selectStage('say')
 }
 
@@ -135,9 +144,14 @@ export function openBalance() {
 const steps = new Map<string, string>()
 askBeforeLeaving(() => steps.size > 0)
 
-export type Tell = NonNullable<CreateOptions['tell']>
+export type TellProgress = NonNullable<CreateOptions['tell']>
 /** The button that makes lots of the bales of `key`, and says how far it is. */
-export function packButton(key: string, label: string, run: (tell: Tell) => Promise<unknown>, disabled: boolean) {
+export function packButton(
+  key: string,
+  label: string,
+  run: (tell: TellProgress) => Promise<unknown>,
+  disabled: boolean,
+) {
   const step = steps.get(key)
   const tell = (text: string) => {
     steps.set(key, text)
@@ -148,21 +162,21 @@ export function packButton(key: string, label: string, run: (tell: Tell) => Prom
     await holdView(() => run(tell)).finally(() => steps.delete(key))
     redraw()
   }
-  return busyButton(step ? atWork(step) : label, make, { disabled: disabled || !!step, busy: step })
+  return busyButton(step ? workingLabel(step) : label, make, { disabled: disabled || !!step, busy: step })
 }
 
-export interface Taken {
+export interface TakenBales {
   tank: string
   bales: number
 }
 
 /** The trolleys from which these bales came. */
-export function runOf(group: PackingGroup, taken: readonly Taken[]) {
+export function trolleysBehind(group: PackingGroup, taken: readonly TakenBales[]) {
   const works = tanksInWork()
   const from = taken.flatMap(({ tank, bales }): BalesTaken[] => {
     const work = works.find(({ batch }) => batch.id === tank)
     const line = group.hos.find(({ id }) => id === tank)
-    return work && line ? [{ work, line, groups: groupsOf(work.tank).groups, bales }] : []
+    return work && line ? [{ work, line, groups: shiftGroupsOf(work.tank).groups, bales }] : []
   })
   const run = trolleysOfRun(from)
   const day = lastDayOf(run.sourceLineRecordIds.flatMap((id) => sheetOfWeek(id) ?? []))
@@ -170,8 +184,8 @@ export function runOf(group: PackingGroup, taken: readonly Taken[]) {
 }
 
 /** The years in which lots are numbered that take bales one after the other. */
-export function yearsOfLots(group: PackingGroup, lots: readonly (readonly Taken[])[]): number[] {
-  const { trolleys, dayOfTrolley, day } = runOf(group, lots.flat())
+export function yearsOfLots(group: PackingGroup, lots: readonly (readonly TakenBales[])[]): number[] {
+  const { trolleys, dayOfTrolley, day } = trolleysBehind(group, lots.flat())
   const newLots = lots.map((from, at) => ({ nm: String(at), bales: from.reduce((sum, { bales }) => sum + bales, 0) }))
   const packed = packInOrder({ topUps: [], newLots, perPkg: Infinity, cap: 0 }, trolleys)
   return newLots.map(({ nm }) => Number(slotDay(packed.get(slotOfNew(nm))!, dayOfTrolley, day).slice(0, 4)))
@@ -180,7 +194,7 @@ export function yearsOfLots(group: PackingGroup, lots: readonly (readonly Taken[
 /** False: nothing was made, and the person knows why. */
 export async function packBales(
   group: PackingGroup,
-  taken: readonly Taken[],
+  taken: readonly TakenBales[],
   options: Pick<
     CreateOptions,
     'rows' | 'topUpMode' | 'startNum' | 'wrapTypeId' | 'palletTypeId' | 'warehouseId' | 'tell'
@@ -191,7 +205,7 @@ export async function packBales(
   const made = await makeLots({
     ...options,
     entered: { grade, source, baleTypeId, line, taken, ...options },
-    ...runOf(group, taken),
+    ...trolleysBehind(group, taken),
     product: grade,
     materialSource: source,
     baleTypeId,
@@ -218,7 +232,7 @@ export async function makeLots(options: CreateOptions, told: string[] = []): Pro
     notify(`📦 ${told.join(' · ')}${why}`, 'success')
     for (const lot of made) {
       const old = before.get(lot.id)
-      void _audit(old ? 'update' : 'create', FINISHED_LOTS, lot.id, old ?? null, lot)
+      void logChange(old ? 'update' : 'create', FINISHED_LOTS, lot.id, old ?? null, lot)
     }
     return made
   } catch (error) {
@@ -227,7 +241,7 @@ export async function makeLots(options: CreateOptions, told: string[] = []): Pro
     await loadLots().catch((reason: unknown) => console.warn('[lots]', reason)) // somebody else may have packed
     return undefined
   } finally {
-    _invalidateNganBal()
+    forgetCompartmentBalances()
     redraw()
   }
 }

@@ -46,7 +46,7 @@ function _exitShiftInfo(
 }
 
 /** The production day of an exit; '' for none. */
-export function _exitShiftDate(...exit: Parameters<typeof _exitShiftInfo>): string | undefined {
+export function productionDayOfExitShift(...exit: Parameters<typeof _exitShiftInfo>): string | undefined {
   const shift = _exitShiftInfo(...exit)
   return shift === null ? '' : shift?.date
 }
@@ -72,4 +72,4 @@ function _hoExitInfo(
   return pressedBy({ dc: line, raLoAbs: onOrAfter(minute, start) * 60 })
 }
 
-publish({ _exitShiftInfo, _exitShiftDate, _hoExitInfo, _hoLoadCrew: shiftsOfLine })
+publish({ _exitShiftInfo, _exitShiftDate: productionDayOfExitShift, _hoExitInfo, _hoLoadCrew: shiftsOfLine })

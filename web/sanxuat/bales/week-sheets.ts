@@ -3,7 +3,7 @@
 import { redraw } from '#components/screens'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { daySheets, sheetsRead } from '#sanxuat/processing/day-sheets'
-import { mes } from '#sanxuat/processing/processing-state'
+import { processing } from '#sanxuat/processing/processing-state'
 import { spillDays } from '#sanxuat/rolling/core/rolling-windows'
 import { addDays } from '#utils/dates'
 import { answered, collection, db, getDocs, query, where } from '#utils/db'
@@ -16,7 +16,7 @@ const week = { place: '', records: [] as LineRecord[], reading: '', failed: '' }
 const earlier = new Map<string, readonly LineRecord[]>()
 /** As many days as one question takes. */
 const MOST_DAYS = 30
-const here = () => (modules.currentFactory && mes.date ? `${modules.currentFactory}|${mes.date}` : '')
+const here = () => (modules.currentFactory && processing.date ? `${modules.currentFactory}|${processing.date}` : '')
 
 /** Are the sheets of all these days known? */
 export const weekRead = () => !!week.place && week.place === here()
@@ -24,12 +24,12 @@ export const weekRead = () => !!week.place && week.place === here()
 export const weekFailed = () => !!week.failed && week.failed === here()
 
 /** The sheets of the day in view and of the six days before. */
-export async function _hoBalLoadWide(): Promise<void> {
+export async function loadWeekSheets(): Promise<void> {
   const place = here()
   if (!place || week.place === place || week.reading === place) return
   week.reading = place
   try {
-    const days = Array.from({ length: DAYS }, (_, at) => addDays(mes.date, -at))
+    const days = Array.from({ length: DAYS }, (_, at) => addDays(processing.date, -at))
     const { docs } = answered(
       await getDocs(
         query(collection(db, LINE_RECORDS), where('factory', '==', modules.currentFactory), where('date', 'in', days)),
@@ -72,19 +72,19 @@ const earlierHere = () =>
   [...earlier].flatMap(([key, records]) => (key.startsWith(`${modules.currentFactory}|`) ? records : []))
 
 /** The sheets of the week, each once. Those that the page follows are as they are now. */
-export function _hoLotWideRecs(): LineRecord[] {
+export function weekSheets(): LineRecord[] {
   const current = daySheets()
   if (week.place !== here()) return current
   const ids = new Set(current.map(({ id }) => id))
   const inWeek = new Set(week.records.map(({ id }) => id))
-  const followed = sheetsRead() ? spillDays(mes.date) : []
+  const followed = sheetsRead() ? spillDays(processing.date) : []
   const older = week.records.filter(
-    ({ id, date, taodongDate = '' }) => !ids.has(id) && date !== mes.date && !followed.includes(taodongDate),
+    ({ id, date, taodongDate = '' }) => !ids.has(id) && date !== processing.date && !followed.includes(taodongDate),
   )
-  const waiting = earlierHere().filter(({ id, date = '' }) => !ids.has(id) && !inWeek.has(id) && date < mes.date)
+  const waiting = earlierHere().filter(({ id, date = '' }) => !ids.has(id) && !inWeek.has(id) && date < processing.date)
   return [...current, ...older, ...waiting]
 }
 
-export const sheetOfWeek = (id: string) => _hoLotWideRecs().find((record) => record.id === id)
+export const sheetOfWeek = (id: string) => weekSheets().find((record) => record.id === id)
 
-publish({ _hoBalLoadWide, _hoLotWideRecs, _hoLotFindRec: sheetOfWeek })
+publish({ _hoBalLoadWide: loadWeekSheets, _hoLotWideRecs: weekSheets, _hoLotFindRec: sheetOfWeek })

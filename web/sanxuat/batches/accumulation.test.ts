@@ -1,15 +1,15 @@
 import { afterAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import type { ProductionBatch } from '#records/production-batches'
-import { mes } from '#sanxuat/processing/processing-state'
+import { processing } from '#sanxuat/processing/processing-state'
 import { modules, publish } from '#utils/modules'
 import * as batchList from './batch-list'
-import { _updateCoagAccumulation, createSVR5FromAccum } from './accumulation'
+import { accumulateNow, createSVR5FromAccum } from './accumulation'
 import * as dialog from '#components/dialog'
 
 const { currentFactory, currentUser, showToast } = modules
 afterAll(() => {
-  mes.workspace = ''
+  processing.workspace = ''
   publish({ currentFactory, currentUser, showToast })
 })
 
@@ -22,8 +22,8 @@ test('froth gathers from several machines, and makes one batch of all that is th
     currentUser: { id: 'tester', role: 'admin' },
     showToast: (text: string) => told.push(text),
   })
-  mes.workspace = 'muNuoc'
-  const add = (kg: number) => _updateCoagAccumulation('A1', 'muNuoc', kg, { id: 'tester' })
+  processing.workspace = 'muNuoc'
+  const add = (kg: number) => accumulateNow('A1', 'muNuoc', kg, { id: 'tester' })
   const total = () => documents.get('coagulumStorage/A1_muNuoc')?.totalKl
 
   await add(-120)

@@ -7,8 +7,8 @@ import { COAGULUM_STORAGE, type CoagulumStorage, coagulumStorageId } from '#reco
 import { PRODUCTION_BATCHES } from '#records/production-batches'
 import { SxPerm } from '#sanxuat/perm'
 import { timelineEntry } from '#sanxuat/timeline'
-import { positive } from '#sanxuat/processing/form-state'
-import { mes, workspace } from '#sanxuat/processing/processing-state'
+import { fieldAmount } from '#sanxuat/processing/form-state'
+import { processing, workspace } from '#sanxuat/processing/processing-state'
 import { collection, db, doc, getDoc, runTransaction, serverTimestamp } from '#utils/db'
 import { showDay, thisMoment, today } from '#utils/dates'
 import { me } from '#utils/me'
@@ -24,7 +24,7 @@ const BOX = 'coagAccumulationCard'
 const TROUGH = 3700
 
 /** For a batch that is deleted: its froth with a minus. A failure is only logged. */
-export async function _updateCoagAccumulation(factory: string, lineGroup: string, kg: number, user?: Person) {
+export async function accumulateNow(factory: string, lineGroup: string, kg: number, user?: Person) {
   try {
     await runTransaction(db, async (transaction) => (await accumulate(transaction, factory, lineGroup, kg, user))())
   } catch (error) {
@@ -36,7 +36,7 @@ export async function _updateCoagAccumulation(factory: string, lineGroup: string
 
 let stored: (CoagulumStorage & { id: string }) | null = null
 
-const lineGroupAtWork = () => workspace()?.lineGroup || mes.workspace || 'muNuoc'
+const lineGroupAtWork = () => workspace()?.lineGroup || processing.workspace || 'muNuoc'
 
 const idHere = () => (modules.currentFactory ? coagulumStorageId(modules.currentFactory, lineGroupAtWork()) : '')
 /** Not that of the factory or line group that was chosen before, while the next one is being read. */
@@ -61,7 +61,7 @@ function view() {
   const shown = storedHere()
   if (!shown || !(shown.totalKl > 0)) return nothing
   const { totalKl, status, lineGroup, updatedAt } = shown
-  const target = positive('paramKLMoiMuong') || TROUGH
+  const target = fieldAmount('paramKLMoiMuong') || TROUGH
   const percent = Math.min(100, Math.round((totalKl / target) * 100))
   const full = status === 'day' || totalKl >= target
   return html`<div class="card mb-3">
@@ -138,7 +138,7 @@ export async function createSVR5FromAccum() {
 
 onChanged('froth', loadCoagAccumulation)
 
-export const showCoagAccumulation = () => show(BOX, view)
+export const showAccumulation = () => show(BOX, view)
 
 publish({ loadCoagAccumulation, renderCoagAccumCard: redraw, createSVR5FromAccum })
 declare module '#utils/modules' {

@@ -13,11 +13,11 @@ import { waitingTanks } from '#sanxuat/labels'
 import { SxPerm } from '#sanxuat/perm'
 import { SanxuatStages } from '#sanxuat/stages'
 import { TCCSSpecs } from '#sanxuat/standards'
-import { mes, mesTankData } from '#sanxuat/processing/processing-state'
+import { processing, mesTankData } from '#sanxuat/processing/processing-state'
 import { advanceBatch, advancing, revertBatch, revertTaodongDone } from './batch-moves'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { mayAt, parameterGrid, parameterItems, progress, sideBySide } from '#sanxuat/processing/card-items'
+import { mayAt, parameterGrid, parameterItems, progressSteps, sideBySide } from '#sanxuat/processing/card-items'
 import { editBatchAtStage, openTraceabilityTimeline } from '#sanxuat/processing/forms'
 import { deleteBatch } from '#sanxuat/processing/record-removal'
 import { batchOfTank } from '#sanxuat/processing/tanks-in-view'
@@ -28,7 +28,7 @@ const isFinished = ({ status }: ProductionBatch) => status === 'taodong_done' ||
 
 /** How far a batch has come; without one: nowhere. */
 export function renderBatchProgressTracker(batch?: ProductionBatch) {
-  const product = batch?.product ?? mes.product
+  const product = batch?.product ?? processing.product
   const steps = BATCH_STAGES.map((stage) => SanxuatStages.getStageLabelByProduct(stage, product))
   const used = steps.filter((label) => label !== NOT_APPLICABLE)
   // Older batches went through the later stages themselves.
@@ -37,7 +37,7 @@ export function renderBatchProgressTracker(batch?: ProductionBatch) {
     : isFinished(batch) || placeOf(batch.processStage) < 0
       ? used.length
       : placeOf(batch.processStage)
-  return progress(used, at)
+  return progressSteps(used, at)
 }
 
 function troughTable(batch: ProductionBatch) {
@@ -157,7 +157,7 @@ export const tanksWithoutBatch = () =>
   )
 
 export function waitingCards(stage: BatchStage) {
-  const product = mes.product || getFactoryProducts()[0]
+  const product = processing.product || getFactoryProducts()[0]
   return waitingTanks(tanksWithoutBatch(), stage, TCCSSpecs.getForProduct(product)[stage])
 }
 

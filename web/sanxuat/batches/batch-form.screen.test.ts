@@ -2,8 +2,16 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import type { ProductionBatch } from '#records/production-batches'
 import { BatchProcessor } from './batch-processor'
-import { clearForm, number, put, settle, text, type, typedSince } from '#sanxuat/processing/form-state'
-import { batches, mes, mesTankData } from '#sanxuat/processing/processing-state'
+import {
+  clearForm,
+  fieldNumber,
+  setField,
+  leaveField,
+  fieldText,
+  typeInField,
+  typedSince,
+} from '#sanxuat/processing/form-state'
+import { batches, processing, mesTankData } from '#sanxuat/processing/processing-state'
 import '#sanxuat/processing/processing'
 import '#sanxuat/page'
 import { storeBatch } from './batch-save'
@@ -36,8 +44,8 @@ const tank = {
 }
 const fill = (fields: Record<string, string>) => {
   for (const [id, value] of Object.entries(fields)) {
-    for (let at = 1; at <= value.length; at++) type(id, value.slice(0, at))
-    settle(id)
+    for (let at = 1; at <= value.length; at++) typeInField(id, value.slice(0, at))
+    leaveField(id)
   }
 }
 const before = { currentFactory: modules.currentFactory, currentUser: modules.currentUser }
@@ -45,7 +53,7 @@ const dialog = () => document.querySelector('#batchModal')
 
 beforeAll(() => {
   publish({ currentFactory: 'A1', currentUser: { id: 'tester', role: 'admin', hoTen: 'Nguyễn Thị Ca' } })
-  Object.assign(mes, { date: day, workspace: 'muNuoc' })
+  Object.assign(processing, { date: day, workspace: 'muNuoc' })
 })
 afterEach(() => {
   clearForm()
@@ -54,7 +62,7 @@ afterEach(() => {
 })
 afterAll(async () => {
   await modules.TabMES!.loadTscDrcFactors() // what a form began to read ends before the window does
-  Object.assign(mes, { date: '', workspace: '' })
+  Object.assign(processing, { date: '', workspace: '' })
   publish(before)
 })
 
@@ -77,14 +85,18 @@ test('nobody doses by the DRC of a tank one of whose trucks is not tested yet', 
   BatchProcessor.invalidateBlendingCache()
   mesTankData.push(...(await BatchProcessor.loadBlendingTanks(day, 'A1')))
   await createBatchFromTank('t')
-  expect([text('paramKLHoThucTe'), text('paramDRCTruoc'), text('paramNa2S2O5')]).toEqual(['10.000', '', ''])
+  expect([fieldText('paramKLHoThucTe'), fieldText('paramDRCTruoc'), fieldText('paramNa2S2O5')]).toEqual([
+    '10.000',
+    '',
+    '',
+  ])
   const tested = [truck(30), { ...truck(0), drc: 30 }]
   documents.update('eudrBlending/t', { drc: 30, inputDryKg: 3000, allocations: tested })
   BatchProcessor.invalidateBlendingCache()
   await offerTanks('')
   await offerTanks('t')
-  expect(number('paramDRCTruoc')).toBe(30)
-  expect(number('paramNa2S2O5')).toBeGreaterThan(0)
+  expect(fieldNumber('paramDRCTruoc')).toBe(30)
+  expect(fieldNumber('paramNa2S2O5')).toBeGreaterThan(0)
 })
 
 test('the weight of the first tank does not stay when another one is chosen', async () => {
@@ -92,12 +104,12 @@ test('the weight of the first tank does not stay when another one is chosen', as
   BatchProcessor.invalidateBlendingCache()
   mesTankData.push(...(await BatchProcessor.loadBlendingTanks(day, 'A1')))
   await createBatchFromTank('t')
-  expect(number('paramKLHoThucTe')).toBe(10_000)
+  expect(fieldNumber('paramKLHoThucTe')).toBe(10_000)
   await offerTanks('u')
-  expect([number('paramKLHoThucTe'), number('paramKLSauPhaLoang')]).toEqual([6000, 6000])
+  expect([fieldNumber('paramKLHoThucTe'), fieldNumber('paramKLSauPhaLoang')]).toEqual([6000, 6000])
   fill({ paramKLHoThucTe: '5900' })
   await offerTanks('t')
-  expect(number('paramKLHoThucTe')).toBe(5900) // somebody measured it
+  expect(fieldNumber('paramKLHoThucTe')).toBe(5900) // somebody measured it
 })
 
 test('from a tank to a treated and coagulated batch; its froth goes to the line group once', async () => {
@@ -111,9 +123,9 @@ test('from a tank to a treated and coagulated batch; its froth goes to the line 
   mesTankData.push(...(await BatchProcessor.loadBlendingTanks(day, 'A1')))
 
   await createBatchFromTank('t')
-  expect(text('batchNo')).toBe('H03/02_05/03/26')
+  expect(fieldText('batchNo')).toBe('H03/02_05/03/26')
   fill({ paramDRCSau: '25' }) // the 2 on the way to 25 leaves no water behind
-  expect(['paramNuocPhaLoang', 'paramKLSauPhaLoang', 'paramNa2S2O5'].map(number)).toEqual([2000, 12_000, 3.6])
+  expect(['paramNuocPhaLoang', 'paramKLSauPhaLoang', 'paramNa2S2O5'].map(fieldNumber)).toEqual([2000, 12_000, 3.6])
   await saveBatch()
   expect(dialog()).toBeNull()
   expect(stored()).toMatchObject({
@@ -130,7 +142,7 @@ test('from a tank to a treated and coagulated batch; its froth goes to the line 
   documents.commit([{ set: `productionBatches/${stored().id}`, data: { ...stored(), processStage: 'taodong' } }])
   batches.push(stored())
   await editBatchAtStage(stored().id, 'taodong')
-  expect(number('paramKLPhaLoang_TD')).toBe(12_000)
+  expect(fieldNumber('paramKLPhaLoang_TD')).toBe(12_000)
   fill({ paramKLBotDayHo: '100', paramSoMuong: '12', phMuong_2: '5,4' })
   expect(getMuongRanges()).toEqual([{ from: 1, to: 12 }])
   expect(collectMuongData()[1]).toEqual({ muong: 2, ph: 5.4, klTuoi: 991.7, klKho: 247.9 })
@@ -152,7 +164,7 @@ test('from a tank to a treated and coagulated batch; its froth goes to the line 
   await saveBatch()
   await vi.waitFor(() => expect(dialog()!.querySelector('.k-problem')!.textContent).toContain('1 ô cần sửa'))
   fill({ paramPHTruocPL: '6,8', paramDRCTruoc: '31' })
-  expect(number('paramNa2S2O5')).toBe(3.72) // it was reckoned, not weighed
+  expect(fieldNumber('paramNa2S2O5')).toBe(3.72) // it was reckoned, not weighed
   await saveBatch()
   const { processStage, stageData, techParams } = stored()
   expect([processStage, stageData?.xulymu?.params?.paramPHTruocPL]).toEqual(['taodong', 6.8])
@@ -239,9 +251,9 @@ test('troughs: twice in the batch, or in another batch of the day', () => {
     { id: 'b', batchNo: 'H01/01', date: day, stageData: { taodong } } as unknown as ProductionBatch,
     { id: 'c', batchNo: 'H02/01', date: '2026-03-04', stageData: { taodong } } as unknown as ProductionBatch,
   )
-  put('batchDate', day)
-  put('muongRows', 3)
-  for (const [at, trough] of [7, 3, 7].entries()) put(`muongNo_${at + 1}`, trough)
+  setField('batchDate', day)
+  setField('muongRows', 3)
+  for (const [at, trough] of [7, 3, 7].entries()) setField(`muongNo_${at + 1}`, trough)
   expect(validateMuongDuplicate().warning).toBe('⚠️ Trùng trong hồ: mương 7 · Trùng với hồ khác: mương 3 (H01/01)')
 })
 
@@ -285,7 +297,7 @@ test('troughs get other numbers: their weights stay, whichever end is typed firs
   retype(1, '12')
   retype(0, '10')
   expect(weights().map(([, kg]) => kg)).toEqual([1950, 2000, 1850])
-  expect(number('phMuong_2')).toBe(5.4)
+  expect(fieldNumber('phMuong_2')).toBe(5.4)
 
   // Typed in the rows, they stay when a weight is corrected, also after the batch was stored.
   fill({ muongNo_1: '20', muongNo_2: '21', muongNo_3: '25' })
@@ -321,7 +333,7 @@ test('what another batch added to the last trough is counted once, whatever is c
   const troughs = [4, 5, 6, 9].map((muong) => ({ muong, ph: null, klTuoi: 1000, klKho: null }))
   const channels = [...troughs.slice(0, 3), { ...troughs[3]!, klTuoi: 1200, boSung }]
   batches.push({ id: 'x', batchNo: 'H02/01', date: day } as ProductionBatch)
-  put('paramKLPhaLoang_TD', 4000)
+  setField('paramKLPhaLoang_TD', 4000)
   loadMuongData(channels)
   expect(getMuongRanges()).toEqual([
     { from: 4, to: 6 },
@@ -394,7 +406,7 @@ test('an older batch that was rolled itself gets its times back, and keeps them'
   const { documents } = await withBackend({ 'productionBatches/b': old })
   batches.push({ ...old, id: 'b' } as unknown as ProductionBatch)
   await editBatchAtStage('b', 'canmu')
-  expect(text('canBD_0')).toBe('06:00')
+  expect(fieldText('canBD_0')).toBe('06:00')
   fill({ canBD_1: '06:40' })
   await saveBatch()
   expect(documents.get('productionBatches/b')).toMatchObject({

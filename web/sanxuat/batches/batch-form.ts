@@ -12,23 +12,32 @@ import { batchCode } from '#sanxuat/batches/core/batch-tanks'
 import { batchDay } from '#sanxuat/rolling/core/troughs'
 import { SxPerm } from '#sanxuat/perm'
 import { dayInput, numberInput, selectInput, stageGroups, textInput } from '#sanxuat/processing/form-fields'
-import { type Entry, sheet, stageRows } from '#sanxuat/processing/form-rows'
+import { type StoredStage, openedSheet, stageRows } from '#sanxuat/processing/form-rows'
 import { collectShiftData, loadShiftData } from '#sanxuat/processing/stage-shift'
-import { clearForm, follow, form, misread, number, put, text, typedSince } from '#sanxuat/processing/form-state'
+import {
+  clearForm,
+  onFieldChange,
+  formState,
+  isMisread,
+  fieldNumber,
+  setField,
+  fieldText,
+  typedSince,
+} from '#sanxuat/processing/form-state'
 import {
   collectStageParamsFor,
   gradeChoices,
   populateStageParams,
-  product,
+  productInForm,
   proposeAnew,
 } from '#sanxuat/processing/stage-parameters'
 import { toggleStageParams } from '#sanxuat/processing/stage-parameters'
-import { batches, mes, mesTankData, workspace } from '#sanxuat/processing/processing-state'
+import { batches, processing, mesTankData, workspace } from '#sanxuat/processing/processing-state'
 import { applyRemoteUpdates } from '#sanxuat/processing/stage-in-view'
-import { codeOf, recordsOfBatch } from '#sanxuat/processing/record-uses'
+import { recordCodeOf, recordsOfBatch } from '#sanxuat/processing/record-uses'
 import { timeNow, today } from '#utils/dates'
 import { whenSent } from '#utils/line'
-import { changes } from '#utils/together/merged-members'
+import { changedFields } from '#utils/together/merged-members'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
@@ -47,7 +56,7 @@ import {
   firstChoice,
   fullTanks,
   isNew,
-  loadTanks,
+  loadTankChoices,
   needsTank,
   sourceTanks,
   tankInfo,
@@ -70,8 +79,8 @@ let head: Record<string, unknown> = {}
 /** When the stage was done, as it was opened; nothing for a stage that was never saved. */
 let when: ReturnType<typeof collectShiftData> = {}
 
-const batchInForm = () => batches.find(({ id }) => id === text('batchId'))
-const stage = () => text('batchStage')
+const batchInForm = () => batches.find(({ id }) => id === fieldText('batchId'))
+const stage = () => fieldText('batchStage')
 const labelOf = getStageLabel
 
 // ---- opening
@@ -82,15 +91,15 @@ export function openBatchModal(id?: string | null, at?: string) {
   if (id && !batch) return notify('Không tìm thấy lô này trong danh sách.', 'warning')
   dialog?.close()
   clearForm()
-  sheet.record = undefined
-  sheet.batch = batch
-  const day = batch ? batchDay(batch) : mes.date || today()
+  openedSheet.record = undefined
+  openedSheet.batch = batch
+  const day = batch ? batchDay(batch) : processing.date || today()
   short = !!batch && !!at && at !== 'xulymu'
   const fields: Record<string, unknown> = {
     batchId: batch?.id,
     batchDate: day,
     batchNo: batch?.batchNo ?? batchCode(day),
-    batchProduct: batch?.product ?? (mes.product || gradeChoices()[0]),
+    batchProduct: batch?.product ?? (processing.product || gradeChoices()[0]),
     batchStage: at ?? batch?.processStage ?? 'xulymu',
     batchInputWeight: batch?.inputWeight,
     batchOutputWeight: batch?.outputWeight || '',
@@ -100,7 +109,7 @@ export function openBatchModal(id?: string | null, at?: string) {
     savedTank: batch?.sourceTankId,
     savedTankCode: batch?.sourceTankCode,
   }
-  for (const [field, value] of Object.entries(fields)) put(field, value)
+  for (const [field, value] of Object.entries(fields)) setField(field, value)
   fillStage()
   head = headNow()
   const options: DialogOptions = {
@@ -110,7 +119,7 @@ export function openBatchModal(id?: string | null, at?: string) {
     body,
     save: { label: '💾 Lưu lô', run: save, id: 'btnSaveBatch' },
     closed() {
-      dialog = sheet.batch = undefined
+      dialog = openedSheet.batch = undefined
       clearForm()
       applyRemoteUpdates()
     },
@@ -119,7 +128,7 @@ export function openBatchModal(id?: string | null, at?: string) {
   dialog = batch ? openFieldForm(typedIn(batch.id), options) : openDialog(options)
   void loadMaterialSources()
   void loadTscDrcFactors()
-  if (!short) void loadTanks()
+  if (!short) void loadTankChoices()
 }
 
 function typedIn(id: string) {
@@ -140,9 +149,9 @@ function fillStage() {
   opened = (batch && batchParams(batch, stage())) ?? {}
   populateStageParams(opened, stage())
   if (stage() === 'xulymu') recognizeDoses()
-  fillOtherStageParams(text('batchId'), stage())
+  fillOtherStageParams(fieldText('batchId'), stage())
   const entry = batch?.stageData?.[stage()]
-  if (stage() === 'xulymu' && !entry) put('stageTimeStart', timeNow())
+  if (stage() === 'xulymu' && !entry) setField('stageTimeStart', timeNow())
   loadShiftData(entry, stage())
   when = entry ? collectShiftData(stage()) : {}
   if (batch && stage() === 'taodong') {
@@ -150,20 +159,20 @@ function fillStage() {
     showXulymuEndTime(batch.id)
   }
   if (batch)
-    for (const rows of tables()) void rows.load({ ...entry, params: { ...batch.techParams, ...opened } } as Entry)
+    for (const rows of tables()) void rows.load({ ...entry, params: { ...batch.techParams, ...opened } } as StoredStage)
 }
 
 /** Rows of a line stage, through which only older batches went themselves. */
 const tables = () => stageRows[stage()] ?? []
 
 export function fillOtherStageParams(batchId: string, at: string) {
-  form.review = []
+  formState.review = []
   const batch = batches.find(({ id }) => id === batchId)
   for (const one of STAGES) {
     const params = one === at ? undefined : (batch?.stageData?.[one]?.params as StageParams | undefined)
     if (!params || !Object.keys(params).length) continue
     populateStageParams(params, one, true)
-    form.review.push(one)
+    formState.review.push(one)
   }
   toggleStageParams()
 }
@@ -175,7 +184,7 @@ export async function editBatchAtStage(id: string, at: string) {
 
 /** From the parameters that are shown to look back at. */
 async function turnTo(at: string) {
-  const id = text('batchId')
+  const id = fieldText('batchId')
   await dialog?.leave()
   if (!dialog) openBatchModal(id, at)
 }
@@ -184,8 +193,8 @@ export async function createBatchFromTank(tankId: string) {
   const tank = mesTankData.find(({ id }) => id === tankId)
   if (!tank) return
   openBatchModal()
-  put('batchDate', mes.date || today())
-  await loadTanks()
+  setField('batchDate', processing.date || today())
+  await loadTankChoices()
   if (dialog && isNew()) await chooseTank(tankId)
 }
 
@@ -193,7 +202,7 @@ export async function createBatchFromTank(tankId: string) {
 onChanged('tanks', async () => {
   const was = dialog && isNew() ? chosenTank() : undefined
   if (!was) return
-  await loadTanks()
+  await loadTankChoices()
   const is = dialog && isNew() ? chosenTank() : undefined
   if (is?.id !== was.id || (is.totalWeight === was.totalWeight && is.avgDRC === was.avgDRC)) return
   await chooseTank(is.id)
@@ -204,8 +213,8 @@ onChanged('tanks', async () => {
 /** Reads the tanks of the open form's day anew; with an id that one is chosen, unless a saved batch has its own. */
 export async function offerTanks(id?: string) {
   if (!dialog) return
-  await loadTanks()
-  if (dialog && id !== undefined && id !== text('batchHoSelect') && !tankIsFixed()) await chooseTank(id)
+  await loadTankChoices()
+  if (dialog && id !== undefined && id !== fieldText('batchHoSelect') && !tankIsFixed()) await chooseTank(id)
 }
 
 /** Opens at once; whether later records rest on the batch is asked meanwhile. */
@@ -219,9 +228,9 @@ export async function editBatch(id: string) {
   } catch (error) {
     return console.warn('[batch]', error) // a warning less, but the work goes on
   }
-  const mine = () => !!dialog && text('batchId') === id
+  const mine = () => !!dialog && fieldText('batchId') === id
   if (!linked.length || !mine()) return
-  const codes = linked.slice(0, 5).map(codeOf)
+  const codes = linked.slice(0, 5).map(recordCodeOf)
   const question = [
     `⚠ Hồ này ĐÃ có ${linked.length} phiếu DC/lô liên kết (${codes.join(', ')}${linked.length > 5 ? '…' : ''}).`,
     '',
@@ -237,14 +246,14 @@ export async function editBatch(id: string) {
 
 /** As it is stored, by field. */
 const headNow = (): Record<string, unknown> => ({
-  batchNo: text('batchNo'),
-  date: text('batchDate'),
-  product: text('batchProduct'),
-  inputWeight: number('batchInputWeight') ?? 0,
-  outputWeight: number('batchOutputWeight') ?? 0,
+  batchNo: fieldText('batchNo'),
+  date: fieldText('batchDate'),
+  product: fieldText('batchProduct'),
+  inputWeight: fieldNumber('batchInputWeight') ?? 0,
+  outputWeight: fieldNumber('batchOutputWeight') ?? 0,
   materialSource: materialSource(),
-  notes: text('batchNotes'),
-  sourceTankId: text('batchHoSelect') || null,
+  notes: fieldText('batchNotes'),
+  sourceTankId: fieldText('batchHoSelect') || null,
 })
 
 function changedHead(): Partial<ProductionBatch> {
@@ -258,14 +267,14 @@ function changedHead(): Partial<ProductionBatch> {
 }
 
 function problem() {
-  if (!text('batchDate')) return '✕ Chọn ngày của lô.'
-  if (!text('batchProduct')) return '✕ Chọn sản phẩm.'
+  if (!fieldText('batchDate')) return '✕ Chọn ngày của lô.'
+  if (!fieldText('batchProduct')) return '✕ Chọn sản phẩm.'
   if (isNew() && needsTank() && !chosenTank()) return '✕ Chọn số hồ: lô lấy số liệu từ hồ.'
-  if (isNew() && chosenTank() && !text('batchNo'))
+  if (isNew() && chosenTank() && !fieldText('batchNo'))
     return '✕ Chưa biết hồ này đã có mấy lô trong ngày. Kiểm tra mạng rồi chọn lại số hồ.'
-  if (stage() === 'taodong' && number('boSungKL') && !text('boSungBatchId'))
+  if (stage() === 'taodong' && fieldNumber('boSungKL') && !fieldText('boSungBatchId'))
     return '✕ Chọn hồ đã bổ sung vào mương cuối.'
-  const wrong = Object.keys(form.texts).filter((id) => misread(id) && document.getElementById(id))
+  const wrong = Object.keys(formState.texts).filter((id) => isMisread(id) && document.getElementById(id))
   if (!wrong.length) return ''
   document.getElementById(wrong[0]!)?.focus()
   return `✕ Còn ${wrong.length} ô cần sửa: số không đọc được, hoặc không thể có.`
@@ -289,14 +298,14 @@ async function save(open: Dialog) {
     Object.assign(params, { channels, muongRanges: getMuongRanges() })
     if (!channels.length) for (const list of ['channels', 'muongRanges']) delete params[list]
   }
-  const beside: Record<string, unknown> = changes(collectShiftData(stage()), when)
+  const beside: Record<string, unknown> = changedFields(collectShiftData(stage()), when)
   for (const rows of tables()) {
     const { params: lists, ...others } = rows.collect()
     Object.assign(params, lists)
     Object.assign(beside, others)
   }
-  const name = text('batchNo')
-  const isStored = await storeBatch(text('batchId'), changedHead(), { stage: stage(), params, opened, beside })
+  const name = fieldText('batchNo')
+  const isStored = await storeBatch(fieldText('batchId'), changedHead(), { stage: stage(), params, opened, beside })
   if (isStored) notify(`Đã lưu lô ${name}.`, 'success')
   else notify(`Đã lưu tạm lô ${name} trên máy, sẽ gửi ${whenSent()}.`, 'warning')
   changed('froth')
@@ -317,12 +326,12 @@ const labelled = (
 ) => html`<div class=${look}><label class="form-label" for=${id}>${label}</label>${field}${hint}</div>`
 
 export async function onBatchDateChange() {
-  if (!tankIsFixed()) put('batchHoSelect', '')
+  if (!tankIsFixed()) setField('batchHoSelect', '')
   if (isNew()) {
     await chooseTank('')
-    if (text('batchDate')) put('batchNo', batchCode(text('batchDate')))
+    if (fieldText('batchDate')) setField('batchNo', batchCode(fieldText('batchDate')))
   }
-  await loadTanks()
+  await loadTankChoices()
 }
 
 function fullHead() {
@@ -358,7 +367,7 @@ function fullHead() {
           gradeChoices().map((value) => ({ value, label: value })),
         ),
       )}
-      <div class="col-12 col-md-8 col-lg-6" id="sourceTankRow" ?hidden=${!needsTank() || !text('batchDate')}>
+      <div class="col-12 col-md-8 col-lg-6" id="sourceTankRow" ?hidden=${!needsTank() || !fieldText('batchDate')}>
         <label class="form-label" for="batchSourceTank">Hồ phối liệu (cả hồ đang xử lý, đã xong)</label>
         <select
           class="form-select"
@@ -367,7 +376,7 @@ function fullHead() {
           ?disabled=${fixed}
           @change=${({ target }: Event) => void chooseTank((target as HTMLSelectElement).value)}
         >
-          ${choices(all, text('batchHoSelect'), firstChoice(all.length, '-- Chọn hồ phối liệu --', 'Không có hồ khả dụng'))}
+          ${choices(all, fieldText('batchHoSelect'), firstChoice(all.length, '-- Chọn hồ phối liệu --', 'Không có hồ khả dụng'))}
         </select>
       </div>
       ${labelled(
@@ -383,7 +392,7 @@ function fullHead() {
       tankList.unread
         ? html`<div class="alert alert-warning py-2 mt-2 mb-0">
             Chưa đọc được danh sách hồ.
-            <button type="button" class="btn btn-link p-0" data-again @click=${() => void loadTanks()}>
+            <button type="button" class="btn btn-link p-0" data-again @click=${() => void loadTankChoices()}>
               ↻ Thử lại
             </button>
           </div>`
@@ -402,7 +411,7 @@ function fullHead() {
 }
 
 /** A new batch takes all its figures from its tank. */
-const waitsForTank = () => !short && isNew() && !text('batchHoSelect')
+const waitsForTank = () => !short && isNew() && !fieldText('batchHoSelect')
 
 function shortHead() {
   const batch = batchInForm()
@@ -413,12 +422,12 @@ function shortHead() {
       ><b>${batch?.batchNo}</b> · ${batch?.product}${batch?.sourceTankCode ? ` · Hồ ${batch.sourceTankCode}` : ''} ·
       ${weight}</span
     >
-    <input type="hidden" id="batchProduct" .value=${product()} />
+    <input type="hidden" id="batchProduct" .value=${productInForm()} />
   </div>`
 }
 
 function body() {
-  return html`<input type="hidden" id="batchId" .value=${text('batchId')} />
+  return html`<input type="hidden" id="batchId" .value=${fieldText('batchId')} />
     <input type="hidden" id="batchStage" .value=${stage()} />
     ${short ? shortHead() : fullHead()}
     <p class="alert alert-info py-2 mt-3 mb-0" id="batchHoNeedHint" ?hidden=${!waitsForTank()}>
@@ -430,12 +439,12 @@ function body() {
     </div>`
 }
 
-follow({
+onFieldChange({
   batchProduct() {
     proposeAnew()
     if (stage() === 'xulymu') calcDoses()
   },
-  batchHoSelect: () => void chooseTank(text('batchHoSelect')),
+  batchHoSelect: () => void chooseTank(fieldText('batchHoSelect')),
 })
 
 publish({ closeBatchModal, fillOtherStageParams, onBatchDateChange, saveBatch })

@@ -2,7 +2,7 @@
 import { redraw, typed } from '#components/screens'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { BatchProcessor } from './batch-processor'
-import { batches, lists, mes, workspace } from '#sanxuat/processing/processing-state'
+import { batches, liveLists, processing, workspace } from '#sanxuat/processing/processing-state'
 import { formOpen, isBatchStage, showStage } from '#sanxuat/processing/stage-in-view'
 import { SanxuatFactories } from '#sanxuat/page'
 import { SanxuatStages } from '#sanxuat/stages'
@@ -17,7 +17,7 @@ import { modules } from '#utils/modules'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
 import { rightNow } from '#utils/server/server-clock'
-import { readWhole, type Where } from '#utils/lists/whole-collection'
+import { readWhole, type Conditions } from '#utils/lists/whole-collection'
 
 declare module '#utils/news' {
   interface News {
@@ -56,14 +56,14 @@ export let endsOn = ''
 const madeOn = (batch?: ProductionBatch) => dayOf(batch?.createdAt)
 const created = ({ createdAt }: ProductionBatch) => Math.floor((instantOf(createdAt)?.getTime() ?? 0) / 1000)
 
-whenLineReturns(() => olderMissing && lists.batches?.live && readBehind(lists.batches))
+whenLineReturns(() => olderMissing && liveLists.batches?.live && readBehind(liveLists.batches))
 
 /** Settles when the older ones are there, or cannot be read. */
 export const wholeList = () => allBatches
 
 export async function loadBatches() {
-  if (lists.batches?.live && listed === factory()) return redraw()
-  lists.batches?.stop()
+  if (liveLists.batches?.live && listed === factory()) return redraw()
+  liveLists.batches?.stop()
   listed = factory()
   const newest = (most: number) =>
     query(
@@ -82,7 +82,7 @@ export async function loadBatches() {
     changed(elsewhere) {
       redraw()
       if (!elsewhere || !opened) return
-      if (isBatchStage(mes.stage)) showStage()
+      if (isBatchStage(processing.stage)) showStage()
       changed('froth')
     },
     failed(error) {
@@ -90,15 +90,15 @@ export async function loadBatches() {
       notify('Lỗi đồng bộ lô sản xuất (mạng?) — giữ dữ liệu cũ.', 'error')
     },
   })
-  lists.batches = list
+  liveLists.batches = list
   await list.ready
   opened = true
   showStage()
   changed('froth')
   olderComing = batches.length > FIRST_BATCHES / 2 // deleted ones are left out
   endsOn = olderComing ? madeOn(batches.at(-1)) : ''
-  void readAround(mes.date)
-  allBatches = mes.dayRead
+  void readAround(processing.date)
+  allBatches = processing.dayRead
     .then(() => whenIdle(2000))
     .then(() => {
       followOlder(list)
@@ -119,7 +119,7 @@ const readBehind = (list: LiveList) =>
       },
     )
     .then((failed) => {
-      if (lists.batches === list) [olderComing, olderMissing] = [false, failed]
+      if (liveLists.batches === list) [olderComing, olderMissing] = [false, failed]
       redraw()
     })
 
@@ -145,19 +145,19 @@ const extend = (list: LiveList, rows: readonly ProductionBatch[]) =>
  * `from` the newest until then.
  */
 export async function readBetween(from: string, to: string) {
-  const list = lists.batches
+  const list = liveLists.batches
   if (!list?.live || from > endsOn) return
   const last = to || today()
   const midnight = (day: string) => new Date(`${day}T00:00:00+07:00`)
   const order = { orderBy: [{ field: { fieldPath: 'date' }, direction: 'DESCENDING' }], limit: MOST_OF_DAYS }
-  const read = (...days: Where) => readWhole(all(), [['factory', '==', factory()], ...days], order)
+  const read = (...days: Conditions) => readWhole(all(), [['factory', '==', factory()], ...days], order)
   try {
     const found = await Promise.all([
       read(['date', '>=', midnight(from || EARLIEST)], ['date', '<=', midnight(addDays(last, 1))]),
       read(['date', '>=', from || EARLIEST], ['date', '<=', last]), // older ones have it as a text
     ])
     const rows = found.flat().map(({ id, data }) => ({ ...data, id }) as ProductionBatch)
-    if (lists.batches !== list || !rows.length) return
+    if (liveLists.batches !== list || !rows.length) return
     extend(list, rows)
     showStage()
   } catch (error) {
@@ -173,7 +173,7 @@ export const readAround = (day: string) => readBetween(addDays(day, -WORKED_ON),
 
 /** What becomes of them while the page is open, here and elsewhere. */
 function followOlder(list: LiveList) {
-  if (lists.batches !== list) return // stopped meanwhile
+  if (liveLists.batches !== list) return // stopped meanwhile
   const since = Timestamp.fromMillis(rightNow() - MINUTE)
   const changes = query(all(), where('factory', '==', factory()), where('updatedAt', '>=', since))
   const stopList = list.stop
@@ -200,36 +200,35 @@ function followOlder(list: LiveList) {
 // ---- what of it is shown
 
 /** Texts in their older forms, and times as Vietnam's day. */
-export const _batchDateISO = ({ date, createdAt }: Pick<ProductionBatch, 'date' | 'createdAt'>) =>
-  dayOf(date ?? createdAt)
+export const dayOfBatch = ({ date, createdAt }: Pick<ProductionBatch, 'date' | 'createdAt'>) => dayOf(date ?? createdAt)
 
 export function filteredBatches(): ProductionBatch[] {
   const found = BatchProcessor.filterBatches(batches, {
     factoryId: factory(),
-    product: mes.product,
-    productionLineId: mes.line,
+    product: processing.product,
+    productionLineId: processing.line,
     keyword: typed('batchSearch'),
     status: typed('batchStatusFilter'),
     // A press on a tank's card opens its batch: the list stays whole.
-    tankNo: mes.tankId ? undefined : mes.tankNo,
+    tankNo: processing.tankId ? undefined : processing.tankNo,
   })
   const [from, to] = [typed('batchDateFrom'), typed('batchDateTo')]
   if (!from && !to) return found
   return found.filter((batch) => {
-    const day = _batchDateISO(batch)
+    const day = dayOfBatch(batch)
     return !!day && (!from || day >= from) && (!to || day <= to)
   })
 }
 
 /** The batches of the processing date that the dashboard of a batch stage shows. */
 export function getFilteredBatchesForStep(): ProductionBatch[] {
-  const made = mes.product ? undefined : workspace()?.products.map(({ code }) => code)
+  const made = processing.product ? undefined : workspace()?.products.map(({ code }) => code)
   return BatchProcessor.filterBatches(batches, {
     factoryId: factory(),
-    product: mes.product,
-    productionLineId: made ? undefined : mes.line,
+    product: processing.product,
+    productionLineId: made ? undefined : processing.line,
     keyword: typed('batchSearch'),
-    date: mes.date,
+    date: processing.date,
   }).filter(({ product }) => !made || made.includes(product))
 }
 
@@ -238,8 +237,8 @@ export const efficiency = ({ inputWeight = 0, outputWeight = 0 }: ProductionBatc
 
 export const statusText = ({ status }: ProductionBatch) => (status === 'completed' ? 'Hoàn thành' : 'Đang xử lý')
 
-export const stageText = (batch: ProductionBatch) =>
-  SanxuatStages.getStageLabel(batch.processStage, factory(), mes.line) ?? batch.processStage
+export const batchStageText = (batch: ProductionBatch) =>
+  SanxuatStages.getStageLabel(batch.processStage, factory(), processing.line) ?? batch.processStage
 
 const EXPORTED = [
   'batchNo',
@@ -281,7 +280,7 @@ export async function exportBatches() {
   const rows = listed.map((batch) => ({
     ...batch,
     ngay: showDay(batch.date),
-    congDoan: stageText(batch),
+    congDoan: batchStageText(batch),
     vao: batch.inputWeight ?? 0,
     ra: batch.outputWeight ?? 0,
     hieuSuat: Number(efficiency(batch)),

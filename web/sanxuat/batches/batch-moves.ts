@@ -12,7 +12,7 @@ import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { storeMove } from './batch-save'
 import type { BatchMove } from './batch-work'
-import { allRecords, rolls } from '#sanxuat/processing/record-uses'
+import { allRecords, rollsBatch } from '#sanxuat/processing/record-uses'
 import { showStage } from '#sanxuat/processing/stage-in-view'
 import { loadBatches } from './batch-list'
 import { changed } from '#utils/news'
@@ -78,7 +78,7 @@ export async function advanceBatch(id: string): Promise<void> {
 /** False, with the reason said, while a line record of any day rolls troughs of the batch. */
 async function isUnused(batch: ProductionBatch) {
   try {
-    const using = (await allRecords()).filter((record) => rolls(record, batch))
+    const using = (await allRecords()).filter((record) => rollsBatch(record, batch))
     if (!using.length) return true
     const lines = using.map(({ productionLine, id }) => productionLine || id)
     notify(`Không thể quay lại — đã có phiếu DC liên kết: ${lines.join(', ')}`, 'error')

@@ -5,7 +5,7 @@ import { knowsAlso, workOf } from '#sanxuat/late-work'
 import { batches } from '#sanxuat/processing/processing-state'
 import { timelineEntry } from '#sanxuat/timeline'
 import { collection, db, doc } from '#utils/db'
-import { type BatchMove, changedParams, moveBatch, saysOf, type SheetOfStage, writeBatch } from './batch-work'
+import { type BatchMove, changedParams, moveBatch, enteredInWords, type SheetOfStage, writeBatch } from './batch-work'
 
 knowsAlso((path) => batches.find(({ id }) => path === `${PRODUCTION_BATCHES}/${id}`))
 
@@ -17,7 +17,7 @@ export async function storeBatch(id: string, head: Partial<ProductionBatch>, she
     : timelineEntry('batch_created', sheet.stage)
   const newId = id ? undefined : doc(collection(db, PRODUCTION_BATCHES)).id
   const title = id ? undefined : `Lô ${head.batchNo}`
-  return !!(await write({ id, newId, head, sheet, entry }, title, { says: saysOf(sheet) }))
+  return !!(await write({ id, newId, head, sheet, entry }, title, { says: enteredInWords(sheet) }))
 }
 
 const move = workOf(BATCH_MOVED, moveBatch)

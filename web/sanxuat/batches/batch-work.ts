@@ -1,15 +1,15 @@
 // What the form of a batch changes: only that, on top of what is stored at that moment, together with the froth that the
 // batch gives to its line group; and its way from stage to stage.
-import { put } from '#utils/documents/field-at'
+import { withFields } from '#utils/documents/field-at'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { PRODUCTION_BATCHES, type ProductionBatch, type Trough } from '#records/production-batches'
 import type { StageEntry, StageParams, TimelineEntry } from '#records/production-stages'
 import { parameterLabel } from '#sanxuat/core/parameters'
 import type { Circumstances } from '#sanxuat/late-entry'
-import { inWords, say } from '#sanxuat/lines/core/late-changes'
+import { conflictText, valueText } from '#sanxuat/lines/core/late-changes'
 import { troughRanges } from '#sanxuat/rolling/core/troughs'
 import { arrayUnion, collection, db, deleteField, doc, serverTimestamp, Timestamp, type Transaction } from '#utils/db'
-import { merge, same } from '#utils/together/merge'
+import { merge, isEqual } from '#utils/together/merge'
 import { batchParams, frothIn, frothOf } from './core/batch-params'
 import { sharedBeside } from './core/shared-latex'
 import { accumulate } from './froth'
@@ -38,12 +38,12 @@ export interface BatchWork {
 }
 
 /** In words, what was entered; lists are left out. */
-export const saysOf = ({ params }: SheetOfStage) =>
+export const enteredInWords = ({ params }: SheetOfStage) =>
   Object.entries(params).flatMap(([key, value]) =>
-    typeof value === 'object' ? [] : `${parameterLabel(key)}: ${say(value)}`,
+    typeof value === 'object' ? [] : `${parameterLabel(key)}: ${valueText(value)}`,
   )
 export const changedParams = ({ params, opened }: SheetOfStage) =>
-  Object.keys({ ...opened, ...params }).filter((key) => !same(params[key], opened[key]))
+  Object.keys({ ...opened, ...params }).filter((key) => !isEqual(params[key], opened[key]))
 
 /** Two people measure the troughs of one batch: each keeps what the other one entered. `said`: where both entered the same. */
 function mergedParams(sheet: SheetOfStage, stored: StageParams | undefined, said: string[]): StageParams {
@@ -53,7 +53,7 @@ function mergedParams(sheet: SheetOfStage, stored: StageParams | undefined, said
     const both = (path: string, { mine, stored: theirs }: { mine: unknown; stored: unknown }) => {
       const [trough, name] = path.split('.')
       const label = key !== 'channels' ? parameterLabel(key) : name === 'ph' ? `pH mương ${trough}` : ''
-      if (label) said.push(inWords(label, mine, theirs))
+      if (label) said.push(conflictText(label, mine, theirs))
     }
     const versions = { shown: opened[key], mine: params[key], stored: merged[key] }
     const next = stored ? merge(versions, { key: ({ muong }: Trough) => muong, both }) : params[key]
@@ -69,10 +69,10 @@ function mergedParams(sheet: SheetOfStage, stored: StageParams | undefined, said
     merged.channels = (merged.channels as Trough[]).filter((trough) => !isGone(trough))
     said.push(`mương ${gone.join(', ')} (bạn đã bỏ)`)
   }
-  if (merged.channels && !same(numbers(merged.channels), mine))
+  if (merged.channels && !isEqual(numbers(merged.channels), mine))
     merged.muongRanges = troughRanges(numbers(merged.channels))
   if (!stored || !merged.channels) return merged
-  const isMine = !same(params.channels, opened.channels)
+  const isMine = !isEqual(params.channels, opened.channels)
   return sharedBeside(merged, frothIn(isMine ? params : stored))
 }
 
@@ -129,7 +129,7 @@ export async function writeBatch(transaction: Transaction, work: BatchWork, { bo
   const by = { id: entry.userId }
   const coagulates = sheet.stage === 'taodong'
   const { factory, lineGroup } = stored ?? head
-  const params = (stored ? put(stored, fields) : (fields as ProductionBatch)).stageData?.taodong?.params
+  const params = (stored ? withFields(stored, fields) : (fields as ProductionBatch)).stageData?.taodong?.params
   const gathered = coagulates ? frothIn(params) - frothOf(stored ?? {}) : 0
   const writeFroth = await accumulate(transaction, factory, lineGroup, gathered, by)
 

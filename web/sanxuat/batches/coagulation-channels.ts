@@ -15,7 +15,7 @@ import { familyOf } from '#sanxuat/core/stages'
 import {
   batchesBeside,
   rangeNumbers,
-  repeated,
+  repeatedNumbers,
   troughPh,
   troughRanges,
   type TroughRange,
@@ -26,19 +26,19 @@ import { TCCSValidator } from '#sanxuat/standards'
 import { splitText } from '#sanxuat/rolling/trough-choices'
 import { numberInput, stageParts } from '#sanxuat/processing/form-fields'
 import {
-  follow,
-  form,
-  number,
-  positive,
-  put,
-  putList,
-  settle,
-  takeBack,
-  text,
-  type,
+  onFieldChange,
+  formState,
+  fieldNumber,
+  fieldAmount,
+  setField,
+  setFieldList,
+  leaveField,
+  restoreTyped,
+  fieldText,
+  typeInField,
   type TypedFields,
 } from '#sanxuat/processing/form-state'
-import { listLoaders, product } from '#sanxuat/processing/stage-parameters'
+import { listLoaders, productInForm } from '#sanxuat/processing/stage-parameters'
 import { batches } from '#sanxuat/processing/processing-state'
 import { dryRubber } from '#utils/dry-rubber'
 import { round, showNumber } from '#utils/numbers'
@@ -50,9 +50,9 @@ interface TypedRange {
   auto?: boolean
 }
 
-const typedRanges = () => (form.lists.ranges ?? []) as readonly TypedRange[]
-const rowCount = () => Number(text('muongRows')) || 0
-const wanted = () => Math.trunc(positive('paramSoMuong'))
+const typedRanges = () => (formState.lists.ranges ?? []) as readonly TypedRange[]
+const rowCount = () => Number(fieldText('muongRows')) || 0
+const wanted = () => Math.trunc(fieldAmount('paramSoMuong'))
 const rows = () => Array.from({ length: rowCount() }, (_, at) => at + 1)
 
 // ---- ranges
@@ -73,11 +73,11 @@ function ensureDefaultMuongRange(count: number) {
   const [made, ...others] = typedRanges()
   if (count <= 0 || others.length || (made && !made.auto)) return
   const from = made ? Number(made.from) : nextTrough()
-  putList('ranges', [{ from: String(from), to: String(from + count - 1), auto: true }])
+  setFieldList('ranges', [{ from: String(from), to: String(from + count - 1), auto: true }])
 }
 
 function changeRanges(ranges: readonly TypedRange[]) {
-  putList('ranges', ranges)
+  setFieldList('ranges', ranges)
   generateMuongRows()
   redraw()
 }
@@ -86,7 +86,7 @@ function counter() {
   const numbers = rangeNumbers(getMuongRanges())
   if (!wanted() && !numbers.length) return 'Nhập số mương trước'
   const missing = wanted() - numbers.length
-  const twice = repeated(numbers)
+  const twice = repeatedNumbers(numbers)
   return html`Đã gán <b>${numbers.length}</b>/${wanted()}
     mương${
       missing > 0
@@ -101,27 +101,27 @@ function counter() {
 
 // ---- weights
 
-const poured = () => positive('paramKLPhaLoang_TD') - positive('paramKLBotDayHo')
+const poured = () => fieldAmount('paramKLPhaLoang_TD') - fieldAmount('paramKLBotDayHo')
 
 /** Equal troughs, and the last one takes the rest. */
 function calcMuongDistribution() {
   const count = wanted()
   if (poured() <= 0 || !count) return
-  put('paramKLMoiMuong', round(poured() / count, 1))
+  setField('paramKLMoiMuong', round(poured() / count, 1))
   spread()
 }
 
 function spread() {
-  const each = positive('paramKLMoiMuong')
+  const each = fieldAmount('paramKLMoiMuong')
   if (!each || !wanted()) return
-  form.hints.muongDistHint = splitText(poured(), each, wanted(), positive('paramKLBotDayHo'))
+  formState.hints.muongDistHint = splitText(poured(), each, wanted(), fieldAmount('paramKLBotDayHo'))
   ensureDefaultMuongRange(wanted())
   generateMuongRows(true)
 }
 
 function calcBotDayHo() {
-  const foam = positive('paramKLBotDayHo')
-  form.hints.botDayHoHint = foam
+  const foam = fieldAmount('paramKLBotDayHo')
+  formState.hints.botDayHoHint = foam
     ? `Trừ ${showNumber(foam)} kg mủ bọt/đáy khỏi tổng KL trước khi chia mương`
     : 'Lượng mủ bọt và đáy hồ sinh ra từ hồ này — tự trừ khỏi tổng KL'
   calcMuongDistribution()
@@ -129,15 +129,15 @@ function calcBotDayHo() {
 
 /** The DRC after dilution as it was saved with the treatment. */
 function dilutedDrc() {
-  const batch = batches.find(({ id }) => id === text('batchId'))
+  const batch = batches.find(({ id }) => id === fieldText('batchId'))
   const stored = batch && (batchParams(batch, 'xulymu')?.paramDRCSau ?? batch.techParams?.paramDRCSau)
   return Number(stored) || 0
 }
 
 function calcKLQuyKho(row: number) {
-  const fresh = positive(`klTuoi_${row}`)
+  const fresh = fieldAmount(`klTuoi_${row}`)
   const drc = dilutedDrc()
-  put(`klKho_${row}`, fresh && drc ? dryRubber(fresh, drc, 1) : '')
+  setField(`klKho_${row}`, fresh && drc ? dryRubber(fresh, drc, 1) : '')
 }
 
 // ---- rows
@@ -146,14 +146,16 @@ const columns = ['muongNo', 'phMuong', 'klTuoi', 'klKho'] as const
 
 /** One row for each number of the ranges. What was typed stays with its trough; `reweigh` gives all their share anew. */
 function generateMuongRows(reweigh = false) {
-  const topUp = positive('boSungKL')
-  if (topUp && rowCount()) put(`klTuoi_${rowCount()}`, number('boSungKLGoc') ?? '')
-  const current = rows().map((row) => Object.fromEntries(columns.map((column) => [column, text(`${column}_${row}`)])))
+  const topUp = fieldAmount('boSungKL')
+  if (topUp && rowCount()) setField(`klTuoi_${rowCount()}`, fieldNumber('boSungKLGoc') ?? '')
+  const current = rows().map((row) =>
+    Object.fromEntries(columns.map((column) => [column, fieldText(`${column}_${row}`)])),
+  )
   // Between "đến 20" and "từ 11" there are too many rows, or too few: what was weighed is taken from before.
-  if (reweigh || current.length === wanted()) putList('wholeRows', current)
-  const before = (form.lists.wholeRows ?? current) as typeof current
+  if (reweigh || current.length === wanted()) setFieldList('wholeRows', current)
+  const before = (formState.lists.wholeRows ?? current) as typeof current
   const numbers = rangeNumbers(getMuongRanges())
-  const each = positive('paramKLMoiMuong')
+  const each = fieldAmount('paramKLMoiMuong')
   const last = troughSplit(poured(), each, wanted()).last
   // What is poured is shared among as many troughs as were asked for: surplus rows get nothing.
   const share = (row: number) => {
@@ -163,7 +165,7 @@ function generateMuongRows(reweigh = false) {
   // While nobody has weighed a trough, the shares go by the place of the row.
   const fresh = (one: (typeof before)[number]) => readTyped(one.klTuoi!, { amount: true })
   const isShared = before.every((one, at) => fresh(one) === share(at + 1))
-  put('muongRows', numbers.length)
+  setField('muongRows', numbers.length)
   numbers.forEach((trough, at) => {
     const row = at + 1
     const place = before[at]
@@ -171,17 +173,17 @@ function generateMuongRows(reweigh = false) {
     const same = current.find((one) => isSame(one) && (one.phMuong || one.klTuoi)) ?? before.find(isSame)
     // Renumbered: the row keeps what was measured in it.
     const own = same ?? (place && !numbers.includes(Number(place.muongNo)) ? place : undefined)
-    put(`muongNo_${row}`, trough)
-    put(`phMuong_${row}`, own?.phMuong)
+    setField(`muongNo_${row}`, trough)
+    setField(`phMuong_${row}`, own?.phMuong)
     if (own && !reweigh && (isShared ? fresh(own) === share(row) : own.klTuoi || own.klKho)) {
-      put(`klTuoi_${row}`, own.klTuoi)
-      put(`klKho_${row}`, own.klKho)
+      setField(`klTuoi_${row}`, own.klTuoi)
+      setField(`klKho_${row}`, own.klKho)
     } else {
-      put(`klTuoi_${row}`, share(row))
+      setField(`klTuoi_${row}`, share(row))
       calcKLQuyKho(row)
     }
   })
-  if (numbers.length) put('boSungKLGoc', number(`klTuoi_${numbers.length}`) ?? '')
+  if (numbers.length) setField('boSungKLGoc', fieldNumber(`klTuoi_${numbers.length}`) ?? '')
   if (topUp) calcBoSung()
 }
 
@@ -189,28 +191,28 @@ function generateMuongRows(reweigh = false) {
 export interface TypedBatch extends TypedFields {
   troughs?: string[]
 }
-export const troughsByRow = () => rows().map((row) => text(`muongNo_${row}`))
+export const troughsByRow = () => rows().map((row) => fieldText(`muongNo_${row}`))
 const ofRow = /^(muongNo|phMuong|klTuoi|klKho)_(\d+)$|^(muongRows|wholeRows)$/
 const withoutRows = <Value>(all: Record<string, Value>) =>
   Object.fromEntries(Object.entries(all).filter(([name]) => !ofRow.test(name)))
 
 export function takeBackBatch({ troughs = [], ...kept }: TypedBatch) {
-  takeBack({ ...kept, texts: withoutRows(kept.texts), lists: withoutRows(kept.lists) })
+  restoreTyped({ ...kept, texts: withoutRows(kept.texts), lists: withoutRows(kept.lists) })
   if ('ranges' in kept.lists) generateMuongRows()
   for (const [name, typed] of Object.entries(kept.texts)) {
     const [, column, row] = ofRow.exec(name) ?? []
     const at = row && column !== 'muongNo' ? troughsByRow().indexOf(troughs[Number(row) - 1]!) : -1
-    if (at >= 0) put(`${column}_${at + 1}`, typed)
+    if (at >= 0) setField(`${column}_${at + 1}`, typed)
   }
 }
 
 /** What other batches of the day have poured, by trough. */
-const getOtherHoChannelFill = () => troughsInUse(batchesBeside(batches, text('batchId'), text('batchDate')))
+const getOtherHoChannelFill = () => troughsInUse(batchesBeside(batches, fieldText('batchId'), fieldText('batchDate')))
 
 /** Numbers that occur twice in this batch, or that another batch of the day uses. It only warns. */
 export function validateMuongDuplicate(used = getOtherHoChannelFill()) {
-  const numbers = rows().flatMap((row) => number(`muongNo_${row}`) || [])
-  const twice = repeated(numbers)
+  const numbers = rows().flatMap((row) => fieldNumber(`muongNo_${row}`) || [])
+  const twice = repeatedNumbers(numbers)
   const others = [...new Set(numbers)].filter((trough) => used.has(trough)).sort((a, b) => a - b)
   const warnings = [
     twice.length && `Trùng trong hồ: mương ${twice.join(', ')}`,
@@ -222,12 +224,12 @@ export function validateMuongDuplicate(used = getOtherHoChannelFill()) {
 export const collectMuongData = (): Trough[] =>
   rows().map((row) => {
     const trough: Trough = {
-      muong: Math.trunc(positive(`muongNo_${row}`)) || row,
-      ph: number(`phMuong_${row}`) || null,
-      klTuoi: number(`klTuoi_${row}`) || null,
-      klKho: number(`klKho_${row}`) || null,
+      muong: Math.trunc(fieldAmount(`muongNo_${row}`)) || row,
+      ph: fieldNumber(`phMuong_${row}`) || null,
+      klTuoi: fieldNumber(`klTuoi_${row}`) || null,
+      klKho: fieldNumber(`klKho_${row}`) || null,
     }
-    const [batchId, kl] = [text('boSungBatchId'), positive('boSungKL')]
+    const [batchId, kl] = [fieldText('boSungBatchId'), fieldAmount('boSungKL')]
     if (row === rowCount() && batchId && kl)
       trough.boSung = { batchId, batchNo: batches.find(({ id }) => id === batchId)?.batchNo ?? '', kl }
     return trough
@@ -239,26 +241,26 @@ export function loadMuongData(channels: unknown, ranges?: readonly TroughRange[]
   // Numbers could be typed past the ranges: the rows say which troughs were filled.
   const isMeant = !!ranges?.length && (!troughs.length || rangeNumbers(ranges).join() === numbers.join())
   const given = isMeant ? ranges : troughRanges(numbers)
-  if (troughs.length && !positive('paramSoMuong')) put('paramSoMuong', troughs.length)
+  if (troughs.length && !fieldAmount('paramSoMuong')) setField('paramSoMuong', troughs.length)
   const [{ from, to } = { from: 0, to: 0 }] = given
   const auto = given.length === 1 && [1, nextTrough()].includes(from) && to - from + 1 === wanted()
-  putList(
+  setFieldList(
     'ranges',
     given.map((range): TypedRange => ({ from: String(range.from), to: String(range.to), auto })),
   )
-  put('muongRows', troughs.length)
+  setField('muongRows', troughs.length)
   troughs.forEach((trough, at) => {
-    put(`muongNo_${at + 1}`, trough.muong)
-    put(`phMuong_${at + 1}`, troughPh(trough))
-    put(`klTuoi_${at + 1}`, trough.klTuoi)
-    put(`klKho_${at + 1}`, trough.klKho)
+    setField(`muongNo_${at + 1}`, trough.muong)
+    setField(`phMuong_${at + 1}`, troughPh(trough))
+    setField(`klTuoi_${at + 1}`, trough.klTuoi)
+    setField(`klKho_${at + 1}`, trough.klKho)
   })
   const last = troughs.at(-1)
   const added = last?.boSung
-  put('boSungOpen', '')
-  put('boSungBatchId', added?.batchId)
-  put('boSungKL', added?.kl)
-  put('boSungKLGoc', last?.klTuoi ? round(last.klTuoi - (added?.kl ?? 0), 2) : '')
+  setField('boSungOpen', '')
+  setField('boSungBatchId', added?.batchId)
+  setField('boSungKL', added?.kl)
+  setField('boSungKLGoc', last?.klTuoi ? round(last.klTuoi - (added?.kl ?? 0), 2) : '')
   if (added) calcBoSung()
 }
 
@@ -267,23 +269,23 @@ export function loadMuongData(channels: unknown, ranges?: readonly TroughRange[]
 function calcBoSung() {
   const last = rowCount()
   if (!last) return
-  const [base, added] = [positive('boSungKLGoc'), positive('boSungKL')]
+  const [base, added] = [fieldAmount('boSungKLGoc'), fieldAmount('boSungKL')]
   const total = round(base + added, 1)
-  put(`klTuoi_${last}`, total)
+  setField(`klTuoi_${last}`, total)
   calcKLQuyKho(last)
-  form.hints.boSungHint = added
+  formState.hints.boSungHint = added
     ? `Gốc: ${showNumber(base)} + BS: ${showNumber(added)} = ${showNumber(total)} kg`
     : nothing
 }
 
 export function clearBoSung() {
-  put('boSungOpen', '')
-  put('boSungBatchId', '')
-  put('boSungKL', '')
-  form.hints.boSungHint = nothing
-  const [last, base] = [rowCount(), positive('boSungKLGoc')]
+  setField('boSungOpen', '')
+  setField('boSungBatchId', '')
+  setField('boSungKL', '')
+  formState.hints.boSungHint = nothing
+  const [last, base] = [rowCount(), fieldAmount('boSungKLGoc')]
   if (last && base) {
-    put(`klTuoi_${last}`, round(base, 1))
+    setField(`klTuoi_${last}`, round(base, 1))
     calcKLQuyKho(last)
   }
   redraw()
@@ -291,19 +293,21 @@ export function clearBoSung() {
 
 /** Batches of the same day, for the select of the top-up. */
 const topUpSources = () =>
-  batchesBeside(batches, text('batchId'), text('batchDate')).map(({ id, batchNo, product: made, inputWeight }) => ({
-    value: id,
-    label: `${batchNo || id} (${made}, ${showNumber(inputWeight ?? 0)} kg)`,
-  }))
+  batchesBeside(batches, fieldText('batchId'), fieldText('batchDate')).map(
+    ({ id, batchNo, product: made, inputWeight }) => ({
+      value: id,
+      label: `${batchNo || id} (${made}, ${showNumber(inputWeight ?? 0)} kg)`,
+    }),
+  )
 
 function topUp() {
   if (!rowCount()) return nothing
-  if (!text('boSungOpen') && !text('boSungBatchId'))
+  if (!fieldText('boSungOpen') && !fieldText('boSungBatchId'))
     return html`<div>
       ${button(
         '➕ Bổ sung mủ từ hồ khác vào mương cuối',
         () => {
-          put('boSungOpen', '1')
+          setField('boSungOpen', '1')
           redraw()
         },
         { look: 'btn btn-link px-0', id: 'boSungToggle' },
@@ -313,15 +317,15 @@ function topUp() {
     ${selectField(
       'boSungBatchId',
       'Bổ sung từ hồ',
-      choices(topUpSources(), text('boSungBatchId'), '-- Chọn hồ --'),
+      choices(topUpSources(), fieldText('boSungBatchId'), '-- Chọn hồ --'),
       (value) => {
-        type('boSungBatchId', value)
-        settle('boSungBatchId')
+        typeInField('boSungBatchId', value)
+        leaveField('boSungBatchId')
       },
     )}
     <span><label class="form-label" for="boSungKL">Bổ sung (kg)</label>${numberInput('boSungKL')}</span>
     <button type="button" class="btn btn-outline-secondary" @click=${clearBoSung}>Bỏ bổ sung</button>
-    <span class="form-text" id="boSungHint">${form.hints.boSungHint}</span>
+    <span class="form-text" id="boSungHint">${formState.hints.boSungHint}</span>
   </div>`
 }
 
@@ -356,9 +360,9 @@ const rangeRow = (range: TypedRange, at: number) => {
 }
 
 function troughRow(row: number, doubles: ReadonlySet<number>, used: ReturnType<typeof getOtherHoChannelFill>) {
-  const trough = number(`muongNo_${row}`)
-  const ph = number(`phMuong_${row}`)
-  const phMark = ph === null ? '' : TCCSValidator.validateMuongPH(ph, product()).ok ? 'param-ok' : 'param-warning'
+  const trough = fieldNumber(`muongNo_${row}`)
+  const ph = fieldNumber(`phMuong_${row}`)
+  const phMark = ph === null ? '' : TCCSValidator.validateMuongPH(ph, productInForm()).ok ? 'param-ok' : 'param-warning'
   const twice = trough !== null && doubles.has(trough)
   const cell = (id: string, label: string, mark = '') =>
     html`<td>${numberInput(id, { label: `${label}, mương ${trough ?? row}`, mark, small: true })}</td>`
@@ -418,11 +422,11 @@ function block() {
   </div>`
 }
 
-stageParts.taodong = () => (familyOf(product()) === 'other' ? block() : nothing)
+stageParts.taodong = () => (familyOf(productInForm()) === 'other' ? block() : nothing)
 listLoaders.taodong = ({ channels, muongRanges }: StageParams) =>
   loadMuongData(channels, muongRanges as TroughRange[] | undefined)
 
-follow({
+onFieldChange({
   paramKLPhaLoang_TD: calcMuongDistribution,
   paramSoMuong: calcMuongDistribution,
   paramKLMoiMuong: spread,
@@ -431,13 +435,14 @@ follow({
   /** Else the next change of a weight would number the rows by the ranges again. */
   'muongNo_*'() {
     const ranges = troughRanges(collectMuongData().map(({ muong }) => muong!))
-    putList(
+    setFieldList(
       'ranges',
       ranges.map(({ from, to }): TypedRange => ({ from: String(from), to: String(to) })),
     )
   },
   'klTuoi_*'(row) {
-    if (row === rowCount()) put('boSungKLGoc', round(positive(`klTuoi_${row}`) - positive('boSungKL'), 2) || '')
+    if (row === rowCount())
+      setField('boSungKLGoc', round(fieldAmount(`klTuoi_${row}`) - fieldAmount('boSungKL'), 2) || '')
     calcKLQuyKho(row)
   },
 })

@@ -2,7 +2,13 @@
 import { redraw } from '#components/screens'
 import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
 import { FACTORY_SETTINGS, TSC_FACTORS } from '#records/shift-schedules'
-import { sourceBadge, sourceOfTank, tscFactor, type TscFactors, USUAL_FACTOR } from '#sanxuat/batches/core/batch-tanks'
+import {
+  sourceBadge,
+  sourceOfTank,
+  tscFactor,
+  type TscFactors,
+  USUAL_TSC_FACTOR,
+} from '#sanxuat/batches/core/batch-tanks'
 import { db, doc, getDoc, getDocFromServer } from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { QCache } from '#sanxuat/qcache'
@@ -12,7 +18,7 @@ const FACTORS = 'sanxuat_tsc_drc_factors'
 
 const kept = deviceValue<MaterialSource[]>(MATERIAL_SOURCES)
 let sources: MaterialSource[] = Array.isArray(kept) ? kept : []
-let factors: Required<TscFactors> = { default: USUAL_FACTOR, bySource: {}, ...deviceValue<TscFactors>(FACTORS) }
+let factors: Required<TscFactors> = { default: USUAL_TSC_FACTOR, bySource: {}, ...deviceValue<TscFactors>(FACTORS) }
 
 /** The list that laboratory, factory and traceability share. Fails only when nobody knows any. */
 export async function loadSources(): Promise<readonly MaterialSource[]> {
@@ -45,7 +51,7 @@ export async function loadTscDrcFactors(): Promise<Required<TscFactors>> {
     const ref = doc(db, FACTORY_SETTINGS, TSC_FACTORS)
     const stored = (await getDocFromServer(ref).catch(() => getDoc(ref))).data() as TscFactors | undefined
     if (stored) {
-      factors = { default: stored.default ?? USUAL_FACTOR, bySource: stored.bySource ?? {} }
+      factors = { default: stored.default ?? USUAL_TSC_FACTOR, bySource: stored.bySource ?? {} }
       keepOnDevice(FACTORS, factors)
     }
   } catch (error) {

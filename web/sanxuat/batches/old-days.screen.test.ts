@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { PRODUCTION_BATCHES } from '#records/production-batches'
-import { batches, lists, mes } from '#sanxuat/processing/processing-state'
+import { batches, liveLists, processing } from '#sanxuat/processing/processing-state'
 import { addDays } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { getFilteredBatchesForStep, loadBatches, readAround, wholeList } from './batch-list'
@@ -11,9 +11,9 @@ beforeAll(() => {
   publish({ currentFactory: 'A1' })
 })
 afterAll(() => {
-  lists.batches?.stop()
+  liveLists.batches?.stop()
   batches.length = 0
-  mes.date = ''
+  processing.date = ''
   publish({ currentFactory })
 })
 
@@ -25,14 +25,14 @@ test('the batches of a day of years ago are there when the day is chosen, howeve
     return [`${PRODUCTION_BATCHES}/b${at}`, { factory: 'A1', batchNo: `H${at}`, date, createdAt }]
   })
   await withBackend(Object.fromEntries(made))
-  mes.date = '2024-04-01'
+  processing.date = '2024-04-01'
   await loadBatches()
   await wholeList()
   expect(batches).toHaveLength(800)
-  mes.date = first
+  processing.date = first
   await readAround(first)
   await vi.waitFor(() => expect(getFilteredBatchesForStep()).toMatchObject([{ batchNo: 'H0' }]))
-  mes.date = addDays(first, 20) // newer than what the list has by now, older than the newest
-  await readAround(mes.date)
+  processing.date = addDays(first, 20) // newer than what the list has by now, older than the newest
+  await readAround(processing.date)
   expect(getFilteredBatchesForStep()).toMatchObject([{ batchNo: 'H10' }])
 })

@@ -2,10 +2,10 @@
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
 import { batchesOfDay, BatchProcessor, type TankView } from './batch-processor'
-import { batchCode, drcText, freeTanks, runOf, tankProducts } from '#sanxuat/batches/core/batch-tanks'
-import { form, positive, put, text } from '#sanxuat/processing/form-state'
+import { batchCode, drcText, freeTanks, runOfTankCode, tankProducts } from '#sanxuat/batches/core/batch-tanks'
+import { formState, fieldAmount, setField, fieldText } from '#sanxuat/processing/form-state'
 import { gradeChoices, proposeAnew } from '#sanxuat/processing/stage-parameters'
-import { batches, mes, mesTankData } from '#sanxuat/processing/processing-state'
+import { batches, processing, mesTankData } from '#sanxuat/processing/processing-state'
 import { showDay, today } from '#utils/dates'
 import { getDocsFromServer } from '#utils/db'
 import { modules } from '#utils/modules'
@@ -19,40 +19,40 @@ const factory = () => modules.currentFactory ?? ''
 let tanks: readonly TankView[] = []
 export const tankList = { loading: false, unread: false }
 
-export const needsTank = () => tankProducts.includes(text('batchProduct'))
-export const isNew = () => !text('batchId')
+export const needsTank = () => tankProducts.includes(fieldText('batchProduct'))
+export const isNew = () => !fieldText('batchId')
 /** The tank of a saved batch stays. */
-export const tankIsFixed = () => !isNew() && !!text('savedTank')
-export const chosenTank = () => tanks.find(({ id }) => id === text('batchHoSelect'))
+export const tankIsFixed = () => !isNew() && !!fieldText('savedTank')
+export const chosenTank = () => tanks.find(({ id }) => id === fieldText('batchHoSelect'))
 
-export async function loadTanks() {
-  const day = text('batchDate')
+export async function loadTankChoices() {
+  const day = fieldText('batchDate')
   tanks = []
   if (!day) return redraw()
   Object.assign(tankList, { loading: true, unread: false })
   redraw()
   const found = await BatchProcessor.loadBlendingTanks(day, factory())
-  if (day !== text('batchDate')) return // another day was chosen meanwhile
+  if (day !== fieldText('batchDate')) return // another day was chosen meanwhile
   const { tanksUnread } = BatchProcessor
-  tanks = tanksUnread && day === mes.date ? [...mesTankData] : found
+  tanks = tanksUnread && day === processing.date ? [...mesTankData] : found
   Object.assign(tankList, { loading: false, unread: tanksUnread && !tanks.length })
-  put('tankSource', sourceOfTankType(chosenTank()?.sourceType))
+  setField('tankSource', sourceOfTankType(chosenTank()?.sourceType))
   redraw()
 }
 
 const number = (value: number, decimals = 0) => showNumber(value, decimals)
 
 function offered(statuses: readonly string[]) {
-  const chosen = text('batchHoSelect')
-  const free = freeTanks(tanks, batches, { day: text('batchDate'), batch: text('batchId'), chosen })
+  const chosen = fieldText('batchHoSelect')
+  const free = freeTanks(tanks, batches, { day: fieldText('batchDate'), batch: fieldText('batchId'), chosen })
   return free.filter(({ id, status }) => id === chosen || statuses.includes(status))
 }
 
 /** The saved tank of a batch is shown even where the day's list has it no more. */
 function withSaved(items: { value: string; label: string }[]) {
-  const saved = text('savedTank')
+  const saved = fieldText('savedTank')
   if (!saved || items.some(({ value }) => value === saved)) return items
-  return [{ value: saved, label: text('savedTankCode') || saved }, ...items]
+  return [{ value: saved, label: fieldText('savedTankCode') || saved }, ...items]
 }
 
 /** Full tanks, for the head of the form. */
@@ -76,9 +76,9 @@ export const sourceTanks = () =>
   )
 
 export function firstChoice(found: number, some: string, none: string) {
-  if (!text('batchDate')) return '-- Chọn ngày trước --'
+  if (!fieldText('batchDate')) return '-- Chọn ngày trước --'
   if (tankList.loading) return 'Đang tải hồ...'
-  return found ? some : `-- ${none} ngày ${showDay(text('batchDate'))} --`
+  return found ? some : `-- ${none} ngày ${showDay(fieldText('batchDate'))} --`
 }
 
 /** The how-manieth batch of this tank; nothing where the earlier ones cannot be read. */
@@ -90,31 +90,31 @@ const countedRun = (tankNo: number, day: string) =>
 
 /** What the tank gave stays in a field only as long as nobody typed there. Beside it, as text: no name of a parameter. */
 function take(id: string, value: number, decimals = 0) {
-  if (text(id) && text(id) !== text(`tank ${id}`)) return
-  put(id, value ? Number(value.toFixed(decimals)) : '')
-  put(`tank ${id}`, text(id))
+  if (fieldText(id) && fieldText(id) !== fieldText(`tank ${id}`)) return
+  setField(id, value ? Number(value.toFixed(decimals)) : '')
+  setField(`tank ${id}`, fieldText(id))
 }
 
 /** After a choice in one of the two selects; '' for none. */
 export async function chooseTank(id: string) {
-  put('batchHoSelect', id)
+  setField('batchHoSelect', id)
   const tank = chosenTank()
-  put('tankSource', sourceOfTankType(tank?.sourceType))
+  setField('tankSource', sourceOfTankType(tank?.sourceType))
   if (tank && isNew() && gradeChoices().includes(tank.product)) {
-    put('batchProduct', tank.product)
+    setField('batchProduct', tank.product)
     proposeAnew()
   }
-  put('batchInputWeight', tank ? tank.totalWeight : '')
+  setField('batchInputWeight', tank ? tank.totalWeight : '')
   take('paramKLHoThucTe', tank?.totalWeight ?? 0)
   take('paramDRCTruoc', tank?.avgDRC ?? 0, 1)
   calcDilution('truoc')
-  form.hints.klHoHint = tank ? `Mặc định: ${number(tank.totalWeight)} kg (KL xe)` : 'Cân thực tế tại hồ'
+  formState.hints.klHoHint = tank ? `Mặc định: ${number(tank.totalWeight)} kg (KL xe)` : 'Cân thực tế tại hồ'
   redraw()
   if (!isNew()) return
-  const day = text('batchDate') || today()
-  const run = tank ? (runOf(tank.batchCode) ?? (await countedRun(tank.tankNo, day))) : 1
-  if (text('batchHoSelect') !== id) return
-  put('batchNo', run ? batchCode(day, tank?.tankNo, run) : '')
+  const day = fieldText('batchDate') || today()
+  const run = tank ? (runOfTankCode(tank.batchCode) ?? (await countedRun(tank.tankNo, day))) : 1
+  if (fieldText('batchHoSelect') !== id) return
+  setField('batchNo', run ? batchCode(day, tank?.tankNo, run) : '')
   redraw()
 }
 
@@ -132,4 +132,4 @@ export function tankInfo() {
   </div>`
 }
 
-export const tankWeightIsFixed = () => !!chosenTank() && positive('batchInputWeight') > 0
+export const tankWeightIsFixed = () => !!chosenTank() && fieldAmount('batchInputWeight') > 0

@@ -15,10 +15,10 @@ import { type CampaignWindow, campaignWindows, windowDays } from '#sanxuat/campa
 import { DAY_MINUTES, dayNumber, dayOfNumber, timeAfter } from '#sanxuat/core/clock'
 import { campaignLabel, compartmentKey, dryingTrolleys, mainCampaign } from '#sanxuat/lines/core/line-days'
 import { productionShifts } from '#sanxuat/shifts/shift-plans'
-import { capacityOf } from '#sanxuat/drying/drying-block'
+import { ovenCapacity } from '#sanxuat/drying/drying-block'
 import { besideEntries, dayEntries } from '#sanxuat/processing/day-entries'
 import { daySheets } from '#sanxuat/processing/day-sheets'
-import { mes } from '#sanxuat/processing/processing-state'
+import { processing } from '#sanxuat/processing/processing-state'
 import { redraw } from '#components/screens'
 import { absoluteMinutes, minutesOf, timeNow, today } from '#utils/dates'
 import { modules } from '#utils/modules'
@@ -62,7 +62,7 @@ export const typed = dayEntries('campaigns', 'Gia công & sấy', {
   },
 })
 
-export const draft = besideEntries(typed, () => ({
+export const campaignDraft = besideEntries(typed, () => ({
   /** Trolleys by the campaign that they belong to; their numbers follow from the others. */
   added: [] as { place: string; line: string; owner: string; begun: boolean }[],
   removed: new Set<string>(),
@@ -90,21 +90,21 @@ export interface StoredTrolley {
 
 /** The shifts of the production day in view; missing until they were read. */
 const plans = new Map<string, { shifts: readonly ShiftEntry[]; windows: readonly CampaignWindow[] }>()
-const planKey = (line: string) => `${modules.currentFactory}|${line}|${mes.date}`
+const planKey = (line: string) => `${modules.currentFactory}|${line}|${processing.date}`
 
 export const planOf = (line: string) => plans.get(planKey(line))?.shifts
-export const windowsOf = (line: string) => plans.get(planKey(line))?.windows ?? []
+export const campaignWindowsOf = (line: string) => plans.get(planKey(line))?.windows ?? []
 
 /** The night shift works for tomorrow: a time that it typed for today would lie in the evening before. '' while it is day. */
 export function tomorrowAt({ id }: ProcessingLine) {
-  if (mes.date !== today()) return ''
-  const day = dayOfNumber(productionDayAt(windowsOf(id), absoluteMinutes(mes.date, timeNow())!))
-  return day > mes.date ? day : ''
+  if (processing.date !== today()) return ''
+  const day = dayOfNumber(productionDayAt(campaignWindowsOf(id), absoluteMinutes(processing.date, timeNow())!))
+  return day > processing.date ? day : ''
 }
 
 /** Fails when a plan cannot be read. */
 export async function loadPlan(line: string) {
-  const [key, day] = [planKey(line), mes.date]
+  const [key, day] = [planKey(line), processing.date]
   const days = windowDays(day).map(async (one) => [one, await productionShifts(line, one)] as const)
   const around = new Map(await Promise.all(days))
   plans.set(key, { shifts: around.get(day)!, windows: campaignWindows(around) })
@@ -121,23 +121,23 @@ function stagesWithOven(line: string): DryingStage[] {
   return (open.length ? open : latest.slice(0, 1)).map(({ stageData }) => stageData!.say!)
 }
 
-export const ovenTimes = [
+export const ovenTimeFields = [
   ['ovenStartTime', 'syStart', 'Mở lò'],
   ['ovenReadyTime', 'syReady', 'Đạt nhiệt'],
   ['productionEndTime', 'syProdEnd', 'Hết sản xuất'],
   ['ovenShutdownTime', 'syShut', 'Tắt lò'],
 ] as const satisfies readonly (readonly [keyof OvenDay, string, string])[]
 
-export interface Oven extends OvenDay {
+export interface CampaignOven extends OvenDay {
   minutes: number | null
   seconds: number | null
   trolleys: number | null
 }
 
 /** As the cells show it while nothing is typed: stored, else by the shifts of the day. */
-export function shownOven(line: ProcessingLine): Oven {
+export function shownOven(line: ProcessingLine): CampaignOven {
   const stages = stagesWithOven(line.id)
-  const ofDay = stages.map(({ ovenDays }) => ovenDays?.[mes.date]).find(Boolean)
+  const ofDay = stages.map(({ ovenDays }) => ovenDays?.[processing.date]).find(Boolean)
   // Older campaigns have one set of times for all days.
   const stored = ofDay ?? stages.find(({ ovenDays, ovenStartTime }) => !ovenDays && ovenStartTime)
   const planned = ovenDayOf(planOf(line.id) ?? [])
@@ -151,23 +151,23 @@ export function shownOven(line: ProcessingLine): Oven {
     ovenShutdownTime: time('ovenShutdownTime'),
     minutes: cycle === null ? null : Math.floor(cycle / 60),
     seconds: cycle === null ? null : cycle % 60,
-    trolleys: stages.map(({ ovenTrolleys }) => Number(ovenTrolleys)).find((places) => places > 0) ?? capacityOf(line),
+    trolleys: stages.map(({ ovenTrolleys }) => Number(ovenTrolleys)).find((places) => places > 0) ?? ovenCapacity(line),
   }
 }
 
-export function ovenNow(line: ProcessingLine): Oven {
+export function ovenNow(line: ProcessingLine): CampaignOven {
   const shown = shownOven(line)
   return Object.fromEntries(
     Object.entries(shown).map(([name, value]) => [name, typed().value(ovenPlace(line.id), name, value)]),
-  ) as unknown as Oven
+  ) as unknown as CampaignOven
 }
 
-const baseOf = ({ minutes, seconds, trolleys }: Oven) => ({
+const baseOf = ({ minutes, seconds, trolleys }: CampaignOven) => ({
   cycle: Math.max(0, (minutes ?? 0) * 60 + (seconds ?? 0)),
   trolleys: Math.max(0, Math.trunc(trolleys ?? 0)),
 })
 /** Minutes, also a fraction; null for none. */
-export const intervalOf = (oven: Oven) => round(baseOf(oven).cycle / 60, 4) || null
+export const cycleMinutes = (oven: CampaignOven) => round(baseOf(oven).cycle / 60, 4) || null
 
 // ---- rows beside the trolleys: changes of the oven, temperatures
 
@@ -184,7 +184,7 @@ function listRows<Stored extends object>(
   columns: readonly (keyof Stored & string)[],
   keyOf: (row: Stored) => string,
 ): ListRow<Stored>[] {
-  const { rows, rowsRemoved } = draft()
+  const { rows, rowsRemoved } = campaignDraft()
   const known = new Map<string, Stored>()
   for (const row of stored) if (!known.has(keyOf(row))) known.set(keyOf(row), row)
   const all = [
@@ -229,7 +229,9 @@ export const logRows = (line: string) =>
 export const isOfDay = (line: string, { now: { date, from } }: ListRow<TemperatureRow>) => {
   const minute = absoluteMinutes(date ?? '', from ?? '')
   return (
-    !date || date === mes.date || (minute !== null && productionDayAt(windowsOf(line), minute) === dayNumber(mes.date))
+    !date ||
+    date === processing.date ||
+    (minute !== null && productionDayAt(campaignWindowsOf(line), minute) === dayNumber(processing.date))
   )
 }
 
@@ -254,7 +256,7 @@ function follow(place: string, column: string) {
   }
   // A change begins with what held until then.
   if (kind !== 'newchange' || (column !== 'time' && column !== 'date')) return
-  const line = campaignLines().find((one) => one.id === draft().rows.find((row) => row.place === place)?.line)
+  const line = campaignLines().find((one) => one.id === campaignDraft().rows.find((row) => row.place === place)?.line)
   const minute = absoluteMinutes(String(value('date') ?? ''), String(value('time') ?? ''))
   if (!line || minute === null || String(value('time')).length < 5) return
   const others = changeRows(line.id).filter((row) => row.place !== place)
@@ -275,7 +277,7 @@ function follow(place: string, column: string) {
 
 // ---- trolleys
 
-export interface Row extends CampaignTimes {
+export interface CampaignRow extends CampaignTimes {
   /** Of its cells. */
   place: string
   trolleyNo: number
@@ -305,7 +307,7 @@ interface Stored {
 }
 
 function storedTrolleys(line: string): Stored[] {
-  const since = (dayNumber(mes.date) - LONG_GONE) * DAY_MINUTES
+  const since = (dayNumber(processing.date) - LONG_GONE) * DAY_MINUTES
   return campaignsOf(line).flatMap((record) =>
     dryingTrolleys(record)
       .filter(({ exitAbs }) => !record.nganClosed || !exitAbs || exitAbs >= since)
@@ -319,11 +321,11 @@ function storedTrolleys(line: string): Stored[] {
 }
 
 /** All that matter for the day in view, in the order in which they entered; new ones follow. */
-export function trolleyRows(line: ProcessingLine): Row[] {
-  const { added, removed, owners, anew } = draft()
+export function trolleyRows(line: ProcessingLine): CampaignRow[] {
+  const { added, removed, owners, anew } = campaignDraft()
   const campaigns = campaignsOf(line.id)
   const open = campaigns.filter(({ nganClosed }) => !nganClosed)
-  const windows = windowsOf(line.id)
+  const windows = campaignWindowsOf(line.id)
   const before = storedTrolleys(line.id)
   const known = new Map<string, number>()
   const stored = before
@@ -339,13 +341,13 @@ export function trolleyRows(line: ProcessingLine): Row[] {
     })
     .filter(({ place }) => !removed.has(place))
     .sort((one, other) => one.at - other.at || one.trolleyNo - other.trolleyNo || 0)
-  const highest = Math.max(0, ...stored.flatMap(({ date, trolleyNo }) => (date === mes.date ? trolleyNo : [])))
+  const highest = Math.max(0, ...stored.flatMap(({ date, trolleyNo }) => (date === processing.date ? trolleyNo : [])))
   const fresh = added
     .filter((one) => one.line === line.id && (open.length || !one.begun))
     .map(({ place, owner, begun }, at) => ({
       place,
       begun,
-      date: mes.date,
+      date: processing.date,
       trolleyNo: highest + at + 1,
       owner: open.find(({ id }) => id === (owners.get(place) ?? owner)) ?? open[0],
       record: undefined,
@@ -358,20 +360,20 @@ export function trolleyRows(line: ProcessingLine): Row[] {
   })
   const times = campaignTimes(rows, {
     windows,
-    day: mes.date,
+    day: processing.date,
     settings: settingsOf(line),
     before: { trolleys: before, settings: ovenSettings(baseOf(shownOven(line)), storedChanges(line.id)) },
     anew: anew.has(line.id),
     now: absoluteMinutes(today(), timeNow())!,
   })
-  const inView = dayNumber(mes.date)
-  return rows.flatMap((row, at): Row[] => {
+  const inView = dayNumber(processing.date)
+  return rows.flatMap((row, at): CampaignRow[] => {
     const { place, trolleyNo, date, record, stored: entry, owner, timeIn, blank } = row
     const { exit } = times[at]!
     const left = exit !== null && productionDayAt(windows, exit) < inView
     const carried = !!record?.nganClosed
     if (carried && left && row.typedOut === undefined) return []
-    const fold = left ? 'left' : date > mes.date ? 'later' : ''
+    const fold = left ? 'left' : date > processing.date ? 'later' : ''
     return [{ ...times[at]!, place, trolleyNo, date, record, stored: entry, owner, timeIn, carried, blank, fold }]
   })
 }

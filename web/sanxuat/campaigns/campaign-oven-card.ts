@@ -7,7 +7,7 @@ import { ovenFigures } from '#sanxuat/core/usual-parameters'
 import { shiftNear } from '#sanxuat/campaigns/core/campaign-clock'
 import { DAY_MINUTES, dayNumber, dayOfNumber } from '#sanxuat/core/clock'
 import { entryTable, shiftChip } from '#sanxuat/processing/entry-table'
-import { mes } from '#sanxuat/processing/processing-state'
+import { processing } from '#sanxuat/processing/processing-state'
 import { mayAt } from '#sanxuat/processing/card-items'
 import { minutesOf, showDay, showShortDay } from '#utils/dates'
 import {
@@ -15,13 +15,13 @@ import {
   isOfDay,
   logRows,
   ovenPlace,
-  ovenTimes,
+  ovenTimeFields,
   planOf,
   shownOven,
   typed,
-  windowsOf,
+  campaignWindowsOf,
 } from './campaign-block'
-import { tool } from '#sanxuat/processing/table-tool'
+import { toolButton } from '#sanxuat/processing/table-tool'
 import { addChange, addTemperature, removeRow, useSchedule } from './campaign-steps'
 
 export const mayWrite = () => mayAt('say')('edit')
@@ -42,23 +42,23 @@ export function ovenCard(line: ProcessingLine) {
   const plan = planOf(line.id)
   return html`<section class="card">
     <div class="card-header k-bar align-items-center py-2">
-      <b>🔥 Lò sấy ngày ${showDay(mes.date)}</b>
+      <b>🔥 Lò sấy ngày ${showDay(processing.date)}</b>
       ${
         readonly
           ? nothing
           : html`<span class="k-push d-flex flex-wrap gap-2" data-write>
-              ${tool('_mtSyDeriveOvenTimes', '🕒 Lấy theo lịch ca', () => useSchedule(line))}
-              ${tool('_mtSyAddParamRow', '+ Đổi chu kỳ / số thùng', () => addChange(line.id), 'Từ một giờ trở đi lò chạy chu kỳ hoặc số thùng khác')}
-              ${tool('_syAddTempRow', '+ Khung nhiệt', () => addTemperature(line.id))}
+              ${toolButton('_mtSyDeriveOvenTimes', '🕒 Lấy theo lịch ca', () => useSchedule(line))}
+              ${toolButton('_mtSyAddParamRow', '+ Đổi chu kỳ / số thùng', () => addChange(line.id), 'Từ một giờ trở đi lò chạy chu kỳ hoặc số thùng khác')}
+              ${toolButton('_syAddTempRow', '+ Khung nhiệt', () => addTemperature(line.id))}
             </span>`
       }
     </div>
     ${entryTable({
       label: `Lò sấy, ${line.name ?? line.id}`,
-      columns: ['Lò', ...ovenTimes.map(([, , label]) => label), 'Chu kỳ: phút', 'giây', 'Số thùng trong lò'],
+      columns: ['Lò', ...ovenTimeFields.map(([, , label]) => label), 'Chu kỳ: phút', 'giây', 'Số thùng trong lò'],
       rows: html`<tr>
         <th scope="row" class="k-fix">${line.name ?? line.id}</th>
-        ${ovenTimes.map(([field, id, label]) =>
+        ${ovenTimeFields.map(([field, id, label]) =>
           typed().cell(place, field, shown[field], { kind: 'time', label, id: `${id}_${line.id}`, readonly }),
         )}
         ${count('minutes', 'syInt', 'Chu kỳ ra lò (phút)')} ${count('seconds', 'syIntSec', 'Chu kỳ ra lò (giây)')}
@@ -71,8 +71,9 @@ export function ovenCard(line: ProcessingLine) {
 
 const noPlan = () =>
   html`<div class="px-3 py-2 bg-warning-subtle text-warning-emphasis" role="status">
-    ⚠ Ngày <b>${showDay(mes.date)}</b> chưa có lịch phân ca → 4 ô giờ lò chưa tự điền. Vào <b>Quản Lý Ca</b> xếp ca cho
-    <b>Ngày sản xuất = ${showDay(mes.date)}</b> rồi bấm <b>🕒 Lấy theo lịch ca</b>, hoặc nhập tay 4 ô bên trên.
+    ⚠ Ngày <b>${showDay(processing.date)}</b> chưa có lịch phân ca → 4 ô giờ lò chưa tự điền. Vào <b>Quản Lý Ca</b> xếp
+    ca cho <b>Ngày sản xuất = ${showDay(processing.date)}</b> rồi bấm <b>🕒 Lấy theo lịch ca</b>, hoặc nhập tay 4 ô bên
+    trên.
   </div>`
 
 const remove = (place: string, label: string) =>
@@ -152,7 +153,7 @@ function temperatures({ id, name }: ProcessingLine) {
             })}
             ${typed().cell(place, 'to', stored?.to ?? '', { kind: 'time', label: `Đến giờ, khung ${at + 1}`, readonly })}
             ${burner('burner1', 'Đầu đốt 1')} ${burner('burner2', 'Đầu đốt 2')}
-            <td class="text-center">${chip(id, Number.isNaN(minute) ? null : minute, now.date ?? '', 'vào')}</td>
+            <td class="text-center">${minuteChip(id, Number.isNaN(minute) ? null : minute, now.date ?? '', 'vào')}</td>
             ${remove(place, `Bỏ khung ${at + 1}`)}
           </tr>`
         },
@@ -164,9 +165,9 @@ function temperatures({ id, name }: ProcessingLine) {
 // ---- shifts beside times
 
 /** `anchor`: the day beside which another one is named. */
-export function chip(line: string, minute: number | null, anchor: string, kind: 'vào' | 'ra') {
+export function minuteChip(line: string, minute: number | null, anchor: string, kind: 'vào' | 'ra') {
   if (minute === null || !planOf(line)) return nothing // while the plans are read nobody knows the shift
-  const near = shiftNear(windowsOf(line), minute)
+  const near = shiftNear(campaignWindowsOf(line), minute)
   if (!near) return shiftChip({ code: null, reason: `Giờ ${kind} lò ngoài lịch ca (ngày chưa xếp ca)` })
   const { window, exact } = near
   const day = dayOfNumber(minute / DAY_MINUTES)

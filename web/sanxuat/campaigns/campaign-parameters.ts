@@ -5,7 +5,7 @@ import { entryTable } from '#sanxuat/processing/entry-table'
 import { html } from 'lit-html'
 import { typed } from './campaign-block'
 
-export const parameters = [
+export const campaignParameters = [
   { key: 'paramKichThuocHat', label: 'Kích thước hạt (mm)', usual: '5 - 8 mm' },
   { key: 'paramChieuSauBon', label: 'Chiều sâu bồn (cm)', usual: '50 - 60 cm' },
   { key: 'paramKLHoc', label: 'KL mỗi hộc (kg)', usual: 'kg/hộc' },
@@ -17,10 +17,10 @@ export const parameterPlace = ({ id }: LineRecord) => `dot|${id}`
 export const parameterTable = (record: LineRecord, name: string, readonly: boolean) =>
   entryTable({
     label: `Thông số gia công cơ học, ${name}`,
-    columns: ['', ...parameters.map(({ label, usual }) => html`${label}<br /><small>${usual}</small>`)],
+    columns: ['', ...campaignParameters.map(({ label, usual }) => html`${label}<br /><small>${usual}</small>`)],
     rows: html`<tr>
       <th scope="row" class="k-fix">⚙️</th>
-      ${parameters.map(({ key, label }) =>
+      ${campaignParameters.map(({ key, label }) =>
         typed().cell(parameterPlace(record), key, record.stageData?.taohat?.params?.[key] ?? null, {
           kind: 'number',
           usual: usualOf(key),

@@ -22,29 +22,29 @@ import { holdSheets } from '#sanxuat/processing/day-entries'
 import { enteredByBoth, lateSheet, saveReport } from '#sanxuat/processing/table-saving'
 import { whileThere } from '#utils/offline/outbox'
 import { daySheets, sheetsKept, takeOthers } from '#sanxuat/processing/day-sheets'
-import { mes } from '#sanxuat/processing/processing-state'
+import { processing } from '#sanxuat/processing/processing-state'
 import { addDays, completeSeconds, fromAbsoluteMinutes, showShortDay, thisMoment, timeNow } from '#utils/dates'
 import { arrayUnion, collection, db, doc, getDocsFromServer, query, where } from '#utils/db'
-import { whileLine, whenSent } from '#utils/line'
+import { whileLineHolds, whenSent } from '#utils/line'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
 import { isOffline } from '#utils/documents/when-saved'
 import {
   campaignLines,
   changeRows,
-  draft,
-  intervalOf,
+  campaignDraft,
+  cycleMinutes,
   logRows,
   openCampaigns,
   ovenNow,
-  ovenTimes,
-  type Row,
+  ovenTimeFields,
+  type CampaignRow,
   tomorrowAt,
   trolleyRows,
   typed,
 } from './campaign-block'
-import { parameterPlace, parameters } from './campaign-parameters'
-import { same } from '#utils/together/merge'
+import { parameterPlace, campaignParameters } from './campaign-parameters'
+import { isEqual } from '#utils/together/merge'
 
 export const { troubles, leave, say } = saveReport(typed)
 
@@ -53,11 +53,11 @@ const NEEDS_LINE = `Xóa thùng hoặc đổi đợt của thùng cần có mạ
 
 // ---- trolleys
 
-export const isChanged = ({ stored, timeIn, timeOut, exit }: Row) =>
+export const isChanged = ({ stored, timeIn, timeOut, exit }: CampaignRow) =>
   !stored || timeIn !== (stored.timeIn ?? '') || timeOut !== (stored.timeOut ?? '') || (stored.exitAbs ?? exit) !== exit
 
 /** Members that other steps write stay. */
-function entryOf(row: Row): DryingTrolley {
+function entryOf(row: CampaignRow): DryingTrolley {
   const { stored, trolleyNo, date, entry, exit } = row
   if (stored && !isChanged(row)) return stored
   const next: DryingTrolley = {
@@ -89,7 +89,7 @@ interface Job {
 
 const changesIn = (now: Record<string, unknown>, stored: object | undefined) => {
   const before = stored as Record<string, unknown> | undefined
-  const changed = Object.entries(now).filter(([name, value]) => !same(value ?? [], before?.[name] ?? []))
+  const changed = Object.entries(now).filter(([name, value]) => !isEqual(value ?? [], before?.[name] ?? []))
   return changed.length ? Object.fromEntries(changed) : undefined
 }
 
@@ -108,7 +108,7 @@ async function plan(line: ProcessingLine): Promise<Job[]> {
     line.id,
   )
   const oven = ovenNow(line)
-  const times = Object.fromEntries(ovenTimes.map(([name]) => [name, oven[name]]))
+  const times = Object.fromEntries(ovenTimeFields.map(([name]) => [name, oven[name]]))
   const changes = changeRows(line.id).map(({ now }) => now)
   const log = logRows(line.id).map(({ now }) => now)
 
@@ -116,10 +116,10 @@ async function plan(line: ProcessingLine): Promise<Job[]> {
     const before = dryingTrolleys(record)
     const trolleys = rows.flatMap(({ row, entry }) => (row.owner === record ? entry : []))
     const stored = record.stageData?.say
-    const days = { ...stored?.ovenDays, [mes.date]: times }
-    const isLast = Object.keys(days).every((day) => day <= mes.date)
+    const days = { ...stored?.ovenDays, [processing.date]: times }
+    const isLast = Object.keys(days).every((day) => day <= processing.date)
     const stage = {
-      exitInterval: intervalOf(oven),
+      exitInterval: cycleMinutes(oven),
       ovenTrolleys: oven.trolleys,
       ovenChanges: changes,
       tempLog: logOf(record, log),
@@ -127,7 +127,7 @@ async function plan(line: ProcessingLine): Promise<Job[]> {
       ...(isLast && times),
     }
     const params = record.stageData?.taohat?.params
-    const typedParams = parameters.map(({ key }) => [
+    const typedParams = campaignParameters.map(({ key }) => [
       key,
       typed().value(parameterPlace(record), key, params?.[key] ?? null),
     ])
@@ -192,7 +192,7 @@ async function arrived(versions: ReadonlyMap<string, string>) {
 
 /** Who took a trolley out did not see the entry that a colleague has corrected since: it stays. */
 function takeBack(): string[] {
-  const { removed, leaving } = draft()
+  const { removed, leaving } = campaignDraft()
   return [...removed].flatMap((place) => {
     const seen = leaving.get(place)
     const now =
@@ -209,7 +209,7 @@ function takeBack(): string[] {
 
 /** Two people copied the same sheet of paper: one oven takes in one trolley at a time, so it is the one that is stored. */
 function dropTwice(): string[] {
-  const mine = draft()
+  const mine = campaignDraft()
   return campaignLines().flatMap((line) => {
     const rows = trolleyRows(line)
     return rows.flatMap(({ stored, entry, owner, place, timeIn }) => {
@@ -226,7 +226,7 @@ function dropTwice(): string[] {
 
 /** Trolleys that go, or move, may have been packed on another machine since the lot book was read: those come back. */
 async function packedMeanwhile(): Promise<string> {
-  const mine = draft()
+  const mine = campaignDraft()
   const leaving = [...mine.leaving]
   const found: string[] = []
   for (const record of new Set(leaving.map(([, one]) => one.record))) {
@@ -262,7 +262,8 @@ function problems(): string[] {
   return found
 }
 
-const byNumber = (one: Row, other: Row) => one.date.localeCompare(other.date) || one.trolleyNo - other.trolleyNo
+const byNumber = (one: CampaignRow, other: CampaignRow) =>
+  one.date.localeCompare(other.date) || one.trolleyNo - other.trolleyNo
 
 /** Times that hardly can be, beside those of the trolleys before and behind. */
 const doubts = () =>
@@ -283,9 +284,9 @@ const ofTonight = () =>
   campaignLines().flatMap((line) => {
     const tomorrow = tomorrowAt(line)
     if (!tomorrow) return []
-    const [yesterday, now] = [addDays(mes.date, -1), timeNow()]
+    const [yesterday, now] = [addDays(processing.date, -1), timeNow()]
     const early = trolleyRows(line).flatMap(({ trolleyNo, date, entry, timeIn, stored }) => {
-      if (date !== mes.date || entry === null || timeIn === stored?.timeIn) return []
+      if (date !== processing.date || entry === null || timeIn === stored?.timeIn) return []
       const { day, time } = fromAbsoluteMinutes(Math.floor(entry / 60))
       return day === yesterday && time <= now ? `#${trolleyNo} (${time})` : []
     })
@@ -311,7 +312,7 @@ export async function saveCampaigns(): Promise<void> {
 }
 
 async function store(): Promise<void> {
-  const [sheet, mine, numbers] = [typed(), draft(), newNumbers()]
+  const [sheet, mine, numbers] = [typed(), campaignDraft(), newNumbers()]
   const returned: string[] = []
   for (let tries = TRIES; tries; tries--) {
     takeOthers()
@@ -336,7 +337,7 @@ async function store(): Promise<void> {
     const updatedAt = thisMoment().toISOString()
     let done = true
     try {
-      const packed = mine.leaving.size ? await whileLine(packedMeanwhile()) : ''
+      const packed = mine.leaving.size ? await whileLineHolds(packedMeanwhile()) : ''
       if (packed)
         return notify(`Chưa lưu: ${packed}, nên đã trở lại bảng. Muốn bỏ thì gỡ/xoá lô đó trước. ${KEPT}`, 'error')
       const written = await write(jobs, updatedAt)

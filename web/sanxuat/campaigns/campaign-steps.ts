@@ -6,24 +6,24 @@ import { entrySecond, nextEntries } from '#sanxuat/campaigns/core/campaign-oven'
 import { isPackedIn, lotCode } from '#sanxuat/lots/core/finished-lots'
 import { bookRead, lots } from '#sanxuat/lots/lot-book'
 import { newPlace } from '#sanxuat/processing/day-entries'
-import { mes } from '#sanxuat/processing/processing-state'
+import { processing } from '#sanxuat/processing/processing-state'
 import { showDay, showShortDay } from '#utils/dates'
 import { notify } from '#utils/notify'
 import {
-  draft,
+  campaignDraft,
   isOfDay,
   logRows,
   openCampaigns,
   ovenNow,
   ovenPlace,
-  ovenTimes,
+  ovenTimeFields,
   planOf,
-  type Row,
+  type CampaignRow,
   settingsOf,
   shownOven,
   trolleyRows,
   typed,
-  windowsOf,
+  campaignWindowsOf,
 } from './campaign-block'
 
 // ---- trolleys
@@ -35,14 +35,14 @@ function lotOfTrolley(record: string, date: string, trolleyNo: number): string {
 }
 
 /** A stored trolley may leave its campaign while no lot holds it. */
-function mayLeave({ record, date, trolleyNo, place, stored }: Row, what: string): boolean {
+function mayLeave({ record, date, trolleyNo, place, stored }: CampaignRow, what: string): boolean {
   if (!record) return true
   const lot = bookRead ? lotOfTrolley(record.id, date, trolleyNo) : ''
   const short = showShortDay(date)
   if (!bookRead) notify('Chưa đọc được sổ lô nên chưa biết thùng đã vào lô nào chưa. Thử lại khi có mạng.', 'error')
   else if (lot)
     notify(`Thùng #${trolleyNo} ngày ${short} ĐÃ vào lô ${lot} — gỡ/xoá lô đó TRƯỚC rồi mới ${what}.`, 'error')
-  else draft().leaving.set(place, { record: record.id, date, trolleyNo, timeIn: stored?.timeIn })
+  else campaignDraft().leaving.set(place, { record: record.id, date, trolleyNo, timeIn: stored?.timeIn })
   return bookRead && !lot
 }
 
@@ -65,7 +65,7 @@ export function addTrolley(line: string, begun = false) {
   const owner = targetOf(line)
   if (!owner) return notify('Chưa có đợt nào đang mở: bấm "+ Đợt mới" trước.', 'warning')
   const place = newPlace('new')
-  const mine = draft()
+  const mine = campaignDraft()
   // A row that the keyboard began and nobody typed in gives its number to this one.
   mine.added = mine.added.filter((one) => one.line !== line || !one.begun || isTypedIn(one.place))
   mine.added.push({ place, line, owner: owner.id, begun })
@@ -73,18 +73,18 @@ export function addTrolley(line: string, begun = false) {
   document.querySelector<HTMLInputElement>(`[data-entry="${place}"]`)?.focus()
 }
 
-export function removeTrolley(row: Row) {
+export function removeTrolley(row: CampaignRow) {
   const { carried, trolleyNo, date, place } = row
   const short = showShortDay(date)
   if (carried)
     return notify(`Thùng #${trolleyNo} là của NGĂN TRƯỚC (đang nằm trong lò) — mở lại ngăn đó rồi sửa ở đó.`, 'warning')
-  if (date !== mes.date)
+  if (date !== processing.date)
     return notify(
       `Thùng #${trolleyNo} vào lò ngày ${short} (còn nằm trong lò qua ngày) — chọn đúng ngày ${short} rồi mới xoá được.`,
       'warning',
     )
   if (!mayLeave(row, 'xoá thùng')) return
-  const mine = draft()
+  const mine = campaignDraft()
   if (row.stored) mine.removed.add(place)
   else mine.added = mine.added.filter((one) => one.place !== place)
   typed().dropRow(place)
@@ -94,10 +94,10 @@ export function removeTrolley(row: Row) {
   )
 }
 
-export function moveTrolley(row: Row, campaign: string) {
-  if (mayLeave(row, 'đổi đợt')) draft().owners.set(row.place, campaign)
+export function moveTrolley(row: CampaignRow, campaign: string) {
+  if (mayLeave(row, 'đổi đợt')) campaignDraft().owners.set(row.place, campaign)
   // Those that the keyboard adds after it are filled from the same compartment.
-  const fresh = draft().added.find(({ place }) => place === row.place)
+  const fresh = campaignDraft().added.find(({ place }) => place === row.place)
   if (fresh) targets.set(fresh.line, campaign)
   redraw()
 }
@@ -105,11 +105,11 @@ export function moveTrolley(row: Row, campaign: string) {
 // ---- times
 
 /** Entries that are missing, one cycle apart, and all exits anew. */
-export function reckon(line: ProcessingLine) {
-  const own = trolleyRows(line).filter(({ date, carried, blank }) => date === mes.date && !carried && !blank)
+export function calculateTimes(line: ProcessingLine) {
+  const own = trolleyRows(line).filter(({ date, carried, blank }) => date === processing.date && !carried && !blank)
   const settings = settingsOf(line)
-  const windows = windowsOf(line.id)
-  const first = entrySecond(windows, mes.date, ovenNow(line).ovenReadyTime)
+  const windows = campaignWindowsOf(line.id)
+  const first = entrySecond(windows, processing.date, ovenNow(line).ovenReadyTime)
   const entries = nextEntries(
     own.map(({ entry }) => entry),
     first,
@@ -121,7 +121,7 @@ export function reckon(line: ProcessingLine) {
   for (const { place, stored } of trolleyRows(line))
     if (typed().value(place, 'out', undefined) !== undefined)
       typed().put(place, 'out', stored?.timeOut ?? '', stored?.timeOut ?? '', { kind: 'clock' })
-  draft().anew.add(line.id)
+  campaignDraft().anew.add(line.id)
   redraw()
   const missing = !settings[0]!.cycle && own.some(({ timeIn }) => !timeIn)
   if (missing) notify('Nhập Chu kỳ ra lò (phút, giây) để tự điền giờ vào còn thiếu.', 'warning')
@@ -136,21 +136,22 @@ export function useSchedule(line: ProcessingLine) {
     return notify(
       unread
         ? 'Chưa đọc được lịch ca. Kiểm tra mạng rồi thử lại.'
-        : `Chưa xếp lịch ca cho ngày ${showDay(mes.date)} — vào Quản Lý Ca xếp trước.`,
+        : `Chưa xếp lịch ca cho ngày ${showDay(processing.date)} — vào Quản Lý Ca xếp trước.`,
       unread ? 'error' : 'warning',
     )
   }
   const shown = shownOven(line)
-  for (const [name] of ovenTimes) typed().put(ovenPlace(line.id), name, planned[name], shown[name], { kind: 'time' })
-  notify(`Đã lấy giờ lò theo lịch ca ngày ${mes.date}`, 'success')
+  for (const [name] of ovenTimeFields)
+    typed().put(ovenPlace(line.id), name, planned[name], shown[name], { kind: 'time' })
+  notify(`Đã lấy giờ lò theo lịch ca ngày ${processing.date}`, 'success')
 }
 
 // ---- rows beside the trolleys
 
 function addRow(kind: 'newchange' | 'newlog', line: string, time: string, from = '') {
   const place = newPlace(kind)
-  draft().rows.push({ place, line })
-  typed().put(place, 'date', mes.date, '', { kind: 'date' })
+  campaignDraft().rows.push({ place, line })
+  typed().put(place, 'date', processing.date, '', { kind: 'date' })
   if (from) typed().put(place, time, from, '', { kind: 'time' })
   drawNow()
   const field = document.querySelector<HTMLInputElement>(`[data-first="${place}"]`)
@@ -172,7 +173,7 @@ export const addTemperature = (line: string) =>
   )
 
 export function removeRow(place: string) {
-  const mine = draft()
+  const mine = campaignDraft()
   if (mine.rows.some((row) => row.place === place)) mine.rows = mine.rows.filter((row) => row.place !== place)
   else mine.rowsRemoved.add(place)
   typed().dropRow(place)

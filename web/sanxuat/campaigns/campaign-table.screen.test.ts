@@ -5,16 +5,16 @@ import { drawNow, forget, show } from '#components/screens'
 import { LINE_RECORDS, type DryingTrolley, type LineRecord } from '#records/line-records'
 import '#sanxuat/page'
 import '#sanxuat/bales/day-tanks'
-import { _invalidateNganBal } from '#sanxuat/compartments/compartment-balance'
+import { forgetCompartmentBalances } from '#sanxuat/compartments/compartment-balance'
 import { closeCompartment, reopenCompartment } from '#sanxuat/compartments/compartment-close'
 import { sheetsRead } from '#sanxuat/processing/day-sheets'
-import { lineRecords, mes } from '#sanxuat/processing/processing-state'
+import { lineRecords, processing } from '#sanxuat/processing/processing-state'
 import { TabMES } from '#sanxuat/processing/processing'
-import { lists } from '#sanxuat/processing/processing-state'
+import { liveLists } from '#sanxuat/processing/processing-state'
 import { absoluteMinutes } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
-import { chip } from './campaign-oven-card'
-import { campaignLines, draft, trolleyRows } from './campaign-block'
+import { minuteChip } from './campaign-oven-card'
+import { campaignLines, campaignDraft, trolleyRows } from './campaign-block'
 import { saveCampaigns, troubles } from './campaign-save'
 import { addTrolley } from './campaign-steps'
 import { open, view } from './campaign-table'
@@ -26,9 +26,9 @@ const before = {
 }
 afterAll(() => {
   forget('sayTabRec')
-  for (const list of Object.values(lists)) list?.stop()
+  for (const list of Object.values(liveLists)) list?.stop()
   lineRecords.length = 0
-  Object.assign(mes, { date: '', stage: 'xulymu' })
+  Object.assign(processing, { date: '', stage: 'xulymu' })
   publish(before)
 })
 
@@ -92,10 +92,10 @@ test('trolleys of all compartments push each other; what another machine enters 
     showToast: (message: unknown) => void said.push(String(message)),
   })
   modules._invalidateSchedDoc?.()
-  Object.assign(mes, { date: '2026-03-10', stage: 'say', workspace: 'muTap' })
+  Object.assign(processing, { date: '2026-03-10', stage: 'say', workspace: 'muTap' })
   document.body.innerHTML = '<div id="sayTabRec"></div>'
   await TabMES.loadLineRecords()
-  expect(chip('MT1', 0, mes.date, 'vào')).toBe(nothing) // its plans are not read yet
+  expect(minuteChip('MT1', 0, processing.date, 'vào')).toBe(nothing) // its plans are not read yet
   await open()
   await vi.waitFor(() => expect(sheetsRead()).toBe(true))
   show('sayTabRec', view)
@@ -110,7 +110,7 @@ test('trolleys of all compartments push each other; what another machine enters 
   type(entry(-1), '193015') // in the evening before
   entry(-1).focus()
   entry(-1).dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }))
-  expect(draft().added.map(({ begun }) => begun)).toEqual([false, true]) // no trolley until somebody types in it
+  expect(campaignDraft().added.map(({ begun }) => begun)).toEqual([false, true]) // no trolley until somebody types in it
   drawNow()
   expect(entry(0).closest('tr')!.querySelector<HTMLInputElement>('[data-col=out] input')!.value).toBe('19:30:15')
 
@@ -148,7 +148,7 @@ test('trolleys of all compartments push each other; what another machine enters 
 
   // The row that Enter had begun gives its number to the next trolley.
   addTrolley('MT1')
-  expect(draft().added.map(({ begun }) => begun)).toEqual([false])
+  expect(campaignDraft().added.map(({ begun }) => begun)).toEqual([false])
 
   // Packed on another machine meanwhile: it stays, with all else that was typed.
   const packed = {
@@ -157,12 +157,12 @@ test('trolleys of all compartments push each other; what another machine enters 
   }
   documents.set('eudrFinishedLots/lot', { code: '5', ...packed })
   const [place] = trolleyRows(campaignLines()[0]!).flatMap((row) => (row.trolleyNo === 2 ? row.place : []))
-  draft().removed.add(place!)
-  draft().leaving.set(place!, { record: 'now', date: '2026-03-10', trolleyNo: 2 })
+  campaignDraft().removed.add(place!)
+  campaignDraft().leaving.set(place!, { record: 'now', date: '2026-03-10', trolleyNo: 2 })
   await saveCampaigns()
   expect(said.pop()).toContain('thùng #2 ngày 10/03 vừa vào lô 5, nên đã trở lại bảng')
-  expect([draft().removed.size, draft().added.length, stored('now').length]).toEqual([0, 1, 3])
-  draft().added.length = 0
+  expect([campaignDraft().removed.size, campaignDraft().added.length, stored('now').length]).toEqual([0, 1, 3])
+  campaignDraft().added.length = 0
   drawNow()
 
   // Two people copied the same paper.
@@ -170,7 +170,7 @@ test('trolleys of all compartments push each other; what another machine enters 
   type(entry(-1), '193015')
   await saveCampaigns()
   expect(troubles()).toEqual(['Thùng vào lò 19:30:15 đã có người ghi (#2), nên không ghi lần nữa.'])
-  expect([draft().added.length, stored('now').length]).toEqual([0, 3])
+  expect([campaignDraft().added.length, stored('now').length]).toEqual([0, 3])
   drawNow()
 
   // A colleague has corrected the same entry.
@@ -189,8 +189,8 @@ test('trolleys of all compartments push each other; what another machine enters 
 
   // Corrected since somebody took it out: it stays.
   const last = trolleyRows(campaignLines()[0]!).find((row) => row.trolleyNo === 2)!
-  draft().removed.add(last.place)
-  draft().leaving.set(last.place, { record: 'now', date: '2026-03-10', trolleyNo: 2, timeIn: '19:33:00' })
+  campaignDraft().removed.add(last.place)
+  campaignDraft().leaving.set(last.place, { record: 'now', date: '2026-03-10', trolleyNo: 2, timeIn: '19:33:00' })
   await saveCampaigns()
   expect([troubles().join(), stored('now').length]).toEqual([expect.stringContaining('Không xóa thùng #2'), 3])
 
@@ -213,7 +213,7 @@ test('trolleys of all compartments push each other; what another machine enters 
     documents.get<LineRecord>(`${LINE_RECORDS}/now`)!.nganClosed,
   ]
   documents.update(`${LINE_RECORDS}/now`, { storageInfo: { dry: 50_000 } })
-  _invalidateNganBal()
+  forgetCompartmentBalances()
   const closing = closeCompartment('n2')
   await vi.waitFor(() =>
     expect(document.querySelector('[role=alertdialog]')?.textContent).toContain('vượt định mức hao hụt 5%'),

@@ -15,8 +15,8 @@ import { closeCompartment } from '#sanxuat/compartments/compartment-close'
 import { entryTable } from '#sanxuat/processing/entry-table'
 import { openSheets, sheetsKept, sheetsProblem, sheetsRead } from '#sanxuat/processing/day-sheets'
 import { loadFinishedLots } from '#sanxuat/lots/factory-lots'
-import { mes } from '#sanxuat/processing/processing-state'
-import { lists } from '#sanxuat/processing/processing-state'
+import { processing } from '#sanxuat/processing/processing-state'
+import { liveLists } from '#sanxuat/processing/processing-state'
 import { saveBar } from '#sanxuat/processing/save-bar'
 import { onMESDateChange } from '#sanxuat/processing/day-in-view'
 import { showDay, showShortDay } from '#utils/dates'
@@ -24,10 +24,10 @@ import { whenSent } from '#utils/line'
 import { showNumber } from '#utils/numbers'
 import {
   campaignLines,
-  draft,
+  campaignDraft,
   mainCampaigns,
   openCampaigns,
-  type Row,
+  type CampaignRow,
   loadPlan,
   tomorrowAt,
   trolleyRows,
@@ -36,12 +36,12 @@ import {
 import { openNewCampaign } from './new-campaign'
 import { parameterTable } from './campaign-parameters'
 import { isChanged, saveCampaigns, troubles } from './campaign-save'
-import { addTrolley, chooseTarget, moveTrolley, reckon, removeTrolley, targetOf } from './campaign-steps'
+import { addTrolley, chooseTarget, moveTrolley, calculateTimes, removeTrolley, targetOf } from './campaign-steps'
 import { SxPerm } from '#sanxuat/perm'
 import { deleteLineRecord } from '#sanxuat/processing/record-removal'
 import { showStage } from '#sanxuat/processing/stage-in-view'
-import { tool } from '#sanxuat/processing/table-tool'
-import { chip, mayWrite, ovenCard } from './campaign-oven-card'
+import { toolButton } from '#sanxuat/processing/table-tool'
+import { minuteChip, mayWrite, ovenCard } from './campaign-oven-card'
 
 // ---- compartments in production
 
@@ -67,7 +67,7 @@ function campaignCard(record: LineRecord) {
           ? html`<span class="k-push d-flex gap-2" data-write>
               ${
                 storageCompartment
-                  ? tool(
+                  ? toolButton(
                       '_dongNgan',
                       '✓ Đóng ngăn',
                       () => closeCompartment(storageCompartment),
@@ -77,7 +77,7 @@ function campaignCard(record: LineRecord) {
               }
               ${
                 SxPerm.offersDeletion('mes', 'say')
-                  ? tool('_mtDelDot', 'Xóa phiếu', () => deleteCampaign(id), undefined, 'btn-outline-danger')
+                  ? toolButton('_mtDelDot', 'Xóa phiếu', () => deleteCampaign(id), undefined, 'btn-outline-danger')
                   : nothing
               }
             </span>`
@@ -96,7 +96,7 @@ export async function deleteCampaign(id: string) {
 }
 
 /** How long a trolley was in the oven. */
-function stay({ entry, exit, date }: Row) {
+function stay({ entry, exit, date }: CampaignRow) {
   const line = (text: string, colour: string, title: string) =>
     html`<div class="px-2 small text-center" style="color:${colour}" title=${title}>${text}</div>`
   if (exit === null)
@@ -122,16 +122,16 @@ function stay({ entry, exit, date }: Row) {
 }
 
 /** A production day begins in the evening before: the day of such an entry stands beside its time. */
-const evening = ({ entry, date }: Row) => {
+const evening = ({ entry, date }: CampaignRow) => {
   const day = entry === null ? date : dayOfNumber(entry / 60 / DAY_MINUTES)
   return day < date ? html`<div class="px-2 small text-center text-secondary">tối ${showShortDay(day)}</div>` : nothing
 }
 
 // ---- trolleys
 
-function trolleyRow(line: string, row: Row, campaigns: readonly LineRecord[]) {
+function trolleyRow(line: string, row: CampaignRow, campaigns: readonly LineRecord[]) {
   const { place, trolleyNo, date, record, stored, owner, carried, timeIn, before, entry, exit, fold } = row
-  const own = date === mes.date && !carried
+  const own = date === processing.date && !carried
   const short = showShortDay(date)
   const locked = `${carried ? 'Thùng của ngăn trước' : `Thùng vào lò ngày ${short}`} — còn nằm trong lò qua ngày. Mở đúng ngày đó mới sửa/xoá được.`
   const write = mayWrite()
@@ -176,7 +176,7 @@ function trolleyRow(line: string, row: Row, campaigns: readonly LineRecord[]) {
       below: evening(row),
       data: { entry: stored ? null : place },
     })}
-    <td class="text-center">${chip(line, entry === null ? null : Math.floor(entry / 60), date, 'vào')}</td>
+    <td class="text-center">${minuteChip(line, entry === null ? null : Math.floor(entry / 60), date, 'vào')}</td>
     ${typed().cell(place, 'out', before, {
       kind: 'clock',
       label: `Giờ ra lò, ${name}`,
@@ -184,7 +184,7 @@ function trolleyRow(line: string, row: Row, campaigns: readonly LineRecord[]) {
       reckoned: before !== (stored?.timeOut ?? ''),
       below: stay(row),
     })}
-    <td class="text-center">${chip(line, exit, date, 'ra')}</td>
+    <td class="text-center">${minuteChip(line, exit, date, 'ra')}</td>
     <td class="text-center">
       ${
         own
@@ -234,7 +234,7 @@ function foldRow(line: string, fold: 'left' | 'later', count: number) {
   </tr>`
 }
 
-function countLine(rows: readonly Row[]) {
+function countLine(rows: readonly CampaignRow[]) {
   const carried = rows.filter((row) => row.carried)
   const inside = carried.filter(({ exit }) => exit === null).length
   const out = carried.length - inside
@@ -256,12 +256,12 @@ const onward = (line: string) => (event: Event) => {
   addTrolley(line, true)
 }
 
-function trolleyCard(line: ProcessingLine, rows: readonly Row[]) {
+function trolleyCard(line: ProcessingLine, rows: readonly CampaignRow[]) {
   const { id } = line
   const campaigns = openCampaigns(id)
-  const part = (fold: Row['fold']) => rows.filter((row) => row.fold === fold)
+  const part = (fold: CampaignRow['fold']) => rows.filter((row) => row.fold === fold)
   const [left, day, later] = [part('left'), part(''), part('later')]
-  const body = (list: readonly Row[]) =>
+  const body = (list: readonly CampaignRow[]) =>
     repeat(
       list,
       ({ place }) => place,
@@ -274,7 +274,7 @@ function trolleyCard(line: ProcessingLine, rows: readonly Row[]) {
       ${
         mayWrite()
           ? html`<span class="k-push" data-write>
-              ${tool('_mtSyCalcExit', '⚡ Tính giờ', () => reckon(line), 'Điền giờ vào còn thiếu theo chu kỳ, và tính lại mọi giờ ra')}
+              ${toolButton('_mtSyCalcExit', '⚡ Tính giờ', () => calculateTimes(line), 'Điền giờ vào còn thiếu theo chu kỳ, và tính lại mọi giờ ra')}
             </span>`
           : nothing
       }
@@ -288,7 +288,7 @@ function trolleyCard(line: ProcessingLine, rows: readonly Row[]) {
             ${body(day)} ${foldRow(id, 'later', later.length)} ${unfolded.has(`${id}|later`) ? body(later) : nothing}`,
             body: `sybody_${id}`,
           })
-        : html`<p class="m-3 text-secondary">Chưa có thùng nào vào lò ngày ${showDay(mes.date)}.</p>`
+        : html`<p class="m-3 text-secondary">Chưa có thùng nào vào lò ngày ${showDay(processing.date)}.</p>`
     }
     ${
       mayWrite() && campaigns.length
@@ -305,7 +305,7 @@ function trolleyCard(line: ProcessingLine, rows: readonly Row[]) {
                   </select>`
                 : nothing
             }
-            ${tool('_mtAddTrolley', '+ Thêm thùng', () => addTrolley(id), 'Enter ở giờ vào của thùng cuối cũng thêm thùng')}
+            ${toolButton('_mtAddTrolley', '+ Thêm thùng', () => addTrolley(id), 'Enter ở giờ vào của thùng cuối cũng thêm thùng')}
           </div>`
         : nothing
     }
@@ -314,16 +314,16 @@ function trolleyCard(line: ProcessingLine, rows: readonly Row[]) {
 
 // ---- the sheet
 
-function barBelow(rows: readonly Row[], tomorrow: string) {
+function barBelow(rows: readonly CampaignRow[], tomorrow: string) {
   const { count, wrong } = typed()
-  const { removed, rowsRemoved, owners } = draft()
+  const { removed, rowsRemoved, owners } = campaignDraft()
   const reckoned = rows.filter(
     (row) => !row.blank && isChanged(row) && typed().value(row.place, 'in', null) === null,
   ).length
   const changes = count + removed.size + rowsRemoved.size + owners.size + reckoned
   return saveBar({
     hint: tomorrow
-      ? `⚠ Bảng này của ngày ${showShortDay(mes.date)}. Ca đang làm nhập ở bảng ngày ${showShortDay(tomorrow)}.`
+      ? `⚠ Bảng này của ngày ${showShortDay(processing.date)}. Ca đang làm nhập ở bảng ngày ${showShortDay(tomorrow)}.`
       : 'Lò luôn đầy: thùng mới vào đẩy thùng đầu ra. Ngày sản xuất là ngày ca kết thúc.',
     typed,
     troubles: troubles(),
@@ -352,12 +352,12 @@ function lineView(line: ProcessingLine) {
   const rows = trolleyRows(line)
   const tomorrow = tomorrowAt(line)
   return html`<div class="k-bar align-items-center">
-      <h3 class="h6 m-0">🧱 Gia công &amp; sấy ngày ${showDay(mes.date)}</h3>
+      <h3 class="h6 m-0">🧱 Gia công &amp; sấy ngày ${showDay(processing.date)}</h3>
       <span class="text-secondary">${mains.length ? `${mains.length} ngăn đang sản xuất` : ''}</span>
       ${
         mayWrite()
           ? html`<span class="k-push" data-write
-              >${tool('_mtNewDot', '+ Đợt mới', () => openNewCampaign(line.id), 'Đưa một ngăn lưu trữ vào sản xuất')}</span
+              >${toolButton('_mtNewDot', '+ Đợt mới', () => openNewCampaign(line.id), 'Đưa một ngăn lưu trữ vào sản xuất')}</span
             >`
           : nothing
       }
@@ -375,8 +375,8 @@ function lineView(line: ProcessingLine) {
 }
 
 export function view() {
-  if (!mes.date) return nothing
-  if (!lists.records?.loaded) return lists.records?.live === false ? nothing : skeleton()
+  if (!processing.date) return nothing
+  if (!liveLists.records?.loaded) return liveLists.records?.live === false ? nothing : skeleton()
   if (!sheetsRead() && !sheetsProblem()) return skeleton()
   return html`<div class="d-grid gap-3">
     ${
@@ -400,7 +400,7 @@ export function view() {
 }
 
 export async function open() {
-  if (!mes.date) return
+  if (!processing.date) return
   const plans = Promise.all(campaignLines().map(({ id }) => loadPlan(id))).then(
     () => (plansUnread = false),
     (error: unknown) => {
@@ -415,7 +415,7 @@ export async function open() {
 
 /** What could not be read without a line is read when it is back; the database client finds it some seconds later. */
 async function readAgain() {
-  const lacks = () => (plansUnread || !bookRead) && mes.stage === 'say' && campaignLines().length > 0
+  const lacks = () => (plansUnread || !bookRead) && processing.stage === 'say' && campaignLines().length > 0
   for (let tries = 5; tries && lacks(); tries--) {
     await new Promise((done) => setTimeout(done, 3000))
     if (lacks()) await open()

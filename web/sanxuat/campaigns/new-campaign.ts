@@ -14,14 +14,14 @@ import { knownShifts, productionShifts, shiftsOfLine } from '#sanxuat/shifts/shi
 import { gradeChoices } from '#sanxuat/processing/stage-parameters'
 import { newRecordId } from '#sanxuat/lines/line-save'
 import {
-  _getStorageBinData,
-  _loadMuTapCompartments,
+  compartmentById,
+  loadWorkableCompartments,
   compartmentOf,
   compartmentRow,
-  type CompartmentRow,
+  type WorkableCompartment,
 } from '#sanxuat/lines/line-compartment'
 import { productLabel } from '#sanxuat/lots/factory-lots'
-import { mes } from '#sanxuat/processing/processing-state'
+import { processing } from '#sanxuat/processing/processing-state'
 import { collection, db, doc, getDocsFromServer, query, runTransaction, where } from '#utils/db'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -33,12 +33,12 @@ import { gradeOfScrap } from '#sanxuat/stages'
 import { thisMoment } from '#utils/dates'
 import { changed } from '#utils/news'
 
-const suggested = (compartment: string) => gradeOfScrap(_getStorageBinData(compartment)?.binCategory) ?? ''
+const suggested = (compartment: string) => gradeOfScrap(compartmentById(compartment)?.binCategory) ?? ''
 
 const campaignIn = (line: string, compartment: string) =>
   openCampaigns(line).find(({ storageCompartment }) => storageCompartment === compartment)
 
-function label(line: string, { id, name, status, category, weight }: CompartmentRow) {
+function label(line: string, { id, name, status, category, weight }: WorkableCompartment) {
   const state = status === 'full' ? 'Đã đầy' : 'Đang CB'
   const open = campaignIn(line, id) ? ' — đang sản xuất (đã mở)' : ''
   return `${name} — ${state} · ${category} (${showNumber(weight, 0)} kg)${open}`
@@ -46,12 +46,12 @@ function label(line: string, { id, name, status, category, weight }: Compartment
 
 export async function openNewCampaign(line: string): Promise<void> {
   if (!SxPerm.guard('mes', 'edit', 'say')) return
-  const day = mes.date
+  const day = processing.date
   if (!day) return notify('Chọn Ngày thực hiện trước', 'warning')
   notify('Đang tải ngăn...', 'info')
-  let compartments: readonly CompartmentRow[]
+  let compartments: readonly WorkableCompartment[]
   try {
-    compartments = await _loadMuTapCompartments()
+    compartments = await loadWorkableCompartments()
   } catch (error) {
     console.error('[ngăn]', error)
     return notify('Không tải được danh sách ngăn. Kiểm tra mạng rồi thử lại.', 'error')
@@ -166,7 +166,7 @@ async function createCampaign(line: string, day: string, { bin, product }: { bin
     notify(`Lỗi tạo đợt: ${reasonOf(error)}`, 'error')
     return false
   }
-  notify(`Đã tạo đợt · ${_getStorageBinData(bin)?.name ?? ''} · ${productLabel(product)}`, 'success')
+  notify(`Đã tạo đợt · ${compartmentById(bin)?.name ?? ''} · ${productLabel(product)}`, 'success')
   showStage('say')
   return true
 }

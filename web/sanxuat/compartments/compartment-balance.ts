@@ -39,7 +39,7 @@ const limits = () =>
 let latest: BalanceData | undefined
 
 /** Fails when lots or records cannot be read: a compartment would look as if nothing had been packed from it. */
-export const _loadNganBalanceData = (): Promise<BalanceData> => {
+export const loadCompartmentBalances = (): Promise<BalanceData> => {
   const fac = modules.currentFactory ?? ''
   return QCache.get(KEY + fac, FRESH, async () => {
     const [lots, recs, haoHutMax] = await Promise.all([lotsOf(fac), LineRecordProcessor.loadRecords(fac), limits()])
@@ -48,11 +48,11 @@ export const _loadNganBalanceData = (): Promise<BalanceData> => {
 }
 
 /** After a change that moves weight into or out of a compartment. */
-export const _invalidateNganBal = () => QCache.drop(KEY, true)
-onChanged('compartments', _invalidateNganBal)
+export const forgetCompartmentBalances = () => QCache.drop(KEY, true)
+onChanged('compartments', forgetCompartmentBalances)
 
 /** By compartment, from what was read last; empty before. */
-export function _computeNganBalMap(): Record<string, CompartmentBalance> {
+export function balanceByCompartment(): Record<string, CompartmentBalance> {
   if (!latest || latest.fac !== modules.currentFactory) return {}
   const dryIn = (id: string) => readNumber(modules.EudrBlending?.getById(id)?.inputDryKg) ?? undefined
   return compartmentBalances(latest.lots, latest.recs as LineRecord[], dryIn)
@@ -63,8 +63,8 @@ const kg = (value: number) => `${showNumber(value, 0)} kg`
 /** Writes the balances into the cards of the compartments. */
 export async function onEudrBinsRendered() {
   if (!document.querySelector('[data-bin-balance]')) return
-  const { cfg } = await _loadNganBalanceData()
-  const balances = _computeNganBalMap()
+  const { cfg } = await loadCompartmentBalances()
+  const balances = balanceByCompartment()
   for (const place of document.querySelectorAll<HTMLElement>('[data-bin-balance]')) {
     const of = balances[place.dataset.binBalance!]
     const left = of && (of.hh === null ? `còn ~${kg(of.D)} khô` : `hao hụt ${showNumber(of.hh, 1)}%`)
@@ -77,14 +77,19 @@ export async function onEudrBinsRendered() {
 
 /** What closing a compartment now would lose, where that is more than may be lost; else ''. */
 export async function lossOnClosing(compartment: string) {
-  const { cfg } = await _loadNganBalanceData()
-  const { A = 0, D = 0 } = _computeNganBalMap()[compartment] ?? {}
+  const { cfg } = await loadCompartmentBalances()
+  const { A = 0, D = 0 } = balanceByCompartment()[compartment] ?? {}
   const share = A > 0 ? (D / A) * 100 : 0
   if (share <= cfg.haoHutMax) return ''
   return `⚠ Ngăn còn ~${kg(D)} khô chưa rút (${showNumber(share, 1)}%), vượt định mức hao hụt ${showNumber(cfg.haoHutMax)}%.`
 }
 
-publish({ _loadNganBalanceData, _invalidateNganBal, _computeNganBalMap, onEudrBinsRendered })
+publish({
+  _loadNganBalanceData: loadCompartmentBalances,
+  _invalidateNganBal: forgetCompartmentBalances,
+  _computeNganBalMap: balanceByCompartment,
+  onEudrBinsRendered,
+})
 // The cards may have been drawn before this file was there.
 if (globalThis.document) onEudrBinsRendered().catch((error: Error) => console.warn('[compartments]', error.message))
 declare module '#utils/modules' {

@@ -6,15 +6,15 @@ import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import '#sanxuat/page'
 import { loadPackaging } from '#sanxuat/lots/lot-book'
 import { takeOthers } from '#sanxuat/processing/day-sheets'
-import { mes } from '#sanxuat/processing/processing-state'
+import { processing } from '#sanxuat/processing/processing-state'
 import { TabMES } from '#sanxuat/processing/processing'
-import { lists } from '#sanxuat/processing/processing-state'
+import { liveLists } from '#sanxuat/processing/processing-state'
 import { modules, publish } from '#utils/modules'
 import { QCache } from '#sanxuat/qcache'
 import { loadFinishedLots } from '#sanxuat/lots/factory-lots'
 import { open, view } from './compartment-cards'
 import { saveCount, setExtra } from './compartment-counts'
-import { changePack, pack, pickTo } from './compartment-pack'
+import { changePack, packIntoLots, pickTo } from './compartment-pack'
 
 const said: string[] = []
 const before = {
@@ -27,9 +27,9 @@ beforeEach(() => {
   QCache.drop()
 })
 afterAll(() => {
-  for (const list of Object.values(lists)) list?.stop()
+  for (const list of Object.values(liveLists)) list?.stop()
   forget('cards')
-  mes.date = ''
+  processing.date = ''
   QCache.drop()
   publish(before)
 })
@@ -86,7 +86,7 @@ test('bales of a compartment lie in one place, and no trolley goes into two lots
     showToast: (text: unknown) => void said.push(String(text)),
   })
   modules._invalidateSchedDoc?.()
-  Object.assign(mes, { date: '2026-03-10', stage: 'say', workspace: 'muTap' })
+  Object.assign(processing, { date: '2026-03-10', stage: 'say', workspace: 'muTap' })
   document.body.innerHTML = '<div id="cards"></div>'
   await Promise.all([TabMES.loadLineRecords(), loadPackaging(), loadFinishedLots()])
   await open()
@@ -118,14 +118,14 @@ test('bales of a compartment lie in one place, and no trolley goes into two lots
   })
   pickTo('n1', 3)
   changePack('n1', { banh: 360, bt: 'b' })
-  await pack('n1')
+  await packIntoLots('n1')
   expect(said.pop()).toContain('360 bành nặng 12.600 kg, quy khô của 3 thùng là ')
   changePack('n1', { banh: 9 })
-  await pack('n1')
+  await packIntoLots('n1')
   expect(said.pop()).toContain('thùng #2 vừa được xếp vào lô 9')
   expect(documents.list(FINISHED_LOTS)).toHaveLength(1)
 
-  const again = pack('n1') // the book was read again: the others are free
+  const again = packIntoLots('n1') // the book was read again: the others are free
   await vi.waitFor(() => document.querySelector<HTMLButtonElement>('[role=alertdialog] .btn-primary')!.click())
   await again
   const [made] = documents.list<FinishedLot>(FINISHED_LOTS).filter(({ id }) => id !== 'theirs')
@@ -149,10 +149,10 @@ test('bales of a compartment lie in one place, and no trolley goes into two lots
   drawNow()
   expect(document.querySelector('[data-ngan=n1]')!.textContent).toContain('Các thùng đã vào lô hết')
   changePack('n1', { banh: 4 })
-  await pack('n1')
+  await packIntoLots('n1')
   expect(said.pop()).toContain('SVR 20 chỉ còn 3 bành')
   changePack('n1', { banh: 3 })
-  await pack('n1')
+  await packIntoLots('n1')
   const late = documents.list<FinishedLot>(FINISHED_LOTS).find(({ data }) => data.product === 'SVR20')
   expect(late?.data).toMatchObject({
     totalBales: 3,

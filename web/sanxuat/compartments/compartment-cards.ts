@@ -11,12 +11,12 @@ import { campaignLabel, campaignSpan, compartmentKey } from '#sanxuat/lines/core
 import { bookRead } from '#sanxuat/lots/lot-book'
 import { plansFailed, readPlansAgain } from '#sanxuat/shifts/shift-plans'
 import { isTaken } from '#sanxuat/bales/packing-groups'
-import { _hoGoToDay, _loadHoBalCfg } from '#sanxuat/bales/day-tanks'
-import { _hoBalLoadWide, weekFailed } from '#sanxuat/bales/week-sheets'
+import { goToDay, loadBalanceSettings } from '#sanxuat/bales/day-tanks'
+import { loadWeekSheets, weekFailed } from '#sanxuat/bales/week-sheets'
 import { openSheets, sheetsProblem, sheetsRead, takeOthers } from '#sanxuat/processing/day-sheets'
-import { book, getLots, loadFinishedLots, productLabel } from '#sanxuat/lots/factory-lots'
-import { mes } from '#sanxuat/processing/processing-state'
-import { lists } from '#sanxuat/processing/processing-state'
+import { lotBookState, getLots, loadFinishedLots, productLabel } from '#sanxuat/lots/factory-lots'
+import { processing } from '#sanxuat/processing/processing-state'
+import { liveLists } from '#sanxuat/processing/processing-state'
 import { SxPerm } from '#sanxuat/perm'
 import { mayAt } from '#sanxuat/processing/card-items'
 import { modules, publish } from '#utils/modules'
@@ -26,8 +26,8 @@ import { balanceLine, openBalances } from './compartment-rest'
 import { closeCompartment, deleteCampaigns, reopenCompartment } from './compartment-close'
 import { campaignsHere, campaignsOfCompartment } from './compartment-counts'
 import { packedHere, pickTo, productOf, trolleysOf } from './compartment-pack'
-import { counts } from './compartment-counts-view'
-import { checkLot, packedGroup, packing } from './compartment-pack-view'
+import { countsView } from './compartment-counts-view'
+import { checkLot, packedGroup, packingView } from './compartment-pack-view'
 
 // ---- a card
 
@@ -87,7 +87,7 @@ function cardView(key: string, campaigns: readonly LineRecord[], lotOf: Readonly
     </div>
     <div class="card-body d-grid gap-3 py-2">
       <div>${balanceLine(key)}</div>
-      ${counts(key, campaigns, here)}
+      ${countsView(key, campaigns, here)}
       <div class="d-grid gap-2">
         <div class="d-flex flex-wrap gap-2 align-items-center">
           <b>📦 Đóng lô</b>
@@ -98,7 +98,7 @@ function cardView(key: string, campaigns: readonly LineRecord[], lotOf: Readonly
           )}
           ${grades.map(unpacked)}
         </div>
-        ${[...here.packed].map(([code, trolleys]) => packedGroup(code, trolleys))} ${packing(key, campaigns, here)}
+        ${[...here.packed].map(([code, trolleys]) => packedGroup(code, trolleys))} ${packingView(key, campaigns, here)}
       </div>
     </div>
   </section>`
@@ -123,7 +123,7 @@ function cards() {
   // A compartment is closed when it is empty: its last trolleys leave the oven later, and their bales are to be counted.
   const isClosed = ([key, campaigns]: (typeof all)[number]) =>
     campaigns.every(({ nganClosed }) => nganClosed) &&
-    !trolleysOf(key, lotOf).all.some(({ dateOut }) => dateOut === mes.date)
+    !trolleysOf(key, lotOf).all.some(({ dateOut }) => dateOut === processing.date)
   const closed = all.filter(isClosed)
   const toggle = (key: string) => () => {
     if (!opened.delete(key)) opened.add(key)
@@ -160,8 +160,8 @@ function cards() {
 }
 
 export function view() {
-  if (!mes.date) return nothing
-  if (!lists.records?.loaded || (!sheetsRead() && !sheetsProblem())) return skeleton()
+  if (!processing.date) return nothing
+  if (!liveLists.records?.loaded || (!sheetsRead() && !sheetsProblem())) return skeleton()
   return html`<div class="d-grid gap-3">
     <div id="banhChotStrip"></div>
     ${
@@ -171,13 +171,13 @@ export function view() {
     }
     ${plansFailed() ? failure('Chưa đọc được lịch ca.', 'Chưa biết thùng thuộc ca nào.', readPlansAgain) : nothing}
     ${
-      !bookRead && book.failed
+      !bookRead && lotBookState.failed
         ? failure('Không tải được sổ lô thành phẩm.', 'Chưa biết thùng nào đã vào lô.', () => void loadFinishedLots())
         : nothing
     }
     ${refusedCounts()}
     <div class="d-grid gap-3 k-counts" id="nganLotCards">
-      ${bookRead ? cards() : book.failed ? nothing : skeleton()}
+      ${bookRead ? cards() : lotBookState.failed ? nothing : skeleton()}
     </div>
   </div>`
 }
@@ -185,8 +185,8 @@ export function view() {
 export async function open() {
   takeOthers()
   void openBalances()
-  void modules.EudrBlending?.ensureDay(mes.date).then(redraw, () => {})
-  await Promise.all([openSheets(), _hoBalLoadWide(), _loadHoBalCfg(), bookRead ? undefined : loadFinishedLots()])
+  void modules.EudrBlending?.ensureDay(processing.date).then(redraw, () => {})
+  await Promise.all([openSheets(), loadWeekSheets(), loadBalanceSettings(), bookRead ? undefined : loadFinishedLots()])
 }
 
 publish({
@@ -194,7 +194,7 @@ publish({
   _nganGradesFromLots: gradesInLots,
   _nganNumTaken: (grade: string, source: string, number: string | number) => isTaken({ grade, source }, number),
   _nganPickTo: pickTo,
-  _nganChonNgay: _hoGoToDay,
+  _nganChonNgay: goToDay,
   _nganTaiLaiLo: reloadLots,
   _nganKiemLo: checkLot,
 })

@@ -5,7 +5,7 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { BLENDING, type BlendingTank, type Tank, type TankStatus } from '#records/blending'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
-import { _audit } from '#sanxuat/audit'
+import { logChange } from '#sanxuat/audit'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { SxPerm } from '#sanxuat/perm'
 import { lossOnClosing } from './compartment-balance'
@@ -61,7 +61,7 @@ async function move({ compartment, next, change }: Change): Promise<number> {
   changed('tanks')
   changed('compartments')
   if (done.status !== done.before)
-    void _audit('update', BLENDING, compartment, { status: done.before }, { status: done.status })
+    void logChange('update', BLENDING, compartment, { status: done.before }, { status: done.status })
   showStage('say')
   redraw()
   return done.count

@@ -9,11 +9,11 @@ import type { CompartmentTrolley } from '#sanxuat/compartments/core/compartment-
 import { shiftKey, splitKey } from '#sanxuat/bales/core/tank-balance'
 import { catalogOptions } from '#sanxuat/lots/lot-plan'
 import { plansFailed } from '#sanxuat/shifts/shift-plans'
-import { countField, openCount, select } from '#sanxuat/bales/bale-fields'
-import { _hoBalCfg, _hoGoToDay } from '#sanxuat/bales/day-tanks'
+import { countField, openCount, selectField } from '#sanxuat/bales/bale-fields'
+import { balanceSettings, goToDay } from '#sanxuat/bales/day-tanks'
 import { shiftInfo } from '#sanxuat/processing/shift-windows'
 import { productLabel } from '#sanxuat/lots/factory-lots'
-import { mes } from '#sanxuat/processing/processing-state'
+import { processing } from '#sanxuat/processing/processing-state'
 import { mayAt } from '#sanxuat/processing/card-items'
 import { showShortDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
@@ -39,19 +39,19 @@ function countCell(key: string, shift: CountedShift, trolleys: number, bales: nu
     <div class="d-flex gap-1 align-items-center text-nowrap">
       ${trolleys} thùng ·
       ${countField({
-        ...openCount(key, shiftKey(mes.date, code), bales),
+        ...openCount(key, shiftKey(processing.date, code), bales),
         label: `Số bành ${who} ép ra`,
         disabled: !mayCount(),
-        save: (text) => saveCount(key, shiftKey(mes.date, code), text),
+        save: (text) => saveCount(key, shiftKey(processing.date, code), text),
       })}
       bành
     </div>
   </div>`
 }
 
-export function counts(key: string, campaigns: readonly LineRecord[], { all }: TrolleysHere) {
+export function countsView(key: string, campaigns: readonly LineRecord[], { all }: TrolleysHere) {
   const { ca, extra, bt } = compartmentBales(campaigns)
-  const day = mes.date
+  const day = processing.date
   const planned = shiftsOfDay(day)
   const known = planned ?? []
   const codes = new Set(known.map(({ code }) => code))
@@ -65,9 +65,9 @@ export function counts(key: string, campaigns: readonly LineRecord[], { all }: T
     <div class="d-flex flex-wrap gap-2 align-items-center">
       <b>⚖️ Bành ép ngày ${showShortDay(day)}</b>
       <span class="text-secondary">${out.length} thùng ra lò · cả ngăn ${showNumber(total)} bành</span>
-      ${select(
+      ${selectField(
         'Loại bành của ngăn',
-        catalogOptions(_hoBalCfg.baleTypes, '-- loại bành --', bt),
+        catalogOptions(balanceSettings.baleTypes, '-- loại bành --', bt),
         (type) => saveBaleType(key, type),
         !mayCount(),
       )}
@@ -95,7 +95,7 @@ export function counts(key: string, campaigns: readonly LineRecord[], { all }: T
 /** Shifts of other days that pressed bales, or should have; a press leads there. */
 function otherDays(ca: Record<string, number>, all: readonly CompartmentTrolley[]) {
   const days = [...new Set([...all.map(({ dateOut }) => dateOut), ...Object.keys(ca).map((one) => splitKey(one).day)])]
-    .filter((day) => day && day !== mes.date)
+    .filter((day) => day && day !== processing.date)
     .sort()
   if (!days.length) return nothing
   return html`<div class="d-flex flex-wrap gap-2 align-items-center small">
@@ -111,7 +111,7 @@ function otherDays(ca: Record<string, number>, all: readonly CompartmentTrolley[
         type="button"
         class=${missing.length ? 'btn btn-sm btn-outline-danger' : 'btn btn-sm btn-outline-secondary'}
         title=${missing.length ? `Chưa ghi số bành: ${missing.map(({ crew, name }) => crew || name).join(', ')}` : 'Mở ngày này'}
-        @click=${() => _hoGoToDay(day)}
+        @click=${() => goToDay(day)}
       >
         ${showShortDay(day)}: ${showNumber(bales)} bành${missing.length ? ` · thiếu ${missing.length} ca` : ''}
       </button>`
@@ -123,7 +123,7 @@ function extraLines(key: string, lines: ReturnType<typeof compartmentBales>['ext
   const locked = !mayCount()
   const shiftChoices = (chosen: string) => {
     const offered = shifts.map(({ code, crew, name, start, end }) => ({
-      value: shiftKey(mes.date, code),
+      value: shiftKey(processing.date, code),
       label: `${crew || name} ${start}–${end}`,
     }))
     if (chosen && !offered.some(({ value }) => value === chosen)) {
@@ -138,9 +138,9 @@ function extraLines(key: string, lines: ReturnType<typeof compartmentBales>['ext
       const save = (field: 'key' | 'grade' | 'baleTypeId' | 'count') => (value: string) =>
         setExtra(key, at, field, value)
       return html`<div class="d-flex flex-wrap gap-1 align-items-center">
-        ${select('Ca ép ra số bành này', shiftChoices(line.key), save('key'), locked, !line.key)}
-        ${select('Cấp hạng', gradeOptions(line.grade ?? ''), save('grade'), locked)}
-        ${select('Loại bành (KL)', catalogOptions(_hoBalCfg.baleTypes, '-- loại --', line.baleTypeId), save('baleTypeId'), locked)}
+        ${selectField('Ca ép ra số bành này', shiftChoices(line.key), save('key'), locked, !line.key)}
+        ${selectField('Cấp hạng', gradeOptions(line.grade ?? ''), save('grade'), locked)}
+        ${selectField('Loại bành (KL)', catalogOptions(balanceSettings.baleTypes, '-- loại --', line.baleTypeId), save('baleTypeId'), locked)}
         ${countField({
           value: line.count,
           label: 'Số bành cấp hạng khác',
@@ -177,7 +177,7 @@ function extraLines(key: string, lines: ReturnType<typeof compartmentBales>['ext
 
 /** The grades, with those in front that are chosen or usual and not in the list. */
 export function gradeOptions(chosen: string, usual = '') {
-  const offered = _hoBalCfg.grades.map(({ code, name }) => ({ value: code, label: name || code }))
+  const offered = balanceSettings.grades.map(({ code, name }) => ({ value: code, label: name || code }))
   for (const code of new Set([usual, chosen]))
     if (code && !offered.some(({ value }) => value === code))
       offered.unshift({ value: code, label: productLabel(code) })

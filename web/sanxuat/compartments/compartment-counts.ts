@@ -14,25 +14,25 @@ import { shiftKey, splitKey } from '#sanxuat/bales/core/tank-balance'
 import { SxPerm } from '#sanxuat/perm'
 import { productionShiftsNow, readShiftsAgain } from '#sanxuat/shifts/shift-plans'
 import { countedNow } from '#sanxuat/timeline'
-import { _baleWeightOf, _defaultBT, _hoBalCfg, tooHeavy } from '#sanxuat/bales/day-tanks'
+import { baleWeightOf, defaultBaleType, balanceSettings, tooHeavy } from '#sanxuat/bales/day-tanks'
 import {
   balesIn,
-  becomes,
+  followLine,
   countCell,
-  counted,
+  askedCounts,
   extraCell,
   type ExtraField,
   lineNow,
-  placeOf,
+  placeOfLine,
   sayHeld,
   settleCount,
   tellCounts,
   typedCounts,
 } from '#sanxuat/bales/balance-save'
-import { _hoLotWideRecs } from '#sanxuat/bales/week-sheets'
+import { weekSheets } from '#sanxuat/bales/week-sheets'
 import type { LateSheets } from '#sanxuat/lines/late-sheets'
 import { holdSheets } from '#sanxuat/processing/day-entries'
-import { mes } from '#sanxuat/processing/processing-state'
+import { processing } from '#sanxuat/processing/processing-state'
 import { lateSheet } from '#sanxuat/processing/table-saving'
 import { whileThere } from '#utils/offline/outbox'
 import { db, deleteField, doc, serverTimestamp } from '#utils/db'
@@ -49,7 +49,7 @@ export const coagulumLine = () => coagulumLines()[0]?.id ?? ''
 /** All that the page knows of the line, closed ones too. */
 export const campaignsHere = (): LineRecord[] => {
   const line = coagulumLine()
-  return line ? _hoLotWideRecs().filter(({ productionLine }) => productionLine === line) : []
+  return line ? weekSheets().filter(({ productionLine }) => productionLine === line) : []
 }
 export const campaignsOfCompartment = (key: string) =>
   campaignsHere().filter((record) => compartmentKey(record) === key)
@@ -169,7 +169,7 @@ const TOO_MANY = 3
 function tooMany(key: string, shift: string, bales: number) {
   const campaigns = campaignsOfCompartment(key)
   const { ca, bt } = compartmentBales(campaigns)
-  const weight = _baleWeightOf(bt || _defaultBT(_hoBalCfg.baleTypes)?.id)
+  const weight = baleWeightOf(bt || defaultBaleType(balanceSettings.baleTypes)?.id)
   const { day, code } = splitKey(shift)
   const times = shiftsOfDay(day)?.find((one) => one.code === code)
   const out = times
@@ -188,7 +188,7 @@ function tooMany(key: string, shift: string, bales: number) {
 export async function saveCount(key: string, shift: string, text: string): Promise<boolean> {
   const bales = balesIn(text)
   if (bales === undefined) return false
-  if (bales && !(await askOnce(tooMany(key, shift, bales), counted))) return false
+  if (bales && !(await askOnce(tooMany(key, shift, bales), askedCounts))) return false
   const { main, ca: known } = compartmentBales(campaignsOfCompartment(key))
   const shown = known[shift]
   const count = ({ ca, ghi }: Bales) => {
@@ -215,8 +215,8 @@ export const extraLines = (key: string) => compartmentBales(campaignsOfCompartme
 
 /** For the last shift of the day in view: people correct it where it was another one. */
 export function addExtra(key: string) {
-  const last = shiftsOfDay(mes.date)?.at(-1)
-  const line: ExtraBales = { key: last ? shiftKey(mes.date, last.code) : '', count: 0, ...countedNow() }
+  const last = shiftsOfDay(processing.date)?.at(-1)
+  const line: ExtraBales = { key: last ? shiftKey(processing.date, last.code) : '', count: 0, ...countedNow() }
   return changeBales(key, ({ extra }) => void extra.push(line), [])
 }
 
@@ -228,7 +228,7 @@ async function changeLine(key: string, at: number, change: Partial<ExtraBales> |
     key,
     ({ extra }) => {
       known = lineNow(key, line)
-      const now = placeOf(extra, known, at)
+      const now = placeOfLine(extra, known, at)
       if (now < 0) throw new Error('dòng này vừa được máy khác sửa hoặc xóa.')
       next = change ? { ...extra[now]!, ...change } : undefined
       extra.splice(now, 1, ...(next ? [next] : []))
@@ -236,7 +236,7 @@ async function changeLine(key: string, at: number, change: Partial<ExtraBales> |
     keys,
     extraCell(main?.storageBinLabel ?? '', key, line, at, change),
   )
-  if (saved && next) becomes(key, known!, next)
+  if (saved && next) followLine(key, known!, next)
   if (saved) settleCount(key, `extra|${at}`)
   return saved
 }

@@ -14,13 +14,13 @@ import type { PlannedLots } from '#sanxuat/lots/core/lot-planner'
 import { catalogs } from '#sanxuat/lots/lot-book'
 import { addedPackages, catalogOptions, firstLotField, trolleySpan, unfinishedName } from '#sanxuat/lots/lot-plan'
 import { mayPack, packButton } from '#sanxuat/bales/packing-groups'
-import { _hoBalCfg } from '#sanxuat/bales/day-tanks'
+import { balanceSettings } from '#sanxuat/bales/day-tanks'
 import { getLots, sourceName } from '#sanxuat/lots/factory-lots'
-import { olderYear, showShortDay, today } from '#utils/dates'
+import { yearIfOlder, showShortDay, today } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
-import { goTo } from '#components/fields/sheet-keys'
+import { enterField } from '#components/fields/sheet-keys'
 import { drawNow } from '#components/screens'
 import {
   changeExtra,
@@ -30,8 +30,8 @@ import {
   lateBales,
   type LineHere,
   linesOf,
-  type Pack,
-  pack,
+  type PackChoice,
+  packIntoLots,
   packOf,
   pickTo,
   productOf,
@@ -62,7 +62,7 @@ function trolleyTitle({ stt, trolleyNo, date, timeOut, dry, thieu }: Compartment
   return `STT ${stt} · Thùng #${trolleyNo} · ngày ${showShortDay(date)} · ra lò ${timeOut}${weight}`
 }
 
-function freeChip(key: string, trolley: CompartmentTrolley, state: Pack) {
+function freeChip(key: string, trolley: CompartmentTrolley, state: PackChoice) {
   const { stt, trolleyNo, date, dateOut, timeOut, dry } = trolley
   const chosen = isChosen(state, trolley)
   const old = date < today()
@@ -136,11 +136,11 @@ function planText({ topUps, newLots, perPkg, pkgPerLot, suffix }: PlannedLots) {
   const packages = (before: number, added: number) => html`[${addedPackages(before, added, perPkg, pkgPerLot, true)}]`
   const filled = topUps.map(
     ({ lot, cur, add, newBales }) =>
-      html`<b>${lotCode(lot)}${olderYear(lot.year)}</b> ${cur}→${newBales}
+      html`<b>${lotCode(lot)}${yearIfOlder(lot.year)}</b> ${cur}→${newBales}
         [+${addedPackages(cur, add, perPkg, pkgPerLot, true)}]`,
   )
   const fresh = newLots.map(
-    ({ nm, bales, year }) => html`<b>${nm}${suffix}${olderYear(year)}</b> ${bales} ${packages(0, bales)}`,
+    ({ nm, bales, year }) => html`<b>${nm}${suffix}${yearIfOlder(year)}</b> ${bales} ${packages(0, bales)}`,
   )
   const list = (items: readonly unknown[]) => items.map((item, at) => (at ? [', ', item] : item))
   if (!filled.length && !fresh.length) return 'chưa đủ 1 lô'
@@ -172,7 +172,7 @@ function onward(event: KeyboardEvent) {
   if (event.key !== 'Enter' || !fields.includes(field)) return
   event.preventDefault()
   const next = fields[fields.indexOf(field) + 1]
-  if (next) return goTo(next)
+  if (next) return enterField(next)
   field.blur()
   drawNow() // the button waited for this value
   ;(event.currentTarget as Element).querySelector<HTMLButtonElement>('.btn-primary')?.focus()
@@ -199,7 +199,7 @@ function planLine({ plan, banh, taken }: LineHere) {
   </div>`
 }
 
-function mainLine(key: string, state: Pack, line: LineHere, campaigns: readonly LineRecord[]) {
+function mainLine(key: string, state: PackChoice, line: LineHere, campaigns: readonly LineRecord[]) {
   const product = productOf(campaigns)
   const source = sourceOfCompartment(key)
   return html`<div class="d-grid gap-1">
@@ -219,7 +219,7 @@ function mainLine(key: string, state: Pack, line: LineHere, campaigns: readonly 
   </div>`
 }
 
-function extraLine(key: string, state: Pack, line: LineHere, at: number) {
+function extraLine(key: string, state: PackChoice, line: LineHere, at: number) {
   const extra = state.extras[at]!
   const id = (name: string) => `${name}_${key}_${at}`
   const open = line.plan?.incompletesAll ?? []
@@ -287,7 +287,7 @@ function weights(chosen: readonly CompartmentTrolley[], lines: readonly LineHere
   if (!expected) return nothing
   const difference = finished - expected
   const percent = Math.round((difference / expected) * 1000) / 10
-  const { haoHutMax: most } = _hoBalCfg
+  const { haoHutMax: most } = balanceSettings
   const colour = difference < 0 ? 'var(--k-bad)' : difference > 0 ? 'var(--k-c4)' : 'inherit'
   const within = Math.abs(percent) <= most
   const verdict = within
@@ -306,7 +306,7 @@ function weights(chosen: readonly CompartmentTrolley[], lines: readonly LineHere
   </div>`
 }
 
-export function packing(key: string, campaigns: readonly LineRecord[], { all }: TrolleysHere) {
+export function packingView(key: string, campaigns: readonly LineRecord[], { all }: TrolleysHere) {
   const free = all.filter(({ lot }) => !lot)
   const late = lateBales(key).length > 0
   if (!free.length && !late) return html`<span class="text-secondary">Chưa có thùng nào ra lò chờ đóng lô.</span>`
@@ -354,7 +354,7 @@ export function packing(key: string, campaigns: readonly LineRecord[], { all }: 
               ${packButton(
                 key,
                 `📦 Đóng ${showNumber(bales)} bành từ ${chosen.length} thùng vào lô`,
-                (tell) => pack(key, tell),
+                (tell) => packIntoLots(key, tell),
                 !chosen.length || !bales || lines.some(({ taken, banh }) => banh > 0 && taken.length > 0),
               )}
               ${chosen.length && bales ? nothing : html`<span class="text-secondary">${late ? 'Nhập số bành.' : 'Chọn thùng và nhập số bành.'}</span>`}

@@ -21,8 +21,8 @@ import { lots } from '#sanxuat/lots/lot-book'
 import { planAutoLots } from '#sanxuat/lots/lots'
 import { isSlip } from '#sanxuat/core/surplus'
 import { SxPerm } from '#sanxuat/perm'
-import { isTaken, makeLots, type Tell } from '#sanxuat/bales/packing-groups'
-import { _baleWeightOf, _defaultBT, _hoBalCfg } from '#sanxuat/bales/day-tanks'
+import { isTaken, makeLots, type TellProgress } from '#sanxuat/bales/packing-groups'
+import { baleWeightOf, defaultBaleType, balanceSettings } from '#sanxuat/bales/day-tanks'
 import { thisMoment } from '#utils/dates'
 import { collection, db, doc, getDocsFromServer, query, serverTimestamp, type Transaction, where } from '#utils/db'
 import { modules } from '#utils/modules'
@@ -34,7 +34,7 @@ import { campaignsOfCompartment, coagulumLine } from './compartment-counts'
 // ---- what is chosen
 
 type Extra = NonNullable<PackSettings['extras']>[number]
-export interface Pack extends PackSettings {
+export interface PackChoice extends PackSettings {
   /** First and last trolley by their running number; 0 for none. */
   from: number
   to: number
@@ -44,14 +44,14 @@ export interface Pack extends PackSettings {
 }
 
 /** By compartment, for the life of the page. */
-const packs = new Map<string, Pack>()
-export function packOf(key: string): Pack {
+const packs = new Map<string, PackChoice>()
+export function packOf(key: string): PackChoice {
   let pack = packs.get(key)
   if (!pack) packs.set(key, (pack = { from: 0, to: 0, wrap: '', pal: '', extras: [] }))
   return pack
 }
 
-export function changePack(key: string, change: Partial<Pack>) {
+export function changePack(key: string, change: Partial<PackChoice>) {
   Object.assign(packOf(key), change)
   redraw()
 }
@@ -103,7 +103,7 @@ export function chosenTrolleys(key: string): CompartmentTrolley[] {
   return freeTrolleys(key).filter((trolley) => isChosen(packOf(key), trolley))
 }
 
-export const isChosen = ({ from, to }: Pack, { stt, lot }: CompartmentTrolley) => !lot && from <= stt && stt <= to
+export const isChosen = ({ from, to }: PackChoice, { stt, lot }: CompartmentTrolley) => !lot && from <= stt && stt <= to
 
 // ---- the plan
 
@@ -119,7 +119,7 @@ export const sourceOfCompartment = (key: string) =>
 
 export const productOf = (campaigns: readonly LineRecord[]) => mainCampaign(campaigns)?.product ?? ''
 const usualType = (campaigns: readonly LineRecord[]) =>
-  mainCampaign(campaigns)?.baleTypeId || _defaultBT(_hoBalCfg.baleTypes)?.id || ''
+  mainCampaign(campaigns)?.baleTypeId || defaultBaleType(balanceSettings.baleTypes)?.id || ''
 
 const digits = (text: string | null) => (text && /^\d+$/.test(text) ? text : null)
 
@@ -154,8 +154,8 @@ export function linesOf(key: string): LineHere[] {
   return allPackLines({ ...settings, bt }, usual).map((line) => planned(key, line, days.sort().at(-1)))
 }
 
-export const weightOf = (lines: readonly PackLine[]) =>
-  lines.reduce((sum, { banh, bt }) => sum + banh * _baleWeightOf(bt), 0)
+export const weightOfLines = (lines: readonly PackLine[]) =>
+  lines.reduce((sum, { banh, bt }) => sum + banh * baleWeightOf(bt), 0)
 
 /**
  * The bales against the dry rubber of their trolleys, in percent; null where a trolley's is not known. Beyond the norm somebody has
@@ -163,14 +163,14 @@ export const weightOf = (lines: readonly PackLine[]) =>
  */
 export function surplusOf(trolleys: readonly CompartmentTrolley[], lines: readonly PackLine[]) {
   const expected = trolleys.reduce((sum, { dry }) => sum + dry, 0)
-  const finished = weightOf(lines)
+  const finished = weightOfLines(lines)
   const known = expected > 0 && trolleys.every(({ dry }) => dry > 0)
   return { expected, finished, percent: known ? Math.round((finished / expected - 1) * 1000) / 10 : null }
 }
 
 async function isMeant(key: string, trolleys: readonly CompartmentTrolley[], lines: readonly PackLine[]) {
   const { expected, finished, percent } = surplusOf(trolleys, lines)
-  if (percent === null || Math.abs(percent) <= _hoBalCfg.haoHutMax) return true
+  if (percent === null || Math.abs(percent) <= balanceSettings.haoHutMax) return true
   const bales = lines.reduce((sum, { banh }) => sum + banh, 0)
   const weights = `${showNumber(bales)} bành nặng ${showNumber(finished, 0)} kg, quy khô của ${trolleys.length} thùng là ${showNumber(expected, 0)} kg`
   if (!isSlip(finished, [expected])) return askOnce([weights], packOf(key))
@@ -245,7 +245,7 @@ const checkWaiting =
   }
 
 /** One grade after the other takes the next trolleys; where one fails, its bales and trolleys stay as they are. */
-export async function pack(key: string, tell?: Tell): Promise<void> {
+export async function packIntoLots(key: string, tell?: TellProgress): Promise<void> {
   if (!SxPerm.guard('donggoi', 'create')) return
   const state = packOf(key)
   const late = lateBales(key).length > 0

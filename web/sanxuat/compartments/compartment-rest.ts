@@ -1,7 +1,7 @@
 // What is left of a storage compartment, on the cards of its campaigns.
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
-import { _computeNganBalMap, _loadNganBalanceData } from './compartment-balance'
+import { balanceByCompartment, loadCompartmentBalances } from './compartment-balance'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 
@@ -9,7 +9,7 @@ const kg = (weight: number) => showNumber(weight, 0)
 
 /** Empty until the balances were read. */
 export function balanceLine(compartment: string) {
-  const balance = _computeNganBalMap()[compartment]
+  const balance = balanceByCompartment()[compartment]
   if (!balance) return nothing
   const { B, D } = balance
   return html`⚖️ Ngăn: đã ra lô <b class="text-success">${kg(B)} kg</b> · còn
@@ -19,7 +19,7 @@ export function balanceLine(compartment: string) {
 /** A failure leaves what was known before. */
 export async function openBalances() {
   try {
-    await _loadNganBalanceData()
+    await loadCompartmentBalances()
   } catch (error) {
     console.warn('[compartments]', (error as Error).message)
   }

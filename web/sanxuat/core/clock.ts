@@ -24,4 +24,4 @@ export function timeAfter(time: string, minutes: number) {
 }
 
 /** So many minutes a clock on the wall may be ahead: nobody is asked about times that have not come yet for less. */
-export const AHEAD = 120
+export const CLOCK_TOLERANCE = 120

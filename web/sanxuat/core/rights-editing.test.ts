@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { FactoryRights } from '#records/factory-rights'
-import { pruned, ticked, withFactory } from './rights-editing'
+import { withoutEmptyRights, withTick, withFactory } from './rights-editing'
 
 const none = { v: 0, c: 0, e: 0, d: 0 } as const
 const see = { ...none, v: 1 } as const
@@ -11,11 +11,11 @@ test.each([
   ['without view nothing is left', { tabs: { kho: work } }, 'v', false, none],
   ['view stays without the others', { tabs: { kho: { ...see, e: 1 } } }, 'e', false, see],
 ] as const)('%s', (_, before, flag, on, kho) => {
-  expect(ticked(before as FactoryRights, 'tabs', 'kho', flag, on)).toEqual({ role: 'custom', tabs: { kho } })
+  expect(withTick(before as FactoryRights, 'tabs', 'kho', flag, on)).toEqual({ role: 'custom', tabs: { kho } })
 })
 
 test('empty entries go, but one of a tab that follows another refuses it', () => {
-  const stored = pruned({
+  const stored = withoutEmptyRights({
     factories: ['A2'],
     tabs: { mes: work, kho: none, lytam: none },
     stages: { say: none, xe: see },

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { allows, flagsOf, identifiers, isListed, mayChange, presetTabs } from './rights'
+import { allows, flagsOf, listedIdentifiers, isListed, mayChange, presetTabs } from './rights'
 
 const view = { v: 1, c: 0, e: 0, d: 0 } as const
 const closed = { v: 0, c: 0, e: 0, d: 0 } as const
@@ -50,6 +50,6 @@ test('who only watches, and who is listed as an administrator', () => {
   expect(mayChange()).toBe(false)
   expect(mayChange({ tabs: { mes: view }, stages: { say: edit } })).toBe(true)
   expect(mayChange({ tabs: { mes: view } })).toBe(false)
-  expect(isListed(identifiers([' Truc.Nguyen ', '', null]), { id: 'a7', username: 'truc.nguyen' })).toBe(true)
-  expect(isListed(identifiers('a7'), { id: 'a7' })).toBe(false)
+  expect(isListed(listedIdentifiers([' Truc.Nguyen ', '', null]), { id: 'a7', username: 'truc.nguyen' })).toBe(true)
+  expect(isListed(listedIdentifiers('a7'), { id: 'a7' })).toBe(false)
 })

@@ -1,5 +1,5 @@
 // What an entry of the factory's rights allows. The tabs, presets and books are the company's to confirm.
-import { type FactoryRights, type Flag, FLAGS, type Flags } from '#records/factory-rights'
+import { type FactoryRights, type RightFlag, RIGHT_FLAGS, type RightFlags } from '#records/factory-rights'
 import { factories, type FactoryCode, isFactory } from '#records/factories'
 import type { Personnel } from '#records/personnel'
 
@@ -36,7 +36,7 @@ export const bookLabels: Record<string, string> = {
   xuat: 'Phiếu xuất',
 }
 
-export const actions: readonly (readonly [Flag, string])[] = [
+export const rightActions: readonly (readonly [RightFlag, string])[] = [
   ['v', 'Xem'],
   ['c', 'Nhập'],
   ['e', 'Sửa'],
@@ -76,12 +76,12 @@ export const presets: Record<string, Preset> = {
   },
 }
 
-const none = (): Flags => ({ v: 0, c: 0, e: 0, d: 0 })
-const all = (): Flags => ({ v: 1, c: 1, e: 1, d: 1 })
-const letters: Record<string, Flag> = { V: 'v', R: 'v', C: 'c', E: 'e', U: 'e', D: 'd' }
+const none = (): RightFlags => ({ v: 0, c: 0, e: 0, d: 0 })
+const all = (): RightFlags => ({ v: 1, c: 1, e: 1, d: 1 })
+const letters: Record<string, RightFlag> = { V: 'v', R: 'v', C: 'c', E: 'e', U: 'e', D: 'd' }
 
 /** "VCE" or "CRUD" as flags: who may change something sees it too. */
-export function flagsOf(text = ''): Flags {
+export function flagsOf(text = ''): RightFlags {
   if (text === 'CRUD_ALL' || text === 'CRUD') return all()
   const flags = none()
   for (const letter of text.toUpperCase()) {
@@ -98,12 +98,12 @@ const presetBooks = new Map(
   ]),
 )
 /** Rights of single stages and books, with those of the person's preset: it may have got them since it was chosen. */
-export const stagesOf = ({ role = '', stages }: FactoryRights = {}): NonNullable<FactoryRights['stages']> => ({
+export const stageRights = ({ role = '', stages }: FactoryRights = {}): NonNullable<FactoryRights['stages']> => ({
   ...presetBooks.get(role),
   ...stages,
 })
 
-export function presetTabs(role: string): Record<string, Flags> | undefined {
+export function presetTabs(role: string): Record<string, RightFlags> | undefined {
   const tabs = Object.hasOwn(presets, role) ? presets[role]!.tabs : undefined
   if (!tabs) return undefined
   if (tabs === 'CRUD_ALL')
@@ -111,16 +111,16 @@ export function presetTabs(role: string): Record<string, Flags> | undefined {
   return Object.fromEntries(Object.entries(tabs).map(([key, text]) => [key, flagsOf(text)]))
 }
 
-const words: Record<string, Flag> = { view: 'v', create: 'c', edit: 'e', delete: 'd' }
+const words: Record<string, RightFlag> = { view: 'v', create: 'c', edit: 'e', delete: 'd' }
 const entry = <Value>(map: Record<string, Value> | undefined, key: string) =>
   map && Object.hasOwn(map, key) ? map[key] : undefined
 
 /** `action`: view, create, edit, delete or their letters. For administrators nobody asks. */
 export function allows(rights: FactoryRights | undefined, tab: string, action: string, stage?: string | null): boolean {
-  const flag = entry(words, action) ?? (action as Flag)
+  const flag = entry(words, action) ?? (action as RightFlag)
   if (!rights) return flag === 'v' && tab !== 'quantri'
   const { tabs } = rights
-  let flags = stage && (tab === 'mes' || tab === 'lytam') ? entry(stagesOf(rights), stage) : undefined
+  let flags = stage && (tab === 'mes' || tab === 'lytam') ? entry(stageRights(rights), stage) : undefined
   flags ??= entry(tabs, tab)
   const other = tabFallback[tab]
   if (!flags && other && !Object.hasOwn(tabs ?? {}, tab)) flags = entry(tabs, other)
@@ -130,7 +130,7 @@ export function allows(rights: FactoryRights | undefined, tab: string, action: s
 /** Is there anything that the person may change? */
 export const mayChange = ({ tabs, stages }: FactoryRights = {}) =>
   [...Object.values(tabs ?? {}), ...Object.values(stages ?? {})].some((flags) =>
-    FLAGS.some((flag) => flag !== 'v' && !!flags?.[flag]),
+    RIGHT_FLAGS.some((flag) => flag !== 'v' && !!flags?.[flag]),
   )
 
 /** The factories that somebody chooses from: those of the first list that names any, "*" for all. */
@@ -140,7 +140,7 @@ export function factoriesAtWork(...given: (readonly string[] | undefined)[]): Fa
   return given.map(real).find((list) => list.length) ?? [isFactory('A3') ? 'A3' : codes[0]]
 }
 
-export const identifiers = (listed: unknown): string[] =>
+export const listedIdentifiers = (listed: unknown): string[] =>
   Array.isArray(listed)
     ? listed
         .map((one) =>
@@ -153,4 +153,4 @@ export const identifiers = (listed: unknown): string[] =>
 
 /** Listed people are administrators of the factory page. `listed` comes from `identifiers`. */
 export const isListed = (listed: readonly string[], person: (Personnel & { id?: string }) | null | undefined) =>
-  !!person && identifiers([person.id, person.username, person.email]).some((one) => listed.includes(one))
+  !!person && listedIdentifiers([person.id, person.username, person.email]).some((one) => listed.includes(one))

@@ -14,9 +14,9 @@ import type { Stage } from '#records/production-stages'
 export type StageLabels = Partial<Record<string, string>>
 
 /** Three families of products go through the stages in their own way. */
-export type Family = 'svr1020' | 'latex' | 'other'
+export type ProductFamily = 'svr1020' | 'latex' | 'other'
 
-export function familyOf(product: string | null | undefined): Family {
+export function familyOf(product: string | null | undefined): ProductFamily {
   if (product === 'LatexHA' || product === 'LatexLA') return 'latex'
   return product === 'SVR10' || product === 'SVR20' || product === 'SVR20*' ? 'svr1020' : 'other'
 }
@@ -25,7 +25,7 @@ export function familyOf(product: string | null | undefined): Family {
 
 export const NOT_APPLICABLE = 'Không áp dụng'
 
-export const stageLabels: Record<Family, StageLabels> = {
+export const stageLabels: Record<ProductFamily, StageLabels> = {
   other: {
     tiepnhan: 'Tiếp nhận',
     xulymu: 'Xử lý mủ',
@@ -80,7 +80,7 @@ const drying = ['paramNhienLieu', 'paramNhietDoSay', 'paramThoiGianSay', 'paramS
 const dried = ['paramMauSacSay', 'paramKQSauSay']
 const packing = ['paramPhanHang', 'paramKhoiLuongBanh', 'paramSoLuongBanh', 'paramViTriKho']
 
-export const stageFields: Record<Family, StageFields> = {
+export const stageFields: Record<ProductFamily, StageFields> = {
   other: {
     xulymu: list(`
       paramTGTiepNhan paramGiongCay paramMauSacMu paramNgoaiQuan paramNH3 paramMeshLoc paramKLHoThucTe

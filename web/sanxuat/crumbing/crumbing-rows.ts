@@ -6,13 +6,13 @@ import { troughPool } from '#sanxuat/rolling/core/rolling-order'
 import { dayEntries } from '#sanxuat/processing/day-entries'
 import { type SharedParameter, storedParameters } from '#sanxuat/processing/day-parameters'
 import { daySheets } from '#sanxuat/processing/day-sheets'
-import { coagulationDay, rollingLines, windowsOf } from '#sanxuat/processing/shift-windows'
-import { batches, mes } from '#sanxuat/processing/processing-state'
+import { coagulationDay, rollingLines, rollingWindowsOf } from '#sanxuat/processing/shift-windows'
+import { batches, processing } from '#sanxuat/processing/processing-state'
 
 /** Counts (`thung`) by row, the cells of single trolleys (see `trolleys`), and the parameters. */
 export const typed = dayEntries('crumbing', 'Băm tinh')
 
-export interface Row extends CrumbedTrough {
+export interface CrumbingRow extends CrumbedTrough {
   /** Of its cells. */
   place: string
   line: string
@@ -25,12 +25,12 @@ export interface Row extends CrumbedTrough {
 }
 
 /** A line's sheets that count for the day, also those of batches that had to wait. */
-export const sheetsOfLine = (line: string, day = mes.date): LineRecord[] =>
+export const sheetsOfLine = (line: string, day = processing.date): LineRecord[] =>
   daySheets().filter((record) => record.productionLine === line && productionDay(record) === day)
 
-export function crumbingRows(line: string, day = mes.date): Row[] {
+export function crumbingRows(line: string, day = processing.date): CrumbingRow[] {
   const others = daySheets().filter((record) => record.productionLine !== line)
-  const troughs = crumbedTroughs(sheetsOfLine(line, day), () => windowsOf(line, coagulationDay()), others)
+  const troughs = crumbedTroughs(sheetsOfLine(line, day), () => rollingWindowsOf(line, coagulationDay()), others)
   const numbers = new Map<string, string>(
     [...new Set(troughs.map(({ coagulated }) => coagulated))].flatMap((coagulated) =>
       troughPool(batches, coagulated).map(({ muong, batchNo }) => [`${coagulated}|${muong}`, batchNo] as const),
@@ -53,11 +53,11 @@ export function crumbingRows(line: string, day = mes.date): Row[] {
 }
 
 /** Why a count cannot be saved; '' when it can. */
-export const countProblem = ({ now }: Row) =>
+export const countProblem = ({ now }: CrumbingRow) =>
   now !== null && (!Number.isInteger(now) || now < 0 || now > MOST_FROM_TROUGH) ? 'số thùng không đúng' : ''
 
 /** "30" for 3: far more than the other troughs of the day filled. Beyond `MOST_FROM_TROUGH` it is refused, not asked about. */
-export function oddCounts(rows: readonly Row[]): string[] {
+export function oddCounts(rows: readonly CrumbingRow[]): string[] {
   const counts = rows.flatMap(({ now }) => now || []).sort((a, b) => a - b)
   const usual = counts[Math.floor((counts.length - 1) / 2)] ?? 0
   return rows

@@ -1,14 +1,14 @@
 // Saves what was typed in the crumbing table: all sheets of one press together, so that trolleys that go from one sheet to
 // another are never on both, nor on none; and on top of what other machines stored meanwhile.
 import { askOnce } from '#components/dialog'
-import type { Changes } from '#components/forms/entry-sheet'
+import type { CellChanges } from '#components/forms/entry-sheet'
 import { LINE_STAGES } from '#records/production-stages'
 import { type CrumbedSheet, planCrumbing, type WantedTrolley, withCount } from '#sanxuat/crumbing/core/crumbing-plan'
 import { firstTime } from '#sanxuat/crumbing/core/filled-trolleys'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { SxPerm } from '#sanxuat/perm'
 import { timelineEntry } from '#sanxuat/timeline'
-import { PARAMETERS } from '#sanxuat/processing/day-parameters'
+import { PARAMETER_ROW } from '#sanxuat/processing/day-parameters'
 import { giveUpGone } from '#sanxuat/processing/day-entries'
 import { saveReport, type SheetWrite, stageWith, storeSheets } from '#sanxuat/processing/table-saving'
 import { sheetsWhole, takeOthers } from '#sanxuat/processing/day-sheets'
@@ -22,7 +22,7 @@ import {
   crumbingRows,
   oddCounts,
   crumbParameters,
-  type Row,
+  type CrumbingRow,
   sheetsOfLine,
   typed,
 } from './crumbing-rows'
@@ -32,7 +32,7 @@ type Parameters = Record<string, number | null>
 
 export const { troubles, leave, say } = saveReport(typed)
 
-const name = ({ muong, coagulated }: Pick<Row, 'muong' | 'coagulated'>) =>
+const name = ({ muong, coagulated }: Pick<CrumbingRow, 'muong' | 'coagulated'>) =>
   coagulated === coagulationDay()
     ? `mương ${muong}`
     : `mương ${muong} (mẻ ${coagulated.slice(8)}/${coagulated.slice(5, 7)})`
@@ -78,7 +78,7 @@ function readLine(line: string) {
     else if (!row.sheet.shift) open.set(row.place, `Chưa lưu ${name(row)}: phiếu cán chưa có ca.`)
     else {
       const trolleys: readonly WantedTrolley[] = list ?? row.trolleys
-      const now = withCount({ ...row, trolleys: trolleys as Row['trolleys'] }, row.now ?? 0)
+      const now = withCount({ ...row, trolleys: trolleys as CrumbingRow['trolleys'] }, row.now ?? 0)
       if (now) wanted.set(row.key, now)
       else {
         refused.add(row.place)
@@ -90,17 +90,17 @@ function readLine(line: string) {
 }
 
 /** What was typed, on top of the sheets as they stand. */
-function plan(sent: Changes) {
+function plan(sent: CellChanges) {
   const lines = rollingLines().map(({ id }) => readLine(id))
   const places = new Set(lines.flatMap(({ rows }) => rows.map(({ place }) => place)))
   // Another machine may have taken the rolling back.
   const gone = [...sent].flatMap(([place, cells]) =>
     'thung' in cells && place.split('|').length === 3 && !places.has(place) ? place : [],
   )
-  const parameters: Parameters = { ...crumbParameters(), ...(sent.get(PARAMETERS) as Parameters | undefined) }
+  const parameters: Parameters = { ...crumbParameters(), ...(sent.get(PARAMETER_ROW) as Parameters | undefined) }
   const plans = lines.flatMap(({ line, rows, wanted }) => planCrumbing(rows, sheetsOfLine(line), wanted))
   const planned = new Set(plans.map(({ record }) => record.id))
-  const others = sent.has(PARAMETERS) ? crumbedToday().filter(({ id }) => !planned.has(id)) : []
+  const others = sent.has(PARAMETER_ROW) ? crumbedToday().filter(({ id }) => !planned.has(id)) : []
   const writes: SheetWrite[] = [
     ...plans.map((one) => ({ data: dataOf(one, parameters), id: one.record.id })),
     ...others.map((record) => ({

@@ -3,12 +3,12 @@ import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
-import { goTo, sheetKeys } from '#components/forms/entry-sheet'
+import { enterField, sheetKeys } from '#components/forms/entry-sheet'
 import { drawNow, redraw } from '#components/screens'
-import { BOXES } from '#records/factories'
+import { BOXES_OF_TROLLEY } from '#records/factories'
 import type { FilledTrolley, LineRecord } from '#records/line-records'
 import {
-  collectTrolleys,
+  typedTrolleys,
   filledTrolleys,
   firstTime,
   nextTrolley,
@@ -17,16 +17,16 @@ import {
   trolleyChoices,
 } from '#sanxuat/crumbing/core/filled-trolleys'
 import { availableTroughs, recordTroughs, troughChoices, troughsOf } from '#sanxuat/rolling/core/troughs'
-import { type Entry, plugRows, sheet, tickedTroughs } from '#sanxuat/processing/form-rows'
-import { put, text } from '#sanxuat/processing/form-state'
-import { _currentTapBin } from '#sanxuat/lines/line-compartment'
+import { type StoredStage, registerRows, openedSheet, tickedTroughs } from '#sanxuat/processing/form-rows'
+import { setField, fieldText } from '#sanxuat/processing/form-state'
+import { compartmentInForm } from '#sanxuat/lines/line-compartment'
 import { batches } from '#sanxuat/processing/processing-state'
 import { publish } from '#utils/modules'
 import { isOffline } from '#utils/documents/when-saved'
-import { besideUnread, loadBeside, numbering, readBeside, recordsBeside } from '#sanxuat/drying/drying-neighbours'
-import { changes, isWrongTime, textCell, timeCell } from '#sanxuat/drying/drying-inputs'
+import { besideUnread, loadBeside, numberingOfForm, readBeside, recordsBeside } from '#sanxuat/drying/drying-neighbours'
+import { changingForm, isWrongTime, textCell, timeCell } from '#sanxuat/drying/drying-inputs'
 import { mergesCrumbing } from '#sanxuat/stages'
-import { same } from '#utils/together/merge'
+import { isEqual } from '#utils/together/merge'
 
 interface Row {
   key: number
@@ -66,22 +66,22 @@ const ofCompartment = () => mergesCrumbing()
 
 /** The ticked troughs, else those of the record, else all that coagulated on its day. */
 export function troughsHere(): number[] {
-  const day = text('lineRecordTaodongDate')
-  const found = sheet.batch
-    ? [troughsOf(sheet.batch).map(({ muong }) => muong)]
-    : [tickedTroughs(), recordTroughs(sheet.record), availableTroughs(batches, day).map(({ muong }) => muong)]
+  const day = fieldText('lineRecordTaodongDate')
+  const found = openedSheet.batch
+    ? [troughsOf(openedSheet.batch).map(({ muong }) => muong)]
+    : [tickedTroughs(), recordTroughs(openedSheet.record), availableTroughs(batches, day).map(({ muong }) => muong)]
   return troughChoices(found.find(({ length }) => length) ?? [])
 }
 
 /** Older batches went through the line stages themselves. */
-const source = () => (sheet.batch ?? sheet.record) as Partial<LineRecord> | undefined
+const source = () => (openedSheet.batch ?? openedSheet.record) as Partial<LineRecord> | undefined
 const rolled = () => source()?.stageData?.canmu?.params?.canmuChannels ?? []
 
 // ---- rows
 
 /** Without a trolley: the next free number, unless those of other shifts are unknown. */
 function addTrolleyRow(trolley?: Partial<FilledTrolley>) {
-  const next = () => (besideUnread() ? null : nextTrolley(recordsBeside(), numbering(), table.rows))
+  const next = () => (besideUnread() ? null : nextTrolley(recordsBeside(), numberingOfForm(), table.rows))
   table.rows.push(rowOf(trolley ?? { trolleyNo: next() }))
 }
 
@@ -90,19 +90,19 @@ function updateXepHocTime() {
   const starts = rollingStarts(rolled())
   if (!starts.size) return
   for (const row of table.rows) row.xhTime ||= starts.get(Number(row.muongNo)) ?? ''
-  put('paramTGXepHoc', firstTime(table.rows.map(({ xhTime }) => xhTime)))
+  setField('paramTGXepHoc', firstTime(table.rows.map(({ xhTime }) => xhTime)))
 }
 
 const isBegun = ({ begun, fromBox, toBox, muongNo, xhTime }: Row) =>
   !!begun && ![fromBox, toBox, muongNo, xhTime].some((text) => text.trim())
 
 export function collectTrolleyData(): FilledTrolley[] | null {
-  const bin = ofCompartment() ? _currentTapBin() : null
+  const bin = ofCompartment() ? compartmentInForm() : null
   const entered = table.rows.filter((row) => !isBegun(row))
   const list = entered.flatMap(({ stored, ...row }) => {
-    const [now] = collectTrolleys([{ ...row, ...(bin && { bin: bin.id, binLabel: bin.name, muongNo: '' }) }]) ?? []
+    const [now] = typedTrolleys([{ ...row, ...(bin && { bin: bin.id, binLabel: bin.name, muongNo: '' }) }]) ?? []
     if (!now) return []
-    return stored && same(now, collectTrolleys([stored])?.[0]) ? stored : now
+    return stored && isEqual(now, typedTrolleys([stored])?.[0]) ? stored : now
   })
   return list.length ? list : null
 }
@@ -118,8 +118,10 @@ function loadTrolleyData(stored: unknown) {
 
 /** Numbers that another machine gave away while the form was open. */
 async function twice() {
-  if (sheet.batch) return ''
-  const known = new Set(filledTrolleys(sheet.record?.stageData?.taohat?.params?.trolleys).map((one) => one.trolleyNo))
+  if (openedSheet.batch) return ''
+  const known = new Set(
+    filledTrolleys(openedSheet.record?.stageData?.taohat?.params?.trolleys).map((one) => one.trolleyNo),
+  )
   const added = table.rows
     .filter((row) => !isBegun(row))
     .map(({ trolleyNo }) => Number(trolleyNo))
@@ -129,7 +131,7 @@ async function twice() {
   await readBeside().catch((error: unknown) => {
     if (!isOffline(error)) throw error
   })
-  const taken = takenTrolleys(recordsBeside(), numbering())
+  const taken = takenTrolleys(recordsBeside(), numberingOfForm())
   const lost = [...new Set(added)].filter((number) => taken.has(number))
   return lost.length ? `✕ Thùng ${lost.join(', ')} đã có trong phiếu khác của dây chuyền: chọn số khác.` : ''
 }
@@ -139,8 +141,11 @@ async function problem() {
     const name = trolleyNo ? `Thùng ${trolleyNo}` : 'Một dòng chưa có thùng'
     if (isWrongTime(xhTime)) return `✕ ${name}: giờ xếp "${xhTime}" chưa đúng.`
     const [from, to] = [fromBox, toBox].map((box) => (box.trim() ? Number(box) : null))
-    const wrong = [from, to].some((box) => box !== null && !(Number.isInteger(box) && box! >= 1 && box! <= BOXES))
-    if (wrong || (from && to && from > to)) return `✕ ${name}: hộc từ 1 đến ${BOXES}, hộc đầu trước hộc cuối.`
+    const wrong = [from, to].some(
+      (box) => box !== null && !(Number.isInteger(box) && box! >= 1 && box! <= BOXES_OF_TROLLEY),
+    )
+    if (wrong || (from && to && from > to))
+      return `✕ ${name}: hộc từ 1 đến ${BOXES_OF_TROLLEY}, hộc đầu trước hộc cuối.`
   }
   return twice()
 }
@@ -150,7 +155,7 @@ async function problem() {
 function focusLast() {
   drawNow()
   const last = document.getElementById(`trolleyXH_${table.rows.at(-1)?.key}`) as HTMLInputElement | null
-  if (last) goTo(last)
+  if (last) enterField(last)
 }
 
 /** The trolley is full: the next one. */
@@ -165,7 +170,7 @@ function nextOnEnter(event: KeyboardEvent) {
 
 function line(row: Row, at: number, taken: ReadonlySet<number>, troughs: readonly string[]) {
   const name = `thùng ${row.trolleyNo || at + 1}`
-  const bin = ofCompartment() ? _currentTapBin() : undefined
+  const bin = ofCompartment() ? compartmentInForm() : undefined
   const numbers = trolleyChoices(taken, table.rows, at).map((number) => ({
     value: String(number),
     label: String(number),
@@ -213,7 +218,7 @@ function line(row: Row, at: number, taken: ReadonlySet<number>, troughs: readonl
         data-write
         aria-label="Bỏ ${name}"
         title="Bỏ dòng này"
-        @click=${changes(() => {
+        @click=${changingForm(() => {
           table.rows = table.rows.filter((one) => one !== row)
         })}
       >
@@ -224,7 +229,7 @@ function line(row: Row, at: number, taken: ReadonlySet<number>, troughs: readonl
 }
 
 function view() {
-  const taken = takenTrolleys(recordsBeside(), numbering())
+  const taken = takenTrolleys(recordsBeside(), numberingOfForm())
   const chosen = table.rows.map(({ muongNo }) => muongNo).filter(Boolean)
   const troughs = troughChoices([...troughsHere(), ...chosen]).map(String)
   const origin = ofCompartment() ? 'Ngăn' : 'Mương'
@@ -274,7 +279,7 @@ function view() {
     <div>
       ${button(
         '+ Thêm thùng',
-        changes(() => {
+        changingForm(() => {
           addTrolleyRow()
           focusLast()
         }),
@@ -285,9 +290,9 @@ function view() {
   </section>`
 }
 
-plugRows('taohat', {
+registerRows('taohat', {
   view,
-  async load(entry: Entry | undefined) {
+  async load(entry: StoredStage | undefined) {
     loadTrolleyData(entry?.params?.trolleys)
     await loadBeside()
   },

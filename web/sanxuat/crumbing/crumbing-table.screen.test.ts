@@ -3,9 +3,9 @@ import { withBackend } from '#backend/testing'
 import { drawNow, forget, show } from '#components/screens'
 import type { LineRecord } from '#records/line-records'
 import { sheetsRead } from '#sanxuat/processing/day-sheets'
-import { batches, lineRecords, mes } from '#sanxuat/processing/processing-state'
+import { batches, lineRecords, processing } from '#sanxuat/processing/processing-state'
 import { TabMES } from '#sanxuat/processing/processing'
-import { lists } from '#sanxuat/processing/processing-state'
+import { liveLists } from '#sanxuat/processing/processing-state'
 import { modules, publish } from '#utils/modules'
 import { saveCrumbing, troubles } from './crumbing-save'
 import { open, view } from './crumbing-table'
@@ -17,9 +17,9 @@ const before = {
 }
 afterAll(() => {
   forget('taohatInline')
-  for (const list of Object.values(lists)) list?.stop()
+  for (const list of Object.values(liveLists)) list?.stop()
   batches.length = lineRecords.length = 0
-  Object.assign(mes, { date: '', stage: 'xulymu' })
+  Object.assign(processing, { date: '', stage: 'xulymu' })
   publish(before)
 })
 
@@ -70,7 +70,7 @@ test('counts become numbered trolleys, beside what others saved and the oven too
     showToast: (message: unknown) => void said.push(String(message)),
   })
   modules._invalidateSchedDoc?.()
-  Object.assign(mes, { date: '2026-03-09', stage: 'taohat', workspace: 'muNuoc' })
+  Object.assign(processing, { date: '2026-03-09', stage: 'taohat', workspace: 'muNuoc' })
   document.body.innerHTML = '<div id="taohatInline"></div>'
   await TabMES.loadLineRecords()
   await open()
@@ -85,7 +85,7 @@ test('counts become numbered trolleys, beside what others saved and the oven too
   type('thNum_MN1_3', '1')
   const theirs = sheet('SX-2', { 3: '14:10' }, { taohat: { params: { trolleys: [{ trolleyNo: 2, muongNo: 3 }] } } })
   documents.commit([{ set: 'productionLineRecords/late', data: theirs }])
-  await vi.waitFor(() => expect(lists.batchSheets?.waiting).toBe(true))
+  await vi.waitFor(() => expect(liveLists.batchSheets?.waiting).toBe(true))
   await saveCrumbing()
   drawNow()
 

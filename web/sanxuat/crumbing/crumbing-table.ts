@@ -8,14 +8,14 @@ import { entryTable, layoutSwitch } from '#sanxuat/processing/entry-table'
 import { parameterCard } from '#sanxuat/processing/day-parameters'
 import { openSheets, sheetsProblem, sheetsRead, sheetsWhole } from '#sanxuat/processing/day-sheets'
 import { coagulationDay, loadPlans, rollingLines } from '#sanxuat/processing/shift-windows'
-import { mes } from '#sanxuat/processing/processing-state'
-import { lists } from '#sanxuat/processing/processing-state'
+import { processing } from '#sanxuat/processing/processing-state'
+import { liveLists } from '#sanxuat/processing/processing-state'
 import { mayAt } from '#sanxuat/processing/card-items'
 import { saveBar } from '#sanxuat/processing/save-bar'
 import { showDay } from '#utils/dates'
 import { whenSent } from '#utils/line'
 import { rowChip } from './crumbing-chip'
-import { countProblem, crumbFields, crumbingRows, crumbParameters, type Row, typed } from './crumbing-rows'
+import { countProblem, crumbFields, crumbingRows, crumbParameters, type CrumbingRow, typed } from './crumbing-rows'
 import { saveCrumbing, troubles } from './crumbing-save'
 import { trolleyChanges, trolleyTable } from './crumbing-trolleys'
 
@@ -33,7 +33,7 @@ function showNumbers(numbers: readonly number[]) {
   return runs.map(([from, to]) => (from === to ? `${from}` : `${from}–${to}`)).join(', ')
 }
 
-function troughRow(row: Row, at: number) {
+function troughRow(row: CrumbingRow, at: number) {
   const { place, line, muong, coagulated, batchNo, start, trolleys, count, missing, countTyped } = row
   const wrong = countProblem(row)
   const numbers = trolleys.flatMap(({ trolleyNo }) => trolleyNo || [])
@@ -66,7 +66,7 @@ function troughRow(row: Row, at: number) {
   </tr>`
 }
 
-function missingCounts(line: string, rows: readonly Row[]) {
+function missingCounts(line: string, rows: readonly CrumbingRow[]) {
   const missing = rows.filter((row) => row.missing)
   const named = missing.slice(0, NAMED).map(({ muong }) => `M${muong}`)
   return html`<div
@@ -82,9 +82,9 @@ function missingCounts(line: string, rows: readonly Row[]) {
 
 let layout: 'trough' | 'trolley' = 'trough'
 
-function lineBlock({ id, name = id }: { id: string; name?: string }, rows: readonly Row[]) {
+function lineBlock({ id, name = id }: { id: string; name?: string }, rows: readonly CrumbingRow[]) {
   const total = rows.reduce((sum, { now }) => sum + (now ?? 0), 0)
-  return html`<section class="cm-rec card" data-dc=${id} data-td=${mes.date}>
+  return html`<section class="cm-rec card" data-dc=${id} data-td=${processing.date}>
     <div class="card-header k-bar align-items-center">
       <b>${name}</b>
       <span class="k-push text-secondary">${rows.length} mương · ${total} thùng</span>
@@ -99,7 +99,7 @@ function lineBlock({ id, name = id }: { id: string; name?: string }, rows: reado
               columns: ['Mương', 'Hồ', 'Cán', 'Ca', 'Số thùng', 'Thùng số'],
               rows: repeat(rows, ({ key }) => key, troughRow),
             })}`
-        : html`<p class="m-3 text-secondary">Chưa có mương nào được cán ngày ${showDay(mes.date)}.</p>`
+        : html`<p class="m-3 text-secondary">Chưa có mương nào được cán ngày ${showDay(processing.date)}.</p>`
     }
   </section>`
 }
@@ -126,8 +126,8 @@ function barBelow() {
 
 export function view() {
   const lines = rollingLines()
-  if (!lines.length || !mes.date) return nothing
-  if (!lists.records?.loaded) return lists.records?.live === false ? nothing : skeleton()
+  if (!lines.length || !processing.date) return nothing
+  if (!liveLists.records?.loaded) return liveLists.records?.live === false ? nothing : skeleton()
   const blocks = lines.map((line) => ({ line, rows: crumbingRows(line.id) }))
   return html`<div class="d-grid gap-3">
     ${
@@ -155,7 +155,7 @@ export function view() {
             </div>
             ${mayWrite() ? barBelow() : nothing}`
         : sheetsWhole()
-          ? empty(`Chưa có mương nào được cán ngày ${showDay(mes.date)}.`, 'Nhập giờ cán ở bước Cán trước.')
+          ? empty(`Chưa có mương nào được cán ngày ${showDay(processing.date)}.`, 'Nhập giờ cán ở bước Cán trước.')
           : skeleton()
     }
   </div>`

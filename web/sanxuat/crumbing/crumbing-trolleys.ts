@@ -3,15 +3,15 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { drawNow } from '#components/screens'
-import { goTo } from '#components/forms/entry-sheet'
-import { BOXES } from '#records/factories'
+import { enterField } from '#components/forms/entry-sheet'
+import { BOXES_OF_TROLLEY } from '#records/factories'
 import type { WantedTrolley } from '#sanxuat/crumbing/core/crumbing-plan'
 import { besideEntries, type EntrySheet, newPlace } from '#sanxuat/processing/day-entries'
 import { entryTable } from '#sanxuat/processing/entry-table'
 import { mayAt } from '#sanxuat/processing/card-items'
 import { completeTime } from '#utils/dates'
 import { enteredBefore } from '#sanxuat/drying/core/drying-days'
-import { type Row, typed } from './crumbing-rows'
+import { type CrumbingRow, typed } from './crumbing-rows'
 import { rowChip } from './crumbing-chip'
 
 export interface TrolleyRow {
@@ -25,8 +25,8 @@ export interface TrolleyRow {
   muong: number | null
   xhTime: string
   /** Of its trough, as typed. */
-  trough?: Row
-  before?: Row
+  trough?: CrumbingRow
+  before?: CrumbingRow
   changed: boolean
 }
 
@@ -37,7 +37,7 @@ const draft = besideEntries(typed, () => ({
 
 const whole = (value: unknown) => (Number.isInteger(value) ? (value as number) : null)
 
-export function trolleyRows(line: string, troughs: readonly Row[]): TrolleyRow[] {
+export function trolleyRows(line: string, troughs: readonly CrumbingRow[]): TrolleyRow[] {
   const stored = troughs
     .flatMap((before) =>
       before.trolleys.map((trolley) => {
@@ -74,12 +74,13 @@ export function trolleyRows(line: string, troughs: readonly Row[]): TrolleyRow[]
   })
 }
 
-const isBox = (box: number | null) => box === null || (Number.isInteger(box) && box >= 1 && box <= BOXES)
+const isBox = (box: number | null) => box === null || (Number.isInteger(box) && box >= 1 && box <= BOXES_OF_TROLLEY)
 
 function problem(row: TrolleyRow, all: readonly TrolleyRow[]): string {
   const { muong, trough, fromBox, toBox, xhTime, trolleyNo } = row
   if (!trough) return muong === null ? 'chưa có mương' : `mương ${muong} chưa cán trong ngày`
-  if (!isBox(fromBox) || !isBox(toBox) || (fromBox && toBox && fromBox > toBox)) return `hộc từ 1 đến ${BOXES}`
+  if (!isBox(fromBox) || !isBox(toBox) || (fromBox && toBox && fromBox > toBox))
+    return `hộc từ 1 đến ${BOXES_OF_TROLLEY}`
   if (xhTime && !completeTime(xhTime)) return 'giờ xếp không đọc được'
   const isAll = (one: TrolleyRow) => !one.fromBox && !one.toBox
   if (trolleyNo && all.some((one) => one !== row && one.trolleyNo === trolleyNo && (isAll(one) || isAll(row))))
@@ -94,7 +95,7 @@ const isBlank = ({ stored, trolleyNo, muong, fromBox, toBox, xhTime }: TrolleyRo
 const name = ({ trolleyNo }: TrolleyRow) => (trolleyNo ? `thùng ${trolleyNo}` : 'thùng mới')
 
 /** What is wanted for the troughs whose trolleys were changed here, and the rows that cannot be saved. */
-export function wantedTrolleys(line: string, troughs: readonly Row[]) {
+export function wantedTrolleys(line: string, troughs: readonly CrumbingRow[]) {
   const rows = trolleyRows(line, troughs).filter((row) => !isBlank(row))
   const problems = new Map<string, string>()
   for (const row of rows) {
@@ -127,7 +128,7 @@ export function wantedTrolleys(line: string, troughs: readonly Row[]) {
 const CLOCKS = 5
 
 /** Trolleys that somebody filled before their trough was rolled. */
-export const earlyTrolleys = (line: string, troughs: readonly Row[]) =>
+export const earlyTrolleys = (line: string, troughs: readonly CrumbingRow[]) =>
   trolleyRows(line, troughs).flatMap((row) => {
     const { changed, xhTime, trough } = row
     if (!changed || !trough || enteredBefore(completeTime(xhTime), trough.start) <= CLOCKS) return []
@@ -150,7 +151,7 @@ function addTrolley(line: string) {
   draft().added.push({ place, line })
   drawNow()
   const field = document.querySelector<HTMLInputElement>(`[data-trolley="${place}"]`)
-  if (field) goTo(field)
+  if (field) enterField(field)
 }
 
 function remove({ place, stored }: TrolleyRow) {
@@ -160,7 +161,7 @@ function remove({ place, stored }: TrolleyRow) {
   typed().dropRow(place)
 }
 
-export function trolleyTable(line: string, label: string, troughs: readonly Row[]) {
+export function trolleyTable(line: string, label: string, troughs: readonly CrumbingRow[]) {
   const rows = trolleyRows(line, troughs)
   const readonly = !mayAt('taohat')('edit')
   const row = (one: TrolleyRow, at: number) => {

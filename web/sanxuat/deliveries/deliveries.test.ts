@@ -2,7 +2,7 @@
 import { expect, it, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { ExportService } from '#utils/papers/export-service'
-import { allNotes, exportDeliveries, loadDeliveries, type Note } from './deliveries'
+import { allNotes, exportDeliveries, loadDeliveries, type StoredNote } from './deliveries'
 
 it('has the notes that are older than those of the page, the newest first', async () => {
   const noteOf = (at: number) => ({
@@ -15,7 +15,7 @@ it('has the notes that are older than those of the page, the newest first', asyn
   expect(allNotes()).toHaveLength(100)
   const toExcel = vi.spyOn(ExportService, 'toExcel').mockResolvedValue()
   await exportDeliveries((all) => all.filter(({ materialType }) => materialType === 'latex'))
-  const numbers = toExcel.mock.calls[0]![0].data!.map((note) => (note as Note).deliveryNo)
+  const numbers = toExcel.mock.calls[0]![0].data!.map((note) => (note as StoredNote).deliveryNo)
   toExcel.mockRestore()
   expect(numbers).toEqual(Array.from({ length: 55 }, (_, at) => `G${109 - 2 * at}`))
   expect(allNotes()).toHaveLength(110)

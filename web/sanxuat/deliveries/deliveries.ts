@@ -2,7 +2,7 @@
 import { DELIVERY_NOTES, type DeliveryNote, deliveryStatuses } from '#records/delivery-notes'
 import { loadMapPlots } from '#sanxuat/gardens/company-plots'
 import { gardens, loadGardens } from '#sanxuat/gardens/supplier-gardens'
-import { deleteOwn, ownList, saveOwn, sayStored, stamps } from '#sanxuat/own-records'
+import { deleteOwn, ownList, saveOwn, sayStored, updateStamps } from '#sanxuat/own-records'
 import { SxPerm } from '#sanxuat/perm'
 import { correctReceipt } from '#sanxuat/reception/receipt-correction'
 import { collection, db, doc } from '#utils/db'
@@ -16,22 +16,22 @@ import { plotsOfBoth } from './core/plots-of-both'
 
 const MOST_NOTES = 100
 
-export type Note = DeliveryNote & { id: string }
+export type StoredNote = DeliveryNote & { id: string }
 
 /** The newest first. */
-export const notes = ownList<Note>(DELIVERY_NOTES, MOST_NOTES)
-export const deliveries = notes.rows
+export const noteList = ownList<StoredNote>(DELIVERY_NOTES, MOST_NOTES)
+export const deliveries = noteList.rows
 
 /** What lies behind the newest, once somebody has looked for a note or wants all of them in a file. */
-let older: Note[] | undefined
+let older: StoredNote[] | undefined
 
 /** Of two versions of a note that of the list counts: it knows what waits on the device. */
-export const allNotes = (): readonly Note[] =>
-  older ? [...deliveries, ...older.filter(({ id }) => !notes.byId(id))] : deliveries
+export const allNotes = (): readonly StoredNote[] =>
+  older ? [...deliveries, ...older.filter(({ id }) => !noteList.byId(id))] : deliveries
 
 async function addOlder() {
-  const stored = await readRows<Note>(collection(db, DELIVERY_NOTES))
-  const made = ({ createdAt }: Note) => +(instantOf(createdAt) ?? 0)
+  const stored = await readRows<StoredNote>(collection(db, DELIVERY_NOTES))
+  const made = ({ createdAt }: StoredNote) => +(instantOf(createdAt) ?? 0)
   older = stored.sort((one, other) => made(other) - made(one))
 }
 
@@ -51,7 +51,7 @@ export async function readOlder(): Promise<boolean> {
 export async function loadDeliveries() {
   void loadMapPlots().catch((error: Error) => console.warn('[garden map]', error.message))
   if (!gardens.length) void loadGardens()
-  await notes.load()
+  await noteList.load()
   if (older) await addOlder().catch((error) => console.warn('[deliveries] older ones:', error))
 }
 
@@ -67,7 +67,7 @@ export async function saveDelivery(values: Partial<DeliveryNote>, id?: string, s
   if (id) {
     const lists = (stored: object) => plotsOfBoth(shown, values, stored)
     const how = { weight: 'grossWeight', shown, lists } as const
-    const saved = await correctReceipt(doc(db, DELIVERY_NOTES, id), values, stamps(), how)
+    const saved = await correctReceipt(doc(db, DELIVERY_NOTES, id), values, updateStamps(), how)
     sayStored(saved, 'Cập nhật thành công!')
   } else await saveOwn(DELIVERY_NOTES, { ...values, createdAt: thisMoment() }, id, 'Tạo phiếu thành công!')
   changed('deliveryNotes')
@@ -82,7 +82,7 @@ export const materialNames: Record<string, string> = { latex: 'Mủ nước', co
 export const plotText = (names: unknown) => (Array.isArray(names) ? names.join(', ') : '')
 
 /** `chosen`: those of all notes that belong in the file. */
-export async function exportDeliveries(chosen: (all: readonly Note[]) => readonly Note[]) {
+export async function exportDeliveries(chosen: (all: readonly StoredNote[]) => readonly StoredNote[]) {
   if (!(await readOlder()))
     notify(
       `Chưa tải được các phiếu cũ: tệp Excel chỉ lấy từ ${deliveries.length} phiếu mới nhất. Có mạng thì xuất lại.`,

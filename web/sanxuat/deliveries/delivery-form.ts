@@ -33,11 +33,11 @@ import { collection, db, getDocs, limit, query, where } from '#utils/db'
 import { dayOf, instantOf, timeNow, timeOf, today } from '#utils/dates'
 import { dryRubber } from '#utils/dry-rubber'
 import { merge } from '#utils/together/merge'
-import { changes } from '#utils/together/merged-members'
+import { changedFields } from '#utils/together/merged-members'
 import { showNumber } from '#utils/numbers'
 import { compareText, normCode } from '#utils/text'
-import { clearPlots, plotPicker, plotsOf, selected } from './delivery-plots'
-import { allNotes, deliveries, type Note, saveDelivery } from './deliveries'
+import { clearPlots, plotPicker, plotsOf, selectedPlots } from './delivery-plots'
+import { allNotes, deliveries, type StoredNote, saveDelivery } from './deliveries'
 import { makesConcentrate } from '#sanxuat/page'
 import { datedCode } from '#utils/codes'
 
@@ -54,7 +54,7 @@ const options = (names: Record<string, string>): Choice[] =>
 /** What stands in the fields, by their names. */
 type Values = Record<string, string>
 
-let stored: Note | undefined
+let stored: StoredNote | undefined
 /** The stored note as the form first had it. */
 let opened: DeliveryNote | undefined
 let values: Values = {}
@@ -63,8 +63,8 @@ let dialog: Dialog | undefined
 // ---- plots
 
 export function onPlotCheckboxChange({ value, checked }: HTMLInputElement) {
-  if (checked) selected.add(value)
-  else selected.delete(value)
+  if (checked) selectedPlots.add(value)
+  else selectedPlots.delete(value)
   plotsChanged()
 }
 function plotsChanged() {
@@ -81,10 +81,10 @@ export async function loadPlotsForSession(session: string) {
     const { docs } = await getDocs(query(collection(db, TAPPING_SESSIONS), ...conditions, limit(1)))
     const { plotIds = [] } = (docs[0]?.data() ?? {}) as Partial<TappingSession>
     if (!plotIds.length || place !== values.place || session !== values.session) return
-    selected.clear()
-    for (const id of plotIds) selected.add(id)
+    selectedPlots.clear()
+    for (const id of plotIds) selectedPlots.add(id)
     redraw()
-    showToast(`Đã chọn ${selected.size} lô theo phiên ${session}`, 'success')
+    showToast(`Đã chọn ${selectedPlots.size} lô theo phiên ${session}`, 'success')
   } catch (error) {
     console.warn('[tapping sessions]', (error as Error).message)
   }
@@ -116,7 +116,7 @@ function type({ target }: Event) {
   if (['latexDrc', 'nh3', 'vfa', 'ph', 'productType'].includes(name) && isConcentrate())
     values.grade = concentrateGrade(readings())
   if (name === 'place') {
-    if (!value) selected.clear()
+    if (!value) selectedPlots.clear()
     // The former place's group is not the new one's; without one the note names the place itself.
     Object.assign(values, { session: '', team: '' })
   }
@@ -279,7 +279,7 @@ function body() {
 
 const isRainy = (day: string) => +day.slice(5, 7) >= 5 && +day.slice(5, 7) <= 11
 
-function valuesOf(note: Note | undefined): Values {
+function valuesOf(note: StoredNote | undefined): Values {
   if (!note)
     return {
       deliveryNo: datedCode('GN'),
@@ -326,7 +326,7 @@ function noteNow(): DeliveryNote {
   const { place = '' } = values
   const latex = isLatex()
   const garden = gardens.find(({ id, code }) => id === place || code === place)
-  const plotIds = [...selected]
+  const plotIds = [...selectedPlots]
   const nameOf = (id: string) =>
     mapPlots.find((plot) => plot.id === id)?.name || stored?.plotNames?.[stored.plotIds?.indexOf(id) ?? -1] || id
   const trimmed = (name: string) => (values[name] ?? '').trim()
@@ -379,7 +379,7 @@ async function save(mine: Dialog) {
   const twin = stored ? undefined : deliveries.find((one) => isSameLoad(one, note))
   const known = twin && `Phiếu ${twin.deliveryNo} đã ghi ${showNumber(twin.grossWeight)} kg của nơi này trong ngày.`
   if (known && !(await askOnce([known], mine))) return false
-  await saveDelivery(opened ? changes(note, opened) : note, stored?.id, opened)
+  await saveDelivery(opened ? changedFields(note, opened) : note, stored?.id, opened)
 }
 
 /** With the id of its note: the name under which the form keeps what is typed. */
@@ -397,25 +397,25 @@ export function openDelivery(id?: string) {
     plotsOf(values.place)
       .filter(({ name }) => plotNames.includes(name))
       .map((plot) => plot.id))
-    selected.add(one)
+    selectedPlots.add(one)
   opened = stored && noteNow()
   const before: Values = stored ? { ...values } : {}
-  const plotsBefore = [...selected]
+  const plotsBefore = [...selectedPlots]
   const typed = {
     name: DELIVERY_FORM + (stored?.id ?? ''),
     // Of a stored note only what was typed: others may have corrected the rest by the time that it comes back.
     read: () => ({
       values: Object.fromEntries(Object.entries(values).filter(([name, text]) => text !== before[name])),
-      plots: [...selected].join() === plotsBefore.join() ? undefined : [...selected],
+      plots: [...selectedPlots].join() === plotsBefore.join() ? undefined : [...selectedPlots],
       plotsBefore,
     }),
     restore(kept: { values: Values; plots: string[] | undefined; plotsBefore?: string[] }) {
       Object.assign(values, kept.values)
       const { plots: mine, plotsBefore: shown = [] } = kept
       if (!mine) return
-      const now = merge({ shown, mine, stored: [...selected] })
-      selected.clear()
-      for (const id of now) selected.add(id)
+      const now = merge({ shown, mine, stored: [...selectedPlots] })
+      selectedPlots.clear()
+      for (const id of now) selectedPlots.add(id)
     },
   }
   dialog = openFieldForm(typed, {

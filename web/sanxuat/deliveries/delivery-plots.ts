@@ -6,17 +6,17 @@ import { redraw } from '#components/screens'
 import { mapPlots } from '#sanxuat/gardens/company-plots'
 import { hectaresOf, type MapPlot } from '#sanxuat/gardens/core/garden-plots'
 import { showNumber } from '#utils/numbers'
-import { matches } from '#utils/text'
+import { matchesQuery } from '#utils/text'
 
 /** Of the open form. */
-export const selected = new Set<string>()
+export const selectedPlots = new Set<string>()
 /** A team has more than a hundred plots. */
 let plotSearch = ''
 const MANY_PLOTS = 12
 
 export function clearPlots() {
   plotSearch = ''
-  selected.clear()
+  selectedPlots.clear()
 }
 
 export const plotsOf = (place: string | undefined) =>
@@ -29,13 +29,13 @@ interface Picking {
 
 const plotBox = (plot: MapPlot, choose: Picking['choose']) =>
   html`<label
-    class=${selected.has(plot.id) ? 'btn btn-outline-secondary text-start active' : 'btn btn-outline-secondary text-start'}
+    class=${selectedPlots.has(plot.id) ? 'btn btn-outline-secondary text-start active' : 'btn btn-outline-secondary text-start'}
   >
     <input
       class="form-check-input me-1"
       type="checkbox"
       value=${plot.id}
-      .checked=${selected.has(plot.id)}
+      .checked=${selectedPlots.has(plot.id)}
       @change=${({ target }: Event) => choose(target as HTMLInputElement)}
     />
     ${plot.name || plot.code} ${plot.area ? html`<small>${showNumber(hectaresOf([plot]), 2)} ha</small>` : nothing}
@@ -44,14 +44,16 @@ const plotBox = (plot: MapPlot, choose: Picking['choose']) =>
 
 export function plotPicker(place: string | undefined, { choose, changed }: Picking) {
   const plots = plotsOf(place)
-  const chosen = plots.filter(({ id }) => selected.has(id))
-  const elsewhere = place ? mapPlots.filter((plot) => selected.has(plot.id) && !plots.includes(plot)) : []
-  const shown = plots.filter(({ id, name, code, team }) => selected.has(id) || matches(plotSearch, name, code, team))
+  const chosen = plots.filter(({ id }) => selectedPlots.has(id))
+  const elsewhere = place ? mapPlots.filter((plot) => selectedPlots.has(plot.id) && !plots.includes(plot)) : []
+  const shown = plots.filter(
+    ({ id, name, code, team }) => selectedPlots.has(id) || matchesQuery(plotSearch, name, code, team),
+  )
   const none = place ? 'Không có lô nào trong vườn này' : 'Chọn Đội SX để hiển thị danh sách lô'
   return html`<div class="d-flex align-items-baseline gap-3 mt-4 mb-2">
       <h3 class="h6 m-0">Lô thu hoạch</h3>
       <span id="deliveryPlotsSummary" ?hidden=${!plots.length} role="status">
-        <strong id="selectedPlotsCount">${selected.size}</strong> lô ·
+        <strong id="selectedPlotsCount">${selectedPlots.size}</strong> lô ·
         <span id="selectedPlotsArea">${showNumber(hectaresOf(chosen), 2)}</span> ha
       </span>
       ${
@@ -86,7 +88,7 @@ export function plotPicker(place: string | undefined, { choose, changed }: Picki
               type="button"
               class="btn btn-sm btn-outline-secondary"
               @click=${() => {
-                for (const { id } of elsewhere) selected.delete(id)
+                for (const { id } of elsewhere) selectedPlots.delete(id)
                 changed()
               }}
             >

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { dataTable, type Table } from '#components/tables/data-table'
 import { formsOpenBy } from '#components/forms/field-form'
 import { failure, redraw, skeleton } from '#components/screens'
-import { isKnown } from '#components/tables/server-list'
+import { hasBeenRead } from '#components/tables/server-list'
 import { tiles } from '#components/tables/tiles'
 import { deliveryStatuses } from '#records/delivery-notes'
 import { dayFigures } from '#sanxuat/deliveries/core/delivery-notes'
@@ -17,8 +17,8 @@ import {
   exportDeliveries,
   loadDeliveries,
   materialNames,
-  type Note,
-  notes,
+  type StoredNote,
+  noteList,
   plotText,
   readOlder,
 } from './deliveries'
@@ -48,7 +48,7 @@ async function lookUp() {
   if (allNotes().length !== before) renderDeliveries()
 }
 
-const table: Table<Note> = dataTable<Note>({
+const table: Table<StoredNote> = dataTable<StoredNote>({
   onLookUp: lookUp,
   pageSize: 25,
   emptyIcon: '📋',
@@ -157,8 +157,8 @@ const table: Table<Note> = dataTable<Note>({
   ],
 })
 
-const known = () => isKnown(notes)
-const renderDeliveries = (list: readonly Note[] = allNotes()) => table.setData([...list])
+const known = () => hasBeenRead(noteList)
+const renderDeliveries = (list: readonly StoredNote[] = allNotes()) => table.setData([...list])
 
 function stats() {
   const day = dayFigures(deliveries, today())
@@ -192,7 +192,7 @@ function stats() {
 /** Loads that have not arrived: latex keeps for hours only. */
 const SHOWN = 8
 function timeline() {
-  const tapped = ({ tappingTime }: Note) => instantOf(tappingTime)?.getTime() ?? 0
+  const tapped = ({ tappingTime }: StoredNote) => instantOf(tappingTime)?.getTime() ?? 0
   const waiting = deliveries
     .filter(({ status, materialType }) => status !== 'received' && materialType === 'latex')
     .sort((one, other) => tapped(one) - tapped(other))
@@ -213,9 +213,9 @@ function timeline() {
 
 export const view = () =>
   html`${stats()} ${timeline()}
-  ${notes.problem ? failure('Không tải được phiếu giao nhận.', known() ? 'Đang hiện bản lưu trên máy.' : 'Kiểm tra mạng rồi thử lại.', load) : nothing}
+  ${noteList.problem ? failure('Không tải được phiếu giao nhận.', known() ? 'Đang hiện bản lưu trên máy.' : 'Kiểm tra mạng rồi thử lại.', load) : nothing}
   ${isCut ? html`<p class="alert alert-warning py-2">Chưa tải được các phiếu cũ: chỉ tìm trong ${deliveries.length} phiếu mới nhất.</p>` : nothing}
-  ${known() || notes.problem ? table.view() : html`<div class="card">${skeleton()}</div>`}`
+  ${known() || noteList.problem ? table.view() : html`<div class="card">${skeleton()}</div>`}`
 
 async function load() {
   if (deliveries.length) renderDeliveries()

@@ -18,8 +18,8 @@ import { onOrAfter } from '#sanxuat/shifts/core/moments'
 import { SanxuatStages } from '#sanxuat/stages'
 import { besideEntries, dayEntries } from '#sanxuat/processing/day-entries'
 import { daySheets } from '#sanxuat/processing/day-sheets'
-import { coagulationDay, rollingLines, windowsOf } from '#sanxuat/processing/shift-windows'
-import { mes } from '#sanxuat/processing/processing-state'
+import { coagulationDay, rollingLines, rollingWindowsOf } from '#sanxuat/processing/shift-windows'
+import { processing } from '#sanxuat/processing/processing-state'
 import { absoluteMinutes, fromAbsoluteMinutes, minutesOf, showShortDay } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { lockedBy } from './drying-table-shifts'
@@ -37,7 +37,7 @@ export interface CrossTrolley {
   rolled: string
 }
 
-export const draft = besideEntries(typed, () => ({
+export const dryingDraft = besideEntries(typed, () => ({
   cross: [] as CrossTrolley[],
   /** Trolleys that were taken out, by key, with the times that they had. */
   removed: new Map<string, string>(),
@@ -50,7 +50,7 @@ export const draft = besideEntries(typed, () => ({
 
 // ---- trolleys
 
-export interface Row extends TableTrolley {
+export interface DryingTableRow extends TableTrolley {
   /** Of its cells. */
   place: string
   timeIn: string
@@ -64,14 +64,19 @@ export interface Row extends TableTrolley {
   from?: { record: string; line: string }
 }
 
-export function blockRows(line: string): Row[] {
-  const { cross, filled, removed } = draft()
+export function blockRows(line: string): DryingTableRow[] {
+  const { cross, filled, removed } = dryingDraft()
   const records = daySheets()
-  const [first] = sheetsOfTable(records, line, mes.date)
-  const trolleys: (TableTrolley & { place?: string; from?: Row['from'] })[] = tableTrolleys(records, line, mes.date, {
-    filled: filled.has(line),
-    removed,
-  })
+  const [first] = sheetsOfTable(records, line, processing.date)
+  const trolleys: (TableTrolley & { place?: string; from?: DryingTableRow['from'] })[] = tableTrolleys(
+    records,
+    line,
+    processing.date,
+    {
+      filled: filled.has(line),
+      removed,
+    },
+  )
   if (first)
     for (const one of cross)
       if (one.line === line)
@@ -94,16 +99,16 @@ export function blockRows(line: string): Row[] {
       : trolley.from
     return { ...trolley, place, from, timeIn: value('in', stored?.timeIn), timeOut: value('out', stored?.timeOut) }
   })
-  const windows = windowsOf(line, coagulationDay())
-  const start = tableStart(mes.date, windows)
+  const windows = rollingWindowsOf(line, coagulationDay())
+  const start = tableStart(processing.date, windows)
   const filledAt = ({ carried, from, record, load }: (typeof rows)[number]) =>
     carried || from ? null : minuteOnSheet(record, windows)(load.filledAt)
   const minutes = trolleyMinutes(
     rows.map((row) => ({ ...row, filled: filledAt(row) })),
-    mes.date,
+    processing.date,
     start,
   )
-  return rows.map((row, at): Row => {
+  return rows.map((row, at): DryingTableRow => {
     const { stored, carried, timeOut } = row
     const elsewhere = !!stored?.timeOut && timeOut === stored.timeOut && isElsewhere(minutes[at]!.exit, start, carried)
     return {
@@ -120,7 +125,7 @@ export const timeLabel = (column: 'in' | 'out', trolleyNo: number) =>
   `${column === 'in' ? 'Giờ vào lò' : 'Giờ ra lò'}, thùng ${trolleyNo}`
 
 /** Minutes in the oven; null while it is inside. */
-export const dryingTime = ({ minutes: { entry, exit } }: Pick<Row, 'minutes'>) =>
+export const dryingTime = ({ minutes: { entry, exit } }: Pick<DryingTableRow, 'minutes'>) =>
   entry === null || exit === null ? null : exit - entry
 
 /** A night in the oven takes up to half a day, drying itself some hours. */
@@ -128,7 +133,7 @@ const LONGEST = 18 * 60
 const SHORTEST = 30
 
 /** What is odd about the time in the oven: an exit typed as 06:03 for 10:30 lies on the next day. */
-export function oddStay(row: Pick<Row, 'minutes' | 'trolleyNo'>) {
+export function oddStay(row: Pick<DryingTableRow, 'minutes' | 'trolleyNo'>) {
   const stay = dryingTime(row)
   if (stay === null || (stay >= SHORTEST && stay <= LONGEST)) return ''
   const { day } = fromAbsoluteMinutes(row.minutes.exit!)
@@ -140,20 +145,24 @@ export function oddStay(row: Pick<Row, 'minutes' | 'trolleyNo'>) {
 export const storedTimes = (trolley: Pick<DryingTrolley, 'timeIn' | 'timeOut'> | undefined) =>
   `${trolley?.timeIn ?? ''}–${trolley?.timeOut ?? ''}`
 
-export const isEmpty = ({ timeIn, timeOut }: Pick<Row, 'timeIn' | 'timeOut'>) => !timeIn.trim() && !timeOut.trim()
+export const isEmpty = ({ timeIn, timeOut }: Pick<DryingTableRow, 'timeIn' | 'timeOut'>) =>
+  !timeIn.trim() && !timeOut.trim()
 
 /** Numbers of the line's day; crumbing has also given those that the table does not show yet. */
-export const givenNumbers = (line: string, rows: readonly Pick<Row, 'carried' | 'trolleyNo'>[] = blockRows(line)) => [
-  ...sheetsOfTable(daySheets(), line, mes.date).flatMap((record) => [...recordLoads(record).keys()]),
+export const givenNumbers = (
+  line: string,
+  rows: readonly Pick<DryingTableRow, 'carried' | 'trolleyNo'>[] = blockRows(line),
+) => [
+  ...sheetsOfTable(daySheets(), line, processing.date).flatMap((record) => [...recordLoads(record).keys()]),
   ...rows.flatMap(({ carried, trolleyNo }) => (carried ? [] : trolleyNo)),
 ]
 
 /** What crumbing filled for the day's own sheets, and how many of it the table would take in. */
 export function crumbedFor(line: string) {
   const records = daySheets()
-  const { filled, removed } = draft()
-  const loads = sheetsOfTable(records, line, mes.date).flatMap((record) => [...recordLoads(record).values()])
-  const shown = (all: boolean) => tableTrolleys(records, line, mes.date, { filled: all, removed }).length
+  const { filled, removed } = dryingDraft()
+  const loads = sheetsOfTable(records, line, processing.date).flatMap((record) => [...recordLoads(record).values()])
+  const shown = (all: boolean) => tableTrolleys(records, line, processing.date, { filled: all, removed }).length
   return {
     trolleys: loads.length,
     troughs: new Set(loads.flatMap(({ troughs }) => troughs)).size,
@@ -163,31 +172,31 @@ export function crumbedFor(line: string) {
 
 // ---- the oven
 
-export const ovenTimes = [
+export const ovenTimeFields = [
   ['ovenStartTime', 'syStart', 'Mở lò'],
   ['ovenReadyTime', 'syReady', 'Đạt nhiệt'],
   ['ovenShutdownTime', 'syShut', 'Tắt lò'],
   ['ovenOffTime', 'syOff', 'Ngưng lò'],
 ] as const
-export type OvenTime = (typeof ovenTimes)[number][0]
+export type OvenTime = (typeof ovenTimeFields)[number][0]
 
 export const ovenPlace = (line: string) => `oven|${line}`
 
 const CAPACITY = 24
-export const capacityOf = ({ ovenId }: ProcessingLine) =>
+export const ovenCapacity = ({ ovenId }: ProcessingLine) =>
   SanxuatStages.OVEN_CONFIG[modules.currentFactory as 'A1']?.find(({ id }) => id === ovenId)?.capacity ?? CAPACITY
 
 const dryingStages = (line: string): DryingStage[] =>
-  sheetsOfTable(daySheets(), line, mes.date).flatMap(({ stageData }) => stageData?.say ?? [])
+  sheetsOfTable(daySheets(), line, processing.date).flatMap(({ stageData }) => stageData?.say ?? [])
 
-export interface Oven extends Record<OvenTime, string> {
+export interface DryingOven extends Record<OvenTime, string> {
   /** Between two trolleys that leave. */
   minutes: number | null
   seconds: number | null
 }
 
 /** As the sheets of the line have it. */
-function storedOven(line: string): Oven {
+function storedOven(line: string): DryingOven {
   const stages = dryingStages(line)
   const time = (field: OvenTime) => stages.map((stage) => stage[field]).find(Boolean) ?? ''
   const interval = stages.map(({ exitInterval }) => Number(exitInterval)).find((one) => one > 0)
@@ -203,13 +212,13 @@ function storedOven(line: string): Oven {
 }
 
 /** Minutes, also a fraction; 0 for none. */
-export const intervalOf = ({ minutes, seconds }: Pick<Oven, 'minutes' | 'seconds'>) =>
+export const exitIntervalOf = ({ minutes, seconds }: Pick<DryingOven, 'minutes' | 'seconds'>) =>
   Math.max(0, (minutes ?? 0) + (seconds ?? 0) / 60)
 
-const ovenTyped = (line: string, shown: Oven) =>
+const ovenTyped = (line: string, shown: DryingOven) =>
   Object.fromEntries(
     Object.entries(shown).map(([field, value]) => [field, typed().value(ovenPlace(line), field, value)]),
-  ) as unknown as Oven
+  ) as unknown as DryingOven
 
 /** Does a shutdown come before an exit of the same run? `lit` and `exit`: absolute; `lit` 0 where nobody said it. */
 const isBefore = (shutdown: string, exit: number, lit: number) => {
@@ -223,22 +232,22 @@ const isBefore = (shutdown: string, exit: number, lit: number) => {
  * The absolute minute at which the oven was lit for the day: trolleys of the night before that left until then belong to
  * the run before. `start`: by the clock; without one the oven has been burning all the time.
  */
-function litAt(rows: readonly Row[], start: string) {
-  const lit = absoluteMinutes(mes.date, start)
+function litAt(rows: readonly DryingTableRow[], start: string) {
+  const lit = absoluteMinutes(processing.date, start)
   if (lit === null) return 0
   const entries = rows.flatMap(({ carried, minutes }) => (carried ? [] : (minutes.entry ?? [])))
   // The first shift may have begun on the evening before.
   return entries.length ? lit + DAY_MINUTES * Math.floor((Math.min(...entries) - lit) / DAY_MINUTES) : lit
 }
 
-export interface Block {
+export interface DryingBlock {
   line: ProcessingLine
   /** The day's own; without one nothing can be stored. */
   sheets: LineRecord[]
-  rows: Row[]
+  rows: DryingTableRow[]
   /** As the cells show it while nothing is typed. */
-  shown: Oven
-  oven: Oven
+  shown: DryingOven
+  oven: DryingOven
   /** The shutdown that is shown is the last exit, also while exits are being typed. */
   reckoned: boolean
   /** It was entered by nobody, and is the last exit of another line. */
@@ -251,7 +260,7 @@ export interface Block {
  * All lines. Their ovens go off together, after the last trolley of all: a line whose shutdown is not entered, or lies
  * before that, shows this time, unless it was lit later.
  */
-export function dryingBlocks(): Block[] {
+export function dryingBlocks(): DryingBlock[] {
   const blocks = rollingLines().map((line) => {
     const [rows, stored] = [blockRows(line.id), storedOven(line.id)]
     return { line, rows, stored, lit: litAt(rows, ovenTyped(line.id, stored).ovenStartTime) }
@@ -261,7 +270,7 @@ export function dryingBlocks(): Block[] {
     for (const { timeOut, elsewhere, carried, minutes } of rows)
       if (!(elsewhere && carried) && minutes.exit !== null && minutes.exit >= lit && minutes.exit > last.minute)
         last = { minute: minutes.exit, time: timeOut }
-  return blocks.map(({ line, rows, stored, lit }): Block => {
+  return blocks.map(({ line, rows, stored, lit }): DryingBlock => {
     const { ovenShutdownTime: entered } = stored
     const follows = last.minute >= lit && !!last.time && (!entered || isBefore(entered, last.minute, lit))
     const shown = follows ? { ...stored, ovenShutdownTime: last.time } : stored
@@ -270,7 +279,7 @@ export function dryingBlocks(): Block[] {
     const said = oven.ovenShutdownTime !== shown.ovenShutdownTime || (!follows && entered !== last.time)
     return {
       line,
-      sheets: sheetsOfTable(daySheets(), line.id, mes.date),
+      sheets: sheetsOfTable(daySheets(), line.id, processing.date),
       rows,
       shown,
       oven,
@@ -282,7 +291,7 @@ export function dryingBlocks(): Block[] {
 }
 
 /** What is odd about the oven's own times, in words; '' for nothing. */
-export function oddOven({ line, oven, rows }: Pick<Block, 'line' | 'oven' | 'rows'>) {
+export function oddOven({ line, oven, rows }: Pick<DryingBlock, 'line' | 'oven' | 'rows'>) {
   const first = rows.find(({ carried, timeIn }) => !carried && timeIn)?.timeIn
   const [start, entry] = [minutesOf(oven.ovenStartTime), minutesOf(first)]
   // An oven is lit some minutes or hours before its first trolley, also across midnight.
@@ -314,7 +323,7 @@ export function storedLog(line: string): TemperatureRow[] {
 }
 
 export function logRows(line: string): LogRow[] {
-  const { log, logRemoved } = draft()
+  const { log, logRemoved } = dryingDraft()
   const stored = storedLog(line).map((row) => ({ place: `log|${line}|${startOf(row)}`, stored: row }))
   const rows = [...stored.filter(({ place }) => !logRemoved.has(place)), ...log.filter((one) => one.line === line)]
   return rows.map((row): LogRow => {

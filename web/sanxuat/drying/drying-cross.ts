@@ -8,23 +8,23 @@ import { newPlace } from '#sanxuat/processing/day-entries'
 import { daySheets } from '#sanxuat/processing/day-sheets'
 import { coagulationDay, rollingLines } from '#sanxuat/processing/shift-windows'
 import { olderBatch } from '#sanxuat/processing/batch-marks'
-import { mes } from '#sanxuat/processing/processing-state'
+import { processing } from '#sanxuat/processing/processing-state'
 import { notify } from '#utils/notify'
-import { draft, givenNumbers } from './drying-block'
+import { dryingDraft, givenNumbers } from './drying-block'
 
 export const lineName = (id: string) => rollingLines().find((line) => line.id === id)?.name ?? id
 
 /** What is still to be had; trolleys that were taken here and not saved yet are no longer offered. */
 function offersFor(line: string) {
-  const { cross } = draft()
-  return crossOffers(daySheets(), line, mes.date).flatMap((offer) => {
+  const { cross } = dryingDraft()
+  return crossOffers(daySheets(), line, processing.date).flatMap((offer) => {
     const taken = cross.filter(({ from, muong }) => from.id === offer.record.id && muong === offer.muong).length
     return offer.remaining > taken ? [{ ...offer, remaining: offer.remaining - taken }] : []
   })
 }
 
 export function openCrossPicker(line: string) {
-  if (!sheetsOfTable(daySheets(), line, mes.date).length)
+  if (!sheetsOfTable(daySheets(), line, processing.date).length)
     return notify(`${lineName(line)} chưa có phiếu của ngày này: tạo phiếu trước rồi lấy thùng.`, 'info')
   const offers = offersFor(line)
   if (!offers.length) return notify('Không có mương DC khác còn thùng chưa vào lò', 'info')
@@ -76,7 +76,7 @@ function take(line: string, offers: ReturnType<typeof offersFor>, wanted: readon
   let count = 0
   for (const [at, { muong, remaining, record, rolled }] of offers.entries())
     for (let left = Math.min(Math.trunc(wanted[at]!), remaining); left > 0; left--) {
-      draft().cross.push({ place: newPlace('cross'), line, trolleyNo: next++, muong, from: record, rolled })
+      dryingDraft().cross.push({ place: newPlace('cross'), line, trolleyNo: next++, muong, from: record, rolled })
       count++
     }
   redraw()

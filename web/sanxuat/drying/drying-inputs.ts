@@ -61,7 +61,7 @@ export const textCell = <Row extends object>(row: Row, field: Texts<Row>, option
   cell(row, field, options, false)
 
 /** A button that changes a table: the form knows that there is something to save. */
-export const changes =
+export const changingForm =
   (run: () => unknown) =>
   ({ currentTarget }: Event) => {
     currentTarget?.dispatchEvent(new Event('input', { bubbles: true }))

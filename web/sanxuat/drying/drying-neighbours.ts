@@ -3,8 +3,8 @@
 import { redraw } from '#components/screens'
 import type { LineRecord } from '#records/line-records'
 import type { Numbering } from '#sanxuat/crumbing/core/filled-trolleys'
-import { sheet } from '#sanxuat/processing/form-rows'
-import { text } from '#sanxuat/processing/form-state'
+import { openedSheet } from '#sanxuat/processing/form-rows'
+import { fieldText } from '#sanxuat/processing/form-state'
 import { recordsOfLatex } from '#sanxuat/lines/line-troughs'
 import { lineRecords } from '#sanxuat/processing/processing-state'
 import { getDocsFromServer } from '#utils/db'
@@ -13,13 +13,13 @@ import { modules } from '#utils/modules'
 const latex = { key: '', records: [] as LineRecord[], unread: false }
 
 /** The record in the form, by line and day of coagulation. */
-export const numbering = (): Numbering => ({
-  recordId: sheet.record?.id,
+export const numberingOfForm = (): Numbering => ({
+  recordId: openedSheet.record?.id,
   factory: modules.currentFactory,
-  line: text('lineRecordDCLine'),
-  coagulation: text('lineRecordTaodongDate') || text('lineRecordProductionDate'),
+  line: fieldText('lineRecordDCLine'),
+  coagulation: fieldText('lineRecordTaodongDate') || fieldText('lineRecordProductionDate'),
 })
-const keyNow = () => `${modules.currentFactory}|${numbering().coagulation}`
+const keyNow = () => `${modules.currentFactory}|${numberingOfForm().coagulation}`
 
 /** Reads them again; rejects when the server does not answer. */
 export async function readBeside() {
@@ -28,7 +28,7 @@ export async function readBeside() {
   latex.key = key
   latex.unread = false
   try {
-    const records = await recordsOfLatex(numbering().coagulation, getDocsFromServer)
+    const records = await recordsOfLatex(numberingOfForm().coagulation, getDocsFromServer)
     if (latex.key === key) latex.records = records
   } catch (error) {
     if (latex.key === key) latex.unread = true

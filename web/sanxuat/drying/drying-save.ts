@@ -18,7 +18,7 @@ import { enteredByBoth, lateSheet, saveReport, whenListed } from '#sanxuat/proce
 import { whenSent } from '#utils/line'
 import { whileThere } from '#utils/offline/outbox'
 import { daySheets, sheetsKept, takeOthers } from '#sanxuat/processing/day-sheets'
-import { mes } from '#sanxuat/processing/processing-state'
+import { processing } from '#sanxuat/processing/processing-state'
 import { mineStays } from '#utils/together/both-told'
 import { mergeRows } from '#sanxuat/lines/line-save'
 import { absoluteMinutes, completeTime, fromAbsoluteMinutes, thisMoment } from '#utils/dates'
@@ -26,23 +26,23 @@ import { arrayUnion, db, doc, serverTimestamp, type Transaction } from '#utils/d
 import { notify } from '#utils/notify'
 import { round } from '#utils/numbers'
 import {
-  type Block,
-  draft,
+  type DryingBlock,
+  dryingDraft,
   dryingBlocks,
   givenNumbers,
-  intervalOf,
+  exitIntervalOf,
   logRows,
   oddOven,
   oddStay,
   ovenPlace,
-  ovenTimes,
-  type Row,
+  ovenTimeFields,
+  type DryingTableRow,
   storedTimes,
   storedLog,
   typed,
 } from './drying-block'
 import { outOfOrder } from './core/oven-run'
-import { same } from '#utils/together/merge'
+import { isEqual } from '#utils/together/merge'
 
 export const { troubles, leave, say } = saveReport(typed)
 
@@ -61,7 +61,7 @@ interface Job {
 
 const isTime = (text: string) => !text.trim() || !!completeTime(text)
 
-function problem({ timeIn, timeOut, stored, lockIn, lockOut }: Row): string {
+function problem({ timeIn, timeOut, stored, lockIn, lockOut }: DryingTableRow): string {
   if (!isTime(timeIn) || !isTime(timeOut)) return 'giờ không đọc được'
   if (lockIn && timeIn !== (stored?.timeIn ?? '')) return `giờ vào là của ca ${lockIn}`
   if (lockOut && timeOut !== (stored?.timeOut ?? '')) return `giờ ra là của ca ${lockOut}`
@@ -69,17 +69,17 @@ function problem({ timeIn, timeOut, stored, lockIn, lockOut }: Row): string {
   return ''
 }
 
-const isChanged = ({ stored, timeIn, timeOut }: Row) =>
+const isChanged = ({ stored, timeIn, timeOut }: DryingTableRow) =>
   timeIn !== (stored?.timeIn ?? '') || timeOut !== (stored?.timeOut ?? '')
 
 /** The trolley as it is to be stored; members that other steps write stay. */
-function entryOf(line: string, row: Row): DryingTrolley {
+function entryOf(line: string, row: DryingTableRow): DryingTrolley {
   const { stored, trolleyNo, load, from, minutes } = row
   const [timeIn, timeOut] = [completeTime(row.timeIn), completeTime(row.timeOut)]
   const day = (minute: number | null) => (minute === null ? '' : fromAbsoluteMinutes(minute).day)
   const [dateIn, dateOut] = [timeIn && day(minutes.entry), timeOut && day(minutes.exit)]
   const shift = (time: string, minute: number | null) => {
-    const code = time && shiftOfTime(line, time, minute, mes.date)?.code
+    const code = time && shiftOfTime(line, time, minute, processing.date)?.code
     return code ? { code, name: shiftName(code), resolved: true } : null
   }
   const entry: DryingTrolley = { ...stored, trolleyNo: stored?.trolleyNo ?? trolleyNo, timeIn, timeOut }
@@ -105,8 +105,8 @@ function entryOf(line: string, row: Row): DryingTrolley {
 }
 
 /** A machine may have given the number of a taken-over trolley to another one meanwhile. */
-function renumbered(line: string, rows: readonly Row[]): Row[] {
-  const isTaken = ({ place }: Row) => place.startsWith('cross|')
+function renumbered(line: string, rows: readonly DryingTableRow[]): DryingTableRow[] {
+  const isTaken = ({ place }: DryingTableRow) => place.startsWith('cross|')
   const used = new Set(
     givenNumbers(
       line,
@@ -119,14 +119,16 @@ function renumbered(line: string, rows: readonly Row[]): Row[] {
 
 // ---- the oven
 
-function ovenOf({ oven }: Block, stage: DryingStage | undefined): Partial<DryingStage> {
-  const interval = intervalOf(oven)
+function ovenOf({ oven }: DryingBlock, stage: DryingStage | undefined): Partial<DryingStage> {
+  const interval = exitIntervalOf(oven)
   const now: Partial<DryingStage> = {
-    ...Object.fromEntries(ovenTimes.map(([field]) => [field, completeTime(oven[field])])),
+    ...Object.fromEntries(ovenTimeFields.map(([field]) => [field, completeTime(oven[field])])),
     exitInterval: interval ? round(interval, 4) : null,
   }
   return Object.fromEntries(
-    Object.entries(now).filter(([field, value]) => !same(value || null, stage?.[field as keyof DryingStage] || null)),
+    Object.entries(now).filter(
+      ([field, value]) => !isEqual(value || null, stage?.[field as keyof DryingStage] || null),
+    ),
   )
 }
 
@@ -142,16 +144,16 @@ function logOf(line: string) {
     }
     const { time: _time, b1: _b1, b2: _b2, ...kept } = stored ?? {}
     const row = { ...kept, from: completeTime(from), to: completeTime(to), burner1, burner2 }
-    return [stored && same({ ...stored, ...row }, stored) ? stored : row]
+    return [stored && isEqual({ ...stored, ...row }, stored) ? stored : row]
   })
   return { before: storedLog(line), now, problems }
 }
 
 // ---- what changes
 
-async function planBlock(block: Block) {
+async function planBlock(block: DryingBlock) {
   const line = block.line.id
-  const { removed, filled } = draft()
+  const { removed, filled } = dryingDraft()
   const { sheets } = block
   const rows = renumbered(line, block.rows)
   const open = new Map<string, string>()
@@ -159,7 +161,7 @@ async function planBlock(block: Block) {
     const what = (isChanged(row) || row.place.startsWith('cross|')) && problem(row)
     if (what) open.set(row.place, `thùng ${row.trolleyNo}: ${what}`)
   }
-  const isNew = ({ stored }: Row) => !stored
+  const isNew = ({ stored }: DryingTableRow) => !stored
   const good = rows.filter(({ place }) => !open.has(place))
   const touched = new Set(
     good
@@ -191,7 +193,7 @@ async function planBlock(block: Block) {
   // The oven is one for all sheets of the line; the first one has it while there are no trolleys.
   const sent = typed().changes()
   const log = logOf(line)
-  const logChanged = !same(log.before, log.now)
+  const logChanged = !isEqual(log.before, log.now)
   const dried = sheets.filter(({ id, stageData }) => jobs.has(id) || stageData?.say)
   const own = sheets.filter(({ id }) => jobs.has(id))
   const together = sent.has(ovenPlace(line)) || logChanged ? (dried.length ? dried : sheets.slice(0, 1)) : own
@@ -306,7 +308,7 @@ async function write(jobs: readonly Job[]): Promise<boolean> {
 }
 
 /** Of other lines or days they keep no order with these. */
-const passages = (rows: readonly Row[]) =>
+const passages = (rows: readonly DryingTableRow[]) =>
   rows
     .filter(({ carried, from }) => !carried && !from)
     .map((row) => ({ trolleyNo: row.trolleyNo, ...row.minutes, isChanged: isChanged(row) }))
@@ -332,7 +334,7 @@ export async function saveDrying(): Promise<void> {
     return notify('Chưa đọc được phiếu từ máy chủ nên chưa lưu. Giờ đã nhập vẫn còn trong bảng.', 'error')
   takeOthers()
   const sheet = typed()
-  const mine = draft()
+  const mine = dryingDraft()
   const sent = sheet.changes()
   const odd = dryingBlocks().flatMap((block) => [
     ...block.rows.filter(isChanged).map(oddStay),

@@ -3,12 +3,12 @@ import { withBackend } from '#backend/testing'
 import type { DryingTrolley } from '#records/line-records'
 import '#sanxuat/page'
 import '#sanxuat/stages'
-import { clearForm, put } from '#sanxuat/processing/form-state'
-import { lineRecords, mes } from '#sanxuat/processing/processing-state'
+import { clearForm, setField } from '#sanxuat/processing/form-state'
+import { lineRecords, processing } from '#sanxuat/processing/processing-state'
 import '#sanxuat/processing/processing'
 import '#sanxuat/lines/line-form'
 import { collectTrolleyData } from '#sanxuat/crumbing/crumbing-section'
-import { runOf } from './oven-ops'
+import { ovenRunOf } from './oven-ops'
 import { modules, publish } from '#utils/modules'
 
 const day = '2026-03-06'
@@ -55,7 +55,7 @@ beforeAll(() => {
     currentUser: { id: 'tester', role: 'admin', hoTen: 'Nguyễn Thị Ca' },
     showToast: (text: string) => void told.push(text),
   })
-  Object.assign(mes, { date: '2026-03-07', workspace: 'muNuoc' })
+  Object.assign(processing, { date: '2026-03-07', workspace: 'muNuoc' })
 })
 afterEach(() => {
   document.querySelector<HTMLElement>('#batchModal .btn-close')?.click()
@@ -64,7 +64,7 @@ afterEach(() => {
   modules._invalidateSchedDoc?.()
 })
 afterAll(() => {
-  Object.assign(mes, { date: '', workspace: '' })
+  Object.assign(processing, { date: '', workspace: '' })
   publish(before)
 })
 
@@ -84,8 +84,8 @@ test('a night of drying: trolleys of the crumbing, times at the interval, shifts
   press('#btnFillTrolleys')
   expect(told).toEqual(['Thêm 3 thùng mới (giữ nguyên 0 thùng cũ)'])
   for (const [id, value] of Object.entries({ ovenStartTime: '22:00', ovenReadyTime: '22:40', exitInterval: '10' }))
-    put(id, value)
-  put('paramSoThungTrongLo', 24)
+    setField(id, value)
+  setField('paramSoThungTrongLo', 24)
   await drawn()
   enter('[data-trolley="1"] [id^=dryIn]', '2350')
   press('#btnExitTimes')
@@ -186,6 +186,6 @@ test('crumbing numbers its trolleys after all shifts of the latex, also those of
 test('a night’s older sheet shows its own temperatures, which the oven’s day never got', () => {
   const reading = (from: string) => ({ from, to: '', burner1: 120, burner2: 120 })
   const ofDay = { factoryId: 'A1', ovenId: 'LO1', date: day, coagDate: null, ovenStartTime: '06:00' }
-  const run = runOf({ tempLog: [reading('22:40'), reading('00:40')] }, { ...ofDay, tempLog: [reading('06:40')] })
+  const run = ovenRunOf({ tempLog: [reading('22:40'), reading('00:40')] }, { ...ofDay, tempLog: [reading('06:40')] })
   expect(run).toMatchObject({ ovenStartTime: '06:00', tempLog: ['06:40', '22:40', '00:40'].map((from) => ({ from })) })
 })

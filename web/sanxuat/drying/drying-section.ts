@@ -6,35 +6,35 @@ import type { DryingStage, DryingTrolley } from '#records/line-records'
 import { campaignSpan } from '#sanxuat/lines/core/line-days'
 import { stampProductionDays } from './trolley-days'
 import { numberInput, timeInput } from '#sanxuat/processing/form-fields'
-import { type Entry, plugRows, sheet } from '#sanxuat/processing/form-rows'
-import { number, put, text } from '#sanxuat/processing/form-state'
+import { type StoredStage, registerRows, openedSheet } from '#sanxuat/processing/form-rows'
+import { fieldNumber, setField, fieldText } from '#sanxuat/processing/form-state'
 import { dryingSheet, refreshHandover } from '#sanxuat/shifts/shift-handover'
 import { publish } from '#utils/modules'
 import { isOffline } from '#utils/documents/when-saved'
 import { loadBeside } from './drying-neighbours'
 import { isWrongTime } from './drying-inputs'
-import { _saveOvenDailyOps, loadShared, type OvenData, previousRecord, runOf, shared } from './oven-ops'
+import { storeOvenDay, loadShared, type OvenData, previousRecord, ovenRunOf, sharedOvenDay } from './oven-ops'
 import {
-  before,
+  dayBefore,
   collectLog,
-  collectTrolleys,
+  collectDryingTrolleys,
   daysOf,
   type ExitDay,
   fixedOven,
-  isCampaign,
-  isCarried,
-  log,
+  hasCampaignTrolleys,
+  isFromOvernight,
+  ovenLog,
   logRowOf,
   ovenId,
   ovenOf,
   ovensHere,
   rowOf,
-  rows,
-  setRows,
+  dryingRows,
+  setDryingRows,
 } from './drying-sheet'
-import { _ensureScheduleThenResolveTrolleys, checkAccess, refusal, resolveShift } from './drying-shifts'
+import { resolveTrolleyShifts, checkAccess, lastRefusal, resolveShift } from './drying-shifts'
 import { temperatureLog } from './temperature-log'
-import { transfers, trolleyTable } from './trolley-table'
+import { transferList, trolleyTable } from './trolley-table'
 
 /** Production days of the trolleys as they are about to be stored, by row. */
 const exitDays = new Map<number, ExitDay>()
@@ -45,19 +45,20 @@ const CAPACITY = 24
 const capacity = () => ovenOf(ovenId())?.capacity ?? CAPACITY
 
 function clearOvenSection() {
-  setRows([])
-  log.rows = []
-  before.run = null
+  setDryingRows([])
+  ovenLog.rows = []
+  dayBefore.run = null
   exitDays.clear()
-  Object.assign(shared, { id: '', day: null })
-  for (const id of ['ovenSelect', 'ovenStartTime', 'ovenReadyTime', 'ovenShutdownTime', 'exitInterval']) put(id, '')
+  Object.assign(sharedOvenDay, { id: '', day: null })
+  for (const id of ['ovenSelect', 'ovenStartTime', 'ovenReadyTime', 'ovenShutdownTime', 'exitInterval'])
+    setField(id, '')
 }
 
 function showOven(stage: DryingStage | undefined) {
-  const run = runOf(stage, shared.day)
-  for (const field of ['ovenStartTime', 'ovenReadyTime', 'ovenShutdownTime'] as const) put(field, run[field])
-  put('exitInterval', String(run.exitInterval || '').replace('.', ','))
-  log.rows = run.tempLog!.map((row) => logRowOf(row, row))
+  const run = ovenRunOf(stage, sharedOvenDay.day)
+  for (const field of ['ovenStartTime', 'ovenReadyTime', 'ovenShutdownTime'] as const) setField(field, run[field])
+  setField('exitInterval', String(run.exitInterval || '').replace('.', ','))
+  ovenLog.rows = run.tempLog!.map((row) => logRowOf(row, row))
 }
 
 /** Without a line the sheet goes on with what the device knows. */
@@ -66,23 +67,25 @@ function whenAway(error: unknown) {
   return undefined
 }
 
-async function loadOvenData(entry: Entry | undefined) {
+async function loadOvenData(entry: StoredStage | undefined) {
   clearOvenSection()
-  if (isCampaign()) return
+  if (hasCampaignTrolleys()) return
   const stage = entry as DryingStage | undefined
-  put('ovenSelect', stage?.ovenId)
-  if (fixedOven() && !stage?.params?.paramSoThungTrongLo) put('paramSoThungTrongLo', capacity())
+  setField('ovenSelect', stage?.ovenId)
+  if (fixedOven() && !stage?.params?.paramSoThungTrongLo) setField('paramSoThungTrongLo', capacity())
   const stored = stage?.trolleyDrying ?? stage?.params?.trolleyDrying ?? []
-  setRows(stored.map((trolley) => rowOf(trolley, { stored: trolley })))
+  setDryingRows(stored.map((trolley) => rowOf(trolley, { stored: trolley })))
   const [, previous] = await Promise.all([
     loadShared(),
-    isCarried() ? previousRecord(text('lineRecordProductionDate'), stage?.overnightFrom).catch(whenAway) : undefined,
+    isFromOvernight()
+      ? previousRecord(fieldText('lineRecordProductionDate'), stage?.overnightFrom).catch(whenAway)
+      : undefined,
     loadBeside(),
-    _ensureScheduleThenResolveTrolleys(),
+    resolveTrolleyShifts(),
   ])
-  before.run = previous?.stageData?.say ?? null
+  dayBefore.run = previous?.stageData?.say ?? null
   showOven(stage)
-  for (const row of rows()) {
+  for (const row of dryingRows()) {
     if (!row.shiftIn) resolveShift(row, 'in')
     if (!row.shiftOut) resolveShift(row, 'out')
   }
@@ -91,10 +94,10 @@ async function loadOvenData(entry: Entry | undefined) {
 }
 
 const ovenData = (): OvenData => ({
-  ovenStartTime: text('ovenStartTime') || null,
-  ovenReadyTime: text('ovenReadyTime') || null,
-  ovenShutdownTime: text('ovenShutdownTime') || null,
-  exitInterval: number('exitInterval'),
+  ovenStartTime: fieldText('ovenStartTime') || null,
+  ovenReadyTime: fieldText('ovenReadyTime') || null,
+  ovenShutdownTime: fieldText('ovenShutdownTime') || null,
+  exitInterval: fieldNumber('exitInterval'),
   tempLog: collectLog(),
 })
 
@@ -102,7 +105,7 @@ const ovenData = (): OvenData => ({
 async function findDays() {
   exitDays.clear()
   const left = new Map<string, { key: number; trolley: DryingTrolley }[]>()
-  for (const row of rows()) {
+  for (const row of dryingRows()) {
     const { stored, key, timeIn, timeOut, overnight } = row
     const same = stored?.timeIn === timeIn && (stored.timeOut ?? '') === timeOut && !!stored.overnight === overnight
     if (same && (!timeOut || stored.ngaySanXuat)) continue
@@ -112,7 +115,7 @@ async function findDays() {
     const trolley = { trolleyNo, timeOut, ngaySanXuat, raLoCa }
     if (days.dateOut) left.set(days.dateOut, [...(left.get(days.dateOut) ?? []), { key, trolley }])
   }
-  const line = text('lineRecordDCLine')
+  const line = fieldText('lineRecordDCLine')
   for (const [day, trolleys] of left) {
     await stampProductionDays({ trolleyDrying: trolleys.map(({ trolley }) => trolley) }, line, day)
     for (const { key, trolley } of trolleys)
@@ -121,14 +124,14 @@ async function findDays() {
 }
 
 async function problem() {
-  if (isCampaign()) return ''
-  for (const [id, name] of Object.entries(ovenFields)) if (isWrongTime(text(id))) return `✕ ${name} chưa đúng.`
-  if (text('exitInterval') && number('exitInterval') === null) return '✕ Chu kỳ ra lò chưa phải là số phút.'
-  for (const { trolleyNo, timeIn, timeOut } of rows())
+  if (hasCampaignTrolleys()) return ''
+  for (const [id, name] of Object.entries(ovenFields)) if (isWrongTime(fieldText(id))) return `✕ ${name} chưa đúng.`
+  if (fieldText('exitInterval') && fieldNumber('exitInterval') === null) return '✕ Chu kỳ ra lò chưa phải là số phút.'
+  for (const { trolleyNo, timeIn, timeOut } of dryingRows())
     if (isWrongTime(timeIn) || isWrongTime(timeOut)) return `✕ Thùng ${trolleyNo}: giờ vào hoặc giờ ra chưa đúng.`
-  const wrong = log.rows.find((row) => isWrongTime(row.from) || isWrongTime(row.to))
+  const wrong = ovenLog.rows.find((row) => isWrongTime(row.from) || isWrongTime(row.to))
   if (wrong) return `✕ Nhiệt độ lò: giờ "${wrong.from}–${wrong.to}" chưa đúng.`
-  await _ensureScheduleThenResolveTrolleys()
+  await resolveTrolleyShifts()
   const refused = await checkAccess()
   if (refused) return `🔒 ${refused}`
   await findDays()
@@ -143,8 +146,8 @@ const field = (id: string, label: string, input: unknown) =>
   html`<div class="col-6 col-md-3 col-lg-2"><label class="form-label" for=${id}>${label}</label>${input}</div>`
 
 function chooseOven(id: string) {
-  put('ovenSelect', id)
-  if (id) put('paramSoThungTrongLo', capacity())
+  setField('ovenSelect', id)
+  if (id) setField('paramSoThungTrongLo', capacity())
 }
 
 function ovenChoice() {
@@ -167,7 +170,7 @@ function ovenChoice() {
     >
       ${choices(
         ovensHere().map(({ id, name, line }) => ({ value: id, label: `${name} (${line})` })),
-        text('ovenSelect'),
+        fieldText('ovenSelect'),
         '-- Chọn lò --',
       )}
     </select>`,
@@ -176,7 +179,7 @@ function ovenChoice() {
 
 /** Trolleys of the line that find no place in the oven. */
 const trolleysWaiting = () =>
-  Math.max(0, Math.trunc((number('paramSoThungSayDC') ?? 0) - (number('paramSoThungTrongLo') ?? 0)))
+  Math.max(0, Math.trunc((fieldNumber('paramSoThungSayDC') ?? 0) - (fieldNumber('paramSoThungTrongLo') ?? 0)))
 
 const ovenBar = () =>
   html`<div class="row g-2" id="ovenSection">
@@ -186,9 +189,9 @@ const ovenBar = () =>
     <div class="col-12 form-text">
       Thùng chờ vào lò: <b id="trolleyWaiting">${trolleysWaiting()}</b>
       ${
-        shared.day?.updatedByName
+        sharedOvenDay.day?.updatedByName
           ? html`<span class="k-st info ms-2 text-wrap" id="ovenSyncBadge"
-              >⚡ Dữ liệu chia sẻ · Cập nhật bởi ${shared.day.updatedByName}</span
+              >⚡ Dữ liệu chia sẻ · Cập nhật bởi ${sharedOvenDay.day.updatedByName}</span
             >`
           : nothing
       }
@@ -199,35 +202,36 @@ const ovenBar = () =>
 
 function view() {
   dryingSheet.ovenId = ovenId()
-  if (isCampaign())
+  if (hasCampaignTrolleys())
     return html`<div class="alert alert-info m-0">
-      Phiếu ngăn lưu trữ nhiều ngày (${campaignSpan(sheet.record!)}): giờ vào, giờ ra của thùng nhập ở bảng sấy của
-      ngăn.
+      Phiếu ngăn lưu trữ nhiều ngày (${campaignSpan(openedSheet.record!)}): giờ vào, giờ ra của thùng nhập ở bảng sấy
+      của ngăn.
     </div>`
-  const refused = refusal()
+  const refused = lastRefusal()
   return html`${refused ? html`<div class="alert alert-warning py-2 m-0" role="status">🔒 ${refused}</div>` : nothing}
-  ${ovenBar()} ${trolleyTable()} ${transfers()} ${temperatureLog()}`
+  ${ovenBar()} ${trolleyTable()} ${transferList()} ${temperatureLog()}`
 }
 
-plugRows('say', {
+registerRows('say', {
   view,
   load: loadOvenData,
   check: problem,
   collect() {
-    if (isCampaign()) return {}
-    const older = !!sheet.record?.stageData?.say?.params?.trolleyDrying
+    if (hasCampaignTrolleys()) return {}
+    const older = !!openedSheet.record?.stageData?.say?.params?.trolleyDrying
     return {
       ...(older && { params: { trolleyDrying: null } }),
       ovenId: ovenId() || null,
       ...ovenData(),
-      trolleyDrying: collectTrolleys(exitDays),
+      trolleyDrying: collectDryingTrolleys(exitDays),
     }
   },
   shared: {
     trolleyDrying: ({ trolleyNo }) => trolleyNo,
     tempLog: ({ from, time }) => from ?? time,
   },
-  together: (transaction) => (isCampaign() ? Promise.resolve(() => {}) : _saveOvenDailyOps(transaction, ovenData())),
+  together: (transaction) =>
+    hasCampaignTrolleys() ? Promise.resolve(() => {}) : storeOvenDay(transaction, ovenData()),
 })
 
 publish({ loadOvenData, clearOvenSection })

@@ -7,15 +7,15 @@ import { EARLY_START } from '#sanxuat/rolling/core/rolling-windows'
 import { troughChoices } from '#sanxuat/rolling/core/troughs'
 import { shiftName } from '#sanxuat/shifts/shift-plans'
 import { SanxuatStages } from '#sanxuat/stages'
-import { sheet } from '#sanxuat/processing/form-rows'
-import { number, text } from '#sanxuat/processing/form-state'
-import { shiftOf, windowsFor } from '#sanxuat/lines/line-shifts'
+import { openedSheet } from '#sanxuat/processing/form-rows'
+import { fieldNumber, fieldText } from '#sanxuat/processing/form-state'
+import { shiftOfChoice, windowsFor } from '#sanxuat/lines/line-shifts'
 import { dryingSheet, type SheetRow } from '#sanxuat/shifts/shift-handover'
 import { absoluteMinutes, addDays, instantOf, minutesOf } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { readNumber } from '#utils/numbers'
 import { rightNow } from '#utils/server/server-clock'
-import { same } from '#utils/together/merge'
+import { isEqual } from '#utils/together/merge'
 
 export interface DryingRow extends SheetRow {
   key: number
@@ -47,34 +47,36 @@ export interface LogRow {
   stored?: TemperatureRow
 }
 
-export const rows = () => dryingSheet.rows as DryingRow[]
-export const setRows = (list: DryingRow[]) => void (dryingSheet.rows = list)
-export const log = { rows: [] as LogRow[] }
+export const dryingRows = () => dryingSheet.rows as DryingRow[]
+export const setDryingRows = (list: DryingRow[]) => void (dryingSheet.rows = list)
+export const ovenLog = { rows: [] as LogRow[] }
 let keys = 0
 
 // ---- the oven
 
 const lineHere = () =>
-  SanxuatStages.getDCLinesForFactory(modules.currentFactory ?? '').find(({ id }) => id === text('lineRecordDCLine'))
+  SanxuatStages.getDCLinesForFactory(modules.currentFactory ?? '').find(
+    ({ id }) => id === fieldText('lineRecordDCLine'),
+  )
 export const ovensHere = () => SanxuatStages.OVEN_CONFIG[modules.currentFactory as 'A1'] ?? []
 /** That which alone serves the line. */
 export const fixedOven = () => lineHere()?.ovenId
-export const ovenId = () => fixedOven() ?? text('ovenSelect')
+export const ovenId = () => fixedOven() ?? fieldText('ovenSelect')
 export const ovenOf = (id: string) => ovensHere().find((oven) => oven.id === id)
 
 /** The record goes on with trolleys that were in the oven when the day before ended. */
-export const isCarried = () => !!sheet.record?.stageData?.say?.overnightFrom
+export const isFromOvernight = () => !!openedSheet.record?.stageData?.say?.overnightFrom
 /** Of the day before, as far as it is known. */
-export const before: { run: DryingStage | null } = { run: null }
+export const dayBefore: { run: DryingStage | null } = { run: null }
 
-export const ovenTimes = (): OvenTimes => ({
-  ovenStartTime: text('ovenStartTime'),
-  ovenReadyTime: text('ovenReadyTime'),
-  ovenShutdownTime: text('ovenShutdownTime'),
-  ...(isCarried() && { shutdownBefore: before.run?.ovenShutdownTime }),
+export const typedOvenTimes = (): OvenTimes => ({
+  ovenStartTime: fieldText('ovenStartTime'),
+  ovenReadyTime: fieldText('ovenReadyTime'),
+  ovenShutdownTime: fieldText('ovenShutdownTime'),
+  ...(isFromOvernight() && { shutdownBefore: dayBefore.run?.ovenShutdownTime }),
 })
 /** Minutes between two trolleys that leave the oven; 0 for none. */
-export const interval = () => Math.max(0, number('exitInterval') ?? 0)
+export const exitInterval = () => Math.max(0, fieldNumber('exitInterval') ?? 0)
 
 // ---- trolleys
 
@@ -112,14 +114,16 @@ export const logRowOf = (row: TemperatureRow, stored?: TemperatureRow): LogRow =
 
 /** The trolleys that crumbing filled in this record, or in an older batch that was dried itself. */
 export const crumbedHere = () => {
-  const { techParams, stageData } = sheet.batch ?? {}
+  const { techParams, stageData } = openedSheet.batch ?? {}
   const taohat = stageData?.taohat ?? { params: techParams }
-  return recordLoads(sheet.batch ? ({ stageData: { ...stageData, taohat } } as Partial<LineRecord>) : sheet.record)
+  return recordLoads(
+    openedSheet.batch ? ({ stageData: { ...stageData, taohat } } as Partial<LineRecord>) : openedSheet.record,
+  )
 }
 
 /** Crumbing knows best; trolleys of other records, and of the day before, bring theirs along. */
 export function loadOf(row: DryingRow, crumbed: ReadonlyMap<number, TrolleyLoad> = crumbedHere()): TrolleyLoad {
-  const own = row.from || (row.overnight && isCarried()) ? undefined : crumbed.get(row.trolleyNo)
+  const own = row.from || (row.overnight && isFromOvernight()) ? undefined : crumbed.get(row.trolleyNo)
   return {
     troughs: own?.troughs.length ? own.troughs : row.load.troughs,
     filledAt: own?.filledAt || row.load.filledAt,
@@ -130,25 +134,25 @@ export function loadOf(row: DryingRow, crumbed: ReadonlyMap<number, TrolleyLoad>
 
 /** When the shift of the record began: its trolleys entered after that. */
 function shiftStart(): { day: string; minute: number | null } {
-  const production = text('lineRecordProductionDate')
-  const shift = { shift: shiftOf(text('lineRecordShift')), date: production }
-  const [window] = windowsFor({ ...shift, shiftStartDate: text('lineRecordShiftStartDate') })
+  const production = fieldText('lineRecordProductionDate')
+  const shift = { shift: shiftOfChoice(fieldText('lineRecordShift')), date: production }
+  const [window] = windowsFor({ ...shift, shiftStartDate: fieldText('lineRecordShiftStartDate') })
   return window
     ? { day: window.startDate, minute: minutesOf(window.startTime) }
-    : { day: production, minute: minutesOf(text('ovenStartTime')) }
+    : { day: production, minute: minutesOf(fieldText('ovenStartTime')) }
 }
 
 /** Calendar days of entry and exit; '' while they are not known. */
 export function daysOf({ timeIn, timeOut, overnight, stored }: DryingRow): { dateIn: string; dateOut: string } {
   const start = shiftStart()
   const [entry, exit] = [minutesOf(timeIn), minutesOf(timeOut)]
-  const production = text('lineRecordProductionDate')
+  const production = fieldText('lineRecordProductionDate')
   const late = entry !== null && start.minute !== null && entry < start.minute - EARLY_START
   const known = stored?.timeIn === timeIn ? stored.dateIn : undefined
   const dateIn =
     entry === null
       ? ''
-      : known || (overnight && isCarried() ? addDays(production, -1) : addDays(start.day, late ? 1 : 0))
+      : known || (overnight && isFromOvernight() ? addDays(production, -1) : addDays(start.day, late ? 1 : 0))
   const over = overnight || (entry !== null && exit !== null && exit < entry)
   return { dateIn, dateOut: exit === null || !dateIn ? '' : addDays(dateIn, over ? 1 : 0) }
 }
@@ -192,20 +196,20 @@ function entryOf(row: DryingRow, crumbed: ReadonlyMap<number, TrolleyLoad>, days
   if (entryAbs && days) now.entryAbs = absoluteMinutes(days.dateIn ?? '', row.timeIn)
   if ((exitAbs || entryAbs) && days) now.exitAbs = absoluteMinutes(days.dateOut ?? '', row.timeOut)
   for (const [field, value] of Object.entries(now)) {
-    if (same(entry[field], value) || (!entry[field] && !value)) continue
+    if (isEqual(entry[field], value) || (!entry[field] && !value)) continue
     if (value) entry[field] = value
     else delete entry[field]
   }
   return entry as unknown as DryingTrolley
 }
 
-export function collectTrolleys(days: ReadonlyMap<number, ExitDay>): DryingTrolley[] {
+export function collectDryingTrolleys(days: ReadonlyMap<number, ExitDay>): DryingTrolley[] {
   const crumbed = crumbedHere()
-  return rows().map((row) => entryOf(row, crumbed, days.get(row.key)))
+  return dryingRows().map((row) => entryOf(row, crumbed, days.get(row.key)))
 }
 
 export function collectLog(): TemperatureRow[] {
-  return log.rows.flatMap(({ stored, ...typed }) => {
+  return ovenLog.rows.flatMap(({ stored, ...typed }) => {
     const row = {
       from: typed.from,
       to: typed.to,
@@ -221,4 +225,4 @@ export function collectLog(): TemperatureRow[] {
 }
 
 /** A campaign of several days numbers its trolleys anew each day: its own table enters them. */
-export const isCampaign = () => dryingTrolleys(sheet.record).some(({ date }) => date)
+export const hasCampaignTrolleys = () => dryingTrolleys(openedSheet.record).some(({ date }) => date)

@@ -7,31 +7,25 @@ import { isPlanned, scheduleEnd } from '#sanxuat/shifts/core/shifts'
 import { SxPerm } from '#sanxuat/perm'
 import { knownShifts, userShift } from '#sanxuat/shifts/shift-plans'
 import { SanxuatStages } from '#sanxuat/stages'
-import { sheet } from '#sanxuat/processing/form-rows'
-import { text } from '#sanxuat/processing/form-state'
+import { openedSheet } from '#sanxuat/processing/form-rows'
+import { fieldText } from '#sanxuat/processing/form-state'
 import { minutesOf, showMinutes } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { Permissions } from '#utils/account/permissions'
-import { daysOf, type DryingRow, isCarried, ovenId, rows } from './drying-sheet'
-import {
-  _ensureScheduleLoadedForDate,
-  formPlans,
-  getScheduleForOven,
-  plansLoaded,
-  shiftInForm,
-} from '#sanxuat/lines/form-plans'
+import { daysOf, type DryingRow, isFromOvernight, ovenId, dryingRows } from './drying-sheet'
+import { loadFormPlans, formPlans, getScheduleForOven, plansLoaded, shiftInForm } from '#sanxuat/lines/form-plans'
 
 const factory = () => modules.currentFactory ?? ''
 
 let unread = false
 
 /** For the day in the form; when it could not be read, the next time that is entered tries again. */
-export async function _ensureScheduleThenResolveTrolleys() {
-  const day = text('lineRecordProductionDate')
+export async function resolveTrolleyShifts() {
+  const day = fieldText('lineRecordProductionDate')
   if (!day || plansLoaded(day)) return
   try {
-    await _ensureScheduleLoadedForDate(day)
+    await loadFormPlans(day)
     unread = false
     _resolveAllTrolleyShifts()
   } catch (error) {
@@ -59,7 +53,7 @@ export function resolveShift(row: DryingRow, direction: Direction, entered = fal
   const found = shiftInForm(ovenId(), time, daysOf(row)[isEntry ? 'dateIn' : 'dateOut'])
   const plan = getScheduleForOven(ovenId())
   if (!found && !plan?.length) {
-    void _ensureScheduleThenResolveTrolleys()
+    void resolveTrolleyShifts()
     return ''
   }
   if (found || isEntry || entered) row.choosing = undefined
@@ -74,7 +68,7 @@ export function resolveShift(row: DryingRow, direction: Direction, entered = fal
     }, 3000)
     return `Giờ ra lò ${time} nằm ngoài lịch ca sản xuất${end === null ? '' : ` (ca cuối kết thúc lúc ${showMinutes(end)})`}`
   }
-  const fromNextDay = !isEntry && row.overnight && !isCarried()
+  const fromNextDay = !isEntry && row.overnight && !isFromOvernight()
   if (found) row[field] = { code: found.code, name: found.name, resolved: true, ...(fromNextDay && { fromNextDay }) }
   else if (entered) row[field] = null
   return ''
@@ -82,7 +76,7 @@ export function resolveShift(row: DryingRow, direction: Direction, entered = fal
 
 /** After another plan was loaded. Shifts that were chosen by hand stay. */
 function _resolveAllTrolleyShifts() {
-  for (const row of rows())
+  for (const row of dryingRows())
     for (const direction of ['in', 'out'] as const) {
       const shift = direction === 'in' ? row.shiftIn : row.shiftOut
       if (!shift || shift.resolved) resolveShift(row, direction)
@@ -96,9 +90,9 @@ export function chooseShift(row: DryingRow, field: 'shiftIn' | 'shiftOut', code:
 }
 
 /** The shifts of the whole stage: of the first trolley in, and of the last one out. */
-export function _deriveSayShiftFromTrolleys(): { shiftIn?: ShiftName | null; shiftOut?: ShiftName | null } {
-  if (!rows().length) return {}
-  const codes = stageShifts(rows(), text('ovenStartTime'))
+export function shiftsOfDrying(): { shiftIn?: ShiftName | null; shiftOut?: ShiftName | null } {
+  if (!dryingRows().length) return {}
+  const codes = stageShifts(dryingRows(), fieldText('ovenStartTime'))
   const named = (code: string) => {
     const shift = knownShifts().find((one) => one.code === code)
     return shift ? { code: shift.code, name: shift.name } : null
@@ -108,7 +102,7 @@ export function _deriveSayShiftFromTrolleys(): { shiftIn?: ShiftName | null; shi
 
 // ---- who may work on the record
 
-export interface Access {
+export interface DryingAccess {
   allowed: boolean
   shiftCode: string | null
   allowedDCLines: string[]
@@ -126,7 +120,7 @@ function getUserAllowedDCLines(shift: string | null): string[] {
     .map(({ id }) => id)
 }
 
-async function canUserAccessLineRecord(): Promise<Access> {
+async function canUserAccessLineRecord(): Promise<DryingAccess> {
   const answer = (
     allowed: boolean,
     reason: string,
@@ -153,20 +147,20 @@ async function canUserAccessLineRecord(): Promise<Access> {
   return answer(true, 'shift', shift, lines)
 }
 
-let access: Access | null = null
+let access: DryingAccess | null = null
 
 /** Why the person may not save the drying of the record in the form; '' when nothing stands in the way. */
 export async function checkAccess(): Promise<string> {
   access = await canUserAccessLineRecord()
   redraw()
-  return refusal()
+  return lastRefusal()
 }
 
 /** The same as it was last found. */
-export function refusal(): string {
-  if (!access || sheet.batch) return ''
+export function lastRefusal(): string {
+  if (!access || openedSheet.batch) return ''
   if (!access.allowed) return access.reason
-  const mine = access.reason === 'admin' || access.allowedDCLines.includes(text('lineRecordDCLine'))
+  const mine = access.reason === 'admin' || access.allowedDCLines.includes(fieldText('lineRecordDCLine'))
   return mine ? '' : 'Ca của bạn không làm dây chuyền này theo lịch ngày này'
 }
 
@@ -175,9 +169,9 @@ export const tellRefused = (refusals: readonly string[]) => {
 }
 
 publish({
-  _ensureScheduleThenResolveTrolleys,
+  _ensureScheduleThenResolveTrolleys: resolveTrolleyShifts,
   _resolveAllTrolleyShifts,
   getUserAllowedDCLines,
   canUserAccessLineRecord,
-  _deriveSayShiftFromTrolleys,
+  _deriveSayShiftFromTrolleys: shiftsOfDrying,
 })

@@ -11,16 +11,16 @@ import { minutesOf, showMinutes } from '#utils/dates'
 import { collection, db, getDocs, query, where } from '#utils/db'
 import { notify } from '#utils/notify'
 import {
-  type Block,
-  capacityOf,
+  type DryingBlock,
+  ovenCapacity,
   crumbedFor,
-  draft,
+  dryingDraft,
   dryingBlocks,
   hasTemperature,
-  intervalOf,
+  exitIntervalOf,
   isEmpty,
   logRows,
-  type Row,
+  type DryingTableRow,
   storedTimes,
   timeLabel,
   typed,
@@ -33,16 +33,16 @@ const blockOf = (line: string) => dryingBlocks().find((block) => block.line.id =
 /** Takes in what crumbing filled and the table does not have; tells how many. */
 export function fillFromCrumbing(line: string): number {
   const before = blockOf(line)?.rows.length ?? 0
-  draft().filled.add(line)
+  dryingDraft().filled.add(line)
   const now = blockOf(line)?.rows.length ?? 0
   redraw()
   return now - before
 }
 
 /** Trolleys without a time are given out anew. */
-export function refill(line: string) {
-  const { removed, filled } = draft()
-  const own = (row: Row) => !row.carried && !row.from
+export function refillTrolleys(line: string) {
+  const { removed, filled } = dryingDraft()
+  const own = (row: DryingTableRow) => !row.carried && !row.from
   const rows = blockOf(line)?.rows ?? []
   const empty = rows.filter((row) => own(row) && isEmpty(row))
   const kept = rows.filter((row) => own(row) && !isEmpty(row)).length
@@ -65,14 +65,14 @@ export function refill(line: string) {
 }
 
 /** The lot that holds its bales. Without a line the server says so later. */
-const lotOf = ({ record, trolleyNo }: Row) =>
+const lotOf = ({ record, trolleyNo }: DryingTableRow) =>
   getDocs(query(collection(db, FINISHED_LOTS), where('sourceLineRecordIds', 'array-contains', record.id))).then(
     ({ docs }) =>
       docs.map((one) => one.data() as FinishedLot).find((lot) => isPackedIn(lot, { record: record.id, trolleyNo })),
     () => undefined,
   )
 
-export async function removeTrolley(row: Row) {
+export async function removeTrolley(row: DryingTableRow) {
   const { trolleyNo, key, place, stored } = row
   if (!isEmpty(row)) {
     const lot = await lotOf(row)
@@ -80,7 +80,7 @@ export async function removeTrolley(row: Row) {
     const question = `Thùng #${trolleyNo} ĐÃ có giờ vào/ra lò. Gỡ khỏi lò sẽ mất giờ đó. Chắc chắn?`
     if (!(await showConfirm(question))) return
   }
-  const mine = draft()
+  const mine = dryingDraft()
   if (mine.cross.some((one) => one.place === place)) mine.cross = mine.cross.filter((one) => one.place !== place)
   else mine.removed.set(key, storedTimes(stored))
   typed().dropRow(place)
@@ -89,14 +89,14 @@ export async function removeTrolley(row: Row) {
 
 // ---- times
 
-const putTime = ({ place, stored, trolleyNo }: Row, column: 'in' | 'out', time: string) =>
+const putTime = ({ place, stored, trolleyNo }: DryingTableRow, column: 'in' | 'out', time: string) =>
   typed().put(place, column, time, column === 'in' ? stored?.timeIn : stored?.timeOut, {
     kind: 'time',
     label: timeLabel(column, trolleyNo),
   })
 
 /** The first trolley enters when the oven is at its temperature. */
-const firstEntry = ({ line, oven }: Block) =>
+const firstEntry = ({ line, oven }: DryingBlock) =>
   oven.ovenReadyTime || oven.ovenStartTime || logRows(line.id).find(({ from }) => minutesOf(from) !== null)?.from || ''
 
 /**
@@ -105,9 +105,9 @@ const firstEntry = ({ line, oven }: Block) =>
  */
 function reckonTimes(line: string, force = false): { overflow: number } {
   const block = blockOf(line)
-  const interval = block ? intervalOf(block.oven) : 0
+  const interval = block ? exitIntervalOf(block.oven) : 0
   if (!block || !interval) return { overflow: 0 }
-  const capacity = capacityOf(block.line)
+  const capacity = ovenCapacity(block.line)
   const own = block.rows.filter(({ carried, elsewhere }) => !carried && !elsewhere)
   const waiting = own.map(({ timeIn, load: { filledAt } }) => ({ timeIn, filledAt }))
   const entries = missingEntries(waiting, interval, firstEntry(block))
@@ -122,7 +122,7 @@ function reckonTimes(line: string, force = false): { overflow: number } {
     { ...block.oven, ovenShutdownTime: block.closes, interval, trolleys: capacity },
   )
   let overflow = 0
-  const put = (row: Row, time: string) => {
+  const put = (row: DryingTableRow, time: string) => {
     if (row.lockOut || (row.timeOut && !force)) return
     if (!time) overflow++
     putTime(row, 'out', time)
@@ -139,7 +139,7 @@ function reckonTimes(line: string, force = false): { overflow: number } {
   return { overflow }
 }
 
-export function autoAll(line: string) {
+export function fillAllTimes(line: string) {
   if (!hasTemperature(line))
     return notify(
       '⚠ Chưa nhập KHUNG NHIỆT ĐỘ — bấm "+ Khung nhiệt", nhập Từ giờ + ĐĐ TRƯỚC khi cấp số/tính giờ.',
@@ -147,7 +147,7 @@ export function autoAll(line: string) {
     )
   fillFromCrumbing(line)
   const block = blockOf(line)
-  if (!block || !intervalOf(block.oven))
+  if (!block || !exitIntervalOf(block.oven))
     return notify('Đã cấp số thùng. Nhập Chu kỳ ra lò (phút:giây) để tự tính giờ vào/ra.', 'warning')
   const locked = block.rows.filter(({ lockOut, timeOut, elsewhere }) => lockOut && timeOut && !elsewhere).length
   const { overflow } = reckonTimes(line, true)
@@ -159,9 +159,9 @@ export function autoAll(line: string) {
   notify(`Đã cấp số + tính giờ vào/ra${more.filter(Boolean).join('')}`, overflow || locked ? 'warning' : 'success')
 }
 
-export function calculate(line: string) {
+export function calculateTimes(line: string) {
   const block = blockOf(line)
-  if (!block || !intervalOf(block.oven)) return notify('Nhập Chu kỳ ra lò (phút:giây) để tính giờ.', 'warning')
+  if (!block || !exitIntervalOf(block.oven)) return notify('Nhập Chu kỳ ra lò (phút:giây) để tính giờ.', 'warning')
   const { overflow } = reckonTimes(line)
   notify(
     overflow ? `Đã tính giờ · ${overflow} thùng ra sau giờ tắt lò → giữ trong lò` : 'Đã tính giờ vào/ra còn thiếu',
@@ -174,7 +174,7 @@ export function calculate(line: string) {
 export function addTemperature(line: string) {
   const place = newPlace('newlog')
   const last = logRows(line).at(-1)?.to ?? ''
-  draft().log.push({ place, line })
+  dryingDraft().log.push({ place, line })
   if (last) typed().put(place, 'from', last, '', { kind: 'time' })
   drawNow()
   const field = document.querySelector<HTMLInputElement>(`[data-log="${place}"]`)
@@ -183,7 +183,7 @@ export function addTemperature(line: string) {
 }
 
 export function removeTemperature(place: string) {
-  const mine = draft()
+  const mine = dryingDraft()
   if (mine.log.some((one) => one.place === place)) mine.log = mine.log.filter((one) => one.place !== place)
   else mine.logRemoved.add(place)
   typed().dropRow(place)

@@ -3,7 +3,7 @@ import { redraw } from '#components/screens'
 import { SxPerm } from '#sanxuat/perm'
 import { shiftOfTime, shiftsNow, userShift } from '#sanxuat/shifts/shift-plans'
 import { shiftChip } from '#sanxuat/processing/entry-table'
-import { mes } from '#sanxuat/processing/processing-state'
+import { processing } from '#sanxuat/processing/processing-state'
 import { absoluteMinutes, minutesOf } from '#utils/dates'
 import { me } from '#utils/me'
 
@@ -17,8 +17,8 @@ export interface TimeChip {
 }
 
 export function timeChip({ id, line, time, minute, kind }: TimeChip) {
-  if (minutesOf(time) === null || !shiftsNow(line, mes.date)) return shiftChip({ id, code: undefined })
-  const shift = shiftOfTime(line, time, minute, mes.date)
+  if (minutesOf(time) === null || !shiftsNow(line, processing.date)) return shiftChip({ id, code: undefined })
+  const shift = shiftOfTime(line, time, minute, processing.date)
   return shiftChip({ id, code: shift?.code ?? null, crew: shift?.crew, reason: `Giờ ${kind} lò ngoài lịch ca` })
 }
 
@@ -48,7 +48,7 @@ export async function loadMyShift(): Promise<string | null | undefined> {
 /** The shift beside a stored time when it is another than the person's own; '' when the time may be changed. */
 export function lockedBy(line: string, stored: string | null | undefined, day?: string): string {
   if (minutesOf(stored) === null || mine?.code === null) return ''
-  const code = shiftOfTime(line, stored!, absoluteMinutes(day ?? '', stored!), mes.date)?.code ?? ''
+  const code = shiftOfTime(line, stored!, absoluteMinutes(day ?? '', stored!), processing.date)?.code ?? ''
   if (!mine) return code || 'khác'
   return code && code !== mine.code ? code : ''
 }

@@ -3,14 +3,14 @@ import { withBackend } from '#backend/testing'
 import { drawNow, forget, show } from '#components/screens'
 import type { LineRecord } from '#records/line-records'
 import { sheetsRead, takeOthers } from '#sanxuat/processing/day-sheets'
-import { lineRecords, mes } from '#sanxuat/processing/processing-state'
+import { lineRecords, processing } from '#sanxuat/processing/processing-state'
 import { TabMES } from '#sanxuat/processing/processing'
-import { lists } from '#sanxuat/processing/processing-state'
+import { liveLists } from '#sanxuat/processing/processing-state'
 import { modules, publish } from '#utils/modules'
 import { givenNumbers, typed } from './drying-block'
 import { saveDrying } from './drying-save'
 import { loadMyShift, lockedBy } from './drying-table-shifts'
-import { autoAll } from './drying-steps'
+import { fillAllTimes } from './drying-steps'
 import { open, view } from './drying-table'
 
 const before = {
@@ -20,9 +20,9 @@ const before = {
 }
 afterAll(() => {
   forget('sayTabRec')
-  for (const list of Object.values(lists)) list?.stop()
+  for (const list of Object.values(liveLists)) list?.stop()
   lineRecords.length = 0
-  Object.assign(mes, { date: '', stage: 'xulymu' })
+  Object.assign(processing, { date: '', stage: 'xulymu' })
   publish(before)
 })
 
@@ -94,7 +94,7 @@ test('a shift enters its trolleys beside others, also those of the day before; e
     showToast: (message: unknown) => void said.push(String(message)),
   })
   modules._invalidateSchedDoc?.()
-  Object.assign(mes, { date: '2026-03-09', stage: 'say', workspace: 'muNuoc' })
+  Object.assign(processing, { date: '2026-03-09', stage: 'say', workspace: 'muNuoc' })
   document.body.innerHTML = '<div id="sayTabRec"></div>'
   await TabMES.loadLineRecords()
   await open()
@@ -158,7 +158,7 @@ test('a shift enters its trolleys beside others, also those of the day before; e
   expect(said.pop()).not.toContain('người khác') // the shutdown that was shown followed the exits
   expect(field('syShut_MN1').value).toBe('08:30')
 
-  autoAll('MN1')
+  fillAllTimes('MN1')
   expect(said.pop()).toContain('KHUNG NHIỆT ĐỘ')
 
   const locks = () => ['05:30', '07:00', '14:10', ''].map((time) => lockedBy('MN1', time))
@@ -170,8 +170,8 @@ test('a shift enters its trolleys beside others, also those of the day before; e
 
 async function openTable() {
   publish({ currentFactory: 'A1', currentUser: { id: 'tester', role: 'admin' } as never })
-  Object.assign(mes, { date: '2026-03-09', stage: 'say', workspace: 'muNuoc' })
-  for (const list of Object.values(lists)) list?.stop()
+  Object.assign(processing, { date: '2026-03-09', stage: 'say', workspace: 'muNuoc' })
+  for (const list of Object.values(liveLists)) list?.stop()
   document.body.innerHTML = '<div id="sayTabRec"></div>'
   await TabMES.loadLineRecords()
   await open()

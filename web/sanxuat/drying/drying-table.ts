@@ -1,35 +1,35 @@
 // The drying tables of a day: for each line its oven, the temperatures of the burners, and the trolleys on their way through.
 import { html, nothing } from 'lit-html'
 import { ovenFigures } from '#sanxuat/core/usual-parameters'
-import { tool } from '#sanxuat/processing/table-tool'
+import { toolButton } from '#sanxuat/processing/table-tool'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { dataset } from '#components/fields/dataset'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { DAY_MINUTES } from '#sanxuat/core/clock'
 import { dryingDay, enteredBefore } from '#sanxuat/drying/core/drying-days'
 import { showTroughs } from '#sanxuat/crumbing/core/filled-trolleys'
-import { OLDER } from '#sanxuat/processing/batch-marks'
+import { OLDER_BATCH_CHIP } from '#sanxuat/processing/batch-marks'
 import { entryTable } from '#sanxuat/processing/entry-table'
 import { openSheets, sheetsKept, sheetsProblem, sheetsRead } from '#sanxuat/processing/day-sheets'
 import { coagulationDay, loadPlans, planUnread, rollingLines } from '#sanxuat/processing/shift-windows'
-import { mes } from '#sanxuat/processing/processing-state'
-import { lists } from '#sanxuat/processing/processing-state'
+import { processing } from '#sanxuat/processing/processing-state'
+import { liveLists } from '#sanxuat/processing/processing-state'
 import { mayAt } from '#sanxuat/processing/card-items'
 import { saveBar } from '#sanxuat/processing/save-bar'
 import { absoluteMinutes, fromAbsoluteMinutes, showDay, showShortDay, timeNow, today } from '#utils/dates'
 import { lineIsAway, whenSent } from '#utils/line'
 import {
-  type Block,
+  type DryingBlock,
   crumbedFor,
-  draft,
+  dryingDraft,
   dryingBlocks,
   dryingTime,
   type LogRow,
   logRows,
   oddStay,
   ovenPlace,
-  ovenTimes,
-  type Row,
+  ovenTimeFields,
+  type DryingTableRow,
   timeLabel,
   typed,
 } from './drying-block'
@@ -39,10 +39,10 @@ import { loadMyShift, lockText, shiftUnread, timeChip } from './drying-table-shi
 import { purgeStrays, straysOf } from './drying-strays'
 import {
   addTemperature,
-  autoAll,
-  calculate,
+  fillAllTimes,
+  calculateTimes,
   fillFromCrumbing,
-  refill,
+  refillTrolleys,
   removeTemperature,
   removeTrolley,
 } from './drying-steps'
@@ -53,7 +53,7 @@ const mayWrite = () => mayAt('say')('edit')
 
 const FOLLOWS = 'Chưa nhập: lấy giờ ra của thùng cuối cùng ở dây chuyền khác'
 
-function ovenTable({ line: { id: line }, shown, reckoned, follows }: Block) {
+function ovenTable({ line: { id: line }, shown, reckoned, follows }: DryingBlock) {
   const place = ovenPlace(line)
   const readonly = !mayWrite()
   const part = (column: 'minutes' | 'seconds', field: string, label: string) =>
@@ -67,10 +67,10 @@ function ovenTable({ line: { id: line }, shown, reckoned, follows }: Block) {
     })
   return entryTable({
     label: `Lò sấy, ${lineName(line)}`,
-    columns: ['Lò', ...ovenTimes.map(([, , label]) => label), 'Chu kỳ: phút', 'giây'],
+    columns: ['Lò', ...ovenTimeFields.map(([, , label]) => label), 'Chu kỳ: phút', 'giây'],
     rows: html`<tr>
       <th scope="row" class="k-fix">🔥</th>
-      ${ovenTimes.map(([field, id, label]) =>
+      ${ovenTimeFields.map(([field, id, label]) =>
         typed().cell(place, field, shown[field], {
           kind: 'time',
           label,
@@ -139,7 +139,7 @@ function temperatures(line: string) {
 
 // ---- trolleys
 
-function trolleyRow(line: string, row: Row, at: number) {
+function trolleyRow(line: string, row: DryingTableRow, at: number) {
   const { place, trolleyNo, record, stored, load, carried, from, timeIn, timeOut, minutes, elsewhere } = row
   const id = (field: string) => `${field}_${line}_${at}`
   const own = (stored?.overnight && stored.dateIn) || dryingDay(record)
@@ -164,7 +164,7 @@ function trolleyRow(line: string, row: Row, at: number) {
               : odd || undefined),
       ...(!entry &&
         !carried &&
-        exitDay > mes.date && {
+        exitDay > processing.date && {
           below: html`<small class="d-block text-center text-secondary">ra ${showShortDay(exitDay)}</small>`,
         }),
     })
@@ -189,7 +189,7 @@ function trolleyRow(line: string, row: Row, at: number) {
   >
     <th scope="row" class="k-fix text-start">
       ${trolleyNo} <small class="d-md-none fw-normal text-secondary">${showTroughs(load.troughs)}</small>
-      ${carried ? html`<span class=${OLDER} title="Vào lò từ ngày ${showDay(own)}">${showShortDay(own)}</span>` : nothing}
+      ${carried ? html`<span class=${OLDER_BATCH_CHIP} title="Vào lò từ ngày ${showDay(own)}">${showShortDay(own)}</span>` : nothing}
       ${from ? html`<span title="Mương cán ở ${lineName(from.line)}">⇄</span>` : nothing}
     </th>
     <td class="d-none d-md-table-cell">${showTroughs(load.troughs)}</td>
@@ -223,7 +223,7 @@ function trolleyRow(line: string, row: Row, at: number) {
 const unfolded = new Set<string>()
 
 /** What had left before the day began counts for it, but is in nobody's way. */
-function nightRow(line: string, left: readonly Row[]) {
+function nightRow(line: string, left: readonly DryingTableRow[]) {
   if (!left.length) return nothing
   const toggle = () => {
     if (!unfolded.delete(line)) unfolded.add(line)
@@ -238,7 +238,7 @@ function nightRow(line: string, left: readonly Row[]) {
   </tr>`
 }
 
-function lineBlock(block: Block) {
+function lineBlock(block: DryingBlock) {
   const { line, rows, sheets } = block
   const left = rows.filter(({ carried, elsewhere }) => carried && elsewhere)
   const { id } = line
@@ -258,12 +258,12 @@ function lineBlock(block: Block) {
     ${
       mayWrite() && sheets.length
         ? html`<div class="card-body py-2 k-bar align-items-center" data-write>
-            ${tool('_syAddTempRow', '+ Khung nhiệt', () => addTemperature(id))}
-            ${tool('_syAutoAll', '⚡ Cấp số + tính giờ', () => autoAll(id), 'Lấy thùng từ Băm tinh, tính giờ vào và giờ ra theo chu kỳ')}
-            ${tool('_syCalcExit', 'Tính giờ còn thiếu', () => calculate(id))}
-            ${tool('_syRePopulateB5', '↺ Cấp lại', () => refill(id), 'Gỡ thùng chưa có giờ và lấy lại từ Băm tinh')}
-            ${tool('_syOpenCrossPicker', '⇄ Lấy mương DC khác', () => openCrossPicker(id))}
-            ${straysOf(sheets).length ? tool('_syPurgeStray', '🧹 Xóa thùng lạc ngày', () => purgeStrays(id)) : nothing}
+            ${toolButton('_syAddTempRow', '+ Khung nhiệt', () => addTemperature(id))}
+            ${toolButton('_syAutoAll', '⚡ Cấp số + tính giờ', () => fillAllTimes(id), 'Lấy thùng từ Băm tinh, tính giờ vào và giờ ra theo chu kỳ')}
+            ${toolButton('_syCalcExit', 'Tính giờ còn thiếu', () => calculateTimes(id))}
+            ${toolButton('_syRePopulateB5', '↺ Cấp lại', () => refillTrolleys(id), 'Gỡ thùng chưa có giờ và lấy lại từ Băm tinh')}
+            ${toolButton('_syOpenCrossPicker', '⇄ Lấy mương DC khác', () => openCrossPicker(id))}
+            ${straysOf(sheets).length ? toolButton('_syPurgeStray', '🧹 Xóa thùng lạc ngày', () => purgeStrays(id)) : nothing}
           </div>`
         : nothing
     }
@@ -274,7 +274,7 @@ function lineBlock(block: Block) {
             role="status"
           >
             Băm tinh có ${trolleys} thùng / ${troughs} mương, bảng này còn thiếu ${more}.
-            ${tool('_syPopulateB5', `Lấy thêm ${more} thùng`, () => fillFromCrumbing(id))}
+            ${toolButton('_syPopulateB5', `Lấy thêm ${more} thùng`, () => fillFromCrumbing(id))}
           </div>`
         : nothing
     }
@@ -293,7 +293,7 @@ function lineBlock(block: Block) {
             body: `sybody_${id}`,
           })
         : html`<p class="m-3 text-secondary">
-            Chưa có thùng nào cho lò này ngày ${showDay(mes.date)}. Nhập số thùng ở bước Băm tinh trước.
+            Chưa có thùng nào cho lò này ngày ${showDay(processing.date)}. Nhập số thùng ở bước Băm tinh trước.
           </p>`
     }
   </section>`
@@ -301,7 +301,7 @@ function lineBlock(block: Block) {
 
 function barBelow() {
   const { count, wrong } = typed()
-  const { cross, removed, logRemoved } = draft()
+  const { cross, removed, logRemoved } = dryingDraft()
   const changes = count + cross.length + removed.size + logRemoved.size
   return saveBar({
     hint: 'Thùng còn trong lò từ các ngày trước có chip ngày màu vàng. Ngày và ca của bành theo ca lúc thùng ra lò.',
@@ -319,11 +319,11 @@ function barBelow() {
 }
 
 /** Also with an empty table: its last trolley was taken out and that is to be saved, or crumbing has some to fill in again. */
-const hasWork = ({ line, rows }: Block) => !!rows.length || !!crumbedFor(line.id).trolleys
+const hasWork = ({ line, rows }: DryingBlock) => !!rows.length || !!crumbedFor(line.id).trolleys
 
 export function view() {
-  if (!rollingLines().length || !mes.date) return nothing
-  if (!lists.records?.loaded) return lists.records?.live === false || lineIsAway() ? nothing : skeleton()
+  if (!rollingLines().length || !processing.date) return nothing
+  if (!liveLists.records?.loaded) return liveLists.records?.live === false || lineIsAway() ? nothing : skeleton()
   if (!sheetsRead() && !sheetsProblem()) return skeleton()
   const blocks = dryingBlocks()
   return html`<div class="d-grid gap-3">
@@ -347,12 +347,12 @@ export function view() {
         : nothing
     }
     ${
-      blocks.some(hasWork) || draft().removed.size
+      blocks.some(hasWork) || dryingDraft().removed.size
         ? html`<div class="row g-3">
               ${blocks.map((block) => html`<div class="col-12 col-xl-6">${lineBlock(block)}</div>`)}
             </div>
             ${mayWrite() ? barBelow() : nothing}`
-        : empty(`Chưa có thùng nào vào lò ngày ${showDay(mes.date)}.`, 'Nhập số thùng ở bước Băm tinh trước.')
+        : empty(`Chưa có thùng nào vào lò ngày ${showDay(processing.date)}.`, 'Nhập số thùng ở bước Băm tinh trước.')
     }
   </div>`
 }

@@ -3,8 +3,8 @@ import { LINE_RECORDS, type DryingStage, type LineRecord, type TemperatureRow } 
 import { OVEN_DAYS, type OvenDay, ovenDayId } from '#records/oven-days'
 import { inRun } from '#sanxuat/drying/core/oven-run'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
-import { sheet } from '#sanxuat/processing/form-rows'
-import { text } from '#sanxuat/processing/form-state'
+import { openedSheet } from '#sanxuat/processing/form-rows'
+import { fieldText } from '#sanxuat/processing/form-state'
 import { productionDay } from '#sanxuat/lines/core/line-days'
 import { takesCompartment } from '#sanxuat/lines/line-compartment'
 import { mergeRows } from '#sanxuat/lines/line-save'
@@ -16,7 +16,7 @@ import { modules, publish } from '#utils/modules'
 import { getDocSoon } from '#utils/lists/read-soon'
 import { isOffline } from '#utils/documents/when-saved'
 import { ovenId } from './drying-sheet'
-import { same } from '#utils/together/merge'
+import { isEqual } from '#utils/together/merge'
 
 /** What a sheet knows of the oven. */
 export type OvenData = Pick<
@@ -26,11 +26,7 @@ export type OvenData = Pick<
 const fields = ['ovenStartTime', 'ovenReadyTime', 'ovenShutdownTime', 'exitInterval'] as const
 
 /** Null when there is none; rejects when it cannot be read. */
-export async function _loadOvenDailyOps(
-  oven: string,
-  day: string,
-  coagulation?: string | null,
-): Promise<OvenDay | null> {
+export async function loadOvenDay(oven: string, day: string, coagulation?: string | null): Promise<OvenDay | null> {
   if (!oven || !day) return null
   const stored = await getDocSoon(doc(db, OVEN_DAYS, ovenDayId(oven, day, coagulation)))
   return (stored.data() as OvenDay | undefined) ?? null
@@ -39,38 +35,38 @@ export async function _loadOvenDailyOps(
 /** A night's sheet bears the next day, but its trolleys go through the oven with those of the shifts before it. */
 function dayHere() {
   const [date, taodongDate, shiftStartDate] = ['ProductionDate', 'TaodongDate', 'ShiftStartDate'].map((name) =>
-    text(`lineRecord${name}`),
+    fieldText(`lineRecord${name}`),
   )
-  return productionDay(sheet.record?.date === date ? sheet.record : { date, taodongDate, shiftStartDate })
+  return productionDay(openedSheet.record?.date === date ? openedSheet.record : { date, taodongDate, shiftStartDate })
 }
 
 /** The oven's day for the record in the form. The latex of each day has its own run. */
 const keyHere = () => ({
   oven: ovenId(),
   day: dayHere(),
-  coagulation: takesCompartment() ? null : text('lineRecordTaodongDate') || null,
+  coagulation: takesCompartment() ? null : fieldText('lineRecordTaodongDate') || null,
 })
 
 /** As it was read for the open form; what the form holds is compared with it. */
-export const shared = { id: '', day: null as OvenDay | null }
+export const sharedOvenDay = { id: '', day: null as OvenDay | null }
 
 export async function loadShared(): Promise<OvenDay | null> {
   const { oven, day, coagulation } = keyHere()
-  Object.assign(shared, { id: '', day: null })
+  Object.assign(sharedOvenDay, { id: '', day: null })
   try {
-    shared.day = await _loadOvenDailyOps(oven, day, coagulation)
-    shared.id = oven && day && ovenDayId(oven, day, coagulation)
+    sharedOvenDay.day = await loadOvenDay(oven, day, coagulation)
+    sharedOvenDay.id = oven && day && ovenDayId(oven, day, coagulation)
   } catch (error) {
     if (!isOffline(error)) throw error // a day that was not read only gets what it lacks
   }
-  return shared.day
+  return sharedOvenDay.day
 }
 
 const isEmpty = (value: unknown) => value === null || value === undefined || value === ''
 export const startOf = (row: TemperatureRow) => row.from ?? row.time
 
 /** The log in the order of the run. */
-export function inOrder(log: readonly TemperatureRow[], start: string | null | undefined): TemperatureRow[] {
+export function logInOrder(log: readonly TemperatureRow[], start: string | null | undefined): TemperatureRow[] {
   const minute = (row: TemperatureRow) => inRun(startOf(row), minutesOf(start)) ?? Infinity
   return [...log].sort((one, other) => minute(one) - minute(other) || 0)
 }
@@ -79,7 +75,7 @@ export function inOrder(log: readonly TemperatureRow[], start: string | null | u
  * The run as a sheet shows it: what the records share goes first, unless the drying table of the day wrote into this one
  * later. Older sheets of a night have readings that the others never got.
  */
-export function runOf(stage: DryingStage | undefined, day: OvenDay | null): OvenData {
+export function ovenRunOf(stage: DryingStage | undefined, day: OvenDay | null): OvenData {
   const later = Date.parse(stage?.updatedAt ?? '') > (instantOf(day?.updatedAt)?.getTime() ?? 0) + 60_000
   const [first, second] = later ? [stage, day] : [day, stage]
   const [readings, more] = [first?.tempLog ?? [], second?.tempLog ?? []]
@@ -90,7 +86,7 @@ export function runOf(stage: DryingStage | undefined, day: OvenDay | null): Oven
     ovenShutdownTime: first?.ovenShutdownTime || second?.ovenShutdownTime,
     exitInterval: first?.exitInterval || second?.exitInterval,
   }
-  return { ...run, tempLog: inOrder([...readings, ...missing], run.ovenStartTime) }
+  return { ...run, tempLog: logInOrder([...readings, ...missing], run.ovenStartTime) }
 }
 
 /**
@@ -109,19 +105,19 @@ export function ovenChanges(stored: OvenDay | undefined, now: OvenData, opened: 
   const merged = opened
     ? mergeRows(opened.tempLog, log, theirs, startOf)
     : [...theirs, ...log.filter((row) => !theirs.some((one) => startOf(one) === startOf(row)))]
-  const tempLog = inOrder(merged as TemperatureRow[], now.ovenStartTime)
-  if (!stored || !same(tempLog, theirs)) changes.tempLog = tempLog
+  const tempLog = logInOrder(merged as TemperatureRow[], now.ovenStartTime)
+  if (!stored || !isEqual(tempLog, theirs)) changes.tempLog = tempLog
   return changes
 }
 
 /** In the transaction that stores the record. */
-export async function _saveOvenDailyOps(transaction: Transaction, now: OvenData): Promise<() => void> {
+export async function storeOvenDay(transaction: Transaction, now: OvenData): Promise<() => void> {
   const { oven, day, coagulation } = keyHere()
   if (!oven || !day) return () => {}
   const id = ovenDayId(oven, day, coagulation)
   const ref = doc(db, OVEN_DAYS, id)
   const stored = (await transaction.get(ref)).data() as OvenDay | undefined
-  const changes = ovenChanges(stored, now, id === shared.id ? (shared.day ?? {}) : null)
+  const changes = ovenChanges(stored, now, id === sharedOvenDay.id ? (sharedOvenDay.day ?? {}) : null)
   const nothing = Object.values(changes).every((value) => isEmpty(value) || (Array.isArray(value) && !value.length))
   if (stored ? !Object.keys(changes).length : nothing) return () => {}
   const head = { factoryId: modules.currentFactory ?? '', ovenId: oven, date: day, coagDate: coagulation }
@@ -145,19 +141,19 @@ export async function previousRecord(day: string, source: Source): Promise<LineR
     const stored = await getDoc(doc(db, LINE_RECORDS, source.recordId))
     if (stored.exists()) return { ...stored.data(), id: stored.id } as LineRecord
   }
-  const line = text('lineRecordDCLine')
+  const line = fieldText('lineRecordDCLine')
   const records = line ? await LineRecordProcessor.loadRecords(modules.currentFactory ?? '', addDays(day, -1)) : []
   const ofLine = records.filter(({ productionLine }) => productionLine === line)
   return ofLine.find(({ stageData }) => stageData?.say?.tempLog?.length) ?? ofLine[0]
 }
 
 /** The run of the day before, with its temperatures; null when there are none, rejects when they cannot be read. */
-export async function _loadPrevDayOvenData(
+export async function loadPreviousRun(
   oven: string,
   day: string,
   source?: Source,
 ): Promise<OvenData | DryingStage | null> {
-  const run = await _loadOvenDailyOps(oven, day && addDays(day, -1))
+  const run = await loadOvenDay(oven, day && addDays(day, -1))
   if (run?.tempLog?.length) return run
   const stage = (await previousRecord(day, source))?.stageData?.say
   if (!stage?.tempLog?.length) return null
@@ -165,4 +161,4 @@ export async function _loadPrevDayOvenData(
   return { ovenStartTime, ovenReadyTime, ovenShutdownTime, tempLog }
 }
 
-publish({ _loadOvenDailyOps, _loadPrevDayOvenData })
+publish({ _loadOvenDailyOps: loadOvenDay, _loadPrevDayOvenData: loadPreviousRun })

@@ -14,7 +14,7 @@ import {
   type TunnelTrolley,
 } from '#sanxuat/drying/core/oven-tunnel'
 import { SanxuatStages } from '#sanxuat/stages'
-import { mes } from '#sanxuat/processing/processing-state'
+import { processing } from '#sanxuat/processing/processing-state'
 import { absoluteMinutes, addDays, fromAbsoluteMinutes, minutesOf, showDay, timeNow, today } from '#utils/dates'
 import { collection, db, query, where } from '#utils/db'
 import { type LiveList, liveList } from '#utils/lists/live-list'
@@ -226,7 +226,7 @@ let picked: { recordId: string; trolleyNo: number | string; day?: string } | und
 
 export const OvenSimulator = {
   async render(box?: string) {
-    state.day ||= mes.date && mes.date < today() ? mes.date : today()
+    state.day ||= processing.date && processing.date < today() ? processing.date : today()
     card.place(box)
     await followSheets()
     card.draw()
@@ -235,7 +235,7 @@ export const OvenSimulator = {
     if (mode === state.mode) return
     Object.assign(state, { mode, playing: false })
     if (mode === 'replay') {
-      state.day ||= mes.date && mes.date < today() ? mes.date : today()
+      state.day ||= processing.date && processing.date < today() ? processing.date : today()
       return toTheMiddle()
     }
     await followSheets()

@@ -14,36 +14,45 @@ import {
   temperaturesOf,
   temperatureSlots,
 } from '#sanxuat/drying/core/oven-run'
-import { number, text } from '#sanxuat/processing/form-state'
+import { fieldNumber, fieldText } from '#sanxuat/processing/form-state'
 import { minutesOf } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { readNumber } from '#utils/numbers'
-import { collectLog, type DryingRow, interval, log, logRowOf, ovenId, ovenTimes, rows } from './drying-sheet'
+import {
+  collectLog,
+  type DryingRow,
+  exitInterval,
+  ovenLog,
+  logRowOf,
+  ovenId,
+  typedOvenTimes,
+  dryingRows,
+} from './drying-sheet'
 import { resolveShift, tellRefused } from './drying-shifts'
 import { getScheduleForOven } from '#sanxuat/lines/form-plans'
 
 // ---- temperatures
 
-const limit = () => burnerLimit(text('paramNhienLieu'))
+const limit = () => burnerLimit(fieldText('paramNhienLieu'))
 
-export const addTempRow = (from = '', to = '') => void log.rows.push(logRowOf({ from, to }))
+export const addTempRow = (from = '', to = '') => void ovenLog.rows.push(logRowOf({ from, to }))
 
 export async function generateTempTimeSlots() {
-  const [start, shutdown] = [text('ovenStartTime'), text('ovenShutdownTime')]
+  const [start, shutdown] = [fieldText('ovenStartTime'), fieldText('ovenShutdownTime')]
   const [first, last] = [minutesOf(start), minutesOf(shutdown)]
   if (first === null || last === null)
     return notify('Nhập giờ mở lò và giờ tắt lò trước để tự sinh dòng nhiệt độ', 'warning')
   const slots = temperatureSlots(start, shutdown)
   if (!slots.length) return notify('Giờ mở lò phải trước giờ tắt lò', 'warning')
   // What was read off the burners stays with its half hour.
-  const known = new Map(log.rows.map((row) => [row.from, row]))
-  const lost = log.rows.filter(({ from, burner1, burner2 }) => {
+  const known = new Map(ovenLog.rows.map((row) => [row.from, row]))
+  const lost = ovenLog.rows.filter(({ from, burner1, burner2 }) => {
     return (burner1 || burner2) && !slots.some((slot) => slot.from === from)
   })
   const question = `${lost.length} dòng đã ghi nhiệt độ không khớp khung giờ mới và sẽ bị bỏ. Tiếp tục?`
   if (lost.length && !(await showConfirm(question))) return
-  log.rows = slots.map(({ from, to }) => {
+  ovenLog.rows = slots.map(({ from, to }) => {
     const row = known.get(from)
     return row ? Object.assign(row, { to }) : logRowOf({ from, to })
   })
@@ -52,11 +61,11 @@ export async function generateTempTimeSlots() {
   notify(`Đã tạo ${slots.length} khung giờ nhiệt độ (${span})`, 'success')
 }
 
-export const wrongTempRows = () => temperatureProblem(log.rows)
+export const wrongTemperatureRows = () => temperatureProblem(ovenLog.rows)
 
 /** Says the first problem of the log. */
 function _validateTempRanges() {
-  const { message } = wrongTempRows()
+  const { message } = wrongTemperatureRows()
   if (message) notify(message, 'warning')
   return !message
 }
@@ -68,7 +77,7 @@ export function checkTempRange(typed: string): '' | 'param-ok' | 'param-warning'
 
 // ---- the heat of a trolley
 
-const getTrolleyHeatInfo = (row: DryingRow) => heatOf(row, ovenTimes())
+const getTrolleyHeatInfo = (row: DryingRow) => heatOf(row, typedOvenTimes())
 
 const marks = { normal: '', warmup: 'KĐ', shutdown: 'TL', both: 'KĐ+TL' }
 
@@ -76,7 +85,7 @@ const marks = { normal: '', warmup: 'KĐ', shutdown: 'TL', both: 'KĐ+TL' }
 export function heatCell(row: DryingRow) {
   const heat = getTrolleyHeatInfo(row)
   if (heat.minutes === null) return null
-  const seen = temperaturesOf(row, ovenTimes(), collectLog(), limit())
+  const seen = temperaturesOf(row, typedOvenTimes(), collectLog(), limit())
   const temperatures = showTemperatures(seen)
   const inWords = temperatures && `Nhiệt độ trong lò: ${temperatures}${seen.overheated ? ' (VƯỢT NGƯỠNG)' : ''}`
   return {
@@ -92,8 +101,8 @@ export function heatCell(row: DryingRow) {
 
 /** The trolleys after this one enter at the interval, but for those whose entry somebody knows. */
 export function autoFillEntryTimes(from?: DryingRow) {
-  const list = rows()
-  for (const [at, time] of entryTimes(list, interval(), from && list.indexOf(from))) {
+  const list = dryingRows()
+  for (const [at, time] of entryTimes(list, exitInterval(), from && list.indexOf(from))) {
     const row = list[at]!
     if (row.timeIn.trim() && row.timeIn !== row.reckonedIn) continue
     row.timeIn = row.reckonedIn = time
@@ -102,14 +111,14 @@ export function autoFillEntryTimes(from?: DryingRow) {
 }
 
 export function autoFillExitTimes() {
-  const list = rows()
+  const list = dryingRows()
   if (!list.length) return
-  if (!interval()) return notify('Nhập chu kỳ ra lò (phút) để tính giờ ra lò', 'warning')
-  const shutdown = text('ovenShutdownTime')
+  if (!exitInterval()) return notify('Nhập chu kỳ ra lò (phút) để tính giờ ra lò', 'warning')
+  const shutdown = fieldText('ovenShutdownTime')
   const exits = exitTimes(list, {
-    ...ovenTimes(),
-    interval: interval(),
-    trolleys: number('paramSoThungTrongLo') || number('paramSoThungSayDC') || list.length,
+    ...typedOvenTimes(),
+    interval: exitInterval(),
+    trolleys: fieldNumber('paramSoThungTrongLo') || fieldNumber('paramSoThungSayDC') || list.length,
     planEnd: planEnd(getScheduleForOven(ovenId())),
   })
   const refused: string[] = []
@@ -122,12 +131,12 @@ export function autoFillExitTimes() {
   const bound = shutdown ? 'giờ tắt lò' : 'giờ kết thúc ca'
   const more = shutdown ? '' : ' — nhập "Giờ tắt lò" (muộn hơn) rồi bấm lại để tính đủ thùng'
   if (exits.stay) notify(`${exits.stay} thùng ra sau ${bound} (${exits.latest}) → giữ trong lò${more}`, 'warning')
-  else notify(`Đã tính giờ ra lò cho ${list.length} thùng (chu kỳ ${text('exitInterval')} phút)`, 'success')
+  else notify(`Đã tính giờ ra lò cho ${list.length} thùng (chu kỳ ${fieldText('exitInterval')} phút)`, 'success')
 }
 
 /** "TG khởi động: 1h15m" and "TG chạy sau thùng cuối: 50m". */
 export function ovenSummary(): string[] {
-  const { warmUp, afterLast } = runSummary(rows(), ovenTimes())
+  const { warmUp, afterLast } = runSummary(dryingRows(), typedOvenTimes())
   return [
     warmUp === null ? '' : `TG khởi động: ${showDuration(warmUp)}`,
     afterLast === null ? '' : `TG chạy sau thùng cuối: ${showDuration(afterLast)}`,

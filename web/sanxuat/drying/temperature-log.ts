@@ -5,15 +5,15 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { sheetKeys } from '#components/forms/entry-sheet'
 import { later, publish } from '#utils/modules'
 import { readNumber } from '#utils/numbers'
-import { changes, textCell, timeCell } from './drying-inputs'
-import { log, type LogRow } from './drying-sheet'
-import { addTempRow, checkTempRange, generateTempTimeSlots, wrongTempRows } from './oven-times'
+import { changingForm, textCell, timeCell } from './drying-inputs'
+import { ovenLog, type LogRow } from './drying-sheet'
+import { addTempRow, checkTempRange, generateTempTimeSlots, wrongTemperatureRows } from './oven-times'
 
 const charts = later(() => import('./trolley-charts'), 'openOvenTempChart')
 publish(charts)
 
 export function temperatureLog() {
-  const { message, rows: wrong } = wrongTempRows()
+  const { message, rows: wrong } = wrongTemperatureRows()
   const line = (row: LogRow, at: number) => {
     const name = row.from || `dòng ${at + 1}`
     const look = wrong.has(at) ? 'is-invalid' : ''
@@ -36,7 +36,7 @@ export function temperatureLog() {
           class="btn btn-sm btn-link"
           title="Bỏ dòng này"
           aria-label="Bỏ dòng nhiệt độ ${name}"
-          @click=${changes(() => (log.rows = log.rows.filter((one) => one !== row)))}
+          @click=${changingForm(() => (ovenLog.rows = ovenLog.rows.filter((one) => one !== row)))}
         >
           ×
         </button>
@@ -46,7 +46,7 @@ export function temperatureLog() {
   return html`<section class="d-grid gap-2">
     <h3 class="h6 m-0">Nhiệt độ lò</h3>
     ${
-      log.rows.length
+      ovenLog.rows.length
         ? html`<div class="k-scroll">
             <table class="table table-sm k-table k-edit m-0 w-auto" id="tempLogTable" @keydown=${sheetKeys}>
               <thead>
@@ -59,7 +59,7 @@ export function temperatureLog() {
                 </tr>
               </thead>
               <tbody>
-                ${repeat(log.rows, ({ key }) => key, line)}
+                ${repeat(ovenLog.rows, ({ key }) => key, line)}
               </tbody>
             </table>
           </div>`
@@ -67,10 +67,10 @@ export function temperatureLog() {
     }
     ${message ? html`<div class="alert alert-warning py-2 m-0" role="status">⚠ ${message}</div>` : nothing}
     <div class="k-bar">
-      ${button('Tạo khung 30 phút', changes(generateTempTimeSlots), { id: 'btnTempSlots', writes: true })}
+      ${button('Tạo khung 30 phút', changingForm(generateTempTimeSlots), { id: 'btnTempSlots', writes: true })}
       ${button(
         '+ Khung nhiệt',
-        changes(() => addTempRow(log.rows.at(-1)?.to)),
+        changingForm(() => addTempRow(ovenLog.rows.at(-1)?.to)),
         { id: 'btnAddTemp', writes: true },
       )}
       ${button('🌡 Biểu đồ nhiệt', () => charts.openOvenTempChart(), { id: 'btnOvenChart' })}

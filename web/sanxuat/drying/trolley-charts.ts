@@ -17,13 +17,13 @@ import {
   type TrolleyCurve,
 } from '#sanxuat/drying/core/oven-charts'
 import type { TemperaturePoint } from '#sanxuat/drying/core/oven-log'
-import { sheet } from '#sanxuat/processing/form-rows'
-import { text } from '#sanxuat/processing/form-state'
+import { openedSheet } from '#sanxuat/processing/form-rows'
+import { fieldText } from '#sanxuat/processing/form-state'
 import { addDays, showMinutes, showShortDay } from '#utils/dates'
 import { notify } from '#utils/notify'
 import { round, showNumber } from '#utils/numbers'
-import { _loadOvenDailyOps, _loadPrevDayOvenData, runOf } from './oven-ops'
-import { collectLog, isCarried, ovenId, ovenTimes, rows } from './drying-sheet'
+import { loadOvenDay, loadPreviousRun, ovenRunOf } from './oven-ops'
+import { collectLog, isFromOvernight, ovenId, typedOvenTimes, dryingRows } from './drying-sheet'
 
 const colours = {
   b1: '#c77700',
@@ -273,13 +273,22 @@ function openCharts({ about, run, previous }: Shown, first = '') {
 
 /** Of the open form. */
 export function openOvenTempChart() {
-  const run = ovenChart({ ...ovenTimes(), tempLog: collectLog(), trolleys: rows(), carried: isCarried() })
+  const run = ovenChart({
+    ...typedOvenTimes(),
+    tempLog: collectLog(),
+    trolleys: dryingRows(),
+    carried: isFromOvernight(),
+  })
   if (!run.tempLog.length && !run.trolleys.length) return notify('Chưa có dữ liệu nhiệt độ hoặc thùng sấy', 'warning')
-  const [oven, day, source] = [ovenId(), text('lineRecordProductionDate'), sheet.record?.stageData?.say?.overnightFrom]
+  const [oven, day, source] = [
+    ovenId(),
+    fieldText('lineRecordProductionDate'),
+    openedSheet.record?.stageData?.say?.overnightFrom,
+  ]
   openCharts({
     about: 'Theo số liệu đang có trong phiếu, kể cả phần chưa lưu.',
     run,
-    previous: () => _loadPrevDayOvenData(oven, day, source),
+    previous: () => loadPreviousRun(oven, day, source),
   })
 }
 
@@ -289,8 +298,8 @@ export async function openTrolleyChart(record: LineRecord, trolleyNo: number | s
   const worked = day ?? (record.date || productionDay(record))
   try {
     // What the sheets of an oven share may be newer than what this one was saved with.
-    const shared = day ? null : await _loadOvenDailyOps(stage.ovenId ?? '', productionDay(record), record.taodongDate)
-    const run = day ? stage : runOf(stage, shared)
+    const shared = day ? null : await loadOvenDay(stage.ovenId ?? '', productionDay(record), record.taodongDate)
+    const run = day ? stage : ovenRunOf(stage, shared)
     // A trolley of the evening leaves on the next morning.
     const ofDay = ({ date, from = '' }: TemperatureRow) =>
       !day || !date || date === day || (date === addDays(day, 1) && from < '12:00')
@@ -304,7 +313,7 @@ export async function openTrolleyChart(record: LineRecord, trolleyNo: number | s
           carried: !!stage.overnightFrom,
           day,
         }),
-        previous: () => _loadPrevDayOvenData(stage.ovenId ?? '', worked, stage.overnightFrom),
+        previous: () => loadPreviousRun(stage.ovenId ?? '', worked, stage.overnightFrom),
       },
       String(trolleyNo),
     )

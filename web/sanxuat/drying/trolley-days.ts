@@ -3,7 +3,7 @@ import type { DryingStage, DryingTrolley } from '#records/line-records'
 import type { ShiftEntry } from '#records/shift-schedules'
 import { minutesOf } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { exitMinute, exitShift, type ExitShift, mostFrequent } from './core/trolley-shift'
+import { absoluteExitMinute, exitShift, type ExitShift, mostFrequent } from './core/trolley-shift'
 import { planDays } from '#sanxuat/shifts/core/moments'
 import { shiftsOfLine } from '#sanxuat/shifts/shift-plans'
 
@@ -28,7 +28,7 @@ export async function productionDayOfExit(
   exit: number | null | undefined,
 ): Promise<ExitShift | null> {
   if (exit === null || exit === undefined || !day) return null
-  const { date, ca } = await findShift(line, exitMinute(day, exit, ovenStart))
+  const { date, ca } = await findShift(line, absoluteExitMinute(day, exit, ovenStart))
   return { date, ca }
 }
 
@@ -41,7 +41,7 @@ export async function stampProductionDays(sheet: DryingStage | null | undefined,
   for (const trolley of sheet.trolleyDrying) {
     const exit = minutesOf(trolley.timeOut)
     if (exit === null) continue
-    const absolute = exitMinute(day, exit, ovenStart)
+    const absolute = absoluteExitMinute(day, exit, ovenStart)
     if (!found.has(exit)) found.set(exit, findShift(line, absolute))
     const { date, ca, unread } = await found.get(exit)!
     if (!date) continue

@@ -10,8 +10,16 @@ import { heatOf, showDuration } from '#sanxuat/drying/core/oven-run'
 import { knownShifts } from '#sanxuat/shifts/shift-plans'
 import { minutesOf } from '#utils/dates'
 import { notify } from '#utils/notify'
-import { changes, timeCell } from './drying-inputs'
-import { crumbedHere, type DryingRow, isCarried, loadOf, ovenTimes, rows, setRows } from './drying-sheet'
+import { changingForm, timeCell } from './drying-inputs'
+import {
+  crumbedHere,
+  type DryingRow,
+  isFromOvernight,
+  loadOf,
+  typedOvenTimes,
+  dryingRows,
+  setDryingRows,
+} from './drying-sheet'
 import { chooseShift, hasNextDayPlan, resolveShift, tellRefused } from './drying-shifts'
 import { autoFillEntryTimes, autoFillExitTimes, heatCell, ovenSummary } from './oven-times'
 import { acceptTransferTrolley, autoPopulateDryingTrolleys, getTransferableTrolleys } from './trolley-transfers'
@@ -19,7 +27,7 @@ import { acceptTransferTrolley, autoPopulateDryingTrolleys, getTransferableTroll
 const LONGEST = 16 * 60
 
 function validateTrolleyTimeRange(row: DryingRow) {
-  const { minutes } = heatOf(row, ovenTimes())
+  const { minutes } = heatOf(row, typedOvenTimes())
   if (minutesOf(row.timeIn) === null || minutesOf(row.timeOut) === null || row.overnight || minutes === null) return
   if (minutes && minutes <= LONGEST) return
   notify(
@@ -150,7 +158,7 @@ function trolley(row: DryingRow, crumbed: ReadonlyMap<number, TrolleyLoad>) {
           aria-label="Xác nhận đã ra lò, thùng ${trolleyNo}"
           aria-pressed=${exitConfirmed}
           ?disabled=${locked}
-          @click=${changes(() => confirmTrolleyExit(row))}
+          @click=${changingForm(() => confirmTrolleyExit(row))}
         >
           ✓
         </button>
@@ -166,7 +174,7 @@ function trolley(row: DryingRow, crumbed: ReadonlyMap<number, TrolleyLoad>) {
         aria-label="Nằm lại qua ngày, thùng ${trolleyNo}"
         aria-pressed=${row.overnight}
         ?disabled=${locked}
-        @click=${changes(() => _updateTrolleyOvernightStatus(row, !row.overnight))}
+        @click=${changingForm(() => _updateTrolleyOvernightStatus(row, !row.overnight))}
       >
         QN
       </button>
@@ -177,7 +185,7 @@ function trolley(row: DryingRow, crumbed: ReadonlyMap<number, TrolleyLoad>) {
         title="Bỏ thùng khỏi bảng"
         aria-label="Bỏ thùng ${trolleyNo} khỏi bảng"
         ?disabled=${locked || exitConfirmed}
-        @click=${changes(() => setRows(rows().filter((one) => one !== row)))}
+        @click=${changingForm(() => setDryingRows(dryingRows().filter((one) => one !== row)))}
       >
         ×
       </button>
@@ -191,8 +199,8 @@ function _updateTrolleyOvernightStatus(row: DryingRow, overnight: boolean) {
 }
 
 function overnightSummary() {
-  const nights = rows().filter(({ overnight }) => overnight)
-  if (!nights.length || isCarried()) return nothing
+  const nights = dryingRows().filter(({ overnight }) => overnight)
+  if (!nights.length || isFromOvernight()) return nothing
   return html`<p class="m-0" id="overnightSummary">
     <b>⚠ Qua ngày:</b> ${nights.length} thùng (${nights.map(({ trolleyNo }) => `T${trolleyNo}`).join(', ')}) —
     ${
@@ -206,15 +214,15 @@ function overnightSummary() {
 export function trolleyTable() {
   const crumbed = crumbedHere()
   return html`<div class="k-bar">
-      ${button('Lấy thùng từ Băm tinh', changes(autoPopulateDryingTrolleys), { id: 'btnFillTrolleys', writes: true })}
-      ${button('Tính giờ ra lò', changes(autoFillExitTimes), {
+      ${button('Lấy thùng từ Băm tinh', changingForm(autoPopulateDryingTrolleys), { id: 'btnFillTrolleys', writes: true })}
+      ${button('Tính giờ ra lò', changingForm(autoFillExitTimes), {
         id: 'btnExitTimes',
-        disabled: !rows().length,
+        disabled: !dryingRows().length,
         writes: true,
       })}
     </div>
     ${
-      rows().length
+      dryingRows().length
         ? html`<div class="k-scroll">
             <table class="table table-sm k-table k-edit m-0" id="dryingTrolleyTable" @keydown=${sheetKeys}>
               <thead>
@@ -232,7 +240,7 @@ export function trolleyTable() {
               </thead>
               <tbody>
                 ${repeat(
-                  rows(),
+                  dryingRows(),
                   ({ key }) => key,
                   (row) => trolley(row, crumbed),
                 )}
@@ -257,13 +265,13 @@ const chip = ({ trolleyNo, fromDCLine, fromRecordId, muongs }: TransferTrolley) 
       class="btn btn-sm btn-link p-0"
       data-write
       aria-label="Nhận thùng ${trolleyNo} từ ${fromDCLine}"
-      @click=${changes(() => acceptTransferTrolley(trolleyNo, fromRecordId))}
+      @click=${changingForm(() => acceptTransferTrolley(trolleyNo, fromRecordId))}
     >
       Nhận
     </button></span
   >`
 
-export function transfers() {
+export function transferList() {
   const offered = getTransferableTrolleys()
   return html`<div class="d-flex flex-wrap gap-1 align-items-center" id="transferSection">
     <span class="form-label m-0">Thùng từ phiếu khác</span>

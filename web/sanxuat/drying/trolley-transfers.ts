@@ -1,27 +1,27 @@
 // Trolleys come into the drying section from the crumbing of the record, or from other records of the day.
 import { stillInOven, type TransferTrolley, transferableTrolleys } from '#sanxuat/crumbing/core/filled-trolleys'
 import { productionDay } from '#sanxuat/lines/core/line-days'
-import { sheet } from '#sanxuat/processing/form-rows'
-import { text } from '#sanxuat/processing/form-state'
+import { openedSheet } from '#sanxuat/processing/form-rows'
+import { fieldText } from '#sanxuat/processing/form-state'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { numbering, recordsBeside } from './drying-neighbours'
-import { crumbedHere, rowOf, rows } from './drying-sheet'
+import { numberingOfForm, recordsBeside } from './drying-neighbours'
+import { crumbedHere, rowOf, dryingRows } from './drying-sheet'
 
-const here = () => rows().map(({ trolleyNo }) => trolleyNo)
+const here = () => dryingRows().map(({ trolleyNo }) => trolleyNo)
 
 export const getTransferableTrolleys = (): TransferTrolley[] =>
-  sheet.batch
+  openedSheet.batch
     ? []
     : transferableTrolleys(
         recordsBeside(),
         {
-          recordId: sheet.record?.id,
+          recordId: openedSheet.record?.id,
           factory: modules.currentFactory ?? '',
-          day: text('lineRecordProductionDate'),
+          day: fieldText('lineRecordProductionDate'),
           worked: productionDay({
-            taodongDate: text('lineRecordTaodongDate'),
-            shiftStartDate: text('lineRecordShiftStartDate'),
+            taodongDate: fieldText('lineRecordTaodongDate'),
+            shiftStartDate: fieldText('lineRecordShiftStartDate'),
           }),
         },
         here(),
@@ -33,7 +33,7 @@ export function acceptTransferTrolley(trolleyNo: number, fromRecordId: string) {
   )
   if (!found) return notify('Thùng không còn khả dụng', 'warning')
   const { fromDCLine, muongs, xhTime } = found
-  rows().push(rowOf({ trolleyNo, muongNos: muongs, xhTime, transferred: true, fromRecordId, fromDCLine }))
+  dryingRows().push(rowOf({ trolleyNo, muongNos: muongs, xhTime, transferred: true, fromRecordId, fromDCLine }))
   notify(`Nhận thùng #${trolleyNo} từ ${fromDCLine}`, 'success')
 }
 
@@ -42,11 +42,11 @@ export function autoPopulateDryingTrolleys() {
   const filled = [...crumbedHere().keys()].sort((one, other) => one - other)
   if (!filled.length) return notify('Chưa có dữ liệu thùng sấy từ Bước 5', 'warning')
   const known = new Set(here())
-  const elsewhere = stillInOven(recordsBeside(), numbering())
+  const elsewhere = stillInOven(recordsBeside(), numberingOfForm())
   const missing = filled.filter((number) => !known.has(number))
   const skipped = missing.filter((number) => elsewhere.has(number))
   const added = missing.filter((number) => !elsewhere.has(number))
-  for (const trolleyNo of added) rows().push(rowOf({ trolleyNo }))
+  for (const trolleyNo of added) dryingRows().push(rowOf({ trolleyNo }))
   if (!missing.length) return notify(`Tất cả ${known.size} thùng đã có trong bảng`, 'info')
   if (!skipped.length) return notify(`Thêm ${added.length} thùng mới (giữ nguyên ${known.size} thùng cũ)`, 'success')
   const list = skipped.map((number) => `#${number} (đang trong lò, chưa ra)`).join(', ')

@@ -1,10 +1,10 @@
 // The company's lots on a map, coloured by squad, with a legend that brings one squad out.
 import { html, nothing } from 'lit-html'
-import { type Base, baseButtons, type LotLayer, type MapHolder, openMap } from '#components/pictures/map'
+import { type MapBase, baseButtons, type LotLayer, type MapHolder, openMap } from '#components/pictures/map'
 import { mount } from '#components/page/mount'
 import { failure, redraw, skeleton } from '#components/screens'
 import { tiles } from '#components/tables/tiles'
-import { hectaresOf, type MapPlot, OTHER, squadOf, squadsOf } from '#sanxuat/gardens/core/garden-plots'
+import { hectaresOf, type MapPlot, NO_SQUAD, squadOf, squadsOf } from '#sanxuat/gardens/core/garden-plots'
 import { teamColour } from '#sanxuat/labels'
 import { showNumber } from '#utils/numbers'
 import { loadMapPlots, mapPlots } from './company-plots'
@@ -103,7 +103,7 @@ export async function initGardenMap() {
   redraw()
 }
 
-export function toggleMapLayer(base: Base) {
+export function toggleMapLayer(base: MapBase) {
   holder?.showBase(base)
   redraw()
 }
@@ -122,7 +122,7 @@ const legendItem = ({ squad, count, hectares }: ReturnType<typeof squadsOf>[numb
     aria-pressed=${chosen === squad}
     @click=${() => filterMapBySquad(chosen === squad ? 'all' : squad)}
   >
-    <span class="k-key" style="background:${teamColour(squad)}"></span>${squad === OTHER ? 'Khác' : `Đội ${squad}`}
+    <span class="k-key" style="background:${teamColour(squad)}"></span>${squad === NO_SQUAD ? 'Khác' : `Đội ${squad}`}
     <small class="d-block">${count} lô · ${showNumber(hectares, 1)} ha</small>
   </button>`
 

@@ -3,14 +3,14 @@ import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { partInAddress } from '#components/page/place'
 import { failure, redraw, skeleton, typed } from '#components/screens'
-import { isKnown } from '#components/tables/server-list'
+import { hasBeenRead } from '#components/tables/server-list'
 import { filterSearch } from '#components/fields/search-field'
 import { tiles } from '#components/tables/tiles'
 import { type PlainColumn, table } from '#components/tables/plain-table'
 import { unroll } from '#components/tables/unroll'
 import { SxPerm } from '#sanxuat/perm'
 import {
-  catalog,
+  gardenList,
   deleteGarden,
   exportGardens,
   type Garden,
@@ -34,7 +34,7 @@ function choose(wanted: typeof half) {
   if (half === 'map') void initGardenMap()
 }
 
-const known = () => isKnown(catalog)
+const known = () => hasBeenRead(gardenList)
 
 function found() {
   const search = typed('gardenSearch').toLowerCase()
@@ -115,7 +115,7 @@ function list() {
       </span>
     </div>
     ${
-      catalog.problem
+      gardenList.problem
         ? failure(
             'Không tải được danh mục vườn.',
             known() ? 'Đang hiện bản lưu trên máy.' : 'Kiểm tra mạng rồi thử lại.',
@@ -125,7 +125,7 @@ function list() {
     }
     <div class="card">
       ${
-        known() || catalog.problem
+        known() || gardenList.problem
           ? table({
               columns,
               rows,

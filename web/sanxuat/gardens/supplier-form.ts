@@ -5,7 +5,7 @@ import { GARDEN_HELD } from '#records/delivery-held'
 import type { SupplierGarden } from '#records/supplier-gardens'
 import { showToast } from '#components/toast'
 import { SxPerm } from '#sanxuat/perm'
-import { changes } from '#utils/together/merged-members'
+import { changedFields } from '#utils/together/merged-members'
 import { codeKey } from '#utils/text'
 import { type Garden, gardens, saveGarden, statusChoices } from './supplier-gardens'
 
@@ -65,7 +65,7 @@ const modal = ModalForm.create<Record<string, unknown>>('gardenModal', {
     }
     const texts = ['code', 'ownerName', 'ownerPhone', 'address'].map((key) => [key, String(values[key] ?? '').trim()])
     const garden = { ...values, ...Object.fromEntries(texts), location: lat && lng ? { lat, lng } : null }
-    return saveGarden(shown ? changes(garden, shown) : (garden as Partial<SupplierGarden>), id, shown)
+    return saveGarden(shown ? changedFields(garden, shown) : (garden as Partial<SupplierGarden>), id, shown)
   },
 })
 

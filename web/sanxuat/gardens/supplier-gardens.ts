@@ -8,8 +8,8 @@ import { publish } from '#utils/modules'
 export type Garden = SupplierGarden & { id: string }
 
 /** The newest first. */
-export const catalog = ownList<Garden>(SUPPLIER_GARDENS)
-export const gardens = catalog.rows
+export const gardenList = ownList<Garden>(SUPPLIER_GARDENS)
+export const gardens = gardenList.rows
 
 const statuses: Record<string, string> = {
   pending: 'Chờ xác minh',
@@ -20,7 +20,7 @@ export const statusChoices = Object.entries(statuses).map(([value, label]) => ({
 export const getEudrStatusText = (status = 'pending') => statuses[status] ?? status
 
 /** First the device's copy, then the list as it is stored. */
-export const loadGardens = () => catalog.load()
+export const loadGardens = () => gardenList.load()
 
 /** Of a stored garden the fields that were changed since it was `shown`. Rejects when the back end refuses. */
 export async function saveGarden(values: Partial<SupplierGarden>, id?: string, shown?: object) {

@@ -1,7 +1,7 @@
 // The shift plans of the production day in the line record's form, and of the day after it.
 import { type LineSchedules, type ShiftEntry, shiftScheduleId } from '#records/shift-schedules'
 import { runDay } from '#sanxuat/lines/core/line-days'
-import { text } from '#sanxuat/processing/form-state'
+import { fieldText } from '#sanxuat/processing/form-state'
 import { usableShifts } from '#sanxuat/shifts/core/shift-plan'
 import { groupIds, shiftOfTime, shiftPlan, shiftsNow } from '#sanxuat/shifts/shift-plans'
 import { SanxuatStages } from '#sanxuat/stages'
@@ -33,11 +33,11 @@ async function loadNextDay(day: string) {
 let loaded = ''
 
 /** A night shift counts for the day on which it ends, and stands in the plan of the day on which it begins. */
-const planDays = (day: string) => [...new Set([day, text('lineRecordShiftStartDate') || day])]
+const planDays = (day: string) => [...new Set([day, fieldText('lineRecordShiftStartDate') || day])]
 const keyOf = (days: readonly string[]) => [factory(), ...days].join('|')
 
 /** Rejects when the plan cannot be read: no plan is something else. */
-export async function _ensureScheduleLoadedForDate(day: string) {
+export async function loadFormPlans(day: string) {
   if (!day || !factory()) return
   const days = planDays(day)
   const key = keyOf(days)
@@ -48,7 +48,7 @@ export async function _ensureScheduleLoadedForDate(day: string) {
   const planOf = (one: string) => shiftPlan(shiftScheduleId(factory(), one))
   const before = planOf(addDays(days.at(-1)!, -1)).catch(() => null) // its night works on in the first hours
   const [plans] = await Promise.all([Promise.all(days.map(planOf)), loadNextDay(day), before])
-  if (key !== keyOf(planDays(text('lineRecordProductionDate')))) return
+  if (key !== keyOf(planDays(fieldText('lineRecordProductionDate')))) return
   const usable = plans.map((plan) => usableShifts(plan, groups))
   const schedules = groups.map((group) => [group, usable.flatMap((plan) => plan[group] ?? [])])
   take({ day: Object.fromEntries(schedules) as LineSchedules })
@@ -60,15 +60,16 @@ export const plansLoaded = (day: string) => keyOf(planDays(day)) === loaded
 /** That of the form, else the one that an oven serves. */
 function lineOf(oven: string) {
   const lines = SanxuatStages.getDCLinesForFactory(factory())
-  const line = lines.find(({ id }) => id === text('lineRecordDCLine')) ?? lines.find(({ ovenId }) => ovenId === oven)
+  const line =
+    lines.find(({ id }) => id === fieldText('lineRecordDCLine')) ?? lines.find(({ ovenId }) => ovenId === oven)
   return line?.id ?? ''
 }
 
 const runHere = () =>
   runDay({
-    date: text('lineRecordProductionDate'),
-    taodongDate: text('lineRecordTaodongDate'),
-    shiftStartDate: text('lineRecordShiftStartDate'),
+    date: fieldText('lineRecordProductionDate'),
+    taodongDate: fieldText('lineRecordTaodongDate'),
+    shiftStartDate: fieldText('lineRecordShiftStartDate'),
   })
 
 /**
@@ -85,4 +86,4 @@ export function getScheduleForOven(oven: string): ShiftEntry[] | null {
 export const shiftInForm = (oven: string, time: string, day: string) =>
   shiftOfTime(lineOf(oven), time, absoluteMinutes(day, time), runHere())
 
-publish({ _ensureScheduleLoadedForDate, _loadNextDaySchedule: loadNextDay, getScheduleForOven })
+publish({ _ensureScheduleLoadedForDate: loadFormPlans, _loadNextDaySchedule: loadNextDay, getScheduleForOven })

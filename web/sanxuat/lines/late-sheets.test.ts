@@ -5,7 +5,7 @@ import { FINISHED_LOTS } from '#records/finished-lots'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { PRODUCTION_BATCHES } from '#records/production-batches'
 import { flagsOf } from '#sanxuat/core/rights'
-import { put } from '#utils/documents/field-at'
+import { withFields } from '#utils/documents/field-at'
 import { changesTo } from './core/late-changes'
 import { type LateSheet, type LateSheets, lateSheets } from './late-sheets'
 
@@ -230,7 +230,7 @@ test('trolleys that two shifts numbered alike keep their latex and their times: 
   const out = structuredClone(into)
   Object.assign(out['stageData.say.trolleyDrying'][0]!, { timeOut: '18:10' })
   await send({ ...late(mine, into, known), history: history('2026-03-10T02:00:00Z') })
-  await send({ ...late(mine, out, put(known, into)), history: history('2026-03-10T03:00:00Z') })
+  await send({ ...late(mine, out, withFields(known, into)), history: history('2026-03-10T03:00:00Z') })
   const { taohat, say } = documents.get<LineRecord>(mine)!.stageData!
   expect(taohat!.params!.trolleys!.map(({ trolleyNo, muongNo }) => `${trolleyNo} M${muongNo}`)).toEqual([
     '4 M6',

@@ -2,7 +2,7 @@
 // meanwhile. Where two entered the same, the stored value stays, and the later one goes back to the table that it was typed
 // in. No screens in it: other pages send it, too.
 import { theirsStays } from '#utils/together/both-told'
-import { put } from '#utils/documents/field-at'
+import { withFields } from '#utils/documents/field-at'
 import type { TypedCells } from '#components/forms/entry-sheet'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import type { TimelineEntry } from '#records/production-stages'
@@ -24,11 +24,11 @@ import {
 } from '#utils/db'
 import { notify } from '#utils/notify'
 import { entryOf, type TypedForm } from '#utils/offline/outbox'
-import { arrived, type Choose, inWords, type LateChanges, laidOver } from './core/late-changes'
+import { withLateChanges, type Choose, conflictText, type LateChanges, laidOver } from './core/late-changes'
 import { besideOthers } from './core/late-campaigns'
-import { DRIED, FILLED, trolleyFault, withFreeNumbers, withoutStrangers } from './core/late-trolleys'
+import { DRIED_TROLLEYS, FILLED_TROLLEYS, trolleyFault, withFreeNumbers, withoutStrangers } from './core/late-trolleys'
 import { type TakenTrough, withoutTaken } from './core/late-troughs'
-import { same } from '#utils/together/merge'
+import { isEqual } from '#utils/together/merge'
 
 export interface LateSheet extends LateChanges {
   /** Without one a line record. */
@@ -88,7 +88,7 @@ export const rowName = (row: { muong?: number; trolleyNo?: number } | undefined,
 
 const stamps = /^updated(At|By|ByName)$/
 /** Follow from other times: the end of a trough is the start of the next one. */
-export const follows = /^(tgKetThuc|paramTGXepHoc)$/
+export const derivedFields = /^(tgKetThuc|paramTGXepHoc)$/
 
 interface Clash {
   isOf: (cell: Cell) => boolean
@@ -96,7 +96,7 @@ interface Clash {
 }
 const heldElsewhere = ({ trough, time, by }: TakenTrough): Clash => ({
   isOf: isTypedAs('tgBatDau', time),
-  said: inWords(`mương ${trough}`, time, `đã cán ở phiếu ${by.recordCode ?? by.id}`),
+  said: conflictText(`mương ${trough}`, time, `đã cán ở phiếu ${by.recordCode ?? by.id}`),
 })
 
 /** By its time the record tells whether it has this. */
@@ -108,12 +108,12 @@ const sentAnew = (sheet: LateSheet): LateSheet => {
 /** What goes over the stored record, and what of it somebody else has entered in another way. */
 function overStored(stored: LineRecord, sheet: LateSheet, typed: readonly Cell[], ofForm: boolean) {
   const clashes: Clash[] = []
-  const next = arrived(stored, sheet)
+  const next = withLateChanges(stored, sheet)
   const theirs: Choose = (mine, other, name, row) => {
     if (stamps.test(name)) return mine
     const isOf = isTypedAs(name, mine)
-    if (!follows.test(name) && (ofForm ? typeof mine !== 'object' : typed.some(isOf)))
-      clashes.push({ isOf, said: inWords(rowName(row, name), mine, other) })
+    if (!derivedFields.test(name) && (ofForm ? typeof mine !== 'object' : typed.some(isOf)))
+      clashes.push({ isOf, said: conflictText(rowName(row, name), mine, other) })
     return other
   }
   const now = thisMoment().toISOString()
@@ -122,7 +122,7 @@ function overStored(stored: LineRecord, sheet: LateSheet, typed: readonly Cell[]
   if (!clashes.length) return { fields, clashes }
   // Sent again, it has been seen: then it goes over the other one.
   const insisting = laidOver(stored, next, (mine) => mine)
-  const changed = Object.keys(insisting).filter((field) => !same(insisting[field], fields[field]))
+  const changed = Object.keys(insisting).filter((field) => !isEqual(insisting[field], fields[field]))
   const again: LateSheet = {
     ...sheet,
     isNew: false,
@@ -136,7 +136,9 @@ function overStored(stored: LineRecord, sheet: LateSheet, typed: readonly Cell[]
 /** Sheets of the same latex share its troughs, and the numbers of its trolleys. */
 async function sharing(sheets: readonly LateSheet[]) {
   const concerned = sheets.filter(({ fields }) =>
-    Object.keys(fields).some((field) => field === FILLED || field === 'muongNumbers' || DRIED.test(field)),
+    Object.keys(fields).some(
+      (field) => field === FILLED_TROLLEYS || field === 'muongNumbers' || DRIED_TROLLEYS.test(field),
+    ),
   )
   if (!concerned.length) return []
   const ids = new Set(sheets.map(({ id }) => id))
@@ -153,12 +155,12 @@ async function sharing(sheets: readonly LateSheet[]) {
 }
 
 /** What finished lots of a record declare as their origin. */
-export const ORIGIN = ['taodongDate', 'muongNumbers', 'storageCompartment'] as const
+export const ORIGIN_FIELDS = ['taodongDate', 'muongNumbers', 'storageCompartment'] as const
 
 /** Without a line the form cannot ask for the lots. Tables add what is rolled later. */
 async function keepsOrigin({ form, sheets }: LateSheets) {
   for (const { id, isNew, name, fields } of form ? sheets : []) {
-    const lots = !isNew && ORIGIN.some((field) => field in fields) ? await lotsOfRecord(id) : []
+    const lots = !isNew && ORIGIN_FIELDS.some((field) => field in fields) ? await lotsOfRecord(id) : []
     if (lots.length)
       throw new Error(`Phiếu ${name} đã tạo lô ${lots.join(', ')}: không đổi được ngày tạo đông, mương hay ngăn.`)
   }
@@ -167,8 +169,8 @@ async function keepsOrigin({ form, sheets }: LateSheets) {
 /** The record as the page shows it until it has arrived. */
 export const withLate = (stored: LineRecord | undefined, sheet: LateSheet): LineRecord =>
   stored
-    ? put(stored, { ...sheet.fields, ...laidOver(stored, arrived(stored, sheet)) })
-    : ({ ...put({}, sheet.fields), id: sheet.id, timeline: sheet.history } as LineRecord)
+    ? withFields(stored, { ...sheet.fields, ...laidOver(stored, withLateChanges(stored, sheet)) })
+    : ({ ...withFields({}, sheet.fields), id: sheet.id, timeline: sheet.history } as LineRecord)
 
 async function store(data: LateSheets) {
   const { by, cells, sheets, form } = data
@@ -193,7 +195,7 @@ async function store(data: LateSheets) {
       if (!stored) {
         const created = { createdAt: serverTimestamp(), createdBy: by, timeline: sheet.history }
         if (!taken.length || (sheet.fields.muongNumbers as number[]).length)
-          transaction.set(places[index]!, { ...put({}, sheet.fields), ...stamp, ...created })
+          transaction.set(places[index]!, { ...withFields({}, sheet.fields), ...stamp, ...created })
         return elsewhere
       }
       const isNews = !isIn(stored, sheet)
@@ -205,7 +207,7 @@ async function store(data: LateSheets) {
           : { late: counted.late, renumbered: [] }
       const own = numbered.late
       const { fields, ...open } = overStored(stored, own, typed, !!form)
-      next[index] = { ...put(stored, fields), id: sheet.id }
+      next[index] = { ...withFields(stored, fields), id: sheet.id }
       const fault = isNews && trolleyFault(own, stored, next[index], beside)
       if (fault) throw new Error(fault)
       if (isNews)

@@ -4,10 +4,10 @@ import { redraw } from '#components/screens'
 import { binLabel } from '#eudr/blending/core/compartments'
 import { BLENDING, type Tank } from '#records/blending'
 import type { LineRecord } from '#records/line-records'
-import { CATEGORY } from '#records/toll'
+import { TOLL_CATEGORIES } from '#records/toll'
 import { selectInput } from '#sanxuat/processing/form-fields'
 import { gradeChoices, proposeAnew } from '#sanxuat/processing/stage-parameters'
-import { follow, form, put, text } from '#sanxuat/processing/form-state'
+import { onFieldChange, formState, setField, fieldText } from '#sanxuat/processing/form-state'
 import { daysBetween, thisMoment, today } from '#utils/dates'
 import { answered, collection, db, doc, getDocs, query, type Transaction, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
@@ -16,7 +16,7 @@ import { gradeOfScrap, isCoagulumLine } from '#sanxuat/stages'
 import { worksCoagulum } from '#sanxuat/page'
 
 /** A compartment that can go into production. Weights in kg, DRC in percent, age in whole days. */
-export interface CompartmentRow {
+export interface WorkableCompartment {
   id: string
   name: string
   status: string
@@ -33,7 +33,7 @@ export interface CompartmentRow {
   deletedAt: Tank['deletedAt'] | null
 }
 
-export function compartmentRow(bin: Tank, now = today()): CompartmentRow {
+export function compartmentRow(bin: Tank, now = today()): WorkableCompartment {
   const { id, code, status = 'filling', totalWeight: weight = 0, inputDryKg: dry = 0, drc, binNumber, binCycle } = bin
   const { binCategory = '', startDate, coc, origin, deletedAt = null } = bin
   return {
@@ -43,7 +43,7 @@ export function compartmentRow(bin: Tank, now = today()): CompartmentRow {
     weight,
     dry,
     drc: weight > 0 && dry > 0 ? (dry / weight) * 100 : (drc ?? null),
-    category: binCategory ? CATEGORY[binCategory].label : 'Mủ tạp',
+    category: binCategory ? TOLL_CATEGORIES[binCategory].label : 'Mủ tạp',
     binCategory,
     coc: coc === 'PEFC' ? 'PEFC' : coc === 'CS' ? 'XP' : '—',
     source: origin === 'toll' ? 'Gia công/Thu mua' : 'Công ty',
@@ -54,15 +54,15 @@ export function compartmentRow(bin: Tank, now = today()): CompartmentRow {
   }
 }
 
-let compartments: readonly CompartmentRow[] = []
+let compartments: readonly WorkableCompartment[] = []
 let unread = false
 
 /** Those of the factory that are full or being worked, full ones first, the oldest of each in front. */
-export async function _loadMuTapCompartments(): Promise<readonly CompartmentRow[]> {
+export async function loadWorkableCompartments(): Promise<readonly WorkableCompartment[]> {
   // Those that were worked up stay stored for years.
   const inUse = [where('materialType', '==', 'coagulum'), where('status', 'in', ['full', 'processing'])]
   const { docs } = answered(await getDocs(query(collection(db, BLENDING), ...inUse)))
-  const place = ({ status }: CompartmentRow) => (status === 'full' ? 0 : 1)
+  const place = ({ status }: WorkableCompartment) => (status === 'full' ? 0 : 1)
   compartments = docs
     .map((one) => ({ ...one.data(), id: one.id }) as Tank)
     .filter(({ factory }) => !factory || factory === modules.currentFactory)
@@ -72,26 +72,26 @@ export async function _loadMuTapCompartments(): Promise<readonly CompartmentRow[
   return compartments
 }
 
-export const _getStorageBinData = (id: string) => compartments.find((one) => one.id === id)
+export const compartmentById = (id: string) => compartments.find((one) => one.id === id)
 
 /** The compartment of the open form. */
-export function _currentTapBin(): { id: string; name: string } | null {
-  const id = text('lineRecordStorageBin')
+export function compartmentInForm(): { id: string; name: string } | null {
+  const id = fieldText('lineRecordStorageBin')
   if (!id) return null
-  const saved = id === text('lineRecordStorageBinSaved') && text('lineRecordStorageBinSavedLabel')
-  return { id, name: _getStorageBinData(id)?.name || saved || `Ngăn ${id}` }
+  const saved = id === fieldText('lineRecordStorageBinSaved') && fieldText('lineRecordStorageBinSavedLabel')
+  return { id, name: compartmentById(id)?.name || saved || `Ngăn ${id}` }
 }
 
 /** Does the line in the form work coagulum? */
 export function takesCompartment() {
-  const line = text('lineRecordDCLine')
+  const line = fieldText('lineRecordDCLine')
   return line ? isCoagulumLine(line) : worksCoagulum()
 }
 
 export async function fillCompartments() {
   if (!takesCompartment()) return
   try {
-    await _loadMuTapCompartments()
+    await loadWorkableCompartments()
     unread = false
   } catch (error) {
     console.error('[ngăn]', error)
@@ -102,22 +102,22 @@ export async function fillCompartments() {
 
 /** The grade that the coagulum usually makes, unless one was chosen. */
 function suggestProduct() {
-  const bin = _getStorageBinData(text('lineRecordStorageBin'))
+  const bin = compartmentById(fieldText('lineRecordStorageBin'))
   const grade = gradeOfScrap(bin?.binCategory)
-  if (!bin || !grade || text('lineRecordTapProduct')) return
-  put('lineRecordTapProduct', grade)
+  if (!bin || !grade || fieldText('lineRecordTapProduct')) return
+  setField('lineRecordTapProduct', grade)
   chooseProduct()
   const name = grade === 'SVR10' ? 'SVR 10' : 'SVR 20'
-  form.hints.lineRecordTapProductHint = `Gợi ý theo loại ngăn (${bin.category} → ${name}). Sửa lại nếu cần.`
+  formState.hints.lineRecordTapProductHint = `Gợi ý theo loại ngăn (${bin.category} → ${name}). Sửa lại nếu cần.`
 }
 
 function chooseProduct() {
-  put('batchProduct', text('lineRecordTapProduct'))
+  setField('batchProduct', fieldText('lineRecordTapProduct'))
   proposeAnew()
 }
 
 /** What a record keeps of its compartment. */
-export function compartmentOf(id: string, name: string, row: CompartmentRow | undefined) {
+export function compartmentOf(id: string, name: string, row: WorkableCompartment | undefined) {
   const { weight, dry, drc = null, category, coc, source } = row ?? {}
   return {
     storageCompartment: id,
@@ -127,8 +127,8 @@ export function compartmentOf(id: string, name: string, row: CompartmentRow | un
 }
 
 export function compartmentFields(): Partial<LineRecord> {
-  const bin = _currentTapBin()
-  return bin ? compartmentOf(bin.id, bin.name, _getStorageBinData(bin.id)) : {}
+  const bin = compartmentInForm()
+  return bin ? compartmentOf(bin.id, bin.name, compartmentById(bin.id)) : {}
 }
 
 /** A full compartment is being processed from now on. For the transaction of the record that takes it. */
@@ -153,14 +153,14 @@ function options() {
     value: id,
     label: `${name} — ${status === 'full' ? 'Đã đầy' : 'Đang CB'} · ${category} (${kg(weight)} kg${aged(aging, ', ')})`,
   }))
-  const saved = text('lineRecordStorageBinSaved')
-  if (saved && !_getStorageBinData(saved))
-    all.push({ value: saved, label: `${text('lineRecordStorageBinSavedLabel') || saved} (không còn khả dụng)` })
+  const saved = fieldText('lineRecordStorageBinSaved')
+  if (saved && !compartmentById(saved))
+    all.push({ value: saved, label: `${fieldText('lineRecordStorageBinSavedLabel') || saved} (không còn khả dụng)` })
   return all
 }
 
 function info() {
-  const bin = _getStorageBinData(text('lineRecordStorageBin'))
+  const bin = compartmentById(fieldText('lineRecordStorageBin'))
   if (!bin) return nothing
   const { name, status, aging, category, source, coc, weight, dry, drc } = bin
   return html`<div class="alert alert-info py-2 m-0" id="lineRecordStorageBinInfo">
@@ -193,10 +193,15 @@ export const compartmentView = (locked: boolean) =>
         gradeChoices().map((value) => ({ value, label: value })),
         '-- Chọn --',
       )}
-      <div class="form-text" id="lineRecordTapProductHint">${form.hints.lineRecordTapProductHint}</div>
+      <div class="form-text" id="lineRecordTapProductHint">${formState.hints.lineRecordTapProductHint}</div>
     </div>
     <div class="col-12">${info()}</div>`
 
-follow({ lineRecordStorageBin: suggestProduct, lineRecordTapProduct: chooseProduct })
+onFieldChange({ lineRecordStorageBin: suggestProduct, lineRecordTapProduct: chooseProduct })
 
-publish({ _loadMuTapCompartments, _getStorageBinData, _currentTapBin, _applyMuTapDateUI: fillCompartments })
+publish({
+  _loadMuTapCompartments: loadWorkableCompartments,
+  _getStorageBinData: compartmentById,
+  _currentTapBin: compartmentInForm,
+  _applyMuTapDateUI: fillCompartments,
+})

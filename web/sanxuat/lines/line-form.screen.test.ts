@@ -2,10 +2,10 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import type { LineRecord } from '#records/line-records'
 import type { ProductionBatch } from '#records/production-batches'
-import { plugRows, type StageRows, stageRows } from '#sanxuat/processing/form-rows'
-import { clearForm, put, settle, text, type } from '#sanxuat/processing/form-state'
+import { registerRows, type StageRows, stageRows } from '#sanxuat/processing/form-rows'
+import { clearForm, setField, leaveField, fieldText, typeInField } from '#sanxuat/processing/form-state'
 import { stageParts } from '#sanxuat/processing/form-fields'
-import { batches, lineRecords, mes } from '#sanxuat/processing/processing-state'
+import { batches, lineRecords, processing } from '#sanxuat/processing/processing-state'
 import '#sanxuat/processing/processing'
 import '#sanxuat/page'
 import '#sanxuat/stages'
@@ -30,7 +30,7 @@ const record = {
 
 beforeAll(() => {
   publish({ currentFactory: 'A1', currentUser: { id: 'tester', role: 'admin', hoTen: 'Nguyễn Thị Ca' } })
-  Object.assign(mes, { date: day, workspace: 'muNuoc' })
+  Object.assign(processing, { date: day, workspace: 'muNuoc' })
 })
 afterEach(() => {
   closeLineRecordModal()
@@ -38,7 +38,7 @@ afterEach(() => {
   lineRecords.length = batches.length = 0
 })
 afterAll(() => {
-  Object.assign(mes, { date: '', workspace: '' })
+  Object.assign(processing, { date: '', workspace: '' })
   publish(before)
 })
 
@@ -50,14 +50,14 @@ test('the rows of a stage come out of the record and go back into it, beside wha
   const [rows, part] = [stageRows.say, stageParts.say]
   let held: unknown[] = []
   stageRows.say = []
-  plugRows('say', {
+  registerRows('say', {
     view: () => '',
     load: (entry) => (held = [...((entry?.trolleyDrying as unknown[]) ?? [])]),
     collect: () => ({ trolleyDrying: held }),
     shared: { trolleyDrying: ({ trolleyNo }) => trolleyNo },
   })
   await modules.editLineRecordAtStage!('r', 'say')
-  expect(text('batchStage')).toBe('say')
+  expect(fieldText('batchStage')).toBe('say')
   held[0] = { trolleyNo: 1, timeOut: '10:00' }
   documents.commit([
     {
@@ -68,7 +68,7 @@ test('the rows of a stage come out of the record and go back into it, beside wha
       },
     },
   ])
-  put('paramNhietDoSay', 112)
+  setField('paramNhietDoSay', 112)
   await modules.TabMES!.saveLineRecord()
   expect(documents.get('productionLineRecords/r')).toMatchObject({
     stageData: {
@@ -119,8 +119,8 @@ const plan = {
 }
 const other = { ...record, date: '2026-03-07', recordCode: 'MN2-SX1-20260307', muongNumbers: [1, 2, 3] }
 const choose = (id: string, value: string) => {
-  type(id, value)
-  settle(id)
+  typeInField(id, value)
+  leaveField(id)
 }
 const press = () => document.querySelector<HTMLElement>('#btnSaveBatch')!.click()
 /** What hinders the save, once it is said. */
@@ -140,7 +140,7 @@ test('a night shift takes the free troughs of a day, and counts for the day on w
   for (const trough of ['7', '8'])
     document.querySelector<HTMLInputElement>(`#lineRecordMuongsContainer [value="${trough}"]`)!.click()
   choose('lineRecordShift', 'SX-3@@2026-03-06')
-  expect(text('lineRecordProductionDate')).toBe('2026-03-07')
+  expect(fieldText('lineRecordProductionDate')).toBe('2026-03-07')
   for (const [row, time] of ['22:00', '23:00', '00:30'].entries()) choose(`canBD_${row}`, time)
 
   // Another machine takes trough 5 meanwhile.
@@ -194,7 +194,7 @@ test('a night sheet that is corrected to another line keeps its shift and its da
   lineRecords.push({ ...night, id: 'r' } as LineRecord)
   await modules.editLineRecordAtStage!('r', 'canmu')
   choose('lineRecordDCLine', 'MN2')
-  await vi.waitFor(() => expect(text('lineRecordShift')).toBe('SX-3@@2026-03-06'))
+  await vi.waitFor(() => expect(fieldText('lineRecordShift')).toBe('SX-3@@2026-03-06'))
   choose('lineRecordShift', 'SX-3@@2026-03-06')
   await modules.TabMES!.saveLineRecord()
   expect(documents.get('productionLineRecords/r')).toMatchObject({ date: day, recordCode: 'MN2-SX3-20260306' })
@@ -338,7 +338,7 @@ test('what later steps and lots rest on stays; a sheet that only dries takes no 
   await modules.editLineRecordAtStage!('night', 'say')
   expect(document.querySelector('#lineRecordLotLockBanner')!.textContent).toContain('Phiếu đã tạo lô (121K)')
   expect(document.querySelector<HTMLInputElement>('#lineRecordTaodongDate')!.disabled).toBe(true)
-  put('paramNhietDoSay', 112)
+  setField('paramNhietDoSay', 112)
   press()
   await vi.waitFor(() => expect(document.querySelector('#batchModal')).toBeNull())
   expect(documents.get('productionLineRecords/night')).toMatchObject({
@@ -396,7 +396,7 @@ test('coagulum: the sheet takes a compartment, which is then being processed', a
   expect([...offered].map(({ value }) => value)).toEqual(['', 'n3'])
   choose('lineRecordStorageBin', 'n3')
   choose('lineRecordShift', `SX-1@@${day}`)
-  expect(text('lineRecordTapProduct')).toBe('SVR20')
+  expect(fieldText('lineRecordTapProduct')).toBe('SVR20')
   await modules.TabMES!.saveLineRecord()
   publish({ currentFactory: 'A1' })
   expect(documents.get('eudrBlending/n3')).toMatchObject({ status: 'processing' })

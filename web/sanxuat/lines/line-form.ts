@@ -10,22 +10,28 @@ import { oddParameters } from '#sanxuat/core/usual-parameters'
 import { SxPerm } from '#sanxuat/perm'
 import { stageGroups, stagesTogether } from '#sanxuat/processing/form-fields'
 import { createFinishedLotFromBaogoi } from '#sanxuat/lots/ways-to-lots'
-import { type Collected, type Entry, sheet, stageRows, tickedTroughs } from '#sanxuat/processing/form-rows'
+import {
+  type CollectedRows,
+  type StoredStage,
+  openedSheet,
+  stageRows,
+  tickedTroughs,
+} from '#sanxuat/processing/form-rows'
 import { collectShiftData, loadShiftData, shiftSelector } from '#sanxuat/processing/stage-shift'
 import {
   clearForm,
-  form,
-  misread,
-  put,
-  takeBack,
-  text,
+  formState,
+  isMisread,
+  setField,
+  restoreTyped,
+  fieldText,
   type TypedFields,
   typedSince,
 } from '#sanxuat/processing/form-state'
 import {
-  _autofillPhanHang,
-  _recordMaterialSource,
-  _recordPredictedGrade,
+  proposeGrade,
+  materialSourceOf,
+  predictedGrade,
   collectStageParamsFor,
   fieldsOf,
   populateStageParams,
@@ -39,7 +45,7 @@ import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { takeCompartment } from './line-compartment'
 import {
-  _buildLineRecordHdrRecap,
+  headSummary,
   changedHead,
   fillHead,
   headProblem,
@@ -49,11 +55,11 @@ import {
   rememberHead,
 } from './line-head'
 import { newRecordId, shownEntry, type StageSheet, storeLineRecord, typedOver } from './line-save'
-import { rollingRows } from './line-rolling'
-import { _populateLineRecordMuongs } from './line-troughs'
+import { troughsOfRows } from './line-rolling'
+import { offerTroughs } from './line-troughs'
 import './line-stages'
 import { LINE_FORM, openLineRecordTrace } from '#sanxuat/processing/forms'
-import { _revertMuTapCompartment, deleteLineRecord } from '#sanxuat/processing/record-removal'
+import { releaseCompartment, deleteLineRecord } from '#sanxuat/processing/record-removal'
 import { getStageLabel } from '#sanxuat/stages'
 import { thisMoment } from '#utils/dates'
 import { changed } from '#utils/news'
@@ -64,9 +70,9 @@ let newId = ''
 /** Nothing is typed before all is there. */
 let reading: 'reading' | 'failed' | 'ready' = 'ready'
 
-const stage = () => text('batchStage')
+const stage = () => fieldText('batchStage')
 const entryOf = (record: LineRecord | undefined, at: string) =>
-  (record?.stageData as Record<string, Entry> | undefined)?.[at]
+  (record?.stageData as Record<string, StoredStage> | undefined)?.[at]
 const labelOf = getStageLabel
 
 // ---- opening
@@ -84,10 +90,10 @@ export async function openLineRecordModal(id?: string | null, at?: string): Prom
   if (id && !record) return notify('Phiếu này đã bị xóa.', 'warning')
   dialog?.close() // another one may have been opened meanwhile
   clearForm()
-  sheet.batch = undefined
-  sheet.record = record
+  openedSheet.batch = undefined
+  openedSheet.record = record
   newId = newRecordId()
-  put('batchStage', at ?? record?.currentStage ?? 'canmu')
+  setField('batchStage', at ?? record?.currentStage ?? 'canmu')
   fillHead(record)
   before = back = undefined
   const mine = openFieldForm(typedIn(record?.id ?? ''), {
@@ -99,7 +105,7 @@ export async function openLineRecordModal(id?: string | null, at?: string): Prom
     save: { label: '💾 Lưu phiếu', run: save, id: 'btnSaveBatch', disabled: () => reading !== 'ready' },
     closed() {
       if (dialog !== mine) return
-      dialog = sheet.record = undefined
+      dialog = openedSheet.record = undefined
       clearForm()
       applyRemoteUpdates()
     },
@@ -112,7 +118,7 @@ async function readAll(mine: Dialog) {
   reading = 'reading'
   redraw()
   try {
-    await readHead(sheet.record)
+    await readHead(openedSheet.record)
     if (dialog === mine) await fillStage()
     if (dialog !== mine) return
     rememberHead()
@@ -128,16 +134,16 @@ async function readAll(mine: Dialog) {
   }
   drawNow()
   const first = `#params_${stage()} :is(input:not([type=hidden]), select)`
-  mine.element.querySelector<HTMLElement>(sheet.record ? first : '#lineRecordDCLine')?.focus()
+  mine.element.querySelector<HTMLElement>(openedSheet.record ? first : '#lineRecordDCLine')?.focus()
 }
 
 // ---- what is typed, until it is stored
 
 interface TypedSheet extends TypedFields {
   /** By stage and table, as they would be stored. */
-  rows: Record<string, Collected>
+  rows: Record<string, CollectedRows>
   /** The same tables as they were before. */
-  were?: Record<string, Collected>
+  were?: Record<string, CollectedRows>
   /** The troughs of the rows in which times were typed. */
   troughs?: string
 }
@@ -160,12 +166,12 @@ const typedIn = (id: string) => ({
     if (!before) return back ?? { texts: {}, lists: {}, rows: {} }
     const now = tables().map(({ name, rows }) => [name, rows.collect()] as const)
     const changed = now.filter(([name, rows]) => JSON.stringify(rows) !== before!.rows[name])
-    const were = changed.map(([name]) => [name, JSON.parse(before!.rows[name]!) as Collected] as const)
+    const were = changed.map(([name]) => [name, JSON.parse(before!.rows[name]!) as CollectedRows] as const)
     return {
       ...before.since(),
       rows: Object.fromEntries(changed),
       were: Object.fromEntries(were),
-      troughs: String(rollingRows()),
+      troughs: String(troughsOfRows()),
     }
   },
   restore(kept: TypedSheet) {
@@ -183,44 +189,43 @@ const withoutRows = <Value>(all: Record<string, Value>) =>
 async function putBack(kept: TypedSheet) {
   const stored = new Map(tables().map(({ name, rows }) => [name, rows.collect()]))
   const fields = { ...kept, texts: withoutRows(kept.texts), lists: withoutRows(kept.lists) }
-  takeBack(fields)
-  if ('lineRecordMuongs' in kept.lists || 'lineRecordTaodongDate' in kept.texts)
-    await _populateLineRecordMuongs(tickedTroughs())
+  restoreTyped(fields)
+  if ('lineRecordMuongs' in kept.lists || 'lineRecordTaodongDate' in kept.texts) await offerTroughs(tickedTroughs())
   const said: string[] = []
   for (const { name, one, rows } of tables()) {
     const typed = kept.rows[name]
     if (!typed) continue
-    const entry = entryOf(sheet.record, one)
+    const entry = entryOf(openedSheet.record, one)
     const now = stored.get(name)!
     const all = typedOver(rows, kept.were?.[name] ?? now, typed, now, (words) => said.push(words))
     const updatedAt = thisMoment().toISOString()
-    await rows.load({ ...entry, ...all, params: { ...entry?.params, ...all.params }, updatedAt } as Entry)
+    await rows.load({ ...entry, ...all, params: { ...entry?.params, ...all.params }, updatedAt } as StoredStage)
   }
-  takeBack(fields) // the tables have filled their fields anew
+  restoreTyped(fields) // the tables have filled their fields anew
   for (const [row, trough] of (kept.troughs?.split(',') ?? []).entries()) {
-    const [time, at] = [kept.texts[`canBD_${row}`], rollingRows().indexOf(Number(trough))]
-    if (time !== undefined && at >= 0) put(`canBD_${at}`, time)
+    const [time, at] = [kept.texts[`canBD_${row}`], troughsOfRows().indexOf(Number(trough))]
+    if (time !== undefined && at >= 0) setField(`canBD_${at}`, time)
   }
   if (said.length) notify(`Lúc bạn nhập, người khác đã ghi: ${said.join('; ')}. Hãy kiểm tra trước khi lưu.`, 'warning')
 }
 
 const title = () => {
   const step = `Bước ${LINE_STAGES.indexOf(stage() as LineStage) + 3}: ${labelOf(stage())}`
-  return `${sheet.record ? sheet.record.recordCode || sheet.record.recordNo || 'Phiếu' : 'Tạo phiếu dây chuyền'} — ${step}`
+  return `${openedSheet.record ? openedSheet.record.recordCode || openedSheet.record.recordNo || 'Phiếu' : 'Tạo phiếu dây chuyền'} — ${step}`
 }
 
 async function fillStage() {
-  const { record } = sheet
+  const { record } = openedSheet
   const [at, ...others] = stagesTogether() as [string, ...string[]]
   populateStageParams(entryOf(record, at)?.params, at)
   for (const one of others) populateStageParams(entryOf(record, one)?.params, one, true)
-  if (others.includes('baogoi')) _autofillPhanHang(_recordPredictedGrade(record))
+  if (others.includes('baogoi')) proposeGrade(predictedGrade(record))
   loadShiftData(entryOf(record, at), at)
   // The sheet's own shift, until somebody says that another one did the stage.
-  if (!entryOf(record, at) && record?.shift) put('shiftCode', record.shift)
+  if (!entryOf(record, at) && record?.shift) setField('shiftCode', record.shift)
   for (const one of [at, ...others]) for (const rows of stageRows[one] ?? []) await rows.load(entryOf(record, one))
   const entered = (one: string) => fieldsOf(one).some((id) => entryOf(record, one)?.params?.[id] !== undefined)
-  form.review = LINE_STAGES.filter((one) => one !== at && !others.includes(one) && entered(one))
+  formState.review = LINE_STAGES.filter((one) => one !== at && !others.includes(one) && entered(one))
   toggleStageParams()
 }
 
@@ -228,7 +233,7 @@ export const editLineRecordAtStage = (id: string, at: string) => openLineRecordM
 
 /** From the parameters that are shown to look back at. */
 async function turnTo(at: string) {
-  const id = sheet.record?.id
+  const id = openedSheet.record?.id
   await dialog?.leave()
   if (!dialog) await openLineRecordModal(id, at)
 }
@@ -239,7 +244,7 @@ export const closeLineRecordModal = () => dialog?.close()
 // ---- saving
 
 async function problem() {
-  const wrong = Object.keys(form.texts).filter((id) => misread(id) && document.getElementById(id))
+  const wrong = Object.keys(formState.texts).filter((id) => isMisread(id) && document.getElementById(id))
   if (wrong.length) {
     document.getElementById(wrong[0]!)?.focus()
     return `✕ Còn ${wrong.length} ô cần sửa: số không đọc được, hoặc không thể có.`
@@ -263,12 +268,12 @@ async function store() {
     shift: collectShiftData(stage()),
   }))
   const together = stagesTogether().flatMap((one) => (stageRows[one] ?? []).flatMap((rows) => rows.together ?? []))
-  const [id, taken, left] = [sheet.record?.id ?? newId, newCompartment(), sheet.record?.storageCompartment]
+  const [id, taken, left] = [openedSheet.record?.id ?? newId, newCompartment(), openedSheet.record?.storageCompartment]
   if (taken) together.push((transaction) => takeCompartment(transaction, taken))
   const head = changedHead()
-  if (!sheet.record) head.currentStage = stage() as LineStage
-  const arrived = await storeLineRecord(id, sheet.record, head, stages, together, taken)
-  if (taken && left) await _revertMuTapCompartment(left, id)
+  if (!openedSheet.record) head.currentStage = stage() as LineStage
+  const arrived = await storeLineRecord(id, openedSheet.record, head, stages, together, taken)
+  if (taken && left) await releaseCompartment(left, id)
   if (taken) {
     changed('tanks')
     changed('compartments')
@@ -277,12 +282,12 @@ async function store() {
 }
 
 async function save(open: Dialog) {
-  if (!SxPerm.guard('mes', sheet.record ? 'edit' : 'create', stage())) return false
+  if (!SxPerm.guard('mes', openedSheet.record ? 'edit' : 'create', stage())) return false
   open.problem = await problem()
   redraw()
   if (open.problem) return false
   const odd = stagesTogether().flatMap((one) =>
-    oddParameters(collectStageParamsFor(one), entryOf(sheet.record, one)?.params),
+    oddParameters(collectStageParamsFor(one), entryOf(openedSheet.record, one)?.params),
   )
   if (!(await askOnce(odd, open))) return false
   if ((await store()).arrived) notify('Đã lưu phiếu.', 'success')
@@ -293,7 +298,8 @@ async function save(open: Dialog) {
 export async function saveLineRecord(): Promise<boolean> {
   if (!dialog || reading !== 'ready') throw new Error('Chưa mở phiếu nào.')
   if (dialog.saving) throw new Error('Phiếu đang được lưu.')
-  if (!SxPerm.guard('mes', sheet.record ? 'edit' : 'create', stage())) throw new Error('Không có quyền lưu phiếu.')
+  if (!SxPerm.guard('mes', openedSheet.record ? 'edit' : 'create', stage()))
+    throw new Error('Không có quyền lưu phiếu.')
   const hindrance = await problem()
   if (hindrance) throw new Error(hindrance)
   const { id, stages, arrived } = await store()
@@ -301,8 +307,8 @@ export async function saveLineRecord(): Promise<boolean> {
   const stored = await readSheet(id)
   if (!dialog || !stored) return arrived
   const shown = stages.map((one) => [one.stage, shownEntry(one, entryOf(stored, one.stage))] as const)
-  sheet.record = { ...stored, stageData: { ...stored.stageData, ...Object.fromEntries(shown) } }
-  put('lineRecordId', id)
+  openedSheet.record = { ...stored, stageData: { ...stored.stageData, ...Object.fromEntries(shown) } }
+  setField('lineRecordId', id)
   dryingSheet.recordId = id
   rememberHead()
   remember()
@@ -315,7 +321,7 @@ export async function saveLineRecord(): Promise<boolean> {
 
 /** What else is done with a record, as far as the page has it. */
 function moreButtons() {
-  const id = sheet.record?.id
+  const id = openedSheet.record?.id
   if (!id) return nothing
   const remove = async () => {
     await deleteLineRecord(id)
@@ -341,13 +347,13 @@ function moreButtons() {
 }
 
 function body() {
-  const recap = _buildLineRecordHdrRecap()
-  return html`<input type="hidden" id="lineRecordId" .value=${text('lineRecordId')} />
+  const recap = headSummary()
+  return html`<input type="hidden" id="lineRecordId" .value=${fieldText('lineRecordId')} />
     <input type="hidden" id="batchStage" .value=${stage()} />
-    <input type="hidden" id="batchProduct" .value=${text('batchProduct')} />
-    <input type="hidden" id="batchMaterialSource" .value=${_recordMaterialSource(sheet.record)} />
-    <input type="hidden" id="lineRecordShiftStartDate" .value=${text('lineRecordShiftStartDate')} />
-    <details class="card" ?open=${!sheet.record || stage() === 'canmu'}>
+    <input type="hidden" id="batchProduct" .value=${fieldText('batchProduct')} />
+    <input type="hidden" id="batchMaterialSource" .value=${materialSourceOf(openedSheet.record)} />
+    <input type="hidden" id="lineRecordShiftStartDate" .value=${fieldText('lineRecordShiftStartDate')} />
+    <details class="card" ?open=${!openedSheet.record || stage() === 'canmu'}>
       <summary class="card-header py-2" id="lineRecordHdrRecap">
         ${recap.length ? recap : 'Dây chuyền, ca, ngày và mương'}
       </summary>
@@ -364,7 +370,7 @@ function body() {
       reading === 'ready'
         ? html`<div class="d-grid gap-3 mt-3">
             ${shiftSelector(stage())}
-            ${stageGroups((one) => entryOf(sheet.record, one)?.params, sheet.record ? turnTo : undefined)}
+            ${stageGroups((one) => entryOf(openedSheet.record, one)?.params, openedSheet.record ? turnTo : undefined)}
           </div>`
         : nothing
     }`

@@ -1,12 +1,12 @@
 // Above the drying of a sheet stands who handed it over to whom; the entries are stored with it.
 import type { ShiftHandover } from '#records/line-records'
-import { plugRows, sheet } from '#sanxuat/processing/form-rows'
+import { registerRows, openedSheet } from '#sanxuat/processing/form-rows'
 import { dryingSheet, handoverBar } from '#sanxuat/shifts/shift-handover'
 
-plugRows('say', {
-  view: () => (sheet.batch ? '' : handoverBar()),
+registerRows('say', {
+  view: () => (openedSheet.batch ? '' : handoverBar()),
   load(entry) {
-    dryingSheet.recordId = sheet.record?.id ?? ''
+    dryingSheet.recordId = openedSheet.record?.id ?? ''
     dryingSheet.ovenId = String(entry?.ovenId ?? '')
     dryingSheet.handovers = [...((entry?.shiftHandovers as ShiftHandover[] | undefined) ?? [])]
   },

@@ -8,36 +8,28 @@ import { shiftName } from '#sanxuat/shifts/shift-plans'
 import { SxPerm } from '#sanxuat/perm'
 import { getStageLabel, SanxuatStages } from '#sanxuat/stages'
 import { beganAt } from './core/line-days'
-import { ORIGIN } from './late-sheets'
+import { ORIGIN_FIELDS } from './late-sheets'
 import { dayInput, selectInput } from '#sanxuat/processing/form-fields'
-import { sheet, tickedTroughs } from '#sanxuat/processing/form-rows'
-import { codeOf } from '#sanxuat/processing/stage-shift'
-import { _recordPredictedGrade, gradeChoices, proposeAnew } from '#sanxuat/processing/stage-parameters'
-import { follow, form, put, text } from '#sanxuat/processing/form-state'
-import { mes } from '#sanxuat/processing/processing-state'
+import { openedSheet, tickedTroughs } from '#sanxuat/processing/form-rows'
+import { shiftCodeOf } from '#sanxuat/processing/stage-shift'
+import { predictedGrade, gradeChoices, proposeAnew } from '#sanxuat/processing/stage-parameters'
+import { onFieldChange, formState, setField, fieldText } from '#sanxuat/processing/form-state'
+import { processing } from '#sanxuat/processing/processing-state'
 import { lotsOfRecord } from '#sanxuat/processing/record-uses'
 import { addDays, showDay, showShortDay, today } from '#utils/dates'
 import { lineIsAway } from '#utils/line'
 import { modules, publish } from '#utils/modules'
 import {
-  _currentTapBin,
+  compartmentInForm,
   compartmentFields,
   compartmentView,
   fillCompartments,
   takesCompartment,
 } from './line-compartment'
-import { _populateLineRecordShifts, chosenShift, shiftInput, shiftOf } from './line-shifts'
-import {
-  _populateLineRecordMuongs,
-  batchInfo,
-  batchOf,
-  linkedBatches,
-  onTroughs,
-  troughList,
-  troughProblem,
-} from './line-troughs'
-import { _ensureScheduleThenResolveTrolleys } from '#sanxuat/drying/drying-shifts'
-import { same } from '#utils/together/merge'
+import { offerShifts, chosenShift, shiftInput, shiftOfChoice } from './line-shifts'
+import { offerTroughs, batchInfo, batchOf, linkedBatches, onTroughs, troughList, troughProblem } from './line-troughs'
+import { resolveTrolleyShifts } from '#sanxuat/drying/drying-shifts'
+import { isEqual } from '#utils/together/merge'
 
 /** Finished lots of the record: what they come from is printed on them. */
 const lots = { codes: [] as readonly string[], locked: false, unread: false }
@@ -55,7 +47,7 @@ const lines = () => SanxuatStages.getDCLinesForFactory(modules.currentFactory ??
 /** What can be filled at once; the rest is read by `readHead`. */
 export function fillHead(record: LineRecord | undefined) {
   _setNguonGocLock(false)
-  const day = mes.date || today()
+  const day = processing.date || today()
   const fields: Record<string, unknown> = {
     lineRecordId: record?.id,
     lineRecordDCLine: record?.productionLine ?? lines()[0]?.id,
@@ -66,24 +58,24 @@ export function fillHead(record: LineRecord | undefined) {
     lineRecordStorageBinSaved: record?.storageCompartment,
     lineRecordStorageBinSavedLabel: record?.storageBinLabel,
     lineRecordTapProduct: record?.storageCompartment ? record.product : '',
-    batchProduct: _recordPredictedGrade(record) || record?.product || mes.product || gradeChoices()[0],
+    batchProduct: predictedGrade(record) || record?.product || processing.product || gradeChoices()[0],
   }
-  for (const [field, value] of Object.entries(fields)) put(field, value)
+  for (const [field, value] of Object.entries(fields)) setField(field, value)
 }
 
 export async function readHead(record: LineRecord | undefined) {
   await Promise.all([
-    _populateLineRecordShifts(record?.shift ?? null),
-    takesCompartment() ? fillCompartments() : _populateLineRecordMuongs(record && recordTroughs(record)),
+    offerShifts(record?.shift ?? null),
+    takesCompartment() ? fillCompartments() : offerTroughs(record && recordTroughs(record)),
     readLots(),
   ])
 }
 
 /** As long as the lots are not known, the origin cannot be changed either. */
 async function readLots() {
-  if (!sheet.record) return
+  if (!openedSheet.record) return
   try {
-    const codes = await lotsOfRecord(sheet.record.id)
+    const codes = await lotsOfRecord(openedSheet.record.id)
     _setNguonGocLock(codes.length > 0, codes)
   } catch (error) {
     console.error('[lô]', error)
@@ -94,22 +86,22 @@ async function readLots() {
 
 // ---- what follows from a change
 
-follow({
+onFieldChange({
   lineRecordShift: onLineRecordShiftChange,
   lineRecordDCLine: () => {
-    void _populateLineRecordShifts(null, chosenShift()?.value)
+    void offerShifts(null, chosenShift()?.value)
     void fillCompartments()
   },
-  lineRecordTaodongDate: () => void _onLineRecordTaodongChange(),
+  lineRecordTaodongDate: () => void onLatexDayChange(),
   lineRecordProductionDate: () => {
-    form.hints.lineRecordProdDateHint = ''
+    formState.hints.lineRecordProdDateHint = ''
     void onLineRecordDateChange()
   },
 })
 
 /** Another production day has other shifts, also to choose from and for the trolleys in the oven. */
 export async function onLineRecordDateChange() {
-  await Promise.all([fillCompartments(), _populateLineRecordShifts(null), _ensureScheduleThenResolveTrolleys()])
+  await Promise.all([fillCompartments(), offerShifts(null), resolveTrolleyShifts()])
 }
 
 /** The shift that the head named last. */
@@ -120,18 +112,18 @@ export function onLineRecordShiftChange() {
   const shift = chosenShift()
   if (!shift) return
   const { startDate, code } = shift
-  const { record } = sheet
+  const { record } = openedSheet
   const isKept = record?.shift === code && record.shiftStartDate === startDate
   const endDate = (isKept && record.date) || shift.endDate
-  put('lineRecordShiftStartDate', startDate)
+  setField('lineRecordShiftStartDate', startDate)
   // Who begins a sheet also does its stage, until somebody says that another shift did it.
-  if (!text('lineRecordId') || text('shiftCode') === shiftBefore) put('shiftCode', code)
+  if (!fieldText('lineRecordId') || fieldText('shiftCode') === shiftBefore) setField('shiftCode', code)
   shiftBefore = code
-  if (text('lineRecordProductionDate') !== endDate) {
-    put('lineRecordProductionDate', endDate)
+  if (fieldText('lineRecordProductionDate') !== endDate) {
+    setField('lineRecordProductionDate', endDate)
     void fillCompartments()
-    void _ensureScheduleThenResolveTrolleys()
-    form.hints.lineRecordProdDateHint =
+    void resolveTrolleyShifts()
+    formState.hints.lineRecordProdDateHint =
       endDate === startDate
         ? 'Tự điền = ngày kết thúc ca (theo lịch)'
         : `Ngày KẾT THÚC ca cán (ca xuyên đêm — bắt đầu ${showShortDay(startDate)})`
@@ -139,8 +131,8 @@ export function onLineRecordShiftChange() {
   redraw()
 }
 
-export async function _onLineRecordTaodongChange() {
-  await Promise.all([_populateLineRecordMuongs(), _populateLineRecordShifts(null)])
+export async function onLatexDayChange() {
+  await Promise.all([offerTroughs(), offerShifts(null)])
 }
 
 /** The latex decides what is made. */
@@ -148,27 +140,27 @@ onTroughs(() => {
   const grade = linkedBatches()
     .map(({ batchId }) => batchOf(batchId)?.product)
     .find(Boolean)
-  if (!grade || grade === text('batchProduct')) return
-  put('batchProduct', grade)
+  if (!grade || grade === fieldText('batchProduct')) return
+  setField('batchProduct', grade)
   proposeAnew()
 })
 
 // ---- what is stored
 
 const headNow = (): Partial<LineRecord> => {
-  const line = text('lineRecordDCLine')
-  const shift = shiftOf(text('lineRecordShift'))
-  const date = text('lineRecordProductionDate')
+  const line = fieldText('lineRecordDCLine')
+  const shift = shiftOfChoice(fieldText('lineRecordShift'))
+  const date = fieldText('lineRecordProductionDate')
   const scrap = takesCompartment()
   return {
     productionLine: line,
     lineGroup: lines().find(({ id }) => id === line)?.lineGroup,
     shift,
     date,
-    shiftStartDate: text('lineRecordShiftStartDate') || date,
-    taodongDate: scrap ? sheet.record?.taodongDate || date : text('lineRecordTaodongDate'),
+    shiftStartDate: fieldText('lineRecordShiftStartDate') || date,
+    taodongDate: scrap ? openedSheet.record?.taodongDate || date : fieldText('lineRecordTaodongDate'),
     muongNumbers: scrap ? [] : [...tickedTroughs()],
-    product: text('batchProduct'),
+    product: fieldText('batchProduct'),
     ...(scrap && compartmentFields()),
   }
 }
@@ -183,15 +175,15 @@ export function rememberHead() {
 /** The stage that began the sheet was done by the sheet's shift, whichever stage is open when that is corrected. */
 function shiftOfFirstStage(record: LineRecord, code: string) {
   const began = beganAt(record)
-  const known = began && began !== text('batchStage') && codeOf(record.stageData?.[began]?.shift)
+  const known = began && began !== fieldText('batchStage') && shiftCodeOf(record.stageData?.[began]?.shift)
   return known && known === record.shift ? { [`stageData.${began}.shift`]: { code, name: shiftName(code) } } : {}
 }
 
 /** The fields of a new record, or those that were changed. */
 export function changedHead(): Partial<LineRecord> {
   const now = headNow()
-  const { record } = sheet
-  const stays = (key: string) => same(now[key as 'shift'], opened[key as 'shift'])
+  const { record } = openedSheet
+  const stays = (key: string) => isEqual(now[key as 'shift'], opened[key as 'shift'])
   const changed: Partial<LineRecord> = Object.fromEntries(
     Object.entries(now).filter(([key, value]) => value !== undefined && (!record || !stays(key))),
   )
@@ -209,27 +201,27 @@ export function changedHead(): Partial<LineRecord> {
 
 /** The compartment that the record takes with this save. */
 export const newCompartment = () => {
-  const id = takesCompartment() ? text('lineRecordStorageBin') : ''
-  return id && id !== sheet.record?.storageCompartment ? id : ''
+  const id = takesCompartment() ? fieldText('lineRecordStorageBin') : ''
+  return id && id !== openedSheet.record?.storageCompartment ? id : ''
 }
 
 export async function headProblem(): Promise<string> {
-  if (!text('lineRecordDCLine')) return '✕ Chọn dây chuyền.'
-  if (!text('lineRecordShift') && (!sheet.record || sheet.record.shift)) return '✕ Chọn ca.'
-  if (!text('lineRecordProductionDate')) return '✕ Chọn ngày sản xuất.'
+  if (!fieldText('lineRecordDCLine')) return '✕ Chọn dây chuyền.'
+  if (!fieldText('lineRecordShift') && (!openedSheet.record || openedSheet.record.shift)) return '✕ Chọn ca.'
+  if (!fieldText('lineRecordProductionDate')) return '✕ Chọn ngày sản xuất.'
   if (takesCompartment()) {
-    if (!text('lineRecordStorageBin')) return '✕ Chọn ngăn lưu trữ.'
+    if (!fieldText('lineRecordStorageBin')) return '✕ Chọn ngăn lưu trữ.'
   } else {
-    if (!text('lineRecordTaodongDate')) return '✕ Chọn ngày tạo đông.'
+    if (!fieldText('lineRecordTaodongDate')) return '✕ Chọn ngày tạo đông.'
     const { date = '', taodongDate = '' } = headNow()
-    if (date < taodongDate && (!sheet.record || 'date' in changedHead() || 'taodongDate' in changedHead()))
+    if (date < taodongDate && (!openedSheet.record || 'date' in changedHead() || 'taodongDate' in changedHead()))
       return `✕ Ngày SX ${showDay(date)} trước ngày tạo đông ${showDay(taodongDate)}.`
     // Later stages may begin with trolleys of other sheets, and the centrifuge has no troughs at all.
-    const rolls = ['canmu', 'taohat'].includes(text('batchStage')) && headNow().lineGroup === 'muNuoc'
-    if (!sheet.record && rolls && !tickedTroughs().length) return '✕ Chọn ít nhất một mương.'
+    const rolls = ['canmu', 'taohat'].includes(fieldText('batchStage')) && headNow().lineGroup === 'muNuoc'
+    if (!openedSheet.record && rolls && !tickedTroughs().length) return '✕ Chọn ít nhất một mương.'
   }
   const changed = changedHead()
-  if (sheet.record && ORIGIN.some((key) => key in changed)) {
+  if (openedSheet.record && ORIGIN_FIELDS.some((key) => key in changed)) {
     await readLots()
     if (locked()) return '✕ Nguồn gốc của phiếu đã khóa: không đổi được ngày tạo đông, mương hay ngăn.'
   }
@@ -239,14 +231,14 @@ export async function headProblem(): Promise<string> {
 // ---- the view
 
 /** "Dây chuyền 1 · Ca: Ca 3 · Ngày SX: 06/03/2026 · Tạo đông: 05/03/2026" */
-export function _buildLineRecordHdrRecap() {
-  const line = text('lineRecordDCLine')
-  const shift = shiftOf(text('lineRecordShift'))
-  const origin = takesCompartment() ? _currentTapBin()?.name : showDay(text('lineRecordTaodongDate'))
+export function headSummary() {
+  const line = fieldText('lineRecordDCLine')
+  const shift = shiftOfChoice(fieldText('lineRecordShift'))
+  const origin = takesCompartment() ? compartmentInForm()?.name : showDay(fieldText('lineRecordTaodongDate'))
   const parts = [
     line && html`<b>${lines().find(({ id }) => id === line)?.name ?? line}</b>`,
     shift && html`Ca: <b>${shiftName(shift)}</b>`,
-    text('lineRecordProductionDate') && html`Ngày SX: <b>${showDay(text('lineRecordProductionDate'))}</b>`,
+    fieldText('lineRecordProductionDate') && html`Ngày SX: <b>${showDay(fieldText('lineRecordProductionDate'))}</b>`,
     origin && html`Tạo đông: <b>${origin}</b>`,
   ].filter(Boolean)
   return parts.map((part, at) => (at ? html`&nbsp;·&nbsp;${part}` : part))
@@ -274,8 +266,8 @@ const field = (id: string, label: string, input: unknown, hint: unknown = nothin
 
 export function headView() {
   const scrap = takesCompartment()
-  const hint = form.hints.lineRecordProdDateHint
-  const begun = beganAt(sheet.record)
+  const hint = formState.hints.lineRecordProdDateHint
+  const begun = beganAt(openedSheet.record)
   const others = !scrap && !!begun && !SxPerm.can('mes', 'edit', begun)
   return html`${lockBanner()}
     ${others ? html`<p class="text-secondary mb-2">🔒 Dây chuyền, ca, ngày và mương do bước ${getStageLabel(begun)} ghi.</p>` : nothing}

@@ -1,7 +1,7 @@
 // When each trough of the sheet was rolled: `canBD_0` holds the start of the first row, and the end is the next start.
 import { html, nothing } from 'lit-html'
 import { dataset } from '#components/fields/dataset'
-import { goTo } from '#components/forms/entry-sheet'
+import { enterField } from '#components/forms/entry-sheet'
 import { redraw } from '#components/screens'
 import type { LineRecord, RolledTrough } from '#records/line-records'
 import { minuteOnSheet, rolledTroughs } from '#sanxuat/rolling/core/rolling-order'
@@ -10,59 +10,59 @@ import { blockedClears, troughsOf, troughOf } from '#sanxuat/rolling/core/trough
 import { productionDay } from './core/line-days'
 import { LineRecordProcessor } from './line-record-processor'
 import { timeInput } from '#sanxuat/processing/form-fields'
-import { type Entry, plugRows, sheet, tickedTroughs } from '#sanxuat/processing/form-rows'
-import { form, put, putList, text } from '#sanxuat/processing/form-state'
-import { lineRecords, mes } from '#sanxuat/processing/processing-state'
+import { type StoredStage, registerRows, openedSheet, tickedTroughs } from '#sanxuat/processing/form-rows'
+import { formState, setField, setFieldList, fieldText } from '#sanxuat/processing/form-state'
+import { lineRecords, processing } from '#sanxuat/processing/processing-state'
 import { modules, publish } from '#utils/modules'
 import { isOffline } from '#utils/documents/when-saved'
-import { shiftOf, windowsFor } from './line-shifts'
-import { _availableMuongData, onTroughs } from './line-troughs'
+import { shiftOfChoice, windowsFor } from './line-shifts'
+import { troughsOfLatexDay, onTroughs } from './line-troughs'
 import { isCoagulumLine } from '#sanxuat/stages'
 
 /** The troughs in the order of the rows. */
-export const rollingRows = () => (form.lists.canmuRows ?? []) as readonly number[]
-const startOf = (row: number) => text(`canBD_${row}`)
-const starts = () => rollingRows().map((_, row) => startOf(row))
+export const troughsOfRows = () => (formState.lists.canmuRows ?? []) as readonly number[]
+const startOf = (row: number) => fieldText(`canBD_${row}`)
+const starts = () => troughsOfRows().map((_, row) => startOf(row))
 
 /** Other troughs: the typed times stay with theirs, also of those that are unticked and ticked again. */
 function setRows(troughs: readonly number[], times = new Map<number, string>()) {
-  const known = new Map([...((form.lists.canmuTimes ?? []) as [number, string][]), ...times])
-  for (const [row, trough] of rollingRows().entries()) if (!times.size) known.set(trough, startOf(row))
-  putList('canmuTimes', [...known])
-  putList('canmuRows', troughs)
-  for (const [row, trough] of troughs.entries()) put(`canBD_${row}`, known.get(trough))
+  const known = new Map([...((formState.lists.canmuTimes ?? []) as [number, string][]), ...times])
+  for (const [row, trough] of troughsOfRows().entries()) if (!times.size) known.set(trough, startOf(row))
+  setFieldList('canmuTimes', [...known])
+  setFieldList('canmuRows', troughs)
+  for (const [row, trough] of troughs.entries()) setField(`canBD_${row}`, known.get(trough))
   banner('')
 }
 
 const troughsHere = () =>
-  sheet.batch ? troughsOf(sheet.batch).map(({ muong }, at) => Number(muong) || at + 1) : tickedTroughs()
+  openedSheet.batch ? troughsOf(openedSheet.batch).map(({ muong }, at) => Number(muong) || at + 1) : tickedTroughs()
 
-const storedRows = (entry: Entry | undefined) => (entry?.params?.canmuChannels ?? []) as readonly RolledTrough[]
+const storedRows = (entry: StoredStage | undefined) => (entry?.params?.canmuChannels ?? []) as readonly RolledTrough[]
 
-function load(entry: Entry | undefined) {
+function load(entry: StoredStage | undefined) {
   const times = storedRows(entry).map((row, at): [number, string] => [troughOf(row, at), row.tgBatDau ?? ''])
-  putList('canmuRows', [])
-  putList('canmuTimes', [])
+  setFieldList('canmuRows', [])
+  setFieldList('canmuTimes', [])
   setRows(troughsHere(), new Map(times))
 }
 
 /** As far as times go, the sheet as it stands in the form. */
 const typedSheet = (): Partial<LineRecord> => ({
-  shift: shiftOf(text('lineRecordShift')),
-  shiftStartDate: text('lineRecordShiftStartDate'),
-  taodongDate: text('lineRecordTaodongDate'),
-  date: text('lineRecordProductionDate'),
+  shift: shiftOfChoice(fieldText('lineRecordShift')),
+  shiftStartDate: fieldText('lineRecordShiftStartDate'),
+  taodongDate: fieldText('lineRecordTaodongDate'),
+  date: fieldText('lineRecordProductionDate'),
   stageData: { canmu: { params: { canmuChannels: starts().map((tgBatDau) => ({ tgBatDau })) } } },
 })
-const minuteHere = () => minuteOnSheet(typedSheet(), sheet.batch ? null : windowsFor(typedSheet()))
+const minuteHere = () => minuteOnSheet(typedSheet(), openedSheet.batch ? null : windowsFor(typedSheet()))
 
 function collectCanmuMuongData(): RolledTrough[] | null {
   const ends = rollingEnds(starts(), minuteHere())
-  const known = rolledTroughs(sheet.record)
+  const known = rolledTroughs(openedSheet.record)
   // As in the table: what a night rolls after midnight belongs to the day on which that night began.
   const { taodongDate, shiftStartDate } = typedSheet()
-  const day = sheet.batch ? '' : productionDay({ taodongDate, shiftStartDate })
-  const rows = rollingRows().flatMap((muong, idx): RolledTrough[] => {
+  const day = openedSheet.batch ? '' : productionDay({ taodongDate, shiftStartDate })
+  const rows = troughsOfRows().flatMap((muong, idx): RolledTrough[] => {
     const tgBatDau = startOf(idx)
     if (!isClock(tgBatDau)) return []
     const before = known.find((row, at) => troughOf(row, at) === muong)
@@ -83,43 +83,43 @@ function withEnds(rows: RolledTrough[]) {
 // ---- two troughs at once
 
 function banner(message: string, wrong: readonly number[] = []) {
-  put('canmuOverlap', message)
-  putList('canmuWrong', wrong)
+  setField('canmuOverlap', message)
+  setFieldList('canmuWrong', wrong)
   redraw()
 }
 
 /** Sheets of the same line and production day; without a line those of an older day are not known, and work goes on. */
 async function sheetsBeside(): Promise<readonly LineRecord[]> {
-  const [line, day] = [text('lineRecordDCLine'), text('lineRecordProductionDate')]
+  const [line, day] = [fieldText('lineRecordDCLine'), fieldText('lineRecordProductionDate')]
   if (!line || !day) return []
   const ofDay =
-    day === mes.date
+    day === processing.date
       ? lineRecords
       : await LineRecordProcessor.loadRecords(modules.currentFactory ?? '', day).catch((error: unknown) => {
           if (!isOffline(error)) throw error
           return []
         })
   return ofDay.filter(
-    ({ id, productionLine, date }) => id !== sheet.record?.id && productionLine === line && date === day,
+    ({ id, productionLine, date }) => id !== openedSheet.record?.id && productionLine === line && date === day,
   )
 }
 
 /** True when the times may be saved; else it says below them why not. */
 async function _validateCanmuTimeOverlap(): Promise<boolean> {
-  if (!rollingRows().length) return true
+  if (!troughsOfRows().length) return true
   banner('')
   const bad = starts().findIndex((time) => time && !isClock(time))
   if (bad >= 0) {
-    banner(`Mương ${rollingRows()[bad]}: TG bắt đầu không hợp lệ (${startOf(bad)})`, [bad])
+    banner(`Mương ${troughsOfRows()[bad]}: TG bắt đầu không hợp lệ (${startOf(bad)})`, [bad])
     return false
   }
   const minute = minuteHere()
   const ends = rollingEnds(starts(), minute)
-  const mine = rollingRows().flatMap((trough, row): Rolling[] => {
+  const mine = troughsOfRows().flatMap((trough, row): Rolling[] => {
     const start = startOf(row)
     return start ? [{ label: String(trough), start, end: ends[row] ?? null, from: minute(start)!, row }] : []
   })
-  const others = (sheet.batch ? [] : await sheetsBeside()).flatMap((record) => {
+  const others = (openedSheet.batch ? [] : await sheetsBeside()).flatMap((record) => {
     const other = minuteOnSheet(record, windowsFor(record))
     return rolledTroughs(record).flatMap((rolled, at): Rolling[] => {
       const { tgBatDau: start, tgKetThuc = null } = rolled
@@ -142,10 +142,10 @@ async function _validateCanmuTimeOverlap(): Promise<boolean> {
 
 async function check() {
   const kept = collectCanmuMuongData()?.map(({ muong }) => muong) ?? []
-  const rolled = rolledTroughs(sheet.record).map(troughOf)
-  const [blocked] = sheet.record
+  const rolled = rolledTroughs(openedSheet.record).map(troughOf)
+  const [blocked] = openedSheet.record
     ? blockedClears(
-        [sheet.record],
+        [openedSheet.record],
         rolled.filter((trough) => !kept.includes(trough)),
       )
     : []
@@ -163,12 +163,12 @@ function move(event: KeyboardEvent) {
   if (!step || row === undefined || event.isComposing) return
   event.preventDefault()
   const next = document.getElementById(`canBD_${Number(row) + step}`) as HTMLInputElement | null
-  if (next) goTo(next)
+  if (next) enterField(next)
 }
 
 function table(from: number, to: number, ends: readonly (string | null)[]) {
-  const expected = !sheet.batch
-  const wrong = (form.lists.canmuWrong ?? []) as readonly number[]
+  const expected = !openedSheet.batch
+  const wrong = (formState.lists.canmuWrong ?? []) as readonly number[]
   if (from >= to) return nothing
   return html`<div class="col-12 col-md-6">
     <table class="table table-sm k-table k-edit mb-0">
@@ -180,7 +180,7 @@ function table(from: number, to: number, ends: readonly (string | null)[]) {
         </tr>
       </thead>
       <tbody>
-        ${rollingRows()
+        ${troughsOfRows()
           .slice(from, to)
           .map((trough, at) => {
             const row = from + at
@@ -198,7 +198,7 @@ function table(from: number, to: number, ends: readonly (string | null)[]) {
               ${
                 expected
                   ? html`<td class="text-secondary">
-                      ${_availableMuongData.find((one) => one.muong === trough)?.tgCanDuKien ?? ''}
+                      ${troughsOfLatexDay.find((one) => one.muong === trough)?.tgCanDuKien ?? ''}
                     </td>`
                   : nothing
               }
@@ -210,20 +210,22 @@ function table(from: number, to: number, ends: readonly (string | null)[]) {
 }
 
 function view() {
-  const count = rollingRows().length
+  const count = troughsOfRows().length
   if (!count) {
-    const none = sheet.batch ? 'Không có dữ liệu mương từ bước Tạo Đông' : 'Chọn mương ở đầu phiếu để nhập giờ cán.'
-    return isCoagulumLine(text('lineRecordDCLine'))
+    const none = openedSheet.batch
+      ? 'Không có dữ liệu mương từ bước Tạo Đông'
+      : 'Chọn mương ở đầu phiếu để nhập giờ cán.'
+    return isCoagulumLine(fieldText('lineRecordDCLine'))
       ? nothing
       : html`<p class="text-secondary m-0" id="canmuMuongContainer">${none}</p>`
   }
   const half = Math.ceil(count / 2)
   const ends = rollingEnds(starts(), minuteHere())
-  const message = text('canmuOverlap')
+  const message = fieldText('canmuOverlap')
   return html`<div
     id="canmuMuongContainer"
     @keydown=${move}
-    ${dataset({ channelCount: count, muongOrder: JSON.stringify(rollingRows()) })}
+    ${dataset({ channelCount: count, muongOrder: JSON.stringify(troughsOfRows()) })}
   >
     <h3 class="h6">TG cán thực tế theo mương (${count} mương) — chỉ TG bắt đầu</h3>
     <div class="row g-3">${table(0, half, ends)} ${table(half, count, ends)}</div>
@@ -232,8 +234,8 @@ function view() {
   </div>`
 }
 
-onTroughs(() => text('batchStage') === 'canmu' && setRows(troughsHere()))
-plugRows('canmu', {
+onTroughs(() => fieldText('batchStage') === 'canmu' && setRows(troughsHere()))
+registerRows('canmu', {
   view,
   load,
   collect: () => ({ params: { canmuChannels: collectCanmuMuongData() } }),

@@ -1,5 +1,5 @@
 // What the form of a line record stores: only what was changed in it, on top of what other machines stored meanwhile.
-import { put } from '#utils/documents/field-at'
+import { withFields } from '#utils/documents/field-at'
 import { BLENDING } from '#records/blending'
 import { LINE_RECORDS, type LineRecord, type RolledTrough } from '#records/line-records'
 import type { StageParams } from '#records/production-stages'
@@ -8,27 +8,27 @@ import { SxPerm } from '#sanxuat/perm'
 import { me } from '#utils/me'
 import { LineRecordProcessor } from './line-record-processor'
 import { timelineEntry } from '#sanxuat/timeline'
-import type { Collected, Entry, StageRows } from '#sanxuat/processing/form-rows'
+import type { CollectedRows, StoredStage, StageRows } from '#sanxuat/processing/form-rows'
 import { mineStays } from '#utils/together/both-told'
 import { arrayUnion, collection, db, doc } from '#utils/db'
-import { merge, same } from '#utils/together/merge'
+import { merge, isEqual } from '#utils/together/merge'
 import { notify } from '#utils/notify'
 import { whileThere } from '#utils/offline/outbox'
 import { parameterLabel } from '#sanxuat/core/parameters'
 import { lateSheet } from '#sanxuat/processing/table-saving'
 import { typedEntry } from '#components/forms/held-records'
 import { thisMoment } from '#utils/dates'
-import { arrived, changesTo, inWords, laidOver } from './core/late-changes'
+import { withLateChanges, changesTo, conflictText, laidOver } from './core/late-changes'
 import { trolleyFault } from './core/late-trolleys'
-import { follows, lateSheets, rowName } from './late-sheets'
+import { derivedFields, lateSheets, rowName } from './late-sheets'
 
 export interface StageSheet {
   stage: string
   /** The parameters in the fields of the stage, and of which fields there are. */
   params: StageParams
   fields: readonly string[]
-  rows: readonly { rows: StageRows; collected: Collected }[]
-  shift: Partial<Entry>
+  rows: readonly { rows: StageRows; collected: CollectedRows }[]
+  shift: Partial<StoredStage>
 }
 
 const isNone = (value: unknown) => value === '' || value === null || value === undefined
@@ -57,8 +57,8 @@ export function mergeRows(
 ): unknown {
   const byKey = (list: unknown) => new Map((Array.isArray(list) ? list : []).map((row) => [String(keyOf(row)), row]))
   const [before, now, theirs] = [byKey(opened), byKey(mine), byKey(stored)]
-  if (same([...before], [...theirs])) return mine
-  const changed = (key: string) => !same(before.get(key), now.get(key))
+  if (isEqual([...before], [...theirs])) return mine
+  const changed = (key: string) => !isEqual(before.get(key), now.get(key))
   // Two machines may have begun the same row; an empty text where nothing was is no change.
   const withMine = (key: string, row: object) => {
     const old = before.get(key) ?? {}
@@ -69,12 +69,13 @@ export function mergeRows(
     const versions = { shown: old as object, mine: Object.fromEntries(own), stored: row }
     return merge(versions, {
       both(name, { mine: entered, stored: theirs }) {
-        if (!follows.test(name) && typeof theirs !== 'object') both?.(inWords(rowName(row, name), entered, theirs))
+        if (!derivedFields.test(name) && typeof theirs !== 'object')
+          both?.(conflictText(rowName(row, name), entered, theirs))
       },
     })
   }
   // Taken out here, and corrected elsewhere since: it stays.
-  const isAsSeen = (key: string, row: object) => same(typedIn(before.get(key)), typedIn(row))
+  const isAsSeen = (key: string, row: object) => isEqual(typedIn(before.get(key)), typedIn(row))
   const kept = [...theirs].flatMap(([key, row]) => {
     if (!changed(key)) return [row]
     return now.has(key) ? [withMine(key, row)] : isAsSeen(key, row) ? [] : [row]
@@ -83,12 +84,18 @@ export function mergeRows(
 }
 
 /** What was typed into a table that held `shown`, on top of what it holds by now. */
-export function typedOver(table: StageRows, shown: Collected, mine: Collected, now: Collected, both: Both): Collected {
+export function typedOver(
+  table: StageRows,
+  shown: CollectedRows,
+  mine: CollectedRows,
+  now: CollectedRows,
+  both: Both,
+): CollectedRows {
   const over = (before: Record<string, unknown> = {}, typed: Record<string, unknown> = {}, here: object = {}) =>
     Object.fromEntries(
       Object.entries({ ...here, ...typed }).map(([name, value]) => {
         const [theirs, keyOf] = [(here as Record<string, unknown>)[name], table.shared?.[name]]
-        if (!(name in typed) || same(value, before[name])) return [name, theirs]
+        if (!(name in typed) || isEqual(value, before[name])) return [name, theirs]
         return [name, keyOf ? mergeRows(before[name], value, theirs, keyOf, both) : value]
       }),
     )
@@ -99,8 +106,8 @@ export function typedOver(table: StageRows, shown: Collected, mine: Collected, n
 /** The changes of one value each, against the entry with which the stage was opened. */
 function changesOf(
   { params, fields, rows, shift }: StageSheet,
-  opened: Entry | undefined,
-  stored: Entry | undefined,
+  opened: StoredStage | undefined,
+  stored: StoredStage | undefined,
   both: Both,
 ) {
   const nowParams: StageParams = Object.fromEntries(fields.map((id) => [id, params[id]]))
@@ -117,11 +124,11 @@ function changesOf(
   const merged: StageParams = { ...stored?.params }
   const changed: string[] = []
   const change = (key: string, now: unknown, before: unknown, theirs: unknown, write: (value: unknown) => void) => {
-    if (same(now, before)) return
+    if (isEqual(now, before)) return
     changed.push(key)
     const rows = keys[key] ? mergeRows(before, now, theirs, keys[key]!, both) : now
-    if (fields.includes(key) && !same(theirs, before) && !same(theirs, now))
-      both(inWords(parameterLabel(key), now, theirs))
+    if (fields.includes(key) && !isEqual(theirs, before) && !isEqual(theirs, now))
+      both(conflictText(parameterLabel(key), now, theirs))
     write(rows !== now && tidy[key] ? tidy[key]!(rows) : rows)
   }
   for (const [key, now] of Object.entries(nowParams))
@@ -136,8 +143,8 @@ function changesOf(
 }
 
 /** The entry as the form shows it after it was stored: others' changes are not in its fields, and the next save keeps them. */
-export function shownEntry({ params, fields, rows, shift }: StageSheet, stored: Entry | undefined): Entry {
-  const shown: Entry = { ...stored, ...shift, params: { ...stored?.params } }
+export function shownEntry({ params, fields, rows, shift }: StageSheet, stored: StoredStage | undefined): StoredStage {
+  const shown: StoredStage = { ...stored, ...shift, params: { ...stored?.params } }
   for (const id of fields) shown.params![id] = params[id]
   for (const { collected } of rows) {
     const { params: more, ...beside } = collected
@@ -145,19 +152,22 @@ export function shownEntry({ params, fields, rows, shift }: StageSheet, stored: 
     Object.assign(shown, beside)
   }
   // The tables go on changing their rows.
-  return JSON.parse(JSON.stringify(shown)) as Entry
+  return JSON.parse(JSON.stringify(shown)) as StoredStage
 }
 
 /** Another machine may have given the record a trough since the form was opened. */
 function troughsOver(stored: LineRecord | undefined, opened: LineRecord | undefined, head: Partial<LineRecord>) {
   const { muongNumbers, linkedBatches } = head
   if (!stored || !opened || !muongNumbers) return {}
-  return laidOver(stored, arrived(stored, changesTo(opened, { muongNumbers, ...(linkedBatches && { linkedBatches }) })))
+  return laidOver(
+    stored,
+    withLateChanges(stored, changesTo(opened, { muongNumbers, ...(linkedBatches && { linkedBatches }) })),
+  )
 }
 
 /** How a save does not fit what stands in the sheet; '' when it does. */
 function faultOf(stored: LineRecord, { timeline: _history, ...fields }: Record<string, unknown>) {
-  const next = put(stored, fields)
+  const next = withFields(stored, fields)
   const left = (stored.muongNumbers ?? []).filter((trough) => !next.muongNumbers?.includes(trough))
   const rolled = next.stageData?.canmu?.params?.canmuChannels ?? []
   const [gone] = rolled.filter(({ muong, tgBatDau }) => tgBatDau && left.includes(Number(muong)))
@@ -184,7 +194,7 @@ export async function storeLineRecord(
   const ref = doc(db, LINE_RECORDS, id)
   const updatedAt = thisMoment().toISOString()
   const entryOf = (record: LineRecord | undefined, stage: string) =>
-    (record?.stageData as Record<string, Entry> | undefined)?.[stage]
+    (record?.stageData as Record<string, StoredStage> | undefined)?.[stage]
   const dataOver = (stored: LineRecord | undefined, both: Both) => {
     const written = stages.map((one) => {
       const { entry, changed } = changesOf(one, entryOf(opened, one.stage), entryOf(stored, one.stage), both)

@@ -14,7 +14,7 @@ import {
 } from '#sanxuat/shifts/shift-plans'
 import { isCoagulumLine } from '#sanxuat/stages'
 import { selectInput } from '#sanxuat/processing/form-fields'
-import { form, put, putList, text } from '#sanxuat/processing/form-state'
+import { formState, setField, setFieldList, fieldText } from '#sanxuat/processing/form-state'
 import { addDays, showShortDay } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { redraw } from '#components/screens'
@@ -28,10 +28,10 @@ export interface OfferedShift extends Pick<RollingWindow, 'code' | 'startDate' |
   crew: string
 }
 
-const offered = () => (form.lists.lineRecordShifts ?? []) as readonly OfferedShift[]
+const offered = () => (formState.lists.lineRecordShifts ?? []) as readonly OfferedShift[]
 const shiftValue = (code: string, startDate: string) => (code ? `${code}@@${startDate}` : '')
-export const shiftOf = (value: string) => value.split('@@')[0]!
-export const chosenShift = () => offered().find(({ value }) => value === text('lineRecordShift'))
+export const shiftOfChoice = (value: string) => value.split('@@')[0]!
+export const chosenShift = () => offered().find(({ value }) => value === fieldText('lineRecordShift'))
 
 type Planned = Pick<ShiftEntry, 'code' | 'name' | 'startTime' | 'endTime' | 'openEnded' | 'crew'> & {
   startDate: string
@@ -81,22 +81,24 @@ let asked = 0
  * Fills the list of shifts for the line and days in the form, and chooses `code`; null chooses none, or that of `chosen`, where
  * the list still has it.
  */
-export async function _populateLineRecordShifts(code: string | null = null, chosen?: string) {
+export async function offerShifts(code: string | null = null, chosen?: string) {
   const mine = ++asked
-  const [line, coagulated, day] = ['lineRecordDCLine', 'lineRecordTaodongDate', 'lineRecordProductionDate'].map(text)
+  const [line, coagulated, day] = ['lineRecordDCLine', 'lineRecordTaodongDate', 'lineRecordProductionDate'].map(
+    fieldText,
+  )
   await shiftDefinitions()
   const planned = line && day ? await plannedShifts(line, coagulated!, day) : []
   if (mine !== asked) return
   const list = planned.length || !day ? planned : usualShifts(day)
-  const started = text('lineRecordShiftStartDate')
+  const started = fieldText('lineRecordShiftStartDate')
   if (code && !list.some(({ value }) => value === shiftValue(code, started))) {
     // The sheet keeps its shift, whatever the plan says now.
     const kept = offer({ code, name: shiftName(code), ...usualTimes(code), startDate: started || day! })
     list.push({ ...kept, endDate: day || kept.endDate })
   }
-  putList('lineRecordShifts', list)
+  setFieldList('lineRecordShifts', list)
   const kept = list.some(({ value }) => value === chosen) ? chosen : ''
-  put('lineRecordShift', code ? shiftValue(code, started || day!) : kept)
+  setField('lineRecordShift', code ? shiftValue(code, started || day!) : kept)
   redraw()
 }
 
@@ -120,4 +122,4 @@ export function windowsFor({ shift, shiftStartDate, date }: Partial<LineRecord>)
   return startTime ? [{ code: shift, startTime, startDate } as RollingWindow] : []
 }
 
-publish({ _populateLineRecordShifts })
+publish({ _populateLineRecordShifts: offerShifts })

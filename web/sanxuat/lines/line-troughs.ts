@@ -13,30 +13,30 @@ import {
   troughsOf,
 } from '#sanxuat/rolling/core/troughs'
 import { toggleTroughs } from '#sanxuat/rolling/trough-choices'
-import { sheet, tickedTroughs } from '#sanxuat/processing/form-rows'
-import { putList, text } from '#sanxuat/processing/form-state'
+import { openedSheet, tickedTroughs } from '#sanxuat/processing/form-rows'
+import { setFieldList, fieldText } from '#sanxuat/processing/form-state'
 import { sheetsWhole } from '#sanxuat/processing/day-sheets'
 import { batches, lineRecords } from '#sanxuat/processing/processing-state'
 import { collection, db, getDocs, getDocsFromServer, query, where } from '#utils/db'
-import { lineIsAway, whileLine } from '#utils/line'
+import { lineIsAway, whileLineHolds } from '#utils/line'
 import { withWaiting } from '#utils/lists/live-list'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { isOffline } from '#utils/documents/when-saved'
 
 /** Those of the coagulation day in the form, ascending, also when other records hold them. */
-export const _availableMuongData: AvailableTrough[] = []
+export const troughsOfLatexDay: AvailableTrough[] = []
 let holders = new Map<number, string>()
 let sources: readonly ProductionBatch[] = []
 let state: 'ready' | 'loading' | 'unread' = 'ready'
 
-const coagulated = () => text('lineRecordTaodongDate')
+const coagulated = () => fieldText('lineRecordTaodongDate')
 const nameOf = ({ recordCode, recordNo, id }: LineRecord) => recordCode || recordNo || id
 
 const holdersAmong = (records: readonly LineRecord[]) =>
   new Map(
     records
-      .filter(({ id, deletedAt }) => !deletedAt && id !== sheet.record?.id)
+      .filter(({ id, deletedAt }) => !deletedAt && id !== openedSheet.record?.id)
       .flatMap((record) => recordTroughs(record).map((trough): [number, string] => [trough, nameOf(record)])),
   )
 
@@ -54,7 +54,7 @@ export async function recordsOfLatex(day: string, ask: typeof getDocs) {
 /** As the server has them. Without a line those that the device knows: the server asks the same when the record arrives. */
 async function recordsNow(day: string) {
   try {
-    if (!lineIsAway()) return await whileLine(recordsOfLatex(day, getDocsFromServer))
+    if (!lineIsAway()) return await whileLineHolds(recordsOfLatex(day, getDocsFromServer))
   } catch (error) {
     if (!isOffline(error)) throw error
   }
@@ -70,11 +70,11 @@ async function batchesWithTroughs(day: string) {
 
 let asked = 0
 /** Reads the troughs of the day and ticks these; without any, all that are free. */
-export async function _populateLineRecordMuongs(selected?: readonly number[]) {
+export async function offerTroughs(selected?: readonly number[]) {
   const mine = ++asked
   const day = coagulated()
   state = day ? 'loading' : 'ready'
-  _availableMuongData.length = 0
+  troughsOfLatexDay.length = 0
   redraw()
   if (!day) return tick([])
   const older = lineRecords.filter(({ taodongDate, date }) => !taodongDate && date === day)
@@ -91,16 +91,16 @@ export async function _populateLineRecordMuongs(selected?: readonly number[]) {
     holders = holdersAmong(older)
     state = 'unread'
   }
-  _availableMuongData.push(...availableTroughs(sources, day).sort((a, b) => a.muong - b.muong))
+  troughsOfLatexDay.push(...availableTroughs(sources, day).sort((a, b) => a.muong - b.muong))
   // Without a line the device may not know all that others hold: then the person says which ones.
   const sure = state === 'ready' && (!lineIsAway() || sheetsWhole())
-  const free = sure ? _availableMuongData.map(({ muong }) => muong).filter((one) => !holders.has(one)) : []
+  const free = sure ? troughsOfLatexDay.map(({ muong }) => muong).filter((one) => !holders.has(one)) : []
   tick(selected ?? free)
 }
 
 function tick(troughs: readonly number[]) {
   const sorted = [...new Set(troughs)].sort((a, b) => a - b)
-  putList('lineRecordMuongs', sorted)
+  setFieldList('lineRecordMuongs', sorted)
   for (const follow of followers) follow()
   redraw()
 }
@@ -109,18 +109,19 @@ const followers: (() => void)[] = []
 export const onTroughs = (run: () => void) => void followers.push(run)
 
 /** Are these still the troughs of the day with which the record was opened? */
-const sameDay = () => !!sheet.record && (sheet.record.taodongDate ?? sheet.record.date) === coagulated()
-const own = () => (sameDay() ? recordTroughs(sheet.record) : [])
+const sameDay = () =>
+  !!openedSheet.record && (openedSheet.record.taodongDate ?? openedSheet.record.date) === coagulated()
+const own = () => (sameDay() ? recordTroughs(openedSheet.record) : [])
 
 /** What can be ticked: free troughs, and always the record's own and those that are ticked, whatever became of them. */
 function offeredTroughs() {
-  const free = _availableMuongData.map(({ muong }) => muong).filter((trough) => !holders.has(trough))
+  const free = troughsOfLatexDay.map(({ muong }) => muong).filter((trough) => !holders.has(trough))
   return [...new Set([...free, ...own(), ...tickedTroughs()])].sort((a, b) => a - b)
 }
 
 /** The ticked troughs by batch. Troughs that only lie in the record's oven keep their batch. */
 export function linkedBatches(): TroughLink[] {
-  const stored = sameDay() ? (sheet.record?.linkedBatches ?? []) : []
+  const stored = sameDay() ? (openedSheet.record?.linkedBatches ?? []) : []
   const ticked = new Set(tickedTroughs())
   const wanted = new Set([...ticked, ...stored.flatMap(({ muongs }) => muongs).filter((one) => !own().includes(one))])
   const links = new Map<string, TroughLink>()
@@ -132,7 +133,7 @@ export function linkedBatches(): TroughLink[] {
     links.set(batchId, { ...link, muongs: [...link.muongs, trough].sort((a, b) => a - b) })
   }
   for (const { batchId, batchNo, muongs } of stored) for (const trough of muongs) add(batchId, batchNo, Number(trough))
-  for (const { batchId, batchNo, muong } of _availableMuongData) if (batchId) add(batchId, batchNo, muong)
+  for (const { batchId, batchNo, muong } of troughsOfLatexDay) if (batchId) add(batchId, batchNo, muong)
   return [...links.values()]
 }
 
@@ -142,9 +143,9 @@ export const batchOf = (id: string) => [...batches, ...sources].find((batch) => 
 /** What hinders that the record is saved with its ticks: later steps, and records that were faster. */
 export async function troughProblem(): Promise<string> {
   const ticked = tickedTroughs()
-  const dropped = recordTroughs(sheet.record).filter((one) => !sameDay() || !ticked.includes(one))
-  for (const trough of sheet.record ? dropped : []) {
-    const step = laterStep(sheet.record!, trough)
+  const dropped = recordTroughs(openedSheet.record).filter((one) => !sameDay() || !ticked.includes(one))
+  for (const trough of openedSheet.record ? dropped : []) {
+    const step = laterStep(openedSheet.record!, trough)
     if (step) return `✕ Mương ${trough} đã có ở khâu ${step} của phiếu: gỡ ở khâu đó trước.`
   }
   const claimed = ticked.filter((one) => !own().includes(one))
@@ -160,8 +161,8 @@ export async function troughProblem(): Promise<string> {
 
 function choice(troughNo: number, locked: boolean) {
   const on = tickedTroughs().includes(troughNo)
-  const trough = _availableMuongData.find((one) => one.muong === troughNo)
-  const link = sheet.record?.linkedBatches?.find(({ muongs }) => muongs.includes(troughNo))
+  const trough = troughsOfLatexDay.find((one) => one.muong === troughNo)
+  const link = openedSheet.record?.linkedBatches?.find(({ muongs }) => muongs.includes(troughNo))
   const change = ({ target }: Event) => {
     const others = tickedTroughs().filter((one) => one !== troughNo)
     tick((target as HTMLInputElement).checked ? [...others, troughNo] : others)
@@ -194,7 +195,7 @@ function list(locked: boolean) {
       (trough) => choice(trough, locked),
     )
   if (state === 'unread') return nothing
-  return _availableMuongData.length
+  return troughsOfLatexDay.length
     ? 'Tất cả mương đã được ghi nhận trong phiếu khác'
     : `Không tìm thấy mương từ Tạo Đông ngày ${day.split('-').reverse().join('/')}`
 }
@@ -222,7 +223,7 @@ export function troughList(locked: boolean) {
               type="button"
               class="btn btn-link p-0"
               data-again
-              @click=${() => _populateLineRecordMuongs(sheet.record ? tickedTroughs() : undefined)}
+              @click=${() => offerTroughs(openedSheet.record ? tickedTroughs() : undefined)}
             >
               ↻ Thử lại
             </button>
@@ -270,4 +271,8 @@ export function batchInfo() {
   </div>`
 }
 
-publish({ _populateLineRecordMuongs, _availableMuongData, _toggleMuongChips: toggleTroughs })
+publish({
+  _populateLineRecordMuongs: offerTroughs,
+  _availableMuongData: troughsOfLatexDay,
+  _toggleMuongChips: toggleTroughs,
+})

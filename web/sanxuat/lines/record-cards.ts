@@ -11,15 +11,15 @@ import { knownShifts } from '#sanxuat/shifts/shift-plans'
 import { SxPerm } from '#sanxuat/perm'
 import { SanxuatStages } from '#sanxuat/stages'
 import { TCCSSpecs } from '#sanxuat/standards'
-import { _recordPredictedGrade } from '#sanxuat/processing/stage-parameters'
+import { predictedGrade } from '#sanxuat/processing/stage-parameters'
 import { modules } from '#utils/modules'
-import { mayAt, parameterGrid, parameterItems, progress, sideBySide } from '#sanxuat/processing/card-items'
+import { mayAt, parameterGrid, parameterItems, progressSteps, sideBySide } from '#sanxuat/processing/card-items'
 import { editLineRecordAtStage, openLineRecordTrace } from '#sanxuat/processing/forms'
 import { deleteLineRecord } from '#sanxuat/processing/record-removal'
 import { advanceLineRecord, completeLineRecord, revertLineRecord } from './record-moves'
 
 const placeOf = (stage: string | undefined) => (LINE_STAGES as readonly unknown[]).indexOf(stage)
-const productOf = (record: LineRecord) => record.product || _recordPredictedGrade(record)
+const productOf = (record: LineRecord) => record.product || predictedGrade(record)
 const labelOf = (stage: string, product: string) => SanxuatStages.getStageLabelByProduct(stage, product)
 
 /** The stages that the factory runs as one, told by the one that stands for them. */
@@ -132,7 +132,7 @@ function card(record: LineRecord, stage: LineStage) {
         <span class="text-secondary">${facts.filter(Boolean).join(' · ')}</span>
         ${buttons(record, stage)}
       </div>
-      ${progress(steps, status === 'completed' ? steps.length : placeOf(currentStage))}
+      ${progressSteps(steps, status === 'completed' ? steps.length : placeOf(currentStage))}
       ${stagesAsOne(stage, product).map((one) => stagePart(record, one))}
     </div>
   </article>`

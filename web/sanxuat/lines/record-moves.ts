@@ -5,7 +5,7 @@ import { LineRecordProcessor } from './line-record-processor'
 import { SxPerm } from '#sanxuat/perm'
 import { SanxuatStages } from '#sanxuat/stages'
 import { timelineEntry } from '#sanxuat/timeline'
-import { _recordPredictedGrade } from '#sanxuat/processing/stage-parameters'
+import { predictedGrade } from '#sanxuat/processing/stage-parameters'
 import { daySheets } from '#sanxuat/processing/day-sheets'
 import { notify } from '#utils/notify'
 import { showStage } from '#sanxuat/processing/stage-in-view'
@@ -13,7 +13,7 @@ import { loadLineRecords } from './day-records'
 import { showConfirm } from '#components/dialog'
 
 const labelOf = (record: LineRecord, stage: string) =>
-  SanxuatStages.getStageLabelByProduct(stage, record.product || _recordPredictedGrade(record))
+  SanxuatStages.getStageLabelByProduct(stage, record.product || predictedGrade(record))
 
 /** Asks, writes, and says how it went; the day's list follows by itself. */
 async function move(question: string, done: string, failed: string, write: () => Promise<unknown>) {

@@ -4,7 +4,7 @@ import { askOnce } from '#components/dialog'
 import { type Form, ModalForm } from '#components/forms/modal-form'
 import { redraw } from '#components/screens'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import { _audit } from '#sanxuat/audit'
+import { logChange } from '#sanxuat/audit'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { capacityOf, lotBales, lotCode, lotDay, lotGrade, lotYear, makeLotCode } from '#sanxuat/lots/core/finished-lots'
 import { isTwin, sharesNumbers, twinText } from '#sanxuat/lots/core/known-by'
@@ -157,7 +157,7 @@ async function write(data: Record<string, any>) {
   const arrived = await whenSaved(
     setDoc.later(place, { ...lot, createdAt: at, createdBy: by, updatedAt: at, updatedBy: by }),
   )
-  void _audit('create', FINISHED_LOTS, place.id, null, lot)
+  void logChange('create', FINISHED_LOTS, place.id, null, lot)
   notify(
     arrived ? `Đã nhập lô ngoài ${code} vào kho.` : `Lô ngoài ${code} đã lưu trên máy, sẽ gửi ${whenSent()}.`,
     arrived ? 'success' : 'info',
@@ -246,7 +246,7 @@ const lastSource = () =>
     .filter(({ origin, deletedAt }) => origin === 'external' && !deletedAt)
     .sort((one, other) => compareText(lotDay(other), lotDay(one)))[0]?.materialSource
 
-export async function openExtLotModal() {
+export async function openBoughtLots() {
   if (!SxPerm.guard('donggoi', 'create', null, 'Bạn không có quyền nhập lô')) return
   const [grades, stored] = await Promise.all([offeredGrades(), loadWarehouses(), loadPackaging()]).catch(
     (error: unknown) => {

@@ -1,6 +1,6 @@
 // The finished-lot book of the factory: the lots of its store, the bin, and what of them has left in containers.
 import { redraw } from '#components/screens'
-import { takeBack } from '#components/toast'
+import { takeBackMessages } from '#components/toast'
 import { unitsByHand, unitsInContainers } from '#eudr/containers/core/shipped'
 import { leftBeside } from '#eudr/containers/core/beside'
 import { XuatKho } from '#eudr/containers/xuat-kho'
@@ -14,14 +14,14 @@ import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { QCache } from '#sanxuat/qcache'
 import { getFactoryProducts } from '#sanxuat/page'
-import { _invalidateNganBal } from '#sanxuat/compartments/compartment-balance'
+import { forgetCompartmentBalances } from '#sanxuat/compartments/compartment-balance'
 
 export const PRODUCT_LABELS: Readonly<Record<string, string>> = Object.fromEntries(
   Object.entries(products).map(([code, { name }]) => [code, name]),
 )
 export { productLabel }
 
-export const book = {
+export const lotBookState = {
   /** The table shows the bin. */
   trash: false,
   failed: false,
@@ -46,23 +46,23 @@ export const liveLot = (id: string) => getLots().find((lot) => lot.id === id)
 const UNREAD = 'Lỗi tải Sổ Lô Thành Phẩm'
 /** False: it could not be read, and what was there stays. `tuDem`: from the device at once, from the server a little later. */
 export async function loadFinishedLots({ tuDem = false } = {}): Promise<boolean> {
-  _invalidateNganBal()
+  forgetCompartmentBalances()
   loadPackaging().then(redraw, (error: unknown) => console.warn('[lots]', error))
   void XuatKho.nap().then(redraw)
   if (tuDem && !bookRead && (await loadKeptLots())) {
-    book.kept = true
+    lotBookState.kept = true
     _henDocMayChu()
     redraw()
     return true
   }
   try {
     await loadLots()
-    book.failed = book.kept = false
-    takeBack(UNREAD)
+    lotBookState.failed = lotBookState.kept = false
+    takeBackMessages(UNREAD)
     return true
   } catch (error) {
     console.error('[lots]', error)
-    book.failed = true
+    lotBookState.failed = true
     notify(UNREAD, 'error')
     return false
   } finally {

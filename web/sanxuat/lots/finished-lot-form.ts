@@ -6,7 +6,7 @@ import { drawNow, redraw } from '#components/screens'
 import { lotSettled } from '#eudr/settled'
 import { gradeKey, products } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import { _audit } from '#sanxuat/audit'
+import { logChange } from '#sanxuat/audit'
 import {
   capacityOf,
   lotBales,
@@ -21,7 +21,7 @@ import {
 import { twinText } from '#sanxuat/lots/core/known-by'
 import { me } from '#utils/me'
 import { sampledEarlier } from './earlier-samples'
-import { _suggestNextNum, baleTypeOf, bookRead, catalogs, doubleOf, loadLots, loadPackaging } from './lot-book'
+import { nextLotNumber, baleTypeOf, bookRead, catalogs, doubleOf, loadLots, loadPackaging } from './lot-book'
 import { farNumber, suffixOf, takeNumbers } from './lot-book'
 import { balesAfter } from './bales-of-tanks'
 import { balesOfRecords, missingOrigin } from './rubber-source'
@@ -33,9 +33,9 @@ import { modules } from '#utils/modules'
 import { reasonOf } from '#utils/reason'
 import { notify } from '#utils/notify'
 import { round, showNumber } from '#utils/numbers'
-import { type Settled, unsettled } from '#utils/documents/settled'
+import { type Settled, withoutSettled } from '#utils/documents/settled'
 import { settledNow } from '#utils/documents/settled-now'
-import { book, hasShipped, liveLot, loadFinishedLots, productLabel } from './factory-lots'
+import { lotBookState, hasShipped, liveLot, loadFinishedLots, productLabel } from './factory-lots'
 import {
   baleTypeChoices,
   nameOfType,
@@ -185,7 +185,7 @@ async function write(data: Record<string, any>) {
   const early = lot ? '' : await sampledEarlier(now as unknown as FinishedLot)
   if (!(await askOnce([...doubtsOf(typed), ...(early ? [early] : [])], asked))) return false
   const { factory, product, materialSource, year, code } = now
-  const data_ = lot ? changes(unsettled(now, lot, settled), lot as unknown as Record<string, unknown>) : now
+  const data_ = lot ? changes(withoutSettled(now, lot, settled), lot as unknown as Record<string, unknown>) : now
   const renamed = !lot || ['code', 'product', 'year'].some((name) => name in data_)
   const place = lot ? doc(db, FINISHED_LOTS, lot.id) : doc(collection(db, FINISHED_LOTS))
   const series = { factory, product, materialSource, year }
@@ -226,7 +226,7 @@ async function write(data: Record<string, any>) {
     notify(refused, 'error')
     return false
   }
-  void _audit(lot ? 'update' : 'create', FINISHED_LOTS, id, lot ?? null, data_)
+  void logChange(lot ? 'update' : 'create', FINISHED_LOTS, id, lot ?? null, data_)
   // Lots that were packed have packages already; those of others are made with their labels.
   if (lot?.packedTrolleys?.length && 'totalBales' in data_)
     await EudrBales.generateForLot({ ...lot, ...data_ } as FinishedLot, { added: [] }).catch((error: unknown) =>
@@ -234,7 +234,7 @@ async function write(data: Record<string, any>) {
     )
   if (both.length) notify(mineStays(both), 'warning')
   else notify(lot ? 'Cập nhật lô thành phẩm thành công!' : `Tạo lô thành phẩm "${code}" thành công!`, 'success')
-  book.made = lot ? '' : id
+  lotBookState.made = lot ? '' : id
   void loadFinishedLots().then(() => {
     drawNow()
     document.querySelector('#finishedLotsBody .table-active')?.scrollIntoView({ block: 'center' })
@@ -256,7 +256,7 @@ function weigh(_: unknown, { bales, baleTypeId }: Partial<Typed>, { setValue }: 
 /** What the form suggested: a number that somebody typed stays. */
 let suggested = ''
 const suggest = ({ product, materialSource, day }: Partial<Typed>) =>
-  (suggested = _suggestNextNum(product, materialSource, Number((day || today()).slice(0, 4))))
+  (suggested = nextLotNumber(product, materialSource, Number((day || today()).slice(0, 4))))
 /** Each product and source has numbers of its own. */
 function renumber(_: unknown, typed: Partial<Typed>, { setValue }: Form) {
   if (!stored && typed.batchNM === suggested) setValue('batchNM', suggest(typed))

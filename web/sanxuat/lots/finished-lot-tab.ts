@@ -1,9 +1,9 @@
 // The finished-lot book: what the factory's store holds, what of it has left, and the bin.
 import { html, nothing } from 'lit-html'
-import { behind } from '#components/tables/behind'
+import { drawLater } from '#components/tables/behind'
 import { type Choice, choices } from '#components/choices'
 import { openMenu } from '#components/page/menu'
-import { paper } from '#components/print/paper'
+import { onPaper } from '#components/print/paper'
 import { table, type PlainColumn } from '#components/tables/plain-table'
 import { unroll } from '#components/tables/unroll'
 import { failure, redraw, skeleton, typed, unsearched } from '#components/screens'
@@ -13,7 +13,7 @@ import { gradeKey } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
 import {
   bookOrder,
-  type Fill,
+  type FillState,
   lotBales,
   lotCode,
   lotDay,
@@ -24,7 +24,7 @@ import {
 import { bookRead, catalogs } from './lot-book'
 import { SxPerm } from '#sanxuat/perm'
 import {
-  book,
+  lotBookState,
   deletedLots,
   fillState,
   getLots,
@@ -38,7 +38,7 @@ import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { whenIdle } from '#utils/page/idle'
 import { mapInSlices } from '#utils/page/slices'
-import { fold, matches } from '#utils/text'
+import { unaccented, matchesQuery } from '#utils/text'
 
 /** So many of the newest lots are drawn, older ones on request. */
 const ROWS = 100
@@ -46,7 +46,7 @@ let rows = ROWS
 const more = unroll()
 const chosen = { grade: '', source: '', fill: '' }
 
-const fills: Record<Fill, readonly [label: string, look: string]> = {
+const fills: Record<FillState, readonly [label: string, look: string]> = {
   shipped: ['Đã xuất', 'k-st'],
   full: ['Đủ bành', 'k-st ok'],
   incomplete: ['Chưa đủ', 'k-st warn'],
@@ -92,14 +92,14 @@ function textOf(lot: FinishedLot) {
 
 /** Days are sought by "17/12": else lots 20, 26 and 27 would be all lots of their year. */
 export const isSought = (lot: FinishedLot, text: string) =>
-  text.includes('/') ? matches(text, textOf(lot), showDay(lotDay(lot))) : matches(text, textOf(lot))
+  text.includes('/') ? matchesQuery(text, textOf(lot), showDay(lotDay(lot))) : matchesQuery(text, textOf(lot))
 
 let isReady = false
 /** The first letter of a search does not wait for them. */
 function readySearch(lots: readonly FinishedLot[]) {
   if (isReady || !bookRead) return
   isReady = true
-  void whenIdle(1000).then(() => mapInSlices(lots, (lot) => fold(textOf(lot))))
+  void whenIdle(1000).then(() => mapInSlices(lots, (lot) => unaccented(textOf(lot))))
 }
 
 function found(lots: readonly FinishedLot[]) {
@@ -201,20 +201,20 @@ const columns = (trash: boolean): (PlainColumn<FinishedLot> | false)[] => [
 ]
 
 function list(all: readonly FinishedLot[]) {
-  if (!bookRead && !book.kept && !all.length)
-    return book.failed ? nothing : html`<div class="card">${skeleton('Đang đọc sổ lô…')}</div>`
+  if (!bookRead && !lotBookState.kept && !all.length)
+    return lotBookState.failed ? nothing : html`<div class="card">${skeleton('Đang đọc sổ lô…')}</div>`
   readySearch(all)
-  const lots = book.trash ? all : found(all)
-  const none = book.trash
+  const lots = lotBookState.trash ? all : found(all)
+  const none = lotBookState.trash
     ? 'Thùng rác trống — không có lô nào đã xóa'
     : all.length
       ? 'Không có lô nào theo bộ lọc này'
       : 'Chưa có lô trong kho — tạo lô ở khâu Ép Bành & Bao Gói (tab Chế Biến)'
-  const shown = (paper.matches ? [...lots] : lots.slice(0, rows)).sort(bookOrder)
-  if (book.made) more.reach(shown.findIndex(({ id }) => id === book.made))
+  const shown = (onPaper.matches ? [...lots] : lots.slice(0, rows)).sort(bookOrder)
+  if (lotBookState.made) more.reach(shown.findIndex(({ id }) => id === lotBookState.made))
   return html`<div class="card">
     ${
-      lots.length > rows && !paper.matches
+      lots.length > rows && !onPaper.matches
         ? html`<button
             type="button"
             class="btn btn-link"
@@ -228,13 +228,13 @@ function list(all: readonly FinishedLot[]) {
         : nothing
     }
     ${table({
-      columns: columns(book.trash),
+      columns: columns(lotBookState.trash),
       rows: shown,
       more,
       all: lots,
       count: 'lô',
       none,
-      rowClass: ({ id }) => (book.trash ? 'table-danger' : id === book.made ? 'table-active' : nothing),
+      rowClass: ({ id }) => (lotBookState.trash ? 'table-danger' : id === lotBookState.made ? 'table-active' : nothing),
       bodyId: 'finishedLotsBody',
     })}
   </div>`
@@ -245,7 +245,7 @@ const button = (label: unknown, run: () => unknown) =>
 
 function bar(all: readonly FinishedLot[]) {
   const bin = deletedLots().length
-  if (book.trash)
+  if (lotBookState.trash)
     return html`<div class="k-bar align-items-center">
       <strong>🗑️ Thùng rác</strong>
       <span class="k-push">${button('← Sổ lô thành phẩm', TabFinishedLots.renderLots)}</span>
@@ -295,7 +295,7 @@ export function view() {
   const all = getLots()
   return html`${unsearched(() => bar(all))}
   ${
-    book.failed
+    lotBookState.failed
       ? failure(
           'Không tải được sổ lô thành phẩm.',
           all.length ? 'Đang hiện bản đọc lần trước.' : 'Kiểm tra mạng rồi thử lại.',
@@ -303,7 +303,7 @@ export function view() {
         )
       : nothing
   }
-  ${behind(() => list(book.trash ? deletedLots() : all))}`
+  ${drawLater(() => list(lotBookState.trash ? deletedLots() : all))}`
 }
 
 export const open = () => TabFinishedLots.loadFinishedLots({ tuDem: true })

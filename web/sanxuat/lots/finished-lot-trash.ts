@@ -4,7 +4,7 @@ import { showConfirm } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import { _audit } from '#sanxuat/audit'
+import { logChange } from '#sanxuat/audit'
 import { lotBales, lotCode, lotYear } from '#sanxuat/lots/core/finished-lots'
 import { sameTopUps, takenBack, trolleysTakenBack } from '#sanxuat/lots/core/top-up'
 import { loadLots, lots } from './lot-book'
@@ -23,7 +23,7 @@ const by = () => me.id || null
 export async function binLot(lot: FinishedLot): Promise<void> {
   await updateDoc(place(lot.id), { deletedAt: serverTimestamp(), deletedBy: by() })
   await EudrBales.setDeletedByLot(lot.id, true)
-  void _audit('delete', FINISHED_LOTS, lot.id, lot)
+  void logChange('delete', FINISHED_LOTS, lot.id, lot)
 }
 
 export async function deleteLot(id: string) {
@@ -75,7 +75,7 @@ Lô khôi phục sẽ nhận số tiếp theo để không trùng mã lô.
       }
     } else await updateDoc(place(id), { deletedAt: deleteField(), deletedBy: deleteField() })
     await EudrBales.setDeletedByLot(id, false)
-    void _audit('update', FINISHED_LOTS, id, lot ?? null, { code, note: 'Khôi phục từ Thùng rác' })
+    void logChange('update', FINISHED_LOTS, id, lot ?? null, { code, note: 'Khôi phục từ Thùng rác' })
     notify('Đã khôi phục lô!', 'success')
     if (lot && code !== lotCode(lot)) notify(renumberedText(lot, code), 'warning')
     await loadFinishedLots()
@@ -114,7 +114,7 @@ Kiện QR tạo lại theo ${before} bành.`
       notify(`Lô ${lotCode(lot)} vừa được máy khác thay đổi — chưa hoàn tác. Xem lại lô rồi thử lại.`, 'warning')
       return void loadFinishedLots()
     }
-    void _audit('update', FINISHED_LOTS, id, lot, { note: `Hoàn tác lấp: ${now}→${before} bành` })
+    void logChange('update', FINISHED_LOTS, id, lot, { note: `Hoàn tác lấp: ${now}→${before} bành` })
     await EudrBales.generateForLot(written.lot, { added: [], gone: written.gone }).catch((error: unknown) =>
       console.error('[packages]', error),
     )

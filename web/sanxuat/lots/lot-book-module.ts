@@ -4,19 +4,19 @@ import { BALE_TYPES, PALLET_TYPES, WRAP_TYPES } from '#records/packaging'
 import { factoriesOfStore } from '#sanxuat/lots/core/finished-lots'
 import { gradeOf, packageCells, packInOrder } from '#sanxuat/lots/core/lot-planner'
 import {
-  _bumpLotCounter,
-  _reserveLotNumbers,
-  _suggestNextNum,
+  raiseLotCounter,
+  reserveLotNumbers,
+  nextLotNumber,
   catalogs,
   loadTypes,
   loadWarehouses,
   sourceOf,
 } from './lot-book'
 import { createAutoLots, planAutoLots, trolleyDryWeights } from './lots'
-import { _aggregateCrateAllocations, _lotOriginFromBatches } from './rubber-source'
+import { packedTrolleysOf, originOfBatches } from './rubber-source'
 import { publish } from '#utils/modules'
-import { book, getLots, loadFinishedLots, PRODUCT_LABELS } from './factory-lots'
-import { closeExtLotModal, extRecalc, openExtLotModal, saveExternalLot } from './bought-lots'
+import { lotBookState, getLots, loadFinishedLots, PRODUCT_LABELS } from './factory-lots'
+import { closeExtLotModal, extRecalc, openBoughtLots, saveExternalLot } from './bought-lots'
 import { closeLotModal, openLotModal, saveLot, setSourceRecords, updateLotCodePreview } from './finished-lot-form'
 import { migrateOldLots, repairLotInfo } from './lot-book-maintenance'
 import { deleteOpeningLot, openIncompleteLotsModal, saveOpeningLot } from './unfinished-lots'
@@ -33,7 +33,7 @@ import {
 import { deleteLot, restoreLot, undoLastTopUp } from './finished-lot-trash'
 
 const show = (trash: boolean) => () => {
-  book.trash = trash
+  lotBookState.trash = trash
   redraw()
 }
 
@@ -67,11 +67,11 @@ export const TabFinishedLots = {
   _packSequential: packInOrder,
   _cellsFromPack: packageCells,
   _gradeFromRec: gradeOf,
-  _lotOriginFromBatches,
-  _aggregateCrateAllocations,
-  _suggestNextNum,
-  _reserveLotNumbers,
-  _bumpLotCounter,
+  _lotOriginFromBatches: originOfBatches,
+  _aggregateCrateAllocations: packedTrolleysOf,
+  _suggestNextNum: nextLotNumber,
+  _reserveLotNumbers: reserveLotNumbers,
+  _bumpLotCounter: raiseLotCounter,
 
   // ---- dialogs
   openLotModal,
@@ -83,7 +83,7 @@ export const TabFinishedLots = {
   renderIncompleteLots: redraw,
   saveOpeningLot,
   deleteOpeningLot,
-  openExtLotModal,
+  openExtLotModal: openBoughtLots,
   extRecalc,
   saveExternalLot,
   closeExtLotModal,

@@ -27,7 +27,14 @@ import { readMany, readWhole } from '#utils/lists/whole-collection'
 import { getMaterialSources, loadSources } from '#sanxuat/batches/material-sources'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { rightNow } from '#utils/server/server-clock'
-import { beside, counterId, factoriesOfStore, firstFree, highestNumber, type Series } from './core/finished-lots'
+import {
+  takenBeside,
+  counterId,
+  factoriesOfStore,
+  firstFree,
+  highestNumber,
+  type LotSeries,
+} from './core/finished-lots'
 import { isTwin, type LotName } from './core/known-by'
 
 /** Lots without a day come last; other factories' lists may lack it, so no query sorts by it. */
@@ -118,9 +125,9 @@ export const suffixOf = (source: string | undefined) => sourceOf(source)?.suffix
 const thisYear = () => Number(today().slice(0, 4))
 
 /** The number that a new lot would take, as the book shows it. */
-export function _suggestNextNum(product?: string, materialSource?: string, year = thisYear()): string {
+export function nextLotNumber(product?: string, materialSource?: string, year = thisYear()): string {
   const series = { factory: modules.currentFactory ?? '', year, product, materialSource }
-  return String(firstFree(beside(lots, series), highestNumber(lots, series) + 1))
+  return String(firstFree(takenBeside(lots, series), highestNumber(lots, series) + 1))
 }
 
 /** More lots than anybody leaves out: a digit too many would lead all lots after it along. */
@@ -128,7 +135,7 @@ const FAR = 100
 
 /** What is odd about a number that somebody typed; the first lot of a year may have any. */
 export function farNumber(typed: number, product?: string, materialSource?: string, year = thisYear()): string {
-  const last = Number(_suggestNextNum(product, materialSource, year)) - 1
+  const last = Number(nextLotNumber(product, materialSource, year)) - 1
   return last > 0 && typed > last + FAR ? `Số lô ${typed}, mà lô cuối là ${last}: các lô sau sẽ đi tiếp từ số này` : ''
 }
 
@@ -139,7 +146,7 @@ const HOLD = 120_000
 const NUMBERED = 'factory year product sampledAs materialSource batchNM toBatchNM deletedAt sampled'.split(' ')
 
 /** As the server knows them: the page's own copy may be old. Only lots from before lots had a year are taken from there. */
-async function storedLots({ factory, year, product }: Series) {
+async function storedLots({ factory, year, product }: LotSeries) {
   const grades = product
     ? ([
         ['product', '==', product],
@@ -178,7 +185,7 @@ const turns = new Map<string, Promise<unknown>>()
  * Takes the next numbers of a series within a transaction, after its reads and before its writes are given. `work` gets
  * the first one. Whoever does not write the lots in the same transaction holds the numbers for a while.
  */
-export const takeNumbers = <Result>(series: Series, numbers: Numbers, work: Work<number, Result>): Promise<Result> =>
+export const takeNumbers = <Result>(series: LotSeries, numbers: Numbers, work: Work<number, Result>): Promise<Result> =>
   takeFromAll([{ ...series, ...numbers }], async (transaction, firsts) => work(transaction, (await firsts)[0]!))
 
 type FromAll<Result> = Work<Promise<readonly number[]>, Result>
@@ -186,7 +193,7 @@ type FromAll<Result> = Work<Promise<readonly number[]>, Result>
  * The same of several series at once: lots that are packed over New Year are numbered in both years, or not at all. The
  * numbers come while `work` reads what it needs.
  */
-export function takeFromAll<Result>(wanted: readonly (Series & Numbers)[], work: FromAll<Result>): Promise<Result> {
+export function takeFromAll<Result>(wanted: readonly (LotSeries & Numbers)[], work: FromAll<Result>): Promise<Result> {
   const ids = wanted.map(counterId)
   const mine = Promise.all(ids.map((id) => turns.get(id) ?? Promise.resolve())).then(() => takeTurn(wanted, work))
   const over = mine.catch(() => {})
@@ -195,12 +202,12 @@ export function takeFromAll<Result>(wanted: readonly (Series & Numbers)[], work:
 }
 
 /** Of the same grade in the same store: whoever takes a number there at the same moment lets this begin again. */
-const countersBeside = (series: Series) =>
+const countersBeside = (series: LotSeries) =>
   factoriesOfStore(series.factory)
     .filter((factory) => series.product && factory !== series.factory)
     .map((factory) => doc(db, LOT_COUNTERS, counterId({ ...series, factory })))
 
-async function takeTurn<Result>(wanted: readonly (Series & Numbers)[], work: FromAll<Result>): Promise<Result> {
+async function takeTurn<Result>(wanted: readonly (LotSeries & Numbers)[], work: FromAll<Result>): Promise<Result> {
   const counters = wanted.map((series) => doc(db, LOT_COUNTERS, counterId(series)))
   for (let attempt = 0; ; attempt++) {
     const run = async (transaction: Transaction) => {
@@ -221,7 +228,7 @@ async function takeTurn<Result>(wanted: readonly (Series & Numbers)[], work: Fro
             batchNM: String(from),
             toBatchNM: String(to),
           }))
-          const taken = [...beside(known[at]!, series), ...others]
+          const taken = [...takenBeside(known[at]!, series), ...others]
           return firstFree(taken, Math.max(highest + 1, series.start ?? 0), series.count)
         }),
       )
@@ -258,7 +265,7 @@ export async function doubleOf(name: LotName): Promise<FinishedLot | undefined> 
   return docs.map((one) => ({ ...one.data(), id: one.id }) as FinishedLot).find((lot) => isTwin(lot, name))
 }
 
-export const _reserveLotNumbers = (
+export const reserveLotNumbers = (
   factory: string,
   year: number,
   count: number,
@@ -274,7 +281,7 @@ export const _reserveLotNumbers = (
   )
 
 /** After a lot got a number that was typed. */
-export async function _bumpLotCounter(
+export async function raiseLotCounter(
   factory: string,
   year: number,
   next: number,

@@ -3,7 +3,7 @@ import { showConfirm } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { lotBales, lotCode, lotDay, lotWeight } from '#sanxuat/lots/core/finished-lots'
-import { _aggregateCrateAllocations } from './rubber-source'
+import { packedTrolleysOf } from './rubber-source'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { notify } from '#utils/notify'
 import { liveLot, sourceName } from './factory-lots'
@@ -52,7 +52,7 @@ async function trolleysOfPackages(lot: FinishedLot) {
   const packages = lot.packedTrolleys?.length ? await EudrBales.getByLot(lot.id) : []
   if (packages.some(({ trolleyAllocations }) => trolleyAllocations?.length)) return null
   // Records that cannot be read now must not take away what the packages know.
-  return _aggregateCrateAllocations(lot).catch((error: unknown) => {
+  return packedTrolleysOf(lot).catch((error: unknown) => {
     console.warn('[packages]', error)
     return null
   })

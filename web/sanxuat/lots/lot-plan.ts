@@ -4,7 +4,7 @@ import type { DryingTrolley } from '#records/line-records'
 import { choices } from '#components/choices'
 import { markupOf } from '#components/print/markup'
 import { unlessTyped } from '#components/fields/unless-typed'
-import { olderYear } from '#utils/dates'
+import { yearIfOlder } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { PACKAGE_LETTERS, packageShares } from '#sanxuat/bales/core/bales'
@@ -25,7 +25,7 @@ export interface LotPlan {
 
 /** An unfinished lot in a list to choose from. */
 export const unfinishedName = ({ code, year, cur }: Pick<UnfinishedLot, 'code' | 'year' | 'cur'>, capacity: number) =>
-  `${code}${olderYear(year)} (${cur}/${capacity})`
+  `${code}${yearIfOlder(year)} (${cur}/${capacity})`
 
 /** "B10 C15": into which packages the added bales fall; with `markup` full packages are green. */
 export function addedPackages(
@@ -85,9 +85,9 @@ export function lotPlanTable(plan: LotPlan): TemplateResult {
         </thead>
         <tbody>
           ${topUps.map(({ lot, add, newBales }) =>
-            row(lot.batchNM ?? '', newBales, ` (+${add})`, filled, olderYear(lot.year), '--bs-table-bg:#f3eaf8'),
+            row(lot.batchNM ?? '', newBales, ` (+${add})`, filled, yearIfOlder(lot.year), '--bs-table-bg:#f3eaf8'),
           )}
-          ${newLots.map(({ nm, bales, year }) => row(nm, bales, '', fresh, olderYear(year)))}
+          ${newLots.map(({ nm, bales, year }) => row(nm, bales, '', fresh, yearIfOlder(year)))}
         </tbody>
       </table>
     </div>

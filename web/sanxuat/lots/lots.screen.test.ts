@@ -18,8 +18,8 @@ import { packBales, groupsHere } from '#sanxuat/bales/packing-groups'
 import { saveHoBanhCa } from '#sanxuat/bales/balance-save'
 import { gradesOf } from '#sanxuat/compartments/compartment-cards'
 import { addExtra, campaignsOfCompartment, saveCount, setExtra } from '#sanxuat/compartments/compartment-counts'
-import { changePack, pack as packCompartment, trolleysOf } from '#sanxuat/compartments/compartment-pack'
-import { batches, lineRecords, mes } from '#sanxuat/processing/processing-state'
+import { changePack, packIntoLots as packCompartment, trolleysOf } from '#sanxuat/compartments/compartment-pack'
+import { batches, lineRecords, processing } from '#sanxuat/processing/processing-state'
 import { modules, publish } from '#utils/modules'
 import { QCache } from '#sanxuat/qcache'
 import { takenBy } from './core/top-up'
@@ -163,7 +163,7 @@ test('bales of the tanks are in lots or left, whatever is counted, packed, fille
   })
   await Promise.all([book.loadFinishedLots(), loadPackaging()])
   const { dice, any, all, live, play } = lotGame(backend)
-  mes.date = day
+  processing.date = day
   lineRecords.push(...all<LineRecord>('productionLineRecords'))
   const follow = () => void batches.splice(0, batches.length, ...all<ProductionBatch>('productionBatches'))
   follow()
@@ -214,7 +214,7 @@ test('bales of the tanks are in lots or left, whatever is counted, packed, fille
       }
   })
   batches.length = lineRecords.length = 0
-  mes.date = ''
+  processing.date = ''
 })
 
 test('so are the bales of storage compartments, by grade; no trolley is packed twice', async () => {
@@ -249,7 +249,7 @@ test('so are the bales of storage compartments, by grade; no trolley is packed t
     'productionLineRecords/s': campaign('n2', ['2026-03-03', day]),
   })
   publish({ currentFactory: 'A4' })
-  mes.date = day
+  processing.date = day
   await Promise.all([book.loadFinishedLots(), loadPackaging(), modules.EudrBlending?.load()])
   vi.spyOn(dialogs, 'askOnce').mockResolvedValue(true) // the dice do not weigh their bales
   const { dice, any, all, live, play } = lotGame(backend)
@@ -315,7 +315,7 @@ test('so are the bales of storage compartments, by grade; no trolley is packed t
       }
   })
   lineRecords.length = 0
-  mes.date = ''
+  processing.date = ''
   publish({ currentFactory: 'A1' })
 })
 

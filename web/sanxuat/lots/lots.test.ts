@@ -5,7 +5,7 @@ import { MATERIAL_SOURCES } from '#records/material-sources'
 import { modules } from '#utils/modules'
 import { renumberedBy, yearAfter } from './core/finished-lots'
 import { packageCells, packInOrder, planLots } from './core/lot-planner'
-import { _reserveLotNumbers, loadLots, loadPackaging } from './lot-book'
+import { reserveLotNumbers, loadLots, loadPackaging } from './lot-book'
 import { createAutoLots, type CreateOptions, oddNumber, planAutoLots } from './lots'
 
 const baleType = { id: 'b', baleWeight: 33.33, balesPerPackage: '36', packagesPerLot: 4 }
@@ -136,7 +136,7 @@ test('lots made at the same moment share no number and hold no bale too many', a
   await Promise.all([loadLots(), loadPackaging()])
   const [, held] = await Promise.all([
     Promise.all([70, 100, 30, 144, 56, 20].map((bales) => run(bales))),
-    _reserveLotNumbers('A1', 2026, 2, 0, '', 'SVR10', 'cty'),
+    reserveLotNumbers('A1', 2026, 2, 0, '', 'SVR10', 'cty'),
   ])
   const stored = backend.documents.list<FinishedLot>(FINISHED_LOTS).map(({ data }) => data)
   const numbers = [...stored.map(({ batchNM }) => Number(batchNM)), ...held]
@@ -147,7 +147,7 @@ test('lots made at the same moment share no number and hold no bale too many', a
 
 test('so do factories that share a store, for lots of one grade', async () => {
   await withBackend()
-  const reserve = (factory: string) => _reserveLotNumbers(factory, 2026, 2, 0, '', 'SVR10', 'cty')
+  const reserve = (factory: string) => reserveLotNumbers(factory, 2026, 2, 0, '', 'SVR10', 'cty')
   const numbers = (await Promise.all(['A3', 'A4'].map(reserve))).flat()
   expect(new Set(numbers).size).toBe(4)
 })

@@ -11,7 +11,7 @@ import { round } from '#utils/numbers'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { capacityOf, isTestedAsIs, lotBales, lotCode, makeLotCode, mayGrow } from './core/finished-lots'
 import { balesBySource } from '#sanxuat/compartments/core/coagulum-balance'
-import { filledUp, together } from './core/top-up'
+import { filledUp, joined } from './core/top-up'
 import {
   dryWeights,
   packageCells,
@@ -25,7 +25,7 @@ import {
   type TrolleyBales,
 } from './core/lot-planner'
 import {
-  _suggestNextNum,
+  nextLotNumber,
   baleTypeOf,
   bookRead,
   catalogs,
@@ -43,11 +43,11 @@ import { sheetOfWeek } from '#sanxuat/bales/week-sheets'
 import { batches, lineRecords } from '#sanxuat/processing/processing-state'
 import { EudrBales } from '#eudr/lots/bales'
 import {
-  _lotOriginFromBatches,
-  type Origin,
+  originOfBatches,
+  type LotOrigin,
   originOfRecords,
   ownerFields,
-  type Reads,
+  type ReadDocuments,
   recordsOf,
 } from './rubber-source'
 
@@ -94,7 +94,7 @@ export function planAutoLots(options: PlanOptions): PlannedLots {
   const newLots = plan.newLots.map(({ bales }, at) => {
     const year = years[at]!
     const typed = next.size ? 0 : wholeNumber(options.startNum)
-    const number = next.get(year) ?? (typed || Number(_suggestNextNum(product, materialSource, year)))
+    const number = next.get(year) ?? (typed || Number(nextLotNumber(product, materialSource, year)))
     next.set(year, number + 1)
     return { nm: String(number), bales, year }
   })
@@ -204,7 +204,7 @@ interface Slot {
   lot?: FinishedLot
   bales: number
   parts: PackedPart[]
-  origin: Origin
+  origin: LotOrigin
   day: string
   tanks: Record<string, number>
   /** Where the run has rows. */
@@ -228,8 +228,8 @@ export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot
   if (!bookRead) await loadLots()
   const factory = modules.currentFactory ?? ''
   const { rows } = options
-  const reads: Reads = new Map()
-  const ofTanks = _lotOriginFromBatches(
+  const reads: ReadDocuments = new Map()
+  const ofTanks = originOfBatches(
     tanksOf(options).map(([tank]) => tank),
     reads,
   )
@@ -240,10 +240,10 @@ export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot
   const store = options.warehouseId ? (await loadWarehouses()).find(({ id }) => id === options.warehouseId) : undefined
 
   /** Many lots of a run are of the same tanks. */
-  const origins = new Map<string, Promise<Origin>>()
-  async function originOf(tanks: readonly string[]): Promise<Origin> {
+  const origins = new Map<string, Promise<LotOrigin>>()
+  async function originOf(tanks: readonly string[]): Promise<LotOrigin> {
     const key = tanks.join('|')
-    const origin = tanks.length ? (origins.get(key) ?? _lotOriginFromBatches(tanks, reads)) : Promise.resolve(ofRun)
+    const origin = tanks.length ? (origins.get(key) ?? originOfBatches(tanks, reads)) : Promise.resolve(ofRun)
     origins.set(key, origin)
     return { ...(await origin), grade: options.product || ofRun.grade }
   }
@@ -273,7 +273,7 @@ export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot
     )
     // Also the years of trolleys whose lots are numbered in another one: two machines may reach for the same bales.
     const pressed = Object.values(options.dayOfTrolley ?? {}).flatMap((day) => day ?? [])
-    const years = together(
+    const years = joined(
       [...fresh, ...filled].map(({ day }) => yearOf(day)),
       pressed.map(yearOf),
     )
@@ -338,7 +338,7 @@ export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot
 }
 
 const packedBy = ({ parts, day }: Slot, options: CreateOptions): PackedTrolley[] =>
-  together(parts.map(({ trolleyNo }) => trolleyNo)).map((trolleyNo) => ({
+  joined(parts.map(({ trolleyNo }) => trolleyNo)).map((trolleyNo) => ({
     recId: options.recordOfTrolley?.[trolleyNo] ?? options.sourceLineRecordIds[0] ?? '',
     trolleyNo: trolleyNo.split('~')[0]!, // "73~0213" within a run
     date: options.numberedOn?.[trolleyNo] ?? options.dayOfTrolley?.[trolleyNo] ?? day,
@@ -347,7 +347,7 @@ const packedBy = ({ parts, day }: Slot, options: CreateOptions): PackedTrolley[]
 
 const recordsBy = (slot: Slot, options: CreateOptions) =>
   options.recordOfTrolley
-    ? together(packedBy(slot, options).map(({ recId }) => recId)).filter(Boolean)
+    ? joined(packedBy(slot, options).map(({ recId }) => recId)).filter(Boolean)
     : options.sourceLineRecordIds
 
 async function checkNumber(nm: string, day: string, { suffix }: PlannedLots, options: CreateOptions) {
@@ -411,7 +411,7 @@ function toppedUp(lot: FinishedLot, slot: Slot, plan: PlannedLots, options: Crea
   return {
     id: lot.id,
     ...filledUp(lot, { ...origin, bales, day, baleWeight: plan.bw, by: me.id }),
-    sourceLineRecordIds: together(lot.sourceLineRecordIds, recordsBy(slot, options)),
+    sourceLineRecordIds: joined(lot.sourceLineRecordIds, recordsBy(slot, options)),
     packedTrolleys: [...(lot.packedTrolleys ?? []), ...packedBy(slot, options)],
     ...((options.hoBanh || options.compartment) && { hoBanh }),
     ...typed('wrap', catalogs.wrapTypes, row?.wrapTypeId),

@@ -7,12 +7,12 @@ import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-ba
 import { db, doc, getDoc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { leftOf, lotsOfTanks, sharedByTanks } from '#sanxuat/bales/core/tank-lots'
-import { together } from './core/top-up'
+import { joined } from './core/top-up'
 import { gradeOf } from './core/lot-planner'
 import { lots } from './lot-book'
 import { batches, lineRecords } from '#sanxuat/processing/processing-state'
 
-export interface Origin {
+export interface LotOrigin {
   blendingRefs: string[]
   plotCodes: string[]
   coc: 'PEFC' | 'CS' | null
@@ -26,7 +26,7 @@ export interface Origin {
   /** Tanks that do not say from which gardens they are, and that do. */
   tracing: { outside: number; inside: number }
 }
-const noOrigin = (): Origin => ({
+const noOrigin = (): LotOrigin => ({
   blendingRefs: [],
   plotCodes: [],
   coc: null,
@@ -40,9 +40,13 @@ const noOrigin = (): Origin => ({
 })
 
 /** What was read already: the lots of one run are often of the same tanks. */
-export type Reads = Map<string, ReturnType<typeof getDoc>>
+export type ReadDocuments = Map<string, ReturnType<typeof getDoc>>
 
-async function stored<Data>(name: string, id: string, reads?: Reads): Promise<(Data & { id: string }) | undefined> {
+async function stored<Data>(
+  name: string,
+  id: string,
+  reads?: ReadDocuments,
+): Promise<(Data & { id: string }) | undefined> {
   const place = doc(db, name, id)
   const reading = reads?.get(place.path) ?? getDoc(place)
   reads?.set(place.path, reading)
@@ -51,12 +55,12 @@ async function stored<Data>(name: string, id: string, reads?: Reads): Promise<(D
 }
 
 /** From tanks and compartments. A tank that cannot be read stops the run: its gardens would be missing for good. */
-async function originOfTanks(ids: readonly string[], reads?: Reads): Promise<Origin> {
+async function originOfTanks(ids: readonly string[], reads?: ReadDocuments): Promise<LotOrigin> {
   const origin = noOrigin()
   const certificates: unknown[] = []
   const owners = new Set<string>()
   const known = modules.EudrBlending
-  const tanks = together(ids.filter(Boolean)).map(async (id) => {
+  const tanks = joined(ids.filter(Boolean)).map(async (id) => {
     // The page may have held it since before its last truck.
     const tank = await stored<BlendingTank>(BLENDING, id, reads).catch((error: unknown) => {
       const held = known?.getById(id) as BlendingTank | undefined
@@ -83,8 +87,8 @@ async function originOfTanks(ids: readonly string[], reads?: Reads): Promise<Ori
 }
 
 /** From production batches, whose tanks fed the lot. */
-export async function _lotOriginFromBatches(ids: readonly string[], reads?: Reads): Promise<Origin> {
-  const all = together(ids.filter(Boolean)).map(
+export async function originOfBatches(ids: readonly string[], reads?: ReadDocuments): Promise<LotOrigin> {
+  const all = joined(ids.filter(Boolean)).map(
     async (id) =>
       batches.find((one) => one.id === id) ?? (await stored<ProductionBatch>(PRODUCTION_BATCHES, id, reads)),
   )
@@ -99,12 +103,10 @@ export async function _lotOriginFromBatches(ids: readonly string[], reads?: Read
 }
 
 /** From line records: their batches' tanks, or the compartment that they work out of. */
-export async function originOfRecords(records: readonly LineRecord[], reads?: Reads): Promise<Origin> {
+export async function originOfRecords(records: readonly LineRecord[], reads?: ReadDocuments): Promise<LotOrigin> {
   const compartments = records.flatMap(({ storageCompartment }) => storageCompartment ?? [])
   const batches = records.flatMap(({ linkedBatches = [] }) => linkedBatches.map(({ batchId }) => batchId))
-  const origin = compartments.length
-    ? await originOfTanks(compartments, reads)
-    : await _lotOriginFromBatches(batches, reads)
+  const origin = compartments.length ? await originOfTanks(compartments, reads) : await originOfBatches(batches, reads)
   origin.grade = records.map(gradeOf).find(Boolean) ?? ''
   origin.product ||= records.find(({ product }) => product)?.product ?? ''
   return origin
@@ -118,7 +120,7 @@ export async function recordsOf(ids: readonly string[]): Promise<LineRecord[]> {
 }
 
 /** What says whose lot it is. */
-export const ownerFields = ({ tollPartnerId }: Pick<Origin, 'tollPartnerId'>): Partial<FinishedLot> =>
+export const ownerFields = ({ tollPartnerId }: Pick<LotOrigin, 'tollPartnerId'>): Partial<FinishedLot> =>
   tollPartnerId ? { origin: 'toll', tollPartnerId } : {}
 
 /** What a lot lacks and its line records know. */
@@ -143,7 +145,7 @@ export async function balesOfRecords(ids: readonly string[], bales: number): Pro
   const records = await recordsOf(ids)
   const compartment = records.find(({ storageCompartment }) => storageCompartment)?.storageCompartment
   if (compartment) return { [compartment]: bales }
-  const tanks = together(...records.map(({ linkedBatches = [] }) => linkedBatches.map(({ batchId }) => batchId)))
+  const tanks = joined(...records.map(({ linkedBatches = [] }) => linkedBatches.map(({ batchId }) => batchId)))
   const found = await Promise.all(tanks.map((id) => stored<ProductionBatch>(PRODUCTION_BATCHES, id)))
   const known = found.filter((batch) => !!batch)
   const held = lotsOfTanks(lots, known)
@@ -154,7 +156,7 @@ export async function balesOfRecords(ids: readonly string[], bales: number): Pro
 }
 
 /** Which trolley lies in which package, as the packing sheets of the lot's records say. */
-export async function _aggregateCrateAllocations({ sourceLineRecordIds = [] }: FinishedLot) {
+export async function packedTrolleysOf({ sourceLineRecordIds = [] }: FinishedLot) {
   const cells = (await recordsOf(sourceLineRecordIds)).flatMap((record) => {
     const troughs = new Map(
       (record.stageData?.say?.trolleyDrying ?? []).map(({ trolleyNo, muongNos = [] }) => [String(trolleyNo), muongNos]),

@@ -10,7 +10,7 @@ import { numberField } from '#components/fields/number-field'
 import { empty, failure, redraw } from '#components/screens'
 import { bounds } from '#components/forms/stands'
 import { FINISHED_LOT_HELD, FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import { _audit } from '#sanxuat/audit'
+import { logChange } from '#sanxuat/audit'
 import {
   bookOrder,
   capacityOf,
@@ -24,11 +24,19 @@ import {
 import { baleTypeOf, bookRead, catalogs, doubleOf, loadPackaging, suffixOf, takeNumbers } from './lot-book'
 import { SxPerm } from '#sanxuat/perm'
 import { collection, db, doc, serverTimestamp } from '#utils/db'
-import { following, showDay, today } from '#utils/dates'
+import { followCurrent, showDay, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { round, showNumber } from '#utils/numbers'
-import { book, capacityNow, getLots, type Grade, loadFinishedLots, offeredGrades, sourceName } from './factory-lots'
+import {
+  lotBookState,
+  capacityNow,
+  getLots,
+  type Grade,
+  loadFinishedLots,
+  offeredGrades,
+  sourceName,
+} from './factory-lots'
 import { baleTypeChoices, sourceChoices } from './finished-lot-fields'
 import { binLot } from './finished-lot-trash'
 
@@ -41,7 +49,7 @@ const nothingTyped = () => ({
   bales: null as number | null,
 })
 let typed = nothingTyped()
-const follow = following(today)
+const follow = followCurrent(today)
 let grades: readonly Grade[] = []
 let dialog: Dialog | undefined
 
@@ -108,7 +116,7 @@ export async function saveOpeningLot() {
       return place.id
     })
     if (!saved) return notify(`Lô "${code}" đã tồn tại năm ${year} — đổi số lô khác.`, 'error')
-    void _audit('create', FINISHED_LOTS, saved, null, lot)
+    void logChange('create', FINISHED_LOTS, saved, null, lot)
     const filled = `${bales}/${capacity}`
     notify(`Đã khai báo lô dở "${code}" (${filled} bành). Lô mới sẽ tự dồn đầy lô này trước.`, 'success')
     Object.assign(typed, { number: '', bales: null })
@@ -240,7 +248,7 @@ const row = (lot: FinishedLot) => {
 }
 
 function list() {
-  if (book.failed && !bookRead)
+  if (lotBookState.failed && !bookRead)
     return failure('Không tải được sổ lô.', 'Kiểm tra mạng rồi thử lại.', () => void loadFinishedLots())
   const found = incompleteLots()
   if (!found.length) return empty('Chưa có lô dở. Khai báo lô chưa đủ ở trên, hoặc mọi lô đã đầy.')

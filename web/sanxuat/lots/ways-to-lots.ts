@@ -16,7 +16,7 @@ async function lotBook() {
 
 const failed = (error: unknown) => notify(`Không mở được lô: ${(error as Error).message}`, 'error')
 
-export async function _hoLotGoLot(id: string) {
+export async function openFinishedLot(id: string) {
   const book = await lotBook()
   try {
     await book?.openLotModal(id)
@@ -59,4 +59,4 @@ export async function createFinishedLotFromBaogoi() {
     notify('Kế hoạch lấp lô dở trước. Phiếu này mở lô mới; muốn lấp lô dở thì xếp ở bước Ép bành.', 'warning')
 }
 
-publish({ _hoLotGoLot, createFinishedLotFromBaogoi })
+publish({ _hoLotGoLot: openFinishedLot, createFinishedLotFromBaogoi })

@@ -16,9 +16,9 @@ import type { BookRows, Indicators } from '#records/latex-workbook'
 import { showDay, weekday } from '#utils/dates'
 import { typed } from '#components/screens'
 import { tenDiemTN } from '#utils/map/reception-points'
-import { fmt, plain, so } from './core/numbers'
+import { showRounded, showExact, toNumber } from './core/numbers'
 import { gioChuan } from './core/times'
-import { addToWorkbook, findRow, mayRemove, operation, quyen, sync, TabLyTam, unread } from './workbook'
+import { addToWorkbook, findRow, mayRemove, operation, mayDo, daySync, TabLyTam, isDayUnread } from './workbook'
 
 export const toast = showToast
 /** Says what is wrong with a form, which stays open: `if (!row.xe) return refuse('Nhập số xe')`. */
@@ -28,12 +28,12 @@ export function refuse(message: string): false {
 }
 /** The same from within a write, where what is stored at that moment speaks against it. */
 export class Refused extends Error {}
-export const dmy = showDay
-export const thu = weekday
+export const dayText = showDay
+export const weekdayName = weekday
 /** A reception point as people know it. */
-export const dtn = tenDiemTN
+export const pointLabel = tenDiemTN
 /** A table cell's number; '' for none. */
-export const cot = fmt
+export const tableNumber = showRounded
 
 // ---- form cells
 
@@ -59,7 +59,7 @@ export interface CellOptions {
 }
 
 /** One labelled cell of a form. `value` is the stored one: what somebody types stays over it. */
-export function _o(id: string, label: unknown, value?: unknown, options: CellOptions = {}) {
+export function formCell(id: string, label: unknown, value?: unknown, options: CellOptions = {}) {
   const { type = 'text', wide, hint } = options
   return html`<div class=${wide ? 'lt-f lt-f-w col-12' : 'lt-f col-6 col-md-4'}>
     <label class="form-label" for=${id}
@@ -73,7 +73,7 @@ function cell(id: string, value: unknown, type: CellOptions['type'], options: Ce
   const { placeholder = nothing, list = nothing, disabled = false, change, signed, judge, counts } = options
   const changed = ({ target }: Event) => change?.((target as HTMLInputElement).value)
   if (type === 'num' || type === 'kg') {
-    const tell = () => change?.(_v(id))
+    const tell = () => change?.(valueIn(id))
     const bounds = { signed, amount: type === 'kg', judge, counts }
     return numberField({ id, value, disabled, placeholder: options.placeholder, change: tell, ...bounds })
   }
@@ -111,7 +111,7 @@ export const cellNumber = (value: unknown) =>
   value === null || value === undefined ? '' : String(value).replace('.', ',')
 
 /** When a time cell is left: "630" → "06:30"; what is no time stays, marked. */
-export function _gio(input: HTMLInputElement): string {
+export function tidyTime(input: HTMLInputElement): string {
   const time = gioChuan(input.value)
   const wrong = !time && !!input.value.trim()
   markField(input, wrong ? { text: 'Không đọc được giờ này' } : undefined)
@@ -140,7 +140,7 @@ export const timeCell = ({ id, label, value, disabled = false, change }: TimeCel
     .value=${unlessTyped(value)}
     @change=${({ target }: Event) => {
       const input = target as HTMLInputElement
-      const time = _gio(input)
+      const time = tidyTime(input)
       if (time || !input.value.trim()) change?.(time)
     }}
   />`
@@ -149,20 +149,21 @@ export const timeCell = ({ id, label, value, disabled = false, change }: TimeCel
 
 const box = (id: string) => document.getElementById(id) as HTMLInputElement | null
 
-export const _v = (id: string) => box(id)?.value ?? ''
+export const valueIn = (id: string) => box(id)?.value ?? ''
 /** Null for an empty cell. */
-export const _s = (id: string) => typed(id) || null
+export const textIn = (id: string) => typed(id) || null
 /** An indicator: a point is the decimal sign. */
-export const _n = (id: string) => so(_v(id))
+export const numberIn = (id: string) => toNumber(valueIn(id))
 /** Mass and volume: a point parts thousands. */
-export const _kl = (id: string) => so(_v(id), true)
+export const amountIn = (id: string) => toNumber(valueIn(id), true)
 
 const seven = ['drc', 'tsc', 'nh3', 'ph', 'vfa', 'mg', 'koh'] as const
 /** The seven indicators of a sample, from the cells PREFIXdrc … PREFIXkoh. */
-export const _docCT = (prefix: string) => Object.fromEntries(seven.map((key) => [key, _n(prefix + key)])) as Indicators
+export const indicatorsIn = (prefix: string) =>
+  Object.fromEntries(seven.map((key) => [key, numberIn(prefix + key)])) as Indicators
 
 /** Puts a number into a cell, as if somebody had typed it. */
-export function fill(id: string, value: number | null) {
+export function fillCell(id: string, value: number | null) {
   const input = box(id)
   if (!input) return
   input.value = typedNumber(value, { amount: true }) // read alike in cells of both kinds
@@ -173,7 +174,7 @@ export function fill(id: string, value: number | null) {
 
 let open: Dialog | undefined
 
-export interface ModalOptions {
+export interface BookFormOptions {
   /** What "Lưu" does. It stays open when the answer is false or the write fails. */
   save?: () => unknown
   saveLabel?: string
@@ -209,7 +210,7 @@ function putCells(kept: Cells) {
  * The workbook's dialog. `body` is drawn again after every keystroke, so figures that follow the cells are read in it:
  * `_kl('xCan1')`. At its first drawing the cells are still empty.
  */
-export function moModal(title: unknown, body: () => unknown, options: ModalOptions = {}) {
+export function moModal(title: unknown, body: () => unknown, options: BookFormOptions = {}) {
   dongModal()
   const { save, saveLabel = 'Lưu', buttons, size = 'lg', failed = 'Lỗi lưu: ', kept, rows } = options
   touched = new Set()
@@ -260,12 +261,12 @@ export function dongModal() {
 }
 
 /** A heading between the cells of a form. */
-export const section = (title: unknown) => html`<h3 class="h6 col-12 mt-3 mb-0">${title}</h3>`
+export const formHeading = (title: unknown) => html`<h3 class="h6 col-12 mt-3 mb-0">${title}</h3>`
 
 // ---- parts of a book
 
 /** A book's heading with the form that it replaces, and its buttons. */
-export const _thanh = (title: unknown, form?: unknown, buttons?: unknown) =>
+export const bookHeading = (title: unknown, form?: unknown, buttons?: unknown) =>
   html`<div class="k-bar align-items-center">
     <h2 class="h6 m-0">${title}</h2>
     ${form ? html`<span class="text-secondary">${form}</span>` : nothing}
@@ -273,8 +274,8 @@ export const _thanh = (title: unknown, form?: unknown, buttons?: unknown) =>
   </div>`
 
 /** A button that adds, only for who may. */
-export const _nutThem = (press: () => unknown, label: unknown) =>
-  quyen('create')
+export const addButton = (press: () => unknown, label: unknown) =>
+  mayDo('create')
     ? html`<button type="button" class="btn btn-primary" data-write @click=${press}>${label}</button>`
     : nothing
 
@@ -282,7 +283,7 @@ export const _nutThem = (press: () => unknown, label: unknown) =>
  * Prints by an operation of `TabLyTam` (`_nutIn('inTC', '🖨 In phiếu 4b')`), and beside it the same table as a
  * spreadsheet. `mini`: in a row. `args` go to the operation.
  */
-export function _nutIn(
+export function printButton(
   name: string,
   label: unknown = '🖨 In',
   { mini = false, args = [] as unknown[], title = '' } = {},
@@ -302,31 +303,31 @@ export function _nutIn(
 }
 
 /** "Sửa" and "Xoá" of a row: they call `moXe(id)` and `xoaXe(id)` for the kind `Xe`. */
-export function _nutDong(kind: string, id: string) {
+export function rowButtons(kind: string, id: string) {
   const row = findRow(kind.toLowerCase() as keyof BookRows, id)
   return html`<span class="text-nowrap" data-write
-    >${quyen('edit') ? button('Sửa', () => operation(`mo${kind}`)?.(id), { look: 'btn btn-link lt-mini' }) : nothing}${
+    >${mayDo('edit') ? button('Sửa', () => operation(`mo${kind}`)?.(id), { look: 'btn btn-link lt-mini' }) : nothing}${
       mayRemove(row) ? button('Xoá', () => operation(`xoa${kind}`)?.(id), { look: 'btn btn-link lt-mini' }) : nothing
     }</span
   >`
 }
 
 /** In place of rows. While the day is not known yet, it says so. */
-export const _rong = (text: unknown, waiting: unknown = 'Đang tải…') =>
-  unread()
+export const noRows = (text: unknown, waiting: unknown = 'Đang tải…') =>
+  isDayUnread()
     ? nothing
-    : TabLyTam._docOk || sync.problem
+    : TabLyTam._docOk || daySync.problem
       ? empty(text as string)
       : html`<p class="text-secondary" role="status">${waiting}</p>`
 
 /** A number cell of a table, marked by its limit: `passes` null leaves it as it is. A phone names it by its label. */
-export const judged = (text: unknown, passes: boolean | null, label: string) =>
+export const judgedCell = (text: unknown, passes: boolean | null, label: string) =>
   passes === null
     ? html`<td class=${text ? 'k-num' : 'k-num k-off'} data-label=${label}>${text}</td>`
     : html`<td class=${passes ? 'k-num text-success' : 'k-num text-danger fw-semibold'} data-label=${label}>
         ${text}${passes ? '' : ' ✕'}
       </td>`
 
-export { plain }
+export { showExact }
 
-addToWorkbook({ dongModal, _gio, _nutDong, _o })
+addToWorkbook({ dongModal, _gio: tidyTime, _nutDong: rowButtons, _o: formCell })

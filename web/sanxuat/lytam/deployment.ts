@@ -1,7 +1,14 @@
 // The deployment sheet of a day: what three crews and three shifts are to do, who does which work, and the grade given.
-import type { Assignment, DeploymentSheet, LatexKind, StorageLot, Text, WorkbookDay } from '#records/latex-workbook'
+import type {
+  Assignment,
+  DeploymentSheet,
+  AmmoniaKind,
+  StorageLot,
+  EnteredText,
+  WorkbookDay,
+} from '#records/latex-workbook'
 import { textCT } from './core/limits'
-import { fmt, fmtKg } from './core/numbers'
+import { showRounded, fmtKg } from './core/numbers'
 import { gioChuan } from './core/times'
 import { SPEC, tenLoai } from './specification'
 
@@ -10,28 +17,28 @@ const SO_DONG_PC = [12, 6, 6] as const
 const SO_DONG_CA = 8
 
 export interface Crew {
-  ten: Text
-  noiDung: Text
-  toTruong: Text
+  ten: EnteredText
+  noiDung: EnteredText
+  toTruong: EnteredText
   pc: Assignment[]
 }
 export interface Shift {
-  bd: Text
-  kt: Text
-  nd: Text
+  bd: EnteredText
+  kt: EnteredText
+  nd: EnteredText
 }
 export interface ShiftLeader {
-  caTruong: Text
+  caTruong: EnteredText
   pc: Assignment[]
 }
 /** The whole sheet, as the form shows it. */
 export interface Sheet extends DeploymentSheet {
-  chiThi: Text
-  nguoiTK: Text
+  chiThi: EnteredText
+  nguoiTK: EnteredText
   to: Crew[]
   ngayCa: string
   ca: Shift[]
-  noiDungCa: Text
+  noiDungCa: EnteredText
   pcCa: ShiftLeader[]
 }
 
@@ -48,7 +55,7 @@ const _pl1Rong = (day: string): Sheet => ({
 })
 
 /** A copy of the stored sheet to work on, with every block that the form has. */
-export function _pl1(stored: DeploymentSheet | null | undefined, day: string): Sheet {
+export function wholeSheet(stored: DeploymentSheet | null | undefined, day: string): Sheet {
   const blank = _pl1Rong(day)
   const sheet = { ...blank, ...(JSON.parse(JSON.stringify(stored ?? {})) as Partial<Sheet>) }
   const blocks = <Block extends object>(own: unknown, empty: Block[]): Block[] =>
@@ -103,7 +110,7 @@ export function suggestedContent(
   const batches = [before, today].flatMap((one) => Object.values(one?.ho ?? {}).filter(({ ngayLT }) => ngayLT === day))
   const filling = lots.filter(({ status }) => status === 'nap')
   const machines = Object.entries(today.may ?? {}).flatMap(([number, { cyc }]) => (cyc?.length ? Number(number) : []))
-  const kind = (stored: LatexKind | undefined) => tenLoai(stored ?? 'HA')
+  const kind = (stored: AmmoniaKind | undefined) => tenLoai(stored ?? 'HA')
   return [
     batches.length &&
       `Ly tâm hồ nạp liệu: ${batches
@@ -111,7 +118,7 @@ export function suggestedContent(
         .join('; ')}.`,
     filling.length &&
       `Bơm lên bồn tồn trữ đang nạp: ${filling.map(({ bon, code, loai }) => `bồn ${bon} – lô ${code} (${loai})`).join('; ')}.`,
-    `Chu kỳ hoạt động máy ly tâm: … giờ/chu kỳ (máy …); vít skim: …. NH₃ bổ sung tại bồn trung chuyển: HA đủ ${fmt(SPEC.HA.nh3TC, 2)}%, LA ${textCT(SPEC.LA.tc.nh3)}%.`,
+    `Chu kỳ hoạt động máy ly tâm: … giờ/chu kỳ (máy …); vít skim: …. NH₃ bổ sung tại bồn trung chuyển: HA đủ ${showRounded(SPEC.HA.nh3TC, 2)}%, LA ${textCT(SPEC.LA.tc.nh3)}%.`,
     machines.length &&
       `Máy đã ghi chu kỳ hôm nay: ${machines
         .sort((a, b) => a - b)

@@ -1,6 +1,6 @@
 // What the transfer tanks brought into the storage lots. It follows from the day's rows and is written with them, in one
 // transaction, so that two shifts that save at once both find all rows counted.
-import { FAC, type LatexKind, type StorageLot, type WorkbookDay } from '#records/latex-workbook'
+import { FAC, type AmmoniaKind, type StorageLot, type WorkbookDay } from '#records/latex-workbook'
 import { db, deleteField, FieldPath, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
 import { fillOf } from './core/masses'
 import { Refused } from './cells'
@@ -43,7 +43,7 @@ export async function changeDay(
 }
 
 /** Adds up again what the day brought into these lots. */
-export async function _dongBoNhap(day: string, lots: LotIds) {
+export async function recountFills(day: string, lots: LotIds) {
   const ids = [...lots].filter((id) => !!id)
   if (ids.length)
     await runTransaction(db, (transaction) => changeDay(transaction, day, (book) => ({ book, lots: ids })))
@@ -59,10 +59,10 @@ export const lotsIn = async (transaction: Transaction, ids: readonly string[]): 
  * The lot of a tank that seemed empty. Its id follows from tank, year and run, so two who pump into the tank at once
  * share it. `known` are the tank's lots; answers also whether the lot still has to be stored.
  */
-export async function _taoLo(
+export async function findOrMakeLot(
   transaction: Transaction,
   tank: number,
-  kind: LatexKind,
+  kind: AmmoniaKind,
   day: string,
   known: readonly StorageLot[],
 ): Promise<{ lot: StorageLot; isNew: boolean }> {
@@ -100,7 +100,7 @@ export async function _taoLo(
   }
 }
 
-/** Stores a lot that `_taoLo` made, with its first fill. What stood empty in its tank since last year is finished. */
+/** Stores a lot that `findOrMakeLot` made, with its first fill. What stood empty in its tank since last year is finished. */
 export function storeLot(
   transaction: Transaction,
   { id, ...lot }: StorageLot,
@@ -121,4 +121,4 @@ export async function lotIn(transaction: Transaction, id: string): Promise<Stora
   return lot
 }
 
-addToWorkbook({ _dongBoNhap })
+addToWorkbook({ _dongBoNhap: recountFills })

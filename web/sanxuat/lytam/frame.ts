@@ -5,20 +5,20 @@ import { dayInAddress, partInAddress } from '#components/page/place'
 import { failure, redraw, show } from '#components/screens'
 import { newDayButton } from '#sanxuat/new-day'
 import { followDay } from '#sanxuat/reception/reception-day'
-import { thu, dmy } from './cells'
+import { weekdayName, dayText } from './cells'
 import { moCauHinh } from './parameters'
 import {
-  _ngheCauHinh,
-  _ngheLo,
-  _ngheNgay,
-  _ngheXuat,
+  listenToSettings,
+  listenToLots,
+  listenToDay,
+  listenToSlips,
   type BookKey,
   chonBuoc,
-  chonNgay,
-  quyen,
-  sync,
+  chooseDay,
+  mayDo,
+  daySync,
   TabLyTam,
-  unread,
+  isDayUnread,
 } from './workbook'
 
 /** A file of `books/`. The one that is named by a book's key draws it. */
@@ -55,9 +55,9 @@ TabLyTam._buoc =
     read: () => TabLyTam._buoc,
     open: chonBuoc,
   }) ?? TabLyTam._buoc
-TabLyTam._ngay = dayInAddress('lytam', () => TabLyTam._ngay, chonNgay) || TabLyTam._ngay
+TabLyTam._ngay = dayInAddress('lytam', () => TabLyTam._ngay, chooseDay) || TabLyTam._ngay
 
-const offered = () => chain.filter(([key]) => file(key)?.view && quyen('view', key))
+const offered = () => chain.filter(([key]) => file(key)?.view && mayDo('view', key))
 
 const chip = ([key, label]: (typeof chain)[number]) =>
   html`<button
@@ -79,12 +79,12 @@ function centre() {
 }
 
 const syncLabel = () =>
-  sync.problem ? `⚠ ${sync.problem}` : sync.waiting ? '⏳ đang lưu…' : sync.answered ? '✓ đã đồng bộ' : ''
+  daySync.problem ? `⚠ ${daySync.problem}` : daySync.waiting ? '⏳ đang lưu…' : daySync.answered ? '✓ đã đồng bộ' : ''
 
 export const view = () =>
   html`<div class="k-bar align-items-center">
-      ${dateField({ id: 'ltNgay', label: 'Ngày sản xuất', value: TabLyTam._ngay, change: chonNgay })}
-      <b id="ltNgayTxt">${thu(TabLyTam._ngay)}, ${dmy(TabLyTam._ngay)}</b>
+      ${dateField({ id: 'ltNgay', label: 'Ngày sản xuất', value: TabLyTam._ngay, change: chooseDay })}
+      <b id="ltNgayTxt">${weekdayName(TabLyTam._ngay)}, ${dayText(TabLyTam._ngay)}</b>
       ${newDayButton(TabLyTam._ngay, since, open)}
       <span id="ltSync" class="text-secondary" role="status">${syncLabel()}</span>
       <button type="button" class="btn btn-outline-secondary k-push" @click=${moCauHinh}>⚙ Thông số QTCN</button>
@@ -103,13 +103,13 @@ function book() {
   }
   try {
     return [
-      sync.problem
-        ? failure('Không tải được sổ của ngày này.', 'Kiểm tra mạng rồi thử lại.', () => _ngheNgay(day))
+      daySync.problem
+        ? failure('Không tải được sổ của ngày này.', 'Kiểm tra mạng rồi thử lại.', () => listenToDay(day))
         : nothing,
-      unread()
+      isDayUnread()
         ? html`<div class="alert alert-warning m-0" role="status">
-            Chưa có mạng, và máy này chưa có sổ ngày ${dmy(day)}: những gì người khác đã ghi chưa hiện ở đây. Vẫn ghi
-            thêm được.
+            Chưa có mạng, và máy này chưa có sổ ngày ${dayText(day)}: những gì người khác đã ghi chưa hiện ở đây. Vẫn
+            ghi thêm được.
           </div>`
         : nothing,
       TabLyTam._lots.map(({ status, eudr }) =>
@@ -134,10 +134,10 @@ export function open() {
   since = shown.since
   const books = offered()
   if (!books.some(([key]) => key === TabLyTam._buoc)) TabLyTam._buoc = books[0]?.[0] ?? 'tq'
-  _ngheCauHinh()
-  _ngheLo()
-  _ngheXuat()
-  _ngheNgay(TabLyTam._ngay)
+  listenToSettings()
+  listenToLots()
+  listenToSlips()
+  listenToDay(TabLyTam._ngay)
   show('ltBody', book)
   redraw()
 }

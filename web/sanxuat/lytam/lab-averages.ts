@@ -2,11 +2,11 @@
 import { reasonOf } from '#utils/reason'
 import { FieldPath, serverTimestamp } from '#utils/db'
 import { enteredAt } from './core/lot-tests'
-import { dmy, toast } from './cells'
+import { dayText, toast } from './cells'
 import type { LabRun } from '#records/latex-workbook'
 import { workOf } from '#sanxuat/late-work'
-import { _ptnTB, dayFields, leftBy, OTHER, sampleOf, split, taken } from './lab-tests'
-import { loById, lotRef, nguoi, refNgay, TabLyTam } from './workbook'
+import { sampleAverages, dayFields, leftBy, OTHER_SAMPLE, sampleOf, splitSample, averagesFor } from './lab-tests'
+import { loById, lotRef, signedInPerson, refNgay, TabLyTam } from './workbook'
 
 const pairs = (fields: readonly (readonly [readonly string[], unknown])[]) =>
   fields.flatMap(([path, value]) => [new FieldPath(...path), value]) as [FieldPath, unknown, ...unknown[]]
@@ -23,9 +23,9 @@ const intoDay = workOf(
   async (transaction, { day, keys, gone }: Averages) => {
     const stored = (await transaction.get(refNgay(day))).data()
     const fields = stored ? dayFields(stored, keys, gone) : []
-    const stamps = [[['updatedAt'], serverTimestamp()] as const, [['updatedBy'], nguoi().uid] as const]
+    const stamps = [[['updatedAt'], serverTimestamp()] as const, [['updatedBy'], signedInPerson().uid] as const]
     if (fields.length) transaction.update(refNgay(day), ...pairs([...fields, ...stamps]))
-    const kinds = keys.filter((key) => key.startsWith('cl:')).map((key) => split(key)[1])
+    const kinds = keys.filter((key) => key.startsWith('cl:')).map((key) => splitSample(key)[1])
     return Object.values(stored?.tc ?? {}).flatMap(({ loai, loId }) => (loId && kinds.includes(loai ?? '') ? loId : []))
   },
   (lots, { day }) => lots.length && TabLyTam._dongBoNhap?.(day, [...new Set(lots)]),
@@ -34,12 +34,12 @@ const intoDay = workOf(
 /** A lot has one result of the factory's laboratory for each day. */
 const intoLot = workOf('tbLo', async (transaction, { day, keys, gone }: Averages, { stamps }) => {
   const [key] = keys as [string]
-  const [kind, id] = split(key)
+  const [kind, id] = splitSample(key)
   const entry = `ptn_${day.replaceAll('-', '')}`
-  const averages = _ptnTB(Object.values((await transaction.get(refNgay(day))).data()?.ptn ?? {}))
+  const averages = sampleAverages(Object.values((await transaction.get(refNgay(day))).data()?.ptn ?? {}))
   const stored = (await transaction.get(lotRef(id))).data()?.kn?.[entry]
   const emptied = gone && sampleOf(gone) === key ? leftBy(gone, averages[key], stored) : []
-  const values = [...taken(kind, averages[key]), ...emptied.map((one) => [one, null] as const)]
+  const values = [...averagesFor(kind, averages[key]), ...emptied.map((one) => [one, null] as const)]
   if (!values.length) return
   const first = { ngay: day, loaiMau: 'sinhnhat', nguon: 'PTN nhà máy', nguoiTest: 'Phòng KN nhà máy' }
   const taoLuc = stored ? enteredAt(stored) : stamps.suaLuc
@@ -51,14 +51,18 @@ const intoLot = workOf('tbLo', async (transaction, { day, keys, gone }: Averages
 })
 
 /** Over all runs of the day, whatever the test. */
-export async function _apKQ(samples: readonly (string | null | undefined)[], day = TabLyTam._ngay, gone?: LabRun) {
-  const keys = [...new Set(samples)].filter((key): key is string => !!key && !key.startsWith(OTHER))
+export async function applyAverages(
+  samples: readonly (string | null | undefined)[],
+  day = TabLyTam._ngay,
+  gone?: LabRun,
+) {
+  const keys = [...new Set(samples)].filter((key): key is string => !!key && !key.startsWith(OTHER_SAMPLE))
   if (!keys.length) return
-  const title = `Kết quả kiểm nghiệm ngày ${dmy(day)}`
+  const title = `Kết quả kiểm nghiệm ngày ${dayText(day)}`
   await intoDay({ day, keys, gone }, title)
   let problem = ''
   for (const key of keys) {
-    const [kind, id] = split(key)
+    const [kind, id] = splitSample(key)
     if (kind !== 'lo' || !loById(id)) continue
     try {
       await intoLot({ day, keys: [key], gone }, `${title}, lô ${loById(id)!.code}`)

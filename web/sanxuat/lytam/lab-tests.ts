@@ -1,9 +1,9 @@
 // The tests of the factory's own laboratory: what is read at each, what follows from it, and where the averages go.
-import type { Amount, Indicator, LabRun, StorageLot, WorkbookDay } from '#records/latex-workbook'
+import type { EnteredAmount, Indicator, LabRun, StorageLot, WorkbookDay } from '#records/latex-workbook'
 import { SAMPLE_HELD } from '#records/latex-workbook-held'
 import { faultsOf } from '#utils/documents/declared'
 import { mean, round, showNumber } from '#utils/numbers'
-import { so } from './core/numbers'
+import { toNumber } from './core/numbers'
 import { PTN as normalities } from './specification'
 
 export interface LabTest {
@@ -120,18 +120,19 @@ export const TEXT_READING = 'diaSo'
 // ---- results
 
 const decimals: Partial<Record<Indicator, number>> = { nh3: 4, vfa: 4, mst: 0, nhot: 0, mg: 0 }
-export type Results = Partial<Record<Indicator, Amount>>
-export const _ptnCfg = () => normalities
+export type Results = Partial<Record<Indicator, EnteredAmount>>
+export const labSolutions = () => normalities
 
 /** The results of one run by its readings. */
 export function tinhPTN(
   test: string,
   run: Readonly<Record<string, unknown>>,
-  { nHCl = 0.1, cKOH = null }: { nHCl?: Amount; cKOH?: Amount } = {},
+  { nHCl = 0.1, cKOH = null }: { nHCl?: EnteredAmount; cKOH?: EnteredAmount } = {},
 ): Results {
-  const read = (key: string) => so(run[key])
+  const read = (key: string) => toNumber(run[key])
   /** Part of a whole in %; null when either was not weighed. */
-  const share = (part: Amount, whole: Amount) => (part === null || !whole || whole < 0 ? null : (part / whole) * 100)
+  const share = (part: EnteredAmount, whole: EnteredAmount) =>
+    part === null || !whole || whole < 0 ? null : (part / whole) * 100
   const results: Results = {}
   for (const key of testOf(test).kq) results[key] = read(key)
   if (test === 'drcxe') results.drc = share(read('tlKho'), read('tlNuoc'))
@@ -149,7 +150,7 @@ export function tinhPTN(
     const [mass, tsc, base] = [read('tlLatex') ?? 0, read('tsc') ?? 0, read('vKOH')]
     if (cKOH && mass > 0 && tsc > 0 && base !== null) results.koh = (561 * cKOH * base) / (mass * tsc)
   }
-  for (const [key, value] of Object.entries(results) as [Indicator, Amount][])
+  for (const [key, value] of Object.entries(results) as [Indicator, EnteredAmount][])
     if (value !== null) results[key] = round(value, decimals[key] ?? 2)
   return results
 }
@@ -184,15 +185,15 @@ export function doubtsOf(results: Results, others: readonly LabRun[]): string[] 
 }
 
 /** Samples that stand for nothing in the workbook are told apart by their typed names. */
-export const OTHER = 'khac:'
+export const OTHER_SAMPLE = 'khac:'
 export const sampleOf = ({ mau, tenMau }: Pick<LabRun, 'mau' | 'tenMau'>) =>
-  mau === OTHER ? `${OTHER}${tenMau ?? ''}` : mau
+  mau === OTHER_SAMPLE ? `${OTHER_SAMPLE}${tenMau ?? ''}` : mau
 
 /** The averages of each sample over all its runs. */
-export function _ptnTB(runs: Iterable<LabRun>): Record<string, Results> {
+export function sampleAverages(runs: Iterable<LabRun>): Record<string, Results> {
   const values = new Map<string, Map<Indicator, number[]>>()
   for (const run of runs)
-    for (const [key, value] of Object.entries(run.kq ?? {}) as [Indicator, Amount][]) {
+    for (const [key, value] of Object.entries(run.kq ?? {}) as [Indicator, EnteredAmount][]) {
       if (typeof value !== 'number') continue
       const sample = sampleOf(run)
       const own = values.get(sample) ?? new Map<Indicator, number[]>()
@@ -225,7 +226,7 @@ const CT_DICH: Record<string, readonly Indicator[]> = {
  * nothing else says. `place`: where they stand now.
  */
 export const leftBy = (run: LabRun, averages: Results | undefined, place: object | null | undefined) =>
-  (Object.entries(run.kq ?? {}) as [Indicator, Amount][]).flatMap(([key, value]) =>
+  (Object.entries(run.kq ?? {}) as [Indicator, EnteredAmount][]).flatMap(([key, value]) =>
     averages?.[key] == null && value !== null && (place as Results | undefined)?.[key] === value ? [key] : [],
   )
 
@@ -235,9 +236,9 @@ export function dayFields(
   samples: readonly string[],
   gone?: LabRun,
 ): [path: string[], value: number | null][] {
-  const averages = _ptnTB(Object.values(day.ptn ?? {}))
+  const averages = sampleAverages(Object.values(day.ptn ?? {}))
   return samples.flatMap((sample) => {
-    const [kind, id] = split(sample)
+    const [kind, id] = splitSample(sample)
     const place = {
       xe: day.xe?.[id] && ['xe', id],
       hoTL: day.ho?.[id] && ['ho', id, 'tl'],
@@ -248,17 +249,17 @@ export function dayFields(
     const there = place.reduce<unknown>((part, name) => (part as Record<string, unknown> | undefined)?.[name], day)
     const emptied = gone && sampleOf(gone) === sample ? leftBy(gone, averages[sample], there as object) : []
     return [
-      ...taken(kind, averages[sample]).map(([key, value]): [string[], number | null] => [[...place, key], value]),
+      ...averagesFor(kind, averages[sample]).map(([key, value]): [string[], number | null] => [[...place, key], value]),
       ...emptied.map((key): [string[], number | null] => [[...place, key], null]),
     ]
   })
 }
 
 /** The averages that a kind of sample takes over. */
-export const taken = (kind: string, averages: Results | undefined) =>
+export const averagesFor = (kind: string, averages: Results | undefined) =>
   (CT_DICH[kind] ?? []).flatMap((key) => (averages?.[key] == null ? [] : [[key, averages[key]] as const]))
 
-export const split = (sample: string): [kind: string, id: string] => {
+export const splitSample = (sample: string): [kind: string, id: string] => {
   const at = sample.indexOf(':')
   return [sample.slice(0, at), sample.slice(at + 1)]
 }
@@ -277,7 +278,7 @@ function toldApart(samples: readonly Sample[]): Sample[] {
   })
 }
 
-export function _mauDs(test: string, day: WorkbookDay, lots: readonly StorageLot[]): Sample[] {
+export function samplesOfDay(test: string, day: WorkbookDay, lots: readonly StorageLot[]): Sample[] {
   const trucks = Object.entries(day.xe ?? {})
     .sort(([, a], [, b]) => (a.stt ?? 0) - (b.stt ?? 0))
     .map(([id, { xe, doi }]): [string, string] => [`xe:${id}`, `Xe ${xe ?? ''}${doi ? ` (${doi})` : ''}`])
@@ -293,6 +294,6 @@ export function _mauDs(test: string, day: WorkbookDay, lots: readonly StorageLot
     ...lots
       .filter(({ status }) => status !== 'het')
       .map(({ id, bon, code, loai }): [string, string] => [`lo:${id}`, `Bồn ${bon} – lô ${code} (${loai})`]),
-    [OTHER, 'Khác (ghi tên mẫu)'],
+    [OTHER_SAMPLE, 'Khác (ghi tên mẫu)'],
   ])
 }

@@ -4,7 +4,7 @@ import { drawNow } from '#components/screens'
 import { type LabRun, STORAGE_LOTS, WORKBOOK_DAYS, WORKBOOK_SETTINGS, type WorkbookDay } from '#records/latex-workbook'
 import { goiYPL1, luuPL1 } from './books/pl1'
 import { moPTN } from './books/ptn'
-import { _apKQ } from './lab-averages'
+import { applyAverages } from './lab-averages'
 import { luuCauHinh, moCauHinh } from './parameters'
 import { applySettings } from './specification'
 import { fillIn, leaveDay, openDay, press, said } from './testing'
@@ -42,7 +42,7 @@ test('averages reach all places that use a sample, and the sheet of two people k
   const refilled = vi.fn()
   TabLyTam._dongBoNhap = refilled
 
-  await _apKQ(['hoNL:h1', 'cl:HA', 'lo:A2_2026_B03_1', 'khac:', null], day)
+  await applyAverages(['hoNL:h1', 'cl:HA', 'lo:A2_2026_B03_1', 'khac:', null], day)
   expect(backend.documents.get(path)).toMatchObject({
     ho: { h1: { nl: { mg: 20, drc: 30.5, tsc: 32 } } },
     clNgay: { HA: { mst: 300, drc: 60.2 } },

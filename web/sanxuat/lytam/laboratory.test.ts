@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { LabRun, StorageLot, WorkbookDay } from '#records/latex-workbook'
-import { _pl1, suggestedContent, withTyped } from './deployment'
-import { _mauDs, _ptnTB, dayFields, problemOf, tinhPTN } from './lab-tests'
+import { wholeSheet, suggestedContent, withTyped } from './deployment'
+import { samplesOfDay, sampleAverages, dayFields, problemOf, tinhPTN } from './lab-tests'
 
 test.each([
   ['koh', { tlLatex: 10, tsc: 60, vKOH: 2.5 }, { cKOH: 0.1 }, { koh: 0.23 }],
@@ -21,7 +21,7 @@ test('impossible results are refused before they reach a book', () => {
 test('a sample has the average of all its runs, whatever the test, and only where it is still used', () => {
   const run = (loai: string, mau: string, kq: LabRun['kq'], tenMau = ''): LabRun => ({ loai, mau, kq, tenMau })
   const runs = [run('tscdrc', 'xe:a', { drc: 30.1 }), run('tscdrc', 'xe:a', { drc: 30.2 })]
-  expect(_ptnTB(runs)['xe:a']).toEqual({ drc: 30.15 })
+  expect(sampleAverages(runs)['xe:a']).toEqual({ drc: 30.15 })
   const day: WorkbookDay = {
     xe: { a: {} },
     ptn: Object.fromEntries(
@@ -33,19 +33,19 @@ test('a sample has the average of all its runs, whatever the test, and only wher
   expect(dayFields({ xe: { a: { drc: 13.1 } } }, ['xe:a'], only)).toEqual([[['xe', 'a', 'drc'], null]])
   expect(dayFields({ xe: { a: { drc: 31 } } }, ['xe:a'], only)).toEqual([]) // somebody typed it
   const others = [run('mg', 'khac:', { mg: 10 }, 'Nước giếng'), run('mg', 'khac:', { mg: 90 }, 'Mủ đáy')]
-  expect(_ptnTB(others)).toEqual({ 'khac:Nước giếng': { mg: 10 }, 'khac:Mủ đáy': { mg: 90 } })
+  expect(sampleAverages(others)).toEqual({ 'khac:Nước giếng': { mg: 10 }, 'khac:Mủ đáy': { mg: 90 } })
 })
 
 test('a truck that comes twice is two samples that one can tell apart', () => {
   const truck = (stt: number) => ({ stt, xe: '51C-123.45', doi: 'VA' })
-  expect(_mauDs('drcxe', { xe: { b: truck(2), a: truck(1) } }, [])).toEqual([
+  expect(samplesOfDay('drcxe', { xe: { b: truck(2), a: truck(1) } }, [])).toEqual([
     ['xe:a', 'Xe 51C-123.45 (VA)'],
     ['xe:b', 'Xe 51C-123.45 (VA) · lần 2'],
   ])
 })
 
 test('the deployment sheet has all its rows, also where the stored one is damaged', () => {
-  const sheet = _pl1({ chiThi: '12', to: 'x' as never, ca: [{ bd: '06:00' }] }, '2026-03-02')
+  const sheet = wholeSheet({ chiThi: '12', to: 'x' as never, ca: [{ bd: '06:00' }] }, '2026-03-02')
   expect(sheet.to.map(({ pc }) => pc.length)).toEqual([24, 12, 12])
   expect(sheet.pcCa.map(({ pc }) => pc.length)).toEqual([16, 16, 16])
   const typed: [string, string][] = [

@@ -7,7 +7,7 @@ import './books/tc'
 import './books/xe'
 import { lateWork } from '#sanxuat/late-entry'
 import { leaveDay, openDay } from './testing'
-import { _ghiDong, _xoaDong } from './rows'
+import { saveRow, deleteRow } from './rows'
 import { findRow } from './workbook'
 
 const day = '2026-03-02'
@@ -27,10 +27,10 @@ test('a row typed without a line goes by what others have stored meanwhile', asy
   const shown = findRow('xe', 'x1')!
   vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
   documents.update(path, { 'xe.x1.can2': 4300, 'xe.x1.nhan': 8200 })
-  await _ghiDong('xe', 'x1', { can1: 12_600, nhan: 8100 }, day, shown) // as its form reckons
+  await saveRow('xe', 'x1', { can1: 12_600, nhan: 8100 }, day, shown) // as its form reckons
   expect(stored()).toMatchObject({ can1: 12_600, can2: 4300, nhan: 8300 })
 
-  await expect(_ghiDong('xe', 'x1', { can1: 12_700 }, day, shown)).rejects.toThrow('Cân lần 1 12.600 (bạn nhập 12.700)')
+  await expect(saveRow('xe', 'x1', { can1: 12_700 }, day, shown)).rejects.toThrow('Cân lần 1 12.600 (bạn nhập 12.700)')
   await vi.waitFor(() => expect(findRow('xe', 'x1')).toMatchObject({ can1: 12_600 }))
   // Sent again on purpose, it goes over the other one.
   const entry = {
@@ -45,7 +45,7 @@ test('a row typed without a line goes by what others have stored meanwhile', asy
   expect(stored()).toMatchObject({ can1: 12_700 })
   documents.update(path, { 'xe.x1.can1': 12_600 })
   await vi.waitFor(() => expect(findRow('xe', 'x1')).toMatchObject({ can1: 12_600 }))
-  const removed = _xoaDong('xe', 'x1', day)
+  const removed = deleteRow('xe', 'x1', day)
   documents.update(path, { 'xe.x1.drc': 31 })
   await expect(removed).rejects.toThrow('vừa được người khác sửa')
   expect(stored()).toMatchObject({ can1: 12_600, drc: 31 })

@@ -5,16 +5,16 @@ import { callFunction } from '#utils/server/functions'
 import { reasonOf } from '#utils/reason'
 import { toast } from './cells'
 import { daysOfOrigin, type Origin, originOf } from './origin'
-import { _docNgay, addToWorkbook, chan } from './workbook'
+import { readDay, addToWorkbook, mayOrRefuse } from './workbook'
 
-export async function _nguonLo(lot: StorageLot): Promise<Origin> {
+export async function readOrigin(lot: StorageLot): Promise<Origin> {
   const days = daysOfOrigin(lot)
-  const books = await Promise.all(days.map((day) => _docNgay(day)))
+  const books = await Promise.all(days.map((day) => readDay(day)))
   return originOf(lot, Object.fromEntries(days.map((day, at) => [day, books[at]])))
 }
 
 export async function dongBoEudr(lot: string) {
-  if (!chan('edit')) return
+  if (!mayOrRefuse('edit')) return
   try {
     await callFunction('copyLatexLot', { lot })
     toast('Đã đồng bộ 1 lô sang EUDR')
@@ -23,4 +23,4 @@ export async function dongBoEudr(lot: string) {
   }
 }
 
-addToWorkbook({ _nguonLo, dongBoEudr })
+addToWorkbook({ _nguonLo: readOrigin, dongBoEudr })

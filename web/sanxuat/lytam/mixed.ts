@@ -3,7 +3,7 @@
 import type { Adjustment, StorageLot } from '#records/latex-workbook'
 import { addDays, daysBetween, isDay } from '#utils/dates'
 import { sum } from '#utils/numbers'
-import { CORRECTED, TOLERANCE } from './specification'
+import { MOST_CORRECTED, TOLERANCE } from './specification'
 
 type Treated = Pick<StorageLot, 'id' | 'nhap' | 'xuLy'>
 export interface Mixed<Lot> {
@@ -44,7 +44,7 @@ export function mixedInto<Lot extends Treated>(lot: Treated, lots: readonly Lot[
     const covers = (left: number) => left * MEASURED + TOLERANCE >= kg
     const same = gone.filter(({ left }) => covers(left) && left <= kg * MEASURED + TOLERANCE)
     // Tank bottoms are written off every day.
-    if (!same.length && kg <= filled * (CORRECTED - 1)) return []
+    if (!same.length && kg <= filled * (MOST_CORRECTED - 1)) return []
     const one = gone.filter(({ left }) => covers(left))
     const all = covers(sum(gone.map(({ left }) => left))) ? gone : []
     return [same, one, all].find(({ length }) => length)?.map((found) => found.one) ?? []

@@ -5,12 +5,12 @@ import { FAC, type FeedBatch, type StorageLot, type TransferRow, type TruckRow }
 import { addDays } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { type DaysByDate } from './core/balance'
-import { _xeTinh } from './core/masses'
+import { truckMass } from './core/masses'
 import { ngaySinhNhat, tonLo } from './core/stock'
 import { tongMay } from './core/times'
 
 /** Latex is centrifuged at most so many days after it arrived. */
-export const REST = 2
+export const REST_DAYS = 2
 
 export interface OriginDay {
   ngay: string
@@ -37,7 +37,7 @@ const fillDays = ({ nhap }: Pick<StorageLot, 'nhap'>) => Object.keys(nhap ?? {})
 
 /** The days whose books tell about a lot. */
 export const daysOfOrigin = (lot: Pick<StorageLot, 'nhap'>) =>
-  [...new Set(fillDays(lot).flatMap((day) => [-REST, -1, 0].map((before) => addDays(day, before))))].sort()
+  [...new Set(fillDays(lot).flatMap((day) => [-REST_DAYS, -1, 0].map((before) => addDays(day, before))))].sort()
 
 export function originOf(lot: StorageLot, days: DaysByDate): Origin {
   const teams = new Map<string, number>()
@@ -46,7 +46,7 @@ export function originOf(lot: StorageLot, days: DaysByDate): Origin {
   let [xeThieuLo, strangers] = [0, 0]
 
   function count(truck: TruckRow, day: string) {
-    const kg = _xeTinh(truck).nhan ?? 0
+    const kg = truckMass(truck).nhan ?? 0
     const team = truck.doi || '?'
     teams.set(team, (teams.get(team) ?? 0) + kg)
     if (truck.plotCodes?.length) for (const code of truck.plotCodes) plots.add(code)
@@ -68,7 +68,7 @@ export function originOf(lot: StorageLot, days: DaysByDate): Origin {
       ho: [],
       xe: [],
     }
-    for (const before of [0, -1, -REST]) {
+    for (const before of [0, -1, -REST_DAYS]) {
       const _ngay = addDays(day, before)
       const { ho, xe } = days[_ngay] ?? {}
       for (const batch of Object.values(ho ?? {})) {

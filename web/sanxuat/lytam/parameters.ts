@@ -8,15 +8,15 @@ import type { Indicator, KindParameters, Limit, LimitSet, WorkbookSettings } fro
 import { FAC } from '#records/latex-workbook'
 import { mineStays } from '#utils/together/both-told'
 import { db, runTransaction, setDoc } from '#utils/db'
-import { fieldAt, put } from '#utils/documents/field-at'
+import { fieldAt, withFields } from '#utils/documents/field-at'
 import { merge } from '#utils/together/merge'
-import { plain, so } from './core/numbers'
-import { _o, _v, cellNumber, dongModal, moModal, refuse, toast } from './cells'
+import { showExact, toNumber } from './core/numbers'
+import { formCell, valueIn, cellNumber, dongModal, moModal, refuse, toast } from './cells'
 import {
-  defaults,
+  defaultSettings,
   DV_CT,
-  effective,
-  KINDS,
+  effectiveSettings,
+  LATEX_KINDS,
   PTN,
   SPEC,
   TCVN6314,
@@ -25,7 +25,7 @@ import {
   tenLoai,
   TY_TRONG,
 } from './specification'
-import { addToWorkbook, chan, quyen, refCauHinh, rowStamps, TabLyTam } from './workbook'
+import { addToWorkbook, mayOrRefuse, mayDo, refCauHinh, rowStamps, TabLyTam } from './workbook'
 
 const thresholds = ['xlVFA', 'xlKOH', 'dbVFA', 'dbKOH', 'vitSkimDRC', 'nh3TC'] as const
 const doses = ['laurat', 'tmtd'] as const
@@ -39,7 +39,7 @@ const _oCH = (path: string, value: number | null | undefined, label: string) =>
     aria-label=${label}
     inputmode="decimal"
     autocomplete="off"
-    ?disabled=${!quyen('edit', true)}
+    ?disabled=${!mayDo('edit', true)}
     .value=${unlessTyped(cellNumber(value))}
   />`
 
@@ -106,7 +106,7 @@ function body() {
       hoặc khách hàng có yêu cầu riêng thì sửa ở đây — áp dụng ngay cho mọi người. Ô trống = dùng mặc định.
       ${suaBoi ? html`<div>Sửa lần cuối: ${suaBoi} · ${suaLuc.slice(0, 16).replace('T', ' ')}</div>` : nothing}
     </div>
-    ${KINDS.map((kind) => {
+    ${LATEX_KINDS.map((kind) => {
       const [spec, pre] = [SPEC[kind], `SPEC.${kind}`]
       return html`<h3 class="h6 col-12 mt-3 mb-0">${tenLoai(kind)} — ${spec.qt}</h3>
         ${card(TEN_CH.nap, _bangBo(`${pre}.nap`, spec.nap))} ${card(TEN_CH.tc, _bangBo(`${pre}.tc`, spec.tc))}
@@ -114,9 +114,9 @@ function body() {
         ${card('TCVN 6314:2013 — điều kiện được xuất hàng', _bangBo(`TCVN6314.${kind}`, TCVN6314[kind]))}`
     })}
     <h3 class="h6 col-12 mt-3 mb-0">Quy đổi</h3>
-    ${_o('cfTyTrong', 'Tỷ trọng latex ly tâm mặc định (kg/lít)', TY_TRONG, {
+    ${formCell('cfTyTrong', 'Tỷ trọng latex ly tâm mặc định (kg/lít)', TY_TRONG, {
       type: 'num',
-      disabled: !quyen('edit', true),
+      disabled: !mayDo('edit', true),
     })}
     <h3 class="h6 col-12 mt-3 mb-0">Phòng kiểm nghiệm (dung dịch chuẩn)</h3>
     <div class="col-12 d-grid gap-2">
@@ -135,7 +135,7 @@ function body() {
 let opened: WorkbookSettings = {}
 
 export function moCauHinh() {
-  const may = quyen('edit', true)
+  const may = mayDo('edit', true)
   opened = TabLyTam._cauHinh ?? {}
   moModal('⚙ Thông số QTCN — Ve Zev I2', body, {
     size: 'xl',
@@ -156,7 +156,7 @@ export function readCells(
   const settings: Record<string, unknown> = { SPEC: { HA: {}, LA: {} }, TCVN6314: { HA: {}, LA: {} } }
   for (const { path, text } of cells) {
     if (!text) continue
-    const value = isNumber(text) ? so(text) : null
+    const value = isNumber(text) ? toNumber(text) : null
     if (value === null) return { wrong: text }
     const steps = path.split('.')
     const last = steps.pop()!
@@ -172,17 +172,17 @@ const FAR = 3
 function farFromDefault({ dataset, value, ariaLabel }: HTMLInputElement) {
   const usual = dataset
     .cf!.split('.')
-    .reduce<unknown>((place, step) => (place as Record<string, unknown>)?.[step], defaults)
-  const typed = so(value)
+    .reduce<unknown>((place, step) => (place as Record<string, unknown>)?.[step], defaultSettings)
+  const typed = toNumber(value)
   if (typeof usual !== 'number' || typed === null || (typed <= usual * FAR && typed >= usual / FAR)) return []
-  return [`${ariaLabel}: ${value}, mặc định ${plain(usual)}`]
+  return [`${ariaLabel}: ${value}, mặc định ${showExact(usual)}`]
 }
 
 /** The cell of a lower limit above its upper one: no latex would pass. Empty ones have the usual value. */
 function crossedLimit(cells: readonly HTMLInputElement[]) {
   const limitOf = (path: string) => {
-    const typed = so(cells.find(({ dataset }) => dataset.cf === path)?.value)
-    return typed ?? (fieldAt(defaults, path) as number | undefined)
+    const typed = toNumber(cells.find(({ dataset }) => dataset.cf === path)?.value)
+    return typed ?? (fieldAt(defaultSettings, path) as number | undefined)
   }
   return cells.find(({ dataset: { cf = '' } }) => {
     const [least, most] = ['min', 'max'].map((bound) => limitOf(cf.replace(/min$/, bound)))
@@ -191,14 +191,14 @@ function crossedLimit(cells: readonly HTMLInputElement[]) {
 }
 
 export async function luuCauHinh() {
-  if (!chan('edit', true)) return false
+  if (!mayOrRefuse('edit', true)) return false
   const cells = [...document.querySelectorAll<HTMLInputElement>('#ltModalB [data-cf]')]
   const read = readCells(cells.map((cell) => ({ path: cell.dataset.cf!, text: cell.value.trim() })))
   if ('wrong' in read) return refuse(`Số không hợp lệ: ${read.wrong}`)
   const crossed = crossedLimit(cells)
   if (crossed) return refuse(`${crossed.ariaLabel} ${crossed.value}: lớn hơn mức tối đa`)
-  const density = _v('cfTyTrong').trim()
-  const densityTyped = so(density)
+  const density = valueIn('cfTyTrong').trim()
+  const densityTyped = toNumber(density)
   if (density && (densityTyped === null || !isNumber(density))) return refuse(`Số không hợp lệ: ${density}`)
   if (densityTyped !== null && (densityTyped < 0.8 || densityTyped > 1.1))
     return refuse('Tỷ trọng phải trong 0,8 – 1,1 kg/lít')
@@ -216,16 +216,16 @@ async function storeCells(names: ReadonlyMap<string, string>, mine: WorkbookSett
     Object.fromEntries([...names.keys()].map((path) => [path, fieldAt(settings, path) ?? null]))
   let both: string[] = []
   const told = (path: string, { stored }: { stored: unknown }) => {
-    const kind = KINDS.find((one) => path.includes(`.${one}.`))
-    both.push(`${kind ? `${tenLoai(kind)}, ` : ''}${names.get(path)} ${plain(stored as number | null)}`)
+    const kind = LATEX_KINDS.find((one) => path.includes(`.${one}.`))
+    both.push(`${kind ? `${tenLoai(kind)}, ` : ''}${names.get(path)} ${showExact(stored as number | null)}`)
   }
   await runTransaction(db, async (transaction) => {
     both = []
     const stored = ((await transaction.get(refCauHinh())).data() ?? {}) as WorkbookSettings
-    const [shown, now] = [opened, stored].map((settings) => valuesOf(effective(settings)))
+    const [shown, now] = [opened, stored].map((settings) => valuesOf(effectiveSettings(settings)))
     const merged = merge({ shown, mine: valuesOf(mine), stored: now }, { both: told })!
     const given = Object.entries(merged).filter(([path, value]) => value !== null || path === 'TY_TRONG')
-    const settings = put({ SPEC: {}, TCVN6314: {} }, Object.fromEntries(given))
+    const settings = withFields({ SPEC: {}, TCVN6314: {} }, Object.fromEntries(given))
     transaction.set(refCauHinh(), { ...settings, factory: FAC, ...rowStamps() })
   })
   return both
@@ -235,7 +235,7 @@ async function storeCells(names: ReadonlyMap<string, string>, mine: WorkbookSett
 const store = (settings: WorkbookSettings) => setDoc(refCauHinh(), { ...settings, factory: FAC, ...rowStamps() })
 
 async function khoiPhucCauHinh() {
-  if (!chan('edit', true)) return
+  if (!mayOrRefuse('edit', true)) return
   const sure = await ask({
     title: 'Khôi phục mặc định QTCN',
     text: 'Bỏ mọi chỉnh sửa, quay về thông số mặc định theo QT-NMVA-03/04 (15/5/2026) và TCVN 6314:2013?',

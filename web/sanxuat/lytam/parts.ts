@@ -8,31 +8,31 @@ import { bounds } from '#components/forms/stands'
 import type { Indicators, LimitSet, TruckRow } from '#records/latex-workbook'
 import { SAMPLE_HELD } from '#records/latex-workbook-held'
 import { datCT, type Verdict } from './core/limits'
-import { fmt, so } from './core/numbers'
-import { _o, judged, refuse, section, toast } from './cells'
-import { _ngheLo, _ngheXuat, lists, TabLyTam } from './workbook'
-import { DV_CT, LE_CT, TEN_CT } from './specification'
+import { showRounded, toNumber } from './core/numbers'
+import { formCell, judgedCell, refuse, formHeading, toast } from './cells'
+import { listenToLots, listenToSlips, listState, TabLyTam } from './workbook'
+import { DV_CT, INDICATOR_DECIMALS, TEN_CT } from './specification'
 
 /** In place of a list of lots or slips that is not known yet: `notKnown('lots') ?? html`…``. */
-export function notKnown(list: keyof typeof lists) {
-  if (lists[list] === 'known') return undefined
-  if (lists[list] === 'asked') return skeleton()
+export function notKnown(list: keyof typeof listState) {
+  if (listState[list] === 'known') return undefined
+  if (listState[list] === 'asked') return skeleton()
   const again = () => {
-    lists[list] = 'asked'
-    ;(list === 'lots' ? _ngheLo : _ngheXuat)()
+    listState[list] = 'asked'
+    ;(list === 'lots' ? listenToLots : listenToSlips)()
     redraw()
   }
   return failure('Không tải được danh sách.', 'Kiểm tra mạng rồi thử lại.', again)
 }
 
 /** Of feed tanks that `tanksCountedTwice` names. */
-export const TWICE = 'nhiều mẻ cùng tính từ các xe của hồ — ghi Mủ nước và Quy khô của từng mẻ'
+export const COUNTED_TWICE = 'nhiều mẻ cùng tính từ các xe của hồ — ghi Mủ nước và Quy khô của từng mẻ'
 
 /** Of trucks that `trucksOfNoBatch` finds. */
 export const NO_BATCH = ({ xe, ho }: TruckRow) => `Xe ${xe} đổ vào hồ ${ho}, sổ hồ tiếp liệu ngày đó chưa có hồ ${ho}`
 
 /** Forms of the day: one that is still being read, or could not be, would come out empty. */
-export const whenKnown =
+export const whenDayKnown =
   <Args extends unknown[]>(print: (...args: Args) => unknown) =>
   (...args: Args) =>
     TabLyTam._docOk ? print(...args) : refuse('Đang tải số liệu — thử lại sau giây lát')
@@ -43,26 +43,30 @@ const sampled = ['drc', 'tsc', 'nh3', 'ph', 'vfa', 'mg', 'koh'] as const
 
 const unit = (key: (typeof sampled)[number]) => (DV_CT[key] ? `${TEN_CT[key]} (${DV_CT[key]})` : TEN_CT[key])
 
-/** The heads of `_hangCT`. */
-export const headCT = (first: unknown = '') =>
+/** The heads of `indicatorRow`. */
+export const indicatorHead = (first: unknown = '') =>
   html`<tr>
     <th>${first}</th>
     ${sampled.map((key) => html`<th class="k-num">${unit(key)}</th>`)}
   </tr>`
 
 /** The seven indicators of a sample as a row; those that the limits name are marked. */
-export const _hangCT = (label: unknown, values: Indicators | null | undefined, limits: LimitSet = {}) =>
+export const indicatorRow = (label: unknown, values: Indicators | null | undefined, limits: LimitSet = {}) =>
   html`<tr>
     <td>${label}</td>
     ${sampled.map((key) =>
-      judged(fmt(so(values?.[key]), LE_CT[key]), limits[key] ? datCT(values?.[key], limits[key]) : null, unit(key)),
+      judgedCell(
+        showRounded(toNumber(values?.[key]), INDICATOR_DECIMALS[key]),
+        limits[key] ? datCT(values?.[key], limits[key]) : null,
+        unit(key),
+      ),
     )}
   </tr>`
 
 /** Their cells in a dialog, as `_docCT(prefix)` reads them. */
-export const _oCT = (prefix: string, values: Indicators | null | undefined, title: unknown) =>
-  html`${section(title)}${sampled.map((key) =>
-    _o(prefix + key, unit(key), values?.[key], { type: 'num', ...bounds(SAMPLE_HELD, key) }),
+export const indicatorCells = (prefix: string, values: Indicators | null | undefined, title: unknown) =>
+  html`${formHeading(title)}${sampled.map((key) =>
+    formCell(prefix + key, unit(key), values?.[key], { type: 'num', ...bounds(SAMPLE_HELD, key) }),
   )}`
 
 export interface VerdictTexts {
@@ -83,7 +87,7 @@ export const verdictTag = (verdict: Verdict, texts: VerdictTexts) =>
 // ---- forms
 
 /** A figure that follows from the cells beside it. */
-export const computed = (
+export const computedCell = (
   id: string,
   label: unknown,
   value: unknown,
@@ -101,17 +105,18 @@ export const computed = (
   </div>`
 
 /** Says that something is saved, and when it is only on this device. */
-export const told = (sent: boolean, text: string) => toast(sent ? text : `${text} — trên máy này, sẽ gửi ${whenSent()}`)
+export const saySaved = (sent: boolean, text: string) =>
+  toast(sent ? text : `${text} — trên máy này, sẽ gửi ${whenSent()}`)
 
 /** Asks, removes and says what became of it: `remove` answers false while it waits. True when it is gone. */
-export async function removing(
+export async function askAndRemove(
   question: string,
   remove: () => Promise<unknown>,
   { done = 'Đã xoá', failed = 'Lỗi xoá: ' } = {},
 ): Promise<boolean> {
   if (!(await ask({ title: question, yes: 'Xoá', no: 'Giữ lại', danger: true }))) return false
   try {
-    told((await remove()) !== false, done)
+    saySaved((await remove()) !== false, done)
     return true
   } catch (error) {
     console.error('[LyTam]', error)

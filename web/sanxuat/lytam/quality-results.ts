@@ -1,7 +1,7 @@
 // What the quality laboratory measured of a storage lot's sample, as the workbook takes it over.
 import type { TestSheet } from '#records/laboratory-sheets'
 import { mean } from '#utils/numbers'
-import { so, tron } from './core/numbers'
+import { toNumber, roundTo } from './core/numbers'
 
 /** Indicators of the laboratory's sheets, and the readings that they become here; the pH stands beside the ammonia. */
 const CT_QLCL = {
@@ -32,7 +32,7 @@ export type Means = Record<Reading, number | null>
 export function meansOf(sheets: readonly Pick<TestSheet, 'indicator' | 'rows' | 'deletedAt'>[], number: string): Means {
   const found = Object.fromEntries(readings.map(([key]) => [key, [] as number[]])) as Record<Reading, number[]>
   const add = (key: Reading, value: unknown) => {
-    const read = so(value)
+    const read = toNumber(value)
     if (read !== null) found[key].push(read)
   }
   for (const { indicator, rows = [], deletedAt } of sheets) {
@@ -49,5 +49,5 @@ export function meansOf(sheets: readonly Pick<TestSheet, 'indicator' | 'rows' | 
 /** Rounded, as they stand in the lot's results. */
 export const takenOver = (means: Means) =>
   Object.fromEntries(
-    readings.map(([key, , , decimals]) => [key, means[key] === null ? null : tron(means[key], decimals)]),
+    readings.map(([key, , , decimals]) => [key, means[key] === null ? null : roundTo(means[key], decimals)]),
   ) as Means

@@ -1,9 +1,9 @@
 // What the reports say of the other books: the feed tanks that wait for the centrifuges, and the stock movement of a day.
 import type {
-  Amount,
+  EnteredAmount,
   ExportSlip,
   FeedBatch,
-  LatexKind,
+  AmmoniaKind,
   StorageLot,
   TruckRow,
   WorkbookDay,
@@ -13,11 +13,11 @@ import { sum } from '#utils/numbers'
 import { type DaysByDate, feedMass, trucksOfNoBatch } from './core/balance'
 import { drcLo } from './core/lot-tests'
 import { transferTotals, truckTotals } from './core/masses'
-import { fmt, so } from './core/numbers'
+import { showRounded, toNumber } from './core/numbers'
 import { tonLo } from './core/stock'
-import { dmy } from './cells'
+import { dayText } from './cells'
 import { NO_BATCH } from './parts'
-import { KINDS, tenLoai } from './specification'
+import { LATEX_KINDS, tenLoai } from './specification'
 import type { BookKey } from './workbook'
 
 // ---- feed tanks
@@ -26,11 +26,11 @@ export interface FeedTank {
   /** The day its latex arrived. */
   ngay: string
   hoSo: string
-  loai: LatexKind
+  loai: AmmoniaKind
   ngayLT: string
   kg: number
-  qk: Amount
-  tgLang: Amount
+  qk: EnteredAmount
+  tgLang: EnteredAmount
   tt: string
   loi: boolean
 }
@@ -45,7 +45,7 @@ export interface Overview {
   viec: Task[]
 }
 
-function _hoKgQk(batch: FeedBatch, trucks: Iterable<TruckRow>): { kg: number; qk: Amount } {
+function _hoKgQk(batch: FeedBatch, trucks: Iterable<TruckRow>): { kg: number; qk: EnteredAmount } {
   const { kg, qk } = feedMass(batch, trucks)
   return { kg: kg ?? 0, qk }
 }
@@ -56,17 +56,17 @@ const SETTLING = 8
 /** `today`: the chosen day, which is in `days`, too. */
 export function feedTanks(days: DaysByDate, today: string): Overview {
   const overview: Overview = { cho: [], dang: [], viec: [] }
-  const wasMade = (day: string, kind: LatexKind) => transferTotals(Object.values(days[day]?.tc ?? {}), kind).kg > 0
+  const wasMade = (day: string, kind: AmmoniaKind) => transferTotals(Object.values(days[day]?.tc ?? {}), kind).kg > 0
   for (const dates of Object.keys(days).sort()) {
     const { ho, xe, clNgay } = days[dates] ?? {}
     const lost = dates < today ? trucksOfNoBatch({ ho, xe }) : [] // today's tanks are written down after their trucks
     for (const truck of lost) overview.viec.push({ so: 'xe', ngay: dates, text: NO_BATCH(truck) })
-    for (const kind of KINDS)
-      if (wasMade(dates, kind) && so(clNgay?.[kind]?.drc) === null)
+    for (const kind of LATEX_KINDS)
+      if (wasMade(dates, kind) && toNumber(clNgay?.[kind]?.drc) === null)
         overview.viec.push({
           so: 'cl',
           ngay: dates,
-          text: `Ngày ${dmy(dates)} chưa có DRC mẫu ngày của ${tenLoai(kind)}`,
+          text: `Ngày ${dayText(dates)} chưa có DRC mẫu ngày của ${tenLoai(kind)}`,
         })
     for (const batch of Object.values(ho ?? {})) {
       const { ngayLT = '', tgLangGio = null } = batch
@@ -84,25 +84,25 @@ export function feedTanks(days: DaysByDate, today: string): Overview {
       const task = (so: BookKey, day: string, text: string) => overview.viec.push({ so, ngay: day, text })
       if (!ngayLT) {
         wait('Chưa ghi ngày ly tâm', true)
-        task('ho', dates, `Hồ ${dossier} (sổ ${dmy(dates)}) chưa ghi "Ngày ly tâm"`)
+        task('ho', dates, `Hồ ${dossier} (sổ ${dayText(dates)}) chưa ghi "Ngày ly tâm"`)
         continue
       }
-      if (ngayLT > today) wait(`Chờ ly tâm ${dmy(ngayLT)}`)
+      if (ngayLT > today) wait(`Chờ ly tâm ${dayText(ngayLT)}`)
       else if (wasMade(ngayLT, type)) {
         if (ngayLT === today) overview.dang.push({ ...tank, tt: 'Đang ly tâm hôm nay', loi: false })
         continue
       } else if (ngayLT === today) wait('Ly tâm hôm nay — chưa có bồn trung chuyển')
       else {
         const kind = tenLoai(type)
-        wait(`Quá ngày ly tâm ${dmy(ngayLT)} — chưa có bồn trung chuyển ${kind}`, true)
+        wait(`Quá ngày ly tâm ${dayText(ngayLT)} — chưa có bồn trung chuyển ${kind}`, true)
         task(
           'tc',
           ngayLT,
-          `Hồ ${dossier}: ngày ly tâm ${dmy(ngayLT)} nhưng sổ bồn trung chuyển ngày đó chưa có ${kind}`,
+          `Hồ ${dossier}: ngày ly tâm ${dayText(ngayLT)} nhưng sổ bồn trung chuyển ngày đó chưa có ${kind}`,
         )
       }
       if (tgLangGio !== null && tgLangGio < SETTLING && ngayLT <= addDays(today, 1))
-        task('ho', dates, `Hồ ${dossier} mới lắng ${fmt(tgLangGio, 1)} giờ (< ${SETTLING}) — chưa được ly tâm`)
+        task('ho', dates, `Hồ ${dossier} mới lắng ${showRounded(tgLangGio, 1)} giờ (< ${SETTLING}) — chưa được ly tâm`)
     }
   }
   return overview
@@ -112,16 +112,16 @@ export function feedTanks(days: DaysByDate, today: string): Overview {
 
 /** Fresh kg, DRC and dry kg: made (n), shipped (x), in stock (t). */
 export interface Movement {
-  nKg: Amount
-  nDrc: Amount
-  nQk: Amount
-  xKg: Amount
-  xDrc: Amount
-  xQk: Amount
-  tKg: Amount
-  tQk: Amount
+  nKg: EnteredAmount
+  nDrc: EnteredAmount
+  nQk: EnteredAmount
+  xKg: EnteredAmount
+  xDrc: EnteredAmount
+  xQk: EnteredAmount
+  tKg: EnteredAmount
+  tQk: EnteredAmount
 }
-export type Product = LatexKind | 'skim' | 'dong'
+export type Product = AmmoniaKind | 'skim' | 'dong'
 export type StockMovement = Record<Product, Movement> & {
   nl: { lit: number } & ReturnType<typeof truckTotals>
 }
@@ -132,10 +132,10 @@ export const PRODUCTS: readonly (readonly [Product, string])[] = [
   ['dong', 'MỦ ĐÔNG'],
 ]
 
-const dry = (kg: Amount | undefined, drc: Amount | undefined): Amount =>
+const dry = (kg: EnteredAmount | undefined, drc: EnteredAmount | undefined): EnteredAmount =>
   kg == null || drc == null ? null : (kg * drc) / 100
 /** None as soon as one is missing. */
-const allOf = (values: readonly Amount[]): Amount => (values.includes(null) ? null : sum(values))
+const allOf = (values: readonly EnteredAmount[]): EnteredAmount => (values.includes(null) ? null : sum(values))
 
 interface Sources {
   day: string
@@ -147,7 +147,7 @@ interface Sources {
 }
 
 export function stockMovement({ day, book, arrival, lots, slips }: Sources): StockMovement {
-  const latex = (kind: LatexKind): Movement => {
+  const latex = (kind: AmmoniaKind): Movement => {
     const nKg = transferTotals(Object.values(book.tc ?? {}), kind).kg
     const nDrc = book.clNgay?.[kind]?.drc ?? null
     const shipped = slips

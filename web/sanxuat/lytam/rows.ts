@@ -1,17 +1,17 @@
 // How the books' rows are written: only what somebody changed, on top of what is stored at that moment.
 import type { Declaration, Held } from '#records/declaration'
-import { type BookRows, FAC, type Written } from '#records/latex-workbook'
+import { type BookRows, FAC, type LastEdit } from '#records/latex-workbook'
 import { BOOKS_HELD, PARTS_HELD } from '#records/latex-workbook-held'
-import { say } from '#sanxuat/lines/core/late-changes'
+import { valueText } from '#sanxuat/lines/core/late-changes'
 import { showDay } from '#utils/dates'
 import { deleteField, type DocumentReference, FieldPath, serverTimestamp } from '#utils/db'
-import { fieldAt, put } from '#utils/documents/field-at'
-import { Gone } from '#sanxuat/late-entry'
-import { isMap, leaves, nguoi, rowStamps, workOf } from '#sanxuat/late-work'
+import { fieldAt, withFields } from '#utils/documents/field-at'
+import { DeletedMeanwhile } from '#sanxuat/late-entry'
+import { isMap, valuesByPath, signedInPerson, rowStamps, workOf } from '#sanxuat/late-work'
 import { rowFault } from './row-faults'
 import { twinOf } from './twins'
 import { addToWorkbook, findRow, refNgay, TabLyTam } from './workbook'
-import { same } from '#utils/together/merge'
+import { isEqual } from '#utils/together/merge'
 
 /** What a form changed of the row that it first showed. Lists count as a whole. */
 export function changesOf(now: object, shown: object): Record<string, unknown> {
@@ -22,12 +22,12 @@ export function changesOf(now: object, shown: object): Record<string, unknown> {
     if (isMap(value) && isMap(old)) {
       const inside = changesOf(value, old)
       if (Object.keys(inside).length) changed[key] = inside
-    } else if (!same(value, old)) changed[key] = value
+    } else if (!isEqual(value, old)) changed[key] = value
   }
   return changed
 }
 
-const dayStamps = () => ({ updatedAt: serverTimestamp(), updatedBy: nguoi().uid })
+const dayStamps = () => ({ updatedAt: serverTimestamp(), updatedBy: signedInPerson().uid })
 
 /**
  * The arguments of a write that changes only this row, for batches and transactions:
@@ -54,21 +54,21 @@ function canBe(book: keyof BookRows, before: object | undefined, after: object) 
 
 /** Where somebody else has entered other values since this person saw them. */
 export function enteredByBoth(stored: object, shown: object, changes: object, held?: Declaration<any>): string[] {
-  return leaves(changes).flatMap(([path, mine]) => {
+  return valuesByPath(changes).flatMap(([path, mine]) => {
     const [now, before] = [stored, shown].map((one) => fieldAt(one, path))
-    if (same(now, before) || same(now, mine)) return []
+    if (isEqual(now, before) || isEqual(now, mine)) return []
     const [name = '', part] = path.split('.').slice(-2).reverse()
     const { label = '' } = ((PARTS_HELD[part ?? ''] ?? held)?.holds as Record<string, Held | undefined>)?.[name] ?? {}
-    return `${label} ${say(now)} (bạn nhập ${say(mine)})`.trim()
+    return `${label} ${valueText(now)} (bạn nhập ${valueText(mine)})`.trim()
   })
 }
 
 /** The row as it will be. */
-export const changedBy = <Row extends object>(stored: Row | undefined, changes: object) =>
-  put({ ...stored }, Object.fromEntries(leaves(changes))) as Row
+export const withChanges = <Row extends object>(stored: Row | undefined, changes: object) =>
+  withFields({ ...stored }, Object.fromEntries(valuesByPath(changes))) as Row
 
 /** Figures that follow from a row's cells, by book: two people may mend different cells of one row. */
-export const follows: {
+export const derivedFigures: {
   [Book in keyof BookRows]?: (row: BookRows[Book], stored?: BookRows[Book]) => Partial<BookRows[Book]>
 } = {}
 
@@ -87,15 +87,15 @@ const storeRows = workOf('dong', async (transaction, { book, day, rows, shown = 
     if (!was && now) continue // it has arrived before
     const twin = late && !was && twinOf(book, stored, id, row)
     if (twin) said.push(`${twin} đã có trong sổ`)
-    if (was && !now && Object.keys(was).length) throw new Gone()
+    if (was && !now && Object.keys(was).length) throw new DeletedMeanwhile()
     const changes = was ? changesOf(row, was) : row
     if (!Object.keys(changes).length) continue
-    const follow = follows[book] as ((row: object, stored?: object) => object) | undefined
-    const reckoned = follow?.(changedBy(now, changes), now) ?? {}
+    const follow = derivedFigures[book] as ((row: object, stored?: object) => object) | undefined
+    const reckoned = follow?.(withChanges(now, changes), now) ?? {}
     const typed = Object.fromEntries(Object.entries(changes).filter(([name]) => !(name in reckoned)))
     if (was && now) said.push(...enteredByBoth(now, was, typed, BOOKS_HELD[book]))
     const next = { ...typed, ...reckoned }
-    canBe(book, now, changedBy(now, next))
+    canBe(book, now, withChanges(now, next))
     transaction.set(...rowWrite(book, id, next, day, stamps))
   }
   both(said)
@@ -106,7 +106,7 @@ const storeRows = workOf('dong', async (transaction, { book, day, rows, shown = 
  * first showed it: then only what the person changed is written, and `follows` what depends on it. True once the server has
  * it, false while the device holds it for a better network; a refusal is thrown.
  */
-export const _ghiDong = async <Book extends keyof BookRows>(
+export const saveRow = async <Book extends keyof BookRows>(
   book: Book,
   id: string,
   row: Partial<BookRows[Book]>,
@@ -116,7 +116,7 @@ export const _ghiDong = async <Book extends keyof BookRows>(
 ): Promise<boolean> => !!(await storeRows({ book, day, rows: { [id]: row }, shown: shown && { [id]: shown } }, title))
 
 /** Several rows at once, which are always there. */
-export const _ghiCacDong = async (book: keyof BookRows, rows: Rows['rows'], day: string, shown: Rows['rows']) =>
+export const saveRows = async (book: keyof BookRows, rows: Rows['rows'], day: string, shown: Rows['rows']) =>
   !!(await storeRows({ book, day, rows, shown }))
 
 /** The arguments of an update that takes a row out, for batches and transactions. */
@@ -129,7 +129,7 @@ export const rowRemoval = (book: keyof BookRows, id: string, day = TabLyTam._nga
   ] as const
 
 /** Without a line a row goes later, unless somebody has changed it since. */
-export function mustBeAsSeen<Row extends Written>(stored: Row, seen: object, late: boolean) {
+export function mustBeAsSeen<Row extends LastEdit>(stored: Row, seen: object, late: boolean) {
   const { suaLuc: _at, suaBoi: _by, ...now } = stored
   if (late && Object.keys(changesOf(now, seen)).length)
     throw new Error('Dòng này vừa được người khác sửa, nên chưa xoá.')
@@ -138,14 +138,14 @@ export function mustBeAsSeen<Row extends Written>(stored: Row, seen: object, lat
 const removeRow = workOf(
   'xoaDong',
   async (transaction, { book, id, day, seen }: Omit<Rows, 'rows'> & { id: string; seen: object }, { late }) => {
-    const row = (await transaction.get(refNgay(day))).data()?.[book] as Record<string, Written> | undefined
+    const row = (await transaction.get(refNgay(day))).data()?.[book] as Record<string, LastEdit> | undefined
     if (!row?.[id]) return
     mustBeAsSeen(row[id], seen, late)
     transaction.update(...rowRemoval(book, id, day))
   },
 )
-/** True and false as of `_ghiDong`. */
-export const _xoaDong = async (book: keyof BookRows, id: string, day = TabLyTam._ngay): Promise<boolean> =>
+/** True and false as of `saveRow`. */
+export const deleteRow = async (book: keyof BookRows, id: string, day = TabLyTam._ngay): Promise<boolean> =>
   !!(await removeRow({ book, id, day, seen: findRow(book, id) ?? {} }, `Xoá dòng ngày ${showDay(day)}`))
 
-addToWorkbook({ _ghiDong, _xoaDong })
+addToWorkbook({ _ghiDong: saveRow, _xoaDong: deleteRow })

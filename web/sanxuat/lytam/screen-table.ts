@@ -1,12 +1,12 @@
 // The books' tables on the screen, by columns like those of the printed forms: `screenTable(columns, rows, { last: 'Cộng' })`.
 // On a phone each row is a card.
 import { html, nothing } from 'lit-html'
-import { type OnPhone, onPhone, tight } from '#components/tables/plain-table'
-import { type Column, heading } from './print/columns'
+import { type PhonePlace, phoneClass, tightClass } from '#components/tables/plain-table'
+import { type Column, columnHeading } from './print/columns'
 
 export interface ScreenColumn<Row> extends Column<Row> {
   /** What a row is about, which stays in view, or the figure for which people look. */
-  phone?: OnPhone
+  phone?: PhonePlace
   /** In front of the value on a phone, where the head is too long. */
   short?: string
   /** A text that runs over several lines. */
@@ -17,7 +17,7 @@ export interface ScreenColumn<Row> extends Column<Row> {
   passes?: (row: Row) => boolean | null
 }
 /** Columns under a common heading. */
-export interface ScreenColumns<Row> {
+export interface ScreenColumnGroup<Row> {
   head: string
   columns: readonly ScreenColumn<Row>[]
 }
@@ -34,7 +34,7 @@ const verdicts = (passes: boolean | null | undefined) =>
   passes === true ? 'text-success' : passes === false ? 'text-danger fw-semibold' : ''
 
 export function screenTable<Row>(
-  columns: readonly (ScreenColumn<Row> | ScreenColumns<Row>)[],
+  columns: readonly (ScreenColumn<Row> | ScreenColumnGroup<Row>)[],
   rows: readonly Row[],
   { last, said, buttons }: Options<Row>,
 ) {
@@ -51,7 +51,7 @@ export function screenTable<Row>(
       long && 'k-wrap',
       breaks && 'text-wrap',
       phone === 'name' && 'k-name fw-semibold',
-      onPhone(phone),
+      phoneClass(phone),
     ]
       .filter(Boolean)
       .join(' ')
@@ -60,10 +60,10 @@ export function screenTable<Row>(
       ? nothing
       : short.replace('\n', ' ')
   const headOf = (column: ScreenColumn<Row>, rowspan = 1) =>
-    html`<th rowspan=${rowspan} class=${column.long ? '' : look(column)}>${heading(column.head)}</th>`
+    html`<th rowspan=${rowspan} class=${column.long ? '' : look(column)}>${columnHeading(column.head)}</th>`
   const end = (rowspan = 1) => (buttons ? html`<th rowspan=${rowspan} class="k-end k-acts"></th>` : nothing)
   return html`<div class="card k-scroll">
-    <table class="table table-hover k-table k-stack k-led m-0 ${named ? 'k-named' : ''} ${tight(all)}">
+    <table class="table table-hover k-table k-stack k-led m-0 ${named ? 'k-named' : ''} ${tightClass(all)}">
       <thead class=${groups ? 'k-heads' : nothing}>
         <tr>
           ${columns.map((one) =>

@@ -19,12 +19,12 @@ import {
   type Transaction,
 } from '#utils/db'
 import { merge } from '#utils/together/merge'
-import { say } from '#sanxuat/lines/core/late-changes'
+import { valueText } from '#sanxuat/lines/core/late-changes'
 import { Refused } from './cells'
 import { checkRows } from './exports'
 import { lotsIn } from './fills'
 import { statusAfter } from './lot-rules'
-import { Gone } from '#sanxuat/late-entry'
+import { DeletedMeanwhile } from '#sanxuat/late-entry'
 import { workOf } from '#sanxuat/late-work'
 import { changesOf, enteredByBoth } from './rows'
 import { lotRef } from './workbook'
@@ -60,7 +60,7 @@ const storeSlip = workOf('phieuXuat', async (transaction, { id, fields, typed, s
   const ref = doc(slips, id) as DocumentReference<Omit<ExportSlip, 'id'>>
   const stored = (await transaction.get(ref)).data()
   if (stored && !shown) return [] // it has arrived before
-  if (!stored && shown) throw new Gone('Phiếu này')
+  if (!stored && shown) throw new DeletedMeanwhile('Phiếu này')
   const [before, mine, now] = [shown?.rows, typed, stored?.rows].map((rows) => byId(rows)) as [Rows, Rows, Rows]
   const changes = shown ? changesOf(fields, shown) : fields
   // A row that was taken out takes nothing of its lot, also when a colleague has corrected it meanwhile.
@@ -70,7 +70,7 @@ const storeSlip = workOf('phieuXuat', async (transaction, { id, fields, typed, s
     both([
       ...enteredByBoth(stored!, shown, changes, SLIP_HELD),
       ...enteredByBoth(now, before, changesOf(mine, before), SLIP_ROW_HELD),
-      ...lost.map(({ code, kg }) => `${code ?? ''} ${say(kg)} kg (bạn đã bỏ dòng này)`),
+      ...lost.map(({ code, kg }) => `${code ?? ''} ${valueText(kg)} kg (bạn đã bỏ dòng này)`),
     ])
   const together = merge({ shown: before, mine, stored: now }, { both: () => {} }) // said above
   const merged = Object.values(together).filter((row) => !isGone(row))

@@ -4,7 +4,7 @@ import { settings } from '#utils/settings'
 import type {
   Indicator,
   KindParameters,
-  LatexKind,
+  AmmoniaKind,
   LimitSet,
   LotResult,
   LotStatus,
@@ -21,7 +21,7 @@ export const DONG_CTY = settings.companyName.toUpperCase()
 export const DONG_NM = 'NHÀ MÁY LY TÂM VELOA'
 export const MA_TT = 'TT-NMVA-01'
 
-export const KINDS: readonly LatexKind[] = ['HA', 'LA']
+export const LATEX_KINDS: readonly AmmoniaKind[] = ['HA', 'LA']
 const kindNames: Record<string, string> = { HA: 'Zudor AD', LA: 'Latex LA' }
 export const tenLoai = (kind: string | null | undefined) => kindNames[kind ?? ''] ?? kind ?? ''
 
@@ -32,7 +32,7 @@ export const TT_LO: Record<LotStatus, string> = {
   xuat: 'Xuất hàng',
   het: 'Kết thúc',
 }
-export const LOAI_MAU: Record<NonNullable<LotResult['loaiMau']>, string> = {
+export const SAMPLE_KINDS: Record<NonNullable<LotResult['loaiMau']>, string> = {
   sinhnhat: 'Sinh nhật (định kỳ ~7 ngày)',
   xuat: 'Kiểm tra xuất hàng',
   khac: 'Khác / theo yêu cầu',
@@ -62,7 +62,7 @@ export const DV_CT: Partial<Record<Indicator, string>> = {
   mst: 'giây',
   nhot: 'cP',
 }
-export const LE_CT: Record<Indicator, number> = {
+export const INDICATOR_DECIMALS: Record<Indicator, number> = {
   tsc: 2,
   drc: 2,
   non: 2,
@@ -93,7 +93,7 @@ export const TEN_CH = {
 export const TOLERANCE = 0.5
 
 /** What a tank received is corrected by so much; beyond it, other latex has joined what was tested. */
-export const CORRECTED = 1.05
+export const MOST_CORRECTED = 1.05
 
 /** Dry rubber of the products against that of the feed tanks, %: more cannot come out, beyond what DRC readings differ by. */
 export const MOST_RECOVERED = 103
@@ -104,9 +104,9 @@ export const NONG_DO_TMTD = 25
 
 // ---- process parameters: the defaults
 
-export const defaults: {
-  SPEC: Record<LatexKind, KindParameters>
-  TCVN6314: Record<LatexKind, LimitSet>
+export const defaultSettings: {
+  SPEC: Record<AmmoniaKind, KindParameters>
+  TCVN6314: Record<AmmoniaKind, LimitSet>
   TY_TRONG: number
 } = {
   SPEC: {
@@ -192,34 +192,34 @@ export const defaults: {
 
 // ---- what holds now: the defaults under what the factory has changed
 
-export let { SPEC, TCVN6314, TY_TRONG } = defaults
+export let { SPEC, TCVN6314, TY_TRONG } = defaultSettings
 /** Normality of the hydrochloric acid; of the potassium hydroxide, when it is known. */
 export let PTN: { nHCl: number; cKOH: number | null } = { nHCl: 0.1, cKOH: null }
 
 /** The parameters of a kind; those of HA for rows that name none. */
 export const specOf = (kind: string | null | undefined) => (kind === 'LA' ? SPEC.LA : SPEC.HA)
-export const conditionOf = (kind: string | null | undefined) => (kind === 'LA' ? TCVN6314.LA : TCVN6314.HA)
+export const standardLimits = (kind: string | null | undefined) => (kind === 'LA' ? TCVN6314.LA : TCVN6314.HA)
 
 const isMap = (value: unknown): value is Record<string, unknown> =>
   !!value && typeof value === 'object' && !Array.isArray(value)
 
 /** Lays changes over the defaults, map by map. Nothing (null) keeps the default, a list replaces the whole list. */
-export function _gop<Value extends object>(goc: Value, de: object | null | undefined): Value {
+export function layOver<Value extends object>(goc: Value, de: object | null | undefined): Value {
   const result = JSON.parse(JSON.stringify(goc)) as Record<string, unknown>
   for (const [key, change] of Object.entries(de ?? {})) {
     const base = Object.hasOwn(result, key) ? result[key] : undefined
-    if (isMap(change) && isMap(base)) result[key] = _gop(base, change)
+    if (isMap(change) && isMap(base)) result[key] = layOver(base, change)
     else if (change !== null && change !== undefined && key !== '__proto__') result[key] = change
   }
   return result as Value
 }
 
 /** What holds where these are stored. */
-export const effective = ({ SPEC, TCVN6314, TY_TRONG, PTN }: WorkbookSettings = {}) => ({
-  ..._gop(defaults, { SPEC, TCVN6314, TY_TRONG }),
+export const effectiveSettings = ({ SPEC, TCVN6314, TY_TRONG, PTN }: WorkbookSettings = {}) => ({
+  ...layOver(defaultSettings, { SPEC, TCVN6314, TY_TRONG }),
   PTN: { nHCl: PTN?.nHCl ?? 0.1, cKOH: PTN?.cKOH ?? null },
 })
 
 export function applySettings(settings: WorkbookSettings | null | undefined) {
-  ;({ SPEC, TCVN6314, TY_TRONG, PTN } = effective(settings ?? {}))
+  ;({ SPEC, TCVN6314, TY_TRONG, PTN } = effectiveSettings(settings ?? {}))
 }

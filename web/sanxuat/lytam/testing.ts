@@ -3,16 +3,16 @@ import { expect, vi } from 'vitest'
 import { drawNow } from '#components/screens'
 import '#sanxuat/perm'
 import { publish } from '#utils/modules'
-import { _ngheLo, _ngheNgay, _ngheXuat, TabLyTam } from './workbook'
+import { listenToLots, listenToDay, listenToSlips, TabLyTam } from './workbook'
 
 /** Opens the day, after `withBackend`. */
 export async function openDay(day: string) {
   leaveDay()
   publish({ currentUser: { id: 'tester', uid: 'tester', role: 'admin', name: 'tester' } })
   TabLyTam._ngay = day
-  _ngheNgay(day)
-  _ngheLo()
-  _ngheXuat()
+  listenToDay(day)
+  listenToLots()
+  listenToSlips()
   await vi.waitFor(() => expect(TabLyTam._docOk).toBe(true))
 }
 

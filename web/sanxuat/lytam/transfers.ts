@@ -1,10 +1,10 @@
 // Fillings of the transfer tanks as they are written: each with the fills of its storage lot, by what is stored at that moment.
 import type { StorageLot, TransferRow, WorkbookDay } from '#records/latex-workbook'
 import { TRANSFER_HELD } from '#records/latex-workbook-held'
-import { _tcKg, fillOf } from '#sanxuat/lytam/core/masses'
+import { transferMass, fillOf } from '#sanxuat/lytam/core/masses'
 import { Refused } from '#sanxuat/lytam/cells'
-import { _taoLo, changeDay, lotIn, lotsIn, storeLot } from '#sanxuat/lytam/fills'
-import { Gone } from '#sanxuat/late-entry'
+import { findOrMakeLot, changeDay, lotIn, lotsIn, storeLot } from '#sanxuat/lytam/fills'
+import { DeletedMeanwhile } from '#sanxuat/late-entry'
 import { workOf } from '#sanxuat/late-work'
 import { lotToFill, otherLotFault, pumpingFault, takesKind } from '#sanxuat/lytam/lot-rules'
 import { changesOf, enteredByBoth, mustBeAsSeen, rowRemoval, rowWrite } from '#sanxuat/lytam/rows'
@@ -27,7 +27,7 @@ export const saveTransfer = workOf('tc', async (transaction, { id, row, shown, d
   await changeDay(transaction, day, async (book) => {
     const stored = book.tc?.[id]
     if (stored && !shown) return { book, lots: [] } // it has arrived before
-    if (shown && !stored) throw new Gone()
+    if (shown && !stored) throw new DeletedMeanwhile()
     const changes = (shown ? changesOf(row, shown) : row) as TransferRow
     const twin = late && !shown && twinOf('tc', book.tc, id, row)
     if (twin) both([`${twin} đã có trong sổ`])
@@ -38,7 +38,7 @@ export const saveTransfer = workOf('tc', async (transaction, { id, row, shown, d
     const target = stays ? stored.loId : lotToFill(known, next.bonTT, day)?.id
     const { lot, isNew } = target
       ? { lot: await lotIn(transaction, target), isNew: false }
-      : await _taoLo(transaction, Number(next.bonTT), next.loai!, day, known)
+      : await findOrMakeLot(transaction, Number(next.bonTT), next.loai!, day, known)
     const isOwn = lot.id === stored?.loId
     const turned = {
       id: lot.id,
@@ -48,7 +48,7 @@ export const saveTransfer = workOf('tc', async (transaction, { id, row, shown, d
     }
     const problem = pumpingFault({ ...lot, ...turned }, next, isOwn) || (!isOwn && otherLotFault(lot, known, day))
     if (problem) throw new Refused(problem)
-    const kg = _tcKg({ ...next, kg: null })
+    const kg = transferMass({ ...next, kg: null })
     const after: typeof book = { ...book, tc: { ...book.tc, [id]: { ...next, kg, loId: lot.id } } }
     result = { lot }
     return {

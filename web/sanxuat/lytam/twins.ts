@@ -2,7 +2,7 @@
 import type { BookRows } from '#records/latex-workbook'
 import { showDay } from '#utils/dates'
 import { normCode } from '#utils/text'
-import { _tcKg, _xeTinh } from './core/masses'
+import { transferMass, truckMass } from './core/masses'
 import { fmtKg } from './core/numbers'
 
 type Row<Book extends keyof BookRows> = BookRows[Book]
@@ -10,12 +10,12 @@ type Row<Book extends keyof BookRows> = BookRows[Book]
 const marks: { [Book in keyof BookRows]?: (row: Row<Book>) => readonly unknown[] } = {
   xe: ({ xe, can1, can2 }) => [normCode(xe), can1, can2],
   ho: ({ hoSo, ngayLT }) => [hoSo, ngayLT],
-  tc: (row) => [row.bonTC, row.gioDay, _tcKg({ ...row, kg: null })], // the time may be the form's own
+  tc: (row) => [row.bonTC, row.gioDay, transferMass({ ...row, kg: null })], // the time may be the form's own
 }
 const says: { [Book in keyof BookRows]?: (row: Row<Book>) => string } = {
-  xe: (row) => `xe ${row.xe}, ${fmtKg(_xeTinh(row).nhan)} kg`,
+  xe: (row) => `xe ${row.xe}, ${fmtKg(truckMass(row).nhan)} kg`,
   ho: ({ hoSo, ngayLT }) => `hồ số ${hoSo}, ly tâm ${showDay(ngayLT!)}`,
-  tc: (row) => `bồn TC ${row.bonTC} đầy lúc ${row.gioDay}, ${fmtKg(_tcKg(row))} kg`,
+  tc: (row) => `bồn TC ${row.bonTC} đầy lúc ${row.gioDay}, ${fmtKg(transferMass(row))} kg`,
 }
 
 /** The row of the book that tells of the same, in words; '' without one. */

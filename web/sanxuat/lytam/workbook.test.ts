@@ -2,8 +2,8 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
 import { modules, publish } from '#utils/modules'
-import { _ghiDong, _xoaDong, changesOf } from './rows'
-import { _ngheNgay, findRow, TabLyTam } from './workbook'
+import { saveRow, deleteRow, changesOf } from './rows'
+import { listenToDay, findRow, TabLyTam } from './workbook'
 
 const day = '2026-03-02'
 const path = `${WORKBOOK_DAYS}/A2_${day}`
@@ -20,25 +20,25 @@ test('two people work on the same row and on others, and nothing of either is lo
   })
   publish({ currentUser: { id: 'tester', uid: 'tester', role: 'admin', name: 'tester' } })
   TabLyTam._ngay = day
-  _ngheNgay(day)
+  listenToDay(day)
   await vi.waitFor(() => expect(TabLyTam._docOk).toBe(true))
   const stored = () => backend.documents.get<WorkbookDay>(path)!
 
   const shown = findRow('xe', 'x1')!
   backend.documents.update(path, { 'xe.x1.ghiChu': 'của người khác', 'xe.x2': { xe: '7B' } })
-  await _ghiDong('xe', 'x1', { xe: '12A', can1: 9100, ghiChu: null }, day, shown)
+  await saveRow('xe', 'x1', { xe: '12A', can1: 9100, ghiChu: null }, day, shown)
   expect(stored().xe).toMatchObject({
     x1: { xe: '12A', can1: 9100, wex: { id: 'w' }, ghiChu: 'của người khác' },
     x2: { xe: '7B' },
   })
 
-  await _xoaDong('xe', 'x1')
+  await deleteRow('xe', 'x1')
   expect(Object.keys(stored().xe!)).toEqual(['x2'])
   // Somebody still had it open: an edit does not bring back half a row.
   await vi.waitFor(() => expect(findRow('xe', 'x1')).toBeUndefined())
-  await expect(_ghiDong('xe', 'x1', { can1: 1 }, day, shown)).rejects.toThrow('người khác xoá')
+  await expect(saveRow('xe', 'x1', { can1: 1 }, day, shown)).rejects.toThrow('người khác xoá')
 
-  _ngheNgay('2026-03-03')
+  listenToDay('2026-03-03')
   expect(TabLyTam).toMatchObject({ _doc: {}, _docOk: false })
   await vi.waitFor(() => expect(TabLyTam._docOk).toBe(true)) // known to be empty
   expect(TabLyTam._doc).toEqual({})

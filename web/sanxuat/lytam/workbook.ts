@@ -10,7 +10,7 @@ import {
   STORAGE_LOTS,
   type StorageLot,
   type TruckRow,
-  type Written,
+  type LastEdit,
   WORKBOOK_DAYS,
   WORKBOOK_SETTINGS,
   type WorkbookDay,
@@ -36,7 +36,7 @@ import { lineIsAway } from '#utils/line'
 import { withWaiting } from '#utils/lists/live-list'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
-import { whileLine } from '#utils/line'
+import { whileLineHolds } from '#utils/line'
 import { isOffline } from '#utils/documents/when-saved'
 import { checkState } from './core/lot-tests'
 import { trucksOfTank } from './core/masses'
@@ -111,7 +111,7 @@ export const operation = (name: string) =>
 
 // ---- people and rights
 
-export { nguoi, rowStamps, signature } from '#sanxuat/late-work'
+export { signedInPerson, rowStamps, signature } from '#sanxuat/late-work'
 
 /** Books without rights of their own follow those of the storage tanks; the overview those of the tab. */
 const stageOf: Partial<Record<BookKey, string>> = { nxt: 'bon', cd: 'bon', truy: 'bon' }
@@ -123,15 +123,15 @@ const stage = (whose: Whose) => (whose === true ? null : _soQ(whose || TabLyTam.
 const words: Record<Action, string> = { view: 'xem', create: 'nhập', edit: 'sửa', delete: 'xóa' }
 
 /** May the person do this? For what is drawn. */
-export const quyen = (action: Action, whose: Whose = false): boolean =>
+export const mayDo = (action: Action, whose: Whose = false): boolean =>
   SxPerm.can('lytam', action, stage(whose)) ?? action === 'view'
 
 /** Whoever enters rows takes his own out again: one that he entered twice. */
-export const mayRemove = (row: Written | undefined, whose: Whose = false) =>
-  quyen('delete', whose) || (!!row && row.suaBoi === signature() && quyen('create', whose))
+export const mayRemove = (row: LastEdit | undefined, whose: Whose = false) =>
+  mayDo('delete', whose) || (!!row && row.suaBoi === signature() && mayDo('create', whose))
 
 /** The same for what is done: says so when the answer is no. `if (!chan('edit')) return` */
-export function chan(action: Action, whose: Whose = false): boolean {
+export function mayOrRefuse(action: Action, whose: Whose = false): boolean {
   const label = SxPerm.LT_STAGE_LABELS[stage(whose) ?? '']
   const place = label ? `sổ ${label}` : `tab ${tabLabels.lytam}`
   return SxPerm.guard('lytam', action, stage(whose), `Bạn không có quyền ${words[action]} ở ${place}`)
@@ -144,23 +144,23 @@ export const refNgay = (day = TabLyTam._ngay) =>
 export const lotRef = (id: string) => doc(db, STORAGE_LOTS, id) as DocumentReference<StorageLot>
 
 /** Another day as it is stored; null when nobody has written it. A failed read is thrown. */
-export const _docNgay = async (day: string): Promise<WorkbookDay | null> => (await getDoc(refNgay(day))).data() ?? null
+export const readDay = async (day: string): Promise<WorkbookDay | null> => (await getDoc(refNgay(day))).data() ?? null
 
 export type Row<Book extends keyof BookRows> = BookRows[Book] & { id: string }
 
 /** The rows of a book on the chosen day. */
-export const hang = <Book extends keyof BookRows>(book: Book): Row<Book>[] =>
+export const bookRows = <Book extends keyof BookRows>(book: Book): Row<Book>[] =>
   Object.entries(TabLyTam._doc[book] ?? {}).map(([id, row]) => ({ ...(row as BookRows[Book]), id }))
 
 export const findRow = <Book extends keyof BookRows>(book: Book, id: string | undefined | null) =>
-  id ? hang(book).find((row) => row.id === id) : undefined
+  id ? bookRows(book).find((row) => row.id === id) : undefined
 
 export const idMoi = (prefix: string) => newCode(prefix)
 
 // ---- trucks and lots of the state
 
 /** The chosen day's trucks in a feed tank: {n, kg, qk}. */
-export const _hoTuXe = (tank: string | number | null | undefined) =>
+export const dayTrucksOfTank = (tank: string | number | null | undefined) =>
   trucksOfTank(Object.values<TruckRow>(TabLyTam._doc.xe ?? {}), tank)
 export const loById = (id: string | null | undefined) => TabLyTam._lots.find((lot) => lot.id === id)
 /** A tank's lot that is not finished; undefined for an empty tank. */
@@ -172,27 +172,27 @@ export const loMoCuaBon = (tank: number | string | null | undefined) => openLot(
 export async function lotsOfTank(tank?: number | string | null): Promise<StorageLot[]> {
   const wanted = [where('factory', '==', FAC), ...(tank ? [where('bon', '==', Number(tank))] : [])]
   try {
-    if (!lineIsAway() || lists.lots !== 'known') {
-      const { docs } = await whileLine(getDocsFromServer(query(collection(db, STORAGE_LOTS), ...wanted)))
+    if (!lineIsAway() || listState.lots !== 'known') {
+      const { docs } = await whileLineHolds(getDocsFromServer(query(collection(db, STORAGE_LOTS), ...wanted)))
       return docs.map((one) => ({ ...one.data(), id: one.id }) as StorageLot)
     }
   } catch (error) {
-    if (!isOffline(error) || lists.lots !== 'known') throw error
+    if (!isOffline(error) || listState.lots !== 'known') throw error
   }
   return TabLyTam._lots.filter(({ bon }) => !tank || bon === Number(tank))
 }
 /** Birthday `sn`, next check `ke`, whether it is late `tre`, age in days `tuoi`. */
-export const _trangThaiKiem = (lot: StorageLot) => checkState(lot, today())
+export const checkStateToday = (lot: StorageLot) => checkState(lot, today())
 
 // ---- live documents
 
 /** What became of the day's last listener: an error, or whether this device still holds writes. */
-export const sync = { problem: '', waiting: false, answered: false }
+export const daySync = { problem: '', waiting: false, answered: false }
 
 /** Whether the lists of lots and slips are known: an empty one says nothing before. */
-export const lists: Record<'lots' | 'slips', 'asked' | 'known' | 'failed'> = { lots: 'asked', slips: 'asked' }
-const heard = (list: keyof typeof lists, { empty, metadata }: QuerySnapshot) => {
-  if (!empty || !metadata.fromCache) lists[list] = 'known'
+export const listState: Record<'lots' | 'slips', 'asked' | 'known' | 'failed'> = { lots: 'asked', slips: 'asked' }
+const heard = (list: keyof typeof listState, { empty, metadata }: QuerySnapshot) => {
+  if (!empty || !metadata.fromCache) listState[list] = 'known'
 }
 
 function failed(what: string) {
@@ -210,7 +210,7 @@ function layWaiting() {
   const [day] = withWaiting<WorkbookDay & { id: string }>(known ? [[path, known]] : [], (_, one) => one === path)
   const { id: _id, ...now } = day ?? { id }
   TabLyTam._doc = now
-  sync.waiting = pending || day !== known
+  daySync.waiting = pending || day !== known
 }
 
 const compare = (a: string | number = '', b: string | number = '') => (a < b ? -1 : +(a > b))
@@ -238,9 +238,9 @@ knowsAlso((path) =>
 )
 
 /** Without a line a day is filled in that nobody can read now: what others have written there comes in later. */
-export const unread = () => !TabLyTam._docOk && lineIsAway()
+export const isDayUnread = () => !TabLyTam._docOk && lineIsAway()
 
-export function _ngheNgay(day: string) {
+export function listenToDay(day: string) {
   if (TabLyTam._unDay?.day === day) return
   try {
     TabLyTam._unDay?.stop()
@@ -248,7 +248,7 @@ export function _ngheNgay(day: string) {
     // it had ended by itself
   }
   Object.assign(TabLyTam, { _doc: {}, _docOk: false })
-  Object.assign(sync, { problem: '', waiting: false, answered: false })
+  Object.assign(daySync, { problem: '', waiting: false, answered: false })
   const listener = { day, stop: () => {} }
   TabLyTam._unDay = listener
   stored = undefined
@@ -264,13 +264,13 @@ export function _ngheNgay(day: string) {
       layWaiting()
       // Without a network the device cannot tell whether a day is empty.
       TabLyTam._docOk ||= snapshot.exists() || !snapshot.metadata.fromCache
-      sync.answered ||= !snapshot.metadata.fromCache
+      daySync.answered ||= !snapshot.metadata.fromCache
       redraw()
     },
     (error) => {
       if (TabLyTam._unDay !== listener) return
       console.error('[LyTam]', error)
-      sync.problem = error.message
+      daySync.problem = error.message
       TabLyTam._unDay = null // asking for the day again starts anew
       redraw()
     },
@@ -281,7 +281,7 @@ const rowsOf = <Row>({ docs }: QuerySnapshot) =>
   docs.map((one) => [one.ref.path, { ...one.data({ serverTimestamps: 'estimate' }), id: one.id } as Row] as const)
 
 /** One listener for the life of the page; after an error the next opening of the tab starts another. */
-export function _ngheLo() {
+export function listenToLots() {
   TabLyTam._unLo ??= onSnapshot(
     query(collection(db, STORAGE_LOTS), where('factory', '==', FAC)),
     (found) => {
@@ -292,7 +292,7 @@ export function _ngheLo() {
     },
     (error) => {
       TabLyTam._unLo = null
-      lists.lots = 'failed'
+      listState.lots = 'failed'
       failed('lots')(error)
       redraw()
     },
@@ -301,7 +301,7 @@ export function _ngheLo() {
 
 const showSlips: readonly BookKey[] = ['xuat', 'nxt', 'bon']
 
-export function _ngheXuat() {
+export function listenToSlips() {
   TabLyTam._unXuat ??= onSnapshot(
     query(collection(db, EXPORT_SLIPS), where('factory', '==', FAC)),
     (found) => {
@@ -312,7 +312,7 @@ export function _ngheXuat() {
     },
     (error) => {
       TabLyTam._unXuat = null
-      lists.slips = 'failed'
+      listState.slips = 'failed'
       failed('slips')(error)
       redraw()
     },
@@ -322,7 +322,7 @@ export function _ngheXuat() {
 export const refCauHinh = () => doc(db, WORKBOOK_SETTINGS, FAC)
 let unSettings: (() => void) | null = null
 
-export function _ngheCauHinh() {
+export function listenToSettings() {
   unSettings ??= onSnapshot(
     refCauHinh(),
     (snapshot) => {
@@ -348,28 +348,28 @@ export function chonBuoc(book: BookKey) {
   redraw()
 }
 
-export function chonNgay(day: string) {
+export function chooseDay(day: string) {
   if (!day) return
   TabLyTam._ngay = day
   forgetMessages()
-  _ngheNgay(day)
+  listenToDay(day)
   redraw()
 }
 
 addToWorkbook({
   _ve,
   chonBuoc,
-  chonNgay,
-  chan,
-  quyen,
-  hang,
-  _docNgay,
-  _hoTuXe,
-  _trangThaiKiem,
+  chonNgay: chooseDay,
+  chan: mayOrRefuse,
+  quyen: mayDo,
+  hang: bookRows,
+  _docNgay: readDay,
+  _hoTuXe: dayTrucksOfTank,
+  _trangThaiKiem: checkStateToday,
   loById,
   loMoCuaBon,
-  _ngheNgay,
-  _ngheLo,
-  _ngheXuat,
+  _ngheNgay: listenToDay,
+  _ngheLo: listenToLots,
+  _ngheXuat: listenToSlips,
 })
 publish({ TabLyTam })

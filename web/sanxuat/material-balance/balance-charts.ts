@@ -5,8 +5,8 @@ import { chart, type ChartConfig } from '#components/pictures/chart'
 import { openChartZoom } from '#components/pictures/chart-zoom'
 import { showShortDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
-import { _cdSrcName, type Report } from './balance'
-import { bySource, judge, shortLabel, type Verdict } from './core/by-source'
+import { balanceSourceName, type BalanceReport } from './balance'
+import { bySource, judgeLoss, shortLabel, type Verdict } from './core/by-source'
 import { isInWork } from './core/tank-balance'
 
 /** Within the limit, above it, and more product than raw material. */
@@ -17,7 +17,7 @@ const LINE = 14
 
 /** "+" for a gain. */
 export const lossText = (hh: number) => `${hh < 0 ? '+' : ''}${showNumber(Math.abs(hh), 1)}%`
-export const signed = (kg: number) => `${kg >= 0 ? '+' : ''}${showNumber(kg, 0)}`
+export const signedKg = (kg: number) => `${kg >= 0 ? '+' : ''}${showNumber(kg, 0)}`
 
 type Series = ChartConfig['data']['datasets'][number] & {
   /** A text beside each point or bar; '' for none. */
@@ -60,13 +60,13 @@ const labels: Plugin = {
 /** Tonnes where there is little room. */
 const figure = (kg: number, large: boolean) => (large ? showNumber(kg, 0) : kg ? `${showNumber(kg / 1000, 1)}t` : '')
 
-function sources({ rows }: Report, large: boolean): ChartConfig {
+function sources({ rows }: BalanceReport, large: boolean): ChartConfig {
   const all = bySource(rows)
   const losses = all.map(({ hh }) => hh)
   return {
     type: 'bar',
     data: {
-      labels: all.map(({ id }) => _cdSrcName(id)),
+      labels: all.map(({ id }) => balanceSourceName(id)),
       datasets: [
         { label: 'Nguyên liệu', data: all.map(({ nl }) => nl), texts: all.map(({ nl }) => figure(nl, large)) },
         {
@@ -85,7 +85,7 @@ function sources({ rows }: Report, large: boolean): ChartConfig {
             label: ({ dataset, parsed }: TooltipItem<'bar'>) => `${dataset.label}: ${showNumber(parsed.y, 0)} kg`,
             footer: ([item]: TooltipItem<'bar'>[]) => {
               const { diff } = all[item!.dataIndex]!
-              return `Lệch ${signed(diff)} kg · hao hụt ${lossText(losses[item!.dataIndex]!)}`
+              return `Lệch ${signedKg(diff)} kg · hao hụt ${lossText(losses[item!.dataIndex]!)}`
             },
           },
         },
@@ -95,9 +95,9 @@ function sources({ rows }: Report, large: boolean): ChartConfig {
   } as ChartConfig
 }
 
-function losses({ rows, limit }: Report, large: boolean): ChartConfig {
+function losses({ rows, limit }: BalanceReport, large: boolean): ChartConfig {
   const tanks = rows.filter((row) => row.tp > 0 && !isInWork(row))
-  const colours = tanks.map(({ hh }) => verdictColours[judge(hh, limit)])
+  const colours = tanks.map(({ hh }) => verdictColours[judgeLoss(hh, limit)])
   const line = (value: number) => ({
     type: 'line',
     yMin: value,
@@ -113,7 +113,7 @@ function losses({ rows, limit }: Report, large: boolean): ChartConfig {
           label: 'Hao hụt từng hồ (%)',
           data: tanks.map(({ hh }, x) => ({ x, y: hh })),
           texts: tanks.map(({ label, hh }) =>
-            judge(hh, limit) === 'within' ? '' : `${shortLabel(label)}${large ? ` ${lossText(hh)}` : ''}`,
+            judgeLoss(hh, limit) === 'within' ? '' : `${shortLabel(label)}${large ? ` ${lossText(hh)}` : ''}`,
           ),
           pointRadius: large ? 6 : 4,
           pointBackgroundColor: colours,
@@ -148,7 +148,12 @@ function losses({ rows, limit }: Report, large: boolean): ChartConfig {
   } as ChartConfig
 }
 
-function card(title: string, id: string, report: Report, make: (report: Report, large: boolean) => ChartConfig) {
+function card(
+  title: string,
+  id: string,
+  report: BalanceReport,
+  make: (report: BalanceReport, large: boolean) => ChartConfig,
+) {
   const lying = 'Chạm ✕ để đóng · vuốt ngang nếu biểu đồ còn dài'
   const zoom = () => openChartZoom({ title, config: make(report, true), prefix: 'cdZoom', lying })
   return html`<div class="col-12 col-lg-6">
@@ -161,7 +166,7 @@ function card(title: string, id: string, report: Report, make: (report: Report, 
   </div>`
 }
 
-export const charts = (report: Report) =>
+export const balanceCharts = (report: BalanceReport) =>
   html`<div class="row g-3">
     ${card('So sánh các nguồn', 'cdChartSrcCmp', report, sources)}
     ${card('Hao hụt từng hồ', 'cdChartScatter', report, losses)}

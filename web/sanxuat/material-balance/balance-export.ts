@@ -7,7 +7,7 @@ import type { ReportColumn } from '#utils/papers/excel-report'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { round, sum } from '#utils/numbers'
-import { balance, type Report } from './balance'
+import { balance, type BalanceReport } from './balance'
 import { compartmentTotals } from './core/compartment-rows'
 import { balanceOf, isInWork, type MergedRow } from './core/tank-balance'
 import { getFactoryName, worksCoagulum } from '#sanxuat/page'
@@ -38,7 +38,7 @@ const column = (ten: string, rong: number, kieu: ReportColumn['kieu'], nhom?: st
   nhom,
 })
 const DRY = 'QUY KHÔ (kg)'
-const fileName = (kind: string, { factory, date, dateTo }: Report) =>
+const fileName = (kind: string, { factory, date, dateTo }: BalanceReport) =>
   `CanDoi_NL-TP_${kind}${factory}_${date}${dateTo && dateTo !== date ? `_den_${dateTo}` : ''}.xlsx`
 
 async function write(make: (excel: typeof import('#utils/papers/excel-report')) => Promise<unknown>) {
@@ -56,7 +56,7 @@ function isThere() {
   return !words
 }
 
-export async function _exportCanDoiExcel() {
+export async function exportBalance() {
   if (worksCoagulum()) return _exportCanDoiNganExcel()
   if (!isThere()) return
   const { report } = balance
@@ -195,4 +195,4 @@ async function _exportCanDoiNganExcel() {
   )
 }
 
-publish({ _exportCanDoiExcel, _exportCanDoiNganExcel })
+publish({ _exportCanDoiExcel: exportBalance, _exportCanDoiNganExcel })

@@ -1,28 +1,28 @@
 // Raw material beside product: by source, by tank or compartment, for the days that are chosen.
 import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
-import { behind } from '#components/tables/behind'
+import { drawLater } from '#components/tables/behind'
 import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
 import { empty, failure, redraw, skeleton } from '#components/screens'
-import type { OnPhone } from '#components/tables/plain-table'
+import type { PhonePlace } from '#components/tables/plain-table'
 import { tiles } from '#components/tables/tiles'
 import { type ScreenColumn, screenTable } from '#sanxuat/lytam/screen-table'
-import { addDays, following, showDay, showDayTime, today } from '#utils/dates'
+import { addDays, followCurrent, showDay, showDayTime, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { showNumber, sum } from '#utils/numbers'
-import { _cdForceRefresh, _cdSrcName, balance, renderCanDoi, type Report } from './balance'
-import { charts, lossText, signed, verdictColours } from './balance-charts'
-import { _exportCanDoiExcel, compartmentState, tankState } from './balance-export'
-import { bySource, judge, type SourceTotal } from './core/by-source'
-import { type CompartmentRow, compartmentTotals } from './core/compartment-rows'
+import { reckonAnew, balanceSourceName, balance, renderCanDoi, type BalanceReport } from './balance'
+import { balanceCharts, lossText, signedKg, verdictColours } from './balance-charts'
+import { exportBalance, compartmentState, tankState } from './balance-export'
+import { bySource, judgeLoss, type SourceTotal } from './core/by-source'
+import { type CompartmentBalanceRow, compartmentTotals } from './core/compartment-rows'
 import { balanceOf, isInWork, type MergedRow } from './core/tank-balance'
 
 const kg = (value: number) => showNumber(value, 0)
 
 // ---- days
 
-export function _cdQuick(kind: string) {
+export function choosePeriod(kind: string) {
   const now = today()
   const from = { today: now, '7d': addDays(now, -6), month: `${now.slice(0, 7)}-01` }[kind]
   if (from) Object.assign(balance, { from, to: now })
@@ -44,11 +44,11 @@ const bar = () =>
         ['today', 'Hôm nay'],
         ['7d', '7 ngày'],
         ['month', 'Tháng này'],
-      ].map(([kind, label]) => button(label, () => _cdQuick(kind!)))}
+      ].map(([kind, label]) => button(label, () => choosePeriod(kind!)))}
     </div>
     <span class="k-push d-flex flex-wrap gap-2">
-      ${busyButton('🔄 Tính lại', _cdForceRefresh, { look: 'btn btn-outline-secondary', busy: 'Đang tính…' })}
-      ${busyButton('📥 Xuất Excel', _exportCanDoiExcel, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}
+      ${busyButton('🔄 Tính lại', reckonAnew, { look: 'btn btn-outline-secondary', busy: 'Đang tính…' })}
+      ${busyButton('📥 Xuất Excel', exportBalance, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}
     </span>
   </div>`
 
@@ -66,8 +66,8 @@ const _bar = (hh: number, colour: string) =>
 const inks = { within: 'var(--k-ok)', loss: 'var(--k-bad)', gain: 'var(--k-ca3)' }
 
 function loss(hh: number, limit: number) {
-  const colour = verdictColours[judge(hh, limit)]
-  return html`<span class="text-nowrap" style="color:${inks[judge(hh, limit)]}">${lossText(hh)}</span
+  const colour = verdictColours[judgeLoss(hh, limit)]
+  return html`<span class="text-nowrap" style="color:${inks[judgeLoss(hh, limit)]}">${lossText(hh)}</span
     >${_bar(hh, colour)}`
 }
 
@@ -86,7 +86,7 @@ function sourceCard(
   return html`<div class="k-kpi">
     <div class="d-flex flex-wrap justify-content-between gap-2">
       <span>
-        <strong style="color:var(${colours[at % colours.length]!})">${_cdSrcName(id)}</strong>
+        <strong style="color:var(${colours[at % colours.length]!})">${balanceSourceName(id)}</strong>
         <small class="text-secondary" title="Mã nguồn lưu trong hồ phối liệu (eudrBlending.sourceType)"
           >${id || '(trống)'}</small
         >
@@ -97,7 +97,7 @@ function sourceCard(
       <span>NL <strong>${kg(nl)}</strong> → TP <strong>${kg(tp)}</strong></span>
       ${
         hoDone
-          ? html`<strong style="color:${inks[judge(hh, limit)]}">${signed(diff)} · ${lossText(hh)}</strong>`
+          ? html`<strong style="color:${inks[judgeLoss(hh, limit)]}">${signedKg(diff)} · ${lossText(hh)}</strong>`
           : html`<span class="text-secondary">${tp > 0 ? 'đang chế biến' : 'chưa có TP'}</span>`
       }
     </div>
@@ -112,11 +112,11 @@ const figure = <Row>(
   head: string,
   cell: (row: Row) => unknown,
   total: unknown,
-  phone?: OnPhone,
+  phone?: PhonePlace,
 ): ScreenColumn<Row> => ({ head, short: head.replace(' (kg)', ''), look: 'r', cell, total, phone })
 const aside = <Row>(head: string, cell: (row: Row) => unknown): ScreenColumn<Row> => ({ head, cell, phone: 'none' })
 
-function tankTable({ rows, limit }: Report) {
+function tankTable({ rows, limit }: BalanceReport) {
   const { nl, tp, diff, hh, through } = balanceOf(rows)
   const columns: ScreenColumn<MergedRow>[] = [
     {
@@ -131,7 +131,7 @@ function tankTable({ rows, limit }: Report) {
     },
     aside('Ngày SX', ({ date }) => showDay(date)),
     aside('Sản phẩm', ({ product }) => product),
-    aside('Nguồn', ({ source }) => _cdSrcName(source)),
+    aside('Nguồn', ({ source }) => balanceSourceName(source)),
     figure(
       'Xe',
       ({ numXe, xeList }) => html`<span title=${xeList.join(', ')}>${numXe || ''}</span>`,
@@ -140,7 +140,7 @@ function tankTable({ rows, limit }: Report) {
     ),
     figure('NL (kg)', (row) => kg(row.nl), kg(nl)),
     figure('TP (kg)', (row) => (row.tp ? kg(row.tp) : ''), kg(tp)),
-    figure('Chênh lệch', (row) => (isInWork(row) ? '' : signed(row.diff)), through ? signed(diff) : '', 'none'),
+    figure('Chênh lệch', (row) => (isInWork(row) ? '' : signedKg(row.diff)), through ? signedKg(diff) : '', 'none'),
     {
       ...figure(
         'Hao hụt',
@@ -155,12 +155,12 @@ function tankTable({ rows, limit }: Report) {
   return screenTable(columns, rows, { last: `TỔNG CỘNG (${rows.length} hồ)` })
 }
 
-function compartmentTable({ compartments, limit }: Report) {
+function compartmentTable({ compartments, limit }: BalanceReport) {
   const total = compartmentTotals(compartments)
-  const lossOf = ({ hh }: Pick<CompartmentRow, 'hh'>) => (hh === null ? '' : loss(hh, limit))
-  const columns: ScreenColumn<CompartmentRow>[] = [
+  const lossOf = ({ hh }: Pick<CompartmentBalanceRow, 'hh'>) => (hh === null ? '' : loss(hh, limit))
+  const columns: ScreenColumn<CompartmentBalanceRow>[] = [
     { head: 'Ngăn', phone: 'name', cell: ({ ngan }) => ngan },
-    aside('Nguồn', ({ source }) => _cdSrcName(source)),
+    aside('Nguồn', ({ source }) => balanceSourceName(source)),
     { head: 'Trạng thái', phone: 'bare', cell: ({ status }) => compartmentState(status) },
     aside('Mở ngăn', ({ mo }) => showDay(mo)),
     aside('Nhập cuối', ({ cuoi }) => showDay(cuoi)),
@@ -177,7 +177,7 @@ function compartmentTable({ compartments, limit }: Report) {
 // ---- the whole
 
 /** How old the figures are, and what they leave out. */
-function origin({ at, left, nXe, limit, compartments }: Report) {
+function origin({ at, left, nXe, limit, compartments }: BalanceReport) {
   const { others = [], compartments: bins = 0 } = left ?? {}
   const parts = [
     at ? `Số liệu tính lúc ${showDayTime(at)}` : 'Số liệu tính từ hồ, mẻ và lô hiện có',
@@ -191,14 +191,14 @@ function origin({ at, left, nXe, limit, compartments }: Report) {
   </p>`
 }
 
-function tankReport(report: Report) {
+function tankReport(report: BalanceReport) {
   const { rows, limit } = report
   const { nl, tp, diff, hh, through, inWork } = balanceOf(rows)
   return html`${tiles(
       [
         { label: '📥 Nguyên liệu', value: nl, decimals: 0, unit: 'kg' },
         { label: '📦 Thành phẩm', value: tp, decimals: 0, unit: 'kg' },
-        { label: '⚖️ Chênh lệch', value: through ? `${signed(diff)} kg` : '–' },
+        { label: '⚖️ Chênh lệch', value: through ? `${signedKg(diff)} kg` : '–' },
         {
           label: 'Hao hụt',
           value: through ? lossText(hh) : '–',
@@ -210,7 +210,7 @@ function tankReport(report: Report) {
     <section class="k-kpis" style="grid-template-columns:repeat(auto-fit,minmax(20rem,1fr))" aria-label="Theo nguồn">
       ${bySource(rows).map((source, at) => sourceCard(source, at, nl, limit))}
     </section>
-    ${behind(() => tankTable(report))} ${behind(() => charts(report))}`
+    ${drawLater(() => tankTable(report))} ${drawLater(() => balanceCharts(report))}`
 }
 
 function body() {
@@ -230,7 +230,7 @@ export const view = () =>
     <div class="d-grid gap-3" id="canDoiBody">${body()}</div>`
 
 const weekAgo = () => addDays(today(), -6)
-const follow = { from: following(weekAgo), to: following(today) }
+const follow = { from: followCurrent(weekAgo), to: followCurrent(today) }
 
 export function open() {
   balance.from = follow.from(balance.from || weekAgo())
@@ -238,4 +238,4 @@ export function open() {
   return renderCanDoi()
 }
 
-publish({ _cdQuick, _renderCanDoiTable: redraw })
+publish({ _cdQuick: choosePeriod, _renderCanDoiTable: redraw })

@@ -4,7 +4,7 @@ import { BALANCE_FORM } from '#records/balance-days'
 import { db, doc, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
-import { _cdForceRefresh, _cdLoadPrecomputed, balance, renderCanDoi } from './balance'
+import { reckonAnew, loadStoredBalance, balance, renderCanDoi } from './balance'
 
 afterEach(() => {
   publish({ currentFactory: undefined })
@@ -32,15 +32,15 @@ test('server and page reckon the same; what changes a day takes it from those th
     ],
   ])
 
-  await _cdForceRefresh()
+  await reckonAnew()
   expect(balance.report).toMatchObject({ at: expect.any(Date), nXe: here.nXe })
   expect(balance.report!.rows).toEqual(here.rows)
 
   await setDoc(doc(db, 'eudrFinishedLots/l1'), { hoBanh: { b1: 28 } }, { merge: true })
   expect(documents.get('sanxuat_candoi_daily/A1_2026-03-01')).toBeNull()
   expect(documents.get('sanxuat_candoi_daily/A1_2026-03-03')).toMatchObject({ cdVer: BALANCE_FORM })
-  expect(await _cdLoadPrecomputed('A1', '2026-03-01', '2026-03-03')).toBeNull()
-  expect(await _cdLoadPrecomputed('A1', '2026-03-02', '2026-03-03')).toMatchObject({ meta: { days: 2 } })
+  expect(await loadStoredBalance('A1', '2026-03-01', '2026-03-03')).toBeNull()
+  expect(await loadStoredBalance('A1', '2026-03-02', '2026-03-03')).toMatchObject({ meta: { days: 2 } })
   changed('countedBales', []) // who corrects them here looks at the balance next
   await renderCanDoi()
   expect(balance.report!.rows[0]).toMatchObject({ tp: 980, diff: -20 })

@@ -7,7 +7,11 @@ import { BALE_TYPES } from '#records/packaging'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { HIGHEST_LOSS } from '#records/shift-schedules'
 import { usualBaleType } from '#sanxuat/bales/core/bales'
-import { _invalidateNganBal, _computeNganBalMap, _loadNganBalanceData } from '#sanxuat/compartments/compartment-balance'
+import {
+  forgetCompartmentBalances,
+  balanceByCompartment,
+  loadCompartmentBalances,
+} from '#sanxuat/compartments/compartment-balance'
 import { loadSources } from '#sanxuat/batches/material-sources'
 import { highestLoss } from '#sanxuat/loss'
 import { catalogs, loadLots, loadTypes, sourceOf } from '#sanxuat/lots/lot-book'
@@ -18,7 +22,7 @@ import { modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { sum } from '#utils/numbers'
 import { readMany } from '#utils/lists/whole-collection'
-import { type CompartmentRow, compartmentRows } from './core/compartment-rows'
+import { type CompartmentBalanceRow, compartmentRows } from './core/compartment-rows'
 import {
   balanceOfDays,
   type BalanceFound,
@@ -30,13 +34,13 @@ import {
 } from './core/tank-balance'
 import { worksCoagulum } from '#sanxuat/page'
 
-export interface Report {
+export interface BalanceReport {
   factory: string
   date: string
   dateTo: string
   /** By tank, or by compartment where coagulum is worked. */
   rows: MergedRow[]
-  compartments: CompartmentRow[]
+  compartments: CompartmentBalanceRow[]
   nXe: number
   /** How much may be lost, percent. */
   limit: number
@@ -48,13 +52,13 @@ export interface Report {
 export const balance = {
   from: '',
   to: '',
-  report: undefined as Report | undefined,
+  report: undefined as BalanceReport | undefined,
   state: 'quiet' as 'quiet' | 'loading' | 'refreshing' | 'failed',
 }
 
 /** Reports stay for a while: whoever goes back to a range sees it at once. */
 const FRESH = 2 * 60_000
-const cache = new Map<string, { report: Report; until: number }>()
+const cache = new Map<string, { report: BalanceReport; until: number }>()
 for (const news of ['tanks', 'compartments', 'countedBales'] as const) onChanged(news, () => cache.clear())
 const keyOf = (factory: string, from: string, to: string) => `${factory}|${from}|${to}`
 
@@ -64,7 +68,7 @@ const lastDay = () => balance.to || balance.from
 // ---- the days that the server keeps
 
 /** Nothing when a day is missing: days of both kinds are never mixed. Never fails. */
-export async function _cdLoadPrecomputed(factory: string, from: string, to: string) {
+export async function loadStoredBalance(factory: string, from: string, to: string) {
   if (!isDay(from) || !isDay(to) || to < from || daysBetween(from, to) >= MOST_BALANCE_DAYS) return null
   try {
     const ids = [from, to].map((day) => balanceDayId(factory, day))
@@ -130,20 +134,20 @@ async function byCompartment(factory: string, from: string, to: string) {
   const bins = [where('materialType', '==', 'coagulum'), where('factory', '==', factory)]
   const [{ docs }, { cfg }] = await Promise.all([
     getDocs(query(collection(db, BLENDING), ...bins)).then(answered),
-    _loadNganBalanceData(),
+    loadCompartmentBalances(),
   ])
   const tanks = docs.map((one) => ({ ...one.data(), id: one.id }) as Tank)
-  return { compartments: compartmentRows(tanks, _computeNganBalMap(), { factory, from, to }), limit: cfg.haoHutMax }
+  return { compartments: compartmentRows(tanks, balanceByCompartment(), { factory, from, to }), limit: cfg.haoHutMax }
 }
 
-async function build(factory: string, from: string, to: string, force: boolean): Promise<Report> {
+async function build(factory: string, from: string, to: string, force: boolean): Promise<BalanceReport> {
   const about = { factory, date: from, dateTo: to }
   void loadSources().then(redraw, () => {})
   if (worksCoagulum()) {
     const found = await byCompartment(factory, from, to)
     return { ...about, rows: [], nXe: 0, ...found }
   }
-  const stored = force ? null : await _cdLoadPrecomputed(factory, from, to)
+  const stored = force ? null : await loadStoredBalance(factory, from, to)
   const limit = await highestLoss().catch(() => HIGHEST_LOSS)
   if (stored) return { ...about, compartments: [], limit, rows: stored.rows, nXe: stored.nXe, at: stored.meta.at }
   return { ...about, compartments: [], limit, ...(await reckon(factory, from, to)) }
@@ -174,14 +178,14 @@ export async function renderCanDoi(force = false) {
   }
 }
 
-function done(report: Report) {
+function done(report: BalanceReport) {
   balance.report = report
   balance.state = 'quiet'
   redraw()
 }
 
 /** The server reckons the days anew; what it cannot do is done here. */
-export async function _cdForceRefresh() {
+export async function reckonAnew() {
   const [factory, from, to] = [here(), balance.from, lastDay()]
   if (!factory || !from) return renderCanDoi(true)
   balance.state = 'refreshing'
@@ -194,23 +198,23 @@ export async function _cdForceRefresh() {
     return renderCanDoi(true)
   }
   cache.delete(keyOf(factory, from, to))
-  _invalidateNganBal()
+  forgetCompartmentBalances()
   await renderCanDoi()
 }
 
 // ---- names
 
 const older: Record<string, string> = { company: 'Công ty', purchase: 'Thu mua', toll: 'Gia công' }
-export function _cdSrcName(id: string): string {
+export function balanceSourceName(id: string): string {
   const source = sourceOf(id)
   return source ? source.name || source.id : (older[id] ?? (id || '—'))
 }
 
 publish({
   renderCanDoi,
-  _cdLoadPrecomputed,
-  _cdForceRefresh,
-  _cdSrcName,
+  _cdLoadPrecomputed: loadStoredBalance,
+  _cdForceRefresh: reckonAnew,
+  _cdSrcName: balanceSourceName,
   _cdBaleW: (type?: string) => weights()(type),
   _cdTankCodeFromBatchNo: tankCodeOf,
 })

@@ -2,9 +2,9 @@ import { afterAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import type { LineRecord } from '#records/line-records'
 import { bookRead } from '#sanxuat/lots/lot-book'
-import { clearForm, settle, type } from '#sanxuat/processing/form-state'
+import { clearForm, leaveField, typeInField } from '#sanxuat/processing/form-state'
 import { closeLineRecordModal } from '#sanxuat/lines/line-form'
-import { batches, lineRecords, mes } from '#sanxuat/processing/processing-state'
+import { batches, lineRecords, processing } from '#sanxuat/processing/processing-state'
 import '#sanxuat/page'
 import '#sanxuat/stages'
 import { modules, publish } from '#utils/modules'
@@ -25,13 +25,13 @@ afterAll(() => {
   clearForm()
   lineRecords.length = batches.length = 0
   QCache.drop('sx:warehouses')
-  Object.assign(mes, { date: '', workspace: '' })
+  Object.assign(processing, { date: '', workspace: '' })
   publish(before)
 })
 
 test('trolleys count as packed once somebody packs them, and lots that were planned stay as they are', async () => {
   publish({ currentFactory: 'A1', currentUser: { id: 'tester', role: 'admin' } })
-  Object.assign(mes, { date: day, workspace: 'muNuoc' })
+  Object.assign(processing, { date: day, workspace: 'muNuoc' })
   const channels = [1, 2, 9].map((muong) => ({ muong, klKho: muong === 2 ? 100 : 300 }))
   const batch = {
     factory: 'A1',
@@ -80,8 +80,8 @@ test('trolleys count as packed once somebody packs them, and lots that were plan
     await modules.editLineRecordAtStage!('r', 'epbanh')
     await vi.waitFor(() => expect(bookRead).toBe(true))
     for (const [id, value] of Object.entries(fields)) {
-      type(id, value)
-      settle(id)
+      typeInField(id, value)
+      leaveField(id)
     }
     await modules.saveLineRecord!()
     closeLineRecordModal()

@@ -21,10 +21,19 @@ import { baleTypeOf, bookRead, catalogs, loadLots, loadPackaging, loadWarehouses
 import { type CatalogEntry, catalogOptions, lotPlanTable } from '#sanxuat/lots/lot-plan'
 import { planAutoLots, trolleyDryWeights } from '#sanxuat/lots/lots'
 import { textInput } from '#sanxuat/processing/form-fields'
-import { type Entry, plugRows, sheet } from '#sanxuat/processing/form-rows'
-import { _recordMaterialSource, _recordPredictedGrade } from '#sanxuat/processing/stage-parameters'
-import { follow, form, number, put, putList, settle, text, type } from '#sanxuat/processing/form-state'
-import { lineRecords, mes } from '#sanxuat/processing/processing-state'
+import { type StoredStage, registerRows, openedSheet } from '#sanxuat/processing/form-rows'
+import { materialSourceOf, predictedGrade } from '#sanxuat/processing/stage-parameters'
+import {
+  onFieldChange,
+  formState,
+  fieldNumber,
+  setField,
+  setFieldList,
+  leaveField,
+  fieldText,
+  typeInField,
+} from '#sanxuat/processing/form-state'
+import { lineRecords, processing } from '#sanxuat/processing/processing-state'
 import { addDays, showShortDay } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
@@ -40,12 +49,12 @@ let opened: Pick<PackingStage, 'cratePack' | 'crateAllocations'> = {}
 let proposed: readonly string[] = []
 
 /** Pressing and packing are one stage. */
-const isShown = () => mergedStages(modules.currentFactory ?? '', text('batchProduct')).packing
+const isShown = () => mergedStages(modules.currentFactory ?? '', fieldText('batchProduct')).packing
 
-const baleType = () => baleTypeOf(text('crateBaleType'))
+const baleType = () => baleTypeOf(fieldText('crateBaleType'))
 const baleWeight = () => Number(baleType()?.baleWeight) || 0
-const bales = () => round(number('paramSoLuongBanh') ?? 0)
-const tickedKeys = () => (form.lists.crateTrolleys ?? []) as readonly string[]
+const bales = () => round(fieldNumber('paramSoLuongBanh') ?? 0)
+const tickedKeys = () => (formState.lists.crateTrolleys ?? []) as readonly string[]
 const ticked = () => trolleys.filter(({ trolleyNo }) => tickedKeys().includes(trolleyNo))
 
 // ---- opening
@@ -53,7 +62,7 @@ const ticked = () => trolleys.filter(({ trolleyNo }) => tickedKeys().includes(tr
 /** Trolleys of the days before that left the oven on the day of packing, with the line's sheets around it. */
 async function readCarried(record: LineRecord) {
   const { factory, productionLine = '', date = '' } = record
-  const day = mes.date || date
+  const day = processing.date || date
   const around = await recordsBefore(factory, productionLine, day, [addDays(day, 1)]) // where its last ones may have left
   const ofDay = lineRecords.filter((one) => one.productionLine === productionLine)
   const carried = carriedTrolleys(around, record.id, day, trolleyDryWeights, ofDay)
@@ -86,12 +95,12 @@ async function readBook() {
 }
 
 async function readTrolleys() {
-  const { record } = sheet
+  const { record } = openedSheet
   if (!record) return
   trolleys = ownTrolleys(trolleyDryWeights(record))
   try {
     const { carried, sheets } = await readCarried(record)
-    if (sheet.record?.id !== record.id) return
+    if (openedSheet.record?.id !== record.id) return
     trolleys = eachOnce([...trolleys, ...carried], record.id, sheets, opened.cratePack?.trolleys?.map(String) ?? [])
     unread.carried = false
   } catch (error) {
@@ -99,10 +108,10 @@ async function readTrolleys() {
     unread.carried = true
   }
   proposed = proposedTrolleys(trolleys)
-  if (!opened.cratePack) putList('crateTrolleys', proposed)
+  if (!opened.cratePack) setFieldList('crateTrolleys', proposed)
 }
 
-async function renderCratePackUI(entry: Entry | undefined) {
+async function renderCratePackUI(entry: StoredStage | undefined) {
   trolleys = []
   const { cratePack, crateAllocations } = (entry ?? {}) as PackingStage
   opened = { cratePack, crateAllocations }
@@ -114,9 +123,9 @@ async function renderCratePackUI(entry: Entry | undefined) {
     crateWarehouse: warehouseId,
     crateStartNum: startNum,
   }
-  for (const [id, value] of Object.entries(fields)) put(id, value)
-  if (cratePack?.soBanh && !text('paramSoLuongBanh')) put('paramSoLuongBanh', cratePack.soBanh)
-  putList('crateTrolleys', cratePack?.trolleys?.map(String) ?? [])
+  for (const [id, value] of Object.entries(fields)) setField(id, value)
+  if (cratePack?.soBanh && !fieldText('paramSoLuongBanh')) setField('paramSoLuongBanh', cratePack.soBanh)
+  setFieldList('crateTrolleys', cratePack?.trolleys?.map(String) ?? [])
   proposed = []
   if (!isShown()) return
   void readBook()
@@ -137,25 +146,25 @@ const plain = (value: unknown) => (Array.isArray(value) ? value.join() : String(
 /** Nothing while only the proposed trolleys are ticked: they would count as packed. */
 function _collectCrateAllocations(): CratePack | null {
   const chosen = {
-    baleTypeId: text('crateBaleType'),
-    wrapTypeId: text('crateWrapType'),
-    palletTypeId: text('cratePalletType'),
-    warehouseId: text('crateWarehouse'),
+    baleTypeId: fieldText('crateBaleType'),
+    wrapTypeId: fieldText('crateWrapType'),
+    palletTypeId: fieldText('cratePalletType'),
+    warehouseId: fieldText('crateWarehouse'),
   }
   // Trolleys that could not be read stay chosen.
   const hidden = unread.carried ? tickedKeys().filter((key) => !trolleys.some((one) => one.trolleyNo === key)) : []
   const keys = [...ticked().map(({ trolleyNo }) => trolleyNo), ...hidden]
   if (!Object.values(chosen).some(Boolean) && !bales() && plain(keys) === plain(proposed)) return null
-  return { ...chosen, trolleys: keys, soBanh: bales() || null, startNum: text('crateStartNum') || null }
+  return { ...chosen, trolleys: keys, soBanh: bales() || null, startNum: fieldText('crateStartNum') || null }
 }
 
 const plan = () =>
   planAutoLots({
     soBanh: bales(),
-    product: text('batchProduct') || _recordPredictedGrade(sheet.record),
-    materialSource: text('batchMaterialSource') || _recordMaterialSource(sheet.record),
-    baleTypeId: text('crateBaleType'),
-    startNum: text('crateStartNum'),
+    product: fieldText('batchProduct') || predictedGrade(openedSheet.record),
+    materialSource: fieldText('batchMaterialSource') || materialSourceOf(openedSheet.record),
+    baleTypeId: fieldText('crateBaleType'),
+    startNum: fieldText('crateStartNum'),
   })
 
 /** Which trolley lies in which package, for the labels. */
@@ -179,18 +188,18 @@ function collect() {
 
 /** Where the boxes were not weighed: what the bales of the record say about a trolley. */
 const estimate = () =>
-  isCampaign(sheet.record ?? {}) && ticked().length ? (bales() * baleWeight()) / ticked().length : 0
+  isCampaign(openedSheet.record ?? {}) && ticked().length ? (bales() * baleWeight()) / ticked().length : 0
 
 function weightLabel({ trolleyNo, dryKg, carried }: PackTrolley) {
   const kg = dryKg || (tickedKeys().includes(trolleyNo) ? estimate() : 0)
   if (kg > 0) return `~${showNumber(kg, 0)} kg khô`
   if (carried) return '⚠ chưa tra được KL khô'
-  return isCampaign(sheet.record ?? {}) ? 'KL theo hộc' : '~0 kg khô'
+  return isCampaign(openedSheet.record ?? {}) ? 'KL theo hộc' : '~0 kg khô'
 }
 
 function tick(key: string, on: boolean) {
   const keys = tickedKeys().filter((one) => one !== key)
-  putList('crateTrolleys', on ? [...keys, key] : keys)
+  setFieldList('crateTrolleys', on ? [...keys, key] : keys)
   redraw()
 }
 
@@ -221,7 +230,7 @@ function trolleyList() {
   if (!trolleys.length)
     return html`<p class="text-secondary m-0">
       ${
-        dryingTrolleys(sheet.record).length
+        dryingTrolleys(openedSheet.record).length
           ? 'Thùng của phiếu này ra lò ở phiếu khác của dây chuyền: đóng kiện ở phiếu đó.'
           : html`Chưa có <b>thùng sấy</b> ở khâu Sấy của phiếu này. Nhập thùng sấy trước rồi quay lại đóng kiện.`
       }
@@ -238,7 +247,7 @@ function trolleyList() {
         : nothing
     }
     ${
-      isCampaign(sheet.record ?? {})
+      isCampaign(openedSheet.record ?? {})
         ? html`<p class="form-text m-0">
             Mủ tạp: KL khô/thùng là <b>dự tính</b> — chia đều theo <b>Số bành × KL bành ÷ số thùng chọn</b> nếu chưa
             nhập KL hộc.
@@ -272,11 +281,11 @@ const choice = (id: string, label: string, entries: readonly CatalogEntry[]) =>
       class="form-select"
       id=${id}
       @change=${({ target }: Event) => {
-        type(id, (target as HTMLSelectElement).value)
-        settle(id)
+        typeInField(id, (target as HTMLSelectElement).value)
+        leaveField(id)
       }}
     >
-      ${catalogOptions(entries, '-- Chọn --', text(id))}
+      ${catalogOptions(entries, '-- Chọn --', fieldText(id))}
     </select>`,
   )
 
@@ -307,7 +316,7 @@ function view() {
 }
 
 /** The weight of a bale follows from its type. */
-follow({ crateBaleType: () => put('paramKhoiLuongBanh', baleWeight() || '') })
+onFieldChange({ crateBaleType: () => setField('paramKhoiLuongBanh', baleWeight() || '') })
 
-plugRows('baogoi', { view, load: renderCratePackUI, collect })
+registerRows('baogoi', { view, load: renderCratePackUI, collect })
 publish({ _collectCrateAllocations, _crateCarryTrolleys })

@@ -3,9 +3,9 @@ import { html } from 'lit-html'
 import { showShortDay } from '#utils/dates'
 
 /** The chip with the day of an older batch. */
-export const OLDER = 'badge bg-warning-subtle text-warning-emphasis'
+export const OLDER_BATCH_CHIP = 'badge bg-warning-subtle text-warning-emphasis'
 export const olderBatch = (coagulated: string) =>
-  html`<span class=${OLDER} title="Mương của mẻ cũ, tạo đông ngày ${showShortDay(coagulated)}"
+  html`<span class=${OLDER_BATCH_CHIP} title="Mương của mẻ cũ, tạo đông ngày ${showShortDay(coagulated)}"
     >⚠ ${showShortDay(coagulated)}</span
   >`
 

@@ -66,7 +66,7 @@ export const parameterGrid = (items: readonly ParameterItem[]) =>
     : nothing
 
 /** The steps with what is done and where the work is; -1: nowhere yet. */
-export const progress = (steps: readonly string[], at: number) =>
+export const progressSteps = (steps: readonly string[], at: number) =>
   html`<ol class="d-flex flex-wrap gap-2 list-unstyled m-0 small">
     ${steps.map((label, place) => {
       if (place < at) return html`<li class="text-success">✓ ${label}</li>`

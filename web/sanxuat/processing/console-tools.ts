@@ -17,15 +17,15 @@ import { SxPerm } from '#sanxuat/perm'
 import { SanxuatStages } from '#sanxuat/stages'
 import { me } from '#utils/me'
 import { daySheets } from './day-sheets'
-import { batches, mes } from './processing-state'
+import { batches, processing } from './processing-state'
 import { addDays, isDay, showShortDay, thisMoment } from '#utils/dates'
 import { arrayUnion, collection, db, doc, getDocsFromServer, query, runTransaction, where } from '#utils/db'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { dryingBlocks } from '#sanxuat/drying/drying-block'
 import { coagulationDay, shiftInfo } from './shift-windows'
-import { _computeHoThung } from '#sanxuat/bales/day-tanks'
-import { _exitShiftDate } from '#sanxuat/bales/trolley-exits'
+import { trolleysInTanks } from '#sanxuat/bales/day-tanks'
+import { productionDayOfExitShift } from '#sanxuat/bales/trolley-exits'
 
 const factory = () => modules.currentFactory ?? ''
 const linesHere = () => SanxuatStages.getDCLinesForFactory(factory())
@@ -63,7 +63,7 @@ export function _diagHoBanh(wanted?: string) {
   const part = wanted === undefined ? '' : String(wanted)
   const tanks = batches.filter(
     (batch) =>
-      [mes.date, coagulationDay()].includes(batchDay(batch)) &&
+      [processing.date, coagulationDay()].includes(batchDay(batch)) &&
       (!part || (batch.batchNo || batch.id) === part || batch.batchNo?.includes(part)),
   )
   if (!tanks.length) {
@@ -98,7 +98,7 @@ export function _diagHoBanh(wanted?: string) {
 /** Trolleys that the sheets of the five days before left in the ovens. */
 export async function _diagCarry() {
   if (!mayRun()) return undefined
-  const day = mes.date
+  const day = processing.date
   const lines = [`NGÀY XEM: ${day} · NM: ${factory()} · quét date: ${addDays(day, -5)}→${addDays(day, -1)}`]
   for (const { id } of linesHere()) {
     let records: LineRecord[]
@@ -143,17 +143,17 @@ export function _diagSayStore() {
       ]
     }),
   )
-  return report([`NGÀY XEM: ${mes.date}`, ...lines])
+  return report([`NGÀY XEM: ${processing.date}`, ...lines])
 }
 
 const exitDay = ({ dc, anchorDN, ovenStartMins, exitMins }: TankTrolley) =>
-  _exitShiftDate(dc, anchorDN, ovenStartMins, exitMins)
+  productionDayOfExitShift(dc, anchorDN, ovenStartMins, exitMins)
 
 /** Stored production days of the tanks' trolleys beside those that the shift plans give now. */
 export async function _diagHoNsx() {
   if (!mayRun()) return undefined
-  const day = mes.date
-  const tanks = Object.entries(_computeHoThung(daySheets()))
+  const day = processing.date
+  const tanks = Object.entries(trolleysInTanks(daySheets()))
   // The first question begins to read the shift plans.
   const unread = () => tanks.some(([, { thungs }]) => Object.values(thungs).some((one) => exitDay(one) === undefined))
   for (let left = 30; left && unread(); left--) await new Promise((next) => setTimeout(next, 100))
@@ -182,7 +182,7 @@ export async function _diagHoNsx() {
 /** The sheets of the latex of the day before, and whether the list of the day holds them. */
 export async function _diagCanmu() {
   if (!mayRun()) return undefined
-  const [day, coagulated] = [mes.date, coagulationDay()]
+  const [day, coagulated] = [processing.date, coagulationDay()]
   let sheets: LineRecord[]
   try {
     sheets = await sheetsOfDay(coagulated)
@@ -227,7 +227,7 @@ export function _diagCan(wanted: string | number) {
     )
     return found.length ? found : [` M${trough} | (không có trong phiếu canmu nào của mẻ ${coagulated})`]
   })
-  return report([`Mẻ (taodong) ${coagulated} · ngày xem ${mes.date} · mương: ${troughs.join(',')}`, ...lines])
+  return report([`Mẻ (taodong) ${coagulated} · ngày xem ${processing.date} · mương: ${troughs.join(',')}`, ...lines])
 }
 
 // ---- repairs

@@ -18,8 +18,15 @@ import { lineIsAway } from '#utils/line'
 import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
-import { dropEntry, look, noteOf, SOMETHING_WAITS, waiting, type WaitingEntry } from '#utils/offline/outbox'
-import { mes } from './processing-state'
+import {
+  dropEntry,
+  readWaiting,
+  addToEntry,
+  SOMETHING_WAITS,
+  waitingEntries,
+  type WaitingEntry,
+} from '#utils/offline/outbox'
+import { processing } from './processing-state'
 import { formOpen, takeWaiting } from './stage-in-view'
 
 export type EntrySheet = ReturnType<typeof entrySheet>
@@ -99,7 +106,7 @@ export function dayEntries(
   const typed: DayEntries = Object.assign(() => (days.get(typed.day()) ?? begin(typed.day())).sheet, {
     key,
     title,
-    day: () => `${modules.currentFactory}|${mes.date}`,
+    day: () => `${modules.currentFactory}|${processing.date}`,
   })
   tables.push({ typed, days })
   return typed
@@ -127,7 +134,7 @@ export function besideEntries<State extends object>(typed: DayEntries, make: () 
 
 // ---- without a line
 
-const waitingSheets = () => waiting.filter(({ kind }) => kind === LATE_SHEETS)
+const waitingSheets = () => waitingEntries.filter(({ kind }) => kind === LATE_SHEETS)
 const sheetsOf = (entry: WaitingEntry) => entry.data as LateSheets
 
 /** Without those that nobody can read. */
@@ -208,7 +215,7 @@ export function giveUpGone(typed: DayEntries, places: readonly string[]) {
 }
 
 /** Why cells of the day in view have come back. */
-export const refusals = (typed: DayEntries) =>
+export const refusedCells = (typed: DayEntries) =>
   [...new Set(refusedOf(typed, typed.day()).map(({ problem }) => problem))].map(
     (problem) => `Số nhập khi mất mạng chưa được lưu: ${problem}`,
   )
@@ -239,7 +246,7 @@ async function comeBack(typed: DayEntries, name: string, day: Day) {
     )
     if (beside && typed.beside) join(typed.beside(day.sheet), beside as Beside)
     day.keep()
-    await noteOf(entry, { isBack: true })
+    await addToEntry(entry, { isBack: true })
   }
   redraw()
 }
@@ -253,4 +260,4 @@ onChanged('outbox', ({ arrived, refused }) => {
   if (refused) setTimeout(() => formOpen() || takeWaiting(), SOON)
   for (const { typed, days } of tables) for (const [name, day] of days) void comeBack(typed, name, day)
 })
-if (deviceText(SOMETHING_WAITS)) void look()
+if (deviceText(SOMETHING_WAITS)) void readWaiting()

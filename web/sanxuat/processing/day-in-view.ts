@@ -3,25 +3,25 @@ import { readAround } from '#sanxuat/batches/batch-list'
 import { loadLineRecords } from '#sanxuat/lines/day-records'
 import { renderDailyShiftSchedule } from '#sanxuat/shifts/shift-panel'
 import { viewHeld, whenStored } from '#sanxuat/view-held'
-import { following, timeNow, today } from '#utils/dates'
+import { followCurrent, timeNow, today } from '#utils/dates'
 import { me } from '#utils/me'
 import { modules } from '#utils/modules'
 import { openSheets } from './day-sheets'
-import { mes } from './processing-state'
+import { processing } from './processing-state'
 import { isBatchStage, showStage } from './stage-in-view'
-import { loadTanks } from './tanks-in-view'
+import { loadTanksInView } from './tanks-in-view'
 
-const follow = following(today)
+const follow = followCurrent(today)
 const NIGHT_ENDS = '06:00'
 
 export async function initMESDate() {
-  await onMESDateChange(follow(mes.date || today()))
+  await onMESDateChange(follow(processing.date || today()))
 }
 
 /** For what is begun on a page that stayed open over night. */
 export async function followToday() {
-  const day = follow(mes.date)
-  if (day !== mes.date) await onMESDateChange(day)
+  const day = follow(processing.date)
+  if (day !== processing.date) await onMESDateChange(day)
 }
 
 /**
@@ -29,7 +29,7 @@ export async function followToday() {
  * which works under the day before, has gone home.
  */
 function followOnWall() {
-  const isLeft = !!chosenOn && mes.date === chosenOn && chosenOn !== today()
+  const isLeft = !!chosenOn && processing.date === chosenOn && chosenOn !== today()
   if (!me.writes && isLeft && timeNow() >= NIGHT_ENDS) void onMESDateChange(today())
 }
 setInterval(followOnWall, 60_000)
@@ -37,14 +37,14 @@ setInterval(followOnWall, 60_000)
 /** The present day when the day in view was chosen. */
 export let chosenOn = ''
 
-export async function onMESDateChange(day = mes.date) {
+export async function onMESDateChange(day = processing.date) {
   if (!day) return
-  if (day !== mes.date && viewHeld()) await whenStored()
-  if (day !== mes.date || !chosenOn) {
+  if (day !== processing.date && viewHeld()) await whenStored()
+  if (day !== processing.date || !chosenOn) {
     follow(day) // chosen today, yesterday stays
     chosenOn = today()
   }
-  mes.date = day
+  processing.date = day
   // Treatment and coagulation belong to one day of reception: the tank board follows.
   const board = modules.EudrBlending
   const shown = board?.getWorkDate() // none: all days
@@ -55,9 +55,9 @@ export async function onMESDateChange(day = mes.date) {
       console.warn('[tank board]', error)
     }
   void readAround(day)
-  const [tanks, records] = [loadTanks(day), loadLineRecords()]
-  mes.dayRead = Promise.allSettled([tanks, records, renderDailyShiftSchedule(day)])
-  if (isBatchStage(mes.stage)) await tanks
+  const [tanks, records] = [loadTanksInView(day), loadLineRecords()]
+  processing.dayRead = Promise.allSettled([tanks, records, renderDailyShiftSchedule(day)])
+  if (isBatchStage(processing.stage)) await tanks
   else void openSheets() // their tables stand on these, and on no tank
   await records
   showStage()
@@ -66,5 +66,5 @@ export async function onMESDateChange(day = mes.date) {
 
 /** From the tank board, which has just changed its own day. */
 export async function syncMesDate(day: string) {
-  if (day && day !== mes.date) await onMESDateChange(day)
+  if (day && day !== processing.date) await onMESDateChange(day)
 }

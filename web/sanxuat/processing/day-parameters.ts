@@ -5,13 +5,13 @@ import type { LineStage } from '#records/production-stages'
 import { isWithin, leadingNumber, limitText } from '#sanxuat/core/limits'
 import { usualOf } from '#sanxuat/core/usual-parameters'
 import { TCCSSpecs } from '#sanxuat/standards'
-import { mes } from './processing-state'
+import { processing } from './processing-state'
 import { mayAt } from './card-items'
 import type { EntrySheet } from './day-entries'
 import { entryTable } from './entry-table'
 
 /** Their row in the entries of a table. */
-export const PARAMETERS = 'parameters'
+export const PARAMETER_ROW = 'parameters'
 
 export interface SharedParameter {
   key: string
@@ -51,9 +51,9 @@ export interface ParameterCard {
 }
 
 export function parameterCard({ title, badge, stage, fields, typed, stored, lines }: ParameterCard) {
-  const limits = TCCSSpecs.getForProduct(mes.product)[stage] ?? {}
+  const limits = TCCSSpecs.getForProduct(processing.product)[stage] ?? {}
   const cells = fields.map(({ key, id, label }) => {
-    const value = leadingNumber(typed.value(PARAMETERS, key, stored[key]))
+    const value = leadingNumber(typed.value(PARAMETER_ROW, key, stored[key]))
     const limit = limits[key]
     const mark =
       value === null || !limit
@@ -64,7 +64,14 @@ export function parameterCard({ title, badge, stage, fields, typed, stored, line
             ? 'high'
             : 'low'
     const readonly = !mayAt(stage)('edit')
-    return typed.cell(PARAMETERS, key, stored[key], { kind: 'number', usual: usualOf(key), label, id, mark, readonly })
+    return typed.cell(PARAMETER_ROW, key, stored[key], {
+      kind: 'number',
+      usual: usualOf(key),
+      label,
+      id,
+      mark,
+      readonly,
+    })
   })
   return html`<section class="card">
     <div class="card-header k-bar align-items-center">

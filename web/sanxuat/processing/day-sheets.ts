@@ -15,7 +15,7 @@
 import { redraw } from '#components/screens'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { spillDays } from '#sanxuat/rolling/core/rolling-windows'
-import { lineRecords, lists, mes } from './processing-state'
+import { lineRecords, liveLists, processing } from './processing-state'
 import { busyWithRecords } from '#sanxuat/lines/day-records'
 import { collection, db, doc, query, where } from '#utils/db'
 import { addDays, instantOf } from '#utils/dates'
@@ -24,7 +24,7 @@ import { doubtLine, lineIsAway } from '#utils/line'
 import { liveList, withWaiting } from '#utils/lists/live-list'
 import { modules, publish } from '#utils/modules'
 import { getDocSoon } from '#utils/lists/read-soon'
-import { readWhole, type Where } from '#utils/lists/whole-collection'
+import { readWhole, type Conditions } from '#utils/lists/whole-collection'
 import { worksCoagulum } from '#sanxuat/page'
 
 /** A compartment is worked off in some days; nobody corrects a campaign that began so long ago. */
@@ -33,7 +33,7 @@ const CAMPAIGN_DAYS = 60
 const PATIENCE = 4000
 
 /** Campaigns that began later count, too: their trolleys pushed those of the day out of the oven. */
-const ofDay = (day: string): Where[number] =>
+const ofDay = (day: string): Conditions[number] =>
   worksCoagulum() ? ['date', '>=', addDays(day, -CAMPAIGN_DAYS)] : ['taodongDate', 'in', spillDays(day)]
 
 const isOfDay = (day: string, { date = '', taodongDate = '' }: LineRecord) =>
@@ -57,24 +57,28 @@ let problem = ''
 /** What is typed over sheets that the device kept goes over what others stored meanwhile: `lines/core/late-changes`. */
 export const sheetsKept = () => sheetsWhole() || (!!problem && lineIsAway() && daySheets().length > 0)
 export const sheetsWhole = () => sheetsRead() || (known && followed === here() && !!problem && lineIsAway())
-export const sheetsRead = () => read && followed === here() && !!lists.batchSheets?.live
+export const sheetsRead = () => read && followed === here() && !!liveLists.batchSheets?.live
 /** Why the sheets could not be read; '' while all is well. */
 export const sheetsProblem = () => problem
 
-const here = () => (modules.currentFactory && mes.date ? `${modules.currentFactory}|${mes.date}` : '')
+const here = () => (modules.currentFactory && processing.date ? `${modules.currentFactory}|${processing.date}` : '')
 
 /** Settles with the first answer, also when that is a failure: see `sheetsProblem`. */
 export async function openSheets(): Promise<void> {
   const place = here()
-  if (!place || (followed === place && lists.batchSheets?.live)) return lists.batchSheets?.ready
-  lists.batchSheets?.stop()
+  if (!place || (followed === place && liveLists.batchSheets?.live)) return liveLists.batchSheets?.ready
+  liveLists.batchSheets?.stop()
   batchSheets.length = 0
   followed = place
   known = readHere().includes(place)
   read = false
   problem = ''
   const list = liveList<LineRecord>(
-    query(collection(db, LINE_RECORDS), where('factory', '==', modules.currentFactory), where(...ofDay(mes.date))),
+    query(
+      collection(db, LINE_RECORDS),
+      where('factory', '==', modules.currentFactory),
+      where(...ofDay(processing.date)),
+    ),
     {
       rows: batchSheets,
       keep: ({ deletedAt }) => !deletedAt,
@@ -82,7 +86,7 @@ export async function openSheets(): Promise<void> {
         path.startsWith(LINE_RECORDS) &&
         followed === place &&
         record.factory === modules.currentFactory &&
-        isOfDay(mes.date, record),
+        isOfDay(processing.date, record),
       busy: busyWithRecords,
       changed() {
         // A list that has ended says so here, too, with the answer that it once had.
@@ -101,7 +105,7 @@ export async function openSheets(): Promise<void> {
       },
     },
   )
-  lists.batchSheets = list
+  liveLists.batchSheets = list
   void sayWhenAway(() => followed === place && !read && !problem)
   await list.ready
 }
@@ -118,8 +122,8 @@ async function sayWhenAway(waits: () => boolean) {
 }
 
 export function takeOthers() {
-  if (lists.records?.waiting) lists.records.apply()
-  if (lists.batchSheets?.waiting) lists.batchSheets.apply()
+  if (liveLists.records?.waiting) liveLists.records.apply()
+  if (liveLists.batchSheets?.waiting) liveLists.batchSheets.apply()
 }
 
 /** Sheets as a transaction has just read them; without one it is gone. The lists follow in their own time. */
@@ -146,7 +150,7 @@ export async function takeStored(): Promise<boolean> {
   const place = here()
   const all = collection(db, LINE_RECORDS)
   const own = ['factory', '==', modules.currentFactory ?? ''] as const
-  const parts = [ofDay(mes.date), ['date', '==', mes.date] as const]
+  const parts = [ofDay(processing.date), ['date', '==', processing.date] as const]
   const found = (await Promise.all(parts.map((part) => readWhole(all, [own, part])))).flat()
   if (place !== here()) return false
   const stored = withWaiting(

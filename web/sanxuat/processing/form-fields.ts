@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { type Choice, choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
-import { type Data, dataset } from '#components/fields/dataset'
+import { type DataAttributes, dataset } from '#components/fields/dataset'
 import { redraw } from '#components/screens'
 import type { StageParams } from '#records/production-stages'
 import { parameterField } from '#sanxuat/core/parameter-fields'
@@ -11,7 +11,7 @@ import { parameterLabel } from '#sanxuat/core/parameters'
 import { maskMinutes } from '#sanxuat/time-masks'
 import { completeTime, showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
-import { form, misread, put, settle, text, type } from './form-state'
+import { formState, isMisread, setField, leaveField, fieldText, typeInField } from './form-state'
 import { dryTempHint, fieldsOf, gradeChoices, limitOf, validateTCCSField } from './stage-parameters'
 import { getStageLabel, mergesCrumbing, mergesPacking } from '#sanxuat/stages'
 
@@ -25,19 +25,19 @@ export interface InputOptions {
   placeholder?: string
   small?: boolean
   /** What other modules read from the field. */
-  data?: Data
+  data?: DataAttributes
 }
 
 const look = (id: string, { mark = '', small }: InputOptions = {}) =>
-  `form-control ${small ? 'form-control-sm' : ''} ${misread(id) ? 'is-invalid' : mark}`
+  `form-control ${small ? 'form-control-sm' : ''} ${isMisread(id) ? 'is-invalid' : mark}`
 
 const controlled = (id: string, { readonly, title, label, placeholder }: InputOptions) => ({
   readonly: !!readonly,
   title: title || nothing,
   label: label ?? nothing,
   placeholder: placeholder ?? nothing,
-  typed: ({ target }: Event_) => type(id, target.value),
-  left: () => settle(id),
+  typed: ({ target }: Event_) => typeInField(id, target.value),
+  left: () => leaveField(id),
 })
 
 export function numberInput(id: string, options: InputOptions = {}) {
@@ -48,11 +48,11 @@ export function numberInput(id: string, options: InputOptions = {}) {
     inputmode="decimal"
     autocomplete="off"
     aria-label=${label}
-    aria-invalid=${misread(id) ? 'true' : nothing}
-    title=${misread(id) ? 'Số không đọc được, hoặc không thể có' : title}
+    aria-invalid=${isMisread(id) ? 'true' : nothing}
+    title=${isMisread(id) ? 'Số không đọc được, hoặc không thể có' : title}
     placeholder=${placeholder}
     ?readonly=${readonly}
-    .value=${live(form.texts[id] ?? '')}
+    .value=${live(formState.texts[id] ?? '')}
     @input=${typed}
     @change=${left}
   />`
@@ -68,7 +68,7 @@ export function textInput(id: string, options: InputOptions = {}) {
     title=${title}
     placeholder=${placeholder}
     ?readonly=${readonly}
-    .value=${live(form.texts[id] ?? '')}
+    .value=${live(formState.texts[id] ?? '')}
     @input=${typed}
     @change=${left}
   />`
@@ -85,13 +85,13 @@ export const timeInput = (id: string, left?: () => void, options: InputOptions =
     placeholder="HH:MM"
     aria-label=${options.label ?? nothing}
     ${dataset(options.data)}
-    .value=${live(form.texts[id] ?? '')}
+    .value=${live(formState.texts[id] ?? '')}
     @input=${({ target }: Event_) => {
       const atEnd = target.selectionStart === target.value.length
-      type(id, atEnd ? maskMinutes(target.value) : target.value)
+      typeInField(id, atEnd ? maskMinutes(target.value) : target.value)
     }}
     @change=${() => {
-      put(id, completeTime(text(id)) || text(id))
+      setField(id, completeTime(fieldText(id)) || fieldText(id))
       left?.()
       redraw()
     }}
@@ -109,11 +109,11 @@ export const selectInput = (
     title=${title || nothing}
     ?disabled=${disabled}
     @change=${({ target }: Event_) => {
-      type(id, target.value)
-      settle(id)
+      typeInField(id, target.value)
+      leaveField(id)
     }}
   >
-    ${choices(withStored(items, text(id)), text(id), first)}
+    ${choices(withStored(items, fieldText(id)), fieldText(id), first)}
   </select>`
 
 /** What was stored under an older list stays to be seen. */
@@ -123,11 +123,11 @@ const withStored = (items: readonly Choice[], value: string) =>
 export const dayInput = (id: string, change?: () => void, disabled = false) =>
   dateField({
     id,
-    value: text(id),
+    value: fieldText(id),
     disabled,
     change(day) {
-      type(id, day)
-      settle(id)
+      typeInField(id, day)
+      leaveField(id)
       change?.()
     },
   })
@@ -176,7 +176,7 @@ function limitLine(id: string, stage: string) {
 
 function parameter(id: string, stage: string) {
   const hint = hintIds[id]
-  const said = hint && (liveHints[hint]?.() ?? form.hints[hint])
+  const said = hint && (liveHints[hint]?.() ?? formState.hints[hint])
   const long = parameterLabel(id).length > 24
   return html`<div
     class=${hint ? 'col-12 col-sm-6 col-lg-4' : long ? 'col-6 col-sm-4 col-lg-3' : 'col-6 col-sm-4 col-lg-2'}
@@ -236,7 +236,7 @@ const stageGroup = (stage: string) =>
 
 /** The chosen stage, with the one that the factory runs together with it. */
 export function stagesTogether() {
-  const stage = text('batchStage')
+  const stage = fieldText('batchStage')
   if (stage === 'epbanh' && mergesPacking()) return [stage, 'baogoi']
   return stage === 'canmu' && mergesCrumbing() ? [stage, 'taohat'] : [stage]
 }
@@ -247,6 +247,6 @@ export function stagesTogether() {
  */
 export function stageGroups(saved: (stage: string) => StageParams | undefined, edit?: (stage: string) => unknown) {
   const shown = stagesTogether()
-  const review = form.review.filter((one) => !shown.includes(one))
+  const review = formState.review.filter((one) => !shown.includes(one))
   return html`${shown.map(stageGroup)} ${review.map((one) => reviewGroup(one, saved(one) ?? {}, edit))}`
 }

@@ -1,7 +1,7 @@
 // Tables that a stage has in the form beside its fields: rolling times, trolleys, the oven, packages.
 //
 // To plug one in:
-//   1. Keep what is typed in the form's state (`text`, `number`, `put`, `putList`, `follow` of ./state) and draw from it:
+//   1. Keep what is typed in the form's state (`text`, `number`, `put`, `setFieldList`, `follow` of ./state) and draw from it:
 //      it then survives every redraw. The sheet that is open is `sheet` below; its head stands in the same state
 //      (`lineRecordDCLine`, `lineRecordProductionDate`, `lineRecordTaodongDate` …), the ticked troughs in `tickedTroughs()`.
 //   2. `plugRows('taohat', { view, load, collect, check })` at the end of your file; a stage takes several.
@@ -12,19 +12,19 @@ import type { ProductionBatch } from '#records/production-batches'
 import type { StageEntry, StageParams } from '#records/production-stages'
 import type { Transaction } from '#utils/db'
 import { stageParts } from './form-fields'
-import { form } from './form-state'
+import { formState } from './form-state'
 
 /** An entry of `stageData`: the stage's parameters, and what stands beside them. */
-export type Entry = StageEntry & Record<string, unknown>
+export type StoredStage = StageEntry & Record<string, unknown>
 /** What a table stores: `params` go among the stage's parameters, the rest beside them. `null` takes a value out. */
-export type Collected = { params?: StageParams } & Record<string, unknown>
+export type CollectedRows = { params?: StageParams } & Record<string, unknown>
 
 export interface StageRows {
   /** Drawn below the fields of the stage, at every redraw. */
   view: () => unknown
   /** Takes the rows of a stored entry, without one empties them. May read; the form is ready when it is done. */
-  load: (entry: Entry | undefined) => unknown
-  collect: () => Collected
+  load: (entry: StoredStage | undefined) => unknown
+  collect: () => CollectedRows
   /** What hinders the save, in words; `''` for nothing. */
   check?: () => string | Promise<string>
   /**
@@ -40,14 +40,14 @@ export interface StageRows {
 
 export const stageRows: Record<string, StageRows[]> = {}
 
-export function plugRows(stage: string, rows: StageRows) {
+export function registerRows(stage: string, rows: StageRows) {
   const all = (stageRows[stage] ??= [])
   all.push(rows)
   stageParts[stage] = () => all.map(({ view }) => view())
 }
 
 /** What is in the form, as it was when it was opened. */
-export const sheet = {
+export const openedSheet = {
   /** Nothing for a new line record, and while the form shows a batch. */
   record: undefined as LineRecord | undefined,
   /** Older batches went through the line stages themselves. */
@@ -55,4 +55,4 @@ export const sheet = {
 }
 
 /** Numbers of the ticked troughs, ascending. */
-export const tickedTroughs = () => (form.lists.lineRecordMuongs ?? []) as readonly number[]
+export const tickedTroughs = () => (formState.lists.lineRecordMuongs ?? []) as readonly number[]

@@ -14,7 +14,7 @@ interface Held {
   lists: Record<string, readonly unknown[]>
 }
 
-export const form = {
+export const formState = {
   /** Stages whose saved parameters are shown to look back at. */
   review: [] as string[],
   texts: {},
@@ -29,11 +29,11 @@ const isAmount = (id: string) => weights.test(id) || !!parameterField(id).amount
 const isNumeric = (id: string) =>
   isAmount(id) || id.startsWith('phMuong_') || (id.startsWith('param') && parameterField(id).kind === 'number')
 
-export const text = (id: string) => form.texts[id]?.trim() ?? ''
+export const fieldText = (id: string) => formState.texts[id]?.trim() ?? ''
 /** Null for an empty field, and for what is no number. */
-export const number = (id: string) => readTyped(text(id), { amount: isAmount(id) })
+export const fieldNumber = (id: string) => readTyped(fieldText(id), { amount: isAmount(id) })
 /** The same as a weight that counts: nothing below zero. */
-export const positive = (id: string) => Math.max(0, number(id) ?? 0)
+export const fieldAmount = (id: string) => Math.max(0, fieldNumber(id) ?? 0)
 
 /** As the value is written in its field; `number` reads the same from it. */
 function shown(id: string, value: unknown) {
@@ -53,7 +53,7 @@ let following = false
 const followers: Record<string, ((row: number) => void) | undefined> = {}
 
 /** What a change of a field brings with it, by the field's id; "klTuoi_*" stands for that field of every row. */
-export const follow = (rules: Record<string, (row: number) => void>) => void Object.assign(followers, rules)
+export const onFieldChange = (rules: Record<string, (row: number) => void>) => void Object.assign(followers, rules)
 
 const copy = ({ texts, hints, lists }: Held): Held => ({
   texts: { ...texts },
@@ -65,13 +65,13 @@ const copy = ({ texts, hints, lists }: Held): Held => ({
  * At each key. What followed from the half-typed value is taken back first: with 3 on the way to 30 the tank would get
  * water that no later key takes out again.
  */
-export function type(id: string, value: string) {
-  if (typing === id && before) Object.assign(form, copy(before))
+export function typeInField(id: string, value: string) {
+  if (typing === id && before) Object.assign(formState, copy(before))
   else {
     typing = id
-    before = copy(form)
+    before = copy(formState)
   }
-  form.texts[id] = value
+  formState.texts[id] = value
   following = true
   try {
     const [, column, row] = /^(.+_)(\d+)$/.exec(id) ?? []
@@ -83,28 +83,28 @@ export function type(id: string, value: string) {
 }
 
 /** When the field is left: the number in our own form. */
-export function settle(id: string) {
+export function leaveField(id: string) {
   typing = ''
-  const value = number(id)
-  if (value !== null && isNumeric(id)) form.texts[id] = shown(id, value)
+  const value = fieldNumber(id)
+  if (value !== null && isNumeric(id)) formState.texts[id] = shown(id, value)
   redraw()
 }
 
 /** Writes a value into a field. */
-export function put(id: string, value: unknown) {
+export function setField(id: string, value: unknown) {
   if (!following) typing = ''
-  form.texts[id] = shown(id, value)
+  formState.texts[id] = shown(id, value)
 }
 
-export function putList(name: string, list: readonly unknown[]) {
+export function setFieldList(name: string, list: readonly unknown[]) {
   if (!following) typing = ''
-  form.lists[name] = list
+  formState.lists[name] = list
 }
 
 /** Something stands in the field that is no number, or cannot be; not while it is being typed. */
-export function misread(id: string) {
-  if (typing === id || !isNumeric(id) || !text(id)) return false
-  const value = number(id)
+export function isMisread(id: string) {
+  if (typing === id || !isNumeric(id) || !fieldText(id)) return false
+  const value = fieldNumber(id)
   return value === null || value < 0 || value > mostOf(id)
 }
 
@@ -114,26 +114,26 @@ export interface TypedFields extends Pick<Held, 'texts' | 'lists'> {
 }
 /** What differs from now on: the rest may have been changed by others when it comes back. */
 export function typedSince() {
-  const [texts, lists] = [{ ...form.texts }, { ...form.lists }]
+  const [texts, lists] = [{ ...formState.texts }, { ...formState.lists }]
   const since = <Value>(now: Record<string, Value>, before: Record<string, Value>) =>
     Object.fromEntries(Object.entries(now).filter(([name, value]) => value !== before[name]))
   return (): TypedFields => {
-    const changed = since(form.lists, lists)
+    const changed = since(formState.lists, lists)
     const listsBefore = Object.fromEntries(Object.keys(changed).map((name) => [name, lists[name] ?? []]))
-    return { texts: since(form.texts, texts), lists: changed, listsBefore }
+    return { texts: since(formState.texts, texts), lists: changed, listsBefore }
   }
 }
 const isTicks = (list: readonly unknown[]) => list.every((one) => typeof one !== 'object')
 /** Of what can be ticked, others may have ticked more by now. */
-export function takeBack({ texts, lists, listsBefore = {} }: TypedFields) {
-  Object.assign(form.texts, texts)
+export function restoreTyped({ texts, lists, listsBefore = {} }: TypedFields) {
+  Object.assign(formState.texts, texts)
   for (const [name, mine] of Object.entries(lists)) {
-    const [shown, stored] = [listsBefore[name], form.lists[name]]
-    form.lists[name] = shown && stored && isTicks(mine) ? merge({ shown, mine, stored }) : mine
+    const [shown, stored] = [listsBefore[name], formState.lists[name]]
+    formState.lists[name] = shown && stored && isTicks(mine) ? merge({ shown, mine, stored }) : mine
   }
 }
 
 export function clearForm() {
   typing = ''
-  Object.assign(form, { texts: {}, hints: {}, lists: {}, review: [] })
+  Object.assign(formState, { texts: {}, hints: {}, lists: {}, review: [] })
 }

@@ -7,7 +7,7 @@ import * as batchList from '#sanxuat/batches/batch-list'
 import { storeBatch } from '#sanxuat/batches/batch-save'
 import * as dayRecords from '#sanxuat/lines/day-records'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
-import { batches, lineRecords, mes } from './processing-state'
+import { batches, lineRecords, processing } from './processing-state'
 import '#sanxuat/page'
 import { TabMES } from './processing'
 import { modules, publish } from '#utils/modules'
@@ -79,11 +79,11 @@ beforeEach(() => {
   // The rows stay as the page last read them.
   vi.spyOn(batchList, 'loadBatches').mockResolvedValue()
   vi.spyOn(dayRecords, 'loadLineRecords').mockResolvedValue()
-  mes.date = next
+  processing.date = next
 })
 afterAll(() => {
   batches.length = lineRecords.length = 0
-  mes.date = ''
+  processing.date = ''
   publish(before)
 })
 

@@ -3,18 +3,18 @@ import { withBackend } from '#backend/testing'
 import type { LineRecord } from '#records/line-records'
 import { modules, publish } from '#utils/modules'
 import { TabMES } from './processing'
-import { lineRecords, lists, mes } from './processing-state'
-import { loadPlans, windowsOf } from './shift-windows'
+import { lineRecords, liveLists, processing } from './processing-state'
+import { loadPlans, rollingWindowsOf } from './shift-windows'
 
 const before = { currentFactory: modules.currentFactory, currentUser: modules.currentUser }
 beforeAll(() => {
   publish({ currentFactory: 'A1', currentUser: { id: 'tester', role: 'admin' } as never })
-  Object.assign(mes, { date: '2026-03-10', stage: 'canmu', workspace: 'muNuoc' })
+  Object.assign(processing, { date: '2026-03-10', stage: 'canmu', workspace: 'muNuoc' })
 })
 afterAll(() => {
-  for (const list of Object.values(lists)) list?.stop()
+  for (const list of Object.values(liveLists)) list?.stop()
   lineRecords.length = 0
-  Object.assign(mes, { date: '', stage: 'xulymu', workspace: '' })
+  Object.assign(processing, { date: '', stage: 'xulymu', workspace: '' })
   publish({ ...before, __RO_ACTIVE__: false })
 })
 
@@ -22,10 +22,10 @@ test('a shift that is planned on another machine is known to the tables that are
   const { documents } = await withBackend({})
   modules._invalidateSchedDoc!()
   await loadPlans()
-  expect(windowsOf('MN1', '2026-03-09')).toEqual([])
+  expect(rollingWindowsOf('MN1', '2026-03-09')).toEqual([])
   const shift = { code: 'SX-1', name: 'Ca 1', startTime: '06:00', endTime: '14:00', coagDate: '2026-03-09' }
   documents.commit([{ set: 'shiftSchedules/A1_2026-03-10', data: { lineSchedules: { muNuoc: [shift] } } }])
-  await vi.waitFor(() => expect(windowsOf('MN1', '2026-03-09')).toMatchObject([{ code: 'SX-1' }]), 5000)
+  await vi.waitFor(() => expect(rollingWindowsOf('MN1', '2026-03-09')).toMatchObject([{ code: 'SX-1' }]), 5000)
 })
 
 test('who only watches sees the sheets of other machines as they come, also where others type', async () => {

@@ -5,7 +5,7 @@ import { processChain } from '#sanxuat/core/process-chain'
 import { getFactoryProcess } from '#sanxuat/page'
 import { modules, publish } from '#utils/modules'
 import { applyXulymuSubtabs } from './processing-panes'
-import { mes } from './processing-state'
+import { processing } from './processing-state'
 import { showStage, takeWaiting } from './stage-in-view'
 
 const BOX = 'mesProcessChain'
@@ -14,7 +14,7 @@ function view() {
   const { icon, type } = getFactoryProcess()
   return html`<div class="d-flex align-items-center gap-1 overflow-auto position-relative py-1">
     <strong class="text-nowrap me-1">${icon} ${type || 'Quy trình'}:</strong>
-    ${processChain(modules.currentFactory ?? '', mes.stage).map(
+    ${processChain(modules.currentFactory ?? '', processing.stage).map(
       ({ stage, label, current }, at) =>
         html`${at ? html`<span class="text-secondary" aria-hidden="true">→</span>` : nothing}
           <button
@@ -32,7 +32,7 @@ function view() {
 }
 
 export function renderMESProcessChain() {
-  applyXulymuSubtabs(mes.stage)
+  applyXulymuSubtabs(processing.stage)
   show(BOX, view) // its place may come with the next drawing
   const strip = document.getElementById(BOX)?.firstElementChild as HTMLElement | null
   modules._scrollActiveIntoView?.(strip ?? null, '[data-cur="1"]')

@@ -2,7 +2,7 @@
 import { redraw } from '#components/screens'
 import { worksCoagulum } from '#sanxuat/page'
 import { modules, publish } from '#utils/modules'
-import { mes } from './processing-state'
+import { processing } from './processing-state'
 
 export const panes = {
   /** What was chosen last for the treatment: the tank board, or batches and sheets. */
@@ -30,7 +30,7 @@ export function applyXulymuSubtabs(stage: string) {
 
 export function chooseTreatmentPane(pane: typeof panes.treatment) {
   panes.treatment = pane
-  applyXulymuSubtabs(mes.stage)
+  applyXulymuSubtabs(processing.stage)
 }
 
 /** Starts the tank board once; later calls redraw it. */

@@ -17,13 +17,13 @@ export const lineRecords: LineRecord[] = []
 export const mesTankData: TankView[] = []
 
 /** The lists that keep these rows in step with the store, and the one of `day-sheets`. */
-export const lists: { batches?: LiveList; records?: LiveList; batchSheets?: LiveList } = {}
+export const liveLists: { batches?: LiveList; records?: LiveList; batchSheets?: LiveList } = {}
 
 export const isRead = (list: LiveList | undefined) => !!list?.known
 
 export type DryingTab = 'rec' | 'sim' | 'ho'
 
-export const mes = {
+export const processing = {
   stage: 'xulymu' as Stage,
   /** The area of the drying stage: its sheets, the oven as it runs, the bales of each tank. */
   dryingTab: 'rec' as DryingTab,
@@ -46,16 +46,16 @@ export const mes = {
 
 /** The line groups of the factory, and the one at work. */
 export const workspacesHere = () => workspaces[modules.currentFactory as FactoryCode] ?? []
-export const workspace = () => workspacesHere().find(({ id }) => id === mes.workspace)
+export const workspace = () => workspacesHere().find(({ id }) => id === processing.workspace)
 
 /** Other modules read these names; called after each change. */
 export const publishState = () =>
   publish({
-    currentStage: mes.stage,
-    currentWorkspace: mes.workspace,
-    currentProduct: mes.product,
-    currentProductionLine: mes.line,
-    _sayActiveTab: mes.dryingTab,
+    currentStage: processing.stage,
+    currentWorkspace: processing.workspace,
+    currentProduct: processing.product,
+    currentProductionLine: processing.line,
+    _sayActiveTab: processing.dryingTab,
   })
 
 publish({ batches, lineRecords, mesTankData })

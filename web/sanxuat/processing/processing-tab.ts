@@ -1,6 +1,6 @@
 // Processing: from the tanks of the day through batches and line records to the dryers.
 import { html, nothing } from 'lit-html'
-import { behind } from '#components/tables/behind'
+import { drawLater } from '#components/tables/behind'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
@@ -18,9 +18,9 @@ import type { ProductionBatch } from '#records/production-batches'
 import { STAGES } from '#records/production-stages'
 import type { TankView } from '#sanxuat/batches/batch-processor'
 import { SxPerm } from '#sanxuat/perm'
-import { showCoagAccumulation } from '#sanxuat/batches/accumulation'
+import { showAccumulation } from '#sanxuat/batches/accumulation'
 import { getTCCSSummary } from './stage-parameters'
-import { batches, isRead, lists, mes, mesTankData, workspace, workspacesHere } from './processing-state'
+import { batches, isRead, liveLists, processing, mesTankData, workspace, workspacesHere } from './processing-state'
 import { chooseTreatmentPane, panes } from './processing-panes'
 import {
   efficiency,
@@ -30,14 +30,14 @@ import {
   olderComing,
   olderMissing,
   readBetween,
-  stageText,
+  batchStageText,
   statusText,
 } from '#sanxuat/batches/batch-list'
 import { tankSourceInfo } from '#sanxuat/batches/material-sources'
 import { chosenOn, followToday, onMESDateChange } from './day-in-view'
 import * as forms from './forms'
 import { TabMES } from './processing'
-import { loadTanks, openHoBatch, selectTank } from './tanks-in-view'
+import { loadTanksInView, openHoBatch, selectTank } from './tanks-in-view'
 import { selectStage } from './process-chain-bar'
 import { onMESProductChange, selectWorkspace } from './workspaces'
 import '#sanxuat/shifts/shift-panel'
@@ -53,19 +53,19 @@ import { later, publish } from '#utils/modules'
 import { drcText } from '#sanxuat/batches/core/batch-tanks'
 import { showNumber } from '#utils/numbers'
 
-const dayHere = dayInAddress('mes', () => mes.date, onMESDateChange)
+const dayHere = dayInAddress('mes', () => processing.date, onMESDateChange)
 if (dayHere) {
-  mes.date = dayHere
+  processing.date = dayHere
   setWorkDate(dayHere) // else the tank board opens with today, and a new tank gets another day than the one in view
 }
 const stageInAddress = {
   of: 'mes',
   name: 'buoc',
   keys: STAGES,
-  read: () => (mes.stage === STAGES[0] ? undefined : mes.stage),
+  read: () => (processing.stage === STAGES[0] ? undefined : processing.stage),
   open: selectStage,
 }
-mes.stage = partInAddress(stageInAddress) ?? mes.stage
+processing.stage = partInAddress(stageInAddress) ?? processing.stage
 const paneInAddress = {
   of: 'mes',
   keys: ['ho', 'work'],
@@ -91,23 +91,23 @@ publish(
 )
 
 export function open() {
-  showCoagAccumulation()
+  showAccumulation()
   return TabMES.init()
 }
 
 /** The night shift stays with its day when the line comes back after midnight. */
-export const reread = () => TabMES.init(mes.date)
+export const reread = () => TabMES.init(processing.date)
 
 /** A shift goes on without a line: what its tables are made of lies on the device, whether it was opened today or not. */
 export async function prepare() {
-  if (lists.batches) return
+  if (liveLists.batches) return
   await open()
   await Promise.all([openSheets(), loadPlans()])
 }
 
 function head() {
   const here = workspace()
-  const chosen = here?.products.find(({ code }) => code === mes.product)
+  const chosen = here?.products.find(({ code }) => code === processing.product)
   return html`<div class="k-bar mb-2">
     <div
       class="btn-group"
@@ -120,20 +120,20 @@ function head() {
         ({ id, icon, name }) =>
           html`<button
             type="button"
-            class=${id === mes.workspace ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
-            aria-pressed=${id === mes.workspace}
+            class=${id === processing.workspace ? 'btn btn-outline-secondary active' : 'btn btn-outline-secondary'}
+            aria-pressed=${id === processing.workspace}
             @click=${() => selectWorkspace(id)}
           >
             ${icon} ${name}
           </button>`,
       )}
     </div>
-    ${dateField({ id: 'mesDate', label: 'Ngày chế biến', value: mes.date, change: (day) => void onMESDateChange(day) })}
-    ${newDayButton(mes.date, chosenOn, () => onMESDateChange(today()))}
+    ${dateField({ id: 'mesDate', label: 'Ngày chế biến', value: processing.date, change: (day) => void onMESDateChange(day) })}
+    ${newDayButton(processing.date, chosenOn, () => onMESDateChange(today()))}
     <select class="form-select w-auto" id="mesProductSelect" aria-label="Sản phẩm" @change=${onMESProductChange}>
       ${choices(
         (here?.products ?? []).map(({ code, name }) => ({ value: code, label: name })),
-        mes.product,
+        processing.product,
         '-- Tất cả --',
       )}
     </select>
@@ -156,7 +156,7 @@ const subTab = (pane: typeof panes.treatment, label: string) =>
 function tankCard(tank: TankView) {
   const [text, look] = tankStatus[tank.status] ?? [tank.status, 'k-st']
   const source = tankSourceInfo(tank)
-  const chosen = mes.tankId ? mes.tankId === tank.id : mes.tankNo === tank.tankNo
+  const chosen = processing.tankId ? processing.tankId === tank.id : processing.tankNo === tank.tankNo
   return html`<button
     type="button"
     class=${chosen ? 'k-kpi text-start border-primary border-2' : 'k-kpi text-start'}
@@ -172,13 +172,13 @@ function tankCard(tank: TankView) {
 }
 
 function tankGrid() {
-  if (mes.stage !== 'xulymu' || !(workspace()?.showTanks ?? true)) return nothing
-  return html`<div class="k-kpis mb-3" id="mesTankGrid" ?hidden=${!mesTankData.length && !mes.tanksUnread}>
+  if (processing.stage !== 'xulymu' || !(workspace()?.showTanks ?? true)) return nothing
+  return html`<div class="k-kpis mb-3" id="mesTankGrid" ?hidden=${!mesTankData.length && !processing.tanksUnread}>
     ${
-      mes.tanksUnread
+      processing.tanksUnread
         ? html`<div class="alert alert-warning m-0">
             Chưa đọc được danh sách hồ.
-            <button type="button" class="btn btn-link p-0" data-again @click=${() => loadTanks(mes.date)}>
+            <button type="button" class="btn btn-link p-0" data-again @click=${() => loadTanksInView(processing.date)}>
               ↻ Thử lại
             </button>
           </div>`
@@ -201,7 +201,7 @@ const columns: PlainColumn<ProductionBatch>[] = [
   { label: 'Ngày', phone: 'bare', show: ({ date }) => showDay(date) },
   { label: 'Sản phẩm', phone: 'bare', show: ({ product }) => product },
   { label: 'Hồ nguồn', phone: 'none', show: ({ sourceTankCode }) => sourceTankCode || '-' },
-  { label: 'Công đoạn', phone: 'bare', show: stageText },
+  { label: 'Công đoạn', phone: 'bare', show: batchStageText },
   { label: 'Thông số', long: true, phone: 'none', show: getTCCSSummary },
   { label: 'Đầu vào (kg)', number: true, phone: 'first', show: ({ inputWeight }) => showNumber(inputWeight) },
   { label: 'Đầu ra (kg)', number: true, show: ({ outputWeight }) => showNumber(outputWeight) },
@@ -241,7 +241,7 @@ function batchList() {
     <summary class="card-header">
       📋 Lô sản xuất
       <span class="text-secondary"
-        >${isRead(lists.batches) ? `(${found.length}/${batches.length})` : nothing}${olderComing ? ' · đang tải những lô cũ hơn…' : olderMissing ? ' · chưa tải được những lô cũ hơn' : endsOn ? ' · lô cũ hơn: chọn ngày' : nothing}</span
+        >${isRead(liveLists.batches) ? `(${found.length}/${batches.length})` : nothing}${olderComing ? ' · đang tải những lô cũ hơn…' : olderMissing ? ' · chưa tải được những lô cũ hơn' : endsOn ? ' · lô cũ hơn: chọn ngày' : nothing}</span
       >
     </summary>
     <div class="card-body k-bar py-2">
@@ -258,10 +258,10 @@ function batchList() {
       )}
       ${filterDay('batchDateFrom', 'Từ ngày')} ${filterDay('batchDateTo', 'Đến ngày')}
       ${
-        mes.tankNo === undefined || mes.tankId
+        processing.tankNo === undefined || processing.tankId
           ? nothing
-          : html`<button type="button" class="btn btn-outline-secondary" @click=${() => selectTank(mes.tankNo!)}>
-              Hồ ${mes.tankNo} ✕
+          : html`<button type="button" class="btn btn-outline-secondary" @click=${() => selectTank(processing.tankNo!)}>
+              Hồ ${processing.tankNo} ✕
             </button>`
       }
       <span class="k-push"></span>
@@ -289,9 +289,9 @@ function batchList() {
       more,
       rest: 'lô',
       height: '80vh',
-      none: isRead(lists.batches)
+      none: isRead(liveLists.batches)
         ? 'Chưa có lô sản xuất nào'
-        : lists.batches?.live && !lists.batches.loaded
+        : liveLists.batches?.live && !liveLists.batches.loaded
           ? 'Đang đọc danh sách lô…'
           : 'Chưa đọc được danh sách lô.',
       bodyId: 'batchesTableBody',
@@ -306,7 +306,7 @@ const stage = () =>
       ${tankGrid()}
       <div id="coagAccumulationCard"></div>
       <div id="stepDashboard" class="step-dashboard mb-3"></div>
-      ${behind(batchList)}
+      ${drawLater(batchList)}
     </section>
     <div id="dailyShiftSchedule" class="d-grid gap-3 mt-3"></div>`
 
@@ -316,4 +316,4 @@ export const view = () =>
     <nav class="k-tabs nav nav-pills my-2" id="xulymuSubtabs" aria-label="Xử lý mủ" ?hidden=${!panes.choice}>
       ${subTab('ho', '🛢 Hồ trộn')} ${subTab('work', '🧪 Xử lý & lô')}
     </nav>
-    ${behind(stage)} ${updateBanner(lists.batches, lists.records, lists.batchSheets)}`
+    ${drawLater(stage)} ${updateBanner(liveLists.batches, liveLists.records, liveLists.batchSheets)}`

@@ -1,8 +1,8 @@
 // `TabMES`: the processing tab as other pages' modules and the console call it. In the field everybody imports the files
 // below themselves.
 import { redraw } from '#components/screens'
-import { _updateCoagAccumulation } from '#sanxuat/batches/accumulation'
-import { _batchDateISO, exportBatches, getFilteredBatchesForStep, loadBatches } from '#sanxuat/batches/batch-list'
+import { accumulateNow } from '#sanxuat/batches/accumulation'
+import { dayOfBatch, exportBatches, getFilteredBatchesForStep, loadBatches } from '#sanxuat/batches/batch-list'
 import {
   getMaterialSources,
   getTscDrcFactor,
@@ -24,18 +24,12 @@ import {
   offerTanks,
   openLineRecordModal,
 } from './forms'
-import { put } from './form-state'
+import { setField } from './form-state'
 import { renderMESProcessChain, selectStage } from './process-chain-bar'
-import { mes, mesTankData } from './processing-state'
-import {
-  _recordHasLots,
-  _revertLinkedBatches,
-  _revertMuTapCompartment,
-  deleteBatch,
-  deleteLineRecord,
-} from './record-removal'
+import { processing, mesTankData } from './processing-state'
+import { lotsMadeOf, releaseBatches, releaseCompartment, deleteBatch, deleteLineRecord } from './record-removal'
 import { showStage } from './stage-in-view'
-import { loadTanks, openHoBatch, selectTank, tanksChanged } from './tanks-in-view'
+import { loadTanksInView, openHoBatch, selectTank, tanksChanged } from './tanks-in-view'
 import {
   initWorkspaceTabs,
   onMESProductChange,
@@ -69,7 +63,7 @@ export const TabMES = {
   selectProductionLine,
   selectStage,
   renderStepDashboard: showStage,
-  loadMESTanks: loadTanks,
+  loadMESTanks: loadTanksInView,
   tanksChanged,
   selectMESTank: selectTank,
   openHoBatch,
@@ -77,15 +71,15 @@ export const TabMES = {
   onMESDateChange,
   syncMesDate,
   exportBatches,
-  getCurrentStage: () => mes.stage as string,
-  getCurrentWorkspace: () => mes.workspace,
+  getCurrentStage: () => processing.stage as string,
+  getCurrentWorkspace: () => processing.workspace,
   getMesTankData: () => mesTankData,
 
   // ---- batches
   loadMaterialSources,
   /** The choice in the open form stays without an id. */
   populateMaterialSourceSelect(id?: string) {
-    if (id !== undefined) put('batchMaterialSource', id)
+    if (id !== undefined) setField('batchMaterialSource', id)
     redraw()
   },
   getMaterialSources,
@@ -93,7 +87,7 @@ export const TabMES = {
   getTscDrcFactor,
   _matSourceFromTankSource: sourceOfTankType,
   _tankSourceInfo: tankSourceInfo,
-  _updateCoagAccumulation,
+  _updateCoagAccumulation: accumulateNow,
   _timelineEntry: timelineEntry,
   populateBatchSourceTank: offerTanks,
   populateBatchHoSelect: offerTanks,
@@ -114,9 +108,9 @@ export const TabMES = {
   revertLineRecord,
   completeLineRecord,
   deleteLineRecord,
-  _revertLinkedBatches,
-  _revertMuTapCompartment,
-  _recordHasLots,
+  _revertLinkedBatches: releaseBatches,
+  _revertMuTapCompartment: releaseCompartment,
+  _recordHasLots: lotsMadeOf,
   _setNguonGocLock,
 }
 
@@ -127,7 +121,7 @@ onChanged('factory', () => {
 
 publish({
   TabMES,
-  _batchDateISO,
+  _batchDateISO: dayOfBatch,
   loadBatches,
   deleteBatch,
   applyBatchFilters: redraw,

@@ -3,19 +3,19 @@ import { BLENDING, type BlendingTank } from '#records/blending'
 import { type DryingStage, LINE_RECORDS, type LineRecord, type PackingStage } from '#records/line-records'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import type { StageEntry } from '#records/production-stages'
-import { _audit } from '#sanxuat/audit'
+import { logChange } from '#sanxuat/audit'
 import { BatchProcessor } from '#sanxuat/batches/batch-processor'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { SxPerm } from '#sanxuat/perm'
 import { accumulate } from '#sanxuat/batches/froth'
 import { intoChannel } from '#sanxuat/batches/core/batch-params'
 import { me } from '#utils/me'
-import { batches, mes } from './processing-state'
+import { batches, processing } from './processing-state'
 import { daySheets } from './day-sheets'
 import { db, doc, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
 import { notify } from '#utils/notify'
 import { reasonOf } from '#utils/reason'
-import { allRecords, codeOf, links, lotsOfRecord } from './record-uses'
+import { allRecords, recordCodeOf, linksBatch, lotsOfRecord } from './record-uses'
 import { loadBatches } from '#sanxuat/batches/batch-list'
 import { loadLineRecords } from '#sanxuat/lines/day-records'
 import { showStage } from './stage-in-view'
@@ -38,17 +38,17 @@ async function known<Answer>(reading: Promise<Answer>): Promise<Answer | null> {
 
 export async function deleteBatch(id: string): Promise<void> {
   const batch = batches.find((one) => one.id === id)
-  if (!SxPerm.guard('mes', 'delete', batch?.processStage ?? mes.stage) || !batch) return
+  if (!SxPerm.guard('mes', 'delete', batch?.processStage ?? processing.stage) || !batch) return
   const records = await known(allRecords())
   if (!records)
     return notify(
       'Không kiểm tra được phiếu DC liên kết (lỗi tải/mạng) — TẠM DỪNG xóa để an toàn. Thử lại khi có mạng.',
       'error',
     )
-  const linked = records.filter((record) => links(record, id))
+  const linked = records.filter((record) => linksBatch(record, id))
   if (linked.length)
     return notify(
-      `Không thể xóa: bước sau (phiếu DC) còn liên kết — ${linked.map(codeOf).join(', ')}. Hãy xóa các phiếu DC đó TRƯỚC.`,
+      `Không thể xóa: bước sau (phiếu DC) còn liên kết — ${linked.map(recordCodeOf).join(', ')}. Hãy xóa các phiếu DC đó TRƯỚC.`,
       'error',
     )
   if (!(await showConfirm('Bạn có chắc muốn xóa lô sản xuất này?'))) return
@@ -56,7 +56,7 @@ export async function deleteBatch(id: string): Promise<void> {
     await BatchProcessor.deleteBatch(id, (transaction, stored) =>
       accumulate(transaction, stored.factory, stored.lineGroup, intoChannel(stored, null), me.record),
     )
-    void _audit('delete', PRODUCTION_BATCHES, id, batch)
+    void logChange('delete', PRODUCTION_BATCHES, id, batch)
     notify('Đã xóa!', 'success')
     await loadBatches()
     changed('froth')
@@ -83,14 +83,14 @@ const holdsFigures = ({ params, trolleyDrying, cratePack }: Entered) =>
   [params, trolleyDrying, cratePack].some((entered) => Object.keys(entered ?? {}).length)
 
 /** Names the record and what would be lost with it. */
-export function question(record: LineRecord) {
+export function deletionQuestion(record: LineRecord) {
   const filled = Object.entries((record.stageData ?? {}) as Record<string, Entered | undefined>)
     .filter(([, entry]) => entry && holdsFigures(entry))
     .map(([stage]) => stageNames[stage] ?? stage)
   const lost = filled.length
     ? ` — phiếu CÓ dữ liệu ở: ${filled.join(', ')}. Xóa sẽ MẤT các số liệu này!`
     : ' (chưa nhập số liệu)'
-  return `Xóa phiếu "${codeOf(record)}"${lost} Bạn chắc chắn?`
+  return `Xóa phiếu "${recordCodeOf(record)}"${lost} Bạn chắc chắn?`
 }
 
 /** As it is now: another machine may have entered figures that this page holds back from the tables being typed in. */
@@ -103,7 +103,7 @@ export async function deleteLineRecord(id: string): Promise<void> {
   // A campaign of the coagulum line lasts longer than the day of its date.
   const shown = daySheets().find((one) => one.id === id) ?? sheetOfWeek(id)
   const { processStage, stage } = (shown ?? {}) as { processStage?: string; stage?: string }
-  if (!SxPerm.guard('mes', 'delete', processStage || stage || mes.stage) || !shown) return
+  if (!SxPerm.guard('mes', 'delete', processStage || stage || processing.stage) || !shown) return
   const found = await known(Promise.all([lotsOfRecord(id), storedRecord(id)]))
   if (!found)
     return notify(
@@ -118,16 +118,16 @@ export async function deleteLineRecord(id: string): Promise<void> {
     )
   if (lots.length) return packedIn(lots)
   if (!record || record.deletedAt) return notify('Phiếu đã bị xóa trên máy khác.', 'warning')
-  if (!(await showConfirm(question(record)))) return
+  if (!(await showConfirm(deletionQuestion(record)))) return
   try {
     // Somebody may have packed while the question stood open.
     const since = await lotsOfRecord(id)
     if (since.length) return packedIn(since)
     await LineRecordProcessor.deleteRecord(id)
-    void _audit('delete', LINE_RECORDS, id, record)
+    void logChange('delete', LINE_RECORDS, id, record)
     notify('Đã xóa phiếu!', 'success')
-    if (record.linkedBatches?.length) await _revertLinkedBatches(record)
-    if (record.storageCompartment) await _revertMuTapCompartment(record.storageCompartment, id)
+    if (record.linkedBatches?.length) await releaseBatches(record)
+    if (record.storageCompartment) await releaseCompartment(record.storageCompartment, id)
     changed('compartments')
     await Promise.all([loadLineRecords(), loadBatches()])
     showStage()
@@ -138,7 +138,7 @@ export async function deleteLineRecord(id: string): Promise<void> {
 }
 
 /** Batches that no other record of any day links can be rolled again. */
-export async function _revertLinkedBatches(deleted: LineRecord): Promise<void> {
+export async function releaseBatches(deleted: LineRecord): Promise<void> {
   const records = await known(allRecords())
   if (!records)
     return notify(
@@ -147,7 +147,7 @@ export async function _revertLinkedBatches(deleted: LineRecord): Promise<void> {
     )
   const others = records.filter(({ id }) => id !== deleted.id)
   for (const { batchId } of deleted.linkedBatches ?? []) {
-    if (others.some((record) => links(record, batchId))) continue
+    if (others.some((record) => linksBatch(record, batchId))) continue
     const ref = doc(db, PRODUCTION_BATCHES, batchId)
     await known(
       runTransaction(db, async (transaction) => {
@@ -160,7 +160,7 @@ export async function _revertLinkedBatches(deleted: LineRecord): Promise<void> {
 }
 
 /** A compartment out of which no record works any more waits for its next one. */
-export async function _revertMuTapCompartment(compartment: string, deleted: string): Promise<void> {
+export async function releaseCompartment(compartment: string, deleted: string): Promise<void> {
   if (!compartment) return
   const records = await known(allRecords())
   if (!records || records.some(({ id, storageCompartment }) => id !== deleted && storageCompartment === compartment))
@@ -177,4 +177,4 @@ export async function _revertMuTapCompartment(compartment: string, deleted: stri
 }
 
 /** For the form: are lots made of the record already? */
-export const _recordHasLots = async (id: string): Promise<string[]> => (id ? lotsOfRecord(id) : [])
+export const lotsMadeOf = async (id: string): Promise<string[]> => (id ? lotsOfRecord(id) : [])

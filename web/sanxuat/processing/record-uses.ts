@@ -9,17 +9,17 @@ import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { allAnswered, collection, db, getDocs, getDocsFromServer, query, where } from '#utils/db'
 import { modules } from '#utils/modules'
 
-export const codeOf = ({ recordCode, recordNo, id }: LineRecord) => recordCode || recordNo || id
+export const recordCodeOf = ({ recordCode, recordNo, id }: LineRecord) => recordCode || recordNo || id
 
 /** The line records of all days. */
 export const allRecords = () => LineRecordProcessor.loadRecords(modules.currentFactory ?? '')
 
-export const links = ({ linkedBatches }: LineRecord, batch: string) =>
+export const linksBatch = ({ linkedBatches }: LineRecord, batch: string) =>
   !!linkedBatches?.some(({ batchId }) => batchId === batch)
 
 /** Does the record roll a trough of the batch? Older ones name no batch, only the day and the numbers. */
-export function rolls(record: LineRecord, batch: ProductionBatch) {
-  if (links(record, batch.id)) return true
+export function rollsBatch(record: LineRecord, batch: ProductionBatch) {
+  if (linksBatch(record, batch.id)) return true
   if ((record.taodongDate || record.date) !== batchDay(batch)) return false
   // Two tanks may have got the same numbers by a slip.
   const ofOthers = (record.linkedBatches ?? []).flatMap(({ muongs = [] }: Partial<TroughLink>) => muongs.map(Number))
@@ -53,5 +53,5 @@ export async function recordsOfBatch(batch: ProductionBatch): Promise<LineRecord
       docs.map((one) => [one.id, { ...one.data(), id: one.id } as LineRecord]),
     ),
   )
-  return [...found.values()].filter((record) => !record.deletedAt && rolls(record, batch))
+  return [...found.values()].filter((record) => !record.deletedAt && rollsBatch(record, batch))
 }

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { holdView } from '#sanxuat/view-held'
-import { type DayEntries, refusals } from './day-entries'
+import { type DayEntries, refusedCells } from './day-entries'
 
 interface SaveBar {
   typed: DayEntries
@@ -35,7 +35,7 @@ export const saveBar = ({
   action,
   save,
 }: SaveBar) => {
-  const troubles = [...refusals(typed), ...left]
+  const troubles = [...refusedCells(typed), ...left]
   return html`<details class="d-lg-none small text-secondary">
       <summary>Cách nhập bảng này</summary>
       ${hint}

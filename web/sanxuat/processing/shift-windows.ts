@@ -12,19 +12,19 @@ import { type RollingWindow, rollingWindows, shiftColours } from '#sanxuat/rolli
 import type { ShiftChip } from '#sanxuat/labels'
 import { forgetPlans, shiftName, shiftPlan, shiftsOfLine } from '#sanxuat/shifts/shift-plans'
 import { SanxuatStages } from '#sanxuat/stages'
-import { mes } from './processing-state'
+import { processing } from './processing-state'
 import { addDays } from '#utils/dates'
 import { db, doc, onSnapshot } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 
 /** The latex that the day in view works: it was poured the day before. */
-export const coagulationDay = () => mes.date && addDays(mes.date, -1)
+export const coagulationDay = () => processing.date && addDays(processing.date, -1)
 
 const kept = new Map<string, readonly RollingWindow[]>()
 const key = (line: string, day: string) => `${modules.currentFactory}|${line}|${day}`
 
 /** At once; undefined until they were loaded. */
-export const windowsOf = (line: string, day: string) => kept.get(key(line, day))
+export const rollingWindowsOf = (line: string, day: string) => kept.get(key(line, day))
 
 /**
  * By their start; empty without a plan. Plans are read once and again when they were changed here, so this may be called

@@ -3,7 +3,7 @@ import { withBackend } from '#backend/testing'
 import { drawNow, forget } from '#components/screens'
 import '#sanxuat/page'
 import * as forms from './forms'
-import { batches, mes } from './processing-state'
+import { batches, processing } from './processing-state'
 import { modules, publish } from '#utils/modules'
 import { OvenSimulator } from '#sanxuat/drying/oven-simulator'
 import { CanmuSimulator } from '#sanxuat/rolling/rolling-simulator'
@@ -12,7 +12,7 @@ const before = { currentFactory: modules.currentFactory }
 afterAll(() => {
   for (const box of ['oven', 'troughs']) forget(box)
   batches.length = 0
-  Object.assign(mes, { date: '' })
+  Object.assign(processing, { date: '' })
   publish(before)
   vi.useRealTimers()
 })
@@ -84,7 +84,7 @@ test('troughs of a day that the tables do not follow are read for it, and a fail
     'productionLineRecords/a': sheet('2026-02-02', [], { taodongDate: '2026-02-01', stageData: canmu }),
   })
   publish({ currentFactory: 'A1' })
-  Object.assign(mes, { date: '2026-03-10' })
+  Object.assign(processing, { date: '2026-03-10' })
   batches.push({
     id: 'b',
     batchNo: 'H01/01_09/03/26',

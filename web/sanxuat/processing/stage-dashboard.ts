@@ -15,7 +15,7 @@ import { productionDay } from '#sanxuat/lines/core/line-days'
 import { limitsPanel } from '#sanxuat/labels'
 import { SanxuatStages } from '#sanxuat/stages'
 import { TCCSSpecs } from '#sanxuat/standards'
-import { _recordPredictedGrade } from './stage-parameters'
+import { predictedGrade } from './stage-parameters'
 import { daySheets, openSheets, sheetsProblem, sheetsRead } from './day-sheets'
 import { loadPlans, rollingLines } from './shift-windows'
 import { loadMyShift } from '#sanxuat/drying/drying-table-shifts'
@@ -24,8 +24,8 @@ import {
   type DryingTab,
   isRead,
   lineRecords,
-  lists,
-  mes,
+  liveLists,
+  processing,
   publishState,
   workspace,
   workspacesHere,
@@ -74,7 +74,7 @@ const files = Object.fromEntries(
 )
 const tables = Object.entries(places).filter(([name]) => `./tabs/${name}.ts` in files)
 
-const inFront = ({ stage, tab }: Place) => stage === mes.stage && (!tab || tab === mes.dryingTab)
+const inFront = ({ stage, tab }: Place) => stage === processing.stage && (!tab || tab === processing.dryingTab)
 
 function openTables() {
   for (const [name, place] of tables) if (inFront(place)) void openTab(files, name, place.box)
@@ -82,7 +82,7 @@ function openTables() {
 
 /** Shows one of the areas of the drying stage. */
 function _sayTab(tab: DryingTab) {
-  mes.dryingTab = tab
+  processing.dryingTab = tab
   takeWaiting()
   publishState()
   openTables()
@@ -98,13 +98,13 @@ function dryingBar() {
       tab === 'rec' ||
       (tables.some(([, place]) => place.tab === tab) && (tab !== 'ho' || rollingLines().length || worksCoagulum())),
   )
-  if (mes.stage !== 'say' || offered.length < 2) return nothing
+  if (processing.stage !== 'say' || offered.length < 2) return nothing
   return html`<nav class="k-tabs nav nav-pills" aria-label="Sấy">
     ${offered.map(
       (tab) =>
         html`<button
           type="button"
-          class=${tab === mes.dryingTab ? 'nav-link say-tab-btn active' : 'nav-link say-tab-btn'}
+          class=${tab === processing.dryingTab ? 'nav-link say-tab-btn active' : 'nav-link say-tab-btn'}
           data-saytab=${tab}
           @click=${() => _sayTab(tab)}
         >
@@ -116,7 +116,7 @@ function dryingBar() {
 
 // ---- the two kinds of dashboards
 
-const productAtWork = () => mes.product || workspace()?.products[0]?.code || ''
+const productAtWork = () => processing.product || workspace()?.products[0]?.code || ''
 
 const limits = (stage: string) =>
   limitsPanel(
@@ -134,7 +134,7 @@ const unread = (list: LiveList | undefined, what: string, again: () => unknown) 
       : skeleton()
 
 function batchDashboard(stage: BatchStage) {
-  const missing = unread(lists.batches, 'lô sản xuất', loadBatches)
+  const missing = unread(liveLists.batches, 'lô sản xuất', loadBatches)
   if (missing !== nothing && !batches.length) return missing
   const here = batchesAt(getFilteredBatchesForStep(), stage)
   const waiting = stage === 'xulymu' ? tanksWithoutBatch().length : 0
@@ -151,7 +151,7 @@ function batchDashboard(stage: BatchStage) {
     </nav>
     <section class="step-subpane vstack gap-3" data-pane="lo" ?hidden=${panes.step !== 'lo'}>
       ${limits(stage)} ${waiting ? waitingCards(stage) : nothing} ${batchCards(here, stage)}
-      ${here.length || waiting || missing !== nothing ? nothing : empty(`Ngày ${showDay(mes.date)} ${none}.`)}
+      ${here.length || waiting || missing !== nothing ? nothing : empty(`Ngày ${showDay(processing.date)} ${none}.`)}
     </section>
     <section class="step-subpane" data-pane="ho" ?hidden=${panes.step !== 'ho'}>${renderStepTankCards()}</section>`
 }
@@ -162,23 +162,23 @@ function recordsHere(): LineRecord[] {
   // A batch that had to wait is rolled, and goes on, on a later day than that of its records.
   const isLate = (record: LineRecord) =>
     record.lineGroup === 'muTap'
-      ? !record.nganClosed && (record.date ?? '') < mes.date // a campaign goes on until its compartment is used up
-      : productionDay(record) === mes.date
+      ? !record.nganClosed && (record.date ?? '') < processing.date // a campaign goes on until its compartment is used up
+      : productionDay(record) === processing.date
   const late = daySheets().filter((record) => !lineRecords.includes(record) && isLate(record))
   const inOrder = ({ date, shift }: LineRecord) => `${date} ${shift}`
   return [...lineRecords, ...late]
     .filter((record) => {
-      const product = record.product || _recordPredictedGrade(record)
+      const product = record.product || predictedGrade(record)
       return (
         (!group || !record.lineGroup || record.lineGroup === group) &&
-        (!mes.product || !product || product === mes.product)
+        (!processing.product || !product || product === processing.product)
       )
     })
     .sort((one, other) => inOrder(one).localeCompare(inOrder(other)))
 }
 
 function recordDashboard(stage: LineStage) {
-  const missing = unread(lists.records, 'phiếu dây chuyền', loadLineRecords)
+  const missing = unread(liveLists.records, 'phiếu dây chuyền', loadLineRecords)
   if (missing !== nothing && !lineRecords.length) return missing
   const records = recordsHere()
   const lines = SanxuatStages.getDCLinesForFactory(modules.currentFactory ?? '')
@@ -199,7 +199,7 @@ function recordDashboard(stage: LineStage) {
     </button>`
   return html`${missing}
     <div class="k-bar align-items-center">
-      <h3 class="h6 m-0">📄 Phiếu dây chuyền ngày ${showDay(mes.date)} (${records.length})</h3>
+      <h3 class="h6 m-0">📄 Phiếu dây chuyền ngày ${showDay(processing.date)} (${records.length})</h3>
       ${
         groups.length > 1
           ? html`<div class="btn-group" role="group" aria-label="Dây chuyền">
@@ -230,7 +230,7 @@ function recordDashboard(stage: LineStage) {
       // Some are those of other days.
       records.length || missing !== nothing || !(sheetsRead() || sheetsProblem())
         ? nothing
-        : empty(`Ngày ${showDay(mes.date)} chưa có phiếu dây chuyền nào.`)
+        : empty(`Ngày ${showDay(processing.date)} chưa có phiếu dây chuyền nào.`)
     }`
 }
 
@@ -238,20 +238,20 @@ function recordDashboard(stage: LineStage) {
 const view = () =>
   html`<div class="vstack gap-3">
     ${dryingBar()} ${tables.map(([, place]) => html`<div id=${place.box} ?hidden=${!inFront(place)}></div>`)}
-    ${isBatchStage(mes.stage) ? batchDashboard(mes.stage) : nothing}
-    ${!isBatchStage(mes.stage) && (mes.stage !== 'say' || mes.dryingTab === 'rec') ? recordDashboard(mes.stage) : nothing}
+    ${isBatchStage(processing.stage) ? batchDashboard(processing.stage) : nothing}
+    ${!isBatchStage(processing.stage) && (processing.stage !== 'say' || processing.dryingTab === 'rec') ? recordDashboard(processing.stage) : nothing}
   </div>`
 
 onChanged('stageInView', () => {
   show(BOX, view)
   openTables()
-  if (!isBatchStage(mes.stage)) void openSheets()
+  if (!isBatchStage(processing.stage)) void openSheets()
   void whenIdle(5000).then(bringTables)
 })
 
 /** What the shifts' tables stand on, while there is a line: the next stage may open without one. */
 async function bringTables() {
-  if (!mes.date || lineIsAway()) return
+  if (!processing.date || lineIsAway()) return
   const read = await Promise.allSettled([openSheets(), loadPlans(), loadMyShift()])
   for (const one of read) if (one.status === 'rejected') console.warn('[shift tables]', one.reason)
 }

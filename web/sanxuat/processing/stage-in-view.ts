@@ -2,7 +2,7 @@
 import { redraw } from '#components/screens'
 import { BATCH_STAGES, type BatchStage, type Stage } from '#records/production-stages'
 import { changed } from '#utils/news'
-import { lists, mes, publishState } from './processing-state'
+import { liveLists, processing, publishState } from './processing-state'
 
 declare module '#utils/news' {
   interface News {
@@ -17,8 +17,8 @@ export const isBatchStage = (stage: string): stage is BatchStage => (BATCH_STAGE
 export const formOpen = () => !!document.querySelector('#batchModal, #lineRecordModal')
 
 /** Without a stage: the one in view, anew. */
-export function showStage(stage: string = mes.stage) {
-  mes.stage = stage as Stage
+export function showStage(stage: string = processing.stage) {
+  processing.stage = stage as Stage
   publishState()
   changed('stageInView')
   redraw()
@@ -26,13 +26,13 @@ export function showStage(stage: string = mes.stage) {
 
 /** What other machines changed while somebody typed in the table that is left now. */
 export function takeWaiting() {
-  for (const list of Object.values(lists)) if (list.waiting) list.apply()
+  for (const list of Object.values(liveLists)) if (list.waiting) list.apply()
 }
 
 /** Takes in what other machines changed: for the banner's button, and when a form has been closed. */
 export function applyRemoteUpdates() {
-  lists.batches?.apply()
-  lists.records?.apply()
-  lists.batchSheets?.apply()
+  liveLists.batches?.apply()
+  liveLists.records?.apply()
+  liveLists.batchSheets?.apply()
   showStage()
 }

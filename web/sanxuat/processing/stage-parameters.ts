@@ -11,15 +11,15 @@ import { stageFields } from '#sanxuat/core/stages'
 import { mergesPacking, SanxuatStages } from '#sanxuat/stages'
 import { batchParams } from '#sanxuat/batches/core/batch-params'
 import { TCCSSpecs, TCCSValidator } from '#sanxuat/standards'
-import { batches, mes } from './processing-state'
+import { batches, processing } from './processing-state'
 import { dryRubber } from '#utils/dry-rubber'
 import { publish } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
-import { form, number, positive, put, text } from './form-state'
+import { formState, fieldNumber, fieldAmount, setField, fieldText } from './form-state'
 import { getFactoryProducts } from '#sanxuat/page'
 
-export const product = () => text('batchProduct')
-export const fieldsOf = (stage: string) => SanxuatStages.getFieldsForStage(stage, product())
+export const productInForm = () => fieldText('batchProduct')
+export const fieldsOf = (stage: string) => SanxuatStages.getFieldsForStage(stage, productInForm())
 
 /** All parameters that any product has at any stage. */
 const allFields = new Set(Object.values(stageFields).flatMap((stages) => Object.values(stages).flat()))
@@ -30,14 +30,14 @@ export const listLoaders: Record<string, (params: StageParams) => void> = {}
 /** Fills the fields of a stage; unless `noReset`, those of all stages are emptied first and take what a new sheet proposes. */
 export function populateStageParams(params: StageParams | null | undefined, stage?: string, noReset = false) {
   if (!noReset) {
-    const proposed = proposedParameters(product())
-    proposedFor = product()
-    for (const id of allFields) put(id, proposed[id])
-    form.hints = {}
+    const proposed = proposedParameters(productInForm())
+    proposedFor = productInForm()
+    for (const id of allFields) setField(id, proposed[id])
+    formState.hints = {}
     for (const load of Object.values(listLoaders)) load({})
   }
   if (!params || !stage) return
-  for (const id of fieldsOf(stage)) if (params[id] !== undefined) put(id, params[id])
+  for (const id of fieldsOf(stage)) if (params[id] !== undefined) setField(id, params[id])
   listLoaders[stage]?.(params)
   if (stage === 'xulymu') recalcQuyKhoSauPL()
 }
@@ -45,73 +45,77 @@ export function populateStageParams(params: StageParams | null | undefined, stag
 let proposedFor = ''
 /** Another product: what was only proposed changes with it. */
 export function proposeAnew() {
-  const [before, now] = [proposedParameters(proposedFor), proposedParameters(product())]
-  proposedFor = product()
-  for (const id of Object.keys({ ...before, ...now })) if (text(id) === (before[id] ?? '')) put(id, now[id])
+  const [before, now] = [proposedParameters(proposedFor), proposedParameters(productInForm())]
+  proposedFor = productInForm()
+  for (const id of Object.keys({ ...before, ...now })) if (fieldText(id) === (before[id] ?? '')) setField(id, now[id])
 }
 
 /** What the fields of a stage hold; empty ones are left out. */
 export function collectStageParamsFor(stage: string): StageParams {
   const params: StageParams = {}
   for (const id of fieldsOf(stage)) {
-    if (!text(id)) continue
-    const value = parameterField(id).kind === 'number' ? number(id) : text(id)
+    if (!fieldText(id)) continue
+    const value = parameterField(id).kind === 'number' ? fieldNumber(id) : fieldText(id)
     if (value !== null) params[id] = value
   }
   return params
 }
 
 /** The grade of the packed rubber, unless one was chosen. */
-export function _autofillPhanHang(grade?: string) {
-  const wanted = grade || mes.product
-  if (!text('paramPhanHang') && gradeChoices().includes(wanted)) put('paramPhanHang', wanted)
+export function proposeGrade(grade?: string) {
+  const wanted = grade || processing.product
+  if (!fieldText('paramPhanHang') && gradeChoices().includes(wanted)) setField('paramPhanHang', wanted)
 }
 export const gradeChoices = (): readonly string[] => getFactoryProducts()
 
 /** After the stage or the product of the form has changed. */
 export function toggleStageParams() {
-  if (text('batchStage') === 'epbanh' && mergesPacking()) _autofillPhanHang()
+  if (fieldText('batchStage') === 'epbanh' && mergesPacking()) proposeGrade()
   redraw()
 }
 
 // ---- the standard
 
 /** Within the standard or not; '' where there is nothing to compare. */
-export function validateTCCSField(id: string, stage = text('batchStage')): '' | 'param-ok' | 'param-warning' {
-  const limit = TCCSSpecs.getForProduct(product())[stage]?.[id]
-  const value = number(id)
+export function validateTCCSField(id: string, stage = fieldText('batchStage')): '' | 'param-ok' | 'param-warning' {
+  const limit = TCCSSpecs.getForProduct(productInForm())[stage]?.[id]
+  const value = fieldNumber(id)
   if (!limit || value === null || parameterField(id).kind !== 'number') return ''
   const treated = ['paramKLHoThucTe', 'paramDRCTruoc', 'paramKLSauPhaLoang', 'paramDRCSau']
   const tonnes =
     limit.unit === 'kg/t'
-      ? dryTonnes(Object.fromEntries(treated.map((one) => [one, number(one)])), number('batchInputWeight'))
+      ? dryTonnes(Object.fromEntries(treated.map((one) => [one, fieldNumber(one)])), fieldNumber('batchInputWeight'))
       : null
   return isWithin(value / (tonnes ?? 1), limit) ? 'param-ok' : 'param-warning'
 }
-export const limitOf = (id: string, stage: string) => limitText(TCCSSpecs.getForProduct(product())[stage]?.[id])
+export const limitOf = (id: string, stage: string) => limitText(TCCSSpecs.getForProduct(productInForm())[stage]?.[id])
 
-export const dryTempHint = () => TCCSValidator.getDryTempHint(product(), text('paramNhienLieu'))
+export const dryTempHint = () => TCCSValidator.getDryTempHint(productInForm(), fieldText('paramNhienLieu'))
 
 /** Dilution does not change the dry rubber: what stands before and after it is compared. */
 export function recalcQuyKhoSauPL() {
-  const [tank, before, after] = [positive('paramKLHoThucTe'), positive('paramDRCTruoc'), positive('paramDRCSau')]
-  const diluted = positive('paramKLSauPhaLoang') || (tank && tank + positive('paramNuocPhaLoang'))
+  const [tank, before, after] = [
+    fieldAmount('paramKLHoThucTe'),
+    fieldAmount('paramDRCTruoc'),
+    fieldAmount('paramDRCSau'),
+  ]
+  const diluted = fieldAmount('paramKLSauPhaLoang') || (tank && tank + fieldAmount('paramNuocPhaLoang'))
   if (!diluted || !after) {
-    put('paramQuyKhoSauPL', '')
-    form.hints.quyKhoSauPLHint = '= KL sau pha loãng × DRC sau pha loãng'
+    setField('paramQuyKhoSauPL', '')
+    formState.hints.quyKhoSauPLHint = '= KL sau pha loãng × DRC sau pha loãng'
     return
   }
   const dry = dryRubber(diluted, after, 1)
-  put('paramQuyKhoSauPL', dry)
+  setField('paramQuyKhoSauPL', dry)
   const formula = `= ${showNumber(diluted)} × ${after}%`
   if (!tank || !before) {
-    form.hints.quyKhoSauPLHint = formula
+    formState.hints.quyKhoSauPLHint = formula
     return
   }
   const dryBefore = dryRubber(tank, before, 1)
   const off = round(dry - dryBefore, 1)
   const percent = dryBefore ? Math.abs((off / dryBefore) * 100) : 0
-  form.hints.quyKhoSauPLHint = html`${formula} · trước pha loãng ${showNumber(dryBefore)} kg ·
+  formState.hints.quyKhoSauPLHint = html`${formula} · trước pha loãng ${showNumber(dryBefore)} kg ·
   ${
     percent <= 1
       ? html`<b class="text-success">khớp ✓</b>`
@@ -131,8 +135,8 @@ const ofFirstBatch = (record: Partial<LineRecord> | null | undefined, field: 'pr
   }
   return ''
 }
-export const _recordPredictedGrade = (record?: Partial<LineRecord> | null) => ofFirstBatch(record, 'product')
-export const _recordMaterialSource = (record?: Partial<LineRecord> | null) => ofFirstBatch(record, 'materialSource')
+export const predictedGrade = (record?: Partial<LineRecord> | null) => ofFirstBatch(record, 'product')
+export const materialSourceOf = (record?: Partial<LineRecord> | null) => ofFirstBatch(record, 'materialSource')
 
 /** In one line, those outside the standard marked. */
 export const getTCCSSummary = (batch: Partial<ProductionBatch>) =>
@@ -144,9 +148,9 @@ publish({
   collectStageParamsFor,
   recalcQuyKhoSauPL,
   getTCCSSummary,
-  _recordPredictedGrade,
-  _recordMaterialSource,
-  _autofillPhanHang,
+  _recordPredictedGrade: predictedGrade,
+  _recordMaterialSource: materialSourceOf,
+  _autofillPhanHang: proposeGrade,
   /** Where rolling and crumbing are one stage: the crumbing of the record. */
   _populateMergedTaohat: (params?: StageParams) => populateStageParams(params, 'taohat', true),
 })

@@ -8,51 +8,52 @@ import { minutesOf } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { selectInput, stageParts, timeInput } from './form-fields'
-import { put, text } from './form-state'
+import { setField, fieldText } from './form-state'
 import { getStageLabel } from '#sanxuat/stages'
-import { _deriveSayShiftFromTrolleys } from '#sanxuat/drying/drying-shifts'
+import { shiftsOfDrying } from '#sanxuat/drying/drying-shifts'
 
 type When = Partial<Pick<StageEntry, 'stageTimeStart' | 'stageTimeEnd' | 'shift' | 'shiftIn' | 'shiftOut'>>
 
 const isLong = (stage: string) => (longStages as readonly string[]).includes(stage)
 
 function chosen(id: string): ShiftName | null {
-  const code = text(id)
+  const code = fieldText(id)
   return code ? { code, name: knownShifts().find((shift) => shift.code === code)?.name ?? code } : null
 }
 
 export function collectShiftData(stage: string): When {
   // Drying takes as long as its trolleys are in the oven.
-  if (stage === 'say') return _deriveSayShiftFromTrolleys()
+  if (stage === 'say') return shiftsOfDrying()
   if (stage === 'taodong')
-    return { stageTimeStart: text('paramTGBatDauMuong'), stageTimeEnd: text('paramTGKetThucMuong') }
-  if (stage === 'xulymu') return { stageTimeStart: text('stageTimeStart'), stageTimeEnd: text('stageTimeEnd') }
+    return { stageTimeStart: fieldText('paramTGBatDauMuong'), stageTimeEnd: fieldText('paramTGKetThucMuong') }
+  if (stage === 'xulymu')
+    return { stageTimeStart: fieldText('stageTimeStart'), stageTimeEnd: fieldText('stageTimeEnd') }
   if (isLong(stage)) return { shiftIn: chosen('shiftIn'), shiftOut: chosen('shiftOut') }
   return { shift: chosen('shiftCode') }
 }
 
-export const codeOf = (shift: StageEntry['shift']) => (typeof shift === 'string' ? shift : shift?.code)
+export const shiftCodeOf = (shift: StageEntry['shift']) => (typeof shift === 'string' ? shift : shift?.code)
 
 export function loadShiftData(entry: When | undefined, stage: string) {
   if (stage === 'xulymu') {
-    if (entry?.stageTimeStart) put('stageTimeStart', entry.stageTimeStart)
-    put('stageTimeEnd', entry?.stageTimeEnd)
+    if (entry?.stageTimeStart) setField('stageTimeStart', entry.stageTimeStart)
+    setField('stageTimeEnd', entry?.stageTimeEnd)
     return
   }
-  put('shiftCode', codeOf(entry?.shift))
-  put('shiftIn', codeOf(entry?.shiftIn))
-  put('shiftOut', codeOf(entry?.shiftOut))
+  setField('shiftCode', shiftCodeOf(entry?.shift))
+  setField('shiftIn', shiftCodeOf(entry?.shiftIn))
+  setField('shiftOut', shiftCodeOf(entry?.shiftOut))
 }
 
 // ---- the view
 
 /** The treatment ends on its day. */
 function checkTimes() {
-  const [start, end] = [text('stageTimeStart'), text('stageTimeEnd')]
+  const [start, end] = [fieldText('stageTimeStart'), fieldText('stageTimeEnd')]
   if (endsEarly()) notify(`Giờ kết thúc (${end}) trước giờ bắt đầu (${start})`, 'warning')
 }
 function endsEarly() {
-  const [from, to] = [minutesOf(text('stageTimeStart')), minutesOf(text('stageTimeEnd'))]
+  const [from, to] = [minutesOf(fieldText('stageTimeStart')), minutesOf(fieldText('stageTimeEnd'))]
   return from !== null && to !== null && to <= from
 }
 

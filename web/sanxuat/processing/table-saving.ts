@@ -5,7 +5,7 @@ import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import type { ProductionBatch } from '#records/production-batches'
 import type { LineStage, StageParams } from '#records/production-stages'
 import { mineStays } from '#utils/together/both-told'
-import { changesTo, inWords } from '#sanxuat/lines/core/late-changes'
+import { changesTo, conflictText } from '#sanxuat/lines/core/late-changes'
 import type { LateSheet } from '#sanxuat/lines/late-sheets'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { thisMoment } from '#utils/dates'
@@ -53,7 +53,7 @@ export function lateSheet(id: string, data: Record<string, any>, record?: object
 export function enteredByBoth(typed: DayEntries, open?: Pick<ReadonlySet<string>, 'has'>): string[] {
   drawNow() // the cells tell what is stored by now
   const both = typed().enteredByBoth(open)
-  const said = both.map(({ label, text, stored }) => inWords(label, text || null, stored || null))
+  const said = both.map(({ label, text, stored }) => conflictText(label, text || null, stored || null))
   return said.length ? [mineStays(said)] : []
 }
 

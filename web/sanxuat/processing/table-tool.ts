@@ -1,7 +1,13 @@
 // A small button beside an entry table, found by its name from tests and scripts; who only watches does not see it.
 import { html, nothing } from 'lit-html'
 
-export const tool = (name: string, label: string, run: () => unknown, title?: string, look = 'btn-outline-secondary') =>
+export const toolButton = (
+  name: string,
+  label: string,
+  run: () => unknown,
+  title?: string,
+  look = 'btn-outline-secondary',
+) =>
   html`<button
     type="button"
     class="btn btn-sm ${look}"

@@ -5,7 +5,7 @@ import { BLENDING } from '#records/blending'
 import { collection, db, onSnapshot, query, where } from '#utils/db'
 import { modules } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
-import { batches, mes, mesTankData, workspace } from './processing-state'
+import { batches, processing, mesTankData, workspace } from './processing-state'
 import { createBatchFromTank, editBatch } from './forms'
 
 let tankReads = 0
@@ -31,28 +31,28 @@ function follow(day: string) {
   Object.assign(followed, { day, stop })
 }
 
-export async function loadTanks(day: string) {
+export async function loadTanksInView(day: string) {
   const mine = ++tankReads
   let tanks: typeof mesTankData = []
-  mes.tanksUnread = false
+  processing.tanksUnread = false
   if (day && (workspace()?.showTanks ?? true))
     try {
       follow(day)
       tanks = await BatchProcessor.loadBlendingTanks(day, modules.currentFactory ?? '')
-      mes.tanksUnread = BatchProcessor.tanksUnread
+      processing.tanksUnread = BatchProcessor.tanksUnread
     } catch (error) {
       console.error('[tanks]', error)
-      mes.tanksUnread = true
+      processing.tanksUnread = true
     }
   // Another day was chosen, or a tank was changed meanwhile.
-  if ((day !== mes.date && mes.date) || mine !== tankReads) return
+  if ((day !== processing.date && processing.date) || mine !== tankReads) return
   mesTankData.splice(0, mesTankData.length, ...tanks)
   redraw()
 }
 
 export function selectTank(tankNo: number) {
-  mes.tankNo = mes.tankNo === tankNo ? undefined : tankNo
-  mes.tankId = ''
+  processing.tankNo = processing.tankNo === tankNo ? undefined : tankNo
+  processing.tankId = ''
   redraw()
 }
 
@@ -65,13 +65,13 @@ export const batchOfTank = (id: string) => {
 }
 
 export function openHoBatch(tankId: string, tankNo?: number) {
-  mes.tankNo = tankNo
-  mes.tankId = tankId
+  processing.tankNo = tankNo
+  processing.tankId = tankId
   const batch = batchOfTank(tankId)
   redraw()
   return batch ? editBatch(batch.id) : createBatchFromTank(tankId)
 }
 
 /** Somebody saved a tank. */
-export const tanksChanged = () => void (document.getElementById('mesTankGrid') && loadTanks(mes.date))
+export const tanksChanged = () => void (document.getElementById('mesTankGrid') && loadTanksInView(processing.date))
 onChanged('tanks', tanksChanged)

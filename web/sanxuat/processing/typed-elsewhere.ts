@@ -6,7 +6,7 @@ import { auth } from '#utils/server/backend'
 import { showDay } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { dayTables, typedDays } from '#utils/offline/typed-days'
-import { mes } from './processing-state'
+import { processing } from './processing-state'
 
 let days: { day: string; titles: string[] }[] = []
 let lookedFor = ''
@@ -15,7 +15,7 @@ async function look(factory: string, shown: string) {
   const found = new Map<string, string[]>()
   for (const { table, factory: of, day } of await typedDays(auth.currentUser?.uid ?? ''))
     if (of === factory && day !== shown) found.set(day, [...(found.get(day) ?? []), dayTables[table]!])
-  if (factory !== modules.currentFactory || shown !== mes.date) return // of another day meanwhile
+  if (factory !== modules.currentFactory || shown !== processing.date) return // of another day meanwhile
   days = [...found].map(([day, titles]) => ({ day, titles })).sort((a, b) => (a.day < b.day ? 1 : -1))
   redraw()
 }
@@ -23,11 +23,11 @@ async function look(factory: string, shown: string) {
 /** Above the tables of the day in view: nobody would look for them on a day that is over. */
 export function typedElsewhere(open: (day: string) => unknown) {
   const factory = modules.currentFactory ?? ''
-  const now = `${factory}|${mes.date}`
+  const now = `${factory}|${processing.date}`
   if (now !== lookedFor) {
     lookedFor = now
     days = []
-    void look(factory, mes.date).catch((error: unknown) => console.warn('[typed]', error))
+    void look(factory, processing.date).catch((error: unknown) => console.warn('[typed]', error))
   }
   return days.length
     ? html`<div class="alert alert-warning py-2" role="status">

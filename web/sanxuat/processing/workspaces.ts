@@ -5,15 +5,15 @@ import { loadCoagAccumulation } from '#sanxuat/batches/accumulation'
 import { productionLines } from '#sanxuat/core/stages'
 import { renderDailyShiftSchedule } from '#sanxuat/shifts/shift-panel'
 import { modules } from '#utils/modules'
-import { mes, publishState, workspace, workspacesHere } from './processing-state'
+import { processing, publishState, workspace, workspacesHere } from './processing-state'
 import { showStage } from './stage-in-view'
-import { loadTanks } from './tanks-in-view'
+import { loadTanksInView } from './tanks-in-view'
 
 export function initWorkspaceTabs() {
   const offered = workspacesHere()
   if (!workspace()) {
-    mes.workspace = offered[0]?.id ?? ''
-    mes.product = ''
+    processing.workspace = offered[0]?.id ?? ''
+    processing.product = ''
   }
   syncLegacyProductionLine()
   redraw()
@@ -21,28 +21,28 @@ export function initWorkspaceTabs() {
 
 export function syncLegacyProductionLine() {
   const lines = productionLines[modules.currentFactory as FactoryCode] ?? []
-  mes.line = mes.product
-    ? (lines.find(({ products }) => products.includes(mes.product))?.id ?? 'all')
-    : mes.workspace === 'muTap'
+  processing.line = processing.product
+    ? (lines.find(({ products }) => products.includes(processing.product))?.id ?? 'all')
+    : processing.workspace === 'muTap'
       ? 'tccs102'
       : 'all'
   publishState()
 }
 
 export async function selectWorkspace(id: string) {
-  if (mes.workspace === id) return
-  Object.assign(mes, { workspace: id, product: '', tankNo: undefined, tankId: '' })
+  if (processing.workspace === id) return
+  Object.assign(processing, { workspace: id, product: '', tankNo: undefined, tankId: '' })
   syncLegacyProductionLine()
-  if (mes.date) {
-    await loadTanks(mes.date)
-    void renderDailyShiftSchedule(mes.date)
+  if (processing.date) {
+    await loadTanksInView(processing.date)
+    void renderDailyShiftSchedule(processing.date)
   }
   showStage()
   void loadCoagAccumulation()
 }
 
 export function onMESProductChange() {
-  mes.product = typed('mesProductSelect')
+  processing.product = typed('mesProductSelect')
   syncLegacyProductionLine()
   showStage()
 }
@@ -51,7 +51,7 @@ export function selectProductionLine(id: string) {
   const made = productionLines[modules.currentFactory as FactoryCode]?.find((line) => line.id === id)?.products ?? []
   const home = workspacesHere().find(({ products }) => products.some(({ code }) => made.includes(code)))
   if (home) return selectWorkspace(home.id)
-  mes.line = id
+  processing.line = id
   publishState()
   redraw()
 }

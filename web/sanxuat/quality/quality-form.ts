@@ -2,19 +2,19 @@
 import { type Form, type FormField, ModalForm } from '#components/forms/modal-form'
 import { redraw } from '#components/screens'
 import { QUALITY_TEST_HELD, sampleTypes } from '#records/quality-tests'
-import { latexReadings, type Reading, readingFault, svrReadings } from '#sanxuat/quality/core/quality-readings'
+import { latexReadings, type QualityReading, readingFault, svrReadings } from '#sanxuat/quality/core/quality-readings'
 import { SxPerm } from '#sanxuat/perm'
 import { dayOf, today } from '#utils/dates'
 import { notify } from '#utils/notify'
-import { loading, offered, saveTest, takesLatex, type Test, tests } from './quality-tests'
+import { testsReading, offeredBatches, saveTest, takesLatex, type StoredTest, tests } from './quality-tests'
 
-let stored: Test | undefined
+let stored: StoredTest | undefined
 let form: Form | undefined
 
 const latex = (batchId: unknown) => takesLatex(String(batchId ?? ''), stored)
 const reading =
   (ofLatex: boolean) =>
-  ({ key, id, label, max, usual }: Reading): FormField => ({
+  ({ key, id, label, max, usual }: QualityReading): FormField => ({
     key,
     id,
     label,
@@ -85,10 +85,10 @@ export function openTestModal(id?: string): void {
   if (!SxPerm.guard('kcs', id ? 'edit' : 'create')) return
   const of = stored
   modal.setFieldOptions('batchId', () => {
-    const list = offered.map((batch) => ({ value: batch.id, label: `${batch.batchNo} - ${batch.product}` }))
+    const list = offeredBatches.map((batch) => ({ value: batch.id, label: `${batch.batchNo} - ${batch.product}` }))
     if (of?.batchId && !list.some(({ value }) => value === of.batchId))
       list.push({ value: of.batchId, label: of.batchNo || of.batchId }) // an older batch than those offered
-    const label = list.length || loading.done ? '-- Chọn lô sản xuất --' : 'Đang đọc các lô…'
+    const label = list.length || testsReading.done ? '-- Chọn lô sản xuất --' : 'Đang đọc các lô…'
     return [{ value: '', label }, ...list]
   })
   if (!stored) return modal.open()

@@ -13,10 +13,10 @@ import { sampleTypes } from '#records/quality-tests'
 import { latexList, shownReadings } from '#sanxuat/quality/core/quality-readings'
 import { SxPerm } from '#sanxuat/perm'
 import { closeTestModal, openTestModal, saveOpenTest } from './quality-form'
-import { deleteTest, exportTests, loading, loadTests, type Test, tests } from './quality-tests'
+import { deleteTest, exportTests, testsReading, loadTests, type StoredTest, tests } from './quality-tests'
 import { dayOf, showDay } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { inColumn, showNumber } from '#utils/numbers'
+import { columnFormat, showNumber } from '#utils/numbers'
 
 const field = (id: string) => document.getElementById(id) as HTMLInputElement | null
 
@@ -36,7 +36,7 @@ function filterTests() {
   redraw()
 }
 
-function shown(): Test[] {
+function shown(): StoredTest[] {
   const search = typed('testSearch').toLowerCase()
   const [result, day] = [typed('testResultFilter'), typed('testDateFilter')]
   return tests.filter(
@@ -52,10 +52,10 @@ const headings = {
   latex: ['TSC', 'DRC', 'NH₃', 'VFA'],
 }
 
-function columnsOf(found: readonly Test[]): PlainColumn<Test>[] {
+function columnsOf(found: readonly StoredTest[]): PlainColumn<StoredTest>[] {
   const latex = latexList(found)
-  const readings = headings[latex ? 'latex' : 'svr'].map((label, at): PlainColumn<Test> => {
-    const look = inColumn(found.map((test) => shownReadings(test, latex)[at]))
+  const readings = headings[latex ? 'latex' : 'svr'].map((label, at): PlainColumn<StoredTest> => {
+    const look = columnFormat(found.map((test) => shownReadings(test, latex)[at]))
     return {
       label,
       number: true,
@@ -65,7 +65,13 @@ function columnsOf(found: readonly Test[]): PlainColumn<Test>[] {
       },
     }
   })
-  const button = (icon: string, title: string, look: string, { id, testNo }: Test, run: (id: string) => unknown) =>
+  const button = (
+    icon: string,
+    title: string,
+    look: string,
+    { id, testNo }: StoredTest,
+    run: (id: string) => unknown,
+  ) =>
     html`<button
       type="button"
       class="btn btn-link action-btn ${look}"
@@ -103,8 +109,8 @@ function columnsOf(found: readonly Test[]): PlainColumn<Test>[] {
 const more = unroll()
 
 function list() {
-  if (loading.failed && !loading.done) return nothing
-  if (!loading.done) return skeleton()
+  if (testsReading.failed && !testsReading.done) return nothing
+  if (!testsReading.done) return skeleton()
   const rows = shown()
   return table({
     columns: columnsOf(rows),
@@ -125,7 +131,7 @@ export function view() {
     { label: '✕ Không đạt', value: tests.length - passed, id: 'failedTests' },
     { label: 'Tỷ lệ đạt', value: rate, id: 'passRate' },
   ]
-  return html`${tiles(figures, undefined, { read: loading.done })}
+  return html`${tiles(figures, undefined, { read: testsReading.done })}
     <div class="k-bar">
       ${filterSearch('testSearch', 'Tìm số phiếu, số lô', 'Tìm số phiếu, số lô…', undefined, searchTests)}
       ${filterSelect(
@@ -150,7 +156,7 @@ export function view() {
         }
       </span>
     </div>
-    ${loading.failed ? failure('Không tải được kết quả kiểm tra.', 'Kiểm tra mạng rồi thử lại.', loadTests) : nothing}
+    ${testsReading.failed ? failure('Không tải được kết quả kiểm tra.', 'Kiểm tra mạng rồi thử lại.', loadTests) : nothing}
     <div class="card">${list()}</div>`
 }
 

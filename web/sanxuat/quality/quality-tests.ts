@@ -1,14 +1,14 @@
 // The factory's quality tests: read, saved, deleted, written to Excel.
 import { showConfirm } from '#components/dialog'
 import { redraw } from '#components/screens'
-import { showToast, takeBack } from '#components/toast'
+import { showToast, takeBackMessages } from '#components/toast'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { QUALITY_TESTS, type QualityTest, sampleTypes } from '#records/quality-tests'
 import {
   carriesLatex,
   isLatexTest,
   latexReadings,
-  type Reading,
+  type QualityReading,
   svrReadings,
 } from '#sanxuat/quality/core/quality-readings'
 import { SanxuatFactories } from '#sanxuat/page'
@@ -19,7 +19,7 @@ import { answered, collection, db, doc, getDocFromServer, getDocs, limit, orderB
 import { dayOf, instantOf, showDay } from '#utils/dates'
 import { type ExportColumn, ExportService } from '#utils/papers/export-service'
 import { me } from '#utils/me'
-import { changes } from '#utils/together/merged-members'
+import { changedFields } from '#utils/together/merged-members'
 import { modules } from '#utils/modules'
 import { reasonOf } from '#utils/reason'
 import { refuseUnread } from '#utils/together/unread'
@@ -27,19 +27,19 @@ import { refuseUnread } from '#utils/together/unread'
 const MOST_TESTS = 100
 const MOST_BATCHES = 50
 
-export type Test = QualityTest & { id: string }
-export type Batch = Pick<ProductionBatch, 'id' | 'batchNo' | 'product'>
+export type StoredTest = QualityTest & { id: string }
+export type TestableBatch = Pick<ProductionBatch, 'id' | 'batchNo' | 'product'>
 
 /** Of the chosen factory, the newest first. */
-export const tests: Test[] = []
+export const tests: StoredTest[] = []
 /** The batches that a test may be of. */
-export const offered: Batch[] = []
-export const loading = { failed: false, done: false }
+export const offeredBatches: TestableBatch[] = []
+export const testsReading = { failed: false, done: false }
 
 const factory = () => modules.currentFactory ?? ''
 
 /** The processing tab's list, where it is loaded for this factory. */
-async function batchesHere(): Promise<Batch[]> {
+async function batchesHere(): Promise<TestableBatch[]> {
   const known = batches.filter((batch) => batch.factory === factory())
   if (known.length) return known
   const newest = query(
@@ -60,36 +60,36 @@ const UNREAD = 'Lỗi tải dữ liệu kiểm tra'
 export async function loadTests() {
   const asked = factory()
   if (asked !== listed) {
-    tests.length = offered.length = 0
-    loading.done = false
+    tests.length = offeredBatches.length = 0
+    testsReading.done = false
     listed = asked
   }
   try {
     const [found, own, all] = await Promise.all([
       batchesHere(),
-      newestOf<Test>(QUALITY_TESTS, MOST_TESTS, asked), // the newest of all may be those of other factories
-      newestOf<Test>(QUALITY_TESTS, MOST_TESTS),
+      newestOf<StoredTest>(QUALITY_TESTS, MOST_TESTS, asked), // the newest of all may be those of other factories
+      newestOf<StoredTest>(QUALITY_TESTS, MOST_TESTS),
     ])
     if (asked !== factory()) return // another one was chosen meanwhile
-    offered.splice(0, offered.length, ...found)
+    offeredBatches.splice(0, offeredBatches.length, ...found)
     const here = [...own, ...all].filter((test) => !test.factory || test.factory === asked)
-    const made = ({ createdAt }: Test) => instantOf(createdAt)?.getTime() ?? Infinity // waits on this device
+    const made = ({ createdAt }: StoredTest) => instantOf(createdAt)?.getTime() ?? Infinity // waits on this device
     const each = new Map(here.map((test) => [test.id, test]))
     tests.splice(0, tests.length, ...[...each.values()].sort((one, other) => made(other) - made(one) || 0))
-    Object.assign(loading, { failed: false, done: true })
-    takeBack(UNREAD)
+    Object.assign(testsReading, { failed: false, done: true })
+    takeBackMessages(UNREAD)
   } catch (error) {
     console.error('[quality]', error)
-    loading.failed = true
+    testsReading.failed = true
     showToast(UNREAD, 'error')
   }
   redraw()
 }
-whenSettled(() => loading.done && loadTests())
+whenSettled(() => testsReading.done && loadTests())
 
 /** A batch that is no longer offered keeps the set of readings that the test has. */
 export function takesLatex(batchId: string, test?: Partial<QualityTest>) {
-  const batch = offered.find(({ id }) => id === batchId)
+  const batch = offeredBatches.find(({ id }) => id === batchId)
   if (batch) return batch.product === 'LatexHA' || batch.product === 'LatexLA'
   return !!test && test.batchId === batchId && carriesLatex(test)
 }
@@ -107,9 +107,9 @@ export interface TestValues {
 }
 
 /** `stored`: the test as its form first showed it; two people may fill in one. Rejects when the back end refuses. */
-export async function saveTest({ readings, date, batchId, ...values }: TestValues, stored?: Test) {
+export async function saveTest({ readings, date, batchId, ...values }: TestValues, stored?: StoredTest) {
   const latex = takesLatex(batchId, stored)
-  const batch = offered.find(({ id }) => id === batchId)
+  const batch = offeredBatches.find(({ id }) => id === batchId)
   const batchNo = batch?.batchNo ?? (stored?.batchId === batchId ? stored.batchNo : '')
   const testResults = Object.fromEntries(
     (latex ? latexReadings : svrReadings).map(({ key }) => [key, readings[key] ?? null]),
@@ -118,11 +118,14 @@ export async function saveTest({ readings, date, batchId, ...values }: TestValue
   const now = { testedBy: me.name, factory: factory() }
   const sameSet = !!stored?.testResults && carriesLatex(stored) === latex
   const written = {
-    ...(stored ? changes(record, stored) : record),
+    ...(stored ? changedFields(record, stored) : record),
     ...(dayOf(stored?.date) !== date && { date: new Date(date) }),
     ...(sameSet
       ? Object.fromEntries(
-          Object.entries(changes(testResults, stored.testResults)).map(([key, value]) => [`testResults.${key}`, value]),
+          Object.entries(changedFields(testResults, stored.testResults)).map(([key, value]) => [
+            `testResults.${key}`,
+            value,
+          ]),
         )
       : { testResults }),
     ...now,
@@ -165,7 +168,7 @@ const foot: ExportColumn[] = [
   { key: 'passed', header: 'Kết Quả', width: 12, format: verdict },
   { key: 'testedBy', header: 'Người Kiểm', width: 15 },
 ]
-const columnsOf = (readings: readonly Reading[], widths: readonly number[]) =>
+const columnsOf = (readings: readonly QualityReading[], widths: readonly number[]) =>
   widths.map((width, at) => ({ key: `testResults.${readings[at]!.key}`, header: readings[at]!.label, width }))
 
 export async function exportTests() {

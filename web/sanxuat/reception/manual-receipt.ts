@@ -7,7 +7,7 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { FACTORY_RECEIPT_HELD, FACTORY_RECEIPTS, type FactoryReceipt } from '#records/factory-receipts'
 import { SxPerm } from '#sanxuat/perm'
-import { stamps, storeRecord } from '#sanxuat/own-records'
+import { updateStamps, storeRecord } from '#sanxuat/own-records'
 import { db, deleteDoc, doc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
@@ -124,7 +124,7 @@ async function store(data: Partial<FactoryReceipt>, id?: string, shown: Record<s
   const changes = Object.fromEntries(Object.entries(record).filter(isTyped))
   const { status, assignedTo } = record
   const saved = id
-    ? await correctReceipt(doc(db, FACTORY_RECEIPTS, id), changes, { status, assignedTo, ...stamps() }, { shown })
+    ? await correctReceipt(doc(db, FACTORY_RECEIPTS, id), changes, { status, assignedTo, ...updateStamps() }, { shown })
     : await storeRecord(FACTORY_RECEIPTS, record)
   if (saved) showToast(id ? 'Cập nhật thành công!' : 'Tạo phiếu thành công!')
   else showToast('Đã lưu offline!', 'warning')

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { dateField } from '#components/fields/date-field'
 import { askOnce } from '#components/dialog'
 import { type Form, ModalForm } from '#components/forms/modal-form'
-import { kept } from '#components/page/place'
+import { keptOverReload } from '#components/page/place'
 import { failure, redraw, skeleton, typed } from '#components/screens'
 import { filterSearch } from '#components/fields/search-field'
 import { tiles } from '#components/tables/tiles'
@@ -15,18 +15,18 @@ import { gardenChoices } from '#sanxuat/gardens/garden-choices'
 import { gardens } from '#sanxuat/gardens/supplier-gardens'
 import { SxPerm } from '#sanxuat/perm'
 import { dayOf, showDay, today } from '#utils/dates'
-import { isLocal } from '#utils/lists/device-list'
+import { isUnsentId } from '#utils/lists/device-list'
 import { publish } from '#utils/modules'
 import { mean, showNumber, sum } from '#utils/numbers'
 import { notify } from '#utils/notify'
-import { matches } from '#utils/text'
+import { matchesQuery } from '#utils/text'
 import {
   deleteReceipt,
   exportReceipts,
-  type Kept,
+  type KeptReceipt,
   loadReceipts,
-  placeOf,
-  reading,
+  originOfReceipt,
+  receiptsReading,
   readOlder,
   receipts,
   receiptsOfDay,
@@ -41,7 +41,7 @@ import { dryWeightOf } from './receipt-correction'
 /** One or the other: each looks through the whole list. */
 const wanted = { text: '', day: '' }
 /** What another module had drawn in place of the list. */
-let given: readonly Kept[] | undefined
+let given: readonly KeptReceipt[] | undefined
 
 function look(next: Partial<typeof wanted>) {
   Object.assign(wanted, { text: '', day: '' }, next)
@@ -54,10 +54,10 @@ const shown = () =>
   (given ?? receipts).filter(
     (one) =>
       (!wanted.day || dayOf(one.date) === wanted.day) &&
-      matches(wanted.text, one.receiptNo, one.vehicleNo, placeOf(one)),
+      matchesQuery(wanted.text, one.receiptNo, one.vehicleNo, originOfReceipt(one)),
   )
 
-const isRead = () => receipts.length > 0 || (reading.done && !reading.failed)
+const isRead = () => receipts.length > 0 || (receiptsReading.done && !receiptsReading.failed)
 
 function stats() {
   const ofToday = receipts.filter(({ date }) => dayOf(date) === today())
@@ -80,14 +80,14 @@ const kg = (value: number, decimals = 0) => showNumber(value || 0, decimals)
 const button = (icon: string, title: string, look: string, run: () => unknown) =>
   html`<button type="button" class="btn btn-link ${look}" title=${title} data-write @click=${run}>${icon}</button>`
 
-const columns: PlainColumn<Kept>[] = [
+const columns: PlainColumn<KeptReceipt>[] = [
   {
     label: 'Số phiếu',
     show: ({ id, receiptNo }) =>
-      html`<strong>${receiptNo}</strong> ${isLocal(id) ? html`<span class="k-st warn">Chưa gửi</span>` : nothing}`,
+      html`<strong>${receiptNo}</strong> ${isUnsentId(id) ? html`<span class="k-st warn">Chưa gửi</span>` : nothing}`,
   },
   { label: 'Ngày', phone: 'bare', show: ({ date }) => showDay(date) },
-  { label: 'Vườn / đội', phone: 'bare', show: placeOf },
+  { label: 'Vườn / đội', phone: 'bare', show: originOfReceipt },
   { label: 'Biển số xe', phone: 'bare', show: ({ vehicleNo }) => vehicleNo },
   { label: 'Cân vào (kg)', number: true, phone: 'none', show: ({ grossWeight }) => kg(grossWeight) },
   { label: 'Cân ra (kg)', number: true, phone: 'none', show: ({ tareWeight }) => kg(tareWeight) },
@@ -115,7 +115,7 @@ export const materialReceiptsPanel = () =>
       ${filterSearch('receiptSearch', 'Tìm phiếu nhập', 'Tìm phiếu, xe, vườn…', wanted.text, (value) =>
         look({ text: value }),
       )}
-      ${dateField(kept({ id: 'receiptDateFilter', label: 'Ngày', value: wanted.day, change: (day) => look({ day }) }))}
+      ${dateField(keptOverReload({ id: 'receiptDateFilter', label: 'Ngày', value: wanted.day, change: (day) => look({ day }) }))}
       <span class="k-push d-flex flex-wrap gap-2">
         <button type="button" class="btn btn-outline-secondary" @click=${exportReceipts}>📥 Xuất Excel</button>
         ${
@@ -128,7 +128,7 @@ export const materialReceiptsPanel = () =>
       </span>
     </div>
     ${
-      reading.failed
+      receiptsReading.failed
         ? failure(
             'Không tải được phiếu nhập.',
             receipts.length ? 'Đang xem bản lưu trên máy này.' : 'Kiểm tra mạng rồi thử lại.',
@@ -139,7 +139,7 @@ export const materialReceiptsPanel = () =>
     ${stats()}
     <div class="card">
       ${
-        !receipts.length && !reading.done
+        !receipts.length && !receiptsReading.done
           ? skeleton()
           : table({
               columns,
@@ -160,7 +160,7 @@ const weighings = followsWeighings()
 let open: Form | undefined
 const values = () => open?.data() ?? {}
 
-const form = ModalForm.create<Kept>('receiptModal', {
+const form = ModalForm.create<KeptReceipt>('receiptModal', {
   titleConfig: { create: 'Tạo Phiếu Nhập Nguyên Liệu', edit: 'Chỉnh Sửa Phiếu Nhập' },
   missing: MISSING,
   holds: MATERIAL_RECEIPT_HELD,
@@ -248,7 +248,7 @@ function openReceiptModal(id?: string) {
 }
 
 publish({
-  renderReceipts(list?: readonly Kept[]) {
+  renderReceipts(list?: readonly KeptReceipt[]) {
     given = list
     redraw()
   },

@@ -3,7 +3,7 @@ import { expect, it, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { MATERIAL_RECEIPTS } from '#records/material-receipts'
 import * as excel from '#utils/papers/excel'
-import { exportReceipts, loadReceipts, placeOf, readOlder, receipts, receiptsOfDay } from './material-receipts'
+import { exportReceipts, loadReceipts, originOfReceipt, readOlder, receipts, receiptsOfDay } from './material-receipts'
 
 it('has the receipts that are older than those of the page in the workbook, the newest first', async () => {
   const receiptOf = (at: number) => ({ receiptNo: `P${at}`, createdAt: new Date(Date.UTC(2026, 11, 1, 0, at)) })
@@ -30,7 +30,7 @@ it('says whose latex a receipt is by the garden, also after another seller has g
     'rubberGardens/other': { ...garden, code: 'VC1' },
   })
   await loadReceipts()
-  await vi.waitFor(() => expect(placeOf(receipts[0]!)).toBe('VC9'))
+  await vi.waitFor(() => expect(originOfReceipt(receipts[0]!)).toBe('VC9'))
 })
 
 it('knows what a colleague has typed in for the day since the list was read', async () => {

@@ -24,9 +24,9 @@ import {
   where,
 } from '#utils/db'
 import { dayOf, instantOf, showDay, today } from '#utils/dates'
-import { isLocal, keepList, deviceRows, type ListStore, saveWaiting, sendList } from '#utils/lists/device-list'
+import { isUnsentId, keepList, deviceRows, type ListStore, saveWaiting, sendList } from '#utils/lists/device-list'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
-import { lineIsAway, whileLine } from '#utils/line'
+import { lineIsAway, whileLineHolds } from '#utils/line'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { readRows } from '#utils/lists/whole-collection'
@@ -34,35 +34,35 @@ import { correctReceipt } from './receipt-correction'
 
 const MOST = 100
 
-export type Kept = MaterialReceipt & { id: string }
+export type KeptReceipt = MaterialReceipt & { id: string }
 
 /** The newest first; before them those that only this device has. */
-export const receipts: Kept[] = []
-export const reading = { failed: false, done: false }
+export const receipts: KeptReceipt[] = []
+export const receiptsReading = { failed: false, done: false }
 
 /** On the device times are texts: the day becomes a time again before it is sent. */
 const device: ListStore = {
   read(key) {
-    const rows = deviceValue<Kept[]>(key)
+    const rows = deviceValue<KeptReceipt[]>(key)
     return Array.isArray(rows) ? rows.map((row) => ({ ...row, date: instantOf(row.date) ?? null })) : rows
   },
   write: keepOnDevice,
 }
 
-const hold = (list: readonly Kept[]) => receipts.splice(0, Infinity, ...list)
+const hold = (list: readonly KeptReceipt[]) => receipts.splice(0, Infinity, ...list)
 
 const rowsOf = ({ docs }: QuerySnapshot) =>
-  docs.map((one): Kept => ({ ...(one.data({ serverTimestamps: 'estimate' }) as MaterialReceipt), id: one.id }))
+  docs.map((one): KeptReceipt => ({ ...(one.data({ serverTimestamps: 'estimate' }) as MaterialReceipt), id: one.id }))
 
 const readNewest = async () =>
   rowsOf(answered(await getDocs(query(collection(db, MATERIAL_RECEIPTS), orderBy('createdAt', 'desc'), limit(MOST)))))
 
 /** Those of a day: a colleague may have typed one in since the list was read. Without a line what this device knows. */
-export async function receiptsOfDay(day: string): Promise<readonly Kept[]> {
+export async function receiptsOfDay(day: string): Promise<readonly KeptReceipt[]> {
   if (lineIsAway()) return receipts
   try {
     const sameDay = query(collection(db, MATERIAL_RECEIPTS), where('date', '==', new Date(day)))
-    return [...rowsOf(await whileLine(getDocsFromServer(sameDay))), ...receipts.filter(({ id }) => isLocal(id))]
+    return [...rowsOf(await whileLineHolds(getDocsFromServer(sameDay))), ...receipts.filter(({ id }) => isUnsentId(id))]
   } catch (error) {
     console.warn('[material receipts]', (error as Error).message)
     return receipts
@@ -77,8 +77,8 @@ let readings = 0
 async function addOlder() {
   if (!wantsAll || receipts.length < MOST) return
   const mine = ++readings
-  const made = ({ createdAt }: Kept) => +(instantOf(createdAt) ?? 0)
-  const stored = await readRows<Kept>(collection(db, MATERIAL_RECEIPTS))
+  const made = ({ createdAt }: KeptReceipt) => +(instantOf(createdAt) ?? 0)
+  const stored = await readRows<KeptReceipt>(collection(db, MATERIAL_RECEIPTS))
   if (mine !== readings) return // a later one knows what was saved or deleted meanwhile
   const held = new Set(receipts.map(({ id }) => id))
   hold([...receipts, ...stored.filter(({ id }) => !held.has(id)).sort((one, other) => made(other) - made(one))])
@@ -99,20 +99,20 @@ export async function readOlder() {
 async function load() {
   void loadMapPlots().catch((error: Error) => console.warn('[garden map]', error.message))
   if (!gardens.length) void loadGardens()
-  hold(deviceRows<Kept>(MATERIAL_RECEIPTS, device))
+  hold(deviceRows<KeptReceipt>(MATERIAL_RECEIPTS, device))
   redraw()
   try {
-    hold(keepList<Kept>(MATERIAL_RECEIPTS, await readNewest(), device))
+    hold(keepList<KeptReceipt>(MATERIAL_RECEIPTS, await readNewest(), device))
     await addOlder()
-    reading.failed = false
+    receiptsReading.failed = false
   } catch (error) {
     console.warn('[material receipts]', (error as Error).message)
-    reading.failed = true
+    receiptsReading.failed = true
   }
-  reading.done = true
+  receiptsReading.done = true
   redraw()
-  if (reading.failed || !receipts.some(({ id }) => isLocal(id))) return
-  const isMine = ({ createdBy }: Partial<Kept>) => !createdBy || createdBy === me.id
+  if (receiptsReading.failed || !receipts.some(({ id }) => isUnsentId(id))) return
+  const isMine = ({ createdBy }: Partial<KeptReceipt>) => !createdBy || createdBy === me.id
   if ((await sendList(MATERIAL_RECEIPTS, undefined, device, isMine)).sent) await loadReceipts()
 }
 
@@ -128,10 +128,10 @@ export async function receiptsHere() {
 }
 
 /** Writes what differs from the record as the form first showed it. A refusal is thrown. */
-export async function storeReceipt(record: MaterialReceipt, shown?: Kept) {
+export async function storeReceipt(record: MaterialReceipt, shown?: KeptReceipt) {
   const by = { updatedBy: me.id || null }
   let offline: boolean
-  if (shown && !isLocal(shown.id)) {
+  if (shown && !isUnsentId(shown.id)) {
     const same = (name: string) => {
       const [now, before] = [record, shown].map((one) => one[name as keyof MaterialReceipt])
       return name === 'date' ? dayOf(now as Date) === dayOf(before as Date) : now === before
@@ -140,9 +140,9 @@ export async function storeReceipt(record: MaterialReceipt, shown?: Kept) {
     const stamps = { updatedAt: serverTimestamp(), ...by }
     offline = !(await correctReceipt(doc(db, MATERIAL_RECEIPTS, shown.id), changes, stamps, { shown }))
   } else {
-    const row: Partial<Kept> = { ...record, ...by, ...(shown ? { id: shown.id } : { createdBy: by.updatedBy }) }
+    const row: Partial<KeptReceipt> = { ...record, ...by, ...(shown ? { id: shown.id } : { createdBy: by.updatedBy }) }
     const [id] = await saveWaiting(MATERIAL_RECEIPTS, [row], undefined, device)
-    offline = isLocal(id!)
+    offline = isUnsentId(id!)
   }
   if (offline) notify('Đã lưu offline!', 'success')
   else notify(shown ? 'Cập nhật thành công!' : 'Tạo phiếu thành công!', 'success')
@@ -153,14 +153,14 @@ export async function deleteReceipt(id: string) {
   if (!SxPerm.guard('tiepnhan', 'delete')) return
   if (!(await showConfirm('Bạn có chắc muốn xóa phiếu này?'))) return
   try {
-    if (!isLocal(id)) await deleteDoc(doc(db, MATERIAL_RECEIPTS, id))
+    if (!isUnsentId(id)) await deleteDoc(doc(db, MATERIAL_RECEIPTS, id))
   } catch (error) {
     console.error('[material receipts]', error)
     return notify(`Lỗi xóa dữ liệu: ${reasonOf(error)}`, 'error')
   }
   device.write(
     MATERIAL_RECEIPTS,
-    deviceRows<Kept>(MATERIAL_RECEIPTS, device).filter((one) => one.id !== id),
+    deviceRows<KeptReceipt>(MATERIAL_RECEIPTS, device).filter((one) => one.id !== id),
   )
   notify('Đã xóa!', 'success')
   await loadReceipts()
@@ -168,14 +168,14 @@ export async function deleteReceipt(id: string) {
 
 export async function exportReceipts() {
   await readOlder()
-  if (wantsAll && reading.failed)
+  if (wantsAll && receiptsReading.failed)
     notify(`Chưa tải được các phiếu cũ: tệp Excel chỉ có ${receipts.length} phiếu. Có mạng thì xuất lại.`, 'warning')
   if (!receipts.length) return notify('Không có dữ liệu để xuất', 'warning')
   const heads = ['Số Phiếu', 'Ngày', 'Mã Vườn', 'Biển Số Xe', 'TL Cân Vào (kg)', 'TL Cân Ra (kg)', 'TL Ròng (kg)']
   const rows = receipts.map((one) => [
     one.receiptNo,
     showDay(one.date),
-    placeOf(one),
+    originOfReceipt(one),
     one.vehicleNo,
     one.grossWeight,
     one.tareWeight,
@@ -194,7 +194,7 @@ export async function exportReceipts() {
 }
 
 /** A supplier's code as it is by now, for another garden may have got the one of before; or the team. */
-export const placeOf = ({ gardenCode, gardenId }: MaterialReceipt) =>
+export const originOfReceipt = ({ gardenCode, gardenId }: MaterialReceipt) =>
   gardens.find(({ id }) => id === gardenId)?.code || gardenCode || gardenId
 
 publish({ receipts, loadReceipts, deleteReceipt, exportReceipts })

@@ -3,7 +3,7 @@ import { withBackend } from '#backend/testing'
 import { MATERIALS_SETTLEMENT, monthId, SETTLED_SITE, type SettledMonth } from '#records/materials-settlement'
 import { instantOf } from '#utils/dates'
 import { db, doc } from '#utils/db'
-import { type LateRecord, lateRecords, textOf } from '#utils/offline/late-records'
+import { type LateRecord, lateRecords, comparableText } from '#utils/offline/late-records'
 import { publish } from '#utils/modules'
 import { correctReceipt } from './receipt-correction'
 
@@ -37,7 +37,7 @@ test('what was typed without a line is stored once; a figure that somebody else 
     id: 'r',
     isNew: !Object.keys(before).length,
     values: { ...values },
-    before: Object.fromEntries(Object.entries(before).map(([name, value]) => [name, textOf(value)])),
+    before: Object.fromEntries(Object.entries(before).map(([name, value]) => [name, comparableText(value)])),
     weight: 'netWeight',
     by: 'tester',
   })
@@ -62,7 +62,7 @@ test('what was typed without a line is stored once; a figure that somebody else 
     id,
     isNew: false,
     values: { 'tt.va_do': used },
-    before: { 'tt.va_do': textOf(before) },
+    before: { 'tt.va_do': comparableText(before) },
     along: { factory: SETTLED_SITE, nam: 2026, thang: 5, suaBoi: 'tester' },
     by: 'tester',
   })

@@ -1,5 +1,5 @@
 // Reception: the trucks of a day, the tanks or compartments that take their load, and the month's DRC against the field's.
-import { inSight } from '#components/page/frame'
+import { keepInSight } from '#components/page/frame'
 import { html, nothing } from 'lit-html'
 import { dayInAddress, partInAddress } from '#components/page/place'
 import { redraw } from '#components/screens'
@@ -97,7 +97,7 @@ export function open() {
 }
 
 export const view = () =>
-  html`<nav class="k-tabs nav nav-pills" aria-label="Tiếp nhận" ${inSight()}>
+  html`<nav class="k-tabs nav nav-pills" aria-label="Tiếp nhận" ${keepInSight()}>
       ${Object.entries(panels).map(([key, { id, label }]) => {
         const index = Number(key)
         return html`<button

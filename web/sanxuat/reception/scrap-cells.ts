@@ -2,11 +2,11 @@
 import { html } from 'lit-html'
 import { SxPerm } from '#sanxuat/perm'
 import { showNumber } from '#utils/numbers'
-import { kindOf, targetLabel } from './core/scrap-storage'
-import type { Entry } from './scrap-storage'
+import { scrapKindOf, targetLabel } from './core/scrap-storage'
+import type { StoredScrapEntry } from './scrap-storage'
 
-export const may = (action: string) => SxPerm.can('tiepnhan', action)
-export const percent = (value: number | undefined) => (value ? `${showNumber(value, 1)}%` : '-')
+export const mayReceive = (action: string) => SxPerm.can('tiepnhan', action)
+export const percentText = (value: number | undefined) => (value ? `${showNumber(value, 1)}%` : '-')
 
 /** Above `latexCells`; the kind of latex has a head of its own. */
 export const latexHeads = html`<th class="k-num">Tươi (kg)</th>
@@ -15,10 +15,10 @@ export const latexHeads = html`<th class="k-num">Tươi (kg)</th>
   <th>Sản phẩm</th>
   <th></th>`
 
-export const latexCells = (entry: Entry) =>
+export const latexCells = (entry: StoredScrapEntry) =>
   html`<td class="k-wrap">${entry.vehicleNo || entry.sourceReceipt || '-'}</td>
-    <td>${kindOf(entry.miscType).label}</td>
+    <td>${scrapKindOf(entry.miscType).label}</td>
     <td class="k-num">${showNumber(entry.weight, 1)}</td>
-    <td class="k-num">${percent(entry.drcPercent)}</td>
+    <td class="k-num">${percentText(entry.drcPercent)}</td>
     <td class="k-num"><strong>${showNumber(entry.dryWeight, 1)}</strong></td>
     <td>${targetLabel(entry.targetProduct)}</td>`

@@ -14,15 +14,15 @@ import { showNumber } from '#utils/numbers'
 import { compareText } from '#utils/text'
 import { scrapCompartments } from './constants'
 import { followDay } from './reception-day'
-import { kindOf, targetLabel } from './core/scrap-storage'
-import { may, percent } from './scrap-cells'
+import { scrapKindOf, targetLabel } from './core/scrap-storage'
+import { mayReceive, percentText } from './scrap-cells'
 import { showCompartmentDetail } from './scrap-detail'
 import { openMiscStorageModal } from './scrap-entry-form'
 import {
   clearCompartment,
-  type Compartment,
+  type StoredCompartment,
   deleteMiscLog,
-  type Entry,
+  type StoredScrapEntry,
   loadMiscStorage,
   markCompartmentFull,
   miscCompartmentStatus,
@@ -30,7 +30,7 @@ import {
   partnersRubber,
   reopenCompartment,
   stateWords,
-  storage,
+  scrapStorage,
 } from './scrap-storage'
 
 const kg = (value: number) => showNumber(value, 0)
@@ -43,7 +43,7 @@ const looks: Record<ScrapCompartment['status'], string> = {
   processing: 'k-st warn',
 }
 
-function card({ id, status, startDate, fullDate, totalWeight, totalDry }: Compartment) {
+function card({ id, status, startDate, fullDate, totalWeight, totalDry }: StoredCompartment) {
   const state = status in looks ? status : 'filling'
   return html`<div class="k-kpi" data-compartment=${id}>
     <div class="d-flex flex-wrap justify-content-between gap-1">
@@ -51,14 +51,14 @@ function card({ id, status, startDate, fullDate, totalWeight, totalDry }: Compar
       ><span class="${looks[state]} text-nowrap">${stateWords[state]}</span>
     </div>
     <b>${kg(totalWeight)}<small> kg</small></b>
-    Khô ${kg(totalDry)} kg · DRC ${percent(totalWeight > 0 ? (totalDry / totalWeight) * 100 : 0)}
+    Khô ${kg(totalDry)} kg · DRC ${percentText(totalWeight > 0 ? (totalDry / totalWeight) * 100 : 0)}
     <div>${showDay(startDate)}${fullDate ? ` → ${showDay(fullDate)}` : nothing}</div>
     <div class="d-flex flex-wrap gap-1 mt-2">
       <button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => showCompartmentDetail(id)}>
         Xem
       </button>
       ${
-        may('edit')
+        mayReceive('edit')
           ? status === 'filling'
             ? button('Đánh dấu đầy', () => markCompartmentFull(id), {
                 look: 'btn btn-sm btn-outline-secondary',
@@ -82,7 +82,7 @@ function card({ id, status, startDate, fullDate, totalWeight, totalDry }: Compar
 
 function cards() {
   const all = Object.values(miscCompartmentStatus).sort((a, b) => compareText(a.id, b.id))
-  const free = (scrapCompartments[storage.factory] ?? []).filter(
+  const free = (scrapCompartments[scrapStorage.factory] ?? []).filter(
     (name) => !miscCompartmentStatus[name] && !partnersRubber.has(name),
   )
   const partners = [...partnersRubber].map(([name, weight]) => `ngăn ${name} (${kg(weight)} kg)`)
@@ -99,13 +99,13 @@ function cards() {
 
 // ---- entries of the day
 
-const columns: PlainColumn<Entry>[] = [
+const columns: PlainColumn<StoredScrapEntry>[] = [
   { label: 'Ngăn', show: ({ compartment }) => html`<strong>${compartment}</strong>` },
   { label: 'Ngày', phone: 'bare', show: ({ date }) => showDay(date) },
   { label: 'Xe', long: true, phone: 'bare', show: ({ vehicleNo, sourceReceipt }) => vehicleNo || sourceReceipt },
-  { label: 'Loại mủ', phone: 'bare', show: ({ miscType }) => kindOf(miscType).label },
+  { label: 'Loại mủ', phone: 'bare', show: ({ miscType }) => scrapKindOf(miscType).label },
   { label: 'Tươi (kg)', number: true, show: ({ weight }) => showNumber(weight, 1), sum: ({ weight }) => weight },
-  { label: 'DRC', number: true, show: ({ drcPercent }) => (drcPercent ? percent(drcPercent) : '') },
+  { label: 'DRC', number: true, show: ({ drcPercent }) => (drcPercent ? percentText(drcPercent) : '') },
   {
     label: 'Khô (kg)',
     number: true,
@@ -130,7 +130,7 @@ const columns: PlainColumn<Entry>[] = [
 const more = unroll()
 
 function entriesOfDay() {
-  const { day } = storage
+  const { day } = scrapStorage
   const rows = miscStorageLogs.filter(({ date }) => !day || date === day)
   const none = `Chưa có dữ liệu${day ? ' ngày này' : ''}`
   return html`<div class="card">
@@ -144,15 +144,15 @@ export function scrapPanel() {
       ${dateField({
         id: 'miscStorageDate',
         label: 'Ngày nhập',
-        value: storage.day,
+        value: scrapStorage.day,
         change(day) {
-          followDay(storage)
-          storage.day = day
+          followDay(scrapStorage)
+          scrapStorage.day = day
           redraw()
         },
       })}
       ${
-        may('create')
+        mayReceive('create')
           ? html`<button type="button" class="btn btn-primary k-push" data-write @click=${openMiscStorageModal}>
               + Nhập mủ vào ngăn
             </button>`
@@ -164,11 +164,11 @@ export function scrapPanel() {
       trữ.
     </p>
     ${
-      storage.state === 'failed'
+      scrapStorage.state === 'failed'
         ? failure('Không tải được các ngăn lưu trữ.', 'Kiểm tra mạng rồi thử lại.', loadMiscStorage)
         : nothing
     }
-    ${storage.state !== 'quiet' && !known ? (storage.state === 'loading' ? skeleton() : nothing) : [cards(), entriesOfDay()]}`
+    ${scrapStorage.state !== 'quiet' && !known ? (scrapStorage.state === 'loading' ? skeleton() : nothing) : [cards(), entriesOfDay()]}`
 }
 
 publish({ renderMiscStorageTable: redraw, renderCompartmentCards: redraw })

@@ -19,13 +19,13 @@ import { dryRubber } from '#utils/dry-rubber'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber, sum } from '#utils/numbers'
-import { kinds } from './core/scrap-storage'
-import { latexCells, latexHeads, may } from './scrap-cells'
+import { scrapKinds } from './core/scrap-storage'
+import { latexCells, latexHeads, mayReceive } from './scrap-cells'
 import {
   correctEntry,
-  type Correction,
+  type ScrapCorrection,
   deleteMiscLog,
-  type Entry,
+  type StoredScrapEntry,
   loadMiscStorage,
   miscStorageLogs,
 } from './scrap-storage'
@@ -33,7 +33,9 @@ import {
 let shown = ''
 let detail: Dialog | undefined
 /** The entry that is being corrected, what its fields first showed and what stands in them now. */
-let editing: { id: string; entry: Entry; before: Record<string, string>; values: Record<string, string> } | undefined
+let editing:
+  | { id: string; entry: StoredScrapEntry; before: Record<string, string>; values: Record<string, string> }
+  | undefined
 
 const number = (text = '') => readTyped(text, { amount: true }) ?? 0
 const drc = (text = '') => readTyped(text) ?? 0
@@ -53,7 +55,7 @@ function editMiscLog(id: string) {
 }
 
 /** Only what was changed: somebody else may have corrected the rest meanwhile. */
-function corrections({ before, values }: NonNullable<typeof editing>): Correction {
+function corrections({ before, values }: NonNullable<typeof editing>): ScrapCorrection {
   const changed = (name: string) => values[name] !== before[name]
   return {
     ...(changed('date') && values.date && { date: values.date }),
@@ -88,7 +90,7 @@ async function deleteMiscLogFromDetail(id: string, name: string) {
   showCompartmentDetail(name)
 }
 
-function editRow(entry: Entry) {
+function editRow(entry: StoredScrapEntry) {
   const { values, before } = editing!
   const type = ({ target }: Event) => {
     const { name, value } = target as HTMLInputElement
@@ -121,7 +123,7 @@ function editRow(entry: Entry) {
         'editLogType',
         'type',
         'Loại mủ',
-        Object.entries(kinds).map(([value, { short }]) => ({ value, label: short })),
+        Object.entries(scrapKinds).map(([value, { short }]) => ({ value, label: short })),
       )}
     </td>
     <td>${figure('editLogWeight', 'weight', 'Khối lượng tươi', 'weight', true)}</td>
@@ -143,7 +145,7 @@ function editRow(entry: Entry) {
   </tr>`
 }
 
-const detailRow = (entry: Entry) =>
+const detailRow = (entry: StoredScrapEntry) =>
   editing?.id === entry.id
     ? editRow(entry)
     : html`<tr>
@@ -151,7 +153,7 @@ const detailRow = (entry: Entry) =>
         ${latexCells(entry)}
         <td class="text-end text-nowrap">
           ${
-            may('edit')
+            mayReceive('edit')
               ? button('✏️', () => editMiscLog(entry.id), {
                   look: 'action-btn edit btn btn-link',
                   title: 'Sửa',

@@ -16,7 +16,7 @@ import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { notify } from '#utils/notify'
 import { scrapCompartments } from './constants'
-import { columns, holderOf, kindOf, kinds, type ScrapTruck, truckTotals } from './core/scrap-storage'
+import { scrapWeights, holderOf, scrapKindOf, scrapKinds, type ScrapTruck, truckTotals } from './core/scrap-storage'
 import { followDay } from './reception-day'
 import {
   addEntry,
@@ -25,7 +25,7 @@ import {
   miscStorageLogs,
   partnersRubber,
   readScrapTrucks,
-  storage,
+  scrapStorage,
 } from './scrap-storage'
 
 const KG = { amount: true } as const
@@ -45,7 +45,7 @@ let problem = ''
 const ticked = new Set<string>()
 let dialog: Dialog | undefined
 
-const column = () => kindOf(values.type ?? '').column
+const column = () => scrapKindOf(values.type ?? '').column
 const holder = ({ ticket }: ScrapTruck, of = column()) => holderOf(miscStorageLogs, ticket, of)
 
 /** The trucks of a day; what is ticked already stays. */
@@ -82,7 +82,7 @@ function updateMiscTotals() {
 }
 
 function updateMiscTargetProduct() {
-  values.target = kindOf(values.type ?? '').target
+  values.target = scrapKindOf(values.type ?? '').target
   redraw()
 }
 
@@ -125,7 +125,7 @@ function truckLine(truck: ScrapTruck) {
   const data = {
     vehicle: vehicleNo,
     ...Object.fromEntries(
-      columns.flatMap((one) => [
+      scrapWeights.flatMap((one) => [
         [one, fresh[one]],
         [`qk${one}`, dry[one]],
         [`used${one[0]!.toUpperCase()}${one.slice(1)}`, holder(truck, one)],
@@ -146,7 +146,7 @@ function truckLine(truck: ScrapTruck) {
     />
     <strong>${vehicleNo || ticket}</strong>
     <span class="text-secondary me-auto">${farm}</span>
-    ${columns.map((one) =>
+    ${scrapWeights.map((one) =>
       fresh[one] > 0
         ? html`<span
             class=${one === column() ? 'fw-bold' : ''}
@@ -198,7 +198,7 @@ const body = () =>
       'Loại mủ',
       html`<select class="form-select" id="msMiscType" name="type">
         ${choices(
-          Object.entries(kinds).map(([value, { label }]) => ({ value, label })),
+          Object.entries(scrapKinds).map(([value, { label }]) => ({ value, label })),
           values.type,
         )}
       </select>`,
@@ -209,7 +209,7 @@ const body = () =>
       html`<select class="form-select" id="msTargetProduct" name="target">
           ${choices(targets, values.target ?? '', '-- Chưa định --')}
         </select>
-        <div class="form-text" id="msTargetHint">${kindOf(values.type ?? '').hint}</div>`,
+        <div class="form-text" id="msTargetHint">${scrapKindOf(values.type ?? '').hint}</div>`,
     )}
     <div class="col-12">
       <div class="form-label">Xe ngày ${showDay(day)}</div>
@@ -280,11 +280,11 @@ async function save() {
 
 export function openMiscStorageModal() {
   if (!SxPerm.guard('tiepnhan', 'create')) return
-  values = { type: 'dong', target: kindOf('dong').target }
+  values = { type: 'dong', target: scrapKindOf('dong').target }
   ticked.clear()
   trucks = []
-  followDay(storage)
-  void loadMiscVehicles(storage.day || today())
+  followDay(scrapStorage)
+  void loadMiscVehicles(scrapStorage.day || today())
   const mine = openDialog({
     id: 'miscStorageModal',
     title: 'Nhập mủ tạp vào ngăn',

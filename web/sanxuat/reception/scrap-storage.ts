@@ -31,16 +31,16 @@ import { tellOfBoth } from '#utils/together/merged-members'
 import { modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { notify } from '#utils/notify'
-import { holderOf, kindOf, scrapTrucks } from './core/scrap-storage'
+import { holderOf, scrapKindOf, scrapTrucks } from './core/scrap-storage'
 import { followDay } from './reception-day'
 
-export type Entry = ScrapEntry & { id: string }
-export type Compartment = ScrapCompartment & { id: string }
+export type StoredScrapEntry = ScrapEntry & { id: string }
+export type StoredCompartment = ScrapCompartment & { id: string }
 
 /** All entries of the factory, by day: compartments fill up over weeks. */
-export const miscStorageLogs: Entry[] = []
+export const miscStorageLogs: StoredScrapEntry[] = []
 /** By name. */
-export const miscCompartmentStatus: Record<string, Compartment> = {}
+export const miscCompartmentStatus: Record<string, StoredCompartment> = {}
 
 /**
  * Partners' rubber by compartment, kg: traceability books it with its trucks and gardens, and this book never does. A
@@ -62,7 +62,7 @@ async function readPartnersRubber(factory: string) {
       partnersRubber.set(String(binNumber), (partnersRubber.get(String(binNumber)) ?? 0) + totalWeight)
 }
 
-export const storage = {
+export const scrapStorage = {
   /** The day whose entries are listed and whose trucks are offered; empty: all days. */
   day: '',
   state: 'quiet' as 'quiet' | 'loading' | 'failed',
@@ -78,13 +78,13 @@ const compartmentAt = (name: string) => doc(db, SCRAP_COMPARTMENTS, name)
 /** What was read before stays when a reading fails. */
 export async function loadMiscStorage() {
   const factory = here()
-  followDay(storage)
-  if (factory !== storage.factory) {
+  followDay(scrapStorage)
+  if (factory !== scrapStorage.factory) {
     miscStorageLogs.length = 0
     for (const name of Object.keys(miscCompartmentStatus)) delete miscCompartmentStatus[name]
-    Object.assign(storage, { factory, day: storage.day || today() })
+    Object.assign(scrapStorage, { factory, day: scrapStorage.day || today() })
   }
-  storage.state = 'loading'
+  scrapStorage.state = 'loading'
   redraw()
   try {
     const [entries, compartments] = await Promise.all(
@@ -98,11 +98,11 @@ export async function loadMiscStorage() {
     const stored = compartments!.map((one) => ({ ...(one.data() as ScrapCompartment), id: one.id }))
     const known = stored.map((one) => [`${SCRAP_COMPARTMENTS}/${one.id}`, one] as const)
     for (const one of withWaiting(known, () => false)) miscCompartmentStatus[one.id] = one
-    storage.state = 'quiet'
+    scrapStorage.state = 'quiet'
   } catch (error) {
     console.warn('[scrap storage]', (error as Error).message)
     if (factory !== here()) return
-    storage.state = 'failed'
+    scrapStorage.state = 'failed'
   }
   redraw()
 }
@@ -129,7 +129,7 @@ async function checkTrucks({ sourceReceipts = [], miscType, factory, date }: Scr
   if (!sourceReceipts.length) return
   const sameDay = query(ofFactory(SCRAP_ENTRIES, factory), where('date', '==', date))
   const entries = (await getDocsFromServer(sameDay)).docs.map((one) => one.data() as ScrapEntry)
-  const { column } = kindOf(miscType)
+  const { column } = scrapKindOf(miscType)
   for (const ticket of sourceReceipts) {
     const name = holderOf(entries, ticket, column)
     if (name) throw new Refusal(`Phiếu cân ${ticket} đã nhập vào ngăn ${name}.`)
@@ -184,13 +184,13 @@ const removeEntry = (id: string) =>
   })
 
 /** Fields that are corrected in the list of a compartment. */
-export type Correction = Partial<Pick<ScrapEntry, 'date' | 'miscType' | 'weight' | 'drcPercent' | 'targetProduct'>>
+export type ScrapCorrection = Partial<Pick<ScrapEntry, 'date' | 'miscType' | 'weight' | 'drcPercent' | 'targetProduct'>>
 
 /**
  * Only what this person changed since the entry was `shown`; the dry weight follows, and the compartment's totals by the
  * difference.
  */
-export const correctEntry = (id: string, changes: Correction, shown?: ScrapEntry) =>
+export const correctEntry = (id: string, changes: ScrapCorrection, shown?: ScrapEntry) =>
   runTransaction(db, async (transaction) => {
     const ref = doc(db, SCRAP_ENTRIES, id)
     const stored = (await transaction.get(ref)).data() as ScrapEntry | undefined
@@ -238,7 +238,7 @@ const turn = (name: string, status: ScrapCompartment['status'], said: string) =>
   })
 // A state that waited has arrived, or was refused: then the stored one holds.
 onChanged('outbox', ({ arrived, refused }) => {
-  if (storage.factory && (arrived || refused)) void loadMiscStorage()
+  if (scrapStorage.factory && (arrived || refused)) void loadMiscStorage()
 })
 
 export async function markCompartmentFull(name: string) {

@@ -11,9 +11,9 @@ import { olderBatch } from '#sanxuat/processing/batch-marks'
 import { entryTable } from '#sanxuat/processing/entry-table'
 import { daySheets } from '#sanxuat/processing/day-sheets'
 import { coagulationDay, shiftInfo } from '#sanxuat/processing/shift-windows'
-import { batches, mes } from '#sanxuat/processing/processing-state'
+import { batches, processing } from '#sanxuat/processing/processing-state'
 import { mayAt } from '#sanxuat/processing/card-items'
-import { type Row, rowKey, typed } from './rolling-rows'
+import { type RollingRow, rowKey, typed } from './rolling-rows'
 
 /** The troughs of a sheet in the order in which they are expected. */
 function troughsOfSheet(record: LineRecord) {
@@ -27,10 +27,10 @@ function troughsOfSheet(record: LineRecord) {
     .sort(byExpectedTime)
 }
 
-export function sheetTables(rows: ReadonlyMap<string, readonly Row[]>) {
+export function sheetTables(rows: ReadonlyMap<string, readonly RollingRow[]>) {
   const byKey = new Map([...rows.values()].flat().map((row) => [row.key, row]))
   const sheets = daySheets().filter(
-    (record) => rows.has(record.productionLine ?? '') && productionDay(record) === mes.date,
+    (record) => rows.has(record.productionLine ?? '') && productionDay(record) === processing.date,
   )
   if (!sheets.length)
     return empty('Chưa có phiếu cán nào trong ngày.', 'Nhập giờ theo dây chuyền; phiếu được tạo khi lưu.')

@@ -5,17 +5,17 @@ import { productionDay } from '#sanxuat/lines/core/line-days'
 import { rolledTroughs, type RollingState, rollingStates, troughPool } from '#sanxuat/rolling/core/rolling-order'
 import { lookBackDays, type RollingWindow, windowOf } from '#sanxuat/rolling/core/rolling-windows'
 import type { AvailableTrough } from '#sanxuat/rolling/core/troughs'
-import { batches, mes } from '#sanxuat/processing/processing-state'
+import { batches, processing } from '#sanxuat/processing/processing-state'
 import { dayEntries } from '#sanxuat/processing/day-entries'
 import { type SharedParameter, storedParameters } from '#sanxuat/processing/day-parameters'
 import { daySheets, sheetsOfBatch, sheetsProblem, sheetsRead } from '#sanxuat/processing/day-sheets'
-import { coagulationDay, rollingLines, windowsOf } from '#sanxuat/processing/shift-windows'
+import { coagulationDay, rollingLines, rollingWindowsOf } from '#sanxuat/processing/shift-windows'
 import { userShiftNow } from '#sanxuat/shifts/shift-plans'
 
-/** Times (`time`) and days (`day`) by row, and the parameters of the machines in the row `PARAMETERS`. */
+/** Times (`time`) and days (`day`) by row, and the parameters of the machines in the row `PARAMETER_ROW`. */
 export const typed = dayEntries('rolling', 'Cán kéo')
 
-export interface Row {
+export interface RollingRow {
   key: string
   line: string
   coagulated: string
@@ -38,18 +38,23 @@ export interface Row {
   double: boolean
 }
 
-export const rowKey = ({ line, coagulated, muong }: Pick<Row, 'line' | 'coagulated' | 'muong'>) =>
+export const rowKey = ({ line, coagulated, muong }: Pick<RollingRow, 'line' | 'coagulated' | 'muong'>) =>
   `${line}|${coagulated}|${muong}`
 
-function rowOf(line: string, coagulated: string, trough: Omit<AvailableTrough, 'seq'>, saved: Row['saved']): Row {
+function rowOf(
+  line: string,
+  coagulated: string,
+  trough: Omit<AvailableTrough, 'seq'>,
+  saved: RollingRow['saved'],
+): RollingRow {
   const key = rowKey({ line, coagulated, muong: trough.muong })
   const stored = saved?.tgBatDau ?? ''
   const time = String(typed().value(key, 'time', stored))
   const timeTyped = time !== stored
-  const windows = windowsOf(line, coagulationDay())
+  const windows = rollingWindowsOf(line, coagulationDay())
   const shifts = [saved?.record.shift, userShiftNow()]
   const found = time.length < 4 || !windows ? undefined : (windowOf(windows, time, shifts) ?? null)
-  const autoDay = found ? mes.date : ''
+  const autoDay = found ? processing.date : ''
   const usual = saved && !timeTyped ? saved.day : autoDay
   return {
     key,
@@ -70,9 +75,9 @@ function rowOf(line: string, coagulated: string, trough: Omit<AvailableTrough, '
 }
 
 /** Troughs of one batch day on one line; those that only a sheet knows stand at the end. */
-function rowsOfBatch(line: string, coagulated: string, pool: readonly AvailableTrough[]): Row[] {
+function rowsOfBatch(line: string, coagulated: string, pool: readonly AvailableTrough[]): RollingRow[] {
   const sheets = sheetsOfBatch(line, coagulated)
-  const windows = windowsOf(line, coagulationDay())
+  const windows = rollingWindowsOf(line, coagulationDay())
   const states = rollingStates(sheets, () => windows)
   const saved = (trough: number) => {
     const state = states.get(trough)
@@ -89,12 +94,12 @@ function rowsOfBatch(line: string, coagulated: string, pool: readonly AvailableT
 }
 
 /** By line: the troughs of the day's latex, then what older batches left over and what of it is rolled on this day. */
-export function rollingRows(): Map<string, Row[]> {
+export function rollingRows(): Map<string, RollingRow[]> {
   const main = coagulationDay()
   const lines = rollingLines()
-  const rows = new Map<string, Row[]>(lines.map(({ id }) => [id, []]))
+  const rows = new Map<string, RollingRow[]>(lines.map(({ id }) => [id, []]))
   // Only their sheets tell what older batches left over: without them all that was rolled would seem to wait.
-  const older = sheetsRead() || sheetsProblem() ? lookBackDays(mes.date) : []
+  const older = sheetsRead() || sheetsProblem() ? lookBackDays(processing.date) : []
   for (const coagulated of [main, ...older]) {
     const pool = troughPool(batches, coagulated)
     const ofDay = lines.flatMap(({ id }) => rowsOfBatch(id, coagulated, pool))
@@ -103,7 +108,7 @@ export function rollingRows(): Map<string, Row[]> {
     const earlier = new Set<number>()
     for (const { muong, line, time, saved } of ofDay) {
       if (time.trim()) filled.set(muong, (filled.get(muong) ?? new Set()).add(line))
-      if (saved && saved.day < mes.date) earlier.add(muong)
+      if (saved && saved.day < processing.date) earlier.add(muong)
     }
     for (const row of ofDay) {
       if (earlier.has(row.muong) && !typedHere.has(row.muong)) continue
@@ -132,7 +137,9 @@ export function rolledToday(): LineRecord[] {
   const lines = new Set(rollingLines().map(({ id }) => id))
   return daySheets().filter(
     (record) =>
-      lines.has(record.productionLine ?? '') && productionDay(record) === mes.date && rolledTroughs(record).length > 0,
+      lines.has(record.productionLine ?? '') &&
+      productionDay(record) === processing.date &&
+      rolledTroughs(record).length > 0,
   )
 }
 

@@ -3,8 +3,8 @@
 import { type LineRecord, type RolledTrough, type TroughLink } from '#records/line-records'
 import { LINE_STAGES } from '#records/production-stages'
 import { askOnce } from '#components/dialog'
-import type { Changes } from '#components/forms/entry-sheet'
-import { AHEAD, DAY_MINUTES } from '#sanxuat/core/clock'
+import type { CellChanges } from '#components/forms/entry-sheet'
+import { CLOCK_TOLERANCE, DAY_MINUTES } from '#sanxuat/core/clock'
 import { refilledFields } from '#sanxuat/crumbing/core/crumbing-plan'
 import { dryingTrolleys, productionDay } from '#sanxuat/lines/core/line-days'
 import { minuteOnSheet, rolledTroughs } from '#sanxuat/rolling/core/rolling-order'
@@ -15,8 +15,8 @@ import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { SxPerm } from '#sanxuat/perm'
 import { sheetDay } from '#sanxuat/shifts/shift-plans'
 import { timelineEntry } from '#sanxuat/timeline'
-import { batches, mes } from '#sanxuat/processing/processing-state'
-import { lists } from '#sanxuat/processing/processing-state'
+import { batches, processing } from '#sanxuat/processing/processing-state'
+import { liveLists } from '#sanxuat/processing/processing-state'
 import {
   absoluteMinutes,
   addDays,
@@ -34,11 +34,17 @@ import { whenSent } from '#utils/line'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { documentId } from '#utils/text'
-import { PARAMETERS } from '#sanxuat/processing/day-parameters'
+import { PARAMETER_ROW } from '#sanxuat/processing/day-parameters'
 import { saveReport, type SheetWrite, stageWith, storeSheets } from '#sanxuat/processing/table-saving'
 import { daySheets, sheetsWhole, takeOthers } from '#sanxuat/processing/day-sheets'
-import { coagulationDay, loadPlans, planUnread, rollingLines, windowsOf } from '#sanxuat/processing/shift-windows'
-import { machineParameters, rolledToday, type Row, rowKey, rollingRows, typed } from './rolling-rows'
+import {
+  coagulationDay,
+  loadPlans,
+  planUnread,
+  rollingLines,
+  rollingWindowsOf,
+} from '#sanxuat/processing/shift-windows'
+import { machineParameters, rolledToday, type RollingRow, rowKey, rollingRows, typed } from './rolling-rows'
 import { CanmuSimulator } from './rolling-simulator'
 
 type Parameters = Record<string, number | null>
@@ -49,45 +55,45 @@ const name = ({ muong, coagulated }: { muong: number; coagulated: string }) =>
   coagulated === coagulationDay() ? `${muong}` : `${muong} (mẻ ${coagulated.slice(8)}/${coagulated.slice(5, 7)})`
 
 /** What was typed in a row, or why it cannot be saved. */
-function readRow(row: Row): TypedRolling | string {
+function readRow(row: RollingRow): TypedRolling | string {
   const { line, coagulated, muong, saved, window, day } = row
   const head = { line, coagulated, muong }
   if (!row.time.trim()) return { ...head, time: '', day: '', shift: '' }
   const time = completeTime(row.time)
   if (!time) return 'giờ không đọc được'
   if (row.double) return 'đang cán ở cả 2 dây chuyền'
-  const unplanned = windowsOf(line, coagulationDay()) ? 'chưa có lịch ca' : 'chưa đọc được lịch ca'
+  const unplanned = rollingWindowsOf(line, coagulationDay()) ? 'chưa có lịch ca' : 'chưa đọc được lịch ca'
   if (!day && !window) return unplanned // the shift gives the day
   if (!isDay(day) || !spillDays(day).includes(coagulated)) return 'ngày cán không hợp với ngày tạo đông'
   if (saved && !row.timeTyped) return { ...head, time, day, shift: saved.record.shift ?? '' }
   if (!window) return unplanned
   // The plan is that of the day in view; a shift of another day begins as long before or after it.
-  const startDate = addDays(window.startDate, daysBetween(mes.date, day))
-  return { ...head, time, day, shift: window.code, ...(day === mes.date && { crew: window.crew }), startDate }
+  const startDate = addDays(window.startDate, daysBetween(processing.date, day))
+  return { ...head, time, day, shift: window.code, ...(day === processing.date && { crew: window.crew }), startDate }
 }
 
 /** After midnight the table of the new day opens, also to those who enter what the night has rolled. */
 function notYet(): string[] {
-  if (mes.date !== today()) return [] // days to come are entered on purpose
-  const now = absoluteMinutes(mes.date, timeNow())!
+  if (processing.date !== today()) return [] // days to come are entered on purpose
+  const now = absoluteMinutes(processing.date, timeNow())!
   const early = [...rollingRows().values()].flat().filter(({ timeTyped, time, window, day }) => {
-    if (!timeTyped || !window || day !== mes.date) return false
+    if (!timeTyped || !window || day !== processing.date) return false
     const minute = minuteOnSheet({ shift: window.code }, [window])(completeTime(time))
-    return minute !== null && minute > now + AHEAD
+    return minute !== null && minute > now + CLOCK_TOLERANCE
   })
   if (!early.length) return []
   const troughs = early.map((row) => `${name(row)} (${completeTime(row.time)})`).join(', ')
-  const [here, before] = [mes.date, addDays(mes.date, -1)].map(showShortDay)
+  const [here, before] = [processing.date, addDays(processing.date, -1)].map(showShortDay)
   return [`Mương ${troughs}: ngày ${here} chưa tới giờ này. Mương cán đêm qua nhập ở bảng ngày ${before}.`]
 }
 
 /** After midnight people take the new calendar day for the day of rolling, and the trough goes to the next night. */
 function nextNight(): string[] {
-  const [here, next, after] = [0, 1, 2].map((days) => showShortDay(addDays(mes.date, days)))
+  const [here, next, after] = [0, 1, 2].map((days) => showShortDay(addDays(processing.date, days)))
   return [...rollingRows().values()].flat().flatMap((row) => {
     const [time, start] = [minutesOf(completeTime(row.time)), minutesOf(row.window?.startTime)]
     const isNight = time !== null && start !== null && start - time > DAY_MINUTES / 4
-    if (!isNight || row.day !== addDays(mes.date, 1) || row.day === row.autoDay) return []
+    if (!isNight || row.day !== addDays(processing.date, 1) || row.day === row.autoDay) return []
     return `Mương ${name(row)} cán lúc ${completeTime(row.time)}, ngày cán ${next}, là đêm ${next} rạng ${after}. Cán đêm ${here} rạng ${next} thì để ngày ${here}`
   })
 }
@@ -96,7 +102,7 @@ function nextNight(): string[] {
 function afterDrying(): string[] {
   return [...rollingRows().values()].flat().flatMap((row) => {
     const { timeTyped, time, window, day, saved, muong } = row
-    if (!timeTyped || !window || !saved || day !== mes.date) return []
+    if (!timeTyped || !window || !saved || day !== processing.date) return []
     const rolled = minuteOnSheet({ shift: window.code }, [window])(completeTime(time))
     const entries = dryingTrolleys(saved.record).flatMap(({ muongNos = [], dateIn = '', timeIn = '' }) =>
       muongNos.includes(muong) ? (absoluteMinutes(dateIn, timeIn) ?? []) : [],
@@ -144,7 +150,7 @@ function dataOf(sheet: SheetPlan, parameters: Parameters) {
   const products = new Set(
     linkedBatches.map(({ batchId }) => batches.find(({ id }) => id === batchId)?.product).filter(Boolean),
   )
-  const window = windowsOf(line, coagulationDay())?.find(({ code }) => code === shift)
+  const window = rollingWindowsOf(line, coagulationDay())?.find(({ code }) => code === shift)
   const shiftStartDate = startDate || day
   const date = window ? sheetDay({ ...window, startDate: shiftStartDate }) : shiftStartDate
   return {
@@ -172,7 +178,7 @@ const used = ({ typed: one, step, record }: HeldTrough) =>
   `mương ${name(one)}: bước ${step} đã dùng (phiếu ${record.recordCode ?? record.id})`
 
 /** What was typed, on top of the sheets as they stand. */
-function plan(sent: Changes) {
+function plan(sent: CellChanges) {
   const rows = [...rollingRows().values()].flat().filter(({ timeTyped, day, autoDay }) => timeTyped || day !== autoDay)
   const entries: TypedRolling[] = []
   const hindered = new Map<string, string>()
@@ -181,12 +187,14 @@ function plan(sent: Changes) {
     if (typeof read === 'string') hindered.set(row.key, `mương ${name(row)}: ${read}`)
     else if (read.time || row.saved) entries.push(read)
   }
-  const { sheets, refused, kept } = planRolling(entries, daySheets(), (line) => windowsOf(line, coagulationDay()))
+  const { sheets, refused, kept } = planRolling(entries, daySheets(), (line) =>
+    rollingWindowsOf(line, coagulationDay()),
+  )
 
-  const parameters: Parameters = { ...machineParameters(), ...(sent.get(PARAMETERS) as Parameters | undefined) }
+  const parameters: Parameters = { ...machineParameters(), ...(sent.get(PARAMETER_ROW) as Parameters | undefined) }
   const planned = new Set(sheets.map(({ record }) => record?.id))
   // Changed parameters belong on all sheets of the day.
-  const others = sent.has(PARAMETERS) ? rolledToday().filter(({ id }) => !planned.has(id)) : []
+  const others = sent.has(PARAMETER_ROW) ? rolledToday().filter(({ id }) => !planned.has(id)) : []
   const writes: SheetWrite[] = [
     ...sheets.map((sheet) => ({
       data: dataOf(sheet, parameters),
@@ -208,10 +216,10 @@ const newId = ({ line, coagulated, day, shift }: SheetPlan) =>
 
 export async function saveRolling(): Promise<void> {
   if (!SxPerm.guard('mes', 'edit', 'canmu')) return
-  if (!sheetsWhole() || !lists.batches?.loaded)
+  if (!sheetsWhole() || !liveLists.batches?.loaded)
     return notify('Chưa đọc được phiếu cán từ máy chủ nên chưa lưu. Giờ đã nhập vẫn còn trong bảng.', 'error')
   // The sheets may have come before the plans of their shifts.
-  const isPlanned = rollingLines().every(({ id }) => windowsOf(id, coagulationDay()))
+  const isPlanned = rollingLines().every(({ id }) => rollingWindowsOf(id, coagulationDay()))
   if (planUnread() || !isPlanned) await loadPlans()
   takeOthers()
   const sheet = typed()
@@ -219,7 +227,7 @@ export async function saveRolling(): Promise<void> {
   let sent = sheet.changes()
   const batchDays = new Set([...sent.keys()].map((key) => key.split('|')[1]))
   const concerned = (record: LineRecord) =>
-    batchDays.has(record.taodongDate) || (sent.has(PARAMETERS) && productionDay(record) === mes.date)
+    batchDays.has(record.taodongDate) || (sent.has(PARAMETER_ROW) && productionDay(record) === processing.date)
   const {
     plan: { writes, refused, kept, hindered },
     done,

@@ -20,10 +20,10 @@ import {
 import { batchDay } from '#sanxuat/rolling/core/troughs'
 import { SanxuatStages } from '#sanxuat/stages'
 import { tankName } from '#sanxuat/processing/batch-marks'
-import { type Row, rollingRows } from './rolling-rows'
+import { type RollingRow, rollingRows } from './rolling-rows'
 import { daySheets, sheetsProblem, sheetsWhole } from '#sanxuat/processing/day-sheets'
-import { coagulationDay, loadWindows, shiftInfo, windowsOf } from '#sanxuat/processing/shift-windows'
-import { batches, mes } from '#sanxuat/processing/processing-state'
+import { coagulationDay, loadWindows, shiftInfo, rollingWindowsOf } from '#sanxuat/processing/shift-windows'
+import { batches, processing } from '#sanxuat/processing/processing-state'
 import {
   absoluteMinutes,
   addDays,
@@ -51,9 +51,9 @@ const FOLDED = 'canmuSimFolded'
 /** A line shows a trough that another one rolled as a hidden row. */
 const tableRows = () => [...rollingRows().values()].flat().filter(({ hidden }) => !hidden)
 
-function typedStart({ muong, coagulated, line, time, day, window, saved }: Row): TypedStart {
-  const windows = windowsOf(line, coagulationDay())
-  const ahead = day ? daysBetween(mes.date, day) * 1440 : 0
+function typedStart({ muong, coagulated, line, time, day, window, saved }: RollingRow): TypedStart {
+  const windows = rollingWindowsOf(line, coagulationDay())
+  const ahead = day ? daysBetween(processing.date, day) * 1440 : 0
   const minute = window ? minuteOnSheet({ shift: window.code }, windows)(time) : expectedMinute(coagulationDay(), time)
   const startAbs = saved || minute === null ? null : minute + (window ? ahead : 0)
   return { muong, td: coagulated, dc: line, startAbs, tgBatDau: time }
@@ -64,7 +64,7 @@ function typedStart({ muong, coagulated, line, time, day, window, saved }: Row):
 /** The sheets of a day that the tables do not follow, for the replay. */
 const other = { place: '', records: [] as LineRecord[], read: false, problem: '' }
 const placeOf = (day: string) => `${modules.currentFactory}|${day}`
-const isFollowed = (day: string) => spillDays(mes.date).includes(day)
+const isFollowed = (day: string) => spillDays(processing.date).includes(day)
 
 async function readSheets(day: string) {
   const place = placeOf(day)
@@ -88,12 +88,12 @@ const sheetsOf = (day: string) =>
 
 /** The latex that was worked on the sheet's day names the shifts. */
 const shiftsBehind = (record: LineRecord) => [record.productionLine ?? '', addDays(productionDay(record), -1)] as const
-const minuteOf = (record: LineRecord) => minuteOnSheet(record, windowsOf(...shiftsBehind(record)))
+const minuteOf = (record: LineRecord) => minuteOnSheet(record, rollingWindowsOf(...shiftsBehind(record)))
 
 /** Without its plan a night's sheet does not tell which times lie after midnight. */
 async function loadShifts(days: readonly string[]) {
   const wanted = new Map(days.flatMap(sheetsOf).map((record) => [shiftsBehind(record).join('|'), shiftsBehind(record)]))
-  const missing = [...wanted.values()].filter(([line, day]) => line && day && !windowsOf(line, day))
+  const missing = [...wanted.values()].filter(([line, day]) => line && day && !rollingWindowsOf(line, day))
   await Promise.all(
     missing.map(([line, day]) => loadWindows(line, day).catch((error) => console.warn('[CanmuSimulator]', error))),
   )
@@ -102,7 +102,7 @@ async function loadShifts(days: readonly string[]) {
 // ---- the floor
 
 /** Oldest first. */
-function daysInView(rows: readonly Row[]): string[] {
+function daysInView(rows: readonly RollingRow[]): string[] {
   if (state.mode === 'replay') return [state.day]
   const days = [...new Set(rows.map(({ coagulated }) => coagulated))].sort()
   return days.length ? days : [today()]

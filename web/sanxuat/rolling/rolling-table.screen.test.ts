@@ -4,9 +4,9 @@ import { drawNow, forget, show } from '#components/screens'
 import type { LineRecord } from '#records/line-records'
 import '#sanxuat/page'
 import { openSheets, sheetsRead } from '#sanxuat/processing/day-sheets'
-import { batches, lineRecords, mes } from '#sanxuat/processing/processing-state'
+import { batches, lineRecords, processing } from '#sanxuat/processing/processing-state'
 import { TabMES } from '#sanxuat/processing/processing'
-import { lists } from '#sanxuat/processing/processing-state'
+import { liveLists } from '#sanxuat/processing/processing-state'
 import { modules, publish } from '#utils/modules'
 import { rollingRows } from './rolling-rows'
 import { saveRolling, troubles } from './rolling-save'
@@ -19,10 +19,10 @@ const before = {
 }
 afterAll(() => {
   forget('canmuInline')
-  lists.batches?.stop()
-  lists.batchSheets?.stop()
+  liveLists.batches?.stop()
+  liveLists.batchSheets?.stop()
   batches.length = lineRecords.length = 0
-  Object.assign(mes, { date: '', stage: 'xulymu' })
+  Object.assign(processing, { date: '', stage: 'xulymu' })
   publish(before)
 })
 
@@ -73,7 +73,7 @@ test('typed times become sheets by shift, on top of what others saved meanwhile'
     },
     'productionLineRecords/r': sheet(rolled([1, '06:05'])),
   })
-  for (const list of Object.values(lists)) list.stop()
+  for (const list of Object.values(liveLists)) list.stop()
   lineRecords.length = 0 // another file's record of the same id would hide ours
   const said: string[] = []
   publish({
@@ -82,11 +82,11 @@ test('typed times become sheets by shift, on top of what others saved meanwhile'
     showToast: (message: unknown) => void said.push(String(message)),
   })
   modules._invalidateSchedDoc?.()
-  Object.assign(mes, { date: '2020-01-01', stage: 'canmu', workspace: 'muNuoc' })
+  Object.assign(processing, { date: '2020-01-01', stage: 'canmu', workspace: 'muNuoc' })
   document.body.innerHTML = '<div id="canmuInline"></div>'
   await saveRolling()
   expect(said.pop()).toContain('Chưa đọc được phiếu cán')
-  mes.date = '2026-03-09'
+  processing.date = '2026-03-09'
 
   await TabMES.loadBatches()
   const waiting = () =>
@@ -111,7 +111,7 @@ test('typed times become sheets by shift, on top of what others saved meanwhile'
   type('cmbd2_MN1_0', '') // trolleys were filled from it
   const theirs = sheet(rolled([1, '06:05'], [3, '07:20']))
   documents.commit([{ set: 'productionLineRecords/r', data: theirs }])
-  await vi.waitFor(() => expect(lists.batchSheets?.waiting).toBe(true))
+  await vi.waitFor(() => expect(liveLists.batchSheets?.waiting).toBe(true))
   expect(field('cmbd2_MN1_2').value).toBe('')
 
   await saveRolling()

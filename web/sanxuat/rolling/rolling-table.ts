@@ -5,21 +5,27 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { LOOK_BACK_DAYS } from '#sanxuat/rolling/core/rolling-windows'
 import { otherDayText } from './trough-choices'
-import { mes } from '#sanxuat/processing/processing-state'
+import { processing } from '#sanxuat/processing/processing-state'
 import { loadBatches } from '#sanxuat/batches/batch-list'
 import { onMESDateChange } from '#sanxuat/processing/day-in-view'
-import { lists } from '#sanxuat/processing/processing-state'
+import { liveLists } from '#sanxuat/processing/processing-state'
 import { mayAt } from '#sanxuat/processing/card-items'
 import { saveBar } from '#sanxuat/processing/save-bar'
 import { showShortDay } from '#utils/dates'
 import { whenSent } from '#utils/line'
-import { OLDER, olderBatch, tankName } from '#sanxuat/processing/batch-marks'
+import { OLDER_BATCH_CHIP, olderBatch, tankName } from '#sanxuat/processing/batch-marks'
 import { entryTable, shiftChip, layoutSwitch } from '#sanxuat/processing/entry-table'
 import { parameterCard } from '#sanxuat/processing/day-parameters'
 import { openSheets, sheetsProblem, sheetsRead, sheetsWhole } from '#sanxuat/processing/day-sheets'
-import { coagulationDay, loadPlans, planUnread, rollingLines, windowsOf } from '#sanxuat/processing/shift-windows'
+import {
+  coagulationDay,
+  loadPlans,
+  planUnread,
+  rollingLines,
+  rollingWindowsOf,
+} from '#sanxuat/processing/shift-windows'
 import { userShift } from '#sanxuat/shifts/shift-plans'
-import { machineFields, machineParameters, type Row, rollingRows, typed } from './rolling-rows'
+import { machineFields, machineParameters, type RollingRow, rollingRows, typed } from './rolling-rows'
 import { sheetTables } from './rolling-by-sheet'
 import { saveRolling, troubles } from './rolling-save'
 import { CanmuSimulator } from './rolling-simulator'
@@ -29,9 +35,9 @@ const mayWrite = () => mayAt('canmu')('edit')
 
 // ---- troughs
 
-function chip(row: Row, id: string) {
+function chip(row: RollingRow, id: string) {
   const { saved, timeTyped, window, line, time } = row
-  const windows = windowsOf(line, coagulationDay())
+  const windows = rollingWindowsOf(line, coagulationDay())
   if (saved && !timeTyped) {
     const { shift, crew } = saved.record
     return shiftChip({ id, code: shift ?? null, crew: crew || windows?.find(({ code }) => code === shift)?.crew })
@@ -42,13 +48,13 @@ function chip(row: Row, id: string) {
   return window === null ? shiftChip({ id, code: null, reason }) : shiftChip({ id, code: undefined })
 }
 
-function troughRow(row: Row, at: number) {
+function troughRow(row: RollingRow, at: number) {
   const { key, muong, line, coagulated, saved, autoDay, day, double } = row
   const main = coagulationDay()
   const place = `${line}_${at}`
   const readonly = !mayWrite()
   const dayTyped = day !== autoDay
-  const other = !!day && day !== mes.date
+  const other = !!day && day !== processing.date
   return html`<tr ?hidden=${row.hidden}>
     <th scope="row" class="k-fix text-start">${muong} ${coagulated === main ? nothing : olderBatch(coagulated)}</th>
     <td>${tankName(row.batchNo)}</td>
@@ -67,15 +73,15 @@ function troughRow(row: Row, at: number) {
       kind: 'date',
       label: `Ngày cán mương ${muong}`,
       id: `cmcd_${place}`,
-      data: { auto: row.window || saved ? mes.date : '', userset: dayTyped ? 1 : null },
+      data: { auto: row.window || saved ? processing.date : '', userset: dayTyped ? 1 : null },
       mark: other ? 'other' : undefined,
-      hint: otherDayText(other ? mes.date : '', day),
+      hint: otherDayText(other ? processing.date : '', day),
       readonly,
     })}
   </tr>`
 }
 
-function lineBlock({ id, name }: { id: string; name?: string }, rows: readonly Row[]) {
+function lineBlock({ id, name }: { id: string; name?: string }, rows: readonly RollingRow[]) {
   const main = coagulationDay()
   const done = rows.filter(({ saved }) => saved).length
   const open = rows.filter(({ hidden }) => !hidden).length
@@ -96,10 +102,10 @@ function barBelow() {
   const { count, wrong } = typed()
   return saveBar({
     hint: html`Bảng gồm mương của mẻ <b>${short(coagulationDay())}</b> + mương <b>mẻ cũ chưa cán</b> (lùi
-      ${LOOK_BACK_DAYS} ngày, chip <span class=${OLDER}>⚠ ngày mẻ</span>). Nhập giờ bắt đầu cán từng mương; app tự suy
-      CA + <b>Ngày cán</b> theo lịch <b>ngày ${short(mes.date)}</b> rồi tách phiếu riêng cho mỗi (ngày, ca). Mương ĐỂ
-      LẠI cán ngày sau → cứ để trống, mai mở ô Ngày hôm sau sẽ thấy nó ở đây; hoặc đổi ô <b>Ngày cán</b> (ô cam) nếu
-      muốn ghi trước. Thông số áp cho CẢ 2 DC.`,
+      ${LOOK_BACK_DAYS} ngày, chip <span class=${OLDER_BATCH_CHIP}>⚠ ngày mẻ</span>). Nhập giờ bắt đầu cán từng mương;
+      app tự suy CA + <b>Ngày cán</b> theo lịch <b>ngày ${short(processing.date)}</b> rồi tách phiếu riêng cho mỗi
+      (ngày, ca). Mương ĐỂ LẠI cán ngày sau → cứ để trống, mai mở ô Ngày hôm sau sẽ thấy nó ở đây; hoặc đổi ô
+      <b>Ngày cán</b> (ô cam) nếu muốn ghi trước. Thông số áp cho CẢ 2 DC.`,
     typed,
     troubles: troubles(),
     changes: count,
@@ -143,14 +149,14 @@ const layouts = () =>
 
 export function view() {
   const lines = rollingLines()
-  if (!lines.length || !mes.date) return nothing
-  if (!lists.batches?.loaded)
-    return lists.batches?.live === false
+  if (!lines.length || !processing.date) return nothing
+  if (!liveLists.batches?.loaded)
+    return liveLists.batches?.live === false
       ? failure('Không tải được lô sản xuất.', 'Kiểm tra mạng rồi thử lại.', () => void loadBatches())
       : skeleton()
   const rows = rollingRows()
   const any = [...rows.values()].some(({ length }) => length)
-  const without = lines.filter(({ id }) => windowsOf(id, coagulationDay())?.length === 0)
+  const without = lines.filter(({ id }) => rollingWindowsOf(id, coagulationDay())?.length === 0)
   return html`<div class="d-grid gap-3">
     <div id="canmuSimCard"></div>
     ${sheetsProblem() ? unread() : nothing}
@@ -183,7 +189,7 @@ export function view() {
         : !sheetsRead() && !sheetsProblem()
           ? skeleton()
           : empty(
-              `Chưa có mương nào chờ cán ngày ${short(mes.date)}.`,
+              `Chưa có mương nào chờ cán ngày ${short(processing.date)}.`,
               html`<span>Mương của mẻ ${short(coagulationDay())} hiện ở đây sau khi hoàn tất bước Tạo Đông.</span>`,
             )
     }

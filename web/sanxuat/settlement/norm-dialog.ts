@@ -8,12 +8,12 @@ import { typed } from '#components/screens'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/fields/unless-typed'
 import type { MaterialNorms } from '#records/materials-settlement'
-import { baseName, DM, type Material, SEC } from './core/catalogue'
+import { normBaseName, MATERIALS, type Material, SEC } from './core/catalogue'
 import { readNumber } from '#utils/numbers'
 import { dinhMucDong } from './core/table'
-import { chan, held, keepDialog, may, storeNorms, TabVatTu } from './settlement'
+import { requireRight, heldText, keepDialog, maySettle, storeNorms, TabVatTu } from './settlement'
 
-const withNorms = DM.filter(({ d }) => d?.length)
+const withNorms = MATERIALS.filter(({ d }) => d?.length)
 const methods = [
   ['dm', 'theo định mức'],
   ['tt', 'bằng thực tế'],
@@ -41,11 +41,11 @@ function line({ id, t, dv, d = [] }: Material, shown: MaterialNorms, locked: boo
             ><span style="width:6rem"
               >${numberField({
                 id: `vtN_${id}__${base}`,
-                label: `${t}, ${dv}/tấn ${baseName(base)}`,
+                label: `${t}, ${dv}/tấn ${normBaseName(base)}`,
                 value: norm.d[at]![1],
                 disabled: locked,
               })}</span
-            >${dv}/tấn ${baseName(base)}</label
+            >${dv}/tấn ${normBaseName(base)}</label
           >`,
       )}
     </td>
@@ -54,7 +54,7 @@ function line({ id, t, dv, d = [] }: Material, shown: MaterialNorms, locked: boo
 
 export function openNorms() {
   const shown = TabVatTu._ch
-  const locked = !may('edit')
+  const locked = !maySettle('edit')
   const signer = (id: string, label: string, value?: string) =>
     html`<div class="col-12 col-md-6">
       <label class="form-label" for=${id}>${label}</label>
@@ -118,7 +118,7 @@ function readNorms(
 
 /** What others changed since the dialog was opened stays. */
 export async function luuCauHinh(shown: MaterialNorms = TabVatTu._ch) {
-  if (!chan('edit')) return false
+  if (!requireRight('edit')) return false
   const read = readNorms((id) => (document.getElementById(id) as HTMLInputElement | null)?.value ?? null)
   if ('wrong' in read) {
     showToast(`Định mức "${read.wrong}" không hợp lệ`, 'error')
@@ -126,7 +126,7 @@ export async function luuCauHinh(shown: MaterialNorms = TabVatTu._ch) {
   }
   const mine = { ...read.norms, ky: { quanDoc: typed('vtKyQD'), lapBang: typed('vtKyLB') } }
   try {
-    showToast(`Đã lưu định mức${(await storeNorms(shown, mine)) ? '' : held()}`)
+    showToast(`Đã lưu định mức${(await storeNorms(shown, mine)) ? '' : heldText()}`)
     return true
   } catch (error) {
     console.error('[VatTu]', error)

@@ -1,32 +1,32 @@
 // The tab of the materials settlement: the month's table, its output, and the year.
 import { inParts } from '#components/tables/behind'
-import { inSight } from '#components/page/frame'
+import { keepInSight } from '#components/page/frame'
 import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
-import { goTo, markField, refusalOf } from '#components/fields/field-marks'
-import { phone } from '#components/page/phone'
+import { goToField, markField, refusalOf } from '#components/fields/field-marks'
+import { phoneScreen } from '#components/page/phone'
 import { inAddress, partInAddress } from '#components/page/place'
 import { failure } from '#components/screens'
 import { filterSelect } from '#components/fields/select-field'
-import { storedIn, unlessTyped } from '#components/fields/unless-typed'
+import { storedValue, unlessTyped } from '#components/fields/unless-typed'
 import { showDay, yearsBack } from '#utils/dates'
-import { DM_BY, SEC, SL } from './core/catalogue'
-import { fmt, so } from './core/numbers'
+import { DM_BY, SEC, OUTPUTS } from './core/catalogue'
+import { figureText, readFigure } from './core/numbers'
 import { bangQT, coSo, isOver, type SettlementRow } from './core/table'
 import { openNorms } from './norm-dialog'
 import {
-  choose,
-  inCell,
-  may,
+  chooseInView,
+  cellNumber,
+  maySettle,
   monthsWithData,
-  pulled,
+  pullResult,
   refusedIn,
   type SettlementView,
-  sync,
+  syncState,
   TabVatTu,
-  _taiNam,
+  followYear,
 } from './settlement'
 import { docFile, xuatExcel } from './spreadsheets'
 
@@ -39,7 +39,7 @@ const views: readonly (readonly [SettlementView, string])[] = [
 const month = inAddress('thang', {
   of: 'vattu',
   read: () => (TabVatTu._nam ? `${TabVatTu._nam}-${TabVatTu._thang}` : ''),
-  take: (text) => text && choose(monthOf(text)),
+  take: (text) => text && chooseInView(monthOf(text)),
 })
 const monthOf = (text: string) => {
   const [year, number] = text.split('-').map(Number)
@@ -49,22 +49,22 @@ const part = partInAddress({
   of: 'vattu',
   keys: views.map(([key]) => key),
   read: () => TabVatTu._xem,
-  open: (key) => choose({ _xem: key }),
+  open: (key) => chooseInView({ _xem: key }),
 })
 let linked = { ...monthOf(month), ...(part && { _xem: part }) }
 
 export function open() {
   TabVatTu.init()
-  if (Object.keys(linked).length) choose(linked)
+  if (Object.keys(linked).length) chooseInView(linked)
   linked = {}
 }
 
 const syncLabel = () =>
-  sync.problem
-    ? `⚠ ${sync.problem}`
-    : sync.waiting.has(TabVatTu._thang)
+  syncState.problem
+    ? `⚠ ${syncState.problem}`
+    : syncState.waiting.has(TabVatTu._thang)
       ? '⏳ đang lưu…'
-      : sync.answered
+      : syncState.answered
         ? '✓ đã đồng bộ'
         : ''
 
@@ -74,8 +74,8 @@ export function view() {
   const months = Array.from({ length: 12 }, (_, at) => ({ value: String(at + 1), label: `Tháng ${at + 1}` }))
   return html`<div id="vatTuRoot" class="d-grid gap-3" style="grid-template-columns:minmax(0,1fr)">
     <div class="k-bar align-items-center">
-      ${filterSelect('vtThang', 'Tháng', choices(months, String(month)), (value) => choose({ _thang: Number(value) }))}
-      ${filterSelect('vtNam', 'Năm', choices(years, String(year)), (value) => choose({ _nam: Number(value) }))}
+      ${filterSelect('vtThang', 'Tháng', choices(months, String(month)), (value) => chooseInView({ _thang: Number(value) }))}
+      ${filterSelect('vtNam', 'Năm', choices(years, String(year)), (value) => chooseInView({ _nam: Number(value) }))}
       <span id="vtSync" class="text-secondary" role="status">${syncLabel()}</span>
       <span class="k-push k-bar">
         <button type="button" class="btn btn-outline-secondary" @click=${openNorms}>⚙ Định mức</button>
@@ -90,7 +90,7 @@ export function view() {
         ${busyButton('⬇ Xuất Excel', xuatExcel, { look: 'btn btn-outline-secondary', busy: '…' })}
       </span>
     </div>
-    <nav class="k-tabs nav nav-pills" aria-label="Nội dung" ${inSight()}>
+    <nav class="k-tabs nav nav-pills" aria-label="Nội dung" ${keepInSight()}>
       ${views.map(
         ([key, label]) =>
           html`<button
@@ -98,7 +98,7 @@ export function view() {
             class=${key === shown ? 'nav-link vt-chip active' : 'nav-link vt-chip'}
             aria-current=${key === shown ? 'page' : nothing}
             data-k=${key}
-            @click=${() => choose({ _xem: key })}
+            @click=${() => chooseInView({ _xem: key })}
           >
             ${label}
           </button>`,
@@ -111,8 +111,9 @@ export function view() {
 }
 
 function body() {
-  if (sync.problem) return failure('Không tải được quyết toán của năm này.', 'Kiểm tra mạng rồi thử lại.', _taiNam)
-  if (!sync.answered) return html`<p class="text-secondary" role="status">Đang tải…</p>`
+  if (syncState.problem)
+    return failure('Không tải được quyết toán của năm này.', 'Kiểm tra mạng rồi thử lại.', followYear)
+  if (!syncState.answered) return html`<p class="text-secondary" role="status">Đang tải…</p>`
   try {
     return TabVatTu._xem === 'sl' ? output() : TabVatTu._xem === 'nam' ? _veNam() : settlement()
   } catch (error) {
@@ -126,17 +127,17 @@ function body() {
 /** A cell of the month; what was typed stands there as it was understood. */
 function cell(field: 'sl' | 'tt' | 'dmTay', id: string, label: string, hint = '') {
   const { _thang, _thangs } = TabVatTu
-  const stored = () => inCell(TabVatTu._thangs[_thang]?.[field]?.[id])
+  const stored = () => cellNumber(TabVatTu._thangs[_thang]?.[field]?.[id])
   async function save({ target }: Event) {
     const input = target as HTMLInputElement
-    const shown = refusedIn(`${field}.${id}`) ? undefined : storedIn(input)
+    const shown = refusedIn(`${field}.${id}`) ? undefined : storedValue(input)
     const answer = await TabVatTu.luuO(field, id, input.value, shown)
-    if (answer === 'refused' && may('edit')) {
+    if (answer === 'refused' && maySettle('edit')) {
       const doubted = !refusalOf(input)
       markField(input, { text: refusalOf(input) || 'Chưa lưu, hãy sửa lại' })
-      if (doubted) goTo(input) // the question stood between: Enter had gone on to the next row
+      if (doubted) goToField(input) // the question stood between: Enter had gone on to the next row
     } else if (answer === 'refused') input.value = stored()
-    else if (answer) input.value = inCell(so(input.value))
+    else if (answer) input.value = cellNumber(readFigure(input.value))
   }
   const refused = refusedIn(`${field}.${id}`)
   const value = refused ? (refused.value as number | null) : _thangs[_thang]?.[field]?.[id]
@@ -149,14 +150,14 @@ function cell(field: 'sl' | 'tt' | 'dmTay', id: string, label: string, hint = ''
     inputmode="decimal"
     autocomplete="off"
     placeholder=${hint}
-    ?disabled=${!may('edit')}
-    .value=${unlessTyped(inCell(value))}
+    ?disabled=${!maySettle('edit')}
+    .value=${unlessTyped(cellNumber(value))}
     @change=${save}
   />`
 }
 
 /** Rows of the tables in one frame: on a phone each is a card with ten figures. */
-const atOnce = () => (phone.matches ? 5 : 100)
+const atOnce = () => (phoneScreen.matches ? 5 : 100)
 
 // ---- the month
 
@@ -187,7 +188,7 @@ function withTitles<Row extends { s: string; g: string }>(
 }
 
 const sources = { tay: '', tt: 'bằng thực tế', dm: '', thieu: 'thiếu sản lượng' }
-const percent = (value: number | null) => (value === null ? '' : `${fmt(value, 1)}%`)
+const percent = (value: number | null) => (value === null ? '' : `${figureText(value, 1)}%`)
 const mark = (over: boolean) => (over ? 'k-num text-danger fw-semibold' : 'k-num')
 
 /** Norms that somebody has changed hold for every month: whoever reads the table should know that they are not the decision's. */
@@ -209,13 +210,13 @@ function settlement() {
       <td class="k-off">${row.dv}</td>
       <td data-label="Thực tế (${row.dv})">${cell('tt', row.id, `${row.t}, thực tế`)}</td>
       <td data-label="Định mức" title=${sources[row.dmNguon]}>
-        ${cell('dmTay', row.id, `${row.t}, định mức`, row.dmNguon === 'thieu' ? 'thiếu SL' : fmt(row.dm))}
+        ${cell('dmTay', row.id, `${row.t}, định mức`, row.dmNguon === 'thieu' ? 'thiếu SL' : figureText(row.dm))}
       </td>
-      <td class=${mark(isOver(row.cl, row.dm))} data-label="TT − ĐM">${fmt(row.cl)}</td>
+      <td class=${mark(isOver(row.cl, row.dm))} data-label="TT − ĐM">${figureText(row.cl)}</td>
       <td class=${mark(isOver(row.cl, row.dm))}>${percent(row.pt)}</td>
-      <td class="k-num" data-label="Lũy kế TT">${fmt(row.lkTT)}</td>
-      <td class="k-num" data-label="ĐM">${fmt(row.lkDM)}</td>
-      <td class="${mark(isOver(row.lkCL, row.lkDM))} k-off">${fmt(row.lkCL)}</td>
+      <td class="k-num" data-label="Lũy kế TT">${figureText(row.lkTT)}</td>
+      <td class="k-num" data-label="ĐM">${figureText(row.lkDM)}</td>
+      <td class="${mark(isOver(row.lkCL, row.lkDM))} k-off">${figureText(row.lkCL)}</td>
       <td class=${mark(isOver(row.lkCL, row.lkDM))}>${percent(row.lkPT)}</td>
     </tr>`
   return html`<p class="text-secondary m-0">
@@ -255,11 +256,11 @@ function settlement() {
         class="form-control"
         id="vtGT"
         rows="4"
-        ?disabled=${!may('edit')}
+        ?disabled=${!maySettle('edit')}
         .value=${unlessTyped((refusedIn('giaiTrinh')?.value as string) ?? _thangs[month]?.giaiTrinh)}
         @change=${({ target }: Event) => {
           const field = target as HTMLTextAreaElement
-          return TabVatTu.luuGT(field.value, refusedIn('giaiTrinh') ? undefined : storedIn(field))
+          return TabVatTu.luuGT(field.value, refusedIn('giaiTrinh') ? undefined : storedValue(field))
         }}
       ></textarea>
     </div>`
@@ -280,7 +281,7 @@ function output() {
         look: 'btn btn-outline-secondary',
         busy: 'Đang đọc…',
       })}
-      <span id="vtLTmsg" role="status">${pulled.text}</span>
+      <span id="vtLTmsg" role="status">${pullResult.text}</span>
     </div>
     <div class="card k-scroll" style="max-width:34rem">
       <table class="table table-sm k-table k-edit m-0">
@@ -291,7 +292,7 @@ function output() {
           </tr>
         </thead>
         <tbody>
-          ${SL.map(
+          ${OUTPUTS.map(
             ({ k, t }) =>
               html`<tr>
                 <td>${t}</td>
@@ -304,7 +305,7 @@ function output() {
             ([label, value]) =>
               html`<tr>
                 <td>${label}</td>
-                <td class="k-num">${fmt(value)}</td>
+                <td class="k-num">${figureText(value)}</td>
               </tr>`,
           )}
         </tfoot>
@@ -333,9 +334,9 @@ function _veNam() {
     return html`<td
       class="${mark(over)} ${row?.tt ? '' : 'k-off'}"
       data-label="T${month}"
-      title=${over ? `ĐM ${fmt(row!.dm)}` : nothing}
+      title=${over ? `ĐM ${figureText(row!.dm)}` : nothing}
     >
-      ${fmt(row?.tt)}
+      ${figureText(row?.tt)}
     </td>`
   }
   const line = ({ id, t }: SettlementRow) => {
@@ -343,8 +344,8 @@ function _veNam() {
     return html`<tr>
       <td>${t}</td>
       ${months.map((month) => one(tables.get(month)!.get(id), month))}
-      <td class="k-num" data-label="LK TT"><b>${fmt(total?.lkTT)}</b></td>
-      <td class="k-num" data-label="LK ĐM">${fmt(total?.lkDM)}</td>
+      <td class="k-num" data-label="LK TT"><b>${figureText(total?.lkTT)}</b></td>
+      <td class="k-num" data-label="LK ĐM">${figureText(total?.lkDM)}</td>
       <td class="${mark(isOver(total?.lkCL, total?.lkDM))} k-lead">${percent(total?.lkPT ?? null)}</td>
     </tr>`
   }

@@ -6,12 +6,12 @@ import '#sanxuat/perm'
 import { doc, db, setDoc } from '#utils/db'
 import { readSheets } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
-import { fmt, so } from './core/numbers'
+import { figureText, readFigure } from './core/numbers'
 import {
-  docFileQT,
+  readMonthSheets,
   docSheetQT,
-  kiemLuyKe,
-  nhanMuc,
+  checkRunningTotals,
+  sectionOfHeading,
   otherYear,
   sameMonth,
   unreadFigures,
@@ -20,7 +20,7 @@ import {
 } from './core/sheets'
 import { bangQT, monthInWork } from './core/table'
 import { latexOf, TabVatTu } from './settlement'
-import { fillSheet, ghiNhap, monthsThere } from './spreadsheets'
+import { fillSheet, storeImport, monthsThere } from './spreadsheets'
 
 test.each([
   ['1.234', 1234],
@@ -32,11 +32,17 @@ test.each([
   ['12.5 kg', 12.5],
   ['kg', null],
   ['', null],
-])('"%s" reads as %s', (text, value) => expect(so(text)).toBe(value))
+])('"%s" reads as %s', (text, value) => expect(readFigure(text)).toBe(value))
 
 test('numbers show without zeros at the end', () => {
-  expect([1234.5, 2.5, 0.0004, -0.0001, null].map((value) => fmt(value))).toEqual(['1.234,5', '2,5', '0', '0', ''])
-  expect(fmt(12.34, 1)).toBe('12,3')
+  expect([1234.5, 2.5, 0.0004, -0.0001, null].map((value) => figureText(value))).toEqual([
+    '1.234,5',
+    '2,5',
+    '0',
+    '0',
+    '',
+  ])
+  expect(figureText(12.34, 1)).toBe('12,3')
 })
 
 test('the month in work is the last one until the 15th', () => {
@@ -79,7 +85,7 @@ test('latex of a month: weighed, counted or by litres', () => {
 })
 
 test('a sheet: sections, own rows, explanation and signers; subtotals are no items', () => {
-  expect(['II/ Dây chuyền ly tâm', 'Hệ thống xử lý nước thải', 'X / Cho vật tư', 'NH3'].map(nhanMuc)).toEqual([
+  expect(['II/ Dây chuyền ly tâm', 'Hệ thống xử lý nước thải', 'X / Cho vật tư', 'NH3'].map(sectionOfHeading)).toEqual([
     'LT',
     'XL',
     'CT',
@@ -114,30 +120,31 @@ test('a sheet: sections, own rows, explanation and signers; subtotals are no ite
     la: ['Than đá'],
   })
   const title = [['Tháng 5 năm 2026']]
-  const months = docFileQT(
+  const months = readMonthSheets(
     [' t 3 ', 'Tháng 1', 'T4', 'T5', 'T13'].map((ten, at) => ({ ten, aoa: at > 1 ? title : [] })),
   )
   expect(months.map(({ thang }) => thang)).toEqual([3, 5, 5, 5])
-  const wrong = docFileQT([
+  const wrong = readMonthSheets([
     { ten: 'T4', aoa: [['II/ Dây chuyền ly tâm'], ['NH3', '1.2.3', '#REF!'], ['Củi', '-', '']] },
   ])
   expect(unreadFigures(wrong)).toContain('T4 dòng 2 (NH3): "1.2.3", "#REF!"')
   const unitsPutIn = [['ĐƠN VỊ', 'ĐVT', 'THỰC TẾ', 'ĐỊNH MỨC'], ['II/ Dây chuyền ly tâm'], ['NH3', 'kg', 5, 6]]
   const template = [['ĐƠN VỊ', 'THỰC TẾ', 'ĐỊNH MỨC'], ['II/ Dây chuyền ly tâm'], ['NH3', '', 6]]
-  const edited = withFigures([unitsPutIn, template].flatMap((aoa, at) => docFileQT([{ ten: `T${at + 1}`, aoa }])))
+  const edited = withFigures([unitsPutIn, template].flatMap((aoa, at) => readMonthSheets([{ ten: `T${at + 1}`, aoa }])))
   expect(edited.empty).toEqual(['T2'])
   expect(unreadFigures(edited.months)).toContain('T1 THỰC TẾ ở cột C, mẫu là cột B')
   expect(sameMonth(months)).toContain('T4, T5, T13 cùng ghi tháng 5')
-  const years = docFileQT([1, 2].map((one) => ({ ten: `T${one}`, aoa: [[`THÁNG ${one} NĂM ${2028 - one}`]] })))
+  const years = readMonthSheets([1, 2].map((one) => ({ ten: `T${one}`, aoa: [[`THÁNG ${one} NĂM ${2028 - one}`]] })))
   expect(otherYear(years)).toContain('Sheet T2 ghi năm 2026, không phải 2027')
   expect(untilNow(years, 2027, '2027-01')).toMatchObject({ months: [{ thang: 1 }], later: ['T2'] })
-  expect(kiemLuyKe([read])).toEqual({
+  expect(checkRunningTotals([read])).toEqual({
     lech: [{ id: 'lt_nh3', ten: 'Amoniac (NH3)', tuCong: 1250, excel: 5200 }],
     tong: 1,
   })
-  expect(kiemLuyKe([read], { 2: { tt: { lt_nh3: 3950 } } }).lech, 'the page has the month that the file lacks').toEqual(
-    [],
-  )
+  expect(
+    checkRunningTotals([read], { 2: { tt: { lt_nh3: 3950 } } }).lech,
+    'the page has the month that the file lacks',
+  ).toEqual([])
 })
 
 afterEach(() => {
@@ -162,7 +169,7 @@ test('an exported month comes back unchanged, and its output stays', async () =>
   const book = new Workbook()
   fillSheet(book.addWorksheet('T5'))
   const sheets = await readSheets((await book.xlsx.writeBuffer()) as ArrayBuffer)
-  const list = docFileQT(sheets.map(({ name, rows }) => ({ ten: name, aoa: rows })))
+  const list = readMonthSheets(sheets.map(({ name, rows }) => ({ ten: name, aoa: rows })))
   expect(list[0]).toMatchObject({
     tt: stored.tt,
     them: stored.them,
@@ -175,11 +182,11 @@ test('an exported month comes back unchanged, and its output stays', async () =>
   Object.assign(TabVatTu, { _nam: 2027, _thangs: {} })
   const co = await monthsThere(2026, 5)
   expect(co[5]).toMatchObject({ tt: { old: 1 } })
-  TabVatTu._nhap = { ten: 'a.xlsx', nam: 2026, ds: list, kiem: kiemLuyKe(list), sau: [], rong: [], co }
+  TabVatTu._nhap = { ten: 'a.xlsx', nam: 2026, ds: list, kiem: checkRunningTotals(list), sau: [], rong: [], co }
   documents.update(id, { tt: { old: 2 } }) // a colleague's, since then
-  expect(await ghiNhap()).toBe(false)
+  expect(await storeImport()).toBe(false)
   expect(documents.get(id)).toMatchObject({ tt: { old: 2 } })
-  expect(await ghiNhap()).toBe(true)
+  expect(await storeImport()).toBe(true)
   expect(documents.get(id)).toMatchObject({ sl: stored.sl, tt: stored.tt, nguon: 'excel', dmTay: { lt_nh3: 1830 } })
   expect(documents.get<SettledMonth>(id)!.tt).not.toHaveProperty('old')
   expect(documents.get(`${MATERIALS_SETTLEMENT}/${NORMS_ID}`)).toMatchObject({ ky: { quanDoc: 'Hùng' } })

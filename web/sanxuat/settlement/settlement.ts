@@ -1,6 +1,6 @@
 // The settlement of materials, `TabVatTu`: the months of a year as they are stored, and what is written into them.
 import { tellBoth } from '#utils/together/both-told'
-import { fieldAt, put } from '#utils/documents/field-at'
+import { fieldAt, withFields } from '#utils/documents/field-at'
 import { ask, askOnce, type Dialog } from '#components/dialog'
 import { whenSent } from '#utils/line'
 import { me } from '#utils/me'
@@ -13,7 +13,7 @@ import {
   type MaterialNorms,
   monthId,
   NORMS_ID,
-  SETTLED_CELLS,
+  SETTLED_CELLS_HELD,
   SETTLED_SITE,
   type SettledMonth,
 } from '#records/materials-settlement'
@@ -28,11 +28,11 @@ import { collection, db, deleteField, doc, type FirestoreError, onSnapshot, quer
 import { withWaiting } from '#utils/lists/live-list'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
-import { dropEntry, waiting, whileThere } from '#utils/offline/outbox'
+import { dropEntry, waitingEntries, whileThere } from '#utils/offline/outbox'
 import { round } from '#utils/numbers'
-import type { Check, ReadMonth } from './core/sheets'
-import { DM } from './core/catalogue'
-import { fmt, so } from './core/numbers'
+import type { RunningTotalCheck, ReadMonth } from './core/sheets'
+import { MATERIALS } from './core/catalogue'
+import { figureText, readFigure } from './core/numbers'
 import { bangQT, monthInWork } from './core/table'
 import { SxPerm } from '#sanxuat/perm'
 import { merge } from '#utils/together/merge'
@@ -42,7 +42,7 @@ export interface PendingImport {
   ten: string
   nam: number
   ds: ReadMonth[]
-  kiem: Check
+  kiem: RunningTotalCheck
   /** Sheets that were left out: of months to come, and without figures. */
   sau: readonly string[]
   rong: readonly string[]
@@ -70,13 +70,13 @@ publish({ TabVatTu })
 // ---- rights
 
 const words = { create: 'nhập', edit: 'sửa' }
-export const may = (action: keyof typeof words) => !!SxPerm.can('vattu', action)
-export const chan = (action: keyof typeof words): boolean =>
+export const maySettle = (action: keyof typeof words) => !!SxPerm.can('vattu', action)
+export const requireRight = (action: keyof typeof words): boolean =>
   SxPerm.guard('vattu', action, null, `Bạn không có quyền ${words[action]} ở tab ${tabLabels.vattu}`)
 
 // ---- the year in view
 
-export const sync = { problem: '', waiting: new Set<number>(), answered: false }
+export const syncState = { problem: '', waiting: new Set<number>(), answered: false }
 let listening: { year: number; stop: () => void } | null = null
 let stopNorms: (() => void) | null = null
 
@@ -97,8 +97,8 @@ function layWaiting() {
   const norms = normsRef()
   const [now] = withWaiting([[norms.path, { ...storedNorms, id: norms.id }]], () => false)
   TabVatTu._ch = now!
-  const held = new Set(waiting.flatMap(({ problem, data }) => (problem ? [] : (data as Partial<LateRecord>).id)))
-  sync.waiting = new Set(months.flatMap(({ id, thang }) => (held.has(id) ? thang : [])))
+  const held = new Set(waitingEntries.flatMap(({ problem, data }) => (problem ? [] : (data as Partial<LateRecord>).id)))
+  syncState.waiting = new Set(months.flatMap(({ id, thang }) => (held.has(id) ? thang : [])))
 }
 onChanged('outbox', () => {
   if (!listening) return
@@ -109,7 +109,7 @@ onChanged('outbox', () => {
 const valuesOf = (data: object) => (data as LateRecord).values
 const refusedHere = () => {
   const { path } = monthRef()
-  return waiting.filter(({ kind, problem, data }) => {
+  return waitingEntries.filter(({ kind, problem, data }) => {
     const { collection: name, id } = data as LateRecord
     return kind === LATE_RECORDS && problem && `${name}/${id}` === path
   })
@@ -140,16 +140,16 @@ function init() {
       console.error('[VatTu] norms', error)
     },
   )
-  _taiNam()
+  followYear()
 }
 
-export function _taiNam() {
+export function followYear() {
   const year = TabVatTu._nam
   if (listening?.year === year) return
   listening?.stop()
   stored = []
   layWaiting()
-  Object.assign(sync, { problem: '', answered: false })
+  Object.assign(syncState, { problem: '', answered: false })
   const listener = { year, stop: () => {} }
   listening = listener
   listener.stop = onSnapshot(
@@ -160,29 +160,29 @@ export function _taiNam() {
       stored = docs.map((one) => [one.ref.path, { ...(one.data() as SettledMonth), id: one.id }])
       layWaiting()
       // Without a network the device cannot tell whether there is nothing.
-      sync.answered ||= docs.length > 0 || !metadata.fromCache
+      syncState.answered ||= docs.length > 0 || !metadata.fromCache
       redraw()
     },
     (error: FirestoreError) => {
       if (listening !== listener) return
       console.error('[VatTu]', error)
       listening = null // asking for the year again starts anew
-      sync.problem = error.message
+      syncState.problem = error.message
       redraw()
     },
   )
 }
 
-export function choose(changes: Partial<Pick<typeof TabVatTu, '_nam' | '_thang' | '_xem'>>) {
+export function chooseInView(changes: Partial<Pick<typeof TabVatTu, '_nam' | '_thang' | '_xem'>>) {
   Object.assign(TabVatTu, changes)
-  pulled.text = ''
-  _taiNam()
+  pullResult.text = ''
+  followYear()
   redraw()
 }
 
 // ---- writing a month
 
-export const stamps = () => ({
+export const settlementStamps = () => ({
   suaLuc: thisMoment().toISOString(),
   suaBoi: me.name || me.id,
 })
@@ -198,7 +198,7 @@ const isText = (shown: string | undefined, textOf: (stored: unknown) => string):
 /** By path; null takes a value away. What was refused in these places before is settled with it. */
 function write(values: Record<string, unknown>, title: string, wasShown?: WasShown) {
   const { _nam: nam, _thang: thang } = TabVatTu
-  const along = { factory: SETTLED_SITE, nam, thang, ...stamps() }
+  const along = { factory: SETTLED_SITE, nam, thang, ...settlementStamps() }
   const fields = Object.fromEntries(Object.entries(values).map(([path, value]) => [path, value ?? deleteField()]))
   const [ref, seen] = [monthRef(), TabVatTu._thangs[thang]]
   const earlier = refusedHere().filter(({ data }) => Object.keys(valuesOf(data)).some((path) => path in values))
@@ -210,7 +210,7 @@ function write(values: Record<string, unknown>, title: string, wasShown?: WasSho
         const known = [value, writtenHere.get(`${ref.path} ${path}`)].includes(now) || wasShown!(now)
         if (!known) tellBoth(path, { mine: value, stored: now })
       }
-      transaction.set(ref, put({}, { ...along, ...fields }), { merge: true })
+      transaction.set(ref, withFields({}, { ...along, ...fields }), { merge: true })
     })
     for (const [path, value] of Object.entries(values)) writtenHere.set(`${ref.path} ${path}`, value)
     const heading = `Quyết toán vật tư ${thang}/${nam}: ${title}`
@@ -233,19 +233,19 @@ async function saved(values: Record<string, unknown>, title: string, wasShown?: 
 }
 
 /** A number as the cells show it. */
-export const inCell = (value: unknown) => fmt(value as number | null | undefined, 4)
+export const cellNumber = (value: unknown) => figureText(value as number | null | undefined, 4)
 
 /** A slip of a digit is ten times the norm; honest months are near it. */
 const FAR = 5
 function farFromNorm(id: string, used: number | null) {
   const row = bangQT(TabVatTu._thangs, TabVatTu._thang, TabVatTu._ch).find((one) => one.id === id)
   if (!row?.dm || used === null || row.dmNguon === 'tt' || used <= row.dm * FAR) return ''
-  return `${row.t}: ${fmt(used)} ${row.dv}, định mức tháng chỉ ${fmt(row.dm)} ${row.dv}`
+  return `${row.t}: ${figureText(used)} ${row.dv}, định mức tháng chỉ ${figureText(row.dm)} ${row.dv}`
 }
 
 /**
  * One cell; an empty one is removed. 'refused': the text is no number or the right is missing, and nothing was written.
- * `shown`: what stood there before, as `inCell` writes it.
+ * `shown`: what stood there before, as `cellNumber` writes it.
  */
 async function luuO(
   truong: 'sl' | 'tt' | 'dmTay',
@@ -253,13 +253,13 @@ async function luuO(
   v: string,
   shown?: string,
 ): Promise<boolean | 'refused'> {
-  if (!chan('edit')) return 'refused'
-  const number = so(v)
+  if (!requireRight('edit')) return 'refused'
+  const number = readFigure(v)
   if (v.trim() && number === null) {
     showToast(`Số không hợp lệ: ${v}`, 'warning')
     return 'refused'
   }
-  const fault = faultOf(SETTLED_CELLS, truong, number)
+  const fault = faultOf(SETTLED_CELLS_HELD, truong, number)
   if (fault && !fault.unlikely) {
     showToast(fault.text, 'error')
     return 'refused'
@@ -267,12 +267,12 @@ async function luuO(
   const doubts = [fault?.text ?? '', truong === 'tt' ? farFromNorm(id, number) : ''].filter(Boolean)
   if (!(await askOnce(doubts, {}))) return 'refused'
   const name = bangQT(TabVatTu._thangs, TabVatTu._thang, TabVatTu._ch).find((one) => one.id === id)?.t ?? id
-  return saved({ [`${truong}.${id}`]: number }, `${name} ${inCell(number)}`, isText(shown, inCell))
+  return saved({ [`${truong}.${id}`]: number }, `${name} ${cellNumber(number)}`, isText(shown, cellNumber))
 }
 
 async function luuGT(v: string, shown?: string) {
   return (
-    chan('edit') &&
+    requireRight('edit') &&
     saved(
       { giaiTrinh: v.trim() || null },
       v,
@@ -284,9 +284,9 @@ async function luuGT(v: string, shown?: string) {
 // ---- output from the centrifuge workbook
 
 /** What the last pull found, beside its button. */
-export const pulled = { text: '' }
+export const pullResult = { text: '' }
 const tell = (text: string) => {
-  pulled.text = text
+  pullResult.text = text
   redraw()
 }
 
@@ -296,8 +296,9 @@ export function latexOf(days: readonly WorkbookDay[]) {
   const kg: Record<Kind, number> = { HA: 0, LA: 0 }
   const counted = days.filter(({ tc }) => {
     const rows = Object.values(tc ?? {}).flatMap(({ loai, kgTay, kg: mass, lit, tyTrong }) => {
-      const litres = so(lit)
-      const own = so(kgTay) ?? so(mass) ?? (litres === null ? 0 : litres * (so(tyTrong) || 0.94))
+      const litres = readFigure(lit)
+      const own =
+        readFigure(kgTay) ?? readFigure(mass) ?? (litres === null ? 0 : litres * (readFigure(tyTrong) || 0.94))
       return own && (loai === 'HA' || loai === 'LA') ? [{ loai, own }] : []
     })
     for (const { loai, own } of rows) kg[loai] += own
@@ -307,7 +308,7 @@ export function latexOf(days: readonly WorkbookDay[]) {
 }
 
 async function layLyTam() {
-  if (!chan('edit')) return
+  if (!requireRight('edit')) return
   const { _nam: year, _thang: month } = TabVatTu
   const prefix = `${year}-${String(month).padStart(2, '0')}`
   tell(' đang đọc sổ…')
@@ -321,14 +322,14 @@ async function layLyTam() {
     const isOther = [typedHa ?? ha, typedLa ?? la].some((typed, at) => Number(typed) !== [ha, la][at])
     const question = {
       title: `Thay số đã nhập của tháng ${month}/${year}?`,
-      text: `Đang có: HA ${fmt(typedHa)} t · LA ${fmt(typedLa)} t. Theo sổ: HA ${fmt(ha)} t · LA ${fmt(la)} t.`,
+      text: `Đang có: HA ${figureText(typedHa)} t · LA ${figureText(typedLa)} t. Theo sổ: HA ${figureText(ha)} t · LA ${figureText(la)} t.`,
       yes: 'Thay theo sổ',
       no: 'Giữ số đang có',
     }
     if (isOther && !(await ask(question))) return tell('')
     if (year !== TabVatTu._nam || month !== TabVatTu._thang) return
-    await write({ 'sl.ha': ha, 'sl.la': la }, `HA ${fmt(ha)} t · LA ${fmt(la)} t`)
-    tell(` ✓ ${count} ngày có số: HA ${fmt(ha)} t · LA ${fmt(la)} t`)
+    await write({ 'sl.ha': ha, 'sl.la': la }, `HA ${figureText(ha)} t · LA ${figureText(la)} t`)
+    tell(` ✓ ${count} ngày có số: HA ${figureText(ha)} t · LA ${figureText(la)} t`)
   } catch (error) {
     console.error('[VatTu]', error)
     tell('')
@@ -345,7 +346,7 @@ function dongModal() {
   dialog = undefined
 }
 
-export const held = () => ` — trên máy này, sẽ gửi ${whenSent()}`
+export const heldText = () => ` — trên máy này, sẽ gửi ${whenSent()}`
 /** What others changed since they were `shown` stays. False while it waits for a line. */
 export async function storeNorms(shown: MaterialNorms, mine: Pick<MaterialNorms, 'cach' | 'norm' | 'ky'>) {
   const there = await whileThere(async (transaction) => {
@@ -354,20 +355,25 @@ export async function storeNorms(shown: MaterialNorms, mine: Pick<MaterialNorms,
       key,
       merge<object>({ shown: shown[key] ?? {}, mine: mine[key]!, stored: stored[key] ?? {} }),
     ])
-    transaction.set(normsRef(), { ...stored, factory: SETTLED_SITE, ...Object.fromEntries(merged), ...stamps() })
+    transaction.set(normsRef(), {
+      ...stored,
+      factory: SETTLED_SITE,
+      ...Object.fromEntries(merged),
+      ...settlementStamps(),
+    })
   })
   const { fields } = changesTo(shown, mine)
   const said = Object.entries(fields).map(([path, value]) => {
-    const material = DM.find(({ id }) => id === path.split('.')[1])
-    return `${material?.t ?? 'người ký'} ${typeof value === 'number' ? fmt(value, 4) : String(value ?? 'theo QĐ 868')}`
+    const material = MATERIALS.find(({ id }) => id === path.split('.')[1])
+    return `${material?.t ?? 'người ký'} ${typeof value === 'number' ? figureText(value, 4) : String(value ?? 'theo QĐ 868')}`
   })
-  const along = { factory: SETTLED_SITE, ...stamps() }
+  const along = { factory: SETTLED_SITE, ...settlementStamps() }
   const title = `Định mức vật tư: ${said.join('; ')}`
   return !!there || holdRecord(normsRef(), false, fields, { along, seen: shown, title })
 }
 
 async function khoiPhuc() {
-  if (!chan('edit')) return
+  if (!requireRight('edit')) return
   const sure = await ask({
     title: 'Khôi phục định mức',
     text: 'Đưa toàn bộ định mức và cách tính về đúng QĐ 868? (người ký giữ nguyên)',
@@ -377,7 +383,7 @@ async function khoiPhuc() {
   try {
     const sent = await storeNorms(TabVatTu._ch, { cach: {}, norm: {} })
     dongModal()
-    showToast(`Đã khôi phục QĐ 868${sent ? '' : held()}`)
+    showToast(`Đã khôi phục QĐ 868${sent ? '' : heldText()}`)
   } catch (error) {
     showToast(`Lỗi: ${reasonOf(error)}`, 'error')
   }

@@ -12,19 +12,27 @@ import { db, getDocFromServer, runTransaction } from '#utils/db'
 import { newWorkbook, type ReadSheet, readSheets, saveWorkbook } from '#utils/papers/excel'
 import { refuseUnread } from '#utils/together/unread'
 import { DONG_CTY, DONG_NM, SEC } from './core/catalogue'
-import { fmt } from './core/numbers'
-import { docFileQT, kiemLuyKe, otherYear, sameMonth, unreadFigures, untilNow, withFigures } from './core/sheets'
+import { figureText } from './core/numbers'
+import {
+  readMonthSheets,
+  checkRunningTotals,
+  otherYear,
+  sameMonth,
+  unreadFigures,
+  untilNow,
+  withFigures,
+} from './core/sheets'
 import { bangQT, type SettlementRow } from './core/table'
 import {
-  chan,
-  choose,
+  requireRight,
+  chooseInView,
   keepDialog,
-  may,
+  maySettle,
   monthRef,
   normsRef,
   type PendingImport,
-  stamps,
-  sync,
+  settlementStamps,
+  syncState,
   TabVatTu,
 } from './settlement'
 
@@ -37,7 +45,7 @@ export async function docFile(input: HTMLInputElement) {
   if (!file) return
   try {
     const sheets: ReadSheet[] = await readSheets(file)
-    const read = docFileQT(sheets.map(({ name, rows }) => ({ ten: name, aoa: rows })))
+    const read = readMonthSheets(sheets.map(({ name, rows }) => ({ ten: name, aoa: rows })))
     const year = read[0]?.nam ?? TabVatTu._nam
     const { months: due, later } = untilNow(read, year, thisMonth())
     const { months, empty } = withFigures(due)
@@ -52,7 +60,15 @@ export async function docFile(input: HTMLInputElement) {
       return
     }
     const co = await monthsThere(year, months.at(-1)!.thang)
-    TabVatTu._nhap = { ten: file.name, nam: year, ds: months, kiem: kiemLuyKe(months, co), sau: later, rong: empty, co }
+    TabVatTu._nhap = {
+      ten: file.name,
+      nam: year,
+      ds: months,
+      kiem: checkRunningTotals(months, co),
+      sau: later,
+      rong: empty,
+      co,
+    }
     _xemTruocNhap()
   } catch (error) {
     console.error('[VatTu] Excel', error)
@@ -82,7 +98,7 @@ function _xemTruocNhap() {
   }
   const reports = kiem.lech
     .slice(0, 12)
-    .map((one) => `${one.ten}: tự cộng ${fmt(one.tuCong, 2)} / Excel ${fmt(one.excel, 2)}`)
+    .map((one) => `${one.ten}: tự cộng ${figureText(one.tuCong, 2)} / Excel ${figureText(one.excel, 2)}`)
     .join(' · ')
   const dialog = openDialog({
     title: '⇪ Nạp Excel quyết toán vật tư – hoá chất',
@@ -116,8 +132,8 @@ function _xemTruocNhap() {
               </div>`
             : html`<p class="mt-3 mb-0">✓ Lũy kế tự cộng khớp cột Lũy kế của Excel (${kiem.tong} dòng).</p>`
         }
-        ${may('create') ? nothing : html`<p class="mt-2 mb-0 text-danger">Bạn chỉ xem được: cần quyền nhập để ghi.</p>`}`,
-    save: { label: `Ghi ${ds.length} tháng`, run: () => ghiNhap() },
+        ${maySettle('create') ? nothing : html`<p class="mt-2 mb-0 text-danger">Bạn chỉ xem được: cần quyền nhập để ghi.</p>`}`,
+    save: { label: `Ghi ${ds.length} tháng`, run: () => storeImport() },
   })
   keepDialog(dialog)
 }
@@ -130,12 +146,12 @@ const replacedIn = (month: number) => ({
 })
 
 /** The months are written together or not at all. Output and all else that a workbook lacks stay. */
-export async function ghiNhap() {
+export async function storeImport() {
   const pending = TabVatTu._nhap
-  if (!pending || !chan('create')) return false
+  if (!pending || !requireRight('create')) return false
   const { ten, nam, ds, co } = pending
   const last = ds.at(-1)!
-  const written = stamps()
+  const written = settlementStamps()
   try {
     await runTransaction(db, async (transaction) => {
       const norms = ((await transaction.get(normsRef())).data() ?? {}) as MaterialNorms
@@ -175,7 +191,7 @@ export async function ghiNhap() {
   }
   showToast(`Đã nạp ${ds.length} tháng từ ${ten}`)
   TabVatTu._nhap = null
-  choose({ _nam: nam, _thang: last.thang, _xem: 'qt' })
+  chooseInView({ _nam: nam, _thang: last.thang, _xem: 'qt' })
   return true
 }
 
@@ -271,7 +287,7 @@ export function fillSheet(sheet: Worksheet) {
 
 export async function xuatExcel() {
   // A month that could not be read would come out empty.
-  if (!sync.answered || sync.problem) return showToast('Đang tải số liệu — thử lại sau giây lát', 'error')
+  if (!syncState.answered || syncState.problem) return showToast('Đang tải số liệu — thử lại sau giây lát', 'error')
   const { _thang: month, _nam: year } = TabVatTu
   const book = await newWorkbook().catch((error: unknown) => console.error('[VatTu] Excel', error))
   if (!book) return showToast(NOT_READY, 'error')
@@ -286,4 +302,4 @@ export async function xuatExcel() {
   }
 }
 
-Object.assign(TabVatTu, { docFile, ghiNhap, xuatExcel })
+Object.assign(TabVatTu, { docFile, ghiNhap: storeImport, xuatExcel })

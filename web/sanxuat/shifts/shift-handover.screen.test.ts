@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import type { LineRecord } from '#records/line-records'
-import { clearForm, put } from '#sanxuat/processing/form-state'
+import { clearForm, setField } from '#sanxuat/processing/form-state'
 import { lineRecords } from '#sanxuat/processing/processing-state'
 import type { CurrentUser } from '#utils/current-user'
 import { modules, publish } from '#utils/modules'
-import { _ensureScheduleLoadedForDate } from '#sanxuat/lines/form-plans'
+import { loadFormPlans } from '#sanxuat/lines/form-plans'
 import { acceptShift, carryOver, checkOvernight, dryingSheet, endShift } from './shift-handover'
 
 const save = vi.fn<() => Promise<boolean>>()
@@ -70,8 +70,9 @@ test('the shift that ends the day is asked about trolleys in the oven, not the o
   const shifts = [shift('SX-1', '06:00', '18:00'), shift('SX-2', '18:00', '06:00')]
   await withBackend({ [`shiftSchedules/A1_${day}`]: { lineSchedules: { muNuoc: shifts } } })
   publish({ currentFactory: 'A1' })
-  for (const [name, value] of Object.entries({ DCLine: 'MN1', ProductionDate: day })) put(`lineRecord${name}`, value)
-  await _ensureScheduleLoadedForDate(day)
+  for (const [name, value] of Object.entries({ DCLine: 'MN1', ProductionDate: day }))
+    setField(`lineRecord${name}`, value)
+  await loadFormPlans(day)
   const isAsked = async (code: string) => {
     const checked = checkOvernight(code, [2])
     const question = document.querySelector('[role=alertdialog]')

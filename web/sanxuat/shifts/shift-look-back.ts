@@ -15,7 +15,7 @@ import { latestExit } from '#sanxuat/lines/core/line-days'
 import { crewTotals, endsNextDay } from '#sanxuat/shifts/core/shift-plan'
 import { isPlanned, shiftsOfGroup, UNTIL_USED_UP } from '#sanxuat/shifts/core/shifts'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
-import { groupsOf } from './shift-plans'
+import { lineGroupsOf } from './shift-plans'
 import {
   addDays,
   daysFrom,
@@ -107,7 +107,7 @@ async function loadShiftHistory() {
     const stored = await getDoc(doc(db, SHIFT_SCHEDULES, shiftScheduleId(code, day)))
     if (!stored.exists()) return `Không có lịch ca cho ngày ${showDay(day)}`
     const plan = stored.data() as ShiftSchedule
-    const groups = groupsOf(code)
+    const groups = lineGroupsOf(code)
     const schedules = Object.fromEntries(groups.map(({ id }) => [id, shiftsOfGroup(plan, id)]))
     const ends = await realizedEnds(code, day, schedules)
     const by = plan.updatedByName || plan.updatedBy
@@ -154,7 +154,7 @@ const clock = ({ startTime, endTime = '', openEnded }: ShiftEntry) =>
 export function monthTable(year: number, month: number, days: number, plans: ReadonlyMap<string, ShiftSchedule>) {
   const first = `${year}-${String(month).padStart(2, '0')}-01`
   const all = daysFrom(first, addDays(first, days - 1))
-  return groupsOf(factory()).map(({ id, name }) => {
+  return lineGroupsOf(factory()).map(({ id, name }) => {
     const ofDay = (day: string) => shiftsOfGroup(plans.get(day), id).filter(isPlanned)
     const entries = all.flatMap(ofDay)
     const planned = all.filter((day) => ofDay(day).length).length

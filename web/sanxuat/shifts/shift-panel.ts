@@ -27,7 +27,15 @@ import {
 } from '#sanxuat/shifts/core/shift-plan'
 import { UNTIL_USED_UP } from '#sanxuat/shifts/core/shifts'
 import { SxPerm } from '#sanxuat/perm'
-import { crewOptions, forgetPlans, groupsOf, loadCrews, planPair, saveShiftPlan, shiftDefinitions } from './shift-plans'
+import {
+  crewOptions,
+  forgetPlans,
+  lineGroupsOf,
+  loadCrews,
+  planPair,
+  saveShiftPlan,
+  shiftDefinitions,
+} from './shift-plans'
 import type { LineSchedules } from '#records/shift-schedules'
 import { minutesOf, showDay, showShortDay } from '#utils/dates'
 import { askBeforeLeaving } from '#utils/page/leaving'
@@ -94,7 +102,7 @@ async function load(kind: PlanKind, day: string) {
     for (const one of [day, otherDay(kind, day)]) forgetPlans(`${code}_${one}`)
     const [definitions, plans] = await Promise.all([shiftDefinitions(), planPair(kind, day), loadCrews()])
     if (turn !== panel.filled) return
-    panel.rows = groupsOf(code).flatMap(({ id }) => planRows(kind, day, id, definitions, plans))
+    panel.rows = lineGroupsOf(code).flatMap(({ id }) => planRows(kind, day, id, definitions, plans))
     panel.opened = panel.rows.map((row) => ({ ...row }))
     panel.others = [
       ...foreignShifts(plans.own?.lineSchedules, day, kind, day),
@@ -275,7 +283,7 @@ function line(row: PlanRow, mayEdit: boolean) {
 
 function table() {
   const mayEdit = SxPerm.can('quanlyca', 'edit')
-  const groups = groupsOf(panel.factory)
+  const groups = lineGroupsOf(panel.factory)
   return html`<div class="k-scroll">
     <table class="table table-sm k-table k-edit k-stack k-fields m-0">
       <thead>

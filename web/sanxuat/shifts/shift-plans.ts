@@ -48,8 +48,8 @@ import { SanxuatStages } from '#sanxuat/stages'
 import { onChanged } from '#utils/news'
 
 const factory = () => modules.currentFactory ?? ''
-export const groupsOf = (code: string): readonly LineGroup[] => lineGroups[code as FactoryCode] ?? []
-export const groupIds = (code: string) => groupsOf(code).map(({ id }) => id)
+export const lineGroupsOf = (code: string): readonly LineGroup[] => lineGroups[code as FactoryCode] ?? []
+export const groupIds = (code: string) => lineGroupsOf(code).map(({ id }) => id)
 
 // ---- plans
 

@@ -14,20 +14,20 @@ import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-ba
 import { BATCH_STAGES, LINE_STAGES, type Stage, type StageEntry, type StageParams } from '#records/production-stages'
 import type { StoredDate } from '#records/values'
 import { troughPh, troughsOf } from '#sanxuat/rolling/core/troughs'
-import { chosenTrolleys, stagesOf, type TracedStage, troughsByRecord } from '#sanxuat/trace/core/trace'
+import { trolleysByNumber, tracedStages, type TracedStage, troughsByRecord } from '#sanxuat/trace/core/trace'
 import { shiftName } from '#sanxuat/shifts/shift-plans'
 import { SanxuatStages } from '#sanxuat/stages'
 import { TCCSSpecs } from '#sanxuat/standards'
-import { _recordPredictedGrade } from '#sanxuat/processing/stage-parameters'
+import { predictedGrade } from '#sanxuat/processing/stage-parameters'
 import { batches, lineRecords } from '#sanxuat/processing/processing-state'
-import { codeOf, recordsOfBatch } from '#sanxuat/processing/record-uses'
+import { recordCodeOf, recordsOfBatch } from '#sanxuat/processing/record-uses'
 import { parameterGrid, parameterItems, sideBySide } from '#sanxuat/processing/card-items'
 import { db, doc, getDoc } from '#utils/db'
 import { showDay, showDayTime, showShortDay } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { renderAuditLog, stageLabel } from './trace-log'
-import { _traceResolveXeDoi, type TracedTruck } from './trace-trucks'
+import { trucksOfTank, type TracedTruck } from './trace-trucks'
 
 interface Source {
   tank: Tank
@@ -108,7 +108,7 @@ async function sourcesOf(ids: readonly (string | null | undefined)[]): Promise<S
     [...new Set(ids)].map(async (id) => {
       const tank = id ? await stored<Tank>([], BLENDING, id) : undefined
       if (!tank) return []
-      return [{ tank, trucks: isCompartment(tank) ? filledInto(tank) : await _traceResolveXeDoi(tank) }]
+      return [{ tank, trucks: isCompartment(tank) ? filledInto(tank) : await trucksOfTank(tank) }]
     }),
   )
   return found.flat()
@@ -154,7 +154,7 @@ async function batchesBehind(record: LineRecord, wanted: ReadonlyMap<string, Rea
 async function readRecord(id: string, { trolleyNos, lotCode, trough, batch }: Wanted): Promise<Trace> {
   const record = await recordById(id)
   if (!record) throw new Error('Phiếu này không còn.')
-  const trolleys = chosenTrolleys(record, trolleyNos)
+  const trolleys = trolleysByNumber(record, trolleyNos)
   const troughs =
     trough !== undefined
       ? new Map([[record.id, new Set([trough])]])
@@ -169,7 +169,7 @@ async function readRecord(id: string, { trolleyNos, lotCode, trough, batch }: Wa
     trough !== undefined && `Mương ${trough}`,
   ]
   return {
-    title: codeOf(record),
+    title: recordCodeOf(record),
     about: about.filter(Boolean).join(' · '),
     subject: record,
     sources: await sourcesOf([record.storageCompartment, ...of.map((one) => one.batch.sourceTankId)]),
@@ -329,7 +329,7 @@ function batchView({ batch, troughs }: TracedBatch) {
 }
 
 function recordStages(record: LineRecord) {
-  const product = record.product || _recordPredictedGrade(record)
+  const product = record.product || predictedGrade(record)
   const trolleys = sideBySide(
     `Thùng sấy (${shown.trolleys.length})`,
     ['Thùng sấy', 'Vào lò', 'Ra lò', 'Mương'],
@@ -366,7 +366,7 @@ function linkedRecord(record: LineRecord) {
     ${shiftName(shift)}${muongNumbers.length ? ` · Mương: ${muongNumbers.join(', ')}` : ''} · Bước:
     ${stageLabel(currentStage)}
     <ul class="list-unstyled d-flex flex-wrap gap-3 m-0">
-      ${stagesOf(record, others).map(line)}
+      ${tracedStages(record, others).map(line)}
     </ul>
   </div>`
 }
@@ -396,4 +396,4 @@ function body(again: () => void) {
     <div id="traceAuditBody" ?hidden=${tab !== 'audit'}>${renderAuditLog(shown.subject)}</div>`
 }
 
-publish({ switchTraceTab, _traceResolveXeDoi, renderAuditLog })
+publish({ switchTraceTab, _traceResolveXeDoi: trucksOfTank, renderAuditLog })

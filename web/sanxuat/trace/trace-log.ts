@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import type { TimelineEntry } from '#records/production-stages'
 import { parameterLabels } from '#sanxuat/core/parameters'
-import { inOrder } from '#sanxuat/trace/core/trace'
+import { timelineInOrder } from '#sanxuat/trace/core/trace'
 import { actionBadge, actionLabel } from '#sanxuat/labels'
 import { showDayTime } from '#utils/dates'
 import { getStageLabel } from '#sanxuat/stages'
@@ -60,7 +60,7 @@ function change({ details }: TimelineEntry) {
 }
 
 export function renderAuditLog(entity: { timeline?: TimelineEntry[] } | undefined) {
-  const entries = inOrder(entity?.timeline)
+  const entries = timelineInOrder(entity?.timeline)
   if (!entries.length) return html`<p class="text-secondary m-0">Chưa có nhật ký hoạt động cho bản ghi này.</p>`
   return html`<ol class="list-unstyled d-grid gap-2 m-0">
     ${entries.map(

@@ -16,7 +16,7 @@ export interface TracedTruck {
 const isMissing = (value: unknown) => value === undefined || value === null || value === ''
 const kgOf = ({ allocatedKg }: Pick<Allocation, 'allocatedKg'>) => readNumber(allocatedKg) ?? 0
 
-export async function _traceResolveXeDoi(
+export async function trucksOfTank(
   tank: (Partial<Omit<Tank, 'allocations'>> & { allocations?: Partial<Allocation>[] }) | null | undefined,
 ): Promise<TracedTruck[]> {
   const filled = ((tank?.allocations ?? []) as Allocation[]).filter((one) => kgOf(one) > 0)

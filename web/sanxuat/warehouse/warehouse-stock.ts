@@ -1,6 +1,6 @@
 // The factory's stock and its vouchers: read, saved, deleted, written to Excel.
 import { redraw } from '#components/screens'
-import { showToast, takeBack } from '#components/toast'
+import { showToast, takeBackMessages } from '#components/toast'
 import type { FinishedLot } from '#records/finished-lots'
 import { voucherTypes, WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vouchers'
 import { lotsMeant, type Stock, stockOf } from '#sanxuat/warehouse/core/stock'
@@ -19,7 +19,7 @@ import { onChanged } from '#utils/news'
 import { round } from '#utils/numbers'
 import { isWaiting } from '#utils/offline/outbox'
 import { rightNow } from '#utils/server/server-clock'
-import { inTurns } from '#utils/page/slices'
+import { slicePause } from '#utils/page/slices'
 import { readMany } from '#utils/lists/whole-collection'
 
 export type Voucher = WarehouseVoucher & { id: string }
@@ -90,7 +90,7 @@ export async function loadWarehouse(): Promise<void> {
     booked = false
   }
   shown = code
-  const pause = inTurns()
+  const pause = slicePause()
   const [vouchers, book] = await Promise.allSettled([
     readVouchers(),
     loadLots(),
@@ -109,7 +109,7 @@ export async function loadWarehouse(): Promise<void> {
     showToast(UNREAD, 'error')
   } else {
     booked = true
-    takeBack(UNREAD)
+    takeBackMessages(UNREAD)
   }
   reckon() // without a line at least what waits on this device
   redraw()

@@ -1,5 +1,5 @@
 // The frame of the laboratory page: its tabs, by their numbers too, and the links that open one of them.
-import { currentTab, goTo, startFrame as start } from '#components/page/frame'
+import { currentTab, goToTab, startFrame as start } from '#components/page/frame'
 import { accountChip } from '#profile/account'
 import { modules, publish } from '#utils/modules'
 import { SCREENS, tabs } from './tabs'
@@ -26,7 +26,7 @@ export function startFrame() {
 /** By number; `part` is the number of a part inside the tab. */
 export async function showTab(number: number, part?: number) {
   const tab = tabs[number]
-  return !!tab && goTo(tab.key, part)
+  return !!tab && goToTab(tab.key, part)
 }
 const showKtSubTab = (part: number) => showTab(5, part)
 const showHtSubTab = (part: number) => showTab(8, part)
@@ -48,7 +48,7 @@ async function _moTheoDuongDan() {
 
 /** The tab of the address, else the first one. */
 export async function openFirst() {
-  if (!(await _moTheoDuongDan()) && !currentTab()) await goTo()
+  if (!(await _moTheoDuongDan()) && !currentTab()) await goToTab()
 }
 
 const names = { showTab, showKtSubTab, showHtSubTab, _moTheoDuongDan }

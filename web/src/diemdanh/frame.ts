@@ -50,7 +50,7 @@ export function openTab(key: page.TabKey) {
 function userCard() {
   const user = page.myRecord()
   const name = user?.name || user?.email || 'User'
-  const { position, department, concurrent } = page.names
+  const { position, department, concurrent } = page.headerNames
   return html`<button type="button" class="k-user" id="userAvatarHeader" title="Tài khoản" aria-haspopup="menu">
     ${
       user?.photoUrl

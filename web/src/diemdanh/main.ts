@@ -58,7 +58,7 @@ async function nameConcurrent(uid: string, older: readonly EmployeePosition[]) {
   const held = await readWhole(collection(db, EMPLOYEE_POSITIONS), whose).catch(() => [])
   const all: EmployeePosition[] = [...older, ...held.map(({ data }) => data)]
   const names = all.flatMap(({ isPrimary, positionName }) => (isPrimary || !positionName ? [] : positionName))
-  page.names.concurrent = [...new Set(names)]
+  page.headerNames.concurrent = [...new Set(names)]
   redraw()
 }
 
@@ -101,7 +101,7 @@ async function open(user: CurrentUser, { email }: User) {
     void Permissions.loadRoleDefinitionsFromFirestore(db, page.APP).catch(console.warn)
   }
   const { departmentName = '', positionName = '' } = page.myRecord()!
-  Object.assign(page.names, { department: departmentName, position: positionName })
+  Object.assign(page.headerNames, { department: departmentName, position: positionName })
   updateHeaderUserInfo()
   void startSessionListener(uid)
   await files

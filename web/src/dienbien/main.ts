@@ -7,8 +7,8 @@ import { table } from '#components/tables/plain-table'
 import { failure, redraw, show, skeleton } from '#components/screens'
 import { tiles } from '#components/tables/tiles'
 import { loadMaster } from '#sanluong/catalogs'
-import { progress, type TeamProgress } from '#sanluong/core/team-progress'
-import { DOIS, TOS, unread } from '#sanluong/page'
+import { teamProgress, type TeamProgress } from '#sanluong/core/team-progress'
+import { DOIS, TOS, unreadCatalogs } from '#sanluong/page'
 import { COL } from '#records/garden'
 import type { Weighing } from '#records/weighings'
 import { showDay, timeNow, today } from '#utils/dates'
@@ -28,10 +28,10 @@ async function refresh() {
   try {
     const now = today()
     const weighed = await readWhole(collection(db, COL.weighings), [['ngay', '==', now]])
-    if (unread.has('doi') || unread.has('to')) await loadMaster()
-    if (unread.has('doi') || unread.has('to')) throw new Error('Units unread')
+    if (unreadCatalogs.has('doi') || unreadCatalogs.has('to')) await loadMaster()
+    if (unreadCatalogs.has('doi') || unreadCatalogs.has('to')) throw new Error('Units unread')
     day = now
-    rows = progress(
+    rows = teamProgress(
       weighed.map(({ data }) => data as unknown as Weighing),
       DOIS,
       TOS,

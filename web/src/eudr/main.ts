@@ -6,7 +6,7 @@ import type { User } from 'firebase/auth'
 import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
 import { choices } from '#components/choices'
-import { currentTab, goTo, openLinked, startFrame } from '#components/page/frame'
+import { currentTab, goToTab, openLinked, startFrame } from '#components/page/frame'
 import { inAddress } from '#components/page/place'
 import { empty, redraw, show } from '#components/screens'
 import { EudrAccess } from '#eudr/access'
@@ -49,7 +49,7 @@ const offered = () =>
   groups.map(({ label, tabs }) => ({ label, tabs: tabs.filter(mayOpen).map(named) })).filter(({ tabs }) => tabs.length)
 
 /** Other gardens, another factory: the tab in front reads anew, or the first one where they do not have it. */
-const again = () => void goTo(currentTab()).then((opened) => opened || goTo())
+const again = () => void goToTab(currentTab()).then((opened) => opened || goToTab())
 
 function setEudrMode(next: typeof mode) {
   mode = next
@@ -210,7 +210,7 @@ async function open({ uid }: CurrentUser, account: User) {
   })
   EudrAccess.applyFactorySelect()
   // A link from a tank's garden lots shows the lot on the map.
-  if (!(await (plot ? goTo('vuon', plot) : openLinked())))
+  if (!(await (plot ? goToTab('vuon', plot) : openLinked())))
     show('page', () => empty('Chưa có phần nào mở cho tài khoản này.', html`<a href="/">← Trang chủ</a>`))
 }
 
@@ -225,7 +225,7 @@ publish({
   getTollPartner: () => partner,
   setEudrFactory,
   _populatePartnerSelect,
-  showTab: (number: number) => goTo(numbered(number)?.key ?? ''),
+  showTab: (number: number) => goToTab(numbered(number)?.key ?? ''),
 })
 
 startPage({ open })

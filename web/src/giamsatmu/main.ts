@@ -3,7 +3,7 @@ import '#utils/page/console-gate'
 import '#utils/account/read-only-guard'
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
-import { currentTab, goTo, startFrame } from '#components/page/frame'
+import { currentTab, goToTab, startFrame } from '#components/page/frame'
 import { failure, redraw } from '#components/screens'
 import * as page from '#giamsatmu/page'
 import { fillCnOptions, fillToOptions } from '#giamsatmu/unit-choice'
@@ -35,7 +35,7 @@ const offered = () =>
     .filter(({ tabs }) => tabs.length)
 
 /** `args` go to the tab's `open`. A tab that is not there changes nothing. */
-export const switchTab = (key: string, ...args: unknown[]) => goTo(key, ...args)
+export const switchTab = (key: string, ...args: unknown[]) => goToTab(key, ...args)
 
 /** Forgets the yield figures that were kept, and reads anew those in front. What somebody fills in stays. */
 async function reloadAll() {
@@ -45,7 +45,7 @@ async function reloadAll() {
   ])
   forgetYield()
   forgetLots()
-  if (['ov', 'plan', 'yield'].includes(currentTab() ?? '')) await goTo(currentTab())
+  if (['ov', 'plan', 'yield'].includes(currentTab() ?? '')) await goToTab(currentTab())
 }
 const reloadButton = () =>
   busyButton('↻', reloadAll, { look: 'btn btn-sm', busy: '', id: 'btnReload', title: 'Tải lại số liệu' })
@@ -56,12 +56,12 @@ async function readCatalogs() {
 }
 async function loadCatalogs() {
   await readCatalogs()
-  if (currentTab()) await goTo(currentTab())
+  if (currentTab()) await goToTab(currentTab())
 }
 
 let ready = false
 const catalogs = () =>
-  page.master.failed
+  page.catalogs.failed
     ? html`<div class="px-3 pt-2">
         ${failure('Không tải được danh mục đội và điểm tiếp nhận.', 'Kiểm tra mạng rồi thử lại.', () => void loadCatalogs())}
       </div>`
@@ -102,10 +102,23 @@ async function followLink() {
   const link = new URLSearchParams(location.search)
   const minutes = link.get('bb')
   const tab = (link.get('tab') ?? '').replace(/[^a-z]/g, '')
-  if (!(minutes ? await switchTab('bb', minutes) : tab && (await switchTab(tab)))) await goTo()
+  if (!(minutes ? await switchTab('bb', minutes) : tab && (await switchTab(tab)))) await goToTab()
 }
 
-const { toast, esc, fmt, today, _cnDaiDien, cnName, toName, kpi, nextDay, _dayShift, loadMaster, initDates } = page
+const {
+  toast,
+  escaped: esc,
+  showFigure: fmt,
+  today,
+  standsForGroup: _cnDaiDien,
+  cnName,
+  toName,
+  figureTile: kpi,
+  nextDay,
+  daysBefore: _dayShift,
+  loadMaster,
+  initDates,
+} = page
 publish({ toast, esc, fmt, today, logout, switchTab, _cnDaiDien, cnList, cnName, fillCnOptions, fillToOptions, toName })
 publish({ kpi, nextDay, _dayShift, loadMaster, reloadAll, initDates })
 

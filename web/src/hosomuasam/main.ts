@@ -8,12 +8,12 @@ import { narrow } from '#components/page/narrow'
 import { inAddress } from '#components/page/place'
 import { failure, redraw, show, skeleton } from '#components/screens'
 import { toast } from '#hosomuasam/messages'
-import { coChiMuc, taiCauHinh, taiDsGoi, taiGoiMoiSua, theoDoiGoi } from '#hosomuasam/packages/lists'
-import { dongGoi, moGoi, roiGoi } from '#hosomuasam/packages/open-package'
+import { loadIndex, loadSettings, taiDsGoi, loadLatestChanges, followPackages } from '#hosomuasam/packages/lists'
+import { closePackage, moGoi, leavePackage } from '#hosomuasam/packages/open-package'
 import { veBen } from '#hosomuasam/packages/sidebar'
 import { veChaoMung } from '#hosomuasam/packages/welcome'
-import { coNguoiLo, on } from '#hosomuasam/events'
-import { openGoi, panes, S } from '#hosomuasam/page'
+import { hasHandler, on } from '#hosomuasam/events'
+import { packageDraft, panes, page } from '#hosomuasam/page'
 import { startPage } from '#profile/start'
 import { accountChip } from '#profile/account'
 import type { CurrentUser } from '#utils/current-user'
@@ -55,15 +55,15 @@ const coming = () =>
     : skeleton()
 
 function veChinh() {
-  const pane = panes[S.xem]
-  if (pane && (S.xem || S.goi)) return pane()
-  if (S.xem || S.goi) return coming()
-  return S.dsGoi.length ? (panes.theodoi ?? coming)() : veChaoMung()
+  const pane = panes[page.xem]
+  if (pane && (page.xem || page.goi)) return pane()
+  if (page.xem || page.goi) return coming()
+  return page.dsGoi.length ? (panes.theodoi ?? coming)() : veChaoMung()
 }
 
 /** Stands in the top bar once somebody serves it. */
 const headButton = (id: string, icon: string, label: string) =>
-  coNguoiLo(`#${id}`)
+  hasHandler(`#${id}`)
     ? html`<button type="button" class="btn btn-sm" id=${id} aria-label=${label}>
         ${icon} <span class="d-none d-lg-inline">${label}</span>
       </button>`
@@ -77,14 +77,14 @@ const frame = (content: unknown) =>
 
 async function load() {
   const contractors = import('#hosomuasam/contractors/book').then(({ taiNhaThau }) => taiNhaThau())
-  await Promise.all([taiCauHinh(), contractors, taiGoiMoiSua()])
-  theoDoiGoi()
+  await Promise.all([loadSettings(), contractors, loadLatestChanges()])
+  followPackages()
   const rest = taiDsGoi().catch(console.error).then(redraw)
-  coChiMuc().catch(console.error) // asked for again with the first package that is opened
-  const isListed = () => S.dsGoi.some(({ id }) => id === linked)
+  loadIndex().catch(console.error) // asked for again with the first package that is opened
+  const isListed = () => page.dsGoi.some(({ id }) => id === linked)
   if (linked && !isListed()) await rest
   // Without the older ones the server says whether there is such a package.
-  if (linked && (isListed() || S.conLai === 'loi')) await moGoi(linked)
+  if (linked && (isListed() || page.conLai === 'loi')) await moGoi(linked)
 }
 
 async function open(user: CurrentUser) {
@@ -117,9 +117,9 @@ async function open(user: CurrentUser) {
             id="ben"
             class=${
               // Statements are wide tables of their own.
-              S.xem === 'bangke'
+              page.xem === 'bangke'
                 ? 'd-none'
-                : S.goi
+                : page.goi
                   ? 'col-md-4 col-xl-3 d-none d-md-block no-print'
                   : 'col-md-4 col-xl-3 no-print'
             }
@@ -132,15 +132,15 @@ async function open(user: CurrentUser) {
             id="chinh"
             class=${
               // On phones the list beside it is the overview.
-              S.xem === 'bangke'
+              page.xem === 'bangke'
                 ? 'col-12'
-                : S.goi || S.xem || !S.dsGoi.length
+                : page.goi || page.xem || !page.dsGoi.length
                   ? 'col-md-8 col-xl-9'
                   : 'col-md-8 col-xl-9 d-none d-md-block'
             }
           >
             ${
-              S.goi && !S.xem
+              page.goi && !page.xem
                 ? html`<button type="button" class="btn btn-outline-secondary d-md-none mb-2" id="btnDsGoi">
                     ← Các gói thầu
                   </button>`
@@ -156,15 +156,15 @@ async function open(user: CurrentUser) {
 }
 
 const backToList = async () => {
-  if (await roiGoi()) dongGoi()
+  if (await leavePackage()) closePackage()
 }
 on('click', '#btnDsGoi', backToList)
 const linked = inAddress('goi', {
   step: 'record',
-  read: () => (S.goi && S.xem !== 'bangke' ? openGoi.id : ''),
+  read: () => (page.goi && page.xem !== 'bangke' ? packageDraft.id : ''),
   take: (id) => (id ? moGoi(id) : backToList()),
 })
 on('click', '#btnCauHinh', async () => (await import('#hosomuasam/people/settings')).moCauHinh())
 publish({ moGoi })
-saveBeforeLeaving(openGoi)
+saveBeforeLeaving(packageDraft)
 startPage({ open })

@@ -2,7 +2,7 @@
 import '#utils/page/console-gate'
 import '#utils/account/read-only-guard'
 import { html } from 'lit-html'
-import { goTo, openLinked, startFrame } from '#components/page/frame'
+import { goToTab, openLinked, startFrame } from '#components/page/frame'
 import { showToast } from '#components/toast'
 import {
   loadPersonnel,
@@ -83,7 +83,7 @@ async function open(user: CurrentUser) {
 
 watchTables()
 publish({
-  switchTab: (name: string) => goTo(name),
+  switchTab: (name: string) => goToTab(name),
   hasIsoRole,
   getActiveDocs: () => allDocs.filter((one) => one.status === 'active'),
 })

@@ -3,13 +3,13 @@
 import '#utils/page/console-gate'
 import '#utils/account/read-only-guard'
 import { html, nothing } from 'lit-html'
-import { currentTab, goTo, openLinked, startFrame, topBar } from '#components/page/frame'
+import { currentTab, goToTab, openLinked, startFrame, topBar } from '#components/page/frame'
 import { empty, failure, show } from '#components/screens'
 import { loadAlerts } from '#moitruong/alerts/store'
 import { loadConfigData } from '#moitruong/config/store'
 import { REFRESH_MINUTES } from '#moitruong/constants'
 import { shownName } from '#moitruong/core/shown-name'
-import { after, loadDashboard } from '#moitruong/dashboard/dashboard'
+import { afterRefresh, loadDashboard } from '#moitruong/dashboard/dashboard'
 import { page } from '#moitruong/page'
 import { accountChip } from '#profile/account'
 import { startPage } from '#profile/start'
@@ -39,7 +39,7 @@ async function open(user: CurrentUser) {
         ? failure(
             'Không đọc được ngưỡng đã cài đặt.',
             'Số liệu đang được so với ngưỡng mặc định của QCVN.',
-            () => void readAll().then(() => goTo(currentTab())), // what it shows was judged by other limits
+            () => void readAll().then(() => goToTab(currentTab())), // what it shows was judged by other limits
           )
         : nothing,
     user: accountChip,
@@ -64,8 +64,8 @@ function refresh() {
 }
 
 /** Brings a tab to the front. */
-export const switchTab = (key: string) => goTo(key)
+export const switchTab = (key: string) => goToTab(key)
 publish({ switchTab })
 
-after.sync = loadAlerts
+afterRefresh.sync = loadAlerts
 startPage({ open })

@@ -2,12 +2,12 @@
 import { html, nothing } from 'lit-html'
 import { empty } from '#components/screens'
 import { tiles } from '#components/tables/tiles'
-import { binLabel, categories } from '#eudr/blending/core/compartments'
+import { binLabel, categoryNames } from '#eudr/blending/core/compartments'
 import { SUBTYPE } from '#eudr/blending/core/fills'
 import { isCompartment, statusLabel } from '#eudr/blending/core/tanks'
 import type { Fill, Tank } from '#records/blending'
 import { showDay, showDayTime } from '#utils/dates'
-import { inColumn } from '#utils/numbers'
+import { columnFormat } from '#utils/numbers'
 
 type Column = (kg: unknown) => string
 const intake = (fill: Fill, fresh: Column, dry: Column) => {
@@ -27,13 +27,16 @@ const intake = (fill: Fill, fresh: Column, dry: Column) => {
 
 export function compartment(bin: Tank) {
   const { totalWeight, inputDryKg, drc, fills = [], plotCodes = [], note, noteUpdatedAt, noteByName } = bin
-  const [fresh, dry] = [inColumn(fills.map(({ freshKg }) => freshKg)), inColumn(fills.map(({ dryKg }) => dryKg))]
+  const [fresh, dry] = [
+    columnFormat(fills.map(({ freshKg }) => freshKg)),
+    columnFormat(fills.map(({ dryKg }) => dryKg)),
+  ]
   return html`<h2 class="h4 m-0">
       ${binLabel({ ...bin, binYear: undefined })} <small class="text-secondary">· ${bin.binYear ?? ''}</small>
     </h2>
     <div class="k-bar align-items-center">
       <span class="k-st info">${statusLabel(bin, false) || 'Đang nhập mủ'}</span>
-      <span>${isCompartment(bin) ? categories[bin.binCategory ?? ''] : bin.grade}</span>
+      <span>${isCompartment(bin) ? categoryNames[bin.binCategory ?? ''] : bin.grade}</span>
     </div>
     ${tiles([
       { label: '⚖️ KL tươi', value: totalWeight, decimals: 0, unit: 'kg' },

@@ -2,7 +2,7 @@
 import '#utils/page/console-gate'
 import '#utils/account/read-only-guard'
 import { reasonOf } from '#utils/reason'
-import { goTo, startFrame } from '#components/page/frame'
+import { goToTab, startFrame } from '#components/page/frame'
 import { redraw } from '#components/screens'
 import { tabFiles } from '#components/page/tab-files'
 import { APP } from '#nhansu/core/rights'
@@ -38,7 +38,7 @@ startFrame({
 async function open(user: CurrentUser) {
   const { uid } = user
   NhansuState.currentUser = user
-  void goTo()
+  void goToTab()
   try {
     if (await NhansuPerms.isSingleSessionEnabled()) NhansuPerms.startSessionListener(uid, NhansuPerms.forceLogout)
     await Promise.all([

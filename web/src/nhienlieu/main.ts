@@ -2,12 +2,12 @@
 import '#utils/page/console-gate'
 import '#utils/account/read-only-guard'
 import { nothing } from 'lit-html'
-import { currentTab, goTo, startFrame } from '#components/page/frame'
+import { currentTab, goToTab, startFrame } from '#components/page/frame'
 import { linkedTab } from '#components/page/place'
 import type { TabFiles } from '#components/page/tab-files'
 import { page } from '#nhienlieu/page'
 import { napTomTat, veTheoKhoang } from '#nhienlieu/station/load'
-import { khoangNay, periodBar } from '#nhienlieu/station/period-bar'
+import { periodToday, periodBar } from '#nhienlieu/station/period-bar'
 import { lamMoiVi } from '#nhienlieu/wallets/load'
 import { accountChip } from '#profile/account'
 import { startPage } from '#profile/start'
@@ -29,7 +29,7 @@ const offered = () => tabsOffered(files)
 /** A tab that this person does not have becomes the first that everybody of his rights has. */
 async function moTab(key: string) {
   const keys = offered().map((tab) => tab.key)
-  await goTo(keys.includes(key) ? key : me.sees('fuel.see.station') && keys.includes('tongquan') ? 'tongquan' : 'vi')
+  await goToTab(keys.includes(key) ? key : me.sees('fuel.see.station') && keys.includes('tongquan') ? 'tongquan' : 'vi')
 }
 
 const read = async <T>(path: string) => {
@@ -77,7 +77,7 @@ async function lookAgain() {
   looked = Date.now()
   const before = JSON.stringify([page.tomTat.capNhat, page.khoang])
   await napTomTat()
-  page.khoang = khoangNay()
+  page.khoang = periodToday()
   if (JSON.stringify([page.tomTat.capNhat, page.khoang]) !== before) await Promise.all([lamMoiVi(), veTheoKhoang()])
 }
 

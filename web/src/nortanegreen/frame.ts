@@ -5,21 +5,21 @@ import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { topBar } from '#components/page/frame'
 import { redraw } from '#components/screens'
-import { api } from '#nortanegreen/api/api'
+import { carbonApi } from '#nortanegreen/api/api'
 import { NHAN_VAI_TRO } from '#nortanegreen/rights'
-import { BT } from '#nortanegreen/ui/icons'
-import { TP } from '#nortanegreen/ui/parts'
+import { icons } from '#nortanegreen/ui/icons'
+import { parts } from '#nortanegreen/ui/parts'
 import { accountChip } from '#profile/account'
 import { manHinh } from './screens'
-import { chonDuAn, ctx, khung, lyDoKhoa, moManHinh, tinhLai } from './shell'
+import { chonDuAn, pageContext, frameState, whyLocked, moManHinh, tinhLai } from './shell'
 
 function veKhuNguoiDung() {
-  const user = ctx.phien?.co_tai_khoan && ctx.phien.nguoi_dung
+  const user = pageContext.phien?.co_tai_khoan && pageContext.phien.nguoi_dung
   return html`${
     user
       ? html`<span class="d-none d-lg-block">${NHAN_VAI_TRO[user.vai_tro] ?? user.vai_tro}</span> ${busyButton(
             'Đăng xuất',
-            () => api.phien.dangXuat(),
+            () => carbonApi.phien.dangXuat(),
             {
               look: 'btn btn-sm d-none d-md-inline-block',
               busy: 'Đang thoát…',
@@ -34,11 +34,11 @@ const dungMenu = () =>
     class="card nav nav-pills flex-column p-2"
     id="menu"
     aria-label="Các màn hình"
-    ?inert=${khung.khoa}
-    style=${khung.khoa ? 'opacity:.5' : nothing}
+    ?inert=${frameState.khoa}
+    style=${frameState.khoa ? 'opacity:.5' : nothing}
   >
     ${manHinh.map(({ ten, ky, nhom }, at) => {
-      const current = at === ctx.manHinhHienTai && khung.tieuDe === ten
+      const current = at === pageContext.manHinhHienTai && frameState.tieuDe === ten
       return html`${
           nhom === manHinh[at - 1]?.nhom
             ? nothing
@@ -51,22 +51,22 @@ const dungMenu = () =>
           data-man-hinh=${at}
           @click=${() => void moManHinh(at)}
         >
-          ${BT.ve(ky)} ${ten}
+          ${icons.ve(ky)} ${ten}
         </button>`
     })}
   </nav>`
 
 function thanhKy() {
-  const reason = lyDoKhoa()
+  const reason = whyLocked()
   return html`<div class="k-bar align-items-center mb-3">
     <button
       type="button"
       class="btn btn-outline-secondary d-lg-none"
-      aria-expanded=${khung.menuMo ? 'true' : 'false'}
+      aria-expanded=${frameState.menuMo ? 'true' : 'false'}
       aria-controls="menu"
-      ?disabled=${khung.khoa}
+      ?disabled=${frameState.khoa}
       @click=${() => {
-        khung.menuMo = !khung.menuMo
+        frameState.menuMo = !frameState.menuMo
         redraw()
       }}
     >
@@ -77,53 +77,53 @@ function thanhKy() {
       style="flex:1;min-width:12rem;max-width:26rem"
       id="chon-du-an"
       aria-label="Kỳ báo cáo"
-      ?disabled=${khung.khoa}
+      ?disabled=${frameState.khoa}
       @change=${({ target }: Event) => void chonDuAn((target as HTMLSelectElement).value)}
     >
       ${
-        khung.dsKy.length
+        frameState.dsKy.length
           ? choices(
-              khung.dsKy.map(({ id, nhan }) => ({ value: String(id), label: nhan })),
-              String(ctx.duAnId ?? ''),
-              ctx.duAnId ? undefined : '— chọn kỳ báo cáo —',
+              frameState.dsKy.map(({ id, nhan }) => ({ value: String(id), label: nhan })),
+              String(pageContext.duAnId ?? ''),
+              pageContext.duAnId ? undefined : '— chọn kỳ báo cáo —',
             )
           : html`<option value="">— chưa có kỳ báo cáo —</option>`
       }
     </select>
     <span class="k-bar k-push">
-      ${khung.daDoi ? html`<span role="status">${TP.nhan('Số liệu đã đổi từ lần tính này', 'canh-bao')}</span>` : nothing}
+      ${frameState.daDoi ? html`<span role="status">${parts.nhan('Số liệu đã đổi từ lần tính này', 'canh-bao')}</span>` : nothing}
       ${button('Tính lại', () => void tinhLai(), {
         id: 'tinh-lai',
-        disabled: khung.khoa || !ctx.duAnId || khung.dangNap > 0,
+        disabled: frameState.khoa || !pageContext.duAnId || frameState.dangNap > 0,
       })}
       ${button('Lưu kết quả', () => void tinhLai(true), {
         look: 'btn btn-primary',
         id: 'luu-ket-qua',
         title: reason,
-        disabled: khung.khoa || !ctx.duAnId || !!reason || khung.dangNap > 0,
+        disabled: frameState.khoa || !pageContext.duAnId || !!reason || frameState.dangNap > 0,
       })}
     </span>
   </div>`
 }
 
 export const frame = () =>
-  html`${topBar({ title: html`${BT.ve(khung.ky)} ${khung.tieuDe}`, subtitle: khung.phu, user: veKhuNguoiDung() })}
+  html`${topBar({ title: html`${icons.ve(frameState.ky)} ${frameState.tieuDe}`, subtitle: frameState.phu, user: veKhuNguoiDung() })}
     <div class="k-main">
       ${thanhKy()}
       <div class="row g-3">
         <div
-          class="no-print ${khung.menuMo ? 'col-12 col-lg-auto' : 'col-lg-auto d-none d-lg-block'}"
+          class="no-print ${frameState.menuMo ? 'col-12 col-lg-auto' : 'col-lg-auto d-none d-lg-block'}"
           style="min-width:15.5rem"
         >
           ${dungMenu()}
         </div>
-        <main class="col-12 col-lg" style="min-width:0" id="noi-dung" aria-busy=${khung.dangNap > 0}></main>
+        <main class="col-12 col-lg" style="min-width:0" id="noi-dung" aria-busy=${frameState.dangNap > 0}></main>
       </div>
     </div>
     <div
       id="nap"
-      class=${khung.dangNap ? 'hien d-grid' : 'd-none'}
+      class=${frameState.dangNap ? 'hien d-grid' : 'd-none'}
       style="position:fixed;inset:0;z-index:1080;place-items:center"
     >
-      ${khung.cham ? html`<span class="k-st info fs-5 shadow" role="status">Đang xử lý…</span>` : nothing}
+      ${frameState.cham ? html`<span class="k-st info fs-5 shadow" role="status">Đang xử lý…</span>` : nothing}
     </div>`

@@ -1,9 +1,9 @@
-// The footprint's menu, in its order. A screen's file exports `ManHinh` under the screen's key; it is loaded when the
+// The footprint's menu, in its order. A screen's file exports `Screen` under the screen's key; it is loaded when the
 // screen is first opened, and a screen whose file does not exist is not offered.
 import { SCREENS } from '#nortanegreen/screen-titles'
-import type { ManHinh } from '#nortanegreen/ui/screen'
+import type { Screen } from '#nortanegreen/ui/screen'
 
-export interface MucMenu extends Partial<ManHinh> {
+export interface MenuEntry extends Partial<Screen> {
   khoa: string
   ten: string
   /** Its picture. */
@@ -58,7 +58,7 @@ const groups: [string, [keyof typeof SCREENS, ky: string, file: string][]][] = [
   ],
 ]
 
-export const manHinh: MucMenu[] = groups.flatMap(([nhom, screens]) =>
+export const manHinh: MenuEntry[] = groups.flatMap(([nhom, screens]) =>
   screens.flatMap(([khoa, ky, file]) => {
     const tai = files[`../../nortanegreen/${file}.ts`]
     return tai ? [{ khoa, ten: SCREENS[khoa], ky, nhom, tai }] : []

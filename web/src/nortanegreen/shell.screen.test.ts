@@ -1,11 +1,11 @@
 import { html } from 'lit-html'
 import { expect, test, vi } from 'vitest'
 import { redraw, show } from '#components/screens'
-import { api } from '#nortanegreen/api/api'
+import { carbonApi } from '#nortanegreen/api/api'
 import type { SignInState } from '#nortanegreen/api/contract'
 import { frame } from './frame'
 import { manHinh } from './screens'
-import { ctx, khiDoiDuLieu, khoiDong } from './shell'
+import { pageContext, khiDoiDuLieu, khoiDong } from './shell'
 
 const periods = [2024, 2025].map((id) => ({ id, ma: `K${id}`, ten: `Kỳ ${id}`, doanh_nghiep_id: 1, ky_du_lieu: '' }))
 const phien: SignInState = {
@@ -15,7 +15,7 @@ const phien: SignInState = {
   duoc_tao_quan_tri: false,
 }
 const state = { phien, locked: false }
-Object.assign(api, {
+Object.assign(carbonApi, {
   phien: { trangThai: async () => state.phien },
   heThong: { thongTin: async () => ({}) },
   duAn: {
@@ -46,9 +46,9 @@ test('writing buttons follow the rights and the lock; a restart keeps the period
   show('page', frame)
   await start(['xuat'])
   expect([closed(), title()]).toEqual([['sua-du-an', 'xoa'], 'Tài khoản chỉ có quyền xem'])
-  await ctx.chonDuAn('2025')
+  await pageContext.chonDuAn('2025')
   await start(['sua_du_lieu'], true)
-  expect(ctx.duAnId).toBe(2025)
+  expect(pageContext.duAnId).toBe(2025)
   expect([closed(), title()]).toEqual([['sua-du-an', 'xoa'], 'Kỳ báo cáo đang khóa số liệu'])
   await start(['quan_tri', 'sua_du_lieu'], true)
   expect(closed()).toEqual(['xoa'])
@@ -61,31 +61,31 @@ test('writing buttons follow the rights and the lock; a restart keeps the period
   await start(['quan_tri', 'sua_du_lieu'])
 
   document.querySelector<HTMLInputElement>('#tim')!.value = 'phân'
-  await ctx.veLai()
+  await pageContext.veLai()
   expect(document.querySelector<HTMLInputElement>('#tim')!.value).toBe('phân')
-  const dangSua = (ctx.dangSua = vi.fn())
+  const dangSua = (pageContext.dangSua = vi.fn())
   ve.mockClear()
   khiDoiDuLieu()
   expect(dangSua).toHaveBeenCalledOnce()
   expect(ve).not.toHaveBeenCalled()
   state.locked = true // by a colleague, meanwhile
-  ctx.dangSua = null
-  await ctx.veLai()
+  pageContext.dangSua = null
+  await pageContext.veLai()
   expect(closed()).toEqual(['xoa'])
 
-  vi.mocked(api.tinh.chay).mockRejectedValueOnce(new Error('hỏng'))
-  const before = ctx.ketQua
-  await ctx.tinhLai()
-  expect(ctx.ketQua).toBe(before)
+  vi.mocked(carbonApi.tinh.chay).mockRejectedValueOnce(new Error('hỏng'))
+  const before = pageContext.ketQua
+  await pageContext.tinhLai()
+  expect(pageContext.ketQua).toBe(before)
 })
 
 test('the result in front is called out of date when a colleague corrects a factor', async () => {
   await start(['xuat'])
-  ctx.dangSua = null
-  await ctx.tinhLai()
+  pageContext.dangSua = null
+  await pageContext.tinhLai()
   const told = () => document.querySelector('#page')!.textContent.includes('Số liệu đã đổi từ lần tính này')
   expect(told()).toBe(false)
-  const stood = vi.spyOn(api.tinh, 'dauVao').mockReturnValue('0,66 → 0,58')
+  const stood = vi.spyOn(carbonApi.tinh, 'dauVao').mockReturnValue('0,66 → 0,58')
   khiDoiDuLieu()
   await vi.waitFor(() => expect(told()).toBe(true))
   stood.mockRestore()
@@ -93,25 +93,25 @@ test('the result in front is called out of date when a colleague corrects a fact
 
 test('a screen that is pressed while the period is still being read waits for it', async () => {
   await start(['xuat'])
-  const [screen, { lay }] = [manHinh[0]!, api.duAn]
+  const [screen, { lay }] = [manHinh[0]!, carbonApi.duAn]
   let answer = () => {}
   const line = new Promise<void>((done) => (answer = done))
   const nap = vi.fn(async () => {})
   screen.nap = nap
-  api.duAn.lay = (id) => line.then(() => lay(id))
-  const chosen = ctx.chonDuAn('2024')
-  ctx.moManHinhTheoTen('Thử')
+  carbonApi.duAn.lay = (id) => line.then(() => lay(id))
+  const chosen = pageContext.chonDuAn('2024')
+  pageContext.moManHinhTheoTen('Thử')
   await new Promise((done) => setTimeout(done, 20))
   expect(nap).not.toHaveBeenCalled()
   answer()
   await chosen
   expect(nap).toHaveBeenCalled()
-  api.duAn.lay = lay
+  carbonApi.duAn.lay = lay
   delete screen.nap
 })
 
 test('without a period a screen says so; a database without an administrator opens for nobody', async () => {
-  await ctx.chonDuAn('')
+  await pageContext.chonDuAn('')
   expect(document.querySelector('#noi-dung')!.textContent).toContain('Chưa chọn kỳ báo cáo')
   state.phien = { ...phien, co_tai_khoan: false }
   void khoiDong()

@@ -7,22 +7,22 @@ import { inAddress, linkedTab, tabsInAddress } from '#components/page/place'
 import { drawNow, failure, redraw, show } from '#components/screens'
 import { showToast } from '#components/toast'
 import { forgetMessages } from '#components/toast'
-import { api } from '#nortanegreen/api/api'
+import { carbonApi } from '#nortanegreen/api/api'
 import { SCREENS } from '#nortanegreen/screen-titles'
-import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
-import { DN } from '#nortanegreen/ui/sign-in'
-import { TP } from '#nortanegreen/ui/parts'
+import type { Screen, ScreenContext } from '#nortanegreen/ui/screen'
+import { signIn } from '#nortanegreen/ui/sign-in'
+import { parts } from '#nortanegreen/ui/parts'
 import type { CarbonPeriod } from '#records/carbon'
 import { deviceText } from '#utils/device-store'
 import { publish } from '#utils/modules'
 import { isSampleCompany } from '#utils/settings'
-import { manHinh, type MucMenu } from './screens'
+import { manHinh, type MenuEntry } from './screens'
 
 export const NO_RIGHT = 'Tài khoản chỉ có quyền xem'
 export const LOCKED = 'Kỳ báo cáo đang khóa số liệu'
 
 /** What the frame shows around the screen. */
-export const khung = {
+export const frameState = {
   tieuDe: '',
   ky: '',
   phu: '',
@@ -41,7 +41,7 @@ export const khung = {
 /** From what it was. */
 let tinhTu = ''
 
-export const ctx: NguCanh = {
+export const pageContext: ScreenContext = {
   duAnId: null,
   duAn: null,
   doanhNghiep: null,
@@ -51,9 +51,10 @@ export const ctx: NguCanh = {
   phien: null,
   heThong: null,
   manHinhHienTai: 0,
-  coQuyen: (right) => !!ctx.phien?.quyen.includes(right),
-  duocSua: () => !lyDoKhoa(),
-  veLai: () => (boLo && ctx.duAnId && !ctx.dangSua ? docLai() : moManHinh(ctx.manHinhHienTai, true)),
+  coQuyen: (right) => !!pageContext.phien?.quyen.includes(right),
+  duocSua: () => !whyLocked(),
+  veLai: () =>
+    boLo && pageContext.duAnId && !pageContext.dangSua ? docLai() : moManHinh(pageContext.manHinhHienTai, true),
   tinhLai,
   napLaiDuAn,
   napLaiDuAnHienTai,
@@ -73,20 +74,20 @@ export const ctx: NguCanh = {
 
 // The screen and the period in front stand in the address.
 tabsInAddress({
-  front: () => (khung.khoa ? undefined : manHinh[ctx.manHinhHienTai]?.khoa),
+  front: () => (frameState.khoa ? undefined : manHinh[pageContext.manHinhHienTai]?.khoa),
   open: (key) => moManHinh(Math.max(0, placeOf(key))),
 })
 const placeOf = (key = '') => manHinh.findIndex(({ khoa }) => khoa === key)
-ctx.manHinhHienTai = Math.max(0, placeOf(linkedTab()))
+pageContext.manHinhHienTai = Math.max(0, placeOf(linkedTab()))
 const linkedPeriod = inAddress('ky', {
-  read: () => (ctx.duAnId ? String(ctx.duAnId) : ''),
+  read: () => (pageContext.duAnId ? String(pageContext.duAnId) : ''),
   take: (id) => id && chonDuAn(id),
 })
 
 /** Why the person may not write now. */
-export function lyDoKhoa() {
-  if (!ctx.coQuyen('sua_du_lieu')) return NO_RIGHT
-  return ctx.kyKhoa ? LOCKED : ''
+export function whyLocked() {
+  if (!pageContext.coQuyen('sua_du_lieu')) return NO_RIGHT
+  return pageContext.kyKhoa ? LOCKED : ''
 }
 
 function baoLoi(error: unknown) {
@@ -96,9 +97,9 @@ function baoLoi(error: unknown) {
 
 /** Holds the page while something runs, and tells of it when it takes a while. */
 async function cho<Answer>(work: () => Promise<Answer>) {
-  khung.dangNap++
+  frameState.dangNap++
   const slow = setTimeout(() => {
-    khung.cham = true
+    frameState.cham = true
     redraw()
   }, 300)
   redraw()
@@ -106,7 +107,7 @@ async function cho<Answer>(work: () => Promise<Answer>) {
     return await work()
   } finally {
     clearTimeout(slow)
-    if (!--khung.dangNap) khung.cham = false
+    if (!--frameState.dangNap) frameState.cham = false
     redraw()
   }
 }
@@ -119,11 +120,11 @@ const WRITES = /^(sửa|xóa|thêm|chép|gỡ|chấm|bỏ|nhân bản|ghi|đính
 
 /** Buttons that write are recognised by how their captions begin. */
 function apDungQuyen() {
-  const reason = lyDoKhoa()
+  const reason = whyLocked()
   if (!reason) return
   // In January last year is closed and still open here: from its row the new year is made. Each row has its own lock.
-  if (reason === LOCKED && manHinh[ctx.manHinhHienTai]?.ten === SCREENS.quanTri) return
-  const opens = reason === LOCKED && ctx.coQuyen('quan_tri')
+  if (reason === LOCKED && manHinh[pageContext.manHinhHienTai]?.ten === SCREENS.quanTri) return
+  const opens = reason === LOCKED && pageContext.coQuyen('quan_tri')
   for (const button of document.querySelectorAll<HTMLButtonElement>('#noi-dung button')) {
     if (!WRITES.test(button.textContent.trim().normalize('NFC').toLowerCase())) continue
     if (opens && button.id === 'sua-du-an') continue
@@ -136,12 +137,12 @@ function hien(content: () => unknown) {
   show('noi-dung', () => {
     queueMicrotask(apDungQuyen) // once it is drawn
     // Buttons that were closed by hand do not come back in the same element.
-    return keyed(`${lyDoKhoa()} ${ctx.coQuyen('quan_tri')}`, content())
+    return keyed(`${whyLocked()} ${pageContext.coQuyen('quan_tri')}`, content())
   })
 }
 
 function dat(title: string, icon: string) {
-  Object.assign(khung, { tieuDe: title, ky: icon })
+  Object.assign(frameState, { tieuDe: title, ky: icon })
   redraw()
 }
 
@@ -149,8 +150,8 @@ let turn = 0
 /** A screen that is pressed while the period is still being read waits for it. */
 let opening: Promise<unknown> = Promise.resolve()
 
-async function tai(screen: MucMenu) {
-  if (!screen.ve) Object.assign(screen, ((await screen.tai()) as Record<string, ManHinh>)[screen.khoa])
+async function tai(screen: MenuEntry) {
+  if (!screen.ve) Object.assign(screen, ((await screen.tai()) as Record<string, Screen>)[screen.khoa])
 }
 
 /** `again`: the screen stays, with its place and what was typed. */
@@ -158,28 +159,31 @@ export async function moManHinh(index: number, again = false): Promise<void> {
   const screen = manHinh[index]
   if (!screen) return
   const mine = ++turn
-  ctx.manHinhHienTai = index
+  pageContext.manHinhHienTai = index
   if (!again) forgetMessages()
   // A colleague's change draws the screen again: the menu that somebody is choosing from stays.
   if (!again) {
-    ctx.dangSua = null
-    khung.menuMo = false
+    pageContext.dangSua = null
+    frameState.menuMo = false
   }
   dat(screen.ten, screen.ky)
-  if (!ctx.duAnId && !WITHOUT_PERIOD.includes(screen.ten))
+  if (!pageContext.duAnId && !WITHOUT_PERIOD.includes(screen.ten))
     return hien(() =>
-      TP.trong('Chưa chọn kỳ báo cáo', 'Vào mục Doanh nghiệp & kỳ để tạo kỳ mới, hoặc nạp bộ dữ liệu mẫu để bắt đầu.'),
+      parts.trong(
+        'Chưa chọn kỳ báo cáo',
+        'Vào mục Doanh nghiệp & kỳ để tạo kỳ mới, hoặc nạp bộ dữ liệu mẫu để bắt đầu.',
+      ),
     )
   await cho(async () => {
     try {
       await tai(screen)
       if (!WITHOUT_PERIOD.includes(screen.ten)) await opening.catch(() => {}) // `chonDuAn` tells why
-      await screen.nap?.(ctx)
+      await screen.nap?.(pageContext)
       if (mine !== turn) return // another one was opened meanwhile
-      hien(() => keyed(screen, screen.ve!(ctx)))
+      hien(() => keyed(screen, screen.ve!(pageContext)))
       if (!again) scrollTo(0, 0)
       drawNow()
-      screen.sauKhiVe?.(ctx)
+      screen.sauKhiVe?.(pageContext)
     } catch (error) {
       if (mine !== turn) return
       console.error(error)
@@ -196,38 +200,38 @@ let boLo = false
 
 /** Data of the open period have changed, here or elsewhere. */
 export function khiDoiDuLieu() {
-  if (khung.khoa || !ctx.duAnId) return
-  if (ctx.dangSua) {
+  if (frameState.khoa || !pageContext.duAnId) return
+  if (pageContext.dangSua) {
     boLo = true
-    ctx.dangSua()
+    pageContext.dangSua()
   } else planned ??= setTimeout(() => void docLai(), TOGETHER)
 }
 
 async function docLai() {
   planned = undefined
-  const id = ctx.duAnId
-  if (!id || ctx.dangSua) return
+  const id = pageContext.duAnId
+  if (!id || pageContext.dangSua) return
   boLo = false
   try {
     // Somebody may have locked it.
-    const [duAn, kyKhoa] = await Promise.all([api.duAn.lay(id), api.duAn.dangKhoa(id)])
-    if (id !== ctx.duAnId) return
-    Object.assign(ctx, { duAn, kyKhoa })
+    const [duAn, kyKhoa] = await Promise.all([carbonApi.duAn.lay(id), carbonApi.duAn.dangKhoa(id)])
+    if (id !== pageContext.duAnId) return
+    Object.assign(pageContext, { duAn, kyKhoa })
     capNhatTieuDePhu()
-    khung.daDoi ||= !!ctx.ketQua && id === ctx.duAnId && api.tinh.dauVao(id) !== tinhTu
+    frameState.daDoi ||= !!pageContext.ketQua && id === pageContext.duAnId && carbonApi.tinh.dauVao(id) !== tinhTu
   } catch (error) {
     console.warn(error)
     return napLaiDuAn(true).catch(baoLoi) // or deleted it
   }
-  await ctx.veLai()
+  await pageContext.veLai()
 }
 
 // ---- the open period
 
 async function napDanhSachDuAn(): Promise<CarbonPeriod[]> {
-  const periods = await api.duAn.danhSach()
-  const enterprises = periods.length ? await api.doanhNghiep.danhSach() : []
-  khung.dsKy = periods.map(({ id, ma, ky_du_lieu, doanh_nghiep_id }) => {
+  const periods = await carbonApi.duAn.danhSach()
+  const enterprises = periods.length ? await carbonApi.doanhNghiep.danhSach() : []
+  frameState.dsKy = periods.map(({ id, ma, ky_du_lieu, doanh_nghiep_id }) => {
     const owner = enterprises.find((one) => one.id === doanh_nghiep_id)
     const name = `${owner?.ma || owner?.ten || ''} · ${ma}`
     return { id, nhan: ky_du_lieu ? `${name} — ${ky_du_lieu}` : name }
@@ -241,19 +245,19 @@ let choice = 0
 export async function chonDuAn(period: number | string | null) {
   const mine = ++choice
   const id = Number(period) || null
-  Object.assign(ctx, { duAnId: id, ketQua: null, lciDS: [] })
+  Object.assign(pageContext, { duAnId: id, ketQua: null, lciDS: [] })
   if (!id) {
-    Object.assign(ctx, { duAn: null, doanhNghiep: null, kyKhoa: false })
-    khung.phu = ''
-    return ctx.veLai()
+    Object.assign(pageContext, { duAn: null, doanhNghiep: null, kyKhoa: false })
+    frameState.phu = ''
+    return pageContext.veLai()
   }
   try {
     opening = cho(async () => {
-      const duAn = await api.duAn.lay(id)
-      const [kyKhoa, enterprises] = await Promise.all([api.duAn.dangKhoa(id), api.doanhNghiep.danhSach()])
+      const duAn = await carbonApi.duAn.lay(id)
+      const [kyKhoa, enterprises] = await Promise.all([carbonApi.duAn.dangKhoa(id), carbonApi.doanhNghiep.danhSach()])
       if (mine !== choice) return
       const doanhNghiep = enterprises.find((one) => one.id === duAn.doanh_nghiep_id) ?? null
-      Object.assign(ctx, { duAn, kyKhoa, doanhNghiep })
+      Object.assign(pageContext, { duAn, kyKhoa, doanhNghiep })
       capNhatTieuDePhu()
     })
     await opening
@@ -266,49 +270,53 @@ export async function chonDuAn(period: number | string | null) {
 }
 
 function capNhatTieuDePhu() {
-  const names = [ctx.doanhNghiep?.ten, ctx.duAn?.ten || ctx.duAn?.ma, ctx.kyKhoa && '🔒 đã khóa số liệu']
-  khung.phu = names.filter(Boolean).join(' · ')
+  const names = [
+    pageContext.doanhNghiep?.ten,
+    pageContext.duAn?.ten || pageContext.duAn?.ma,
+    pageContext.kyKhoa && '🔒 đã khóa số liệu',
+  ]
+  frameState.phu = names.filter(Boolean).join(' · ')
 }
 
 export async function tinhLai(save = false) {
-  const id = ctx.duAnId
+  const id = pageContext.duAnId
   if (!id) return
   try {
     await cho(async () => {
-      const from = api.tinh.dauVao(id)
-      const result = await api.tinh.chay(id, save)
-      if (id !== ctx.duAnId) return
-      ctx.ketQua = result
-      ctx.lciDS = await api.danhMuc.lci(id)
+      const from = carbonApi.tinh.dauVao(id)
+      const result = await carbonApi.tinh.chay(id, save)
+      if (id !== pageContext.duAnId) return
+      pageContext.ketQua = result
+      pageContext.lciDS = await carbonApi.danhMuc.lci(id)
       tinhTu = from
-      khung.daDoi = api.tinh.dauVao(id) !== from // somebody wrote meanwhile
+      frameState.daDoi = carbonApi.tinh.dauVao(id) !== from // somebody wrote meanwhile
     })
     if (save) showToast('Đã lưu kết quả lần tính.')
   } catch (error) {
     return baoLoi(error)
   }
-  await ctx.veLai()
+  await pageContext.veLai()
 }
 
 async function napLaiDuAn(wasOpen: boolean) {
   const [first] = await napDanhSachDuAn()
-  await (wasOpen ? chonDuAn(first?.id ?? null) : ctx.veLai())
+  await (wasOpen ? chonDuAn(first?.id ?? null) : pageContext.veLai())
 }
 
 async function napLaiDuAnHienTai() {
   await napDanhSachDuAn()
-  await chonDuAn(ctx.duAnId)
+  await chonDuAn(pageContext.duAnId)
 }
 
 async function napLaiPhien() {
-  ctx.phien = await api.phien.trangThai()
-  await ctx.veLai()
+  pageContext.phien = await carbonApi.phien.trangThai()
+  await pageContext.veLai()
 }
 
 // ---- start
 
 const trong = () => {
-  const own = button('Tự tạo doanh nghiệp mới', () => ctx.moManHinhTheoTen(SCREENS.quanTri))
+  const own = button('Tự tạo doanh nghiệp mới', () => pageContext.moManHinhTheoTen(SCREENS.quanTri))
   const sample = html`<p>
       Bạn có thể nạp bộ dữ liệu kỳ 2025 của Cao Su Dorvan (07 dòng sản phẩm, 06 đội, 03 nhà máy, 89 hệ số phát thải, 371
       dòng LCI) để dùng ngay hoặc làm mẫu tham chiếu, hoặc tự tạo doanh nghiệp và kỳ mới từ đầu.
@@ -317,14 +325,14 @@ const trong = () => {
       <button type="button" class="btn btn-primary" @click=${napMau}>Nạp bộ dữ liệu Dorvan</button>
       ${own}
     </span>`
-  return TP.the('Cơ sở dữ liệu đang trống', isSampleCompany ? sample : own)
+  return parts.the('Cơ sở dữ liệu đang trống', isSampleCompany ? sample : own)
 }
 
 async function napMau() {
   try {
-    const { du_an_id } = await cho(() => api.seed.dorvan())
+    const { du_an_id } = await cho(() => carbonApi.seed.dorvan())
     await napDanhSachDuAn()
-    ctx.manHinhHienTai = 0
+    pageContext.manHinhHienTai = 0
     await chonDuAn(du_an_id)
   } catch (error) {
     baoLoi(error)
@@ -334,24 +342,24 @@ async function napMau() {
 /** Starts the page, and starts it again after a sign-in or when the database was replaced. */
 export async function khoiDong(): Promise<void> {
   try {
-    const session = (ctx.phien = await cho(() => api.phien.trangThai()))
-    khung.khoa = session.co_tai_khoan ? !session.nguoi_dung : api.LA_WEB
-    if (khung.khoa) {
-      khung.phu = ''
+    const session = (pageContext.phien = await cho(() => carbonApi.phien.trangThai()))
+    frameState.khoa = session.co_tai_khoan ? !session.nguoi_dung : carbonApi.LA_WEB
+    if (frameState.khoa) {
+      frameState.phu = ''
       dat('Đăng nhập', 'tai-khoan')
-      await DN.moKhoaPhien(session)
+      await signIn.moKhoaPhien(session)
       return await khoiDong()
     }
     const periods = await cho(async () => {
-      ctx.heThong = await api.heThong.thongTin()
+      pageContext.heThong = await carbonApi.heThong.thongTin()
       return napDanhSachDuAn()
     })
     if (!periods.length) {
-      Object.assign(ctx, { duAnId: null, duAn: null, ketQua: null })
+      Object.assign(pageContext, { duAnId: null, duAn: null, ketQua: null })
       dat('Bắt đầu', 'doanh-nghiep')
       return hien(trong)
     }
-    const known = ctx.duAnId ?? Number(linkedPeriod || deviceText('nortanegreen_ky'))
+    const known = pageContext.duAnId ?? Number(linkedPeriod || deviceText('nortanegreen_ky'))
     await chonDuAn((periods.find(({ id }) => id === known) ?? periods[0]!).id)
   } catch (error) {
     console.error(error)

@@ -1,9 +1,9 @@
 // What the page reads at its start: first what the tab in front rests on, then all the rest, which other tabs wait for.
 import { linkedTab } from '#components/page/place'
 import { redraw } from '#components/screens'
-import { _seedEudrAux, loadCatalog, panelPlaces } from '#sanluong/catalogs'
+import { shareNamesWithTracing, loadCatalog, panelPlaces } from '#sanluong/catalogs'
 import { frame } from '#sanluong/frame'
-import { unread } from '#sanluong/page'
+import { unreadCatalogs } from '#sanluong/page'
 import { whenIdle } from '#utils/page/idle'
 import { needsOf, type Reading } from './tabs'
 
@@ -29,8 +29,8 @@ function begin(what: Reading) {
 const readings = (all: readonly Reading[]) => Promise.all(all.map((one) => begun.get(one) ?? begin(one)))
 
 frame.retry = async () => {
-  await Promise.all([...unread].map(begin))
-  _seedEudrAux()
+  await Promise.all([...unreadCatalogs].map(begin))
+  shareNamesWithTracing()
   redraw()
 }
 
@@ -48,7 +48,7 @@ async function readEverything() {
     const garden = import('./garden')
     await Promise.all([
       readings(LISTS).then(async () => {
-        _seedEudrAux()
+        shareNamesWithTracing()
         const panels = readings(['phancao'])
         const { prepareMap } = await garden
         if (pastMap) void whenIdle(5000).then(prepareMap)

@@ -6,9 +6,9 @@ import { sayClosed, skipLink } from '#components/page/frame'
 import { tabsInAddress } from '#components/page/place'
 import { drawFrame, empty, failure, redraw, show } from '#components/screens'
 import { openTab, type TabFiles } from '#components/page/tab-files'
-import { frame, type Mode } from '#sanluong/frame'
-import { stillComing } from '#sanluong/when-read'
-import { unread } from '#sanluong/page'
+import { frame, type PageMode } from '#sanluong/frame'
+import { tellStillComing } from '#sanluong/when-read'
+import { unreadCatalogs } from '#sanluong/page'
 import { afterFrame } from '#utils/page/idle'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -104,7 +104,7 @@ async function bring(file: string, section: string) {
 
 async function callTab(tab: string, name: string, ...args: unknown[]) {
   const named = () => (modules as Record<string, unknown>)[name] as ((...args: unknown[]) => unknown) | undefined
-  await stillComing(tab)
+  await tellStillComing(tab)
   try {
     if (!named()) await files[`./tabs/${tab}.ts`]?.()
   } catch (error) {
@@ -116,7 +116,7 @@ async function callTab(tab: string, name: string, ...args: unknown[]) {
 
 // ---- screens
 
-const titles: Record<Mode, [title: string, sub: string]> = {
+const titles: Record<PageMode, [title: string, sub: string]> = {
   sanluong: ['🌿 Quản Lý Lô & Sản Lượng Vườn Cây', 'Danh mục lô • Phần cạo • Sản lượng • Cảnh báo'],
   nhansu: [
     '👥 Quản Lý Nhân Sự & Tiền Lương',
@@ -127,7 +127,7 @@ const titles: Record<Mode, [title: string, sub: string]> = {
 const view = () =>
   html`${frame.known ? nothing : html`<div class="k-state" role="status">${lateWord}</div>`} ${chooser()} ${topBar()}
     ${
-      frame.mode && frame.dataReady && unread.size
+      frame.mode && frame.dataReady && unreadCatalogs.size
         ? html`<div class="p-2">
             ${failure('Chưa tải được đủ danh mục vườn cây.', 'Số liệu, nút bấm trên trang có thể thiếu.', frame.retry)}
           </div>`
@@ -142,7 +142,7 @@ setTimeout(() => {
   redraw()
 }, 600)
 
-const mode = (key: Mode, icon: string, name: string, text: string) =>
+const mode = (key: PageMode, icon: string, name: string, text: string) =>
   html`<button type="button" class="k-app text-start" data-mode=${key} @click=${() => modules.chooseMode?.(key)}>
     <span class="k-icon" aria-hidden="true">${icon}</span><b>${name}</b><small>${text}</small>
   </button>`
@@ -269,6 +269,6 @@ Object.assign(frame, { switchTab, callTab })
 publish({ switchTab, switchGroup, switchHrTab, backToMode })
 declare module '#utils/modules' {
   interface Modules {
-    chooseMode: (mode: Mode, tab?: string) => Promise<void>
+    chooseMode: (mode: PageMode, tab?: string) => Promise<void>
   }
 }

@@ -8,8 +8,8 @@ import { Permissions } from '#utils/account/permissions'
 import { publish } from '#utils/modules'
 import { startFrame, switchGroup, switchHrTab } from './frame'
 import { slOpenFromMap } from './garden'
-import { figures } from '#sanluong/map/map-kpis'
-import { _soDatLots } from '#sanluong/land-titles/land-titles'
+import { kpiFigures } from '#sanluong/map/map-kpis'
+import { lotsForTitles } from '#sanluong/land-titles/land-titles'
 
 const plot = (loCode: string, code = loCode, more = {}): Plot => {
   const geometry = { type: 'Polygon' as const, coordinates: [] }
@@ -82,7 +82,7 @@ test('tabs: rights hide them, groups remember theirs, what is not built in is no
 })
 
 test('key figures count a lot once, whatever its pieces', () => {
-  expect(figures([])).toEqual({ lots: 2, hectares: 6, active: 1, ktcb: 1, unknown: 0 })
+  expect(kpiFigures([])).toEqual({ lots: 2, hectares: 6, active: 1, ktcb: 1, unknown: 0 })
   const plots = [
     plot('VA1', 'VA-1'),
     plot('VA1', 'VA-1'),
@@ -90,9 +90,9 @@ test('key figures count a lot once, whatever its pieces', () => {
     plot('', 'XX-9'),
     plot('VA3', '', { geometry: undefined }),
   ]
-  expect(figures(plots)).toMatchObject({ lots: 3, active: 1, ktcb: 1, unknown: 1 })
+  expect(kpiFigures(plots)).toMatchObject({ lots: 3, active: 1, ktcb: 1, unknown: 1 })
   publish({ EudrPlots: { getPlots: () => plots } })
-  expect(_soDatLots().map(({ code, doiName }) => `${code} ${doiName}`)).toEqual(['VA1 ', 'VA2 ', 'XX-9 Đội bản đồ'])
+  expect(lotsForTitles().map(({ code, doiName }) => `${code} ${doiName}`)).toEqual(['VA1 ', 'VA2 ', 'XX-9 Đội bản đồ'])
 })
 
 test('an alert to handle: the overdue one first, whichever code of the lot it names', async () => {

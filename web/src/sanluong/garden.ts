@@ -15,14 +15,14 @@ import { loadLoYield, readYieldTable } from '#sanluong/yield/lot-yield'
 import { me } from '#utils/me'
 import { openLoDossier } from '#sanluong/dossier-opening'
 import { renderMapKpis } from '#sanluong/map/map-kpis'
-import { codeOf } from '#sanluong/map/map-plots'
+import { plotCode } from '#sanluong/map/map-plots'
 import { plotAlerts } from '#sanluong/map/plot-alerts'
 import { openAlert, openCatalogLot, openLotPanels, openNewAlert } from '#sanluong/ways'
 import '#sanluong/tracking-workbooks'
 
 /** Carries out an action that somebody chose on a lot of the map. */
 export function slOpenFromMap(plot: Plot, action: string) {
-  const code = codeOf(plot)
+  const code = plotCode(plot)
   if (action === 'detail') return openLoDossier(plot)
   if (action === 'cn') return openLoDossier(plot, 'phancao')
   if (action === 'pc') return openLotPanels(code)

@@ -3,7 +3,7 @@ import { linkedTab } from '#components/page/place'
 import { redraw } from '#components/screens'
 import { loadDoiManagers, loadToManagers } from '#sanluong/catalogs'
 import { maySupervise } from '#sanluong/core/rights'
-import { frame, type Mode, switchTab } from '#sanluong/frame'
+import { frame, type PageMode, switchTab } from '#sanluong/frame'
 import { COL, type ViewGrant } from '#records/garden'
 import type { CurrentUser } from '#utils/current-user'
 import { isDay } from '#utils/dates'
@@ -55,7 +55,7 @@ async function open(user: CurrentUser) {
 }
 
 /** Enters a mode on this tab, if the person has it. A tab waits by itself for what it rests on. */
-export async function chooseMode(mode: Mode, tab?: string) {
+export async function chooseMode(mode: PageMode, tab?: string) {
   frame.mode = mode
   const [turnTo, usual] = mode === 'nhansu' ? [switchHrTab, 'workers'] : [switchTab, frame.tab]
   if (!(tab && (await turnTo(tab)))) await turnTo(usual)

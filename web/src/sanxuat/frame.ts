@@ -20,7 +20,7 @@ import {
   setCurrentFactory,
   worksCoagulum,
 } from '#sanxuat/page'
-import { _showMonitorBanner } from '#sanxuat/monitor'
+import { showReadOnlyBanner } from '#sanxuat/monitor'
 import { SxPerm } from '#sanxuat/perm'
 import { viewHeld, whenStored } from '#sanxuat/view-held'
 import { afterFrame } from '#utils/page/idle'
@@ -128,7 +128,7 @@ export async function showTab(which: number | string, ...args: unknown[]) {
   if (!opened.includes(tab)) opened.push(tab)
   scrollTo(0, 0)
   drawFrame()
-  afterFrame(() => _scrollActiveIntoView(document.getElementById('sxTabs'), '.active'))
+  afterFrame(() => showActiveTab(document.getElementById('sxTabs'), '.active'))
   await openTab(files, tab.key, `tab-${tab.key}`, ...args)
   return true
 }
@@ -155,7 +155,7 @@ let whenClosed: ReturnType<typeof setTimeout> | undefined
 /** Rights that were changed while the page is open hold at once. */
 export async function followRights() {
   clearTimeout(whenClosed)
-  _showMonitorBanner()
+  showReadOnlyBanner()
   const now = factoriesOfUser()
   const leaves = !now.includes(modules.currentFactory ?? '')
   // What was typed for one factory would be stored for the next.
@@ -167,7 +167,7 @@ export async function followRights() {
 }
 
 /** Brings the marked element of a strip that is wider than the screen to its middle. */
-export function _scrollActiveIntoView(strip: HTMLElement | null, marked: string) {
+export function showActiveTab(strip: HTMLElement | null, marked: string) {
   const element = strip?.querySelector<HTMLElement>(marked)
   if (!strip || !element || strip.scrollWidth <= strip.clientWidth + 4) return
   strip.scrollLeft = Math.max(0, element.offsetLeft - (strip.clientWidth - element.offsetWidth) / 2)
@@ -260,11 +260,11 @@ publish({
   _applyLatexTabs: redraw,
   applyTabPermissions,
   showTab,
-  _scrollActiveIntoView,
+  _scrollActiveIntoView: showActiveTab,
 })
 declare module '#utils/modules' {
   interface Modules {
-    _scrollActiveIntoView: typeof _scrollActiveIntoView
+    _scrollActiveIntoView: typeof showActiveTab
     showTab: typeof showTab
     /** The link that the page was opened with has been followed. */
     __sxLienKet: boolean

@@ -5,7 +5,7 @@ import { traceIfAsked } from '#utils/page/trace-switch'
 import '#utils/account/read-only-guard'
 import '#components/toast'
 import { startPage } from '#profile/start'
-import { _showMonitorBanner } from '#sanxuat/monitor'
+import { showReadOnlyBanner } from '#sanxuat/monitor'
 import { SxPerm } from '#sanxuat/perm'
 import type { CurrentUser } from '#utils/current-user'
 import { whenIdle } from '#utils/page/idle'
@@ -33,7 +33,7 @@ function meanwhile() {
 
 async function open({ uid }: CurrentUser) {
   await rightsRead
-  _showMonitorBanner()
+  showReadOnlyBanner()
   // Only few accounts still have their factories from before the rights.
   if (!SxPerm.isAdmin() && !SxPerm.isMonitorOnly() && !SxPerm.getUser(uid)?.factories?.length)
     await names.then(({ loadFactoryManagers }) => loadFactoryManagers()).catch(() => {})

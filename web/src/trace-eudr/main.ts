@@ -6,13 +6,13 @@ import { topBar } from '#components/page/frame'
 import { empty, show } from '#components/screens'
 import { settings } from '#utils/settings'
 import { breathe } from '#utils/page/slices'
-import { _t, EudrTrace, hasAsked, languageButton, traceLanguage, traceView } from '#eudr/trace/trace'
+import { bilingual, EudrTrace, hasAsked, languageButton, traceLanguage, traceView } from '#eudr/trace/trace'
 
 await breathe() // a weak phone has just taken the page's code in
 show('page', () => {
   document.documentElement.lang = traceLanguage()
   return html`${topBar({
-      title: _t('🌿 Truy xuất nguồn gốc', '🌿 Traceability'),
+      title: bilingual('🌿 Truy xuất nguồn gốc', '🌿 Traceability'),
       subtitle: settings.brandName,
       home: null,
       user: languageButton('pubLangBtn'),
@@ -22,9 +22,9 @@ show('page', () => {
         hasAsked()
           ? traceView()
           : empty(
-              _t('Quét mã QR trên kiện hàng hoặc container.', 'Scan the QR code on a package or container.'),
+              bilingual('Quét mã QR trên kiện hàng hoặc container.', 'Scan the QR code on a package or container.'),
               html`<button type="button" class="btn btn-primary" @click=${() => EudrTrace.startScan()}>
-                ${_t('📷 Quét QR', '📷 Scan QR')}
+                ${bilingual('📷 Quét QR', '📷 Scan QR')}
               </button>`,
               '🌿',
             )

@@ -3,7 +3,7 @@ import '#utils/page/console-gate'
 import '#utils/account/read-only-guard'
 import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
-import { goTo, openLinked, startFrame } from '#components/page/frame'
+import { goToTab, openLinked, startFrame } from '#components/page/frame'
 import { lbOpen } from '#components/pictures/lightbox'
 import { redraw } from '#components/screens'
 import { type TabFiles } from '#components/page/tab-files'
@@ -43,7 +43,7 @@ const offered = () => [
 /** `part`: one of the tab's screens, as `showTab('warehouse', 'purchaseList')`. */
 export function showTab(key: string, part?: string) {
   asked.add(key)
-  return goTo(key, part)
+  return goToTab(key, part)
 }
 
 const distinct = (all: string[]) => [...new Set(all.filter(Boolean))].join(' | ')

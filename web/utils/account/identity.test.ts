@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { emptyDevice } from '#backend/testing'
 import { DELIVERY_NOTES } from '#records/delivery-notes'
-import { BELL } from '#records/push'
+import { BELL_KEY } from '#records/push'
 import { SUPPLIER_GARDENS } from '#records/supplier-gardens'
 import { accountEmail, deviceName, forgetIdentity } from './identity'
 import { settings } from '#utils/settings'
@@ -20,7 +20,7 @@ test.each([
 
 test('who leaves the device leaves no names and telephones on it, also where no further file can be loaded', () => {
   const device = emptyDevice()
-  for (const key of [DELIVERY_NOTES, SUPPLIER_GARDENS, BELL]) device[key] = '[]'
+  for (const key of [DELIVERY_NOTES, SUPPLIER_GARDENS, BELL_KEY]) device[key] = '[]'
   forgetIdentity()
   expect(Object.keys(device)).toEqual([])
 })

@@ -1,7 +1,7 @@
 // Who is signed in on this device: the account of a user name, the device's copies, the note of each sign-in.
 // The portal loads this before any document is read, so documents are reached only when they are needed.
 import { DELIVERY_NOTES } from '#records/delivery-notes'
-import { BELL } from '#records/push'
+import { BELL_KEY } from '#records/push'
 import { SESSIONS, type Session } from '#records/sessions'
 import { SUPPLIER_GARDENS } from '#records/supplier-gardens'
 import { newCode } from '#utils/codes'
@@ -39,7 +39,7 @@ const IDENTITY_KEYS = [
 ]
 
 /** Names and telephones, and what was meant for one person. */
-export const PERSONAL = [DELIVERY_NOTES, SUPPLIER_GARDENS, BELL]
+export const PERSONAL = [DELIVERY_NOTES, SUPPLIER_GARDENS, BELL_KEY]
 
 export function forgetIdentity() {
   for (const key of [...IDENTITY_KEYS, ...PERSONAL]) keepOnDevice(key, undefined)

@@ -8,12 +8,12 @@ import {
   inMemoryPersistence,
   initializeAuth,
 } from 'firebase/auth'
-import { app, whenEmbedded } from '#utils/server/backend'
+import { backendApp, whenEmbedded } from '#utils/server/backend'
 import { callFunction } from '#utils/server/functions'
 
 /** A sign-in of its own beside the page's. It ends with `deleteApp`, or with the page. */
 export function secondSignIn() {
-  const second = initializeApp(app.options, `account ${crypto.randomUUID()}`)
+  const second = initializeApp(backendApp.options, `account ${crypto.randomUUID()}`)
   const auth = initializeAuth(second, { persistence: inMemoryPersistence })
   whenEmbedded(({ origin }) => connectAuthEmulator(auth, origin, { disableWarnings: true }))
   return auth

@@ -5,7 +5,7 @@ import type { AppRights } from '#records/personnel'
 import { auth } from '#utils/server/backend'
 import { postFunction } from '#utils/server/functions'
 import { MY_RIGHTS } from './identity'
-import { holds, placesOf as placesIn, type Right, type Rights } from './rights'
+import { hasRight, placesOfRight as placesIn, type Right, type Rights } from './rights'
 
 declare module '#utils/news' {
   interface News {
@@ -28,9 +28,9 @@ interface Answer {
 let rights: Rights = new Set()
 let isAwaited = false
 
-export const take = (held: Iterable<string>) => void (rights = new Set(held))
+export const takeRights = (held: Iterable<string>) => void (rights = new Set(held))
 /** May the person do this? "fuel.manage". An auditor is shown what others may do; the read-only guard stops him. */
-export const may = (right: Right) => holds(rights, right, true)
+export const mayDo = (right: Right) => hasRight(rights, right, true)
 /** Of which departments, units or teams? Undefined: of all. */
 export const placesOf = (right: Right) => placesIn(rights, right)
 /** Some rights open once the person has a password that nobody else knows. */
@@ -47,7 +47,7 @@ export async function askServer() {
   const next = answer.rights ?? []
   const { awaitsPassword = false } = answer
   const isNew = next.length !== rights.size || next.some((right) => !rights.has(right)) || awaitsPassword !== isAwaited
-  take(next)
+  takeRights(next)
   isAwaited = awaitsPassword
   keepOnDevice(MY_RIGHTS, { uid: answer.userId, rights: next } satisfies KeptRights)
   if (isNew) changed('rights')
@@ -67,5 +67,5 @@ export async function loadRights(wait = 2500) {
   if (answered) return
   answer.catch(() => {})
   if (!kept) throw new Error('Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.')
-  take(kept.rights)
+  takeRights(kept.rights)
 }

@@ -18,7 +18,7 @@ import { postFunction } from '#utils/server/functions'
 import { whenLineReturns } from '#utils/line'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
-import { askServer, awaitPassword, loadRights, may, placesOf, take } from './own-rights'
+import { askServer, awaitPassword, loadRights, mayDo, placesOf, takeRights } from './own-rights'
 
 export interface PositionRights {
   roles: string[]
@@ -148,7 +148,7 @@ export const Permissions = {
 
   // Questions
 
-  may,
+  may: mayDo,
   placesOf,
   isGlobalAdmin: isAdmin,
   hasAppRole: (appId: string, role: string) => isAdmin() || !!entryOf(appId)?.roles?.includes(role),
@@ -219,7 +219,7 @@ export const Permissions = {
 
   loadRights,
   awaitPassword,
-  take,
+  take: takeRights,
 
   async loadCurrentUserPermissions() {
     try {
@@ -377,7 +377,7 @@ export const Permissions = {
     Permissions.unsubscribeFromRoleDefinitions()
     awaited.clear()
     person = null
-    take([])
+    takeRights([])
     definitions = null
     merged = false
   },

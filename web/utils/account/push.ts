@@ -10,7 +10,7 @@ import {
   type PushInbox,
 } from '#records/push'
 import type { PushMessage } from '#records/push'
-import { app, auth } from '#utils/server/backend'
+import { backendApp, auth } from '#utils/server/backend'
 import {
   arrayRemove,
   arrayUnion,
@@ -46,7 +46,7 @@ const SEEN = 'pushSeen'
 async function hostedClient(): Promise<PushClient | null> {
   const sdk = await import('firebase/messaging')
   if (!settings.pushKey || !(await sdk.isSupported())) return null
-  const messaging: Messaging = sdk.getMessaging(app)
+  const messaging: Messaging = sdk.getMessaging(backendApp)
   return {
     getToken: (serviceWorkerRegistration) =>
       sdk.getToken(messaging, { vapidKey: settings.pushKey, serviceWorkerRegistration }),
@@ -99,10 +99,12 @@ let client: Promise<PushClient | null> | undefined
 /** The messaging client, one for the page; null where push cannot work. */
 export function openPush(): Promise<PushClient | null> {
   if (!pushSupported()) return Promise.resolve(null)
-  client ??= (app.options.messagingSenderId ? hostedClient() : Promise.resolve(embeddedClient())).catch((error) => {
-    client = undefined
-    throw error
-  })
+  client ??= (backendApp.options.messagingSenderId ? hostedClient() : Promise.resolve(embeddedClient())).catch(
+    (error) => {
+      client = undefined
+      throw error
+    },
+  )
   return client
 }
 
@@ -153,7 +155,7 @@ export const FCMHandler = {
   VAPID_KEY: settings.pushKey as string,
 
   /** False where push cannot work. */
-  async init(_app: unknown = app, db: Firestore = documents): Promise<boolean> {
+  async init(_app: unknown = backendApp, db: Firestore = documents): Promise<boolean> {
     try {
       FCMHandler.messaging = await openPush()
     } catch (error) {

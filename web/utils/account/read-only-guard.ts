@@ -3,8 +3,8 @@
 import { FirebaseError } from 'firebase/app'
 import { onAuthStateChanged } from 'firebase/auth'
 import { PERSONNEL } from '#records/personnel'
-import { auth, onPage } from '#utils/server/backend'
-import { db, doc, DocumentSnapshot, getDoc, hook, type Call, type SnapshotOptions, type Write } from '#utils/db'
+import { auth, isOnPage } from '#utils/server/backend'
+import { db, doc, DocumentSnapshot, getDoc, addHook, type StoreCall, type SnapshotOptions, type Write } from '#utils/db'
 
 const refusal = '🔒 Chế độ Giám sát: bạn chỉ được XEM, không được chỉnh sửa.'
 
@@ -25,7 +25,7 @@ function isOwnConsent({ kind, ref, data }: Write) {
 }
 
 /** Is this the person's own word on their data, which no read-only mode may swallow? */
-export const isOwnWord = ({ writes }: Call) => writes.length > 0 && writes.every(isOwnConsent)
+export const isOwnWord = ({ writes }: StoreCall) => writes.length > 0 && writes.every(isOwnConsent)
 
 let lastToast = -Infinity
 
@@ -85,7 +85,7 @@ function asAdmin<T>(snapshot: T): T {
   }) as T
 }
 
-function around(call: Call, next: () => unknown) {
+function around(call: StoreCall, next: () => unknown) {
   if (call.kind === 'save') return page.__RO_ACTIVE__ && !isOwnWord(call) ? refuse() : next()
   const { deliver } = call
   if (deliver) call.deliver = (snapshot) => deliver(asAdmin(snapshot))
@@ -125,11 +125,11 @@ export function installGuard() {
   } catch {
     // The page keeps its plain variable.
   }
-  hook({ around })
+  addHook({ around })
   // Also on pages that never read the person's own record by its id.
   onAuthStateChanged(auth, (account) => {
     if (account) getDoc(doc(db, PERSONNEL, account.uid)).catch(() => {})
   })
 }
 
-if (onPage) installGuard()
+if (isOnPage) installGuard()

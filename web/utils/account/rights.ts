@@ -108,7 +108,7 @@ const kinds: Record<Word<Right>, Kind> & Record<string, Kind> = {
 }
 
 /** What kind of right it is, denied or not. */
-export function kindOf(right: string): Required<Pick<Kind, 'leads'>> & Kind {
+export function rightKind(right: string): Required<Pick<Kind, 'leads'>> & Kind {
   let name = right.replace(/^!/, '').replace(/:.*/, ':*')
   while (!Object.hasOwn(kinds, name) && /[.:]/.test(name)) name = name.replace(/[.:][^.:]*$/, '')
   const kind = kinds[name] ?? chosen
@@ -120,14 +120,14 @@ export type May = (right: Right) => boolean
 export type MayOf = (caller: { uid: string; claims: Record<string, unknown> } | null, reading: boolean) => May
 
 /** `reading`: auditors see everything but personal data, and change nothing. They are no administrators. */
-export const holds = (rights: Rights, right: string, reading = false): boolean =>
+export const hasRight = (rights: Rights, right: string, reading = false): boolean =>
   rights.has(ALL) ||
   (reading && rights.has('see') && right !== ALL && !right.includes('private')) ||
   covers(rights, right)
 
 /** The places that a right reaches, as in "attendance.lead:doi-veloa"; undefined: everywhere. */
-export const placesOf = (rights: Rights, right: string): string[] | undefined =>
-  holds(rights, right, true)
+export const placesOfRight = (rights: Rights, right: string): string[] | undefined =>
+  hasRight(rights, right, true)
     ? undefined
     : [...rights].flatMap((one) => (one.startsWith(`${right}:`) ? one.slice(right.length + 1) : []))
 

@@ -14,7 +14,7 @@ const BLOCKS = {
 } as const
 export type BlockKind = keyof typeof BLOCKS
 
-export const block = (kind: BlockKind, content: unknown) =>
+export const answerBlock = (kind: BlockKind, content: unknown) =>
   `\n\`\`\`${BLOCKS[kind]}\n${typeof content === 'string' ? content : JSON.stringify(content)}\n\`\`\`\n`
 
 /** Finds the closed blocks of one kind; the first group is the content. */
@@ -99,7 +99,7 @@ export const DATA_GROUPS = {
 } as const
 export type DataGroup = keyof typeof DATA_GROUPS
 
-export interface Access {
+export interface AssistantAccess {
   duoc: boolean
   /** How the greeting calls the person. */
   ten: string
@@ -178,7 +178,7 @@ export interface WorkItem {
   ghiChu?: string
   chiTiet: string[]
 }
-export const kindOf = (id: string) => id.split('|')[0]!
+export const workKindOf = (id: string) => id.split('|')[0]!
 export interface WorkList {
   ds: WorkItem[]
   /** He sees the items of every unit. */
@@ -237,7 +237,7 @@ export type TemplateRequest =
 
 /** The requests of `hoiAI`, and what each gives. */
 export interface Requests {
-  kiem: [{ kiem: true; app: string }, Access]
+  kiem: [{ kiem: true; app: string }, AssistantAccess]
   cauHoi: [Question, Answer]
   xoaLichSu: [{ xoaLichSu: true }, { daXoa: number }]
   danhGia: [{ danhGia: { id: string; tot: boolean; ghiChu: string } }, null]

@@ -20,7 +20,7 @@ export async function inBatches<Item>(
 }
 
 /** The server judges a batch in one go, and everybody waits meanwhile: some milliseconds for each of their records. */
-export const TOGETHER = 100
+export const BATCH_SIZE = 100
 
 /**
  * The same past the SDK's copy on the device, which costs a browser five milliseconds for each document. Nothing waits
@@ -30,7 +30,7 @@ export async function inTransactions<Item>(
   store: Firestore,
   items: Iterable<Item>,
   write: (batch: WriteBatch, item: Item) => void,
-  size = TOGETHER,
+  size = BATCH_SIZE,
 ) {
   const all = [...items]
   for (let at = 0; at < all.length; at += size)
@@ -48,7 +48,7 @@ export async function inTransactionsThatGo<Item>(
   store: Firestore,
   items: readonly Item[],
   write: (batch: WriteBatch, item: Item) => void,
-  { size = TOGETHER, singly = false } = {},
+  { size = BATCH_SIZE, singly = false } = {},
 ) {
   const refused: { item: Item; error: unknown }[] = []
   let lost: unknown

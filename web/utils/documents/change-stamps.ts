@@ -2,14 +2,14 @@
 // a deletion is told by a number. Import this file first on each page that writes such records.
 import { stampedLists, SYNC_EPOCH } from '#records/laboratory'
 import { auth } from '#utils/server/backend'
-import { addFields, type Call, db, doc, hook, increment, serverTimestamp, setDoc, type Write } from '#utils/db'
+import { addFields, type StoreCall, db, doc, addHook, increment, serverTimestamp, setDoc, type Write } from '#utils/db'
 
 const stamped = new Set(stampedLists)
 const listOf = ({ ref }: Write) => ref.parent.path
 
 const writes = new Map<string, number>()
 /** How often this page has written to a collection: who reads it meanwhile has read an old state. */
-export const writesTo = (collection: string) => writes.get(collection) ?? 0
+export const writeCountOf = (collection: string) => writes.get(collection) ?? 0
 
 let busy = false
 let again = false
@@ -43,21 +43,21 @@ const reasons: Record<string, string> = {
   runTransaction: 'xoá trong giao dịch',
 }
 
-function tell({ name, writes: all }: Call) {
+function tell({ name, writes: all }: StoreCall) {
   const gone = all.filter((write) => write.kind === 'delete' && stamped.has(listOf(write))).at(-1)
   if (gone) tellOfDeletion(`${reasons[name]} ${gone.ref.path}`)
 }
 
-hook({
+addHook({
   write(write) {
     const list = listOf(write)
-    writes.set(list, writesTo(list) + 1)
+    writes.set(list, writeCountOf(list) + 1)
     if (stamped.has(list)) addFields(write, { _syncAt: serverTimestamp() })
   },
   around(call, next) {
     if (call.kind !== 'save') return next()
     return (next() as Promise<unknown>).then((result) => {
-      for (const write of call.writes) writes.set(listOf(write), writesTo(listOf(write)) + 1)
+      for (const write of call.writes) writes.set(listOf(write), writeCountOf(listOf(write)) + 1)
       tell(call)
       return result
     })

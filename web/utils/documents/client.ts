@@ -1,7 +1,7 @@
 // The client of the documents: what it keeps on this device and for which account, its tabs, and the line.
 import { onAuthStateChanged, type User } from 'firebase/auth'
 import * as sdk from 'firebase/firestore'
-import { app, auth, onPage, overHttps, whenEmbedded } from '#utils/server/backend'
+import { backendApp, auth, isOnPage, overHttps, whenEmbedded } from '#utils/server/backend'
 import { mayCacheDocuments } from '#utils/device-store'
 import '#utils/server/foreign-answers'
 import { whenOthersRest } from '#utils/page/idle'
@@ -9,12 +9,12 @@ import { lineIsAway, lineIsSilent } from '#utils/line'
 import { changed, onChanged } from '#utils/news'
 
 /** The SDK's cache rests on both, and without one of them no document would come. */
-const cache = onPage && 'indexedDB' in globalThis && mayCacheDocuments()
+const cache = isOnPage && 'indexedDB' in globalThis && mayCacheDocuments()
 
 /** Tests share a process: what one of them read must not turn up in the next. */
-const memory = () => sdk.memoryLocalCache(onPage ? {} : { garbageCollector: sdk.memoryEagerGarbageCollector() })
+const memory = () => sdk.memoryLocalCache(isOnPage ? {} : { garbageCollector: sdk.memoryEagerGarbageCollector() })
 
-export const db = sdk.initializeFirestore(app, {
+export const db = sdk.initializeFirestore(backendApp, {
   ...(overHttps && { host: location.host, ssl: true }),
   // The tabs of one browser share a cache, and what was written offline is kept until it has arrived.
   localCache: cache ? sdk.persistentLocalCache({ tabManager: sdk.persistentMultipleTabManager() }) : memory(),
@@ -39,7 +39,7 @@ interface Started {
  * the start). The client goes over to its memory by itself then, and tells nobody but its log.
  */
 export function keepsNothing(): boolean {
-  if (!cache) return onPage
+  if (!cache) return isOnPage
   // No public member says it: where a new version no longer has these, the device counts as one that keeps.
   const { _offlineComponents: used, _uninitializedComponentsProvider: wanted } = (db as Started)._firestoreClient ?? {}
   return !!used && !!wanted && used !== wanted._offline
@@ -113,4 +113,4 @@ async function followLine() {
   await (lineIsSilent() ? disableNetwork(db) : enableNetwork(db))
 }
 onChanged('line', followLine)
-if (onPage && lineIsSilent()) void followLine()
+if (isOnPage && lineIsSilent()) void followLine()

@@ -12,7 +12,7 @@ function shaped(there: unknown, value: unknown, isTexts: boolean) {
 }
 
 /** A stored record as screens may rely on it: what it lacks, or holds in another shape, is there. */
-export function complete<Stored extends object>(
+export function completeRecord<Stored extends object>(
   { lacking = {}, lists = [] }: Declaration<Stored>,
   stored: object,
 ): Stored {

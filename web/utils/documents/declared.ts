@@ -165,12 +165,12 @@ export function withoutOld(
 }
 
 /** Letters that somebody types into one field; lists of such records lie on all devices. */
-export const LONGEST = 20_000
+export const LONGEST_TEXT = 20_000
 /** Older programs wrote an empty list for an empty record. */
 const isRecord = (value: unknown) =>
   !!value && typeof value === 'object' && (!Array.isArray(value) || !value.length) && !(value instanceof Date)
 const isText = (value: unknown) => typeof value === 'string'
-const isTyped = (value: unknown) => String(value).length <= LONGEST
+const isTyped = (value: unknown) => String(value).length <= LONGEST_TEXT
 /** What a member that is not declared may be in a record of texts, as the server reads it. */
 export const isOther = (value: unknown) =>
   value === null || value instanceof Date || typeof value === 'boolean' || (isText(value) && isTyped(value))
@@ -182,7 +182,7 @@ function ofOtherKind({ texts = [], lists = [], maps = [], tables = [] }: Declara
   }
   return [
     ...texts.flatMap((field) => is(field, isText, 'không phải là chữ')),
-    ...texts.flatMap((field) => is(field, isTyped, `dài hơn ${LONGEST} chữ`)),
+    ...texts.flatMap((field) => is(field, isTyped, `dài hơn ${LONGEST_TEXT} chữ`)),
     ...lists.flatMap((field) =>
       is(field, (value) => Array.isArray(value) && value.every(isText), 'không phải là danh sách chữ'),
     ),

@@ -12,12 +12,12 @@ const isMembers = (value: unknown): value is Record<string, unknown> =>
   !!value && typeof value === 'object' && !Array.isArray(value) && !(value instanceof Date)
 
 /** The record with these values, by path; undefined takes one away. */
-export function put<Into extends object>(record: Into, fields: Record<string, unknown>): Into {
+export function withFields<Into extends object>(record: Into, fields: Record<string, unknown>): Into {
   const next = { ...record } as Record<string, unknown>
   for (const [path, value] of Object.entries(fields)) {
     const [name = '', ...deeper] = path.split('.')
     const inner = next[name]
-    if (deeper.length) next[name] = put(isMembers(inner) ? inner : {}, { [deeper.join('.')]: value })
+    if (deeper.length) next[name] = withFields(isMembers(inner) ? inner : {}, { [deeper.join('.')]: value })
     else if (value === undefined) delete next[name]
     else next[name] = value
   }

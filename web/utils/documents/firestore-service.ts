@@ -49,7 +49,7 @@ export interface DocsQuery {
 }
 
 /** A stored document: its fields and its `id`. */
-export type Doc = Record<string, any> & { id: string }
+export type StoredDocument = Record<string, any> & { id: string }
 
 /** At most 450 in one call. */
 export interface BatchOperation {
@@ -73,9 +73,9 @@ function changes(data: object | undefined, at = serverTimestamp()) {
   return { ...fields, updatedAt: at, updatedBy: email() || 'unknown' }
 }
 
-const record = (snapshot: DocumentSnapshot): Doc => ({ ...snapshot.data(), id: snapshot.id })
+const record = (snapshot: DocumentSnapshot): StoredDocument => ({ ...snapshot.data(), id: snapshot.id })
 
-const ofFactory = (docs: Doc[], { factory }: DocsQuery) =>
+const ofFactory = (docs: StoredDocument[], { factory }: DocsQuery) =>
   factory ? docs.filter((one) => !one.factory || one.factory === factory) : docs
 
 function asked(name: string, options: DocsQuery): Query {
@@ -130,9 +130,9 @@ function order(a: any, b: any) {
 }
 
 /** A partner's query holds one equality and nothing else, so that it needs no index; the rest is done here. */
-export function narrowed(docs: Doc[], options: DocsQuery): Doc[] {
+export function narrowed(docs: StoredDocument[], options: DocsQuery): StoredDocument[] {
   const { where: conditions = [], orderBy: by, orderDir } = options
-  const valueOf = (one: Doc, field: string) => (field === '__name__' ? one.id : one[field])
+  const valueOf = (one: StoredDocument, field: string) => (field === '__name__' ? one.id : one[field])
   const kept = docs.filter((one) =>
     conditions.every(([field, operator, value]) => holds(valueOf(one, field), operator, value)),
   )
@@ -177,7 +177,7 @@ function write(to: Writer, operations: readonly BatchOperation[]) {
 }
 
 export const FirestoreService = {
-  async getDocs(name: string, options: DocsQuery = {}): Promise<Doc[]> {
+  async getDocs(name: string, options: DocsQuery = {}): Promise<StoredDocument[]> {
     const scoped = modules.eudrIsPartner && PARTNER_SCOPED.includes(name)
     const own: DocsQuery = { where: [['tollPartnerId', '==', modules.eudrPartnerId || NO_PARTNER]] }
     const { docs } = await read(asked(name, scoped ? own : options), options.source)
@@ -185,7 +185,7 @@ export const FirestoreService = {
     return ofFactory(scoped ? narrowed(found, options) : found, options)
   },
 
-  async getDoc(name: string, id: string): Promise<Doc | null> {
+  async getDoc(name: string, id: string): Promise<StoredDocument | null> {
     const snapshot = await getDoc(doc(db, name, id))
     return snapshot.exists() ? record(snapshot) : null
   },
@@ -218,8 +218,12 @@ export const FirestoreService = {
    * Changes a document by what is stored at this moment: `decide` answers the new fields, or null to leave it as it is.
    * Gives the document as it is then; null when there is none. Needs the network.
    */
-  async changeDoc(name: string, id: string, decide: (stored: Doc) => object | null): Promise<Doc | null> {
-    let now: Doc | null = null
+  async changeDoc(
+    name: string,
+    id: string,
+    decide: (stored: StoredDocument) => object | null,
+  ): Promise<StoredDocument | null> {
+    let now: StoredDocument | null = null
     await FirestoreService.transaction(async (read) => {
       const old = await read(name, id)
       const fields = old && decide(old)
@@ -258,7 +262,7 @@ export const FirestoreService = {
    * Answers what was written.
    */
   async transaction(
-    decide: (read: (name: string, id: string) => Promise<Doc | null>) => Promise<readonly BatchOperation[]>,
+    decide: (read: (name: string, id: string) => Promise<StoredDocument | null>) => Promise<readonly BatchOperation[]>,
     entered?: object,
   ): Promise<ReturnType<typeof write>> {
     const found = new Map<string, Before>()
@@ -293,7 +297,7 @@ export const FirestoreService = {
   },
 
   /** Tells of every change: the document, or null when there is none; or the error. Gives the way to stop. */
-  subscribeDoc(name: string, id: string, tell: (doc: Doc | null, error: Error | null) => void): () => void {
+  subscribeDoc(name: string, id: string, tell: (doc: StoredDocument | null, error: Error | null) => void): () => void {
     return onSnapshot(
       doc(db, name, id),
       (snapshot) => tell(snapshot.exists() ? record(snapshot) : null, null),
@@ -302,7 +306,11 @@ export const FirestoreService = {
   },
 
   /** The query as it stands: a partner's page names its partner in `where` itself. */
-  subscribeCollection(name: string, options: DocsQuery, tell: (docs: Doc[], error: Error | null) => void): () => void {
+  subscribeCollection(
+    name: string,
+    options: DocsQuery,
+    tell: (docs: StoredDocument[], error: Error | null) => void,
+  ): () => void {
     return onSnapshot(
       asked(name, options),
       ({ docs }) => tell(ofFactory(docs.map(record), options), null),

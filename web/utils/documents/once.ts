@@ -4,8 +4,17 @@ import * as sdk from 'firebase/firestore'
 import type { SavedMark } from '#records/saved-marks'
 import { auth, whenEmbedded } from '#utils/server/backend'
 import { isUnsaved } from '#utils/page/leaving'
-import { lineIsSilent, noAnswer, whileLine } from '#utils/line'
-import { forget, left, markIn, remember, settled, tellOf, type Unanswered, unanswered } from './unanswered'
+import { lineIsSilent, noAnswerError, whileLineHolds } from '#utils/line'
+import {
+  forget,
+  ownUnanswered,
+  savedMark,
+  rememberUnanswered,
+  settleUnanswered,
+  tellOf,
+  type Unanswered,
+  isUnanswered,
+} from './unanswered'
 
 type Fields = Record<string, unknown>
 
@@ -20,7 +29,7 @@ export interface Write {
 }
 
 /** Ids that were drawn here and not stored yet: nobody else has such a document. */
-export const drawn = new Set<string>()
+export const newIds = new Set<string>()
 
 let underWay = 0
 /** Around what the device keeps and sends again by itself: who does that tells what becomes of it. */
@@ -37,7 +46,7 @@ let marking = false
 whenEmbedded(() => (marking = true))
 /** Without a line a question fails soon, and what is being stored may hang for minutes. */
 export const askFirst = async (transaction: sdk.Transaction, store: sdk.Firestore) =>
-  marking && auth.currentUser && transaction.get(markIn(store))
+  marking && auth.currentUser && transaction.get(savedMark(store))
 
 // ---- is it the same press again?
 
@@ -50,7 +59,7 @@ function isOfPress(value: unknown) {
   const isTime = /^(\d{4}-\d\d-\d\dT.*|1[5-9]\d{11}|Timestamp.*)$/.test(String(value))
   return isTime && +new Date(value instanceof sdk.Timestamp ? value.toMillis() : (value as string)) % 60_000 > 0
 }
-const isNew = ({ kind, ref }: Write) => kind === 'set' && drawn.has(ref.id)
+const isNew = ({ kind, ref }: Write) => kind === 'set' && newIds.has(ref.id)
 const placeOf = (write: Write) => (isNew(write) ? write.ref.parent : write.ref).path
 /** A second press draws new ids and takes the time anew. '' where the same twice changes nothing. */
 function saidBy(writes: readonly Write[]) {
@@ -67,7 +76,7 @@ function saidBy(writes: readonly Write[]) {
 
 // ---- the save
 
-export interface Options extends sdk.TransactionOptions {
+export interface SaveOptions extends sdk.TransactionOptions {
   /** What the person entered, where the writes follow from what is stored: a second press would lay it on top of the first. */
   entered?: object
   /** The page stores it by itself, and nobody waits to hear of it. */
@@ -82,10 +91,10 @@ export async function storeOnce<Result>(
   store: sdk.Firestore,
   work: (transaction: sdk.Transaction) => Promise<Result>,
   writes: readonly Write[],
-  options: Options = {},
+  options: SaveOptions = {},
   read: ReadonlySet<string> = new Set(),
 ): Promise<Result> {
-  const mark = markIn(store)
+  const mark = savedMark(store)
   let state: 'reads' | 'stores' | 'given up' = 'reads'
   /** What the last try that went with the mark would answer. */
   let sent: { result: Result } | undefined
@@ -121,11 +130,11 @@ export async function storeOnce<Result>(
     const stored = sent || isLeft ? ((await transaction.get(mark)).data() as SavedMark | undefined) : undefined
     if (stored?.givenUp) {
       sent = undefined
-      throw noAnswer() // the next page has said that it is lost
+      throw noAnswerError() // the next page has said that it is lost
     }
     if (stored) return sent!.result
     goOn('reads')
-    const earlier = left().length ? settled(store, mark.id) : []
+    const earlier = ownUnanswered().length ? settleUnanswered(store, mark.id) : []
     const [done] = await Promise.allSettled([work(transaction), earlier])
     const isRefused = done.status === 'rejected'
     if (!isRefused || !(done.reason as { code?: string } | null)?.code) compare(await earlier, isRefused)
@@ -142,19 +151,24 @@ export async function storeOnce<Result>(
   function leave() {
     if (state === 'given up') return
     presses.set(said(), { mark: mark.id, result: sent?.result })
-    remember({ mark: mark.id, places: writes.map(placeOf), told: isUnasked() ? Date.now() : undefined, left: isLeft })
+    rememberUnanswered({
+      mark: mark.id,
+      places: writes.map(placeOf),
+      told: isUnasked() ? Date.now() : undefined,
+      left: isLeft,
+    })
   }
   async function tries() {
     for (let round = 1; ; round++)
       try {
         const result = await sdk.runTransaction(store, attempt, options)
-        if (state !== 'given up') for (const { ref } of writes) drawn.delete(ref.id)
+        if (state !== 'given up') for (const { ref } of writes) newIds.delete(ref.id)
         if (isLeft) forget(mark.id) // the browser has brought the page back
         return result
       } catch (error) {
         if (same) return same.result as Result
         // The next page may have taken the mark of one that was left while it read.
-        if (!sent || !(unanswered(error) || (isLeft && round === 1))) throw error
+        if (!sent || !(isUnanswered(error) || (isLeft && round === 1))) throw error
         if (round < ROUNDS) continue
         leave()
         throw error
@@ -171,10 +185,10 @@ export async function storeOnce<Result>(
     state = 'given up'
     return true
   }
-  if (lineIsSilent()) throw noAnswer()
+  if (lineIsSilent()) throw noAnswerError()
   globalThis.addEventListener?.('pagehide', whenLeaving)
   try {
-    return await whileLine(tries(), giveUp)
+    return await whileLineHolds(tries(), giveUp)
   } finally {
     globalThis.removeEventListener?.('pagehide', whenLeaving)
   }

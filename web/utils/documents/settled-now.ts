@@ -1,6 +1,6 @@
 // Asks the server what of a record is settled at this moment.
 import { FirestoreService } from './firestore-service'
-import type { Find, Settled, SettledRule } from './settled'
+import type { FindRecords, Settled, SettledRule } from './settled'
 
 type Read = Map<string, Promise<readonly object[]>>
 
@@ -15,7 +15,7 @@ export async function settledNow<Item>(
 ): Promise<Settled | undefined> {
   const known = new Map<string, readonly object[]>()
   for (;;) {
-    const open = new Map<string, Parameters<Find>>()
+    const open = new Map<string, Parameters<FindRecords>>()
     const settled = rule(record, (...question) => {
       const key = JSON.stringify(question)
       if (!known.has(key)) open.set(key, question)

@@ -2,7 +2,7 @@
 // records; forms and operations ask them through `settledNow`, the access rules of the back end through `keepsSettled`.
 
 /** The records of a collection in which a field is, or holds, this value. */
-export type Find = (
+export type FindRecords = (
   collection: string,
   field: string,
   operator: '==' | 'array-contains',
@@ -19,7 +19,7 @@ export interface Settled {
   /** How it becomes free again, and who can: "Nhờ người phê duyệt trả lại báo cáo." */
   way?: string
 }
-export type SettledRule<Item> = (record: Item, find: Find) => Settled | undefined
+export type SettledRule<Item> = (record: Item, find: FindRecords) => Settled | undefined
 
 const isEmpty = (value: unknown): boolean =>
   !value || (typeof value === 'object' && !(value instanceof Date) && Object.values(value).every(isEmpty))
@@ -29,7 +29,7 @@ export const mayBecome = ({ fields, told = [] }: Settled, name: string, before: 
   !fields.includes(name) || (isEmpty(before) && (isEmpty(next) || !told.includes(name)))
 
 /** A change without the fields that stay: forms reckon many of them anew from catalogs that have changed since. */
-export const unsettled = <Fields extends object>(
+export const withoutSettled = <Fields extends object>(
   change: Fields,
   stored: object,
   settled: Settled | undefined,

@@ -46,42 +46,42 @@ const note = (mark: string, more: Partial<Unanswered>) =>
   keep(all().map((one) => (one.mark === mark ? { ...one, ...more } : one)))
 
 /** Those of the signed-in person. */
-export const left = () => all().filter(({ by }) => by === auth.currentUser?.uid)
-export function remember(one: Omit<Unanswered, 'by' | 'at'>) {
+export const ownUnanswered = () => all().filter(({ by }) => by === auth.currentUser?.uid)
+export function rememberUnanswered(one: Omit<Unanswered, 'by' | 'at'>) {
   keep([...all(), { ...one, by: auth.currentUser?.uid ?? '', at: Date.now() }])
   changed('unansweredSave')
 }
 export const forget = (mark: string) => keep(all().filter((one) => one.mark !== mark))
 /** The person hears of it now; false where that is no longer needed. */
 export function tellOf({ mark }: Unanswered) {
-  const isNew = left().some((one) => one.mark === mark && !one.told)
+  const isNew = ownUnanswered().some((one) => one.mark === mark && !one.told)
   if (isNew) note(mark, { told: Date.now() })
   return isNew
 }
 
-export const markIn = (store: sdk.Firestore, ...id: string[]) => sdk.doc(sdk.collection(store, SAVED_MARKS), ...id)
-export const unanswered = (error: unknown) =>
+export const savedMark = (store: sdk.Firestore, ...id: string[]) => sdk.doc(sdk.collection(store, SAVED_MARKS), ...id)
+export const isUnanswered = (error: unknown) =>
   ['unavailable', 'deadline-exceeded', 'unknown'].includes((error as sdk.FirestoreError | null)?.code ?? '')
 
 /** What became of those that the person has to know of. The others are over. `own`: the mark of who asks. */
-export async function settled(store: sdk.Firestore, own?: string): Promise<Unanswered[]> {
+export async function settleUnanswered(store: sdk.Firestore, own?: string): Promise<Unanswered[]> {
   async function settle({ mark, by, at, told, left: isLeft }: Unanswered) {
     const gone = Date.now() - at > MARKED_DAYS * 86_400_000 ? 'unclear' : undefined
     const ask = async (transaction: sdk.Transaction) => {
-      const place = markIn(store, mark)
+      const place = savedMark(store, mark)
       const found = (await transaction.get(place)).data() as SavedMark | undefined
       if (found && !found.givenUp) return 'arrived'
       if (!found) transaction.set(place, { by, at: sdk.serverTimestamp(), givenUp: true })
       return gone ?? 'lost'
     }
     const fate = await sdk.runTransaction(store, ask).catch((error: unknown) => {
-      if (unanswered(error)) throw error
+      if (isUnanswered(error)) throw error
       return gone // it does not say so now
     })
     if (fate === 'arrived' || (fate && !told && (isLeft || gone))) note(mark, { fate, told: told && Date.now() })
     else if (fate) forget(mark)
   }
-  const open = left().filter(({ fate, mark }) => !fate && mark !== own)
+  const open = ownUnanswered().filter(({ fate, mark }) => !fate && mark !== own)
   await Promise.all(open.map(settle))
-  return left().filter(({ fate }) => fate)
+  return ownUnanswered().filter(({ fate }) => fate)
 }

@@ -15,7 +15,7 @@ const hold = (more: number) => changed('heldSaves', (held += more))
 export const heldSaves = () => held
 
 /** Saves under way that no device holds: they arrive or fail, and nobody is told that they wait. */
-export const notHeld = { count: 0 }
+export const savesNotHeld = { count: 0 }
 
 const noNetwork = new Set(['unavailable', 'deadline-exceeded', 'cancelled', 'aborted', 'internal', 'unknown'])
 /** Could the server not be reached? Any other failure is a refusal. */
@@ -31,7 +31,7 @@ export async function whenSaved(write: Promise<unknown>, ms = 6000): Promise<boo
   const offline = new Promise<false>((done) => {
     timer = setTimeout(
       () => {
-        if (notHeld.count) return void doubtLine()
+        if (savesNotHeld.count) return void doubtLine()
         late = true
         hold(1)
         void doubtLine()

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { emptyDevice, withBackend } from '#backend/testing'
 import { changeLogPath, versionsPath } from '#records/catalogs'
-import { BELL } from '#records/push'
+import { BELL_KEY } from '#records/push'
 import { CatalogCache } from './catalog-cache'
 import {
   type CollectionReference,
@@ -10,7 +10,7 @@ import {
   disableNetwork,
   doc,
   enableNetwork,
-  hook,
+  addHook,
   setDoc,
   type Timestamp,
   updateDoc,
@@ -30,7 +30,7 @@ beforeEach(() => {
   start += 86_400_000
   vi.useFakeTimers({ now: start, toFake: ['Date'] })
   reads = []
-  unhook = hook({
+  unhook = addHook({
     around(call, next) {
       const { target } = call
       const path = call.kind === 'read' && (target as CollectionReference | undefined)?.path
@@ -172,9 +172,9 @@ test('a page that is opened again reads nothing, but another account finds nothi
   expect(row!.at.toDate()).toEqual(new Date(start))
   expect(seen()).toEqual([])
 
-  localStorage[BELL] = '["for the first one"]'
+  localStorage[BELL_KEY] = '["for the first one"]'
   await withBackend(three(), { as: { uid: 'stranger', status: 'resigned' } })
   for (const page of [2, 3]) await expect((await open(page)).list(db, name)).rejects.toThrow('permission')
-  expect(localStorage[BELL]).toBeUndefined()
+  expect(localStorage[BELL_KEY]).toBeUndefined()
   publish({ CatalogCache })
 })

@@ -2,10 +2,10 @@
 // changed documents are read again, and whenever that cannot be trusted, all of it.
 import { onAuthStateChanged } from 'firebase/auth'
 import { catalogNames, versionsPath, type CatalogName } from '#records/catalogs'
-import { auth, onPage } from '#utils/server/backend'
+import { auth, isOnPage } from '#utils/server/backend'
 import { claimCopies, copyNames, dropCopy, forgetCopies, hasCopies, noteUnsent, unsentWrites } from './catalog-store'
 import { changedBetween, MOST_CHANGES } from './change-log'
-import { newKey, type Piece, readParts, writeParts } from './copy-parts'
+import { newPieceKey, type CopyPiece, readParts, writeParts } from './copy-parts'
 import {
   answered,
   collection,
@@ -14,7 +14,7 @@ import {
   type DocumentReference,
   getDoc,
   getDocs,
-  hook,
+  addHook,
   Timestamp,
   type Firestore,
   type Write,
@@ -22,7 +22,7 @@ import {
 import { fieldAt } from '#utils/documents/field-at'
 import { whileIdle } from '#utils/page/idle'
 import { publish } from '#utils/modules'
-import { lineIsAway, whileLine } from '#utils/line'
+import { lineIsAway, whileLineHolds } from '#utils/line'
 import { rightNow } from '#utils/server/server-clock'
 import { mapInSlices } from '#utils/page/slices'
 import { parseStored } from '#utils/documents/stored-json'
@@ -48,7 +48,7 @@ interface Entry {
 }
 /** On the device: the rows as JSON, so many in a text. One of megabytes would hold the page up when it is read or written. */
 interface Copy extends Omit<Entry, 'd'> {
-  pieces: Piece[]
+  pieces: CopyPiece[]
 }
 const PIECE = 100
 type Versions = Record<string, string>
@@ -105,7 +105,7 @@ const paths = (own: Own[]) => own.map(({ name, id }) => `${name}/${id}`)
 const underWay = (name: string) => [...sending].filter((own) => own.name === name)
 const changedHere = (name: string) => new Set([...(written.get(name) ?? []), ...underWay(name).map(({ id }) => id)])
 
-hook({
+addHook({
   around(call, next) {
     if (call.kind !== 'save') return next()
     const outcome = next() as Promise<unknown>
@@ -147,14 +147,14 @@ function keep(name: string, entry: Entry, account: string) {
   // What is still under way may yet be refused, and must not outlive this page.
   if (changedHere(name).size) return
   const write = () => writeEntry(name, entry).catch((error: unknown) => console.warn(`[${name}]`, error))
-  void (onPage ? whileIdle(2000, write) : write()) // the screen comes first
+  void (isOnPage ? whileIdle(2000, write) : write()) // the screen comes first
 }
 async function writeEntry(name: string, entry: Entry) {
   await claimed?.done
   const { d: rows, ...rest } = entry
   const starts = Array.from({ length: Math.ceil(rows.length / PIECE) }, (_, at) => at * PIECE)
   const pieces = await mapInSlices(starts, (at) => ({
-    key: newKey(),
+    key: newPieceKey(),
     text: JSON.stringify(rows.slice(at, at + PIECE)),
   }))
   // Forgotten or followed by a newer one meanwhile.
@@ -175,7 +175,7 @@ async function readVersions(store: Firestore): Promise<Versions> {
   if (lineIsAway()) return {}
   const place = doc(store, versionsPath)
   // On a slow line the SDK's answer comes behind all scripts.
-  const direct = onPage && (await readDocuments<Fields>([place]).catch(() => undefined))
+  const direct = isOnPage && (await readDocuments<Fields>([place]).catch(() => undefined))
   const snapshot = direct ? undefined : await getDoc(place)
   if (snapshot?.metadata.fromCache) return {}
   const read = direct ? direct[0] : snapshot?.data()
@@ -186,7 +186,7 @@ async function readVersions(store: Firestore): Promise<Versions> {
 function currentVersions(store: Firestore) {
   if (!versions || rightNow() - versions.at >= recheck) {
     const late = new Promise<Versions>((resolve) => setTimeout(() => resolve({}), patience))
-    const whole = whileLine(readVersions(store)).catch(() => ({}))
+    const whole = whileLineHolds(readVersions(store)).catch(() => ({}))
     versions = { at: rightNow(), whole, soon: Promise.race([whole, late]) }
   }
   return versions
@@ -211,7 +211,7 @@ async function reload(store: Firestore, name: string, stamp?: string, entry?: En
   const own = changedHere(name)
   // What this page has written lies only in the SDK's copy until it is confirmed.
   const unsure = underWay(name).length > 0 || unsentWrites().some((path) => path.startsWith(`${name}/`))
-  const direct = onPage && !unsure && (await readWhole(collection(store, name)).catch(() => undefined))
+  const direct = isOnPage && !unsure && (await readWhole(collection(store, name)).catch(() => undefined))
   if (direct && direct.length) {
     const rows = direct.map(({ id, data }) => ({ i: id, d: data }))
     for (const id of own) written.get(name)?.delete(id)

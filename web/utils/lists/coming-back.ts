@@ -5,7 +5,7 @@ import { lineIsAway } from '#utils/line'
 const AWAY = 60_000
 
 /** Without a line nothing is read: what is shown stays. */
-export function whenBack(read: () => unknown) {
+export function whenPageReturns(read: () => unknown) {
   let left = 0
   globalThis.document?.addEventListener('visibilitychange', () => {
     if (document.hidden) left = Date.now()

@@ -1,39 +1,39 @@
 // Copies on the device that change row by row: a change writes its own text, not the whole copy.
-import { database, PART, prefix, store } from './catalog-store'
+import { copyDatabase, PART_MARK, COPY_PREFIX, COPY_STORE } from './catalog-store'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 
 /** It lies in an entry of its own and never changes: another text has another key. The copy's entry holds all but the texts. */
-export interface Piece {
+export interface CopyPiece {
   key: string
   text: string
 }
-export const newKey = () => Math.random().toString(36).slice(2)
+export const newPieceKey = () => Math.random().toString(36).slice(2)
 /** So many are handed over at once: thousands would hold up the page. */
 const AT_ONCE = 16
-const placeOf = (name: string, key: string) => `${name}${PART}${key}`
+const placeOf = (name: string, key: string) => `${name}${PART_MARK}${key}`
 
-export interface Parts {
-  pieces: Piece[]
+export interface CopyParts {
+  pieces: CopyPiece[]
   /** A newer copy that is not whole yet. */
-  next?: { pieces: Piece[] }
+  next?: { pieces: CopyPiece[] }
 }
 /** `work` over the pieces of both. */
-const withPieces = <Copy extends Parts>(copy: Copy, work: (piece: Piece) => object): Copy => ({
+const withPieces = <Copy extends CopyParts>(copy: Copy, work: (piece: CopyPiece) => object): Copy => ({
   ...copy,
   pieces: copy.pieces.map(work),
   ...(copy.next && { next: { ...copy.next, pieces: copy.next.pieces.map(work) } }),
 })
-const allOf = (copy?: Parts) => [...(copy?.pieces ?? []), ...(copy?.next?.pieces ?? [])]
+const allOf = (copy?: CopyParts) => [...(copy?.pieces ?? []), ...(copy?.next?.pieces ?? [])]
 
 /** `wanted`: only these pieces are read, the others come without their texts. */
-export async function readParts<Copy extends Parts>(
+export async function readParts<Copy extends CopyParts>(
   name: string,
-  wanted: (held: Copy) => Piece[] = allOf,
+  wanted: (held: Copy) => CopyPiece[] = allOf,
 ): Promise<Copy | undefined> {
-  const read = (await database())?.transaction(store)
+  const read = (await copyDatabase())?.transaction(COPY_STORE)
   const held = (await read?.store.get(name).catch(() => undefined)) as Copy | undefined
-  if (!read || !held?.pieces) return deviceValue<Copy>(prefix + name)
-  const textOf = async ({ key }: Piece) => [key, (await read.store.get(placeOf(name, key))) as string] as const
+  if (!read || !held?.pieces) return deviceValue<Copy>(COPY_PREFIX + name)
+  const textOf = async ({ key }: CopyPiece) => [key, (await read.store.get(placeOf(name, key))) as string] as const
   const texts = new Map<string, string>()
   const all = wanted(held)
   // What goes on from an answer is still the same transaction.
@@ -48,14 +48,17 @@ export async function readParts<Copy extends Parts>(
  * `next` makes the copy of what lies there by now, where pieces have no text; nothing is written when it answers nothing:
  * another tab was faster.
  */
-export async function writeParts<Copy extends Parts>(name: string, next: (held: Copy | undefined) => Copy | undefined) {
-  const db = await database()
+export async function writeParts<Copy extends CopyParts>(
+  name: string,
+  next: (held: Copy | undefined) => Copy | undefined,
+) {
+  const db = await copyDatabase()
   if (!db) {
-    const copy = next(deviceValue<Copy>(prefix + name))
-    if (copy) keepOnDevice(prefix + name, copy)
+    const copy = next(deviceValue<Copy>(COPY_PREFIX + name))
+    if (copy) keepOnDevice(COPY_PREFIX + name, copy)
     return
   }
-  const change = db.transaction(store, 'readwrite')
+  const change = db.transaction(COPY_STORE, 'readwrite')
   const held = (await change.store.get(name)) as Copy | undefined
   const writes: Promise<unknown>[] = [change.done]
   change.done.catch(() => {}) // it is told below

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { collection, db, getDocs } from '#utils/db'
-import { isLocal, keepList, deviceRows, localId, saveWaiting, sendList, type ListStore } from './device-list'
+import { isUnsentId, keepList, deviceRows, localId, saveWaiting, sendList, type ListStore } from './device-list'
 import { modules, publish } from '#utils/modules'
 
 test('what only the device has survives a reload and is stored once', async () => {
@@ -15,7 +15,7 @@ test('what only the device has survives a reload and is stored once', async () =
   const sent = vi.fn()
   await Promise.all([sendList('categoryPositions', sent, store), sendList('categoryPositions', sent, store)])
   expect(sent).toHaveBeenCalledOnce()
-  expect(deviceRows('categoryPositions', store).some((row) => isLocal(row.id))).toBe(false)
+  expect(deviceRows('categoryPositions', store).some((row) => isUnsentId(row.id))).toBe(false)
   const stored = (await getDocs(collection(db, 'categoryPositions'))).docs.map((doc) => doc.data())
   expect(stored).toHaveLength(2)
   expect(stored).toContainEqual(expect.objectContaining({ so: 2, syncedFrom: 'offline' }))

@@ -1,6 +1,6 @@
 // Lists that a page keeps on the device: shown before the server answers, with the records that only the device has.
 // Those carry an id that begins with `local_`, and are sent when the server can be reached.
-import { newCode, UNSENT } from '#utils/codes'
+import { newCode, UNSENT_PREFIX } from '#utils/codes'
 import { collection, db, doc, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { notify } from '#utils/notify'
@@ -24,15 +24,15 @@ export interface ListStore {
 }
 const small: ListStore = { read: deviceValue, write: keepOnDevice }
 
-export const isLocal = (id: string) => id.startsWith(UNSENT)
+export const isUnsentId = (id: string) => id.startsWith(UNSENT_PREFIX)
 /** For a record that the server could not take. The document it becomes is named by it: sent twice it is stored once. */
-export const localId = () => UNSENT + newCode(`${Date.now()}_`)
+export const localId = () => UNSENT_PREFIX + newCode(`${Date.now()}_`)
 /** The document that an unsent record becomes. */
-export const documentOf = (id: string) => id.slice(UNSENT.length)
+export const documentIdOf = (id: string) => id.slice(UNSENT_PREFIX.length)
 
 /** The id under which a record is known now: another tab may have sent it. */
 export const idNow = (name: string, id: string, lists = small) =>
-  isLocal(id) && !deviceRows(name, lists).some((row) => row.id === id) ? documentOf(id) : id
+  isUnsentId(id) && !deviceRows(name, lists).some((row) => row.id === id) ? documentIdOf(id) : id
 
 /** The list kept under its collection's name; empty when there is none. */
 export function deviceRows<Kept extends Row>(name: string, store = small): Kept[] {
@@ -44,7 +44,7 @@ export function deviceRows<Kept extends Row>(name: string, store = small): Kept[
 export function keepList<Kept extends Row>(name: string, fromServer: Kept[], store = small): Kept[] {
   const arrived = new Set(fromServer.map(({ id }) => id))
   const waiting = deviceRows<Kept>(name, store).filter(
-    ({ id }) => isLocal(id) && !arrived.has(id) && !arrived.has(documentOf(id)),
+    ({ id }) => isUnsentId(id) && !arrived.has(id) && !arrived.has(documentIdOf(id)),
   )
   const rows = [...waiting, ...fromServer]
   store.write(name, rows)
@@ -65,7 +65,7 @@ async function send(name: string, rows: readonly Waiting[], late = true, arrivin
   const now = serverTimestamp()
   const stamps = { createdAt: now, updatedAt: now, ...(late && { syncedFrom: 'offline' }) }
   const store = async (transaction: Transaction) => {
-    const refs = rows.map(({ id }) => doc(collection(db, name), documentOf(id)))
+    const refs = rows.map(({ id }) => doc(collection(db, name), documentIdOf(id)))
     const there = await Promise.all(refs.map((ref) => transaction.get(ref)))
     const made = rows.filter((_, at) => !there[at]!.exists())
     const more = made.length ? await arriving?.(transaction, made) : undefined
@@ -105,7 +105,7 @@ function arrived(name: string, row: Waiting, lists: ListStore, sent?: Sent) {
   const at = rows.findIndex(({ id }) => id === row.id)
   if (at >= 0 && JSON.stringify(rows[at]) !== JSON.stringify(row)) return row.id
   const { unsent: _, ...stored } = row
-  const id = documentOf(row.id)
+  const id = documentIdOf(row.id)
   if (at >= 0) rows[at] = { ...stored, id }
   if (at >= 0) lists.write(name, rows)
   sent?.(row.id, id)
@@ -126,7 +126,7 @@ export const sendList = (
   sendWaiting(
     {
       name,
-      all: async () => deviceRows<Waiting>(name, lists).filter(({ id }) => isLocal(id)),
+      all: async () => deviceRows<Waiting>(name, lists).filter(({ id }) => isUnsentId(id)),
       remove: async (row) => arrived(name, row, lists, sent),
     },
     (row) =>
@@ -165,8 +165,8 @@ export async function saveWaiting(
     })
     if (before.length) hold([])
     return ids.map((id) => {
-      sent?.(id, documentOf(id))
-      return documentOf(id)
+      sent?.(id, documentIdOf(id))
+      return documentIdOf(id)
     })
   }
   const rows = ids.map((id) => all().find((row) => row.id === id)!) // as they will be read later

@@ -10,7 +10,7 @@ import {
   disableNetwork,
   doc,
   enableNetwork,
-  hook,
+  addHook,
   serverTimestamp,
   setDoc,
   type Timestamp,
@@ -29,7 +29,7 @@ let reads: string[] = []
 let unhook = () => {}
 beforeEach(() => {
   emptyDevice()
-  unhook = hook({
+  unhook = addHook({
     around(call, next) {
       if (call.name === 'readWhole') reads.push((call.target as CollectionReference).path)
       return next()

@@ -6,13 +6,13 @@ import type { FollowedName } from '#records/followed-names'
 import { auth } from '#utils/server/backend'
 import { changeCopy, claimCopies, dropCopy, readCopy } from './catalog-store'
 import { changedBetween } from './change-log'
-import { newKey, type Piece, readParts, writeParts } from './copy-parts'
-import { collection, db, doc, hook, onSnapshot, type Write } from '#utils/db'
+import { newPieceKey, type CopyPiece, readParts, writeParts } from './copy-parts'
+import { collection, db, doc, addHook, onSnapshot, type Write } from '#utils/db'
 import { whenIdle } from '#utils/page/idle'
 import { plainChange } from '#utils/documents/plain-change'
 import { mapInSlices } from '#utils/page/slices'
 import { parseStored } from '#utils/documents/stored-json'
-import { allSent, type Any, isRefused, readDocuments, readInPieces } from './whole-collection'
+import { allSent, type AnyOf, isRefused, readDocuments, readInPieces } from './whole-collection'
 
 /** Characters: a phone parses them in 10 ms. */
 const PIECE = 60_000
@@ -30,7 +30,7 @@ interface Copy {
   /** Time of the last whole reading. */
   t: number
   /** JSON of the rows in the order of their ids, and the first id of each piece. */
-  pieces: (Piece & { from: string })[]
+  pieces: (CopyPiece & { from: string })[]
 }
 /** On the device: perhaps nothing whole yet, and what has arrived of a whole reading. */
 interface Held extends Partial<Pick<Copy, 'v' | 't'>> {
@@ -95,7 +95,7 @@ function whenStamped(name: string, told: (stamp: string) => void) {
 
 // ---- the copy
 
-const newPiece = (from: string, text: string) => ({ from, key: newKey(), text })
+const newPiece = (from: string, text: string) => ({ from, key: newPieceKey(), text })
 
 async function piecesOf(rows: readonly Row[]) {
   const pieces: { from: string; rows: string[]; size: number }[] = []
@@ -167,7 +167,7 @@ interface Known {
 /** By their places on the device. */
 const collections = new Map<string, Known>()
 
-hook({
+addHook({
   around(call, next) {
     const outcome = next()
     if (call.kind !== 'save') return outcome
@@ -191,7 +191,7 @@ hook({
  * The rows are one for the whole page: who changes one has changed it for everybody until it is read again. `part`: for
  * somebody who may not read all.
  */
-export function keptCollection<One extends Row>(name: FollowedName, part?: Any): KeptCollection<One> {
+export function keptCollection<One extends Row>(name: FollowedName, part?: AnyOf): KeptCollection<One> {
   const place = part ? `${name}/${JSON.stringify(part)}` : name
   const there = collections.get(place)
   if (there) return there.forList()

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { hasRead, lastRead, readNextYear, type Reading } from './last-read'
+import { hasKeptReading, lastRead, readNextYear, type ScreenReading } from './last-read'
 
-interface Year extends Reading {
+interface Year extends ScreenReading {
   rows: number[]
 }
 const none = { rows: [], problem: 'kế hoạch: unavailable' }
@@ -25,7 +25,7 @@ afterEach(() => {
 test('without an answer the last whole reading serves, never half a one and never a refused one', async () => {
   expect(await shown(none)).toEqual([[[], false]]) // nothing kept: the page tells of the problem
   expect(await shown({ rows: [1], problem: '' })).toEqual([[[1], false]])
-  await vi.waitFor(async () => expect(await hasRead('test/2026', 60_000)).toBe(true), 3000)
+  await vi.waitFor(async () => expect(await hasKeptReading('test/2026', 60_000)).toBe(true), 3000)
   expect(await shown(none)).toEqual([[[1], true]])
   expect(await shown({ ...none, rows: [2] })).toEqual([[[1], true]])
   const afterFailure = vi.fn()
@@ -41,7 +41,7 @@ test('what is read in December serves on New Year’s Day without a line', async
   const readings: number[] = []
   const read = async (year: number) => ({ rows: [readings.push(year)], problem: '' })
   await readNextYear('year', read)
-  await vi.waitFor(async () => expect(await hasRead('year/2027', 60_000)).toBe(true), 3000)
+  await vi.waitFor(async () => expect(await hasKeptReading('year/2027', 60_000)).toBe(true), 3000)
   vi.setSystemTime(new Date('2027-01-01T01:00:00Z'))
   await readNextYear('year', read)
   expect(readings).toEqual([2027])

@@ -5,7 +5,7 @@
 //   await lastRead('giaoxe/5', () => readDay(day), show, day) // in the place of the Friday before
 import { auth } from '#utils/server/backend'
 import { claimCopies, dropCopy } from './catalog-store'
-import { newKey, type Piece, readParts, writeParts } from './copy-parts'
+import { newPieceKey, type CopyPiece, readParts, writeParts } from './copy-parts'
 import { today } from '#utils/dates'
 import { db } from '#utils/db'
 import { whenIdle } from '#utils/page/idle'
@@ -26,7 +26,7 @@ interface Kept {
   at: number
   of?: string
   members: Record<string, string | string[]>
-  pieces: Piece[]
+  pieces: CopyPiece[]
 }
 
 const account = () => auth.currentUser?.uid ?? ''
@@ -61,7 +61,7 @@ async function copied(name: string, found: object, of?: string) {
     if (Array.isArray(value)) {
       const starts = Array.from({ length: Math.ceil(value.length / PIECE) }, (_, at) => at * PIECE)
       copy.members[member] = await mapInSlices(starts, (at) => {
-        const key = newKey()
+        const key = newPieceKey()
         copy.pieces.push({ key, text: JSON.stringify(value.slice(at, at + PIECE)) })
         return key
       })
@@ -81,7 +81,7 @@ globalThis.addEventListener?.('online', () => {
 })
 
 /** What a screen reads, as one piece. */
-export interface Reading {
+export interface ScreenReading {
   /** What could not be read; '' when it is whole. */
   problem: string
   /** Some of it may not be read by this person any more. */
@@ -93,7 +93,7 @@ export interface Reading {
  * away, the last whole reading with its time. Ends with the first of them. Where places are few, several questions share
  * one: `of` says which is asked, and only its own answer serves.
  */
-export async function lastRead<Found extends Reading>(
+export async function lastRead<Found extends ScreenReading>(
   name: string,
   read: () => Promise<Found>,
   show: (found: Found, asOf?: number) => unknown,
@@ -130,18 +130,18 @@ export async function lastRead<Found extends Reading>(
 }
 
 /** A reading of this morning serves until the evening, ms. */
-export const TODAYS = 12 * 3_600_000
+export const HALF_DAY = 12 * 3_600_000
 /** Whether the device has a reading that is no older, ms. */
-export const hasRead = async (name: string, age: number) => ((await copyOf(name))?.at ?? 0) > rightNow() - age
+export const hasKeptReading = async (name: string, age: number) => ((await copyOf(name))?.at ?? 0) > rightNow() - age
 
 /**
  * Of what is read by the year, as `NAME/2027`: from December on the coming year lies on the device, too. Who works on New
  * Year's Day without a line finds it there, and without it could write nothing.
  */
-export async function readNextYear<Found extends Reading>(name: string, read: (year: number) => Promise<Found>) {
+export async function readNextYear<Found extends ScreenReading>(name: string, read: (year: number) => Promise<Found>) {
   const [year, month] = today().split('-').map(Number) as [number, number]
   const next = `${name}/${year + 1}`
-  if (month === 12 && !(await hasRead(next, TODAYS)))
+  if (month === 12 && !(await hasKeptReading(next, HALF_DAY)))
     await lastRead(
       next,
       () => read(year + 1),

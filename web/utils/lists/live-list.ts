@@ -1,7 +1,7 @@
 // A list of records that follows the store. The page's own writes come back at once, also offline; changes made
 // elsewhere wait while somebody works in the list, and are offered.
 import {
-  hook,
+  addHook,
   isWhole,
   onSnapshot,
   type DocumentData,
@@ -105,7 +105,7 @@ export function liveList<Row extends { id: string }>(
     if (written.size > 1000) written.clear()
     written.add(path)
   }
-  const removeHook = hook({ write: ({ ref }) => note(ref.path) })
+  const removeHook = addHook({ write: ({ ref }) => note(ref.path) })
 
   const fill = (next: typeof shown) => {
     shown = order ? next.sort(([, a], [, b]) => order(a, b)) : next

@@ -1,5 +1,5 @@
 // Two people of one name in one list: the staff number tells them apart.
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 
 /** What to call each of these: "Đinh Văn Khải", or "Đinh Văn Khải (NV0214)" where the list has another one. */
 export function toldApart<One>(
@@ -8,11 +8,11 @@ export function toldApart<One>(
 ): (one: One) => string {
   const codes = new Map<string, Set<string>>()
   for (const { name, code } of list.map(of)) {
-    const key = fold(name)
+    const key = unaccented(name)
     codes.set(key, (codes.get(key) ?? new Set()).add(code ?? ''))
   }
   return (one) => {
     const { name, code } = of(one)
-    return code && (codes.get(fold(name))?.size ?? 0) > 1 ? `${name} (${code})` : name
+    return code && (codes.get(unaccented(name))?.size ?? 0) > 1 ? `${name} (${code})` : name
   }
 }

@@ -1,7 +1,7 @@
 // Single documents that a page's start waits for: a weak line does not hold it up for long.
 import { whenOthersRest } from '#utils/page/idle'
 import { lineIsAway } from '#utils/line'
-import { onPage } from '#utils/server/backend'
+import { isOnPage } from '#utils/server/backend'
 import { getDoc, getDocFromCache, type DocumentReference, type DocumentSnapshot } from '#utils/db'
 import { readDocuments } from './whole-collection'
 
@@ -28,7 +28,7 @@ const LATE = 1000
  */
 export async function getDataSoon<Data>(ref: DocumentReference): Promise<Data | undefined> {
   const bySdk = (ms?: number) => getDocSoon(ref, ms).then((found) => found.data() as Data | undefined)
-  if (!onPage || lineIsAway()) return bySdk()
+  if (!isOnPage || lineIsAway()) return bySdk()
   let isThere = false
   const direct = readDocuments<Data>([ref]).then(([found]) => {
     isThere = true

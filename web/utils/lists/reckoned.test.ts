@@ -1,11 +1,11 @@
 import { expect, test, vi } from 'vitest'
-import { reckoned, reckonedInTurns } from './reckoned'
+import { cachedResult, cachedResultInTurns } from './reckoned'
 
 test('what is reckoned over lists is kept until a row is added, replaced or taken away, or the day is another', () => {
   const rows = [{ kg: 1 }, { kg: 2 }]
   let day = '2026-12-24'
   const reckon = vi.fn(() => rows.reduce((sum, { kg }) => sum + kg, 0))
-  const sum = reckoned([rows], () => [day], reckon)
+  const sum = cachedResult([rows], () => [day], reckon)
   expect([sum(), sum(), reckon.mock.calls.length]).toEqual([3, 3, 1])
   rows.splice(1, 1, { kg: 5 })
   expect(sum()).toBe(6)
@@ -22,7 +22,7 @@ test('what takes several slices is unknown at first, and follows what has change
   let slow = 0
   const now = vi.spyOn(performance, 'now').mockImplementation(() => (slow += 100))
   let told = () => {}
-  const sum = reckonedInTurns(
+  const sum = cachedResultInTurns(
     [rows],
     () => [],
     function* () {

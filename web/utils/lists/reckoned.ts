@@ -1,5 +1,5 @@
 // What is reckoned over long lists, until one of them has other rows: screens are drawn far more often than lists change.
-import { breathe, SLICE } from '#utils/page/slices'
+import { breathe, SLICE_MS } from '#utils/page/slices'
 
 /** Asked at every drawing for each row of lists of thousands. */
 function differ(rows: readonly unknown[], before: readonly unknown[] | undefined) {
@@ -9,7 +9,7 @@ function differ(rows: readonly unknown[], before: readonly unknown[] | undefined
 }
 
 /** `by` says what else the answer goes by: the day, the person. A changed row is another object, as listeners give it. */
-export function reckoned<Made>(
+export function cachedResult<Made>(
   lists: readonly (readonly unknown[])[],
   by: () => readonly unknown[],
   reckon: () => Made,
@@ -27,7 +27,7 @@ export function reckoned<Made>(
  * The same where it may take long: it stops at each `yield` when a slice is full, and calls `ready` in the end. Until then it
  * answers what it had before, at first nothing. What fits into one slice is there at once.
  */
-export function reckonedInTurns<Made>(
+export function cachedResultInTurns<Made>(
   lists: readonly (readonly unknown[])[],
   by: () => readonly unknown[],
   reckon: () => Generator<void, Made>,
@@ -45,7 +45,7 @@ export function reckonedInTurns<Made>(
     ready()
   }
   function slice(steps: Generator<void, Made>) {
-    const end = performance.now() + SLICE
+    const end = performance.now() + SLICE_MS
     do {
       const step = steps.next()
       if (!step.done) continue
@@ -54,7 +54,7 @@ export function reckonedInTurns<Made>(
     } while (performance.now() < end)
     return false
   }
-  const begin = reckoned(lists, by, () => {
+  const begin = cachedResult(lists, by, () => {
     const steps = reckon()
     if (!slice(steps)) runs = goOn(steps)
   })

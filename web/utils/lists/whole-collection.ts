@@ -1,7 +1,7 @@
 // A whole collection, or many of its documents, straight from the server. The SDK would store each one on the device
 // first, which takes a browser some milliseconds apiece: 20 seconds for the garden's catalogs, which keep a copy of their
 // own anyway.
-import { app, auth, whenEmbedded } from '#utils/server/backend'
+import { backendApp, auth, whenEmbedded } from '#utils/server/backend'
 import {
   answered,
   Bytes,
@@ -13,19 +13,19 @@ import {
   GeoPoint,
   getDocs,
   getDocsFromServer,
-  hook,
+  addHook,
   query,
-  reading,
+  withHooks,
   Timestamp,
   waitForPendingWrites,
   where,
 } from '#utils/db'
 import { isServerAway } from '#utils/server/gateway'
 import { onChanged } from '#utils/news'
-import { doubtLine, lineIsSilent, noAnswer } from '#utils/line'
+import { doubtLine, lineIsSilent, noAnswerError } from '#utils/line'
 import { oneText } from '#utils/documents/one-text'
 import { noteWait } from '#utils/reason'
-import { inTurns, mapInSlices } from '#utils/page/slices'
+import { slicePause, mapInSlices } from '#utils/page/slices'
 import { heldWrites } from '#utils/offline/unsent'
 
 let host = 'https://firestore.googleapis.com'
@@ -36,7 +36,7 @@ const patience = 30_000
 
 /** Writes of this page that have no answer yet; its client may hold them in its memory alone. */
 let unanswered = 0
-hook({
+addHook({
   around({ kind }, next) {
     const outcome = next()
     if (kind !== 'save') return outcome
@@ -100,13 +100,13 @@ function fieldsOf(store: Firestore, fields: Record<string, Fields> = {}): Fields
 }
 
 /** All of them hold. */
-export type Where = readonly (readonly [
+export type Conditions = readonly (readonly [
   field: string,
   operator: '==' | '>=' | '<=' | '>' | 'in' | 'array-contains',
   value: Sought | readonly Sought[],
 ])[]
 /** One of them holds: what somebody may read of a collection that is not all his. */
-export type Any = { any: Where }
+export type AnyOf = { any: Conditions }
 type Sought = string | number | boolean | Date
 const operators = {
   '==': 'EQUAL',
@@ -126,7 +126,7 @@ const sentValue = (value: Sought | readonly Sought[]): object =>
         : typeof value === 'string'
           ? { stringValue: value }
           : { arrayValue: { values: value.map(sentValue) } }
-const filterOf = (conditions: Where, op = 'AND') => ({
+const filterOf = (conditions: Conditions, op = 'AND') => ({
   compositeFilter: {
     op,
     filters: conditions.map(([fieldPath, operator, value]) => ({
@@ -150,7 +150,7 @@ const AT_ONCE = 1 << 17
 /** One by one as they arrive, a line each: a large list in one go would hold the page up for a tenth of a second. */
 async function entriesOf<Answer>(response: Response): Promise<Answer[]> {
   const found: Answer[] = []
-  const pause = inTurns()
+  const pause = slicePause()
   const reader = response.body!.getReader()
   const words = new TextDecoder()
   let rest = ''
@@ -183,7 +183,7 @@ async function call<Answer>(method: string, body: object, below = ''): Promise<A
   // Without an answer on a line that counts as dead by now, the device's copy is shown at once.
   const unheard = onChanged('line', ({ there }) => there || control.abort())
   try {
-    const address = `${host}/v1/projects/${app.options.projectId}/databases/(default)/documents${below}:${method}`
+    const address = `${host}/v1/projects/${backendApp.options.projectId}/databases/(default)/documents${below}:${method}`
     const response = await fetch(address, {
       method: 'POST',
       signal: control.signal,
@@ -191,7 +191,7 @@ async function call<Answer>(method: string, body: object, below = ''): Promise<A
       body: JSON.stringify(body),
     }).finally(unheard)
     noteWait(response.status === 429)
-    if (isServerAway(response)) throw noAnswer()
+    if (isServerAway(response)) throw noAnswerError()
     if (!response.ok) throw new ServerRefusal(response.status)
     return await entriesOf<Answer>(response)
   } catch (error) {
@@ -202,7 +202,11 @@ async function call<Answer>(method: string, body: object, below = ''): Promise<A
   }
 }
 
-async function ask({ id, firestore, parent }: CollectionReference, conditions: Where | Any = [], more: object = {}) {
+async function ask(
+  { id, firestore, parent }: CollectionReference,
+  conditions: Conditions | AnyOf = [],
+  more: object = {},
+) {
   const filter = 'any' in conditions ? filterOf(conditions.any, 'OR') : conditions.length && filterOf(conditions)
   const structuredQuery = {
     from: [{ collectionId: id }],
@@ -217,9 +221,9 @@ async function ask({ id, firestore, parent }: CollectionReference, conditions: W
   }))
 }
 
-const readNamed = reading('readDocuments', async (_all: CollectionReference, refs: readonly DocumentReference[]) => {
+const readNamed = withHooks('readDocuments', async (_all: CollectionReference, refs: readonly DocumentReference[]) => {
   const nameOf = ({ path }: DocumentReference) =>
-    `projects/${app.options.projectId}/databases/(default)/documents/${path}`
+    `projects/${backendApp.options.projectId}/databases/(default)/documents/${path}`
   const sent = await call<{ found?: Sent['document'] }>('batchGet', { documents: refs.map(nameOf) })
   const found = new Map(sent.flatMap(({ found: one }) => (one ? [[one.name, one.fields] as const] : [])))
   return refs.map((ref) => {
@@ -233,7 +237,7 @@ export const readDocuments = async <Data>(refs: readonly DocumentReference[]) =>
   (refs[0] ? await readNamed(refs[0].parent, refs) : []) as (Data | undefined)[]
 
 /** Fails without a network, and knows nothing of writes that wait on the device. */
-export const readWhole = reading('readWhole', ask)
+export const readWhole = withHooks('readWhole', ask)
 
 /**
  * The same piece by piece, so that the page answers between them: the page's own hand is never held up for long. `size` of
@@ -241,12 +245,12 @@ export const readWhole = reading('readWhole', ask)
  */
 export async function readInPieces<Data = Fields>(
   all: CollectionReference,
-  conditions: Where | Any,
+  conditions: Conditions | AnyOf,
   size: number | ((before?: { data: object }) => number),
   take: (piece: { id: string; data: Data }[]) => unknown,
   last?: { id: string; data: object },
 ) {
-  const root = `projects/${app.options.projectId}/databases/(default)/documents/${all.path}`
+  const root = `projects/${backendApp.options.projectId}/databases/(default)/documents/${all.path}`
   for (;;) {
     const most = typeof size === 'number' ? size : size(last)
     const piece = await readWhole(all, conditions, {
@@ -269,7 +273,7 @@ export const readNewest = async <Data>(all: CollectionReference, field: string, 
   })) as { id: string; data: Data }[]
 
 /** Many documents quickly; where that fails, as the SDK reads them from the server, with its reasons for a refusal. */
-export async function readMany<Data>(all: CollectionReference, conditions: Where = []) {
+export async function readMany<Data>(all: CollectionReference, conditions: Conditions = []) {
   try {
     return (await readWhole(all, conditions)) as { id: string; data: Data }[]
   } catch {
@@ -279,7 +283,7 @@ export async function readMany<Data>(all: CollectionReference, conditions: Where
 }
 
 /** The same as plain records with their `id`; without a network those that the device has. Fails where it has none. */
-export async function readRows<Row extends { id: string }>(all: CollectionReference, conditions: Where = []) {
+export async function readRows<Row extends { id: string }>(all: CollectionReference, conditions: Conditions = []) {
   const found = await readMany<Omit<Row, 'id'>>(all, conditions).catch(async () => {
     const { docs } = answered(await getDocs(query(all, ...conditions.map((one) => where(...one)))))
     return docs.map((one) => ({ id: one.id, data: one.data() as Omit<Row, 'id'> }))

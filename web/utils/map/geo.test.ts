@@ -14,10 +14,10 @@ const outline: geo.MultiPolygon = {
 }
 
 test('inside, on parts and in holes', () => {
-  expect([at(0.1, 0.1), at(0.5, 0.5), at(1.5, 0.5), at(2.5, 0.5)].map((point) => geo.contains(outline, point))).toEqual(
-    [true, false, false, true],
-  )
-  expect(geo.contains(null, at(0, 0))).toBe(false)
+  expect(
+    [at(0.1, 0.1), at(0.5, 0.5), at(1.5, 0.5), at(2.5, 0.5)].map((point) => geo.containsPoint(outline, point)),
+  ).toEqual([true, false, false, true])
+  expect(geo.containsPoint(null, at(0, 0))).toBe(false)
 })
 
 test('outlines meet when they share a point', () => {
@@ -31,22 +31,22 @@ test('outlines meet when they share a point', () => {
     ]
     return { type: 'Polygon', coordinates: [corners] }
   }
-  expect(geo.meets(square(0, 0), square(1, 0.2))).toBe(true) // along an edge
-  expect(geo.meets(square(0, 0), square(1, 1))).toBe(true) // at a corner
-  expect(geo.meets(square(0, 0, 5), square(2, 2))).toBe(true) // one inside the other
-  expect(geo.meets(square(2, 2), square(0, 0, 5))).toBe(true)
-  expect(geo.meets(square(0, 0), square(1.01, 0))).toBe(false)
+  expect(geo.outlinesMeet(square(0, 0), square(1, 0.2))).toBe(true) // along an edge
+  expect(geo.outlinesMeet(square(0, 0), square(1, 1))).toBe(true) // at a corner
+  expect(geo.outlinesMeet(square(0, 0, 5), square(2, 2))).toBe(true) // one inside the other
+  expect(geo.outlinesMeet(square(2, 2), square(0, 0, 5))).toBe(true)
+  expect(geo.outlinesMeet(square(0, 0), square(1.01, 0))).toBe(false)
 })
 
 test('measures in metres and hectares', () => {
-  expect(geo.distance(at(0, 0), at(0, 1))).toBeCloseTo(1000, 0)
+  expect(geo.metresBetween(at(0, 0), at(0, 1))).toBeCloseTo(1000, 0)
   expect(geo.bearing(at(0, 0), at(1, 0))).toBeCloseTo(90, 0)
   expect(geo.bearing(at(0, 0), at(-1, 0))).toBeCloseTo(270, 0)
   expect(geo.hectares(outline)).toBeCloseTo(196, 0)
   expect(geo.nearestEdge(outline, at(1.25, 0.5))!.distance).toBeCloseTo(250, 0)
   expect(geo.nearestEdge(outline, at(0.5, 0.5))!.distance).toBeCloseTo(100, 0)
   const centre = geo.centroid(outline)!
-  expect(geo.distance(centre, at((0.96 * 0.5 + 2.5) / 1.96, 0.5))).toBeLessThan(1)
+  expect(geo.metresBetween(centre, at((0.96 * 0.5 + 2.5) / 1.96, 0.5))).toBeLessThan(1)
   expect(geo.boundingBox(outline)).toEqual([lng, lat, lng + 3 * east, lat + north])
 })
 

@@ -22,11 +22,11 @@ const rad = (degrees: number) => (degrees * Math.PI) / 180
 const pointAt = ([lng = NaN, lat = NaN]: Position): Point => ({ lat, lng })
 
 /** The parts of an outline: each a list of rings, the first the border, the others holes. Nothing for other shapes. */
-export const partsOf = (outline: Outline | null | undefined): Ring[][] =>
+export const outlineParts = (outline: Outline | null | undefined): Ring[][] =>
   outline?.type === 'Polygon' ? [outline.coordinates] : outline?.type === 'MultiPolygon' ? outline.coordinates : []
 
 /** Metres between two points. */
-export function distance(a: Point, b: Point): number {
+export function metresBetween(a: Point, b: Point): number {
   const lat = Math.sin(rad(b.lat - a.lat) / 2)
   const lng = Math.sin(rad(b.lng - a.lng) / 2)
   const half = lat * lat + Math.cos(rad(a.lat)) * Math.cos(rad(b.lat)) * lng * lng
@@ -54,23 +54,23 @@ function inRing(ring: Ring, { lat, lng }: Point) {
 }
 
 /** Does the point lie in one of the parts, and in none of its holes? */
-export const contains = (outline: Outline | null | undefined, point: Point): boolean =>
-  partsOf(outline).some(([border, ...holes]) => {
+export const containsPoint = (outline: Outline | null | undefined, point: Point): boolean =>
+  outlineParts(outline).some(([border, ...holes]) => {
     return !!border && inRing(border, point) && !holes.some((hole) => inRing(hole, point))
   })
 
 /** Do two outlines share at least one point? Touching counts. */
-export function meets(one: Outline | null | undefined, other: Outline | null | undefined): boolean {
+export function outlinesMeet(one: Outline | null | undefined, other: Outline | null | undefined): boolean {
   const edges = (outline: typeof one) =>
-    partsOf(outline).flatMap((rings) =>
+    outlineParts(outline).flatMap((rings) =>
       rings.flatMap((ring) => ring.map((position, i) => [position, ring[(i + 1) % ring.length]!] as const)),
     )
   const [mine, theirs] = [edges(one), edges(other)]
-  const starts = (outline: typeof one) => partsOf(outline).flatMap(([border]) => border?.slice(0, 1) ?? [])
+  const starts = (outline: typeof one) => outlineParts(outline).flatMap(([border]) => border?.slice(0, 1) ?? [])
   return (
     mine.some((edge) => theirs.some((otherEdge) => edgesMeet(edge, otherEdge))) ||
-    starts(one).some((position) => contains(other, pointAt(position))) ||
-    starts(other).some((position) => contains(one, pointAt(position)))
+    starts(one).some((position) => containsPoint(other, pointAt(position))) ||
+    starts(other).some((position) => containsPoint(one, pointAt(position)))
   )
 }
 
@@ -94,7 +94,7 @@ export function nearestEdge(
   const north = rad(1) * EARTH
   const east = north * Math.cos(rad(point.lat))
   let best: { distance: number; point: Point } | undefined
-  for (const ring of partsOf(outline).flat())
+  for (const ring of outlineParts(outline).flat())
     for (let i = 0; i < ring.length; i++) {
       const [a, b] = [pointAt(ring[i]!), pointAt(ring[(i + 1) % ring.length]!)]
       const [ax, ay] = [(a.lng - point.lng) * east, (a.lat - point.lat) * north]
@@ -121,21 +121,21 @@ export function ringArea(ring: Ring): number {
 }
 
 /** Square metres of an outline, its holes left out. */
-export const area = (outline: Outline | null | undefined): number =>
-  partsOf(outline).reduce(
+export const outlineArea = (outline: Outline | null | undefined): number =>
+  outlineParts(outline).reduce(
     (total, [border, ...holes]) =>
       total + (border ? ringArea(border) : 0) - holes.reduce((sum, hole) => sum + ringArea(hole), 0),
     0,
   )
-export const hectares = (outline: Outline | null | undefined) => area(outline) / 10_000
+export const hectares = (outline: Outline | null | undefined) => outlineArea(outline) / 10_000
 
 /** The centre of gravity; undefined for an empty outline. */
 export function centroid(outline: Outline | null | undefined): Point | undefined {
-  const start = partsOf(outline)[0]?.[0]?.[0]
+  const start = outlineParts(outline)[0]?.[0]?.[0]
   if (!start) return undefined
   const origin = pointAt(start) // near the outline: far from 0/0 the products lose their last figures
   let [weight, lat, lng] = [0, 0, 0]
-  for (const rings of partsOf(outline))
+  for (const rings of outlineParts(outline))
     for (const [index, ring] of rings.entries()) {
       let [ringWeight, ringLat, ringLng] = [0, 0, 0]
       for (let i = 0; i < ring.length; i++) {
@@ -158,7 +158,7 @@ export function centroid(outline: Outline | null | undefined): Point | undefined
 /** [west, south, east, north]; undefined without any position. */
 export function boundingBox(...outlines: (Outline | null | undefined)[]): [number, number, number, number] | undefined {
   let box: [number, number, number, number] | undefined
-  for (const position of outlines.flatMap(partsOf).flat(2)) {
+  for (const position of outlines.flatMap(outlineParts).flat(2)) {
     const { lat, lng } = pointAt(position)
     box = box
       ? [Math.min(box[0], lng), Math.min(box[1], lat), Math.max(box[2], lng), Math.max(box[3], lat)]

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { db, disableNetwork, enableNetwork } from '#utils/db'
-import { docToaDo, list, listMay } from './sites'
+import { docToaDo, readSites, listMay } from './sites'
 
 test('typed places: what is read, and what is said of the rest', () => {
   const here = { lat: 11.2105, lng: 106.779 }
@@ -41,7 +41,7 @@ test('sites in their order; without a network the device keeps what it knew', as
     'categoryDepartments/kt': { name: 'Phòng Kỹ thuật' },
   })
   await CatalogCache.forget('categoryDepartments') // what an earlier test file read
-  const kinds = async () => (await list(db)).map(({ id, loai, ten, lat }) => [id, loai, ten, lat])
+  const kinds = async () => (await readSites(db)).map(({ id, loai, ten, lat }) => [id, loai, ten, lat])
   const all = [
     ['congty', 'congty', 'Trụ sở Công ty', 11.2],
     ['nm:A1', 'nhamay', 'Nhà máy Veloa', 11.2],

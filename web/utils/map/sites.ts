@@ -7,13 +7,13 @@ import { collection, doc, type Firestore, getDocFromServer, getDocsFromServer } 
 import { keepOnDevice } from '#utils/device-store'
 import { inRegion, readCoordinates } from './geo'
 import { listMay, SITES_COPY, type Site } from './known-sites'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 
 export { KIEU, listMay } from './known-sites'
 export type { Site } from './known-sites'
 
 /** Also one without coordinates. */
-export type Place = Omit<Site, 'lat' | 'lng'> & Partial<Pick<Site, 'lat' | 'lng'>>
+export type SiteDraft = Omit<Site, 'lat' | 'lng'> & Partial<Pick<Site, 'lat' | 'lng'>>
 
 /** Reads a typed or pasted place; null for an empty text. */
 export function docToaDo(text: string): { lat: number; lng: number; loi?: undefined } | { loi: string } | null {
@@ -41,14 +41,14 @@ interface Unit {
 const nameOf = ({ name, tenDonVi, ten, id }: Unit) => name || tenDonVi || ten || id
 
 /** A department's name says that it is a production team: "Đội sản xuất Veloa", but not "Đội xe". */
-const isTeam = (name: string) => /^(doi san xuat|doi sx|nong truong|nt) /.test(fold(name))
+const isTeam = (name: string) => /^(doi san xuat|doi sx|nong truong|nt) /.test(unaccented(name))
 
-function placed(place: Omit<Site, 'lat' | 'lng'>, at: Partial<SitePlace> | undefined): Place {
+function placed(place: Omit<Site, 'lat' | 'lng'>, at: Partial<SitePlace> | undefined): SiteDraft {
   const point = { lat: Number(at?.lat ?? NaN), lng: Number(at?.lng ?? NaN) }
   return inRegion(point) ? { ...place, ...point } : place
 }
 
-const sources: Record<Site['col'], (db: Firestore) => Promise<Place[]>> = {
+const sources: Record<Site['col'], (db: Firestore) => Promise<SiteDraft[]>> = {
   async app_settings(db) {
     const { collection: col, id: docId, name } = HEAD_OFFICE
     const stored = (await getDocFromServer(doc(db, col, docId))).data() as Partial<HeadOffice> | undefined
@@ -84,7 +84,7 @@ const order = Object.keys(sources) as Site['col'][]
 export const allPlaces = async (db: Firestore) => (await Promise.all(order.map((col) => sources[col](db)))).flat()
 
 /** The sites that have coordinates. What cannot be read now stays as this device last knew it. */
-export async function list(db: Firestore): Promise<Site[]> {
+export async function readSites(db: Firestore): Promise<Site[]> {
   const before = listMay()
   const read = await Promise.all(
     order.map((col) =>

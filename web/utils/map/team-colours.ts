@@ -1,13 +1,13 @@
 // One colour for each production team, the same on every map and chart whichever other teams are shown.
 import { teams } from '#records/teams'
 import { publish } from '#utils/modules'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 
 // Apart from each other, and legible on white as well as on satellite pictures.
 const colours = ['#d9480f', '#a06a00', '#1971c2', '#0b8a7a', '#c2255c', '#7048e8']
 
 /** "Đội sản xuất Veloa", "NT Veloa", "Đội SX Veloa" and "VA" are one team. */
-const bare = (name: string) => fold(name).replace(/^(doi san xuat|doi sx|doi|nong truong|nt)\s+(?=\S)/, '')
+const bare = (name: string) => unaccented(name).replace(/^(doi san xuat|doi sx|doi|nong truong|nt)\s+(?=\S)/, '')
 
 const known = new Map<string, string>()
 for (const [at, names] of Object.entries(teams).entries())

@@ -50,7 +50,7 @@ export const photoPath = (folder: string, lotCode: string, prefix = '') =>
   `${folder}/${pathPart(lotCode)}/${prefix}${Date.now()}_${Math.floor(Math.random() * 1000)}.jpg`
 
 /** Where a record was made. */
-export interface Fix {
+export interface TakenPosition {
   lat: number
   lng: number
   /** Metres. */
@@ -67,7 +67,7 @@ export class NoPosition extends Error {
 }
 
 /** One exact position of the device; fails with `NoPosition`. */
-export function takePosition({ timeout = 9000, decimals = 6, maximumAge = 0 } = {}): Promise<Fix> {
+export function takePosition({ timeout = 9000, decimals = 6, maximumAge = 0 } = {}): Promise<TakenPosition> {
   return new Promise((done, fail) => {
     if (!navigator.geolocation) return fail(new NoPosition('missing'))
     const cut = (degrees: number) => Number(degrees.toFixed(decimals))

@@ -7,7 +7,7 @@ import { notify } from '#utils/notify'
 let open: IDBPDatabase | undefined
 export const fieldStore = () => open
 
-export interface Kept<State extends object = object> {
+export interface KeptForm<State extends object = object> {
   /** ISO time. */
   at: string
   state: State
@@ -30,8 +30,8 @@ export const withoutPhotos = (state: object) =>
 
 let isTold = false
 /** What is typed in a form, by the form's name: it stands in it when it is opened next. A full device keeps the words alone. */
-export async function keepTyped(by: string | undefined, name: string, { at, state, seen }: Kept) {
-  const keep = (kept: Kept) => fieldStore()?.put('typed', kept, `${by}/${name}`)
+export async function keepTyped(by: string | undefined, name: string, { at, state, seen }: KeptForm) {
+  const keep = (kept: KeptForm) => fieldStore()?.put('typed', kept, `${by}/${name}`)
   try {
     await keep({ at, state, seen })
   } catch (error) {

@@ -4,7 +4,7 @@ import { thisMoment } from '#utils/dates'
 import { theirsStays } from '#utils/together/both-told'
 import { db, deleteField, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { dryRubber } from '#utils/dry-rubber'
-import { fieldAt, put } from '#utils/documents/field-at'
+import { fieldAt, withFields } from '#utils/documents/field-at'
 import { entryOf, type TypedForm } from './outbox'
 
 type Fields = Record<string, unknown>
@@ -29,7 +29,7 @@ export interface LateRecord {
 }
 
 /** Times of the store are others on the device. */
-export const textOf = (value: unknown): string =>
+export const comparableText = (value: unknown): string =>
   JSON.stringify(value ?? null, function (this: Fields, name, plain: unknown) {
     const time = this[name] as { toMillis?: () => number } | null
     return time instanceof Date ? time.getTime() : time?.toMillis ? time.toMillis() : plain
@@ -57,16 +57,16 @@ async function store(record: LateRecord) {
     const fields: Fields = {}
     for (const [path, mine] of Object.entries(values)) {
       const now = fieldAt(stored, path)
-      if ([before[path], textOf(mine)].includes(textOf(now))) fields[path] = mine ?? deleteField()
+      if ([before[path], comparableText(mine)].includes(comparableText(now))) fields[path] = mine ?? deleteField()
       else if (path !== 'dryWeight') theirs[path] = now
     }
     if (along) {
       if (!Object.keys(fields).length) return
       const time = 'updatedBy' in along && { updatedAt: serverTimestamp() }
-      transaction.set(ref, put({}, { ...along, ...time, ...fields }), { merge: true })
+      transaction.set(ref, withFields({}, { ...along, ...time, ...fields }), { merge: true })
       return
     }
-    const next = put(stored!, fields)
+    const next = withFields(stored!, fields)
     if (weight && (weight in fields || 'drcPercent' in fields))
       fields.dryWeight = dryRubber(Number(next[weight]) || 0, Number(next.drcPercent) || 0)
     if (Object.keys(fields).length) transaction.update(ref, { ...fields, ...stamps })
@@ -77,7 +77,7 @@ async function store(record: LateRecord) {
     value && typeof value === 'object' ? 'nội dung khác' : (words[String(value)] ?? String(value ?? 'trống'))
   const said = open.map((path) => `${say(theirs[path])} (bạn nhập ${say(values[path])})`)
   // Sent again, they have been seen: then mine goes over them.
-  record.before = Object.fromEntries(open.map((path) => [path, textOf(theirs[path])]))
+  record.before = Object.fromEntries(open.map((path) => [path, comparableText(theirs[path])]))
   record.values = Object.fromEntries(open.map((path) => [path, values[path]]))
   throw theirsStays(said)
 }

@@ -18,11 +18,11 @@ import {
   withoutPhotos,
   WORDS_OF_ENTRIES,
 } from './field-store'
-import { lineIsAway, lineIsSilent, noAnswer, whileLine } from '#utils/line'
+import { lineIsAway, lineIsSilent, noAnswerError, whileLineHolds } from '#utils/line'
 import { changed } from '#utils/news'
 import { sentAgain } from '#utils/documents/once'
 import { beforePortal } from '#utils/account/signed-in'
-import { ifFree, type Queued, uploadQueue } from './upload-queue'
+import { unlessRunning, type Queued, uploadQueue } from './upload-queue'
 import { isOffline, whenSaved } from '#utils/documents/when-saved'
 import { checkWhose, isForeign } from '#utils/server/whose-page'
 
@@ -77,9 +77,9 @@ const queue = uploadQueue<Entry>(fieldStore, 'entries', {
 const ways = new Map<string, (data: never) => Promise<unknown>>()
 
 /** The signed-in person's. */
-export const waiting: WaitingEntry[] = []
+export const waitingEntries: WaitingEntry[] = []
 /** A record that lies on this device alone: nobody can correct or delete it yet. */
-export const isWaiting = (id: string) => waiting.some(({ data }) => (data as { id?: string }).id === id)
+export const isWaiting = (id: string) => waitingEntries.some(({ data }) => (data as { id?: string }).id === id)
 const isMine = ({ by }: Entry) => by === auth.currentUser?.uid && !isForeign()
 /** Refusals for which a full device had no room, by the entry. */
 const unnoted = new Map<number, string>()
@@ -93,22 +93,22 @@ const wordsOf = ({ photos, ...entry }: WaitingEntry): WaitingEntry => {
   return { ...entry, ...more, data: withoutPhotos(entry.data), photos: [] }
 }
 /** Reads what waits, for who shows it. */
-export async function look(arrived = 0, refused = 0, awaited = false) {
+export async function readWaiting(arrived = 0, refused = 0, awaited = false) {
   await fieldStoreReady
   const all = (await queue.all()).map(withRefusal)
-  waiting.splice(0, waiting.length, ...all.filter(isMine))
+  waitingEntries.splice(0, waitingEntries.length, ...all.filter(isMine))
   keepOnDevice(SOMETHING_WAITS, all.length || undefined)
   keepOnDevice(WORDS_OF_ENTRIES, all.length ? all.map(wordsOf) : undefined)
-  changed('outbox', { arrived, refused, awaited, left: waiting.filter(({ problem }) => !problem).length })
+  changed('outbox', { arrived, refused, awaited, left: waitingEntries.filter(({ problem }) => !problem).length })
 }
 
-const underWay = <Result>(send: () => Promise<Result>) => sentAgain(() => whileLine(send()))
+const underWay = <Result>(send: () => Promise<Result>) => sentAgain(() => whileLineHolds(send()))
 
 /** Photos that this page has sent, by their path. */
 const addresses = new Map<string, string>()
 /** Each photo goes once, also over a line that breaks between them; the record follows with their addresses. */
 async function deliver(entry: Entry) {
-  if (lineIsSilent()) throw noAnswer()
+  if (lineIsSilent()) throw noAnswerError()
   // The file store's SDK stays out of the pages' start.
   const attachments = entry.photos.length ? await import('./attachments') : undefined
   for (const { path, picture } of entry.photos) {
@@ -167,26 +167,26 @@ export async function sendEntries(
       waitsFor: (entry, failed) => away.has(failed) && entry.kind === failed.kind,
     },
   )
-  await look(sent, refused, isAwaited())
+  await readWaiting(sent, refused, isAwaited())
   return { sent, refusal }
 }
 
 /** What else is to be known of an entry that waits. */
-export async function noteOf(entry: WaitingEntry, data: object) {
+export async function addToEntry(entry: WaitingEntry, data: object) {
   entry.data = { ...entry.data, ...data }
   await fieldStore()?.put('entries', entry)
 }
 
 /** Once more, with what has changed since it was refused. */
 export async function sendAgain(entry: WaitingEntry, data: object = {}) {
-  await noteOf(entry, data)
+  await addToEntry(entry, data)
   return sendEntries(({ id }) => id === entry.id)
 }
 
 /** The person gives up an entry that was refused. */
 export async function dropEntry(entry: WaitingEntry) {
   await queue.remove(entry)
-  await look()
+  await readWaiting()
 }
 
 /** For entries that wait, before a save goes on without them, ms. */
@@ -202,7 +202,7 @@ export async function whileThere<Result>(
   try {
     // What was typed before goes first, but nobody waits for photos.
     const earlier = ({ problem, photos }: WaitingEntry) => !problem && !photos.length
-    if (waiting.some(earlier))
+    if (waitingEntries.some(earlier))
       await Promise.race([sendEntries(earlier), new Promise((done) => setTimeout(done, FIRST))])
     return { result: await underWay(() => runTransaction(db, work)) }
   } catch (error) {
@@ -236,7 +236,7 @@ export function entryOf<Data extends object>(
 ) {
   ways.set(kind, store)
   async function add(entry: Entry, textOf: (data: Data) => string) {
-    keepOnDevice(SOMETHING_WAITS, waiting.length + 1) // first: the page may be closed before anything is sent
+    keepOnDevice(SOMETHING_WAITS, waitingEntries.length + 1) // first: the page may be closed before anything is sent
     let id: number | undefined
     const joined = async () => {
       const { id: of } = entry.data as { id?: string }
@@ -247,7 +247,7 @@ export function entryOf<Data extends object>(
       id = await queue.add({ ...entry, data, text: textOf(data) }, same)
     }
     // One that is on its way must arrive as it is.
-    return join && (await ifFree(`send ${queue.name}`, joined)) ? id : queue.add(entry)
+    return join && (await unlessRunning(`send ${queue.name}`, joined)) ? id : queue.add(entry)
   }
   /** True when it has arrived, false while it waits. A refusal is thrown, and nothing waits. */
   async function save(data: Data, { title, says = [], photos = [], place }: How<Data>): Promise<boolean> {
@@ -259,7 +259,7 @@ export function entryOf<Data extends object>(
     const form = typedForms.at(-1)
     const id = await add(entry, textOf).catch(() => undefined)
     if (id === undefined) {
-      void look().catch(() => {})
+      void readWaiting().catch(() => {})
       const what = JSON.stringify([kind, by, title, entry.text])
       if (unclear.has(what)) entry.data = { ...data, id: unclear.get(what) }
       // The device keeps nothing: only the server can.
@@ -273,7 +273,7 @@ export function entryOf<Data extends object>(
     }
     form?.entered(true)
     if (lineIsAway()) {
-      await look()
+      await readWaiting()
       return false // sent when the line is back
     }
     let outcome: Awaited<ReturnType<typeof sendEntries>> | undefined
@@ -286,10 +286,10 @@ export function entryOf<Data extends object>(
     if (outcome?.refusal) {
       form?.entered(false)
       await queue.remove({ id })
-      await look()
+      await readWaiting()
       throw outcome.refusal
     }
-    if (!outcome) await look()
+    if (!outcome) await readWaiting()
     return !!outcome?.sent
   }
   /** What was refused is none of them. */
@@ -302,7 +302,7 @@ export function entryOf<Data extends object>(
 }
 
 /** A new document, unless an earlier try has made it: somebody may have changed it since. */
-export const create = (collection: string, id: string, record: object) =>
+export const createOnce = (collection: string, id: string, record: object) =>
   runTransaction(db, async (transaction) => {
     const place = doc(db, collection, id)
     if (!(await transaction.get(place)).exists()) transaction.set(place, record)
@@ -318,11 +318,11 @@ async function putBack() {
     () => false,
     () => true,
   )
-  if (!isCleared || !waiting.length) return
+  if (!isCleared || !waitingEntries.length) return
   const { store, done } = (await openFieldStore()).transaction('entries', 'readwrite')
   const there = new Set(await store.getAllKeys())
-  await Promise.all([...waiting.flatMap((entry) => (there.has(entry.id) ? [] : store.add(entry))), done])
-  keepOnDevice(SOMETHING_WAITS, waiting.length)
+  await Promise.all([...waitingEntries.flatMap((entry) => (there.has(entry.id) ? [] : store.add(entry))), done])
+  keepOnDevice(SOMETHING_WAITS, waitingEntries.length)
 }
 
 /** A dead line tells of no return. */
@@ -335,7 +335,7 @@ export function startOutbox() {
   beforePortal.push(putBack)
   const send = () => void sendEntries().catch((error: unknown) => console.warn('[outbox]', error))
   addEventListener('online', send)
-  setInterval(() => waiting.some(({ problem }) => !problem) && send(), AGAIN)
+  setInterval(() => waitingEntries.some(({ problem }) => !problem) && send(), AGAIN)
   // Without a line a photo may take minutes to fail: nobody shall enter again meanwhile what waits already.
-  void look().then(send, send)
+  void readWaiting().then(send, send)
 }

@@ -1,13 +1,13 @@
 // What a person has entered on this device and the server has not got yet: to be known before he signs out.
 import { type IDBPDatabase, openDB } from 'idb'
 import { LAB_READINGS, labRecords } from '#records/laboratory'
-import { app, auth } from '#utils/server/backend'
+import { backendApp, auth } from '#utils/server/backend'
 import { deviceValue, wordsOfQueue } from '#utils/device-store'
 import { lineIsAway } from '#utils/line'
 import { sum } from '#utils/numbers'
 
 /** The database client's copy of what an account reads, as the SDK names it. */
-export const cacheOf = (uid: string) => `firestore/${uid}/${app.options.projectId}/main`
+export const cacheOf = (uid: string) => `firestore/${uid}/${backendApp.options.projectId}/main`
 
 /** Where pages keep what waits: the database, its stores, and in which field an item says whose it is. */
 const QUEUES: Record<string, Record<string, string>> = {

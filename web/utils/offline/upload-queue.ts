@@ -8,7 +8,7 @@ import { isPartMissing } from '#utils/reason'
 const running = new Map<string, Promise<unknown>>()
 
 /** Runs works of one name one after the other, over all tabs where the browser can do that. */
-export async function exclusive<Result>(name: string, work: () => Promise<Result>): Promise<Result> {
+export async function oneAtATime<Result>(name: string, work: () => Promise<Result>): Promise<Result> {
   const locks = globalThis.navigator?.locks
   if (locks) return locks.request(name, work) as Promise<Result>
   const turn = (running.get(name) ?? Promise.resolve()).then(work, work)
@@ -17,7 +17,7 @@ export async function exclusive<Result>(name: string, work: () => Promise<Result
 }
 
 /** Does the work unless another of this name is running; false then, and where the browser cannot tell. */
-export const ifFree = async (name: string, work: () => Promise<unknown>): Promise<boolean> =>
+export const unlessRunning = async (name: string, work: () => Promise<unknown>): Promise<boolean> =>
   !!(await globalThis.navigator?.locks?.request(name, { ifAvailable: true }, async (lock) => {
     if (lock) await work()
     return !!lock
@@ -58,7 +58,7 @@ export const sendWaiting = <Item>(
   send: (item: Item) => Promise<unknown>,
   { atOnce = 1, only = () => true, starts, waitsFor = () => false }: Sending<Item> = {},
 ) =>
-  exclusive(`send ${waiting.name}`, async () => {
+  oneAtATime(`send ${waiting.name}`, async () => {
     const items = (await waiting.all()).filter(only) // inside the turn: a run before this one has taken its own away
     if (items.length) starts?.(items.length, items)
     let sent = 0

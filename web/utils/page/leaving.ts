@@ -1,13 +1,13 @@
 // Reloading, closing the tab and Back drop what is typed and not saved: the browser asks first, where a screen says so.
-export const unsaved = new Set<() => boolean>()
+export const unsavedChecks = new Set<() => boolean>()
 
-export const isUnsaved = () => [...unsaved].some((holds) => holds())
+export const isUnsaved = () => [...unsavedChecks].some((holds) => holds())
 const ask = (event: Event) => {
   if (isUnsaved()) event.preventDefault()
 }
 
 /** `holds`: whether something would be lost now. */
 export function askBeforeLeaving(holds: () => boolean) {
-  unsaved.add(holds)
+  unsavedChecks.add(holds)
   globalThis.addEventListener?.('beforeunload', ask)
 }

@@ -1,16 +1,16 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { collection, db, doc, getDoc, getDocFromCache, getDocs, limit, onSnapshot, query, where } from '#utils/db'
-import { PT, startTrace } from './perf-trace'
+import { pageTrace, startTrace } from './perf-trace'
 import { readDocuments, readWhole } from '#utils/lists/whole-collection'
 
 test('the report tells steps, reads and open listeners, and keeps tokens out', async () => {
   const { url } = await withBackend({ 'appConfig/a': { on: true }, 'appConfig/b': {} })
   vi.stubGlobal('location', { href: `${url}/app?perf=1`, origin: url, pathname: '/app', host: '' })
   const stop = startTrace()
-  PT.mark('mở tab', '', true)
+  pageTrace.mark('mở tab', '', true)
   await getDocs(query(collection(db, 'appConfig'), where('on', '==', true), limit(5)))
-  PT.mark('đã nạp')
+  pageTrace.mark('đã nạp')
   await getDoc(doc(db, 'appConfig/b'))
   const heard = vi.fn()
   const close = onSnapshot(collection(db, 'appConfig'), heard)
@@ -21,7 +21,7 @@ test('the report tells steps, reads and open listeners, and keeps tokens out', a
   await readWhole(collection(db, 'appConfig'))
   await readDocuments([doc(db, 'appConfig/a'), doc(db, 'appConfig/c')])
 
-  const report = PT.report()
+  const report = pageTrace.report()
   const line = (text: string) => report.split('\n').find((one) => one.includes(text))
   expect(line('mở tab')).toMatch(/^ *\d+ +● mở tab$/) // a boundary has no duration
   expect(line('đã nạp')).toMatch(/\d+ ms {2}● đã nạp$/)
@@ -35,10 +35,10 @@ test('the report tells steps, reads and open listeners, and keeps tokens out', a
   expect(line('/nothing')).toContain('/nothing   [404]')
   expect(report).not.toContain('secret')
   expect(report).toContain('KÊNH REALTIME ĐANG MỞ: 1')
-  expect(PT.reads(false)).toContainEqual(expect.objectContaining({ 'Bộ sưu tập': 'appConfig', 'Doc từ đệm': 1 }))
+  expect(pageTrace.reads(false)).toContainEqual(expect.objectContaining({ 'Bộ sưu tập': 'appConfig', 'Doc từ đệm': 1 }))
 
   close()
   close()
-  expect(PT.report()).not.toContain('KÊNH REALTIME')
+  expect(pageTrace.report()).not.toContain('KÊNH REALTIME')
   stop()
 })

@@ -2,8 +2,8 @@
 // Loaded only when the address asks for it with `perf=1`.
 import { html, render } from 'lit-html'
 import { thisMoment } from '#utils/dates'
-import { onPage } from '#utils/server/backend'
-import { collection, db, getDocs, hook, type Call, type DocumentReference, type Query } from '#utils/db'
+import { isOnPage } from '#utils/server/backend'
+import { collection, db, getDocs, addHook, type StoreCall, type DocumentReference, type Query } from '#utils/db'
 import { keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
 
@@ -84,7 +84,7 @@ function addRead(t: number, label: string, where: string, answer: Answer, end = 
   add({ kind: 'fs', t, dur: now() - t, label, note, docs, cached, collection: where })
 }
 
-function around(call: Call, next: () => unknown) {
+function around(call: StoreCall, next: () => unknown) {
   const { kind, name, target, deliver } = call
   if (!target || kind === 'save' || (kind === 'read' && !/^(getDoc|readWhole|readDocuments)/.test(name))) return next()
   const t = now()
@@ -318,7 +318,7 @@ const panel = () => html`
   <pre class="card-footer m-0 p-2" style="white-space:pre-wrap">${summary()}</pre>
 `
 
-export const PT = {
+export const pageTrace = {
   /** A step has ended here. With `moc` a new one begins: what came before was the person looking at the screen. */
   mark(label: string, note = '', milestone = false) {
     const t = now()
@@ -329,7 +329,7 @@ export const PT = {
     )
     lastMark = t
   },
-  done: (label: string) => PT.mark(label),
+  done: (label: string) => pageTrace.mark(label),
   report,
   reads,
   raSoat,
@@ -338,7 +338,7 @@ export const PT = {
 /** From here on reads and requests are measured. Returns the way to stop it. */
 export function startTrace() {
   const { fetch } = globalThis
-  const unhook = hook({ around })
+  const unhook = addHook({ around })
   watchRequests()
   if (globalThis.document && !document.body) document.addEventListener('DOMContentLoaded', draw, { once: true })
   return () => {
@@ -347,17 +347,17 @@ export function startTrace() {
   }
 }
 
-if (onPage) {
+if (isOnPage) {
   const on = new URLSearchParams(location.search).get('perf') !== '0'
   keepOnDevice('perf', on ? '1' : undefined)
   if (on) {
-    publish({ PT })
+    publish({ PT: pageTrace })
     startTrace()
   }
 }
 
 declare module '#utils/modules' {
   interface Modules {
-    PT: typeof PT
+    PT: typeof pageTrace
   }
 }

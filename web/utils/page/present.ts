@@ -3,7 +3,7 @@
 //   keepPresent(tab, 'day', today, { read: () => tab.rows && loadDay() })
 import { today } from '#utils/dates'
 import { changed, onChanged } from '#utils/news'
-import { onClock } from '#utils/server/server-clock'
+import { onClockChange } from '#utils/server/server-clock'
 
 declare module '#utils/news' {
   interface News {
@@ -23,7 +23,7 @@ function watch() {
   if (day || typeof document === 'undefined') return
   day = today()
   setInterval(look, 60_000)
-  onClock(look)
+  onClockChange(look)
   document.addEventListener('visibilitychange', look)
 }
 

@@ -1,7 +1,7 @@
 // Long work on the page's own thread in slices: between them the page answers the person's hand.
 
 /** ms; on a phone the same work takes four times as long. */
-export const SLICE = 8
+export const SLICE_MS = 8
 
 const channel = typeof MessageChannel === 'function' ? new MessageChannel() : undefined
 const waiting: (() => void)[] = []
@@ -24,9 +24,9 @@ export const breathe = () =>
 const goOn = (): Promise<void> => globalThis.scheduler?.yield?.() ?? breathe()
 
 /** `await pause()` between steps of long work: it waits once a slice is full. Nothing to wait for else. */
-export function inTurns() {
-  let end = performance.now() + SLICE
-  const again = () => void (end = performance.now() + SLICE)
+export function slicePause() {
+  let end = performance.now() + SLICE_MS
+  const again = () => void (end = performance.now() + SLICE_MS)
   return () => (performance.now() < end ? undefined : goOn().then(again))
 }
 
@@ -34,7 +34,7 @@ export function inTurns() {
 const RUN = 250
 
 /** `[...all].sort(compare)` with stops, for who works in turns: thousands of names hold a phone up. */
-export function* sorting<One>(all: readonly One[], compare: (a: One, b: One) => number): Generator<void, One[]> {
+export function* sortInTurns<One>(all: readonly One[], compare: (a: One, b: One) => number): Generator<void, One[]> {
   let runs: One[][] = []
   for (let at = 0; at < all.length; at += RUN) {
     runs.push(all.slice(at, at + RUN).sort(compare))
@@ -60,8 +60,8 @@ function* merging<One>(one: readonly One[], other: readonly One[], compare: (a: 
 
 /** The same in slices. */
 export async function sortInSlices<One>(all: readonly One[], compare: (a: One, b: One) => number) {
-  const pause = inTurns()
-  for (const steps = sorting(all, compare); ; await pause()) {
+  const pause = slicePause()
+  for (const steps = sortInTurns(all, compare); ; await pause()) {
     const { done, value } = steps.next()
     if (done) return value
   }
@@ -70,7 +70,7 @@ export async function sortInSlices<One>(all: readonly One[], compare: (a: One, b
 /** `all.map(work)`, in slices. */
 export async function mapInSlices<One, Made>(all: readonly One[], work: (one: One) => Made): Promise<Made[]> {
   const made: Made[] = []
-  const pause = inTurns()
+  const pause = slicePause()
   for (const one of all) {
     made.push(work(one))
     const full = pause()

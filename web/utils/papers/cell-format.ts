@@ -6,7 +6,7 @@ import { round, showNumber } from '#utils/numbers'
 const DAY = 86_400_000
 const FIRST = Date.UTC(1899, 11, 30)
 /** Days since the end of 1899, as workbooks keep them. */
-export const serialOf = (day: Date) => (+day - FIRST) / DAY
+export const serialOfDate = (day: Date) => (+day - FIRST) / DAY
 export const dateOf = (serial: number) => new Date(Math.round(FIRST + serial * DAY))
 
 type Format = string | number | undefined
@@ -52,7 +52,7 @@ function clock(value: number, form: string) {
 export function shownCell(cell: Cell): string {
   if (cell.isMerged && cell.master !== cell) return ''
   let value = cell.formula ? cell.result : cell.value // in `value` a formula's result of 0 is missing
-  if (value instanceof Date) value = serialOf(value)
+  if (value instanceof Date) value = serialOfDate(value)
   if (typeof value === 'number') return shownAs(value, cell.numFmt)
   if (value === null || value === undefined) return ''
   if (typeof value !== 'object') return String(value)

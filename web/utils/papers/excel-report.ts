@@ -2,7 +2,7 @@
 // page breaks set in advance, so that no page begins with a lonely heading over the signatures.
 import type { Cell as SheetCell, Row, Style, Workbook, Worksheet } from 'exceljs'
 import { dayOf, showDay } from '#utils/dates'
-import { DAY_FORMAT, freeSheetName, isDayText, newWorkbook, saveWorkbook, sound, type Cell } from './excel'
+import { DAY_FORMAT, freeSheetName, isDayText, newWorkbook, saveWorkbook, storableCell, type Cell } from './excel'
 import { publish } from '#utils/modules'
 import { settings } from '#utils/settings'
 
@@ -192,7 +192,7 @@ function oKieu(columnKind: ColumnKind, kind: RowKind, more: Style['alignment'] =
 function written(value: Cell): string | number | boolean | Date | null {
   const plain = value instanceof Date ? showDay(value) : value
   if (plain === '') return null
-  return isDayText(plain) ? new Date(dayOf(plain)) : sound(plain) // Excel has no time zones
+  return isDayText(plain) ? new Date(dayOf(plain)) : storableCell(plain) // Excel has no time zones
 }
 
 // ---- one sheet

@@ -5,15 +5,15 @@ import { dayOf } from '#utils/dates'
 import { readNumber } from '#utils/numbers'
 import { isDated, shownAs } from './cell-format'
 import { saveFile } from './save-file'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 
 export type Cell = string | number | boolean | Date | null | undefined
 /** Rows of cells in their order, or records whose first keys are the headings. */
-export type Rows = readonly (readonly Cell[])[] | readonly Readonly<Record<string, Cell>>[]
+export type SheetRows = readonly (readonly Cell[])[] | readonly Readonly<Record<string, Cell>>[]
 
 export interface PlainSheet {
   name: string
-  rows: Rows
+  rows: SheetRows
   /** In characters. Without them a column is as wide as its longest text, up to 50. */
   widths?: readonly (number | undefined)[]
   /** Texts that are longer than their column go on in the next line. */
@@ -27,7 +27,7 @@ const XLSX = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'
 // ---- writing
 
 /** Downloads one plain sheet: `saveSheet(rows, 'DanhMucLo', 'Danh-muc-lo.xlsx')`. */
-export const saveSheet = (rows: Rows, name: string, file: string) => saveSheets([{ name, rows }], file)
+export const saveSheet = (rows: SheetRows, name: string, file: string) => saveSheets([{ name, rows }], file)
 
 export async function saveSheets(sheets: readonly PlainSheet[], file: string) {
   const book = await newWorkbook()
@@ -72,7 +72,7 @@ export async function workbookBytes(book: Workbook): Promise<Uint8Array<ArrayBuf
 /** Letters that a cell holds. */
 const LONGEST = 32_767
 /** Excel calls a file damaged in which something that is no number stands as one, or a text is longer than a cell. */
-export function sound(cell: string | number | boolean | null | undefined) {
+export function storableCell(cell: string | number | boolean | null | undefined) {
   if (typeof cell === 'number' && !Number.isFinite(cell)) return null
   return typeof cell === 'string' && cell.length > LONGEST ? `${cell.slice(0, LONGEST - 1)}…` : (cell ?? null)
 }
@@ -80,7 +80,7 @@ export function sound(cell: string | number | boolean | null | undefined) {
 /** Excel has no time zones: a time is written as the clock in Vietnam showed it. */
 function written(cell: Cell) {
   if (cell instanceof Date) return Number.isNaN(+cell) ? null : new Date(+cell + 7 * 3_600_000)
-  return isDayText(cell) ? new Date(dayOf(cell)) : sound(cell)
+  return isDayText(cell) ? new Date(dayOf(cell)) : storableCell(cell)
 }
 
 export const DAY_FORMAT = 'dd/mm/yyyy'
@@ -115,7 +115,7 @@ export function addSheet(book: Workbook, { name, rows, widths, wrap, merges = []
 export const textWidth = (values: readonly unknown[]) =>
   Math.min(50, values.reduce((most: number, value) => Math.max(most, String(value ?? '').length), 0) + 2)
 
-function asCells(rows: Rows): (readonly Cell[])[] {
+function asCells(rows: SheetRows): (readonly Cell[])[] {
   const isLine = (row: unknown): row is readonly Cell[] => Array.isArray(row)
   if (rows.every(isLine)) return [...rows]
   const records = rows as readonly Readonly<Record<string, Cell>>[]
@@ -284,8 +284,8 @@ function fillDown(sheet: WorkSheet) {
 /** The first sheet that has all these words in one of its first rows, each in a heading: before it may stand a cover. */
 export function sheetWith(sheets: readonly ReadSheet[], ...words: readonly string[]): ReadSheet | undefined {
   const isHeading = (row: readonly unknown[]) => {
-    const heads = row.map(fold)
-    const places = words.map((word) => heads.findIndex((head) => head.includes(fold(word))))
+    const heads = row.map(unaccented)
+    const places = words.map((word) => heads.findIndex((head) => head.includes(unaccented(word))))
     return places.every((place) => place >= 0) && new Set(places).size === places.length
   }
   return sheets.find(({ rows }) => rows.slice(0, 40).some(isHeading)) ?? sheets[0]
@@ -323,7 +323,7 @@ export function readTable<Key extends string>(
   })
   if (heading < 0) return undefined
   const first = belowHeading(rows, heading)
-  const heads = rows[heading]!.map(fold)
+  const heads = rows[heading]!.map(unaccented)
   const records = rows.flatMap((row, place) => {
     if (place < first || row.every((cell) => cell === '' || cell == null) || isHeadAgain(row, heads)) return []
     const cells = keys.map((key) => [key, best[key] === undefined ? '' : (row[best[key]] ?? '')])
@@ -337,9 +337,9 @@ const isWord = (text: string) => /[a-z]/.test(text)
 
 /** The first row below the headings that is no more of them, nor 1, 2, 3 … or (1), (2), (3) … as printed forms have it. */
 export function belowHeading(rows: readonly (readonly unknown[])[], heading: number) {
-  const names = (rows[heading] ?? []).map(fold)
+  const names = (rows[heading] ?? []).map(unaccented)
   const belongs = (row: readonly unknown[]) => {
-    if (row.some((cell, at) => isWord(fold(cell)) && fold(cell) === names[at])) return true
+    if (row.some((cell, at) => isWord(unaccented(cell)) && unaccented(cell) === names[at])) return true
     const cells = row.map((cell) => String(cell ?? '').replace(/[\s()]/g, '')).filter(Boolean)
     return cells.length > 3 && cells.every((cell, at) => cell === String(at + 1))
   }
@@ -350,7 +350,7 @@ export function belowHeading(rows: readonly (readonly unknown[])[], heading: num
 
 /** Long lists have their headings on each page. `heads`: folded, as `headingTexts` gives them. */
 export function isHeadAgain(row: readonly unknown[], heads: readonly string[]) {
-  const texts = row.map(fold)
+  const texts = row.map(unaccented)
   const same = texts.filter((text, at) => isWord(text) && heads[at]?.split('\n').includes(text)).length
   return same > 0 && same * 2 >= texts.filter(Boolean).length
 }
@@ -361,7 +361,7 @@ export function isHeadAgain(row: readonly unknown[], heads: readonly string[]) {
  */
 export function headingTexts(rows: readonly (readonly unknown[])[], heading: number) {
   const first = belowHeading(rows, heading)
-  const lines = rows.slice(heading, first).map((row) => row.map(fold))
+  const lines = rows.slice(heading, first).map((row) => row.map(unaccented))
   const width = Math.max(0, ...lines.map((line) => line.length))
   const heads = Array.from({ length: width }, (_, at) => {
     const texts = lines.map((line) => line[at] ?? '').filter((text) => /[a-z]/.test(text))
@@ -383,14 +383,14 @@ export const isTotal = (text: unknown) =>
   )
 
 function headings<Key extends string>(row: readonly unknown[], names: Record<Key, readonly string[]>) {
-  const texts = row.map(fold)
+  const texts = row.map(unaccented)
   const found: Partial<Record<Key, number>> = {}
   const taken = new Set<number>()
   const fits = [(text: string, name: string) => text === name, (text: string, name: string) => text.startsWith(name)]
   for (const fit of fits)
     for (const [key, wanted] of Object.entries(names) as [Key, readonly string[]][]) {
       if (found[key] !== undefined) continue
-      for (const name of wanted.map(fold)) {
+      for (const name of wanted.map(unaccented)) {
         const column = texts.findIndex((text, at) => !taken.has(at) && fit(text, name))
         if (column < 0) continue
         found[key] = column

@@ -15,13 +15,13 @@ import { doubtLine, lineIsAway } from '#utils/line'
 const hosted = import.meta.env?.VITE_BACKEND as string | undefined
 
 /** False in tests and on the server, which runs the same rules. */
-export const onPage = /^https?:$/.test(globalThis.location?.protocol ?? '')
+export const isOnPage = /^https?:$/.test(globalThis.location?.protocol ?? '')
 
 /**
  * The page and its embedded back end stand behind HTTPS. The SDK's door for embedded back ends knows only HTTP there, so
  * documents, files and live values take the page's address as that of a hosted service.
  */
-export const overHttps = onPage && !hosted && location.protocol === 'https:'
+export const overHttps = isOnPage && !hosted && location.protocol === 'https:'
 
 const embedded: FirebaseOptions = {
   apiKey: 'embedded',
@@ -30,9 +30,9 @@ const embedded: FirebaseOptions = {
   databaseURL: `${overHttps ? location.origin : 'http://localhost'}?ns=suite`,
 }
 
-export const app = initializeApp(hosted ? (JSON.parse(hosted) as FirebaseOptions) : embedded)
+export const backendApp = initializeApp(hosted ? (JSON.parse(hosted) as FirebaseOptions) : embedded)
 
-export const auth = initializeAuth(app, { persistence: [indexedDBLocalPersistence, browserLocalPersistence] })
+export const auth = initializeAuth(backendApp, { persistence: [indexedDBLocalPersistence, browserLocalPersistence] })
 
 /** A network that does not answer is as good as none: then the person stays as he is stored, ms. */
 const PATIENCE = 2500
@@ -103,5 +103,5 @@ export function connect(url: string) {
 
 whenEmbedded(({ origin }) => connectAuthEmulator(auth, origin, { disableWarnings: true }))
 
-if (onPage) knowAtOnce()
-if (onPage && !hosted) connect(location.origin)
+if (isOnPage) knowAtOnce()
+if (isOnPage && !hosted) connect(location.origin)

@@ -1,6 +1,6 @@
 // Files read by their address, and the watch over whatever moves bytes: on a line that has died the browser waits for
 // minutes, a reader for ever.
-import { doubtLine, noAnswer } from '#utils/line'
+import { doubtLine, noAnswerError } from '#utils/line'
 
 /** What stands still this long on a dead line has failed. */
 const STANDSTILL = 25_000
@@ -83,7 +83,7 @@ export async function download(address: string): Promise<Blob> {
         if (!control.signal.aborted) throw error
       }
     }
-    throw noAnswer()
+    throw noAnswerError()
   } finally {
     end()
   }

@@ -11,14 +11,14 @@ import {
   type UploadTask,
   uploadBytesResumable as startUpload,
 } from 'firebase/storage'
-import { app, auth, onPage, overHttps, whenEmbedded } from './backend'
+import { backendApp, auth, isOnPage, overHttps, whenEmbedded } from './backend'
 import { watchMoving } from './download'
-import { noAnswer, whileLine } from '#utils/line'
+import { noAnswerError, whileLineHolds } from '#utils/line'
 import { checkWhose } from './whose-page'
 
 export * from 'firebase/storage'
 
-export const storage = getStorage(app)
+export const storage = getStorage(backendApp)
 
 whenEmbedded(({ host, hostname, port }) => {
   if (overHttps) Object.assign(storage, { host })
@@ -45,7 +45,7 @@ function watch(task: UploadTask, file: Blob) {
   const { moves, end } = watchMoving({
     dead() {
       task.cancel()
-      setTimeout(() => fail(noAnswer())) // behind what the SDK itself says
+      setTimeout(() => fail(noAnswerError())) // behind what the SDK itself says
     },
     anew() {
       task.pause() // what has arrived is not sent again
@@ -73,7 +73,7 @@ export async function uploadBytes(place: StorageReference, file: BlobPart, about
 }
 
 /** A large file may take long; a dead line ends the wait. */
-const whileAlive = <Result>(asked: Promise<Result>) => whileLine(asked, (isDead) => isDead)
+const whileAlive = <Result>(asked: Promise<Result>) => whileLineHolds(asked, (isDead) => isDead)
 export const getBytes = (place: StorageReference) => whileAlive(bytesOf(place))
 export const getBlob = (place: StorageReference) => whileAlive(blobOf(place))
 
@@ -82,9 +82,9 @@ export const getBlob = (place: StorageReference) => whileAlive(blobOf(place))
  * that by another.
  */
 export async function getDownloadURL(place: StorageReference): Promise<string> {
-  const address = await whileLine(addressOf(place))
+  const address = await whileLineHolds(addressOf(place))
   const { hostname, pathname, search } = new URL(address)
-  return onPage && hostname === location.hostname ? pathname + search : address
+  return isOnPage && hostname === location.hostname ? pathname + search : address
 }
 
 /** A file by its path, or by the address that `getDownloadURL` gave. */

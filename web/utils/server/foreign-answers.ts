@@ -3,7 +3,7 @@
 // ever, with everything that is saved after it; so it counts as none.
 import { FirebaseError } from 'firebase/app'
 import { ErrorCode, XhrIo } from '@firebase/webchannel-wrapper/webchannel-blob'
-import { app } from './backend'
+import { backendApp } from './backend'
 
 const { prototype } = XhrIo
 const errorOf = (request: XhrIo) => Reflect.apply(known, request, []) as number
@@ -27,7 +27,9 @@ prototype.getLastErrorCode = function (this: XhrIo) {
 interface SignIn {
   getToken: (isForced?: boolean) => Promise<unknown>
 }
-const { container } = app as unknown as { container: { getProvider: (name: string) => { getImmediate: () => SignIn } } }
+const { container } = backendApp as unknown as {
+  container: { getProvider: (name: string) => { getImmediate: () => SignIn } }
+}
 const signIn = container.getProvider('auth-internal').getImmediate()
 const getToken = signIn.getToken.bind(signIn)
 signIn.getToken = (isForced) =>

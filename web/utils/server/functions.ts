@@ -1,15 +1,15 @@
 // Server functions, callable and plain. Their addresses follow from the back end.
 import type { Functions } from 'firebase/functions'
-import { app, auth, whenEmbedded } from './backend'
+import { backendApp, auth, whenEmbedded } from './backend'
 import { newCode } from '#utils/codes'
-import { doubtLine, lineIsSilent, noAnswer, whileLine } from '#utils/line'
+import { doubtLine, lineIsSilent, noAnswerError, whileLineHolds } from '#utils/line'
 import { settings } from '#utils/settings'
 import { checkWhose } from './whose-page'
 
 const { plainRegion, callableRegion } = settings
 
-let base = (region: string) => `https://${region}-${app.options.projectId}.cloudfunctions.net`
-whenEmbedded(({ origin }) => (base = (region) => `${origin}/${app.options.projectId}/${region}`))
+let base = (region: string) => `https://${region}-${backendApp.options.projectId}.cloudfunctions.net`
+whenEmbedded(({ origin }) => (base = (region) => `${origin}/${backendApp.options.projectId}/${region}`))
 
 /** The address under which the plain functions of a region stand. */
 export const functionsAddress = (region: string = plainRegion) => base(region)
@@ -21,7 +21,7 @@ async function callables(region: string) {
   const { getFunctions, httpsCallable } = await import('firebase/functions')
   let service = services.get(region)
   if (!service) {
-    service = getFunctions(app, base(region))
+    service = getFunctions(backendApp, base(region))
     services.set(region, service)
   }
   return { service, httpsCallable }
@@ -62,11 +62,11 @@ export async function callFunction<Answer>(
   const id = unanswered.get(said) ?? newCode()
   const address = knowsCalls ? `${name}?call=${id}` : name
   try {
-    if (lineIsSilent()) throw noAnswer()
+    if (lineIsSilent()) throw noAnswerError()
     const ask = () => httpsCallable<unknown, Answer>(service, address, { timeout })(data)
     const asked = knowsCalls && said.length < LARGE ? askedAgain(ask) : ask()
     // A dead line alone ends the wait: who presses again then has it done once.
-    const answer = await whileLine(asked, lineIsSilent)
+    const answer = await whileLineHolds(asked, lineIsSilent)
     unanswered.clear()
     return answer.data
   } catch (error) {
@@ -108,7 +108,7 @@ export async function fetchFunction(name: string, init: RequestInit = {}, region
   if (lineIsSilent()) throw unheard()
   try {
     // The answer may take minutes to make; a dead line alone ends the wait.
-    return await whileLine(ask(), lineIsSilent)
+    return await whileLineHolds(ask(), lineIsSilent)
   } catch (error) {
     if (init.signal?.aborted) throw error
     if (lineIsSilent()) throw unheard()
@@ -123,7 +123,7 @@ export async function postFunction<Answer>(name: string, body: unknown = {}, reg
   checkWhose()
   if (!auth.currentUser) throw new Error('User not authenticated')
   const response = await fetchFunction(name, { method: 'POST', body: JSON.stringify(body) }, region)
-  const answer = (await whileLine(response.json(), lineIsSilent).catch(() => ({}))) as Answer & { error?: unknown }
+  const answer = (await whileLineHolds(response.json(), lineIsSilent).catch(() => ({}))) as Answer & { error?: unknown }
   if (!response.ok) throw new Error(typeof answer.error === 'string' ? answer.error : `HTTP ${response.status}`)
   return answer as Answer
 }

@@ -1,7 +1,7 @@
 // The real-time tree: its SDK functions, and the tree itself as `live`.
 import * as sdk from 'firebase/database'
 import { connectDatabaseEmulator, forceWebSockets, getDatabase, onValue, ref } from 'firebase/database'
-import { app, auth, overHttps, whenEmbedded } from './backend'
+import { backendApp, auth, overHttps, whenEmbedded } from './backend'
 import { lineIsAway } from '#utils/line'
 import { onChanged } from '#utils/news'
 import { compareClocks } from './server-clock'
@@ -10,15 +10,15 @@ export * from 'firebase/database'
 
 // After a lost signal the SDK would try another way first, which the back end does not have, and never come back.
 forceWebSockets()
-export const live = getDatabase(app)
+export const liveDatabase = getDatabase(backendApp)
 
-let base = app.options.databaseURL ?? ''
+let base = backendApp.options.databaseURL ?? ''
 let space = ''
 
 whenEmbedded(({ hostname, port, origin }) => {
   space = new URL(base).search.replace('?', '&')
   base = origin
-  if (!overHttps) connectDatabaseEmulator(live, hostname, Number(port) || 80)
+  if (!overHttps) connectDatabaseEmulator(liveDatabase, hostname, Number(port) || 80)
 })
 
 /**
@@ -27,8 +27,8 @@ whenEmbedded(({ hostname, port, origin }) => {
  */
 function connectAnew() {
   if (lineIsAway()) return
-  sdk.goOffline(live)
-  sdk.goOnline(live)
+  sdk.goOffline(liveDatabase)
+  sdk.goOnline(liveDatabase)
 }
 
 /** Without an answer for so long, ms. */
@@ -61,7 +61,7 @@ export function followServerClock() {
     if (Date.now() - awake > SLEEP) connectAnew()
     awake = Date.now()
   }, LOOK)
-  onValue(ref(live, '.info/serverTimeOffset'), (offset) => compareClocks(Number(offset.val()) || 0))
+  onValue(ref(liveDatabase, '.info/serverTimeOffset'), (offset) => compareClocks(Number(offset.val()) || 0))
 }
 
 /** Writes a value by one plain request, for pages that need no open connection. */

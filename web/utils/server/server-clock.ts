@@ -3,18 +3,18 @@
 import { deviceValue } from '#utils/device-store'
 
 /** Less is the way that the answer took, in ms. */
-export const MATTERS = 30_000
-export const CLOCK = 'serverClock'
+export const CLOCK_TOLERANCE = 30_000
+export const CLOCK_KEY = 'serverClock'
 
 /**
  * Whether the device is still wrong by so much: somebody may have put its clock right since `then`, a time of the server,
  * which never goes back.
  */
 const isStillWrong = (offset: number, then: number) =>
-  offset > 0 ? Date.now() < then - MATTERS : Date.now() + offset >= then - MATTERS
+  offset > 0 ? Date.now() < then - CLOCK_TOLERANCE : Date.now() + offset >= then - CLOCK_TOLERANCE
 
 function offsetBefore() {
-  const { offset = 0, at = 0 } = deviceValue<{ offset: number; at: number }>(CLOCK) ?? {}
+  const { offset = 0, at = 0 } = deviceValue<{ offset: number; at: number }>(CLOCK_KEY) ?? {}
   return isStillWrong(offset, at) ? offset : 0
 }
 
@@ -26,8 +26,8 @@ const hearers: (() => void)[] = []
 /** What is to be added to the device's clock, in ms, as the server has just said. */
 export function compareClocks(offset: number) {
   const before = known.offset
-  known = comparison(Math.abs(offset) < MATTERS ? 0 : Math.round(offset))
-  if (Math.abs(known.offset - before) >= MATTERS) for (const hear of hearers) hear()
+  known = comparison(Math.abs(offset) < CLOCK_TOLERANCE ? 0 : Math.round(offset))
+  if (Math.abs(known.offset - before) >= CLOCK_TOLERANCE) for (const hear of hearers) hear()
 }
 
 /** Milliseconds. The page's count stands still while a telephone sleeps: it says only how late it is at least. */
@@ -35,4 +35,4 @@ export const rightNow = () =>
   Date.now() + (known.offset && isStillWrong(known.offset, known.began + performance.now()) ? known.offset : 0)
 
 /** Calls whenever the device turns out to be wrong, or right again. */
-export const onClock = (hear: () => void) => void hearers.push(hear)
+export const onClockChange = (hear: () => void) => void hearers.push(hear)

@@ -25,7 +25,7 @@ const isTree = (value: unknown): value is Record<string, unknown> =>
   !!value && typeof value === 'object' && [Object.prototype, null].includes(Object.getPrototypeOf(value))
 
 /** Lists and maps, too, in whatever order a map's members come. */
-export const same = (one: unknown, other: unknown) => one === other || text(one) === text(other)
+export const isEqual = (one: unknown, other: unknown) => one === other || text(one) === text(other)
 
 /** A form shows an empty text where the record has nothing: nobody typed that. */
 const isEmpty = (value: unknown) => value === undefined || value === null || value === ''

@@ -1,5 +1,5 @@
 // What somebody changed of a record, for whoever writes it himself.
-import { merge, same } from './merge'
+import { merge, isEqual } from './merge'
 
 const isEmpty = (value: unknown) => value === undefined || value === null || value === ''
 
@@ -7,11 +7,11 @@ const isEmpty = (value: unknown) => value === undefined || value === null || val
  * The fields of `next` that differ from what the form first showed: others may have changed the rest meanwhile. A form
  * shows an empty text where the record has nothing: nobody typed that, and a colleague may have filled it in since.
  */
-export const changes = <Fields extends object>(next: Fields, shown: Partial<Fields>): Partial<Fields> =>
+export const changedFields = <Fields extends object>(next: Fields, shown: Partial<Fields>): Partial<Fields> =>
   Object.fromEntries(
     Object.entries(next).filter(([name, value]) => {
       const before = shown[name as keyof Fields]
-      return !same(value, before) && !(isEmpty(value) && isEmpty(before))
+      return !isEqual(value, before) && !(isEmpty(value) && isEmpty(before))
     }),
   ) as Partial<Fields>
 
@@ -33,7 +33,7 @@ export const mergedChanges = <Fields extends object>({
   stored: object
 }): Partial<Fields> =>
   Object.fromEntries(
-    Object.entries(changes(mine, shown)).map(([name, value]) => {
+    Object.entries(changedFields(mine, shown)).map(([name, value]) => {
       const [was, now] = [shown, stored].map((one) => (one as Record<string, unknown>)[name])
       return [name, merge<unknown>({ shown: was, mine: value, stored: now }, {}, name)]
     }),

@@ -1,7 +1,7 @@
 // What a form changed, written into the record as it is stored by now: `saveMerged({ at, shown, mine, stamps })`.
 import { addDoc, type CollectionReference, db, deleteField, type DocumentReference, runTransaction } from '#utils/db'
 import { merge, type MergeOptions } from './merge'
-import { changes } from './merged-members'
+import { changedFields } from './merged-members'
 import { whenSaved } from '#utils/documents/when-saved'
 
 export interface MergedSave<Stored extends object> {
@@ -38,7 +38,7 @@ export async function saveMerged<Stored extends object>(save: MergedSave<Stored>
   const { at, shown, mine, settings, stamps, allow, key, hold } = save
   if (at.type === 'collection')
     return { sent: await whenSaved(addDoc.later(at, { ...mine, ...stamps } as object)), both: [] }
-  const changed = (shown && !settings ? changes(mine, shown) : mine) as Record<string, unknown>
+  const changed = (shown && !settings ? changedFields(mine, shown) : mine) as Record<string, unknown>
   const names = Object.keys(changed)
   if (!names.length) return { sent: true, both: [] }
   // Without a network single values go their way; a list would take others' rows with it.

@@ -11,7 +11,7 @@ import { me } from '#utils/me'
 import { type DepartmentGroup, groupByDepartment } from '#vpp/core/by-department'
 import { hasSameLines } from '#vpp/core/lines'
 import { viewOrder } from '#vpp/orders/order-view'
-import { pieces, codeOf } from '#vpp/orders/steps'
+import { countPieces, codeOf } from '#vpp/orders/steps'
 import { myRecord, showToast } from '#vpp/page'
 import { codeOfUnit } from '#vpp/people'
 import { decideTogether, type DecisionWrite, entry, ofOthers, tell } from './decide'
@@ -183,7 +183,7 @@ const orderRow = (desk: Desk, order: SupplyOrder) =>
     <td class="k-wrap">
       ${order.items.map(({ name, productName, quantity }) => `${name || productName} x${quantity}`).join(', ')}
     </td>
-    <td class="k-num">${pieces(order)}</td>
+    <td class="k-num">${countPieces(order)}</td>
     <td class="text-end text-nowrap">
       ${action('👁', 'Xem chi tiết', () => viewOrder(order.id))}
       ${me.writes ? action('✗', 'Từ chối đơn', () => showRejectOrderModal(desk, order)) : nothing}

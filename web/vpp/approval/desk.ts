@@ -6,17 +6,17 @@ import { isDialogOpen } from '#components/dialog-stack'
 import { empty, redraw } from '#components/screens'
 import { narrow } from '#components/page/narrow'
 import type { SupplyOrder } from '#records/supplies'
-import { whenBack } from '#utils/lists/coming-back'
+import { whenPageReturns } from '#utils/lists/coming-back'
 import { me } from '#utils/me'
 import { compareText } from '#utils/text'
 import { isInScope, type Scope } from '#vpp/core/department-scope'
-import { _nutTaiDon } from '#vpp/orders/download'
+import { downloadOrderButton } from '#vpp/orders/download'
 import { editOrderAsApprover } from '#vpp/orders/editor'
 import { viewOrder } from '#vpp/orders/order-view'
-import { newestFirst, pieces, readOrders, codeOf } from '#vpp/orders/steps'
+import { newestFirst, countPieces, readOrders, codeOf } from '#vpp/orders/steps'
 import { showToast } from '#vpp/page'
 import { loadPersonnelData } from '#vpp/people'
-import { type Reading, reading } from '#components/tables/reading'
+import { type ReadingState, reading } from '#components/tables/reading'
 import { filterSelect } from '#components/fields/select-field'
 import { type Level, type LevelKey, levels } from '#vpp/core/approval-levels'
 import { shownAt } from './decide'
@@ -25,7 +25,7 @@ import { swipeCards } from './swipe'
 export interface Desk {
   key: LevelKey
   level: Level
-  list: Reading<SupplyOrder[]>
+  list: ReadingState<SupplyOrder[]>
   ticked: Set<string>
   chosen: { session: string; department: string }
   /** Shown by department in place of the list. */
@@ -57,7 +57,7 @@ export function makeDesk(key: LevelKey, failed: string, scope: () => Scope | und
   }
   shownAt.set(level, () => list.data)
   // What is decided is compared with the list: behind a question it stays as the person has read it.
-  whenBack(() => isDialogOpen() || list.load())
+  whenPageReturns(() => isDialogOpen() || list.load())
   return desk
 }
 
@@ -127,12 +127,12 @@ export function ordersTable(desk: Desk, rows: readonly SupplyOrder[], look: Look
       <td>${codeOf(order)}</td>
       <td>${requesterName} ${look.about?.(order)}</td>
       <td class="k-wrap">${department}</td>
-      <td class="k-num">${pieces(order)}</td>
+      <td class="k-num">${countPieces(order)}</td>
       <td>${look.date.show(order)}</td>
       <td class="text-end text-nowrap">
         ${action('👁', 'Xem chi tiết', () => viewOrder(id))}
         ${me.writes && look.mayEdit !== false ? action('✏️', look.editTitle, () => edit(desk, id)) : nothing}
-        ${me.writes ? look.actions(order) : nothing} ${_nutTaiDon(order)}
+        ${me.writes ? look.actions(order) : nothing} ${downloadOrderButton(order)}
       </td>
     </tr>`
   }

@@ -17,7 +17,7 @@ import { reading } from '#components/tables/reading'
 import { decideEach, type DecisionWrite, entry, refusal, tell } from './decide'
 import { departmentsView, departmentSwitch } from './departments'
 import { action, departmentFilter, hasTicks, makeDesk, ordersTable, tickedIn } from './desk'
-import { _vppXuatDonCho, demandOf, filterOrders } from './waiting-report'
+import { exportWaitingOrders, demandOf, filterOrders } from './waiting-report'
 
 export const chiefDesk = makeDesk('cvp', 'Lỗi tải đơn chờ rà soát', () => undefined)
 const { level, list, chosen } = chiefDesk
@@ -111,7 +111,7 @@ const shown = () => filterOrders(list.data ?? [], { department: chosen.departmen
 
 function exportCvpExcel() {
   const { orders, scope } = filterOrders(list.data ?? [], { department: chosen.department, search: search() })
-  return _vppXuatDonCho(orders, 'VPP_ChoRaSoat', 'CHỜ RÀ SOÁT', scope)
+  return exportWaitingOrders(orders, 'VPP_ChoRaSoat', 'CHỜ RÀ SOÁT', scope)
 }
 
 function renderCvpDemandSummary(orders: readonly SupplyOrder[]) {

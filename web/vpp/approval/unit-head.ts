@@ -10,7 +10,7 @@ import { showDay } from '#utils/dates'
 import { publish } from '#utils/modules'
 import type { Anomaly } from '#vpp/core/baselines'
 import { statusBadge } from '#vpp/orders/my-orders'
-import { pieces, codeOf } from '#vpp/orders/steps'
+import { countPieces, codeOf } from '#vpp/orders/steps'
 import { showToast } from '#vpp/page'
 import { loadSessions, sessionChoices, sessionsRead } from '#vpp/sessions/sessions'
 import { calculateProductBaselines, detectAnomalies } from './baselines'
@@ -87,7 +87,7 @@ function openApproveModal(id: string) {
           <dt>Đơn vị:</dt>
           <dd>${order.department}</dd>
           <dt>Số SP:</dt>
-          <dd>${pieces(order)}</dd>
+          <dd>${countPieces(order)}</dd>
           <dt>Trạng thái:</dt>
           <dd>${order.status}</dd>
         </dl>

@@ -2,11 +2,11 @@
 import type { SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'
 import { BaoCaoExcel } from '#utils/papers/excel-report'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 import { lineKey, sumProducts } from '#vpp/core/lines'
-import { codeOf, pieces } from '#vpp/orders/steps'
+import { codeOf, countPieces } from '#vpp/orders/steps'
 import { showToast } from '#vpp/page'
-import { _vnDate, _vppNgay, _vppTep, _vppTrang } from '#vpp/reports'
+import { dayInFileName, reportDay, excelFileName, reportSheet } from '#vpp/reports'
 
 export interface Demand {
   name: string
@@ -32,19 +32,19 @@ export function demandOf(orders: readonly SupplyOrder[]): Demand[] {
 
 /** What a list shows, and how its export calls that. */
 export function filterOrders(orders: readonly SupplyOrder[], by: { department: string; search: string }) {
-  const text = fold(by.search)
+  const text = unaccented(by.search)
   return {
     orders: orders.filter(
       ({ id, maDK, requesterName, department }) =>
         (!by.department || department === by.department) &&
-        [id, maDK, requesterName].some((one) => fold(one).includes(text)),
+        [id, maDK, requesterName].some((one) => unaccented(one).includes(text)),
     ),
     scope: by.department || (text ? 'Theo ô tìm kiếm' : 'Tất cả đơn vị'),
   }
 }
 
 function waitingSheets(orders: readonly SupplyOrder[], suffix: string, scope: string) {
-  const about = `${scope} · ngày lập ${_vppNgay()}`
+  const about = `${scope} · ngày lập ${reportDay()}`
   const products = demandOf(orders).map(({ name, unit, quantity, lines }, at) => ({
     STT: at + 1,
     'Sản phẩm': name,
@@ -58,7 +58,7 @@ function waitingSheets(orders: readonly SupplyOrder[], suffix: string, scope: st
     'Người YC': order.requesterName,
     'Đơn vị': order.department,
     'Đợt ĐK': order.sessionName || '-',
-    'Số SP': pieces(order),
+    'Số SP': countPieces(order),
     'Ngày tạo': showDay(order.createdAt),
   }))
   const lines = orders.flatMap(({ id, maDK, requesterName, department, items }) =>
@@ -72,15 +72,17 @@ function waitingSheets(orders: readonly SupplyOrder[], suffix: string, scope: st
     })),
   )
   return [
-    _vppTrang('Tong hop theo SP', `BẢNG TỔNG HỢP VPP ${suffix}`, about, products),
-    _vppTrang('Danh sach don', `DANH SÁCH ĐƠN ${suffix}`, about, list, 'ngang'),
-    ...(lines.length ? [_vppTrang('Chi tiet mat hang', `CHI TIẾT MẶT HÀNG ĐƠN ${suffix}`, about, lines, 'ngang')] : []),
+    reportSheet('Tong hop theo SP', `BẢNG TỔNG HỢP VPP ${suffix}`, about, products),
+    reportSheet('Danh sach don', `DANH SÁCH ĐƠN ${suffix}`, about, list, 'ngang'),
+    ...(lines.length
+      ? [reportSheet('Chi tiet mat hang', `CHI TIẾT MẶT HÀNG ĐƠN ${suffix}`, about, lines, 'ngang')]
+      : []),
   ]
 }
 
-export async function _vppXuatDonCho(orders: readonly SupplyOrder[], base: string, suffix: string, scope: string) {
+export async function exportWaitingOrders(orders: readonly SupplyOrder[], base: string, suffix: string, scope: string) {
   if (!orders.length) return showToast('warning', 'Không có đơn để xuất')
   const trang = waitingSheets(orders, suffix, scope)
-  if (await BaoCaoExcel.xuatNhieu({ tenTep: _vppTep(`${base}_${_vnDate()}.xlsx`), trang }))
+  if (await BaoCaoExcel.xuatNhieu({ tenTep: excelFileName(`${base}_${dayInFileName()}.xlsx`), trang }))
     showToast('success', 'Đã tải file Excel')
 }

@@ -1,6 +1,6 @@
 // What the person orders most often, above the products: one press puts the usual quantity into the cart.
 import { html, nothing } from 'lit-html'
-import { goTo, refusalOf } from '#components/fields/field-marks'
+import { goToField, refusalOf } from '#components/fields/field-marks'
 import { numberField } from '#components/fields/number-field'
 import { redraw } from '#components/screens'
 import type { OrderLine, SupplyOrder, SupplyProduct } from '#records/supplies'
@@ -55,7 +55,7 @@ const fieldOf = (productId: string) => `aiQty-${productId}`
 
 function addAIProductToCart(productId: string, fallback = 1) {
   const field = document.getElementById(fieldOf(productId)) as HTMLInputElement | null
-  if (field && refusalOf(field)) return goTo(field)
+  if (field && refusalOf(field)) return goToField(field)
   const quantity = field ? Number.parseInt(field.value, 10) : fallback
   if (quantity > 0 && putInCart(productId, quantity)) showToast('success', `Đã thêm ${quantity} sản phẩm vào giỏ`)
 }

@@ -6,13 +6,13 @@ import { showDay, thisMoment } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { escapeHtml as e } from '#utils/html'
 import { publish } from '#utils/modules'
-import { PRINTED } from '#utils/papers/printed-sheets'
+import { PRINT_STYLES } from '#utils/papers/printed-sheets'
 import { settings } from '#utils/settings'
 import { orderIn } from '#vpp/orders/steps'
 import { showToast } from '#vpp/page'
 
 const look = `
-  @page { size: A4; margin: 20mm 15mm 15mm 25mm } ${PRINTED}
+  @page { size: A4; margin: 20mm 15mm 15mm 25mm } ${PRINT_STYLES}
   body { font: 13pt/1.4 'Times New Roman', Tinos, serif; margin: 0 auto; max-width: 170mm; color: #000 }
   .bar { font: 15px system-ui, sans-serif; background: #e4f1ea; padding: 10px 14px; margin: 0 0 16px; display: flex; gap: 12px; align-items: center }
   .bar button { font: inherit; padding: 8px 14px; cursor: pointer; white-space: nowrap }

@@ -8,7 +8,7 @@ import { thisMoment } from '#utils/dates'
 import { lineIsAway } from '#utils/line'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
-import { waiting } from '#utils/offline/outbox'
+import { waitingEntries } from '#utils/offline/outbox'
 import { isOffline } from '#utils/documents/when-saved'
 import { TT_CHO_KY } from '#vpp/constants'
 import { countOf } from '#vpp/core/lines'
@@ -80,7 +80,8 @@ const letterOf = ({ id, order }: SentOrder): SupplyOrder => ({
 onChanged('outbox', ({ arrived }) => {
   for (const [entry, page] of awaited) {
     const isThere = codes.has(entry.id)
-    if (!isThere && waiting.some(({ data, problem }) => !problem && (data as SentOrder).id === entry.id)) continue
+    if (!isThere && waitingEntries.some(({ data, problem }) => !problem && (data as SentOrder).id === entry.id))
+      continue
     awaited.delete(entry)
     if (isThere && !page.closed) moGiayDeNghi(letterOf(entry), page)
     else page.close()

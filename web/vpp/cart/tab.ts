@@ -12,7 +12,7 @@ import { unroll } from '#components/tables/unroll'
 import type { SupplyProduct } from '#records/supplies'
 import { safeUrl } from '#utils/html'
 import { me } from '#utils/me'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 import { NHOM_SP } from '#vpp/constants'
 import { loadMyOrders, myOrdersView } from '#vpp/orders/my-orders'
 import { allProducts, cart } from '#vpp/page'
@@ -94,8 +94,8 @@ const card = ({ id, name, unit, category = '', imageUrl }: SupplyProduct) =>
 function renderProductGrid() {
   if (productsRead.state === 'failed')
     return failure('Lỗi tải sản phẩm', 'Kiểm tra mạng rồi thử lại.', () => void loadProducts())
-  const term = fold(typed('productSearch'))
-  const found = allProducts.filter(({ name }) => fold(name).includes(term))
+  const term = unaccented(typed('productSearch'))
+  const found = allProducts.filter(({ name }) => unaccented(name).includes(term))
   if (!found.length) return empty('Không tìm thấy sản phẩm', nothing, '🔍')
   isLate ||= !hasHelp
   return html`<div class="d-grid gap-2" style="grid-template-columns:repeat(auto-fill,minmax(9rem,1fr))">

@@ -8,7 +8,7 @@ import { type OrderLine, SUPPLY_TEMPLATES } from '#records/supplies'
 import { addDoc, answered, collection, db, deleteDoc, doc, getDocs, query, serverTimestamp, where } from '#utils/db'
 import { publish } from '#utils/modules'
 import { cart, myRecord, refill, showToast } from '#vpp/page'
-import { _vppNgay } from '#vpp/reports'
+import { reportDay } from '#vpp/reports'
 import { putInCart, tellOfUnits } from './cart'
 
 export interface OrderTemplate {
@@ -39,7 +39,7 @@ export async function loadUserTemplates() {
 export async function saveCurrentAsTemplate() {
   if (!cart.length) return showToast('warning', 'Giỏ hàng trống, không thể lưu template')
   const items = cart.map(({ productId, name, quantity, unit }) => ({ productId, productName: name, quantity, unit }))
-  const value = `Template ${_vppNgay()}`
+  const value = `Template ${reportDay()}`
   const name = await askReason('Nhập tên cho template:', { label: 'Tên', yes: 'Lưu template', value, optional: true })
   if (!name) return
   const { id: userId, name: userName } = myRecord()

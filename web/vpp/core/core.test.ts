@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { OrderLine, OrderStatus, SupplyOrder } from '#records/supplies'
-import { _vppExtractPeriodLabel, _vppTrang } from '#vpp/reports'
+import { periodLabel, reportSheet } from '#vpp/reports'
 import { groupByDepartment } from './by-department'
 import { calculateItemChanges, getAggregatedItemsForDept, mergeLines, outsideId } from './lines'
 import { taoMaDK } from './order-code'
@@ -80,7 +80,7 @@ test('a sheet numbers its rows and sums what is a number', () => {
     { 'Đơn vị': 'Kho', 'Tổng SL': 3 },
     { 'Đơn vị': 'Xưởng', 'Tổng SL': 'không rõ' },
   ]
-  const sheet = _vppTrang('S', 'T', 'P', rows)
+  const sheet = reportSheet('S', 'T', 'P', rows)
   expect(sheet.cot.map(({ ten, kieu }) => [ten, kieu])).toEqual([
     ['STT', 'stt'],
     ['Đơn vị', 'chu'],
@@ -93,8 +93,8 @@ test('a sheet numbers its rows and sums what is a number', () => {
     ],
     tong: { gia: [null, null, 3] },
   })
-  expect(_vppTrang('S', 'T', 'P', [])).toMatchObject({ cot: [{ ten: 'STT' }], dong: [], tong: undefined })
-  expect(['Đợt Quý 1/2026', 'tháng 3 năm 2026', 'Bổ sung'].map(_vppExtractPeriodLabel)).toEqual([
+  expect(reportSheet('S', 'T', 'P', [])).toMatchObject({ cot: [{ ten: 'STT' }], dong: [], tong: undefined })
+  expect(['Đợt Quý 1/2026', 'tháng 3 năm 2026', 'Bổ sung'].map(periodLabel)).toEqual([
     'Quý 1 NĂM 2026',
     'Tháng 3 NĂM 2026',
     'Bổ sung',

@@ -2,17 +2,17 @@
 import { merge } from '#utils/together/merge'
 import type { LineChanges, OrderLine, SupplyOrder } from '#records/supplies'
 import { showNumber } from '#utils/numbers'
-import { byText, fold } from '#utils/text'
+import { byText, unaccented } from '#utils/text'
 import { SAME_UNITS } from '#vpp/constants'
 
 /** The product id of a line that the catalogue does not have: the same name is the same product. */
-export const outsideId = (name: string) => `ngoai:${fold(name)}`
+export const outsideId = (name: string) => `ngoai:${unaccented(name)}`
 
 const nameOf = ({ productName, name }: Partial<OrderLine>) => productName || name || ''
 export const lineKey = (line: Partial<OrderLine>) => line.productId || nameOf(line)
 
 const unitKey = ({ unit }: { unit?: string }) => {
-  const key = fold(unit || 'Cái')
+  const key = unaccented(unit || 'Cái')
   return SAME_UNITS[key] ?? key
 }
 /** The catalogue may count a product by boxes since. */

@@ -1,5 +1,5 @@
 // A checked letter is accepted: the waiting order takes its lines, or it becomes an order of its own.
-import { whenBack } from '#utils/lists/coming-back'
+import { whenPageReturns } from '#utils/lists/coming-back'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { type OrderLine, SUPPLY_LETTERS, SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
@@ -7,7 +7,7 @@ import { thisMoment } from '#utils/dates'
 import { arrayUnion, db, deleteField, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { publish } from '#utils/modules'
 import { getMetadata, ref, storage, uploadBytes } from '#utils/server/files'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 import { TT_CHO_VAN_BAN, TT_SAU_KY } from '#vpp/constants'
 import { calculateItemChanges, countOf, outsideId } from '#vpp/core/lines'
 import { freeCode } from '#vpp/orders/free-code'
@@ -47,7 +47,7 @@ function signedLetter({ kq, ten, model }: Letter) {
 /** Who drew the letter up, when only one colleague of the department has that name. */
 function requesterOf({ kq, donVi }: Letter) {
   const name = kq!.nguoi_lap
-  const found = allPersonnel.filter((one) => one.department === donVi && fold(one.name) === fold(name))
+  const found = allPersonnel.filter((one) => one.department === donVi && unaccented(one.name) === unaccented(name))
   return { requesterId: found.length === 1 ? found[0]!.id : '', requesterName: found[0]?.name ?? name }
 }
 
@@ -147,4 +147,4 @@ async function lookAgain() {
 }
 
 publish({ vbXacNhan })
-whenBack(lookAgain)
+whenPageReturns(lookAgain)

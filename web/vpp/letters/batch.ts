@@ -332,7 +332,7 @@ export function vbDocLai(letter: number) {
   void docHangDoi()
 }
 
-export async function vbNhapTay(position: number) {
+export async function enterByHand(position: number) {
   const letter = letters[position]!
   const kq = chuanHoaKetQuaAI({})
   Object.assign(letter, { tay: true, kq, dong: [], donKhop: '', khopTheo: '', loi: '', trangThai: 'xong' })
@@ -347,13 +347,13 @@ export async function vbNhapTay(position: number) {
 }
 
 /** What stands on the paper, typed by the clerk. */
-export function vbGhi(position: number, values: Partial<Reading>) {
+export function setReading(position: number, values: Partial<Reading>) {
   const letter = letters[position]!
   Object.assign(letter.kq!, values)
   tinhLai(letter)
 }
 
-export function vbThemDong(position: number) {
+export function addLetterLine(position: number) {
   const letter = letters[position]!
   letter.dong.push({ ...emptyLine(), tay: true })
   tinhLai(letter)
@@ -381,9 +381,9 @@ export const vbGoiY = (letter: number, line: number, productId: string) =>
   change(letter, line, { productId, cach: 'chon-tay' })
 export const vbNgoai = (letter: number, line: number) =>
   change(letter, line, { productId: outsideId(at(letter, line)?.ten ?? ''), cach: 'ngoai' })
-export const vbTen = (letter: number, line: number, ten: string) =>
+export const setLineName = (letter: number, line: number, ten: string) =>
   change(letter, line, { ten, ...(at(letter, line)?.cach !== 'chon-tay' && khopSanPham(ten, allProducts)) })
-export const vbDvt = (letter: number, line: number, dvt: string) => change(letter, line, { dvt })
+export const setLineUnit = (letter: number, line: number, dvt: string) => change(letter, line, { dvt })
 export const vbBoDong = (letter: number, line: number) => change(letter, line, { bo: !at(letter, line)?.bo })
 export const vbSL = (letter: number, line: number, quantity: string | number) =>
   change(letter, line, { sl: Number(quantity) || 0 })

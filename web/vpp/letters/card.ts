@@ -26,14 +26,14 @@ import {
   vbDocLai,
   vbDon,
   vbDonVi,
-  vbDvt,
-  vbGhi,
+  setLineUnit,
+  setReading,
   vbGoiY,
   vbNgoai,
-  vbNhapTay,
+  enterByHand,
   vbSL,
-  vbTen,
-  vbThemDong,
+  setLineName,
+  addLetterLine,
   waiting,
 } from './batch'
 
@@ -91,14 +91,14 @@ const textInput = (label: string, value: string, change: (text: string) => void,
 /** What the clerk sees on a paper that the AI could not read. */
 function byHand({ kq }: Letter, at: number) {
   const { so_van_ban, ngay_van_ban, nguoi_lap, co_duyet_lanh_dao } = kq!
-  const change = (day: string) => vbGhi(at, { ngay_van_ban: showDay(day) })
+  const change = (day: string) => setReading(at, { ngay_van_ban: showDay(day) })
   const field = (id: string, label: string, input: unknown) =>
     html`<div class="col-sm-4"><label class="form-label" for=${id}>${label}</label>${input}</div>`
   const text = (key: 'so_van_ban' | 'nguoi_lap', label: string, value: string) =>
     field(
       `${key}${at}`,
       label,
-      textInput(label, value, (typed) => vbGhi(at, { [key]: typed }), `${key}${at}`),
+      textInput(label, value, (typed) => setReading(at, { [key]: typed }), `${key}${at}`),
     )
   return html`<div class="row g-2 mb-2">
       ${text('so_van_ban', 'Số văn bản', so_van_ban)}
@@ -110,7 +110,7 @@ function byHand({ kq }: Letter, at: number) {
         type="checkbox"
         class="form-check-input"
         .checked=${live(co_duyet_lanh_dao)}
-        @change=${({ target }: Event) => vbGhi(at, { co_duyet_lanh_dao: (target as HTMLInputElement).checked })}
+        @change=${({ target }: Event) => setReading(at, { co_duyet_lanh_dao: (target as HTMLInputElement).checked })}
       />
       Có chữ ký duyệt của Tổng Giám đốc / Phó TGĐ
     </label>`
@@ -128,8 +128,8 @@ function lineRow(letter: number, line: Line, at: number) {
       ${
         line.tay
           ? [
-              textInput('Tên hàng', ten, (text) => vbTen(letter, at, text)),
-              textInput('ĐVT', dvt, (text) => vbDvt(letter, at, text)),
+              textInput('Tên hàng', ten, (text) => setLineName(letter, at, text)),
+              textInput('ĐVT', dvt, (text) => setLineUnit(letter, at, text)),
             ]
           : html`<strong>${ten}</strong>${dvt ? ` (${dvt})` : ''}`
       }
@@ -246,7 +246,7 @@ function veNoiDung(letter: Letter, at: number) {
       </table>
     </div>
     <div class="k-bar mt-2">
-      ${letter.tay ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => vbThemDong(at)}>＋ Thêm dòng</button>` : nothing}
+      ${letter.tay ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => addLetterLine(at)}>＋ Thêm dòng</button>` : nothing}
       ${busyButton('✅ Xác nhận nhận văn bản', () => vbXacNhan(at), { disabled: !isReady(letter) })}
       <button type="button" class="btn btn-outline-secondary" @click=${() => vbBo(at)}>Bỏ tệp này</button>
     </div>`
@@ -258,7 +258,7 @@ function state(letter: Letter, at: number) {
     return html`<div class="alert alert-danger">${loi}</div>
       <div class="k-bar">
         <button type="button" class="btn btn-primary" @click=${() => vbDocLai(at)}>🔄 Đọc lại</button>
-        <button type="button" class="btn btn-outline-secondary" @click=${() => vbNhapTay(at)}>✍️ Nhập tay</button>
+        <button type="button" class="btn btn-outline-secondary" @click=${() => enterByHand(at)}>✍️ Nhập tay</button>
         <button type="button" class="btn btn-outline-secondary" @click=${() => vbBo(at)}>Bỏ tệp này</button>
       </div>`
   if (trangThai === 'cho' || trangThai === 'doc')

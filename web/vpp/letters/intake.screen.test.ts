@@ -18,12 +18,12 @@ import {
   vbBoDong,
   vbDon,
   vbDonVi,
-  vbGhi,
+  setReading,
   vbNgoai,
-  vbNhapTay,
+  enterByHand,
   vbSL,
-  vbTen,
-  vbThemDong,
+  setLineName,
+  addLetterLine,
   waiting,
 } from './batch'
 import { open } from './tab'
@@ -187,15 +187,15 @@ test('a signed letter moves its order on, once, with the lines that were signed'
   themTep([new File(['%PDF'], 'scan.pdf', { type: 'application/pdf' })])
   await read()
   expect(letters[9]!.trangThai).toBe('loi')
-  await vbNhapTay(9)
+  await enterByHand(9)
   vbDon(9, 'four')
   vbSL(9, 0, 3)
-  vbThemDong(9)
-  vbTen(9, 1, 'Bảng tên')
+  addLetterLine(9)
+  setLineName(9, 1, 'Bảng tên')
   vbNgoai(9, 1)
   vbSL(9, 1, 4)
   expect(blocking(9)).toEqual(['Chưa thấy chữ ký duyệt của Tổng Giám đốc / Phó TGĐ'])
-  vbGhi(9, { so_van_ban: '12/ĐN', ngay_van_ban: today, co_duyet_lanh_dao: true })
+  setReading(9, { so_van_ban: '12/ĐN', ngay_van_ban: today, co_duyet_lanh_dao: true })
   await vbXacNhan(9)
   const byHand = stored('four')
   expect([byHand.status, byHand.vbSo, byHand.items.map(({ productId, quantity }) => [productId, quantity])]).toEqual([

@@ -1,7 +1,7 @@
 // The bell: the person's own notices and those for everybody, with a mark for what is new.
 import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
-import { goTo } from '#components/page/frame'
+import { goToTab } from '#components/page/frame'
 import { openMenu } from '#components/page/menu'
 import { redraw } from '#components/screens'
 import { type Broadcast, BROADCASTS, USER_NOTIFICATIONS, type UserNotification } from '#records/notices'
@@ -147,7 +147,7 @@ async function handleNotificationClick(id: string, orderId = '') {
   if (orderId) return (await import('#vpp/orders/order-view')).viewOrder(orderId)
   if (!notice) return
   const { type, title, content } = notice
-  if (tabs[type]) return goTo(tabs[type])
+  if (tabs[type]) return goToTab(tabs[type])
   openDialog({ title, body: () => html`<p class="k-lines m-0">${content}</p>` })
 }
 

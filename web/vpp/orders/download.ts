@@ -9,7 +9,7 @@ import { publish } from '#utils/modules'
 import { plainLetters } from '#utils/text'
 import { showToast } from '#vpp/page'
 import { codeOf, orderIn } from './steps'
-import { _vnDate, _vppDot, _vppTep, _vppTrang } from '#vpp/reports'
+import { dayInFileName, sessionLabel, excelFileName, reportSheet } from '#vpp/reports'
 
 async function exportSingleOrder(id: string) {
   try {
@@ -20,7 +20,7 @@ async function exportSingleOrder(id: string) {
     const about = [
       `Người đề nghị: ${requesterName || '-'}`,
       `Đơn vị: ${department || '-'}`,
-      ...(sessionName ? [_vppDot(sessionName)] : []),
+      ...(sessionName ? [sessionLabel(sessionName)] : []),
       `Mã đơn: ${codeOf(order)}`,
       `Ngày tạo: ${showDay(createdAt)}`,
       `Trạng thái: ${status || '-'}`,
@@ -33,8 +33,8 @@ async function exportSingleOrder(id: string) {
     }))
     const who = plainLetters(requesterName ?? '').replace(/\s+/g, '') || 'Don'
     const done = await BaoCaoExcel.xuatNhieu({
-      tenTep: _vppTep(`DonVPP_${who}_${codeOf(order)}_${_vnDate()}.xlsx`),
-      trang: [_vppTrang('Don hang', 'ĐƠN ĐỀ NGHỊ VĂN PHÒNG PHẨM', about, rows)],
+      tenTep: excelFileName(`DonVPP_${who}_${codeOf(order)}_${dayInFileName()}.xlsx`),
+      trang: [reportSheet('Don hang', 'ĐƠN ĐỀ NGHỊ VĂN PHÒNG PHẨM', about, rows)],
     })
     if (done) showToast('success', `Đã tải đơn của ${requesterName || 'người đề nghị'}`)
   } catch (error) {
@@ -44,7 +44,7 @@ async function exportSingleOrder(id: string) {
 }
 
 /** For the actions of a row. */
-export const _nutTaiDon = ({ id }: Pick<SupplyOrder, 'id'>) =>
+export const downloadOrderButton = ({ id }: Pick<SupplyOrder, 'id'>) =>
   button('⬇️', () => exportSingleOrder(id), { look: 'btn btn-link', title: 'Tải đơn (Excel)' })
 
 publish({ exportSingleOrder })

@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { openDialog } from '#components/dialog'
-import { goTo, refusalOf } from '#components/fields/field-marks'
+import { goToField, refusalOf } from '#components/fields/field-marks'
 import { numberField } from '#components/fields/number-field'
 import { redraw, typed } from '#components/screens'
 import { type OrderLine, SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
@@ -106,7 +106,7 @@ export function addProductToEditOrder() {
   const product = allProducts.find(({ id }) => id === productId)
   if (!product) return
   const field = document.getElementById('editOrderQuantity') as HTMLInputElement
-  if (refusalOf(field)) return goTo(field)
+  if (refusalOf(field)) return goToField(field)
   const quantity = wholeQuantity(field.value)
   const line = editingOrderItems.find((one) => one.productId === productId)
   if (line && !hasSameUnit(line, product))

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { ask, openDialog } from '#components/dialog'
-import { whenBack } from '#utils/lists/coming-back'
+import { whenPageReturns } from '#utils/lists/coming-back'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
@@ -198,7 +198,7 @@ export function myOrdersView() {
 
 publish({ loadMyOrders, deleteMyOrder, copyOrderToCart })
 onChanged('ownOrders', loadMyOrders)
-whenBack(loadMyOrders)
+whenPageReturns(loadMyOrders)
 declare module '#utils/news' {
   interface News {
     /** An order was changed, or its goods have arrived: it may be the person's own. */

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
-import { openWaiting } from '#components/print/print-window'
+import { openWaitingPage } from '#components/print/print-window'
 import { SUPPLY_LETTERS, SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { showDayTime } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
@@ -17,7 +17,7 @@ import { getApprovalProgressHtml, getRejectReasonHtml } from './progress'
 import { codeOf, lastSeen, orderIn } from './steps'
 
 /** The order in the open dialog. */
-export let _donDangXem = ''
+export let shownOrderId = ''
 
 const read = (id: string) =>
   getDocFromServer(doc(db, SUPPLY_ORDERS, id)).then(orderIn, (error: unknown) => {
@@ -38,7 +38,7 @@ function badge(status = '') {
 }
 
 async function openLetter(hash: string) {
-  const page = openWaiting('Đang mở văn bản…')
+  const page = openWaitingPage('Đang mở văn bản…')
   try {
     const address = await getDownloadURL(fileAt(`${SUPPLY_LETTERS}/${hash}`))
     if (page) page.location.href = address
@@ -119,7 +119,7 @@ export async function viewOrder(id: string) {
   try {
     const order = await read(id)
     if (!order) return showToast('error', 'Không tìm thấy đơn hàng')
-    _donDangXem = id
+    shownOrderId = id
     openDialog({ id: 'orderModal', size: 'lg', title: `Đơn ${order.maDK || ''}`, body: () => content(order) })
   } catch (error) {
     console.error('[VPP]', error)

@@ -10,7 +10,7 @@ import {
   serverTimestamp,
   type Transaction,
 } from '#utils/db'
-import { readInPieces, readMany, type Where } from '#utils/lists/whole-collection'
+import { readInPieces, readMany, type Conditions } from '#utils/lists/whole-collection'
 import { codeOf } from '#vpp/core/order-code'
 
 export { codeOf }
@@ -101,7 +101,7 @@ const listed = ({ id, data }: { id: string; data: SupplyOrder }): SupplyOrder =>
  * From the server: the device knows only some, as a rule the person's own. Past the SDK, which would halt the page for the
  * orders of ten years.
  */
-export const readOrders = async (conditions: Where) =>
+export const readOrders = async (conditions: Conditions) =>
   (await readMany<SupplyOrder>(collection(db, SUPPLY_ORDERS), conditions)).map((one) => noted(listed(one)))
 
 /** Of a session, or all of them, from the server: the device knows only some, and figures would be too small. */
@@ -114,7 +114,7 @@ export async function allOrders(sessionId = '') {
   return found
 }
 
-export const pieces = ({ itemCount, items }: Pick<SupplyOrder, 'itemCount' | 'items'>) =>
+export const countPieces = ({ itemCount, items }: Pick<SupplyOrder, 'itemCount' | 'items'>) =>
   itemCount || items?.length || 0
 /** Who gets the goods, or did. */
 export const receiverOf = (order: SupplyOrder) =>

@@ -19,7 +19,7 @@ import {
   saveSheets,
 } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
-import { fold, oneLine, plainCode } from '#utils/text'
+import { unaccented, oneLine, plainCode } from '#utils/text'
 import { NHOM_SP } from '#vpp/constants'
 import { khoaTen } from '#vpp/letters/core/matching'
 import { showToast } from '#vpp/page'
@@ -39,7 +39,8 @@ const text = oneLine
 /** What letters take for one product is one: "GIẤY A4 70 GSM", "Giấy A4 70gsm". */
 const nameKey = (name: string) => khoaTen(plainCode(name))
 const nameKeys = (names: readonly string[]) => new Set(names.map(nameKey))
-const groupOf = (typed: string) => Object.keys(NHOM_SP).find((group) => fold(group) === fold(typed)) ?? 'Văn phòng'
+const groupOf = (typed: string) =>
+  Object.keys(NHOM_SP).find((group) => unaccented(group) === unaccented(typed)) ?? 'Văn phòng'
 
 const heads = {
   number: ['STT', 'TT'],
@@ -63,7 +64,9 @@ export function importRows(sheet: readonly unknown[][], catalogue: readonly stri
   return rows
     .filter(
       (row) =>
-        String(row[columns.name!] ?? '') !== '' && !isTotal(row[columns.name!]) && !isHeadAgain(row, head.map(fold)),
+        String(row[columns.name!] ?? '') !== '' &&
+        !isTotal(row[columns.name!]) &&
+        !isHeadAgain(row, head.map(unaccented)),
     )
     .map((row) => {
       const [name, unit, category] = [plainCode(cell(row, 'name')), cell(row, 'unit'), cell(row, 'category')]

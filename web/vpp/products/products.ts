@@ -17,7 +17,7 @@ import {
   where,
 } from '#utils/db'
 import { publish } from '#utils/modules'
-import { byText, fold } from '#utils/text'
+import { byText, unaccented } from '#utils/text'
 import { allProducts, refill, showToast } from '#vpp/page'
 
 type State = 'loading' | 'failed' | 'ready'
@@ -61,7 +61,7 @@ export async function loadAdminProducts(term = '') {
   try {
     const found = await read(query(products, orderBy('name')))
     if (mine !== reading) return
-    const holds = (text = '') => fold(text).includes(fold(term))
+    const holds = (text = '') => unaccented(text).includes(unaccented(term))
     refill(
       adminProducts,
       found.filter(({ name, code, category }) => !term || holds(name) || holds(code) || holds(category)).sort(byName),

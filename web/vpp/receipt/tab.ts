@@ -1,12 +1,12 @@
 // What has been handed out to the person, or to the department for which he signs: to confirm.
 import { html, nothing } from 'lit-html'
 import { ask } from '#components/dialog'
-import { whenBack } from '#utils/lists/coming-back'
+import { whenPageReturns } from '#utils/lists/coming-back'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { tiles } from '#components/tables/tiles'
-import { takeBack } from '#components/toast'
+import { takeBackMessages } from '#components/toast'
 import { unroll } from '#components/tables/unroll'
 import type { SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'
@@ -14,9 +14,9 @@ import { serverTimestamp } from '#utils/db'
 import { publish } from '#utils/modules'
 import { ISSUED } from '#vpp/constants'
 import { hasSameLines } from '#vpp/core/lines'
-import { _nutTaiDon } from '#vpp/orders/download'
+import { downloadOrderButton } from '#vpp/orders/download'
 import { viewOrder } from '#vpp/orders/order-view'
-import { newestFirst, pieces, readOrders, codeOf, takeStep } from '#vpp/orders/steps'
+import { newestFirst, countPieces, readOrders, codeOf, takeStep } from '#vpp/orders/steps'
 import { allPersonnel, myRecord, refill, showToast } from '#vpp/page'
 import { loadPersonnelData } from '#vpp/people'
 
@@ -52,7 +52,7 @@ export async function loadReceiveOrders() {
     refill(forMe, waiting)
     const received = mine.filter(({ deliveryStatus }) => deliveryStatus === 'Đã nhận').length
     Object.assign(reading, { done: true, problem: '', received })
-    takeBack(UNREAD)
+    takeBackMessages(UNREAD)
   } catch (error) {
     console.error('[VPP]', error)
     reading.problem = reasonOf(error)
@@ -94,10 +94,10 @@ const card = (order: SupplyOrder) => {
       <strong>${codeOf(order)}</strong> <span class="k-st">${whole ? '🏢 Đơn vị' : '👤 Cá nhân'}</span>
       <span class="text-secondary k-push">${showDay(approvals?.warehouse?.issuedAt)}</span>
     </div>
-    <div>${whole ? department : sessionName || '-'} · ${pieces(order)} SP</div>
+    <div>${whole ? department : sessionName || '-'} · ${countPieces(order)} SP</div>
     <div class="k-bar mt-auto">
       <button type="button" class="btn btn-outline-secondary" @click=${() => viewOrder(id)}>👁 Chi tiết</button>
-      ${_nutTaiDon(order)}
+      ${downloadOrderButton(order)}
       ${
         me.writes
           ? html`<button type="button" class="btn btn-primary k-push" @click=${() => confirmReceive(id, deliveryType)}>
@@ -132,4 +132,4 @@ export function view() {
 }
 
 publish({ loadReceiveOrders, confirmReceive })
-whenBack(loadReceiveOrders)
+whenPageReturns(loadReceiveOrders)

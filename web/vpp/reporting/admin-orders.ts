@@ -13,7 +13,7 @@ import { showDay } from '#utils/dates'
 import { collection, db, doc, getDocsFromServer, query, where, writeBatch } from '#utils/db'
 import { publish } from '#utils/modules'
 import { Permissions } from '#utils/account/permissions'
-import { _nutTaiDon } from '#vpp/orders/download'
+import { downloadOrderButton } from '#vpp/orders/download'
 import { statusBadge } from '#vpp/orders/my-orders'
 import { viewOrder } from '#vpp/orders/order-view'
 import { allOrders, newestFirst } from '#vpp/orders/steps'
@@ -169,7 +169,7 @@ const columns = (orders: readonly SupplyOrder[]): PlainColumn<SupplyOrder>[] => 
     end: true,
     show: (order) => [
       button('👁️', 'Xem', () => viewOrder(order.id)),
-      _nutTaiDon(order),
+      downloadOrderButton(order),
       mayDelete() ? button('🗑️', 'Xóa', () => deleteOrderAdmin(order.id)) : nothing,
     ],
   },

@@ -5,7 +5,7 @@ import { ISSUED, READY, TT_SAU_KY } from '#vpp/constants'
 import { type CodeOf, namesOf } from '#vpp/core/by-department'
 import { getAggregatedItemsForDept, type ProductSum, sumProducts } from '#vpp/core/lines'
 import { isSentBack, statusLook } from '#vpp/core/status'
-import { pieces } from '#vpp/orders/steps'
+import { countPieces } from '#vpp/orders/steps'
 
 type Order = Pick<SupplyOrder, 'items' | 'itemCount' | 'department' | 'total'> &
   Partial<Pick<SupplyOrder, 'departmentId' | 'requesterDeptId' | 'createdAt'>> & { status?: string }
@@ -32,7 +32,7 @@ export function byDepartment(
     const sum = all.get(department) ?? { department, orders: 0, pieces: 0, money: 0, issued: 0, others: 0 }
     all.set(department, sum)
     sum.orders++
-    sum.pieces += pieces(order)
+    sum.pieces += countPieces(order)
     sum.money += Number(order.total) || 0
     sum[done.includes(order.status ?? '') ? 'issued' : 'others']++
   }

@@ -9,7 +9,7 @@ import { type Forecast, forecastOf } from '#vpp/core/forecast'
 import { allOrders } from '#vpp/orders/steps'
 import { showToast } from '#vpp/page'
 import { reading } from '#components/tables/reading'
-import { _vnDate, _vppNgay, _vppTep, _vppTrang } from '#vpp/reports'
+import { dayInFileName, reportDay, excelFileName, reportSheet } from '#vpp/reports'
 import { recentSessions } from '#vpp/sessions/sessions'
 
 const COUNTED = ['Chờ Xuất Kho', 'Đã Xuất Kho', 'Đã Nhận', 'Đã Phát']
@@ -33,13 +33,13 @@ export async function exportForecast() {
     'Xu hướng': Math.round(row.trend) || 0,
     'Dự báo': row.forecast,
   }))
-  const about = `Theo trung bình và xu hướng 3 đợt gần nhất · ngày lập ${_vppNgay()}`
-  const sheet = _vppTrang('Du bao', 'DỰ BÁO NHU CẦU MUA HÀNG ĐỢT TỚI', about, records)
+  const about = `Theo trung bình và xu hướng 3 đợt gần nhất · ngày lập ${reportDay()}`
+  const sheet = reportSheet('Du bao', 'DỰ BÁO NHU CẦU MUA HÀNG ĐỢT TỚI', about, records)
   const ghiChu = [
     'TB 3 đợt: số lượng trung bình 3 đợt đăng ký gần nhất; Xu hướng: mức tăng/giảm giữa các đợt; Dự báo: số lượng đề xuất mua đợt tới.',
   ]
   const done = await BaoCaoExcel.xuatNhieu({
-    tenTep: _vppTep(`DuBaoMuaHang_${_vnDate()}.xlsx`),
+    tenTep: excelFileName(`DuBaoMuaHang_${dayInFileName()}.xlsx`),
     trang: [{ ...sheet, ghiChu }],
   })
   if (done) showToast('success', 'Đã xuất Excel dự báo')

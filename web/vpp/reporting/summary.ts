@@ -10,10 +10,10 @@ import { showDay } from '#utils/dates'
 import { BaoCaoExcel } from '#utils/papers/excel-report'
 import { publish } from '#utils/modules'
 import { APPROVED, ISSUED } from '#vpp/constants'
-import { allOrders, codeOf, pieces } from '#vpp/orders/steps'
+import { allOrders, codeOf, countPieces } from '#vpp/orders/steps'
 import { showToast } from '#vpp/page'
 import { codeOfUnit, loadPersonnelData } from '#vpp/people'
-import { _vnDate, _vppNgay, _vppTep, _vppTrang } from '#vpp/reports'
+import { dayInFileName, reportDay, excelFileName, reportSheet } from '#vpp/reports'
 import { byDepartment, byStatus, type DepartmentFigures } from './figures'
 
 const summary = reading(
@@ -35,7 +35,7 @@ function reportSheets(every: readonly SupplyOrder[]) {
     'Người đề nghị': order.requesterName,
     'Đơn vị': order.department,
     'Đợt ĐK': order.sessionName || '-',
-    'Số SP': pieces(order),
+    'Số SP': countPieces(order),
     'Tổng tiền': order.total || 0,
     'Trạng thái': order.status,
     'Ngày tạo': showDay(order.createdAt) || '-',
@@ -48,10 +48,10 @@ function reportSheets(every: readonly SupplyOrder[]) {
     'Đã xuất': one.issued,
     'Chờ xử lý': one.others,
   }))
-  const about = `Các đơn đã duyệt · ngày lập ${_vppNgay()}`
+  const about = `Các đơn đã duyệt · ngày lập ${reportDay()}`
   return [
-    _vppTrang('Tong hop theo DV', 'TỔNG HỢP VĂN PHÒNG PHẨM THEO ĐƠN VỊ', about, sums),
-    _vppTrang('Chi tiet don hang', 'CHI TIẾT ĐƠN HÀNG VĂN PHÒNG PHẨM', about, details, 'ngang'),
+    reportSheet('Tong hop theo DV', 'TỔNG HỢP VĂN PHÒNG PHẨM THEO ĐƠN VỊ', about, sums),
+    reportSheet('Chi tiet don hang', 'CHI TIẾT ĐƠN HÀNG VĂN PHÒNG PHẨM', about, details, 'ngang'),
   ]
 }
 
@@ -61,7 +61,7 @@ export async function exportReport() {
     const [orders] = await Promise.all([allOrders(), loadPersonnelData()])
     const trang = reportSheets(orders)
     if (!trang.length) return showToast('warning', 'Không có đơn đã duyệt để xuất')
-    const done = await BaoCaoExcel.xuatNhieu({ tenTep: _vppTep(`BaoCao_VPP_${_vnDate()}.xlsx`), trang })
+    const done = await BaoCaoExcel.xuatNhieu({ tenTep: excelFileName(`BaoCao_VPP_${dayInFileName()}.xlsx`), trang })
     if (done) showToast('success', 'Đã xuất báo cáo thành công!')
   } catch (error) {
     console.error('[VPP]', error)

@@ -1,9 +1,9 @@
 // The ordering sessions: read for the whole page, opened, changed and closed by the clerk.
 import { ask } from '#components/dialog'
 import { redraw } from '#components/screens'
-import { takeBack } from '#components/toast'
+import { takeBackMessages } from '#components/toast'
 import { SUPPLY_SESSIONS, type SupplySession } from '#records/supplies'
-import { whenBack } from '#utils/lists/coming-back'
+import { whenPageReturns } from '#utils/lists/coming-back'
 import { instantOf } from '#utils/dates'
 import {
   answered,
@@ -33,7 +33,7 @@ export async function loadSessions() {
       found.docs.map((one) => ({ ...(one.data() as SupplySession), id: one.id })),
     )
     Object.assign(sessionsRead, { done: true, failed: false })
-    takeBack(UNREAD)
+    takeBackMessages(UNREAD)
   } catch (error) {
     console.error('[VPP]', error)
     sessionsRead.failed = true
@@ -98,4 +98,4 @@ export async function deleteSession(id: string) {
 
 publish({ loadSessions, closeSession, deleteSession })
 // A page with a full cart stays open for days: it offers what the clerk has opened since.
-whenBack(loadSessions)
+whenPageReturns(loadSessions)

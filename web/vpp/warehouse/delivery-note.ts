@@ -7,7 +7,7 @@ import { db, doc, getDocFromServer } from '#utils/db'
 import { escapeHtml as e } from '#utils/html'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { PRINTED } from '#utils/papers/printed-sheets'
+import { PRINT_STYLES } from '#utils/papers/printed-sheets'
 import { settings } from '#utils/settings'
 import type { DepartmentGroup } from '#vpp/core/by-department'
 import { countOf, getAggregatedItemsForDept } from '#vpp/core/lines'
@@ -15,7 +15,7 @@ import { orderIn, receiverOf, codeOf } from '#vpp/orders/steps'
 import { showToast } from '#vpp/page'
 
 const look = `
-  @page { size: A4; margin: 18mm 15mm 15mm 20mm } ${PRINTED}
+  @page { size: A4; margin: 18mm 15mm 15mm 20mm } ${PRINT_STYLES}
   body { font: 13pt/1.4 'Times New Roman', Tinos, serif; margin: 0 1px; color: #000 }
   h1 { font-size: 16pt; text-align: center; margin: 6mm 0 1mm }
   .mid { text-align: center }

@@ -1,5 +1,5 @@
 // The warehouse's two lists: orders that wait for their goods, and those that have been handed out.
-import { whenBack } from '#utils/lists/coming-back'
+import { whenPageReturns } from '#utils/lists/coming-back'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
@@ -68,7 +68,7 @@ export const reloadWarehouse = () => Promise.all([loadWarehouseOrders(), loadIss
 
 publish({ loadWarehouseOrders, loadIssuedOrders })
 onChanged('warehouseOrders', loadWarehouseOrders)
-whenBack(reloadWarehouse)
+whenPageReturns(reloadWarehouse)
 declare module '#utils/news' {
   interface News {
     /** Orders that the warehouse issues were changed by somebody who approves them. */

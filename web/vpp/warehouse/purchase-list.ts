@@ -18,7 +18,7 @@ import { APPROVED } from '#vpp/constants'
 import { getAggregatedItemsForDept, type ProductSum } from '#vpp/core/lines'
 import { readOrders } from '#vpp/orders/steps'
 import { allSessions, showToast } from '#vpp/page'
-import { _vppDot, _vppNgay, _vppTep, _vppTrang } from '#vpp/reports'
+import { sessionLabel, reportDay, excelFileName, reportSheet } from '#vpp/reports'
 import { loadSessions, sessionChoices, sessionsRead } from '#vpp/sessions/sessions'
 
 type Marks = Record<string, PurchaseMark>
@@ -164,10 +164,10 @@ async function exportPurchaseListExcel() {
     'Đã Mua': purchased ? 'Có' : bought ? `Mới ${bought}` : 'Chưa',
     'Ghi Chú': notes,
   }))
-  const about = `${_vppDot(name)} · ngày lập ${_vppNgay()}`
+  const about = `${sessionLabel(name)} · ngày lập ${reportDay()}`
   const done = await BaoCaoExcel.xuatNhieu({
-    tenTep: _vppTep(`DanhSachMuaHang_${name.replace(/\s+/g, '_')}.xlsx`),
-    trang: [_vppTrang('Danh sach mua hang', 'DANH SÁCH VĂN PHÒNG PHẨM CẦN MUA', about, records)],
+    tenTep: excelFileName(`DanhSachMuaHang_${name.replace(/\s+/g, '_')}.xlsx`),
+    trang: [reportSheet('Danh sach mua hang', 'DANH SÁCH VĂN PHÒNG PHẨM CẦN MUA', about, records)],
   })
   if (done) showToast('success', 'Đã xuất file Excel')
 }

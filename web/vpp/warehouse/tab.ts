@@ -8,12 +8,12 @@ import { unroll } from '#components/tables/unroll'
 import type { SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'
 import { me } from '#utils/me'
-import { compareText, fold } from '#utils/text'
+import { compareText, unaccented } from '#utils/text'
 import { notifyGoodsArrived } from '#vpp/notices/queue'
-import { _nutTaiDon } from '#vpp/orders/download'
+import { downloadOrderButton } from '#vpp/orders/download'
 import { editOrderAsApprover } from '#vpp/orders/editor'
 import { viewOrder } from '#vpp/orders/order-view'
-import { pieces, receiverOf, codeOf } from '#vpp/orders/steps'
+import { countPieces, receiverOf, codeOf } from '#vpp/orders/steps'
 import { userPermissions } from '#vpp/page'
 import { loadSessions, sessionChoices, sessionsRead } from '#vpp/sessions/sessions'
 import { printDelivery } from './delivery-note'
@@ -94,12 +94,12 @@ const waitingRow = (order: SupplyOrder) => {
     <td>${codeOf(order)}</td>
     <td>${requesterName}</td>
     <td class="text-wrap">${department}</td>
-    <td class="k-num" data-label="Số SP">${pieces(order)}</td>
+    <td class="k-num" data-label="Số SP">${countPieces(order)}</td>
     <td data-label=${reviewed ? 'CVP duyệt' : nothing}>${reviewed}</td>
     <td class="text-end text-nowrap">
       ${action('👁', 'Xem chi tiết', () => viewOrder(id))}
       ${userPermissions.isAdmin && me.writes ? action('✏️', 'Chỉnh sửa đơn', () => editOrderAsApprover(id)) : nothing}
-      ${me.writes ? action('📤', 'Xuất kho', () => issueOrder(id)) : nothing} ${_nutTaiDon(order)}
+      ${me.writes ? action('📤', 'Xuất kho', () => issueOrder(id)) : nothing} ${downloadOrderButton(order)}
     </td>
   </tr>`
 }
@@ -162,7 +162,7 @@ const issuedRow = (order: SupplyOrder) => {
     </td>
     <td class="text-end text-nowrap">
       ${action('👁', 'Xem chi tiết', () => viewOrder(id))} ${action('🖨', 'In phiếu', () => printDelivery(id))}
-      ${_nutTaiDon(order)}
+      ${downloadOrderButton(order)}
       ${
         me.writes && !received && (userPermissions.isWarehouse || userPermissions.isAdmin)
           ? action('🔄', 'Thu hồi về Chờ Xuất Kho', () => recallIssuedOrder(id))
@@ -174,11 +174,11 @@ const issuedRow = (order: SupplyOrder) => {
 }
 
 function renderIssuedOrdersTable() {
-  const term = fold(typed('issuedSearch'))
+  const term = unaccented(typed('issuedSearch'))
   const rows = issued.orders.filter(
     ({ id, maDK, department, receiverName, requesterName }) =>
       (!chosen.issuedDepartment || department === chosen.issuedDepartment) &&
-      [department, receiverName, requesterName, id, maDK].some((text) => fold(text).includes(term)),
+      [department, receiverName, requesterName, id, maDK].some((text) => unaccented(text).includes(term)),
   )
   const table = html`<div class="k-scroll">
     <table class="table table-hover k-table k-stack">

@@ -43,10 +43,10 @@ export const INDICATORS: readonly AssuredIndicator[] = [
   ]),
 ]
 
-export const _getIndicator = (key: string | undefined) => INDICATORS.find((one) => one.key === key)
+export const assuredIndicator = (key: string | undefined) => INDICATORS.find((one) => one.key === key)
 /** "Tạp chất (SVR)"; a key that is not in the table as it stands. */
 export function indicatorLabel(key = '') {
-  const one = _getIndicator(key)
+  const one = assuredIndicator(key)
   return one ? `${one.label} (${one.group})` : key
 }
 

@@ -45,12 +45,12 @@ export const AUDIT_KINDS: Record<Kind, KindOf> = {
     ],
   },
 }
-export const kindOf = ({ loai }: Pick<AuditRound, 'loai'>): Kind => (loai === 'benngoai' ? 'benngoai' : 'noibo')
+export const auditKind = ({ loai }: Pick<AuditRound, 'loai'>): Kind => (loai === 'benngoai' ? 'benngoai' : 'noibo')
 /** What closes a round: for an outside assessment the certificate that follows from it. */
 export const signedLabel = (round: Pick<AuditRound, 'loai'>) =>
-  kindOf(round) === 'benngoai' ? 'Giấy chứng nhận, quyết định công nhận' : 'Báo cáo đã ký'
+  auditKind(round) === 'benngoai' ? 'Giấy chứng nhận, quyết định công nhận' : 'Báo cáo đã ký'
 
-export interface Level {
+export interface FindingLevel {
   key: string
   /** Begins the codes of its findings. */
   ma: string
@@ -59,42 +59,42 @@ export interface Level {
   /** Calls for a request, else for a repair sheet. */
   canHDKP: boolean
 }
-export const LEVELS: readonly Level[] = [
+export const LEVELS: readonly FindingLevel[] = [
   { key: 'nc1', ma: 'NC1', nhan: 'NC loại 1', mau: 'var(--k-bad)', canHDKP: true },
   { key: 'nc2', ma: 'NC2', nhan: 'NC loại 2', mau: 'var(--k-warn)', canHDKP: true },
   { key: 'kn', ma: 'KN', nhan: 'Khuyến nghị', mau: 'var(--k-ok)', canHDKP: false },
 ]
-export const _adMucDo = (key: string) => LEVELS.find((one) => one.key === key) ?? LEVELS.at(-1)!
-export const sheetKind = (finding: Finding): CorrectionKind => (_adMucDo(finding.mucDo).canHDKP ? 'yhk' : 'suachua')
+export const findingLevel = (key: string) => LEVELS.find((one) => one.key === key) ?? LEVELS.at(-1)!
+export const sheetKind = (finding: Finding): CorrectionKind => (findingLevel(finding.mucDo).canHDKP ? 'yhk' : 'suachua')
 
 export const isClosed = ({ tepBanKy }: Pick<AuditRound, 'tepBanKy'>) => !!tepBanKy?.length
 /** With its certificate an assessment has no open nonconformities; recommendations are followed on. */
 export const mayRaise = (round: AuditRound, finding: Finding) =>
-  !(kindOf(round) === 'benngoai' && isClosed(round) && _adMucDo(finding.mucDo).canHDKP)
+  !(auditKind(round) === 'benngoai' && isClosed(round) && findingLevel(finding.mucDo).canHDKP)
 
 // ---- rounds
 
 export const roundLabel = (round: Pick<AuditRound, 'loai' | 'dot' | 'tenDot'>) =>
-  kindOf(round) === 'benngoai' ? (round.tenDot ?? '').trim() : `Đợt ${round.dot}`
+  auditKind(round) === 'benngoai' ? (round.tenDot ?? '').trim() : `Đợt ${round.dot}`
 
 /** "Nội bộ đợt 1/2026" */
 export const auditTitle = (round: AuditRound) =>
-  `${AUDIT_KINDS[kindOf(round)].label} ${roundLabel(round).toLowerCase()}/${round.nam || '…'}`
+  `${AUDIT_KINDS[auditKind(round)].label} ${roundLabel(round).toLowerCase()}/${round.nam || '…'}`
 
 /** "Nội bộ đợt 1/2026 — Định kỳ" */
 export function auditName(round: AuditRound) {
-  const { forms } = AUDIT_KINDS[kindOf(round)]
+  const { forms } = AUDIT_KINDS[auditKind(round)]
   const form = forms.find(([key]) => key === round.hinhThuc)?.[1]
-  const more = [form, kindOf(round) === 'benngoai' && round.toChuc].filter(Boolean).join(' · ')
+  const more = [form, auditKind(round) === 'benngoai' && round.toChuc].filter(Boolean).join(' · ')
   return auditTitle(round) + (more && ` — ${more}`)
 }
 
 /** When it took place. */
-export const _adKhoang = ({ tuNgay, denNgay }: Pick<AuditRound, 'tuNgay' | 'denNgay'>) =>
+export const auditPeriod = ({ tuNgay, denNgay }: Pick<AuditRound, 'tuNgay' | 'denNgay'>) =>
   [...new Set([tuNgay, denNgay].filter(Boolean))].map(showDay).join(' – ')
 
 const likeIt = (rounds: readonly AuditRound[], one: Pick<AuditRound, 'nam' | 'loai'>) =>
-  rounds.filter((other) => +other.nam === +one.nam && kindOf(other) === kindOf(one))
+  rounds.filter((other) => +other.nam === +one.nam && auditKind(other) === auditKind(one))
 export const nextAudit = (rounds: readonly AuditRound[], one: Pick<AuditRound, 'nam' | 'loai'>) =>
   likeIt(rounds, one).length + 1
 /** Outside assessments are told apart by their names, internal audits by their numbers. */
@@ -106,7 +106,7 @@ export function isDoubleAudit(rounds: readonly AuditRound[], one: AuditRound) {
 // ---- findings
 
 /** Gives each finding its id, the same on every device. */
-export function _adBuId<Round extends Pick<AuditRound, 'phatHien'>>(round: Round): Round {
+export function withFindingIds<Round extends Pick<AuditRound, 'phatHien'>>(round: Round): Round {
   round.phatHien = withIds(round.phatHien)
   return round
 }
@@ -124,12 +124,12 @@ const hasNumber = (code: string) => /^(.+)-\d+$/.exec(code)
 /** The code's level is no longer the finding's: the code has gone out on a sheet. */
 export const isOldCode = ({ ma, mucDo }: Finding) => {
   const [, level] = hasNumber(ma) ?? []
-  return level !== undefined && level !== _adMucDo(mucDo).ma
+  return level !== undefined && level !== findingLevel(mucDo).ma
 }
 
 /** The largest number of the level, and one: a code that was given is given to no other finding. */
-export function _adMaKeTiep(findings: readonly Finding[], severity: string, except?: Finding) {
-  const prefix = `${_adMucDo(severity).ma}-`
+export function nextFindingCode(findings: readonly Finding[], severity: string, except?: Finding) {
+  const prefix = `${findingLevel(severity).ma}-`
   const numbers = findings
     .filter((one) => one !== except && one.ma?.startsWith(prefix))
     .map(({ ma }) => parseInt(ma.slice(prefix.length), 10) || 0)
@@ -140,7 +140,7 @@ export function _adMaKeTiep(findings: readonly Finding[], severity: string, exce
 export const atLevel = (findings: readonly Finding[], finding: Finding, mucDo: string): Finding => ({
   ...finding,
   mucDo,
-  ma: finding.carId || !hasNumber(finding.ma) ? finding.ma : _adMaKeTiep(findings, mucDo, finding),
+  ma: finding.carId || !hasNumber(finding.ma) ? finding.ma : nextFindingCode(findings, mucDo, finding),
 })
 
 /** What two people have made of the findings at the same time. */
@@ -158,7 +158,7 @@ export function mergeFindings(before: readonly Finding[], mine: readonly Finding
   const added = mine.filter((one) => !same(now, one) && !same(old, one))
   return added.reduce((all, one) => {
     const isTaken = !one.carId && hasNumber(one.ma) && theirs.has(one.ma)
-    return [...all, isTaken ? { ...one, ma: _adMaKeTiep([...all, ...added], one.mucDo) } : one]
+    return [...all, isTaken ? { ...one, ma: nextFindingCode([...all, ...added], one.mucDo) } : one]
   }, kept)
 }
 
@@ -179,7 +179,7 @@ export function sheetOf<Sheet extends Stored<CorrectiveAction>>(
   )
 }
 
-export const _carTimPhatHien = (
+export const findingOfSheet = (
   round: Pick<AuditRound, 'phatHien'> | undefined,
   { id, findingId, findingCode }: Partial<CorrectiveAction>,
 ) =>
@@ -201,7 +201,7 @@ export function openFindings(
 }
 
 /** The findings with a sheet at the one that it belongs to, and nowhere else. */
-export const linked = (findings: readonly Finding[], sheetId: string, findingId?: string) =>
+export const linkedFindings = (findings: readonly Finding[], sheetId: string, findingId?: string) =>
   withIds(findings).map((one) => {
     if (one.id === findingId) return { ...one, carId: sheetId }
     if (one.carId !== sheetId) return one

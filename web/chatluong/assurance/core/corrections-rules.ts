@@ -13,7 +13,7 @@ export const CAR_LOAI = {
   },
   suachua: { label: 'Phiếu sửa chữa', short: 'Phiếu sửa chữa', prefix: 'SC-', book: 'Sổ theo dõi sửa chữa' },
 } as const satisfies Record<CorrectionKind, object>
-export const _carLoai = ({ loaiPhieu }: Pick<CorrectiveAction, 'loaiPhieu'>): CorrectionKind =>
+export const correctionKind = ({ loaiPhieu }: Pick<CorrectiveAction, 'loaiPhieu'>): CorrectionKind =>
   loaiPhieu === 'suachua' ? 'suachua' : 'yhk'
 
 /** Where sheets come from. Those of audits name their round. */
@@ -62,7 +62,7 @@ export function nextSheetNumber(
 }
 
 /** The year in a sheet's number: sheets of an audit belong to its year. */
-export const yearOf = ({ carCode, createdDate = '' }: Pick<CorrectiveAction, 'carCode' | 'createdDate'>) =>
+export const correctionYear = ({ carCode, createdDate = '' }: Pick<CorrectiveAction, 'carCode' | 'createdDate'>) =>
   /-(\d{4})-/.exec(carCode)?.[1] ?? createdDate.slice(0, 4)
 
 /** Were both raised for the same finding, evaluation or result? */
@@ -91,7 +91,7 @@ export const sharedCorrection = (
   correctiveAction: sheet.bienPhap || sheet.ketQuaThucHien || '',
   dueDate: isDay(sheet.thoiGianHoanThanh) ? sheet.thoiGianHoanThanh : '', // some older ones say it in words
   verifyNote: sheet.evidence || '',
-  severity: _carLoai(sheet) === 'suachua' ? 'minor' : 'major',
+  severity: correctionKind(sheet) === 'suachua' ? 'minor' : 'major',
   assigneeUid: personId(sheet.nguoiThucHien || ''),
   labStatus: sheet.status || 'open',
   status: sharedStatus(sheet.status),
@@ -101,5 +101,5 @@ export const sharedCorrection = (
 export const storedCorrection = ({ status, ...fields }: Partial<CorrectiveAction>) =>
   status === undefined ? fields : { ...fields, labStatus: status || 'open', status: sharedStatus(status) }
 
-export const isLocked = (sheet: Pick<CorrectiveAction, 'tepDaKy'> | undefined) => !!sheet?.tepDaKy?.length
+export const isSigned = (sheet: Pick<CorrectiveAction, 'tepDaKy'> | undefined) => !!sheet?.tepDaKy?.length
 export const isPending = ({ status }: CorrectiveAction) => sharedStatus(status) !== 'closed'

@@ -3,7 +3,7 @@ import type { Evaluation, EvaluationRow } from '#records/laboratory-assurance'
 import { round } from '#utils/numbers'
 import { lacking } from '#chatluong/frame/core/lacking'
 import { mergeEntries } from '#chatluong/frame/core/merge'
-import { same } from '#utils/together/merge'
+import { isEqual } from '#utils/together/merge'
 
 const isNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value)
 
@@ -51,7 +51,7 @@ export function contentOf(one: Partial<Evaluation>): EvaluationContent {
   return { ...texts, rows }
 }
 export const isSameContent = (one: Partial<Evaluation>, other: Partial<Evaluation>) =>
-  same(contentOf(one), contentOf(other))
+  isEqual(contentOf(one), contentOf(other))
 
 /** By lot and sample; the same pair may stand in several rows. */
 function bySample(rows: readonly TypedRow[]) {
@@ -67,7 +67,7 @@ function bySample(rows: readonly TypedRow[]) {
 /** What one person typed, put into what others have stored meanwhile. */
 export function mergeContent(before: EvaluationContent, mine: EvaluationContent, stored: EvaluationContent) {
   const { rows: _rows, ...texts } = mergeEntries<unknown>(before, mine, stored)
-  const isOld = same(stored.rows, before.rows)
+  const isOld = isEqual(stored.rows, before.rows)
   const [was, is, now] = [before.rows, mine.rows, stored.rows].map(bySample)
   const rows = isOld ? mine.rows : Object.values(mergeEntries<TypedRow>(was, is, now))
   return { ...texts, rows } as EvaluationContent

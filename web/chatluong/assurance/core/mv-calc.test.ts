@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
-import { cochranTra, docDan, finv, grubbsTra, tinhDoChum, tinhU, tinv } from './mv-calc'
+import { cochranTra, docDan, inverseF, grubbsTra, tinhDoChum, tinhU, inverseT } from './mv-calc'
 
 test('critical values are those of the published tables', () => {
   const found = [
     grubbsTra(5, 0.05), grubbsTra(5, 0.01), grubbsTra(3, 0.05), grubbsTra(3, 0.01),
     cochranTra(5, 6, 0.05), cochranTra(5, 6, 0.01), cochranTra(4, 6, 0.05), cochranTra(5, 2, 0.05), cochranTra(5, 2, 0.01),
-    tinv(0.05, 10), finv(0.95, 5, 10),
+    inverseT(0.05, 10), inverseF(0.95, 5, 10),
   ] // prettier-ignore
   const tables = [1.715, 1.764, 1.154, 1.155, 0.506, 0.588, 0.5895, 0.841, 0.928, 2.228, 3.326]
   for (const [at, value] of tables.entries()) expect(found[at], `${value}`).toBeCloseTo(value, 3)

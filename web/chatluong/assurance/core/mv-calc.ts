@@ -3,7 +3,7 @@
 import { publish } from '#utils/modules'
 
 /** Not the rounded 2,8. */
-export const K = 2 * Math.SQRT2
+export const LIMIT_FACTOR = 2 * Math.SQRT2
 
 type Results = readonly unknown[]
 const soHoc = (list: Results) => list.filter((one): one is number => typeof one === 'number' && Number.isFinite(one))
@@ -12,7 +12,7 @@ const numberOf = (value: unknown) =>
   value === null || value === undefined || value === '' ? Number.NaN : Number(value)
 
 /** Mean. */
-export function tb(list: Results) {
+export function mean(list: Results) {
   const numbers = soHoc(list)
   return numbers.length ? total(numbers) / numbers.length : Number.NaN
 }
@@ -24,7 +24,7 @@ const NOISE = 1e-12
 function dlc(list: Results) {
   const numbers = soHoc(list)
   if (numbers.length < 2) return Number.NaN
-  const middle = tb(numbers)
+  const middle = mean(numbers)
   const spread = Math.sqrt(total(numbers.map((one) => (one - middle) ** 2)) / (numbers.length - 1))
   return spread > NOISE * Math.abs(middle) ? spread : 0
 }
@@ -83,32 +83,32 @@ function chiaDoi(of: (x: number) => number, level: number) {
 }
 
 /** Two-tailed inverse of Student's t. */
-export const tinv = (probability: number, df: number) =>
+export const inverseT = (probability: number, df: number) =>
   chiaDoi((t) => -ibeta(df / (df + t * t), df / 2, 0.5), -probability)
 
 /** x with P(F ≤ x) = q. */
-export const finv = (q: number, d1: number, d2: number) =>
+export const inverseF = (q: number, d1: number, d2: number) =>
   chiaDoi((x) => ibeta((d1 * x) / (d1 * x + d2), d1 / 2, d2 / 2), q)
 
 // ---- critical values
 
 export function grubbsTra(p: number, alpha: number) {
   if (!(p >= 3)) return Number.NaN
-  const t2 = tinv(alpha / p, p - 2) ** 2
+  const t2 = inverseT(alpha / p, p - 2) ** 2
   return ((p - 1) / Math.sqrt(p)) * Math.sqrt(t2 / (p - 2 + t2))
 }
 
 export function cochranTra(p: number, n: number, alpha: number) {
   if (!(p >= 2 && n >= 2)) return Number.NaN
-  return 1 / (1 + (p - 1) / finv(1 - alpha / p, n - 1, (p - 1) * (n - 1)))
+  return 1 / (1 + (p - 1) / inverseF(1 - alpha / p, n - 1, (p - 1) * (n - 1)))
 }
 
 // ---- precision of one grade
 
-export type Verdict = 'Đạt' | '*' | 'số lạc' | 'Không đạt' | '—'
+export type ResultVerdict = 'Đạt' | '*' | 'số lạc' | 'Không đạt' | '—'
 const limits = ['r', 'rPct', 'R', 'RPct'] as const
 type Limit = (typeof limits)[number]
-export type Limits = Partial<Record<Limit, unknown>>
+export type PrecisionLimits = Partial<Record<Limit, unknown>>
 
 export interface Analyst {
   n: number
@@ -116,8 +116,8 @@ export interface Analyst {
   s: number
 }
 export interface Precision extends Record<Limit, number> {
-  grubbs: { Gp: number; Gp1: number; tra5: number; tra1: number; danhGia: Verdict }
-  cochran: { C: number; n: number; tra: number; tra1: number; danhGia: Verdict }
+  grubbs: { Gp: number; Gp1: number; tra5: number; tra1: number; danhGia: ResultVerdict }
+  cochran: { C: number; n: number; tra: number; tra1: number; danhGia: ResultVerdict }
   T: Record<'T1' | 'T2' | 'T3' | 'T4' | 'T5', number>
   s2r: number
   s2L: number
@@ -127,20 +127,20 @@ export interface Precision extends Record<Limit, number> {
   m: number
   sr: number
   sR: number
-  danhGia: Record<Limit, Verdict>
+  danhGia: Record<Limit, ResultVerdict>
 }
 export type PrecisionResult = { p: number; knv: Analyst[]; loi?: undefined } & Precision
 export type NoPrecision = { p: number; knv: Analyst[]; loi: string }
 
 function grubbs(means: readonly number[]): Precision['grubbs'] {
-  const middle = tb(means)
+  const middle = mean(means)
   const spread = dlc(means)
   const Gp = (Math.max(...means) - middle) / spread
   const Gp1 = (middle - Math.min(...means)) / spread
   const limit5 = grubbsTra(means.length, 0.05)
   const tra1 = grubbsTra(means.length, 0.01)
   const g = Math.max(Gp, Gp1)
-  const judge = (): Verdict => {
+  const judge = (): ResultVerdict => {
     if (!spread || Number.isNaN(limit5)) return '—'
     return g < limit5 ? 'Đạt' : g < tra1 ? '*' : 'số lạc'
   }
@@ -162,7 +162,7 @@ function cochran(analysts: readonly Analyst[], fixed: unknown): Precision['cochr
   const given = numberOf(fixed)
   const limit = Number.isFinite(given) ? given : cochranTra(analysts.length, n, 0.05)
   const limit1 = cochranTra(analysts.length, n, 0.01)
-  const judge = (): Verdict => {
+  const judge = (): ResultVerdict => {
     if (Number.isNaN(C) || Number.isNaN(limit)) return '—'
     if (C <= limit) return 'Đạt'
     if (Number.isNaN(limit1)) return '—'
@@ -174,13 +174,13 @@ function cochran(analysts: readonly Analyst[], fixed: unknown): Precision['cochr
 /** `sets`: the results of each analyst. */
 export function tinhDoChum(
   sets: readonly Results[],
-  gh: Limits = {},
+  gh: PrecisionLimits = {},
   opt: { cochranTra?: unknown } = {},
 ): PrecisionResult | NoPrecision {
   const knv = sets
     .map(soHoc)
     .filter(({ length }) => length)
-    .map((numbers) => ({ n: numbers.length, tb: tb(numbers), s: dlc(numbers) }))
+    .map((numbers) => ({ n: numbers.length, tb: mean(numbers), s: dlc(numbers) }))
   const p = knv.length
   if (p < 2) return { p, knv, loi: 'Cần ít nhất 2 kiểm nghiệm viên có số liệu' }
   const T1 = total(knv.map((one) => one.n * one.tb))
@@ -197,8 +197,13 @@ export function tinhDoChum(
   const m = T1 / T3
   const sr = Math.sqrt(s2r)
   const sR = Math.sqrt(s2R)
-  const found = { r: K * sr, rPct: ((K * sr) / m) * 100, R: K * sR, RPct: ((K * sR) / m) * 100 }
-  const judge = (key: Limit): Verdict => {
+  const found = {
+    r: LIMIT_FACTOR * sr,
+    rPct: ((LIMIT_FACTOR * sr) / m) * 100,
+    R: LIMIT_FACTOR * sR,
+    RPct: ((LIMIT_FACTOR * sR) / m) * 100,
+  }
+  const judge = (key: Limit): ResultVerdict => {
     const limit = numberOf(gh[key])
     return Number.isFinite(limit) ? (limit > found[key] ? 'Đạt' : 'Không đạt') : '—'
   }
@@ -259,9 +264,9 @@ export function tinhU(given: UncertaintyInput): Uncertainty | { loi: string } {
 
 // ---- cells pasted from a spreadsheet
 
-export type Cell = number | string | null
+export type PastedCell = number | string | null
 
-function cellOf(text: string): Cell {
+function cellOf(text: string): PastedCell {
   if (!text) return null
   let plain = text
   if (/^-?\d{1,3}(\.\d{3})+,\d+$/.test(text) || /^-?\d{1,3}(\.\d{3}){2,}$/.test(text))
@@ -271,12 +276,24 @@ function cellOf(text: string): Cell {
   return Number.isFinite(number) ? number : text
 }
 
-export const docDan = (text: string): Cell[][] =>
+export const docDan = (text: string): PastedCell[][] =>
   text
     .replaceAll('\r', '')
     .split('\n')
     .filter((line) => line.trim())
     .map((line) => line.split('\t').map((cell) => cellOf(cell.trim())))
 
-export const QlclMvCalc = { tb, dlc, ibeta, tinv, finv, grubbsTra, cochranTra, tinhDoChum, tinhU, docDan, K }
+export const QlclMvCalc = {
+  tb: mean,
+  dlc,
+  ibeta,
+  tinv: inverseT,
+  finv: inverseF,
+  grubbsTra,
+  cochranTra,
+  tinhDoChum,
+  tinhU,
+  docDan,
+  K: LIMIT_FACTOR,
+}
 publish({ QlclMvCalc })

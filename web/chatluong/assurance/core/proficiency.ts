@@ -2,8 +2,8 @@
 import { type Attachment, isSameAttachment } from '#records/attachments'
 import type { PtRound, PtRow, PtSymbol } from '#records/laboratory-assurance'
 import { readNumber, round } from '#utils/numbers'
-import { _getIndicator, INDICATORS } from './assured'
-import { same } from '#utils/together/merge'
+import { assuredIndicator, INDICATORS } from './assured'
+import { isEqual } from '#utils/together/merge'
 
 const symbolOf = (z: number | null): PtSymbol | null =>
   z === null ? null : Math.abs(z) <= 2 ? 'Đạt' : Math.abs(z) < 3 ? '1*' : '2*'
@@ -52,7 +52,7 @@ export function mergeResults(before: readonly PtRow[], mine: readonly PtRow[], s
   const kept = [...now].flatMap(([key, row]) => {
     const [was, is] = [old.get(key), own.get(key)]
     if (!is) return was ? [] : [row]
-    const changed = Object.entries(is).filter(([field, value]) => !same(value, was?.[field as keyof PtRow]))
+    const changed = Object.entries(is).filter(([field, value]) => !isEqual(value, was?.[field as keyof PtRow]))
     if (!changed.length) return [row]
     // What is reckoned follows from the figures of both.
     const typed = changed.filter(([field]) => (field !== 'z' || is.zTay) && (field !== 'kyHieu' || is.kyHieuTay))
@@ -69,7 +69,7 @@ export function mergeResults(before: readonly PtRow[], mine: readonly PtRow[], s
     }
     return [next]
   })
-  const added = [...own].filter(([key, row]) => !now.has(key) && !same(row, old.get(key)))
+  const added = [...own].filter(([key, row]) => !now.has(key) && !isEqual(row, old.get(key)))
   return [...kept, ...added.map(([, row]) => row)]
 }
 
@@ -84,5 +84,5 @@ export const nextRound = (rounds: readonly PtRound[], one: Partial<PtRound>) =>
 export const isDouble = (rounds: readonly PtRound[], one: PtRound) =>
   inYear(rounds, one).some((other) => other.id !== one.id && +other.dot === +one.dot)
 
-export const indicatorsOf = (group: 'SVR' | 'Latex') => INDICATORS.filter((one) => one.group === group)
-export const belongsTo = (group: 'SVR' | 'Latex', { ma }: PtRow) => _getIndicator(ma)?.group === group
+export const groupIndicators = (group: 'SVR' | 'Latex') => INDICATORS.filter((one) => one.group === group)
+export const belongsTo = (group: 'SVR' | 'Latex', { ma }: PtRow) => assuredIndicator(ma)?.group === group

@@ -88,7 +88,7 @@ export const MV_VERSION_INFO = {
 export const FIRST_VALIDATION = `mv_${MV_VERSION_INFO.version}`
 
 /** Which figures a product's grade goes by; null for none. */
-export function _mvGradeKey(grade: string | null | undefined): string | null {
+export function validationGrade(grade: string | null | undefined): string | null {
   const text = grade?.trim()
   if (!text) return null
   if (['SVR L', 'SVR 3L', 'SVR LoV'].includes(text)) return SVR_GRADES_MV[0]
@@ -119,8 +119,12 @@ export function tableInForce(versions: readonly MethodValidation[]): InForce {
 }
 
 /** A grade without figures of its own goes by the indicator's first. */
-export function figuresOf({ data }: Pick<InForce, 'data'>, indicator: string, grade?: string): ValidationEntry | null {
+export function gradeFigures(
+  { data }: Pick<InForce, 'data'>,
+  indicator: string,
+  grade?: string,
+): ValidationEntry | null {
   const entries = data[indicator] ?? {}
-  const key = _mvGradeKey(grade)
+  const key = validationGrade(grade)
   return (key !== null && entries[key]) || byGrade(entries)[0]?.[1] || null
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { docDan } from './mv-calc'
-import { analystsOf, computeExperiment, figuresOf } from './validation-experiment'
+import { analystsOf, computeExperiment, entryFigures } from './validation-experiment'
 
 test('a pasted block is cut into analysts by their names, or by the count of their results', () => {
   const column = (count: number) => Array.from({ length: count }, (_, at) => String(at)).join('\n')
@@ -35,10 +35,10 @@ test('each grade with results gets its figures; one analyst alone gives none, no
     ['y', 1],
   ])
   expect(kq[1]!.analyst).toMatchObject([{ n: 1, tb: 1 }, undefined])
-  expect(figuresOf(kq[1]!)).toEqual({})
-  expect(figuresOf({ ...kq[0]!, u: null })).toEqual({}) // single results
+  expect(entryFigures(kq[1]!)).toEqual({})
+  expect(entryFigures({ ...kq[0]!, u: null })).toEqual({}) // single results
   const { kq: better } = computeExperiment({ dan: '10\n12\n14\n16', hang: ['x'], nLap: 2, gh: {}, u: { x: u } })
-  expect(figuresOf(better[0]!)).toEqual({ r: 4, rPct: 30.77, R: 8.485, RPct: 65.27, U: 0.1114, bias: 2 })
+  expect(entryFigures(better[0]!)).toEqual({ r: 4, rPct: 30.77, R: 8.485, RPct: 65.27, U: 0.1114, bias: 2 })
 })
 
 test('cells that count for nothing are named: a stray text makes the first column one of names', () => {

@@ -2,16 +2,16 @@
 import type { UncertaintyFields, ValidationEntry } from '#records/laboratory-assurance'
 import { isTotal } from '#utils/papers/excel'
 import { round } from '#utils/numbers'
-import { type Cell, docDan, type Limits, tinhDoChum, tinhU } from './mv-calc'
+import { type PastedCell, docDan, type PrecisionLimits, tinhDoChum, tinhU } from './mv-calc'
 
-const hasNames = (rows: readonly Cell[][]) => rows.some(([first]) => typeof first === 'string')
+const hasNames = (rows: readonly PastedCell[][]) => rows.some(([first]) => typeof first === 'string')
 
 /**
  * Rows of each analyst without the names, which stand in a first column when there is any text in it: in his first
  * row, or in all of them. In rounds (An, Bình, An, Bình) each comes again: one person is one analyst.
  */
-export function analystsOf(rows: readonly Cell[][], nLap: number): { name: string; rows: Cell[][] }[] {
-  const found: { name: string; rows: Cell[][] }[] = []
+export function analystsOf(rows: readonly PastedCell[][], nLap: number): { name: string; rows: PastedCell[][] }[] {
+  const found: { name: string; rows: PastedCell[][] }[] = []
   if (hasNames(rows)) {
     let name = 'KNV 1'
     for (const [first, ...values] of rows) {
@@ -29,7 +29,7 @@ export function analystsOf(rows: readonly Cell[][], nLap: number): { name: strin
 }
 
 /** Cells that no figure rests on: texts among the results, numbers among the names or beyond the grades. */
-export function leftOut(rows: readonly Cell[][], grades: number): Cell[] {
+export function leftOut(rows: readonly PastedCell[][], grades: number): PastedCell[] {
   const names = hasNames(rows) ? 1 : 0
   return rows.flatMap((row) =>
     row.filter((cell, at) => {
@@ -40,7 +40,7 @@ export function leftOut(rows: readonly Cell[][], grades: number): Cell[] {
 }
 
 /** Rows that sum up others are no analyst's. "SD", "Trung bình", "RSD (%)" … */
-const isSummary = ([first]: readonly Cell[]) =>
+const isSummary = ([first]: readonly PastedCell[]) =>
   typeof first === 'string' &&
   (isTotal(first) ||
     /^(tb|trung bình|giá trị tb|mean|average|sd|độ lệch|rsd|cv ?%)(?!\p{L})/u.test(
@@ -51,7 +51,7 @@ export interface Experiment {
   dan: string
   hang: readonly string[]
   nLap: number
-  gh: Limits
+  gh: PrecisionLimits
   u: Record<string, UncertaintyFields>
 }
 
@@ -93,7 +93,7 @@ function _mvTron(value: number, digits = 4): number | null {
 }
 
 /** What a grade's result sets in its entry; the rest of the entry stays. Single results show no precision. */
-export function figuresOf({ dc, u }: ExperimentResult['kq'][number]): Partial<ValidationEntry> {
+export function entryFigures({ dc, u }: ExperimentResult['kq'][number]): Partial<ValidationEntry> {
   if (dc.loi !== undefined) return {}
   const { r, rPct, R, RPct } = dc
   const figures: Partial<ValidationEntry> = Number.isFinite(R)
@@ -106,4 +106,4 @@ export function figuresOf({ dc, u }: ExperimentResult['kq'][number]): Partial<Va
   return figures
 }
 
-export const isReckoned = (one: ExperimentResult['kq'][number]) => Object.keys(figuresOf(one)).length > 0
+export const isReckoned = (one: ExperimentResult['kq'][number]) => Object.keys(entryFigures(one)).length > 0

@@ -7,11 +7,11 @@ import { filterSelect } from '#components/fields/select-field'
 import type { Evaluation } from '#records/laboratory-assurance'
 import { evaluations } from '#chatluong/assurance/assurance-books'
 import { mayWork, openEval } from '#chatluong/assurance/evaluation-form'
-import { offer } from '#chatluong/assurance/assurance-module'
+import { offerAssurance } from '#chatluong/assurance/assurance-module'
 import { sheetLink } from '#chatluong/assurance/sheet-link'
-import { _getIndicator, indicatorLabel, INDICATORS } from '#chatluong/assurance/core/assured'
+import { assuredIndicator, indicatorLabel, INDICATORS } from '#chatluong/assurance/core/assured'
 import { judgeEvaluation } from '#chatluong/assurance/core/evaluation'
-import { _getActiveMV, _getR } from '#chatluong/assurance/validation'
+import { activeValidation, reproducibilityLimit } from '#chatluong/assurance/validation'
 import { timCAR } from '#chatluong/assurance/raised-corrections'
 import { QlclBuocQC } from '#chatluong/assurance/control-frequency'
 import { asStoredNow } from '#chatluong/frame/lists'
@@ -46,9 +46,9 @@ function verdict({ id, overallResult, correctiveActionId }: Evaluation) {
 /** A draft goes by the validation that is in force, as its form and its signature do. */
 function asJudgedNow<One extends Evaluation>(one: One): One {
   const { status, mvVersion, rows, indicator, grade } = one
-  const active = _getActiveMV()
+  const active = activeValidation()
   if (status === 'signed' || !active || active.version === mvVersion) return one
-  return { ...one, ...judgeEvaluation(rows, _getR(indicator, grade)) }
+  return { ...one, ...judgeEvaluation(rows, reproducibilityLimit(indicator, grade)) }
 }
 
 export function view() {
@@ -108,7 +108,7 @@ async function printPL4(id: string) {
   if (!stored) return
   const one = asJudgedNow(stored)
   const { evalDate, location, indicator, overallResult, rows, conclusion, status, signedByName, signedAt } = one
-  const { label = indicator, method: methodNow } = _getIndicator(indicator) ?? {}
+  const { label = indicator, method: methodNow } = assuredIndicator(indicator) ?? {}
   const method = one.testMethod || methodNow
   await knowPeople(one.performerId, one.evaluatorId)
   const line = (name: string, value: unknown) => html`<div><b>${name}</b> ${value}</div>`
@@ -157,7 +157,7 @@ async function printPL4(id: string) {
 }
 
 const operations = { _setEvalFilter, printPL4 }
-offer(operations)
+offerAssurance(operations)
 type Operations = typeof operations
 declare module '#chatluong/assurance/assurance-module' {
   interface Assurance extends Operations {}

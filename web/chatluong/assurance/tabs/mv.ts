@@ -4,8 +4,8 @@ import { typedNumber } from '#components/fields/number-field'
 import { empty, redraw } from '#components/screens'
 import { validationFigures } from '#records/laboratory-assurance'
 import { validations } from '#chatluong/assurance/assurance-books'
-import { offer } from '#chatluong/assurance/assurance-module'
-import { activeTable } from '#chatluong/assurance/validation'
+import { offerAssurance } from '#chatluong/assurance/assurance-module'
+import { activeValidationTable } from '#chatluong/assurance/validation'
 import { MV_HOSO, openCreateMV, statusLook, statusOf } from '#chatluong/assurance/validation-form'
 import { INDICATORS } from '#chatluong/assurance/core/assured'
 import { byGrade } from '#chatluong/assurance/core/validation-data'
@@ -23,7 +23,7 @@ const percent = (value: number | null | undefined) => (number(value) ? `${number
 
 /** A row for each grade that has figures. */
 function rows() {
-  const { data } = activeTable()
+  const { data } = activeValidationTable()
   return INDICATORS.flatMap(({ key, label, method }, at) =>
     byGrade(data[key]).map(
       ([grade, entry], nth, all) =>
@@ -68,7 +68,7 @@ const showMVHistory = turn(true)
 export const view = () => (history ? versions() : inForce())
 
 function inForce() {
-  const { version, effectiveDate, decisionRef } = activeTable()
+  const { version, effectiveDate, decisionRef } = activeValidationTable()
   return html`<div class="k-bar align-items-center mb-2">
       <div>
         <b>Bản đang hiệu lực: ${version}</b> — từ ${showDay(effectiveDate)}
@@ -149,7 +149,7 @@ function versions() {
 
 async function printMV() {
   await asStoredNow(validations)
-  const { version, effectiveDate, decisionRef } = activeTable()
+  const { version, effectiveDate, decisionRef } = activeValidationTable()
   printRegister({
     title: 'Bảng tổng hợp giá trị sử dụng phương pháp',
     name: `MV v${version}`,
@@ -164,7 +164,7 @@ async function printMV() {
 }
 
 const operations = { showMVHistory, printMV }
-offer(operations)
+offerAssurance(operations)
 type Operations = typeof operations
 declare module '#chatluong/assurance/assurance-module' {
   interface Assurance extends Operations {}

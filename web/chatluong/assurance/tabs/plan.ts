@@ -8,8 +8,8 @@ import { redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
 import { type AssurancePlan, ASSURANCE_PLANS, type PlanItem } from '#records/laboratory-assurance'
-import { plans } from '#chatluong/assurance/assurance-books'
-import { offer } from '#chatluong/assurance/assurance-module'
+import { assurancePlans } from '#chatluong/assurance/assurance-books'
+import { offerAssurance } from '#chatluong/assurance/assurance-module'
 import { type AssuredIndicator, indicatorLabel, INDICATORS } from '#chatluong/assurance/core/assured'
 import { QlclBuocQC } from '#chatluong/assurance/control-frequency'
 import { asStoredNow } from '#chatluong/frame/lists'
@@ -28,7 +28,7 @@ const USUAL = 4
 let chosen = 0
 const yearShown = () => chosen || +today().slice(0, 4)
 
-const planOf = (of: number) => plans.rows.find((plan) => +plan.year === of)
+const planOf = (of: number) => assurancePlans.rows.find((plan) => +plan.year === of)
 const itemOf = (indicator: string) => planOf(yearShown())?.planItems?.find((item) => item.indicator === indicator)
 const frequencyOf = (item: PlanItem | undefined) => item?.frequency || USUAL
 
@@ -42,7 +42,7 @@ function _setPlanYear(year: number | string) {
 export function view() {
   const now = +today().slice(0, 4)
   const year = yearShown()
-  const years = [...new Set([now + 1, now, year, ...plans.rows.flatMap((plan) => +plan.year || [])])].sort(
+  const years = [...new Set([now + 1, now, year, ...assurancePlans.rows.flatMap((plan) => +plan.year || [])])].sort(
     (a, b) => b - a,
   )
   return html`<div class="k-bar align-items-center mb-2">
@@ -56,7 +56,7 @@ export function view() {
       </select>
       <button type="button" class="btn btn-outline-secondary k-push" @click=${printPL1}>🖨 In kế hoạch</button>
     </div>
-    ${oldCopy(plans)} ${QlclBuocQC()}
+    ${oldCopy(assurancePlans)} ${QlclBuocQC()}
     <div class="card k-scroll">
       <table class="table table-hover k-table k-stack mb-0">
         <thead>
@@ -114,7 +114,7 @@ async function savePlanItem(of: number, shown: PlanItem, item: PlanItem) {
     return whole
   })
   if (known) Object.assign(known, stored)
-  else plans.rows.push({ ...stored, id: place.id })
+  else assurancePlans.rows.push({ ...stored, id: place.id })
 }
 
 function openPlanItem(indicator: string) {
@@ -174,7 +174,7 @@ function openPlanItem(indicator: string) {
 }
 
 async function printPL1() {
-  await asStoredNow(plans)
+  await asStoredNow(assurancePlans)
   const year = yearShown()
   await knowPeople(...INDICATORS.map(({ key }) => itemOf(key)?.responsibleUserId))
   printRegister({
@@ -195,7 +195,7 @@ async function printPL1() {
 }
 
 const operations = { openPlanItem, _setPlanYear, printPL1 }
-offer(operations)
+offerAssurance(operations)
 declare module '#chatluong/assurance/assurance-module' {
   interface Assurance {
     openPlanItem: typeof openPlanItem

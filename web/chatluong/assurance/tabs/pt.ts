@@ -15,17 +15,17 @@ import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/fields/unless-typed'
 import type { Attachment } from '#records/attachments'
 import { type PtRound, type PtRow, PT_ROUNDS_HELD } from '#records/laboratory-assurance'
-import { providers, rounds } from '#chatluong/assurance/assurance-books'
-import { offer } from '#chatluong/assurance/assurance-module'
-import { _carAdd, _carSoMoi } from '#chatluong/assurance/corrections'
+import { providers, proficiencyRounds } from '#chatluong/assurance/assurance-books'
+import { offerAssurance } from '#chatluong/assurance/assurance-module'
+import { addCorrection, nextCorrectionNumber } from '#chatluong/assurance/corrections'
 import { sheetLink } from '#chatluong/assurance/sheet-link'
 import { attachments } from '#chatluong/frame/attachments'
-import { _getIndicator } from '#chatluong/assurance/core/assured'
+import { assuredIndicator } from '#chatluong/assurance/core/assured'
 import {
   belongsTo,
   changeCell,
   groupOf,
-  indicatorsOf,
+  groupIndicators,
   isDouble,
   nextRound,
 } from '#chatluong/assurance/core/proficiency'
@@ -38,7 +38,7 @@ import { registerList } from '#chatluong/register-frame/register-list'
 import { printRegister, printTable } from '#chatluong/register-frame/register-print'
 import { showDay, today } from '#utils/dates'
 
-const labelOf = (code: string) => _getIndicator(code)?.label ?? code
+const labelOf = (code: string) => assuredIndicator(code)?.label ?? code
 const nameOf = ({ nam, dot, ...one }: PtRound) => `${groupOf(one)} đợt ${dot}/${nam || '…'}`
 const emptyRow = (ma: string): PtRow => ({
   ma,
@@ -59,8 +59,8 @@ const documents = [
   ['tepKhac', 'Giấy tờ khác'],
 ] as const
 
-export const register: Register<PtRound> = labRegister<PtRound>({
-  book: rounds,
+export const proficiencyRegister: Register<PtRound> = labRegister<PtRound>({
+  book: proficiencyRounds,
   pane: 'ptPane',
   holds: PT_ROUNDS_HELD,
   rights: ['canInput', 'canApprove', 'canManageHR'],
@@ -69,7 +69,7 @@ export const register: Register<PtRound> = labRegister<PtRound>({
     const nam = +today().slice(0, 4)
     return {
       nam,
-      dot: nextRound(rounds.rows, { nam }),
+      dot: nextRound(proficiencyRounds.rows, { nam }),
       nhom: 'SVR',
       chuongTrinh: '',
       nhaCungCap: '',
@@ -80,10 +80,10 @@ export const register: Register<PtRound> = labRegister<PtRound>({
     }
   },
   wholeNumbers: ['nam', 'dot'],
-  ofYear: (round) => ({ dot: nextRound(rounds.rows, round) }),
+  ofYear: (round) => ({ dot: nextRound(proficiencyRounds.rows, round) }),
   check(row) {
     if (!row.nam || !row.dot) return 'Nhập năm và đợt'
-    if (isDouble(rounds.rows, row)) return `Đã có hồ sơ ${nameOf(row)}`
+    if (isDouble(proficiencyRounds.rows, row)) return `Đã có hồ sơ ${nameOf(row)}`
     row.updatedBy = me.name
     return undefined
   },
@@ -100,11 +100,11 @@ const looks: Record<string, string> = { Đạt: 'k-st ok', '1*': 'k-st warn', '2
 const symbol = ({ kyHieu }: PtRow) => (kyHieu ? html`<span class=${looks[kyHieu]!}>${kyHieu}</span>` : '—')
 
 function list() {
-  return html`${registerList(register, {
+  return html`${registerList(proficiencyRegister, {
     title: 'Thử nghiệm thành thạo',
     notice: 'ISO/IEC 17025 §7.7.2 — so sánh liên phòng.',
     form: 'QA-PT',
-    rows: register.ds().filter(({ deleted }) => !deleted),
+    rows: proficiencyRegister.ds().filter(({ deleted }) => !deleted),
     add: 'Đợt mới',
     empty: 'Chưa có đợt thử nghiệm thành thạo nào',
     followed: { pt: 'đợt thử nghiệm thành thạo' },
@@ -126,7 +126,7 @@ function list() {
 
 /** The z-scores of the last rounds, indicator by indicator. */
 function scores() {
-  const past = [...rounds.rows].filter(({ deleted }) => !deleted).reverse()
+  const past = [...proficiencyRounds.rows].filter(({ deleted }) => !deleted).reverse()
   const keys = [...new Set(past.flatMap(({ chiTieu }) => chiTieu.filter(({ z }) => z !== null).map(({ ma }) => ma)))]
   if (!keys.length) return nothing
   const bound = (value: number, color: string) => ({
@@ -165,11 +165,11 @@ function scores() {
 // ---- the open round
 
 function detail(round: PtRound) {
-  const may = register.may()
+  const may = proficiencyRegister.may()
   const group = groupOf(round)
   return html`<div class="k-bar align-items-center mb-3">
-      <button type="button" class="btn btn-outline-secondary" @click=${register.leave}>← Danh sách</button>
-      <h2 class="h5 m-0">${register.open ? nameOf(round) : 'Đợt mới'}</h2>
+      <button type="button" class="btn btn-outline-secondary" @click=${proficiencyRegister.leave}>← Danh sách</button>
+      <h2 class="h5 m-0">${proficiencyRegister.open ? nameOf(round) : 'Đợt mới'}</h2>
       <div class="d-flex gap-2 k-push">
         <button type="button" class="btn btn-outline-secondary" @click=${printPT}>🖨 In</button>
         ${may ? busyButton('💾 Lưu', saveRound) : nothing}
@@ -185,7 +185,7 @@ function detail(round: PtRound) {
           { look: 'col-sm-6 col-lg-4', disabled: !may },
         )}
       </div>
-      ${registerFields(register, [
+      ${registerFields(proficiencyRegister, [
         { name: 'nam', label: 'Năm', kind: 'number', required: true },
         { name: 'dot', label: 'Đợt', kind: 'number', required: true },
         { name: 'chuongTrinh', label: 'Chương trình' },
@@ -231,7 +231,10 @@ function detail(round: PtRound) {
 
 const providerNames = () =>
   [
-    ...new Set([...providers.rows.map(({ ten, name }) => ten || name), ...rounds.rows.map((one) => one.nhaCungCap)]),
+    ...new Set([
+      ...providers.rows.map(({ ten, name }) => ten || name),
+      ...proficiencyRounds.rows.map((one) => one.nhaCungCap),
+    ]),
   ].filter((name): name is string => !!name)
 
 /** Files of the round or of one of its rows, which may be moved or replaced while a file is being sent. */
@@ -248,9 +251,9 @@ function files(
     return !!holder
   }
   async function store(next: Attachment[]) {
-    if (register.row !== round) throw new Error('đợt đã đóng trước khi tệp được lưu')
+    if (proficiencyRegister.row !== round) throw new Error('đợt đã đóng trước khi tệp được lưu')
     if (!put(list, next)) throw new Error('hồ sơ đã đổi trong lúc tải tệp, hãy thử lại')
-    if (await register.luu(true)) return
+    if (await proficiencyRegister.luu(true)) return
     put(next, list)
     redraw()
     throw new Error('hồ sơ chưa lưu được')
@@ -258,7 +261,8 @@ function files(
   if (!may && !list?.length) return html`<div class="text-secondary">chưa có</div>`
   return attachments({
     files: list,
-    folder: async () => (register.open || (await register.luu(true)) ? `ptRecords/${register.open}` : ''),
+    folder: async () =>
+      proficiencyRegister.open || (await proficiencyRegister.luu(true)) ? `ptRecords/${proficiencyRegister.open}` : '',
     ...(may && {
       add: (file: Attachment) => store([...(list ?? []), { ...file, nguoi: me.name }]),
       remove: (file: Attachment) => store((list ?? []).filter((one) => one !== file)),
@@ -270,10 +274,11 @@ function files(
 }
 
 /** Also one whose number the round could not keep. */
-const sheetOf = ({ correctiveActionId, ma }: PtRow) => timCAR(correctiveActionId, 'PT', register.open || undefined, ma)
+const sheetOf = ({ correctiveActionId, ma }: PtRow) =>
+  timCAR(correctiveActionId, 'PT', proficiencyRegister.open || undefined, ma)
 
 function resultRow(round: PtRound, row: PtRow, at: number, may: boolean) {
-  const indicator = _getIndicator(row.ma)
+  const indicator = assuredIndicator(row.ma)
   const sheet = sheetOf(row)
   const choose = (field: keyof PtRow, label: string, options: readonly (string | Choice)[], first?: string) =>
     html`<select
@@ -297,7 +302,7 @@ function resultRow(round: PtRound, row: PtRow, at: number, may: boolean) {
         change: (value) => _ptSetCell(at, field, value),
       })}
     </td>`
-  const own = indicatorsOf(groupOf(round)).map(({ key, label }) => ({ value: key, label }))
+  const own = groupIndicators(groupOf(round)).map(({ key, label }) => ({ value: key, label }))
   return html`<tr>
     <td>
       ${may ? choose('ma', 'Chỉ tiêu', own) : labelOf(row.ma)}
@@ -351,17 +356,17 @@ function resultRow(round: PtRound, row: PtRow, at: number, may: boolean) {
 
 // ---- what its controls do
 
-export const openRound = (id?: string) => register.mo(id)
-const closeRound = () => register.dong()
+export const openRound = (id?: string) => proficiencyRegister.mo(id)
+const closeRound = () => proficiencyRegister.dong()
 /** A laboratory that fails is off by 3 or 5, not by thousands: that is a digit too many. */
 const FAR_OFF = 10
 async function saveRound() {
-  const { row } = register
+  const { row } = proficiencyRegister
   const far = row?.chiTieu.filter(({ z }) => Math.abs(Number(z)) > FAR_OFF) ?? []
   const doubts = far.map(({ ma, z }) => `${labelOf(ma)}: z-score ${typedNumber(z)}`)
-  return row && (await askOnce(doubts, row)) ? register.luu() : false
+  return row && (await askOnce(doubts, row)) ? proficiencyRegister.luu() : false
 }
-const _ptSet = (field: string, value: unknown) => register.dat(field, value)
+const _ptSet = (field: string, value: unknown) => proficiencyRegister.dat(field, value)
 
 /** A bad result does not vanish under its corrective action, nor become that of another indicator. */
 function isHeld(row: PtRow) {
@@ -376,19 +381,19 @@ function isHeld(row: PtRow) {
 }
 
 function _ptSetCell(at: number, field: keyof PtRow, value: unknown) {
-  const row = register.row?.chiTieu[at]
+  const row = proficiencyRegister.row?.chiTieu[at]
   if (row && !(field === 'ma' && isHeld(row))) {
     const changed = changeCell(row, field, value)
     const isMeasured = field === 'kqPhong' || field === 'ma'
-    register.row!.chiTieu[at] = isMeasured
-      ? { ...changed, phuongPhap: _getIndicator(changed.ma)?.method ?? '' }
+    proficiencyRegister.row!.chiTieu[at] = isMeasured
+      ? { ...changed, phuongPhap: assuredIndicator(changed.ma)?.method ?? '' }
       : changed
   }
   redraw()
 }
 
 async function _ptDoiNhom(group: 'SVR' | 'Latex') {
-  const round = register.row
+  const round = proficiencyRegister.row
   if (!round || groupOf(round) === group) return
   const dropped = round.chiTieu.filter((row) => !belongsTo(group, row))
   if (dropped.some(isHeld)) return redraw()
@@ -397,21 +402,21 @@ async function _ptDoiNhom(group: 'SVR' | 'Latex') {
   if (others && !(await ask({ title: 'Đổi nhóm chỉ tiêu', text, yes: 'Đổi nhóm' }))) return redraw()
   round.chiTieu = round.chiTieu.filter((row) => belongsTo(group, row))
   round.nhom = group
-  if (!register.open) round.dot = nextRound(rounds.rows, round)
+  if (!proficiencyRegister.open) round.dot = nextRound(proficiencyRounds.rows, round)
   redraw()
 }
 
 function _ptThemChiTieu() {
-  const round = register.row
+  const round = proficiencyRegister.row
   if (!round) return
-  const next = indicatorsOf(groupOf(round)).find(({ key }) => !round.chiTieu.some(({ ma }) => ma === key))
+  const next = groupIndicators(groupOf(round)).find(({ key }) => !round.chiTieu.some(({ ma }) => ma === key))
   if (!next) return showToast(`Đã thêm hết chỉ tiêu nhóm ${groupOf(round)}`, 'warning')
   round.chiTieu = [...round.chiTieu, emptyRow(next.key)]
   redraw()
 }
 
 async function _ptXoaChiTieu(at: number) {
-  const round = register.row
+  const round = proficiencyRegister.row
   const row = round?.chiTieu[at]
   if (!round || !row || isHeld(row)) return
   const filled = row.kqPhong !== null || row.z !== null || row.hoSo.length
@@ -431,20 +436,20 @@ async function _ptXoaChiTieu(at: number) {
 
 /** A corrective action for an unsatisfactory result. */
 async function _ptTaoCAR(at: number) {
-  const round = register.row
+  const round = proficiencyRegister.row
   const row = round?.chiTieu[at]
   if (!round || !row) return
   if (sheetOf(row)) return showToast('Chỉ tiêu này đã có phiếu HĐKP', 'warning')
-  if (!register.open && !(await register.luu(true))) return
+  if (!proficiencyRegister.open && !(await proficiencyRegister.luu(true))) return
   const { nam, dot, chuongTrinh, nhaCungCap } = round
   const z = row.z === null ? '?' : typedNumber(row.z)
   let carCode: string
   try {
-    const sheet = await _carAdd({
-      carCode: _carSoMoi('yhk', +nam),
+    const sheet = await addCorrection({
+      carCode: nextCorrectionNumber('yhk', +nam),
       createdDate: today(),
       source: 'PT',
-      sourceId: register.open!,
+      sourceId: proficiencyRegister.open!,
       indicator: row.ma,
       issueDescription: `PT ký hiệu 2* — chỉ tiêu ${labelOf(row.ma)}, Z-score = ${z} (đợt ${dot}/${nam}, chương trình: ${chuongTrinh}, nhà cung cấp: ${nhaCungCap})`,
       status: 'open',
@@ -455,12 +460,12 @@ async function _ptTaoCAR(at: number) {
   } catch (error) {
     return showToast(`Lỗi: ${reasonOf(error)}`, 'error')
   }
-  if (await register.luu(true)) showToast(`Đã lập ${carCode}`)
+  if (await proficiencyRegister.luu(true)) showToast(`Đã lập ${carCode}`)
 }
 
 async function printPT() {
-  await register.renew()
-  const round = register.row
+  await proficiencyRegister.renew()
+  const round = proficiencyRegister.row
   if (!round) return
   const { chuongTrinh, nhaCungCap, tuNgay, denNgay, chiTieu } = round
   await knowPeople(...chiTieu.map(({ nguoiThucHien }) => nguoiThucHien))
@@ -477,7 +482,7 @@ async function printPT() {
       ${printTable(chiTieu, [
         { label: 'TT', show: (_row, at) => at + 1, centred: true },
         { label: 'Chỉ tiêu', show: ({ ma }) => labelOf(ma) },
-        { label: 'Phương pháp', show: ({ ma, phuongPhap }) => phuongPhap || _getIndicator(ma)?.method },
+        { label: 'Phương pháp', show: ({ ma, phuongPhap }) => phuongPhap || assuredIndicator(ma)?.method },
         { label: 'Người thực hiện', show: ({ nguoiThucHien }) => personName(nguoiThucHien) },
         { label: 'KQ phòng', show: ({ kqPhong }) => typedNumber(kqPhong), centred: true },
         { label: 'Giá trị ấn định', show: ({ giaTriGan }) => typedNumber(giaTriGan), centred: true },
@@ -490,7 +495,7 @@ async function printPT() {
 }
 
 export const view = () => html`<div id="ptPane"></div>`
-export const open = () => register.render()
+export const open = () => proficiencyRegister.render()
 
 const operations = {
   openRound,
@@ -504,7 +509,7 @@ const operations = {
   _ptTaoCAR,
   printPT,
 }
-offer(operations)
+offerAssurance(operations)
 type Operations = typeof operations
 declare module '#chatluong/assurance/assurance-module' {
   interface Assurance extends Operations {}

@@ -10,8 +10,8 @@ import type { CalibrationItem } from '#records/laboratory-calibration'
 import { calcKetLuan } from '#chatluong/equipment/core/device-list'
 import { LATEX_INDICATORS_CONFIG, SVR_INDICATORS } from '#chatluong/terms/core/indicators'
 import { calibList, calibration, shownYear } from '#chatluong/equipment/instruments'
-import { draft, registerFields } from '#chatluong/register-frame/register-form'
-import { changes } from '#utils/together/merged-members'
+import { formDraft, registerFields } from '#chatluong/register-frame/register-form'
+import { changedFields } from '#utils/together/merged-members'
 
 const indicators = [
   'CB',
@@ -29,7 +29,7 @@ const indicators = [
   'MST',
   'VISCOSITY',
 ]
-export const labelOf = (key: string) =>
+export const calibrationLabel = (key: string) =>
   ({ ...SVR_INDICATORS, ...LATEX_INDICATORS_CONFIG } as Record<string, { label?: string } | undefined>)[key]?.label ??
   key
 
@@ -73,7 +73,7 @@ export function openCalibItemModal(id?: string) {
   const stored = calibration.byId(id)
   const row = formOf(stored)
   const shown = { ...formOf(stored), ketLuan: stored?.ketLuan }
-  const form = draft('hcDong', row)
+  const form = formDraft('hcDong', row)
   /** The choice shows it, too, and keeps it when the figures go. */
   function automatic() {
     const found = calcKetLuan(row.kdbdd, row.yeuCauSuDung)
@@ -149,7 +149,7 @@ export function openCalibItemModal(id?: string) {
                     row.chiTieuSD = indicators.filter((one) => (one === key ? on : row.chiTieuSD.includes(one)))
                   }}
                 />
-                ${labelOf(key)}
+                ${calibrationLabel(key)}
               </label>`,
           )}
         </div>
@@ -194,7 +194,7 @@ export function openCalibItemModal(id?: string) {
           subItems: row.subItems.filter(({ tenThietBi, soHieu }) => tenThietBi.trim() || soHieu.trim()),
         }
         const record = {
-          ...(stored ? changes(entered, shown) : { ...entered, year: shownYear(), createdBy: by }),
+          ...(stored ? changedFields(entered, shown) : { ...entered, year: shownYear(), createdBy: by }),
           ...(stored?.stt === undefined && { stt: calibList.length + 1 }),
           updatedBy: by,
         }

@@ -5,9 +5,9 @@ import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import type { LabDevice } from '#records/laboratory-devices'
 import { codeForm, type ReadCertificate } from '#chatluong/equipment/core/scanned-certificates'
-import { _tbTim, devices, loadEquipment } from '#chatluong/equipment/equipment'
+import { deviceById, devices, loadEquipment } from '#chatluong/equipment/equipment'
 import { equipment } from '#chatluong/frame/page'
-import { draft, registerFields } from '#chatluong/register-frame/register-form'
+import { formDraft, registerFields } from '#chatluong/register-frame/register-form'
 import { html } from 'lit-html'
 
 export function openNewDevice(cert: ReadCertificate, source: string, made: (device: LabDevice) => void) {
@@ -23,7 +23,7 @@ export function openNewDevice(cert: ReadCertificate, source: string, made: (devi
     unit: cert.unit ?? '',
     location: '',
   }
-  const form = draft('hcMay', row)
+  const form = formDraft('hcMay', row)
   return openDialog({
     size: 'lg',
     title: `＋ Lập thiết bị mới từ giấy ${cert.certNo ?? ''} (trang ${cert.pageStart ?? '?'})`,
@@ -74,7 +74,7 @@ export function openNewDevice(cert: ReadCertificate, source: string, made: (devi
           return false
         }
         await loadEquipment()
-        const device = _tbTim(id)
+        const device = deviceById(id)
         if (device) made(device)
         showToast(`Đã thêm thiết bị ${fields.code} vào danh mục và gán vào giấy này`)
       },

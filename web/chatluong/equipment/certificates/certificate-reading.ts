@@ -16,7 +16,7 @@ const MB = 1024 * 1024
 const LARGEST = 10 * MB
 const PAUSE = 3000
 
-export interface Batch {
+export interface ScanBatch {
   number: number
   /** From 0. */
   pages: number[]
@@ -28,7 +28,7 @@ export interface Batch {
 export interface Scan {
   document: PDFDocument
   pageCount: number
-  batches: Batch[]
+  batches: ScanBatch[]
   /** Nobody waits for it any more. */
   left?: boolean
 }
@@ -41,7 +41,7 @@ export async function openScan(file: File): Promise<Scan> {
     throw new Error('Không mở được tệp này: tệp hỏng hoặc không phải PDF.', { cause: error })
   })
   const pageCount = document.getPageCount()
-  const batches = Array.from({ length: Math.ceil(pageCount / PAGES) }, (_, at): Batch => {
+  const batches = Array.from({ length: Math.ceil(pageCount / PAGES) }, (_, at): ScanBatch => {
     const from = at * PAGES
     const pages = Array.from({ length: Math.min(PAGES, pageCount - from) }, (_, nth) => from + nth)
     return { number: at + 1, pages, state: 'waiting', certificates: [] }
@@ -71,7 +71,7 @@ async function askReader(base64: string, pageOffset: number) {
   }
 }
 
-async function readBatch({ document }: Scan, batch: Batch) {
+async function readBatch({ document }: Scan, batch: ScanBatch) {
   const bytes = await takePages(document, batch.pages)
   if (bytes.length > LARGEST) {
     const said = `Đợt ${batch.number} nặng ${showNumber(bytes.length / MB, 1)} MB — bỏ qua. Xin giảm độ phân giải bản scan.`

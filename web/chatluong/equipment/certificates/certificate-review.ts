@@ -6,15 +6,15 @@ import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
 import { unlessTyped } from '#components/fields/unless-typed'
 import { nearDevices, type ReadCertificate, textForm } from '#chatluong/equipment/core/scanned-certificates'
-import { _tbTim, inOrder, nameOfDevice } from '#chatluong/equipment/equipment'
+import { deviceById, devicesInOrder, nameOfDevice } from '#chatluong/equipment/equipment'
 import { equipment } from '#chatluong/frame/page'
 import { showDay } from '#utils/dates'
-import type { Batch } from './certificate-reading'
-import { faultsIn, type ImportRow, isOpen, lacks, planAfter, verdicts } from './certificate-rows'
+import type { ScanBatch } from './certificate-reading'
+import { faultsIn, type ImportRow, isOpen, missingFields, planAfter, verdictLooks } from './certificate-rows'
 
 export interface Review {
   rows: readonly ImportRow[]
-  batches: readonly Batch[]
+  batches: readonly ScanBatch[]
   reading: boolean
   /** The file itself could not be read. */
   problem: string
@@ -114,7 +114,7 @@ function sharedDevices(rows: readonly ImportRow[]) {
   for (const row of rows)
     if (row.equipId && (row.chosen || row.applied)) groups.set(row.equipId, [...(groups.get(row.equipId) ?? []), row])
   const several = [...groups].flatMap(([id, own]) => {
-    const device = own.length > 1 && _tbTim(id)
+    const device = own.length > 1 && deviceById(id)
     const serials = new Map(own.flatMap(({ cert: { serial } }) => (serial ? [[textForm(serial), serial]] : [])))
     return device ? [{ device, own, serials: [...serials.values()] }] : []
   })
@@ -168,7 +168,7 @@ function table(review: Review) {
   const counts = new Map<string, number>()
   for (const { equipId } of rows) if (equipId) counts.set(equipId, (counts.get(equipId) ?? 0) + 1)
   return html`<datalist id="calibEquipList">
-      ${inOrder().map((device) => {
+      ${devicesInOrder().map((device) => {
         const count = counts.get(device.id)
         return html`<option value=${nameOfDevice(device)}>${count ? `đã gán ${count} giấy trong đợt này` : ''}</option>`
       })}
@@ -242,7 +242,7 @@ function features(row: ImportRow) {
 }
 
 function result({ cert }: ImportRow) {
-  const [text, look] = verdicts[cert.calibResult ?? ''] ?? ['—', '']
+  const [text, look] = verdictLooks[cert.calibResult ?? ''] ?? ['—', '']
   const points = (cert.results ?? []).filter(({ standard, indicated, error }) => standard || indicated || error)
   return html`<b class=${look}>${text}</b>
     ${cert.uncertainty ? html`<div title="Độ không đảm bảo đo ghi trên giấy">U = ${cert.uncertainty}</div>` : nothing}
@@ -268,7 +268,7 @@ const differs = (one?: string, other?: string) => !!one && !!other && textForm(o
 
 /** What the register says of the device, and where the certificate says otherwise. */
 function crossCheck({ rows }: Review, row: ImportRow) {
-  const device = _tbTim(row.equipId)
+  const device = deviceById(row.equipId)
   if (!device) return nothing
   const { cert } = row
   const twin = rows.find((one) => one !== row && one.equipId === row.equipId && differs(one.cert.serial, cert.serial))
@@ -297,11 +297,11 @@ const offers = ({ choose, create }: Review, { idCode }: ReadCertificate, at: num
 function state(row: ImportRow) {
   const { applied, recorded, copyOf } = row
   if (applied) return html`<span class="k-st ok">đã lưu</span>`
-  const missing = lacks(row)
+  const missing = missingFields(row)
   return html`${
     recorded
       ? html`<div class="small text-danger">
-          đã có: ${showDay(recorded.ngay)}, ${nameOfDevice(_tbTim(recorded.equipId) ?? { code: recorded.equipId })}
+          đã có: ${showDay(recorded.ngay)}, ${nameOfDevice(deviceById(recorded.equipId) ?? { code: recorded.equipId })}
         </div>`
       : nothing
   }
@@ -314,7 +314,7 @@ const cell = 'align-top text-wrap'
 
 function line(review: Review, row: ImportRow, at: number) {
   const { cert, applied } = row
-  const device = _tbTim(row.equipId)
+  const device = deviceById(row.equipId)
   const name = cert.certNo || at + 1
   return html`<tr class=${applied ? 'opacity-50' : ''}>
     <td class=${cell}>

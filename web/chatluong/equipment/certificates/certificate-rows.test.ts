@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { LabDevice } from '#records/laboratory-devices'
 import { codeForm } from '#chatluong/equipment/core/scanned-certificates'
-import { isOpen, isReady, markRecorded, planAfter, recordOf, rowsOf } from './certificate-rows'
+import { isOpen, isReady, markRecorded, planAfter, certificateRecord, rowsOf } from './certificate-rows'
 
 const scale: LabDevice = { id: 's', code: 'CB-01', plan: { hieuchuan: { chuKy: 12, moc: '2025-03-01' } }, unit: 'mg' }
 const cert = (certNo: string, page: number, more = {}) => ({
@@ -60,7 +60,7 @@ test('a record has what the certificate says; over an older one goes nothing tha
     [cert('A', 1, { uncertainty: '0,3 mg (k = 2)', unit: 'g', calibResult: 'khongketluan' })],
     [scale],
   )
-  expect(recordOf(row!, scale)).toMatchObject({
+  expect(certificateRecord(row!, scale)).toMatchObject({
     loai: 'hieuchuan',
     hanKeTiep: '2027-03-01',
     uValue: 0.3,
@@ -69,7 +69,7 @@ test('a record has what the certificate says; over an older one goes nothing tha
   })
   const [bare] = rowsOf([cert('A', 1, { unit: 'g', calibDueAt: '2027-02-28' })], [scale])
   const recorded = { id: 'r', ngay: '', equipId: 's' }
-  expect(recordOf({ ...bare!, recorded }, scale)).toEqual({
+  expect(certificateRecord({ ...bare!, recorded }, scale)).toEqual({
     equipId: 's',
     ngay: '2026-03-01',
     soGiay: 'A',

@@ -1,14 +1,14 @@
 // The certificates of a bundle as somebody looks them over, and the records that they become.
-import { DEVICE_RECORDS, type DeviceRecord, type LabDevice } from '#records/laboratory-devices'
-import { _tbKeHoach, mainOf, planFromRecords } from '#chatluong/equipment/core/control-plan'
+import { DEVICE_RECORD_HELD, type DeviceRecord, type LabDevice } from '#records/laboratory-devices'
+import { controlPlanOf, mainOf, planFromRecords } from '#chatluong/equipment/core/control-plan'
 import { congThang } from '#chatluong/frame/core/month-rule'
 import {
   codeForm,
   cycleBy,
   deviceOf,
-  endOf,
+  lastPage,
   type ReadCertificate,
-  startOf,
+  firstPage,
   textForm,
   uncertaintyIn,
 } from '#chatluong/equipment/core/scanned-certificates'
@@ -34,13 +34,13 @@ export interface ImportRow {
   applied?: boolean
 }
 
-export const numberOf = ({ cert }: ImportRow) => (cert.certNo ?? '').trim()
+export const certificateNumber = ({ cert }: ImportRow) => (cert.certNo ?? '').trim()
 /** Without these nobody finds the record again, and no plan follows from it. */
-export const lacks = (row: ImportRow) =>
-  [!numberOf(row) && 'số giấy', !row.cert.calibratedAt && 'ngày hiệu chuẩn'].filter(Boolean).join(', ')
+export const missingFields = (row: ImportRow) =>
+  [!certificateNumber(row) && 'số giấy', !row.cert.calibratedAt && 'ngày hiệu chuẩn'].filter(Boolean).join(', ')
 /** Days that cannot be: a year was misread, or mistyped. */
 export const faultsIn = (row: ImportRow) =>
-  faultsOf(DEVICE_RECORDS, recordOf({ ...row, recorded: undefined })).filter(({ unlikely }) => !unlikely)
+  faultsOf(DEVICE_RECORD_HELD, certificateRecord({ ...row, recorded: undefined })).filter(({ unlikely }) => !unlikely)
 /** What the reader was not sure of, did not find, or read as days that cannot be, is corrected by the paper. */
 export function isOpen(row: ImportRow, field: 'certNo' | 'calibratedAt' | 'calibDueAt') {
   const { read, applied } = row
@@ -50,7 +50,7 @@ export function isOpen(row: ImportRow, field: 'certNo' | 'calibratedAt' | 'calib
   return isMissing || isWrong || !!read.uncertainFields?.includes(field)
 }
 export const isReady = (row: ImportRow) =>
-  row.chosen && !!row.equipId && !row.applied && !lacks(row) && !faultsIn(row).length
+  row.chosen && !!row.equipId && !row.applied && !missingFields(row) && !faultsIn(row).length
 
 const same = (one: ReadCertificate, other: ReadCertificate) =>
   (['certNo', 'calibratedAt', 'idCode', 'serial'] as const).every((key) => textForm(one[key]) === textForm(other[key]))
@@ -64,10 +64,12 @@ export function rowsOf(
   const left = new Set(before)
   return certificates.map((read, at) => {
     const isPart = ({ read: one }: ImportRow) =>
-      textForm(one.certNo) === textForm(read.certNo) && startOf(one) >= startOf(read) && endOf(one) <= endOf(read)
+      textForm(one.certNo) === textForm(read.certNo) &&
+      firstPage(one) >= firstPage(read) &&
+      lastPage(one) <= lastPage(read)
     const old = [...left].find(isPart)
     if (old) left.delete(old)
-    if (old && startOf(old.read) === startOf(read) && endOf(old.read) === endOf(read)) return old
+    if (old && firstPage(old.read) === firstPage(read) && lastPage(old.read) === lastPage(read)) return old
     const found = deviceOf(read, devices)
     const copy = read.certNo ? certificates.slice(0, at).find((one) => same(one, read)) : undefined
     const row: ImportRow = {
@@ -76,7 +78,7 @@ export function rowsOf(
       equipId: found?.device.id ?? '',
       how: found?.how ?? 'chưa chọn',
       chosen: !copy,
-      copyOf: copy && startOf(copy),
+      copyOf: copy && firstPage(copy),
     }
     if (!old) return row
     // Pages of it came later: what is stored already has to be written once more.
@@ -95,7 +97,7 @@ export function markRecorded(
   for (const row of rows) {
     const likeness = ({ ngay, equipId }: Recorded) => +(ngay === row.cert.calibratedAt) + +(equipId === row.equipId)
     // Two bodies may have given the same number.
-    const [found] = [...(known.get(codeForm(numberOf(row))) ?? [])].sort((a, b) => likeness(b) - likeness(a))
+    const [found] = [...(known.get(codeForm(certificateNumber(row))) ?? [])].sort((a, b) => likeness(b) - likeness(a))
     if (found && !row.recorded) {
       row.chosen = false
       // Somebody has moved it to the device that was meant: written over, it stays there.
@@ -109,7 +111,7 @@ export function markRecorded(
   return news
 }
 
-export const verdicts: Record<string, readonly [string, string]> = {
+export const verdictLooks: Record<string, readonly [string, string]> = {
   dat: ['Đạt', 'text-success'],
   khongdat: ['Không đạt', 'text-danger'],
   khongketluan: ['Không kết luận', 'text-secondary'],
@@ -118,7 +120,7 @@ export const verdicts: Record<string, readonly [string, string]> = {
 type Fields = Omit<DeviceRecord, 'id'>
 
 /** The record of a certificate. Over an older one goes only what the certificate says. */
-export function recordOf({ cert, equipId, recorded }: ImportRow, device?: LabDevice): Partial<Fields> {
+export function certificateRecord({ cert, equipId, recorded }: ImportRow, device?: LabDevice): Partial<Fields> {
   const { calibratedAt: ngay = '', calibDueAt, certOrg = '', certNo = '', calibResult = '' } = cert
   const cycle = cycleBy(cert, device)
   const { uValue, unit } = uncertaintyIn(cert.uncertainty)
@@ -145,8 +147,10 @@ export function recordOf({ cert, equipId, recorded }: ImportRow, device?: LabDev
 
 /** The milestone and the due date that these certificates leave the device with. */
 export function planAfter(rows: readonly ImportRow[], device: LabDevice) {
-  const records = rows.map((row) => ({ ...recordOf({ ...row, recorded: undefined }, device), id: '' }) as DeviceRecord)
+  const records = rows.map(
+    (row) => ({ ...certificateRecord({ ...row, recorded: undefined }, device), id: '' }) as DeviceRecord,
+  )
   const { calibDate, nextCalibDate } = planFromRecords(device, records)
-  const { moc = '' } = mainOf(_tbKeHoach(device)) ?? {}
+  const { moc = '' } = mainOf(controlPlanOf(device)) ?? {}
   return moc > calibDate ? { from: moc, due: device.nextCalibDate ?? '' } : { from: calibDate, due: nextCalibDate }
 }

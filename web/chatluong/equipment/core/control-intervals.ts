@@ -1,10 +1,10 @@
 // The longest intervals between two calibrations and two internal checks that ARL 05 v5.25, part 3, allows for each type
 // of equipment. To be confirmed against the issue in force whenever the accreditation body publishes a new one.
 import type { LabDevice } from '#records/laboratory-devices'
-import { fold } from '#utils/text'
-import { _tbKeHoach } from './control-plan'
+import { unaccented } from '#utils/text'
+import { controlPlanOf } from './control-plan'
 
-export interface ArlRow {
+export interface ControlInterval {
   ten: string
   /** In the device's name, without accents. The first row that fits is the device's. */
   mau: RegExp
@@ -17,9 +17,9 @@ export interface ArlRow {
   ngoai?: boolean
 }
 
-export const ARL05 = 'ARL 05 v5.25 Phần 3'
+export const INTERVALS_SOURCE = 'ARL 05 v5.25 Phần 3'
 
-export const ARL_INTERVALS: readonly ArlRow[] = [
+export const CONTROL_INTERVALS: readonly ControlInterval[] = [
   { ten: 'Quả cân chuẩn', mau: /\bqua can\b/, hc: 36, ghi: 'thép không gỉ / Ni-Cr; hợp kim khác 12 tháng' },
   { ten: 'Cân', mau: /^(may )?can\b(?! mau)/, hc: 12, kt: 6, ghi: 'kiểm tra độ lặp lại' },
   { ten: 'Nhiệt ẩm kế', mau: /\b(nhiet am|am) ke\b/, hc: 12 },
@@ -34,19 +34,19 @@ export const ARL_INTERVALS: readonly ArlRow[] = [
 ]
 
 /** The row of a device, by its name. */
-export function arlLoai(name: string | undefined): ArlRow | undefined {
-  const text = fold(name)
-  return ARL_INTERVALS.find(({ mau }) => mau.test(text))
+export function arlLoai(name: string | undefined): ControlInterval | undefined {
+  const text = unaccented(name)
+  return CONTROL_INTERVALS.find(({ mau }) => mau.test(text))
 }
 
 /** What is wrong with the intervals of a device's plan; undefined for a type without a row. */
-export function arlSoSanh(device: LabDevice): { dong: ArlRow; loi: string[] } | undefined {
+export function arlSoSanh(device: LabDevice): { dong: ControlInterval; loi: string[] } | undefined {
   const dong = arlLoai(device.name)
   if (!dong) return undefined
   const { hc, kt, ngoai } = dong
   const problems: string[] = []
   if (ngoai) return { dong, loi: problems }
-  const plan = _tbKeHoach(device)
+  const plan = controlPlanOf(device)
   const [calibration, verification, check] = (['hieuchuan', 'kiemdinh', 'kiemtra'] as const).map((work) => {
     const months = plan[work]?.chuKy ?? 0
     return months > 0 ? months : Infinity

@@ -35,7 +35,7 @@ export const isMain = (work: string): work is MainWork => (mainWorks as readonly
 export const TB_VIEC_PHU = TB_VIEC.filter(({ ma }) => !isMain(ma))
 
 /** The plan by which a device is controlled, also of one from before plans existed: every reader goes through it. */
-export function _tbKeHoach(
+export function controlPlanOf(
   device?: Pick<LabDevice, 'plan' | 'calibDate' | 'cycleMonths' | 'controlType'>,
 ): ControlPlan {
   const { plan, calibDate, cycleMonths, controlType } = device ?? {}
@@ -56,13 +56,13 @@ export function followingPlan(plan: ControlPlan) {
   return {
     cycleMonths: chuKy || null,
     calibDate: moc,
-    nextCalibDate: chuKy > 0 ? congThang(_tbMocDay(moc), chuKy) : '',
+    nextCalibDate: chuKy > 0 ? congThang(milestoneDay(moc), chuKy) : '',
     controlType: ma,
   } satisfies Partial<LabDevice>
 }
 
 /** A month stands for its first day. */
-export const _tbMocDay = (start = '') => (/^\d{4}-\d{2}$/.test(start) ? `${start}-01` : start)
+export const milestoneDay = (start = '') => (/^\d{4}-\d{2}$/.test(start) ? `${start}-01` : start)
 
 const monthNumber = (day: string) => +day.slice(0, 4) * 12 + +day.slice(5, 7)
 const isCycle = (months: number) => Number.isInteger(months) && months >= 1
@@ -71,8 +71,8 @@ const isCycle = (months: number) => Number.isInteger(months) && months >= 1
 const MOST_CYCLES = 400
 
 /** Month → day on which the work falls due in the year. The series runs backwards from the milestone, too. */
-export function _tbLichViec(start: string, months: number, year: number): Record<number, number> {
-  const from = _tbMocDay(start)
+export function dueDaysInYear(start: string, months: number, year: number): Record<number, number> {
+  const from = milestoneDay(start)
   const due: Record<number, number> = {}
   if (!isCycle(months) || !isDay(from)) return due
   for (let month = 1; month <= 12; month++) {
@@ -99,36 +99,31 @@ const workYear = (ngay: Record<number, number>, chuKy: number): WorkYear => ({
 /** The check between two calibrations: half a cycle after each. Undefined where the cycle is too short for one. */
 export function betweenCalibrations(plan: ControlPlan) {
   const { chuKy = 0, moc = '' } = mainOf(plan) ?? {}
-  const from = _tbMocDay(moc)
+  const from = milestoneDay(moc)
   if (!(chuKy > 1) || !isDay(from)) return undefined
   const half = Math.round(chuKy / 2)
   return { half, moc: congThang(from, half), chuKy }
 }
 
 /** What falls due on a device in a year. */
-export function _tbLichNam(device: LabDevice, year: number): Partial<Record<DeviceWork, WorkYear>> {
-  const plan = _tbKeHoach(device)
+export function workInYear(device: LabDevice, year: number): Partial<Record<DeviceWork, WorkYear>> {
+  const plan = controlPlanOf(device)
   const calendar: Partial<Record<DeviceWork, WorkYear>> = {}
   for (const { ma } of TB_VIEC) {
     const { chuKy, moc } = plan[ma as PlannedWork] ?? { chuKy: 0, moc: '' }
-    if (chuKy > 0) calendar[ma] = workYear(_tbLichViec(moc, chuKy, year), chuKy)
+    if (chuKy > 0) calendar[ma] = workYear(dueDaysInYear(moc, chuKy, year), chuKy)
   }
   const between = betweenCalibrations(plan)
-  const checks = between && workYear(_tbLichViec(between.moc, between.chuKy, year), between.half)
+  const checks = between && workYear(dueDaysInYear(between.moc, between.chuKy, year), between.half)
   if (checks?.thang.length) calendar.gkhc = checks
   return calendar
 }
 
 /** "Tháng 4, 10" or "10/03 · 10/09" of this year, and what people read more softly behind it. */
-export function _tbMoTaDot(
-  start: string,
-  months: number,
-  byMonth: boolean,
-  year: number,
-): [when: string, more: string] {
-  const from = _tbMocDay(start)
+export function dueText(start: string, months: number, byMonth: boolean, year: number): [when: string, more: string] {
+  const from = milestoneDay(start)
   if (!isDay(from) || !isCycle(months)) return ['—', '']
-  const due = Object.entries(_tbLichViec(start, months, year))
+  const due = Object.entries(dueDaysInYear(start, months, year))
   if (due.length) {
     const two = (number: number | string) => String(number).padStart(2, '0')
     const when = byMonth
@@ -138,11 +133,11 @@ export function _tbMoTaDot(
   }
   const away = Math.ceil((year * 12 + 13 - monthNumber(from)) / months) * months
   const next = congThang(from, away)
-  return ['', `kế tiếp ${byMonth ? _tbHienThang(next) : showDay(next)}`]
+  return ['', `kế tiếp ${byMonth ? monthText(next) : showDay(next)}`]
 }
 
 /** "Tháng 3/2026" */
-export const _tbHienThang = (day: string) => showMonth(day.slice(0, 7))
+export const monthText = (day: string) => showMonth(day.slice(0, 7))
 
 // ---- the plan as the certificates give it
 
@@ -192,7 +187,7 @@ export function hasFailed(records: readonly DeviceRecord[]) {
 
 /** The main work of a device by its certificates; the other works stay. To be written to the device as it is. */
 export function planFromRecords(device: LabDevice, records: readonly DeviceRecord[]) {
-  const { hieuchuan, kiemdinh, ...others } = _tbKeHoach(device)
+  const { hieuchuan, kiemdinh, ...others } = controlPlanOf(device)
   const latest = latestOf(records, ...mainWorks)
   if (!latest) return { plan: others, ...followingPlan({}) }
   const work = latest.loai as MainWork

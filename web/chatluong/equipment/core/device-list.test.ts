@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
-import { _docBanDoCot, calcKetLuan, devicesIn, fixSymbolFont, parseNumericValue } from './device-list'
+import { readColumnMap, calcKetLuan, devicesIn, fixSymbolFont, parseNumericValue } from './device-list'
 
 test('the heads are found under a title, whole names before parts of names', () => {
   const head = ['STT', 'Tên thiết bị', 'Số hiệu', 'Năm SD', 'KĐBĐ', 'KĐ', 'HC']
-  expect(_docBanDoCot([['DANH MỤC THIẾT BỊ'], [], head])).toEqual({
+  expect(readColumnMap([['DANH MỤC THIẾT BỊ'], [], head])).toEqual({
     headerIdx: 2,
     colMap: { stt: 0, tenThietBi: 1, soHieu: 2, namSD: 3, kdbdd: 4, kiemSoatKD: 5, kiemSoatHC: 6 },
   })
-  const unknown = _docBanDoCot([['Tên thiết bị', 'Số hiệu'], [], [], [], [], [], head])
+  const unknown = readColumnMap([['Tên thiết bị', 'Số hiệu'], [], [], [], [], [], head])
   expect([unknown.headerIdx, unknown.colMap.kdbdd, unknown.colMap.ngayCapNhat]).toEqual([0, 7, 14])
 })
 

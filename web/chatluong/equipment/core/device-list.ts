@@ -1,7 +1,7 @@
 // Reads a list of measuring devices from a workbook whose heads were typed by hand, and numbers among symbols.
 import { dayOf } from '#utils/dates'
 import { belowHeading, isFailed, isHeadAgain, isTotal, maybeDay } from '#utils/papers/excel'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 
 /** Fields of the calibration list with what their columns are called, in the order in which they are tried. */
 const heads: readonly (readonly [field: string, ...names: string[]])[] = [
@@ -37,7 +37,7 @@ const textOf = (cell: unknown) =>
     .normalize('NFC')
 
 /** The row of the heads among the first five, and the column of each field. */
-export function _docBanDoCot(rows: readonly (readonly unknown[])[]): ColumnMap {
+export function readColumnMap(rows: readonly (readonly unknown[])[]): ColumnMap {
   for (const [headerIdx, row] of rows.slice(0, 5).entries()) {
     const colMap: Record<string, number> = {}
     const taken = new Set<number>()
@@ -107,14 +107,14 @@ export function devicesIn(sheet: readonly (readonly unknown[])[]) {
     sheet.findIndex((row) => row.filter(isFilled).length > 2),
   )
   const rows = sheet.slice(above)
-  let { headerIdx, colMap } = _docBanDoCot(rows)
+  let { headerIdx, colMap } = readColumnMap(rows)
   const [head = [], below = []] = rows.slice(headerIdx)
   const nameAt = colMap.tenThietBi ?? 0
   // Heads of two lines: "KĐ", "HC" … stand below one that they share.
   const isHead = isFilled(below[nameAt])
     ? textOf(below[nameAt]) === textOf(head[nameAt])
     : below.some(isFilled) && !isFilled(below[colMap.stt ?? 0])
-  if (isHead) ({ colMap } = _docBanDoCot([head.map((cell, at) => (isFilled(below[at]) ? below[at] : cell))]))
+  if (isHead) ({ colMap } = readColumnMap([head.map((cell, at) => (isFilled(below[at]) ? below[at] : cell))]))
   const first = belowHeading(rows, headerIdx)
   const notes: string[] = []
   const devices = rows.slice(first).flatMap((row, at) => {
@@ -125,7 +125,7 @@ export function devicesIn(sheet: readonly (readonly unknown[])[]) {
     const fields = fieldsOf(texts, text)
     const { tenThietBi, soHieu } = fields
     const line = `Dòng ${above + first + at + 1}`
-    if (isTotal(tenThietBi) || isTotal(text('stt')) || isHeadAgain(row, head.map(fold))) return []
+    if (isTotal(tenThietBi) || isTotal(text('stt')) || isHeadAgain(row, head.map(unaccented))) return []
     if (failed) {
       notes.push(`${line} (${tenThietBi}): có ô công thức lỗi, không nhập`)
       return []

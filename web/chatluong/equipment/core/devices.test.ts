@@ -1,11 +1,11 @@
 import { describe, expect, test } from 'vitest'
 import type { DeviceRecord, DeviceWork, LabDevice, PlanEntry } from '#records/laboratory-devices'
-import { _tbKeHoach, _tbLichNam, _tbLichViec, _tbMoTaDot, followingPlan, planFromRecords } from './control-plan'
-import { _tbKetLuan, _tbSapXepMeCon, hangsBelow, isDue, listedAmong } from './devices'
+import { controlPlanOf, workInYear, dueDaysInYear, dueText, followingPlan, planFromRecords } from './control-plan'
+import { deviceConformity, sortWithParts, hangsBelow, isDue, listedAmong } from './devices'
 
 const device = (more: Partial<LabDevice> = {}): LabDevice => ({ id: 'd', code: 'CB-03', ...more })
 const months = (start: string, interval: number, year: number) =>
-  Object.entries(_tbLichViec(start, interval, year))
+  Object.entries(dueDaysInYear(start, interval, year))
     .map(([month, day]) => `${month}/${day}`)
     .join(' ')
 
@@ -31,7 +31,7 @@ describe('the control plan', () => {
     ['2019-05-10', 24, false, 'kế tiếp 10/05/2027'], // never one that has passed
     ['', 6, false, '—'],
   ])('says of %s, every %s months', (start, months, byMonth, text) =>
-    expect(_tbMoTaDot(start, months, byMonth, 2026).join('')).toBe(text),
+    expect(dueText(start, months, byMonth, 2026).join('')).toBe(text),
   )
 
   test.each<[DeviceWork, PlanEntry, string]>([
@@ -41,7 +41,7 @@ describe('the control plan', () => {
     ['hieuchuan', { chuKy: 36, moc: '2030-12-31' }, '2027-12-31 2030-12-31'],
   ])('plans five years of %s from %o', (work, hieuchuan, due) => {
     const days = [2026, 2027, 2028, 2029, 2030].flatMap((year) =>
-      Object.entries(_tbLichNam(device({ plan: { hieuchuan } }), year)[work]?.ngay ?? {}).map(
+      Object.entries(workInYear(device({ plan: { hieuchuan } }), year)[work]?.ngay ?? {}).map(
         ([month, day]) => `${year}-${month.padStart(2, '0')}-${day}`,
       ),
     )
@@ -50,7 +50,7 @@ describe('the control plan', () => {
 
   test('counts the check between two calibrations from the main work', () => {
     const year = (chuKy: number) =>
-      _tbLichNam(device({ plan: { hieuchuan: { chuKy, moc: '2026-03-10' }, baotri: { chuKy: 6, moc: '' } } }), 2026)
+      workInYear(device({ plan: { hieuchuan: { chuKy, moc: '2026-03-10' }, baotri: { chuKy: 6, moc: '' } } }), 2026)
     expect(year(12)).toMatchObject({ hieuchuan: { thang: [3] }, gkhc: { thang: [9], chuKy: 6 }, baotri: { thang: [] } })
     expect(year(3)).toMatchObject({ gkhc: { thang: [2, 5, 8, 11], chuKy: 2 } })
     expect(year(1).gkhc).toBeUndefined()
@@ -58,8 +58,8 @@ describe('the control plan', () => {
 
   test('is read from the older fields where there is none, and gives them', () => {
     const old = device({ calibDate: '2026-08-31', cycleMonths: 6, controlType: 'kiemdinh', plan: {} })
-    expect(_tbKeHoach(old)).toEqual({ kiemdinh: { chuKy: 6, moc: '2026-08-31' } })
-    expect(followingPlan(_tbKeHoach(old))).toEqual({
+    expect(controlPlanOf(old)).toEqual({ kiemdinh: { chuKy: 6, moc: '2026-08-31' } })
+    expect(followingPlan(controlPlanOf(old))).toEqual({
       cycleMonths: 6,
       calibDate: '2026-08-31',
       nextCalibDate: '2027-02-28',
@@ -114,7 +114,7 @@ test.each([
   [{ uValue: null, reqValue: 0.2, unit: 'mg' }, ''],
   [{ uValue: 0.1, reqValue: 0.2, unit: ' ' }, ''],
   [{ uValue: 0.1, reqValue: 0.2, unit: 'mg', conclusion: 'KPH' as const }, 'KPH'],
-])('%o is %s', (fields, conformity) => expect(_tbKetLuan(fields)).toBe(conformity))
+])('%o is %s', (fields, conformity) => expect(deviceConformity(fields)).toBe(conformity))
 
 test('a device is due from its day on, unless it is out of service', () => {
   const due = (more: Partial<LabDevice>) => isDue(device({ nextCalibDate: '2026-05-01', ...more }), '2026-05-01')
@@ -135,7 +135,7 @@ test('parts follow their instrument, and stand for themselves without it', () =>
     device({ id: 'deep', code: 'TB-2.9', parentId: 'p1' }),
     device({ id: 'lost', code: 'TB-3', parentId: 'gone' }),
   ]
-  const shown = _tbSapXepMeCon(list).map(({ e: { id }, con }) => (con ? `-${id}` : id))
+  const shown = sortWithParts(list).map(({ e: { id }, con }) => (con ? `-${id}` : id))
   expect(shown).toEqual(['a', '-p1', '-p2', '-deep', 'lost', 'b'])
   expect([hangsBelow(list, 'deep', 'a'), hangsBelow(list, 'a', 'a'), hangsBelow(list, 'b', 'a')]).toEqual([
     true,

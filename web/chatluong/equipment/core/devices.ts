@@ -18,7 +18,7 @@ export const isDue = ({ status, nextCalibDate }: Pick<LabDevice, 'status' | 'nex
   status !== 'broken' && !!nextCalibDate && nextCalibDate <= today
 
 /** U and the requirement as they were declared: they have as many decimals as they need. */
-export const figure = (value: unknown) => String(value ?? '').replace('.', ',')
+export const declaredFigure = (value: unknown) => String(value ?? '').replace('.', ',')
 
 /** Are U, the requirement and their unit all there? */
 export const hasBasis = ({ uValue, reqValue, unit }: Pick<LabDevice, 'uValue' | 'reqValue' | 'unit'>) =>
@@ -28,7 +28,7 @@ export const hasBasis = ({ uValue, reqValue, unit }: Pick<LabDevice, 'uValue' | 
  * Fit for use? What a person has judged is never computed over, and a failed calibration not by its figures; without
  * them and without a basis there is no answer.
  */
-export function _tbKetLuan(
+export function deviceConformity(
   device: Pick<LabDevice, 'conclusion' | 'uValue' | 'reqValue' | 'unit' | 'khongDat'>,
 ): Conformity | '' {
   const { conclusion, uValue, reqValue, khongDat } = device
@@ -47,7 +47,7 @@ export function uncertaintyFrom(device: LabDevice, record: DeviceRecord, others:
   const { uValue, reqValue, unit = '', ngay } = record
   if (!hasU(record)) return {}
   const given = { uValue, ...(typeof reqValue === 'number' && { reqValue }), ...(unit && { unit }) }
-  if (!_tbKetLuan(device)) return given
+  if (!deviceConformity(device)) return given
   // A device that measures several quantities has certificates in other units, too.
   const comparable = !device.unit || !unit || device.unit.trim() === unit
   return comparable && !others.some((one) => hasU(one) && one.unit === unit && one.ngay > ngay) ? given : {}
@@ -87,7 +87,7 @@ export function listedAmong<Device extends Pick<LabDevice, 'code' | 'name'>>(dev
 const compare = (a: LabDevice, b: LabDevice) => compareText(a.code, b.code)
 
 /** Devices by code, each followed by its parts. A part whose instrument is not in the list stands for itself. */
-export function _tbSapXepMeCon(devices: readonly LabDevice[]): { e: LabDevice; con: boolean }[] {
+export function sortWithParts(devices: readonly LabDevice[]): { e: LabDevice; con: boolean }[] {
   const byId = new Map(devices.map((device) => [device.id, device]))
   /** The instrument under which it is listed; records in a ring have none. */
   function top(device: LabDevice) {
@@ -130,13 +130,13 @@ const indicatorsOf = (nhom: DeviceIndicator['nhom'], prefix: string, table: Reco
   Object.entries(table).map(([key, { label }]): DeviceIndicator => ({ ma: prefix + key, ten: label || key, nhom }))
 
 /** All tests that may use a device. */
-export const _tbDsChiTieu: readonly DeviceIndicator[] = [
+export const deviceIndicators: readonly DeviceIndicator[] = [
   ...indicatorsOf('SVR', 'SVR_', SVR_INDICATORS),
   ...indicatorsOf('Latex', 'LATEX_', LATEX_INDICATORS_CONFIG),
 ]
 /** Those that use this one. */
 export const indicatorsOfDevice = ({ indicators }: LabDevice) =>
-  _tbDsChiTieu.filter(({ ma }) => (indicators as Record<string, boolean> | undefined)?.[ma] === true)
+  deviceIndicators.filter(({ ma }) => (indicators as Record<string, boolean> | undefined)?.[ma] === true)
 
 /** The pages of a dossier, in their order. */
 export const recordKinds: Record<DeviceRecordKind, { ten: string; mau: string }> = {
@@ -148,5 +148,5 @@ export const recordKinds: Record<DeviceRecordKind, { ten: string; mau: string }>
   suco: { ten: 'Sự cố', mau: 'var(--k-c6)' },
 }
 /** Name and colour of a kind; of one that is not known its code. */
-export const _tbCfLoai = (kind: string) =>
+export const recordKind = (kind: string) =>
   recordKinds[kind as DeviceRecordKind] ?? { ten: kind || 'Hồ sơ', mau: 'var(--bs-secondary)' }

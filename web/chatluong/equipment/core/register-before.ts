@@ -1,14 +1,14 @@
 // What the register said of a device before a certificate or check changed it: the device gets it back when the paper was
 // another device's, and no other paper says more.
 import type { DeviceBefore, DeviceRecord, LabDevice } from '#records/laboratory-devices'
-import { _tbKeHoach, followingPlan, hasFailed, isMain, latestOf, mainOf } from './control-plan'
+import { controlPlanOf, followingPlan, hasFailed, isMain, latestOf, mainOf } from './control-plan'
 
 const text = (value: unknown) => (typeof value === 'string' ? value : '')
 const number = (value: unknown) => (typeof value === 'number' ? value : null)
 
 /** Older devices lack some of it, or have a text for a number. */
-export function stateOf(device: Partial<LabDevice>): Required<Omit<DeviceBefore, 'id'>> {
-  const { ma = '', chuKy, moc } = mainOf(_tbKeHoach(device)) ?? {}
+export function deviceState(device: Partial<LabDevice>): Required<Omit<DeviceBefore, 'id'>> {
+  const { ma = '', chuKy, moc } = mainOf(controlPlanOf(device)) ?? {}
   return {
     controlType: ma,
     cycleMonths: number(chuKy) || null,
@@ -39,7 +39,7 @@ export function registerBefore(
     reqValue: isNumber('reqValue'),
   }
   const isTyped = (field: string) => !(isGiven[field] ?? isPlanned)
-  const typed = Object.entries(stateOf(device)).filter(([field]) => field in changes && isTyped(field))
+  const typed = Object.entries(deviceState(device)).filter(([field]) => field in changes && isTyped(field))
   return { ...Object.fromEntries(typed), id: device.id }
 }
 
@@ -53,7 +53,7 @@ export function givenBack(
   const { truoc, ngay, uValue } = gone
   if (truoc?.id !== device.id) return {}
   const back: Partial<LabDevice> = {}
-  const before = mainOf(_tbKeHoach(truoc))
+  const before = mainOf(controlPlanOf(truoc))
   if (changes.plan && before && !latestOf(others, 'hieuchuan', 'kiemdinh')) {
     const { ma, chuKy, moc } = before
     const plan = { ...changes.plan, [ma]: { chuKy, moc } }

@@ -2,7 +2,7 @@
 import type { LabDevice } from '#records/laboratory-devices'
 import { daysBetween, isDay } from '#utils/dates'
 import { readNumber } from '#utils/numbers'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 import { cycleOf } from './control-plan'
 
 export interface CalibrationPoint {
@@ -47,9 +47,9 @@ export interface ReadCertificate {
 }
 
 /** Names, models and serial numbers as they are compared. */
-export const textForm = (text = '') => fold(text)
+export const textForm = (text = '') => unaccented(text)
 /** Codes: without what stands in brackets, and only letters and digits. */
-export const codeForm = (text = '') => fold(text.replace(/\([^)]*\)|\[[^\]]*\]/g, '')).replace(/[^a-z0-9]/g, '')
+export const codeForm = (text = '') => unaccented(text.replace(/\([^)]*\)|\[[^\]]*\]/g, '')).replace(/[^a-z0-9]/g, '')
 
 // ---- joining
 
@@ -71,8 +71,8 @@ const ofHead = [
 const isEmpty = (value: unknown) => !value || (Array.isArray(value) && !value.length)
 /** Only pages of results: the head lies in another batch. */
 const isFragment = ({ deviceName, calibratedAt }: ReadCertificate) => !deviceName && !calibratedAt
-export const startOf = ({ pageStart = 1 }: ReadCertificate) => pageStart
-export const endOf = (one: ReadCertificate) => one.pageEnd ?? startOf(one)
+export const firstPage = ({ pageStart = 1 }: ReadCertificate) => pageStart
+export const lastPage = (one: ReadCertificate) => one.pageEnd ?? firstPage(one)
 
 /** `replies`: the certificates of each batch, in the order of the file. */
 export function joinCertificates(replies: readonly (readonly ReadCertificate[])[]): ReadCertificate[] {
@@ -81,7 +81,7 @@ export function joinCertificates(replies: readonly (readonly ReadCertificate[])[
   for (const one of replies.flat()) {
     const number = textForm(one.certNo)
     const before = number ? known.get(number) : undefined
-    const joins = before && (startOf(one) <= endOf(before) + 1 || isFragment(one) || isFragment(before))
+    const joins = before && (firstPage(one) <= lastPage(before) + 1 || isFragment(one) || isFragment(before))
     if (!joins) {
       const row = { ...one }
       rows.push(row)
@@ -90,7 +90,7 @@ export function joinCertificates(replies: readonly (readonly ReadCertificate[])[
     }
     const all = before as Record<string, unknown>
     const headless = isFragment(before) && !isFragment(one)
-    const [from, to] = [Math.min(startOf(before), startOf(one)), Math.max(endOf(before), endOf(one))]
+    const [from, to] = [Math.min(firstPage(before), firstPage(one)), Math.max(lastPage(before), lastPage(one))]
     Object.assign(before, { pageStart: from, pageEnd: to })
     for (const field of later) if (isEmpty(all[field]) && !isEmpty(one[field])) all[field] = one[field]
     if (headless) for (const field of ofHead) if (!isEmpty(one[field])) all[field] = one[field]
@@ -100,8 +100,8 @@ export function joinCertificates(replies: readonly (readonly ReadCertificate[])[
 
 /** The certificate's pages, from 0. */
 export function pagesOf(one: ReadCertificate, count: number): number[] {
-  const from = Math.max(1, startOf(one))
-  const to = Math.min(count, endOf(one))
+  const from = Math.max(1, firstPage(one))
+  const to = Math.min(count, lastPage(one))
   return Array.from({ length: Math.max(0, to - from + 1) }, (_, at) => from - 1 + at)
 }
 

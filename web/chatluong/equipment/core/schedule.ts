@@ -1,7 +1,7 @@
 // The year's calendar of the laboratory's devices: what falls due in which month, and what of it is filed.
 import type { DeviceRecord, DeviceWork, LabDevice } from '#records/laboratory-devices'
-import { _tbLichNam, type WorkYear } from './control-plan'
-import { _tbSapXepMeCon } from './devices'
+import { workInYear, type WorkYear } from './control-plan'
+import { sortWithParts } from './devices'
 
 export interface ScheduleRow {
   device: LabDevice
@@ -13,12 +13,12 @@ export interface ScheduleRow {
 /** Devices in use with at least one planned work; a part brings its instrument along. */
 export function scheduleOf(devices: readonly LabDevice[], year: number): ScheduleRow[] {
   const works = new Map(
-    devices.filter(({ status }) => status !== 'broken').map((device) => [device.id, _tbLichNam(device, year)]),
+    devices.filter(({ status }) => status !== 'broken').map((device) => [device.id, workInYear(device, year)]),
   )
   const planned = devices.filter(({ id }) => Object.keys(works.get(id) ?? {}).length)
   const wanted = new Set(planned.flatMap(({ id, parentId }) => [id, parentId ?? '']))
   const shown = devices.filter(({ id }) => works.has(id) && wanted.has(id))
-  return _tbSapXepMeCon(shown).map(({ e, con }) => ({ device: e, part: con, works: works.get(e.id)! }))
+  return sortWithParts(shown).map(({ e, con }) => ({ device: e, part: con, works: works.get(e.id)! }))
 }
 
 /** "device|work|month" of everything that was filed in the year. */

@@ -91,13 +91,13 @@ export function columnsOf(templates: readonly FormTemplate[], code: string): str
 }
 
 /** The form's name and procedure. */
-export const formOf = (templates: readonly FormTemplate[], code: string) =>
+export const formTemplate = (templates: readonly FormTemplate[], code: string) =>
   templateOf(templates, code) ?? defaultOf(code)
 
 /** "TT-QLCL-11/05" */
-export function codeOf(templates: readonly FormTemplate[], code: string): string {
+export function documentCode(templates: readonly FormTemplate[], code: string): string {
   const own = fieldOf(templates, code, 'docCode')
-  const { procedure = '', revision } = formOf(templates, code) ?? {}
+  const { procedure = '', revision } = formTemplate(templates, code) ?? {}
   if (own || !procedure) return own
   const number = Number.parseInt(String(revision), 10) // older records hold texts
   return Number.isFinite(number) ? `${procedure}/${String(number).padStart(2, '0')}` : procedure
@@ -105,7 +105,7 @@ export function codeOf(templates: readonly FormTemplate[], code: string): string
 
 const newestOf = (templates: readonly FormTemplate[], code: string): [appendix: string, code: string] => [
   fieldOf(templates, code, 'appendixLabel'),
-  codeOf(templates, code),
+  documentCode(templates, code),
 ]
 
 /** Appendix and document code; with a day those that stand on the form then: of what was signed on it, or of an issue entered ahead. */

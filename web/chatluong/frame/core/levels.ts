@@ -2,9 +2,9 @@
 // confirm; the keys are stored.
 import type { LabLevel, LabPermission } from '#records/laboratory'
 
-export type Level = 'chinh' | 'R' | 'C' | 'G'
+export type JobLevel = 'chinh' | 'R' | 'C' | 'G'
 
-export const levels: Record<Level, { sign: string; name: string; hint: string; look: string }> = {
+export const jobLevels: Record<JobLevel, { sign: string; name: string; hint: string; look: string }> = {
   chinh: { sign: '☑', name: 'Làm chính', hint: 'Người làm chính', look: 'text-success' },
   R: { sign: 'R', name: 'Thay thế', hint: 'Người thay thế', look: 'text-info-emphasis' },
   C: { sign: 'C', name: 'Có thể làm', hint: 'Có thể thực hiện', look: 'text-body' },
@@ -12,12 +12,12 @@ export const levels: Record<Level, { sign: string; name: string; hint: string; l
 }
 
 /** A stored value as a level; '' for none. */
-export const levelOf = (stored: LabLevel | undefined): Level | '' =>
-  stored === true ? 'chinh' : typeof stored === 'string' && Object.hasOwn(levels, stored) ? (stored as Level) : ''
+export const levelOf = (stored: LabLevel | undefined): JobLevel | '' =>
+  stored === true ? 'chinh' : typeof stored === 'string' && Object.hasOwn(jobLevels, stored) ? (stored as JobLevel) : ''
 
 export type Task = readonly [key: string, label: string, full?: string]
 
-export const svrTests: readonly Task[] = [
+export const svrTasks: readonly Task[] = [
   ['CB', 'CB', 'Chất bẩn'],
   ['TRO', 'TRO', 'Hàm lượng tro'],
   ['BH', 'BH', 'Chất bay hơi'],
@@ -26,7 +26,7 @@ export const svrTests: readonly Task[] = [
   ['MAU', 'MAU', 'Chỉ số màu'],
   ['ML', 'ML', 'Độ nhớt Mooney'],
 ]
-export const latexTests: readonly Task[] = [
+export const latexTasks: readonly Task[] = [
   ['TSC', 'TSC', 'Tổng hàm lượng chất rắn'],
   ['DRC', 'DRC', 'Hàm lượng cao su khô'],
   ['NH3', 'NH3', 'Độ kiềm NH₃'],

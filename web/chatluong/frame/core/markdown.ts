@@ -5,7 +5,7 @@ const inline = (text: string) =>
   text.replace(/\*\*(.+?)\*\*/g, '<strong>$1</strong>').replace(/`(.+?)`/g, '<code>$1</code>')
 
 /** Nothing in the text takes effect as markup. */
-export function _cpkRenderMarkdown(text: string): string {
+export function renderMarkdown(text: string): string {
   const pieces: string[] = []
   let inList = false
   const list = (open: boolean) => {

@@ -105,7 +105,7 @@ export const seededPositions = Object.entries(POSITION_LABELS).map(([positionKey
 }))
 
 /** What the yearly assessment judges. */
-export const ASSESSED: readonly (readonly [key: string, label: string])[] = [
+export const ASSESSED_SKILLS: readonly (readonly [key: string, label: string])[] = [
   ['n1_trinhDoCM', 'Trình độ chuyên môn'],
   ['n2_kinhNghiem', 'Kinh nghiệm làm việc'],
   ['n3_pheThu', 'Hiểu rõ về phương pháp thử nghiệm'],
@@ -115,14 +115,14 @@ export const ASSESSED: readonly (readonly [key: string, label: string])[] = [
 
 /** The items in which somebody failed. */
 export const failedItems = ({ noiDung }: Pick<Assessment, 'noiDung'>) =>
-  ASSESSED.filter(([key]) => noiDung?.[key]?.dat === false)
+  ASSESSED_SKILLS.filter(([key]) => noiDung?.[key]?.dat === false)
 
 /** What an assessment leaves open about a person: whoever signs it is told. */
 export function assessmentLacks(
   one: Pick<Assessment, 'noiDung' | 'ketLuan' | 'giaiThichKhongDat'> & Partial<Pick<Assessment, 'nam' | 'ngayDanhGia'>>,
 ): string[] {
   const { nam, ngayDanhGia, noiDung, ketLuan, giaiThichKhongDat } = one
-  const left = ASSESSED.filter(([key]) => typeof noiDung?.[key]?.dat !== 'boolean')
+  const left = ASSESSED_SKILLS.filter(([key]) => typeof noiDung?.[key]?.dat !== 'boolean')
   const explained = giaiThichKhongDat?.trim() || failedItems(one).every(([key]) => noiDung[key]!.giaiThich?.trim())
   return [
     ...left.map(([, name]) => `đánh giá "${name}"`),

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { LabAssignment } from '#records/laboratory'
 import type { IssuedJobTable } from '#records/laboratory-jobs'
-import { jobRows, masteredTests, nextNumber, onePerPerson, shortfalls, testKeyOf, versionOn } from './job-table'
+import { jobRows, masteredTests, nextTableNumber, onePerPerson, shortfalls, testKeyOf, versionOn } from './job-table'
 
 const personOf = ({ userId, id }: LabAssignment) => userId || id
 
@@ -31,7 +31,7 @@ test.each([
   ['99/26', '100/26'],
   ['A1/26', ''],
   ['', ''],
-])('after number %j comes %j', (previous, next) => expect(nextNumber(previous)).toBe(next))
+])('after number %j comes %j', (previous, next) => expect(nextTableNumber(previous)).toBe(next))
 
 test.each([
   ['pH', 'PH'],

@@ -3,19 +3,19 @@ import type { LabAssignment, LabLevel } from '#records/laboratory'
 import type { Evaluation } from '#records/laboratory-assurance'
 import type { IssuedJobTable, JobRow } from '#records/laboratory-jobs'
 import type { LabProfile } from '#records/laboratory-people'
-import { compareText, fold } from '#utils/text'
+import { compareText, unaccented } from '#utils/text'
 import { assignmentOn, holdsOn } from '#chatluong/frame/core/assignments'
 import {
-  latexTests,
+  latexTasks,
   levelOf,
   otherJobs,
   positionLabel,
   supportJobs,
-  svrTests,
+  svrTasks,
   type Task,
 } from '#chatluong/frame/core/levels'
 
-const tests = [...svrTests, ...latexTests]
+const tests = [...svrTasks, ...latexTasks]
 export const jobs = [...supportJobs, ...otherJobs]
 
 /** Whose assignment it is. Older ones name an account by its e-mail, so the page finds the person. */
@@ -38,8 +38,8 @@ const given = (tasks: readonly Task[], stored: Record<string, LabLevel> = {}) =>
 const jobRow = ({ name = '', position, svrIndicators, latexIndicators, congViec }: LabAssignment): JobRow => ({
   name,
   position: positionLabel(position),
-  svr: given(svrTests, svrIndicators),
-  ltx: given(latexTests, latexIndicators),
+  svr: given(svrTasks, svrIndicators),
+  ltx: given(latexTasks, latexIndicators),
   cv: given(jobs, congViec),
 })
 
@@ -47,16 +47,16 @@ export const jobRows = (people: readonly LabAssignment[]) =>
   people.map(jobRow).sort((a, b) => compareText(a.name, b.name))
 
 /** The latest day first, also one that is still to come. */
-export const byDay = (a: IssuedJobTable, b: IssuedJobTable) =>
+export const latestFirst = (a: IssuedJobTable, b: IssuedJobTable) =>
   compare(b.ngayApDung, a.ngayApDung) || compare(b.id, a.id)
 const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0)
 
-/** Of the issued ones, `byDay`: next year's is issued in December, while this year's holds. */
+/** Of the issued ones, `latestFirst`: next year's is issued in December, while this year's holds. */
 export const versionOn = (day: string, issued: readonly IssuedJobTable[]) =>
   issued.find(({ ngayApDung }) => ngayApDung <= day)
 
 /** 09/26 → 10/26; '' where the number does not begin with digits alone. The year is the person's to change. */
-export function nextNumber(previous = '') {
+export function nextTableNumber(previous = '') {
   const [count = ''] = previous.split('/')
   return /^\d+$/.test(count) ? String(Number(count) + 1).padStart(2, '0') + previous.slice(count.length) : ''
 }
@@ -82,8 +82,8 @@ const words: readonly (readonly [key: string, words: RegExp])[] = [
 
 /** The test that a text names, by its key in the assignments; undefined for none, and for several. */
 export function testKeyOf(text: string) {
-  const plain = fold(text.normalize('NFKC'))
-  const exact = tests.find((names) => names.some((name) => fold(name?.normalize('NFKC')) === plain))
+  const plain = unaccented(text.normalize('NFKC'))
+  const exact = tests.find((names) => names.some((name) => unaccented(name?.normalize('NFKC')) === plain))
   if (exact) return exact[0]
   const named = words.filter(([, pattern]) => pattern.test(plain))
   return named.length === 1 ? named[0]![0] : undefined
@@ -133,5 +133,5 @@ export function shortfalls(people: readonly LabAssignment[], personOf: PersonOf,
       ? [`${name}: chưa có đánh giá năng lực Đạt cho ${open.map(([, label]) => label).join(', ')}`]
       : []
   })
-  return [...lacking('svr', 'SVR', svrTests), ...lacking('ltx', 'Latex', latexTests), ...unproven]
+  return [...lacking('svr', 'SVR', svrTasks), ...lacking('ltx', 'Latex', latexTasks), ...unproven]
 }

@@ -3,23 +3,23 @@ import { html, nothing } from 'lit-html'
 import type { LabAssignment, LabLevel } from '#records/laboratory'
 import { narrow } from '#components/page/narrow'
 import { showDay } from '#utils/dates'
-import { levelOf, levels } from '#chatluong/frame/core/levels'
+import { levelOf, jobLevels } from '#chatluong/frame/core/levels'
 import { deleteStaff, mayAssign } from '#chatluong/people/staff'
 import { openStaffModal } from './staff-form'
 
-export const none = html`<span class="text-body-tertiary" aria-hidden="true">·</span>`
+export const noneMark = html`<span class="text-body-tertiary" aria-hidden="true">·</span>`
 
 /** Behind a sign that would else be drawn as a coloured picture. */
-export const asText = '\uFE0E'
+export const TEXT_SIGN = '\uFE0E'
 
 export function levelSign(stored: LabLevel | undefined) {
   const level = levelOf(stored)
-  if (!level) return none
-  const { sign, hint, look } = levels[level]
-  return html`<b class=${look} title=${hint}>${sign}${asText}</b>`
+  if (!level) return noneMark
+  const { sign, hint, look } = jobLevels[level]
+  return html`<b class=${look} title=${hint}>${sign}${TEXT_SIGN}</b>`
 }
 
-export function period({ validFrom, validTo }: LabAssignment) {
+export function validityText({ validFrom, validTo }: LabAssignment) {
   return validFrom ? `${showDay(validFrom)} → ${validTo ? showDay(validTo) : 'Nay'}` : '-'
 }
 

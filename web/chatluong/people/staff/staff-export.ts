@@ -4,32 +4,32 @@ import type { LabLevel } from '#records/laboratory'
 import { showDay, today } from '#utils/dates'
 import { BaoCaoExcel, type ReportColumn } from '#utils/papers/excel-report'
 import {
-  latexTests,
+  latexTasks,
   levelOf,
-  levels,
+  jobLevels,
   otherJobs,
   permissions,
   positionLabel,
   supportJobs,
-  svrTests,
+  svrTasks,
 } from '#chatluong/frame/core/levels'
-import { _capTv } from '#chatluong/frame/libraries'
+import { loadLibrary } from '#chatluong/frame/libraries'
 import { staffAssignments } from '#chatluong/frame/page'
 
 const jobs = [...supportJobs, ...otherJobs]
 const rights = permissions.filter(([right]) => right !== 'canManageHR')
-const signs = Object.values(levels).map(({ sign, name }) => `${sign} ${name.toLowerCase()}`)
+const signs = Object.values(jobLevels).map(({ sign, name }) => `${sign} ${name.toLowerCase()}`)
 
 const sign = (stored: LabLevel | undefined) => {
   const level = levelOf(stored)
-  return level && levels[level].sign
+  return level && jobLevels[level].sign
 }
 const narrow = (columns: readonly (readonly [string, string, string?])[], nhom: string): ReportColumn[] =>
   columns.map(([, ten]) => ({ ten, nhom, rong: 5.5, kieu: 'ma' }))
 
 export async function exportStaff() {
   try {
-    await _capTv('excel')
+    await loadLibrary('excel')
   } catch {
     return // has been told
   }
@@ -44,8 +44,8 @@ export async function exportStaff() {
       { ten: 'STT', rong: 4.5, kieu: 'stt' },
       { ten: 'Họ và tên', rong: 20, kieu: 'chu' },
       { ten: 'Chức vụ', rong: 14, kieu: 'chu', xuong: true },
-      ...narrow(svrTests, 'CHỈ TIÊU SVR'),
-      ...narrow(latexTests, 'CHỈ TIÊU LATEX'),
+      ...narrow(svrTasks, 'CHỈ TIÊU SVR'),
+      ...narrow(latexTasks, 'CHỈ TIÊU LATEX'),
       ...narrow(jobs, 'CÔNG VIỆC'),
       ...narrow(rights, 'QUYỀN TRÊN PHẦN MỀM'),
       { ten: 'Từ Ngày', nhom: 'HIỆU LỰC', rong: 10, kieu: 'ma' },
@@ -56,8 +56,8 @@ export async function exportStaff() {
       at + 1,
       one.name ?? '',
       positionLabel(one.position),
-      ...svrTests.map(([key]) => sign(one.svrIndicators?.[key])),
-      ...latexTests.map(([key]) => sign(one.latexIndicators?.[key])),
+      ...svrTasks.map(([key]) => sign(one.svrIndicators?.[key])),
+      ...latexTasks.map(([key]) => sign(one.latexIndicators?.[key])),
       ...jobs.map(([key]) => sign(one.congViec?.[key])),
       ...rights.map(([right]) => (one.permissions?.[right] === true ? '✓' : '')),
       showDay(one.validFrom ?? ''),

@@ -1,6 +1,6 @@
 // The form of an assignment: the person, what he does at which level, his rights in the software, and for how long.
 import { me } from '#utils/me'
-import { changes } from '#utils/together/merged-members'
+import { changedFields } from '#utils/together/merged-members'
 import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
@@ -14,15 +14,15 @@ import { ASSIGNMENTS_HELD, type LabAssignment, type LabLevel } from '#records/la
 import { showDay, today } from '#utils/dates'
 import { faultsOf } from '#utils/documents/declared'
 import {
-  latexTests,
-  type Level,
+  latexTasks,
+  type JobLevel,
   levelOf,
-  levels,
+  jobLevels,
   otherJobs,
   permissions,
   POSITION_LABELS,
   supportJobs,
-  svrTests,
+  svrTasks,
   type Task,
 } from '#chatluong/frame/core/levels'
 import { holdsOn } from '#chatluong/frame/core/assignments'
@@ -33,13 +33,13 @@ import { assignments, loadStaff, mayAssign } from '#chatluong/people/staff'
 
 type Part = 'svrIndicators' | 'latexIndicators' | 'congViec'
 const groups: readonly (readonly [title: string, part: Part, tasks: readonly Task[]])[] = [
-  ['🧪 1. THỬ NGHIỆM CAO SU SVR', 'svrIndicators', svrTests],
-  ['💧 2. THỬ NGHIỆM MỦ LATEX', 'latexIndicators', latexTests],
+  ['🧪 1. THỬ NGHIỆM CAO SU SVR', 'svrIndicators', svrTasks],
+  ['💧 2. THỬ NGHIỆM MỦ LATEX', 'latexIndicators', latexTasks],
   ['🧰 3. CÔNG VIỆC HỖ TRỢ THỬ NGHIỆM', 'congViec', supportJobs],
   ['🚚 4. NGHIỆM THU MỦ NGUYÊN LIỆU & CÔNG VIỆC KHÁC', 'congViec', otherJobs],
 ]
 
-const meanings: Record<Level, string> = {
+const meanings: Record<JobLevel, string> = {
   chinh: 'làm chính',
   R: 'thay thế khi người chính vắng',
   C: 'có thể thực hiện (đã đánh giá năng lực Đạt)',
@@ -80,14 +80,14 @@ function people({ userId, name }: Partial<LabAssignment> = {}) {
   return isGone ? [...present, { value: userId, label: name || userId }] : present
 }
 
-const levelChoices = Object.entries(levels).map(([value, { sign, name }]) => ({ value, label: `${sign} ${name}` }))
+const levelChoices = Object.entries(jobLevels).map(([value, { sign, name }]) => ({ value, label: `${sign} ${name}` }))
 
 function taskField(draft: Draft, part: Part, [key, label, full]: Task) {
   const level = levelOf(draft[part][key])
   return html`<label class="d-block">
     <span class="form-label d-block text-truncate mb-1" title=${full ?? label}>${label}</span>
     <select
-      class="form-select form-select-sm ${level ? `fw-bold ${levels[level].look}` : ''}"
+      class="form-select form-select-sm ${level ? `fw-bold ${jobLevels[level].look}` : ''}"
       @change=${(event: Event) => {
         draft[part][key] = levelOf(valueOf(event) as LabLevel) || false
         redraw()
@@ -145,7 +145,9 @@ const body = (draft: Draft, stored?: LabAssignment) =>
         Theo <b>Phụ lục 2 TT-QLCL-20/02</b>:
         ${Object.entries(meanings).map(
           ([level, meaning], at) =>
-            html`${at ? ' · ' : ''}<b class=${levels[level as Level].look}>${levels[level as Level].sign}︎</b>
+            html`${at ? ' · ' : ''}<b class=${jobLevels[level as JobLevel].look}
+                >${jobLevels[level as JobLevel].sign}︎</b
+              >
               ${meaning}`,
         )}.
         Có mức nào ở mục 1–2 thì người đó được mở chỉ tiêu đó trong app.
@@ -226,7 +228,7 @@ const maps = ['svrIndicators', 'latexIndicators', 'congViec', 'permissions'] as 
 function changesOf(record: object & Pick<Draft, (typeof maps)[number]>, stored: LabAssignment) {
   const [shown, now] = [draftOf(stored), draftOf(assignments.byId(stored.id) ?? stored)]
   const merged = maps.map((part) => [part, mergeEntries<unknown>(shown[part], record[part], now[part])])
-  return { ...changes(record, shown), ...Object.fromEntries(merged) } as Record<string, unknown>
+  return { ...changedFields(record, shown), ...Object.fromEntries(merged) } as Record<string, unknown>
 }
 
 export async function openStaffModal(id?: string) {

@@ -2,14 +2,14 @@
 import { html } from 'lit-html'
 import type { IssuedJobTable } from '#records/laboratory-jobs'
 import { showDay } from '#utils/dates'
-import { latexTests, levels, otherJobs, supportJobs, svrTests, type Task } from '#chatluong/frame/core/levels'
+import { latexTasks, jobLevels, otherJobs, supportJobs, svrTasks, type Task } from '#chatluong/frame/core/levels'
 import { formPage } from '#chatluong/frame/paper'
 import { _showReportPreview } from '#chatluong/frame/preview'
 import { markupOf } from '#components/print/markup'
-import { asText } from './staff-cells'
+import { TEXT_SIGN } from './staff-cells'
 
 const signOf = (level = '') =>
-  Object.hasOwn(levels, level) ? levels[level as keyof typeof levels].sign + asText : level
+  Object.hasOwn(jobLevels, level) ? jobLevels[level as keyof typeof jobLevels].sign + TEXT_SIGN : level
 
 export function printJobTable(
   { mauBieu, so, ngayApDung, rows, thayTheSo, thayTheNgay }: IssuedJobTable,
@@ -21,8 +21,8 @@ export function printJobTable(
     return [...keys].filter((key) => !known.flat().some(([one]) => one === key)).map((key) => [key, key])
   }
   const groups = [
-    ['1. Thử nghiệm cao su SVR', 'svr', [...svrTests, ...gone('svr', svrTests)]],
-    ['2. Thử nghiệm mủ latex', 'ltx', [...latexTests, ...gone('ltx', latexTests)]],
+    ['1. Thử nghiệm cao su SVR', 'svr', [...svrTasks, ...gone('svr', svrTasks)]],
+    ['2. Thử nghiệm mủ latex', 'ltx', [...latexTasks, ...gone('ltx', latexTasks)]],
     ['3. Công việc hỗ trợ thử nghiệm', 'cv', supportJobs],
     ['4. Nghiệm thu mủ nguyên liệu & công việc khác', 'cv', [...otherJobs, ...gone('cv', supportJobs, otherJobs)]],
   ] as const
@@ -57,7 +57,7 @@ export function printJobTable(
     </table>
     <p>
       Ký hiệu:
-      ${Object.values(levels).map(({ sign, hint }, at) => html`${at ? '; ' : ''}<b>${sign}${asText}</b> ${hint}`)}.
+      ${Object.values(jobLevels).map(({ sign, hint }, at) => html`${at ? '; ' : ''}<b>${sign}${TEXT_SIGN}</b> ${hint}`)}.
       ${thayTheSo ? `Thay thế bảng số ${thayTheSo}${suffix} áp dụng từ ${showDay(thayTheNgay ?? '')}.` : ''}
     </p>`
   _showReportPreview(

@@ -31,12 +31,12 @@ import { deviceText, keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
 import { whenSaved } from '#utils/documents/when-saved'
 import {
-  byDay,
+  latestFirst,
   jobRows,
   jobs,
   type Mastered,
   masteredTests,
-  nextNumber,
+  nextTableNumber,
   onePerPerson,
   type PersonOf,
   shortfalls,
@@ -44,32 +44,32 @@ import {
   versionOn,
 } from '#chatluong/people/core/job-table'
 import {
-  latexTests,
+  latexTasks,
   levelOf,
-  levels,
+  jobLevels,
   otherJobs,
   positionLabel,
   supportJobs,
-  svrTests,
+  svrTasks,
 } from '#chatluong/frame/core/levels'
 import { staffAssignments } from '#chatluong/frame/page'
-import { _findPerson, worksHere } from '#chatluong/people/people-books'
+import { findPerson, worksHere } from '#chatluong/people/people-books'
 import { assignments, loadStaff } from '#chatluong/people/staff'
-import { buttonCell, buttonHead, buttons, levelSign, period } from './staff-cells'
+import { buttonCell, buttonHead, buttons, levelSign, validityText } from './staff-cells'
 import { printJobTable } from './staff-jobs-print'
-import { same } from '#utils/together/merge'
+import { isEqual } from '#utils/together/merge'
 
 const FORM = 'TT-QLCL-20/02 PL2'
 const SUFFIX = '/PCCV-QLCL'
 const MODE = 'qlclPcChe'
 
-const personOf: PersonOf = ({ userId = '', id }) => _findPerson(userId)?.id || userId || id
+const personOf: PersonOf = ({ userId = '', id }) => findPerson(userId)?.id || userId || id
 /** Who has left keeps his assignment until somebody ends it, but does none of its tests. */
-export const isHere = (one: LabAssignment) => worksHere(personOf(one))
+export const holderWorksHere = (one: LabAssignment) => worksHere(personOf(one))
 /** Those of today; in a table that holds from a later day on, of that one: in December next year's are issued. */
 function inForce(from = today(), list: readonly LabAssignment[] = staffAssignments) {
   const now = today()
-  return onePerPerson(from > now ? from : now, list.filter(isHere), personOf)
+  return onePerPerson(from > now ? from : now, list.filter(holderWorksHere), personOf)
 }
 
 // ---- what it rests on
@@ -110,7 +110,7 @@ async function napBanHanh() {
     issued = found.docs
       .map((one) => ({ ...(one.data() as IssuedJobTable), id: one.id }))
       .filter(({ loai, deleted }) => loai === 'pccv' && !deleted)
-      .sort(byDay)
+      .sort(latestFirst)
     versions = 'read'
   } catch (error) {
     versions = 'failed'
@@ -216,7 +216,7 @@ const jobLine = (one: LabAssignment) =>
     <td class="k-fix"><b>${one.name}</b></td>
     <td>${positionLabel(one.position)}</td>
     ${jobs.map(([key]) => html`<td class="text-center">${levelSign(one.congViec?.[key])}</td>`)}
-    <td>${period(one)}</td>
+    <td>${validityText(one)}</td>
     ${me.may('laboratory.canManageHR') ? html`<td class=${buttonCell()}>${buttons(one)}</td>` : nothing}
   </tr>`
 
@@ -264,7 +264,7 @@ async function banHanh() {
   if (!assignments.rows.length) return showToast('Chưa có phân công nào còn hiệu lực', 'warning')
   // Without them the new number could be taken already, and the version that it replaces would stay unnamed.
   if (!known) return showToast('Không đọc được các bản đã ban hành. Kiểm tra mạng rồi thử lại.', 'error')
-  const draft = { number: nextNumber(issued[0]?.so), day: today() }
+  const draft = { number: nextTableNumber(issued[0]?.so), day: today() }
   const shown = staffAssignments.map((one) => ({ ...one }))
   openDialog({
     title: 'Ban hành bảng phân công',
@@ -306,7 +306,7 @@ async function issue(dialog: Dialog, number: string, validFrom: string, shown: r
   const rows = jobRows(inForce(validFrom, shown))
   if (!rows.length) return stop(`Không có phân công nào còn hiệu lực ngày ${showDay(validFrom)}`)
   // The assignments follow what colleagues store while the dialog and the question are open.
-  const isRead = () => same(jobRows(inForce(validFrom)), rows)
+  const isRead = () => isEqual(jobRows(inForce(validFrom)), rows)
   const unread = 'Bảng phân công vừa được sửa trên máy khác. Đóng hộp này, xem lại rồi ban hành.'
   if (!isRead()) return stop(unread)
   const previous = versionOn(validFrom, issued)
@@ -342,7 +342,7 @@ async function issue(dialog: Dialog, number: string, validFrom: string, shown: r
   }
   if (saved) showToast(`Đã ban hành bảng phân công số ${number}${SUFFIX}`)
   else showToast(`Bảng phân công số ${number}${SUFFIX} đang lưu trên máy này, sẽ gửi ${whenSent()}`, 'warning')
-  issued = [{ ...version, id }, ...issued].sort(byDay)
+  issued = [{ ...version, id }, ...issued].sort(latestFirst)
   if (saved) void napBanHanh()
   dialog.close()
   inBan(id)
@@ -351,9 +351,9 @@ async function issue(dialog: Dialog, number: string, validFrom: string, shown: r
 export const QlclPC = {
   muc: levelOf,
   sym: levelSign,
-  KY_HIEU: Object.fromEntries(Object.entries(levels).map(([level, { sign }]) => [level, sign])),
-  SVR: svrTests,
-  LTX: latexTests,
+  KY_HIEU: Object.fromEntries(Object.entries(jobLevels).map(([level, { sign }]) => [level, sign])),
+  SVR: svrTasks,
+  LTX: latexTasks,
   CV3: supportJobs,
   CV4: otherJobs,
   khoaTuChu: testKeyOf,

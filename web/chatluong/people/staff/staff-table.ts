@@ -7,18 +7,18 @@ import { failure, show, skeleton } from '#components/screens'
 import type { LabAssignment } from '#records/laboratory'
 import { today } from '#utils/dates'
 import { holdsOn } from '#chatluong/frame/core/assignments'
-import { latexTests, levels, permissions, positionLabel, svrTests } from '#chatluong/frame/core/levels'
+import { latexTasks, jobLevels, permissions, positionLabel, svrTasks } from '#chatluong/frame/core/levels'
 import { staffAssignments } from '#chatluong/frame/page'
 import { assignments, loadStaff } from '#chatluong/people/staff'
 import { me } from '#utils/me'
-import { asText, buttonCell, buttonHead, buttons, levelSign, none, period } from './staff-cells'
+import { TEXT_SIGN, buttonCell, buttonHead, buttons, levelSign, noneMark, validityText } from './staff-cells'
 import { exportStaff } from './staff-export'
 import { openStaffModal } from './staff-form'
-import { isHere, QlclPC } from './staff-jobs'
+import { holderWorksHere, QlclPC } from './staff-jobs'
 
 const nameOf = (one: LabAssignment) => {
   const { userId = '', name } = one
-  return html`${nameButton(userId, name)}${isHere(one) ? nothing : html`<small class="d-block text-danger">không làm việc</small>`}`
+  return html`${nameButton(userId, name)}${holderWorksHere(one) ? nothing : html`<small class="d-block text-danger">không làm việc</small>`}`
 }
 const nameButton = (userId: string, name?: string) =>
   button(name, async () => (await import('#chatluong/people/people-profile')).openProfile(userId), {
@@ -30,8 +30,8 @@ const row = (day: string) => (one: LabAssignment) =>
   html`<tr class=${holdsOn(day, one) ? '' : 'opacity-50'}>
     <td class="k-fix">${nameOf(one)}</td>
     <td>${positionLabel(one.position)}</td>
-    ${svrTests.map(([key]) => html`<td class="text-center">${levelSign(one.svrIndicators?.[key])}</td>`)}
-    ${latexTests.map(
+    ${svrTasks.map(([key]) => html`<td class="text-center">${levelSign(one.svrIndicators?.[key])}</td>`)}
+    ${latexTasks.map(
       ([key]) =>
         html`<td class="text-center">
           ${levelSign(one.latexIndicators?.[key] ?? (key === 'PH' ? one.latexIndicators?.pH : undefined))}
@@ -40,10 +40,10 @@ const row = (day: string) => (one: LabAssignment) =>
     ${permissions.map(
       ([right, , full]) =>
         html`<td class="text-center">
-          ${one.permissions?.[right] === true ? html`<b class="text-primary" title=${full}>✓</b>` : none}
+          ${one.permissions?.[right] === true ? html`<b class="text-primary" title=${full}>✓</b>` : noneMark}
         </td>`,
     )}
-    <td>${period(one)}</td>
+    <td>${validityText(one)}</td>
     ${me.may('laboratory.canManageHR') ? html`<td class="text-nowrap ${buttonCell()}">${buttons(one)}</td>` : nothing}
   </tr>`
 
@@ -64,7 +64,7 @@ const table = (list: readonly LabAssignment[]) =>
           ${me.may('laboratory.canManageHR') ? html`<th rowspan="2" class=${buttonHead()}>Thao tác</th>` : nothing}
         </tr>
         <tr>
-          ${heads(svrTests)} ${heads(latexTests)} ${heads(permissions)}
+          ${heads(svrTasks)} ${heads(latexTasks)} ${heads(permissions)}
         </tr>
       </thead>
       <tbody id="staffTableBody">
@@ -83,8 +83,9 @@ const table = (list: readonly LabAssignment[]) =>
   </div>`
 
 const legend = html`<p class="small text-secondary m-0 px-3 py-2">
-  ${Object.values(levels).map(
-    ({ sign, name, look }, at) => html`${at ? ' · ' : ''}<b class=${look}>${sign}${asText}</b> ${name.toLowerCase()}`,
+  ${Object.values(jobLevels).map(
+    ({ sign, name, look }, at) =>
+      html`${at ? ' · ' : ''}<b class=${look}>${sign}${TEXT_SIGN}</b> ${name.toLowerCase()}`,
   )}
   · <b class="text-primary">✓</b> được cấp quyền trên phần mềm
 </p>`

@@ -9,15 +9,15 @@ import { withProgress } from '#components/page/progress'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { type Assessment, type Judgement, ASSESSMENTS_HELD } from '#records/laboratory-people'
-import { ASSESSED, assessmentLacks } from '#chatluong/people/core/competence'
+import { ASSESSED_SKILLS, assessmentLacks } from '#chatluong/people/core/competence'
 import { laboratoryPeople } from '#chatluong/people/core/people'
 import { presentPeople } from '#chatluong/frame/organisation'
 import { personnelList } from '#chatluong/frame/page'
 import {
-  _findPerson,
+  findPerson,
   assessedAs,
   assessments,
-  codeOf,
+  employeeCode,
   myId,
   nameOf,
   orTell,
@@ -25,14 +25,14 @@ import {
   positionOf,
   writeAt,
 } from '#chatluong/people/people-books'
-import { offer, QlclHR } from '#chatluong/people/people-module'
+import { offerPeople, QlclHR } from '#chatluong/people/people-module'
 import { copyOf, type Stored } from '#chatluong/register-frame/register-book'
-import { draft, type Field, registerFields } from '#chatluong/register-frame/register-form'
+import { formDraft, type Field, registerFields } from '#chatluong/register-frame/register-form'
 import { followBadge, followUp, oldCopy } from '#chatluong/register-frame/register-list'
 import { showDay, today } from '#utils/dates'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
 import { me } from '#utils/me'
-import { merge, same } from '#utils/together/merge'
+import { merge, isEqual } from '#utils/together/merge'
 
 /** 0: this year, also on a page that stays open over New Year. */
 let chosen = 0
@@ -40,7 +40,7 @@ const yearShown = () => chosen || +today().slice(0, 4)
 const idOf = (userId: string, of: number | string) => `${userId}_${of}`
 
 function verdict({ noiDung }: Assessment) {
-  const judged = ASSESSED.map(([key]) => noiDung?.[key]?.dat)
+  const judged = ASSESSED_SKILLS.map(([key]) => noiDung?.[key]?.dat)
   const [passed, failed] = [true, false].map((one) => judged.filter((passed) => passed === one).length)
   return `${passed} đạt${failed ? ` · ${failed} không đạt` : ''}`
 }
@@ -52,7 +52,7 @@ const row = (person: Person) => {
   return html`<tr>
     <td>
       <b>${nameOf(person) || '(không còn trong danh sách)'}</b><br />
-      <span class="small text-secondary">${codeOf(person)}</span>
+      <span class="small text-secondary">${employeeCode(person)}</span>
       ${one && followBadge('danhgianam', one)}
     </td>
     <td>${positionOf(person.id) || '—'}</td>
@@ -90,7 +90,7 @@ function assessedPeople(ofYear: readonly Assessment[]) {
   const present = new Set<Person>(presentPeople())
   const shown = laboratoryPeople(personnelList).filter((one) => present.has(one) || assessed.has(one.id))
   for (const { id } of shown) assessed.delete(id)
-  return [...shown, ...[...assessed].map((id) => _findPerson(id) ?? { id })]
+  return [...shown, ...[...assessed].map((id) => findPerson(id) ?? { id })]
 }
 
 export function view() {
@@ -143,7 +143,7 @@ type Content = Pick<Assessment, 'ngayDanhGia' | 'noiDung' | 'giaiThichKhongDat' 
 const contentOf = (stored: Partial<Assessment> | undefined): Content => ({
   ngayDanhGia: stored?.ngayDanhGia || today(),
   noiDung: Object.fromEntries(
-    ASSESSED.map(([key]) => {
+    ASSESSED_SKILLS.map(([key]) => {
       const { dat = null, giaiThich = '' } = stored?.noiDung?.[key] ?? {}
       return [key, { dat, giaiThich: giaiThich.trim() }]
     }),
@@ -198,7 +198,7 @@ function openAssessment(userId: string, of: number | string) {
     const approved = (now: Assessment | undefined): Partial<Assessment> => {
       if (now?.status === 'signed') throw outdated('Phiếu vừa được người khác ký.')
       // A signature stands under what the signer has seen.
-      if (now && !same(contentOf(now), before))
+      if (now && !isEqual(contentOf(now), before))
         throw outdated(
           'Phiếu vừa được người khác sửa. Bấm "Lưu nháp" để giữ những gì bạn vừa nhập. Mở lại phiếu rồi ký.',
         )
@@ -207,7 +207,7 @@ function openAssessment(userId: string, of: number | string) {
         nam,
         ...contentOf(content),
         status: 'signed',
-        hoTen: nameOf(_findPerson(userId)),
+        hoTen: nameOf(findPerson(userId)),
         chucDanh: positionOf(userId),
         kyTPQLCL: { userId: myId(), ten: me.name, ngayKy: today() },
       }
@@ -241,7 +241,7 @@ function openAssessment(userId: string, of: number | string) {
     body: () => form({ userId, content, disabled, stored }),
     buttons: (dialog) => {
       if (!me.may('laboratory.canApprove')) return nothing
-      if (!signed && _findPerson(userId)?.id === myId())
+      if (!signed && findPerson(userId)?.id === myId())
         return html`<span class="text-secondary me-auto">Phiếu của chính bạn: nhờ người khác ký.</span>`
       return signed
         ? busyButton('Hủy ký', closing(unsign, dialog), { look: 'btn btn-outline-danger' })
@@ -262,7 +262,7 @@ interface Form {
 }
 
 function form({ userId, content, disabled, stored }: Form) {
-  const owner = { ...draft('hrAssess', content, undefined, ASSESSMENTS_HELD), may: () => !disabled }
+  const owner = { ...formDraft('hrAssess', content, undefined, ASSESSMENTS_HELD), may: () => !disabled }
   const { name, position } = assessedAs(stored ?? { userId })
   const { ten, ngayKy } = (stored?.status === 'signed' && stored.kyTPQLCL) || {}
   return html`${
@@ -283,7 +283,7 @@ function form({ userId, content, disabled, stored }: Form) {
     </div>
     <h3 class="h6">Nội dung kiểm tra/giám sát</h3>
     <ol class="list-unstyled mb-3">
-      ${ASSESSED.map(([key, label], at) => item(content.noiDung[key]!, key, `${at + 1}. ${label}`, disabled))}
+      ${ASSESSED_SKILLS.map(([key, label], at) => item(content.noiDung[key]!, key, `${at + 1}. ${label}`, disabled))}
     </ol>
     ${registerFields(owner, texts)}`
 }
@@ -334,7 +334,7 @@ const item = (judgement: Judgement, key: string, label: string, disabled: boolea
     </span>
   </li>`
 
-offer({ openAssessment })
+offerPeople({ openAssessment })
 declare module '#chatluong/people/people-module' {
   interface People {
     openAssessment: typeof openAssessment

@@ -7,9 +7,9 @@ import { showToast } from '#components/toast'
 import type { PositionRequirements, Requirements } from '#records/laboratory-people'
 import { REQUIREMENTS } from '#chatluong/people/core/competence'
 import { myId, orTell, requirements } from '#chatluong/people/people-books'
-import { offer, QlclHR } from '#chatluong/people/people-module'
+import { offerPeople, QlclHR } from '#chatluong/people/people-module'
 import { copyOf } from '#chatluong/register-frame/register-book'
-import { draft, registerFields } from '#chatluong/register-frame/register-form'
+import { formDraft, registerFields } from '#chatluong/register-frame/register-form'
 import { oldCopy } from '#chatluong/register-frame/register-list'
 import { me } from '#utils/me'
 
@@ -83,7 +83,7 @@ function openCompetenceReq(positionKey: string) {
     ...(Object.fromEntries(REQUIREMENTS.map(([key]) => [key, ''])) as unknown as Requirements),
     ...before.requirements,
   }
-  const fields = draft('hrReq', texts)
+  const fields = formDraft('hrReq', texts)
   openDialog({
     id: 'competenceReqModal',
     title: stored.positionLabel,
@@ -106,7 +106,7 @@ function openCompetenceReq(positionKey: string) {
   })
 }
 
-offer({ openCompetenceReq })
+offerPeople({ openCompetenceReq })
 declare module '#chatluong/people/people-module' {
   interface People {
     openCompetenceReq: typeof openCompetenceReq

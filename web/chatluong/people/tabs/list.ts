@@ -9,7 +9,7 @@ import { arePeopleUnread, loadPersonnel } from '#chatluong/frame/organisation'
 import { personnelList } from '#chatluong/frame/page'
 import {
   allBooks,
-  codeOf,
+  employeeCode,
   computeProfileStatus,
   nameOf,
   type Person,
@@ -42,7 +42,7 @@ const row = (person: Person) => {
   return html`<tr>
     <td>
       <b>${nameOf(person)}</b><br />
-      <span class="small text-secondary">${codeOf(person)}</span>
+      <span class="small text-secondary">${employeeCode(person)}</span>
       ${followBadge('nhansu', _banGhiNhanSu(person))}
     </td>
     <td>${positionOf(person.id) || '—'}</td>

@@ -8,25 +8,17 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { empty } from '#components/screens'
 import { filterSelect } from '#components/fields/select-field'
-import { stands } from '#components/forms/stands'
+import { passesDeclaration } from '#components/forms/stands'
 import { showToast } from '#components/toast'
 import { unroll } from '#components/tables/unroll'
 import { type Training, TRAININGS_HELD } from '#records/laboratory-people'
-import {
-  _findPerson,
-  codedPeople,
-  mayKeepPeople,
-  myId,
-  nameOf,
-  orTell,
-  trainings,
-} from '#chatluong/people/people-books'
-import { offer } from '#chatluong/people/people-module'
+import { findPerson, codedPeople, mayKeepPeople, myId, nameOf, orTell, trainings } from '#chatluong/people/people-books'
+import { offerPeople } from '#chatluong/people/people-module'
 import { copyOf, type Stored } from '#chatluong/register-frame/register-book'
-import { draft, type Field, registerFields } from '#chatluong/register-frame/register-form'
-import { followBadge, followUp, labelOf, oldCopy } from '#chatluong/register-frame/register-list'
+import { formDraft, type Field, registerFields } from '#chatluong/register-frame/register-form'
+import { followBadge, followUp, kindLabel, oldCopy } from '#chatluong/register-frame/register-list'
 import { showDay } from '#utils/dates'
-import { changes } from '#utils/together/merged-members'
+import { changedFields } from '#utils/together/merged-members'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
 
 const more = unroll()
@@ -52,14 +44,14 @@ const row = (one: Stored<Training>) => {
   return html`<tr>
     <td>
       <button type="button" class="btn btn-link px-0 py-md-0 text-start" @click=${() => openTraining(one.id)}>
-        ${nameOf(_findPerson(userId)) || '(không còn trong danh sách)'}
+        ${nameOf(findPerson(userId)) || '(không còn trong danh sách)'}
       </button>
       ${followBadge('daotao', one)}
     </td>
     <td class="k-wrap">${noiDung}</td>
     <td data-label="Thời gian">${[tuNgay, denNgay].filter(Boolean).map(showDay).join(' → ')}</td>
     <td data-label=${coSoDaoTao ? 'Cơ sở đào tạo' : nothing}>${coSoDaoTao}</td>
-    <td><span class=${type === 'completed' ? 'k-st ok' : 'k-st info'}>${labelOf(types, type)}</span></td>
+    <td><span class=${type === 'completed' ? 'k-st ok' : 'k-st info'}>${kindLabel(types, type)}</span></td>
     <td data-label=${ketQua ? 'Kết quả' : nothing}>${ketQua}</td>
     <td data-label=${danhGiaHieuQua?.ketLuan ? 'Đánh giá hiệu quả' : nothing}>${danhGiaHieuQua?.ketLuan}</td>
     <td>
@@ -154,7 +146,7 @@ function openTraining(id?: string, known: Partial<Training> = {}) {
   const before =
     stored && copyOf<Training>({ ...training, danhGiaHieuQua: training.type === 'completed' ? effect : null })
   const owner = <Row extends object>(pane: string, row: Row) => ({
-    ...draft(pane, row, undefined, TRAININGS_HELD),
+    ...formDraft(pane, row, undefined, TRAININGS_HELD),
     may: mayKeepPeople,
   })
   const main = owner('hrTraining', training)
@@ -193,8 +185,9 @@ function openTraining(id?: string, known: Partial<Training> = {}) {
               showToast('Chọn nhân viên', 'warning')
               return false
             }
-            const typed = before ? changes(training, before) : training
-            if (!(await stands(dialog, TRAININGS_HELD, typed, (field) => `hrTraining-${field}`, training))) return false
+            const typed = before ? changedFields(training, before) : training
+            if (!(await passesDeclaration(dialog, TRAININGS_HELD, typed, (field) => `hrTraining-${field}`, training)))
+              return false
             const by = myId()
             const { entry, sent } = await trainings.save(
               {
@@ -229,7 +222,7 @@ async function deleteTraining(id: string) {
 }
 
 const operations = { openTraining, deleteTraining }
-offer(operations)
+offerPeople(operations)
 type Operations = typeof operations
 declare module '#chatluong/people/people-module' {
   interface People extends Operations {}

@@ -6,8 +6,8 @@ import { drawNow, forget, redraw, show } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { Chemical } from '#records/laboratory-registers'
 import { showDay } from '#utils/dates'
-import { _hanThat } from '#chatluong/laboratory-expiry'
-import { _bmHaiDong } from '#chatluong/frame/form-templates'
+import { expiryOf } from '#chatluong/laboratory-expiry'
+import { formCodeMarkup } from '#chatluong/frame/form-templates'
 
 /** What stands on the label below the name; rows without a value are left out. */
 function labelRows(row: Partial<Chemical>) {
@@ -16,7 +16,7 @@ function labelRows(row: Partial<Chemical>) {
     ['Mã số', row.ma || row.maNSX],
     ['Nồng độ', row.nongDo],
     made ? ['Ngày pha', showDay(row.ngayPha)] : ['Số lô', row.soLo],
-    ['Hạn dùng', showDay(_hanThat(row)?.day)],
+    ['Hạn dùng', showDay(expiryOf(row)?.day)],
     ['Bảo quản', row.dieuKienBaoQuan || row.noiBaoQuan],
     [made ? 'Người pha' : 'Người nhận', row.nguoiPha],
   ]
@@ -38,7 +38,7 @@ const ON_SHEET = 24
 export function printLabels(row: Partial<Chemical> | undefined) {
   if (!row) return showToast('Không tìm thấy', 'error')
   let count = 8
-  const code = _bmHaiDong('KT-NHANHC', 'font-size:9pt')
+  const code = formCodeMarkup('KT-NHANHC', 'font-size:9pt')
   const { title } = document
   document.title = `Nhãn ${row.ten}` // names the file when it is printed into one
   const label = html`<div class="hc-label">

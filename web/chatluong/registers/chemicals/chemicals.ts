@@ -5,12 +5,12 @@ import { showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { compareText } from '#utils/text'
 import { printLabels } from './chemical-labels'
-import { _hanThat } from '#chatluong/laboratory-expiry'
+import { expiryOf } from '#chatluong/laboratory-expiry'
 import { peopleNames } from '#chatluong/frame/organisation'
 import { recordBook } from '#chatluong/register-frame/register-book'
 import { type Field, recordFiles, recordHead, registerFields } from '#chatluong/register-frame/register-form'
 import { labRegister, type Register } from '#chatluong/register-frame/register-frame'
-import { dueDay, type Kinds, kindTag, labelOf, registerList } from '#chatluong/register-frame/register-list'
+import { dueDay, type Kinds, kindTag, kindLabel, registerList } from '#chatluong/register-frame/register-list'
 import { printRegister, printTable } from '#chatluong/register-frame/register-print'
 
 export const HC_LOAI: Kinds = [
@@ -90,13 +90,13 @@ const chosen = () =>
   register
     .ds()
     .filter(({ loai, daHuy }) => (!register.filter || loai === register.filter) && !(hidesDisposed && daHuy))
-    .map((row) => ({ row, end: row.daHuy ? 'z' : (_hanThat(row)?.day ?? 'y') }))
+    .map((row) => ({ row, end: row.daHuy ? 'z' : (expiryOf(row)?.day ?? 'y') }))
     .sort((a, b) => (a.end === b.end ? compareText(a.row.ten, b.row.ten) : a.end < b.end ? -1 : 1))
     .map(({ row }) => row)
 
 function expiry(row: Chemical) {
   if (row.daHuy) return html`<span class="k-st">Đã hủy ${showDay(row.ngayHuy)}</span>`
-  const end = _hanThat(row)
+  const end = expiryOf(row)
   return end
     ? html`${dueDay(end.day, { over: end.check ? 'quá hạn' : 'hết hạn' })}
         <small class="text-secondary">${end.reason}</small>`
@@ -153,7 +153,7 @@ function detail(row: Chemical) {
   // Dates of a solution count whatever the record is now called.
   const made = row.loai === 'dungdich' || !!row.ngayPha || !!row.hanTuPha
   const checked = row.khongHan || row.loai === 'chatchuan'
-  const end = _hanThat(row)
+  const end = expiryOf(row)
   const dates: (Field | false)[] = [
     { name: 'ngayNhan', label: 'Ngày nhận', kind: 'date' },
     !row.khongHan && { name: 'hanNSX', label: 'Hạn nhà sản xuất', kind: 'date' },
@@ -210,7 +210,7 @@ function detail(row: Chemical) {
 
 async function print() {
   await register.renew()
-  const kind = labelOf(HC_LOAI, register.filter)
+  const kind = kindLabel(HC_LOAI, register.filter)
   printRegister({
     title: 'Danh mục hóa chất và chất chuẩn',
     subtitle: ['ISO/IEC 17025 §6.4, §6.6', kind].filter(Boolean).join(' — '),
@@ -220,13 +220,13 @@ async function print() {
     body: printTable(chosen(), [
       { label: 'TT', show: (_row, at) => at + 1, centred: true },
       { label: 'Tên', show: ({ ten, nongDo }) => [ten, nongDo].filter(Boolean).join(', ') },
-      { label: 'Loại', show: ({ loai }) => labelOf(HC_LOAI, loai) },
+      { label: 'Loại', show: ({ loai }) => kindLabel(HC_LOAI, loai) },
       { label: 'Mã số', show: ({ ma, maNSX }) => ma || maNSX, whole: true },
       { label: 'Nhà sản xuất', show: ({ nhaSanXuat }) => nhaSanXuat },
       { label: 'Số lô', show: ({ soLo }) => soLo, whole: true },
       { label: 'Ngày nhận', show: ({ ngayNhan }) => showDay(ngayNhan), centred: true },
       { label: 'Ngày mở / pha', show: ({ ngayMo, ngayPha }) => showDay(ngayPha || ngayMo), centred: true },
-      { label: 'Hạn dùng', show: (row) => showDay(_hanThat(row)?.day), centred: true },
+      { label: 'Hạn dùng', show: (row) => showDay(expiryOf(row)?.day), centred: true },
       { label: 'Nơi bảo quản', show: ({ noiBaoQuan }) => noiBaoQuan },
       { label: 'Ghi chú', show: ({ daHuy, ngayHuy, ghiChu }) => (daHuy ? `Đã hủy ${showDay(ngayHuy)}` : ghiChu) },
     ]),

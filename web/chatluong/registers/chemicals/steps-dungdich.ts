@@ -1,19 +1,19 @@
 // Solutions that the laboratory prepares itself.
 import { CHEMICALS, type Chemical } from '#records/laboratory-registers'
-import { _hanThat } from '#chatluong/laboratory-expiry'
+import { expiryOf } from '#chatluong/laboratory-expiry'
 import { complete, done, missing } from '#chatluong/next-steps/core/next-steps-rules'
 import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
-import { dotted } from '#chatluong/next-steps/next-steps-shared'
+import { joinedByDots } from '#chatluong/next-steps/next-steps-shared'
 import { showDay, today } from '#utils/dates'
 
 const ARL = 'ARL 05 v5.25 mục 6.4'
 const maker = 'Người pha'
 
-export const dungdich: Registration<Chemical> = {
+export const solutionSteps: Registration<Chemical> = {
   thuTuc: ARL,
   bang: CHEMICALS,
   tieuDe: ({ ten }) => ten,
-  phu: ({ ma, nongDo, daHuy }) => dotted(ma, nongDo, daHuy && 'đã hủy'),
+  phu: ({ ma, nongDo, daHuy }) => joinedByDots(ma, nongDo, daHuy && 'đã hủy'),
   theoDoi: ({ loai, daHuy }) => loai === 'dungdich' && !daHuy,
   buoc: ({ ten, nongDo, ngayPha, nguoiPha, hanTuPha, noiBaoQuan, dieuKienBaoQuan, daHuy, ngayHuy, ...row }) => [
     {
@@ -67,7 +67,7 @@ export const dungdich: Registration<Chemical> = {
         if (daHuy) return done(`Đã hủy${ngayHuy ? ` ngày ${showDay(ngayHuy)}` : ''}.`)
         if (!hanTuPha) return missing('sua', 'Chưa có hạn để kiểm.')
         // An opened bottle may end before the solution itself: the list and the label say that day.
-        const end = _hanThat({ ...row, hanTuPha })?.day ?? hanTuPha
+        const end = expiryOf({ ...row, hanTuPha })?.day ?? hanTuPha
         return end < today()
           ? missing('sua', `Đã hết hạn từ ${showDay(end)} — ngừng dùng, chuyển "Đã hủy".`)
           : done(`Còn hạn đến ${showDay(end)}`)
@@ -77,4 +77,4 @@ export const dungdich: Registration<Chemical> = {
   hanhDong: { sua: async ({ id }) => (await import('./chemicals')).QlclHoaChat.mo(id) },
   nhanNut: { sua: '✏️ Mở dung dịch' },
 }
-dangKy('dungdich', dungdich)
+dangKy('dungdich', solutionSteps)

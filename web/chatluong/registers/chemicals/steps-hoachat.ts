@@ -1,30 +1,31 @@
 // Reference standards: what is known of them, and whether they may still be used.
 import { CHEMICALS, type Chemical } from '#records/laboratory-registers'
-import { _hanThat } from '#chatluong/laboratory-expiry'
-import { ARL05 } from '#chatluong/equipment/core/control-intervals'
+import { expiryOf } from '#chatluong/laboratory-expiry'
+import { INTERVALS_SOURCE } from '#chatluong/equipment/core/control-intervals'
 import { congThang } from '#chatluong/frame/core/month-rule'
 import { complete, done, missing, type Step } from '#chatluong/next-steps/core/next-steps-rules'
 import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
-import { dotted } from '#chatluong/next-steps/next-steps-shared'
+import { joinedByDots } from '#chatluong/next-steps/next-steps-shared'
 import { showDay, today } from '#utils/dates'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 
 const THU_TUC = 'TT-QLCL-07/07'
 const KNV = 'NVBT / KNV'
 const HALF_YEAR = 6
 
 /** What does not expire is only checked again. */
-export const hanThat = (row: Chemical) => (row.khongHan ? undefined : _hanThat(row))
+export const hanThat = (row: Chemical) => (row.khongHan ? undefined : expiryOf(row))
 
 /** Months between two checks: as declared, up to the longest that is allowed. */
 export function chuKyKiem({ ten, khongHan, chuKyKiemThang }: Partial<Chemical>) {
-  const name = fold(ten)
+  const name = unaccented(ten)
   let most = HALF_YEAR
   let basis = `${THU_TUC} bước 2 (6 tháng)`
   if (khongHan && name.includes('qua can')) {
     most = 36
-    basis = `${ARL05} — quả cân thép không gỉ / Ni-Cr: hiệu chuẩn tối đa 3 năm (hợp kim khác 1 năm)`
-  } else if (khongHan && name.includes('nhiet ke')) basis = `${ARL05} — nhiệt kế chuẩn: kiểm tra 6 tháng (điểm băng)`
+    basis = `${INTERVALS_SOURCE} — quả cân thép không gỉ / Ni-Cr: hiệu chuẩn tối đa 3 năm (hợp kim khác 1 năm)`
+  } else if (khongHan && name.includes('nhiet ke'))
+    basis = `${INTERVALS_SOURCE} — nhiệt kế chuẩn: kiểm tra 6 tháng (điểm băng)`
   else if (khongHan) basis = `ARL 05 không nêu loại chuẩn này → theo ${basis}`
   const declared = Math.max(0, Math.ceil(Number(chuKyKiemThang) || 0))
   return {
@@ -136,14 +137,14 @@ const DANG_DUNG: Step<Chemical>[] = [
   },
 ]
 
-export const hoachat: Registration<Chemical> = {
+export const chemicalSteps: Registration<Chemical> = {
   thuTuc: THU_TUC,
   bang: CHEMICALS,
   tieuDe: ({ ten }) => `chất chuẩn ${ten}`,
-  phu: ({ ma, soLo, daHuy }) => dotted(ma, soLo && `lô ${soLo}`, daHuy && 'đã hủy'),
+  phu: ({ ma, soLo, daHuy }) => joinedByDots(ma, soLo && `lô ${soLo}`, daHuy && 'đã hủy'),
   theoDoi: ({ loai }) => loai === 'chatchuan',
   buoc: ({ daHuy }) => (daHuy ? CHUNG : [...CHUNG, ...DANG_DUNG]),
   hanhDong: { sua: async ({ id }) => (await import('./chemicals')).QlclHoaChat.mo(id) },
   nhanNut: { sua: '✏️ Mở chất chuẩn' },
 }
-dangKy('hoachat', hoachat)
+dangKy('hoachat', chemicalSteps)

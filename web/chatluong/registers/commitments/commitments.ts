@@ -1,6 +1,6 @@
 // Commitments to confidentiality: of the staff, of contractors and of others who work for the laboratory.
 import { html, nothing } from 'lit-html'
-import { isKnown } from '#components/tables/server-list'
+import { hasBeenRead } from '#components/tables/server-list'
 import { choices } from '#components/choices'
 import { selectField } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
@@ -14,7 +14,7 @@ import { personnelList } from '#chatluong/frame/page'
 import { recordBook } from '#chatluong/register-frame/register-book'
 import { recordFiles, recordHead, registerFields } from '#chatluong/register-frame/register-form'
 import { labRegister, type Register } from '#chatluong/register-frame/register-frame'
-import { type Kinds, kindTag, labelOf, registerList } from '#chatluong/register-frame/register-list'
+import { type Kinds, kindTag, kindLabel, registerList } from '#chatluong/register-frame/register-list'
 import { printRegister, printTable } from '#chatluong/register-frame/register-print'
 
 export const BM_DOITUONG: Kinds = [
@@ -71,7 +71,7 @@ const titleOf = ({ chucDanh, assignments = [], position }: Person) =>
 
 /** Nobody before the commitments have been read. */
 const notSigned = () =>
-  isKnown(register.options.book) ? withoutCommitment(presentPeople(), register.ds()).map(nameOf) : []
+  hasBeenRead(register.options.book) ? withoutCommitment(presentPeople(), register.ds()).map(nameOf) : []
 /** By group, then by name. */
 const sorted = () =>
   [...register.ds()].sort((a, b) =>
@@ -180,7 +180,7 @@ async function print() {
       { label: 'Chức danh', show: ({ chucDanh }) => chucDanh },
       {
         label: 'Đối tượng',
-        show: ({ doiTuong }) => labelOf(BM_DOITUONG, doiTuong) || labelOf(BM_DOITUONG, 'benngoai'),
+        show: ({ doiTuong }) => kindLabel(BM_DOITUONG, doiTuong) || kindLabel(BM_DOITUONG, 'benngoai'),
       },
       { label: 'Đơn vị / tổ chức', show: ({ toChuc }) => toChuc },
       { label: 'Ngày ký', show: ({ ngayKy }) => showDay(ngayKy), centred: true },

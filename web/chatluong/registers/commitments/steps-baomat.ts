@@ -3,14 +3,14 @@ import { type Commitment, COMMITMENTS } from '#records/laboratory-registers'
 import { isLapsed } from '#chatluong/registers/commitments/core/commitments-rules'
 import { done, missing } from '#chatluong/next-steps/core/next-steps-rules'
 import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
-import { dotted } from '#chatluong/next-steps/next-steps-shared'
+import { joinedByDots } from '#chatluong/next-steps/next-steps-shared'
 import { showDay } from '#utils/dates'
 
-export const baomat: Registration<Commitment> = {
+export const commitmentSteps: Registration<Commitment> = {
   thuTuc: 'TT-QLCL-10',
   bang: COMMITMENTS,
   tieuDe: ({ hoTen }) => `cam kết bảo mật của ${hoTen}`,
-  phu: ({ chucDanh, toChuc, ngayKy }) => dotted(chucDanh, toChuc, `ký ${showDay(ngayKy)}`),
+  phu: ({ chucDanh, toChuc, ngayKy }) => joinedByDots(chucDanh, toChuc, `ký ${showDay(ngayKy)}`),
   theoDoi: (row) => !isLapsed(row),
   buoc: () => [
     {
@@ -31,4 +31,4 @@ export const baomat: Registration<Commitment> = {
   hanhDong: { mo: async ({ id }) => (await import('./commitments')).QlclBaoMat.mo(id) },
   nhanNut: { mo: '✏️ Mở cam kết' },
 }
-dangKy('baomat', baomat)
+dangKy('baomat', commitmentSteps)

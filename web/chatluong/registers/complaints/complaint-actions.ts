@@ -17,7 +17,7 @@ const found = new Map<string, FoundAction | null>()
 /** null: there is none with this number; undefined: it is being looked up, and the page is drawn again after it. */
 export function timHDKP(number: string) {
   const known = found.get(number.trim())
-  if (known === undefined) void lookUp([{ maHDKP: number }])
+  if (known === undefined) void lookUpActions([{ maHDKP: number }])
   return known
 }
 const asking = new Set<string>()
@@ -28,7 +28,7 @@ export const forgetAction = (number: string) => void found.delete(number.trim())
 const AT_ONCE = 10
 
 /** Asks for each number once per page; of several records one that is no nonconforming work counts. */
-export async function lookUp(records: readonly { maHDKP?: string }[], again = false) {
+export async function lookUpActions(records: readonly { maHDKP?: string }[], again = false) {
   if (again) asking.clear()
   const asked = new Set(
     records.map(({ maHDKP }) => maHDKP?.trim() ?? '').filter((one) => one && !found.has(one) && !asking.has(one)),

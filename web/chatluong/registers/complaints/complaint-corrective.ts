@@ -5,7 +5,7 @@ import { showToast } from '#components/toast'
 import type { CorrectionStatus } from '#records/corrective-actions'
 import type { Complaint, NonconformingWork } from '#records/laboratory-registers'
 import { corrections } from '#chatluong/assurance/assurance-books'
-import { _carAdd, _carSoMoi } from '#chatluong/assurance/corrections'
+import { addCorrection, nextCorrectionNumber } from '#chatluong/assurance/corrections'
 import { sheetLink } from '#chatluong/assurance/sheet-link'
 import { isSameCause } from '#chatluong/assurance/core/corrections-rules'
 import type { Register } from '#chatluong/register-frame/register-frame'
@@ -29,11 +29,11 @@ async function raise<Row extends Cause>(register: Register<Row>) {
     ...reasonFor(row),
     sourceId: row.id,
     loaiPhieu: 'yhk',
-    carCode: _carSoMoi('yhk'),
+    carCode: nextCorrectionNumber('yhk'),
     createdDate: day,
     ngayNeu: day,
   } as const
-  const { carCode } = corrections.rows.find((one) => isSameCause(sheet, one)) ?? (await _carAdd(sheet))
+  const { carCode } = corrections.rows.find((one) => isSameCause(sheet, one)) ?? (await addCorrection(sheet))
   forgetAction(carCode)
   if (register.row !== row) return showToast(`Đã lập ${carCode}: ghi số này vào phiếu ${row.so}.`, 'warning')
   register.dat('maHDKP', carCode)

@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import type { Complaint, NonconformingWork } from '#records/laboratory-registers'
 import {
-  decided,
+  decisionText,
   decisionsOf,
   KENH,
   KN_TT,
@@ -39,7 +39,7 @@ export function printOne(kind: 'kn' | 'kp', one: Complaint | NonconformingWork) 
         ['Kênh tiếp nhận', label(KENH, row.kenh)],
         ['Người khiếu nại', row.nguoiKhieuNai],
         ['Liên hệ', row.lienHe],
-        ['Thuộc trách nhiệm của phòng', decided(row.thuocTrachNhiem)],
+        ['Thuộc trách nhiệm của phòng', decisionText(row.thuocTrachNhiem)],
         ['Số phiếu HĐKP', row.maHDKP],
         ['Người điều tra', row.nguoiDieuTra],
         ['Người phê duyệt', row.nguoiPheDuyet],
@@ -63,7 +63,7 @@ export function printOne(kind: 'kn' | 'kp', one: Complaint | NonconformingWork) 
       ['Người phát hiện', row.nguoiPhatHien],
       ['Công đoạn', label(KP_CONGDOAN, row.congDoan)],
       ['Mức độ', { nhe: 'Nhẹ', nang: 'Nặng', '': 'chưa phân loại' }[row.mucDo]],
-      ['Đã phát hành kết quả', decided(row.daPhatHanh)],
+      ['Đã phát hành kết quả', decisionText(row.daPhatHanh)],
       ['Thu hồi báo cáo', recall],
       ['Thông báo khách hàng', notice],
       ['Hành động khắc phục', action],
@@ -91,7 +91,7 @@ export function printBook(kind: 'kn' | 'kp', rows: readonly (Complaint | Nonconf
         { label: 'Ngày nhận', show: ({ ngayNhan }) => showDay(ngayNhan), centred: true },
         { label: 'Người khiếu nại', show: ({ nguoiKhieuNai }) => nguoiKhieuNai },
         { label: 'Nội dung', show: ({ noiDung }) => noiDung },
-        { label: 'Thuộc TN phòng', show: ({ thuocTrachNhiem }) => decided(thuocTrachNhiem), centred: true },
+        { label: 'Thuộc TN phòng', show: ({ thuocTrachNhiem }) => decisionText(thuocTrachNhiem), centred: true },
         { label: 'Kết quả', show: resultOf },
         { label: 'Ngày thông báo', show: ({ ngayThongBao }) => showDay(ngayThongBao), centred: true },
         { label: 'Trạng thái', show: ({ trangThai }) => label(KN_TT, trangThai) },

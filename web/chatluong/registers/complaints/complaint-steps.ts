@@ -57,7 +57,7 @@ export const luuHoSo = (canCu?: string): Step<Filed> => ({
 })
 
 /** The first words of a description. */
-export const opening = (text: string | undefined) => (text && text.length > 160 ? `${text.slice(0, 160)}…` : text)
+export const shortened = (text: string | undefined) => (text && text.length > 160 ? `${text.slice(0, 160)}…` : text)
 
 /** Opens a record in its register, whichever of the two was shown. */
 export const openIn =

@@ -7,7 +7,7 @@ import { today } from '#utils/dates'
 import { db, doc, setDoc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { QlclKhieuNai } from './complaints'
-import { complaintLacks, decisionsOf, nextNumber, notIndependent } from './core/complaints-rules'
+import { complaintLacks, decisionsOf, nextRecordNumber, notIndependent } from './core/complaints-rules'
 
 const before = modules.currentUser
 beforeAll(() => void (modules.currentUser = { id: 'tester', role: 'admin' } as typeof modules.currentUser))
@@ -107,8 +107,8 @@ test('a complaint raises one corrective action', async () => {
 
 test('numbers go on in their year; nobody looks into his own work', () => {
   const stored = ['KHN-2025-041', 'KHN-2026-007/PTN', 'KPH-2026-050'].map((so) => ({ so }))
-  expect(nextNumber('KHN', stored, 2026, '/PTN')).toBe('KHN-2026-008/PTN')
-  expect(nextNumber('KHN', stored, 2027)).toBe('KHN-2027-001')
+  expect(nextRecordNumber('KHN', stored, 2026, '/PTN')).toBe('KHN-2026-008/PTN')
+  expect(nextRecordNumber('KHN', stored, 2027)).toBe('KHN-2027-001')
   const one = { nguoiDieuTra: ' Lan', nguoiThucHien: 'LAN ', nguoiPheDuyet: 'Lan' } as Complaint
   expect(notIndependent(one)).toContain('đã thực hiện')
   expect(notIndependent({ ...one, nguoiThucHien: 'Hùng' })).toContain('phê duyệt')

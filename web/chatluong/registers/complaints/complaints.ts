@@ -1,7 +1,7 @@
 // Complaints, and nonconforming work: two registers on one pane.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { paper } from '#components/print/paper'
+import { onPaper } from '#components/print/paper'
 import { redraw } from '#components/screens'
 import { filterSelect } from '#components/fields/select-field'
 import {
@@ -14,7 +14,7 @@ import {
 import { ISO_NCRS, OLDER_NONCONFORMING } from '#records/shared-register'
 import { showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { lookUp, timHDKP } from './complaint-actions'
+import { lookUpActions, timHDKP } from './complaint-actions'
 import { companyCode, loadCompanyCodes } from '#chatluong/catalogs/company-codes'
 import { complaintForm, workForm } from './complaint-forms'
 import { printBook, printOne } from './complaint-print'
@@ -24,7 +24,7 @@ import {
   KN_TT,
   KP_CONGDOAN,
   KP_TT,
-  nextNumber,
+  nextRecordNumber,
   notIndependent,
   sharedWork,
   workLacks,
@@ -54,7 +54,7 @@ const badge = (all: typeof KN_TT | typeof KP_TT, key: string) => {
   const [, label, look] = all.find(([one]) => one === key) ?? all[0]
   return html`<span class=${{ info: 'k-st info', warn: 'k-st warn', ok: 'k-st ok' }[look]}>${label}</span>`
 }
-const short = (text = '') => (text.length > 120 && !paper.matches ? `${text.slice(0, 120)}…` : text)
+const short = (text = '') => (text.length > 120 && !onPaper.matches ? `${text.slice(0, 120)}…` : text)
 
 const common = {
   pane: 'knPane',
@@ -73,8 +73,8 @@ const files = (folder: Tab) =>
 const lostComplaints = lostRows<Complaint>(COMPLAINTS)
 const lostWorks = lostRows<NonconformingWork>(ISO_NCRS)
 const complaintNumber = () =>
-  nextNumber('KHN', [...complaints.rows, ...lostComplaints], thisYear(), companyCode('unitSuffix'))
-const workNumber = () => nextNumber('KPH', [...works.rows, ...lostWorks], thisYear(), companyCode('unitSuffix'))
+  nextRecordNumber('KHN', [...complaints.rows, ...lostComplaints], thisYear(), companyCode('unitSuffix'))
+const workNumber = () => nextRecordNumber('KPH', [...works.rows, ...lostWorks], thisYear(), companyCode('unitSuffix'))
 
 const closing = (status: string, missing: readonly string[]) =>
   status === 'dong' && missing.length > 0 && `Chưa đóng được, còn thiếu: ${missing.join(', ')}`
@@ -330,7 +330,7 @@ async function inSo() {
 
 async function loadAll() {
   const [read, alsoRead] = await Promise.all([complaints.load(), works.load(), loadCompanyCodes()])
-  void lookUp([...complaints.rows, ...works.rows], true)
+  void lookUpActions([...complaints.rows, ...works.rows], true)
   return read && alsoRead
 }
 

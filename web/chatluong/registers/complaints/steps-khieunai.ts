@@ -3,22 +3,22 @@ import { html } from 'lit-html'
 import { type Complaint, COMPLAINTS } from '#records/laboratory-registers'
 import { notIndependent } from '#chatluong/registers/complaints/core/complaints-rules'
 import { complete, done, missing } from '#chatluong/next-steps/core/next-steps-rules'
-import { kiemHDKP, luuHoSo, openIn, opening } from './complaint-steps'
+import { kiemHDKP, luuHoSo, openIn, shortened } from './complaint-steps'
 import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
-import { dotted } from '#chatluong/next-steps/next-steps-shared'
+import { joinedByDots } from '#chatluong/next-steps/next-steps-shared'
 import { showDay } from '#utils/dates'
 
 const OURS = 'thuộc trách nhiệm của phòng'
 const CLAUSE = 'ISO/IEC 17025 §7.9'
 const LEADER = 'LĐP'
 
-export const khieunai: Registration<Complaint> = {
+export const complaintSteps: Registration<Complaint> = {
   thuTuc: 'TT-QLCL-14/06',
   bang: COMPLAINTS,
   tieuDe: ({ so }) => `phiếu khiếu nại ${so}`,
   phu: ({ nguoiKhieuNai, ngayNhan, noiDung }) =>
-    html`${dotted(html`<b>${nguoiKhieuNai || 'Chưa ghi người khiếu nại'}</b>`, ngayNhan && `nhận ${showDay(ngayNhan)}`)}
-      <div>${opening(noiDung)}</div>`,
+    html`${joinedByDots(html`<b>${nguoiKhieuNai || 'Chưa ghi người khiếu nại'}</b>`, ngayNhan && `nhận ${showDay(ngayNhan)}`)}
+      <div>${shortened(noiDung)}</div>`,
   nhanh: ({ thuocTrachNhiem }) =>
     thuocTrachNhiem === true ? OURS : thuocTrachNhiem === false ? 'không thuộc trách nhiệm của phòng' : '',
   choNhanh: 'Nếu thuộc trách nhiệm của phòng: điều tra, lập hành động khắc phục, người không liên quan duyệt kết quả',
@@ -109,4 +109,4 @@ export const khieunai: Registration<Complaint> = {
   hanhDong: { phieu: openIn('kn') },
   nhanNut: { phieu: '✏️ Mở phiếu khiếu nại' },
 }
-dangKy('khieunai', khieunai)
+dangKy('khieunai', complaintSteps)

@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import type { NonconformingWork } from '#records/laboratory-registers'
 import { ISO_NCRS } from '#records/shared-register'
 import { complete, done, missing } from '#chatluong/next-steps/core/next-steps-rules'
-import { kiemHDKP, luuHoSo, openIn, opening } from './complaint-steps'
+import { kiemHDKP, luuHoSo, openIn, shortened } from './complaint-steps'
 import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
 import { showDay } from '#utils/dates'
 
@@ -13,12 +13,12 @@ const CLAUSE = 'ISO/IEC 17025 §7.10'
 const LEADER = 'LĐP'
 const isDecided = (value: unknown) => typeof value === 'boolean'
 
-export const kph: Registration<NonconformingWork> = {
+export const nonconformitySteps: Registration<NonconformingWork> = {
   thuTuc: THU_TUC,
   bang: ISO_NCRS,
   tieuDe: ({ so }) => `phiếu ${so}`,
   phu: ({ nguoiPhatHien, moTa, mucDo }) =>
-    html`${nguoiPhatHien ? html`Phát hiện: <b>${nguoiPhatHien}</b> — ` : ''}${opening(moTa)}${mucDo === 'nang' ? html` · <b class="text-danger">mức NẶNG</b>` : mucDo === 'nhe' ? ' · mức nhẹ' : ''}`,
+    html`${nguoiPhatHien ? html`Phát hiện: <b>${nguoiPhatHien}</b> — ` : ''}${shortened(moTa)}${mucDo === 'nang' ? html` · <b class="text-danger">mức NẶNG</b>` : mucDo === 'nhe' ? ' · mức nhẹ' : ''}`,
   nhanh: ({ canHDKP }) => (canHDKP === true ? NEEDED : canHDKP === false ? 'không cần hành động khắc phục' : ''),
   choNhanh: 'Nếu có khả năng tái diễn: lập phiếu hành động khắc phục (HĐKP)',
   theoDoi: (row) => !(row as { deleted?: boolean }).deleted,
@@ -112,4 +112,4 @@ export const kph: Registration<NonconformingWork> = {
   hanhDong: { phieu: openIn('kp') },
   nhanNut: { phieu: '✏️ Mở phiếu' },
 }
-dangKy('kph', kph)
+dangKy('kph', nonconformitySteps)

@@ -9,28 +9,28 @@ import { showToast } from '#components/toast'
 import { type EnvArea, ENV_AREAS_HELD } from '#records/laboratory-registers'
 import {
   isLimited,
-  limitsOf,
+  areaLimits,
   quantities,
   type Quantity,
-  span,
+  showSpan,
 } from '#chatluong/registers/environment/core/environment-rules'
-import { _tbTim, deviceChoices } from '#chatluong/equipment/equipment'
+import { deviceById, deviceChoices } from '#chatluong/equipment/equipment'
 import { tenMay } from '#chatluong/next-steps/next-steps-shared'
 import { copyOf, type Stored } from '#chatluong/register-frame/register-book'
-import { draft, registerFields } from '#chatluong/register-frame/register-form'
+import { formDraft, registerFields } from '#chatluong/register-frame/register-form'
 import { oldCopy } from '#chatluong/register-frame/register-list'
 import { showDay } from '#utils/dates'
 import { faultsOf } from '#utils/documents/declared'
 import { whenSent } from '#utils/line'
-import { changes } from '#utils/together/merged-members'
-import { byText, fold } from '#utils/text'
-import { failed, isRefused, mayWrite } from '#chatluong/register-frame/register-readings'
-import { areas, sheets } from './environment-store'
+import { changedFields } from '#utils/together/merged-members'
+import { byText, unaccented } from '#utils/text'
+import { tellError, isRefused, mayWrite } from '#chatluong/register-frame/register-readings'
+import { areas, environmentSheets } from './environment-store'
 
 const none = html`<span class="text-secondary">—</span>`
 const [temperature, humidity] = quantities
 const prescribed = (area: EnvArea, one: Quantity) =>
-  isLimited(area, one) ? `${span(area[one.min], area[one.max], ' – ')} ${one.unit}` : none
+  isLimited(area, one) ? `${showSpan(area[one.min], area[one.max], ' – ')} ${one.unit}` : none
 
 export function areasView() {
   const may = mayWrite()
@@ -118,20 +118,20 @@ const areaRow = (area: Stored<EnvArea>, may: boolean) =>
 
 /** Hygrometers first: a laboratory has a hundred other devices. */
 function instrumentChoices() {
-  const measuresAir = ({ label }: { label: string }) => /am ke|moi truong/.test(fold(label))
+  const measuresAir = ({ label }: { label: string }) => /am ke|moi truong/.test(unaccented(label))
   const all = deviceChoices().sort(byText(({ label }) => label))
   const none = { value: '', label: '— Chưa chọn —' }
   return [none, ...all.filter(measuresAir), ...all.filter((one) => !measuresAir(one))]
 }
 
 function effectiveLine(area: EnvArea) {
-  const limits = limitsOf(area)
+  const limits = areaLimits(area)
   const parts = quantities.filter((one) => isLimited(area, one))
   return parts.length
     ? html`Giới hạn hiệu dụng sau khi thu hẹp theo U:
       ${parts.map(
         ({ name, unit, min, max }, at) =>
-          html`${at ? ' · ' : nothing}${name} <b>${span(limits[min], limits[max], ' – ')} ${unit}</b>`,
+          html`${at ? ' · ' : nothing}${name} <b>${showSpan(limits[min], limits[max], ' – ')} ${unit}</b>`,
       )}`
     : nothing
 }
@@ -159,7 +159,7 @@ export function openArea(id?: string) {
   if (isRefused()) return
   const was = before && copyOf<EnvArea>(before)
   const row: EnvArea = { ...created(), ...was }
-  const form = draft('mtKv', row, undefined, ENV_AREAS_HELD)
+  const form = formDraft('mtKv', row, undefined, ENV_AREAS_HELD)
   const conditions = ({ name, unit, min, max, correction, u }: Quantity) =>
     html`<section class="mt-3" aria-label=${name}>
       <h3 class="h6 mb-2">${name}</h3>
@@ -175,7 +175,7 @@ export function openArea(id?: string) {
     title: before ? '✏️ Sửa khu vực' : '🏛️ Khu vực mới',
     size: 'lg',
     body() {
-      const due = _tbTim(row.thietBiId)?.nextCalibDate
+      const due = deviceById(row.thietBiId)?.nextCalibDate
       return html`<div @input=${form.typing}>
         ${registerFields(form, [
           { name: 'ten', label: 'Tên khu vực', required: true, width: 'half' },
@@ -213,7 +213,7 @@ export function openArea(id?: string) {
           ? 'Nhập tên khu vực'
           : tMin !== null && tMax !== null && tMin > tMax
             ? 'Nhiệt độ tối thiểu lớn hơn tối đa'
-            : faultsOf(ENV_AREAS_HELD, changes(row, was ?? {}), undefined, row)[0]?.text
+            : faultsOf(ENV_AREAS_HELD, changedFields(row, was ?? {}), undefined, row)[0]?.text
         if (wrong) {
           showToast(wrong, 'warning')
           return false
@@ -237,7 +237,7 @@ export function openArea(id?: string) {
           const { sent } = await areas.save(row, was)
           showToast(sent ? 'Đã lưu khu vực' : `Đã lưu khu vực — trên máy này, sẽ gửi ${whenSent()}`)
         } catch (error) {
-          return failed(error)
+          return tellError(error)
         }
       },
     },
@@ -247,15 +247,16 @@ export function openArea(id?: string) {
 export async function deleteArea(id: string) {
   const area = areas.byId(id)
   if (!area || isRefused()) return
-  if (!(await sheets.load())) return failed(new Error(`Không biết khu vực có phiếu hay chưa. ${sheets.problem}`))
-  const used = sheets.rows.filter(({ ts }) => ts.khuVucId === id).length
+  if (!(await environmentSheets.load()))
+    return tellError(new Error(`Không biết khu vực có phiếu hay chưa. ${environmentSheets.problem}`))
+  const used = environmentSheets.rows.filter(({ ts }) => ts.khuVucId === id).length
   if (used)
     return showToast(`Khu vực đang có ${used} phiếu theo dõi — đánh dấu "ngừng theo dõi" thay vì xóa`, 'warning')
   if (!(await ask({ title: `Xóa khu vực ${area.ten}?`, yes: 'Xóa', no: 'Giữ lại', danger: true }))) return
   try {
     await areas.remove(id)
   } catch (error) {
-    failed(error)
+    tellError(error)
   }
   redraw()
 }

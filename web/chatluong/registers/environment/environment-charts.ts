@@ -4,12 +4,12 @@ import { chart, type ChartConfig } from '#components/pictures/chart'
 import type { EnvSheet } from '#records/laboratory-registers'
 import {
   effectiveRange,
-  figure,
+  showReading,
   isAbove,
   isBelow,
   type JudgedReading,
-  judged,
-  limitsOf,
+  judgedReadings,
+  areaLimits,
   type Quantity,
   quantities,
   slotOf,
@@ -32,7 +32,7 @@ const labelOf = ({ d }: JudgedReading) => [showShortDay(d.ngay), slotOf(d)].filt
 
 function trend({ ts }: EnvSheet, readings: readonly JudgedReading[], { key, min, max }: Quantity): ChartConfig {
   const { name, colour } = looks[key]
-  const limits = limitsOf(ts)
+  const limits = areaLimits(ts)
   const [lower, upper] = [limits[min], limits[max]]
   const values = readings.map(({ d }) => readNumber(d[key]))
   const out = values.map((value) => value !== null && (isBelow(value, lower) || isAbove(value, upper)))
@@ -41,7 +41,7 @@ function trend({ ts }: EnvSheet, readings: readonly JudgedReading[], { key, min,
       ? []
       : [
           {
-            label: `${text} ${figure(bound)}`,
+            label: `${text} ${showReading(bound)}`,
             data: values.map(() => bound),
             borderColor: RED,
             borderWidth: 1.5,
@@ -87,7 +87,7 @@ function trend({ ts }: EnvSheet, readings: readonly JudgedReading[], { key, min,
 }
 
 function summaryBlock({ name, unit, count, mean, low, high, outside, margin }: Summary) {
-  const value = (number: number) => `${figure(number)} ${unit}`
+  const value = (number: number) => `${showReading(number)} ${unit}`
   return html`<div class="col">
     <div><b>${name}</b> — ${count} lần ghi</div>
     <div>Trung bình <b>${value(mean)}</b> · thấp nhất ${value(low)} · cao nhất ${value(high)}</div>
@@ -105,8 +105,8 @@ function summaryBlock({ name, unit, count, mean, low, high, outside, margin }: S
 export const canvases = quantities.map(({ key }) => looks[key].id)
 
 export function trends(sheet: EnvSheet) {
-  const readings = judged(sheet)
-  const blocks = summaries(sheet.dongDo, limitsOf(sheet.ts))
+  const readings = judgedReadings(sheet)
+  const blocks = summaries(sheet.dongDo, areaLimits(sheet.ts))
   const charts = quantities.map((one) => ({ look: looks[one.key], config: trend(sheet, readings, one) }))
   return {
     title: `Xu hướng — ${sheet.maPhieu}`,

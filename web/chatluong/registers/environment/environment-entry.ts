@@ -3,17 +3,17 @@ import { html, nothing } from 'lit-html'
 import type { Declaration } from '#records/declaration'
 import type { EnvReading, EnvSheet } from '#records/laboratory-registers'
 import {
-  corrected,
-  figure,
+  correctedReading,
+  showReading,
   isLimited,
-  limitsOf,
+  areaLimits,
   MT_BUOI,
   quantities,
-  span,
+  showSpan,
   violations,
 } from '#chatluong/registers/environment/core/environment-rules'
 import { peopleNames } from '#chatluong/frame/organisation'
-import { draft } from '#chatluong/register-frame/register-form'
+import { formDraft } from '#chatluong/register-frame/register-form'
 import type { ReadingEntry } from '#chatluong/register-frame/reading-sheets'
 import { me } from '#utils/me'
 import { outOfUse } from './environment-store'
@@ -30,11 +30,11 @@ function nextSlot({ dongDo }: EnvSheet, day: string) {
 
 const blank = { nhietDo: null, doAm: null }
 const quyDoi = ({ ts }: EnvSheet, row: Pick<EnvReading, 'nhietDoDo' | 'doAmDo'>) =>
-  Object.fromEntries(quantities.map((one) => [one.key, corrected(row[one.read], one, ts)])) as typeof blank
+  Object.fromEntries(quantities.map((one) => [one.key, correctedReading(row[one.read], one, ts)])) as typeof blank
 
 function preview(sheet: EnvSheet, row: EnvReading) {
   const { ts } = sheet
-  const limits = limitsOf(ts)
+  const limits = areaLimits(ts)
   const reading = { ...row, ...quyDoi(sheet, row) }
   const reasons = violations(reading, ts)
   const stopped = outOfUse(sheet)
@@ -45,9 +45,9 @@ function preview(sheet: EnvSheet, row: EnvReading) {
       if (reading[read] === null) return nothing
       const more = limits[correction]
       return html`<div>
-        ${name}: ${figure(reading[read])} ${more < 0 ? '−' : '+'} ${figure(Math.abs(more))} =
-        <b>${figure(reading[key])} ${unit}</b>
-        ${isLimited(ts, one) ? html`<span class="text-secondary">(${span(limits[min], limits[max])})</span>` : nothing}
+        ${name}: ${showReading(reading[read])} ${more < 0 ? '−' : '+'} ${showReading(Math.abs(more))} =
+        <b>${showReading(reading[key])} ${unit}</b>
+        ${isLimited(ts, one) ? html`<span class="text-secondary">(${showSpan(limits[min], limits[max])})</span>` : nothing}
       </div>`
     })}
     ${
@@ -92,7 +92,7 @@ export function readingEntry(now: () => EnvSheet): ReadingEntry<EnvReading> {
   const people = peopleNames()
   return {
     title: `📝 Ghi nhận — ${tenKhuVuc}`,
-    form: draft('mtGhi', row, undefined, heldBy(sheet)),
+    form: formDraft('mtGhi', row, undefined, heldBy(sheet)),
     fields: [
       { name: 'ngay', label: 'Ngày', kind: 'date', required: true, width: 'pair' },
       {

@@ -2,26 +2,27 @@
 import type { EnvReading, EnvSheet } from '#records/laboratory-registers'
 import {
   effectiveRange,
-  figure,
+  showReading,
   prescribedRange,
   quantities,
-  startOf,
+  firstDayOf,
   writtenUntil,
 } from '#chatluong/registers/environment/core/environment-rules'
 import { tenMay } from '#chatluong/next-steps/next-steps-shared'
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
-import { sheets } from './environment-store'
+import { environmentSheets } from './environment-store'
 
 /** "từ 01/06/2026 đến 31/05/2027" */
 export function periodOf(sheet: EnvSheet) {
-  const [first, last] = [startOf(sheet), writtenUntil(sheet, sheets.rows)]
+  const [first, last] = [firstDayOf(sheet), writtenUntil(sheet, environmentSheets.rows)]
   return [first && `từ ${showDay(first)}`, last && `đến ${showDay(last)}`].filter(Boolean).join(' ')
 }
 
 export function headOf(sheet: EnvSheet): [name: string, value: string][] {
   const { ts } = sheet
-  const pair = (temperature: unknown, humidity: unknown) => `${figure(temperature)} °C / ${figure(humidity)} %`
+  const pair = (temperature: unknown, humidity: unknown) =>
+    `${showReading(temperature)} °C / ${showReading(humidity)} %`
   return [
     ['Khu vực', [ts.tenKhuVuc, ts.moTa].filter(Boolean).join(' — ')],
     ['Người theo dõi', ts.nguoiTheoDoi],

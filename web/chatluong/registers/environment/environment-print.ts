@@ -5,7 +5,7 @@ import {
   effectiveRange,
   hasEnded,
   type JudgedReading,
-  judged,
+  judgedReadings,
   prescribedRange,
   quantities,
   slotOf,
@@ -31,7 +31,7 @@ export function printSheet(sheet: EnvSheet) {
     signs: signs(sheet),
     body: [
       factsTable(headOf(sheet)),
-      printTable(judged(sheet), [
+      printTable(judgedReadings(sheet), [
         { label: 'Ngày', show: ({ d }) => showDay(d.ngay), centred: true },
         { label: 'Buổi', show: ({ d }) => slotOf(d) },
         ...valueColumns(sheet).map(({ label, show }) => ({
@@ -50,7 +50,7 @@ export function printSheet(sheet: EnvSheet) {
 /** An image for each quantity, where there is one. */
 export function printCharts(sheet: EnvSheet, images: readonly string[]) {
   const { ts, maPhieu } = sheet
-  const readings = judged(sheet)
+  const readings = judgedReadings(sheet)
   printRegister({
     title: 'Biểu đồ theo dõi nhiệt độ – ẩm độ',
     name: `Biểu đồ theo dõi ${maPhieu}`,

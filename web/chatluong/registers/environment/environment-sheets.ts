@@ -1,7 +1,7 @@
 // The monitoring sheets, each with what was read in one room while its instrument was calibrated, and a new one for an area.
 import { html, nothing } from 'lit-html'
 import { askOnce, openDialog } from '#components/dialog'
-import { isKnown } from '#components/tables/server-list'
+import { hasBeenRead } from '#components/tables/server-list'
 import { showToast } from '#components/toast'
 import { type EnvArea, type EnvReading, type EnvSheet, ENV_SHEETS_HELD } from '#records/laboratory-registers'
 import {
@@ -9,34 +9,34 @@ import {
   correctionsOf,
   dueBy,
   effectiveRange,
-  figure,
+  showReading,
   hasEnded,
   isFollowed,
   isOutdated,
   type JudgedReading,
-  judged,
+  judgedReadings,
   momentOf,
   MT_BUOI,
   prescribedRange,
   refusalOf,
   sheetCode,
   shortDays,
-  startOf,
+  firstDayOf,
   watcherOf,
 } from '#chatluong/registers/environment/core/environment-rules'
-import { _tbTim, devices } from '#chatluong/equipment/equipment'
+import { deviceById, devices } from '#chatluong/equipment/equipment'
 import { tenMay } from '#chatluong/next-steps/next-steps-shared'
 import { peopleNames } from '#chatluong/frame/organisation'
 import type { Stored } from '#chatluong/register-frame/register-book'
-import { draft, registerFields } from '#chatluong/register-frame/register-form'
+import { formDraft, registerFields } from '#chatluong/register-frame/register-form'
 import { readingSheets, type Warning } from '#chatluong/register-frame/reading-sheets'
-import { failed, isRefused } from '#chatluong/register-frame/register-readings'
+import { tellError, isRefused } from '#chatluong/register-frame/register-readings'
 import { showDay, today } from '#utils/dates'
 import { canvases, trends } from './environment-charts'
 import { readingEntry } from './environment-entry'
 import { headOf, periodOf, valueColumns } from './environment-head'
 import { printCharts, printSheet } from './environment-print'
-import { areas, sheets } from './environment-store'
+import { areas, environmentSheets } from './environment-store'
 
 function warnings(readings: readonly JudgedReading[]): Warning[] {
   const outside = readings.filter(({ vp }) => vp.length).length
@@ -48,7 +48,7 @@ function progress({ dongDo, ts }: EnvSheet, day: string) {
   return { done: count >= (ts.soLanNgay || 1), text: ts.soLanNgay ? `${count}/${ts.soLanNgay} lần` : `${count} lần` }
 }
 
-const asDue = (sheet: EnvSheet) => dueBy(sheet, _tbTim(sheet.ts.thietBiId)?.nextCalibDate)
+const asDue = (sheet: EnvSheet) => dueBy(sheet, deviceById(sheet.ts.thietBiId)?.nextCalibDate)
 
 function notes(sheet: EnvSheet) {
   const missing = shortDays(sheet)
@@ -63,7 +63,7 @@ function notes(sheet: EnvSheet) {
 }
 
 export const envSheets = readingSheets<EnvReading, EnvSheet, JudgedReading>({
-  book: sheets,
+  book: environmentSheets,
   kind: 'moitruong',
   noun: 'lần ghi',
   texts: {
@@ -74,15 +74,15 @@ export const envSheets = readingSheets<EnvReading, EnvSheet, JudgedReading>({
   },
   create: () => createSheet(),
   subject: ['Khu vực', ({ ts }) => ts.tenKhuVuc],
-  startOf,
-  hasEnded: (sheet, day) => hasEnded(asDue(sheet), day) || isFollowed(sheet, sheets.rows),
+  startOf: firstDayOf,
+  hasEnded: (sheet, day) => hasEnded(asDue(sheet), day) || isFollowed(sheet, environmentSheets.rows),
   periodOf: (sheet) => periodOf(asDue(sheet)),
   progress,
   warnings,
   headOf,
   momentOf,
   refusalOf: (sheet, reading) => refusalOf(asDue(sheet), reading),
-  judged,
+  judged: judgedReadings,
   slotOf: ({ buoi }) => MT_BUOI[buoi] ?? buoi,
   columns: (sheet) => [
     ...valueColumns(sheet).map(({ label, show }) => ({
@@ -115,11 +115,11 @@ export const envSheets = readingSheets<EnvReading, EnvSheet, JudgedReading>({
 })
 
 const bold = (text: unknown) => html`<b>${text}</b>`
-const known = (value: unknown) => bold(figure(value))
+const known = (value: unknown) => bold(showReading(value))
 
 /** What the sheet will copy from the area. */
 function preview(area: Stored<EnvArea>) {
-  const due = _tbTim(area.thietBiId)?.nextCalibDate
+  const due = deviceById(area.thietBiId)?.nextCalibDate
   const set = correctionsOf(area)
   return html`<div class="border rounded p-2">
     <div>Quy định ${bold(prescribedRange(area) || 'chưa đặt ngưỡng')}</div>
@@ -148,14 +148,14 @@ export function createSheet(khuVucId?: string) {
   const offered = areas.rows.filter(({ ngungTheoDoi }) => !ngungTheoDoi)
   if (!offered.length)
     return showToast(
-      isKnown(areas) ? 'Khai khu vực theo dõi trước' : 'Chưa đọc được khu vực theo dõi. Hãy thử lại sau ít giây.',
+      hasBeenRead(areas) ? 'Khai khu vực theo dõi trước' : 'Chưa đọc được khu vực theo dõi. Hãy thử lại sau ít giây.',
       'warning',
     )
   const first = offered.find(({ id }) => id === khuVucId) ?? offered[0]!
   const row = { khuVucId: first.id, ngayBatDau: today(), nguoiTheoDoi: watcherOf(first) }
   const area = () => areas.byId(row.khuVucId)
-  const due = () => _tbTim(area()?.thietBiId)?.nextCalibDate
-  const form = draft(
+  const due = () => deviceById(area()?.thietBiId)?.nextCalibDate
+  const form = formDraft(
     'mtPhieu',
     row,
     (field) => {
@@ -198,7 +198,7 @@ export function createSheet(khuVucId?: string) {
         // What the sheet copies now holds for all its readings.
         const read = await Promise.all([areas.load(), devices.load()])
         if (read.includes(false))
-          return failed(new Error('Không đọc được khu vực và thiết bị. Kiểm tra mạng rồi thử lại.'))
+          return tellError(new Error('Không đọc được khu vực và thiết bị. Kiểm tra mạng rồi thử lại.'))
         const chosen = area()
         const { ngayBatDau } = row
         if (!chosen) return warn('Chọn khu vực')
@@ -206,7 +206,7 @@ export function createSheet(khuVucId?: string) {
         const last = due()
         if (last && ngayBatDau > last)
           return warn(`Ngày bắt đầu đã quá hạn hiệu chuẩn của nhiệt ẩm kế (${showDay(last)})`)
-        const calibrated = _tbTim(chosen.thietBiId)?.calibDate ?? ''
+        const calibrated = deviceById(chosen.thietBiId)?.calibDate ?? ''
         const early = `Nhiệt ẩm kế này hiệu chuẩn ngày ${showDay(calibrated)}: phiếu từ ${showDay(ngayBatDau)} lấy số hiệu chính của lần đó cho cả những ngày trước.`
         if (ngayBatDau < calibrated && !(await askOnce([early], row))) return false
         const sheet = {

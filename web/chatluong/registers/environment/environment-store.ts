@@ -4,7 +4,7 @@ import { whyUnused } from '#chatluong/equipment/equipment'
 import { recordBook } from '#chatluong/register-frame/register-book'
 
 export const areas = recordBook<EnvArea>(ENV_AREAS)
-export const sheets = recordBook<EnvSheet>(ENV_SHEETS, { holds: ENV_SHEETS_HELD })
+export const environmentSheets = recordBook<EnvSheet>(ENV_SHEETS, { holds: ENV_SHEETS_HELD })
 
 /**
  * Why the instrument of an open sheet measures no longer; '' while it does. One that took its place, also under its number, has

@@ -2,10 +2,10 @@
 import { html } from 'lit-html'
 import { redraw, show } from '#components/screens'
 import { publish } from '#utils/modules'
-import { judged, shortDays } from './core/environment-rules'
+import { judgedReadings, shortDays } from './core/environment-rules'
 import { areasView, deleteArea, openArea } from './environment-areas'
 import { createSheet, envSheets } from './environment-sheets'
-import { areas, sheets } from './environment-store'
+import { areas, environmentSheets } from './environment-store'
 import { readingScreens } from '#chatluong/register-frame/reading-view'
 
 const screens = { phieu: '📋 Phiếu theo dõi', khuvuc: '🏛️ Khu vực & ngưỡng' }
@@ -21,7 +21,7 @@ const view = () =>
 
 export const QlclMoiTruong = {
   async loadAll() {
-    return !(await Promise.all([areas.load(), sheets.load()])).includes(false)
+    return !(await Promise.all([areas.load(), environmentSheets.load()])).includes(false)
   },
   render() {
     show('mtPane', view)
@@ -35,14 +35,14 @@ export const QlclMoiTruong = {
   dsKv: () => areas.rows,
   moKv: openArea,
   xoaKv: deleteArea,
-  dsPhieu: () => sheets.rows,
+  dsPhieu: () => environmentSheets.rows,
   taoPhieu: createSheet,
   moPhieu: envSheets.open,
   xoaPhieu: envSheets.remove,
   /** These two work on the open sheet. */
   ghi: envSheets.add,
   xoaDong: envSheets.removeReading,
-  chamPhieu: judged,
+  chamPhieu: judgedReadings,
   ngayHut: shortDays,
   bieuDo: envSheets.openCharts,
   inPhieu: envSheets.print,

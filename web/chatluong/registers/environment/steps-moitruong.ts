@@ -5,17 +5,17 @@ import {
   begunAt,
   isFollowed,
   isLimited,
-  judged,
+  judgedReadings,
   quantities,
   shortDays,
-  span,
-  startOf,
+  showSpan,
+  firstDayOf,
 } from '#chatluong/registers/environment/core/environment-rules'
 import { done, missing, type Step } from '#chatluong/next-steps/core/next-steps-rules'
 import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
-import { dotted, endedMark, judgedOnce, lamChung, tenMay } from '#chatluong/next-steps/next-steps-shared'
+import { joinedByDots, endedMark, judgedOnce, sharedDuty, tenMay } from '#chatluong/next-steps/next-steps-shared'
 import { showDay, today } from '#utils/dates'
-import { areas, outOfUse, sheets as book } from './environment-store'
+import { areas, outOfUse, environmentSheets as book } from './environment-store'
 
 const THU_TUC = 'TT-QLCL-06/08'
 const OUTSIDE = 'có lần vượt ngưỡng'
@@ -23,7 +23,7 @@ const NVBT_KNV = 'NVBT / KNV'
 
 const register = async () => (await import('./environment')).QlclMoiTruong
 
-const graded = judgedOnce(judged)
+const graded = judgedOnce(judgedReadings)
 const exceeded = (sheet: EnvSheet) => graded(sheet).filter(({ vp }) => vp.length)
 const hasEnded = (sheet: EnvSheet) => (!!sheet.ts.hanHC && sheet.ts.hanHC < today()) || isFollowed(sheet, book.rows)
 
@@ -33,7 +33,7 @@ export interface Quarter {
 }
 /** The quarters that are over and in which the sheet ran; each asks for one check of the whole laboratory. */
 export function quyDaQua(sheet: EnvSheet, now = today()): Quarter[] {
-  const start = startOf(sheet)
+  const start = firstDayOf(sheet)
   if (!start) return []
   const end = [sheet.ts.hanHC || now, now].sort()[0]!
   const found: Quarter[] = []
@@ -65,7 +65,7 @@ function steps(sheet: EnvSheet): Step<EnvSheet>[] {
       canCu: `${THU_TUC} bước 1`,
       kiem: () =>
         quantities.some((one) => isLimited(ts, one))
-          ? done(`Nhiệt độ ${span(ts.tMin, ts.tMax)} °C · độ ẩm ${span(ts.hMin, ts.hMax)} %`)
+          ? done(`Nhiệt độ ${showSpan(ts.tMin, ts.tMax)} °C · độ ẩm ${showSpan(ts.hMin, ts.hMax)} %`)
           : missing(
               'khuvuc',
               'Phiếu không mang ngưỡng nào — app không chấm được Đạt / Không đạt. Đặt ngưỡng cho khu vực rồi lập phiếu mới.',
@@ -148,7 +148,7 @@ function steps(sheet: EnvSheet): Step<EnvSheet>[] {
       ten: `Kiểm tra toàn bộ quy định về môi trường ${chu}, ghi Sổ kiểm tra môi trường (Phụ lục 2)`,
       ai: 'LĐP',
       canCu: `${THU_TUC} bước 3`,
-      ...lamChung(ma, sheet, sheets),
+      ...sharedDuty(ma, sheet, sheets),
     })),
     {
       ma: 'ky_luu',
@@ -171,22 +171,22 @@ function steps(sheet: EnvSheet): Step<EnvSheet>[] {
           (one) => one.id !== id && one.ts.khuVucId === ts.khuVucId && begunAt(one) > begunAt(sheet),
         )
         return next
-          ? done(`Đã có phiếu ${next.maPhieu} từ ${showDay(startOf(next))}`)
+          ? done(`Đã có phiếu ${next.maPhieu} từ ${showDay(firstDayOf(next))}`)
           : missing('taophieu', `Phiếu hết hiệu lực từ ${showDay(ts.hanHC)} nhưng khu vực chưa có phiếu mới.`)
       },
     },
   ]
 }
 
-export const moitruong: Registration<EnvSheet> = {
+export const environmentSteps: Registration<EnvSheet> = {
   thuTuc: THU_TUC,
   tenThuTuc: 'Thủ tục tiện nghi và môi trường',
   bang: ENV_SHEETS,
   tieuDe: ({ maPhieu, ts }) => `phiếu ${maPhieu} · ${ts.tenKhuVuc}`,
   phu: (sheet) =>
-    dotted(
+    joinedByDots(
       html`<b>${sheet.ts.tenKhuVuc}</b>`,
-      `từ ${showDay(startOf(sheet))}${sheet.ts.hanHC ? ` đến ${showDay(sheet.ts.hanHC)}` : ''}`,
+      `từ ${showDay(firstDayOf(sheet))}${sheet.ts.hanHC ? ` đến ${showDay(sheet.ts.hanHC)}` : ''}`,
       hasEnded(sheet) && endedMark,
     ),
   nhanh: (sheet) => (graded(sheet).length ? (exceeded(sheet).length ? OUTSIDE : 'trong ngưỡng') : ''),
@@ -200,4 +200,4 @@ export const moitruong: Registration<EnvSheet> = {
   },
   nhanNut: { ghi: '📝 Mở phiếu ghi nhận', khuvuc: '✏️ Mở khu vực', taophieu: '+ Tạo phiếu mới' },
 }
-dangKy('moitruong', moitruong)
+dangKy('moitruong', environmentSteps)

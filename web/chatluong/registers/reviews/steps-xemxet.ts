@@ -4,7 +4,7 @@ import { type ManagementReview, REVIEWS } from '#records/laboratory-registers'
 import { complete, done, missing, type Step, type StepResult } from '#chatluong/next-steps/core/next-steps-rules'
 import { REVIEW_INPUTS } from '#chatluong/registers/reviews/core/reviews-rules'
 import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
-import { dotted } from '#chatluong/next-steps/next-steps-shared'
+import { joinedByDots } from '#chatluong/next-steps/next-steps-shared'
 import { showDay, today } from '#utils/dates'
 import { reviews } from './review-store'
 
@@ -186,13 +186,13 @@ function steps(row: ManagementReview): Step<ManagementReview>[] {
   ]
 }
 
-export const xemxet: Registration<ManagementReview> = {
+export const reviewSteps: Registration<ManagementReview> = {
   thuTuc: THU_TUC,
   tenThuTuc: 'Thủ tục xem xét của lãnh đạo PTN',
   bang: REVIEWS,
   tieuDe: ({ nam, ngayHop }) => `xem xét của lãnh đạo kỳ ${nam}${ngayHop ? ` (họp ${showDay(ngayHop)})` : ''}`,
   phu: (row) =>
-    dotted(
+    joinedByDots(
       html`<b>Kỳ ${row.nam}</b>`,
       row.chuTri && `chủ trì: ${row.chuTri}`,
       `${decisionsOf(row).length} quyết định`,
@@ -203,4 +203,4 @@ export const xemxet: Registration<ManagementReview> = {
   hanhDong: { mo: async ({ id }) => (await import('./reviews')).QlclXemXet.mo(id) },
   nhanNut: { mo: '✏️ Mở kỳ xem xét' },
 }
-dangKy('xemxet', xemxet)
+dangKy('xemxet', reviewSteps)

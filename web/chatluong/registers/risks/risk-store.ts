@@ -2,4 +2,4 @@
 import { RISK_ROUNDS, type RiskRound } from '#records/laboratory-registers'
 import { recordBook } from '#chatluong/register-frame/register-book'
 
-export const rounds = recordBook<RiskRound>(RISK_ROUNDS, { numberOf: ({ maDot }) => maDot })
+export const riskRounds = recordBook<RiskRound>(RISK_ROUNDS, { numberOf: ({ maDot }) => maDot })

@@ -13,13 +13,13 @@ import { db, doc, runTransaction } from '#utils/db'
 import { showDay, thisMoment, today } from '#utils/dates'
 import { lostRows } from '#utils/documents/lost-numbers'
 import { publish } from '#utils/modules'
-import { missingOf, nextCode } from './core/risks-rules'
+import { missingInRound, nextCode } from './core/risks-rules'
 import { peopleNames } from '#chatluong/frame/organisation'
-import { rounds as book } from './risk-store'
+import { riskRounds as book } from './risk-store'
 import { copyOf, refuseOther } from '#chatluong/register-frame/register-book'
 import { recordFiles, recordHead, registerFields } from '#chatluong/register-frame/register-form'
 import { labRegister, type Register } from '#chatluong/register-frame/register-frame'
-import { type Kinds, kindTag, labelOf, registerList } from '#chatluong/register-frame/register-list'
+import { type Kinds, kindTag, kindLabel, registerList } from '#chatluong/register-frame/register-list'
 import { printRegister, printTable } from '#chatluong/register-frame/register-print'
 
 export const RR_PHAMVI: Kinds = [
@@ -62,7 +62,7 @@ const register: Register<RiskRound> = labRegister<RiskRound>({
     row.nam ||= thisYear()
     if (!row.maDot.trim()) return 'Nhập mã đợt'
     if (!row.ngayThucHien) return 'Chọn ngày thực hiện'
-    const missing = silent || row.trangThai !== 'daduyet' ? [] : missingOf(row)
+    const missing = silent || row.trangThai !== 'daduyet' ? [] : missingInRound(row)
     return missing.length > 0 && `Chưa phê duyệt được, còn thiếu: ${missing.join(', ')}`
   },
   saved: ({ maDot }) => `Đã lưu ${maDot}`,
@@ -113,7 +113,7 @@ function list() {
       { label: 'Trạng thái', show: status },
       {
         label: 'Còn thiếu',
-        show: (row) => html`<span class="text-danger">${missingOf(row).join(', ')}</span>`,
+        show: (row) => html`<span class="text-danger">${missingInRound(row).join(', ')}</span>`,
         wrap: true,
       },
     ],
@@ -121,7 +121,7 @@ function list() {
 }
 
 function detail(row: RiskRound) {
-  const missing = missingOf(row)
+  const missing = missingInRound(row)
   const approves = register.may() && register.open && row.trangThai !== 'daduyet'
   return html`${recordHead(
       register,
@@ -173,7 +173,7 @@ async function pheDuyet(id: string) {
     ngayPheDuyet: row.ngayPheDuyet || today(),
     nguoiPheDuyet: me.name,
   }
-  const missing = missingOf({ ...row, ...approval })
+  const missing = missingInRound({ ...row, ...approval })
   if (missing.length) return showToast(`Chưa phê duyệt được, còn thiếu: ${missing.join(', ')}`, 'warning')
   if (!(await ask({ title: `Phê duyệt đợt ${row.maDot}?`, text: row.ketLuan, yes: 'Phê duyệt' }))) return
   try {
@@ -205,7 +205,7 @@ async function inSo() {
       { label: 'Ngày', show: ({ ngayThucHien }) => showDay(ngayThucHien), centred: true },
       {
         label: 'Phạm vi',
-        show: ({ phamVi, phamViChiTiet }) => [labelOf(RR_PHAMVI, phamVi), phamViChiTiet].filter(Boolean).join(': '),
+        show: ({ phamVi, phamViChiTiet }) => [kindLabel(RR_PHAMVI, phamVi), phamViChiTiet].filter(Boolean).join(': '),
       },
       { label: 'Người thực hiện', show: ({ nguoiThucHien }) => nguoiThucHien },
       { label: 'Rủi ro', show: ({ soRuiRo }) => soRuiRo, centred: true },

@@ -4,10 +4,10 @@ import { type ManagementReview, RISK_ROUNDS, type RiskRound } from '#records/lab
 import { congThang } from '#chatluong/frame/core/month-rule'
 import { complete, done, missing, type Step, type StepResult } from '#chatluong/next-steps/core/next-steps-rules'
 import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
-import { recordsOf } from '#chatluong/next-steps/next-steps-shared'
+import { registerRecords } from '#chatluong/next-steps/next-steps-shared'
 import { showDay, today } from '#utils/dates'
 import { reviews } from '#chatluong/registers/reviews/review-store'
-import { rounds as book } from './risk-store'
+import { riskRounds as book } from './risk-store'
 
 const THU_TUC = 'TT-QLCL-28/01'
 const HEAD = 'Trưởng phòng QLCL'
@@ -24,7 +24,7 @@ const isGone = (row: RiskRound) => (row as { deleted?: boolean }).deleted
 const rounds = () => book.rows.filter((one) => !isGone(one))
 
 /** A later round that was approved and covers as much takes its place. */
-export const replaced = (row: RiskRound, all: readonly RiskRound[]) =>
+export const isReplaced = (row: RiskRound, all: readonly RiskRound[]) =>
   partsOf(row).length > 0 &&
   all.some(
     (one) =>
@@ -54,13 +54,16 @@ function inScope(row: RiskRound): StepResult {
       )
 }
 
-const readReviews = recordsOf(
+const readReviews = registerRecords(
   async () => (await import('#chatluong/registers/reviews/reviews')).QlclXemXet,
   () => reviews.rows,
 )
 
 /** The results belong to what the next review by the management looks at. */
-export function reviewed({ ngayThucHien }: RiskRound, reviews: readonly ManagementReview[] | undefined): StepResult {
+export function reviewResult(
+  { ngayThucHien }: RiskRound,
+  reviews: readonly ManagementReview[] | undefined,
+): StepResult {
   if (!reviews) return { tt: 'cho', ghi: 'Đang đối chiếu với các kỳ xem xét của lãnh đạo…' }
   const later = reviews.filter(({ ngayHop, deleted }) => !deleted && ngayHop >= ngayThucHien)
   const found = later.find(({ dauVao }) => dauVao?.m?.daXet)
@@ -145,11 +148,11 @@ const steps: Step<RiskRound>[] = [
     ten: 'Đưa kết quả nhận diện rủi ro vào kỳ xem xét của lãnh đạo (nội dung m)',
     ai: HEAD,
     canCu: 'ISO/IEC 17025 §8.9.2',
-    kiem: (row) => reviewed(row, readReviews()),
+    kiem: (row) => reviewResult(row, readReviews()),
   },
 ]
 
-export const risk: Registration<RiskRound> = {
+export const riskSteps: Registration<RiskRound> = {
   thuTuc: THU_TUC,
   tenThuTuc: 'Thủ tục xác định bối cảnh và quản lý rủi ro',
   bang: RISK_ROUNDS,
@@ -160,7 +163,7 @@ export const risk: Registration<RiskRound> = {
       ${nam}${nguoiThucHien ? ` · ${nguoiThucHien}` : ''}${
         isTold(soRuiRo) ? ` · ${soRuiRo} rủi ro` : ''
       }${isTold(soCoHoi) ? `, ${soCoHoi} cơ hội` : ''}`,
-  theoDoi: (row) => !isGone(row) && !replaced(row, rounds()),
+  theoDoi: (row) => !isGone(row) && !isReplaced(row, rounds()),
   buoc: () => steps,
   hanhDong: {
     mo: async ({ id }) => (await register()).mo(id),
@@ -168,4 +171,4 @@ export const risk: Registration<RiskRound> = {
   },
   nhanNut: { mo: '✏️ Mở đợt đánh giá', duyet: '✅ Phê duyệt' },
 }
-dangKy('risk', risk)
+dangKy('risk', riskSteps)

@@ -5,7 +5,7 @@ import { controlLimits, judgedControls, showValue } from '#chatluong/registers/s
 import { tenMay } from '#chatluong/next-steps/next-steps-shared'
 import { showShortDay } from '#utils/dates'
 
-export const CANVAS = 'odBieuDo'
+export const CHART_ID = 'odBieuDo'
 const colours = { '': '#2563eb', dat: '#2563eb', canhbao: '#d97706', khongdat: '#dc2626' }
 
 function trend(sheet: ControlSheet): ChartConfig {
@@ -54,6 +54,6 @@ export const controlChart = (sheet: ControlSheet) => {
   const config = trend(sheet)
   return {
     title: `${tenMay(sheet.thietBiId)} — ${sheet.maPhieu}`,
-    body: () => chart(config, { id: CANVAS, label: `Độ ổn định, phiếu ${sheet.maPhieu}`, height: '24rem' }),
+    body: () => chart(config, { id: CHART_ID, label: `Độ ổn định, phiếu ${sheet.maPhieu}`, height: '24rem' }),
   }
 }

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { typedNumber } from '#components/fields/number-field'
 import type { ControlReading, ControlSheet } from '#records/laboratory-registers'
-import { inOrder } from '#chatluong/frame/core/readings'
+import { readingsInOrder } from '#chatluong/frame/core/readings'
 import {
   conclude,
   correctedValue,
@@ -13,7 +13,7 @@ import {
 } from '#chatluong/registers/stability/core/stability-rules'
 import { tenMay } from '#chatluong/next-steps/next-steps-shared'
 import { peopleNames } from '#chatluong/frame/organisation'
-import { draft } from '#chatluong/register-frame/register-form'
+import { formDraft } from '#chatluong/register-frame/register-form'
 import type { ReadingEntry } from '#chatluong/register-frame/reading-sheets'
 import { me } from '#utils/me'
 import { standardOutOfUse } from './stability-store'
@@ -37,7 +37,7 @@ function verdict(sheet: ControlSheet, reading: number) {
   return html`<div class="alert ${alerts[ma]} py-2 mb-0" role="status">
     ${ts.shc ? html`<div>${typedNumber(reading)} ${ts.shc < 0 ? '−' : '+'} ${typedNumber(Math.abs(ts.shc))} = ${showValue(value, ts)} ${ts.donVi}</div>` : nothing}
     <b>${chu || 'Mẫu không có giới hạn: không kết luận được'}</b>
-    ${ruleLines(runRules([...inOrder(sheet.dongDo, dayOf), { giaTri: value }], ts))}
+    ${ruleLines(runRules([...readingsInOrder(sheet.dongDo, dayOf), { giaTri: value }], ts))}
   </div>`
 }
 
@@ -52,7 +52,7 @@ export function controlEntry(now: () => ControlSheet): ReadingEntry<ControlReadi
   }
   return {
     title: `📝 ${tenMay(thietBiId)} — ${ts.chiTieuTen}`,
-    form: draft('odDo', row),
+    form: formDraft('odDo', row),
     fields: [
       { name: 'ngay', label: 'Ngày', kind: 'date', required: true, width: 'pair' },
       {

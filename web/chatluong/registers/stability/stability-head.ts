@@ -4,14 +4,14 @@ import type { ControlSheet } from '#records/laboratory-registers'
 import { controlLimits, controlUntil, showValue } from '#chatluong/registers/stability/core/stability-rules'
 import { tenMay } from '#chatluong/next-steps/next-steps-shared'
 import { showDay } from '#utils/dates'
-import { sheets } from './stability-store'
+import { controlSheetBook } from './stability-store'
 
 /** The device that is checked. */
 export const nameOfChecked = ({ tenMay: name, thietBiId }: ControlSheet) => name || tenMay(thietBiId)
 
 /** "30/10/2026 – 30/01/2027" */
 export const controlPeriod = (sheet: ControlSheet) =>
-  [sheet.ngayBatDau, controlUntil(sheet, sheets.rows)].filter(Boolean).map(showDay).join(' – ')
+  [sheet.ngayBatDau, controlUntil(sheet, controlSheetBook.rows)].filter(Boolean).map(showDay).join(' – ')
 
 export function controlHead(sheet: ControlSheet): [name: string, value: string][] {
   const { ts, tenChuan, nguoiLap } = sheet

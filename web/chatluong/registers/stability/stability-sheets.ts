@@ -16,22 +16,22 @@ import {
   judgedControls,
   showValue,
   snapshotOf,
-  stepOf,
+  displayStep,
   warningCounts,
 } from '#chatluong/registers/stability/core/stability-rules'
-import { _tbTim, deviceChoices } from '#chatluong/equipment/equipment'
+import { deviceById, deviceChoices } from '#chatluong/equipment/equipment'
 import { tenMay } from '#chatluong/next-steps/next-steps-shared'
 import { peopleNames } from '#chatluong/frame/organisation'
-import { draft, registerFields } from '#chatluong/register-frame/register-form'
+import { formDraft, registerFields } from '#chatluong/register-frame/register-form'
 import { readingSheets, type Warning } from '#chatluong/register-frame/reading-sheets'
-import { failed, isRefused } from '#chatluong/register-frame/register-readings'
+import { tellError, isRefused } from '#chatluong/register-frame/register-readings'
 import { daysBetween, showDay, today } from '#utils/dates'
 import { me } from '#utils/me'
-import { CANVAS, controlChart } from './stability-chart'
+import { CHART_ID, controlChart } from './stability-chart'
 import { controlEntry, ruleLines } from './stability-entry'
 import { controlHead, controlPeriod, nameOfChecked } from './stability-head'
 import { printControlChart, printControlSheet } from './stability-print'
-import { samples, sheets } from './stability-store'
+import { controlSamples, controlSheetBook } from './stability-store'
 
 const looks = { '': 'k-st', dat: 'k-st ok', canhbao: 'k-st warn', khongdat: 'k-st bad' }
 
@@ -45,7 +45,7 @@ function warnings(readings: readonly JudgedControl[]): Warning[] {
 }
 
 export const controlSheets = readingSheets<ControlReading, ControlSheet, JudgedControl>({
-  book: sheets,
+  book: controlSheetBook,
   kind: 'ondinh',
   noun: 'lần đo',
   texts: {
@@ -58,7 +58,7 @@ export const controlSheets = readingSheets<ControlReading, ControlSheet, JudgedC
   subject: ['Thiết bị', nameOfChecked],
   about: ['Chỉ tiêu', ({ ts }) => ts.chiTieuTen],
   startOf: ({ ngayBatDau }) => ngayBatDau,
-  hasEnded: (sheet, day) => controlEnded(sheet, day) || controlFollowed(sheet, sheets.rows),
+  hasEnded: (sheet, day) => controlEnded(sheet, day) || controlFollowed(sheet, controlSheetBook.rows),
   periodOf: controlPeriod,
   progress({ dongDo }, day) {
     const done = dongDo.some(({ ngay }) => ngay === day)
@@ -84,7 +84,7 @@ export const controlSheets = readingSheets<ControlReading, ControlSheet, JudgedC
   entry: controlEntry,
   entryTexts: { add: '📝 Nhập số liệu', save: '💾 Ghi', saved: 'Đã ghi', deletion: 'Xóa lần đo ngày' },
   charts: controlChart,
-  canvases: [CANVAS],
+  canvases: [CHART_ID],
   paper: [1000, 460],
   print: printControlSheet,
   printCharts: printControlChart,
@@ -96,7 +96,7 @@ function parameters(sample: ControlSample) {
   const { mean, low, high, min, max, shc, u } = limits
   const value = (number: number) => showValue(number, sample)
   const more = [
-    `Làm tròn ${typedNumber(stepOf(sample))}`,
+    `Làm tròn ${typedNumber(displayStep(sample))}`,
     shc && `số hiệu chính ${typedNumber(shc)}`,
     u && `U của chuẩn ${typedNumber(u)}`,
     sample.hanDung && `HSD ${showDay(sample.hanDung)}`,
@@ -118,13 +118,13 @@ function period(day: string, { hanDung }: ControlSample) {
 export function createControlSheet(thietBiId = '') {
   if (isRefused()) return
   const row = { mauId: '', thietBiId, ngayBatDau: today(), nguoiLap: me.name }
-  const sample = () => samples.byId(row.mauId)
+  const sample = () => controlSamples.byId(row.mauId)
   /** Those that the sample is for; all when it names none, or only such as another has replaced. */
   const devices = () => {
     const own = deviceChoices().filter(({ value }) => sample()?.thietBiIds?.includes(value))
-    return own.some(({ value }) => _tbTim(value)?.status !== 'broken') ? own : deviceChoices()
+    return own.some(({ value }) => deviceById(value)?.status !== 'broken') ? own : deviceChoices()
   }
-  const form = draft('odPhieu', row, (field) => {
+  const form = formDraft('odPhieu', row, (field) => {
     if (field !== 'mauId') return
     const offered = devices()
     if (offered.length === 1) row.thietBiId = offered[0]!.value
@@ -146,7 +146,7 @@ export function createControlSheet(thietBiId = '') {
           required: true,
           options: [
             { value: '', label: '— chọn chuẩn —' },
-            ...samples.rows.map(({ id, maMau, chiTieuTen }) => ({
+            ...controlSamples.rows.map(({ id, maMau, chiTieuTen }) => ({
               value: id,
               label: [maMau, chiTieuTen].filter(Boolean).join(' — '),
             })),
@@ -174,7 +174,8 @@ export function createControlSheet(thietBiId = '') {
       label: '💾 Tạo phiếu',
       async run(dialog) {
         // What the sheet copies now holds for all its readings.
-        if (!(await samples.load())) return failed(new Error(`Không đọc được chuẩn kiểm soát. ${samples.problem}`))
+        if (!(await controlSamples.load()))
+          return tellError(new Error(`Không đọc được chuẩn kiểm soát. ${controlSamples.problem}`))
         const chosen = sample()
         const { thietBiId, ngayBatDau } = row
         if (!chosen) return warn('Chọn mẫu kiểm soát')
@@ -183,7 +184,7 @@ export function createControlSheet(thietBiId = '') {
         if (chosen.hanDung && ngayBatDau > chosen.hanDung)
           return warn(`Ngày bắt đầu đã quá hạn sử dụng của mẫu (${showDay(chosen.hanDung)})`)
         const sheet = {
-          maPhieu: controlCode(ngayBatDau, _tbTim(thietBiId)?.code ?? ''),
+          maPhieu: controlCode(ngayBatDau, deviceById(thietBiId)?.code ?? ''),
           thietBiId,
           tenMay: tenMay(thietBiId),
           tenChuan: tenMay(chosen.tbTheoDoiId),

@@ -9,8 +9,8 @@ import {
 import { whyUnused } from '#chatluong/equipment/equipment'
 import { recordBook } from '#chatluong/register-frame/register-book'
 
-export const samples = recordBook<ControlSample>(CONTROL_SAMPLES)
-export const sheets = recordBook<ControlSheet>(CONTROL_SHEETS, { holds: CONTROL_SHEETS_HELD })
+export const controlSamples = recordBook<ControlSample>(CONTROL_SAMPLES)
+export const controlSheetBook = recordBook<ControlSheet>(CONTROL_SHEETS, { holds: CONTROL_SHEETS_HELD })
 
 /** Why an open sheet says nothing of its device any longer: the weight or thermometer behind it has failed. '' while it does. */
 export function standardOutOfUse({ ts }: ControlSheet): string {

@@ -5,8 +5,8 @@ import { type ControlSample, CONTROL_SAMPLES_HELD } from '#records/laboratory-re
 import { addMonths, showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { round } from '#utils/numbers'
-import { controlledBy, controlLimits, judgedControls, showValue, stepOf, USUAL_STEP } from './core/stability-rules'
-import { _tbTim, deviceChoices } from '#chatluong/equipment/equipment'
+import { controlledBy, controlLimits, judgedControls, showValue, displayStep, USUAL_STEP } from './core/stability-rules'
+import { deviceById, deviceChoices } from '#chatluong/equipment/equipment'
 import { tenMay } from '#chatluong/next-steps/next-steps-shared'
 import { recordFiles, recordHead, registerFields } from '#chatluong/register-frame/register-form'
 import { labRegister, type Register } from '#chatluong/register-frame/register-frame'
@@ -14,7 +14,7 @@ import { type Kinds, kindTag, registerList } from '#chatluong/register-frame/reg
 import { readingScreens } from '#chatluong/register-frame/reading-view'
 import { controlSheets, createControlSheet } from './stability-sheets'
 import { isRefused } from '#chatluong/register-frame/register-readings'
-import { samples, sheets } from './stability-store'
+import { controlSamples, controlSheetBook } from './stability-store'
 
 const LOAI: Kinds = [
   ['mau', 'Mẫu kiểm soát'],
@@ -44,7 +44,7 @@ const screens = { phieu: '📋 Phiếu kiểm tra', mau: '🎯 Chuẩn kiểm so
 let screen: keyof typeof screens = 'phieu'
 
 const register: Register<ControlSample> = labRegister<ControlSample>({
-  book: samples,
+  book: controlSamples,
   pane: 'odPane',
   holds: CONTROL_SAMPLES_HELD,
   rights: ['canInput', 'canApprove', 'canManageHR'],
@@ -72,16 +72,16 @@ const register: Register<ControlSample> = labRegister<ControlSample>({
     if (!row.maMau.trim()) return 'Nhập mã mẫu trước'
     if (!silent && row.mean === null) return 'Nhập giá trị trung bình (Mean)'
     if (!silent && !((row.S ?? 0) > 0)) return 'Nhập độ lệch chuẩn (SD) lớn hơn 0'
-    row.buoc = stepOf(row)
+    row.buoc = displayStep(row)
     const key = controlledBy(row.chiTieuTen)
     // Older samples have one without a name that says it; that of a name which was corrected goes with it.
-    if (key || row.chiTieu === controlledBy(samples.byId(register.open ?? '')?.chiTieuTen)) row.chiTieu = key
+    if (key || row.chiTieu === controlledBy(controlSamples.byId(register.open ?? '')?.chiTieuTen)) row.chiTieu = key
     return undefined
   },
   saved: () => 'Đã lưu mẫu kiểm soát',
   async kept({ id }) {
-    if (!(await sheets.load())) return `Không biết mẫu có phiếu hay chưa. ${sheets.problem}`
-    const users = sheets.rows.filter(({ ts }) => ts.mauId === id).length
+    if (!(await controlSheetBook.load())) return `Không biết mẫu có phiếu hay chưa. ${controlSheetBook.problem}`
+    const users = controlSheetBook.rows.filter(({ ts }) => ts.mauId === id).length
     return users > 0 && `Mẫu đang được ${users} phiếu kiểm tra dùng — không xóa được, hồ sơ sẽ mất căn cứ kết luận`
   },
   deletion: ({ maMau }) => ({ title: 'Xóa mẫu kiểm soát', message: `Xóa mẫu kiểm soát ${maMau}?` }),
@@ -105,7 +105,7 @@ function samplesView() {
   return registerList(register, {
     title: 'Chuẩn kiểm soát',
     notice: nothing,
-    rows: samples.rows,
+    rows: controlSamples.rows,
     add: 'Chuẩn kiểm soát',
     empty: 'Chưa có chuẩn kiểm soát nào',
     columns: [
@@ -119,7 +119,11 @@ function samplesView() {
         show: ({ hanDung }) =>
           hanDung && hanDung < today() ? html`<span class="k-st">hết hạn ${showDay(hanDung)}</span>` : showDay(hanDung),
       },
-      { label: 'Phiếu', show: ({ id }) => sheets.rows.filter(({ ts }) => ts.mauId === id).length, number: true },
+      {
+        label: 'Phiếu',
+        show: ({ id }) => controlSheetBook.rows.filter(({ ts }) => ts.mauId === id).length,
+        number: true,
+      },
       {
         label: 'Biên bản',
         show: ({ tepBienBan }) => (tepBienBan?.length ? 'Có' : html`<b class="text-danger">chưa có</b>`),
@@ -147,7 +151,7 @@ const form = Object.assign(Object.create(register) as Register<ControlSample>, {
     if (row.loai === 'mau') {
       if (['ngayTao', 'loai'].includes(field) && row.ngayTao) row.hanDung = addMonths(row.ngayTao, MONTHS)
     } else if (['loai', 'tbTheoDoiId'].includes(field))
-      row.hanDung = _tbTim(row.tbTheoDoiId)?.nextCalibDate || row.hanDung
+      row.hanDung = deviceById(row.tbTheoDoiId)?.nextCalibDate || row.hanDung
   },
 })
 
@@ -239,7 +243,7 @@ function doiMan(key: string) {
 
 export const QlclOnDinh = {
   async loadAll() {
-    return !(await Promise.all([samples.load(), sheets.load()])).includes(false)
+    return !(await Promise.all([controlSamples.load(), controlSheetBook.load()])).includes(false)
   },
   render: () => register.render(),
   doiMan,
@@ -263,8 +267,8 @@ export const QlclOnDinh = {
   bieuDo: controlSheets.openCharts,
   inBieuDo: controlSheets.printCharts,
   inPhieu: controlSheets.print,
-  dsMau: () => samples.rows,
-  dsPhieu: () => sheets.rows,
+  dsMau: () => controlSamples.rows,
+  dsPhieu: () => controlSheetBook.rows,
   chamPhieu: judgedControls,
   tenMay,
 }

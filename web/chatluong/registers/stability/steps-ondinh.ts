@@ -11,13 +11,13 @@ import {
   judgedControls,
   showValue,
 } from '#chatluong/registers/stability/core/stability-rules'
-import { _tbTim } from '#chatluong/equipment/equipment'
+import { deviceById } from '#chatluong/equipment/equipment'
 import { dangKy, type Registration } from '#chatluong/next-steps/next-steps-registry'
-import { dotted, endedMark, judgedOnce, lamChung, tenMay } from '#chatluong/next-steps/next-steps-shared'
+import { joinedByDots, endedMark, judgedOnce, sharedDuty, tenMay } from '#chatluong/next-steps/next-steps-shared'
 import { showDay, today } from '#utils/dates'
-import { samples, sheets as book, standardOutOfUse } from './stability-store'
+import { controlSamples, controlSheetBook as book, standardOutOfUse } from './stability-store'
 import { typedNumber } from '#components/fields/number-field'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 
 const THU_TUC = 'HD-QLCL-14/07'
 const BROKEN = 'có lần vi phạm'
@@ -37,8 +37,8 @@ const sections = {
 type Kind = keyof typeof sections
 const material: readonly Kind[] = ['mooney', 'po', 'mauvl']
 
-export function kieu(indicator: string | undefined, kind?: string): Kind {
-  const name = fold(indicator)
+export function controlKind(indicator: string | undefined, kind?: string): Kind {
+  const name = unaccented(indicator)
   const word = (text: string) => new RegExp(`(^|[^a-z])${text}(?![a-z])`).test(name)
   if (name.includes('thu hoi') || name.includes('chung cat')) return 'chungcat'
   if (word('ph')) return 'ph'
@@ -51,10 +51,10 @@ export function kieu(indicator: string | undefined, kind?: string): Kind {
 
 const register = async () => (await import('./stability')).QlclOnDinh
 
-const sampleOf = ({ ts }: ControlSheet) => samples.rows.find(({ id }) => id === ts.mauId)
+const sampleOf = ({ ts }: ControlSheet) => controlSamples.rows.find(({ id }) => id === ts.mauId)
 function kindOf(sheet: ControlSheet) {
   const sample = sampleOf(sheet)
-  return kieu(sheet.ts.chiTieuTen || sample?.chiTieuTen, sample?.loai)
+  return controlKind(sheet.ts.chiTieuTen || sample?.chiTieuTen, sample?.loai)
 }
 
 const graded = judgedOnce(judgedControls)
@@ -105,7 +105,7 @@ function reference(sheet: ControlSheet, sample: ControlSample | undefined, kind:
     return missing('mau', `Phiếu chưa ghi ${kind === 'can' ? 'quả cân chuẩn' : 'nhiệt kế chuẩn'} dùng để kiểm.`)
   if (!sample.tepBienBan?.length)
     return missing('mau', `Chuẩn ${sample.maMau} chưa đính kèm giấy chứng nhận / hồ sơ gốc.`)
-  const device = _tbTim(deviceId)
+  const device = deviceById(deviceId)
   const due = device?.nextCalibDate
   const name = tenMay(deviceId)
   if (due && due < today() && !hasEnded(sheet))
@@ -148,7 +148,7 @@ function steps(sheet: ControlSheet): Step<ControlSheet>[] {
           ten: 'Dùng mẫu tham chiếu còn hạn của Viện Nghiên cứu Cao su xác nhận độ chệch của máy theo HD-QLCL-22',
           ai: 'NVBT',
           canCu: `${THU_TUC}${bias} bước 3`,
-          ...lamChung('dochech', sheet, sameCheck),
+          ...sharedDuty('dochech', sheet, sameCheck),
         },
       ]
     : [
@@ -241,7 +241,8 @@ function steps(sheet: ControlSheet): Step<ControlSheet>[] {
       canCu: section,
       chiKhi: hasEnded,
       kiem() {
-        if (['broken', 'disposed'].includes(_tbTim(thietBiId)?.status ?? '')) return done('Thiết bị không còn sử dụng.')
+        if (['broken', 'disposed'].includes(deviceById(thietBiId)?.status ?? ''))
+          return done('Thiết bị không còn sử dụng.')
         const next = sheets.find(
           (one) =>
             one.id !== id && one.thietBiId === thietBiId && begunAt(one) > begunAt(sheet) && kindOf(one) === kind,
@@ -254,13 +255,13 @@ function steps(sheet: ControlSheet): Step<ControlSheet>[] {
   ]
 }
 
-export const ondinh: Registration<ControlSheet> = {
+export const controlSteps: Registration<ControlSheet> = {
   thuTuc: THU_TUC,
   tenThuTuc: 'Hướng dẫn theo dõi độ ổn định, chính xác của thiết bị',
   bang: CONTROL_SHEETS,
   tieuDe: ({ maPhieu, thietBiId }) => `phiếu ${maPhieu} · ${tenMay(thietBiId)}`,
   phu: (sheet) =>
-    dotted(
+    joinedByDots(
       html`<b>${tenMay(sheet.thietBiId)}</b>`,
       `chuẩn ${sheet.ts.maMau}${sheet.ts.chiTieuTen ? ` (${sheet.ts.chiTieuTen})` : ''}`,
       `mục ${sections[kindOf(sheet)]}`,
@@ -281,4 +282,4 @@ export const ondinh: Registration<ControlSheet> = {
   },
   nhanNut: { nhap: '📝 Mở phiếu nhập số liệu', mau: '✏️ Mở chuẩn kiểm soát', taophieu: '+ Tạo phiếu mới' },
 }
-dangKy('ondinh', ondinh)
+dangKy('ondinh', controlSteps)

@@ -15,7 +15,7 @@ const form = (row: Supplier) =>
   tests(row) ? '"Phiếu hỏi phòng thí nghiệm" (PL 1A)' : '"Phiếu hỏi dịch vụ Hiệu chuẩn, kiểm định" (PL 1B)'
 const later = (a: string, b: string) => (a > b ? a : b)
 
-export const ncc: Registration<Supplier> = {
+export const supplierSteps: Registration<Supplier> = {
   thuTuc: THU_TUC,
   tenThuTuc: 'Thủ tục hợp đồng phụ',
   bang: SUPPLIERS,
@@ -90,4 +90,4 @@ export const ncc: Registration<Supplier> = {
   hanhDong: { sua: async ({ id }) => (await import('./suppliers')).QlclNCC.mo(id) },
   nhanNut: { sua: '✏️ Mở nhà thầu phụ' },
 }
-dangKy('ncc', ncc)
+dangKy('ncc', supplierSteps)

@@ -4,12 +4,12 @@ import { SUPPLIERS, type Supplier, SUPPLIERS_HELD } from '#records/laboratory-re
 import { showDay } from '#utils/dates'
 import { reviewDue } from '#chatluong/laboratory-expiry'
 import { publish } from '#utils/modules'
-import { compareText, fold } from '#utils/text'
+import { compareText, unaccented } from '#utils/text'
 import { peopleNames } from '#chatluong/frame/organisation'
 import { recordBook } from '#chatluong/register-frame/register-book'
 import { recordFiles, recordHead, registerFields } from '#chatluong/register-frame/register-form'
 import { labRegister, type Register } from '#chatluong/register-frame/register-frame'
-import { dueDay, type Kinds, kindTag, labelOf, registerList } from '#chatluong/register-frame/register-list'
+import { dueDay, type Kinds, kindTag, kindLabel, registerList } from '#chatluong/register-frame/register-list'
 import { printRegister, printTable } from '#chatluong/register-frame/register-print'
 
 export const NCC_LOAI: Kinds = [
@@ -51,7 +51,8 @@ const register: Register<Supplier> = labRegister<Supplier>({
   check({ id, ten, daPheDuyet, ngayPheDuyet }) {
     if (!ten.trim()) return 'Nhập tên nhà cung cấp'
     // Calibrations find their provider by name: a second one would hide that the first is approved.
-    if (!id && register.ds().some((one) => fold(one.ten) === fold(ten))) return 'Đã có nhà cung cấp này trong danh sách'
+    if (!id && register.ds().some((one) => unaccented(one.ten) === unaccented(ten)))
+      return 'Đã có nhà cung cấp này trong danh sách'
     return daPheDuyet && !ngayPheDuyet && 'Đã phê duyệt thì phải có ngày phê duyệt'
   },
   saved: ({ ten }) => `Đã lưu ${ten}`,
@@ -153,7 +154,7 @@ const lines = (...all: unknown[]) => all.filter(Boolean).map((line, at) => (at ?
 
 async function print() {
   await register.renew()
-  const kind = labelOf(NCC_LOAI, register.filter)
+  const kind = kindLabel(NCC_LOAI, register.filter)
   printRegister({
     title: 'Danh sách nhà cung cấp được phê duyệt',
     name: 'Danh sách nhà cung cấp',
@@ -166,7 +167,7 @@ async function print() {
     body: printTable(chosen(), [
       { label: 'TT', show: (_row, at) => at + 1, centred: true },
       { label: 'Nhà cung cấp', show: ({ ten, diaChi }) => lines(ten, diaChi && html`<i>${diaChi}</i>`) },
-      { label: 'Loại dịch vụ', show: ({ loai }) => labelOf(NCC_LOAI, loai) },
+      { label: 'Loại dịch vụ', show: ({ loai }) => kindLabel(NCC_LOAI, loai) },
       { label: 'Phạm vi cung cấp', show: ({ phamVi }) => phamVi },
       { label: 'Kết quả đánh giá', show: ({ ketQuaDanhGia }) => ketQuaDanhGia },
       {

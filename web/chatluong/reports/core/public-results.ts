@@ -8,7 +8,7 @@ import { SVR_INDICATORS } from '#chatluong/terms/core/indicators'
 import { lotKey, productionYear } from '#chatluong/terms/core/lot-identity'
 import type { LotStatus } from '#chatluong/verdicts/core/lot-status'
 
-export const statusTexts: Record<LotStatus, string> = {
+export const publicStatusTexts: Record<LotStatus, string> = {
   pending: 'Chờ kiểm nghiệm',
   A: 'Đạt hạng',
   B: 'Đạt hạng, cần theo dõi',
@@ -64,7 +64,7 @@ export function lotResult({ report, sample, lot, status, verdict, now }: Publish
     testDate: sample.prepDate ?? '',
     standard: report.standard,
     status,
-    statusText: statusTexts[status],
+    statusText: publicStatusTexts[status],
     indicators: publishedChecks(verdict.items),
     certNumber: report.certNumber,
     reportId: report.id,

@@ -4,9 +4,9 @@ import type { SvrSample } from '#records/laboratory-samples'
 import type { QualityReport, ReportedLot } from '#records/quality-reports'
 import { emptyLot, type SvrLot, valuesOf } from '#chatluong/verdicts/core/evaluate'
 import { INDICATOR_KEYS, indicatorOf } from '#chatluong/terms/core/indicators'
-import { type LotKey, lotKey, numberOf } from '#chatluong/terms/core/lot-identity'
+import { type LotKey, lotKey, lotNumber } from '#chatluong/terms/core/lot-identity'
 import { type LotStatus, type Missing, waitsFor } from '#chatluong/verdicts/core/lot-status'
-import { judged } from '#chatluong/verdicts/core/standards-rules'
+import { judgedIndicators } from '#chatluong/verdicts/core/standards-rules'
 
 export interface Chosen {
   /** Production day. */
@@ -47,7 +47,7 @@ export function isOtherLot(
 
 /** Other results give another seal. */
 export function sealOf(lot: SvrLot): string {
-  const text = [lot.grade, ...judged.map((key) => valuesOf(lot, key).join(' '))].join('|')
+  const text = [lot.grade, ...judgedIndicators.map((key) => valuesOf(lot, key).join(' '))].join('|')
   let [one, other] = [5381, 52711]
   for (let at = 0; at < text.length; at++) {
     const sign = text.charCodeAt(at)
@@ -82,7 +82,7 @@ export const sayWithdrawn = (numbers: readonly string[]) =>
   `Lô ${numbers.join(', ')} bị rút khỏi phiếu đã công bố sau khi lập báo cáo này. ${SIGN_ANEW}`
 
 /** Withdrawn to be corrected, and still with the results that were published. */
-export const uncorrected = (withdrawnFrom: Pick<QualityReport, 'lotsSnapshot'>, lots: readonly ReportedLot[]) =>
+export const uncorrectedLots = (withdrawnFrom: Pick<QualityReport, 'lotsSnapshot'>, lots: readonly ReportedLot[]) =>
   lots.flatMap(({ pkn, seal }) =>
     withdrawnFrom.lotsSnapshot.some((lot) => lot.pkn === pkn && lot.withdrawn && lot.seal === seal) ? pkn : [],
   )
@@ -90,7 +90,7 @@ export const uncorrected = (withdrawnFrom: Pick<QualityReport, 'lotsSnapshot'>, 
 const verdicts = { A: 'đạt hạng', B: 'đạt, cần theo dõi', RH: 'RỚT HẠNG' }
 
 /** What has become of a lot since the report was drawn up, in words; undefined: nothing. Without a `status` verdicts are left out. */
-export function changeOf(
+export function lotChange(
   item: ReportedLot,
   sample: SvrSample | undefined,
   lot: SvrLot | undefined,
@@ -140,7 +140,7 @@ export function lotsOfDay(
   for (const sample of samples) {
     if (sample.sampleDate !== chosen.sampleDate || !isChosen(chosen, sample)) continue
     const key = lotKey(sample)
-    const lot = results.get(key) ?? emptyLot(numberOf(key), { key, grade: sample.grade ?? '' })
+    const lot = results.get(key) ?? emptyLot(lotNumber(key), { key, grade: sample.grade ?? '' })
     const { status, missing } = judge(lot)
     const item = reportedLot(sample, lot, missing)
     if (status === 'pending') skipped.push({ ...item, waits: waitsFor(lot, missing) })

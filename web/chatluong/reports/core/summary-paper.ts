@@ -8,7 +8,7 @@ import { isDay, showDay, showDayTime, showShortDay } from '#utils/dates'
 import { newPdf, pdfTable } from '#utils/papers/pdf'
 import { settings } from '#utils/settings'
 import { department } from '#chatluong/terms/core/constants'
-import { figureGroups, figuresOf, figureTitles, type JudgedLot } from './summary-report'
+import { figureGroups, reportFigures, figureTitles, type JudgedLot } from './summary-report'
 
 export interface SummaryPaper {
   lots: readonly JudgedLot[]
@@ -69,7 +69,7 @@ const bodyOf = ({ lots, specOf, wide = false }: SummaryPaper) =>
     lot.lot,
     lot.nm,
     lot.grade,
-    ...figuresOf(lot, specOf(lot.grade), wide).map(({ text, bad, column }) => ({
+    ...reportFigures(lot, specOf(lot.grade), wide).map(({ text, bad, column }) => ({
       content: text,
       styles: { ...(column.judged && { fontStyle: 'bold' as const }), ...(bad && { textColor: red }) },
     })),

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { emptyLot } from '#chatluong/verdicts/core/evaluate'
-import { figuresOf, filterTexts, passesFilters, presetStart } from './summary-report'
+import { reportFigures, filterTexts, passesFilters, presetStart } from './summary-report'
 
 test('a week begins on its Monday, also on a Sunday', () => {
   expect(presetStart('week', '2026-12-20')).toBe('2026-12-14')
@@ -24,11 +24,11 @@ test('a lot passes a filter with all its results, and none without results', () 
 test('a figure is marked only beyond its limit, in both layouts', () => {
   const lot = emptyLot('7', { CB: [1.0005, 1.0004], ML: [55, 66] })
   const bad = (dirtMax: number, wide: boolean) =>
-    figuresOf(lot, { dirtMax, mooneyTarget: 60, mooneyTolerance: 0 }, wide)
+    reportFigures(lot, { dirtMax, mooneyTarget: 60, mooneyTolerance: 0 }, wide)
       .filter((cell) => cell.bad)
       .map(({ column, text }) => `${column.of} ${column.figure} ${text}`)
   // 1.001 and 1.000: mean 1.001, 3Sd 0.002
   expect(bad(1.003, false)).toEqual(['ML max 66,0'])
   expect(bad(1.002, true)).toEqual(['CB upper 1,003', 'ML max 66,0'])
-  expect([false, true].map((wide) => figuresOf(lot, {}, wide).length)).toEqual([22, 26])
+  expect([false, true].map((wide) => reportFigures(lot, {}, wide).length)).toEqual([22, 26])
 })

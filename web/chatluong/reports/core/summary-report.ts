@@ -1,9 +1,16 @@
 // The report on many lots: which columns it has, what stands in them, and which lots pass its filters.
 import type { SvrIndicator, SvrSample } from '#records/laboratory-samples'
-import type { GradeSpec, Judged } from '#records/laboratory-standards'
+import type { GradeSpec, JudgedIndicator } from '#records/laboratory-standards'
 import { monthRange, weekStart } from '#utils/dates'
 import { round, showNumber } from '#utils/numbers'
-import { boundsOf, decimals, emptyLot, statistics, type SvrLot, valuesOf } from '#chatluong/verdicts/core/evaluate'
+import {
+  boundsOf,
+  resultDecimals,
+  emptyLot,
+  statistics,
+  type SvrLot,
+  valuesOf,
+} from '#chatluong/verdicts/core/evaluate'
 import type { DateKind } from '#chatluong/sheets/core/gathering'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
 import type { LotStatus } from '#chatluong/verdicts/core/lot-status'
@@ -55,7 +62,7 @@ export const figureTitles: Record<Figure, string> = {
 }
 
 export interface FigureColumn {
-  of: Judged
+  of: JudgedIndicator
   figure: Figure
   /** Compared with the limit of the grade. */
   judged: boolean
@@ -63,14 +70,14 @@ export interface FigureColumn {
   wide: boolean
 }
 export interface FigureGroup {
-  of: Judged
+  of: JudgedIndicator
   title: string
   unit: string
   columns: FigureColumn[]
 }
 
 /** "!": compared with its limit; "+": only in the wide layout. */
-const group = (of: Judged, title: string, unit: string, figures: string): FigureGroup => ({
+const group = (of: JudgedIndicator, title: string, unit: string, figures: string): FigureGroup => ({
   of,
   title,
   unit,
@@ -104,30 +111,30 @@ export interface FigureCell {
 }
 
 /** The figures of a lot, column by column, against the limits of its grade. */
-export const figuresOf = (lot: SvrLot, spec: GradeSpec, wide: boolean): FigureCell[] =>
+export const reportFigures = (lot: SvrLot, spec: GradeSpec, wide: boolean): FigureCell[] =>
   figureGroups(wide).flatMap(({ of, columns }) => {
-    const found = statistics(valuesOf(lot, of), decimals[of])
+    const found = statistics(valuesOf(lot, of), resultDecimals[of])
     if (!found) return columns.map((column) => ({ column, text: '-', bad: false }))
-    const figures = { ...found, range: round(found.max - found.min, decimals[of]) }
+    const figures = { ...found, range: round(found.max - found.min, resultDecimals[of]) }
     const { min = -Infinity, max = Infinity } = boundsOf(spec, of) ?? {}
     return columns.map((column) => {
       const value = figures[column.figure]
       const bad = column.judged && (column.figure === 'min' ? value < min : value > max)
-      return { column, text: showNumber(value, decimals[of]), bad }
+      return { column, text: showNumber(value, resultDecimals[of]), bad }
     })
   })
 
 // ---- filters
 
 export interface FilteredIndicator {
-  key: Judged
+  key: JudgedIndicator
   /** Middle of the element ids: `rptPoMin`. */
   id: string
   label: string
   /** Named where the report says what was filtered. */
   named: boolean
 }
-const filtered = (key: Judged, label: string, named = true): FilteredIndicator => ({
+const filtered = (key: JudgedIndicator, label: string, named = true): FilteredIndicator => ({
   key,
   id: key === 'P0' ? 'Po' : key,
   label,
@@ -144,11 +151,11 @@ export const filteredIndicators = [
   filtered('MAU', 'Màu'),
 ]
 
-export interface Limits {
+export interface FilterLimits {
   min?: number | null
   max?: number | null
 }
-export type IndicatorFilters = Partial<Record<Judged, Limits>>
+export type IndicatorFilters = Partial<Record<JudgedIndicator, FilterLimits>>
 const isSet = (value: number | null | undefined): value is number => value !== null && value !== undefined
 
 /** All results of a lot lie within the limits. A lot without results of a filtered indicator does not pass. */

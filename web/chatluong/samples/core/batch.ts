@@ -10,7 +10,7 @@ export type Checks = Record<SvrFlag, boolean>
 const noChecks = () => Object.fromEntries(INDICATOR_KEYS.map((flag) => [flag, false])) as Checks
 
 /** A row as it is typed; the other fields are ids of the catalogs. */
-export interface TypedRow {
+export interface TypedLots {
   /** Never used again while the page is open. */
   idx: number
   grade: string
@@ -32,7 +32,7 @@ export interface LotRun {
 export const typedNumber = (text: string) => (/^\s*\d+\D*$/.test(text) ? productionNumber(text) : 0)
 
 /** "120" and nothing: one lot. */
-export function runOf({ from: first, to: last }: Pick<TypedRow, 'from' | 'to'>): LotRun {
+export function runOf({ from: first, to: last }: Pick<TypedLots, 'from' | 'to'>): LotRun {
   const from = typedNumber(first)
   const to = last.trim() ? typedNumber(last) : from
   return { from, to, qty: from > 0 && to >= from ? to - from + 1 : 0 }
@@ -107,7 +107,7 @@ export function checksFor(grades: readonly string[], day: string): Checks {
 }
 
 /** What a sample is tested for: its grade decides, the boxes only where the grade says nothing. */
-export const _effectiveChecksForGrade = (grade: string, boxes: Checks, day: string): Checks => ({
+export const testsForGrade = (grade: string, boxes: Checks, day: string): Checks => ({
   ...noChecks(),
   ...(getGradeIndicatorsAt(grade, day) ?? boxes),
 })

@@ -3,7 +3,7 @@ import type { SampleDelivery, SvrSample } from '#records/laboratory-samples'
 import { productionNumber } from '#chatluong/sampling/core/quantity-rules'
 import { runsOf } from '#utils/lists/groups'
 
-export interface LotRange {
+export interface ReceivedRange {
   grade: string
   suffix: string
   /** Production numbers. */
@@ -16,7 +16,7 @@ export interface ReceiveLine {
   id: string
   receiveDate: string
   factory: string
-  gradeRows: LotRange[]
+  gradeRows: ReceivedRange[]
   totalLots: number
   deliveredBy: string
   receiveBy: string
@@ -27,7 +27,7 @@ type OfDay = Pick<SampleDelivery, 'receiveDate' | 'factory'>
 export const deliveryKey = ({ receiveDate, factory }: OfDay) => `${receiveDate}|${factory}`
 
 /** The oldest first. Of two that began a day's record at the same time each may know what the other one does not. */
-export const together = (ofDay: readonly Partial<SampleDelivery>[]): Partial<SampleDelivery> =>
+export const joinDeliveries = (ofDay: readonly Partial<SampleDelivery>[]): Partial<SampleDelivery> =>
   Object.assign({}, ...ofDay.map((one) => Object.fromEntries(Object.entries(one).filter(([, value]) => value))))
 
 /** Undefined for what does not belong in the book. */
@@ -63,7 +63,7 @@ export function receiveBook(
     else days.set(key, [sample])
   }
   const known = new Map<string, Partial<SampleDelivery>>()
-  for (const one of deliveries) known.set(deliveryKey(one), together([known.get(deliveryKey(one)) ?? {}, one]))
+  for (const one of deliveries) known.set(deliveryKey(one), joinDeliveries([known.get(deliveryKey(one)) ?? {}, one]))
   const lines = [...days].map(([id, all]): ReceiveLine => {
     const numbers = new Map<string, { grade: string; suffix: string; all: number[] }>()
     for (const { grade = '', materialSuffix: suffix = '', batchNM } of all) {

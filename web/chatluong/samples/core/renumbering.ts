@@ -26,7 +26,7 @@ export interface Renumbering {
 const numberOf = ({ batchPKN }: SvrSample) => productionNumber(batchPKN)
 
 /** By factory, grade and the factory's numbers. */
-export const inOrder = (chosen: readonly SvrSample[]) =>
+export const samplesInOrder = (chosen: readonly SvrSample[]) =>
   [...chosen].sort(
     (one, other) =>
       compareText(one.factory ?? '', other.factory ?? '') ||
@@ -35,7 +35,7 @@ export const inOrder = (chosen: readonly SvrSample[]) =>
   )
 
 /** Hidden samples keep a number too: they are renumbered with the others. */
-export function renumber(ordered: readonly SvrSample[], book: readonly SvrSample[], start: number): Renumbering {
+export function renumberLots(ordered: readonly SvrSample[], book: readonly SvrSample[], start: number): Renumbering {
   const years = new Set(ordered.map(productionYear))
   const [year = ''] = years
   const chosen = new Set(ordered.map(({ id }) => id))

@@ -4,10 +4,10 @@ import { addDays, addMonths, monthRange, weekStart } from '#utils/dates'
 import { type LotKey, lotKey } from '#chatluong/terms/core/lot-identity'
 import { productionNumber } from '#chatluong/sampling/core/quantity-rules'
 import { groupsBy } from '#utils/lists/groups'
-import { inTurns } from '#utils/page/slices'
+import { slicePause } from '#utils/page/slices'
 
 /** Numbers begin again each production year; those of hidden samples stay taken. */
-export const nextNumber = (samples: Iterable<SvrSample>, year: number | string) => {
+export const nextLotNumber = (samples: Iterable<SvrSample>, year: number | string) => {
   let highest = 0
   for (const { sampleDate, batchPKN } of samples)
     if (sampleDate?.startsWith(`${year}-`)) highest = Math.max(highest, productionNumber(batchPKN))
@@ -107,7 +107,7 @@ export function searchedBook(samples: readonly SvrSample[], nameOf: NameOf = () 
     /** In slices, before anybody asks for all days. */
     async enter() {
       const steps = entered([...samples])
-      const pause = inTurns()
+      const pause = slicePause()
       let step = steps.next()
       for (; !step.done; step = steps.next()) await pause()
       all ??= step.value
@@ -116,13 +116,13 @@ export function searchedBook(samples: readonly SvrSample[], nameOf: NameOf = () 
       const lines = prepDate ? linesOf(prepDate) : (all ??= atOnce(entered(samples)))
       return holding(lines, search.trim().toLowerCase(), nameOf).filter(
         (sample) =>
-          (!sampleDate || sample.sampleDate === sampleDate) && (!status || stateOf(sample, results) === status),
+          (!sampleDate || sample.sampleDate === sampleDate) && (!status || sampleStatus(sample, results) === status),
       )
     },
   }
 }
 
-export const statusTexts: Record<SampleStatus, string> = {
+export const sampleStatusTexts: Record<SampleStatus, string> = {
   pending: 'Chờ',
   testing: 'Đang KN',
   completed: 'Hoàn thành',
@@ -132,7 +132,7 @@ export const statusTexts: Record<SampleStatus, string> = {
 export type LotResults = ReadonlyMap<LotKey, string>
 
 /** Where a sample stands: by the verdict on its lot, else as it is stored. */
-export function stateOf(sample: SvrSample, results?: LotResults): SampleStatus {
+export function sampleStatus(sample: SvrSample, results?: LotResults): SampleStatus {
   const verdict = results?.get(lotKey(sample))
   if (verdict) return ['A', 'B', 'RH'].includes(verdict) ? 'completed' : 'testing'
   if (results && sample.prepDate) return 'pending'
@@ -165,7 +165,7 @@ export interface Books {
 
 export const isCounted = ({ deletedAt, archived }: SvrSample) => !deletedAt && !archived
 const statesOf = (samples: Iterable<SvrSample>, results?: LotResults) =>
-  [...samples].filter(isCounted).map((sample) => stateOf(sample, results))
+  [...samples].filter(isCounted).map((sample) => sampleStatus(sample, results))
 
 export function countBooks({
   samples,

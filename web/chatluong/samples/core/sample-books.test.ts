@@ -2,9 +2,9 @@ import { expect, test } from 'vitest'
 import { SAMPLE_HELD } from '#records/laboratory-held'
 import type { SvrSample } from '#records/laboratory-samples'
 import { faultsOf } from '#utils/documents/declared'
-import { _effectiveChecksForGrade, checkLotOverlaps, checksFor, runOf } from './batch'
+import { testsForGrade, checkLotOverlaps, checksFor, runOf } from './batch'
 import { receiveBook } from './receive-book'
-import { bookLines, countBooks, liquidationDates, nextNumber, searchedBook } from './sample-book'
+import { bookLines, countBooks, liquidationDates, nextLotNumber, searchedBook } from './sample-book'
 import { LotBook } from '#chatluong/terms/core/lot-identity'
 import { sourcesOf } from '#chatluong/terms/core/source-ids'
 
@@ -25,7 +25,7 @@ test('numbers begin again each production year; hidden samples keep theirs', () 
     lot('3', { batchPKN: '90', sampleDate: '2025-12-30' }),
     lot('4', { batchPKN: 'x' }),
   ]
-  for (const next of [(year: number) => nextNumber(book, year), new LotBook(book).nextNumber])
+  for (const next of [(year: number) => nextLotNumber(book, year), new LotBook(book).nextNumber])
     expect([2025, 2026, 2027].map(next)).toEqual([91, 13, 1])
 })
 
@@ -117,8 +117,8 @@ test('the boxes show what any grade needs, each sample gets what its own grade n
   const on = (checks: object) => Object.entries(checks).flatMap(([flag, yes]) => (yes ? flag.slice(3) : []))
   const boxes = checksFor(['SVR 3L', 'SVR CV60'], '2026-03-05')
   expect(on(boxes)).toEqual(['CB', 'TRO', 'BH', 'NITO', 'PRI', 'MAU', 'ML'])
-  expect(on(_effectiveChecksForGrade('SVR 3L', boxes, '2026-03-05'))).not.toContain('ML')
-  expect(on(_effectiveChecksForGrade('SVR 20*', boxes, '2026-03-05'))).toContain('ML')
+  expect(on(testsForGrade('SVR 3L', boxes, '2026-03-05'))).not.toContain('ML')
+  expect(on(testsForGrade('SVR 20*', boxes, '2026-03-05'))).toContain('ML')
 })
 
 test('a material source keeps its id when it is renamed; new ones are named once', () => {

@@ -11,9 +11,9 @@ import {
 } from '#records/quality-shipping'
 import { reportedKey } from '#chatluong/reports/core/report-lots-rules'
 import { INDICATOR_KEYS } from '#chatluong/terms/core/indicators'
-import { lotKey, type Numbered, numberOf, productionYear } from '#chatluong/terms/core/lot-identity'
+import { lotKey, type Numbered, lotNumber, productionYear } from '#chatluong/terms/core/lot-identity'
 import { daysBetween } from '#utils/dates'
-import type { Find, Settled } from '#utils/documents/settled'
+import type { FindRecords, Settled } from '#utils/documents/settled'
 
 const named = ['batchPKN', 'sampleDate'] as const
 /** What a published result or a certificate says of the lot, and what it had to be tested for. */
@@ -37,9 +37,9 @@ const isOfYearAfter =
     return days >= 0 && days < 365
   }
 
-export function sampleSettled(sample: Numbered, find: Find): Settled | undefined {
+export function sampleSettled(sample: Numbered, find: FindRecords): Settled | undefined {
   const key = lotKey(sample)
-  const [year, number] = [productionYear(sample), numberOf(key)]
+  const [year, number] = [productionYear(sample), lotNumber(key)]
   if (!year || !number) return undefined
   const published = find(PUBLISHED_LOTS, '__name__', '==', year) as readonly PublishedLots[]
   const waiting = find(QUALITY_REPORTS, 'status', '==', 'PENDING_APPROVAL') as readonly QualityReport[]
@@ -74,7 +74,7 @@ export function sampleSettled(sample: Numbered, find: Find): Settled | undefined
 const latexDeclared = ['batchPKN', 'sampleDate', 'batchNM', 'grade', 'lyTamLoId'] as const
 
 /** Centrifuged latex is named by its number alone, which is unique. */
-export function latexSettled({ batchPKN }: Numbered, find: Find): Settled | undefined {
+export function latexSettled({ batchPKN }: Numbered, find: FindRecords): Settled | undefined {
   if (!batchPKN) return undefined
   const naming = <Item>(name: string) => find(name, 'selectedLots', 'array-contains', batchPKN) as readonly Item[]
   const out = naming<LatexCertificate>(CERTIFICATES_LATEX).map(

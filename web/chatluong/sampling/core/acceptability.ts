@@ -90,17 +90,17 @@ export const fmtK = (k: number | null) => (k === null ? '—' : showNumber(k, 3)
 export const INSPECTION_LEVELS = ['I', 'II', 'III'] as const
 export type InspectionLevel = (typeof INSPECTION_LEVELS)[number]
 
-export interface LotRange {
+export interface LotSizes {
   min: number
   max: number
   codes: Record<InspectionLevel, string>
 }
-const range = (min: number, max: number, [I, II, III]: string): LotRange => ({
+const range = (min: number, max: number, [I, II, III]: string): LotSizes => ({
   min,
   max,
   codes: { I: I!, II: II!, III: III! },
 })
-const SAMP_LOT_RANGES: readonly LotRange[] = [
+const SAMP_LOT_RANGES: readonly LotSizes[] = [
   range(2, 8, 'BBB'),
   range(9, 15, 'BBC'),
   range(16, 25, 'BCD'),

@@ -3,7 +3,7 @@ import type { InspectionMode } from '#records/laboratory-plan'
 import type { SvrFlag } from '#records/laboratory-samples'
 import { showNumber } from '#utils/numbers'
 import { planLine } from './acceptability'
-import { _isSMethodIndicator, SAMP_CODE_LETTER } from './sampling-sizes'
+import { usesSMethod, SAMP_CODE_LETTER } from './sampling-sizes'
 
 export interface EvaluatedIndicator {
   name: string
@@ -55,8 +55,8 @@ export const hasLimit = ({ U, L }: EvaluatedIndicator) => U !== null || L !== nu
 const aqlOf = (name: string) => (name === 'ML(1+4)' ? '1.50' : '1.00')
 
 /** How an indicator is judged in this phase: in the first one its spread is estimated from the lot. */
-export function planOf({ name }: EvaluatedIndicator, phase: 1 | 2, mode: InspectionMode) {
-  const method = phase === 1 || _isSMethodIndicator(flags[name]!) ? 's' : 'sigma'
+export function planForIndicator({ name }: EvaluatedIndicator, phase: 1 | 2, mode: InspectionMode) {
+  const method = phase === 1 || usesSMethod(flags[name]!) ? 's' : 'sigma'
   return { method, ...planLine(method, SAMP_CODE_LETTER, aqlOf(name), phase === 1 ? 'normal' : mode) } as const
 }
 
@@ -66,7 +66,7 @@ export interface Judgement {
   passed: boolean
 }
 /** Nothing without a mean and a spread above 0. */
-export function judge(
+export function judgeSample(
   { U, L }: EvaluatedIndicator,
   mean: number | null | undefined,
   sd: number | null | undefined,

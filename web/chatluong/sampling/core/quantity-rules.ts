@@ -16,7 +16,7 @@ export interface RuledLot {
   number: number
 }
 
-export function _qtyRuleApplies(
+export function quantityRuleApplies(
   { fromBatchNM, fromDate }: Pick<QtyRule, 'fromBatchNM' | 'fromDate'>,
   { day, number }: RuledLot,
 ) {
@@ -60,7 +60,7 @@ export class RuleBook {
     indicator: SvrFlag,
     lot: RuledLot,
   ): QtyRule | undefined {
-    return [...this.of(factory, grade, source, indicator)].reverse().find((rule) => _qtyRuleApplies(rule, lot))
+    return [...this.of(factory, grade, source, indicator)].reverse().find((rule) => quantityRuleApplies(rule, lot))
   }
   /** Did only a slip ask this lot for so many samples? Devices may have noted them on it before it was withdrawn. */
   isBySlip(
@@ -71,6 +71,6 @@ export class RuleBook {
     lot: RuledLot & { qty: number },
   ): boolean {
     const slips = this.slips.get(keyOf(factory, grade, source, indicator))
-    return !!slips?.some((rule) => Number(rule.qty) === lot.qty && _qtyRuleApplies(rule, lot))
+    return !!slips?.some((rule) => Number(rule.qty) === lot.qty && quantityRuleApplies(rule, lot))
   }
 }

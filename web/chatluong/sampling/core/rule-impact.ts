@@ -1,6 +1,6 @@
 // What a new version of a quantity rule would change for lots that have their samples already.
 import type { SvrFlag, SvrSample } from '#records/laboratory-samples'
-import { _qtyRuleApplies, productionNumber } from './quantity-rules'
+import { quantityRuleApplies, productionNumber } from './quantity-rules'
 
 export interface Candidate {
   factory: string
@@ -29,7 +29,7 @@ export interface Impact {
 }
 
 /** The version is judged alone: later ones may take some of the lots over. */
-export function _computeQtyRuleImpact(
+export function quantityRuleImpact(
   { factory, grade, source, indicator, qty, ...from }: Candidate,
   samples: readonly SvrSample[],
   required: (sample: SvrSample) => number,
@@ -39,7 +39,7 @@ export function _computeQtyRuleImpact(
     const { batchPKN = '', batchNM = '', materialSuffix = '', sampleDate = '' } = sample
     if (sample.deletedAt || !sample[indicator] || sample.factory !== factory || sample.grade !== grade) return []
     if ((sample.materialSource ?? '') !== source) return []
-    if (!_qtyRuleApplies(from, { day: sampleDate, number: productionNumber(batchNM) })) return []
+    if (!quantityRuleApplies(from, { day: sampleDate, number: productionNumber(batchNM) })) return []
     const oldQty = required(sample)
     if (oldQty === qty) return []
     const lotNM = `${batchNM}${materialSuffix}`

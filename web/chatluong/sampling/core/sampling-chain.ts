@@ -26,7 +26,7 @@ const number = (lot: string) => Number.parseInt(lot, 10) || 0
 const stamp = ({ updatedAt, createdAt }: Tracking) => String(updatedAt ?? createdAt ?? '')
 
 /** The id under which the automatic writers keep a lot's record. A letter with an accent becomes an underscore, too. */
-export function _buildTrackingId({ factory, grade, materialSource, lotPKN, year }: TrackedLot): string {
+export function trackingId({ factory, grade, materialSource, lotPKN, year }: TrackedLot): string {
   if (!factory || !grade || lotPKN === undefined || lotPKN === null)
     throw new Error('_buildTrackingId: combo phải có factory, grade, lotPKN')
   const plain = (text: string) => text.replace(/[^A-Za-z0-9]/g, '_')
@@ -55,7 +55,7 @@ export const lotOfTracking = (record: Tracking) =>
 export const isAutomatic = ({ createdBy }: Tracking) => createdBy === '_auto'
 
 /** One record for each lot: the one under the canonical id, else the latest. Hidden ones still count toward the phase. */
-export function dedupe(records: readonly Tracking[]): Tracking[] {
+export function onePerLot(records: readonly Tracking[]): Tracking[] {
   const kept = new Map<string, Tracking>()
   for (const record of records) {
     const key = lotOfTracking(record)

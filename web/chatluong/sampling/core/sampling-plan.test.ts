@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import type { Tracking } from '#records/laboratory-plan'
 import type { SvrSample } from '#records/laboratory-samples'
 import { codeLetter, planLine } from './acceptability'
-import { judge, planOf, SVR_LIMITS } from './lot-evaluation'
-import { _computeQtyRuleImpact } from './rule-impact'
+import { judgeSample, planForIndicator, SVR_LIMITS } from './lot-evaluation'
+import { quantityRuleImpact } from './rule-impact'
 import { switchingAdvice } from './switching'
 
 test('the plan has a letter for each lot size, and is stricter when tightened', () => {
@@ -23,12 +23,12 @@ test('the plan has a letter for each lot size, and is stricter when tightened', 
 test('an indicator is judged by the distance of its mean from the limits', () => {
   const [dirt] = SVR_LIMITS.SVRL!.indicators
   const mooney = SVR_LIMITS.SVRCV50!.indicators.at(-1)!
-  expect(judge(dirt!, 0.012, 0.002, 4)).toEqual({ Q: '4,000', passed: true })
-  expect(judge(mooney, 50, 2, 2.6)).toEqual({ Q: '2,50 / 2,50', passed: false })
-  expect(judge(dirt!, 0.012, 0, 1)).toBeUndefined()
-  expect(judge(dirt!, 0.03, 0.002, null)?.passed).toBe(true)
+  expect(judgeSample(dirt!, 0.012, 0.002, 4)).toEqual({ Q: '4,000', passed: true })
+  expect(judgeSample(mooney, 50, 2, 2.6)).toEqual({ Q: '2,50 / 2,50', passed: false })
+  expect(judgeSample(dirt!, 0.012, 0, 1)).toBeUndefined()
+  expect(judgeSample(dirt!, 0.03, 0.002, null)?.passed).toBe(true)
   // In phase 2 only the spread of dirt is still estimated from the lot.
-  expect([dirt!, mooney].map((one) => planOf(one, 2, 'reduced'))).toMatchObject([
+  expect([dirt!, mooney].map((one) => planForIndicator(one, 2, 'reduced'))).toMatchObject([
     { method: 's', n: 6 },
     { method: 'sigma', n: 4 },
   ])
@@ -57,7 +57,7 @@ test('what a new quantity makes of the lots that are there', () => {
       fromBatchNM: 8,
       fromDate: '2026-01-01',
     } as const
-    const { affected, toShort, toOk } = _computeQtyRuleImpact(
+    const { affected, toShort, toOk } = quantityRuleImpact(
       { ...candidate, qty },
       samples,
       () => 6,

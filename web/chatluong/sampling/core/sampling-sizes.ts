@@ -44,9 +44,9 @@ export const SAMP_CODE_LETTER = 'F'
 
 /** In phase 2 the spread of these is still estimated: it moves from lot to lot. */
 const sMethodFlags: readonly SvrFlag[] = ['chkCB']
-export const _isSMethodIndicator = (flag: SvrFlag) => sMethodFlags.includes(flag)
+export const usesSMethod = (flag: SvrFlag) => sMethodFlags.includes(flag)
 
 export function getSampSizeTCVN(flag: SvrFlag, phase: 1 | 2, mode: InspectionMode) {
-  const table = phase === 1 || _isSMethodIndicator(flag) ? SAMP_SIZES_S : SAMP_SIZES_SIG
+  const table = phase === 1 || usesSMethod(flag) ? SAMP_SIZES_S : SAMP_SIZES_SIG
   return table[SAMP_CODE_LETTER]![mode === 'reduced' ? 'reduced' : 'normal']
 }

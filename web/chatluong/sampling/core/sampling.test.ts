@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { QtyRule, Tracking } from '#records/laboratory-plan'
 import type { SvrSample } from '#records/laboratory-samples'
 import { ANY_NUMBER, productionNumber, RuleBook } from './quantity-rules'
-import { _buildTrackingId, chainOf, modeOf, phaseOf, seasonStart } from './sampling-chain'
+import { trackingId, chainOf, modeOf, phaseOf, seasonStart } from './sampling-chain'
 
 const rule = (qty: number, fromDate: string, more: Partial<QtyRule> = {}): QtyRule => ({
   id: `${qty}`,
@@ -92,5 +92,5 @@ test('seasons begin with their own day, else with the year; a record’s id name
     '2026-05-01',
   ])
   expect(seasonStart(seasons, 'M', '2026-08-15')).toBe('2026-01-01')
-  expect(_buildTrackingId({ factory: 'F1', grade: 'SVR 3L', lotPKN: 1234 })).toBe('auto_F1_SVR_3L_none_1234')
+  expect(trackingId({ factory: 'F1', grade: 'SVR 3L', lotPKN: 1234 })).toBe('auto_F1_SVR_3L_none_1234')
 })

@@ -21,7 +21,7 @@ const AUDIT_VALUE_FIELDS: Partial<Record<string, readonly string[]>> = Object.fr
 )
 
 /** Filling in an empty cell is no change, nor a reading in the place of a made-up one; nor are rows that came, went or were renamed. */
-export function _auditDiffRows(oldRows: readonly TestRow[], newRows: readonly TestRow[], indicator: string) {
+export function changedReadings(oldRows: readonly TestRow[], newRows: readonly TestRow[], indicator: string) {
   const stored = new Map(oldRows.map((row) => [rowKey(row), row]))
   const fields = AUDIT_VALUE_FIELDS[indicator] ?? ['result']
   return newRows.flatMap((row) =>
@@ -59,8 +59,8 @@ export function removedRows(oldRows: readonly TestRow[], newRows: readonly TestR
 }
 
 /** Everything that needs a reason. */
-export const editsOf = (...rows: Parameters<typeof _auditDiffRows>) => [
-  ..._auditDiffRows(...rows),
+export const editsOf = (...rows: Parameters<typeof changedReadings>) => [
+  ...changedReadings(...rows),
   ...removedRows(...rows),
 ]
 export const editKey = (edit: CellEdit) => `${rowKey(edit)}|${edit.field}`

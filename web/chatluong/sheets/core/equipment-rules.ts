@@ -3,7 +3,7 @@
 import type { CalibrationItem } from '#records/laboratory-calibration'
 import type { LabDevice } from '#records/laboratory-devices'
 import type { EquipmentRun, TimeSlot } from '#records/laboratory-sheets'
-import { _tbKetLuan, isDue, listedAmong } from '#chatluong/equipment/core/devices'
+import { deviceConformity, isDue, listedAmong } from '#chatluong/equipment/core/devices'
 import { showDay } from '#utils/dates'
 
 export interface TimedStep {
@@ -101,12 +101,12 @@ export const saysOverdue = (warning: string) => warning.startsWith(OVERDUE)
 /** The device's own record counts: the list of the year may be older than its latest certificate. */
 function faultOf(device: LabDevice | undefined, { ketLuan }: CalibrationItem, day: string) {
   if (device?.status === 'broken') return 'hỏng'
-  if (((device && _tbKetLuan(device)) || ketLuan) === 'KPH') return 'không phù hợp'
+  if (((device && deviceConformity(device)) || ketLuan) === 'KPH') return 'không phù hợp'
   return device && isDue(device, day) ? `${OVERDUE} ${showDay(device.nextCalibDate)}` : ''
 }
 
 /** Why this instrument should not test on this day; '' where nothing speaks against it. */
-export function unfitness(
+export function whyUnfit(
   name: string,
   day: string,
   list: readonly CalibrationItem[],
@@ -124,12 +124,12 @@ export function unfitness(
   return faults.includes('') ? '' : (faults[0] ?? '')
 }
 
-export const chosen = ({ equipFixed, equipTRO }: EquipmentRun) => equipFixed ?? equipTRO ?? {}
-export const namesOf = (runs: readonly EquipmentRun[]) =>
-  unique(runs.flatMap((run) => [...Object.values(chosen(run)), ...(run.equipNames ?? [])]))
+export const chosenInstruments = ({ equipFixed, equipTRO }: EquipmentRun) => equipFixed ?? equipTRO ?? {}
+export const instrumentsUsed = (runs: readonly EquipmentRun[]) =>
+  unique(runs.flatMap((run) => [...Object.values(chosenInstruments(run)), ...(run.equipNames ?? [])]))
 /** With what was wrong with them on that day. */
 export const namedInstruments = (runs: readonly EquipmentRun[]) =>
-  namesOf(runs).map((name) => {
+  instrumentsUsed(runs).map((name) => {
     const why = runs.map(({ warnings }) => warnings?.[name]).find((one) => !!one)
     return why ? `${name} (${why})` : name
   })
@@ -147,14 +147,18 @@ export const endsFirst = (step: string, { start, end }: TimeSlot) =>
   !!start && !!end && end < start && !['nung', 'say'].includes(step)
 
 /** Runs that need one instrument in the same step at the same time. */
-export function overlaps(indicator: string, runs: readonly EquipmentRun[]): string[] {
+export function overlappingRuns(indicator: string, runs: readonly EquipmentRun[]): string[] {
   const warnings: string[] = []
   for (const { key, label, timeKeys } of INDICATOR_TIME_EQUIP_CONFIG[indicator]?.equip ?? [])
     for (const time of timeKeys)
       for (const [i, first] of runs.entries())
         for (let j = i + 1; j < runs.length; j++) {
-          const name = chosen(first)[key]
-          if (name && name === chosen(runs[j]!)[key] && _timeRangesOverlap(first.times?.[time], runs[j]!.times?.[time]))
+          const name = chosenInstruments(first)[key]
+          if (
+            name &&
+            name === chosenInstruments(runs[j]!)[key] &&
+            _timeRangesOverlap(first.times?.[time], runs[j]!.times?.[time])
+          )
             warnings.push(`${label} "${name}": lần ${i + 1} và lần ${j + 1} trùng thời gian (${time})!`)
         }
   return warnings

@@ -47,7 +47,7 @@ export function daysToRead(kind: SheetKind, samples: readonly Sample[], by: Date
 }
 
 /** `sheets`: those of `daysToRead`, in the order of the days. */
-export function gather(
+export function gatherSheets(
   kind: SheetKind,
   sheets: readonly TestSheet[],
   samples: readonly Sample[],

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import { gather } from './gathering'
+import { gatherSheets } from './gathering'
 import { computeRow, SVR_INDICATORS } from '#chatluong/terms/core/indicators'
-import { codeOf, columnsOf, earlierOf, fieldOf, marksOf } from '#chatluong/frame/core/form-templates-rules'
+import { documentCode, columnsOf, earlierOf, fieldOf, marksOf } from '#chatluong/frame/core/form-templates-rules'
 import { lotKey, LotBook } from '#chatluong/terms/core/lot-identity'
-import { changeOf, joinChanges, mergeRows, mergeRuns, type RowChange } from './sheet-merge'
+import { rowChange, joinChanges, mergeRows, mergeRuns, type RowChange } from './sheet-merge'
 
 const sample = (sampleDate: string, prepDate: string, more = {}) => ({
   id: sampleDate,
@@ -55,9 +55,9 @@ test('what several testers typed stands side by side; nobody overwrites unseen',
   const row = (sampleNo: number, more = {}) => ({ lot: '57', sampleNo, ...more })
   const stored = [row(1, { m0: 10, m1: 20 }), row(2, { archived: true })]
   const mine = [
-    changeOf(definition, stored[0], { ...stored[0]!, m2: 20.002, result: 0.02 })!,
-    changeOf(definition, undefined, row(2, { m0: 5 }))!,
-    changeOf(definition, undefined, row(3))!,
+    rowChange(definition, stored[0], { ...stored[0]!, m2: 20.002, result: 0.02 })!,
+    rowChange(definition, undefined, row(2, { m0: 5 }))!,
+    rowChange(definition, undefined, row(3))!,
   ]
   const theirs = [row(1, { m0: 8, m1: 20 }), row(2, { m0: 7 }), row(4, { m0: 1 })]
   const merged = mergeRows(definition, theirs, mine)
@@ -70,16 +70,16 @@ test('what several testers typed stands side by side; nobody overwrites unseen',
   expect(merged.conflicts).toEqual([{ lot: '57', sampleNo: 2, field: 'm0', mine: 5, theirs: 7 }])
   expect(mergeRows(definition, merged.rows, mine).rows).toEqual(merged.rows) // sent twice
   // A tester corrects himself before the first number has arrived, or after.
-  const corrected = joinChanges(mine, [changeOf(definition, row(2, { m0: 5 }), row(2, { m0: 6 }))!])
+  const corrected = joinChanges(mine, [rowChange(definition, row(2, { m0: 5 }), row(2, { m0: 6 }))!])
   for (const there of [[], [row(2, { m0: 5 })]])
     expect(mergeRows(definition, there, corrected).rows).toContainEqual(row(2, { m0: 6, result: null }))
 
   // Sample 3 becomes number 5, and a new one that was begun in its place number 4.
   const [moved, begun] = [
-    changeOf(definition, row(3, { m0: 5 }), row(5, { m0: 5 })),
-    changeOf(definition, undefined, row(3, { m0: 7 })),
+    rowChange(definition, row(3, { m0: 5 }), row(5, { m0: 5 })),
+    rowChange(definition, undefined, row(3, { m0: 7 })),
   ]
-  const both = joinChanges([moved!, begun!], [changeOf(definition, row(3, { m0: 7 }), row(4, { m0: 7 }))!])
+  const both = joinChanges([moved!, begun!], [rowChange(definition, row(3, { m0: 7 }), row(4, { m0: 7 }))!])
   expect(mergeRows(definition, [row(3, { m0: 5 })], both)).toMatchObject({
     rows: [row(5, { m0: 5 }), row(4, { m0: 7 })],
     conflicts: [],
@@ -87,8 +87,8 @@ test('what several testers typed stands side by side; nobody overwrites unseen',
 
   // Sample 3 was number 1 all along, and the real sample 3 comes after it: each keeps its own readings.
   const renumbered = [
-    changeOf(definition, undefined, row(3, { m2: 7 })),
-    changeOf(definition, row(3, { m0: 5 }), row(1, { m0: 5, m1: 6 })),
+    rowChange(definition, undefined, row(3, { m2: 7 })),
+    rowChange(definition, row(3, { m0: 5 }), row(1, { m0: 5, m1: 6 })),
   ]
   const sent = mergeRows(definition, [row(3, { m0: 5 })], renumbered as RowChange[])
   expect(sent.conflicts).toEqual([])
@@ -116,23 +116,26 @@ test('a day is gathered from the sheets of both its dates', () => {
       { lot: '9', sampleNo: 1 },
     ]),
   ]
-  const { PRI } = gather('SVR', sheets, samples, 'prepDate', '2026-02-12')
+  const { PRI } = gatherSheets('SVR', sheets, samples, 'prepDate', '2026-02-12')
   expect(PRI!.rows.map(({ sampleNo, result }) => [sampleNo, result])).toEqual([
     [1, 70],
     [2, 0],
   ])
   expect(PRI).toMatchObject({ docId: 'day', docIds: { '2026-02-10': 'old' } })
-  expect(gather('SVR', sheets, samples, 'sampleDate', '2026-02-10').PRI).toMatchObject({ docId: null, rows: [{}, {}] })
+  expect(gatherSheets('SVR', sheets, samples, 'sampleDate', '2026-02-10').PRI).toMatchObject({
+    docId: null,
+    rows: [{}, {}],
+  })
 })
 
 test('a form without a code of its own is known by procedure and revision; an emptied label stays empty', () => {
-  expect(codeOf([], 'KT-NCC')).toBe('TT-QLCL-11/05')
+  expect(documentCode([], 'KT-NCC')).toBe('TT-QLCL-11/05')
   const own = { id: '1', code: 'KT-NCC', name: 'x', procedure: 'TT-1', revision: 3, status: 'active', fields: {} }
-  expect(codeOf([own], 'KT-NCC')).toBe('TT-1/03')
-  expect(codeOf([{ ...own, fields: { docCode: 'A/1' } }], 'KT-NCC')).toBe('A/1')
-  const revised = (revision: unknown) => codeOf([{ ...own, revision: revision as number }], 'KT-NCC')
+  expect(documentCode([own], 'KT-NCC')).toBe('TT-1/03')
+  expect(documentCode([{ ...own, fields: { docCode: 'A/1' } }], 'KT-NCC')).toBe('A/1')
+  const revised = (revision: unknown) => documentCode([{ ...own, revision: revision as number }], 'KT-NCC')
   expect([revised('5'), revised('A')]).toEqual(['TT-1/05', 'TT-1'])
-  expect(codeOf([{ ...own, status: 'inactive' }], 'KT-NCC')).toBe('TT-QLCL-11/05')
+  expect(documentCode([{ ...own, status: 'inactive' }], 'KT-NCC')).toBe('TT-QLCL-11/05')
   expect(fieldOf([{ ...own, code: 'PL1', fields: { title: '' } }], 'PL1', 'title')).toBe('')
   columnsOf([], 'new').pop()
   expect(columnsOf([], 'new')).toHaveLength(7)

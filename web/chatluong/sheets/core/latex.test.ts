@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { LatexSample } from '#records/laboratory-samples'
 import type { TestRow } from '#records/laboratory-sheets'
 import { computeRow, LATEX_INDICATORS_CONFIG, type LatexIndicator } from '#chatluong/terms/core/indicators'
-import { latexLots, latexStatuses, latexVerdict, latexYear, nextLatexNumber, refile } from './latex'
+import { latexLots, latexStatuses, latexVerdict, latexYear, nextLatexNumber, refileResults } from './latex'
 
 const LOT = 'LTX261120-001'
 const row = (more: object = {}): TestRow => ({ lot: LOT, sampleNo: 1, grade: 'Zudor AD', ...more })
@@ -99,7 +99,7 @@ test('results follow their sample to another number and day, with their instrume
   }
   const from = { lot: LOT, day: '2026-11-20' }
   const idOf = () => 'tsc-21'
-  const [old, next] = refile([sheet], from, { lot: 'c', day: '2026-11-21' }, idOf)
+  const [old, next] = refileResults([sheet], from, { lot: 'c', day: '2026-11-21' }, idOf)
   expect(old).toMatchObject({ id: 'tsc-20', rows: [other], equipAssignments: [{ lots: ['b'] }] })
   expect(next).toMatchObject({
     id: 'tsc-21',
@@ -107,6 +107,6 @@ test('results follow their sample to another number and day, with their instrume
     rows: [{ lot: 'c', result: 62 }],
     equipAssignments: [{ lots: ['c'], equipNames: ['Cân 01'] }],
   })
-  const [renamed, ...rest] = refile([sheet], from, { lot: 'c', day: from.day }, idOf)
+  const [renamed, ...rest] = refileResults([sheet], from, { lot: 'c', day: from.day }, idOf)
   expect([renamed!.rows![0]!.lot, renamed!.equipAssignments![0]!.lots, rest]).toEqual(['c', ['c', 'b'], []])
 })

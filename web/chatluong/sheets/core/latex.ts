@@ -49,7 +49,12 @@ export const filedAs = ({ batchPKN, prepDate, sampleDate }: Partial<LabSample>):
 })
 
 /** The sheets that change when a sample gets another number or day: its results go along. `idOf` a sheet of the new day. */
-export function refile(sheets: readonly TestSheet[], from: FiledAs, to: FiledAs, idOf: (indicator: string) => string) {
+export function refileResults(
+  sheets: readonly TestSheet[],
+  from: FiledAs,
+  to: FiledAs,
+  idOf: (indicator: string) => string,
+) {
   const all = new Map(sheets.map((sheet) => [sheet.id, sheet]))
   const changed = new Set<string>()
   const isOwn = (lot: unknown) => String(lot) === from.lot

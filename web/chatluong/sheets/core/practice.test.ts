@@ -13,11 +13,11 @@ import {
   type Grade,
   openingBand,
   randomTime,
-  TARGET,
+  TARGET_FIELD,
 } from './practice'
-import { changeOf, mergeRows } from './sheet-merge'
+import { rowChange, mergeRows } from './sheet-merge'
 import { fillCell } from './typing'
-import { _auditDiffRows } from './edits'
+import { changedReadings } from './edits'
 
 const grade = (spec: Grade['spec'], range: Grade['range'] = {}): Grade => ({ name: 'SVR 3L', spec, range })
 
@@ -42,9 +42,9 @@ test('bands stay inside the limits of the grade', () => {
   ])
   const after = (indicator: SvrIndicator, spec: Grade['spec'], bands: Bands) => bandsFor(indicator, grade(spec), bands)
   expect(after('MAU', { lovibondMax: 4 }, {}).mauTB).toEqual([1, 3.5])
-  const strict = after('CB', { dirtMax: 0.02 }, { [TARGET]: [0.005, 0.025] })
-  expect(strict[TARGET]).toEqual([0.005, 0.017])
-  expect(after('CB', { dirtMax: 0.2 }, strict)[TARGET]).toEqual([0.005, 0.017])
+  const strict = after('CB', { dirtMax: 0.02 }, { [TARGET_FIELD]: [0.005, 0.025] })
+  expect(strict[TARGET_FIELD]).toEqual([0.005, 0.017])
+  expect(after('CB', { dirtMax: 0.2 }, strict)[TARGET_FIELD]).toEqual([0.005, 0.017])
 
   const random = dice(3)
   const drawn = Array.from({ length: 500 }, () => gaussianRandom(2, 3, random))
@@ -86,18 +86,18 @@ test('practice and measuring at the same time: no made-up reading ever passes fo
   const type = (row: TestRow, cells: Record<string, number>) => {
     const typed = { ...row }
     for (const [field, value] of Object.entries(cells)) fillCell('SVR', 'CB', [typed], typed, field, value)
-    return changeOf(CB, row, typed)!
+    return rowChange(CB, row, typed)!
   }
   const whole = { m0: 10, m1: 21, m2: 21.002 }
   const merge = (stored: TestRow[], ...changes: ReturnType<typeof type>[]) =>
     changes.reduce((rows, change) => mergeRows(CB, rows, [change]).rows, stored)[0]
 
   // Filled on one page while another tester measured the empty row.
-  expect(merge([name], type(name, whole), changeOf(CB, name, made)!)).toEqual({ ...name, ...whole, result: 0.02 })
+  expect(merge([name], type(name, whole), rowChange(CB, name, made)!)).toEqual({ ...name, ...whole, result: 0.02 })
   // Drawn anew on one page, meanwhile measured on another.
   const again = { ...made, m0: 5.1, m1: 19 }
-  expect(merge([made], type(made, whole), changeOf(CB, made, again)!)).toEqual({ ...name, ...whole, result: 0.02 })
-  expect(merge([made], changeOf(CB, made, again)!, type(made, whole))).toEqual({ ...name, ...whole, result: 0.02 })
+  expect(merge([made], type(made, whole), rowChange(CB, made, again)!)).toEqual({ ...name, ...whole, result: 0.02 })
+  expect(merge([made], rowChange(CB, made, again)!, type(made, whole))).toEqual({ ...name, ...whole, result: 0.02 })
   // Two testers measure it together; the same figure as the made-up one is a reading too.
   const half = merge([made], type(made, { m0: 5 }))!
   expect(half).toMatchObject({ generated: true, measured: ['m0'] })
@@ -117,5 +117,5 @@ test('practice and measuring at the same time: no made-up reading ever passes fo
     undefined,
   ])
   // Nobody is asked why a made-up reading was replaced, but why a measured one was.
-  expect(_auditDiffRows([half], [{ ...half, m0: 6, m1: 21 }], 'CB').map(({ field }) => field)).toEqual(['m0'])
+  expect(changedReadings([half], [{ ...half, m0: 6, m1: 21 }], 'CB').map(({ field }) => field)).toEqual(['m0'])
 })

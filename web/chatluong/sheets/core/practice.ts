@@ -38,8 +38,8 @@ const input = (key: string, label: string, [defaultMin, defaultMax]: Band, step:
   defaultMax,
   step,
 })
-export const TARGET = '_targetResult'
-const target = (label: string, band: Band, step = '0.01') => input(TARGET, label, band, step)
+export const TARGET_FIELD = '_targetResult'
+const target = (label: string, band: Band, step = '0.01') => input(TARGET_FIELD, label, band, step)
 
 export const AI_FILL_DEFAULTS: Record<SvrIndicator, FillDefaults> = {
   CB: {
@@ -156,10 +156,10 @@ export function bandsFor(indicator: SvrIndicator, grade: Grade, bands: Bands): B
     else next[key] = isLower(specKey) ? over(usual, limit! + margin) : under(usual, 0.9 * limit!)
   }
   const cap = capOf(indicator, grade)
-  const result = bands[TARGET]
+  const result = bands[TARGET_FIELD]
   if (_targetResult && result && cap !== undefined) {
     const lower = result[0] > cap ? Math.max(_targetResult.defaultMin, 0.3 * cap) : result[0]
-    next[TARGET] = [round(lower, 4), round(Math.min(result[1], cap), 4)]
+    next[TARGET_FIELD] = [round(lower, 4), round(Math.min(result[1], cap), 4)]
   }
   const mooney = indicator === 'ML' && mooneyBand(grade.spec)
   if (mooney) next.result = [mooney.min, mooney.max]
@@ -191,7 +191,7 @@ export function randomTime(from: string, to: string, random: Random = Math.rando
 /** Where the lots of a grade may lie; nothing without a band. */
 export function centreBand(indicator: SvrIndicator, bands: Bands, grade: Grade): Band | undefined {
   const { spec, range } = grade
-  const result = bands[TARGET]
+  const result = bands[TARGET_FIELD]
   if (indicator === 'PRI' && bands.priResult) {
     const [min, max] = bands.priResult
     const floor = hasValue(spec.priMin) ? Math.max(min, spec.priMin! + (range.priMeanMargin ?? 10) + 2) : min

@@ -3,7 +3,7 @@
 import type { EquipmentRun, TestRow } from '#records/laboratory-sheets'
 import { computeRow, hasValue, type IndicatorDefinition } from '#chatluong/terms/core/indicators'
 import { isMeasured, isPractice, joinMeasured, readingsOf } from './typing'
-import { merge, type Versions, same } from '#utils/together/merge'
+import { merge, type Versions, isEqual } from '#utils/together/merge'
 
 export interface RowName {
   lot: string
@@ -33,7 +33,7 @@ export interface Conflict extends RowName {
 export const rowKey = ({ lot, sampleNo }: RowName) => `${String(lot ?? '')}|${String(sampleNo ?? '')}`
 
 /** An empty cell is null, '' or missing. */
-const isSame = (a: unknown, b: unknown) => (!hasValue(a) && !hasValue(b)) || same(a, b)
+const isSame = (a: unknown, b: unknown) => (!hasValue(a) && !hasValue(b)) || isEqual(a, b)
 
 /** What follows from the readings is not sent: the merged readings give it. */
 function isComputed(definition: IndicatorDefinition, field: string) {
@@ -49,7 +49,7 @@ const isDefault = (definition: IndicatorDefinition, field: string, value: unknow
   hasValue(value) && definition.columns.some((one) => one.field === field && one.defaultVal === value)
 
 /** What was typed into a row. `stored` is the row as it was read; undefined for a new one. Undefined: nothing. */
-export function changeOf(definition: IndicatorDefinition, stored: TestRow | undefined, row: TestRow) {
+export function rowChange(definition: IndicatorDefinition, stored: TestRow | undefined, row: TestRow) {
   const change: RowChange = { lot: row.lot, sampleNo: row.sampleNo, ...(!stored && { isNew: true }), cells: {} }
   for (const field of new Set([...Object.keys(stored ?? {}), ...Object.keys(row)])) {
     if (unsent.includes(field) || isComputed(definition, field)) continue

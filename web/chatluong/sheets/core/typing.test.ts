@@ -4,14 +4,14 @@ import type { LabDevice } from '#records/laboratory-devices'
 import {
   instrumentsOf,
   INDICATOR_TIME_EQUIP_CONFIG,
-  namesOf,
-  overlaps,
+  instrumentsUsed,
+  overlappingRuns,
   resolutionOf,
-  unfitness,
+  whyUnfit,
 } from './equipment-rules'
-import { gather } from './gathering'
+import { gatherSheets } from './gathering'
 import { SVR_INDICATORS } from '#chatluong/terms/core/indicators'
-import { fillCell, nextSampleNo, passes } from './typing'
+import { fillCell, nextSampleNo, isWithinLimits } from './typing'
 
 const row = (lot: string, sampleNo: number, more = {}): TestRow => ({ lot, sampleNo, grade: 'SVR 3L', ...more })
 
@@ -51,11 +51,11 @@ test('numbers of further samples; limits with both ends', () => {
     nextSampleNo([]),
   ]).toEqual([3, 5, 4, 1])
   const { ML, PRI, CB } = SVR_INDICATORS
-  const mooney = (value: number) => passes(ML, { mooneyTarget: 60, mooneyTolerance: 0 }, value, 'result')
+  const mooney = (value: number) => isWithinLimits(ML, { mooneyTarget: 60, mooneyTolerance: 0 }, value, 'result')
   expect([54.9, 55, 65, 65.1].map(mooney)).toEqual([false, true, true, false])
-  expect(passes(PRI, { poMin: 30, priMin: 60 }, 29.9, 'Po')).toBe(false)
-  expect(passes(CB, { dirtMax: 0.03 }, 0, 'result')).toBe(true)
-  expect(passes(CB, {}, 1, 'result')).toBeUndefined()
+  expect(isWithinLimits(PRI, { poMin: 30, priMin: 60 }, 29.9, 'Po')).toBe(false)
+  expect(isWithinLimits(CB, { dirtMax: 0.03 }, 0, 'result')).toBe(true)
+  expect(isWithinLimits(CB, {}, 1, 'result')).toBeUndefined()
 })
 
 test('one instrument cannot do a step of two runs at the same time', () => {
@@ -63,7 +63,7 @@ test('one instrument cannot do a step of two runs at the same time', () => {
     equipFixed: { canPhanTich: 'Cân 01', loNung: '' },
     times: { canMau: { start, end, date: '2026-05-12', ...more } },
   })
-  const among = (...runs: EquipmentRun[]) => overlaps('TRO', runs)
+  const among = (...runs: EquipmentRun[]) => overlappingRuns('TRO', runs)
   expect(among(run('08:00', '09:05'), run('09:00', '10:00'))).toEqual([
     'Cân phân tích "Cân 01": lần 1 và lần 2 trùng thời gian (canMau)!',
   ])
@@ -72,7 +72,7 @@ test('one instrument cannot do a step of two runs at the same time', () => {
   expect(among(run('08:00', '09:05'), run('09:00', '10:00', { date: '' }))).toHaveLength(1)
   expect(among(run('08:00', ''), run('08:00', '10:00'))).toEqual([])
 
-  expect(namesOf([{ equipFixed: { a: 'A', b: 'B' } }, { equipNames: ['A', ''] }])).toEqual(['A', 'B'])
+  expect(instrumentsUsed([{ equipFixed: { a: 'A', b: 'B' } }, { equipNames: ['A', ''] }])).toEqual(['A', 'B'])
   expect(resolutionOf([{ lots: ['1'], resolution: 0.5 }, { lots: ['1', '2'] }], '1')).toBe(0.5)
   expect(resolutionOf([], '2')).toBe(0.1)
   const item = (tenThietBi: string, ketLuan: 'PH' | 'KPH' | '') =>
@@ -95,20 +95,20 @@ test('one instrument cannot do a step of two runs at the same time', () => {
     device('M1', { conclusion: 'PH', nextCalibDate: '2027-11-24' }),
     device('M2', { status: 'broken' }),
   ]
-  const why = (from: LabDevice[]) => known.map((one) => unfitness(one.tenThietBi, '2026-12-24', known, from))
+  const why = (from: LabDevice[]) => known.map((one) => whyUnfit(one.tenThietBi, '2026-12-24', known, from))
   expect(why(devices)).toEqual(['quá hạn hiệu chuẩn từ 24/11/2026', '', 'hỏng'])
   expect(why([])).toEqual(['', 'không phù hợp', ''])
   // A second line with its name makes no instrument fit.
   const broken = device('M2', { name: 'Lò 1', status: 'broken' })
   const other = [...known, { ...known[2]!, soHieu: 'M1' }, { ...known[2]!, soHieu: '' }]
-  expect(unfitness('Lò 1', '2026-12-24', other, [...devices.slice(0, 2), broken])).toBe('hỏng')
+  expect(whyUnfit('Lò 1', '2026-12-24', other, [...devices.slice(0, 2), broken])).toBe('hỏng')
   // Nor does another number, which a new instrument may have by now.
   const renumbered = device('M9', { name: 'Lò 1', nextCalibDate: '2026-12-31' })
   for (const more of [[], [device('M2', { name: 'Lò 2' })]])
-    expect(unfitness('Lò 1', '2027-01-01', known, [renumbered, ...more])).toBe('quá hạn hiệu chuẩn từ 31/12/2026')
+    expect(whyUnfit('Lò 1', '2027-01-01', known, [renumbered, ...more])).toBe('quá hạn hiệu chuẩn từ 31/12/2026')
   // The new one has the name of the old one, and a number of its own.
   const scrapped = device('M2 cũ', { name: 'Lò 1', status: 'broken' })
-  expect(unfitness('Lò 1', '2027-01-01', known, [scrapped, device('M7', { name: 'Lò 1' })])).toBe('')
+  expect(whyUnfit('Lò 1', '2027-01-01', known, [scrapped, device('M7', { name: 'Lò 1' })])).toBe('')
 })
 
 test('old ash sheets: the times of the furnace become runs, those of other lots are not of this day', () => {
@@ -120,7 +120,7 @@ test('old ash sheets: the times of the furnace become runs, those of other lots 
     prepDate: '2026-05-12',
     sampleDate: '2026-05-10',
   }))
-  const state = gather('SVR', [sheet], samples, 'prepDate', '2026-05-12').TRO!
+  const state = gatherSheets('SVR', [sheet], samples, 'prepDate', '2026-05-12').TRO!
   expect(state.equipAssignments).toEqual([
     { equipNames: [''], lots: ['1'], times: { nung: { start: '08:00', end: '10:00' } } },
     { equipNames: [''], lots: ['2'], times: { nung: { start: '', end: '' } } },

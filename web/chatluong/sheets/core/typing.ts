@@ -106,7 +106,7 @@ export function nextSampleNo(rows: readonly TestRow[], limit = 0) {
 export type Specs = GradeSpec & LatexSpec
 
 /** Undefined where nothing is judged. */
-export function passes(definition: IndicatorDefinition, specs: Specs, value: unknown, field: string) {
+export function isWithinLimits(definition: IndicatorDefinition, specs: Specs, value: unknown, field: string) {
   const { specField, specType, extraSpec } = definition
   const own = field === 'result' ? undefined : extraSpec?.find((one) => one.field === field)
   if (field !== 'result' && !own) return undefined

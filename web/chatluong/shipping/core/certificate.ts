@@ -1,6 +1,6 @@
 // What a quality certificate says of its lots: one row for each indicator, with the limit of the grade.
 import type { SvrSample } from '#records/laboratory-samples'
-import type { GradeSpec, Judged, LatexSpec } from '#records/laboratory-standards'
+import type { GradeSpec, JudgedIndicator, LatexSpec } from '#records/laboratory-standards'
 import type {
   LatexCertificate,
   PrintedCertificate,
@@ -9,7 +9,7 @@ import type {
   SvrCertificate,
 } from '#records/quality-shipping'
 import type { LatexLot } from '#chatluong/sheets/core/latex'
-import { type LotKey, namesOf } from '#chatluong/terms/core/lot-identity'
+import { type LotKey, lotNames } from '#chatluong/terms/core/lot-identity'
 import { round, showNumber } from '#utils/numbers'
 import { methodOf } from '#chatluong/terms/core/methods'
 import {
@@ -133,7 +133,7 @@ export function deliveredLots(
   sampleOf: (key: LotKey) => SvrSample | undefined,
   grade: string,
 ): SvrLot[] {
-  const names = namesOf(keys)
+  const names = lotNames(keys)
   return keys.map((key, at) => {
     const { batchNM = '', materialSuffix = '' } = sampleOf(key) ?? {}
     const lot = { ...(results.get(key) ?? emptyLot('', { key })), lot: names[at]! }
@@ -172,7 +172,7 @@ export function printedCertificate(
   const latex = 'productType' in row
   const { lotNamePallet, lotNameLoose } = latex ? order : row
   const named = [lotNamePallet, lotNameLoose].filter(Boolean).join('; ')
-  const own = namesOf(row.selectedLots ?? order.selectedLots)
+  const own = lotNames(row.selectedLots ?? order.selectedLots)
   return {
     orderNo: order.orderNo,
     certNo: (latex ? row.certNo : order.certNo) || '',
@@ -197,7 +197,7 @@ export interface DecidingValue {
   /** Shown beside it; '' where the grade has none. */
   limit?: string
 }
-const deciding: readonly (readonly [Judged, 'upper' | 'max' | 'min', decimals: number])[] = [
+const deciding: readonly (readonly [JudgedIndicator, 'upper' | 'max' | 'min', decimals: number])[] = [
   ['CB', 'upper', 3],
   ['TRO', 'upper', 3],
   ['BH', 'max', 2],
@@ -206,7 +206,7 @@ const deciding: readonly (readonly [Judged, 'upper' | 'max' | 'min', decimals: n
   ['PRI', 'min', 0],
   ['MAU', 'max', 1],
   ['ML', 'max', 1],
-] satisfies readonly (readonly [Judged, keyof Statistics, number])[]
+] satisfies readonly (readonly [JudgedIndicator, keyof Statistics, number])[]
 
 export const decidingValues = (lot: SvrLot, specs: GradeSpec): DecidingValue[] =>
   deciding.map(([key, figure, places]) => {

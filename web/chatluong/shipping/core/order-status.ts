@@ -1,6 +1,6 @@
 // The way of a delivery instruction: its certificate, its signature, its delivery.
 import type { ShippingOrder, ShippingStatus } from '#records/quality-shipping'
-import { namesOf } from '#chatluong/terms/core/lot-identity'
+import { lotNames } from '#chatluong/terms/core/lot-identity'
 import { showNumber } from '#utils/numbers'
 
 export const statusOf = ({ status }: Pick<ShippingOrder, 'status'>): ShippingStatus => status || 'pending'
@@ -18,7 +18,7 @@ export function offCertificate({
 }: ShippingOrder): string[] {
   if (!certifiedLots) {
     const failed = failedLots.filter((lot) => selectedLots.includes(lot))
-    return failed.length ? [`Lô ${namesOf(failed).join(', ')} không đạt`] : []
+    return failed.length ? [`Lô ${lotNames(failed).join(', ')} không đạt`] : []
   }
   if (!certifiedLots.length) return ['Chứng chỉ không còn trong sổ']
   const missing = selectedLots.filter((lot) => !certifiedLots.includes(lot))
@@ -27,10 +27,10 @@ export function offCertificate({
   return [
     ...(certifiedQuantity === (quantity || 0) ? [] : [`Chứng chỉ ghi ${showNumber(certifiedQuantity)} tấn`]),
     ...(certifiedCustomer === customer ? [] : [`Chứng chỉ ghi khách hàng ${certifiedCustomer}`]),
-    ...(missing.length ? [`Chứng chỉ không có lô ${namesOf(missing).join(', ')}`] : []),
-    ...(left.length ? [`Chứng chỉ còn ghi lô ${namesOf(left).join(', ')}`] : []),
-    ...(failedLots.length ? [`Sau khi cấp chứng chỉ, lô ${namesOf(failedLots).join(', ')} không đạt`] : []),
-    ...(corrected.length ? [`Sau khi cấp chứng chỉ, kết quả lô ${namesOf(corrected).join(', ')} đã đổi`] : []),
+    ...(missing.length ? [`Chứng chỉ không có lô ${lotNames(missing).join(', ')}`] : []),
+    ...(left.length ? [`Chứng chỉ còn ghi lô ${lotNames(left).join(', ')}`] : []),
+    ...(failedLots.length ? [`Sau khi cấp chứng chỉ, lô ${lotNames(failedLots).join(', ')} không đạt`] : []),
+    ...(corrected.length ? [`Sau khi cấp chứng chỉ, kết quả lô ${lotNames(corrected).join(', ')} đã đổi`] : []),
   ]
 }
 

@@ -7,9 +7,9 @@ import {
   type CapabilityResult,
   type CapabilityValue,
   capabilityOf,
-  _cpkRating,
+  capabilityRating,
   latexLimits,
-  type Limits,
+  type SpecLimits,
   quarterOf,
   resultsOfValues,
   svrLimits,
@@ -26,7 +26,7 @@ import {
   latexSamples,
   loadLatexSamples,
   loadSamples,
-  lots,
+  labLots,
   sampleList,
   samples,
 } from '#chatluong/samples/samples'
@@ -47,37 +47,38 @@ export interface Choice {
 }
 
 /** What the fields above the figures say. */
-export const choice: Choice = { type: 'SVR', grade: '', factory: '', from: '', to: '' }
+export const capabilityChoice: Choice = { type: 'SVR', grade: '', factory: '', from: '', to: '' }
 /** What the figures were made of. */
-export const run: { of?: Choice; practised: LotKey[] } = { practised: [] }
-export const _cpkRawValues: Record<string, CapabilityValue[]> = {}
-export const _cpkResults: CapabilityResult[] = []
+export const lastRun: { of?: Choice; practised: LotKey[] } = { practised: [] }
+export const capabilityValues: Record<string, CapabilityValue[]> = {}
+export const capabilityResults: CapabilityResult[] = []
 
 const kindOf = (type: CpkType): SheetKind => (type === 'SVR' ? 'SVR' : 'LATEX')
 
 // ---- the fields
 
 export function initCpkTab() {
-  if (!choice.from) Object.assign(choice, quarterOf(today()))
+  if (!capabilityChoice.from) Object.assign(capabilityChoice, quarterOf(today()))
   onCpkTypeChange()
 }
 
 export function onCpkTypeChange() {
-  if (!gradesOffered().includes(choice.grade)) choice.grade = ''
+  if (!gradesOffered().includes(capabilityChoice.grade)) capabilityChoice.grade = ''
   redraw()
 }
 
 export function gradesOffered(): string[] {
-  const book = choice.type === 'SVR' ? samples : latexSamples
+  const book = capabilityChoice.type === 'SVR' ? samples : latexSamples
   const found = [...new Set(book.flatMap(({ grade }) => grade || []))].sort()
   if (found.length) return found
-  return choice.type === 'SVR' ? [...SAMPLE_GRADE_OPTIONS] : Object.keys(getLatexSpecs())
+  return capabilityChoice.type === 'SVR' ? [...SAMPLE_GRADE_OPTIONS] : Object.keys(getLatexSpecs())
 }
 
 // ---- limits
 
-const _cpkGetSpecForSVR = (grade: string, indicator: string): Limits => svrLimits(getActiveSpecs(grade), indicator)
-const _cpkGetSpecForLatex = (grade: string, indicator: string): Limits => latexLimits(getLatexSpecs(grade), indicator)
+const _cpkGetSpecForSVR = (grade: string, indicator: string): SpecLimits => svrLimits(getActiveSpecs(grade), indicator)
+const _cpkGetSpecForLatex = (grade: string, indicator: string): SpecLimits =>
+  latexLimits(getLatexSpecs(grade), indicator)
 export const limitsFor = ({ type, grade }: Choice, indicator: string) =>
   type === 'SVR' ? _cpkGetSpecForSVR(grade, indicator) : _cpkGetSpecForLatex(grade, indicator)
 
@@ -98,7 +99,7 @@ function lotsOf({ type, grade, factory }: Choice) {
       return sample && wanted(sample) ? lotKey(sample) : undefined
     }
   const keys = new Set(samples.filter((sample) => sample.batchPKN && wanted(sample)).map(lotKey))
-  const book = lots()
+  const book = labLots()
   return (testDate: string, lot: string) => {
     const key = book.keyOfRow(testDate, lot)
     return keys.has(key) ? key : undefined
@@ -113,7 +114,7 @@ async function read(type: CpkType) {
 }
 
 export async function runCpkAnalysis() {
-  const chosen = { ...choice }
+  const chosen = { ...capabilityChoice }
   const { type, grade, from, to } = chosen
   if (!grade || !from || !to) return showToast('Chọn Hạng + Khoảng ngày', 'warning')
   showToast('Đang tải dữ liệu...', 'info')
@@ -126,26 +127,26 @@ export async function runCpkAnalysis() {
   const inRange = sheets.filter(({ testDate, deletedAt }) => !deletedAt && testDate >= from && testDate <= to)
   const practised = new Set<LotKey>()
   const values = valuesOfSheets(kindOf(type), inRange, lotsOf(chosen), (key) => practised.add(key))
-  for (const key of Object.keys(_cpkRawValues)) delete _cpkRawValues[key]
-  Object.assign(_cpkRawValues, values)
+  for (const key of Object.keys(capabilityValues)) delete capabilityValues[key]
+  Object.assign(capabilityValues, values)
   refill(
-    _cpkResults,
+    capabilityResults,
     resultsOfValues(kindOf(type), values, (indicator) => limitsFor(chosen, indicator)),
   )
-  run.of = chosen
-  run.practised = [...practised].sort(byLot)
+  lastRun.of = chosen
+  lastRun.practised = [...practised].sort(byLot)
   redraw()
-  showToast(`Phân tích xong: ${_cpkResults.length} chỉ tiêu`)
+  showToast(`Phân tích xong: ${capabilityResults.length} chỉ tiêu`)
 }
 
 const names = {
   initCpkTab,
   onCpkTypeChange,
   runCpkAnalysis,
-  _cpkRawValues,
-  _cpkResults,
+  _cpkRawValues: capabilityValues,
+  _cpkResults: capabilityResults,
   _cpkCalcIndices: capabilityOf,
-  _cpkRating,
+  _cpkRating: capabilityRating,
   _cpkGetSpecForSVR,
   _cpkGetSpecForLatex,
   _cpkMean: mean,

@@ -6,16 +6,16 @@ import { redraw } from '#components/screens'
 import {
   byMonth,
   capabilityOf,
-  CAPABLE,
-  _cpkRating,
-  figure,
+  CAPABLE_FROM,
+  capabilityRating,
+  showIndex,
   histogram,
-  limitsOf,
+  limitsOfResult,
   lotMeans,
 } from '#chatluong/statistics/core/capability'
 import { showMonth } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
-import { _cpkRawValues, _cpkResults, limitsFor, run } from './capability-analysis'
+import { capabilityValues, capabilityResults, limitsFor, lastRun } from './capability-analysis'
 
 // These colours say what a line is, on paper too.
 const [BLUE, RED, GREEN, VIOLET] = ['#2563eb', '#dc2626', '#16a34a', '#7c3aed']
@@ -36,7 +36,7 @@ export const verticalLine = (bins: number, color: string, text: string, more: ob
 }
 
 function bar(): ChartConfig {
-  const rated = _cpkResults.filter(({ Cpk }) => typeof Cpk === 'number')
+  const rated = capabilityResults.filter(({ Cpk }) => typeof Cpk === 'number')
   return {
     type: 'bar',
     data: {
@@ -45,7 +45,7 @@ function bar(): ChartConfig {
         {
           label: 'Cpk',
           data: rated.map(({ Cpk }) => Cpk),
-          backgroundColor: rated.map(({ Cpk }) => _cpkRating(Cpk).color),
+          backgroundColor: rated.map(({ Cpk }) => capabilityRating(Cpk).color),
         },
       ],
     },
@@ -56,8 +56,8 @@ function bar(): ChartConfig {
   }
 }
 
-const valuesOf = (indicator: string) => _cpkRawValues[indicator] ?? []
-const resultOf = (indicator: string) => _cpkResults.find((one) => one.indicator === indicator)
+const valuesOf = (indicator: string) => capabilityValues[indicator] ?? []
+const resultOf = (indicator: string) => capabilityResults.find((one) => one.indicator === indicator)
 
 function bins(indicator: string): ChartConfig | undefined {
   const values = valuesOf(indicator).map(({ value }) => value)
@@ -65,7 +65,7 @@ function bins(indicator: string): ChartConfig | undefined {
   if (!values.length || !result) return undefined
   const { low, width, counts } = histogram(values)
   const { label, n, mean, sigma, Cpk } = result
-  const { LSL, USL } = limitsOf(result)
+  const { LSL, USL } = limitsOfResult(result)
   const marks = Object.entries({ LSL, USL }).flatMap(([name, limit]) => {
     const place = limit === null ? -1 : (limit - low) / width
     return place >= 0 && place <= counts.length ? [verticalLine(place, RED, name)] : []
@@ -81,7 +81,7 @@ function bins(indicator: string): ChartConfig | undefined {
         legend: { display: false },
         title: {
           display: true,
-          text: `${label} (n=${n}, μ=${figure(mean, 3)}, σ=${figure(sigma, 3)}, Cpk=${figure(Cpk, 2)})`,
+          text: `${label} (n=${n}, μ=${showIndex(mean, 3)}, σ=${showIndex(sigma, 3)}, Cpk=${showIndex(Cpk, 2)})`,
         },
         annotation: { annotations: marks },
       } as object,
@@ -134,8 +134,8 @@ function control(indicator: string): ChartConfig | undefined {
 
 function trend(indicator: string): ChartConfig | undefined {
   const values = valuesOf(indicator)
-  if (!values.length || !run.of) return undefined
-  const limits = limitsFor(run.of, indicator)
+  if (!values.length || !lastRun.of) return undefined
+  const limits = limitsFor(lastRun.of, indicator)
   const months = byMonth(values)
   const points = months.map(
     ([, own]) =>
@@ -158,7 +158,7 @@ function trend(indicator: string): ChartConfig | undefined {
           tension: 0.3,
           pointRadius: 4,
         },
-        line(`Ngưỡng ${showNumber(CAPABLE)}`, CAPABLE, months.length, GREEN),
+        line(`Ngưỡng ${showNumber(CAPABLE_FROM)}`, CAPABLE_FROM, months.length, GREEN),
       ],
     },
     options: { scales: { y: { beginAtZero: true } } },
@@ -175,7 +175,7 @@ const kinds = [
 const chosen: Partial<Record<(typeof kinds)[number]['id'], string>> = {}
 
 function ofOne({ id, title, draw }: (typeof kinds)[number]) {
-  const offered = _cpkResults.filter(({ n, insufficient }) => n >= 2 || !insufficient)
+  const offered = capabilityResults.filter(({ n, insufficient }) => n >= 2 || !insufficient)
   const indicator = offered.some((one) => one.indicator === chosen[id]) ? chosen[id]! : (offered[0]?.indicator ?? '')
   const config = draw(indicator)
   return html`<div class="col">
@@ -201,10 +201,10 @@ function ofOne({ id, title, draw }: (typeof kinds)[number]) {
   </div>`
 }
 
-export const charts = () =>
-  html`<div id="cpkChartsArea" ?hidden=${!_cpkResults.length}>
+export const capabilityCharts = () =>
+  html`<div id="cpkChartsArea" ?hidden=${!capabilityResults.length}>
     ${
-      _cpkResults.length
+      capabilityResults.length
         ? html`<div class="row row-cols-1 row-cols-xl-2 g-2">
             <div class="col">
               <div class="card h-100">

@@ -5,31 +5,31 @@ import { openDialog } from '#components/dialog'
 import { capped } from '#components/tables/unroll'
 import {
   type CapabilityResult,
-  CAPABLE,
+  CAPABLE_FROM,
   type CapabilityValue,
   distanceTo,
   type DrillValue,
   limitHistogram,
-  type Limits,
-  limitsOf,
+  type SpecLimits,
+  limitsOfResult,
   type ValueGroup,
   valueGroups,
 } from '#chatluong/statistics/core/capability'
-import { _getFactoryFullName } from '#chatluong/frame/organisation'
-import { latexSampleOf, lots } from '#chatluong/samples/samples'
+import { factoryFullName } from '#chatluong/frame/organisation'
+import { latexSampleOf, labLots } from '#chatluong/samples/samples'
 import { sourceName } from '#chatluong/samples/sources'
 import { getActiveSpecs } from '#chatluong/verdicts/standards'
 import { showDay, showMonth } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { _cpkRawValues, _cpkResults, run } from './capability-analysis'
+import { capabilityValues, capabilityResults, lastRun } from './capability-analysis'
 import { verticalLine } from './capability-charts'
 
 /** So many lines are drawn; the groups count all. */
 const SHOWN = 500
 
-function joined(value: CapabilityValue, limits: Limits): DrillValue {
-  const svr = run.of?.type === 'SVR' ? lots().get(value.key) : undefined
+function joined(value: CapabilityValue, limits: SpecLimits): DrillValue {
+  const svr = lastRun.of?.type === 'SVR' ? labLots().get(value.key) : undefined
   const sample = svr ?? latexSampleOf(value.lot)
   return {
     ...value,
@@ -37,7 +37,7 @@ function joined(value: CapabilityValue, limits: Limits): DrillValue {
     batchNM: `${sample?.batchNM ?? ''}${svr?.materialSuffix ?? ''}`,
     sampleGrade: sample?.grade || '—',
     sampleDate: sample?.sampleDate ?? '',
-    factoryName: sample?.factory ? _getFactoryFullName(sample.factory) : '',
+    factoryName: sample?.factory ? factoryFullName(sample.factory) : '',
     sourceName: svr?.materialSource ? sourceName(svr.materialSource) : '—',
   }
 }
@@ -49,7 +49,7 @@ function line(value: DrillValue, at: number, sigma: number) {
   const { lot, batchNM, sampleGrade, sampleNo, distance, side, violation, sampleDate, date } = value
   const near = distance < sigma
   const look = violation ? 'text-danger' : near ? 'text-warning-emphasis' : 'text-success'
-  const otherGrade = sampleGrade !== '—' && sampleGrade !== run.of?.grade
+  const otherGrade = sampleGrade !== '—' && sampleGrade !== lastRun.of?.grade
   return html`<tr class=${violation ? 'table-danger' : near ? 'table-warning' : ''}>
     <td class="k-num">${at + 1}</td>
     <td><b>${lot}</b></td>
@@ -89,7 +89,8 @@ const values = (all: readonly DrillValue[], sigma: number) =>
 
 function groupTable(caption: string, groups: readonly ValueGroup[]) {
   if (!groups.length) return nothing
-  const look = (cpk: number) => (cpk < 1 ? 'text-danger' : cpk < CAPABLE ? 'text-warning-emphasis' : 'text-success')
+  const look = (cpk: number) =>
+    cpk < 1 ? 'text-danger' : cpk < CAPABLE_FROM ? 'text-warning-emphasis' : 'text-success'
   return html`<div class="col">
     <b>${caption}:</b>
     <div class="k-scroll border" style="max-height:16rem">
@@ -124,7 +125,7 @@ const [RED, AMBER, GREEN, BLUE, VIOLET] = ['#dc2626', '#f59e0b', '#16a34a', '#25
 
 function histogramOf(
   all: readonly DrillValue[],
-  limits: Limits,
+  limits: SpecLimits,
   target: number | undefined,
   { mean }: CapabilityResult,
 ): ChartConfig {
@@ -186,12 +187,12 @@ function histogramOf(
 const drawn = ({ target }: Event) => publish({ _cpkDrillHistInstance: chartOn(target as HTMLCanvasElement) })
 
 export function openCpkDrillDown(indicator: string) {
-  const result = _cpkResults.find((one) => one.indicator === indicator)
-  if (!result || !run.of) return
-  const limits = limitsOf(result)
-  const inOrder = (_cpkRawValues[indicator] ?? []).map((value) => joined(value, limits))
+  const result = capabilityResults.find((one) => one.indicator === indicator)
+  if (!result || !lastRun.of) return
+  const limits = limitsOfResult(result)
+  const inOrder = (capabilityValues[indicator] ?? []).map((value) => joined(value, limits))
   const all = [...inOrder].sort((one, other) => room(one) - room(other))
-  const { grade, from, to } = run.of
+  const { grade, from, to } = lastRun.of
   const target = indicator === 'ML' ? (getActiveSpecs(grade).mooneyTarget ?? undefined) : undefined
   const sigma = result.sigma ?? 0
   const outside = all.filter(({ violation }) => violation).length

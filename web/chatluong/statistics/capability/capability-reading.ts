@@ -5,15 +5,15 @@ import { busyButton } from '#components/busy-button'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { forReading } from '#chatluong/statistics/core/capability'
-import { _cpkRenderMarkdown } from '#chatluong/frame/core/markdown'
+import { renderMarkdown } from '#chatluong/frame/core/markdown'
 import { callFunction } from '#utils/server/functions'
 import { publish } from '#utils/modules'
-import { _cpkRawValues, _cpkResults, run } from './capability-analysis'
+import { capabilityValues, capabilityResults, lastRun } from './capability-analysis'
 
 interface Reading {
   text?: string
   problem?: string
-  of: typeof run.of
+  of: typeof lastRun.of
 }
 let reading: Reading | undefined
 
@@ -23,11 +23,11 @@ const messages: Record<string, string> = {
 }
 
 async function runCpkAiAnalysis() {
-  if (!_cpkResults.length || !run.of) return showToast('Chạy Phân Tích Cpk trước', 'warning')
-  const own: Reading = (reading = { of: run.of })
+  if (!capabilityResults.length || !lastRun.of) return showToast('Chạy Phân Tích Cpk trước', 'warning')
+  const own: Reading = (reading = { of: lastRun.of })
   redraw()
-  const { grade, factory, from, to } = run.of
-  const results = forReading(_cpkResults, _cpkRawValues)
+  const { grade, factory, from, to } = lastRun.of
+  const results = forReading(capabilityResults, capabilityValues)
   try {
     const { success, analysis } = await callFunction<{ success?: boolean; analysis?: string }>('analyzeCpkWithGemini', {
       grade,
@@ -50,12 +50,12 @@ export const readingButton = () =>
     look: 'btn btn-outline-secondary',
     id: 'btnAiCpk',
     busy: '⏳ Đang phân tích...',
-    disabled: !_cpkResults.length,
+    disabled: !capabilityResults.length,
   })
 
 export function readingBox() {
   // What was said of other figures is gone with them.
-  if (reading?.of !== run.of) reading = undefined
+  if (reading?.of !== lastRun.of) reading = undefined
   return html`<div class="card mb-2" id="cpkAiAnalysisBox" ?hidden=${!reading}>
     <div class="card-body k-wrap" id="cpkAiAnalysisContent">
       ${
@@ -64,11 +64,11 @@ export function readingBox() {
           : reading.problem !== undefined
             ? html`<span class="text-danger">❌ ${reading.problem}</span>`
             : reading.text !== undefined
-              ? unsafeHTML(_cpkRenderMarkdown(reading.text))
+              ? unsafeHTML(renderMarkdown(reading.text))
               : 'Đang gửi dữ liệu cho chuyên gia AI...'
       }
     </div>
   </div>`
 }
 
-publish({ runCpkAiAnalysis, _cpkRenderMarkdown })
+publish({ runCpkAiAnalysis, _cpkRenderMarkdown: renderMarkdown })

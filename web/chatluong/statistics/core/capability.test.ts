@@ -3,7 +3,7 @@ import type { TestSheet } from '#records/laboratory-sheets'
 import {
   capabilityOf,
   type CapabilityValue,
-  _cpkRating,
+  capabilityRating,
   distanceTo,
   histogram,
   lotMeans,
@@ -14,7 +14,7 @@ import {
   valueGroups,
   valuesOfSheets,
 } from './capability'
-import { _cpkRenderMarkdown } from '#chatluong/frame/core/markdown'
+import { renderMarkdown } from '#chatluong/frame/core/markdown'
 
 const none = { LSL: null, USL: null }
 const many = (count: number, value = (at: number) => at % 2) => Array.from({ length: count }, (_, at) => value(at))
@@ -42,7 +42,7 @@ test('indices with one limit, with two, and none where all values are equal', ()
     null,
     null,
   ])
-  const rated = [undefined, 0.99, 1, 1.3299, 1.33, 1.67, 2].map((cpk) => _cpkRating(cpk).emoji)
+  const rated = [undefined, 0.99, 1, 1.3299, 1.33, 1.67, 2].map((cpk) => capabilityRating(cpk).emoji)
   expect(rated.join('')).toBe('⚪🔴🟡🟡🟢🔵🟣')
 })
 
@@ -132,7 +132,7 @@ test('groups: the least capable first; lots of two years stay apart', () => {
 })
 
 test('an answer becomes markup, and brings none of its own', () => {
-  expect(_cpkRenderMarkdown('## A\r\n- **b** `c`\n* <i>\n\n1. d\n# e')).toBe(
+  expect(renderMarkdown('## A\r\n- **b** `c`\n* <i>\n\n1. d\n# e')).toBe(
     '<h4>A</h4><ul><li><strong>b</strong> <code>c</code></li><li>&lt;i&gt;</li></ul><p>1. d</p><p># e</p>',
   )
 })

@@ -4,10 +4,10 @@ import type { TestRow, TestSheet } from '#records/laboratory-sheets'
 import { addMonths, lastDay } from '#utils/dates'
 import { deviation, mean, round, showNumber } from '#utils/numbers'
 import { hasValue, type SheetKind } from '#chatluong/terms/core/indicators'
-import { type LotKey, numberOf } from '#chatluong/terms/core/lot-identity'
+import { type LotKey, lotNumber } from '#chatluong/terms/core/lot-identity'
 import { mooneyBand } from '#chatluong/verdicts/core/standards-rules'
 
-export interface Limits {
+export interface SpecLimits {
   LSL: number | null
   USL: number | null
 }
@@ -31,7 +31,7 @@ interface Analysed {
   field: string
 }
 const of = (key: string, label: string, sheet = key, field = 'result'): Analysed => ({ key, label, sheet, field })
-export const analysed: Record<SheetKind, readonly Analysed[]> = {
+export const analysedIndicators: Record<SheetKind, readonly Analysed[]> = {
   SVR: [
     of('CB', 'Tạp chất'),
     of('TRO', 'Tro'),
@@ -54,10 +54,10 @@ export const analysed: Record<SheetKind, readonly Analysed[]> = {
   ],
 }
 
-const limits = (LSL?: number | null, USL?: number | null): Limits => ({ LSL: LSL ?? null, USL: USL ?? null })
-export function svrLimits(spec: GradeSpec, indicator: string): Limits {
+const limits = (LSL?: number | null, USL?: number | null): SpecLimits => ({ LSL: LSL ?? null, USL: USL ?? null })
+export function svrLimits(spec: GradeSpec, indicator: string): SpecLimits {
   const band = mooneyBand(spec)
-  const known: Partial<Record<string, Limits>> = {
+  const known: Partial<Record<string, SpecLimits>> = {
     CB: limits(null, spec.dirtMax),
     TRO: limits(null, spec.ashMax),
     NITO: limits(null, spec.nitrogenMax),
@@ -69,8 +69,8 @@ export function svrLimits(spec: GradeSpec, indicator: string): Limits {
   }
   return known[indicator] ?? limits()
 }
-export function latexLimits(spec: LatexSpec, indicator: string): Limits {
-  const known: Partial<Record<string, Limits>> = {
+export function latexLimits(spec: LatexSpec, indicator: string): SpecLimits {
+  const known: Partial<Record<string, SpecLimits>> = {
     TSC: limits(spec.tscMin),
     DRC: limits(spec.drcMin),
     NH3: limits(spec.alkalinityMin, spec.alkalinityMax),
@@ -92,11 +92,13 @@ export function valuesOfSheets(
   keyOf: (testDate: string, lot: string) => LotKey | undefined,
   practised = (_key: LotKey) => {},
 ) {
-  const found: Record<string, CapabilityValue[]> = Object.fromEntries(analysed[kind].map(({ key }) => [key, []]))
+  const found: Record<string, CapabilityValue[]> = Object.fromEntries(
+    analysedIndicators[kind].map(({ key }) => [key, []]),
+  )
   // A sample that lies on two sheets was measured once.
   const seen = new Set<string>()
   for (const { indicator, testDate, rows = [] } of sheets) {
-    const own = analysed[kind].filter(({ sheet }) => sheet === indicator)
+    const own = analysedIndicators[kind].filter(({ sheet }) => sheet === indicator)
     if (!own.length) continue
     for (const { lot, sampleNo, generated, archived, ...readings } of rows) {
       const key = archived ? undefined : keyOf(testDate, String(lot ?? ''))
@@ -119,7 +121,7 @@ export function valuesOfSheets(
 
 // ---- the indices
 
-export interface Indices extends Limits {
+export interface Indices extends SpecLimits {
   n: number
   mean: number
   sigma: number
@@ -135,7 +137,7 @@ const lowest = (values: readonly number[]) => values.reduce((least, value) => Ma
 const highest = (values: readonly number[]) => values.reduce((most, value) => Math.max(most, value), -Infinity)
 
 /** Null when there are no two different values. */
-export function capabilityOf(values: readonly number[], { LSL, USL }: Limits): Indices | null {
+export function capabilityOf(values: readonly number[], { LSL, USL }: SpecLimits): Indices | null {
   const [min, max] = [lowest(values), highest(values)]
   const [middle, sigma] = [mean(values), deviation(values)]
   if (middle === null || !sigma || min === max) return null
@@ -158,7 +160,7 @@ export function capabilityOf(values: readonly number[], { LSL, USL }: Limits): I
 }
 
 /** Fewer values say little. */
-export const ENOUGH = 30
+export const ENOUGH_VALUES = 30
 
 interface Named {
   indicator: string
@@ -167,22 +169,22 @@ interface Named {
   insufficient: boolean
 }
 /** With `spec` where nothing can be computed. */
-export type CapabilityResult = Named & Partial<Indices> & { spec?: Limits }
+export type CapabilityResult = Named & Partial<Indices> & { spec?: SpecLimits }
 
-export const hasLimit = ({ LSL, USL }: Limits) => LSL !== null || USL !== null
+export const hasSpecLimit = ({ LSL, USL }: SpecLimits) => LSL !== null || USL !== null
 
 export function resultsOfValues(
   kind: SheetKind,
   values: Record<string, readonly CapabilityValue[]>,
-  limitsFor: (indicator: string) => Limits,
+  limitsFor: (indicator: string) => SpecLimits,
 ): CapabilityResult[] {
-  return analysed[kind].flatMap(({ key, label }): CapabilityResult[] => {
+  return analysedIndicators[kind].flatMap(({ key, label }): CapabilityResult[] => {
     const spec = limitsFor(key)
-    if (!hasLimit(spec)) return []
+    if (!hasSpecLimit(spec)) return []
     const numbers = (values[key] ?? []).map(({ value }) => value)
     const indices = capabilityOf(numbers, spec)
     if (!indices) return [{ indicator: key, label, n: numbers.length, insufficient: true, spec }]
-    return [{ indicator: key, label, insufficient: numbers.length < ENOUGH, ...indices }]
+    return [{ indicator: key, label, insufficient: numbers.length < ENOUGH_VALUES, ...indices }]
   })
 }
 
@@ -194,8 +196,8 @@ const ratings = [
   [Infinity, 'Xuất sắc (Six Sigma)', '#7c3aed', '🟣'],
 ] as const
 /** Capable from here on. */
-export const CAPABLE = 1.33
-export function _cpkRating(cpk: number | null | undefined) {
+export const CAPABLE_FROM = 1.33
+export function capabilityRating(cpk: number | null | undefined) {
   const [, label, color, emoji] =
     typeof cpk === 'number'
       ? (ratings.find(([below]) => cpk < below) ?? ratings.at(-1)!)
@@ -203,7 +205,7 @@ export function _cpkRating(cpk: number | null | undefined) {
   return { label, color, emoji }
 }
 
-export const figure = (value: number | null | undefined, decimals?: number) =>
+export const showIndex = (value: number | null | undefined, decimals?: number) =>
   value === null || value === undefined ? '—' : showNumber(value, decimals)
 
 // ---- groups of values
@@ -224,8 +226,8 @@ const leading = (text: string) => parseInt(text, 10) || 0
 /** By year, then as the laboratory counts. */
 export const byLot = (one: LotKey, other: LotKey) =>
   one.slice(0, 4).localeCompare(other.slice(0, 4)) ||
-  leading(numberOf(one)) - leading(numberOf(other)) ||
-  numberOf(one).localeCompare(numberOf(other))
+  leading(lotNumber(one)) - leading(lotNumber(other)) ||
+  lotNumber(one).localeCompare(lotNumber(other))
 
 /** Lots in their order, with the mean of their values. */
 export const lotMeans = (values: readonly CapabilityValue[]) =>
@@ -258,7 +260,7 @@ export const forReading = (results: readonly CapabilityResult[], values: Record<
       Cp: Cp ?? undefined,
       Cpk: Cpk ?? undefined,
       insufficient,
-      spec: limitsOf(result),
+      spec: limitsOfResult(result),
       lotMeans: lotMeans(own)
         .slice(-30)
         .map((lot) => ({ ...lot, mean: round(lot.mean, 4) })),
@@ -270,7 +272,7 @@ export const forReading = (results: readonly CapabilityResult[], values: Record<
     }
     return Object.fromEntries(Object.entries(told).filter(([, value]) => value !== undefined))
   })
-export const limitsOf = ({ spec, LSL, USL }: CapabilityResult): Limits => spec ?? limits(LSL, USL)
+export const limitsOfResult = ({ spec, LSL, USL }: CapabilityResult): SpecLimits => spec ?? limits(LSL, USL)
 
 // ---- bins
 
@@ -292,7 +294,7 @@ export function histogram(values: readonly number[]): Bins {
 }
 
 /** Wide enough for the limits. */
-export function limitHistogram(values: readonly number[], { LSL, USL }: Limits): Bins {
+export function limitHistogram(values: readonly number[], { LSL, USL }: SpecLimits): Bins {
   const low = Math.min(lowest(values), LSL ?? Infinity)
   const range = Math.max(highest(values), USL ?? -Infinity) - low || 1
   const count = Math.min(30, Math.max(10, Math.ceil(Math.sqrt(values.length))))
@@ -321,7 +323,7 @@ export interface DrillValue extends CapabilityValue {
 }
 
 /** The limit that is nearer, or broken. */
-export function distanceTo({ LSL, USL }: Limits, value: number) {
+export function distanceTo({ LSL, USL }: SpecLimits, value: number) {
   const sides = [
     ...(LSL === null ? [] : [{ side: 'LSL', room: value - LSL }]),
     ...(USL === null ? [] : [{ side: 'USL', room: USL - value }]),
@@ -343,7 +345,7 @@ export interface ValueGroup {
 export function valueGroups<Value extends { value: number }>(
   values: readonly Value[],
   keyOf: (value: Value) => string,
-  { LSL, USL }: Limits,
+  { LSL, USL }: SpecLimits,
 ): ValueGroup[] {
   const isWhole = (key: string) => /^(0|[1-9]\d*)$/.test(key)
   const groups = [...groupBy(values, keyOf)]

@@ -1,7 +1,7 @@
 // Reports for the company and its group: how they name grades, and the sheets of the yearly quality report.
-import type { Judged } from '#records/laboratory-standards'
+import type { JudgedIndicator } from '#records/laboratory-standards'
 import type { ColumnKind, ReportColumn, ReportSheet } from '#utils/papers/excel-report'
-import { decimals, type Statistics, statistics, type SvrLot } from '#chatluong/verdicts/core/evaluate'
+import { resultDecimals, type Statistics, statistics, type SvrLot } from '#chatluong/verdicts/core/evaluate'
 
 // ---- grades
 
@@ -26,11 +26,11 @@ const canonical = new Map(
 canonical.set('SVR 10(TẠP)', 'SVR 10T')
 
 /** One name for all spellings of a grade; others stay as they are. */
-export const _normalizeGrade = (grade = '') =>
+export const canonicalGrade = (grade = '') =>
   canonical.get(grade.normalize('NFC').trim().toUpperCase().replace(/\s+/g, ' ')) ?? grade
 
 /** As people write it. */
-export const _gradeLabel = (grade: string) => grade.replace(/^SVRCV/, 'SVR CV')
+export const gradeLabel = (grade: string) => grade.replace(/^SVRCV/, 'SVR CV')
 
 // ---- results of many lots
 
@@ -62,7 +62,7 @@ export function addLot(months: FactoryYear, month: number, grade: string, key: s
   for (const one of resultKeys) own[one].push(...lotValues(lot, one))
 }
 
-export function _accumulateMonths(months: FactoryYear, first: number, last: number): ByGrade {
+export function joinMonths(months: FactoryYear, first: number, last: number): ByGrade {
   const found: ByGrade = {}
   for (let month = first; month <= last; month++)
     for (const [grade, results] of Object.entries(months.get(month) ?? {})) {
@@ -75,13 +75,13 @@ export function _accumulateMonths(months: FactoryYear, first: number, last: numb
 
 // ---- "Phụ lục 18"
 
-export const kindOf: Record<number, ColumnKind> = { 0: 'so', 1: 'so1', 2: 'so2', 3: 'so3' }
+export const columnKinds: Record<number, ColumnKind> = { 0: 'so', 1: 'so1', 2: 'so2', 3: 'so3' }
 
 type Figure = keyof Statistics
 const titles: Record<Figure, string> = { mean: 'X', sd3: '3Sd', upper: 'X+3Sd', max: 'Xmax', min: 'Xmin' }
 const spread: readonly Figure[] = ['mean', 'sd3', 'upper']
 const both: readonly Figure[] = ['min', 'mean', 'max']
-const groups: readonly { key: ResultKey; of: Judged; title: string; figures: readonly Figure[] }[] = [
+const groups: readonly { key: ResultKey; of: JudgedIndicator; title: string; figures: readonly Figure[] }[] = [
   { key: 'CB', of: 'CB', title: 'TẠP CHẤT', figures: spread },
   { key: 'TRO', of: 'TRO', title: 'TRO', figures: spread },
   { key: 'BH', of: 'BH', title: 'BAY HƠI', figures: ['mean', 'max'] },
@@ -93,18 +93,23 @@ const groups: readonly { key: ResultKey; of: Judged; title: string; figures: rea
 ]
 
 /** Without a spread there is nothing to add to the mean. */
-export const figure = (found: Statistics | undefined, name: Figure) =>
+export const statisticOf = (found: Statistics | undefined, name: Figure) =>
   !found || (!found.sd3 && (name === 'sd3' || name === 'upper')) ? null : found[name]
 
 const compare = (one: string, other: string) => (one < other ? -1 : Number(one > other))
 
 /** `month`: its number, or the name of several months, "Tháng 1-6". */
-export function _buildTHKQKNSheet(factory: string, month: string | number, year: number, grades: ByGrade): ReportSheet {
+export function testResultsSheet(factory: string, month: string | number, year: number, grades: ByGrade): ReportSheet {
   const number = Number(month)
   const isMonth = Number.isInteger(number) && number > 0
   const period = isMonth ? `THÁNG ${String(number).padStart(2, '0')}` : String(month)
   const columns = groups.flatMap(({ of, title, figures }) =>
-    figures.map((one): ReportColumn => ({ ten: titles[one], nhom: title, rong: 6.5, kieu: kindOf[decimals[of]] })),
+    figures.map((one): ReportColumn => ({
+      ten: titles[one],
+      nhom: title,
+      rong: 6.5,
+      kieu: columnKinds[resultDecimals[of]],
+    })),
   )
   return {
     sheet: isMonth ? `T${number}` : String(month).replace('Tháng', 'Thang'),
@@ -124,10 +129,10 @@ export function _buildTHKQKNSheet(factory: string, month: string | number, year:
       .map(([grade, results]) => [
         results.lots.size,
         results.lots.size,
-        _gradeLabel(grade),
+        gradeLabel(grade),
         ...groups.flatMap(({ key, of, figures }) => {
-          const found = statistics(results[key], decimals[of])
-          return figures.map((one) => figure(found, one))
+          const found = statistics(results[key], resultDecimals[of])
+          return figures.map((one) => statisticOf(found, one))
         }),
       ]),
     ky: ['LẬP BIỂU', 'PHÒNG QLCL'],
@@ -165,7 +170,7 @@ export interface FactorySheet {
   notes?: readonly string[]
 }
 
-export function _thChatLuongTrang(input: FactorySheet, year: number): ReportSheet {
+export function qualitySheet(input: FactorySheet, year: number): ReportSheet {
   const { fName, cols, dataRows, tcGrades, grandNL, grandPass, grandPct, grandRH, grandTotal, notes = [] } = input
   const tons = { rong: 8, kieu: 'so2' } as const
   const TOTAL = 'TỔNG CỘNG'
@@ -183,8 +188,8 @@ export function _thChatLuongTrang(input: FactorySheet, year: number): ReportShee
       ...cols.flatMap((grade) => {
         const short = grade.replace(/^SVR\s*/, '')
         return [
-          { ten: `${short} (tấn)`, nhom: _gradeLabel(grade), ...tons },
-          { ten: `${short} RH (tấn)`, nhom: _gradeLabel(grade), ...tons },
+          { ten: `${short} (tấn)`, nhom: gradeLabel(grade), ...tons },
+          { ten: `${short} RH (tấn)`, nhom: gradeLabel(grade), ...tons },
         ]
       }),
       { ten: 'NL (tấn)', rong: 7.5, kieu: 'so2' },

@@ -1,10 +1,10 @@
 // The monthly report to the parent group: results pooled by factory, grade and kind of lot, and the rows of its tables.
 import type { Cell } from '#utils/papers/excel'
 import type { ReportColumn } from '#utils/papers/excel-report'
-import type { Judged } from '#records/laboratory-standards'
+import type { JudgedIndicator } from '#records/laboratory-standards'
 import { mean, round } from '#utils/numbers'
-import { figure, kindOf } from './company-report'
-import { decimals, statistics, type SvrLot } from '#chatluong/verdicts/core/evaluate'
+import { statisticOf, columnKinds } from './company-report'
+import { resultDecimals, statistics, type SvrLot } from '#chatluong/verdicts/core/evaluate'
 import { hasValue } from '#chatluong/terms/core/indicators'
 
 const poolKeys = ['CB', 'TRO', 'BH', 'NITO', 'PRI_po', 'PRI_pri', 'MAU', 'ML'] as const
@@ -36,7 +36,7 @@ export class Pool {
 /** Results may be texts, as older sheets have them. */
 export type LotValues = Partial<Record<PoolKey, readonly unknown[]>>
 
-export function _poolAdd(entry: PoolEntry, results: LotValues | SvrLot) {
+export function addToPool(entry: PoolEntry, results: LotValues | SvrLot) {
   for (const key of poolKeys) {
     const values = (results[key] ?? []).filter(hasValue).map(Number)
     entry[key].push(...values)
@@ -58,7 +58,7 @@ const titles: Record<Figure, string> = {
 const spread: readonly Figure[] = ['mean', 'sd3', 'upper', 'max']
 const three: readonly Figure[] = ['mean', 'max', 'range']
 const four: readonly Figure[] = ['mean', 'max', 'min', 'range']
-const groups: readonly { key: PoolKey; of: Judged; title: string; figures: readonly Figure[] }[] = [
+const groups: readonly { key: PoolKey; of: JudgedIndicator; title: string; figures: readonly Figure[] }[] = [
   { key: 'CB', of: 'CB', title: 'Tạp chất (%)', figures: spread },
   { key: 'TRO', of: 'TRO', title: 'Tro (%)', figures: spread },
   { key: 'BH', of: 'BH', title: 'Bay hơi (%)', figures: three },
@@ -74,18 +74,23 @@ const byHand = ['Độ bền kéo đứt (MPa)', 'Độ giãn dài khi đứt (%
 )
 export const indicatorColumns: readonly ReportColumn[] = [
   ...groups.flatMap(({ of, title, figures }) =>
-    figures.map((one): ReportColumn => ({ ten: titles[one], nhom: title, rong: 5, kieu: kindOf[decimals[of]] })),
+    figures.map((one): ReportColumn => ({
+      ten: titles[one],
+      nhom: title,
+      rong: 5,
+      kieu: columnKinds[resultDecimals[of]],
+    })),
   ),
   ...byHand,
 ]
 
-export const _indCells = (entry: PoolEntry | undefined): Cell[] => [
+export const indicatorCells = (entry: PoolEntry | undefined): Cell[] => [
   ...groups.flatMap(({ key, of, figures }) => {
-    const places = decimals[of]
+    const places = resultDecimals[of]
     const found = entry && statistics(entry[key], places)
     const width = entry && mean(entry._lr[key])
     return figures.map((one) =>
-      one !== 'range' ? figure(found, one) : typeof width === 'number' ? round(width, places) : null,
+      one !== 'range' ? statisticOf(found, one) : typeof width === 'number' ? round(width, places) : null,
     )
   }),
   ...byHand.map(() => null),
@@ -123,7 +128,7 @@ export const noFigures = (): FactoryFigures => ({
 const tons = (value = 0) => round(value, 2)
 
 /** The 21 cells of a factory in the summary. */
-export const _sumArr = (number: Cell, name: string, of: FactoryFigures): Cell[] => [
+export const factoryCells = (number: Cell, name: string, of: FactoryFigures): Cell[] => [
   number,
   name,
   tons(of.totalTons),
@@ -141,9 +146,9 @@ export const _sumArr = (number: Cell, name: string, of: FactoryFigures): Cell[] 
 ]
 
 /** A product in the details; with the label of its downgrade it takes two rows. */
-export function _rowGx(number: Cell, product: string, entry: PoolEntry | undefined, downgrade = ''): Cell[][] {
+export function productRows(number: Cell, product: string, entry: PoolEntry | undefined, downgrade = ''): Cell[][] {
   const there = entry?.mau ? entry : undefined
-  const cells = _indCells(there)
+  const cells = indicatorCells(there)
   if (!downgrade) return [[number, product, null, entry?.mau, entry && tons(entry.tons), ...cells]]
   return [
     [number, product, null, null, 'tb', ...cells],

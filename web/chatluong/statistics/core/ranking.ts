@@ -1,21 +1,21 @@
 // The ranking of lots for shipment: what it says of each lot, and the same as cells of a spreadsheet.
-import type { Judged } from '#records/laboratory-standards'
+import type { JudgedIndicator } from '#records/laboratory-standards'
 import { escapeHtml } from '#utils/html'
-import { decimals, statistics, type SvrLot, valuesOf } from '#chatluong/verdicts/core/evaluate'
+import { resultDecimals, statistics, type SvrLot, valuesOf } from '#chatluong/verdicts/core/evaluate'
 import { figureTitles } from '#chatluong/reports/core/summary-report'
 
 type Figure = 'mean' | 'sd3' | 'max' | 'min'
 interface Block {
   /** The field of the row that has these figures. */
   field: 'cb' | 'tro' | 'bh' | 'ni' | 'po' | 'pri' | 'mau' | 'ml'
-  of: Judged
+  of: JudgedIndicator
   title: string
   figures: readonly Figure[]
 }
 const spread: readonly Figure[] = ['mean', 'sd3', 'max']
 const top: readonly Figure[] = ['mean', 'max']
 const both: readonly Figure[] = ['min', 'mean', 'max']
-export const blocks: readonly Block[] = [
+export const rankingBlocks: readonly Block[] = [
   { field: 'cb', of: 'CB', title: 'Tạp chất (%)', figures: spread },
   { field: 'tro', of: 'TRO', title: 'Tro (%)', figures: spread },
   { field: 'bh', of: 'BH', title: 'Bay hơi (%)', figures: top },
@@ -25,7 +25,7 @@ export const blocks: readonly Block[] = [
   { field: 'mau', of: 'MAU', title: 'Màu', figures: both },
   { field: 'ml', of: 'ML', title: 'Mooney', figures: both },
 ]
-export const rankingColumns = blocks.flatMap(({ title, figures }) =>
+export const rankingColumns = rankingBlocks.flatMap(({ title, figures }) =>
   figures.map((figure) => ({ ten: figureTitles[figure], nhom: title })),
 )
 
@@ -44,14 +44,14 @@ export interface RankedLot extends Record<Block['field'], readonly string[]> {
 
 export function rankingFigures(lot: SvrLot) {
   const figures = {} as Record<Block['field'], readonly string[]>
-  for (const { field, of, figures: wanted } of blocks) {
-    const found = statistics(valuesOf(lot, of), decimals[of])
-    figures[field] = wanted.map((figure) => (found ? found[figure].toFixed(decimals[of]) : '-'))
+  for (const { field, of, figures: wanted } of rankingBlocks) {
+    const found = statistics(valuesOf(lot, of), resultDecimals[of])
+    figures[field] = wanted.map((figure) => (found ? found[figure].toFixed(resultDecimals[of]) : '-'))
   }
   return figures
 }
 
-export const figuresIn = (row: RankedLot) => blocks.flatMap(({ field }) => row[field])
+export const figuresIn = (row: RankedLot) => rankingBlocks.flatMap(({ field }) => row[field])
 export const showFigure = (figure: string) => figure.replace('.', ',')
 
 // ---- for the clipboard

@@ -16,10 +16,10 @@ export const productionYear = ({ sampleDate, prepDate }: Numbered) => {
 const madeOn = (sample: Numbered) => (isDay(sample.sampleDate) ? sample.sampleDate : productionYear(sample))
 export const lotKey = (sample: Numbered): LotKey => `${productionYear(sample)}/${sample.batchPKN ?? ''}`
 /** The number as people read it. */
-export const numberOf = (key: LotKey) => key.slice(key.indexOf('/') + 1)
+export const lotNumber = (key: LotKey) => key.slice(key.indexOf('/') + 1)
 /** Names for lots that stand together: over New Year two may have the same number, these get their year: "57/2026". */
-export const namesOf = (keys: readonly LotKey[]) => {
-  const numbers = keys.map(numberOf)
+export const lotNames = (keys: readonly LotKey[]) => {
+  const numbers = keys.map(lotNumber)
   const isTwice = (number: string) => numbers.indexOf(number) !== numbers.lastIndexOf(number)
   return keys.map((key, at) =>
     isTwice(numbers[at]!) && key.includes('/') ? `${numbers[at]}/${key.slice(0, 4)}` : numbers[at]!,
@@ -87,7 +87,7 @@ export class LotBook<Sample extends Numbered> {
 
   /** All samples of a lot: older books hold some twice. The living ones come first. */
   all(key: LotKey): Sample[] {
-    return this.numbered(numberOf(key)).filter((sample) => lotKey(sample) === key)
+    return this.numbered(lotNumber(key)).filter((sample) => lotKey(sample) === key)
   }
   get = (key: LotKey): Sample | undefined => this.all(key)[0]
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { TestRow } from '#records/laboratory-sheets'
 import { collectStandardSpecs } from '#chatluong/verdicts/verdict-tables'
-import { emptyLot, evaluate, statistics } from './evaluate'
+import { emptyLot, judgeResults, statistics } from './evaluate'
 import { lotResults } from './lot-results'
 import {
   DEFAULT_ALLOWABLE_RANGE,
@@ -33,26 +33,26 @@ const primary = (checks: { name: string; status: string }[]) =>
   Object.fromEntries(checks.filter(({ name }) => !name.includes('(')).map(({ name, status }) => [name, status]))
 
 test('one result beyond its limit fails a lot; what only the statistics tell is a warning', () => {
-  expect(evaluate(good, own).status).toBe('A')
-  expect(primary(evaluate(good, own).items)).toMatchObject({ 'Tạp chất': 'A', Mooney: 'skip' })
-  const dirty = evaluate({ ...good, CB: [0.01, 0.031] }, own)
+  expect(judgeResults(good, own).status).toBe('A')
+  expect(primary(judgeResults(good, own).items)).toMatchObject({ 'Tạp chất': 'A', Mooney: 'skip' })
+  const dirty = judgeResults({ ...good, CB: [0.01, 0.031] }, own)
   expect([dirty.status, primary(dirty.items)['Tạp chất']]).toEqual(['RH', 'RH'])
-  const uneven = evaluate({ ...good, CB: [0.001, 0.028, 0.012] }, own)
+  const uneven = judgeResults({ ...good, CB: [0.001, 0.028, 0.012] }, own)
   expect(uneven.status).toBe('B')
   expect(uneven.items).toContainEqual(expect.objectContaining({ name: 'Tạp chất (X̄ + 3SD)', status: 'B' }))
-  expect(evaluate({ ...good, MAU: [3, 5.5] }, own).items).toContainEqual(
+  expect(judgeResults({ ...good, MAU: [3, 5.5] }, own).items).toContainEqual(
     expect.objectContaining({ name: 'Màu (R)', status: 'B' }),
   )
   // Within the limit, but by less than the test can tell.
-  expect(evaluate({ ...good, MAU: [5.9, 5.9] }, { ...own, uncertainty: { MAU: 0.2 } }).status).toBe('B')
+  expect(judgeResults({ ...good, MAU: [5.9, 5.9] }, { ...own, uncertainty: { MAU: 0.2 } }).status).toBe('B')
   const national = {
     spec: DEFAULT_TCVN_3769_SPECS['SVR 3L']!,
     rules: DEFAULT_DECISION_RULES_TCVN,
     range: DEFAULT_ALLOWABLE_RANGE_TCVN,
     uncertainty: {},
   }
-  expect(evaluate({ ...good, BH: [0.55] }, national).status).toBe('RH')
-  expect(evaluate({ ...good, PRI_pri: [65, 66] }, national).status).toBe('B')
+  expect(judgeResults({ ...good, BH: [0.55] }, national).status).toBe('RH')
+  expect(judgeResults({ ...good, PRI_pri: [65, 66] }, national).status).toBe('B')
 })
 
 test('figures that people add up agree with their sum; Mooney bands include their ends', () => {
@@ -61,7 +61,7 @@ test('figures that people add up agree with their sum; Mooney bands include thei
   expect(shown.upper).toBeCloseTo(shown.mean + shown.sd3, 10)
   expect(mooneyBand({ mooneyTarget: 60 })).toMatchObject({ min: 55, max: 65 })
   const band = { spec: { mooneyTarget: 60 }, rules: DEFAULT_DECISION_RULES, range: {}, uncertainty: {} }
-  const mooney = (ML: number) => evaluate(emptyLot('1', { ML: [ML] }), band).status
+  const mooney = (ML: number) => judgeResults(emptyLot('1', { ML: [ML] }), band).status
   expect([54.9, 55, 65, 65.1].map(mooney)).toEqual(['RH', 'A', 'A', 'RH'])
   const row = (up: number | null, down: number | null) =>
     collectStandardSpecs([{ key: 1, grade: ' X ', values: { mooneyTarget: 60, up, down } }]).X

@@ -1,10 +1,16 @@
 // The verdict on a lot: each result against its limit, and what the statistics of all of them say. Nothing is read here.
 import type { SvrIndicator } from '#records/laboratory-samples'
-import type { AllowableRange, DecisionRow, GradeSpec, Judged, Uncertainty } from '#records/laboratory-standards'
+import type {
+  AllowableRange,
+  DecisionRow,
+  GradeSpec,
+  JudgedIndicator,
+  Uncertainty,
+} from '#records/laboratory-standards'
 import { round, showNumber } from '#utils/numbers'
 import { svrIndicators } from '#chatluong/terms/core/indicators'
 import type { LotKey } from '#chatluong/terms/core/lot-identity'
-import { judged, judgedLabels, mooneyBand } from './standards-rules'
+import { judgedIndicators, judgedLabels, mooneyBand } from './standards-rules'
 
 export interface SvrLot {
   /** The laboratory's number. */
@@ -39,12 +45,21 @@ export const emptyLot = (lot: string, more: Partial<SvrLot> = {}): SvrLot => ({
   ...more,
 })
 
-export const valuesOf = (lot: SvrLot, key: Judged) =>
+export const valuesOf = (lot: SvrLot, key: JudgedIndicator) =>
   key === 'PRI' ? lot.PRI_pri : key === 'P0' ? lot.PRI_po : lot[key]
 export const resultsOf = (lot: SvrLot, key: SvrIndicator) => valuesOf(lot, key)
 export const hasResults = (lot: SvrLot) => svrIndicators.some((key) => resultsOf(lot, key).length)
 
-export const decimals: Record<Judged, number> = { CB: 3, TRO: 3, BH: 2, NITO: 2, P0: 1, PRI: 0, MAU: 1, ML: 1 }
+export const resultDecimals: Record<JudgedIndicator, number> = {
+  CB: 3,
+  TRO: 3,
+  BH: 2,
+  NITO: 2,
+  P0: 1,
+  PRI: 0,
+  MAU: 1,
+  ML: 1,
+}
 
 export interface Statistics {
   mean: number
@@ -92,7 +107,7 @@ interface Bounds {
   max?: number
 }
 /** What a single result must keep. */
-export function boundsOf(spec: GradeSpec, key: Judged): Bounds | undefined {
+export function boundsOf(spec: GradeSpec, key: JudgedIndicator): Bounds | undefined {
   const upper = {
     CB: spec.dirtMax,
     TRO: spec.ashMax,
@@ -115,13 +130,13 @@ const limitText = ({ min, max }: Bounds) =>
       : `≤ ${showNumber(max ?? 0)}`
 
 /** Tables from before rows had a key are matched by their label. */
-const rowOf = (rules: readonly DecisionRow[], key: Judged) =>
-  rules.find((row) => (row.key ?? judged.find((one) => row.label.startsWith(judgedLabels[one]))) === key)
+const rowOf = (rules: readonly DecisionRow[], key: JudgedIndicator) =>
+  rules.find((row) => (row.key ?? judgedIndicators.find((one) => row.label.startsWith(judgedLabels[one]))) === key)
 
-function checksOf(lot: SvrLot, key: Judged, { spec, rules, range, uncertainty }: Judging): Check[] {
+function checksOf(lot: SvrLot, key: JudgedIndicator, { spec, rules, range, uncertainty }: Judging): Check[] {
   const label = judgedLabels[key]
   const bounds = boundsOf(spec, key)
-  const places = decimals[key]
+  const places = resultDecimals[key]
   const figures = statistics(valuesOf(lot, key), places)
   if (!bounds) return [{ name: label, display: '', limit: '', status: 'skip' }]
   if (!figures) return [{ name: label, display: '-', limit: limitText(bounds), status: 'no_data' }]
@@ -161,8 +176,8 @@ function checksOf(lot: SvrLot, key: Judged, { spec, rules, range, uncertainty }:
 }
 
 /** One result beyond its limit fails the lot; what only the statistics tell is a warning. */
-export function evaluate(lot: SvrLot, judging: Judging): Verdict {
-  const items = judged.flatMap((key) => checksOf(lot, key, judging))
+export function judgeResults(lot: SvrLot, judging: Judging): Verdict {
+  const items = judgedIndicators.flatMap((key) => checksOf(lot, key, judging))
   const has = (status: CheckStatus) => items.some((one) => one.status === status)
   return { status: has('RH') ? 'RH' : has('B') ? 'B' : 'A', items }
 }

@@ -5,7 +5,7 @@ import type { TestSheet } from '#records/laboratory-sheets'
 import { getGradeIndicatorsAt, isInternalGrade } from '#chatluong/terms/core/constants'
 import { hasResults, resultsOf, type SvrLot, type Verdict } from './evaluate'
 import { flagOf, hasValue, svrIndicators } from '#chatluong/terms/core/indicators'
-import { type LotBook, type LotKey, numberOf } from '#chatluong/terms/core/lot-identity'
+import { type LotBook, type LotKey, lotNumber } from '#chatluong/terms/core/lot-identity'
 import { lotResults, type ResultSource } from './lot-results'
 
 export type LotStatus = 'pending' | Verdict['status']
@@ -25,7 +25,7 @@ export interface Missing {
   needed: number
 }
 /** Indicators that wait for results, with how many there are and how many it takes. */
-export const missingOf = (lot: SvrLot, sample: SvrSample | undefined, neededOf: Needed): Missing[] =>
+export const missingIndicators = (lot: SvrLot, sample: SvrSample | undefined, neededOf: Needed): Missing[] =>
   !sample
     ? []
     : svrIndicators.flatMap((indicator) => {
@@ -47,7 +47,7 @@ export function statusOf(
   judge: (lot: SvrLot, grade: string) => Verdict,
 ): LotStatus {
   const grade = lot.grade || sample?.grade || ''
-  if (!hasResults(lot) || missingOf(lot, sample, needed).length) return 'pending'
+  if (!hasResults(lot) || missingIndicators(lot, sample, needed).length) return 'pending'
   // Readings that nobody measured do not make a verdict.
   if (lot.generated && !sample) return 'pending'
   if (isInternalGrade(grade)) return 'A'
@@ -68,7 +68,7 @@ const weightOf = ({ result, generated }: Row) => (!hasValue(result) ? 0 : genera
 
 /** The lots with their results, from the sheets of all days. */
 export function gatherLots({ sheets, book, needed, only, every = false }: Sheets): Map<LotKey, SvrLot> {
-  const numbers = only && new Set([...only].map(numberOf))
+  const numbers = only && new Set([...only].map(lotNumber))
   const keys = new Map<Row, LotKey>()
   /** By indicator, lot and sample: where a sample stands on two sheets, the one with a result counts. */
   const found = new Map<string, Map<string, Row>>()

@@ -5,7 +5,7 @@ import type {
   DecisionRow,
   GradeSpec,
   GradeTable,
-  Judged,
+  JudgedIndicator,
   LatexTable,
   Standard,
   Uncertainty,
@@ -84,7 +84,7 @@ const short: Record<string, string> = {
 export const describeRules = ({ rules, dir = 'upper' }: DecisionRow) =>
   rules.map((id) => (id === '8.1.1' || id === 'A.1.1' ? individual[dir] : (short[id] ?? id))).join(' + ')
 
-export const judgedLabels: Record<Judged, string> = {
+export const judgedLabels: Record<JudgedIndicator, string> = {
   CB: 'Tạp chất',
   TRO: 'Tro',
   BH: 'Bay hơi',
@@ -94,10 +94,10 @@ export const judgedLabels: Record<Judged, string> = {
   MAU: 'Màu',
   ML: 'Mooney',
 }
-export const judged = Object.keys(judgedLabels) as Judged[]
+export const judgedIndicators = Object.keys(judgedLabels) as JudgedIndicator[]
 
-const rows = (ticked: Record<Judged, string[]>): DecisionRow[] =>
-  judged.map((key) => ({
+const rows = (ticked: Record<JudgedIndicator, string[]>): DecisionRow[] =>
+  judgedIndicators.map((key) => ({
     key,
     label: judgedLabels[key],
     rules: ticked[key],

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { describeGuardSignal } from '#diemdanh/signal/core/signal'
 import type { LiveGuard } from '#records/guards'
-import { appInfo, classify, km, verCode, wordsFor } from './devices'
+import { appInfo, signalKind, distanceText, verCode, signalWords } from './devices'
 
 const now = Date.now()
 const signal = (record: LiveGuard) => ({
@@ -22,8 +22,8 @@ test.each<[LiveGuard, string, string, string]>([
   ],
 ])('%o', (record, kind, label, reason) => {
   const entry = signal(record)
-  expect(classify(entry)).toBe(kind)
-  expect(wordsFor(entry, classify(entry))).toEqual({ label, reason })
+  expect(signalKind(entry)).toBe(kind)
+  expect(signalWords(entry, signalKind(entry))).toEqual({ label, reason })
 })
 
 test('which application a telephone runs', () => {
@@ -40,5 +40,5 @@ test('which application a telephone runs', () => {
     kind({ latitude: 11 }),
     kind(null),
   ]).toEqual(['new', 'outdated', 'new', 'outdated', 'new', 'old', 'none'])
-  expect([999.6, 1000, 12_345].map(km)).toEqual(['1000 m', '1,0 km', '12,3 km'])
+  expect([999.6, 1000, 12_345].map(distanceText)).toEqual(['1000 m', '1,0 km', '12,3 km'])
 })

@@ -17,12 +17,12 @@ export const SEV = {
   offduty: [5, '#94a3b8', '#f1f5f9'],
   legacy: [6, '#64748b', '#f1f5f9'],
 } as const
-export type Kind = keyof typeof SEV
+export type SignalKind = keyof typeof SEV
 
 /** Percent from which a telephone that is not charging calls for a charger. */
 const LOW_BATTERY = 15
 
-export function classify({ guardSignal }: Pick<Tracked, 'guardSignal'>): Kind {
+export function signalKind({ guardSignal }: Pick<Tracked, 'guardSignal'>): SignalKind {
   if (!guardSignal) return 'legacy'
   const { state, battery, charging } = guardSignal
   if (state === 'online' && battery !== null && battery <= LOW_BATTERY && !charging) return 'battery'
@@ -35,7 +35,7 @@ export function verCode(version: unknown) {
   return major ? Number(major) * 10_000 + Number(minor) * 100 + Number(patch) : 0
 }
 
-export interface Latest {
+export interface LatestApp {
   v: string
   code: number
 }
@@ -54,7 +54,7 @@ const ms = (time: unknown) => instantOf(time as number)?.getTime() ?? 0
 export function appInfo(
   { gpsStatusData }: Pick<Tracked, 'gpsStatusData'>,
   record: DeviceReport | undefined,
-  latest: Latest | null,
+  latest: LatestApp | null,
 ): AppInfo {
   const status = gpsStatusData ?? {}
   const own = { v: status.appVersion, device: status.device, at: status.lastHeartbeatAt || status.updatedAt }
@@ -78,7 +78,7 @@ export function appInfo(
 }
 
 /** What stands beside the name, and why it is so. */
-export function wordsFor({ guardSignal, isOffline }: Pick<Tracked, 'guardSignal' | 'isOffline'>, kind: Kind) {
+export function signalWords({ guardSignal, isOffline }: Pick<Tracked, 'guardSignal' | 'isOffline'>, kind: SignalKind) {
   if (kind === 'legacy' || !guardSignal)
     return isOffline
       ? {
@@ -96,7 +96,7 @@ export function wordsFor({ guardSignal, isOffline }: Pick<Tracked, 'guardSignal'
 }
 
 export const fmtDur = (time: number) => durationText(Math.max(0, Math.floor(time / 60_000)))
-export const hhmm = (time: number) => (time ? timeOf(time) : '')
-export const ngay = (time: number) => (time ? showDay(time) : '')
-export const km = (metres: number) =>
+export const clockTime = (time: number) => (time ? timeOf(time) : '')
+export const dayText = (time: number) => (time ? showDay(time) : '')
+export const distanceText = (metres: number) =>
   metres >= 1000 ? `${showNumber(metres / 1000, 1)} km` : `${Math.round(metres)} m`

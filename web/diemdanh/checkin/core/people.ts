@@ -2,7 +2,7 @@
 // without one: whoever refuses the use of his face has no enrolment.
 import type { FaceEnrolment } from '#records/faces'
 import { isEmployed, type Personnel } from '#records/personnel'
-import { fold, matches } from '#utils/text'
+import { unaccented, matchesQuery } from '#utils/text'
 import type { Person } from './record'
 
 export interface Listed extends Person {
@@ -53,13 +53,13 @@ export function peopleOf(
 
 /** At dawn, with gloves, nobody types accents: who is called Hoa stands before all Hoàngs, and Yến before all Nguyễns. */
 export function findPeople(people: readonly Listed[], text: string) {
-  const typed = fold(text)
+  const typed = unaccented(text)
   const distance = ({ name }: Listed) => {
-    const called = ` ${fold(name)}`
+    const called = ` ${unaccented(name)}`
     if (called.endsWith(` ${typed}`)) return 0
     return typed.split(' ').every((word) => called.includes(` ${word}`)) ? 1 : 2
   }
   return people
-    .filter(({ name, employeeCode }) => matches(text, name, employeeCode))
+    .filter(({ name, employeeCode }) => matchesQuery(text, name, employeeCode))
     .sort((a, b) => distance(a) - distance(b))
 }

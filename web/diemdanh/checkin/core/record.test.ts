@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { NO_FACE_REASON } from '#records/checkins'
 import { findPeople, peopleOf } from './people'
-import { checkinRecord, nearLot, stateOf } from './record'
+import { checkinRecord, nearLot, checkinState } from './record'
 
 const person = { id: 'a', name: 'Lành' }
 const by = { uid: 'doi', name: 'Đội' }
@@ -9,10 +9,10 @@ const lot = { name: 'Lô 12', malo: '', nongTruong: '', distance: 2000, centroid
 
 test('a check-in counts at once by a face, or when a manager knows somebody who refused it', () => {
   expect([
-    stateOf('FACE_ID_MULTIPLE', null, false),
-    stateOf('MANUAL_OVERRIDE', NO_FACE_REASON, true),
-    stateOf('MANUAL_OVERRIDE', NO_FACE_REASON, false),
-    stateOf('MANUAL_OVERRIDE', 'ai_fail', true),
+    checkinState('FACE_ID_MULTIPLE', null, false),
+    checkinState('MANUAL_OVERRIDE', NO_FACE_REASON, true),
+    checkinState('MANUAL_OVERRIDE', NO_FACE_REASON, false),
+    checkinState('MANUAL_OVERRIDE', 'ai_fail', true),
   ]).toEqual(['APPROVED', 'APPROVED', 'PENDING', 'PENDING'])
 })
 

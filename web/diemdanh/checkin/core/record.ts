@@ -21,7 +21,7 @@ export interface Person {
   lookalike?: Lookalike
 }
 /** Why somebody is checked in by hand, by what the record holds; other reasons stand there in words. */
-export const REASONS: Record<string, string> = {
+export const MANUAL_REASONS: Record<string, string> = {
   [NO_FACE_REASON]: 'Không đồng ý dùng khuôn mặt (quản lý xác nhận, không chụp ảnh)',
   accident: 'Tai nạn/Băng bó khuôn mặt',
   ai_fail: 'AI không nhận diện được',
@@ -32,7 +32,7 @@ export const REASONS: Record<string, string> = {
 const NEAR = 2000
 
 /** Only a manager who knows the person in front of him confirms without a face. */
-export const stateOf = (method: CheckinMethod, reason: string | null, manager: boolean) =>
+export const checkinState = (method: CheckinMethod, reason: string | null, manager: boolean) =>
   method !== 'MANUAL_OVERRIDE' || (reason === NO_FACE_REASON && manager) ? 'APPROVED' : 'PENDING'
 
 export const lotNameOf = (lot: Pick<FoundLot, 'malo' | 'name'>) => lot.malo || lot.name || 'Lô'
@@ -71,7 +71,7 @@ export function checkinRecord({ person, method, confidence, reason, manager, at,
     assignedLot: person.assignedLot ?? '',
     locationStatus: 'OK',
     exceptionReason,
-    adminVerifiedStatus: person.isUnsure ? 'PENDING' : stateOf(method, exceptionReason, manager),
+    adminVerifiedStatus: person.isUnsure ? 'PENDING' : checkinState(method, exceptionReason, manager),
     ...(person.lookalike && { lookalike: person.lookalike }),
     noFace: exceptionReason === NO_FACE_REASON,
     teamLeaderId: by.uid,

@@ -6,7 +6,7 @@ import type { Personnel } from '#records/personnel'
 import { isProductionTeam, type ReceptionPoint, type Unit } from '#records/units'
 import { hasLeft, type Worker } from '#records/workers'
 import { instantOf, today } from '#utils/dates'
-import { byText, fold, plainCode } from '#utils/text'
+import { byText, unaccented, plainCode } from '#utils/text'
 
 type Stored<Row> = Partial<Row> & { id: string }
 
@@ -41,7 +41,7 @@ export interface Catalogue {
   codeOf: Map<string, string>
 }
 
-export const up = (code: unknown) => plainCode(code).toUpperCase()
+export const upperCode = (code: unknown) => plainCode(code).toUpperCase()
 
 const givenName = (name: string) => name.trim().split(/\s+/).at(-1) ?? ''
 
@@ -69,7 +69,7 @@ export function catalogueOf(stored: Catalogs, pointName: (name: string) => strin
   const now = today()
   const workersOf = (isMeant: (worker: Partial<Worker>) => boolean) =>
     stored.workers.flatMap(({ id, idnhanvien, ten_nhanvien = '', idphongban: unit, ...worker }) => {
-      const code = up(idnhanvien) || up(id)
+      const code = upperCode(idnhanvien) || upperCode(id)
       if (!code || !unit || worker.la_daidien || !isMeant(worker)) return [] // of a group nobody has a face
       return [{ code, name: ten_nhanvien, unit, point: worker.idbophan ?? '' }]
     })
@@ -82,16 +82,16 @@ export function catalogueOf(stored: Catalogs, pointName: (name: string) => strin
     if (!byName) {
       byName = new Map()
       for (const worker of workers) {
-        const own = fold(worker.name)
+        const own = unaccented(worker.name)
         if (own) byName.set(own, byName.has(own) ? null : worker)
       }
     }
-    return byName.get(fold(name)) ?? undefined
+    return byName.get(unaccented(name)) ?? undefined
   }
   const accountOf = new Map<string, string>()
   const codeOf = new Map<string, string>()
   for (const { id, code, employeeCode, maNhanVien, disabled, status } of stored.people) {
-    const own = up(employeeCode || code || maNhanVien) // corrections reach the first
+    const own = upperCode(employeeCode || code || maNhanVien) // corrections reach the first
     if (!own || disabled || status === 'inactive' || status === 'resigned') continue
     accountOf.set(own, id)
     codeOf.set(id, own)
@@ -109,7 +109,7 @@ export function catalogueOf(stored: Catalogs, pointName: (name: string) => strin
 }
 
 /** Of people without an account. */
-export const workerFaceId = (code: string) => `nv_${up(code).replace(/[/\s.#$[\]]/g, '_')}`
+export const workerFaceId = (code: string) => `nv_${upperCode(code).replace(/[/\s.#$[\]]/g, '_')}`
 
 /** Is it his, under his account or his number among the workers? Spelled as it may: "nv_cn1" is found as "nv_CN1". */
 export function isFaceOf(
@@ -118,7 +118,7 @@ export function isFaceOf(
   { employeeCode, code }: Pick<Personnel, 'employeeCode' | 'code'> = {},
 ) {
   if (typeof id !== 'string' || !id) return false
-  const number = up(employeeCode || code)
+  const number = upperCode(employeeCode || code)
   return id === uid || (!!number && /^nv_/i.test(id) && workerFaceId(id.slice(3)) === workerFaceId(number))
 }
 
@@ -130,7 +130,8 @@ export function workerOf(
   { byCode, named, codeOf }: Catalogue,
   { id, maNV, employeeCode, name }: Pick<FaceEnrolment, 'maNV' | 'employeeCode' | 'name'> & { id: string },
 ) {
-  const code = up(maNV) || up(employeeCode) || codeOf.get(id) || (id.startsWith('nv_') ? up(id.slice(3)) : '')
+  const code =
+    upperCode(maNV) || upperCode(employeeCode) || codeOf.get(id) || (id.startsWith('nv_') ? upperCode(id.slice(3)) : '')
   return byCode.get(code) ?? named(name ?? '')
 }
 
@@ -139,7 +140,7 @@ interface Person {
   departmentName?: string
 }
 
-const unitKey = (name: string | undefined) => fold(extractKeyName(name))
+const unitKey = (name: string | undefined) => unaccented(extractKeyName(name))
 /** "Đội sản xuất Veloa" and "Veloa". */
 export const isSameUnit = (one: string | undefined, other: string) =>
   !!unitKey(other) && unitKey(one) === unitKey(other)
@@ -155,7 +156,7 @@ export function unitsNamed<One extends Partial<Pick<Unit, 'ten_doi' | 'tenCu' | 
 }
 
 export function myUnit({ byCode, units, workers }: Catalogue, { employeeCode, departmentName }: Person) {
-  const own = byCode.get(up(employeeCode))?.unit
+  const own = byCode.get(upperCode(employeeCode))?.unit
   if (own) return own
   const named = unitsNamed(units, departmentName)
   return (named.find(({ id }) => workers.some(({ unit }) => unit === id)) ?? named[0])?.id // a former one has nobody

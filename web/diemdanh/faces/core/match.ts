@@ -2,7 +2,7 @@
 import type { Lookalike } from '#records/checkins'
 import type { FaceMatch } from '#records/faces'
 import { showNumber } from '#utils/numbers'
-import { codeKey, fold } from '#utils/text'
+import { codeKey, unaccented } from '#utils/text'
 
 /** A face on the device, by `employeeId`. */
 export interface FaceRecord {
@@ -51,7 +51,7 @@ const isSame = (one: FaceRecord, other: FaceRecord) =>
   one.employeeId === other.employeeId ||
   (one.employeeCode && other.employeeCode
     ? codeKey(one.employeeCode) === codeKey(other.employeeCode)
-    : !!one.employeeName && fold(one.employeeName) === fold(other.employeeName))
+    : !!one.employeeName && unaccented(one.employeeName) === unaccented(other.employeeName))
 
 /** Whether a person decides who it is: the face is not near enough, or somebody else's is nearly as near. */
 function doubtOf(

@@ -1,7 +1,7 @@
 // Which lot a position belongs to, and whether a farm of the garden map and a department are the same unit.
 import type { GardenFeature } from '#records/garden-map'
-import { contains, distance, partsOf, type Point, type Ring } from '#utils/map/geo'
-import { fold } from '#utils/text'
+import { containsPoint, metresBetween, outlineParts, type Point, type Ring } from '#utils/map/geo'
+import { unaccented } from '#utils/text'
 import { FARM_NAMES, UNIT_WORDS } from '#diemdanh/place/constants'
 
 export interface FoundLot {
@@ -46,7 +46,7 @@ export const searchable = (features: readonly GardenFeature[]): SearchedLot[] =>
   features.flatMap((feature) => {
     const shape = feature?.geometry
     const outline = shape?.type === 'Polygon' || shape?.type === 'MultiPolygon' ? shape : null
-    const ring = partsOf(outline)[0]?.[0]
+    const ring = outlineParts(outline)[0]?.[0]
     if (!ring?.length) return []
     const values = feature.properties ?? {}
     const of = { code: first(values, codes), name: first(values, titles), farm: first(values, farms) }
@@ -62,7 +62,7 @@ export function extractKeyName(name: string | null | undefined) {
 
 export function matchNongTruong(farm: string | null | undefined, department: string | null | undefined) {
   if (!farm || !department) return false
-  const [land, unit, key] = [fold(farm), fold(department), fold(extractKeyName(department))]
+  const [land, unit, key] = [unaccented(farm), unaccented(department), unaccented(extractKeyName(department))]
   if (land === unit || land === key) return true
   const names = FARM_NAMES[farm.trim().toUpperCase()] ?? []
   // A department named by its kind alone ("Phòng") has no key, and belongs to no farm.
@@ -79,7 +79,7 @@ export function lotsOf(lots: readonly SearchedLot[], department: string) {
 }
 
 export const isPointInPolygon = (lat: number, lng: number, ring: Ring) =>
-  ring.length > 2 && contains({ type: 'Polygon', coordinates: [ring] }, { lat, lng })
+  ring.length > 2 && containsPoint({ type: 'Polygon', coordinates: [ring] }, { lat, lng })
 
 /** The lot around the position, else the one whose centre is nearest; among those of the department, where it has any. */
 export function nearestLot(lots: readonly SearchedLot[], place: Point, department?: string | null): FoundLot | null {
@@ -88,7 +88,7 @@ export function nearestLot(lots: readonly SearchedLot[], place: Point, departmen
   let best: { lot: SearchedLot; away: number; isInside: boolean } | undefined
   for (const lot of own.length ? own : lots) {
     const isInside = isPointInPolygon(place.lat, place.lng, lot.ring)
-    const away = distance(place, lot.centre)
+    const away = metresBetween(place, lot.centre)
     if (isInside || !best || away < best.away) best = { lot, away, isInside }
     if (isInside) break
   }
@@ -108,5 +108,5 @@ export function nearestLot(lots: readonly SearchedLot[], place: Point, departmen
 export function distanceToFarm(lots: readonly SearchedLot[], place: Point, department: string | null | undefined) {
   if (!place.lat || !place.lng || !department) return null
   const own = lotsOf(lots, department)
-  return own.length ? Math.round(Math.min(...own.map(({ centre }) => distance(place, centre)))) : null
+  return own.length ? Math.round(Math.min(...own.map(({ centre }) => metresBetween(place, centre)))) : null
 }

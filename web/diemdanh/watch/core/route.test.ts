@@ -1,5 +1,15 @@
 import { expect, test } from 'vitest'
-import { drawingOf, halfHours, played, type RoutePoint, segmentsOf, stepTo, stopsOf, summaryOf, trailTo } from './route'
+import {
+  drawingOf,
+  halfHours,
+  nextPlayed,
+  type RoutePoint,
+  segmentsOf,
+  stepTo,
+  stopsOf,
+  summaryOf,
+  trailTo,
+} from './route'
 
 const start = Date.parse('2026-12-23T00:00:00Z')
 /** So many seconds after the start, so many metres north. */
@@ -53,9 +63,12 @@ test('live points go on with the line, or ask for the whole way', () => {
 
 test('playback keeps the pace, crosses gaps, and thins a long trail', () => {
   const points = [at(0), at(5), at(10), at(12), at(3600), at(3605)]
-  expect([played(points, 0, 60), played(points, 1, 120), played(points, 3, 60), played(points, 5, 60)]).toEqual([
-    1, 3, 4, 5,
-  ])
+  expect([
+    nextPlayed(points, 0, 60),
+    nextPlayed(points, 1, 120),
+    nextPlayed(points, 3, 60),
+    nextPlayed(points, 5, 60),
+  ]).toEqual([1, 3, 4, 5])
   const trail = trailTo(stretch(4000), 3999)
   expect([trail.length, trail.at(-1)!.time]).toEqual([1334, start + 39_990_000])
   expect(trailTo(stretch(4000), 3998).at(-1)!.time).toBe(start + 39_980_000)

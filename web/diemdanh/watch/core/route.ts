@@ -1,6 +1,6 @@
 // The way of one person on one day: stretches, stops, times along it, its length, and how it is played back.
-import { distance, type Point } from '#utils/map/geo'
-import { JUMP, LOSS, STOP } from '#diemdanh/watch/constants'
+import { metresBetween, type Point } from '#utils/map/geo'
+import { JUMP, LOST_SIGNAL, STANDSTILL } from '#diemdanh/watch/constants'
 
 export interface RoutePoint extends Point {
   /** Milliseconds. */
@@ -18,7 +18,8 @@ export function segmentsOf(points: readonly RoutePoint[]): RoutePoint[][] {
   const segments: RoutePoint[][] = []
   let before: RoutePoint | undefined
   for (const point of points) {
-    const lost = before && point.time - before.time > LOSS.ms && distance(before, point) > LOSS.metres
+    const lost =
+      before && point.time - before.time > LOST_SIGNAL.ms && metresBetween(before, point) > LOST_SIGNAL.metres
     if (!before || lost) segments.push([])
     segments.at(-1)!.push(point)
     before = point
@@ -59,10 +60,10 @@ export function stopsOf(points: readonly RoutePoint[]) {
   for (let first = 0; first < points.length;) {
     const anchor = points[first]!
     let last = first
-    while (last + 1 < points.length && distance(anchor, points[last + 1]!) <= STOP.metres) last++
+    while (last + 1 < points.length && metresBetween(anchor, points[last + 1]!) <= STANDSTILL.metres) last++
     const until = points[last]!
     const lasted = until.time - anchor.time
-    if (lasted >= STOP.ms) {
+    if (lasted >= STANDSTILL.ms) {
       stops.push({ at: anchor, until, minutes: Math.round(lasted / 60_000) })
       first = last + 1
     } else first++
@@ -98,7 +99,7 @@ export function pacer() {
   let last: (Point & { accuracy?: number }) | undefined
   return (next: Point & { accuracy?: number }) => {
     const [sure, unsure] = [last?.accuracy ?? 0, next.accuracy ?? 0]
-    const metres = last ? distance(last, next) : 0
+    const metres = last ? metresBetween(last, next) : 0
     const isAway = metres > Math.max(sure, unsure)
     if (!last || isAway || unsure < sure) last = next
     return isAway ? metres : 0
@@ -118,7 +119,7 @@ export function summaryOf(points: readonly RoutePoint[], { lines, gaps }: Drawin
 export function stepTo(last: (Point & { time: number }) | undefined, next: Point & { time: number }) {
   if (!last) return 'first'
   if (next.time <= last.time) return 'old'
-  return next.time - last.time > JUMP.ms || distance(last, next) > JUMP.metres ? 'jump' : 'next'
+  return next.time - last.time > JUMP.ms || metresBetween(last, next) > JUMP.metres ? 'jump' : 'next'
 }
 
 // ---- playing back
@@ -127,7 +128,7 @@ export const TICK = 100
 const TRAIL = 1500
 
 /** The point reached after one tick at this many times the real speed; a gap is crossed at once. */
-export function played(points: readonly RoutePoint[], at: number, speed: number) {
+export function nextPlayed(points: readonly RoutePoint[], at: number, speed: number) {
   const target = (points[at]?.time ?? 0) + speed * TICK
   let next = at
   while (next + 1 < points.length && points[next + 1]!.time <= target) next++

@@ -1,6 +1,6 @@
 // Work zones: where the people on the GPS tab are expected to be. Each lot of the viewer's farm is one.
 import { lotsOf, type SearchedLot } from '#diemdanh/place/core/lots'
-import { distance, type Point } from '#utils/map/geo'
+import { metresBetween, type Point } from '#utils/map/geo'
 import { ZONE_RADIUS } from '#diemdanh/watch/constants'
 
 export interface WorkZone {
@@ -61,7 +61,7 @@ export function zoneAt(zones: readonly WorkZone[], place: Point): ZoneStatus {
   if (!place.lat || !place.lng || !zones.length) return { inZone: false, zoneName: 'Không xác định' }
   let [nearest, away, outside] = [zones[0]!, Infinity, Infinity]
   for (const zone of zones) {
-    const metres = distance(place, { lat: zone.latitude, lng: zone.longitude })
+    const metres = metresBetween(place, { lat: zone.latitude, lng: zone.longitude })
     if (metres - zone.radius < outside) [nearest, away, outside] = [zone, metres, metres - zone.radius]
   }
   return { inZone: outside <= 0, zoneName: nearest.name, distance: Math.round(away), zone: nearest }

@@ -5,7 +5,7 @@ import {
   freeKg,
   heldElsewhere,
   lineOf,
-  type Lines,
+  type TankLines,
   mergeLines,
   nextRun,
   relink,
@@ -55,8 +55,8 @@ test('a truck that was imported again keeps its place in the tank', () => {
     kg: number,
     soXe = '1-25A',
     tripNo = 1,
-  ): [string, Lines extends Map<string, infer One> ? One : never] => [id, { kg, soXe, ngay: day, tripNo }]
-  const kgs = (lines: Lines) => Object.fromEntries([...lines].map(([id, { kg }]) => [id, kg]))
+  ): [string, TankLines extends Map<string, infer One> ? One : never] => [id, { kg, soXe, ngay: day, tripNo }]
+  const kgs = (lines: TankLines) => Object.fromEntries([...lines].map(([id, { kg }]) => [id, kg]))
   const now = truck('new', '1-25A')
   expect(kgs(relink(new Map([line('old', 700)]), [now], 'A1'))).toEqual({ new: 700 })
   expect(kgs(relink(new Map([line('old', 700)]), [now], 'A3'))).toEqual({ old: 700 })
@@ -86,7 +86,7 @@ test('code and run of a tank', () => {
 })
 
 test('two people change one tank', () => {
-  const lines = (kgs: Record<string, number>): Lines =>
+  const lines = (kgs: Record<string, number>): TankLines =>
     new Map(Object.entries(kgs).map(([id, kg]) => [id, { kg, soXe: id, ngay: day, tripNo: 1 }]))
   const { merged, theirs, replaced } = mergeLines({
     shown: lines({ same: 1, mine: 1, dropped: 1 }),

@@ -11,7 +11,7 @@ import type { Versions } from '#utils/together/merge'
 export const TOLERANCE = 0.01
 
 /** What the open tank takes of a truck, with what identifies the truck should its record get another id. */
-export interface Line {
+export interface TankLine {
   kg: number
   soXe: string
   ngay: string
@@ -19,9 +19,9 @@ export interface Line {
   /** In percent, as stored: all that is known when the truck's record is gone. */
   drc?: number
 }
-export type Lines = Map<string, Line>
+export type TankLines = Map<string, TankLine>
 
-export const lineOf = ({ soXe, ngay, _tripNo }: Truck, kg: number): Line => ({
+export const lineOf = ({ soXe, ngay, _tripNo }: Truck, kg: number): TankLine => ({
   kg: round(kg, 2),
   soXe,
   ngay,
@@ -144,11 +144,11 @@ export const freeKg = (truck: Truck, holders: readonly Holder[] | undefined) =>
   Math.max(0, round(truck.muNuoc - sumKg(holders), 2))
 
 /** Moves lines to the present ids of their trucks. A truck that is not found keeps its line under the old id. */
-export function relink(lines: Lines, trucks: readonly Truck[], factory: string): Lines {
+export function relink(lines: TankLines, trucks: readonly Truck[], factory: string): TankLines {
   const here = trucks.filter(({ wexDvcs }) => !areaConflict(areaOf(wexDvcs), areaOf('', factory)))
   const byId = new Map(trucks.map((truck) => [truck.id, truck]))
-  const result: Lines = new Map()
-  const find = (line: Line) => {
+  const result: TankLines = new Map()
+  const find = (line: TankLine) => {
     const key = vehicleKey(line.soXe, line.ngay, line.tripNo)
     const same = here.filter((truck) => keyOfTruck(truck) === key)
     // A seller may come twice a day: each line takes a record that no other has.
@@ -169,7 +169,7 @@ export function relink(lines: Lines, trucks: readonly Truck[], factory: string):
   return result
 }
 
-export const linesOf = (allocations: readonly Allocation[] = []): Lines =>
+export const linesOf = (allocations: readonly Allocation[] = []): TankLines =>
   new Map(
     allocations.map(({ deliveryId, allocatedKg, soXe, ngay, tripNo, drc }) => [
       deliveryId,
@@ -180,14 +180,14 @@ export const linesOf = (allocations: readonly Allocation[] = []): Lines =>
 type Accepted = Pick<Truck, 'muNuoc' | 'qkMuNuoc' | 'drc'>
 
 /** Dry kg of a part of a truck: what the factory accepted is the anchor. */
-export function dryOf({ kg, drc: stored = 0 }: Pick<Line, 'kg' | 'drc'>, truck: Accepted | undefined): number {
+export function dryOf({ kg, drc: stored = 0 }: Pick<TankLine, 'kg' | 'drc'>, truck: Accepted | undefined): number {
   if (!truck) return (kg * stored) / 100
   const { muNuoc, qkMuNuoc, drc } = truck
   if (qkMuNuoc && muNuoc) return kg >= muNuoc - TOLERANCE ? qkMuNuoc : (qkMuNuoc * kg) / muNuoc
   return (kg * drc) / 100
 }
 
-export function totalsOf(lines: Lines, truckOf: (id: string) => Accepted | undefined) {
+export function totalsOf(lines: TankLines, truckOf: (id: string) => Accepted | undefined) {
   const taken = [...lines].filter(([, { kg }]) => kg > 0)
   const fresh = round(
     taken.reduce((sum, [, { kg }]) => sum + kg, 0),
@@ -223,9 +223,9 @@ export const nextRun = (tanks: readonly Tank[], { id, tankNo, date, factory }: T
 /**
  * The lines to store when somebody else saved the tank meanwhile: their changes stay where this form changed nothing.
  */
-export function mergeLines({ shown, mine, stored }: Versions<Lines>) {
-  const kg = (lines: Lines, id: string) => lines.get(id)?.kg ?? 0
-  const merged: Lines = new Map()
+export function mergeLines({ shown, mine, stored }: Versions<TankLines>) {
+  const kg = (lines: TankLines, id: string) => lines.get(id)?.kg ?? 0
+  const merged: TankLines = new Map()
   /** Trucks whose line is the other person's. */
   const theirs: string[] = []
   /** Trucks of which the other person had entered something else, which this form takes the place of. */

@@ -1,21 +1,21 @@
 // Storage compartments: their numbers and cycles, what they are called, and what is suspicious about them.
 import type { BinCategory, Fill, Tank } from '#records/blending'
-import { CATEGORY } from '#records/toll'
-import { olderYear } from '#utils/dates'
+import { TOLL_CATEGORIES } from '#records/toll'
+import { yearIfOlder } from '#utils/dates'
 import { keyOfRef } from './tanks'
 
 /** What a compartment holds; empty: coagulum in general. */
-export const categories: Record<BinCategory | '', string> = {
+export const categoryNames: Record<BinCategory | '', string> = {
   '': '🟤 Mủ tạp',
-  dongchen: CATEGORY.dongchen.label,
-  dong: CATEGORY.dong.label,
-  chen: CATEGORY.chen.label,
-  day: CATEGORY.day.label,
+  dongchen: TOLL_CATEGORIES.dongchen.label,
+  dong: TOLL_CATEGORIES.dong.label,
+  chen: TOLL_CATEGORIES.chen.label,
+  day: TOLL_CATEGORIES.day.label,
 }
 
 /** In January those of last year still stand beside the new ones. */
 export const binLabel = ({ binNumber, binCycle, binYear }: Pick<Tank, 'binNumber' | 'binCycle' | 'binYear'>) =>
-  `Ngăn ${binNumber ?? '?'} · Lần ${binCycle || 1}${olderYear(binYear)}`
+  `Ngăn ${binNumber ?? '?'} · Lần ${binCycle || 1}${yearIfOlder(binYear)}`
 
 /** Two records with one key are booked as one filling, and both count in the balance. */
 export const binKey = ({ binNumber, binCycle, binYear }: Pick<Tank, 'binNumber' | 'binCycle' | 'binYear'>) =>

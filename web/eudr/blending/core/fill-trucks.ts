@@ -28,7 +28,7 @@ export const dayOfRef = (ref: VehicleRef, { date }: Pick<Fill, 'date'>) => Strin
 export const plateOfRef = ({ vehicleNo, soXe }: VehicleRef) => vehicleNo || soXe || ''
 
 /** Several records of one plate are never guessed: the trip tells, or nothing does. */
-export function only<Record extends { trip: string }>(records: readonly Record[], { tripNo }: VehicleRef) {
+export function onlyMatch<Record extends { trip: string }>(records: readonly Record[], { tripNo }: VehicleRef) {
   if (records.length < 2) return records[0]
   const same = records.filter(({ trip }) => tripNo && trip === String(tripNo))
   return same.length === 1 ? same[0] : undefined
@@ -54,7 +54,7 @@ export function findTruck(ref: VehicleRef | undefined, fill: Fill, from: Sources
   const records = from.day(dayOfRef(ref, fill))
   const stored = records?.byId.get(deliveryId)
   if (stored) return { d: stored, cach: 'ngay' }
-  const found = only(records?.byPlate.get(normCode(plateOfRef(ref))) ?? [], ref)
+  const found = onlyMatch(records?.byPlate.get(normCode(plateOfRef(ref))) ?? [], ref)
   return found ? { d: found, cach: 'bienso' } : { d: null, cach: '' }
 }
 

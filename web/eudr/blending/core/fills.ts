@@ -2,7 +2,7 @@
 // becomes of intakes that two people changed.
 import type { BinCategory, Fill, VehicleRef } from '#records/blending'
 import { COAGULUM_DRC, DRC_MAX, DRC_MIN, KG_MAX } from '#records/rubber'
-import { CATEGORY, SUBTYPE as kinds, type TollKind } from '#records/toll'
+import { TOLL_CATEGORIES, SUBTYPE as kinds, type TollKind } from '#records/toll'
 import { dryRubber } from '#utils/dry-rubber'
 import { readAmount, readNumber, round, showNumber, sum } from '#utils/numbers'
 import { normCode } from '#utils/text'
@@ -28,7 +28,7 @@ export function kgOfKind(truck: Weights, kind: string) {
 
 /** What may come into a compartment of this category, the commonest first. */
 export const kindsFor = (category: BinCategory | ''): TollKind[] => {
-  const kept: readonly string[] = CATEGORY[category || 'dongchen'].kinds
+  const kept: readonly string[] = TOLL_CATEGORIES[category || 'dongchen'].kinds
   return (['chen', 'dong', 'day'] as const).filter((kind) => kept.includes(kind))
 }
 
@@ -123,7 +123,7 @@ export function withoutTruck(fill: Fill, ref: VehicleRef, kg?: { fresh: number; 
 // ---- two people, one compartment
 
 /** An intake in the open form, with the stored one that it was made of. */
-export interface Entry {
+export interface FillEntry {
   fill: Fill
   was?: Fill
 }
@@ -140,7 +140,7 @@ export const contentOf = (value: unknown): string =>
  * The intakes to store when somebody else saved the compartment meanwhile: what they added, changed or removed stands.
  * `lost`: changes of this form that gave way.
  */
-type FillVersions = Omit<Versions<readonly Fill[]>, 'mine'> & { mine: readonly Entry[] }
+type FillVersions = Omit<Versions<readonly Fill[]>, 'mine'> & { mine: readonly FillEntry[] }
 export function mergeFills({ shown, mine, stored }: FillVersions) {
   const rest = stored.map((fill) => ({ fill, content: contentOf(fill) }))
   const take = (fill: Fill) => {

@@ -1,7 +1,7 @@
 // A compartment's weights once more from the weigh records of the days on which its trucks came.
 import type { Fill, VehicleRef } from '#records/blending'
 import { normCode } from '#utils/text'
-import { dayOfRef, type DayRecords, type DayTruck, only, plateOfRef } from './fill-trucks'
+import { dayOfRef, type DayRecords, type DayTruck, onlyMatch, plateOfRef } from './fill-trucks'
 import { kgOfKind, sumsOf } from './fills'
 import { drcOf, vehicleKey } from './tanks'
 
@@ -101,7 +101,7 @@ export function reconcile(
 
     let record = found.get(ref)
     if (!record) {
-      record = only(alike, ref)
+      record = onlyMatch(alike, ref)
       if (!record) {
         if (alike.length) report('trung', alike)
         else report('mat', others())

@@ -5,7 +5,7 @@ import { normCode } from '#utils/text'
 import { round } from '#utils/numbers'
 
 /** A truck's latex may lie in tanks of so many days around it. */
-export const AROUND = 3
+export const DAYS_AROUND = 3
 
 /** A truck by vehicle text, day and trip: new imports give its record another id. */
 export const vehicleKey = (vehicle: unknown, day: unknown, trip?: unknown) =>
@@ -43,7 +43,7 @@ export const union = (lists: Iterable<readonly string[] | undefined>) => [
 ]
 
 /** What a compartment holds by its intakes. */
-export function aggregate(fills: readonly Fill[] = []) {
+export function compartmentTotals(fills: readonly Fill[] = []) {
   const trucks = new Map<string, VehicleRef>()
   for (const ref of fills.flatMap(({ vehicleRefs }) => vehicleRefs ?? []))
     if (!trucks.has(keyOfRef(ref))) trucks.set(keyOfRef(ref), ref)

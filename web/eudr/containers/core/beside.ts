@@ -2,7 +2,7 @@
 // a container of one delivery instruction are the same trucks, and count once.
 import type { Beside, FinishedLot } from '#records/finished-lots'
 import { round, sum } from '#utils/numbers'
-import { codeKey, foldWords } from '#utils/text'
+import { codeKey, unaccentedWords } from '#utils/text'
 
 function byDelivery(rows: readonly Beside[]) {
   const sums = new Map<string, number>()
@@ -11,7 +11,7 @@ function byDelivery(rows: readonly Beside[]) {
 }
 
 /** What one book has of each delivery beyond the other one. Without a delivery nobody knows that it is the same. */
-export function beyond(book: readonly Beside[], other: readonly Beside[]): Beside[] {
+export function surplusOver(book: readonly Beside[], other: readonly Beside[]): Beside[] {
   const known = byDelivery(other)
   return [...byDelivery(book)].flatMap(([delivery, all]) => {
     const units = round(all - (delivery ? (known.get(delivery) ?? 0) : 0), 2)
@@ -38,7 +38,10 @@ const LEGAL_FORMS = new Set(
  * "Công ty Găng tay Lộc Thành").
  */
 export function isOtherCustomer(one: unknown, other: unknown): boolean {
-  const [names, others] = [one, other].map((name) => foldWords(name).split(' ').filter(Boolean)) as [string[], string[]]
+  const [names, others] = [one, other].map((name) => unaccentedWords(name).split(' ').filter(Boolean)) as [
+    string[],
+    string[],
+  ]
   const own = (words: readonly string[]) => words.filter((word) => !LEGAL_FORMS.has(word))
   const lettersOf = (words: readonly string[]) => words.map((word) => word[0]).join('')
   const isIn = (words: readonly string[], whole: readonly string[]) =>

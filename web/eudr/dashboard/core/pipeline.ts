@@ -13,7 +13,7 @@ export interface Compliance {
 }
 
 /** Why a lot may not leave under the regulation. */
-export function _lyDoLo({
+export function whyNotCompliant({
   ok,
   total,
   missing,

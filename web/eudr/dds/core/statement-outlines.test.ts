@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { hectares, type Outline, partsOf, type Position, type Ring } from '#utils/map/geo'
+import { hectares, type Outline, outlineParts, type Position, type Ring } from '#utils/map/geo'
 import * as planar from './planar'
-import { cleanOutline, cross, crossesItself, fileErrors, sixDecimals } from './statement-outlines'
+import { cleanOutline, sidesCross, crossesItself, fileErrors, sixDecimals } from './statement-outlines'
 
 /** Metres east and north of a place in the garden. */
 const at = ([x, y]: [number, number]): Position => [
@@ -28,8 +28,8 @@ test('only sides that really cross make a border cross itself', () => {
     false,
     false,
   ])
-  expect(cross([0, 0], [1, 1], [1, 1], [2, 0])).toBe(false)
-  expect(cross([0, 0], [2, 0], [1, 0], [3, 0])).toBe(false)
+  expect(sidesCross([0, 0], [1, 1], [1, 1], [2, 0])).toBe(false)
+  expect(sidesCross([0, 0], [2, 0], [1, 0], [3, 0])).toBe(false)
 })
 
 const cases: [name: string, outlines: Outline[], land: number, pieces: number, warnings: string[]][] = [
@@ -70,7 +70,7 @@ test.each(cases)('%s is declared as the information system takes it', (_, outlin
   const { geometry, warnings, errors } = clean(outlines)
   expect(errors).toEqual([])
   expect(warnings.filter((warning) => !warning.includes('đỉnh trùng'))).toEqual(expected)
-  expect(partsOf(geometry)).toHaveLength(pieces)
+  expect(outlineParts(geometry)).toHaveLength(pieces)
   expect(Math.abs(hectares(geometry) - land)).toBeLessThan(0.02)
 })
 

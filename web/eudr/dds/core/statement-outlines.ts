@@ -1,6 +1,14 @@
 // Outlines as the EU's information system takes them: closed rings without holes and crossings, six decimals, no corner
 // twice, and pieces of a plot that stay apart. Whatever changes the declared land is said in a warning.
-import { meets, nearestEdge, type Outline, partsOf, type Position, type Ring, ringArea } from '#utils/map/geo'
+import {
+  outlinesMeet,
+  nearestEdge,
+  type Outline,
+  outlineParts,
+  type Position,
+  type Ring,
+  ringArea,
+} from '#utils/map/geo'
 import { round } from '#utils/numbers'
 import type { Piece } from './planar'
 
@@ -32,7 +40,7 @@ function side(p: Position, q: Position, r: Position) {
 }
 
 /** Sides that only meet at an end or lie on one line do not cross: digitised borders are full of those. */
-export function cross(a: Position, b: Position, c: Position, d: Position): boolean {
+export function sidesCross(a: Position, b: Position, c: Position, d: Position): boolean {
   const sides = [side(a, b, c), side(a, b, d), side(c, d, a), side(c, d, b)]
   return sides.every(Boolean) && sides[0] !== sides[1] && sides[2] !== sides[3]
 }
@@ -43,7 +51,7 @@ export function crossesItself(ring: Ring): boolean {
   if (sides < 4) return false
   for (let i = 0; i < sides - 2; i++)
     for (let j = i + 2; j < sides; j++)
-      if (!(i === 0 && j === sides - 1) && cross(corners[i]!, corners[i + 1]!, corners[j]!, corners[j + 1]!))
+      if (!(i === 0 && j === sides - 1) && sidesCross(corners[i]!, corners[i + 1]!, corners[j]!, corners[j + 1]!))
         return true
   return false
 }
@@ -138,7 +146,7 @@ function apart(planar: Planar | undefined, rings: readonly Ring[], warn: Warn): 
     for (let j = i + 1; j < now.length; j++) {
       const [one, other] = [now[i], now[j]]
       // Rounding brings together what lies close by.
-      if (!one || !other || !meets(polygon(rounded(one)), polygon(rounded(other)))) continue
+      if (!one || !other || !outlinesMeet(polygon(rounded(one)), polygon(rounded(other)))) continue
       const [small, smaller, larger] = ringArea(one) < ringArea(other) ? [i, one, other] : [j, other, one]
       try {
         const left = planar
@@ -186,7 +194,7 @@ export function cleanOutline(
   warn: Warn,
 ): Outline | undefined {
   const rings = outlines
-    .flatMap(partsOf)
+    .flatMap(outlineParts)
     .filter(([border]) => (border?.length ?? 0) > 3)
     .flatMap((piece) => withoutHoles(planar, piece.filter((ring) => ring.length).map(closed), warn))
     .map((ring) => withoutRepeats(closed(ring)))
@@ -233,7 +241,7 @@ export function fileErrors(features: readonly StatementFeature[]): string[] {
     if (!place) errors.push('thiếu ProductionPlace')
     if (!/^[A-Z]{2}$/.test(country)) errors.push('ProducerCountry phải là mã ISO 2 chữ')
     if (!(size > 0)) errors.push('thiếu Area')
-    const parts = partsOf(geometry)
+    const parts = outlineParts(geometry)
     if (geometry?.type !== 'Polygon' && geometry?.type !== 'MultiPolygon') errors.push('kiểu hình không hợp lệ')
     for (const rings of parts) {
       if (rings.length !== 1) errors.push('còn lỗ thủng (vành trong)')
@@ -241,7 +249,7 @@ export function fileErrors(features: readonly StatementFeature[]): string[] {
     }
     for (const [i, [one]] of parts.entries())
       for (let j = i + 1; j < parts.length; j++)
-        if (one && parts[j]![0] && meets(polygon(one), polygon(parts[j]![0]!)))
+        if (one && parts[j]![0] && outlinesMeet(polygon(one), polygon(parts[j]![0]!)))
           errors.push(`mảnh ${i + 1} và ${j + 1} chạm/chồng nhau`)
     return errors.map((error) => `Lô ${at + 1} ${place || '?'}: ${error}`)
   })

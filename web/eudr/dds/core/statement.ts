@@ -88,7 +88,7 @@ export interface Assessment {
   geoLocation: boolean
 }
 
-export function assess(
+export function assessPlots(
   plotCodes: readonly string[],
   find: (code: string) => Pick<SourcePlot, 'status' | 'outlines'> | undefined,
   silentLots = 0,
@@ -108,7 +108,7 @@ export function assess(
 type Declared = Pick<Statement, 'netMassKg' | 'containerCount' | 'plotCodes' | 'missingPlots' | 'riskStats'>
 
 /** What has become of the goods since the draft was made, for people. */
-export function differences(draft: Declared, now: Declared): string[] {
+export function changesSinceDraft(draft: Declared, now: Declared): string[] {
   const kg = (one: Declared) => `${showNumber(one.netMassKg ?? 0)} kg`
   const count = (list: readonly string[] = []) => `${list.length}`
   const [old, fresh] = [new Set(draft.plotCodes), new Set(now.plotCodes)]

@@ -23,7 +23,7 @@ export const noStock = (): GradeStock => ({
  * Lots that the factory can pack: storage tanks marked done of a latex factory, else its lots and those without a factory.
  * `tanks`: storage tanks that the lot book may not have yet.
  */
-export function packable(
+export function packableOf(
   lots: readonly FinishedLot[],
   tanks: readonly FinishedLot[],
   { factory, latex }: { factory: string; latex: boolean },

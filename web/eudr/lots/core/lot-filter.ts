@@ -1,6 +1,6 @@
 // Which finished lots the book shows, in which order, and how they are exported.
 import type { FinishedLot } from '#records/finished-lots'
-import { csvCell, matches } from '#utils/text'
+import { csvCell, matchesQuery } from '#utils/text'
 import { bookOrder } from '#sanxuat/lots/core/finished-lots'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 
@@ -90,7 +90,16 @@ export function filterLots(
     if (!within(lot.totalWeight, filter.kgMin, filter.kgMax)) return false
     return (
       !search ||
-      matches(search, lot.code, lot.batchNM, lot.product, lot.baleTypeName, lot.notes, lot.factory, ...plotsOf(lot))
+      matchesQuery(
+        search,
+        lot.code,
+        lot.batchNM,
+        lot.product,
+        lot.baleTypeName,
+        lot.notes,
+        lot.factory,
+        ...plotsOf(lot),
+      )
     )
   })
 }

@@ -1,7 +1,7 @@
 // What another garden map would change, in numbers, before it replaces the one that all pages read.
 import type { GardenFeature, GardenMap } from '#records/garden-map'
 import { EudrCompliance } from '#eudr/compliance'
-import { boundingBox, distance, hectares, type Outline } from '#utils/map/geo'
+import { boundingBox, metresBetween, hectares, type Outline } from '#utils/map/geo'
 import { showNumber } from '#utils/numbers'
 import { normCode } from '#utils/text'
 
@@ -36,7 +36,7 @@ function extentOf({ outlines }: Place) {
 }
 function difference(one: Place, other: Place) {
   const [a, b] = [extentOf(one), extentOf(other)]
-  const ways = [distance(a.from, b.from), distance(a.to, b.to)]
+  const ways = [metresBetween(a.from, b.from), metresBetween(a.to, b.to)]
   return {
     /** A lot that grew on one side has not moved. */
     metres: Math.min(...ways),

@@ -3,9 +3,17 @@ import type { Feature, Geometry } from 'geojson'
 import type { PartnerPlot } from '#records/plots'
 import type { Verdict } from '#records/screening'
 import type { TollPartner } from '#records/toll'
-import { area, centroid, contains, partsOf, type Outline, positionsFault, type Ring } from '#utils/map/geo'
+import {
+  outlineArea,
+  centroid,
+  containsPoint,
+  outlineParts,
+  type Outline,
+  positionsFault,
+  type Ring,
+} from '#utils/map/geo'
 import { readNumber, round, showNumber } from '#utils/numbers'
-import { firstOf } from '#eudr/compliance'
+import { firstProperty } from '#eudr/compliance'
 import { takeVerdicts } from '#eudr/plots/core/screening'
 
 export type PartnerFeature = Feature<Geometry | null, Record<string, unknown> | null>
@@ -23,7 +31,7 @@ export const plotPrefix = ({ plotPrefix: prefix, code }: Partial<TollPartner> = 
 
 const numbered = (prefix: string, number: number) => `${prefix}-${String(number).padStart(3, '0')}`
 
-const ownCode = ({ properties }: PartnerFeature) => String(firstOf(properties, CODE))
+const ownCode = ({ properties }: PartnerFeature) => String(firstProperty(properties, CODE))
 
 /** All plots of all partners are looked through where a code is not found at once. */
 const MOST = 5000
@@ -53,8 +61,8 @@ export function mapFault(features: unknown): string {
 export const codeOf = (feature: PartnerFeature, at: number, prefix: string) =>
   ownCode(feature) || numbered(prefix, at + 1)
 
-export const yearOf = ({ properties }: PartnerFeature) => firstOf(properties, YEAR) as string | number
-export const nameOf = ({ properties }: PartnerFeature) => String(firstOf(properties, NAME))
+export const yearOf = ({ properties }: PartnerFeature) => firstProperty(properties, YEAR) as string | number
+export const nameOf = ({ properties }: PartnerFeature) => String(firstProperty(properties, NAME))
 
 /** Of a chosen file those that can be plots: programs also bring the gate, the way there and empty places. */
 export function plotsIn(features: readonly (PartnerFeature | null)[]) {
@@ -80,7 +88,7 @@ function _ringArea(ring: Ring): number {
 /** Hectares with two decimals. */
 function _geomAreaHa(geometry: Geometry | null | undefined): number {
   const outline = geometry?.type === 'Polygon' || geometry?.type === 'MultiPolygon' ? (geometry as Outline) : undefined
-  const total = partsOf(outline).reduce(
+  const total = outlineParts(outline).reduce(
     (sum, [border, ...holes]) =>
       sum + (border ? _ringArea(border) : 0) - holes.reduce((gone, hole) => gone + _ringArea(hole), 0),
     0,
@@ -90,7 +98,7 @@ function _geomAreaHa(geometry: Geometry | null | undefined): number {
 
 /** Of the file, "2,5" as well as 2.5; else of the outline. */
 export function areaOf({ properties, geometry }: PartnerFeature): number {
-  const written = firstOf(properties, AREA)
+  const written = firstProperty(properties, AREA)
   return (readNumber(written) ?? parseFloat(String(written))) || _geomAreaHa(geometry)
 }
 
@@ -108,8 +116,8 @@ export function plotsOf(
       name: nameOf(feature) || code,
       year: yearOf(feature) || partner.defaultPlantYear || '',
       area: areaOf(feature),
-      team: String(firstOf(feature.properties, TEAM)),
-      certificate: String(firstOf(feature.properties, CERTIFICATE)),
+      team: String(firstProperty(feature.properties, TEAM)),
+      certificate: String(firstProperty(feature.properties, CERTIFICATE)),
       geometry: feature.geometry as Outline | undefined,
       tollPartnerId: partner.id,
       whispRisk: '' as const,
@@ -136,7 +144,7 @@ const NEAR = 0.02
 function redrawn(plots: readonly (readonly [code: string, feature: PartnerFeature])[]) {
   const placeOf = ({ geometry }: PartnerFeature) => {
     const outline = geometry && Object.hasOwn(outlines, geometry.type) ? (geometry as Outline) : undefined
-    return { outline, middle: centroid(outline), size: area(outline) }
+    return { outline, middle: centroid(outline), size: outlineArea(outline) }
   }
   const places = plots.map(([code, feature]) => ({ code, ...placeOf(feature) }))
   return (feature: PartnerFeature): string | undefined => {
@@ -148,8 +156,8 @@ function redrawn(plots: readonly (readonly [code: string, feature: PartnerFeatur
         Math.abs(old.middle.lat - middle.lat) < NEAR &&
         Math.abs(old.middle.lng - middle.lng) < NEAR &&
         Math.min(old.size, size) >= ALIKE * Math.max(old.size, size) &&
-        contains(old.outline, middle) &&
-        contains(outline, old.middle),
+        containsPoint(old.outline, middle) &&
+        containsPoint(outline, old.middle),
     )
     return found.length === 1 ? found[0]!.code : undefined
   }

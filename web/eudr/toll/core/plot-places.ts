@@ -1,6 +1,14 @@
 // Where the plots of a partner's map lie: slips in their coordinates, and land that belongs to the company.
 import type { GardenFeature } from '#records/garden-map'
-import { area, boundingBox, centroid, contains, type Outline, partsOf, type Point } from '#utils/map/geo'
+import {
+  outlineArea,
+  boundingBox,
+  centroid,
+  containsPoint,
+  type Outline,
+  outlineParts,
+  type Point,
+} from '#utils/map/geo'
 import { codeOf, type PartnerFeature } from './partner-plots'
 
 interface Place {
@@ -10,7 +18,7 @@ interface Place {
 const placesOf = (features: readonly PartnerFeature[], prefix: string): Place[] =>
   features.flatMap((feature, at) => {
     const outline = feature.geometry as Outline | null
-    return partsOf(outline).length ? { code: codeOf(feature, at, prefix), outline: outline! } : []
+    return outlineParts(outline).length ? { code: codeOf(feature, at, prefix), outline: outline! } : []
   })
 
 /** Plots whose outline the stored map does not have: what stood there was looked at, or is older than this. */
@@ -28,7 +36,7 @@ export function placeFault(places: readonly Place[]): string {
     return west < -180 || south < -90 || east > 180 || north > 90 || east - west > WIDEST || north - south > WIDEST
   }
   const off = places.find(({ outline }) =>
-    partsOf(outline).some(([border]) => !!border?.length && isOff({ type: 'Polygon', coordinates: [border] })),
+    outlineParts(outline).some(([border]) => !!border?.length && isOff({ type: 'Polygon', coordinates: [border] })),
   )
   return off ? `Lô ${off.code} có đỉnh nằm cách xa các đỉnh khác, hoặc ngoài trái đất. Xem lại tọa độ.` : ''
 }
@@ -38,21 +46,21 @@ const MOST_CORNERS = 12
 const MOST_TIPS = 200
 /** Some points all over a field of one piece. */
 function pointsIn(field: Outline): Point[] {
-  const corners = partsOf(field)[0]?.[0] ?? []
+  const corners = outlineParts(field)[0]?.[0] ?? []
   const middle = centroid(field)
   if (!middle) return []
   const step = Math.ceil(corners.length / MOST_CORNERS)
   const halfway = corners
     .filter((_, at) => at % step === 0)
     .map(([lng = 0, lat = 0]) => ({ lng: (lng + middle.lng) / 2, lat: (lat + middle.lat) / 2 }))
-  const inside = [middle, ...halfway].filter((point) => contains(field, point))
+  const inside = [middle, ...halfway].filter((point) => containsPoint(field, point))
   if (inside.length) return inside
   // One that is bent around its middle has tips.
   const apart = Math.ceil(corners.length / MOST_TIPS)
   const tips = corners.slice(2).flatMap((_, at) => {
     if (at % apart) return []
     const tip = centroid({ type: 'Polygon', coordinates: [corners.slice(at, at + 3)] })
-    return tip && contains(field, tip) ? tip : []
+    return tip && containsPoint(field, tip) ? tip : []
   })
   return tips
 }
@@ -65,11 +73,11 @@ export function onCompanyLand(places: readonly Place[], garden: readonly GardenF
   const lotAt = ({ lng, lat }: Point) =>
     lots.find(
       ({ outline, box: [west, south, east, north] }) =>
-        lng >= west && lng <= east && lat >= south && lat <= north && contains(outline, { lng, lat }),
+        lng >= west && lng <= east && lat >= south && lat <= north && containsPoint(outline, { lng, lat }),
     )
   return places.flatMap(({ code, outline }) => {
-    const parts = partsOf(outline).map((coordinates): Outline => ({ type: 'Polygon', coordinates }))
-    for (const part of parts.length > 1 ? parts.filter((one) => area(one) >= SPLINTER) : parts) {
+    const parts = outlineParts(outline).map((coordinates): Outline => ({ type: 'Polygon', coordinates }))
+    for (const part of parts.length > 1 ? parts.filter((one) => outlineArea(one) >= SPLINTER) : parts) {
       const points = pointsIn(part)
       const found = points.flatMap((point) => lotAt(point)?.code ?? [])
       if (found.length * 2 > points.length) return { code, lot: found[0]! }

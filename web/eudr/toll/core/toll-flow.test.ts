@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { TollReceipt, TollShipment, TollTransshipment } from '#records/toll'
-import { allocate, changedOutputs, companyVehicles, plotsOf, stockRows, type Stock } from './toll-flow'
+import { allocateStock, changedOutputs, companyVehicles, plotsOf, stockRows, type Stock } from './toll-flow'
 
 const receipt = (id: string, ngay: string, freshKg: number, more: Partial<TollReceipt> = {}) =>
   ({ id, ngay, freshKg, subtype: 'dong', receptionPointId: 'p', plotCodes: [id, 'chung'], ...more }) as TollReceipt
@@ -16,7 +16,7 @@ const receipts = [
 ]
 const stock: Stock = { receipts, shipments: [], category: 'dongchen', pointId: 'p' }
 const take = (kg: number, more: Partial<Stock> = {}) => {
-  const { entries, short } = allocate(stockRows({ ...stock, ...more }), kg)
+  const { entries, short } = allocateStock(stockRows({ ...stock, ...more }), kg)
   return [...entries.map((one) => `${one.receiptId} ${one.kg}`), short]
 }
 

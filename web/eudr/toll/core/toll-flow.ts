@@ -1,6 +1,6 @@
 // How much a partner's receipts still hold, which of them a truck takes from, and what becomes of it on the way to the factory.
 import {
-  CATEGORY,
+  TOLL_CATEGORIES,
   type CompanyVehicle,
   type TollAllocation,
   type TollCategory,
@@ -49,7 +49,7 @@ export interface Stock {
 /** The receipts from which a truck may take, oldest day first. */
 export function stockRows({ receipts, shipments, category, pointId, except, until }: Stock): StockRow[] {
   const taken = takenKg(receipts, shipments, except)
-  const kinds: readonly string[] = CATEGORY[category]?.kinds ?? []
+  const kinds: readonly string[] = TOLL_CATEGORIES[category]?.kinds ?? []
   return receipts
     .filter((one) => kinds.includes(one.subtype) && (!pointId || one.receptionPointId === pointId))
     .filter(({ ngay }) => !until || !ngay || ngay <= until)
@@ -58,7 +58,7 @@ export function stockRows({ receipts, shipments, category, pointId, except, unti
 }
 
 /** First in, first out. `short`: what the stock does not give. */
-export function allocate(rows: readonly StockRow[], kg: number): { entries: TollAllocation[]; short: number } {
+export function allocateStock(rows: readonly StockRow[], kg: number): { entries: TollAllocation[]; short: number } {
   const entries: TollAllocation[] = []
   let need = kg
   for (const { receipt, left } of rows) {

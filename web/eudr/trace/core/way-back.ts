@@ -132,7 +132,7 @@ const dayOfTank = ({ date, lastInputDate, startDate }: Dated) => date || lastInp
 const inOrder = (days: Iterable<string>) =>
   [...new Set(days)].filter(Boolean).sort((one, other) => (one < other ? -1 : 1))
 
-export function _lotReceptionDate(lot: FinishedLot, tankById: TankById): string {
+export function receptionDays(lot: FinishedLot, tankById: TankById): string {
   const tanks = (lot.blendingRefs ?? []).flatMap((id) => tankById(id) ?? [])
   if (tanks.length < 2 && lot.receptionDate) return lot.receptionDate
   const days = inOrder(tanks.map(dayOfTank))
@@ -167,7 +167,7 @@ export function tripsOf(tanks: readonly BlendingTank[]): Map<string, Trip> {
 }
 
 /** The days around the reception of lots whose tanks name no trips. */
-export function _lotDeliveryRange(receptionDates: readonly string[], margin = 7) {
+export function daysAroundReception(receptionDates: readonly string[], margin = 7) {
   const days = inOrder(
     receptionDates.flatMap((text) => text.split('→').map((part) => /^\d{4}-\d\d-\d\d/.exec(part.trim())?.[0] ?? '')),
   )

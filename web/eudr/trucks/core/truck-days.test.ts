@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Fill } from '#records/blending'
 import type { Weighing } from '#records/weighings'
-import { aggregate, usedTrucks } from '#eudr/blending/core/tanks'
+import { compartmentTotals, usedTrucks } from '#eudr/blending/core/tanks'
 import { lotsOfWeighings } from './truck-lots'
 import { fitsFactory, teamCatalog, truckList } from './truck-days'
 
@@ -104,7 +104,7 @@ test('a compartment adds up its intakes, and takes a truck kind by kind', () => 
   const fill = (subtype: Fill['subtype'], freshKg: unknown, date: string, plotCodes: string[]) =>
     ({ subtype, freshKg, dryKg: 50.004, date, plotCodes, vehicleRefs: [ref] }) as Fill
   const fills = [fill('chen', 100, '2026-07-19', ['A', 'B']), fill('day', 'x', '2026-07-18', ['B', 'C'])]
-  expect(aggregate(fills)).toMatchObject({
+  expect(compartmentTotals(fills)).toMatchObject({
     totalWeight: 100,
     inputDryKg: 100.01,
     plotCodes: ['A', 'B', 'C'],
@@ -112,7 +112,7 @@ test('a compartment adds up its intakes, and takes a truck kind by kind', () => 
     startDate: '2026-07-18',
     lastInputDate: '2026-07-19',
   })
-  expect(aggregate([])).toMatchObject({ totalWeight: 0, drc: 0, startDate: '', vehicleRefs: [] })
+  expect(compartmentTotals([])).toMatchObject({ totalWeight: 0, drc: 0, startDate: '', vehicleRefs: [] })
   const bin = { id: 'n', date: day, materialType: 'coagulum' as const, code: '28/3', fills: [fills[0]!] }
   const used = usedTrucks([bin], { id: '', fills: [fills[1]!] })
   expect([...used]).toEqual([

@@ -6,12 +6,12 @@ import type { Unit } from '#records/units'
 import { type Weighing, WEIGHINGS } from '#records/weighings'
 import { teamsByUnit } from '#sanluong/core/unit-team'
 import { handoverCode } from '#sanluong/handovers/core/handover-code'
-import { isNewer, newestHandovers, tripOf, weighingsFor } from '#sanluong/handovers/core/newest-handovers'
-import { vehicleOf } from '#sanluong/transport/core/wex-vehicle'
+import { isNewerVersion, newestHandovers, tripNumber, weighingsFor } from '#sanluong/handovers/core/newest-handovers'
+import { vehicleOfHarvest } from '#sanluong/transport/core/wex-vehicle'
 import { withOwnDays } from '#sanluong/yield/core/night-trucks'
 import { joinTrucks } from '#sanluong/yield/core/yield-trucks'
 import { addDays } from '#utils/dates'
-import { compareText, fold, normCode } from '#utils/text'
+import { compareText, unaccented, normCode } from '#utils/text'
 import { round, showNumber } from '#utils/numbers'
 import { withSlips } from './typed-slips'
 
@@ -62,8 +62,8 @@ const SMALLHOLDERS = 'Thu mua tiểu điền'
 /** Rows that add up others: "Tổng", "Cộng ngày 12/3", "Tổng cộng nhà máy". */
 const TOTAL = /^(tong|cong|tong cong)( (ngay|thang|nha may|nm|khu vuc)\b.*)?$/
 
-export const isTotal = ({ soXe, donVi }: Pick<Truck, 'soXe' | 'donVi'>) =>
-  [soXe, donVi].some((one) => TOTAL.test(fold(one)))
+export const isTotalRow = ({ soXe, donVi }: Pick<Truck, 'soXe' | 'donVi'>) =>
+  [soXe, donVi].some((one) => TOTAL.test(unaccented(one)))
 
 const number = (value: unknown) => Number(value) || 0
 const text = (value: unknown) => String(value ?? '').trim()
@@ -171,11 +171,11 @@ export function truckList(records: DayRecords, teams: TeamCatalog, purchases = t
       const ownRow = truck.manual || (seller && (!seller.startsWith('N') || ONE_BY_ONE.has(truck.wexDvcs)))
       if (!purchases || !ownRow) addSmall(truck)
       else list.rows.push({ ...truck, ...soldBy(truck, teams), _isThuMua: true, _noCanSL: true })
-    } else if (isTotal(truck)) continue
-    else if (!vehicleOf(truck as unknown as HarvestRecord).plate) addSmall(truck)
+    } else if (isTotalRow(truck)) continue
+    else if (!vehicleOfHarvest(truck as unknown as HarvestRecord).plate) addSmall(truck)
     else {
       const own = carried.get(record.id) ?? []
-      const newest = own.reduce<Stored<Handover> | undefined>((a, b) => (a && !isNewer(b, a) ? a : b), undefined)
+      const newest = own.reduce<Stored<Handover> | undefined>((a, b) => (a && !isNewerVersion(b, a) ? a : b), undefined)
       if (!newest) list.rows.push({ ...truck, ...named(truck, teams), _noCanSL: true })
       else
         list.rows.push({
@@ -184,7 +184,7 @@ export function truckList(records: DayRecords, teams: TeamCatalog, purchases = t
           _delivery: newest,
           _points: [...new Set(own.map(({ idbophan }) => idbophan ?? '').filter(Boolean))].sort(),
           _doiCode: newest.idphongban || teams.named(truck.donVi, truck.ngay).code,
-          _tripNo: tripOf(newest),
+          _tripNo: tripNumber(newest),
         })
     }
   }
@@ -201,7 +201,7 @@ function named({ donVi, ngay }: Truck, teams: TeamCatalog) {
 /** Sellers are people: "An" is no team that has these letters somewhere in its name. */
 function soldBy(truck: Truck, teams: TeamCatalog) {
   const team = named(truck, teams)
-  return ` ${fold(team.donVi)}`.endsWith(` ${fold(truck.donVi)}`) ? team : {}
+  return ` ${unaccented(team.donVi)}`.endsWith(` ${unaccented(truck.donVi)}`) ? team : {}
 }
 
 /** Bought latex comes from no garden of the company, whoever sold it. */
@@ -221,7 +221,7 @@ function handoversOf(records: DayRecords) {
     .map((record) => ({ ...record, importDate: readTruck(record).ngay }) as Stored<HarvestRecord>)
   return new Map(
     joinTrucks(withOwnDays(accepted, current), current, []).map(({ record, own }) => {
-      const { garden } = vehicleOf(record)
+      const { garden } = vehicleOfHarvest(record)
       const fitting = own.filter(({ ma_vuon }) => normCode(ma_vuon) === garden)
       return [(record as Stored<HarvestRecord>).id, (fitting.length ? fitting : own) as Stored<Handover>[]]
     }),

@@ -20,7 +20,7 @@ export const BB_KHOI: Record<string, readonly [label: string, required: boolean]
 export const PRODUCTION = 'm7'
 
 /** The field in which the production team answers. */
-export const COMMENT = 'yKienDSX'
+export const COMMENT_FIELD = 'yKienDSX'
 
 type Options = readonly (readonly [value: string, label: string])[]
 export type Field =
@@ -38,7 +38,7 @@ const some = (name: string, label: string, ...values: Options): Field =>
   ({ ...one(name, label, ...values), several: true }) as Field
 
 const finding = area('nhanXet', 'Nhận xét của tổ giám sát')
-const comment = area(COMMENT, 'Ý kiến của đội sản xuất')
+const comment = area(COMMENT_FIELD, 'Ý kiến của đội sản xuất')
 const verdict = one('ketQua', 'Đánh giá', ['dat', 'Đạt'], ['chua', 'Chưa đạt'])
 
 export const BLOCK_FIELDS: Record<string, readonly Field[]> = {
@@ -146,7 +146,7 @@ export const BB_TO_GS = [
 ]
 
 /** In the head of the printed minutes. */
-export const HEAD = {
+export const PRINTED_HEAD = {
   company: settings.companyName.toUpperCase(),
   title: 'BIÊN BẢN GIÁM SÁT KHAI THÁC MỦ',
 }

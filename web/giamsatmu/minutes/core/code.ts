@@ -1,5 +1,5 @@
 // The code of minutes: GS-261119-CX-SO5-T2-01. Day, team, reception point, group, and a running number.
-import type { Doi } from '#giamsatmu/page'
+import type { Team } from '#giamsatmu/page'
 
 /** Marks gone, đ as d; letters keep their case. */
 const plain = (text: string) =>
@@ -26,7 +26,7 @@ export function _bbChuDau(name: string, letters: number) {
 }
 
 /** A team's prefix, else its initials: two a word where another team has the same. */
-export function _bbMaDoi(code: string, teams: readonly Pick<Doi, 'idphongban' | 'ten_doi' | 'prefix'>[]) {
+export function _bbMaDoi(code: string, teams: readonly Pick<Team, 'idphongban' | 'ten_doi' | 'prefix'>[]) {
   const team = teams.find(({ idphongban }) => idphongban === code)
   if (team?.prefix.trim()) return team.prefix.trim().toUpperCase()
   const short = _bbChuDau(team?.ten_doi ?? code, 1)

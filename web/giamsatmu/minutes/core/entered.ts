@@ -13,7 +13,7 @@ export interface Entered {
   luc: string
 }
 
-export const blank = (block: string) =>
+export const blankBlock = (block: string) =>
   Object.fromEntries((BLOCK_FIELDS[block] ?? []).map(({ name }) => [name, ''])) as Record<string, unknown>
 
 /** Whether anything stands in the fields of a block: an empty one does not count as entered. */
@@ -25,7 +25,7 @@ export const isFilled = (fields: object) =>
   )
 
 /** What is entered first, and again before it has arrived. */
-export const joined = (older: Entered | undefined, newer: Entered): Entered => ({
+export const joinEntered = (older: Entered | undefined, newer: Entered): Entered => ({
   fields: { ...older?.fields, ...newer.fields },
   seen: { ...newer.seen, ...older?.seen },
   luc: newer.luc,
@@ -60,7 +60,7 @@ function both(stored: string, mine: string, seen: string) {
  * The fields that the block gets. Where two people entered different values, the later one stands, and the other is noted
  * in the block's remarks with the name of who found it.
  */
-export function laid(
+export function laidOver(
   block: string,
   stored: MinutesBlock,
   { fields, seen, luc }: Entered,

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
 import { _bbChuDau, _bbMaDiem, _bbMaDoi, _bbMaGon, codeStart, lastNumber, withNumber } from './code'
-import { laid } from './entered'
+import { laidOver } from './entered'
 import { type Minutes, staleToSign } from './rights'
-import { bbGio, stamp } from './values'
+import { readTime, minutesStamp } from './values'
 
 test('a typed time becomes HH:MM, or none', () => {
   const cases = { '': '', 7: '07:00', 730: '07:30', 1230: '12:30', '12:5': '01:25', 2400: undefined, 1260: undefined }
-  for (const [typed, time] of Object.entries(cases)) expect(bbGio(typed), typed).toBe(time)
+  for (const [typed, time] of Object.entries(cases)) expect(readTime(typed), typed).toBe(time)
 })
 
 test('the code of minutes names day, team, point and group, and counts on', () => {
@@ -42,10 +42,10 @@ test('of two people who entered the same item, one of them without a line, neith
   }
   const by = { uid: 'binh', ten: 'Bình' }
   const entered = (block: string, fields: object, luc: string, seen = {}) =>
-    laid(block, stored, { fields: { ...fields }, seen, luc }, by)
+    laidOver(block, stored, { fields: { ...fields }, seen, luc }, by)
   const [later, earlier] = ['2026-11-19T08:00:00', '2026-11-19T06:00:00']
   const note = 'Đủ người\nGiờ bắt đầu cạo: '
-  const cases: [ReturnType<typeof laid>, object][] = [
+  const cases: [ReturnType<typeof laidOver>, object][] = [
     [entered('m1', { gioTrut: '09:00' }, earlier), { gioTrut: '09:00' }],
     [entered('m1', { gioCao: '02:45' }, later), { gioCao: '02:45', nhanXet: `${note}02:30 (An)` }],
     [entered('m1', { gioCao: '02:45' }, earlier), { gioCao: '02:30', nhanXet: `${note}02:45 (Bình)` }],
@@ -60,6 +60,6 @@ test('of two people who entered the same item, one of them without a line, neith
 test('a paper from before a change is not signed; a phone whose clock runs ahead keeps nobody from signing', () => {
   const built = Date.now() - 60_000
   const changed = (at: number) =>
-    !!staleToSign({ trangThai: 'choKy', pdfLuc: built, m1: { _luc: stamp(at) } } as Minutes)
+    !!staleToSign({ trangThai: 'choKy', pdfLuc: built, m1: { _luc: minutesStamp(at) } } as Minutes)
   expect([built - 60_000, built + 30_000, built + 9 * 3_600_000].map(changed)).toEqual([false, true, false])
 })

@@ -1,7 +1,7 @@
 // What each tapper brought on the day of the inspection, beside his delivery before, from the station's weighings.
 import type { ProductionBlock, ProductionKind, ProductionRow, Reconciliation } from '#records/supervision-minutes'
 import { LOAI, type Loai, type Weighing } from '#records/weighings'
-import { lotOf } from '#sanluong/panels/core/panel-lot'
+import { lotOfWeighing } from '#sanluong/panels/core/panel-lot'
 import { laTrangThung } from '#sanluong/workers/core/latex-sources'
 import { kgOf } from '#sanluong/yield/core/yield-factors'
 import { addDays, daysBetween, instantOf } from '#utils/dates'
@@ -9,14 +9,14 @@ import { round, showNumber } from '#utils/numbers'
 
 /** Deliveries are looked for so many days back. */
 export const DAYS_BACK = 9
-export const kinds: readonly ProductionKind[] = ['nuoc', 'tap']
+export const productionKinds: readonly ProductionKind[] = ['nuoc', 'tap']
 
 /** Scrap enters no table. */
-export const amount = (slip: Weighing, kind: ProductionKind) =>
+export const weighedKg = (slip: Weighing, kind: ProductionKind) =>
   kind === 'nuoc' ? kgOf(slip.nuoc) : kgOf(slip.chen) + kgOf(slip.dong)
 
 export const sourceOf = (slip: Weighing, kind: ProductionKind, isLot: (code: string) => boolean) =>
-  lotOf(slip, kind === 'tap' ? 'chen' : 'nuoc', isLot)
+  lotOfWeighing(slip, kind === 'tap' ? 'chen' : 'nuoc', isLot)
 
 /** What counts of the slips, in the order in which they were weighed. */
 export function weighed(slips: readonly Weighing[]) {
@@ -60,7 +60,7 @@ function totals(slips: readonly Weighing[], kind: ProductionKind, { counts, lotO
   const workers = new Map<string, Total>()
   const rinsed = new Map<string, Total>()
   for (const slip of slips) {
-    const kg = amount(slip, kind)
+    const kg = weighedKg(slip, kind)
     const { idnhanvien: ma = '' } = slip
     const lot = lotOf(slip, kind)
     if (kg <= 0 || !ma || !counts(lot, kind)) continue
@@ -170,7 +170,7 @@ const kindNames: Record<ProductionKind, string> = { nuoc: 'mủ nước', tap: '
 /** Whose latex of the day the station has corrected since the tables were filled, one line for each. */
 export function corrections(filled: ProductionBlock, now: ProductionBlock): string[] {
   const shown = (row: ProductionRow | undefined) => (row ? `${showNumber(row.nay, 1)} kg` : 'không có')
-  return kinds.flatMap((kind) => {
+  return productionKinds.flatMap((kind) => {
     const [before, after] = [filled, now].map((block) => new Map(block[kind]?.map((row) => [row.ma, row]))) as [
       Map<string, ProductionRow>,
       Map<string, ProductionRow>,

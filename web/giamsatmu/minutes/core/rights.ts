@@ -1,7 +1,7 @@
 // Who may do what with the minutes of a supervision. The page asks before it offers anything, the server before it writes.
 import type { MinutesBlock, MinutesMember, MinutesRole, SupervisionMinutes } from '#records/supervision-minutes'
 import { rightNow } from '#utils/server/server-clock'
-import { BB_KHOI, COMMENT } from './blocks'
+import { BB_KHOI, COMMENT_FIELD } from './blocks'
 import { stampMs } from './values'
 
 /** Null: nobody has saved a block yet. */
@@ -65,12 +65,12 @@ export function bbDanhSachKy(minutes: Minutes): SigningRow[] {
 export const signatureOf = (minutes: Minutes, { kyKey }: Pick<SigningRow, 'kyKey'>) => minutes?.chuKy?.[kyKey]
 export const bbDaCoChuKy = (minutes: Minutes) => Object.keys(minutes?.chuKy ?? {}).length > 0
 export function bbChuKyDu(minutes: Minutes) {
-  return bbDanhSachKy(minutes).some((row) => signatureOf(minutes, row)) && !awaited(minutes).length
+  return bbDanhSachKy(minutes).some((row) => signatureOf(minutes, row)) && !awaitedRows(minutes).length
 }
 /** Rows that still have to be signed. */
-export const awaited = (minutes: Minutes) =>
+export const awaitedRows = (minutes: Minutes) =>
   bbDanhSachKy(minutes).filter((row) => !row.khongKy && !signatureOf(minutes, row))
-export const unsignedRows = (minutes: Minutes, uid: string) => awaited(minutes).filter((row) => row.uid === uid)
+export const unsignedRows = (minutes: Minutes, uid: string) => awaitedRows(minutes).filter((row) => row.uid === uid)
 
 /** The PDF was built before the last change of a block, or before somebody joined the group. */
 export function isStale(minutes: Minutes) {
@@ -119,17 +119,17 @@ export function bbCoQuyen(minutes: Minutes, uid: string, block: string) {
 /** The production side comments on every item of a draft. */
 export const bbCoQuyenO = (minutes: Minutes, uid: string, block: string, field: string) =>
   bbCoQuyen(minutes, uid, block) ||
-  (field === COMMENT && bbLaDSX(minutes, uid) && bbTrangThai(minutes) === 'nhap' && !isFrozen(minutes))
+  (field === COMMENT_FIELD && bbLaDSX(minutes, uid) && bbTrangThai(minutes) === 'nhap' && !isFrozen(minutes))
 
 /** Why somebody may not save a block; '' if he may. */
-export function whyNot(minutes: Minutes, uid: string, block: string) {
-  if (bbCoQuyenO(minutes, uid, block, COMMENT)) return ''
+export function whyNotSaved(minutes: Minutes, uid: string, block: string) {
+  if (bbCoQuyenO(minutes, uid, block, COMMENT_FIELD)) return ''
   if (bbTrangThai(minutes) === 'hoanThanh') return 'Biên bản đã đủ chữ ký và khoá — không sửa được nữa.'
-  if (bbDaCoChuKy(minutes)) return FROZEN
+  if (bbDaCoChuKy(minutes)) return FROZEN_TEXT
   if (bbTrangThai(minutes) === 'choKy') return 'Biên bản đã xác nhận — chỉ tổ trưởng sửa được'
   return 'Chỉ tổ trưởng và người được giao nhập mục này: nhờ tổ trưởng bấm “👤 Giao”.'
 }
-export const FROZEN =
+export const FROZEN_TEXT =
   'Đã có người ký — nội dung bị đóng băng để khớp với bản PDF đã ký. Cần sửa thì tổ trưởng bấm “Mở lại để sửa” (huỷ hết chữ ký).'
 
 /** May the person choose who belongs to the group? An administrator names another leader for one who is ill or has left. */

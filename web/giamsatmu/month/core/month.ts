@@ -61,7 +61,7 @@ export function monthRows(days: readonly Partial<PointDay>[], entries: readonly 
 }
 
 /** One team, or the company. Days of several points are the same days. */
-export function together(rows: readonly MonthRow[], team = ''): MonthRow {
+export function monthSum(rows: readonly MonthRow[], team = ''): MonthRow {
   const all = empty(team, '')
   for (const row of rows) {
     all.days = Math.max(all.days, row.days)

@@ -57,7 +57,7 @@ export interface Control {
   tolerance: number
 }
 /** The limits themselves are still in control. */
-export const isOut = (lech: number | undefined, { mean: middle, sd, tolerance }: Control) =>
+export const isOutOfControl = (lech: number | undefined, { mean: middle, sd, tolerance }: Control) =>
   lech !== undefined && (Math.abs(lech - middle) > 2 * sd + 1e-9 || Math.abs(lech) > tolerance)
 
 export function statistics(days: readonly DayEntry[], tolerance: number) {
@@ -65,7 +65,13 @@ export function statistics(days: readonly DayEntry[], tolerance: number) {
   const control: Control = { mean: mean(values) ?? 0, sd: _sd(values), tolerance }
   const dk = days.reduce((sum, day) => sum + day.dk, 0)
   const qt = days.reduce((sum, day) => sum + day.qt, 0)
-  return { ...control, dk, qt, lech: difference(dk, qt) ?? 0, out: days.filter(({ lech }) => isOut(lech, control)) }
+  return {
+    ...control,
+    dk,
+    qt,
+    lech: difference(dk, qt) ?? 0,
+    out: days.filter(({ lech }) => isOutOfControl(lech, control)),
+  }
 }
 export type Statistics = ReturnType<typeof statistics>
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { HarvestRecord } from '#records/harvest'
-import { dayEntries, isOut, statistics, toleranceOf } from './days'
+import { dayEntries, isOutOfControl, statistics, toleranceOf } from './days'
 import { isOdd, vehicleDays } from './vehicles'
 
 const row = (day: string, dk_qk: number, qt_qk: number) => ({ ngay: `2026-11-${day}`, dk_qk, qt_qk })
@@ -21,7 +21,7 @@ test.each([
   [4, 0, 2, false],
   [4.1, 0, 2, true],
 ])('deviation %s, mean %s, σ %s', (lech, mean, sd, out) => {
-  expect(isOut(lech, { mean, sd, tolerance: 10 })).toBe(out)
+  expect(isOutOfControl(lech, { mean, sd, tolerance: 10 })).toBe(out)
 })
 
 test('tolerance', () => expect([toleranceOf(null), toleranceOf(0), toleranceOf(5)]).toEqual([10, 10, 5]))

@@ -4,7 +4,7 @@ import type { HarvestRecord } from '#records/harvest'
 import { LOAI, type Weighing } from '#records/weighings'
 import { newestHandovers } from '#sanluong/handovers/core/newest-handovers'
 import { teamsByUnit } from '#sanluong/core/unit-team'
-import { vehicleKey, vehicleOf } from '#sanluong/transport/core/wex-vehicle'
+import { vehicleKey, vehicleOfHarvest } from '#sanluong/transport/core/wex-vehicle'
 import { withOwnDays } from '#sanluong/yield/core/night-trucks'
 import { kgOf } from '#sanluong/yield/core/yield-factors'
 import { normCode } from '#utils/text'
@@ -62,7 +62,7 @@ export function vehicleDays(
   // What stood in for the weighbridge's tickets counts no more beside them.
   const counted = harvest.filter(({ source, replaced }) => source !== 'WEX_PURCHASE' && !replaced) as HarvestRecord[]
   for (const record of withOwnDays(counted, current)) {
-    const { plate, garden } = vehicleOf(record)
+    const { plate, garden } = vehicleOfHarvest(record)
     if (!plate || garden) continue
     // Without its reception points a vehicle belongs to the whole team.
     const own = !point && teamOf(record.donVi ?? '', record.importDate)?.idphongban === team
@@ -82,5 +82,5 @@ export const WEIGHED_ALIKE = 3
 export const isOdd = ({ difference }: VehicleDay) => difference === undefined || Math.abs(difference) > WEIGHED_ALIKE
 
 // Under their page-wide names: codes and plates as they compare.
-export const _plateOf = (record: HarvestRecord) => vehicleOf(record).plate
+export const _plateOf = (record: HarvestRecord) => vehicleOfHarvest(record).plate
 export { normCode as _normCode, vehicleKey as _bienSo }

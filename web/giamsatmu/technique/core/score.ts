@@ -37,7 +37,7 @@ export interface Score {
   counts: Record<string, number>
 }
 
-export function score(
+export function scoreSheet(
   trees: readonly Pick<InspectedTree, 'doSau' | 'loi'>[],
   cut: string,
   age: keyof typeof KT_SAU,

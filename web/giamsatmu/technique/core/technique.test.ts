@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { numberOf, readingOf } from './reading'
 import { ktHaoDam } from './scale'
-import { score, treeFaults } from './score'
+import { scoreSheet, treeFaults } from './score'
 
 test.each([
   ['1', 2, '', '0,1', false],
@@ -46,6 +46,6 @@ test('points, counts and grade', () => {
     { doSau: [0.8, null, null], loi: [] },
     { doSau: [null, null, null], loi: [] },
   ]
-  expect(score(trees, 'ngua_ns', '3')).toMatchObject({ total: 7, grade: 'Giỏi', counts: { sat: 2, pham: 1 } })
-  expect(score([], 'up_ks', '3')).toMatchObject({ total: 0, grade: 'Xuất sắc' })
+  expect(scoreSheet(trees, 'ngua_ns', '3')).toMatchObject({ total: 7, grade: 'Giỏi', counts: { sat: 2, pham: 1 } })
+  expect(scoreSheet([], 'up_ks', '3')).toMatchObject({ total: 0, grade: 'Xuất sắc' })
 })

@@ -101,7 +101,7 @@ export function plansOf(plan: Partial<YearPlan> | undefined, codes: Readonly<Rec
 export const completion = (kg: number, plan: number | undefined) => (plan && plan > 0 ? (kg / plan) * 100 : undefined)
 
 /** Green from the whole plan on; amber from `near` percent. */
-export const level = (percent: number, near: number) =>
+export const planLevel = (percent: number, near: number) =>
   percent >= 100 ? ('ok' as const) : percent >= near ? ('warn' as const) : ('bad' as const)
 /** The overview warns earlier than the plan. */
 export const nearPlan = { overview: 80, plan: 70 }

@@ -58,7 +58,7 @@ export function trends(
 }
 
 /** Declines are the steepest first; who delivers nothing any more is no decline but a stop. */
-export const judged = (workers: readonly Trend[]) => ({
+export const judgeTrends = (workers: readonly Trend[]) => ({
   declines: workers.filter(({ delta, nd }) => delta <= -25 && nd > 0).sort((a, b) => a.delta - b.delta),
   stops: workers.filter(({ nd }) => !nd),
   rises: workers.filter(({ delta }) => delta >= 10).length,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { aggByDoi, cumulative, level, nearPlan, plansOf } from './cumulative'
-import { judged, trends } from './decline'
+import { aggByDoi, cumulative, planLevel, nearPlan, plansOf } from './cumulative'
+import { judgeTrends, trends } from './decline'
 import { slipsOf, yieldMeasure } from './period'
 
 const show = (value: number, decimals = 0) => value.toFixed(decimals)
@@ -37,7 +37,7 @@ test('plans are found by team code; the groupâ€™s target goes before the teamsâ€
   expect(plansOf({ doi, khTapDoan: 120 }, { doc1: 'A' })).toEqual({ A: 50_000, C: 20_000, Cty: 120_000 })
   expect(plansOf({ doi, khTapDoan: 0 }, {}).Cty).toBe(70_000)
   expect(plansOf(undefined, {})).toEqual({})
-  expect([level(80, nearPlan.overview), level(70, nearPlan.plan), level(69.9, nearPlan.plan)]).toEqual([
+  expect([planLevel(80, nearPlan.overview), planLevel(70, nearPlan.plan), planLevel(69.9, nearPlan.plan)]).toEqual([
     'warn',
     'warn',
     'bad',
@@ -74,7 +74,7 @@ test('declines, stops and rises of fourteen days', () => {
     '2026-11-14',
     (id) => id === 'group',
   )
-  const { declines, stops, rises } = judged(found)
+  const { declines, stops, rises } = judgeTrends(found)
   expect(found.map(({ id }) => id)).toEqual(['less', 'gone', 'more'])
   expect(declines).toMatchObject([{ id: 'less', td: 3, nd: 2, truoc: 10, nay: 7, delta: -30 }])
   expect(stops).toMatchObject([{ id: 'gone', delta: -100 }])

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { type ChuThich, diemXoay, doiCo, boNenTrang, xoayChuThich } from './annotations'
+import { type Annotation, turnedPoint, resizeAnnotation, clearPaper, xoayChuThich } from './annotations'
 
 const look = { mau: '#000000', day: 1 }
-const all = (): ChuThich[] => [
+const all = (): Annotation[] => [
   { loai: 'che', x: 10, y: 20, w: 30, h: 40, ...look },
   { loai: 'chu', x: 10, y: 20, co: 12, mau: '#000000', dam: false, noi: 'a' },
   { loai: 've', diem: [[10, 20], [100, 200]], ...look }, // prettier-ignore
@@ -21,7 +21,7 @@ test('a quarter turn keeps everything on its spot of the paper; four of them, or
   expect(page.chu).toMatchObject(all())
   for (const [width, height] of [[800, 600], [600, 800], [800, 600]] as const) xoayChuThich(turned, true, width, height) // prettier-ignore
   expect(turned.chu).toMatchObject(all())
-  const [x, y] = diemXoay({ x: 5, y: 5, goc: 90 }, 3, 1)
+  const [x, y] = turnedPoint({ x: 5, y: 5, goc: 90 }, 3, 1)
   expect([x, y].map(Math.round)).toEqual([4, 8])
 })
 
@@ -30,7 +30,7 @@ test('pictures keep their proportions, frames do not shrink below 6 points', () 
   const frame = { loai: 'khung', x: 0, y: 0, w: 100, h: 50, ...look } as const
   const sized = (one: typeof picture | typeof frame, dx: number, dy: number) => {
     const copy = { ...one }
-    doiCo(copy, one, dx, dy)
+    resizeAnnotation(copy, one, dx, dy)
     return [copy.w, copy.h]
   }
   expect([sized(picture, 100, 0), sized(frame, -200, 10), sized(frame, 0, -90)]).toEqual([[200, 100], [6, 60], [100, 6]]) // prettier-ignore
@@ -38,6 +38,6 @@ test('pictures keep their proportions, frames do not shrink below 6 points', () 
 
 test('the paper behind a signature goes, the ink stays', () => {
   const pixels = new Uint8ClampedArray([250, 240, 230, 255, 200, 193, 210, 255, 20, 30, 150, 255])
-  boNenTrang(pixels)
+  clearPaper(pixels)
   expect([pixels[3], pixels[7], pixels[11]]).toEqual([0, 125, 255])
 })

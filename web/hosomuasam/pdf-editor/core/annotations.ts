@@ -7,7 +7,7 @@ interface Box {
   w: number
   h: number
 }
-export interface Chu {
+export interface TextNote {
   loai: 'chu'
   x: number
   y: number
@@ -18,43 +18,47 @@ export interface Chu {
   /** Degrees clockwise about the upper left corner. */
   goc?: number
 }
-export interface Anh extends Box {
+export interface PictureNote extends Box {
   loai: 'anh'
   /** PNG as a data address. */
   src: string
   goc?: number
 }
-export interface Ve {
+export interface DrawnLine {
   loai: 've'
   diem: [x: number, y: number][]
   mau: string
   day: number
 }
 /** White-out, highlight, frame; only the frame shows its colour and width. */
-export interface Hop extends Box {
+export interface BoxNote extends Box {
   loai: 'che' | 'to' | 'khung'
   mau: string
   day: number
 }
-export type ChuThich = Chu | Anh | Ve | Hop
+export type Annotation = TextNote | PictureNote | DrawnLine | BoxNote
 
-export const MAU_TO_SANG = '#facc15'
-export const DO_MO_TO_SANG = 0.38
+export const HIGHLIGHT_COLOUR = '#facc15'
+export const HIGHLIGHT_OPACITY = 0.38
 /** Where a line's baseline lies, from 0, and how far the lines are apart, in sizes of the text. */
-export const dongChu = (line: number) => 0.9 + 1.18 * line
+export const baselineOf = (line: number) => 0.9 + 1.18 * line
 
-export const banSaoChuThich = (one: ChuThich): ChuThich =>
+export const copyAnnotation = (one: Annotation): Annotation =>
   one.loai === 've' ? { ...one, diem: one.diem.map(([x, y]) => [x, y]) } : { ...one }
 
 /** The point so far from the corner of a turned text or picture. */
-export function diemXoay({ x, y, goc = 0 }: Pick<Chu, 'x' | 'y' | 'goc'>, dx: number, dy: number): [number, number] {
+export function turnedPoint(
+  { x, y, goc = 0 }: Pick<TextNote, 'x' | 'y' | 'goc'>,
+  dx: number,
+  dy: number,
+): [number, number] {
   const angle = (goc * Math.PI) / 180
   const [cos, sin] = [Math.cos(angle), Math.sin(angle)]
   return [x + dx * cos - dy * sin, y + dx * sin + dy * cos]
 }
 
 /** A quarter turn of the page, whose frame was `rong` by `cao` before: everything stays on the same spot of the paper. */
-export function xoayChuThich({ chu }: { chu: ChuThich[] }, clockwise: boolean, width: number, height: number) {
+export function xoayChuThich({ chu }: { chu: Annotation[] }, clockwise: boolean, width: number, height: number) {
   const turned = ([x, y]: [number, number]): [number, number] => (clockwise ? [height - y, x] : [y, width - x])
   for (const one of chu)
     if (one.loai === 've') one.diem = one.diem.map(turned)
@@ -69,8 +73,8 @@ export function xoayChuThich({ chu }: { chu: ChuThich[] }, clockwise: boolean, w
 }
 
 /** Moves it from where it was when the gesture began. */
-export function doiCho(one: ChuThich, from: ChuThich, dx: number, dy: number) {
-  if (one.loai === 've') one.diem = (from as Ve).diem.map(([x, y]) => [x + dx, y + dy])
+export function moveAnnotation(one: Annotation, from: Annotation, dx: number, dy: number) {
+  if (one.loai === 've') one.diem = (from as DrawnLine).diem.map(([x, y]) => [x + dx, y + dy])
   else {
     one.x = (from as Box).x + dx
     one.y = (from as Box).y + dy
@@ -79,7 +83,7 @@ export function doiCho(one: ChuThich, from: ChuThich, dx: number, dy: number) {
 
 const LEAST = 6
 
-export function doiCo(one: Anh | Hop, from: Anh | Hop, dx: number, dy: number) {
+export function resizeAnnotation(one: PictureNote | BoxNote, from: PictureNote | BoxNote, dx: number, dy: number) {
   // A turned picture grows along its own sides.
   const angle = (-(('goc' in from && from.goc) || 0) * Math.PI) / 180
   const [across, down] = [dx * Math.cos(angle) - dy * Math.sin(angle), dx * Math.sin(angle) + dy * Math.cos(angle)]
@@ -88,7 +92,7 @@ export function doiCo(one: Anh | Hop, from: Anh | Hop, dx: number, dy: number) {
 }
 
 /** The paper behind a photographed signature becomes transparent, the ink stays. */
-export function boNenTrang(pixels: Uint8ClampedArray) {
+export function clearPaper(pixels: Uint8ClampedArray) {
   for (let at = 0; at < pixels.length; at += 4) {
     const darkest = Math.min(pixels[at]!, pixels[at + 1]!, pixels[at + 2]!)
     if (darkest > 215) pixels[at + 3] = 0
@@ -97,9 +101,9 @@ export function boNenTrang(pixels: Uint8ClampedArray) {
 }
 
 /** Draws them on a canvas at a scale; `picture` answers what has been decoded. */
-export function veLenKhung(
+export function drawAnnotations(
   context: CanvasRenderingContext2D,
-  all: readonly ChuThich[],
+  all: readonly Annotation[],
   k: number,
   picture: (src: string) => CanvasImageSource | undefined,
 ) {
@@ -121,7 +125,7 @@ export function veLenKhung(
       } else {
         context.fillStyle = one.mau
         context.font = `${one.dam ? 'bold ' : ''}${one.co * k}px "Times New Roman", Times, serif`
-        for (const [at, line] of one.noi.split('\n').entries()) context.fillText(line, 0, one.co * k * dongChu(at))
+        for (const [at, line] of one.noi.split('\n').entries()) context.fillText(line, 0, one.co * k * baselineOf(at))
       }
     } else {
       const place = [one.x * k, one.y * k, one.w * k, one.h * k] as const
@@ -130,8 +134,8 @@ export function veLenKhung(
         context.lineWidth = one.day * k
         context.strokeRect(...place)
       } else {
-        context.globalAlpha = one.loai === 'to' ? DO_MO_TO_SANG : 1
-        context.fillStyle = one.loai === 'to' ? MAU_TO_SANG : '#fff'
+        context.globalAlpha = one.loai === 'to' ? HIGHLIGHT_OPACITY : 1
+        context.fillStyle = one.loai === 'to' ? HIGHLIGHT_COLOUR : '#fff'
         context.fillRect(...place)
       }
     }

@@ -1,24 +1,30 @@
 // What a statement is tidied of when it is opened, who is offered as a payer, and what its checks find.
-import { ddmm } from '#hosomuasam/core/dates'
+import { dayFirst } from '#hosomuasam/core/dates'
 import { boDau } from '#hosomuasam/core/names'
-import { dinhDangSo, so } from '#hosomuasam/core/numbers'
-import { chungTu, hoSoCo, laMotHoaDon, laMotNguoiBan, tenHoSo } from '#hosomuasam/core/paid-twice'
+import { dinhDangSo, asNumber } from '#hosomuasam/core/numbers'
+import {
+  indexedInvoices,
+  entriesWithInvoices,
+  shareInvoice,
+  isSameSeller,
+  entryName,
+} from '#hosomuasam/core/paid-twice'
 import type { Payer, Statement, StatementLine } from '#records/payment-statements'
 import type { IndexEntry } from '#records/procurement'
-import { gonSo, tachDs, tienTe, tyGiaGoiY, vndDong } from './statement'
-import { laHaiKhoan } from './vouchers'
+import { voucherKey, splitList, currencyOf, tyGiaGoiY, vndDong } from './statement'
+import { areTwoPayments } from './vouchers'
 
 /** Not a department, a company or an account's address. */
 export const laTenNguoi = (name: string) =>
   /^\p{L}+\.?(?: \p{L}+\.?){1,6}$/u.test(name.normalize('NFC').trim()) &&
   !/^(cong ty|phong|ban|to|doi|van phong|xi nghiep|nha may|cua hang|quan tri|tai khoan|ke toan)\b/.test(boDau(name))
 
-export const nguoiMoi = (ten = ''): Payer => ({ ten, the4: '', tk: '', nh: '' })
+export const newPayer = (ten = ''): Payer => ({ ten, the4: '', tk: '', nh: '' })
 
 /** Persons of the policies, then whoever makes the statement. */
 export function nguoiGoiY({ chu_truong, nguoi }: Pick<Statement, 'chu_truong' | 'nguoi'>, maker: string): string[] {
   const known = new Set(nguoi.map(({ ten }) => boDau(ten)))
-  return [...chu_truong.flatMap((one) => tachDs(one.nguoi)), maker.trim()].filter((name) => {
+  return [...chu_truong.flatMap((one) => splitList(one.nguoi)), maker.trim()].filter((name) => {
     if (!laTenNguoi(name) || known.has(boDau(name))) return false
     known.add(boDau(name))
     return true
@@ -31,18 +37,18 @@ const sign = (line: StatementLine) =>
   )
 
 /** Lines that were read again and again; those without any number always stay. */
-export function boDongTrung(lines: readonly StatementLine[]): StatementLine[] {
+export function withoutDuplicates(lines: readonly StatementLine[]): StatementLine[] {
   const kept = new Map<string, string[]>()
   return lines.filter((line) => {
     if (!String(line.so_hd ?? '').trim() && !String(line.so_bn ?? '').trim()) return true
     const sellers = kept.get(sign(line)) ?? []
-    if (sellers.some((seller) => laMotNguoiBan(seller, line.ncc))) return false
+    if (sellers.some((seller) => isSameSeller(seller, line.ncc))) return false
     return !!kept.set(sign(line), [...sellers, line.ncc])
   })
 }
 
 /** Records that are no person, and that nothing was written in. */
-export const boNguoiThua = ({ nguoi, dong }: Pick<Statement, 'nguoi' | 'dong'>): Payer[] =>
+export const withoutEmptyPayers = ({ nguoi, dong }: Pick<Statement, 'nguoi' | 'dong'>): Payer[] =>
   nguoi.filter(
     ({ ten, the4, tk }) =>
       laTenNguoi(ten) || !!the4?.trim() || !!tk?.trim() || (!!ten && dong.some((line) => line.nguoi === ten)),
@@ -68,20 +74,23 @@ export function kiemBangKe(
     const say = (muc: StatementFinding['muc'], text: string) =>
       findings.push({ muc, noi: `Dòng ${at + 1}${line.ncc ? ` (${line.ncc})` : ''}: ${text}` })
     const number = String(line.so_hd ?? '').trim()
-    const invoice = chungTu(number, line.ncc)
-    const above = statement.dong.slice(0, at).findIndex((one) => laMotHoaDon(chungTu(one.so_hd, one.ncc), invoice))
-    const isTwin = (one: StatementLine) => gonSo(one.so_hd) === gonSo(number) && !laHaiKhoan(one, line)
-    const twin = gonSo(number) && others.find(({ dong }) => dong.some(isTwin))
-    const [elsewhere] = twin ? [] : hoSoCo(invoice, index)
-    const place = above >= 0 ? `dòng ${above + 1}` : twin ? `bộ “${twin.ten}”` : elsewhere && tenHoSo(elsewhere)
+    const invoice = indexedInvoices(number, line.ncc)
+    const above = statement.dong
+      .slice(0, at)
+      .findIndex((one) => shareInvoice(indexedInvoices(one.so_hd, one.ncc), invoice))
+    const isTwin = (one: StatementLine) => voucherKey(one.so_hd) === voucherKey(number) && !areTwoPayments(one, line)
+    const twin = voucherKey(number) && others.find(({ dong }) => dong.some(isTwin))
+    const [elsewhere] = twin ? [] : entriesWithInvoices(invoice, index)
+    const place = above >= 0 ? `dòng ${above + 1}` : twin ? `bộ “${twin.ten}”` : elsewhere && entryName(elsewhere)
     if (place) say('loi', `hoá đơn ${number} đã có ở ${place} — kiểm để không thanh toán hai lần`)
     const suggested = tyGiaGoiY(statement, line)
-    const rate = so(line.ty_gia)
-    if (!vndDong(line) && so(line.so_tien)) say('loi', `chưa có tỷ giá ${tienTe(line)} — số tiền VNĐ đang là 0`)
+    const rate = asNumber(line.ty_gia)
+    if (!vndDong(line) && asNumber(line.so_tien))
+      say('loi', `chưa có tỷ giá ${currencyOf(line)} — số tiền VNĐ đang là 0`)
     else if (suggested && rate && rate !== suggested)
       say(
         'luuy',
-        `tỷ giá ${dinhDangSo(rate)} khác Vietcombank ngày ${ddmm(line.ngay_tt)} — ngân hàng là ${dinhDangSo(suggested)}`,
+        `tỷ giá ${dinhDangSo(rate)} khác Vietcombank ngày ${dayFirst(line.ngay_tt)} — ngân hàng là ${dinhDangSo(suggested)}`,
       )
     if (!line.nguoi?.trim() && !(statement.gop_mot_nguoi && statement.nguoi_nhan_gop))
       say('luuy', 'chưa chọn người thanh toán')
@@ -89,5 +98,8 @@ export function kiemBangKe(
   return findings
 }
 
-export const boKhac = (rows: readonly (Statement & { id: string })[], id: string, name: (bk: Statement) => string) =>
-  rows.filter((one) => one.id !== id).map((one) => ({ ten: name(one), dong: one.dong ?? [] }))
+export const otherStatements = (
+  rows: readonly (Statement & { id: string })[],
+  id: string,
+  name: (bk: Statement) => string,
+) => rows.filter((one) => one.id !== id).map((one) => ({ ten: name(one), dong: one.dong ?? [] }))

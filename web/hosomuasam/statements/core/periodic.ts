@@ -1,14 +1,18 @@
 // A package that is really a periodic payment: by what it shows, and for which month.
 import { boDau } from '#hosomuasam/core/names'
 import { NCC_DINH_KY, TEP_HOA_DON } from '#hosomuasam/statements/constants'
-import type { Goi } from '#records/procurement'
+import type { ProcurementPackage } from '#records/procurement'
 import { addMonths } from '#utils/dates'
 
 const PAYMENT = /thanh\s*to[aá]n|chi\s*ph[ií]|c[uư][oớ]c/iu
 /** As whole words; "hai" is none. */
 const SERVICE = /(?:^|[^\p{L}\d])(?:ai|cloud|tr[ií] tu[eệ] nh[aâ]n t[aạ]o)(?:[^\p{L}\d]|$)/iu
 
-export function dauHieuDinhKy({ ten_goi, tep_bg, bao_gia }: Pick<Goi, 'ten_goi' | 'tep_bg' | 'bao_gia'>): string[] {
+export function dauHieuDinhKy({
+  ten_goi,
+  tep_bg,
+  bao_gia,
+}: Pick<ProcurementPackage, 'ten_goi' | 'tep_bg' | 'bao_gia'>): string[] {
   const signs: string[] = []
   const name = ten_goi.normalize('NFC')
   if (PAYMENT.test(name) && (NCC_DINH_KY.test(name) || SERVICE.test(name))) signs.push(`tên gói “${ten_goi}”`)
@@ -25,7 +29,7 @@ export function dauHieuDinhKy({ ten_goi, tep_bg, bao_gia }: Pick<Goi, 'ten_goi' 
 const MONTH = /th[aá]ng\s*0?(\d{1,2})(?:\s*(?:n[aă]m|[/.-])\s*(\d+))?/iu
 
 /** "… tháng 8/2026" → "2026-08"; without a month in the name that of today. */
-export function thangCuaGoi({ ten_goi }: Pick<Goi, 'ten_goi'>, today: string): string {
+export function thangCuaGoi({ ten_goi }: Pick<ProcurementPackage, 'ten_goi'>, today: string): string {
   const [, month, typed = ''] = MONTH.exec(ten_goi.normalize('NFC')) ?? []
   const now = today.slice(0, 7)
   if (!month || +month < 1 || +month > 12) return now

@@ -1,19 +1,19 @@
 // A payment statement's sums, payment sheets and defaults.
-import { ddmm } from '#hosomuasam/core/dates'
+import { dayFirst } from '#hosomuasam/core/dates'
 import { boDau } from '#hosomuasam/core/names'
-import { lamTron, so } from '#hosomuasam/core/numbers'
+import { lamTron, asNumber } from '#hosomuasam/core/numbers'
 import { banSao } from '#hosomuasam/core/package'
-import { chungTu } from '#hosomuasam/core/paid-twice'
-import { ghiChuTyGia } from '#hosomuasam/statements/constants'
+import { indexedInvoices } from '#hosomuasam/core/paid-twice'
+import { rateNote } from '#hosomuasam/statements/constants'
 import type { Policy, RateRecord, Statement, StatementLine, Voucher } from '#records/payment-statements'
 
-export const tienTe = ({ tien_te }: Pick<StatementLine, 'tien_te'>) => tien_te?.trim().toUpperCase() || 'USD'
+export const currencyOf = ({ tien_te }: Pick<StatementLine, 'tien_te'>) => tien_te?.trim().toUpperCase() || 'USD'
 
 /** Whole dong: the printed lines add up to the printed total. */
 export function vndDong(lines: Pick<StatementLine, 'tien_te' | 'so_tien' | 'ty_gia' | 'vnd_sao_ke'>): number {
-  if (tienTe(lines) === 'VND') return so(lines.so_tien)
-  const charged = so(lines.vnd_sao_ke)
-  return charged > 0 ? charged : lamTron(so(lines.so_tien) * so(lines.ty_gia))
+  if (currencyOf(lines) === 'VND') return asNumber(lines.so_tien)
+  const charged = asNumber(lines.vnd_sao_ke)
+  return charged > 0 ? charged : lamTron(asNumber(lines.so_tien) * asNumber(lines.ty_gia))
 }
 
 export type CountedLine = StatementLine & { stt: number; vnd: number }
@@ -38,7 +38,7 @@ export function tinhBangKe(statement: Statement) {
 }
 
 /** "a, b; c" or a list, without blanks and empty parts. */
-export const tachDs = (list: string[] | string | undefined, by: RegExp = /[,;]/) =>
+export const splitList = (list: string[] | string | undefined, by: RegExp = /[,;]/) =>
   (Array.isArray(list) ? list : (list ?? '').split(by)).map((one) => one.trim()).filter(Boolean)
 
 export function chuTruongCua(
@@ -49,7 +49,7 @@ export function chuTruongCua(
   if (ct) return chu_truong.find(({ id }) => id === ct)
   const text = boDau(`${ncc} ${mo_ta}`)
   return chu_truong.find(({ ncc_khop }) =>
-    tachDs(ncc_khop)
+    splitList(ncc_khop)
       .map(boDau)
       .some((word) => word && text.includes(word)),
   )
@@ -71,7 +71,7 @@ export function dienGiaiNguoi(
     gathered.set(key, found)
   }
   return [...gathered.values()].map(({ ct, dong: lines }) => {
-    const days = lines.filter(({ ngay_tt }) => ngay_tt).map(({ ngay_tt }) => ddmm(ngay_tt).slice(0, 5))
+    const days = lines.filter(({ ngay_tt }) => ngay_tt).map(({ ngay_tt }) => dayFirst(ngay_tt).slice(0, 5))
     const text = [
       'Thanh toán',
       ct ? ct.ten : `chi phí ${lines[0]!.ncc}`,
@@ -100,12 +100,12 @@ export function bangKeMoi(thang: string, before?: Statement): Statement {
     tep: [],
     loai_ty_gia,
     vcb: {},
-    ghi_chu_ty_gia: before?.ghi_chu_ty_gia ?? ghiChuTyGia(loai_ty_gia),
+    ghi_chu_ty_gia: before?.ghi_chu_ty_gia ?? rateNote(loai_ty_gia),
   }
 }
 
 /** As the pages know it: older statements lack fields. */
-export const duTruongBk = <Stored extends Partial<Statement>>(stored: Stored): Statement & Stored => ({
+export const wholeStatement = <Stored extends Partial<Statement>>(stored: Stored): Statement & Stored => ({
   ...bangKeMoi(stored.thang ?? ''),
   ...stored,
 })
@@ -113,36 +113,36 @@ export const duTruongBk = <Stored extends Partial<Statement>>(stored: Stored): S
 // ---- the bank's rates
 
 /** Where a day's rates stand in `vcb`. Those of USD have always stood under the day alone. */
-export const khoaTyGia = (day: string, currency: string) => (currency === 'USD' ? day : `${day}_${currency}`)
+export const rateKey = (day: string, currency: string) => (currency === 'USD' ? day : `${day}_${currency}`)
 
 export function tyGiaGoiY(statement: Pick<Statement, 'vcb' | 'loai_ty_gia'>, line: StatementLine): number {
-  const currency = tienTe(line)
+  const currency = currencyOf(line)
   if (currency === 'VND' || !line.ngay_tt) return 0
-  const rates: Partial<RateRecord> | undefined = statement.vcb[khoaTyGia(line.ngay_tt, currency)]
-  return so(rates?.[statement.loai_ty_gia])
+  const rates: Partial<RateRecord> | undefined = statement.vcb[rateKey(line.ngay_tt, currency)]
+  return asNumber(rates?.[statement.loai_ty_gia])
 }
 
 /** Changes day or currency of a line: the bank's rate of before goes with them, a typed one stays. */
-export function doiNgayTien(statement: Statement, line: StatementLine, change: () => void) {
-  const known = so(line.ty_gia)
+export function changeDayOrCurrency(statement: Statement, line: StatementLine, change: () => void) {
+  const known = asNumber(line.ty_gia)
   const isOfBank = known > 0 && known === tyGiaGoiY(statement, line)
   change()
   if (isOfBank) line.ty_gia = tyGiaGoiY(statement, line) || ''
 }
 
 /** Another kind of rate: the note below the printed statement names it, unless somebody has written one of his own. */
-export function doiLoaiTyGia(statement: Statement, change: () => void) {
-  const isOwn = statement.ghi_chu_ty_gia !== ghiChuTyGia(statement.loai_ty_gia)
+export function changeRateKind(statement: Statement, change: () => void) {
+  const isOwn = statement.ghi_chu_ty_gia !== rateNote(statement.loai_ty_gia)
   change()
-  if (!isOwn) statement.ghi_chu_ty_gia = ghiChuTyGia(statement.loai_ty_gia)
+  if (!isOwn) statement.ghi_chu_ty_gia = rateNote(statement.loai_ty_gia)
 }
 
 /** Answers how many lines got the bank's rate; `ghiDe`: also those that have another one. */
-export function dienTyGia(statement: Statement, overwrite: boolean): number {
+export function fillRates(statement: Statement, overwrite: boolean): number {
   let filled = 0
   for (const line of statement.dong) {
     const rate = tyGiaGoiY(statement, line)
-    if (!rate || (!overwrite && so(line.ty_gia) > 0)) continue
+    if (!rate || (!overwrite && asNumber(line.ty_gia) > 0)) continue
     line.ty_gia = rate
     filled++
   }
@@ -158,17 +158,17 @@ export const soHoaDonCua = ({ dong }: Pick<Statement, 'dong'>) =>
   (dong ?? []).map(({ so_hd }) => String(so_hd ?? '').trim()).filter(Boolean)
 
 /** What colleagues may know of it. */
-export const chiMucCuaBk = (statement: Statement) => ({
+export const statementIndexEntry = (statement: Statement) => ({
   la_bk: true,
   ten_goi: tenBk(statement).slice(0, 300),
   tao_boi: statement.tao_boi ?? '',
   tao_boi_ten: statement.tao_boi_ten ?? '',
   da_xoa: !!statement.da_xoa,
-  chung_tu: statement.dong.flatMap(({ so_hd, ncc }) => chungTu(so_hd, ncc)),
+  chung_tu: statement.dong.flatMap(({ so_hd, ncc }) => indexedInvoices(so_hd, ncc)),
 })
 
 /** Numbers of vouchers compare by their letters and digits alone. */
-export const gonSo = (text: unknown) =>
+export const voucherKey = (text: unknown) =>
   String(text ?? '')
     .toUpperCase()
     .replace(/[^A-Z0-9]/g, '')
@@ -177,7 +177,7 @@ export const gonSo = (text: unknown) =>
 export function thuTuTepBk({ dong, tep }: Pick<Statement, 'dong' | 'tep'>): Voucher[] {
   const taken = new Set<Voucher>()
   for (const { so_hd, so_bn } of dong)
-    for (const number of [gonSo(so_hd), gonSo(so_bn)])
-      if (number.length >= 4) for (const file of tep) if (gonSo(file.ten).includes(number)) taken.add(file)
+    for (const number of [voucherKey(so_hd), voucherKey(so_bn)])
+      if (number.length >= 4) for (const file of tep) if (voucherKey(file.ten).includes(number)) taken.add(file)
   return [...taken, ...tep.filter((file) => !taken.has(file))]
 }

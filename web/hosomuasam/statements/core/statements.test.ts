@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import type { Statement, StatementLine } from '#records/payment-statements'
-import { boDongTrung, boNguoiThua, kiemBangKe, laTenNguoi, nguoiGoiY, nguoiMoi } from './clean-up'
+import { withoutDuplicates, withoutEmptyPayers, kiemBangKe, laTenNguoi, nguoiGoiY, newPayer } from './clean-up'
 import { dauHieuDinhKy, thangCuaGoi } from './periodic'
-import { bangKeMoi, dienGiaiNguoi, dienTyGia, doiNgayTien, thuTuTepBk, tinhBangKe, vndDong } from './statement'
-import { dongMoi, dongTuChungTu, gopCapTach, timCapTach } from './vouchers'
+import { bangKeMoi, dienGiaiNguoi, fillRates, changeDayOrCurrency, thuTuTepBk, tinhBangKe, vndDong } from './statement'
+import { newStatementLine, dongTuChungTu, gopCapTach, timCapTach } from './vouchers'
 
-const line = (more: Partial<StatementLine>): StatementLine => ({ ...dongMoi(), ...more })
+const line = (more: Partial<StatementLine>): StatementLine => ({ ...newStatementLine(), ...more })
 const statement = (more: Partial<Statement>): Statement => ({ ...bangKeMoi('2026-08'), ...more })
 
 test('dong of a line: the amount, what the card was charged with, or by the rate', () => {
@@ -69,7 +69,7 @@ test('a receipt finds its invoice by number, else by amount within 31 days', () 
 })
 
 test('what the AI read becomes lines; two papers of one number are one', () => {
-  const nguoi = [{ ...nguoiMoi('Trần Thị Lan'), the4: '1111; 4242' }]
+  const nguoi = [{ ...newPayer('Trần Thị Lan'), the4: '1111; 4242' }]
   const read = [
     { loai: 'hoa_don', so_hd: 'INV-1', ncc: 'Claude', ngay_hd: '2026-08-01', ngay_tt: '2026-08-01', tong: '1,020.50', tien_te: 'usd' },
     { loai: 'bien_nhan', so_hd: 'INV-1', so_bien_nhan: '77', ngay_tt: '2026-08-03', tong: null, the4: 'Visa •••• 4242' },
@@ -102,7 +102,7 @@ test('rates by day and currency; those kept under the day alone are of USD', () 
     vcb: { '2026-08-05': rate(26_000), '2026-08-05_EUR': rate(30_000) },
     dong: [line(paid), line({ ...paid, tien_te: 'EUR' }), line({ ...paid, ty_gia: 25_000 }), line({ ...paid, tien_te: 'SGD' })],
   }) // prettier-ignore
-  expect(dienTyGia(own, false)).toBe(2)
+  expect(fillRates(own, false)).toBe(2)
   expect(own.dong.map(({ ty_gia }) => ty_gia)).toEqual([26_000, 30_000, 25_000, ''])
   own.dong[0]!.so_hd = 'INV-1'
   const findings = kiemBangKe({ ...own, gop_mot_nguoi: true, nguoi_nhan_gop: 'An' }, [{ ten: 'Tháng 7', dong: [line({ so_hd: 'inv 1' })] }]) // prettier-ignore
@@ -111,10 +111,10 @@ test('rates by day and currency; those kept under the day alone are of USD', () 
     'luuy Dòng 3',
     'loi Dòng 4',
   ])
-  expect(dienTyGia(own, true)).toBe(3)
+  expect(fillRates(own, true)).toBe(3)
   const [ofBank, , typed] = own.dong as [(typeof own.dong)[0], unknown, (typeof own.dong)[0]]
   typed.ty_gia = 25_000
-  for (const one of [ofBank, typed]) doiNgayTien(own, one, () => (one.ngay_tt = '2026-08-06'))
+  for (const one of [ofBank, typed]) changeDayOrCurrency(own, one, () => (one.ngay_tt = '2026-08-06'))
   expect([ofBank.ty_gia, typed.ty_gia], 'paid on another day').toEqual(['', 25_000])
 })
 
@@ -133,14 +133,16 @@ test('an invoice in two lines of one statement is told; the same number of anoth
 
 test('tidying: repeated lines, records that are no person, the order of vouchers', () => {
   const same = { so_hd: 'A1', so_tien: 20, ngay_tt: '2026-08-05' }
-  expect(boDongTrung([line(same), line({ ...same, ncc: 'x' }), line({ ...same, so_tien: 21 }), line({}), line({})])).toHaveLength(4) // prettier-ignore
-  expect(boDongTrung([line({ ...same, ncc: 'Viễn thông Mẫu' }), line({ ...same, ncc: 'Cửa hàng in' })])).toHaveLength(2)
+  expect(withoutDuplicates([line(same), line({ ...same, ncc: 'x' }), line({ ...same, so_tien: 21 }), line({}), line({})])).toHaveLength(4) // prettier-ignore
+  expect(
+    withoutDuplicates([line({ ...same, ncc: 'Viễn thông Mẫu' }), line({ ...same, ncc: 'Cửa hàng in' })]),
+  ).toHaveLength(2)
   const names = ['Trần Thị Lan', 'lan@dorvan.example', 'Phòng Kế hoạch', 'Lan', 'Công ty An Phát', 'Ban Giám đốc']
   expect(names.filter(laTenNguoi)).toEqual(['Trần Thị Lan'])
-  const nguoi = [nguoiMoi('x@y'), { ...nguoiMoi('z@y'), the4: '1' }, nguoiMoi('w@y')]
-  expect(boNguoiThua({ nguoi, dong: [line({ nguoi: 'w@y' })] })).toHaveLength(2)
+  const nguoi = [newPayer('x@y'), { ...newPayer('z@y'), the4: '1' }, newPayer('w@y')]
+  expect(withoutEmptyPayers({ nguoi, dong: [line({ nguoi: 'w@y' })] })).toHaveLength(2)
   const chu_truong = [{ id: 'a', ten: '', can_cu: '', ncc_khop: '', nguoi: 'Trần Thị Lan; Lê An' }]
-  expect(nguoiGoiY({ chu_truong, nguoi: [nguoiMoi('tran thi lan')] }, 'lê an')).toEqual(['Lê An'])
+  expect(nguoiGoiY({ chu_truong, nguoi: [newPayer('tran thi lan')] }, 'lê an')).toEqual(['Lê An'])
   const file = (ten: string) => ({ ten, path: ten, co: 1, luc: '' })
   const tep = ['khac.pdf', 'receipt-2.pdf', 'Invoice INV_0012.pdf'].map(file)
   expect(thuTuTepBk({ tep, dong: [line({ so_hd: '2' }), line({ so_hd: 'inv-0012' })] }).map(({ ten }) => ten[0])).toEqual(['I', 'k', 'r']) // prettier-ignore

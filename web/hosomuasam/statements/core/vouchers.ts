@@ -1,11 +1,11 @@
 // From vouchers that the AI has read to the lines of a statement; a receipt joins its invoice.
 import { docNgay } from '#hosomuasam/core/dates'
-import { so } from '#hosomuasam/core/numbers'
-import { giongNguoiBan, laMotNguoiBan } from '#hosomuasam/core/paid-twice'
+import { asNumber } from '#hosomuasam/core/numbers'
+import { sellerLikeness, isSameSeller } from '#hosomuasam/core/paid-twice'
 import type { Payer, Statement, StatementLine } from '#records/payment-statements'
 import { daysBetween } from '#utils/dates'
 import { oneLine } from '#utils/text'
-import { gonSo, tachDs, tienTe } from './statement'
+import { voucherKey, splitList, currencyOf } from './statement'
 
 export const LOI_DAN_CHUNG_TU = `Bạn đọc chứng từ thanh toán bằng thẻ của Công ty: hoá đơn (invoice) và biên nhận (receipt) của các dịch vụ trả theo tháng, tiếng Anh hoặc tiếng Việt, có thể là PDF hoặc ảnh chụp. Một tệp có thể chứa nhiều chứng từ.
 
@@ -32,7 +32,7 @@ const last4 = (value: unknown) => text(value).replace(/\D/g, '').slice(-4)
 
 /** The payer of a card. */
 const payerOf = (payers: readonly Payer[], the4: string) =>
-  the4 ? (payers.find((one) => tachDs(one.the4, /[,;\s]/).includes(the4))?.ten ?? '') : ''
+  the4 ? (payers.find((one) => splitList(one.the4, /[,;\s]/).includes(the4))?.ten ?? '') : ''
 
 const empty = (): StatementLine => ({
   ncc: '',
@@ -50,19 +50,19 @@ const empty = (): StatementLine => ({
   vnd_sao_ke: '',
   ct: '',
 })
-export const dongMoi = (): StatementLine => ({ ...empty(), tien_te: 'USD', so_tien: '' })
+export const newStatementLine = (): StatementLine => ({ ...empty(), tien_te: 'USD', so_tien: '' })
 
 /** Amounts are the same within half a cent. */
 const TOLERANCE = 0.005
-const sameAmount = (a: Paid, b: Paid) => Math.abs(so(a.so_tien) - so(b.so_tien)) <= TOLERANCE + 1e-9 // of two decimals
+const sameAmount = (a: Paid, b: Paid) => Math.abs(asNumber(a.so_tien) - asNumber(b.so_tien)) <= TOLERANCE + 1e-9 // of two decimals
 
 type Paid = Pick<StatementLine, 'ncc' | 'so_tien' | 'tien_te' | 'so_bn'>
 /** Invoices are numbered by each seller, anew each year: two of one number may be two payments. */
-export function laHaiKhoan(a: Paid, b: Paid): boolean {
-  if (laMotNguoiBan(a.ncc, b.ncc)) return false
+export function areTwoPayments(a: Paid, b: Paid): boolean {
+  if (isSameSeller(a.ncc, b.ncc)) return false
   // A bank's receipt says in dong what a card has paid abroad.
-  if (tienTe(a) !== tienTe(b)) return !text(a.so_bn) && !text(b.so_bn)
-  return so(a.so_tien) > 0 && so(b.so_tien) > 0 && !sameAmount(a, b)
+  if (currencyOf(a) !== currencyOf(b)) return !text(a.so_bn) && !text(b.so_bn)
+  return asNumber(a.so_tien) > 0 && asNumber(b.so_tien) > 0 && !sameAmount(a, b)
 }
 
 export function dongTuChungTu({ chung_tu }: { chung_tu?: unknown }, { nguoi }: Pick<Statement, 'nguoi'>) {
@@ -70,10 +70,10 @@ export function dongTuChungTu({ chung_tu }: { chung_tu?: unknown }, { nguoi }: P
   for (const item of Array.isArray(chung_tu) ? (chung_tu as (Read | null)[]) : []) {
     if (!item || typeof item !== 'object') continue
     const key = text(item.so_hd) || text(item.so_bien_nhan) || item
-    const amount = so(typeof item.tong === 'number' ? item.tong : text(item.tong).replaceAll(',', ''))
+    const amount = asNumber(typeof item.tong === 'number' ? item.tong : text(item.tong).replaceAll(',', ''))
     const [ncc, so_bn, tien_te] = [item.ncc, item.so_bien_nhan, item.tien_te].map(text) as [string, string, string]
     const isOther = (line: StatementLine) =>
-      laHaiKhoan(line, { ncc, so_bn, so_tien: amount, tien_te: tien_te || line.tien_te })
+      areTwoPayments(line, { ncc, so_bn, so_tien: amount, tien_te: tien_te || line.tien_te })
     let line = entries.find((one) => one.key === key && !isOther(one.line))?.line
     if (!line) entries.push({ key, line: (line = empty()) })
     line.ncc ||= ncc
@@ -109,7 +109,7 @@ function distance(invoice: StatementLine, receipt: StatementLine) {
 /** Positions of invoices with their receipts: by number first, then by amount and date. */
 export function timCapTach(lines: readonly StatementLine[]): [invoice: number, receipt: number][] {
   const at = lines.map((_, position) => position)
-  const invoices = at.filter((n) => gonSo(lines[n]!.so_hd) && !text(lines[n]!.so_bn))
+  const invoices = at.filter((n) => voucherKey(lines[n]!.so_hd) && !text(lines[n]!.so_bn))
   const receipts = at.filter((n) => text(lines[n]!.so_bn))
   const pairs: [number, number][] = []
   const taken = new Set<number>()
@@ -118,20 +118,21 @@ export function timCapTach(lines: readonly StatementLine[]): [invoice: number, r
     taken.add(invoice).add(receipt)
   }
   for (const invoice of invoices) {
-    const number = gonSo(lines[invoice]!.so_hd)
+    const number = voucherKey(lines[invoice]!.so_hd)
     const receipt = receipts.find(
-      (n) => !taken.has(n) && gonSo(lines[n]!.so_hd) === number && !laHaiKhoan(lines[invoice]!, lines[n]!),
+      (n) => !taken.has(n) && voucherKey(lines[n]!.so_hd) === number && !areTwoPayments(lines[invoice]!, lines[n]!),
     )
     if (receipt !== undefined) pair(invoice, receipt)
   }
   for (const receipt of receipts) {
     const paid = lines[receipt]!
-    if (taken.has(receipt) || gonSo(paid.so_hd)) continue
+    if (taken.has(receipt) || voucherKey(paid.so_hd)) continue
     const [nearest] = invoices
       .filter((n) => {
         const invoice = lines[n]!
-        const same = so(invoice.so_tien) > 0 && sameAmount(invoice, paid) && tienTe(invoice) === tienTe(paid)
-        return !taken.has(n) && same && giongNguoiBan(invoice.ncc, paid.ncc) > 0 // many services cost the same
+        const same =
+          asNumber(invoice.so_tien) > 0 && sameAmount(invoice, paid) && currencyOf(invoice) === currencyOf(paid)
+        return !taken.has(n) && same && sellerLikeness(invoice.ncc, paid.ncc) > 0 // many services cost the same
       })
       .map((n) => ({ n, days: distance(lines[n]!, paid) }))
       .filter(({ days }) => days <= FARTHEST)

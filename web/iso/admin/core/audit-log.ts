@@ -1,7 +1,7 @@
 // Which entries of the documents' history the log shows.
 import type { IsoDocument, IsoStep } from '#records/iso-documents'
 import { dayOf } from '#utils/dates'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 
 export interface LogFilter {
   step: string
@@ -17,7 +17,7 @@ interface Names {
 }
 
 export function chosenSteps(all: readonly IsoStep[], { step, from, to, q }: LogFilter, { docOf, nameOf }: Names) {
-  const wanted = fold(q)
+  const wanted = unaccented(q)
   return all.filter((entry) => {
     if (step && entry.step !== step) return false
     if (from || to) {
@@ -28,6 +28,6 @@ export function chosenSteps(all: readonly IsoStep[], { step, from, to, q }: LogF
     const { fromName, fromUid, fromDept, fromEmail, comment, documentId } = entry
     const doc = docOf(documentId)
     const texts = [fromName || nameOf(fromUid), fromDept, fromEmail, comment]
-    return fold([...texts, ...(doc ? [doc.docCode, doc.title] : [documentId])].join(' ')).includes(wanted)
+    return unaccented([...texts, ...(doc ? [doc.docCode, doc.title] : [documentId])].join(' ')).includes(wanted)
   })
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { AuditItem, AuditPlan } from '#records/iso-audits'
-import { _apPlanStyle, type Answer, withAnswers } from './audits'
+import { planStyle, type Answer, withAnswers } from './audits'
 import { mergedSets, questionsOf, tidied } from './question-sets'
 
 const item = (status: AuditItem['status'], evidence = ''): AuditItem => ({
@@ -31,7 +31,7 @@ test.each<[Partial<AuditPlan>, string]>([
   [{ status: 'in_progress', plannedDate: '2026-11-19' }, 'Quá hạn chưa xong'],
   [{ status: 'in_progress', plannedDate: '2026-11-20' }, 'Đang đánh giá'],
   [{ plannedDate: '2026-11-20' }, 'Đã lên lịch'],
-])('%j reads %s', (plan, label) => expect(_apPlanStyle({ id: 'a', ...plan }, '2026-11-20').label).toBe(label))
+])('%j reads %s', (plan, label) => expect(planStyle({ id: 'a', ...plan }, '2026-11-20').label).toBe(label))
 
 test('question sets: the built-in ones stand in for missing ones; two people change different standards', () => {
   const one = (question: string) => [{ clause: '', question }]

@@ -85,7 +85,7 @@ const styles = {
   running: style('warn', 'Đang đánh giá'),
   planned: style('info', 'Đã lên lịch'),
 }
-export function _apPlanStyle({ status, plannedDate = '' }: AuditPlan, day: string): PlanStyle {
+export function planStyle({ status, plannedDate = '' }: AuditPlan, day: string): PlanStyle {
   if (status === 'completed') return styles.done
   if (plannedDate && plannedDate.slice(0, 10) < day) return styles.late
   return status === 'in_progress' ? styles.running : styles.planned

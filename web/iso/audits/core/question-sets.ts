@@ -1,7 +1,7 @@
 // The questions of internal audits by standard: those that come with the system, and what the company has made of them.
 import { STANDARDS } from '#iso/constants'
 import type { Question } from '#records/iso-audits'
-import { same } from '#utils/together/merge'
+import { isEqual } from '#utils/together/merge'
 
 export type QuestionSets = Record<string, Question[]>
 
@@ -68,9 +68,9 @@ export const tidied = (sets: QuestionSets): QuestionSets =>
 
 /** What this person changed, over what is stored now; the standards that somebody else has changed as well. */
 export function mergedSets(shown: QuestionSets, own: QuestionSets, stored: QuestionSets) {
-  const changed = Object.keys(own).filter((standard) => !same(own[standard], shown[standard]))
+  const changed = Object.keys(own).filter((standard) => !isEqual(own[standard], shown[standard]))
   return {
     sets: { ...stored, ...Object.fromEntries(changed.map((standard) => [standard, own[standard]!])) },
-    clashes: changed.filter((one) => !same(stored[one], shown[one]) && !same(stored[one], own[one])),
+    clashes: changed.filter((one) => !isEqual(stored[one], shown[one]) && !isEqual(stored[one], own[one])),
   }
 }

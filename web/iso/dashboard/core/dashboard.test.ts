@@ -3,7 +3,7 @@ import type { AuditPlan, Nonconformity } from '#records/iso-audits'
 import type { IsoDocument } from '#records/iso-documents'
 import type { IsoRecord } from '#records/iso-records'
 import { coverage } from './coverage'
-import { _mrRows, reviewFigures } from './figures'
+import { reviewRows, reviewFigures } from './figures'
 import { heatmap, shadeOf, SHADES } from './heatmap'
 
 const doc = (id: string, ...isoClauses: string[]) => ({ id, status: 'active', isoClauses }) as IsoDocument
@@ -76,7 +76,7 @@ test('the figures of a year, and the notes of those that only lack data', () => 
     recExpired: 1,
     recDisposedYear: 0,
   })
-  const rows = _mrRows(reviewFigures('2023', { ...sources, readPercent: () => null }, day))
+  const rows = reviewRows(reviewFigures('2023', { ...sources, readPercent: () => null }, day))
   const notes = rows.filter((row) => row['Ghi chú']).map(({ Nhóm: group }) => group)
   expect(notes).toEqual(Array(6).fill('Đánh giá nội bộ'))
   expect(rows[3]).toMatchObject({ 'Chỉ tiêu': 'Tỷ lệ đã đọc trung bình (%)', 'Năm 2023': null })

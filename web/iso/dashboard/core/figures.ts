@@ -1,7 +1,7 @@
 // The year's figures for the management review, and how they stand in its sheet.
 import { reviewDaysLeft } from '#iso/documents/core/review-day'
-import { _ncrOverdue, openNcrs } from '#iso/nonconformities/core/register'
-import { _recordStatus } from '#iso/records/core/retention'
+import { isNcrOverdue, openNcrs } from '#iso/nonconformities/core/register'
+import { recordStatus } from '#iso/records/core/retention'
 import type { AuditPlan, Nonconformity, Result } from '#records/iso-audits'
 import type { IsoDocument } from '#records/iso-documents'
 import type { IsoRecord } from '#records/iso-records'
@@ -76,7 +76,7 @@ export function* countReview(wanted: string | number, sources: ReviewSources, da
     ),
     ncrOpen: open.length,
     ncrOpenMajor: count(open, ({ severity = '' }) => ['major', 'critical'].includes(severity)),
-    ncrOverdue: count(open, (ncr) => _ncrOverdue(ncr, day)),
+    ncrOverdue: count(open, (ncr) => isNcrOverdue(ncr, day)),
     ncrNotEffective: count(ncrs, ({ effectiveness }) => effectiveness === 'not_effective'),
   }
   const states = new Map<string, number>()
@@ -85,7 +85,7 @@ export function* countReview(wanted: string | number, sources: ReviewSources, da
   const all = [...records]
   for (const [at, record] of all.entries()) {
     if (at % STEP === 0) yield
-    const state = _recordStatus(record, now)
+    const state = recordStatus(record, now)
     states.set(state, (states.get(state) ?? 0) + 1)
     if (record.status === 'disposed' && within(record.disposedAt)) recDisposedYear++
   }
@@ -170,7 +170,7 @@ export const GROUPS: readonly FigureGroup[] = [
 /** Others could not confirm: the personnel list has many without an account. */
 export const READERS = 'Tính trên những người có tài khoản và đang làm việc'
 
-export const _mrRows = (figures: ReviewFigures) =>
+export const reviewRows = (figures: ReviewFigures) =>
   GROUPS.flatMap((group) =>
     group.figures.map(([label, name]) => ({
       Nhóm: group.title,

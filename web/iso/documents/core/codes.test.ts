@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { _deptCodeAbbr, proposeCode } from './codes'
+import { departmentLetters, proposeCode } from './codes'
 import { calcNextReview, reviewDaysLeft } from './review-day'
 
 test('the next code counts every document with the same letters', () => {
@@ -12,7 +12,7 @@ test('the next code counts every document with the same letters', () => {
   expect(next('', 'regulation')).toBe('QĐ-QL-01')
   expect([9, 99].map((n) => next('', '', codes(`TT-QL-${n}`)))).toEqual(['TT-QL-10', 'TT-QL-100'])
   expect(proposeCode({ department: 'moi' }, docs).code).toBeUndefined()
-  expect(_deptCodeAbbr('ql', codes('TT-QL-1', 'TT-KT-1', 'TT-KT-2', 'TT-QL-2'))).toBe('QL')
+  expect(departmentLetters('ql', codes('TT-QL-1', 'TT-KT-1', 'TT-KT-2', 'TT-QL-2'))).toBe('QL')
 })
 
 test('review days keep to the end of shorter months', () => {

@@ -15,7 +15,7 @@ export const isCode = (code: string) =>
   !!code && code.length <= LONGEST_CODE && !faultOf(DOCUMENT_HELD, 'docCode', code)
 
 /** The letters by which a department's codes go: those most of its documents have. */
-export function _deptCodeAbbr(department: string, docs: readonly Coded[]): string {
+export function departmentLetters(department: string, docs: readonly Coded[]): string {
   const counts = new Map<string, number>()
   for (const doc of docs) {
     const letters = doc.department === department && /^[A-ZĐ]+-([A-ZĐ0-9]+)-/i.exec((doc.docCode ?? '').trim())?.[1]
@@ -38,7 +38,7 @@ export function proposeCode(
   docs: readonly Coded[],
 ): CodeProposal {
   if (!department) return { hint: 'Chọn phòng ban trước — số hiệu đặt theo từng đơn vị (TT-QL-01, Phụ lục 1).' }
-  const letters = _deptCodeAbbr(department, docs)
+  const letters = departmentLetters(department, docs)
   if (!letters)
     return {
       hint: 'Phòng này chưa có tài liệu nào nên chưa biết chữ viết tắt — xin gõ tay đủ mã, lần sau app tự nối tiếp.',

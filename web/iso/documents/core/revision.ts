@@ -1,10 +1,10 @@
 // Revision numbers, and what a revision takes over from the document that it revises.
 import type { IsoDocument } from '#records/iso-documents'
 import { merge } from '#utils/together/merge'
-import { changes } from '#utils/together/merged-members'
+import { changedFields } from '#utils/together/merged-members'
 
 /** Two digits: "00" → "01", "09" → "10"; the older "1.0" goes on with "02". */
-export const _suggestNextVersion = (current: string | undefined) =>
+export const nextVersion = (current: string | undefined) =>
   String((Number.parseInt(current ?? '', 10) || 0) + 1).padStart(2, '0')
 
 const inProgress = new Set(['draft', 'review', 'approved', 'rejected'])
@@ -16,7 +16,7 @@ export const inRevision = (docs: readonly IsoDocument[]) =>
   new Set(docs.filter(isInProgress).map(({ revisionOfDocId }) => revisionOfDocId))
 
 /** What this document can cite: not itself, whose code stands in its file, nor a revision, which ends when it is issued. */
-export function citable(docs: readonly IsoDocument[], own: string) {
+export function citableDocuments(docs: readonly IsoDocument[], own: string) {
   const parent = docs.find(({ id }) => id === own)?.revisionOfDocId
   return docs.filter(({ id, revisionOfDocId }) => id !== own && id !== parent && !revisionOfDocId)
 }
@@ -55,5 +55,5 @@ export function corrections(revision: IsoDocument, before: IsoDocument, after: I
   const [shown, mine, stored] = [before, revision, after].map((doc) =>
     Object.fromEntries(taken.map((name) => [name, doc[name] ?? null])),
   )
-  return changes(merge({ shown, mine, stored }, { both: () => {} })!, mine!)
+  return changedFields(merge({ shown, mine, stored }, { both: () => {} })!, mine!)
 }

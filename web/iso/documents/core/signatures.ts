@@ -34,19 +34,19 @@ export const signatureOf = (doc: Doc, role: Signer) => doc[fields[role][0]]
 export const isSigned = (doc: Doc) => SIGNERS.some((role) => signatureOf(doc, role))
 
 /** Their own until the next step has been taken; the administrators take back every one. */
-export function _canRevokeRoles(doc: Doc | undefined, { uid, isAdmin }: Actor): Signer[] {
+export function revocableRoles(doc: Doc | undefined, { uid, isAdmin }: Actor): Signer[] {
   if (!doc) return []
   const own = SIGNERS.filter((role) => doc.status === until[role] && signatureOf(doc, role)?.signedBy === uid)
   return isAdmin ? [...own, ...SIGNERS.filter((role) => !own.includes(role) && signatureOf(doc, role))] : own
 }
 
 /** Who has signed after this role: their signatures fall with it. */
-export const _signedStepsAfter = (doc: Doc, role: Signer) =>
+export const signedAfter = (doc: Doc, role: Signer) =>
   SIGNERS.slice(SIGNERS.indexOf(role) + 1).filter((later) => signatureOf(doc, later))
 
 /** Back behind the step of this role. */
 export function withdrawn(doc: Doc, role: Signer) {
-  const removed = [role, ..._signedStepsAfter(doc, role)].flatMap((one): (keyof IsoDocument)[] => [...fields[one]])
+  const removed = [role, ...signedAfter(doc, role)].flatMap((one): (keyof IsoDocument)[] => [...fields[one]])
   const places = {
     drafter: { status: 'draft', pendingFor: null },
     reviewer: { status: 'review', pendingFor: doc.reviewerUid || signatureOf(doc, 'reviewer')?.signedBy || null },

@@ -1,5 +1,5 @@
 // The clauses of ISO/IEC 17025: how far the system covers each, and on which screens it is managed.
-export const _LAB_LEVEL = {
+export const COVERAGE_LEVELS = {
   full: { label: 'Đầy đủ', look: 'k-st ok' },
   part: { label: 'Một phần', look: 'k-st warn' },
 }
@@ -15,7 +15,7 @@ export interface Place {
 export interface CoverageRow {
   clause: string
   title: string
-  level: keyof typeof _LAB_LEVEL
+  level: keyof typeof COVERAGE_LEVELS
   where: Place[]
 }
 

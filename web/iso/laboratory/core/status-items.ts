@@ -6,7 +6,7 @@ import type { LabDevice } from '#records/laboratory-devices'
 import type { Chemical, Complaint, ManagementReview, RiskRound, Supplier } from '#records/laboratory-registers'
 import type { Moved } from '#records/shared-register'
 import { addDays, showDay } from '#utils/dates'
-import { _hanThat, reviewDue } from '#chatluong/laboratory-expiry'
+import { expiryOf, reviewDue } from '#chatluong/laboratory-expiry'
 
 type Rows<Row> = (Row & { id: string; deleted?: boolean })[]
 /** A register that could not be read is missing: nothing is told of it. */
@@ -54,7 +54,7 @@ export function statusItems(from: LabRegisters, day: string): StatusItem[] {
   const bottles = kept(from.chemicals)
     .filter(({ daHuy }) => !daHuy)
     .flatMap((one) => {
-      const end = _hanThat(one)?.day
+      const end = expiryOf(one)?.day
       return end ? [{ text: `${one.ten} (${showDay(end)})`, end }] : []
     })
   const texts = (rows: typeof bottles) => rows.map(({ text }) => text)

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Nonconformity } from '#records/iso-audits'
-import { _ncrOverdue, chosenNcrs, type NcrFilter, nextNcrCode } from './register'
+import { isNcrOverdue, chosenNcrs, type NcrFilter, nextNcrCode } from './register'
 
 test.each([
   [['NCR-2026-009', 'NCR-2026-010', 'HĐKP-2026-050/QLCL', 'KPH-2026-099', undefined], 'NCR-2026-011'],
@@ -41,6 +41,6 @@ test.each([
 ])('the register: %s', (_what, filter, expected) => expect(ids(filter)).toBe(expected))
 
 test('a day is over when it has passed', () => {
-  expect(_ncrOverdue({ id: 'a', dueDate: day }, day)).toBe(false)
-  expect(_ncrOverdue({ id: 'a', dueDate: day }, '2026-11-21')).toBe(true)
+  expect(isNcrOverdue({ id: 'a', dueDate: day }, day)).toBe(false)
+  expect(isNcrOverdue({ id: 'a', dueDate: day }, '2026-11-21')).toBe(true)
 })

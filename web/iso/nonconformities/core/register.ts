@@ -2,13 +2,13 @@
 import type { Nonconformity } from '#records/iso-audits'
 import { type SharedStatus, SHARED_STATUSES } from '#records/shared-register'
 import { instantOf } from '#utils/dates'
-import { matches } from '#utils/text'
+import { matchesQuery } from '#utils/text'
 
 export const statusOf = ({ status }: Pick<Nonconformity, 'status'>): SharedStatus => status || 'open'
 export const isLaboratory = ({ domain }: Pick<Nonconformity, 'domain'>) => domain === 'lab17025'
 export const openNcrs = (all: readonly Nonconformity[]) => all.filter((ncr) => statusOf(ncr) !== 'closed')
 /** 0 to 3 */
-export const _ncrStageIdx = (status: SharedStatus) => Object.keys(SHARED_STATUSES).indexOf(status)
+export const ncrStageIndex = (status: SharedStatus) => Object.keys(SHARED_STATUSES).indexOf(status)
 
 /** "NCR-2026-007": the seventh of "NCR-2026-". The laboratory's numbers begin otherwise. */
 export function placeOfNcr(code = ''): [series: string, number: number] | undefined {
@@ -30,7 +30,7 @@ export function nextNcrCode(codes: Iterable<string | undefined>, year: string) {
 /** The day that counts now: of the check while that is waited for, else of the corrective action. */
 export const deadlineOf = (ncr: Nonconformity) =>
   (statusOf(ncr) === 'verifying' ? ncr.verifyDueDate : ncr.dueDate) || ''
-export function _ncrOverdue(ncr: Nonconformity, day: string) {
+export function isNcrOverdue(ncr: Nonconformity, day: string) {
   const deadline = deadlineOf(ncr)
   return statusOf(ncr) !== 'closed' && !!deadline && deadline < day
 }
@@ -124,12 +124,12 @@ export function chosenNcrs(
   return all
     .filter((ncr) => {
       const status = statusOf(ncr)
-      if (st === 'overdue' ? !_ncrOverdue(ncr, day) : st === 'open_all' ? status === 'closed' : st && status !== st)
+      if (st === 'overdue' ? !isNcrOverdue(ncr, day) : st === 'open_all' ? status === 'closed' : st && status !== st)
         return false
       if (mine && (!uid || ncr.assigneeUid !== uid)) return false
-      return matches(q, ncr.ncrCode, ncr.description, ncr.clause, ncr.evidence, nameOf(ncr.assigneeUid))
+      return matchesQuery(q, ncr.ncrCode, ncr.description, ncr.clause, ncr.evidence, nameOf(ncr.assigneeUid))
     })
-    .map((ncr) => ({ ncr, late: _ncrOverdue(ncr, day), at: time(ncr) }))
+    .map((ncr) => ({ ncr, late: isNcrOverdue(ncr, day), at: time(ncr) }))
     .sort((a, b) => Number(b.late) - Number(a.late) || (a.at === b.at ? 0 : b.at - a.at))
     .map(({ ncr }) => ncr)
 }

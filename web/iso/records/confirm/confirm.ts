@@ -16,14 +16,14 @@ import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { whenSaved } from '#utils/documents/when-saved'
 
-export function _rpMyName(): string {
+export function myName(): string {
   const person = allPersonnel.find(({ id }) => id === me.id)
   return (person && personLabel(person)) || me.record?.email || 'Người dùng'
 }
 
 /** Of the data that the person has seen. False while it waits on this device for the network. */
 export function storeConfirmation({ id, formData }: IsoRecord, role: string): Promise<boolean> {
-  const name = _rpMyName()
+  const name = myName()
   const batch = writeBatch(db)
   batch.update(recordPlace(id), {
     signatures: arrayUnion({ uid: me.id, name, role, at: thisMoment().toISOString(), dataHash: checkCode(formData) }),
@@ -49,7 +49,7 @@ export async function signRecordOnline(id: string) {
   const sure = await ask({
     title: `Xác nhận điện tử hồ sơ ${record.recordCode ?? ''}`,
     text: `Vai trò: ${role}
-Người xác nhận: ${_rpMyName()}
+Người xác nhận: ${myName()}
 
 App ghi lại danh tính, thời điểm và mã kiểm tra dữ liệu. Sau này nếu số liệu bị sửa, app sẽ báo là đã đổi sau khi ký.`,
     yes: 'Xác nhận',

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import type { FormSchemaField } from '#records/iso-documents'
-import { _fieldKeyFromLabel, keyFields, keyOf } from './field-keys'
+import { keyFromLabel, keyFields, keyOf } from './field-keys'
 
 test('keys come from labels, once', () => {
   const taken = new Set<string>()
   const labels = ['Ngày áp dụng', 'Ngày áp dụng', 'Đơn vị đo (°C)', '1. Nhiệt độ', '']
-  expect(labels.map((label) => _fieldKeyFromLabel(label, taken))).toEqual([
+  expect(labels.map((label) => keyFromLabel(label, taken))).toEqual([
     'ngayApDung',
     'ngayApDung2',
     'donViDoC',

@@ -1,14 +1,14 @@
 // The keys of form fields: made from their labels once, and kept for ever, because filled-in values lie under them.
 import type { FormSchemaField } from '#records/iso-documents'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 
 const VALID = /^[a-z][a-z0-9_]*$/i
 /** What a new field has until the form is saved. */
 const PLACEHOLDER = /^field_\d+$/
 
 /** "Ngày áp dụng" → `ngayApDung`; the key is taken from then on. */
-export function _fieldKeyFromLabel(label: string, taken: Set<string>): string {
-  const words = fold(label)
+export function keyFromLabel(label: string, taken: Set<string>): string {
+  const words = unaccented(label)
     .replace(/[^a-z0-9]+/g, ' ')
     .trim()
     .split(' ')
@@ -27,7 +27,7 @@ const keptKeys = (fields: readonly FormSchemaField[]) => new Set(fields.filter(i
 
 /** A field has its key from the moment that a formula names it. */
 export function keyOf(field: FormSchemaField, fields: readonly FormSchemaField[]): string {
-  if (!isKept(field)) field.name = _fieldKeyFromLabel(field.label ?? '', keptKeys(fields))
+  if (!isKept(field)) field.name = keyFromLabel(field.label ?? '', keptKeys(fields))
   return field.name
 }
 
@@ -36,12 +36,12 @@ export function keyFields(fields: FormSchemaField[]): string {
   const taken = keptKeys(fields)
   for (const field of fields) {
     if (!labelled(field)) continue
-    if (!isKept(field)) field.name = _fieldKeyFromLabel(field.label!, taken)
+    if (!isKept(field)) field.name = keyFromLabel(field.label!, taken)
     if (field.type !== 'table') continue
     const columns = keptKeys(field.columns ?? [])
     const seen = new Set<string>()
     for (const column of field.columns ?? []) {
-      if (!isKept(column) || seen.has(column.name)) column.name = _fieldKeyFromLabel(column.label ?? '', columns)
+      if (!isKept(column) || seen.has(column.name)) column.name = keyFromLabel(column.label ?? '', columns)
       seen.add(column.name)
     }
   }
@@ -61,7 +61,7 @@ export interface FormProposal {
 }
 
 /** Single fields, then one table, then the signatures. */
-export function _aiSchemaToFields({ headerFields = [], tableColumns = [], signatures = [], title }: FormProposal) {
+export function fieldsOfProposal({ headerFields = [], tableColumns = [], signatures = [], title }: FormProposal) {
   const fields: FormSchemaField[] = [...headerFields]
   if (tableColumns.length) {
     const label = `Bảng theo dõi${title ? ` — ${title}` : ''}`

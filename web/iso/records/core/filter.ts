@@ -5,8 +5,8 @@ import type { IsoRecord } from '#records/iso-records'
 import { dayOf } from '#utils/dates'
 import { ofEach } from '#iso/of-each'
 import { rightNow } from '#utils/server/server-clock'
-import { fold, foldAll } from '#utils/text'
-import { _recordStatus } from './retention'
+import { unaccented, unaccentedTexts } from '#utils/text'
+import { recordStatus } from './retention'
 import { ownsRecord } from './rights'
 
 /** '' for what is not chosen. */
@@ -29,7 +29,7 @@ export const fillerOf = ({ filledBy, createdBy }: IsoRecord) => filledBy || crea
 export const recordTexts = ofEach(
   ({ recordCode, title, remarks, fileName, attachmentCode, attachmentName, formData = {} }: IsoRecord) => {
     const values = Object.values(formData).filter((value) => typeof value !== 'object')
-    return foldAll([recordCode, title, remarks, fileName, attachmentCode, attachmentName, ...values])
+    return unaccentedTexts([recordCode, title, remarks, fileName, attachmentCode, attachmentName, ...values])
   },
 )
 
@@ -40,10 +40,10 @@ export function filterRecords(
   who: { uid: string; seesAll: boolean; department?: string },
 ): IsoRecord[] {
   const byId = new Map(docs.map((doc) => [doc.id, doc]))
-  const search = fold(choice.search)
+  const search = unaccented(choice.search)
   const parents = new Map<string, string>()
   const parentHay = ({ id, docCode, title }: IsoDocument) => {
-    if (!parents.has(id)) parents.set(id, fold(`${docCode} ${title}`))
+    if (!parents.has(id)) parents.set(id, unaccented(`${docCode} ${title}`))
     return parents.get(id)!
   }
   const { from, to } = choice
@@ -55,7 +55,7 @@ export function filterRecords(
     if (choice.documentId && record.documentId !== choice.documentId) return false
     if (choice.attachmentId && record.attachmentId !== choice.attachmentId) return false
     if (choice.creator && fillerOf(record) !== choice.creator) return false
-    if (choice.status && _recordStatus(record, now) !== choice.status) return false
+    if (choice.status && recordStatus(record, now) !== choice.status) return false
     const parent = byId.get(record.documentId)
     if (choice.standard) {
       const own = getDocStandards(record)

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import type { FormSchemaField } from '#records/iso-documents'
 import type { IsoRecord } from '#records/iso-records'
-import { _rpHash, _rpStable, checkCode } from './check-code'
-import { _rpFieldsHtml, signers } from './paper'
+import { textHash, stableText, checkCode } from './check-code'
+import { fieldsForPaper, signers } from './paper'
 
 test('check codes come out as they were stored', () => {
-  expect(_rpStable({ b: 2, a: ['x', true], c: null })).toBe('{a:[x,true],b:2,c:}')
+  expect(stableText({ b: 2, a: ['x', true], c: null })).toBe('{a:[x,true],b:2,c:}')
   const codes: [Record<string, unknown> | undefined, string][] = [
     [undefined, '5465b825'],
     [{ b: '2', a: ['x', true] }, '0d7c579e'],
@@ -13,7 +13,7 @@ test('check codes come out as they were stored', () => {
     [{ a: 2, B: 1 }, '61ec4b85'],
   ]
   expect(codes.map(([data]) => checkCode(data))).toEqual(codes.map(([, code]) => code))
-  expect(_rpHash('')).toBe('811c9dc5')
+  expect(textHash('')).toBe('811c9dc5')
 })
 
 test('the paper has the fields, rows to fill in by hand, and who signed', () => {
@@ -23,12 +23,12 @@ test('the paper has the fields, rows to fill in by hand, and who signed', () => 
     { name: 'rows', label: 'Lần đo', type: 'table', columns: [{ name: 'kg', label: 'Cân', unit: 'kg' }] },
     { name: 'kiem', label: 'Người kiểm tra', type: 'signature' },
   ]
-  const blank = _rpFieldsHtml(fields, { kq: '<i>', dat: true })
+  const blank = fieldsForPaper(fields, { kq: '<i>', dat: true })
   expect(blank).toContain('<th>Kết quả &lt;b&gt; (°C)</th><td>&lt;i&gt;</td>')
   expect(blank).toContain('<td>☑</td>')
   expect(blank.match(/<td class="no">\d/g)).toHaveLength(5)
   expect(blank).not.toContain('Người kiểm tra')
-  expect(_rpFieldsHtml(fields, { rows: [{ kg: 1 }, { kg: 2 }] }).match(/<td class="no">\d/g)).toHaveLength(2)
+  expect(fieldsForPaper(fields, { rows: [{ kg: 1 }, { kg: 2 }] }).match(/<td class="no">\d/g)).toHaveLength(2)
 
   const nameOf = (uid: string) => `tên ${uid}`
   const record = { id: 'r', documentId: 'd', filledBy: 'an', formData: { kiem: 'Chị Chi' } } as IsoRecord

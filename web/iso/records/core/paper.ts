@@ -3,13 +3,13 @@ import type { FormSchemaField } from '#records/iso-documents'
 import type { IsoRecord } from '#records/iso-records'
 import { showDayTime, type StoredDate } from '#utils/dates'
 import { escapeHtml as esc } from '#utils/html'
-import { PRINTED } from '#utils/papers/printed-sheets'
+import { PRINT_STYLES } from '#utils/papers/printed-sheets'
 import { type FormValues, isTable, labelOf, rowsOf, shownValue } from './form-data'
 
 type Fields = readonly FormSchemaField[]
 const EMPTY_ROWS = 5
 
-export function _rpFieldsHtml(fields: Fields, data: FormValues = {}): string {
+export function fieldsForPaper(fields: Fields, data: FormValues = {}): string {
   const plain = fields.filter((field) => !isTable(field) && field.type !== 'signature')
   const rows = plain.map(
     (field) =>
@@ -82,7 +82,7 @@ export interface PaperNames {
 export const recordPaper = (record: IsoRecord, fields: Fields, { company, parent, nameOf }: PaperNames): string =>
   `<!doctype html><html lang="vi"><head><meta charset="utf-8"><title>${esc(record.recordCode)}</title>
 <style>
-@page { size: A4; margin: 15mm 14mm } ${PRINTED}
+@page { size: A4; margin: 15mm 14mm } ${PRINT_STYLES}
 body { margin: 0; font: 12pt/1.4 'Times New Roman', serif; color: #000 }
 table { width: 100%; border-collapse: collapse }
 th, td { padding: 3pt 6pt; border: 1px solid #000; text-align: left; vertical-align: top; white-space: pre-line }
@@ -93,6 +93,6 @@ h1 { margin: 10pt 0; font-size: 15pt; text-align: center } h3 { margin: 10pt 0 4
 </style></head><body>
 <table class="head"><tr><td>${esc(company.toUpperCase())}</td><td>Mã hồ sơ: <b>${esc(record.recordCode)}</b>${parent && `<br>Theo: ${esc(parent)}`}</td></tr></table>
 <h1>${esc(record.title)}</h1>
-${_rpFieldsHtml(fields, record.formData)}
+${fieldsForPaper(fields, record.formData)}
 ${_rpSignBlockHtml(record, fields, nameOf)}
 </body></html>`

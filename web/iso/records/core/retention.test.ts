@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { _recordStatus, expiryOf } from './retention'
+import { recordStatus, expiryOf } from './retention'
 
 test.each([
   ['5 năm', '2031-09-21'],
@@ -27,7 +27,7 @@ test('a day that its month does not have rolls over', () => {
 
 test('the status follows the last day, but not over a disposal', () => {
   const at = (day: string, status = 'active') =>
-    _recordStatus({ status, expiryDate: day }, Date.parse('2026-09-01T00:00:00Z'))
+    recordStatus({ status, expiryDate: day }, Date.parse('2026-09-01T00:00:00Z'))
   expect(['2026-10-02', '2026-10-01', '2026-09-01', '2026-08-31', ''].map((day) => at(day))).toEqual([
     'active',
     'warn',
@@ -36,5 +36,5 @@ test('the status follows the last day, but not over a disposal', () => {
     'active',
   ])
   expect(at('2026-08-31', 'pending_disposal')).toBe('pending_disposal')
-  expect(_recordStatus({ expiryDate: '2026-08-31', retentionPeriod: 'Vĩnh viễn' })).toBe('active')
+  expect(recordStatus({ expiryDate: '2026-08-31', retentionPeriod: 'Vĩnh viễn' })).toBe('active')
 })

@@ -3,14 +3,14 @@ import type { IsoRecord } from '#records/iso-records'
 import { isDay, today } from '#utils/dates'
 import { readAmount } from '#utils/numbers'
 import { rightNow } from '#utils/server/server-clock'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 
 /** No letter before the number: "1O5 năm" is not five years. */
 const PERIOD = /(?<![\p{L}\d.,])(\d+(?:[.,]\d+)?)\s*(năm|nam|year|y|tháng|thang|month|mon|m|ngày|ngay|day|d)/u
 const YEARS = ['năm', 'nam', 'year', 'y']
 const DAYS = ['ngày', 'ngay', 'day', 'd']
 
-const isForever = (text: unknown) => /vinh vien|khong thoi han/.test(fold(text))
+const isForever = (text: unknown) => /vinh vien|khong thoi han/.test(unaccented(text))
 
 /** "5 năm", "90 ngày", "12m" from this day on; '' for no period and for "vĩnh viễn", undefined for a text that says neither. */
 export function expiryOf(text: string, from = today()): string | undefined {
@@ -50,7 +50,7 @@ export const isUndeclared = ({ expiryDate, retentionPeriod }: Partial<IsoRecord>
   !isDay(expiryDate) && !isForever(retentionPeriod)
 
 /** `warn` and `expired` are never stored: they follow from the last day. */
-export function _recordStatus(record: Partial<IsoRecord>, now = rightNow()): RecordStatus {
+export function recordStatus(record: Partial<IsoRecord>, now = rightNow()): RecordStatus {
   const { status } = record
   if (status === 'disposed' || status === 'pending_disposal') return status
   const left = (endOf(keptUntil(record)) - now) / 86_400_000

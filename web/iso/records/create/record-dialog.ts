@@ -8,12 +8,12 @@ import type { Dialog } from '#components/dialog'
 import { openFieldForm } from '#components/forms/field-form'
 import { markField } from '#components/fields/field-marks'
 import { redraw } from '#components/screens'
-import { type Item, searchSelect } from '#components/fields/select'
+import { type SelectItem, searchSelect } from '#components/fields/select'
 import { bounds } from '#components/forms/stands'
 import { showToast } from '#components/toast'
 import { uploadZone } from '#components/fields/upload-zone'
 import { ATTACHMENT_TYPES, RECORD_TYPES, STANDARD_LABELS } from '#iso/constants'
-import { ANNEX_KINDS, formatFileSize, isTaken, uploadProgress } from '#iso/documents/files'
+import { ANNEX_KINDS, formatFileSize, isAccepted, uploadProgress } from '#iso/documents/files'
 import { docsByCode, getDocAttachments, getDocStandards, isForAll } from '#iso/names'
 import { allDocs, allRecords, docOf, loaded } from '#iso/page'
 import { isOutside, periodChoice, rcPeriodLabel } from '#iso/records/core/cycles'
@@ -28,7 +28,7 @@ import { whenSent } from '#utils/line'
 import { me } from '#utils/me'
 import { saySame } from '#utils/together/merge'
 import { publish } from '#utils/modules'
-import { reckoned } from '#utils/lists/reckoned'
+import { cachedResult } from '#utils/lists/reckoned'
 import { doubtOf, newRecordId, proposeFromRecords, RETENTION, storeRecord, toldOfCode } from './store-record'
 
 interface Draft {
@@ -74,16 +74,16 @@ const newDraft = (docId: string): Draft => ({
 
 let openedFrom = ''
 /** Documents in force, and the one from which the dialog was opened. */
-const documentItems = reckoned(
+const documentItems = cachedResult(
   [allDocs],
   () => [openedFrom, docsByCode()],
-  (): Item[] =>
+  (): SelectItem[] =>
     (docsByCode() ?? [])
       .filter(({ id, status }) => status === 'active' || id === openedFrom)
       .map(({ id, docCode, title }) => ({ value: id, text: `${docCode} — ${title}` })),
 )
 
-const annexItems = new WeakMap<readonly Annex[], Item[]>()
+const annexItems = new WeakMap<readonly Annex[], SelectItem[]>()
 function itemsOf(annexes: readonly Annex[]) {
   const items =
     annexItems.get(annexes) ??
@@ -294,7 +294,7 @@ function content(draft: Draft, dialog: Dialog) {
       text: file ? `📎 ${file.name} (${formatFileSize(file.size)})` : '📎 Kéo thả hoặc chọn file hồ sơ',
       note: file ? 'Bấm để chọn file khác' : 'PDF, Word, Excel hoặc ảnh, đến 20 MB',
       pick: ([picked]) => {
-        if (!isTaken(picked!, ANNEX_KINDS, 'Hồ sơ chỉ chấp nhận:')) return
+        if (!isAccepted(picked!, ANNEX_KINDS, 'Hồ sơ chỉ chấp nhận:')) return
         draft.file = picked
         dialog.changed = true
         redraw()

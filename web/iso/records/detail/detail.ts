@@ -20,10 +20,10 @@ import { showToast } from '#components/toast'
 import { formatFileSize } from '#iso/documents/files'
 import { getDeptName, getPersonName } from '#iso/names'
 import { docOf, recordOf, isIsoAdmin } from '#iso/page'
-import { _statusBadge } from '#iso/records/badge'
+import { recordStatusBadge } from '#iso/records/badge'
 import { rcPeriodLabel } from '#iso/records/core/cycles'
 import { fillerOf } from '#iso/records/core/filter'
-import { _recordStatus } from '#iso/records/core/retention'
+import { recordStatus } from '#iso/records/core/retention'
 import { ownsRecord } from '#iso/records/core/rights'
 import { keepsFile } from '#iso/records/disposal/changes'
 import { PdfViewer } from '#iso/viewers/pdf-viewer'
@@ -32,8 +32,8 @@ import { showDay } from '#utils/dates'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
-import { _rdNoteHtml } from './note'
-import { _rdPreviewHtml, hasForm } from './preview'
+import { recordStatusNote } from './note'
+import { recordPreview, hasForm } from './preview'
 
 const viewer = new PdfViewer('recordPdf')
 let open: { id: string; dialog?: Dialog; preview: () => unknown } | undefined
@@ -41,7 +41,7 @@ let open: { id: string; dialog?: Dialog; preview: () => unknown } | undefined
 const summary = (record: IsoRecord) => {
   const parent = docOf(record.documentId)
   return html`<div class="d-flex flex-wrap gap-2 align-items-center mb-3">
-    ${_statusBadge(record)}
+    ${recordStatusBadge(record)}
     ${record.isConfidential ? html`<span class="badge bg-info-subtle text-info-emphasis">🔒 Hồ sơ mật</span>` : nothing}
     ${parent ? html`<span>Theo ${parent.docCode}</span>` : nothing}
     <span>Lập ${showDay(record.createdAt)}</span>
@@ -93,9 +93,9 @@ function further(record: IsoRecord, may: boolean) {
   ]
 }
 
-export function _rdRenderFooter(record: IsoRecord, leave: () => void) {
+export function recordFooter(record: IsoRecord, leave: () => void) {
   const { id, fileUrl, mode } = record
-  const status = _recordStatus(record)
+  const status = recordStatus(record)
   const isAdmin = isIsoAdmin()
   const may = isAdmin || (ownsRecord(record, me.id) && me.writes)
   const hasFile = status !== 'disposed' && mode !== 'online' && !!fileUrl
@@ -136,7 +136,7 @@ export function _rdRenderFooter(record: IsoRecord, leave: () => void) {
 export function renderRecordDetail(withPreview = false) {
   const record = recordOf(open?.id)
   if (open && !record) return open.dialog?.close() // deleted, or not this person's to read any more
-  if (record && withPreview) open!.preview = _rdPreviewHtml(record, _recordStatus(record), viewer)
+  if (record && withPreview) open!.preview = recordPreview(record, recordStatus(record), viewer)
   redraw()
 }
 
@@ -168,12 +168,14 @@ export function openRecordDetail(id: string) {
           <div class="col-lg-8 order-2 order-lg-1">
             ${own.preview()} ${hasForm(record) && record.status !== 'disposed' ? rpSignaturesHtml(record) : nothing}
           </div>
-          <div class="col-lg-4 order-1 order-lg-2">${_rdNoteHtml(record, _recordStatus(record))} ${facts(record)}</div>
+          <div class="col-lg-4 order-1 order-lg-2">
+            ${recordStatusNote(record, recordStatus(record))} ${facts(record)}
+          </div>
         </div>`
     },
     buttons: (dialog) => {
       const record = recordOf(id)
-      return record ? _rdRenderFooter(record, dialog.close) : nothing
+      return record ? recordFooter(record, dialog.close) : nothing
     },
     closed: () => {
       if (open !== own) return

@@ -39,7 +39,7 @@ function recordNote(record: IsoRecord, status: RecordStatus): [tone: keyof typeo
   }
 }
 
-export function _rdNoteHtml(record: IsoRecord, status: RecordStatus) {
+export function recordStatusNote(record: IsoRecord, status: RecordStatus) {
   const [tone, title, body] = recordNote(record, status)
   return html`<div class="${looks[tone]} py-2"><strong>${title}</strong><br />${body}</div>`
 }

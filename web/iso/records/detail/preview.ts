@@ -7,7 +7,7 @@ import type { RecordStatus } from '#iso/records/core/retention'
 import { fmRenderView } from '#iso/records/form/online-form'
 import { formOfRecord } from '#iso/records/form/record-view'
 import { trackRecordDownload } from '#iso/records/trail/download'
-import { _isOfficeFile, openOfficeViewer } from '#iso/viewers/office-viewer'
+import { isOfficeFile, openOfficeViewer } from '#iso/viewers/office-viewer'
 import type { PdfViewer } from '#iso/viewers/pdf-viewer'
 import type { IsoRecord } from '#records/iso-records'
 import { safeUrl } from '#utils/html'
@@ -20,7 +20,7 @@ const PICTURES = ['png', 'jpg', 'jpeg', 'gif', 'webp']
 const download = ({ id, fileUrl }: IsoRecord) => button('📥 Tải về', () => trackRecordDownload(id, fileUrl))
 
 /** The template that shows it; drawn again it neither loads nor flickers. */
-export function _rdPreviewHtml(record: IsoRecord, status: RecordStatus, viewer: PdfViewer): () => unknown {
+export function recordPreview(record: IsoRecord, status: RecordStatus, viewer: PdfViewer): () => unknown {
   const { mode, fileUrl, filePath, fileName = '', isConfidential } = record
   const still = (content: unknown) => () => content
   if (status === 'disposed')
@@ -41,7 +41,7 @@ export function _rdPreviewHtml(record: IsoRecord, status: RecordStatus, viewer: 
     void viewer.load(`${record.id}|${filePath ?? fileUrl}`, { url: fileUrl, path: filePath })
     return () => viewer.view()
   }
-  if (_isOfficeFile(fileName)) {
+  if (isOfficeFile(fileName)) {
     const view = () => openOfficeViewer({ url: fileUrl, path: filePath }, fileName, isConfidential !== false)
     return still(
       empty(

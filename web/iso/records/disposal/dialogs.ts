@@ -7,7 +7,7 @@ import { showToast } from '#components/toast'
 import { getPersonName } from '#iso/names'
 import { docOf, recordOf, isIsoAdmin } from '#iso/page'
 import { isConfirmedByOthers, mayDeleteRecord, ownsRecord } from '#iso/records/core/rights'
-import { _recordStatus } from '#iso/records/core/retention'
+import { recordStatus } from '#iso/records/core/retention'
 import type { IsoRecord } from '#records/iso-records'
 import { instantOf, showDay } from '#utils/dates'
 import { publish } from '#utils/modules'
@@ -123,7 +123,7 @@ export async function deleteRecord(id: string) {
   if (problem) return showToast(problem, 'error')
   const sure = await ask({
     title: `Xoá VĨNH VIỄN hồ sơ "${record.recordCode || id} — ${record.title ?? ''}"?`,
-    text: `• Trạng thái hiện tại: ${_recordStatus(record)}
+    text: `• Trạng thái hiện tại: ${recordStatus(record)}
 • File trong kho lưu trữ cũng sẽ bị xoá
 • Nhật ký vẫn giữ lại để truy vết
 

@@ -9,7 +9,7 @@ import {
   openUpdateRecordFileModal,
 } from '#iso/operations'
 import { isIsoAdmin } from '#iso/page'
-import { _recordStatus } from '#iso/records/core/retention'
+import { recordStatus } from '#iso/records/core/retention'
 import { ownsRecord } from '#iso/records/core/rights'
 import type { IsoRecord } from '#records/iso-records'
 import { showDay } from '#utils/dates'
@@ -21,9 +21,9 @@ const button = (sign: string, title: string, run: () => unknown) =>
     ${sign}
   </button>`
 
-export function _renderRecordActions(record: IsoRecord) {
+export function recordActions(record: IsoRecord) {
   const { id } = record
-  const status = _recordStatus(record)
+  const status = recordStatus(record)
   const isAdmin = isIsoAdmin()
   const may = isAdmin || (ownsRecord(record, me.id) && me.writes)
   const hasFile = !!record.fileUrl && record.mode !== 'online'
@@ -56,4 +56,4 @@ export function _renderRecordActions(record: IsoRecord) {
   }`
 }
 
-publish({ _renderRecordActions })
+publish({ _renderRecordActions: recordActions })

@@ -1,7 +1,7 @@
 // Which records of annexes with a cycle are missing: the number of late ones, and the periods one by one.
 import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
-import { behind } from '#components/tables/behind'
+import { drawLater } from '#components/tables/behind'
 import { choices } from '#components/choices'
 import { empty, redraw } from '#components/screens'
 import { unroll } from '#components/tables/unroll'
@@ -11,7 +11,7 @@ import { type CycleRow, cycleRows } from '#iso/records/core/cycles'
 import { showDay, today } from '#utils/dates'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
-import { reckoned } from '#utils/lists/reckoned'
+import { cachedResult } from '#utils/lists/reckoned'
 
 const more = unroll()
 
@@ -24,7 +24,7 @@ const rcBuildRows = (periods = 6) => cycleRows(allDocs, allRecords, periods)
 const rcOverdueCount = (department?: string) =>
   rcBuildRows().filter(({ tre, doc }) => tre && (!department || doc.department === department)).length
 
-const lateNow = reckoned([allDocs, allRecords], () => [today()], rcOverdueCount)
+const lateNow = cachedResult([allDocs, allRecords], () => [today()], rcOverdueCount)
 
 function rcSetSoKy(periods: unknown) {
   _rcSoKy = Number(periods) || 6
@@ -131,7 +131,7 @@ export function cyclePanel() {
       redraw()
     }}
   >
-    <summary class="card-header">📅 Kỳ hạn lập hồ sơ ${behind(lateBadge)}</summary>
+    <summary class="card-header">📅 Kỳ hạn lập hồ sơ ${drawLater(lateBadge)}</summary>
     ${open ? table() : nothing}
   </details>`
 }

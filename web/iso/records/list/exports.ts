@@ -4,12 +4,12 @@ import { showToast } from '#components/toast'
 import { getPersonName } from '#iso/names'
 import { allPersonnel, allRecords, docOf, isKnown } from '#iso/page'
 import { fillerOf } from '#iso/records/core/filter'
-import { _recordStatus, isUndeclared } from '#iso/records/core/retention'
+import { recordStatus, isUndeclared } from '#iso/records/core/retention'
 import type { IsoRecord } from '#records/iso-records'
 import { showDay, today } from '#utils/dates'
 import { type Cell, saveSheet } from '#utils/papers/excel'
 import { publish } from '#utils/modules'
-import { _filterRecords } from './filters'
+import { shownRecords } from './filters'
 import { selectedRecordIds } from './selection'
 
 type Columns = Record<string, (record: IsoRecord) => Cell>
@@ -31,7 +31,7 @@ const names = {
 
 const allColumns: Columns = {
   'Trạng thái': (record) => {
-    const status = _recordStatus(record)
+    const status = recordStatus(record)
     return status === 'active' && isUndeclared(record) ? 'Chưa khai hạn lưu' : names[status]
   },
   'Mã hồ sơ': ({ recordCode }) => recordCode,
@@ -48,7 +48,7 @@ const allColumns: Columns = {
   'Ghi chú': ({ remarks }) => remarks,
 }
 const selectedColumns: Columns = {
-  'Trạng thái': (record) => _recordStatus(record),
+  'Trạng thái': (record) => recordStatus(record),
   'Mã hồ sơ': ({ recordCode }) => recordCode,
   Tên: ({ title }) => title,
   'Tài liệu chủ': parentOf,
@@ -72,7 +72,7 @@ async function save(records: readonly IsoRecord[], columns: Columns, sheet: stri
 
 export async function exportRecordsExcel() {
   if (!isKnown('records')) return showToast('Danh sách hồ sơ chưa tải xong, thử lại sau', 'warning')
-  const records = _filterRecords()
+  const records = shownRecords()
   if (!records.length) return showToast('Không có hồ sơ nào để xuất', 'warning')
   await save(records, allColumns, 'ISO Records', 'iso-records')
 }

@@ -12,7 +12,7 @@ import { fillerOf, filterRecords, type RecordChoice } from '#iso/records/core/fi
 import type { IsoRecord } from '#records/iso-records'
 import { me } from '#utils/me'
 import { publish } from '#utils/modules'
-import { reckonedInTurns } from '#utils/lists/reckoned'
+import { cachedResultInTurns } from '#utils/lists/reckoned'
 import { byText } from '#utils/text'
 
 const SELECTS = ['recordsFilterDoc', 'recordsFilterAttachment', 'recordsFilterCreator', 'recordsFilterStd']
@@ -38,7 +38,7 @@ function read() {
 }
 
 /** Ten years of records are gone through between drawings: the selects are there at once, and what they offer follows. */
-const offered = reckonedInTurns(
+const offered = cachedResultInTurns(
   [allRecords, allDocs, allPersonnel],
   () => [typed('recordsFilterDoc')],
   function* () {
@@ -88,7 +88,7 @@ function readFilters() {
 }
 
 /** In the order of `records`. */
-export const _filterRecords = (records: readonly IsoRecord[] = allRecords): IsoRecord[] =>
+export const shownRecords = (records: readonly IsoRecord[] = allRecords): IsoRecord[] =>
   filterRecords(records, allDocs, read().choice, {
     uid: me.id,
     seesAll: seesAllRecords(),
@@ -165,7 +165,7 @@ function folded() {
 }
 
 publish({
-  _filterRecords,
+  _filterRecords: shownRecords,
   _populateRecordsFilters: redraw,
   _updateRecFilterBtn: redraw,
   toggleRecordFilters,

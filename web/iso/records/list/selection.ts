@@ -7,11 +7,11 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { allRecords, isIsoAdmin } from '#iso/page'
 import { ownsRecord } from '#iso/records/core/rights'
-import { _recordStatus } from '#iso/records/core/retention'
+import { recordStatus } from '#iso/records/core/retention'
 import { requestDisposition } from '#iso/records/disposal/changes'
 import type { IsoRecord } from '#records/iso-records'
 import { publish } from '#utils/modules'
-import { _filterRecords } from './filters'
+import { shownRecords } from './filters'
 
 const AT_ONCE = 10
 
@@ -24,7 +24,7 @@ export function toggleRecordSelection(id: string, selected: boolean) {
   redraw()
 }
 export function toggleAllRecords(selected: boolean) {
-  for (const { id } of _filterRecords()) toggleRecordSelection(id, selected)
+  for (const { id } of shownRecords()) toggleRecordSelection(id, selected)
 }
 export function clearRecordsSelection() {
   selectedRecordIds.clear()
@@ -34,7 +34,7 @@ export function clearRecordsSelection() {
 export async function bulkRequestDisposition() {
   if (!selectedRecordIds.size || !me.writes) return
   const open = allRecords.filter(
-    (record) => selectedRecordIds.has(record.id) && ['active', 'warn', 'expired'].includes(_recordStatus(record)),
+    (record) => selectedRecordIds.has(record.id) && ['active', 'warn', 'expired'].includes(recordStatus(record)),
   )
   const eligible = open.filter((record) => isIsoAdmin() || ownsRecord(record, me.id))
   const theirs = open.length - eligible.length

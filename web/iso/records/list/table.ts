@@ -6,7 +6,7 @@ import { unroll } from '#components/tables/unroll'
 import { getPersonName } from '#iso/names'
 import { openDocDetail, openRecordDetail } from '#iso/operations'
 import { docOf } from '#iso/page'
-import { _statusBadge } from '#iso/records/badge'
+import { recordStatusBadge } from '#iso/records/badge'
 import { fillerOf } from '#iso/records/core/filter'
 import type { IsoRecord } from '#records/iso-records'
 import { showDay } from '#utils/dates'
@@ -70,7 +70,7 @@ function row(record: IsoRecord) {
         <small class="d-block text-secondary">${title}</small>
       </div>
     </td>
-    <td class="k-lead" data-label="">${_statusBadge(record)}</td>
+    <td class="k-lead" data-label="">${recordStatusBadge(record)}</td>
     <td class="k-wrap k-whole" data-label=""><div>${underDocument(record)}</div></td>
     <td data-label="">
       <div>
@@ -84,7 +84,7 @@ function row(record: IsoRecord) {
   </tr>`
 }
 
-export function _renderRecordsTable(records: readonly IsoRecord[]) {
+export function recordsTable(records: readonly IsoRecord[]) {
   const all = records.length > 0 && records.every(({ id }) => selectedRecordIds.has(id))
   return html`<div class="k-scroll">
     <table class="table table-hover k-table k-stack k-led k-named tbl">
@@ -115,4 +115,4 @@ export function _renderRecordsTable(records: readonly IsoRecord[]) {
   </div>`
 }
 
-publish({ _renderRecordsTable })
+publish({ _renderRecordsTable: recordsTable })

@@ -5,15 +5,15 @@ import { redraw, skeleton } from '#components/screens'
 import { tree, type TreeNode } from '#components/tables/tree'
 import { openRecordDetail } from '#iso/operations'
 import { docOf } from '#iso/page'
-import { _statusBadge } from '#iso/records/badge'
+import { recordStatusBadge } from '#iso/records/badge'
 import type { IsoRecord } from '#records/iso-records'
 import { dayOf, showMonth, today } from '#utils/dates'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { groupsBy } from '#utils/lists/groups'
 import { publish } from '#utils/modules'
 import { ofEach } from '#iso/of-each'
-import { _renderRecordActions } from './actions'
-import { _filterRecords } from './filters'
+import { recordActions } from './actions'
+import { shownRecords } from './filters'
 
 const KEY = 'iso_records_tree_expanded'
 const kept = deviceValue<string[]>(KEY)
@@ -53,7 +53,7 @@ const labels: readonly ((record: IsoRecord) => unknown)[] = [
 const leaf = (record: IsoRecord): TreeNode => ({
   id: record.id,
   label: html`${record.isConfidential ? '🔒 ' : ''}<b>${record.recordCode}</b> — ${record.title}`,
-  extra: html`${_statusBadge(record)}${narrow.matches ? '' : _renderRecordActions(record)}`,
+  extra: html`${recordStatusBadge(record)}${narrow.matches ? '' : recordActions(record)}`,
 })
 
 /** In the order in which they come. */
@@ -72,7 +72,7 @@ function branches(records: readonly IsoRecord[], key = 'rec::y', depth = 0): Tre
 
 /** A tree in which somebody reads does not make way for new records. */
 let hasStood = false
-export function _renderRecordsTree(records: readonly IsoRecord[]) {
+export function recordsTree(records: readonly IsoRecord[]) {
   if (!(hasStood ||= months.ready(records, redraw))) return skeleton()
   return tree({
     nodes: branches(records),
@@ -88,7 +88,7 @@ export function _renderRecordsTree(records: readonly IsoRecord[]) {
 
 export function recordsTreeExpandAll() {
   recordsTreeExpanded.clear()
-  for (const key of _filterRecords().flatMap(treeKeys)) recordsTreeExpanded.add(key)
+  for (const key of shownRecords().flatMap(treeKeys)) recordsTreeExpanded.add(key)
   keep()
 }
 export function recordsTreeCollapseAll() {
@@ -96,4 +96,4 @@ export function recordsTreeCollapseAll() {
   keep()
 }
 
-publish({ recordsTreeExpanded, recordsTreeExpandAll, _renderRecordsTree })
+publish({ recordsTreeExpanded, recordsTreeExpandAll, _renderRecordsTree: recordsTree })

@@ -6,7 +6,7 @@ import { ask, openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { table } from '#components/tables/plain-table'
 import { empty, redraw, skeleton } from '#components/screens'
-import { type Item, searchSelect } from '#components/fields/select'
+import { type SelectItem, searchSelect } from '#components/fields/select'
 import { showToast } from '#components/toast'
 import { getActiveDocs } from '#iso/names'
 import { allRecords, allTemplates, docOf, isKnown, loaded, isIsoAdmin } from '#iso/page'
@@ -109,7 +109,7 @@ function newField(form: TemplateForm) {
   redraw()
 }
 
-function about(form: TemplateForm, documents: Item[]) {
+function about(form: TemplateForm, documents: SelectItem[]) {
   const text = (name: 'name' | 'description', label: string, look: string) =>
     html`<label class=${look}
       ><span class=${name === 'name' ? 'form-label k-req' : 'form-label'}>${label}</span

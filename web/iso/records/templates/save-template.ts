@@ -5,7 +5,7 @@ import { ISO_RECORD_TEMPLATES, ISO_RECORDS, type IsoRecordTemplate } from '#reco
 import { inTransactions } from '#utils/documents/batches'
 import { db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { me } from '#utils/me'
-import { changes, mergedRows } from '#utils/together/merged-members'
+import { changedFields, mergedRows } from '#utils/together/merged-members'
 
 export interface TemplateForm {
   id: string
@@ -63,6 +63,6 @@ export async function storeTemplate({ id, shown, ...form }: TemplateForm) {
       })
     if (!stored) throw new Error('Mẫu này vừa bị xóa.')
     const fields = mergedFields(shown.fields, form.fields, stored.fields)
-    return transaction.update(place, { ...changes(next, { description: '', ...shown }), fields, ...stamp })
+    return transaction.update(place, { ...changedFields(next, { description: '', ...shown }), fields, ...stamp })
   })
 }

@@ -6,7 +6,7 @@ import { reasonOf } from '#utils/reason'
 import { failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 import { uploadZone } from '#components/fields/upload-zone'
-import { ANNEX_KINDS, formatFileSize, isTaken, uploadProgress } from '#iso/documents/files'
+import { ANNEX_KINDS, formatFileSize, isAccepted, uploadProgress } from '#iso/documents/files'
 import { getPersonName } from '#iso/names'
 import { recordOf, isIsoAdmin } from '#iso/page'
 import { ownsRecord } from '#iso/records/core/rights'
@@ -56,7 +56,7 @@ export function openUpdateRecordFileModal(id: string) {
             text: file ? `📎 ${file.name} (${formatFileSize(file.size)})` : '📎 Kéo thả hoặc chọn file mới',
             note: file ? 'Bấm để chọn file khác' : 'PDF, Word, Excel hoặc ảnh, đến 20 MB',
             pick: ([picked]) => {
-              if (!isTaken(picked!, ANNEX_KINDS, 'Chỉ chấp nhận:')) return
+              if (!isAccepted(picked!, ANNEX_KINDS, 'Chỉ chấp nhận:')) return
               file = picked
               dialog.changed = true
               redraw()

@@ -6,10 +6,10 @@ import { DOCUMENT_HELD, type IsoDocument } from '#records/iso-documents'
 import { dayOf, showDay } from '#utils/dates'
 import { faultOf } from '#utils/documents/declared'
 import { belowHeading, isFailed, isHeadAgain, maybeDay } from '#utils/papers/excel'
-import { fold, foldWords, oneLine } from '#utils/text'
+import { unaccented, unaccentedWords, oneLine } from '#utils/text'
 
 export type Row = Record<string, unknown>
-export const text = oneLine
+export const cellText = oneLine
 
 const HEADS = 'Standards Standard Loai Ma Ten PhongBan Owner PhienBan NgayBanHanh NgayHL MoTa ChiTieu'.split(' ')
 /** What the register's own export calls them. */
@@ -20,9 +20,9 @@ const exported: Record<string, string> = {
 }
 /** "Phòng ban" is the template's "PhongBan". */
 const headOf = (cell: unknown) => {
-  const plain = foldWords(cell).replaceAll(' ', '')
+  const plain = unaccentedWords(cell).replaceAll(' ', '')
   if (Object.hasOwn(exported, plain)) return exported[plain]!
-  return HEADS.find((head) => head.toLowerCase() === plain) ?? text(cell)
+  return HEADS.find((head) => head.toLowerCase() === plain) ?? cellText(cell)
 }
 
 /** By their heads, below any title; rows without anything are left out. `#` is the row's number in Excel. */
@@ -32,7 +32,7 @@ export function rowsOf(sheet: readonly (readonly unknown[])[]): Row[] {
   const heads = (sheet[start] ?? []).map(headOf)
   const first = belowHeading(sheet, start)
   return sheet.slice(first).flatMap((line, at) => {
-    if (!line.some((cell) => text(cell)) || isHeadAgain(line, sheet[start]!.map(fold))) return []
+    if (!line.some((cell) => cellText(cell)) || isHeadAgain(line, sheet[start]!.map(unaccented))) return []
     const cells = heads.flatMap((head, column) => (head ? [[head, line[column] ?? '']] : []))
     return [{ ...Object.fromEntries(cells), '#': first + at + 1 }]
   })
@@ -40,8 +40,8 @@ export function rowsOf(sheet: readonly (readonly unknown[])[]): Row[] {
 
 /** People know kinds and departments by the names that lists and exports show. `departments`: ids by their names. */
 export function withKeys(row: Row, departments: ReadonlyMap<string, string>): Row {
-  const [type, department] = [row.Loai, row.PhongBan].map(foldWords)
-  const named = Object.keys(TYPE_LABELS).find((key) => foldWords(TYPE_LABELS[key]) === type)
+  const [type, department] = [row.Loai, row.PhongBan].map(unaccentedWords)
+  const named = Object.keys(TYPE_LABELS).find((key) => unaccentedWords(TYPE_LABELS[key]) === type)
   const id = departments.get(department!)
   return { ...row, ...(named && { Loai: named }), ...(id && { PhongBan: id }) }
 }
@@ -65,7 +65,7 @@ interface Names {
 
 /** A name in the place of an id looks right in every list, but belongs to nobody: no department would find its document. */
 function strangerIn({ PhongBan, Owner }: Row, { isDepartment, isPerson }: Names) {
-  const [department, owner] = [text(PhongBan), text(Owner)]
+  const [department, owner] = [cellText(PhongBan), cellText(Owner)]
   if (department && !isDepartment(department)) return `"${department}" không phải mã phòng ban`
   return owner && !isPerson(owner) ? `"${owner}" không phải tài khoản của chủ tài liệu` : ''
 }
@@ -75,7 +75,7 @@ export function problemsOf(rows: readonly Row[], known: ReadonlySet<string>, nam
   const codes = new Map<string, unknown>()
   return rows.flatMap((row) => {
     const [code, day] = [codeOf(row.Ma), dayIn(row)]
-    const type = text(row.Loai)
+    const type = cellText(row.Loai)
     const before = codes.get(code)
     if (code && !before) codes.set(code, row['#'])
     const reason = !code
@@ -87,7 +87,7 @@ export function problemsOf(rows: readonly Row[], known: ReadonlySet<string>, nam
           : type && !isKnownType(type)
             ? `loại "${type}" không có, bỏ qua`
             : !documentIn(row)
-              ? `tiêu chuẩn "${text(row.Standards || row.Standard)}" không có, bỏ qua`
+              ? `tiêu chuẩn "${cellText(row.Standards || row.Standard)}" không có, bỏ qua`
               : known.has(code)
                 ? 'mã đã có trong danh mục, bỏ qua'
                 : before
@@ -101,8 +101,8 @@ export function problemsOf(rows: readonly Row[], known: ReadonlySet<string>, nam
 
 /** A date cell holds a serial number; what is no date stays as it was written. */
 export const dayIn = ({ NgayBanHanh, NgayHL }: Row) => {
-  const cell = text(NgayBanHanh) ? NgayBanHanh : NgayHL
-  return dayOf(cell as string) || text(cell)
+  const cell = cellText(NgayBanHanh) ? NgayBanHanh : NgayHL
+  return dayOf(cell as string) || cellText(cell)
 }
 
 export const isKnownType = (type: string) => Object.hasOwn(TYPE_LEVEL, type)
@@ -111,19 +111,19 @@ export const isKnownType = (type: string) => Object.hasOwn(TYPE_LEVEL, type)
 export function documentIn(row: Row): Omit<IsoDocument, 'id'> | undefined {
   const standards = parseStandardsCSV(row.Standards || row.Standard)
   const docCode = codeOf(row.Ma)
-  const type = text(row.Loai) || 'dept_procedure'
+  const type = cellText(row.Loai) || 'dept_procedure'
   if (isSpoilt(row)) return undefined
   if (!standards.length || !docCode || refusalOf('docCode', docCode) || !isKnownType(type)) return undefined
   return {
     standards,
     standard: standards[0]!,
     docCode,
-    title: text(row.Ten) || docCode,
+    title: cellText(row.Ten) || docCode,
     type,
     level: TYPE_LEVEL[type]!,
-    department: text(row.PhongBan),
-    owner: text(row.Owner),
-    currentVersion: text(row.PhienBan) || '0',
+    department: cellText(row.PhongBan),
+    owner: cellText(row.Owner),
+    currentVersion: cellText(row.PhienBan) || '0',
     effectiveDate: issuedIn(row),
     description: String(row.MoTa ?? '').trim(),
     labIndicators: parseIsoClauses(row.ChiTieu),

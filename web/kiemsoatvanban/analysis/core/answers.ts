@@ -1,5 +1,5 @@
 // Reads what the AI answered, also where it was cut off or is not quite JSON, and makes one analysis of all batches.
-import { _votMang } from '#kiemsoatvanban/corrections/core/answer'
+import { wholeObjectsOf } from '#kiemsoatvanban/corrections/core/answer'
 import type { Analysis, Finding, Inconsistency } from '#records/assessments'
 
 export interface Answer {
@@ -36,7 +36,7 @@ function salvageJsonItems(answer: string) {
     return found === undefined ? null : Number(found)
   }
   return {
-    items: _votMang(answer, 'items') as Finding[],
+    items: wholeObjectsOf(answer, 'items') as Finding[],
     overallScore: score('overallScore'),
     externalScore: score('externalScore'),
     summary: /"summary"\s*:\s*"([^"]{0,500})"/.exec(answer)?.[1] ?? '',

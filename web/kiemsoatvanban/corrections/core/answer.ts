@@ -3,7 +3,7 @@ import type { Edit } from '#records/document-revisions'
 import type { NotDone } from './edits'
 
 /** The whole objects of an array in JSON text that may end anywhere. */
-export function _votMang(answer: string, name: string): Record<string, unknown>[] {
+export function wholeObjectsOf(answer: string, name: string): Record<string, unknown>[] {
   const key = new RegExp(`"${name}"\\s*:\\s*\\[`).exec(answer)
   if (!key) return []
   const objects: Record<string, unknown>[] = []
@@ -60,7 +60,7 @@ export function docKetQuaTuChinh(answer: string | null | undefined) {
     if (last < first) throw new Error('cụt')
     given = JSON.parse(bare.slice(first, last + 1)) as Given
   } catch (error) {
-    given = { edits: _votMang(bare, 'edits'), notDone: _votMang(bare, 'notDone') }
+    given = { edits: wholeObjectsOf(bare, 'edits'), notDone: wholeObjectsOf(bare, 'notDone') }
     if (!list(given.edits).length && !list(given.notDone).length) throw error
     biCat = true
   }

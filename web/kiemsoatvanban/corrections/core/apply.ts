@@ -1,7 +1,7 @@
 // Places the chosen edits in a text, refuses those that collide, and gives the corrected text in pieces.
 import type { Edit } from '#records/document-revisions'
 import type { Choices, Verdict } from './edits'
-import { _phanChung, timViTri } from './locate'
+import { sharedEnds, timViTri } from './locate'
 import type { Segment } from './segments'
 
 export interface PlacedEdit {
@@ -38,7 +38,7 @@ export function chotSua(text: string, edits: readonly Edit[], choices?: Choices)
     if (soLan > 1) canhBao.push({ sua, lyDo: `Đoạn gốc xuất hiện ${soLan} lần — đã sửa ở chỗ ĐẦU TIÊN, cần xem lại` })
     if (e.kind === 'insert_after') return placed.push({ sua, a: end, b: end, e })
     if (e.kind === 'delete') return placed.push({ sua, a: start, b: end, e: { ...e, replace: '' } })
-    const { dau, cuoi } = _phanChung(old, e.replace)
+    const { dau, cuoi } = sharedEnds(old, e.replace)
     const replace = e.replace.slice(dau, e.replace.length - cuoi)
     placed.push({ sua, a: start + dau, b: end - cuoi, e: { ...e, replace } })
   })

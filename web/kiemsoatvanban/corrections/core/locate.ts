@@ -12,7 +12,7 @@ for (const [as, signs] of [
   for (const sign of signs) folded.set(sign, as)
 
 /** The text with single blanks and plain signs, and for each of its characters the place in the input. */
-export function _chuanHoa(text: string): { s: string; map: number[] } {
+export function plainWithPlaces(text: string): { s: string; map: number[] } {
   // Looking at the end of a growing text copies all of it: the signs are joined at the end.
   const signs: string[] = []
   const map: number[] = []
@@ -30,9 +30,9 @@ export function _chuanHoa(text: string): { s: string; map: number[] } {
 }
 
 /** Many passages are looked up in one long text, one after the other. */
-let latest = { text: '', plain: _chuanHoa('') }
+let latest = { text: '', plain: plainWithPlaces('') }
 function plainText(text: string) {
-  if (latest.text !== text) latest = { text, plain: _chuanHoa(text) }
+  if (latest.text !== text) latest = { text, plain: plainWithPlaces(text) }
   return latest.plain
 }
 
@@ -81,7 +81,7 @@ export function timViTri(text: string, passage: string): Place | null {
   if (!passage) return null
   const exact = text.indexOf(passage)
   if (exact >= 0) return choose(text, all(text, passage, exact), (start) => ({ start, end: start + passage.length }))
-  const { s: wanted } = _chuanHoa(passage)
+  const { s: wanted } = plainWithPlaces(passage)
   if (!wanted) return null
   const { s, map } = plainText(text)
   const at = s.indexOf(wanted)
@@ -92,7 +92,7 @@ export function timViTri(text: string, passage: string): Place | null {
 const isBoundary = (sign: string | undefined) => /[\s.,;:!?)\]”"'…]/.test(sign ?? '')
 
 /** How much of the beginning and of the end two passages share, in whole words. */
-export function _phanChung(before: string, after: string): { dau: number; cuoi: number } {
+export function sharedEnds(before: string, after: string): { dau: number; cuoi: number } {
   const most = Math.min(before.length, after.length)
   let start = 0
   while (start < most && before[start] === after[start]) start++

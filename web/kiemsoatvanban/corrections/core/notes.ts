@@ -8,12 +8,12 @@ export type FindingLookup = (
 ) => { status?: string; regulation?: string; article?: string } | null | undefined
 
 /** "#3 Vi phạm" */
-export function _tcNhanDiem(number: number, find: FindingLookup) {
+export function findingLabel(number: number, find: FindingLookup) {
   const label = TRANG_THAI_CAN_SUA[find(number)?.status ?? '']
   return label ? `#${number} ${label}` : `#${number}`
 }
 
-export const _tcChuThich = (edits: readonly Edit[], find: FindingLookup) =>
+export const editNotes = (edits: readonly Edit[], find: FindingLookup) =>
   edits.map(({ items, reason }) => {
     const lines = items.map((number) => {
       const { status = '', regulation, article } = find(number) ?? {}
@@ -24,11 +24,11 @@ export const _tcChuThich = (edits: readonly Edit[], find: FindingLookup) =>
   })
 
 /** Who chose the edits; the AI worded them. */
-export const _tcTacGia = (name: string) => name && `${name} (AI rà soát)`
+export const editAuthor = (name: string) => name && `${name} (AI rà soát)`
 
 /** Without its last extension; "VanBan" for a file that had no name. */
 export const baseName = (fileName: string) =>
   (fileName === 'unknown' ? '' : fileName.replace(/\.[^.]*$/, '')) || 'VanBan'
 
-export const _tenWord = (fileName: string, marked: boolean) =>
+export const wordFileName = (fileName: string, marked: boolean) =>
   `${baseName(fileName)}${marked ? '_danh-dau-sua' : '_ban-sach'}.docx`

@@ -1,6 +1,6 @@
 // Finds in the document what the AI wrote about it: passages with other blanks, and clues where the passage is no help.
 import { findNumber, shortNumber } from '#kiemsoatvanban/core/document-number'
-import { _chuanHoa } from '#kiemsoatvanban/corrections/core/locate'
+import { plainWithPlaces } from '#kiemsoatvanban/corrections/core/locate'
 import type { Finding } from '#records/assessments'
 
 export interface Span {
@@ -36,9 +36,9 @@ function matchFrom(haystack: string, start: number, wanted: string) {
 
 /** Looks up many terms in one text: letter case, blanks, quotes and dashes may differ. The first occurrence counts. */
 export function finder(text: string) {
-  const { s, map } = _chuanHoa(text.toLowerCase())
+  const { s, map } = plainWithPlaces(text.toLowerCase())
   return (term: string): Span | null => {
-    const { s: wanted } = _chuanHoa(term.toLowerCase())
+    const { s: wanted } = plainWithPlaces(term.toLowerCase())
     if (wanted.length < 3) return null
     const at = s.indexOf(wanted)
     return at < 0 ? null : { pos: map[at]!, end: map[at + wanted.length - 1]! + 1 }

@@ -1,7 +1,7 @@
 // What the AI is asked about laws that the register lacks, and how its answer is read.
 import { numberKey } from '#kiemsoatvanban/core/document-number'
 import { DEFAULT_EXT_TYPES } from '#kiemsoatvanban/core/document-types'
-import { _votMang } from '#kiemsoatvanban/corrections/core/answer'
+import { wholeObjectsOf } from '#kiemsoatvanban/corrections/core/answer'
 import type { LegalDocument, LegalStatus } from '#records/legal-documents'
 
 export const LOOKUP_PROMPT = `Tra cứu trên Google từng văn bản pháp luật Việt Nam trong danh sách của người dùng.
@@ -15,7 +15,7 @@ const text = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 /** Only laws that were asked for, each once. */
 export function readLaws(answer: string, asked: readonly { number: string }[]): LegalDocument[] {
   const open = new Map(asked.map(({ number }) => [numberKey(number), number]))
-  return _votMang(answer, 'laws').flatMap((found) => {
+  return wholeObjectsOf(answer, 'laws').flatMap((found) => {
     const key = numberKey(text(found.number))
     const number = open.get(key)
     if (!number) return []

@@ -1,7 +1,7 @@
 // Drivers and their vehicles from the fleet sheet, and the addresses of new accounts.
 import type { Driver } from '#records/drivers'
 import { belowHeading, isFailed, type ReadSheet } from '#utils/papers/excel'
-import { fold, plainCode } from '#utils/text'
+import { unaccented, plainCode } from '#utils/text'
 
 const GROUP = 'Vận chuyển'
 const SHEET = 'Đội xe'
@@ -26,8 +26,9 @@ export const sameDriver = (one: unknown, other: unknown) =>
  * of transport who have no vehicle in the sheet.
  */
 export function driversOf(sheets: readonly ReadSheet[], idle: string[] = []): Map<string, string[]> {
-  const rows = (sheets.find(({ name }) => fold(name) === fold(SHEET)) ?? sheets[0])?.rows ?? []
-  const column = (row: readonly unknown[], head: string) => row.findIndex((cell) => fold(cell).includes(fold(head)))
+  const rows = (sheets.find(({ name }) => unaccented(name) === unaccented(SHEET)) ?? sheets[0])?.rows ?? []
+  const column = (row: readonly unknown[], head: string) =>
+    row.findIndex((cell) => unaccented(cell).includes(unaccented(head)))
   const start = rows.findIndex((row) => ['Đội xe', 'Số xe', 'Tên tài xế'].every((head) => column(row, head) >= 0))
   const drivers = new Map<string, string[]>()
   if (start < 0) return drivers
@@ -39,10 +40,10 @@ export function driversOf(sheets: readonly ReadSheet[], idle: string[] = []): Ma
   const first = belowHeading(rows, start)
   for (const [at, row] of rows.slice(first).entries()) {
     const failed = [row[group], row[code], row[name]].find(isFailed)
-    if (failed && (fold(row[group]) === fold(GROUP) || isFailed(row[group])))
+    if (failed && (unaccented(row[group]) === unaccented(GROUP) || isFailed(row[group])))
       throw new Error(`Dòng ${first + at + 1}: ô "${failed}" không đọc được. Sửa trong file rồi nhập lại.`)
     const [vehicle, driver] = [codeOf(row[code]), plainCode(row[name])]
-    if (fold(row[group]) !== fold(GROUP) || !driver) continue
+    if (unaccented(row[group]) !== unaccented(GROUP) || !driver) continue
     if (!vehicle) {
       idle.push(driver)
       continue
@@ -55,7 +56,7 @@ export function driversOf(sheets: readonly ReadSheet[], idle: string[] = []): Ma
 
 /** A free address for a new account; undefined for a name without a letter or digit. `used`: in small letters. */
 export function newAddress(name: string, used: ReadonlySet<string>, domain: string): string | undefined {
-  const letters = fold(name).replace(/[^a-z0-9]/g, '')
+  const letters = unaccented(name).replace(/[^a-z0-9]/g, '')
   if (!letters) return undefined
   for (let number = 1; ; number++) {
     const address = `taixe.${letters}${number > 1 ? number : ''}@${domain}`

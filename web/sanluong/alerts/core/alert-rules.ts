@@ -12,7 +12,7 @@ export interface AlertKind {
 }
 
 /** Kinds that people report. */
-export const KINDS: readonly AlertKind[] = [
+export const ALERT_KINDS: readonly AlertKind[] = [
   { k: 'benh', n: 'Bệnh cây', i: '🍂', c: '#b45309' },
   { k: 'gaydo', n: 'Gãy đổ do gió', i: '🌪️', c: '#0369a1' },
   { k: 'chay', n: 'Cháy, nguy cơ cháy', i: '🔥', c: '#dc2626' },
@@ -23,38 +23,43 @@ export const KINDS: readonly AlertKind[] = [
   { k: 'khac', n: 'Khác', i: '📌', c: '#475569' },
 ]
 /** Kinds that other processes raise. */
-export const AUTO_KINDS: readonly AlertKind[] = [
+export const AUTOMATIC_ALERT_KINDS: readonly AlertKind[] = [
   { k: 'tu_nangsuat', n: 'Năng suất giảm bất thường', i: '📉', c: '#c2410c' },
   { k: 'tu_vetinh', n: 'Tán lá suy giảm (vệ tinh)', i: '🛰️', c: '#4d7c0f' },
 ]
-export const kindOf = (key: string | undefined): AlertKind =>
-  [...KINDS, ...AUTO_KINDS].find(({ k }) => k === key) ?? { k: key ?? '', n: key || 'Khác', i: '⚠', c: '#eab308' }
+export const alertKind = (key: string | undefined): AlertKind =>
+  [...ALERT_KINDS, ...AUTOMATIC_ALERT_KINDS].find(({ k }) => k === key) ?? {
+    k: key ?? '',
+    n: key || 'Khác',
+    i: '⚠',
+    c: '#eab308',
+  }
 
-export const STATUSES: Record<AlertStatus, { n: string; i: string; c: string; step: number }> = {
+export const ALERT_STATUSES: Record<AlertStatus, { n: string; i: string; c: string; step: number }> = {
   active: { n: 'Mới báo', i: '🆕', c: '#dc2626', step: 0 },
   assigned: { n: 'Đã giao', i: '📌', c: '#b45309', step: 1 },
   inprogress: { n: 'Đang xử lý lại', i: '🔧', c: '#1d4ed8', step: 2 },
   pending: { n: 'Chờ duyệt', i: '⏳', c: '#7c3aed', step: 3 },
   resolved: { n: 'Hoàn thành', i: '✅', c: '#15803d', step: 4 },
 }
-export const STEPS = ['Mới', 'Giao', 'Xử lý', 'Duyệt', 'Xong'] as const
+export const ALERT_STEPS = ['Mới', 'Giao', 'Xử lý', 'Duyệt', 'Xong'] as const
 
 /** The due day itself still counts. */
-export const isLate = ({ status, dueDate }: Pick<GardenAlert, 'status' | 'dueDate'>, today: string) =>
+export const isAlertLate = ({ status, dueDate }: Pick<GardenAlert, 'status' | 'dueDate'>, today: string) =>
   status !== 'resolved' && !!dueDate && dueDate < today
 
 /** Who has the alert: the primary head, else who was named. The id is empty for a name without an account. */
-export const inChargeOf = ({ primaryAssignment, assignedToId = '', assignedToName = '' }: GardenAlert): Assignee =>
+export const alertHolder = ({ primaryAssignment, assignedToId = '', assignedToName = '' }: GardenAlert): Assignee =>
   primaryAssignment ?? { assignedToId, assignedToName }
 
 export const isAssignee = (alert: GardenAlert, id: string) =>
   !!id &&
-  [inChargeOf(alert), alert.executor, ...(alert.cooperations ?? [])].some((person) => person?.assignedToId === id)
+  [alertHolder(alert), alert.executor, ...(alert.cooperations ?? [])].some((person) => person?.assignedToId === id)
 
-export type Step = 'assign' | 'assign_exec' | 'submit' | 'approve' | 'reject'
+export type AlertStep = 'assign' | 'assign_exec' | 'submit' | 'approve' | 'reject'
 
 /** What a step writes beside `updatedAt`: the status that follows, and in whose name. */
-const WRITES: Record<Step, { status?: AlertStatus; by?: keyof GardenAlert; fields: string }> = {
+const WRITES: Record<AlertStep, { status?: AlertStatus; by?: keyof GardenAlert; fields: string }> = {
   assign: {
     status: 'assigned',
     by: 'assignedBy',
@@ -72,8 +77,8 @@ const WRITES: Record<Step, { status?: AlertStatus; by?: keyof GardenAlert; field
 }
 
 /** The steps that a change of these fields may be, when this person makes it. */
-export const stepsOf = (names: readonly string[], next: Partial<GardenAlert>, id: string) =>
-  (Object.keys(WRITES) as Step[]).filter((step) => {
+export const possibleSteps = (names: readonly string[], next: Partial<GardenAlert>, id: string) =>
+  (Object.keys(WRITES) as AlertStep[]).filter((step) => {
     const { status, by, fields } = WRITES[step]
     const own = new Set([...fields.split(' '), 'updatedAt', ...(status ? ['status'] : []), by])
     return names.every((name) => own.has(name)) && (!status || next.status === status) && (!by || next[by] === id)
@@ -82,11 +87,11 @@ export const stepsOf = (names: readonly string[], next: Partial<GardenAlert>, id
 type Who = { id: string; person: Personnel | null | undefined; inCharge: boolean }
 
 /** Level 1 is up to the person it went to, and to whoever has the lot in charge; level 2 to the primary head. */
-export function mayTake(step: Step, alert: GardenAlert, { id, person, inCharge }: Who): boolean {
+export function mayTakeStep(step: AlertStep, alert: GardenAlert, { id, person, inCharge }: Who): boolean {
   const { status, primaryAssignment, assignedBy, executor } = alert
   if (!id || status === 'resolved') return false
   const first = isGardenAdmin(person) || inCharge
-  const has = inChargeOf(alert).assignedToId === id
+  const has = alertHolder(alert).assignedToId === id
   const isHead = has && !!primaryAssignment
   if (step === 'assign') return first || has || assignedBy === id
   if (step === 'assign_exec') return isHead || (!!primaryAssignment && isGardenAdmin(person))

@@ -74,4 +74,4 @@ export function daySummary(
 }
 
 /** Whole percent at work. */
-export const percent = ({ total, dilam }: Counters) => (total ? Math.round((dilam / total) * 100) : 0)
+export const percentAtWork = ({ total, dilam }: Counters) => (total ? Math.round((dilam / total) * 100) : 0)

@@ -5,16 +5,16 @@ import type { TappingPlan } from '#records/tapping-plans'
 import type { Weighing } from '#records/weighings'
 import { dayOf, lastDay, type StoredDate } from '#utils/dates'
 import type { Attending } from './day'
-import { isOnLeave, isWorkers, type PanelPeriods, type Place, placeOf } from './placement'
+import { isOnLeave, isDayAtWork, type PanelPeriods, type Place, placeOf } from './placement'
 import { substitutesOf } from './plan-check'
 
-export type Marks = AttendanceMonth['cells']
+export type DayMarks = AttendanceMonth['cells']
 export interface MonthWorker {
   id: string
   ten: string
   doi: string
   to: string
-  cells: Marks
+  cells: DayMarks
   /** Days at work, and on leave. */
   cong: number
   nghi: number
@@ -22,16 +22,16 @@ export interface MonthWorker {
 }
 
 /** So many days on leave are worth a word. */
-export const MANY = 4
-export const daysOf = (month: string) => Number(lastDay(month).slice(8))
+export const MANY_LEAVE_DAYS = 4
+export const daysInMonth = (month: string) => Number(lastDay(month).slice(8))
 
 /** From which day on a month's table is incomplete: it was made before the month had ended, and days have passed since. */
-export function lacksFrom(month: string, madeAt: StoredDate, today: string) {
+export function incompleteFrom(month: string, madeAt: StoredDate, today: string) {
   const made = dayOf(madeAt)
   return made && made <= lastDay(month) && made < today ? made : ''
 }
 
-function count(cells: Marks) {
+function count(cells: DayMarks) {
   const marks = Object.values(cells)
   const nghi = marks.filter((mark) => mark === 'N').length
   return { cong: marks.length - nghi, nghi }
@@ -42,7 +42,7 @@ export function liveMonth(
   plans: readonly TappingPlan[],
   { periods, resigned, inScope }: Pick<Attending, 'periods' | 'resigned' | 'inScope'>,
 ): MonthWorker[] {
-  const workers = new Map<string, { ten: string; place: Place; cells: Marks }>()
+  const workers = new Map<string, { ten: string; place: Place; cells: DayMarks }>()
   const placed = new Map<string, Place>()
   const inOrder = [...plans].sort((one, other) => (one.ngay === other.ngay ? 0 : one.ngay < other.ngay ? -1 : 1))
   for (const plan of inOrder) {
@@ -62,7 +62,7 @@ export function liveMonth(
   }
   return [...workers].map(([id, { ten, place, cells }]) => {
     const counted = count(cells)
-    return { id, ten, ...place, cells, ...counted, canhBao: counted.nghi >= MANY }
+    return { id, ten, ...place, cells, ...counted, canhBao: counted.nghi >= MANY_LEAVE_DAYS }
   })
 }
 
@@ -106,7 +106,7 @@ export function monthTable(
         day.leave ||= isOnLeave(plan)
       }
       for (const weighing of weighings) {
-        if (!isWorkers(weighing)) continue
+        if (!isDayAtWork(weighing)) continue
         const { idnhanvien: id = '', ten_nvns, idnhanvien_caochoang } = weighing
         const others = substitutesOf(idnhanvien_caochoang).filter((one) => one.id !== id)
         const day = dayOf(id, weighing, ten_nvns)
@@ -118,7 +118,7 @@ export function monthTable(
     /** Who is planned for today or later and has weighed nothing yet is not on leave. */
     rows(): Omit<AttendanceMonth, 'tinhLuc'>[] {
       return [...workers].flatMap(([id, days]) => {
-        const cells: Marks = {}
+        const cells: DayMarks = {}
         for (const [date, day] of days)
           if (isAtWork(day) || day.leave || date < today)
             cells[String(Number(date.slice(8)))] = isAtWork(day) ? 'X' : 'N'
@@ -127,7 +127,7 @@ export function monthTable(
         const { doi, to } = inOrder.at(-1)!.place
         const ten = nameOf(id) || inOrder.filter(({ name }) => name).at(-1)?.name || id
         const of = { thang: month, nam: Number(month.slice(0, 4)), idnhanvien: id, ten, doiId: doi, toId: to }
-        return { ...of, cells, ...count(cells), dim: daysOf(month) }
+        return { ...of, cells, ...count(cells), dim: daysInMonth(month) }
       })
     },
   }

@@ -3,7 +3,7 @@ import type { PanelPlace } from '#records/panels'
 import type { TappingPlan } from '#records/tapping-plans'
 import type { Weighing } from '#records/weighings'
 import type { Worker } from '#records/workers'
-import { _pcDateStr, panelKey } from '#sanluong/panels/core/panel-code'
+import { storedDay, panelKey } from '#sanluong/panels/core/panel-code'
 
 export interface PanelPeriod {
   /** First and last day; '' while it is open. */
@@ -18,14 +18,14 @@ export type PanelPeriods = ReadonlyMap<string, PanelPeriod[]>
 
 export function panelPeriods(panels: readonly PanelPlace[]): PanelPeriods {
   const periods = new Map<string, PanelPeriod[]>()
-  const all = panels.map((panel) => ({ panel, tu: _pcDateStr(panel.ngay_hieuluc), gone: Number(!!panel.la_archived) }))
+  const all = panels.map((panel) => ({ panel, tu: storedDay(panel.ngay_hieuluc), gone: Number(!!panel.la_archived) }))
   // Those in the trash come last: the panel may have been made anew for the same days.
   all.sort((one, other) => one.gone - other.gone || (one.tu === other.tu ? 0 : one.tu < other.tu ? 1 : -1))
   for (const { panel, tu } of all) {
     const { idvc_phancao, idbophan: to, idphongban: doi = '', ngay_hethieuluc } = panel
     const key = panelKey(idvc_phancao)
     if (!key || !to) continue
-    periods.set(key, [...(periods.get(key) ?? []), { tu, den: _pcDateStr(ngay_hethieuluc), to, doi }])
+    periods.set(key, [...(periods.get(key) ?? []), { tu, den: storedDay(ngay_hethieuluc), to, doi }])
   }
   return periods
 }
@@ -48,7 +48,7 @@ export const isOnLeave = ({ nghi_cao }: Pick<TappingPlan, 'nghi_cao'>) => nghi_c
 
 /** Had the worker left before this day? The leaving day is the last one at work. */
 export function leavers(workers: readonly Pick<Worker, 'idnhanvien' | 'ngay_nghi_viec'>[]) {
-  const left = new Map(workers.map(({ idnhanvien, ngay_nghi_viec }) => [idnhanvien, _pcDateStr(ngay_nghi_viec)]))
+  const left = new Map(workers.map(({ idnhanvien, ngay_nghi_viec }) => [idnhanvien, storedDay(ngay_nghi_viec)]))
   return (worker: string | undefined, day: string) => {
     const last = worker && left.get(worker)
     return !!last && last < day
@@ -56,5 +56,5 @@ export function leavers(workers: readonly Pick<Worker, 'idnhanvien' | 'ngay_nghi
 }
 
 /** Latex of outside gardens, and what is rinsed from the buckets, is nobody's day at work. */
-export const isWorkers = ({ idnhanvien, ma_vuon, nguon = '', deleted }: Weighing) =>
+export const isDayAtWork = ({ idnhanvien, ma_vuon, nguon = '', deleted }: Weighing) =>
   !!idnhanvien && !ma_vuon && !deleted && nguon !== 'vuonngoai' && nguon !== 'trangthung'

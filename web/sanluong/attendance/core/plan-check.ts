@@ -5,15 +5,15 @@ import type { Weighing } from '#records/weighings'
 import { panelKey } from '#sanluong/panels/core/panel-code'
 import { readNumber } from '#utils/numbers'
 import type { Attending } from './day'
-import { isOnLeave, isWorkers, placeOf } from './placement'
+import { isOnLeave, isDayAtWork, placeOf } from './placement'
 
-export type Status = 'dacan' | 'chuacan' | 'nghi' | 'ngoaikh'
-export const STATUSES: readonly Status[] = ['dacan', 'chuacan', 'nghi', 'ngoaikh']
+export type PlanStatus = 'dacan' | 'chuacan' | 'nghi' | 'ngoaikh'
+export const PLAN_STATUSES: readonly PlanStatus[] = ['dacan', 'chuacan', 'nghi', 'ngoaikh']
 
 /** Who has not weighed may still do so today. */
-export const notYet = (day: string, today: string) => (day < today ? 'Không' : 'Chưa')
-export const statusName = (status: Status, day: string, today: string) =>
-  ({ dacan: 'Đã cân', chuacan: `${notYet(day, today)} cân`, nghi: 'Nghỉ', ngoaikh: 'Cân ngoài KH' })[status]
+export const notYetText = (day: string, today: string) => (day < today ? 'Không' : 'Chưa')
+export const planStatusName = (status: PlanStatus, day: string, today: string) =>
+  ({ dacan: 'Đã cân', chuacan: `${notYetText(day, today)} cân`, nghi: 'Nghỉ', ngoaikh: 'Cân ngoài KH' })[status]
 
 export interface Substitute {
   id: string
@@ -26,7 +26,7 @@ export interface PlanRow {
   ten: string
   /** Reception point. */
   to: string
-  tt: Status
+  tt: PlanStatus
   /** Stands in the plan. */
   kh: boolean
   pcs: { ma: string; phien: string }[]
@@ -44,7 +44,7 @@ export interface PlanRow {
   choangCho: string[]
   choangBoi: Substitute[]
 }
-export interface Pair {
+export interface Substitution {
   /** The substitute, and whose panels they are. */
   ai: string
   cho: string
@@ -56,7 +56,7 @@ export interface Pair {
 export interface PlanCheck {
   ngay: string
   rows: PlanRow[]
-  choang: Pair[]
+  choang: Substitution[]
   /** Panels that nobody tapped, with the name of their worker. */
   bo: { pc: string; ten: string }[]
 }
@@ -116,13 +116,13 @@ export function planCheck(
   const rows = new Map<string, PlanRow>()
   /** The worker of each planned panel, by the panel's key. */
   const planned = new Map<string, string>()
-  const pairs = new Map<string, Pair>()
+  const pairs = new Map<string, Substitution>()
   function rowOf(id: string, name: string | undefined, to: string) {
     const row = rows.get(id) ?? newRow(id, nameOf(id) || name || id, to)
     rows.set(id, row)
     return row
   }
-  function pair(ai: string, cho: string, panel: string | undefined, more: Partial<Pair>) {
+  function pair(ai: string, cho: string, panel: string | undefined, more: Partial<Substitution>) {
     const key = `${ai}|${cho}`
     const known = pairs.get(key) ?? { ai, cho, pcs: [], ngam: !!more.ngam, can: false }
     pairs.set(key, known)
@@ -150,7 +150,7 @@ export function planCheck(
 
   const tapped = new Set<string>()
   for (const weighing of weighings) {
-    if (!isWorkers(weighing)) continue
+    if (!isDayAtWork(weighing)) continue
     const { idnhanvien, idvc_phancao: panel, ten_nvns, idnhanvien_caochoang } = weighing
     const place = placeOf(periods, weighing)
     if (!inScope(place)) continue

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { freeDevices, readLine, shortName } from './camera-places'
+import { freeDevices, readCameraLine, shortName } from './camera-places'
 
 test('short names', () => {
   expect(['Camera  Cổng lô 10', 'Cam Đội 3', 'Nhà máy A1', ''].map(shortName)).toEqual([
@@ -26,7 +26,7 @@ test.each([
   ['Chốt đội 3', 'Chốt đội 3 — không thấy toạ độ'],
   ['Tên camera\tToạ độ', undefined],
 ])('the pasted line "%s"', (line, expected) => {
-  const read = readLine(line, rows)
+  const read = readCameraLine(line, rows)
   expect(read && (read.fault ?? read.row.key)).toBe(expected ?? null)
 })
 

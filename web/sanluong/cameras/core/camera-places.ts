@@ -1,7 +1,7 @@
 // Cameras: their short names on the map, and pasted lines that say where they stand.
 import type { Camera, CameraDevice } from '#records/cameras'
 import type { Point } from '#utils/map/geo'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 import { docToaDo } from '#sanluong/reception-places/core/place-rules'
 
 /** Whole words, without accents; longer forms first. */
@@ -17,7 +17,7 @@ const SHORT = [
 
 /** What stands under the camera's sign. */
 export function shortName(name: string) {
-  let short = fold(name)
+  let short = unaccented(name)
   for (const [word, instead] of SHORT) short = short.replace(word, instead)
   return short.length > 12 ? `${short.slice(0, 12)}…` : short
 }
@@ -36,7 +36,7 @@ export function freeDevices(devices: readonly CameraDevice[], placed: readonly P
 export type PastedLine<Row> = { row: Row; at: Point; fault?: undefined } | { fault: string }
 
 /** For which camera a pasted line gives a place: by the serial number in it, else by the name. Null: it says nothing. */
-export function readLine<Row extends CameraRow>(line: string, rows: readonly Row[]): PastedLine<Row> | null {
+export function readCameraLine<Row extends CameraRow>(line: string, rows: readonly Row[]): PastedLine<Row> | null {
   const cells = line.split('\t')
   const tag = line.replace(/\t/g, ' ').trim().slice(0, 50)
   const column = cells.findIndex((cell) => docToaDo(cell))
@@ -48,11 +48,11 @@ export function readLine<Row extends CameraRow>(line: string, rows: readonly Row
     column > 0 ? cells.slice(0, column).join(' ') : line.replace(/https?:\S+/g, ' ').replace(/-?\d+[.,]\d+/g, ' ')
   ).trim()
   const code = part.toUpperCase().replace(/\s/g, '')
-  const name = fold(part.replace(/[,;\s]+$/, ''))
+  const name = unaccented(part.replace(/[,;\s]+$/, ''))
   const ways: ((row: Row) => boolean)[] = [
     ({ serial }) => !!serial && code.includes(serial.toUpperCase()),
-    ({ ten }) => !!name && fold(ten) === name,
-    ({ ten }) => !!name && !!fold(ten) && (fold(ten).includes(name) || name.includes(fold(ten))),
+    ({ ten }) => !!name && unaccented(ten) === name,
+    ({ ten }) => !!name && !!unaccented(ten) && (unaccented(ten).includes(name) || name.includes(unaccented(ten))),
   ]
   let found: Row[] = []
   for (const way of ways) {

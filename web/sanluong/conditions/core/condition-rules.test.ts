@@ -1,25 +1,28 @@
 import { expect, test } from 'vitest'
 import type { LotCondition } from '#records/lot-conditions'
-import { changes, check, diffRec, fieldsOf, mapFigures } from './condition-rules'
+import { changesByPeriod, checkTreeSum, diffRec, conditionFields, mapFigures } from './condition-rules'
 
 const period = (asOf: string, more: Partial<LotCondition>) => ({ asOf, ...more }) as LotCondition
 
 test('the four groups make up the total exactly, however they are written', () => {
-  expect(check({ slcc: '700', slchuac: '200', slk1: 50, slk2: '50', caykk: '1.000' })).toMatchObject({
+  expect(checkTreeSum({ slcc: '700', slchuac: '200', slk1: 50, slk2: '50', caykk: '1.000' })).toMatchObject({
     ok: true,
     lech: 0,
   })
-  expect(check({ slcc: 700, slchuac: 200, slk1: 50, slk2: 50, caykk: 990 })).toMatchObject({ ok: false, lech: -10 })
+  expect(checkTreeSum({ slcc: 700, slchuac: 200, slk1: 50, slk2: 50, caykk: 990 })).toMatchObject({
+    ok: false,
+    lech: -10,
+  })
 })
 
 test('nobody counted is not none; what is no number is refused', () => {
-  expect(fieldsOf({ ghiChu: ' x ' })).toMatchObject({ slcc: null, caykk: null, namCao: null, ghiChu: 'x' })
-  expect(fieldsOf({ slcc: '1.500', caykk: '1500', dienTich: '9,97' })).toMatchObject({
+  expect(conditionFields({ ghiChu: ' x ' })).toMatchObject({ slcc: null, caykk: null, namCao: null, ghiChu: 'x' })
+  expect(conditionFields({ slcc: '1.500', caykk: '1500', dienTich: '9,97' })).toMatchObject({
     slcc: 1500,
     slk1: 0,
     dienTich: 9.97,
   })
-  expect(() => fieldsOf({ slcc: '12a' })).toThrow('"12a" không phải là số.')
+  expect(() => conditionFields({ slcc: '12a' })).toThrow('"12a" không phải là số.')
 })
 
 test.each([
@@ -48,7 +51,7 @@ test('a history names real changes between neighbours of the last years', () => 
     period('2023-01-01', {}),
     period('2019-01-01', { caykk: 500 }),
   ]
-  const found = changes(periods, 5, '2026-12-23')
+  const found = changesByPeriod(periods, 5, '2026-12-23')
   expect(found.map(({ tu, den, thayDoi }) => [tu, den, thayDoi.map(({ k }) => k)])).toEqual([
     ['2024-01-01', '2026-01-01', ['caykk']],
   ])

@@ -5,21 +5,21 @@ import { addMonths } from '#utils/dates'
 import { readAmount, readNumber, round, showNumber } from '#utils/numbers'
 import { lotKeyNow } from '#sanluong/lots/lot-codes'
 
-export const GROUPS = ['slcc', 'slchuac', 'slk1', 'slk2'] as const
-export const TREES = [...GROUPS, 'caykk'] as const
-type Trees = { [name in (typeof TREES)[number]]?: unknown }
+export const TREE_GROUPS = ['slcc', 'slchuac', 'slk1', 'slk2'] as const
+export const TREE_COUNTS = [...TREE_GROUPS, 'caykk'] as const
+type Trees = { [name in (typeof TREE_COUNTS)[number]]?: unknown }
 
-export interface Watched {
+export interface WatchedField {
   k: keyof LotCondition
   n: string
   unit: string
   dec: number
 }
-const watched = (k: keyof LotCondition, n: string, unit = '', dec = 0): Watched => ({ k, n, unit, dec })
+const watched = (k: keyof LotCondition, n: string, unit = '', dec = 0): WatchedField => ({ k, n, unit, dec })
 const trees = 'cây'
 
 /** What is compared between two inventories. */
-export const WATCH: readonly Watched[] = [
+export const WATCH: readonly WatchedField[] = [
   watched('dienTich', 'Diện tích', 'ha', 2),
   watched('slcc', 'Số lượng cây cạo', trees),
   watched('slchuac', 'Số lượng cây chưa cạo', trees),
@@ -34,7 +34,7 @@ export const WATCH: readonly Watched[] = [
   watched('namCao', 'Năm cạo'),
 ]
 
-export interface FieldChange extends Watched {
+export interface FieldChange extends WatchedField {
   cu: unknown
   moi: unknown
   /** Changed; measured for the first time; not measured this time. */
@@ -45,8 +45,8 @@ export interface FieldChange extends Watched {
 const count = (value: unknown) => readAmount(value) ?? 0
 
 /** Groups 1 and 2 have prices of their own, so the groups must make up the total exactly. */
-export function check(entries: Trees) {
-  const total = GROUPS.reduce((sum, name) => sum + count(entries[name]), 0)
+export function checkTreeSum(entries: Trees) {
+  const total = TREE_GROUPS.reduce((sum, name) => sum + count(entries[name]), 0)
   const caykk = count(entries.caykk)
   return { ok: total === caykk, tong: total, caykk, lech: caykk - total }
 }
@@ -84,7 +84,7 @@ export interface PeriodChange {
 }
 
 /** What really changed between neighbouring inventories of the last years, the newest first. */
-export function changes(periods: readonly LotCondition[], years: number, today: string): PeriodChange[] {
+export function changesByPeriod(periods: readonly LotCondition[], years: number, today: string): PeriodChange[] {
   const since = addMonths(today, -12 * years)
   const listed = periods.filter(({ asOf }) => asOf >= since).sort((one, other) => (one.asOf < other.asOf ? -1 : 1))
   return listed
@@ -112,17 +112,17 @@ type Stored = 'slcc' | 'slchuac' | 'slk1' | 'slk2' | 'caykk' | 'dienTich' | 'kcT
 export type ConditionFields = { [name in Stored]: string | number | null }
 
 /** The typed values as they are stored. Trees that nobody counted are none of 0. */
-export function fieldsOf(entries: ConditionEntries | Partial<LotCondition>): ConditionFields {
+export function conditionFields(entries: ConditionEntries | Partial<LotCondition>): ConditionFields {
   const typed = (value: unknown) => String(value ?? '').trim()
   const number = (value: unknown, read: typeof readNumber) => {
     const found = read(value)
     if (found === null && typed(value)) throw new Error(`"${typed(value)}" không phải là số.`)
     return found
   }
-  const counted = TREES.some((name) => typed(entries[name]))
+  const counted = TREE_COUNTS.some((name) => typed(entries[name]))
   const trees = Object.fromEntries(
-    TREES.map((name) => [name, number(entries[name], readAmount) ?? (counted ? 0 : null)]),
-  ) as Pick<ConditionFields, (typeof TREES)[number]>
+    TREE_COUNTS.map((name) => [name, number(entries[name], readAmount) ?? (counted ? 0 : null)]),
+  ) as Pick<ConditionFields, (typeof TREE_COUNTS)[number]>
   return {
     ...trees,
     dienTich: number(entries.dienTich, readNumber),
@@ -134,8 +134,8 @@ export function fieldsOf(entries: ConditionEntries | Partial<LotCondition>): Con
 }
 
 /** Says why the trees cannot be stored; nothing when they add up. */
-export function sumFault(entries: Trees) {
-  const { ok, tong, caykk, lech } = check(entries)
+export function treeSumFault(entries: Trees) {
+  const { ok, tong, caykk, lech } = checkTreeSum(entries)
   const [sum, total, rest] = [tong, caykk, lech].map((value) => showNumber(value, 0))
   return ok
     ? undefined
@@ -146,7 +146,7 @@ export function sumFault(entries: Trees) {
 const [DENSE, IMPOSSIBLE] = [1000, 3000]
 
 /** Compensation is paid by the trees of an inventory. Nothing where the lot's area is not known. */
-export function densityFault({ caykk }: Trees, hectares: number): { text: string; unlikely: boolean } | undefined {
+export function treeDensityFault({ caykk }: Trees, hectares: number): { text: string; unlikely: boolean } | undefined {
   const trees = count(caykk)
   if (!(hectares > 0) || trees <= hectares * DENSE) return undefined
   const text = `${showNumber(trees, 0)} cây trên ${showNumber(hectares, 2)} ha: ${showNumber(trees / hectares, 0)} cây/ha`

@@ -2,12 +2,12 @@
 import { html, nothing } from 'lit-html'
 import { ALERTS, type GardenAlert } from '#records/alerts'
 import { type Alert, SanluongAlerts } from '#sanluong/alerts/alerts'
-import { inChargeOf } from '#sanluong/alerts/core/alert-rules'
+import { alertHolder } from '#sanluong/alerts/core/alert-rules'
 import { showDay } from '#utils/dates'
 import { answered, collection, db, getDocs, query, where } from '#utils/db'
 import { me } from '#utils/me'
 import type { DossierRecord } from '#sanluong/dossier/record'
-import { addTab } from '#sanluong/dossier/state'
+import { addDossierTab } from '#sanluong/dossier/state'
 
 const late = (alert: Alert) => SanluongAlerts.isOverdue(alert)
 const kindOf = ({ alertType }: GardenAlert) => SanluongAlerts.typeOf(alertType)
@@ -19,7 +19,7 @@ export function byUrgency(alerts: readonly Alert[], isLate = late) {
   return [...alerts].sort((one, other) => rank(other) - rank(one))
 }
 
-addTab({
+addDossierTab({
   id: 'canhbao',
   icon: '⚠️',
   label: 'Cảnh báo',
@@ -65,7 +65,7 @@ function render({ alerts }: DossierRecord) {
 function card(alert: Alert) {
   const [kind, status, isLate] = [kindOf(alert), statusOf(alert), late(alert)]
   const due = alert.dueDate && (showDay(alert.dueDate) || alert.dueDate)
-  const inCharge = inChargeOf(alert).assignedToName
+  const inCharge = alertHolder(alert).assignedToName
   const foot = [
     alert.createdAt && `📅 ${showDay(alert.createdAt)}`,
     due && `⏳ hạn ${due}`,

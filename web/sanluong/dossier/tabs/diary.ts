@@ -3,9 +3,9 @@ import { html, nothing } from 'lit-html'
 import { empty } from '#components/screens'
 import { dayOf, showDay } from '#utils/dates'
 import type { DossierContext, DossierRecord } from '#sanluong/dossier/record'
-import { addTab, type LotEvent, visibleTabs } from '#sanluong/dossier/state'
+import { addDossierTab, type LotEvent, visibleTabs } from '#sanluong/dossier/state'
 
-addTab({ id: 'nhatky', icon: '🗒️', label: 'Nhật ký', order: 8, render })
+addDossierTab({ id: 'nhatky', icon: '🗒️', label: 'Nhật ký', order: 8, render })
 
 const isYear = (day: unknown): day is string => typeof day === 'string' && /^\d{4}$/.test(day)
 

@@ -5,12 +5,12 @@ import { openTab } from '#sanluong/dossier/drawer'
 import { SchemaRender, SL_SCHEMA } from '#sanluong/lots/lot-schema'
 import { showNumber } from '#utils/numbers'
 import { type DossierContext, type DossierRecord, visiblePanels } from '#sanluong/dossier/record'
-import { addTab } from '#sanluong/dossier/state'
+import { addDossierTab } from '#sanluong/dossier/state'
 
 /** Catalog and map differ by more than this share of the larger area. */
 const FAR_APART = 0.05
 
-addTab({ id: 'tongquan', icon: '🌳', label: 'Tổng quan', order: 1, render })
+addDossierTab({ id: 'tongquan', icon: '🌳', label: 'Tổng quan', order: 1, render })
 
 const facts = ['giong', 'loaiVuon', 'cheDoCao', 'namCaoThucTe', 'hangDat', 'kcTrong', 'matDoHo', 'slcc'] as const
 

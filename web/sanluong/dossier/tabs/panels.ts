@@ -4,13 +4,13 @@ import { table } from '#components/tables/plain-table'
 import { empty } from '#components/screens'
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
-import { bySession, panelRow, type PanelRow } from '#sanluong/dossier/panel-rows'
+import { groupBySession, panelRow, type PanelRow } from '#sanluong/dossier/panel-rows'
 import { type DossierContext, type DossierRecord, visiblePanels } from '#sanluong/dossier/record'
-import { addTab } from '#sanluong/dossier/state'
+import { addDossierTab } from '#sanluong/dossier/state'
 
 const papers = () => import('#sanluong/dossier/panel-papers')
 
-addTab({
+addDossierTab({
   id: 'phancao',
   icon: '👷',
   label: 'Phần cạo · Công nhân',
@@ -48,7 +48,7 @@ function render(lot: DossierRecord, context: Partial<DossierContext>) {
       <button type="button" class="btn btn-outline-secondary btn-sm k-push" data-act="pc-in">🖨 In danh sách</button>
       <button type="button" class="btn btn-outline-secondary btn-sm" data-act="pc-xlsx">⤓ Xuất Excel</button>
     </div>
-    ${bySession(rows).map(([session, panels]) => part(session, panels))} ${outside}`
+    ${groupBySession(rows).map(([session, panels]) => part(session, panels))} ${outside}`
 }
 
 const part = (session: string, rows: PanelRow[]) =>

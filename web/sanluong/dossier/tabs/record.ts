@@ -6,9 +6,9 @@ import { SchemaRender } from '#sanluong/lots/lot-schema'
 import { me } from '#utils/me'
 import { showNumber } from '#utils/numbers'
 import type { DossierRecord } from '#sanluong/dossier/record'
-import { addTab } from '#sanluong/dossier/state'
+import { addDossierTab } from '#sanluong/dossier/state'
 
-addTab({
+addDossierTab({
   id: 'lylich',
   icon: '📋',
   label: 'Lý lịch',

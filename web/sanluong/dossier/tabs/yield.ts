@@ -3,10 +3,10 @@ import { html, nothing } from 'lit-html'
 import { empty, skeleton } from '#components/screens'
 import { tiles } from '#components/tables/tiles'
 import { latexColours, latexNames, LOAI } from '#records/weighings'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyOf } from '#sanluong/core/lot-key'
 import { readNumber, showNumber } from '#utils/numbers'
 import type { DossierContext, DossierRecord } from '#sanluong/dossier/record'
-import { addTab } from '#sanluong/dossier/state'
+import { addDossierTab } from '#sanluong/dossier/state'
 
 export interface RankedLot {
   key: string
@@ -19,8 +19,8 @@ export interface RankedLot {
 }
 
 /** Lots that gave something that year, by what the server says a hectare gave. Those without an area have no rank. */
-export function ranking(
-  { yieldAll, loKey = _loKeyOf }: Pick<Partial<DossierContext>, 'yieldAll' | 'loKey'>,
+export function rankLots(
+  { yieldAll, loKey = lotKeyOf }: Pick<Partial<DossierContext>, 'yieldAll' | 'loKey'>,
   ofYear?: number,
 ): RankedLot[] {
   return Object.entries(yieldAll?.() ?? {})
@@ -35,7 +35,7 @@ export function ranking(
 /** From 1 on; 0 without a rank. */
 export const rankOf = (lots: readonly RankedLot[], key: string) => 1 + lots.findIndex((lot) => lot.key === key)
 
-addTab({ id: 'sanluong', icon: '📈', label: 'Sản lượng', order: 3, render })
+addDossierTab({ id: 'sanluong', icon: '📈', label: 'Sản lượng', order: 3, render })
 
 function render(lot: DossierRecord, context: Partial<DossierContext>) {
   const { doiName } = context
@@ -45,7 +45,7 @@ function render(lot: DossierRecord, context: Partial<DossierContext>) {
     📈 Mở năng suất theo lô
   </button>`
   if (!qk) return empty('Lô này chưa có sản lượng trong năm.', more, '📈')
-  const company = ranking(context, year)
+  const company = rankLots(context, year)
   const place = (lots: typeof company) => {
     const rank = rankOf(lots, lot.key)
     return rank ? `${rank}/${lots.length}` : ''

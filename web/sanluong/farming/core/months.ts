@@ -1,14 +1,14 @@
 // The months of a template as people type them: "3-4; 9-10", "12; 1-4", "*".
 import type { MonthWindow } from '#records/farming-calendar'
 
-export interface Months {
+export interface ReadMonths {
   dot: MonthWindow[]
   hangThang: boolean
   /** What is wrong. */
   loi: string
 }
 
-export function readMonths(typed: string): Months {
+export function readMonths(typed: string): ReadMonths {
   const text = typed.trim().toLowerCase()
   if (['*', 'hằng tháng', 'hang thang'].includes(text)) return { dot: [], hangThang: true, loi: '' }
   const dot: MonthWindow[] = []

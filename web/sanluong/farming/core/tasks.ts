@@ -3,30 +3,30 @@ import type { DiaryRow } from '#records/fertiliser'
 import type { DoneReport, FarmingPlan, FarmingTask, FarmingTemplate, MonthWindow } from '#records/farming-calendar'
 import type { FertiliserMinutes, WorkMinutes } from '#records/field-minutes'
 import type { Lot } from '#records/lots'
-import { lanOf } from '#sanluong/fertiliser/calculations'
-import { beyondLot } from '#sanluong/lots/core/worked-area'
+import { applicationNumber } from '#sanluong/fertiliser/calculations'
+import { beyondLotArea } from '#sanluong/lots/core/worked-area'
 import { addDays, isDay, lastDay } from '#utils/dates'
 import { round } from '#utils/numbers'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 
 export type AcceptedBy = FertiliserMinutes | WorkMinutes
 
-export const codeOf = ({ ma, id }: FarmingTemplate) => ma || id
+export const templateCode = ({ ma, id }: FarmingTemplate) => ma || id
 export const isMilestone = ({ capDo }: FarmingTemplate) => !!capDo && capDo !== 'lo'
 
 /** Gardens to be cut down, and those of no kind, get no work. */
-export const gardenOf = ({ loaiVuon }: Pick<Lot, 'loaiVuon'>): FarmingPlan['vc'] | '' =>
+export const gardenKind = ({ loaiVuon }: Pick<Lot, 'loaiVuon'>): FarmingPlan['vc'] | '' =>
   loaiVuon === 'KD' ? 'KD' : /^(KTCB|TM|TC)/.test(loaiVuon ?? '') ? 'KTCB' : ''
 
-export const windowsOf = ({ hangThang, dot = [] }: FarmingTemplate): MonthWindow[] =>
+export const monthWindows = ({ hangThang, dot = [] }: FarmingTemplate): MonthWindow[] =>
   hangThang ? Array.from({ length: 12 }, (_, at) => ({ tu: at + 1, den: at + 1 })) : dot
 
 type Garden = Pick<Lot, 'loaiVuon' | 'namTrong' | 'dienTich'>
 
 /** Why a template gives this lot nothing; '' : it applies. */
-export function whyNot(template: FarmingTemplate, lot: Garden, year: number): string {
+export function whyNoTasks(template: FarmingTemplate, lot: Garden, year: number): string {
   const { an, apDung, tuoiTu, tuoiDen } = template
-  const garden = gardenOf(lot)
+  const garden = gardenKind(lot)
   if (an) return 'ẩn'
   if (isMilestone(template)) return 'mốc'
   if (!garden) return 'loại vườn không phải KD/KTCB'
@@ -42,13 +42,13 @@ export function whyNot(template: FarmingTemplate, lot: Garden, year: number): st
 }
 
 export function tasksOf(template: FarmingTemplate, lot: Garden, year: number): FarmingTask[] {
-  if (whyNot(template, lot, year)) return []
+  if (whyNoTasks(template, lot, year)) return []
   const kl = template.klTheo === 'dt' ? round(Number(lot.dienTich) || 0, 2) : null
   const month = (number: number) => `${year}-${String(number).padStart(2, '0')}`
-  return windowsOf(template)
+  return monthWindows(template)
     .flatMap((window) => Array.from({ length: Math.max(1, Number(template.lap) || 1) }, () => window))
     .map(({ tu, den }, at) => ({
-      ma: codeOf(template),
+      ma: templateCode(template),
       lan: at + 1,
       tu: `${month(tu)}-01`,
       den: lastDay(month(den)),
@@ -59,7 +59,7 @@ export function tasksOf(template: FarmingTemplate, lot: Garden, year: number): F
 const inOrder = (a: FarmingTask, b: FarmingTask) =>
   a.tu < b.tu ? -1 : a.tu > b.tu ? 1 : a.ma < b.ma ? -1 : a.ma > b.ma ? 1 : a.lan - b.lan
 
-export interface Merged {
+export interface MergedTasks {
   viec: FarmingTask[]
   them: number
   bo: number
@@ -73,7 +73,7 @@ const meets = (one: FarmingTask, other: FarmingTask) => one.tu <= other.den && o
  * New tasks into the plan that is there: what teams said of a task is never lost, and stays with the time in which the work
  * was done. Running numbers move as soon as a template gets an earlier month.
  */
-export function merged(old: readonly FarmingTask[], fresh: readonly FarmingTask[], today: string): Merged {
+export function mergeTasks(old: readonly FarmingTask[], fresh: readonly FarmingTask[], today: string): MergedTasks {
   const left = new Set(old)
   const known = new Map<FarmingTask, FarmingTask>()
   const count = (tasks: readonly FarmingTask[], { ma }: FarmingTask) => tasks.filter((one) => one.ma === ma).length
@@ -118,13 +118,13 @@ function accepts(minutes: AcceptedBy, task: FarmingTask, { loaiBB, bbBenh }: Far
   if (loaiBB === 'bonphan')
     return (
       minutes.loai === 'bonphan' &&
-      lanOf(minutes.lan) === applicationOf(task) &&
+      applicationNumber(minutes.lan) === applicationOf(task) &&
       minutes.ngay.slice(0, 4) === task.tu.slice(0, 4)
     )
   return (
     minutes.loai === 'nongvu' &&
     minutes.loaiNV === loaiBB &&
-    (!bbBenh || fold(minutes.so?.benh) === fold(bbBenh)) &&
+    (!bbBenh || unaccented(minutes.so?.benh) === unaccented(bbBenh)) &&
     minutes.ngay >= task.tu &&
     minutes.ngay <= addDays(task.den, LATE)
   )
@@ -133,7 +133,7 @@ function accepts(minutes: AcceptedBy, task: FarmingTask, { loaiBB, bbBenh }: Far
 export type Templates = ReadonlyMap<string, FarmingTemplate>
 
 /** The minutes of a lot on the tasks of its plan; each accepts one at most. */
-export function acceptance(tasks: readonly FarmingTask[], minutes: readonly AcceptedBy[], templates: Templates) {
+export function matchAcceptances(tasks: readonly FarmingTask[], minutes: readonly AcceptedBy[], templates: Templates) {
   const free = [...minutes].sort((a, b) => (a.ngay < b.ngay ? -1 : a.ngay > b.ngay ? 1 : 0))
   const found = new Map<FarmingTask, AcceptedBy>()
   for (const task of [...tasks].sort((a, b) => (a.tu < b.tu ? -1 : a.tu > b.tu ? 1 : a.lan - b.lan))) {
@@ -151,7 +151,7 @@ export function doneByDiary(
   diary: readonly DiaryRow[],
 ): DoneReport | undefined {
   if (template?.loaiBB !== 'bonphan' && !/^cs_bon[12]/.test(task.ma)) return undefined
-  const rows = diary.filter(({ lan }) => lanOf(lan) === applicationOf(task))
+  const rows = diary.filter(({ lan }) => applicationNumber(lan) === applicationOf(task))
   if (!rows.length) return undefined
   const last = rows.reduce((latest, row) => (row.ngay > latest.ngay ? row : latest))
   return { ngay: last.ngay, kl: null, byName: last.createdByName || 'nhật ký Bón phân', nhatKy: true }
@@ -162,12 +162,8 @@ export const isByArea = (template: Pick<FarmingTemplate, 'klTheo' | 'dvt'> | nul
   template?.klTheo === 'dt' || /^ha$/i.test(template?.dvt ?? '')
 
 /** What is wrong with a team's report; '' : nothing. `lotArea`: of work that is counted in hectares. */
-export function faultOfReport(
-  { ngay, kl }: Pick<DoneReport, 'ngay' | 'kl'>,
-  latest: string,
-  lotArea?: unknown,
-): string {
-  const beyond = beyondLot(kl, lotArea)
+export function reportFault({ ngay, kl }: Pick<DoneReport, 'ngay' | 'kl'>, latest: string, lotArea?: unknown): string {
+  const beyond = beyondLotArea(kl, lotArea)
   if (beyond?.impossible) return beyond.text
   if (!isDay(ngay) || ngay < '2000') return 'Nhập ngày làm xong.'
   if (ngay > latest) return 'Ngày không được sau hôm nay.'
@@ -203,14 +199,14 @@ export interface TaskRow {
   status: TaskStatus
 }
 
-export function rowsOf(
+export function taskRowsOf(
   plan: FarmingPlan,
   templates: Templates,
   minutes: readonly AcceptedBy[],
   diary: readonly DiaryRow[],
   today: string,
 ): TaskRow[] {
-  const accepted = acceptance(plan.viec, minutes, templates)
+  const accepted = matchAcceptances(plan.viec, minutes, templates)
   return plan.viec.map((task) => {
     const template = templates.get(task.ma)
     const report = task.baoXong ?? doneByDiary(task, template, diary)

@@ -4,12 +4,12 @@ import { chart, type ChartConfig } from '#components/pictures/chart'
 import '#components/pictures/chart-fullscreen'
 import { empty } from '#components/screens'
 import type { WorkItem } from '#records/fertiliser'
-import { _arr4, times } from '#sanluong/fertiliser/calculations'
-import { BAO, HANG_MUC, TEN } from '#sanluong/fertiliser/constants'
+import { amountsByKind, scaleAmounts } from '#sanluong/fertiliser/calculations'
+import { BAG_KG, WORK_ITEMS, TEN } from '#sanluong/fertiliser/constants'
 import { endLabels, stackTotals } from '#sanluong/fertiliser/chart-labels'
-import { shown, teamName, year } from '#sanluong/fertiliser/programme'
-import { _tuanDau, tienDo, tienDoTheoNgay, totalOf } from '#sanluong/fertiliser/progress'
-import { percent } from '#sanluong/fertiliser/texts'
+import { screenState, teamName, programme } from '#sanluong/fertiliser/programme'
+import { mondayOf, tienDo, tienDoTheoNgay, totalProgress } from '#sanluong/fertiliser/progress'
+import { showPercent } from '#sanluong/fertiliser/texts'
 import { addDays, showShortDay, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 
@@ -22,12 +22,12 @@ const names: Record<WorkItem, string> = { vc1: 'VC lần 1', vc2: 'VC lần 2', 
 const ABOVE = { padding: { top: 16 } }
 
 function overTime(): ChartConfig {
-  const { ngay, s, kh } = tienDoTheoNgay(year.cfg, year.plans, year.diary, shown.doi)
+  const { ngay, s, kh } = tienDoTheoNgay(programme.cfg, programme.plans, programme.diary, screenState.doi)
   return {
     type: 'line',
     data: {
       labels: ngay.map((day) => showShortDay(day)),
-      datasets: HANG_MUC.filter(({ key }) => kh[key] > 0).map(({ key, label }, at) => ({
+      datasets: WORK_ITEMS.filter(({ key }) => kh[key] > 0).map(({ key, label }, at) => ({
         label,
         bpTen: names[key],
         data: s[key],
@@ -41,20 +41,20 @@ function overTime(): ChartConfig {
       layout: ABOVE,
       scales: { y: { beginAtZero: true, title: { display: true, text: '% diện tích kế hoạch' } } },
     },
-    plugins: [endLabels((value) => percent(value))],
+    plugins: [endLabels((value) => showPercent(value))],
   } as ChartConfig
 }
 
 /** Tonnes by week and kind. */
 function byWeek(): ChartConfig {
   const weeks = new Map<string, number[]>()
-  for (const { ngay, doi, bao } of year.diary) {
-    if (!ngay || (shown.doi && doi !== shown.doi)) continue
-    const week = _tuanDau(ngay)
+  for (const { ngay, doi, bao } of programme.diary) {
+    if (!ngay || (screenState.doi && doi !== screenState.doi)) continue
+    const week = mondayOf(ngay)
     const old = weeks.get(week) ?? [0, 0, 0, 0]
     weeks.set(
       week,
-      times(_arr4(bao), BAO).map((kg, kind) => old[kind]! + kg),
+      scaleAmounts(amountsByKind(bao), BAG_KG).map((kg, kind) => old[kind]! + kg),
     )
   }
   const all = [...weeks.keys()].sort()
@@ -80,17 +80,17 @@ function byWeek(): ChartConfig {
 
 /** Percent of each team's area, by work item. */
 function byTeam(): ChartConfig {
-  const teams = [...new Set(year.plans.map(({ doi }) => doi))].sort()
-  const found = teams.map((team) => tienDo(year.cfg, year.plans, year.diary, today(), team).hang)
+  const teams = [...new Set(programme.plans.map(({ doi }) => doi))].sort()
+  const found = teams.map((team) => tienDo(programme.cfg, programme.plans, programme.diary, today(), team).hang)
   return {
     type: 'bar',
     data: {
       labels: teams.map((team) => `${team} · ${teamName(team).replace('Đội sản xuất ', '')}`),
-      datasets: HANG_MUC.map(({ label }, at) => ({
+      datasets: WORK_ITEMS.map(({ label }, at) => ({
         label,
         backgroundColor: colours[at]!,
         data: found.map((items) => {
-          const { khHa, thHa } = totalOf(items[at]!.rows)
+          const { khHa, thHa } = totalProgress(items[at]!.rows)
           return khHa > 0 ? (thHa / khHa) * 100 : null
         }),
       })),
@@ -106,8 +106,8 @@ const card = (title: string, config: ChartConfig) =>
   </section>`
 
 export function view() {
-  if (!year.diary.length) return empty('Chưa có nhật ký bón để vẽ biểu đồ')
-  const scope = shown.doi ? ` — đội ${shown.doi}` : ''
+  if (!programme.diary.length) return empty('Chưa có nhật ký bón để vẽ biểu đồ')
+  const scope = screenState.doi ? ` — đội ${screenState.doi}` : ''
   return html`${card(`Lũy kế diện tích đã bón theo ngày${scope}`, overTime())}
   ${card(`Lượng phân đã bón theo tuần${scope}`, byWeek())} ${card('Tiến độ các đội đến hôm nay', byTeam())}`
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { drawNow, show } from '#components/screens'
 import { emptyConfig } from '#sanluong/fertiliser/config'
-import { year } from '#sanluong/fertiliser/programme'
+import { programme } from '#sanluong/fertiliser/programme'
 import { view } from './dl'
 
 test('doses that are typed for the next year are still there after a look at this one', () => {
@@ -9,7 +9,7 @@ test('doses that are typed for the next year are still there after a look at thi
   const years = [2026, 2027].map((nam) => ({ nam, loaded: nam, cfg: { ...emptyConfig(nam), dinhLuong: [dose] } }))
   const doseIn = (nam: number) => {
     document.body.innerHTML = '<div id="sheet"></div>' // the year that is read takes the old one's fields away
-    Object.assign(year, years[nam - 2026])
+    Object.assign(programme, years[nam - 2026])
     show('sheet', view)
     drawNow()
     return document.querySelector<HTMLInputElement>('[aria-label="Lần 1 U"]')!

@@ -7,13 +7,13 @@ import { refusalOf } from '#components/fields/field-marks'
 import { type NumberForm, settleNumber, typedNumber } from '#components/fields/number-field'
 import { unlessTyped } from '#components/fields/unless-typed'
 import { type AreaTransfer, type DoseRow, type GardenClass, type YearConfig } from '#records/fertiliser'
-import { chepNamTruoc, type Copy, edit, luuDL, working } from '#sanluong/fertiliser/config-copy'
+import { chepNamTruoc, type ConfigCopy, editConfig, luuDL, workingCopy } from '#sanluong/fertiliser/config-copy'
 import { scenarioCard } from '#sanluong/fertiliser/scenarios'
 import { showNumber } from '#utils/numbers'
-import { _arr4, _donGia, tyLeDuyet } from '#sanluong/fertiliser/calculations'
-import { total } from '#sanluong/fertiliser/config'
-import { CLASSES, GROUP_NAMES, TEN_NGAN, USUAL_DOSES } from '#sanluong/fertiliser/constants'
-import { SanluongBonPhan, teamCodes, teamName, year } from '#sanluong/fertiliser/programme'
+import { amountsByKind, fertiliserPrices, tyLeDuyet } from '#sanluong/fertiliser/calculations'
+import { totalKg } from '#sanluong/fertiliser/config'
+import { GARDEN_CLASSES, GARDEN_GROUP_NAMES, FERTILISER_LETTERS, USUAL_DOSES } from '#sanluong/fertiliser/constants'
+import { SanluongBonPhan, teamCodes, teamName, programme } from '#sanluong/fertiliser/programme'
 
 export const shared = { doi: false, to: false, search: false }
 
@@ -38,7 +38,7 @@ const number = (
       const typed = settleNumber(input, { amount: true, ...form })
       if (refusalOf(input)) return
       if (!typed) input.value = zero
-      edit(() => set(typed ?? 0))
+      editConfig(() => set(typed ?? 0))
     }}
   />`
 
@@ -49,7 +49,7 @@ const words = (value: string | undefined, set: (value: string) => unknown, label
     aria-label=${label}
     ?disabled=${!me.may('garden.manage')}
     .value=${unlessTyped(value ?? '')}
-    @change=${({ target }: Event) => edit(() => set((target as HTMLInputElement).value.trim()))}
+    @change=${({ target }: Event) => editConfig(() => set((target as HTMLInputElement).value.trim()))}
   />`
 
 const select = (
@@ -63,7 +63,7 @@ const select = (
     class="form-select form-select-sm w-auto"
     aria-label=${label}
     ?disabled=${!me.may('garden.manage')}
-    @change=${({ target }: Event) => edit(() => set((target as HTMLSelectElement).value))}
+    @change=${({ target }: Event) => editConfig(() => set((target as HTMLSelectElement).value))}
   >
     ${choices(items, value, first)}
   </select>`
@@ -76,23 +76,23 @@ const fourCells = (
   short: string,
   form: (kind: number) => NumberForm = () => ({}),
 ) =>
-  TEN_NGAN.map((name, kind) => {
-    const values = _arr4(list)
+  FERTILISER_LETTERS.map((name, kind) => {
+    const values = amountsByKind(list)
     return html`<td data-label=${`${short} ${name}`.trim()}>
       ${number(values[kind], (value) => set(values.map((old, at) => (at === kind ? value : old))), `${label} ${name}`, form(kind))}
     </td>`
   })
 
-const text = (name: keyof Copy['texts'], label: string, rows = 4) =>
+const text = (name: keyof ConfigCopy['texts'], label: string, rows = 4) =>
   html`<label class="form-label flex-fill"
     >${label}
     <textarea
       class="form-control"
       rows=${rows}
       ?disabled=${!me.may('garden.manage')}
-      .value=${unlessTyped(working().texts[name])}
+      .value=${unlessTyped(workingCopy().texts[name])}
       @input=${({ target }: Event) => {
-        const copy = working()
+        const copy = workingCopy()
         copy.texts[name] = (target as HTMLTextAreaElement).value
         copy.touched = true
       }}
@@ -129,17 +129,20 @@ const none = (columns: number, said: string) =>
   html`<tr>
     <td colspan=${columns} class="text-secondary">${said}</td>
   </tr>`
-const kinds = TEN_NGAN.map((name) => html`<th class="k-num">${name}</th>`)
+const kinds = FERTILISER_LETTERS.map((name) => html`<th class="k-num">${name}</th>`)
 
 // ---- tables
 
-const _dlThem = () => edit(({ dinhLuong }) => dinhLuong.push({ vc: 'KD', cocau: '', namTrong: '', l1: [], l2: [] }))
-const _dlXoa = (at: number) => edit(({ dinhLuong }) => dinhLuong.splice(at, 1))
-const _dlSua = (at: number, change: Partial<DoseRow>) => edit(({ dinhLuong }) => Object.assign(dinhLuong[at]!, change))
-const _dcThem = () => edit(({ dieuChuyenDT }) => dieuChuyenDT.push({ tu: '', den: '', nhom: 'KD', ha: 0, ghiChu: '' }))
-const _dcXoa = (at: number) => edit(({ dieuChuyenDT }) => dieuChuyenDT.splice(at, 1))
+const _dlThem = () =>
+  editConfig(({ dinhLuong }) => dinhLuong.push({ vc: 'KD', cocau: '', namTrong: '', l1: [], l2: [] }))
+const _dlXoa = (at: number) => editConfig(({ dinhLuong }) => dinhLuong.splice(at, 1))
+const _dlSua = (at: number, change: Partial<DoseRow>) =>
+  editConfig(({ dinhLuong }) => Object.assign(dinhLuong[at]!, change))
+const _dcThem = () =>
+  editConfig(({ dieuChuyenDT }) => dieuChuyenDT.push({ tu: '', den: '', nhom: 'KD', ha: 0, ghiChu: '' }))
+const _dcXoa = (at: number) => editConfig(({ dieuChuyenDT }) => dieuChuyenDT.splice(at, 1))
 const _dcSua = (at: number, change: Partial<AreaTransfer>) =>
-  edit(({ dieuChuyenDT }) => Object.assign(dieuChuyenDT[at]!, change))
+  editConfig(({ dieuChuyenDT }) => Object.assign(dieuChuyenDT[at]!, change))
 
 const wholeKilos = () => ({ decimals: 0 })
 /** A digit too many doubles a team's need: it is asked about. */
@@ -166,7 +169,9 @@ const doseTable = ({ dinhLuong }: YearConfig) =>
         ? dinhLuong.map(
             (row, at) =>
               html`<tr>
-                <td>${select([...CLASSES], row.vc, (vc) => _dlSua(at, { vc: vc as GardenClass }), 'Vườn cây')}</td>
+                <td>
+                  ${select([...GARDEN_CLASSES], row.vc, (vc) => _dlSua(at, { vc: vc as GardenClass }), 'Vườn cây')}
+                </td>
                 <td class="k-two" data-label="Năm trồng">
                   ${words(row.namTrong, (namTrong) => _dlSua(at, { namTrong }), 'Năm trồng', '4.5rem')}
                 </td>
@@ -175,7 +180,7 @@ const doseTable = ({ dinhLuong }: YearConfig) =>
                 </td>
                 ${fourCells(row.l1, (l1) => _dlSua(at, { l1 }), 'Lần 1', 'L1', perHectare)}
                 ${fourCells(row.l2, (l2) => _dlSua(at, { l2 }), 'Lần 2', 'L2', perHectare)}
-                <td class="k-num fw-bold" data-label="Tổng">${showNumber(total(row))}</td>
+                <td class="k-num fw-bold" data-label="Tổng">${showNumber(totalKg(row))}</td>
                 <td>${bin(() => _dlXoa(at), 'Xóa dòng định lượng')}</td>
               </tr>`,
           )
@@ -189,7 +194,7 @@ function allocationTable(config: YearConfig) {
     number(
       tyLeDuyet(config, team, group),
       (value) => (config.duyet[team] = { ...config.duyet[team], [group]: value }),
-      `% DT được bón ${GROUP_NAMES[group]} ${team}`,
+      `% DT được bón ${GARDEN_GROUP_NAMES[group]} ${team}`,
       { zero: '0', unit: '%' },
     )
   const given = (team: string, key: 'thucong' | 'cogioi', label: string) =>
@@ -282,7 +287,7 @@ const settings = (config: YearConfig) =>
         <tbody>
           <tr>
             <td>Đơn giá (đ/kg)</td>
-            ${fourCells(_donGia(config), (list) => (config.donGia = list), 'Đơn giá', '')}
+            ${fourCells(fertiliserPrices(config), (list) => (config.donGia = list), 'Đơn giá', '')}
           </tr>
         </tbody>
       </table>
@@ -293,15 +298,15 @@ const settings = (config: YearConfig) =>
   )
 
 export function view() {
-  const { config, _chuaLuu } = working()
+  const { config, _chuaLuu } = workingCopy()
   return html`${
     me.may('garden.manage')
       ? html`<div class="k-bar align-items-center">
           ${busyButton('💾 Lưu', luuDL)}
           ${
-            year.cfg
+            programme.cfg
               ? nothing
-              : busyButton(`📄 Chép từ năm ${year.nam - 1}`, chepNamTruoc, {
+              : busyButton(`📄 Chép từ năm ${programme.nam - 1}`, chepNamTruoc, {
                   look: 'btn btn-outline-secondary',
                   busy: 'Đang đọc…',
                 })
@@ -310,7 +315,7 @@ export function view() {
         </div>`
       : nothing
   }
-  ${doseTable(config)} ${allocationTable(config)} ${transferTable(config)} ${scenarioCard(config, edit)}
+  ${doseTable(config)} ${allocationTable(config)} ${transferTable(config)} ${scenarioCard(config, editConfig)}
   ${settings(config)}`
 }
 

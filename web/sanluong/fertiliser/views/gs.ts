@@ -1,6 +1,6 @@
 // "Giám sát": the minutes of the supervision party, to read.
 import { html } from 'lit-html'
-import { year } from '#sanluong/fertiliser/programme'
+import { programme } from '#sanluong/fertiliser/programme'
 import { SanluongBpGS } from '#sanluong/minutes/fertiliser-minutes'
 import { DOIS, TOS } from '#sanluong/page'
 import { db } from '#utils/db'
@@ -18,5 +18,5 @@ export const view = () =>
 
 export function open() {
   const host = { db, storage, getDois: () => DOIS, getTos: () => TOS, isAdmin: () => me.sees('garden.manage') }
-  return SanluongBpGS.open({ ...host, el: 'bpBody', chiXem: true, nam: year.nam })
+  return SanluongBpGS.open({ ...host, el: 'bpBody', chiXem: true, nam: programme.nam })
 }

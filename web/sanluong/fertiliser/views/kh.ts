@@ -2,57 +2,65 @@
 import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { behind } from '#components/tables/behind'
+import { drawLater } from '#components/tables/behind'
 import { busyButton } from '#components/busy-button'
 import { empty, unsearched } from '#components/screens'
 import { unroll } from '#components/tables/unroll'
-import { _htmlDuyet, moLichSu } from '#sanluong/fertiliser/approval'
+import { approvalCard, moLichSu } from '#sanluong/fertiliser/approval'
 import { chinhThuc, dtBon, isFertilised } from '#sanluong/fertiliser/calculations'
-import { TEN, TEN_NGAN } from '#sanluong/fertiliser/constants'
-import { _htmlCanDoi, _htmlTongThe } from '#sanluong/fertiliser/overview'
+import { TEN, FERTILISER_LETTERS } from '#sanluong/fertiliser/constants'
+import { allocationTable, areasAndCosts } from '#sanluong/fertiliser/overview'
 import { mayEditPlan, moKH } from '#sanluong/fertiliser/plan-form'
 import { taoTuDanhMuc } from '#sanluong/fertiliser/plan-lots'
 import { vanBan } from '#sanluong/fertiliser/documents'
-import { _plansLoc, mayWriteSome, search, shown, teamCodes, year } from '#sanluong/fertiliser/programme'
-import { ha, kilos } from '#sanluong/fertiliser/texts'
+import {
+  filteredPlans,
+  mayWriteSomeLot,
+  searchText,
+  screenState,
+  teamCodes,
+  programme,
+} from '#sanluong/fertiliser/programme'
+import { showHectares, showKilos } from '#sanluong/fertiliser/texts'
 import { napBoSung, napExcel } from '#sanluong/fertiliser/workbook-import'
 import { me } from '#utils/me'
 
 const more = unroll()
 
 const plannedTeams = () => {
-  const planned = new Set(year.plans.map(({ doi }) => doi))
+  const planned = new Set(programme.plans.map(({ doi }) => doi))
   return teamCodes().filter((code) => planned.has(code))
 }
 
 const PAPER = { look: 'btn btn-outline-secondary', busy: 'Đang lập…' }
 
-const PARTS = { panels, lots: () => behind(lots, !!search()) }
+const PARTS = { panels, lots: () => drawLater(lots, !!searchText()) }
 /** Who looks for a lot sees it at once, also on a phone. */
 export const view = () =>
   repeat(
-    search() ? (['lots', 'panels'] as const) : (['panels', 'lots'] as const),
+    searchText() ? (['lots', 'panels'] as const) : (['panels', 'lots'] as const),
     (part) => part,
     (part) => PARTS[part](),
   )
 
 function panels() {
   return unsearched(() => {
-    const teams = shown.doi ? [shown.doi] : plannedTeams()
-    return html`${_htmlDuyet(teams)} ${behind(() => _htmlTongThe(teams))} ${behind(() => _htmlCanDoi(teams))}`
+    const teams = screenState.doi ? [screenState.doi] : plannedTeams()
+    return html`${approvalCard(teams)} ${drawLater(() => areasAndCosts(teams))}
+    ${drawLater(() => allocationTable(teams))}`
   })
 }
 
 function lots() {
-  const plans = _plansLoc()
+  const plans = filteredPlans()
   return html`<div class="k-bar align-items-center">
-      <b>${plans.length} lô · bón ${ha(plans.reduce((sum, plan) => sum + dtBon(plan), 0))} ha</b>
+      <b>${plans.length} lô · bón ${showHectares(plans.reduce((sum, plan) => sum + dtBon(plan), 0))} ha</b>
       <span class="k-push d-flex flex-wrap gap-2">
-        ${me.may('garden.manage') ? button('📥 Nạp Excel', year.plans.length || year.diary.length ? napBoSung : napExcel) : nothing}
+        ${me.may('garden.manage') ? button('📥 Nạp Excel', programme.plans.length || programme.diary.length ? napBoSung : napExcel) : nothing}
         ${me.may('garden.manage') ? busyButton('📄 Kế hoạch công ty', () => vanBan('kh'), PAPER) : nothing}
         ${busyButton('📄 Báo cáo đội', () => vanBan('bc'), PAPER)} ${button('🕘 Lịch sử', moLichSu)}
         ${
-          mayWriteSome()
+          mayWriteSomeLot()
             ? busyButton('+ Thêm lô từ danh mục', taoTuDanhMuc, {
                 look: 'btn btn-outline-secondary',
                 busy: 'Đang thêm…',
@@ -61,10 +69,10 @@ function lots() {
         }
       </span>
     </div>
-    ${plans.length ? list(plans) : year.problem && !year.plans.length ? nothing : empty(search() ? 'Không có lô nào khớp ô tìm' : 'Chưa có lô nào trong kế hoạch', html`<p>Bấm "+ Thêm lô từ danh mục" để lập kế hoạch của năm.</p>`)}`
+    ${plans.length ? list(plans) : programme.problem && !programme.plans.length ? nothing : empty(searchText() ? 'Không có lô nào khớp ô tìm' : 'Chưa có lô nào trong kế hoạch', html`<p>Bấm "+ Thêm lô từ danh mục" để lập kế hoạch của năm.</p>`)}`
 }
 
-function list(plans: ReturnType<typeof _plansLoc>) {
+function list(plans: ReturnType<typeof filteredPlans>) {
   return html`<div class="card">
     <div class="k-scroll">
       <table class="table table-hover k-table k-stack k-led mb-0">
@@ -76,7 +84,7 @@ function list(plans: ReturnType<typeof _plansLoc>) {
             <th>Cơ cấu</th>
             <th>PP bón</th>
             <th class="k-num">DT bón (ha)</th>
-            ${TEN_NGAN.map((name, kind) => html`<th class="k-num" title="${TEN[kind]!}, cả năm">${name} (kg)</th>`)}
+            ${FERTILISER_LETTERS.map((name, kind) => html`<th class="k-num" title="${TEN[kind]!}, cả năm">${name} (kg)</th>`)}
             <th>Ghi chú</th>
             <th></th>
           </tr>
@@ -86,7 +94,7 @@ function list(plans: ReturnType<typeof _plansLoc>) {
             plans,
             12,
             (plan) => {
-              const { t } = chinhThuc(year.cfg, plan)
+              const { t } = chinhThuc(programme.cfg, plan)
               const structure = isFertilised(plan) ? plan.cocau : html`<span class="text-secondary">không bón</span>`
               const label = mayEditPlan(plan) ? '✎' : '👁'
               return html`<tr>
@@ -95,8 +103,8 @@ function list(plans: ReturnType<typeof _plansLoc>) {
                 <td class="k-off">${plan.namTrong}${plan.bienThe}</td>
                 <td>${structure}</td>
                 <td>${plan.pp}</td>
-                <td class="k-num k-lead" data-label="ha">${ha(dtBon(plan))}</td>
-                ${t.map((kg, kind) => html`<td class=${kg ? 'k-num' : 'k-num k-off'} data-label="${TEN_NGAN[kind]} (kg)">${kg ? kilos(kg) : ''}</td>`)}
+                <td class="k-num k-lead" data-label="ha">${showHectares(dtBon(plan))}</td>
+                ${t.map((kg, kind) => html`<td class=${kg ? 'k-num' : 'k-num k-off'} data-label="${FERTILISER_LETTERS[kind]} (kg)">${kg ? showKilos(kg) : ''}</td>`)}
                 <td class="k-wrap">${plan.ghiChu}</td>
                 <td class="text-end">
                   <button

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
 import { drawNow, show } from '#components/screens'
 import type { LotPlan } from '#records/fertiliser'
-import { year } from '#sanluong/fertiliser/programme'
+import { programme } from '#sanluong/fertiliser/programme'
 import { view } from './mt'
 
 test('the machine’s work follows the rows and passes while they are typed', () => {
   const lot = { doi: 'VA', vc: 'KD', cocau: 'VC', pp: 'Cơ giới', tkHang: 'Hàng đơn', dt: 12.5, loKey: 'VA1' }
-  Object.assign(year, { plans: [lot as unknown as LotPlan], diary: [], loaded: year.nam })
+  Object.assign(programme, { plans: [lot as unknown as LotPlan], diary: [], loaded: programme.nam })
   document.body.innerHTML = '<div id="sheet"></div>'
   show('sheet', view)
   drawNow()

@@ -19,12 +19,21 @@ import {
   renameCode,
 } from '#sanluong/fertiliser/mechanised'
 import { emptyConfig } from '#sanluong/fertiliser/config'
-import { _chanGhi, _ls, SanluongBonPhan, shown, stamp, typing, undisturbed, year } from '#sanluong/fertiliser/programme'
-import { ha, kilos, millions } from '#sanluong/fertiliser/texts'
+import {
+  isWriteBlocked,
+  addHistory,
+  SanluongBonPhan,
+  screenState,
+  stamp,
+  typingChecks,
+  undisturbed,
+  programme,
+} from '#sanluong/fertiliser/programme'
+import { showHectares, showKilos, showMillions } from '#sanluong/fertiliser/texts'
 import { db, doc, runTransaction, type Transaction } from '#utils/db'
 import { showNumber } from '#utils/numbers'
-import { fold } from '#utils/text'
-import { merge, same } from '#utils/together/merge'
+import { unaccented } from '#utils/text'
+import { merge, isEqual } from '#utils/together/merge'
 
 export const shared = { to: false, search: false }
 
@@ -34,21 +43,21 @@ interface Typed {
 }
 /** By year: what somebody has typed stays until it is saved. */
 const sheets = new Map<number, Typed>()
-const isTyped = ({ from, settings }: Typed) => !same(settings, machineSettings(from))
-typing.push(() => [...sheets.values()].some(isTyped))
+const isTyped = ({ from, settings }: Typed) => !isEqual(settings, machineSettings(from))
+typingChecks.push(() => [...sheets.values()].some(isTyped))
 function settings() {
-  const known = sheets.get(year.nam)
-  if (known && (known.from === year.cfg || (known.from && isTyped(known)))) return known.settings
-  const now = machineSettings(year.cfg)
-  sheets.set(year.nam, { from: year.cfg, settings: now })
+  const known = sheets.get(programme.nam)
+  if (known && (known.from === programme.cfg || (known.from && isTyped(known)))) return known.settings
+  const now = machineSettings(programme.cfg)
+  sheets.set(programme.nam, { from: programme.cfg, settings: now })
   return now
 }
 
 /** The sheet with the rows and passes as they are typed. */
 function _ktTinh(): MachineRow[] {
-  const plans = year.plans.filter(({ doi }) => !shown.doi || doi === shown.doi)
-  const config = { ...(year.cfg ?? emptyConfig(year.nam)), moiThau: { ...settings() } }
-  return moiThau(config, plans, year.diary)
+  const plans = programme.plans.filter(({ doi }) => !screenState.doi || doi === screenState.doi)
+  const config = { ...(programme.cfg ?? emptyConfig(programme.nam)), moiThau: { ...settings() } }
+  return moiThau(config, plans, programme.diary)
 }
 
 /** Rows and passes that a machine makes on a hectare, at most; more is asked about. */
@@ -114,11 +123,11 @@ function rename(code: PriceCode, field: HTMLInputElement) {
   const name = field.value.trim()
   const others = settings().ma.filter((one) => one !== code)
   // Groups know their code by its name: two of one name could not be told apart again.
-  if (!name || others.some(({ ten }) => fold(ten) === fold(name))) {
+  if (!name || others.some(({ ten }) => unaccented(ten) === unaccented(name))) {
     field.value = code.ten
     return void showAlert('Mỗi mã đơn giá cần một tên riêng.')
   }
-  const groups = moiThau(year.cfg, year.plans).map(({ khoa }) => khoa)
+  const groups = moiThau(programme.cfg, programme.plans).map(({ khoa }) => khoa)
   renameCode(settings(), code, name, groups)
   redraw()
 }
@@ -202,8 +211,8 @@ export function view() {
                   <td>${row.cocau}</td>
                   <td>${row.coGioi ? 'Cơ giới' : 'Thủ công'}</td>
                   <td class="k-wrap k-whole">${row.chiTiet}</td>
-                  <td class="k-num" data-label="Số lô">${kilos(row.soLo)}</td>
-                  <td class="k-num k-lead" data-label="ha">${ha(row.dt)}</td>
+                  <td class="k-num" data-label="Số lô">${showKilos(row.soLo)}</td>
+                  <td class="k-num k-lead" data-label="ha">${showHectares(row.dt)}</td>
                   <td class=${row.coGioi ? 'k-num' : 'k-num k-off'} data-label="Số hàng">
                     ${normField(row, 'soHang', 'Số hàng')}
                   </td>
@@ -212,24 +221,24 @@ export function view() {
                   </td>
                   <td class="k-num" data-label="Định mức">${showNumber(row.dinhMuc, 2)}</td>
                   <td class="k-num" data-label="Dự kiến công">${showNumber(row.cong, 3)}</td>
-                  <td class="k-num" data-label="Đã bón (ha)">${ha(row.dtDaBon)}</td>
+                  <td class="k-num" data-label="Đã bón (ha)">${showHectares(row.dtDaBon)}</td>
                   <td class="k-num" data-label="Công đã làm">${showNumber(row.congDaLam, 3)}</td>
                   <td class=${row.coGioi ? nothing : 'k-off'} data-label="Mã đơn giá">${codeChoice(row)}</td>
                   <td class=${row.tien ? 'k-num' : 'k-num k-off'} data-label="Thành tiền (tr.đ)">
-                    ${row.tien ? millions(row.tien) : ''}
+                    ${row.tien ? showMillions(row.tien) : ''}
                   </td>
                 </tr>`,
             )}
             <tr class="table-light fw-bold">
               <td colspan="5">Cộng</td>
-              <td class="k-num" data-label="Số lô">${kilos(sum('soLo'))}</td>
-              <td class="k-num k-lead" data-label="ha">${ha(sum('dt'))}</td>
+              <td class="k-num" data-label="Số lô">${showKilos(sum('soLo'))}</td>
+              <td class="k-num k-lead" data-label="ha">${showHectares(sum('dt'))}</td>
               <td colspan="3"></td>
               <td class="k-num" data-label="Dự kiến công">${showNumber(sum('cong'), 3)}</td>
-              <td class="k-num" data-label="Đã bón (ha)">${ha(sum('dtDaBon'))}</td>
+              <td class="k-num" data-label="Đã bón (ha)">${showHectares(sum('dtDaBon'))}</td>
               <td class="k-num" data-label="Công đã làm">${showNumber(sum('congDaLam'), 3)}</td>
               <td></td>
-              <td class="k-num" data-label="Thành tiền (tr.đ)">${millions(sum('tien'))}</td>
+              <td class="k-num" data-label="Thành tiền (tr.đ)">${showMillions(sum('tien'))}</td>
             </tr>
           </tbody>
         </table>
@@ -239,12 +248,12 @@ export function view() {
 }
 
 export async function luuMT() {
-  if (_chanGhi() || !me.may('garden.manage')) return
-  const missing = `Năm ${year.nam} chưa có định lượng — khai ở ⚙ Định lượng & phân bổ (hoặc nạp file) trước, rồi mới lưu mã đơn giá.`
-  if (!year.cfg?.dinhLuong) return showAlert(missing)
+  if (isWriteBlocked() || !me.may('garden.manage')) return
+  const missing = `Năm ${programme.nam} chưa có định lượng — khai ở ⚙ Định lượng & phân bổ (hoặc nạp file) trước, rồi mới lưu mã đơn giá.`
+  if (!programme.cfg?.dinhLuong) return showAlert(missing)
   const { ma, map, ktcb } = settings()
-  const first = machineSettings(sheets.get(year.nam)!.from)
-  const place = doc(db, FERTILISER_CONFIG, String(year.nam))
+  const first = machineSettings(sheets.get(programme.nam)!.from)
+  const place = doc(db, FERTILISER_CONFIG, String(programme.nam))
   let saved: MachineSettings = settings()
   try {
     const store = async (transaction: Transaction) => {
@@ -260,7 +269,7 @@ export async function luuMT() {
       )
       saved = { ma: codes, map: merge({ shown: first.map, mine: map, stored: stored.map }), ktcb: norms }
       transaction.update(place, { moiThau: saved, ...stamp() })
-      _ls(transaction, {
+      addHistory(transaction, {
         loai: 'cfg',
         hanhDong: 'Lưu mã đơn giá / định mức bón cơ giới',
         thayDoi: saved.ma.map(({ ten, heSo, donGia }) => ({
@@ -271,10 +280,10 @@ export async function luuMT() {
       })
     }
     await undisturbed(() => runTransaction(db, store))
-    year.cfg = { ...year.cfg, moiThau: saved as unknown as Record<string, unknown> }
-    sheets.delete(year.nam)
+    programme.cfg = { ...programme.cfg, moiThau: saved as unknown as Record<string, unknown> }
+    sheets.delete(programme.nam)
     redraw()
-    await showAlert(`✅ Đã lưu cấu hình bón cơ giới năm ${year.nam}.`)
+    await showAlert(`✅ Đã lưu cấu hình bón cơ giới năm ${programme.nam}.`)
   } catch (error) {
     await showAlert(`Lỗi lưu: ${reasonOf(error)}`)
   }

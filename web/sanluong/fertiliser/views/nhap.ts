@@ -4,11 +4,11 @@ import { empty } from '#components/screens'
 import { type PlainColumn, table } from '#components/tables/plain-table'
 import { unroll } from '#components/tables/unroll'
 import type { FertiliserReceipt } from '#records/fertiliser'
-import { _arr4 } from '#sanluong/fertiliser/calculations'
-import { TEN, TEN_NGAN } from '#sanluong/fertiliser/constants'
-import { ownTeam, search, shown, teamCodes, teamName, year } from '#sanluong/fertiliser/programme'
-import { kho, mayEnter, moNhap, type TeamStock, xoaNhap } from '#sanluong/fertiliser/receipts'
-import { kilos } from '#sanluong/fertiliser/texts'
+import { amountsByKind } from '#sanluong/fertiliser/calculations'
+import { TEN, FERTILISER_LETTERS } from '#sanluong/fertiliser/constants'
+import { mayWriteTeam, searchText, screenState, teamCodes, teamName, programme } from '#sanluong/fertiliser/programme'
+import { teamStock, mayEnterReceipts, moNhap, type TeamStock, xoaNhap } from '#sanluong/fertiliser/receipts'
+import { showKilos } from '#sanluong/fertiliser/texts'
 import { showDay } from '#utils/dates'
 import { isWaiting } from '#utils/offline/outbox'
 
@@ -37,7 +37,7 @@ function balances(teams: readonly string[]) {
         </thead>
         <tbody>
           ${teams.map((team) => {
-            const stock = kho(year.cfg, year.plans, year.diary, year.receipts, team)
+            const stock = teamStock(programme.cfg, programme.plans, programme.diary, programme.receipts, team)
             return LINES.map(
               ([key, label], at) =>
                 html`<tr class=${key === 'ton' ? 'table-light fw-bold' : ''}>
@@ -45,8 +45,8 @@ function balances(teams: readonly string[]) {
                   <td class="k-whole">${label}</td>
                   ${stock[key].map(
                     (kg, kind) =>
-                      html`<td class=${kg < 0 ? 'k-num text-danger' : 'k-num'} data-label=${TEN_NGAN[kind]!}>
-                        ${kilos(kg)}
+                      html`<td class=${kg < 0 ? 'k-num text-danger' : 'k-num'} data-label=${FERTILISER_LETTERS[kind]!}>
+                        ${showKilos(kg)}
                       </td>`,
                   )}
                 </tr>`,
@@ -68,10 +68,10 @@ const columns: PlainColumn<FertiliserReceipt>[] = [
   { label: 'Đội', phone: 'bare', show: ({ doi, tuDoi }) => (tuDoi ? `${tuDoi} → ${doi}` : doi) },
   { label: 'Số phiếu', show: ({ soPhieu }) => soPhieu },
   { label: 'Nguồn', long: true, phone: 'bare', show: ({ nguon }) => nguon },
-  ...TEN_NGAN.map((name, kind): PlainColumn<FertiliserReceipt> => ({
+  ...FERTILISER_LETTERS.map((name, kind): PlainColumn<FertiliserReceipt> => ({
     label: `${name} (kg)`,
     number: true,
-    show: ({ kg }) => (_arr4(kg)[kind] ? kilos(_arr4(kg)[kind]!) : ''),
+    show: ({ kg }) => (amountsByKind(kg)[kind] ? showKilos(amountsByKind(kg)[kind]!) : ''),
   })),
   { label: 'Ghi chú', long: true, phone: 'bare', show: ({ ghiChu }) => ghiChu },
   {
@@ -80,7 +80,7 @@ const columns: PlainColumn<FertiliserReceipt>[] = [
     show: ({ id, doi, soPhieu }) =>
       isWaiting(id)
         ? html`<span class="k-st warn">Chờ gửi</span>`
-        : ownTeam(doi)
+        : mayWriteTeam(doi)
           ? html`<button
               type="button"
               class="btn btn-link text-danger"
@@ -95,18 +95,18 @@ const columns: PlainColumn<FertiliserReceipt>[] = [
 const more = unroll()
 
 export function view() {
-  const text = search()
-  const teams = shown.doi ? [shown.doi] : teamCodes()
-  const rows = year.receipts
+  const text = searchText()
+  const teams = screenState.doi ? [screenState.doi] : teamCodes()
+  const rows = programme.receipts
     .filter(
       ({ doi, tuDoi, soPhieu = '', nguon = '' }) =>
-        (!shown.doi || doi === shown.doi || tuDoi === shown.doi) &&
+        (!screenState.doi || doi === screenState.doi || tuDoi === screenState.doi) &&
         (!text || `${soPhieu} ${nguon}`.toUpperCase().includes(text)),
     )
     .sort((a, b) => (a.ngay < b.ngay ? 1 : -1))
   return html`<div class="k-bar">
       ${
-        mayEnter()
+        mayEnterReceipts()
           ? html`<button type="button" class="btn btn-primary k-push" @click=${moNhap}>+ Nhập phiếu</button>`
           : nothing
       }

@@ -7,12 +7,12 @@ import { empty, redraw } from '#components/screens'
 import { filterSelect } from '#components/fields/select-field'
 import { unroll } from '#components/tables/unroll'
 import type { DiaryRow } from '#records/fertiliser'
-import { _arr4, lanOf } from '#sanluong/fertiliser/calculations'
-import { TEN_NGAN } from '#sanluong/fertiliser/constants'
+import { amountsByKind, applicationNumber } from '#sanluong/fertiliser/calculations'
+import { FERTILISER_LETTERS } from '#sanluong/fertiliser/constants'
 import { moNK } from '#sanluong/fertiliser/diary'
-import { _bcNhan, _nkLoc, filter, mayEditRow } from '#sanluong/fertiliser/diary-rows'
-import { mayWriteSome } from '#sanluong/fertiliser/programme'
-import { ha } from '#sanluong/fertiliser/texts'
+import { evidenceLabel, filteredDiary, diaryFilter, mayEditRow } from '#sanluong/fertiliser/diary-rows'
+import { mayWriteSomeLot } from '#sanluong/fertiliser/programme'
+import { showHectares } from '#sanluong/fertiliser/texts'
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 
@@ -20,9 +20,9 @@ const dayFilter = (label: string, key: 'from' | 'to') =>
   html`<label class="d-flex align-items-center gap-2"
     >${label}
     ${dateField({
-      value: filter[key],
+      value: diaryFilter[key],
       change: (day: string) => {
-        filter[key] = day
+        diaryFilter[key] = day
         redraw()
       },
     })}
@@ -38,24 +38,24 @@ export const filters = () =>
         { value: '1', label: 'Lần 1' },
         { value: '2', label: 'Lần 2' },
       ],
-      filter.lan,
+      diaryFilter.lan,
       'Cả hai lần',
     ),
-    (value) => (filter.lan = value as typeof filter.lan),
+    (value) => (diaryFilter.lan = value as typeof diaryFilter.lan),
   )}`
 
 const columns: PlainColumn<DiaryRow>[] = [
   { label: 'Ngày', phone: 'bare', show: ({ ngay }) => showDay(ngay) },
   { label: 'Lô', phone: 'name', show: ({ loCode }) => html`<b>${loCode}</b>` },
-  { label: 'Lần', phone: 'bare', show: ({ lan }) => `Lần ${lanOf(lan)}` },
-  ...TEN_NGAN.map((name, kind): PlainColumn<DiaryRow> => ({
+  { label: 'Lần', phone: 'bare', show: ({ lan }) => `Lần ${applicationNumber(lan)}` },
+  ...FERTILISER_LETTERS.map((name, kind): PlainColumn<DiaryRow> => ({
     label: `${name} (bao)`,
     number: true,
-    show: ({ bao }) => showNumber(_arr4(bao)[kind] || null),
+    show: ({ bao }) => showNumber(amountsByKind(bao)[kind] || null),
   })),
-  { label: 'DT (ha)', number: true, phone: 'first', show: ({ dtBon }) => ha(dtBon) },
+  { label: 'DT (ha)', number: true, phone: 'first', show: ({ dtBon }) => showHectares(dtBon) },
   { label: 'PP bón', phone: 'bare', show: ({ pp }) => pp },
-  { label: 'Bằng chứng', phone: 'bare', show: _bcNhan },
+  { label: 'Bằng chứng', phone: 'bare', show: evidenceLabel },
   { label: 'Người ghi', phone: 'none', show: ({ createdByName }) => createdByName },
   { label: 'Ghi chú', long: true, phone: 'bare', show: ({ ghiChu }) => ghiChu },
   {
@@ -75,12 +75,12 @@ const columns: PlainColumn<DiaryRow>[] = [
 const more = unroll()
 
 export function view() {
-  const rows = _nkLoc()
+  const rows = filteredDiary()
   const total = rows.reduce((sum, { dtBon }) => sum + (Number(dtBon) || 0), 0)
   return html`<div class="k-bar align-items-center">
-      <b>${showNumber(rows.length)} dòng · ${ha(total)} ha lượt bón</b>
+      <b>${showNumber(rows.length)} dòng · ${showHectares(total)} ha lượt bón</b>
       ${
-        mayWriteSome()
+        mayWriteSomeLot()
           ? html`<button type="button" class="btn btn-primary k-push" @click=${() => moNK()}>📝 Ghi nhật ký</button>`
           : nothing
       }

@@ -4,17 +4,17 @@ import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
 import { empty, redraw } from '#components/screens'
 import { TEN } from '#sanluong/fertiliser/constants'
-import { SanluongBonPhan, shown, teamName, year } from '#sanluong/fertiliser/programme'
+import { SanluongBonPhan, screenState, teamName, programme } from '#sanluong/fertiliser/programme'
 import {
   isDone,
   type ProgressItem,
   type ProgressRow,
   tienDo,
   tienDoTheoNgay,
-  totalOf,
+  totalProgress,
 } from '#sanluong/fertiliser/progress'
-import { until, xuatExcel } from '#sanluong/fertiliser/progress-report'
-import { ha, kilos, percent } from '#sanluong/fertiliser/texts'
+import { progressUntil, xuatExcel } from '#sanluong/fertiliser/progress-report'
+import { showHectares, showKilos, showPercent } from '#sanluong/fertiliser/texts'
 import { showDay, today } from '#utils/dates'
 
 export const shared = { to: false, search: false }
@@ -23,9 +23,9 @@ export const filters = () =>
   html`<label class="d-flex align-items-center gap-2"
       >Đến ngày
       ${dateField({
-        value: until.day || today(),
+        value: progressUntil.day || today(),
         change: (day: string) => {
-          until.day = day
+          progressUntil.day = day
           redraw()
         },
       })}
@@ -34,24 +34,26 @@ export const filters = () =>
 
 const look = ({ khHa, thHa }: ProgressRow) =>
   khHa > 0 && (thHa / khHa) * 100 >= 99.95 ? 'text-success' : thHa > 0 ? 'text-warning-emphasis' : 'text-secondary'
-const share = ({ khHa, thHa }: ProgressRow) => (khHa > 0 ? percent((thHa / khHa) * 100) : '—')
+const share = ({ khHa, thHa }: ProgressRow) => (khHa > 0 ? showPercent((thHa / khHa) * 100) : '—')
 
 function figure({ ten, rows }: ProgressItem) {
-  const total = totalOf(rows)
+  const total = totalProgress(rows)
   return html`<div class="k-kpi">
     ${ten}<b class=${look(total)}>${share(total)}</b>
-    <small>${total.khHa ? `${ha(total.thHa)} / ${ha(total.khHa)} ha` : 'kế hoạch không có hạng mục này'}</small>
+    <small
+      >${total.khHa ? `${showHectares(total.thHa)} / ${showHectares(total.khHa)} ha` : 'kế hoạch không có hạng mục này'}</small
+    >
   </div>`
 }
 
 const _tdRow = (labels: unknown, row: ProgressRow, kinds: readonly number[], total = false) =>
   html`<tr class=${total ? 'table-light fw-bold' : ''}>
     ${labels}
-    <td class="k-num" data-label="Kế hoạch (ha)">${ha(row.khHa)}</td>
-    <td class="k-num" data-label="Đã bón (ha)">${ha(row.thHa)}</td>
+    <td class="k-num" data-label="Kế hoạch (ha)">${showHectares(row.khHa)}</td>
+    <td class="k-num" data-label="Đã bón (ha)">${showHectares(row.thHa)}</td>
     <td class="k-num k-lead ${look(row)}">${share(row)}</td>
     <td class="k-num" data-label="Lô xong">${row.nXong}/${row.nLo}</td>
-    ${kinds.map((kind) => html`<td class="k-num" data-label="${TEN[kind]} KH/TH (kg)">${kilos(row.khKg[kind]!)} / ${kilos(row.thKg[kind]!)}</td>`)}
+    ${kinds.map((kind) => html`<td class="k-num" data-label="${TEN[kind]} KH/TH (kg)">${showKilos(row.khKg[kind]!)} / ${showKilos(row.thKg[kind]!)}</td>`)}
     <td>${isDone(row) ? 'Xong' : ''}</td>
   </tr>`
 
@@ -84,7 +86,7 @@ const table = ({ ten, loai, rows }: ProgressItem) =>
                   loai,
                 ),
               )}
-              ${_tdRow(html`<td class="k-called" colspan="3">Cộng</td>`, totalOf(rows), loai, true)}
+              ${_tdRow(html`<td class="k-called" colspan="3">Cộng</td>`, totalProgress(rows), loai, true)}
             </tbody>
           </table>
         </div>
@@ -92,19 +94,20 @@ const table = ({ ten, loai, rows }: ProgressItem) =>
     : nothing
 
 export function view() {
-  if (!year.plans.length)
+  if (!programme.plans.length)
     return empty(
-      `Chưa có kế hoạch bón phân năm ${year.nam} — chưa có gì để so tiến độ.`,
+      `Chưa có kế hoạch bón phân năm ${programme.nam} — chưa có gì để so tiến độ.`,
       html`<p>Lập kế hoạch ở màn 📋 Kế hoạch theo lô.</p>`,
     )
-  const day = until.day || today()
-  const { hang, ngoai } = tienDo(year.cfg, year.plans, year.diary, day, shown.doi)
-  const codeOf = (key: string) => [...year.plans, ...year.diary].find(({ loKey }) => loKey === key)?.loCode ?? key
+  const day = progressUntil.day || today()
+  const { hang, ngoai } = tienDo(programme.cfg, programme.plans, programme.diary, day, screenState.doi)
+  const codeOf = (key: string) =>
+    [...programme.plans, ...programme.diary].find(({ loKey }) => loKey === key)?.loCode ?? key
   return html`${
-      year.cfg
+      programme.cfg
         ? nothing
         : html`<div class="alert alert-warning mb-0">
-            ⚠ Chưa có định lượng năm ${year.nam}: kế hoạch chỉ gồm các bao thêm bớt.
+            ⚠ Chưa có định lượng năm ${programme.nam}: kế hoạch chỉ gồm các bao thêm bớt.
           </div>`
     }
     <section class="k-kpis" aria-label="Tiến độ">${hang.map(figure)}</section>
@@ -121,8 +124,8 @@ export function view() {
         : nothing
     }
     <p class="small text-secondary m-0">
-      Lũy kế theo nhật ký bón đến ngày ${showDay(day)}${shown.doi ? ` · đội ${shown.doi}` : ''}. Kế hoạch (ha) = tổng DT
-      bón của các lô có hạng mục đó trong kế hoạch.
+      Lũy kế theo nhật ký bón đến ngày ${showDay(day)}${screenState.doi ? ` · đội ${screenState.doi}` : ''}. Kế hoạch
+      (ha) = tổng DT bón của các lô có hạng mục đó trong kế hoạch.
     </p>`
 }
 

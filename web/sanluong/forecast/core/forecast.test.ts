@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { PlanningLink } from '#records/planning'
-import { _loKeyOf } from '#sanluong/core/lot-key'
-import { SEASON } from '#sanluong/tracking/constants'
+import { lotKeyOf } from '#sanluong/core/lot-key'
+import { SEASON_SHARES } from '#sanluong/tracking/constants'
 import { anchorOf, forecastOf, lossesOf, yieldOf, yieldTable } from './forecast'
 
 const link = (lotCode: string, dienTich: number, more: Partial<PlanningLink> = {}): PlanningLink => ({
@@ -35,7 +35,7 @@ test('real yields go before the norm, and fill it in', () => {
 
 test('the level comes from the official estimate, the plan, or the season, but not from its first days', () => {
   const year = actuals('2026-01-10')
-  const shares = [6, ...SEASON.slice(1)]
+  const shares = [6, ...SEASON_SHARES.slice(1)]
   expect(anchorOf({ actuals: year, estimate: 4000, plan: 9000 })).toMatchObject({ uoc: 4000, pct: 25 })
   expect(anchorOf({ actuals: year, plan: 5000, shares })).toMatchObject({
     uoc: 5000,
@@ -64,7 +64,7 @@ test('what was handed over yields nothing any more; the anchored year is the rea
 test('a lot in parts counts once, with its trees and people; a worker once in each year', () => {
   const panel = (idvc_danhmuc_lo: string, idnhanvien: string) => ({ idvc_danhmuc_lo, idnhanvien, so_cay_cao: 100 })
   const panels = [panel('VA1', 'a'), panel('QB-1', 'a'), panel('QB1', 'b')]
-  const { nam, doi } = lossesOf(links, panels, _loKeyOf, table, 0.5)
+  const { nam, doi } = lossesOf(links, panels, lotKeyOf, table, 0.5)
   expect(nam.map((year) => [year.nam, year.ha, year.lo.size, year.cay, year.cn.size])).toEqual([
     [2028, 15, 1, 100, 1],
     [2029, 10, 1, 200, 2],

@@ -2,9 +2,9 @@
 import type { Panel } from '#records/panels'
 import type { PlanningLink } from '#records/planning'
 import type { AgeYield } from '#records/yield-tracking'
-import { IMMATURE, NAM_CUOI, NAM_DAU, NORM_YIELDS, TOO_EARLY } from '#sanluong/tracking/constants'
-import { passed, type Shares } from '#sanluong/tracking/core/season'
-import { type Actuals, COMPANY } from '#sanluong/tracking/core/series'
+import { YEARS_TO_TAPPING, NAM_CUOI, NAM_DAU, NORM_YIELDS, TOO_EARLY_PERCENT } from '#sanluong/tracking/constants'
+import { seasonPassed, type MonthShares } from '#sanluong/tracking/core/season'
+import { type Actuals, COMPANY_CODE } from '#sanluong/tracking/core/series'
 
 export interface YieldTable {
   /** Kg per hectare and year, by tapping age. */
@@ -20,7 +20,7 @@ export function yieldTable(curve: readonly AgeYield[]): YieldTable {
 
 /** Planted in 2010, a lot is tapped from 2017 on: that is its first tapping year. */
 const tappingAge = ({ namTrong }: PlanningLink, year: number) =>
-  Number(namTrong) ? year - Number(namTrong) - IMMATURE + 1 : 0
+  Number(namTrong) ? year - Number(namTrong) - YEARS_TO_TAPPING + 1 : 0
 export const yieldOf = (link: PlanningLink, year: number, { kg }: YieldTable) => kg.get(tappingAge(link, year)) ?? 0
 const isTapped = ({ laConLai, namBanGiao }: PlanningLink, year: number) =>
   !!laConLai || !namBanGiao || year < namBanGiao
@@ -66,19 +66,19 @@ export interface Anchor {
 }
 const LOOSE: Anchor = { co: false, thuc: 0, uoc: 0, pct: 0, nam: 0, nguon: '' }
 
-export interface Known {
+export interface KnownYear {
   actuals?: Actuals
   /** Official estimate and plan of the full year, in kg. */
   estimate?: number
   plan?: number
-  shares?: Shares
+  shares?: MonthShares
 }
 
-export function anchorOf({ actuals, estimate, plan = 0, shares }: Known): Anchor {
+export function anchorOf({ actuals, estimate, plan = 0, shares }: KnownYear): Anchor {
   const { ngay = {}, ngayCuoi = '', nam = 0 } = actuals ?? {}
   if (!ngayCuoi) return LOOSE
   let actual = 0
-  for (const [day, sums] of Object.entries(ngay)) if (day <= ngayCuoi) actual += sums[COMPANY] ?? 0
+  for (const [day, sums] of Object.entries(ngay)) if (day <= ngayCuoi) actual += sums[COMPANY_CODE] ?? 0
   if (actual <= 0) return LOOSE
   const on = (uoc: number, nguon: string): Anchor => ({
     co: true,
@@ -90,8 +90,8 @@ export function anchorOf({ actuals, estimate, plan = 0, shares }: Known): Anchor
   })
   if (estimate && estimate > 0) return on(estimate, 'ước chính thức của phòng Kỹ thuật')
   if (plan > 0) return on(plan, 'kế hoạch sản lượng năm trong app')
-  const share = shares ? passed(shares, ngayCuoi) : 0
-  if (share < TOO_EARLY) return LOOSE
+  const share = shares ? seasonPassed(shares, ngayCuoi) : 0
+  if (share < TOO_EARLY_PERCENT) return LOOSE
   return on((actual * 100) / share, 'ước từ nghiệm thu Wex + mô hình mùa vụ')
 }
 
@@ -120,7 +120,7 @@ export function forecastOf(
 
 // ---- what the handovers take
 
-export interface Loss {
+export interface PlanningLoss {
   ha: number
   /** Kg in a year. */
   kg: number
@@ -128,10 +128,10 @@ export interface Loss {
   cn: Set<string>
   cay: number
 }
-export interface YearLoss extends Loss {
+export interface YearLoss extends PlanningLoss {
   nam: number
 }
-export interface TeamLoss extends Loss {
+export interface TeamLoss extends PlanningLoss {
   doi: string
   theoNam: Map<number, number>
 }
@@ -156,7 +156,7 @@ export function lossesOf(
   }
   const years = new Map<number, YearLoss>()
   const teams = new Map<string, TeamLoss>()
-  const none = (): Loss => ({ ha: 0, kg: 0, lo: new Set(), cn: new Set(), cay: 0 })
+  const none = (): PlanningLoss => ({ ha: 0, kg: 0, lo: new Set(), cn: new Set(), cay: 0 })
   for (const link of links) {
     const inYear = Number(link.namBanGiao) || 0
     if (link.laConLai || !inYear) continue

@@ -4,9 +4,9 @@ import type { DriverConfirmation, Handover } from '#records/handovers'
 import type { HarvestRecord } from '#records/harvest'
 import { LOAI, type Loai, type Weighing } from '#records/weighings'
 import { handoverCode } from './handover-code'
-import { handoverKey, loadOf, newestHandovers, tripOf } from './newest-handovers'
-import { kgOf, noKg, type ByKind } from '#sanluong/yield/core/yield-factors'
-import { vehicleKey, vehicleOf } from '#sanluong/transport/core/wex-vehicle'
+import { handoverKey, loadKey, newestHandovers, tripNumber } from './newest-handovers'
+import { kgOf, zeroKg, type KgByKind } from '#sanluong/yield/core/yield-factors'
+import { vehicleKey, vehicleOfHarvest } from '#sanluong/transport/core/wex-vehicle'
 
 export interface HandoverRow {
   id: string
@@ -17,11 +17,11 @@ export interface HandoverRow {
   idbophan: string
   /** Outside garden whose latex it is. */
   garden: string
-  kg: ByKind
+  kg: KgByKind
   tsc: number
   ammonia: number
-  pefc: ByKind
-  cs: ByKind
+  pefc: KgByKind
+  cs: KgByKind
   /** Of the latex: certified, controlled sources, or both. */
   mix: string
   /** The factory has accepted the vehicle that day. */
@@ -42,14 +42,14 @@ export interface DayOfHandovers {
   weighings?: readonly Weighing[]
 }
 
-const byKind = (kg: { [kind in Loai]?: unknown } = {}): ByKind => {
-  const read = noKg()
+const byKind = (kg: { [kind in Loai]?: unknown } = {}): KgByKind => {
+  const read = zeroKg()
   for (const kind of LOAI) read[kind] = kgOf(kg[kind])
   return read
 }
 
-function mixOf({ chungChi, certified }: Handover, pefc: ByKind, cs: ByKind) {
-  const some = (kg: ByKind) => LOAI.some((kind) => kg[kind] > 0)
+function mixOf({ chungChi, certified }: Handover, pefc: KgByKind, cs: KgByKind) {
+  const some = (kg: KgByKind) => LOAI.some((kind) => kg[kind] > 0)
   if (chungChi) return chungChi
   if (some(cs)) return some(pefc) ? 'PEFC+CS' : 'CS'
   return some(pefc) || certified ? 'PEFC' : 'CS'
@@ -57,14 +57,16 @@ function mixOf({ chungChi, certified }: Handover, pefc: ByKind, cs: ByKind) {
 
 export function handoverRows({ handovers, harvest, confirmations, weighings }: DayOfHandovers): HandoverRow[] {
   const accepted = new Set(
-    harvest.filter(({ source }) => source !== 'WEX_PURCHASE').map((record) => vehicleKey(vehicleOf(record).plate)),
+    harvest
+      .filter(({ source }) => source !== 'WEX_PURCHASE')
+      .map((record) => vehicleKey(vehicleOfHarvest(record).plate)),
   )
   const answers = new Map(confirmations.map((answer) => [answer.id, answer]))
   const current = newestHandovers(handovers, weighings)
   const documents = new Map(current.map((one) => [handoverKey(one), 0]))
-  const corrected = new Map(current.map((one) => [loadOf(one), handoverKey(one)]))
+  const corrected = new Map(current.map((one) => [loadKey(one), handoverKey(one)]))
   for (const one of handovers) {
-    const key = documents.has(handoverKey(one)) || !loadOf(one) ? handoverKey(one) : corrected.get(loadOf(one))
+    const key = documents.has(handoverKey(one)) || !loadKey(one) ? handoverKey(one) : corrected.get(loadKey(one))
     const count = documents.get(key ?? '')
     if (count !== undefined && !one.deleted) documents.set(key!, count + 1)
   }
@@ -75,7 +77,7 @@ export function handoverRows({ handovers, harvest, confirmations, weighings }: D
       id: one.id,
       code: handoverCode(one),
       plate: one.vehicleNo ?? '',
-      trip: tripOf(one),
+      trip: tripNumber(one),
       idphongban: one.idphongban ?? '',
       idbophan: one.idbophan ?? '',
       garden: one.ma_vuon ?? '',
@@ -93,7 +95,7 @@ export function handoverRows({ handovers, harvest, confirmations, weighings }: D
 }
 
 /** What the driver's answer says now: `again` once the point has changed the figures after it. */
-export function stateOf({ answer }: Pick<HandoverRow, 'answer'>): 'none' | 'again' | 'nhan' | 'lech' {
+export function answerState({ answer }: Pick<HandoverRow, 'answer'>): 'none' | 'again' | 'nhan' | 'lech' {
   if (!answer) return 'none'
   if (answer.hieuLuc === false) return 'again'
   return answer.ketQua === 'lech' ? 'lech' : 'nhan'

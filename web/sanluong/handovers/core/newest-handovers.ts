@@ -5,19 +5,19 @@ import { readNumber } from '#utils/numbers'
 import { normCode } from '#utils/text'
 
 /** Trip of the vehicle that day. */
-export const tripOf = ({ tripNo }: Pick<Handover, 'tripNo'>) => Number(tripNo) || 1
+export const tripNumber = ({ tripNo }: Pick<Handover, 'tripNo'>) => Number(tripNo) || 1
 
 type Versioned = Pick<Handover, 'version' | 'updatedAt'>
 const versionOf = (item: Versioned) => Number(item.version) || 0
 const changeOf = (item: Versioned) => String(item.updatedAt ?? '')
-export const isNewer = (one: Versioned, other: Versioned) =>
+export const isNewerVersion = (one: Versioned, other: Versioned) =>
   versionOf(one) === versionOf(other) ? changeOf(one) > changeOf(other) : versionOf(one) > versionOf(other)
 
 /**
  * The latex itself, whatever vehicle or trip stands beside it: no point hands over the same tenths of a kilogram of several
  * kinds twice a day. '' for a single kind, whose weight may be a round one.
  */
-export function loadOf(item: Handover) {
+export function loadKey(item: Handover) {
   const kg = LOAI.map((kind) => Number(item[kind]) || 0)
   if (kg.filter((one) => one > 0).length < 2) return ''
   return [item.ngay, originOf(item), ...kg].join('|')
@@ -28,7 +28,7 @@ const originOf = ({ idbophan, idphongban, ma_vuon }: Handover | Weighing) =>
   `${idbophan || idphongban}|${normCode(ma_vuon)}`
 
 /** One trip of a vehicle, however its points write the plate. */
-export const vehicleTripKey = (one: Handover) => [one.ngay, normCode(one.vehicleNo), tripOf(one)].join('|')
+export const vehicleTripKey = (one: Handover) => [one.ngay, normCode(one.vehicleNo), tripNumber(one)].join('|')
 
 /** What a point hands to a trip: the same in each of its corrections. */
 export const handoverKey = (one: Handover) => `${vehicleTripKey(one)}|${originOf(one)}`
@@ -44,15 +44,15 @@ export function newestHandovers<Item extends Handover>(handovers: Iterable<Item>
   for (const item of handovers) {
     const key = handoverKey(item)
     const known = newest.get(key)
-    if (!known || isNewer(item, known)) newest.set(key, item)
+    if (!known || isNewerVersion(item, known)) newest.set(key, item)
   }
   const current = [...newest.values()].filter(({ deleted }) => !deleted)
   const versions = new Map<string, number>()
   for (const item of current) {
-    const load = loadOf(item)
+    const load = loadKey(item)
     if (load) versions.set(load, Math.max(versions.get(load) ?? 0, versionOf(item)))
   }
-  const left = current.filter((item) => versionOf(item) >= (versions.get(loadOf(item)) ?? 0))
+  const left = current.filter((item) => versionOf(item) >= (versions.get(loadKey(item)) ?? 0))
   const corrected = weighings.length ? tooMuch(left, weighings) : undefined
   return corrected?.size ? left.filter((item) => !corrected.has(item)) : left
 }

@@ -1,7 +1,7 @@
 // Lots with yield this year but no boundary on the map: their latex cannot be tied to a located plot, as the EU's
 // deforestation regulation asks. From 4 ha on a lot needs its boundary, a smaller one may have a point.
 import type { LotYieldRecord } from '#records/yield-tables'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyOf } from '#sanluong/core/lot-key'
 import type { MergedLot } from '#sanluong/lots/core/merged-lots'
 import { readNumber } from '#utils/numbers'
 
@@ -46,7 +46,7 @@ const between = (value: unknown, least: number, most: number) => {
 export function missingBoundaries(
   lots: ReadonlyMap<string, MergedLot>,
   table: YieldTable,
-  { doiName, toName, keyOf = _loKeyOf }: Names,
+  { doiName, toName, keyOf = lotKeyOf }: Names,
 ): MissingBoundary[] {
   const tapped = new Map(
     ofThisYear(table)

@@ -3,35 +3,35 @@ import type { PlanePoint } from '#records/land-titles'
 import { isDay } from '#utils/dates'
 
 /** A value, the text on the paper that it was read from, and how sure the reader is, 0 to 1. */
-export interface Read<Value = string> {
+export interface ReadValue<Value = string> {
   v?: Value | null
   src?: string
   tin?: number | null
 }
 
 export interface TitleReading {
-  soHieu?: Read
-  ngayCap?: Read
-  coQuanCap?: Read
+  soHieu?: ReadValue
+  ngayCap?: ReadValue
+  coQuanCap?: ReadValue
   /** `YYYY-MM-DD`, or words for a title without an end. */
-  thoiHan?: Read
+  thoiHan?: ReadValue
   /** Square metres. */
-  dienTichM2?: Read<number>
-  soThua?: Read
-  toBanDo?: Read
-  mucDichSuDung?: Read
-  nguoiSuDung?: Read
-  diaChi?: Read
+  dienTichM2?: ReadValue<number>
+  soThua?: ReadValue
+  toBanDo?: ReadValue
+  mucDichSuDung?: ReadValue
+  nguoiSuDung?: ReadValue
+  diaChi?: ReadValue
   /** Degrees. */
-  kinhTuyenTruc?: Read<number>
-  muiChieu?: Read<number>
+  kinhTuyenTruc?: ReadValue<number>
+  muiChieu?: ReadValue<number>
   loai?: string
   ghiChu?: string
   toaDo?: PlanePoint[]
 }
 
 /** What has no field of its own goes into the notes, under these names. */
-export const NOTED = {
+export const NOTED_FIELDS = {
   soThua: 'Thửa đất số',
   toBanDo: 'Tờ bản đồ số',
   mucDichSuDung: 'Mục đích sử dụng',
@@ -42,16 +42,16 @@ export const NOTED = {
 const has = (value: unknown) => value !== undefined && value !== null && String(value).trim() !== ''
 
 /** Hectares to four decimals; null for what is no area. */
-export function hectaresOf(read: Read<number> | undefined) {
+export function hectaresOf(read: ReadValue<number> | undefined) {
   if (!has(read?.v)) return null
   return Math.round(Number(read!.v)) / 10_000 || null
 }
 
 export function notesOf(reading: TitleReading) {
   const { thoiHan, ghiChu } = reading
-  const named = (Object.keys(NOTED) as (keyof typeof NOTED)[])
+  const named = (Object.keys(NOTED_FIELDS) as (keyof typeof NOTED_FIELDS)[])
     .filter((name) => has(reading[name]?.v))
-    .map((name) => `${NOTED[name]}: ${reading[name]!.v}`)
+    .map((name) => `${NOTED_FIELDS[name]}: ${reading[name]!.v}`)
   if (has(thoiHan?.v) && !isDay(thoiHan!.v)) named.push(`Thời hạn: ${thoiHan!.v}`)
   if (has(ghiChu)) named.push(ghiChu!)
   return named.join(' · ')
@@ -65,8 +65,12 @@ export function deviation(paper: number, lots: number) {
 
 /** The texts for the form, each with its reading; what the paper does not say stays as it is. */
 export function fieldsRead(reading: TitleReading) {
-  const fields: { field: 'soHieu' | 'ngayCap' | 'coQuanCap' | 'thoiHan'; label: string; value: string; read: Read }[] =
-    []
+  const fields: {
+    field: 'soHieu' | 'ngayCap' | 'coQuanCap' | 'thoiHan'
+    label: string
+    value: string
+    read: ReadValue
+  }[] = []
   const labels = { soHieu: 'Số hiệu', ngayCap: 'Ngày cấp', coQuanCap: 'Cơ quan cấp', thoiHan: 'Thời hạn' } as const
   for (const field of ['soHieu', 'ngayCap', 'coQuanCap', 'thoiHan'] as const) {
     const read = reading[field]

@@ -2,20 +2,20 @@
 import type { LandTitle, LegalBoundary, TitleFile, TitleKind } from '#records/land-titles'
 import type { Plot } from '#records/plots'
 import { addDays } from '#utils/dates'
-import { type Ring, meets, partsOf } from '#utils/map/geo'
+import { type Ring, outlinesMeet, outlineParts } from '#utils/map/geo'
 import { readNumber } from '#utils/numbers'
-import { same } from '#utils/together/merge'
+import { isEqual } from '#utils/together/merge'
 
 /** In the order of every list and menu. */
-export const KINDS: readonly { k: TitleKind; n: string; i: string; c: string }[] = [
+export const TITLE_KINDS: readonly { k: TitleKind; n: string; i: string; c: string }[] = [
   { k: 'gcn', n: 'Giấy chứng nhận QSDĐ', i: '📕', c: '#16a34a' },
   { k: 'qdgiao', n: 'Quyết định giao đất', i: '📜', c: '#2563eb' },
   { k: 'hdthue', n: 'Hợp đồng thuê đất', i: '📑', c: '#7c3aed' },
   { k: 'banve', n: 'Bản vẽ pháp lý', i: '🗺️', c: '#0891b2' },
   { k: 'gpkd', n: 'Giấy phép kinh doanh', i: '🏢', c: '#b45309' },
 ]
-export const kindOf = (key: string | undefined) =>
-  KINDS.find(({ k }) => k === key) ?? { k: key ?? '', n: key || 'Khác', i: '📄', c: '#64748b' }
+export const titleKind = (key: string | undefined) =>
+  TITLE_KINDS.find(({ k }) => k === key) ?? { k: key ?? '', n: key || 'Khác', i: '📄', c: '#64748b' }
 
 export interface TitleInput {
   id?: string | null
@@ -45,7 +45,7 @@ function area(value: TitleInput['dienTich']) {
   return Math.round(number * 10_000) / 10_000
 }
 
-export function fieldsOf(input: TitleInput, keyOf: (code: unknown) => string): TitleFields {
+export function titleFields(input: TitleInput, keyOf: (code: unknown) => string): TitleFields {
   const loCodes = (input.loCodes ?? []).map(trimmed).filter(Boolean)
   return {
     soHieu: trimmed(input.soHieu),
@@ -63,9 +63,9 @@ export function fieldsOf(input: TitleInput, keyOf: (code: unknown) => string): T
 }
 
 /** What is wrong with it, in the order of the form. */
-export function faultOf({ soHieu, loai, loCodes }: TitleFields) {
+export function titleFault({ soHieu, loai, loCodes }: TitleFields) {
   if (!soHieu) return 'Nhập số hiệu sổ'
-  if (!KINDS.some(({ k }) => k === loai)) return 'Chọn loại giấy tờ'
+  if (!TITLE_KINDS.some(({ k }) => k === loai)) return 'Chọn loại giấy tờ'
   return loCodes.length ? '' : 'Chọn ít nhất một lô thuộc sổ này'
 }
 
@@ -92,7 +92,7 @@ export function mergedTitle(
 ): TitleFields {
   const merged = { ...stored }
   for (const field of Object.keys(mine) as (keyof TitleFields)[])
-    if (!same(mine[field], before[field])) Object.assign(merged, { [field]: mine[field] })
+    if (!isEqual(mine[field], before[field])) Object.assign(merged, { [field]: mine[field] })
   merged.loCodes = together(before.loCodes, mine.loCodes, stored.loCodes, keyOf)
   merged.loKeys = merged.loCodes.map(keyOf)
   merged.files = together(before.files, mine.files, stored.files, ({ path, url }) => path || url)
@@ -100,13 +100,13 @@ export function mergedTitle(
 }
 
 /** The legal boundary for the map; a closed triangle has four positions. */
-export const drawable = (ranh: LegalBoundary | null | undefined): Ring | null =>
+export const drawableRing = (ranh: LegalBoundary | null | undefined): Ring | null =>
   ranh && ranh.ring.length > 3 ? ranh.ring.map(({ lat, lng }) => [lng, lat]) : null
 
 export const isExpired = ({ thoiHan }: Pick<LandTitle, 'thoiHan'>, today: string) => !!thoiHan && thoiHan < today
 
 /** Those whose term ends within so many days, or has ended: the first to end first. */
-export const expiringOf = <Title extends Pick<LandTitle, 'thoiHan'>>(
+export const expiringTitles = <Title extends Pick<LandTitle, 'thoiHan'>>(
   titles: readonly Title[],
   days: number,
   today: string,
@@ -131,11 +131,11 @@ export function lotsUnder(ring: Ring, plots: readonly Plot[]): string[] {
   for (const { geometry, loCode, code } of plots) {
     const lot = loCode || code
     if (!geometry || !lot || hit.has(lot)) continue
-    const touches = partsOf(geometry).some(([border = []]) => {
+    const touches = outlineParts(geometry).some(([border = []]) => {
       if (border.length < 3) return false
       const { west, east, south, north } = boxOf(border)
       if (west > mine.east || east < mine.west || south > mine.north || north < mine.south) return false
-      return meets(parcel, { type: 'Polygon', coordinates: [border] })
+      return outlinesMeet(parcel, { type: 'Polygon', coordinates: [border] })
     })
     if (touches) hit.add(lot)
   }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { _toNumber, VN2000 } from './vn2000'
+import { pastedNumber, VN2000 } from './vn2000'
 
 test('a probe falls where it lies on the map, and the zone width counts', () => {
   const { point, trongVung } = VN2000.selfTest()
@@ -22,7 +22,7 @@ test.each([
   ['+5', null],
   ['12,5,3', null],
   ['', null],
-])('the number "%s"', (text, number) => expect(_toNumber(text)).toBe(number))
+])('the number "%s"', (text, number) => expect(pastedNumber(text)).toBe(number))
 
 test('pasted tables in the forms that survey offices print', () => {
   const read = (text: string, swap?: boolean) => VN2000.parseTable(text, swap)

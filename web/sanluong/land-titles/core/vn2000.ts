@@ -99,7 +99,7 @@ const seven = (degrees: number) => Math.round(degrees * 1e7) / 1e7
  * A number of a pasted table: the grouping marks are told by their form, never by guessing, so "1,238" is 1238 and
  * "1238510,45" has a decimal comma. Null for what is no number.
  */
-export function _toNumber(text: unknown): number | null {
+export function pastedNumber(text: unknown): number | null {
   let bare = String(text ?? '').replace(/[\s\u00a0]/g, '')
   if (/^-?\d{1,3}(,\d{3})+(\.\d+)?$/.test(bare)) bare = bare.replace(/,/g, '')
   else if (/^-?\d{1,3}(\.\d{3})+(,\d+)?$/.test(bare)) bare = bare.replace(/\./g, '').replace(',', '.')
@@ -137,7 +137,7 @@ export const VN2000 = {
       if (!line.trim()) continue
       const joined = line.replace(/(\d)[ \u00a0](?=\d{3}(?!\d))/g, '$1') // "1 238 500"
       const cells = joined.split(/[\t;|]/.test(joined) ? /[\t;|]+/ : /\s+/)
-      const numbers = cells.map(_toNumber).filter((one): one is number => one !== null && Math.abs(one) > SMALL)
+      const numbers = cells.map(pastedNumber).filter((one): one is number => one !== null && Math.abs(one) > SMALL)
       const [a, b] = numbers.slice(-2)
       if (a === undefined || b === undefined) bad++
       else pts.push(swap ? { x: b, y: a } : { x: a, y: b })

@@ -1,5 +1,5 @@
 // Which lots meet a person's criteria, and the same lots counted by a field.
-import { areaOf, type MergedLot } from '#sanluong/lots/core/merged-lots'
+import { countedArea, type MergedLot } from '#sanluong/lots/core/merged-lots'
 import { SchemaRender, type SchemaField, SL_SCHEMA } from '#sanluong/lots/lot-schema'
 import { readNumber } from '#utils/numbers'
 
@@ -9,9 +9,9 @@ export interface Criterion {
   o: string
   v: string
 }
-export const NEW: Criterion = { f: '', o: 'chua', v: '' }
+export const NEW_CRITERION: Criterion = { f: '', o: 'chua', v: '' }
 
-export const fieldOf = (key: string) => SL_SCHEMA.field('lo', key)
+export const schemaField = (key: string) => SL_SCHEMA.field('lo', key)
 export const isNumeric = (field?: SchemaField) => field?.t === 'num' || field?.t === 'year'
 
 const always = [
@@ -26,13 +26,13 @@ export const operatorsOf = (field?: SchemaField): readonly (readonly [code: stri
 
 export const needsValue = (operator: string) => operator !== 'co' && operator !== 'trong'
 /** An empty value means any. */
-export const inForce = ({ f, o, v }: Criterion) => !!f && (!needsValue(o) || !!v)
+export const isInForce = ({ f, o, v }: Criterion) => !!f && (!needsValue(o) || !!v)
 
 const valueOf = (lot: MergedLot, key: string) => String((lot as unknown as Record<string, unknown>)[key] ?? '')
 
 /** The criterion as a question to each lot: what does not depend on the lot is read once. */
 function question({ f, o, v }: Criterion): (lot: MergedLot) => boolean {
-  const field = fieldOf(f)
+  const field = schemaField(f)
   if (!field) return () => true
   if (!needsValue(o)) return (lot) => (o === 'co') === (valueOf(lot, f) !== '')
   if (isNumeric(field)) {
@@ -53,7 +53,7 @@ function question({ f, o, v }: Criterion): (lot: MergedLot) => boolean {
   }
 }
 
-export interface Query {
+export interface LotCriteria {
   team: string
   point: string
   criteria: readonly Criterion[]
@@ -74,8 +74,11 @@ function inOrder(lots: ReadonlyMap<string, MergedLot>) {
   return entries
 }
 
-export function lotsOf(lots: ReadonlyMap<string, MergedLot>, { team, point, criteria, area }: Query): MergedLot[] {
-  const asked = criteria.filter(inForce).map(question)
+export function matchingLots(
+  lots: ReadonlyMap<string, MergedLot>,
+  { team, point, criteria, area }: LotCriteria,
+): MergedLot[] {
+  const asked = criteria.filter(isInForce).map(question)
   return inOrder(lots)
     .filter(
       ([key, lot]) =>
@@ -89,7 +92,7 @@ export function lotsOf(lots: ReadonlyMap<string, MergedLot>, { team, point, crit
 
 // ---- by the values of a field
 
-export interface Group {
+export interface LotGroup {
   key: string
   label: string
   /** Lots and hectares. */
@@ -101,33 +104,33 @@ const NONE = '—'
 
 /** Counted in the order of the lots, whole numbers in front. */
 function counted(lots: Iterable<MergedLot>, field: SchemaField) {
-  const groups = Object.create(null) as Record<string, Group>
+  const groups = Object.create(null) as Record<string, LotGroup>
   for (const lot of lots) {
     const value = valueOf(lot, field.k)
     const key = value || NONE
     const label = value ? SchemaRender.fmt(field, value) || value : 'Không có dữ liệu'
     const group = (groups[key] ??= { key, label, n: 0, ha: 0 })
     group.n++
-    group.ha += areaOf(lot)
+    group.ha += countedArea(lot)
   }
   return Object.values(groups)
 }
 
 /** The largest first, lots without a value last. */
-export function groupsOf(lots: Iterable<MergedLot>, key: string): Group[] {
-  const field = fieldOf(key)
+export function groupLots(lots: Iterable<MergedLot>, key: string): LotGroup[] {
+  const field = schemaField(key)
   if (!field) return []
-  const isNone = (group: Group) => Number(group.key === NONE)
+  const isNone = (group: LotGroup) => Number(group.key === NONE)
   return counted(lots, field).sort((one, other) => isNone(one) - isNone(other) || other.n - one.n)
 }
 
 /** The values of a field among all lots. */
-export const valuesOf = (lots: Iterable<MergedLot>, key: string) =>
-  groupsOf(lots, key).filter((group) => group.key !== NONE)
+export const fieldValues = (lots: Iterable<MergedLot>, key: string) =>
+  groupLots(lots, key).filter((group) => group.key !== NONE)
 
 /** Groups say something only where lots share their values. */
 export function isGroupable(lots: Iterable<MergedLot>, key: string) {
-  const values = valuesOf(lots, key)
+  const values = fieldValues(lots, key)
   return !!values.length && values.reduce((sum, { n }) => sum + n, 0) / values.length >= 2
 }
 
@@ -135,5 +138,5 @@ export function isGroupable(lots: Iterable<MergedLot>, key: string) {
 export function groupingField(lots: ReadonlyMap<string, MergedLot>, criteria: readonly Criterion[]) {
   const wanted = [...criteria.map(({ f }) => f), ...SchemaRender.themes('lo').map(({ k }) => k)]
   const key = wanted.find((one) => one && isGroupable(lots.values(), one))
-  return key ? fieldOf(key) : undefined
+  return key ? schemaField(key) : undefined
 }

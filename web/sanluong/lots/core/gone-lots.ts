@@ -1,6 +1,6 @@
 // Lots that have left the catalog, as they were. Felled ones do: last year's yield, and goods of their rubber, still name them.
 import type { FormerPlaces, Lot } from '#records/lots'
-import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
+import { lotKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 
 type Known = Lot & { id: string }
 /** Tells it from the lots that the catalog has. */
@@ -10,6 +10,6 @@ export type GoneLot = Known & { gone: true }
 export function goneLots(lots: readonly Known[], former: readonly (FormerPlaces & { id: string })[]): GoneLot[] {
   const known = lotsByKey(lots)
   return former.flatMap(({ id, lo }) =>
-    lo && !known.has(_loKeyOf(lo.idvc_danhmuc_lo)) ? [{ ...lo, id, gone: true as const }] : [],
+    lo && !known.has(lotKeyOf(lo.idvc_danhmuc_lo)) ? [{ ...lo, id, gone: true as const }] : [],
   )
 }

@@ -4,7 +4,7 @@ import type { Plot } from '#records/plots'
 import { centroid, hectares } from '#utils/map/geo'
 import { readNumber, round } from '#utils/numbers'
 import { publish } from '#utils/modules'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyOf } from '#sanluong/core/lot-key'
 
 type Piece = Pick<Plot, 'geometry' | 'area' | 'loCode' | 'code'>
 type KeyOf = (code: unknown) => string
@@ -24,7 +24,7 @@ export const SLArea = {
   },
 
   /** Hectares of each lot, by its key. */
-  byLot(pieces: readonly Piece[], keyOf: KeyOf = _loKeyOf): Record<string, number> {
+  byLot(pieces: readonly Piece[], keyOf: KeyOf = lotKeyOf): Record<string, number> {
     const areas = new Map<string, number[]>()
     for (const { geometry, area, loCode, code } of pieces) {
       const key = geometry && keyOf(loCode || code)

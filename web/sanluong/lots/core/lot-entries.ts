@@ -1,10 +1,10 @@
 // The lots of the catalog and those of the garden map as one list, an entry for each lot key.
 import type { Lot } from '#records/lots'
 import type { Plot } from '#records/plots'
-import type { Row } from '#sanluong/page'
+import type { WithId } from '#sanluong/page'
 import { readNumber } from '#utils/numbers'
-import { _loKeyOf } from '#sanluong/core/lot-key'
-import { _findDoiId, _toIdFromGeoTo } from '#sanluong/core/names'
+import { lotKeyOf } from '#sanluong/core/lot-key'
+import { unitIdByName, pointIdByMapName } from '#sanluong/core/names'
 
 export interface LotEntry {
   code: string
@@ -25,10 +25,10 @@ export interface LotEntry {
 export const plantingYear = ({ namTrong, nam_trong }: Pick<Lot, 'namTrong' | 'nam_trong'>) =>
   String(namTrong ?? nam_trong ?? '')
 
-export function _buildLoEntries(lots: readonly Row<Lot>[], plots: readonly Plot[]): LotEntry[] {
+export function mergeLotEntries(lots: readonly WithId<Lot>[], plots: readonly Plot[]): LotEntry[] {
   const entries = new Map<string, LotEntry>()
   for (const lot of lots)
-    entries.set(_loKeyOf(lot.idvc_danhmuc_lo || lot.id), {
+    entries.set(lotKeyOf(lot.idvc_danhmuc_lo || lot.id), {
       code: lot.idvc_danhmuc_lo || lot.id,
       ten_lo: lot.ten_lo ?? '',
       doiId: lot.idphongban ?? '',
@@ -44,7 +44,7 @@ export function _buildLoEntries(lots: readonly Row<Lot>[], plots: readonly Plot[
     })
 
   for (const plot of plots) {
-    const key = _loKeyOf(plot.loCode || plot.code)
+    const key = lotKeyOf(plot.loCode || plot.code)
     if (!plot.geometry || !key) continue
     const known = entries.get(key)
     const year = plot.year ? String(plot.year) : ''
@@ -58,12 +58,12 @@ export function _buildLoEntries(lots: readonly Row<Lot>[], plots: readonly Plot[
       known.toId ||= plot.idbophan
       continue
     }
-    const doiId = plot.idphongban || _findDoiId(plot.team)
+    const doiId = plot.idphongban || unitIdByName(plot.team)
     entries.set(key, {
       code: plot.loCode || plot.code.replace(/-/g, ''),
       ten_lo: plot.name,
       doiId,
-      toId: plot.idbophan || _toIdFromGeoTo(plot.to, doiId),
+      toId: plot.idbophan || pointIdByMapName(plot.to, doiId),
       dienTich: plot.area,
       giong: plot.giong ?? '',
       namTrong: year,

@@ -1,16 +1,16 @@
 // The workbook of a garden inventory: one line for each lot, the closing day in the heading of the area column.
-import { type Lot, LOTS } from '#records/lots'
-import { INVENTORY, type LotCondition } from '#records/lot-conditions'
-import { ALLDOIS, type Row, TOS } from '#sanluong/page'
+import { type Lot, LOT_HELD } from '#records/lots'
+import { LOT_CONDITION_HELD, type LotCondition } from '#records/lot-conditions'
+import { ALLDOIS, type WithId, TOS } from '#sanluong/page'
 import { isDay } from '#utils/dates'
 import { faultOf } from '#utils/documents/declared'
 import { isFailed, maybeDay } from '#utils/papers/excel'
 import { readAmount, readNumber } from '#utils/numbers'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 import { plantingYear } from './lot-entries'
-import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
+import { lotKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import { SchemaRender } from '#sanluong/lots/lot-schema'
-import { _findDoiId, _toIdFromGeoTo, doiPrefix } from '#sanluong/core/names'
+import { unitIdByName, pointIdByMapName, doiPrefix } from '#sanluong/core/names'
 
 interface Column {
   /** The field that it fills: of the lot, of its condition, or of both. */
@@ -105,12 +105,12 @@ const BO_QUA = ['stt', 'tt', 'so tt', 'so thu tu']
 
 /** Dots and dashes count as blanks: "QH.BC" → "qh bc". */
 const heading = (text: unknown) =>
-  fold(text)
+  unaccented(text)
     .replace(/[^a-z0-9]+/g, ' ')
     .trim()
 
 /** Where each field stands, which needed columns are missing, and the headings that nothing is taken from. */
-export function _mapHeader(row: readonly unknown[]) {
+export function mapHeadings(row: readonly unknown[]) {
   const headings = row.map(heading)
   const idx: Record<string, number> = {}
   const missing: string[] = []
@@ -130,8 +130,8 @@ export function _mapHeader(row: readonly unknown[]) {
 }
 
 /** The closing day: "DT 01/01/2026", or only its year; '' for none. */
-export function _asOfFrom(headings: readonly unknown[]): string {
-  for (const text of headings.map(fold)) {
+export function closingDayIn(headings: readonly unknown[]): string {
+  for (const text of headings.map(unaccented)) {
     if (!text.startsWith('dt')) continue
     const [, day = '', month = '', year] = /(\d{1,2})[/.-](\d{1,2})[/.-](\d{4})/.exec(text) ?? []
     const date = `${year}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`
@@ -169,14 +169,14 @@ export interface InventoryFile {
 /** Throws, in words for the person, when the file is no inventory. Empty cells say nothing about a lot. */
 export function readInventory(
   sheets: readonly { name: string; rows: readonly (readonly unknown[])[] }[],
-  lots: readonly Row<Lot>[],
+  lots: readonly WithId<Lot>[],
 ): InventoryFile {
   const tables = sheets.flatMap(({ rows }) =>
     rows.slice(0, 40).map((row, at) => ({
       rows,
       at,
       row,
-      ...(row.length ? _mapHeader(row) : { idx: {}, missing: ['ma lo'], la: [] }),
+      ...(row.length ? mapHeadings(row) : { idx: {}, missing: ['ma lo'], la: [] }),
     })),
   )
   const width = ({ idx }: { idx: Record<string, number> }) => Object.keys(idx).length
@@ -191,7 +191,7 @@ export function readInventory(
   const { idx, la } = table
   const known = lotsByKey(lots)
   const lines = new Map<string, number[]>()
-  const file: InventoryFile = { rows: [], asOf: _asOfFrom(table.row), la, loi: [], ngo: [], boQua: 0, lechCay: [] }
+  const file: InventoryFile = { rows: [], asOf: closingDayIn(table.row), la, loi: [], ngo: [], boQua: 0, lechCay: [] }
 
   table.rows.slice(table.at + 1).forEach((cells, below) => {
     const line = table.at + below + 2 // as Excel counts
@@ -200,7 +200,7 @@ export function readInventory(
       return /^[-–—]$/.test(written) ? '' : written
     }
     if (cells.every((cell) => String(cell ?? '').trim() === '')) return
-    const key = _loKeyOf(text('ma'))
+    const key = lotKeyOf(text('ma'))
     const stored = known.get(key)
     // Else it is a total, the heading of a team, a line of column numbers, a signature.
     const isLot = stored ?? (/\d/.test(key) && (teamOfCode(key) || teamNamed(text('idphongban'))))
@@ -224,7 +224,7 @@ export function readInventory(
         wrong(f)
         continue
       }
-      const fault = to === 'condition' ? faultOf(INVENTORY, as ?? f, value) : faultOf(LOTS, f, value)
+      const fault = to === 'condition' ? faultOf(LOT_CONDITION_HELD, as ?? f, value) : faultOf(LOT_HELD, f, value)
       if (fault) (fault.unlikely ? file.ngo : file.loi).push(`dòng ${line}: ${fault.text}`)
       if (fault && !fault.unlikely) continue
       if (to !== 'condition') Object.assign(row.lot, { [f]: value })
@@ -257,7 +257,7 @@ function valueOf(field: string, cell: unknown, kind: Column['kind'], key: string
   if (field === 'idphongban') return teamNamed(text)
   if (field === 'idbophan') {
     const own = team || teamOfCode(key)
-    return TOS.find((point) => point.idbophan === text)?.idbophan ?? _toIdFromGeoTo(text, own)
+    return TOS.find((point) => point.idbophan === text)?.idbophan ?? pointIdByMapName(text, own)
   }
   return SchemaRender.codeOf('lo', field, text)
 }
@@ -266,7 +266,7 @@ function teamNamed(text: string) {
   if (!text) return ''
   const code = text.toUpperCase()
   const unit = ALLDOIS.find(({ idphongban }) => idphongban === text || doiPrefix(idphongban) === code)
-  return unit?.idphongban ?? _findDoiId(text)
+  return unit?.idphongban ?? unitIdByName(text)
 }
 
 const isPointOf = (team: string, point: string) =>
@@ -279,10 +279,10 @@ const teamOfCode = (key: string) =>
   })?.idphongban ?? ''
 
 /** Does a stored field say what the workbook says? */
-export const isSame = (value: unknown, old: unknown) =>
+export const isSameValue = (value: unknown, old: unknown) =>
   typeof value === 'number' ? readNumber(old) === value : String(old ?? '').trim() === value
 
 function differing(lot: Partial<Lot>, stored?: Lot): Partial<Lot> {
   const before = { ...stored, namTrong: stored && plantingYear(stored) } as Record<string, unknown>
-  return Object.fromEntries(Object.entries(lot).filter(([field, value]) => !isSame(value, before[field])))
+  return Object.fromEntries(Object.entries(lot).filter(([field, value]) => !isSameValue(value, before[field])))
 }

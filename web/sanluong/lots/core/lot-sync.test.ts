@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Lot } from '#records/lots'
 import type { Plot } from '#records/plots'
-import { _buildSyncLo, syncOrphans, syncWrites } from './lot-sync'
+import { lotsFromMap, syncOrphans, syncWrites } from './lot-sync'
 
 const geometry = { type: 'Polygon' as const, coordinates: [] }
 const plot = (code: string, more: Partial<Plot> = {}) =>
@@ -24,7 +24,7 @@ const stamp = { updatedAt: 'now', updatedBy: 'me' }
 
 /** What the writes leave of a catalog. */
 function after(stored: ReturnType<typeof lot>[], plots: Plot[]) {
-  const entries = _buildSyncLo(stored, plots)
+  const entries = lotsFromMap(stored, plots)
   const left = new Map(stored.map(({ id, ...data }) => [id, data as object]))
   for (const { id, data, whole, remove } of syncWrites(entries, syncOrphans(stored, entries), stored, stamp)) {
     if (data) left.set(id, whole ? data : { ...left.get(id), ...data })

@@ -1,12 +1,12 @@
 // The lot catalog that the garden map implies, under standard codes, and the writes that turn the stored one into it.
 import type { Lot } from '#records/lots'
 import type { Plot } from '#records/plots'
-import type { Row } from '#sanluong/page'
+import type { WithId } from '#sanluong/page'
 import { round } from '#utils/numbers'
 import { byText } from '#utils/text'
 import { SLArea } from './lot-area'
-import { _loKeyOf, lotId, withFormer } from '#sanluong/core/lot-key'
-import { _findDoiId } from '#sanluong/core/names'
+import { lotKeyOf, lotId, withFormerCodes } from '#sanluong/core/lot-key'
+import { unitIdByName } from '#sanluong/core/names'
 
 export interface SyncLot {
   /** The standard code, which is the lot's key. */
@@ -25,27 +25,27 @@ export interface SyncLot {
   oldCode: string
 }
 
-const keyOfLot = (lot: Row<Lot>) => _loKeyOf(lot.idvc_danhmuc_lo || lot.id)
-const keysOf = (lot: Row<Lot>) => [...(lot.maCu ?? []).map(_loKeyOf), keyOfLot(lot)]
+const keyOfLot = (lot: WithId<Lot>) => lotKeyOf(lot.idvc_danhmuc_lo || lot.id)
+const keysOf = (lot: WithId<Lot>) => [...(lot.maCu ?? []).map(lotKeyOf), keyOfLot(lot)]
 /** By their keys. The map may still have a lot under its former code: it is no new one. */
-const byKey = (lots: readonly Row<Lot>[], onMap: ReadonlySet<string>) =>
+const byKey = (lots: readonly WithId<Lot>[], onMap: ReadonlySet<string>) =>
   new Map([
     ...lots.flatMap((lot) => (onMap.has(keyOfLot(lot)) ? [] : keysOf(lot).map((key) => [key, lot] as const))),
     ...lots.map((lot) => [keyOfLot(lot), lot] as const),
   ])
 
-export function _buildSyncLo(lots: readonly Row<Lot>[], plots: readonly Plot[]): SyncLot[] {
-  const known = byKey(lots, new Set(plots.flatMap(({ geometry, code }) => (geometry ? _loKeyOf(code) : []))))
+export function lotsFromMap(lots: readonly WithId<Lot>[], plots: readonly Plot[]): SyncLot[] {
+  const known = byKey(lots, new Set(plots.flatMap(({ geometry, code }) => (geometry ? lotKeyOf(code) : []))))
   const found = new Map<string, { lot: SyncLot; areas: number[] }>()
   for (const plot of plots) {
-    const code = _loKeyOf(plot.code)
+    const code = lotKeyOf(plot.code)
     if (!plot.geometry || !code) continue
     const old = known.get(code)
     if (!found.has(code)) {
       const lot: SyncLot = {
         ma: code,
         ten_lo: plot.name || old?.ten_lo || '',
-        idphongban: plot.idphongban || old?.idphongban || _findDoiId(plot.team),
+        idphongban: plot.idphongban || old?.idphongban || unitIdByName(plot.team),
         namTrong: '',
         giong: '',
         chung_chi: '',
@@ -69,7 +69,7 @@ export function _buildSyncLo(lots: readonly Row<Lot>[], plots: readonly Plot[]):
 }
 
 /** Lots of the catalog that the map does not have. */
-export function syncOrphans(lots: readonly Row<Lot>[], entries: readonly SyncLot[]) {
+export function syncOrphans(lots: readonly WithId<Lot>[], entries: readonly SyncLot[]) {
   const onMap = new Set(entries.map(({ ma }) => ma))
   return lots.filter((lot) => !keysOf(lot).some((key) => onMap.has(key)))
 }
@@ -86,8 +86,8 @@ export interface SyncWrite {
 /** `stored` is the catalog as the server has it now. No document is deleted that one of the lots gets. */
 export function syncWrites(
   entries: readonly SyncLot[],
-  orphans: readonly Row<Lot>[],
-  stored: readonly Row<Lot>[],
+  orphans: readonly WithId<Lot>[],
+  stored: readonly WithId<Lot>[],
   { updatedAt, updatedBy }: { updatedAt: string; updatedBy: string },
 ): SyncWrite[] {
   const known = byKey(stored, new Set(entries.map(({ ma }) => ma)))
@@ -116,7 +116,7 @@ export function syncWrites(
     if (!old) return { id, data: { ...data, idbophan: '', createdAt: updatedAt, createdBy: updatedBy }, whole: !!held }
     const { id: from, ...record } = { ...same, ...old }
     const remove = written.has(from) ? undefined : from
-    return { id, data: { idbophan: '', ...record, ...data, ...withFormer(old, entry.ma) }, whole: true, remove }
+    return { id, data: { idbophan: '', ...record, ...data, ...withFormerCodes(old, entry.ma) }, whole: true, remove }
   })
 
   const gone = orphans.filter(({ id }) => documents.has(id) && !written.has(id))

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
 import { SLArea } from './lot-area'
-import { _loCodeYear, _loKeyOf, genMaLo, lotMeant } from '#sanluong/core/lot-key'
+import { plantingYearOf, lotKeyOf, genMaLo, lotMeant } from '#sanluong/core/lot-key'
 
 test('one lot, however its code is written', () => {
   const written = ['VA-10.1-2022', 'va 10_1 2022', 'VA10.12022', genMaLo('VA', '10_1', '2022')]
-  expect(new Set(written.map(_loKeyOf))).toEqual(new Set(['VA10.12022']))
-  expect(_loKeyOf('SV-99-0')).toBe('SV990')
-  expect(['VA-10_1-2022', 'SV990', 'VA5HK', ''].map(_loCodeYear)).toEqual(['2022', '', '', ''])
+  expect(new Set(written.map(lotKeyOf))).toEqual(new Set(['VA10.12022']))
+  expect(lotKeyOf('SV-99-0')).toBe('SV990')
+  expect(['VA-10_1-2022', 'SV990', 'VA5HK', ''].map(plantingYearOf)).toEqual(['2022', '', '', ''])
   expect([genMaLo('VA', '10.1', '20'), genMaLo('', '10.1', '2022')]).toEqual(['', ''])
 })
 

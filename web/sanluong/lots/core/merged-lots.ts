@@ -1,7 +1,7 @@
 // The lots of the catalog and those that only the garden map has, as one list with the areas of both.
 import type { Lot } from '#records/lots'
 import type { Plot } from '#records/plots'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyOf } from '#sanluong/core/lot-key'
 import { readNumber } from '#utils/numbers'
 import { SLArea } from './lot-area'
 
@@ -17,7 +17,7 @@ export interface MergedLot extends Partial<Lot> {
 export function mergedLots(
   lots: readonly (Lot & { id?: string })[],
   plots: readonly Plot[],
-  keyOf: (code: unknown) => string = _loKeyOf,
+  keyOf: (code: unknown) => string = lotKeyOf,
 ): Map<string, MergedLot> {
   const merged = new Map<string, MergedLot>()
   for (const lot of lots) {
@@ -41,5 +41,5 @@ export function mergedLots(
 }
 
 /** Hectares as all totals count them: those of the inventory, else of the map. */
-export const areaOf = ({ dienTich, _mapArea }: Pick<MergedLot, 'dienTich' | '_mapArea'>) =>
+export const countedArea = ({ dienTich, _mapArea }: Pick<MergedLot, 'dienTich' | '_mapArea'>) =>
   readNumber(dienTich) || _mapArea

@@ -3,15 +3,15 @@ import type { FormerPlaces, Lot } from '#records/lots'
 import { lotId } from '#sanluong/core/lot-key'
 import { byText } from '#utils/text'
 
-export type Coded = Pick<Lot, 'idvc_danhmuc_lo' | 'maCu'>
+export type LotCodes = Pick<Lot, 'idvc_danhmuc_lo' | 'maCu'>
 type Places = FormerPlaces['noi']
 
 /** Documents that may tell of it: a corrected code left the earlier places under the old one. */
-export const formerIds = ({ idvc_danhmuc_lo, maCu = [] }: Coded) => [idvc_danhmuc_lo, ...maCu].map(lotId)
+export const formerPlaceIds = ({ idvc_danhmuc_lo, maCu = [] }: LotCodes) => [idvc_danhmuc_lo, ...maCu].map(lotId)
 
 /** `noted`: what the document of this id tells. */
-export const formerPlaces = (lot: Coded, noted: (id: string) => Places | undefined): Places =>
-  formerIds(lot).flatMap((id) => noted(id) ?? [])
+export const formerPlaces = (lot: LotCodes, noted: (id: string) => Places | undefined): Places =>
+  formerPlaceIds(lot).flatMap((id) => noted(id) ?? [])
 
 /** Undefined: it had gone from all of them by then. */
 export const placeOn = (places: Places, day: string) =>

@@ -5,7 +5,7 @@ import { round, showNumber } from '#utils/numbers'
 const [MORE, MUCH_MORE] = [1.02, 5]
 
 /** Undefined: it fits, or nobody knows the lot's area. */
-export function beyondLot(worked: number | null | undefined, lotArea: unknown) {
+export function beyondLotArea(worked: number | null | undefined, lotArea: unknown) {
   const area = Number(lotArea) || 0
   if (!worked || !area || worked <= round(area * MORE, 6)) return undefined
   return {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { KEPT, laterStages, planKey, planningAreas } from './planning-areas'
+import { KEPT_GROUP, laterStages, planKey, planningAreas } from './planning-areas'
 
 const link = (maLo: string, dienTich: number, namBanGiao: number | null, duAn: string, nhom = '') => ({
   maLo,
@@ -19,7 +19,7 @@ test('lots in the roadmap: the first year, the larger project, what stays', () =
   ])
   const keys = (lot: string) => (['nam', 'duan', 'nhom'] as const).map((kind) => planKey(areas.lots.get(lot), kind))
   expect(keys('VA1.2010')).toEqual(['2026', 'KCN', 'Khu công nghiệp'])
-  expect(keys('VA2.2010')).toEqual([KEPT, KEPT, KEPT])
+  expect(keys('VA2.2010')).toEqual([KEPT_GROUP, KEPT_GROUP, KEPT_GROUP])
   expect(keys('VA3.2010')).toEqual([undefined, 'KCN', 'Khu công nghiệp'])
   expect(keys('VA4.2010')).toEqual([undefined, undefined, undefined])
   expect([areas.kept, areas.totals.duan.get('KCN'), areas.first.duan.get('KCN')]).toEqual([9, 4, 2026])

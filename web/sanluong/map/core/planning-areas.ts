@@ -1,7 +1,7 @@
 // Land-use planning by lot: how many hectares go when, to which project and for what.
 import type { PlanningLink } from '#records/planning'
 import { readNumber } from '#utils/numbers'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyOf } from '#sanluong/core/lot-key'
 
 /** By handover year, project, or purpose of use. */
 export type PlanKind = 'nam' | 'duan' | 'nhom'
@@ -24,7 +24,7 @@ export interface PlanningAreas {
   purpose: Map<string, string>
 }
 
-export const KEPT = '_giu'
+export const KEPT_GROUP = '_giu'
 
 const byKind = (): ByKind => ({ nam: new Map(), duan: new Map(), nhom: new Map() })
 
@@ -37,7 +37,7 @@ export function planningAreas(links: readonly PlanningLink[]): PlanningAreas {
     purpose: new Map(),
   }
   for (const { loKey, maLo, laConLai, dienTich, namBanGiao, duAn = '', nhom = '' } of links) {
-    const key = loKey || _loKeyOf(maLo)
+    const key = loKey || lotKeyOf(maLo)
     if (!key) continue
     const lot = areas.lots.get(key) ?? { ...byKind(), giu: 0, giao: 0 }
     areas.lots.set(key, lot)
@@ -64,20 +64,20 @@ export function planningAreas(links: readonly PlanningLink[]): PlanningAreas {
 }
 
 export const largestFirst = (areas: Areas) => [...areas].sort((a, b) => b[1] - a[1]).map(([name]) => name)
-export const years = ({ nam }: LotPlan) => [...nam.keys()].sort()
+export const yearsOfLot = ({ nam }: LotPlan) => [...nam.keys()].sort()
 
-/** The group of a lot: its first year, or what takes most of it; `KEPT` where all of it stays. */
+/** The group of a lot: its first year, or what takes most of it; `KEPT_GROUP` where all of it stays. */
 export function planKey(lot: LotPlan | undefined, kind: PlanKind): string | undefined {
   if (!lot) return undefined
-  const [first] = kind === 'nam' ? years(lot) : largestFirst(lot[kind])
-  return first ?? (lot.giu > 0 ? KEPT : undefined)
+  const [first] = kind === 'nam' ? yearsOfLot(lot) : largestFirst(lot[kind])
+  return first ?? (lot.giu > 0 ? KEPT_GROUP : undefined)
 }
 
 /** Lots that go in several years, and the hectares after the first one: no map shows them in one colour. */
 export function laterStages(lots: Iterable<LotPlan>) {
   const later = { lots: 0, hectares: 0 }
   for (const lot of lots) {
-    const [, ...rest] = years(lot)
+    const [, ...rest] = yearsOfLot(lot)
     if (!rest.length) continue
     later.lots++
     for (const year of rest) later.hectares += lot.nam.get(year)!

@@ -1,9 +1,9 @@
 // What the form of fertiliser minutes asks before they are stored, and how the minutes say it.
 import type { DiaryVerdict } from '#records/field-minutes'
-import { TEN_NGAN } from '#sanluong/fertiliser/constants'
+import { FERTILISER_LETTERS } from '#sanluong/fertiliser/constants'
 import { isDay } from '#utils/dates'
 
-export interface Entries {
+export interface FertiliserEntries {
   team: string
   /** Lot key. */
   lot: string
@@ -17,7 +17,7 @@ export interface Entries {
 export const bagsOf = (bags: readonly string[]) => bags.map((text) => Number(text.trim().replace(',', '.')))
 
 /** Why these minutes cannot be sent; '' : they can. */
-export function refusal({ team, lot, lan, ngay, bao }: Entries, year: number, today: string): string {
+export function minutesFault({ team, lot, lan, ngay, bao }: FertiliserEntries, year: number, today: string): string {
   const counts = bagsOf(bao)
   if (!team) return 'Chọn đội sản xuất.'
   if (!lot) return 'Chọn tên lô.'
@@ -30,16 +30,16 @@ export function refusal({ team, lot, lan, ngay, bao }: Entries, year: number, to
   return counts.some((count) => count > 0) ? '' : 'Nhập số bao phân giám sát được.'
 }
 
-export const summary = (lan: number, bags: readonly number[], remarks = '') => {
-  const counts = TEN_NGAN.map((name, kind) => `${name} ${bags[kind]}`).join(', ')
+export const minutesSummary = (lan: number, bags: readonly number[], remarks = '') => {
+  const counts = FERTILISER_LETTERS.map((name, kind) => `${name} ${bags[kind]}`).join(', ')
   return `Giám sát bón phân lần ${lan}: ${counts} bao${remarks && `. ${remarks}`}`
 }
 
 /** The sign in front is the status sign's own on the screen. */
-export const VERDICTS: Record<DiaryVerdict, { label: string; look: string }> = {
+export const DIARY_VERDICTS: Record<DiaryVerdict, { label: string; look: string }> = {
   khop: { label: '✓ Khớp nhật ký đội', look: 'k-st ok' },
   lech: { label: '✕ Lệch số bao', look: 'k-st bad' },
   khacngay: { label: '▲ Đội ghi ngày khác', look: 'k-st warn' },
   chuaghi: { label: '● Đội chưa ghi', look: 'k-st info' },
 }
-export const words = (label: string) => label.replace(/^[^\p{L}\p{N}]+/u, '')
+export const withoutSign = (label: string) => label.replace(/^[^\p{L}\p{N}]+/u, '')

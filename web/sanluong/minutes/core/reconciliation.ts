@@ -1,13 +1,13 @@
 // The minutes of the supervision party held against the fertiliser diary of the team.
-import type { DiaryRow, Four } from '#records/fertiliser'
+import type { DiaryRow, FertiliserAmounts } from '#records/fertiliser'
 import type { DiaryVerdict, FertiliserMinutes } from '#records/field-minutes'
-import { _loKeyOf } from '#sanluong/core/lot-key'
-import { _arr4, lanOf, plus } from '#sanluong/fertiliser/calculations'
+import { lotKeyOf } from '#sanluong/core/lot-key'
+import { amountsByKind, applicationNumber, addAmounts } from '#sanluong/fertiliser/calculations'
 import { TEN } from '#sanluong/fertiliser/constants'
 import { daysBetween } from '#utils/dates'
 
-export type Witnessed = Pick<FertiliserMinutes, 'loKey' | 'lan' | 'ngay'> & { bao: Four }
-export type Entered = Pick<DiaryRow, 'loCode' | 'ngay'> & Partial<Pick<DiaryRow, 'loKey' | 'lan' | 'bao'>>
+export type CountedBags = Pick<FertiliserMinutes, 'loKey' | 'lan' | 'ngay'> & { bao: FertiliserAmounts }
+export type DiaryEntry = Pick<DiaryRow, 'loCode' | 'ngay'> & Partial<Pick<DiaryRow, 'loKey' | 'lan' | 'bao'>>
 
 export interface Reconciliation {
   kq: DiaryVerdict
@@ -19,18 +19,18 @@ export interface Reconciliation {
   lech?: string[]
 }
 
-const keyOf = ({ loKey, loCode }: Entered) => loKey || _loKeyOf(loCode)
+const keyOf = ({ loKey, loCode }: DiaryEntry) => loKey || lotKeyOf(loCode)
 
-export function doiChieu({ loKey, lan, ngay, bao }: Witnessed, diary: readonly Entered[]): Reconciliation {
-  const rows = diary.filter((row) => keyOf(row) === loKey && lanOf(row.lan) === lanOf(lan))
+export function doiChieu({ loKey, lan, ngay, bao }: CountedBags, diary: readonly DiaryEntry[]): Reconciliation {
+  const rows = diary.filter((row) => keyOf(row) === loKey && applicationNumber(row.lan) === applicationNumber(lan))
   const sameDay = rows.filter((row) => row.ngay === ngay)
   if (!rows.length) return { kq: 'chuaghi' }
   if (!sameDay.length) {
-    const far = (row: Entered) => Math.abs(daysBetween(row.ngay, ngay))
+    const far = (row: DiaryEntry) => Math.abs(daysBetween(row.ngay, ngay))
     const nearest = rows.reduce((best, row) => (far(row) < far(best) ? row : best))
-    return { kq: 'khacngay', doi: _arr4(nearest.bao), ngayDoi: nearest.ngay }
+    return { kq: 'khacngay', doi: amountsByKind(nearest.bao), ngayDoi: nearest.ngay }
   }
-  const counted = sameDay.reduce((sum, row) => plus(sum, _arr4(row.bao)), [0, 0, 0, 0])
+  const counted = sameDay.reduce((sum, row) => addAmounts(sum, amountsByKind(row.bao)), [0, 0, 0, 0])
   const lech = TEN.flatMap((name, kind) =>
     bao[kind] === counted[kind] ? [] : [`${name}: GS ${bao[kind]} / đội ${counted[kind]}`],
   )
@@ -45,8 +45,8 @@ export interface Coverage {
   pt: number
 }
 
-export function doPhu(minutes: readonly Omit<Witnessed, 'bao'>[], diary: readonly Entered[]): Coverage {
-  const key = (lot: string, lan: unknown, day: string) => [lot, lanOf(lan), day].join('|')
+export function doPhu(minutes: readonly Omit<CountedBags, 'bao'>[], diary: readonly DiaryEntry[]): Coverage {
+  const key = (lot: string, lan: unknown, day: string) => [lot, applicationNumber(lan), day].join('|')
   const seen = new Set(minutes.map(({ loKey, lan, ngay }) => key(loKey, lan, ngay)))
   const all = [...new Set(diary.map((row) => key(keyOf(row), row.lan, row.ngay)))]
   const gs = all.filter((one) => seen.has(one)).length

@@ -1,10 +1,10 @@
 // The kinds of farm work that the supervision party accepts, and what it enters of each. For the company to confirm:
 // names, suggestions and rates. The keys stand in stored minutes; calendar and monthly sheet read them.
 import type { WorkKind, WorkMinutes, WorkValues } from '#records/field-minutes'
-import { beyondLot } from '#sanluong/lots/core/worked-area'
+import { beyondLotArea } from '#sanluong/lots/core/worked-area'
 import type { ColumnKind } from '#utils/papers/excel-report'
 import { readAmount, readNumber, round, showNumber, sum } from '#utils/numbers'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 
 export interface WorkField {
   k: string
@@ -28,7 +28,7 @@ export interface WorkField {
   goiY?: readonly string[]
 }
 
-export interface Kind {
+export interface KindOfWork {
   k: WorkKind
   n: string
   i: string
@@ -54,7 +54,7 @@ const count = (k: string, n: string, more: Partial<WorkField> = {}): WorkField =
   ...more,
 })
 
-export const KINDS: readonly Kind[] = [
+export const WORK_KINDS: readonly KindOfWork[] = [
   {
     k: 'benh',
     n: 'Phòng trị bệnh',
@@ -200,30 +200,33 @@ export const KINDS: readonly Kind[] = [
 ]
 
 /** Of any key, also one that nobody knows. */
-export const _loai = (key: string | undefined): Kind => KINDS.find(({ k }) => k === key) ?? KINDS[KINDS.length - 1]!
+export const kindOfWork = (key: string | undefined): KindOfWork =>
+  WORK_KINDS.find(({ k }) => k === key) ?? WORK_KINDS[WORK_KINDS.length - 1]!
 
-export type Values = Readonly<Record<string, unknown>>
-export const isAmount = ({ kieu, luong }: WorkField) => kieu === 'so' || !!luong
+export type WorkEntries = Readonly<Record<string, unknown>>
+export const isWholeAmount = ({ kieu, luong }: WorkField) => kieu === 'so' || !!luong
 /** Stored values are numbers; typed ones are read as their field means them. */
 export const numberIn =
-  (values: Values, fields: readonly WorkField[] = []) =>
+  (values: WorkEntries, fields: readonly WorkField[] = []) =>
   (key: string) =>
-    (fields.some((field) => field.k === key && isAmount(field)) ? readAmount : readNumber)(values[key]) ?? 0
+    (fields.some((field) => field.k === key && isWholeAmount(field)) ? readAmount : readNumber)(values[key]) ?? 0
 
 /** With the rates of the kind; '' where one cannot be formed. */
-export const tinh = (key: string, values: Values): Record<string, unknown> => ({
+export const withRates = (key: string, values: WorkEntries): Record<string, unknown> => ({
   ...values,
   ...Object.fromEntries(
-    _loai(key).f.flatMap((field, _, all) => (field.tinh ? [[field.k, field.tinh(numberIn(values, all)) ?? '']] : [])),
+    kindOfWork(key).f.flatMap((field, _, all) =>
+      field.tinh ? [[field.k, field.tinh(numberIn(values, all)) ?? '']] : [],
+    ),
   ),
 })
 
 /** Sums, and rates reckoned from the sums. */
-export const tong = (key: string, minutes: readonly Pick<WorkMinutes, 'so'>[]) =>
-  tinh(
+export const workTotals = (key: string, minutes: readonly Pick<WorkMinutes, 'so'>[]) =>
+  withRates(
     key,
     Object.fromEntries(
-      _loai(key).f.flatMap(({ k, cong }) =>
+      kindOfWork(key).f.flatMap(({ k, cong }) =>
         cong
           ? [
               [
@@ -239,15 +242,15 @@ export const tong = (key: string, minutes: readonly Pick<WorkMinutes, 'so'>[]) =
     ),
   )
 
-export const hienThi = ({ kieu }: Pick<WorkField, 'kieu'>, value: unknown) =>
+export const shownAmount = ({ kieu }: Pick<WorkField, 'kieu'>, value: unknown) =>
   kieu === 'chu' ? String((value ?? '') as string) : showNumber(value, kieu === 'so' ? 0 : 2)
-export const oExcel = ({ kieu }: Pick<WorkField, 'kieu'>): ColumnKind => kieu
+export const excelKind = ({ kieu }: Pick<WorkField, 'kieu'>): ColumnKind => kieu
 
 /** The sentence that stands for the minutes among the visits to the lot. */
 export function moTa(key: string, values: WorkValues) {
-  const { n, f } = _loai(key)
+  const { n, f } = kindOfWork(key)
   const parts = f.flatMap((field) => {
-    const text = field.tinh ? '' : hienThi(field, values[field.k])
+    const text = field.tinh ? '' : shownAmount(field, values[field.k])
     return text ? [field.kieu === 'chu' ? text : `${field.n} ${text}`] : []
   })
   return `${n}: ${parts.join(', ')}`
@@ -266,8 +269,8 @@ const PER_HECTARE: Readonly<Record<string, number>> = {
 const NUMBER = /^-?\d+(?:[.,]\d+)*$/
 
 /** What keeps minutes from being stored, and what the person should confirm. */
-export function kiem(key: string, values: Values, lotArea: number) {
-  const { f, mot } = _loai(key)
+export function checkWork(key: string, values: WorkEntries, lotArea: number) {
+  const { f, mot } = kindOfWork(key)
   const number = numberIn(values, f)
   const text = (name: string) => String((values[name] ?? '') as string).trim()
   const problems: string[] = []
@@ -300,7 +303,7 @@ export function kiem(key: string, values: Values, lotArea: number) {
     if (most && number(k) > most)
       canh.push(`"${n}" ${showNumber(number(k))}: nhiều cho một lô ${showNumber(lotArea, 2)} ha.`)
   }
-  const beyond = beyondLot(number('dt'), lotArea)
+  const beyond = beyondLotArea(number('dt'), lotArea)
   if (beyond) (beyond.impossible ? problems : canh).push(beyond.text)
   return { loi: problems, canh }
 }
@@ -310,13 +313,13 @@ type Accepted = Pick<WorkMinutes, 'loaiNV' | 'ngay' | 'so'>
 const isSameWork = (one: Accepted, other: Accepted) =>
   one.loaiNV === other.loaiNV &&
   one.ngay.slice(0, 7) === other.ngay.slice(0, 7) &&
-  ['benh', 'lan', 'hinhThuc', 'hangMuc'].every((name) => fold(one.so[name]) === fold(other.so[name]))
+  ['benh', 'lan', 'hinhThuc', 'hangMuc'].every((name) => unaccented(one.so[name]) === unaccented(other.so[name]))
 
 /** The month's sheet adds up what was accepted of a lot. `others`: the lot's other minutes; hectares. */
-export function beyondMonth(minutes: Accepted, others: readonly Accepted[], lotArea: number) {
+export function beyondLotInMonth(minutes: Accepted, others: readonly Accepted[], lotArea: number) {
   const same = others.filter((one) => isSameWork(one, minutes))
   const [before, own] = [sum(same.map(({ so }) => numberIn(so)('dt'))), numberIn(minutes.so)('dt')]
-  const beyond = before && own ? beyondLot(before + own, lotArea) : undefined
+  const beyond = before && own ? beyondLotArea(before + own, lotArea) : undefined
   return (
     beyond && { ...beyond, text: `Tháng này lô đã nghiệm thu ${showNumber(before, 2)} ha việc này. ${beyond.text}` }
   )

@@ -4,8 +4,8 @@ import { resultOf } from '#sanluong/visits/core/results'
 import { showDay, timeOf } from '#utils/dates'
 import { escapeHtml as esc } from '#utils/html'
 import { showNumber } from '#utils/numbers'
-import { PRINTED } from '#utils/papers/printed-sheets'
-import { _loai, hienThi, tinh } from './work-kinds'
+import { PRINT_STYLES } from '#utils/papers/printed-sheets'
+import { kindOfWork, shownAmount, withRates } from './work-kinds'
 
 export interface PaperNames {
   company: string
@@ -17,11 +17,11 @@ const sentence = (capitals: string) => capitals.charAt(0) + capitals.slice(1).to
 
 export function workPaper(minutes: WorkMinutes, { company, team, point }: PaperNames) {
   const { loaiNV, loCode, tenLo, ngay, dtLo, namTrong, giong, loaiVuon, thanhVien, ghiChu, gps, photos } = minutes
-  const kind = _loai(loaiNV)
-  const values = tinh(loaiNV, minutes.so)
+  const kind = kindOfWork(loaiNV)
+  const values = withRates(loaiNV, minutes.so)
   const [, year = '', month = '', day = ''] = /^(\d{4})-(\d{2})-(\d{2})/.exec(ngay) ?? []
   const rows = kind.f.flatMap((field) => {
-    const text = hienThi(field, values[field.k])
+    const text = shownAmount(field, values[field.k])
     return text ? [`<tr><td>${esc(field.n)}</td><td class="value">${esc(text)}</td></tr>`] : []
   })
   const facts = [namTrong && `năm trồng ${namTrong}`, giong && `giống ${giong}`, loaiVuon].filter(Boolean)
@@ -35,7 +35,7 @@ export function workPaper(minutes: WorkMinutes, { company, team, point }: PaperN
       : ''
   return `<!doctype html><html lang="vi"><head><meta charset="utf-8"><title>${esc(`Biên bản ${kind.n} ${loCode}`)}</title>
 <style>
-@page { size: A4; margin: 18mm 16mm } ${PRINTED}
+@page { size: A4; margin: 18mm 16mm } ${PRINT_STYLES}
 body { margin: 0; font: 13pt/1.45 'Times New Roman', serif; color: #000 }
 table { width: 100%; border-collapse: collapse }
 .head td, .signs td { width: 50%; text-align: center; vertical-align: top }

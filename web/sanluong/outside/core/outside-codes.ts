@@ -2,14 +2,14 @@
 import type { Lot } from '#records/lots'
 import type { OutsideGarden } from '#records/outside-gardens'
 import { compareText, normCode, plainCode } from '#utils/text'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { lotKeyOf } from '#sanluong/core/lot-key'
 import { NOT_GARDENS } from '#sanluong/transport/core/wex-vehicle'
 
 /** A garden with the code that its document's id gives where the field is missing. */
 export type RegisteredGarden = OutsideGarden & { ma: string }
 type GardenLot = Partial<Lot> & { idvc_danhmuc_lo: string }
 
-export const inUse = ({ active }: Pick<OutsideGarden, 'active'>) => active !== false
+export const isInUse = ({ active }: Pick<OutsideGarden, 'active'>) => active !== false
 
 /** Gardens in use first, then by code: of two gardens with one further code the first has it. */
 export const inRegisterOrder = (a: Partial<RegisteredGarden>, b: Partial<RegisteredGarden>) =>
@@ -33,15 +33,15 @@ export const certificateOf = ({ chung_chi }: Pick<Lot, 'chung_chi'>) =>
   (chung_chi as string) === 'PEFC' ? '100P' : (chung_chi ?? '')
 
 /** The garden in use, other than this one, that a lot belongs to. */
-export function holderOf(lot: string, own: string, gardens: readonly RegisteredGarden[]) {
-  const isOfLot = (code: string) => _loKeyOf(code) === _loKeyOf(lot)
-  return gardens.find((garden) => inUse(garden) && garden.ma !== own && garden.lo?.some(isOfLot))?.ma
+export function gardenHolding(lot: string, own: string, gardens: readonly RegisteredGarden[]) {
+  const isOfLot = (code: string) => lotKeyOf(code) === lotKeyOf(lot)
+  return gardens.find((garden) => isInUse(garden) && garden.ma !== own && garden.lo?.some(isOfLot))?.ma
 }
 
 /** Which of the lots another garden in use has, or ''. */
 export function heldProblem(lots: readonly GardenLot[], own: string, gardens: readonly RegisteredGarden[]) {
   const held = lots.flatMap((lot) => {
-    const holder = holderOf(lot.idvc_danhmuc_lo, own, gardens)
+    const holder = gardenHolding(lot.idvc_danhmuc_lo, own, gardens)
     return holder ? [`${lotName(lot)} → ${holder}`] : []
   })
   return held.length ? `Lô đang thuộc vườn khác: ${held.join(', ')}. Bỏ tick ở vườn kia trước.` : ''
@@ -83,7 +83,7 @@ export function gardenProblem(
   if (!mayEdit(idphongban)) return 'Anh/chị chỉ được khai vườn ngoài cho đội mình quản lý.'
   if (!idbophan) return 'Chọn điểm tiếp nhận nhận mủ của vườn.'
   if (!lots.length && !lotsGone) return 'Tick ít nhất 1 lô — không có lô thì không truy xuất EUDR được.'
-  const held = inUse({ active }) ? heldProblem(lots, ma, gardens) : ''
+  const held = isInUse({ active }) ? heldProblem(lots, ma, gardens) : ''
   if (held) return held
   const controlled = chungChi === '100P' ? lots.filter((lot) => certificateOf(lot) !== '100P') : []
   if (controlled.length)

@@ -1,6 +1,13 @@
 import { expect, test } from 'vitest'
 import type { RegisteredGarden } from './outside-codes'
-import { daysUntil, difference, gardenMonths, judged, totalOf, type DayRecords } from './outside-month'
+import {
+  daysUntil,
+  weightDifference,
+  gardenMonths,
+  judgeDifference,
+  totalGardenKg,
+  type DayRecords,
+} from './outside-month'
 
 const ngay = '2026-10-01'
 const gardens = [
@@ -43,12 +50,17 @@ test('three sources of a day meet in one line; corrections count once; unknown e
     ['VĐ4', true, 112.5, 100, 105, 35],
   ])
   expect(groups[2]!.days[0]!.xe).toEqual(['1-9A-VĐ4', '1-9A-2-X'])
-  expect(totalOf(groups).tuoi).toBe(118)
+  expect(totalGardenKg(groups).tuoi).toBe(118)
 })
 
 test('how far the factory is from what was handed over', () => {
-  const percent = (tuoi: number, giao: number) => difference({ vuon: 0, kho: 0, tuoi, giao })
-  expect([105, 95, 110, 110.1].map((tuoi) => judged(percent(tuoi, 100)!))).toEqual(['good', 'good', 'doubtful', 'bad'])
+  const percent = (tuoi: number, giao: number) => weightDifference({ vuon: 0, kho: 0, tuoi, giao })
+  expect([105, 95, 110, 110.1].map((tuoi) => judgeDifference(percent(tuoi, 100)!))).toEqual([
+    'good',
+    'good',
+    'doubtful',
+    'bad',
+  ])
   expect(percent(5, 0)).toBe(null)
   expect([daysUntil('2026-10', '2026-10-03').length, daysUntil('2026-09', '2026-10-03').length]).toEqual([3, 30])
   expect(daysUntil('2026-11', '2026-10-03')).toEqual([])

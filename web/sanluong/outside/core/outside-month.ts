@@ -8,7 +8,7 @@ import { byText, normCode } from '#utils/text'
 import { officialOf } from '#sanluong/yield/core/accepted'
 import { newestHandovers } from '#sanluong/handovers/core/newest-handovers'
 import type { RegisteredGarden } from './outside-codes'
-import { NOT_GARDENS, vehicleOf } from '#sanluong/transport/core/wex-vehicle'
+import { NOT_GARDENS, vehicleOfHarvest } from '#sanluong/transport/core/wex-vehicle'
 import { kgOf } from '#sanluong/yield/core/yield-factors'
 import { gardenLookup } from '#sanluong/yield/core/yield-outside'
 
@@ -46,7 +46,7 @@ export const daysUntil = (month: string, today: string) =>
 
 const fresh = ({ nuoc, chen, dong, day }: Weighing | Handover) => kgOf(nuoc) + kgOf(chen) + kgOf(dong) + kgOf(day)
 const none = (): GardenKg => ({ vuon: 0, giao: 0, tuoi: 0, kho: 0 })
-export function totalOf(all: Iterable<GardenKg>) {
+export function totalGardenKg(all: Iterable<GardenKg>) {
   const sum = none()
   for (const { vuon, giao, tuoi, kho } of all) {
     sum.vuon += vuon
@@ -79,7 +79,7 @@ export function gardenMonths(records: readonly DayRecords[], gardens: readonly R
       if (fresh(handover) > 0) add(ngay, handover.ma_vuon ?? '', { giao: fresh(handover) })
     for (const record of harvest) {
       const tuoi = kgOf(record.muNuoc) + kgOf(record.muChen) + kgOf(record.muDong) + kgOf(record.muDay)
-      add(ngay, vehicleOf(record).garden, { tuoi, kho: officialOf(record) }, record.soXe)
+      add(ngay, vehicleOfHarvest(record).garden, { tuoi, kho: officialOf(record) }, record.soXe)
     }
   }
 
@@ -89,13 +89,13 @@ export function gardenMonths(records: readonly DayRecords[], gardens: readonly R
     .map(([ma, days]): GardenMonth => {
       const garden = gardens.find((one) => one.ma === ma)
       days.sort((a, b) => (a.ngay < b.ngay ? -1 : 1))
-      return { ma, ten: garden?.ten ?? '', declared: !!garden, days, ...totalOf(days) }
+      return { ma, ten: garden?.ten ?? '', declared: !!garden, days, ...totalGardenKg(days) }
     })
     .sort(byText((group) => group.ma))
 }
 
 /** Percent by which the factory's fresh weight differs from what was handed over; null without both. */
-export const difference = ({ tuoi, giao }: GardenKg) =>
+export const weightDifference = ({ tuoi, giao }: GardenKg) =>
   tuoi > 0 && giao > 0 ? round(((tuoi - giao) * 100) / giao, 6) : null
-export const judged = (percent: number) =>
+export const judgeDifference = (percent: number) =>
   Math.abs(percent) <= 5 ? 'good' : Math.abs(percent) <= 10 ? 'doubtful' : 'bad'

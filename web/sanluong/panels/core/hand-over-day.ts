@@ -2,7 +2,7 @@
 import type { AssignmentLine } from '#records/assignments'
 import type { Panel } from '#records/panels'
 import { addDays, showDay, today } from '#utils/dates'
-import { _pcDateStr, isVacant } from './panel-code'
+import { storedDay, isVacant } from './panel-code'
 
 /** Days. */
 const PLANNED_AHEAD = 31
@@ -21,7 +21,7 @@ export function handOverFault(day: string, now = today()): Objection | undefined
 
 /** Since when whoever has the panel has it, or nobody does. */
 export function heldSince(panel: Panel) {
-  const [start, day] = [panel.ngay_hieuluc, isVacant(panel) ? panel.freedAt : panel.assignedAt].map(_pcDateStr)
+  const [start, day] = [panel.ngay_hieuluc, isVacant(panel) ? panel.freedAt : panel.assignedAt].map(storedDay)
   return day! > start! ? day! : start!
 }
 /** The days before a hand-over were somebody else's: the ledger would have two tappers on them. */
@@ -32,7 +32,7 @@ export function takenLater(panel: Panel, day: string): string {
 }
 
 /** For operations without a form. */
-export function mustBeNear(day: string) {
+export function refuseFarDay(day: string) {
   const fault = handOverFault(day)
   if (fault && !fault.unlikely) throw new Error(fault.text)
 }

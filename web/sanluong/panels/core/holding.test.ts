@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { AssignmentLine } from '#records/assignments'
 import type { Panel } from '#records/panels'
-import { _kyTrangThai, holdings } from './holding'
+import { holdingOf, holdings } from './holding'
 
 const now = '2026-10-10'
 const panel = (ngay_hieuluc: string, ngay_hethieuluc: string | null = null, more: Partial<Panel> = {}): Panel => ({
@@ -24,7 +24,7 @@ test.each([
     '2026-10-09',
   ],
 ])('state of a holding period %#', (holding, trangThai, denNgay) =>
-  expect(_kyTrangThai(holding, now)).toMatchObject({ trangThai, denNgay }),
+  expect(holdingOf(holding, now)).toMatchObject({ trangThai, denNgay }),
 )
 
 test('the ledger knows of changes within a period, the catalog of what was before the ledger', () => {
@@ -49,7 +49,7 @@ test('the ledger knows of changes within a period, the catalog of what was befor
     line('CN2', '2026-05-01', null),
   ]
   const shown = holdings(panels, lines).map((holding) => {
-    const { tuNgay, denNgay } = _kyTrangThai(holding, now)!
+    const { tuNgay, denNgay } = holdingOf(holding, now)!
     return `${holding[0]!.idnhanvien} ${tuNgay}–${denNgay}`
   })
   expect(shown).toEqual(['CN2 2026-05-01–', 'CN1 2025-01-01–2026-04-30'])

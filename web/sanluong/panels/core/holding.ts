@@ -2,10 +2,10 @@
 import type { AssignmentLine } from '#records/assignments'
 import type { Panel } from '#records/panels'
 import { addDays } from '#utils/dates'
-import { _pcDateStr, panelKey, sessionOf } from './panel-code'
+import { storedDay, panelKey, sessionOf } from './panel-code'
 
-const first = (panel: Panel) => _pcDateStr(panel.ngay_hieuluc)
-const last = (panel: Panel) => _pcDateStr(panel.ngay_hethieuluc)
+const first = (panel: Panel) => storedDay(panel.ngay_hieuluc)
+const last = (panel: Panel) => storedDay(panel.ngay_hethieuluc)
 
 export interface Holding {
   tuNgay: string
@@ -20,7 +20,7 @@ export interface Holding {
 }
 
 /** The state of a period that several panel records make up; undefined for none. */
-export function _kyTrangThai(holding: readonly Panel[], today: string): Holding | undefined {
+export function holdingOf(holding: readonly Panel[], today: string): Holding | undefined {
   const [head] = holding
   if (!head) return undefined
   const open = holding.some((panel) => !last(panel) || last(panel) >= today)

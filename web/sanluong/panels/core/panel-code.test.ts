@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Panel } from '#records/panels'
 import {
-  codeFaults,
+  panelCodeFaults,
   countPanels,
   currentPeriods,
   doublePeriods,
@@ -36,7 +36,7 @@ test.each([
   [panel('VA-10_1-2022_PD1', { nhom: 'Phần phụ' }), []],
   [panel('VA10.12022_A01', { nhom: 'PHẦN PHỤ' }), ['Phiên mã (A) ≠ phiên thực (D)', 'Phụ nhưng thiếu P']],
   [panel('VA10.12022_PA01', { idphiencao: '' }), ['Chính nhưng có P']],
-])('faults of the code $idvc_phancao', (record, faults) => expect(codeFaults(record)).toEqual(faults))
+])('faults of the code $idvc_phancao', (record, faults) => expect(panelCodeFaults(record)).toEqual(faults))
 
 test('the newest period of a code is the current one, and two newest ones are a fault', () => {
   const periods = [

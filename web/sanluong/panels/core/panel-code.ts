@@ -5,29 +5,29 @@ import { dayOf, type StoredDate } from '#utils/dates'
 import { byText, documentId } from '#utils/text'
 
 /** The beginning of the codes of a lot's panels; the lot's own underscores become points. */
-export const lotPart = (lot: string) => `${lot.trim().replace(/_/g, '.')}_`
+export const panelCodePrefix = (lot: string) => `${lot.trim().replace(/_/g, '.')}_`
 
 /** Lot, P for a secondary panel, session and number. */
 export const genMaPhanCao = (lot: string, secondary: boolean, session: string, ordinal: number | string) =>
-  `${lotPart(lot)}${secondary ? 'P' : ''}${session.trim().toUpperCase()}${String(ordinal).trim().padStart(2, '0')}`
+  `${panelCodePrefix(lot)}${secondary ? 'P' : ''}${session.trim().toUpperCase()}${String(ordinal).trim().padStart(2, '0')}`
 
 /** Main or secondary; '' for a group that is neither. */
 export type PanelKind = 'chinh' | 'phu' | ''
 
-export function _pcLoai({ nhom }: Pick<Panel, 'nhom'>): PanelKind {
+export function panelKindOf({ nhom }: Pick<Panel, 'nhom'>): PanelKind {
   const group = (nhom ?? '').normalize('NFC').toLowerCase().trim()
   if (group.includes('phụ') || group === 'phu') return 'phu'
   return group.includes('chính') || group === 'chinh' ? 'chinh' : ''
 }
-export const kindNames: Record<PanelKind, string> = { phu: 'Phụ', chinh: 'Chính', '': '(chưa rõ)' }
+export const panelKindNames: Record<PanelKind, string> = { phu: 'Phụ', chinh: 'Chính', '': '(chưa rõ)' }
 /** What is stored in `nhom`. */
-export const groupNames = { phu: 'Phần phụ', chinh: 'Phần chính' } as const
+export const panelGroupNames = { phu: 'Phần phụ', chinh: 'Phần chính' } as const
 
 /** Codes with the same key are one panel. */
 export const panelKey = (code: string | undefined) => (code ?? '').trim().toUpperCase()
 
 /** Id of the document that holds the panel's period from this day on; older records have others. */
-export const periodId = (code: string, day: string) => documentId(`${code}__${day}`)
+export const panelPeriodId = (code: string, day: string) => documentId(`${code}__${day}`)
 
 /** Does the panel wait for a tapper? */
 export const isVacant = ({ idnhanvien, trongChoPhan }: Panel) => !idnhanvien || !!trongChoPhan
@@ -35,9 +35,9 @@ export const isVacant = ({ idnhanvien, trongChoPhan }: Panel) => !idnhanvien || 
 export const sessionOf = ({ idphiencao }: Panel) => (idphiencao ?? '').trim().toUpperCase()
 
 /** Any stored date as `YYYY-MM-DD`. */
-export const _pcDateStr = (date: StoredDate) => dayOf(date)
+export const storedDay = (date: StoredDate) => dayOf(date)
 /** A cell of a sheet as `YYYY-MM-DD`; a text that is no date stays as it was written, for the message about it. */
-export const _impDate = (cell: unknown) => dayOf(cell as StoredDate) || String(cell ?? '').trim()
+export const dayOrText = (cell: unknown) => dayOf(cell as StoredDate) || String(cell ?? '').trim()
 
 /** As people count them: once next year's periods are imported, each panel has two. */
 export const countPanels = (periods: readonly (Panel & { id: string })[]) =>
@@ -48,7 +48,7 @@ export function currentPeriods<Period extends Panel & { id: string }>(live: read
   const current = new Map<string, Period & { _ds: string }>()
   for (const panel of live) {
     const key = panelKey(panel.idvc_phancao) || panel.id
-    const _ds = _pcDateStr(panel.ngay_hieuluc)
+    const _ds = storedDay(panel.ngay_hieuluc)
     const known = current.get(key)
     if (!known || _ds > known._ds) current.set(key, { ...panel, _ds })
   }
@@ -64,7 +64,7 @@ export function periodsOn<Period extends Panel & { id: string }>(live: readonly 
   // Thousands, before the first figures of the map: none is copied.
   for (const period of live) {
     const key = panelKey(period.idvc_phancao) || period.id
-    const from = _pcDateStr(period.ngay_hieuluc)
+    const from = storedDay(period.ngay_hieuluc)
     const isBegun = from <= day
     const known = found.get(key)
     if (!known || (isBegun === known.isBegun ? from > known.from : isBegun)) found.set(key, { period, from, isBegun })
@@ -94,13 +94,13 @@ export function findPcConflict(
 ): string | undefined {
   const name = (code: string | undefined) => (code ? nameOf(code) || code : '(chưa gán)')
   for (const panel of live) {
-    const end = _pcDateStr(panel.ngay_hethieuluc)
+    const end = storedDay(panel.ngay_hethieuluc)
     if (panel.id === selfId || (end && end < ngayHL)) continue
     if (panel.idvc_phancao === ma) return `Mã "${ma}" đã tồn tại, đang thuộc công nhân ${name(panel.idnhanvien)}.`
     const hasMain =
       !!worker &&
-      nhom === groupNames.chinh &&
-      panel.nhom === groupNames.chinh &&
+      nhom === panelGroupNames.chinh &&
+      panel.nhom === panelGroupNames.chinh &&
       panel.idnhanvien === worker &&
       panel.idvc_danhmuc_lo === malo &&
       panel.idphiencao === phien
@@ -111,13 +111,13 @@ export function findPcConflict(
 }
 
 /** Where the code breaks the rule, or says something else than the record; empty when all is well. */
-export function codeFaults(panel: Panel): string[] {
+export function panelCodeFaults(panel: Panel): string[] {
   const parts = /^.+?([_-])(P?)([A-Z]*)\d{1,3}$/i.exec(panel.idvc_phancao)
   if (!parts) return ['Định dạng không nhận dạng']
   const [, separator, mark, letters] = parts as unknown as [string, string, string, string]
   const inCode = letters.toUpperCase()
   const session = sessionOf(panel)
-  const kind = _pcLoai(panel)
+  const kind = panelKindOf(panel)
   const faults = [
     separator === '-' && "Dùng '-' thay '_'",
     !letters && 'Thiếu phiên trong mã',
@@ -141,10 +141,10 @@ export function doublePeriods<Period extends Panel>(live: readonly Period[]) {
     .flatMap(([key, periods]) => {
       if (periods.length < 2) return []
       const newest = periods
-        .map(({ ngay_hieuluc }) => _pcDateStr(ngay_hieuluc))
+        .map(({ ngay_hieuluc }) => storedDay(ngay_hieuluc))
         .sort()
         .at(-1)
-      const same = periods.filter(({ ngay_hieuluc }) => _pcDateStr(ngay_hieuluc) === newest)
+      const same = periods.filter(({ ngay_hieuluc }) => storedDay(ngay_hieuluc) === newest)
       return same.length > 1 ? [{ key, periods: same }] : []
     })
     .sort(byText(({ key }) => key))

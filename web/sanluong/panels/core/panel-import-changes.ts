@@ -4,8 +4,8 @@ import type { Panel } from '#records/panels'
 import type { NewAssignment } from '#sanluong/panels/assign'
 import { addDays, showDay, thisMoment, today } from '#utils/dates'
 import { workerName } from '#sanluong/core/names'
-import { _pcDateStr, panelKey, periodId, sessionOf } from './panel-code'
-import { endOf, type Period, type Plan, type PlanItem, type PlanKind } from './panel-plan'
+import { storedDay, panelKey, panelPeriodId, sessionOf } from './panel-code'
+import { panelLastDay, type Period, type ImportPlan, type PlanItem, type PlanKind } from './panel-plan'
 
 /** A record before and after; null: there is none. */
 export interface Change {
@@ -21,13 +21,13 @@ export interface Step {
   ledger: NewAssignment[]
 }
 
-export interface Mark {
+export interface ImportMark {
   importId: string
   /** ISO text of the beginning: the stamp of all that the import writes. */
   importAt: string
   by: string
 }
-export const sourceOf = (importId: string) => `import-pc:${importId}`
+export const importSource = (importId: string) => `import-pc:${importId}`
 
 const CLOSING = [
   'ngay_hethieuluc',
@@ -67,15 +67,15 @@ const copyOf = (panel: Panel) =>
  * The changes of a plan. `stored` holds all records as they are stored, by id; `periods` those not in the trash.
  */
 export function importSteps(
-  { items }: Plan,
+  { items }: ImportPlan,
   { stored, periods }: { stored: ReadonlyMap<string, Panel>; periods: readonly Period[] },
-  { importId, importAt, by }: Mark,
+  { importId, importAt, by }: ImportMark,
 ): Step[] {
   const now = today()
   const own = new Map<string, Period[]>()
   for (const panel of periods) {
     const key = panelKey(panel.idvc_phancao)
-    if (endOf(panel) >= now) own.set(key, [...(own.get(key) ?? []), panel])
+    if (panelLastDay(panel) >= now) own.set(key, [...(own.get(key) ?? []), panel])
   }
 
   const closed = (before: Panel, { D, kind, why }: PlanItem): Panel => ({
@@ -84,7 +84,7 @@ export function importSteps(
     ngay_hethieuluc: addDays(D, -1),
     ketThucLyDo: REASONS[kind as 'moi'],
     closedByImport: importId,
-    closedPrevHet: _pcDateStr(before.ngay_hethieuluc) || null,
+    closedPrevHet: storedDay(before.ngay_hethieuluc) || null,
     updatedAt: importAt,
     updatedBy: by,
     ...(why && { ngung_lydo: why }),
@@ -122,12 +122,12 @@ export function importSteps(
   return items.flatMap((item) => {
     const { kind, ma, D, cur, sameDay } = item
     if (kind === 'giu') return []
-    const running = (own.get(panelKey(ma)) ?? []).filter((panel) => endOf(panel) >= D)
-    const target = kind === 'ngung' ? '' : sameDay ? cur!.id : periodId(ma, D)
+    const running = (own.get(panelKey(ma)) ?? []).filter((panel) => panelLastDay(panel) >= D)
+    const target = kind === 'ngung' ? '' : sameDay ? cur!.id : panelPeriodId(ma, D)
     const changes = running.flatMap(({ id }): Change[] => {
       const before = stored.get(id)!
       if (id === target) return []
-      if (_pcDateStr(before.ngay_hieuluc) < D) return sameDay ? [] : [{ id, before, after: closed(before, item) }]
+      if (storedDay(before.ngay_hieuluc) < D) return sameDay ? [] : [{ id, before, after: closed(before, item) }]
       return kind === 'ngung' ? [{ id, before, after: trashed(before, item) }] : []
     })
     if (target) {
@@ -139,7 +139,7 @@ export function importSteps(
 }
 
 function ledgerOf({ kind, ma, D, cur, nv, x }: PlanItem, importId: string, by: string): NewAssignment[] {
-  const line = { phanCaoId: ma, tuNgay: D, source: sourceOf(importId), by }
+  const line = { phanCaoId: ma, tuNgay: D, source: importSource(importId), by }
   const before = cur ? sessionOf(cur) : ''
   if (kind === 'ngung') return cur!.idnhanvien ? [{ ...line, phien: before, idnhanvien: '' }] : []
   if (kind === 'doitt' || (kind === 'moi' && !nv!.idnhanvien)) return []
@@ -149,7 +149,7 @@ function ledgerOf({ kind, ma, D, cur, nv, x }: PlanItem, importId: string, by: s
   return before && before !== phien ? [{ ...line, phien: before, idnhanvien: '' }, next] : [next]
 }
 
-export interface Undo {
+export interface UndoPlan {
   steps: Step[]
   /** Periods deleted, put back, reopened, taken out of the trash. */
   counts: { created: number; edited: number; closed: number; archived: number }
@@ -159,25 +159,30 @@ export interface Undo {
   kept: Set<string>
 }
 
-const startOf = (panel: Panel) => _pcDateStr(panel.ngay_hieuluc)
+const startOf = (panel: Panel) => storedDay(panel.ngay_hieuluc)
 
 /** The way back: what nobody has changed since becomes exactly what it was. */
 export function undoSteps(
   stored: ReadonlyMap<string, Panel>,
   { importId, importAt }: Pick<PanelImport, 'importId' | 'importAt'>,
   parse: (json: string) => Panel,
-): Undo {
+): UndoPlan {
   const now = thisMoment().toISOString()
   const panels = new Map<string, { id: string; panel: Panel }[]>()
   for (const [id, panel] of stored) {
     const key = panelKey(panel.idvc_phancao) || id
     panels.set(key, [...(panels.get(key) ?? []), { id, panel }])
   }
-  const undo: Undo = { steps: [], counts: { created: 0, edited: 0, closed: 0, archived: 0 }, skip: [], kept: new Set() }
+  const undo: UndoPlan = {
+    steps: [],
+    counts: { created: 0, edited: 0, closed: 0, archived: 0 },
+    skip: [],
+    kept: new Set(),
+  }
   const since = ({ updatedAt }: Panel) => !!importAt && !!updatedAt && updatedAt !== importAt
 
   /** What the record becomes; undefined: it was changed since. */
-  const former = (panel: Panel): [keyof Undo['counts'], Panel | null | undefined] | undefined => {
+  const former = (panel: Panel): [keyof UndoPlan['counts'], Panel | null | undefined] | undefined => {
     if (panel.createdByImport === importId) return ['created', since(panel) ? undefined : null]
     if (panel.editedByImport === importId) {
       if (since(panel)) return ['edited', undefined]
@@ -217,8 +222,8 @@ export function undoSteps(
     const staying = own.filter(({ id, panel }) => !touched.has(id) && !panel.la_archived).map(({ panel }) => panel)
     /** Would the record run again in days that a period which stays has taken? */
     const taken = (before: Panel, after: Panel) => {
-      const from = before.la_archived ? startOf(before) : addDays(endOf(before), 1)
-      return staying.some((panel) => startOf(panel) <= endOf(after) && endOf(panel) >= from)
+      const from = before.la_archived ? startOf(before) : addDays(panelLastDay(before), 1)
+      return staying.some((panel) => startOf(panel) <= panelLastDay(after) && panelLastDay(panel) >= from)
     }
     const changes: Change[] = []
     for (const { id, kind, before, after } of marked) {

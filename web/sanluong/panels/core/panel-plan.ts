@@ -1,16 +1,16 @@
 // What a workbook of tapping panels would change in the catalog: nothing is deleted, periods end and others begin.
 import type { Panel } from '#records/panels'
-import type { Row } from '#sanluong/page'
+import type { WithId } from '#sanluong/page'
 import { addDays, showDay, today } from '#utils/dates'
 import { readNumber, showNumber } from '#utils/numbers'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 import { doiName, toName, workerName } from '#sanluong/core/names'
 import { doubtOfDay } from '#sanluong/core/old-year'
 import { heldSince, takenLater } from './hand-over-day'
-import { _pcDateStr, _pcLoai, currentPeriods, groupNames, isVacant, panelKey, sessionOf } from './panel-code'
+import { storedDay, panelKindOf, currentPeriods, panelGroupNames, isVacant, panelKey, sessionOf } from './panel-code'
 import type { ImportRow } from './panel-sheet'
 
-export type Period = Row<Panel>
+export type Period = WithId<Panel>
 type Current = Period & { _ds: string }
 
 export type PlanKind = 'moi' | 'chuyento' | 'doicn' | 'doitt' | 'ngung' | 'giu'
@@ -77,7 +77,7 @@ export interface PlanItem {
   huy?: boolean
 }
 
-export interface Plan {
+export interface ImportPlan {
   items: PlanItem[]
   by: Record<PlanKind, PlanItem[]>
   Dstop: string
@@ -90,7 +90,7 @@ const _pciNew = (row: ImportRow): NewValues => ({
   idphongban: row.doiId,
   idvc_danhmuc_lo: row.loCode,
   idphiencao: row.phien,
-  nhom: row.isPhu ? groupNames.phu : groupNames.chinh,
+  nhom: row.isPhu ? panelGroupNames.phu : panelGroupNames.chinh,
   stt_phancao: row.stt || null,
   dien_tich: row.dt,
   so_cay_cao: row.socay,
@@ -104,7 +104,7 @@ const plain = (value: unknown) => String(value ?? '').trim()
 
 function same(field: keyof NewValues, cur: Panel, next: NewValues) {
   if (field === 'dien_tich' || field === 'so_cay_cao') return sameNumber(cur[field], next[field])
-  if (field === 'nhom') return _pcLoai(cur) === (fold(next.nhom).includes('phu') ? 'phu' : 'chinh')
+  if (field === 'nhom') return panelKindOf(cur) === (unaccented(next.nhom).includes('phu') ? 'phu' : 'chinh')
   if (field === 'idphiencao') return sessionOf(cur) === next.idphiencao.toUpperCase()
   return plain(cur[field]) === plain(next[field])
 }
@@ -114,7 +114,7 @@ const _pciDiff = (cur: Panel, next: NewValues): Difference[] =>
     same(f, cur, next) ? [] : { f, l: LABELS[f], a: cur[f], b: next[f] },
   )
 
-export const endOf = (panel: Panel) => _pcDateStr(panel.ngay_hethieuluc) || '9999-12-31'
+export const panelLastDay = (panel: Panel) => storedDay(panel.ngay_hethieuluc) || '9999-12-31'
 
 export interface PlanBasis {
   /** All rows of the file: what another reception point lists is not missing. */
@@ -124,13 +124,18 @@ export interface PlanBasis {
 }
 
 /** The changes that these rows mean for the reception points. */
-export function _pciPlan(rows: readonly ImportRow[], points: ReadonlySet<string>, { file, periods }: PlanBasis): Plan {
+export function planImport(
+  rows: readonly ImportRow[],
+  points: ReadonlySet<string>,
+  { file, periods }: PlanBasis,
+): ImportPlan {
   const now = today()
-  const current = currentPeriods(periods.filter((panel) => endOf(panel) >= now))
+  const current = currentPeriods(periods.filter((panel) => panelLastDay(panel) >= now))
   const lastDays = new Map<string, string>()
   for (const panel of periods) {
     const key = panelKey(panel.idvc_phancao)
-    if (endOf(panel) < now && endOf(panel) > (lastDays.get(key) ?? '')) lastDays.set(key, endOf(panel))
+    if (panelLastDay(panel) < now && panelLastDay(panel) > (lastDays.get(key) ?? ''))
+      lastDays.set(key, panelLastDay(panel))
   }
   const codes = new Set(file.flatMap(({ ma, expected }) => [panelKey(ma), panelKey(expected)]))
   const lots = new Set(rows.map(({ loCode }) => loCode))
@@ -146,7 +151,7 @@ export function _pciPlan(rows: readonly ImportRow[], points: ReadonlySet<string>
     if (nv.dien_tich === undefined) nv.dien_tich = cur?.dien_tich ?? null
     if (nv.so_cay_cao === undefined) nv.so_cay_cao = cur?.so_cay_cao ?? null
     const item = { ma: x.ma, D, x, nv }
-    if (!cur || endOf(cur) < D) {
+    if (!cur || panelLastDay(cur) < D) {
       const last = lastDays.get(key) ?? ''
       const err = `Ngày hiệu lực ${showDay(D)} nằm trong kỳ cũ (đến ${showDay(last)}) — không nhập lùi được`
       return { ...item, kind: 'moi', ...(last >= D && { err }) }
@@ -172,7 +177,7 @@ export function _pciPlan(rows: readonly ImportRow[], points: ReadonlySet<string>
   for (const [day, count] of days) if (count > most) [Dstop, most] = [day, count]
   for (const [key, cur] of current) {
     const { idvc_phancao: ma, idvc_danhmuc_lo: lot = '', idbophan: point = '', _ds: curD } = cur
-    if (codes.has(key) || endOf(cur) < Dstop) continue
+    if (codes.has(key) || panelLastDay(cur) < Dstop) continue
     const why = lots.has(lot)
       ? 'Lô có trong file nhưng không còn mã này'
       : points.has(point) && 'Thuộc điểm tiếp nhận được nhập nhưng lô không có trong file'
@@ -184,19 +189,19 @@ export function _pciPlan(rows: readonly ImportRow[], points: ReadonlySet<string>
     items.push({ kind: 'ngung', ma, D, cur, curD, why, huy: !begun && curD >= Dstop })
   }
 
-  const by = Object.fromEntries(Object.keys(PLAN_KINDS).map((kind) => [kind, [] as PlanItem[]])) as Plan['by']
+  const by = Object.fromEntries(Object.keys(PLAN_KINDS).map((kind) => [kind, [] as PlanItem[]])) as ImportPlan['by']
   for (const item of items) by[item.kind].push(item)
   return { items, by, Dstop, errs: items.filter(({ err }) => err) }
 }
 
 /** Days of long ago from which panels that are tapped now would be somebody else's, or nobody's. */
-export const doubtsOf = ({ items }: Plan) => [
+export const oldDayDoubts = ({ items }: ImportPlan) => [
   ...new Set(items.flatMap(({ kind, cur, huy, D }) => (cur && kind !== 'giu' && !huy && doubtOfDay(D)) || [])),
 ]
 
-export const writesOf = ({ items, by }: Plan) => items.length - by.giu.length
+export const countWrites = ({ items, by }: ImportPlan) => items.length - by.giu.length
 /** Stopped panels that somebody taps. */
-export const heldStops = ({ by }: Plan) => by.ngung.filter(({ cur }) => !isVacant(cur!)).length
+export const heldStops = ({ by }: ImportPlan) => by.ngung.filter(({ cur }) => !isVacant(cur!)).length
 
 const NAMES: Partial<Record<keyof NewValues, (code: string) => string>> = {
   idnhanvien: (code) => workerName(code) && `${workerName(code)} (${code})`,

@@ -1,17 +1,17 @@
 // A workbook of tapping panels, row by row: which lot, worker and panel each row means, and what is wrong with it.
 import type { Lot } from '#records/lots'
-import { type Panel, PANELS } from '#records/panels'
+import { type Panel, PANEL_HELD } from '#records/panels'
 import type { Worker } from '#records/workers'
-import { LOS, PCS, PHIEN_SET, type Row } from '#sanluong/page'
+import { LOS, PCS, PHIEN_SET, type WithId } from '#sanluong/page'
 import { addDays, isDay, showDay, today } from '#utils/dates'
 import { faultOf } from '#utils/documents/declared'
 import { belowHeading } from '#utils/papers/excel'
 import { readAmount, readNumber } from '#utils/numbers'
-import { fold } from '#utils/text'
-import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
+import { unaccented } from '#utils/text'
+import { lotKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import { lotKeyNow } from '#sanluong/lots/lot-codes'
-import { _findDoiId, _findToId, doiName, toName, workerOf } from '#sanluong/core/names'
-import { _impDate, genMaPhanCao, lotPart, panelKey } from './panel-code'
+import { unitIdByName, pointIdByName, doiName, toName, workerOf } from '#sanluong/core/names'
+import { dayOrText, genMaPhanCao, panelCodePrefix, panelKey } from './panel-code'
 
 /** Headings, folded, with any blanks or none between the words. A heading goes to the first that fits and is still free. */
 const HEADINGS = {
@@ -41,10 +41,10 @@ const NEEDED: Partial<Record<Heading, string>> = {
 }
 
 /** The column of each heading. */
-export function _pcImpCol(headings: readonly unknown[]) {
+export function findColumns(headings: readonly unknown[]) {
   const columns: Partial<Record<Heading, number>> = {}
   headings.forEach((heading, column) => {
-    const text = fold(heading)
+    const text = unaccented(heading)
     const fits = ([key, pattern]: [string, RegExp]) => columns[key as Heading] === undefined && pattern.test(text)
     const found = Object.entries(HEADINGS).find(fits)
     if (found) columns[found[0] as Heading] = column
@@ -86,9 +86,9 @@ type Cells = Record<Heading, unknown> & { line: number }
 const text = (cell: unknown) => String(cell ?? '').trim()
 
 function cellsOf(sheet: readonly (readonly unknown[])[]) {
-  const missing = (columns: ReturnType<typeof _pcImpCol>) =>
+  const missing = (columns: ReturnType<typeof findColumns>) =>
     Object.entries(NEEDED).flatMap(([key, name]) => (columns[key as Heading] === undefined ? name : []))
-  const heads = sheet.slice(0, 40).map(_pcImpCol)
+  const heads = sheet.slice(0, 40).map(findColumns)
   const [best = {}] = [...heads].sort((one, other) => missing(one).length - missing(other).length)
   if (missing(best).length) throw new Error(`thiếu cột ${missing(best).join(', ')} (xem 📄 Tải mẫu Excel).`)
   const first = belowHeading(sheet, heads.indexOf(best))
@@ -103,7 +103,7 @@ function cellsOf(sheet: readonly (readonly unknown[])[]) {
 /** Files of the ERP bring lines twice, and the former periods of a panel beside the running one. */
 function withoutRepeats(lines: Cells[]) {
   const now = today()
-  const ended = ({ ngayhet }: Cells) => isDay(_impDate(ngayhet)) && _impDate(ngayhet) < now
+  const ended = ({ ngayhet }: Cells) => isDay(dayOrText(ngayhet)) && dayOrText(ngayhet) < now
   const running = new Set(lines.flatMap((line) => (ended(line) ? [] : panelKey(text(line.ma)))))
   const seen = new Set<string>()
   return lines.filter((line) => {
@@ -117,15 +117,15 @@ function withoutRepeats(lines: Cells[]) {
 /** Lots by code or by name. The same name is found in every team: there the team, or else the panel's code, decides. */
 function lotFinder() {
   const codes = lotsByKey(LOS)
-  const names = new Map<string, Row<Lot>[]>()
-  for (const lot of LOS) names.set(_loKeyOf(lot.ten_lo), [...(names.get(_loKeyOf(lot.ten_lo)) ?? []), lot])
+  const names = new Map<string, WithId<Lot>[]>()
+  for (const lot of LOS) names.set(lotKeyOf(lot.ten_lo), [...(names.get(lotKeyOf(lot.ten_lo)) ?? []), lot])
   return (written: string, team: string, panel: string) => {
-    const key = _loKeyOf(written)
+    const key = lotKeyOf(written)
     const named = (key && names.get(key)) || []
     const ofTeam = named.filter(({ idphongban }) => idphongban === team)
     const lot =
       codes.get(key) ??
-      named.find((one) => panel.startsWith(lotPart(one.idvc_danhmuc_lo))) ??
+      named.find((one) => panel.startsWith(panelCodePrefix(one.idvc_danhmuc_lo))) ??
       (ofTeam.length ? ofTeam : named).find((_, at, { length }) => !at && length === 1)
     return { lot, several: named.length > 1 }
   }
@@ -146,8 +146,8 @@ export function readPanelSheet(sheet: readonly (readonly unknown[])[]) {
   const lines = cellsOf(sheet)
   const kept = withoutRepeats(lines)
   const findLot = lotFinder()
-  const team = remembered((name) => _findDoiId(name))
-  const point = remembered(_findToId)
+  const team = remembered((name) => unitIdByName(name))
+  const point = remembered(pointIdByName)
   const running = new Map(PCS.map((panel) => [panelKey(panel.idvc_phancao), panel.idvc_danhmuc_lo ?? '']))
   const codes = new Map<string, number>()
   const mains = new Map<string, string>()
@@ -162,7 +162,7 @@ export function readPanelSheet(sheet: readonly (readonly unknown[])[]) {
       if (cell === undefined) return undefined
       const value = read(cell)
       must(value !== null || !text(cell), `${name} "${text(cell)}" không phải là số`)
-      const fault = faultOf(PANELS, field, value, now)
+      const fault = faultOf(PANEL_HELD, field, value, now)
       if (fault) (fault.unlikely ? warns : errs).push(fault.text)
       return value
     }
@@ -182,11 +182,11 @@ export function readPanelSheet(sheet: readonly (readonly unknown[])[]) {
     // Panels keep their code, and the lot's in it, when the lot's own is corrected.
     const former = running.get(panelKey(code))
     const loNow = lot?.idvc_danhmuc_lo ?? ''
-    const loCode = former && lotKeyNow(former) === _loKeyOf(loNow) ? former : loNow
+    const loCode = former && lotKeyNow(former) === lotKeyOf(loNow) ? former : loNow
     const inFile = lot && point(text(cells.to), doiId)
     should(!inFile || inFile === toId, `File ghi ${toName(inFile)}, lô thuộc ${toName(toId) || NO_POINT}`)
 
-    const group = fold(cells.loai)
+    const group = unaccented(cells.loai)
     const isPhu = group.includes('phu')
     must(!group || isPhu || group.includes('chinh'), `Nhóm "${text(cells.loai)}" không phải Phần chính hay Phần phụ`)
     const session = text(cells.phien).toUpperCase()
@@ -208,14 +208,14 @@ export function readPanelSheet(sheet: readonly (readonly unknown[])[]) {
     const { la_archived, archiveReason } = wk ?? {}
     must(!la_archived, `Mã công nhân "${cn}" đang ở Thùng rác${archiveReason ? ` (${archiveReason})` : ''}`)
     must(cn || !tencn, `Có tên "${tencn}" nhưng thiếu mã công nhân`)
-    should(!wk || !tencn || fold(tencn) === fold(wk.ten_nhanvien), `Mã ${cn} là của ${wk?.ten_nhanvien}`)
+    should(!wk || !tencn || unaccented(tencn) === unaccented(wk.ten_nhanvien), `Mã ${cn} là của ${wk?.ten_nhanvien}`)
 
-    const day = _impDate(cells.ngay)
+    const day = dayOrText(cells.ngay)
     const dated = isDay(day) && day >= '2000'
     must(!day || dated, `Ngày hiệu lực "${text(cells.ngay)}" không đọc được`)
     should(day, 'Không có ngày hiệu lực: tính từ hôm nay')
     should(!dated || day <= addDays(now, 366), `Ngày hiệu lực ${showDay(day)} còn hơn một năm nữa`)
-    const ends = _impDate(cells.ngayhet)
+    const ends = dayOrText(cells.ngayhet)
     must(
       !ends || ends >= now,
       `Đã hết hiệu lực ${showDay(ends)}: bỏ dòng này, phần cạo không có trong file sẽ được ngừng`,

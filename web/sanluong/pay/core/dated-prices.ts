@@ -47,7 +47,7 @@ export function withPrices(
 }
 
 /** A period in pieces of equal prices; `month` is one of each. */
-export function stretches(prices: DatedPrices | undefined, from: string, to: string) {
+export function pricePeriods(prices: DatedPrices | undefined, from: string, to: string) {
   const pieces: { from: string; to: string; month: string }[] = []
   for (let month = from.slice(0, 7); month <= to.slice(0, 7); month = addMonths(month, 1)) {
     const last = pieces.at(-1)

@@ -2,7 +2,7 @@
 // and the server reckon with the same rules.
 import { ALL_TEAMS, type DatedPrices, type FundPrices } from '#records/pay-prices'
 import { LOAI, type Loai, type Weighing } from '#records/weighings'
-import { _wgNguon, laTrangThung, NGUON_QUY } from '#sanluong/workers/core/latex-sources'
+import { latexSourceOf, laTrangThung, NGUON_QUY } from '#sanluong/workers/core/latex-sources'
 import type { FieldRules } from '#sanluong/yield/core/yield-factors'
 import { round, sum } from '#utils/numbers'
 import { pricesIn } from './dated-prices'
@@ -55,7 +55,7 @@ export function withBucketShares<One extends Earned>(
 }
 
 /** One list of a period that was reckoned in pieces; team and point are those of the latest. */
-export function joined(lists: readonly { month: string; rows: readonly Paid[] }[]): PaidPieces[] {
+export function joinedPay(lists: readonly { month: string; rows: readonly Paid[] }[]): PaidPieces[] {
   const all = new Map<string, PaidPieces>()
   for (const { month, rows } of lists)
     for (const row of rows) {
@@ -106,7 +106,7 @@ export function fundRows(weighings: readonly Weighing[], { fieldQkByLoai }: Pick
   type Fund = Pick<FundRow, 'byLoai' | 'byMonth'>
   const funds = new Map<string, Map<string, Fund>>(NGUON_QUY.map((source) => [source, new Map<string, Fund>()]))
   for (const weighing of weighings) {
-    const teams = funds.get(_wgNguon(weighing))
+    const teams = funds.get(latexSourceOf(weighing))
     if (!teams) continue
     const { idphongban: team = '' } = weighing
     const { byLoai, byMonth } = teams.get(team) ?? { byLoai: noKg(), byMonth: new Map<string, ByKind>() }

@@ -14,7 +14,7 @@ export interface PlanningFilter {
 }
 export const KEPT_ONLY = '_conlai'
 
-export function filtered(links: readonly PlanningLink[], { nam, nhom, doi, tim }: PlanningFilter) {
+export function filterLinks(links: readonly PlanningLink[], { nam, nhom, doi, tim }: PlanningFilter) {
   const wanted = tim.trim().toLowerCase()
   return links.filter((link) => {
     if (nam === KEPT_ONLY ? !link.laConLai : nam && (link.laConLai || String(link.namBanGiao) !== nam)) return false
@@ -24,7 +24,7 @@ export function filtered(links: readonly PlanningLink[], { nam, nhom, doi, tim }
 }
 
 /** Lots are counted by their key. */
-export const lotOf = ({ loKey, maLo }: PlanningLink) => loKey || maLo
+export const lotOfLink = ({ loKey, maLo }: PlanningLink) => loKey || maLo
 const year = ({ namBanGiao }: PlanningLink) => Number(namBanGiao) || 0
 const area = ({ dienTich }: PlanningLink) => Number(dienTich) || 0
 const lastWithout = (year: number) => year || Infinity
@@ -41,7 +41,7 @@ export interface ProjectGroup {
   doi: Set<string>
 }
 
-export function _byDuAn(rows: readonly PlanningLink[]): ProjectGroup[] {
+export function groupByProject(rows: readonly PlanningLink[]): ProjectGroup[] {
   const groups = new Map<string, ProjectGroup>()
   for (const row of rows) {
     const { duAn = '', nhom = '', namBanGiaoRaw: raw = '', laConLai, doi } = row
@@ -73,13 +73,13 @@ export interface TeamGroup {
   nam: Map<number, number>
 }
 
-export function _byDoi(rows: readonly PlanningLink[]) {
+export function groupByTeam(rows: readonly PlanningLink[]) {
   const teams = new Map<string, TeamGroup>()
   for (const row of rows) {
     const teamCode = row.doi || '(chưa rõ)'
     const team = teams.get(teamCode) ?? { doi: teamCode, lots: new Set(), kept: 0, taken: 0, nam: new Map() }
     teams.set(teamCode, team)
-    team.lots.add(lotOf(row))
+    team.lots.add(lotOfLink(row))
     if (row.laConLai) team.kept += area(row)
     else {
       team.taken += area(row)
@@ -92,7 +92,7 @@ export function _byDoi(rows: readonly PlanningLink[]) {
 }
 
 /** What goes in each year, and the rubber that is left after it. */
-export function _byNam(rows: readonly PlanningLink[]) {
+export function groupByYear(rows: readonly PlanningLink[]) {
   const years = new Map<number, { dt: number; lots: Set<string>; duAn: Set<string> }>()
   let [total, kept] = [0, 0]
   for (const row of rows) {
@@ -104,7 +104,7 @@ export function _byNam(rows: readonly PlanningLink[]) {
     const group = years.get(year(row)) ?? { dt: 0, lots: new Set(), duAn: new Set() }
     years.set(year(row), group)
     group.dt += area(row)
-    group.lots.add(lotOf(row))
+    group.lots.add(lotOfLink(row))
     group.duAn.add(row.duAn ?? '')
   }
   let left = total
@@ -118,7 +118,7 @@ export function _byNam(rows: readonly PlanningLink[]) {
 }
 
 /** By handover year, those without one last, then by lot. */
-export const inOrder = (rows: readonly PlanningLink[]) =>
+export const inHandoverOrder = (rows: readonly PlanningLink[]) =>
   [...rows].sort(
     (a, b) =>
       lastWithout(a.laConLai ? 0 : year(a)) - lastWithout(b.laConLai ? 0 : year(b)) || compareText(a.maLo, b.maLo) || 0,
@@ -142,7 +142,7 @@ const SAME = 0.011
  * The roadmap may leave out the planting year of a lot code. One lot of the same area is it, or the only one; among
  * several nobody guesses.
  */
-export function _goiYLo(cut: string, planned: number, catalog: ReadonlyMap<string, Lot>): Suggestion | undefined {
+export function suggestLot(cut: string, planned: number, catalog: ReadonlyMap<string, Lot>): Suggestion | undefined {
   if (!cut) return undefined
   const candidates: Suggestion[] = []
   for (const [key, lot] of catalog) {
@@ -182,8 +182,8 @@ export function reviewOf(
   catalog: ReadonlyMap<string, Lot>,
 ): PlanningReview {
   const parts = new Map<string, number>()
-  for (const row of all) parts.set(lotOf(row), (parts.get(lotOf(row)) ?? 0) + area(row))
-  const lots = new Map(rows.map((row) => [lotOf(row), row]))
+  for (const row of all) parts.set(lotOfLink(row), (parts.get(lotOfLink(row)) ?? 0) + area(row))
+  const lots = new Map(rows.map((row) => [lotOfLink(row), row]))
   const review: PlanningReview = { missing: [], apart: [], bare: [], undated: [] }
   for (const [key, row] of [...lots].sort(([, a], [, b]) => compareText(a.maLo, b.maLo))) {
     const area = round(parts.get(key) ?? 0, 4)
@@ -193,11 +193,14 @@ export function reviewOf(
       const lech = round(area - hectares, 2)
       if (hectares && Math.abs(area - hectares) >= SAME && lech)
         review.apart.push({ ma: row.maLo, parts: area, so: hectares, lech })
-    } else review.missing.push({ ma: row.maLo, dt: area, goiY: _goiYLo(key, area, catalog) })
+    } else review.missing.push({ ma: row.maLo, dt: area, goiY: suggestLot(key, area, catalog) })
     if (Number(lot ? lot.namTrong : row.namTrong) === 0 && String((lot ?? row).namTrong ?? '') !== '')
       review.bare.push({ ma: row.maLo, dt: area })
   }
   review.apart.sort((a, b) => Math.abs(b.lech) - Math.abs(a.lech))
-  review.undated = _byDuAn(rows.filter((row) => !row.laConLai && !year(row))).map(({ duAn, dt }) => ({ duAn, dt }))
+  review.undated = groupByProject(rows.filter((row) => !row.laConLai && !year(row))).map(({ duAn, dt }) => ({
+    duAn,
+    dt,
+  }))
   return review
 }

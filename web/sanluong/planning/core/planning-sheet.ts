@@ -3,7 +3,7 @@ import type { PlanningLink, PlanningProject } from '#records/planning'
 import { dayOf } from '#utils/dates'
 import { isFailed, maybeDay, readTable, type ReadSheet } from '#utils/papers/excel'
 import { readNumber, round } from '#utils/numbers'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 
 /** The part of a lot that stays rubber: no project. */
 export const CON_LAI = 'Cao su còn lại'
@@ -28,7 +28,7 @@ export function nhomOf(project: string) {
 }
 
 export const projectId = (name: string) =>
-  fold(name)
+  unaccented(name)
     .replace(/[^a-z0-9]+/g, '_')
     .replace(/^_+|_+$/g, '')
     .slice(0, 60) || 'da'
@@ -51,9 +51,9 @@ const textOf = (cell: unknown) => String(cell ?? '').trim()
 /** A cell that shows a year may hold a date, which is stored as its number of days. */
 const yearIn = (cell: number) => (cell > 3000 ? Number(dayOf(cell).slice(0, 4)) || cell : cell)
 
-export const SHEET = 'Lộ trình'
+export const PLANNING_SHEET = 'Lộ trình'
 /** Headings by preference: the areas of the newest survey go before older ones. */
-export const HEADINGS = {
+export const PLANNING_HEADINGS = {
   maLo: ['Mã lô'],
   tenLo: ['Tên lô'],
   doi: ['Đội'],
@@ -86,11 +86,12 @@ export function readPlanning(
   /** Keys of the lots in the catalog. */
   known: ReadonlySet<string>,
 ): ParsedPlanning {
-  const named = sheets.find(({ name }) => fold(name) === fold(SHEET))
+  const named = sheets.find(({ name }) => unaccented(name) === unaccented(PLANNING_SHEET))
   const found = [...(named ? [named] : []), ...sheets]
-    .map(({ rows }) => readTable(rows, HEADINGS, ['maLo', 'duAn', 'dienTich']))
+    .map(({ rows }) => readTable(rows, PLANNING_HEADINGS, ['maLo', 'duAn', 'dienTich']))
     .find(Boolean)
-  if (!found) throw new Error(`Không thấy bảng lộ trình: cần sheet "${SHEET}" có các cột "Mã lô", "Dự án", "DT 2026".`)
+  if (!found)
+    throw new Error(`Không thấy bảng lộ trình: cần sheet "${PLANNING_SHEET}" có các cột "Mã lô", "Dự án", "DT 2026".`)
   // Totals, headings and notes name no lot; of those that name a project the person hears.
   const isLot = ({ maLo }: { maLo?: unknown }) => /\d/.test(textOf(maLo))
   const rows = found.records.filter(isLot)
@@ -109,19 +110,19 @@ export function readPlanning(
   const cut = new Set<string>()
   for (const row of rows) {
     const maLo = textOf(row.maLo)
-    const kept = fold(row.duAn) === fold(CON_LAI)
+    const kept = unaccented(row.duAn) === unaccented(CON_LAI)
     const period = kept ? CON_LAI : textOf(row.duAn)
     // "01/2030" has become a day.
     const given = maybeDay(row.banGiao) ? dayOf(row.banGiao as number).slice(0, 4) : textOf(row.banGiao)
     const namBanGiao = handoverYear(given)
-    let project = projects.get(fold(period))
+    let project = projects.get(unaccented(period))
     if (!project) {
       const base = projectId(period)
       let id = base
       for (let count = 2; taken.has(id); count++) id = `${base}_${count}` // long names may begin alike
       taken.add(id)
       project = { id, ten: period, nhom: nhomOf(period), namBanGiao }
-      projects.set(fold(period), project)
+      projects.set(unaccented(period), project)
     } else if (namBanGiao && (!project.namBanGiao || namBanGiao < project.namBanGiao)) project.namBanGiao = namBanGiao
     const lotKey = keyOf(maLo)
     const place = `${lotKey}|${project.id}`
@@ -187,7 +188,7 @@ export function readPlanning(
 }
 
 /** The parts that go, by handover year; those without a year last. */
-export function byYear(links: readonly PlanningLink[]) {
+export function leavingByYear(links: readonly PlanningLink[]) {
   const years = new Map<number, { nam: number; soLo: number; dt: number; duAn: Set<string> }>()
   for (const { laConLai, namBanGiao, dienTich, duAn = '' } of links) {
     if (laConLai) continue

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { copiedCells } from '#utils/page/clipboard'
 import type { Plot } from '#records/plots'
-import { checkPlace, docToaDo, fullLabelOfPoint, isPoint, isTeam, pastedPlaces, placesOf } from './place-rules'
+import { checkPlace, docToaDo, fullLabelOfPoint, namesPoint, namesTeam, pastedPlaces, placesOf } from './place-rules'
 
 test('stored places: those of today, the single one of older documents, none that is no place', () => {
   expect(placesOf({ lat: '11.2', lng: 106.7, ghiChu: 'cổng' })).toEqual([{ lat: 11.2, lng: 106.7, ten: 'cổng' }])
@@ -64,7 +64,7 @@ test('a copied table: cells with quotes and line breaks, teams written once, lat
 })
 
 test('teams and reception points as people write them', () => {
-  const team = (cell: string) => isTeam(cell, 'Đội sản xuất Jalvo', 'DV.PB.J')
+  const team = (cell: string) => namesTeam(cell, 'Đội sản xuất Jalvo', 'DV.PB.J')
   expect(['jalvo', 'Đội Jalvo', 'J', 'dv.pb.j', 'JAL VO', 'Ja', ''].map(team)).toEqual([
     true,
     true,
@@ -74,7 +74,7 @@ test('teams and reception points as people write them', () => {
     false,
     false,
   ])
-  const point = (cell: string, code = 'DV.PB.J.BP.9') => isPoint(cell, 'Tổ SX 2_Jalvo', code)
+  const point = (cell: string, code = 'DV.PB.J.BP.9') => namesPoint(cell, 'Tổ SX 2_Jalvo', code)
   expect([point('Tổ 02'), point('9'), point('1'), point('12'), point('1,2', 'X.BP.1.2')]).toEqual([
     true,
     true,

@@ -1,10 +1,10 @@
 // Places of the reception points: read, named, and checked against the garden's lots.
 import type { OldReceptionPlace, Place, ReceptionPlace } from '#records/reception-places'
 import type { Plot } from '#records/plots'
-import { distance, partsOf, type Point, readCoordinates } from '#utils/map/geo'
+import { metresBetween, outlineParts, type Point, readCoordinates } from '#utils/map/geo'
 import { showNumber } from '#utils/numbers'
 import { copiedCells } from '#utils/page/clipboard'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 
 /** The usable places of a document, also of an older one with a single place. */
 export function placesOf(stored: Partial<ReceptionPlace & OldReceptionPlace>): Place[] {
@@ -28,9 +28,9 @@ export function docToaDo(text: string): ReadPlace {
     loi: 'Link rút gọn không đọc được — mở link, chuột phải lên điểm, bấm dòng toạ độ để chép rồi dán vào',
   }
 }
-export const UNREADABLE = 'Không đọc được toạ độ trong chuỗi này'
+export const UNREADABLE_PLACE = 'Không đọc được toạ độ trong chuỗi này'
 
-export const pairOf = ({ lat, lng }: Point) => `${lat}, ${lng}`
+export const coordinateText = ({ lat, lng }: Point) => `${lat}, ${lng}`
 
 // ---- names
 
@@ -51,29 +51,29 @@ export function fullLabelOfPoint(name: string, team: string) {
 
 // ---- is it the right place?
 
-export interface Near {
+export interface NearLot {
   distance: number
   plot: Plot
 }
 
 /** The lot with the nearest corner, of this team or of all. */
-export function nearestLot(plots: readonly Plot[], point: Point, team?: string): Near | undefined {
-  let best: Near | undefined
+export function nearestLot(plots: readonly Plot[], point: Point, team?: string): NearLot | undefined {
+  let best: NearLot | undefined
   for (const plot of plots) {
     if (team && plot.idphongban !== team) continue
-    for (const [lng = NaN, lat = NaN] of partsOf(plot.geometry).flat(2)) {
-      const away = distance(point, { lat, lng })
+    for (const [lng = NaN, lat = NaN] of outlineParts(plot.geometry).flat(2)) {
+      const away = metresBetween(point, { lat, lng })
       if (!best || away < best.distance) best = { distance: away, plot }
     }
   }
   return best
 }
 
-export interface Note {
+export interface PlaceNote {
   tone: 'ok' | 'warn' | 'bad' | ''
   text: string
 }
-export const QUIET: Note = { tone: '', text: '' }
+export const NO_NOTE: PlaceNote = { tone: '', text: '' }
 
 const lotName = ({ name, code }: Plot) => name || code
 const metres = (away: number) => Math.round(away)
@@ -85,9 +85,9 @@ export function checkPlace(
   inside: Plot | null | undefined,
   plots: readonly Plot[],
   teamName: (team: string) => string,
-): Note {
-  const at = pairOf(point)
-  const warn = (text: string): Note => ({ tone: 'warn', text: `⚠ ${text}` })
+): PlaceNote {
+  const at = coordinateText(point)
+  const warn = (text: string): PlaceNote => ({ tone: 'warn', text: `⚠ ${text}` })
   if (inside?.idphongban && inside.idphongban !== team)
     return warn(
       `${at} nằm trong lô ${lotName(inside)} của ${teamName(inside.idphongban)} — kiểm lại có dán nhầm điểm tiếp nhận không`,
@@ -110,24 +110,24 @@ export function checkPlace(
 
 // ---- a table from a spreadsheet
 
-const bareTeam = (text: string) => fold(text).replace(/^doi (?:san xuat |sx )?/, '')
+const bareTeam = (text: string) => unaccented(text).replace(/^doi (?:san xuat |sx )?/, '')
 
 /** Does the cell name this team? By its name, its first letters, or its code or the last part of that. */
-export function isTeam(cell: string, name: string, code: string) {
+export function namesTeam(cell: string, name: string, code: string) {
   const written = bareTeam(cell)
   const word = bareTeam(name)
   const letters = word
     .split(' ')
     .map((part) => part[0] ?? '')
     .join('')
-  const forms = [word, letters, fold(code), fold(code.split('.').at(-1))]
+  const forms = [word, letters, unaccented(code), unaccented(code.split('.').at(-1))]
   return !!written && (forms.includes(written) || written.replace(/ /g, '') === word.replace(/ /g, ''))
 }
 
 const plainNumber = (text = '') => text.replace(',', '.').replace(/^0+(?=\d)/, '')
 
 /** Does the first number in the cell stand in the reception point's name, or end its code? */
-export function isPoint(cell: string, name: string, code: string) {
+export function namesPoint(cell: string, name: string, code: string) {
   const number = /\d+(?:[.,]\d+)?/.exec(cell)?.[0]
   if (!number) return false
   const inName = NUMBERED.exec(name.normalize('NFC'))?.[1]

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { companyReport, compareYields, type ReportSource, totals } from './company-report'
+import { companyReport, compareYields, type ReportSource, totalRows } from './company-report'
 import { judgeDrc } from './drc-trend'
 import { harvestDays } from '#sanluong/yield/core/harvest-days'
 import { teamOfUnit } from '#sanluong/core/unit-team'
@@ -63,9 +63,9 @@ test('a range: one row for each team, with its whole months of returned rubber',
   ])
   expect(report.rows[0]).toMatchObject({ mn: 400, qkn: 100, drcM: 25 })
   expect(Object.keys(report.drc)).toEqual(['2026-03-05', '2026-03-20', '2026-03-06'])
-  const { units, bought, all } = totals(report, true)
+  const { units, bought, all } = totalRows(report, true)
   expect([units.tongM, units.khNam, bought!.khNam, all!.tongM, all!.khNam]).toEqual([140.5, 200, 500, 150.5, 1500])
-  expect(totals({ ...report, khTapDoan: 0 }, true).all!.khNam).toBe(0)
+  expect(totalRows({ ...report, khTapDoan: 0 }, true).all!.khNam).toBe(0)
   expect(compareYields(report.rows)).toMatchObject({ mean: 200, cv: 50, weak: [{ ten: 'Đội sản xuất Quenby' }] })
 })
 

@@ -5,8 +5,8 @@ import { type TeamPrefix, teams as companyTeams } from '#records/teams'
 import type { Unit } from '#records/units'
 import { readNumber } from '#utils/numbers'
 import { compareText } from '#utils/text'
-import { type HarvestBucket, type HarvestDays, PURCHASES } from '#sanluong/yield/core/harvest-days'
-import { teamsByUnit, withFormer } from '#sanluong/core/unit-team'
+import { type HarvestBucket, type HarvestDays, PURCHASES_UNIT } from '#sanluong/yield/core/harvest-days'
+import { teamsByUnit, withFormerTeams } from '#sanluong/core/unit-team'
 
 /** Kg; dry rubber includes what was returned outside the weighings. */
 export interface ReportRow extends Omit<HarvestBucket, 't'> {
@@ -86,9 +86,9 @@ export function teamOrder(team: Unit | undefined) {
 /** Units under several names of one team share its row, so that its plan and returned rubber count once. */
 export function companyReport(source: ReportSource, live: readonly Unit[]): CompanyReport {
   const { from, to, days, returned, plan, yields, former = [] } = source
-  const teams = withFormer(live, former)
+  const teams = withFormerTeams(live, former)
   const year = to.slice(0, 4)
-  const purchases = blank('Thu mua', PURCHASES)
+  const purchases = blank('Thu mua', PURCHASES_UNIT)
   const rows = new Map<string, ReportRow>()
   const drc: DrcDays = {}
 
@@ -104,7 +104,7 @@ export function companyReport(source: ReportSource, live: readonly Unit[]): Comp
   }
   const teamOf = teamsByUnit(teams)
   const rowOf = (unit: string, day: string) => {
-    if (unit === PURCHASES) return purchases
+    if (unit === PURCHASES_UNIT) return purchases
     const team = teamOf(unit, day)
     if (team) return rowOfTeam(team, unit)
     const row = rows.get(` ${unit}`) ?? blank(unit)
@@ -157,7 +157,7 @@ export function companyReport(source: ReportSource, live: readonly Unit[]): Comp
 }
 
 /** One row of them all; `khNam` is the sum of their plans. */
-export function total(rows: readonly ReportRow[], label: string): ReportRow {
+export function totalRow(rows: readonly ReportRow[], label: string): ReportRow {
   const all = blank(label)
   for (const row of rows)
     for (const name of [...KINDS, 'tongM', 'lkNam', 'qtNam', 'khNam'] as const) all[name] += row[name]
@@ -165,16 +165,16 @@ export function total(rows: readonly ReportRow[], label: string): ReportRow {
 }
 
 /** Percent of a plan; null without one. */
-export const share = (value: number, plan: number) => (plan > 0 ? (value / plan) * 100 : null)
+export const percentOfPlan = (value: number, plan: number) => (plan > 0 ? (value / plan) * 100 : null)
 
 /** The lines under the rows: their sum, and with purchases also those and everything together. */
-export function totals({ rows, purchases, khTapDoan, khThuMua }: CompanyReport, withPurchases: boolean) {
-  const units = total(rows, `${rows.length} đơn vị`)
+export function totalRows({ rows, purchases, khTapDoan, khThuMua }: CompanyReport, withPurchases: boolean) {
+  const units = totalRow(rows, `${rows.length} đơn vị`)
   if (!withPurchases) return { units }
   const bought = { ...purchases, khNam: khThuMua * 1000 }
   // Without the group's plan the purchase plan alone would measure everything.
   const plan = khTapDoan ? (khTapDoan + khThuMua) * 1000 : 0
-  return { units, bought, all: { ...total([...rows, purchases], 'Tổng cộng'), khNam: plan } }
+  return { units, bought, all: { ...totalRow([...rows, purchases], 'Tổng cộng'), khNam: plan } }
 }
 
 // ---- yield per hectare
@@ -194,7 +194,7 @@ export function teamYields(lots: readonly { idphongban: string; dienTich: number
 export const average = (values: readonly number[]) => values.reduce((sum, value) => sum + value, 0) / values.length
 
 /** Standard deviation of a whole population. */
-export function spread(values: readonly number[]) {
+export function standardDeviation(values: readonly number[]) {
   const middle = average(values)
   return Math.sqrt(average(values.map((value) => (value - middle) ** 2)))
 }
@@ -207,7 +207,7 @@ export function compareYields(rows: readonly ReportRow[]) {
   const mean = average(values)
   return {
     mean,
-    cv: (spread(values) / mean) * 100,
+    cv: (standardDeviation(values) / mean) * 100,
     highest: ranked[0]!,
     lowest: ranked[ranked.length - 1]!,
     weak: ranked.filter(({ nangsuat }) => nangsuat < 0.7 * mean),

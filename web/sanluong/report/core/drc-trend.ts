@@ -1,6 +1,6 @@
 // The daily DRC of the field latex that the factories accepted from each unit, and what stands out in it.
 import { round } from '#utils/numbers'
-import { average, spread, type DrcDays } from './company-report'
+import { average, standardDeviation, type DrcDays } from './company-report'
 
 /** A field that taps and collects well stays above it. */
 const LOW_DRC = 25
@@ -38,7 +38,16 @@ function statistics({ label, values }: DrcSeries): UnitDrc[] {
   if (!known.length) return []
   const half = Math.floor(known.length / 2)
   const trend = half ? average(known.slice(half)) - average(known.slice(0, half)) : 0
-  return [{ label, trend, avg: average(known), max: Math.max(...known), min: Math.min(...known), sd: spread(known) }]
+  return [
+    {
+      label,
+      trend,
+      avg: average(known),
+      max: Math.max(...known),
+      min: Math.min(...known),
+      sd: standardDeviation(known),
+    },
+  ]
 }
 
 /** Nothing when no unit has a value. Of equal ones the first counts. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { chartPoints, clearestDay, heightOf, judge, type Scene, sceneDays } from './canopy'
+import { chartPoints, clearestDay, chartHeight, judgeCanopy, type Scene, sceneDays } from './canopy'
 
 const scene = (id: string, day: string, cloud: number, tile?: string): Scene => ({
   id,
@@ -24,7 +24,7 @@ test('days to choose from: of each tile the clearest picture; the newest clear d
 
 test('a lot that lost its canopy is not one that never had any; one dark picture proves nothing', () => {
   const obs = (...values: [string, number][]) => values.map(([d, v]) => ({ d, v }))
-  const state = (...values: [string, number][]) => judge(obs(...values), '2026-06-30').trangThai
+  const state = (...values: [string, number][]) => judgeCanopy(obs(...values), '2026-06-30').trangThai
   const before: [string, number][] = [['2026-03-01', 0.8], ['2026-03-20', 0.78]] // prettier-ignore
   expect(state(...before, ['2026-06-10', 0.2], ['2026-06-20', 0.22])).toBe('mat_tan')
   expect(state(['2026-03-01', 0.2], ['2026-06-10', 0.2], ['2026-06-20', 0.22])).toBe('trong')
@@ -37,7 +37,7 @@ test('the chart keeps to its edges', () => {
   expect(chartPoints([{ d: '2026-01-01', v: 1 }])).toBeNull()
   const points = chartPoints([{ d: '2026-01-01', v: 1.4 }, { d: '2026-01-01', v: -1 }])! // prettier-ignore
   expect(points.map(({ x, y }) => [x, y])).toEqual([
-    [4, heightOf(1)],
-    [4, heightOf(0)],
+    [4, chartHeight(1)],
+    [4, chartHeight(0)],
   ])
 })

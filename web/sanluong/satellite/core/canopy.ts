@@ -1,10 +1,10 @@
 // The canopy of the lots on satellite pictures: its classes, their colours, and the pictures to choose from.
 import type { LotCanopy, Observation } from '#records/satellite'
-import type { Categories, Category } from '#sanluong/map/map-layers'
+import type { MapCategories, MapCategory } from '#sanluong/map/map-layers'
 import { addDays } from '#utils/dates'
 
 /** Below it a lot has lost its canopy, or never had one. */
-export const BARE = 0.45
+export const BARE_LIMIT = 0.45
 
 const classes = {
   tot: ['#15803d', 'Tán dày'],
@@ -17,18 +17,21 @@ const classes = {
 } as const
 export type CanopyClass = Exclude<keyof typeof classes, '—'>
 
-const categories = (look: (colour: string) => Partial<Category>): Categories =>
+const categories = (look: (colour: string) => Partial<MapCategory>): MapCategories =>
   Object.fromEntries(
     Object.entries(classes).map(([key, [color, label]], ord) => [key, { color, label, ord, ...look(color) }]),
   )
-export const FILLED = categories(() => ({}))
+export const FILLED_CATEGORIES = categories(() => ({}))
 /** The colour goes to the border: a picture below stays visible. */
-export const OUTLINED = categories((b) => ({ b, w: 2.5, op: 0.04 }))
+export const OUTLINED_CATEGORIES = categories((b) => ({ b, w: 2.5, op: 0.04 }))
 
 const median = (values: number[]) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)]
 
 /** What the observations, in the order of their days, say about a lot. */
-export function judge(obs: readonly Observation[], day: string): Omit<LotCanopy, 'ma' | 'soHienTrang' | 'xacMinh'> {
+export function judgeCanopy(
+  obs: readonly Observation[],
+  day: string,
+): Omit<LotCanopy, 'ma' | 'soHienTrang' | 'xacMinh'> {
   const between = (from: number, to: number) =>
     obs.filter(({ d }) => d > addDays(day, -from) && d <= addDays(day, -to)).map(({ v }) => v)
   const recent = between(60, 0)
@@ -38,7 +41,15 @@ export function judge(obs: readonly Observation[], day: string): Omit<LotCanopy,
   // One picture alone may show the shadow of a cloud.
   const now = Math.max(...recent.slice(-2))
   const trangThai: CanopyClass =
-    now < BARE ? ((reference ?? 0) >= BARE ? 'mat_tan' : 'trong') : now < 0.58 ? 'thua' : now < 0.7 ? 'tb' : 'tot'
+    now < BARE_LIMIT
+      ? (reference ?? 0) >= BARE_LIMIT
+        ? 'mat_tan'
+        : 'trong'
+      : now < 0.58
+        ? 'thua'
+        : now < 0.7
+          ? 'tb'
+          : 'tot'
   return { trangThai, hienTai: now, anhMoiNhat: last.d, ...(reference !== undefined && { moc: reference }) }
 }
 
@@ -93,6 +104,6 @@ export function chartPoints(obs: readonly Observation[] = []) {
   const end = Date.parse(last.at(-1)!.d)
   const span = Math.max(1, (Number.isNaN(end) ? first + 1 : end) - first)
   const x = (day: string) => MARGIN + ((Date.parse(day) - first || 0) / span) * (WIDTH - 2 * MARGIN)
-  return last.map(({ d, v }) => ({ d, v, x: x(d), y: heightOf(v) }))
+  return last.map(({ d, v }) => ({ d, v, x: x(d), y: chartHeight(v) }))
 }
-export const heightOf = (v: number) => HEIGHT - MARGIN - Math.max(0, Math.min(1, v)) * (HEIGHT - 2 * MARGIN)
+export const chartHeight = (v: number) => HEIGHT - MARGIN - Math.max(0, Math.min(1, v)) * (HEIGHT - 2 * MARGIN)

@@ -37,7 +37,7 @@ export function readPermissions({ nhom, preset }: PermissionDocument = {}): Perm
 }
 
 /** Older records hold a list without saying so. */
-export const isCustom = ({ quyenTheoVaiTro, permissions }: PurchaseAccount) =>
+export const hasOwnPermissions = ({ quyenTheoVaiTro, permissions }: PurchaseAccount) =>
   quyenTheoVaiTro !== 1 && Array.isArray(permissions)
 
 export const sameKeys = (one: Iterable<string>, other: Iterable<string>) =>

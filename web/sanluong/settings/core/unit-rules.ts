@@ -1,9 +1,9 @@
 // What two units may never share: their code, their name, and the letters by which the lots of a team are found.
 import type { ReceptionPoint, Unit } from '#records/units'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 
-const plain = (text: string | undefined) => fold(text ?? '').replace(/\s+/g, '')
-export const prefixOf = ({ prefix, maLoPrefix }: Partial<Unit>) => (prefix ?? maLoPrefix ?? '').trim().toUpperCase()
+const plain = (text: string | undefined) => unaccented(text ?? '').replace(/\s+/g, '')
+export const unitPrefix = ({ prefix, maLoPrefix }: Partial<Unit>) => (prefix ?? maLoPrefix ?? '').trim().toUpperCase()
 
 /** Who had this name before: the weighbridge, and what it wrote in former months, tell teams apart by their names alone. */
 export const formerlyNamed = (name: string, others: readonly Partial<Unit>[]) =>
@@ -25,17 +25,17 @@ export function unitFault(
   const sameName = isRenamed ? others.find((other) => plain(other.ten_doi) === name) : undefined
   if (sameName) return `Đã có đơn vị tên ${named(sameName)} (mã ${sameName.idphongban!}).`
 
-  const prefix = prefixOf(unit)
-  if (!prefix || prefix === prefixOf(before ?? {})) return ''
+  const prefix = unitPrefix(unit)
+  if (!prefix || prefix === unitPrefix(before ?? {})) return ''
   if (!/^\p{L}[\p{L}\d]{0,5}$/u.test(prefix)) return 'Tiền tố mã lô: 1–6 chữ cái hoặc số, bắt đầu bằng chữ (vd VA).'
-  const same = others.find((other) => prefixOf(other) === prefix)
+  const same = others.find((other) => unitPrefix(other) === prefix)
   if (same) return `Tiền tố ${prefix} là của ${named(same)}.`
   // "V" would also find the lots of "VA".
   const near = others.find((other) => {
-    const taken = prefixOf(other)
+    const taken = unitPrefix(other)
     return !!taken && (taken.startsWith(prefix) || prefix.startsWith(taken))
   })
-  return near ? `Tiền tố ${prefix} dễ lẫn với ${prefixOf(near)} của ${named(near)}.` : ''
+  return near ? `Tiền tố ${prefix} dễ lẫn với ${unitPrefix(near)} của ${named(near)}.` : ''
 }
 
 /** The same for teams: harvest, plans and pay of its years are found by the code. */
@@ -48,7 +48,7 @@ export function takenUnitCode(unit: Partial<Unit>, former: Partial<Unit>): strin
  * Slips of a deleted point still bear its code, and would be those of whichever point got it next. The same point may come
  * back. In words; '' when nothing speaks against it.
  */
-export function takenCode(
+export function takenPointCode(
   point: Pick<ReceptionPoint, 'idbophan' | 'idphongban' | 'ten_to'>,
   former: Partial<ReceptionPoint>,
 ): string {

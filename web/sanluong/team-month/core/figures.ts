@@ -5,16 +5,16 @@ import type { ReturnedRubber, YearPlan } from '#records/plans'
 import type { InspectionEntry, SupervisionEntry } from '#records/supervision-entries'
 import type { TeamFigures, TeamOutput, WorkLine } from '#records/team-months'
 import type { Weighing } from '#records/weighings'
-import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
+import { lotKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import { teamsByUnit } from '#sanluong/core/unit-team'
 import { newestHandovers, vehicleTripKey } from '#sanluong/handovers/core/newest-handovers'
-import type { Coded } from '#sanluong/lots/core/place-on'
+import type { LotCodes } from '#sanluong/lots/core/place-on'
 import { numberIn } from '#sanluong/minutes/core/work-kinds'
-import { type HarvestDays, PURCHASES } from '#sanluong/yield/core/harvest-days'
+import { type HarvestDays, PURCHASES_UNIT } from '#sanluong/yield/core/harvest-days'
 import { weekdayNumber } from '#utils/dates'
 import { round, showNumber } from '#utils/numbers'
-import { fold } from '#utils/text'
-import { GRADES } from '#sanluong/team-month/constants'
+import { unaccented } from '#utils/text'
+import { TAPPER_GRADES } from '#sanluong/team-month/constants'
 
 export interface Team {
   idphongban?: string
@@ -24,7 +24,7 @@ export interface Team {
 
 function isUnitOf(team: string, teams: readonly Team[]) {
   const teamOf = teamsByUnit(teams)
-  return (name: string, day: string) => name !== PURCHASES && teamOf(name, day)?.idphongban === team
+  return (name: string, day: string) => name !== PURCHASES_UNIT && teamOf(name, day)?.idphongban === team
 }
 
 export function outputOf(days: HarvestDays, month: string, team: string, teams: readonly Team[]): TeamOutput {
@@ -83,9 +83,9 @@ function groups(minutes: readonly WorkMinutes[], field: string) {
   const found = new Map<string, [name: string, ct: WorkMinutes[]]>()
   for (const one of minutes) {
     const name = String(one.so?.[field] ?? '').trim() || 'Khác'
-    const group = found.get(fold(name))
+    const group = found.get(unaccented(name))
     if (group) group[1].push(one)
-    else found.set(fold(name), [name, [one]])
+    else found.set(unaccented(name), [name, [one]])
   }
   return [...found.values()].sort(([a], [b]) => (a < b ? -1 : 1))
 }
@@ -99,7 +99,7 @@ const GUARDS: Record<string, string> = {
   mangPhu: 'Màng phủ chén',
 }
 
-/** `keyNow`: the key of a lot by the code that it has today; minutes keep those of their days. */
+/** `currentLotKey`: the key of a lot by the code that it has today; minutes keep those of their days. */
 type Lines = (minutes: WorkMinutes[], keyNow: (key: string) => string) => DetailedLine[]
 const byKind: Partial<Record<WorkKind, Lines>> = {
   benh: (minutes) =>
@@ -162,9 +162,9 @@ const byKind: Partial<Record<WorkKind, Lines>> = {
 }
 
 /** Of the month's minutes of one team, in the order of the kinds. */
-export function workLines(minutes: readonly WorkMinutes[], lots: readonly Coded[] = []): DetailedLine[] {
+export function workLines(minutes: readonly WorkMinutes[], lots: readonly LotCodes[] = []): DetailedLine[] {
   const known = lotsByKey(lots)
-  const keyNow = (key: string) => _loKeyOf(known.get(key)?.idvc_danhmuc_lo) || key
+  const keyNow = (key: string) => lotKeyOf(known.get(key)?.idvc_danhmuc_lo) || key
   const inOrder = [...minutes].sort((a, b) => (a.ngay < b.ngay ? -1 : a.ngay > b.ngay ? 1 : 0))
   return Object.entries(byKind).flatMap(([kind, lines]) => {
     const own = inOrder.filter(({ loaiNV }) => loaiNV === kind)
@@ -184,7 +184,9 @@ export function gradesOf(entries: readonly InspectionEntry[]) {
     if (worker && (!known || when(entry) > when(known))) last.set(worker, entry)
   }
   const kept = [...last.values()]
-  const loai = Object.fromEntries(GRADES.map((grade) => [grade, kept.filter((one) => one.xepLoai === grade).length]))
+  const loai = Object.fromEntries(
+    TAPPER_GRADES.map((grade) => [grade, kept.filter((one) => one.xepLoai === grade).length]),
+  )
   return { tong: kept.length, loai }
 }
 
@@ -197,7 +199,7 @@ export interface MonthRecords {
   plan: Partial<YearPlan> | undefined
   minutes: readonly WorkMinutes[]
   /** The catalog. */
-  lots?: readonly Coded[]
+  lots?: readonly LotCodes[]
   entries: readonly SupervisionEntry[]
   trips: readonly Handover[]
   /** Of the points where a hand-over may have been corrected. */

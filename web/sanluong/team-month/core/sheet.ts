@@ -2,7 +2,7 @@
 import { merge } from '#utils/together/merge'
 import type { ExtraRow, Score, TeamEntries, TeamFigures } from '#records/team-months'
 import { showNumber } from '#utils/numbers'
-import { APPENDICES, GRADES, ITEMS } from '#sanluong/team-month/constants'
+import { APPENDICES, TAPPER_GRADES, FURTHER_ITEMS } from '#sanluong/team-month/constants'
 import { sameFigures } from './figures'
 
 export interface ReportRow {
@@ -28,7 +28,7 @@ const row = (nd: string, dvt: string, kl: number | null, more: Partial<ReportRow
   look: '',
   ...more,
 })
-const worst = GRADES[GRADES.length - 1]
+const worst = TAPPER_GRADES[TAPPER_GRADES.length - 1]
 const two = (value: number) => showNumber(value, 2)
 /** Counts without decimals; '' for no amount. */
 export const amountText = (value: number | null) => showNumber(value, Number.isInteger(value) ? 0 : 2)
@@ -59,12 +59,12 @@ export function reportRows({ sl, quiTra, cv, tn }: TeamFigures, entries: TeamEnt
     row('- Xác định TSC tại các điểm sản xuất', 'Mẫu', entries.cong.tsc, { o: 'tsc' }),
     ...entries.cvRieng.map(({ id, nd, dvt, kl, gc }) => row(`- ${nd}`, dvt, kl, { gc, o: `cvRieng.${id}` })),
     row('II. Công việc khác', '', null, { look: 'nhom' }),
-    ...ITEMS.map(({ k, n, dvt }, at) =>
+    ...FURTHER_ITEMS.map(({ k, n, dvt }, at) =>
       row(n, dvt, entries.iii[k] ?? null, { stt: at + 1, gc: entries.iiiGc[k] ?? '', o: `iii.${k}` }),
     ),
     row('Tay nghề - Kỹ thuật', '', null, { look: 'dam' }),
     row('Tổng CN:', 'CN', tn.tong, { stt: 5, ct: 'tn' }),
-    ...GRADES.filter((grade) => grade !== worst || tn.loai[grade]).map((grade) =>
+    ...TAPPER_GRADES.filter((grade) => grade !== worst || tn.loai[grade]).map((grade) =>
       row(`Loại ${grade}:`, 'CN', tn.loai[grade] ?? 0, { ct: 'tn' }),
     ),
   ]
@@ -126,7 +126,7 @@ function refused(name: string, value: number | null | undefined, most = MOST.oth
   return value < 0 ? [`"${name}" không được âm.`] : []
 }
 
-export function faultsOf({ kh, cong, cd, iii, slRieng, cvRieng }: TeamEntries): string[] {
+export function entryFaults({ kh, cong, cd, iii, slRieng, cvRieng }: TeamEntries): string[] {
   const score = (key: 'p3' | 'p4') =>
     APPENDICES[key].muc.flatMap(({ max }, at) => {
       const { diem = null } = cd[key][at] ?? {}
@@ -138,7 +138,7 @@ export function faultsOf({ kh, cong, cd, iii, slRieng, cvRieng }: TeamEntries): 
     ...refused('Công đổ mủ', cong.doMu, MOST.count),
     ...refused('Mẫu TSC', cong.tsc, MOST.count),
     ...refused('Kế hoạch năm', cd.khNam, MOST.year),
-    ...ITEMS.flatMap(({ k, n }) => refused(n, iii[k])),
+    ...FURTHER_ITEMS.flatMap(({ k, n }) => refused(n, iii[k])),
     ...[...slRieng, ...cvRieng].flatMap(({ nd, kl }) => [
       ...refused(nd || 'dòng thêm', kl),
       ...(kl !== null && !nd ? ['Dòng thêm có khối lượng nhưng thiếu nội dung.'] : []),
@@ -155,7 +155,7 @@ const WEEDING = /cỏ|phát dọn|vun gốc/iu
 const PRUNING = /tỉa|tạo tán|dây leo/iu
 
 /** Remarks for the three items of both appendices; '' : nothing to say. */
-export function remarks(figures: TeamFigures): Record<'p3' | 'p4', string[]> {
+export function remarksFor(figures: TeamFigures): Record<'p3' | 'p4', string[]> {
   const { tn, cv } = figures
   const share = (count: number) => `${showNumber(tn.tong ? (count / tn.tong) * 100 : 0, tn.tong ? 1 : 0)}%`
   const diseases = like(/^Phòng trị bệnh/u, figures)
@@ -164,7 +164,7 @@ export function remarks(figures: TeamFigures): Record<'p3' | 'p4', string[]> {
     const parts = like(pattern, figures).map(({ nd, kl, dvt }) => `${nd} ${two(kl)} ${dvt.toLowerCase()}`)
     return parts.length ? `${parts.join('; ')}.` : ''
   }
-  const graded = GRADES.flatMap((grade) =>
+  const graded = TAPPER_GRADES.flatMap((grade) =>
     tn.loai[grade] ? [`${grade.toLowerCase()}: ${tn.loai[grade]} chiếm ${share(tn.loai[grade])}`] : [],
   )
   const weeding = like(WEEDING, figures).map(({ nd }) => nd)
@@ -191,7 +191,7 @@ export function remarks(figures: TeamFigures): Record<'p3' | 'p4', string[]> {
 
 /** Remarks that nobody has written himself, and that the figures no longer bear out, or not yet: what would stand there. */
 export function suggestionsFor({ cd }: TeamEntries, figures: TeamFigures) {
-  const suggested = remarks(figures)
+  const suggested = remarksFor(figures)
   return (['p3', 'p4'] as const).flatMap((key) =>
     cd[key].flatMap(({ nx, goiY }, at) => {
       const text = suggested[key][at] ?? ''
@@ -224,14 +224,14 @@ const extra = (stored: readonly Partial<ExtraRow>[] | undefined): ExtraRow[] =>
   (stored ?? []).map(({ id, nd = '', dvt = '', kl = null, gc = '' }, at) => ({ id: id || `d${at}`, nd, dvt, kl, gc }))
 
 /** A stored sheet with all its fields, or an empty one. */
-export function entriesOf(stored: Partial<TeamEntries> = {}): TeamEntries {
+export function completeEntries(stored: Partial<TeamEntries> = {}): TeamEntries {
   const { kh, cong, iii, iiiGc, slRieng, cvRieng, cd, kyCd = '', kyTen = '' } = stored
   const text = (key: 'ngay' | 'tgs' | 'daiDien' | 'canCu' | 'danhGia' | 'tonTai' | 'kienNghi') => cd?.[key] ?? ''
   return {
     kh: { thang: kh?.thang ?? null },
     cong: { doMu: cong?.doMu ?? null, tsc: cong?.tsc ?? null },
-    iii: Object.fromEntries(ITEMS.map(({ k }) => [k, iii?.[k] ?? null])),
-    iiiGc: Object.fromEntries(ITEMS.map(({ k }) => [k, iiiGc?.[k] ?? ''])),
+    iii: Object.fromEntries(FURTHER_ITEMS.map(({ k }) => [k, iii?.[k] ?? null])),
+    iiiGc: Object.fromEntries(FURTHER_ITEMS.map(({ k }) => [k, iiiGc?.[k] ?? ''])),
     slRieng: extra(slRieng),
     cvRieng: extra(cvRieng),
     cd: {

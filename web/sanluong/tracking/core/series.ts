@@ -4,14 +4,14 @@ import type { YearPlan } from '#records/plans'
 import { teams, type TeamPrefix } from '#records/teams'
 import type { DayRow, Kilograms, LotRow, YieldTracking } from '#records/yield-tracking'
 import { teamOfUnit } from '#sanluong/core/unit-team'
-import { type HarvestDays, PURCHASES } from '#sanluong/yield/core/harvest-days'
+import { type HarvestDays, PURCHASES_UNIT } from '#sanluong/yield/core/harvest-days'
 import { readNumber, sum } from '#utils/numbers'
-import { TOO_EARLY } from '#sanluong/tracking/constants'
-import { daysOfYear, passed, runningSum, type Shares } from './season'
+import { TOO_EARLY_PERCENT } from '#sanluong/tracking/constants'
+import { daysOfYear, seasonPassed, runningSum, type MonthShares } from './season'
 
 /** The teams in the order of the workbook. */
 export const DOI = Object.keys(teams) as TeamPrefix[]
-export const COMPANY = 'Cty'
+export const COMPANY_CODE = 'Cty'
 export const THANG = Array.from({ length: 12 }, (_, at) => `T${at + 1}`)
 export const teamName = (code: string) => (Object.hasOwn(teams, code) ? teams[code as TeamPrefix] : code)
 
@@ -24,7 +24,7 @@ export interface Actuals {
 
 const named = DOI.map((code) => ({ code, ten_doi: teams[code] }))
 /** "NT Veloa" is VA. */
-export const codeOfUnit = (unit: string) => teamOfUnit(unit, named)?.code
+export const teamCodeOfUnit = (unit: string) => teamOfUnit(unit, named)?.code
 
 /** Accepted harvest by day and team. What is bought is not the company's own; units of no team count in the company. */
 export function actualsOf(nam: number, days: HarvestDays): Actuals {
@@ -33,20 +33,20 @@ export function actualsOf(nam: number, days: HarvestDays): Actuals {
   for (const [day, units] of Object.entries(days))
     for (const [unit, { t }] of Object.entries(units)) {
       const kg = Number(t) || 0
-      if (unit === PURCHASES || !kg) continue
-      if (!codes.has(unit)) codes.set(unit, codeOfUnit(unit))
+      if (unit === PURCHASES_UNIT || !kg) continue
+      if (!codes.has(unit)) codes.set(unit, teamCodeOfUnit(unit))
       const sums = (date[day] ??= {})
-      for (const column of [COMPANY, codes.get(unit)]) if (column) sums[column] = (sums[column] ?? 0) + kg
+      for (const column of [COMPANY_CODE, codes.get(unit)]) if (column) sums[column] = (sums[column] ?? 0) + kg
     }
   const last = Object.keys(date)
-    .filter((day) => date[day]![COMPANY]! > 0)
+    .filter((day) => date[day]![COMPANY_CODE]! > 0)
     .sort()
     .at(-1)
   return { nam, ngay: date, ngayCuoi: last ?? '' }
 }
 
 /** The year's plan in kg by column; the company's own is stored in tonnes, and goes before the teams' sum. */
-export function planOf(plan: Partial<YearPlan> | undefined, prefixOf: (team: string) => string): Kilograms {
+export function yearPlanKg(plan: Partial<YearPlan> | undefined, prefixOf: (team: string) => string): Kilograms {
   const kg: Kilograms = {}
   let all = 0
   for (const [team, { khNam }] of Object.entries(plan?.doi ?? {})) {
@@ -57,13 +57,13 @@ export function planOf(plan: Partial<YearPlan> | undefined, prefixOf: (team: str
     if (code) kg[code] = (kg[code] ?? 0) + planned
   }
   const group = Number(plan?.khTapDoan) || 0
-  if (group > 0) kg[COMPANY] = group * 1000
-  else if (all > 0) kg[COMPANY] = all
+  if (group > 0) kg[COMPANY_CODE] = group * 1000
+  else if (all > 0) kg[COMPANY_CODE] = all
   return kg
 }
 
-export type Level = 'cty' | 'doi' | 'to' | 'lo' | 'cn'
-export interface Series {
+export type UnitLevel = 'cty' | 'doi' | 'to' | 'lo' | 'cn'
+export interface YieldSeries {
   nhan: string[]
   /** Kg for each label. */
   thuc: number[]
@@ -87,7 +87,7 @@ export interface Sources {
   keyOf: (code: unknown) => string
 }
 
-const daily = (ten: string, nhan: string[], thuc: number[], kh: number): Series => ({
+const daily = (ten: string, nhan: string[], thuc: number[], kh: number): YieldSeries => ({
   nhan,
   thuc,
   donVi: 'ngày',
@@ -95,7 +95,7 @@ const daily = (ten: string, nhan: string[], thuc: number[], kh: number): Series 
   kh,
   ten,
 })
-const monthly = (ten: string, thuc: number[], tong = sum(thuc)): Series => ({
+const monthly = (ten: string, thuc: number[], tong = sum(thuc)): YieldSeries => ({
   nhan: THANG,
   thuc,
   donVi: 'tháng',
@@ -107,11 +107,11 @@ const months = (lots: readonly LotRow[], part: (lot: LotRow) => number = () => 1
   THANG.map((_, at) => sum(lots.map((lot) => (Number(lot.thang[at]) || 0) * part(lot))))
 
 /** Nothing where there are no figures for the unit. */
-export function seriesOf(sources: Sources, level: Level, unit: string): Series | undefined {
+export function seriesOf(sources: Sources, level: UnitLevel, unit: string): YieldSeries | undefined {
   const { nam, actuals, plan, record } = sources
   if (!actuals && !record) return undefined
   if (level === 'cty' || level === 'doi') {
-    const column = level === 'cty' ? COMPANY : unit
+    const column = level === 'cty' ? COMPANY_CODE : unit
     if (!column) return undefined
     const planned = plan?.[column] || record?.kh[column] || 0
     const name = level === 'cty' ? 'Toàn công ty' : `Đội ${teamName(column)}`
@@ -172,12 +172,16 @@ export interface Track {
 }
 
 /** Where a series should stand at each of its labels. `percents` is the standard there, `shares` that of the months. */
-export function trackOf({ nhan, thuc, donVi, kh, den }: Series, percents: readonly number[], shares: Shares): Track {
+export function trackOf(
+  { nhan, thuc, donVi, kh, den }: YieldSeries,
+  percents: readonly number[],
+  shares: MonthShares,
+): Track {
   const totals = runningSum(thuc)
   const last = thuc.reduce((latest, value, at) => (value > 0 ? at : latest), -1)
   const isKnown = !!den && Number(den.slice(5, 7)) > last
-  const reached = last < 0 ? 0 : isKnown ? passed(shares, den) : percents[last]!
-  const target = kh > 0 ? kh : reached >= TOO_EARLY ? (totals[last]! / reached) * 100 : 0
+  const reached = last < 0 ? 0 : isKnown ? seasonPassed(shares, den) : percents[last]!
+  const target = kh > 0 ? kh : reached >= TOO_EARLY_PERCENT ? (totals[last]! / reached) * 100 : 0
   const actual = THANG.map((_, at) =>
     donVi === 'tháng' ? thuc[at]! : sum(thuc.filter((_kg, day) => Number(nhan[day]!.slice(5, 7)) === at + 1)),
   )

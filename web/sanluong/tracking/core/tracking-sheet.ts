@@ -4,10 +4,10 @@ import type { AgeYield, DayRow, DayWeight, Kilograms, LotRow, YieldTracking } fr
 import { dayOf } from '#utils/dates'
 import { isFailed, readTable, type PlainSheet, type ReadSheet } from '#utils/papers/excel'
 import { readAmount, readNumber, round, sum } from '#utils/numbers'
-import { fold } from '#utils/text'
-import { TOO_EARLY } from '#sanluong/tracking/constants'
-import { monthShares, passed } from './season'
-import { codeOfUnit, COMPANY, DOI, THANG } from './series'
+import { unaccented } from '#utils/text'
+import { TOO_EARLY_PERCENT } from '#sanluong/tracking/constants'
+import { monthShares, seasonPassed } from './season'
+import { teamCodeOfUnit, COMPANY_CODE, DOI, THANG } from './series'
 
 export interface ParsedTracking extends YieldTracking {
   stat: { soNgay: number; soLo: number; khopLo: number; khCty: number; thCty: number }
@@ -17,16 +17,16 @@ export interface ParsedTracking extends YieldTracking {
   boQua: number
 }
 
-const COLUMNS = [COMPANY, ...DOI] as const
+const COLUMNS = [COMPANY_CODE, ...DOI] as const
 
 /** A spreadsheet's serial day, or the day in a text; '' for none. */
-export function _ngay(cell: unknown) {
+export function dayInCell(cell: unknown) {
   if (typeof cell !== 'number') return /\d{4}-\d\d-\d\d/.exec(String(cell ?? ''))?.[0] ?? dayOf(String(cell ?? ''))
   if (cell <= 20_000 || cell >= 80_000) return ''
   return new Date(Date.UTC(1899, 11, 30 + Math.floor(cell))).toISOString().slice(0, 10)
 }
 /** "1 234,5" is 1234.5; null for what is no number. */
-export function _so(cell: unknown) {
+export function numberInCell(cell: unknown) {
   if (typeof cell === 'number') return Number.isFinite(cell) ? cell : null
   const text = String(cell ?? '').replace(/\s/g, '')
   return (
@@ -35,7 +35,7 @@ export function _so(cell: unknown) {
 }
 /** An empty cell is no figure; "2O,5" is none either, and would be missing from what is reckoned with it. */
 function measured(cell: unknown, where: string) {
-  const number = _so(cell)
+  const number = numberInCell(cell)
   if (number === null && (/\d/.test(textOf(cell)) || isFailed(cell)))
     throw new Error(`${where}: không đọc được số "${textOf(cell)}".`)
   return number
@@ -51,7 +51,7 @@ function kg(cell: unknown, where: string) {
 const textOf = (cell: unknown) => String(cell ?? '').trim()
 
 function sheetOf(sheets: readonly ReadSheet[], name: string) {
-  return sheets.find((sheet) => fold(sheet.name) === fold(name))?.rows
+  return sheets.find((sheet) => unaccented(sheet.name) === unaccented(name))?.rows
 }
 
 const monthNames = Object.fromEntries(
@@ -61,8 +61,8 @@ const monthNames = Object.fromEntries(
 /** Rows of one name and its value above or beside a table. */
 function valueOf(rows: readonly unknown[][], label: string) {
   for (const row of rows) {
-    const at = row.findIndex((cell) => fold(cell) === fold(label))
-    if (at >= 0) return _so(row[at + 1])
+    const at = row.findIndex((cell) => unaccented(cell) === unaccented(label))
+    if (at >= 0) return numberInCell(row[at + 1])
   }
   return null
 }
@@ -71,7 +71,7 @@ function readDays(rows: readonly unknown[][]) {
   const names = { d: ['Ngày'], ...Object.fromEntries(COLUMNS.map((column) => [column, [column]])) }
   const columns: Record<string, readonly string[]> = {
     ...names,
-    [COMPANY]: [COMPANY, 'Toàn công ty', 'Công ty', 'Toàn Cty'],
+    [COMPANY_CODE]: [COMPANY_CODE, 'Toàn công ty', 'Công ty', 'Toàn Cty'],
   }
   const table = readTable(rows, columns, ['d'])
   if (!table || !DOI.some((code) => table.columns[code] !== undefined))
@@ -80,7 +80,7 @@ function readDays(rows: readonly unknown[][]) {
   // Days to come may look up what is not there yet.
   const isWeighed = table.records.map((record) => DOI.some((code) => Number(record[code]) > 0))
   for (const [at, record] of table.records.entries()) {
-    const d = _ngay(record.d)
+    const d = dayInCell(record.d)
     const where = `Sheet "Ngày", dòng ${record.line}`
     // Sums of a month or a week are no days; "12/25/2026" is a day that would be missing.
     if (!d && (/\d[-/.]\d+[-/.]\d/.test(textOf(record.d)) || isFailed(record.d)))
@@ -90,7 +90,7 @@ function readDays(rows: readonly unknown[][]) {
     const weight = (column: string) =>
       at > isWeighed.lastIndexOf(true) && isFailed(record[column]) ? 0 : kg(record[column], where)
     const row: DayRow = { d, ...Object.fromEntries(DOI.map((code) => [code, weight(code)])) }
-    row[COMPANY] = weight(COMPANY) || sum(DOI.map((code) => Number(row[code])))
+    row[COMPANY_CODE] = weight(COMPANY_CODE) || sum(DOI.map((code) => Number(row[code])))
     days.set(d, row)
   }
   const all = [...days.values()].sort((a, b) => (a.d < b.d ? -1 : 1))
@@ -101,13 +101,14 @@ function readDays(rows: readonly unknown[][]) {
 
 /** A code, or the name that the office writes. */
 const columnOf = (unit: unknown) =>
-  COLUMNS.find((one) => fold(one) === fold(unit)) ??
-  (/^(toan )?(cong ty|cty)$/.test(fold(unit)) ? COMPANY : codeOfUnit(textOf(unit)))
+  COLUMNS.find((one) => unaccented(one) === unaccented(unit)) ??
+  (/^(toan )?(cong ty|cty)$/.test(unaccented(unit)) ? COMPANY_CODE : teamCodeOfUnit(textOf(unit)))
 
 function readPlans(rows: readonly unknown[][]) {
   const [kh, uoc]: [Kilograms, Kilograms] = [{}, {}]
   const plans = readTable(rows, { donVi: ['Đơn vị'], kh: ['Kế hoạch năm'], uoc: ['Ước cả năm'] }, ['donVi', 'kh'])
-  const unitOf = (column: number | undefined) => (/\(tan\b/.test(fold(rows[plans!.heading]![column ?? -1])) ? 1000 : 1) // "(tấn)" stands in the heading
+  const unitOf = (column: number | undefined) =>
+    /\(tan\b/.test(unaccented(rows[plans!.heading]![column ?? -1])) ? 1000 : 1 // "(tấn)" stands in the heading
   for (const { line, donVi, ...cells } of plans?.records ?? []) {
     const column = columnOf(donVi)
     if (!column) continue
@@ -126,7 +127,7 @@ function readPlans(rows: readonly unknown[][]) {
   ])
   for (const record of shares?.records ?? []) {
     const year = Number(/\b20\d\d\b/.exec(textOf(record.nam))?.[0])
-    const months = THANG.map((name) => _so(record[name]) ?? 0)
+    const months = THANG.map((name) => numberInCell(record[name]) ?? 0)
     if (!year || !sum(months)) continue
     const whole = sum(months) < 2 ? 100 : 1 // cells formatted as percentages hold parts of one
     mua[year] = Object.fromEntries(months.map((share, at) => [at + 1, round(share * whole, 4)]))
@@ -159,9 +160,9 @@ function readLots(rows: readonly unknown[][], keyOf: (code: unknown) => string) 
       skipped++
       continue
     }
-    const doi = DOI.find((code) => fold(code) === fold(record.doi)) ?? prefix
+    const doi = DOI.find((code) => unaccented(code) === unaccented(record.doi)) ?? prefix
     const where = `Sheet "SL lô", dòng ${record.line}`
-    const place = `${lotKey}|${fold(record.to)}`
+    const place = `${lotKey}|${unaccented(record.to)}`
     if (seen.has(place)) throw new Error(`${where}: lô ${ma} có hai dòng.`)
     seen.add(place)
     lo.push({
@@ -188,7 +189,7 @@ export function curveOf(lots: readonly LotRow[], part: number): AgeYield[] {
     sums.kg += sum(thang)
     sums.ha += dienTich
   }
-  if (part * 100 < TOO_EARLY) return []
+  if (part * 100 < TOO_EARLY_PERCENT) return []
   return [...ages]
     .sort(([a], [b]) => a - b)
     .map(([tuoi, { kg: all, ha }]) => ({ tuoi, nsNam: round(all / ha / part, 1) }))
@@ -198,13 +199,13 @@ function readModel(rows: readonly unknown[][] | undefined) {
   const table = rows && readTable(rows, { d: ['Ngày'], v: ['HS_ln'] })
   if (!table) return { hsLn: null, mhThamSo: {} }
   const hsLn = table.records.flatMap(({ d, v }): DayWeight[] => {
-    const day = _ngay(d)
-    const weight = _so(v)
+    const day = dayInCell(d)
+    const weight = numberInCell(v)
     return day && weight !== null ? [{ d: day, v: weight }] : []
   })
   // Above the table stand the parameters, a name and its number in each row.
   const parameters = rows.slice(0, table.heading).flatMap(([name, value]): [string, number][] => {
-    const number = _so(value)
+    const number = numberInCell(value)
     return textOf(name) && number !== null ? [[textOf(name), number]] : []
   })
   return { hsLn: hsLn.length ? hsLn : null, mhThamSo: Object.fromEntries(parameters) }
@@ -223,11 +224,11 @@ export function readTracking(
   }) as [unknown[][], unknown[][], unknown[][]]
   const dates = readDays(days)
   const nam = Number(dates[0]?.d.slice(0, 4)) || 0
-  const lastDay = dates.reduce((last, row) => (Number(row[COMPANY]) > 0 ? row.d : last), '')
+  const lastDay = dates.reduce((last, row) => (Number(row[COMPANY_CODE]) > 0 ? row.d : last), '')
   const { kh, uoc, mua } = readPlans(plans)
   const { lo, skipped } = readLots(lots, keyOf)
   const hsNam = valueOf(days, 'Hệ số năm')
-  const part = hsNam ?? (lastDay ? passed(monthShares(mua, nam, 'kh'), lastDay) / 100 : 0)
+  const part = hsNam ?? (lastDay ? seasonPassed(monthShares(mua, nam, 'kh'), lastDay) / 100 : 0)
   return {
     nam,
     ngayCuoi: lastDay,
@@ -243,8 +244,8 @@ export function readTracking(
       soNgay: dates.length,
       soLo: lo.length,
       khopLo: lo.filter(({ loKey }) => known.has(loKey)).length,
-      khCty: kh[COMPANY] ?? 0,
-      thCty: sum(dates.map((row) => Number(row[COMPANY]))),
+      khCty: kh[COMPANY_CODE] ?? 0,
+      thCty: sum(dates.map((row) => Number(row[COMPANY_CODE]))),
     },
     lechMa: [...new Map(lo.map(({ loKey, ma }) => [loKey, ma]))].flatMap(([key, code]) =>
       known.has(key) ? [] : [code],

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
-import { kilometres, type Playback, step } from './playback'
+import { routeKilometres, type Playback, stepPlayback } from './playback'
 
 const points = (...minutes: (number | undefined)[]) =>
   minutes.map((minute) => ({ lat: 11, lng: 106, t: minute === undefined ? undefined : 1e12 + minute * 60_000 }))
 /** Where it stands after each step. */
 const steps = (play: Playback, count: number, speed = 60) =>
   Array.from({ length: count }, () => {
-    const goesOn = step(play, speed)
+    const goesOn = stepPlayback(play, speed)
     return goesOn ? play.at : `${play.at} end`
   })
 
@@ -18,5 +18,5 @@ test('a minute plays in a second, a pause takes its time, and a new speed counts
 
 test('points without a time follow each other, and the clock goes on behind them', () => {
   expect(steps({ points: points(undefined, undefined, 5, 5.1, 6), at: 0 }, 4)).toEqual([1, 2, 3, 3])
-  expect(kilometres(points(1))).toBe(0)
+  expect(routeKilometres(points(1))).toBe(0)
 })

@@ -6,7 +6,7 @@ import type { HarvestRecord } from '#records/harvest'
 import { teams as teamNames } from '#records/teams'
 import type { Unit } from '#records/units'
 import { monthOf } from '#utils/dates'
-import { compareText, fold } from '#utils/text'
+import { compareText, unaccented } from '#utils/text'
 import { LT_DONG } from '#sanluong/core/constants'
 import { teamOfUnit, teamsByUnit } from '#sanluong/core/unit-team'
 import { readWexVehicle, vehicleKey } from './wex-vehicle'
@@ -86,7 +86,7 @@ function keyOf(unit: string, team?: Pick<Unit, 'ten_doi'>) {
     .trim()
     .replace(/\s+/g, ' ')
     .replace(/(^|\s)(\S)/g, (_, before: string, letter: string) => before + letter.toUpperCase())
-  const at = ORDER.findIndex((key) => fold(name).includes(fold(key)))
+  const at = ORDER.findIndex((key) => unaccented(name).includes(unaccented(key)))
   return at < 0
     ? { key: name || 'KHAC', name: name || '(không rõ đội)', idx: LAST }
     : { key: ORDER[at]!, name, idx: at }
@@ -95,7 +95,7 @@ function keyOf(unit: string, team?: Pick<Unit, 'ten_doi'>) {
 // ---- the summary
 
 /** Fresh kg. */
-export interface Carried {
+export interface CarriedKg {
   /** Field latex: to A1, to A2, of area A01 in no tank, and received in area A02. */
   bMn: number
   lMn: number
@@ -105,13 +105,13 @@ export interface Carried {
   bMt: number
   pMt: number
 }
-const nothing = (): Carried => ({ bMn: 0, lMn: 0, uMn: 0, pMn: 0, bMt: 0, pMt: 0 })
-export function addUp(all: Iterable<Carried>) {
+const nothing = (): CarriedKg => ({ bMn: 0, lMn: 0, uMn: 0, pMn: 0, bMt: 0, pMt: 0 })
+export function addUpKg(all: Iterable<CarriedKg>) {
   const sum = nothing()
   for (const one of all) add(sum, one)
   return sum
 }
-function add(sum: Carried, { bMn, lMn, uMn, pMn, bMt, pMt }: Carried) {
+function add(sum: CarriedKg, { bMn, lMn, uMn, pMn, bMt, pMt }: CarriedKg) {
   sum.bMn += bMn
   sum.lMn += lMn
   sum.uMn += uMn
@@ -120,11 +120,11 @@ function add(sum: Carried, { bMn, lMn, uMn, pMn, bMt, pMt }: Carried) {
   sum.pMt += pMt
 }
 
-export interface VehicleDay extends Carried {
+export interface VehicleDay extends CarriedKg {
   ngay: string
   tickets: string[]
 }
-export interface Vehicle extends Carried {
+export interface Vehicle extends CarriedKg {
   plate: string
   days: VehicleDay[]
 }
@@ -204,7 +204,7 @@ export function transportSummary(
     noPlate: lines.filter(({ plate }) => !plate).length,
     noArea: lines.filter(({ dvcs }) => !dvcs).length,
     unallocated,
-    hasUnallocated: addUp(all.flatMap(({ byPlate }) => [...byPlate.values()])).uMn > SOME,
+    hasUnallocated: addUpKg(all.flatMap(({ byPlate }) => [...byPlate.values()])).uMn > SOME,
     counts: { lines: lines.length, a1: a1.length, a2: a2.length, intakeDays: intakeDays.size },
   }
 }
@@ -242,7 +242,7 @@ function attach(lines: Attached[], a1: TankAllocation[], a2: TankAllocation[]) {
   return lost
 }
 
-function split({ ngay, dvcs, mn, mt, bl, l2 }: Attached, intakeDays: Set<string>, closed: string): Carried {
+function split({ ngay, dvcs, mn, mt, bl, l2 }: Attached, intakeDays: Set<string>, closed: string): CarriedKg {
   if (dvcs === 'A02') return { ...nothing(), pMn: mn, pMt: mt }
   if (closed && ngay >= closed) return { ...nothing(), bMn: mn, bMt: mt }
   const bMn = Math.min(bl, mn)

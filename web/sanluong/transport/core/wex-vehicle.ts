@@ -42,4 +42,4 @@ export function readWexVehicle(text: unknown): WexVehicle {
 /** By which trucks and hand-overs compare: "25A2" is the second trip of vehicle 25A, however it was written. */
 export const vehicleKey = (plate: unknown) => normCode(plate).replace(/^(\d+[AT])\d{1,2}$/, '$1')
 
-export const vehicleOf = ({ soXe, vehicleNo }: HarvestRecord) => readWexVehicle(soXe || vehicleNo)
+export const vehicleOfHarvest = ({ soXe, vehicleNo }: HarvestRecord) => readWexVehicle(soXe || vehicleNo)

@@ -1,5 +1,5 @@
 // What a check in the field concludes.
-export interface Result {
+export interface VisitResult {
   n: string
   c: string
   i: string
@@ -7,11 +7,11 @@ export interface Result {
   look: string
 }
 
-export const RESULTS: Record<string, Result> = {
+export const VISIT_RESULTS: Record<string, VisitResult> = {
   dat: { n: 'Đạt', c: '#15803d', i: '✅', look: 'k-st ok' },
   nhacnho: { n: 'Nhắc nhở', c: '#b45309', i: '⚠️', look: 'k-st warn' },
   viham: { n: 'Vi phạm', c: '#dc2626', i: '⛔', look: 'k-st bad' },
 }
-export const isResult = (key: string | undefined): key is string => !!key && Object.hasOwn(RESULTS, key)
+export const isVisitResult = (key: string | undefined): key is string => !!key && Object.hasOwn(VISIT_RESULTS, key)
 /** A key that nobody knows counts as "dat". */
-export const resultOf = (key: string | undefined) => RESULTS[isResult(key) ? key : 'dat']!
+export const resultOf = (key: string | undefined) => VISIT_RESULTS[isVisitResult(key) ? key : 'dat']!

@@ -2,10 +2,10 @@
 import type { Weighing } from '#records/weighings'
 
 /** Ordinary latex is "thuong". */
-export const _wgNguon = ({ nguon }: Pick<Weighing, 'nguon'>) => nguon || 'thuong'
+export const latexSourceOf = ({ nguon }: Pick<Weighing, 'nguon'>) => nguon || 'thuong'
 
 /** What a point rinsed out of its buckets belongs to no worker. */
-export const laTrangThung = (weighing: Pick<Weighing, 'nguon'>) => _wgNguon(weighing) === 'trangthung'
+export const laTrangThung = (weighing: Pick<Weighing, 'nguon'>) => latexSourceOf(weighing) === 'trangthung'
 
 /** A source without a label is shown by its key. */
 export const NGUON_LABEL: Record<string, string> = {

@@ -4,9 +4,9 @@ import type { WorkerDay } from '#records/yield-tables'
 import type { StoredDate } from '#records/values'
 import { round } from '#utils/numbers'
 import { compareText } from '#utils/text'
-import { _wgNguon } from './latex-sources'
+import { latexSourceOf } from './latex-sources'
 import { workerPanelKey } from '#sanluong/yield/core/yield-allocate'
-import { kgOf, noKg, tscOf, sumKinds, type ByKind, type FieldRules } from '#sanluong/yield/core/yield-factors'
+import { kgOf, zeroKg, measuredTsc, sumKinds, type KgByKind, type FieldRules } from '#sanluong/yield/core/yield-factors'
 
 /** Lot and tapping session of a panel. */
 export type PanelPlace = (panel: string) => { lo: string; phien: string }
@@ -25,18 +25,18 @@ export interface ExpectedLine {
   /** Counted on the panel of an earlier session. */
   isTap: boolean
   /** Fresh kg. */
-  kg: ByKind
+  kg: KgByKind
   tsc: number
   /** In percent; 0 where it is not known. */
-  drc: ByKind
+  drc: KgByKind
   /** Dry kg, of each kind and in all. */
-  dry: ByKind
+  dry: KgByKind
   qk: number
   time: StoredDate
 }
 
 /** Mixed rubber handed in alone comes from the panel of its session, unless it was tapped the same day. */
-const isMixed = (weighing: Weighing, kg: ByKind) =>
+const isMixed = (weighing: Weighing, kg: KgByKind) =>
   (kg.chen > 0 || kg.dong > 0) &&
   !kg.nuoc &&
   !kg.day &&
@@ -44,7 +44,7 @@ const isMixed = (weighing: Weighing, kg: ByKind) =>
   !Number(weighing.mu_tap_trong_ngay ?? 0)
 
 export function expectedLine(weighing: Weighing, rules: FieldRules, placeOf: PanelPlace): ExpectedLine {
-  const kg = noKg()
+  const kg = zeroKg()
   for (const kind of LOAI) kg[kind] = kgOf(weighing[kind])
   const isTap = isMixed(weighing, kg)
   const pc = (isTap ? weighing.idvc_phancao_tap : weighing.idvc_phancao) ?? ''
@@ -57,7 +57,7 @@ export function expectedLine(weighing: Weighing, rules: FieldRules, placeOf: Pan
   return {
     idnhanvien: weighing.idnhanvien ?? '',
     ten: weighing.ten_nvns ?? '',
-    nguon: _wgNguon(weighing),
+    nguon: latexSourceOf(weighing),
     doiId: team ?? '',
     toId: weighing.idbophan ?? '',
     lo: isTap ? place.lo || named : named || place.lo,
@@ -67,7 +67,12 @@ export function expectedLine(weighing: Weighing, rules: FieldRules, placeOf: Pan
     isTap,
     kg,
     tsc,
-    drc: { nuoc: round(tscOf(weighing) * rules.tsc, 2), chen: drcOf('chen'), dong: drcOf('dong'), day: drcOf('day') },
+    drc: {
+      nuoc: round(measuredTsc(weighing) * rules.tsc, 2),
+      chen: drcOf('chen'),
+      dong: drcOf('dong'),
+      day: drcOf('day'),
+    },
     dry,
     qk: sumKinds(dry),
     time: weighing.updatedAt || weighing.createdAt,

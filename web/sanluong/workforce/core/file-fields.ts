@@ -36,7 +36,7 @@ export const HOSO_FIELDS: readonly FileField[] = [
   ['noi dang ky kham', 'noiKhamBHYT'],
 ]
 
-export const _HOSO_LABEL: Record<string, string> = {
+export const FILE_LABELS: Record<string, string> = {
   maNV: 'Mã NV',
   hoTen: 'Họ và tên',
   gioiTinh: 'Giới tính',
@@ -69,13 +69,13 @@ export const _HOSO_LABEL: Record<string, string> = {
 }
 
 const personal = new Set<string>(PII_KEYS)
-export const isPersonal = (key: string) => personal.has(key)
+export const isPersonalField = (key: string) => personal.has(key)
 /** What no file may hold outside its private part. */
 export const NEVER_IN_FILE: readonly string[] = [...PII_KEYS, ...SENSITIVE_KEYS]
 
 /** The record without its personal data, and these alone. */
-export function _splitPii<Value>(record: Record<string, Value>) {
+export function splitPersonalData<Value>(record: Record<string, Value>) {
   const parts = (wanted: boolean) =>
-    Object.fromEntries(Object.entries(record).filter(([key]) => isPersonal(key) === wanted))
+    Object.fromEntries(Object.entries(record).filter(([key]) => isPersonalField(key) === wanted))
   return { base: parts(false), pii: parts(true) }
 }

@@ -2,9 +2,9 @@
 import type { HrUnit } from '#records/personnel-files'
 import type { Worker } from '#records/workers'
 import { headingTexts, isFailed, isHeadAgain, isTotal, maybeDay } from '#utils/papers/excel'
-import { codeKey, fold } from '#utils/text'
-import { _HOSO_LABEL, HOSO_FIELDS } from './file-fields'
-import { _xlSerialToDate, doubtfulDays, nameReader, sexReader } from './worker-sheet'
+import { codeKey, unaccented } from '#utils/text'
+import { FILE_LABELS, HOSO_FIELDS } from './file-fields'
+import { dayOfCell, doubtfulDays, nameReader, sexReader } from './worker-sheet'
 
 type Rows = readonly (readonly unknown[])[]
 const textOf = (cell: unknown) => String(cell ?? '').trim()
@@ -39,9 +39,9 @@ function numberText(cell: unknown, key: string) {
  * Nothing when no column holds the code. `notes` gets what could not be read, by row: such a field is not in the record, so
  * that what is stored stays.
  */
-export function readFiles(rows: Rows, notes: string[] = []): FileRecord[] | undefined {
+export function readFileRecords(rows: Rows, notes: string[] = []): FileRecord[] | undefined {
   const isCode = (head: string) => ['ma nv', ...alsoCalled.maNV!].some((name) => head.startsWith(name))
-  const at = rows.slice(0, 40).findIndex((row) => row.map(fold).some(isCode))
+  const at = rows.slice(0, 40).findIndex((row) => row.map(unaccented).some(isCode))
   if (at < 0) return undefined
   const { heads, first } = headingTexts(rows, at)
   const taken = new Set<number>()
@@ -83,13 +83,13 @@ export function readFiles(rows: Rows, notes: string[] = []): FileRecord[] | unde
     const unread: string[] = []
     for (const { key, column, isDay } of columns) {
       const text = key === 'hoTen' ? nameOf!(row) : numberText(row[column], key)
-      const value = isDay ? _xlSerialToDate(row[column]) : text
-      if (isFailed(row[column])) unread.push(`Dòng ${line}: ${_HOSO_LABEL[key]} "${text}" không đọc được, giữ nguyên`)
+      const value = isDay ? dayOfCell(row[column]) : text
+      if (isFailed(row[column])) unread.push(`Dòng ${line}: ${FILE_LABELS[key]} "${text}" không đọc được, giữ nguyên`)
       else if (isDay && text && !value)
-        unread.push(`Dòng ${line}: ${_HOSO_LABEL[key]} "${text}" không phải ngày, giữ nguyên`)
+        unread.push(`Dòng ${line}: ${FILE_LABELS[key]} "${text}" không phải ngày, giữ nguyên`)
       // Of longer numbers a table program has dropped the last figures.
       else if (typeof row[column] === 'number' && row[column] > 1e15)
-        unread.push(`Dòng ${line}: ${_HOSO_LABEL[key]} ghi dạng số nên Excel đã làm tròn, giữ nguyên`)
+        unread.push(`Dòng ${line}: ${FILE_LABELS[key]} ghi dạng số nên Excel đã làm tròn, giữ nguyên`)
       else record[key] = value
     }
     if (sex) record.gioiTinh = sex
@@ -105,7 +105,7 @@ export function readFiles(rows: Rows, notes: string[] = []): FileRecord[] | unde
       delete record.hoTen
     }
     const before = lines.get(codeKey(maNV))
-    if (before && fold(before.name) !== fold(hoTen))
+    if (before && unaccented(before.name) !== unaccented(hoTen))
       throw new Error(`Dòng ${before.line} và ${line}: hai người cùng mã ${maNV}. Sửa trong file rồi nhập lại.`)
     if (before) notes.push(`Dòng ${before.line} và ${line}: cùng mã ${maNV}, lấy dòng sau`)
     lines.set(codeKey(maNV), { line, name: hoTen })
@@ -115,7 +115,7 @@ export function readFiles(rows: Rows, notes: string[] = []): FileRecord[] | unde
     if (isDay)
       notes.push(
         ...doubtfulDays(
-          _HOSO_LABEL[key]!,
+          FILE_LABELS[key]!,
           rows.slice(first).map((row) => row[column]),
         ),
       )
@@ -160,7 +160,7 @@ export function newsIn(record: FileRecord, file: object | undefined, worker: Wor
 }
 
 /** What the register of workers takes over from a file. */
-export function inRegister(record: FileRecord): Partial<Worker> {
+export function registerFieldsOf(record: FileRecord): Partial<Worker> {
   const { hoTen, ngayChinhThuc, tvTu, ngayNghi, chucVu } = record
   const begins = ngayChinhThuc || tvTu || (ngayChinhThuc === undefined ? undefined : '')
   const known = { ten_nhanvien: hoTen, ngay_vao_lam: begins, ngay_nghi_viec: ngayNghi, chuc_vu: chucVu }
@@ -176,7 +176,7 @@ export type Catalog = keyof typeof unitHeadings
 /** Departments or sections; nothing when codes or names have no column. */
 export function readUnits(rows: Rows, catalog: Catalog, updatedAt: string, notes: string[] = []): HrUnit[] | undefined {
   // Above the table may stand the company and a title.
-  const named = (row: readonly unknown[], word: string) => row.findIndex((cell) => fold(cell).includes(word))
+  const named = (row: readonly unknown[], word: string) => row.findIndex((cell) => unaccented(cell).includes(word))
   // A list of people has such columns, too: each of them would become a department.
   const isHeading = (row: readonly unknown[]) =>
     named(row, 'ma') >= 0 && named(row, 'ten') >= 0 && named(row, 'ho va ten') < 0 && named(row, 'ma nv') < 0

@@ -5,7 +5,7 @@ import { roleOf } from '#records/personnel'
 export type Grants = Record<string, HrGrant>
 
 /** The grants by account; an entry goes before the older list, whose people have everything. */
-export function grantsOf(access: HrAccess | null | undefined): Grants {
+export function grantsByAccount(access: HrAccess | null | undefined): Grants {
   const { grants, uids } = access ?? {}
   const all: Grants = {}
   for (const uid of Array.isArray(uids) ? uids : []) all[uid] = { scope: '*', pii: true }
@@ -36,5 +36,5 @@ export function grantOf(person: Person, uid: string, grants: Grants): HrGrant | 
 }
 
 /** Whoever belongs to no unit is outside every list. */
-export const covers = (grant: HrGrant | undefined, unit: string | null | undefined) =>
+export const grantCovers = (grant: HrGrant | undefined, unit: string | null | undefined) =>
   !!grant && (grant.scope === '*' || (!!unit && grant.scope.includes(unit)))

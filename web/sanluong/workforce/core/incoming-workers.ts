@@ -1,5 +1,5 @@
 // People of a workbook beside those of the register: who works here already, and whose days cannot be.
-import { hasLeft, type Worker, WORKER_DAYS } from '#records/workers'
+import { hasLeft, type Worker, WORKER_DAYS_HELD } from '#records/workers'
 import { faultsOf } from '#utils/documents/declared'
 import { plainCode } from '#utils/text'
 import type { ImportRow } from './worker-sheet'
@@ -39,7 +39,7 @@ const daysOf = (workers: readonly Incoming[], doubts: boolean) =>
     const changes = Object.fromEntries(
       Object.entries(now).filter(([key, value]) => value !== (known as Record<string, unknown> | undefined)?.[key]),
     )
-    return faultsOf(WORKER_DAYS, changes, undefined, { ...known, ...now })
+    return faultsOf(WORKER_DAYS_HELD, changes, undefined, { ...known, ...now })
       .filter(({ unlikely }) => !!unlikely === doubts)
       .map(({ text }) => `${now.ten_nhanvien || now.idnhanvien || '?'}: ${text}`)
   })
@@ -49,14 +49,14 @@ export const impossibleDays = (workers: readonly Incoming[]) => notStored(daysOf
 /** What hardly can be, to be asked about once. */
 export function unlikelyDays(workers: readonly Incoming[]): string[] {
   const doubts = daysOf(workers, true)
-  return doubts.length ? [someOf(doubts)] : []
+  return doubts.length ? [firstLines(doubts)] : []
 }
 
 /** Lines for a person to read, the first eight of them. */
-export const someOf = (lines: readonly string[]) =>
+export const firstLines = (lines: readonly string[]) =>
   lines.slice(0, 8).join('\n') + (lines.length > 8 ? `\n… và ${lines.length - 8} chỗ nữa` : '')
 
 function notStored(faults: readonly string[]): string {
   if (!faults.length) return ''
-  return `Chưa ghi gì. Sửa trong file rồi nhập lại:\n${someOf(faults)}`
+  return `Chưa ghi gì. Sửa trong file rồi nhập lại:\n${firstLines(faults)}`
 }

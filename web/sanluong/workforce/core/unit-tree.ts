@@ -2,10 +2,10 @@
 import type { ReceptionPoint, Unit } from '#records/units'
 import { hasLeft, type Worker } from '#records/workers'
 import { today } from '#utils/dates'
-import { compareText, fold } from '#utils/text'
+import { compareText, unaccented } from '#utils/text'
 
 /** Chosen in a filter: workers without a unit, or without a reception point. */
-export const NONE = '__none__'
+export const UNASSIGNED = '__none__'
 export const NO_POINT = '(Chưa có điểm tiếp nhận)'
 export const NO_UNIT = '(Chưa phân đội)'
 const separator = '||'
@@ -17,12 +17,12 @@ export interface FilePlace {
 }
 
 /** Which workers are looked at: archived ones in the trash, else the others, with or without those who left. */
-export interface Looking {
+export interface RegisterScope {
   trash: boolean
   hideNghi: boolean
 }
 
-export const isLookedAt = (worker: Worker, { trash, hideNghi }: Looking) =>
+export const isListed = (worker: Worker, { trash, hideNghi }: RegisterScope) =>
   trash ? !!worker.la_archived : !worker.la_archived && !(hideNghi && hasLeft(worker, today()))
 
 const counter = () => {
@@ -30,15 +30,15 @@ const counter = () => {
   return { counts, add: (key: string) => void (counts[key] = (counts[key] ?? 0) + 1) }
 }
 
-export function countWorkers(workers: readonly Worker[], looking: Looking, place: FilePlace) {
+export function countWorkers(workers: readonly Worker[], looking: RegisterScope, place: FilePlace) {
   const [byDoi, byTo, noTo, vTo] = [counter(), counter(), counter(), counter()]
   const [vDoi, vDoiTo, vDoiNoTo, names] = [counter(), counter(), counter(), counter()]
   let total = 0
   let noDoi = 0
   for (const worker of workers) {
-    if (!isLookedAt(worker, looking)) continue
+    if (!isListed(worker, looking)) continue
     total++
-    const name = fold(worker.ten_nhanvien)
+    const name = unaccented(worker.ten_nhanvien)
     if (name) names.add(name)
     const { idphongban: unit, idbophan: point } = worker
     if (unit) {
@@ -163,8 +163,8 @@ export function unitNodes(counts: Counts, { units, points, pointName }: Units): 
 
 // ---- the list
 
-export interface RegisterFilter extends Looking {
-  /** Unit and reception point, or `NONE`; '' for all. */
+export interface RegisterFilter extends RegisterScope {
+  /** Unit and reception point, or `UNASSIGNED`; '' for all. */
   doi: string
   to: string
   /** Department and section of the personnel files, chosen in the tree. */
@@ -177,13 +177,15 @@ export interface RegisterFilter extends Looking {
 }
 
 /** What a press on a node sets; all else about places is cleared. */
-export function placesOf({ type, doi = '', to = '', department = '', section = '' }: UnitNode) {
-  const [unit, point] = { nodoi: [NONE, ''], noto: [doi, NONE], vdnoto: ['', NONE] }[type as string] ?? [doi, to]
+export function filterOfNode({ type, doi = '', to = '', department = '', section = '' }: UnitNode) {
+  const [unit, point] = { nodoi: [UNASSIGNED, ''], noto: [doi, UNASSIGNED], vdnoto: ['', UNASSIGNED] }[
+    type as string
+  ] ?? [doi, to]
   return { doi: unit!, to: point!, department, section, dup: type === 'dup' }
 }
 
 /** The beginning of a code by which the list is narrowed: its letters, else its first four signs. */
-export const _wkPrefix4 = ({ idnhanvien }: Pick<Worker, 'idnhanvien'>) => {
+export const codeStartOf = ({ idnhanvien }: Pick<Worker, 'idnhanvien'>) => {
   const code = idnhanvien?.trim().toUpperCase() ?? ''
   return /^\p{L}+/u.exec(code)?.[0].slice(0, 4) ?? code.slice(0, 4)
 }
@@ -196,24 +198,25 @@ export function filterWorkers<One extends Worker>(workers: readonly One[], filte
     if (department) {
       if (unit || place.department(worker) !== department) return false
       if (section) return !point && place.section(worker) === section
-      return to !== NONE || noPlace()
+      return to !== UNASSIGNED || noPlace()
     }
-    if (doi === NONE ? unit || place.department(worker) : doi && unit !== doi) return false
-    if (to === NONE ? !noPlace() : to && point !== to) return false
+    if (doi === UNASSIGNED ? unit || place.department(worker) : doi && unit !== doi) return false
+    if (to === UNASSIGNED ? !noPlace() : to && point !== to) return false
     return !section || (!point && place.section(worker) === section)
   }
   let found = workers.filter(
-    (worker) => isLookedAt(worker, filter) && (!head || _wkPrefix4(worker) === head) && isHere(worker),
+    (worker) => isListed(worker, filter) && (!head || codeStartOf(worker) === head) && isHere(worker),
   )
   if (filter.dup) {
     const names = counter()
-    for (const { ten_nhanvien } of found) names.add(fold(ten_nhanvien))
-    found = found.filter(({ ten_nhanvien }) => fold(ten_nhanvien) && names.counts[fold(ten_nhanvien)]! > 1)
+    for (const { ten_nhanvien } of found) names.add(unaccented(ten_nhanvien))
+    found = found.filter(({ ten_nhanvien }) => unaccented(ten_nhanvien) && names.counts[unaccented(ten_nhanvien)]! > 1)
   }
-  const search = fold(filter.search)
+  const search = unaccented(filter.search)
   return search
     ? found.filter(
-        ({ ten_nhanvien, idnhanvien }) => fold(ten_nhanvien).includes(search) || fold(idnhanvien).includes(search),
+        ({ ten_nhanvien, idnhanvien }) =>
+          unaccented(ten_nhanvien).includes(search) || unaccented(idnhanvien).includes(search),
       )
     : found
 }

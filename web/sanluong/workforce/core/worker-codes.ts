@@ -10,7 +10,7 @@ interface Kind {
 }
 
 /** The kinds that selects offer, by the stored `loai_cn`. */
-export const KINDS: Record<string, Kind> = {
+export const WORKER_KINDS: Record<string, Kind> = {
   ns: { prefix: 'NS', name: 'Nhân sự công ty' },
   cn: { prefix: 'CN', name: 'Công nhân cạo mủ' },
   dongbao: { prefix: 'DB', name: 'Công nhân đồng bào' },
@@ -18,24 +18,24 @@ export const KINDS: Record<string, Kind> = {
   daidien: { prefix: 'DD', name: 'Tài khoản đại diện', isGroup: true },
 }
 
-export const _CN_DAIDIEN = new Set(Object.keys(KINDS).filter((kind) => KINDS[kind]!.isGroup))
-export const isKind = (kind: string | undefined): kind is string => !!kind && Object.hasOwn(KINDS, kind)
+export const GROUP_KINDS = new Set(Object.keys(WORKER_KINDS).filter((kind) => WORKER_KINDS[kind]!.isGroup))
+export const isWorkerKind = (kind: string | undefined): kind is string => !!kind && Object.hasOwn(WORKER_KINDS, kind)
 
 /** The kind whose prefix begins the code; undefined when none does. */
-export const _guessLoaiFromMa = (code: string) =>
-  Object.keys(KINDS).find((kind) => new RegExp(`^${KINDS[kind]!.prefix}\\d`, 'i').test(code.trim()))
+export const workerKindOf = (code: string) =>
+  Object.keys(WORKER_KINDS).find((kind) => new RegExp(`^${WORKER_KINDS[kind]!.prefix}\\d`, 'i').test(code.trim()))
 
 /** New codes follow the highest one: none begins far beyond it. All codes of five digits may. */
 export const MOST_SKIPPED = 100_000
 
 /** Older records hold the kind in words of their own. */
-export const kindName = ({ loai_cn = '' }: Pick<Worker, 'loai_cn'>) => {
+export const workerKindName = ({ loai_cn = '' }: Pick<Worker, 'loai_cn'>) => {
   const kind = loai_cn.toLowerCase()
-  return isKind(kind) ? KINDS[kind]!.name : loai_cn
+  return isWorkerKind(kind) ? WORKER_KINDS[kind]!.name : loai_cn
 }
 
 /** Id of the worker's personnel file, its private part and its folder of photos; '' for an empty code. */
-export const fileId = (code: string | number | null | undefined) =>
+export const personnelFileId = (code: string | number | null | undefined) =>
   String(code ?? '').trim() ? documentId(code, '_') : ''
 
 // ---- new codes
@@ -44,18 +44,18 @@ export const fileId = (code: string | number | null | undefined) =>
 const numberOf = (code: string, prefix: string) =>
   Number(new RegExp(`^${prefix}0*(\\d+)$`, 'i').exec(code.trim())?.[1] ?? 0)
 export const highestNumber = (codes: readonly string[], kind: string) => {
-  const prefix = prefixOf(kind)
+  const prefix = workerCodePrefix(kind)
   return codes.reduce((most, code) => Math.max(most, numberOf(code, prefix)), 0)
 }
-export const prefixOf = (kind: string) => (isKind(kind) ? KINDS[kind]!.prefix : 'NS')
+export const workerCodePrefix = (kind: string) => (isWorkerKind(kind) ? WORKER_KINDS[kind]!.prefix : 'NS')
 /** Where the code stands among those of its kind; undefined for codes of the company's own making. */
-export function placeOf(code: string): [kind: string, number: number] | undefined {
-  const kind = _guessLoaiFromMa(code)
-  return kind ? [kind, numberOf(code, prefixOf(kind))] : undefined
+export function kindAndNumber(code: string): [kind: string, number: number] | undefined {
+  const kind = workerKindOf(code)
+  return kind ? [kind, numberOf(code, workerCodePrefix(kind))] : undefined
 }
-export const codeOf = (kind: string, number: number) => prefixOf(kind) + String(number).padStart(5, '0')
+export const workerCodeFrom = (kind: string, number: number) => workerCodePrefix(kind) + String(number).padStart(5, '0')
 /** So many codes in a row, above all that are there. */
 export const codesAfter = (codes: readonly string[], kind: string, count: number) => {
   const highest = highestNumber(codes, kind)
-  return Array.from({ length: count }, (_, row) => codeOf(kind, highest + row + 1))
+  return Array.from({ length: count }, (_, row) => workerCodeFrom(kind, highest + row + 1))
 }

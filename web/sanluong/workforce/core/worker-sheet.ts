@@ -1,7 +1,7 @@
 // New workers from the personnel office's workbook, found by its headings wherever the table begins.
 import { dayOf } from '#utils/dates'
 import { headingTexts, isFailed, isHeadAgain, isTotal } from '#utils/papers/excel'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 
 export interface ImportRow {
   ten: string
@@ -13,7 +13,7 @@ export interface ImportRow {
 }
 
 /** A cell as a day: a serial number of Excel, day first or year first; '' for what is none, a year alone too. */
-export function _xlSerialToDate(cell: unknown): string {
+export function dayOfCell(cell: unknown): string {
   const serial = typeof cell === 'string' && /^\d{5}$/.test(cell.trim()) ? Number(cell) : cell
   if (typeof serial === 'number') return serial > 9_000 && serial < 80_000 ? dayOf(Math.floor(serial)) : ''
   const text = String(cell ?? '').trim()
@@ -27,7 +27,7 @@ export function _xlSerialToDate(cell: unknown): string {
  */
 export function doubtfulDays(label: string, cells: readonly unknown[]): string[] {
   const days = (kind: string) =>
-    cells.filter((cell) => typeof cell === kind).flatMap((cell) => Number(_xlSerialToDate(cell).slice(8)) || [])
+    cells.filter((cell) => typeof cell === kind).flatMap((cell) => Number(dayOfCell(cell).slice(8)) || [])
   const [numbers, texts] = [days('number'), days('string')]
   const isSwapped =
     numbers.length > 2 && texts.length > 2 && numbers.every((day) => day < 13) && texts.every((day) => day > 12)
@@ -71,7 +71,7 @@ export function nameReader(heads: readonly string[], column: number) {
   }
 }
 
-const isSex = (text: string) => /^(nam|nu|male|female|trai|gai|\S)( gioi)?$/.test(fold(text))
+const isSex = (text: string) => /^(nam|nu|male|female|trai|gai|\S)( gioi)?$/.test(unaccented(text))
 
 const sexes: Record<string, string> = { nam: 'Nam', nu: 'Nữ' }
 /**
@@ -98,7 +98,7 @@ export function sexReader(heads: readonly string[], columns: readonly number[]) 
 /** `notes`: rows and cells that could not be read, for whoever chose the file. */
 export function readWorkers(rows: readonly (readonly unknown[])[]) {
   const isHeading = (row: readonly unknown[]) =>
-    row.map(fold).some((head) => head.includes('ho va ten') || head === 'ho ten')
+    row.map(unaccented).some((head) => head.includes('ho va ten') || head === 'ho ten')
   const { heads, first } = headingTexts(rows, Math.max(0, rows.findIndex(isHeading)))
   const columns = Object.fromEntries(
     Object.entries(headings).map(([name, keys]) => [name, columnOf(heads, keys)]),
@@ -122,7 +122,7 @@ export function readWorkers(rows: readonly (readonly unknown[])[]) {
     if (!ten && isPerson) notes.push(`${line}: thiếu họ tên, không nhập`)
     if (!ten || isTotal(ten) || isHeadAgain(row, heads)) return []
     const day = (name: Heading, label: string) => {
-      const read = _xlSerialToDate(cell(name))
+      const read = dayOfCell(cell(name))
       if (text(name) && !read) notes.push(`${line} (${ten}): ${label} "${text(name)}" không phải ngày, để trống`)
       return read
     }

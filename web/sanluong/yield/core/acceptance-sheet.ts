@@ -5,8 +5,8 @@ import { teamsByUnit } from '#sanluong/core/unit-team'
 import { dayOf, instantOf } from '#utils/dates'
 import { amountsOf, readNumber, round, showNumber } from '#utils/numbers'
 import { belowHeading, isFailed, isHeadAgain, maybeDay } from '#utils/papers/excel'
-import { fold, normCode } from '#utils/text'
-import type { Team } from './yield-allocate'
+import { unaccented, normCode } from '#utils/text'
+import type { TeamNames } from './yield-allocate'
 
 export type SheetRecord = Required<
   Pick<
@@ -35,7 +35,7 @@ function numberIn(cell: unknown, read: typeof readNumber, where: string) {
 
 /** Fails, with what is wrong, when a table is missing or a figure cannot be true: then nothing of it may be stored. */
 export function readAcceptanceSheet(rows: readonly (readonly unknown[])[], day: string): SheetRecord[] {
-  const texts = rows.slice(0, HEADING_ROWS).map((row) => row.map(fold))
+  const texts = rows.slice(0, HEADING_ROWS).map((row) => row.map(unaccented))
   const isUnit = (text: string) => text.includes('don vi')
   const isDrc = (text: string) => text.includes('drc')
   const isHeading = (row: readonly string[] = []) => row.some(isUnit) && row.some(isDrc)
@@ -91,7 +91,7 @@ export function readAcceptanceSheet(rows: readonly (readonly unknown[])[], day: 
 
 /** The day that the title above the table names; '' for none: yesterday's sheet looks like today's. */
 export function titledDay(rows: readonly (readonly unknown[])[]): string {
-  const heading = rows.findIndex((row) => row.some((cell) => fold(cell).includes('drc')))
+  const heading = rows.findIndex((row) => row.some((cell) => unaccented(cell).includes('drc')))
   for (const cell of rows.slice(0, Math.max(heading, 0)).flat()) {
     const [, day, month, year] =
       /(\d{1,2})(?:[-/.]| tháng )(\d{1,2})(?:[-/.]| năm )(\d{4})/i.exec(String(cell ?? '').normalize('NFC')) ?? []
@@ -102,7 +102,7 @@ export function titledDay(rows: readonly (readonly unknown[])[]): string {
 }
 
 /** The weighbridge and people write one team in several ways. */
-export function unitFinder(teams: readonly Team[]) {
+export function unitFinder(teams: readonly TeamNames[]) {
   const teamOf = teamsByUnit(teams)
   return ({ donVi = '', maKH = '', importDate }: Partial<HarvestRecord>) =>
     teamOf(donVi || maKH, importDate)?.idphongban || normCode(donVi)
@@ -112,7 +112,7 @@ export function unitFinder(teams: readonly Team[]) {
 export function countedBefore(
   sheet: readonly SheetRecord[],
   stored: readonly Partial<HarvestRecord>[],
-  teams: readonly Team[] = [],
+  teams: readonly TeamNames[] = [],
 ) {
   const own = stored.filter(({ source, replaced }) => source !== 'WEX_PURCHASE' && !replaced)
   const unitOf = unitFinder(teams)
@@ -129,7 +129,7 @@ export function countedBefore(
 export function sheetBefore<Stored extends Partial<HarvestRecord>>(
   sheet: readonly SheetRecord[],
   stored: readonly Stored[],
-  teams: readonly Team[] = [],
+  teams: readonly TeamNames[] = [],
 ): Stored[] {
   const unitOf = unitFinder(teams)
   const units = new Set(sheet.map(unitOf))

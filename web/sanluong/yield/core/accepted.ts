@@ -1,9 +1,9 @@
 // Dry rubber that the factory accepted from a truck.
 import type { HarvestRecord } from '#records/harvest'
-import { kgOf, sumKinds, type ByKind } from './yield-factors'
+import { kgOf, sumKinds, type KgByKind } from './yield-factors'
 
 /** Dry kg of each kind. */
-export const acceptedOf = (record: HarvestRecord): ByKind => ({
+export const acceptedOf = (record: HarvestRecord): KgByKind => ({
   nuoc: kgOf(record.qkMuNuoc),
   chen: kgOf(record.qkMuChen),
   dong: kgOf(record.qkMuDong),

@@ -3,13 +3,13 @@
 import type { Lot } from '#records/lots'
 import type { Panel } from '#records/panels'
 import { kgOf } from './yield-factors'
-import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
+import { lotKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import type { ShownLot } from './lot-table'
 
 /** Weighings per panel below which a lot's figure says nothing yet. */
 const GS_LAN_CAN_TOI_THIEU = 4
 /** Percent of the standard: below the first a lot is to be supervised, below the second it is watched. */
-export const bands = { red: 70, yellow: 90 }
+export const BAND_LIMITS = { red: 70, yellow: 90 }
 /** A group with fewer lots takes the standard of all. */
 const GROUP = 5
 
@@ -38,15 +38,19 @@ export interface Judged extends Collected {
   band: Band
 }
 
-export function collected(lots: readonly ShownLot[], catalog: readonly Lot[], panels: readonly Panel[]): Collected[] {
+export function collectedPerTree(
+  lots: readonly ShownLot[],
+  catalog: readonly Lot[],
+  panels: readonly Panel[],
+): Collected[] {
   const known = lotsByKey(catalog)
   const counts = new Map<string, number>()
   for (const { idvc_danhmuc_lo } of panels) {
-    const key = _loKeyOf(known.get(_loKeyOf(idvc_danhmuc_lo))?.idvc_danhmuc_lo ?? idvc_danhmuc_lo)
+    const key = lotKeyOf(known.get(lotKeyOf(idvc_danhmuc_lo))?.idvc_danhmuc_lo ?? idvc_danhmuc_lo)
     counts.set(key, (counts.get(key) ?? 0) + 1)
   }
   return lots.flatMap(({ code, ten_lo, idphongban, dienTich, qk, n }) => {
-    const key = _loKeyOf(code)
+    const key = lotKeyOf(code)
     const lot = known.get(key)
     const count = counts.get(key) ?? 0
     const area = dienTich || kgOf(lot?.dienTich)
@@ -65,7 +69,7 @@ function median(values: number[]) {
 }
 
 /** Each lot beside the median of its group, the worst first. */
-export function judged(lots: readonly Collected[]): Judged[] {
+export function judgeByGroup(lots: readonly Collected[]): Judged[] {
   const groups = new Map<string, number[]>()
   for (const { nhom, kgcay } of lots) {
     const group = groups.get(nhom)
@@ -82,7 +86,7 @@ export function judged(lots: readonly Collected[]): Judged[] {
         ...lot,
         chuan,
         dat: share,
-        band: share < bands.red ? 'red' : share < bands.yellow ? 'yellow' : ('green' as Band),
+        band: share < BAND_LIMITS.red ? 'red' : share < BAND_LIMITS.yellow ? 'yellow' : ('green' as Band),
       }
     })
     .sort((a, b) => a.dat - b.dat)

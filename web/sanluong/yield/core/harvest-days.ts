@@ -20,14 +20,14 @@ export interface HarvestBucket {
 export type HarvestDays = Record<string, Record<string, HarvestBucket>>
 
 /** The unit under which all purchases stand, and the one for records without a unit. */
-export const PURCHASES = '__tm'
+export const PURCHASES_UNIT = '__tm'
 export const NO_UNIT = 'Khác'
 
 export function harvestDays(records: Iterable<Partial<HarvestRecord>>): HarvestDays {
   const days: HarvestDays = {}
   for (const record of records) {
     if (!record.importDate || record.replaced) continue
-    const unit = record.source === 'WEX_PURCHASE' ? PURCHASES : record.donVi || NO_UNIT
+    const unit = record.source === 'WEX_PURCHASE' ? PURCHASES_UNIT : record.donVi || NO_UNIT
     const units = (days[record.importDate] ??= Object.create(null) as Record<string, HarvestBucket>)
     const sums = (units[unit] ??= { mn: 0, qkn: 0, chenF: 0, chenQ: 0, dayF: 0, dayQ: 0, dongF: 0, dongQ: 0, t: 0 })
     const dryLatex = kgOf(record.qkMuNuoc)

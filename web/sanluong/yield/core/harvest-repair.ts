@@ -10,7 +10,7 @@ const keyOf = (record: Partial<HarvestRecord>) =>
   ].join('|')
 
 /** All but the first of equal acceptance records; purchases and rows of spreadsheets are left alone. */
-export function duplicates<Found extends { data: Partial<HarvestRecord> }>(records: readonly Found[]) {
+export function duplicateRecords<Found extends { data: Partial<HarvestRecord> }>(records: readonly Found[]) {
   const accepted = records.filter(({ data }) => data.source === 'WEX')
   const seen = new Set<string>()
   const again = accepted.filter(({ data }) => {
@@ -23,7 +23,7 @@ export function duplicates<Found extends { data: Partial<HarvestRecord> }>(recor
 }
 
 /** A range cut at the ends of its months. */
-export function monthPieces(from: string, to: string) {
+export function cutByMonth(from: string, to: string) {
   const pieces: { from: string; to: string }[] = []
   for (let first = from; first <= to;) {
     const end = lastDay(first.slice(0, 7))

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { HarvestRecord } from '#records/harvest'
 import { countedBefore, readAcceptanceSheet, sheetBefore, titledDay } from './acceptance-sheet'
-import { duplicates, monthPieces } from './harvest-repair'
+import { duplicateRecords, cutByMonth } from './harvest-repair'
 
 const heading = ['STT', 'Đơn vị', 'Mủ nước (kg)', 'DRC (%)', 'Q.Khô', 'Tổng quy khô']
 const read = (...rows: unknown[][]) => readAcceptanceSheet([['NGHIỆM THU'], heading, ...rows], '2026-03-05')
@@ -71,12 +71,12 @@ test('duplicates are equal in ticket and weights; sheets and purchases are no du
     { ...waiting, muDong: 100 },
     ...['EXCEL', 'EXCEL', 'WEX_PURCHASE', 'WEX_PURCHASE'].map((source) => ({ ...one, source })),
   ].map((data, id) => ({ id, data: data as Partial<HarvestRecord> }))
-  const { scanned, again } = duplicates(records)
+  const { scanned, again } = duplicateRecords(records)
   expect([scanned, again.map(({ id }) => id)]).toEqual([5, [1]])
 })
 
 test('a range is cut at the ends of its months', () => {
-  expect(monthPieces('2026-01-20', '2026-03-05').map(({ from, to }) => `${from} ${to}`)).toEqual([
+  expect(cutByMonth('2026-01-20', '2026-03-05').map(({ from, to }) => `${from} ${to}`)).toEqual([
     '2026-01-20 2026-01-31',
     '2026-02-01 2026-02-28',
     '2026-03-01 2026-03-05',

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Panel } from '#records/panels'
-import { collected, judged } from './collection'
+import { collectedPerTree, judgeByGroup } from './collection'
 import { baseTable, findLots, laterDays, withDays, type ShownLot } from './lot-table'
 
 const lot = (code: string, qk: number, more: Partial<ShownLot> = {}): ShownLot => ({
@@ -91,7 +91,7 @@ test('a lot is judged by its trees beside its group, once it was weighed often e
   const panels = catalog.map(({ idvc_danhmuc_lo }) => ({ idvc_phancao: `${idvc_danhmuc_lo}_A1`, idvc_danhmuc_lo }))
   const yields = [100, 100, 100, 80, 60, 50, 900, 100]
   const lots = yields.map((qk, i) => lot(`JV${i}`, qk, { n: i === 6 ? 1 : 8 }))
-  const found = judged(collected(lots, catalog, panels))
+  const found = judgeByGroup(collectedPerTree(lots, catalog, panels))
   expect(found.map(({ code, nhom, chuan, band }) => [code, nhom, chuan, band])).toEqual([
     ['JV5', '?', 0.9, 'red'], // alone in its group: the standard of all
     ['JV4', 'I', 1, 'red'],

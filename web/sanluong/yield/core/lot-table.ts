@@ -2,9 +2,9 @@
 import type { Panel } from '#records/panels'
 import type { LotYieldRecord, YieldState } from '#records/yield-tables'
 import { addDays, dayOf, showDayTime } from '#utils/dates'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 import { closingDay } from './closing-day'
-import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
+import { lotKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import type { LotIndex, LotYield } from './yield-allocate'
 import { LOAI } from '#records/weighings'
 
@@ -41,7 +41,7 @@ export function baseTable(
     lots: current.map(({ id, data }) => {
       // The table may be older than a correction of the lot's code.
       const written = data.code || id
-      const code = lotNow.get(_loKeyOf(written))?.id ?? written
+      const code = lotNow.get(lotKeyOf(written))?.id ?? written
       const known = lots[code]
       return withYield({
         code,
@@ -60,9 +60,9 @@ export function baseTable(
 
 /** The table with the yield of days that it does not hold. */
 export function withDays(lots: readonly ShownLot[], later: readonly ShownLot[]): ShownLot[] {
-  const all = new Map(lots.map((lot) => [_loKeyOf(lot.code), lot]))
+  const all = new Map(lots.map((lot) => [lotKeyOf(lot.code), lot]))
   for (const lot of later) {
-    const key = _loKeyOf(lot.code)
+    const key = lotKeyOf(lot.code)
     const known = all.get(key)
     const byLoai = { ...lot.byLoai }
     if (known) for (const kind of LOAI) byLoai[kind] += known.byLoai[kind]
@@ -107,12 +107,13 @@ export function findLots(
   const inPlace = ({ idphongban, idbophan }: { idphongban?: string; idbophan?: string }) =>
     (!team || idphongban === team) && (!point || idbophan === point)
   const placed = lots.filter(inPlace)
-  const wanted = fold(text)
+  const wanted = unaccented(text)
   if (!wanted) return { lots: placed, workers: [], workerLots: 0 }
 
-  const key = _loKeyOf(text.trim())
+  const key = lotKeyOf(text.trim())
   const named = placed.filter(
-    ({ code, ten_lo }) => _loKeyOf(code) === key || fold(code).includes(wanted) || fold(ten_lo).includes(wanted),
+    ({ code, ten_lo }) =>
+      lotKeyOf(code) === key || unaccented(code).includes(wanted) || unaccented(ten_lo).includes(wanted),
   )
 
   const workers = new Map<string, FoundWorker>()
@@ -124,16 +125,16 @@ export function findLots(
     if (!id || !lot || !inPlace(panel)) continue
     const name = panel.ten_congnhan || workerName(id) || id
     const person = `${id} ${name}`
-    if (!meant.has(person)) meant.set(person, fold(id) === wanted || fold(name).includes(wanted))
+    if (!meant.has(person)) meant.set(person, unaccented(id) === wanted || unaccented(name).includes(wanted))
     if (!meant.get(person)) continue
     const [begin, end] = [dayOf(panel.ngay_hieuluc), dayOf(panel.ngay_hethieuluc)]
     if ((to && begin > to) || (from && end && end < from)) continue
     workers.set(id, { id, name })
-    const lotKey = _loKeyOf(lot)
+    const lotKey = lotKeyOf(lot)
     ofLot.set(lotKey, (ofLot.get(lotKey) ?? new Set()).add(name))
   }
   const theirs = placed.flatMap((lot) => {
-    const names = ofLot.get(_loKeyOf(lot.code))
+    const names = ofLot.get(lotKeyOf(lot.code))
     return names ? [{ ...lot, _cn: [...names].join(', ') }] : []
   })
   const codes = new Set(theirs.map(({ code }) => code))

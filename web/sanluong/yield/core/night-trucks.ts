@@ -2,8 +2,8 @@
 import type { Handover } from '#records/handovers'
 import type { HarvestRecord } from '#records/harvest'
 import { ruleDates } from '#sanluong/core/constants'
-import { newestHandovers, tripOf } from '#sanluong/handovers/core/newest-handovers'
-import { vehicleKey, vehicleOf } from '#sanluong/transport/core/wex-vehicle'
+import { newestHandovers, tripNumber } from '#sanluong/handovers/core/newest-handovers'
+import { vehicleKey, vehicleOfHarvest } from '#sanluong/transport/core/wex-vehicle'
 import { addDays } from '#utils/dates'
 import { sum } from '#utils/numbers'
 import { kgOf } from './yield-factors'
@@ -21,14 +21,14 @@ export function withOwnDays(harvest: HarvestRecord[], handovers: Handover[]): Ha
   for (const one of newestHandovers(handovers)) {
     if (!one.vehicleNo || !(kgOf(one.nuoc) > 0)) continue
     const key = `${one.ngay}|${vehicleKey(one.vehicleNo)}`
-    trips.set(key, (trips.get(key) ?? new Set()).add(tripOf(one)))
+    trips.set(key, (trips.get(key) ?? new Set()).add(tripNumber(one)))
     add(key, kgOf(one.nuoc))
   }
   // Lump may have a ticket of its own: a trip has one of field latex.
   const tickets = new Map<string, Map<string, number>>()
   for (const record of harvest) {
     const { importDate, source, soCt, muNuoc } = record
-    const { plate } = vehicleOf(record)
+    const { plate } = vehicleOfHarvest(record)
     if (source !== 'WEX' || !soCt || !plate || !(kgOf(muNuoc) > 0)) continue
     const key = `${importDate}|${vehicleKey(plate)}`
     const known = tickets.get(key) ?? new Map<string, number>()

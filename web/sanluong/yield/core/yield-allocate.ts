@@ -8,12 +8,12 @@ import { normCode } from '#utils/text'
 import { acceptedOf, officialOf, UNEXPLAINED, unexplainedOf } from './accepted'
 import { ruleDates } from '#sanluong/core/constants'
 import { newestHandovers } from '#sanluong/handovers/core/newest-handovers'
-import { _loKeyOf, lotsByKey } from '#sanluong/core/lot-key'
+import { lotKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import { pointTeams } from '#sanluong/core/point-team'
 import { byNameOn } from '#sanluong/core/unit-team'
-import { lotOf, panelOf } from '#sanluong/panels/core/panel-lot'
+import { lotOfWeighing, panelOfWeighing } from '#sanluong/panels/core/panel-lot'
 import { laTrangThung } from '#sanluong/workers/core/latex-sources'
-import { kgOf, noKg, sumKinds, type ByKind, type FieldRules } from './yield-factors'
+import { kgOf, zeroKg, sumKinds, type KgByKind, type FieldRules } from './yield-factors'
 import {
   allocateOutside,
   gardenOfTruck,
@@ -22,9 +22,9 @@ import {
   type GardenLookup,
   type OutsidePart,
 } from './yield-outside'
-import { fieldOf, joinTrucks, pointKey, pointWeights, shareOf, teamKey, type Truck } from './yield-trucks'
+import { addUpField, joinTrucks, pointKey, pointWeights, shareForKind, teamKey, type Truck } from './yield-trucks'
 
-export type Team = Pick<Unit, 'idphongban' | 'ten_doi' | 'tenCu' | 'tenTu'>
+export type TeamNames = Pick<Unit, 'idphongban' | 'ten_doi' | 'tenCu' | 'tenTu'>
 export interface LotInfo {
   ten_lo?: string
   /** Hectares. */
@@ -48,7 +48,7 @@ export interface Period {
   gardens: GardenLookup
 }
 
-export function periodOf(
+export function joinPeriod(
   weighings: Weighing[],
   harvest: HarvestRecord[],
   handovers: Handover[],
@@ -81,12 +81,12 @@ export interface Unallocated {
 }
 
 /** Where a share was weighed; no point: it was divided within the whole team. */
-export interface Place {
+export interface SharePlace {
   team: string
   point: string
   day: string
 }
-type Give = (to: string, kind: Loai, kg: number, place: Place) => void
+type Give = (to: string, kind: Loai, kg: number, place: SharePlace) => void
 
 /** Dry kg of all trucks, also of those that wait and of outside gardens. */
 export const officialTotal = ({ harvest, outside }: Period) =>
@@ -99,13 +99,13 @@ export const waitingTotal = ({ trucks }: Period) =>
 /** Divides the company's trucks among whom `creditTo` names, and answers what is left. */
 function allocateCompany(
   { trucks, weighings }: Period,
-  teams: Team[],
+  teams: TeamNames[],
   rules: FieldRules,
   creditTo: (weighing: Weighing, kind: Loai) => string,
   give: Give,
 ): Unallocated[] {
-  const field = fieldOf(weighings, rules, creditTo)
-  const amounts = new Map<string, Place & { kind: Loai; kg: number; ofTeam: boolean }>()
+  const field = addUpField(weighings, rules, creditTo)
+  const amounts = new Map<string, SharePlace & { kind: Loai; kg: number; ofTeam: boolean }>()
   const left: Unallocated[] = []
   const teamNamed = teamFinder(teams)
 
@@ -142,7 +142,7 @@ function allocateCompany(
   for (const { kind, kg, ofTeam, ...at } of amounts.values()) {
     const { team, point, day } = at
     const shares = ofTeam ? field.teams.get(teamKey(team, day)) : field.points.get(pointKey(team, point, day))
-    const share = shareOf(shares, kind, day)
+    const share = shareForKind(shares, kind, day)
     if (share && share.total > 0) for (const [to, dry] of share.by) give(to, kind, (kg * dry) / share.total, at)
     else left.push({ doi: team, to: point, ngay: day, loai: kind, kg, reason: 'không có phiếu cân khớp', soXe: '' })
   }
@@ -160,10 +160,10 @@ const leftOver = (record: HarvestRecord, doi: string, loai: Loai | '', kg: numbe
 })
 
 /** The first team whose name, or earlier one, holds the unit's name or stands in it; "Đội 1" is never "Đội 10". */
-export function teamFinder(teams: readonly Team[]) {
-  const named = (some: readonly Team[], of: (team: Team) => readonly (string | undefined)[]) =>
+export function teamFinder(teams: readonly TeamNames[]) {
+  const named = (some: readonly TeamNames[], of: (team: TeamNames) => readonly (string | undefined)[]) =>
     some.flatMap((team) => of(team).map((name) => ({ idphongban: team.idphongban, name: normCode(name) })))
-  const own = (team: Team) => [team.ten_doi]
+  const own = (team: TeamNames) => [team.ten_doi]
   const former = named(teams, ({ tenCu }) => tenCu ?? [])
   const numbers = (name: string) => name.match(/\d+/g)?.join() ?? ''
   const known = new Map<string, string>()
@@ -194,7 +194,7 @@ export interface LotYield {
   idbophan: string
   /** Dry kg. */
   qk: number
-  byLoai: ByKind
+  byLoai: KgByKind
   /** Weighings with latex of the lot. */
   n: number
   /** Tapping panels that it came from. */
@@ -213,14 +213,14 @@ export interface LotAllocation {
 export function allocateToLots(
   period: Period,
   lotIndex: LotIndex,
-  teams: Team[],
+  teams: TeamNames[],
   rules: FieldRules,
   onShare?: Give,
 ): LotAllocation {
   // Weighings write a code in several ways, and go on under the one that the lot had when its panels were made.
   const listed = Object.entries(lotIndex).map(([code, lot]) => ({ idvc_danhmuc_lo: code, maCu: lot?.maCu }))
   const written = new Map([...lotsByKey(listed)].map(([key, lot]) => [key, lot.idvc_danhmuc_lo]))
-  const asListed = (code: string) => (Object.hasOwn(lotIndex, code) ? code : (written.get(_loKeyOf(code)) ?? code))
+  const asListed = (code: string) => (Object.hasOwn(lotIndex, code) ? code : (written.get(lotKeyOf(code)) ?? code))
   const isLot = (code: string) => Object.hasOwn(lotIndex, asListed(code))
   const areaOf = (code: string) => (isLot(code) && kgOf(lotIndex[asListed(code)]?.dienTich)) || 0
   const lots = new Map<string, LotYield>()
@@ -228,9 +228,9 @@ export function allocateToLots(
     const code = asListed(given)
     let lot = lots.get(code)
     if (!lot) {
-      if (!isLot(code)) written.set(_loKeyOf(code), code) // its first way of writing serves for all
+      if (!isLot(code)) written.set(lotKeyOf(code), code) // its first way of writing serves for all
       const { ten_lo = code, idphongban = '', idbophan = '' } = (isLot(code) && lotIndex[code]) || {}
-      const empty = { qk: 0, byLoai: noKg(), n: 0, soPhanCao: 0, nangsuat: 0 }
+      const empty = { qk: 0, byLoai: zeroKg(), n: 0, soPhanCao: 0, nangsuat: 0 }
       lots.set(code, (lot = { code, ten_lo, dienTich: areaOf(code), idphongban, idbophan, ...empty }))
     }
     return lot
@@ -242,7 +242,7 @@ export function allocateToLots(
     onShare?.(lot.code, kind, kg, place)
   }
 
-  const unallocList = allocateCompany(period, teams, rules, (one, kind) => lotOf(one, kind, isLot), give)
+  const unallocList = allocateCompany(period, teams, rules, (one, kind) => lotOfWeighing(one, kind, isLot), give)
   allocateOutside(period.outside, period.gardens, areaOf, rules, {
     give: (lot, kind, kg, { importDate: day }, team) => give(lot, kind, kg, { team, point: '', day }),
     leave: (record, kind, kg, reason, team) => unallocList.push(leftOver(record, team, kind, kg, reason)),
@@ -254,7 +254,7 @@ export function allocateToLots(
   const weighed = (one: Weighing) => LOAI.filter((kind) => kgOf(one[kind]) > 0)
   const panels = new Set<string>()
   for (const one of period.weighings) {
-    const from = new Map(weighed(one).map((kind) => [panelOf(one, kind), lotOf(one, kind, isLot)]))
+    const from = new Map(weighed(one).map((kind) => [panelOfWeighing(one, kind), lotOfWeighing(one, kind, isLot)]))
     count(new Set(from.values()))
     for (const [panel, code] of from) {
       if (!panel || !code || panels.has(panel)) continue
@@ -275,9 +275,9 @@ export function allocateToLots(
 export const workerPanelKey = (worker: string, panel: string) => `${worker}~~${panel}`
 
 /** Calls `give` with each share of a worker on a panel; what nobody weighed is dropped. */
-export function allocateToWorkers(period: Period, teams: Team[], rules: FieldRules, give: Give) {
+export function allocateToWorkers(period: Period, teams: TeamNames[], rules: FieldRules, give: Give) {
   const creditTo = (one: Weighing, kind: Loai) => {
-    const panel = panelOf(one, kind)
+    const panel = panelOfWeighing(one, kind)
     return one.idnhanvien && panel ? workerPanelKey(one.idnhanvien, panel) : ''
   }
   allocateCompany(period, teams, rules, creditTo, give)
@@ -287,7 +287,7 @@ export function allocateToWorkers(period: Period, teams: Team[], rules: FieldRul
 const SHARED = '~~'
 
 /** Calls `give` with each share that somebody is paid for: also where the station named no panel. */
-export function allocateToPaid(period: Period, teams: Team[], rules: FieldRules, give: Give) {
+export function allocateToPaid(period: Period, teams: TeamNames[], rules: FieldRules, give: Give) {
   const creditTo = (one: Weighing) => (laTrangThung(one) ? SHARED : (one.idnhanvien ?? ''))
   return allocateCompany(
     period,
@@ -341,7 +341,7 @@ export type MissedPoint = Pick<Handover, 'ngay' | 'idbophan' | 'vehicleNo'>
  * vehicle that the factory has not accepted on that day, or to none: the truck's other points get it. So they do with the
  * latex of a point that has weighed none, `unweighed`: its slips may have come under another point's code.
  */
-export function missedPay(period: Period, teams: Team[], rules: FieldRules) {
+export function missedPay(period: Period, teams: TeamNames[], rules: FieldRules) {
   const left = allocateToPaid(period, teams, rules, () => {})
   // "1-10A-10OP" names no garden that anybody knows: it is the company's own truck, misspelt.
   const { gardens, outside, handovers, trucks } = period
@@ -377,7 +377,7 @@ export function missedPay(period: Period, teams: Team[], rules: FieldRules) {
 
 // ---- what the points weighed
 
-export interface PointField extends ByKind {
+export interface PointField extends KgByKind {
   qk: number
   /** Weighings. */
   n: number
@@ -387,7 +387,7 @@ export interface PointField extends ByKind {
 export function fieldByPoint(weighings: Weighing[], { fieldQkByLoai }: FieldRules) {
   const points: Record<string, PointField> = {}
   for (const weighing of weighings) {
-    const point = (points[`${weighing.idphongban ?? ''}|${weighing.idbophan ?? ''}`] ??= { ...noKg(), qk: 0, n: 0 })
+    const point = (points[`${weighing.idphongban ?? ''}|${weighing.idbophan ?? ''}`] ??= { ...zeroKg(), qk: 0, n: 0 })
     const dry = fieldQkByLoai(weighing)
     for (const kind of LOAI) point[kind] += dry[kind]
     point.qk += sumKinds(dry)

@@ -13,24 +13,24 @@ import {
   allocateToWorkers,
   fieldByPoint,
   officialTotal,
-  periodOf,
+  joinPeriod,
   waitingTotal,
   type LotAllocation,
   type LotIndex,
   type Period,
   type PointField,
-  type Team,
+  type TeamNames,
 } from './yield-allocate'
 import { withOwnDays } from './night-trucks'
-import { fieldRules, noKg, type ByKind, type FieldRules } from './yield-factors'
+import { fieldRules, zeroKg, type KgByKind, type FieldRules } from './yield-factors'
 import { gardenLookup } from './yield-outside'
 
 /** A read that fails must reject: an empty answer would be taken for a day without latex. */
 export interface YieldSource {
-  list: <T>(collection: string, where?: Condition[]) => Promise<{ id: string; data: T }[]>
+  list: <T>(collection: string, where?: QueryCondition[]) => Promise<{ id: string; data: T }[]>
   get: <T>(path: string) => Promise<T | undefined>
 }
-export type Condition = [field: string, operator: '==' | '>=' | '<=', value: string]
+export type QueryCondition = [field: string, operator: '==' | '>=' | '<=', value: string]
 
 export interface WorkerYield {
   idnhanvien: string
@@ -39,7 +39,7 @@ export interface WorkerYield {
   idbophan: string
   /** Accepted dry kg. */
   qk: number
-  byLoai: ByKind
+  byLoai: KgByKind
   /** The same by the reception points where it was weighed: some change theirs in the middle of a month. */
   byPoint: Record<string, number>
 }
@@ -77,7 +77,7 @@ export function createYieldEngine() {
   let source: YieldSource | undefined
   let cutoff = ''
   let rules: FieldRules = fieldRules([])
-  let last: Period = periodOf([], [], [], new Map())
+  let last: Period = joinPeriod([], [], [], new Map())
   let lastAllocation: LotAllocation = { lots: [], unalloc: 0, unallocList: [] }
   const periods = new Map<string, () => Promise<Period>>()
 
@@ -90,7 +90,7 @@ export function createYieldEngine() {
       throw new Error(`Không đọc được ${what}: ${error instanceof Error ? error.message : error}`, { cause: error })
     }
   }
-  async function records<T>(what: string, collection: string, where: Condition[] = []) {
+  async function records<T>(what: string, collection: string, where: QueryCondition[] = []) {
     const found = await reading(what, ({ list }) => list<T>(collection, where))
     return found.map(({ data }) => data)
   }
@@ -114,9 +114,9 @@ export function createYieldEngine() {
   /** Nothing from before the cycle start. */
   const firstOf = (from: string) => (from > cutoff ? from : cutoff)
   /** Both days included, each only when it is given. */
-  const bounds = (field: string, from: string, to: string): Condition[] => [
-    ...(from ? [[field, '>=', from] as Condition] : []),
-    ...(to ? [[field, '<=', to] as Condition] : []),
+  const bounds = (field: string, from: string, to: string): QueryCondition[] => [
+    ...(from ? [[field, '>=', from] as QueryCondition] : []),
+    ...(to ? [[field, '<=', to] as QueryCondition] : []),
   ]
   const readHarvest = async (from: string, to: string) => {
     const found = await records<HarvestRecord>('nghiệm thu của nhà máy', HARVEST, bounds('importDate', from, to))
@@ -139,7 +139,7 @@ export function createYieldEngine() {
           records<Handover>('phiếu giao xe', HANDOVERS, bounds('ngay', before, after)),
         ])
         const isInside = (day: string) => day >= first && (!to || day <= to)
-        return periodOf(
+        return joinPeriod(
           weighings,
           withOwnDays(harvest, handovers).filter(({ importDate }) => isInside(importDate)),
           handovers.filter(({ ngay }) => isInside(ngay)),
@@ -182,7 +182,7 @@ export function createYieldEngine() {
     rows: () => last.weighings,
     harvest: () => last.harvest,
     totalOfficial: () => officialTotal(last),
-    allocateByLot(lots: LotIndex, teams: Team[]) {
+    allocateByLot(lots: LotIndex, teams: TeamNames[]) {
       lastAllocation = allocateToLots(last, lots, teams, rules)
       return lastAllocation.lots
     },
@@ -199,7 +199,7 @@ export function createYieldEngine() {
 
     fetchPeriod,
 
-    async allocateFor(from: string, to: string, lots: LotIndex, teams: Team[]): Promise<PeriodTotals> {
+    async allocateFor(from: string, to: string, lots: LotIndex, teams: TeamNames[]): Promise<PeriodTotals> {
       const { period, rules } = await fetchPeriod(from, to)
       return {
         ...allocateToLots(period, lots, teams, rules),
@@ -213,7 +213,7 @@ export function createYieldEngine() {
     },
 
     /** Accepted dry kg by `workerPanelKey`. */
-    async allocateByWorkerPhanCao(from: string, to: string, teams: Team[]) {
+    async allocateByWorkerPhanCao(from: string, to: string, teams: TeamNames[]) {
       const { period, rules } = await fetchPeriod(from, to)
       const pairs: Record<string, number> = {}
       allocateToWorkers(period, teams, rules, (pair, _kind, kg) => {
@@ -223,14 +223,14 @@ export function createYieldEngine() {
     },
 
     /** For the pay sheet. Those left out keep their share: it goes to nobody else. */
-    async allocateForWorker(from: string, to: string, teams: Team[], without?: ReadonlySet<string>) {
+    async allocateForWorker(from: string, to: string, teams: TeamNames[], without?: ReadonlySet<string>) {
       const { period, rules } = await fetchPeriod(from, to)
       const workers = new Map<string, WorkerYield>()
       allocateToPaid(period, teams, rules, (workerId, kind, kg, { point }) => {
         if (without?.has(workerId)) return
         let worker = workers.get(workerId)
         if (!worker) {
-          worker = { idnhanvien: workerId, ten: '', idphongban: '', idbophan: '', qk: 0, byLoai: noKg(), byPoint: {} }
+          worker = { idnhanvien: workerId, ten: '', idphongban: '', idbophan: '', qk: 0, byLoai: zeroKg(), byPoint: {} }
           workers.set(workerId, worker)
         }
         worker.qk += kg

@@ -3,9 +3,9 @@ import { DEFAULT_TSC_FACTOR, type DrcFactor } from '#records/coefficients'
 import { LOAI, type Loai, type Weighing } from '#records/weighings'
 import { readNumber } from '#utils/numbers'
 
-export type ByKind = Record<Loai, number>
-export const noKg = (): ByKind => ({ nuoc: 0, chen: 0, dong: 0, day: 0 })
-export const sumKinds = (kg: ByKind) => kg.nuoc + kg.chen + kg.dong + kg.day
+export type KgByKind = Record<Loai, number>
+export const zeroKg = (): KgByKind => ({ nuoc: 0, chen: 0, dong: 0, day: 0 })
+export const sumKinds = (kg: KgByKind) => kg.nuoc + kg.chen + kg.dong + kg.day
 
 /** Missing and unreadable weights are nothing. */
 export const kgOf = (value: unknown) => readNumber(value) ?? 0
@@ -14,7 +14,7 @@ export const kgOf = (value: unknown) => readNumber(value) ?? 0
  * TSC of the field latex in percent; 0 until it is measured. A slip like 313 for 31,3 is no measurement: it would give one
  * tapper what all others of his point have brought.
  */
-export function tscOf({ nuoc_tsc }: Pick<Weighing, 'nuoc_tsc'>) {
+export function measuredTsc({ nuoc_tsc }: Pick<Weighing, 'nuoc_tsc'>) {
   const tsc = kgOf(nuoc_tsc)
   return tsc > 0 && tsc < 100 ? tsc : 0
 }
@@ -24,7 +24,7 @@ export interface FieldRules {
   tsc: number
   /** Percent; 0 where no factor is in force. */
   getDrc: (kind: Loai, team: string | undefined, day: string) => number
-  fieldQkByLoai: (weighing: Weighing) => ByKind
+  fieldQkByLoai: (weighing: Weighing) => KgByKind
 }
 
 export function fieldRules(factors: DrcFactor[], tsc = DEFAULT_TSC_FACTOR): FieldRules {
@@ -47,11 +47,11 @@ export function fieldRules(factors: DrcFactor[], tsc = DEFAULT_TSC_FACTOR): Fiel
   }
 
   function fieldQkByLoai(weighing: Weighing) {
-    const dry = noKg()
+    const dry = zeroKg()
     for (const kind of LOAI) {
       const kg = kgOf(weighing[kind])
       if (!kg) continue
-      const drc = kind === 'nuoc' ? tscOf(weighing) * tsc : getDrc(kind, weighing.idphongban, weighing.ngay)
+      const drc = kind === 'nuoc' ? measuredTsc(weighing) * tsc : getDrc(kind, weighing.idphongban, weighing.ngay)
       dry[kind] = (kg * drc) / 100
     }
     return dry

@@ -3,12 +3,12 @@ import type { Handover } from '#records/handovers'
 import type { HarvestRecord } from '#records/harvest'
 import { GARDENS_HELD, type OutsideGarden } from '#records/outside-gardens'
 import { LOAI, type Loai, type Weighing } from '#records/weighings'
-import { complete } from '#utils/documents/complete'
+import { completeRecord } from '#utils/documents/complete'
 import { normCode } from '#utils/text'
 import { acceptedOf, UNEXPLAINED, unexplainedOf } from './accepted'
 import { inRegisterOrder } from '#sanluong/outside/core/outside-codes'
-import { kgOf, noKg, sumKinds, type ByKind, type FieldRules } from './yield-factors'
-import { NOT_GARDENS, vehicleOf } from '#sanluong/transport/core/wex-vehicle'
+import { kgOf, zeroKg, sumKinds, type KgByKind, type FieldRules } from './yield-factors'
+import { NOT_GARDENS, vehicleOfHarvest } from '#sanluong/transport/core/wex-vehicle'
 
 export interface KnownGarden {
   key: string
@@ -24,7 +24,7 @@ export type GardenLookup = ReadonlyMap<string, KnownGarden>
 export function gardenLookup(gardens: { id: string; data: Partial<OutsideGarden> }[]): GardenLookup {
   const lookup = new Map<string, KnownGarden>()
   const register = gardens.map(({ id, data }) => {
-    const { ma = id, ...rest } = complete<OutsideGarden>(GARDENS_HELD, data)
+    const { ma = id, ...rest } = completeRecord<OutsideGarden>(GARDENS_HELD, data)
     return { ...rest, ma: String(ma || id).trim() }
   })
   for (const { ma: code, lo, idphongban = '', maWexKhac } of register.sort(inRegisterOrder)) {
@@ -49,7 +49,7 @@ export interface OutsidePart {
 
 /** Parts the company's own records from those of outside gardens; purchases belong to neither. */
 export function splitOutside(weighings: Weighing[], harvest: HarvestRecord[], handovers: Handover[]) {
-  const isGardenTruck = new Set(harvest.filter((record) => vehicleOf(record).garden))
+  const isGardenTruck = new Set(harvest.filter((record) => vehicleOfHarvest(record).garden))
   const outside: OutsidePart = { weighings: weighings.filter(isOutside), harvest: [...isGardenTruck] }
   return {
     weighings: weighings.filter((one) => !isOutside(one) && !isPurchase(one)),
@@ -64,11 +64,11 @@ const gardenKey = (code: string, gardens: GardenLookup) => gardens.get(code)?.ke
 export const gardenOfWeighing = ({ ma_vuon, idnhanvien }: Weighing, gardens: GardenLookup) =>
   gardenKey(normCode(ma_vuon || (idnhanvien ?? '').replace(/^VN_/i, '')), gardens)
 export const gardenOfTruck = (record: HarvestRecord, gardens: GardenLookup) =>
-  gardenKey(vehicleOf(record).garden, gardens)
+  gardenKey(vehicleOfHarvest(record).garden, gardens)
 
 interface Weighed {
-  dry: ByKind
-  fresh: ByKind
+  dry: KgByKind
+  fresh: KgByKind
 }
 
 export interface OutsideGiven {
@@ -92,7 +92,7 @@ export function allocateOutside(
     if (!lot || !garden) continue
     const key = `${weighing.ngay}|${garden}`
     const day = days.get(key) ?? { team: weighing.idphongban ?? '', lots: new Map<string, Weighed>() }
-    const weighed = day.lots.get(lot) ?? { dry: noKg(), fresh: noKg() }
+    const weighed = day.lots.get(lot) ?? { dry: zeroKg(), fresh: zeroKg() }
     const dry = fieldQkByLoai(weighing)
     for (const kind of LOAI) {
       weighed.dry[kind] += dry[kind]

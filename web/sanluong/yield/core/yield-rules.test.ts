@@ -4,7 +4,14 @@ import { type Handover, HANDOVERS } from '#records/handovers'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import type { Panel } from '#records/panels'
 import { type Weighing, WEIGHINGS } from '#records/weighings'
-import { allocateToLots, allocateToPaid, allocateToWorkers, missedPay, periodOf, type LotIndex } from './yield-allocate'
+import {
+  allocateToLots,
+  allocateToPaid,
+  allocateToWorkers,
+  missedPay,
+  joinPeriod,
+  type LotIndex,
+} from './yield-allocate'
 import { officialOf } from './accepted'
 import { withOwnDays } from './night-trucks'
 import { createYieldEngine, type YieldSource } from './yield-engine'
@@ -50,7 +57,7 @@ const truck = (more: Partial<HarvestRecord>): HarvestRecord => ({
 
 function allocate(weighings: Weighing[], harvest: HarvestRecord[], handovers: Handover[], gardens = gardenLookup([])) {
   const { lots: found, ...left } = allocateToLots(
-    periodOf(weighings, harvest, handovers, gardens),
+    joinPeriod(weighings, harvest, handovers, gardens),
     lots,
     teams,
     factors,
@@ -85,7 +92,7 @@ test('over a season, old rules and new ones, every accepted kilogram of each day
   const harvest = season.harvest.map(({ data }) => data)
   for (const [i, one] of harvest.entries()) if (i % 17 === 0) one.tongQKho! += 1.5
 
-  const period = periodOf(
+  const period = joinPeriod(
     weighings,
     harvest,
     handovers,
@@ -153,13 +160,13 @@ test('mixed rubber goes to the panel it was tapped on, and what nobody weighed t
   expect(found.dry).toEqual({ L1: 32.7, L2: 6.6 })
   expect(found.unallocList).toEqual([])
   const workers: Record<string, number> = {}
-  const period = periodOf(weighings, [truck({ qkMuChen: 6 })], handovers, gardenLookup([]))
+  const period = joinPeriod(weighings, [truck({ qkMuChen: 6 })], handovers, gardenLookup([]))
   allocateToWorkers(period, teams, factors, (pair, _kind, kg) => (workers[pair] = kg))
   expect(workers).toEqual({ 'CN L1_A1~~L2_B1': 6 })
 })
 
 test('the yield of panels that keep the former code of their lot is that lot’s, with its team and area', () => {
-  const period = periodOf(
+  const period = joinPeriod(
     [weighing('L1_A1', { chen: 10 })],
     [truck({ qkMuChen: 6 })],
     [handover({ chen: 10 })],
@@ -181,7 +188,7 @@ test('everybody is paid for what he weighed, also without a panel; what was rins
     weighing('', { ...rinsed, idnhanvien: '' }),
   ]
   const paid: Record<string, number> = {}
-  const period = periodOf(weighings, [truck({ qkMuNuoc: 44 })], [handover({})], gardenLookup([]))
+  const period = joinPeriod(weighings, [truck({ qkMuNuoc: 44 })], [handover({})], gardenLookup([]))
   allocateToPaid(period, teams, factors, (worker, _kind, kg) => (paid[worker] = Math.round(kg * 100) / 100))
   expect(paid).toEqual({ 'CN L1_A1': 20, 'CN 2': 20 })
 })
@@ -192,7 +199,7 @@ test('latex stays with the tappers of its point, also where a weighing or a hand
   const elsewhere = weighing('L2_A1', { ...latex, idphongban: 'K', idbophan: 'K.1' })
   const paid = (weighings: Weighing[], handovers: Handover[]) => {
     const found: Record<string, number> = {}
-    const period = periodOf(weighings, [truck({ qkMuNuoc: 90 })], handovers, gardenLookup([]))
+    const period = joinPeriod(weighings, [truck({ qkMuNuoc: 90 })], handovers, gardenLookup([]))
     allocateToPaid(period, teams, factors, (worker, _kind, kg) => (found[worker] = Math.round(kg)))
     return found
   }
@@ -212,7 +219,7 @@ test('accepted latex that no tapper is paid for is found, and the points whose l
   const harvest = ['1-9A', '1-77A', '1-9A-2-10OP'].map((soXe, at) => truck({ soXe, qkMuNuoc: 10 + at }))
   // Its slips came under the code of another point.
   const unweighed = handover({ idbophan: 'J.4', nuoc: 50 })
-  const period = periodOf(weighings, harvest, [handover({}), misread, unweighed], gardenLookup([]))
+  const period = joinPeriod(weighings, harvest, [handover({}), misread, unweighed], gardenLookup([]))
   const points = [misread, { ngay: day, idbophan: 'J.3' }]
   expect(missedPay(period, teams, factors)).toEqual({ kg: 23, points, unweighed: [unweighed], unlike: [] })
 })
@@ -222,7 +229,7 @@ test('latex that changed the truck on its way is found: the points of the other 
     handover({ idbophan: point, vehicleNo, tripNo, nuoc: 4000 })
   const brought = (soXe: string, muNuoc: number) => truck({ soXe, muNuoc, qkMuNuoc: muNuoc * 0.3 })
   const unlike = (harvest: HarvestRecord[], handovers: Handover[]) =>
-    missedPay(periodOf([], harvest, handovers, gardenLookup([])), teams, factors).unlike
+    missedPay(joinPeriod([], harvest, handovers, gardenLookup([])), teams, factors).unlike
   const handovers = [latex('J.1', '9A', 1), latex('J.2', '9A', 2), latex('K.1', '8A', 1)]
   expect(unlike([brought('1-9A', 3900), brought('1-9A-2', 4080), brought('1-8A', 4000)], handovers)).toEqual([])
   const changed = [brought('1-9A', 3900), brought('1-8A', 4000), brought('1-8A-2', 4080)]

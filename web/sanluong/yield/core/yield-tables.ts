@@ -3,17 +3,17 @@ import type { Lot } from '#records/lots'
 import type { LotYieldRecord, PointDay, WorkerDay, WorkerYear } from '#records/yield-tables'
 import { LOAI, type Loai } from '#records/weighings'
 import { documentId } from '#utils/text'
-import { _loKeyOf } from '#sanluong/core/lot-key'
-import { panelOf } from '#sanluong/panels/core/panel-lot'
+import { lotKeyOf } from '#sanluong/core/lot-key'
+import { panelOfWeighing } from '#sanluong/panels/core/panel-lot'
 import {
   allocateToLots,
   allocateToWorkers,
   workerPanelKey,
   type LotIndex,
   type Period,
-  type Team,
+  type TeamNames,
 } from './yield-allocate'
-import { kgOf, noKg, sumKinds, type FieldRules } from './yield-factors'
+import { kgOf, zeroKg, sumKinds, type FieldRules } from './yield-factors'
 
 /** What the engine takes names, areas and places of lots from. */
 export const lotIndexOf = (lots: (Partial<Lot> & { id: string })[]): LotIndex =>
@@ -43,7 +43,7 @@ function settled<Row extends object>(row: Row): Row {
 }
 
 /** The rows of a period's days, by document id. */
-export function dayTables(period: Period, teams: Team[], rules: FieldRules) {
+export function dayTables(period: Period, teams: TeamNames[], rules: FieldRules) {
   const workerDays = new Map<string, WorkerDay>()
   const points = new Map<string, PointDay & { workers: Set<string>; panels: Set<string> }>()
 
@@ -74,7 +74,7 @@ export function dayTables(period: Period, teams: Team[], rules: FieldRules) {
     const point = pointDay(ngay, idphongban, idbophan)
     point.soPhieu++
     point.dk_qk += sumKinds(rules.fieldQkByLoai(one))
-    for (const panel of new Set(LOAI.filter((kind) => kgOf(one[kind]) > 0).map((kind) => panelOf(one, kind)))) {
+    for (const panel of new Set(LOAI.filter((kind) => kgOf(one[kind]) > 0).map((kind) => panelOfWeighing(one, kind)))) {
       if (!panel) continue
       point.panels.add(panel)
       if (!idnhanvien) continue
@@ -101,25 +101,25 @@ export function dayTables(period: Period, teams: Team[], rules: FieldRules) {
 }
 
 /** Adds up the year, some days after the other. */
-export function yearTables(year: number, lotIndex: LotIndex, teams: Team[]) {
+export function yearTables(year: number, lotIndex: LotIndex, teams: TeamNames[]) {
   const lots = new Map<string, LotYieldRecord>()
   const workers = new Map<string, WorkerYear>()
   const teamNames = new Map(teams.map(({ idphongban, ten_doi = '' }) => [idphongban, ten_doi]))
   // Stations and maps write one lot's code in several ways: the catalog's is shown.
-  const codes = new Map(Object.keys(lotIndex).map((code) => [_loKeyOf(code), code]))
+  const codes = new Map(Object.keys(lotIndex).map((code) => [lotKeyOf(code), code]))
 
   return {
     /** Takes days that were not taken yet, and gives their rows. */
     add(period: Period, rules: FieldRules) {
       for (const found of allocateToLots(period, lotIndex, teams, rules).lots) {
-        const key = _loKeyOf(found.code)
+        const key = lotKeyOf(found.code)
         if (!key) continue
         let lot = lots.get(documentId(key))
         if (!lot) {
           const code = codes.get(key) ?? found.code
           const { ten_lo = code, idphongban = '', idbophan = '', dienTich } = lotIndex[code] ?? {}
           const place = { idphongban, ten_doi: teamNames.get(idphongban) ?? '', idbophan }
-          const empty = { year, qk: 0, byLoai: noKg(), n: 0, nangsuat: 0 }
+          const empty = { year, qk: 0, byLoai: zeroKg(), n: 0, nangsuat: 0 }
           lots.set(documentId(key), (lot = { code, ten_lo, dienTich: kgOf(dienTich), ...place, ...empty }))
         }
         lot.qk += found.qk

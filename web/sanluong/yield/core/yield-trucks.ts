@@ -3,9 +3,9 @@ import type { Handover } from '#records/handovers'
 import type { HarvestRecord } from '#records/harvest'
 import { LOAI, type Loai, type Weighing } from '#records/weighings'
 import { ruleDates } from '#sanluong/core/constants'
-import { tripOf } from '#sanluong/handovers/core/newest-handovers'
-import { kgOf, tscOf, type FieldRules } from './yield-factors'
-import { vehicleKey, vehicleOf } from '#sanluong/transport/core/wex-vehicle'
+import { tripNumber } from '#sanluong/handovers/core/newest-handovers'
+import { kgOf, measuredTsc, type FieldRules } from './yield-factors'
+import { vehicleKey, vehicleOfHarvest } from '#sanluong/transport/core/wex-vehicle'
 
 export interface Truck {
   record: HarvestRecord
@@ -27,12 +27,12 @@ export function joinTrucks(harvest: HarvestRecord[], handovers: Handover[], weig
     ({ ngay, vehicleNo }) => `${ngay}|${vehicleKey(vehicleNo)}`,
   )
   const vehicles = harvest.map((record) => {
-    const { plate, trip } = vehicleOf(record)
+    const { plate, trip } = vehicleOfHarvest(record)
     return { record, trip, key: plate && `${record.importDate}|${vehicleKey(plate)}` }
   })
   const sameVehicle = group(vehicles, ({ key }) => key)
   const unmeasured = new Set(
-    weighings.filter((one) => one.idvc_phancao && kgOf(one.nuoc) > 0 && !tscOf(one)).map((one) => keyOf(one)),
+    weighings.filter((one) => one.idvc_phancao && kgOf(one.nuoc) > 0 && !measuredTsc(one)).map((one) => keyOf(one)),
   )
   return vehicles.map(({ record, trip, key }) => {
     const day = record.importDate
@@ -46,9 +46,9 @@ export function joinTrucks(harvest: HarvestRecord[], handovers: Handover[], weig
 
 /** Only when both sides show the same trips is the number worth anything; else the plate's trucks share all. */
 function handoversOfTrip(ofPlate: Handover[], trip: number, wexTrips: Set<number>) {
-  const trips = new Set(ofPlate.map(tripOf))
+  const trips = new Set(ofPlate.map(tripNumber))
   if (trips.size < 2 || trips.size !== wexTrips.size || ![...wexTrips].every((one) => trips.has(one))) return ofPlate
-  return ofPlate.filter((handover) => tripOf(handover) === trip)
+  return ofPlate.filter((handover) => tripNumber(handover) === trip)
 }
 
 function group<Item>(items: Item[], keyOf: (item: Item) => string) {
@@ -71,7 +71,7 @@ export interface Share {
 }
 type Shares = Record<Loai, Share>
 
-export interface Field {
+export interface FieldSums {
   /** By `pointKey`; by `teamKey`. */
   points: Map<string, Shares>
   teams: Map<string, Shares>
@@ -81,12 +81,12 @@ export interface Field {
 export const teamKey = (team: string | undefined, day: string) => `${team ?? ''}|${day}`
 
 /** Adds up the weighings; `creditTo` names who gets a kind of a weighing, '' leaves it out. */
-export function fieldOf(
+export function addUpField(
   weighings: Weighing[],
   { fieldQkByLoai }: FieldRules,
   creditTo: (weighing: Weighing, kind: Loai) => string,
-): Field {
-  const field: Field = { points: new Map(), teams: new Map(), drc: new Map() }
+): FieldSums {
+  const field: FieldSums = { points: new Map(), teams: new Map(), drc: new Map() }
   for (const weighing of weighings) {
     const dry = fieldQkByLoai(weighing)
     const key = keyOf(weighing)
@@ -124,7 +124,7 @@ function entry<Value>(map: Map<string, Record<Loai, Value>>, key: string, make: 
  * What an amount of this kind is divided by. Nobody weighed the kind there, as with rubber rinsed from the buckets:
  * then it goes to whoever weighed anything.
  */
-export function shareOf(shares: Shares | undefined, kind: Loai, day: string): Share | undefined {
+export function shareForKind(shares: Shares | undefined, kind: Loai, day: string): Share | undefined {
   const own = shares?.[kind]
   if (!shares || own!.total > 0 || day < ruleDates.ownTrip) return own
   const pool = emptyShare()
@@ -141,7 +141,7 @@ export interface PointWeight {
 }
 
 /** How a truck's rubber of one kind is divided among its points. */
-export function pointWeights({ own, day }: Truck, kind: Loai, field: Field): PointWeight[] {
+export function pointWeights({ own, day }: Truck, kind: Loai, field: FieldSums): PointWeight[] {
   const points = new Map<string, PointWeight & { kg: number }>()
   for (const handover of own) {
     const { idphongban: team, idbophan: point = '' } = handover

@@ -344,7 +344,7 @@ export interface MappingRow {
   palletTypeId: string
 }
 /** Where the rows of a group may lead. */
-export interface Targets {
+export interface LotTargets {
   /** Bales of a lot; 0: the type does not say. */
   cap: number
   open: readonly { id: string; cur: number; code: string }[]
@@ -357,7 +357,7 @@ const NO_LIMIT = 999_999
 export const plainNumber = (typed: string) => typed.trim().replace(/^0+(?=\d)/, '')
 const targetOf = ({ lot, num }: MappingRow) => (lot === 'new' ? `new ${plainNumber(num)}` : lot)
 
-const freeInTarget = (rows: readonly MappingRow[], at: number, { cap, open }: Targets) => {
+const freeInTarget = (rows: readonly MappingRow[], at: number, { cap, open }: LotTargets) => {
   if (!cap) return NO_LIMIT
   const row = rows[at]!
   const inside = row.lot === 'new' ? 0 : (open.find(({ id }) => id === row.lot)?.cur ?? 0)
@@ -370,14 +370,14 @@ const freeInTarget = (rows: readonly MappingRow[], at: number, { cap, open }: Ta
 }
 
 /** The most that a row can take. */
-export function rowLimit(group: PackingGroup, rows: readonly MappingRow[], at: number, targets: Targets): number {
+export function rowLimit(group: PackingGroup, rows: readonly MappingRow[], at: number, targets: LotTargets): number {
   const row = rows[at]
   if (!row?.hoId) return 0
   return Math.min(freeInTarget(rows, at, targets), balesLeft(group, rows, row.hoId, at))
 }
 
 /** Why a row cannot be packed; '' when it can. */
-export function rowProblem(group: PackingGroup, rows: readonly MappingRow[], at: number, targets: Targets): string {
+export function rowProblem(group: PackingGroup, rows: readonly MappingRow[], at: number, targets: LotTargets): string {
   const { lot, num, hoId, banh } = rows[at]!
   if (lot === 'new' && !/^\d+$/.test(num.trim())) return num.trim() ? 'Số lô chỉ gồm chữ số' : 'Chưa có số lô'
   if (lot === 'new' && targets.isTaken(num)) return 'Số lô đã có trong sổ'
@@ -396,7 +396,7 @@ export function rowsWith(
   at: number,
   field: keyof MappingRow,
   value: string,
-  targets: Targets,
+  targets: LotTargets,
 ): MappingRow[] {
   const next = rows.map((row, place) => (place === at ? { ...row, [field]: value } : row))
   const row = next[at]

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
 import type { ProductionBatch } from '#records/production-batches'
-import { batchCode, freeTanks, runOf, sourceBadge, sourceOfTank, tscFactor } from './batch-tanks'
+import { batchCode, freeTanks, runOfTankCode, sourceBadge, sourceOfTank, tscFactor } from './batch-tanks'
 
 test('the code of a batch takes tank and run from its tank', () => {
-  expect(batchCode('2026-03-05', 3, runOf('H3/2-05/03/26')!)).toBe('H03/02_05/03/26')
+  expect(batchCode('2026-03-05', 3, runOfTankCode('H3/2-05/03/26')!)).toBe('H03/02_05/03/26')
   expect(batchCode('2026-03-05', 12)).toBe('H12/01_05/03/26')
   expect(batchCode('2026-03-05')).toBe('H00/01_05/03/26')
-  expect(runOf('H3')).toBeNull()
+  expect(runOfTankCode('H3')).toBeNull()
 })
 
 test('a tank makes one batch; a shared code takes it only from batches that know no id', () => {

@@ -27,7 +27,7 @@ export const batchCode = (day: string, tankNo = 0, run = 1) =>
   `H${two(tankNo)}/${two(run)}_${showDay(day).replace(/\/\d\d(\d\d)$/, '/$1')}`
 
 /** Of a tank's code, "H3/2-05/03/26" → 2; null for a code without one. */
-export const runOf = (tankCode: string | undefined) => Number(/\/\s*(\d+)/.exec(tankCode ?? '')?.[1]) || null
+export const runOfTankCode = (tankCode: string | undefined) => Number(/\/\s*(\d+)/.exec(tankCode ?? '')?.[1]) || null
 
 /** Tanks that no live batch of the day has taken, and the chosen one. */
 export function freeTanks<Tank extends { id: string; batchCode: string }>(
@@ -94,12 +94,12 @@ export interface TscFactors {
   /** By material source. */
   bySource?: Record<string, unknown>
 }
-export const USUAL_FACTOR = 0.882
+export const USUAL_TSC_FACTOR = 0.882
 
 export function tscFactor(factors: TscFactors, source?: string | null): number {
   const counts = (value: unknown) => {
     const factor = Number(value)
     return Number.isFinite(factor) && factor > 0 ? factor : null
   }
-  return (source && counts(factors.bySource?.[source])) || counts(factors.default) || USUAL_FACTOR
+  return (source && counts(factors.bySource?.[source])) || counts(factors.default) || USUAL_TSC_FACTOR
 }

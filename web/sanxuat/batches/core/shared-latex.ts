@@ -4,7 +4,7 @@ import type { StageParams } from '#records/production-stages'
 import { dryRubber } from '#utils/dry-rubber'
 import { round, sum } from '#utils/numbers'
 import { frothIn } from './batch-params'
-import { same } from '#utils/together/merge'
+import { isEqual } from '#utils/together/merge'
 
 const kg = (value: unknown) => Number(value) || 0
 const added = ({ boSung }: Trough) => kg(boSung?.kl)
@@ -61,11 +61,11 @@ export function sharedBeside(params: StageParams, froth: number): StageParams {
 export function afterTreatment(was: Partial<ProductionBatch>, is: Partial<ProductionBatch>): BatchStageData['taodong'] {
   const [before, now] = [was, is].map(({ stageData }) => stageData?.xulymu?.params)
   const coagulation = is.stageData?.taodong
-  if (!before || !now || !same(was.stageData?.taodong?.params, coagulation?.params)) return undefined
+  if (!before || !now || !isEqual(was.stageData?.taodong?.params, coagulation?.params)) return undefined
   const next = pouredAnew(
     coagulation,
     [dilutedIn(before), dilutedIn(now)],
     [kg(before.paramDRCSau), kg(now.paramDRCSau)],
   )
-  return same(next, coagulation) ? undefined : next
+  return isEqual(next, coagulation) ? undefined : next
 }

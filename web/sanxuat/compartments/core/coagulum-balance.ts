@@ -8,7 +8,7 @@ import { round } from '#utils/numbers'
 import { compartmentBales, wholeNumber } from '#sanxuat/bales/core/bales'
 import { lotGrade } from '#sanxuat/lots/core/finished-lots'
 import { partsOf } from '#sanxuat/lots/core/lot-parts'
-import { together } from '#sanxuat/lots/core/top-up'
+import { joined } from '#sanxuat/lots/core/top-up'
 import { dryingTrolleys } from '#sanxuat/lines/core/line-days'
 import { dryWeights } from '#sanxuat/lots/core/lot-planner'
 
@@ -86,7 +86,7 @@ export function compartmentBalances(
 /** Kilograms of a lot by compartment. What several gave together they share by their trolleys, in older lots in equal parts. */
 function weightsOf(lot: FinishedLot, trolleys: readonly string[], isCompartment: (id: string) => boolean) {
   const weights = new Map<string, number>()
-  for (const { from, kg } of partsOf({ ...lot, blendingRefs: together(lot.blendingRefs, trolleys) })) {
+  for (const { from, kg } of partsOf({ ...lot, blendingRefs: joined(lot.blendingRefs, trolleys) })) {
     const shares = [
       ...trolleys.filter((id) => from.includes(id)),
       ...from.filter((id) => isCompartment(id) && !trolleys.includes(id)),

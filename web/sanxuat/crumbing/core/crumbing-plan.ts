@@ -10,7 +10,7 @@ import { dryingTrolleys } from '#sanxuat/lines/core/line-days'
 import { rolledTroughs, rollingStates } from '#sanxuat/rolling/core/rolling-order'
 import type { RollingWindow } from '#sanxuat/rolling/core/rolling-windows'
 import { troughChoices, troughOf } from '#sanxuat/rolling/core/troughs'
-import { same } from '#utils/together/merge'
+import { isEqual } from '#utils/together/merge'
 
 /** More were never filled from one trough: a slip of the finger. */
 export const MOST_FROM_TROUGH = 40
@@ -210,12 +210,12 @@ export function planCrumbing(
     )
     const muongThung = countsOf(trolleys)
     const counted = record.stageData?.taohat?.params?.muongThung
-    const changed = !same(trolleys, sorted(stored)) || (!!counted && !same(muongThung, countsOf([], counted)))
+    const changed = !isEqual(trolleys, sorted(stored)) || (!!counted && !isEqual(muongThung, countsOf([], counted)))
     return { record, trolleys, muongThung, removed, changed, dry: dryingTrolleys(record) }
   })
   followInOven(drafts)
   return drafts.flatMap(({ dry, changed, ...sheet }) => {
-    const drying = !same(dry, dryingTrolleys(sheet.record))
+    const drying = !isEqual(dry, dryingTrolleys(sheet.record))
     return changed || drying ? [{ ...sheet, ...(drying && { drying: [...dry] }) }] : []
   })
 }
@@ -325,7 +325,7 @@ function followInOven(drafts: readonly Draft[]) {
         .filter((one) => numberOf(one) === number)
       const muongNos = troughChoices(parts.map(({ muongNo }) => muongNo))
       const xhTime = firstTime(parts.map((one) => one.xhTime)) || trolley.xhTime || ''
-      return same(muongNos, trolley.muongNos ?? []) && xhTime === (trolley.xhTime ?? '')
+      return isEqual(muongNos, trolley.muongNos ?? []) && xhTime === (trolley.xhTime ?? '')
         ? trolley
         : { ...trolley, muongNos, xhTime }
     })

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { DryingTrolley, FilledTrolley, LineRecord, RolledTrough } from '#records/line-records'
 import {
-  collectTrolleys,
+  typedTrolleys,
   filledTrolleys,
   firstTime,
   nextTrolley,
@@ -96,9 +96,9 @@ test('what a trolley holds and since when, of old and new lists', () => {
 
 test('rows that say something are stored', () => {
   expect(
-    collectTrolleys([{ trolleyNo: '3', fromBox: '', toBox: '0', muongNo: '12', xhTime: '07:15' }, { xhTime: '08:00' }]),
+    typedTrolleys([{ trolleyNo: '3', fromBox: '', toBox: '0', muongNo: '12', xhTime: '07:15' }, { xhTime: '08:00' }]),
   ).toEqual([{ trolleyNo: 3, fromBox: null, toBox: null, muongNo: 12, xhTime: '07:15' }])
-  expect(collectTrolleys([{ trolleyNo: '' }])).toBeNull()
+  expect(typedTrolleys([{ trolleyNo: '' }])).toBeNull()
 })
 
 test('trolleys of other records are offered until an oven has them', () => {

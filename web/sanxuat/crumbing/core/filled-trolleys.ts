@@ -143,7 +143,7 @@ export function trolleyChoices(taken: ReadonlySet<number>, rows: readonly TypedT
 }
 
 /** As it is stored; a row without a trolley, a box and an origin says nothing. Null for an empty table. */
-export function collectTrolleys(rows: readonly TypedTrolley[]): FilledTrolley[] | null {
+export function typedTrolleys(rows: readonly TypedTrolley[]): FilledTrolley[] | null {
   const list = rows.map(({ trolleyNo, fromBox, toBox, muongNo, bin, binLabel, xhTime }) => ({
     trolleyNo: whole(trolleyNo) || null,
     fromBox: whole(fromBox) || null,

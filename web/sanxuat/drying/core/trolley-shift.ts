@@ -11,7 +11,7 @@ export interface ExitShift {
 }
 
 /** When a trolley left as an absolute minute. The times of a sheet begin with the lighting of the oven. */
-export const exitMinute = (day: string, exit: number, ovenStart: number | null) =>
+export const absoluteExitMinute = (day: string, exit: number, ovenStart: number | null) =>
   dayNumber(day) * DAY_MINUTES + exit + (ovenStart !== null && exit < ovenStart ? DAY_MINUTES : 0)
 
 export function exitShift(absolute: number, plans: ShiftPlans): ExitShift {

@@ -62,8 +62,8 @@ export const plotsOfMap = ({ features }: GardenMap): MapPlot[] =>
     })
 
 /** Lots without a squad. */
-export const OTHER = 'other'
-export const squadOf = ({ squad }: Pick<MapPlot, 'squad'>) => squad || OTHER
+export const NO_SQUAD = 'other'
+export const squadOf = ({ squad }: Pick<MapPlot, 'squad'>) => squad || NO_SQUAD
 
 /** For the legend: numbered squads in their order, the others as the map has them. */
 export function squadsOf(plots: readonly MapPlot[]) {

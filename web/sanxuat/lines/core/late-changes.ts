@@ -5,8 +5,8 @@
 //   laidOver(stored, arrived(stored, late))    // when they arrive: the fields as they are to be
 import type { DryingTrolley, FilledTrolley, LineRecord, RolledTrough, TemperatureRow } from '#records/line-records'
 import { countsOf } from '#sanxuat/crumbing/core/crumbing-plan'
-import { inOrder } from '#sanxuat/rolling/core/rolling-plan'
-import { fieldAt, put } from '#utils/documents/field-at'
+import { rollingsInOrder } from '#sanxuat/rolling/core/rolling-plan'
+import { fieldAt, withFields } from '#utils/documents/field-at'
 import { keyedRows } from '#utils/together/merge'
 import { showNumber } from '#utils/numbers'
 
@@ -86,8 +86,8 @@ export function changesTo(record: object | undefined, data: object): LateChanges
 }
 
 /** The record as it would be if nobody else had written. */
-export const arrived = (stored: LineRecord, { fields, madeFrom }: LateChanges): LineRecord => ({
-  ...put(stored, fields),
+export const withLateChanges = (stored: LineRecord, { fields, madeFrom }: LateChanges): LineRecord => ({
+  ...withFields(stored, fields),
   madeFrom,
 })
 
@@ -143,17 +143,17 @@ type Count = { muong: number; soThung: number }
 function withFollowUps(changes: Record<string, unknown>, next: LineRecord) {
   const all = { ...changes }
   const holder = (path: string) => Object.keys(changes).find((field) => `${path}.`.startsWith(`${field}.`))
-  const now = put(next, changes)
+  const now = withFields(next, changes)
   const set = (path: string, value: unknown) => {
     const field = holder(path) ?? path
-    all[field] = field === path ? value : put(all[field] as object, { [path.slice(field.length + 1)]: value })
+    all[field] = field === path ? value : withFields(all[field] as object, { [path.slice(field.length + 1)]: value })
   }
   const numbers = [...(now.muongNumbers ?? [])].sort((a, b) => a - b)
   if (changes.muongNumbers) all.muongNumbers = numbers
   if (changes.linkedBatches)
     all.linkedBatches = now.linkedBatches?.map((link) => ({ ...link, muongs: [...link.muongs].sort((a, b) => a - b) }))
   const rolled = fieldAt(now, ROLLED) as (RolledTrough & { muong: number })[] | undefined
-  if (rolled && holder(ROLLED)) set(ROLLED, inOrder(rolled, numbers, next.shift ?? ''))
+  if (rolled && holder(ROLLED)) set(ROLLED, rollingsInOrder(rolled, numbers, next.shift ?? ''))
   const filled = fieldAt(now, FILLED) as FilledTrolley[] | undefined
   if (filled && holder(FILLED)) set(COUNTS, countsOf(filled))
   for (const [field, value] of Object.entries(changes))
@@ -164,7 +164,7 @@ function withFollowUps(changes: Record<string, unknown>, next: LineRecord) {
 const byNumber = (one: DryingTrolley, other: DryingTrolley) =>
   (one.date ?? '').localeCompare(other.date ?? '') || Number(one.trolleyNo) - Number(other.trolleyNo)
 
-export const say = (value: unknown) => (typeof value === 'number' ? showNumber(value) : String(value ?? 'trống'))
+export const valueText = (value: unknown) => (typeof value === 'number' ? showNumber(value) : String(value ?? 'trống'))
 /** A value that two have entered, each in another way. */
-export const inWords = (name: string, mine: unknown, theirs: unknown) =>
-  `${name}: ${say(theirs)} (bạn nhập ${say(mine)})`
+export const conflictText = (name: string, mine: unknown, theirs: unknown) =>
+  `${name}: ${valueText(theirs)} (bạn nhập ${valueText(mine)})`

@@ -5,8 +5,8 @@ import type { Renumbered } from './late-campaigns'
 import type { LateChanges } from './late-changes'
 import { dryingTrolleys } from './line-days'
 
-export const FILLED = 'stageData.taohat.params.trolleys'
-export const DRIED = /^stageData\.say\.(params\.)?trolleyDrying$/
+export const FILLED_TROLLEYS = 'stageData.taohat.params.trolleys'
+export const DRIED_TROLLEYS = /^stageData\.say\.(params\.)?trolleyDrying$/
 
 const numbersOf = (rows: readonly { trolleyNo?: number | null }[]) => [
   ...new Set(rows.flatMap(({ trolleyNo }) => Number(trolleyNo) || [])),
@@ -48,9 +48,9 @@ export function withFreeNumbers<Late extends LateChanges>(
 ): { late: Late; renumbered: Renumbered[] } {
   const renumbered: Renumbered[] = []
   const fields = { ...late.fields }
-  const mine = fields[FILLED] as FilledTrolley[] | undefined
+  const mine = fields[FILLED_TROLLEYS] as FilledTrolley[] | undefined
   if (Array.isArray(mine)) {
-    const known = filledTrolleys(late.madeFrom.find(({ field }) => field === FILLED)?.before)
+    const known = filledTrolleys(late.madeFrom.find(({ field }) => field === FILLED_TROLLEYS)?.before)
     const beside = others.filter(
       ({ factory, productionLine, taodongDate }) =>
         factory === next.factory && productionLine === next.productionLine && taodongDate === next.taodongDate,
@@ -68,7 +68,7 @@ export function withFreeNumbers<Late extends LateChanges>(
       renumbered.push({ from: Number(one.trolleyNo), to, known: `mương ${one.muongNo}` })
       rows[at] = { ...rows[at], trolleyNo: to, numberedAs: Number(one.trolleyNo) }
     }
-    fields[FILLED] = rows.sort(byNumber)
+    fields[FILLED_TROLLEYS] = rows.sort(byNumber)
   }
   let { madeFrom } = late
   for (const [field, rows] of Object.entries(fields)) {
@@ -168,7 +168,7 @@ function strangers(field: string, rows: unknown, sheet: LineRecord): DryingTroll
   const { trolleys, muongThung } = sheet.stageData?.taohat?.params ?? {}
   // Older sheets only count their trolleys.
   const tells = loads.size > 0 || (!!trolleys && !muongThung?.length)
-  if (!DRIED.test(field) || !Array.isArray(rows) || !tells) return []
+  if (!DRIED_TROLLEYS.test(field) || !Array.isArray(rows) || !tells) return []
   return (rows as DryingTrolley[]).filter(({ trolleyNo, muongNos, transferred }) => {
     const troughs = loads.get(Number(trolleyNo))?.troughs
     return !!muongNos?.length && !transferred && !muongNos.some((trough) => troughs?.includes(Number(trough)))

@@ -1,6 +1,6 @@
 // Troughs that were rolled without a line: another sheet may have them by now, and they stay there.
 import type { LineRecord, RolledTrough } from '#records/line-records'
-import { inOrder } from '#sanxuat/rolling/core/rolling-plan'
+import { rollingsInOrder } from '#sanxuat/rolling/core/rolling-plan'
 import { rolledBy } from '#sanxuat/rolling/core/troughs'
 import type { LateChanges } from './late-changes'
 
@@ -38,7 +38,7 @@ export function withoutTaken<Late extends LateChanges>(
   const linkedBatches = (now.linkedBatches ?? [])
     .map((link) => ({ ...link, muongs: link.muongs.filter(stays) }))
     .filter(({ muongs }) => muongs.length)
-  const rows = inOrder(
+  const rows = rollingsInOrder(
     rolled.filter(({ muong }) => stays(muong)),
     muongNumbers,
     now.shift ?? '',

@@ -1,7 +1,7 @@
 // Days of line records and of their drying trolleys: when a trolley leaves the oven, which day a record counts for.
 import type { DryingTrolley, LineRecord } from '#records/line-records'
 import { LINE_STAGES, type LineStage } from '#records/production-stages'
-import { addDays, isDay, minutesOf, olderYear, showShortDay } from '#utils/dates'
+import { addDays, isDay, minutesOf, yearIfOlder, showShortDay } from '#utils/dates'
 import { DAY_MINUTES } from '#sanxuat/core/clock'
 
 /** Older records keep the list among the parameters of the stage. */
@@ -122,7 +122,7 @@ export function campaignSpan(record: LineRecord): string {
 /** A campaign goes by the name of its compartment, whose fillings are numbered anew each year: it was named in its own. */
 export function campaignLabel({ storageBinLabel: name, recordCode, id, date }: LineRecord): string {
   if (!name) return recordCode || id
-  return name.includes('/') ? name : `${name}${olderYear(date?.slice(0, 4))}`
+  return name.includes('/') ? name : `${name}${yearIfOlder(date?.slice(0, 4))}`
 }
 /** What groups the campaigns of one compartment. */
 export const compartmentKey = ({ storageCompartment, id }: LineRecord) => storageCompartment || `?${id}`

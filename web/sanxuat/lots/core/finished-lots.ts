@@ -74,9 +74,9 @@ export function capacityOf(type: BaleType | undefined) {
   return { perPackage, packages, lot: perPackage * packages, baleWeight: Number(type?.baleWeight) || 0 }
 }
 
-export type Fill = 'shipped' | 'full' | 'incomplete' | 'unknown'
+export type FillState = 'shipped' | 'full' | 'incomplete' | 'unknown'
 /** `capacity`: bales of a lot by its bale type as the catalog has it now; `gone`: all of it has left. */
-export function fillOf(lot: FinishedLot, capacity: number, gone: boolean): Fill {
+export function fillOf(lot: FinishedLot, capacity: number, gone: boolean): FillState {
   const bales = lotBales(lot)
   if (gone) return 'shipped'
   if (!capacity || bales === undefined) return 'unknown'
@@ -116,13 +116,13 @@ export const keepsNumber = ({ deletedAt, sampled }: Read<'deletedAt' | 'sampled'
 
 // ---- series
 
-export interface Series {
+export interface LotSeries {
   factory: string
   year: number
   product?: string
   materialSource?: string
 }
-export const counterId = ({ factory, year, product, materialSource }: Series) =>
+export const counterId = ({ factory, year, product, materialSource }: LotSeries) =>
   [factory, product, materialSource, year].filter(Boolean).join('__').replaceAll('/', '_')
 
 /** Has it this grade, or had it this one when it was sampled? */
@@ -130,7 +130,7 @@ export const isOfGrade = (lot: Read<'product' | 'grade' | 'sampledAs'>, grade: s
   [lotGrade(lot), ...(lot.sampledAs ?? [])].some((one) => gradeKey(one) === gradeKey(grade))
 
 /** Without a grade or source all of them count. */
-const ofKind = (lot: FinishedLot, { year, product, materialSource }: Series) =>
+const ofKind = (lot: FinishedLot, { year, product, materialSource }: LotSeries) =>
   keepsNumber(lot) &&
   (!product || lot.product === product || !!lot.sampledAs?.includes(product)) &&
   (!materialSource || lot.materialSource === materialSource) &&
@@ -139,11 +139,11 @@ const ofKind = (lot: FinishedLot, { year, product, materialSource }: Series) =>
 const lastNumber = (lot: FinishedLot) => Math.max(lotNumber(lot), wholeNumber(lot.toBatchNM))
 
 /** Made in this factory, and of this grade still. */
-const isOfSeries = (lot: FinishedLot, { factory, product }: Series) =>
+const isOfSeries = (lot: FinishedLot, { factory, product }: LotSeries) =>
   lot.factory === factory && (!product || lot.product === product)
 
 /** A range lot covers its numbers to the last one. */
-export const highestNumber = (lots: readonly FinishedLot[], series: Series) =>
+export const highestNumber = (lots: readonly FinishedLot[], series: LotSeries) =>
   lots.reduce(
     (most, lot) => (isOfSeries(lot, series) && ofKind(lot, series) ? Math.max(most, lastNumber(lot)) : most),
     0,
@@ -162,7 +162,7 @@ export const firstFree = (taken: readonly FinishedLot[], from: number, count = 1
  * Numbers that are taken outside the series, which does not go on behind them. Each factory counts for itself; in a store that it
  * shares no two lots of a grade bear one number, nor does another get that of a lot that was sampled under this grade.
  */
-export const beside = (lots: readonly FinishedLot[], series: Series) =>
+export const takenBeside = (lots: readonly FinishedLot[], series: LotSeries) =>
   series.product
     ? lots.filter(
         (lot) => !isOfSeries(lot, series) && storeOf(lot.factory) === storeOf(series.factory) && ofKind(lot, series),

@@ -1,6 +1,6 @@
 // From pressed bales to lots: which unfinished lots are filled up, which new ones are begun, which trolley lies in which
 // package, and what each trolley weighs. Nothing is read or written here.
-import { BOXES } from '#records/factories'
+import { BOXES_OF_TROLLEY } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
 import type { LineRecord } from '#records/line-records'
 import type { BaleType } from '#records/packaging'
@@ -209,7 +209,8 @@ export function dryWeights(
     return trolleys.map(({ trolleyNo }) => {
       const { fromBox, toBox } = filled.find((one) => String(one.trolleyNo) === String(trolleyNo)) ?? {}
       // The campaign sheet fills whole trolleys.
-      const boxes = !fromBox && !toBox ? BOXES : fromBox && toBox && toBox >= fromBox ? toBox - fromBox + 1 : 0
+      const boxes =
+        !fromBox && !toBox ? BOXES_OF_TROLLEY : fromBox && toBox && toBox >= fromBox ? toBox - fromBox + 1 : 0
       const wet = boxes * perBox
       return { trolleyNo: String(trolleyNo), dryKg: drc > 0 ? dryRubber(wet, drc) : round(wet, 2), muongNos: [] }
     })

@@ -26,11 +26,11 @@ const undone = [
 export const heldBefore = ({ topUps = [] }: Pick<FinishedLot, 'topUps'>) =>
   Math.max(0, ...topUps.map(({ prev }) => (prev?.blendingRefs?.length ? 0 : lotWeight(prev ?? {}))))
 
-export const together = <Item>(...lists: (readonly Item[] | undefined)[]) => [
+export const joined = <Item>(...lists: (readonly Item[] | undefined)[]) => [
   ...new Set(lists.flatMap((list) => list ?? [])),
 ]
 
-export interface Added {
+export interface AddedBales {
   bales: number
   /** Kilograms of one; 0: the lot's weight stays. */
   baleWeight: number
@@ -43,7 +43,7 @@ export interface Added {
   receptionDate?: string
 }
 
-export function filledUp(lot: FinishedLot, added: Added) {
+export function filledUp(lot: FinishedLot, added: AddedBales) {
   const { bales, baleWeight, day, by } = added
   const total = (lotBales(lot) ?? 0) + bales
   const weight = round(baleWeight ? total * baleWeight : lotWeight(lot), 2)
@@ -62,8 +62,8 @@ export function filledUp(lot: FinishedLot, added: Added) {
     soBanh: total,
     totalWeight: weight,
     weightKg: weight,
-    blendingRefs: together(lot.blendingRefs, added.blendingRefs),
-    declaredSource: { ...lot.declaredSource, plotCodes: together(lotPlots(lot), added.plotCodes) },
+    blendingRefs: joined(lot.blendingRefs, added.blendingRefs),
+    declaredSource: { ...lot.declaredSource, plotCodes: joined(lotPlots(lot), added.plotCodes) },
     // A claim holds only while all of the lot carries it.
     coc: (lot.coc || null) === (added.coc || null) ? lot.coc || null : lot.coc && added.coc ? ('CS' as const) : null,
     receptionDate: received,
@@ -114,9 +114,7 @@ export function takenBack(lot: FinishedLot) {
 export function trolleysTakenBack({ packedTrolleys = [], topUps }: FinishedLot): string[] {
   const kept = topUps?.at(-1)?.prev?.packedTrolleys
   const numbers = new Set(kept?.map(({ trolleyNo }) => String(trolleyNo)))
-  return kept
-    ? together(packedTrolleys.map(({ trolleyNo }) => String(trolleyNo))).filter((one) => !numbers.has(one))
-    : []
+  return kept ? joined(packedTrolleys.map(({ trolleyNo }) => String(trolleyNo))).filter((one) => !numbers.has(one)) : []
 }
 
 // ---- lots that come back from the bin
@@ -153,5 +151,5 @@ export function takenBy(
     const grown = others.filter((one) => hasGrown(one, since))
     found.push(...(grown.length ? grown : others))
   }
-  return together(found)
+  return joined(found)
 }

@@ -15,25 +15,36 @@ import { ADJUSTMENT_HELD, LOT_RESULT_HELD, STORAGE_LOT_HELD, TAKEN_HELD } from '
 import { enteredAt } from '#sanxuat/lytam/core/lot-tests'
 import { fmtKg } from '#sanxuat/lytam/core/numbers'
 import { firstDayOf, ngaySinhNhat, tonLo } from '#sanxuat/lytam/core/stock'
-import { _kl, _n, _o, _s, _v, dmy, moModal, refuse, Refused, section } from '#sanxuat/lytam/cells'
+import {
+  amountIn,
+  numberIn,
+  formCell,
+  textIn,
+  valueIn,
+  dayText,
+  moModal,
+  refuse,
+  Refused,
+  formHeading,
+} from '#sanxuat/lytam/cells'
 import { TOLERANCE } from '#sanxuat/lytam/exports'
 import { lotIn, lotsIn } from '#sanxuat/lytam/fills'
-import { Gone } from '#sanxuat/late-entry'
+import { DeletedMeanwhile } from '#sanxuat/late-entry'
 import { workOf } from '#sanxuat/late-work'
 import { lotIdOf, resultHeld, statusFault } from '#sanxuat/lytam/lot-rules'
 import { otherLine } from '#sanxuat/lytam/mixed'
-import { removing, told } from '#sanxuat/lytam/parts'
-import { LOAI_MAU, TT_LO } from '#sanxuat/lytam/specification'
-import { changedBy, changesOf, enteredByBoth, mustBeAsSeen } from '#sanxuat/lytam/rows'
+import { askAndRemove, saySaved } from '#sanxuat/lytam/parts'
+import { SAMPLE_KINDS, TT_LO } from '#sanxuat/lytam/specification'
+import { withChanges, changesOf, enteredByBoth, mustBeAsSeen } from '#sanxuat/lytam/rows'
 import {
   addToWorkbook,
-  chan,
+  mayOrRefuse,
   idMoi,
   loById,
   lotRef,
   lotsOfTank,
   mayRemove,
-  nguoi,
+  signedInPerson,
   TabLyTam,
 } from '#sanxuat/lytam/workbook'
 import { today } from '#utils/dates'
@@ -52,7 +63,7 @@ function trouble(error: unknown) {
 
 function question({ bon, code, nhap, ...lot }: StorageLot, target: LotStatus) {
   if (target === 'day')
-    return `Chốt ĐẦY bồn ${bon} (lô ${code}, ${fmtKg(tonLo({ ...lot, nhap }).ton)} kg)? Sau đó không nạp thêm; ngày sinh nhật ${dmy(ngaySinhNhat(nhap))} là mốc kiểm 7 ngày/lần.`
+    return `Chốt ĐẦY bồn ${bon} (lô ${code}, ${fmtKg(tonLo({ ...lot, nhap }).ton)} kg)? Sau đó không nạp thêm; ngày sinh nhật ${dayText(ngaySinhNhat(nhap))} là mốc kiểm 7 ngày/lần.`
   if (target === 'nap') return `Mở lại nạp cho lô ${code}?`
   if (target === 'het')
     return `Kết thúc lô ${code}? Bồn ${bon} sẽ trống, sẵn sàng nhận lô mới (nhớ vệ sinh, phun Formol 5–10%).`
@@ -86,7 +97,7 @@ const changeStatus = workOf('ttLo', async (transaction, { id, from, target, day,
 
 export async function doiTTLo(id: string, target: LotStatus) {
   const shown = loById(id)
-  if (!shown || !chan('edit', 'bon')) return
+  if (!shown || !mayOrRefuse('edit', 'bon')) return
   const day = TabLyTam._ngay
   const problem = statusFault(shown, target, TabLyTam._lots)
   if (problem) return void refuse(problem)
@@ -95,7 +106,7 @@ export async function doiTTLo(id: string, target: LotStatus) {
     const known = await lotsOfTank(shown.bon)
     const tank = [...known.map((one) => one.id), lotIdOf(shown.bon, day, known).id]
     const sent = await changeStatus({ id, from: shown.status, target, day, tank }, `Lô ${shown.code}: ${TT_LO[target]}`)
-    told(!!sent, `Đã cập nhật lô ${shown.code}`)
+    saySaved(!!sent, `Đã cập nhật lô ${shown.code}`)
   } catch (error) {
     trouble(error)
   }
@@ -105,16 +116,16 @@ export async function doiTTLo(id: string, target: LotStatus) {
 
 function suaMaLo(id: string) {
   const lot = loById(id)
-  if (!lot || !chan('edit', 'bon')) return
+  if (!lot || !mayOrRefuse('edit', 'bon')) return
   const body = () => [
-    _o('loMa', 'Mã lô', lot.code, { hint: 'theo QĐ-QLCL-23' }),
-    _o('loGhi', 'Ghi chú', lot.ghiChu, { wide: true }),
+    formCell('loMa', 'Mã lô', lot.code, { hint: 'theo QĐ-QLCL-23' }),
+    formCell('loGhi', 'Ghi chú', lot.ghiChu, { wide: true }),
   ]
   moModal(`Lô bồn ${lot.bon}`, body, { save: () => _luuMaLo(id, lot), failed })
 }
 
 async function _luuMaLo(id: string, shown: StorageLot) {
-  const code = codeIn(STORAGE_LOT_HELD, 'code', _v('loMa'), shown.code)
+  const code = codeIn(STORAGE_LOT_HELD, 'code', valueIn('loMa'), shown.code)
   if (!code) return refuse('Mã lô không được trống')
   if (code !== shown.code) {
     const sameYear = [where('factory', '==', FAC), where('nam', '==', Number(shown.nam))]
@@ -123,7 +134,7 @@ async function _luuMaLo(id: string, shown: StorageLot) {
       return refuse(`Mã lô ${code} đã dùng trong năm`)
   }
   const ids: Record<string, string> = { code: 'loMa', ghiChu: 'loGhi' }
-  const mine = { code, ghiChu: _s('loGhi') }
+  const mine = { code, ghiChu: textIn('loGhi') }
   return saveForm({ at: lotRef(id), shown, mine, idOf: (name) => ids[name], done: 'Đã lưu' })
 }
 
@@ -132,33 +143,36 @@ async function _luuMaLo(id: string, shown: StorageLot) {
 function moKN(lotId: string, knId = '') {
   const lot = loById(lotId)
   const shown = lot?.kn?.[knId]
-  if (!lot || (knId && !shown) || !chan(knId ? 'edit' : 'create', 'bon')) return
+  if (!lot || (knId && !shown) || !mayOrRefuse(knId ? 'edit' : 'create', 'bon')) return
   const held = shown && resultHeld(lot, shown, today())
   if (held) return void refuse(held)
   const num = { type: 'num' } as const
   const may = (field: keyof LotResult) => bounds(LOT_RESULT_HELD, field)
   const body = () => [
-    _o('km_ngay', 'Ngày kiểm', shown?.ngay ?? today(), { type: 'date', ...may('ngay') }),
-    _o('km_loai', 'Loại mẫu', shown?.loaiMau ?? 'sinhnhat', { type: 'select', options: Object.entries(LOAI_MAU) }),
-    _o('km_soCC', 'Số chứng chỉ', shown?.soCC),
-    section('Lấy mẫu 3 vị trí (Phụ lục 3j)'),
-    _o('km_v1', '1 — sâu ¼ (ml)', shown?.mau?.v1, { ...num, ...bounds(TAKEN_HELD, 'v1') }),
-    _o('km_v2', '2 — sâu ½ (ml)', shown?.mau?.v2, { ...num, ...bounds(TAKEN_HELD, 'v2') }),
-    _o('km_v3', '3 — sâu ¾ (ml)', shown?.mau?.v3, { ...num, ...bounds(TAKEN_HELD, 'v3') }),
-    _o('km_nguoiLay', 'Người lấy mẫu', shown?.mau?.nguoiLay),
-    _o('km_giamSat', 'Người giám sát', shown?.mau?.giamSat),
-    section('Kết quả kiểm nghiệm'),
-    _o('km_ph', 'pH', shown?.ph, { ...num, ...may('ph') }),
-    _o('km_mg', 'Mg (ppm)', shown?.mg, { ...num, ...may('mg') }),
-    _o('km_vfa', 'VFA', shown?.vfa, { ...num, ...may('vfa') }),
-    _o('km_koh', 'KOH', shown?.koh, { ...num, ...may('koh') }),
-    _o('km_nh3', 'NH₃ (%)', shown?.nh3, { ...num, ...may('nh3') }),
-    _o('km_tsc', 'TSC (%)', shown?.tsc, { ...num, ...may('tsc') }),
-    _o('km_drc', 'DRC (%)', shown?.drc, { ...num, ...may('drc') }),
-    _o('km_mst', 'MST (giây)', shown?.mst, { ...num, ...may('mst') }),
-    _o('km_nhot', 'Độ nhớt (cP)', shown?.nhot, { ...num, ...may('nhot'), hint: 'nếu KH yêu cầu' }),
-    _o('km_nguoi', 'Kiểm nghiệm viên', shown?.nguoiTest),
-    _o('km_ghi', 'Ghi chú', shown?.ghiChu, { wide: true }),
+    formCell('km_ngay', 'Ngày kiểm', shown?.ngay ?? today(), { type: 'date', ...may('ngay') }),
+    formCell('km_loai', 'Loại mẫu', shown?.loaiMau ?? 'sinhnhat', {
+      type: 'select',
+      options: Object.entries(SAMPLE_KINDS),
+    }),
+    formCell('km_soCC', 'Số chứng chỉ', shown?.soCC),
+    formHeading('Lấy mẫu 3 vị trí (Phụ lục 3j)'),
+    formCell('km_v1', '1 — sâu ¼ (ml)', shown?.mau?.v1, { ...num, ...bounds(TAKEN_HELD, 'v1') }),
+    formCell('km_v2', '2 — sâu ½ (ml)', shown?.mau?.v2, { ...num, ...bounds(TAKEN_HELD, 'v2') }),
+    formCell('km_v3', '3 — sâu ¾ (ml)', shown?.mau?.v3, { ...num, ...bounds(TAKEN_HELD, 'v3') }),
+    formCell('km_nguoiLay', 'Người lấy mẫu', shown?.mau?.nguoiLay),
+    formCell('km_giamSat', 'Người giám sát', shown?.mau?.giamSat),
+    formHeading('Kết quả kiểm nghiệm'),
+    formCell('km_ph', 'pH', shown?.ph, { ...num, ...may('ph') }),
+    formCell('km_mg', 'Mg (ppm)', shown?.mg, { ...num, ...may('mg') }),
+    formCell('km_vfa', 'VFA', shown?.vfa, { ...num, ...may('vfa') }),
+    formCell('km_koh', 'KOH', shown?.koh, { ...num, ...may('koh') }),
+    formCell('km_nh3', 'NH₃ (%)', shown?.nh3, { ...num, ...may('nh3') }),
+    formCell('km_tsc', 'TSC (%)', shown?.tsc, { ...num, ...may('tsc') }),
+    formCell('km_drc', 'DRC (%)', shown?.drc, { ...num, ...may('drc') }),
+    formCell('km_mst', 'MST (giây)', shown?.mst, { ...num, ...may('mst') }),
+    formCell('km_nhot', 'Độ nhớt (cP)', shown?.nhot, { ...num, ...may('nhot'), hint: 'nếu KH yêu cầu' }),
+    formCell('km_nguoi', 'Kiểm nghiệm viên', shown?.nguoiTest),
+    formCell('km_ghi', 'Ghi chú', shown?.ghiChu, { wide: true }),
   ]
   moModal(`Kiểm nghiệm lô ${lot.code} (bồn ${lot.bon})`, body, {
     save: () => _luuKN(lotId, knId, shown),
@@ -182,11 +196,11 @@ export const changeEntry = workOf(
     const lot = await lotIn(transaction, lotId)
     const stored = lot[map]?.[id]
     if (row ? stored && !shown : !stored) return // it has arrived before
-    if (!stored && shown) throw new Gone()
+    if (!stored && shown) throw new DeletedMeanwhile()
     if (!row) mustBeAsSeen(stored!, shown!, late)
     const changes = row && shown ? changesOf(row, shown) : row
     if (changes && shown) both(enteredByBoth(stored!, shown, changes, map === 'kn' ? LOT_RESULT_HELD : ADJUSTMENT_HELD))
-    const next = changes && { ...changedBy(stored, changes), ...stamps }
+    const next = changes && { ...withChanges(stored, changes), ...stamps }
     if (map === 'xuLy') {
       const { ton } = tonLo(lot)
       const [after, before] = [next, stored].map((one) => (one as Adjustment | null | undefined)?.kgThayDoi ?? 0)
@@ -210,31 +224,33 @@ export const changeEntry = workOf(
 function early(id: string, day: string, before?: string) {
   const lot = loById(id)
   const first = lot ? firstDayOf(lot) : ''
-  return day !== before && day < first ? `Ngày ${dmy(day)} trước ngày lô ${lot!.code} bắt đầu nạp (${dmy(first)})` : ''
+  return day !== before && day < first
+    ? `Ngày ${dayText(day)} trước ngày lô ${lot!.code} bắt đầu nạp (${dayText(first)})`
+    : ''
 }
 
 async function _luuKN(lotId: string, knId: string, shown?: LotResult) {
   const row: LotResult = {
-    ngay: _v('km_ngay'),
-    loaiMau: _v('km_loai') as LotResult['loaiMau'],
-    soCC: _s('km_soCC'),
-    ph: _n('km_ph'),
-    mg: _n('km_mg'),
-    vfa: _n('km_vfa'),
-    koh: _n('km_koh'),
-    nh3: _n('km_nh3'),
-    tsc: _n('km_tsc'),
-    drc: _n('km_drc'),
-    mst: _n('km_mst'),
-    nhot: _n('km_nhot'),
-    nguoiTest: _s('km_nguoi'),
-    ghiChu: _s('km_ghi'),
+    ngay: valueIn('km_ngay'),
+    loaiMau: valueIn('km_loai') as LotResult['loaiMau'],
+    soCC: textIn('km_soCC'),
+    ph: numberIn('km_ph'),
+    mg: numberIn('km_mg'),
+    vfa: numberIn('km_vfa'),
+    koh: numberIn('km_koh'),
+    nh3: numberIn('km_nh3'),
+    tsc: numberIn('km_tsc'),
+    drc: numberIn('km_drc'),
+    mst: numberIn('km_mst'),
+    nhot: numberIn('km_nhot'),
+    nguoiTest: textIn('km_nguoi'),
+    ghiChu: textIn('km_ghi'),
     mau: {
-      v1: _n('km_v1'),
-      v2: _n('km_v2'),
-      v3: _n('km_v3'),
-      nguoiLay: _s('km_nguoiLay'),
-      giamSat: _s('km_giamSat'),
+      v1: numberIn('km_v1'),
+      v2: numberIn('km_v2'),
+      v3: numberIn('km_v3'),
+      nguoiLay: textIn('km_nguoiLay'),
+      giamSat: textIn('km_giamSat'),
     },
   }
   if (!row.ngay) return refuse('Chọn ngày kiểm')
@@ -243,7 +259,7 @@ async function _luuKN(lotId: string, knId: string, shown?: LotResult) {
   if (typeof row.tsc === 'number' && typeof row.drc === 'number' && row.drc > row.tsc)
     return refuse('DRC không thể lớn hơn TSC')
   const sent = await changeEntry({ lot: lotId, map: 'kn', id: knId || idMoi('k'), row, shown })
-  told(!!sent, 'Đã lưu kết quả kiểm nghiệm')
+  saySaved(!!sent, 'Đã lưu kết quả kiểm nghiệm')
   return true
 }
 
@@ -253,10 +269,10 @@ const removeEntry = async (entry: Omit<LotEntry, 'row'>) =>
 async function xoaKN(lotId: string, knId: string) {
   const lot = loById(lotId)
   const result = lot?.kn?.[knId]
-  if (!(mayRemove(result, 'bon') || chan('delete', 'bon'))) return
+  if (!(mayRemove(result, 'bon') || mayOrRefuse('delete', 'bon'))) return
   const held = result && resultHeld(lot, result, today())
   if (held) return void refuse(held)
-  await removing(
+  await askAndRemove(
     'Xoá kết quả kiểm nghiệm này?',
     () => removeEntry({ lot: lotId, map: 'kn', id: knId, shown: result }),
     { failed },
@@ -268,18 +284,18 @@ async function xoaKN(lotId: string, knId: string) {
 function moXL(id: string, xlId = '') {
   const lot = loById(id)
   const shown = lot?.xuLy?.[xlId]
-  if (!lot || (xlId && !shown) || !chan(xlId ? 'edit' : 'create', 'bon')) return
+  if (!lot || (xlId && !shown) || !mayOrRefuse(xlId ? 'edit' : 'create', 'bon')) return
   const body = () => [
-    _o('xl_ngay', 'Ngày', shown?.ngay ?? today(), { type: 'date', ...bounds(ADJUSTMENT_HELD, 'ngay') }),
-    _o('xl_kg', 'Thay đổi khối lượng (kg)', shown?.kgThayDoi, {
+    formCell('xl_ngay', 'Ngày', shown?.ngay ?? today(), { type: 'date', ...bounds(ADJUSTMENT_HELD, 'ngay') }),
+    formCell('xl_kg', 'Thay đổi khối lượng (kg)', shown?.kgThayDoi, {
       type: 'kg',
       signed: true,
       hint: '− giảm, + tăng; trống = không đổi',
       ...bounds(ADJUSTMENT_HELD, 'kgThayDoi'),
     }),
-    _o('xl_hoaChat', 'Hóa chất dùng', shown?.hoaChat),
-    _o('xl_noiDung', 'Nội dung xử lý', shown?.noiDung, { type: 'textarea', wide: true }),
-    _o('xl_nguoi', 'Người thực hiện', shown ? shown.nguoi : nguoi().ten),
+    formCell('xl_hoaChat', 'Hóa chất dùng', shown?.hoaChat),
+    formCell('xl_noiDung', 'Nội dung xử lý', shown?.noiDung, { type: 'textarea', wide: true }),
+    formCell('xl_nguoi', 'Người thực hiện', shown ? shown.nguoi : signedInPerson().ten),
   ]
   moModal(`Xử lý / điều chỉnh lô ${lot.code} (bồn ${lot.bon}, tồn ${fmtKg(tonLo(lot).ton)} kg)`, body, {
     save: () => _luuXL(id, xlId, shown),
@@ -289,32 +305,32 @@ function moXL(id: string, xlId = '') {
 }
 
 async function _luuXL(id: string, xlId = '', shown?: Adjustment) {
-  const kg = _kl('xl_kg')
+  const kg = amountIn('xl_kg')
   const row: Adjustment = {
-    ngay: _v('xl_ngay'),
+    ngay: valueIn('xl_ngay'),
     kgThayDoi: kg,
-    hoaChat: _s('xl_hoaChat'),
-    noiDung: _s('xl_noiDung'),
-    nguoi: _s('xl_nguoi'),
+    hoaChat: textIn('xl_hoaChat'),
+    noiDung: textIn('xl_noiDung'),
+    nguoi: textIn('xl_nguoi'),
   }
   if (!row.ngay || !row.noiDung) return refuse('Nhập ngày và nội dung xử lý')
   const tooEarly = early(id, row.ngay, shown?.ngay)
   if (tooEarly) return refuse(tooEarly)
-  if (_s('xl_kg') && kg === null) return refuse('Khối lượng thay đổi không phải là số')
-  told(!!(await changeEntry({ lot: id, map: 'xuLy', id: xlId || idMoi('l'), row, shown })), 'Đã ghi xử lý')
+  if (textIn('xl_kg') && kg === null) return refuse('Khối lượng thay đổi không phải là số')
+  saySaved(!!(await changeEntry({ lot: id, map: 'xuLy', id: xlId || idMoi('l'), row, shown })), 'Đã ghi xử lý')
   return true
 }
 
 async function xoaXL(id: string, xlId: string) {
   const shown = loById(id)?.xuLy?.[xlId]
-  if (!shown || !(mayRemove(shown, 'bon') || chan('delete', 'bon'))) return
+  if (!shown || !(mayRemove(shown, 'bon') || mayOrRefuse('delete', 'bon'))) return
   const kg = shown.kgThayDoi ? ` (${fmtKg(shown.kgThayDoi)} kg)` : ''
   const other = otherLine(shown, id, TabLyTam._lots)
   const both = other
-    ? ` Lô ${other.lot.code} có dòng ${fmtKg(other.kg)} kg ngày ${dmy(other.ngay)}: nếu là một lần bơm sang bồn khác thì xoá cả dòng đó.`
+    ? ` Lô ${other.lot.code} có dòng ${fmtKg(other.kg)} kg ngày ${dayText(other.ngay)}: nếu là một lần bơm sang bồn khác thì xoá cả dòng đó.`
     : ''
-  const question = `Xoá dòng xử lý "${shown.noiDung ?? ''}"${kg} ngày ${dmy(shown.ngay)}?${both}`
-  await removing(question, () => removeEntry({ lot: id, map: 'xuLy', id: xlId, shown }), { failed })
+  const question = `Xoá dòng xử lý "${shown.noiDung ?? ''}"${kg} ngày ${dayText(shown.ngay)}?${both}`
+  await askAndRemove(question, () => removeEntry({ lot: id, map: 'xuLy', id: xlId, shown }), { failed })
 }
 
 addToWorkbook({ doiTTLo, suaMaLo, _luuMaLo, moKN, _luuKN, xoaKN, moXL, _luuXL, xoaXL })

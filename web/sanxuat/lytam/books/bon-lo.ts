@@ -2,15 +2,15 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { tiles } from '#components/tables/tiles'
-import type { LotStatus, StorageLot, Written } from '#records/latex-workbook'
+import type { LotStatus, StorageLot, LastEdit } from '#records/latex-workbook'
 import { datCT, nonRubber } from '#sanxuat/lytam/core/limits'
 import { drcLo, exportCheck, resultsOf, type StoredResult } from '#sanxuat/lytam/core/lot-tests'
-import { fmt, so } from '#sanxuat/lytam/core/numbers'
+import { showRounded, toNumber } from '#sanxuat/lytam/core/numbers'
 import { firstDayOf, tonLo } from '#sanxuat/lytam/core/stock'
-import { _nutIn, _nutThem, cot, dmy, judged } from '#sanxuat/lytam/cells'
+import { printButton, addButton, tableNumber, dayText, judgedCell } from '#sanxuat/lytam/cells'
 import { verdictTag } from '#sanxuat/lytam/parts'
-import { conditionOf, LE_CT, LOAI_MAU, TEN_CT, tenLoai, TT_LO } from '#sanxuat/lytam/specification'
-import { _trangThaiKiem, mayRemove, operation, quyen, TabLyTam } from '#sanxuat/lytam/workbook'
+import { standardLimits, INDICATOR_DECIMALS, SAMPLE_KINDS, TEN_CT, tenLoai, TT_LO } from '#sanxuat/lytam/specification'
+import { checkStateToday, mayRemove, operation, mayDo, TabLyTam } from '#sanxuat/lytam/workbook'
 import { redraw } from '#components/screens'
 import { lotEvents } from './print-lots'
 
@@ -38,37 +38,41 @@ const button = (name: string, label: string, ...args: unknown[]) =>
 const actions = (lot: StorageLot) =>
   html`<div class="k-bar">
     ${
-      quyen('edit')
+      mayDo('edit')
         ? html`<span class="k-bar" data-write
             >${stepsOf(lot).map(([target, label]) => button('doiTTLo', label, lot.id, target))}
             ${button('suaMaLo', 'Sửa mã lô', lot.id)} ${button('dongBoEudr', '⇄ Đồng bộ EUDR', lot.id)}</span
           >`
         : nothing
     }
-    ${button('truyLo', '🔎 Truy xuất lô', lot.id)} ${_nutIn('inLo', '🖨 Sổ theo dõi bồn (3f)', { args: [lot.id] })}
+    ${button('truyLo', '🔎 Truy xuất lô', lot.id)} ${printButton('inLo', '🖨 Sổ theo dõi bồn (3f)', { args: [lot.id] })}
   </div>`
 
 // ---- tests
 
 const shown = ['ph', 'mg', 'vfa', 'koh', 'nh3', 'tsc', 'drc', 'non', 'mst', 'nhot'] as const
 
-const rowActions = (lot: string, row: Written & { id: string }, change: string, remove: string) => {
+const rowActions = (lot: string, row: LastEdit & { id: string }, change: string, remove: string) => {
   const act = (name: string, label: string) =>
     html`<button type="button" class="btn btn-link lt-mini" @click=${() => operation(name)?.(lot, row.id)}>
       ${label}
     </button>`
-  return html`${quyen('edit') ? act(change, 'Sửa') : nothing}${mayRemove(row) ? act(remove, 'Xoá') : nothing}`
+  return html`${mayDo('edit') ? act(change, 'Sửa') : nothing}${mayRemove(row) ? act(remove, 'Xoá') : nothing}`
 }
 
 function testLine(lot: StorageLot, result: StoredResult) {
-  const limits = conditionOf(lot.loai)
+  const limits = standardLimits(lot.loai)
   const values = { ...result, non: nonRubber(result) }
   return html`<tr>
-    <td class="k-name">${dmy(result.ngay)}</td>
-    <td>${LOAI_MAU[result.loaiMau ?? 'khac']}</td>
+    <td class="k-name">${dayText(result.ngay)}</td>
+    <td>${SAMPLE_KINDS[result.loaiMau ?? 'khac']}</td>
     <td data-label=${result.soCC ? 'Số CC' : nothing}>${result.soCC}</td>
     ${shown.map((key) =>
-      judged(cot(so(values[key]), LE_CT[key]), limits[key] ? datCT(values[key], limits[key]) : null, TEN_CT[key]),
+      judgedCell(
+        tableNumber(toNumber(values[key]), INDICATOR_DECIMALS[key]),
+        limits[key] ? datCT(values[key], limits[key]) : null,
+        TEN_CT[key],
+      ),
     )}
     <td data-label=${result.nguoiTest ? 'KN viên' : nothing}>${result.nguoiTest}</td>
     <td class="k-wrap">
@@ -89,7 +93,7 @@ function tests(lot: StorageLot) {
           ? nothing
           : check.isOld && check.verdict.dat !== false
             ? html`<span class="k-st warn text-wrap">
-                Nhận thêm mủ sau lần kiểm ${dmy(check.test.ngay)}: lấy mẫu kiểm lại trước khi xuất
+                Nhận thêm mủ sau lần kiểm ${dayText(check.test.ngay)}: lấy mẫu kiểm lại trước khi xuất
               </span>`
             : verdictTag(check.verdict, {
                 none: 'Chưa có chỉ tiêu của TCVN 6314:2013',
@@ -100,8 +104,8 @@ function tests(lot: StorageLot) {
               })
       }
       <span class="k-push k-bar">
-        ${quyen('create') ? html`<span data-write>${button('moMauQLCL', 'Gửi mẫu phòng QLCL', lot.id)}</span>` : nothing}
-        ${_nutThem(() => operation('moKN')?.(lot.id), '+ Thêm kết quả')}
+        ${mayDo('create') ? html`<span data-write>${button('moMauQLCL', 'Gửi mẫu phòng QLCL', lot.id)}</span>` : nothing}
+        ${addButton(() => operation('moKN')?.(lot.id), '+ Thêm kết quả')}
       </span>
     </div>
     ${
@@ -137,7 +141,7 @@ function ledger(lot: StorageLot) {
     <div class="card-header k-bar align-items-center">
       <h3 class="h6 m-0">Nhập – xuất – xử lý</h3>
       <span class="k-push"
-        >${lot.status === 'het' ? nothing : _nutThem(() => operation('moXL')?.(lot.id), '+ Xử lý / điều chỉnh')}</span
+        >${lot.status === 'het' ? nothing : addButton(() => operation('moXL')?.(lot.id), '+ Xử lý / điều chỉnh')}</span
       >
     </div>
     ${
@@ -158,11 +162,11 @@ function ledger(lot: StorageLot) {
                 ${events.map(
                   ({ ngay, tu, den, ghiChu, vao, ra, ton, xl }) =>
                     html`<tr>
-                      <td>${dmy(ngay)}</td>
+                      <td>${dayText(ngay)}</td>
                       <td class="k-wrap">${tu ?? den ?? ghiChu}</td>
-                      <td class=${vao ? 'k-num' : 'k-num k-off'} data-label="Vào">${cot(vao)}</td>
-                      <td class=${ra ? 'k-num' : 'k-num k-off'} data-label="Ra">${cot(ra)}</td>
-                      <td class="k-num fw-semibold k-lead" data-label="kg tồn">${cot(ton)}</td>
+                      <td class=${vao ? 'k-num' : 'k-num k-off'} data-label="Vào">${tableNumber(vao)}</td>
+                      <td class=${ra ? 'k-num' : 'k-num k-off'} data-label="Ra">${tableNumber(ra)}</td>
+                      <td class="k-num fw-semibold k-lead" data-label="kg tồn">${tableNumber(ton)}</td>
                       <td class="k-end k-acts text-nowrap text-end" data-write>
                         ${xl && lot.status !== 'het' ? rowActions(lot.id, { ...lot.xuLy?.[xl], id: xl }, 'moXL', 'xoaXL') : nothing}
                       </td>
@@ -176,9 +180,9 @@ function ledger(lot: StorageLot) {
   </section>`
 }
 
-export function _veLo(lot: StorageLot) {
+export function lotView(lot: StorageLot) {
   const { nhap, xuat, dieuChinh, ton } = tonLo(lot)
-  const { sn, ke, tre, tuoi } = _trangThaiKiem(lot)
+  const { sn, ke, tre, tuoi } = checkStateToday(lot)
   const back = () => {
     TabLyTam._loChon = null
     redraw()
@@ -191,17 +195,17 @@ export function _veLo(lot: StorageLot) {
     ${actions(lot)}
     ${tiles([
       { label: 'Tồn', value: ton, decimals: 0, unit: 'kg' },
-      { label: 'Nhập', value: nhap, decimals: 0, unit: 'kg', note: `từ ${dmy(firstDayOf(lot))}` },
+      { label: 'Nhập', value: nhap, decimals: 0, unit: 'kg', note: `từ ${dayText(firstDayOf(lot))}` },
       { label: 'Xuất', value: xuat, decimals: 0, unit: 'kg' },
       { label: 'Điều chỉnh', value: dieuChinh, decimals: 0, unit: 'kg' },
-      { label: 'DRC', value: fmt(drcLo(lot), 2), unit: '%' },
+      { label: 'DRC', value: showRounded(drcLo(lot), 2), unit: '%' },
       {
         label: 'Sinh nhật',
-        value: dmy(sn),
+        value: dayText(sn),
         note: ke
           ? tre
-            ? html`<span class="text-danger fw-semibold">⚠ quá hạn kiểm ${dmy(ke)}</span>`
-            : `kiểm kế ${dmy(ke)}`
+            ? html`<span class="text-danger fw-semibold">⚠ quá hạn kiểm ${dayText(ke)}</span>`
+            : `kiểm kế ${dayText(ke)}`
           : tuoi === null
             ? ''
             : `${tuoi} ngày`,
@@ -211,8 +215,8 @@ export function _veLo(lot: StorageLot) {
       lot.ghiChu || lot.ngayDay || lot.ngayKetThuc
         ? html`<p class="m-0">
             ${[
-              lot.ngayDay && `Đầy bồn ngày ${dmy(lot.ngayDay)}`,
-              lot.status === 'het' && lot.ngayKetThuc && `Kết thúc ngày ${dmy(lot.ngayKetThuc)}`,
+              lot.ngayDay && `Đầy bồn ngày ${dayText(lot.ngayDay)}`,
+              lot.status === 'het' && lot.ngayKetThuc && `Kết thúc ngày ${dayText(lot.ngayKetThuc)}`,
               lot.ghiChu,
             ]
               .filter(Boolean)

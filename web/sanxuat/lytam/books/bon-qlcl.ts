@@ -7,13 +7,22 @@ import { LATEX_SAMPLES, TESTS_LATEX } from '#records/laboratory'
 import type { LatexSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { FAC, type LotResult, type StorageLot } from '#records/latex-workbook'
-import { _o, _s, _v, cot, dmy, moModal, refuse, toast } from '#sanxuat/lytam/cells'
+import { formCell, textIn, valueIn, tableNumber, dayText, moModal, refuse, toast } from '#sanxuat/lytam/cells'
 import { lotIn } from '#sanxuat/lytam/fills'
-import { told } from '#sanxuat/lytam/parts'
+import { saySaved } from '#sanxuat/lytam/parts'
 import { type Means, meansOf, readings, takenOver } from '#sanxuat/lytam/quality-results'
 import { tenLoai } from '#sanxuat/lytam/specification'
-import { addToWorkbook, chan, idMoi, loById, lotRef, nguoi, quyen, TabLyTam } from '#sanxuat/lytam/workbook'
-import { whenBack } from '#utils/lists/coming-back'
+import {
+  addToWorkbook,
+  mayOrRefuse,
+  idMoi,
+  loById,
+  lotRef,
+  signedInPerson,
+  mayDo,
+  TabLyTam,
+} from '#sanxuat/lytam/workbook'
+import { whenPageReturns } from '#utils/lists/coming-back'
 import '#utils/documents/change-stamps' // the laboratory's devices read what is stamped
 import {
   answered,
@@ -60,7 +69,7 @@ function idsOf({ mauQLCL, kn }: StorageLot) {
 }
 
 /** Reads the lot's samples and their results. What was shown stays until then. */
-export async function _taiQLCL(lot: StorageLot) {
+export async function readLotSamples(lot: StorageLot) {
   const ids = idsOf(lot)
   if (!ids) return
   const entry: Kept = { ids, loading: true, samples: kept.get(lot.id)?.samples ?? [] }
@@ -96,9 +105,9 @@ export async function _taiQLCL(lot: StorageLot) {
 }
 
 // The laboratory measures for hours, while the lot stays open here.
-whenBack(() => {
+whenPageReturns(() => {
   const lot = TabLyTam._buoc === 'bon' && loById(TabLyTam._loChon)
-  if (lot) void _taiQLCL(lot)
+  if (lot) void readLotSamples(lot)
 })
 
 const sheetsOf = async (day: string) =>
@@ -115,16 +124,16 @@ function line(lot: StorageLot, sample: Sample) {
   const taken = Object.values(lot.kn ?? {}).some((result) => !!pkn && result.pkn === pkn)
   const some = Object.values(means).some((value) => value !== null)
   return html`<tr>
-    <td>${dmy(sample.ngay)}</td>
+    <td>${dayText(sample.ngay)}</td>
     <td class="fw-semibold">${pkn}</td>
     <td>${sample.loaiMau === 'xuat' ? 'Xuất hàng' : 'Sinh nhật'}</td>
     <td>${sample.removed ? 'Đã xoá bên QLCL' : (statuses[status] ?? status)}</td>
-    ${readings.map(([key, , decimals]) => html`<td class="k-num">${cot(means[key], decimals)}</td>`)}
+    ${readings.map(([key, , decimals]) => html`<td class="k-num">${tableNumber(means[key], decimals)}</td>`)}
     <td>
       ${
         taken
           ? 'đã đưa vào lô'
-          : some && quyen('edit')
+          : some && mayDo('edit')
             ? html`<span data-write
                 >${busyButton('Đưa vào KQ lô', () => nhanKQQLCL(lot.id, sample.id), { look: 'btn btn-link', busy: '…' })}</span
               >`
@@ -134,10 +143,10 @@ function line(lot: StorageLot, sample: Sample) {
   </tr>`
 }
 
-export function _veQLCL(lot: StorageLot) {
+export function lotSamples(lot: StorageLot) {
   const ids = idsOf(lot)
   if (!ids) return nothing
-  if (kept.get(lot.id)?.ids !== ids) void Promise.resolve().then(() => _taiQLCL(lot))
+  if (kept.get(lot.id)?.ids !== ids) void Promise.resolve().then(() => readLotSamples(lot))
   const { samples, loading, problem } = kept.get(lot.id) ?? { samples: [], loading: true }
   return html`<section class="card">
     <div class="card-header">
@@ -147,7 +156,7 @@ export function _veQLCL(lot: StorageLot) {
     ${
       problem
         ? html`<div class="card-body">
-            ${failure('Không tải được kết quả của phòng QLCL.', 'Kiểm tra mạng rồi thử lại.', () => void _taiQLCL(lot))}
+            ${failure('Không tải được kết quả của phòng QLCL.', 'Kiểm tra mạng rồi thử lại.', () => void readLotSamples(lot))}
           </div>`
         : nothing
     }
@@ -177,7 +186,7 @@ export function _veQLCL(lot: StorageLot) {
 
 /** Takes a sample's results over as a test result of the lot. */
 async function nhanKQQLCL(lotId: string, sampleId: string) {
-  if (!chan('edit', 'bon')) return
+  if (!mayOrRefuse('edit', 'bon')) return
   const sample = kept.get(lotId)?.samples.find(({ id }) => id === sampleId)
   if (!sample) return
   const { pkn, means, prepDate, ngay, loaiMau, status } = sample
@@ -197,7 +206,7 @@ async function nhanKQQLCL(lotId: string, sampleId: string) {
     const own = `kQLCL${sampleId}`
     const id = loById(lotId)?.kn?.[own] ? idMoi('k') : own
     const sent = await changeEntry({ lot: lotId, map: 'kn', id, row: result }, `Kết quả ${pkn} vào lô`)
-    told(!!sent, `Đã đưa KQ ${pkn} vào kết quả kiểm nghiệm lô (Mg do nhà máy bổ sung nếu cần)`)
+    saySaved(!!sent, `Đã đưa KQ ${pkn} vào kết quả kiểm nghiệm lô (Mg do nhà máy bổ sung nếu cần)`)
   } catch (error) {
     console.error('[LyTam]', error)
     toast(`Lỗi: ${reasonOf(error)}`, 'error')
@@ -208,10 +217,10 @@ async function nhanKQQLCL(lotId: string, sampleId: string) {
 
 function moMauQLCL(id: string) {
   const lot = loById(id)
-  if (!lot || !chan('create', 'bon')) return
+  if (!lot || !mayOrRefuse('create', 'bon')) return
   const body = () => [
-    _o('qm_ngay', 'Ngày lấy mẫu', today(), { type: 'date' }),
-    _o('qm_loai', 'Loại mẫu', lot.status === 'nap' ? 'sinhnhat' : 'xuat', {
+    formCell('qm_ngay', 'Ngày lấy mẫu', today(), { type: 'date' }),
+    formCell('qm_loai', 'Loại mẫu', lot.status === 'nap' ? 'sinhnhat' : 'xuat', {
       type: 'select',
       options: [
         ['sinhnhat', 'Sinh nhật'],
@@ -223,7 +232,7 @@ function moMauQLCL(id: string) {
         ><input class="form-check-input" type="checkbox" id="qm_nhot" /> Kiểm thêm độ nhớt</label
       >
     </div>`,
-    _o('qm_ghi', 'Ghi chú cho phòng QLCL', '', { wide: true }),
+    formCell('qm_ghi', 'Ghi chú cho phòng QLCL', '', { wide: true }),
     html`<p class="col-12 m-0 text-secondary">
       Phòng QLCL kiểm TSC, DRC, NH₃, MST, VFA, KOH, pH. Mã mẫu được cấp khi gửi.
     </p>`,
@@ -260,13 +269,13 @@ interface NewSample {
 }
 
 async function _luuMauQLCL(id: string) {
-  const ngay = _v('qm_ngay')
+  const ngay = valueIn('qm_ngay')
   if (!loById(id) || !ngay) return refuse('Chọn ngày lấy mẫu')
   const pkn = await sendSample(id, {
     ngay,
-    loaiMau: _v('qm_loai') === 'xuat' ? 'xuat' : 'sinhnhat',
+    loaiMau: valueIn('qm_loai') === 'xuat' ? 'xuat' : 'sinhnhat',
     viscosity: (document.getElementById('qm_nhot') as HTMLInputElement).checked,
-    note: _s('qm_ghi'),
+    note: textIn('qm_ghi'),
   })
   toast(`Đã gửi mẫu ${pkn} sang phòng QLCL`)
   return true
@@ -301,7 +310,7 @@ export async function sendSample(id: string, sample: NewSample, again = true): P
 }
 
 function recordOf(lot: StorageLot, batchPKN: string, { ngay, loaiMau, viscosity, note }: NewSample) {
-  const { uid, ten } = nguoi()
+  const { uid, ten } = signedInPerson()
   const asked = ['TSC', 'DRC', 'NH3', 'MST', 'VFA', 'KOH', 'PH'].map((test) => [`chk${test}`, true] as const)
   const why = loaiMau === 'xuat' ? 'Mẫu kiểm tra xuất hàng' : 'Mẫu sinh nhật'
   return {
@@ -329,4 +338,4 @@ function recordOf(lot: StorageLot, batchPKN: string, { ngay, loaiMau, viscosity,
   }
 }
 
-addToWorkbook({ _veQLCL, _taiQLCL, nhanKQQLCL, moMauQLCL, _luuMauQLCL })
+addToWorkbook({ _veQLCL: lotSamples, _taiQLCL: readLotSamples, nhanKQQLCL, moMauQLCL, _luuMauQLCL })

@@ -1,16 +1,16 @@
 // The storage tanks: one lot in each, from the first filling until it has left.
-import { guidance } from '#components/page/narrow'
+import { usageNote } from '#components/page/narrow'
 import { html, nothing } from 'lit-html'
-import type { LatexKind, StorageLot } from '#records/latex-workbook'
+import type { AmmoniaKind, StorageLot } from '#records/latex-workbook'
 import { exportCheck } from '#sanxuat/lytam/core/lot-tests'
 import { fmtKg } from '#sanxuat/lytam/core/numbers'
 import { firstDayOf, tonLo } from '#sanxuat/lytam/core/stock'
-import { _nutIn, _thanh, cot, dmy } from '#sanxuat/lytam/cells'
+import { printButton, bookHeading, tableNumber, dayText } from '#sanxuat/lytam/cells'
 import { notKnown } from '#sanxuat/lytam/parts'
 import { N_BON, TOLERANCE } from '#sanxuat/lytam/specification'
-import { _trangThaiKiem, addToWorkbook, chonBuoc, loById, TabLyTam } from '#sanxuat/lytam/workbook'
+import { checkStateToday, addToWorkbook, chonBuoc, loById, TabLyTam } from '#sanxuat/lytam/workbook'
 import { sum } from '#utils/numbers'
-import { _veLo, statusTag } from './bon-lo'
+import { lotView, statusTag } from './bon-lo'
 
 const FINISHED = 200
 
@@ -23,7 +23,7 @@ export function moLo(id: string) {
 
 function card(tank: number, lot?: StorageLot) {
   if (!lot) return html`<div class="card card-body p-2 text-secondary"><b>Bồn ${tank}</b>Trống</div>`
-  const { sn, ke, tre, tuoi } = _trangThaiKiem(lot)
+  const { sn, ke, tre, tuoi } = checkStateToday(lot)
   const check = exportCheck(lot)
   const { ton } = tonLo(lot)
   return html`<button
@@ -37,18 +37,18 @@ function card(tank: number, lot?: StorageLot) {
     >
     <span>Lô ${lot.code} · <b>${fmtKg(ton)}</b> kg</span>
     ${ton < -TOLERANCE ? html`<span class="k-st bad text-wrap">⚠ tồn âm: kiểm lại số nạp và phiếu xuất</span>` : nothing}
-    ${sn ? html`<span>SN ${dmy(sn)} · ${tuoi} ngày</span>` : nothing}
+    ${sn ? html`<span>SN ${dayText(sn)} · ${tuoi} ngày</span>` : nothing}
     ${
       ke
         ? tre
-          ? html`<span class="k-st bad text-wrap">⚠ quá hạn kiểm ${dmy(ke)}</span>`
-          : html`<span>Kiểm kế ${dmy(ke)}</span>`
+          ? html`<span class="k-st bad text-wrap">⚠ quá hạn kiểm ${dayText(ke)}</span>`
+          : html`<span>Kiểm kế ${dayText(ke)}</span>`
         : nothing
     }
     ${
       check
         ? html`<span
-            >KN ${dmy(check.test.ngay)}
+            >KN ${dayText(check.test.ngay)}
             ${
               check.verdict.dat === null
                 ? nothing
@@ -70,11 +70,11 @@ const finishedLine = (lot: StorageLot) => {
     <td>${lot.code}</td>
     <td class="k-num" data-label="Bồn">${lot.bon}</td>
     <td>${lot.loai}</td>
-    <td data-label="Bắt đầu nạp">${dmy(firstDayOf(lot))}</td>
-    <td data-label="Sinh nhật">${dmy(_trangThaiKiem(lot).sn)}</td>
-    <td class="k-num" data-label="Nhập (kg)">${cot(nhap)}</td>
-    <td class="k-num k-lead" data-label="kg xuất">${cot(xuat)}</td>
-    <td class=${dieuChinh ? 'k-num' : 'k-num k-off'} data-label="Điều chỉnh">${cot(dieuChinh || null)}</td>
+    <td data-label="Bắt đầu nạp">${dayText(firstDayOf(lot))}</td>
+    <td data-label="Sinh nhật">${dayText(checkStateToday(lot).sn)}</td>
+    <td class="k-num" data-label="Nhập (kg)">${tableNumber(nhap)}</td>
+    <td class="k-num k-lead" data-label="kg xuất">${tableNumber(xuat)}</td>
+    <td class=${dieuChinh ? 'k-num' : 'k-num k-off'} data-label="Điều chỉnh">${tableNumber(dieuChinh || null)}</td>
     <td class="text-end no-print">
       <button type="button" class="btn btn-link" @click=${() => moLo(lot.id)}>Xem</button>
     </td>
@@ -113,14 +113,14 @@ function finished() {
 function grid() {
   const open = TabLyTam._lots.filter(({ status }) => status !== 'het')
   // A lot that shipped more than it got takes nothing from the others.
-  const stock = (kind: LatexKind) =>
+  const stock = (kind: AmmoniaKind) =>
     fmtKg(sum(open.filter(({ loai }) => loai === kind).map((lot) => Math.max(0, tonLo(lot).ton))))
-  const late = open.filter((lot) => _trangThaiKiem(lot).tre).length
-  return html`${_thanh('🏺 Bồn tồn trữ — 1 bồn = 1 lô', 'Phụ lục 3f · 3j · 3i', [
-      _nutIn('inSN', '🖨 Sổ lấy mẫu sinh nhật (3j)'),
-      _nutIn('inKQ', '🖨 Bảng tổng hợp KQ KN (3a15)'),
+  const late = open.filter((lot) => checkStateToday(lot).tre).length
+  return html`${bookHeading('🏺 Bồn tồn trữ — 1 bồn = 1 lô', 'Phụ lục 3f · 3j · 3i', [
+      printButton('inSN', '🖨 Sổ lấy mẫu sinh nhật (3j)'),
+      printButton('inKQ', '🖨 Bảng tổng hợp KQ KN (3a15)'),
     ])}
-    ${guidance(
+    ${usageNote(
       html`<p class="text-secondary m-0">
         Lô = số bồn + loại sản phẩm + ngày sinh nhật (ngày SX bình quân gia quyền theo KL nạp) + KL thực tế. Sau khi
         <b>chốt đầy bồn</b>, cứ ~7 ngày kiểm sinh nhật 1 lần (khuấy 1 giờ, lắng 15–30 phút, lấy mẫu 3 vị trí sâu ¼ – ½ –
@@ -142,7 +142,7 @@ function grid() {
 
 export function view() {
   const lot = loById(TabLyTam._loChon)
-  return notKnown('lots') ?? (lot ? _veLo(lot) : grid())
+  return notKnown('lots') ?? (lot ? lotView(lot) : grid())
 }
 
 addToWorkbook({ moLo })

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { dateField } from '#components/fields/date-field'
 import { reasonOf } from '#utils/reason'
 import { failure, redraw } from '#components/screens'
-import type { Amount, FeedBatch } from '#records/latex-workbook'
+import type { EnteredAmount, FeedBatch } from '#records/latex-workbook'
 import {
   type BalanceRow,
   type BalanceTotal,
@@ -12,13 +12,13 @@ import {
   tanksCountedTwice,
   trucksOfNoBatch,
 } from '#sanxuat/lytam/core/balance'
-import { fmt, fmtKg } from '#sanxuat/lytam/core/numbers'
-import { _nutIn, _thanh, dmy, toast } from '#sanxuat/lytam/cells'
+import { showRounded, fmtKg } from '#sanxuat/lytam/core/numbers'
+import { printButton, bookHeading, dayText, toast } from '#sanxuat/lytam/cells'
 import { readDays } from '#sanxuat/lytam/days'
-import { NO_BATCH, TWICE } from '#sanxuat/lytam/parts'
-import { number, printTable } from '#sanxuat/lytam/print/columns'
-import { _in } from '#sanxuat/lytam/print/paper'
-import { type ScreenColumn, type ScreenColumns, screenTable } from '#sanxuat/lytam/screen-table'
+import { NO_BATCH, COUNTED_TWICE } from '#sanxuat/lytam/parts'
+import { numberColumn, printTable } from '#sanxuat/lytam/print/columns'
+import { printForm } from '#sanxuat/lytam/print/paper'
+import { type ScreenColumn, type ScreenColumnGroup, screenTable } from '#sanxuat/lytam/screen-table'
 import { MOST_RECOVERED, tenLoai } from '#sanxuat/lytam/specification'
 import { addToWorkbook, TabLyTam } from '#sanxuat/lytam/workbook'
 import { addDays, daysBetween } from '#utils/dates'
@@ -46,19 +46,19 @@ let _cd: Period | undefined
 const DAYS = 93
 
 /** `_cdKy('tu', day)`, `_cdKy('den', day)`, `_cdKy('thang')`. */
-export function _cdKy(what: 'tu' | 'den' | 'thang', day = '') {
+export function choosePeriod(what: 'tu' | 'den' | 'thang', day = '') {
   const { tu, den } = _cd ?? monthToDate()
   const next = what === 'thang' ? monthToDate() : { tu, den, kq: null, dang: false, ...(day && { [what]: day }) }
   if (next.den < next.tu) toast('"Đến ngày" phải sau "từ ngày"', 'error')
   else if (daysBetween(next.tu, next.den) >= DAYS) toast(`Tối đa ${DAYS} ngày mỗi lần`, 'error')
   else {
     _cd = next
-    void _taiCD()
+    void readBalance()
   }
   redraw()
 }
 
-export async function _taiCD() {
+export async function readBalance() {
   const mine: Period = { ...(_cd ?? monthToDate()), dang: true, problem: undefined }
   _cd = mine
   redraw()
@@ -67,8 +67,10 @@ export async function _taiCD() {
     mine.kq = canDoi(days, mine.tu, mine.den)
     const counts = ({ ngayLT = '' }: FeedBatch) => ngayLT >= mine.tu && ngayLT <= mine.den
     mine.hai = Object.entries(days).flatMap(([day, book]) => [
-      ...tanksCountedTwice(book, counts).map((tank) => `Hồ ${tank}, sổ ngày ${dmy(day)}: ${TWICE}`),
-      ...(day < addDays(mine.tu, -1) ? [] : trucksOfNoBatch(book)).map((truck) => `${dmy(day)}: ${NO_BATCH(truck)}`),
+      ...tanksCountedTwice(book, counts).map((tank) => `Hồ ${tank}, sổ ngày ${dayText(day)}: ${COUNTED_TWICE}`),
+      ...(day < addDays(mine.tu, -1) ? [] : trucksOfNoBatch(book)).map(
+        (truck) => `${dayText(day)}: ${NO_BATCH(truck)}`,
+      ),
     ])
   } catch (error) {
     // A balance without some of its days would show losses that never were.
@@ -82,38 +84,41 @@ export async function _taiCD() {
 
 export function open() {
   if (_cd?.thang && _cd.den !== TabLyTam._ngay) _cd = undefined
-  return _taiCD()
+  return readBalance()
 }
 
 // ---- the table, on the screen and on paper
 
-const rate = (value: Amount) => (value === null ? '' : `${fmt(value, 1)}%`)
+const rate = (value: EnteredAmount) => (value === null ? '' : `${showRounded(value, 1)}%`)
 
-function columns(total: BalanceTotal): (ScreenColumn<BalanceRow> | ScreenColumns<BalanceRow>)[] {
-  const latex = (kind: 'HA' | 'LA', head: string): ScreenColumns<BalanceRow> => ({
+function columns(total: BalanceTotal): (ScreenColumn<BalanceRow> | ScreenColumnGroup<BalanceRow>)[] {
+  const latex = (kind: 'HA' | 'LA', head: string): ScreenColumnGroup<BalanceRow> => ({
     head,
     columns: [
-      { ...number('Kg', ({ kg }) => kg[kind], 0, total.kg[kind]), short: `${kind} (kg)` },
-      { ...number('DRC', ({ drc }) => drc[kind], 2), phone: 'none' },
-      { ...number('QK', ({ qk, thieuDRC }) => (thieuDRC.includes(kind) ? null : qk[kind]), 0), short: `${kind} QK` },
+      { ...numberColumn('Kg', ({ kg }) => kg[kind], 0, total.kg[kind]), short: `${kind} (kg)` },
+      { ...numberColumn('DRC', ({ drc }) => drc[kind], 2), phone: 'none' },
+      {
+        ...numberColumn('QK', ({ qk, thieuDRC }) => (thieuDRC.includes(kind) ? null : qk[kind]), 0),
+        short: `${kind} QK`,
+      },
     ],
   })
   return [
-    { head: 'Ngày ly tâm', look: 'c', phone: 'name', cell: ({ ngay }) => dmy(ngay) },
+    { head: 'Ngày ly tâm', look: 'c', phone: 'name', cell: ({ ngay }) => dayText(ngay) },
     {
       head: 'NGUYÊN LIỆU',
       columns: [
-        { ...number('Số hồ', ({ soHo }) => soHo, 0, total.soHo), phone: 'none' },
-        { ...number('Mủ nước (kg)', ({ kgNL }) => kgNL, 0, total.kgNL), short: 'Mủ nước (kg)' },
-        { ...number('QK (kg)', ({ qkNL }) => qkNL, 0, total.qkNL), short: 'NL QK' },
+        { ...numberColumn('Số hồ', ({ soHo }) => soHo, 0, total.soHo), phone: 'none' },
+        { ...numberColumn('Mủ nước (kg)', ({ kgNL }) => kgNL, 0, total.kgNL), short: 'Mủ nước (kg)' },
+        { ...numberColumn('QK (kg)', ({ qkNL }) => qkNL, 0, total.qkNL), short: 'NL QK' },
       ],
     },
     latex('HA', 'ZUDOR AD'),
     latex('LA', 'LATEX LA'),
-    number('Skim QK', ({ qkSkim }) => qkSkim, 0, total.qkSkim),
-    number('Mủ đông QK', ({ qkDong }) => qkDong, 0, total.qkDong),
-    number('TP QK', ({ qkTP }) => qkTP, 0, total.qkTP),
-    number('Chênh lệch', ({ chenh }) => chenh, 0, total.chenh),
+    numberColumn('Skim QK', ({ qkSkim }) => qkSkim, 0, total.qkSkim),
+    numberColumn('Mủ đông QK', ({ qkDong }) => qkDong, 0, total.qkDong),
+    numberColumn('TP QK', ({ qkTP }) => qkTP, 0, total.qkTP),
+    numberColumn('Chênh lệch', ({ chenh }) => chenh, 0, total.chenh),
     {
       head: 'Thu hồi chung',
       look: 'r',
@@ -131,7 +136,7 @@ const NOTE =
 
 /** Which days the difference leaves out; '' when it has all. */
 function openDays({ rows }: NonNullable<Period['kq']>) {
-  const days = rows.filter(isOpen).map(({ ngay }) => dmy(ngay).slice(0, 5))
+  const days = rows.filter(isOpen).map(({ ngay }) => dayText(ngay).slice(0, 5))
   return days.length
     ? `Chênh lệch và thu hồi chưa tính các ngày còn thiếu số liệu (mủ đang ly tâm hoặc chưa có DRC): ${days.join(', ')}.`
     : ''
@@ -139,13 +144,13 @@ function openDays({ rows }: NonNullable<Period['kq']>) {
 
 function warnings({ rows, xeChuaHo }: NonNullable<Period['kq']>, twice: readonly string[] = []) {
   const texts = rows.flatMap(({ ngay, soHo, kg, hoThieuQk, thieuDRC, chenh, thuHoi }) => [
-    ...(soHo ? [] : [`${dmy(ngay)}: chưa có hồ nạp liệu nào ghi ngày ly tâm này`]),
-    ...(kg.HA || kg.LA ? [] : [`${dmy(ngay)}: chưa có lượt bồn trung chuyển`]),
-    ...(hoThieuQk ? [`${dmy(ngay)}: ${hoThieuQk} hồ chưa có quy khô`] : []),
-    ...thieuDRC.map((kind) => `${dmy(ngay)}: chưa có DRC mẫu ngày của ${tenLoai(kind)}`),
+    ...(soHo ? [] : [`${dayText(ngay)}: chưa có hồ nạp liệu nào ghi ngày ly tâm này`]),
+    ...(kg.HA || kg.LA ? [] : [`${dayText(ngay)}: chưa có lượt bồn trung chuyển`]),
+    ...(hoThieuQk ? [`${dayText(ngay)}: ${hoThieuQk} hồ chưa có quy khô`] : []),
+    ...thieuDRC.map((kind) => `${dayText(ngay)}: chưa có DRC mẫu ngày của ${tenLoai(kind)}`),
     ...((thuHoi ?? 0) > MOST_RECOVERED
       ? [
-          `${dmy(ngay)}: thành phẩm nhiều hơn nguyên liệu ${fmtKg(-chenh!)} kg khô — thiếu xe, thiếu hồ hay nhầm sản lượng`,
+          `${dayText(ngay)}: thành phẩm nhiều hơn nguyên liệu ${fmtKg(-chenh!)} kg khô — thiếu xe, thiếu hồ hay nhầm sản lượng`,
         ]
       : []),
   ])
@@ -160,17 +165,19 @@ function warnings({ rows, xeChuaHo }: NonNullable<Period['kq']>, twice: readonly
 
 export function view() {
   const { tu, den, kq, hai, problem } = _cd ?? monthToDate()
-  return html`${_thanh('⚖️ Cân đối nguyên liệu – thành phẩm ly tâm', 'Tính từ PL 3b, 3c, 3e, 8', _nutIn('inCD'))}
+  return html`${bookHeading('⚖️ Cân đối nguyên liệu – thành phẩm ly tâm', 'Tính từ PL 3b, 3c, 3e, 8', printButton('inCD'))}
     <div class="k-bar align-items-center">
       <label for="ltCdTu">Từ ngày</label>
-      ${dateField({ id: 'ltCdTu', value: tu, change: (day) => _cdKy('tu', day) })}
+      ${dateField({ id: 'ltCdTu', value: tu, change: (day) => choosePeriod('tu', day) })}
       <label for="ltCdDen">Đến ngày</label>
-      ${dateField({ id: 'ltCdDen', value: den, change: (day) => _cdKy('den', day) })}
-      <button type="button" class="btn btn-outline-secondary" @click=${() => _cdKy('thang')}>Tháng này đến nay</button>
+      ${dateField({ id: 'ltCdDen', value: den, change: (day) => choosePeriod('den', day) })}
+      <button type="button" class="btn btn-outline-secondary" @click=${() => choosePeriod('thang')}>
+        Tháng này đến nay
+      </button>
     </div>
     ${
       problem
-        ? failure('Không tải được sổ của kỳ này.', problem, _taiCD)
+        ? failure('Không tải được sổ của kỳ này.', problem, readBalance)
         : !kq
           ? html`<p class="text-secondary m-0" role="status">Đang tải…</p>`
           : kq.rows.length
@@ -186,13 +193,13 @@ export function inCD() {
     return
   }
   const { tu, den, kq } = _cd
-  return _in(
+  return printForm(
     'Tính từ PL 3b, 3c, 3e, 8',
     'BẢNG CÂN ĐỐI NGUYÊN LIỆU – THÀNH PHẨM LY TÂM',
-    `Ngày ly tâm ${dmy(tu)} – ${dmy(den)}`,
+    `Ngày ly tâm ${dayText(tu)} – ${dayText(den)}`,
     [printTable(columns(kq.tong), kq.rows, ['Cộng', 1]), html`<div class="note">${NOTE}<br />${openDays(kq)}</div>`],
     ['Người lập', 'Quản đốc nhà máy'],
   )
 }
 
-addToWorkbook({ _cdKy, _taiCD, inCD })
+addToWorkbook({ _cdKy: choosePeriod, _taiCD: readBalance, inCD })

@@ -1,37 +1,49 @@
 // The day's common sample of the transfer tanks, by kind: its DRC and TSC become those of the day's fills.
-import { guidance } from '#components/page/narrow'
+import { usageNote } from '#components/page/narrow'
 import { html, nothing } from 'lit-html'
 import { bounds } from '#components/forms/stands'
-import type { DailyResult, Indicator, LatexKind } from '#records/latex-workbook'
+import type { DailyResult, Indicator, AmmoniaKind } from '#records/latex-workbook'
 import { RESULT_HELD } from '#records/latex-workbook-held'
 import { datCT, kiemBo, nonRubber, textCT } from '#sanxuat/lytam/core/limits'
 import { transferTotals } from '#sanxuat/lytam/core/masses'
-import { fmt, so } from '#sanxuat/lytam/core/numbers'
-import { _n, _nutIn, _o, _rong, _s, _thanh, cot, dmy, judged, moModal, refuse } from '#sanxuat/lytam/cells'
+import { showRounded, toNumber } from '#sanxuat/lytam/core/numbers'
+import {
+  numberIn,
+  printButton,
+  formCell,
+  noRows,
+  textIn,
+  bookHeading,
+  tableNumber,
+  dayText,
+  judgedCell,
+  moModal,
+  refuse,
+} from '#sanxuat/lytam/cells'
 import { changeDay } from '#sanxuat/lytam/fills'
 import { workOf } from '#sanxuat/late-work'
-import { told, verdictTag } from '#sanxuat/lytam/parts'
-import { DV_CT, KINDS, LE_CT, specOf, TEN_CT, tenLoai } from '#sanxuat/lytam/specification'
+import { saySaved, verdictTag } from '#sanxuat/lytam/parts'
+import { DV_CT, LATEX_KINDS, INDICATOR_DECIMALS, specOf, TEN_CT, tenLoai } from '#sanxuat/lytam/specification'
 import { changesOf, enteredByBoth, rowWrite } from '#sanxuat/lytam/rows'
-import { addToWorkbook, chan, hang, nguoi, quyen, TabLyTam } from '#sanxuat/lytam/workbook'
+import { addToWorkbook, mayOrRefuse, bookRows, signedInPerson, mayDo, TabLyTam } from '#sanxuat/lytam/workbook'
 
 /** The day's transfers of a kind: mass, shares of the chemicals in it (%), storage tanks. */
-export const _clTong = (kind: LatexKind) => transferTotals(hang('tc'), kind)
+export const dayTransferTotals = (kind: AmmoniaKind) => transferTotals(bookRows('tc'), kind)
 
 const columns: readonly Indicator[] = ['ph', 'mg', 'vfa', 'koh', 'nh3', 'tsc', 'drc']
 const unit = (key: Indicator) => (DV_CT[key] ? `${TEN_CT[key]} (${DV_CT[key]})` : TEN_CT[key])
 
-function card(kind: LatexKind) {
-  const { lit, kg, pLau, pTm, bon } = _clTong(kind)
+function card(kind: AmmoniaKind) {
+  const { lit, kg, pLau, pTm, bon } = dayTransferTotals(kind)
   const result = TabLyTam._doc.clNgay?.[kind]
   const { tc: limits } = specOf(kind)
   const verdict = kiemBo(result, limits)
   return html`<section class="card">
     <div class="card-header k-bar align-items-center">
       <h3 class="h6 m-0">${tenLoai(kind)}</h3>
-      <span>· ${cot(lit)} lít · ${cot(kg)} kg · bồn trữ ${bon.join(', ') || '–'}</span>
+      <span>· ${tableNumber(lit)} lít · ${tableNumber(kg)} kg · bồn trữ ${bon.join(', ') || '–'}</span>
       ${
-        quyen('edit')
+        mayDo('edit')
           ? html`<button type="button" class="btn btn-primary k-push" data-write @click=${() => moCL(kind)}>
               Nhập kết quả
             </button>`
@@ -40,8 +52,9 @@ function card(kind: LatexKind) {
     </div>
     <div class="card-body d-grid gap-2">
       <p class="m-0">
-        % Laurat/latex <b>${fmt(pLau, 4) || '–'}</b> · % TMTD-ZnO/latex <b>${fmt(pTm, 4) || '–'}</b> · Non-rubber
-        <b>${fmt(nonRubber(result), 2) || '–'}</b> · MST <b>${fmt(so(result?.mst)) || '–'}</b> giây
+        % Laurat/latex <b>${showRounded(pLau, 4) || '–'}</b> · % TMTD-ZnO/latex <b>${showRounded(pTm, 4) || '–'}</b> ·
+        Non-rubber <b>${showRounded(nonRubber(result), 2) || '–'}</b> · MST
+        <b>${showRounded(toNumber(result?.mst)) || '–'}</b> giây
       </p>
       <div class="k-scroll">
         <table class="table k-table k-stack">
@@ -55,8 +68,8 @@ function card(kind: LatexKind) {
             <tr class=${result ? nothing : 'd-none d-lg-table-row'}>
               <td>Kết quả</td>
               ${columns.map((key) =>
-                judged(
-                  cot(so(result?.[key]), LE_CT[key]),
+                judgedCell(
+                  tableNumber(toNumber(result?.[key]), INDICATOR_DECIMALS[key]),
                   limits[key] ? datCT(result?.[key], limits[key]) : null,
                   unit(key),
                 ),
@@ -84,9 +97,9 @@ function card(kind: LatexKind) {
 }
 
 export function view() {
-  const shown = KINDS.filter((kind) => _clTong(kind).kg > 0 || TabLyTam._doc.clNgay?.[kind])
-  return html`${_thanh('📋 Sổ kiểm tra chất lượng mủ ly tâm hàng ngày', 'Phụ lục 3e', _nutIn('inCL'))}
-  ${guidance(
+  const shown = LATEX_KINDS.filter((kind) => dayTransferTotals(kind).kg > 0 || TabLyTam._doc.clNgay?.[kind])
+  return html`${bookHeading('📋 Sổ kiểm tra chất lượng mủ ly tâm hàng ngày', 'Phụ lục 3e', printButton('inCL'))}
+  ${usageNote(
     html`<p class="text-secondary m-0">
       Mẫu trung chuyển chung cả ngày (200–400 ml mỗi bồn TC, gộp bình 1–2 lít) gửi hóa nghiệm cuối ngày: TSC
       (HD-QLCL-36), DRC (HD-QLCL-29), NH₃, pH, VFA, Mg, KOH; MST. So với QTCN 5.3.4.4 — không đạt thì phối trộn với mủ
@@ -96,39 +109,39 @@ export function view() {
   ${
     shown.length
       ? shown.map(card)
-      : _rong(
-          `Ngày ${dmy(TabLyTam._ngay)} chưa có lượt bồn trung chuyển ⇒ chưa có mẫu trung chuyển để ghi kết quả. Nhập ở bước 5 · Bồn trung chuyển trước.`,
+      : noRows(
+          `Ngày ${dayText(TabLyTam._ngay)} chưa có lượt bồn trung chuyển ⇒ chưa có mẫu trung chuyển để ghi kết quả. Nhập ở bước 5 · Bồn trung chuyển trước.`,
         )
   }`
 }
 
 // ---- a result
 
-function moCL(kind: LatexKind) {
-  if (!chan('edit')) return
+function moCL(kind: AmmoniaKind) {
+  if (!mayOrRefuse('edit')) return
   const day = TabLyTam._ngay
   const shown = TabLyTam._doc.clNgay?.[kind]
   const num = (field: Indicator) => ({ type: 'num', ...bounds(RESULT_HELD, field) }) as const
   const body = () => [
-    _o('cPh', 'pH', shown?.ph, num('ph')),
-    _o('cMg', 'Mg (ppm)', shown?.mg, num('mg')),
-    _o('cVfa', 'VFA', shown?.vfa, num('vfa')),
-    _o('cKoh', 'KOH', shown?.koh, num('koh')),
-    _o('cNh3', 'NH₃ (%)', shown?.nh3, num('nh3')),
-    _o('cTsc', 'TSC (%)', shown?.tsc, num('tsc')),
-    _o('cDrc', 'DRC (%)', shown?.drc, num('drc')),
-    _o('cMst', 'MST (giây)', shown?.mst, num('mst')),
-    _o('cNguoi', 'Người test', shown?.nguoiTest ?? nguoi().ten),
-    _o('cGhi', 'Ghi chú', shown?.ghiChu, { wide: true }),
+    formCell('cPh', 'pH', shown?.ph, num('ph')),
+    formCell('cMg', 'Mg (ppm)', shown?.mg, num('mg')),
+    formCell('cVfa', 'VFA', shown?.vfa, num('vfa')),
+    formCell('cKoh', 'KOH', shown?.koh, num('koh')),
+    formCell('cNh3', 'NH₃ (%)', shown?.nh3, num('nh3')),
+    formCell('cTsc', 'TSC (%)', shown?.tsc, num('tsc')),
+    formCell('cDrc', 'DRC (%)', shown?.drc, num('drc')),
+    formCell('cMst', 'MST (giây)', shown?.mst, num('mst')),
+    formCell('cNguoi', 'Người test', shown?.nguoiTest ?? signedInPerson().ten),
+    formCell('cGhi', 'Ghi chú', shown?.ghiChu, { wide: true }),
   ]
-  moModal(`Kết quả mẫu trung chuyển ${tenLoai(kind)} — ${dmy(day)}`, body, {
+  moModal(`Kết quả mẫu trung chuyển ${tenLoai(kind)} — ${dayText(day)}`, body, {
     save: () => luuCL(kind, shown, day),
     kept: `cl/${day}/${kind}`,
   })
 }
 
 interface Result {
-  kind: LatexKind
+  kind: AmmoniaKind
   day: string
   row: DailyResult
   shown: DailyResult
@@ -146,24 +159,24 @@ const saveResult = workOf('cl', (transaction, { kind, day, row, shown }: Result,
   }),
 )
 
-async function luuCL(kind: LatexKind, shown: DailyResult = {}, day = TabLyTam._ngay) {
-  if (!chan('edit')) return false
+async function luuCL(kind: AmmoniaKind, shown: DailyResult = {}, day = TabLyTam._ngay) {
+  if (!mayOrRefuse('edit')) return false
   const row: DailyResult = {
-    ph: _n('cPh'),
-    mg: _n('cMg'),
-    vfa: _n('cVfa'),
-    koh: _n('cKoh'),
-    nh3: _n('cNh3'),
-    tsc: _n('cTsc'),
-    drc: _n('cDrc'),
-    mst: _n('cMst'),
-    nguoiTest: _s('cNguoi'),
-    ghiChu: _s('cGhi'),
+    ph: numberIn('cPh'),
+    mg: numberIn('cMg'),
+    vfa: numberIn('cVfa'),
+    koh: numberIn('cKoh'),
+    nh3: numberIn('cNh3'),
+    tsc: numberIn('cTsc'),
+    drc: numberIn('cDrc'),
+    mst: numberIn('cMst'),
+    nguoiTest: textIn('cNguoi'),
+    ghiChu: textIn('cGhi'),
   }
   if (typeof row.tsc === 'number' && typeof row.drc === 'number' && row.drc > row.tsc)
     return refuse('DRC không thể lớn hơn TSC')
-  told(!!(await saveResult({ kind, row, shown, day })), `Đã lưu kết quả ${tenLoai(kind)}`)
+  saySaved(!!(await saveResult({ kind, row, shown, day })), `Đã lưu kết quả ${tenLoai(kind)}`)
   return true
 }
 
-addToWorkbook({ _clTong, moCL, luuCL })
+addToWorkbook({ _clTong: dayTransferTotals, moCL, luuCL })

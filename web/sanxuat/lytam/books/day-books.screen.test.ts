@@ -4,7 +4,7 @@ import { drawNow, show } from '#components/screens'
 import type { Truck } from '#eudr/trucks/trucks'
 import { BLENDING } from '#records/blending'
 import { HARVEST } from '#records/harvest'
-import { type Cycle, WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
+import { type MachineRun, WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
 import { fillIn, leaveDay, openDay, press, said } from '#sanxuat/lytam/testing'
 import { TabLyTam } from '#sanxuat/lytam/workbook'
 import { moHo } from './ho'
@@ -148,7 +148,7 @@ test('the treatment of a feed tank follows the cells, and a second batch of the 
 })
 
 test('the place of a cycle in a list that another shift changed', () => {
-  const [a, b, c]: Cycle[] = [{ bd: '06:00', kt: '08:00' }, { bd: '08:30', kt: null }, { bd: '11:00' }]
+  const [a, b, c]: MachineRun[] = [{ bd: '06:00', kt: '08:00' }, { bd: '08:30', kt: null }, { bd: '11:00' }]
   expect(placeOf([a!, b!, c!], [a!, b!], 1)).toBe(1) // one more
   expect(placeOf([b!], [a!, b!], 1)).toBe(0) // the first was removed
   expect(placeOf([a!], [a!, b!], 1)).toBe(-1) // this one was
@@ -158,7 +158,7 @@ test('the place of a cycle in a list that another shift changed', () => {
 })
 
 test('a time that is typed while a colleague takes out an earlier cycle stays with its own', async () => {
-  const [a, b, c]: Cycle[] = [
+  const [a, b, c]: MachineRun[] = [
     { bd: '06:00', kt: '08:00' },
     { bd: '08:30', kt: null },
     { bd: '23:00', kt: null },

@@ -3,42 +3,51 @@ import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
 import { ask } from '#components/dialog'
 import { bounds } from '#components/forms/stands'
-import type { FeedBatch, LatexKind, TruckRow } from '#records/latex-workbook'
+import type { FeedBatch, AmmoniaKind, TruckRow } from '#records/latex-workbook'
 import { ADDED_HELD, FEED_HELD } from '#records/latex-workbook-held'
 import { feedMass, restsOnTrucks, tanksCountedTwice } from '#sanxuat/lytam/core/balance'
 import { kiemBo, type Verdict } from '#sanxuat/lytam/core/limits'
-import { fmtKg, plain, tron } from '#sanxuat/lytam/core/numbers'
+import { fmtKg, showExact, roundTo } from '#sanxuat/lytam/core/numbers'
 import { farFromNeeded, huongXuLyHo, nh3CanSac, nuocPhaLoang } from '#sanxuat/lytam/core/treatment'
 import {
-  _docCT,
-  _kl,
-  _n,
-  _nutDong,
-  _nutIn,
-  _nutThem,
-  _o,
-  _rong,
-  _s,
-  _thanh,
-  _v,
-  cot,
-  dmy,
-  fill,
+  indicatorsIn,
+  amountIn,
+  numberIn,
+  rowButtons,
+  printButton,
+  addButton,
+  formCell,
+  noRows,
+  textIn,
+  bookHeading,
+  valueIn,
+  tableNumber,
+  dayText,
+  fillCell,
   moModal,
   refuse,
-  section,
+  formHeading,
   toast,
 } from '#sanxuat/lytam/cells'
-import { REST } from '#sanxuat/lytam/origin'
-import { _hangCT, _oCT, computed, headCT, removing, told, TWICE, verdictTag } from '#sanxuat/lytam/parts'
-import { KINDS, N_HO, specOf, tenLoai } from '#sanxuat/lytam/specification'
-import { _ghiDong, _xoaDong } from '#sanxuat/lytam/rows'
+import { REST_DAYS } from '#sanxuat/lytam/origin'
 import {
-  _hoTuXe,
+  indicatorRow,
+  indicatorCells,
+  computedCell,
+  indicatorHead,
+  askAndRemove,
+  saySaved,
+  COUNTED_TWICE,
+  verdictTag,
+} from '#sanxuat/lytam/parts'
+import { LATEX_KINDS, N_HO, specOf, tenLoai } from '#sanxuat/lytam/specification'
+import { saveRow, deleteRow } from '#sanxuat/lytam/rows'
+import {
+  dayTrucksOfTank,
   addToWorkbook,
-  chan,
+  mayOrRefuse,
   findRow,
-  hang,
+  bookRows,
   idMoi,
   mayRemove,
   type Row,
@@ -50,7 +59,7 @@ const HOURS = 8 // of settling, at least
 const fedTexts = { none: 'Chưa có KQ 2B', good: 'Nạp liệu đạt QTCN 5.3.3.1' }
 
 /** What follows from a batch and the trucks that were emptied into its tank. */
-export function _hoTinh(batch: FeedBatch, trucks: Iterable<TruckRow> = Object.values(TabLyTam._doc.xe ?? {})) {
+export function batchFigures(batch: FeedBatch, trucks: Iterable<TruckRow> = Object.values(TabLyTam._doc.xe ?? {})) {
   const { kg, qk, trucks: tuXe } = feedMass(batch, trucks)
   return {
     kg,
@@ -76,30 +85,31 @@ const checks = (fed: Verdict, enough: boolean | null) => html`${verdictTag(fed, 
 const entered = (parts: readonly (readonly [string, number | null | undefined, string])[]) =>
   parts
     .filter(([, value]) => value !== null && value !== undefined)
-    .map(([name, value, unit]) => `${name} ${plain(value)} ${unit}`)
+    .map(([name, value, unit]) => `${name} ${showExact(value)} ${unit}`)
     .join(' · ') || '–'
 
 const card = (batch: Row<'ho'>, twice: readonly string[]) => {
-  const { kg, qk, tuXe, nl, langDu, xl } = _hoTinh(batch)
+  const { kg, qk, tuXe, nl, langDu, xl } = batchFigures(batch)
   const { hc = {} } = batch
   return html`<section class="card">
     <div class="card-header k-bar align-items-center">
       <h3 class="h6 m-0">Hồ số ${batch.hoSo} · ${tenLoai(batch.loai)}</h3>
-      <span>ly tâm ${dmy(batch.ngayLT)}</span>
-      <span class="k-push">${_nutDong('Ho', batch.id)}</span>
+      <span>ly tâm ${dayText(batch.ngayLT)}</span>
+      <span class="k-push">${rowButtons('Ho', batch.id)}</span>
     </div>
     <div class="card-body d-grid gap-2">
       <p class="m-0">
-        Mủ nước <b>${cot(kg) || '–'}</b> kg${batch.kgMu == null && tuXe.n ? ` (${tuXe.n} xe)` : ''} · Quy khô
-        <b>${cot(qk) || '–'}</b> kg
+        Mủ nước <b>${tableNumber(kg) || '–'}</b> kg${batch.kgMu == null && tuXe.n ? ` (${tuXe.n} xe)` : ''} · Quy khô
+        <b>${tableNumber(qk) || '–'}</b> kg
       </p>
       <div class="k-scroll">
         <table class="table k-table k-stack">
           <thead>
-            ${headCT('Mẫu')}
+            ${indicatorHead('Mẫu')}
           </thead>
           <tbody>
-            ${_hangCT('2A — hồ tiếp liệu', batch.tl)} ${_hangCT('2B — nạp liệu', batch.nl, specOf(batch.loai).nap)}
+            ${indicatorRow('2A — hồ tiếp liệu', batch.tl)}
+            ${indicatorRow('2B — nạp liệu', batch.nl, specOf(batch.loai).nap)}
           </tbody>
         </table>
       </div>
@@ -133,7 +143,7 @@ const card = (batch: Row<'ho'>, twice: readonly string[]) => {
       <p class="m-0">${checks(nl, langDu)}</p>
       ${
         restsOnTrucks(batch) && twice.includes(String(batch.hoSo))
-          ? html`<p class="m-0 text-danger">⚠ Có ${TWICE}.</p>`
+          ? html`<p class="m-0 text-danger">⚠ Có ${COUNTED_TWICE}.</p>`
           : nothing
       }
     </div>
@@ -141,42 +151,42 @@ const card = (batch: Row<'ho'>, twice: readonly string[]) => {
 }
 
 export function view() {
-  const rows = hang('ho').sort(
+  const rows = bookRows('ho').sort(
     (a, b) => Number(a.hoSo) - Number(b.hoSo) || ((a.ngayLT ?? '') < (b.ngayLT ?? '') ? -1 : 1),
   )
   const twice = tanksCountedTwice(TabLyTam._doc)
-  return html`${_thanh('🛢️ Sổ theo dõi hồ tiếp liệu – nạp liệu', 'Phụ lục 3c', [
-    _nutThem(() => moHo(), '+ Thêm hồ'),
-    _nutIn('inHo'),
+  return html`${bookHeading('🛢️ Sổ theo dõi hồ tiếp liệu – nạp liệu', 'Phụ lục 3c', [
+    addButton(() => moHo(), '+ Thêm hồ'),
+    printButton('inHo'),
   ])}
   ${
     rows.length
       ? html`<div class="d-grid gap-3" style="grid-template-columns:repeat(auto-fit,minmax(min(100%,38rem),1fr))">
           ${rows.map((batch) => card(batch, twice))}
         </div>`
-      : _rong(`Ngày ${dmy(TabLyTam._ngay)} chưa có hồ tiếp liệu nào được ghi.`)
+      : noRows(`Ngày ${dayText(TabLyTam._ngay)} chưa có hồ tiếp liệu nào được ghi.`)
   }`
 }
 
 // ---- a batch
 
 const tankOptions = Array.from({ length: N_HO }, (_, at) => [at + 1, `Hồ số ${at + 1}`] as const)
-const kindOptions = KINDS.map((kind) => [kind, tenLoai(kind)] as const)
-const kindNow = (): LatexKind => (_v('hLoai') === 'LA' ? 'LA' : 'HA')
+const kindOptions = LATEX_KINDS.map((kind) => [kind, tenLoai(kind)] as const)
+const kindNow = (): AmmoniaKind => (valueIn('hLoai') === 'LA' ? 'LA' : 'HA')
 const num = { type: 'num' } as const
 const held = (field: keyof FeedBatch) => bounds(FEED_HELD, field)
 const kg = { type: 'kg' } as const
 
 /** Water and ammonia by the calculator's cells. */
 function _hoCalc() {
-  const trucks = _hoTuXe(_v('hSo') || 1)
-  const typed = _kl('hKg')
+  const trucks = dayTrucksOfTank(valueIn('hSo') || 1)
+  const typed = amountIn('hKg')
   const m = typed ?? (trucks.n ? trucks.kg : null)
-  const before = _docCT('hTl_')
+  const before = indicatorsIn('hTl_')
   const advice = huongXuLyHo(before, kindNow())
-  const wanted = advice.phaLoang ? _n('hDrcMuc') : null
+  const wanted = advice.phaLoang ? numberIn('hDrcMuc') : null
   const water = (wanted && nuocPhaLoang(m, before.drc ?? null, wanted)) || 0
-  const ammonia = nh3CanSac(m, _n('hNh3Muc'), before.nh3, water)
+  const ammonia = nh3CanSac(m, numberIn('hNh3Muc'), before.nh3, water)
   return { m, fromTrucks: typed === null ? trucks.n : 0, before, advice, wanted, water, ammonia }
 }
 
@@ -190,29 +200,31 @@ function _hoLive({ drcMuc, nh3Muc }: NonNullable<FeedBatch['calc']> = {}) {
       ? 'nhập DRC sau pha loãng'
       : before.drc == null
         ? 'thiếu DRC 2A'
-        : cot(water)
+        : tableNumber(water)
   return html`<div class="col-12">
     <div class="card" id="hCalc">
       <div class="card-body row g-2">
         <p class="col-12 m-0">${advice.moTa}</p>
-        ${computed('hM', 'KL mủ nước dùng tính (kg ≈ lít)', mass)}
+        ${computedCell('hM', 'KL mủ nước dùng tính (kg ≈ lít)', mass)}
         ${
           advice.drcMuc
-            ? _o('hDrcMuc', 'DRC sau pha loãng (%)', drcMuc, { ...num, hint: advice.drcMuc.join('–') })
+            ? formCell('hDrcMuc', 'DRC sau pha loãng (%)', drcMuc, { ...num, hint: advice.drcMuc.join('–') })
             : nothing
         }
-        ${_o('hNh3Muc', 'NH₃ yêu cầu (%)', nh3Muc ?? 0.5, {
+        ${formCell('hNh3Muc', 'NH₃ yêu cầu (%)', nh3Muc ?? 0.5, {
           ...num,
           hint: '0,4–0,6',
           change: (value) => {
-            if (!value.trim()) fill('hNh3Muc', 0.5)
+            if (!value.trim()) fillCell('hNh3Muc', 0.5)
           },
         })}
-        ${computed('hVN', html`Nước pha loãng V<sub>N</sub> (lít)`, litres)}
-        ${computed(
+        ${computedCell('hVN', html`Nước pha loãng V<sub>N</sub> (lít)`, litres)}
+        ${computedCell(
           'hNH3kg',
           'NH₃ cần sạc (kg)',
-          ammonia === null ? '–' : `${cot(ammonia, 1)}${before.nh3 == null ? ' (chưa có NH₃ đo, tính từ 0)' : ''}`,
+          ammonia === null
+            ? '–'
+            : `${tableNumber(ammonia, 1)}${before.nh3 == null ? ' (chưa có NH₃ đo, tính từ 0)' : ''}`,
         )}
         <div class="col-12">
           ${button('↓ Điền vào hóa chất thêm', _hoDien, { disabled: !water && ammonia === null })}
@@ -231,93 +243,93 @@ function _hoLive({ drcMuc, nh3Muc }: NonNullable<FeedBatch['calc']> = {}) {
 /** The computed amounts into the cells of what was added; nothing is saved by it. */
 function _hoDien() {
   const { water, ammonia } = _hoCalc()
-  if (water) fill('hNuoc', Math.round(water))
-  if (ammonia !== null) fill('hNh3', tron(ammonia, 1))
+  if (water) fillCell('hNuoc', Math.round(water))
+  if (ammonia !== null) fillCell('hNh3', roundTo(ammonia, 1))
   toast('Đã điền lượng nước / NH₃ — kiểm tra lại trước khi lưu')
 }
 
 export function moHo(id?: string) {
-  if (!chan(id ? 'edit' : 'create')) return
+  if (!mayOrRefuse(id ? 'edit' : 'create')) return
   const day = TabLyTam._ngay
   const shown = findRow('ho', id)
   if (id && !shown) return
   const { hc = {} } = shown ?? {}
   const body = () => [
-    _o('hSo', 'Hồ số', shown?.hoSo ?? 1, { type: 'select', options: tankOptions }),
-    _o('hLoai', 'Sản phẩm dự kiến', shown?.loai ?? 'HA', { type: 'select', options: kindOptions }),
-    _o('hNgayLT', 'Ngày ly tâm', shown?.ngayLT ?? addDays(day, 1), {
+    formCell('hSo', 'Hồ số', shown?.hoSo ?? 1, { type: 'select', options: tankOptions }),
+    formCell('hLoai', 'Sản phẩm dự kiến', shown?.loai ?? 'HA', { type: 'select', options: kindOptions }),
+    formCell('hNgayLT', 'Ngày ly tâm', shown?.ngayLT ?? addDays(day, 1), {
       type: 'date',
       ...held('ngayLT'),
       hint: 'để truy xuất lô',
     }),
-    _o('hKg', 'Mủ nước (kg)', shown?.kgMu, { ...kg, ...held('kgMu'), hint: 'trống = cộng từ xe' }),
-    _o('hQk', 'Quy khô (kg)', shown?.qkMu, { ...kg, ...held('qkMu'), hint: 'trống = tự tính' }),
-    _o('hKhuayPh', 'TG khuấy (phút)', shown?.tgKhuayPh, { ...num, ...held('tgKhuayPh'), hint: '30–50' }),
-    _o('hLangPh', 'TG lắng (phút)', shown?.tgLangPh, { ...num, ...held('tgLangPh'), hint: '10–15' }),
-    _oCT('hTl_', shown?.tl, '2A — Kiểm tra hồ tiếp liệu (trước xử lý)'),
-    section('Tự tính theo QTCN 5.3.2.3'),
+    formCell('hKg', 'Mủ nước (kg)', shown?.kgMu, { ...kg, ...held('kgMu'), hint: 'trống = cộng từ xe' }),
+    formCell('hQk', 'Quy khô (kg)', shown?.qkMu, { ...kg, ...held('qkMu'), hint: 'trống = tự tính' }),
+    formCell('hKhuayPh', 'TG khuấy (phút)', shown?.tgKhuayPh, { ...num, ...held('tgKhuayPh'), hint: '30–50' }),
+    formCell('hLangPh', 'TG lắng (phút)', shown?.tgLangPh, { ...num, ...held('tgLangPh'), hint: '10–15' }),
+    indicatorCells('hTl_', shown?.tl, '2A — Kiểm tra hồ tiếp liệu (trước xử lý)'),
+    formHeading('Tự tính theo QTCN 5.3.2.3'),
     _hoLive(shown?.calc),
-    section('Lượng hóa chất thêm vào (lượng khô – kg) và thời gian'),
-    _o('hNuoc', 'Nước (lít)', hc.nuoc, { ...kg, ...bounds(ADDED_HELD, 'nuoc') }),
-    _o('hNh3', 'NH₃ (kg)', hc.nh3, { ...num, ...bounds(ADDED_HELD, 'nh3') }),
-    _o('hDahp', 'DAHP (kg)', hc.dahp, { ...num, ...bounds(ADDED_HELD, 'dahp'), hint: 'HD-NMVA-18' }),
-    _o('hTmtd', 'TMTD/ZnO (kg)', hc.tmtd, { ...num, ...bounds(ADDED_HELD, 'tmtd') }),
-    _o('hKhuayGio', 'TG khuấy (giờ)', shown?.tgKhuayGio, { ...num, ...held('tgKhuayGio'), hint: '1–1,5' }),
-    _o('hLangGio', 'TG lắng (giờ)', shown?.tgLangGio, { ...num, ...held('tgLangGio'), hint: '≥ 8' }),
-    _oCT('hNl_', shown?.nl, '2B — Kiểm tra hồ nạp liệu (sau lắng ≥ 8 giờ)'),
+    formHeading('Lượng hóa chất thêm vào (lượng khô – kg) và thời gian'),
+    formCell('hNuoc', 'Nước (lít)', hc.nuoc, { ...kg, ...bounds(ADDED_HELD, 'nuoc') }),
+    formCell('hNh3', 'NH₃ (kg)', hc.nh3, { ...num, ...bounds(ADDED_HELD, 'nh3') }),
+    formCell('hDahp', 'DAHP (kg)', hc.dahp, { ...num, ...bounds(ADDED_HELD, 'dahp'), hint: 'HD-NMVA-18' }),
+    formCell('hTmtd', 'TMTD/ZnO (kg)', hc.tmtd, { ...num, ...bounds(ADDED_HELD, 'tmtd') }),
+    formCell('hKhuayGio', 'TG khuấy (giờ)', shown?.tgKhuayGio, { ...num, ...held('tgKhuayGio'), hint: '1–1,5' }),
+    formCell('hLangGio', 'TG lắng (giờ)', shown?.tgLangGio, { ...num, ...held('tgLangGio'), hint: '≥ 8' }),
+    indicatorCells('hNl_', shown?.nl, '2B — Kiểm tra hồ nạp liệu (sau lắng ≥ 8 giờ)'),
     html`<p class="col-12 m-0" id="hNlChk">
-      ${checks(kiemBo(_docCT('hNl_'), specOf(kindNow()).nap), _n('hLangGio') === null ? null : _n('hLangGio')! >= HOURS)}
+      ${checks(kiemBo(indicatorsIn('hNl_'), specOf(kindNow()).nap), numberIn('hLangGio') === null ? null : numberIn('hLangGio')! >= HOURS)}
     </p>`,
-    _o('hGhi', 'Ghi chú', shown?.ghiChu, { wide: true }),
+    formCell('hGhi', 'Ghi chú', shown?.ghiChu, { wide: true }),
   ]
-  moModal(`${id ? 'Sửa' : 'Thêm'} hồ tiếp liệu — ngày SX ${dmy(day)}`, body, {
+  moModal(`${id ? 'Sửa' : 'Thêm'} hồ tiếp liệu — ngày SX ${dayText(day)}`, body, {
     save: () => luuHo(id, shown, day),
     kept: `ho/${day}/${id ?? ''}`,
   })
 }
 
 async function luuHo(id?: string, shown?: FeedBatch, day = TabLyTam._ngay) {
-  if (!chan(id ? 'edit' : 'create')) return false
+  if (!mayOrRefuse(id ? 'edit' : 'create')) return false
   const row: FeedBatch = {
-    hoSo: _s('hSo'),
+    hoSo: textIn('hSo'),
     loai: kindNow(),
-    ngayLT: _v('hNgayLT'),
-    kgMu: _kl('hKg'),
-    qkMu: _kl('hQk'),
-    tgKhuayPh: _n('hKhuayPh'),
-    tgLangPh: _n('hLangPh'),
-    tl: _docCT('hTl_'),
-    hc: { nuoc: _kl('hNuoc'), nh3: _n('hNh3'), dahp: _n('hDahp'), tmtd: _n('hTmtd') },
-    tgKhuayGio: _n('hKhuayGio'),
-    tgLangGio: _n('hLangGio'),
-    nl: _docCT('hNl_'),
-    ghiChu: _s('hGhi'),
-    calc: { drcMuc: _n('hDrcMuc'), nh3Muc: _n('hNh3Muc') },
+    ngayLT: valueIn('hNgayLT'),
+    kgMu: amountIn('hKg'),
+    qkMu: amountIn('hQk'),
+    tgKhuayPh: numberIn('hKhuayPh'),
+    tgLangPh: numberIn('hLangPh'),
+    tl: indicatorsIn('hTl_'),
+    hc: { nuoc: amountIn('hNuoc'), nh3: numberIn('hNh3'), dahp: numberIn('hDahp'), tmtd: numberIn('hTmtd') },
+    tgKhuayGio: numberIn('hKhuayGio'),
+    tgLangGio: numberIn('hLangGio'),
+    nl: indicatorsIn('hNl_'),
+    ghiChu: textIn('hGhi'),
+    calc: { drcMuc: numberIn('hDrcMuc'), nh3Muc: numberIn('hNh3Muc') },
   }
   const { hoSo, ngayLT, hc } = row
   if (!ngayLT) return refuse('Chọn ngày ly tâm của hồ (để truy xuất lô)')
   if (ngayLT !== shown?.ngayLT && ngayLT < day)
-    return refuse(`Ngày ly tâm ${dmy(ngayLT)} trước ngày sản xuất ${dmy(day)}`)
-  const late = `Ngày ly tâm ${dmy(ngayLT)} cách ngày sản xuất quá ${REST} ngày: hồ sẽ không vào cân đối và truy xuất lô. Vẫn lưu?`
-  if (ngayLT !== shown?.ngayLT && ngayLT > addDays(day, REST) && !(await ask({ title: late, no: 'Sửa ngày' })))
+    return refuse(`Ngày ly tâm ${dayText(ngayLT)} trước ngày sản xuất ${dayText(day)}`)
+  const late = `Ngày ly tâm ${dayText(ngayLT)} cách ngày sản xuất quá ${REST_DAYS} ngày: hồ sẽ không vào cân đối và truy xuất lô. Vẫn lưu?`
+  if (ngayLT !== shown?.ngayLT && ngayLT > addDays(day, REST_DAYS) && !(await ask({ title: late, no: 'Sửa ngày' })))
     return false
   const { before, ammonia } = _hoCalc()
   const isTold = before.nh3 != null && hc?.nh3 !== shown?.hc?.nh3
   const far = isTold && farFromNeeded('NH₃ thêm', 'kg', hc?.nh3 ?? null, ammonia)
   if (far && !(await ask({ title: `${far}: có đúng không?`, yes: 'Vẫn lưu', no: 'Xem lại' }))) return false
-  const same = hang('ho').some((one) => one.id !== id && String(one.hoSo) === hoSo && one.ngayLT === ngayLT)
-  const question = `Hồ số ${hoSo} đã có 1 mẻ cùng ngày ly tâm ${dmy(ngayLT)} trong sổ ngày này. Vẫn ghi thêm mẻ mới?`
+  const same = bookRows('ho').some((one) => one.id !== id && String(one.hoSo) === hoSo && one.ngayLT === ngayLT)
+  const question = `Hồ số ${hoSo} đã có 1 mẻ cùng ngày ly tâm ${dayText(ngayLT)} trong sổ ngày này. Vẫn ghi thêm mẻ mới?`
   if (same && !(await ask({ title: question, yes: 'Ghi thêm mẻ' }))) return false
-  const sent = await _ghiDong('ho', id ?? idMoi('h'), row, day, shown)
-  told(sent, `Đã lưu hồ số ${hoSo}`)
+  const sent = await saveRow('ho', id ?? idMoi('h'), row, day, shown)
+  saySaved(sent, `Đã lưu hồ số ${hoSo}`)
   return true
 }
 
 async function xoaHo(id: string) {
   const day = TabLyTam._ngay
   const row = findRow('ho', id)
-  if (!row || !(mayRemove(row) || chan('delete'))) return
-  await removing(`Xoá hồ số ${row.hoSo} khỏi sổ ngày ${dmy(day)}?`, () => _xoaDong('ho', id, day))
+  if (!row || !(mayRemove(row) || mayOrRefuse('delete'))) return
+  await askAndRemove(`Xoá hồ số ${row.hoSo} khỏi sổ ngày ${dayText(day)}?`, () => deleteRow('ho', id, day))
 }
 
-addToWorkbook({ _hoTinh, moHo, luuHo, xoaHo })
+addToWorkbook({ _hoTinh: batchFigures, moHo, luuHo, xoaHo })

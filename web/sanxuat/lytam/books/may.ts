@@ -1,18 +1,27 @@
 // The centrifuges of the day: start and end of every cycle, typed where they stand.
-import { guidance } from '#components/page/narrow'
+import { usageNote } from '#components/page/narrow'
 import { html, nothing } from 'lit-html'
 import { unlessTyped } from '#components/fields/unless-typed'
 import { ask } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { onDrawn, redraw } from '#components/screens'
-import { goTo } from '#components/fields/sheet-keys'
-import type { Cycle, MachineDay } from '#records/latex-workbook'
-import { beginsTooEarly, cycleLength, gioTuPhut, isSlip, tongMay } from '#sanxuat/lytam/core/times'
-import { _nutIn, _rong, _thanh, dmy, timeCell, toast } from '#sanxuat/lytam/cells'
+import { enterField } from '#components/fields/sheet-keys'
+import type { MachineRun, MachineDay } from '#records/latex-workbook'
+import { beginsTooEarly, cycleLength, gioTuPhut, isCycleSlip, tongMay } from '#sanxuat/lytam/core/times'
+import { printButton, noRows, bookHeading, dayText, timeCell, toast } from '#sanxuat/lytam/cells'
 import { workOf } from '#sanxuat/late-work'
 import { N_MAY } from '#sanxuat/lytam/specification'
-import { _ghiDong, enteredByBoth, rowWrite } from '#sanxuat/lytam/rows'
-import { _docNgay, addToWorkbook, chan, chonNgay, quyen, refNgay, TabLyTam, unread } from '#sanxuat/lytam/workbook'
+import { saveRow, enteredByBoth, rowWrite } from '#sanxuat/lytam/rows'
+import {
+  readDay,
+  addToWorkbook,
+  mayOrRefuse,
+  chooseDay,
+  mayDo,
+  refNgay,
+  TabLyTam,
+  isDayUnread,
+} from '#sanxuat/lytam/workbook'
 import { addDays, timeNow, today } from '#utils/dates'
 import { sum } from '#utils/numbers'
 
@@ -31,7 +40,7 @@ export async function open() {
   const day = TabLyTam._ngay
   if (day !== today()) return
   const before = addDays(day, -1)
-  const book = await _docNgay(before).catch(() => null) // only a hint
+  const book = await readDay(before).catch(() => null) // only a hint
   const runs = (machine: string) => {
     const last = book?.may?.[machine]?.cyc?.at(-1)
     return !!last?.bd && !last.kt
@@ -44,10 +53,10 @@ const running = () =>
   still?.machines.length && addDays(TabLyTam._ngay, -1) === still.day
     ? html`<div class="alert alert-warning k-bar align-items-center m-0" role="status">
         <span class="flex-fill"
-          >Máy ${still.machines.join(', ')}: chu kỳ ngày ${dmy(still.day)} chưa ghi giờ kết thúc.</span
+          >Máy ${still.machines.join(', ')}: chu kỳ ngày ${dayText(still.day)} chưa ghi giờ kết thúc.</span
         >
-        <button type="button" class="btn btn-outline-secondary" @click=${() => chonNgay(still!.day)}>
-          Ghi ở ngày ${dmy(still.day)}
+        <button type="button" class="btn btn-outline-secondary" @click=${() => chooseDay(still!.day)}>
+          Ghi ở ngày ${dayText(still.day)}
         </button>
       </div>`
     : nothing
@@ -56,11 +65,11 @@ const running = () =>
 
 /** Cycles last 2 to 4 hours: a longer one is shown with its length, which tells the slip. */
 const USUAL = 6 * 60
-function length(cycle: Cycle, above?: Cycle) {
+function length(cycle: MachineRun, above?: MachineRun) {
   const minutes = cycleLength(cycle) ?? 0
   if (minutes > USUAL)
-    return html`<span class=${isSlip(cycle) ? 'k-st bad text-wrap' : 'k-st warn text-wrap'} role="alert"
-      >${gioTuPhut(minutes)} — xem lại giờ${isSlip(cycle) ? ', chưa tính vào tổng' : ''}</span
+    return html`<span class=${isCycleSlip(cycle) ? 'k-st bad text-wrap' : 'k-st warn text-wrap'} role="alert"
+      >${gioTuPhut(minutes)} — xem lại giờ${isCycleSlip(cycle) ? ', chưa tính vào tổng' : ''}</span
     >`
   return beginsTooEarly(cycle, above)
     ? html`<span class="k-st warn text-wrap" role="alert">Chu kỳ trước chưa kết thúc — xem lại giờ</span>`
@@ -77,15 +86,15 @@ function keys(event: KeyboardEvent) {
   const next = stops[stops.indexOf(field as HTMLInputElement) + 1]
   if (!next) return
   event.preventDefault()
-  if (next instanceof HTMLInputElement) goTo(next)
+  if (next instanceof HTMLInputElement) enterField(next)
   else next.focus()
 }
 
 const card = (machine: string) => {
   const cycles = cyclesOf(machine)
   const { hd, vs, n } = tongMay(cycles)
-  const may = quyen(rightOf(machine))
-  const cell = (at: number, field: keyof Cycle, label: string) =>
+  const may = mayDo(rightOf(machine))
+  const cell = (at: number, field: keyof MachineRun, label: string) =>
     timeCell({
       id: field === 'bd' ? startOf(machine, at) : `may${machine}-${at}-${field}`,
       label: `Máy ${machine}, chu kỳ ${at + 1}, ${label}`,
@@ -156,11 +165,11 @@ const card = (machine: string) => {
 }
 
 export function view() {
-  const head = _thanh('⚙️ Sổ theo dõi vận hành máy ly tâm', 'Phụ lục 3d', _nutIn('inMay'))
-  if (!TabLyTam._docOk && !unread()) return [head, _rong('Chưa đọc được ngày này.')] // machines that ran would seem to stand
+  const head = bookHeading('⚙️ Sổ theo dõi vận hành máy ly tâm', 'Phụ lục 3d', printButton('inMay'))
+  if (!TabLyTam._docOk && !isDayUnread()) return [head, noRows('Chưa đọc được ngày này.')] // machines that ran would seem to stand
   const ran = machines.map((machine) => tongMay(cyclesOf(machine))).filter(({ n }) => n)
   return html`${head}
-    ${guidance(
+    ${usageNote(
       html`<p class="text-secondary m-0">
         Ghi giờ bắt đầu – kết thúc từng chu kỳ của mỗi máy (thường 2 / 2,5 / 3 / 3,5 / 4 giờ, theo Phiếu triển khai sản
         xuất). Thời gian ngừng vệ sinh = khoảng giữa 2 chu kỳ liên tiếp. Ca trưởng giám sát.
@@ -178,16 +187,16 @@ export function view() {
 
 // ---- writing
 
-const alike = (a: Cycle | undefined, b: Cycle | undefined) =>
+const alike = (a: MachineRun | undefined, b: MachineRun | undefined) =>
   (a?.bd ?? null) === (b?.bd ?? null) && (a?.kt ?? null) === (b?.kt ?? null)
 
 /**
  * The place of a cycle in the stored list, for a change of the one that stands at `at` in the list that somebody sees.
  * -1 when it is another list by now.
  */
-export function placeOf(stored: readonly Cycle[], seen: readonly Cycle[], at: number): number {
+export function placeOf(stored: readonly MachineRun[], seen: readonly MachineRun[], at: number): number {
   const { bd, kt } = seen[at]!
-  const isIt = (cycle: Cycle) => alike(cycle, seen[at])
+  const isIt = (cycle: MachineRun) => alike(cycle, seen[at])
   if (stored[at] && isIt(stored[at])) return at
   if (stored.some(isIt)) return stored.findIndex(isIt)
   // One of its times was typed meanwhile; of an empty one, any.
@@ -197,8 +206,8 @@ export function placeOf(stored: readonly Cycle[], seen: readonly Cycle[], at: nu
 }
 
 /** A machine runs one cycle at a time: which of the cycles that others have written since is this one, too. */
-function meanwhile(stored: readonly Cycle[], seen: readonly Cycle[], mine: Cycle) {
-  const span = ({ bd, kt }: Cycle) => [bd, kt && bd && kt > bd ? kt : '24:00'] as const
+function meanwhile(stored: readonly MachineRun[], seen: readonly MachineRun[], mine: MachineRun) {
+  const span = ({ bd, kt }: MachineRun) => [bd, kt && bd && kt > bd ? kt : '24:00'] as const
   const [from, to] = span(mine)
   return stored.find((cycle) => {
     const [start, end] = span(cycle)
@@ -206,7 +215,7 @@ function meanwhile(stored: readonly Cycle[], seen: readonly Cycle[], mine: Cycle
   })
 }
 
-const replaced = (cycles: readonly Cycle[], at: number, times: Cycle | null) => [
+const replaced = (cycles: readonly MachineRun[], at: number, times: MachineRun | null) => [
   ...cycles.slice(0, at),
   ...(times ? [{ ...cycles[at], ...times }] : []),
   ...cycles.slice(at + 1),
@@ -216,10 +225,10 @@ interface CycleChange {
   machine: string
   day: string
   /** The list that the person sees, and the place in it; behind its end for a new cycle. */
-  seen: Cycle[]
+  seen: MachineRun[]
   at: number
   /** What was typed; null takes the cycle out. */
-  times: Cycle | null
+  times: MachineRun | null
 }
 /** On the list as it is stored at that moment: several shifts may type at once. */
 const changeCycle = workOf('chuKy', async (transaction, change: CycleChange, { late, stamps, both }) => {
@@ -238,15 +247,15 @@ const changeCycle = workOf('chuKy', async (transaction, change: CycleChange, { l
 })
 
 /** This person's last change: the list as the page showed it then, and as it is with the change. */
-let last: { shown: readonly Cycle[]; left: Promise<Cycle[]> } | undefined
+let last: { shown: readonly MachineRun[]; left: Promise<MachineRun[]> } | undefined
 /** Who types start and end in one go is faster than the line: the page still shows the list from before the start. */
-async function seenBy(shown: Cycle[], before: typeof last) {
+async function seenBy(shown: MachineRun[], before: typeof last) {
   const left = before?.shown === shown ? await before.left.catch(() => shown) : shown
   return left.length < shown.length ? shown : left
 }
 
-async function change(machine: string, at: number, times: Cycle | null) {
-  if (!chan(rightOf(machine))) {
+async function change(machine: string, at: number, times: MachineRun | null) {
+  if (!mayOrRefuse(rightOf(machine))) {
     redraw()
     return false
   }
@@ -255,7 +264,7 @@ async function change(machine: string, at: number, times: Cycle | null) {
   const write = async () => {
     const seen = await seenBy(shown, before)
     const place = at === shown.length ? seen.length : at
-    const title = `Máy ${machine}, chu kỳ ${at + 1} ngày ${dmy(day)}: ${said}`
+    const title = `Máy ${machine}, chu kỳ ${at + 1} ngày ${dayText(day)}: ${said}`
     await changeCycle({ machine, day, seen, at: place, times }, title)
     return replaced(seen, place, times)
   }
@@ -281,13 +290,13 @@ onDrawn(() => {
   const start = added && document.getElementById(added)
   if (!start) return
   added = ''
-  goTo(start as HTMLInputElement)
+  enterField(start as HTMLInputElement)
 })
 
 /** The cycles that somebody saw when he went into a cell: with one that a colleague takes out meanwhile, others move up. */
-let begun: { machine: string; day: string; cycles: readonly Cycle[] } | undefined
+let begun: { machine: string; day: string; cycles: readonly MachineRun[] } | undefined
 
-function _mayDoi(machine: string, at: number, field: keyof Cycle, time: string) {
+function _mayDoi(machine: string, at: number, field: keyof MachineRun, time: string) {
   const now = cyclesOf(machine)
   const isFewer = begun?.machine === machine && begun.day === TabLyTam._ngay && now.length < begun.cycles.length
   const place = isFewer ? placeOf(now, begun!.cycles, at) : at
@@ -304,10 +313,10 @@ async function _mayXoaCK(machine: string, at: number) {
 }
 
 async function _mayGhi(machine: string, text: string) {
-  if (!chan(rightOf(machine))) return redraw()
+  if (!mayOrRefuse(rightOf(machine))) return redraw()
   try {
     const note = text.trim() || null
-    await _ghiDong(
+    await saveRow(
       'may',
       machine,
       { ghiChu: note },

@@ -4,15 +4,15 @@ import { button } from '#components/button'
 import { dateField } from '#components/fields/date-field'
 import { reasonOf } from '#utils/reason'
 import { redraw, skeleton } from '#components/screens'
-import type { Amount, WorkbookDay } from '#records/latex-workbook'
+import type { EnteredAmount, WorkbookDay } from '#records/latex-workbook'
 import { fmtKg } from '#sanxuat/lytam/core/numbers'
-import { _nutIn, _thanh, cot, dmy, toast } from '#sanxuat/lytam/cells'
+import { printButton, bookHeading, tableNumber, dayText, toast } from '#sanxuat/lytam/cells'
 import { notKnown } from '#sanxuat/lytam/parts'
-import { number, printTable } from '#sanxuat/lytam/print/columns'
-import { _in } from '#sanxuat/lytam/print/paper'
+import { numberColumn, printTable } from '#sanxuat/lytam/print/columns'
+import { printForm } from '#sanxuat/lytam/print/paper'
 import { type Movement, PRODUCTS, stockMovement } from '#sanxuat/lytam/reports'
-import { type ScreenColumn, type ScreenColumns, screenTable } from '#sanxuat/lytam/screen-table'
-import { _docNgay, addToWorkbook, quyen, TabLyTam } from '#sanxuat/lytam/workbook'
+import { type ScreenColumn, type ScreenColumnGroup, screenTable } from '#sanxuat/lytam/screen-table'
+import { readDay, addToWorkbook, mayDo, TabLyTam } from '#sanxuat/lytam/workbook'
 import { addDays } from '#utils/dates'
 import { sum } from '#utils/numbers'
 
@@ -25,13 +25,13 @@ interface Arrival {
 }
 let _nxtNgayVe: Arrival | undefined
 
-export async function _nxtVe(day?: string) {
+export async function readArrival(day?: string) {
   const lt = TabLyTam._ngay
   const mine: Arrival = { lt, ve: day || addDays(lt, -1) }
   _nxtNgayVe = mine
   redraw()
   try {
-    mine.d = (await _docNgay(mine.ve)) ?? {}
+    mine.d = (await readDay(mine.ve)) ?? {}
   } catch (error) {
     console.error('[LyTam] arrival', error)
     mine.problem = reasonOf(error)
@@ -40,11 +40,11 @@ export async function _nxtVe(day?: string) {
   if (_nxtNgayVe === mine) redraw()
 }
 
-export const open = () => _nxtVe(_nxtNgayVe?.lt === TabLyTam._ngay ? _nxtNgayVe.ve : undefined)
+export const open = () => readArrival(_nxtNgayVe?.lt === TabLyTam._ngay ? _nxtNgayVe.ve : undefined)
 
 const current = () => (_nxtNgayVe?.lt === TabLyTam._ngay ? _nxtNgayVe : undefined)
 
-export const _tinhNXT = (book: WorkbookDay, arrival: WorkbookDay) =>
+export const movementWith = (book: WorkbookDay, arrival: WorkbookDay) =>
   stockMovement({ day: TabLyTam._ngay, book, arrival, lots: TabLyTam._lots, slips: TabLyTam._xuat })
 
 type Field = keyof Movement
@@ -59,7 +59,7 @@ const headOf = (field: Field) =>
   isDrc(field) ? 'DRC\n%' : field.endsWith('Qk') ? 'Quy khô\n(kg)' : 'K/lượng\ntươi (kg)'
 
 /** Dry kg of all products are known when each that has latex has them. */
-function totalOf(movement: ReturnType<typeof _tinhNXT>, field: Field): Amount {
+function totalOf(movement: ReturnType<typeof movementWith>, field: Field): EnteredAmount {
   const products = PRODUCTS.map(([key]) => movement[key])
   const fresh = field.replace('Qk', 'Kg') as Field
   const open = field !== fresh && products.some((one) => one[fresh] && one[field] === null)
@@ -74,15 +74,15 @@ interface Line {
 /** What the figures rest on; without it there would seem to be nothing. */
 const notYet = () => notKnown('lots') ?? notKnown('slips') ?? (TabLyTam._docOk ? undefined : skeleton())
 
-const linesOf = (movement: ReturnType<typeof _tinhNXT>) =>
+const linesOf = (movement: ReturnType<typeof movementWith>) =>
   PRODUCTS.map(([key, name]): Line => ({ name, values: movement[key] }))
 
-function columns(movement: ReturnType<typeof _tinhNXT>): (ScreenColumn<Line> | ScreenColumns<Line>)[] {
+function columns(movement: ReturnType<typeof movementWith>): (ScreenColumn<Line> | ScreenColumnGroup<Line>)[] {
   const column = (field: Field): ScreenColumn<Line> => {
     const value = ({ values }: Line) => values[field]
     const way = { n: 'Nhập', x: 'Xuất', t: 'Tồn' }[field[0] as 'n' | 'x' | 't']
-    if (isDrc(field)) return { ...number(headOf(field), value, 2), short: `${way} DRC` }
-    const column = number(headOf(field), value, 0, totalOf(movement, field))
+    if (isDrc(field)) return { ...numberColumn(headOf(field), value, 2), short: `${way} DRC` }
+    const column = numberColumn(headOf(field), value, 0, totalOf(movement, field))
     if (field === 'tKg') return { ...column, phone: 'first', short: 'kg tồn' }
     return { ...column, short: `${way} ${field.endsWith('Qk') ? 'quy khô' : 'tươi'}` }
   }
@@ -92,33 +92,33 @@ function columns(movement: ReturnType<typeof _tinhNXT>): (ScreenColumn<Line> | S
   ]
 }
 
-const untested = ({ chuaDRC }: ReturnType<typeof _tinhNXT>['nl']) =>
+const untested = ({ chuaDRC }: ReturnType<typeof movementWith>['nl']) =>
   chuaDRC ? ` · ${chuaDRC} xe chưa có DRC, chưa tính quy khô` : ''
 
 export function view() {
   const arrival = current()
-  const movement = _tinhNXT(TabLyTam._doc, arrival?.d ?? {})
+  const movement = movementWith(TabLyTam._doc, arrival?.d ?? {})
   const { nl } = movement
-  return html`${_thanh('📦 Phiếu báo thành phẩm nhập – xuất – tồn kho', 'Phụ lục 8', [
-      quyen('edit') && TabLyTam.moPP ? button('Mủ skim / mủ đông', () => TabLyTam.moPP?.(), { writes: true }) : '',
-      _nutIn('inNXT'),
+  return html`${bookHeading('📦 Phiếu báo thành phẩm nhập – xuất – tồn kho', 'Phụ lục 8', [
+      mayDo('edit') && TabLyTam.moPP ? button('Mủ skim / mủ đông', () => TabLyTam.moPP?.(), { writes: true }) : '',
+      printButton('inNXT'),
     ])}
     ${notYet() ?? screenTable(columns(movement), linesOf(movement), { last: 'CỘNG' })}
     <section class="card">
       <h3 class="card-header h6 m-0">Nguyên liệu mủ nước</h3>
       <div class="card-body k-bar align-items-center">
         <label for="ltNgayVe">Ngày về:</label>
-        ${dateField({ id: 'ltNgayVe', value: arrival?.ve, change: (day) => void _nxtVe(day) })}
+        ${dateField({ id: 'ltNgayVe', value: arrival?.ve, change: (day) => void readArrival(day) })}
         <span role="status"
           >${
             arrival?.d
-              ? `${nl.n} xe · ${fmtKg(nl.lit)} lít · ${fmtKg(nl.kg)} kg · DRC ${cot(nl.drc, 2) || '–'}% · quy khô ${fmtKg(nl.qk)} kg${untested(nl)}`
+              ? `${nl.n} xe · ${fmtKg(nl.lit)} lít · ${fmtKg(nl.kg)} kg · DRC ${tableNumber(nl.drc, 2) || '–'}% · quy khô ${fmtKg(nl.qk)} kg${untested(nl)}`
               : arrival?.problem
                 ? html`<button
                     type="button"
                     class="btn btn-outline-secondary"
                     data-again
-                    @click=${() => _nxtVe(arrival.ve)}
+                    @click=${() => readArrival(arrival.ve)}
                   >
                     ↻ Thử lại
                   </button>`
@@ -137,21 +137,23 @@ export function inNXT() {
     toast('Đang tải số liệu — thử lại sau giây lát', 'error')
     return
   }
-  const movement = _tinhNXT(TabLyTam._doc, arrival.d)
+  const movement = movementWith(TabLyTam._doc, arrival.d)
   const { nl } = movement
-  return _in(
+  return printForm(
     'Phụ lục 8',
     'PHIẾU BÁO THÀNH PHẨM NHẬP - XUẤT - TỒN KHO',
-    `Ngày ly tâm: ${dmy(TabLyTam._ngay)}`,
+    `Ngày ly tâm: ${dayText(TabLyTam._ngay)}`,
     [
       printTable(columns(movement), linesOf(movement), ['CỘNG', 1]),
-      html`<div class="text"><b>NGUYÊN LIỆU MỦ NƯỚC</b> &emsp;&emsp;&emsp; <b>Ngày về: ${dmy(arrival.ve)}</b></div>`,
+      html`<div class="text">
+        <b>NGUYÊN LIỆU MỦ NƯỚC</b> &emsp;&emsp;&emsp; <b>Ngày về: ${dayText(arrival.ve)}</b>
+      </div>`,
       printTable<typeof nl>(
         [
-          number('Thể tích mủ (lít)', ({ lit }) => lit || null, 0),
-          number('Kh/lượng mủ (kg)', ({ kg }) => kg, 0),
-          number('DRC', ({ drc }) => drc, 2),
-          number('Quy khô (kg)', ({ qk }) => qk, 0),
+          numberColumn('Thể tích mủ (lít)', ({ lit }) => lit || null, 0),
+          numberColumn('Kh/lượng mủ (kg)', ({ kg }) => kg, 0),
+          numberColumn('DRC', ({ drc }) => drc, 2),
+          numberColumn('Quy khô (kg)', ({ qk }) => qk, 0),
         ],
         [nl],
       ),
@@ -162,4 +164,4 @@ export function inNXT() {
   )
 }
 
-addToWorkbook({ _tinhNXT, _nxtVe, inNXT })
+addToWorkbook({ _tinhNXT: movementWith, _nxtVe: readArrival, inNXT })

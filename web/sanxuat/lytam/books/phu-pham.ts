@@ -2,10 +2,10 @@
 import { bounds } from '#components/forms/stands'
 import type { ByProduct } from '#records/latex-workbook'
 import { BY_PRODUCT_HELD } from '#records/latex-workbook-held'
-import { _kl, _n, _o, dmy, moModal, section } from '#sanxuat/lytam/cells'
-import { told } from '#sanxuat/lytam/parts'
-import { _ghiCacDong } from '#sanxuat/lytam/rows'
-import { addToWorkbook, chan, TabLyTam } from '#sanxuat/lytam/workbook'
+import { amountIn, numberIn, formCell, dayText, moModal, formHeading } from '#sanxuat/lytam/cells'
+import { saySaved } from '#sanxuat/lytam/parts'
+import { saveRows } from '#sanxuat/lytam/rows'
+import { addToWorkbook, mayOrRefuse, TabLyTam } from '#sanxuat/lytam/workbook'
 
 type Kind = 'skim' | 'dong'
 const kinds: readonly (readonly [Kind, string])[] = [
@@ -23,20 +23,20 @@ const fields: readonly (readonly [keyof ByProduct, string])[] = [
 const cell = (kind: Kind, field: string) => `pp_${kind}_${field}`
 
 export function moPP() {
-  if (!chan('edit')) return
+  if (!mayOrRefuse('edit')) return
   const day = TabLyTam._ngay
   const shown = { ...TabLyTam._doc.phuPham }
   const body = () =>
     kinds.map(([kind, name]) => [
-      section(name),
+      formHeading(name),
       fields.map(([field, label]) =>
-        _o(cell(kind, field), label, shown[kind]?.[field], {
+        formCell(cell(kind, field), label, shown[kind]?.[field], {
           type: field.endsWith('Drc') ? 'num' : 'kg',
           ...bounds(BY_PRODUCT_HELD, field),
         }),
       ),
     ])
-  moModal(`Mủ skim / mủ đông — ngày ly tâm ${dmy(day)}`, body, {
+  moModal(`Mủ skim / mủ đông — ngày ly tâm ${dayText(day)}`, body, {
     save: () => _luuPP(shown, day),
     failed: 'Lỗi: ',
     kept: `phuPham/${day}`,
@@ -47,12 +47,12 @@ export function moPP() {
 async function _luuPP(shown: Partial<Record<Kind, ByProduct>>, day: string) {
   const rows = kinds.map(([kind]) => {
     const row = Object.fromEntries(
-      fields.map(([field]) => [field, (field.endsWith('Drc') ? _n : _kl)(cell(kind, field))]),
+      fields.map(([field]) => [field, (field.endsWith('Drc') ? numberIn : amountIn)(cell(kind, field))]),
     )
     return [kind, row]
   })
   const before = { skim: {}, dong: {}, ...shown }
-  told(await _ghiCacDong('phuPham', Object.fromEntries(rows), day, before), 'Đã lưu')
+  saySaved(await saveRows('phuPham', Object.fromEntries(rows), day, before), 'Đã lưu')
   return true
 }
 

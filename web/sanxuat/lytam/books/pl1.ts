@@ -4,17 +4,33 @@ import { live } from 'lit-html/directives/live.js'
 import { dateField } from '#components/fields/date-field'
 import { keptForm } from '#components/forms/field-form'
 import { narrow } from '#components/page/narrow'
-import { behind } from '#components/tables/behind'
+import { drawLater } from '#components/tables/behind'
 import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { type Assignment, type DeploymentSheet, FAC } from '#records/latex-workbook'
-import { _gio, _nutIn, _thanh, dmy, section, toast } from '#sanxuat/lytam/cells'
-import { _pl1, cellValue, RECEPTION_WORK, type Sheet, suggestedContent, withTyped } from '#sanxuat/lytam/deployment'
+import { tidyTime, printButton, bookHeading, dayText, formHeading, toast } from '#sanxuat/lytam/cells'
+import {
+  wholeSheet,
+  cellValue,
+  RECEPTION_WORK,
+  type Sheet,
+  suggestedContent,
+  withTyped,
+} from '#sanxuat/lytam/deployment'
 import { workOf } from '#sanxuat/late-work'
-import { told, whenKnown } from '#sanxuat/lytam/parts'
-import { _in } from '#sanxuat/lytam/print/paper'
-import { _docNgay, addToWorkbook, chan, nguoi, quyen, refNgay, TabLyTam, unread } from '#sanxuat/lytam/workbook'
+import { saySaved, whenDayKnown } from '#sanxuat/lytam/parts'
+import { printForm } from '#sanxuat/lytam/print/paper'
+import {
+  readDay,
+  addToWorkbook,
+  mayOrRefuse,
+  signedInPerson,
+  mayDo,
+  refNgay,
+  TabLyTam,
+  isDayUnread,
+} from '#sanxuat/lytam/workbook'
 import { addDays, timeOf } from '#utils/dates'
 import { serverTimestamp } from '#utils/db'
 import { askBeforeLeaving } from '#utils/page/leaving'
@@ -27,7 +43,7 @@ const draftOf = (day = TabLyTam._ngay) => drafts.get(day) ?? new Map<string, str
 /** What stood in these cells when somebody began to type in them. */
 const before = new Map<string, string>()
 function type(key: string, text: string, day = TabLyTam._ngay) {
-  if (!draftOf(day).has(key)) before.set(`${day} ${key}`, cellValue(_pl1(stored(), day), key))
+  if (!draftOf(day).has(key)) before.set(`${day} ${key}`, cellValue(wholeSheet(stored(), day), key))
   drafts.set(day, draftOf(day).set(key, text))
   keptOf(day).keepSoon()
   redraw()
@@ -58,12 +74,12 @@ onChanged('outbox', ({ arrived }) => {
 })
 
 const stored = () => TabLyTam._doc.pl1
-const editable = () => (TabLyTam._docOk || unread()) && quyen(stored() ? 'edit' : 'create', 'pl1')
+const editable = () => (TabLyTam._docOk || isDayUnread()) && mayDo(stored() ? 'edit' : 'create', 'pl1')
 
 /** The stored sheet with what was typed over it. */
-const shownSheet = () => withDefaults(_pl1(stored(), TabLyTam._ngay))
+const shownSheet = () => withDefaults(wholeSheet(stored(), TabLyTam._ngay))
 const withDefaults = (sheet: Sheet): Sheet =>
-  editable() && !sheet.nguoiTK ? { ...sheet, nguoiTK: nguoi().ten } : sheet
+  editable() && !sheet.nguoiTK ? { ...sheet, nguoiTK: signedInPerson().ten } : sheet
 
 // ---- the form
 
@@ -130,7 +146,7 @@ function timeCell(sheet: Sheet, key: string, label: string) {
     .value=${live(valueOf(sheet, key))}
     @input=${onType(key)}
     @change=${({ target }: Event) => {
-      const time = _gio(target as HTMLInputElement)
+      const time = tidyTime(target as HTMLInputElement)
       if (time) type(key, time)
     }}
   />`
@@ -199,7 +215,7 @@ const shiftTable = (sheet: Sheet) =>
   </div>`
 
 const shifts = (sheet: Sheet) =>
-  html`${section('4. TRIỂN KHAI CA SẢN XUẤT')}
+  html`${formHeading('4. TRIỂN KHAI CA SẢN XUẤT')}
     <div class="col-6 col-md-4">
       <label class="form-label" for="pl1-ngayCa">Ngày</label>
       ${dateField({
@@ -213,22 +229,24 @@ const shifts = (sheet: Sheet) =>
 
 function state() {
   const { suaBoi, suaLuc = '' } = stored() ?? {}
-  return suaBoi ? `Lưu lần cuối: ${suaBoi} ${timeOf(suaLuc)}` : html`<b>Ngày ${dmy(TabLyTam._ngay)} chưa lập phiếu.</b>`
+  return suaBoi
+    ? `Lưu lần cuối: ${suaBoi} ${timeOf(suaLuc)}`
+    : html`<b>Ngày ${dayText(TabLyTam._ngay)} chưa lập phiếu.</b>`
 }
 
 export function view() {
-  if (!TabLyTam._docOk && !unread()) return html`<p class="text-secondary" role="status">Đang tải…</p>`
+  if (!TabLyTam._docOk && !isDayUnread()) return html`<p class="text-secondary" role="status">Đang tải…</p>`
   const sheet = shownSheet()
   const open = editable()
   const waits = draftOf().size > 0
-  return html`${_thanh('📝 Phiếu triển khai sản xuất', 'Phụ lục 1', [
+  return html`${bookHeading('📝 Phiếu triển khai sản xuất', 'Phụ lục 1', [
       open
         ? html`<span class="k-bar" data-write
             >${busyButton('✨ Gợi ý nội dung từ sổ', goiYPL1, { look: 'btn btn-outline-secondary' })}
             ${busyButton('Lưu phiếu', luuPL1, { look: 'btn btn-primary' })}</span
           >`
         : nothing,
-      _nutIn('inPL1', '🖨 In phiếu'),
+      printButton('inPL1', '🖨 In phiếu'),
     ])}
     <p class="text-secondary m-0">
       Thủ tục TT-NMVA-01 bước 1: căn cứ kế hoạch / chỉ thị sản xuất của P.KHVT (Ban Quản đốc duyệt),
@@ -239,9 +257,9 @@ export function view() {
       <div class="card-body row g-2">
         ${cell(sheet, 'chiThi', 'Theo chỉ thị sản xuất số')} ${cell(sheet, 'nguoiTK', 'Người triển khai')}
         ${sheet.to.map(({ pc }, at) =>
-          behind(
+          drawLater(
             () => [
-              section(`${at + 1}. TRIỂN KHAI TỔ`),
+              formHeading(`${at + 1}. TRIỂN KHAI TỔ`),
               cell(sheet, `to${at}|ten`, 'Tổ', { hint: 'tên tổ' }),
               cell(sheet, `to${at}|toTruong`, 'Tổ trưởng (phân công xếp loại)'),
               cell(sheet, `to${at}|noiDung`, 'Nội dung triển khai', { wide: true, lines: 3 }),
@@ -250,9 +268,9 @@ export function view() {
             !at,
           ),
         )}
-        ${behind(() => shifts(sheet))}
+        ${drawLater(() => shifts(sheet))}
         ${sheet.pcCa.map(({ pc }, at) =>
-          behind(() => [
+          drawLater(() => [
             cell(sheet, `ca${at}|caTruong`, `Phân công xếp loại — Ca trưởng ca ${at + 1}`, { wide: true }),
             _bangPC(sheet, `ca${at}`, pc),
           ]),
@@ -276,11 +294,11 @@ interface TypedCells {
 }
 /** Only typed cells are laid over the sheet as it is stored now. */
 const saveSheet = workOf('pl1', async (transaction, { day, typed }: TypedCells, { stamps, both }) => {
-  const sheet = _pl1((await transaction.get(refNgay(day))).data()?.pl1, day)
+  const sheet = wholeSheet((await transaction.get(refNgay(day))).data()?.pl1, day)
   const [now, mine] = [
     sheet,
     withTyped(
-      _pl1(sheet, day),
+      wholeSheet(sheet, day),
       typed.map(({ key, text }) => [key, text]),
     ),
   ]
@@ -290,23 +308,28 @@ const saveSheet = workOf('pl1', async (transaction, { day, typed }: TypedCells, 
       return theirs === was || theirs === own ? [] : `“${theirs}” (bạn nhập “${own}”)`
     }),
   )
-  const pl1: DeploymentSheet = { ...mine, nguoiTK: mine.nguoiTK || nguoi().ten, ngayCa: mine.ngayCa || day, ...stamps }
+  const pl1: DeploymentSheet = {
+    ...mine,
+    nguoiTK: mine.nguoiTK || signedInPerson().ten,
+    ngayCa: mine.ngayCa || day,
+    ...stamps,
+  }
   transaction.set(
     refNgay(day),
-    { factory: FAC, ngay: day, pl1, updatedAt: serverTimestamp(), updatedBy: nguoi().uid },
+    { factory: FAC, ngay: day, pl1, updatedAt: serverTimestamp(), updatedBy: signedInPerson().uid },
     { merge: true },
   )
 })
 
 export async function luuPL1() {
   const day = TabLyTam._ngay
-  if (!chan(stored() ? 'edit' : 'create', 'pl1')) return
+  if (!mayOrRefuse(stored() ? 'edit' : 'create', 'pl1')) return
   const sent = new Map(draftOf(day))
   const typed = [...sent].map(([key, text]) => ({ key, text, was: before.get(`${day} ${key}`) ?? '' }))
   const own = { form: { name: nameOf(day), state: Object.fromEntries(sent) }, says: [...sent.values()] }
   let there
   try {
-    there = await saveSheet({ day, typed }, `Phiếu triển khai ngày ${dmy(day)}`, own)
+    there = await saveSheet({ day, typed }, `Phiếu triển khai ngày ${dayText(day)}`, own)
   } catch (error) {
     console.error('[LyTam] pl1', error)
     toast(`Lỗi lưu: ${reasonOf(error)}`, 'error')
@@ -317,14 +340,14 @@ export async function luuPL1() {
   if (draft.size) keptOf(day).keepSoon()
   else keptOf(day).drop()
   redraw()
-  told(!!there, `Đã lưu phiếu triển khai ngày ${dmy(day)}`)
+  saySaved(!!there, `Đã lưu phiếu triển khai ngày ${dayText(day)}`)
 }
 
 export async function goiYPL1() {
   const day = TabLyTam._ngay
   let before
   try {
-    before = await _docNgay(addDays(day, -1))
+    before = await readDay(addDays(day, -1))
   } catch (error) {
     toast(`Lỗi tải sổ: ${reasonOf(error)}`, 'error')
     return
@@ -374,7 +397,7 @@ const leader = (what: string, name: unknown) => html`<div class="line">Phân cô
 
 export function inPL1() {
   const day = TabLyTam._ngay
-  const sheet = _pl1(stored(), day)
+  const sheet = wholeSheet(stored(), day)
   const body = [
     html`<div class="line sides">
       <span>Theo chỉ thị sản xuất số: <b>${sheet.chiThi}</b></span>
@@ -387,7 +410,7 @@ export function inPL1() {
       leader('Tổ trưởng', toTruong),
       printedPC(pc),
     ]),
-    html`<div class="line"><b>4. TRIỂN KHAI CA SẢN XUẤT</b>: (Ngày: ${dmy(sheet.ngayCa)})</div>
+    html`<div class="line"><b>4. TRIỂN KHAI CA SẢN XUẤT</b>: (Ngày: ${dayText(sheet.ngayCa)})</div>
       <div class="line">Nội dung triển khai:</div>
       <table>
         <tbody>
@@ -403,7 +426,7 @@ export function inPL1() {
     box(sheet.noiDungCa),
     sheet.pcCa.map(({ caTruong, pc }) => [leader('Ca trưởng', caTruong), printedPC(pc)]),
   ]
-  return _in('Phụ lục 1', 'PHIẾU TRIỂN KHAI SẢN XUẤT', `Ngày ${dmy(day)}`, body, null, true)
+  return printForm('Phụ lục 1', 'PHIẾU TRIỂN KHAI SẢN XUẤT', `Ngày ${dayText(day)}`, body, null, true)
 }
 
-addToWorkbook({ goiYPL1, luuPL1, inPL1: whenKnown(inPL1) })
+addToWorkbook({ goiYPL1, luuPL1, inPL1: whenDayKnown(inPL1) })

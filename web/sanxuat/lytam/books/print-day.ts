@@ -2,61 +2,61 @@
 import { html } from 'lit-html'
 import type { FeedBatch, TransferRow, TruckRow } from '#records/latex-workbook'
 import { feedMass } from '#sanxuat/lytam/core/balance'
-import { _xeTinh, transferTotals } from '#sanxuat/lytam/core/masses'
+import { truckMass, transferTotals } from '#sanxuat/lytam/core/masses'
 import { gioTuPhut, tongMay } from '#sanxuat/lytam/core/times'
-import { dmy, dtn } from '#sanxuat/lytam/cells'
-import { whenKnown } from '#sanxuat/lytam/parts'
-import { type Column, number, printTable, total } from '#sanxuat/lytam/print/columns'
-import { _in } from '#sanxuat/lytam/print/paper'
-import { KINDS, N_MAY } from '#sanxuat/lytam/specification'
-import { addToWorkbook, hang, TabLyTam } from '#sanxuat/lytam/workbook'
+import { dayText, pointLabel } from '#sanxuat/lytam/cells'
+import { whenDayKnown } from '#sanxuat/lytam/parts'
+import { type Column, numberColumn, printTable, columnTotal } from '#sanxuat/lytam/print/columns'
+import { printForm } from '#sanxuat/lytam/print/paper'
+import { LATEX_KINDS, N_MAY } from '#sanxuat/lytam/specification'
+import { addToWorkbook, bookRows, TabLyTam } from '#sanxuat/lytam/workbook'
 
-const ofDay = () => `Ngày ${dmy(TabLyTam._ngay)}`
+const ofDay = () => `Ngày ${dayText(TabLyTam._ngay)}`
 /** The day stands in the first row only. */
 const dayColumn = (head: string): Column<unknown> => ({
   head,
   look: 'c',
-  cell: (_, place) => (place ? '' : dmy(TabLyTam._ngay)),
+  cell: (_, place) => (place ? '' : dayText(TabLyTam._ngay)),
 })
 const inOrder = <Row extends { stt?: number | null }>(rows: Row[]) => rows.sort((a, b) => (a.stt ?? 0) - (b.stt ?? 0))
 
 export function inXe() {
-  const rows = inOrder(hang('xe'))
-  const received = (row: TruckRow) => _xeTinh(row).nhan
+  const rows = inOrder(bookRows('xe'))
+  const received = (row: TruckRow) => truckMass(row).nhan
   const table = printTable<TruckRow>(
     [
       dayColumn('Ngày'),
       { head: 'Đội\nS.xuất', cell: ({ doi }) => doi },
-      { head: 'Điểm tiếp nhận', cell: ({ to }) => dtn(to) },
+      { head: 'Điểm tiếp nhận', cell: ({ to }) => pointLabel(to) },
       { head: 'Xe\nsố', look: 'c', cell: ({ xe }) => xe },
       {
         head: 'Số lượng đội giao',
         columns: [
-          number('(lít)', ({ lit }) => lit, undefined, total(rows.map(({ lit }) => lit))),
-          number('(kg)', ({ kgGiao }) => kgGiao, undefined, total(rows.map(({ kgGiao }) => kgGiao))),
+          numberColumn('(lít)', ({ lit }) => lit, undefined, columnTotal(rows.map(({ lit }) => lit))),
+          numberColumn('(kg)', ({ kgGiao }) => kgGiao, undefined, columnTotal(rows.map(({ kgGiao }) => kgGiao))),
         ],
       },
-      number('Cân lần 1\n(kg)', ({ can1 }) => can1),
-      number('Cân lần 2\n(kg)', ({ can2 }) => can2),
-      number('Nhà máy\nnhận (kg)', received, undefined, total(rows.map(received))),
-      number('TSC', ({ tsc }) => tsc, 2),
-      number('DRC', ({ drc }) => drc, 2),
-      number('NH₃', ({ nh3 }) => nh3, 3),
-      number('VFA', ({ vfa }) => vfa, 3),
-      number('pH', ({ ph }) => ph, 2),
-      number('KOH*', ({ koh }) => koh, 2),
-      number('Mg*', ({ mg }) => mg),
+      numberColumn('Cân lần 1\n(kg)', ({ can1 }) => can1),
+      numberColumn('Cân lần 2\n(kg)', ({ can2 }) => can2),
+      numberColumn('Nhà máy\nnhận (kg)', received, undefined, columnTotal(rows.map(received))),
+      numberColumn('TSC', ({ tsc }) => tsc, 2),
+      numberColumn('DRC', ({ drc }) => drc, 2),
+      numberColumn('NH₃', ({ nh3 }) => nh3, 3),
+      numberColumn('VFA', ({ vfa }) => vfa, 3),
+      numberColumn('pH', ({ ph }) => ph, 2),
+      numberColumn('KOH*', ({ koh }) => koh, 2),
+      numberColumn('Mg*', ({ mg }) => mg),
       { head: 'Ghi chú', cell: ({ ghiChu }) => ghiChu },
     ],
     rows,
     ['Cộng', 4],
   )
-  return _in('Phụ lục 3b', 'SỔ THEO DÕI CÂN XE – CHẤT LƯỢNG THEO XE', ofDay(), table)
+  return printForm('Phụ lục 3b', 'SỔ THEO DÕI CÂN XE – CHẤT LƯỢNG THEO XE', ofDay(), table)
 }
 
 export function inHo() {
-  const trucks = hang('xe')
-  const rows = hang('ho').sort((a, b) => Number(a.hoSo) - Number(b.hoSo))
+  const trucks = bookRows('xe')
+  const rows = bookRows('ho').sort((a, b) => Number(a.hoSo) - Number(b.hoSo))
   const table = printTable<FeedBatch>(
     [
       dayColumn('Ngày SX'),
@@ -64,28 +64,31 @@ export function inHo() {
       {
         head: 'Số lượng hồ tiếp liệu',
         columns: [
-          number('Mủ nước\n(kg)', (batch) => feedMass(batch, trucks).kg, 0),
-          number('Quy khô\n(kg)', (batch) => feedMass(batch, trucks).qk, 0),
+          numberColumn('Mủ nước\n(kg)', (batch) => feedMass(batch, trucks).kg, 0),
+          numberColumn('Quy khô\n(kg)', (batch) => feedMass(batch, trucks).qk, 0),
         ],
       },
-      number('TG\nkhuấy\n(phút)', ({ tgKhuayPh }) => tgKhuayPh),
-      number('TG\nlắng\n(phút)', ({ tgLangPh }) => tgLangPh),
+      numberColumn('TG\nkhuấy\n(phút)', ({ tgKhuayPh }) => tgKhuayPh),
+      numberColumn('TG\nlắng\n(phút)', ({ tgLangPh }) => tgLangPh),
       {
         head: 'Lượng hóa chất thêm vào (lượng khô-kg)',
         columns: [
-          number('Nước', ({ hc }) => hc?.nuoc),
-          number('NH₃', ({ hc }) => hc?.nh3, 1),
-          number('DAHP', ({ hc }) => hc?.dahp, 1),
-          number('TMTD/\nZnO', ({ hc }) => hc?.tmtd, 2),
+          numberColumn('Nước', ({ hc }) => hc?.nuoc),
+          numberColumn('NH₃', ({ hc }) => hc?.nh3, 1),
+          numberColumn('DAHP', ({ hc }) => hc?.dahp, 1),
+          numberColumn('TMTD/\nZnO', ({ hc }) => hc?.tmtd, 2),
         ],
       },
-      number('TG\nkhuấy\n(giờ)', ({ tgKhuayGio }) => tgKhuayGio, 1),
-      number('TG\nlắng\n(giờ)', ({ tgLangGio }) => tgLangGio, 1),
-      { head: 'TSC', columns: [number('TL', ({ tl }) => tl?.tsc, 2), number('NL', ({ nl }) => nl?.tsc, 2)] },
+      numberColumn('TG\nkhuấy\n(giờ)', ({ tgKhuayGio }) => tgKhuayGio, 1),
+      numberColumn('TG\nlắng\n(giờ)', ({ tgLangGio }) => tgLangGio, 1),
+      {
+        head: 'TSC',
+        columns: [numberColumn('TL', ({ tl }) => tl?.tsc, 2), numberColumn('NL', ({ nl }) => nl?.tsc, 2)],
+      },
     ],
     rows,
   )
-  return _in('Phụ lục 3c', 'SỔ TÍNH TOÁN – GHI NHẬN SỐ LIỆU TẠI HỒ TIẾP LIỆU, NẠP LIỆU', ofDay(), table)
+  return printForm('Phụ lục 3c', 'SỔ TÍNH TOÁN – GHI NHẬN SỐ LIỆU TẠI HỒ TIẾP LIỆU, NẠP LIỆU', ofDay(), table)
 }
 
 export function inMay() {
@@ -126,14 +129,14 @@ export function inMay() {
     [
       {
         head: 'Ngày\n(giờ bắt đầu, giờ kết thúc, chu kỳ)',
-        cell: (cycle) => `${cycle ? '' : `${dmy(TabLyTam._ngay)} — `}chu kỳ ${cycle + 1}`,
+        cell: (cycle) => `${cycle ? '' : `${dayText(TabLyTam._ngay)} — `}chu kỳ ${cycle + 1}`,
       },
       ...columns,
     ],
     Array.from({ length: longest }, (_, cycle) => cycle),
     ['Tổng', 1],
   )
-  return _in('Phụ lục 3d', 'SỔ THEO DÕI VẬN HÀNH MÁY LY TÂM', ofDay(), table)
+  return printForm('Phụ lục 3d', 'SỔ THEO DÕI VẬN HÀNH MÁY LY TÂM', ofDay(), table)
 }
 
 const turn: Column<TransferRow>['cell'] = ({ stt }, place) => stt ?? place + 1
@@ -144,20 +147,20 @@ export function inTC() {
       { head: 'Thứ tự\nT.Chuyển', look: 'c', cell: turn },
       { head: 'Loại\nLatex', look: 'c', cell: ({ loai }) => loai },
       { head: 'Giờ đầy\nT.Chuyển', look: 'c', cell: ({ gioDay }) => gioDay },
-      number('Sản lượng\n(Lít)', ({ lit }) => lit),
-      number('NH₃ bổ\nsung (Kg)', ({ nh3BoSung }) => nh3BoSung, 1),
-      number('Laurat 10%\n(Lít)', ({ laurat }) => laurat, 1),
-      number('TMTD-ZnO\n25% (Kg)', ({ tmtd }) => tmtd, 2),
+      numberColumn('Sản lượng\n(Lít)', ({ lit }) => lit),
+      numberColumn('NH₃ bổ\nsung (Kg)', ({ nh3BoSung }) => nh3BoSung, 1),
+      numberColumn('Laurat 10%\n(Lít)', ({ laurat }) => laurat, 1),
+      numberColumn('TMTD-ZnO\n25% (Kg)', ({ tmtd }) => tmtd, 2),
       {
         head: 'Kiểm tra NH₃',
-        columns: [number('Lần 1', ({ nh3L1 }) => nh3L1, 3), number('Lần 2', ({ nh3L2 }) => nh3L2, 3)],
+        columns: [numberColumn('Lần 1', ({ nh3L1 }) => nh3L1, 3), numberColumn('Lần 2', ({ nh3L2 }) => nh3L2, 3)],
       },
       { head: 'Bồn trữ', look: 'c', cell: ({ bonTT }) => bonTT },
       { head: 'Ca trưởng\n(Ký bàn giao)', cell: ({ caTruong }) => caTruong },
     ],
-    inOrder(hang('tc')),
+    inOrder(bookRows('tc')),
   )
-  return _in('Phụ lục 4b', 'PHIẾU BÁO THÀNH PHẨM NHẬP KHO', ofDay(), table)
+  return printForm('Phụ lục 4b', 'PHIẾU BÁO THÀNH PHẨM NHẬP KHO', ofDay(), table)
 }
 
 export function inNH3() {
@@ -165,19 +168,19 @@ export function inNH3() {
     [
       dayColumn('Ngày\nkiểm tra'),
       { head: 'Số TT mẫu\nkiểm tra', look: 'c', cell: turn },
-      number('TSC kiểm tra theo\nphương pháp nhanh', ({ tscNhanh }) => tscNhanh, 2),
-      { head: '% NH₃ kiểm tra', columns: [number('Lần 1', ({ nh3L1 }) => nh3L1, 3)] },
-      { head: '% NH₃ kiểm tra', columns: [number('Lần 2', ({ nh3L2 }) => nh3L2, 3)] },
+      numberColumn('TSC kiểm tra theo\nphương pháp nhanh', ({ tscNhanh }) => tscNhanh, 2),
+      { head: '% NH₃ kiểm tra', columns: [numberColumn('Lần 1', ({ nh3L1 }) => nh3L1, 3)] },
+      { head: '% NH₃ kiểm tra', columns: [numberColumn('Lần 2', ({ nh3L2 }) => nh3L2, 3)] },
       { head: 'Ghi chú', cell: ({ ghiChu }) => ghiChu },
     ],
-    inOrder(hang('tc')),
+    inOrder(bookRows('tc')),
   )
-  return _in('Phụ lục 3g', 'SỔ THEO DÕI KIỂM TRA NHANH NH3 TẠI BỒN TRUNG CHUYỂN', ofDay(), table, null, true)
+  return printForm('Phụ lục 3g', 'SỔ THEO DÕI KIỂM TRA NHANH NH3 TẠI BỒN TRUNG CHUYỂN', ofDay(), table, null, true)
 }
 
 export function inCL() {
-  const transfers = hang('tc')
-  const rows = KINDS.map((kind) => ({
+  const transfers = bookRows('tc')
+  const rows = LATEX_KINDS.map((kind) => ({
     kind,
     made: transferTotals(transfers, kind),
     result: TabLyTam._doc.clNgay?.[kind],
@@ -189,27 +192,27 @@ export function inCL() {
         head: 'Thành phẩm latex',
         columns: [
           { head: 'Loại', look: 'c', cell: ({ kind }) => kind },
-          number('Lít', ({ made }) => made.lit),
-          number('Kg', ({ made }) => made.kg),
+          numberColumn('Lít', ({ made }) => made.lit),
+          numberColumn('Kg', ({ made }) => made.kg),
         ],
       },
-      number('%Laurat/\nlatex', ({ made }) => made.pLau, 4),
-      number('%TMTD-\nZnO/latex', ({ made }) => made.pTm, 4),
+      numberColumn('%Laurat/\nlatex', ({ made }) => made.pLau, 4),
+      numberColumn('%TMTD-\nZnO/latex', ({ made }) => made.pTm, 4),
       { head: 'Bồn tồn\ntrữ', look: 'c', cell: ({ made }) => made.bon.join(', ') },
-      { head: 'Ngày\nsản xuất', look: 'c', cell: () => dmy(TabLyTam._ngay) },
-      number('pH', ({ result }) => result?.ph, 2),
-      number('Mg', ({ result }) => result?.mg),
-      number('VFA', ({ result }) => result?.vfa, 3),
-      number('KOH', ({ result }) => result?.koh, 2),
-      number('NH₃', ({ result }) => result?.nh3, 3),
-      number('TSC', ({ result }) => result?.tsc, 2),
-      number('DRC', ({ result }) => result?.drc, 2),
-      number('MST', ({ result }) => result?.mst),
+      { head: 'Ngày\nsản xuất', look: 'c', cell: () => dayText(TabLyTam._ngay) },
+      numberColumn('pH', ({ result }) => result?.ph, 2),
+      numberColumn('Mg', ({ result }) => result?.mg),
+      numberColumn('VFA', ({ result }) => result?.vfa, 3),
+      numberColumn('KOH', ({ result }) => result?.koh, 2),
+      numberColumn('NH₃', ({ result }) => result?.nh3, 3),
+      numberColumn('TSC', ({ result }) => result?.tsc, 2),
+      numberColumn('DRC', ({ result }) => result?.drc, 2),
+      numberColumn('MST', ({ result }) => result?.mst),
     ],
     rows,
   )
-  return _in('Phụ lục 3e', 'SỔ KIỂM TRA CHẤT LƯỢNG MỦ LY TÂM HÀNG NGÀY', ofDay(), table)
+  return printForm('Phụ lục 3e', 'SỔ KIỂM TRA CHẤT LƯỢNG MỦ LY TÂM HÀNG NGÀY', ofDay(), table)
 }
 
 const forms = { inXe, inHo, inMay, inTC, inNH3, inCL }
-addToWorkbook(Object.fromEntries(Object.entries(forms).map(([name, print]) => [name, whenKnown(print)])))
+addToWorkbook(Object.fromEntries(Object.entries(forms).map(([name, print]) => [name, whenDayKnown(print)])))

@@ -3,10 +3,10 @@ import { html } from 'lit-html'
 import type { ExportSlip, LotResult, SlipRow, StorageLot } from '#records/latex-workbook'
 import { isComplete, kiemBo, nonRubber } from '#sanxuat/lytam/core/limits'
 import { ngaySinhNhat } from '#sanxuat/lytam/core/stock'
-import { dmy } from '#sanxuat/lytam/cells'
-import { type Column, type Columns, number, printTable, total } from '#sanxuat/lytam/print/columns'
-import { _in } from '#sanxuat/lytam/print/paper'
-import { BAO_BI, conditionOf, tenLoai } from '#sanxuat/lytam/specification'
+import { dayText } from '#sanxuat/lytam/cells'
+import { type Column, type ColumnGroup, numberColumn, printTable, columnTotal } from '#sanxuat/lytam/print/columns'
+import { printForm } from '#sanxuat/lytam/print/paper'
+import { BAO_BI, standardLimits, tenLoai } from '#sanxuat/lytam/specification'
 import { addToWorkbook, loById, TabLyTam } from '#sanxuat/lytam/workbook'
 import { sum } from '#utils/numbers'
 
@@ -54,36 +54,42 @@ export function lotEvents({ nhap, xuat, xuLy, kn }: Pick<StorageLot, 'nhap' | 'x
 }
 
 const readings = <Row>(of: (row: Row) => LotResult | undefined): Column<Row>[] => [
-  number('pH', (row) => of(row)?.ph, 2),
-  number('Mg', (row) => of(row)?.mg),
-  number('VFA', (row) => of(row)?.vfa, 3),
-  number('KOH', (row) => of(row)?.koh, 2),
-  number('NH₃', (row) => of(row)?.nh3, 3),
-  number('TSC', (row) => of(row)?.tsc, 2),
-  number('DRC', (row) => of(row)?.drc, 2),
-  number('Non', (row) => nonRubber(of(row)), 2),
-  number('MST', (row) => of(row)?.mst),
+  numberColumn('pH', (row) => of(row)?.ph, 2),
+  numberColumn('Mg', (row) => of(row)?.mg),
+  numberColumn('VFA', (row) => of(row)?.vfa, 3),
+  numberColumn('KOH', (row) => of(row)?.koh, 2),
+  numberColumn('NH₃', (row) => of(row)?.nh3, 3),
+  numberColumn('TSC', (row) => of(row)?.tsc, 2),
+  numberColumn('DRC', (row) => of(row)?.drc, 2),
+  numberColumn('Non', (row) => nonRubber(of(row)), 2),
+  numberColumn('MST', (row) => of(row)?.mst),
 ]
 
 export function inLo(id: string) {
   const lot = loById(id)
   if (!lot) return
-  const birthday = dmy(ngaySinhNhat(lot.nhap))
+  const birthday = dayText(ngaySinhNhat(lot.nhap))
   const table = printTable<LotEvent>(
     [
-      { head: 'Ngày\nhoạt động', look: 'c', cell: ({ ngay }) => dmy(ngay) },
+      { head: 'Ngày\nhoạt động', look: 'c', cell: ({ ngay }) => dayText(ngay) },
       { head: 'Ngày\nsinh nhật', look: 'c', cell: ({ kn }) => (kn ? birthday : '') },
       { head: 'KẾT QUẢ KIỂM NGHIỆM', columns: readings(({ kn }) => kn) },
-      { head: 'NHẬP', columns: [{ head: 'Từ đâu', cell: ({ tu }) => tu }, number('S/lượng\n(kg)', ({ vao }) => vao)] },
-      { head: 'XUẤT', columns: [{ head: 'Đến đâu', cell: ({ den }) => den }, number('S/lượng\n(kg)', ({ ra }) => ra)] },
-      { head: 'TỒN', columns: [number('S/lượng\n(kg)', ({ ton }) => ton)] },
+      {
+        head: 'NHẬP',
+        columns: [{ head: 'Từ đâu', cell: ({ tu }) => tu }, numberColumn('S/lượng\n(kg)', ({ vao }) => vao)],
+      },
+      {
+        head: 'XUẤT',
+        columns: [{ head: 'Đến đâu', cell: ({ den }) => den }, numberColumn('S/lượng\n(kg)', ({ ra }) => ra)],
+      },
+      { head: 'TỒN', columns: [numberColumn('S/lượng\n(kg)', ({ ton }) => ton)] },
       { head: 'Số\nchứng chỉ', cell: ({ kn }) => kn?.soCC },
       { head: 'Ghi chú', cell: ({ ghiChu, kn }) => ghiChu ?? kn?.ghiChu },
     ],
     lotEvents(lot),
   )
   const under = `Bồn số ${lot.bon} · Lô ${lot.code} · ${tenLoai(lot.loai)} · Ngày sinh nhật ${birthday}`
-  return _in('Phụ lục 3f', 'SỔ THEO DÕI BỒN TỒN TRỮ', under, table)
+  return printForm('Phụ lục 3f', 'SỔ THEO DÕI BỒN TỒN TRỮ', under, table)
 }
 
 // ---- the tests of a month
@@ -99,64 +105,67 @@ function testsOfMonth(): Test[] {
     .filter(({ result }) => result.ngay?.startsWith(month))
     .sort((a, b) => (a.result.ngay < b.result.ngay ? -1 : Number(a.result.ngay > b.result.ngay)))
 }
-const ofMonth = () => `Tháng ${dmy(TabLyTam._ngay).slice(3)}`
+const ofMonth = () => `Tháng ${dayText(TabLyTam._ngay).slice(3)}`
 
 export function inSN() {
   const volumes = ({ result: { mau } }: Test) => [mau?.v1, mau?.v2, mau?.v3]
   const table = printTable<Test>(
     [
       { head: 'Stt', look: 'c', cell: (_, place) => place + 1 },
-      { head: 'Ngày, tháng, năm', look: 'c', cell: ({ result }) => dmy(result.ngay) },
+      { head: 'Ngày, tháng, năm', look: 'c', cell: ({ result }) => dayText(result.ngay) },
       { head: 'Số lô', cell: ({ lot }) => `${lot.code} (bồn ${lot.bon})` },
       {
         head: 'Vị trí lấy mẫu - số lượng (ml)\n(độ cao chất lỏng từ trên xuống)',
         columns: ['1 (sâu 1/4)', '2 (sâu 1/2)', '3 (sâu 3/4)'].map((head, at) =>
-          number(head, (test: Test) => volumes(test)[at]),
+          numberColumn(head, (test: Test) => volumes(test)[at]),
         ),
       },
-      number('Tổng\nSố lượng\n(ml)', (test) => sum(volumes(test)) || null),
+      numberColumn('Tổng\nSố lượng\n(ml)', (test) => sum(volumes(test)) || null),
       { head: 'Người\nlấy mẫu', cell: ({ result }) => result.mau?.nguoiLay },
       { head: 'Người\ngiám sát', cell: ({ result }) => result.mau?.giamSat },
       { head: 'Ghi chú', cell: ({ result }) => (result.loaiMau === 'xuat' ? 'Xuất hàng' : '') },
     ],
     testsOfMonth(),
   )
-  return _in('Phụ lục 3j', 'SỔ THEO DÕI LẤY MẪU SINH NHẬT VÀ XUẤT HÀNG', ofMonth(), table)
+  return printForm('Phụ lục 3j', 'SỔ THEO DÕI LẤY MẪU SINH NHẬT VÀ XUẤT HÀNG', ofMonth(), table)
 }
 
 /** The kind when the lot may leave as such, "Không" when not, '' when the test measured too little to tell. */
-export function grade({ lot, result }: Test): string {
-  const verdict = kiemBo({ ...result, non: nonRubber(result) }, conditionOf(lot.loai))
+export function gradeOf({ lot, result }: Test): string {
+  const verdict = kiemBo({ ...result, non: nonRubber(result) }, standardLimits(lot.loai))
   return verdict.dat === false ? 'Không' : isComplete(verdict) ? lot.loai : ''
 }
 
 export function inKQ() {
   const table = printTable<Test>(
     [
-      { head: 'Ngày', look: 'c', cell: ({ result }) => dmy(result.ngay) },
+      { head: 'Ngày', look: 'c', cell: ({ result }) => dayText(result.ngay) },
       { head: 'Hạng\ndự kiến', look: 'c', cell: ({ lot }) => lot.loai },
       { head: 'Lô KN', look: 'c', cell: ({ lot }) => lot.code },
       { head: 'Bồn số', look: 'c', cell: ({ lot }) => lot.bon },
       {
         head: 'Kết quả kiểm nghiệm',
         columns: [
-          number('TSC', ({ result }) => result.tsc, 2),
-          number('DRC', ({ result }) => result.drc, 2),
-          number('Non', ({ result }) => nonRubber(result), 2),
-          number('NH₃', ({ result }) => result.nh3, 3),
-          number('PH', ({ result }) => result.ph, 2),
-          number('VFA', ({ result }) => result.vfa, 3),
-          number('KOH', ({ result }) => result.koh, 2),
-          number('MST', ({ result }) => result.mst),
-          number('Độ nhớt', ({ result }) => result.nhot),
+          numberColumn('TSC', ({ result }) => result.tsc, 2),
+          numberColumn('DRC', ({ result }) => result.drc, 2),
+          numberColumn('Non', ({ result }) => nonRubber(result), 2),
+          numberColumn('NH₃', ({ result }) => result.nh3, 3),
+          numberColumn('PH', ({ result }) => result.ph, 2),
+          numberColumn('VFA', ({ result }) => result.vfa, 3),
+          numberColumn('KOH', ({ result }) => result.koh, 2),
+          numberColumn('MST', ({ result }) => result.mst),
+          numberColumn('Độ nhớt', ({ result }) => result.nhot),
         ],
       },
-      { head: 'Đạt hạng', look: 'c', cell: grade },
+      { head: 'Đạt hạng', look: 'c', cell: gradeOf },
       { head: 'Ghi chú', cell: ({ result }) => (result.soCC ? `CC ${result.soCC}` : '') },
     ],
     testsOfMonth(),
   )
-  return _in('Phụ lục 3a15', 'BẢNG TỔNG HỢP KẾT QUẢ KIỂM NGHIỆM', ofMonth(), table, ['Lập bảng', 'Trưởng phòng QLCL'])
+  return printForm('Phụ lục 3a15', 'BẢNG TỔNG HỢP KẾT QUẢ KIỂM NGHIỆM', ofMonth(), table, [
+    'Lập bảng',
+    'Trưởng phòng QLCL',
+  ])
 }
 
 // ---- an export slip
@@ -165,7 +174,7 @@ const order = ({ chiThi, khachHang, hanGio, hanNgay, congNhan, kyMaHieu }: Expor
   const given = (value: string | null | undefined) => html`<b>${value || '……'}</b>`
   return html`<div class="text">
     Theo chỉ thị giao hàng số: ${given(chiThi)} &emsp;Chuẩn bị cho khách hàng: ${given(khachHang)}<br />
-    Hoàn tất và giao hàng trước ${given(hanGio)} giờ, ngày ${given(dmy(hanNgay))}<br />
+    Hoàn tất và giao hàng trước ${given(hanGio)} giờ, ngày ${given(dayText(hanNgay))}<br />
     Công nhân thực hiện: <b>${congNhan}</b><br />
     Nội dung ký mã hiệu (nếu có): ${kyMaHieu}
   </div>`
@@ -175,7 +184,7 @@ export function inXuat(id: string) {
   const slip = TabLyTam._xuat.find((one) => one.id === id)
   if (!slip) return
   const rows = slip.rows ?? []
-  const columns: (Column<SlipRow> | Columns<SlipRow>)[] = [
+  const columns: (Column<SlipRow> | ColumnGroup<SlipRow>)[] = [
     { head: 'Số xe', cell: ({ soXe }) => soXe },
     {
       head: 'Sản phẩm',
@@ -184,7 +193,7 @@ export function inXuat(id: string) {
         { head: 'Lô', look: 'c', cell: ({ loId, code }) => loById(loId)?.code ?? code },
       ],
     },
-    number('Khối lượng tươi\n(kg)', ({ kg }) => kg, undefined, total(rows.map(({ kg }) => kg))),
+    numberColumn('Khối lượng tươi\n(kg)', ({ kg }) => kg, undefined, columnTotal(rows.map(({ kg }) => kg))),
     {
       head: 'Hình thức bao bì',
       columns: Object.entries(BAO_BI).map(([key, head]) => ({
@@ -198,10 +207,10 @@ export function inXuat(id: string) {
       cell: ({ moTa, mau }) => [moTa, mau && `Mẫu TC: ${mau}`].filter(Boolean).join(' · '),
     },
   ]
-  return _in(
+  return printForm(
     'Phụ lục 3h',
     'PHIẾU KIỂM TRA XUẤT HÀNG LATEX',
-    `Số: ${slip.so ?? ''} — ngày ${dmy(slip.ngay)}`,
+    `Số: ${slip.so ?? ''} — ngày ${dayText(slip.ngay)}`,
     [order(slip), printTable(columns, rows, ['Cộng', 3])],
     ['Nhân viên QLCL', 'Thủ kho KHVT', 'Bảo vệ', 'Tổ trưởng NLTP'],
   )

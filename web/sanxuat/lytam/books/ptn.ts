@@ -1,37 +1,37 @@
 // The book of the factory's laboratory: readings of each run, the results, and the averages of each sample.
-import { guidance } from '#components/page/narrow'
-import { inSight } from '#components/page/frame'
+import { usageNote } from '#components/page/narrow'
+import { keepInSight } from '#components/page/frame'
 import { html, nothing } from 'lit-html'
 import { ask, askOnce } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/fields/unless-typed'
 import { FAC, type Indicator, type LabRun } from '#records/latex-workbook'
-import { fmt } from '#sanxuat/lytam/core/numbers'
+import { showRounded } from '#sanxuat/lytam/core/numbers'
 import {
-  _n,
-  _nutDong,
-  _nutIn,
-  _nutThem,
-  _o,
-  _rong,
-  _s,
-  _thanh,
-  _v,
+  numberIn,
+  rowButtons,
+  printButton,
+  addButton,
+  formCell,
+  noRows,
+  textIn,
+  bookHeading,
+  valueIn,
   cellNumber,
-  dmy,
+  dayText,
   moModal,
   refuse,
   Refused,
   toast,
 } from '#sanxuat/lytam/cells'
-import { _apKQ } from '#sanxuat/lytam/lab-averages'
+import { applyAverages } from '#sanxuat/lytam/lab-averages'
 import {
   doubtsOf,
-  _mauDs,
-  _ptnCfg,
-  _ptnTB,
-  OTHER,
+  samplesOfDay,
+  labSolutions,
+  sampleAverages,
+  OTHER_SAMPLE,
   problemOf,
   PTN,
   type Results,
@@ -42,20 +42,20 @@ import {
   tinhPTN,
 } from '#sanxuat/lytam/lab-tests'
 import { workOf } from '#sanxuat/late-work'
-import { removing, told, whenKnown } from '#sanxuat/lytam/parts'
+import { askAndRemove, saySaved, whenDayKnown } from '#sanxuat/lytam/parts'
 import { type Column, printTable } from '#sanxuat/lytam/print/columns'
-import { _in } from '#sanxuat/lytam/print/paper'
+import { printForm } from '#sanxuat/lytam/print/paper'
 import { TEN_CT } from '#sanxuat/lytam/specification'
-import { _ghiDong, changesOf, follows, _xoaDong } from '#sanxuat/lytam/rows'
+import { saveRow, changesOf, derivedFigures, deleteRow } from '#sanxuat/lytam/rows'
 import {
   addToWorkbook,
-  chan,
+  mayOrRefuse,
   findRow,
-  hang,
+  bookRows,
   idMoi,
   mayRemove,
-  nguoi,
-  quyen,
+  signedInPerson,
+  mayDo,
   refNgay,
   type Row,
   TabLyTam,
@@ -65,12 +65,12 @@ import { round } from '#utils/numbers'
 import { compareText } from '#utils/text'
 
 let _ptnLoai: TestKey = 'drcxe'
-export function _ptnChon(test: TestKey) {
+export function chooseTest(test: TestKey) {
   _ptnLoai = test
   redraw()
 }
 
-const runsOf = (test: string) => hang('ptn').filter(({ loai }) => loai === test)
+const runsOf = (test: string) => bookRows('ptn').filter(({ loai }) => loai === test)
 /** As the book and its forms list them. */
 const inOrder = (test: string) =>
   runsOf(test).sort((a, b) => compareText(a.tenMau, b.tenMau) || (a.lan ?? 0) - (b.lan ?? 0))
@@ -88,21 +88,23 @@ const chip = ([key, { ten, pl }]: [string, { ten: string; pl: string }]) => {
     type="button"
     class=${chosen ? 'nav-link active' : 'nav-link'}
     aria-pressed=${String(chosen)}
-    @click=${() => _ptnChon(key as TestKey)}
+    @click=${() => chooseTest(key as TestKey)}
   >
     ${ten} <small class="fw-normal">PL ${pl}${count ? ` · ${count}` : ''}</small>
   </button>`
 }
 
 function formulas() {
-  const { nHCl, cKOH } = _ptnCfg()
-  return guidance(
+  const { nHCl, cKOH } = labSolutions()
+  return usageNote(
     html`<p class="text-secondary m-0">
       Gõ số đo gốc của từng lần thử — sổ tự tính kết quả, lấy trung bình các lần của cùng mẫu và điền vào nơi dùng mẫu
       đó. Công thức: TSC = (đĩa + latex sau sấy − đĩa) / latex × 100; DRC = khô / latex × 100; NH₃ = 1,7 × N(HCl
-      ${fmt(nHCl, 3)}) × V / m; KOH = 561 × c × V / (m ×
+      ${showRounded(nHCl, 3)}) × V / m; KOH = 561 × c × V / (m ×
       TSC)${
-        cKOH ? ` (c = ${fmt(cKOH, 3)} N)` : html` — <b>chưa nhập nồng độ KOH ở ⚙ Thông số QTCN</b> nên gõ chỉ số KOH`
+        cKOH
+          ? ` (c = ${showRounded(cKOH, 3)} N)`
+          : html` — <b>chưa nhập nồng độ KOH ở ⚙ Thông số QTCN</b> nên gõ chỉ số KOH`
       };
       VFA, Mg, MST, độ nhớt gõ kết quả theo HD-QLCL.
     </p>`,
@@ -117,15 +119,15 @@ const coefficient = () =>
       style="width:10rem"
       id="ptnHeSo"
       autocomplete="off"
-      ?disabled=${!quyen('edit', 'ptn')}
+      ?disabled=${!mayDo('edit', 'ptn')}
       .value=${unlessTyped(TabLyTam._doc.ptnMeta?.heSo)}
-      @change=${({ target }: Event) => _luuHeSo((target as HTMLInputElement).value)}
+      @change=${({ target }: Event) => saveTruckCoefficient((target as HTMLInputElement).value)}
     />
   </div>`
 
 function table(runs: Row<'ptn'>[]) {
   const { nhap, kq } = testOf(_ptnLoai)
-  const averages = _ptnTB(runs)
+  const averages = sampleAverages(runs)
   return html`<div class="card k-scroll">
     <table class="table table-hover k-table m-0">
       <thead>
@@ -155,7 +157,7 @@ function table(runs: Row<'ptn'>[]) {
                     <td class="k-num"><b>${short(averages[sampleOf(run)]?.[key])}</b></td>`,
               )}
               <td>${run.nguoiTest}</td>
-              <td class="k-end k-acts">${_nutDong('PTN', run.id)}</td>
+              <td class="k-end k-acts">${rowButtons('PTN', run.id)}</td>
             </tr>`,
         )}
       </tbody>
@@ -168,25 +170,27 @@ const noSheet: readonly TestKey[] = ['drcxe', 'drc', 'mg']
 export function view() {
   const runs = inOrder(_ptnLoai)
   const { ten } = PTN[_ptnLoai]
-  return html`<nav class="k-tabs nav nav-pills" aria-label="Phép thử" ${inSight()}>
+  return html`<nav class="k-tabs nav nav-pills" aria-label="Phép thử" ${keepInSight()}>
       ${Object.entries(PTN).map(chip)}
     </nav>
-    ${_thanh('🔬 Phòng kiểm nghiệm nhà máy — sổ & phiếu kết quả', 'Phụ lục 3a1–3a14', [
-      _nutThem(() => moPTN(), '+ Thêm lần thử'),
-      _nutIn('inPTNSo', '🖨 In sổ'),
-      noSheet.includes(_ptnLoai) ? nothing : _nutIn('inPTNPhieu', '🖨 In phiếu KQ'),
+    ${bookHeading('🔬 Phòng kiểm nghiệm nhà máy — sổ & phiếu kết quả', 'Phụ lục 3a1–3a14', [
+      addButton(() => moPTN(), '+ Thêm lần thử'),
+      printButton('inPTNSo', '🖨 In sổ'),
+      noSheet.includes(_ptnLoai) ? nothing : printButton('inPTNPhieu', '🖨 In phiếu KQ'),
     ])}
     ${formulas()} ${_ptnLoai === 'drcxe' && TabLyTam._docOk ? coefficient() : nothing}
-    ${runs.length ? table(runs) : _rong(`Ngày ${dmy(TabLyTam._ngay)} chưa có lần thử ${ten}.${quyen('create') ? ' Bấm "+ Thêm lần thử".' : ''}`)}`
+    ${runs.length ? table(runs) : noRows(`Ngày ${dayText(TabLyTam._ngay)} chưa có lần thử ${ten}.${mayDo('create') ? ' Bấm "+ Thêm lần thử".' : ''}`)}`
 }
 
 // ---- one run
 
 /** The readings in the open form. */
 const _ptnDoc = (test: string) =>
-  Object.fromEntries(testOf(test).nhap.map(([key]) => [key, key === TEXT_READING ? _s(`km_${key}`) : _n(`km_${key}`)]))
+  Object.fromEntries(
+    testOf(test).nhap.map(([key]) => [key, key === TEXT_READING ? textIn(`km_${key}`) : numberIn(`km_${key}`)]),
+  )
 
-const resultLine = (test: string, solutions = _ptnCfg() as LabRun['chuan']) => {
+const resultLine = (test: string, solutions = labSolutions() as LabRun['chuan']) => {
   const results = tinhPTN(test, _ptnDoc(test), solutions)
   return html`<p class="col-12 m-0" role="status">
     Kết quả lần này:
@@ -197,34 +201,38 @@ const resultLine = (test: string, solutions = _ptnCfg() as LabRun['chuan']) => {
 }
 
 export function moPTN(id?: string) {
-  if (!chan(id ? 'edit' : 'create', 'ptn')) return
+  if (!mayOrRefuse(id ? 'edit' : 'create', 'ptn')) return
   const day = TabLyTam._ngay
   const shown = findRow('ptn', id)
   if (id && !shown) return
   const test = shown?.loai ?? _ptnLoai
   const latest = runsOf(test).at(-1)
   const { ten, nhap } = testOf(test)
-  const samples = _mauDs(test, TabLyTam._doc, TabLyTam._lots)
+  const samples = samplesOfDay(test, TabLyTam._doc, TabLyTam._lots)
   // A sample that is no longer offered (its lot is finished) stays that of its runs.
   if (shown && !samples.some(([key]) => key === shown.mau)) samples.unshift([shown.mau, shown.tenMau ?? shown.mau])
   const first = shown?.mau ?? (samples.some(([key]) => key === latest?.mau) ? latest!.mau : '')
   let drawn = false
   const body = () => {
-    const sample = drawn ? _v('pMau') : first
+    const sample = drawn ? valueIn('pMau') : first
     drawn = true
     const next = shown?.lan ?? runsOf(test).filter(({ mau }) => mau === sample).length + 1
     return [
-      _o('pMau', 'Mẫu', first, { type: 'select', options: [['', '— chọn mẫu —'], ...samples], wide: true }),
-      _o('pTen', 'Tên mẫu (khi chọn Khác)', shown?.mau === OTHER ? shown.tenMau : '', { disabled: sample !== OTHER }),
-      _o('pLan', 'Lần thử', next, { type: 'num' }),
-      nhap.map(([key, label]) => _o(`km_${key}`, label, shown?.[key], { type: key === TEXT_READING ? 'text' : 'num' })),
-      _o('pNguoi', 'Người test', shown ? shown.nguoiTest : nguoi().ten),
-      _o('pKiem', 'Kiểm tra viên', shown ? shown.kiemTra : latest?.kiemTra),
-      _o('pGhi', 'Ghi chú', shown?.ghiChu, { wide: true }),
+      formCell('pMau', 'Mẫu', first, { type: 'select', options: [['', '— chọn mẫu —'], ...samples], wide: true }),
+      formCell('pTen', 'Tên mẫu (khi chọn Khác)', shown?.mau === OTHER_SAMPLE ? shown.tenMau : '', {
+        disabled: sample !== OTHER_SAMPLE,
+      }),
+      formCell('pLan', 'Lần thử', next, { type: 'num' }),
+      nhap.map(([key, label]) =>
+        formCell(`km_${key}`, label, shown?.[key], { type: key === TEXT_READING ? 'text' : 'num' }),
+      ),
+      formCell('pNguoi', 'Người test', shown ? shown.nguoiTest : signedInPerson().ten),
+      formCell('pKiem', 'Kiểm tra viên', shown ? shown.kiemTra : latest?.kiemTra),
+      formCell('pGhi', 'Ghi chú', shown?.ghiChu, { wide: true }),
       resultLine(test, shown?.chuan),
     ]
   }
-  moModal(`${id ? 'Sửa' : 'Thêm'} lần thử ${ten} — ${dmy(day)}`, body, {
+  moModal(`${id ? 'Sửa' : 'Thêm'} lần thử ${ten} — ${dayText(day)}`, body, {
     save: () => luuPTN(id, test, { day, shown, names: new Map(samples) }),
     kept: `ptn/${day}/${test}/${id ?? ''}`,
   })
@@ -232,7 +240,7 @@ export function moPTN(id?: string) {
 
 /** Two people may mend different readings of one run. */
 function resultsOf(run: LabRun) {
-  const kq: Results = tinhPTN(run.loai, run as unknown as Record<string, unknown>, run.chuan ?? _ptnCfg())
+  const kq: Results = tinhPTN(run.loai, run as unknown as Record<string, unknown>, run.chuan ?? labSolutions())
   const problem = problemOf(kq)
   if (problem) throw new Refused(problem)
   return { kq }
@@ -240,7 +248,7 @@ function resultsOf(run: LabRun) {
 const isMeasuredAnew = (run: LabRun, before: LabRun, ...more: string[]) =>
   [...testOf(run.loai).nhap.map(([key]) => key), ...more].some((key) => key in changesOf(run, before))
 /** Runs from before their solution was kept hold their result when only a note is corrected. */
-follows.ptn = (run, stored) => (stored && !isMeasuredAnew(run, stored, 'kq', 'chuan') ? {} : resultsOf(run))
+derivedFigures.ptn = (run, stored) => (stored && !isMeasuredAnew(run, stored, 'kq', 'chuan') ? {} : resultsOf(run))
 
 /**
  * The run with its result. Since it was first stored the laboratory may titrate with another solution: only who corrects the run
@@ -248,7 +256,7 @@ follows.ptn = (run, stored) => (stored && !isMeasuredAnew(run, stored, 'kq', 'ch
  */
 async function reckoned(typed: LabRun, stored: LabRun | undefined): Promise<LabRun> {
   const by = (chuan: LabRun['chuan']) => ({ ...typed, chuan, ...resultsOf({ ...typed, chuan }) })
-  const now = by({ ..._ptnCfg() })
+  const now = by({ ...labSolutions() })
   if (!stored?.kq || (!stored.chuan && isMeasuredAnew(typed, stored))) return now
   const before: LabRun = stored.chuan ? by(stored.chuan) : { ...typed, kq: stored.kq }
   if (!isMeasuredAnew(now, before, 'kq')) return before
@@ -272,26 +280,26 @@ interface Open {
 }
 
 export async function luuPTN(id: string | undefined, test: string, { day, shown, names }: Open) {
-  if (!chan(id ? 'edit' : 'create', 'ptn')) return false
-  const sample = _v('pMau')
+  if (!mayOrRefuse(id ? 'edit' : 'create', 'ptn')) return false
+  const sample = valueIn('pMau')
   if (!sample) return refuse('Chọn mẫu')
-  const sampleName = sample === OTHER ? _s('pTen') : (names.get(sample) ?? sample)
+  const sampleName = sample === OTHER_SAMPLE ? textIn('pTen') : (names.get(sample) ?? sample)
   if (!sampleName) return refuse('Ghi tên mẫu')
   const typed = {
     loai: test,
     mau: sample,
     tenMau: sampleName,
-    lan: _n('pLan'),
-    nguoiTest: _s('pNguoi'),
-    kiemTra: _s('pKiem'),
-    ghiChu: _s('pGhi'),
+    lan: numberIn('pLan'),
+    nguoiTest: textIn('pNguoi'),
+    kiemTra: textIn('pKiem'),
+    ghiChu: textIn('pGhi'),
     ..._ptnDoc(test),
   }
   const run = await reckoned(typed as LabRun, shown)
   const others = runsOf(test).filter((one) => one.id !== id && sampleOf(one) === sampleOf(run))
   if (!(await askOnce(doubtsOf(run.kq ?? {}, others), names))) return false
-  const sent = await _ghiDong('ptn', id ?? idMoi('p'), run, day, shown)
-  told(sent, `Đã lưu ${testOf(test).ten} — ${sampleName}`)
+  const sent = await saveRow('ptn', id ?? idMoi('p'), run, day, shown)
+  saySaved(sent, `Đã lưu ${testOf(test).ten} — ${sampleName}`)
   await apply([sample, shown?.mau], day, 'Lỗi lưu', shown)
   return true
 }
@@ -299,7 +307,7 @@ export async function luuPTN(id: string | undefined, test: string, { day, shown,
 /** The run itself is stored; what fails here is done again with the sample's next run. */
 async function apply(samples: (string | undefined)[], day: string, failure: string, gone?: LabRun) {
   try {
-    await _apKQ(samples, day, gone)
+    await applyAverages(samples, day, gone)
   } catch (error) {
     console.error('[LyTam] lab', error)
     toast(`${failure}: ${reasonOf(error)}`, 'error')
@@ -308,23 +316,23 @@ async function apply(samples: (string | undefined)[], day: string, failure: stri
 
 export async function xoaPTN(id: string) {
   const run = findRow('ptn', id)
-  if (!run || !(mayRemove(run, 'ptn') || chan('delete', 'ptn'))) return
+  if (!run || !(mayRemove(run, 'ptn') || mayOrRefuse('delete', 'ptn'))) return
   const day = TabLyTam._ngay
   const question = `Xoá lần thử ${testOf(run.loai).ten} của ${run.tenMau ?? ''}? (Giá trị đã điền vào nơi dùng sẽ tính lại theo các lần còn lại)`
-  if (await removing(question, () => _xoaDong('ptn', id, day))) await apply([run.mau], day, 'Lỗi xoá', run)
+  if (await askAndRemove(question, () => deleteRow('ptn', id, day))) await apply([run.mau], day, 'Lỗi xoá', run)
 }
 
 const saveCoefficient = workOf('heSo', async (transaction, { day, heSo }: { day: string; heSo: string | null }) => {
-  const stamps = { factory: FAC, ngay: day, updatedAt: serverTimestamp(), updatedBy: nguoi().uid } as const
+  const stamps = { factory: FAC, ngay: day, updatedAt: serverTimestamp(), updatedBy: signedInPerson().uid } as const
   transaction.set(refNgay(day), { ...stamps, ptnMeta: { heSo } }, { merge: true })
 })
 
-export async function _luuHeSo(text: string) {
-  if (!chan('edit', 'ptn')) return
+export async function saveTruckCoefficient(text: string) {
+  if (!mayOrRefuse('edit', 'ptn')) return
   const [day, heSo] = [TabLyTam._ngay, text.trim() || null]
   try {
-    const title = `Hệ số DRC xe ngày ${dmy(day)}: ${heSo ?? 'trống'}`
-    told(!!(await saveCoefficient({ day, heSo }, title)), 'Đã lưu hệ số')
+    const title = `Hệ số DRC xe ngày ${dayText(day)}: ${heSo ?? 'trống'}`
+    saySaved(!!(await saveCoefficient({ day, heSo }, title)), 'Đã lưu hệ số')
   } catch (error) {
     toast(`Lỗi lưu: ${reasonOf(error)}`, 'error')
   }
@@ -338,7 +346,7 @@ const readingColumns = (test: string): Column<LabRun>[] =>
   testOf(test).nhap.map(([key, label]) => ({ head: label, look: 'r', cell: (run) => short(run[key]) }))
 
 function columnsOfResults(test: string, runs: readonly LabRun[]): Column<LabRun>[] {
-  const averages = _ptnTB(runs)
+  const averages = sampleAverages(runs)
   return testOf(test).kq.flatMap((key): Column<LabRun>[] => [
     { head: nameOf(key), look: 'r', cell: (run) => short(run.kq?.[key]) },
     { head: `TB ${nameOf(key)}`, look: 'r', cell: (run) => short(averages[sampleOf(run)]?.[key]) },
@@ -350,7 +358,7 @@ export function inPTNSo() {
   const { ten, pl } = PTN[_ptnLoai]
   const runs = inOrder(_ptnLoai)
   const { heSo } = TabLyTam._doc.ptnMeta ?? {}
-  return _in(`Phụ lục ${pl}`, `SỔ KIỂM NGHIỆM – ${ten.toUpperCase()}`, `Ngày ${dmy(TabLyTam._ngay)}`, [
+  return printForm(`Phụ lục ${pl}`, `SỔ KIỂM NGHIỆM – ${ten.toUpperCase()}`, `Ngày ${dayText(TabLyTam._ngay)}`, [
     _ptnLoai === 'drcxe' && heSo ? html`<div class="line">Hệ số: <b>${heSo}</b></div>` : nothing,
     printTable<LabRun>(
       [
@@ -371,10 +379,10 @@ export function inPTNSo() {
 export function inPTNPhieu() {
   const { ten, pl } = PTN[_ptnLoai]
   const runs = inOrder(_ptnLoai)
-  return _in(
+  return printForm(
     `Phụ lục ${pl}`,
     `PHIẾU KẾT QUẢ KIỂM NGHIỆM – ${ten.toUpperCase()}`,
-    `Ngày ${dmy(TabLyTam._ngay)}`,
+    `Ngày ${dayText(TabLyTam._ngay)}`,
     printTable<LabRun>([sampleColumn, runColumn, ...columnsOfResults(_ptnLoai, runs)], runs),
     ['Người thử nghiệm', 'Kiểm tra viên'],
     true,
@@ -385,9 +393,9 @@ addToWorkbook({
   moPTN,
   luuPTN,
   xoaPTN,
-  _ptnChon,
-  _luuHeSo,
-  _apKQ,
-  inPTNSo: whenKnown(inPTNSo),
-  inPTNPhieu: whenKnown(inPTNPhieu),
+  _ptnChon: chooseTest,
+  _luuHeSo: saveTruckCoefficient,
+  _apKQ: applyAverages,
+  inPTNSo: whenDayKnown(inPTNSo),
+  inPTNPhieu: whenDayKnown(inPTNPhieu),
 })

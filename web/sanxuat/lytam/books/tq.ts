@@ -5,12 +5,12 @@ import { reasonOf } from '#utils/reason'
 import { type PlainColumn, table } from '#components/tables/plain-table'
 import { failure, redraw } from '#components/screens'
 import type { WorkbookDay } from '#records/latex-workbook'
-import { fmt, fmtKg } from '#sanxuat/lytam/core/numbers'
-import { _thanh, cot, dmy, toast } from '#sanxuat/lytam/cells'
+import { showRounded, fmtKg } from '#sanxuat/lytam/core/numbers'
+import { bookHeading, tableNumber, dayText, toast } from '#sanxuat/lytam/cells'
 import { readDays } from '#sanxuat/lytam/days'
 import { type FeedTank, feedTanks, type Task } from '#sanxuat/lytam/reports'
 import { tenLoai } from '#sanxuat/lytam/specification'
-import { addToWorkbook, chonBuoc, chonNgay, TabLyTam } from '#sanxuat/lytam/workbook'
+import { addToWorkbook, chonBuoc, chooseDay, TabLyTam } from '#sanxuat/lytam/workbook'
 import { addDays } from '#utils/dates'
 import { sum } from '#utils/numbers'
 
@@ -25,7 +25,7 @@ interface Window {
 }
 let seen: Window | undefined
 
-export async function _taiTQ() {
+export async function readOverview() {
   const to = TabLyTam._ngay
   const dau = `${to.slice(0, 7)}-01`
   const mine: Window = { den: to, dau, docs: {}, dang: true, xong: false }
@@ -45,21 +45,21 @@ export async function _taiTQ() {
 }
 
 /** Also when it comes to the front again: other days may have been changed meanwhile. */
-export const open = () => _taiTQ()
+export const open = () => readOverview()
 
 const goTo = ({ so, ngay }: Task) => {
-  chonNgay(ngay)
+  chooseDay(ngay)
   chonBuoc(so)
 }
 
 const columns: PlainColumn<FeedTank>[] = [
   { label: 'Hồ', show: ({ hoSo }) => `Hồ ${hoSo}` },
-  { label: 'Ngày về', show: ({ ngay }) => dmy(ngay) },
+  { label: 'Ngày về', show: ({ ngay }) => dayText(ngay) },
   { label: 'Loại', phone: 'bare', show: ({ loai }) => tenLoai(loai) },
-  { label: 'Ngày ly tâm', show: ({ ngayLT }) => dmy(ngayLT) },
-  { label: 'Mủ nước (kg)', number: true, phone: 'first', show: ({ kg }) => cot(kg) },
-  { label: 'Quy khô (kg)', number: true, show: ({ qk }) => cot(qk) },
-  { label: 'Lắng (giờ)', number: true, show: ({ tgLang }) => cot(tgLang, 1) },
+  { label: 'Ngày ly tâm', show: ({ ngayLT }) => dayText(ngayLT) },
+  { label: 'Mủ nước (kg)', number: true, phone: 'first', show: ({ kg }) => tableNumber(kg) },
+  { label: 'Quy khô (kg)', number: true, show: ({ qk }) => tableNumber(qk) },
+  { label: 'Lắng (giờ)', number: true, show: ({ tgLang }) => tableNumber(tgLang, 1) },
   {
     label: 'Tình trạng',
     phone: 'bare',
@@ -74,7 +74,7 @@ const tankCard = (title: string, tanks: readonly FeedTank[], none: string) =>
         tanks.length
           ? html` <span class="fw-normal text-secondary"
               >${tanks.length} hồ · ${fmtKg(sum(tanks.map(({ kg }) => kg)))} kg · quy khô
-              ${fmt(sum(tanks.map(({ qk }) => qk)))} kg</span
+              ${showRounded(sum(tanks.map(({ qk }) => qk)))} kg</span
             >`
           : nothing
       }
@@ -84,9 +84,9 @@ const tankCard = (title: string, tanks: readonly FeedTank[], none: string) =>
 
 export function view() {
   const day = TabLyTam._ngay
-  const title = _thanh(`📊 Tổng quan ngày ${dmy(day)}`)
+  const title = bookHeading(`📊 Tổng quan ngày ${dayText(day)}`)
   if (seen?.problem && seen.den === day)
-    return [title, failure('Không tải được sổ các ngày trước.', seen.problem, _taiTQ)]
+    return [title, failure('Không tải được sổ các ngày trước.', seen.problem, readOverview)]
   if (seen?.den !== day || !seen.xong || !TabLyTam._docOk)
     return [title, html`<p class="text-secondary m-0" role="status">Đang tải sổ các ngày trước…</p>`]
   const { cho, dang, viec } = feedTanks({ ...seen.docs, [day]: TabLyTam._doc }, day)
@@ -108,4 +108,4 @@ export function view() {
     </section>`
 }
 
-addToWorkbook({ _taiTQ })
+addToWorkbook({ _taiTQ: readOverview })

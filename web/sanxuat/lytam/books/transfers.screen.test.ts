@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { STORAGE_LOTS, type StorageLot, WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
-import { _taoLo, changeDay, storeLot } from '#sanxuat/lytam/fills'
+import { findOrMakeLot, changeDay, storeLot } from '#sanxuat/lytam/fills'
 import { rowWrite } from '#sanxuat/lytam/rows'
 import { fillIn, leaveDay, openDay, press, said } from '#sanxuat/lytam/testing'
 import { operation, TabLyTam } from '#sanxuat/lytam/workbook'
@@ -166,7 +166,7 @@ test('two who pump into an empty tank at once share its lot; of another kind the
   const open = (kind: 'HA' | 'LA', row: string) =>
     runTransaction(db, (transaction) =>
       changeDay(transaction, day, async (book) => {
-        const { lot: made, isNew } = await _taoLo(transaction, 7, kind, day, [])
+        const { lot: made, isNew } = await findOrMakeLot(transaction, 7, kind, day, [])
         const filling = { loId: made.id, kg: 100, kgTay: 100, loai: kind, bonTT: '7' }
         const after = { ...book, tc: { ...book.tc, [row]: filling } }
         const write = () => {

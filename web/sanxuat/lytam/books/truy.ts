@@ -5,17 +5,17 @@ import { reasonOf } from '#utils/reason'
 import { failure, redraw } from '#components/screens'
 import type { StorageLot } from '#records/latex-workbook'
 import { feedMass } from '#sanxuat/lytam/core/balance'
-import { _tcKg, _xeTinh } from '#sanxuat/lytam/core/masses'
-import { fmt, fmtKg } from '#sanxuat/lytam/core/numbers'
+import { transferMass, truckMass } from '#sanxuat/lytam/core/masses'
+import { showRounded, fmtKg } from '#sanxuat/lytam/core/numbers'
 import { ngaySinhNhat, tonLo } from '#sanxuat/lytam/core/stock'
 import { gioTuPhut } from '#sanxuat/lytam/core/times'
-import { _nutIn, _thanh, cot, dmy, dtn, refuse } from '#sanxuat/lytam/cells'
-import { _nguonLo } from '#sanxuat/lytam/mirror'
+import { printButton, bookHeading, tableNumber, dayText, pointLabel, refuse } from '#sanxuat/lytam/cells'
+import { readOrigin } from '#sanxuat/lytam/mirror'
 import { mixedInto } from '#sanxuat/lytam/mixed'
 import type { Origin, OriginDay } from '#sanxuat/lytam/origin'
 import { notKnown } from '#sanxuat/lytam/parts'
 import { printTable } from '#sanxuat/lytam/print/columns'
-import { _in } from '#sanxuat/lytam/print/paper'
+import { printForm } from '#sanxuat/lytam/print/paper'
 import { tenLoai, TT_LO } from '#sanxuat/lytam/specification'
 import { addToWorkbook, chonBuoc, loById, TabLyTam } from '#sanxuat/lytam/workbook'
 import { today } from '#utils/dates'
@@ -47,7 +47,7 @@ async function _taiTruy(lot: StorageLot) {
   const mine: Chosen = { id: lot.id, of: fillsOf(lot), data: _truyLo.data, dang: true }
   _truyLo = mine
   try {
-    mine.data = await _nguonLo(lot)
+    mine.data = await readOrigin(lot)
   } catch (error) {
     console.error('[LyTam] origin', error)
     mine.problem = reasonOf(error)
@@ -72,7 +72,7 @@ export function view() {
     value: id,
     label: `Lô ${code} · bồn ${bon} · ${loai} · ${TT_LO[status]}${isDouble(code) ? ` · ${nam}` : ''}`,
   }))
-  return html`${_thanh('🔎 Truy tìm nguồn gốc lô latex', 'Phụ lục 7', _truyLo.data ? _nutIn('inTruy', '🖨 In báo cáo') : nothing)}
+  return html`${bookHeading('🔎 Truy tìm nguồn gốc lô latex', 'Phụ lục 7', _truyLo.data ? printButton('inTruy', '🖨 In báo cáo') : nothing)}
     <div class="k-bar align-items-center">
       <label for="ltTruyLo">Chọn lô:</label>
       <select
@@ -115,7 +115,7 @@ function body() {
 /** Latex of other tanks, which have an origin of their own. */
 const fromOthers = (lot: StorageLot) =>
   mixedInto(lot, TabLyTam._lots).flatMap(({ ngay, kg, from }) =>
-    from.length ? `${fmtKg(kg)} kg từ lô ${from.map(({ code }) => code).join(', ')} (${dmy(ngay)})` : [],
+    from.length ? `${fmtKg(kg)} kg từ lô ${from.map(({ code }) => code).join(', ')} (${dayText(ngay)})` : [],
   )
 
 function head(lot: StorageLot, { ngays, doi }: Origin) {
@@ -124,7 +124,7 @@ function head(lot: StorageLot, { ngays, doi }: Origin) {
   return html`<section class="card">
     <div class="card-body">
       <h3 class="h6">Lô ${lot.code} · bồn ${lot.bon} · ${tenLoai(lot.loai)}</h3>
-      <div>Sinh nhật ${dmy(ngaySinhNhat(lot.nhap))}</div>
+      <div>Sinh nhật ${dayText(ngaySinhNhat(lot.nhap))}</div>
       <div>Nhập ${fmtKg(tonLo(lot).nhap)} kg · ${ngays.length} ngày ly tâm</div>
       <div>Đội nguồn: ${teams.join(', ') || '—'}</div>
       ${others.length ? html`<div>Nhận thêm ${others.join('; ')}: xem cả nguồn gốc lô đó</div>` : nothing}
@@ -135,14 +135,14 @@ function head(lot: StorageLot, { ngays, doi }: Origin) {
 function dayCard({ ngay, kgVaoLo, tc, may, ho, xe }: OriginDay, lot: StorageLot) {
   const transfers = tc.map(
     (row) =>
-      `TC${row.bonTC ?? ''} #${row.stt ?? ''} ${row.gioDay ?? ''} · ${fmtKg(_tcKg(row))} kg · NH₃ ${fmt(row.nh3L2, 3)}`,
+      `TC${row.bonTC ?? ''} #${row.stt ?? ''} ${row.gioDay ?? ''} · ${fmtKg(transferMass(row))} kg · NH₃ ${showRounded(row.nh3L2, 3)}`,
   )
   const tanks = ho.map(
     (batch) =>
-      `Hồ ${batch.hoSo} (SX ${dmy(batch._ngay)}, ${tenLoai(batch.loai || lot.loai)}, ${fmtKg(_hoTinhStatic(batch, batch._xe).kg)} kg)`,
+      `Hồ ${batch.hoSo} (SX ${dayText(batch._ngay)}, ${tenLoai(batch.loai || lot.loai)}, ${fmtKg(batchMass(batch, batch._xe).kg)} kg)`,
   )
   return html`<section class="card">
-    <h3 class="card-header h6 m-0">Ngày ly tâm ${dmy(ngay)} · ${fmtKg(kgVaoLo)} kg vào lô</h3>
+    <h3 class="card-header h6 m-0">Ngày ly tâm ${dayText(ngay)} · ${fmtKg(kgVaoLo)} kg vào lô</h3>
     <div class="card-body d-grid gap-1">
       <div>Bồn trung chuyển: ${transfers.join(' | ')}</div>
       <div>Máy ly tâm chạy: ${may.map(({ k, hd }) => `M${k} ${gioTuPhut(hd)}`).join(', ') || 'chưa ghi sổ 3d'}</div>
@@ -152,7 +152,7 @@ function dayCard({ ngay, kgVaoLo, tc, may, ho, xe }: OriginDay, lot: StorageLot)
           tanks.length
             ? tanks.join(' · ')
             : html`<span class="text-danger"
-                >không tìm thấy hồ có ngày ly tâm ${dmy(ngay)} — ghi "Ngày ly tâm" ở bước 3 · Hồ tiếp liệu</span
+                >không tìm thấy hồ có ngày ly tâm ${dayText(ngay)} — ghi "Ngày ly tâm" ở bước 3 · Hồ tiếp liệu</span
               >`
         }
       </div>
@@ -181,15 +181,15 @@ const truckTable = (trucks: OriginDay['xe']) =>
         ${trucks.map(
           (truck) =>
             html`<tr>
-              <td>${dmy(truck._ngay)}</td>
+              <td>${dayText(truck._ngay)}</td>
               <td>${truck.ho}</td>
               <td>${truck.doi}</td>
-              <td>${dtn(truck.to)}</td>
+              <td>${pointLabel(truck.to)}</td>
               <td>${truck.xe}</td>
-              <td class="k-num">${cot(_xeTinh(truck).nhan)}</td>
-              <td class="k-num">${cot(truck.drc, 2)}</td>
-              <td class="k-num">${cot(truck.nh3, 3)}</td>
-              <td class="k-num">${cot(truck.vfa, 3)}</td>
+              <td class="k-num">${tableNumber(truckMass(truck).nhan)}</td>
+              <td class="k-num">${tableNumber(truck.drc, 2)}</td>
+              <td class="k-num">${tableNumber(truck.nh3, 3)}</td>
+              <td class="k-num">${tableNumber(truck.vfa, 3)}</td>
             </tr>`,
         )}
       </tbody>
@@ -197,12 +197,12 @@ const truckTable = (trucks: OriginDay['xe']) =>
   </div>`
 
 /** Latex of a feed tank; null when neither the batch nor a truck tells. */
-export const _hoTinhStatic = (...batch: Parameters<typeof feedMass>) => ({ kg: feedMass(...batch).kg })
+export const batchMass = (...batch: Parameters<typeof feedMass>) => ({ kg: feedMass(...batch).kg })
 
 // ---- the paper
 
 const place = (stored: unknown) => {
-  const name = dtn(stored)
+  const name = pointLabel(stored)
   return /điểm tiếp nhận/i.test(name) ? name : `điểm tiếp nhận ${String(stored ?? '')}`
 }
 const lines = (texts: readonly string[]) => texts.map((text, at) => [at ? html`<br />` : nothing, text])
@@ -215,27 +215,27 @@ export function inTruy() {
   if (problem || dang || of !== fillsOf(lot)) return refuse('Đang tải số liệu — thử lại sau giây lát')
   const others = fromOthers(lot)
   const transfer = (row: OriginDay['tc'][number]) =>
-    `TC${row.bonTC ?? ''} ${row.gioDay ?? ''} – ${fmtKg(_tcKg(row))} – ${fmt(row.nh3L2, 3)}`
+    `TC${row.bonTC ?? ''} ${row.gioDay ?? ''} – ${fmtKg(transferMass(row))} – ${showRounded(row.nh3L2, 3)}`
   const truck = (row: OriginDay['xe'][number]) =>
-    `${row.doi ?? ''} · ${place(row.to)} · xe ${row.xe ?? ''} · ${fmtKg(_xeTinh(row).nhan)} kg`
+    `${row.doi ?? ''} · ${place(row.to)} · xe ${row.xe ?? ''} · ${fmtKg(truckMass(row).nhan)} kg`
   const table = printTable<OriginDay>(
     [
-      { head: 'Ngày ly tâm', look: 'c', cell: ({ ngay }) => dmy(ngay) },
+      { head: 'Ngày ly tâm', look: 'c', cell: ({ ngay }) => dayText(ngay) },
       { head: 'KL vào lô (kg)', look: 'r', cell: ({ kgVaoLo }) => fmtKg(kgVaoLo) },
       { head: html`Bồn trung chuyển (giờ đầy – kg – NH₃ lần 2)`, cell: ({ tc }) => lines(tc.map(transfer)) },
-      { head: 'Hồ nạp liệu', cell: ({ ho }) => lines(ho.map((one) => `Hồ ${one.hoSo} (SX ${dmy(one._ngay)})`)) },
+      { head: 'Hồ nạp liệu', cell: ({ ho }) => lines(ho.map((one) => `Hồ ${one.hoSo} (SX ${dayText(one._ngay)})`)) },
       { head: 'Xe / đội nguồn nguyên liệu', cell: ({ xe }) => lines(xe.map(truck)) },
     ],
     data.ngays,
   )
-  return _in(
+  return printForm(
     'Phụ lục 7',
     'BÁO CÁO TRUY TÌM NGUỒN GỐC SẢN PHẨM',
-    `Ngày lập: ${dmy(today())}`,
+    `Ngày lập: ${dayText(today())}`,
     [
       html`<div class="text">
         <b>Sản phẩm:</b> ${tenLoai(lot.loai)} &emsp;<b>Lô:</b> ${lot.code} &emsp;<b>Bồn tồn trữ số:</b> ${lot.bon}
-        &emsp;<b>Ngày sinh nhật:</b> ${dmy(ngaySinhNhat(lot.nhap))} &emsp;<b>Khối lượng nhập:</b>
+        &emsp;<b>Ngày sinh nhật:</b> ${dayText(ngaySinhNhat(lot.nhap))} &emsp;<b>Khối lượng nhập:</b>
         ${fmtKg(tonLo(lot).nhap)} kg${others.length ? html` &emsp;<b>Nhận thêm:</b> ${others.join('; ')}` : nothing}
       </div>`,
       table,

@@ -13,11 +13,21 @@ import { HIGHEST_LOSS } from '#records/shift-schedules'
 import type { ReceptionPoint } from '#records/units'
 import { readWexVehicle, vehicleKey } from '#sanluong/transport/core/wex-vehicle'
 import { fmtKg } from '#sanxuat/lytam/core/numbers'
-import { _kl, _s, cot, dmy, dtn, moModal, refuse, Refused, toast } from '#sanxuat/lytam/cells'
+import {
+  amountIn,
+  textIn,
+  tableNumber,
+  dayText,
+  pointLabel,
+  moModal,
+  refuse,
+  Refused,
+  toast,
+} from '#sanxuat/lytam/cells'
 import { highestLoss } from '#sanxuat/loss'
 import { N_HO } from '#sanxuat/lytam/specification'
 import { rowWrite } from '#sanxuat/lytam/rows'
-import { addToWorkbook, chan, hang, idMoi, refNgay, TabLyTam } from '#sanxuat/lytam/workbook'
+import { addToWorkbook, mayOrRefuse, bookRows, idMoi, refNgay, TabLyTam } from '#sanxuat/lytam/workbook'
 import { CatalogCache } from '#utils/lists/catalog-cache'
 import { addDays } from '#utils/dates'
 import {
@@ -131,11 +141,11 @@ const line = (entry: Entry, at: number) => {
         ${name} ${entry._isThuMua ? html`<span class="k-st">Thu mua</span>` : nothing}
       </label>
     </td>
-    <td>${entry.donVi}${entry._delivery?.idbophan ? html`<br />${dtn(pointOf(entry))}` : nothing}</td>
-    <td class="k-num" data-label="Mủ nước (kg)">${cot(entry.muNuoc)}</td>
-    <td class="k-num" data-label="DRC (%)">${cot(entry.drc || null, 2)}</td>
+    <td>${entry.donVi}${entry._delivery?.idbophan ? html`<br />${pointLabel(pointOf(entry))}` : nothing}</td>
+    <td class="k-num" data-label="Mủ nước (kg)">${tableNumber(entry.muNuoc)}</td>
+    <td class="k-num" data-label="DRC (%)">${tableNumber(entry.drc || null, 2)}</td>
     <td class="k-num" data-label="Còn lại (kg)">
-      ${used ? 'đã nạp hết' : cot(entry.con)}
+      ${used ? 'đã nạp hết' : tableNumber(entry.con)}
       ${elsewhere ? html`<small class="d-block text-secondary">đã vào ${elsewhere}</small>` : nothing}
     </td>
     <td data-label="Nạp (kg)" ?hidden=${used}>
@@ -157,8 +167,8 @@ const body = () => {
   if (state.problem) return failure('Không tải được phiếu cân WEX.', 'Kiểm tra mạng rồi thử lại.', () => void load())
   if (!state.trucks.length)
     return html`<p class="m-0">
-      Ngày ${dmy(state.day)} chưa có phiếu cân mủ nước nào trên WEX cho nhà máy. Đồng bộ WEX ở tab tiếp nhận, hoặc nhập
-      xe bằng tay.
+      Ngày ${dayText(state.day)} chưa có phiếu cân mủ nước nào trên WEX cho nhà máy. Đồng bộ WEX ở tab tiếp nhận, hoặc
+      nhập xe bằng tay.
     </p>`
   return html`<p class="text-secondary m-0">Chọn xe đưa vào Ly Tâm, sửa số kg nếu chỉ nạp một phần.</p>
     <div class="k-scroll">
@@ -185,11 +195,11 @@ const body = () => {
 const NEEDS_LINE = 'Nạp xe từ WEX cần có mạng để đối chiếu phiếu cân và hồ của nhà máy khác'
 
 function moWex() {
-  if (!chan('create')) return
+  if (!mayOrRefuse('create')) return
   if (lineIsAway()) return toast(`${NEEDS_LINE}. Hãy nạp khi có mạng.`, 'warning')
   state.day = TabLyTam._ngay
   void load()
-  moModal(`Nạp xe từ WEX — ${dmy(state.day)}`, body, { save: luuWex, saveLabel: 'Nạp xe đã chọn', size: 'xl' })
+  moModal(`Nạp xe từ WEX — ${dayText(state.day)}`, body, { save: luuWex, saveLabel: 'Nạp xe đã chọn', size: 'xl' })
 }
 
 /** More than is left of its truck: in words for a question. Scales differ, rain comes in; the server knows what was poured twice. */
@@ -203,7 +213,7 @@ async function _wexVuot(id: string, { wex }: TruckRow, { nhan, can1 }: TruckRow)
     if (!isOffline(error)) throw error
     return ''
   }
-  const others = hang('xe').filter((row) => row.id !== id)
+  const others = bookRows('xe').filter((row) => row.id !== id)
   const key = linkOf(wex!)
   const truck = freeOf(trucks, others, held).find((one) => one.id === wex!.id || trip(one) === key)
   if (truck && held.get(truck.id)?.length) return '' // what lies in a blending tank the server refuses
@@ -241,11 +251,11 @@ const tooMuch = ({ entry, kg }: Pick<Chosen, 'entry' | 'kg'>, free: number) =>
   kg > free + TOLERANCE ? `Xe ${entry.soXe}: ${fmtKg(kg)} kg > phần còn lại ${fmtKg(free)} kg` : ''
 
 async function luuWex() {
-  if (!chan('create')) return false
+  if (!mayOrRefuse('create')) return false
   const chosen: Chosen[] = []
   for (const [at, entry] of entries().entries()) {
     if (!ticked(at)) continue
-    const one = { entry, kg: _kl(`wexKg${at}`) ?? 0, ho: _s(`wexHo${at}`) }
+    const one = { entry, kg: amountIn(`wexKg${at}`) ?? 0, ho: textIn(`wexHo${at}`) }
     if (!(one.kg > 0)) return refuse(`Xe ${entry.soXe}: nhập kg nạp Ly Tâm`)
     const problem = tooMuch(one, entry.con)
     if (problem) return refuse(problem)
@@ -255,7 +265,7 @@ async function luuWex() {
   if (lineIsAway()) return refuse(`${NEEDS_LINE}. Xe đã chọn vẫn còn đây, hãy bấm lại khi có mạng`)
   const typed = typedBefore(
     chosen.map(({ entry }) => entry),
-    hang('xe'),
+    bookRows('xe'),
   )
   if (typed.length && !(await asOtherTrips(typed))) return false
   const { EudrSanLuongXe } = await import('#eudr/trucks/trucks')

@@ -1,5 +1,5 @@
 // The trucks of the day: what the team declared, the two weighings, the readings of the sample, the feed tank.
-import { guidance } from '#components/page/narrow'
+import { usageNote } from '#components/page/narrow'
 import { html, nothing } from 'lit-html'
 import { button } from '#components/button'
 import { ask } from '#components/dialog'
@@ -9,38 +9,38 @@ import type { TruckRow } from '#records/latex-workbook'
 import { TRUCK_HELD } from '#records/latex-workbook-held'
 import { teams } from '#records/teams'
 import { sum } from '#utils/numbers'
-import { _xeTinh, truckTotals } from '#sanxuat/lytam/core/masses'
+import { truckMass, truckTotals } from '#sanxuat/lytam/core/masses'
 import {
-  _kl,
-  _n,
-  _nutDong,
-  _nutIn,
-  _nutThem,
-  _o,
-  _rong,
-  _s,
-  _thanh,
-  cot,
-  dmy,
-  dtn,
+  amountIn,
+  numberIn,
+  rowButtons,
+  printButton,
+  addButton,
+  formCell,
+  noRows,
+  textIn,
+  bookHeading,
+  tableNumber,
+  dayText,
+  pointLabel,
   moModal,
   refuse,
   Refused,
   type CellOptions,
 } from '#sanxuat/lytam/cells'
-import { computed, removing, told } from '#sanxuat/lytam/parts'
-import { number } from '#sanxuat/lytam/print/columns'
+import { computedCell, askAndRemove, saySaved } from '#sanxuat/lytam/parts'
+import { numberColumn } from '#sanxuat/lytam/print/columns'
 import { type ScreenColumn, screenTable } from '#sanxuat/lytam/screen-table'
 import { N_HO } from '#sanxuat/lytam/specification'
-import { _ghiCacDong, _ghiDong, follows, _xoaDong } from '#sanxuat/lytam/rows'
+import { saveRows, saveRow, derivedFigures, deleteRow } from '#sanxuat/lytam/rows'
 import {
   addToWorkbook,
-  chan,
+  mayOrRefuse,
   findRow,
-  hang,
+  bookRows,
   idMoi,
   mayRemove,
-  quyen,
+  mayDo,
   type Row,
   TabLyTam,
 } from '#sanxuat/lytam/workbook'
@@ -49,7 +49,7 @@ import { typedBefore } from './xe-wex'
 /** Teams by their code, as suggestions. */
 const DOI_GOI_Y = Object.entries(teams)
 
-export const tankOptions = (first?: string): CellOptions => ({
+export const feedTankOptions = (first?: string): CellOptions => ({
   type: 'select',
   options: [
     ...(first === undefined ? [] : [['', first] as const]),
@@ -59,7 +59,7 @@ export const tankOptions = (first?: string): CellOptions => ({
 
 // ---- the book
 
-const inOrder = () => hang('xe').sort((a, b) => (a.stt ?? 0) - (b.stt ?? 0))
+const inOrder = () => bookRows('xe').sort((a, b) => (a.stt ?? 0) - (b.stt ?? 0))
 
 function gardens({ wex, plotCodes = [] }: TruckRow) {
   if (!wex) return html`<span class="text-secondary">nhập tay</span>`
@@ -74,22 +74,22 @@ function columns(rows: readonly TruckRow[]): ScreenColumn<Row<'xe'>>[] {
   return [
     { head: 'STT', look: 'r', phone: 'none', cell: (_, place) => place + 1 },
     { head: 'Đội S.xuất', breaks: true, phone: 'bare', cell: ({ doi }) => doi },
-    { head: 'Điểm tiếp nhận', breaks: true, phone: 'bare', cell: ({ to }) => dtn(to) },
+    { head: 'Điểm tiếp nhận', breaks: true, phone: 'bare', cell: ({ to }) => pointLabel(to) },
     { head: 'Xe số', phone: 'name', cell: ({ xe }) => xe },
-    { ...number('Đội giao\n(lít)', ({ lit }) => lit, 0, sums('lit')), short: 'Giao (lít)' },
-    { ...number('Đội giao\n(kg)', ({ kgGiao }) => kgGiao, 0, sums('kgGiao')), short: 'Giao (kg)' },
-    number('Cân\nlần 1', ({ can1 }) => can1, 0),
-    number('Cân\nlần 2', ({ can2 }) => can2, 0),
-    { ...number('Nhà máy\nnhận', (row) => _xeTinh(row).nhan, 0, kg), phone: 'first', short: 'kg' },
-    number('TSC', ({ tsc }) => tsc, 2),
-    number('DRC', ({ drc: share }) => share, 2, drc),
-    number('NH₃', ({ nh3 }) => nh3, 3),
-    number('VFA', ({ vfa }) => vfa, 3),
-    number('pH', ({ ph }) => ph, 2),
-    number('KOH*', ({ koh }) => koh, 2),
-    number('Mg*', ({ mg }) => mg, 0),
+    { ...numberColumn('Đội giao\n(lít)', ({ lit }) => lit, 0, sums('lit')), short: 'Giao (lít)' },
+    { ...numberColumn('Đội giao\n(kg)', ({ kgGiao }) => kgGiao, 0, sums('kgGiao')), short: 'Giao (kg)' },
+    numberColumn('Cân\nlần 1', ({ can1 }) => can1, 0),
+    numberColumn('Cân\nlần 2', ({ can2 }) => can2, 0),
+    { ...numberColumn('Nhà máy\nnhận', (row) => truckMass(row).nhan, 0, kg), phone: 'first', short: 'kg' },
+    numberColumn('TSC', ({ tsc }) => tsc, 2),
+    numberColumn('DRC', ({ drc: share }) => share, 2, drc),
+    numberColumn('NH₃', ({ nh3 }) => nh3, 3),
+    numberColumn('VFA', ({ vfa }) => vfa, 3),
+    numberColumn('pH', ({ ph }) => ph, 2),
+    numberColumn('KOH*', ({ koh }) => koh, 2),
+    numberColumn('Mg*', ({ mg }) => mg, 0),
     { head: 'Hồ', phone: 'bare', cell: ({ ho }) => (ho ? `Hồ ${ho}` : '–') },
-    number('Quy khô', (row) => _xeTinh(row).qk, 0, dry),
+    numberColumn('Quy khô', (row) => truckMass(row).qk, 0, dry),
     { head: 'Lô vườn\n(EUDR)', phone: 'bare', cell: gardens },
     { head: 'Ghi chú', long: true, phone: 'bare', cell: ({ ghiChu }) => ghiChu },
   ]
@@ -98,22 +98,23 @@ function columns(rows: readonly TruckRow[]): ScreenColumn<Row<'xe'>>[] {
 function table(rows: Row<'xe'>[]) {
   const { kg, qk: dry, drc, chuaDRC } = truckTotals(rows)
   return html`<p class="m-0">
-      <b>${rows.length}</b> xe · Nhà máy nhận <b>${cot(kg)}</b> kg · Quy khô <b>${cot(dry)}</b> kg · DRC bình quân
-      <b>${cot(drc, 2) || '–'}</b
+      <b>${rows.length}</b> xe · Nhà máy nhận <b>${tableNumber(kg)}</b> kg · Quy khô <b>${tableNumber(dry)}</b> kg · DRC
+      bình quân
+      <b>${tableNumber(drc, 2) || '–'}</b
       >%${chuaDRC ? html` <span class="k-st warn">${chuaDRC} xe chưa có DRC</span>` : nothing}
     </p>
-    ${screenTable(columns(rows), rows, { last: 'Cộng', said: true, buttons: ({ id }) => _nutDong('Xe', id) })}`
+    ${screenTable(columns(rows), rows, { last: 'Cộng', said: true, buttons: ({ id }) => rowButtons('Xe', id) })}`
 }
 
 export function view() {
-  const day = dmy(TabLyTam._ngay)
+  const day = dayText(TabLyTam._ngay)
   const rows = inOrder()
-  return html`${_thanh('🚛 Sổ theo dõi cân xe – chất lượng theo xe', 'Phụ lục 3b', [
-    quyen('create') ? button('⇩ Nạp xe từ WEX', () => TabLyTam.moWex?.(), { writes: true }) : nothing,
-    _nutThem(() => moXe(), '+ Thêm xe'),
-    _nutIn('inXe'),
+  return html`${bookHeading('🚛 Sổ theo dõi cân xe – chất lượng theo xe', 'Phụ lục 3b', [
+    mayDo('create') ? button('⇩ Nạp xe từ WEX', () => TabLyTam.moWex?.(), { writes: true }) : nothing,
+    addButton(() => moXe(), '+ Thêm xe'),
+    printButton('inXe'),
   ])}
-  ${guidance(
+  ${usageNote(
     html`<p class="text-secondary m-0">
       Mỗi xe lấy 300–600 ml mẫu: cảm quan, DRC (HD-QLCL-02), NH₃ (HD-QLCL-30), pH (HD-QLCL-39), VFA (HD-QLCL-37); KOH*
       và Mg* không kiểm thường xuyên. Nhà máy nhận = Cân lần 1 − Cân lần 2. Cột “Hồ” dùng để truy xuất lô.
@@ -122,8 +123,8 @@ export function view() {
   ${
     rows.length
       ? table(rows)
-      : _rong(
-          `Ngày ${day} chưa có xe nào được ghi.${quyen('create') ? ' Bấm + Thêm xe khi xe mủ nước về đến nhà máy.' : ''}`,
+      : noRows(
+          `Ngày ${day} chưa có xe nào được ghi.${mayDo('create') ? ' Bấm + Thêm xe khi xe mủ nước về đến nhà máy.' : ''}`,
           `Đang tải dữ liệu ngày ${day}…`,
         )
   }`
@@ -135,65 +136,65 @@ const held = (field: keyof TruckRow) => bounds(TRUCK_HELD, field)
 
 /** Received kg by the cells: null while a weighing is missing. */
 const weighed = () => {
-  const [first, second] = [_kl('xCan1'), _kl('xCan2')]
+  const [first, second] = [amountIn('xCan1'), amountIn('xCan2')]
   return first === null || second === null ? null : first - second
 }
 
 function _xeLive(imported: boolean) {
   const net = weighed()
-  const received = net ?? (imported ? _kl('xNhanWex') : null)
-  const drc = _n('xDrc')
+  const received = net ?? (imported ? amountIn('xNhanWex') : null)
+  const drc = numberIn('xDrc')
   return { net, qk: received === null || drc === null ? null : (received * drc) / 100 }
 }
 
 export function moXe(id?: string) {
-  if (!chan(id ? 'edit' : 'create')) return
+  if (!mayOrRefuse(id ? 'edit' : 'create')) return
   const day = TabLyTam._ngay
   const shown = findRow('xe', id)
   if (id && !shown) return
-  const next = () => hang('xe').length + 1 // the day may still be loading
+  const next = () => bookRows('xe').length + 1 // the day may still be loading
   const num = { type: 'num' } as const
   const kg = { type: 'kg' } as const
   const body = () => {
     const { net, qk } = _xeLive(!!shown?.wex)
     const wrong = net !== null && net < 0
     return [
-      _o('xStt', 'STT', shown?.stt ?? next(), { ...num, ...held('stt') }),
-      _o('xDoi', 'Đội sản xuất', shown?.doi, { list: 'xDoiGoiY', placeholder: 'VA, UB, SV…' }),
+      formCell('xStt', 'STT', shown?.stt ?? next(), { ...num, ...held('stt') }),
+      formCell('xDoi', 'Đội sản xuất', shown?.doi, { list: 'xDoiGoiY', placeholder: 'VA, UB, SV…' }),
       html`<datalist id="xDoiGoiY">
         ${DOI_GOI_Y.map(([code, name]) => html`<option value=${code}>${name}</option>`)}
       </datalist>`,
-      _o('xTo', 'Điểm tiếp nhận', shown?.to),
-      _o('xXe', 'Xe số', shown?.xe),
-      _o('xLit', 'Đội giao (lít)', shown?.lit, { ...kg, ...held('lit') }),
-      _o('xKgGiao', 'Đội giao (kg)', shown?.kgGiao, { ...kg, ...held('kgGiao') }),
-      _o('xCan1', 'Cân lần 1 (kg)', shown?.can1, { ...kg, ...held('can1') }),
-      _o('xCan2', 'Cân lần 2 (kg)', shown?.can2, { ...kg, ...held('can2') }),
+      formCell('xTo', 'Điểm tiếp nhận', shown?.to),
+      formCell('xXe', 'Xe số', shown?.xe),
+      formCell('xLit', 'Đội giao (lít)', shown?.lit, { ...kg, ...held('lit') }),
+      formCell('xKgGiao', 'Đội giao (kg)', shown?.kgGiao, { ...kg, ...held('kgGiao') }),
+      formCell('xCan1', 'Cân lần 1 (kg)', shown?.can1, { ...kg, ...held('can1') }),
+      formCell('xCan2', 'Cân lần 2 (kg)', shown?.can2, { ...kg, ...held('can2') }),
       shown?.wex
-        ? _o('xNhanWex', 'Nhà máy nhận (kg) — WEX', shown.nhan, {
+        ? formCell('xNhanWex', 'Nhà máy nhận (kg) — WEX', shown.nhan, {
             ...kg,
             ...held('nhan'),
             hint: `xe WEX ${shown.wex.soXe}`,
           })
-        : computed(
+        : computedCell(
             'xNhanTxt',
             'Nhà máy nhận (kg)',
-            net === null ? 'nhập 2 lần cân' : `${cot(net)}${wrong ? ' — cân lần 2 lớn hơn lần 1?' : ''}`,
+            net === null ? 'nhập 2 lần cân' : `${tableNumber(net)}${wrong ? ' — cân lần 2 lớn hơn lần 1?' : ''}`,
             { warn: wrong },
           ),
-      _o('xTsc', 'TSC (%)', shown?.tsc, { ...num, ...held('tsc') }),
-      _o('xDrc', 'DRC (%)', shown?.drc, { ...num, ...held('drc') }),
-      _o('xNh3', 'NH₃ (%)', shown?.nh3, { ...num, ...held('nh3') }),
-      _o('xVfa', 'VFA', shown?.vfa, { ...num, ...held('vfa') }),
-      _o('xPh', 'pH', shown?.ph, { ...num, ...held('ph') }),
-      _o('xKoh', 'KOH*', shown?.koh, { ...num, ...held('koh') }),
-      _o('xMg', 'Mg* (ppm)', shown?.mg, { ...num, ...held('mg') }),
-      _o('xHo', 'Đổ vào hồ tiếp liệu', shown?.ho, tankOptions('— chưa xác định —')),
-      computed('xQkTxt', 'Quy khô (kg)', cot(qk)),
-      _o('xGhi', 'Ghi chú', shown?.ghiChu, { wide: true }),
+      formCell('xTsc', 'TSC (%)', shown?.tsc, { ...num, ...held('tsc') }),
+      formCell('xDrc', 'DRC (%)', shown?.drc, { ...num, ...held('drc') }),
+      formCell('xNh3', 'NH₃ (%)', shown?.nh3, { ...num, ...held('nh3') }),
+      formCell('xVfa', 'VFA', shown?.vfa, { ...num, ...held('vfa') }),
+      formCell('xPh', 'pH', shown?.ph, { ...num, ...held('ph') }),
+      formCell('xKoh', 'KOH*', shown?.koh, { ...num, ...held('koh') }),
+      formCell('xMg', 'Mg* (ppm)', shown?.mg, { ...num, ...held('mg') }),
+      formCell('xHo', 'Đổ vào hồ tiếp liệu', shown?.ho, feedTankOptions('— chưa xác định —')),
+      computedCell('xQkTxt', 'Quy khô (kg)', tableNumber(qk)),
+      formCell('xGhi', 'Ghi chú', shown?.ghiChu, { wide: true }),
     ]
   }
-  moModal(`${id ? 'Sửa' : 'Thêm'} xe — ${dmy(day)}`, body, {
+  moModal(`${id ? 'Sửa' : 'Thêm'} xe — ${dayText(day)}`, body, {
     save: () => luuXe(id, shown, day),
     kept: `xe/${day}/${id ?? ''}`,
   })
@@ -207,7 +208,7 @@ function received({ can1, can2 }: TruckRow, { wex }: TruckRow = {}): Pick<TruckR
   return { nhan: can1 - can2 }
 }
 
-follows.xe = (row) => received(row, row)
+derivedFigures.xe = (row) => received(row, row)
 
 const READINGS = ['tsc', 'drc', 'nh3', 'vfa', 'ph', 'koh', 'mg'] as const
 
@@ -216,7 +217,7 @@ function restOf(id: string, shown: TruckRow, row: TruckRow): { one: Row<'xe'>; r
   const keyOf = ({ wex }: TruckRow) => wex && vehicleKey(wex.soXe, wex.ngay, wex.trip)
   const isSame = (a: TruckRow, b: TruckRow, name: keyof TruckRow) => (a[name] ?? null) === (b[name] ?? null)
   const changed = READINGS.filter((name) => !isSame(row, shown, name))
-  return hang('xe').flatMap((one) => {
+  return bookRows('xe').flatMap((one) => {
     if (one.id === id || !shown.wex || keyOf(one) !== keyOf(shown)) return []
     const shared = changed.filter((name) => isSame(one, shown, name))
     return shared.length ? { one, readings: Object.fromEntries(shared.map((name) => [name, row[name]])) } : []
@@ -234,62 +235,64 @@ const asOtherTrip = ({ xe }: TruckRow) =>
   })
 
 async function luuXe(id?: string, shown?: TruckRow, day = TabLyTam._ngay) {
-  if (!chan(id ? 'edit' : 'create')) return false
+  if (!mayOrRefuse(id ? 'edit' : 'create')) return false
   const row: TruckRow = {
-    stt: _n('xStt'),
-    doi: _s('xDoi'),
-    to: _s('xTo'),
-    xe: _s('xXe'),
-    lit: _kl('xLit'),
-    kgGiao: _kl('xKgGiao'),
-    can1: _kl('xCan1'),
-    can2: _kl('xCan2'),
-    tsc: _n('xTsc'),
-    drc: _n('xDrc'),
-    nh3: _n('xNh3'),
-    vfa: _n('xVfa'),
-    ph: _n('xPh'),
-    koh: _n('xKoh'),
-    mg: _n('xMg'),
-    ho: _s('xHo'),
-    ghiChu: _s('xGhi'),
+    stt: numberIn('xStt'),
+    doi: textIn('xDoi'),
+    to: textIn('xTo'),
+    xe: textIn('xXe'),
+    lit: amountIn('xLit'),
+    kgGiao: amountIn('xKgGiao'),
+    can1: amountIn('xCan1'),
+    can2: amountIn('xCan2'),
+    tsc: numberIn('xTsc'),
+    drc: numberIn('xDrc'),
+    nh3: numberIn('xNh3'),
+    vfa: numberIn('xVfa'),
+    ph: numberIn('xPh'),
+    koh: numberIn('xKoh'),
+    mg: numberIn('xMg'),
+    ho: textIn('xHo'),
+    ghiChu: textIn('xGhi'),
   }
   if (!row.xe) return refuse('Nhập số xe')
   if (row.can1 === null && row.can2 === null && shown?.wex) {
-    row.nhan = _kl('xNhanWex')
+    row.nhan = amountIn('xNhanWex')
     if (!((row.nhan ?? 0) > 0)) return refuse('Nhập KL nhà máy nhận (kg)')
   } else Object.assign(row, received(row, shown))
   if (typeof row.drc === 'number' && !(row.drc > 0 && row.drc < 100)) return refuse('DRC phải trong khoảng 0–100%')
   const same = (one: TruckRow) => one.xe === row.xe && one.can1 === row.can1 && one.can2 === row.can2
-  const isTwin = row.can1 != null && day === TabLyTam._ngay && hang('xe').some((one) => one.id !== id && same(one))
-  const twice = `Sổ ngày này đã có xe ${row.xe}, cân ${cot(row.can1)} – ${cot(row.can2)} kg. Vẫn ghi thêm?`
+  const isTwin = row.can1 != null && day === TabLyTam._ngay && bookRows('xe').some((one) => one.id !== id && same(one))
+  const twice = `Sổ ngày này đã có xe ${row.xe}, cân ${tableNumber(row.can1)} – ${tableNumber(row.can2)} kg. Vẫn ghi thêm?`
   if (isTwin && !(await ask({ title: twice, yes: 'Vẫn ghi', no: 'Xem lại' }))) return false
-  const imported = id || day !== TabLyTam._ngay ? [] : hang('xe').flatMap(({ wex }) => wex ?? [])
+  const imported = id || day !== TabLyTam._ngay ? [] : bookRows('xe').flatMap(({ wex }) => wex ?? [])
   if (typedBefore(imported, [row]).length && !(await asOtherTrip(row))) return false
   const grows = shown?.wex && (row.nhan ?? 0) > (shown.nhan ?? 0)
   const more = grows && (await TabLyTam._wexVuot?.(id!, shown, row))
   if (more && !(await ask({ title: `${more}. Vẫn lưu?`, yes: 'Vẫn lưu', no: 'Xem lại' }))) return false
   const rest = id && shown && day === TabLyTam._ngay ? restOf(id, shown, row) : []
-  const parts = rest.map(({ one }) => `${cot(_xeTinh(one).nhan)} kg${one.ho ? ` ở hồ ${one.ho}` : ''}`).join(', ')
+  const parts = rest
+    .map(({ one }) => `${tableNumber(truckMass(one).nhan)} kg${one.ho ? ` ở hồ ${one.ho}` : ''}`)
+    .join(', ')
   const both = `Xe ${row.xe} còn ${parts}, cùng một mẫu. Sửa kết quả mẫu cho cả phần đó?`
   const isBoth = !!rest.length && (await ask({ title: both, yes: 'Sửa cả xe', no: 'Chỉ phần này' }))
   const sent = isBoth
-    ? await _ghiCacDong(
+    ? await saveRows(
         'xe',
         { [id!]: row, ...Object.fromEntries(rest.map(({ one, readings }) => [one.id, readings])) },
         day,
         { [id!]: shown!, ...Object.fromEntries(rest.map(({ one }) => [one.id, one])) },
       )
-    : await _ghiDong('xe', id ?? idMoi('x'), row, day, shown)
-  told(sent, `Đã lưu xe ${row.xe}`)
+    : await saveRow('xe', id ?? idMoi('x'), row, day, shown)
+  saySaved(sent, `Đã lưu xe ${row.xe}`)
   return true
 }
 
 async function xoaXe(id: string) {
   const day = TabLyTam._ngay
   const row = findRow('xe', id)
-  if (!row || !(mayRemove(row) || chan('delete'))) return
-  await removing(`Xoá xe ${row.xe ?? ''} khỏi sổ ngày ${dmy(day)}?`, () => _xoaDong('xe', id, day))
+  if (!row || !(mayRemove(row) || mayOrRefuse('delete'))) return
+  await askAndRemove(`Xoá xe ${row.xe ?? ''} khỏi sổ ngày ${dayText(day)}?`, () => deleteRow('xe', id, day))
 }
 
 addToWorkbook({ moXe, luuXe, xoaXe })

@@ -1,5 +1,5 @@
 // The export slips of the month: what leaves the storage tanks, truck by truck.
-import { guidance } from '#components/page/narrow'
+import { usageNote } from '#components/page/narrow'
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
@@ -11,28 +11,28 @@ import { redraw } from '#components/screens'
 import { bounds } from '#components/forms/stands'
 import { EXPORT_SLIPS, type ExportSlip, type SlipRow } from '#records/latex-workbook'
 import { SLIP_HELD, SLIP_ROW_HELD } from '#records/latex-workbook-held'
-import { fmtKg, so } from '#sanxuat/lytam/core/numbers'
+import { fmtKg, toNumber } from '#sanxuat/lytam/core/numbers'
 import { firstDayOf, tonLo } from '#sanxuat/lytam/core/stock'
 import { gioChuan } from '#sanxuat/lytam/core/times'
 import {
-  _nutDong,
-  _nutIn,
-  _nutThem,
-  _o,
-  _rong,
-  _s,
-  _thanh,
-  _v,
-  cot,
-  dmy,
+  rowButtons,
+  printButton,
+  addButton,
+  formCell,
+  noRows,
+  textIn,
+  bookHeading,
+  valueIn,
+  tableNumber,
+  dayText,
   moModal,
   refuse,
   toast,
 } from '#sanxuat/lytam/cells'
 import { backBeside, checkRows, gateOf, isFilled, slipDoubts, TOLERANCE } from '#sanxuat/lytam/exports'
-import { notKnown, removing, told } from '#sanxuat/lytam/parts'
+import { notKnown, askAndRemove, saySaved } from '#sanxuat/lytam/parts'
 import { BAO_BI } from '#sanxuat/lytam/specification'
-import { addToWorkbook, chan, idMoi, loById, TabLyTam } from '#sanxuat/lytam/workbook'
+import { addToWorkbook, mayOrRefuse, idMoi, loById, TabLyTam } from '#sanxuat/lytam/workbook'
 import { codeIn } from '#utils/documents/declared'
 import { lostRows } from '#utils/documents/lost-numbers'
 import { sum } from '#utils/numbers'
@@ -47,16 +47,25 @@ const kgOf = ({ rows = [] }: ExportSlip) => sum(rows.map(({ kg }) => kg))
 
 const columns: PlainColumn<ExportSlip>[] = [
   { label: 'Số phiếu', show: ({ so: number }) => html`<b>${number}</b>` },
-  { label: 'Ngày', phone: 'bare', show: ({ ngay }) => dmy(ngay) },
+  { label: 'Ngày', phone: 'bare', show: ({ ngay }) => dayText(ngay) },
   { label: 'Chỉ thị GH', show: ({ chiThi }) => chiThi },
   { label: 'Khách hàng', long: true, phone: 'bare', show: ({ khachHang }) => khachHang },
   { label: 'Lô', show: codesOf },
   { label: 'Số xe', number: true, show: ({ rows }) => rows?.length ?? 0 },
-  { label: 'KL tươi (kg)', number: true, phone: 'first', show: (slip) => html`<b>${cot(kgOf(slip))}</b>`, sum: kgOf },
+  {
+    label: 'KL tươi (kg)',
+    number: true,
+    phone: 'first',
+    show: (slip) => html`<b>${tableNumber(kgOf(slip))}</b>`,
+    sum: kgOf,
+  },
   {
     label: '',
     end: true,
-    show: ({ id }) => [_nutIn('inXuat', '🖨', { mini: true, args: [id], title: 'In phiếu' }), _nutDong('Xuat', id)],
+    show: ({ id }) => [
+      printButton('inXuat', '🖨', { mini: true, args: [id], title: 'In phiếu' }),
+      rowButtons('Xuat', id),
+    ],
   },
 ]
 
@@ -64,12 +73,12 @@ export function view() {
   const month = TabLyTam._ngay.slice(0, 7)
   const slips = TabLyTam._xuat.filter(({ ngay }) => ngay.startsWith(month))
   const others = TabLyTam._xuat.length
-  return html`${_thanh(
+  return html`${bookHeading(
     '🚚 Phiếu kiểm tra xuất hàng latex',
     'Phụ lục 3h',
-    _nutThem(() => moXuat(), '+ Lập phiếu xuất'),
+    addButton(() => moXuat(), '+ Lập phiếu xuất'),
   )}
-  ${guidance(
+  ${usageNote(
     html`<p class="text-secondary m-0">
       Kiểm tra bao bì trước khi nạp (vật lạ, mùi, lỗ thủng, cách nhiệt, khóa – van). Phuy 220 lít ≈ 200–205 kg; Flexibag
       23.000 lít ≈ 20.000–21.500 kg; bồn 23.000–40.000 lít ≈ 20.000–37.000 kg. Mỗi container lấy 1 mẫu tham chiếu 1 lít,
@@ -80,8 +89,8 @@ export function view() {
     notKnown('slips') ??
     (slips.length
       ? html`<div class="card">${table({ columns, rows: slips, count: 'phiếu' })}</div>`
-      : _rong(
-          `Tháng ${dmy(TabLyTam._ngay).slice(3)} chưa có phiếu xuất hàng.${
+      : noRows(
+          `Tháng ${dayText(TabLyTam._ngay).slice(3)} chưa có phiếu xuất hàng.${
             others ? ` (Có ${others} phiếu ở các tháng khác — đổi ngày ở trên để xem.)` : ''
           }`,
         ))
@@ -109,7 +118,7 @@ function putRows({ rows, out }: ReturnType<typeof rowsTyped>) {
 }
 
 const emptyRow = (): Draft => ({ id: idMoi('d'), baoBi: 'flexi', kg: '' })
-const rowsNow = (): SlipRow[] => draft.rows.map((row) => ({ ...row, kg: so(row.kg, true) }))
+const rowsNow = (): SlipRow[] => draft.rows.map((row) => ({ ...row, kg: toNumber(row.kg, true) }))
 
 function _xThem() {
   draft.rows.push(emptyRow())
@@ -132,7 +141,7 @@ function lotChoices() {
   return TabLyTam._lots
     .filter(({ id, status }) => status === 'day' || status === 'xuat' || chosen.has(id))
     .map((lot) => {
-      const { ok, con } = gateOf(lot, draft.id, _s('x_chiThi'))
+      const { ok, con } = gateOf(lot, draft.id, textIn('x_chiThi'))
       const label = `Bồn ${lot.bon} · lô ${lot.code} · ${lot.loai} · tồn ${fmtKg(con)} kg${ok ? '' : ' ⛔'}`
       return { value: lot.id, label }
     })
@@ -205,7 +214,7 @@ const draftLine = (row: Draft, at: number, lots: ReturnType<typeof lotChoices>) 
 
 /** Whether the rows may leave as they stand. */
 function _xChk() {
-  const { loi, tong } = checkRows(rowsNow(), loById, draft.id, _s('x_chiThi'))
+  const { loi, tong } = checkRows(rowsNow(), loById, draft.id, textIn('x_chiThi'))
   return html`<p class="m-0 ${loi.length ? 'text-danger' : 'text-success'}" id="xChk" role="status">
     ${loi.length ? `⛔ ${loi.join(' · ')}` : '✓ Hợp lệ'} · Tổng <b>${fmtKg(tong)}</b> kg
   </p>`
@@ -255,7 +264,7 @@ function nextNumber(day: string) {
 }
 
 export function moXuat(id = '') {
-  if (!chan(id ? 'edit' : 'create', 'xuat')) return
+  if (!mayOrRefuse(id ? 'edit' : 'create', 'xuat')) return
   const shown = TabLyTam._xuat.find((slip) => slip.id === id)
   if (id && !shown) return
   const day = TabLyTam._ngay
@@ -264,15 +273,15 @@ export function moXuat(id = '') {
   Object.assign(draft, { id, rows: first.map((row) => ({ ...row })), sure: '' })
   const body = () => [
     // The slips may still be on their way, and colleagues write some meanwhile.
-    _o('x_so', 'Số phiếu', shown?.so ?? nextNumber(_v('x_ngay') || day)),
-    _o('x_ngay', 'Ngày xuất', shown?.ngay ?? day, { type: 'date', ...bounds(SLIP_HELD, 'ngay') }),
-    _o('x_chiThi', 'Theo chỉ thị giao hàng số', shown?.chiThi, { list: 'xChiThiGoiY' }),
+    formCell('x_so', 'Số phiếu', shown?.so ?? nextNumber(valueIn('x_ngay') || day)),
+    formCell('x_ngay', 'Ngày xuất', shown?.ngay ?? day, { type: 'date', ...bounds(SLIP_HELD, 'ngay') }),
+    formCell('x_chiThi', 'Theo chỉ thị giao hàng số', shown?.chiThi, { list: 'xChiThiGoiY' }),
     html`<datalist id="xChiThiGoiY">${suggestions(packedFor())}</datalist>`,
-    _o('x_khach', 'Chuẩn bị cho khách hàng', shown?.khachHang, { wide: true }),
-    _o('x_hanGio', 'Hoàn tất trước (giờ)', shown?.hanGio, { type: 'time' }),
-    _o('x_hanNgay', 'ngày', shown?.hanNgay, { type: 'date', ...bounds(SLIP_HELD, 'hanNgay') }),
-    _o('x_congNhan', 'Công nhân thực hiện', shown?.congNhan, { wide: true }),
-    _o('x_kyMaHieu', 'Nội dung ký mã hiệu (nếu có)', shown?.kyMaHieu, { type: 'textarea', wide: true }),
+    formCell('x_khach', 'Chuẩn bị cho khách hàng', shown?.khachHang, { wide: true }),
+    formCell('x_hanGio', 'Hoàn tất trước (giờ)', shown?.hanGio, { type: 'time' }),
+    formCell('x_hanNgay', 'ngày', shown?.hanNgay, { type: 'date', ...bounds(SLIP_HELD, 'hanNgay') }),
+    formCell('x_congNhan', 'Công nhân thực hiện', shown?.congNhan, { wide: true }),
+    formCell('x_kyMaHieu', 'Nội dung ký mã hiệu (nếu có)', shown?.kyMaHieu, { type: 'textarea', wide: true }),
     _xVe(),
   ]
   moModal(`${id ? 'Sửa' : 'Lập'} phiếu kiểm tra xuất hàng latex`, body, {
@@ -285,16 +294,16 @@ export function moXuat(id = '') {
 }
 
 async function luuXuat(id = '', shown?: ExportSlip) {
-  if (!chan(id ? 'edit' : 'create', 'xuat')) return false
+  if (!mayOrRefuse(id ? 'edit' : 'create', 'xuat')) return false
   const fields: SlipFields = {
-    so: codeIn(SLIP_HELD, 'so', _v('x_so'), shown?.so),
-    ngay: _v('x_ngay'),
-    chiThi: _s('x_chiThi'),
-    khachHang: _s('x_khach'),
-    hanGio: gioChuan(_v('x_hanGio')) || null,
-    hanNgay: _s('x_hanNgay'),
-    congNhan: _s('x_congNhan'),
-    kyMaHieu: _s('x_kyMaHieu'),
+    so: codeIn(SLIP_HELD, 'so', valueIn('x_so'), shown?.so),
+    ngay: valueIn('x_ngay'),
+    chiThi: textIn('x_chiThi'),
+    khachHang: textIn('x_khach'),
+    hanGio: gioChuan(valueIn('x_hanGio')) || null,
+    hanNgay: textIn('x_hanNgay'),
+    congNhan: textIn('x_congNhan'),
+    kyMaHieu: textIn('x_kyMaHieu'),
   }
   if (!fields.so || !fields.ngay) return refuse('Nhập số phiếu và ngày xuất')
   const rows = rowsNow().filter(isFilled)
@@ -303,7 +312,9 @@ async function luuXuat(id = '', shown?: ExportSlip) {
   if (loi[0]) return refuse(loi[0])
   const unborn = [...theoLo.keys()].map(loById).find((lot) => lot && fields.ngay < firstDayOf(lot))
   if (unborn && fields.ngay !== shown?.ngay)
-    return refuse(`Ngày xuất ${dmy(fields.ngay)} trước ngày lô ${unborn.code} bắt đầu nạp (${dmy(firstDayOf(unborn))})`)
+    return refuse(
+      `Ngày xuất ${dayText(fields.ngay)} trước ngày lô ${unborn.code} bắt đầu nạp (${dayText(firstDayOf(unborn))})`,
+    )
   const partly = [...theoLo.keys()].flatMap((lot) => {
     const { lo, thieu } = gateOf(loById(lot), id, fields.chiThi)
     return lo && thieu.length && !lo.xuat?.[id] ? `Lô ${lo.code} từ lần nạp cuối chưa kiểm ${thieu.join(', ')}` : []
@@ -319,7 +330,7 @@ async function luuXuat(id = '', shown?: ExportSlip) {
   ]
   if (!(await askOnce(doubts, draft.rows))) return false
   const lots = await saveSlip(id, fields, rows, shown)
-  told(!!lots, `Đã lưu phiếu ${fields.so}`)
+  saySaved(!!lots, `Đã lưu phiếu ${fields.so}`)
   for (const lot of lots ?? [])
     if (lot.status !== 'het' && Math.abs(tonLo(lot).ton) <= TOLERANCE)
       toast(`Lô ${lot.code} đã xuất hết — vào Bồn tồn trữ bấm "Kết thúc lô" để giải phóng bồn ${lot.bon}`)
@@ -328,9 +339,9 @@ async function luuXuat(id = '', shown?: ExportSlip) {
 
 async function xoaXuat(id: string) {
   const slip = TabLyTam._xuat.find((one) => one.id === id)
-  if (!slip || !chan('delete', 'xuat')) return
+  if (!slip || !mayOrRefuse('delete', 'xuat')) return
   const question = [`Xoá phiếu xuất ${slip.so}? Tồn các lô sẽ được cộng lại.`, ...backBeside(id, [], TabLyTam._lots)]
-  await removing(question.join(' '), () => removeSlip(slip), { done: 'Đã xoá phiếu' })
+  await askAndRemove(question.join(' '), () => removeSlip(slip), { done: 'Đã xoá phiếu' })
 }
 
 addToWorkbook({ moXuat, luuXuat, xoaXuat })

@@ -3,12 +3,12 @@ import type { FeedBatch, StorageLot, WorkbookDay } from '#records/latex-workbook
 import { canDoi, tanksCountedTwice } from './balance'
 import { kiemBo, textCT } from './limits'
 import { checkState, drcLo } from './lot-tests'
-import { so } from './numbers'
+import { toNumber } from './numbers'
 import { tonLo } from './stock'
 import { beginsTooEarly, gioChuan, tongMay } from './times'
 import { huongXuLyHo, nh3CanSac, nuocPhaLoang } from './treatment'
 import { readCells } from '#sanxuat/lytam/parameters'
-import { _gop, applySettings, defaults, PTN, SPEC, TY_TRONG } from '#sanxuat/lytam/specification'
+import { layOver, applySettings, defaultSettings, PTN, SPEC, TY_TRONG } from '#sanxuat/lytam/specification'
 
 afterEach(() => applySettings(null))
 
@@ -27,7 +27,7 @@ test.each<[typed: unknown, mass: number | null, indicator: number | null]>([
   ['abc', null, null],
   [Number.NaN, null, null],
 ])('%j is %s kg, or a reading of %s', (typed, mass, indicator) => {
-  expect([so(typed, true), so(typed)]).toEqual([mass, indicator])
+  expect([toNumber(typed, true), toNumber(typed)]).toEqual([mass, indicator])
 })
 
 test('typed times', () => {
@@ -191,10 +191,15 @@ test('the balance finds the feed tanks of a centrifuge day in the two days befor
 test('changed parameters lie over the defaults, leaf by leaf, and go again', () => {
   applySettings({ SPEC: { HA: { nap: { drc: { max: 30 } }, xlVFA: null } }, TY_TRONG: 0.95, PTN: { cKOH: 0.5 } })
   expect(SPEC.HA.nap.drc).toEqual({ min: 22, max: 30 })
-  expect([SPEC.HA.xlVFA, SPEC.LA, TY_TRONG, PTN]).toEqual([0.05, defaults.SPEC.LA, 0.95, { nHCl: 0.1, cKOH: 0.5 }])
-  expect(_gop({ list: [1, 2], kept: 1 }, { list: [3], kept: null })).toEqual({ list: [3], kept: 1 })
+  expect([SPEC.HA.xlVFA, SPEC.LA, TY_TRONG, PTN]).toEqual([
+    0.05,
+    defaultSettings.SPEC.LA,
+    0.95,
+    { nHCl: 0.1, cKOH: 0.5 },
+  ])
+  expect(layOver({ list: [1, 2], kept: 1 }, { list: [3], kept: null })).toEqual({ list: [3], kept: 1 })
   applySettings({ SPEC: {}, TCVN6314: {}, TY_TRONG: null })
-  expect([SPEC, TY_TRONG, PTN]).toEqual([defaults.SPEC, 0.94, { nHCl: 0.1, cKOH: null }])
+  expect([SPEC, TY_TRONG, PTN]).toEqual([defaultSettings.SPEC, 0.94, { nHCl: 0.1, cKOH: null }])
 })
 
 test('the dialog of parameters is read by paths; what is no number stops it', () => {

@@ -1,13 +1,13 @@
 // The balance of the centrifuges, in dry kg: feed tanks against latex and by-products. Records in, figures out.
-import type { Amount, ByProduct, FeedBatch, LatexKind, TruckRow, WorkbookDay } from '#records/latex-workbook'
+import type { EnteredAmount, ByProduct, FeedBatch, AmmoniaKind, TruckRow, WorkbookDay } from '#records/latex-workbook'
 import { addDays, daysFrom } from '#utils/dates'
 import { sum } from '#utils/numbers'
-import { _tcKg, dry, trucksOfTank } from './masses'
-import { so } from './numbers'
+import { transferMass, dryMass, trucksOfTank } from './masses'
+import { toNumber } from './numbers'
 
 export type DaysByDate = Readonly<Record<string, WorkbookDay | null | undefined>>
 const values = <Value>(map: Record<string, Value> | null | undefined) => Object.values(map ?? {})
-type PerKind = Record<LatexKind, number>
+type PerKind = Record<AmmoniaKind, number>
 
 export interface BalanceRow {
   ngay: string
@@ -18,37 +18,37 @@ export interface BalanceRow {
   hoThieuQk: number
   kg: PerKind
   qk: PerKind
-  drc: Record<LatexKind, Amount>
+  drc: Record<AmmoniaKind, EnteredAmount>
   /** Kinds without a DRC of the day. */
-  thieuDRC: LatexKind[]
+  thieuDRC: AmmoniaKind[]
   qkLatex: number
   qkSkim: number
   qkDong: number
   qkTP: number
   /** Null, as the rates, while something is missing: latex in process, or without a DRC yet, is no loss. */
-  chenh: Amount
-  thuHoi: Amount
-  thuHoiLatex: Amount
+  chenh: EnteredAmount
+  thuHoi: EnteredAmount
+  thuHoiLatex: EnteredAmount
 }
 /** Difference and rates are those of the complete days. */
 export type BalanceTotal = Omit<BalanceRow, 'ngay' | 'hoThieuQk' | 'qk' | 'drc' | 'thieuDRC'>
 /** The day cannot be balanced yet. */
 export const isOpen = ({ chenh }: BalanceRow) => chenh === null
 
-const share = (part: number, whole: number): Amount => (whole ? (part / whole) * 100 : null)
+const share = (part: number, whole: number): EnteredAmount => (whole ? (part / whole) * 100 : null)
 const outcome = ({ qkNL, qkLatex, qkTP }: Pick<BalanceRow, 'qkNL' | 'qkLatex' | 'qkTP'>) => ({
   chenh: qkNL - qkTP,
   thuHoi: share(qkTP, qkNL),
   thuHoiLatex: share(qkLatex, qkNL),
 })
 const unknown = { chenh: null, thuHoi: null, thuHoiLatex: null }
-const received = (entry: ByProduct | undefined) => dry(entry?.nKg, entry?.nDrc) ?? 0
+const received = (entry: ByProduct | undefined) => dryMass(entry?.nKg, entry?.nDrc) ?? 0
 
 /** Latex and dry kg of a feed tank, from what was typed, its trucks, or its DRC. */
 export function feedMass({ hoSo, kgMu, qkMu, tl }: FeedBatch, trucks: Iterable<TruckRow>) {
   const poured = trucksOfTank(trucks, hoSo)
   const kg = kgMu ?? (poured.n ? poured.kg : null)
-  return { kg, qk: qkMu ?? poured.qk ?? dry(kg, tl?.drc), trucks: poured }
+  return { kg, qk: qkMu ?? poured.qk ?? dryMass(kg, tl?.drc), trucks: poured }
 }
 
 /** Its latex or its dry rubber was not typed. */
@@ -90,9 +90,9 @@ export function canDoi(days: DaysByDate, from: string, to: string) {
         .map((batch) => feedMass(batch, values(xe)))
     })
     const kg: PerKind = { HA: 0, LA: 0 }
-    for (const row of values(day?.tc)) kg[row.loai === 'LA' ? 'LA' : 'HA'] += _tcKg(row)
-    const drc = { HA: so(day?.clNgay?.HA?.drc), LA: so(day?.clNgay?.LA?.drc) }
-    const qk: PerKind = { HA: dry(kg.HA, drc.HA) ?? 0, LA: dry(kg.LA, drc.LA) ?? 0 }
+    for (const row of values(day?.tc)) kg[row.loai === 'LA' ? 'LA' : 'HA'] += transferMass(row)
+    const drc = { HA: toNumber(day?.clNgay?.HA?.drc), LA: toNumber(day?.clNgay?.LA?.drc) }
+    const qk: PerKind = { HA: dryMass(kg.HA, drc.HA) ?? 0, LA: dryMass(kg.LA, drc.LA) ?? 0 }
     if (!fed.length && !kg.HA && !kg.LA) continue
     const qkNL = sum(fed.map((one) => one.qk))
     const qkLatex = qk.HA + qk.LA

@@ -1,12 +1,12 @@
 // Readings against their limits.
-import type { Amount, Indicator, Indicators, Limit, LimitSet } from '#records/latex-workbook'
+import type { EnteredAmount, Indicator, Indicators, Limit, LimitSet } from '#records/latex-workbook'
 import { round } from '#utils/numbers'
 import { TEN_CT } from '#sanxuat/lytam/specification'
-import { fmt, plain, so } from './numbers'
+import { showRounded, showExact, toNumber } from './numbers'
 
 /** Null: not measured. */
 export function datCT(value: unknown, limit: Limit | undefined): boolean | null {
-  const number = so(value)
+  const number = toNumber(value)
   if (number === null) return null
   const { min, max, minEx, maxEx } = limit ?? {}
   if (min !== undefined && (minEx ? number <= min : number < min)) return false
@@ -15,9 +15,9 @@ export function datCT(value: unknown, limit: Limit | undefined): boolean | null 
 
 /** "0,25 – 0,29", "≥ 60", "< 0,06". */
 export function textCT({ min, max, minEx, maxEx }: Limit = {}): string {
-  const low = min === undefined ? '' : `${minEx ? '>' : '≥'} ${plain(min)}`
-  const high = max === undefined ? '' : `${maxEx ? '<' : '≤'} ${plain(max)}`
-  if (low && high && !minEx && !maxEx) return `${plain(min)} – ${plain(max)}`
+  const low = min === undefined ? '' : `${minEx ? '>' : '≥'} ${showExact(min)}`
+  const high = max === undefined ? '' : `${maxEx ? '<' : '≤'} ${showExact(max)}`
+  if (low && high && !minEx && !maxEx) return `${showExact(min)} – ${showExact(max)}`
   return [low, high].filter(Boolean).join(' và ')
 }
 
@@ -40,14 +40,15 @@ export function kiemBo(values: Indicators | null | undefined, limits: LimitSet):
     const passes = datCT(values?.[key], limit)
     if (passes === null) verdict.chua++
     else verdict.du++
-    if (passes === false) verdict.loi.push(`${TEN_CT[key] ?? key} ${fmt(so(values![key]), 3)} (${textCT(limit)})`)
+    if (passes === false)
+      verdict.loi.push(`${TEN_CT[key] ?? key} ${showRounded(toNumber(values![key]), 3)} (${textCT(limit)})`)
   }
   if (verdict.du) verdict.dat = !verdict.loi.length
   return verdict
 }
 
 /** Solids that are no rubber; null when TSC or DRC is missing. */
-export function nonRubber(values: Indicators | null | undefined): Amount {
-  const [tsc, drc] = [so(values?.tsc), so(values?.drc)]
+export function nonRubber(values: Indicators | null | undefined): EnteredAmount {
+  const [tsc, drc] = [toNumber(values?.tsc), toNumber(values?.drc)]
   return tsc === null || drc === null ? null : round(tsc - drc, 6)
 }

@@ -1,11 +1,11 @@
 // Which tests of a storage lot count, what they say of its export condition, and when the next one is due.
-import type { Amount, Indicator, Indicators, LimitSet, LotResult, StorageLot } from '#records/latex-workbook'
+import type { EnteredAmount, Indicator, Indicators, LimitSet, LotResult, StorageLot } from '#records/latex-workbook'
 import { addDays, daysBetween } from '#utils/dates'
 import { sum } from '#utils/numbers'
-import { conditionOf, CORRECTED, TEN_CT } from '#sanxuat/lytam/specification'
+import { standardLimits, MOST_CORRECTED, TEN_CT } from '#sanxuat/lytam/specification'
 import { datCT, kiemBo, nonRubber } from './limits'
-import { so } from './numbers'
-import { compare, ngaySinhNhat, receivedBy, until } from './stock'
+import { toNumber } from './numbers'
+import { compare, ngaySinhNhat, receivedBy, isUpTo } from './stock'
 
 export type StoredResult = LotResult & { id: string }
 
@@ -19,7 +19,8 @@ export const resultsOf = ({ kn }: Pick<StorageLot, 'kn'>): StoredResult[] =>
 /** Those of its own latex. */
 const ownResults = (lot: Pick<StorageLot, 'kn'>) => resultsOf(lot).filter(({ cuaLoKhac }) => !cuaLoKhac)
 
-const measured = (result: LotResult) => (Object.keys(TEN_CT) as Indicator[]).some((key) => so(result[key]) !== null)
+const measured = (result: LotResult) =>
+  (Object.keys(TEN_CT) as Indicator[]).some((key) => toNumber(result[key]) !== null)
 
 /** The latest test that measured something. */
 const knGanNhat = (lot: Pick<StorageLot, 'kn'>): StoredResult | null => ownResults(lot).find(measured) ?? null
@@ -33,14 +34,17 @@ export function hasJoined(lot: Filling, { id = '', ngay, pkn }: Pick<StoredResul
   const [sample, sent] = Object.entries(lot.mauQLCL ?? {}).find(([, one]) => !!pkn && one.pkn === pkn) ?? []
   const taken = sent?.ngay && sent.ngay < ngay ? sent.ngay : ngay
   const held = lot.tested?.[sample ?? id] ?? Infinity
-  return Object.keys(lot.nhap ?? {}).some((day) => day > taken) || receivedBy(lot) > held * CORRECTED
+  return Object.keys(lot.nhap ?? {}).some((day) => day > taken) || receivedBy(lot) > held * MOST_CORRECTED
 }
 
 /**
  * What the tests say of the lot's export condition; null without a test. Of each indicator the newest reading counts: a
  * test of ammonia alone says nothing new of the rest. `test` is the latest one, or the latest of those that fail.
  */
-export function exportCheck(lot: Filling & Pick<StorageLot, 'kn' | 'loai'>, limits: LimitSet = conditionOf(lot.loai)) {
+export function exportCheck(
+  lot: Filling & Pick<StorageLot, 'kn' | 'loai'>,
+  limits: LimitSet = standardLimits(lot.loai),
+) {
   const tests = ownResults(lot).map((test) => ({
     test,
     values: { ...test, non: nonRubber(test) } as Indicators,
@@ -52,7 +56,7 @@ export function exportCheck(lot: Filling & Pick<StorageLot, 'kn' | 'loai'>, limi
   const missing: string[] = []
   const failing = new Set<StoredResult>()
   for (const key of Object.keys(limits) as Indicator[]) {
-    const found = tests.find(({ values }) => so(values[key]) !== null)
+    const found = tests.find(({ values }) => toNumber(values[key]) !== null)
     if (!found || found.isOld) missing.push(TEN_CT[key])
     if (!found) continue
     newest[key] = found.values[key]
@@ -69,11 +73,11 @@ export function exportCheck(lot: Filling & Pick<StorageLot, 'kn' | 'loai'>, limi
 }
 
 /** DRC by the latest test, else by the fills; null when neither is known. */
-export function drcLo(lot: Pick<StorageLot, 'kn' | 'nhap'>, last?: string): Amount {
-  const tested = ownResults(lot).find(({ ngay, drc }) => so(drc) !== null && until(ngay, last))
-  if (tested) return so(tested.drc)
+export function drcLo(lot: Pick<StorageLot, 'kn' | 'nhap'>, last?: string): EnteredAmount {
+  const tested = ownResults(lot).find(({ ngay, drc }) => toNumber(drc) !== null && isUpTo(ngay, last))
+  if (tested) return toNumber(tested.drc)
   const fills = Object.entries(lot.nhap ?? {}).flatMap(([day, { kg, drc }]) =>
-    until(day, last) && kg > 0 && so(drc) !== null ? [{ kg, drc: so(drc)! }] : [],
+    isUpTo(day, last) && kg > 0 && toNumber(drc) !== null ? [{ kg, drc: toNumber(drc)! }] : [],
   )
   return fills.length ? sum(fills.map(({ kg, drc }) => kg * drc)) / sum(fills.map(({ kg }) => kg)) : null
 }

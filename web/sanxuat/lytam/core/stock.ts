@@ -5,15 +5,15 @@ import { sum } from '#utils/numbers'
 
 export const compare = (a = '', b = '') => (a < b ? -1 : +(a > b))
 /** For what is summed up to a day; without one all counts. */
-export const until = (day: string | undefined, last?: string) => !last || (isDay(day) && day <= last)
+export const isUpTo = (day: string | undefined, last?: string) => !last || (isDay(day) && day <= last)
 const values = <Value>(map: Record<string, Value> | null | undefined) => Object.values(map ?? {})
 
 /** What a lot received, shipped and holds, up to the end of a day or altogether. */
 export function tonLo({ nhap, xuat, xuLy }: Pick<StorageLot, 'nhap' | 'xuat' | 'xuLy'>, last?: string) {
   const total = {
-    nhap: sum(Object.entries(nhap ?? {}).map(([day, { kg }]) => (until(day, last) ? kg : 0))),
-    xuat: sum(values(xuat).map(({ ngay, kg }) => (until(ngay, last) ? kg : 0))),
-    dieuChinh: sum(values(xuLy).map(({ ngay, kgThayDoi }) => (until(ngay, last) ? kgThayDoi : 0))),
+    nhap: sum(Object.entries(nhap ?? {}).map(([day, { kg }]) => (isUpTo(day, last) ? kg : 0))),
+    xuat: sum(values(xuat).map(({ ngay, kg }) => (isUpTo(ngay, last) ? kg : 0))),
+    dieuChinh: sum(values(xuLy).map(({ ngay, kgThayDoi }) => (isUpTo(ngay, last) ? kgThayDoi : 0))),
   }
   return { ...total, ton: total.nhap + total.dieuChinh - total.xuat }
 }

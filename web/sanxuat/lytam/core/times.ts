@@ -1,5 +1,5 @@
 // Typed times (`HH:MM`), and how long centrifuges ran and were cleaned.
-import type { Amount, Cycle } from '#records/latex-workbook'
+import type { EnteredAmount, MachineRun } from '#records/latex-workbook'
 
 /** "6", "6h30", "630", "06.30" → `HH:MM`; '' for what is no time. */
 export function gioChuan(typed: unknown): string {
@@ -12,13 +12,13 @@ export function gioChuan(typed: unknown): string {
 }
 
 /** Minutes since midnight; null for what is no time. */
-function phutTuGio(time: string | null | undefined): Amount {
+function phutTuGio(time: string | null | undefined): EnteredAmount {
   const [hours, minutes] = gioChuan(time).split(':').map(Number)
   return minutes === undefined ? null : hours! * 60 + minutes
 }
 
 /** A duration: 390 → "6 giờ 30". */
-export function gioTuPhut(minutes: Amount | undefined): string {
+export function gioTuPhut(minutes: EnteredAmount | undefined): string {
   if (minutes === null || minutes === undefined) return ''
   const whole = Math.round(minutes)
   return `${Math.floor(whole / 60)} giờ ${String(whole % 60).padStart(2, '0')}`
@@ -28,29 +28,29 @@ const HALF_DAY = 720
 const DAY = 1440
 
 /** Minutes from start to end, over midnight where the end comes earlier; null while the machine runs. */
-export function cycleLength({ bd, kt }: Cycle): Amount {
+export function cycleLength({ bd, kt }: MachineRun): EnteredAmount {
   const [from, to] = [phutTuGio(bd), phutTuGio(kt)]
   return from === null || to === null ? null : (to - from + DAY) % DAY
 }
 
 /** A centrifuge is cleaned every 2 to 4 hours: so long a cycle is a slip of the pen, and counts for nothing. */
-export const isSlip = (cycle: Cycle) => (cycleLength(cycle) ?? 0) > HALF_DAY
+export const isCycleSlip = (cycle: MachineRun) => (cycleLength(cycle) ?? 0) > HALF_DAY
 
 /** A machine runs one cycle at a time: this one begins before the one above it has ended. */
-export function beginsTooEarly(cycle: Cycle, above?: Cycle) {
+export function beginsTooEarly(cycle: MachineRun, above?: MachineRun) {
   const [from, start] = [phutTuGio(cycle.bd), phutTuGio(above?.bd)]
-  if (!above || from === null || start === null || isSlip(above)) return false
+  if (!above || from === null || start === null || isCycleSlip(above)) return false
   return (from - start + DAY) % DAY < (cycleLength(above) ?? 0)
 }
 
 /** Minutes of work (hd) and of cleaning stops between the cycles (vs); n cycles that have ended. */
-export function tongMay(cycles: readonly Cycle[] | null | undefined) {
+export function tongMay(cycles: readonly MachineRun[] | null | undefined) {
   const total = { hd: 0, vs: 0, n: 0 }
   let offset = 0
   let last: number | undefined
   for (const cycle of cycles ?? []) {
     const [from, to] = [phutTuGio(cycle.bd), phutTuGio(cycle.kt)]
-    if (from === null || to === null || isSlip(cycle)) continue
+    if (from === null || to === null || isCycleSlip(cycle)) continue
     let start = from + offset
     if (last !== undefined && last - start > HALF_DAY) {
       offset += DAY

@@ -1,7 +1,7 @@
 // The tables of the printed forms, described by their columns.
 import { html, nothing, type TemplateResult } from 'lit-html'
-import { fmt, plain } from '#sanxuat/lytam/core/numbers'
-import type { Amount } from '#records/latex-workbook'
+import { showRounded, showExact } from '#sanxuat/lytam/core/numbers'
+import type { EnteredAmount } from '#records/latex-workbook'
 import { sum } from '#utils/numbers'
 
 export interface Column<Row> {
@@ -14,28 +14,28 @@ export interface Column<Row> {
   total?: unknown
 }
 /** Columns under a common heading. */
-export interface Columns<Row> {
+export interface ColumnGroup<Row> {
   head: string
   columns: readonly Column<Row>[]
 }
 
 /** A number as the forms write it, which their spreadsheets read back; without `decimals` as many as it has. */
-const _p = (value: Amount | undefined, decimals?: number) =>
-  decimals === undefined ? plain(value) : fmt(value, decimals)
+const _p = (value: EnteredAmount | undefined, decimals?: number) =>
+  decimals === undefined ? showExact(value) : showRounded(value, decimals)
 
 /** A column of numbers. */
-export const number = <Row>(
+export const numberColumn = <Row>(
   head: string,
-  value: (row: Row) => Amount | undefined,
+  value: (row: Row) => EnteredAmount | undefined,
   decimals?: number,
-  sums?: Amount,
+  sums?: EnteredAmount,
 ): Column<Row> => ({ head, look: 'r', cell: (row) => _p(value(row), decimals), total: _p(sums, decimals) })
 
 /** A sum for the last row; nothing when no row has a value. */
-export const total = (values: readonly (Amount | undefined)[]): Amount =>
+export const columnTotal = (values: readonly (EnteredAmount | undefined)[]): EnteredAmount =>
   values.some((value) => value != null) ? sum(values) : null
 
-export const heading = (words: string | TemplateResult) =>
+export const columnHeading = (words: string | TemplateResult) =>
   typeof words === 'string'
     ? words
         .split('\n')
@@ -47,7 +47,7 @@ export const heading = (words: string | TemplateResult) =>
 
 /** `last`: the label of a last row, over so many columns. */
 export function printTable<Row>(
-  columns: readonly (Column<Row> | Columns<Row>)[],
+  columns: readonly (Column<Row> | ColumnGroup<Row>)[],
   rows: readonly Row[],
   last?: readonly [label: string, columns: number],
 ) {
@@ -59,14 +59,14 @@ export function printTable<Row>(
       <tr>
         ${columns.map((one) =>
           'columns' in one
-            ? html`<th colspan=${one.columns.length}>${heading(one.head)}</th>`
-            : html`<th rowspan=${groups.length ? 2 : 1}>${heading(one.head)}</th>`,
+            ? html`<th colspan=${one.columns.length}>${columnHeading(one.head)}</th>`
+            : html`<th rowspan=${groups.length ? 2 : 1}>${columnHeading(one.head)}</th>`,
         )}
       </tr>
       ${
         groups.length
           ? html`<tr>
-              ${groups.flatMap((group) => group.columns.map(({ head }) => html`<th>${heading(head)}</th>`))}
+              ${groups.flatMap((group) => group.columns.map(({ head }) => html`<th>${columnHeading(head)}</th>`))}
             </tr>`
           : nothing
       }

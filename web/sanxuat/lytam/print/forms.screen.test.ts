@@ -4,8 +4,8 @@ import { TabLyTam } from '#sanxuat/lytam/workbook'
 import { readSheets } from '#utils/papers/excel'
 import * as files from '#utils/papers/save-file'
 import { inMay, inXe } from '#sanxuat/lytam/books/print-day'
-import { grade, lotEvents } from '#sanxuat/lytam/books/print-lots'
-import { _cheDoExcel } from './paper'
+import { gradeOf, lotEvents } from '#sanxuat/lytam/books/print-lots'
+import { nextIntoSpreadsheet } from './paper'
 import { soOExcel } from './spreadsheet'
 
 afterEach(() => {
@@ -41,7 +41,7 @@ const day: WorkbookDay = {
 test('the spreadsheet has the rows and columns of the paper, and the next print goes to the printer again', async () => {
   Object.assign(TabLyTam, { _ngay: '2026-12-20', _doc: day })
   const saved = vi.spyOn(files, 'saveFile').mockImplementation(() => {})
-  _cheDoExcel()
+  nextIntoSpreadsheet()
   await inXe()
   const [file, bytes] = saved.mock.calls[0]!
   expect(file).toBe('SỔ THEO DÕI CÂN XE – CHẤT LƯỢNG THEO XE Ngày 20-12-2026.xlsx')
@@ -93,7 +93,7 @@ test('the book of a lot runs by days, tests last, and its grade is that of the e
     [985, 'Xả đáy'],
     [385, 'XH2603-01 – Lộc Thành'],
   ])
-  expect(grade({ lot, result })).toBe('HA')
-  expect(grade({ lot, result: { ...result, drc: 59.9 } })).toBe('Không')
-  expect(grade({ lot, result: { ngay: '' } })).toBe('')
+  expect(gradeOf({ lot, result })).toBe('HA')
+  expect(gradeOf({ lot, result: { ...result, drc: 59.9 } })).toBe('Không')
+  expect(gradeOf({ lot, result: { ngay: '' } })).toBe('')
 })

@@ -7,21 +7,21 @@ import { DONG_CTY, DONG_NM, MA_TT } from '#sanxuat/lytam/specification'
 import { addToWorkbook } from '#sanxuat/lytam/workbook'
 import { newWorkbook, saveWorkbook } from '#utils/papers/excel'
 import { escapeHtml } from '#utils/html'
-import { PRINTED } from '#utils/papers/printed-sheets'
+import { PRINT_STYLES } from '#utils/papers/printed-sheets'
 import { addForm, formFileName, linesOf } from './spreadsheet'
 
 let mode: 'in' | 'excel' = 'in'
 let lapse: ReturnType<typeof setTimeout> | undefined
 
 /** The next form that is printed becomes a spreadsheet, unless none comes. */
-export function _cheDoExcel() {
+export function nextIntoSpreadsheet() {
   mode = 'excel'
   clearTimeout(lapse)
   lapse = setTimeout(() => (mode = 'in'), 3000)
 }
 
 const style = (portrait: boolean) => `
-  @page { size: A4 ${portrait ? 'portrait' : 'landscape'}; margin: 10mm; } ${PRINTED}
+  @page { size: A4 ${portrait ? 'portrait' : 'landscape'}; margin: 10mm; } ${PRINT_STYLES}
   body { margin: 0; font: 12px "Times New Roman", "Liberation Serif", serif; color: #000; }
   header, footer { display: flex; justify-content: space-between; gap: 8px; }
   header > :last-child { text-align: right; }
@@ -41,7 +41,7 @@ const style = (portrait: boolean) => `
  * A form: subtitle and body are templates; the body's parts are tables (`printTable`) and blocks of text. Each caption is
  * a place for a signature, an empty one stays blank. Lying paper unless `portrait`.
  */
-export async function _in(
+export async function printForm(
   form: string,
   title: string,
   subtitle: unknown,
@@ -88,4 +88,4 @@ async function _xlsx(form: string, title: string, subtitle: string, body: Elemen
   }
 }
 
-addToWorkbook({ _in, _cheDoExcel })
+addToWorkbook({ _in: printForm, _cheDoExcel: nextIntoSpreadsheet })

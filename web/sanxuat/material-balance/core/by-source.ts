@@ -44,7 +44,7 @@ export function bySource(rows: readonly MergedRow[]): SourceTotal[] {
 
 export type Verdict = 'within' | 'loss' | 'gain'
 /** Exactly the limit is still within it; rounded, so that 3,3 % is not above a limit of 3,3. */
-export const judge = (hh: number, limit: number): Verdict =>
+export const judgeLoss = (hh: number, limit: number): Verdict =>
   round(Math.abs(hh), 6) <= limit ? 'within' : hh > 0 ? 'loss' : 'gain'
 
 /** "H3/1-07/07/2026" is "H3/1-07/07" on a chart. */

@@ -6,7 +6,7 @@ import type { CompartmentBalance } from '#sanxuat/compartments/core/coagulum-bal
 import { readNumber, sum } from '#utils/numbers'
 
 /** Weights in kg of dry rubber. */
-export interface CompartmentRow {
+export interface CompartmentBalanceRow {
   id: string
   ngan: string
   source: string
@@ -31,8 +31,8 @@ export function compartmentRows(
   bins: readonly Tank[],
   balances: Readonly<Record<string, CompartmentBalance>>,
   { factory, from, to }: { factory: string; from: string; to: string },
-): CompartmentRow[] {
-  const rows = bins.flatMap((bin): CompartmentRow[] => {
+): CompartmentBalanceRow[] {
+  const rows = bins.flatMap((bin): CompartmentBalanceRow[] => {
     const { id, date, startDate: mo = date, lastInputDate: cuoi = date, status = 'filling', sourceType = '' } = bin
     const { B = 0, C = 0, lots = 0, hh = null, closedOn = '' } = balances[id] ?? {}
     const done = status === 'done' || hh !== null
@@ -63,7 +63,7 @@ export function compartmentRows(
 }
 
 /** The loss in percent is that of closed compartments; null without any. */
-export function compartmentTotals(rows: readonly CompartmentRow[]) {
+export function compartmentTotals(rows: readonly CompartmentBalanceRow[]) {
   const total = (name: 'A' | 'B' | 'C' | 'D' | 'lots', of = rows) => sum(of.map((row) => row[name]))
   const closed = rows.filter(({ xong }) => xong)
   const entered = total('A', closed)

@@ -3,8 +3,8 @@ import { expect, test } from 'vitest'
 import type { Tank } from '#records/blending'
 import type { FinishedLot } from '#records/finished-lots'
 import type { ProductionBatch } from '#records/production-batches'
-import { bySource, judge, shortLabel } from './by-source'
-import { compartmentRows, compartmentTotals, type CompartmentRow } from './compartment-rows'
+import { bySource, judgeLoss, shortLabel } from './by-source'
+import { compartmentRows, compartmentTotals, type CompartmentBalanceRow } from './compartment-rows'
 import { balanceOfDays, baleWeights, mergeDays, tankCodeOf } from './tank-balance'
 
 const day = '2026-03-05'
@@ -102,7 +102,7 @@ test('a tank that stands in several days is one row with its highest figures', (
 })
 
 test('losses are judged by the limit, sources add up, open compartments have no loss yet', () => {
-  expect([5, 5.1, -5.1].map((hh) => judge(hh, 5))).toEqual(['within', 'loss', 'gain'])
+  expect([5, 5.1, -5.1].map((hh) => judgeLoss(hh, 5))).toEqual(['within', 'loss', 'gain'])
   expect(['H3/1-07/07/2026', 'H1/1-30/06/26', 'H1/1-30/06/26_x'].map(shortLabel)).toEqual([
     'H3/1-07/07',
     'H1/1-30/06',
@@ -123,7 +123,7 @@ test('losses are judged by the limit, sources add up, open compartments have no 
     { id: 'z', hoDone: 0 },
     { id: 's', nl: 40, tp: 11, ho: 2, hoDone: 1, nlPend: 30, diff: -1, hh: 10 },
   ])
-  const bin = (A: number, D: number, xong: boolean) => ({ A, B: 0, C: 0, D, lots: 1, xong }) as CompartmentRow
+  const bin = (A: number, D: number, xong: boolean) => ({ A, B: 0, C: 0, D, lots: 1, xong }) as CompartmentBalanceRow
   expect(compartmentTotals([bin(1000, 40, true), bin(500, -10, true), bin(900, 900, false)])).toMatchObject({ hh: 2 })
   expect(compartmentTotals([bin(900, 900, false)]).hh).toBeNull()
 })

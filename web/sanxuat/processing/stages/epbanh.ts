@@ -6,11 +6,11 @@ import { bookRead, loadLots } from '#sanxuat/lots/lot-book'
 import { openBalance, readWaitingTanks } from '#sanxuat/bales/packing-groups'
 import { lotCards, openLotCards } from '#sanxuat/bales/lot-cards'
 import { lotMapping } from '#sanxuat/bales/lot-mapping'
-import { _loadHoBalCfg, tanksFailed, tanksRead } from '#sanxuat/bales/day-tanks'
-import { _hoBalLoadWide } from '#sanxuat/bales/week-sheets'
-import { book, loadFinishedLots } from '#sanxuat/lots/factory-lots'
-import { mes } from '#sanxuat/processing/processing-state'
-import { lists } from '#sanxuat/processing/processing-state'
+import { loadBalanceSettings, tanksFailed, tanksRead } from '#sanxuat/bales/day-tanks'
+import { loadWeekSheets } from '#sanxuat/bales/week-sheets'
+import { lotBookState, loadFinishedLots } from '#sanxuat/lots/factory-lots'
+import { processing } from '#sanxuat/processing/processing-state'
+import { liveLists } from '#sanxuat/processing/processing-state'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { openSheets } from '#sanxuat/processing/day-sheets'
@@ -47,9 +47,9 @@ const _lmModeBtns = () =>
   </div>`
 
 function panel() {
-  if (book.failed && !bookRead)
+  if (lotBookState.failed && !bookRead)
     return failure('Không tải được sổ lô thành phẩm.', 'Chưa biết bành nào đã xếp lô.', () => void loadFinishedLots())
-  if (!bookRead || !lists.batches?.loaded || (!tanksRead() && !tanksFailed())) return skeleton()
+  if (!bookRead || !liveLists.batches?.loaded || (!tanksRead() && !tanksFailed())) return skeleton()
   return _lmMode === 'manual' ? lotMapping() : lotCards()
 }
 
@@ -63,7 +63,7 @@ const byCompartment = () =>
   </div>`
 
 export function view() {
-  if (!mes.date) return nothing
+  if (!processing.date) return nothing
   if (!rollingLines().length) return worksCoagulum() ? byCompartment() : nothing
   return html`<div class="d-grid gap-3" id="hoLotPanel">
     <div class="k-bar align-items-center">
@@ -84,15 +84,16 @@ export function view() {
 
 /** Whoever packs bales of a tank elsewhere changes its batch, too: its cards offer them no more. */
 onChanged('froth', () => {
-  if (bookRead && mes.stage === 'epbanh') loadLots().then(redraw, (error: unknown) => console.warn('[lots]', error))
+  if (bookRead && processing.stage === 'epbanh')
+    loadLots().then(redraw, (error: unknown) => console.warn('[lots]', error))
 })
 
 export async function open() {
   if (!rollingLines().length) return
   await Promise.all([
     openSheets(),
-    _hoBalLoadWide(),
-    _loadHoBalCfg(),
+    loadWeekSheets(),
+    loadBalanceSettings(),
     openLotCards(),
     bookRead ? undefined : loadFinishedLots(),
   ])

@@ -2,7 +2,7 @@
 import type { QualityTest } from '#records/quality-tests'
 import { showNumber } from '#utils/numbers'
 
-export interface Reading {
+export interface QualityReading {
   key: string
   /** Element id of its field. */
   id: string
@@ -12,7 +12,7 @@ export interface Reading {
   usual: readonly [least: number, most: number]
 }
 
-export const svrReadings: readonly Reading[] = [
+export const svrReadings: readonly QualityReading[] = [
   { key: 'drc', id: 'testDRC', label: 'DRC (%)', max: 100, usual: [15, 100] },
   { key: 'ash', id: 'testAsh', label: 'Tro (%)', max: 100, usual: [0, 2] },
   { key: 'dirt', id: 'testDirt', label: 'Tạp Chất (%)', max: 100, usual: [0, 0.5] },
@@ -20,7 +20,7 @@ export const svrReadings: readonly Reading[] = [
   { key: 'volatile', id: 'testVolatile', label: 'Bay Hơi (%)', max: 100, usual: [0, 2] },
   { key: 'nitrogen', id: 'testNitrogen', label: 'Nitrogen (%)', max: 100, usual: [0, 1] },
 ]
-export const latexReadings: readonly Reading[] = [
+export const latexReadings: readonly QualityReading[] = [
   { key: 'tsc_latex', id: 'testTSC_Latex', label: 'TSC (%)', max: 100, usual: [20, 70] },
   { key: 'drc_latex', id: 'testDRC_Latex', label: 'DRC (%)', max: 100, usual: [15, 65] },
   { key: 'nh3_latex', id: 'testNH3_Latex', label: 'NH₃ (%)', max: 100, usual: [0, 2] },

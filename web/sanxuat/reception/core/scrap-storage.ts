@@ -5,19 +5,19 @@ import type { ScrapEntry } from '#records/scrap-storage'
 import { round, sum } from '#utils/numbers'
 
 /** The weights of scrap that a truck's record has. */
-export const columns = ['chen', 'day', 'dong'] as const
-export type Column = (typeof columns)[number]
+export const scrapWeights = ['chen', 'day', 'dong'] as const
+export type ScrapWeight = (typeof scrapWeights)[number]
 
 interface Kind {
   label: string
   short: string
-  column: Column
+  column: ScrapWeight
   /** Proposed product, and why. */
   target: string
   hint: string
 }
 
-export const kinds: Readonly<Record<string, Kind>> = {
+export const scrapKinds: Readonly<Record<string, Kind>> = {
   dong: { label: 'Mủ Đông', short: 'Đông', column: 'dong', target: 'SVR10', hint: 'Mủ đông → SVR 10' },
   chen: { label: 'Mủ Chén', short: 'Chén', column: 'chen', target: 'SVR10', hint: 'Mủ chén → SVR 10' },
   day: { label: 'Mủ Dây', short: 'Dây', column: 'day', target: 'SVR20', hint: 'Mủ dây → SVR 20' },
@@ -33,9 +33,9 @@ export const kinds: Readonly<Record<string, Kind>> = {
 }
 
 /** A kind that is none of ours shows under its own code. */
-export const kindOf = (code: string): Kind =>
-  Object.hasOwn(kinds, code)
-    ? kinds[code]!
+export const scrapKindOf = (code: string): Kind =>
+  Object.hasOwn(scrapKinds, code)
+    ? scrapKinds[code]!
     : { label: code, short: code, column: 'dong', target: '', hint: 'TCCS 102 Điều 4' }
 
 const targets: Record<string, string> = { SVR10: 'SVR 10', SVR20: 'SVR 20', ngoaile: 'Ngoại lệ' }
@@ -46,11 +46,11 @@ export interface ScrapTruck {
   vehicleNo: string
   farm: string
   /** Fresh and dry kg by column. */
-  fresh: Record<Column, number>
-  dry: Record<Column, number>
+  fresh: Record<ScrapWeight, number>
+  dry: Record<ScrapWeight, number>
 }
 
-/** The day's trucks with scrap, each ticket once; `isHere` tells whether a record belongs to the factory's reception area. */
+/** The day's trucks with scrap, each ticket once; `holderWorksHere` tells whether a record belongs to the factory's reception area. */
 export function scrapTrucks(
   records: readonly (HarvestRecord & { id: string })[],
   isHere: (record: HarvestRecord) => boolean,
@@ -68,21 +68,21 @@ export function scrapTrucks(
       dry: { chen: qkMuChen, day: qkMuDay, dong: qkMuDong },
     })
   }
-  return [...trucks.values()].filter(({ fresh }) => columns.some((column) => fresh[column] > 0))
+  return [...trucks.values()].filter(({ fresh }) => scrapWeights.some((column) => fresh[column] > 0))
 }
 
 /** The compartment that holds this weight of a truck; '' while it is free. */
 export const holderOf = (
   entries: readonly Pick<ScrapEntry, 'sourceReceipts' | 'miscType' | 'compartment'>[],
   ticket: string,
-  column: Column,
+  column: ScrapWeight,
 ) =>
   entries.find(
-    ({ sourceReceipts = [], miscType }) => sourceReceipts.includes(ticket) && kindOf(miscType).column === column,
+    ({ sourceReceipts = [], miscType }) => sourceReceipts.includes(ticket) && scrapKindOf(miscType).column === column,
   )?.compartment ?? ''
 
 /** What the ticked trucks fill into the form; null leaves a field empty. */
-export function truckTotals(trucks: readonly ScrapTruck[], column: Column) {
+export function truckTotals(trucks: readonly ScrapTruck[], column: ScrapWeight) {
   const fresh = sum(trucks.map((truck) => truck.fresh[column]))
   const dry = sum(trucks.map((truck) => truck.dry[column]))
   return {

@@ -119,14 +119,14 @@ export function planRolling(
     .map(({ record, line, coagulated, day, shift, crew, startDate, rolled, troughs }): SheetPlan => {
       const muongNumbers = [...troughs].sort((a, b) => a - b)
       const channels = [...rolled].map(([muong, entry]) => ({ ...entry, muong }))
-      const inTime = inOrder(channels, muongNumbers, shift, windowsOf(line))
+      const inTime = rollingsInOrder(channels, muongNumbers, shift, windowsOf(line))
       return { record, line, coagulated, day, shift, crew, startDate, muongNumbers, rolled: inTime }
     })
   return { sheets, refused, kept }
 }
 
 /** By the clock across midnight; a trough is done when the next one begins. */
-export function inOrder(
+export function rollingsInOrder(
   channels: (RolledTrough & { muong: number })[],
   numbers: readonly number[],
   shift: string,

@@ -165,7 +165,7 @@ export function rangeNumbers(ranges: readonly TroughRange[]): number[] {
 }
 
 /** Each number that comes more than once, in the order of its second place. */
-export const repeated = (numbers: readonly number[]) => [
+export const repeatedNumbers = (numbers: readonly number[]) => [
   ...new Set(numbers.filter((number, at) => numbers.indexOf(number) < at)),
 ]
 

@@ -7,7 +7,7 @@ export const DONG_CTY = settings.companyName.toUpperCase()
 export const DONG_NM = 'NHÀ MÁY VELOA – LY TÂM'
 
 /** Outputs that are entered, in tonnes: of the company's own latex (NT) and of bought latex (TM). */
-export const SL = [
+export const OUTPUTS = [
   { k: 'cv50NT', t: 'SVR CV50 – mủ nông trường' },
   { k: 'cv60NT', t: 'SVR CV60 – mủ nông trường' },
   { k: 'cv50TM', t: 'SVR CV50 – mủ thu mua' },
@@ -17,13 +17,13 @@ export const SL = [
   { k: 'ha', t: 'Latex ly tâm Zudor AD (HA)' },
   { k: 'la', t: 'Latex ly tâm LA' },
 ] as const
-export type Output = (typeof SL)[number]['k']
+export type Output = (typeof OUTPUTS)[number]['k']
 
 const cvNT = ['cv50NT', 'cv60NT'] as const
 const cvTM = ['cv50TM', 'cv60TM'] as const
 const l = ['lNT', 'lTM'] as const
 /** Sums of outputs, on which norms can be based, too. */
-export const SUMS = {
+export const OUTPUT_SUMS = {
   cvNT,
   cvTM,
   cv50: ['cv50NT', 'cv50TM'],
@@ -33,10 +33,10 @@ export const SUMS = {
   sx: [...cvNT, ...cvTM, ...l],
   lt: ['ha', 'la'],
 } as const satisfies Record<string, readonly Output[]>
-export type Base = Output | keyof typeof SUMS
+export type NormBase = Output | keyof typeof OUTPUT_SUMS
 
 /** What a norm is "per tonne of". */
-export const baseName = (base: string) =>
+export const normBaseName = (base: string) =>
   ({
     cvNT: 'SVR CV – mủ nông trường',
     cvTM: 'SVR CV – mủ thu mua',
@@ -47,12 +47,12 @@ export const baseName = (base: string) =>
     sx: 'mủ cốm SVR',
     lt: 'latex ly tâm',
   })[base] ??
-  SL.find(({ k }) => k === base)?.t ??
+  OUTPUTS.find(({ k }) => k === base)?.t ??
   base
 
 export interface Section {
   k: string
-  /** By these titles exported sheets are read back: a Roman numeral, and what `nhanMuc` looks for. */
+  /** By these titles exported sheets are read back: a Roman numeral, and what `sectionOfHeading` looks for. */
   t: string
   g: readonly (readonly [key: string, title: string])[]
 }
@@ -86,9 +86,9 @@ export interface Material {
   t: string
   dv: string
   /** Norms of decision "QĐ 868": base and amount per tonne. */
-  d?: readonly (readonly [Base, number])[]
+  d?: readonly (readonly [NormBase, number])[]
 }
-export const DM: readonly Material[] = [
+export const MATERIALS: readonly Material[] = [
   {
     id: 'va_formic',
     s: 'VA',
@@ -212,7 +212,7 @@ export const DM: readonly Material[] = [
   { id: 'ct_nhot', s: 'CT', g: 'ct', t: 'Nhớt bôi trơn', dv: 'lít' },
   { id: 'ct_mobo', s: 'CT', g: 'ct', t: 'Mỡ bò', dv: 'kg' },
 ]
-export const DM_BY: Readonly<Record<string, Material>> = Object.fromEntries(DM.map((item) => [item.id, item]))
+export const DM_BY: Readonly<Record<string, Material>> = Object.fromEntries(MATERIALS.map((item) => [item.id, item]))
 
 /** Other names by which the factory's own workbooks call an item, by its id. */
 const otherNames: Readonly<Record<string, readonly string[]>> = {
@@ -230,7 +230,7 @@ const otherNames: Readonly<Record<string, readonly string[]>> = {
 }
 /** The id of a row by its section and name: "LT|nh3". */
 export const aliasMap: ReadonlyMap<string, string> = new Map(
-  DM.flatMap(({ id, s, t }) =>
+  MATERIALS.flatMap(({ id, s, t }) =>
     [t, ...(otherNames[id] ?? [])].map((name) => [`${s}|${foldKeepingD(name)}`, id] as const),
   ),
 )

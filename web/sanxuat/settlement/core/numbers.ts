@@ -2,12 +2,12 @@
 import { readShown, round } from '#utils/numbers'
 
 /** Workbooks write the unit behind some of them. */
-export const so = (value: unknown): number | null =>
+export const readFigure = (value: unknown): number | null =>
   readShown(typeof value === 'string' ? value.replace(/\s*(kg|lít|lit|tấn)\.?\s*$/i, '') : value)
 
 const shown = new Map<number, Intl.NumberFormat>()
 /** "1.234,5": at most so many decimals, without zeros at the end. */
-export function fmt(value: number | null | undefined, decimals = 3): string {
+export function figureText(value: number | null | undefined, decimals = 3): string {
   if (value == null || !Number.isFinite(value)) return ''
   let format = shown.get(decimals)
   if (!format) shown.set(decimals, (format = new Intl.NumberFormat('vi-VN', { maximumFractionDigits: decimals })))

@@ -2,7 +2,7 @@
 import type { OwnRow, SettledMonth, Signers } from '#records/materials-settlement'
 import { round, sum } from '#utils/numbers'
 import { aliasMap, DM_BY, SEC_G0 } from './catalogue'
-import { foldKeepingD, so } from './numbers'
+import { foldKeepingD, readFigure } from './numbers'
 
 export interface SheetMonth {
   thang: number | null
@@ -24,7 +24,7 @@ export type ReadMonth = SheetMonth & { thang: number; sheet: string }
 const veloa = foldKeepingD('Veloa')
 
 /** The section that a heading opens; '' for what is none. */
-export function nhanMuc(text: unknown): string {
+export function sectionOfHeading(text: unknown): string {
   const name = foldKeepingD(text)
   if (!/^((i{1,3}|iv|v|vi{1,3}|ix|x)\s*\/|day chuyen|he thong|cong tac)/.test(name)) return ''
   if (name.includes('nuoc thai')) return 'XL'
@@ -81,12 +81,12 @@ export function docSheetQT(aoa: readonly (readonly unknown[])[]): SheetMonth {
     else if (name.startsWith('quan đoc')) part = 'signers'
     else if (part === 'signers') month.ky.quanDoc = text
     else if (part === 'reasons') reasons.push(text.replace(/\s*[\r\n]+\s*/g, ' '))
-    else if (nhanMuc(text)) {
-      section = nhanMuc(text)
+    else if (sectionOfHeading(text)) {
+      section = sectionOfHeading(text)
       group = section === 'CT' ? 'ct' : ''
     } else if (/^\d\s*\//.test(name)) group = section === 'CT' ? 'ct' : name.includes('nhien lieu') ? 'nl' : 'hc'
     else if (section && !/^(cong\b|tong cong|ghi chu|đon vi|\d+$|_)/.test(name)) {
-      const unread = [row[1], row[2]].filter((cell) => so(cell) === null && /[\d#]/.test(String(cell ?? '')))
+      const unread = [row[1], row[2]].filter((cell) => readFigure(cell) === null && /[\d#]/.test(String(cell ?? '')))
       if (unread.length) (month.unread ??= []).push(`dòng ${at + 1} (${text}): "${unread.join('", "')}"`)
       item(month, row, { text, name, section, group })
     }
@@ -100,7 +100,12 @@ function item(
   row: readonly unknown[],
   { text, name, section, group }: Record<'text' | 'name' | 'section' | 'group', string>,
 ) {
-  const [used, norm, usedSoFar, normSoFar] = [so(row[1]), so(row[2]), so(row[5]), so(row[6])]
+  const [used, norm, usedSoFar, normSoFar] = [
+    readFigure(row[1]),
+    readFigure(row[2]),
+    readFigure(row[5]),
+    readFigure(row[6]),
+  ]
   if (used === null && norm === null) return
   let id = aliasMap.get(`${section}|${name}`)
   if (!id) {
@@ -115,7 +120,9 @@ function item(
 }
 
 /** The months of a workbook, from its sheets T1 to T12. */
-export const docFileQT = (sheets: readonly { ten: string; aoa: readonly (readonly unknown[])[] }[]): ReadMonth[] =>
+export const readMonthSheets = (
+  sheets: readonly { ten: string; aoa: readonly (readonly unknown[])[] }[],
+): ReadMonth[] =>
   sheets
     .flatMap(({ ten, aoa }) => {
       const named = /^\s*t\s*(\d{1,2})\s*$/i.exec(ten)
@@ -164,18 +171,18 @@ export function unreadFigures(months: readonly ReadMonth[]): string {
   return found.length ? `Không đọc được số: ${found.slice(0, 5).join('; ')} — sửa lại trong file rồi nạp lại` : ''
 }
 
-export interface Check {
+export interface RunningTotalCheck {
   lech: { id: string; ten: string; tuCong: number; excel: number }[]
   tong: number
 }
 /** Do the months add up to what the last sheet says from January on? `there`: those that the file may lack. */
-export function kiemLuyKe(
+export function checkRunningTotals(
   list: readonly SheetMonth[],
   there: Partial<Record<number, Pick<SettledMonth, 'tt'>>> = {},
-): Check {
+): RunningTotalCheck {
   const missing = Object.entries(there).filter(([month]) => !list.some(({ thang }) => thang === Number(month)))
   const months = [...list, ...missing.map(([, month]) => month!)]
-  const check: Check = { lech: [], tong: 0 }
+  const check: RunningTotalCheck = { lech: [], tong: 0 }
   const last = list.at(-1)
   for (const [id, { tt: excel }] of Object.entries(last?.lk ?? {})) {
     if (excel === null) continue

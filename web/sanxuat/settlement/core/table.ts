@@ -1,40 +1,44 @@
 // The settlement table: what was used against what the norms allow, in a month and from January on.
 import type { MaterialNorms, SettledMonth } from '#records/materials-settlement'
 import { round, sum } from '#utils/numbers'
-import { type Base, DM, DM_BY, type Output, SEC, SEC_G0, SL, SUMS } from './catalogue'
-import { so } from './numbers'
+import { type NormBase, MATERIALS, DM_BY, type Output, SEC, SEC_G0, OUTPUTS, OUTPUT_SUMS } from './catalogue'
+import { readFigure } from './numbers'
 
 export type Months = Readonly<Record<number, SettledMonth | undefined>>
-type Quantities = Record<Base, number>
+type Quantities = Record<NormBase, number>
 
-const madeOf = (base: Base): readonly Output[] =>
-  Object.hasOwn(SUMS, base) ? SUMS[base as keyof typeof SUMS] : [base as Output]
+const madeOf = (base: NormBase): readonly Output[] =>
+  Object.hasOwn(OUTPUT_SUMS, base) ? OUTPUT_SUMS[base as keyof typeof OUTPUT_SUMS] : [base as Output]
 
 /** Each output and its sums, in tonnes; what was not entered counts as nothing. */
 export const coSo = (output: SettledMonth['sl']) =>
   Object.fromEntries(
-    [...SL.map(({ k }) => k), ...(Object.keys(SUMS) as Base[])].map((base) => [base, quantityOf(base, output)]),
+    [...OUTPUTS.map(({ k }) => k), ...(Object.keys(OUTPUT_SUMS) as NormBase[])].map((base) => [
+      base,
+      quantityOf(base, output),
+    ]),
   ) as Quantities
-const quantityOf = (base: Base, output: SettledMonth['sl']) => sum(madeOf(base).map((key) => so(output?.[key])))
+const quantityOf = (base: NormBase, output: SettledMonth['sl']) =>
+  sum(madeOf(base).map((key) => readFigure(output?.[key])))
 
 export interface Norm {
   /** `tt`: equal to what was used; anything else is computed. */
   cach: string
-  d: [Base, number][]
+  d: [NormBase, number][]
 }
 export function dinhMucDong(id: string, ch: MaterialNorms): Norm {
   const pairs = Object.hasOwn(DM_BY, id) ? DM_BY[id]!.d : undefined
   if (!pairs?.length) return { cach: 'tt', d: [] }
   return {
     cach: ch.cach?.[id] || 'dm',
-    d: pairs.map(([base, usual]) => [base, so(ch.norm?.[id]?.[base]) ?? usual]),
+    d: pairs.map(([base, usual]) => [base, readFigure(ch.norm?.[id]?.[base]) ?? usual]),
   }
 }
 
 /** None while no output on which the norm rests has been entered. */
 export function dmTinh(id: string, output: SettledMonth['sl'], ch: MaterialNorms): number | null {
   const { d } = dinhMucDong(id, ch)
-  const known = d.some(([base]) => madeOf(base).some((key) => so(output?.[key]) !== null))
+  const known = d.some(([base]) => madeOf(base).some((key) => readFigure(output?.[key]) !== null))
   if (!known) return null
   return round(sum(d.map(([base, norm]) => quantityOf(base, output) * norm)), 4)
 }
@@ -45,9 +49,9 @@ function dmHieuLuc(
   month: SettledMonth | undefined,
   ch: MaterialNorms,
 ): { v: number | null; nguon: NormSource } {
-  const typed = so(month?.dmTay?.[id])
+  const typed = readFigure(month?.dmTay?.[id])
   if (typed !== null) return { v: typed, nguon: 'tay' }
-  if (dinhMucDong(id, ch).cach === 'tt') return { v: so(month?.tt?.[id]), nguon: 'tt' }
+  if (dinhMucDong(id, ch).cach === 'tt') return { v: readFigure(month?.tt?.[id]), nguon: 'tt' }
   const v = dmTinh(id, month?.sl, ch)
   return { v, nguon: v === null ? 'thieu' : 'dm' }
 }
@@ -66,7 +70,13 @@ function dongCuaThang(month: SettledMonth | undefined): MonthRow[] {
   const own = Object.entries(month?.them ?? {}).sort(([a], [b]) => (a < b ? -1 : 1))
   return SEC.flatMap((section) =>
     section.g.flatMap(([group]) => [
-      ...DM.filter(({ s, g }) => s === section.k && g === group).map(({ id, s, g, t, dv }) => ({ id, s, g, t, dv })),
+      ...MATERIALS.filter(({ s, g }) => s === section.k && g === group).map(({ id, s, g, t, dv }) => ({
+        id,
+        s,
+        g,
+        t,
+        dv,
+      })),
       ...own
         .filter(([, { s, g }]) => s === section.k && (g || SEC_G0[s]) === group)
         .map(([id, { s, t, dv }]) => ({ id, s, g: group, t: t || id, dv: dv ?? '', them: true })),
@@ -96,9 +106,9 @@ export interface SettlementRow extends MonthRow {
 export function bangQT(thangs: Months, monthNo: number, ch: MaterialNorms): SettlementRow[] {
   const past = Array.from({ length: monthNo }, (_, at) => thangs[at + 1]).filter((month) => !!month)
   return dongCuaThang(thangs[monthNo]).map((row) => {
-    const tt = so(thangs[monthNo]?.tt?.[row.id])
+    const tt = readFigure(thangs[monthNo]?.tt?.[row.id])
     const { v: dm, nguon: dmNguon } = dmHieuLuc(row.id, thangs[monthNo], ch)
-    const used = past.map((month) => so(month.tt?.[row.id]))
+    const used = past.map((month) => readFigure(month.tt?.[row.id]))
     const allowed = past.map((month) => dmHieuLuc(row.id, month, ch).v)
     const any = [...used, ...allowed].some((value) => value !== null)
     const [lkTT, lkDM] = any ? [round(sum(used), 3), round(sum(allowed), 3)] : [null, null]

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { DryingTrolley, LineRecord } from '#records/line-records'
-import { chosenTrolleys, inOrder, stagesOf, troughsByRecord } from './trace'
+import { trolleysByNumber, timelineInOrder, tracedStages, troughsByRecord } from './trace'
 
 const record = (id: string, more: Partial<LineRecord>): LineRecord => ({
   id,
@@ -14,7 +14,7 @@ test('a stage is done when its trolleys went to another line, and rolling begins
   const one = record('one', { currentStage: 'taohat', stageData: { canmu: { params: { canmuChannels } } } })
   const trolleyDrying = [{ trolleyNo: 4, transferred: true, fromRecordId: 'one' }]
   const other = record('two', { productionLine: 'MN2', stageData: { say: { trolleyDrying } } })
-  expect(stagesOf(one, [one, other])).toMatchObject([
+  expect(tracedStages(one, [one, other])).toMatchObject([
     { stage: 'canmu', state: 'completed', time: '07:05' },
     { stage: 'taohat', state: 'active', time: '' },
     { stage: 'say', state: 'completed', elsewhere: 'MN2' },
@@ -25,7 +25,7 @@ test('a stage is done when its trolleys went to another line, and rolling begins
 
 test('the rolling of a night began in its evening', () => {
   const canmuChannels = [{ tgBatDau: '00:30' }, { tgBatDau: '22:10' }]
-  const [rolling] = stagesOf(record('night', { stageData: { canmu: { params: { canmuChannels } } } }), [])
+  const [rolling] = tracedStages(record('night', { stageData: { canmu: { params: { canmuChannels } } } }), [])
   expect(rolling!.time).toBe('22:10')
 })
 
@@ -36,7 +36,7 @@ test('a trolley leads to its troughs, also those that another record rolled', ()
     { trolleyNo: 3, muongNos: [6] },
   ]
   const one = record('one', { stageData: { say: { trolleyDrying } } })
-  const chosen = chosenTrolleys(one, ['1', '2~0213'])
+  const chosen = trolleysByNumber(one, ['1', '2~0213'])
   expect(troughsByRecord(one, chosen)).toEqual(
     new Map([
       ['one', new Set([5])],
@@ -51,5 +51,5 @@ test('a history begins with what has no time', () => {
     { action: 'a', timestamp: '2026-03-05T07:00' },
     { action: '?' },
   ]
-  expect(inOrder(entries).map(({ action }) => action)).toEqual(['?', 'a', 'b'])
+  expect(timelineInOrder(entries).map(({ action }) => action)).toEqual(['?', 'a', 'b'])
 })

@@ -6,7 +6,7 @@ import { firstTime } from '#sanxuat/crumbing/core/filled-trolleys'
 import { dryingTrolleys } from '#sanxuat/lines/core/line-days'
 
 /** Oldest first; entries without a time before all others. */
-export const inOrder = (timeline: readonly TimelineEntry[] = []) =>
+export const timelineInOrder = (timeline: readonly TimelineEntry[] = []) =>
   timeline
     .map((entry) => ({ ...entry, time: entry.timestamp ?? entry.at ?? '' }))
     .sort((one, other) => (one.time < other.time ? -1 : one.time > other.time ? 1 : 0))
@@ -29,7 +29,7 @@ export interface TracedStage {
   elsewhere: string
 }
 
-export function stagesOf(record: LineRecord, others: readonly LineRecord[]): TracedStage[] {
+export function tracedStages(record: LineRecord, others: readonly LineRecord[]): TracedStage[] {
   const current = LINE_STAGES.indexOf(record.currentStage!)
   const [away] = handedOver(record, others)
   return LINE_STAGES.map((stage, place) => {
@@ -47,7 +47,7 @@ function startOf({ stageTimeStart, params }: StageEntry): string {
 }
 
 /** Only these trolleys; nothing: all of the record. */
-export const chosenTrolleys = (record: LineRecord, numbers?: readonly (string | number)[]): DryingTrolley[] => {
+export const trolleysByNumber = (record: LineRecord, numbers?: readonly (string | number)[]): DryingTrolley[] => {
   // A lot names a trolley of an earlier day with that day: "73~0213".
   const wanted = numbers && new Set(numbers.map((number) => String(number).split('~')[0]))
   return dryingTrolleys(record).filter(({ trolleyNo }) => !wanted || wanted.has(String(trolleyNo)))

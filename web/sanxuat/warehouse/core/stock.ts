@@ -7,11 +7,11 @@ import { readNumber, round } from '#utils/numbers'
 import { firstDay, lotCode, lotGrade, lotWeight, lotYear, storeOf } from '#sanxuat/lots/core/finished-lots'
 import { codeKey, compareText } from '#utils/text'
 
-export const weightOf = (lot: FinishedLot) => readNumber(lotWeight(lot)) ?? 0
+export const weightOfLot = (lot: FinishedLot) => readNumber(lotWeight(lot)) ?? 0
 
 /** Partial shipments are in it. */
 export const shippedWeight = (lot: FinishedLot) =>
-  readNumber(lot.shippedWeight) || (lot.status === 'shipped' ? weightOf(lot) : 0)
+  readNumber(lot.shippedWeight) || (lot.status === 'shipped' ? weightOfLot(lot) : 0)
 
 /** `shippedDate`: of lots from before there was a list of shipments. */
 export function shippedOn(lot: FinishedLot & { shippedDate?: string }, day: string): number {
@@ -20,7 +20,7 @@ export function shippedOn(lot: FinishedLot & { shippedDate?: string }, day: stri
       (sum, { date, weight }) => sum + (date?.startsWith(day) ? (readNumber(weight) ?? 0) : 0),
       0,
     )
-  return lot.status === 'shipped' && lot.shippedDate?.startsWith(day) ? weightOf(lot) : 0
+  return lot.status === 'shipped' && lot.shippedDate?.startsWith(day) ? weightOfLot(lot) : 0
 }
 
 /**
@@ -33,7 +33,7 @@ export function packedOn(lot: FinishedLot, day: string): number {
   return states.reduce((sum, state, at) => {
     const packed = dayOf(at ? topUps[at - 1]!.at : state.packedTrolleys?.[0]?.packedAt)
     const isOfDay = (packed || state.packDate || state.productionDate)?.startsWith(day)
-    return isOfDay ? sum + weightOf(state) - (at ? weightOf(states[at - 1]!) : 0) : sum
+    return isOfDay ? sum + weightOfLot(state) - (at ? weightOfLot(states[at - 1]!) : 0) : sum
   }, 0)
 }
 
@@ -95,7 +95,7 @@ export function lotsMeant(
   )
   const fits = found.filter((lot) => {
     const gone = shippedWeight(lot) + outByVouchers(lot, vouchers, lots)
-    return typed.type === 'out' ? gone < weightOf(lot) - 1 : gone > 1
+    return typed.type === 'out' ? gone < weightOfLot(lot) - 1 : gone > 1
   })
   const years = fits.map(lotYear)
   // Older books have a number twice in one year: nobody could tell them apart.
@@ -125,7 +125,7 @@ function groupsOf(lots: readonly FinishedLot[]): Group[] {
     const [grade, source] = [lotGrade(lot), lot.materialSource ?? '']
     const key = `${grade}|${source}`
     const group = groups.get(key) ?? { grade, source, in: 0, out: 0 }
-    group.in += weightOf(lot)
+    group.in += weightOfLot(lot)
     group.out += shippedWeight(lot)
     groups.set(key, group)
   }

@@ -5,7 +5,7 @@ import { LAB_ASSIGNMENTS } from '#records/laboratory'
 import { APPROVAL_SETTINGS } from '#records/quality-reports'
 import { loadStaff } from '#chatluong/people/staff'
 import { permissionBanner } from '#chatluong/sheets/sheet-submission'
-import { svr } from '#chatluong/sheets/svr'
+import { svrView } from '#chatluong/sheets/svr'
 import { setCurrentUser } from '#utils/current-user'
 import { addDays, showDay, today } from '#utils/dates'
 import { changed } from '#utils/news'
@@ -45,7 +45,7 @@ test('who compiles reports, too, reads above the test sheets that his assignment
   )
   setCurrentUser('lan', { role: 'user' })
   await Permissions.loadRights()
-  svr.tab = 'CB'
+  svrView.tab = 'CB'
   const banner = document.createElement('div')
   await vi.waitFor(async () => {
     await loadStaff()

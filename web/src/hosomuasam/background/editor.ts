@@ -1,8 +1,8 @@
 // The editor of a package and the downloads of its documents.
 import { redraw } from '#components/screens'
 import '#hosomuasam/documents/download'
-import { veGoi } from '#hosomuasam/editor/editor'
+import { packageEditor } from '#hosomuasam/editor/editor'
 import { panes } from '#hosomuasam/page'
 
-panes[''] = veGoi
+panes[''] = packageEditor
 redraw()

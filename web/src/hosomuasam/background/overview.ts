@@ -1,5 +1,5 @@
 // All packages at a glance: what the page shows while none is open.
-import { veTheoDoi } from '#hosomuasam/packages/overview'
+import { packagesOverview } from '#hosomuasam/packages/overview'
 import { panes } from '#hosomuasam/page'
 
-panes.theodoi = veTheoDoi
+panes.theodoi = packagesOverview

@@ -4,10 +4,10 @@ import { parts } from '#hosomuasam/editor/parts'
 import { on } from '#hosomuasam/events'
 import { panes } from '#hosomuasam/page'
 import { veCanhDinhKy } from '#hosomuasam/statements/from-package'
-import { xemBangKe } from '#hosomuasam/statements/list'
-import { veBangKe } from '#hosomuasam/statements/view'
+import { showStatements } from '#hosomuasam/statements/list'
+import { statementsPane } from '#hosomuasam/statements/view'
 
-panes.bangke = veBangKe
+panes.bangke = statementsPane
 parts.veCanhDinhKy = veCanhDinhKy
-on('click', '#btnBangKe', xemBangKe)
+on('click', '#btnBangKe', showStatements)
 redraw()

@@ -7,17 +7,17 @@ import { openNcrs } from '#iso/nonconformities/core/register'
 import { loadOnce } from '#iso/laboratory/status'
 import { allDocs, allNCRs, isOwner, loaded } from '#iso/page'
 import { me } from '#utils/me'
-import { reckoned } from '#utils/lists/reckoned'
+import { cachedResult } from '#utils/lists/reckoned'
 
 export { bell } from '#iso/notifications'
 export { openDocDetail } from '#iso/operations'
 
-const open = reckoned(
+const open = cachedResult(
   [allNCRs],
   () => [],
   () => openNcrs(allNCRs).length,
 )
-const forMe = reckoned(
+const forMe = cachedResult(
   [allDocs],
   () => [me.id],
   () => waitingFor(allDocs, me.id).length,

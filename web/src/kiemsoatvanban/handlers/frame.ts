@@ -1,5 +1,5 @@
 // Page-wide names: tabs, messages, progress and formats.
-import { goTo } from '#components/page/frame'
+import { goToTab } from '#components/page/frame'
 import { redraw } from '#components/screens'
 import { callAI, loadAIConfig } from '#kiemsoatvanban/ai'
 import {
@@ -27,7 +27,7 @@ publish({
   _renderKsvbUser: redraw,
   _renderApSteps: redraw,
   _renderApBatches: redraw,
-  switchTab: (key: string) => goTo(key),
+  switchTab: (key: string) => goToTab(key),
   showBackToResultsBtn,
   hideBackToResultsBtn,
   goBackToResults,

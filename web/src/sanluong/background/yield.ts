@@ -3,9 +3,9 @@ import '#sanluong/panels/assign'
 import '#sanluong/yield/cycle-start'
 import '#sanluong/yield/lot-yield'
 import '#sanluong/yield/yield'
-import { _wgNguon, NGUON_LABEL } from '#sanluong/workers/core/latex-sources'
+import { latexSourceOf, NGUON_LABEL } from '#sanluong/workers/core/latex-sources'
 import { later, publish } from '#utils/modules'
 
 publish(later(() => import('#sanluong/yield/yield-plans'), 'initKhSl', 'initKhTm'))
 publish(later(() => import('#sanluong/yield/returned-rubber'), 'initQuiTra'))
-publish({ _wgNguon, NGUON_LABEL })
+publish({ _wgNguon: latexSourceOf, NGUON_LABEL })

@@ -1,10 +1,10 @@
 // "Tổng hợp đất đai": land and garden of the company.
 import { SanluongDashDatDai } from '#sanluong/land-summary/land-summary'
-import { plotsThen } from '#sanluong/when-read'
+import { whenPlotsRead } from '#sanluong/when-read'
 
 export { view } from '#sanluong/land-summary/summary-tab'
 
 export function open() {
-  plotsThen(() => SanluongDashDatDai.render())
+  whenPlotsRead(() => SanluongDashDatDai.render())
   return SanluongDashDatDai.open()
 }

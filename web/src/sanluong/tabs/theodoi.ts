@@ -1,10 +1,10 @@
 // "Theo dõi tiến độ": the year's yield against the curve that it should follow.
-import { panelsThen } from '#sanluong/when-read'
+import { whenPanelsRead } from '#sanluong/when-read'
 import { SanluongTheoDoi } from '#sanluong/tracking/tracking'
 
 export { view } from '#sanluong/tracking/tracking-tab'
 
 export function open() {
-  panelsThen(() => SanluongTheoDoi.render())
+  whenPanelsRead(() => SanluongTheoDoi.render())
   return SanluongTheoDoi.open()
 }

@@ -1,10 +1,10 @@
 // "Tra cứu & Thống kê": lots by any of their fields.
 import { SanluongTraCuu } from '#sanluong/lot-query/lot-query'
-import { plotsThen } from '#sanluong/when-read'
+import { whenPlotsRead } from '#sanluong/when-read'
 
 export { view } from '#sanluong/lot-query/query-tab'
 
 export function open() {
-  plotsThen(() => {})
+  whenPlotsRead(() => {})
   return SanluongTraCuu.open()
 }

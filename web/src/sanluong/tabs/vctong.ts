@@ -1,10 +1,10 @@
 // "Giám sát & Hiện trạng": visits and inventories of all lots.
 import { SanluongVcTong } from '#sanluong/overview/overview'
-import { plotsThen } from '#sanluong/when-read'
+import { whenPlotsRead } from '#sanluong/when-read'
 
 export { view } from '#sanluong/overview/overview-tab'
 
 export function open() {
-  plotsThen(() => SanluongVcTong.render())
+  whenPlotsRead(() => SanluongVcTong.render())
   return SanluongVcTong.open()
 }

@@ -1,8 +1,8 @@
 // What a signed letter means by its own words: which product, which department, and how it differs from the order.
 import type { OrderLine, SupplyProduct } from '#records/supplies'
-import { fold } from '#utils/text'
+import { unaccented } from '#utils/text'
 import { hasSameUnit } from '#vpp/core/lines'
-import { DONG_NGHIA, MAU_SAC, NGUONG_GOI_Y } from '#vpp/constants'
+import { DONG_NGHIA, COLOURS, NGUONG_GOI_Y } from '#vpp/constants'
 
 type Product = Pick<SupplyProduct, 'id' | 'name' | 'tenGoiKhac'>
 
@@ -27,12 +27,12 @@ const soCua = (name: unknown) =>
     .map(Number)
     .sort((a, b) => a - b)
     .join(' ')
-const mauCua = (name: unknown) => words(name).filter((word) => MAU_SAC.includes(word))
+const mauCua = (name: unknown) => words(name).filter((word) => COLOURS.includes(word))
 
 /** 0 to 1: the words that two names have in common. */
 export function doGiong(one: unknown, other: unknown) {
   if (soCua(one) !== soCua(other)) return 0
-  const [a, b] = [words(one).map(fold), words(other).map(fold)]
+  const [a, b] = [words(one).map(unaccented), words(other).map(unaccented)]
   if (!a.length || !b.length) return 0
   const left = [...b]
   const common = a.filter((word) => {
@@ -56,7 +56,7 @@ export function khopSanPham(name: unknown, products: readonly Product[]): Produc
   const key = khoaTen(name)
   const found = (cach: ProductMatch['cach'], one?: Product) => one && { productId: one.id, cach, goiY: [] }
   if (!key) return { productId: null, cach: '', goiY: [] }
-  const plain = products.filter((one) => fold(khoaTen(one.name)) === fold(key))
+  const plain = products.filter((one) => unaccented(khoaTen(one.name)) === unaccented(key))
   return (
     found(
       'goi-khac',
@@ -83,7 +83,7 @@ export function khopSanPham(name: unknown, products: readonly Product[]): Produc
 }
 
 /** Letters write "gram" for a ream of paper, and often no unit at all. */
-const unitIn = (written: string) => ({ unit: fold(written) === 'gram' ? 'Ram' : written })
+const unitIn = (written: string) => ({ unit: unaccented(written) === 'gram' ? 'Ram' : written })
 export const areCountedAlike = (one = '', other = '') => !one || !other || hasSameUnit(unitIn(one), unitIn(other))
 
 /** "PHÒNG KẾ HOẠCH", "P. Kế hoạch" and "Kế hoạch" are one department. */
@@ -95,7 +95,7 @@ const khoaPhong = (name: unknown) =>
     .trim()
     .replace(/^(phòng|phong|ban|bộ phận|p|bp) (?=\S)/, '')
 const vietTat = (name: unknown) =>
-  fold(khoaPhong(name))
+  unaccented(khoaPhong(name))
     .split(' ')
     .map((word) => word.charAt(0))
     .join('')
@@ -106,12 +106,12 @@ export function khopDonVi<Row extends { name: string; code?: string }>(text: unk
   const keys = ({ name, code }: Row) => [khoaPhong(name), khoaPhong(code), vietTat(name)].filter(Boolean)
   const same =
     departments.find((one) => keys(one).includes(key)) ??
-    departments.find((one) => keys(one).some((own) => fold(own) === fold(key)))
+    departments.find((one) => keys(one).some((own) => unaccented(own) === unaccented(key)))
   if (same) return same
   const initials = vietTat(text)
   const short =
     initials.length >= 3 &&
-    departments.find(({ name, code }) => fold(khoaPhong(code)) === initials || vietTat(name) === initials)
+    departments.find(({ name, code }) => unaccented(khoaPhong(code)) === initials || vietTat(name) === initials)
   if (short) return short
   const longer = key.length >= 5 ? departments.filter(({ name }) => khoaPhong(name).startsWith(key)) : []
   return longer.length === 1 ? longer[0]! : null

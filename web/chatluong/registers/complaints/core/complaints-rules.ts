@@ -37,7 +37,12 @@ export function placeOfNumber({ so = '' }: { so?: string }): [series: string, nu
 }
 
 /** "KHN-2026-008": the highest number of the year, and one. A suffix is not part of the number. */
-export function nextNumber(prefix: 'KHN' | 'KPH', records: readonly { so?: string }[], year: number, suffix = '') {
+export function nextRecordNumber(
+  prefix: 'KHN' | 'KPH',
+  records: readonly { so?: string }[],
+  year: number,
+  suffix = '',
+) {
   const start = `${prefix}-${year}-`
   const numbers = records
     .map((one) => placeOfNumber(one) ?? [])
@@ -93,7 +98,7 @@ export function workLacks(one: NonconformingWork): string[] {
   ])
 }
 
-export const decided = (value: Decision, yes = 'Có', no = 'Không') =>
+export const decisionText = (value: Decision, yes = 'Có', no = 'Không') =>
   value === true ? yes : value === false ? no : 'chưa kết luận'
 
 /**
@@ -101,9 +106,9 @@ export const decided = (value: Decision, yes = 'Có', no = 'Không') =>
  * the recall of a report that nobody has got, the action that is not needed after all.
  */
 export const decisionsOf = ({ daPhatHanh, thuHoi, thongBaoKhachHang, canHDKP, maHDKP }: NonconformingWork) => ({
-  recall: daPhatHanh === false ? '—' : decided(thuHoi),
-  notice: daPhatHanh === false && thongBaoKhachHang !== true ? '—' : decided(thongBaoKhachHang),
-  action: (canHDKP !== false && maHDKP) || decided(canHDKP, 'Cần', 'Không cần'),
+  recall: daPhatHanh === false ? '—' : decisionText(thuHoi),
+  notice: daPhatHanh === false && thongBaoKhachHang !== true ? '—' : decisionText(thongBaoKhachHang),
+  action: (canHDKP !== false && maHDKP) || decisionText(canHDKP, 'Cần', 'Không cần'),
 })
 
 const KP_TT_ISO: Record<string, SharedStatus> = { moi: 'open', xuly: 'corrective_action', dong: 'closed' }

@@ -5,8 +5,8 @@ import {
   dueBy,
   effectiveRange,
   hasEnded,
-  judged,
-  limitsOf,
+  judgedReadings,
+  areaLimits,
   prescribedRange,
   refusalOf,
   sheetCode,
@@ -60,14 +60,14 @@ const sheet: EnvSheet = {
 
 test('readings stand in the order of time; a day without any is not short', () => {
   expect(sheet.maPhieu).toBe('MT-20260601-PHNGCN')
-  expect(judged(sheet).map(({ d, vp }) => [d.ngay, d.buoi, vp.length])).toEqual([
+  expect(judgedReadings(sheet).map(({ d, vp }) => [d.ngay, d.buoi, vp.length])).toEqual([
     ['2026-06-02', '1', 0],
     ['2026-06-02', '2', 0],
     ['2026-06-03', '1', 1],
   ])
   expect(shortDays(sheet)).toEqual([{ ngay: '2026-06-03', co: 1, can: 2 }])
   expect([hasEnded(sheet, '2026-06-30'), hasEnded(sheet, '2026-07-01')]).toEqual([false, true])
-  const limits = limitsOf(sheet.ts)
+  const limits = areaLimits(sheet.ts)
   expect(summaries(sheet.dongDo, limits)).toMatchObject([{ name: 'Nhiệt độ', count: 3, outside: 1 }])
   expect(summaries([reading('', '', 26)], limits)[0]!.margin).toBeCloseTo(0.7)
 })

@@ -3,7 +3,7 @@
 import type { EnvArea, EnvConditions, EnvReading, EnvSheet } from '#records/laboratory-registers'
 import { lastDay, showDay, today } from '#utils/dates'
 import { mean, readNumber, round, showNumber } from '#utils/numbers'
-import { inOrder } from '#chatluong/frame/core/readings'
+import { readingsInOrder } from '#chatluong/frame/core/readings'
 
 /** When in the day a reading is taken. The codes sort as the day goes; narrow places show the last word. */
 export const MT_BUOI: Record<string, string> = { 1: 'Đầu giờ sáng', 2: 'Đầu giờ chiều', 3: 'Đầu ca tối' }
@@ -46,9 +46,9 @@ export function correctionsOf(area?: Conditions | null, reading?: Conditions | n
   return Object.fromEntries(certified.map((field) => [field, readNumber(source?.[field]) ?? 0])) as Corrections
 }
 
-export type Limits = Corrections & Record<Quantity['min' | 'max'], number | null>
+export type AreaLimits = Corrections & Record<Quantity['min' | 'max'], number | null>
 
-export function limitsOf(area?: Conditions | null, reading?: Conditions | null): Limits {
+export function areaLimits(area?: Conditions | null, reading?: Conditions | null): AreaLimits {
   const set = correctionsOf(area, reading)
   const moved = (bound: unknown, by: number) => {
     const number = readNumber(bound)
@@ -58,7 +58,7 @@ export function limitsOf(area?: Conditions | null, reading?: Conditions | null):
     [min, moved(area?.[min], set[u])],
     [max, moved(area?.[max], -set[u])],
   ])
-  return { ...set, ...Object.fromEntries(bounds) } as Limits
+  return { ...set, ...Object.fromEntries(bounds) } as AreaLimits
 }
 
 /** 27.1 + 0.3 is a trifle more than 27.4 for a computer. */
@@ -68,21 +68,21 @@ export const isBelow = (value: number, min: number | null) => min !== null && va
 export const isAbove = (value: number, max: number | null) => max !== null && value > max + TRIFLE
 
 /** What the instrument showed, corrected. */
-export function corrected(read: number | null, { correction }: Quantity, area: Conditions) {
+export function correctedReading(read: number | null, { correction }: Quantity, area: Conditions) {
   return read === null ? null : round(read + correctionsOf(area)[correction], 4)
 }
 
 /** How computed figures are shown. */
-export const figure = (value: unknown) => showNumber(round(readNumber(value) ?? 0, 2))
+export const showReading = (value: unknown) => showNumber(round(readNumber(value) ?? 0, 2))
 
 /** Why a reading is out of limits; empty when it is within them. */
 export function violations(reading: Partial<EnvReading>, area: Conditions | undefined): string[] {
-  const limits = limitsOf(area, reading)
+  const limits = areaLimits(area, reading)
   return quantities.flatMap(({ key, name, unit, min, max }) => {
     const value = readNumber(reading[key])
     if (value === null) return []
     const reason = (sign: string, limit: number | null) =>
-      `${name} ${figure(value)}${unit} ${sign} ${figure(limit)}${unit}`
+      `${name} ${showReading(value)}${unit} ${sign} ${showReading(limit)}${unit}`
     return [
       ...(isBelow(value, limits[min]) ? [reason('<', limits[min])] : []),
       ...(isAbove(value, limits[max]) ? [reason('>', limits[max])] : []),
@@ -92,17 +92,17 @@ export function violations(reading: Partial<EnvReading>, area: Conditions | unde
 
 const side = (bound: unknown) => showNumber(bound) || '—'
 /** "25–29"; a missing side shows a dash. */
-export const span = (min: unknown, max: unknown, dash = '–') => `${side(min)}${dash}${side(max)}`
+export const showSpan = (min: unknown, max: unknown, dash = '–') => `${side(min)}${dash}${side(max)}`
 /** Is anything prescribed for it? */
 export const isLimited = (area: Conditions, { min, max }: Quantity) =>
   readNumber(area[min]) !== null || readNumber(area[max]) !== null
 
 /** "Nhiệt độ 25,3–28,7°C · Độ ẩm 57–73%" */
 export function effectiveRange(area: Conditions) {
-  const limits = limitsOf(area)
+  const limits = areaLimits(area)
   const parts = quantities
     .filter((one) => isLimited(area, one))
-    .map(({ name, unit, min, max }) => `${name} ${span(limits[min], limits[max])}${unit}`)
+    .map(({ name, unit, min, max }) => `${name} ${showSpan(limits[min], limits[max])}${unit}`)
   return parts.join(' · ') || 'chưa đặt ngưỡng'
 }
 
@@ -110,7 +110,7 @@ export function effectiveRange(area: Conditions) {
 export const prescribedRange = (area: Conditions) =>
   quantities
     .filter((one) => isLimited(area, one))
-    .map(({ unit, min, max }) => span(area[min], area[max]) + unit)
+    .map(({ unit, min, max }) => showSpan(area[min], area[max]) + unit)
     .join(' · ')
 
 // ---- sheets
@@ -141,10 +141,10 @@ export function copyOfArea(area: EnvArea, hanHC: string, keeper = ''): EnvSheet[
   }
 }
 
-export const startOf = ({ ngayBatDau, ky }: EnvSheet) => ngayBatDau || (ky ? `${ky}-01` : '')
+export const firstDayOf = ({ ngayBatDau, ky }: EnvSheet) => ngayBatDau || (ky ? `${ky}-01` : '')
 /** The sheet's last day: that of the instrument's calibration, of an older sheet that of its month. '' when not known. */
-export const endOf = ({ ts, ky }: EnvSheet) => ts.hanHC || (ky ? lastDay(ky) : '')
-export const hasEnded = (sheet: EnvSheet, today: string) => !!endOf(sheet) && endOf(sheet) < today
+export const lastDayOf = ({ ts, ky }: EnvSheet) => ts.hanHC || (ky ? lastDay(ky) : '')
+export const hasEnded = (sheet: EnvSheet, today: string) => !!lastDayOf(sheet) && lastDayOf(sheet) < today
 
 /**
  * The sheet by the day on which its instrument is due now: the certificate may have been corrected since it began, or gone to
@@ -153,7 +153,7 @@ export const hasEnded = (sheet: EnvSheet, today: string) => !!endOf(sheet) && en
 export const dueBy = (sheet: EnvSheet, due = ''): EnvSheet =>
   due && due < (sheet.ts.hanHC || '') ? { ...sheet, ts: { ...sheet.ts, hanHC: due } } : sheet
 
-const conditionsOf = (ts: EnvSheet['ts']) => JSON.stringify([ts.thietBiId || '', ts.hanHC || '', limitsOf(ts)])
+const conditionsOf = (ts: EnvSheet['ts']) => JSON.stringify([ts.thietBiId || '', ts.hanHC || '', areaLimits(ts)])
 /**
  * Is the room measured by another instrument by now, or one that was calibrated anew, or judged by other limits? An open sheet
  * keeps those with which it began, so that a new one takes its place. `now`: what that one copies.
@@ -163,12 +163,12 @@ export const isOutdated = ({ ts }: EnvSheet, now: EnvSheet['ts']) => conditionsO
 /** Has a later sheet of its room taken its place? */
 export const isFollowed = (sheet: EnvSheet, sheets: readonly EnvSheet[]) =>
   sheets.some((other) => other.ts.khuVucId === sheet.ts.khuVucId && begunAt(other) > begunAt(sheet))
-export const begunAt = (sheet: EnvSheet) => `${startOf(sheet)} ${sheet.createdAt ?? ''}`
+export const begunAt = (sheet: EnvSheet) => `${firstDayOf(sheet)} ${sheet.createdAt ?? ''}`
 
 /** Until when it was written: one that gave way to another instrument ended with its last reading. */
 export function writtenUntil(sheet: EnvSheet, sheets: readonly EnvSheet[]) {
-  if (!isFollowed(sheet, sheets)) return endOf(sheet)
-  return sheet.dongDo.reduce((last, { ngay }) => (ngay > last ? ngay : last), startOf(sheet))
+  if (!isFollowed(sheet, sheets)) return lastDayOf(sheet)
+  return sheet.dongDo.reduce((last, { ngay }) => (ngay > last ? ngay : last), firstDayOf(sheet))
 }
 
 /** Readings are ordered by it. */
@@ -180,8 +180,8 @@ export interface JudgedReading {
   i: number
   vp: string[]
 }
-export const judged = ({ dongDo, ts }: EnvSheet): JudgedReading[] =>
-  inOrder(dongDo, momentOf).map((d, i) => ({ d, i, vp: violations(d, ts) }))
+export const judgedReadings = ({ dongDo, ts }: EnvSheet): JudgedReading[] =>
+  readingsInOrder(dongDo, momentOf).map((d, i) => ({ d, i, vp: violations(d, ts) }))
 
 export interface ShortDay {
   ngay: string
@@ -215,7 +215,8 @@ export function refusalOf(
       `Ngày ${day} đã quá hiệu lực hiệu chuẩn của nhiệt ẩm kế (${showDay(hanHC)}) — số liệu này không dùng để kết luận được`,
       'error',
     ]
-  if (ngay < startOf(sheet)) return [`Ngày ${day} trước ngày bắt đầu theo dõi (${showDay(startOf(sheet))})`, 'warning']
+  if (ngay < firstDayOf(sheet))
+    return [`Ngày ${day} trước ngày bắt đầu theo dõi (${showDay(firstDayOf(sheet))})`, 'warning']
   if (sheet.dongDo.some((other) => other.ngay === ngay && other.buoi === buoi))
     return [`Đã có ghi nhận cho ${day} — ${MT_BUOI[buoi] ?? buoi}. Xóa dòng cũ nếu muốn ghi lại.`, 'warning']
   if (!xuLy && violations(reading, sheet.ts).length) return ['Ngoài ngưỡng thì phải ghi đã xử lý thế nào', 'warning']
@@ -231,7 +232,7 @@ export interface Summary extends Pick<Quantity, 'name' | 'unit'> {
   margin: number | null
 }
 /** A quantity that nobody has read has none. */
-export const summaries = (readings: readonly EnvReading[], limits: Limits): Summary[] =>
+export const summaries = (readings: readonly EnvReading[], limits: AreaLimits): Summary[] =>
   quantities.flatMap(({ key, name, unit, min: lower, max: upper }) => {
     const values = readings.map((reading) => readNumber(reading[key])).filter((value) => value !== null)
     if (!values.length) return []

@@ -16,7 +16,7 @@ export function nextCode(rounds: readonly Named[], year: number) {
 }
 
 /** What a round still lacks. */
-export function missingOf(round: RiskRound): string[] {
+export function missingInRound(round: RiskRound): string[] {
   const approved = round.trangThai === 'daduyet'
   return lacking([
     [round.ngayThucHien, 'ngày thực hiện'],

@@ -6,7 +6,7 @@ import {
   controlOutdated,
   controlRefusal,
   controlUntil,
-  isPo,
+  isPlasticity,
   runRules,
 } from './stability-rules'
 
@@ -37,7 +37,7 @@ test.each([
 )
 
 test('Po is a word of its own', () =>
-  expect(['Pound', 'Poise', 'độ dẻo Po', 'P₀ (SVR)'].map((chiTieuTen) => isPo({ chiTieuTen }))).toEqual([
+  expect(['Pound', 'Poise', 'độ dẻo Po', 'P₀ (SVR)'].map((chiTieuTen) => isPlasticity({ chiTieuTen }))).toEqual([
     false, false, true, true,
   ])) // prettier-ignore
 

@@ -3,19 +3,19 @@
 import type { ControlReading, ControlSample, ControlSheet, ControlSnapshot } from '#records/laboratory-registers'
 import { showDay, today } from '#utils/dates'
 import { round, showNumber } from '#utils/numbers'
-import { inOrder } from '#chatluong/frame/core/readings'
+import { readingsInOrder } from '#chatluong/frame/core/readings'
 
 export const USUAL_STEP = 0.1
 
 type Sample = Partial<Pick<ControlSample, 'mean' | 'S' | 'buoc' | 'u' | 'shc'>>
 const isNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value)
 
-export const stepOf = ({ buoc }: Sample) => (buoc && buoc > 0 ? buoc : USUAL_STEP)
+export const displayStep = ({ buoc }: Sample) => (buoc && buoc > 0 ? buoc : USUAL_STEP)
 const decimalsOf = (step: number) => String(step).split('.')[1]?.length ?? 0
 export const toStep = (value: number, step: number) => round(round(value / step) * step, decimalsOf(step))
 /** With as many decimals as the step has. */
 export const showValue = (value: number | null | undefined, sample: Sample) =>
-  isNumber(value) ? showNumber(value, decimalsOf(stepOf(sample))) : ''
+  isNumber(value) ? showNumber(value, decimalsOf(displayStep(sample))) : ''
 
 export interface ControlLimits {
   mean: number
@@ -31,7 +31,7 @@ export interface ControlLimits {
 export function controlLimits(sample: Sample): ControlLimits | undefined {
   const { mean, S, u, shc } = sample
   if (!isNumber(mean) || !isNumber(S) || S <= 0) return undefined
-  const at = (times: number) => toStep(mean + times * S, stepOf(sample))
+  const at = (times: number) => toStep(mean + times * S, displayStep(sample))
   return {
     mean: at(0),
     low: at(-1),
@@ -59,12 +59,12 @@ export function conclude(value: unknown, sample: Sample): Conclusion {
 }
 
 /** "Po" by its key, or as a word of its own in the name. */
-export const isPo = ({ chiTieu, chiTieuTen = '' }: Partial<ControlSnapshot>) =>
+export const isPlasticity = ({ chiTieu, chiTieuTen = '' }: Partial<ControlSnapshot>) =>
   chiTieu === 'Po' || /(^|[^a-z])(po|p0|p₀)(?![a-z])/i.test(chiTieuTen)
 
 /** The indicator by which the frequency of controls is counted, of a sample's name; '' for all but two. */
 export function controlledBy(name = '') {
-  if (isPo({ chiTieuTen: name })) return 'Po'
+  if (isPlasticity({ chiTieuTen: name })) return 'Po'
   return /mooney/i.test(name) || /\bML\b/.test(name) ? 'ML' : '' // "50 ml" is a volume
 }
 
@@ -90,7 +90,7 @@ export function runRules(readings: readonly Pick<ControlReading, 'giaTri'>[], ts
       muc: 'do',
       chu: '5 ngày liên tục lệch về cùng một phía ngoài ±SD — hiệu chuẩn lại máy',
     })
-  if (outside >= 4 && !isPo(ts))
+  if (outside >= 4 && !isPlasticity(ts))
     rules.push({
       ma: '4-tren-5',
       muc: 'do',
@@ -115,7 +115,7 @@ export interface JudgedControl {
   vp: RunRule[]
 }
 export function judgedControls({ dongDo, ts }: Pick<ControlSheet, 'dongDo' | 'ts'>): JudgedControl[] {
-  const readings = inOrder(dongDo, dayOf)
+  const readings = readingsInOrder(dongDo, dayOf)
   return readings.map((d, i) => ({ d, i, kl: conclude(d.giaTri, ts), vp: runRules(readings.slice(0, i + 1), ts) }))
 }
 
@@ -129,7 +129,7 @@ export const warningCounts = (readings: readonly JudgedControl[]) => ({
 export const controlEnded = ({ ts }: Pick<ControlSheet, 'ts'>, today: string) => !!ts.hanDung && ts.hanDung < today
 
 const conditionsOf = (ts: ControlSnapshot) =>
-  JSON.stringify([ts.tbTheoDoiId || '', ts.hanDung || '', controlLimits(ts) ?? '', isPo(ts)])
+  JSON.stringify([ts.tbTheoDoiId || '', ts.hanDung || '', controlLimits(ts) ?? '', isPlasticity(ts)])
 /**
  * Has the sample another standard, another last day or other limits by now? An open sheet keeps those with which it began, so
  * that a new one takes its place. `now`: what that one copies.
@@ -165,7 +165,7 @@ export function snapshotOf(sample: ControlSample & { id: string }): ControlSnaps
     chiTieuTen: sample.chiTieuTen || '',
     ...(chiTieu && { chiTieu }),
     donVi: sample.donVi || '',
-    buoc: stepOf(sample),
+    buoc: displayStep(sample),
     hanDung: sample.hanDung || '',
     mean,
     S,
@@ -197,7 +197,7 @@ export function controlRefusal(
     return [`Ngày ${day} trước ngày bắt đầu kiểm soát (${showDay(sheet.ngayBatDau)})`, 'warning']
   if (sheet.dongDo.some((one) => one.ngay === ngay))
     return [`Đã có số liệu ngày ${day} — xóa dòng cũ nếu muốn nhập lại`, 'warning']
-  const rules = runRules(inOrder([...sheet.dongDo, reading], dayOf), sheet.ts)
+  const rules = runRules(readingsInOrder([...sheet.dongDo, reading], dayOf), sheet.ts)
   const serious = conclude(giaTri, sheet.ts).ma === 'khongdat' || rules.some(({ muc }) => muc === 'do')
   if (serious && !xuLy) return ['Phải ngừng sử dụng hoặc vi phạm chuỗi — ghi rõ đã xử lý thế nào', 'warning']
 }
