@@ -5,7 +5,7 @@ import { loadAll } from '#backend/fields'
 import { withBackend } from '#backend/testing'
 import type { Declaration, Held } from '#records/declaration'
 import { WORKBOOK_DAYS } from '#records/latex-workbook'
-import { BOOKS_HELD } from '#records/latex-workbook-held'
+import { BOOKS_FIELDS } from '#records/latex-workbook-fields'
 import { PERSONNEL } from '#records/personnel'
 import { faultsOf } from '#utils/documents/declared'
 import { accounts, type SampleRecords } from './index'
@@ -42,7 +42,7 @@ test('no sample record has a fault in its declaration, not even an unlikely valu
     const records = (await make?.(backend, true)) ?? {}
     documents.commit(Object.entries(records).map(([path, data]) => ({ set: path, data, merge: true })))
     for (const [path, record] of Object.entries(records)) {
-      for (const [book, held] of Object.entries(path.startsWith(WORKBOOK_DAYS) ? BOOKS_HELD : {}))
+      for (const [book, held] of Object.entries(path.startsWith(WORKBOOK_DAYS) ? BOOKS_FIELDS : {}))
         for (const row of Object.values((record as Record<string, Record<string, object>>)[book] ?? {}))
           faults.push(...faultsOf(held, row).map(({ text }) => `${path} ${book}: ${text}`))
       const declaration = declared.get(path.slice(0, path.lastIndexOf('/')))

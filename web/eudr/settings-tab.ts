@@ -12,7 +12,7 @@ import { unlessTyped } from '#components/fields/unless-typed'
 import { EudrAccess } from '#eudr/access'
 import { EudrChannels } from '#eudr/channels'
 import { EudrSettings } from '#eudr/settings'
-import { type ChannelKey, type ChannelProfile, type EudrOperator, OPERATOR_HELD } from '#records/channels'
+import { type ChannelKey, type ChannelProfile, type EudrOperator, OPERATOR_FIELDS } from '#records/channels'
 import { faultOf } from '#utils/documents/declared'
 import { modules } from '#utils/modules'
 
@@ -55,7 +55,7 @@ async function save() {
   if (operatorReadOnly()) return // Enter sends the form, too
   const text = Object.fromEntries(fields.map(([name, id]) => [name, typed(id)])) as Record<TextField, string>
   const year = text.cutoffYear.trim()
-  const fault = year ? faultOf(OPERATOR_HELD, 'cutoffYear', year) : { text: 'Nhập năm mốc' }
+  const fault = year ? faultOf(OPERATOR_FIELDS, 'cutoffYear', year) : { text: 'Nhập năm mốc' }
   markField(document.getElementById('setCutoffYear')!, fault)
   if (fault) return
   const stamp = document.getElementById('setDdsStamp') as HTMLInputElement

@@ -8,7 +8,7 @@ import { drawNow, redraw } from '#components/screens'
 import { bounds } from '#components/forms/stands'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/fields/unless-typed'
-import { PERSONNEL_HELD, PERSONNEL, type PersonnelPrivate } from '#records/personnel'
+import { PERSONNEL_FIELDS, PERSONNEL, type PersonnelPrivate } from '#records/personnel'
 import { PROFILE_CHANGES } from '#records/profile-changes'
 import { chooseFiles, removeFile } from '#utils/offline/attachments'
 import { dayOf } from '#utils/dates'
@@ -229,7 +229,7 @@ export function openProfile(me: Me, host: ProfileHost) {
         ${text('uprofilePersonalEmail', 'Email cá nhân', { type: 'email', mode: 'email', complete: 'email' })}
         ${text('uprofileCurAddr', 'Chỗ ở hiện tại', {}, true)}
         ${text('uprofilePermAddr', 'Địa chỉ thường trú', {}, true)} ${heading('Cá nhân')}
-        ${field('uprofileDob', 'Ngày sinh', dateField({ id: 'uprofileDob', value: before.uprofileDob, disabled: readOnly, ...bounds(PERSONNEL_HELD, 'dateOfBirth') }))}
+        ${field('uprofileDob', 'Ngày sinh', dateField({ id: 'uprofileDob', value: before.uprofileDob, disabled: readOnly, ...bounds(PERSONNEL_FIELDS, 'dateOfBirth') }))}
         ${select(
           'uprofileGender',
           'Giới tính',

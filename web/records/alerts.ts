@@ -72,7 +72,7 @@ export interface GardenAlert {
   rejectedByName?: string
 }
 
-export const ALERTS_HELD: Declaration<GardenAlert> = {
+export const ALERTS_FIELDS: Declaration<GardenAlert> = {
   name: ALERTS,
   holds: {},
   texts: ['lotId', 'lotName', 'team', 'doiId', 'toId', 'alertType', 'note', 'imageUrl', 'createdByName', 'dueDate'],

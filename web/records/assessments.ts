@@ -73,13 +73,13 @@ export interface AssessmentCase {
 }
 
 const SCORE = { is: 'number', min: 0, max: 100 } as const
-export const CASE_HELD: Declaration<AssessmentCase> = {
+export const CASE_FIELDS: Declaration<AssessmentCase> = {
   name: 'assessment_cases',
   orderedBy: 'updatedAt',
   holds: { latestScore: { ...SCORE, label: 'Điểm' } },
   texts: ['caseName', 'fileName', 'createdByName'],
 }
-export const ANALYSIS_HELD: Declaration<StoredAnalysis> = {
+export const ANALYSIS_FIELDS: Declaration<StoredAnalysis> = {
   name: DOCUMENT_ANALYSES,
   holds: {},
   texts: ['fileName', 'analyzedByName'],

@@ -56,12 +56,12 @@ export interface TransferRecord {
 
 const day = (label: string) => ({ is: 'day', label, from: '2000-01-01', ahead: 731 }) as const
 
-export const ASSIGNMENT_HELD: Declaration<AssignmentLine> = {
+export const ASSIGNMENT_FIELDS: Declaration<AssignmentLine> = {
   name: ASSIGNMENTS,
   holds: { tuNgay: day('Từ ngày'), denNgay: day('Đến ngày') },
   texts: ['phanCaoId', 'phien', 'idnhanvien', 'tenNhanVien', 'loId', 'doiId', 'toId', 'lyDo', 'source'],
 }
-export const TRANSFERS_HELD: Declaration<TransferRecord> = {
+export const TRANSFERS_FIELDS: Declaration<TransferRecord> = {
   name: TRANSFERS,
   holds: { ngayHieuLuc: day('Ngày hiệu lực') },
   texts: ['idnhanvien', 'tenNhanVien', 'tuDoi', 'tuTo', 'denDoi', 'denTo', 'ghiChu'],

@@ -141,7 +141,7 @@ export interface BlendingDay {
 }
 /** Of one that is no number, or beyond counting, nobody could tell whether somebody else has saved. */
 const saves = { is: 'number', label: 'Số lần lưu', min: 0, max: 1_000_000_000, whole: true } as const
-export const DAY_HELD: Declaration<BlendingDay> = { name: BLENDING_DAYS, holds: { saves } }
+export const BLENDING_DAY_FIELDS: Declaration<BlendingDay> = { name: BLENDING_DAYS, holds: { saves } }
 
 /** What the centrifuge took in, by day: `A2_YYYY-MM-DD`. */
 export { WORKBOOK_DAYS as CENTRIFUGE_DAYS } from './latex-workbook'
@@ -160,7 +160,7 @@ export interface OldTank {
 }
 
 const day = { is: 'day', label: 'Ngày', from: '2015-01-01', ahead: 1 } as const
-export const TANK_HELD: Declaration<BlendingTank> = {
+export const TANK_FIELDS: Declaration<BlendingTank> = {
   name: BLENDING,
   orderedBy: 'date',
   holds: {

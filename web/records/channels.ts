@@ -45,7 +45,7 @@ export interface AccessSwitch {
 }
 
 /** The year after which no forest may have been cut: a coming one would excuse every plot. */
-export const OPERATOR_HELD: Declaration<EudrOperator> = {
+export const OPERATOR_FIELDS: Declaration<EudrOperator> = {
   name: '',
   holds: { cutoffYear: { is: 'year', label: 'Năm mốc', from: 2000, ahead: 0, texts: true } },
 }

@@ -19,7 +19,7 @@ export interface CoagulumStorage {
   updatedBy?: string | null
 }
 
-export const FROTH_HELD: Declaration<CoagulumStorage> = {
+export const FROTH_FIELDS: Declaration<CoagulumStorage> = {
   name: COAGULUM_STORAGE,
   holds: {
     status: { is: 'choice', label: 'Trạng thái', of: ['tich_luy', 'day'] },

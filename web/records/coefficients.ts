@@ -20,7 +20,7 @@ export interface DrcFactor {
   source?: string
 }
 
-export const DRC_FACTOR_HELD: Declaration<DrcFactor> = {
+export const DRC_FACTOR_FIELDS: Declaration<DrcFactor> = {
   name: 'cansanluong_heso_drc',
   holds: {
     loai_mu: { is: 'choice', label: 'Loại mủ', of: ['chen', 'dong', 'day'] },

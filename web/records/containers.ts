@@ -60,7 +60,7 @@ export interface Container {
 /** Units are bales, or kilograms of latex. */
 const units = { is: 'number', min: 0, max: 40_000, whole: true } as const
 const weight = { is: 'number', label: 'Khối lượng', unit: 'kg', min: 0, max: 40_000 } as const
-export const CONTAINER_HELD: Declaration<Container> = {
+export const CONTAINER_FIELDS: Declaration<Container> = {
   name: CONTAINERS,
   holds: {
     containerCode: { is: 'code', label: 'Mã container', written: 'joined' },

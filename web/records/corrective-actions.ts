@@ -2,8 +2,8 @@
 // sheets for what an audit only recommends.
 import type { Attachment } from './attachments'
 import type { Declaration } from './declaration'
-import { NCR_HELD } from './iso-audits'
-import { dueDay, NONCONFORMING_HELD, pastDay, type RegisterRecord } from './laboratory-registers'
+import { NCR_FIELDS } from './iso-audits'
+import { dueDay, NONCONFORMING_FIELDS, pastDay, type RegisterRecord } from './laboratory-registers'
 
 export type CorrectionKind = 'yhk' | 'suachua'
 export type CorrectionStatus = 'open' | 'in_progress' | 'submitted' | 'rejected' | 'accepted' | 'closed'
@@ -106,7 +106,7 @@ const corrections: Declaration<CorrectiveAction>['holds'] = {
   thoiGianHoanThanh: dueDay('Hạn hoàn thành', 5),
 }
 /** With nonconforming work, which lies in the same register. */
-export const CORRECTIONS_HELD: Declaration = {
-  ...NONCONFORMING_HELD,
-  holds: { ...NONCONFORMING_HELD.holds, ...NCR_HELD.holds, ...corrections },
+export const CORRECTIONS_FIELDS: Declaration = {
+  ...NONCONFORMING_FIELDS,
+  holds: { ...NONCONFORMING_FIELDS.holds, ...NCR_FIELDS.holds, ...corrections },
 }

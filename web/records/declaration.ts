@@ -1,4 +1,4 @@
-// What a collection may hold, said once beside its type (`LOT_HELD` in `records/lots`). Forms, workbooks, the server and
+// What a collection may hold, said once beside its type (`LOT_FIELDS` in `records/lots`). Forms, workbooks, the server and
 // readers ask it through `utils/documents/declared`. Plain values only: no functions, no imports.
 
 interface Named {
@@ -9,7 +9,7 @@ interface Numeric extends Named {
   /** Older programs store it as text, too. */
   texts?: true
 }
-export interface NumberHeld extends Numeric {
+export interface DeclaredNumber extends Numeric {
   is: 'number'
   unit?: string
   /** Beyond these a value is impossible, and refused. */
@@ -21,13 +21,13 @@ export interface NumberHeld extends Numeric {
   /** A list of such numbers: kilograms of each kind. */
   many?: true
 }
-export interface YearHeld extends Numeric {
+export interface DeclaredYear extends Numeric {
   is: 'year'
   from: number
   /** Years after this one. */
   ahead: number
 }
-export interface DayHeld extends Named {
+export interface DeclaredDay extends Named {
   is: 'day'
   from: string
   /** Days after today; beyond `usual` it is asked about. */
@@ -38,12 +38,12 @@ export interface DayHeld extends Named {
   /** Days before today; what is older is asked about: in January people type the old year. */
   usualPast?: number
 }
-export interface ChoiceHeld<Value> extends Named {
+export interface DeclaredChoice<Value> extends Named {
   is: 'choice'
   of: readonly Value[]
 }
 /** The id of a document that is there: written afterwards, it would not be judged by what names it already. */
-export interface ReferenceHeld extends Named {
+export interface DeclaredReference extends Named {
   is: 'reference'
   to: string
   /** A list of such. */
@@ -51,14 +51,14 @@ export interface ReferenceHeld extends Named {
 }
 
 /** By it people and other records find this one: spelt otherwise it would be a second one (`plainCode` of `utils/text`). */
-export interface CodeHeld extends Named {
+export interface DeclaredCode extends Named {
   is: 'code'
   /** Capitals: "TT-QL 04"; joined: without a blank, too; a number has no 0 before it. */
   written?: 'capitals' | 'joined' | 'number'
 }
 
 /** Entries of a list, each with fields of its own. */
-export interface RowsHeld extends Named {
+export interface DeclaredRows extends Named {
   is: 'rows'
   of: Readonly<Record<string, Held>>
   /** The fields that make an entry one of its kind: nothing stands in the list twice, and is counted twice. */
@@ -67,14 +67,20 @@ export interface RowsHeld extends Named {
 
 /** What suits a member of the record's type: a text is no number, a closed list holds the type's own words. */
 export type Held<Value = unknown> = unknown extends Value
-  ? NumberHeld | YearHeld | DayHeld | ChoiceHeld<unknown> | ReferenceHeld | CodeHeld | RowsHeld
-  : | (Extract<Value, number> extends never ? never : NumberHeld | YearHeld)
+  ? | DeclaredNumber
+    | DeclaredYear
+    | DeclaredDay
+    | DeclaredChoice<unknown>
+    | DeclaredReference
+    | DeclaredCode
+    | DeclaredRows
+  : | (Extract<Value, number> extends never ? never : DeclaredNumber | DeclaredYear)
     | (Extract<Value, readonly unknown[]> extends never
         ? never
-        : RowsHeld | ((NumberHeld | ReferenceHeld) & { many: true }))
+        : DeclaredRows | ((DeclaredNumber | DeclaredReference) & { many: true }))
     | (Extract<Value, string> extends never
         ? never
-        : DayHeld | ChoiceHeld<Extract<Value, string>> | ReferenceHeld | CodeHeld)
+        : DeclaredDay | DeclaredChoice<Extract<Value, string>> | DeclaredReference | DeclaredCode)
 
 export interface Declaration<Record extends object = any> {
   /** The collection. */

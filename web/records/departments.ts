@@ -59,7 +59,7 @@ export interface Team {
   updatedAt?: StoredDate
 }
 
-export const TEAMS_HELD: Declaration<Team> = { name: TEAMS, holds: {} }
+export const TEAMS_FIELDS: Declaration<Team> = { name: TEAMS, holds: {} }
 
 /** The document's id is the factory's code, which people and departments name. */
 export interface FactoryRecord {

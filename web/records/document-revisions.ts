@@ -49,7 +49,7 @@ export interface DocumentRevision {
   luuXong: boolean
 }
 
-export const REVISION_HELD: Declaration<DocumentRevision> = {
+export const REVISION_FIELDS: Declaration<DocumentRevision> = {
   name: DOCUMENT_REVISIONS,
   holds: {},
   texts: ['fileName', 'createdByName', 'trichSauSua'],

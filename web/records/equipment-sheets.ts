@@ -29,7 +29,7 @@ export interface EquipmentSheet {
 }
 
 /** Of each kind. */
-export const EQUIPMENT_SHEET_HELD: Declaration<EquipmentSheet> = {
+export const EQUIPMENT_SHEET_FIELDS: Declaration<EquipmentSheet> = {
   name: equipmentSheets.KT,
   holds: { ngayThucHien: { is: 'day', label: 'Ngày thực hiện', from: '1990-01-01', ahead: 1 } },
   others: 'text',

@@ -35,7 +35,7 @@ export interface FactoryReceipt {
 }
 
 /** A truck weighs more when it arrives than when it leaves, and its latex more than the rubber in it. */
-export const FACTORY_RECEIPT_HELD: Declaration<FactoryReceipt> = {
+export const FACTORY_RECEIPT_FIELDS: Declaration<FactoryReceipt> = {
   name: FACTORY_RECEIPTS,
   orderedBy: 'createdAt',
   holds: WEIGHED_TRUCK,

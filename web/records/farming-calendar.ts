@@ -51,7 +51,7 @@ export interface FarmingTemplate {
 }
 
 const month = { is: 'number', min: 1, max: 12, whole: true } as const
-export const FARMING_TEMPLATE_HELD: Declaration<FarmingTemplate> = {
+export const FARMING_TEMPLATE_FIELDS: Declaration<FarmingTemplate> = {
   name: FARMING_TEMPLATES,
   holds: {
     // Each lot gets a task for each time.

@@ -227,7 +227,7 @@ const dose = {
   many: true,
 } as const
 
-export const PLANS_HELD: Declaration<LotPlan> = {
+export const FERTILISER_PLAN_FIELDS: Declaration<LotPlan> = {
   name: FERTILISER_PLANS,
   holds: {
     nam: year,
@@ -240,7 +240,7 @@ export const PLANS_HELD: Declaration<LotPlan> = {
   rising: [['dtGiam', 'dt']],
 }
 
-export const DIARY_HELD: Declaration<DiaryRow> = {
+export const DIARY_FIELDS: Declaration<DiaryRow> = {
   name: FERTILISER_DIARY,
   holds: {
     nam: year,
@@ -252,7 +252,7 @@ export const DIARY_HELD: Declaration<DiaryRow> = {
   lists: ['photos'],
 }
 
-export const RECEIPTS_HELD: Declaration<FertiliserReceipt> = {
+export const RECEIPTS_FIELDS: Declaration<FertiliserReceipt> = {
   name: FERTILISER_RECEIPTS,
   holds: {
     nam: year,
@@ -263,7 +263,7 @@ export const RECEIPTS_HELD: Declaration<FertiliserReceipt> = {
   },
 }
 
-export const DOSES_HELD: Declaration<YearConfig> = {
+export const DOSES_FIELDS: Declaration<YearConfig> = {
   name: FERTILISER_CONFIG,
   holds: {
     dinhLuong: { is: 'rows', label: 'Dòng định lượng', of: { l1: dose, l2: dose } },

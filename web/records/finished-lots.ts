@@ -189,7 +189,7 @@ const number = { is: 'code', label: 'Số lô', written: 'number' } as const
 export const MOST_LOTS = 10_000
 
 /** One document may stand for a range of lots, or for a tank of latex, whose units are kilograms. */
-export const FINISHED_LOT_HELD: Declaration<FinishedLot> = {
+export const FINISHED_LOT_FIELDS: Declaration<FinishedLot> = {
   name: FINISHED_LOTS,
   holds: {
     factory: { is: 'choice', label: 'Nhà máy', of: Object.keys(factories) },

@@ -137,7 +137,7 @@ export interface WalletSettings {
 }
 
 /** The settings of the wallets, beside which others lie that hold no such fields. */
-export const WALLET_SETTINGS_HELD: Declaration<WalletSettings> = {
+export const WALLET_SETTINGS_FIELDS: Declaration<WalletSettings> = {
   name: FUEL_CATALOGS,
   holds: {
     ngayBatDau: { is: 'day', label: 'Ngày bắt đầu trừ ví', from: '2020-01-01', ahead: 100, usual: 31 },

@@ -22,7 +22,7 @@ export interface AddedZone {
   createdBy?: string
   createdAt?: StoredDate
 }
-export const WORK_ZONES_HELD: Declaration<AddedZone> = {
+export const WORK_ZONES_FIELDS: Declaration<AddedZone> = {
   name: WORK_ZONES,
   holds: {
     latitude: { is: 'number', label: 'Vĩ độ', min: 8, max: 24 },

@@ -62,7 +62,7 @@ export interface HarvestRecord {
 const kg = (label: string) => ({ ...LOAD_KG, label })
 
 /** A purchase truck that somebody types in; what Wex accepted is taken as it says. */
-export const TYPED_TRUCK_HELD: Declaration<HarvestRecord> = {
+export const TYPED_TRUCK_FIELDS: Declaration<HarvestRecord> = {
   name: '',
   holds: {
     importDate: { is: 'day', label: 'Ngày', from: '2000-01-01', ahead: 1, usualPast: 31 },

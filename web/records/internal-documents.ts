@@ -39,7 +39,7 @@ export interface InternalDocument {
 }
 
 const day = { is: 'day', from: '1975-01-01', texts: true } as const
-export const INTERNAL_HELD: Declaration<InternalDocument> = {
+export const INTERNAL_FIELDS: Declaration<InternalDocument> = {
   name: INTERNAL_DOCUMENTS,
   holds: {
     issuedDate: { ...day, label: 'Ngày ban hành', ahead: 366 },

@@ -42,7 +42,7 @@ export interface AuditPlan {
   updatedBy?: string
 }
 
-export const AUDIT_PLAN_HELD: Declaration<AuditPlan> = {
+export const AUDIT_PLAN_FIELDS: Declaration<AuditPlan> = {
   name: 'isoAuditPlans',
   holds: {
     plannedDate: { is: 'day', label: 'Ngày đánh giá', from: '2000-01-01', ahead: 1096, usual: 400, usualPast: 92 },
@@ -59,8 +59,8 @@ export interface NcrStep {
   note: string
 }
 
-/** What the management system's entries of the shared register hold; the laboratory's hold more (`CORRECTIONS_HELD`). */
-export const NCR_HELD: Declaration<Nonconformity> = {
+/** What the management system's entries of the shared register hold; the laboratory's hold more (`CORRECTIONS_FIELDS`). */
+export const NCR_FIELDS: Declaration<Nonconformity> = {
   name: 'isoNCRs',
   holds: {
     dueDate: { is: 'day', label: 'Hạn khắc phục', from: '2000-01-01', ahead: 1830, usual: 400, usualPast: 31 },

@@ -148,7 +148,7 @@ export interface IsoDocument extends DocumentFiles {
   updatedBy?: string
 }
 
-export const DOCUMENT_HELD: Declaration<IsoDocument> = {
+export const DOCUMENT_FIELDS: Declaration<IsoDocument> = {
   name: 'isoDocuments',
   holds: {
     docCode: { is: 'code', label: 'Mã tài liệu', written: 'capitals' },

@@ -63,7 +63,7 @@ export interface IsoRecord {
   signatures?: { uid: string; name?: string; role?: string; at?: string; dataHash?: string }[]
 }
 
-export const RECORD_HELD: Declaration<IsoRecord> = {
+export const RECORD_FIELDS: Declaration<IsoRecord> = {
   name: 'isoRecords',
   holds: { expiryDate: { is: 'day', label: 'Lưu đến ngày', from: '1975-01-01', ahead: 36_525, usualPast: 1 } },
   texts: ['recordCode', 'title', 'type', 'period', 'department', 'attachmentId', 'attachmentCode', 'fileName'],

@@ -77,7 +77,7 @@ export interface ItDevice extends OfficeData {
   agentKeyHash?: string
 }
 
-export const DEVICES_HELD: Declaration<ItDevice> = {
+export const DEVICES_FIELDS: Declaration<ItDevice> = {
   name: IT_DEVICES,
   holds: {
     departmentId: { is: 'reference', label: 'Đơn vị', to: DEPARTMENTS },

@@ -19,7 +19,7 @@ export interface TrashEntry {
   expiresAt?: StoredDate
 }
 
-export const TRASH_HELD: Declaration<TrashEntry> = {
+export const TRASH_FIELDS: Declaration<TrashEntry> = {
   name: TRASH_COLLECTION,
   holds: {},
   maps: ['originalData'],
@@ -42,7 +42,7 @@ export interface LabAction {
   /** The record's last state; only where it was deleted for good. */
   snapshot?: Record<string, unknown>
 }
-export const ACTIONS_HELD: Declaration<LabAction> = {
+export const ACTIONS_FIELDS: Declaration<LabAction> = {
   name: AUDIT_LOG_COLLECTION,
   holds: {},
   maps: ['metadata', 'snapshot'],

@@ -211,7 +211,7 @@ export interface MethodValidation extends RegisterRecord {
 /** The company's profile; `docCodes` holds its codes of ISO documents. */
 export const COMPANY_PROFILE = 'companyProfile/main'
 
-export const PLANS_HELD: Declaration<AssurancePlan> = {
+export const ASSURANCE_PLAN_FIELDS: Declaration<AssurancePlan> = {
   name: ASSURANCE_PLANS,
   holds: {
     year: { is: 'year', label: 'Năm', from: 2000, ahead: 2, texts: true },
@@ -227,21 +227,21 @@ export const PLANS_HELD: Declaration<AssurancePlan> = {
   others: 'text',
 }
 
-export const EVALUATIONS_HELD: Declaration<Evaluation> = {
+export const EVALUATIONS_FIELDS: Declaration<Evaluation> = {
   name: EVALUATIONS,
   holds: { evalDate: pastDay('Ngày đánh giá') },
   tables: ['rows'],
   others: 'text',
 }
 
-export const VALIDATIONS_HELD: Declaration<MethodValidation> = {
+export const VALIDATIONS_FIELDS: Declaration<MethodValidation> = {
   name: METHOD_VALIDATIONS,
   holds: { effectiveDate: { is: 'day', label: 'Ngày hiệu lực', from: '1990-01-01', ahead: 366 } },
   maps: ['data', 'tinhToan', 'tepHoSo', 'plan', 'conditions', 'decision'],
   others: 'text',
 }
 
-export const PT_ROUNDS_HELD: Declaration<PtRound> = {
+export const PT_ROUNDS_FIELDS: Declaration<PtRound> = {
   name: PT_ROUNDS,
   holds: {
     nam: { is: 'year', label: 'Năm', from: 2000, ahead: 1 },
@@ -265,7 +265,7 @@ export const PT_ROUNDS_HELD: Declaration<PtRound> = {
   others: 'text',
 }
 
-export const AUDIT_ROUNDS_HELD: Declaration<AuditRound> = {
+export const AUDIT_ROUNDS_FIELDS: Declaration<AuditRound> = {
   name: AUDIT_ROUNDS,
   holds: {
     nam: { is: 'year', label: 'Năm', from: 2000, ahead: 1 },

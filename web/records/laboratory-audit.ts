@@ -35,7 +35,7 @@ export interface TestChange extends CellEdit {
   reason: string
 }
 
-export const CHANGES_HELD: Declaration<TestChange> = {
+export const CHANGES_FIELDS: Declaration<TestChange> = {
   name: TEST_CHANGES,
   holds: {},
   texts: [

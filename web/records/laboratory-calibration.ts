@@ -38,7 +38,7 @@ export interface CalibrationItem {
   updatedBy?: string
 }
 
-export const CALIBRATION_ITEM_HELD: Declaration<CalibrationItem> = {
+export const CALIBRATION_ITEM_FIELDS: Declaration<CalibrationItem> = {
   name: CALIBRATION_LIST,
   holds: {
     stt: { is: 'number', label: 'Số thứ tự' },

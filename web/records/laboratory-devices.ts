@@ -146,7 +146,7 @@ const LONGEST_CYCLE = 120
 /** In the unit of the device, from grams to micrograms. */
 const uncertainty = { is: 'number', min: 0, max: 1_000_000, usual: [0, 1000] } as const
 
-export const DEVICE_HELD: Declaration<LabDevice> = {
+export const DEVICE_FIELDS: Declaration<LabDevice> = {
   name: 'qualityEquipment',
   holds: {
     code: { is: 'code', label: 'Mã thiết bị' },
@@ -177,7 +177,7 @@ export const DEVICE_HELD: Declaration<LabDevice> = {
   others: 'text',
 }
 
-export const DEVICE_RECORD_HELD: Declaration<DeviceRecord> = {
+export const DEVICE_RECORD_FIELDS: Declaration<DeviceRecord> = {
   name: EQUIPMENT_RECORDS,
   holds: {
     // Done, not planned; a device's clock may run ahead at midnight.

@@ -36,7 +36,7 @@ export interface IssuedJobTable {
   deleted?: boolean
 }
 
-export const JOBS_HELD: Declaration<IssuedJobTable> = {
+export const JOBS_FIELDS: Declaration<IssuedJobTable> = {
   name: 'qualitySettings',
   holds: { ngayApDung: { is: 'day', label: 'Áp dụng từ ngày', from: '2000-01-01', ahead: 366 } },
   texts: ['so', 'mauBieu', 'ngayLap'],

@@ -1,5 +1,5 @@
 // The people of the laboratory: their profiles, what each position asks for, trainings and yearly assessments.
-import type { DayHeld, Declaration } from './declaration'
+import type { DeclaredDay, Declaration } from './declaration'
 import { dueDay, pastDay, type RegisterRecord } from './laboratory-registers'
 
 /** The document's id is the person's. */
@@ -133,8 +133,8 @@ export interface Assessment extends RegisterRecord {
 }
 
 /** Some have been here since the eighties; profiles of newcomers are drawn up before they begin. */
-const joined = (label: string): DayHeld => ({ is: 'day', label, from: '1950-01-01', ahead: 366 })
-export const PROFILES_HELD: Declaration<LabProfile> = {
+const joined = (label: string): DeclaredDay => ({ is: 'day', label, from: '1950-01-01', ahead: 366 })
+export const PROFILES_FIELDS: Declaration<LabProfile> = {
   name: LAB_PROFILES,
   holds: {
     ngayVaoCongTy: joined('Ngày vào công ty'),
@@ -149,7 +149,7 @@ export const PROFILES_HELD: Declaration<LabProfile> = {
   others: 'text',
 }
 
-export const TRAININGS_HELD: Declaration<Training> = {
+export const TRAININGS_FIELDS: Declaration<Training> = {
   name: LAB_TRAININGS,
   // Some study for years.
   holds: { tuNgay: dueDay('Từ ngày', 3), denNgay: dueDay('Đến ngày', 7) },
@@ -158,7 +158,7 @@ export const TRAININGS_HELD: Declaration<Training> = {
   others: 'text',
 }
 
-export const ASSESSMENTS_HELD: Declaration<Assessment> = {
+export const ASSESSMENTS_FIELDS: Declaration<Assessment> = {
   name: LAB_ASSESSMENTS,
   holds: { nam: { is: 'year', label: 'Năm', from: 2000, ahead: 1 }, ngayDanhGia: pastDay('Ngày đánh giá') },
   maps: ['noiDung', 'kyTPQLCL'],

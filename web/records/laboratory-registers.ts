@@ -1,6 +1,6 @@
 // The laboratory's registers: providers, chemicals, environment, complaints, risks and others. Times are ISO texts.
 import type { Attachment } from './attachments'
-import type { DayHeld, Declaration, NumberHeld } from './declaration'
+import type { DeclaredDay, Declaration, DeclaredNumber } from './declaration'
 import type { FollowedRecord } from './next-steps'
 import type { StoredDate } from './values'
 
@@ -312,18 +312,25 @@ export interface NonconformingWork extends RegisterRecord {
 }
 
 /** Of what has happened; a device's clock may run ahead at midnight. */
-export const pastDay = (label: string): DayHeld => ({ is: 'day', label, from: '1990-01-01', ahead: 1 })
+export const pastDay = (label: string): DeclaredDay => ({ is: 'day', label, from: '1990-01-01', ahead: 1 })
 /** Of what is due, or ends. */
-export const dueDay = (label: string, years: number): DayHeld => ({
+export const dueDay = (label: string, years: number): DeclaredDay => ({
   is: 'day',
   label,
   from: '1990-01-01',
   ahead: years * 366,
 })
-const figure = (label: string): NumberHeld => ({ is: 'number', label })
-const months = (label: string): NumberHeld => ({ is: 'number', label, unit: 'tháng', min: 0, max: 120, whole: true })
+const figure = (label: string): DeclaredNumber => ({ is: 'number', label })
+const months = (label: string): DeclaredNumber => ({
+  is: 'number',
+  label,
+  unit: 'tháng',
+  min: 0,
+  max: 120,
+  whole: true,
+})
 
-export const SUPPLIERS_HELD: Declaration<Supplier> = {
+export const SUPPLIERS_FIELDS: Declaration<Supplier> = {
   name: SUPPLIERS,
   holds: {
     ngayPheDuyet: pastDay('Ngày phê duyệt'),
@@ -334,7 +341,7 @@ export const SUPPLIERS_HELD: Declaration<Supplier> = {
   others: 'text',
 }
 
-export const CHEMICALS_HELD: Declaration<Chemical> = {
+export const CHEMICALS_FIELDS: Declaration<Chemical> = {
   name: CHEMICALS,
   holds: {
     ngayNhan: pastDay('Ngày nhận'),
@@ -356,7 +363,7 @@ export const CHEMICALS_HELD: Declaration<Chemical> = {
   others: 'text',
 }
 
-export const ENV_AREAS_HELD: Declaration<EnvArea> = {
+export const ENV_AREAS_FIELDS: Declaration<EnvArea> = {
   name: ENV_AREAS,
   holds: {
     shcNhiet: { is: 'number', label: 'Số hiệu chính nhiệt độ', min: -50, max: 50 },
@@ -377,7 +384,7 @@ export const ENV_AREAS_HELD: Declaration<EnvArea> = {
   others: 'text',
 }
 
-export const ENV_SHEETS_HELD: Declaration<EnvSheet> = {
+export const ENV_SHEETS_FIELDS: Declaration<EnvSheet> = {
   name: ENV_SHEETS,
   holds: {
     ngayBatDau: dueDay('Ngày bắt đầu', 1),
@@ -388,7 +395,7 @@ export const ENV_SHEETS_HELD: Declaration<EnvSheet> = {
   others: 'text',
 }
 
-export const COMMITMENTS_HELD: Declaration<Commitment> = {
+export const COMMITMENTS_FIELDS: Declaration<Commitment> = {
   name: COMMITMENTS,
   holds: { ngayKy: pastDay('Ngày ký'), hieuLucDen: dueDay('Hiệu lực đến', 50) },
   rising: [['ngayKy', 'hieuLucDen']],
@@ -396,7 +403,7 @@ export const COMMITMENTS_HELD: Declaration<Commitment> = {
   others: 'text',
 }
 
-export const RISK_ROUNDS_HELD: Declaration<RiskRound> = {
+export const RISK_ROUNDS_FIELDS: Declaration<RiskRound> = {
   name: RISK_ROUNDS,
   holds: {
     nam: { is: 'year', label: 'Năm', from: 2000, ahead: 1 },
@@ -409,7 +416,7 @@ export const RISK_ROUNDS_HELD: Declaration<RiskRound> = {
   others: 'text',
 }
 
-export const REVIEWS_HELD: Declaration<ManagementReview> = {
+export const REVIEWS_FIELDS: Declaration<ManagementReview> = {
   name: REVIEWS,
   holds: {
     nam: { is: 'year', label: 'Năm', from: 2000, ahead: 1 },
@@ -421,7 +428,7 @@ export const REVIEWS_HELD: Declaration<ManagementReview> = {
   others: 'text',
 }
 
-export const CONTROL_SAMPLES_HELD: Declaration<ControlSample> = {
+export const CONTROL_SAMPLES_FIELDS: Declaration<ControlSample> = {
   name: CONTROL_SAMPLES,
   holds: {
     buoc: figure('Bước'),
@@ -438,7 +445,7 @@ export const CONTROL_SAMPLES_HELD: Declaration<ControlSample> = {
   others: 'text',
 }
 
-export const CONTROL_SHEETS_HELD: Declaration<ControlSheet> = {
+export const CONTROL_SHEETS_FIELDS: Declaration<ControlSheet> = {
   name: CONTROL_SHEETS,
   holds: {
     ngayBatDau: dueDay('Thời gian bắt đầu kiểm soát', 1),
@@ -449,7 +456,7 @@ export const CONTROL_SHEETS_HELD: Declaration<ControlSheet> = {
   others: 'text',
 }
 
-export const COMPLAINTS_HELD: Declaration<Complaint> = {
+export const COMPLAINTS_FIELDS: Declaration<Complaint> = {
   name: COMPLAINTS,
   holds: { ngayNhan: pastDay('Ngày nhận'), ngayThongBao: pastDay('Ngày thông báo') },
   rising: [['ngayNhan', 'ngayThongBao']],
@@ -458,7 +465,7 @@ export const COMPLAINTS_HELD: Declaration<Complaint> = {
 }
 
 /** In the shared register, whose other entries have none of these fields. */
-export const NONCONFORMING_HELD: Declaration<NonconformingWork> = {
+export const NONCONFORMING_FIELDS: Declaration<NonconformingWork> = {
   name: 'isoNCRs',
   holds: { ngayPhatHien: pastDay('Ngày phát hiện'), ngayChoPhep: pastDay('Ngày cho phép') },
   rising: [['ngayPhatHien', 'ngayChoPhep']],

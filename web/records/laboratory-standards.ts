@@ -1,6 +1,6 @@
 // What a grade promises: limits by standard, the rules by which a lot's results are judged, and the uncertainty of tests.
 // One document each in `qualitySettings`, edited by the laboratory's administrators.
-import type { Declaration, NumberHeld } from './declaration'
+import type { Declaration, DeclaredNumber } from './declaration'
 import type { SvrIndicator } from './laboratory-samples'
 import type { StoredDate } from './values'
 
@@ -20,9 +20,15 @@ export interface GradeSpec {
   mooneyTolUp?: number | null
   mooneyTolDown?: number | null
 }
-const limit = (label: string, max: number, unit?: string): NumberHeld => ({ is: 'number', label, unit, min: 0, max })
+const limit = (label: string, max: number, unit?: string): DeclaredNumber => ({
+  is: 'number',
+  label,
+  unit,
+  min: 0,
+  max,
+})
 /** Of each grade. */
-export const GRADE_HELD: Declaration<GradeSpec> = {
+export const GRADE_FIELDS: Declaration<GradeSpec> = {
   name: 'standardSpecs',
   holds: {
     dirtMax: limit('Tạp chất', 2, '%'),
@@ -88,7 +94,7 @@ export interface DecisionDocument {
 }
 
 export type Uncertainty = Record<JudgedIndicator, number>
-export const UNCERTAINTY_HELD: Declaration<Uncertainty> = {
+export const UNCERTAINTY_FIELDS: Declaration<Uncertainty> = {
   name: 'uncertaintySettings',
   holds: {
     CB: limit('Tạp chất', 1),

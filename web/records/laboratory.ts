@@ -56,7 +56,7 @@ export interface LabAssignment {
   updatedBy?: string | null
 }
 
-export const ASSIGNMENTS_HELD: Declaration<LabAssignment> = {
+export const ASSIGNMENTS_FIELDS: Declaration<LabAssignment> = {
   name: LAB_ASSIGNMENTS,
   holds: {
     validFrom: { is: 'day', label: 'Từ ngày', from: '1990-01-01', ahead: 366 },

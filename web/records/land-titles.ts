@@ -67,7 +67,7 @@ export interface LandTitle {
 /** Leases of land run for 50 to 99 years. */
 const LONGEST = 100 * 366
 
-export const LAND_TITLE_HELD: Declaration<LandTitle> = {
+export const LAND_TITLE_FIELDS: Declaration<LandTitle> = {
   name: LAND_TITLES,
   holds: {
     ngayCap: { is: 'day', label: 'Ngày cấp', from: '1900-01-01', ahead: 0 },

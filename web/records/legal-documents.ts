@@ -55,7 +55,7 @@ export interface LegalDocument {
 
 /** The oldest laws in force are younger than the state; some begin to hold years after their issue. */
 const day = { is: 'day', from: '1945-09-02', texts: true } as const
-export const LAW_HELD: Declaration<LegalDocument> = {
+export const LAW_FIELDS: Declaration<LegalDocument> = {
   name: LEGAL_DOCUMENTS,
   holds: {
     issuedDate: { ...day, label: 'Ngày ban hành', ahead: 31 },

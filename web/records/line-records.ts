@@ -260,7 +260,7 @@ export interface LineRecord {
 
 /** A night shift enters the day on which it ends. */
 const day = { is: 'day', from: '2010-01-01', ahead: 2 } as const
-export const LINE_RECORD_HELD: Declaration<LineRecord> = {
+export const LINE_RECORD_FIELDS: Declaration<LineRecord> = {
   name: LINE_RECORDS,
   holds: {
     factory: { is: 'choice', label: 'Nhà máy', of: Object.keys(factories) },

@@ -42,7 +42,7 @@ export interface LotCondition {
 const trees = (label: string) =>
   ({ is: 'number', label, unit: 'cây', min: 0, max: 200_000, whole: true, texts: true }) as const
 
-export const LOT_CONDITION_HELD: Declaration<LotCondition> = {
+export const LOT_CONDITION_FIELDS: Declaration<LotCondition> = {
   name: LOT_CONDITIONS,
   holds: {
     asOf: { is: 'day', label: 'Ngày chốt kiểm kê', from: '1990-01-01', ahead: 31 },

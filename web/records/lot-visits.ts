@@ -31,7 +31,7 @@ export interface LotVisit {
 }
 
 /** Minutes (`records/field-minutes`) stand here, too, with these members of theirs. */
-export const LOT_VISIT_HELD: Declaration<
+export const LOT_VISIT_FIELDS: Declaration<
   LotVisit & { bao?: FertiliserAmounts; dtBon?: number; dtLo?: number; so?: object }
 > = {
   name: GARDEN_VISITS,

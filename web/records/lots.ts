@@ -71,7 +71,7 @@ export interface FormerPlaces {
 
 const year = (label: string, ahead: number) => ({ is: 'year', label, from: 1900, ahead }) as const
 
-export const LOT_HELD: Declaration<Lot> = {
+export const LOT_FIELDS: Declaration<Lot> = {
   name: 'cansanluong_lo',
   holds: {
     idvc_danhmuc_lo: { is: 'code', label: 'Mã lô' },

@@ -29,7 +29,7 @@ export interface MaterialReceipt {
 }
 
 /** A truck weighs more when it arrives than when it leaves, and its latex more than the rubber in it. */
-export const MATERIAL_RECEIPT_HELD: Declaration<MaterialReceipt> = {
+export const MATERIAL_RECEIPT_FIELDS: Declaration<MaterialReceipt> = {
   name: MATERIAL_RECEIPTS,
   orderedBy: 'createdAt',
   holds: WEIGHED_TRUCK,

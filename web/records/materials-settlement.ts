@@ -47,7 +47,7 @@ export interface SettledMonth extends Changed {
 /** Each cell of these maps. What a month gives back is below zero. */
 const cell = (label: string, unit: string, most: number) =>
   ({ is: 'number', label, unit, min: -most, max: most, usual: [0, most / 10] }) as const
-export const SETTLED_CELLS_HELD: Declaration<Record<'sl' | 'tt' | 'dmTay' | 'norm', number>> = {
+export const SETTLED_CELLS_FIELDS: Declaration<Record<'sl' | 'tt' | 'dmTay' | 'norm', number>> = {
   name: '',
   holds: {
     sl: { ...cell('Sản lượng', 'tấn', 20_000), min: 0 },
@@ -70,7 +70,7 @@ export interface MaterialNorms extends Partial<Changed> {
   ky?: Signers
 }
 
-export const SETTLEMENT_HELD: Declaration<SettledMonth> = {
+export const SETTLEMENT_FIELDS: Declaration<SettledMonth> = {
   name: MATERIALS_SETTLEMENT,
   holds: {
     nam: { is: 'year', label: 'Năm', from: 2015, ahead: 1 },

@@ -22,7 +22,7 @@ export interface Buyer extends Stamped {
   tollPartnerId?: string
 }
 
-export const BUYER_HELD: Declaration<Buyer> = {
+export const BUYER_FIELDS: Declaration<Buyer> = {
   name: BUYERS,
   holds: {},
   texts: ['name', 'country', 'eori', 'address', 'port', 'tollPartnerId'],
@@ -143,7 +143,7 @@ const contractDate = {
 /** Rubber is sold up to a year ahead, now and then for longer. */
 const deliveryDate = { is: 'day', label: 'Ngày giao', from: '2010-01-01', ahead: 1100, usual: 400 } as const
 
-export const ORDER_HELD: Declaration<Order> = {
+export const ORDER_FIELDS: Declaration<Order> = {
   name: ORDERS,
   holds: {
     orderCode: { is: 'code', label: 'Số hợp đồng' },
@@ -172,7 +172,7 @@ export const ORDER_HELD: Declaration<Order> = {
 export const MOST_CONTAINERS = 5000
 
 const count = (label: string, max: number) => ({ is: 'number', label, min: 0, max, whole: true }) as const
-export const INSTRUCTION_HELD: Declaration<Instruction> = {
+export const INSTRUCTION_FIELDS: Declaration<Instruction> = {
   name: INSTRUCTIONS,
   holds: {
     diCode: { is: 'code', label: 'Số chỉ thị' },

@@ -31,7 +31,7 @@ export interface OutsideGarden {
 }
 
 /** The yield of the whole company is reckoned with them. */
-export const GARDENS_HELD: Declaration<OutsideGarden> = {
+export const GARDENS_FIELDS: Declaration<OutsideGarden> = {
   name: OUTSIDE_GARDENS,
   holds: { ma: { is: 'code', label: 'Mã vườn', written: 'capitals' } },
   texts: ['ma', 'ten', 'idphongban', 'idbophan', 'chungChi', 'nguoiNhanKhoan', 'dienThoai', 'ghiChu'],

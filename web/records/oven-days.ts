@@ -29,7 +29,7 @@ export interface OvenDay {
 }
 
 const burner = { is: 'number', label: 'đầu đốt', unit: '°C', min: 0, max: 300 } as const
-export const OVEN_DAY_HELD: Declaration<OvenDay> = {
+export const OVEN_DAY_FIELDS: Declaration<OvenDay> = {
   name: OVEN_DAYS,
   holds: {
     date: { is: 'day', label: 'Ngày sản xuất', from: '2010-01-01', ahead: 2 },

@@ -34,7 +34,7 @@ export interface Package {
 }
 
 const bales = { is: 'number', label: 'Số bành', min: 0, max: 1_000_000, whole: true } as const
-export const PACKAGE_HELD: Declaration<Package> = {
+export const PACKAGE_FIELDS: Declaration<Package> = {
   name: PACKAGES,
   holds: {
     bales,

@@ -21,7 +21,7 @@ export const WRAP_TYPES = 'wrapTypes'
 export const PALLET_TYPES = 'palletTypes'
 
 const count = { is: 'number', texts: true, min: 1, whole: true } as const
-export const BALE_TYPE_HELD: Declaration<BaleType> = {
+export const BALE_TYPE_FIELDS: Declaration<BaleType> = {
   name: BALE_TYPES,
   holds: {
     baleWeight: { ...BALE_KG, texts: true, min: 1 },

@@ -78,7 +78,7 @@ export const PLACE_FIELDS = [
 ] as const satisfies readonly (keyof Panel)[]
 export type PanelPlace = Pick<Panel, (typeof PLACE_FIELDS)[number]>
 
-export const PANEL_HELD: Declaration<Panel> = {
+export const PANEL_FIELDS: Declaration<Panel> = {
   name: 'cansanluong_phancao',
   holds: {
     dien_tich: { is: 'number', label: 'Diện tích', unit: 'ha', min: 0, max: 60, usual: [0.1, 5] },

@@ -31,7 +31,7 @@ export const ALL_TEAMS = '__chung'
 const price = (label: string) =>
   ({ is: 'number', label, unit: 'đ/kg', min: 0, max: 200_000, usual: [1_000, 60_000], whole: true }) as const
 
-export const PAY_PRICES_HELD: Declaration<KindPrices> = {
+export const PAY_PRICES_FIELDS: Declaration<KindPrices> = {
   name: UNIT_PRICES,
   holds: {
     nuoc: price('Đơn giá mủ nước'),

@@ -58,7 +58,7 @@ export interface PersonnelFile {
   updatedBy?: string
 }
 
-export const FILE_DAYS_HELD: Declaration<PersonnelFile & { ngaySinh?: string; cccdNgayCap?: string }> = {
+export const FILE_DAYS_FIELDS: Declaration<PersonnelFile & { ngaySinh?: string; cccdNgayCap?: string }> = {
   name: COL_HR.nhansu,
   holds: {
     ngaySinh: birthDay,

@@ -103,7 +103,7 @@ export interface PersonnelPrivate {
   updatedAt?: StoredDate
 }
 
-export const PERSONNEL_HELD = {
+export const PERSONNEL_FIELDS = {
   name: PERSONNEL,
   holds: {
     role: { is: 'choice', of: GLOBAL_ROLES, label: 'Vai trò' },

@@ -48,7 +48,7 @@ export interface PlanningLink {
   updatedBy?: string
 }
 
-export const PLANNING_LINK_HELD: Declaration<PlanningLink> = {
+export const PLANNING_LINK_FIELDS: Declaration<PlanningLink> = {
   name: PLANNING_LINKS,
   holds: {
     dienTich: { is: 'number', label: 'Diện tích', unit: 'ha', min: 0, max: 300 },

@@ -40,7 +40,7 @@ export interface ReturnedRubber {
 }
 
 /** Of a year, wherever they stand in its plan: by team in kg of dry rubber, of the company and of purchases in tonnes. */
-export const PLAN_FIGURES_HELD: Declaration<{
+export const PLAN_FIGURES_FIELDS: Declaration<{
   [Name in 'khNam' | 'khThang' | 'khTapDoan' | 'khNamTan']: number | null
 }> = {
   name: YEAR_PLANS,
@@ -59,7 +59,7 @@ export const PLAN_FIGURES_HELD: Declaration<{
   },
 }
 
-export const RETURNED_RUBBER_HELD: Declaration<ReturnedRubber> = {
+export const RETURNED_RUBBER_FIELDS: Declaration<ReturnedRubber> = {
   name: RUBBER_RETURNS,
   holds: {
     year: { is: 'year', label: 'Năm', from: 2000, ahead: 1 },

@@ -90,7 +90,7 @@ export interface PartnerPlot {
 }
 
 /** Numbers as they were typed. */
-export const PLOT_OVERRIDE_HELD: Declaration = {
+export const PLOT_OVERRIDE_FIELDS: Declaration = {
   name: PLOT_OVERRIDES,
   holds: {
     area: { is: 'number', label: 'Diện tích', unit: 'ha', min: 0, max: 300, usual: [0.1, 60], texts: true },

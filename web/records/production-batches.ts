@@ -98,7 +98,7 @@ export interface ProductionBatch {
   deletedBy?: string | null
 }
 
-export const BATCH_HELD: Declaration<ProductionBatch> = {
+export const BATCH_FIELDS: Declaration<ProductionBatch> = {
   name: PRODUCTION_BATCHES,
   orderedBy: 'createdAt',
   holds: {

@@ -162,7 +162,7 @@ export interface LotResult {
   updatedAt: string
 }
 
-export const QUALITY_REPORT_HELD: Declaration<QualityReport> = {
+export const QUALITY_REPORT_FIELDS: Declaration<QualityReport> = {
   name: QUALITY_REPORTS,
   lacking: { lotsSnapshot: [] },
   holds: { lan: { is: 'number', label: 'Bổ sung', min: 0, whole: true } },

@@ -105,21 +105,21 @@ const issued = {
   certDate: { is: 'day', label: 'Ngày cấp', from: '2020-01-01', ahead: 31 }, // the books offer ten years to choose from
   quantity: { is: 'number', label: 'Số lượng', unit: 'tấn', min: 0, max: 20_000 },
 } as const
-export const SVR_CERTIFICATE_HELD: Declaration<SvrCertificate> = {
+export const SVR_CERTIFICATE_FIELDS: Declaration<SvrCertificate> = {
   name: CERTIFICATES_SVR,
   holds: issued,
   server: ['printed'],
   lists: ['selectedLots'],
   others: 'text',
 }
-export const LATEX_CERTIFICATE_HELD: Declaration<LatexCertificate> = {
+export const LATEX_CERTIFICATE_FIELDS: Declaration<LatexCertificate> = {
   name: CERTIFICATES_LATEX,
   holds: issued,
   server: ['printed'],
   lists: ['selectedLots'],
   others: 'text',
 }
-export const SHIPPING_ORDER_HELD: Declaration<ShippingOrder> = {
+export const SHIPPING_ORDER_FIELDS: Declaration<ShippingOrder> = {
   name: SHIPPING_ORDERS,
   orderedBy: 'orderDate',
   holds: {

@@ -30,7 +30,7 @@ export interface QualityTest {
   updatedBy?: string | null
 }
 
-export const QUALITY_TEST_HELD: Declaration<QualityTest> = {
+export const QUALITY_TEST_FIELDS: Declaration<QualityTest> = {
   name: QUALITY_TESTS,
   holds: { date: { is: 'day', label: 'Ngày kiểm tra', from: '2010-01-01', ahead: 0 } },
 }

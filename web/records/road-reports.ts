@@ -28,7 +28,7 @@ export interface RoadReport {
   doneByName?: string
 }
 
-export const ROAD_REPORT_HELD: Declaration<RoadReport> = {
+export const ROAD_REPORT_FIELDS: Declaration<RoadReport> = {
   name: ROAD_REPORTS,
   holds: {
     kind: { is: 'choice', label: 'Trở ngại', of: Object.keys(roadTroubles) as RoadTrouble[] },

@@ -46,7 +46,7 @@ export interface ScrapCompartment {
   updatedBy?: string | null
 }
 
-export const SCRAP_ENTRY_HELD: Declaration<ScrapEntry> = {
+export const SCRAP_ENTRY_FIELDS: Declaration<ScrapEntry> = {
   name: SCRAP_ENTRIES,
   holds: {
     date: { is: 'day', label: 'Ngày', from: '2010-01-01', ahead: 0, usualPast: 60 },
@@ -60,7 +60,7 @@ export const SCRAP_ENTRY_HELD: Declaration<ScrapEntry> = {
 
 /** Sums of decimals that were added and taken away again. */
 const total = { ...COMPARTMENT_KG, min: -1 } as const
-export const SCRAP_COMPARTMENT_HELD: Declaration<ScrapCompartment> = {
+export const SCRAP_COMPARTMENT_FIELDS: Declaration<ScrapCompartment> = {
   name: SCRAP_COMPARTMENTS,
   holds: {
     status: { is: 'choice', label: 'Trạng thái', of: ['filling', 'full', 'processing'] },

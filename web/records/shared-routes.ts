@@ -28,7 +28,7 @@ export interface SharedRoute {
   isAutoLearn?: true
 }
 
-export const SHARED_ROUTE_HELD: Declaration<SharedRoute> = {
+export const SHARED_ROUTE_FIELDS: Declaration<SharedRoute> = {
   name: SHARED_ROUTES,
   holds: {
     distance: { is: 'number', label: 'Chiều dài', unit: 'm', min: 0, max: 1_000_000 },

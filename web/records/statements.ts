@@ -89,7 +89,7 @@ export interface FiledPlot extends Pick<
   outlines: string
 }
 
-export const STATEMENT_HELD: Declaration<Statement> = {
+export const STATEMENT_FIELDS: Declaration<Statement> = {
   name: STATEMENTS,
   holds: {
     status: { is: 'choice', label: 'Trạng thái', of: Object.keys(statementStatus) as StatementStatus[] },

@@ -65,7 +65,7 @@ export interface InspectionEntry extends Entry {
 
 export type SupervisionEntry = ViolationEntry | InspectionEntry
 
-export const SUPERVISION_ENTRY_HELD: Declaration<ViolationEntry & Pick<InspectionEntry, 'diemTru'>> = {
+export const SUPERVISION_ENTRY_FIELDS: Declaration<ViolationEntry & Pick<InspectionEntry, 'diemTru'>> = {
   name: SUPERVISION_ENTRIES,
   holds: {
     ngay: { is: 'day', label: 'Ngày', from: '2020-01-01', ahead: 1, usualPast: 60 },

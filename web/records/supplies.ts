@@ -173,7 +173,7 @@ export interface SupplyOrder {
   notes?: { employee?: string; approver?: string }
 }
 
-export const ORDERS_HELD: Declaration<SupplyOrder> = {
+export const ORDERS_FIELDS: Declaration<SupplyOrder> = {
   name: SUPPLY_ORDERS,
   holds: { items: { is: 'rows', label: 'Dòng', by: ['productId'], of: ORDER_LINES.holds } },
 }
@@ -215,7 +215,7 @@ export interface SupplySession {
   purchaseUpdatedAt?: StoredDate
 }
 
-export const SESSIONS_HELD: Declaration<SupplySession> = {
+export const SESSIONS_FIELDS: Declaration<SupplySession> = {
   name: SUPPLY_SESSIONS,
   holds: {
     startDate: { is: 'day', label: 'Từ ngày', from: '2015-01-01', ahead: 400, usual: 100, usualPast: 200 },

@@ -178,20 +178,20 @@ export interface TollStock {
   tollPartnerId: string
   saves: number
 }
-export const STOCK_HELD: Declaration<TollStock> = {
+export const STOCK_FIELDS: Declaration<TollStock> = {
   name: TOLL_STOCK,
   holds: { saves: { is: 'number', label: 'Số lần lưu', min: 0, max: 1_000_000_000, whole: true } },
 }
 
 const day = { is: 'day', label: 'Ngày', from: '2015-01-01', ahead: 0, usualPast: 60 } as const
 
-export const POINT_HELD: Declaration<TollPoint> = {
+export const POINT_FIELDS: Declaration<TollPoint> = {
   name: TOLL_POINTS,
   holds: {},
   texts: ['code', 'name', 'location', 'note'],
   maps: ['phases'],
 }
-export const RECEIPT_HELD: Declaration<TollReceipt> = {
+export const RECEIPT_FIELDS: Declaration<TollReceipt> = {
   name: TOLL_RECEIPTS,
   holds: {
     ngay: day,
@@ -203,7 +203,7 @@ export const RECEIPT_HELD: Declaration<TollReceipt> = {
   lists: ['plotCodes'],
   lacking: { plotCodes: [] },
 }
-export const SHIPMENT_HELD: Declaration<TollShipment> = {
+export const SHIPMENT_FIELDS: Declaration<TollShipment> = {
   name: TOLL_SHIPMENTS,
   holds: {
     ngay: day,
@@ -215,7 +215,7 @@ export const SHIPMENT_HELD: Declaration<TollShipment> = {
   lists: ['receiptRefs', 'plotCodes'],
   lacking: { receiptRefs: [], plotCodes: [] },
 }
-export const TRANSSHIPMENT_HELD: Declaration<TollTransshipment> = {
+export const TRANSSHIPMENT_FIELDS: Declaration<TollTransshipment> = {
   name: TOLL_TRANSSHIPMENTS,
   holds: {
     ngay: day,

@@ -22,7 +22,7 @@ export interface Unit {
   updatedAt?: string
 }
 
-export const UNIT_HELD: Declaration<Unit> = {
+export const UNIT_FIELDS: Declaration<Unit> = {
   name: 'cansanluong_doi',
   holds: { prefix: { is: 'code', label: 'Tiền tố', written: 'joined' } },
   server: ['tenPhong'],

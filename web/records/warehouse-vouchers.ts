@@ -28,7 +28,7 @@ export interface WarehouseVoucher {
   updatedBy?: string | null
 }
 
-export const VOUCHER_HELD: Declaration<WarehouseVoucher> = {
+export const VOUCHER_FIELDS: Declaration<WarehouseVoucher> = {
   name: WAREHOUSE_VOUCHERS,
   holds: {
     code: { is: 'code', label: 'Mã phiếu' },

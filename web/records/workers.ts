@@ -56,7 +56,7 @@ export const birthDay = { is: 'day', label: 'Ngày sinh', from: '1925-01-01', ah
 export const firstDay = { is: 'day', label: 'Ngày vào làm', from: '1955-01-01', ahead: 92, usual: 31 } as const
 export const leavingDay = { is: 'day', label: 'Ngày nghỉ việc', from: '1955-01-01', ahead: 366, usual: 92 } as const
 
-export const WORKER_DAYS_HELD: Declaration<Worker> = {
+export const WORKER_DAYS_FIELDS: Declaration<Worker> = {
   name: 'cansanluong_workers',
   holds: {
     idnhanvien: { is: 'code', label: 'Mã nhân viên' },

@@ -2,17 +2,17 @@
 import {
   ASSURANCE_PLANS,
   AUDIT_ROUNDS,
-  AUDIT_ROUNDS_HELD,
+  AUDIT_ROUNDS_FIELDS,
   type Evaluation,
   EVALUATIONS,
-  EVALUATIONS_HELD,
+  EVALUATIONS_FIELDS,
   METHOD_VALIDATIONS,
   OLDER_PT,
-  PLANS_HELD,
+  ASSURANCE_PLAN_FIELDS,
   PT_PROVIDERS,
   PT_ROUNDS,
-  PT_ROUNDS_HELD,
-  VALIDATIONS_HELD,
+  PT_ROUNDS_FIELDS,
+  VALIDATIONS_FIELDS,
 } from '#records/laboratory-assurance'
 import { type Moved, OLDER_CORRECTIONS, OLDER_NONCONFORMING } from '#records/shared-register'
 import { FIRST_VALIDATION } from '#chatluong/assurance/core/validation-data'
@@ -27,12 +27,12 @@ const isMoved = (ask: Ask) => !!ask.next && changed(ask).every((name) => MARKS.i
 export const rules: Rules = {
   [OLDER_CORRECTIONS]: labRegister(DAILY, isMoved),
   [OLDER_NONCONFORMING]: labRegister(DAILY, isMoved),
-  [PT_ROUNDS]: { holds: PT_ROUNDS_HELD, ...labRegister(DAILY) },
+  [PT_ROUNDS]: { holds: PT_ROUNDS_FIELDS, ...labRegister(DAILY) },
   [OLDER_PT]: labRegister(DAILY),
   [PT_PROVIDERS]: labRegister(DAILY),
-  [ASSURANCE_PLANS]: { holds: PLANS_HELD, ...labRegister(LEADING) },
+  [ASSURANCE_PLANS]: { holds: ASSURANCE_PLAN_FIELDS, ...labRegister(LEADING) },
   [EVALUATIONS]: {
-    holds: EVALUATIONS_HELD,
+    holds: EVALUATIONS_FIELDS,
     ...signable<Evaluation>(labRegister(DAILY), ({ performerId, signedByUserId, signedByName, signedAt }) => ({
       of: performerId,
       by: signedByUserId,
@@ -42,10 +42,10 @@ export const rules: Rules = {
   },
   // Who approves says what methods can do; the first version, which comes with the system, is stored by who comes first.
   [METHOD_VALIDATIONS]: {
-    holds: VALIDATIONS_HELD,
+    holds: VALIDATIONS_FIELDS,
     read: labRecord.read,
     write: (ask) => (!ask.doc && ask.id === FIRST_VALIDATION ? labRecord : labRegister(['canApprove'])).write(ask),
   },
   // Corrective actions are raised for the findings of a signed round as well.
-  [AUDIT_ROUNDS]: { holds: AUDIT_ROUNDS_HELD, ...labRegister(DAILY, closedBy('tepBanKy', 'phatHien')) },
+  [AUDIT_ROUNDS]: { holds: AUDIT_ROUNDS_FIELDS, ...labRegister(DAILY, closedBy('tepBanKy', 'phatHien')) },
 }

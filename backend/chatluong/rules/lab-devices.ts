@@ -1,10 +1,10 @@
 // The laboratory's devices with their certificates and sheets, the list by which they are calibrated, and the yearly versions of
 // the register. What stood there before somebody changed it is in the log of actions.
 import { isDeepStrictEqual } from 'node:util'
-import { EQUIPMENT_PLANS, EQUIPMENT_SHEET_HELD, equipmentSheets } from '#records/equipment-sheets'
+import { EQUIPMENT_PLANS, EQUIPMENT_SHEET_FIELDS, equipmentSheets } from '#records/equipment-sheets'
 import { LAB_EQUIPMENT } from '#records/laboratory'
-import { CALIBRATION_ITEM_HELD, CALIBRATION_LIST } from '#records/laboratory-calibration'
-import { DEVICE_RECORD_HELD, DEVICE_HELD, EQUIPMENT_RECORDS } from '#records/laboratory-devices'
+import { CALIBRATION_ITEM_FIELDS, CALIBRATION_LIST } from '#records/laboratory-calibration'
+import { DEVICE_RECORD_FIELDS, DEVICE_FIELDS, EQUIPMENT_RECORDS } from '#records/laboratory-devices'
 import { signsNow } from '#backend/rules/authors'
 import { twins } from '#backend/rules/codes'
 import type { Ask, Rules } from '#backend/rules/index'
@@ -34,15 +34,15 @@ const versions: NumberBook = {
 
 export const rules: Rules = {
   [LAB_EQUIPMENT]: {
-    holds: DEVICE_HELD,
+    holds: DEVICE_FIELDS,
     ...intoTrash(LAB_EQUIPMENT, { ...labRecord, write: (ask) => worksInLab(ask) && hasOwnCode(ask) }),
   },
-  [EQUIPMENT_RECORDS]: { holds: DEVICE_RECORD_HELD, ...intoTrash(EQUIPMENT_RECORDS, labRecord) },
-  [CALIBRATION_LIST]: { holds: CALIBRATION_ITEM_HELD, ...intoTrash(CALIBRATION_LIST, labRecord) },
+  [EQUIPMENT_RECORDS]: { holds: DEVICE_RECORD_FIELDS, ...intoTrash(EQUIPMENT_RECORDS, labRecord) },
+  [CALIBRATION_LIST]: { holds: CALIBRATION_ITEM_FIELDS, ...intoTrash(CALIBRATION_LIST, labRecord) },
   ...Object.fromEntries(
     Object.values(equipmentSheets).map((name) => [
       name,
-      { holds: EQUIPMENT_SHEET_HELD, ...intoTrash(name, labRecord) },
+      { holds: EQUIPMENT_SHEET_FIELDS, ...intoTrash(name, labRecord) },
     ]),
   ),
   // The devices of a version stay as they were. Approvers issue it, put another in its place, and take it away.

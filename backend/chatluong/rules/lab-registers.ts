@@ -3,28 +3,28 @@ import type { FileAsk, FileRule, FileRules } from '#backend/files/contract'
 import { TRASH_COLLECTION } from '#records/lab-trash'
 import {
   CHEMICALS,
-  CHEMICALS_HELD,
+  CHEMICALS_FIELDS,
   COMMITMENTS,
-  COMMITMENTS_HELD,
+  COMMITMENTS_FIELDS,
   COMPLAINTS,
-  COMPLAINTS_HELD,
+  COMPLAINTS_FIELDS,
   CONTROL_SAMPLES,
-  CONTROL_SAMPLES_HELD,
+  CONTROL_SAMPLES_FIELDS,
   CONTROL_SHEETS,
-  CONTROL_SHEETS_HELD,
+  CONTROL_SHEETS_FIELDS,
   type ControlSheet,
   ENV_AREAS,
-  ENV_AREAS_HELD,
+  ENV_AREAS_FIELDS,
   ENV_SHEETS,
-  ENV_SHEETS_HELD,
+  ENV_SHEETS_FIELDS,
   type EnvSheet,
   REVIEWS,
-  REVIEWS_HELD,
+  REVIEWS_FIELDS,
   RISK_ROUNDS,
-  RISK_ROUNDS_HELD,
+  RISK_ROUNDS_FIELDS,
   type RiskRound,
   SUPPLIERS,
-  SUPPLIERS_HELD,
+  SUPPLIERS_FIELDS,
 } from '#records/laboratory-registers'
 import { placeOfNumber } from '#chatluong/registers/complaints/core/complaints-rules'
 import { hasEnded, isFollowed, isOutdated } from '#chatluong/registers/environment/core/environment-rules'
@@ -84,11 +84,11 @@ const isOnlyOpen =
   }
 
 export const rules: Rules = {
-  [COMPLAINTS]: { holds: COMPLAINTS_HELD, ...labRegister(DAILY, (ask) => keepsNumbers(ask, COMPLAINTS)) },
-  [CHEMICALS]: { holds: CHEMICALS_HELD, ...labRegister(DAILY) },
-  [ENV_AREAS]: { holds: ENV_AREAS_HELD, ...labRegister(DAILY, isUnused(ENV_SHEETS, 'ts.khuVucId')) },
+  [COMPLAINTS]: { holds: COMPLAINTS_FIELDS, ...labRegister(DAILY, (ask) => keepsNumbers(ask, COMPLAINTS)) },
+  [CHEMICALS]: { holds: CHEMICALS_FIELDS, ...labRegister(DAILY) },
+  [ENV_AREAS]: { holds: ENV_AREAS_FIELDS, ...labRegister(DAILY, isUnused(ENV_SHEETS, 'ts.khuVucId')) },
   [ENV_SHEETS]: {
-    holds: ENV_SHEETS_HELD,
+    holds: ENV_SHEETS_FIELDS,
     ...labRegister(
       DAILY,
       isOnlyOpen<EnvSheet>(
@@ -98,9 +98,9 @@ export const rules: Rules = {
       ),
     ),
   },
-  [CONTROL_SAMPLES]: { holds: CONTROL_SAMPLES_HELD, ...labRegister(DAILY, isUnused(CONTROL_SHEETS, 'ts.mauId')) },
+  [CONTROL_SAMPLES]: { holds: CONTROL_SAMPLES_FIELDS, ...labRegister(DAILY, isUnused(CONTROL_SHEETS, 'ts.mauId')) },
   [CONTROL_SHEETS]: {
-    holds: CONTROL_SHEETS_HELD,
+    holds: CONTROL_SHEETS_FIELDS,
     ...labRegister(
       DAILY,
       isOnlyOpen<ControlSheet>(
@@ -110,10 +110,10 @@ export const rules: Rules = {
       ),
     ),
   },
-  [COMMITMENTS]: { holds: COMMITMENTS_HELD, ...labRegister(LEADING) },
-  [RISK_ROUNDS]: { holds: RISK_ROUNDS_HELD, ...labRegister(LEADING, (ask) => runsOn(ask, riskRounds)) },
-  [REVIEWS]: { holds: REVIEWS_HELD, ...labRegister(LEADING, closedBy('tepBienBan')) },
-  [SUPPLIERS]: { holds: SUPPLIERS_HELD, ...labRegister(LEADING) },
+  [COMMITMENTS]: { holds: COMMITMENTS_FIELDS, ...labRegister(LEADING) },
+  [RISK_ROUNDS]: { holds: RISK_ROUNDS_FIELDS, ...labRegister(LEADING, (ask) => runsOn(ask, riskRounds)) },
+  [REVIEWS]: { holds: REVIEWS_FIELDS, ...labRegister(LEADING, closedBy('tepBienBan')) },
+  [SUPPLIERS]: { holds: SUPPLIERS_FIELDS, ...labRegister(LEADING) },
 }
 
 /** The factories see the laboratory's page; who has a task there keeps its papers. */

@@ -1,11 +1,11 @@
 // What the laboratory goes by: catalogs, forms, limits, and who does what in it.
 import { isCompanys, type MaterialSource } from '#records/material-sources'
 import { FORM_TEMPLATES, type FormTemplate, TEMPLATES } from '#records/form-templates'
-import { ASSIGNMENTS_HELD, LAB_ASSIGNMENTS, LAB_RIGHTS, PRODUCTS, SYNC_EPOCH } from '#records/laboratory'
+import { ASSIGNMENTS_FIELDS, LAB_ASSIGNMENTS, LAB_RIGHTS, PRODUCTS, SYNC_EPOCH } from '#records/laboratory'
 import { COMPANY_PROFILE } from '#records/laboratory-assurance'
-import { ISSUED_JOBS, JOBS_HELD } from '#records/laboratory-jobs'
+import { ISSUED_JOBS, JOBS_FIELDS } from '#records/laboratory-jobs'
 import { LAB_SETTINGS, UNCERTAINTY_SETTINGS } from '#records/laboratory-plan'
-import { UNCERTAINTY_HELD } from '#records/laboratory-standards'
+import { UNCERTAINTY_FIELDS } from '#records/laboratory-standards'
 import { faultsOf } from '#utils/documents/declared'
 import { isCaller, signsNow } from '#backend/rules/authors'
 import { isRenamed, twins, withCode } from '#backend/rules/codes'
@@ -49,7 +49,7 @@ function issuesJobs(ask: Ask) {
   if (!id.startsWith(ISSUED_JOBS) || doc || !next || !ask.may('laboratory.canManageHR')) return false
   const isTaken = find(LAB_SETTINGS, 'so', '==', next.so).some(({ deleted }) => !deleted)
   return (
-    faultsOf(JOBS_HELD, next).every(noFault) &&
+    faultsOf(JOBS_FIELDS, next).every(noFault) &&
     insist(!isTaken, `Bảng phân công số ${String(next.so)} vừa có người ban hành. Xem lại rồi lấy số tiếp theo.`) &&
     (!next.createdBy || signsNow(ask, next.createdBy, next.createdByName, next.ngayLap))
   )
@@ -66,8 +66,8 @@ export const rules: Rules = {
   // What stands on controlled forms is the administrators' to say, as are standards and the rules of judgement.
   [FORM_TEMPLATES]: { ...labCatalog, holds: TEMPLATES, write: (ask) => isAdmin(ask) && isAloneInForce(ask) },
   [LAB_SETTINGS]: { ...labCatalog, write: (ask) => isAdmin(ask) || issuesJobs(ask) },
-  [UNCERTAINTY_SETTINGS.split('/')[0]!]: { ...labCatalog, holds: UNCERTAINTY_HELD },
+  [UNCERTAINTY_SETTINGS.split('/')[0]!]: { ...labCatalog, holds: UNCERTAINTY_FIELDS },
   [SYNC_EPOCH.split('/')[0]!]: labRecord,
-  [LAB_ASSIGNMENTS]: { holds: ASSIGNMENTS_HELD, ...intoTrash(LAB_ASSIGNMENTS, { ...labCatalog, write: assigns }) },
+  [LAB_ASSIGNMENTS]: { holds: ASSIGNMENTS_FIELDS, ...intoTrash(LAB_ASSIGNMENTS, { ...labCatalog, write: assigns }) },
   [LAB_RIGHTS]: { ...labCatalog, write: () => false },
 }

@@ -1,8 +1,8 @@
 // The laboratory's trash, and the log of what people did to its records.
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/contract'
-import { ACTIONS_HELD, AUDIT_LOG_COLLECTION, TRASH_COLLECTION, TRASH_HELD } from '#records/lab-trash'
-import { CHANGES_HELD, TEST_CHANGES } from '#records/laboratory-audit'
+import { ACTIONS_FIELDS, AUDIT_LOG_COLLECTION, TRASH_COLLECTION, TRASH_FIELDS } from '#records/lab-trash'
+import { CHANGES_FIELDS, TEST_CHANGES } from '#records/laboratory-audit'
 import { signs } from '#backend/rules/authors'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
 import { isAdmin, isJustNow } from '#backend/rules/people'
@@ -27,12 +27,12 @@ const log: Rule = {
 
 export const rules: Rules = {
   [TRASH_COLLECTION]: {
-    holds: TRASH_HELD,
+    holds: TRASH_FIELDS,
     read: opensLab,
     write: (ask) => worksInLab(ask) && bins(ask),
   },
   [AUDIT_LOG_COLLECTION]: {
-    holds: ACTIONS_HELD,
+    holds: ACTIONS_FIELDS,
     ...log,
     // What stood in a record that was deleted, assessments of colleagues too: the factories see the page, and not these.
     closed: {
@@ -42,7 +42,7 @@ export const rules: Rules = {
   },
   // People are shown the newest.
   [TEST_CHANGES]: {
-    holds: CHANGES_HELD,
+    holds: CHANGES_FIELDS,
     ...log,
     write: (ask) => log.write(ask) && isJustNow(ask.next!.timestamp),
   },

@@ -2,16 +2,16 @@
 // writes; an assessment that is signed stays as it is.
 import { isDeepStrictEqual } from 'node:util'
 import {
-  ASSESSMENTS_HELD,
+  ASSESSMENTS_FIELDS,
   type Assessment,
   LAB_ASSESSMENTS,
   LAB_PROFILES,
   LAB_REQUIREMENTS,
   LAB_TRAININGS,
   type LabProfile,
-  PROFILES_HELD,
+  PROFILES_FIELDS,
   type Training,
-  TRAININGS_HELD,
+  TRAININGS_FIELDS,
 } from '#records/laboratory-people'
 import { isCaller } from '#backend/rules/authors'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
@@ -46,7 +46,7 @@ const JUDGED = 'danhGiaHieuQua' satisfies keyof Training
 
 export const rules: Rules = {
   [LAB_PROFILES]: {
-    holds: PROFILES_HELD,
+    holds: PROFILES_FIELDS,
     ...kept(
       (ask) =>
         keepsPeople(ask) &&
@@ -62,7 +62,7 @@ export const rules: Rules = {
   // Whoever comes first fills the empty form with its usual texts.
   [LAB_REQUIREMENTS]: kept((ask) => !ask.doc || ask.may('laboratory.canApprove')),
   [LAB_TRAININGS]: {
-    holds: TRAININGS_HELD,
+    holds: TRAININGS_FIELDS,
     ...kept(
       (ask) =>
         keepsPeople(ask) &&
@@ -70,7 +70,7 @@ export const rules: Rules = {
     ),
   },
   [LAB_ASSESSMENTS]: {
-    holds: ASSESSMENTS_HELD,
+    holds: ASSESSMENTS_FIELDS,
     ...signable<Assessment>(
       kept((ask) => !!ask.next || ask.may('laboratory.canApprove')),
       ({ userId, kyTPQLCL }) => ({

@@ -5,7 +5,7 @@
 import { type Container, CONTAINERS } from '#records/containers'
 import { gradeKey, sameFactory } from '#records/factories'
 import { RECEIVE_LOG, SAMPLES } from '#records/laboratory'
-import { RECEIPT_OF_DAY_HELD, SAMPLE_HELD } from '#records/laboratory-held'
+import { RECEIPT_OF_DAY_FIELDS, LAB_SAMPLE_FIELDS } from '#records/laboratory-fields'
 import { LAB_STATS } from '#records/laboratory-plan'
 import type { SvrFlag, SvrSample } from '#records/laboratory-samples'
 import { sampleSettled } from '#chatluong/samples/core/settled'
@@ -143,8 +143,8 @@ const keepsSample = holdsAll<Ask<SvrSample>>({
 })
 
 export const rules: Rules = {
-  [SAMPLES]: intoTrash(SAMPLES, { holds: SAMPLE_HELD, read: labRecord.read, write: keepsSample }),
-  [RECEIVE_LOG]: intoTrash(RECEIVE_LOG, { ...labRecord, holds: RECEIPT_OF_DAY_HELD }),
+  [SAMPLES]: intoTrash(SAMPLES, { holds: LAB_SAMPLE_FIELDS, read: labRecord.read, write: keepsSample }),
+  [RECEIVE_LOG]: intoTrash(RECEIVE_LOG, { ...labRecord, holds: RECEIPT_OF_DAY_FIELDS }),
   // The server counts the samples itself; who works here tells which lots wait.
   [LAB_STATS]: { read: labRecord.read, write: (ask) => worksInLab(ask) && !!ask.next && ask.id !== 'summary' },
 }

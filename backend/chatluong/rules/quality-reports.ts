@@ -6,7 +6,7 @@ import {
   isPublished,
   LOT_RESULTS,
   PUBLISHED_LOTS,
-  QUALITY_REPORT_HELD,
+  QUALITY_REPORT_FIELDS,
   QUALITY_REPORTS,
   type QualityReport,
   REPORT_NUMBERS,
@@ -192,7 +192,7 @@ function writes(ask: Ask) {
 }
 
 export const rules: Rules = {
-  [QUALITY_REPORTS]: { holds: QUALITY_REPORT_HELD, read: colleagues, write: writes },
+  [QUALITY_REPORTS]: { holds: QUALITY_REPORT_FIELDS, read: colleagues, write: writes },
   // The server writes what buyers see, by the results of the lots.
   [LOT_RESULTS]: { read: colleagues, write: () => false },
   [PUBLISHED_LOTS]: { read: colleagues, write: () => false },

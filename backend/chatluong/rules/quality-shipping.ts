@@ -3,11 +3,11 @@ import type { Declaration } from '#records/declaration'
 import {
   CERTIFICATES_LATEX,
   CERTIFICATES_SVR,
-  LATEX_CERTIFICATE_HELD,
-  SHIPPING_ORDER_HELD,
+  LATEX_CERTIFICATE_FIELDS,
+  SHIPPING_ORDER_FIELDS,
   SHIPPING_ORDERS,
   type ShippingOrder,
-  SVR_CERTIFICATE_HELD,
+  SVR_CERTIFICATE_FIELDS,
 } from '#records/quality-shipping'
 import { nextStatus, statusOf } from '#chatluong/shipping/core/order-status'
 import { lotNames } from '#chatluong/terms/core/lot-identity'
@@ -73,7 +73,7 @@ const keepsIssued = holdsAll<Ask<ShippingOrder>>({
 
 export const rules: Rules = {
   [SHIPPING_ORDERS]: intoTrash(SHIPPING_ORDERS, {
-    holds: SHIPPING_ORDER_HELD,
+    holds: SHIPPING_ORDER_FIELDS,
     read: labRecord.read,
     write: holdsAll<Ask<ShippingOrder>>({
       'whoever works in the laboratory writes it': worksInLab,
@@ -81,6 +81,6 @@ export const rules: Rules = {
       'what was issued stays': (ask) => isAdmin(ask) || comesBack(SHIPPING_ORDERS, ask) || keepsIssued(ask),
     }),
   }),
-  [CERTIFICATES_SVR]: book(CERTIFICATES_SVR, SVR_CERTIFICATE_HELD),
-  [CERTIFICATES_LATEX]: book(CERTIFICATES_LATEX, LATEX_CERTIFICATE_HELD),
+  [CERTIFICATES_SVR]: book(CERTIFICATES_SVR, SVR_CERTIFICATE_FIELDS),
+  [CERTIFICATES_LATEX]: book(CERTIFICATES_LATEX, LATEX_CERTIFICATE_FIELDS),
 }

@@ -1,7 +1,7 @@
 // How often lots are sampled: the quantity table, the seasons, and the verdicts by which the next lots may be sampled less.
 import { isDeepStrictEqual } from 'node:util'
 import { SAMPLING_TRACKING } from '#records/laboratory'
-import { QTY_RULE_HELD, SEASON_HELD, TRACKING_HELD } from '#records/laboratory-held'
+import { QTY_RULE_FIELDS, SEASON_FIELDS, TRACKING_FIELDS } from '#records/laboratory-fields'
 import { QTY_RULES, QTY_SETTINGS, SAMPLING_SEASONS } from '#records/laboratory-plan'
 import { signs } from '#backend/rules/authors'
 import type { Ask, Rule, Rules } from '#backend/rules/index'
@@ -10,7 +10,7 @@ import { isInTrash, labRecord, worksInLab } from './laboratory'
 
 /** Who may delete gives lots other numbers, and their records other names. */
 const tracking: Rule = {
-  holds: TRACKING_HELD,
+  holds: TRACKING_FIELDS,
   read: labRecord.read,
   write: (ask) =>
     worksInLab(ask) && (!!ask.next || ask.may('laboratory.canDelete') || isInTrash(SAMPLING_TRACKING, ask)),
@@ -34,10 +34,10 @@ function issues(ask: Ask) {
 
 export const rules: Rules = {
   [SAMPLING_TRACKING]: tracking,
-  [QTY_RULES]: { holds: QTY_RULE_HELD, read: colleagues, write: issues },
+  [QTY_RULES]: { holds: QTY_RULE_FIELDS, read: colleagues, write: issues },
   [QTY_SETTINGS.split('/')[0]!]: { read: colleagues, write: isAdmin },
   [SAMPLING_SEASONS]: {
-    holds: SEASON_HELD,
+    holds: SEASON_FIELDS,
     read: colleagues,
     write: (ask) => ask.may('laboratory.canApprove'),
   },

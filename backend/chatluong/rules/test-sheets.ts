@@ -2,7 +2,7 @@
 // went, and goes along when its sample gets another number or day. What was published stays until the lot is withdrawn.
 import { LATEX_SAMPLES, SAMPLES, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
 import { type CellEdit, TEST_CHANGES } from '#records/laboratory-audit'
-import { TEST_SHEET_HELD } from '#records/laboratory-held'
+import { TEST_SHEET_FIELDS } from '#records/laboratory-fields'
 import { TRASH_COLLECTION, type TrashEntry } from '#records/lab-trash'
 import type { LabSample } from '#records/laboratory-samples'
 import type { TestRow, TestSheet } from '#records/laboratory-sheets'
@@ -241,7 +241,7 @@ const keepsResults = holdsAll<Change>({
 })
 
 const sheets = (kind: Kind): Rule => ({
-  holds: TEST_SHEET_HELD,
+  holds: TEST_SHEET_FIELDS,
   read: colleagues,
   write(ask: Ask<TestSheet>) {
     if (!worksInLab(ask)) return false

@@ -1,7 +1,7 @@
 // What drivers share: tracks stay as they were driven; of a reported obstacle colleagues say that it is gone.
 import { Pace } from '#backend/pace'
-import { ROAD_REPORTS, ROAD_REPORT_HELD } from '#records/road-reports'
-import { SHARED_ROUTES, SHARED_ROUTE_HELD } from '#records/shared-routes'
+import { ROAD_REPORTS, ROAD_REPORT_FIELDS } from '#records/road-reports'
+import { SHARED_ROUTES, SHARED_ROUTE_FIELDS } from '#records/shared-routes'
 import { signs } from '#backend/rules/authors'
 import { isDriver } from './drivers'
 import type { Ask, Rules } from '#backend/rules/index'
@@ -21,7 +21,7 @@ const AT_ONCE = 100
 
 export const rules: Rules = {
   [SHARED_ROUTES]: {
-    holds: SHARED_ROUTE_HELD,
+    holds: SHARED_ROUTE_FIELDS,
     outsiders: isDriver,
     read: colleagues,
     write: (ask) =>
@@ -31,7 +31,7 @@ export const rules: Rules = {
   },
   [ROAD_REPORTS]: {
     pace: new Pace(AT_ONCE, 5 * 60_000),
-    holds: ROAD_REPORT_HELD,
+    holds: ROAD_REPORT_FIELDS,
     outsiders: isDriver,
     read: colleagues,
     write(ask) {

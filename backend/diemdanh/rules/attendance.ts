@@ -12,7 +12,7 @@ import {
   type LiveGuard,
   OWN_POINTS,
   WORK_ZONES,
-  WORK_ZONES_HELD,
+  WORK_ZONES_FIELDS,
 } from '#records/guards'
 import type { StoredDate } from '#records/values'
 import { instantOf } from '#utils/dates'
@@ -160,7 +160,7 @@ export const rules: Rules = {
   [GUARD_EVENTS]: own('odoo_id', isGuard, 'attendance.lead:*'),
   [OWN_POINTS]: own('employeeId', mayRecord),
   [WORK_ZONES]: {
-    holds: WORK_ZONES_HELD,
+    holds: WORK_ZONES_FIELDS,
     read: colleagues,
     write: watches,
   },

@@ -2,7 +2,7 @@
 import { takenBeside } from '#eudr/containers/core/beside'
 import { unitsByHand, unitsInContainers } from '#eudr/containers/core/shipped'
 import { containerSettled, filedFor, hasLeft } from '#eudr/settled'
-import { type Container, CONTAINER_HELD, CONTAINERS } from '#records/containers'
+import { type Container, CONTAINER_FIELDS, CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS } from '#records/finished-lots'
 import { today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
@@ -111,7 +111,7 @@ const container = {
 
 export const rules: Rules = {
   [CONTAINERS]: {
-    holds: CONTAINER_HELD,
+    holds: CONTAINER_FIELDS,
     ...ofBoth(
       holdsAll<Ask<Container>>({
         'he works on containers': (ask) => mayTrace(ask, 'containers'),

@@ -1,7 +1,7 @@
 // Why a contract or a delivery is refused: what was declared of it, or has left by it, stays.
 import { hasLeft, instructionSettled, orderSettled } from '#eudr/settled'
 import { CONTAINERS } from '#records/containers'
-import { INSTRUCTION_HELD, INSTRUCTIONS, ORDER_HELD, ORDERS } from '#records/orders'
+import { INSTRUCTION_FIELDS, INSTRUCTIONS, ORDER_FIELDS, ORDERS } from '#records/orders'
 import { twins } from '#backend/rules/codes'
 import type { Ask, Rules } from '#backend/rules/index'
 import { changed } from '#backend/rules/people'
@@ -42,14 +42,14 @@ const ofPartner = (by: 'orderId' | 'diId') => ({
 
 export const rules: Rules = {
   [ORDERS]: {
-    holds: ORDER_HELD,
+    holds: ORDER_FIELDS,
     ...ofBoth(
       holdsAll({ 'he works on contracts': (ask) => mayTrace(ask, 'orders'), ...contract }),
       holdsAll({ ...ofPartner('orderId'), ...contract }),
     ),
   },
   [INSTRUCTIONS]: {
-    holds: INSTRUCTION_HELD,
+    holds: INSTRUCTION_FIELDS,
     ...ofBoth(
       holdsAll({ 'he works on deliveries': (ask) => mayTrace(ask, 'delivery'), ...delivery }),
       holdsAll({ ...ofPartner('diId'), ...delivery }),

@@ -1,10 +1,10 @@
 // Traceability: partners, buyers, the log of changes, and the settings documents that all pages read.
-import { BLENDING_DAYS, DAY_HELD } from '#records/blending'
-import { ACCESS_SWITCH, EUDR_SETTINGS, OPERATOR_HELD } from '#records/channels'
+import { BLENDING_DAYS, BLENDING_DAY_FIELDS } from '#records/blending'
+import { ACCESS_SWITCH, EUDR_SETTINGS, OPERATOR_FIELDS } from '#records/channels'
 import { APP_SETTINGS, GARDEN_MAP_BEFORE } from '#records/garden-map'
 import { isCompanys, MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
-import { BUYER_HELD, BUYERS } from '#records/orders'
-import { PLOT_OVERRIDE_HELD, PLOT_OVERRIDES } from '#records/plots'
+import { BUYER_FIELDS, BUYERS } from '#records/orders'
+import { PLOT_OVERRIDE_FIELDS, PLOT_OVERRIDES } from '#records/plots'
 import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING } from '#records/screening'
 import { TOLL_PARTNERS } from '#records/toll'
 import { AUDIT_LOG } from '#records/traceability'
@@ -54,7 +54,7 @@ const ofServer = (id: string) => id === GARDEN_SCREENING || id === GARDEN_MAP_BE
 export const rules: Rules = {
   // Of the company's plots only administrators correct what the map says, and partners only their own.
   [PLOT_OVERRIDES]: {
-    holds: PLOT_OVERRIDE_HELD,
+    holds: PLOT_OVERRIDE_FIELDS,
     ...sharedWithPartner(
       isAdmin,
       // Where they lie says their map, which is looked through.
@@ -75,7 +75,7 @@ export const rules: Rules = {
     }),
   },
   // A partner has buyers of its own.
-  [BUYERS]: { holds: BUYER_HELD, ...ofBoth(worksInTraceability) },
+  [BUYERS]: { holds: BUYER_FIELDS, ...ofBoth(worksInTraceability) },
   // Whether rights count is not for those whom they bind, nor is what keeps goods from leaving.
   eudrConfig: company((ask) =>
     `eudrConfig/${ask.id}` === ACCESS_SWITCH
@@ -83,7 +83,7 @@ export const rules: Rules = {
       : worksInTraceability(ask) &&
         insist(isEntrusted(ask), 'Chỉ quản trị viên hoặc người được giao quyền truy xuất mới sửa được quy tắc kênh.'),
   ),
-  [BLENDING_DAYS]: { holds: DAY_HELD, ...company((ask) => worksInTraceability(ask) || worksInFactory(ask)) },
+  [BLENDING_DAYS]: { holds: BLENDING_DAY_FIELDS, ...company((ask) => worksInTraceability(ask) || worksInFactory(ask)) },
   [AUDIT_LOG]: {
     read: colleagues,
     write: addsEntry,
@@ -98,7 +98,7 @@ export const rules: Rules = {
     },
     write: (ask) => {
       if (ofServer(ask.id)) return false
-      if (ask.id === EUDR_SETTINGS && ask.next && faultsOf(OPERATOR_HELD, ask.next).length) return false
+      if (ask.id === EUDR_SETTINGS && ask.next && faultsOf(OPERATOR_FIELDS, ask.next).length) return false
       const isPartners = ask.id.startsWith(PARTNER_PLOTS)
       if (isAdmin(ask)) return !isPartners || isPartnerMap(ask)
       return (

@@ -3,10 +3,10 @@
 import { isDeepStrictEqual } from 'node:util'
 import { BLENDING } from '#records/blending'
 import {
-  POINT_HELD,
-  RECEIPT_HELD,
-  SHIPMENT_HELD,
-  STOCK_HELD,
+  POINT_FIELDS,
+  RECEIPT_FIELDS,
+  SHIPMENT_FIELDS,
+  STOCK_FIELDS,
   TOLL_POINTS,
   TOLL_RECEIPTS,
   TOLL_SHIPMENTS,
@@ -15,7 +15,7 @@ import {
   type TollReceipt,
   type TollShipment,
   type TollTransshipment,
-  TRANSSHIPMENT_HELD,
+  TRANSSHIPMENT_FIELDS,
 } from '#records/toll'
 import { takenKg } from '#eudr/toll/core/toll-flow'
 import { showNumber, sum } from '#utils/numbers'
@@ -127,7 +127,7 @@ const weighsIn = (ask: Ask) =>
 
 export const rules: Rules = {
   [TOLL_RECEIPTS]: {
-    holds: RECEIPT_HELD,
+    holds: RECEIPT_FIELDS,
     ...ofBoth(
       holdsAll<Ask<TollReceipt>>({ 'he works here': worksInTraceability, ...receipt }),
       holdsAll<Ask<TollReceipt>>({
@@ -139,7 +139,7 @@ export const rules: Rules = {
     ),
   },
   [TOLL_SHIPMENTS]: {
-    holds: SHIPMENT_HELD,
+    holds: SHIPMENT_FIELDS,
     ...ofBoth(
       holdsAll<Ask<TollShipment>>({ 'he works here': worksInTraceability, ...shipment }),
       holdsAll<Ask<TollShipment>>({
@@ -149,7 +149,7 @@ export const rules: Rules = {
     ),
   },
   [TOLL_TRANSSHIPMENTS]: {
-    holds: TRANSSHIPMENT_HELD,
+    holds: TRANSSHIPMENT_FIELDS,
     ...ofBoth(
       holdsAll<Ask<TollTransshipment>>({
         'he works here, or at the scales': (ask) => worksInTraceability(ask) || onlyWeighs(ask),
@@ -164,6 +164,6 @@ export const rules: Rules = {
       }),
     ),
   },
-  [TOLL_POINTS]: { holds: POINT_HELD, ...ofBoth(worksInTraceability) },
-  [TOLL_STOCK]: { holds: STOCK_HELD, ...sharedWithPartner((ask) => !!ask.next && weighsIn(ask)) },
+  [TOLL_POINTS]: { holds: POINT_FIELDS, ...ofBoth(worksInTraceability) },
+  [TOLL_STOCK]: { holds: STOCK_FIELDS, ...sharedWithPartner((ask) => !!ask.next && weighsIn(ask)) },
 }

@@ -4,7 +4,7 @@ import { isFiled } from '#eudr/settled'
 import { CONTAINERS } from '#records/containers'
 import { EUDR_DOCUMENTS } from '#records/eudr-documents'
 import { FINISHED_LOTS } from '#records/finished-lots'
-import { filedPlots, type Statement, STATEMENT_HELD, STATEMENTS } from '#records/statements'
+import { filedPlots, type Statement, STATEMENT_FIELDS, STATEMENTS } from '#records/statements'
 import { TOLL_PARTNERS } from '#records/toll'
 import { newEntries } from '#backend/rules/added'
 import type { Ask, Rules } from '#backend/rules/index'
@@ -97,7 +97,7 @@ function filesForItself(ask: Ask<Statement>) {
 
 export const rules: Rules = {
   [STATEMENTS]: {
-    holds: STATEMENT_HELD,
+    holds: STATEMENT_FIELDS,
     ...ofBoth(
       holdsAll<Ask<Statement>>({
         'he works on statements': (ask) => mayTrace(ask, 'dds'),

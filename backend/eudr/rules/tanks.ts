@@ -1,6 +1,6 @@
 // Why a tank or a compartment is refused.
 import { intakesStay, tankSettled } from '#eudr/settled'
-import { BLENDING, type Fill, TANK_HELD } from '#records/blending'
+import { BLENDING, type Fill, TANK_FIELDS } from '#records/blending'
 import { isOwnStamp, mayWriteTank } from '#backend/sanxuat/rules/factory-goods'
 import { keepsUsedTank } from '#backend/sanxuat/rules/factory-uses'
 import type { Ask, Rules } from '#backend/rules/index'
@@ -31,5 +31,5 @@ const keepsTank = holdsAll<Ask>({
 
 export const rules: Rules = {
   // Partners read what the factory took in from them.
-  [BLENDING]: { holds: TANK_HELD, ...sharedWithPartner(keepsTank, () => false) },
+  [BLENDING]: { holds: TANK_FIELDS, ...sharedWithPartner(keepsTank, () => false) },
 }

@@ -2,7 +2,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { STIMULANTS, TAPPING_DIARY } from '#records/field-diary'
 import {
-  SUPERVISION_ENTRY_HELD,
+  SUPERVISION_ENTRY_FIELDS,
   type InspectedTree,
   type InspectionEntry,
   SUPERVISION_ENTRIES,
@@ -53,7 +53,7 @@ export const rules: Rules = {
   [STIMULANTS]: weighingRule,
   // Findings are added in one's own name and never change; administrators delete them.
   [SUPERVISION_ENTRIES]: {
-    holds: SUPERVISION_ENTRY_HELD,
+    holds: SUPERVISION_ENTRY_FIELDS,
     read: colleagues,
     write: (ask) =>
       ask.next

@@ -8,7 +8,7 @@ import { statementIndexId } from '#hosomuasam/core/paid-twice'
 import { signersId } from '#hosomuasam/core/people'
 import { filesOf, packageSettled, TAKEN_BACK_WITHIN, withLate } from '#hosomuasam/core/settled'
 import { C_BK, C_CH, C_CM, C_GOI, C_KN, C_NT, type ProcurementPackage, type SignedCopy } from '#records/procurement'
-import { PACKAGE_HELD, PAPER_DAY, STATEMENT_HELD } from '#records/procurement-held'
+import { PACKAGE_FIELDS, PAPER_DAY, STATEMENT_FIELDS } from '#records/procurement-fields'
 import { faultOf } from '#utils/documents/declared'
 import { signs } from '#backend/rules/authors'
 import type { Ask, Rules } from '#backend/rules/index'
@@ -120,8 +120,8 @@ const keepsPackage = holdsAll<Ask>({
 })
 
 export const rules: Rules = {
-  [C_GOI]: { read: readsOwn, write: keepsPackage, holds: PACKAGE_HELD },
-  [C_BK]: { read: readsOwn, write: holdsAll(ofItsMaker), holds: STATEMENT_HELD },
+  [C_GOI]: { read: readsOwn, write: keepsPackage, holds: PACKAGE_FIELDS },
+  [C_BK]: { read: readsOwn, write: holdsAll(ofItsMaker), holds: STATEMENT_FIELDS },
   [C_CM]: { read: usesPage, write: () => false },
   [C_KN]: { read: usesPage, write: () => false },
   // Others pay to the account that stands there: the entry names who wrote it last, and stands at its own tax code.

@@ -11,9 +11,9 @@ import {
   statusOf,
   STEPS,
 } from '#iso/nonconformities/core/register'
-import { CORRECTIONS_HELD, signedContent } from '#records/corrective-actions'
+import { CORRECTIONS_FIELDS, signedContent } from '#records/corrective-actions'
 import {
-  AUDIT_PLAN_HELD,
+  AUDIT_PLAN_FIELDS,
   type AuditPlan,
   ISO_AUDIT_PLANS,
   type Nonconformity,
@@ -175,7 +175,7 @@ function answersAudit(ask: Ask) {
 
 export const rules: Rules = {
   [ISO_NCRS]: {
-    holds: CORRECTIONS_HELD,
+    holds: CORRECTIONS_FIELDS,
     read: colleagues,
     write: (ask: Ask<Nonconformity>) =>
       keepsSigned(ask) &&
@@ -186,7 +186,7 @@ export const rules: Rules = {
       keepsDecisions(ask, { verifiedBy: 'verifiedAt' }),
   },
   [ISO_AUDIT_PLANS]: {
-    holds: AUDIT_PLAN_HELD,
+    holds: AUDIT_PLAN_FIELDS,
     read: colleagues,
     write: (ask) => (isIsoAdmin(ask) || answersAudit(ask)) && keepsDecisions(ask, { completedBy: 'completedAt' }),
   },

@@ -10,7 +10,7 @@ import {
   type IsoRecord,
   type IsoRecordStep,
   type IsoRecordVersion,
-  RECORD_HELD,
+  RECORD_FIELDS,
 } from '#records/iso-records'
 import type { Ask, Rules } from '#backend/rules/index'
 import { type Asker, changed, colleagues, isAdmin, isJustNow, isLately } from '#backend/rules/people'
@@ -200,7 +200,7 @@ const writesRecordVersion = (ask: Ask) =>
   })
 
 export const rules: Rules = {
-  [ISO_RECORDS]: { holds: RECORD_HELD, read: (ask) => isOpenTo(ask, () => ask.doc), write: writesRecord },
+  [ISO_RECORDS]: { holds: RECORD_FIELDS, read: (ask) => isOpenTo(ask, () => ask.doc), write: writesRecord },
   [ISO_RECORD_STEPS]: { read: tellsOf('recordId'), write: writesRecordStep },
   [ISO_RECORD_VERSIONS]: { read: tellsOf('parentRecordId'), write: writesRecordVersion },
   [ISO_RECORD_TEMPLATES]: { read: colleagues, write: isIsoAdmin },

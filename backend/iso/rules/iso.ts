@@ -7,7 +7,7 @@ import { mayApproveFor, mayDelete, mayRevise, mayTake, REVISION_MERGE_FIELDS } f
 import { liesIn, LONGEST_NAME, mayArrange } from '#iso/registry/core/folders'
 import { EXTERNAL_STANDARDS } from '#records/external-standards'
 import {
-  DOCUMENT_HELD,
+  DOCUMENT_FIELDS,
   ISO_DOCUMENTS,
   ISO_FOLDERS,
   ISO_STEPS,
@@ -330,6 +330,6 @@ export const rules: Rules = {
     read: colleagues,
     write: (ask) => (ask.next ? keepsStandards(ask) : isIsoAdmin(ask)),
   },
-  [ISO_DOCUMENTS]: { holds: DOCUMENT_HELD, read: colleagues, write: writesDocument },
+  [ISO_DOCUMENTS]: { holds: DOCUMENT_FIELDS, read: colleagues, write: writesDocument },
   [ISO_FOLDERS]: { read: colleagues, write: writesFolder },
 }

@@ -1,6 +1,6 @@
 // The company's computers: administrators and the viewers whom they named read them. While roles decide, each viewer
 // only those of the departments that he was given, and what he may change is what his roles say.
-import { DEVICES_HELD, IT_CONFIG, IT_DEVICES, IT_INVENTORY, type ItAccess, type ItDevice } from '#records/it-assets'
+import { DEVICES_FIELDS, IT_CONFIG, IT_DEVICES, IT_INVENTORY, type ItAccess, type ItDevice } from '#records/it-assets'
 import { roleOf } from '#records/personnel'
 import { APP, departmentLimit } from '#itam/core/rights'
 import type { Ask, Rules } from '#backend/rules/index'
@@ -72,7 +72,7 @@ const below = {
 }
 
 export const rules: Rules = {
-  [IT_DEVICES]: { holds: DEVICES_HELD, read: (ask) => mayRead(ask, () => ask.doc?.departmentId), write: writeDevice },
+  [IT_DEVICES]: { holds: DEVICES_FIELDS, read: (ask) => mayRead(ask, () => ask.doc?.departmentId), write: writeDevice },
   [IT_INVENTORY]: {
     read: (ask) =>
       mayRead(

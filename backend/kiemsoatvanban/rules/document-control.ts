@@ -4,18 +4,23 @@
 import type { FileRule } from '#backend/files/contract'
 import { mayApproveCase } from '#kiemsoatvanban/cases/core/approval'
 import {
-  ANALYSIS_HELD,
+  ANALYSIS_FIELDS,
   ASSESSMENT_CASES,
-  CASE_HELD,
+  CASE_FIELDS,
   type AssessmentCase,
   DOCUMENT_ANALYSES,
   GOOD_SCORE,
   type Round,
   ROUNDS,
 } from '#records/assessments'
-import { DOCUMENT_REVISIONS, type DocumentRevision, REVISION_CONTENT, REVISION_HELD } from '#records/document-revisions'
-import { INTERNAL_DOCUMENTS, INTERNAL_HELD } from '#records/internal-documents'
-import { LAW_HELD, LEGAL_DOCUMENTS } from '#records/legal-documents'
+import {
+  DOCUMENT_REVISIONS,
+  type DocumentRevision,
+  REVISION_CONTENT,
+  REVISION_FIELDS,
+} from '#records/document-revisions'
+import { INTERNAL_DOCUMENTS, INTERNAL_FIELDS } from '#records/internal-documents'
+import { LAW_FIELDS, LEGAL_DOCUMENTS } from '#records/legal-documents'
 import { EARLIER_VALUES } from '#records/register-changes'
 import { signs, signsLastChange } from '#backend/rules/authors'
 import type { Ask, Rules } from '#backend/rules/index'
@@ -94,16 +99,16 @@ const isOpenRevision = (ask: Asker, read: Asker['get'], id = '') => {
 }
 
 export const rules: Rules = {
-  [LEGAL_DOCUMENTS]: { holds: LAW_HELD, read: usesPage, write: (ask) => writesRegister(ask, isAdmin(ask)) },
+  [LEGAL_DOCUMENTS]: { holds: LAW_FIELDS, read: usesPage, write: (ask) => writesRegister(ask, isAdmin(ask)) },
   [INTERNAL_DOCUMENTS]: {
-    holds: INTERNAL_HELD,
+    holds: INTERNAL_FIELDS,
     read: usesPage,
     write: (ask) => writesRegister(ask, isAdmin(ask) || isMine(ask, ask.doc?.createdBy)),
   },
   [`${LEGAL_DOCUMENTS}/{law}/${EARLIER_VALUES}`]: earlier,
   [`${INTERNAL_DOCUMENTS}/{document}/${EARLIER_VALUES}`]: earlier,
   [DOCUMENT_ANALYSES]: {
-    holds: ANALYSIS_HELD,
+    holds: ANALYSIS_FIELDS,
     read: usesPage,
     write: (ask) =>
       usesPage(ask) &&
@@ -111,9 +116,9 @@ export const rules: Rules = {
         ? !ask.doc && isNow(ask.next.analyzedAt) && signs(ask, ask.next.analyzedBy, ask.next.analyzedByName)
         : isAdmin(ask) || isMine(ask, ask.doc?.analyzedBy)),
   },
-  [ASSESSMENT_CASES]: { holds: CASE_HELD, read: usesPage, write: writesCase },
+  [ASSESSMENT_CASES]: { holds: CASE_FIELDS, read: usesPage, write: writesCase },
   [`${ASSESSMENT_CASES}/{case}/${ROUNDS}`]: { read: usesPage, write: writesRound },
-  [DOCUMENT_REVISIONS]: { holds: REVISION_HELD, read: usesPage, write: writesRevision },
+  [DOCUMENT_REVISIONS]: { holds: REVISION_FIELDS, read: usesPage, write: writesRevision },
   [`${DOCUMENT_REVISIONS}/{revision}/${REVISION_CONTENT}`]: {
     read: usesPage,
     write: (ask) =>

@@ -1,5 +1,13 @@
 // The people of the company, their private data, sessions and rights.
-import { DEPARTMENTS, type Department, FACTORIES, POSITIONS, type Team, TEAMS, TEAMS_HELD } from '#records/departments'
+import {
+  DEPARTMENTS,
+  type Department,
+  FACTORIES,
+  POSITIONS,
+  type Team,
+  TEAMS,
+  TEAMS_FIELDS,
+} from '#records/departments'
 import { factories } from '#records/factories'
 import {
   canAct,
@@ -7,7 +15,7 @@ import {
   type EmployeePosition,
   isEmployed,
   isPhone,
-  PERSONNEL_HELD,
+  PERSONNEL_FIELDS,
   type Personnel,
   PERSONNEL,
   type PersonnelPrivate,
@@ -183,7 +191,7 @@ const kept = (write: Rule['write']): Rule => ({ ...catalog, write })
 
 export const rules: Rules = {
   categoryPersonnel: {
-    holds: PERSONNEL_HELD,
+    holds: PERSONNEL_FIELDS,
     closed: {
       fields: PRIVATE_LIFE,
       to({ caller, may }) {
@@ -245,7 +253,7 @@ export const rules: Rules = {
       (isFactoryAdmin(ask) || organises(ask)) && isFree(ask, 'position', 'positionId') && isNotHeld(ask, 'positionId'),
   ),
   [TEAMS]: {
-    holds: TEAMS_HELD,
+    holds: TEAMS_FIELDS,
     ...kept(
       (ask) =>
         [ask.doc, ask.next].every((team) => !team || organises(ask, (team as Team).department)) && isFree(ask, 'team'),

@@ -8,7 +8,7 @@ import {
   FUEL_STATUS,
   FUEL_TYPES,
   FUEL_WALLETS,
-  WALLET_SETTINGS_HELD,
+  WALLET_SETTINGS_FIELDS,
 } from '#records/fuel'
 import type { Ask, Rules } from '#backend/rules/index'
 import { isOwn } from '#backend/rules/people'
@@ -24,7 +24,7 @@ export const rules: Rules = {
   [FUEL_LEDGER]: { read: (ask) => seesAll(ask) || ask.doc?.uid === ask.caller!.uid, write: nobody },
   [FUEL_PENDING]: { read: seesAll, write: nobody },
   [FUEL_CATALOGS]: {
-    holds: WALLET_SETTINGS_HELD,
+    holds: WALLET_SETTINGS_FIELDS,
     read: (ask) => ask.may('fuel') || open.includes(ask.id),
     write: (ask) => ask.may('fuel') && !!ask.next && ['ips', ...open].includes(ask.id),
   },

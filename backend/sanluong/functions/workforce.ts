@@ -19,7 +19,7 @@ import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import { COL_HR, PII_DOC, PII_SUB } from '#records/personnel-files'
 import { TAPPING_PLANS } from '#records/tapping-plans'
 import type { Weighing } from '#records/weighings'
-import { FORMER_CODES, type FormerCode, hasLeft, type Worker, WORKER_DAYS_HELD as WORKER_HELD } from '#records/workers'
+import { FORMER_CODES, type FormerCode, hasLeft, type Worker, WORKER_DAYS_FIELDS } from '#records/workers'
 import {
   GROUP_KINDS,
   workerCodeFrom,
@@ -211,7 +211,7 @@ callable('recodeWorker', writersOnly, (call) => {
   if (worker.la_archived) throw new FunctionError('FAILED_PRECONDITION', 'Công nhân đã lưu trữ — không đổi mã.')
   const kind = sentText(call.data.kind, 20)
   const code = plainCode(sentText(call.data.code, 200)).toUpperCase()
-  if (!isWorkerKind(kind) || !isDocumentId(code) || faultOf(WORKER_HELD, 'idnhanvien', code))
+  if (!isWorkerKind(kind) || !isDocumentId(code) || faultOf(WORKER_DAYS_FIELDS, 'idnhanvien', code))
     throw new FunctionError('INVALID_ARGUMENT', 'Mã mới không hợp lệ.')
   const from = worker.idnhanvien
   // A change by mistake is taken back: nobody else has had the code since.

@@ -1,6 +1,6 @@
 // Garden alerts: everybody reports and comments; a step is taken by those whom it concerns.
 import { Pace } from '#backend/pace'
-import { ALERTS, ALERTS_HELD, BY_ROUTE, type GardenAlert } from '#records/alerts'
+import { ALERTS, ALERTS_FIELDS, BY_ROUTE, type GardenAlert } from '#records/alerts'
 import { mayTakeStep, possibleSteps } from '#sanluong/alerts/core/alert-rules'
 import { signs } from '#backend/rules/authors'
 import { inCharge } from './garden'
@@ -21,7 +21,7 @@ const isOfNow = (ask: Ask) =>
 export const rules: Rules = {
   [ALERTS]: {
     pace: new Pace(AT_ONCE, 60_000),
-    holds: ALERTS_HELD,
+    holds: ALERTS_FIELDS,
     read: colleagues,
     write(ask) {
       const { doc, next, caller } = ask

@@ -3,7 +3,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import {
   FARMING_PLANS,
-  FARMING_TEMPLATE_HELD,
+  FARMING_TEMPLATE_FIELDS,
   FARMING_TEMPLATES,
   type FarmingTask,
   type FarmingTemplate,
@@ -70,7 +70,7 @@ function onlyReports(ask: Ask) {
 }
 
 export const rules: Rules = {
-  [FARMING_TEMPLATES]: { holds: FARMING_TEMPLATE_HELD, read: colleagues, write: admin },
+  [FARMING_TEMPLATES]: { holds: FARMING_TEMPLATE_FIELDS, read: colleagues, write: admin },
   [FARMING_PLANS]: {
     read: colleagues,
     write: (ask) =>

@@ -1,8 +1,8 @@
 // The fertiliser programme: teams plan and record what lies in their charge, the page's administrators decide and approve.
 import {
-  DIARY_HELD,
+  DIARY_FIELDS,
   type DiaryRow,
-  DOSES_HELD,
+  DOSES_FIELDS,
   FERTILISER_APPROVALS,
   FERTILISER_CONFIG,
   FERTILISER_DIARY,
@@ -10,8 +10,8 @@ import {
   FERTILISER_PLANS,
   FERTILISER_RECEIPTS,
   type LotPlan,
-  PLANS_HELD,
-  RECEIPTS_HELD,
+  FERTILISER_PLAN_FIELDS,
+  RECEIPTS_FIELDS,
 } from '#records/fertiliser'
 import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
@@ -179,7 +179,7 @@ const WORK = /^(dtBon|loCode|loKey|lan|nam|bao)$/
 export const rules: Rules = {
   // Taking a lot out of the plan is the administrators'.
   [FERTILISER_PLANS]: {
-    holds: PLANS_HELD,
+    holds: FERTILISER_PLAN_FIELDS,
     read: colleagues,
     write: (ask: Ask<LotPlan>) => {
       const was = ask.doc
@@ -190,7 +190,7 @@ export const rules: Rules = {
   },
   [FERTILISER_DIARY]: {
     once: true,
-    holds: DIARY_HELD,
+    holds: DIARY_FIELDS,
     read: colleagues,
     write: (ask: Ask<DiaryRow>) => {
       const { doc: was, next: is } = ask
@@ -203,7 +203,7 @@ export const rules: Rules = {
   // A wrong voucher is deleted with a reason and entered again, never changed.
   [FERTILISER_RECEIPTS]: {
     once: true,
-    holds: RECEIPTS_HELD,
+    holds: RECEIPTS_FIELDS,
     read: colleagues,
     write: (ask) =>
       !(ask.doc && ask.next) &&
@@ -211,7 +211,7 @@ export const rules: Rules = {
       keepsAuthor(ask) &&
       (!ask.doc || admin(ask) || tellsWhy(ask)),
   },
-  [FERTILISER_CONFIG]: { holds: DOSES_HELD, read: colleagues, write: admin },
+  [FERTILISER_CONFIG]: { holds: DOSES_FIELDS, read: colleagues, write: admin },
   // Approving is the administrators', and a plan that was approved once stays one of which changes need a reason.
   [FERTILISER_APPROVALS]: {
     read: colleagues,

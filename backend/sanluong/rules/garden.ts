@@ -4,20 +4,27 @@ import type { Data } from '#backend/contract'
 import { ASSIGNMENTS } from '#records/assignments'
 import type { Declaration } from '#records/declaration'
 import { COL, type ManagerMap } from '#records/garden'
-import { LOT_HELD } from '#records/lots'
-import { type Panel, PANEL_HELD } from '#records/panels'
-import { DRC_FACTOR_HELD } from '#records/coefficients'
-import { FUND_PRICES, PAY_PRICES_HELD, UNIT_PRICES } from '#records/pay-prices'
+import { LOT_FIELDS } from '#records/lots'
+import { type Panel, PANEL_FIELDS } from '#records/panels'
+import { DRC_FACTOR_FIELDS } from '#records/coefficients'
+import { FUND_PRICES, PAY_PRICES_FIELDS, UNIT_PRICES } from '#records/pay-prices'
 import { COL_HR } from '#records/personnel-files'
 import type { Personnel } from '#records/personnel'
 import { lotId } from '#sanluong/core/lot-key'
 import { ownTeams, seesPay } from '#sanluong/core/rights'
-import { FORMER_POINTS, FORMER_UNITS, type FormerPoints, type FormerUnits, type Unit, UNIT_HELD } from '#records/units'
+import {
+  FORMER_POINTS,
+  FORMER_UNITS,
+  type FormerPoints,
+  type FormerUnits,
+  type Unit,
+  UNIT_FIELDS,
+} from '#records/units'
 import { heldSince } from '#sanluong/panels/core/hand-over-day'
 import { takenPointCode, takenUnitCode, unitFault } from '#sanluong/settings/core/unit-rules'
 import { personnelFileId, MOST_SKIPPED, kindAndNumber, workerCodePrefix } from '#sanluong/workforce/core/worker-codes'
 import { faultsOf } from '#utils/documents/declared'
-import { hasLeft, type Worker, WORKER_DAYS_HELD } from '#records/workers'
+import { hasLeft, type Worker, WORKER_DAYS_FIELDS } from '#records/workers'
 import { addDays, dayOf, today } from '#utils/dates'
 import { codeKey, isDocumentId } from '#utils/text'
 import { withCode } from '#backend/rules/codes'
@@ -268,7 +275,7 @@ export function hasRealFigures({ doc, next }: Ask, declaration: Declaration) {
 }
 export const isPossible = (declaration: Declaration, record: object) => faultsOf(declaration, record).every(noFault)
 const isPrice = ({ id }: Ask) => id === UNIT_PRICES || id === FUND_PRICES
-const isPriced = (ask: Ask) => !isPrice(ask) || hasRealFigures(ask, PAY_PRICES_HELD)
+const isPriced = (ask: Ask) => !isPrice(ask) || hasRealFigures(ask, PAY_PRICES_FIELDS)
 
 /** What the reception points' program downloads. */
 const catalog = { read: colleagues, outsiders: { read: isWeighingStation } }
@@ -276,17 +283,17 @@ const STATION_SETTINGS = ['heso_tsc_drc', 'thung', 'cycle_reset']
 
 export const rules: Rules = {
   [COL.doi]: {
-    holds: UNIT_HELD,
+    holds: UNIT_FIELDS,
     read: colleagues,
     write: (ask) => ask.may('garden.edit') && keepsUnit(ask),
     outsiders: { read: isStation },
   },
   [COL.to]: { ...catalog, write: (ask) => ask.may('garden.edit') && keepsPoint(ask) },
-  [COL.lo]: { ...catalog, holds: LOT_HELD, write: (ask) => ask.may('garden.edit') && isOnlyLot(ask) },
-  [COL.workers]: { ...catalog, holds: WORKER_DAYS_HELD, write: mayWriteWorker },
-  [COL.phancao]: { ...catalog, holds: PANEL_HELD, write: mayWritePanel },
+  [COL.lo]: { ...catalog, holds: LOT_FIELDS, write: (ask) => ask.may('garden.edit') && isOnlyLot(ask) },
+  [COL.workers]: { ...catalog, holds: WORKER_DAYS_FIELDS, write: mayWriteWorker },
+  [COL.phancao]: { ...catalog, holds: PANEL_FIELDS, write: mayWritePanel },
   [COL.phiencao]: { ...catalog, write: (ask) => ask.may('garden.manage') },
-  [COL.heso]: { ...catalog, holds: DRC_FACTOR_HELD, write: (ask) => ask.may('garden.manage') },
+  [COL.heso]: { ...catalog, holds: DRC_FACTOR_FIELDS, write: (ask) => ask.may('garden.manage') },
   [COL.config]: {
     read: (ask) => seesPay(ask.may) || !isPrice(ask),
     outsiders: { read: (ask) => isWeighingStation(ask) && STATION_SETTINGS.includes(ask.id) },

@@ -3,10 +3,10 @@ import type { Data } from '#backend/contract'
 import type { WorkMinutes } from '#records/field-minutes'
 import { FERTILISER_PLANS } from '#records/fertiliser'
 import { COL } from '#records/garden'
-import { LAND_TITLES, LAND_TITLE_HELD } from '#records/land-titles'
-import { LOT_CONDITIONS, LOT_CONDITION_HELD } from '#records/lot-conditions'
+import { LAND_TITLES, LAND_TITLE_FIELDS } from '#records/land-titles'
+import { LOT_CONDITIONS, LOT_CONDITION_FIELDS } from '#records/lot-conditions'
 import { LOT_DOCUMENTS } from '#records/lot-documents'
-import { LOT_VISIT_HELD, GARDEN_VISITS } from '#records/lot-visits'
+import { LOT_VISIT_FIELDS, GARDEN_VISITS } from '#records/lot-visits'
 import { FORMER_PLACES, type FormerPlaces, type Lot } from '#records/lots'
 import { conditionId, lotKeyOf, lotId, lotsByKey } from '#sanluong/core/lot-key'
 import { treeDensityFault, treeSumFault, TREE_COUNTS } from '#sanluong/conditions/core/condition-rules'
@@ -99,9 +99,9 @@ const keepsMinutes = holdsAll<Ask<WorkMinutes>>({
 
 export const rules: Rules = {
   // They tell whose land it is: who keeps the catalogs keeps them.
-  [LAND_TITLES]: { holds: LAND_TITLE_HELD, read: colleagues, write: (ask) => ask.may('garden.edit') },
+  [LAND_TITLES]: { holds: LAND_TITLE_FIELDS, read: colleagues, write: (ask) => ask.may('garden.edit') },
   [LOT_CONDITIONS]: {
-    holds: LOT_CONDITION_HELD,
+    holds: LOT_CONDITION_FIELDS,
     read: colleagues,
     write: (ask) => {
       const { id, doc, next } = ask
@@ -114,7 +114,7 @@ export const rules: Rules = {
   // Afterwards only its writer and administrators change it, and a visit never turns into minutes (`loai`).
   [GARDEN_VISITS]: {
     once: true,
-    holds: LOT_VISIT_HELD,
+    holds: LOT_VISIT_FIELDS,
     read: colleagues,
     write: (ask: Ask<WorkMinutes>) => {
       const { doc, next, caller } = ask

@@ -2,7 +2,7 @@
 import type { FileRule } from '#backend/files/contract'
 import { COL, type HrAccess, type HrGrant } from '#records/garden'
 import { roleOf } from '#records/personnel'
-import { COL_HR, FILE_DAYS_HELD, PII_DOC, PII_KEYS, PII_SUB } from '#records/personnel-files'
+import { COL_HR, FILE_DAYS_FIELDS, PII_DOC, PII_KEYS, PII_SUB } from '#records/personnel-files'
 import { NEVER_IN_FILE } from '#sanluong/workforce/core/file-fields'
 import { grantCovers, grantOf, grantsByAccount, isHrMaster } from '#sanluong/workforce/core/hr-grants'
 import { personnelFileId } from '#sanluong/workforce/core/worker-codes'
@@ -65,7 +65,7 @@ const ofPrivatePart = new Set<string>(['maNV', ...PII_KEYS])
 
 export const rules: Rules = {
   [COL_HR.nhansu]: {
-    holds: FILE_DAYS_HELD,
+    holds: FILE_DAYS_FIELDS,
     read: (ask) => sees(ask, () => (ask.doc ? ask.doc.idphongban : unitOf(ask, ask.id))),
     // Nothing deletes a file, and none holds what belongs into its private part.
     write: (ask) =>

@@ -1,14 +1,14 @@
 // Weighings, hand-overs and accepted harvest, the assignment ledger, and the plans that yield is measured by.
 import type { Data } from '#backend/contract'
-import { type AssignmentLine, ASSIGNMENTS, ASSIGNMENT_HELD, TRANSFERS, TRANSFERS_HELD } from '#records/assignments'
+import { type AssignmentLine, ASSIGNMENTS, ASSIGNMENT_FIELDS, TRANSFERS, TRANSFERS_FIELDS } from '#records/assignments'
 import { ATTENDANCE_MONTHS } from '#records/attendance-months'
 import { DRIVER_CONFIRMATIONS, HANDOVERS } from '#records/handovers'
 import { COL } from '#records/garden'
-import { HARVEST, TYPED_TRUCK_HELD } from '#records/harvest'
+import { HARVEST, TYPED_TRUCK_FIELDS } from '#records/harvest'
 import { FORMER_PLACES } from '#records/lots'
-import { GARDENS_HELD, OUTSIDE_GARDENS } from '#records/outside-gardens'
+import { GARDENS_FIELDS, OUTSIDE_GARDENS } from '#records/outside-gardens'
 import { FORMER_PLOTS } from '#records/plots'
-import { PLAN_FIGURES_HELD, YEAR_PLANS, RUBBER_RETURNS, RETURNED_RUBBER_HELD } from '#records/plans'
+import { PLAN_FIGURES_FIELDS, YEAR_PLANS, RUBBER_RETURNS, RETURNED_RUBBER_FIELDS } from '#records/plans'
 import { TAPPING_PLANS } from '#records/tapping-plans'
 import { FORMER_TEAMS } from '#records/units'
 import { WEIGHINGS } from '#records/weighings'
@@ -166,7 +166,7 @@ export const rules: Rules = {
         return (
           mayFillTanks(ask) &&
           (next!.createdBy ?? caller?.uid) === caller?.uid &&
-          isPossible(TYPED_TRUCK_HELD, next!) &&
+          isPossible(TYPED_TRUCK_FIELDS, next!) &&
           isTypedOnce(ask)
         )
       return ask.may('garden.manage')
@@ -174,7 +174,7 @@ export const rules: Rules = {
   },
   HarvestData: outside, // older imports
   [OUTSIDE_GARDENS]: {
-    holds: GARDENS_HELD,
+    holds: GARDENS_FIELDS,
     outsiders: { read: isWeighingStation },
     read: colleagues,
     write: (ask) =>
@@ -183,17 +183,20 @@ export const rules: Rules = {
       (!ask.next || keepsGarden(ask)),
   },
   [ASSIGNMENTS]: {
-    holds: ASSIGNMENT_HELD,
+    holds: ASSIGNMENT_FIELDS,
     read: colleagues,
     write: (ask: Ask<AssignmentLine>) => lines.write(ask) && (!ask.next || keepsLine(ask)),
   },
   [TRANSFERS]: {
-    holds: TRANSFERS_HELD,
+    holds: TRANSFERS_FIELDS,
     ...ledger(({ tuDoi, tuTo, denDoi, denTo }) => [
       [tuDoi, tuTo],
       [denDoi, denTo],
     ]),
   },
-  [YEAR_PLANS]: { read: colleagues, write: (ask) => gardenAdmin.write(ask) && hasRealFigures(ask, PLAN_FIGURES_HELD) },
-  [RUBBER_RETURNS]: { ...gardenAdmin, holds: RETURNED_RUBBER_HELD },
+  [YEAR_PLANS]: {
+    read: colleagues,
+    write: (ask) => gardenAdmin.write(ask) && hasRealFigures(ask, PLAN_FIGURES_FIELDS),
+  },
+  [RUBBER_RETURNS]: { ...gardenAdmin, holds: RETURNED_RUBBER_FIELDS },
 }

@@ -7,9 +7,9 @@ import { lotSettled } from '#eudr/settled'
 import { BLENDING } from '#records/blending'
 import { CONTAINERS } from '#records/containers'
 import { gradeKey } from '#records/factories'
-import { FINISHED_LOT_HELD, FINISHED_LOTS, type FinishedLot, MOST_LOTS } from '#records/finished-lots'
+import { FINISHED_LOT_FIELDS, FINISHED_LOTS, type FinishedLot, MOST_LOTS } from '#records/finished-lots'
 import type { StorageLot } from '#records/latex-workbook'
-import { PACKAGE_HELD, PACKAGES } from '#records/packages'
+import { PACKAGE_FIELDS, PACKAGES } from '#records/packages'
 import { PRODUCTION_BATCHES } from '#records/production-batches'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { baleLines } from '#sanxuat/bales/core/tank-lots'
@@ -177,7 +177,7 @@ function keepsLabel(ask: Ask) {
 export const rules: Rules = {
   // Partners pack what the factory has made for them: number, grade, origin and bales of a lot are not theirs to say.
   [FINISHED_LOTS]: {
-    holds: FINISHED_LOT_HELD,
+    holds: FINISHED_LOT_FIELDS,
     ...sharedWithPartner(
       (ask: Ask<FinishedLot>) => mayWriteLot(ask) && keepsBin(ask) && keepsLot(ask),
       (ask: Ask<FinishedLot>) => onlyPacks(ask) && keepsLot(ask),
@@ -185,7 +185,7 @@ export const rules: Rules = {
   },
   // They are made anew when their lot changes.
   [PACKAGES]: {
-    holds: PACKAGE_HELD,
+    holds: PACKAGE_FIELDS,
     ...sharedWithPartner(
       (ask) => mayMakeLots(ofLot(ask)) && keepsLabel(ask),
       (ask) => {

@@ -11,7 +11,7 @@ import {
   WORKBOOK_DAYS,
   type WorkbookDay,
 } from '#records/latex-workbook'
-import { ADJUSTMENT_HELD, LOT_RESULT_HELD, STORAGE_LOT_HELD } from '#records/latex-workbook-held'
+import { ADJUSTMENT_FIELDS, LOT_RESULT_FIELDS, STORAGE_LOT_FIELDS } from '#records/latex-workbook-fields'
 import { latexSettled } from '#chatluong/samples/core/settled'
 import { kiemBo, nonRubber } from '#sanxuat/lytam/core/limits'
 import { fillOf } from '#sanxuat/lytam/core/masses'
@@ -71,8 +71,8 @@ const mayWrite = (ask: Ask) =>
       ? changed(ask).every((field) => Object.hasOwn(PARTS, field) && PARTS[field]!(ask))
       : worksOn(ask, 'tc') && (['kn', 'xuLy', 'mauQLCL'] as const).every((map) => changesEntries(ask, map))))
 const areEntriesSound = (ask: Ask<StorageLot>) =>
-  areSound(ask, LOT_RESULT_HELD, ask.doc?.kn as Entries, ask.next?.kn as Entries) &&
-  areSound(ask, ADJUSTMENT_HELD, ask.doc?.xuLy as Entries, ask.next?.xuLy as Entries)
+  areSound(ask, LOT_RESULT_FIELDS, ask.doc?.kn as Entries, ask.next?.kn as Entries) &&
+  areSound(ask, ADJUSTMENT_FIELDS, ask.doc?.xuLy as Entries, ask.next?.xuLy as Entries)
 
 // ---- why not
 
@@ -178,5 +178,5 @@ const keepsLot = holdsAll<Ask<StorageLot>>({
 })
 
 export const rules: Rules = {
-  [STORAGE_LOTS]: { holds: STORAGE_LOT_HELD, read: colleagues, write: keepsLot },
+  [STORAGE_LOTS]: { holds: STORAGE_LOT_FIELDS, read: colleagues, write: keepsLot },
 }

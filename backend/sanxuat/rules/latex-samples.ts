@@ -1,6 +1,6 @@
 // The samples of centrifuged latex. Their results are filed by number and day, and say whether a tank's latex may leave.
 import { LATEX_RECEIVE_LOG, LATEX_SAMPLES, TESTS_LATEX } from '#records/laboratory'
-import { LATEX_RECEIPT_HELD, LATEX_SAMPLE_HELD } from '#records/laboratory-held'
+import { LATEX_RECEIPT_FIELDS, LATEX_SAMPLE_FIELDS } from '#records/laboratory-fields'
 import type { LatexSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { latexSettled } from '#chatluong/samples/core/settled'
@@ -87,6 +87,6 @@ const keepsSample = holdsAll<Ask<LatexSample>>({
 })
 
 export const rules: Rules = {
-  [LATEX_SAMPLES]: intoTrash(LATEX_SAMPLES, { holds: LATEX_SAMPLE_HELD, read: labRecord.read, write: keepsSample }),
-  [LATEX_RECEIVE_LOG]: intoTrash(LATEX_RECEIVE_LOG, { ...labRecord, holds: LATEX_RECEIPT_HELD }),
+  [LATEX_SAMPLES]: intoTrash(LATEX_SAMPLES, { holds: LATEX_SAMPLE_FIELDS, read: labRecord.read, write: keepsSample }),
+  [LATEX_RECEIVE_LOG]: intoTrash(LATEX_RECEIVE_LOG, { ...labRecord, holds: LATEX_RECEIPT_FIELDS }),
 }

@@ -1,6 +1,6 @@
 // The slips by which latex leaves its storage lots. A slip and its lots are written together, and say the same.
 import { EXPORT_SLIPS, type ExportSlip, FAC, type LotExport } from '#records/latex-workbook'
-import { SLIP_HELD } from '#records/latex-workbook-held'
+import { SLIP_FIELDS } from '#records/latex-workbook-fields'
 import { sum } from '#utils/numbers'
 import { twins } from '#backend/rules/codes'
 import type { Ask, Rules } from '#backend/rules/index'
@@ -46,5 +46,5 @@ const keepsSlip = holdsAll<Ask<ExportSlip>>({
 })
 
 export const rules: Rules = {
-  [EXPORT_SLIPS]: { holds: SLIP_HELD, read: colleagues, write: keepsSlip },
+  [EXPORT_SLIPS]: { holds: SLIP_FIELDS, read: colleagues, write: keepsSlip },
 }

@@ -3,7 +3,7 @@
 import type { Data } from '#backend/services'
 import { weighRecord } from '#eudr/trucks/core/typed-slips'
 import { FAC, type MachineDay, WORKBOOK_DAYS, WORKBOOK_SETTINGS, type WorkbookDay } from '#records/latex-workbook'
-import { BOOKS_HELD, DAY_HELD, SETTINGS_HELD } from '#records/latex-workbook-held'
+import { BOOKS_FIELDS, WORKBOOK_DAY_FIELDS, SETTINGS_FIELDS } from '#records/latex-workbook-fields'
 import { receivedBy } from '#sanxuat/lytam/core/stock'
 import { pumpingFault } from '#sanxuat/lytam/lot-rules'
 import { TOLERANCE } from '#sanxuat/lytam/specification'
@@ -75,7 +75,12 @@ function mayWriteDay(ask: Ask) {
 const areRowsSound = (ask: Ask) =>
   areSound(ask, undefined, { pl1: ask.doc?.pl1 as Data }, { pl1: ask.next?.pl1 as Data }) &&
   Object.keys(BOOKS).every((book) =>
-    areSound(ask, BOOKS_HELD[book as keyof typeof BOOKS_HELD], ask.doc?.[book] as Entries, ask.next?.[book] as Entries),
+    areSound(
+      ask,
+      BOOKS_FIELDS[book as keyof typeof BOOKS_FIELDS],
+      ask.doc?.[book] as Entries,
+      ask.next?.[book] as Entries,
+    ),
   )
 
 // ---- why not
@@ -135,9 +140,9 @@ const keepsDay = holdsAll<Ask<WorkbookDay>>({
 })
 
 export const rules: Rules = {
-  [WORKBOOK_DAYS]: { holds: DAY_HELD, read: colleagues, write: keepsDay },
+  [WORKBOOK_DAYS]: { holds: WORKBOOK_DAY_FIELDS, read: colleagues, write: keepsDay },
   [WORKBOOK_SETTINGS]: {
-    holds: SETTINGS_HELD,
+    holds: SETTINGS_FIELDS,
     read: colleagues,
     write: (ask) =>
       ask.id === FAC &&

@@ -5,9 +5,9 @@ import {
   type MaterialNorms,
   monthId,
   NORMS_ID,
-  SETTLED_CELLS_HELD,
+  SETTLED_CELLS_FIELDS,
   SETTLED_SITE,
-  SETTLEMENT_HELD,
+  SETTLEMENT_FIELDS,
 } from '#records/materials-settlement'
 import { faultOf } from '#utils/documents/declared'
 import { signs } from '#backend/rules/authors'
@@ -38,15 +38,15 @@ function mayWrite(ask: Ask) {
 
 function hasRealNorms({ next }: Ask) {
   const norms = Object.values((next?.norm ?? {}) as NonNullable<MaterialNorms['norm']>).flatMap(Object.values)
-  return norms.every((norm) => noFault(faultOf(SETTLED_CELLS_HELD, 'norm', norm)))
+  return norms.every((norm) => noFault(faultOf(SETTLED_CELLS_FIELDS, 'norm', norm)))
 }
 
-function holdsNumbers({ doc, next }: Ask, field: keyof typeof SETTLED_CELLS_HELD.holds) {
+function holdsNumbers({ doc, next }: Ask, field: keyof typeof SETTLED_CELLS_FIELDS.holds) {
   const [before, after] = [doc?.[field], next?.[field]] as (Data | undefined)[]
   const cells = changed({ doc: before ?? {}, next: after ?? {} })
-  return cells.every((id) => noFault(faultOf(SETTLED_CELLS_HELD, field, after?.[id])))
+  return cells.every((id) => noFault(faultOf(SETTLED_CELLS_FIELDS, field, after?.[id])))
 }
 
 export const rules: Rules = {
-  [MATERIALS_SETTLEMENT]: { holds: SETTLEMENT_HELD, read: colleagues, write: mayWrite },
+  [MATERIALS_SETTLEMENT]: { holds: SETTLEMENT_FIELDS, read: colleagues, write: mayWrite },
 }

@@ -3,18 +3,18 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
 import { BLENDING } from '#records/blending'
-import { COAGULUM_STORAGE, FROTH_HELD } from '#records/coagulum-storage'
+import { COAGULUM_STORAGE, FROTH_FIELDS } from '#records/coagulum-storage'
 import {
   type DryingStage,
   type DryingTrolley,
-  LINE_RECORD_HELD,
+  LINE_RECORD_FIELDS,
   LINE_RECORDS,
   type LineRecord,
   type ShiftHandover,
 } from '#records/line-records'
-import { OVEN_DAY_HELD, OVEN_DAYS } from '#records/oven-days'
+import { OVEN_DAY_FIELDS, OVEN_DAYS } from '#records/oven-days'
 import { BALE_TYPES } from '#records/packaging'
-import { BATCH_HELD, PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
+import { BATCH_FIELDS, PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { USUAL_BALE } from '#records/rubber'
 import { BATCH_STAGES, LINE_STAGES, type Stage, type StageParams, STAGES } from '#records/production-stages'
 import { balesOf, wholeNumber } from '#sanxuat/bales/core/bales'
@@ -257,9 +257,9 @@ const beside = (stages: readonly Stage[], ...actions: Action[]): Rule => ({
 })
 
 export const rules: Rules = {
-  [PRODUCTION_BATCHES]: { holds: BATCH_HELD, read: colleagues, write: keepsBatch },
-  [LINE_RECORDS]: { holds: LINE_RECORD_HELD, read: colleagues, write: keepsSheet },
+  [PRODUCTION_BATCHES]: { holds: BATCH_FIELDS, read: colleagues, write: keepsBatch },
+  [LINE_RECORDS]: { holds: LINE_RECORD_FIELDS, read: colleagues, write: keepsSheet },
   // A batch brings its froth, also when it is deleted.
-  [COAGULUM_STORAGE]: { holds: FROTH_HELD, ...beside(BATCH_STAGES, 'create', 'edit', 'delete') },
-  [OVEN_DAYS]: { holds: OVEN_DAY_HELD, ...beside(['say'], 'create', 'edit') },
+  [COAGULUM_STORAGE]: { holds: FROTH_FIELDS, ...beside(BATCH_STAGES, 'create', 'edit', 'delete') },
+  [OVEN_DAYS]: { holds: OVEN_DAY_FIELDS, ...beside(['say'], 'create', 'edit') },
 }

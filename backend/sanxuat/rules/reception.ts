@@ -1,15 +1,15 @@
 // Delivery notes, receipts, scrap latex and quality tests of the factory: each collection belongs to a tab of its page.
 import { OLD_TANKS } from '#records/blending'
-import { DELIVERY_HELD, GARDEN_HELD } from '#records/delivery-held'
+import { DELIVERY_FIELDS, GARDEN_FIELDS } from '#records/delivery-fields'
 import { DELIVERY_NOTES, TAPPING_SESSIONS } from '#records/delivery-notes'
-import { FACTORY_RECEIPT_HELD, FACTORY_RECEIPTS } from '#records/factory-receipts'
-import { MATERIAL_RECEIPT_HELD, MATERIAL_RECEIPTS } from '#records/material-receipts'
-import { QUALITY_TEST_HELD, QUALITY_TESTS } from '#records/quality-tests'
+import { FACTORY_RECEIPT_FIELDS, FACTORY_RECEIPTS } from '#records/factory-receipts'
+import { MATERIAL_RECEIPT_FIELDS, MATERIAL_RECEIPTS } from '#records/material-receipts'
+import { QUALITY_TEST_FIELDS, QUALITY_TESTS } from '#records/quality-tests'
 import {
-  SCRAP_COMPARTMENT_HELD,
+  SCRAP_COMPARTMENT_FIELDS,
   SCRAP_COMPARTMENTS,
   SCRAP_ENTRIES,
-  SCRAP_ENTRY_HELD,
+  SCRAP_ENTRY_FIELDS,
   type ScrapEntry,
 } from '#records/scrap-storage'
 import { SUPPLIER_GARDENS } from '#records/supplier-gardens'
@@ -66,11 +66,11 @@ const reception = ofTab('tiepnhan')
 const decided = new Set(['status', 'startDate', 'fullDate', 'factory'])
 
 export const rules: Rules = {
-  [FACTORY_RECEIPTS]: { holds: FACTORY_RECEIPT_HELD, ...signed('tiepnhan', isPlaced) },
-  [MATERIAL_RECEIPTS]: { holds: MATERIAL_RECEIPT_HELD, ...signed('tiepnhan') },
-  [SCRAP_ENTRIES]: { holds: SCRAP_ENTRY_HELD, ...signed('tiepnhan', isPlaced, takesOnce) },
+  [FACTORY_RECEIPTS]: { holds: FACTORY_RECEIPT_FIELDS, ...signed('tiepnhan', isPlaced) },
+  [MATERIAL_RECEIPTS]: { holds: MATERIAL_RECEIPT_FIELDS, ...signed('tiepnhan') },
+  [SCRAP_ENTRIES]: { holds: SCRAP_ENTRY_FIELDS, ...signed('tiepnhan', isPlaced, takesOnce) },
   [SCRAP_COMPARTMENTS]: {
-    holds: SCRAP_COMPARTMENT_HELD,
+    holds: SCRAP_COMPARTMENT_FIELDS,
     read: reception.read,
     write: (ask) =>
       ask.doc && ask.next && !changed(ask).some((name) => decided.has(name))
@@ -78,8 +78,8 @@ export const rules: Rules = {
         : reception.write(ask),
   },
   [OLD_TANKS]: { read: reception.read, write: () => false },
-  [DELIVERY_NOTES]: { once: true, holds: DELIVERY_HELD, ...signed('giaonhan') },
+  [DELIVERY_NOTES]: { once: true, holds: DELIVERY_FIELDS, ...signed('giaonhan') },
   [TAPPING_SESSIONS]: ofTab('vuon'),
-  [SUPPLIER_GARDENS]: { holds: GARDEN_HELD, ...signed('vuon', isOnlyGarden) },
-  [QUALITY_TESTS]: { holds: QUALITY_TEST_HELD, ...signed('kcs', isTester, isPossible) },
+  [SUPPLIER_GARDENS]: { holds: GARDEN_FIELDS, ...signed('vuon', isOnlyGarden) },
+  [QUALITY_TESTS]: { holds: QUALITY_TEST_FIELDS, ...signed('kcs', isTester, isPossible) },
 }

@@ -15,7 +15,7 @@ import {
   shiftScheduleId,
 } from '#records/shift-schedules'
 import { TCCS_OVERRIDES } from '#records/standard-overrides'
-import { VOUCHER_HELD, WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vouchers'
+import { VOUCHER_FIELDS, WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vouchers'
 import { WAREHOUSES } from '#records/warehouses'
 import { lotCode } from '#sanxuat/lots/core/finished-lots'
 import { lotOfVoucher, outByVouchers, shippedWeight, weightOfLot } from '#sanxuat/warehouse/core/stock'
@@ -120,7 +120,7 @@ export const rules: Rules = {
   [FACTORY_SETTINGS]: administered,
   [WAREHOUSES]: administered,
   [WAREHOUSE_VOUCHERS]: {
-    holds: VOUCHER_HELD,
+    holds: VOUCHER_FIELDS,
     read: colleagues,
     write: (ask: Ask<WarehouseVoucher>) =>
       mayInFactory(ask, 'kho', !ask.next ? 'delete' : ask.doc ? 'edit' : 'create') &&

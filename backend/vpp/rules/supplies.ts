@@ -5,9 +5,9 @@ import type { FileRule } from '#backend/files/contract'
 import { canAct, type Personnel, PERSONNEL } from '#records/personnel'
 import {
   type HistoryEntry,
-  ORDERS_HELD,
+  ORDERS_FIELDS,
   type OrderStatus,
-  SESSIONS_HELD,
+  SESSIONS_FIELDS,
   type Stage,
   SUPPLY_LETTERS,
   SUPPLY_NOTICES,
@@ -280,8 +280,8 @@ const ownTemplate = (ask: Ask) =>
   comes(ask) && [ask.doc, ask.next].every((template) => !template || template.userId === uidOf(ask))
 
 export const rules: Rules = {
-  [SUPPLY_ORDERS]: { once: true, holds: ORDERS_HELD, read: comes, write: writesOrder },
-  [SUPPLY_SESSIONS]: { holds: SESSIONS_HELD, read: comes, write: writesSession },
+  [SUPPLY_ORDERS]: { once: true, holds: ORDERS_FIELDS, read: comes, write: writesOrder },
+  [SUPPLY_SESSIONS]: { holds: SESSIONS_FIELDS, read: comes, write: writesSession },
   [SUPPLY_PRODUCTS]: { read: comes, write: isClerk },
   [SUPPLY_TEMPLATES]: { read: (ask) => comes(ask) && ask.doc?.userId === uidOf(ask), write: ownTemplate },
   [SUPPLY_NOTICES]: { read: isAdmin, write: sends },

@@ -11,7 +11,7 @@ import {
   OLDER_PT,
   PT_PROVIDERS,
   PT_ROUNDS,
-  PT_ROUNDS_HELD,
+  PT_ROUNDS_FIELDS,
   type PtRound,
   type Round,
 } from '#records/laboratory-assurance'
@@ -45,7 +45,7 @@ export const olderTests = recordBook<RegisterRecord & { reportDate?: string }>(O
   order: newestDay(({ reportDate }) => reportDate),
 })
 export const proficiencyRounds = recordBook<PtRound>(PT_ROUNDS, {
-  holds: PT_ROUNDS_HELD,
+  holds: PT_ROUNDS_FIELDS,
   order: lastRound,
   merge: { chiTieu: (before, mine, stored) => mergeResults(before ?? [], mine, stored ?? []) },
 })

@@ -5,7 +5,7 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { type AuditRound, type Finding, AUDIT_ROUNDS_HELD } from '#records/laboratory-assurance'
+import { type AuditRound, type Finding, AUDIT_ROUNDS_FIELDS } from '#records/laboratory-assurance'
 import {
   withFindingIds,
   auditPeriod,
@@ -39,7 +39,7 @@ import { offerAssurance } from './assurance-module'
 export const auditRegister: Register<AuditRound> = labRegister<AuditRound>({
   book: audits,
   pane: 'adPane',
-  holds: AUDIT_ROUNDS_HELD,
+  holds: AUDIT_ROUNDS_FIELDS,
   rights: ['canInput', 'canApprove', 'canManageHR'],
   refusal: 'Không đủ quyền',
   create() {

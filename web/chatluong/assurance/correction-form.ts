@@ -8,7 +8,7 @@ import { redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
 import type { Attachment } from '#records/attachments'
-import { type CorrectionKind, type CorrectiveAction, CORRECTIONS_HELD } from '#records/corrective-actions'
+import { type CorrectionKind, type CorrectiveAction, CORRECTIONS_FIELDS } from '#records/corrective-actions'
 import { attachments } from '#chatluong/frame/attachments'
 import { indicatorLabel, INDICATORS } from '#chatluong/assurance/core/assured'
 import {
@@ -197,7 +197,7 @@ function body(sheet: OpenSheet) {
     row,
     may: () => may,
     dat: (field: string, value: unknown) => change({ [field]: value }),
-    options: { pane: prefix, holds: CORRECTIONS_HELD },
+    options: { pane: prefix, holds: CORRECTIONS_FIELDS },
   }
   const fields = (...all: readonly (readonly [id: string, name: string, label: string, more?: Partial<Field>])[]) =>
     registerFields(

@@ -16,7 +16,7 @@ import {
   type MethodValidation,
   type ValidationEntry,
   validationFigures,
-  VALIDATIONS_HELD,
+  VALIDATIONS_FIELDS,
   type ValidationTable,
 } from '#records/laboratory-assurance'
 import { companyCode } from '#chatluong/catalogs/company-codes'
@@ -138,7 +138,7 @@ function body() {
       ${text('version', 'Phiên bản', version, true)}
       <div class="col-sm-6 col-lg-3">
         <label class="form-label" for="mv-day">Ngày hiệu lực</label>
-        ${dateField({ id: 'mv-day', value: effectiveDate, change: (value) => (draft!.effectiveDate = value), ...bounds(VALIDATIONS_HELD, 'effectiveDate') })}
+        ${dateField({ id: 'mv-day', value: effectiveDate, change: (value) => (draft!.effectiveDate = value), ...bounds(VALIDATIONS_FIELDS, 'effectiveDate') })}
       </div>
       ${text('decisionRef', 'Tham chiếu QĐ', decisionRef)} ${text('note', 'Ghi chú', note)}
     </div>

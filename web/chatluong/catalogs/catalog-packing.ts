@@ -4,7 +4,7 @@ import { changedFields } from '#utils/together/merged-members'
 import { html } from 'lit-html'
 import { type Form, type FormField, ModalForm } from '#components/forms/modal-form'
 import { redraw } from '#components/screens'
-import { BALE_TYPE_HELD, type BaleType, type PackingType } from '#records/packaging'
+import { BALE_TYPE_FIELDS, type BaleType, type PackingType } from '#records/packaging'
 import type { LabList } from '#chatluong/frame/lists'
 import { baleList, lotWeightTon, palletList, wrapList } from './packing-types'
 import { publish } from '#utils/modules'
@@ -52,7 +52,7 @@ function previews() {
 }
 
 const baleForm = ModalForm.create<BaleType>('baleType', {
-  holds: BALE_TYPE_HELD,
+  holds: BALE_TYPE_FIELDS,
   titleConfig: { create: 'Thêm Loại Bành', edit: 'Chỉnh Sửa Loại Bành' },
   missing: 'Vui lòng nhập đầy đủ thông tin',
   fields: [

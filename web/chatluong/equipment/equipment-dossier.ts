@@ -12,7 +12,7 @@ import { drawNow, failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 import { isSameAttachment } from '#records/attachments'
 import {
-  DEVICE_RECORD_HELD,
+  DEVICE_RECORD_FIELDS,
   type DeviceRecord,
   type DeviceRecordKind,
   type LabDevice,
@@ -146,7 +146,7 @@ async function save(dossier: Dossier) {
   const [key, entry] = [entryKey(dossier), entryIn(dossier)]
   const { ngay, donVi, soGiay, noiDung, hanKeTiep, uValue, reqValue, unit, ketQua, file } = entry
   if (!ngay) throw new Error('Chưa chọn ngày thực hiện.')
-  const [fault] = faultsOf(DEVICE_RECORD_HELD, { ngay, hanKeTiep, uValue, reqValue }).filter(
+  const [fault] = faultsOf(DEVICE_RECORD_FIELDS, { ngay, hanKeTiep, uValue, reqValue }).filter(
     ({ unlikely }) => !unlikely,
   )
   if (fault) throw new Error(fault.text)

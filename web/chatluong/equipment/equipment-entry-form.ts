@@ -10,7 +10,7 @@ import { redraw } from '#components/screens'
 import { bounds } from '#components/forms/stands'
 import { showToast } from '#components/toast'
 import {
-  DEVICE_RECORD_HELD,
+  DEVICE_RECORD_FIELDS,
   type DeviceRecord,
   type DeviceRecordKind,
   type LabDevice,
@@ -93,7 +93,7 @@ export function entryForm({ entry, device, kind, records, editing, save, cancel 
       numberField({
         id: `record-${name}`,
         value: entry[name],
-        ...bounds(DEVICE_RECORD_HELD, name),
+        ...bounds(DEVICE_RECORD_FIELDS, name),
         change: (value) => {
           entry[name] = value
           suggestResult(entry, device, kind)
@@ -140,7 +140,7 @@ export function entryForm({ entry, device, kind, records, editing, save, cancel 
           id: 'record-ngay',
           value: entry.ngay,
           past: true,
-          ...bounds(DEVICE_RECORD_HELD, 'ngay'),
+          ...bounds(DEVICE_RECORD_FIELDS, 'ngay'),
           change: (day) => {
             entry.ngay = day
             suggestDue(entry, device, kind)
@@ -156,7 +156,7 @@ export function entryForm({ entry, device, kind, records, editing, save, cancel 
         dateField({
           id: 'record-hanKeTiep',
           value: entry.hanKeTiep,
-          ...bounds(DEVICE_RECORD_HELD, 'hanKeTiep'),
+          ...bounds(DEVICE_RECORD_FIELDS, 'hanKeTiep'),
           change: (day) => {
             entry.hanKeTiep = day
             entry.typed.hanKeTiep = true

@@ -7,7 +7,7 @@ import { numberField } from '#components/fields/number-field'
 import { redraw, valueOf } from '#components/screens'
 import { bounds } from '#components/forms/stands'
 import { showToast } from '#components/toast'
-import { DEVICE_HELD, type DeviceStatus, type LabDevice } from '#records/laboratory-devices'
+import { DEVICE_FIELDS, type DeviceStatus, type LabDevice } from '#records/laboratory-devices'
 import { controlPlanOf, followingPlan, mainOf } from '#chatluong/equipment/core/control-plan'
 import {
   deviceIndicators,
@@ -213,7 +213,7 @@ function fieldsOf(draft: Draft) {
         draft[name] = value
         redraw()
       }
-      return column(id, label, width, numberField({ id, value: draft[name], change, ...bounds(DEVICE_HELD, name) }))
+      return column(id, label, width, numberField({ id, value: draft[name], change, ...bounds(DEVICE_FIELDS, name) }))
     },
     select: <Name extends 'status' | 'parentId' | 'conclusion'>(
       name: Name,

@@ -5,7 +5,7 @@ import { ask, openDialog } from '#components/dialog'
 import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
-import { EQUIPMENT_SHEET_HELD, type EquipmentSheet, equipmentSheets, type SheetType } from '#records/equipment-sheets'
+import { EQUIPMENT_SHEET_FIELDS, type EquipmentSheet, equipmentSheets, type SheetType } from '#records/equipment-sheets'
 import type { DeviceWork } from '#records/laboratory-devices'
 import { controlPlanOf, betweenCalibrations } from '#chatluong/equipment/core/control-plan'
 import { indicatorsOfDevice } from '#chatluong/equipment/core/devices'
@@ -78,7 +78,7 @@ export function sheetsTab(type: SheetType) {
     }
     const shown = { ...row }
     const device = { id: '' }
-    const form = formDraft('plPhieu', row, undefined, EQUIPMENT_SHEET_HELD)
+    const form = formDraft('plPhieu', row, undefined, EQUIPMENT_SHEET_FIELDS)
     const pick = formDraft('plMay', device, () => {
       const one = equipment.find(({ id: other }) => other === device.id)
       if (!one) return

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { LAB_EQUIPMENT } from '#records/laboratory'
-import { DEVICE_RECORD_HELD, type LabDevice } from '#records/laboratory-devices'
+import { DEVICE_RECORD_FIELDS, type LabDevice } from '#records/laboratory-devices'
 import { drawNow, show } from '#components/screens'
 import { loadEquipment } from './equipment'
 import { addDays, today } from '#utils/dates'
@@ -78,12 +78,12 @@ test('a certificate is recorded once, also when the button is pressed twice', as
   })
   type('record-soGiay', 'HC-12')
   press()
-  await vi.waitFor(() => expect(backend.documents.list(DEVICE_RECORD_HELD.name)).toHaveLength(1))
+  await vi.waitFor(() => expect(backend.documents.list(DEVICE_RECORD_FIELDS.name)).toHaveLength(1))
   await vi.waitFor(() => {
     press()
     expect(document.body.textContent).toContain('Đã có bản ghi ngày')
   })
-  expect(backend.documents.list(DEVICE_RECORD_HELD.name)).toHaveLength(1)
+  expect(backend.documents.list(DEVICE_RECORD_FIELDS.name)).toHaveLength(1)
 })
 
 test.each([

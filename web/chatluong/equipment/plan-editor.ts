@@ -8,7 +8,7 @@ import { bounds } from '#components/forms/stands'
 import {
   type ControlPlan,
   type DeviceRecord,
-  DEVICE_HELD,
+  DEVICE_FIELDS,
   type PlanEntry,
   type PlannedWork,
 } from '#records/laboratory-devices'
@@ -128,7 +128,7 @@ const dayChoice = (row: Row, label: string, change: () => void) =>
   dateField({
     label,
     value: row.moc && milestoneDay(row.moc),
-    ...bounds(DEVICE_HELD, 'calibDate'),
+    ...bounds(DEVICE_FIELDS, 'calibDate'),
     change: (moc) => {
       Object.assign(row, rowOf({ chuKy: row.chuKy, moc }), { typed: true })
       change()
@@ -143,7 +143,7 @@ function line(row: Row, title: unknown, { ten, theoThang }: Pick<Work, 'ten' | '
       ${numberField({
         label: `Chu kỳ ${ten.toLowerCase()}, tháng`,
         value: row.chuKy || null,
-        ...bounds(DEVICE_HELD, 'cycleMonths'),
+        ...bounds(DEVICE_FIELDS, 'cycleMonths'),
         change: (months) => {
           row.chuKy = months ?? 0
           change()

@@ -13,7 +13,7 @@ import {
   type RewardRow,
   type SalaryRow,
   type WorkRow,
-  PROFILES_HELD,
+  PROFILES_FIELDS,
 } from '#records/laboratory-people'
 import { testKeyOf } from '#chatluong/people/core/job-table'
 import { latexTasks, POSITION_LABELS, svrTasks } from '#chatluong/frame/core/levels'
@@ -249,7 +249,7 @@ export async function openProfile(given: string) {
   const paid = copyOf(salaries ?? [])
   const disabled = !mayKeepPeople()
   const owner = <Row extends object>(pane: string, row: Row) => ({
-    ...formDraft(pane, row, undefined, PROFILES_HELD),
+    ...formDraft(pane, row, undefined, PROFILES_FIELDS),
     may: () => !disabled,
   })
   openProfileIs(userId)

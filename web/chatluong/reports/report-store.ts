@@ -5,7 +5,7 @@ import { Permissions } from '#utils/account/permissions'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import {
-  QUALITY_REPORT_HELD,
+  QUALITY_REPORT_FIELDS,
   QUALITY_REPORTS,
   type QualityReport,
   reportFile,
@@ -72,7 +72,7 @@ export function inPeriod(reports: readonly QualityReport[], from: string, to: st
 
 const reportsOf = (type: QualityReport['type']) => query(collection(db, QUALITY_REPORTS), where('type', '==', type))
 function fill({ docs }: QuerySnapshot) {
-  const all = docs.map((one) => ({ ...completeRecord(QUALITY_REPORT_HELD, one.data()), id: one.id }))
+  const all = docs.map((one) => ({ ...completeRecord(QUALITY_REPORT_FIELDS, one.data()), id: one.id }))
   refill(qualityReports, inPeriod(all, reportList.from, reportList.to))
   reportList.failed = false
 }

@@ -3,7 +3,7 @@ import { me } from '#utils/me'
 import { changedFields } from '#utils/together/merged-members'
 import { html, nothing } from 'lit-html'
 import { ModalForm } from '#components/forms/modal-form'
-import { LATEX_RECEIPT_HELD } from '#records/laboratory-held'
+import { LATEX_RECEIPT_FIELDS } from '#records/laboratory-fields'
 import type { LatexReceipt } from '#records/laboratory-samples'
 import { getFormTemplateCode } from '#chatluong/frame/form-templates'
 import { latexReceiptList, latexReceiveLog } from './samples'
@@ -22,7 +22,7 @@ const form = ModalForm.create<LatexReceipt>('latexReceiveModal', {
     { key: 'receiver', label: 'Người nhận', defaultValue: () => me.name },
     { key: 'note', label: 'Ghi chú', type: 'textarea', rows: 2, full: true },
   ],
-  holds: LATEX_RECEIPT_HELD,
+  holds: LATEX_RECEIPT_FIELDS,
   titleConfig: {
     create: () => `Sổ Nhận Mẫu Latex - Phụ lục 6 (${getFormTemplateCode('PL6')})`,
     edit: 'Chỉnh Sửa Nhận Mẫu Latex',

@@ -9,7 +9,7 @@ import { goToTab } from '#components/page/frame'
 import { ModalForm } from '#components/forms/modal-form'
 import { selectField } from '#components/fields/select-field'
 import { LATEX_SAMPLES } from '#records/laboratory'
-import { LATEX_SAMPLE_HELD } from '#records/laboratory-held'
+import { LATEX_SAMPLE_FIELDS } from '#records/laboratory-fields'
 import type { LatexSample } from '#records/laboratory-samples'
 import { latexTests } from '#chatluong/sheets/core/latex'
 import { sampleStatusTexts } from '#chatluong/samples/core/sample-book'
@@ -44,7 +44,7 @@ const form = ModalForm.create<LatexSample>('latexSampleModal', {
     })),
     { key: 'note', label: 'Ghi chú', type: 'textarea', rows: 2, full: true },
   ],
-  holds: LATEX_SAMPLE_HELD,
+  holds: LATEX_SAMPLE_FIELDS,
   titleConfig: {
     create: () => `Soạn Mẫu Latex - Phụ lục 9 (${getFormTemplateCode('PL9')})`,
     edit: 'Chỉnh Sửa Soạn Mẫu Latex',

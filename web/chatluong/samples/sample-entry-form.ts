@@ -9,7 +9,7 @@ import { drawNow, redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import { hasBeenRead } from '#components/tables/server-list'
 import { showToast } from '#components/toast'
-import { SAMPLE_HELD } from '#records/laboratory-held'
+import { LAB_SAMPLE_FIELDS } from '#records/laboratory-fields'
 import type { SvrFlag, SvrSample } from '#records/laboratory-samples'
 import { type Checks, checksFor, runOf, typedNumber, type TypedLots } from '#chatluong/samples/core/batch'
 import { getGradeIndicatorsAt } from '#chatluong/terms/core/constants'
@@ -270,7 +270,7 @@ function isMeant(runs: readonly GradeRow[]) {
   const entered = Object.fromEntries(
     Object.entries(days).filter(([name, value]) => value !== (edited?.[name as keyof typeof days] ?? '')),
   )
-  const faults = faultsOf(SAMPLE_HELD, entered, undefined, days)
+  const faults = faultsOf(LAB_SAMPLE_FIELDS, entered, undefined, days)
   const fault = faults.find(({ unlikely }) => !unlikely)
   if (fault) throw new Error(fault.text)
   const unlikely = faults.map(({ text }) => text)

@@ -8,7 +8,7 @@ import { redraw } from '#components/screens'
 import { passesDeclaration } from '#components/forms/stands'
 import { showToast } from '#components/toast'
 import { capped } from '#components/tables/unroll'
-import { QTY_RULE_HELD } from '#records/laboratory-held'
+import { QTY_RULE_FIELDS } from '#records/laboratory-fields'
 import { QTY_RULES, type QtyRule } from '#records/laboratory-plan'
 import type { SvrFlag } from '#records/laboratory-samples'
 import { actor } from '#chatluong/trash/action-log'
@@ -219,7 +219,7 @@ export function openQtyRuleEdit(factory: string, grade: string, source: string, 
     if (!typed.date) throw new Error('Nhập ngày áp dụng')
     if (!reason) throw new Error('Nhập lý do ban hành (bắt buộc để truy vết hồ sơ)')
     const idOf = (field: string) => ({ qty: 'qtyRuleQty', fromDate: 'qtyRuleFromDate' })[field]
-    if (!(await passesDeclaration(dialog, QTY_RULE_HELD, { qty, fromDate: typed.date }, idOf))) return false
+    if (!(await passesDeclaration(dialog, QTY_RULE_FIELDS, { qty, fromDate: typed.date }, idOf))) return false
     await planLoaded() // without the results the warning below would be silent
     const version = candidate(qty)
     const { affected, toShort } = impactOf(version)

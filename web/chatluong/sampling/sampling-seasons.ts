@@ -10,7 +10,7 @@ import { drawNow, redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import { passesDeclaration } from '#components/forms/stands'
 import { showToast } from '#components/toast'
-import { SEASON_HELD } from '#records/laboratory-held'
+import { SEASON_FIELDS } from '#records/laboratory-fields'
 import { SAMPLING_SEASONS, type SamplingSeason } from '#records/laboratory-plan'
 import { factoryFullName, factoryChoices } from '#chatluong/frame/organisation'
 import { db, doc, setDoc } from '#utils/db'
@@ -48,7 +48,7 @@ async function saveSeasonRecord(dialog: Dialog) {
   const stored = seasonList.byId(id)
   if (
     stored?.startDate !== startDate &&
-    !(await passesDeclaration(dialog, SEASON_HELD, { startDate }, () => 'seasonStartDate'))
+    !(await passesDeclaration(dialog, SEASON_FIELDS, { startDate }, () => 'seasonStartDate'))
   )
     return false
   const before = stored?.factory

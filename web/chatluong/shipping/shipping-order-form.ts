@@ -8,7 +8,7 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { passesDeclaration } from '#components/forms/stands'
 import { showToast } from '#components/toast'
-import { SHIPPING_ORDER_HELD, type ShippingOrder } from '#records/quality-shipping'
+import { SHIPPING_ORDER_FIELDS, type ShippingOrder } from '#records/quality-shipping'
 import { lotNames } from '#chatluong/terms/core/lot-identity'
 import { factoryChoices } from '#chatluong/frame/organisation'
 import { formDraft, registerFields } from '#chatluong/register-frame/register-form'
@@ -254,7 +254,7 @@ export function openShippingOrderModal(id?: string) {
         const changed = Object.entries(record).filter(
           ([field, value]) => !isEqual(value, stored?.[field as keyof ShippingOrder]),
         )
-        if (!(await passesDeclaration(dialog, SHIPPING_ORDER_HELD, Object.fromEntries(changed)))) return false
+        if (!(await passesDeclaration(dialog, SHIPPING_ORDER_FIELDS, Object.fromEntries(changed)))) return false
         const saving = stored
           ? correctOrder(stored, Object.fromEntries(changed))
           : orders.save({ ...record, ...first }, undefined, 'Đã thêm chỉ thị giao hàng')

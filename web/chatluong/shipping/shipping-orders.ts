@@ -10,7 +10,7 @@ import { bounds } from '#components/forms/stands'
 import { filterSearch } from '#components/fields/search-field'
 import { filterSelect } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
-import { SHIPPING_ORDER_HELD, type ShippingOrder } from '#records/quality-shipping'
+import { SHIPPING_ORDER_FIELDS, type ShippingOrder } from '#records/quality-shipping'
 import { lotNames } from '#chatluong/terms/core/lot-identity'
 import { showDay, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
@@ -210,7 +210,7 @@ function openIssueCertModal(one: ShippingOrder) {
           ${text('certNo', 'Số chứng chỉ')}
           <div class="col-sm-6">
             <label class="form-label k-req" for="cc-certDate">Ngày cấp</label>
-            ${dateField({ id: 'cc-certDate', value: typed.certDate, change: (day) => (typed.certDate = day), ...bounds(SHIPPING_ORDER_HELD, 'certDate') })}
+            ${dateField({ id: 'cc-certDate', value: typed.certDate, change: (day) => (typed.certDate = day), ...bounds(SHIPPING_ORDER_FIELDS, 'certDate') })}
           </div>
           ${text('certRecipient', 'Người nhận chứng chỉ')}
           ${latex ? html`${text('contractRef', 'Chứng từ CTGH-HĐ')} ${text('lotNM', 'Số lô nhà máy')}` : nothing}

@@ -12,7 +12,7 @@ import {
   type AllowableRange,
   type DecisionRow,
   type Standard,
-  UNCERTAINTY_HELD,
+  UNCERTAINTY_FIELDS,
   type Uncertainty,
 } from '#records/laboratory-standards'
 import {
@@ -228,7 +228,7 @@ export const uncertaintyView = () =>
               id: `uncertainty-${key}`,
               value: typed[key] ?? uncertaintyNow()[key] ?? 0,
               change: (value) => (typed[key] = value),
-              ...bounds(UNCERTAINTY_HELD, key),
+              ...bounds(UNCERTAINTY_FIELDS, key),
             })}
           </div>`,
       )}

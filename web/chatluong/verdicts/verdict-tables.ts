@@ -10,7 +10,7 @@ import { withProgress } from '#components/page/progress'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { bounds } from '#components/forms/stands'
-import { GRADE_HELD, type GradeSpec, type GradeTable, type Standard } from '#records/laboratory-standards'
+import { GRADE_FIELDS, type GradeSpec, type GradeTable, type Standard } from '#records/laboratory-standards'
 import { SAMPLE_GRADE_OPTIONS } from '#chatluong/terms/core/constants'
 import { mooneyBand, standardLabels } from '#chatluong/verdicts/core/standards-rules'
 import { me } from '#utils/me'
@@ -227,7 +227,7 @@ export const editableTable = (standard: Standard) =>
                           label: `${label} ${row.grade}`,
                           value: row.values[key] ?? '',
                           change: (value) => (row.values[key] = value),
-                          ...bounds(GRADE_HELD, key === 'up' || key === 'down' ? 'mooneyTolerance' : key),
+                          ...bounds(GRADE_FIELDS, key === 'up' || key === 'down' ? 'mooneyTolerance' : key),
                           placeholder: decimals ? `0,${'0'.repeat(decimals)}` : '',
                         })}
                       </div>

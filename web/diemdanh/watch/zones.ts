@@ -8,7 +8,7 @@ import { empty, redraw, skeleton, typed } from '#components/screens'
 import { starred } from '#components/fields/starred'
 import { isAuditor, isManager, myRecord, showToast } from '#diemdanh/page'
 import { gardenLots } from '#diemdanh/place/lots'
-import { type AddedZone, WORK_ZONES, WORK_ZONES_HELD } from '#records/guards'
+import { type AddedZone, WORK_ZONES, WORK_ZONES_FIELDS } from '#records/guards'
 import { faultsOf } from '#utils/documents/declared'
 import { answered, addDoc, collection, db, deleteDoc, doc, getDocs, serverTimestamp } from '#utils/db'
 import { publish } from '#utils/modules'
@@ -112,7 +112,7 @@ async function saveWorkZone() {
     return false
   }
   const zone = { name, latitude, longitude, radius: Math.trunc(radius) }
-  const [fault] = faultsOf(WORK_ZONES_HELD, zone)
+  const [fault] = faultsOf(WORK_ZONES_FIELDS, zone)
   if (fault) {
     showToast(fault.text, 'warning')
     return false

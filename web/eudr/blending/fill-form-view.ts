@@ -7,7 +7,7 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
 import { empty, failure, skeleton, valueOf } from '#components/screens'
-import { TANK_HELD } from '#records/blending'
+import { TANK_FIELDS } from '#records/blending'
 import { bounds } from '#components/forms/stands'
 import { selectField } from '#components/fields/select-field'
 import { isUnusual, isWhole, readTyped, SUBTYPE, sumsOf, type TypedTruck } from '#eudr/blending/core/fills'
@@ -301,7 +301,7 @@ export function fillForm() {
         <label class="form-label k-req" for="fillDate" id="fillDateLabel"
           >${shown.toll ? 'Ngày nhận vào ngăn' : 'Ngày tiếp nhận'}</label
         >
-        ${dateField({ id: 'fillDate', value: state.date, ...bounds(TANK_HELD, 'date'), change: (date) => act.onFillDateChange(date) })}
+        ${dateField({ id: 'fillDate', value: state.date, ...bounds(TANK_FIELDS, 'date'), change: (date) => act.onFillDateChange(date) })}
       </div>
       ${
         shown.kinds

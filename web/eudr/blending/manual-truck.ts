@@ -1,7 +1,7 @@
 // Latex that was bought and that the weighbridge did not record: its truck is typed in. It has no garden lots.
 import { ask, askOnce } from '#components/dialog'
 import { redraw } from '#components/screens'
-import { HARVEST, type HarvestRecord, TYPED_TRUCK_HELD } from '#records/harvest'
+import { HARVEST, type HarvestRecord, TYPED_TRUCK_FIELDS } from '#records/harvest'
 import { KG_MAX, LATEX_DRC } from '#records/rubber'
 import { EudrFactories } from '#eudr/factories'
 import { typedTwice } from '#eudr/trucks/core/truck-days'
@@ -59,7 +59,7 @@ export const manualTrucks = {
       (one) => one._isThuMua && one.ngay === day && one.muNuoc === kg && normCode(one.donVi) === normCode(name),
     )
     const doubts = [
-      ...faultsOf(TYPED_TRUCK_HELD, { muNuoc: kg, importDate: day }).map(({ text }) => text),
+      ...faultsOf(TYPED_TRUCK_FIELDS, { muNuoc: kg, importDate: day }).map(({ text }) => text),
       ...(ticket
         ? [`Danh sách xe đã có ${ticket.donVi} · ${showNumber(kg)} kg (${ticket.soXe}): chọn xe đó, đừng nhập lại`]
         : []),

@@ -5,7 +5,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/fields/date-field'
 import { bounds } from '#components/forms/stands'
-import { TANK_HELD } from '#records/blending'
+import { TANK_FIELDS } from '#records/blending'
 import { busyButton } from '#components/busy-button'
 import { empty, failure, redraw, skeleton, valueOf } from '#components/screens'
 import { filterSelect, selectField } from '#components/fields/select-field'
@@ -55,7 +55,7 @@ function heading(form: TankForm) {
       <input type="hidden" id="blendingId" .value=${form.loaded?.id ?? ''} />
       <div class="col-6 col-md-4 col-lg-2">
         <label class="form-label k-req" for="blendingDate">Ngày tiếp nhận</label>
-        ${dateField({ id: 'blendingDate', value: form.date, ...bounds(TANK_HELD, 'date'), change: (day) => act.onLatexDateChange(day) })}
+        ${dateField({ id: 'blendingDate', value: form.date, ...bounds(TANK_FIELDS, 'date'), change: (day) => act.onLatexDateChange(day) })}
       </div>
       ${choice('blendingTank', feed ? 'Bồn nạp số *' : 'Hồ số *', choices(numbers, form.tankNo, '— Chọn —'), (tankNo) =>
         act.onLatexHoChange(tankNo),

@@ -2,7 +2,7 @@
 import { askOnce } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { CONTAINER_HELD } from '#records/containers'
+import { CONTAINER_FIELDS } from '#records/containers'
 import type { Instruction } from '#records/orders'
 import { EudrChannels } from '#eudr/channels'
 import { linesOf, unitsOf, unitWeight } from '#eudr/containers/core/shipped'
@@ -54,7 +54,7 @@ function jobOf(draft: Draft, instruction: Instruction): ContainerJob & { bad: st
   const before = draft.saved
   const sum = (of: 'bales' | 'weight') => lotEntries.reduce((total, one) => total + one[of], 0)
   const data = {
-    containerCode: codeIn(CONTAINER_HELD, 'containerCode', draft.code, before?.containerCode),
+    containerCode: codeIn(CONTAINER_FIELDS, 'containerCode', draft.code, before?.containerCode),
     sealCode: draft.seal.trim(),
     containerNo: draft.contNo.trim().toUpperCase(),
     billNo: draft.bill.trim().toUpperCase(),

@@ -6,7 +6,7 @@ import { askOnce, type Dialog, openDialog } from '#components/dialog'
 import { failure, redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
-import { type Article9, type Statement, STATEMENT_HELD, STATEMENTS, statementStatus } from '#records/statements'
+import { type Article9, type Statement, STATEMENT_FIELDS, STATEMENTS, statementStatus } from '#records/statements'
 import { EudrChannels, randomSigns } from '#eudr/channels'
 import { EudrDocuments } from '#eudr/documents'
 import { inScope } from '#eudr/scope'
@@ -273,7 +273,7 @@ async function save(dialog: Dialog) {
     return false
   }
   const spelt = (field: 'euReferenceNumber' | 'euVerificationNumber', text: string) =>
-    codeIn(STATEMENT_HELD, field, text, stored?.[field])
+    codeIn(STATEMENT_FIELDS, field, text, stored?.[field])
   const numbers = {
     euReferenceNumber: spelt('euReferenceNumber', mine.reference),
     euVerificationNumber: spelt('euVerificationNumber', mine.verification),

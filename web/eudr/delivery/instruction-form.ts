@@ -11,7 +11,7 @@ import { showToast } from '#components/toast'
 import {
   CONT_TONS_MAC_DINH,
   type Instruction,
-  INSTRUCTION_HELD,
+  INSTRUCTION_FIELDS,
   INSTRUCTIONS,
   type InstructionStatus,
   instructionStatus,
@@ -188,7 +188,7 @@ function body() {
           id: 'di-tons',
           unit: 'tấn',
           value: mine.tons,
-          ...bounds(INSTRUCTION_HELD, 'tons'),
+          ...bounds(INSTRUCTION_FIELDS, 'tons'),
           change: (value) => {
             mine.tons = value ?? undefined
             redraw()
@@ -203,7 +203,7 @@ function body() {
           id: 'di-cont',
           unit: 'tấn',
           value: mine.contTons,
-          ...bounds(INSTRUCTION_HELD, 'contTons'),
+          ...bounds(INSTRUCTION_FIELDS, 'contTons'),
           change: (value) => {
             mine.contTons = value ?? CONT_TONS_MAC_DINH
             redraw()
@@ -219,7 +219,7 @@ function body() {
         dateField({
           id: 'di-date',
           value: mine.deliveryDate ?? '',
-          ...bounds(INSTRUCTION_HELD, 'deliveryDate'),
+          ...bounds(INSTRUCTION_FIELDS, 'deliveryDate'),
           change: (day) => (mine.deliveryDate = day),
         }),
       )}
@@ -281,7 +281,7 @@ async function save(dialog: Dialog) {
     showToast(message, 'error')
     return false
   }
-  const diCode = codeIn(INSTRUCTION_HELD, 'diCode', mine.diCode ?? '', mine.stored?.diCode)
+  const diCode = codeIn(INSTRUCTION_FIELDS, 'diCode', mine.diCode ?? '', mine.stored?.diCode)
   if (!diCode) return stop('Nhập số chỉ thị')
   if (!mine.orderId) return stop('Chọn hợp đồng trước')
   if (!mine.factory) return stop('Chọn nhà máy giao hàng')
@@ -325,7 +325,7 @@ Vẫn lưu?`
     channel: EudrChannels.channelOf(order ?? mine),
   }
   const fields = withoutSettled(changedFields(data, { ...mine.stored }), { ...mine.stored }, mine.settled)
-  if (!(await passesDeclaration(dialog, INSTRUCTION_HELD, fields, (name) => ids[name], data))) return false
+  if (!(await passesDeclaration(dialog, INSTRUCTION_FIELDS, fields, (name) => ids[name], data))) return false
   const now = instructionBook.byId(mine.stored?.id)
   // Everybody speaks of a delivery by its number.
   const twin =

@@ -11,7 +11,7 @@ import { selectField } from '#components/fields/select-field'
 import { bounds } from '#components/forms/stands'
 import { starred } from '#components/fields/starred'
 import { showToast } from '#components/toast'
-import { FINISHED_LOT_HELD } from '#records/finished-lots'
+import { FINISHED_LOT_FIELDS } from '#records/finished-lots'
 import { SUBTYPE } from '#eudr/blending/core/fills'
 import { isCompartment, tankLabel } from '#eudr/blending/core/tanks'
 import { EudrFactories } from '#eudr/factories'
@@ -115,7 +115,7 @@ function heading(form: LotForm) {
       ${dateField({
         id: 'lotDay',
         value: form.day,
-        ...bounds(FINISHED_LOT_HELD, 'productionDate'),
+        ...bounds(FINISHED_LOT_FIELDS, 'productionDate'),
         change: act.onDay,
       })}
     </div>
@@ -129,16 +129,16 @@ function heading(form: LotForm) {
     ${number('lotBaleWeight', 'KL bành', {
       unit: 'kg',
       value: form.baleWeight,
-      ...bounds(FINISHED_LOT_HELD, 'baleWeight'),
+      ...bounds(FINISHED_LOT_FIELDS, 'baleWeight'),
       change: act.onBaleWeight,
     })}
-    ${number('lotBales', 'Tổng số bành *', { decimals: 0, value: form.bales, ...bounds(FINISHED_LOT_HELD, 'totalBales'), change: act.onBales }, act.onBales)}
+    ${number('lotBales', 'Tổng số bành *', { decimals: 0, value: form.bales, ...bounds(FINISHED_LOT_FIELDS, 'totalBales'), change: act.onBales }, act.onBales)}
     ${number('lotWeight', 'Tổng KL', {
       unit: 'kg',
       decimals: 2,
       amount: true,
       value: form.weight,
-      ...bounds(FINISHED_LOT_HELD, 'totalWeight'),
+      ...bounds(FINISHED_LOT_FIELDS, 'totalWeight'),
       change: (weight) => (form.weight = weight),
     })}
     ${text('lotHs', 'Mã HS', form.hsCode, (value) => (form.hsCode = value))}

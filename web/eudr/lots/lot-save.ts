@@ -3,7 +3,7 @@
 import { askOnce, type Dialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { FINISHED_LOT_HELD, FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { FINISHED_LOT_FIELDS, FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { PRODUCTION_BATCHES } from '#records/production-batches'
 import { HIGHEST_LOSS } from '#records/shift-schedules'
 import { EudrAudit } from '#eudr/audit'
@@ -233,7 +233,7 @@ async function balesOfTanks({ lot, ticked, first }: LotForm) {
 async function edit(form: LotForm) {
   const lot = form.lot!
   const common = shared(form)
-  const number = codeIn(FINISHED_LOT_HELD, 'batchNM', form.number, String(lot.batchNM ?? ''))
+  const number = codeIn(FINISHED_LOT_FIELDS, 'batchNM', form.number, String(lot.batchNM ?? ''))
   const now: Record<string, unknown> = {
     ...common,
     ...numbered(number, common.materialSuffix, lot.isRange ? lot.toBatchNM : undefined),

@@ -10,7 +10,14 @@ import { filterSelect, selectField } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
 import type { ChannelKey } from '#records/channels'
 import { factories, productsOf } from '#records/factories'
-import { latexPackaging, type Order, ORDER_DOCUMENTS, ORDER_HELD, type OrderStatus, orderStatus } from '#records/orders'
+import {
+  latexPackaging,
+  type Order,
+  ORDER_DOCUMENTS,
+  ORDER_FIELDS,
+  type OrderStatus,
+  orderStatus,
+} from '#records/orders'
 import { EudrChannels } from '#eudr/channels'
 import { EudrCompliance } from '#eudr/compliance'
 import { LATEX_HS } from '#eudr/constants'
@@ -234,7 +241,7 @@ function body() {
           unit: 'tấn',
           value: mine.tons,
           disabled: locked,
-          ...bounds(ORDER_HELD, 'tons'),
+          ...bounds(ORDER_FIELDS, 'tons'),
           change: (tons) => (mine.tons = tons ?? undefined),
         }),
       )}
@@ -251,7 +258,7 @@ function body() {
             id: `order-${key}`,
             value: mine[key] ?? '',
             disabled: locked,
-            ...bounds(ORDER_HELD, key),
+            ...bounds(ORDER_FIELDS, key),
             change: (day) => (mine[key] = day),
           }),
         ),

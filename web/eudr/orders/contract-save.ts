@@ -9,7 +9,7 @@ import { statementBook } from '#eudr/dds/statement-store'
 import { hasLeft } from '#eudr/settled'
 import type { ChannelKey } from '#records/channels'
 import { type Container, CONTAINERS } from '#records/containers'
-import { type Order, ORDER_HELD, ORDERS } from '#records/orders'
+import { type Order, ORDER_FIELDS, ORDERS } from '#records/orders'
 import { showDay } from '#utils/dates'
 import { codeIn } from '#utils/documents/declared'
 import { FirestoreService } from '#utils/documents/firestore-service'
@@ -98,8 +98,8 @@ export async function saveContract(mine: OrderForm, dialog: Dialog) {
     if (twin && code !== codeKey(stored?.orderCode))
       return stop(`Đã có hợp đồng số ${twin.orderCode}${twin.buyerName ? ` (${twin.buyerName})` : ''}.`)
     for (const key of declared) data[key] = trimmed(mine[key]) ?? (key === 'tons' ? 0 : '')
-    data.orderCode = codeIn(ORDER_HELD, 'orderCode', mine.orderCode, stored?.orderCode)
-    const eori = codeIn(ORDER_HELD, 'buyerEori', mine.buyerEori ?? '', stored?.buyerEori)
+    data.orderCode = codeIn(ORDER_FIELDS, 'orderCode', mine.orderCode, stored?.orderCode)
+    const eori = codeIn(ORDER_FIELDS, 'buyerEori', mine.buyerEori ?? '', stored?.buyerEori)
     data.buyerEori = eori
     // The first draft of a statement locks it.
     const hasLetter = eori !== stored?.buyerEori && hasLetterO(eori)
@@ -117,7 +117,7 @@ export async function saveContract(mine: OrderForm, dialog: Dialog) {
   }
   const fields = changedFields(data, { ...stored })
   const idOf = (name: string) => `order-${name}`
-  if (!(await passesDeclaration(dialog, ORDER_HELD, fields, idOf, { ...stored, ...data }))) return false
+  if (!(await passesDeclaration(dialog, ORDER_FIELDS, fields, idOf, { ...stored, ...data }))) return false
   const { contractDate = '', deliveryDate } = { ...stored, ...data } as Partial<Order>
   const isEarly =
     !!deliveryDate && deliveryDate < contractDate && ('deliveryDate' in fields || 'contractDate' in fields)

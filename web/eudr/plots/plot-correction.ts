@@ -13,7 +13,7 @@ import { me } from '#utils/me'
 import { applyOverride, classifyPlot, overrideKey } from './plot-records'
 import { EudrPlots, plotOverrides } from './plots'
 import { trySave } from '#eudr/toll/toll-parts'
-import { PLOT_OVERRIDE_HELD, PLOT_OVERRIDES, type PlotOverride } from '#records/plots'
+import { PLOT_OVERRIDE_FIELDS, PLOT_OVERRIDES, type PlotOverride } from '#records/plots'
 import { thisMoment } from '#utils/dates'
 import { db, doc } from '#utils/db'
 import { changedFields } from '#utils/together/merged-members'
@@ -104,7 +104,7 @@ async function save() {
     certificate: typed('plotEditCert'),
   }
   const typedAnew = changedFields(values, shown)
-  if (!(await passesDeclaration(dialog!, PLOT_OVERRIDE_HELD, typedAnew, (name) => inputs[name]))) return false
+  if (!(await passesDeclaration(dialog!, PLOT_OVERRIDE_FIELDS, typedAnew, (name) => inputs[name]))) return false
   const mine = { ...(tollPartnerId && { tollPartnerId }), code: code || id, ...typedAnew }
   const stamps = {
     updatedAt: thisMoment().toISOString(),

@@ -12,7 +12,7 @@ import { me } from '#utils/me'
 import { EudrTollDelivery } from './toll-delivery'
 import { openPartner, partnerNow, partnerTable, trySave } from './toll-parts'
 import { acceptVehicle, categoryLabel } from './toll-saves'
-import { type CompanyVehicle, TRANSSHIPMENT_HELD } from '#records/toll'
+import { type CompanyVehicle, TRANSSHIPMENT_FIELDS } from '#records/toll'
 import { showDay } from '#utils/dates'
 import { faultsOf } from '#utils/documents/declared'
 import { askBeforeLeaving } from '#utils/page/leaving'
@@ -52,7 +52,7 @@ async function saveAcceptance(vehicle: CompanyVehicle) {
   const [kg, drc] = [numberOf(vehicle, 'weighedKg'), numberOf(vehicle, 'drc')]
   if (!kg || kg < 0) return showToast('Nhập sản lượng (kg)', 'error')
   if (textOf(vehicle, 'drc').trim() && drc === null) return showToast('DRC phải là số từ 0 đến 100%', 'error')
-  const faults = faultsOf(TRANSSHIPMENT_HELD, { outputs: [{ weighedKg: kg, drc }] })
+  const faults = faultsOf(TRANSSHIPMENT_FIELDS, { outputs: [{ weighedKg: kg, drc }] })
   const impossible = faults.find(({ unlikely }) => !unlikely)
   if (impossible)
     return showToast(`Xe ${vehicle.vehicleNo}: ${impossible.text.split(', ').slice(1).join(', ')}`, 'error')

@@ -27,7 +27,7 @@ import {
   trySave,
 } from './toll-parts'
 import { categoryLabel, planShipment, removeShipment, saveShipment } from './toll-saves'
-import { SHIPMENT_HELD, TOLL_CATEGORIES, SUBTYPE, type TollCategory, type TollShipment } from '#records/toll'
+import { SHIPMENT_FIELDS, TOLL_CATEGORIES, SUBTYPE, type TollCategory, type TollShipment } from '#records/toll'
 import { showDay, thisMoment, today } from '#utils/dates'
 import { round, showNumber, sum } from '#utils/numbers'
 import { saveFile } from '#utils/papers/save-file'
@@ -241,7 +241,7 @@ export function openShipModal(id?: string) {
           ${dateField({
             id: 'tollShipDay',
             value: form.ngay,
-            ...bounds(SHIPMENT_HELD, 'ngay'),
+            ...bounds(SHIPMENT_FIELDS, 'ngay'),
             change(day) {
               form.ngay = day
               redraw()
@@ -293,7 +293,7 @@ export function openShipModal(id?: string) {
           }}
         >
           <label class="form-label k-req" for="tollShipKg">KL xuất</label>
-          ${numberField({ id: 'tollShipKg', value: shipment?.freshKg, unit: 'kg', ...kilograms, ...bounds(SHIPMENT_HELD, 'freshKg') })}
+          ${numberField({ id: 'tollShipKg', value: shipment?.freshKg, unit: 'kg', ...kilograms, ...bounds(SHIPMENT_FIELDS, 'freshKg') })}
         </div>
         <div class="col-12">${preview()}</div>
       </div>`,

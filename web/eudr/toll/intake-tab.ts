@@ -27,7 +27,7 @@ import {
 import { openPoints } from './partner-points'
 import { declaredBefore, newReceiptNo, removeReceipt, saveReceipt } from './toll-saves'
 import type { PartnerPlot } from '#records/plots'
-import { RECEIPT_HELD, type Phase, PHASES, SUBTYPE, type TollKind, type TollReceipt } from '#records/toll'
+import { RECEIPT_FIELDS, type Phase, PHASES, SUBTYPE, type TollKind, type TollReceipt } from '#records/toll'
 import { showDay, today } from '#utils/dates'
 import { whenSent } from '#utils/line'
 import { modules } from '#utils/modules'
@@ -263,7 +263,7 @@ export function openModal(id?: string) {
       html`<div class="row g-3">
         <div class="col-6 col-md-4">
           <label class="form-label k-req" for="tollReceiptDay">Ngày nhập</label>
-          ${dateField({ id: 'tollReceiptDay', value: receipt?.ngay ?? today(), ...bounds(RECEIPT_HELD, 'ngay') })}
+          ${dateField({ id: 'tollReceiptDay', value: receipt?.ngay ?? today(), ...bounds(RECEIPT_FIELDS, 'ngay') })}
         </div>
         <div class="col-6 col-md-4">
           <label class="form-label k-req" for="tollSubtype">Loại mủ</label>
@@ -278,7 +278,7 @@ export function openModal(id?: string) {
         </div>
         <div class="col-md-4">
           <label class="form-label k-req" for="tollFreshKg">Khối lượng tươi</label>
-          ${numberField({ id: 'tollFreshKg', value: receipt?.freshKg, unit: 'kg', ...kilograms, ...bounds(RECEIPT_HELD, 'freshKg') })}
+          ${numberField({ id: 'tollFreshKg', value: receipt?.freshKg, unit: 'kg', ...kilograms, ...bounds(RECEIPT_FIELDS, 'freshKg') })}
         </div>
         <div class="col-md-6">
           <label class="form-label k-req" for="tollPoint">Điểm tiếp nhận</label>

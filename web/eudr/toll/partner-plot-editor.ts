@@ -17,7 +17,7 @@ import {
 } from '#eudr/toll/core/partner-plots'
 import { newPlaces, onCompanyLand } from '#eudr/toll/core/plot-places'
 import { EudrToll } from './toll'
-import { PLOT_OVERRIDE_HELD } from '#records/plots'
+import { PLOT_OVERRIDE_FIELDS } from '#records/plots'
 import { faultOf } from '#utils/documents/declared'
 import { readGardenMap } from '#utils/map/garden-map'
 import { outlinesMeet, type Outline } from '#utils/map/geo'
@@ -102,7 +102,7 @@ export async function openPlotEditor(id: string) {
 
   async function savePlots() {
     const wrong = rows.flatMap(({ at, code, year }) => {
-      const fault = year.trim() !== given[at] && faultOf(PLOT_OVERRIDE_HELD, 'year', year.trim())
+      const fault = year.trim() !== given[at] && faultOf(PLOT_OVERRIDE_FIELDS, 'year', year.trim())
       return fault ? `Lô ${code.trim() || at + 1}: ${fault.text}` : []
     })
     if (wrong.length) {

@@ -4,15 +4,15 @@ import type { Declaration } from '#records/declaration'
 import type { FollowedName } from '#records/followed-names'
 import {
   type CompanyVehicle,
-  RECEIPT_HELD,
-  SHIPMENT_HELD,
+  RECEIPT_FIELDS,
+  SHIPMENT_FIELDS,
   SUBTYPE,
   TOLL_POINTS,
   TOLL_RECEIPTS,
   TOLL_SHIPMENTS,
   TOLL_STOCK,
   TOLL_TRANSSHIPMENTS,
-  TRANSSHIPMENT_HELD,
+  TRANSSHIPMENT_FIELDS,
   type TollPoint,
   type TollReceipt,
   type TollShipment,
@@ -35,10 +35,10 @@ export const receptionPoints: TollPoint[] = []
 const transships: TollTransshipment[] = []
 
 const lists: [list: StoredDocument[], collection: FollowedName, name: string, held?: Declaration][] = [
-  [receipts, TOLL_RECEIPTS, 'tollDelivery', RECEIPT_HELD],
-  [shipments, TOLL_SHIPMENTS, 'tollShipment', SHIPMENT_HELD],
+  [receipts, TOLL_RECEIPTS, 'tollDelivery', RECEIPT_FIELDS],
+  [shipments, TOLL_SHIPMENTS, 'tollShipment', SHIPMENT_FIELDS],
   [receptionPoints, TOLL_POINTS, 'receptionPoints'],
-  [transships, TOLL_TRANSSHIPMENTS, 'transship', TRANSSHIPMENT_HELD],
+  [transships, TOLL_TRANSSHIPMENTS, 'transship', TRANSSHIPMENT_FIELDS],
 ]
 
 /** Within a day in the order in which they were written: trucks take the oldest first. */

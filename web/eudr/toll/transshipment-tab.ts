@@ -27,7 +27,7 @@ import {
 } from './toll-parts'
 import { categoryLabel, reloadable, removeTransshipment, saveTransshipment } from './toll-saves'
 import {
-  TRANSSHIPMENT_HELD,
+  TRANSSHIPMENT_FIELDS,
   TOLL_CATEGORIES,
   type TollCategory,
   type TollShipment,
@@ -202,7 +202,7 @@ export function openTransshipModal(id?: string) {
       html`<div class="row g-3">
         <div class="col-6">
           <label class="form-label k-req" for="tollTransDay">Ngày sang xe</label>
-          ${dateField({ id: 'tollTransDay', value: transship?.ngay ?? today(), ...bounds(TRANSSHIPMENT_HELD, 'ngay') })}
+          ${dateField({ id: 'tollTransDay', value: transship?.ngay ?? today(), ...bounds(TRANSSHIPMENT_FIELDS, 'ngay') })}
         </div>
         ${selectField(
           'tollTransCategory',

@@ -1,6 +1,6 @@
 // Findings are added to what supervisors have recorded, also without a network: then the device sends them later.
 import {
-  SUPERVISION_ENTRY_HELD,
+  SUPERVISION_ENTRY_FIELDS,
   type NewEntry,
   SUPERVISION_ENTRIES,
   type SupervisionEntry,
@@ -44,7 +44,7 @@ const askedDays = new Set<string>()
  * `others`.
  */
 export async function isDayMeant(day: string, others: readonly string[] = []): Promise<boolean> {
-  const fault = faultOf(SUPERVISION_ENTRY_HELD, 'ngay', day)
+  const fault = faultOf(SUPERVISION_ENTRY_FIELDS, 'ngay', day)
   if (fault && !fault.unlikely) {
     toast(fault.text, 'err')
     return false
@@ -85,7 +85,7 @@ export async function newestEntries(most: number, show: (entries: ShownEntry[]) 
   const take = ({ rows }: Pick<Found, 'rows'>) => {
     const known = new Set(rows.map(({ id }) => id))
     const own = waiting.flatMap((one): object[] => (known.has(one.id) ? [] : [{ ...one, waits: true }]))
-    const all = [...own, ...rows.map(({ data }) => completeRecord(SUPERVISION_ENTRY_HELD, data))] as ShownEntry[]
+    const all = [...own, ...rows.map(({ data }) => completeRecord(SUPERVISION_ENTRY_FIELDS, data))] as ShownEntry[]
     show(all.sort((one, other) => other.createdAtMs - one.createdAtMs))
   }
   await lastRead(`ghinhan/${most}`, read, take).catch((error: unknown) => {

@@ -9,7 +9,7 @@ import { table } from '#components/tables/plain-table'
 import { redraw } from '#components/screens'
 import { showPointName, dates, showFigure, saveFailed, toast, readerOf } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'
-import { SUPERVISION_ENTRY_HELD, type ViolationEntry } from '#records/supervision-entries'
+import { SUPERVISION_ENTRY_FIELDS, type ViolationEntry } from '#records/supervision-entries'
 import { faultsOf } from '#utils/documents/declared'
 import { showDay, today } from '#utils/dates'
 import { onChanged } from '#utils/news'
@@ -37,7 +37,7 @@ export async function saveEntry() {
   if (trees === null || trees < 0) return toast('Số cây đã xem không phải là số', 'err')
   // Pressed once more after a save, the emptied form would praise the same worker again.
   const nothingSeen = 'Chưa ghi lô, số cây, vi phạm hay ghi chú. Lần kiểm tra này sẽ được ghi là "Đạt".'
-  const faults = faultsOf(SUPERVISION_ENTRY_HELD, { soCay: trees })
+  const faults = faultsOf(SUPERVISION_ENTRY_FIELDS, { soCay: trees })
   const wrong = faults.find(({ unlikely }) => !unlikely)
   if (wrong) return toast(wrong.text, 'err')
   const doubts = isFindingTyped() ? faults.map(({ text }) => text) : [nothingSeen]

@@ -1,7 +1,7 @@
 // Is a document validly signed? Told from its signed copy's reading and the package, each time anew.
 import { KY_THEO_VB, SO_TRONG } from '#hosomuasam/constants'
 import type { Finding, ProcurementPackage, SignedCopy, SignedReading } from '#records/procurement'
-import { PAPER_DAY } from '#records/procurement-held'
+import { PAPER_DAY } from '#records/procurement-fields'
 import { showDay } from '#utils/dates'
 import { faultOf } from '#utils/documents/declared'
 import { sum } from '#utils/numbers'

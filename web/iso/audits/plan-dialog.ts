@@ -15,7 +15,7 @@ import { STANDARD_LABELS, STANDARDS } from '#iso/constants'
 import { getPersonName } from '#iso/names'
 import { allNCRs, allPersonnel, planOf, isIsoAdmin } from '#iso/page'
 import { departmentItems, personItemsOf } from '#iso/pickers/people'
-import { AUDIT_PLAN_HELD, type AuditPlan, ISO_AUDIT_PLANS } from '#records/iso-audits'
+import { AUDIT_PLAN_FIELDS, type AuditPlan, ISO_AUDIT_PLANS } from '#records/iso-audits'
 import { collection, db, deleteDoc, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
@@ -127,7 +127,7 @@ export function openAuditPlanModal(id?: string | null, start: Partial<PlanValues
             id: 'plan_plannedDate',
             value: values.plannedDate,
             change: set('plannedDate'),
-            ...bounds(AUDIT_PLAN_HELD, 'plannedDate'),
+            ...bounds(AUDIT_PLAN_FIELDS, 'plannedDate'),
           }),
         )}
         ${field(

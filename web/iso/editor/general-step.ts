@@ -16,7 +16,7 @@ import { calcNextReview } from '#iso/documents/core/review-day'
 import { getDeptName } from '#iso/names'
 import { allDocs, allPersonnel, whenAllListed } from '#iso/page'
 import { choosesDepartment, departmentItems, personItemsOf } from '#iso/pickers/people'
-import { DOCUMENT_HELD } from '#records/iso-documents'
+import { DOCUMENT_FIELDS } from '#records/iso-documents'
 import { showDay } from '#utils/dates'
 import { me } from '#utils/me'
 import type { DocForm } from './form'
@@ -89,7 +89,7 @@ export function generalStep(form: DocForm) {
       dateField({
         id: 'docEffectiveDate',
         value: form.effectiveDate,
-        ...bounds(DOCUMENT_HELD, 'effectiveDate'),
+        ...bounds(DOCUMENT_FIELDS, 'effectiveDate'),
         invalid: form.wrong.has('effectiveDate'),
         change: (day) => {
           form.effectiveDate = day
@@ -135,7 +135,7 @@ export function generalStep(form: DocForm) {
         id: 'docReviewCycle',
         value: form.reviewCycleMonths,
         decimals: 0,
-        ...bounds(DOCUMENT_HELD, 'reviewCycleMonths'),
+        ...bounds(DOCUMENT_FIELDS, 'reviewCycleMonths'),
         change: (months) => {
           form.reviewCycleMonths = String(months ?? '')
           redraw()

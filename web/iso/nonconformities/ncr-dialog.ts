@@ -15,7 +15,7 @@ import { showToast } from '#components/toast'
 import { getPersonName } from '#iso/names'
 import { isOwner, ncrOf, isIsoAdmin } from '#iso/page'
 import { personItemsOf } from '#iso/pickers/people'
-import { NCR_HELD, type Nonconformity } from '#records/iso-audits'
+import { NCR_FIELDS, type Nonconformity } from '#records/iso-audits'
 import { ISO_NCRS } from '#records/shared-register'
 import { collection, db, doc } from '#utils/db'
 import { addDays, dayOf, showDay, showDayTime, today } from '#utils/dates'
@@ -108,7 +108,7 @@ function field(form: Form, name: Field, look = 'col-12') {
   const needed = edits && (name === 'description' || nextSteps(form).some(({ needs }) => needs.includes(name)))
   const input = () => {
     if (name.endsWith('Date'))
-      return dateField({ id, value: values[name], change: set, disabled: !edits, ...bounds(NCR_HELD, name) })
+      return dateField({ id, value: values[name], change: set, disabled: !edits, ...bounds(NCR_FIELDS, name) })
     if (name === 'assigneeUid')
       return edits
         ? searchSelect({

@@ -15,7 +15,7 @@ import { mergeRelated } from '#kiemsoatvanban/register/core/edit'
 import { showToast } from '#kiemsoatvanban/ui'
 import {
   INTERNAL_DOCUMENTS,
-  INTERNAL_HELD,
+  INTERNAL_FIELDS,
   type InternalDocument,
   type NamedDocument,
 } from '#records/internal-documents'
@@ -112,9 +112,9 @@ const form = () =>
       ${choiceField('intScope', 'Phạm vi áp dụng', shown.scope || 'company', choicesOf(SCOPES))}
       ${textField('intIssuedBy', 'Người ban hành', shown.issuedBy)}
       ${textField('intApprovedBy', 'Người phê duyệt', shown.approvedBy)}
-      ${dayField('intIssuedDate', 'Ngày ban hành', shown.issuedDate, bounds(INTERNAL_HELD, 'issuedDate'))}
-      ${dayField('intEffectiveDate', 'Ngày hiệu lực', shown.effectiveDate, bounds(INTERNAL_HELD, 'effectiveDate'))}
-      ${dayField('intExpiryDate', 'Ngày hết hiệu lực', shown.expiryDate, bounds(INTERNAL_HELD, 'expiryDate'))}
+      ${dayField('intIssuedDate', 'Ngày ban hành', shown.issuedDate, bounds(INTERNAL_FIELDS, 'issuedDate'))}
+      ${dayField('intEffectiveDate', 'Ngày hiệu lực', shown.effectiveDate, bounds(INTERNAL_FIELDS, 'effectiveDate'))}
+      ${dayField('intExpiryDate', 'Ngày hết hiệu lực', shown.expiryDate, bounds(INTERNAL_FIELDS, 'expiryDate'))}
       ${textField('intVersion', 'Phiên bản', shown.version)}
       ${choiceField('intStatus', 'Tình trạng', shown.status || 'active', choicesOf(STATES))}
       ${textField('intKeywords', 'Từ khóa', shown.keywords)}

@@ -4,7 +4,7 @@ import { DEFAULT_EXT_TYPES } from '#kiemsoatvanban/core/document-types'
 import { type LegalReference, page } from '#kiemsoatvanban/page'
 import { loadLegalDocs } from '#kiemsoatvanban/register/documents'
 import { showToast } from '#kiemsoatvanban/ui'
-import { LAW_HELD, LEGAL_DOCUMENTS, type LegalDocument } from '#records/legal-documents'
+import { LAW_FIELDS, LEGAL_DOCUMENTS, type LegalDocument } from '#records/legal-documents'
 import { collection, db, doc, getDocsFromServer, limit, query, runTransaction, serverTimestamp, where } from '#utils/db'
 import { faultsOf } from '#utils/documents/declared'
 import { me } from '#utils/me'
@@ -41,7 +41,7 @@ export async function addLaw(law: LegalDocument): Promise<string | undefined> {
   }
   const ref = key ? doc(laws, documentId(key)) : doc(laws)
   // What the AI found may be a day that no calendar has: it is left open.
-  const impossible = Object.fromEntries(faultsOf(LAW_HELD, law).map(({ field }) => [field, '']))
+  const impossible = Object.fromEntries(faultsOf(LAW_FIELDS, law).map(({ field }) => [field, '']))
   return runTransaction(db, async (transaction) => {
     if ((await transaction.get(ref)).exists()) return undefined
     const empty = { issuedBy: '', issuedDate: '', effectiveDate: '', expiredDate: '', replacedBy: '', amendedBy: '' }

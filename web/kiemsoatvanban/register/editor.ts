@@ -19,7 +19,7 @@ import { openTVPL } from '#kiemsoatvanban/library'
 import { page } from '#kiemsoatvanban/page'
 import { showCustomConfirm, showToast } from '#kiemsoatvanban/ui'
 import {
-  LAW_HELD,
+  LAW_FIELDS,
   LEGAL_DOCUMENTS,
   type LegalDocument,
   type RelatedDocument,
@@ -121,8 +121,8 @@ const form = () =>
       ${textField('ldTitle', 'Tên văn bản', shown.title, { wide: true, required: true })}
       ${textField('ldIssuedBy', 'Cơ quan ban hành', shown.issuedBy)}
       ${choiceField('ldStatus', 'Tình trạng', shown.status || 'active', choicesOf(STATUS_NAMES))}
-      ${dayField('ldIssuedDate', 'Ngày ban hành', shown.issuedDate, bounds(LAW_HELD, 'issuedDate'))}
-      ${dayField('ldEffectiveDate', 'Ngày hiệu lực', shown.effectiveDate, bounds(LAW_HELD, 'effectiveDate'))}
+      ${dayField('ldIssuedDate', 'Ngày ban hành', shown.issuedDate, bounds(LAW_FIELDS, 'issuedDate'))}
+      ${dayField('ldEffectiveDate', 'Ngày hiệu lực', shown.effectiveDate, bounds(LAW_FIELDS, 'effectiveDate'))}
       <div class="col-12">
         <label class="form-label" for="ldSummary">Tóm tắt</label>
         <textarea class="form-control" id="ldSummary" rows="2" .defaultValue=${shown.summary ?? ''}></textarea>

@@ -14,7 +14,7 @@ import {
   type GlobalRole,
   isEmployed,
   isPhone,
-  PERSONNEL_HELD,
+  PERSONNEL_FIELDS,
   type Personnel,
   type PersonnelPrivate,
   roleOf,
@@ -247,7 +247,7 @@ async function save(
   if (values.accountNo !== shown.accountNo && /[^\d\s.-]/.test(values.accountNo ?? ''))
     return wrong(form!, 'accountNo', 'Số tài khoản chỉ gồm chữ số')
   const code =
-    values.employeeCode !== shown.employeeCode && codeIn(PERSONNEL_HELD, 'employeeCode', values.employeeCode ?? '')
+    values.employeeCode !== shown.employeeCode && codeIn(PERSONNEL_FIELDS, 'employeeCode', values.employeeCode ?? '')
   const same = NhansuState.allPersonnel.find(
     (one) => code && one.id !== person?.id && !isOut(one) && one.employeeCode.toUpperCase() === code,
   )
@@ -261,7 +261,7 @@ async function save(
     if (other) return wrong(form!, 'cccd', `Số CCCD này đã là của ${other.hoTen} (${other.employeeCode})`)
   }
   const changed = changedFields(values, shown) as Record<string, string>
-  const wrongly = faultsOf(PERSONNEL_HELD, changed, undefined, values).find(({ unlikely }) => !unlikely)
+  const wrongly = faultsOf(PERSONNEL_FIELDS, changed, undefined, values).find(({ unlikely }) => !unlikely)
   if (wrongly) return wrong(form!, wrongly.field, wrongly.text)
   const doubt = code ? await othersNumber(code, values.hoTen) : ''
   const lost =

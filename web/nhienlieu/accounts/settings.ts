@@ -10,7 +10,7 @@ import { numberField } from '#components/fields/number-field'
 import { withProgress } from '#components/page/progress'
 import { redraw, typed } from '#components/screens'
 import { bounds } from '#components/forms/stands'
-import { FUEL_CATALOGS, WALLET_SETTINGS_HELD, type WalletSettings } from '#records/fuel'
+import { FUEL_CATALOGS, WALLET_SETTINGS_FIELDS, type WalletSettings } from '#records/fuel'
 import { askBeforeLeaving } from '#utils/page/leaving'
 import { tellOfBoth } from '#utils/together/merged-members'
 import { toldApart } from '#utils/lists/namesakes'
@@ -174,12 +174,12 @@ const form = ({ ngayBatDau, hanMuc }: Form) =>
       <div class="row g-3">
         <div class="col-12 col-sm-6">
           <label class="form-label" for="tlNgayBatDau">Trừ ví tự động từ ngày</label>
-          ${dateField({ id: 'tlNgayBatDau', value: ngayBatDau, min: firstStart(ngayBatDau, today()), ...bounds(WALLET_SETTINGS_HELD, 'ngayBatDau') })}
+          ${dateField({ id: 'tlNgayBatDau', value: ngayBatDau, min: firstStart(ngayBatDau, today()), ...bounds(WALLET_SETTINGS_FIELDS, 'ngayBatDau') })}
           <div class="form-text">Để trống = chưa trừ ví.</div>
         </div>
         <div class="col-12 col-sm-6">
           <label class="form-label" for="tlHanMuc">Hạn mức ứng trước mặc định</label>
-          ${numberField({ id: 'tlHanMuc', value: hanMuc, unit: 'L', amount: true, ...bounds(WALLET_SETTINGS_HELD, 'hanMucUngMacDinh') })}
+          ${numberField({ id: 'tlHanMuc', value: hanMuc, unit: 'L', amount: true, ...bounds(WALLET_SETTINGS_FIELDS, 'hanMucUngMacDinh') })}
         </div>
       </div>
       <div class="k-bar">${busyButton('💾 Lưu thiết lập', luuThietLap, { id: 'btLuuTL' })}</div>

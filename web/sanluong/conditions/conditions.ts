@@ -1,5 +1,5 @@
 // `SanluongCondition`: the condition of garden lots at each inventory. A new one never replaces an older one.
-import { LOT_CONDITIONS, LOT_CONDITION_HELD, type LotCondition } from '#records/lot-conditions'
+import { LOT_CONDITIONS, LOT_CONDITION_FIELDS, type LotCondition } from '#records/lot-conditions'
 import { db, deleteDoc, deleteField, doc, runTransaction } from '#utils/db'
 import { faultsOf } from '#utils/documents/declared'
 import { isDay, showDay, thisMoment, today } from '#utils/dates'
@@ -81,7 +81,7 @@ export const SanluongCondition = {
     const fields = conditionFields(entries)
     const before = shown && conditionFields(shown)
     const written = Object.entries(fields).filter(([name, value]) => value !== before?.[name as keyof typeof fields])
-    const impossible = faultsOf(LOT_CONDITION_HELD, { asOf, ...Object.fromEntries(written) }).find(
+    const impossible = faultsOf(LOT_CONDITION_FIELDS, { asOf, ...Object.fromEntries(written) }).find(
       ({ unlikely }) => !unlikely,
     )
     if (impossible) throw new Error(impossible.text)

@@ -8,7 +8,7 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import {
   FARMING_PLANS,
-  FARMING_TEMPLATE_HELD,
+  FARMING_TEMPLATE_FIELDS,
   FARMING_TEMPLATES,
   type FarmingPlan,
   type FarmingTemplate,
@@ -210,7 +210,7 @@ function refusalOf(form: Form, isNew: boolean) {
   if ([tuoiTu, tuoiDen, lap, thuTu].map(whole).some(Number.isNaN))
     return 'Tuổi, số lần và thứ tự phải là số nguyên ≥ 0.'
   if (whole(tuoiDen) && whole(tuoiTu) > whole(tuoiDen)) return 'Tuổi vườn: từ ≤ đến.'
-  return faultOf(FARMING_TEMPLATE_HELD, 'lap', whole(lap))?.text ?? readMonths(form.thang).loi
+  return faultOf(FARMING_TEMPLATE_FIELDS, 'lap', whole(lap))?.text ?? readMonths(form.thang).loi
 }
 
 const options = (all: Record<string, string>) => Object.entries(all).map(([value, label]) => ({ value, label }))

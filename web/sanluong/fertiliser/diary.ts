@@ -10,7 +10,7 @@ import { openFieldForm } from '#components/forms/field-form'
 import { settleNumber, typedNumber } from '#components/fields/number-field'
 import { redraw } from '#components/screens'
 import { bounds } from '#components/forms/stands'
-import { DIARY_HELD, type DiaryRow, FERTILISER_DIARY, type LotPlan } from '#records/fertiliser'
+import { DIARY_FIELDS, type DiaryRow, FERTILISER_DIARY, type LotPlan } from '#records/fertiliser'
 import { lotKeyOf } from '#sanluong/core/lot-key'
 import { beyondLotArea } from '#sanluong/lots/core/worked-area'
 import { readLotPlace } from '#sanluong/lots/former-places'
@@ -201,7 +201,7 @@ function body() {
         redraw()
       }}
       @change=${({ target }: Event) => {
-        if (more.decimal) settleNumber(target as HTMLInputElement, bounds(DIARY_HELD, name))
+        if (more.decimal) settleNumber(target as HTMLInputElement, bounds(DIARY_FIELDS, name))
       }}
     />`
   const warnings = _nkCheck()

@@ -14,7 +14,7 @@ import {
   FERTILISER_DIARY,
   FERTILISER_PLANS,
   type LotPlan,
-  PLANS_HELD,
+  FERTILISER_PLAN_FIELDS,
   type TeamApproval,
 } from '#records/fertiliser'
 import type { Lot } from '#records/lots'
@@ -126,7 +126,7 @@ const withOwn = (values: readonly string[], own: string | undefined) =>
 /** What speaks against a typed area: the company's limits are shares of the catalogue's. */
 function objectionTo(name: 'dt' | 'dtGiam', value: number, lot: Lot | undefined) {
   const known = Number(lot?.dienTich) || 0
-  const fault = faultOf(PLANS_HELD, name, value)
+  const fault = faultOf(FERTILISER_PLAN_FIELDS, name, value)
   if (fault || name === 'dtGiam' || !known) return fault
   const text = catalogExcess({ dt: value, vc: 'KD' }, { ...lot!, loaiVuon: '' })
   if (text) return { text }
@@ -213,8 +213,9 @@ export function moKH(id: string) {
         const typed =
           settleNumber(target as HTMLInputElement, {
             decimals: 0,
-            ...bounds(PLANS_HELD, name),
-            judge: (bags) => faultOf(PLANS_HELD, name, bags) ?? beyondDose(Number(bags), reference(name, kind)),
+            ...bounds(FERTILISER_PLAN_FIELDS, name),
+            judge: (bags) =>
+              faultOf(FERTILISER_PLAN_FIELDS, name, bags) ?? beyondDose(Number(bags), reference(name, kind)),
           }) ?? 0
         if (isRefused(target as HTMLInputElement)) return
         set({ [name]: plan[name]!.map((old, at) => (at === kind ? typed : old)) })

@@ -13,7 +13,7 @@ import {
   FERTILISER_RECEIPTS,
   type FertiliserReceipt,
   type LotPlan,
-  RECEIPTS_HELD,
+  RECEIPTS_FIELDS,
   type YearConfig,
 } from '#records/fertiliser'
 import { joinWaiting } from '#sanluong/visits/visit-entry'
@@ -173,7 +173,7 @@ export function moNhap() {
               inputmode="numeric"
               @change=${({ target }: Event) =>
                 (form.kg[kind] =
-                  settleNumber(target as HTMLInputElement, { amount: true, ...bounds(RECEIPTS_HELD, 'kg') }) ?? 0)}
+                  settleNumber(target as HTMLInputElement, { amount: true, ...bounds(RECEIPTS_FIELDS, 'kg') }) ?? 0)}
             />`,
             'form-label col-6 col-md-3',
           ),

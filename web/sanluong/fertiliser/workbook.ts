@@ -1,7 +1,7 @@
 // The workbook in which the technical department follows the programme: its sheets as rows of the programme, and what of
 // them this application does not have yet. `workbook-template` writes the same sheets.
 import {
-  DIARY_HELD,
+  DIARY_FIELDS,
   type DiaryRow,
   type DoseRow,
   type GardenClass,
@@ -209,7 +209,7 @@ export function docWorkbook(sheets: readonly ReadSheet[], lots: Lots): ParsedWor
     const lan = applicationNumber(application)
     if (isUnknown(code)) return skip(`lô ${code} không có trong danh mục lô`)
     const beyond = beyondLotArea(area, lots.get(lotKeyOf(code))?.dienTich)
-    const faults = faultsOf(DIARY_HELD, { bao: bags, dtBon: area })
+    const faults = faultsOf(DIARY_FIELDS, { bao: bags, dtBon: area })
     const fault = beyond?.impossible ? beyond : faults.find(({ unlikely }) => !unlikely)
     if (fault) return skip(`lô ${code}: ${fault.text}`)
     const much = TEN.flatMap((name, kind) => {

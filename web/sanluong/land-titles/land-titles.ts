@@ -1,5 +1,5 @@
 // `SanluongSoDat`: the company's land titles, read whole once; every question is answered from memory after that.
-import { LAND_TITLES, type LandTitle, TITLE_SCANS, type TitleFile, LAND_TITLE_HELD } from '#records/land-titles'
+import { LAND_TITLES, type LandTitle, TITLE_SCANS, type TitleFile, LAND_TITLE_FIELDS } from '#records/land-titles'
 import { pathPart, removeFile, uploadFile } from '#utils/offline/attachments'
 import { completeRecord } from '#utils/documents/complete'
 import { collection, db, doc, runTransaction } from '#utils/db'
@@ -36,7 +36,7 @@ let reading = 0
 
 /** Older titles name their lots once, by code or by key, and may have corners without the boundary that they make. */
 function whole(stored: LandTitle): LandTitle {
-  const title = completeRecord(LAND_TITLE_HELD, stored)
+  const title = completeRecord(LAND_TITLE_FIELDS, stored)
   const { ranh, loCodes, loKeys } = title
   return {
     ...title,
@@ -130,7 +130,7 @@ export const SanluongSoDat = {
   async save(input: TitleInput, shown?: TitleInput): Promise<string> {
     const fields = titleFields(input, lotKeyOf)
     const typed = shown ? changedFields(fields, titleFields(shown, lotKeyOf)) : fields
-    const impossible = faultsOf(LAND_TITLE_HELD, typed, undefined, fields).find(({ unlikely }) => !unlikely)
+    const impossible = faultsOf(LAND_TITLE_FIELDS, typed, undefined, fields).find(({ unlikely }) => !unlikely)
     const fault = titleFault(fields) || impossible?.text
     if (fault) throw new Error(fault)
     const { at, by, byName } = stamps()

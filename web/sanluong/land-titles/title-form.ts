@@ -11,7 +11,7 @@ import { numberField } from '#components/fields/number-field'
 import { redraw, valueOf } from '#components/screens'
 import { bounds } from '#components/forms/stands'
 import { showToast } from '#components/toast'
-import { LAND_TITLE_HELD } from '#records/land-titles'
+import { LAND_TITLE_FIELDS } from '#records/land-titles'
 import { guardEdit } from '#sanluong/rights'
 import { chooseFiles } from '#utils/offline/attachments'
 import { safeUrl } from '#utils/html'
@@ -155,7 +155,7 @@ const day = (form: TitleDraft, field: 'ngayCap' | 'thoiHan', id: string) =>
     id,
     value: form.texts[field],
     change: (chosen) => typeField(field, chosen),
-    ...bounds(LAND_TITLE_HELD, field),
+    ...bounds(LAND_TITLE_FIELDS, field),
   })
 const select = (form: TitleDraft, field: TextField, id: string, options: [value: string, label: string][]) =>
   html`<select class="form-select" id=${id} @change=${(event: Event) => typeField(field, valueOf(event))}>
@@ -283,7 +283,7 @@ const body = (form: TitleDraft) =>
                 id: 'sd_dienTich',
                 unit: 'ha',
                 value: readNumber(form.texts.dienTich),
-                ...bounds(LAND_TITLE_HELD, 'dienTich'),
+                ...bounds(LAND_TITLE_FIELDS, 'dienTich'),
                 change: (number) => typeField('dienTich', number === null ? '' : String(number)),
               })}
             </div>`,

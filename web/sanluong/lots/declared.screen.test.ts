@@ -6,8 +6,8 @@ import { reasonOf } from '#utils/reason'
 import { ModalForm } from '#components/forms/modal-form'
 import { drawNow } from '#components/screens'
 import { passesDeclaration } from '#components/forms/stands'
-import { LOT_VISIT_HELD } from '#records/lot-visits'
-import { PANEL_HELD } from '#records/panels'
+import { LOT_VISIT_FIELDS } from '#records/lot-visits'
+import { PANEL_FIELDS } from '#records/panels'
 import { loadLo } from '#sanluong/catalogs'
 import { ALLDOIS, DOIS, LOS, refill, TOS } from '#sanluong/page'
 import { CatalogCache } from '#utils/lists/catalog-cache'
@@ -97,7 +97,7 @@ test('workbook and reader', () => {
     ['dòng 3: Diện tích: 90, thường từ 0,1 đến 60 ha'],
   ])
   expect(read.map(({ lot }) => lot)).toMatchObject([{ namTrong: 2010 }, { dienTich: 90 }])
-  expect(completeRecord(LOT_VISIT_HELD, { loCode: 7, photos: 'x', topics: 5, more: 1 })).toMatchObject({
+  expect(completeRecord(LOT_VISIT_FIELDS, { loCode: 7, photos: 'x', topics: 5, more: 1 })).toMatchObject({
     loCode: '7',
     photos: ['x'],
     topics: [],
@@ -109,7 +109,7 @@ test('a form from descriptions', async () => {
   const saved: object[] = []
   const form = ModalForm.create<object>('t', {
     titleConfig: { create: 'Thêm', edit: 'Sửa' },
-    holds: PANEL_HELD,
+    holds: PANEL_FIELDS,
     fields: [
       { key: 'dien_tich', label: 'Diện tích', type: 'number' },
       { key: 'ngay_hieuluc', label: 'Từ', type: 'date' },
@@ -138,7 +138,7 @@ test('a date is marked until it is typed anew', async () => {
   openDialog({
     title: 'Ngày',
     body: () => dateField({ id: 'd', value: '2026-01-01' }),
-    save: { label: 'Lưu', run: (dialog) => passesDeclaration(dialog, PANEL_HELD, typed(), () => 'd') },
+    save: { label: 'Lưu', run: (dialog) => passesDeclaration(dialog, PANEL_FIELDS, typed(), () => 'd') },
   })
   drawNow()
   type('d', '2062-12-24')

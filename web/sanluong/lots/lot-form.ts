@@ -18,7 +18,7 @@ import { doiPrefix } from '#sanluong/core/names'
 import { DOIS, LOS, TOS, type WithId } from '#sanluong/page'
 import { movePanelsWithLots } from '#sanluong/panels/panel-life-cycle'
 import { guardEdit } from '#sanluong/rights'
-import { type Lot, LOT_HELD } from '#records/lots'
+import { type Lot, LOT_FIELDS } from '#records/lots'
 import { changedFields as changesOf } from '#utils/together/merged-members'
 import { readNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/map/reception-points'
@@ -192,7 +192,7 @@ function labelled(one: Field, known: readonly string[] = []) {
   const value = valueOf(form.lot, one)
   return html`<label class="form-label" for=${id}>${label}</label> ${
       one.number
-        ? numberField({ id, value, unit, ...bounds(LOT_HELD, one.key) })
+        ? numberField({ id, value, unit, ...bounds(LOT_FIELDS, one.key) })
         : html`<input
               class="form-control"
               id=${id}
@@ -338,11 +338,11 @@ async function saveLo(dialog: Dialog) {
     if (lot && lot.id === lotId(code)) {
       const mine = { ...values, idvc_danhmuc_lo: code }
       const was = { ...shown, idvc_danhmuc_lo: lot.idvc_danhmuc_lo }
-      const save = { dialog, holds: LOT_HELD, at: lotDocument(lot.id), shown: was, mine, idOf, stamps, waits: true }
+      const save = { dialog, holds: LOT_FIELDS, at: lotDocument(lot.id), shown: was, mine, idOf, stamps, waits: true }
       if (!(await saveForm(save))) return false
     } else {
       const changes = shown ? changesOf(values, shown) : values
-      if (!(await passesDeclaration(dialog, LOT_HELD, changes, idOf))) return false
+      if (!(await passesDeclaration(dialog, LOT_FIELDS, changes, idOf))) return false
       const created = !lot && { createdAt: stamps.updatedAt, createdBy: stamps.updatedBy }
       await storeLot({ ...changes, idvc_danhmuc_lo: code, ...stamps, ...created }, lot)
     }

@@ -1,6 +1,6 @@
 // Imports a garden inventory: the lot catalog, and the condition of each lot at the closing day.
 import { COL } from '#records/garden'
-import { LOT_CONDITIONS, LOT_CONDITION_HELD, type LotCondition } from '#records/lot-conditions'
+import { LOT_CONDITIONS, LOT_CONDITION_FIELDS, type LotCondition } from '#records/lot-conditions'
 import { inTransactions } from '#utils/documents/batches'
 import { faultsOf } from '#utils/documents/declared'
 import { collection, db, doc, getDocsFromServer, orderBy, query, where } from '#utils/db'
@@ -52,7 +52,7 @@ function compare() {
 /** Another closing day: many files are copied from the last inventory, with its heading. */
 function setAsOf(day: string) {
   if (!file) return null
-  file.asOf = isDay(day) && !faultsOf(LOT_CONDITION_HELD, { asOf: day }).length ? day : '' // nobody has counted yet
+  file.asOf = isDay(day) && !faultsOf(LOT_CONDITION_FIELDS, { asOf: day }).length ? day : '' // nobody has counted yet
   file.nam = file.asOf ? Number(file.asOf.slice(0, 4)) : null
   file.asOfSua = !!file.asOf && file.asOf !== file.asOfFile
   file.stat.hienTrangSe = file.asOf ? file.rows.length : 0

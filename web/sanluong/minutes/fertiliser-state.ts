@@ -5,7 +5,7 @@ import { type DiaryRow, FERTILISER_DIARY, FERTILISER_PLANS, type LotPlan } from 
 import type { Declaration } from '#records/declaration'
 import type { DiaryVerdict, FertiliserMinutes } from '#records/field-minutes'
 import { COL } from '#records/garden'
-import { LOT_VISIT_HELD, GARDEN_VISITS } from '#records/lot-visits'
+import { LOT_VISIT_FIELDS, GARDEN_VISITS } from '#records/lot-visits'
 import type { Lot } from '#records/lots'
 import { lotKeyOf, lotsByKey } from '#sanluong/core/lot-key'
 import { dtBon } from '#sanluong/fertiliser/calculations'
@@ -115,7 +115,7 @@ function take(
     minutes:
       (minutes && joinWaiting(minutes, waiting))
         ?.filter((one) => Number(one.nam) === year || String(one.ngay).startsWith(String(year)))
-        .map((one) => withKey(completeRecord<FertiliserMinutes>(LOT_VISIT_HELD as Declaration, one))) ??
+        .map((one) => withKey(completeRecord<FertiliserMinutes>(LOT_VISIT_FIELDS as Declaration, one))) ??
       before?.minutes ??
       [],
     problem,

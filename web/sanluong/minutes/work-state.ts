@@ -4,7 +4,7 @@ import { redraw } from '#components/screens'
 import type { Declaration } from '#records/declaration'
 import type { WorkKind, WorkMinutes } from '#records/field-minutes'
 import { COL } from '#records/garden'
-import { LOT_VISIT_HELD, GARDEN_VISITS } from '#records/lot-visits'
+import { LOT_VISIT_FIELDS, GARDEN_VISITS } from '#records/lot-visits'
 import { FORMER_PLACES, type FormerPlaces, LATE_DAYS, type Lot } from '#records/lots'
 import { lotKeyOf } from '#sanluong/core/lot-key'
 import { goneLots } from '#sanluong/lots/core/gone-lots'
@@ -96,7 +96,7 @@ function withFormer(lots: readonly Lot[], former: readonly Former[]) {
 }
 
 const wholeOf = (one: WorkMinutes): WorkMinutes => {
-  const whole = completeRecord<WorkMinutes>(LOT_VISIT_HELD as Declaration, one)
+  const whole = completeRecord<WorkMinutes>(LOT_VISIT_FIELDS as Declaration, one)
   return { ...whole, loKey: whole.loKey || lotKeyOf(whole.loCode) }
 }
 

@@ -4,7 +4,7 @@ import { redraw, typed } from '#components/screens'
 import { showToast } from '#components/toast'
 import { LOT_CONDITIONS, type LotCondition } from '#records/lot-conditions'
 import type { Declaration } from '#records/declaration'
-import { LOT_VISIT_HELD, type LotVisit, GARDEN_VISITS } from '#records/lot-visits'
+import { LOT_VISIT_FIELDS, type LotVisit, GARDEN_VISITS } from '#records/lot-visits'
 import { doiName, toName } from '#sanluong/core/names'
 import { openLoDossier } from '#sanluong/dossier-opening'
 import { frame, switchTab } from '#sanluong/frame'
@@ -46,7 +46,7 @@ const lists = {
   async visits() {
     const found = await readMany<Visit>(collection(db, GARDEN_VISITS))
     const visits = await mapInSlices(found, ({ id, data }) => ({
-      ...completeRecord<LotVisit>(LOT_VISIT_HELD as Declaration, data),
+      ...completeRecord<LotVisit>(LOT_VISIT_FIELDS as Declaration, data),
       id,
     }))
     overviewTab.visits = visits.sort((one, other) => (one.ngay === other.ngay ? 0 : one.ngay < other.ngay ? 1 : -1))

@@ -11,7 +11,7 @@ import { showToast } from '#components/toast'
 import { loadPc } from '#sanluong/catalogs'
 import { panelKindOf, genMaPhanCao, isVacant, sessionOf } from '#sanluong/panels/core/panel-code'
 import { DOIS, LOS, PCS, PHIEN_SET, TOS } from '#sanluong/page'
-import { type Panel, PANEL_HELD } from '#records/panels'
+import { type Panel, PANEL_FIELDS } from '#records/panels'
 import { me } from '#utils/me'
 import { changePanel, createPanels, type PanelEntry, panelFormValues } from './panels'
 import { mayEditPanel, editablePoints, guardEdit } from '#sanluong/rights'
@@ -180,13 +180,13 @@ function view(form: Form) {
       ${dateField({
         id: 'f_pc_ngay',
         value: form.from,
-        judge: (day) => (changesHands(form) ? handOverFault(day) : faultOf(PANEL_HELD, 'ngay_hieuluc', day)),
+        judge: (day) => (changesHands(form) ? handOverFault(day) : faultOf(PANEL_FIELDS, 'ngay_hieuluc', day)),
         change: (day) => Object.assign(form, { from: day, dated: true }),
       })}
     </div>
     <div class="col-md-4">
       <label class="form-label" for="f_pc_dt">Diện tích</label>
-      ${numberField({ id: 'f_pc_dt', value: form.hectares, unit: 'ha', ...bounds(PANEL_HELD, 'dien_tich'), change: (value) => (form.hectares = value) })}
+      ${numberField({ id: 'f_pc_dt', value: form.hectares, unit: 'ha', ...bounds(PANEL_FIELDS, 'dien_tich'), change: (value) => (form.hectares = value) })}
     </div>
     <div class="col-md-4">
       <label class="form-label" for="f_pc_socay">Số cây cạo</label>
@@ -195,7 +195,7 @@ function view(form: Form) {
         value: form.trees,
         decimals: 0,
         unit: 'cây',
-        ...bounds(PANEL_HELD, 'so_cay_cao'),
+        ...bounds(PANEL_FIELDS, 'so_cay_cao'),
         change: (value) => (form.trees = value),
       })}
     </div>
@@ -315,7 +315,8 @@ async function save(form: Form, dialog: Dialog) {
     ...(ngay_hieuluc !== form.since && { ngay_hieuluc }),
   }
   const places = { dien_tich: 'f_pc_dt', so_cay_cao: 'f_pc_socay', ngay_hieuluc: 'f_pc_ngay' }
-  if (!(await passesDeclaration(dialog, PANEL_HELD, typed, (name) => places[name as keyof typeof places]))) return false
+  if (!(await passesDeclaration(dialog, PANEL_FIELDS, typed, (name) => places[name as keyof typeof places])))
+    return false
   if (form.id) {
     const { team, point, kind, worker, from, hectares, trees, sessions } = form
     const isOtherDay = from !== form.since && !changesHands(form)

@@ -13,7 +13,7 @@ import { empty, failure, redraw, skeleton } from '#components/screens'
 import { tiles } from '#components/tables/tiles'
 import { viewSwitch } from '#components/tables/view-switch'
 import { bounds } from '#components/forms/stands'
-import { ALL_TEAMS, type KindPrices, PAY_PRICES_HELD } from '#records/pay-prices'
+import { ALL_TEAMS, type KindPrices, PAY_PRICES_FIELDS } from '#records/pay-prices'
 import type { Unit } from '#records/units'
 import { latexNames, LOAI } from '#records/weighings'
 import { doiName, toName } from '#sanluong/core/names'
@@ -147,7 +147,7 @@ function priceFields(of: string, stored: KindPrices, mayEdit: boolean, save: (ty
           value: shown[kind] || (of === 'pay' ? null : shown[kind]),
           decimals: 0,
           unit: 'đ/kg',
-          ...bounds(PAY_PRICES_HELD, kind),
+          ...bounds(PAY_PRICES_FIELDS, kind),
           readonly: !mayEdit,
           change: (value) => {
             typing.set(entry, { ...typing.get(entry), [kind]: value })

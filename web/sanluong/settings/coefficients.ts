@@ -11,7 +11,7 @@ import { numberField } from '#components/fields/number-field'
 import { redraw } from '#components/screens'
 import { bounds } from '#components/forms/stands'
 import { AUDIT_LOG } from '#records/audit-log'
-import { DRC_FACTOR_HELD, type DrcFactor } from '#records/coefficients'
+import { DRC_FACTOR_FIELDS, type DrcFactor } from '#records/coefficients'
 import { COL } from '#records/garden'
 import { latexNames } from '#records/weighings'
 import { auditEntry } from '#sanluong/audit'
@@ -124,7 +124,7 @@ export async function saveHsDrc() {
   const changes = typedChanges()
   if (!changes.length) return notify('Không có thay đổi nào.', 'info')
   const fault = changes
-    .flatMap(({ value }) => faultsOf(DRC_FACTOR_HELD, { heso_drc: value, ngay_hieuluc: from }))
+    .flatMap(({ value }) => faultsOf(DRC_FACTOR_FIELDS, { heso_drc: value, ngay_hieuluc: from }))
     .find(({ unlikely }) => !unlikely)
   if (fault) return notify(fault.text, 'warning')
   const [day, closing] = [showDay(from), showDay(closingDayOf(from))]
@@ -187,7 +187,7 @@ function teamRow({ idphongban: team, ten_doi }: (typeof DOIS)[number], may: bool
           ${numberField({
             value: fields?.[kind],
             label: `DRC ${latexNames[kind].toLowerCase()} của ${name}`,
-            ...bounds(DRC_FACTOR_HELD, 'heso_drc'),
+            ...bounds(DRC_FACTOR_FIELDS, 'heso_drc'),
             disabled: !may,
             change(value) {
               page.typed.set(team, { chen: null, dong: null, day: null, ...page.typed.get(team), [kind]: value })
@@ -255,7 +255,7 @@ const drcCard = (may: boolean) =>
     <div class="card-footer bg-white k-bar" ?hidden=${!may}>
       <div>
         <label class="form-label" for="hsNgay">Ngày hiệu lực của hệ số mới</label>
-        ${dateField({ id: 'hsNgay', value: page.from, disabled: !may, ...bounds(DRC_FACTOR_HELD, 'ngay_hieuluc'), change: (day) => (page.from = day) })}
+        ${dateField({ id: 'hsNgay', value: page.from, disabled: !may, ...bounds(DRC_FACTOR_FIELDS, 'ngay_hieuluc'), change: (day) => (page.from = day) })}
       </div>
       ${busyButton('💾 Lưu hệ số DRC', saveHsDrc)}
     </div>

@@ -11,7 +11,7 @@ import { keptForm, takenBackNote } from '#components/forms/field-form'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
-import { LOT_VISIT_HELD, type LotVisit } from '#records/lot-visits'
+import { LOT_VISIT_FIELDS, type LotVisit } from '#records/lot-visits'
 import { type DossierContext, type DossierRecord, SanluongDossier } from '#sanluong/dossier'
 import { leaveOutPhoto, takenPhotos } from '#sanluong/evidence-form'
 import { type Draft, draftField, isTyped } from '#sanluong/dossier/draft'
@@ -166,7 +166,7 @@ export const SlGiamSat = {
     if (!now) return
     const { lot, state } = now
     const { draft, topics, photos, gps } = state
-    const doubt = faultOf(LOT_VISIT_HELD, 'ngay', draft.gs_ngay)
+    const doubt = faultOf(LOT_VISIT_FIELDS, 'ngay', draft.gs_ngay)
     if (doubt?.unlikely && !(await askOnce([doubt.text], state))) return
     let sent
     try {

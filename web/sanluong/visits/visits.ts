@@ -1,6 +1,6 @@
 // `SanluongMonitoring`: visits to garden lots, with what was looked at, found and photographed.
 import type { Declaration } from '#records/declaration'
-import { LOT_VISIT_HELD, type LotVisit, GARDEN_VISITS } from '#records/lot-visits'
+import { LOT_VISIT_FIELDS, type LotVisit, GARDEN_VISITS } from '#records/lot-visits'
 import { newCode } from '#utils/codes'
 import { completeRecord } from '#utils/documents/complete'
 import { userName } from '#utils/current-user'
@@ -24,7 +24,7 @@ export type { VisitResult }
 export type Visit = WithId<LotVisit>
 
 const kept = keptByLot<LotVisit>(GARDEN_VISITS, 'ngay', (stored) =>
-  completeRecord<LotVisit>(LOT_VISIT_HELD as Declaration, stored),
+  completeRecord<LotVisit>(LOT_VISIT_FIELDS as Declaration, stored),
 )
 
 const TOPICS = [
@@ -51,7 +51,7 @@ export async function storeVisit(
   if (!loCode) throw new Error('Thiếu mã lô')
   if (!noiDung) throw new Error('Nhập nội dung kiểm tra')
   // Without a line the server would say so hours later, when nobody has the form any more.
-  const wrongDay = faultOf(LOT_VISIT_HELD, 'ngay', ngay)
+  const wrongDay = faultOf(LOT_VISIT_FIELDS, 'ngay', ngay)
   if (wrongDay && !wrongDay.unlikely) throw new Error(wrongDay.text)
   const user = me.record
   const createdAt = thisMoment().toISOString()

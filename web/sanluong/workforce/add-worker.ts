@@ -8,7 +8,7 @@ import { me } from '#utils/me'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { bounds, passesDeclaration } from '#components/forms/stands'
-import { type Worker, WORKER_DAYS_HELD } from '#records/workers'
+import { type Worker, WORKER_DAYS_FIELDS } from '#records/workers'
 import { refill, type WithId, unreadCatalogs, WORKERS } from '#sanluong/page'
 import { thisMoment, today } from '#utils/dates'
 import { publish } from '#utils/modules'
@@ -154,7 +154,7 @@ export function openAddWorker(preset?: string, unit = '', point = '') {
           dateField({
             id: 'aw_vao',
             value: form.from,
-            ...bounds(WORKER_DAYS_HELD, 'ngay_vao_lam'),
+            ...bounds(WORKER_DAYS_FIELDS, 'ngay_vao_lam'),
             change: (day) => (form.from = day),
           }),
         )}
@@ -167,7 +167,7 @@ export function openAddWorker(preset?: string, unit = '', point = '') {
                 dateField({
                   id: 'aw_nghi',
                   value: form.until,
-                  ...bounds(WORKER_DAYS_HELD, 'ngay_nghi_viec'),
+                  ...bounds(WORKER_DAYS_FIELDS, 'ngay_nghi_viec'),
                   change: (day) => (form.until = day),
                 }),
               )
@@ -198,7 +198,9 @@ async function saveNewWorker(dialog: Dialog, form: Form) {
   if (!ofFile && !mayEditWorkersOf(form.unit)) return refuse('Bạn chỉ được thêm công nhân vào đội được phân quyền HR.')
   const days = { ngay_vao_lam: form.from, ngay_nghi_viec: isForATime(form) ? form.until : '' }
   if (
-    !(await passesDeclaration(dialog, WORKER_DAYS_HELD, days, (key) => (key === 'ngay_vao_lam' ? 'aw_vao' : 'aw_nghi')))
+    !(await passesDeclaration(dialog, WORKER_DAYS_FIELDS, days, (key) =>
+      key === 'ngay_vao_lam' ? 'aw_vao' : 'aw_nghi',
+    ))
   )
     return false
   const busy = (text: string) => {

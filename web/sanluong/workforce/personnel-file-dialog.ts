@@ -11,7 +11,7 @@ import { reasonOf } from '#utils/reason'
 import { openPrintSheet, paperSheet, paperHead, signatureRow } from '#components/print/print-sheet'
 import { redraw, skeleton } from '#components/screens'
 import { bounds } from '#components/forms/stands'
-import { FILE_DAYS_HELD, type WorkPeriod } from '#records/personnel-files'
+import { FILE_DAYS_FIELDS, type WorkPeriod } from '#records/personnel-files'
 import { chooseFiles } from '#utils/offline/attachments'
 import { isDay, showDay } from '#utils/dates'
 import { publish } from '#utils/modules'
@@ -44,7 +44,7 @@ function _hsInput(key: string, type: 'date' | 'text', value: string, take: (valu
     </select>`
   }
   if (type === 'date')
-    return dateField({ id: idOf(key), value, change: take, disabled: !me.writes, ...bounds(FILE_DAYS_HELD, key) })
+    return dateField({ id: idOf(key), value, change: take, disabled: !me.writes, ...bounds(FILE_DAYS_FIELDS, key) })
   const list = HOSO_DLIST[key]
   return html`<input
       class="form-control"

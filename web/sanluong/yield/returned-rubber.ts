@@ -11,7 +11,7 @@ import { table } from '#components/tables/plain-table'
 import { redraw, show } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import { bounds } from '#components/forms/stands'
-import { RUBBER_RETURNS, RETURNED_RUBBER_HELD, type ReturnedRubber } from '#records/plans'
+import { RUBBER_RETURNS, RETURNED_RUBBER_FIELDS, type ReturnedRubber } from '#records/plans'
 import { addDoc, collection, db, deleteDoc, doc, getDocsFromServer, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -150,7 +150,7 @@ const returnedForm = () =>
         numberField({
           amount: true,
           decimals: 2,
-          ...bounds(RETURNED_RUBBER_HELD, 'amount'),
+          ...bounds(RETURNED_RUBBER_FIELDS, 'amount'),
           id: 'qtKg',
           value: returned.amount,
           unit: 'kg',

@@ -8,7 +8,7 @@ import { askOnce } from '#components/dialog'
 import { withProgress } from '#components/page/progress'
 import { redraw, show } from '#components/screens'
 import { bounds } from '#components/forms/stands'
-import { PLAN_FIGURES_HELD, YEAR_PLANS, type PurchasePlan, type YearPlan } from '#records/plans'
+import { PLAN_FIGURES_FIELDS, YEAR_PLANS, type PurchasePlan, type YearPlan } from '#records/plans'
 import { showDayTime, thisMoment } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction, type Transaction } from '#utils/db'
 import { publish } from '#utils/modules'
@@ -117,7 +117,7 @@ function yieldForm() {
   const field = (team: string, name: string | undefined, key: 'khNam' | 'khThang', what: string) =>
     numberField({
       ...kilograms,
-      ...bounds(PLAN_FIGURES_HELD, key),
+      ...bounds(PLAN_FIGURES_FIELDS, key),
       value: teams[team]?.[key],
       label: `${what} của ${name ?? team}`,
       change: (value) => {
@@ -130,7 +130,7 @@ function yieldForm() {
         <label class="form-label" for="khTapDoan">Kế hoạch Tập đoàn giao cả năm</label>
         ${numberField({
           ...tonnes,
-          ...bounds(PLAN_FIGURES_HELD, 'khTapDoan'),
+          ...bounds(PLAN_FIGURES_FIELDS, 'khTapDoan'),
           id: 'khTapDoan',
           value: group,
           unit: 'tấn',
@@ -263,7 +263,7 @@ const purchaseForm = () =>
           <label class="form-label" for="khTmNam">Kế hoạch thu mua cả năm</label>
           ${numberField({
             ...tonnes,
-            ...bounds(PLAN_FIGURES_HELD, 'khNamTan'),
+            ...bounds(PLAN_FIGURES_FIELDS, 'khNamTan'),
             id: 'khTmNam',
             value: purchase.total,
             unit: 'tấn',

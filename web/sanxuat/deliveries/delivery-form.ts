@@ -10,7 +10,7 @@ import { bounds } from '#components/forms/stands'
 import { timeField } from '#components/fields/time-cell'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/fields/unless-typed'
-import { DELIVERY_HELD } from '#records/delivery-held'
+import { DELIVERY_FIELDS } from '#records/delivery-fields'
 import {
   type CoagulumKind,
   type DeliveryNote,
@@ -157,7 +157,7 @@ const figure = (
   field(
     id,
     label,
-    numberField({ id, name, value: readTyped(values[name] ?? '', more), ...more, ...bounds(DELIVERY_HELD, held) }),
+    numberField({ id, name, value: readTyped(values[name] ?? '', more), ...more, ...bounds(DELIVERY_FIELDS, held) }),
     more,
   )
 
@@ -231,7 +231,7 @@ function body() {
   return html`<div id="deliveryForm" @input=${type} @change=${type}>
     <div class="row g-3">
       ${text('deliveryNo', 'deliveryNo', 'Số phiếu', { required: true })}
-      ${field('deliveryDate', 'Ngày cạo', dateField({ id: 'deliveryDate', name: 'date', value: values.date, ...bounds(DELIVERY_HELD, 'tappingTime') }), { required: true })}
+      ${field('deliveryDate', 'Ngày cạo', dateField({ id: 'deliveryDate', name: 'date', value: values.date, ...bounds(DELIVERY_FIELDS, 'tappingTime') }), { required: true })}
       ${field('deliveryTime', 'Giờ cạo', timeField({ id: 'deliveryTime', name: 'time', value: values.time }), { required: true })}
       ${select('deliveryGardenId', 'place', place[0]!, gardenChoices(values.place), place[1], true)}
       <datalist id="deliveryTeams">${suggestions(teams)}</datalist>

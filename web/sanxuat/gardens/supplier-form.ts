@@ -1,7 +1,7 @@
 // The form of a supplier's garden.
 import { type Form, ModalForm } from '#components/forms/modal-form'
 import { isPhone } from '#records/personnel'
-import { GARDEN_HELD } from '#records/delivery-held'
+import { GARDEN_FIELDS } from '#records/delivery-fields'
 import type { SupplierGarden } from '#records/supplier-gardens'
 import { showToast } from '#components/toast'
 import { SxPerm } from '#sanxuat/perm'
@@ -23,7 +23,7 @@ const modal = ModalForm.create<Record<string, unknown>>('gardenModal', {
   reopen: (id) => openGardenModal(id),
   titleConfig: { create: 'Thêm Vườn Cây Mới', edit: 'Chỉnh Sửa Vườn Cây' },
   missing: 'Vui lòng nhập đầy đủ thông tin bắt buộc',
-  holds: GARDEN_HELD,
+  holds: GARDEN_FIELDS,
   fields: [
     {
       key: 'code',

@@ -1,6 +1,6 @@
 // Choices that the dialogs of the lot book share.
-import type { DayHeld } from '#records/declaration'
-import { FINISHED_LOT_HELD, FINISHED_LOTS } from '#records/finished-lots'
+import type { DeclaredDay } from '#records/declaration'
+import { FINISHED_LOT_FIELDS, FINISHED_LOTS } from '#records/finished-lots'
 import type { Choice } from '#components/choices'
 import { catalogs } from './lot-book'
 import type { BaleType, PackingType } from '#records/packaging'
@@ -9,7 +9,7 @@ import { capacityOf } from '#sanxuat/lots/core/finished-lots'
 /** In January people type the old year, and the lot would take a number of its series. */
 export const PACKING_DAY = {
   name: FINISHED_LOTS,
-  holds: { day: { ...(FINISHED_LOT_HELD.holds.packDate as DayHeld), usualPast: 60 } },
+  holds: { day: { ...(FINISHED_LOT_FIELDS.holds.packDate as DeclaredDay), usualPast: 60 } },
 }
 
 const first = (label: string): Choice => ({ value: '', label })

@@ -9,7 +9,7 @@ import { reasonOf } from '#utils/reason'
 import { numberField } from '#components/fields/number-field'
 import { empty, failure, redraw } from '#components/screens'
 import { bounds } from '#components/forms/stands'
-import { FINISHED_LOT_HELD, FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { FINISHED_LOT_FIELDS, FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { logChange } from '#sanxuat/audit'
 import {
   bookOrder,
@@ -177,7 +177,7 @@ function fields() {
   return html`<div class="row g-2 mb-3">
     <div class="col-6 col-md-3">
       <label class="form-label k-req" for="olPackDate">Ngày</label>
-      ${dateField({ id: 'olPackDate', value: typed.day, change: (day) => (typed.day = day), ...bounds(FINISHED_LOT_HELD, 'packDate') })}
+      ${dateField({ id: 'olPackDate', value: typed.day, change: (day) => (typed.day = day), ...bounds(FINISHED_LOT_FIELDS, 'packDate') })}
     </div>
     ${select(
       'olProduct',

@@ -42,7 +42,7 @@ export interface CellOptions {
   type?: 'text' | 'num' | 'kg' | 'select' | 'textarea' | 'date' | 'time'
   /** A change of stock may be below zero. */
   signed?: boolean
-  /** What the record may hold there: `bounds(TRUCK_HELD, 'can1')`. */
+  /** What the record may hold there: `bounds(TRUCK_FIELDS, 'can1')`. */
   judge?: (value: number | string) => Objection | undefined
   /** Others reckon with it: who empties it is asked. */
   counts?: boolean

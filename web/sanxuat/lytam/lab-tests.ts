@@ -1,6 +1,6 @@
 // The tests of the factory's own laboratory: what is read at each, what follows from it, and where the averages go.
 import type { EnteredAmount, Indicator, LabRun, StorageLot, WorkbookDay } from '#records/latex-workbook'
-import { SAMPLE_HELD } from '#records/latex-workbook-held'
+import { LAB_SAMPLE_FIELDS } from '#records/latex-workbook-fields'
 import { faultsOf } from '#utils/documents/declared'
 import { mean, round, showNumber } from '#utils/numbers'
 import { toNumber } from './core/numbers'
@@ -164,7 +164,7 @@ export function problemOf(results: Results): string {
     if (value != null && !(value > 0 && value < 100))
       return `${key.toUpperCase()} tính ra ${value.toFixed(2).replace('.', ',')}% — kiểm lại khối lượng`
   }
-  const fault = faultsOf(SAMPLE_HELD, results).find(({ unlikely }) => !unlikely)
+  const fault = faultsOf(LAB_SAMPLE_FIELDS, results).find(({ unlikely }) => !unlikely)
   if (fault) return `${fault.text} — kiểm lại số đo`
   return ''
 }
@@ -174,7 +174,7 @@ const APART = 2
 
 /** What hardly can be: by itself, or beside the other runs of the same sample. Their mean would hide it. */
 export function doubtsOf(results: Results, others: readonly LabRun[]): string[] {
-  const alone = faultsOf(SAMPLE_HELD, results).flatMap(({ unlikely, text }) => (unlikely ? text : []))
+  const alone = faultsOf(LAB_SAMPLE_FIELDS, results).flatMap(({ unlikely, text }) => (unlikely ? text : []))
   const beside = (['drc', 'tsc'] as const).flatMap((key) => {
     const before = mean(others.flatMap(({ kq }) => kq?.[key] ?? []))
     const value = results[key]

@@ -6,7 +6,7 @@ import { reasonOf } from '#utils/reason'
 import { failure, redraw, skeleton } from '#components/screens'
 import { bounds } from '#components/forms/stands'
 import type { Indicators, LimitSet, TruckRow } from '#records/latex-workbook'
-import { SAMPLE_HELD } from '#records/latex-workbook-held'
+import { LAB_SAMPLE_FIELDS } from '#records/latex-workbook-fields'
 import { datCT, type Verdict } from './core/limits'
 import { showRounded, toNumber } from './core/numbers'
 import { formCell, judgedCell, refuse, formHeading, toast } from './cells'
@@ -66,7 +66,7 @@ export const indicatorRow = (label: unknown, values: Indicators | null | undefin
 /** Their cells in a dialog, as `_docCT(prefix)` reads them. */
 export const indicatorCells = (prefix: string, values: Indicators | null | undefined, title: unknown) =>
   html`${formHeading(title)}${sampled.map((key) =>
-    formCell(prefix + key, unit(key), values?.[key], { type: 'num', ...bounds(SAMPLE_HELD, key) }),
+    formCell(prefix + key, unit(key), values?.[key], { type: 'num', ...bounds(LAB_SAMPLE_FIELDS, key) }),
   )}`
 
 export interface VerdictTexts {

@@ -1,6 +1,6 @@
 // What cannot be in a row of the centrifuge's books: asked before a page writes it, and by the server.
 import type { Declaration } from '#records/declaration'
-import { PARTS_HELD } from '#records/latex-workbook-held'
+import { PARTS_FIELDS } from '#records/latex-workbook-fields'
 import { changedFields } from '#utils/together/merged-members'
 import { faultsOf } from '#utils/documents/declared'
 
@@ -12,7 +12,7 @@ export function rowFault(declaration: Declaration, before: Fields = {}, after: F
   const fault = faultsOf(declaration, changed, now, after).find(({ unlikely }) => !unlikely)
   if (fault) return fault.text
   for (const [field, value] of Object.entries(changed)) {
-    const part = PARTS_HELD[field]
+    const part = PARTS_FIELDS[field]
     const words = part && value ? rowFault(part, (before[field] ?? {}) as Fields, value as Fields, now) : ''
     if (words) return words
   }

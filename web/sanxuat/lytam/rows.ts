@@ -1,7 +1,7 @@
 // How the books' rows are written: only what somebody changed, on top of what is stored at that moment.
 import type { Declaration, Held } from '#records/declaration'
 import { type BookRows, FAC, type LastEdit } from '#records/latex-workbook'
-import { BOOKS_HELD, PARTS_HELD } from '#records/latex-workbook-held'
+import { BOOKS_FIELDS, PARTS_FIELDS } from '#records/latex-workbook-fields'
 import { valueText } from '#sanxuat/lines/core/late-changes'
 import { showDay } from '#utils/dates'
 import { deleteField, type DocumentReference, FieldPath, serverTimestamp } from '#utils/db'
@@ -48,7 +48,7 @@ export const rowWrite = <Book extends keyof BookRows>(
 
 /** Without a network the server would refuse it hours later, when nobody looks. */
 function canBe(book: keyof BookRows, before: object | undefined, after: object) {
-  const words = BOOKS_HELD[book] ? rowFault(BOOKS_HELD[book], { ...before }, { ...after }) : ''
+  const words = BOOKS_FIELDS[book] ? rowFault(BOOKS_FIELDS[book], { ...before }, { ...after }) : ''
   if (words) throw new Error(words)
 }
 
@@ -58,7 +58,7 @@ export function enteredByBoth(stored: object, shown: object, changes: object, he
     const [now, before] = [stored, shown].map((one) => fieldAt(one, path))
     if (isEqual(now, before) || isEqual(now, mine)) return []
     const [name = '', part] = path.split('.').slice(-2).reverse()
-    const { label = '' } = ((PARTS_HELD[part ?? ''] ?? held)?.holds as Record<string, Held | undefined>)?.[name] ?? {}
+    const { label = '' } = ((PARTS_FIELDS[part ?? ''] ?? held)?.holds as Record<string, Held | undefined>)?.[name] ?? {}
     return `${label} ${valueText(now)} (bạn nhập ${valueText(mine)})`.trim()
   })
 }
@@ -93,7 +93,7 @@ const storeRows = workOf('dong', async (transaction, { book, day, rows, shown = 
     const follow = derivedFigures[book] as ((row: object, stored?: object) => object) | undefined
     const reckoned = follow?.(withChanges(now, changes), now) ?? {}
     const typed = Object.fromEntries(Object.entries(changes).filter(([name]) => !(name in reckoned)))
-    if (was && now) said.push(...enteredByBoth(now, was, typed, BOOKS_HELD[book]))
+    if (was && now) said.push(...enteredByBoth(now, was, typed, BOOKS_FIELDS[book]))
     const next = { ...typed, ...reckoned }
     canBe(book, now, withChanges(now, next))
     transaction.set(...rowWrite(book, id, next, day, stamps))

@@ -7,7 +7,7 @@ import {
   type SlipRow,
   type StorageLot,
 } from '#records/latex-workbook'
-import { SLIP_HELD, SLIP_ROW_HELD } from '#records/latex-workbook-held'
+import { SLIP_FIELDS, SLIP_ROW_FIELDS } from '#records/latex-workbook-fields'
 import {
   collection,
   db,
@@ -68,8 +68,8 @@ const storeSlip = workOf('phieuXuat', async (transaction, { id, fields, typed, s
   const lost = Object.values(now).filter((row) => isGone(row) && Object.keys(changesOf(row, before[row.id]!)).length)
   if (shown)
     both([
-      ...enteredByBoth(stored!, shown, changes, SLIP_HELD),
-      ...enteredByBoth(now, before, changesOf(mine, before), SLIP_ROW_HELD),
+      ...enteredByBoth(stored!, shown, changes, SLIP_FIELDS),
+      ...enteredByBoth(now, before, changesOf(mine, before), SLIP_ROW_FIELDS),
       ...lost.map(({ code, kg }) => `${code ?? ''} ${valueText(kg)} kg (bạn đã bỏ dòng này)`),
     ])
   const together = merge({ shown: before, mine, stored: now }, { both: () => {} }) // said above

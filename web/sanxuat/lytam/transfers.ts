@@ -1,6 +1,6 @@
 // Fillings of the transfer tanks as they are written: each with the fills of its storage lot, by what is stored at that moment.
 import type { StorageLot, TransferRow, WorkbookDay } from '#records/latex-workbook'
-import { TRANSFER_HELD } from '#records/latex-workbook-held'
+import { TRANSFER_FIELDS } from '#records/latex-workbook-fields'
 import { transferMass, fillOf } from '#sanxuat/lytam/core/masses'
 import { Refused } from '#sanxuat/lytam/cells'
 import { findOrMakeLot, changeDay, lotIn, lotsIn, storeLot } from '#sanxuat/lytam/fills'
@@ -31,7 +31,7 @@ export const saveTransfer = workOf('tc', async (transaction, { id, row, shown, d
     const changes = (shown ? changesOf(row, shown) : row) as TransferRow
     const twin = late && !shown && twinOf('tc', book.tc, id, row)
     if (twin) both([`${twin} đã có trong sổ`])
-    if (shown) both(enteredByBoth(stored!, shown, changes, TRANSFER_HELD))
+    if (shown) both(enteredByBoth(stored!, shown, changes, TRANSFER_FIELDS))
     const next: TransferRow = { ...stored, ...changes }
     const stays = !!stored?.loId && stored.bonTT === next.bonTT
     const known = stays ? [] : await lotsIn(transaction, lots)

@@ -1,7 +1,7 @@
 // The form of a quality test: the chosen batch decides which readings it asks for.
 import { type Form, type FormField, ModalForm } from '#components/forms/modal-form'
 import { redraw } from '#components/screens'
-import { QUALITY_TEST_HELD, sampleTypes } from '#records/quality-tests'
+import { QUALITY_TEST_FIELDS, sampleTypes } from '#records/quality-tests'
 import { latexReadings, type QualityReading, readingFault, svrReadings } from '#sanxuat/quality/core/quality-readings'
 import { SxPerm } from '#sanxuat/perm'
 import { dayOf, today } from '#utils/dates'
@@ -28,7 +28,7 @@ const modal = ModalForm.create<Record<string, unknown>>('testModal', {
   reopen: (id) => openTestModal(id),
   titleConfig: { create: 'Nhập Kết Quả Kiểm Tra', edit: 'Chỉnh Sửa Kết Quả Kiểm Tra' },
   missing: 'Vui lòng nhập đầy đủ thông tin bắt buộc',
-  holds: QUALITY_TEST_HELD,
+  holds: QUALITY_TEST_FIELDS,
   fields: [
     { key: 'testNo', id: 'testNo', label: 'Số phiếu', required: true, autoGenerate: 'KQ' },
     { key: 'date', id: 'testDate', label: 'Ngày kiểm tra', type: 'date', required: true, defaultValue: () => today() },

@@ -5,7 +5,7 @@ import { reasonOf } from '#utils/reason'
 import { type Form, ModalForm } from '#components/forms/modal-form'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { FACTORY_RECEIPT_HELD, FACTORY_RECEIPTS, type FactoryReceipt } from '#records/factory-receipts'
+import { FACTORY_RECEIPT_FIELDS, FACTORY_RECEIPTS, type FactoryReceipt } from '#records/factory-receipts'
 import { SxPerm } from '#sanxuat/perm'
 import { updateStamps, storeRecord } from '#sanxuat/own-records'
 import { db, deleteDoc, doc } from '#utils/db'
@@ -34,7 +34,7 @@ const form = ModalForm.create<Record<string, unknown>>('manualReceiptModal', {
   reopen: (id) => openManualReceiptModal(id),
   titleConfig: { create: 'Thêm Phiếu Cân Thủ Công', edit: 'Sửa Phiếu Cân' },
   missing: 'Vui lòng nhập đầy đủ thông tin bắt buộc',
-  holds: FACTORY_RECEIPT_HELD,
+  holds: FACTORY_RECEIPT_FIELDS,
   fields: [
     { key: 'receiptNo', id: 'mrReceiptNo', label: 'Số phiếu', required: true, autoGenerate: 'PC' },
     { key: 'date', id: 'mrDate', label: 'Ngày', type: 'date', required: true, defaultValue: () => reception.day },

@@ -9,7 +9,7 @@ import { filterSearch } from '#components/fields/search-field'
 import { tiles } from '#components/tables/tiles'
 import { type PlainColumn, table } from '#components/tables/plain-table'
 import { unroll } from '#components/tables/unroll'
-import { MATERIAL_RECEIPT_HELD, type MaterialReceipt } from '#records/material-receipts'
+import { MATERIAL_RECEIPT_FIELDS, type MaterialReceipt } from '#records/material-receipts'
 import { mapPlots } from '#sanxuat/gardens/company-plots'
 import { gardenChoices } from '#sanxuat/gardens/garden-choices'
 import { gardens } from '#sanxuat/gardens/supplier-gardens'
@@ -163,7 +163,7 @@ const values = () => open?.data() ?? {}
 const form = ModalForm.create<KeptReceipt>('receiptModal', {
   titleConfig: { create: 'Tạo Phiếu Nhập Nguyên Liệu', edit: 'Chỉnh Sửa Phiếu Nhập' },
   missing: MISSING,
-  holds: MATERIAL_RECEIPT_HELD,
+  holds: MATERIAL_RECEIPT_FIELDS,
   fields: [
     { key: 'receiptNo', id: 'receiptNo', label: 'Số phiếu', required: true, autoGenerate: 'PN' },
     { key: 'date', id: 'receiptDate', label: 'Ngày', type: 'date', required: true, defaultValue: () => today() },

@@ -12,7 +12,7 @@ import { numberField, readTyped, typedNumber } from '#components/fields/number-f
 import { withProgress } from '#components/page/progress'
 import { empty, redraw } from '#components/screens'
 import { bounds } from '#components/forms/stands'
-import { SCRAP_ENTRY_HELD, type ScrapEntry } from '#records/scrap-storage'
+import { SCRAP_ENTRY_FIELDS, type ScrapEntry } from '#records/scrap-storage'
 import { SxPerm } from '#sanxuat/perm'
 import { showDay } from '#utils/dates'
 import { dryRubber } from '#utils/dry-rubber'
@@ -107,7 +107,7 @@ function editRow(entry: StoredScrapEntry) {
       label,
       amount,
       value: readTyped(values[name] ?? '', { amount }),
-      ...bounds(SCRAP_ENTRY_HELD, held),
+      ...bounds(SCRAP_ENTRY_FIELDS, held),
     })
   const select = (id: string, name: string, label: string, options: { value: string; label: string }[]) =>
     html`<select class="form-select" style="min-width:6.5rem" id=${id} name=${name} aria-label=${label}>
@@ -115,7 +115,7 @@ function editRow(entry: StoredScrapEntry) {
     </select>`
   return html`<tr class="table-active" @input=${type} @change=${type}>
     <td>
-      ${dateField({ id: 'editLogDate', name: 'date', label: 'Ngày', value: values.date, ...bounds(SCRAP_ENTRY_HELD, 'date') })}
+      ${dateField({ id: 'editLogDate', name: 'date', label: 'Ngày', value: values.date, ...bounds(SCRAP_ENTRY_FIELDS, 'date') })}
     </td>
     <td class="k-wrap">${entry.vehicleNo || '-'}</td>
     <td>

@@ -8,7 +8,7 @@ import { reasonOf } from '#utils/reason'
 import { numberField, readTyped, typedNumber } from '#components/fields/number-field'
 import { failure, redraw } from '#components/screens'
 import { bounds } from '#components/forms/stands'
-import { SCRAP_ENTRY_HELD } from '#records/scrap-storage'
+import { SCRAP_ENTRY_FIELDS } from '#records/scrap-storage'
 import { SxPerm } from '#sanxuat/perm'
 import { showDay, today } from '#utils/dates'
 import { dryRubber } from '#utils/dry-rubber'
@@ -224,11 +224,11 @@ const body = () =>
         unit: 'kg',
         value: readTyped(values.weight ?? '', KG),
         ...KG,
-        ...bounds(SCRAP_ENTRY_HELD, 'weight'),
+        ...bounds(SCRAP_ENTRY_FIELDS, 'weight'),
       }),
       true,
     )}
-    ${field('msDRC', 'DRC', numberField({ id: 'msDRC', name: 'drc', unit: '%', value: readTyped(values.drc ?? ''), ...bounds(SCRAP_ENTRY_HELD, 'drcPercent') }))}
+    ${field('msDRC', 'DRC', numberField({ id: 'msDRC', name: 'drc', unit: '%', value: readTyped(values.drc ?? ''), ...bounds(SCRAP_ENTRY_FIELDS, 'drcPercent') }))}
     ${field(
       'msDryWeight',
       'Quy khô',
@@ -238,7 +238,7 @@ const body = () =>
         unit: 'kg',
         value: readTyped(values.dry ?? '', KG),
         ...KG,
-        ...bounds(SCRAP_ENTRY_HELD, 'dryWeight'),
+        ...bounds(SCRAP_ENTRY_FIELDS, 'dryWeight'),
       }),
     )}
   </div>`

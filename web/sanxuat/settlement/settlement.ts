@@ -13,7 +13,7 @@ import {
   type MaterialNorms,
   monthId,
   NORMS_ID,
-  SETTLED_CELLS_HELD,
+  SETTLED_CELLS_FIELDS,
   SETTLED_SITE,
   type SettledMonth,
 } from '#records/materials-settlement'
@@ -259,7 +259,7 @@ async function luuO(
     showToast(`Số không hợp lệ: ${v}`, 'warning')
     return 'refused'
   }
-  const fault = faultOf(SETTLED_CELLS_HELD, truong, number)
+  const fault = faultOf(SETTLED_CELLS_FIELDS, truong, number)
   if (fault && !fault.unlikely) {
     showToast(fault.text, 'error')
     return 'refused'

@@ -1,7 +1,7 @@
 // The form of a warehouse voucher.
 import { askOnce } from '#components/dialog'
 import { type Form, ModalForm } from '#components/forms/modal-form'
-import { VOUCHER_HELD, voucherTypes } from '#records/warehouse-vouchers'
+import { VOUCHER_FIELDS, voucherTypes } from '#records/warehouse-vouchers'
 import { SxPerm } from '#sanxuat/perm'
 import { productLabel } from '#sanxuat/lots/factory-lots'
 import { lotCode, lotDay, lotYear } from '#sanxuat/lots/core/finished-lots'
@@ -18,7 +18,7 @@ const modal = ModalForm.create<Record<string, unknown>>('warehouseModal', {
   reopen: (id) => openWarehouseModal(id),
   titleConfig: { create: 'Tạo Phiếu Xuất/Nhập Kho', edit: 'Chỉnh Sửa Phiếu Kho' },
   missing: 'Vui lòng nhập đầy đủ thông tin bắt buộc',
-  holds: VOUCHER_HELD,
+  holds: VOUCHER_FIELDS,
   fields: [
     { key: 'id', id: 'warehouseId', type: 'hidden' },
     { key: 'code', id: 'warehouseCode', label: 'Mã phiếu', required: true, autoGenerate: 'PK' },
@@ -64,7 +64,7 @@ const modal = ModalForm.create<Record<string, unknown>>('warehouseModal', {
       return false
     }
     // Runs of bought lots have a dash in their code that nobody types.
-    const batchNo = lot ? codeIn(VOUCHER_HELD, 'batchNo', lotCode(lot), String(shown.batchNo ?? '')) : data.batchNo
+    const batchNo = lot ? codeIn(VOUCHER_FIELDS, 'batchNo', lotCode(lot), String(shown.batchNo ?? '')) : data.batchNo
     const lotId = isNamed ? (lot?.id ?? '') : (shown.lotId ?? '')
     const goods = { batchNo, lotId, type, date, product, quantity }
     const values = { code, ...goods, location: text('location'), notes: text('notes') }

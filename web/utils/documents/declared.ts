@@ -1,5 +1,5 @@
 // What a declaration (`records/declaration`) says of values: for forms, workbooks, the server and readers alike.
-import type { CodeHeld, Declaration, Held } from '#records/declaration'
+import type { DeclaredCode, Declaration, Held } from '#records/declaration'
 import { addDays, dayOf, isDay, showDay, type StoredDate, today } from '#utils/dates'
 import { readNumber, showNumber } from '#utils/numbers'
 import { codeKey, plainCode } from '#utils/text'
@@ -65,7 +65,7 @@ const spelt = {
   joined: codeKey,
   number: (code: unknown) => codeKey(code).replace(/^0+(?=\d)/, ''),
 }
-const plainAs = ({ written }: CodeHeld, typed: unknown) => (written ? spelt[written] : plainCode)(typed)
+const plainAs = ({ written }: DeclaredCode, typed: unknown) => (written ? spelt[written] : plainCode)(typed)
 /** What somebody typed, as the collection keeps its codes: "0107 " as "107". What stood there stays as it is. */
 export function codeIn({ holds }: Declaration, field: string, typed: string, stored?: unknown) {
   const held = (holds as Helds)[field]
@@ -73,7 +73,7 @@ export function codeIn({ holds }: Declaration, field: string, typed: string, sto
 }
 /** Letters of other alphabets look like ours: a second "TT-KT-01" would pass for the first. */
 const FOREIGN = /[^\p{Script=Latin}\p{Script=Han}\p{Script=Common}\p{Script=Inherited}]/u
-function codeFault(held: CodeHeld, code: unknown) {
+function codeFault(held: DeclaredCode, code: unknown) {
   if (typeof code === 'number') return '' // of which kind a member is says the record's type
   const plain = plainAs(held, code)
   const [foreign] = FOREIGN.exec(plain) ?? []

@@ -2,7 +2,7 @@
 import { ModalForm } from '#components/forms/modal-form'
 import { mayBeNamed } from '#components/forms/same-name'
 import { saveForm } from '#components/forms/save-form'
-import { SESSIONS_HELD, SUPPLY_SESSIONS, type SupplySession } from '#records/supplies'
+import { SESSIONS_FIELDS, SUPPLY_SESSIONS, type SupplySession } from '#records/supplies'
 import { newCode } from '#utils/codes'
 import { dayOf } from '#utils/dates'
 import { db, doc, serverTimestamp, setDoc } from '#utils/db'
@@ -27,7 +27,7 @@ const form = ModalForm.create<SupplySession>('sessionForm', {
   titleConfig: { create: '📅 Tạo Đợt Đăng Ký', edit: '✏️ Sửa Đợt Đăng Ký' },
   missing: 'Vui lòng điền đầy đủ thông tin',
   leaveOutside: false,
-  holds: SESSIONS_HELD,
+  holds: SESSIONS_FIELDS,
   fields: [
     {
       key: 'name',

@@ -14,7 +14,7 @@ import { selectField } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/fields/unless-typed'
 import type { Attachment } from '#records/attachments'
-import { type PtRound, type PtRow, PT_ROUNDS_HELD } from '#records/laboratory-assurance'
+import { type PtRound, type PtRow, PT_ROUNDS_FIELDS } from '#records/laboratory-assurance'
 import { providers, proficiencyRounds } from '#chatluong/assurance/assurance-books'
 import { offerAssurance } from '#chatluong/assurance/assurance-module'
 import { addCorrection, nextCorrectionNumber } from '#chatluong/assurance/corrections'
@@ -62,7 +62,7 @@ const documents = [
 export const proficiencyRegister: Register<PtRound> = labRegister<PtRound>({
   book: proficiencyRounds,
   pane: 'ptPane',
-  holds: PT_ROUNDS_HELD,
+  holds: PT_ROUNDS_FIELDS,
   rights: ['canInput', 'canApprove', 'canManageHR'],
   refusal: 'Không đủ quyền',
   create() {

@@ -1,5 +1,5 @@
 // The certificates of a bundle as somebody looks them over, and the records that they become.
-import { DEVICE_RECORD_HELD, type DeviceRecord, type LabDevice } from '#records/laboratory-devices'
+import { DEVICE_RECORD_FIELDS, type DeviceRecord, type LabDevice } from '#records/laboratory-devices'
 import { controlPlanOf, mainOf, planFromRecords } from '#chatluong/equipment/core/control-plan'
 import { congThang } from '#chatluong/frame/core/month-rule'
 import {
@@ -40,7 +40,7 @@ export const missingFields = (row: ImportRow) =>
   [!certificateNumber(row) && 'số giấy', !row.cert.calibratedAt && 'ngày hiệu chuẩn'].filter(Boolean).join(', ')
 /** Days that cannot be: a year was misread, or mistyped. */
 export const faultsIn = (row: ImportRow) =>
-  faultsOf(DEVICE_RECORD_HELD, certificateRecord({ ...row, recorded: undefined })).filter(({ unlikely }) => !unlikely)
+  faultsOf(DEVICE_RECORD_FIELDS, certificateRecord({ ...row, recorded: undefined })).filter(({ unlikely }) => !unlikely)
 /** What the reader was not sure of, did not find, or read as days that cannot be, is corrected by the paper. */
 export function isOpen(row: ImportRow, field: 'certNo' | 'calibratedAt' | 'calibDueAt') {
   const { read, applied } = row

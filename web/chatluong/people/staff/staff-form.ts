@@ -10,7 +10,7 @@ import { redraw, valueOf } from '#components/screens'
 import { selectField } from '#components/fields/select-field'
 import { bounds } from '#components/forms/stands'
 import { showToast } from '#components/toast'
-import { ASSIGNMENTS_HELD, type LabAssignment, type LabLevel } from '#records/laboratory'
+import { ASSIGNMENTS_FIELDS, type LabAssignment, type LabLevel } from '#records/laboratory'
 import { showDay, today } from '#utils/dates'
 import { faultsOf } from '#utils/documents/declared'
 import {
@@ -132,11 +132,11 @@ const body = (draft: Draft, stored?: LabAssignment) =>
       )}
       <div class="col-6 col-md-3">
         <label class="form-label k-req" for="staffFrom">Từ ngày</label>
-        ${dateField({ id: 'staffFrom', value: draft.validFrom, ...bounds(ASSIGNMENTS_HELD, 'validFrom'), change: (day) => (draft.validFrom = day) })}
+        ${dateField({ id: 'staffFrom', value: draft.validFrom, ...bounds(ASSIGNMENTS_FIELDS, 'validFrom'), change: (day) => (draft.validFrom = day) })}
       </div>
       <div class="col-6 col-md-3">
         <label class="form-label" for="staffTo">Đến ngày</label>
-        ${dateField({ id: 'staffTo', value: draft.validTo, ...bounds(ASSIGNMENTS_HELD, 'validTo'), change: (day) => (draft.validTo = day) })}
+        ${dateField({ id: 'staffTo', value: draft.validTo, ...bounds(ASSIGNMENTS_FIELDS, 'validTo'), change: (day) => (draft.validTo = day) })}
         <div class="form-text">Để trống: không thời hạn</div>
       </div>
     </div>
@@ -206,7 +206,7 @@ async function save(dialog: Dialog, draft: Draft, stored: LabAssignment | undefi
     return stop('Chỉ admin hoặc người có quyền Quản lý NS mới phân công được nhân sự kiểm nghiệm')
   if (!mayAssign(draft) || (stored && !mayAssign(stored)))
     return stop('Không tự phân công cho mình: nhờ admin hoặc người khác có quyền Quản lý NS')
-  const [fault] = faultsOf(ASSIGNMENTS_HELD, { validFrom: draft.validFrom, validTo: draft.validTo })
+  const [fault] = faultsOf(ASSIGNMENTS_FIELDS, { validFrom: draft.validFrom, validTo: draft.validTo })
   if (fault) return stop(fault.text)
   const pause = stored ? pausedUntil(stored, draft) : ''
   if (pause && !(await askOnce([pause], draft))) return false

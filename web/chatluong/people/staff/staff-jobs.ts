@@ -10,7 +10,7 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { LabAssignment } from '#records/laboratory'
 import { EVALUATIONS } from '#records/laboratory-assurance'
-import { ISSUED_JOBS, type IssuedJobTable, JOBS_HELD } from '#records/laboratory-jobs'
+import { ISSUED_JOBS, type IssuedJobTable, JOBS_FIELDS } from '#records/laboratory-jobs'
 import { LAB_PROFILES } from '#records/laboratory-people'
 import { LAB_SETTINGS } from '#records/laboratory-plan'
 import { isDay, showDay, today } from '#utils/dates'
@@ -301,7 +301,7 @@ async function issue(dialog: Dialog, number: string, validFrom: string, shown: r
   if (!number) return stop('Chưa nhập số')
   if (issued.some((one) => one.so === number)) return stop(`Số ${number}${SUFFIX} đã ban hành rồi`)
   if (!isDay(validFrom)) return stop('Ngày phải dạng yyyy-mm-dd')
-  const fault = faultOf(JOBS_HELD, 'ngayApDung', validFrom)
+  const fault = faultOf(JOBS_FIELDS, 'ngayApDung', validFrom)
   if (fault) return stop(fault.text)
   const rows = jobRows(inForce(validFrom, shown))
   if (!rows.length) return stop(`Không có phân công nào còn hiệu lực ngày ${showDay(validFrom)}`)

@@ -8,7 +8,7 @@ import { ask, type Dialog, openDialog } from '#components/dialog'
 import { withProgress } from '#components/page/progress'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { type Assessment, type Judgement, ASSESSMENTS_HELD } from '#records/laboratory-people'
+import { type Assessment, type Judgement, ASSESSMENTS_FIELDS } from '#records/laboratory-people'
 import { ASSESSED_SKILLS, assessmentLacks } from '#chatluong/people/core/competence'
 import { laboratoryPeople } from '#chatluong/people/core/people'
 import { presentPeople } from '#chatluong/frame/organisation'
@@ -262,7 +262,7 @@ interface Form {
 }
 
 function form({ userId, content, disabled, stored }: Form) {
-  const owner = { ...formDraft('hrAssess', content, undefined, ASSESSMENTS_HELD), may: () => !disabled }
+  const owner = { ...formDraft('hrAssess', content, undefined, ASSESSMENTS_FIELDS), may: () => !disabled }
   const { name, position } = assessedAs(stored ?? { userId })
   const { ten, ngayKy } = (stored?.status === 'signed' && stored.kyTPQLCL) || {}
   return html`${

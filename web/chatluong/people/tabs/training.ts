@@ -11,7 +11,7 @@ import { filterSelect } from '#components/fields/select-field'
 import { passesDeclaration } from '#components/forms/stands'
 import { showToast } from '#components/toast'
 import { unroll } from '#components/tables/unroll'
-import { type Training, TRAININGS_HELD } from '#records/laboratory-people'
+import { type Training, TRAININGS_FIELDS } from '#records/laboratory-people'
 import { findPerson, codedPeople, mayKeepPeople, myId, nameOf, orTell, trainings } from '#chatluong/people/people-books'
 import { offerPeople } from '#chatluong/people/people-module'
 import { copyOf, type Stored } from '#chatluong/register-frame/register-book'
@@ -146,7 +146,7 @@ function openTraining(id?: string, known: Partial<Training> = {}) {
   const before =
     stored && copyOf<Training>({ ...training, danhGiaHieuQua: training.type === 'completed' ? effect : null })
   const owner = <Row extends object>(pane: string, row: Row) => ({
-    ...formDraft(pane, row, undefined, TRAININGS_HELD),
+    ...formDraft(pane, row, undefined, TRAININGS_FIELDS),
     may: mayKeepPeople,
   })
   const main = owner('hrTraining', training)
@@ -186,7 +186,7 @@ function openTraining(id?: string, known: Partial<Training> = {}) {
               return false
             }
             const typed = before ? changedFields(training, before) : training
-            if (!(await passesDeclaration(dialog, TRAININGS_HELD, typed, (field) => `hrTraining-${field}`, training)))
+            if (!(await passesDeclaration(dialog, TRAININGS_FIELDS, typed, (field) => `hrTraining-${field}`, training)))
               return false
             const by = myId()
             const { entry, sent } = await trainings.save(

@@ -1,6 +1,6 @@
 // Chemicals, reference standards, solutions and test supplies: until when each bottle may be used, and its label.
 import { html, nothing } from 'lit-html'
-import { CHEMICALS, type Chemical, CHEMICALS_HELD } from '#records/laboratory-registers'
+import { CHEMICALS, type Chemical, CHEMICALS_FIELDS } from '#records/laboratory-registers'
 import { showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { compareText } from '#utils/text'
@@ -29,7 +29,7 @@ const stepsOf = ({ loai }: Chemical) =>
 const register: Register<Chemical> = labRegister<Chemical>({
   book: recordBook(CHEMICALS),
   pane: 'hcPane',
-  holds: CHEMICALS_HELD,
+  holds: CHEMICALS_FIELDS,
   rights: ['canInput', 'canApprove', 'canManageHR'],
   refusal: 'Không có quyền',
   create: () => ({

@@ -4,7 +4,7 @@ import { hasBeenRead } from '#components/tables/server-list'
 import { choices } from '#components/choices'
 import { selectField } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
-import { type Commitment, COMMITMENTS, COMMITMENTS_HELD } from '#records/laboratory-registers'
+import { type Commitment, COMMITMENTS, COMMITMENTS_FIELDS } from '#records/laboratory-registers'
 import { showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { compareText } from '#utils/text'
@@ -28,7 +28,7 @@ const missing = html`<b class="text-danger">chưa có bản ký</b>`
 const register: Register<Commitment> = labRegister<Commitment>({
   book: recordBook(COMMITMENTS),
   pane: 'bmPane',
-  holds: COMMITMENTS_HELD,
+  holds: COMMITMENTS_FIELDS,
   rights: ['canApprove', 'canManageHR'],
   refusal: 'Cần quyền Phê duyệt hoặc Quản lý NS',
   create: () => ({

@@ -8,8 +8,8 @@ import {
   type Complaint,
   COMPLAINTS,
   type NonconformingWork,
-  COMPLAINTS_HELD,
-  NONCONFORMING_HELD,
+  COMPLAINTS_FIELDS,
+  NONCONFORMING_FIELDS,
 } from '#records/laboratory-registers'
 import { ISO_NCRS, OLDER_NONCONFORMING } from '#records/shared-register'
 import { showDay, today } from '#utils/dates'
@@ -81,7 +81,7 @@ const closing = (status: string, missing: readonly string[]) =>
 
 export const complaintRegister: Register<Complaint> = labRegister<Complaint>({
   ...common,
-  holds: COMPLAINTS_HELD,
+  holds: COMPLAINTS_FIELDS,
   book: complaints,
   files: files('kn'),
   number: { field: 'so', next: complaintNumber },
@@ -121,7 +121,7 @@ export const complaintRegister: Register<Complaint> = labRegister<Complaint>({
 
 export const workRegister: Register<NonconformingWork> = labRegister<NonconformingWork>({
   ...common,
-  holds: NONCONFORMING_HELD,
+  holds: NONCONFORMING_FIELDS,
   book: works,
   files: files('kp'),
   number: { field: 'so', next: workNumber },

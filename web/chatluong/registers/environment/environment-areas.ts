@@ -6,7 +6,7 @@ import { ask, askOnce, openDialog } from '#components/dialog'
 
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { type EnvArea, ENV_AREAS_HELD } from '#records/laboratory-registers'
+import { type EnvArea, ENV_AREAS_FIELDS } from '#records/laboratory-registers'
 import {
   isLimited,
   areaLimits,
@@ -159,7 +159,7 @@ export function openArea(id?: string) {
   if (isRefused()) return
   const was = before && copyOf<EnvArea>(before)
   const row: EnvArea = { ...created(), ...was }
-  const form = formDraft('mtKv', row, undefined, ENV_AREAS_HELD)
+  const form = formDraft('mtKv', row, undefined, ENV_AREAS_FIELDS)
   const conditions = ({ name, unit, min, max, correction, u }: Quantity) =>
     html`<section class="mt-3" aria-label=${name}>
       <h3 class="h6 mb-2">${name}</h3>
@@ -213,7 +213,7 @@ export function openArea(id?: string) {
           ? 'Nhập tên khu vực'
           : tMin !== null && tMax !== null && tMin > tMax
             ? 'Nhiệt độ tối thiểu lớn hơn tối đa'
-            : faultsOf(ENV_AREAS_HELD, changedFields(row, was ?? {}), undefined, row)[0]?.text
+            : faultsOf(ENV_AREAS_FIELDS, changedFields(row, was ?? {}), undefined, row)[0]?.text
         if (wrong) {
           showToast(wrong, 'warning')
           return false

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { askOnce, openDialog } from '#components/dialog'
 import { hasBeenRead } from '#components/tables/server-list'
 import { showToast } from '#components/toast'
-import { type EnvArea, type EnvReading, type EnvSheet, ENV_SHEETS_HELD } from '#records/laboratory-registers'
+import { type EnvArea, type EnvReading, type EnvSheet, ENV_SHEETS_FIELDS } from '#records/laboratory-registers'
 import {
   copyOfArea,
   correctionsOf,
@@ -161,7 +161,7 @@ export function createSheet(khuVucId?: string) {
     (field) => {
       if (field === 'khuVucId') row.nguoiTheoDoi = watcherOf(area())
     },
-    ENV_SHEETS_HELD,
+    ENV_SHEETS_FIELDS,
   )
   const people = peopleNames()
   const warn = (message: string): false => {

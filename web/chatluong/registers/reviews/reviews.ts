@@ -7,7 +7,7 @@ import { dateField } from '#components/fields/date-field'
 import { busyButton } from '#components/busy-button'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/fields/unless-typed'
-import { type ManagementReview, type ReviewDecision, REVIEWS_HELD } from '#records/laboratory-registers'
+import { type ManagementReview, type ReviewDecision, REVIEWS_FIELDS } from '#records/laboratory-registers'
 import { showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { carriedOver, DECISION_GROUPS, DECISION_STATES, emptyDecision, REVIEW_INPUTS } from './core/reviews-rules'
@@ -21,7 +21,7 @@ import { printRegister, printTable } from '#chatluong/register-frame/register-pr
 const register: Register<ManagementReview> = labRegister<ManagementReview>({
   book,
   pane: 'xxPane',
-  holds: REVIEWS_HELD,
+  holds: REVIEWS_FIELDS,
   rights: ['canApprove', 'canManageHR'],
   refusal: 'Cần quyền Phê duyệt hoặc Quản lý NS',
   create: () => ({

@@ -8,7 +8,7 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { filterSelect } from '#components/fields/select-field'
 import { showToast } from '#components/toast'
-import { RISK_ROUNDS, type RiskRound, RISK_ROUNDS_HELD } from '#records/laboratory-registers'
+import { RISK_ROUNDS, type RiskRound, RISK_ROUNDS_FIELDS } from '#records/laboratory-registers'
 import { db, doc, runTransaction } from '#utils/db'
 import { showDay, thisMoment, today } from '#utils/dates'
 import { lostRows } from '#utils/documents/lost-numbers'
@@ -36,7 +36,7 @@ const newCode = (year = thisYear()) => nextCode([...book.rows, ...lost], year)
 const register: Register<RiskRound> = labRegister<RiskRound>({
   book,
   pane: 'rrPane',
-  holds: RISK_ROUNDS_HELD,
+  holds: RISK_ROUNDS_FIELDS,
   rights: ['canApprove', 'canManageHR'],
   refusal: 'Cần quyền Phê duyệt hoặc Quản lý NS',
   create: () => ({

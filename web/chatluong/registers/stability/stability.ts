@@ -1,7 +1,7 @@
 // Stability of the measuring equipment: control samples, and the sheets on which devices are checked with them.
 import { html, nothing } from 'lit-html'
 import { typedNumber } from '#components/fields/number-field'
-import { type ControlSample, CONTROL_SAMPLES_HELD } from '#records/laboratory-registers'
+import { type ControlSample, CONTROL_SAMPLES_FIELDS } from '#records/laboratory-registers'
 import { addMonths, showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { round } from '#utils/numbers'
@@ -46,7 +46,7 @@ let screen: keyof typeof screens = 'phieu'
 const register: Register<ControlSample> = labRegister<ControlSample>({
   book: controlSamples,
   pane: 'odPane',
-  holds: CONTROL_SAMPLES_HELD,
+  holds: CONTROL_SAMPLES_FIELDS,
   rights: ['canInput', 'canApprove', 'canManageHR'],
   refusal: 'Không có quyền',
   create: () => ({

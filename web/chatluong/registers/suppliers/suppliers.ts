@@ -1,6 +1,6 @@
 // External providers: who calibrates, delivers and tests for the laboratory, and whether they are approved.
 import { html, nothing } from 'lit-html'
-import { SUPPLIERS, type Supplier, SUPPLIERS_HELD } from '#records/laboratory-registers'
+import { SUPPLIERS, type Supplier, SUPPLIERS_FIELDS } from '#records/laboratory-registers'
 import { showDay } from '#utils/dates'
 import { reviewDue } from '#chatluong/laboratory-expiry'
 import { publish } from '#utils/modules'
@@ -24,7 +24,7 @@ export const NCC_LOAI: Kinds = [
 const register: Register<Supplier> = labRegister<Supplier>({
   book: recordBook(SUPPLIERS),
   pane: 'nccPane',
-  holds: SUPPLIERS_HELD,
+  holds: SUPPLIERS_FIELDS,
   rights: ['canApprove', 'canManageHR'],
   refusal: 'Cần quyền Phê duyệt hoặc Quản lý NS',
   create: () => ({

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { SAMPLE_HELD } from '#records/laboratory-held'
+import { LAB_SAMPLE_FIELDS } from '#records/laboratory-fields'
 import type { SvrSample } from '#records/laboratory-samples'
 import { faultsOf } from '#utils/documents/declared'
 import { testsForGrade, checkLotOverlaps, checksFor, runOf } from './batch'
@@ -60,7 +60,7 @@ test.each([false, true])('the book is searched as it stands on paper; entered ah
 test('a lot that lay in store for longer than its sample is kept can be entered', () => {
   const faults = (sampleDate: string, more = {}) =>
     faultsOf(
-      SAMPLE_HELD,
+      LAB_SAMPLE_FIELDS,
       { sampleDate, prepDate: '2026-12-24', ...liquidationDates(sampleDate), ...more },
       '2026-12-25',
     )

@@ -1,6 +1,6 @@
 // What cannot have been measured: weighings that were swapped, a digit too many. The sheet says so while somebody types, and
 // the server stores none of it. What each column takes stands with it (`terms/core/indicators`).
-import type { NumberHeld } from '#records/declaration'
+import type { DeclaredNumber } from '#records/declaration'
 import type { TestRow } from '#records/laboratory-sheets'
 import { type Fault, faultOf } from '#utils/documents/declared'
 import { showNumber } from '#utils/numbers'
@@ -12,7 +12,7 @@ import {
   spanOf,
 } from '#chatluong/terms/core/indicators'
 
-const heldIn = (column: SheetColumn): NumberHeld => {
+const heldIn = (column: SheetColumn): DeclaredNumber => {
   const [min, max] = spanOf(column)
   const whole = column.field === 'sampleNo' || undefined
   return { is: 'number', label: column.label, min, max, usual: column.usual, whole }

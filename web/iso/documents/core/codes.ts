@@ -1,18 +1,18 @@
 // Codes of controlled documents, as TT-QL-04: kind, department, running number.
-import { DOCUMENT_HELD, type IsoDocument } from '#records/iso-documents'
+import { DOCUMENT_FIELDS, type IsoDocument } from '#records/iso-documents'
 import { DOC_TYPE_PREFIX } from '#iso/constants'
 import { codeIn, faultOf } from '#utils/documents/declared'
 
 type Coded = Pick<IsoDocument, 'docCode' | 'department'>
 
 /** "tt-kt-01 " is TT-KT-01. */
-export const codeOf = (typed: unknown) => codeIn(DOCUMENT_HELD, 'docCode', String(typed ?? ''))
+export const codeOf = (typed: unknown) => codeIn(DOCUMENT_FIELDS, 'docCode', String(typed ?? ''))
 
 const LONGEST_CODE = 60
 /** Digits: a date or a slip is no running number, after which everybody would go on. */
 const LONGEST_NUMBER = 4
 export const isCode = (code: string) =>
-  !!code && code.length <= LONGEST_CODE && !faultOf(DOCUMENT_HELD, 'docCode', code)
+  !!code && code.length <= LONGEST_CODE && !faultOf(DOCUMENT_FIELDS, 'docCode', code)
 
 /** The letters by which a department's codes go: those most of its documents have. */
 export function departmentLetters(department: string, docs: readonly Coded[]): string {

@@ -21,7 +21,7 @@ import { fmCollect, type FormValues, startForm } from '#iso/records/core/form-da
 import { expiryOf } from '#iso/records/core/retention'
 import { fmRenderForm } from '#iso/records/form/online-form'
 import type { Annex, FormSchemaField } from '#records/iso-documents'
-import { RECORD_HELD } from '#records/iso-records'
+import { RECORD_FIELDS } from '#records/iso-records'
 import { showDay } from '#utils/dates'
 import { safeUrl } from '#utils/html'
 import { whenSent } from '#utils/line'
@@ -234,7 +234,7 @@ function about(draft: Draft) {
           retentionLeft(document.getElementById('recordRetention')!)
           redraw() // else the field would hold on to this day when a period is typed later
         },
-        ...bounds(RECORD_HELD, 'expiryDate'),
+        ...bounds(RECORD_FIELDS, 'expiryDate'),
       }),
       quarter,
     )}

@@ -2,7 +2,7 @@
 import { TYPE_LABELS, TYPE_LEVEL } from '#iso/constants'
 import { codeOf } from '#iso/documents/core/codes'
 import { parseIsoClauses, parseStandardsCSV } from '#iso/core/standards'
-import { DOCUMENT_HELD, type IsoDocument } from '#records/iso-documents'
+import { DOCUMENT_FIELDS, type IsoDocument } from '#records/iso-documents'
 import { dayOf, showDay } from '#utils/dates'
 import { faultOf } from '#utils/documents/declared'
 import { belowHeading, isFailed, isHeadAgain, maybeDay } from '#utils/papers/excel'
@@ -50,7 +50,7 @@ const isSpoilt = (row: Row) => Object.values(row).some(isFailed) || maybeDay(row
 
 /** Why the server would store no document with this value. */
 function refusalOf(field: 'docCode' | 'effectiveDate', value: string) {
-  const fault = faultOf(DOCUMENT_HELD, field, value)
+  const fault = faultOf(DOCUMENT_FIELDS, field, value)
   return fault && !fault.unlikely ? fault.text : ''
 }
 

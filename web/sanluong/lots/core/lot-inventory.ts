@@ -1,6 +1,6 @@
 // The workbook of a garden inventory: one line for each lot, the closing day in the heading of the area column.
-import { type Lot, LOT_HELD } from '#records/lots'
-import { LOT_CONDITION_HELD, type LotCondition } from '#records/lot-conditions'
+import { type Lot, LOT_FIELDS } from '#records/lots'
+import { LOT_CONDITION_FIELDS, type LotCondition } from '#records/lot-conditions'
 import { ALLDOIS, type WithId, TOS } from '#sanluong/page'
 import { isDay } from '#utils/dates'
 import { faultOf } from '#utils/documents/declared'
@@ -224,7 +224,7 @@ export function readInventory(
         wrong(f)
         continue
       }
-      const fault = to === 'condition' ? faultOf(LOT_CONDITION_HELD, as ?? f, value) : faultOf(LOT_HELD, f, value)
+      const fault = to === 'condition' ? faultOf(LOT_CONDITION_FIELDS, as ?? f, value) : faultOf(LOT_FIELDS, f, value)
       if (fault) (fault.unlikely ? file.ngo : file.loi).push(`dòng ${line}: ${fault.text}`)
       if (fault && !fault.unlikely) continue
       if (to !== 'condition') Object.assign(row.lot, { [f]: value })

@@ -1,6 +1,6 @@
 // A workbook of tapping panels, row by row: which lot, worker and panel each row means, and what is wrong with it.
 import type { Lot } from '#records/lots'
-import { type Panel, PANEL_HELD } from '#records/panels'
+import { type Panel, PANEL_FIELDS } from '#records/panels'
 import type { Worker } from '#records/workers'
 import { LOS, PCS, PHIEN_SET, type WithId } from '#sanluong/page'
 import { addDays, isDay, showDay, today } from '#utils/dates'
@@ -162,7 +162,7 @@ export function readPanelSheet(sheet: readonly (readonly unknown[])[]) {
       if (cell === undefined) return undefined
       const value = read(cell)
       must(value !== null || !text(cell), `${name} "${text(cell)}" không phải là số`)
-      const fault = faultOf(PANEL_HELD, field, value, now)
+      const fault = faultOf(PANEL_FIELDS, field, value, now)
       if (fault) (fault.unlikely ? warns : errs).push(fault.text)
       return value
     }

@@ -1,5 +1,5 @@
 // People of a workbook beside those of the register: who works here already, and whose days cannot be.
-import { hasLeft, type Worker, WORKER_DAYS_HELD } from '#records/workers'
+import { hasLeft, type Worker, WORKER_DAYS_FIELDS } from '#records/workers'
 import { faultsOf } from '#utils/documents/declared'
 import { plainCode } from '#utils/text'
 import type { ImportRow } from './worker-sheet'
@@ -39,7 +39,7 @@ const daysOf = (workers: readonly Incoming[], doubts: boolean) =>
     const changes = Object.fromEntries(
       Object.entries(now).filter(([key, value]) => value !== (known as Record<string, unknown> | undefined)?.[key]),
     )
-    return faultsOf(WORKER_DAYS_HELD, changes, undefined, { ...known, ...now })
+    return faultsOf(WORKER_DAYS_FIELDS, changes, undefined, { ...known, ...now })
       .filter(({ unlikely }) => !!unlikely === doubts)
       .map(({ text }) => `${now.ten_nhanvien || now.idnhanvien || '?'}: ${text}`)
   })

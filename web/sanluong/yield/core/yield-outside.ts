@@ -1,7 +1,7 @@
 // Gardens that outsiders tap: their trucks leave the company's figures and are credited to the garden's own lots.
 import type { Handover } from '#records/handovers'
 import type { HarvestRecord } from '#records/harvest'
-import { GARDENS_HELD, type OutsideGarden } from '#records/outside-gardens'
+import { GARDENS_FIELDS, type OutsideGarden } from '#records/outside-gardens'
 import { LOAI, type Loai, type Weighing } from '#records/weighings'
 import { completeRecord } from '#utils/documents/complete'
 import { normCode } from '#utils/text'
@@ -24,7 +24,7 @@ export type GardenLookup = ReadonlyMap<string, KnownGarden>
 export function gardenLookup(gardens: { id: string; data: Partial<OutsideGarden> }[]): GardenLookup {
   const lookup = new Map<string, KnownGarden>()
   const register = gardens.map(({ id, data }) => {
-    const { ma = id, ...rest } = completeRecord<OutsideGarden>(GARDENS_HELD, data)
+    const { ma = id, ...rest } = completeRecord<OutsideGarden>(GARDENS_FIELDS, data)
     return { ...rest, ma: String(ma || id).trim() }
   })
   for (const { ma: code, lo, idphongban = '', maWexKhac } of register.sort(inRegisterOrder)) {

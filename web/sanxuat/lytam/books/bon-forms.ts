@@ -11,7 +11,7 @@ import {
   STORAGE_LOTS,
   type StorageLot,
 } from '#records/latex-workbook'
-import { ADJUSTMENT_HELD, LOT_RESULT_HELD, STORAGE_LOT_HELD, TAKEN_HELD } from '#records/latex-workbook-held'
+import { ADJUSTMENT_FIELDS, LOT_RESULT_FIELDS, STORAGE_LOT_FIELDS, TAKEN_FIELDS } from '#records/latex-workbook-fields'
 import { enteredAt } from '#sanxuat/lytam/core/lot-tests'
 import { fmtKg } from '#sanxuat/lytam/core/numbers'
 import { firstDayOf, ngaySinhNhat, tonLo } from '#sanxuat/lytam/core/stock'
@@ -125,7 +125,7 @@ function suaMaLo(id: string) {
 }
 
 async function _luuMaLo(id: string, shown: StorageLot) {
-  const code = codeIn(STORAGE_LOT_HELD, 'code', valueIn('loMa'), shown.code)
+  const code = codeIn(STORAGE_LOT_FIELDS, 'code', valueIn('loMa'), shown.code)
   if (!code) return refuse('Mã lô không được trống')
   if (code !== shown.code) {
     const sameYear = [where('factory', '==', FAC), where('nam', '==', Number(shown.nam))]
@@ -147,7 +147,7 @@ function moKN(lotId: string, knId = '') {
   const held = shown && resultHeld(lot, shown, today())
   if (held) return void refuse(held)
   const num = { type: 'num' } as const
-  const may = (field: keyof LotResult) => bounds(LOT_RESULT_HELD, field)
+  const may = (field: keyof LotResult) => bounds(LOT_RESULT_FIELDS, field)
   const body = () => [
     formCell('km_ngay', 'Ngày kiểm', shown?.ngay ?? today(), { type: 'date', ...may('ngay') }),
     formCell('km_loai', 'Loại mẫu', shown?.loaiMau ?? 'sinhnhat', {
@@ -156,9 +156,9 @@ function moKN(lotId: string, knId = '') {
     }),
     formCell('km_soCC', 'Số chứng chỉ', shown?.soCC),
     formHeading('Lấy mẫu 3 vị trí (Phụ lục 3j)'),
-    formCell('km_v1', '1 — sâu ¼ (ml)', shown?.mau?.v1, { ...num, ...bounds(TAKEN_HELD, 'v1') }),
-    formCell('km_v2', '2 — sâu ½ (ml)', shown?.mau?.v2, { ...num, ...bounds(TAKEN_HELD, 'v2') }),
-    formCell('km_v3', '3 — sâu ¾ (ml)', shown?.mau?.v3, { ...num, ...bounds(TAKEN_HELD, 'v3') }),
+    formCell('km_v1', '1 — sâu ¼ (ml)', shown?.mau?.v1, { ...num, ...bounds(TAKEN_FIELDS, 'v1') }),
+    formCell('km_v2', '2 — sâu ½ (ml)', shown?.mau?.v2, { ...num, ...bounds(TAKEN_FIELDS, 'v2') }),
+    formCell('km_v3', '3 — sâu ¾ (ml)', shown?.mau?.v3, { ...num, ...bounds(TAKEN_FIELDS, 'v3') }),
     formCell('km_nguoiLay', 'Người lấy mẫu', shown?.mau?.nguoiLay),
     formCell('km_giamSat', 'Người giám sát', shown?.mau?.giamSat),
     formHeading('Kết quả kiểm nghiệm'),
@@ -199,7 +199,8 @@ export const changeEntry = workOf(
     if (!stored && shown) throw new DeletedMeanwhile()
     if (!row) mustBeAsSeen(stored!, shown!, late)
     const changes = row && shown ? changesOf(row, shown) : row
-    if (changes && shown) both(enteredByBoth(stored!, shown, changes, map === 'kn' ? LOT_RESULT_HELD : ADJUSTMENT_HELD))
+    if (changes && shown)
+      both(enteredByBoth(stored!, shown, changes, map === 'kn' ? LOT_RESULT_FIELDS : ADJUSTMENT_FIELDS))
     const next = changes && { ...withChanges(stored, changes), ...stamps }
     if (map === 'xuLy') {
       const { ton } = tonLo(lot)
@@ -286,12 +287,12 @@ function moXL(id: string, xlId = '') {
   const shown = lot?.xuLy?.[xlId]
   if (!lot || (xlId && !shown) || !mayOrRefuse(xlId ? 'edit' : 'create', 'bon')) return
   const body = () => [
-    formCell('xl_ngay', 'Ngày', shown?.ngay ?? today(), { type: 'date', ...bounds(ADJUSTMENT_HELD, 'ngay') }),
+    formCell('xl_ngay', 'Ngày', shown?.ngay ?? today(), { type: 'date', ...bounds(ADJUSTMENT_FIELDS, 'ngay') }),
     formCell('xl_kg', 'Thay đổi khối lượng (kg)', shown?.kgThayDoi, {
       type: 'kg',
       signed: true,
       hint: '− giảm, + tăng; trống = không đổi',
-      ...bounds(ADJUSTMENT_HELD, 'kgThayDoi'),
+      ...bounds(ADJUSTMENT_FIELDS, 'kgThayDoi'),
     }),
     formCell('xl_hoaChat', 'Hóa chất dùng', shown?.hoaChat),
     formCell('xl_noiDung', 'Nội dung xử lý', shown?.noiDung, { type: 'textarea', wide: true }),

@@ -3,7 +3,7 @@ import { usageNote } from '#components/page/narrow'
 import { html, nothing } from 'lit-html'
 import { bounds } from '#components/forms/stands'
 import type { DailyResult, Indicator, AmmoniaKind } from '#records/latex-workbook'
-import { RESULT_HELD } from '#records/latex-workbook-held'
+import { RESULT_FIELDS } from '#records/latex-workbook-fields'
 import { datCT, kiemBo, nonRubber, textCT } from '#sanxuat/lytam/core/limits'
 import { transferTotals } from '#sanxuat/lytam/core/masses'
 import { showRounded, toNumber } from '#sanxuat/lytam/core/numbers'
@@ -121,7 +121,7 @@ function moCL(kind: AmmoniaKind) {
   if (!mayOrRefuse('edit')) return
   const day = TabLyTam._ngay
   const shown = TabLyTam._doc.clNgay?.[kind]
-  const num = (field: Indicator) => ({ type: 'num', ...bounds(RESULT_HELD, field) }) as const
+  const num = (field: Indicator) => ({ type: 'num', ...bounds(RESULT_FIELDS, field) }) as const
   const body = () => [
     formCell('cPh', 'pH', shown?.ph, num('ph')),
     formCell('cMg', 'Mg (ppm)', shown?.mg, num('mg')),
@@ -150,7 +150,7 @@ interface Result {
 const saveResult = workOf('cl', (transaction, { kind, day, row, shown }: Result, { stamps, both }) =>
   changeDay(transaction, day, (book) => {
     const [changes, stored] = [changesOf(row, shown), book.clNgay?.[kind] ?? {}]
-    both(enteredByBoth(stored, shown, changes, RESULT_HELD))
+    both(enteredByBoth(stored, shown, changes, RESULT_FIELDS))
     return {
       book: { ...book, clNgay: { ...book.clNgay, [kind]: { ...stored, ...changes } } },
       lots: Object.values(book.tc ?? {}).flatMap(({ loai, loId }) => (loai === kind ? loId : null)),

@@ -4,7 +4,7 @@ import { button } from '#components/button'
 import { ask } from '#components/dialog'
 import { bounds } from '#components/forms/stands'
 import type { FeedBatch, AmmoniaKind, TruckRow } from '#records/latex-workbook'
-import { ADDED_HELD, FEED_HELD } from '#records/latex-workbook-held'
+import { ADDED_FIELDS, FEED_FIELDS } from '#records/latex-workbook-fields'
 import { feedMass, restsOnTrucks, tanksCountedTwice } from '#sanxuat/lytam/core/balance'
 import { kiemBo, type Verdict } from '#sanxuat/lytam/core/limits'
 import { fmtKg, showExact, roundTo } from '#sanxuat/lytam/core/numbers'
@@ -174,7 +174,7 @@ const tankOptions = Array.from({ length: N_HO }, (_, at) => [at + 1, `Hồ số 
 const kindOptions = LATEX_KINDS.map((kind) => [kind, tenLoai(kind)] as const)
 const kindNow = (): AmmoniaKind => (valueIn('hLoai') === 'LA' ? 'LA' : 'HA')
 const num = { type: 'num' } as const
-const held = (field: keyof FeedBatch) => bounds(FEED_HELD, field)
+const held = (field: keyof FeedBatch) => bounds(FEED_FIELDS, field)
 const kg = { type: 'kg' } as const
 
 /** Water and ammonia by the calculator's cells. */
@@ -270,10 +270,10 @@ export function moHo(id?: string) {
     formHeading('Tự tính theo QTCN 5.3.2.3'),
     _hoLive(shown?.calc),
     formHeading('Lượng hóa chất thêm vào (lượng khô – kg) và thời gian'),
-    formCell('hNuoc', 'Nước (lít)', hc.nuoc, { ...kg, ...bounds(ADDED_HELD, 'nuoc') }),
-    formCell('hNh3', 'NH₃ (kg)', hc.nh3, { ...num, ...bounds(ADDED_HELD, 'nh3') }),
-    formCell('hDahp', 'DAHP (kg)', hc.dahp, { ...num, ...bounds(ADDED_HELD, 'dahp'), hint: 'HD-NMVA-18' }),
-    formCell('hTmtd', 'TMTD/ZnO (kg)', hc.tmtd, { ...num, ...bounds(ADDED_HELD, 'tmtd') }),
+    formCell('hNuoc', 'Nước (lít)', hc.nuoc, { ...kg, ...bounds(ADDED_FIELDS, 'nuoc') }),
+    formCell('hNh3', 'NH₃ (kg)', hc.nh3, { ...num, ...bounds(ADDED_FIELDS, 'nh3') }),
+    formCell('hDahp', 'DAHP (kg)', hc.dahp, { ...num, ...bounds(ADDED_FIELDS, 'dahp'), hint: 'HD-NMVA-18' }),
+    formCell('hTmtd', 'TMTD/ZnO (kg)', hc.tmtd, { ...num, ...bounds(ADDED_FIELDS, 'tmtd') }),
     formCell('hKhuayGio', 'TG khuấy (giờ)', shown?.tgKhuayGio, { ...num, ...held('tgKhuayGio'), hint: '1–1,5' }),
     formCell('hLangGio', 'TG lắng (giờ)', shown?.tgLangGio, { ...num, ...held('tgLangGio'), hint: '≥ 8' }),
     indicatorCells('hNl_', shown?.nl, '2B — Kiểm tra hồ nạp liệu (sau lắng ≥ 8 giờ)'),

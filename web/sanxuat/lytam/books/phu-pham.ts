@@ -1,7 +1,7 @@
 // Skim latex and coagulum of a day: made, shipped and in stock.
 import { bounds } from '#components/forms/stands'
 import type { ByProduct } from '#records/latex-workbook'
-import { BY_PRODUCT_HELD } from '#records/latex-workbook-held'
+import { BY_PRODUCT_FIELDS } from '#records/latex-workbook-fields'
 import { amountIn, numberIn, formCell, dayText, moModal, formHeading } from '#sanxuat/lytam/cells'
 import { saySaved } from '#sanxuat/lytam/parts'
 import { saveRows } from '#sanxuat/lytam/rows'
@@ -32,7 +32,7 @@ export function moPP() {
       fields.map(([field, label]) =>
         formCell(cell(kind, field), label, shown[kind]?.[field], {
           type: field.endsWith('Drc') ? 'num' : 'kg',
-          ...bounds(BY_PRODUCT_HELD, field),
+          ...bounds(BY_PRODUCT_FIELDS, field),
         }),
       ),
     ])

@@ -4,7 +4,7 @@ import { ask } from '#components/dialog'
 import { bounds } from '#components/forms/stands'
 import { takenBeside } from '#eudr/containers/core/beside'
 import type { AmmoniaKind, TransferRow } from '#records/latex-workbook'
-import { TRANSFER_HELD } from '#records/latex-workbook-held'
+import { TRANSFER_FIELDS } from '#records/latex-workbook-fields'
 import { datCT, textCT } from '#sanxuat/lytam/core/limits'
 import { transferMass } from '#sanxuat/lytam/core/masses'
 import { showRounded, fmtKg, roundTo } from '#sanxuat/lytam/core/numbers'
@@ -74,7 +74,7 @@ export function storageTankOptions() {
 const kindNow = (): AmmoniaKind => (valueIn('tLoai') === 'LA' ? 'LA' : 'HA')
 const num = { type: 'num' } as const
 const kg = { type: 'kg' } as const
-const held = (field: keyof TransferRow) => bounds(TRANSFER_HELD, field)
+const held = (field: keyof TransferRow) => bounds(TRANSFER_FIELDS, field)
 
 function massNow() {
   const [weighed, litres] = [amountIn('tKg'), amountIn('tLit')]

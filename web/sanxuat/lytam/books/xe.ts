@@ -6,7 +6,7 @@ import { ask } from '#components/dialog'
 import { bounds } from '#components/forms/stands'
 import { vehicleKey } from '#eudr/blending/core/tanks'
 import type { TruckRow } from '#records/latex-workbook'
-import { TRUCK_HELD } from '#records/latex-workbook-held'
+import { TRUCK_FIELDS } from '#records/latex-workbook-fields'
 import { teams } from '#records/teams'
 import { sum } from '#utils/numbers'
 import { truckMass, truckTotals } from '#sanxuat/lytam/core/masses'
@@ -132,7 +132,7 @@ export function view() {
 
 // ---- a truck
 
-const held = (field: keyof TruckRow) => bounds(TRUCK_HELD, field)
+const held = (field: keyof TruckRow) => bounds(TRUCK_FIELDS, field)
 
 /** Received kg by the cells: null while a weighing is missing. */
 const weighed = () => {

@@ -10,7 +10,7 @@ import { type PlainColumn, table } from '#components/tables/plain-table'
 import { redraw } from '#components/screens'
 import { bounds } from '#components/forms/stands'
 import { EXPORT_SLIPS, type ExportSlip, type SlipRow } from '#records/latex-workbook'
-import { SLIP_HELD, SLIP_ROW_HELD } from '#records/latex-workbook-held'
+import { SLIP_FIELDS, SLIP_ROW_FIELDS } from '#records/latex-workbook-fields'
 import { fmtKg, toNumber } from '#sanxuat/lytam/core/numbers'
 import { firstDayOf, tonLo } from '#sanxuat/lytam/core/stock'
 import { gioChuan } from '#sanxuat/lytam/core/times'
@@ -166,7 +166,7 @@ const cell = (row: Draft, field: 'soXe' | 'kg' | 'moTa' | 'mau', at: number, lab
     @input=${_xSet(row, field)}
     @change=${({ target }: Event) => {
       if (field !== 'kg') return
-      settleNumber(target as HTMLInputElement, { amount: true, ...bounds(SLIP_ROW_HELD, 'kg') })
+      settleNumber(target as HTMLInputElement, { amount: true, ...bounds(SLIP_ROW_FIELDS, 'kg') })
       row.kg = (target as HTMLInputElement).value
     }}
   />`
@@ -274,12 +274,12 @@ export function moXuat(id = '') {
   const body = () => [
     // The slips may still be on their way, and colleagues write some meanwhile.
     formCell('x_so', 'Số phiếu', shown?.so ?? nextNumber(valueIn('x_ngay') || day)),
-    formCell('x_ngay', 'Ngày xuất', shown?.ngay ?? day, { type: 'date', ...bounds(SLIP_HELD, 'ngay') }),
+    formCell('x_ngay', 'Ngày xuất', shown?.ngay ?? day, { type: 'date', ...bounds(SLIP_FIELDS, 'ngay') }),
     formCell('x_chiThi', 'Theo chỉ thị giao hàng số', shown?.chiThi, { list: 'xChiThiGoiY' }),
     html`<datalist id="xChiThiGoiY">${suggestions(packedFor())}</datalist>`,
     formCell('x_khach', 'Chuẩn bị cho khách hàng', shown?.khachHang, { wide: true }),
     formCell('x_hanGio', 'Hoàn tất trước (giờ)', shown?.hanGio, { type: 'time' }),
-    formCell('x_hanNgay', 'ngày', shown?.hanNgay, { type: 'date', ...bounds(SLIP_HELD, 'hanNgay') }),
+    formCell('x_hanNgay', 'ngày', shown?.hanNgay, { type: 'date', ...bounds(SLIP_FIELDS, 'hanNgay') }),
     formCell('x_congNhan', 'Công nhân thực hiện', shown?.congNhan, { wide: true }),
     formCell('x_kyMaHieu', 'Nội dung ký mã hiệu (nếu có)', shown?.kyMaHieu, { type: 'textarea', wide: true }),
     _xVe(),
@@ -296,7 +296,7 @@ export function moXuat(id = '') {
 async function luuXuat(id = '', shown?: ExportSlip) {
   if (!mayOrRefuse(id ? 'edit' : 'create', 'xuat')) return false
   const fields: SlipFields = {
-    so: codeIn(SLIP_HELD, 'so', valueIn('x_so'), shown?.so),
+    so: codeIn(SLIP_FIELDS, 'so', valueIn('x_so'), shown?.so),
     ngay: valueIn('x_ngay'),
     chiThi: textIn('x_chiThi'),
     khachHang: textIn('x_khach'),

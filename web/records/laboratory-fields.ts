@@ -10,7 +10,7 @@ const from = '2000-01-01'
 const day = (label: string, ahead = 0) => ({ is: 'day', label, from, ahead }) as const
 const quantity = { is: 'number', label: 'Số mẫu', min: 0, max: 200, usual: [0, 30], whole: true } as const
 
-export const SAMPLE_HELD: Declaration<SvrSample> = {
+export const LAB_SAMPLE_FIELDS: Declaration<SvrSample> = {
   name: SAMPLES,
   orderedBy: 'createdAt',
   holds: {
@@ -42,12 +42,12 @@ export const SAMPLE_HELD: Declaration<SvrSample> = {
   lists: ['testedAs'],
   others: 'text',
 }
-export const RECEIPT_OF_DAY_HELD: Declaration<SampleDelivery> = {
+export const RECEIPT_OF_DAY_FIELDS: Declaration<SampleDelivery> = {
   name: RECEIVE_LOG,
   holds: { receiveDate: { ...day('Ngày nhận'), usualPast: 60 } },
   others: 'text',
 }
-export const LATEX_SAMPLE_HELD: Declaration<LatexSample> = {
+export const LATEX_SAMPLE_FIELDS: Declaration<LatexSample> = {
   name: LATEX_SAMPLES,
   orderedBy: 'createdAt',
   holds: {
@@ -57,7 +57,7 @@ export const LATEX_SAMPLE_HELD: Declaration<LatexSample> = {
   },
   others: 'text',
 }
-export const LATEX_RECEIPT_HELD: Declaration<LatexReceipt> = {
+export const LATEX_RECEIPT_FIELDS: Declaration<LatexReceipt> = {
   name: LATEX_RECEIVE_LOG,
   orderedBy: 'receiveDate',
   holds: {
@@ -66,7 +66,7 @@ export const LATEX_RECEIPT_HELD: Declaration<LatexReceipt> = {
   },
   others: 'text',
 }
-export const QTY_RULE_HELD: Declaration<QtyRule> = {
+export const QTY_RULE_FIELDS: Declaration<QtyRule> = {
   name: QTY_RULES,
   holds: {
     fromBatchNM: { is: 'number', label: 'Từ lô', min: 0 },
@@ -75,7 +75,7 @@ export const QTY_RULE_HELD: Declaration<QtyRule> = {
   },
   others: 'text',
 }
-export const TRACKING_HELD: Declaration<Tracking> = {
+export const TRACKING_FIELDS: Declaration<Tracking> = {
   name: SAMPLING_TRACKING,
   orderedBy: 'date',
   holds: {
@@ -86,14 +86,14 @@ export const TRACKING_HELD: Declaration<Tracking> = {
   others: 'text',
 }
 /** Rows are judged by what their indicator can measure. */
-export const TEST_SHEET_HELD: Declaration<TestSheet> = {
+export const TEST_SHEET_FIELDS: Declaration<TestSheet> = {
   name: TESTS_SVR,
   orderedBy: 'createdAt',
   holds: { testDate: day('Ngày soạn mẫu', 7) },
   tables: ['rows', 'equipAssignments', 'nungSessions'],
   others: 'text',
 }
-export const SEASON_HELD: Declaration<SamplingSeason> = {
+export const SEASON_FIELDS: Declaration<SamplingSeason> = {
   name: SAMPLING_SEASONS,
   orderedBy: 'startDate',
   holds: { startDate: { ...day('Ngày bắt đầu', 366), usual: 92 } },

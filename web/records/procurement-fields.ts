@@ -7,7 +7,7 @@ const MOST_DONG = 10_000_000_000_000
 const price = { is: 'number', unit: 'đ', min: 0, max: MOST_DONG, texts: true } as const
 const rate = { is: 'number', unit: '%', min: 0, max: 100, texts: true } as const
 
-export const PACKAGE_HELD: Declaration<ProcurementPackage> = {
+export const PACKAGE_FIELDS: Declaration<ProcurementPackage> = {
   name: 'hsms_goi',
   holds: {
     items: {
@@ -31,7 +31,7 @@ export const PAPER_DAY = {
   holds: { day: { is: 'day', label: 'Ngày', from: '1975-01-01', ahead: 1100, usual: 180 } },
 } satisfies Declaration<{ day: string }>
 
-export const STATEMENT_HELD: Declaration<Statement> = {
+export const STATEMENT_FIELDS: Declaration<Statement> = {
   name: 'hsms_bang_ke',
   holds: {
     dong: {

@@ -1,5 +1,5 @@
 // What the rows of the centrifuge's books may hold: asked by their cells, and by the server for each row that is written.
-import type { ChoiceHeld, DayHeld, Declaration, Held, NumberHeld } from './declaration'
+import type { DeclaredChoice, DeclaredDay, Declaration, Held, DeclaredNumber } from './declaration'
 import { STORAGE_LOTS, WORKBOOK_DAYS, WORKBOOK_SETTINGS } from './latex-workbook'
 import { LATEX_DRC, LOAD_KG, TANK_KG, TRUCK_KG } from './rubber'
 import type {
@@ -21,7 +21,7 @@ import type {
 } from './latex-workbook'
 
 type Range = readonly [least: number, most: number]
-const number = (label: string, unit: string, max: number, usual?: Range): NumberHeld => ({
+const number = (label: string, unit: string, max: number, usual?: Range): DeclaredNumber => ({
   is: 'number',
   label,
   unit,
@@ -30,18 +30,18 @@ const number = (label: string, unit: string, max: number, usual?: Range): Number
   usual,
 })
 const kg = (label: string, max: number, usual?: Range) => number(label, 'kg', max, usual)
-const day = (label: string, ahead: number, usual?: number): DayHeld => ({
+const day = (label: string, ahead: number, usual?: number): DeclaredDay => ({
   is: 'day',
   label,
   from: '2015-01-01',
   ahead,
   usual,
 })
-const order: NumberHeld = { ...number('Số thứ tự', '', 999), whole: true }
-const kind: ChoiceHeld<'HA' | 'LA'> = { is: 'choice', label: 'Loại latex', of: ['HA', 'LA'] }
+const order: DeclaredNumber = { ...number('Số thứ tự', '', 999), whole: true }
+const kind: DeclaredChoice<'HA' | 'LA'> = { is: 'choice', label: 'Loại latex', of: ['HA', 'LA'] }
 
 /** Latex at any place between truck and ship. */
-const latex: Record<Exclude<Indicator, 'non'>, NumberHeld> = {
+const latex: Record<Exclude<Indicator, 'non'>, DeclaredNumber> = {
   drc: number('DRC', '%', 100, [10, 66]),
   tsc: number('TSC', '%', 100, [10, 68]),
   nh3: number('NH₃', '%', 10, [0, 1.5]),
@@ -54,9 +54,9 @@ const latex: Record<Exclude<Indicator, 'non'>, NumberHeld> = {
 }
 /** Dry rubber is a part of the solids. */
 const rising = [['drc', 'tsc']] as const
-export const SAMPLE_HELD: Declaration<Indicators> = { name: '', holds: latex, rising }
+export const LAB_SAMPLE_FIELDS: Declaration<Indicators> = { name: '', holds: latex, rising }
 
-export const TRUCK_HELD: Declaration<TruckRow> = {
+export const TRUCK_FIELDS: Declaration<TruckRow> = {
   name: '',
   holds: {
     ...latex,
@@ -72,7 +72,7 @@ export const TRUCK_HELD: Declaration<TruckRow> = {
 }
 
 const minutes = (label: string) => number(label, 'phút', 1440, [0, 180])
-export const FEED_HELD: Declaration<FeedBatch> = {
+export const FEED_FIELDS: Declaration<FeedBatch> = {
   name: '',
   holds: {
     loai: kind,
@@ -86,7 +86,7 @@ export const FEED_HELD: Declaration<FeedBatch> = {
   },
   rising: [['qkMu', 'kgMu']],
 }
-export const ADDED_HELD: Declaration<NonNullable<FeedBatch['hc']>> = {
+export const ADDED_FIELDS: Declaration<NonNullable<FeedBatch['hc']>> = {
   name: '',
   holds: {
     nuoc: number('Nước', 'lít', 200_000, [0, 30_000]),
@@ -96,7 +96,7 @@ export const ADDED_HELD: Declaration<NonNullable<FeedBatch['hc']>> = {
   },
 }
 
-export const TRANSFER_HELD: Declaration<TransferRow> = {
+export const TRANSFER_FIELDS: Declaration<TransferRow> = {
   name: '',
   holds: {
     stt: order,
@@ -114,9 +114,9 @@ export const TRANSFER_HELD: Declaration<TransferRow> = {
   },
 }
 
-export const RESULT_HELD: Declaration<DailyResult> = { name: '', holds: latex, rising }
+export const RESULT_FIELDS: Declaration<DailyResult> = { name: '', holds: latex, rising }
 
-export const BY_PRODUCT_HELD: Declaration<ByProduct> = {
+export const BY_PRODUCT_FIELDS: Declaration<ByProduct> = {
   name: '',
   holds: {
     nKg: kg('Nhập KL tươi', 200_000, [0, 20_000]),
@@ -129,21 +129,25 @@ export const BY_PRODUCT_HELD: Declaration<ByProduct> = {
 }
 
 /** The books of a day, by their maps. */
-export const BOOKS_HELD: { [Book in keyof BookRows]?: Declaration<BookRows[Book]> } = {
-  xe: TRUCK_HELD,
-  ho: FEED_HELD,
-  tc: TRANSFER_HELD,
-  clNgay: RESULT_HELD,
-  phuPham: BY_PRODUCT_HELD,
+export const BOOKS_FIELDS: { [Book in keyof BookRows]?: Declaration<BookRows[Book]> } = {
+  xe: TRUCK_FIELDS,
+  ho: FEED_FIELDS,
+  tc: TRANSFER_FIELDS,
+  clNgay: RESULT_FIELDS,
+  phuPham: BY_PRODUCT_FIELDS,
 }
 /** The maps inside their rows. */
-export const PARTS_HELD: Record<string, Declaration> = { tl: SAMPLE_HELD, nl: SAMPLE_HELD, hc: ADDED_HELD }
+export const PARTS_FIELDS: Record<string, Declaration> = {
+  tl: LAB_SAMPLE_FIELDS,
+  nl: LAB_SAMPLE_FIELDS,
+  hc: ADDED_FIELDS,
+}
 
-export const DAY_HELD: Declaration<WorkbookDay> = { name: WORKBOOK_DAYS, holds: { ngay: day('Ngày', 31) } }
+export const WORKBOOK_DAY_FIELDS: Declaration<WorkbookDay> = { name: WORKBOOK_DAYS, holds: { ngay: day('Ngày', 31) } }
 
 // ---- storage lots
 
-export const STORAGE_LOT_HELD: Declaration<StorageLot> = {
+export const STORAGE_LOT_FIELDS: Declaration<StorageLot> = {
   name: STORAGE_LOTS,
   holds: {
     code: { is: 'code', label: 'Mã lô' },
@@ -154,17 +158,17 @@ export const STORAGE_LOT_HELD: Declaration<StorageLot> = {
 }
 
 const millilitres = (label: string): Held<number> => number(label, 'ml', 20_000, [50, 3000])
-export const LOT_RESULT_HELD: Declaration<LotResult> = {
+export const LOT_RESULT_FIELDS: Declaration<LotResult> = {
   name: '',
   holds: { ...latex, ngay: day('Ngày kiểm', 0) },
   rising,
 }
-export const TAKEN_HELD: Declaration<NonNullable<LotResult['mau']>> = {
+export const TAKEN_FIELDS: Declaration<NonNullable<LotResult['mau']>> = {
   name: '',
   holds: { v1: millilitres('Sâu ¼'), v2: millilitres('Sâu ½'), v3: millilitres('Sâu ¾') },
 }
 /** A storage tank holds some 100 t. */
-export const ADJUSTMENT_HELD: Declaration<Adjustment> = {
+export const ADJUSTMENT_FIELDS: Declaration<Adjustment> = {
   name: '',
   holds: {
     ngay: day('Ngày', 0),
@@ -172,23 +176,23 @@ export const ADJUSTMENT_HELD: Declaration<Adjustment> = {
   },
 }
 
-export const SETTINGS_HELD: Declaration<WorkbookSettings> = {
+export const SETTINGS_FIELDS: Declaration<WorkbookSettings> = {
   name: WORKBOOK_SETTINGS,
   holds: { TY_TRONG: { ...number('Tỷ trọng', 'kg/lít', 1.2), min: 0.5 } },
 }
 
 // ---- export slips
 
-export const SLIP_ROW_HELD: Declaration<SlipRow> = {
+export const SLIP_ROW_FIELDS: Declaration<SlipRow> = {
   name: '',
   holds: { kg: kg('Khối lượng tươi', 60_000, [100, 40_000]) },
 }
-export const SLIP_HELD: Declaration<ExportSlip> = {
+export const SLIP_FIELDS: Declaration<ExportSlip> = {
   name: 'latexLyTamXuat',
   holds: {
     so: { is: 'code', label: 'Số phiếu', written: 'joined' },
     ngay: day('Ngày xuất', 60, 7),
     hanNgay: { ...day('Hoàn tất trước ngày', 366, 60), usualPast: 60 },
-    rows: { is: 'rows', label: 'Dòng', by: ['id'], of: SLIP_ROW_HELD.holds },
+    rows: { is: 'rows', label: 'Dòng', by: ['id'], of: SLIP_ROW_FIELDS.holds },
   },
 }

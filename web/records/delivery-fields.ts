@@ -5,7 +5,7 @@ import { LATEX_DRC, LOAD_KG } from './rubber'
 import { SUPPLIER_GARDENS, type SupplierGarden } from './supplier-gardens'
 
 const reading = { is: 'number', min: 0 } as const
-export const DELIVERY_HELD: Declaration<DeliveryNote> = {
+export const DELIVERY_FIELDS: Declaration<DeliveryNote> = {
   name: DELIVERY_NOTES,
   orderedBy: 'createdAt',
   holds: {
@@ -23,7 +23,7 @@ export const DELIVERY_HELD: Declaration<DeliveryNote> = {
   lists: ['plotIds'],
 }
 
-export const GARDEN_HELD: Declaration<SupplierGarden> = {
+export const GARDEN_FIELDS: Declaration<SupplierGarden> = {
   name: SUPPLIER_GARDENS,
   orderedBy: 'createdAt',
   holds: {
