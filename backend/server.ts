@@ -25,11 +25,11 @@ import { takeOverCredentials } from './outside/signing'
 import { BEGINNING, knowCompany } from './outside/stand-ins'
 import { servePages, tellPages } from './pages'
 import { fileRules } from './rules/files'
+import { isKnown } from './rules/gate'
 import { forgetRights, leads, readerOf, rightsHeldBy, watchRights } from './rules/kept-rights'
 import type { Ask } from './rules/index'
 import { openRules } from './rules/judge'
 import { liveRules } from './rules/live'
-import { partnerOf, staff } from './rules/people'
 import { passwordChosen } from './seed/index'
 import type { Backend, Service } from './services'
 import { Threads } from './threads/index'
@@ -117,7 +117,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   const access: Access = {
     verify,
     judge: await openRules(store, { file: fileOf, fileAt: files.find, live: live.get }),
-    known: (caller) => !!staff({ caller, get }) || !!partnerOf({ caller, get }),
+    isKnown: (caller) => isKnown({ caller, get }),
   }
   /** Of their own: a page's question does not wait for the night's tables. */
   const searching = dataDir ? new Threads(file('documents.db')) : null

@@ -29,7 +29,7 @@ export function serveDocuments(documents: Documents, packed: boolean): Service {
       try {
         const token = /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[0] ?? null
         const caller = documents.caller(token)
-        const sent = await readBody(request, documents.access.known(caller) ? largestBody : 1 << 18)
+        const sent = await readBody(request, documents.access.isKnown(caller) ? largestBody : 1 << 18)
         const body = documents.atPace(caller, () => readJson(sent.toString() || '{}', mostValues) as Message | null)
         if (!body) throw new StoreError('INVALID_ARGUMENT', 'The request says nothing')
         const answer = await documents.call(method, database, parent, body, token)

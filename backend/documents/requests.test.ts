@@ -21,7 +21,7 @@ async function server(documents: Record<string, object>, as: Person) {
   }
   /** The status of the error, or 'OK'. */
   const ask = async (method: string, body: object) => (await answer(method, body)).error?.status ?? 'OK'
-  return { root, answer, ask }
+  return { root, answer, ask, documents: backend.documents }
 }
 
 test('no answer tells whether a closed document exists', async () => {
@@ -54,6 +54,19 @@ test('nobody fills everybody’s disk with documents', async () => {
   writeRoom.spend('filler', 4100)
   expect(await visit('b')).toBe('RESOURCE_EXHAUSTED')
   writeRoom.free('filler')
+})
+
+test('a driver shares the track of a long day; who only made an account stores little', async () => {
+  const profile = 'driverProfiles/tai@test.example'
+  const { ask, root, documents } = await server({ [profile]: { authCreated: true } }, { uid: 'tai', ...PERSON })
+  documents.delete('categoryPersonnel/tai')
+  const coordsEncoded = { stringValue: 'x'.repeat(100_000) }
+  const store = (path: string, more: object) =>
+    ask('commit', { writes: [{ update: { name: `${root}/${path}`, fields: { coordsEncoded, ...more } } }] })
+  const track = { savedBy: { stringValue: 'tai' }, createdAt: { timestampValue: new Date().toISOString() } }
+  expect(await store('sharedRoutes/a', track)).toBe('OK')
+  documents.delete(profile)
+  expect(await store('user_sessions/tai', {})).toBe('RESOURCE_EXHAUSTED')
 })
 
 test('what each reader would take for something else is refused, and so is what nobody asks', async () => {

@@ -16,7 +16,7 @@ test('a long list shows what was written while it was looked up, and follows wha
   const threads = new Threads(join(folder, 'documents.db'))
   const open = { known: new Map(), checkRead() {}, checkQuery() {}, mayRead: () => true }
   const judge = { ...open, shown: (document: unknown) => document } as unknown as Judge
-  const documents = new Documents(store, { verify: () => null, judge: () => judge, known: () => true }, threads)
+  const documents = new Documents(store, { verify: () => null, judge: () => judge, isKnown: () => true }, threads)
   onTestFinished(async () => {
     documents.close()
     await threads.close()

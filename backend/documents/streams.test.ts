@@ -45,7 +45,7 @@ function follow(documents: Documents, structuredQuery: Record<string, unknown>) 
 test('who comes back to a list with a limit gets what changed since, and no more', () => {
   const store = openStore(':memory:')
   const judge = { ...open, mayRead: () => true, readsAll: () => true } as unknown as Judge
-  const documents = new Documents(store, { verify: () => null, judge: () => judge, known: () => true })
+  const documents = new Documents(store, { verify: () => null, judge: () => judge, isKnown: () => true })
   const admin = new Admin(store)
   const write = (id: number, at: number, factory = 'A1') => ({ set: `batches/${id}`, data: { at, factory } })
   admin.commit(Array.from({ length: 100 }, (_, at) => write(at, at)))
@@ -79,7 +79,7 @@ test('who comes back to a list with a limit gets what changed since, and no more
 test('a page whose list took long to look up knows at the end that it has all: its other tabs wait for that', async () => {
   const store = openStore(':memory:')
   const judge = { ...open, mayRead: () => true } as unknown as Judge
-  const documents = new Documents(store, { verify: () => null, judge: () => judge, known: () => true })
+  const documents = new Documents(store, { verify: () => null, judge: () => judge, isKnown: () => true })
   const admin = new Admin(store)
   admin.commit([{ set: 'notes/1', data: {} }])
   const stamps: Message[] = []
@@ -106,7 +106,7 @@ test('what has left meanwhile is named only to who may read it; nobody goes on f
   const mayRead = (path: string) => path.endsWith('mine')
   const judge = { ...open, mayRead, readsAll: () => false } as unknown as Judge
   const callers: Record<string, Caller> = { an: { uid: 'an', claims: {} }, binh: { uid: 'binh', claims: {} } }
-  const documents = new Documents(store, { verify: (uid) => callers[uid!]!, judge: () => judge, known: () => true })
+  const documents = new Documents(store, { verify: (uid) => callers[uid!]!, judge: () => judge, isKnown: () => true })
   const admin = new Admin(store)
   for (const id of ['mine', 'other', 'gone']) admin.set(`drivers/${id}`, { n: 1 })
 
@@ -140,7 +140,7 @@ test('what a page sends again, because it was closed before the answer came, is 
   })
   const judge = { ...open, checkWrites } as unknown as Judge
   const verify = (uid: string | null): Caller => ({ uid: uid!, claims: {} })
-  const documents = new Documents(store, { verify, judge: () => judge, known: () => true })
+  const documents = new Documents(store, { verify, judge: () => judge, isKnown: () => true })
   const drawn = 'Kx81bQe0RtZ4mWv7Yp2L'
   const add = (uid: string, text: string, id = drawn) => {
     const writes = [{ update: { name: `${root}log/${id}`, fields: { text: { stringValue: text } } } }]
@@ -167,7 +167,7 @@ test('lists of an account that has kept everybody waiting come back by themselve
   const store = openStore(':memory:')
   const judge = { ...open, mayRead: () => true, readsAll: () => true } as unknown as Judge
   const verify = (uid: string | null): Caller => ({ uid: uid!, claims: {} })
-  const documents = new Documents(store, { verify, judge: () => judge, known: () => true })
+  const documents = new Documents(store, { verify, judge: () => judge, isKnown: () => true })
   const said: Message[] = []
   const stream = documents.listen('an', (message) => said.push(message))
   const query = { parent: '', structuredQuery: { from: [{ collectionId: 'drivers' }] } }
@@ -184,7 +184,7 @@ test('a long list that is asked for in one call is made while it is sent: many o
   const store = openStore(':memory:')
   const shown = vi.fn(open.shown)
   const judge = { ...open, shown } as unknown as Judge
-  const documents = new Documents(store, { verify: () => null, judge: () => judge, known: () => true })
+  const documents = new Documents(store, { verify: () => null, judge: () => judge, isKnown: () => true })
   new Admin(store).commit(Array.from({ length: 50 }, (_, at) => ({ set: `batches/${at}`, data: { at } })))
   const asked = { structuredQuery: { from: [{ collectionId: 'batches' }] } }
   const answer = await documents.call('runQuery', 'projects/p/databases/(default)', '', asked, null)

@@ -21,8 +21,8 @@ import { timeText } from './values'
 export interface Access {
   verify: (token: string | null) => Caller | null
   judge: (caller: Caller | null) => Judge
-  /** Whether this is somebody of the company or of a partner; anybody else may have made the account a moment ago. */
-  known: (caller: Caller | null) => boolean
+  /** Or is this a stranger, who stores little? */
+  isKnown: (caller: Caller | null) => boolean
 }
 
 /** The largest request that the hosted service takes, in bytes. */
@@ -220,7 +220,7 @@ export class Documents implements Host {
     const judge = this.access.judge(caller)
     const check = (changes: Change[]) => {
       judge.checkWrites(changes)
-      if (!this.access.known(caller)) checkStranger(sender, writes)
+      if (!this.access.isKnown(caller)) checkStranger(sender, writes)
     }
     const done = this.atPace(caller, () =>
       this.store.commit(writes, check, (path, document) => judge.checkRead(path, document), caller?.uid),

@@ -323,7 +323,7 @@ export class Channels {
         return
       }
       this.owners.set(owner, count + 1)
-      const channel = new Channel(caller?.uid ?? '', this.documents.access.known(caller), () => {
+      const channel = new Channel(caller?.uid ?? '', this.documents.access.isKnown(caller), () => {
         if (!this.open.delete(channel.id)) return
         const left = this.owners.get(owner)! - 1
         if (left) this.owners.set(owner, left)

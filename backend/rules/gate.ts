@@ -1,7 +1,14 @@
 // Before any rule is asked: does the caller work here? Whoever has left, or never did, reaches only what a rule opens to
 // `outsiders`. One gate for documents, stored files and live values.
+import { isDriver } from '#backend/danduong/rules/drivers'
 import { roleOf } from '#records/personnel'
-import { type Known, staff } from './people'
+import { isPartner, isStation, type Known, staff } from './people'
+
+/**
+ * Somebody of the company or of a partner, a driver or a station's program: they store as much as their work brings. Anybody
+ * else may have made the account a moment ago.
+ */
+export const isKnown = (ask: Known) => !!staff(ask) || isPartner(ask) || isStation(ask) || isDriver(ask)
 
 type Way<Asked> = { on(ask: Asked): boolean }['on']
 interface Gated<Asked> {

@@ -1,5 +1,7 @@
-import { signInWithEmailAndPassword } from 'firebase/auth'
-import { expect, test, vi } from 'vitest'
+import { doc as docOfProgram, initializeFirestore, setDoc as store, writeBatch } from '@firebase/firestore/lite'
+import { deleteApp, initializeApp } from 'firebase/app'
+import { connectAuthEmulator, getAuth, signInWithEmailAndPassword } from 'firebase/auth'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { lotYield } from '#backend/sanluong/jobs/yield-reckoning'
 import { outcomes, withBackend } from '#backend/testing'
 import { collection, db, doc, getDoc, getDocs, setDoc } from '#utils/db'
@@ -55,3 +57,27 @@ test('what the program of a weighing station writes is in the yield of that day;
   expect(counted).toMatchObject({ weighings: 1, deliveries: 1 })
   expect(lots).toMatchObject([{ code: 'VA1.12012', qk: 240 }])
 })
+
+test.each([
+  ['weighing', 'cansanluong_weighings'],
+  ['purchase', 'thumua_edit_history'],
+])(
+  'the program of a %s station stores all of a morning, one by one or after hours without a line',
+  async (userType, name) => {
+    const { documents, identity, url } = await withBackend()
+    const account = { email: 'can-va@test.example', password: 'a scale of its own' }
+    await identity.createUser({ ...account, claims: { userType } })
+    const app = initializeApp({ apiKey: 'embedded', projectId: 'suite' }, userType)
+    onTestFinished(() => deleteApp(app))
+    const station = initializeFirestore(app, { host: new URL(url).host, ssl: false })
+    const signIn = getAuth(app)
+    connectAuthEmulator(signIn, url, { disableWarnings: true })
+    await signInWithEmailAndPassword(signIn, account.email, account.password)
+
+    for (let n = 0; n < 300; n++) await store(docOfProgram(station, `${name}/${n}`), weighing)
+    const waiting = writeBatch(station)
+    for (let n = 300; n < 1500; n++) waiting.set(docOfProgram(station, `${name}/${n}`), weighing)
+    await waiting.commit()
+    expect(documents.list(name)).toHaveLength(1500)
+  },
+)
