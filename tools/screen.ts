@@ -1,5 +1,6 @@
 // Every screen test file starts on an empty page with empty storage, in a window of its own.
-import { drawNow, forget } from '#components/screens'
+import { forget } from '#components/page/drawing'
+import { drawNow } from '#components/screens'
 import { showToast } from '#components/toast'
 import { unsavedChecks } from '#utils/page/leaving'
 import { publish } from '#utils/modules'

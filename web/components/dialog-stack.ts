@@ -5,7 +5,8 @@ import { askBeforeLeaving } from '#utils/page/leaving'
 import { onBack } from './page/back-button'
 import { placeBeside } from './page/mount'
 import { phoneScreen } from './page/phone'
-import { drawDialogs, forget, redraw, showLater } from './screens'
+import { drawDialogs, forget, showLater } from './page/drawing'
+import { redraw } from './screens'
 import { complaintPlaces, settleMessages } from './toast'
 
 export interface Dialog {

@@ -1,7 +1,7 @@
 // The phone's Back closes the sheet with the destination or its ways, and asks before it ends guidance: it left the page.
 import { onBack } from '#components/page/back-button'
 import { ask } from '#components/dialog'
-import { onDrawn } from '#components/screens'
+import { onDrawn } from '#components/page/drawing'
 import { modules } from '#utils/modules'
 import { page } from './page'
 

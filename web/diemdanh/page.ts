@@ -1,7 +1,8 @@
 // What all parts of the attendance page share: who is here, where, the cards of its tabs, and short helpers. A subject
 // brings its cards with `addCard`; the page's frame draws them.
 import { html } from 'lit-html'
-import { forget, redraw, show, showLater, type View } from '#components/screens'
+import { forget, showLater } from '#components/page/drawing'
+import { redraw, show, type View } from '#components/screens'
 import { showToast as toast } from '#components/toast'
 import { scopeOf } from '#nhansu/core/rights'
 import type { CurrentUser } from '#utils/current-user'

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { drawNow, forget, show } from '#components/screens'
+import { forget } from '#components/page/drawing'
+import { drawNow, show } from '#components/screens'
 import { setCurrentUser } from '#utils/current-user'
 import { modules } from '#utils/modules'
 import { Permissions } from '#utils/account/permissions'

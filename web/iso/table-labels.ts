@@ -1,6 +1,6 @@
 // On phones each row of a table of class `tbl` stands as a card: its cells say the heads of their columns.
 import { uprightScreen } from '#components/page/narrow'
-import { onDrawn } from '#components/screens'
+import { onDrawn } from '#components/page/drawing'
 
 function label(table: HTMLTableElement) {
   const heads = [...table.querySelectorAll('thead th')].map((head) => head.textContent!.trim())

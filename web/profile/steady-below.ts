@@ -1,5 +1,5 @@
 // The bar of a lost line comes and goes while people work: what stands below it stays under their finger.
-import { onDrawn } from '#components/screens'
+import { onDrawn } from '#components/page/drawing'
 
 let place: HTMLElement | null = null
 let height: number | undefined

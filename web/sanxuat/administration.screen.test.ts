@@ -1,6 +1,7 @@
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { drawNow, forget, show } from '#components/screens'
+import { forget } from '#components/page/drawing'
+import { drawNow, show } from '#components/screens'
 import { DEPARTMENTS } from '#records/departments'
 import { FINISHED_LOTS } from '#records/finished-lots'
 import { FUEL_WALLETS } from '#records/fuel'

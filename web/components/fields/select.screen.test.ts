@@ -1,7 +1,8 @@
 import { html } from 'lit-html'
 import { expect, test, vi } from 'vitest'
 import { busyButton } from '#components/busy-button'
-import { drawNow, forget, show } from '#components/screens'
+import { forget } from '#components/page/drawing'
+import { drawNow, show } from '#components/screens'
 import { SearchableSelect, searchSelect } from './select'
 
 const box = () => document.querySelector<HTMLInputElement>('.ss-input')!

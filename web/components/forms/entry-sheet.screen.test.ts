@@ -3,7 +3,8 @@ import { expect, test } from 'vitest'
 import { entrySheet, rowKeys, sheetKeys } from './entry-sheet'
 import { dateField } from '#components/fields/date-field'
 import { pasteCells } from '#components/fields/sheet-keys'
-import { drawNow, forget, show } from '#components/screens'
+import { forget } from '#components/page/drawing'
+import { drawNow, show } from '#components/screens'
 
 const at = (label: string) => document.querySelector<HTMLInputElement>(`[aria-label="${label}"]`)!
 const here = () => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.id

@@ -4,7 +4,7 @@
 //   let day = inAddress('ngay', { of: 'tron', read: () => day, take: chooseDay }) || today()
 import { isDay, today } from '#utils/dates'
 import { closeLayer } from './back-button'
-import { onDrawn } from '#components/screens'
+import { onDrawn } from './drawing'
 
 interface Place {
   /** The key of the tab that it belongs to; without one it stands in the address of every tab. */

@@ -3,17 +3,8 @@ import { goesFirst, whenOthersRest } from '#utils/page/idle'
 import { isUnsaved } from '#utils/page/leaving'
 import { answerSource, whenLineReturns } from '#utils/line'
 import { bringFieldFiles } from '#utils/modules'
-import {
-  drawOpened,
-  failure,
-  redrawInPieces,
-  redraw,
-  show,
-  showLater,
-  skeleton,
-  type View,
-  viewOf,
-} from '#components/screens'
+import { drawOpened, redrawInPieces, showLater, viewOf } from './drawing'
+import { failure, redraw, show, skeleton, type View } from '#components/screens'
 import { forgetMessages } from '#components/toast'
 import { nothing } from 'lit-html'
 

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 const shown = { tab: 'orders' as string | undefined }
 const drawn: (() => void)[] = []
 vi.mock('./frame', () => ({ currentTab: () => shown.tab }))
-vi.mock('#components/screens', () => ({ onDrawn: (run: () => void) => drawn.push(run) }))
+vi.mock('./drawing', () => ({ onDrawn: (run: () => void) => drawn.push(run) }))
 
 test('what would push the page away waits for the next tab, and comes once', async () => {
   const { whenStill } = await import('./when-still')

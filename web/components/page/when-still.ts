@@ -1,6 +1,6 @@
 // What is told above the tabs and comes late would push the whole page away from under a finger: it waits until nothing moves.
 import { currentTab } from './frame'
-import { onDrawn } from '#components/screens'
+import { onDrawn } from './drawing'
 
 const waiting = new Map<string, () => void>()
 let front: string | undefined

@@ -4,7 +4,8 @@ import { nothing } from 'lit-html'
 import { AsyncDirective } from 'lit-html/async-directive.js'
 import { directive } from 'lit-html/directive.js'
 import { comesLater } from './behind'
-import { afterDrawing, isFull, redraw } from '#components/screens'
+import { afterDrawing, isFull } from '#components/page/drawing'
+import { redraw } from '#components/screens'
 
 class Part extends AsyncDirective {
   private among: Set<Part> | undefined

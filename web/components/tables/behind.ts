@@ -6,7 +6,8 @@ import { AsyncDirective } from 'lit-html/async-directive.js'
 import { type ChildPart, directive } from 'lit-html/directive.js'
 import { afterFrame } from '#utils/page/idle'
 import { onPaper } from '#components/print/paper'
-import { afterDrawing, gradually, isFull, type View } from '#components/screens'
+import { afterDrawing, gradually, isFull } from '#components/page/drawing'
+import { type View } from '#components/screens'
 
 const waiting = new Set<{ come: () => void }>()
 let isPlanned = false

@@ -1,7 +1,8 @@
 import { html } from 'lit-html'
 import { expect, test, vi } from 'vitest'
 import { DataTable } from './data-table'
-import { drawNow, forget } from '#components/screens'
+import { forget } from '#components/page/drawing'
+import { drawNow } from '#components/screens'
 
 const texts = (selector: string) => [...document.querySelectorAll(selector)].map((one) => one.textContent!.trim())
 const click = (selector: string, at = 0) => {

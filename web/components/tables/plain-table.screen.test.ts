@@ -2,7 +2,8 @@ import '#profile/printed-page'
 import { render } from 'lit-html'
 import { expect, test } from 'vitest'
 import { table, type PlainColumn } from './plain-table'
-import { drawNow, forget, show } from '#components/screens'
+import { forget } from '#components/page/drawing'
+import { drawNow, show } from '#components/screens'
 import { unroll } from './unroll'
 
 const lots = Array.from({ length: 200 }, (_, at) => ({ id: `L${at}`, kg: 10.5, note: at ? '' : 'Kho 1' }))

@@ -7,7 +7,8 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { alone } from './alone'
 import { narrow } from '#components/page/narrow'
 import { onPaper } from '#components/print/paper'
-import { redraw, searchState } from '#components/screens'
+import { searchState } from '#components/page/drawing'
+import { redraw } from '#components/screens'
 import { steadyRows } from './steady-rows'
 
 const idOf = (row: unknown) => (row as { id?: unknown } | null)?.id

@@ -1,6 +1,7 @@
 // A team's part of the map, to be stored on the device before somebody drives there without a network.
 import { html } from 'lit-html'
-import { forget, redraw, show } from '#components/screens'
+import { forget } from '#components/page/drawing'
+import { redraw, show } from '#components/screens'
 import { lotRings, colourOfTeam, DOI_TEN, lettersOfTeam } from '#danduong/map/lots'
 import { page } from '#danduong/page'
 import { deviceText } from '#utils/device-store'

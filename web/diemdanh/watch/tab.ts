@@ -1,5 +1,6 @@
 // The GPS tab: its cards in their order, and what each opening loads. Brought by the first one.
-import { drawNow, redrawInPieces } from '#components/screens'
+import { redrawInPieces } from '#components/page/drawing'
+import { drawNow } from '#components/screens'
 import { boardView, renderGuardControl } from '#diemdanh/board/board'
 import { addCard } from '#diemdanh/page'
 import { eventsCard } from '#diemdanh/shifts/events-card'

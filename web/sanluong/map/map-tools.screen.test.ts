@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { drawNow, forget, show } from '#components/screens'
+import { forget } from '#components/page/drawing'
+import { drawNow, show } from '#components/screens'
 import { SanluongQuyHoach } from '#sanluong/planning/planning'
 import { SanluongMap } from './lot-map'
 import { mapParts } from './map-layers'

@@ -1,6 +1,7 @@
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { drawNow, forget, show } from '#components/screens'
+import { forget } from '#components/page/drawing'
+import { drawNow, show } from '#components/screens'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import '#sanxuat/page'

@@ -1,6 +1,7 @@
 import { afterAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { drawNow, forget, show } from '#components/screens'
+import { forget } from '#components/page/drawing'
+import { drawNow, show } from '#components/screens'
 import type { LineRecord } from '#records/line-records'
 import { sheetsRead, takeOthers } from '#sanxuat/processing/day-sheets'
 import { lineRecords, processing } from '#sanxuat/processing/processing-state'

@@ -1,6 +1,7 @@
 import { afterAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { drawNow, forget } from '#components/screens'
+import { forget } from '#components/page/drawing'
+import { drawNow } from '#components/screens'
 import '#sanxuat/page'
 import * as forms from './forms'
 import { batches, processing } from './processing-state'

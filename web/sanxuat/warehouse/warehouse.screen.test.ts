@@ -1,6 +1,7 @@
 import { afterAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { drawNow, forget, show } from '#components/screens'
+import { forget } from '#components/page/drawing'
+import { drawNow, show } from '#components/screens'
 import type { WarehouseVoucher } from '#records/warehouse-vouchers'
 import '#sanxuat/page'
 import { TabWarehouse, view } from './warehouse-tab'

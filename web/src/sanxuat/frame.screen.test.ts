@@ -1,5 +1,6 @@
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
-import { drawNow, forget } from '#components/screens'
+import { forget } from '#components/page/drawing'
+import { drawNow } from '#components/screens'
 import { SxPerm } from '#sanxuat/perm'
 import { holdView } from '#sanxuat/view-held'
 import { modules, publish } from '#utils/modules'

@@ -1,6 +1,7 @@
 // Push messages of office supplies on this browser: permission, tokens, and what an arriving message sets off.
 import { html } from 'lit-html'
-import { forget, show } from '#components/screens'
+import { forget } from '#components/page/drawing'
+import { show } from '#components/screens'
 import { whenStill } from '#components/page/when-still'
 import { SUPPLY_SUBSCRIPTIONS } from '#records/supplies'
 import { db, doc, serverTimestamp, setDoc } from '#utils/db'

@@ -1,0 +1,30 @@
+// What could not be read is read again when the line returns.
+import { doubtLine, whenLineReturns } from '#utils/line'
+
+/** What could not be read, and is in front: `data-again` is the button, or stands around it. True when there was any. */
+function readAgain() {
+  const buttons = [...document.querySelectorAll<HTMLElement>('button[data-again], [data-again] button')]
+  const shown = buttons.filter((button) => !button.closest('[hidden], .d-none'))
+  for (const button of shown) button.click()
+  return shown.length > 0
+}
+whenLineReturns(readAgain)
+
+/** Longer than a good line needs, and how long a slow one may then take to answer, ms. */
+const [LONG, SLOW] = [5000, 20_000]
+let doubt: ReturnType<typeof setTimeout> | undefined
+/** Behind what still loads, or has failed, may be a dead line: the page says so, and reads again when it returns. */
+export function doubtSoon() {
+  doubt ??= setTimeout(() => {
+    doubt = undefined
+    if (globalThis.document?.querySelector('.placeholder-glow, [data-again]')) void doubtLine(SLOW).then(tryOnce)
+  }, LONG)
+}
+
+const TRIED = 'readAgain'
+const SELDOM = 600_000
+/** The line is there: it was away for a moment, or what failed would do so for ever, and some of it loads the page anew. */
+function tryOnce(isThere: boolean) {
+  if (!isThere || Date.now() - Number(sessionStorage.getItem(TRIED)) < SELDOM) return
+  if (readAgain()) sessionStorage.setItem(TRIED, String(Date.now()))
+}
