@@ -3,6 +3,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Backend, Caller, Data } from '#backend/services'
 import { rightsHeldBy } from '#backend/rules/kept-rights'
 import { colleagues, isAdmin, mayWrite, staff } from '#backend/rules/people'
+import { answerOfRule } from '#backend/rules/refusal'
 import { hasRight, type Right } from '#utils/account/rights'
 
 /** One call, as its function sees it. */
@@ -97,12 +98,13 @@ export const askerOf = ({ caller, backend }: Pick<OpenCall, 'caller' | 'backend'
   sees: (right: Right) => hasRight(rightsHeldBy(backend.store, caller), right, true),
 })
 
-/** An owner made of a rule, with the words for those whom it refuses. Who does not work here is asked for in `outsiders`. */
+/** An owner made of a rule, with the words for those whom it refuses without its own. Who does not work here is asked for in `outsiders`. */
 export const only =
   (may: Rule, refusal: string, { outsiders }: { outsiders?: Rule } = {}): Owner =>
   (call) => {
     const ask = askerOf(call)
-    if (!(staff(ask) || outsiders?.(ask)) || !may(ask)) throw new FunctionError('PERMISSION_DENIED', refusal)
+    const answer = answerOfRule(() => (!!staff(ask) || !!outsiders?.(ask)) && may(ask))
+    if (answer !== true) throw new FunctionError('PERMISSION_DENIED', answer || refusal)
   }
 type Rule = (ask: ReturnType<typeof askerOf>) => boolean
 

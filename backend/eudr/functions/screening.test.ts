@@ -31,6 +31,8 @@ test('verdicts are kept with the outlines that they are about; a partner has its
   const shape = shapesOf([{ id: 'GC-001', geometry: field(106) }]).get('GC-001')
   expect(documents.get('app_settings/eudrTollWhisp_p1')).toMatchObject({ summary, results: { 'GC-001': { shape } } })
   expect([await ask('partnerId=p2'), await ask('scope=company')]).toMatchObject([{ status: 403 }, { status: 403 }])
+  documents.update('eudrTollPartners/p1', { deletedAt: new Date() })
+  expect(await ask('partnerId=p1')).toMatchObject({ status: 403, error: expect.stringContaining('đã ngừng gia công') })
 })
 
 test('the whole garden is screened; a failure of the service is told with its cause and changes nothing', async () => {

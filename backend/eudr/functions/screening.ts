@@ -1,7 +1,8 @@
 // Screening of garden plots for deforestation: the whole garden of the company, or the plots of one processing partner.
 import { sendJson } from '#backend/http'
 import { screenPlots, type ScreenedPlot } from '#backend/outside/whisp'
-import { partnerOf } from '#backend/rules/people'
+import { isServed } from '#backend/eudr/rules/partner-records'
+import { isPartner, partnerOf } from '#backend/rules/people'
 import { type PartnerFeature, plotsOf } from '#eudr/toll/core/partner-plots'
 import { gardenPlots } from '#eudr/plots/plot-records'
 import { screeningOf } from '#eudr/plots/core/screening'
@@ -37,10 +38,12 @@ const hasOutline = (plot: Found['plots'][0]): plot is ScreenedPlot =>
 
 /** Each run sends hundreds of plots to a service that counts them. */
 const ofTraceability = only((ask) => ask.may('open.eudr'), 'Chỉ người làm truy xuất mới chạy được Whisp.')
-/** Partners have their own plots looked at. */
+const ofServed = only(isServed, 'Chỉ đối tác mới chạy được Whisp cho lô của mình.', { outsiders: isPartner })
+/** Partners have their own plots looked at, as long as the company works for them. */
 const writersAndPartner: Owner = (call) => {
   const id = call.url.searchParams.get('partnerId')
-  if (!id || partnerOf(askerOf(call)) !== id) ofTraceability(call)
+  if (id && partnerOf(askerOf(call)) === id) ofServed(call)
+  else ofTraceability(call)
 }
 plainRequest('whispCheck', writersAndPartner, async (call) => {
   const { backend, url, response } = call

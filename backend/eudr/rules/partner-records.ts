@@ -12,7 +12,7 @@ import { PARTNER_SCOPED } from '#records/traceability'
 import { newEntries } from '#backend/rules/added'
 import { isStampedByCaller } from '#backend/rules/authors'
 import type { Ask, Judges, Rule } from '#backend/rules/index'
-import { changed, colleagues, isAdmin, isPartner, partnerOf } from '#backend/rules/people'
+import { changed, colleagues, isAdmin, isPartner, type Known, partnerOf } from '#backend/rules/people'
 import { holdsAll, insist, noteUnless } from '#backend/rules/refusal'
 import { isUnmarked } from '#backend/rules/settled'
 import { isEntrusted } from './traceability-rights'
@@ -51,7 +51,7 @@ function namesOwnRecords(ask: Ask) {
 }
 
 /** A firm that is marked as deleted reads what was processed for it, and writes nothing more. */
-export const isServed = (ask: Ask) =>
+export const isServed = (ask: Known) =>
   insist(
     !ask.get(`${TOLL_PARTNERS}/${partnerOf(ask)}`)?.deletedAt,
     'Công ty đã ngừng gia công cho đối tác này: hồ sơ chỉ còn để xem. Cần sửa thì nhờ công ty.',
