@@ -18,6 +18,7 @@ import { sendJson, TooLarge } from './http'
 import { type Identity, openIdentity, type IdentityOptions } from './identity/index'
 import { startJobs } from './jobs/index'
 import { openLive } from './live/index'
+import { rememberLeader } from './nhansu/jobs/leaders'
 import { LOST_NUMBERS } from '#records/lost-numbers'
 import { directionsService } from './outside/directions'
 import { sendPasswordLetter } from './outside/mail'
@@ -26,7 +27,7 @@ import { BEGINNING, knowCompany } from './outside/stand-ins'
 import { servePages, tellPages } from './pages'
 import { fileRules } from './rules/files'
 import { isKnown } from './rules/gate'
-import { forgetRights, leads, readerOf, rightsHeldBy, watchRights } from './rules/kept-rights'
+import { forgetRights, rightsHeldBy, watchRights } from './rules/kept-rights'
 import type { Ask } from './rules/index'
 import { openRules } from './rules/judge'
 import { liveRules } from './rules/live'
@@ -94,11 +95,10 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
     onMail: (mail) => sendPasswordLetter(backend, mail),
     onPassword(uid) {
       forgetRights(store)
-      const isOwn = identity.getUser(uid)?.passwordBy === undefined
       // Somebody else set it, perhaps to take the account out of wrong hands: these may have named an address of their own.
       const recovery = `accountRecovery/${uid}`
-      if (!isOwn && documents.get(recovery)) documents.delete(recovery)
-      if (isOwn && leads(readerOf(store), uid)) identity.forgetMaker(uid)
+      if (identity.getUser(uid)?.passwordBy !== undefined && documents.get(recovery)) documents.delete(recovery)
+      rememberLeader(backend, uid)
       if (!reading) passwordChosen(backend, uid).catch((error: unknown) => console.warn('[first password]', error))
     },
     ...options.identity,

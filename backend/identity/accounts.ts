@@ -306,7 +306,6 @@ export function openAccounts({ file, cheapHash = false, anybody = false, onMail,
       makers.choose.run(0, uid)
       onPassword?.(uid)
     },
-    forgetMaker: (uid: string) => void makers.forget.run(uid),
     remove: (uid: string) => {
       makers.forget.run(uid)
       return db.prepare('delete from accounts where uid = ?').run(uid).changes > 0

@@ -91,8 +91,6 @@ export interface Identity extends Service {
   makerOf: (uid: string) => string | undefined
   /** Its owner is asked to choose another one: until then it counts as that of who made the account. */
   askForPassword: (uid: string) => void
-  /** He has chosen one as a leader, and is not asked again. */
-  forgetMaker: (uid: string) => void
   /** The account if the password is right, also when it is disabled or locked. */
   checkPassword: (email: string, password: string) => Promise<Account | null>
   /**

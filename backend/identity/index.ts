@@ -28,7 +28,6 @@ export function openIdentity(options: IdentityOptions): Identity {
     listUsers: accounts.list,
     makerOf: accounts.makerOf,
     askForPassword: accounts.askForPassword,
-    forgetMaker: accounts.forgetMaker,
     checkPassword: accounts.check,
     tryPassword: accounts.tryPassword,
     expectAccount: accounts.expectAccount,

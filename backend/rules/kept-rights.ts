@@ -121,9 +121,6 @@ export function rightsIn(store: Store, uid: string): Rights {
   return rights
 }
 
-/** Does something set him above his colleagues? */
-export const leads = (reader: Reader, uid: string) => rightsAbove(rightsOf(reader, uid), new Set()).length > 0
-
 const recordOf = ({ get }: Reader, uid: string) => get(`${PERSONNEL}/${uid}`) as Personnel | null
 
 /**

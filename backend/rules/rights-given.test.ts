@@ -69,8 +69,16 @@ const database = () => `v1/projects/${backendApp.options.projectId}/databases/(d
 const as = (uid: string) => ({
   set: async (path: string, data: Data) =>
     (await post(`${database()}:commit`, { writes: [setWrite(path, data)] }, uid)).ok,
-  change: async (path: string, data: Data) =>
-    (await post(`${database()}:commit`, { writes: [updateWrite(path, data)] }, uid)).ok,
+  change: (path: string, data: Data) => as(uid).changes({ [path]: data }),
+  /** In one commit, by path. */
+  changes: async (all: Record<string, Data>) =>
+    (
+      await post(
+        `${database()}:commit`,
+        { writes: Object.entries(all).map(([path, data]) => updateWrite(path, data)) },
+        uid,
+      )
+    ).ok,
   reads: async (collectionId: string, department?: string) =>
     (
       await post(
@@ -280,6 +288,31 @@ test('the only personnel officer appoints the leaders whose accounts she made; t
   const mai = await clerk.hires('mai')
   for (const position of [head, place]) expect(await clerk.change(records(mai), position)).toBe(true)
   expect(await resets(mai)()).toBe(true)
+})
+
+test('nobody takes a manager’s account by making him and his position ordinary in one commit', async () => {
+  const reset = (by = clerk) =>
+    by.calls('resetPersonnelPassword', { personnelId: 'quandoc', newPassword: 'a password that she knows' })
+  const lower = () =>
+    clerk.changes({
+      'categoryPositions/quan-doc': { name: 'Nhân viên xưởng', level: 9 },
+      [records('quandoc')]: { ...place, department: 'hanh-chinh', assignments: [] },
+    })
+  backend.documents.delete('everLed/quandoc') // he led before anybody was remembered
+  await backend.runJob('leaders')
+  expect(await done({ lower, reset, 'an administrator': () => reset(admin) })).toEqual(['lower', 'an administrator'])
+})
+
+test('a position whose level was mistyped, and put right, makes nobody a leader for good', async () => {
+  backend.documents.set(records('thu'), { ...place, department: 'hanh-chinh', role: 'user', status: 'active' })
+  await backend.identity.createUser({ uid: 'thu', email: address('thu'), password: PASSWORD })
+  const level = (one: number) => () => clerk.change('categoryPositions/nhan-vien', { level: one })
+  const reset = () => clerk.calls('resetPersonnelPassword', { personnelId: 'thu', newPassword: PASSWORD })
+  expect(await done({ mistyped: level(3), meanwhile: reset, right: level(8), reset })).toEqual([
+    'mistyped',
+    'right',
+    'reset',
+  ])
 })
 
 test('who begins to lead chooses a password and a recovery address that nobody else knows', async () => {

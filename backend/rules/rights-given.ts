@@ -14,7 +14,7 @@ import { ALL, hasRight, rightKind, type Rights } from '#utils/account/rights'
 import { fullNames } from './names'
 import { positionOf } from './people'
 import { type Reader } from './place-ids'
-import { rightsAtWork } from './rights-of'
+import { isId, rightsAtWork } from './rights-of'
 import { folderOf } from './commit-view'
 
 /** Never a director's rank, a list of names, or `*`: those are the administrators' to give. */
@@ -69,7 +69,7 @@ export const isSameValue = (a: unknown, b: unknown) => a === b || JSON.stringify
 const idOf = (path: string) => path.slice(path.lastIndexOf('/') + 1)
 
 /** The documents as these writes leave them; null: deleted. */
-export function readerAfter(before: Reader, written: ReadonlyMap<string, Data | null>): Reader {
+function readerAfter(before: Reader, written: ReadonlyMap<string, Data | null>): Reader {
   const places = new Map<string, Data[]>()
   for (const [path, data] of written) {
     const here = places.get(folderOf(path)) ?? []
@@ -124,13 +124,7 @@ export const rightsCollections = new Set<string>([
   'hoiAICauHinh',
 ])
 
-/** Whose rights a write may change, by their accounts. */
-export function accountsReached(
-  { get, find }: Reader,
-  path: string,
-  before: Data | null,
-  after: Data | null,
-): unknown[] {
+function reachedBy({ get, find }: Reader, path: string, before: Data | null, after: Data | null): unknown[] {
   const folder = folderOf(path)
   if (folder === PERSONNEL) {
     if (rightsFields.every((field) => isSameValue(before?.[field], after?.[field]))) return []
@@ -150,6 +144,10 @@ export function accountsReached(
   return ['email', ...fullNames].flatMap((field) => find(PERSONNEL, field, '>', '').map(({ id }) => id))
 }
 
+/** Whose rights a write may change, by their accounts. */
+export const accountsReached = (...write: Parameters<typeof reachedBy>) =>
+  [...new Set(reachedBy(...write))].filter(isId)
+
 /** The first right that these writes bring about and that the writer may not give; none: ''. `mine`: what he held before. */
 export function rightGained(
   before: Reader,
@@ -162,7 +160,6 @@ export function rightGained(
   const people = new Set([...written].flatMap(([path, data]) => accountsReached(after, path, before.get(path), data)))
   const may = (right: string) => mayGive(mine(), right)
   for (const uid of people) {
-    if (typeof uid !== 'string' || !uid || uid.includes('/')) continue
     const [old, next] = [rightsAtWork(before, uid), rightsAtWork(after, uid)]
     const records = [before, after].map((reader) => reader.get(`${PERSONNEL}/${uid}`))
     const right =

@@ -42,7 +42,7 @@ const LOWEST = 9
 /** The place of who belongs to no department, in rights and in records. */
 export const NOWHERE = '-'
 const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
-const isId = (id: unknown): id is string => typeof id === 'string' && !!id && !id.includes('/')
+export const isId = (id: unknown): id is string => typeof id === 'string' && !!id && !id.includes('/')
 const at = (places: readonly string[], right: string) => places.map((place) => `${right}:${place}`)
 const ranks = (level: number) =>
   Array.from({ length: LOWEST }, (_, rank) => rank + 1).flatMap((rank) => (rank >= level ? `rank.${rank}` : []))

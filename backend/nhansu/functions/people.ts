@@ -4,7 +4,7 @@ import { isAdmin } from '#backend/rules/people'
 import { readerOf, rightsIn } from '#backend/rules/kept-rights'
 import { rightsAbove, mayGive } from '#backend/rules/rights-given'
 import { rightsAtWork } from '#backend/rules/rights-of'
-import { isLowered } from '#backend/nhansu/jobs/leaders'
+import { everLed } from '#backend/nhansu/jobs/leaders'
 import { findIn, peopleKeeper } from '#backend/nhansu/rules/unit-people'
 import type { Backend } from '#backend/services'
 import { mayBecome, mayKeep } from '#legacy/personnel/rights'
@@ -14,7 +14,6 @@ import { DEPARTMENTS, POSITIONS } from '#records/departments'
 import { type GlobalRole, isPhone, type Personnel, PERSONNEL } from '#records/personnel'
 import { instantOf } from '#utils/dates'
 import { accountEmail } from '#utils/account/identity'
-import { ALL } from '#utils/account/rights'
 import { settings } from '#utils/settings'
 import {
   adminsOnly,
@@ -88,11 +87,12 @@ callable('resetPersonnelPassword', writersOnly, async (call) => {
   const { me, teams, levelOf } = keeping(call)
   if (!mayKeep(me, teams, { ...person, id }, levelOf)) refuse()
   const mine = rightsIn(call.backend.store, call.caller.uid)
+  const theirs = new Set([...rightsAs(call, id, person), ...everLed(call.backend, id)])
   // Who sets a password can sign in with it.
-  if (rightsAbove(rightsAs(call, id, person), mine).length || (!mine.has(ALL) && isLowered(call.backend, id)))
+  if (rightsAbove(theirs, mine).length)
     throw new FunctionError(
       'PERMISSION_DENIED',
-      'Người này giữ chức vụ quản lý (hoặc vừa thôi giữ), hoặc có những quyền mà bạn không có. Hãy nhờ quản trị viên đặt lại mật khẩu.',
+      'Người này giữ chức vụ quản lý (hoặc đã từng giữ), hoặc có những quyền mà bạn không có. Hãy nhờ quản trị viên đặt lại mật khẩu.',
     )
   checkNoDriver(call, call.backend.identity.getUser(id)?.email ?? '', 'đặt lại mật khẩu') // some drive beside their work
   return setPassword(call.backend, call.caller.uid, id, checkedPassword(call.data.newPassword))
