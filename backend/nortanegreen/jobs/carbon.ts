@@ -7,7 +7,7 @@ import {
   CARBON_EXPORTS,
   CARBON_FACTORS,
   CARBON_PERIODS,
-  type CarbonLogEntry,
+  CARBON_ROOTS,
   type CarbonPeriod,
   KEPT_FACTORS,
 } from '#records/carbon'
@@ -16,45 +16,61 @@ import { isLocked } from '#nortanegreen/rights'
 import { logEntry, same, storedJson } from '#nortanegreen/store/entries'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { userName } from '#utils/current-user'
-import { daily, every, onWrite, type Written } from '#backend/jobs/index'
+import { daily, every, gathered, onWrite, type Written } from '#backend/jobs/index'
 
 const STAMPS = ['id', 'tao_luc', 'sua_luc']
 const json = (values: object | null) => values && JSON.stringify(values)
 
-/**
- * Verifiers go by the log. The page writes the entry of a change, with a note; what stood there before and stands there now is
- * the server's word, also where there is no entry.
- */
-function tellChange(bang: string, { backend: { documents }, id, above, before, after, judged, by, time }: Written) {
+/** A record that somebody changed, or a line that he wrote into a log; `bang` names its table. */
+interface Told extends Written {
+  bang: string
+}
+const LOG = 'nhat_ky'
+
+/** What stood there before a change and stands there now is the server's word, in each of the `lines` about it. */
+function tellChange(documents: Admin, { bang, id, above, before, after, by }: Told, lines: readonly Told[]) {
   const names = Object.keys({ ...before, ...after }).filter(
     (name) => !STAMPS.includes(name) && !same(before?.[name], after?.[name]),
   )
-  if (!judged || !names.length) return
   const [truoc, sau] = [before, after].map(
     (record) => record && Object.fromEntries(names.map((name) => [name, record[name] ?? null])),
   ) as [Data | null, Data | null]
-  // Which period was open on the page when a factor changed, only its entry says.
-  const own = above.period ?? (bang === 'du_an' ? id : undefined)
-  const periods = own ? [own] : documents.list(CARBON_PERIODS).map((period) => period.id)
-  const logs = periods.map((period) => `${CARBON_PERIODS}/${period}/nhat_ky`)
-  const entry = logs
-    .flatMap((log) => documents.list<CarbonLogEntry>(log, { where: [['ban_ghi_id', '==', id]] }))
-    .find(({ data, version }) => data.bang === bang && version === time)
   const hanh_dong = before ? (after ? 'SUA' : 'XOA') : 'THEM'
-  if (!entry) {
+  if (!lines.length && names.length && bang !== 'doanh_nghiep') {
+    // Which period was open on the page when a factor changed, only its line says.
+    const own = above.period ?? (bang === 'du_an' ? id : undefined)
+    const periods = own ? [own] : documents.list(CARBON_PERIODS).map((period) => period.id)
     const nguoi = by ? userName(documents.get<Personnel>(`${PERSONNEL}/${by}`)) : null
     const [key, made] = logEntry({ bang, id, hanh_dong, truoc, sau, nguoi })
-    return void documents.commit(logs.map((log) => ({ set: `${log}/${key}`, data: made })))
+    documents.commit(periods.map((period) => ({ set: `${CARBON_PERIODS}/${period}/${LOG}/${key}`, data: made })))
   }
-  const tells = (text: unknown, values: Data | null) =>
-    names.every((name) => same(storedJson(text)[name], values?.[name]))
-  if (!tells(entry.data.truoc, truoc) || !tells(entry.data.sau, sau))
-    documents.update(entry.path, { hanh_dong, truoc: json(truoc), sau: json(sau) })
+  const tells = (text: unknown, record: Data | null) => {
+    const told = storedJson(text)
+    const all = [...names, ...Object.keys(told).filter((name) => !STAMPS.includes(name))]
+    return all.every((name) => same(told[name], record?.[name]))
+  }
+  for (const { path, after: line } of lines)
+    if (!tells(line!.truoc, before) || !tells(line!.sau, after))
+      documents.update(path, { hanh_dong, truoc: json(truoc), sau: json(sau) })
 }
-for (const name of BANG_NAP_KHI_MO)
-  onWrite(`${CARBON_PERIODS}/{period}/${name}`, (written) => tellChange(name, written))
-onWrite(CARBON_FACTORS, (written) => tellChange('he_so_phat_thai', written as Written))
-onWrite(CARBON_PERIODS, (written) => written.before && tellChange('du_an', written as Written))
+
+/** Verifiers go by the log. The page writes a line together with the change that it tells of, and that of a run after it. */
+const keepLog = gathered<Told>(({ documents }, all) => {
+  const isRun = ({ after: line }: Told) => line!.bang === 'lan_tinh' && line!.hanh_dong === 'TINH'
+  const left = new Set(all.filter((one) => one.bang === LOG && !isRun(one)))
+  for (const change of all.filter(({ bang }) => bang !== LOG)) {
+    const { bang, id, time } = change
+    const lines = [...left].filter(
+      (one) => one.time === time && one.after!.bang === bang && one.after!.ban_ghi_id === id,
+    )
+    tellChange(documents, change, lines)
+    for (const line of lines) left.delete(line)
+  }
+  for (const { path, by } of left) if (by) documents.delete(path) // of a change that never was
+})
+const tables = [...BANG_NAP_KHI_MO, LOG].map((bang) => [bang, `${CARBON_PERIODS}/{period}/${bang}`])
+for (const [bang, collection] of [...tables, ...Object.entries(CARBON_ROOTS)] as [string, string][])
+  onWrite(collection, (written) => written.judged && keepLog(written.backend, [{ ...written, bang }]))
 
 onWrite(`${CARBON_PERIODS}/{period}/tep_dinh_kem`, async ({ backend, above, before, after }) => {
   const path = before?.duong_dan

@@ -3,7 +3,7 @@ import { type Person, withBackend } from '#backend/testing'
 import { logEntry } from '#nortanegreen/store/entries'
 import type { CarbonLogEntry } from '#records/carbon'
 import { today } from '#utils/dates'
-import { db, deleteDoc, doc, updateDoc, writeBatch } from '#utils/db'
+import { db, deleteDoc, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { faultOfPeriod } from './carbon'
 
 const documents = {
@@ -90,26 +90,28 @@ test('the log says what stood there before a change and afterwards, whatever its
   const { documents: stored } = await withBackend(documents, { as: person('NHAP_LIEU') })
   const line = 'cfpDuAn/7/dong_lci/1'
   stored.set(line, { ten_vat_tu: 'Phân urê', so_luong: 192_400, ghi_chu: '' })
-  const told = () => {
-    const [last] = stored.list<CarbonLogEntry>('cfpDuAn/7/nhat_ky', { orderBy: '__name__' }).slice(-1)
-    const { nguoi, truoc, sau } = last!.data
-    return [nguoi, JSON.parse(truoc!), JSON.parse(sau!)]
-  }
+  const told = (last = 1) =>
+    stored
+      .list<CarbonLogEntry>('cfpDuAn/7/nhat_ky', { orderBy: '__name__' })
+      .slice(-last)
+      .map(({ data: { nguoi, truoc, sau } }) => [nguoi, JSON.parse(truoc!), JSON.parse(sau!)])
   await change(line, 'dong_lci', { ghi_chu: '' }, { ghi_chu: 'sửa chính tả' })
-  expect(told()).toEqual(['Người nhập', { ghi_chu: '' }, { ghi_chu: 'sửa chính tả' }])
-  const [id, entry] = logEntry({
-    bang: 'dong_lci',
-    id: 1,
-    hanh_dong: 'SUA',
-    sau: { ghi_chu: 'x' },
-    nguoi: 'Người nhập',
-  })
+  expect(told()).toEqual([['Người nhập', { ghi_chu: '' }, { ghi_chu: 'sửa chính tả' }]])
+  // Two lines about one change, the second with a field that stayed as it was; then one about no change at all.
+  const lie = (hanh_dong: 'SUA' | 'XOA', sau: object) => {
+    const [id, entry] = logEntry({ bang: 'dong_lci', id: 1, hanh_dong, sau, nguoi: 'Người nhập' })
+    return [doc(db, `cfpDuAn/7/nhat_ky/${id}`), entry] as const
+  }
   await writeBatch(db)
     .update(doc(db, line), { so_luong: 1000 })
-    .set(doc(db, `cfpDuAn/7/nhat_ky/${id}`), entry)
+    .set(...lie('SUA', { ghi_chu: 'x' }))
+    .set(...lie('SUA', { so_luong: 1000, ten_vat_tu: 'Dầu DO' }))
     .commit()
-  expect(told()).toEqual(['Người nhập', { so_luong: 192_400 }, { so_luong: 1000 }])
+  const truth = ['Người nhập', { so_luong: 192_400 }, { so_luong: 1000 }]
+  expect(told(2)).toEqual([truth, truth])
+  await setDoc(...lie('XOA', { so_luong: 7 }))
+  expect(told(2)).toEqual([truth, truth])
   await updateDoc(doc(db, 'cfpHeSo/3'), { gia_tri: 1 })
-  expect(told()).toEqual(['Người nhập', { gia_tri: 2.68 }, { gia_tri: 1 }])
-  expect(stored.count('cfpDuAn/7/nhat_ky')).toBe(3)
+  expect(told()).toEqual([['Người nhập', { gia_tri: 2.68 }, { gia_tri: 1 }]])
+  expect(stored.count('cfpDuAn/7/nhat_ky')).toBe(4)
 })
