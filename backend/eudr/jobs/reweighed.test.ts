@@ -78,6 +78,64 @@ test('a truck that was typed in is poured once, keeps its gardens, and is the we
   expect(['t', 'u'].map((id) => tank(id).allocations![0]!.excessKg)).toEqual([undefined, 900])
 })
 
+test('whoever holds a truck that was typed in is found by its id alone, and has its weight, gardens and ticket', async () => {
+  const day = '2026-03-05'
+  const at = { ngay: day, soXe: '1-10A', tripNo: 1, plotCodes: ['VA1'] }
+  const held = (deliveryId: string, allocatedKg: number) => ({ ...at, deliveryId, doi: 'Veloa', allocatedKg, drc: 25 })
+  const row = (id: string, nhan: number) => ({ ...at, xe: '1-10A', nhan, kgGiao: 7000, drc: 25, wex: { ...at, id } })
+  const truck = { importDate: day, source: 'WEX', wexDvcs: 'A01', soXe: '1-10A', donVi: 'Veloa', drc: 30 }
+  // As a field is called, as another truck's ticket, and as all small purchases.
+  for (const [slip, isItsOwn] of [
+    ['soXe', true],
+    ['deliveryId', true],
+    ['other', false],
+    [`TDIEN|${day}|A01`, false],
+  ] as const) {
+    const { documents, settled } = await withBackend({
+      'harvestData/other': { ...truck, soXe: '1-11A', muNuoc: 500 },
+      [`factoryReceipts/${slip}`]: { date: day, factory: 'A1', plantation: 'Veloa', netWeight: 7000, drcPercent: 25 },
+      'eudrBlending/own': { date: day, allocations: [held(slip, 7000), held('x', 5)] },
+      'eudrBlending/late': { date: '2026-03-12', allocations: [held(slip, 10)], deletedAt: day },
+      'eudrBlending/bin': {
+        materialType: 'coagulum',
+        lastInputDate: day,
+        fills: [{ date: day, vehicleRefs: [{ deliveryId: slip, vehicleNo: '61C' }, { deliveryId: 'x' }] }],
+      },
+      [`latexLyTamNgay/A2_${day}`]: {
+        xe: {
+          a: row(slip, 7000),
+          part: row(slip, 9),
+          own: { ...row(slip, 7000), can1: 9000, can2: 2000 },
+          soXe: row('x', 7000),
+        },
+      },
+    })
+    const holders = () => [
+      ...['own', 'late', 'bin'].map((id) => documents.get(`eudrBlending/${id}`)),
+      documents.get(`latexLyTamNgay/A2_${day}`),
+    ]
+    const before = holders()
+    documents.update(`factoryReceipts/${slip}`, { netWeight: 6500 })
+    documents.set('harvestData/ticket', { ...truck, muNuoc: 6500, qkMuNuoc: 1950 })
+    await settled()
+    if (!isItsOwn) expect(holders()).toEqual(before)
+    else
+      expect(holders()).toMatchObject([
+        { allocations: [{ ...held('ticket', 6500), drc: 30 }, held('x', 5)], totalWeight: 6505 },
+        { allocations: [held('ticket', 10)] },
+        { fills: [{ vehicleRefs: [{ deliveryId: 'ticket', vehicleNo: '1-10A' }, { deliveryId: 'x' }] }] },
+        {
+          xe: {
+            a: { ...row('ticket', 6500), kgGiao: 6500, drc: 30 },
+            part: { ...row('ticket', 9), kgGiao: 6500, drc: 30 },
+            own: { nhan: 7000 },
+            soXe: row('x', 7000),
+          },
+        },
+      ])
+  }
+})
+
 test('tanks that share a truck say so when it brought less than they hold, until somebody has put it right', async () => {
   const day = '2026-12-26'
   const tank = (allocatedKg: number) => ({

@@ -6,7 +6,6 @@ import { joinPath } from '#backend/documents/values'
 import { strangersIn } from '#backend/eudr/rules/lot-gardens'
 import { type Documents, readOne } from '#backend/eudr/trace/records'
 import { teamsOf, trucksOfDay } from '#backend/eudr/trace/trucks'
-import { centrifugeDays } from '#eudr/blending/core/allocations'
 import { isCompartment, union } from '#eudr/blending/core/tanks'
 import { EudrCompliance } from '#eudr/compliance'
 import { weighRecord } from '#eudr/trucks/core/typed-slips'
@@ -21,7 +20,6 @@ import {
   type TollShipment,
   type TollTransshipment,
 } from '#records/toll'
-import { isDay } from '#utils/dates'
 import { isDocumentId } from '#utils/text'
 import { correct } from '#backend/jobs/correct'
 import { onChange, onWrite } from '#backend/jobs/index'
@@ -59,68 +57,20 @@ function gardenFinder(documents: Documents) {
     const team = teams.named(truck.doi || truck.donVi || '', at).code
     return trucks.gardensOf({ _doiCode: team, _points: handover?.idbophan ? [handover.idbophan] : [] })
   }
-  function truckNow(id: string, day: string): (Omit<Allocation, 'allocatedKg'> & { plotCodes: string[] }) | undefined {
+  function truckNow(id: string, day: string) {
     if (!days.has(day)) days.set(day, trucksOfDay(documents, day, teams))
     const truck = days.get(day)!.rows.find((one) => one.id === id)
     if (!truck) return undefined
     const { soXe, donVi: doi, ngay, _tripNo: tripNo = 1 } = truck
-    return { deliveryId: id, soXe, doi, ngay, tripNo, plotCodes: days.get(day)!.gardensOf(truck) }
+    return { soXe, doi, ngay, tripNo, gardens: days.get(day)!.gardensOf(truck) }
   }
   return { gardensOf, certificateOf, truckNow }
 }
 
-/**
- * The weighbridge has put a truck on another day, or found out that it was another vehicle or team: a tank that holds it names
- * it so, and has the gardens that it comes from.
- */
-export function withTruckNow(documents: Documents, tank: BlendingTank, id: string, day: string) {
-  const { truckNow, certificateOf } = finderFor(documents)
-  const truck = truckNow(id, day)
-  const { allocations = [], fills = [], vehicleRefs } = tank
-  if (!truck) return { allocations }
-  const { plotCodes: gardens, ...named } = truck
-  // On a day without tapping nothing tells of its gardens: the same vehicle keeps those that it had.
-  const now = allocations.map((one) =>
-    one.deliveryId === id
-      ? { ...one, ...named, ...((gardens.length || one.soXe !== named.soXe) && { plotCodes: gardens }) }
-      : one,
-  )
-  // The trucks of older tanks do not say what they brought.
-  const isTold = [...allocations, ...fills].every(({ plotCodes }) => plotCodes)
-  const plotCodes = union([...(isTold ? [] : [tank.plotCodes]), ...[...now, ...fills].map((one) => one.plotCodes)])
-  const { soXe: vehicleNo, doi, ngay, tripNo } = named
-  const refs = vehicleRefs?.map((one) => (one.deliveryId === id ? { ...one, vehicleNo, doi, ngay, tripNo } : one))
-  return {
-    allocations: now,
-    ...(refs && { vehicleRefs: refs }),
-    plotCodes,
-    coc: EudrCompliance.deriveCoc(plotCodes.map(certificateOf)),
-  }
-}
-
-/** So does the centrifuge's book, where the truck's row stays on the day (`stood`, or one beside it) on which it was taken over. */
-export function tellBookOfTruck(documents: Documents, id: string, { stood, day }: { stood: string; day: string }) {
-  const truck = finderFor(documents).truckNow(id, day)
-  if (!truck || !isDay(stood)) return
-  const { soXe, doi, ngay, tripNo: trip, plotCodes: gardens } = truck
-  for (const path of centrifugeDays([stood]).map((one) => `${WORKBOOK_DAYS}/A2_${one}`)) {
-    const rows = Object.entries(documents.get<WorkbookDay>(path)?.xe ?? {})
-    const change = rows.flatMap(([key, row]) => {
-      const { wex, xe } = row
-      if (wex?.id !== id) return []
-      const isSure = !wex.thuMua && (gardens.length || wex.soXe !== soXe)
-      const now = {
-        wex: { ...wex, soXe, ngay, trip },
-        ...(xe === wex.soXe && { xe: soXe, doi }), // else somebody has written it in his own words
-        ...(isSure && { plotCodes: gardens }),
-      }
-      return Object.entries(now)
-        .filter(([field, value]) => !isDeepStrictEqual(value, row[field as keyof typeof row]))
-        .map(([field, value]) => [joinPath(['xe', key, field]), value] as const)
-    })
-    if (change.length) documents.update(path, Object.fromEntries(change) as object)
-  }
-}
+/** How the weighbridge and the reception points call a truck now, and where its latex comes from. */
+export const truckNow = (documents: Documents, id: string, day: string) => finderFor(documents).truckNow(id, day)
+export const certifiedAs = (documents: Documents, plotCodes: readonly string[]) =>
+  EudrCompliance.deriveCoc(plotCodes.map(finderFor(documents).certificateOf))
 
 /**
  * The vehicle to the company and its place there; older compartments name what the partner sent. What was weighed in at the
@@ -139,24 +89,11 @@ function gardensOfPartner(documents: Documents, vehicle: string): string[] {
   return union([reloaded, ...sent, ...received].map((record) => record?.plotCodes))
 }
 
-const gardensOfFill = (documents: Documents, { date, vehicleRefs = [], shipmentRefs = [] }: Fill) =>
+export const gardensOfFill = (documents: Documents, { date, vehicleRefs = [], shipmentRefs = [] }: Fill) =>
   union([
     ...vehicleRefs.map((truck) => finderFor(documents).gardensOf({ ngay: date, ...truck }, date)),
     ...shipmentRefs.map((vehicle) => gardensOfPartner(documents, vehicle)),
   ])
-
-/** What a compartment took in with these trucks, now that their latex is known to be of other points. */
-export function withFillsNow(documents: Documents, { fills = [] }: BlendingTank, trucks: ReadonlySet<string>) {
-  const now = fills.map((fill) => {
-    const gardens = fill.vehicleRefs?.some(({ deliveryId = '' }) => trucks.has(deliveryId))
-      ? gardensOfFill(documents, fill)
-      : []
-    return gardens.length ? withGardens(fill, gardens) : fill
-  })
-  if (now.every((fill, at) => fill === fills[at])) return undefined
-  const plotCodes = union(now.map((fill) => fill.plotCodes))
-  return { fills: now, plotCodes, coc: EudrCompliance.deriveCoc(plotCodes.map(finderFor(documents).certificateOf)) }
-}
 
 /** One that is named twice stands in the place of another. */
 const same = (one: readonly string[] = [], other: readonly string[] = []) => {
@@ -199,7 +136,7 @@ onWrite(BLENDING, ({ backend: { documents }, id, before, after, judged }) => {
   // Of a partner's gardens its own papers tell, as long as nothing of the company's is among them.
   const isPartners =
     !!is.tollPartnerId && !allocations?.length && !fills?.some(({ vehicleRefs }) => vehicleRefs?.length)
-  const coc = isPartners ? is.coc || null : EudrCompliance.deriveCoc(plotCodes.map(finderFor(documents).certificateOf))
+  const coc = isPartners ? is.coc || null : certifiedAs(documents, plotCodes)
   if (Object.keys(change).length || coc !== (is.coc || null)) documents.update(`${BLENDING}/${id}`, { ...change, coc })
 })
 
@@ -237,6 +174,6 @@ onWrite(WORKBOOK_DAYS, ({ backend: { documents }, id, before, after, judged }) =
   if (wrong.length) documents.update(`${WORKBOOK_DAYS}/${id}`, Object.fromEntries(wrong) as object)
 })
 
-function withGardens<Part extends { plotCodes?: string[] }>(part: Part, plotCodes: string[]): Part {
+export function withGardens<Part extends { plotCodes?: string[] }>(part: Part, plotCodes: string[]): Part {
   return same(part.plotCodes, plotCodes) ? part : { ...part, plotCodes }
 }

@@ -20,6 +20,7 @@ import { COL_HR, PII_DOC, PII_SUB } from '#records/personnel-files'
 import { TAPPING_PLANS } from '#records/tapping-plans'
 import type { Weighing } from '#records/weighings'
 import { FORMER_CODES, type FormerCode, hasLeft, type Worker, WORKER_DAYS_FIELDS } from '#records/workers'
+import { recodeSubstitutes, substitutesOf } from '#sanluong/attendance/core/plan-check'
 import {
   GROUP_KINDS,
   workerCodeFrom,
@@ -64,10 +65,10 @@ function following({ backend: { documents } }: Call, from: string, to: string, n
       ['idnhanvien_caochoang', '<', '\\'],
     ],
   })
-  const [old, next] = [from, to].map((code) => `"id":${JSON.stringify(code)}`) as [string, string]
   for (const { path, data } of lists) {
-    const compact = data.idnhanvien_caochoang.replace(/"id"\s*:\s*/g, '"id":')
-    if (compact.includes(old)) change('plans', path, { idnhanvien_caochoang: compact.split(old).join(next) })
+    const { idnhanvien_caochoang: others } = data
+    if (!substitutesOf(others).some(({ id }) => id === from)) continue
+    change('plans', path, { idnhanvien_caochoang: recodeSubstitutes(others, (code) => (code === from ? to : code)) })
   }
   // An account is its worker's by this number alone.
   const numbered = (code: string) =>

@@ -10,15 +10,10 @@ import { type FaceEnrolment, FACES } from '#records/faces'
 import { COL } from '#records/garden'
 import { SUPERVISION_ENTRIES } from '#records/supervision-entries'
 import { TAPPING_PLANS } from '#records/tapping-plans'
+import { recodeSubstitutes } from '#sanluong/attendance/core/plan-check'
 import { onWrite } from '#backend/jobs/index'
 
 const now = (documents: Admin, code: string) => codeNow((path) => documents.get(path), code)
-
-/** Those who tap in somebody's place may stand there as a list: `[{"id":"CN00001","name":"…"}]`. */
-const inText = (documents: Admin, text: string) =>
-  text.startsWith('[')
-    ? text.replace(/("id"\s*:\s*")([^"]+)/g, (_, before: string, code: string) => before + now(documents, code))
-    : now(documents, text)
 
 const follow = (name: string, fieldsOf: (documents: Admin, record: Data) => Data) =>
   onWrite(name, ({ backend: { documents }, path, after }) => {
@@ -32,7 +27,7 @@ const named = (name: string, ...fields: string[]) =>
     Object.fromEntries(
       fields.flatMap((field) => {
         const code = record[field]
-        return typeof code === 'string' && code ? [[field, inText(documents, code)]] : []
+        return typeof code === 'string' && code ? [[field, recodeSubstitutes(code, (one) => now(documents, one))]] : []
       }),
     ),
   )

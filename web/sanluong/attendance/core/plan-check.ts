@@ -78,6 +78,15 @@ export function substitutesOf(text: unknown): { id: string; ten: string }[] {
   }
 }
 
+/** The same people by the codes that they have now. */
+export function recodeSubstitutes(text: string, codeNow: (code: string) => string): string {
+  if (substitutesOf(text).every(({ id }) => codeNow(id) === id)) return text
+  if (!text.trim().startsWith('[')) return codeNow(text.trim())
+  const inList = (name: string, value: unknown) =>
+    name === 'id' || name === 'idnhanvien' ? codeNow(String(value).trim()) : value
+  return JSON.stringify(JSON.parse(text, inList))
+}
+
 const add = (list: string[], one: string | undefined) => {
   if (one && !list.includes(one)) list.push(one)
 }
